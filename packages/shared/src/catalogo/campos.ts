@@ -1,0 +1,62 @@
+// Piezas con que se escribe el catálogo de tablas.
+export type TipoCampo =
+  "text" | "code" | "num" | "pct" | "int" | "list" | "date" | "datetime" | "memo" | "blob" | "any";
+export interface DefCampo {
+  readonly key: string;
+  readonly label: string;
+  readonly kind: TipoCampo;
+  readonly ancho?: number;
+  readonly dec?: number;
+  readonly min?: number;
+  readonly max?: number;
+  readonly minExcl?: boolean;
+  readonly mensaje?: string;
+  readonly opciones?: readonly string[];
+  readonly alias?: Readonly<Record<string, string>>;
+  readonly fuente?: string;
+  readonly aviso?: boolean;
+}
+export interface DefTabla {
+  readonly name: string;
+  readonly label: string;
+  readonly singleton?: string;
+  readonly soloOperaciones?: boolean;
+  readonly soloAgregar?: boolean;
+  readonly ordenable?: boolean;
+  readonly fields: readonly DefCampo[];
+}
+type Extra = Partial<Omit<DefCampo, "key" | "label" | "kind">>;
+export const campo = <const K extends string, const T extends TipoCampo>(
+  key: K,
+  label: string,
+  kind: T,
+  extra: Extra = {},
+) => ({ key, label, kind, ...extra });
+export const t = <const K extends string>(key: K, label: string, ancho?: number) =>
+  campo(key, label, "text", ancho === undefined ? {} : { ancho });
+export const code = <const K extends string>(
+  key: K,
+  label: string,
+  ancho: number,
+  fuente?: string,
+  aviso?: boolean,
+) => campo(key, label, "code", { ancho, ...(fuente ? { fuente } : {}), ...(aviso ? { aviso } : {}) });
+export const num = <const K extends string>(key: K, label: string, extra: Extra = {}) => {
+  const c = campo(key, label, "num", { dec: 2, min: 0, ...extra });
+  // Un `min` explícitamente ausente quita el límite inferior.
+  if (c.min === undefined) delete (c as { min?: number }).min;
+  return c;
+};
+export const lst = <const K extends string>(
+  key: K,
+  label: string,
+  opciones: readonly string[],
+  ancho?: number,
+) => campo(key, label, "list", { opciones, ...(ancho === undefined ? {} : { ancho }) });
+export const date = <const K extends string>(key: K, label: string) => campo(key, label, "date");
+export const tabla = <const N extends string, const F extends readonly DefCampo[]>(
+  name: N,
+  label: string,
+  marcas: Omit<DefTabla, "name" | "label" | "fields">,
+  fields: F,
+) => ({ name, label, ...marcas, fields });

@@ -1,0 +1,212 @@
+// Tablas de la recepción, los cierres y la liquidación.
+import { campo, code, date, lst, num, t, tabla } from "./campos";
+import { LISTAS } from "./listas";
+
+export const liquidacion_tramite = tabla(
+  "liquidacion_tramite",
+  "Trámite de la liquidación",
+  { ordenable: true },
+  [
+    lst("inicio_tipo", "Inicio del cómputo", LISTAS.inicioLiq, 22),
+    date("f_inicio", "Fecha de inicio (vacío: la recepción)"),
+    t("doc_inicio", "Documento", 14),
+    date("f_constatacion", "Constatación física (resolución)"),
+    t("doc_constatacion", "Acta de constatación", 14),
+    lst("elaboro", "La elaboró", LISTAS.elaboroLiq, 20),
+    date("f_presenta", "Presentación"),
+    date("f_pronuncia", "Pronunciamiento"),
+    lst("resultado", "Resultado", LISTAS.resultadoLiq, 18),
+    date("f_respuesta", "Respuesta a las observaciones"),
+    date("f_consentida", "Consentimiento o aprobación"),
+    date("f_pago", "Pago del saldo"),
+    lst("estado", "Estado", LISTAS.estadoLiq, 16),
+    num("saldo_contratista", "Saldo según el contratista", { min: undefined }),
+    num("saldo_supervisor", "Saldo según el supervisor (R 215.7)", { min: undefined }),
+    num("saldo_entidad", "Saldo según la entidad", { min: undefined }),
+    t("obs", "Observaciones", 24),
+    lst("resol_imputable", "Resolución: causa atribuible a", LISTAS.resolImputable, 12),
+  ],
+);
+
+export const liq_conceptos = tabla(
+  "liq_conceptos",
+  "Otros conceptos de la liquidación",
+  { ordenable: true },
+  [
+    lst("concepto", "Concepto", LISTAS.conceptoLiq, 30),
+    lst("a_favor", "A favor de", LISTAS.aFavorLiq, 10),
+    num("monto", "Monto (sin IGV)"),
+    lst("igv", "Lleva IGV", LISTAS.siNo, 7),
+    t("detalle", "Detalle o fórmula", 24),
+    t("doc", "Documento", 16),
+  ],
+);
+
+export const liq_comparativo = tabla(
+  "liq_comparativo",
+  "Liquidación: comparativo por concepto",
+  { ordenable: true },
+  [
+    t("concepto", "Concepto", 30),
+    num("contratista", "Según el contratista", { min: undefined }),
+    num("supervisor", "Según el supervisor", { min: undefined }),
+    num("entidad", "Según la entidad", { min: undefined }),
+    t("obs", "Observaciones", 24),
+  ],
+);
+
+export const constatacion = tabla("constatacion", "Constatación física", { ordenable: true }, [
+  date("fecha", "Fecha de la constatación"),
+  t("acta", "Acta (N°)", 14),
+  campo("participantes", "Participantes", "memo"),
+  t("obs", "Observaciones", 24),
+]);
+
+export const inventario_obra = tabla(
+  "inventario_obra",
+  "Inventario valorizado de la obra",
+  { ordenable: true },
+  [
+    code("cod", "Partida", 10, "contrato", true),
+    t("desc", "Descripción", 40),
+    t("und", "Und.", 7),
+    num("cant", "Metrado constatado", { dec: 4 }),
+    num("pu", "PU contractual"),
+    num("monto", "Monto"),
+    t("obs", "Observaciones", 24),
+  ],
+);
+
+export const recepcion = tabla("recepcion", "Recepción de obra", { ordenable: true }, [
+  lst("parcial", "Recepción parcial", LISTAS.siNo, 8),
+  t("componente", "Componente (parcial)", 18),
+  t("asiento_sol", "Asiento de la solicitud (N°)", 10),
+  date("f_solicitud", "Solicitud de recepción"),
+  date("f_certificado", "Certificado de conformidad técnica"),
+  t("doc_certificado", "Documento del certificado", 14),
+  date("f_comite", "Designación del comité"),
+  t("comite", "Comité de recepción", 20),
+  date("f_verificacion", "Verificación del comité"),
+  lst("resultado", "Resultado", LISTAS.resultadoRecepcion, 18),
+  date("f_pliego", "Pliego de observaciones"),
+  date("f_subsanacion", "Subsanación"),
+  date("f_opinion_sup", "Opinión del supervisor (subsanación)"),
+  date("f_verif2", "Nueva verificación"),
+  date("f_recepcion", "Fecha de recepción"),
+  campo("dias_demora", "Días de demora de la entidad (212.11)", "int", {
+    min: 0,
+    max: 3650,
+    mensaje: "Días: entero de 0 a 3650.",
+  }),
+  t("doc_demora", "Sustento de la demora", 14),
+  date("f_aceptacion", "Aceptación de la obra (privada)"),
+  t("obs", "Observaciones", 24),
+]);
+
+export const recepcion_obs = tabla("recepcion_obs", "Observaciones de la recepción", { ordenable: true }, [
+  t("num", "N°", 6),
+  code("par", "Partida", 10, "contrato", true),
+  t("descripcion", "Descripción", 40),
+  date("fecha", "Fecha"),
+  lst("estado", "Estado", LISTAS.estadoObsRecepcion, 22),
+  num("costo", "Costo (si la subsana la entidad)"),
+]);
+
+export const metrado_final = tabla("metrado_final", "Metrado final de obra", { ordenable: false }, [
+  code("par", "Partida", 10, "contrato", true),
+  num("cant_final", "Metrado final", { dec: 4 }),
+  t("sust", "Sustento", 30),
+]);
+
+export const entregables = tabla(
+  "entregables",
+  "Entregables de la recepción y la liquidación",
+  { ordenable: true },
+  [
+    lst("tipo", "Tipo", LISTAS.tipoEntregable, 24),
+    t("numero", "N° o lámina", 10),
+    t("especialidad", "Especialidad", 14),
+    date("fecha", "Fecha"),
+    t("doc", "Documento", 20),
+  ],
+);
+
+export const cierres = tabla("cierres", "Cierres", { soloOperaciones: true }, [
+  campo("per", "Período", "int"),
+  campo("fecha", "Fecha de cierre", "any"),
+  campo("version", "ID de cierre", "any"),
+  campo("mes", "Mes", "any"),
+  num("cd", "CD", { min: undefined }),
+  num("gg", "GG", { min: undefined }),
+  num("ut", "UT", { min: undefined }),
+  num("v", "V", { min: undefined }),
+  num("k", "K", { dec: 3, min: undefined }),
+  num("reaj", "reaj", { min: undefined }),
+  num("ddir", "ddir", { min: undefined }),
+  num("dmat", "dmat", { min: undefined }),
+  num("adir", "adir", { min: undefined }),
+  num("amat", "amat", { min: undefined }),
+  num("rreg", "rreg", { min: undefined }),
+  num("sub", "sub", { min: undefined }),
+  num("igv", "igv", { min: undefined }),
+  num("tot", "tot", { min: undefined }),
+  num("ret", "ret", { min: undefined }),
+  num("neto", "neto", { min: undefined }),
+  campo("ctrl", "Control", "any"),
+  t("resp", "Responsable"),
+  t("obs", "Observación"),
+  t("tipoidx", "Tipo de índice"),
+  num("cdprog", "CD programado", { min: undefined }),
+  t("estado", "Estado"),
+  num("aav", "aav", { min: undefined }),
+  num("dav", "dav", { min: undefined }),
+  num("dr", "dr", { min: undefined }),
+  num("rad", "rad", { min: undefined }),
+  num("draj", "draj", { min: undefined }),
+  num("pen", "pen", { min: undefined }),
+  num("penm", "penm", { min: undefined }),
+  num("peno", "peno", { min: undefined }),
+  t("reaj_dif", "reaj_dif"),
+  t("ver_calc", "ver_calc"),
+  t("ing", "ing"),
+  t("drdoc", "drdoc"),
+  t("huella_formula", "huella_formula"),
+  t("huella_indices", "huella_indices"),
+  t("prog_version", "prog_version"),
+  num("detr", "detr", { min: undefined }),
+  num("rigv", "rigv", { min: undefined }),
+  num("abono", "abono", { min: undefined }),
+  t("bases_fad", "bases_fad"),
+]);
+
+export const cierre_detalle = tabla("cierre_detalle", "Detalle de cierres", { soloOperaciones: true }, [
+  campo("per", "Período", "int"),
+  t("cod", "Código"),
+  t("item", "Ítem"),
+  t("desc", "Descripción"),
+  t("und", "Und."),
+  num("cvig", "cvig", { min: undefined }),
+  num("pu", "pu", { min: undefined }),
+  num("cper", "cper", { min: undefined }),
+  num("cacum", "cacum", { min: undefined }),
+  num("mper", "mper", { min: undefined }),
+  num("macum", "macum", { min: undefined }),
+  num("mvig", "mvig", { min: undefined }),
+  campo("idc", "ID de cierre", "any"),
+  t("clave", "Clave"),
+  t("subp", "Subpresupuesto"),
+]);
+
+export const registro = tabla("registro", "Registro", { soloAgregar: true }, [
+  campo("fecha", "Fecha y hora", "datetime"),
+  t("accion", "Acción"),
+  campo("per", "Período", "any"),
+  t("usuario", "Usuario"),
+  t("detalle", "Detalle"),
+  t("tabla", "Tabla"),
+  t("campo", "Campo"),
+  t("antes", "Valor anterior"),
+  t("despues", "Valor nuevo"),
+  t("doc", "Documento"),
+  t("rol", "Rol"),
+]);

@@ -1,0 +1,108 @@
+// El catálogo completo: el orden de las tablas es el de la base de datos.
+
+import type { DefCampo } from "./campos";
+import * as cierre from "./cierre";
+import * as contrato from "./contrato";
+import * as ejecucion from "./ejecucion";
+import * as presupuesto from "./presupuesto";
+import * as proyecto from "./proyecto";
+import * as sustento from "./sustento";
+
+export type { DefCampo, DefTabla, TipoCampo } from "./campos";
+export { LISTAS } from "./listas";
+
+export const TABLES = {
+  planilla_avance: sustento.planilla_avance,
+  planilla_modif: sustento.planilla_modif,
+  galeria_foto: ejecucion.galeria_foto,
+  galeria_uso: ejecucion.galeria_uso,
+  proyecto: proyecto.proyecto,
+  iu: presupuesto.iu,
+  subpresupuestos: presupuesto.subpresupuestos,
+  gg_desagregado: presupuesto.gg_desagregado,
+  ppto_conceptos: presupuesto.ppto_conceptos,
+  mo_categorias: presupuesto.mo_categorias,
+  mo_componentes: presupuesto.mo_componentes,
+  cotizaciones: presupuesto.cotizaciones,
+  modif_docs: contrato.modif_docs,
+  ampliaciones: contrato.ampliaciones,
+  suspensiones: contrato.suspensiones,
+  adelantos: contrato.adelantos,
+  liquidacion_tramite: cierre.liquidacion_tramite,
+  liq_conceptos: cierre.liq_conceptos,
+  liq_comparativo: cierre.liq_comparativo,
+  constatacion: cierre.constatacion,
+  inventario_obra: cierre.inventario_obra,
+  cuenta_mancomunada: ejecucion.cuenta_mancomunada,
+  garantia_renov: contrato.garantia_renov,
+  adelanto_cam: contrato.adelanto_cam,
+  mcd: contrato.mcd,
+  mcd_comprobantes: contrato.mcd_comprobantes,
+  apu_oferta: contrato.apu_oferta,
+  recepcion: cierre.recepcion,
+  recepcion_obs: cierre.recepcion_obs,
+  metrado_final: cierre.metrado_final,
+  entregables: cierre.entregables,
+  inv_componentes: contrato.inv_componentes,
+  problematica: ejecucion.problematica,
+  ensayos: ejecucion.ensayos,
+  sup_revision: ejecucion.sup_revision,
+  sup_informe: ejecucion.sup_informe,
+  factores_inei: contrato.factores_inei,
+  regularizaciones: contrato.regularizaciones,
+  penalidades: ejecucion.penalidades,
+  val_estado: ejecucion.val_estado,
+  programa_version: contrato.programa_version,
+  mgg: contrato.mgg,
+  mgg_comprobantes: contrato.mgg_comprobantes,
+  garantias: contrato.garantias,
+  polinomica_mono: presupuesto.polinomica_mono,
+  recursos: presupuesto.recursos,
+  partidas: presupuesto.partidas,
+  apu: presupuesto.apu,
+  metrados: presupuesto.metrados,
+  polinomica: presupuesto.polinomica,
+  contrato: contrato.contrato,
+  modificaciones: contrato.modificaciones,
+  programa: contrato.programa,
+  calendario_manual: contrato.calendario_manual,
+  reajuste_monomio: contrato.reajuste_monomio,
+  reajuste_indice: contrato.reajuste_indice,
+  reajuste_tipo: contrato.reajuste_tipo,
+  avances: ejecucion.avances,
+  costos: ejecucion.costos,
+  cobros: ejecucion.cobros,
+  bitacora: ejecucion.bitacora,
+  cierres: cierre.cierres,
+  cierre_detalle: cierre.cierre_detalle,
+  registro: cierre.registro,
+  adjuntos: ejecucion.adjuntos,
+  informe_residente: ejecucion.informe_residente,
+  informe_ia: ejecucion.informe_ia,
+  informe_foto: ejecucion.informe_foto,
+};
+
+export type NombreTabla = keyof typeof TABLES;
+type Valor<K> = K extends "num" | "pct" | "int"
+  ? number | null
+  : K extends "blob"
+    ? Uint8Array | null
+    : K extends "any"
+      ? string | number | null
+      : string | null;
+type CampoDe<T extends NombreTabla> = (typeof TABLES)[T]["fields"][number];
+/** Una fila como la devuelven las lecturas: Fila<"partidas">["metd"] es number | null. */
+export type Fila<T extends NombreTabla> = { id: string; ord: number } & {
+  [C in CampoDe<T> as C["key"]]: Valor<C["kind"]>;
+};
+
+export const TABLE_NAMES = Object.keys(TABLES) as NombreTabla[];
+
+export const isTableName = (valor: unknown): valor is NombreTabla =>
+  typeof valor === "string" && Object.hasOwn(TABLES, valor);
+
+const CAMPOS = new Map<string, Map<string, DefCampo>>(
+  TABLE_NAMES.map(n => [n, new Map(TABLES[n].fields.map(c => [c.key, c as DefCampo]))]),
+);
+
+export const fieldOf = (tabla: string, clave: string): DefCampo | undefined => CAMPOS.get(tabla)?.get(clave);

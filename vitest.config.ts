@@ -1,0 +1,23 @@
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "unidad",
+          include: ["packages/*/src/**/*.test.ts", "src/**/*.test.{ts,tsx}"],
+        },
+      },
+      {
+        test: {
+          name: "navegador",
+          include: ["pruebas/**/*.test.ts"],
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
+          fileParallelism: false,
+        },
+      },
+    ],
+  },
+});
