@@ -1,0 +1,72 @@
+// Una sola orden construye la página, el enlace de la página y el proceso principal.
+import { existsSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { RAIZ } from "./preparar.mjs";
+
+const DIST = join(RAIZ, "dist");
+const MARCA = join(DIST, ".construido");
+const FUENTES = ["src", "packages", "datos", "package-lock.json", "scripts/construir.mjs"];
+
+function masReciente(ruta) {
+  const estado = statSync(ruta);
+  if (!estado.isDirectory()) return estado.mtimeMs;
+  return readdirSync(ruta).reduce(
+    (maximo, nombre) =>
+      nombre === "node_modules" ? maximo : Math.max(maximo, masReciente(join(ruta, nombre))),
+    estado.mtimeMs,
+  );
+}
+
+export const estaConstruido = () =>
+  existsSync(MARCA) &&
+  FUENTES.map(f => join(RAIZ, f))
+    .filter(existsSync)
+    .every(f => masReciente(f) <= statSync(MARCA).mtimeMs);
+
+export async function construir() {
+  const inicio = Date.now();
+  const [{ build }, { default: react }] = await Promise.all([import("vite"), import("@vitejs/plugin-react")]);
+  const comun = { configFile: false, logLevel: "warn" };
+  const salida = (carpeta, resto) => ({
+    outDir: join(DIST, carpeta),
+    emptyOutDir: carpeta !== "",
+    target: "es2023",
+    chunkSizeWarningLimit: 3000,
+    reportCompressedSize: false,
+    ...resto,
+  });
+  await Promise.all([
+    build({
+      ...comun,
+      root: join(RAIZ, "src/interfaz"),
+      base: "./",
+      plugins: [react()],
+      // Los informes buscan las fuentes en `assets` por su nombre: nunca van incrustadas.
+      build: salida("interfaz", { assetsInlineLimit: 0 }),
+    }),
+    build({
+      ...comun,
+      root: RAIZ,
+      build: salida("enlace", {
+        lib: {
+          entry: "src/enlace/index.ts",
+          formats: ["iife"],
+          name: "mareviaEnlace",
+          fileName: () => "enlace.js",
+        },
+      }),
+    }),
+    build({
+      ...comun,
+      root: RAIZ,
+      publicDir: false,
+      ssr: { noExternal: [/^@marevia\//] },
+      build: salida("principal", { ssr: "src/main/main.ts", minify: false, sourcemap: true }),
+    }),
+  ]);
+  writeFileSync(MARCA, "");
+  console.log(`Construido en ${((Date.now() - inicio) / 1000).toFixed(1)} s.`);
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await construir();

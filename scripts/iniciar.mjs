@@ -1,0 +1,17 @@
+// `npm start`: instala lo que falte, construye si hay cambios y abre el programa.
+import { spawn } from "node:child_process";
+import { join, resolve } from "node:path";
+import { construir, estaConstruido } from "./construir.mjs";
+import { preparar, RAIZ } from "./preparar.mjs";
+
+preparar();
+if (!estaConstruido()) await construir();
+
+// npm cambia la carpeta de trabajo: las rutas son de donde el usuario escribió la orden.
+const origen = process.env.INIT_CWD ?? process.cwd();
+const argumentos = process.argv.slice(2).map(a => (a.startsWith("-") ? a : resolve(origen, a)));
+const programa = spawn(process.execPath, [join(RAIZ, "dist/principal/main.js"), ...argumentos], {
+  stdio: "inherit",
+});
+for (const senal of ["SIGINT", "SIGTERM"]) process.on(senal, () => programa.kill(senal));
+programa.on("exit", (codigo, senal) => process.exit(codigo ?? (senal ? 1 : 0)));
