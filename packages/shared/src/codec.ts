@@ -1,40 +1,53 @@
 const ESTANDAR = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 const PARA_URL = `${ESTANDAR.slice(0, 62)}-_`;
-const VALOR = new Map([...ESTANDAR, ...PARA_URL].map((c, i) => [c, i % 64]));
+const NINGUNO = 255;
+const VALOR = new Uint8Array(128).fill(NINGUNO);
+for (const alfabeto of [ESTANDAR, PARA_URL]) for (let i = 0; i < 64; i++) VALOR[alfabeto.charCodeAt(i)] = i;
 
-export const utf8 = (texto: string): Uint8Array => new TextEncoder().encode(texto);
+const CODIFICADOR = new TextEncoder();
+const DECODIFICADOR = new TextDecoder();
+const CIFRAS = new Map([ESTANDAR, PARA_URL].map(a => [a, CODIFICADOR.encode(a)]));
 
-function codificar(bytes: Uint8Array, alfabeto: string): string {
-  let texto = "";
+export const utf8 = (texto: string): Uint8Array => CODIFICADOR.encode(texto);
+
+// Por bytes y no por texto: un adjunto de 10 MB no puede detener el programa dos segundos.
+function codificar(bytes: Uint8Array, alfabeto: string, largo: number): string {
+  const cifras = CIFRAS.get(alfabeto)!;
+  const salida = new Uint8Array(largo).fill(61);
+  let k = 0;
   for (let i = 0; i < bytes.length; i += 3) {
     const n = (bytes[i]! << 16) | ((bytes[i + 1] ?? 0) << 8) | (bytes[i + 2] ?? 0);
-    const cifras = Math.min(bytes.length - i, 3) + 1;
-    for (let k = 0; k < cifras; k++) texto += alfabeto[(n >> (18 - 6 * k)) & 63];
+    salida[k++] = cifras[n >> 18]!;
+    salida[k++] = cifras[(n >> 12) & 63]!;
+    if (i + 1 < bytes.length) salida[k++] = cifras[(n >> 6) & 63]!;
+    if (i + 2 < bytes.length) salida[k++] = cifras[n & 63]!;
   }
-  return texto;
+  return DECODIFICADOR.decode(salida);
 }
 
-export function base64Encode(bytes: Uint8Array): string {
-  const texto = codificar(bytes, ESTANDAR);
-  return texto.padEnd(Math.ceil(texto.length / 4) * 4, "=");
-}
+export const base64Encode = (bytes: Uint8Array): string =>
+  codificar(bytes, ESTANDAR, Math.ceil(bytes.length / 3) * 4);
 
-export const base64urlEncode = (bytes: Uint8Array): string => codificar(bytes, PARA_URL);
+export const base64urlEncode = (bytes: Uint8Array): string =>
+  codificar(bytes, PARA_URL, Math.ceil((bytes.length * 4) / 3));
 
 /** Acepta los dos alfabetos, con o sin relleno. */
 export function base64Decode(texto: string): Uint8Array {
-  const limpio = texto.replace(/=+$/, "");
-  if (!/^[A-Za-z0-9+/_-]*$/.test(limpio) || limpio.length % 4 === 1) throw new Error("Base64 inválido");
-  const bytes = new Uint8Array(Math.floor((limpio.length * 3) / 4));
+  let largo = texto.length;
+  while (largo > 0 && texto.charCodeAt(largo - 1) === 61) largo--;
+  if (largo % 4 === 1) throw new Error("Base64 inválido");
+  const bytes = new Uint8Array(Math.floor((largo * 3) / 4));
   let acumulado = 0;
   let bits = 0;
   let n = 0;
-  for (const c of limpio) {
-    acumulado = ((acumulado << 6) | VALOR.get(c)!) & 0xffff;
+  for (let i = 0; i < largo; i++) {
+    const valor = VALOR[texto.charCodeAt(i)] ?? NINGUNO;
+    if (valor === NINGUNO) throw new Error("Base64 inválido");
+    acumulado = ((acumulado << 6) | valor) & 0xffff;
     bits += 6;
     if (bits >= 8) {
       bits -= 8;
-      bytes[n++] = (acumulado >> bits) & 255;
+      bytes[n++] = acumulado >> bits;
     }
   }
   return bytes;

@@ -1,4 +1,6 @@
 // Piezas con que se escribe el catálogo de tablas.
+import { NP_MAX } from "../periodos";
+
 export type TipoCampo =
   "text" | "code" | "num" | "pct" | "int" | "list" | "date" | "datetime" | "memo" | "blob" | "any";
 export interface DefCampo {
@@ -53,6 +55,12 @@ export const lst = <const K extends string>(
   opciones: readonly string[],
   ancho?: number,
 ) => campo(key, label, "list", { opciones, ...(ancho === undefined ? {} : { ancho }) });
+/** Período de valorización. */
+export const periodo = <const K extends string>(key: K, label: string) =>
+  campo(key, label, "int", { min: 1, max: NP_MAX });
+export const porcentaje = <const K extends string>(key: K, label: string) =>
+  campo(key, label, "pct", { dec: 2, min: 0, max: 0.99, mensaje: "Porcentaje entre 0% y 99%." });
+export const CUALQUIER_SIGNO = { min: -1e12, max: 1e12 } as const;
 export const date = <const K extends string>(key: K, label: string) => campo(key, label, "date");
 export const tabla = <const N extends string, const F extends readonly DefCampo[]>(
   name: N,

@@ -1,6 +1,7 @@
 // Tablas del contrato.
-import { campo, code, date, lst, num, t, tabla } from "./campos";
+import { CUALQUIER_SIGNO, campo, code, date, lst, num, periodo, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
+import { ALIAS_ESTADO_MODIF, ALIAS_TIPO_MODIF, TIPO_MODIF_VISIBLE } from "./rotulos";
 
 export const modif_docs = tabla("modif_docs", "Documentos de modificación", { ordenable: true }, [
   t("cod", "Documento (AD-01, DV-01, RD-01, MM-01)", 14),
@@ -121,7 +122,7 @@ export const mcd = tabla("mcd", "Mayores costos directos", { ordenable: true }, 
   t("concepto", "Concepto", 30),
   num("monto", "Monto (sin IGV)"),
   lst("estado", "Estado", LISTAS.estadoMgg, 10),
-  campo("per", "Período de la valorización", "int", { min: 1, max: 60 }),
+  periodo("per", "Período de la valorización"),
   t("doc", "Documento", 16),
   t("aprob_por", "Aprobado por", 16),
   t("aprob_rol", "Rol de quien aprueba", 12),
@@ -136,7 +137,7 @@ export const mcd_comprobantes = tabla(
     date("fecha", "Fecha"),
     t("doc", "Comprobante (N°)", 16),
     num("monto", "Importe (sin IGV)"),
-    campo("per", "Período", "int", { min: 1, max: 60 }),
+    periodo("per", "Período"),
   ],
 );
 
@@ -167,8 +168,8 @@ export const regularizaciones = tabla(
   "Regularizaciones del reajuste",
   { ordenable: true },
   [
-    campo("origen", "Período de origen", "int", { min: 1, max: 60 }),
-    campo("cobro", "Se cobra en el período", "int", { min: 1, max: 60 }),
+    periodo("origen", "Período de origen"),
+    periodo("cobro", "Se cobra en el período"),
     num("monto", "Regularización (sin IGV)", { min: undefined }),
     date("fecha", "Fecha"),
     t("doc", "Documento", 18),
@@ -186,7 +187,7 @@ export const programa_version = tabla("programa_version", "Versiones del program
   date("f_aprobacion", "Fecha de aprobación"),
   lst("aprobacion", "Forma de aprobación", LISTAS.aprobacionTipo, 8),
   lst("estado", "Estado", LISTAS.estadoVersionPrograma, 11),
-  campo("desde", "Rige desde el período", "int", { min: 1, max: 60 }),
+  periodo("desde", "Rige desde el período"),
   t("sust", "Sustento", 18),
   campo("snapshot", "Contenido congelado", "memo"),
   t("aprob_por", "Aprobado por", 16),
@@ -282,8 +283,8 @@ export const modificaciones = tabla("modificaciones", "Modificaciones", { ordena
   code("num", "N°", 6),
   campo("tipo", "Tipo", "list", {
     ancho: 16,
-    alias: { "Deductivo vinculado": "Deductivo vinculante" },
-    opciones: ["Adicional", "Mayor metrado", "Deductivo", "Deductivo vinculado"],
+    alias: ALIAS_TIPO_MODIF,
+    opciones: TIPO_MODIF_VISIBLE,
   }),
   code("par", "Partida", 10, "contrato"),
   num("cant", "Cantidad", { minExcl: true }),
@@ -291,7 +292,7 @@ export const modificaciones = tabla("modificaciones", "Modificaciones", { ordena
   date("fecha", "Fecha"),
   campo("estado", "Estado", "list", {
     ancho: 10,
-    alias: { "Aprobado para pago": "Aprobado" },
+    alias: ALIAS_ESTADO_MODIF,
     opciones: LISTAS.estadoModif,
   }),
   t("motivo", "Motivo", 30),
@@ -300,30 +301,27 @@ export const modificaciones = tabla("modificaciones", "Modificaciones", { ordena
 
 export const programa = tabla("programa", "Programa", { ordenable: true }, [
   code("par", "Partida", 10, "contrato"),
-  campo("ini", "Inicio (período)", "int", { min: 1, max: 60 }),
-  campo("dur", "Duración", "int", { min: 1, max: 60 }),
+  periodo("ini", "Inicio (período)"),
+  periodo("dur", "Duración"),
   campo("pct", "% de la partida", "pct", { dec: 2, min: 0, max: 1 }),
   num("monto_fijo", "Monto programado congelado"),
 ]);
 
 export const calendario_manual = tabla("calendario_manual", "Calendario (manual)", {}, [
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   num("adirm", "Amort. directo (manual o ajuste)", { mensaje: "Monto mayor o igual que 0." }),
   num("amatm", "Amort. materiales (manual o ajuste)", { mensaje: "Monto mayor o igual que 0." }),
   num("rregm", "Regularización (ingreso)", {
-    min: -1000000000000,
-    max: 1000000000000,
+    ...CUALQUIER_SIGNO,
     mensaje: "Ingrese un monto.",
   }),
   num("aavm", "Amort. adel. por avance (ingreso)", { mensaje: "Monto mayor o igual que 0." }),
   num("davm", "Deduc. reaj. adel. por avance (ingreso)", {
-    min: -1000000000000,
-    max: 1000000000000,
+    ...CUALQUIER_SIGNO,
     mensaje: "Ingrese un monto.",
   }),
   num("drajm", "Ajuste de retención por atraso (ingreso)", {
-    min: -1000000000000,
-    max: 1000000000000,
+    ...CUALQUIER_SIGNO,
     mensaje: "Ingrese un monto.",
   }),
   t("drdoc", "Documento del ajuste de retención", 40),
@@ -360,7 +358,7 @@ export const reajuste_monomio = tabla("reajuste_monomio", "Reajuste: monomios", 
 
 export const reajuste_indice = tabla("reajuste_indice", "Reajuste: índices", {}, [
   campo("num", "N°", "int", { min: 1, max: 8 }),
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   num("valor", "Índice", { minExcl: true }),
   t("formula", "Fórmula (vacío = contrato; documento del adicional)", 40),
   num("valor2", "Índice IU 2", { minExcl: true }),
@@ -368,7 +366,7 @@ export const reajuste_indice = tabla("reajuste_indice", "Reajuste: índices", {}
 ]);
 
 export const reajuste_tipo = tabla("reajuste_tipo", "Reajuste: tipo de índice", {}, [
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   lst("tipo", "Tipo de índice", LISTAS.tipoIndice),
   t("a_cuenta", "Índice a cuenta (mes usado)", 8),
 ]);

@@ -1,5 +1,5 @@
 // Tablas de la ejecución, el informe y la galería.
-import { campo, code, date, lst, num, t, tabla } from "./campos";
+import { CUALQUIER_SIGNO, campo, code, date, lst, num, periodo, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
 export const galeria_foto = tabla("galeria_foto", "Galería de fotos", { ordenable: true }, [
@@ -44,7 +44,7 @@ export const cuenta_mancomunada = tabla("cuenta_mancomunada", "Cuenta mancomunad
 ]);
 
 export const problematica = tabla("problematica", "Problemática del período", { ordenable: true }, [
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   lst("categoria", "Categoría", LISTAS.catProblematica, 18),
   t("detalle", "Detalle", 40),
   t("accion", "Acción", 30),
@@ -64,15 +64,15 @@ export const ensayos = tabla("ensayos", "Controles de calidad", { ordenable: tru
 ]);
 
 export const sup_revision = tabla("sup_revision", "Informe del supervisor: partidas", { ordenable: true }, [
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   code("par", "Partida", 10, "contrato"),
-  num("cant_verif", "Metrado verificado", { min: -1000000000000, max: 1000000000000 }),
+  num("cant_verif", "Metrado verificado", CUALQUIER_SIGNO),
   lst("estado", "Revisión", LISTAS.estadoRevisionSup, 11),
   t("obs", "Observación", 30),
 ]);
 
 export const sup_informe = tabla("sup_informe", "Informe del supervisor", { ordenable: true }, [
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   date("f_informe", "Fecha del informe"),
   lst("ruta", "Ruta crítica", LISTAS.rutaCritica, 28),
   campo("calidad", "Calidad", "memo"),
@@ -86,7 +86,7 @@ export const penalidades = tabla("penalidades", "Penalidades", { ordenable: true
   lst("tipo", "Tipo", LISTAS.tipoPenalidad, 18),
   t("supuesto", "Supuesto (bases o contrato)", 28),
   date("fecha", "Fecha"),
-  campo("per", "Período de aplicación", "int", { min: 1, max: 60 }),
+  periodo("per", "Período de aplicación"),
   lst("formula", "Cálculo", LISTAS.formulaPenalidad, 12),
   num("valor", "Valor (monto o UIT)", { dec: 4 }),
   num("cant", "Cantidad (días o eventos)"),
@@ -99,7 +99,7 @@ export const penalidades = tabla("penalidades", "Penalidades", { ordenable: true
 ]);
 
 export const val_estado = tabla("val_estado", "Trámite de las valorizaciones", { ordenable: true }, [
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   date("f_presenta", "Presentación"),
   date("f_informe", "Informe del supervisor"),
   num("observado", "Monto observado"),
@@ -118,8 +118,7 @@ export const avances = tabla("avances", "Avances", { ordenable: true }, [
   date("fecha", "Fecha"),
   code("par", "Partida", 10, "contrato"),
   num("cant", "Cantidad", {
-    min: -1000000000000,
-    max: 1000000000000,
+    ...CUALQUIER_SIGNO,
     mensaje: "Ingrese una cantidad (negativa solo para corregir un exceso ya valorizado).",
   }),
   lst("estado", "Estado", LISTAS.borrAprob, 10),
@@ -132,7 +131,8 @@ export const costos = tabla("costos", "Costos", { ordenable: true }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   lst("tipo", "Tipo", LISTAS.tipoCosto, 13),
-  num("importe", "Importe (sin IGV)"),
+  // Negativo: la reducción de un subcontrato o el ajuste de un período cerrado.
+  num("importe", "Importe (sin IGV)", CUALQUIER_SIGNO),
   t("doc", "Documento", 18),
   code("par", "Partida (opcional)", 10, "contrato", true),
   lst("posterior", "Ajuste posterior al cierre", LISTAS.siNo, 9),
@@ -141,7 +141,7 @@ export const costos = tabla("costos", "Costos", { ordenable: true }, [
 export const cobros = tabla("cobros", "Cobros", { ordenable: true }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
-  campo("per", "Valorización N°", "int", { min: 1, max: 60 }),
+  periodo("per", "Valorización N°"),
   lst("concepto", "Concepto", LISTAS.conceptoCobro, 20),
   num("importe", "Importe"),
   t("doc", "Documento", 16),
@@ -180,7 +180,7 @@ export const adjuntos = tabla("adjuntos", "Adjuntos", {}, [
 ]);
 
 export const informe_residente = tabla("informe_residente", "Informe del residente", {}, [
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   t("sec", "Sección"),
   campo("incluir", "Incluir", "int", { min: 0, max: 1 }),
   campo("texto", "Texto", "memo"),
@@ -189,7 +189,7 @@ export const informe_residente = tabla("informe_residente", "Informe del residen
 ]);
 
 export const informe_ia = tabla("informe_ia", "Informes IA", {}, [
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   campo("fecha", "Fecha", "datetime"),
   t("tipo", "Tipo"),
   t("modelo", "Modelo"),
@@ -199,7 +199,7 @@ export const informe_ia = tabla("informe_ia", "Informes IA", {}, [
 ]);
 
 export const informe_foto = tabla("informe_foto", "Fotos del informe", { ordenable: true }, [
-  campo("per", "Período", "int", { min: 1, max: 60 }),
+  periodo("per", "Período"),
   t("leyenda", "Leyenda", 40),
   date("fecha", "Fecha"),
   t("frente", "Frente", 16),

@@ -10,6 +10,7 @@ import * as sustento from "./sustento";
 
 export type { DefCampo, DefTabla, TipoCampo } from "./campos";
 export { LISTAS } from "./listas";
+export * from "./rotulos";
 
 export const TABLES = {
   planilla_avance: sustento.planilla_avance,

@@ -1,0 +1,124 @@
+// Los documentos de modificación aprobados cuyas partidas ya se valorizaron.
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { camposCambiados, clave, conCambios, difieren, texto, vacio } from "./comparar";
+import { partidasConCierre } from "./partidas";
+import { rechazoPeriodo } from "./politica";
+
+export interface EstadoDocumento {
+  partidas: Set<string>;
+  filas: number;
+  aprobadas: number;
+  /** El que resulta de sus filas. */
+  derivado: string;
+  /** El de su fila en `modif_docs` o, sin él, el derivado. */
+  estado: string;
+}
+
+const aprobada = (fila: FilaObra | null): boolean => texto(fila?.estado) === "Aprobado";
+
+/** Los documentos como estaban antes de los cambios, por su clave. */
+export function documentosAntes(
+  lector: LectorObra,
+  tabla: string,
+  cambios: readonly CambioFila[],
+): Map<string, EstadoDocumento> {
+  const antes = (t: string) => {
+    const filas = lector.listar(t);
+    return t === tabla ? conCambios(filas, cambios, "antes") : filas;
+  };
+  const documentos = new Map<string, EstadoDocumento>();
+  const sumar = (fila: FilaObra, partida: unknown) => {
+    const doc = clave(fila.doc);
+    if (!doc) return;
+    let d = documentos.get(doc);
+    if (!d)
+      documentos.set(doc, (d = { partidas: new Set(), filas: 0, aprobadas: 0, derivado: "", estado: "" }));
+    d.partidas.add(clave(partida));
+    d.filas++;
+    if (aprobada(fila)) d.aprobadas++;
+  };
+  for (const f of antes("contrato")) if (texto(f.origen) === "Adicional") sumar(f, f.cod);
+  for (const f of antes("modificaciones")) sumar(f, f.par);
+  for (const d of documentos.values())
+    d.estado = d.derivado = d.aprobadas === d.filas ? "Aprobado" : "Borrador";
+  for (const f of antes("modif_docs")) {
+    const d = documentos.get(clave(f.cod));
+    if (d && !vacio(f.estado)) d.estado = texto(f.estado);
+  }
+  return documentos;
+}
+
+const ROTULOS = new Set(["desc", "und", "item"]);
+const LIBRES: Readonly<Record<string, ReadonlySet<string>>> = {
+  contrato: new Set(["tipo_precio", "acta", "ord"]),
+  modificaciones: new Set(["motivo", "motivo_tipo", "ord"]),
+};
+
+export function reglasDocumentosAprobados(
+  lector: LectorObra,
+  tabla: string,
+  cambios: readonly CambioFila[],
+  permisos: PermisosRegla,
+): void {
+  if (permisos.para(tabla)) return;
+  if (tabla === "modif_docs") reglaDocumentos(lector, cambios);
+  else if (tabla === "contrato" || tabla === "modificaciones") reglaFilas(lector, tabla, cambios);
+}
+
+const seValorizo = (documento: EstadoDocumento, valorizadas: ReadonlySet<string>): boolean =>
+  [...documento.partidas].some(par => valorizadas.has(par));
+
+function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): void {
+  const valorizadas = partidasConCierre(lector);
+  const documentos = documentosAntes(lector, "modif_docs", cambios);
+  for (const { antes, despues } of cambios) {
+    const anula = texto(despues?.estado) === "Anulado" && vacio(despues?.motivo_anula);
+    if (anula && (difieren(antes?.estado, despues?.estado) || !vacio(antes?.motivo_anula)))
+      throw rechazoPeriodo("Para anular un documento de modificación, registre el motivo de la anulación.");
+    const doc = texto((antes ?? despues)?.cod);
+    const documento = documentos.get(clave(doc));
+    if (!documento) continue;
+    if (antes && despues && clave(antes.cod) !== clave(despues.cod) && documento.estado === "Aprobado")
+      throw rechazoPeriodo(
+        `El documento ${doc} está aprobado y sus filas de Contrato y Modificaciones lo citan por su código: no se renombra. Si el código está mal, anúlelo con su motivo y registre el documento con el código correcto.`,
+      );
+    if (!seValorizo(documento, valorizadas)) continue;
+    const queda = texto(despues?.estado) || documento.derivado;
+    if (documento.estado === "Aprobado" && queda !== "Aprobado" && queda !== "Anulado")
+      throw rechazoPeriodo(
+        `El documento ${doc} está aprobado y sus partidas se valorizaron en períodos cerrados: solo se anula (estado «Anulado», con el motivo de la anulación). Los cierres conservan sus importes.`,
+      );
+    if (documento.estado === "Anulado" && queda !== "Anulado")
+      throw rechazoPeriodo(
+        `El documento ${doc} está anulado y sus partidas se valorizaron en períodos cerrados: su anulación queda (está en el Registro).`,
+      );
+  }
+}
+
+function reglaFilas(lector: LectorObra, tabla: string, cambios: readonly CambioFila[]): void {
+  const deDocumento = (f: FilaObra | null): f is FilaObra =>
+    !!f && !vacio(f.doc) && (tabla === "modificaciones" || texto(f.origen) === "Adicional");
+  const suyos = cambios.filter(c => deDocumento(c.antes) || deDocumento(c.despues));
+  const valorizadas = suyos.length ? partidasConCierre(lector) : undefined;
+  if (!valorizadas?.size) return;
+  const documentos = documentosAntes(lector, tabla, cambios);
+  const protegido = (fila: FilaObra): boolean => {
+    const documento = documentos.get(clave(fila.doc));
+    return documento?.estado === "Aprobado" && seValorizo(documento, valorizadas);
+  };
+  for (const cambio of suyos) {
+    const { antes, despues } = cambio;
+    if (deDocumento(antes) && protegido(antes)) {
+      const campos = camposCambiados(cambio, LIBRES[tabla]).filter(
+        campo => tabla !== "contrato" || !ROTULOS.has(campo) || vacio(despues?.[campo]),
+      );
+      if (!despues || campos.length)
+        throw rechazoPeriodo(
+          `El documento ${texto(antes.doc)} está aprobado y sus partidas se valorizaron en períodos cerrados: sus filas no cambian de partida, tipo, cantidad, precio ni estado, ni se borran. Para corregirlo, registre otro documento (deductivo o modificación) o anúlelo con su motivo en Documentos de modificación.`,
+        );
+    } else if (deDocumento(despues) && aprobada(despues) && protegido(despues))
+      throw rechazoPeriodo(
+        `El documento ${texto(despues.doc)} está aprobado y sus partidas se valorizaron en períodos cerrados: no se le agregan filas aprobadas. Registre las nuevas con otro documento.`,
+      );
+  }
+}

@@ -1,0 +1,145 @@
+// Los índices, sus tipos y los factores del INEI que ya entraron en el K de un período cerrado.
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { mesAaaamm, mesDelPeriodo, textoMes } from "./calendario";
+import { camposCambiados, clave, conCambios, difierenNum, enteroDe, texto, vacio } from "./comparar";
+import { periodosEnCerrado, proyectoDe, rechazoContrato, ultimoDe } from "./politica";
+
+type Filas = readonly FilaObra[];
+
+const tipoRegistrado = (tipos: Filas, per: number): string =>
+  texto(tipos.find(t => enteroDe(t.per) === per)?.tipo);
+
+/** Período cerrado → tipo de índice con que cerró; `previo` son los tipos antes del cambio que se examina. */
+export function tiposIndiceCerrados(
+  lector: LectorObra,
+  previo: Filas = lector.listar("reajuste_tipo"),
+): Map<number, string> {
+  const tipos = new Map<number, string>();
+  for (const cierre of lector.listar("cierres")) {
+    const per = enteroDe(cierre.per);
+    if (!per || texto(cierre.estado) !== "Cerrado") continue;
+    tipos.set(per, texto(cierre.ver_calc) === "1" ? tipoRegistrado(previo, per) : texto(cierre.tipoidx));
+  }
+  return tipos;
+}
+
+export function periodosConIndicesFijos(
+  lector: LectorObra,
+  previo: Filas = lector.listar("reajuste_tipo"),
+): Set<number> {
+  const cerrados = [...tiposIndiceCerrados(lector, previo)];
+  const fijo = (per: number, tipo: string) =>
+    tipo !== "Provisional" || tipoRegistrado(previo, per) === "Definitivo";
+  return new Set(cerrados.filter(([per, tipo]) => fijo(per, tipo)).map(([per]) => per));
+}
+
+const VALORES = new Set(["valor", "valor2", "valor3"]);
+const IDENTIDAD = ["per", "num", "formula"];
+const mismaIdentidad = (a: FilaObra, b: FilaObra): boolean =>
+  !difierenNum(a.per, b.per) && !difierenNum(a.num, b.num) && clave(a.formula) === clave(b.formula);
+
+/** Índices (`reajuste_indice`) y tipos (`reajuste_tipo`) de los períodos cerrados. */
+export function reglaIndicesCerrados(
+  lector: LectorObra,
+  tabla: string,
+  cambios: readonly CambioFila[],
+  permisos: PermisosRegla,
+): void {
+  if (permisos.indices()) return;
+  const cerrados = periodosEnCerrado(lector);
+  const tipos = lector.listar("reajuste_tipo");
+  const previo = tabla === "reajuste_tipo" ? conCambios(tipos, cambios, "antes") : tipos;
+  const fijos = periodosConIndicesFijos(lector, previo);
+  for (const cambio of cambios) {
+    const { antes, despues } = cambio;
+    const per = [antes, despues].map(f => enteroDe(f?.per) ?? 0).find(p => cerrados.has(p));
+    if (!per) continue;
+    if (!antes && despues && seRepite(lector, tabla, cambios, despues))
+      throw rechazoContrato(
+        `El período ${per} está cerrado y ya tiene ese índice: no se agrega otra fila con el mismo período, monomio y fórmula (el cálculo usa la primera y el cierre cambiaría). Si el INEI corrigió el índice publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado).`,
+      );
+    const admite =
+      tabla === "reajuste_tipo"
+        ? admiteTipo(cambio, !fijos.has(per), tipoRegistrado(previo, per))
+        : admiteIndice(cambio, !fijos.has(per));
+    if (!admite)
+      throw rechazoContrato(
+        `El período ${per} está cerrado con índices definitivos (o sin tipo): su índice no se cambia; uno provisional solo admite su valor definitivo (regístrelo antes de marcar el tipo «Definitivo»). Si el INEI corrigió el índice publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI.`,
+      );
+  }
+}
+
+const seRepite = (
+  lector: LectorObra,
+  tabla: string,
+  cambios: readonly CambioFila[],
+  fila: FilaObra,
+): boolean =>
+  conCambios(lector.listar(tabla), cambios, "despues").some(f => f.id !== fila.id && mismaIdentidad(f, fila));
+
+const SOLO_IDENTIDAD = new Set([...IDENTIDAD, "ord"]);
+
+/** La fila sigue siendo la de ese período: ni se borra ni se mueve. */
+const conservaSuLugar = ({ antes, despues }: CambioFila): boolean =>
+  !!despues && (!antes || (mismaIdentidad(antes, despues) && !difierenNum(antes.ord, despues.ord)));
+
+function admiteTipo(cambio: CambioFila, abierto: boolean, tipoPrevio: string): boolean {
+  if (!conservaSuLugar(cambio)) return false;
+  const tipo = texto(cambio.despues?.tipo);
+  if (abierto) return tipo === "Definitivo" || tipo === "Provisional";
+  return tipoPrevio === "" && tipo === "Definitivo";
+}
+
+function admiteIndice(cambio: CambioFila, abierto: boolean): boolean {
+  if (!conservaSuLugar(cambio)) return false;
+  const { antes, despues } = cambio;
+  return camposCambiados(cambio, SOLO_IDENTIDAD).every(
+    campo => VALORES.has(campo) && (abierto ? !vacio(despues?.[campo]) : vacio(antes?.[campo])),
+  );
+}
+
+const SOLO_RESOLUCION = new Set(["rj"]);
+
+export const usaFactoresInei = (lector: LectorObra): boolean =>
+  texto(proyectoDe(lector)?.reaj_tipo) === "Factores INEI de edificación";
+
+/** El último mes cuyo factor ya entró en un K cerrado; null cuando no hay períodos cerrados. */
+export function limiteFactoresInei(lector: LectorObra): { per: number; mes: number } | null {
+  const per = ultimoDe(periodosEnCerrado(lector));
+  // Sin fecha de inicio no se sabe qué meses entraron: cuentan todos.
+  return per ? { per, mes: mesDelPeriodo(proyectoDe(lector)?.inicio, per) ?? 999912 } : null;
+}
+
+export function reglaFactoresInei(
+  lector: LectorObra,
+  cambios: readonly CambioFila[],
+  permisos: PermisosRegla,
+): void {
+  if (permisos.indices() || !usaFactoresInei(lector)) return;
+  const limite = limiteFactoresInei(lector);
+  if (!limite) return;
+  const protegido = (fila: FilaObra) => (mesAaaamm(fila.mes) ?? 0) <= limite.mes;
+  for (const cambio of cambios) {
+    const { antes, despues } = cambio;
+    if (antes && protegido(antes)) {
+      if (despues && !camposCambiados(cambio, SOLO_RESOLUCION).length) continue;
+      throw rechazoContrato(
+        `El factor del INEI de ${mesDe(antes)} ya entra en el K de los períodos cerrados (hasta el período ${limite.per}; los factores son acumulativos por multiplicación desde la fecha del presupuesto, R.J. del INEI, art. 6): no se cambia ni se borra. Si el INEI corrigió el factor publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI. Los cierres conservan sus importes.`,
+      );
+    }
+    if (!despues || !protegido(despues)) continue;
+    const mes = mesAaaamm(despues.mes);
+    const yaEsta = conCambios(lector.listar("factores_inei"), cambios, "despues").some(
+      f => f.id !== despues.id && mes !== null && mesAaaamm(f.mes) === mes,
+    );
+    if (yaEsta)
+      throw rechazoContrato(
+        `El factor del INEI de ${mesDe(despues)} ya entra en el K de los períodos cerrados (hasta el período ${limite.per}) y ya está registrado: no se agrega otra fila del mismo mes (el cálculo usa la primera). Si el INEI corrigió el factor, use «Cambios contractuales…» en Proyecto (Corregir índice publicado).`,
+      );
+  }
+}
+
+function mesDe(fila: FilaObra): string {
+  const mes = mesAaaamm(fila.mes);
+  return mes === null ? texto(fila.mes) || "(sin mes)" : textoMes(mes);
+}

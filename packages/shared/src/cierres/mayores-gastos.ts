@@ -1,0 +1,50 @@
+// Los días de gastos generales no superan los que autorizó la ampliación o la suspensión.
+import { diffDays } from "../dates";
+import type { CambioFila, FilaObra, LectorObra } from "../tipos";
+import { diaDe } from "./calendario";
+import { clave, conCambios, texto } from "./comparar";
+import { rechazoContrato } from "./politica";
+
+const numero = (v: unknown): number | null => (typeof v === "number" ? v : null);
+
+function diasDeAmpliacion(f: FilaObra): number | null {
+  if (numero(f.dias_apr) !== null || texto(f.estado) !== "Aprobada (ficta)") return numero(f.dias_apr);
+  return numero(f.dias_sup) ?? numero(f.dias_sol);
+}
+
+function diasDeSuspension(f: FilaObra): number | null {
+  const inicio = diaDe(f.f_ini);
+  const reinicio = diaDe(f.f_reinicio);
+  return inicio && reinicio ? diffDays(reinicio, inicio) : null;
+}
+
+const EVENTOS = [
+  { tabla: "ampliaciones", origen: /^Ampliación de plazo$/, autorizados: diasDeAmpliacion },
+  { tabla: "suspensiones", origen: /^Suspensión/, autorizados: diasDeSuspension },
+];
+
+export function reglaDiasMayoresGastos(
+  lector: LectorObra,
+  tabla: string,
+  cambios: readonly CambioFila[],
+): void {
+  const filas = (t: string) =>
+    t === tabla ? conCambios(lector.listar(t), cambios, "despues") : lector.listar(t);
+  const cambiadas = new Set(cambios.map(c => c.id));
+  const aprobados = filas("mgg").filter(f => texto(f.estado) === "Aprobado");
+  for (const evento of EVENTOS) {
+    if (tabla !== "mgg" && tabla !== evento.tabla) continue;
+    for (const fila of filas(evento.tabla)) {
+      const cod = clave(fila.cod);
+      const suyos = aprobados.filter(g => evento.origen.test(texto(g.origen)) && clave(g.amp) === cod);
+      if (!cod || !(tabla === "mgg" ? suyos : [fila]).some(f => cambiadas.has(f.id))) continue;
+      const dias = suyos.reduce((suma, g) => suma + Math.max(0, numero(g.dias) ?? 0), 0);
+      const tope = evento.autorizados(fila);
+      if (tope !== null && dias > tope)
+        throw rechazoContrato(
+          `Los gastos generales de ${texto(fila.cod)} acumulan ${dias} días y superan los ${tope} días autorizados. Corrija los días antes de aprobar.`,
+          "regla_contrato",
+        );
+    }
+  }
+}

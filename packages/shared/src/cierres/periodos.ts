@@ -1,0 +1,114 @@
+// Lo que un cierre valorizó no cambia: avances y planillas, calendario, informe, inicio, plazo y contrato.
+import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
+import { periodoDelTermino } from "./calendario";
+import { difieren, difierenNum, enteroDe, texto } from "./comparar";
+import { reglaContratoConCierres, reglaPartidaConAvance, ubicador } from "./partidas";
+import {
+  hayCierres,
+  type Periodos,
+  periodosConCierre,
+  rechazoPeriodo,
+  SIN_PERMISOS,
+  ultimoDe,
+} from "./politica";
+
+export { cambiaSubpresupuesto, partidasConCierre, reglaContratoConCierres } from "./partidas";
+export { reglasSubpresupuestos } from "./subpresupuestos";
+
+type Cambios = readonly CambioFila[];
+type Regla = (lector: LectorObra, cambios: Cambios, cerrados: Periodos, permisos: PermisosRegla) => void;
+
+const reglaPlanilla: Regla = (lector, cambios, cerrados) => {
+  const periodo = ubicador(lector.obtener("proyecto", "proyecto")?.inicio, cerrados);
+  for (const { antes, despues } of cambios)
+    for (const reg of [texto(antes?.reg), texto(despues?.reg)]) {
+      const avance = reg ? lector.obtener("avances", reg) : null;
+      const per = avance && periodo(avance.fecha);
+      if (!per || !cerrados.has(per)) continue;
+      const cual = `avance ${texto(avance.ref)}`.trim();
+      throw rechazoPeriodo(
+        `El período ${per} está cerrado: la planilla de metrado ejecutado del ${cual} se conserva como se valorizó. Para corregir, registre una cantidad negativa aprobada en el período abierto.`,
+      );
+    }
+};
+
+const periodoCerrado = ({ antes, despues }: CambioFila, cerrados: Periodos): number | undefined =>
+  [antes, despues].map(f => enteroDe(f?.per) ?? 0).find(per => cerrados.has(per));
+
+const reglaInforme: Regla = (_, cambios, cerrados) => {
+  if (cambios.some(c => periodoCerrado(c, cerrados)))
+    throw rechazoPeriodo(
+      "El período está cerrado: sus textos, fotos y leyendas se conservan. Reabra el último período si necesita corregirlo.",
+    );
+};
+
+const reglaCalendario: Regla = (_, cambios, cerrados) => {
+  for (const cambio of cambios) {
+    const per = periodoCerrado(cambio, cerrados);
+    if (per)
+      throw rechazoPeriodo(
+        `El período ${per} está cerrado: sus montos del Calendario se conservan como se aplicaron al cerrarlo. Reabra el último período si necesita corregirlo.`,
+      );
+  }
+};
+
+const reglaPlazo: Regla = (_, cambios, cerrados) => {
+  const ultimo = ultimoDe(cerrados);
+  for (const { antes, despues } of cambios) {
+    if (difieren(antes?.inicio, despues?.inicio))
+      throw rechazoPeriodo(
+        `Hay períodos cerrados (hasta el ${ultimo}): la fecha de inicio no se cambia porque movería los períodos ya valorizados. Para cambiarla, reabra los períodos cerrados.`,
+      );
+    if (!difierenNum(antes?.plazo, despues?.plazo) && !difierenNum(antes?.dias_susp, despues?.dias_susp))
+      continue;
+    const np = periodoDelTermino(despues);
+    // Una obra atrasada ya cerró períodos después de su término: ampliarlo no la contradice.
+    const npAntes = periodoDelTermino(antes);
+    if (np !== null && np < ultimo && (npAntes === null || np < npAntes))
+      throw rechazoPeriodo(
+        `El plazo terminaría en el período ${np}, antes del período ${ultimo}, que ya está cerrado.`,
+      );
+  }
+};
+
+const reglaAvances: Regla = (lector, cambios, cerrados) => {
+  const periodo = ubicador(lector.obtener("proyecto", "proyecto")?.inicio, cerrados);
+  for (const { antes, despues } of cambios)
+    for (const fila of [antes, despues]) {
+      const per = fila && periodo(fila.fecha);
+      if (!per || !cerrados.has(per)) continue;
+      const ref = texto(fila.ref);
+      throw rechazoPeriodo(
+        `El período ${per} está cerrado: sus avances no se modifican${ref ? ` (avance ${ref})` : ""}. Para corregir, registre una cantidad negativa aprobada en el período abierto.`,
+      );
+    }
+};
+
+const reglaContrato: Regla = (lector, cambios, _, permisos) => {
+  for (const cambio of cambios) reglaPartidaConAvance(lector, cambio, permisos);
+  if (hayCierres(lector)) reglaContratoConCierres(lector, cambios, permisos);
+};
+
+const REGLAS = new Map<string, Regla>([
+  ["planilla_avance", reglaPlanilla],
+  ["informe_residente", reglaInforme],
+  ["informe_foto", reglaInforme],
+  ["galeria_uso", reglaInforme],
+  ["calendario_manual", reglaCalendario],
+  ["proyecto", reglaPlazo],
+  ["avances", reglaAvances],
+  ["contrato", reglaContrato],
+]);
+
+/** Cuenta todo período con fila de cierre, en cualquier estado. */
+export function reglasPeriodos(
+  lector: LectorObra,
+  tabla: string,
+  cambios: Cambios,
+  permisos: PermisosRegla = SIN_PERMISOS,
+): void {
+  const regla = REGLAS.get(tabla);
+  if (!regla) return;
+  const cerrados = periodosConCierre(lector);
+  if (cerrados.size) regla(lector, cambios, cerrados, permisos);
+}

@@ -1,0 +1,232 @@
+// Cómo protege un período cerrado a cada tabla, y la regla de las que no tienen una propia.
+import type { NombreTabla } from "../catalogo";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { periodoDeFecha } from "./calendario";
+import { camposCambiados, enteroDe, memorizar, texto, vacio } from "./comparar";
+
+export type { LectorObra, PermisosRegla } from "../tipos";
+export { mesAaaamm, mesDelPeriodo, periodoDeFecha, periodosDelPlazo } from "./calendario";
+export { camposCambiados } from "./comparar";
+
+export type TipoRechazo = "contrato" | "periodo";
+export type MotivoRechazo = "periodo_cerrado" | "regla_contrato";
+
+/** Una regla no admite el cambio; el mensaje es la frase que ve el usuario. */
+export class ErrorReglaCierre extends Error {
+  override name = "ErrorReglaCierre";
+  constructor(
+    mensaje: string,
+    readonly tipo: TipoRechazo,
+    readonly motivo: MotivoRechazo = "periodo_cerrado",
+  ) {
+    super(mensaje);
+  }
+}
+export const rechazoPeriodo = (mensaje: string) => new ErrorReglaCierre(mensaje, "periodo");
+export const rechazoContrato = (mensaje: string, motivo?: MotivoRechazo) =>
+  new ErrorReglaCierre(mensaje, "contrato", motivo);
+
+const nunca = () => false;
+export const SIN_PERMISOS: PermisosRegla = { para: nunca, formula: nunca, indices: nunca };
+
+export type ClasePolitica = "contrato" | "periodo" | "operacion" | "libre";
+
+/** Los períodos de una fila; null es uno que no se puede leer. */
+type PeriodosDeFila = (fila: FilaObra, lector: LectorObra) => readonly (number | null)[];
+
+export interface PoliticaTabla {
+  clase: ClasePolitica;
+  nombre?: string;
+  /** Tiene una regla propia: la general no la examina. */
+  propia?: true;
+  libres?: ReadonlySet<string>;
+  mensaje?: (per: number) => string;
+  /** Solo la fila que ya existía se ata a su período. */
+  soloExistentes?: true;
+  periodos?: PeriodosDeFila;
+  motivo?: string;
+}
+
+const contrato = (nombre: string): PoliticaTabla => ({ clase: "contrato", nombre, propia: true });
+const periodo = (nombre: string): PoliticaTabla => ({ clase: "periodo", nombre, propia: true });
+const operacion: PoliticaTabla = { clase: "operacion" };
+const libre = (motivo: string): PoliticaTabla => ({ clase: "libre", motivo });
+
+const EXPEDIENTE = libre("Las valorizaciones salen del contrato, su fórmula y lo que guardó cada cierre.");
+const LIQUIDACION = libre(
+  "El cálculo de un período cerrado no lee la recepción, la liquidación ni las garantías.",
+);
+const DOCUMENTACION = libre("Documenta o comprueba; no cambia ningún importe.");
+const COMPROBANTES = libre("Sustentan una valorización propia, no la del período.");
+
+const mensajePenalidad = (per: number) =>
+  `La penalidad es del período ${per}, que está cerrado: entró en su valorización (la descontó o quedó pendiente para la liquidación) y no cambia de monto ni de período, ni se quita. Registre otra penalidad en un período abierto o en la liquidación; para anularla con su documento, use «Cambios contractuales…» en Proyecto (queda en el Registro).`;
+
+export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
+  proyecto: contrato("Proyecto"),
+  contrato: contrato("Contrato"),
+  modificaciones: contrato("Modificaciones"),
+  modif_docs: contrato("Documentos de modificación"),
+  programa: contrato("Programa"),
+  programa_version: contrato("Versiones del programa"),
+  reajuste_monomio: contrato("Reajuste: monomios"),
+  subpresupuestos: contrato("Subpresupuestos"),
+  iu: contrato("Índices IU"),
+
+  avances: periodo("los avances"),
+  planilla_avance: periodo("la planilla de metrado ejecutado"),
+  costos: periodo("los costos"),
+  calendario_manual: periodo("los montos del Calendario"),
+  reajuste_indice: periodo("los índices"),
+  reajuste_tipo: periodo("el tipo de índice"),
+  factores_inei: periodo("los factores del INEI"),
+  informe_residente: periodo("el informe"),
+  informe_foto: periodo("las fotos del informe"),
+  galeria_uso: periodo("las fotos vinculadas"),
+  penalidades: {
+    clase: "periodo",
+    nombre: "la penalidad",
+    libres: new Set(["supuesto", "doc", "asiento", "aprob_por", "aprob_rol", "ord"]),
+    mensaje: mensajePenalidad,
+    soloExistentes: true,
+    periodos: f => (texto(f.momento) === "Liquidación" || vacio(f.per) ? [] : [enteroDe(f.per)]),
+  },
+  adelantos: {
+    clase: "periodo",
+    nombre: "el adelanto para materiales",
+    libres: new Set(["numero", "garantia", "sust", "asiento", "ord"]),
+    periodos: (f, lector) =>
+      texto(f.tipo) === "Materiales" ? [periodoDeFecha(proyectoDe(lector)?.inicio, f.fecha)] : [],
+  },
+  regularizaciones: {
+    clase: "periodo",
+    nombre: "la regularización",
+    libres: new Set(["doc", "fecha", "ord"]),
+    periodos: f => (vacio(f.cobro) ? [] : [enteroDe(f.cobro)]),
+  },
+
+  cierres: operacion,
+  cierre_detalle: operacion,
+  registro: operacion,
+
+  recursos: EXPEDIENTE,
+  partidas: EXPEDIENTE,
+  apu: EXPEDIENTE,
+  metrados: EXPEDIENTE,
+  polinomica: EXPEDIENTE,
+  polinomica_mono: EXPEDIENTE,
+  gg_desagregado: EXPEDIENTE,
+  ppto_conceptos: EXPEDIENTE,
+  mo_categorias: EXPEDIENTE,
+  mo_componentes: EXPEDIENTE,
+  cotizaciones: EXPEDIENTE,
+  apu_oferta: EXPEDIENTE,
+
+  garantias: LIQUIDACION,
+  garantia_renov: LIQUIDACION,
+  adelanto_cam: LIQUIDACION,
+  cuenta_mancomunada: LIQUIDACION,
+  recepcion: LIQUIDACION,
+  recepcion_obs: LIQUIDACION,
+  metrado_final: LIQUIDACION,
+  entregables: LIQUIDACION,
+  liquidacion_tramite: LIQUIDACION,
+  liq_conceptos: LIQUIDACION,
+  liq_comparativo: LIQUIDACION,
+  constatacion: LIQUIDACION,
+  inventario_obra: LIQUIDACION,
+  inv_componentes: LIQUIDACION,
+
+  bitacora: DOCUMENTACION,
+  galeria_foto: DOCUMENTACION,
+  adjuntos: DOCUMENTACION,
+  informe_ia: DOCUMENTACION,
+  sup_revision: DOCUMENTACION,
+  sup_informe: DOCUMENTACION,
+  problematica: DOCUMENTACION,
+  ensayos: DOCUMENTACION,
+
+  planilla_modif: libre("La cantidad que se valoriza es la de Modificaciones, protegida con su documento."),
+  ampliaciones: libre("El cálculo usa el plazo vigente del proyecto, que cambia con su documento."),
+  suspensiones: libre("Mueven el término vigente y el atraso de hoy; el cierre conserva sus importes."),
+  mgg: libre("Los mayores gastos generales tienen su propia valorización."),
+  mcd: libre("Los mayores costos directos tienen su propia valorización."),
+  mgg_comprobantes: COMPROBANTES,
+  mcd_comprobantes: COMPROBANTES,
+  cobros: libre("Un cobro es un hecho posterior al cierre."),
+  val_estado: libre("Lleva las fechas y el estado del trámite, no los importes."),
+};
+
+const politicaDe = (tabla: string): PoliticaTabla | undefined =>
+  Object.hasOwn(POLITICA_CIERRES, tabla) ? POLITICA_CIERRES[tabla as NombreTabla] : undefined;
+
+/** Si lo que cambia en la tabla puede cambiar un cierre. */
+export const alimentaElCierre = (tabla: string): boolean =>
+  tabla !== "registro" && politicaDe(tabla)?.clase !== "libre";
+
+export function nombreTablaCierre(tabla: string): string {
+  if (tabla === "cierres" || tabla === "cierre_detalle") return "los cierres";
+  return politicaDe(tabla)?.nombre ?? tabla;
+}
+
+export const proyectoDe = (lector: LectorObra): FilaObra | null => lector.obtener("proyecto", "proyecto");
+
+export type Periodos = ReadonlySet<number>;
+const periodosDe = (filas: readonly FilaObra[]): Periodos =>
+  new Set(filas.map(f => enteroDe(f.per)).filter(per => per !== null && per > 0) as number[]);
+export const conFilaDeCierre = memorizar(periodosDe);
+export const enEstadoCerrado = memorizar(filas =>
+  periodosDe(filas.filter(f => texto(f.estado) === "Cerrado")),
+);
+
+/** Todo período con fila de cierre, en cualquier estado. */
+export const periodosConCierre = (lector: LectorObra): Periodos => conFilaDeCierre(lector.listar("cierres"));
+/** Solo los que están en estado «Cerrado». */
+export const periodosEnCerrado = (lector: LectorObra): Periodos => enEstadoCerrado(lector.listar("cierres"));
+export const ultimoDe = (periodos: Periodos): number => Math.max(0, ...periodos);
+
+export const hayCierres = (lector: LectorObra): boolean =>
+  lector.listar("cierres").some(f => texto(f.estado) === "Cerrado");
+
+const SOLO_ORDEN = new Set(["ord"]);
+
+/** Las tablas atadas a un período que no tienen una regla propia. */
+export function reglasGeneralesCierres(
+  lector: LectorObra,
+  tabla: string,
+  cambios: readonly CambioFila[],
+  permisos: PermisosRegla = SIN_PERMISOS,
+): void {
+  const politica = politicaDe(tabla);
+  if (!cambios.length || (politica && (politica.clase !== "periodo" || politica.propia))) return;
+  const cerrados = periodosEnCerrado(lector);
+  if (!cerrados.size || permisos.para(tabla)) return;
+  if (politica) for (const cambio of cambios) examinar(lector, politica, cambio, cerrados);
+  else if (cambios.some(c => camposCambiados(c, SOLO_ORDEN).length > 0))
+    throw rechazoPeriodo(
+      `Hay períodos cerrados y la tabla ${tabla} no está clasificada en las reglas de los períodos cerrados: no se modifica hasta que Marevia se actualice. Si un documento lo ordena, use «Cambios contractuales…» en Proyecto.`,
+    );
+}
+
+function examinar(lector: LectorObra, politica: PoliticaTabla, cambio: CambioFila, cerrados: Periodos): void {
+  const { antes, despues } = cambio;
+  const cerradoDe = (fila: FilaObra | null): number | undefined =>
+    (fila && politica.periodos ? politica.periodos(fila, lector) : [])
+      .map(per => per ?? ultimoDe(cerrados))
+      .find(per => cerrados.has(per));
+
+  if (politica.soloExistentes && !antes && vacio(despues?.doc)) {
+    const per = cerradoDe(despues);
+    if (per !== undefined)
+      throw rechazoPeriodo(
+        `La penalidad es del período ${per}, que está cerrado: se registra con su documento (la notificación de la entidad) y se descuenta en una valorización posterior o en la liquidación (RLGCP 119.3). Complete «Documento».`,
+      );
+  }
+  if (!camposCambiados(cambio, politica.libres).length) return;
+  const per = cerradoDe(antes) ?? (politica.soloExistentes ? undefined : cerradoDe(despues));
+  if (per === undefined) return;
+  throw rechazoPeriodo(
+    politica.mensaje?.(per) ??
+      `El período ${per} está cerrado: ${politica.nombre} de ese período no se agrega, cambia ni borra (los cierres conservan lo que se valorizó). Registre la corrección en un período abierto o en la liquidación; si un documento la ordena, use «Cambios contractuales…» en Proyecto (queda en el Registro).`,
+  );
+}

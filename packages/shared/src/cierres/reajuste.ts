@@ -1,0 +1,15 @@
+// La fórmula, los índices y los factores con períodos cerrados.
+export {
+  claveFormula,
+  FORMULA_CONTRATO,
+  formulasUsadas,
+  reglaIndiceSinMonomio,
+  reglaIuConCierres,
+  reglaMonomios,
+} from "./formulas";
+export {
+  periodosConIndicesFijos,
+  reglaFactoresInei,
+  reglaIndicesCerrados,
+  tiposIndiceCerrados,
+} from "./indices";

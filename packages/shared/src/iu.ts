@@ -1,0 +1,37 @@
+// Índices unificados de precios: a qué base y a qué áreas pertenecen.
+export { CATALOGO_IU_1992, CATALOGO_IU_2025 } from "./iu-catalogos";
+
+export type BaseIu = "1992" | "2025";
+
+/** Códigos de 1992 que la base 2025 publica dentro de otro. */
+export const REAGRUPADOS_2025: Readonly<Record<string, string>> = {
+  "22": "21",
+  "23": "21",
+  "45": "44",
+  "64": "40",
+  "69": "31",
+  "70": "31",
+  "73": "72",
+};
+
+/** Por área, los códigos que no tienen índice publicado. */
+export const SIN_INDICE_1992: Readonly<Record<string, readonly string[]>> = { "5": ["05", "38"] };
+export const SIN_INDICE_2025: Readonly<Record<string, readonly string[]>> = {
+  ...Object.fromEntries(Array.from({ length: 11 }, (_, i) => [String(i + 1), ["92"]])),
+  "12": ["05", "38"],
+};
+
+/** Códigos de 1992 que dejaron de publicarse y siguen a otro. */
+export const IU_ASIMILADOS_1992: Readonly<Record<string, { destino: string; norma: string }>> = {
+  "79": { destino: "30", norma: "R.J. N° 048-99-INEI" },
+};
+
+/** Base en que se publican los índices de un mes (aaaamm). */
+export function baseIuDeMes(mes: string | number): BaseIu {
+  const texto = String(mes);
+  if (!/^(19|20)\d\d(0[1-9]|1[0-2])$/.test(texto)) throw new RangeError("Mes inválido: use AAAAMM.");
+  return texto <= "202512" ? "1992" : "2025";
+}
+
+export const areaIuValida = (base: unknown, area: unknown): boolean =>
+  typeof area === "string" && /^([1-9]|1[0-3])$/.test(area) && Number(area) <= (base === "2025" ? 13 : 6);

@@ -1,0 +1,114 @@
+// La forma en que viaja una fila, y la revisión de lo que llega.
+import { base64Decode, base64Encode } from "../codec";
+import {
+  COLUMNAS_SYNC,
+  MAX_BYTES_ADJUNTO,
+  MAX_TEXTO_CELDA,
+  TABLAS_OBRA,
+  type TipoColumnaSync,
+} from "./tablas";
+
+export type ValorSync = string | number | null | { $b64: string };
+export type DatosSync = Record<string, ValorSync>;
+type ValorBase = string | number | bigint | Uint8Array | null | undefined;
+
+const RE_B64 = /^[A-Za-z0-9+/]*={0,2}$/;
+const COLUMNAS_DE_SISTEMA = ["id", "hlc", "deleted"];
+
+export type ResultadoDatos = { ok: true } | { ok: false; motivo: string };
+const rechazo = (motivo: string): ResultadoDatos => ({ ok: false, motivo });
+
+const esObjeto = (v: unknown): v is Record<string, unknown> =>
+  typeof v === "object" && v !== null && !Array.isArray(v);
+
+function falloBlob(valor: unknown): string | null {
+  if (!esObjeto(valor) || Object.keys(valor).length !== 1 || typeof valor.$b64 !== "string") {
+    return " debe ser { $b64 } o null.";
+  }
+  const texto = valor.$b64;
+  if (texto.length % 4 !== 0 || !RE_B64.test(texto)) return ": base64 inválido.";
+  const relleno = texto.endsWith("==") ? 2 : texto.endsWith("=") ? 1 : 0;
+  return (texto.length / 4) * 3 - relleno > MAX_BYTES_ADJUNTO ? ": el adjunto supera 10 MB." : null;
+}
+
+function falloValor(donde: string, tipo: TipoColumnaSync, valor: unknown): string | null {
+  if (valor === null) return null;
+  if (tipo === "blob") {
+    const fallo = falloBlob(valor);
+    return fallo && donde + fallo;
+  }
+  const texto = typeof valor === "string";
+  const numero = Number.isFinite(valor);
+  if (tipo === "escalar" && !texto && !numero) {
+    return "Se esperaba texto, un número válido o una celda vacía.";
+  }
+  if (tipo === "num" && !numero) return "Se esperaba un número válido o una celda vacía.";
+  if (tipo === "txt" && !texto) return "Se esperaba texto o una celda vacía.";
+  return texto && valor.length > MAX_TEXTO_CELDA ? `${donde}: texto demasiado largo.` : null;
+}
+
+function falloAdjunto({ ref_tbl, ref_id }: Record<string, unknown>): string | null {
+  if (ref_tbl != null && (ref_tbl === "adjuntos" || !(TABLAS_OBRA as readonly unknown[]).includes(ref_tbl))) {
+    return `adjuntos.ref_tbl no es una tabla de la obra: ${String(ref_tbl).slice(0, 40)}`;
+  }
+  return typeof ref_id === "string" && ref_id.length > 100 ? "adjuntos.ref_id no válido." : null;
+}
+
+/** Lo que llega de fuera se revisa entero antes de tocar la base de datos. */
+export function validarDatosFila(tabla: string, datos: unknown): ResultadoDatos {
+  if (!Object.hasOwn(COLUMNAS_SYNC, tabla)) return rechazo(`Tabla desconocida: ${tabla}`);
+  if (datos == null) return { ok: true };
+  if (!esObjeto(datos)) return rechazo("data debe ser un objeto.");
+  const columnas = COLUMNAS_SYNC[tabla]!;
+  for (const columna of Object.keys(datos)) {
+    if (!Object.hasOwn(columnas, columna)) {
+      return rechazo(`Columna desconocida en ${tabla}: ${columna.slice(0, 50)}`);
+    }
+    const fallo = falloValor(`${tabla}.${columna}`, columnas[columna]!, datos[columna]);
+    if (fallo) return rechazo(fallo);
+  }
+  const fallo = tabla === "adjuntos" ? falloAdjunto(datos) : null;
+  return fallo ? rechazo(fallo) : { ok: true };
+}
+
+export function filaAJson(
+  fila: Readonly<Record<string, ValorBase>>,
+  excluir: readonly string[] = COLUMNAS_DE_SISTEMA,
+): DatosSync {
+  const datos: DatosSync = {};
+  for (const columna of Object.keys(fila)) {
+    if (excluir.includes(columna)) continue;
+    const valor = fila[columna];
+    datos[columna] =
+      valor instanceof Uint8Array
+        ? { $b64: base64Encode(valor) }
+        : typeof valor === "bigint"
+          ? Number(valor)
+          : (valor ?? null);
+  }
+  return datos;
+}
+
+export function jsonAFila(datos: Readonly<DatosSync>): Record<string, string | number | Uint8Array | null> {
+  const fila: Record<string, string | number | Uint8Array | null> = {};
+  for (const columna of Object.keys(datos)) {
+    const valor = datos[columna] ?? null;
+    fila[columna] = typeof valor === "object" && valor ? base64Decode(valor.$b64) : valor;
+  }
+  return fila;
+}
+
+const igual = (a: ValorSync | undefined, b: ValorSync | undefined) =>
+  a === b || JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
+
+/** Las dos filas existen y solo difieren en esas columnas. */
+export function soloCambia(
+  antes: Readonly<DatosSync> | null | undefined,
+  despues: Readonly<DatosSync> | null | undefined,
+  columnas: readonly string[],
+): boolean {
+  if (!antes || !despues) return false;
+  return Object.keys({ ...antes, ...despues }).every(
+    c => columnas.includes(c) || igual(antes[c], despues[c]),
+  );
+}

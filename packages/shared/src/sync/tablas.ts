@@ -1,0 +1,142 @@
+// Qué tablas viajan a la nube, quién las escribe, en qué orden suben y qué columnas llevan.
+
+import type { TipoCampo } from "../catalogo/index";
+import { type NombreTabla, TABLES } from "../catalogo/index";
+
+export type GrupoTabla = "presupuesto" | "contrato" | "ejecucion" | "cierre" | "registro" | "biblioteca";
+/** Las fotos de la galería se quedan en el archivo. */
+export type TablaObra = Exclude<NombreTabla, "galeria_foto" | "galeria_uso">;
+
+const GRUPO_OBRA: Record<TablaObra, GrupoTabla> = {
+  proyecto: "presupuesto",
+  iu: "presupuesto",
+  recursos: "presupuesto",
+  partidas: "presupuesto",
+  apu: "presupuesto",
+  metrados: "presupuesto",
+  polinomica: "presupuesto",
+  contrato: "contrato",
+  modificaciones: "contrato",
+  programa: "contrato",
+  calendario_manual: "contrato",
+  reajuste_monomio: "contrato",
+  reajuste_indice: "contrato",
+  reajuste_tipo: "contrato",
+  avances: "ejecucion",
+  costos: "ejecucion",
+  cobros: "ejecucion",
+  bitacora: "ejecucion",
+  adjuntos: "ejecucion",
+  informe_residente: "ejecucion",
+  informe_foto: "ejecucion",
+  informe_ia: "ejecucion",
+  cierres: "cierre",
+  cierre_detalle: "cierre",
+  registro: "registro",
+  planilla_avance: "ejecucion",
+  planilla_modif: "contrato",
+  subpresupuestos: "presupuesto",
+  gg_desagregado: "presupuesto",
+  ppto_conceptos: "presupuesto",
+  mo_categorias: "presupuesto",
+  mo_componentes: "presupuesto",
+  cotizaciones: "presupuesto",
+  polinomica_mono: "presupuesto",
+  garantias: "contrato",
+  modif_docs: "contrato",
+  ampliaciones: "contrato",
+  mgg: "contrato",
+  mgg_comprobantes: "contrato",
+  programa_version: "contrato",
+  val_estado: "ejecucion",
+  adelantos: "contrato",
+  penalidades: "ejecucion",
+  factores_inei: "contrato",
+  regularizaciones: "contrato",
+  sup_revision: "ejecucion",
+  sup_informe: "ejecucion",
+  ensayos: "ejecucion",
+  inv_componentes: "contrato",
+  problematica: "ejecucion",
+  recepcion: "cierre",
+  recepcion_obs: "cierre",
+  metrado_final: "cierre",
+  entregables: "cierre",
+  liquidacion_tramite: "cierre",
+  liq_conceptos: "cierre",
+  garantia_renov: "contrato",
+  adelanto_cam: "contrato",
+  liq_comparativo: "cierre",
+  constatacion: "cierre",
+  inventario_obra: "cierre",
+  cuenta_mancomunada: "ejecucion",
+  mcd: "contrato",
+  mcd_comprobantes: "contrato",
+  apu_oferta: "contrato",
+  suspensiones: "contrato",
+};
+
+const COLUMNAS_BIBLIOTECA = {
+  bib_recursos: { txt: "cod desc tipo und iu sust origen actualizado", num: "precio" },
+  bib_partidas: {
+    txt: "item tipo cod desc und categoria etiquetas origen actualizado",
+    num: "rend jor metd",
+  },
+  bib_apu: { txt: "par rec met", num: "cant cuad pct desp" },
+  iu_catalogo: { txt: "base cod desc", num: "" },
+  iu_valores: { txt: "base area cod yyyymm tipo fuente", num: "valor" },
+};
+export type TablaBiblioteca = keyof typeof COLUMNAS_BIBLIOTECA;
+
+export const TABLAS_OBRA = Object.keys(GRUPO_OBRA) as readonly TablaObra[];
+export const TABLAS_BIBLIOTECA = Object.keys(COLUMNAS_BIBLIOTECA) as readonly TablaBiblioteca[];
+
+export const GRUPO_TABLA: Readonly<Record<string, GrupoTabla>> = {
+  ...GRUPO_OBRA,
+  ...Object.fromEntries(TABLAS_BIBLIOTECA.map(t => [t, "biblioteca" as const])),
+};
+
+/** El detalle de un cierre sube antes que su cierre, y el registro al final. */
+const CIERRE_DE_SUBIDA: readonly TablaObra[] = ["cierre_detalle", "cierres", "registro"];
+export const ORDEN_SUBIDA: readonly string[] = [
+  ...TABLAS_OBRA.filter(t => !CIERRE_DE_SUBIDA.includes(t)),
+  ...CIERRE_DE_SUBIDA,
+  ...TABLAS_BIBLIOTECA,
+];
+
+/** Texto más largo de una celda. */
+export const MAX_TEXTO_CELDA = 100_000;
+export const MAX_BYTES_ADJUNTO = 10 * 1024 * 1024;
+
+export type TipoColumnaSync = "txt" | "num" | "escalar" | "blob";
+const TIPO_COLUMNA: Record<TipoCampo, TipoColumnaSync> = {
+  text: "txt",
+  code: "txt",
+  list: "txt",
+  date: "txt",
+  datetime: "txt",
+  memo: "txt",
+  num: "num",
+  pct: "num",
+  int: "num",
+  any: "escalar",
+  blob: "blob",
+};
+
+type ColumnasSync = Readonly<Record<string, TipoColumnaSync>>;
+const conTipo = (nombres: string, tipo: TipoColumnaSync) =>
+  nombres
+    .split(" ")
+    .filter(Boolean)
+    .map(c => [c, tipo] as const);
+
+export const COLUMNAS_SYNC: Readonly<Record<string, ColumnasSync>> = Object.fromEntries([
+  ...TABLAS_OBRA.map(t => [
+    t,
+    { ord: "num", ...Object.fromEntries(TABLES[t].fields.map(c => [c.key, TIPO_COLUMNA[c.kind]])) },
+  ]),
+  ...TABLAS_BIBLIOTECA.map(t => {
+    const { txt, num } = COLUMNAS_BIBLIOTECA[t];
+    return [t, { ord: "num", ...Object.fromEntries([...conTipo(txt, "txt"), ...conTipo(num, "num")]) }];
+  }),
+]);

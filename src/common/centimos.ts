@@ -1,0 +1,9 @@
+// Dos formas de llevar un importe al céntimo, además de `r2`. No son intercambiables: cada cálculo
+// usa la suya y cambiarla altera cifras ya impresas.
+
+/** Sobre el valor binario: 1.005 da 1.00. Para los costos de mano de obra, equipos y precios. */
+export const centimos = (x: number): number => Math.round(x * 100) / 100;
+
+/** Como se imprime, alejando de cero los empates aunque el binario quede un pelo por debajo: 1.005 da 1.01. */
+export const importeVisible = (x: number): number =>
+  (Math.sign(x) * Math.floor((Math.abs(x) + 1e-9) * 100 + 0.5)) / 100 + 0;

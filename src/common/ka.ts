@@ -1,0 +1,87 @@
+// El coeficiente de reajuste K en pantallas y documentos: su nombre, sus decimales y cuándo se usa Ka.
+import { etiquetaImpuesto } from "./internacional";
+
+export const decimalesK = (inei: boolean): number => (inei ? 4 : 3);
+export const rotuloK = (inei: boolean): string => (inei ? "K (factores del INEI)" : "K (fórmula polinómica)");
+export const tituloReajuste = (inei: boolean): string =>
+  inei ? "Reajuste por factores del INEI" : "Reajuste por fórmula polinómica";
+
+type FilaPeriodo = { readonly modo?: { readonly inei?: boolean } | null };
+
+export const ineiDelPeriodo = (fila: FilaPeriodo | null | undefined, porDefecto = false): boolean =>
+  fila?.modo?.inei ?? porDefecto;
+export const decimalesKDelPeriodo = (fila: FilaPeriodo | null | undefined, porDefecto?: boolean): number =>
+  decimalesK(ineiDelPeriodo(fila, porDefecto));
+export function rotuloKDePeriodos(filas: readonly FilaPeriodo[], porDefecto = false): string {
+  const [inei = porDefecto, otro] = new Set(filas.map(f => ineiDelPeriodo(f, porDefecto)));
+  return otro === undefined ? rotuloK(inei) : "K (según período)";
+}
+
+/** Las 16 filas del resumen de una valorización: clave, rótulo y, si no son 2, decimales. */
+export function etiquetasValorizacion(
+  inei: boolean,
+): readonly (readonly [clave: string, rotulo: string, decimales?: number])[] {
+  const impuesto = etiquetaImpuesto();
+  return [
+    ["cde", "Costo directo del período"],
+    ["gg", "Gastos generales"],
+    ["ut", "Utilidad"],
+    ["v", `Valorización (sin ${impuesto})`],
+    ["k", rotuloK(inei), decimalesK(inei)],
+    ["reaj", "Reajuste"],
+    ["ddir", "Deducción de reajuste por adelanto directo"],
+    ["dmat", "Deducción de reajuste por adelanto para materiales"],
+    ["adir", "Amortización del adelanto directo"],
+    ["amat", "Amortización del adelanto para materiales"],
+    ["rreg", "Regularización de reajuste"],
+    ["sub", "Subtotal"],
+    ["igv", impuesto],
+    ["tot", "Total"],
+    ["ret", "Retención de garantía"],
+    ["neto", "Neto a pagar"],
+  ];
+}
+
+export interface OpcionesKa {
+  directo: boolean;
+  materiales: boolean;
+  avance: boolean;
+  /** La deducción sigue el literal 7 E, que no usa Ka. */
+  literal: boolean;
+  /** Único monomio al que se aplica el adelanto para materiales; null si no hay uno solo. */
+  monoMat: number | null;
+}
+type Fila = { readonly [campo: string]: unknown };
+
+const positivo = (v: unknown): boolean => typeof v === "number" && v > 0;
+
+export function opcionesKa(proyecto: Fila, adelantos: readonly Fila[]): OpcionesKa {
+  const version2 = String(proyecto.version_calculo) === "2";
+  const deMateriales = adelantos.filter(a => a.tipo === "Materiales" && positivo(a.monto));
+  const { mono_mat: mono } = proyecto;
+  return {
+    directo: positivo(proyecto.ad_dir),
+    materiales: positivo(proyecto.ad_mat),
+    avance: version2 && positivo(proyecto.ad_av),
+    literal:
+      version2 &&
+      String(proyecto.ded_metodo ?? "")
+        .trim()
+        .startsWith("Literal 7 E"),
+    monoMat: deMateriales.length < 2 && typeof mono === "number" ? mono : null,
+  };
+}
+
+/** Qué se lee en la celda de un Ka: el número, o por qué no lo hay. */
+export function estadoKa(valor: unknown, aplica: unknown, seUsa = true): number | string {
+  if (aplica === false) return "No aplica";
+  if (!seUsa) return "No se usa";
+  if (typeof valor === "number") return valor;
+  return valor === null || valor === undefined || valor === "" ? "" : "Falta";
+}
+
+/** Si el Ka de materiales interviene en un monomio. */
+export const usaKaMateriales = (designado: number | null, valor: unknown, monomio?: unknown): boolean =>
+  designado === null ||
+  typeof valor === "number" ||
+  (monomio !== undefined && monomio !== null && Number(monomio) === designado);

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { type DefTabla, fieldOf, isTableName, TABLAS_EDITABLES, TABLE_NAMES, TABLES } from "./index";
+
+test("solo son tablas las del catálogo, no los nombres que tiene todo objeto", () => {
+  expect(["partidas", "constructor", "toString", "Partidas", "", null, 3].map(isTableName)).toEqual([
+    true,
+    false,
+    false,
+    false,
+    false,
+    false,
+    false,
+  ]);
+  expect([fieldOf("partidas", "constructor"), fieldOf("constructor", "name")]).toEqual([
+    undefined,
+    undefined,
+  ]);
+});
+
+test("el catálogo es formato de archivo: tablas, campos y claves sin repetir", () => {
+  expect(TABLE_NAMES).toHaveLength(68);
+  let campos = 0;
+  for (const t of TABLE_NAMES) {
+    const { name, fields }: DefTabla = TABLES[t];
+    expect([name, new Set(fields.map(c => c.key)).size]).toEqual([t, fields.length]);
+    campos += fields.length;
+  }
+  expect(campos).toBe(831);
+});
+
+test("los cierres y el registro no los escribe el usuario", () => {
+  expect(TABLE_NAMES.filter(t => !TABLAS_EDITABLES.includes(t))).toEqual([
+    "cierres",
+    "cierre_detalle",
+    "registro",
+  ]);
+});

@@ -1,0 +1,16 @@
+// El catálogo de la base de datos de la obra, como lo usan los dos procesos.
+import { type DefTabla, type NombreTabla, TABLE_NAMES, TABLES } from "@marevia/shared/catalogo/index";
+
+export * from "@marevia/shared/catalogo/index";
+export { NP_MAX as NP, NP_MAX as PERIODOS_MAX } from "@marevia/shared/periodos";
+/** Contenido más grande de un adjunto. */
+export { MAX_BYTES_ADJUNTO as MAX_ADJUNTO } from "@marevia/shared/sync/tablas";
+
+/** Las tablas que escribe el usuario: ni los cierres ni el registro. */
+export const TABLAS_EDITABLES: readonly NombreTabla[] = TABLE_NAMES.filter(nombre => {
+  const { soloOperaciones, soloAgregar }: DefTabla = TABLES[nombre];
+  return !soloOperaciones && !soloAgregar;
+});
+
+/** Planilla que sustenta cada registro; sus filas lo señalan con el campo `reg`. */
+export const TABLA_SUSTENTO = { avances: "planilla_avance", modificaciones: "planilla_modif" } as const;
