@@ -1,5 +1,13 @@
 // Una sola orden construye la página, el enlace de la página y el proceso principal.
-import { existsSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { RAIZ } from "./preparar.mjs";
@@ -23,6 +31,30 @@ export const estaConstruido = () =>
   FUENTES.map(f => join(RAIZ, f))
     .filter(existsSync)
     .every(f => masReciente(f) <= statSync(MARCA).mtimeMs);
+
+/** Un icono de Windows puede llevar dentro el PNG tal cual, tras una cabecera de 22 bytes. */
+function iconoDeWindows(png) {
+  const cabecera = Buffer.alloc(22);
+  cabecera.writeUInt16LE(1, 2);
+  cabecera.writeUInt16LE(1, 4);
+  cabecera.writeUInt8(png.readUInt32BE(16) % 256, 6);
+  cabecera.writeUInt8(png.readUInt32BE(20) % 256, 7);
+  cabecera.writeUInt16LE(1, 10);
+  cabecera.writeUInt16LE(32, 12);
+  cabecera.writeUInt32LE(png.length, 14);
+  cabecera.writeUInt32LE(22, 18);
+  return Buffer.concat([cabecera, png]);
+}
+
+/** Icono y material de partida: se leen del disco al usarse. */
+function copiarRecursos() {
+  const recursos = join(DIST, "recursos");
+  mkdirSync(join(recursos, "semilla"), { recursive: true });
+  const icono = readFileSync(join(RAIZ, "src/interfaz/kit/logo.png"));
+  writeFileSync(join(recursos, "icon.png"), icono);
+  writeFileSync(join(recursos, "icon.ico"), iconoDeWindows(icono));
+  copyFileSync(join(RAIZ, "datos/biblioteca.json"), join(recursos, "semilla/biblioteca.json"));
+}
 
 export async function construir() {
   const inicio = Date.now();
@@ -65,6 +97,7 @@ export async function construir() {
       build: salida("principal", { ssr: "src/main/main.ts", minify: false, sourcemap: true }),
     }),
   ]);
+  copiarRecursos();
   writeFileSync(MARCA, "");
   console.log(`Construido en ${((Date.now() - inicio) / 1000).toFixed(1)} s.`);
 }

@@ -66,7 +66,7 @@ export function preparar({ pruebas = false } = {}) {
     terminar(`Marevia necesita Node.js 20.19 o más reciente; este equipo tiene ${process.versions.node}.`);
   instalarPaquetes();
   const faltan = [];
-  if (!buscarNavegador()) faltan.push("chromium");
+  if (!buscarNavegador()) faltan.push("chromium", "chromium-l10n");
   if (pruebas && process.platform === "linux" && !process.env.DISPLAY && !hay("Xvfb")) faltan.push("xvfb");
   if (faltan.length > 0) instalarDeSistema(faltan);
   if (!buscarNavegador())

@@ -1,0 +1,92 @@
+// El motor: de las filas de una obra a todo su resultado. Cada etapa recibe lo que calcularon las anteriores.
+import { TABLA_DE_CLAVE } from "../entrada";
+import type { EntradaParcial, FilaCal, ObraInput, OpcionesCalculo, ResultadoMotor } from "../tipos";
+import { completa } from "./completa";
+import { Ctx } from "./ctx";
+import { type Contrato, calcularContrato } from "./etapas/contrato";
+import { calcularControl } from "./etapas/control";
+import { calcularEjecucion, type Ejecucion } from "./etapas/ejecucion";
+import { type Filas, leerFilas, memoriaDe } from "./etapas/filas";
+import { calcularPresupuesto, type Presupuesto } from "./etapas/presupuesto";
+import { historicoDe } from "./historico";
+import { publicar } from "./publicar";
+
+/** Lo que otras hojas necesitan de un cálculo ya hecho. */
+export interface Interno {
+  ctx: Ctx;
+  filas: Filas;
+  ppto: Presupuesto;
+  con: Contrato;
+  ejec: Ejecucion;
+}
+
+const internos = new WeakMap<ResultadoMotor, Interno>();
+
+/** El contexto de un resultado; nada si no lo produjo el motor. */
+export const internalsOf = (resultado: ResultadoMotor): Interno | undefined => internos.get(resultado);
+
+const TABLAS_DEL_PRESUPUESTO: readonly (keyof ObraInput)[] = [
+  "iu",
+  "recursos",
+  "partidas",
+  "apu",
+  "metrados",
+  "polinomica",
+  "polinomicaMono",
+  "ggDesagregado",
+];
+const TABLAS_DE_EJECUCION = (Object.keys(TABLA_DE_CLAVE) as (keyof ObraInput)[]).filter(
+  clave => !["proyecto", "cobros", "bitacora", ...TABLAS_DEL_PRESUPUESTO].includes(clave),
+);
+
+/** La ejecución solo cambia con el presupuesto si cambian sus gastos generales o el uso de subpresupuestos. */
+function loQueLeeLaEjecucion({ input, conSubp, P }: Ctx, ppto: Presupuesto): unknown[] {
+  const conDesagregado = input.ggDesagregado.length > 0;
+  return [
+    ...TABLAS_DE_EJECUCION.map(clave => input[clave]),
+    conSubp,
+    ppto.gastosGenerales?.total,
+    ppto.gastosGenerales?.fijos,
+    conDesagregado && input.ggDesagregado,
+    conDesagregado && ppto.costoDirecto,
+    P.pGG,
+    P.pUT,
+  ];
+}
+
+export function calcular(entrada: EntradaParcial, opciones: OpcionesCalculo, restaurar: true): ResultadoMotor;
+export function calcular(
+  entrada: EntradaParcial,
+  opciones: OpcionesCalculo,
+  restaurar: false,
+): readonly FilaCal[];
+export function calcular(
+  entrada: EntradaParcial,
+  opciones: OpcionesCalculo,
+  restaurar: boolean,
+): ResultadoMotor | readonly FilaCal[] {
+  const input = completa(entrada);
+  const filas = leerFilas(input);
+  const ctx = new Ctx(input, opciones, memoriaDe(input, filas));
+  const ppto = calcularPresupuesto(ctx, filas);
+  const con = calcularContrato(ctx, filas, ppto);
+  const lee = loQueLeeLaEjecucion(ctx, ppto);
+  // Los períodos cerrados se recalculan con sus propios parámetros, y ese cálculo ya no recalcula ninguno.
+  const historico =
+    restaurar && ctx.v2 ? historicoDe(ctx, lee, otra => calcular(otra, opciones, false)) : undefined;
+  const ejec = ctx.memoria.etapa(
+    restaurar ? "ejecucion" : "ejecucion.historica",
+    [JSON.stringify(input.proyecto), ctx.R3, ...lee],
+    () => calcularEjecucion(ctx, filas, ppto, con, historico),
+  );
+  ctx.ultimoAvanceCompleta = ejec.ultimoAvance;
+  if (!restaurar) return ejec.calendario;
+
+  const control = calcularControl(ctx, filas, ppto, con, ejec);
+  const resultado = publicar({ ctx, opciones, filas, ppto, con, ejec, control });
+  internos.set(resultado, { ctx, filas, ppto, con, ejec });
+  return resultado;
+}
+
+export const compute = (entrada: EntradaParcial, opciones: OpcionesCalculo): ResultadoMotor =>
+  calcular(entrada, opciones, true);

@@ -1,0 +1,123 @@
+// Lo que los adelantos y el reajuste dejan para la liquidación del contrato.
+import type {
+  Celda,
+  ColumnaCal,
+  Dato,
+  FilaCal,
+  FilaReajusteDiferido,
+  ParteAmortizacionPendiente,
+} from "../../tipos";
+import { R2 } from "../../util/round";
+import { chk, eq, isnum, num2 } from "../../util/xl";
+import { periodoDe } from "../avances";
+import type { Ctx } from "../ctx";
+import { modoDelCierre } from "../modo-cierre";
+import { cierreGuardado, conReajuste, siNumero, totalCerrado } from "./comun";
+
+interface Adelanto {
+  nombre: ParteAmortizacionPendiente["adelanto"];
+  monto: Celda;
+  fecha: Celda;
+  amortizacion: ColumnaCal;
+  deduccion: ColumnaCal;
+  factor: ColumnaCal;
+}
+
+const adelantosDe = ({ P, v2 }: Ctx): Adelanto[] => [
+  {
+    nombre: "directo",
+    monto: P.pAdDir,
+    fecha: P.pFAdDir,
+    amortizacion: "adir",
+    deduccion: "ddir",
+    factor: "fdd",
+  },
+  {
+    nombre: "para materiales",
+    monto: P.pAdMat,
+    fecha: P.pFAdMat,
+    amortizacion: "amat",
+    deduccion: "dmat",
+    factor: "fdm",
+  },
+  ...(v2
+    ? ([
+        {
+          nombre: "por avance",
+          monto: P.pAdAv,
+          fecha: P.pFAdAv,
+          amortizacion: "aav",
+          deduccion: "dav",
+          factor: "fda",
+        },
+      ] as const)
+    : []),
+];
+
+/** Lo que falta amortizar de un adelanto después de las valorizaciones cerradas. */
+export const pendienteDeAmortizar = (
+  ctx: Ctx,
+  filas: readonly FilaCal[],
+  monto: Celda,
+  amortizacion: ColumnaCal,
+): number => Math.max(0, R2(num2(monto) - totalCerrado(ctx, filas, amortizacion)));
+
+type Criterio = Pick<ParteAmortizacionPendiente, "criterio" | "per" | "factor">;
+
+/**
+ * El factor con que se deduce el reajuste de lo pendiente: el de la última valorización que amortizó el
+ * adelanto o, si ninguna lo hizo, el de la última desde su entrega.
+ */
+function buscarFactor(ctx: Ctx, a: Adelanto, cerradas: readonly FilaCal[]): Criterio {
+  const delAnterior = [...cerradas].reverse();
+  for (const f of delAnterior) {
+    const amortizado = f[a.amortizacion];
+    const deducido = f[a.deduccion];
+    if (!isnum(amortizado) || amortizado <= 0 || !isnum(deducido)) continue;
+    const factor = f[a.factor];
+    return { criterio: "amortizado", per: f.per, factor: isnum(factor) ? factor : deducido / amortizado };
+  }
+  const entrega = periodoDe(ctx, a.fecha as Dato);
+  const desdeEntrega = delAnterior.filter(f => !isnum(entrega) || f.per >= entrega);
+  const ultima = desdeEntrega.find(f => isnum(f[a.factor]));
+  if (ultima) return { criterio: "ultima", per: ultima.per, factor: num2(ultima[a.factor]) };
+  return { criterio: desdeEntrega.length > 0 ? "sin" : "nada", per: null, factor: 0 };
+}
+
+/** Deducción del reajuste que corresponde a lo que las valorizaciones cerradas no amortizaron. */
+export function reajusteAmortizacionPendiente(
+  ctx: Ctx,
+  filas: readonly FilaCal[],
+): { total: number; partes: ParteAmortizacionPendiente[] } {
+  const seDeduce = conReajuste(ctx) && eq(ctx.P.pDedAd, "Sí");
+  const cerradas = filas.filter(f => f.estado === "Cerrado");
+  const partes = adelantosDe(ctx).map((a): ParteAmortizacionPendiente => {
+    const pendiente = pendienteDeAmortizar(ctx, filas, a.monto, a.amortizacion);
+    const criterio: Criterio =
+      seDeduce && pendiente > 0 ? buscarFactor(ctx, a, cerradas) : { criterio: "nada", per: null, factor: 0 };
+    return { adelanto: a.nombre, pendiente, ...criterio, monto: R2(pendiente * criterio.factor) };
+  });
+  return { total: R2(partes.reduce((s, p) => s + p.monto, 0)), partes };
+}
+
+/** El reajuste de cada período cerrado que se paga en la liquidación y no en su valorización. */
+export function reajusteDiferidoPorPeriodo(ctx: Ctx, filas: readonly FilaCal[]): FilaReajusteDiferido[] {
+  const diferidos: FilaReajusteDiferido[] = [];
+  for (const f of filas) {
+    if (f.estado !== "Cerrado" || !isnum(chk(f.reaj))) continue;
+    const cierre = cierreGuardado(ctx, f.per);
+    const pagado = cierre?.reaj_dif !== "Sí";
+    if (pagado && !ctx.reajDif) continue;
+
+    const base = pagado
+      ? 0
+      : R2(siNumero(f.reaj) - siNumero(f.ddir) - siNumero(f.dmat) - siNumero(f.dav) - siNumero(f.dr));
+    const cobrado = siNumero(f.rreg);
+    const reg = ctx.reajDif ? siNumero(f.rsug) - (pagado ? cobrado : 0) : cobrado;
+    const neto = R2(base + R2(reg));
+    const tasaIgv = (cierre && modoDelCierre(cierre, ctx.input.proyecto).igv) ?? num2(ctx.P.pIGV);
+    const igv = R2(neto * tasaIgv);
+    diferidos.push({ per: f.per, pagado, base, reg: R2(reg), neto, tasaIgv, igv, total: R2(neto + igv) });
+  }
+  return diferidos;
+}

@@ -1,0 +1,119 @@
+// Lo que comparten las hojas de control.
+import type {
+  Celda,
+  ClaveCierre,
+  ColumnaCal,
+  FilaCal,
+  FilaCierre,
+  FilaCierreDetalle,
+  FilaCobro,
+  FilaCosto,
+  FilaEntrada,
+  FormulaAdicional,
+  ResultadoReajuste,
+} from "../../tipos";
+import { R2 } from "../../util/round";
+import { chk, crit, eq, isnum, NAE, SUM, type Valor } from "../../util/xl";
+import { cierreDelPeriodo, esCerradoExacto } from "../cerrados";
+import type { Ctx } from "../ctx";
+import type { Contratado, Programado } from "../particion";
+import type { Ejecutado } from "../reglas-v2";
+
+/** La obra ya valorizada, como la leen las hojas de control. */
+export interface ObraValorizada extends Contratado, Programado, Ejecutado {
+  detalle: readonly FilaCierreDetalle[];
+  /** El cierre de cada período y cuántos períodos están cerrados. */
+  cierres: ReadonlyMap<number, FilaCierre>;
+  cerrados: number;
+  reajuste: ResultadoReajuste;
+  formulasAd: readonly FormulaAdicional[];
+  calendario: readonly FilaCal[];
+  /** Costo directo del contrato vigente. */
+  cdVigente: Celda;
+  filasCostos: readonly FilaCosto[];
+  costos: readonly { readonly per: Celda; readonly est: Celda }[];
+  filasCobros: readonly FilaCobro[];
+  cobros: readonly { readonly val: Celda }[];
+}
+
+/** Campos del resumen que se guarda en cada cierre. */
+export const CIE_WRITE = [
+  "fecha",
+  "version",
+  "mes",
+  "cd",
+  "gg",
+  "ut",
+  "v",
+  "k",
+  "reaj",
+  "ddir",
+  "dmat",
+  "adir",
+  "amat",
+  "rreg",
+  "sub",
+  "igv",
+  "tot",
+  "ret",
+  "neto",
+  "ctrl",
+  "resp",
+  "obs",
+  "tipoidx",
+  "cdprog",
+  "estado",
+] as const satisfies readonly ClaveCierre[];
+
+export const TIPOS_COSTO = ["Material", "Mano de obra", "Equipo", "Subcontrato", "Gasto general", "Otro"];
+
+export const conReajuste = ({ P }: Ctx): boolean => eq(P.pReaj, "Sí");
+
+/** Un importe que falta, o que no es un número, no suma. */
+export const siNumero = (v: unknown): number => (isnum(v) ? v : 0);
+
+/** Casi todas las filas dicen "OK": se descartan sin buscar más. */
+export const startsRevisar = (v: Valor): v is string =>
+  typeof v === "string" && v !== "OK" && /^revisar/i.test(v);
+
+export function countRevisar(valores: Iterable<Valor>): number {
+  let n = 0;
+  for (const v of valores) if (startsRevisar(v)) n++;
+  return n;
+}
+
+/** Suma de una columna en los períodos que cumplen el criterio. */
+export function countifsSum(filas: readonly FilaCal[], columna: ColumnaCal, criterio: Valor): number {
+  const cumple = crit(criterio);
+  return SUM(filas.filter(f => cumple(f.per)).map(f => f[columna]));
+}
+
+/** Suma de una columna en los períodos cerrados; al céntimo en la versión 2. */
+export function totalCerrado(ctx: Ctx, filas: readonly FilaCal[], columna: ColumnaCal): number {
+  const total = SUM(filas.filter(f => f.estado === "Cerrado").map(f => f[columna]));
+  return ctx.v2 ? R2(total) : total;
+}
+
+/** La fila del período de corte; sin un corte válido, el error. */
+export function filaDeCorte(ctx: Ctx, filas: readonly FilaCal[]): FilaCal {
+  const fila = filas[chk(ctx.Corte) - 1];
+  if (!fila) throw NAE;
+  return fila;
+}
+
+/** El cierre vigente de un período con todos sus campos guardados. */
+export function cierreGuardado(ctx: Ctx, per: number): FilaEntrada | undefined {
+  const cierre = cierreDelPeriodo(ctx.input.cierres, per);
+  return cierre && esCerradoExacto(cierre) ? cierre : undefined;
+}
+
+/** Algún período se cerró con su reajuste para la liquidación. */
+export const hayReajusteDiferido = (ctx: Ctx): boolean =>
+  ctx.v2 && ctx.input.cierres.some(f => esCerradoExacto(f) && f.reaj_dif === "Sí");
+
+/** Suma de los costos sin observaciones que cumplen la condición. */
+export const sumarCostos = (
+  { filasCostos, costos }: Pick<ObraValorizada, "filasCostos" | "costos">,
+  cumple: (f: FilaCosto, per: Celda) => boolean,
+): number =>
+  SUM(filasCostos.filter((f, i) => costos[i]!.est === "OK" && cumple(f, costos[i]!.per)).map(f => f.importe));

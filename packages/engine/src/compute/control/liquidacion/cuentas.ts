@@ -1,0 +1,91 @@
+// Los saldos de la liquidación: lo valorizado en períodos cerrados, lo cobrado y lo que falta descontar.
+import type { Celda, FilaReajusteDiferido } from "../../../tipos";
+import { texto } from "../../../util/claves";
+import { R2 } from "../../../util/round";
+import { eq, N, num2, SUM } from "../../../util/xl";
+import type { Ctx } from "../../ctx";
+import { penalidadAntesIgv, penalidades, type ResultadoPenalidades } from "../../penalidades";
+import {
+  pendienteDeAmortizar,
+  reajusteAmortizacionPendiente,
+  reajusteDiferidoPorPeriodo,
+} from "../adelantos-pendientes";
+import { cierreGuardado, hayReajusteDiferido, type ObraValorizada, siNumero, totalCerrado } from "../comun";
+
+export interface DatosLiquidacion extends ObraValorizada {
+  cdOriginal: Celda;
+  adicionales: Celda;
+  deductivos: Celda;
+  /** Contrato vigente con IGV y sus gastos generales. */
+  totalVigente: Celda;
+  ggVigente: Celda;
+  incentivo: Celda;
+}
+
+export const conIgv = (ctx: Ctx, monto: number): number => R2(monto * (1 + num2(ctx.P.pIGV)));
+
+/** Las penalidades de la obra y la parte que las valorizaciones todavía no descontaron. */
+export const penalidadesDeObra = (ctx: Ctx, d: DatosLiquidacion): ResultadoPenalidades =>
+  penalidades(ctx, () => d.totalVigente, d.calendario);
+
+export const penEnValorizaciones = (ctx: Ctx, { calendario }: DatosLiquidacion): number =>
+  R2(SUM(calendario.filter(f => f.estado === "Cerrado").map(f => siNumero(cierreGuardado(ctx, f.per)?.pen))));
+
+export const penPorDescontar = (ctx: Ctx, d: DatosLiquidacion): number =>
+  R2(penalidadesDeObra(ctx, d).aplicadas - penEnValorizaciones(ctx, d));
+
+/** Una penalidad que se descuenta antes del IGV también baja el impuesto. */
+export const penPorDescontarSaldo = (ctx: Ctx, d: DatosLiquidacion): number =>
+  penalidadAntesIgv(ctx) ? conIgv(ctx, penPorDescontar(ctx, d)) : penPorDescontar(ctx, d);
+
+/** El reajuste que pagan esta liquidación y no las valorizaciones; null si la obra no lo difiere. */
+export const reajusteDiferido = (ctx: Ctx, d: DatosLiquidacion): FilaReajusteDiferido[] | null =>
+  ctx.reajDif || hayReajusteDiferido(ctx) ? reajusteDiferidoPorPeriodo(ctx, d.calendario) : null;
+
+export function amortPendienteConIgv(ctx: Ctx, { calendario }: DatosLiquidacion): number {
+  const { pAdDir, pAdMat, pAdAv } = ctx.P;
+  const pendiente =
+    pendienteDeAmortizar(ctx, calendario, pAdDir, "adir") +
+    pendienteDeAmortizar(ctx, calendario, pAdMat, "amat") +
+    (ctx.v2 ? pendienteDeAmortizar(ctx, calendario, pAdAv, "aav") : 0);
+  return texto(ctx.input.proyecto.ad_con_igv) === "No" ? R2(pendiente) : conIgv(ctx, pendiente);
+}
+
+export const dedReajPendiente = (ctx: Ctx, d: DatosLiquidacion): number =>
+  reajusteAmortizacionPendiente(ctx, d.calendario).total;
+
+/** El saldo neto por cobrar cuando ya se cobró `cobrado`. */
+export function saldoSin(ctx: Ctx, d: DatosLiquidacion, cobrado: number): number {
+  const neto = totalCerrado(ctx, d.calendario, "neto");
+  if (!ctx.v2) return R2(neto - cobrado);
+  const diferido = (reajusteDiferido(ctx, d) ?? []).reduce((s, f) => s + f.total, 0);
+  return R2(
+    neto +
+      conIgv(ctx, N(ctx.P.pRegFinal)) +
+      R2(diferido) -
+      penPorDescontarSaldo(ctx, d) -
+      amortPendienteConIgv(ctx, d) -
+      conIgv(ctx, dedReajPendiente(ctx, d)) -
+      cobrado,
+  );
+}
+
+export const cobradoPor = ({ filasCobros, cobros }: DatosLiquidacion, concepto: string): number =>
+  SUM(
+    filasCobros
+      .filter((f, i) => cobros[i]!.val === "OK" && eq(f.estado, "Confirmado") && eq(f.concepto, concepto))
+      .map(f => f.importe),
+  );
+
+const COBROS_DE_VALORIZACIONES = ["Valorización", "Detracción", "Regularización de reajuste"];
+
+/**
+ * Lo cobrado por las valorizaciones. Un cobro «Liquidación» salda lo que ellas dejaron pendiente; el resto
+ * pagó otros conceptos de la liquidación del contrato.
+ */
+export function cobrado(ctx: Ctx, d: DatosLiquidacion): { valorizaciones: number; otros: number } {
+  const antes = COBROS_DE_VALORIZACIONES.reduce((s, concepto) => s + cobradoPor(d, concepto), 0);
+  const final = cobradoPor(d, "Liquidación");
+  const aplicado = ctx.v2 && final > 0 ? R2(Math.min(final, Math.max(0, saldoSin(ctx, d, antes)))) : final;
+  return { valorizaciones: antes + aplicado, otros: R2(final - aplicado) };
+}

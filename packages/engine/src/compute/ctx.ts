@@ -1,0 +1,289 @@
+// El contexto de un cálculo: lo que todas las hojas leen de la obra, deducido una sola vez.
+import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
+import { normDate, normRows, normText } from "../entrada";
+import type { Celda, ObraInput, OpcionesCalculo, Tasas } from "../tipos";
+import { Memoria } from "../util/memoria";
+import { blank, EOMONTH, eq, isnum, MONTH, NAE, YEAR } from "../util/xl";
+import { esCerradoLaxo, perDe } from "./cerrados";
+import { esMonomio, identificar, revisarConfiguracion } from "./configuracion";
+import { leerParametros, type Parametros, textoDe } from "./parametros";
+import { diasEnIntervalos, type Intervalo, suspensionesDelPlazo } from "./suspensiones";
+
+export { suspensionesDelPlazo, tramosDeSuspension } from "./suspensiones";
+
+export const RET_GARANTIA = "Garantía prorrateada (Ley 32069)";
+export const AMORT_UTILIZADO = "Material utilizado (D.S. 022-80-VC)";
+export const ATRASO_SOLO_MIENTRAS = "Solo mientras la obra está atrasada (Formato 09 MTC)";
+export const ATRASO_NO_APLICAR = "No aplicar";
+export const AMORT_AV_CONTRATO = "Proporcional al monto del contrato";
+export const AMORT_MANUAL = "Manual";
+
+export interface AdelantoMateriales {
+  mono: number;
+  monto: number;
+  fecha: Celda;
+  iam: number | null;
+}
+
+interface TasasSubp {
+  gg: number | null;
+  ut: number | null;
+}
+
+const claveSubp = (v: unknown) => textoDe(v).toUpperCase();
+const tasaPropia = (v: unknown) => (typeof v === "number" && v >= 0 && v < 1 ? v : null);
+const esPeriodo = (v: unknown): v is number => Number.isInteger(v) && Number(v) >= 1 && Number(v) <= NP_MAX;
+
+/** Período de una fecha contado en meses de calendario; el mes de `inicio` es el 1. */
+export const periodoDesde = (inicio: number, fecha: number): number =>
+  (YEAR(fecha) - YEAR(inicio)) * 12 + MONTH(fecha) - MONTH(inicio) + 1;
+
+function piePorSubpresupuesto(input: ObraInput): Map<string, TasasSubp> | null {
+  const pie = new Map<string, TasasSubp>();
+  for (const s of input.subpresupuestos) {
+    const cod = claveSubp(s.cod);
+    if (cod !== "") pie.set(cod, { gg: tasaPropia(s.gg_pct), ut: tasaPropia(s.ut_pct) });
+  }
+  return [...pie.values()].some(t => t.gg !== null || t.ut !== null) ? pie : null;
+}
+
+function adelantosDeMateriales(input: ObraInput, monoMat: Celda): AdelantoMateriales[] {
+  const lista: AdelantoMateriales[] = [];
+  for (const a of input.adelantos) {
+    if (textoDe(a.tipo) !== "Materiales" || typeof a.monto !== "number" || a.monto <= 0) continue;
+    const mono = normText(a.mono);
+    lista.push({
+      mono: esMonomio(mono) ? mono : isnum(monoMat) ? monoMat : 1,
+      monto: a.monto,
+      fecha: normDate(a.fecha),
+      iam: typeof a.iam === "number" && a.iam > 0 ? a.iam : null,
+    });
+  }
+  const dia = (a: AdelantoMateriales) => (isnum(a.fecha) ? a.fecha : Number.MAX_VALUE);
+  return lista.sort((a, b) => dia(a) - dia(b));
+}
+
+export class Ctx {
+  readonly P: Parametros;
+  readonly baseIo: "1992" | "2025";
+  readonly v2: boolean;
+  /** La entrada trae los campos de base de índices, aunque estén vacíos. */
+  readonly entradaIu1: boolean;
+  readonly ggDesagregado: boolean;
+  /** El desagregado de gastos generales pone la tasa, porque la obra no tiene una propia. */
+  readonly ggSinTasa: boolean;
+  readonly apuS10: boolean;
+  readonly conSubp: boolean;
+  readonly pieSubp: Map<string, TasasSubp> | null;
+  readonly amortBase: "OP" | "Vigente" | "";
+  readonly penVal: boolean;
+  readonly reajDif: boolean;
+  readonly inei: boolean;
+  readonly matUtilizado: boolean;
+  readonly dedLiteral: boolean;
+  readonly dmatTexto: boolean;
+  readonly retIgv: boolean;
+  readonly adelantosMat: readonly AdelantoMateriales[];
+  readonly matMulti: boolean;
+  readonly R3: Celda;
+  readonly diasSusp: number;
+  readonly suspSinTermino: readonly Intervalo[];
+  /** Último día del plazo (serie), o "" sin inicio o plazo. */
+  readonly pFin: number | "";
+  /** Períodos del plazo, o "". */
+  readonly pNP: number | "";
+  readonly atraso: boolean;
+  readonly atrasoPorCierre: number;
+  readonly pCulm: Celda;
+  /** Horizonte del cálculo: de 36 a 60 períodos. */
+  readonly np: number;
+  readonly Corte: number | typeof NAE;
+  readonly pNH: number | "";
+  /** Período de la última valorización; null mientras una obra atrasada siga abierta. */
+  readonly pUlt: number | null;
+  readonly cfg: string;
+  readonly cfgMsg: string;
+  readonly ident: string;
+  /** Fecha del último avance aprobado de una obra atrasada ya ejecutada por completo. */
+  ultimoAvanceCompleta: number | null = null;
+  readonly memo = new Map<string, unknown>();
+
+  constructor(
+    readonly input: ObraInput,
+    opciones: Partial<OpcionesCalculo> = {},
+    /** Lo que las etapas recuerdan entre cálculos de la misma obra. */
+    readonly memoria: Memoria = new Memoria(),
+  ) {
+    const p = input.proyecto;
+    const es = (campo: string, texto: string) => textoDe(p[campo]) === texto;
+    const P = leerParametros(p);
+    this.P = P;
+    this.baseIo = p.base_io === "2025" ? "2025" : "1992";
+    this.v2 = String(p.version_calculo ?? "").trim() === "2";
+    const v2 = this.v2;
+    this.entradaIu1 = "base_io" in p || input.reajusteMonomios.some(m => "iu_dic25" in m);
+    this.ggDesagregado = es("gg_modo", "Desagregado");
+    this.ggSinTasa = this.ggDesagregado && !isnum(P.pGG);
+    if (this.ggSinTasa) P.pGG = 0;
+    this.apuS10 = es("apu_redondeo", "Tipo S10");
+    this.conSubp = input.partidas.some(f => textoDe(f.subp) !== "" || typeof f.subp === "number");
+    this.pieSubp =
+      v2 && this.conSubp && es("pie_modo", "Pie por subpresupuesto") ? piePorSubpresupuesto(input) : null;
+    this.amortBase = !v2
+      ? ""
+      : es("amort_base", "Obra principal / contrato original")
+        ? "OP"
+        : es("amort_base", "Valorización total / contrato vigente")
+          ? "Vigente"
+          : "";
+    this.penVal = v2 && es("pen_modo", "En cada valorización");
+    this.reajDif = v2 && es("reaj_momento", "En la liquidación") && !es("regimen", "Ley 30225");
+    this.inei = es("reaj_tipo", "Factores INEI de edificación");
+    const amortMat = blank(P.pAmortMat) ? P.pAmort : P.pAmortMat;
+    this.matUtilizado = v2 && !this.inei && eq(amortMat, AMORT_UTILIZADO);
+    this.dedLiteral = v2 && textoDe(p.ded_metodo).startsWith("Literal 7 E");
+    this.dmatTexto = v2 && textoDe(p.dmat_metodo).startsWith("Texto del art. 7 D");
+    this.retIgv = v2 && es("ret_igv", "Sí");
+    this.adelantosMat = adelantosDeMateriales(input, P.pMonoMat);
+    const sumaMat = this.adelantosMat.reduce((s, a) => s + a.monto, 0);
+    this.matMulti =
+      v2 && this.adelantosMat.length >= 2 && isnum(P.pAdMat) && Math.abs(sumaMat - P.pAdMat) <= 0.01;
+    this.R3 = normText(opciones.corte ?? p.corte);
+
+    const inicio = isnum(P.pInicio) ? P.pInicio : null;
+    const plazo = isnum(P.pPlazo) && P.pPlazo >= 1 ? Math.trunc(P.pPlazo) : null;
+    const dias = p.dias_susp;
+    this.diasSusp = typeof dias === "number" && Number.isFinite(dias) && dias > 0 ? Math.floor(dias) : 0;
+    const susp = suspensionesDelPlazo(inicio, plazo, this.diasSusp, input.suspensiones);
+    this.suspSinTermino = susp.sinTermino;
+    this.pFin = inicio !== null && plazo !== null ? inicio + plazo + susp.corre - 1 : "";
+    this.pNP = inicio !== null && isnum(this.pFin) ? periodoDesde(inicio, this.pFin) : "";
+
+    const cerrados = input.cierres.filter(esCerradoLaxo).map(perDe).filter(esPeriodo);
+    const marcada = es("obra_atrasada", "Sí");
+    const { pNP } = this;
+    this.atrasoPorCierre =
+      marcada || !isnum(pNP) ? 0 : cerrados.reduce((m, per) => (per > pNP ? Math.max(m, per) : m), 0);
+    this.atraso = marcada || this.atrasoPorCierre > 0;
+    this.pCulm = normDate(p.fecha_culminacion);
+    const tardia = this.#periodoCulminacionTardia();
+    this.np = this.#horizonte(cerrados, tardia);
+    this.Corte =
+      isnum(this.R3) && Number.isInteger(this.R3) && this.R3 >= 1 && this.R3 <= this.np ? this.R3 : NAE;
+    this.pNH = this.#ultimoValorizable(tardia);
+    this.pUlt = !isnum(pNP) || !isnum(this.pNH) || (this.atraso && !isnum(this.pCulm)) ? null : this.pNH;
+
+    const garantiaProrrateada = this.garantiaV2();
+    const { cfg, cfgMsg } = revisarConfiguracion({ P, pNP, v2, inei: this.inei, garantiaProrrateada });
+    this.cfg = cfg;
+    this.cfgMsg = cfgMsg;
+    this.ident = identificar(P);
+  }
+
+  get cfgOK(): boolean {
+    return this.cfg === "OK";
+  }
+
+  /** Período de una culminación posterior al plazo; null cuando no la hay. */
+  #periodoCulminacionTardia(): number | null {
+    const { pInicio } = this.P;
+    if (!this.atraso || !isnum(this.pCulm) || !isnum(this.pFin) || !isnum(pInicio)) return null;
+    return this.pCulm > this.pFin ? periodoDesde(pInicio, this.pCulm) : null;
+  }
+
+  #horizonte(cerrados: readonly number[], tardia: number | null): number {
+    const { pInicio } = this.P;
+    const { pFin } = this;
+    const hasta = [NP_BASE, isnum(this.pNP) ? this.pNP : 0, ...cerrados];
+    if (this.atraso && isnum(pFin) && isnum(pInicio)) {
+      if (tardia !== null) hasta.push(tardia);
+      else if (!isnum(this.pCulm)) {
+        if (esPeriodo(this.R3)) hasta.push(this.R3);
+        const tope = EOMONTH(pInicio, NP_MAX - 1);
+        let ultima = pFin;
+        for (const { fecha } of normRows(this.input.avances, "avances"))
+          if (typeof fecha === "number" && fecha > ultima && fecha <= tope) ultima = fecha;
+        if (ultima > pFin) hasta.push(periodoDesde(pInicio, ultima));
+      }
+    }
+    return Math.min(NP_MAX, Math.max(...hasta));
+  }
+
+  #ultimoValorizable(tardia: number | null): number | "" {
+    const { pNP } = this;
+    if (!isnum(pNP) || !this.atraso) return pNP;
+    if (tardia !== null) return Math.min(NP_MAX, Math.max(pNP, tardia));
+    return isnum(this.pCulm) ? pNP : NP_MAX;
+  }
+
+  get tasas(): Tasas {
+    return { gg: this.P.pGG, ut: this.P.pUT, igv: this.P.pIGV };
+  }
+
+  /** Las tasas del contrato, que rigen desde que se conoce la oferta. */
+  fijarTasas({ gg, ut }: Tasas): void {
+    this.P.pGG = gg;
+    this.P.pUT = ut;
+  }
+
+  garantiaV2(): boolean {
+    return this.v2 && eq(this.P.pRetModo, RET_GARANTIA);
+  }
+
+  monoMatOk(): boolean {
+    return esMonomio(this.P.pMonoMat);
+  }
+
+  /** La tasa propia de un subpresupuesto; null cuando rige la del contrato. */
+  tasaSubp(subp: unknown, cual: "gg" | "ut"): number | null {
+    return this.pieSubp?.get(claveSubp(subp))?.[cual] ?? null;
+  }
+
+  /** Hasta cuándo corre el atraso; null mientras no tenga fin. */
+  finDelAtraso(): number | null {
+    return isnum(this.pCulm) ? this.pCulm : this.ultimoAvanceCompleta;
+  }
+
+  /** El período está después del plazo de una obra atrasada y aún se valoriza. */
+  atrasoPer(n: number): boolean {
+    return this.atraso && isnum(this.pNP) && isnum(this.pNH) && n > this.pNP && n <= this.pNH;
+  }
+
+  enHorizonte(n: number): boolean {
+    return isnum(this.pNP) && (n <= this.pNP || this.atrasoPer(n));
+  }
+
+  diasSuspendidosEn(a: number, b: number): number {
+    return b > a ? diasEnIntervalos(this.suspSinTermino, a, b) : 0;
+  }
+
+  /** Lo que varias hojas comparten dentro de un cálculo; se arma una sola vez. */
+  group<T>(nombre: string, hacer: () => T): T {
+    if (!this.memo.has(nombre)) this.memo.set(nombre, hacer());
+    return this.memo.get(nombre) as T;
+  }
+}
+
+export function periodosValorizables(ctx: Ctx): number {
+  const { np, pNP, pNH, pUlt, Corte } = ctx;
+  if (!isnum(pNP)) return 0;
+  const n = Math.min(np, pNP);
+  if (!ctx.atraso) return n;
+  if (pUlt) return Math.min(np, Math.max(n, pUlt));
+  return Math.min(np, isnum(pNH) ? pNH : np, Math.max(n, isnum(Corte) ? Corte : 0));
+}
+
+/** Días de atraso hasta `finCorte` o hasta que terminó el atraso, lo que ocurra antes. */
+export function diasDeAtraso(ctx: Ctx, finCorte: number | null): number | null {
+  const { pFin } = ctx;
+  if (!isnum(pFin)) return null;
+  const fines = [finCorte, ctx.finDelAtraso()].filter(isnum);
+  if (fines.length === 0) return null;
+  const fin = Math.min(...fines);
+  return Math.max(0, Math.round(fin - pFin) - ctx.diasSuspendidosEn(pFin, fin));
+}
+
+export function diasDeAtrasoAlCorte(ctx: Ctx): number | null {
+  const { pInicio } = ctx.P;
+  return diasDeAtraso(ctx, isnum(ctx.Corte) && isnum(pInicio) ? EOMONTH(pInicio, ctx.Corte - 1) : null);
+}

@@ -1,0 +1,199 @@
+// Primera parte del cálculo: el presupuesto con sus análisis, sus insumos y la fórmula que se propone.
+import type {
+  CalcApu,
+  CalcInsumo,
+  CalcMetrado,
+  CalcPartida,
+  CalcPartidaBase,
+  CalcRecurso,
+  Celda,
+  Dato,
+  DesagregadoGg,
+  FormulasPresupuesto,
+  IndiceMonomio,
+  ObraInput,
+  PropuestaPolinomica,
+  Tasas,
+} from "../../tipos";
+import { Grp } from "../../util/agg";
+import { conservar } from "../../util/memoria";
+import { cell, eq, isnum, SUM, str } from "../../util/xl";
+import type { Ctx } from "../ctx";
+import { FORMULA_BASE, formulasDelPresupuesto, indicesMonomios, monoDeFormula } from "../formulas";
+import { gastosGenerales } from "../gastos-generales";
+import { textoDe } from "../parametros";
+import {
+  apu,
+  insumos,
+  metrados,
+  partidas,
+  partidasBase,
+  polinomica,
+  recursos,
+  titulosDe,
+} from "../presupuesto";
+import type { Filas } from "./filas";
+
+export interface FormulaPropuesta {
+  formula: string;
+  propuesta: PropuestaPolinomica;
+  indices: IndiceMonomio[];
+  /** Códigos de sus partidas. */
+  partidas: string[];
+}
+
+export interface Presupuesto {
+  recursos: readonly CalcRecurso[];
+  metrados: readonly CalcMetrado[];
+  basePartidas: readonly CalcPartidaBase[];
+  partidas: readonly CalcPartida[];
+  apu: readonly CalcApu[];
+  apuObservadas: readonly CalcApu[];
+  costoDirecto: Celda;
+  gastosGenerales: DesagregadoGg | null;
+  /** Las tasas con que se estima el presupuesto y las del contrato mientras no haya oferta. */
+  tasasEstimado: Tasas;
+  tasasContrato: Tasas;
+  insumos: readonly CalcInsumo[];
+  formulas: { principal: FormulaPropuesta; varias: FormulaPropuesta[] | null };
+}
+
+export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
+  const { memoria, conSubp, apuS10 } = ctx;
+  const cRecursos = memoria.etapa("recursos", [filas.recursos, filas.iu], () =>
+    recursos(
+      filas.recursos,
+      filas.iu.map(f => f.cod),
+    ),
+  );
+  const cMetrados = memoria.etapa("metrados", [filas.metrados, filas.partidas], () =>
+    metrados(filas.metrados, filas.partidas),
+  );
+  const base = memoria.etapa(
+    "partidas.base",
+    [filas.partidas, filas.metrados, cMetrados, conSubp],
+    (antes: CalcPartidaBase[] | undefined) =>
+      conservar(antes, partidasBase(filas.partidas, filas.metrados, cMetrados, conSubp)),
+  );
+  const hojaApu = memoria.etapa(
+    "apu",
+    [filas.apu, filas.partidas, base, filas.recursos, cRecursos, apuS10],
+    (anterior: ReturnType<typeof apu> | undefined) =>
+      apu(
+        {
+          filas: filas.apu,
+          partidas: filas.partidas,
+          base,
+          recursos: filas.recursos,
+          calcRecursos: cRecursos,
+          s10: apuS10,
+        },
+        anterior,
+      ),
+  );
+  const titulos = memoria.etapa("titulos", [filas.partidas, conSubp], () =>
+    titulosDe(filas.partidas, base, conSubp),
+  );
+  const cPartidas = memoria.etapa(
+    "partidas",
+    [filas.partidas, base, hojaApu],
+    (anteriores: CalcPartida[] | undefined) =>
+      partidas(filas.partidas, base, titulos, hojaApu.analisisDe, anteriores),
+  );
+  const costoDirecto = cell(() => SUM(cPartidas.map(p => p.parcp)));
+  const gg = desagregar(ctx, costoDirecto);
+  const tasasEstimado: Tasas = { ...ctx.tasas, gg: gg ? gg.tasa : ctx.P.pGG };
+  const cInsumos = memoria.etapa("insumos", [filas.recursos, filas.apu, hojaApu], () =>
+    insumos(filas.recursos, filas.apu, hojaApu.filas),
+  );
+  const formulas = memoria.etapa(
+    "polinomica",
+    [
+      filas.iu,
+      filas.partidas,
+      cInsumos,
+      ctx.input.polinomica,
+      ctx.input.polinomicaMono,
+      ctx.input.subpresupuestos,
+      tasasEstimado.gg,
+      tasasEstimado.ut,
+      ctx.v2,
+      ctx.entradaIu1,
+    ],
+    () => proponerFormulas(ctx, filas, hojaApu.filas, cInsumos, tasasEstimado),
+  );
+  return {
+    recursos: cRecursos,
+    metrados: cMetrados,
+    basePartidas: base,
+    partidas: cPartidas,
+    apu: hojaApu.filas,
+    apuObservadas: hojaApu.observadas,
+    costoDirecto,
+    gastosGenerales: gg?.desagregado ?? null,
+    tasasEstimado,
+    tasasContrato: ctx.ggSinTasa ? tasasEstimado : ctx.tasas,
+    insumos: cInsumos,
+    formulas,
+  };
+}
+
+/** El desagregado de gastos generales y la tasa que resulta; null cuando la obra usa un porcentaje. */
+function desagregar(ctx: Ctx, cd: Celda): { desagregado: DesagregadoGg | null; tasa: Celda } | null {
+  if (!ctx.ggDesagregado) return null;
+  if (!isnum(cd)) return { desagregado: null, tasa: cd };
+  const { pUT, pIGV, pPlazo } = ctx.P;
+  const original = ctx.input.proyecto.plazo_orig;
+  const plazo = isnum(original) ? original : isnum(pPlazo) ? pPlazo : null;
+  const numero = (v: Celda) => (isnum(v) ? v : 0);
+  const desagregado = gastosGenerales(ctx.input.ggDesagregado, cd, numero(pUT), numero(pIGV), plazo);
+  return { desagregado, tasa: cd > 0 ? desagregado.total / cd : 0 };
+}
+
+/** Monomio de cada índice en la fórmula del contrato. */
+function monoPrincipal(input: ObraInput): (cod: Dato) => Dato {
+  const suyas = input.polinomica.filter(f => ["", FORMULA_BASE].includes(textoDe(f.formula)));
+  const porIu = new Grp(suyas, f => f.iu as Dato, 0);
+  return cod => (porIu.iguales(cod)[0]?.mono ?? null) as Dato;
+}
+
+function proponerFormulas(
+  ctx: Ctx,
+  filas: Filas,
+  calcApu: readonly CalcApu[],
+  todos: readonly CalcInsumo[],
+  tasas: Tasas,
+): Presupuesto["formulas"] {
+  const { input } = ctx;
+  const { multi, lista, deCod } = formulasDelPresupuesto(ctx, filas.partidas);
+  const proponer = (
+    formula: string,
+    monoDe: (cod: Dato) => Dato,
+    suyos: readonly CalcInsumo[],
+  ): FormulaPropuesta => {
+    const propuesta = polinomica(filas.iu, monoDe, suyos, tasas);
+    return { formula, propuesta, indices: indicesMonomios(ctx, propuesta, formula), partidas: [] };
+  };
+  if (!multi) return { principal: proponer(FORMULA_BASE, monoPrincipal(input), todos), varias: null };
+
+  const formulaDe = formulasPorCodigo(deCod);
+  const varias = lista.map(formula => {
+    const indices = filas.apu.flatMap((l, i) => (formulaDe(l.par) === formula ? [i] : []));
+    const suyos = insumos(
+      filas.recursos,
+      indices.map(i => filas.apu[i]!),
+      indices.map(i => calcApu[i]!),
+    );
+    const partidasSuyas = filas.partidas.filter(p => eq(p.tipo, "Partida") && formulaDe(p.cod) === formula);
+    return {
+      ...proponer(formula, monoDeFormula(input, formula), suyos),
+      partidas: partidasSuyas.map(p => str(p.cod)),
+    };
+  });
+  return { principal: varias.find(f => f.formula === FORMULA_BASE) ?? varias[0]!, varias };
+}
+
+const formulasPorCodigo =
+  (deCod: FormulasPresupuesto["deCod"]) =>
+  (cod: Dato): string | undefined =>
+    deCod.get(str(cod).trim().toUpperCase());

@@ -1,0 +1,56 @@
+// La parte fija de los gastos generales y el incentivo por culminar antes del plazo.
+import type { Celda, DesagregadoGg, TasasOferta } from "../tipos";
+import { texto } from "../util/claves";
+import { R2 } from "../util/round";
+import { isnum, NAE } from "../util/xl";
+import type { Ctx } from "./ctx";
+
+export const GGF_VAL_PERIODO = "En la valorización N°";
+
+/** Gastos generales fijos del contrato: los de la oferta o los del desagregado; null si no se conocen. */
+export function ggFijosContrato(
+  ctx: Ctx,
+  ggOriginal: Celda,
+  oferta: TasasOferta | null,
+  desagregado: DesagregadoGg | null,
+): number | null {
+  const { oferta_ggf } = ctx.input.proyecto;
+  if (oferta && isnum(oferta_ggf) && Number.isFinite(oferta_ggf)) return R2(Math.max(0, oferta_ggf));
+  if (!ctx.ggDesagregado || !desagregado || desagregado.total <= 0 || !isnum(ggOriginal)) return null;
+  return R2((ggOriginal * desagregado.fijos) / desagregado.total);
+}
+
+/** Gastos generales fijos que se valorizan juntos en un período. */
+export interface GgFijoEnPeriodo {
+  per: number;
+  ggf: number;
+  /** Tasa de los variables, que se valorizan con el avance. */
+  tasaV: number;
+}
+
+export function ggFijoEnPeriodo(
+  ctx: Ctx,
+  ggf: number | null,
+  ggOriginal: Celda,
+  cdOriginal: Celda,
+): GgFijoEnPeriodo | null {
+  const { ggf_val, ggf_val_per: per } = ctx.input.proyecto;
+  if (!ctx.v2 || texto(ggf_val) !== GGF_VAL_PERIODO || ctx.pieSubp) return null;
+  if (!isnum(per) || !Number.isInteger(per) || per < 1 || per > ctx.np) return null;
+  if (ggf === null || !isnum(ggOriginal) || !isnum(cdOriginal) || cdOriginal <= 0) return null;
+  return { per, ggf, tasaV: Math.max(0, ggOriginal - ggf) / cdOriginal };
+}
+
+/** Ley 32069: los gastos generales variables de los días que se ganaron. */
+export function incentivoCulminacion(ctx: Ctx, ggVariable: number | null): Celda {
+  const { pRegimen, pInicio, pPlazo } = ctx.P;
+  const aplica =
+    ctx.v2 &&
+    texto(pRegimen) === "Ley 32069" &&
+    texto(ctx.input.proyecto.entrega) !== "Diseño y construcción";
+  if (!aplica || !isnum(ctx.pCulm) || !isnum(pInicio) || !isnum(pPlazo) || pPlazo < 1) return 0;
+  const plazo = Math.trunc(pPlazo);
+  const ganados = Math.max(0, plazo - (ctx.pCulm - pInicio + 1 - ctx.diasSusp));
+  if (ganados === 0) return 0;
+  return ggVariable === null ? NAE : R2((ggVariable / plazo) * ganados);
+}

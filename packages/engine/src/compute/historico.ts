@@ -1,0 +1,82 @@
+// Un período cerrado se compara con los parámetros que regían al cerrarlo, no con los de hoy.
+import { NP_MAX } from "@marevia/shared/periodos";
+import type { FilaEntrada } from "../entrada";
+import type { FilaCal, ObraInput } from "../tipos";
+import { isnum } from "../util/xl";
+import { adelantosDelCierre } from "./bases-cierre";
+import { esCerradoExacto, perDe } from "./cerrados";
+import type { Ctx } from "./ctx";
+import type { Historico } from "./etapas/ejecucion";
+import { parametrosAlCerrar, proyectoDelCierre } from "./modo-cierre";
+import { textoDe } from "./parametros";
+
+/** El calendario de la obra con otro proyecto y otros adelantos. */
+type Recalcular = (input: ObraInput) => readonly FilaCal[];
+
+const ADELANTOS = [
+  { monto: "ad_dir", fecha: "fecha_ad_dir", amortizado: "adir" },
+  { monto: "ad_mat", fecha: "fecha_ad_mat", amortizado: "amat" },
+  { monto: "ad_av", fecha: "fecha_ad_av", amortizado: "aav" },
+] as const;
+
+const numero = (v: unknown): number => (isnum(v) ? v : 0);
+
+/** Los adelantos que había al cerrar: los que guardó el cierre o, si no guardó ninguno, los ya pagados. */
+function adelantosDeEntonces(
+  todos: readonly FilaEntrada[],
+  guardados: readonly string[] | null,
+  cierre: FilaEntrada,
+  proyecto: FilaEntrada,
+): readonly FilaEntrada[] {
+  if (guardados) return Object.freeze(todos.filter(a => guardados.includes(a.id)));
+  const fecha = textoDe(cierre.fecha);
+  const pagados = Object.freeze(todos.filter(a => textoDe(a.fecha) === "" || textoDe(a.fecha) <= fecha));
+  const materiales = pagados
+    .filter(a => textoDe(a.tipo) === "Materiales")
+    .reduce((s, a) => s + numero(a.monto), 0);
+  return Math.abs(materiales - numero(proyecto.ad_mat)) <= 0.005 ? pagados : todos;
+}
+
+/** Un adelanto que al cerrar no existía toma su fecha de hoy, para que no cuente antes de pagarse. */
+function conFechasDeHoy(proyecto: FilaEntrada, hoy: FilaEntrada, cierre: FilaEntrada): FilaEntrada {
+  const fechas = ADELANTOS.filter(
+    a => numero(proyecto[a.monto]) === 0 && numero(cierre[a.amortizado]) === 0 && numero(hoy[a.monto]) > 0,
+  ).map(a => [a.fecha, hoy[a.fecha]]);
+  return { ...proyecto, ...Object.fromEntries(fechas) };
+}
+
+/**
+ * Cada combinación de parámetros y adelantos se recalcula una sola vez, y no se repite mientras no cambie lo que
+ * `lee` la ejecución de la obra.
+ */
+export function historicoDe(ctx: Ctx, lee: readonly unknown[], recalcular: Recalcular): Historico {
+  const { input, memoria } = ctx;
+  const hoy = JSON.stringify(parametrosAlCerrar(input.proyecto));
+  const adelantosHoy = JSON.stringify(input.adelantos.map(a => a.id));
+  const calendarios = new Map<string, readonly FilaCal[]>();
+
+  return n => {
+    const cierre = input.cierres.find(c => perDe(c) === n && esCerradoExacto(c));
+    const proyecto = cierre && proyectoDelCierre(input.proyecto, cierre);
+    if (!cierre || !proyecto) return null;
+    const parametros = JSON.stringify(parametrosAlCerrar(proyecto));
+    const guardados = adelantosDelCierre(cierre);
+    const ids = guardados && JSON.stringify(guardados);
+    if (parametros === hoy && (ids === null || ids === adelantosHoy)) return null;
+
+    const clave = `${parametros}|${ids}`;
+    let calendario = calendarios.get(clave);
+    if (!calendario) {
+      const entonces = conFechasDeHoy(proyecto, input.proyecto, cierre);
+      const adelantos = adelantosDeEntonces(input.adelantos, guardados, cierre, proyecto);
+      calendario = memoria.etapa(
+        "historico",
+        [JSON.stringify(entonces), adelantos.map(a => a.id).join(), ...lee],
+        () => recalcular({ ...input, proyecto: entonces, adelantos }),
+        NP_MAX,
+      );
+      calendarios.set(clave, calendario);
+    }
+    return calendario[n - 1] ?? null;
+  };
+}

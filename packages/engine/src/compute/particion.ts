@@ -1,0 +1,115 @@
+// Reparte lo valorizado y lo programado de cada partida entre los documentos que la pagan.
+import { R2 } from "../util/round";
+import { NAE } from "../util/xl";
+import type { Ctx } from "./ctx";
+import { cantidadesAnteriores, historiaPartesRevisable } from "./particion/historia";
+import { type Programado, programadoPorPeriodo } from "./particion/programado";
+import { type Recibir, repartirValorizado, type Segmentos } from "./particion/reparto";
+import {
+  type Contratado,
+  type LineaPeriodo,
+  lineaDe,
+  segmentosDelContrato,
+  segmentosDelPrograma,
+} from "./particion/segmentos";
+import { agruparPorTasas, type ParteSumada, sumarPorTasas } from "./particion/sumas";
+import type { Valorizado } from "./particion/valorizado";
+import { reglasGgPublicas } from "./reglas-regimen";
+
+export { cuadroPartes } from "./particion/cuadro";
+export {
+  cantidadesAnteriores,
+  historiaPartesRevisable,
+  leerPartesCierre,
+  partesGuardadas,
+} from "./particion/historia";
+export type { Programado } from "./particion/programado";
+export { type Contratado, type LineaPeriodo, type SegmentoParte, tasaGeneral } from "./particion/segmentos";
+export type { ParteSumada } from "./particion/sumas";
+export {
+  type Valorizado,
+  type ValorizadoFila,
+  valorizadoDelPeriodo,
+  valorizadoPorFila,
+} from "./particion/valorizado";
+
+export interface Particion {
+  /** Los tramos de cada partida del contrato. */
+  segmentos: readonly Segmentos[];
+  /** Alguna partida se debe a más de un documento. */
+  compartida: boolean;
+  /** Todo el contrato vigente. */
+  vigente(): LineaPeriodo[];
+  /** Lo valorizado en el período `n`; el error cuando no se puede atribuir. */
+  periodo(n: number, valorizado: Valorizado): LineaPeriodo[];
+  /** Lo programado en el período `n`. */
+  programado(n: number, programado: Programado): LineaPeriodo[];
+  /** Lo mismo que `periodo` y `programado`, sumado por tasas. */
+  sumaDelPeriodo(n: number, valorizado: Valorizado): ParteSumada[];
+  sumaProgramada(n: number, programado: Programado): ParteSumada[];
+}
+
+function comoLineas(repartir: (recibir: Recibir) => void): LineaPeriodo[] {
+  const lineas: LineaPeriodo[] = [];
+  repartir((s, porcion) => {
+    lineas.push(lineaDe(s, porcion));
+  });
+  return lineas;
+}
+
+export function particionContrato(ctx: Ctx, contratado: Contratado): Particion {
+  const { contrato, calcContrato, mods, calcMods } = contratado;
+  const { input, memoria, P } = ctx;
+  const { segmentos, compartida, grupos, delPrograma, gruposDelPrograma } = memoria.etapa(
+    "particion",
+    [
+      contrato,
+      calcContrato,
+      mods,
+      calcMods,
+      input.contrato,
+      input.modifDocs,
+      input.subpresupuestos,
+      input.reajusteMonomios,
+      ctx.pieSubp !== null,
+      P.pGG,
+      P.pUT,
+      P.pRegimen,
+      reglasGgPublicas(ctx),
+    ],
+    () => {
+      const segmentos = segmentosDelContrato(ctx, contratado);
+      const delPrograma = segmentosDelPrograma(ctx, contrato, segmentos);
+      return {
+        segmentos,
+        compartida: segmentos.some(s => s.length > 1),
+        grupos: agruparPorTasas(segmentos),
+        delPrograma,
+        gruposDelPrograma: agruparPorTasas(delPrograma),
+      };
+    },
+  );
+
+  const enPeriodo = (n: number, valorizado: Valorizado) => (recibir: Recibir) => {
+    if (historiaPartesRevisable(ctx, n)) throw NAE;
+    repartirValorizado(segmentos, valorizado, cantidadesAnteriores(ctx, n), recibir);
+  };
+  const enPrograma = (n: number, programado: Programado) => (recibir: Recibir) => {
+    const { programa, calcPrograma } = programado;
+    const meses = memoria.etapa("particion.programa", [contrato, programa, calcPrograma, ctx.np], () =>
+      programadoPorPeriodo(ctx, contrato, programado),
+    );
+    repartirValorizado(delPrograma, meses[n] ?? new Map(), null, recibir);
+  };
+
+  return {
+    segmentos,
+    compartida,
+    vigente: () =>
+      segmentos.flat().map(s => ({ ...s, cant: s.limite, acum: s.limite, cd: R2(s.limite * s.pu) })),
+    periodo: (n, valorizado) => comoLineas(enPeriodo(n, valorizado)),
+    programado: (n, programado) => comoLineas(enPrograma(n, programado)),
+    sumaDelPeriodo: (n, valorizado) => sumarPorTasas(grupos, enPeriodo(n, valorizado)),
+    sumaProgramada: (n, programado) => sumarPorTasas(gruposDelPrograma, enPrograma(n, programado)),
+  };
+}

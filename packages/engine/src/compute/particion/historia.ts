@@ -1,0 +1,82 @@
+// Lo que los cierres ya atribuyeron a cada documento. Lo cerrado nunca se vuelve a repartir.
+import type { FilaEntrada, ParteValorizada } from "../../tipos";
+import { clave } from "../../util/claves";
+import { eq, isnum } from "../../util/xl";
+import { leerBase, leerPartesCierre } from "../bases-cierre";
+import { esCerradoExacto, perDe } from "../cerrados";
+import type { Ctx } from "../ctx";
+import { idDeParte } from "./segmentos";
+
+export { leerPartesCierre } from "../bases-cierre";
+
+/** Cantidad acumulada por partida y documento. */
+export type Anteriores = ReadonlyMap<string, number>;
+
+const cierreEn = (ctx: Ctx, n: number): FilaEntrada | undefined =>
+  ctx.input.cierres.find(c => perDe(c) === n && esCerradoExacto(c));
+
+export function partesGuardadas(ctx: Ctx, n: number): readonly ParteValorizada[] | undefined {
+  const cierre = cierreEn(ctx, n);
+  return cierre && leerPartesCierre(cierre);
+}
+
+function acumuladoEnPartes(partes: readonly ParteValorizada[]): Anteriores {
+  const cantidades = new Map<string, number>();
+  for (const parte of partes) {
+    for (const l of parte.lineas) if (isnum(l.acum)) cantidades.set(idDeParte(l.cod, parte.clave), l.acum);
+  }
+  return cantidades;
+}
+
+const lista = (v: unknown): readonly unknown[] => (Array.isArray(v) ? v : []);
+
+/** Valorizaciones presentadas por separado: cada cierre guarda la cantidad de su período. */
+function sumaDeIndependientes(cierres: readonly FilaEntrada[]): Anteriores | null {
+  const cantidades = new Map<string, number>();
+  for (const cierre of cierres) {
+    const { b } = (leerBase(cierre, "~indep") ?? {}) as { b?: unknown };
+    if (!Array.isArray(b)) return null;
+    for (const { c, l } of b as { c: string; l: unknown }[]) {
+      for (const par of lista(l)) {
+        const [cod, cant] = lista(par);
+        const id = idDeParte(cod, c);
+        if (isnum(cant)) cantidades.set(id, (cantidades.get(id) ?? 0) + cant);
+      }
+    }
+  }
+  return cantidades;
+}
+
+/**
+ * Lo atribuido antes del período `n`: undefined si su mes anterior no está cerrado, null si los cierres no lo
+ * conservan. Un mes abierto que sigue a otro abierto se reparte con sus propias cantidades.
+ */
+export function cantidadesAnteriores(ctx: Ctx, n: number): Anteriores | null | undefined {
+  const anterior = cierreEn(ctx, n - 1);
+  if (!anterior) return undefined;
+  return ctx.memoria.etapa("partes.anteriores", [ctx.input.cierres, n], () => {
+    const partes = leerPartesCierre(anterior);
+    if (partes) return acumuladoEnPartes(partes);
+    return sumaDeIndependientes(ctx.input.cierres.filter(c => esCerradoExacto(c) && (perDe(c) ?? n) < n));
+  });
+}
+
+/** Un adicional aumenta una partida de la obra principal: sin historia no se sabe qué se pagó de cada uno. */
+function hayPartidaCompartida(ctx: Ctx): boolean {
+  const principales = new Set(
+    ctx.input.contrato.filter(f => !eq(f.origen as string, "Adicional")).map(f => clave(f.cod)),
+  );
+  return ctx.input.modificaciones.some(
+    m =>
+      eq(m.estado as string, "Aprobado") &&
+      eq(m.tipo as string, "Adicional") &&
+      principales.has(clave(m.par)),
+  );
+}
+
+/** Falta la historia por documento del primer mes abierto, y con ella la de los siguientes. */
+export function historiaPartesRevisable(ctx: Ctx, n: number): boolean {
+  const cerrados = ctx.input.cierres.filter(esCerradoExacto).map(c => perDe(c) ?? 0);
+  const primerAbierto = Math.max(0, ...cerrados.filter(per => per < n)) + 1;
+  return cantidadesAnteriores(ctx, primerAbierto) === null && hayPartidaCompartida(ctx);
+}

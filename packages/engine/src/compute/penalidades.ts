@@ -1,0 +1,123 @@
+// Las penalidades del contratista: la diaria por mora según el régimen, las otras y sus topes.
+import type { Celda, FilaCal } from "../tipos";
+import { texto } from "../util/claves";
+import { R2 } from "../util/round";
+import { blank, isnum, NAE, num2 } from "../util/xl";
+import { type Ctx, diasDeAtrasoAlCorte } from "./ctx";
+import { obraPrivada } from "./reglas-regimen";
+
+export const PEN_PRIV_DIA = "S/ por día";
+export const PEN_PRIV_MIL = "Por mil del monto por día";
+export const PEN_ANTES_IGV = "Antes del IGV";
+
+const LEY_30225 = "Ley 30225";
+const TOPE_LEGAL = 0.1;
+
+export interface ReglaPenalidad {
+  tipo: string;
+  /** La mora y las otras penalidades tienen topes separados. */
+  porTipo: boolean;
+  topePct: number;
+  /** Obra privada sin tope pactado: se usa el legal. */
+  topePrograma: boolean;
+  /** Monto o tasa pactada. */
+  valor: number | null;
+  f(plazo: number): number | null;
+  /** Penalidad por día de atraso para un monto vigente. */
+  diaria(monto: number): number;
+}
+
+export interface ResultadoPenalidades {
+  diaria: number;
+  mora: number;
+  otras: number;
+  aplicadas: number;
+  dias: number;
+  tope: number | null;
+  /** Solo cuando las otras penalidades tienen el suyo. */
+  topeOtras: number | null;
+}
+
+export function factorPenalidad(regimen: unknown, plazo: number): number {
+  if (plazo <= 60) return 0.4;
+  return texto(regimen) !== LEY_30225 && plazo <= 120 ? 0.25 : 0.15;
+}
+
+/** La penalidad se descuenta de la base del IGV. */
+export const penalidadAntesIgv = (ctx: Ctx): boolean =>
+  ctx.v2 && texto(ctx.input.proyecto.pen_igv) === PEN_ANTES_IGV;
+
+const positivo = (v: unknown): number | null => (isnum(v) && Number.isFinite(v) && v > 0 ? v : null);
+
+export function reglaPenalidad(ctx: Ctx): ReglaPenalidad {
+  const { proyecto } = ctx.input;
+  const regimen = texto(ctx.P.pRegimen);
+  const privada = obraPrivada(ctx);
+  const pactada = privada ? texto(proyecto.pen_priv_tipo) : "";
+  const conValor = pactada === PEN_PRIV_DIA || pactada === PEN_PRIV_MIL;
+  const valor = conValor ? positivo(proyecto.pen_priv_valor) : null;
+  const topePactado = privada ? positivo(proyecto.pen_priv_tope) : null;
+  const f = (plazo: number) => (conValor ? null : factorPenalidad(regimen, plazo));
+
+  const diaria = (monto: number): number => {
+    if (conValor) {
+      if (valor === null) throw NAE;
+      return R2(pactada === PEN_PRIV_DIA ? valor : (valor / 1000) * monto);
+    }
+    const { pPlazo } = ctx.P;
+    if (!isnum(pPlazo) || pPlazo <= 0) throw NAE;
+    return R2((0.1 * monto) / (factorPenalidad(regimen, pPlazo) * pPlazo));
+  };
+  return {
+    tipo: privada ? pactada || "Sin pactar" : regimen === LEY_30225 ? LEY_30225 : "Ley 32069",
+    porTipo: regimen === LEY_30225,
+    topePct: topePactado ?? TOPE_LEGAL,
+    topePrograma: privada && topePactado === null,
+    valor,
+    f,
+    diaria,
+  };
+}
+
+const enteroPositivo = (v: unknown): number => (isnum(v) && v > 0 ? Math.trunc(v) : 0);
+
+/** Días que el calendario no contó: los registrados o, sin registro, los que resultan de las fechas. */
+function diasDeMora(ctx: Ctx, filas: readonly FilaCal[] | null): number {
+  const { pDiasAtraso } = ctx.P;
+  const registrados = enteroPositivo(pDiasAtraso);
+  if (!ctx.atraso) return registrados;
+  if (ctx.penVal && filas) {
+    return filas.reduce((s, f) => (isnum(f.diasPen) ? s + f.diasPen : s), registrados);
+  }
+  if (!blank(pDiasAtraso) || !isnum(ctx.pFin)) return registrados;
+  if (!isnum(ctx.pCulm)) return diasDeAtrasoAlCorte(ctx) ?? 0;
+  const suspendidos = ctx.diasSuspendidosEn(ctx.pFin, ctx.pCulm);
+  return Math.max(0, Math.round(ctx.pCulm - ctx.pFin) - suspendidos);
+}
+
+/** Penalidades de toda la obra. `monto` es el contrato vigente con IGV y solo se pide si hay penalidades. */
+export function penalidades(
+  ctx: Ctx,
+  monto: () => Celda,
+  filas: readonly FilaCal[] | null = null,
+): ResultadoPenalidades {
+  const { proyecto, penalidades: registradas } = ctx.input;
+  const dias = diasDeMora(ctx, filas) + enteroPositivo(proyecto.dias_mora_rec);
+  const otras = R2(
+    registradas.reduce((s, p) => s + (positivo(p.monto) ?? 0), positivo(ctx.P.pOtrasPen) ?? 0),
+  );
+  const ninguna = { diaria: 0, mora: 0, otras, aplicadas: 0, dias, tope: null, topeOtras: null };
+  if (dias === 0 && otras === 0) return ninguna;
+
+  const regla = reglaPenalidad(ctx);
+  const vigente = num2(monto());
+  const tope = R2(regla.topePct * vigente);
+  const topeOtras = regla.porTipo ? tope : null;
+  if (dias === 0) return { ...ninguna, aplicadas: Math.min(otras, tope), tope, topeOtras };
+  const diaria = regla.diaria(vigente);
+  const mora = R2(diaria * dias);
+  const aplicadas = regla.porTipo
+    ? Math.min(mora, tope) + Math.min(otras, tope)
+    : Math.min(mora + otras, tope);
+  return { diaria, mora, otras, aplicadas: R2(aplicadas), dias, tope, topeOtras };
+}

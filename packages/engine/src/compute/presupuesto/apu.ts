@@ -1,0 +1,171 @@
+// Análisis de precios unitarios: cada línea toma su recurso y su partida, y cada partida su precio.
+import type {
+  AnalisisPartida,
+  CalcApu,
+  CalcPartidaBase,
+  CalcRecurso,
+  Celda,
+  FilaApu,
+  FilaPartida,
+  FilaRecurso,
+} from "../../tipos";
+import { claveDe, clavesDe } from "../../util/agg";
+import { conservar, rehacerTramo, type Tramo, tramoCambiado } from "../../util/memoria";
+import { blank, cell, empty, Matcher, SUM, type Valor } from "../../util/xl";
+import { analizar, type RefPartida, type RefRecurso } from "./analisis";
+
+/** Ocupa el lugar de una línea hasta que se calcula su partida. */
+const SIN_CALCULAR = {} as CalcApu;
+const SIN_ANALISIS: AnalisisPartida = { lineas: 0, parcial: 0, observadas: [] };
+
+/** Las líneas de una partida solo dependen unas de otras: al editar una se rehacen las suyas. */
+export interface HojaApu {
+  filas: CalcApu[];
+  observadas: CalcApu[];
+  /** El análisis de una partida por su código. */
+  analisisDe(cod: Valor): AnalisisPartida;
+  datos: DatosApu;
+  /** Clave de la partida de cada línea. */
+  claves: readonly Celda[];
+  analisis: ReadonlyMap<Celda, AnalisisPartida>;
+  recursos: Directorio<RefRecurso>;
+  partidas: Directorio<RefPartida>;
+}
+
+export interface DatosApu {
+  filas: readonly FilaApu[];
+  partidas: readonly FilaPartida[];
+  base: readonly CalcPartidaBase[];
+  recursos: readonly FilaRecurso[];
+  calcRecursos: readonly CalcRecurso[];
+  /** Aportes a 4 decimales y parciales al céntimo en cada línea. */
+  s10: boolean;
+}
+
+interface Directorio<R> {
+  refs: readonly R[];
+  de(cod: Valor): R | undefined;
+}
+
+function directorio<R extends { fila: { cod: Valor } }>(refs: readonly R[]): Directorio<R> {
+  const posiciones = new Matcher(refs.map(r => r.fila.cod));
+  return { refs, de: cod => (blank(cod) ? undefined : refs[posiciones.pos(cod) - 1]) };
+}
+
+function directorioDeRecursos(
+  { recursos, calcRecursos }: DatosApu,
+  anterior?: HojaApu,
+): Directorio<RefRecurso> {
+  if (anterior?.datos.recursos === recursos && anterior.datos.calcRecursos === calcRecursos)
+    return anterior.recursos;
+  const refs = recursos.map((fila, i): RefRecurso => ({ pos: i + 1, fila, est: calcRecursos[i]!.est }));
+  return directorio(conservar(anterior?.recursos.refs, refs));
+}
+
+function directorioDePartidas({ partidas, base }: DatosApu, anterior?: HojaApu): Directorio<RefPartida> {
+  if (anterior?.datos.partidas === partidas && anterior.datos.base === base) return anterior.partidas;
+  const refs = partidas.map(
+    (fila, i): RefPartida => ({ pos: i + 1, fila, jore: base[i]!.jore, met: base[i]!.met }),
+  );
+  return directorio(conservar(anterior?.partidas.refs, refs));
+}
+
+/** Los códigos de las fichas que cambiaron, con su código de antes y el de ahora. */
+function codigosCambiados(
+  antes: readonly { fila: { cod: Valor } }[],
+  ahora: readonly { fila: { cod: Valor } }[],
+): Set<Celda> {
+  const cambiados = new Set<Celda>();
+  for (let i = 0; i < Math.max(antes.length, ahora.length); i++) {
+    if (antes[i] === ahora[i]) continue;
+    for (const ref of [antes[i], ahora[i]]) if (ref) cambiados.add(claveDe(ref.fila.cod));
+  }
+  return cambiados;
+}
+
+/** Las claves de las líneas; casi ninguna edición cambia de partida a una línea. */
+function clavesDeLineas(filas: readonly FilaApu[], tramo: Tramo, previa?: HojaApu): readonly Celda[] {
+  const claveDeLinea = (l: FilaApu) => claveDe(l.par);
+  if (!previa) return filas.map(claveDeLinea);
+  const { inicio, fin, finPrevio } = tramo;
+  const sinMover = filas.slice(inicio, fin).every((l, i) => claveDeLinea(l) === previa.claves[inicio + i]);
+  return fin === finPrevio && sinMover
+    ? previa.claves
+    : rehacerTramo(previa.claves, filas, tramo, claveDeLinea);
+}
+
+type Hoja = Pick<HojaApu, "datos" | "claves" | "recursos" | "partidas">;
+
+/** Las partidas cuyas líneas cambiaron, o cambió algo de lo que leen: su ficha o la de un recurso. */
+function partidasPorRehacer(
+  { datos, claves, recursos, partidas }: Hoja,
+  tramo: Tramo,
+  previa: HojaApu,
+): Set<Celda> {
+  const cambiadas = codigosCambiados(previa.partidas.refs, partidas.refs);
+  for (let i = tramo.inicio; i < tramo.fin; i++) cambiadas.add(claves[i]!);
+  for (let i = tramo.inicio; i < tramo.finPrevio; i++) cambiadas.add(previa.claves[i]!);
+  const deRecursos = codigosCambiados(previa.recursos.refs, recursos.refs);
+  if (deRecursos.size > 0)
+    datos.filas.forEach((l, i) => {
+      if (deRecursos.has(claveDe(l.rec))) cambiadas.add(claves[i]!);
+    });
+  return cambiadas;
+}
+
+function posicionesPorPartida(
+  claves: readonly Celda[],
+  cuales: ReadonlySet<Celda> | null,
+): Map<Celda, number[]> {
+  const posiciones = new Map<Celda, number[]>();
+  for (let i = 0; i < claves.length; i++) {
+    const clave = claves[i]!;
+    if (cuales && !cuales.has(clave)) continue;
+    const suyas = posiciones.get(clave);
+    if (suyas) suyas.push(i);
+    else posiciones.set(clave, [i]);
+  }
+  return posiciones;
+}
+
+export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
+  const previa = anterior?.datos.s10 === datos.s10 ? anterior : undefined;
+  const { filas, s10 } = datos;
+  const tramo = tramoCambiado(previa?.datos.filas ?? [], filas);
+  const hoja: Hoja = {
+    datos,
+    claves: clavesDeLineas(filas, tramo, previa),
+    recursos: directorioDeRecursos(datos, previa),
+    partidas: directorioDePartidas(datos, previa),
+  };
+  const porRehacer = previa ? partidasPorRehacer(hoja, tramo, previa) : null;
+  const calc = rehacerTramo<FilaApu, CalcApu>(previa?.filas ?? [], filas, tramo, () => SIN_CALCULAR);
+  const analisis = new Map(previa?.analisis);
+  for (const clave of porRehacer ?? []) analisis.delete(clave);
+
+  for (const [clave, posiciones] of posicionesPorPartida(hoja.claves, porRehacer)) {
+    const lineas = posiciones.map(i => filas[i]!);
+    const recursos = lineas.map(l => hoja.recursos.de(l.rec));
+    const nuevas = analizar(lineas, hoja.partidas.de(lineas[0]!.par), recursos, s10);
+    for (let i = 0; i < nuevas.length; i++) calc[posiciones[i]!] = nuevas[i]!;
+    analisis.set(clave, {
+      lineas: nuevas.length,
+      parcial: cell(() => SUM(nuevas.map(c => c.parcial))),
+      observadas: nuevas.filter(c => c.est !== "OK" && c.est !== ""),
+    });
+  }
+  const observadas = [...analisis.values()].flatMap(a => a.observadas);
+  return { ...hoja, filas: calc, observadas, analisis, analisisDe: buscador(analisis) };
+}
+
+/** Da siempre el mismo objeto mientras no cambien las líneas de la partida. */
+function buscador(analisis: ReadonlyMap<Celda, AnalisisPartida>): HojaApu["analisisDe"] {
+  return cod => {
+    const suyos = clavesDe(cod).flatMap(clave => analisis.get(clave) ?? []);
+    if (suyos.length === 1 && !empty(cod)) return suyos[0]!;
+    // Una partida sin código tiene como líneas las filas en blanco del rango: vale 0 y no anula el total.
+    const lineas = suyos.reduce((n, a) => n + a.lineas, empty(cod) ? 1 : 0);
+    if (lineas === 0) return SIN_ANALISIS;
+    return { lineas, parcial: cell(() => SUM(suyos.map(a => a.parcial))), observadas: [] };
+  };
+}

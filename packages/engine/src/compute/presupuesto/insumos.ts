@@ -1,0 +1,53 @@
+// Los insumos del presupuesto: cada recurso con su cantidad y su costo en toda la obra.
+import type { CalcApu, CalcInsumo, FilaApu, FilaRecurso } from "../../tipos";
+import { blank, cell, eq, Matcher, NAE, numText, SUM, str } from "../../util/xl";
+import { Suma } from "./comun";
+import { UND_MO } from "./recursos";
+
+export function insumos(
+  recursos: readonly FilaRecurso[],
+  lineas: readonly FilaApu[],
+  calc: readonly CalcApu[],
+): CalcInsumo[] {
+  const posicion = new Matcher(recursos.map(r => r.cod));
+  const cantidades = recursos.map(() => new Suma());
+  const costos = recursos.map(() => new Suma());
+  // Una línea que nombra el recurso con un número no lo encuentra, pero lo deja con error.
+  const comoNumero = new Set<number>();
+  for (let i = 0; i < lineas.length; i++) {
+    const { frec, cantot, costot } = calc[i]!;
+    if (typeof frec === "number") {
+      cantidades[frec - 1]!.add(cantot);
+      costos[frec - 1]!.add(costot);
+    } else {
+      const { rec } = lineas[i]!;
+      if (typeof rec === "number") comoNumero.add(rec);
+    }
+  }
+
+  const filas = recursos.map((r): CalcInsumo => {
+    if (blank(r.cod))
+      return { cod: "", desc: "", tipo: "", und: "", iu: "", cant: "", precio: "", costo: "", inc: "" };
+    const i = posicion.pos(r.cod) - 1;
+    const mal = comoNumero.size > 0 && typeof r.cod === "string" && comoNumero.has(numText(r.cod) ?? NaN);
+    const sinPrecio = eq(r.und, UND_MO);
+    return {
+      cod: str(r.cod),
+      desc: str(r.desc),
+      tipo: str(r.tipo),
+      und: str(r.und),
+      iu: str(r.iu),
+      cant: sinPrecio ? "" : mal ? NAE : cantidades[i]!.value,
+      precio: sinPrecio ? "" : r.precio,
+      costo: mal ? NAE : costos[i]!.value,
+      inc: "",
+    };
+  });
+  const total = cell(() => SUM(filas.map(f => f.costo)));
+  if (total === 0) return filas;
+  for (const f of filas) {
+    if (f.costo === "") continue;
+    f.inc = typeof total === "number" && typeof f.costo === "number" ? f.costo / total : NAE;
+  }
+  return filas;
+}

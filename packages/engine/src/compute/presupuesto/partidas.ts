@@ -1,0 +1,175 @@
+// Títulos y partidas: primero lo que sale de su propia fila y sus metrados; con los análisis hechos, su
+// precio, su parcial y la suma de los títulos.
+import { CAP } from "../../entrada";
+import type {
+  AnalisisPartida,
+  CalcMetrado,
+  CalcPartida,
+  CalcPartidaBase,
+  Celda,
+  FilaMetrado,
+  FilaPartida,
+} from "../../tipos";
+import { countG, Grp } from "../../util/agg";
+import { blank, countaRow, empty, eq, isnum, NAE, nb, ROUND } from "../../util/xl";
+import type { HojaApu } from "./apu";
+import { chapterOf, critSubp, esJornada, esPositivo, itemText, Suma } from "./comun";
+
+const CAMPOS = ["item", "tipo", "cod", "desc", "und", "rend", "jor", "metd", "rend_eq"] as const;
+const DATOS_DE_PARTIDA = ["cod", "und", "rend", "jor", "metd", "rend_eq"] as const;
+
+const esPartida = (f: FilaPartida) => eq(f.tipo, "Partida");
+const esTitulo = (f: FilaPartida) => eq(f.tipo, "Título");
+
+function padreDe(item: string): string {
+  const punto = item.lastIndexOf(".");
+  return punto < 0 ? "" : item.slice(0, punto);
+}
+
+/** Las observaciones que no dependen del metrado ni del análisis; "OK" cuando no hay. */
+function observador(
+  filas: readonly FilaPartida[],
+  conSubp: boolean,
+): (f: FilaPartida, padre: string) => string {
+  const porItem = new Grp(filas, f => f.item, CAP.PART);
+  const porCodigo = new Grp(filas, f => f.cod, CAP.PART);
+  const titulos = new Grp(filas.filter(esTitulo), f => f.item, 0);
+
+  const numeracion = (f: FilaPartida, padre: string): string => {
+    if (!conSubp) {
+      if (porItem.count(f.item) !== 1) return "Revisar: ítem duplicado o equivalente (01 y 1)";
+      if (padre !== "" && titulos.count(padre) === 0) return `Revisar: falta el título ${padre}`;
+      return "";
+    }
+    if (blank(f.subp)) return "Revisar: indique el subpresupuesto";
+    const mismo = [(x: FilaPartida) => x.subp, critSubp(f.subp)] as const;
+    if (countG(porItem, f.item, mismo) !== 1)
+      return "Revisar: ítem duplicado o equivalente (01 y 1) en el subpresupuesto";
+    if (padre !== "" && countG(titulos, padre, mismo) === 0)
+      return `Revisar: falta el título ${padre} en el subpresupuesto`;
+    return "";
+  };
+
+  return (f, padre) => {
+    if (countaRow(f, CAMPOS) === 0) return "";
+    if (blank(f.item) || blank(f.desc)) return "Revisar: ítem o descripción";
+    if (typeof f.item === "number" || typeof f.cod === "number")
+      return "Revisar: ítem y código deben ser texto (escríbalos con apóstrofo)";
+    const mal = numeracion(f, padre);
+    if (mal !== "") return mal;
+    if (esTitulo(f))
+      return countaRow(f, DATOS_DE_PARTIDA) > 0 ? "Revisar: título con datos de partida" : "OK";
+    if (!esPartida(f)) return "Revisar: tipo";
+    if (blank(f.cod) || blank(f.und)) return "Revisar: código o unidad";
+    if (porCodigo.count(f.cod) !== 1) return "Revisar: código duplicado o equivalente (01 y 1)";
+    if (nb(f.rend) && !esPositivo(f.rend)) return "Revisar: rendimiento";
+    if (nb(f.rend_eq) && !esPositivo(f.rend_eq)) return "Revisar: rendimiento de equipo";
+    if (nb(f.jor) && !esJornada(f.jor)) return "Revisar: jornada";
+    return "OK";
+  };
+}
+
+interface Medida {
+  filas: number;
+  suma: Celda;
+}
+
+/** Lo que miden las planillas de cada código de partida. */
+function medidas(filas: readonly FilaMetrado[], calc: readonly CalcMetrado[]): (cod: Celda) => Medida {
+  const pares = filas.map((f, i) => ({ par: f.par, metrado: calc[i]!.metrado }));
+  const porPartida = new Grp(pares, p => p.par, CAP.MET);
+  return cod => {
+    const suyas = porPartida.iguales(cod);
+    const suma = new Suma();
+    for (const { metrado } of suyas) suma.add(metrado);
+    // Una partida sin código se mide como las filas en blanco del rango: 0, sin que falte nada.
+    return { filas: suyas.length + (empty(cod) ? 1 : 0), suma: suma.value };
+  };
+}
+
+/** Primera pasada. `obs` guarda lo que se observa de la fila antes de conocer su costo. */
+export function partidasBase(
+  filas: readonly FilaPartida[],
+  metrados: readonly FilaMetrado[],
+  calcMetrados: readonly CalcMetrado[],
+  conSubp: boolean,
+): CalcPartidaBase[] {
+  const observar = observador(filas, conSubp);
+  const medir = medidas(metrados, calcMetrados);
+  let capitulos = 0;
+  let codigos = 0;
+  return filas.map(f => {
+    const sinItem = blank(f.item);
+    const texto = sinItem ? "" : itemText(f.item);
+    const niv = sinItem ? "" : texto.split(".").length;
+    const padre = padreDe(texto);
+    const partida = esPartida(f);
+    const titulo = esTitulo(f);
+    const planilla = partida ? medir(f.cod) : null;
+    if (partida && typeof f.cod === "string" && f.cod !== "") codigos++;
+    return {
+      niv,
+      cap: sinItem ? "" : chapterOf(f.item),
+      padre,
+      jore: !partida ? "" : blank(f.jor) ? 8 : f.jor,
+      clase: partida ? "partida" : titulo ? "titulo" : "",
+      met: planilla ? metradoDe(f, planilla) : "",
+      conPlanilla: planilla !== null && planilla.filas > 0,
+      ordcap: niv === 1 && titulo ? ++capitulos : "",
+      idx: partida && nb(f.cod) ? codigos : "",
+      obs: observar(f, padre),
+    };
+  });
+}
+
+function metradoDe(f: FilaPartida, planilla: Medida): Celda {
+  if (planilla.filas > 0) return nb(f.metd) ? NAE : planilla.suma;
+  return typeof f.metd === "number" ? f.metd : NAE;
+}
+
+/** Segunda pasada: precio, parcial y observación final de cada fila. `titulos` dice a cuáles se suma. */
+export function partidas(
+  filas: readonly FilaPartida[],
+  base: readonly CalcPartidaBase[],
+  titulos: readonly (readonly number[])[],
+  analisisDe: HojaApu["analisisDe"],
+  anteriores: readonly CalcPartida[] = [],
+): CalcPartida[] {
+  const calc = filas.map((f, i): CalcPartida => {
+    const b = base[i]!;
+    const analisis = b.clase === "partida" ? analisisDe(f.cod) : null;
+    const previa = anteriores[i];
+    return previa?.base === b && previa.analisis === analisis ? previa : conCosto(f, b, analisis);
+  });
+  const sumas = new Map<number, Suma>();
+  base.forEach((b, i) => {
+    if (b.clase === "titulo" && !empty(filas[i]!.item)) sumas.set(i, new Suma());
+  });
+  titulos.forEach((suyos, i) => {
+    for (const t of suyos) sumas.get(t)!.add(calc[i]!.parcp);
+  });
+  for (const [i, suma] of sumas) {
+    const titulo = calc[i]!;
+    if (titulo.parc !== suma.value) calc[i] = { ...titulo, parc: suma.value };
+  }
+  return calc;
+}
+
+function conCosto(f: FilaPartida, base: CalcPartidaBase, analisis: AnalisisPartida | null): CalcPartida {
+  if (!analisis) return { base, analisis, pu: "", parcp: "", parc: "", est: base.obs };
+  const { lineas, parcial } = analisis;
+  const pu = lineas > 0 && isnum(parcial) ? ROUND(parcial, 2) : NAE;
+  const parcp = isnum(pu) && isnum(base.met) ? ROUND(base.met * pu, 2) : NAE;
+  const est = base.obs === "OK" ? observarCosto(f, base, analisis) : base.obs;
+  return { base, analisis, pu, parcp, parc: empty(f.item) ? "" : parcp, est };
+}
+
+function observarCosto(f: FilaPartida, b: CalcPartidaBase, analisis: AnalisisPartida): string {
+  if (b.met === NAE) {
+    if (!b.conPlanilla) return "Revisar: falta metrado";
+    return nb(f.metd) ? "Revisar: use metrado directo o planilla, no ambos" : "Revisar: planilla de metrados";
+  }
+  if (isnum(b.met) && b.met < 0) return "Revisar: metrado negativo";
+  if (analisis.lineas === 0) return "Revisar: falta APU";
+  return isnum(analisis.parcial) ? "OK" : "Revisar: APU con observaciones";
+}

@@ -1,0 +1,123 @@
+// El programa de ejecución: reparte el monto de cada partida entre los períodos de sus tramos.
+
+import { CAP, type FilaEntrada } from "../entrada";
+import type { CalcContrato, CalcPrograma, Celda, FilaContrato, FilaPrograma } from "../tipos";
+import { Grp } from "../util/agg";
+import {
+  blank,
+  cell,
+  countaRow,
+  DATE,
+  EOMONTH,
+  isErr,
+  isnum,
+  MONTH,
+  NAE,
+  num2,
+  ROUND,
+  SUM,
+  YEAR,
+} from "../util/xl";
+import type { Ctx } from "./ctx";
+import { textoDe } from "./parametros";
+import { codigoUnico, posicionesDeContrato } from "./partidas-contrato";
+
+const PRG_IN = ["par", "ini", "dur", "pct"] as const;
+
+const esPeriodo = (v: Celda): v is number => isnum(v) && Number.isInteger(v) && v >= 1;
+
+/** Una parte en blanco es la partida entera. */
+const parteDe = (f: FilaPrograma): Celda => (blank(f.pct) ? 1 : f.pct);
+
+function revisarTramo(f: FilaPrograma, unica: boolean, mvig: Celda, partes: number, pNP: Celda): string {
+  if (countaRow(f, PRG_IN) === 0) return "";
+  if (!unica) return "Revisar: partida";
+  if (isErr(mvig)) return "Revisar: contrato con observaciones";
+  if (!esPeriodo(f.ini) || !esPeriodo(f.dur) || !isnum(pNP) || f.ini + f.dur - 1 > pNP) {
+    return "Revisar: inicio o duración (dentro del plazo vigente)";
+  }
+  const parte = parteDe(f);
+  if (!isnum(parte) || parte <= 0 || parte > 1) return "Revisar: porcentaje";
+  return Math.abs(partes - 1) > 1e-6 ? "Revisar: los tramos no suman 100%" : "OK";
+}
+
+/** Días de cada período del plazo, desde el 1: el primero y el último pueden ser meses incompletos. */
+function diasPorPeriodo(ctx: Ctx): number[] {
+  const { pInicio } = ctx.P;
+  const { pFin, pNP } = ctx;
+  return Array.from({ length: ctx.np }, (_, i) => {
+    if (!isnum(pInicio)) return 0;
+    const desde = i === 0 ? pInicio : DATE(YEAR(pInicio), MONTH(pInicio) + i, 1);
+    const hasta = i + 1 === pNP && isnum(pFin) ? pFin : EOMONTH(pInicio, i);
+    return Math.max(0, hasta - desde + 1);
+  });
+}
+
+/** Cuotas iguales; la última se lleva lo que falte. */
+function cuotas(monto: number, dur: number): number[] {
+  const cuota = ROUND(monto / dur, 2);
+  const montos = new Array<number>(dur).fill(cuota);
+  montos[dur - 1] = monto - cuota * (dur - 1);
+  return montos;
+}
+
+/** En proporción a los días del tramo; el último período se lleva lo que falte. */
+function porDias(monto: number, dias: readonly number[]): Celda[] {
+  const total = dias.reduce((s, d) => s + d, 0);
+  if (total <= 0) return dias.map(() => NAE);
+  let repartido = 0;
+  return dias.map((d, i) => {
+    if (i === dias.length - 1) return ROUND(monto - repartido, 2);
+    const parte = ROUND((monto * d) / total, 2);
+    repartido += parte;
+    return parte;
+  });
+}
+
+/** Montos aprobados con una versión del programa, por fila; solo rigen con el programa congelado. */
+function montosFijos(ctx: Ctx): Map<string, number> {
+  const congelado = textoDe(ctx.input.proyecto.prog_congelado) === "Sí";
+  const filas: readonly FilaEntrada[] = congelado ? ctx.input.programa : [];
+  return new Map(
+    filas.flatMap(f => (isnum(f.monto_fijo) && Number.isFinite(f.monto_fijo) ? [[f.id, f.monto_fijo]] : [])),
+  );
+}
+
+export function programa(
+  ctx: Ctx,
+  filas: readonly FilaPrograma[],
+  contrato: readonly FilaContrato[],
+  calculadas: readonly CalcContrato[],
+): CalcPrograma[] {
+  const unico = codigoUnico(ctx, contrato);
+  const posiciones = posicionesDeContrato(ctx, contrato);
+  const tramos = new Grp(filas, f => f.par, CAP.PRG);
+  const fijos = montosFijos(ctx);
+  const dias =
+    textoDe(ctx.input.proyecto.prog_reparto) === "Por días calendario" ? diasPorPeriodo(ctx) : null;
+
+  const repartir = (f: FilaPrograma, est: string, mprog: Celda): Celda[] => {
+    if (mprog === "") return new Array<Celda>(ctx.np).fill("");
+    const p = new Array<Celda>(ctx.np).fill(0);
+    const ini = cell(() => num2(f.ini));
+    const dur = cell(() => num2(f.dur));
+    if (isErr(ini) || isErr(dur)) return p.fill(NAE);
+    if (est !== "OK" || isErr(mprog)) return p.map((v, i) => (i + 1 >= ini && i + 1 < ini + dur ? NAE : v));
+    const montos = dias ? porDias(num2(mprog), dias.slice(ini - 1, ini - 1 + dur)) : cuotas(num2(mprog), dur);
+    for (let i = ini; i < ini + dur && i <= ctx.np; i++) p[i - 1] = montos[i - ini]!;
+    return p;
+  };
+
+  return filas.map((f): CalcPrograma => {
+    const conPartida = !blank(f.par);
+    const mvig: Celda = conPartida ? (calculadas[posiciones.pos(f.par) - 1]?.mvig ?? NAE) : "";
+    const partes = conPartida ? SUM(tramos.get(f.par).map(parteDe)) : 0;
+    const est = revisarTramo(f, unico(f.par), mvig, partes, ctx.pNP);
+    const mprog: Celda = !conPartida
+      ? ""
+      : est !== "OK"
+        ? NAE
+        : ROUND(fijos.get(f.id) ?? num2(mvig) * num2(parteDe(f)), 2);
+    return { mvig, est, mprog, p: repartir(f, est, mprog) };
+  });
+}

@@ -1,0 +1,88 @@
+// Lo que las tasas propias de cada parte del contrato cambian en la valorización.
+import type { CalcAvances, FilaAvance } from "../../tipos";
+import { R2 } from "../../util/round";
+import { cell, chk } from "../../util/xl";
+import type { Ctx } from "../ctx";
+import {
+  type Contratado,
+  cantidadesAnteriores,
+  type ParteSumada,
+  particionContrato,
+  tasaGeneral,
+  valorizadoDelPeriodo,
+  valorizadoPorFila,
+} from "../particion";
+
+export interface Ejecutado {
+  avances: readonly FilaAvance[];
+  calcAvances: CalcAvances;
+}
+
+/** Lo valorizado en un período por partes. Se recuerda entre cálculos: casi ninguna edición lo cambia. */
+export function partesDelPeriodo(
+  ctx: Ctx,
+  contratado: Contratado,
+  ejecutado: Ejecutado,
+  n: number,
+): readonly ParteSumada[] {
+  const { avances, calcAvances } = ejecutado;
+  const { contrato, calcContrato } = contratado;
+  const { cierres, cierreDetalle } = ctx.input;
+  const particion = particionContrato(ctx, contratado);
+  const partes = ctx.memoria.etapa(
+    `partes.${n}`,
+    [particion.segmentos, avances, calcAvances, cierres, cierreDetalle],
+    () =>
+      cell(() => {
+        const conHistoria = particion.compartida && cantidadesAnteriores(ctx, n) !== undefined;
+        const valorizado = conHistoria
+          ? valorizadoPorFila(ctx, contrato, calcContrato, avances, calcAvances)(n)
+          : valorizadoDelPeriodo(calcContrato, avances, calcAvances, n);
+        return particion.sumaDelPeriodo(n, valorizado);
+      }),
+  );
+  return chk(partes);
+}
+
+type PorPeriodo = (n: number) => number;
+
+const sumar = (partes: readonly ParteSumada[], tasa: (p: ParteSumada) => number): number =>
+  partes.reduce((s, p) => s + p.cd * tasa(p), 0);
+
+/** Lo que se suma a CD × tasa. `tasa` reemplaza a la de la obra cuando una parte de los gastos va aparte. */
+export function ajusteGgV2(
+  ctx: Ctx,
+  contratado: Contratado,
+  ejecutado: Ejecutado,
+  tasa: number = tasaGeneral(ctx.P.pGG),
+): PorPeriodo {
+  return n => sumar(partesDelPeriodo(ctx, contratado, ejecutado, n), p => (p.propiaGg ? p.tg - tasa : 0));
+}
+
+export function ajusteUtV2(ctx: Ctx, contratado: Contratado, ejecutado: Ejecutado): PorPeriodo {
+  const general = tasaGeneral(ctx.P.pUT);
+  return n => sumar(partesDelPeriodo(ctx, contratado, ejecutado, n), p => p.tu - general);
+}
+
+/** Valorización de la obra principal, sobre la que se amortizan los adelantos cuando el contrato lo dice. */
+export function valorPrincipalV2(ctx: Ctx, contratado: Contratado, ejecutado: Ejecutado): PorPeriodo {
+  return n => {
+    const principales = partesDelPeriodo(ctx, contratado, ejecutado, n).filter(p => p.tipo === "OP");
+    return R2(sumar(principales, p => 1 + p.tg + p.tu));
+  };
+}
+
+/** Lo que las tasas propias suman a todo el contrato vigente. */
+function ajusteVigente(ctx: Ctx, contratado: Contratado, cual: "tg" | "tu"): number {
+  const { segmentos } = particionContrato(ctx, contratado);
+  const general = tasaGeneral(cual === "tg" ? ctx.P.pGG : ctx.P.pUT);
+  return ctx.memoria.etapa(`partes.vigente.${cual}`, [segmentos, general], () =>
+    segmentos.flat().reduce((s, x) => s + R2(x.limite * x.pu) * (x[cual] - general), 0),
+  );
+}
+
+export const ajusteGgVigenteV2 = (ctx: Ctx, contratado: Contratado): number =>
+  ajusteVigente(ctx, contratado, "tg");
+
+export const ajusteUtVigenteV2 = (ctx: Ctx, contratado: Contratado): number =>
+  ajusteVigente(ctx, contratado, "tu");

@@ -1,0 +1,173 @@
+// La valorización del período de corte, y la revisión de los costos, los cobros y la bitácora.
+import type {
+  CalcValorizacion,
+  Celda,
+  ClaveResumen,
+  Dato,
+  FilaBitacora,
+  FilaCobro,
+  FilaContrato,
+  FilaCosto,
+  ModoPeriodo,
+} from "../tipos";
+import {
+  blank,
+  cat,
+  cell,
+  chk,
+  countaRow,
+  div,
+  dma,
+  eq,
+  FIXED,
+  iferror,
+  isErr,
+  isnum,
+  NAE,
+  nb,
+  num2,
+  str,
+} from "../util/xl";
+import { cieEstado, periodoDe } from "./avances";
+import { conReajuste, filaDeCorte, type ObraValorizada } from "./control/comun";
+import type { Ctx } from "./ctx";
+import { posicionesDeContrato } from "./partidas-contrato";
+import { type LineasDelCorte, lineasDelCorte } from "./valorizacion/lineas";
+
+export const RESUMEN_KEYS = [
+  "cde",
+  "gg",
+  "ut",
+  "v",
+  "k",
+  "reaj",
+  "ddir",
+  "dmat",
+  "adir",
+  "amat",
+  "rreg",
+  "sub",
+  "igv",
+  "tot",
+  "ret",
+  "neto",
+] as const satisfies readonly ClaveResumen[];
+
+/** Con qué reglas y con qué índices se cerró el período de corte. */
+export interface CierreDelCorte {
+  modo: ModoPeriodo;
+  tipoidx: string;
+}
+
+/** Índices del período: "Definitivo", "Provisional" o sin registrar. */
+export function tipoDe(tipos: readonly Dato[], per: Celda): Dato {
+  const n = Math.trunc(num2(per));
+  if (n < 1 || n > tipos.length) throw NAE;
+  return tipos[n - 1] ?? null;
+}
+
+const porcentaje = (parte: number, total: number): string => `${FIXED(div(parte, total) * 100, 1)}%`;
+
+/** El avance acumulado de un cierre es el que se valorizó entonces, aunque el contrato haya cambiado. */
+function avanceDelCierre({ lineas, totales }: LineasDelCorte): string | null {
+  const { m_acum, mvig } = totales;
+  if (!lineas.every(l => isnum(l.m_acum) && isnum(l.mvig)) || !isnum(m_acum) || !isnum(mvig)) return null;
+  return mvig > 0 ? porcentaje(m_acum, mvig) : null;
+}
+
+function notaDe(
+  ctx: Ctx,
+  obra: ObraValorizada,
+  lineas: LineasDelCorte,
+  cierre: CierreDelCorte | null,
+): string {
+  const { cdea } = filaDeCorte(ctx, obra.calendario);
+  const avance =
+    (cierre && avanceDelCierre(lineas)) ?? iferror(() => porcentaje(num2(cdea), num2(obra.cdVigente)), "—");
+  const { reaj, inei } = cierre?.modo ?? { reaj: conReajuste(ctx), inei: ctx.inei };
+  const inicio = `Avance acumulado: ${avance}.`;
+  if (reaj && inei) return `${inicio} Reajuste: factores del INEI para edificación.`;
+  const tipo = () => (cierre ? cierre.tipoidx : str(tipoDe(obra.reajuste.tipos, ctx.Corte)));
+  return `${inicio} Índices de reajuste: ${reaj ? tipo() || "sin indicar" : "no aplica"}.`;
+}
+
+/** La hoja de la valorización. `cierre` solo se conoce en la versión 2 y con el período de corte cerrado. */
+export function valorizacion(
+  ctx: Ctx,
+  obra: ObraValorizada,
+  cierre: CierreDelCorte | null = null,
+): CalcValorizacion {
+  const { Corte, P } = ctx;
+  const perCerr = cell(() => eq(cieEstado(ctx, obra.cierres, chk(Corte)), "Cerrado"));
+  const delCorte = lineasDelCorte(ctx, obra, perCerr);
+  const { lineas, conIdx, totales } = delCorte;
+  const fila = () => filaDeCorte(ctx, obra.calendario);
+  const resumen = RESUMEN_KEYS.map(k => [k, iferror(() => chk(fila()[k] ?? ""), "Revisar")]);
+  return {
+    titulo: isErr(Corte)
+      ? "VALORIZACIÓN · elija el período de corte en el Panel"
+      : cell(() => cat("VALORIZACIÓN N° ", Corte, " · ", fila().mes, " · ", fila().estado)),
+    fechas: iferror(() => {
+      const { ini, fin } = fila();
+      return isnum(ini) && isnum(fin) ? `Del ${dma(ini)} al ${dma(fin)}` : "";
+    }, ""),
+    resumen: Object.fromEntries(resumen) as CalcValorizacion["resumen"],
+    nota: cell(() => notaDe(ctx, obra, delCorte, cierre)),
+    firmas: { residente: P.pResp, supervisor: P.pSup },
+    perCerr,
+    lineas,
+    conIdx,
+    totales,
+    t6: totales.m_act,
+  };
+}
+
+const CAMPOS_COSTO = ["ref", "fecha", "tipo", "importe", "doc", "par"] as const;
+
+/** El período y la revisión de cada costo. */
+export function costos(
+  ctx: Ctx,
+  filas: readonly FilaCosto[],
+  contrato: readonly FilaContrato[],
+): { per: Celda; est: string }[] {
+  const posiciones = posicionesDeContrato(ctx, contrato);
+  const revisar = (f: FilaCosto, per: Celda): string => {
+    if (countaRow(f, CAMPOS_COSTO) === 0) return "";
+    if (!isnum(per)) return "Revisar: fecha";
+    if (!isnum(f.importe) || f.importe < 0 || blank(f.doc) || blank(f.tipo)) {
+      return "Revisar: importe, tipo o documento";
+    }
+    return nb(f.par) && !posiciones.has(f.par) ? "Revisar: partida" : "OK";
+  };
+  return filas.map(f => {
+    const per = periodoDe(ctx, f.fecha);
+    return { per, est: revisar(f, per) };
+  });
+}
+
+const CAMPOS_COBRO = ["ref", "fecha", "per", "concepto", "importe", "doc", "pagador", "estado"] as const;
+const ESTADOS_COBRO = ["Confirmado", "Borrador"];
+const COBROS_DE_UN_PERIODO = ["Valorización", "Detracción"];
+
+export function cobros(ctx: Ctx, filas: readonly FilaCobro[]): { val: string }[] {
+  const uno = (v: Dato, opciones: readonly string[]) => opciones.some(o => eq(v, o));
+  const completo = (f: FilaCobro): boolean =>
+    nb(f.ref) &&
+    isnum(f.fecha) &&
+    isnum(f.importe) &&
+    f.importe >= 0 &&
+    nb(f.doc) &&
+    nb(f.concepto) &&
+    uno(f.estado, ESTADOS_COBRO) &&
+    (!uno(f.concepto, COBROS_DE_UN_PERIODO) || (isnum(f.per) && f.per >= 1 && f.per <= ctx.np));
+  return filas.map(f => {
+    if (countaRow(f, CAMPOS_COBRO) === 0) return { val: "" };
+    return { val: completo(f) ? "OK" : "Revisar: cobro incompleto" };
+  });
+}
+
+/** Los asientos se numeran en el orden de la tabla; los que no tienen referencia, no. */
+export function bitacora(filas: readonly FilaBitacora[]): { idx: Celda }[] {
+  let n = 0;
+  return filas.map(f => ({ idx: blank(f.ref) ? "" : ++n }));
+}

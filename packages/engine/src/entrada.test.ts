@@ -1,0 +1,58 @@
+import { describe, expect, it } from "vitest";
+import { type FilaEntrada, garantiaTodosLosPagos, normRows } from "./entrada";
+
+const fila = (campos: Record<string, string | number | null>): FilaEntrada => ({
+  id: "a",
+  ord: 1,
+  ...campos,
+});
+const congelar = (filas: FilaEntrada[]) => Object.freeze(filas.map(f => Object.freeze(f)));
+
+describe("normalización", () => {
+  it("convierte las fechas que lo son y deja lo demás como está", () => {
+    const filas = [fila({ fecha: "2024-02-30", par: "  ", ref: "" }), fila({ fecha: "30/01/2024" })];
+    expect(normRows(filas, "avances").map(f => [f.fecha, f.par, f.ref])).toEqual([
+      [45352, "  ", null],
+      ["30/01/2024", null, null],
+    ]);
+  });
+
+  it("recuerda solo lo que no puede cambiar, y tras una edición rehace solo esa fila", () => {
+    const sueltas = [fila({ cod: "A" })];
+    expect(normRows(sueltas, "recursos")).not.toBe(normRows(sueltas, "recursos"));
+    let n = 0;
+    const calculada = Object.freeze({
+      id: "a",
+      ord: 1,
+      get cod() {
+        return `A${n++}`;
+      },
+    });
+    const conCalculada = Object.freeze([calculada]);
+    expect(normRows(conCalculada, "recursos")).not.toBe(normRows(conCalculada, "recursos"));
+
+    const antes = congelar([fila({ cod: "A" }), fila({ cod: "B" }), fila({ cod: "C" })]);
+    const normales = normRows(antes, "recursos");
+    expect(normRows(antes, "recursos")).toBe(normales);
+    const despues = normRows(
+      Object.freeze([antes[0]!, Object.freeze(fila({ cod: "X" })), antes[2]!]),
+      "recursos",
+    );
+    expect(despues.map(f => f.cod)).toEqual(["A", "X", "C"]);
+    expect([despues[0] === normales[0], despues[2] === normales[2]]).toEqual([true, true]);
+  });
+});
+
+it("la garantía se prorratea en todos los pagos solo para la mype del régimen anterior", () => {
+  const mype = { regimen: "Ley 30225", mype: "Sí", fecha_conv: "2024-07-03", plazo: 60 };
+  expect(garantiaTodosLosPagos(fila(mype))).toBe(true);
+  const otras: Record<string, string | number | null>[] = [
+    { regimen: "Ley 32069" },
+    { mype: "No" },
+    { fecha_conv: "2024-07-02" },
+    { fecha_conv: "03/07/2024" },
+    { plazo_orig: 59 },
+  ];
+  for (const cambio of otras) expect(garantiaTodosLosPagos(fila({ ...mype, ...cambio }))).toBe(false);
+  expect(garantiaTodosLosPagos(null)).toBe(false);
+});

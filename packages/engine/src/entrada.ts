@@ -1,0 +1,250 @@
+// La fotografía de una obra que recibe el motor y la normalización de las filas que leen sus hojas.
+import type { ValorFila } from "@marevia/shared/tipos";
+import { rehacerTramo, tramoCambiado } from "./util/memoria";
+import { type Dato, isoToSerial, numText } from "./util/xl";
+
+/** Cada clave de la entrada y la tabla cuyas filas trae. */
+export const TABLA_DE_CLAVE = {
+  proyecto: "proyecto",
+  iu: "iu",
+  recursos: "recursos",
+  partidas: "partidas",
+  apu: "apu",
+  metrados: "metrados",
+  polinomica: "polinomica",
+  contrato: "contrato",
+  modificaciones: "modificaciones",
+  programa: "programa",
+  calendarioManual: "calendario_manual",
+  reajusteMonomios: "reajuste_monomio",
+  reajusteIndices: "reajuste_indice",
+  reajusteTipos: "reajuste_tipo",
+  avances: "avances",
+  costos: "costos",
+  cobros: "cobros",
+  bitacora: "bitacora",
+  cierres: "cierres",
+  cierreDetalle: "cierre_detalle",
+  registro: "registro",
+  ggDesagregado: "gg_desagregado",
+  subpresupuestos: "subpresupuestos",
+  polinomicaMono: "polinomica_mono",
+  penalidades: "penalidades",
+  factoresInei: "factores_inei",
+  adelantos: "adelantos",
+  regularizaciones: "regularizaciones",
+  suspensiones: "suspensiones",
+  modifDocs: "modif_docs",
+} as const;
+
+export type ClaveLista = Exclude<keyof typeof TABLA_DE_CLAVE, "proyecto">;
+
+/** Una fila viva de la entrada, que nadie modifica. */
+export interface FilaEntrada {
+  readonly id: string;
+  readonly ord: number;
+  readonly [campo: string]: ValorFila | undefined;
+}
+
+/** Filas de cada rango contando las que no usa: solo añade blancos a los conteos, nunca limita. */
+export const CAP = {
+  PART: 600,
+  REC: 600,
+  APU: 4000,
+  MET: 2500,
+  CON: 600,
+  MOD: 200,
+  PRG: 800,
+  AV: 2500,
+  COS: 1200,
+  COB: 400,
+  BIT: 400,
+  IU: 120,
+  CDET: 36 * 600,
+} as const;
+
+/** Los campos que conserva la normalización, en su orden. */
+export const FIELDS = {
+  iu: ["cod", "desc"],
+  recursos: ["cod", "desc", "tipo", "und", "precio", "iu", "sust"],
+  partidas: ["item", "tipo", "cod", "desc", "und", "rend", "jor", "metd", "subp", "rend_eq"],
+  apu: ["par", "rec", "met", "cant", "cuad", "pct", "desp"],
+  metrados: [
+    "ref",
+    "par",
+    "elem",
+    "metodo",
+    "veces",
+    "largo",
+    "ancho",
+    "alto",
+    "cdir",
+    "peso",
+    "oper",
+    "sust",
+  ],
+  contrato: ["item", "cod", "desc", "und", "cbase", "pu", "origen", "doc", "fecha", "estado", "subp"],
+  modificaciones: ["num", "tipo", "par", "cant", "doc", "fecha", "estado", "motivo"],
+  programa: ["par", "ini", "dur", "pct"],
+  avances: ["ref", "fecha", "par", "cant", "estado", "resp", "doc"],
+  costos: ["ref", "fecha", "tipo", "importe", "doc", "par"],
+  cobros: ["ref", "fecha", "per", "concepto", "importe", "doc", "pagador", "estado"],
+  bitacora: ["ref", "fecha", "frente", "tipo", "hechos", "sust", "resp", "rol", "accion", "fobj", "estado"],
+  cierres: [
+    "per",
+    "fecha",
+    "version",
+    "mes",
+    "cd",
+    "gg",
+    "ut",
+    "v",
+    "k",
+    "reaj",
+    "ddir",
+    "dmat",
+    "adir",
+    "amat",
+    "rreg",
+    "sub",
+    "igv",
+    "tot",
+    "ret",
+    "neto",
+    "ctrl",
+    "resp",
+    "obs",
+    "tipoidx",
+    "cdprog",
+    "estado",
+  ],
+  cierreDetalle: [
+    "per",
+    "cod",
+    "item",
+    "desc",
+    "und",
+    "cvig",
+    "pu",
+    "cper",
+    "cacum",
+    "mper",
+    "macum",
+    "mvig",
+    "idc",
+    "clave",
+  ],
+} as const satisfies { [K in ClaveLista]?: readonly string[] };
+
+export type ClaveNorm = keyof typeof FIELDS;
+
+/** Una fila normalizada: su `id` y los campos que leen las hojas. */
+export type FilaNorm<K extends ClaveNorm> = { readonly id: string } & {
+  readonly [C in (typeof FIELDS)[K][number]]: Dato;
+};
+
+export const DATES: { readonly [K in ClaveNorm]?: readonly string[] } = {
+  contrato: ["fecha"],
+  modificaciones: ["fecha"],
+  avances: ["fecha"],
+  costos: ["fecha"],
+  cobros: ["fecha"],
+  bitacora: ["fecha", "fobj"],
+  cierres: ["fecha"],
+};
+
+export function normText(v: unknown): Dato {
+  if (typeof v === "string") return v === "" ? null : v;
+  return typeof v === "number" || typeof v === "boolean" ? v : null;
+}
+
+/** Un texto que no es fecha queda como texto: la hoja que lo lee lo observa. */
+export function normDate(v: unknown): Dato {
+  const dato = normText(v);
+  return typeof dato === "string" ? (isoToSerial(dato) ?? dato) : dato;
+}
+
+/** Qué se puede hacer con una fila: `suelta` puede cambiar; `fija` no; `normal`, además, ya está normalizada. */
+function revisarFila(fila: object, campos: readonly string[]): "suelta" | "fija" | "normal" {
+  const base = Object.getPrototypeOf(fila);
+  if (!Object.isFrozen(fila) || (base !== Object.prototype && base !== null)) return "suelta";
+  if (Object.getOwnPropertyDescriptor(fila, "id")?.get) return "suelta";
+  let normal = true;
+  for (const campo of campos) {
+    const d = Object.getOwnPropertyDescriptor(fila, campo);
+    if (d?.get) return "suelta";
+    const v: unknown = d?.value;
+    if (v !== null && typeof v !== "number" && (typeof v !== "string" || v === "")) normal = false;
+  }
+  return normal ? "normal" : "fija";
+}
+
+/** Verdadero cuando nada puede cambiar en las filas: solo entonces se recuerda lo que se calcula de ellas. */
+export const instantanea = (filas: readonly object[], campos: readonly string[]): boolean =>
+  Object.isFrozen(filas) && filas.every(fila => revisarFila(fila, campos) !== "suelta");
+
+interface Memo {
+  hechas: WeakMap<readonly FilaEntrada[], readonly unknown[]>;
+  /** La última lista normalizada: una edición cambia pocas filas y las demás se reutilizan. */
+  ultima?: WeakRef<readonly FilaEntrada[]>;
+}
+const MEMOS = new Map<ClaveNorm, Memo>();
+
+function normalizador<K extends ClaveNorm>(clave: K): (fila: FilaEntrada) => FilaNorm<K> {
+  const fechas: readonly string[] = DATES[clave] ?? [];
+  const nombres: readonly string[] = FIELDS[clave];
+  const campos = nombres.map(campo => ({ campo, norm: fechas.includes(campo) ? normDate : normText }));
+  return fila => {
+    const n: Record<string, Dato> = { id: fila.id };
+    for (const { campo, norm } of campos) n[campo] = norm(fila[campo]);
+    return n as FilaNorm<K>;
+  };
+}
+
+/**
+ * Las filas normalizadas de una lista. Una lista inmutable se normaliza una vez y la comparten todas las hojas; si
+ * ya está normal se usa sin copiarla, porque el detalle de los cierres pasa de cien mil filas.
+ */
+export function normRows<K extends ClaveNorm>(
+  filas: readonly FilaEntrada[],
+  clave: K,
+): readonly FilaNorm<K>[] {
+  const normal = normalizador(clave);
+  if (!Object.isFrozen(filas)) return filas.map(normal);
+  let memo = MEMOS.get(clave);
+  if (!memo) MEMOS.set(clave, (memo = { hechas: new WeakMap() }));
+  const hecha = memo.hechas.get(filas);
+  if (hecha) return hecha as readonly FilaNorm<K>[];
+
+  const previas = memo.ultima?.deref() ?? [];
+  const listas = (memo.hechas.get(previas) ?? previas) as readonly FilaNorm<K>[];
+  const tramo = tramoCambiado(previas, filas);
+  let sinCopiar = !DATES[clave] && (listas as readonly unknown[]) === previas;
+  for (let i = tramo.inicio; i < tramo.fin; i++) {
+    const estado = revisarFila(filas[i]!, FIELDS[clave]);
+    if (estado === "suelta") return filas.map(normal);
+    if (estado === "fija") sinCopiar = false;
+  }
+  const normales = sinCopiar
+    ? (filas as unknown as readonly FilaNorm<K>[])
+    : Object.freeze(rehacerTramo(listas, filas, tramo, fila => Object.freeze(normal(fila))));
+  memo.hechas.set(filas, normales);
+  memo.ultima = new WeakRef(filas);
+  return normales;
+}
+
+const DESDE_TODOS_LOS_PAGOS = "2024-07-03";
+
+/** La garantía de fiel cumplimiento se prorratea en todos los pagos y no solo en la primera mitad. */
+export function garantiaTodosLosPagos(proyecto: FilaEntrada | null | undefined): boolean {
+  if (proyecto?.regimen !== "Ley 30225" || proyecto.mype !== "Sí") return false;
+  const texto = (v: unknown) => (typeof v === "string" ? v.slice(0, 10) : "");
+  const fecha = texto(proyecto.fecha_conv) || texto(proyecto.contrato_fecha);
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(fecha) || fecha < DESDE_TODOS_LOS_PAGOS) return false;
+  return (numero(proyecto.plazo_orig) || numero(proyecto.plazo)) >= 60;
+}
+
+function numero(v: unknown): number {
+  if (typeof v === "string") return numText(v) ?? 0;
+  return typeof v === "number" ? v : 0;
+}

@@ -1,0 +1,290 @@
+// Cierre de un período y reapertura del último.
+
+import { isIsoDate } from "@marevia/shared/dates";
+import { NP_MAX } from "@marevia/shared/periodos";
+import { r2 } from "@marevia/shared/round";
+import { completa, compute } from "../compute";
+import { ampliarBases, leerJson } from "../compute/bases-cierre";
+import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
+import { formulasDelCierre, huellaFormula, huellaIndices } from "../compute/huellas";
+import { parametrosAlCerrar } from "../compute/modo-cierre";
+import type { FilaEntrada } from "../entrada";
+import type {
+  EntradaParcial,
+  FilaCalendario,
+  FilaDetalleCierre,
+  FilaSalida,
+  ObraInput,
+  OpcionesOperacion,
+  ResultadoMotor,
+  ResultadoOperacion,
+} from "../tipos";
+import { texto } from "../util/claves";
+import {
+  fmt,
+  idGen,
+  materialIncompatible,
+  negar,
+  nextOrd,
+  numeroONull,
+  registro,
+  soloFecha,
+  textoONull,
+} from "./comun";
+
+export interface OpcionesCierre extends OpcionesOperacion {
+  resp?: string;
+  obs?: string;
+}
+
+export interface OpcionesReapertura extends OpcionesOperacion {
+  motivo?: string;
+}
+
+type Campos = { [campo: string]: string | number | null };
+
+const esV2 = (input: ObraInput): boolean => texto(input.proyecto.version_calculo) === "2";
+
+/** Un importe como se guarda: al céntimo en la versión 2, como se calculó en la 1. */
+const dineroDe =
+  (v2: boolean) =>
+  (v: unknown): number | null => {
+    const n = numeroONull(v);
+    return n === null || !v2 ? n : r2(n) + 0; // sin -0
+  };
+
+export function closePeriod(entrada: EntradaParcial, per: number, args: OpcionesCierre): ResultadoOperacion {
+  const input = completa(entrada);
+  const { proyecto } = input;
+  const publica = ["Ley 32069", "Ley 30225"].includes(texto(proyecto.regimen));
+  const gravada = (numeroONull(proyecto.igv) ?? 0) > 0;
+  if (esV2(input) && publica && gravada && texto(proyecto.pen_igv) === "Antes del IGV") {
+    return negar(
+      "En la obra pública gravada seleccione «Después del IGV» en Proyecto antes del cierre.",
+      "Revise las penalidades y el sustento fiscal.",
+    );
+  }
+  if (materialIncompatible(proyecto)) {
+    return negar(
+      "Seleccione Formato 21 en Proyecto antes del cierre con material utilizado.",
+      "La combinación anterior puede deducir después de agotar el adelanto. Se mantienen los cierres anteriores.",
+    );
+  }
+  return reconstruirPeriodo(input, per, args);
+}
+
+function noEstaListo({ cierre, revision }: ResultadoMotor): ResultadoOperacion {
+  const condiciones = cierre.condiciones.filter(c => c.estado !== "OK");
+  const bloqueos = revision.checks.filter(c => c.bloquea === "Sí" && c.estado === "Revisar");
+  return negar(
+    `No se puede cerrar el período.\n\n${cierre.estado}\n\nRevise las condiciones de la hoja Cierre y las comprobaciones de la hoja Revisión.`,
+    [
+      cierre.estado,
+      ...condiciones.map(c => `Condición: ${c.condicion} (${c.estado})`),
+      ...bloqueos.map(c => `Revisión: ${c.comprobacion} (${c.resultado ?? ""})`),
+    ].join("\n"),
+  );
+}
+
+function filaDetalle(input: ObraInput, per: number, d: FilaDetalleCierre): Campos {
+  const contrato = typeof d.fila === "number" ? input.contrato[d.fila - 1] : undefined;
+  return {
+    per,
+    cod: textoONull(d.cod),
+    item: textoONull(d.item),
+    desc: textoONull(d.desc),
+    und: textoONull(d.und),
+    cvig: numeroONull(d.cvig),
+    pu: numeroONull(d.pu),
+    cper: numeroONull(d.cper),
+    cacum: numeroONull(d.cacum),
+    mper: numeroONull(d.mper),
+    macum: numeroONull(d.macum),
+    mvig: numeroONull(d.mvig),
+    idc: textoONull(d.idc),
+    clave: textoONull(d.clave),
+    subp: textoONull(contrato?.subp),
+  };
+}
+
+/** Lo que los períodos siguientes y la liquidación leerán de este cierre. */
+function basesDelCierre(input: ObraInput, resultado: ResultadoMotor, fila: FilaCalendario): string | null {
+  const programa = leerJson(fila.bprog ?? "") ?? undefined;
+  return ampliarBases(fila.bfad ?? null, {
+    "~partes": resultado.valorizacion.partes,
+    "~prog": programa,
+    ...(esV2(input) && {
+      "~fin": isIsoDate(fila.fin) ? fila.fin : undefined,
+      "~par": parametrosAlCerrar(input.proyecto),
+      "~adelantos": input.adelantos.map(a => a.id),
+    }),
+  });
+}
+
+/** Los importes que solo trae el calendario, cuando la obra los usa. */
+function importesDelCalendario(fila: FilaCalendario, dinero: (v: unknown) => number | null): Campos {
+  const campos: Campos = {};
+  if ("aav" in fila) {
+    for (const c of ["aav", "dav", "dr", "rad", "draj"] as const) campos[c] = dinero(fila[c]);
+    campos.ing = fila.ingresados?.join(",") || null;
+    campos.drdoc = texto(fila.drdoc) === "" ? null : (fila.drdoc ?? null);
+  }
+  if ("pen" in fila) for (const c of ["pen", "penm", "peno"] as const) campos[c] = dinero(fila[c]);
+  if ("detr" in fila) {
+    campos.detr = dinero(fila.detr);
+    campos.rigv = dinero(fila.rigv ?? 0);
+    campos.abono = dinero(fila.abono);
+  }
+  return campos;
+}
+
+function huellas(input: ObraInput, per: number, detalle: FilaSalida[], cierre: Campos): Campos {
+  if (texto(input.proyecto.reaj) !== "Sí") return {};
+  const formulas = formulasDelCierre(input, detalle);
+  const { adir, amat, aav } = cierre;
+  return {
+    huella_formula: huellaFormula(input, formulas, "h2", { per, adir, amat, aav }),
+    huella_indices: huellaIndices(input, per, formulas),
+  };
+}
+
+function filaCierre(input: ObraInput, per: number, args: OpcionesCierre, resultado: ResultadoMotor): Campos {
+  const { resumen: r } = resultado.cierre;
+  const dinero = dineroDe(esV2(input));
+  const calendario = resultado.calendario[per - 1]!;
+  const bases = basesDelCierre(input, resultado, calendario);
+  return {
+    per,
+    fecha: soloFecha(args.fecha),
+    version: textoONull(r.version),
+    mes: textoONull(r.mes),
+    cd: dinero(r.cd),
+    gg: dinero(r.gg),
+    ut: dinero(r.ut),
+    v: dinero(r.v),
+    k: numeroONull(r.k),
+    reaj: dinero(r.reaj),
+    ddir: dinero(r.ddir),
+    dmat: dinero(r.dmat),
+    adir: dinero(r.adir),
+    amat: dinero(r.amat),
+    rreg: dinero(r.rreg),
+    sub: dinero(r.sub),
+    igv: dinero(r.igv),
+    tot: dinero(r.tot),
+    ret: dinero(r.ret),
+    neto: dinero(r.neto),
+    ctrl: numeroONull(r.ctrl),
+    resp: textoONull(args.resp) ?? textoONull(r.resp),
+    obs: textoONull(args.obs),
+    tipoidx: textoONull(r.tipoidx),
+    cdprog: numeroONull(r.cdprog),
+    estado: "Cerrado",
+    ...importesDelCalendario(calendario, dinero),
+    ...(bases === null ? {} : { bases_fad: bases }),
+    ...(resultado.config.reajDif ? { reaj_dif: "Sí" } : {}),
+  };
+}
+
+/** Una fila abierta que quedó del período cede su lugar: nada de lo que guardaba puede pasar al cierre. */
+const lugarDelCierre = (previa: FilaEntrada | undefined, per: number, newId: () => string): FilaSalida =>
+  previa
+    ? { ...Object.fromEntries(Object.keys(previa).map(c => [c, null])), id: previa.id, ord: previa.ord }
+    : { id: newId(), ord: per };
+
+/** Calcula el período con él como corte y devuelve las filas que lo cierran. */
+export function reconstruirPeriodo(
+  entrada: EntradaParcial,
+  per: number,
+  args: OpcionesCierre,
+): ResultadoOperacion {
+  const input = completa(entrada);
+  const resultado = compute(input, { hoy: soloFecha(args.fecha), corte: per });
+  if (!resultado.cierre.listo) return noEstaListo(resultado);
+  if (!Number.isInteger(per) || per < 1 || per > NP_MAX) {
+    return negar(
+      `Elija en el Panel un período de corte válido (1 a ${NP_MAX}).`,
+      "Período de corte inválido",
+    );
+  }
+  const previa = cierreDelPeriodo(input.cierres, per);
+  if ((previa && esCerradoExacto(previa)) || input.cierreDetalle.some(f => perDe(f) === per)) {
+    return negar(
+      `El período ${per} ya tiene datos en Cierres o en Detalle cierres. Revise esas hojas (o reabra el período) antes de cerrar.`,
+      "Datos de cierre existentes",
+    );
+  }
+
+  const newId = idGen(args);
+  const ord = nextOrd(input.cierreDetalle);
+  const detalle = resultado.cierre.detalle.map(
+    (d, i): FilaSalida => ({ id: newId(), ord: ord + i, ...filaDetalle(input, per, d) }),
+  );
+  const campos = filaCierre(input, per, args, resultado);
+  const cierre: FilaSalida = {
+    ...lugarDelCierre(previa, per, newId),
+    ...campos,
+    ...huellas(input, per, detalle, campos),
+  };
+  const constancia = `ID ${campos.version ?? ""} · neto ${fmt(Number(campos.neto ?? 0))} · ${detalle.length} partidas`;
+  return {
+    ok: true,
+    mensaje: `Período ${per} cerrado y conservado.`,
+    upserts: {
+      cierre_detalle: detalle,
+      cierres: [cierre],
+      registro: [registro(input, args, "Cierre de período", per, constancia)],
+    },
+    deletes: {},
+  };
+}
+
+/** Las filas que cumplen están juntas, sin otras en medio. */
+function formanBloque<F>(filas: readonly F[], cumple: (f: F) => boolean): boolean {
+  const inicio = filas.findIndex(cumple);
+  const n = filas.filter(cumple).length;
+  return filas.slice(Math.max(0, inicio), inicio + n).every(cumple);
+}
+
+export function reopenLastPeriod(entrada: EntradaParcial, args: OpcionesReapertura): ResultadoOperacion {
+  const input = completa(entrada);
+  const cerrados = input.cierres
+    .filter(esCerradoExacto)
+    .map(perDe)
+    .filter(per => per !== null && Number.isInteger(per) && per >= 1 && per <= NP_MAX);
+  const n = cerrados.length;
+  if (n === 0) return negar("No hay períodos cerrados.", "Sin cierres");
+  const per = Math.max(...cerrados.map(Number));
+  if (n !== per) {
+    return negar(
+      `Los cierres no están en secuencia (hay ${n} cerrados y el último es el ${per}). Revise la hoja Cierres antes de reabrir.`,
+      "Cierres fuera de secuencia",
+    );
+  }
+  const delPeriodo = (f: FilaEntrada) => perDe(f) === per;
+  if (!formanBloque(input.cierreDetalle, delPeriodo)) {
+    return negar(
+      `Las filas del período ${per} en Detalle cierres no forman un bloque continuo (¿se ordenó la hoja?). No se borró nada: restaure el orden por período antes de reabrir.`,
+      "Detalle no contiguo",
+    );
+  }
+  const ids = (filas: readonly FilaEntrada[]) => filas.filter(delPeriodo).map(f => f.id);
+  const motivo = texto(args.motivo);
+  return {
+    ok: true,
+    mensaje: `Período ${per} reabierto.`,
+    upserts: {
+      registro: [
+        registro(
+          input,
+          args,
+          "Reapertura de período",
+          per,
+          `Confirmado por el usuario${motivo === "" ? "" : ` · Motivo: ${motivo}`}`,
+        ),
+      ],
+    },
+    // También los cierres repetidos del período, que el cálculo no lee.
+    deletes: { cierre_detalle: ids(input.cierreDetalle), cierres: ids(entrada.cierres ?? []) },
+  };
+}

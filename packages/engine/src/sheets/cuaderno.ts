@@ -1,0 +1,32 @@
+// La hoja imprimible de un asiento del cuaderno de obra.
+import { normRows } from "../entrada";
+import type { EntradaParcial } from "../tipos";
+import { blank, cat, dma, iferror, Matcher, nb } from "../util/xl";
+
+export interface DatosCuaderno {
+  ref: string;
+  fecha: string;
+  frente: string;
+  tipoResp: string;
+  hechos: string;
+  sust: string;
+  accion: string;
+}
+
+export function cuaderno(input: EntradaParcial, ref: string): DatosCuaderno {
+  const hoja = { ref, fecha: "", frente: "", tipoResp: "", hechos: "", sust: "", accion: "" };
+  if (ref === "") return { ...hoja, hechos: "Seleccione un registro de Bitácora." };
+  const filas = normRows(input.bitacora ?? [], "bitacora");
+  const f = filas[new Matcher(filas.map(x => x.ref)).pos(ref) - 1];
+  if (!f) return { ...hoja, fecha: "Seleccione un registro válido" };
+  const texto = (formula: () => string) => iferror(formula, "");
+  return {
+    ref,
+    fecha: blank(f.fecha) ? "" : texto(() => dma(f.fecha)),
+    frente: cat(f.frente),
+    tipoResp: cat(f.tipo, " / ", f.resp, " (", f.rol, ")"),
+    hechos: cat(f.hechos),
+    sust: cat(f.sust),
+    accion: texto(() => cat(f.accion) + (nb(f.fobj) ? ` (fecha objetivo ${dma(f.fobj)})` : "")),
+  };
+}

@@ -1,0 +1,135 @@
+// La ficha imprimible del análisis de precios unitarios de una partida.
+import { compute, internalsOf } from "../compute";
+import type { CalcApu, Celda, EntradaParcial, FilaApu, ResultadoMotor, Salida } from "../tipos";
+import { Grp } from "../util/agg";
+import { cell, eq, isnum, Matcher, NA, oNum, oTxt, ROUND, SUM } from "../util/xl";
+
+export const BLOQUES = [
+  { tipo: "Mano de obra", titulo: "MANO DE OBRA", capacidad: 14 },
+  { tipo: "Material", titulo: "MATERIALES", capacidad: 28 },
+  { tipo: "Equipo", titulo: "EQUIPOS Y HERRAMIENTAS", capacidad: 14 },
+  { tipo: "Subcontrato", titulo: "SUBCONTRATOS", capacidad: 8 },
+] as const;
+
+export interface LineaFicha {
+  rec: string;
+  desc: string;
+  und: string;
+  cuad: Salida;
+  aporte: Salida;
+  precio: Salida;
+  parcial: Salida;
+}
+
+export interface BloqueFicha {
+  tipo: string;
+  titulo: string;
+  capacidad: number;
+  lineas: LineaFicha[];
+  subtotal: Salida;
+  aviso: string;
+}
+
+export interface DatosFichaApu {
+  cod: string;
+  item: string;
+  desc: string;
+  und: string;
+  rend: Salida;
+  jore: Salida;
+  met: Salida;
+  /** Unidad del precio unitario. */
+  undPor: string;
+  cu: Salida;
+  bloques: BloqueFicha[];
+  total: Salida;
+  control: string;
+}
+
+interface Linea {
+  fila: FilaApu;
+  calc: CalcApu;
+}
+
+interface BloqueCalculado {
+  datos: (typeof BLOQUES)[number];
+  suyas: readonly Linea[];
+  subtotal: Celda;
+  aviso: string;
+}
+
+const publicarLinea = ({ fila, calc }: Linea): LineaFicha => ({
+  rec: oTxt(fila.rec),
+  desc: oTxt(calc.desc),
+  und: oTxt(calc.und),
+  cuad: fila.cuad === null ? null : oNum(fila.cuad),
+  aporte: oNum(eq(fila.met, "% MO") && isnum(calc.aporte) ? calc.aporte * 100 : calc.aporte),
+  precio: oNum(calc.precio),
+  parcial: oNum(calc.parcial),
+});
+
+function controlar(pu: Celda, subtotales: readonly Celda[]): string {
+  if (!isnum(pu)) return "Revisar: la partida tiene observaciones en APU";
+  const suma = cell(() => ROUND(SUM(subtotales), 2));
+  if (!isnum(suma)) return NA;
+  return Math.abs(suma - pu) < 0.005 ? "Coincide con Partidas" : "Revisar diferencia";
+}
+
+export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: string): DatosFichaApu {
+  const interno = internalsOf(resultado) ?? internalsOf(compute(input, { hoy: "2000-01-01" }))!;
+  const { ctx, filas, ppto } = interno;
+  const posiciones = ctx.group("ficha.partidas", () => new Matcher(filas.partidas.map(p => p.cod)));
+  const i = cod === "" ? -1 : posiciones.pos(cod) - 1;
+  const fila = filas.partidas[i];
+  const calc = ppto.partidas[i];
+  if (!fila || !calc) {
+    const bloques = BLOQUES.map(b => ({ ...b, lineas: [], subtotal: null, aviso: "" }));
+    const sinDatos = { item: "", desc: "", und: "", rend: null, jore: null, met: null, undPor: "", cu: null };
+    return { cod, ...sinDatos, bloques, total: null, control: "" };
+  }
+
+  const porPartida = ctx.group(
+    "ficha.apu",
+    () =>
+      new Grp(
+        filas.apu.map((f, k): Linea => ({ fila: f, calc: ppto.apu[k]! })),
+        l => l.fila.par,
+        0,
+      ),
+  );
+  const lineas = porPartida.iguales(cod);
+  const bloques = BLOQUES.map((b): BloqueCalculado => {
+    const suyas = lineas.filter(l => typeof l.calc.tipo === "string" && eq(l.calc.tipo, b.tipo));
+    const sobran = suyas.length - b.capacidad;
+    const subtotal: Celda = cell(() => SUM(suyas.map(l => l.calc.parcial)));
+    return {
+      datos: b,
+      suyas,
+      subtotal,
+      aviso: sobran > 0 ? `Hay ${sobran} líneas que no caben en la ficha; el subtotal sí las incluye.` : "",
+    };
+  });
+  const cu = isnum(calc.pu) ? calc.pu : "Revisar APU";
+  return {
+    cod,
+    item: oTxt(fila.item),
+    desc: oTxt(fila.desc),
+    und: oTxt(fila.und),
+    rend: oNum(fila.rend),
+    jore: oNum(calc.base.jore),
+    met: oNum(calc.base.met),
+    undPor: oTxt(fila.und),
+    cu,
+    bloques: bloques.map(({ datos, suyas, subtotal, aviso }) => ({
+      ...datos,
+      lineas: suyas.slice(0, datos.capacidad).map(publicarLinea),
+      subtotal: oNum(subtotal),
+      aviso,
+    })),
+    total: cu,
+    control: controlar(
+      calc.pu,
+      bloques.map(b => b.subtotal),
+    ),
+  };
+}

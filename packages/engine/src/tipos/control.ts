@@ -1,0 +1,353 @@
+// Filas internas del calendario de valorizaciones y de las hojas de control.
+import type { Celda } from "../util/valores";
+import type { ResultadoReajuste } from "./calculo";
+
+export type ColumnaCal =
+  | "adirm"
+  | "amatm"
+  | "rregm"
+  | "aavm"
+  | "davm"
+  | "drajm"
+  | "drdoc"
+  | "estado"
+  | "ini"
+  | "fin"
+  | "mes"
+  | "cdp"
+  | "cdpa"
+  | "cde"
+  | "cdea"
+  | "gg"
+  | "ut"
+  | "v"
+  | "k"
+  | "reaj"
+  | "bfad"
+  | "rad"
+  | "adir"
+  | "amat"
+  | "dmatA"
+  | "ddir"
+  | "dmat"
+  | "fdd"
+  | "fdm"
+  | "aav"
+  | "dav"
+  | "fda"
+  | "bprog"
+  | "rprog"
+  | "reajv"
+  | "draj"
+  | "ingresados"
+  | "drdocv"
+  | "dr"
+  | "drAj"
+  | "rreg"
+  | "sub"
+  | "diasPen"
+  | "penm"
+  | "peno"
+  | "pen"
+  | "penPend"
+  | "diasNoDesc"
+  | "otrasNoDesc"
+  | "igv"
+  | "tot"
+  | "ret"
+  | "detr"
+  | "rigv"
+  | "neto"
+  | "abono"
+  | "cr"
+  | "cra"
+  | "spi"
+  | "cpi"
+  | "val"
+  | "ch_mes"
+  | "ch_pla"
+  | "ch_eje"
+  | "ch_cdp"
+  | "ch_cde"
+  | "rsug"
+  | "ddf"
+  | "kvig"
+  | "huella"
+  | "rsugp"
+  | "rsugf";
+
+/** Una fila del calendario en el cálculo; una columna que la versión no usa queda ausente. */
+export type FilaCal = { per: number } & { [C in ColumnaCal]?: Celda };
+
+/** Montos que el usuario ingresa a mano en un período del calendario. */
+export interface ManualPeriodo {
+  adirm: Celda;
+  amatm: Celda;
+  rregm: Celda;
+  aavm: Celda;
+  davm: Celda;
+  drajm: Celda;
+  drdoc: Celda;
+}
+
+/** Una fórmula de reajuste propia de un adicional o de un subpresupuesto (versión 2). */
+export interface FormulaAdicional {
+  key: string;
+  rj: ResultadoReajuste;
+  /** Base valorizada y programada del período que reajusta esta fórmula. */
+  base(n: number): number;
+  progBase(n: number): number;
+}
+
+export interface ControlCierre {
+  per: number;
+  ctrlv: Celda;
+  integ: Celda;
+  avq: Celda;
+}
+
+/** Con qué reglas se valoriza un período: las de hoy o las que regían en su cierre. */
+export interface ModoPeriodo {
+  origen: "hoy" | "cierre" | "inferido";
+  reaj: boolean;
+  /** El reajuste se paga en la liquidación y no en la valorización. */
+  reajDif: boolean;
+  inei: boolean;
+  penVal: boolean;
+  penAntesIgv: boolean;
+  igv: number | null;
+  independiente: boolean;
+}
+
+/** La parte de una valorización que corresponde a un documento. Se guarda en el cierre. */
+export interface ParteValorizada {
+  tipo: "OP" | "AD" | "MM";
+  clave: string;
+  titulo: string;
+  cd: number;
+  gg: number;
+  ut: number;
+  v: number;
+  reaj: number;
+  lineas: LineaParte[];
+}
+
+export interface LineaParte {
+  cod: string;
+  desc: string;
+  subp: string;
+  cant: number;
+  monto: number;
+  acum: number;
+  gg: number;
+  ut: number;
+  reaj: number;
+  formula: string;
+}
+
+export type ClaveResumen =
+  | "cde"
+  | "gg"
+  | "ut"
+  | "v"
+  | "k"
+  | "reaj"
+  | "ddir"
+  | "dmat"
+  | "adir"
+  | "amat"
+  | "rreg"
+  | "sub"
+  | "igv"
+  | "tot"
+  | "ret"
+  | "neto";
+
+export interface CalcLineaValorizacion {
+  fila: Celda;
+  item: Celda;
+  cod: Celda;
+  desc: Celda;
+  und: Celda;
+  cvig: Celda;
+  pu: Celda;
+  mvig: Celda;
+  cant_ant: Celda;
+  cant_act: Celda;
+  cant_acum: Celda;
+  saldo: Celda;
+  pav: Celda;
+  m_ant: Celda;
+  m_act: Celda;
+  m_acum: Celda;
+  est: Celda;
+  cant_pend: Celda;
+  m_pend: Celda;
+  cpres: Celda;
+  cval_acum: Celda;
+  cval_ant: Celda;
+}
+
+export interface CalcValorizacion {
+  titulo: Celda;
+  fechas: Celda;
+  resumen: { [K in ClaveResumen]: Celda };
+  nota: Celda;
+  firmas: { residente: Celda; supervisor: Celda };
+  totales: { mvig: Celda; m_ant: Celda; m_act: Celda; m_acum: Celda; m_pend: Celda };
+  /** El período está cerrado; el error cuando el corte no es válido. */
+  perCerr: Celda;
+  /** Posición, desde 0, de la fila de contrato de cada línea; -1 en una línea leída de un cierre. */
+  conIdx: number[];
+  t6: Celda;
+  lineas: CalcLineaValorizacion[];
+}
+
+export interface DefRevision {
+  id: string;
+  lbl: string;
+  crit: string;
+  bloq: "Sí" | "No";
+  tipo: "eq0" | "abs" | "info";
+  hoja: string;
+}
+
+export interface DefCondicion {
+  id: string;
+  lbl: string;
+}
+
+export interface CalcRevision {
+  defs: DefRevision[];
+  B: Celda[];
+  E: Celda[];
+  /** Comprobaciones que bloquean el cierre. */
+  C5: number;
+  H9: string;
+}
+
+export type ClaveCierre =
+  | "fecha"
+  | "version"
+  | "mes"
+  | "cd"
+  | "gg"
+  | "ut"
+  | "v"
+  | "k"
+  | "reaj"
+  | "ddir"
+  | "dmat"
+  | "adir"
+  | "amat"
+  | "rreg"
+  | "sub"
+  | "igv"
+  | "tot"
+  | "ret"
+  | "neto"
+  | "ctrl"
+  | "resp"
+  | "obs"
+  | "tipoidx"
+  | "cdprog"
+  | "estado";
+
+export interface CalcDetalleCierre {
+  fila: Celda;
+  per: Celda;
+  cod: Celda;
+  item: Celda;
+  desc: Celda;
+  und: Celda;
+  cvig: Celda;
+  pu: Celda;
+  cper: Celda;
+  cacum: Celda;
+  mper: Celda;
+  macum: Celda;
+  mvig: Celda;
+  idc: Celda;
+  clave: Celda;
+}
+
+export interface CalcCierre {
+  /** Estado: "LISTO PARA CERRAR" cuando el período puede cerrarse. */
+  C8: Celda;
+  /** Estado de cada condición, en el orden de su tabla. */
+  E: Celda[];
+  /** Período por cerrar. */
+  A20: Celda;
+  resumen: { [K in ClaveCierre]: Celda };
+  detalle: CalcDetalleCierre[];
+}
+
+export interface FilaReajusteDiferido {
+  per: number;
+  pagado: boolean;
+  base: number;
+  reg: number;
+  neto: number;
+  tasaIgv: number;
+  igv: number;
+  total: number;
+}
+
+export interface ParteAmortizacionPendiente {
+  adelanto: "directo" | "para materiales" | "por avance";
+  pendiente: number;
+  criterio: "nada" | "amortizado" | "ultima" | "sin";
+  per: number | null;
+  factor: number;
+  monto: number;
+}
+
+export interface DetallePenalidades {
+  regla: string;
+  monto: number | null;
+  plazo: number | null;
+  f: number | null;
+  valor: number | null;
+  diaria: number | null;
+  dias: number;
+  mora: number | null;
+  otras: number | null;
+  aplicadas: number | null;
+  tope: number | null;
+  topeOtras: number | null;
+  topePct: number;
+  topePrograma: boolean;
+  enValorizaciones: number | null;
+  porDescontar: number | null;
+  porDescontarSaldo: number | null;
+  antesIgv: boolean;
+}
+
+export interface CalcLiquidacion {
+  valores: { [clave: string]: Celda };
+  estado: Celda;
+  firmas: { residente: Celda; supervisor: Celda };
+  penalidades?: DetallePenalidades;
+  reajusteDiferido?: FilaReajusteDiferido[];
+}
+
+export interface CalcInforme {
+  titulo: Celda;
+  izquierda: { [K in ClaveIzquierda]: Celda };
+  derecha: { [K in ClaveDerecha]: Celda };
+  lectura: Celda;
+  firmas: { residente: Celda; supervisor: Celda };
+}
+export type ClaveIzquierda = "cdvig" | "cdpa" | "cdea" | "avance" | "spi" | "cra" | "cpi";
+export type ClaveDerecha = "v" | "reajNeto" | "amort" | "sub" | "igv" | "tot" | "ret" | "neto";
+
+export type ClaveKpi = "contrato" | "avance" | "neto" | "spi" | "cpi";
+
+export interface CalcPanel {
+  titulo: Celda;
+  estado: Celda;
+  kpis: { [K in ClaveKpi | `${ClaveKpi}Sub`]: Celda };
+  capCat: Celda[];
+  capVal: Celda[];
+  costoTipo: Celda[];
+}

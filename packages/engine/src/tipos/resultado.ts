@@ -1,0 +1,443 @@
+// El resultado publicado del motor. Un valor con error sale como el texto "#N/A".
+import type { Salida } from "../util/salida";
+import type { Columna, DesagregadoGg, IndiceMonomio } from "./calculo";
+import type {
+  ClaveCierre,
+  ClaveDerecha,
+  ClaveIzquierda,
+  ClaveKpi,
+  ClaveResumen,
+  DetallePenalidades,
+  FilaReajusteDiferido,
+  ModoPeriodo,
+  ParteValorizada,
+} from "./control";
+
+export interface ConfigCalculo {
+  fechaEvaluacion: string;
+  estado: string;
+  ok: boolean;
+  mensaje: string;
+  corte: Salida;
+  /** Fin del plazo, fecha ISO. */
+  fin: string | null;
+  /** Períodos del plazo. */
+  np: Salida;
+  identificacion: string;
+  /** Períodos del cálculo, de 36 a 60. */
+  horizonte: number;
+  atraso?: true;
+  /** Períodos valorizables de una obra atrasada. */
+  nv?: number;
+  culminacion?: string | null;
+  diasAtraso?: number | null;
+  culminacionFalta?: true;
+  ultimoAvance?: string | null;
+  reajDif?: true;
+  inei?: true;
+  /** Modo de hoy; solo en la versión 2. */
+  modo?: ModoPeriodo;
+}
+
+export interface RecursoCalculado {
+  id: string;
+  est: string;
+  idx: Salida;
+}
+
+export interface PartidaCalculada {
+  id: string;
+  met: Salida;
+  pu: Salida;
+  parc: Salida;
+  est: string;
+  niv: Salida;
+  cap: string;
+  parcp: Salida;
+  ordcap: Salida;
+  idx: Salida;
+  jore: Salida;
+  padre: string;
+}
+
+export interface ApuCalculado {
+  id: string;
+  desc: string;
+  tipo: string;
+  und: string;
+  aporte: Salida;
+  precio: Salida;
+  parcial: Salida;
+  est: string;
+  metpar: Salida;
+  cantot: Salida;
+  costot: Salida;
+  prec0: Salida;
+  pmo: Salida;
+  orden: Salida;
+  clave: string;
+  frec: Salida;
+  fpar: Salida;
+}
+
+export interface MetradoCalculado {
+  id: string;
+  metrado: Salida;
+  und: string;
+  est: string;
+}
+
+export interface CapituloPresupuesto {
+  item: string;
+  desc: string;
+  est: Salida;
+  ori: Salida;
+  vig: Salida;
+  dif: Salida;
+  subp?: string;
+}
+
+export interface DetallePresupuesto {
+  id: string;
+  item: string;
+  desc: string;
+  und: string;
+  met: Salida;
+  pu: Salida;
+  parc: Salida;
+}
+
+export interface HojaPresupuesto {
+  estimado: Columna<Salida>;
+  original: Columna<Salida>;
+  vigente: Columna<Salida>;
+  diferencia: Columna<Salida>;
+  capitulos: CapituloPresupuesto[];
+  /** Lo que cada columna tiene fuera de los capítulos. */
+  sinCapitulo: { est: Salida; ori: Salida; vig: Salida; dif: Salida };
+  detalle: readonly DetallePresupuesto[];
+}
+
+export interface InsumoCalculado {
+  id: string;
+  cod: string;
+  desc: string;
+  tipo: string;
+  und: string;
+  iu: string;
+  cant: Salida;
+  precio: Salida;
+  costo: Salida;
+  inc: Salida;
+}
+
+export interface IndicePropuesto {
+  id: string;
+  iu: string;
+  desc: string;
+  costo: Salida;
+  inc: Salida;
+  mono: Salida;
+  rank: Salida;
+  clave: string;
+}
+
+export interface MonomioFormula {
+  num: number;
+  iu: string;
+  desc: string;
+  inc: Salida;
+  coefRed: Salida;
+  coef: Salida;
+  estado: string;
+  indice: IndiceMonomio;
+}
+
+export interface HojaPolinomica {
+  filas: IndicePropuesto[];
+  sinIu: { costo: Salida; inc: Salida; rank: Salida; clave: string };
+  monomios: MonomioFormula[];
+  suma: Salida;
+  sinMonomio: Salida;
+  estado: string;
+}
+
+export interface HojaPolinomicaFormula extends HojaPolinomica {
+  formula: string;
+  partidas: string[];
+}
+
+export interface ContratoCalculado {
+  id: string;
+  cmod: Salida;
+  cvig: Salida;
+  mbase: Salida;
+  mvig: Salida;
+  cap: string;
+  val: string;
+  idx: Salida;
+  idxap: Salida;
+}
+
+export interface ModificacionCalculada {
+  id: string;
+  csig: Salida;
+  monto: Salida;
+  val: string;
+}
+
+export interface ProgramaCalculado {
+  id: string;
+  mvig: Salida;
+  mprog: Salida;
+  est: string;
+  p: Salida[];
+}
+
+export type NumeroCalendario =
+  | "cdp"
+  | "cdpa"
+  | "cde"
+  | "cdea"
+  | "gg"
+  | "ut"
+  | "v"
+  | "k"
+  | "reaj"
+  | "ddir"
+  | "dmat"
+  | "adir"
+  | "amat"
+  | "rreg"
+  | "sub"
+  | "igv"
+  | "tot"
+  | "ret"
+  | "neto"
+  | "cr"
+  | "cra"
+  | "rsug"
+  | "kvig"
+  | "rsugf"
+  | "ch_pla"
+  | "ch_eje"
+  | "ch_cdp"
+  | "ch_cde"
+  | "spi"
+  | "cpi";
+
+export type NumeroCalendarioV2 = "detr" | "abono" | "aav" | "dav" | "dr" | "drAj" | "rprog" | "rad" | "draj";
+
+export type NumeroPenalidad = "pen" | "penm" | "peno" | "diasPen" | "penPend" | "diasNoDesc" | "otrasNoDesc";
+
+export type FilaCalendario = {
+  per: number;
+  ini: string | null;
+  fin: string | null;
+  mes: string;
+  estado: string;
+  ch_mes: string;
+  val: string;
+  adirm: number | null;
+  amatm: number | null;
+  rregm: number | null;
+} & { [K in NumeroCalendario]: Salida } & {
+  [K in NumeroCalendarioV2 | NumeroPenalidad | "rsugp" | "dmatA" | "rigv"]?: Salida;
+} & {
+  aavm?: number | null;
+  davm?: number | null;
+  drajm?: number | null;
+  drdoc?: string | null;
+  /** Montos del período que se ingresaron a mano: "aav", "dav", "dr". */
+  ingresados?: string[];
+  /** Modo del cierre; solo en un período cerrado de la versión 2. */
+  modo?: ModoPeriodo;
+  bfad?: string;
+  bprog?: string;
+  /** Qué cambió después del cierre. */
+  huella?: { formula: boolean; indices: boolean };
+};
+
+export interface HojaReajuste {
+  monomios: { num: number; est: string }[];
+  sumaCoef: Salida;
+  estado: string;
+  terminos: { num: number; elem: string; iad: Salida; iam: Salida; iaav?: Salida; p: Salida[] }[];
+  k: { iad: Salida; iam: Salida; p: Salida[] };
+  kaDir: Salida;
+  kaMat: Salida;
+  kaAv?: Salida;
+  kMes?: (number | null)[];
+  imaImoMat?: Salida;
+  formulasAd?: FormulaAdicionalPublica[];
+}
+
+export interface FormulaAdicionalPublica {
+  formula: string;
+  periodos: { per: number; base: Salida; reaj: Salida }[];
+  monomios: { num: number; est: string }[];
+  sumaCoef: Salida;
+  estado: string;
+  terminos: { num: number; elem: string; p: Salida[] }[];
+  k: { p: Salida[] };
+}
+
+export interface AvanceCalculado {
+  id: string;
+  per: Salida;
+  pu: Salida;
+  cvig: Salida;
+  acum: Salida;
+  cval: Salida;
+  cd: Salida;
+  val: string;
+  fcon: Salida;
+  vq: Salida;
+}
+
+export interface Firmas {
+  residente: string;
+  supervisor: string;
+}
+
+export interface LineaValorizacion {
+  fila: Salida;
+  item: string;
+  cod: string;
+  desc: string;
+  und: string;
+  cvig: Salida;
+  pu: Salida;
+  mvig: Salida;
+  cant_ant: Salida;
+  cant_act: Salida;
+  cant_acum: Salida;
+  saldo: Salida;
+  pav: Salida;
+  m_ant: Salida;
+  m_act: Salida;
+  m_acum: Salida;
+  est: string;
+  cant_pend?: number;
+  m_pend?: Salida;
+  cpres?: number;
+  cval_acum?: number;
+  cval_ant?: number;
+}
+
+export interface HojaValorizacion {
+  partes?: ParteValorizada[];
+  titulo: string;
+  fechas: string;
+  resumen: { [K in ClaveResumen]: Salida };
+  nota: string;
+  firmas: Firmas;
+  modo?: ModoPeriodo;
+  totales: { mvig: Salida; m_ant: Salida; m_act: Salida; m_acum: Salida; m_pend?: number };
+  totalPeriodo: Salida;
+  lineas: readonly LineaValorizacion[];
+}
+
+export interface HojaInforme {
+  titulo: string;
+  izquierda: { [K in ClaveIzquierda]: Salida };
+  derecha: { [K in ClaveDerecha]: Salida };
+  lectura: string;
+  firmas: Firmas;
+}
+
+export interface FilaRevision {
+  comprobacion: string;
+  resultado: Salida;
+  criterio: string;
+  bloquea: "Sí" | "No";
+  estado: string;
+  hoja: string;
+}
+
+export interface HojaRevision {
+  checks: FilaRevision[];
+  bloqueos: Salida;
+  mensaje: string;
+}
+
+export type FilaDetalleCierre = {
+  [K in "cod" | "item" | "desc" | "und" | "idc" | "clave"]: string;
+} & {
+  [K in "fila" | "per" | "cvig" | "pu" | "cper" | "cacum" | "mper" | "macum" | "mvig"]: Salida;
+};
+
+type TextoCierre = "version" | "mes" | "resp" | "obs" | "tipoidx" | "estado";
+export type ResumenCierre = { fecha: string | null } & { [K in TextoCierre]: string } & {
+  [K in Exclude<ClaveCierre, TextoCierre | "fecha">]: Salida;
+};
+
+export interface HojaCierre {
+  estado: string;
+  listo: boolean;
+  condiciones: { condicion: string; estado: string }[];
+  periodo: Salida;
+  resumen: ResumenCierre;
+  detalle: readonly FilaDetalleCierre[];
+}
+
+export interface HojaLiquidacion {
+  filas: { clave: string; rotulo: string; seccion: string; valor: Salida }[];
+  valores: { [clave: string]: Salida };
+  estado: string;
+  firmas: Firmas;
+  penalidades?: DetallePenalidades;
+  reajusteDiferido?: FilaReajusteDiferido[];
+}
+
+export interface Grafico {
+  titulo: string;
+  categorias: string[];
+  series: { nombre: string; valores: Salida[] }[];
+}
+
+export interface HojaPanel {
+  titulo: string;
+  estado: string;
+  kpis: { [K in ClaveKpi]: Salida } & { [K in `${ClaveKpi}Sub`]: string };
+  graficos: { avance: Grafico; cdPeriodo: Grafico; capitulos: Grafico; costoTipo: Grafico };
+}
+
+export interface ResultadoMotor {
+  /** Versión de las reglas de cálculo. */
+  reglas: string;
+  config: ConfigCalculo;
+  recursos: readonly RecursoCalculado[];
+  partidas: readonly PartidaCalculada[];
+  apu: readonly ApuCalculado[];
+  metrados: readonly MetradoCalculado[];
+  presupuesto: HojaPresupuesto;
+  insumos: readonly InsumoCalculado[];
+  polinomica: HojaPolinomica;
+  /** Una propuesta por fórmula; solo cuando el presupuesto tiene varias. */
+  polinomicas?: HojaPolinomicaFormula[];
+  contrato: readonly ContratoCalculado[];
+  modificaciones: {
+    filas: readonly ModificacionCalculada[];
+    adicionales: Salida;
+    deductivos: Salida;
+    neto: Salida;
+  };
+  programa: readonly ProgramaCalculado[];
+  calendario: FilaCalendario[];
+  reajuste: HojaReajuste;
+  avances: readonly AvanceCalculado[];
+  valorizacion: HojaValorizacion;
+  costos: { id: string; per: Salida; est: string }[];
+  cobros: { id: string; val: string }[];
+  bitacora: { id: string; idx: Salida }[];
+  informe: HojaInforme;
+  revision: HojaRevision;
+  cierre: HojaCierre;
+  cierres: { per: number; ctrlv: Salida; integ: string; avq: string }[];
+  liquidacion: HojaLiquidacion;
+  panel: HojaPanel;
+  /** Códigos de las filas válidas, para las listas de elección. */
+  listas: { readonly [K in "partidas" | "recursos" | "contrato" | "bitacora"]: readonly string[] };
+  gastosGenerales?: DesagregadoGg;
+}

@@ -1,0 +1,84 @@
+// Lo que cada etapa del cálculo recuerda de la corrida anterior. Nada de esto cambia un resultado: una etapa
+// se repite en cuanto cambia algo de lo que lee.
+
+/** Las filas de `inicio` a `fin` no estaban en la lista previa, donde ocupaban hasta `finPrevio`. */
+export interface Tramo {
+  inicio: number;
+  fin: number;
+  finPrevio: number;
+}
+
+/** El tramo que cambió entre dos listas: una edición deja iguales el principio y el final. */
+export function tramoCambiado(previas: readonly unknown[], filas: readonly unknown[]): Tramo {
+  const comun = Math.min(previas.length, filas.length);
+  let inicio = 0;
+  while (inicio < comun && previas[inicio] === filas[inicio]) inicio++;
+  let fin = filas.length;
+  let finPrevio = previas.length;
+  while (fin > inicio && finPrevio > inicio && previas[finPrevio - 1] === filas[fin - 1]) {
+    fin--;
+    finPrevio--;
+  }
+  return { inicio, fin, finPrevio };
+}
+
+/** Lo calculado para cada fila, repitiendo solo el tramo que cambió. */
+export function rehacerTramo<F, T>(
+  previos: readonly T[],
+  filas: readonly F[],
+  { inicio, fin, finPrevio }: Tramo,
+  hacer: (fila: F, i: number) => T,
+): T[] {
+  const iguales = previos.length === filas.length;
+  const lista = iguales ? [...previos] : new Array<T>(filas.length);
+  for (let i = inicio; i < fin; i++) lista[i] = hacer(filas[i]!, i);
+  if (iguales) return lista;
+  for (let i = 0; i < inicio; i++) lista[i] = previos[i]!;
+  for (let i = fin; i < filas.length; i++) lista[i] = previos[i - fin + finPrevio]!;
+  return lista;
+}
+
+/** Las filas nuevas, con el objeto anterior de cada posición cuando dice lo mismo: quien lo usó no se repite. */
+export function conservar<T extends object>(anteriores: readonly T[] | undefined, filas: T[]): T[] {
+  const campos = Object.keys(filas[0] ?? {}) as (keyof T)[];
+  if (!anteriores) return filas;
+  for (let i = 0; i < filas.length; i++) {
+    const previa = anteriores[i];
+    const fila = filas[i]!;
+    if (previa && campos.every(c => previa[c] === fila[c])) filas[i] = previa;
+  }
+  return filas;
+}
+
+interface Resultado {
+  lee: readonly unknown[];
+  valor: unknown;
+}
+
+/** Corridas que se recuerdan de cada etapa: la del corte de la obra y las de otros cortes o parámetros. */
+const CORRIDAS = 4;
+
+export class Memoria {
+  readonly #etapas = new Map<string, Resultado[]>();
+
+  /**
+   * El valor de una etapa mientras sea idéntico todo lo que `lee` (listas inmutables y valores sueltos). Si no,
+   * la repite y le da su último valor, para que rehaga solo lo que cambió; ese valor no se modifica.
+   */
+  etapa<T>(
+    nombre: string,
+    lee: readonly unknown[],
+    hacer: (anterior: T | undefined) => T,
+    recordadas = CORRIDAS,
+  ): T {
+    let corridas = this.#etapas.get(nombre);
+    if (!corridas) this.#etapas.set(nombre, (corridas = []));
+    const i = corridas.findIndex(
+      r => r.lee.length === lee.length && r.lee.every((v, k) => Object.is(v, lee[k])),
+    );
+    const corrida = i >= 0 ? corridas.splice(i, 1)[0]! : { lee, valor: hacer(corridas[0]?.valor as T) };
+    corridas.unshift(corrida);
+    if (corridas.length > recordadas) corridas.pop();
+    return corrida.valor as T;
+  }
+}

@@ -1,0 +1,56 @@
+// Lo que llevan las vistas calculadas. La petición y el envío que las traen están en `ipc`.
+
+type Valor = string | number | null;
+
+/** Un hallazgo de las comprobaciones de un área; la Revisión lo muestra como una fila más. */
+export interface ItemControl {
+  /** Una frase completa: dice el registro, la regla y, si corresponde, la cita legal. */
+  texto: string;
+  valor: Valor;
+  esperado: Valor;
+  estado: "OK" | "Revisar" | "Informativo";
+  /** Nombre de la pantalla donde se corrige, como se lee en la navegación. */
+  ir: string;
+  /** "Sí" cuando impide cerrar el período. */
+  bloquea?: "Sí" | "No";
+}
+
+/** Los códigos que una celda puede elegir, por tabla. */
+export interface ListasOpciones {
+  partidas: readonly string[];
+  recursos: readonly string[];
+  contrato: readonly string[];
+  bitacora: readonly string[];
+  iu: readonly string[];
+  subpresupuestos: readonly string[];
+}
+
+export interface PeriodoCabecera {
+  per: number;
+  mes: string;
+  estado: string;
+  /** Fechas ISO. */
+  ini: string | null;
+  fin: string | null;
+}
+
+/** Lo que toda vista dice de la obra, en `_cab`. */
+export interface CabeceraVista {
+  corte: number | null;
+  /** Períodos del plazo. */
+  np: number | null;
+  horizonte: number;
+  /** Períodos valorizables de una obra atrasada. */
+  nv: number | null;
+  tipo_cambio: number | null;
+  moneda: "PEN" | "USD";
+  identificacion: string;
+  configOk: boolean;
+  inei: boolean;
+  penAntesIgv: boolean;
+  periodos: readonly PeriodoCabecera[];
+  listas: ListasOpciones;
+}
+
+/** Sus filas se comparten con otras vistas y con la siguiente: nadie las modifica. */
+export type DatosVista = { readonly _cab: CabeceraVista } & { readonly [campo: string]: unknown };

@@ -1,0 +1,137 @@
+// La guía de la pantalla: un panel al costado, hecho solo de textos del programa.
+
+import { type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { usarEstado } from "../nucleo/estado";
+import { invocarConAviso } from "../nucleo/peticiones";
+import { AYUDAS_FLUJO, type GuiaFlujo } from "../textos/guias";
+import { Boton } from "./Boton";
+
+const Seccion = ({ titulo, children }: { titulo: string; children: ReactNode }) => (
+  <section>
+    <h3>{titulo}</h3>
+    {children}
+  </section>
+);
+
+const Lista = ({ textos = [] }: { textos?: readonly string[] }) => (
+  <ul>
+    {textos.map(texto => (
+      <li key={texto}>{texto}</li>
+    ))}
+  </ul>
+);
+
+const CuerpoGuia = ({ guia }: { guia: GuiaFlujo }) => (
+  <>
+    <p>{guia.fin}</p>
+    <Seccion titulo="Antes de empezar">
+      <Lista textos={guia.antes} />
+    </Seccion>
+    <Seccion titulo="Pasos para trabajar">
+      <ol>
+        {guia.pasos.map(paso => (
+          <li key={paso}>{paso}</li>
+        ))}
+      </ol>
+    </Seccion>
+    <Seccion titulo="Ejemplo paso a paso">
+      <p>{guia.ejemplo}</p>
+    </Seccion>
+    <Seccion titulo="Qué significa cada dato">
+      <dl>
+        {guia.campos.map(([dato, significado]) => (
+          <div key={dato}>
+            <dt>{dato}</dt>
+            <dd>{significado}</dd>
+          </div>
+        ))}
+      </dl>
+    </Seccion>
+    <Seccion titulo="Errores frecuentes">
+      <Lista textos={guia.errores} />
+    </Seccion>
+    <Seccion titulo="Compruebe antes de continuar">
+      <Lista textos={guia.revisar} />
+    </Seccion>
+    <p>
+      Guardar conserva los datos; aprobar o cerrar son decisiones distintas. Revise el resultado y su
+      sustento.
+    </p>
+  </>
+);
+
+interface PropsPanel {
+  id: string;
+  pantalla: string;
+  guia: GuiaFlujo;
+  alCerrar: () => void;
+}
+
+function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
+  const panel = useRef<HTMLElement>(null);
+  useEffect(() => panel.current?.focus(), []);
+
+  // En captura: Escape dentro de la guía no llega a las acciones de la pantalla.
+  useEffect(() => {
+    const alPulsar = (evento: KeyboardEvent) => {
+      if (evento.key !== "Escape" || !panel.current?.contains(evento.target as Node)) return;
+      evento.preventDefault();
+      evento.stopImmediatePropagation();
+      alCerrar();
+    };
+    window.addEventListener("keydown", alPulsar, true);
+    return () => window.removeEventListener("keydown", alPulsar, true);
+  }, [alCerrar]);
+
+  const guardarPdf = () =>
+    invocarConAviso<{ ruta: string }>("ayuda:pdf", { pantalla }, ({ ruta }) => `Guía guardada: ${ruta}`);
+
+  return (
+    <aside ref={panel} id={id} className="guia" aria-label={`Ayuda de ${guia.titulo}`} tabIndex={-1}>
+      <header>
+        <span className="guia-origen">GUÍA LOCAL · SIN INTERNET NI IA</span>
+        <h2>{guia.titulo}</h2>
+        <button type="button" className="guia-cerrar" aria-label="Cerrar guía" onClick={alCerrar}>
+          ×
+        </button>
+      </header>
+      <div className="guia-cuerpo">
+        <Boton chico icono="pdf" onClick={guardarPdf}>
+          Guardar esta guía en PDF
+        </Boton>
+        <CuerpoGuia guia={guia} />
+      </div>
+    </aside>
+  );
+}
+
+function GuiaPantalla({ pantalla, guia }: { pantalla: string; guia: GuiaFlujo }) {
+  const [abierta, fijarAbierta] = useState(false);
+  const boton = useRef<HTMLButtonElement>(null);
+  const id = useId();
+  const cerrar = useRef(() => {
+    fijarAbierta(false);
+    boton.current?.focus();
+  }).current;
+  return (
+    <>
+      <button
+        ref={boton}
+        type="button"
+        className="btn"
+        aria-expanded={abierta}
+        aria-controls={abierta ? id : undefined}
+        onClick={() => (abierta ? cerrar() : fijarAbierta(true))}
+      >
+        {guia.consulta ? "Cómo interpretar" : "Cómo llenar"}
+      </button>
+      {abierta && <PanelGuia id={id} pantalla={pantalla} guia={guia} alCerrar={cerrar} />}
+    </>
+  );
+}
+
+export function AyudaFlujo() {
+  const pantalla = usarEstado(e => e.pantalla);
+  const guia = AYUDAS_FLUJO[pantalla];
+  return guia ? <GuiaPantalla key={pantalla} pantalla={pantalla} guia={guia} /> : null;
+}

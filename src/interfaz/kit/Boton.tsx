@@ -1,0 +1,49 @@
+import type { MouseEventHandler, ReactNode } from "react";
+import { Icono } from "./Icono";
+
+export interface PropsBoton {
+  id?: string;
+  tipo?: "button" | "submit";
+  variante?: "primario" | "peligro" | "fantasma";
+  chico?: boolean;
+  icono?: string;
+  children?: ReactNode;
+  onClick?: MouseEventHandler<HTMLButtonElement>;
+  disabled?: boolean;
+  title?: string;
+  ariaLabel?: string;
+  /** Solo en los botones que quedan pulsados. */
+  presionado?: boolean;
+}
+
+export function Boton({
+  id,
+  tipo = "button",
+  variante,
+  chico,
+  icono,
+  children,
+  onClick,
+  disabled,
+  title,
+  ariaLabel,
+  presionado,
+}: PropsBoton) {
+  const soloIcono = Boolean(icono) && (children === undefined || children === null || children === false);
+  const clases = ["btn", variante, chico && "chico", soloIcono && "solo-icono"].filter(Boolean).join(" ");
+  return (
+    <button
+      id={id}
+      type={tipo}
+      className={clases}
+      onClick={onClick}
+      disabled={disabled}
+      title={title}
+      aria-label={ariaLabel ?? (soloIcono ? title : undefined)}
+      aria-pressed={presionado}
+    >
+      {icono && <Icono n={icono} />}
+      {children}
+    </button>
+  );
+}

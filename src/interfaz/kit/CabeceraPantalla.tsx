@@ -1,0 +1,47 @@
+import type { ReactNode } from "react";
+import { usarEstado } from "../nucleo/estado";
+import { AyudaFlujo } from "./AyudaFlujo";
+import { BarraPeriodo, type PeriodoPropio } from "./BarraPeriodo";
+import { Icono } from "./Icono";
+import { ICONO_PANTALLA } from "./iconos";
+import { PestanasHermanas } from "./PestanasHermanas";
+
+export interface PropsCabecera {
+  titulo: ReactNode;
+  /** Recuento o resumen, después del título. */
+  sub?: ReactNode;
+  subTitulo?: string;
+  /** Muestra la barra de períodos. */
+  regla?: boolean;
+  /** Para las pantallas que eligen un período propio en lugar del de corte. */
+  periodo?: PeriodoPropio;
+  /** Las acciones. */
+  children?: ReactNode;
+}
+
+export function CabeceraPantalla({ titulo, sub, subTitulo, regla, periodo, children }: PropsCabecera) {
+  const icono = usarEstado(e => ICONO_PANTALLA[e.pantalla]);
+  return (
+    <header className="cabecera">
+      <div className="cab-titulo">
+        <h1>
+          {icono && <Icono n={icono} t={19} />}
+          {titulo}
+        </h1>
+        {sub && (
+          <span className="cab-sub" title={subTitulo ?? (typeof sub === "string" ? sub : undefined)}>
+            {sub}
+          </span>
+        )}
+        <div className="cab-acciones">
+          {children}
+          <AyudaFlujo />
+        </div>
+      </div>
+      <PestanasHermanas />
+      {regla && <BarraPeriodo periodo={periodo} />}
+    </header>
+  );
+}
+
+export const SeparadorCabecera = () => <span className="cab-sep" aria-hidden="true" />;

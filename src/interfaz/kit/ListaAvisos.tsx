@@ -1,0 +1,28 @@
+import { quitarAviso, usarEstado } from "../nucleo/estado";
+import { Icono } from "./Icono";
+
+const ICONO_AVISO: Readonly<Record<string, string>> = {
+  ok: "check",
+  aviso: "alerta",
+  error: "alerta",
+  info: "info",
+};
+
+/** Los avisos de la ventana, por encima de toda pantalla y de toda pregunta. */
+export function ListaAvisos() {
+  const avisos = usarEstado(e => e.avisos);
+  return (
+    <div className="avisos" aria-live="polite">
+      {avisos.map(({ id, tipo, texto, detalle }) => (
+        <div key={id} className="aviso" data-tipo={tipo} role={tipo === "error" ? "alert" : undefined}>
+          <Icono n={ICONO_AVISO[tipo] ?? "info"} t={15} />
+          <p>{texto}</p>
+          <button type="button" aria-label="Cerrar aviso" title="Cerrar" onClick={() => quitarAviso(id)}>
+            <Icono n="cerrar" t={13} />
+          </button>
+          {detalle && <div className="aviso-detalle">{detalle}</div>}
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,35 @@
+import type { ReactNode } from "react";
+import { Icono } from "./Icono";
+
+const ICONO_KPI: Readonly<Record<string, string>> = {
+  contrato: "contrato_doc",
+  avance: "grafico",
+  neto: "caja",
+  spi: "pulso",
+};
+
+export interface PropsKpi {
+  etq: string;
+  valor: ReactNode;
+  sub?: string;
+  alerta?: boolean;
+  id?: string;
+}
+
+export const TarjetaKpi = ({ etq, valor, sub, alerta, id }: PropsKpi) => (
+  <div className={alerta ? "kpi alerta" : "kpi"} data-kpi={id}>
+    <div className="kpi-etq" title={etq}>
+      {id && ICONO_KPI[id] && <Icono n={ICONO_KPI[id]} t={14} />}
+      <span>{etq}</span>
+    </div>
+    <div className="kpi-valor">{valor}</div>
+    {sub && (
+      <div className="kpi-sub" title={sub}>
+        {sub}
+      </div>
+    )}
+  </div>
+);
+
+/** Por qué una tarjeta no tiene cifra. */
+export const MotivoKpi = ({ texto }: { texto: string }) => <small className="kpi-motivo">{texto}</small>;

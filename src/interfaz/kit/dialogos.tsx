@@ -1,0 +1,190 @@
+// Toda pregunta al usuario pasa por aquí: una a la vez, y quien pregunta espera la respuesta.
+
+import { type ReactNode, useEffect, useId, useRef } from "react";
+import type { CanalInvoke } from "../../common/ipc";
+import { invocarConAviso } from "../nucleo/peticiones";
+import { crearSenal } from "../nucleo/senal";
+import { Boton } from "./Boton";
+import {
+  type CampoDialogo,
+  type ErroresDialogo,
+  FormularioDialogo,
+  type ValoresDialogo,
+} from "./FormularioDialogo";
+import { usarFocoModal } from "./foco";
+
+export type { CampoDialogo, ErroresDialogo, ValoresDialogo } from "./FormularioDialogo";
+
+export interface BotonDialogo<T = unknown> {
+  texto: string;
+  valor: T;
+  variante?: "primario" | "peligro";
+  /** `dlg-aceptar` es el de la acción principal. */
+  id?: string;
+}
+
+interface Dialogo {
+  n: number;
+  titulo: string;
+  contenido: ReactNode;
+  botones: readonly BotonDialogo[];
+  ancho: boolean;
+  resolver: (valor: unknown) => void;
+}
+
+let cuenta = 0;
+const actual = crearSenal<Dialogo | null>(null);
+
+function responder(dialogo: Dialogo, valor: unknown) {
+  if (actual.leer() === dialogo) actual.fijar(null);
+  dialogo.resolver(valor);
+}
+
+/** Da el valor del botón elegido, o null si se canceló. Una pregunta nueva cancela a la que estaba. */
+export function abrirDialogo<T = unknown>(
+  titulo: string,
+  contenido: ReactNode,
+  botones: readonly BotonDialogo<T>[],
+  ancho = false,
+): Promise<T | null> {
+  return new Promise(resolve => {
+    const anterior = actual.leer();
+    actual.fijar({
+      n: ++cuenta,
+      titulo,
+      contenido,
+      botones,
+      ancho,
+      resolver: valor => resolve(valor as T | null),
+    });
+    anterior?.resolver(null);
+  });
+}
+
+const CANCELAR: BotonDialogo<boolean> = { texto: "Cancelar", valor: false };
+const aceptar = (texto: string, variante: "primario" | "peligro" = "primario"): BotonDialogo<boolean> => ({
+  texto,
+  valor: true,
+  variante,
+  id: "dlg-aceptar",
+});
+
+export const pedirConfirmacion = async (
+  titulo: string,
+  texto: ReactNode,
+  rotulo = "Aceptar",
+  peligro = false,
+): Promise<boolean> =>
+  (await abrirDialogo(titulo, texto, [CANCELAR, aceptar(rotulo, peligro ? "peligro" : "primario")])) === true;
+
+export async function mostrarInformacion(titulo: string, texto: ReactNode): Promise<void> {
+  await abrirDialogo(titulo, texto, [aceptar("Entendido")]);
+}
+
+/** Pide varios datos y vuelve a preguntar, con lo escrito, hasta que `validar` no encuentre errores. */
+export async function pedirDatos(
+  titulo: string,
+  campos: readonly CampoDialogo[],
+  rotulo = "Aceptar",
+  explicacion?: ReactNode,
+  dosColumnas = false,
+  validar?: (valores: ValoresDialogo) => ErroresDialogo,
+): Promise<ValoresDialogo | null> {
+  const valores: ValoresDialogo = {};
+  for (const { clave, valor, opciones } of campos) valores[clave] = valor ?? opciones?.[0]?.[0] ?? "";
+  let errores: [string, string][] = [];
+  for (;;) {
+    const formulario = (
+      <FormularioDialogo
+        campos={campos}
+        valores={valores}
+        errores={errores}
+        explicacion={explicacion}
+        dosColumnas={dosColumnas}
+      />
+    );
+    if ((await abrirDialogo(titulo, formulario, [CANCELAR, aceptar(rotulo)])) !== true) return null;
+    errores = Object.entries(validar?.(valores) ?? {}).filter((par): par is [string, string] =>
+      Boolean(par[1]),
+    );
+    if (errores.length === 0) return valores;
+  }
+}
+
+interface RespuestaOperacion {
+  ok?: boolean;
+  /** Lo que el usuario debe consentir para seguir. */
+  confirmar?: string;
+  mensaje?: string;
+}
+
+/** Corre una operación que puede pedir permiso; null si falló o no se consintió. */
+export async function operarConConfirmacion<T extends RespuestaOperacion = RespuestaOperacion>(
+  canal: CanalInvoke,
+  datos: object,
+  titulo: string,
+): Promise<T | null> {
+  let respuesta = await invocarConAviso<T>(canal, datos);
+  if (respuesta?.ok === false && respuesta.confirmar) {
+    if (!(await pedirConfirmacion(titulo, respuesta.confirmar, "Continuar"))) return null;
+    respuesta = await invocarConAviso<T>(canal, { ...datos, confirmado: true });
+  }
+  if (respuesta?.mensaje) await mostrarInformacion(titulo, respuesta.mensaje);
+  return respuesta;
+}
+
+const FOCO_INICIAL = ["[data-autofoco]", "input, textarea, select", ".btn.primario"];
+
+function CajaDialogo({ dialogo }: { dialogo: Dialogo }) {
+  const { titulo, contenido, botones, ancho } = dialogo;
+  const idTitulo = useId();
+  const caja = useRef<HTMLDivElement>(null);
+  usarFocoModal(caja, FOCO_INICIAL);
+
+  // En captura: Escape cierra la pregunta y nada de lo que haya debajo.
+  useEffect(() => {
+    const alPulsar = (evento: KeyboardEvent) => {
+      if (evento.key !== "Escape" || evento.isComposing) return;
+      evento.preventDefault();
+      evento.stopPropagation();
+      responder(dialogo, null);
+    };
+    window.addEventListener("keydown", alPulsar, true);
+    return () => window.removeEventListener("keydown", alPulsar, true);
+  }, [dialogo]);
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: el teclado cierra con Escape.
+    <div
+      className="velo velo-dialogo"
+      onMouseDown={evento => {
+        if (evento.target === evento.currentTarget) responder(dialogo, null);
+      }}
+    >
+      <div
+        ref={caja}
+        className={ancho ? "dialogo ancho" : "dialogo"}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={idTitulo}
+        tabIndex={-1}
+      >
+        <h2 id={idTitulo}>{titulo}</h2>
+        <div className="dialogo-cuerpo">{contenido}</div>
+        <footer className="dialogo-pie">
+          {botones.map(({ texto, valor, variante, id }) => (
+            <Boton key={texto} id={id} variante={variante} onClick={() => responder(dialogo, valor)}>
+              {texto}
+            </Boton>
+          ))}
+        </footer>
+      </div>
+    </div>
+  );
+}
+
+/** Se monta una sola vez, en la raíz de la página. */
+export function VeloDialogo() {
+  const dialogo = actual.usar(d => d);
+  return dialogo && <CajaDialogo key={dialogo.n} dialogo={dialogo} />;
+}

@@ -1,0 +1,42 @@
+// El foco no sale de una ventana modal y, al cerrarla, vuelve a donde estaba.
+
+import { type RefObject, useEffect } from "react";
+
+const ENFOCABLES =
+  'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
+
+/** Enfoca el primer selector que exista dentro de la caja, por orden de preferencia. */
+function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
+  for (const selector of [...preferencias, ENFOCABLES]) {
+    const elemento = caja.querySelector<HTMLElement>(selector);
+    if (elemento) return elemento.focus();
+  }
+  caja.focus();
+}
+
+export function usarFocoModal(caja: RefObject<HTMLElement | null>, preferencias: readonly string[]): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: el foco se coloca una vez, al abrir.
+  useEffect(() => {
+    const elemento = caja.current;
+    if (!elemento) return;
+    const anterior = document.activeElement;
+    enfocarPrimero(elemento, preferencias);
+
+    const alTabular = (evento: KeyboardEvent) => {
+      if (evento.key !== "Tab") return;
+      const enfocables = [...elemento.querySelectorAll<HTMLElement>(ENFOCABLES)];
+      const [primero, ultimo] = [enfocables[0], enfocables.at(-1)];
+      const sale = document.activeElement === (evento.shiftKey ? primero : ultimo);
+      if (!sale && elemento.contains(document.activeElement)) return;
+      evento.preventDefault();
+      (evento.shiftKey ? ultimo : primero)?.focus();
+    };
+    elemento.addEventListener("keydown", alTabular);
+    return () => {
+      elemento.removeEventListener("keydown", alTabular);
+      const enfocado = document.activeElement;
+      const libre = !enfocado || enfocado === document.body || elemento.contains(enfocado);
+      if (libre && anterior instanceof HTMLElement && anterior.isConnected) anterior.focus();
+    };
+  }, []);
+}

@@ -1,0 +1,159 @@
+// La raíz de la página: arranca, reparte las pantallas y protege lo que se está escribiendo.
+
+import { type ComponentType, useEffect, useLayoutEffect, useState } from "react";
+import type { EstadoObra } from "../../common/ipc";
+import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "../../common/perfiles";
+import { Boton } from "../kit/Boton";
+import { VeloDialogo } from "../kit/dialogos";
+import { EstadoVacio } from "../kit/Insignia";
+import { ListaAvisos } from "../kit/ListaAvisos";
+import { usarVistaCompacta } from "../nucleo/densidad";
+import { fijarEstado, navegarA, usarEstado } from "../nucleo/estado";
+import { hayPendientes, vaciarPendientes } from "../nucleo/pendientes";
+import { vaciarConAviso } from "../nucleo/peticiones";
+import { invocar } from "../nucleo/puente";
+import { atenderAtajo } from "./atajos";
+import { BarraContexto } from "./BarraContexto";
+import { BarraEstado } from "./BarraEstado";
+import { iniciarPagina } from "./inicio";
+import { LateralIa } from "./LateralIa";
+import { LimitePantalla } from "./limites";
+import { NavegacionLateral } from "./NavegacionLateral";
+import { type EntradaPantalla, PANTALLAS } from "./pantallas";
+
+const PANTALLA_ERROR = "__prueba_error";
+
+function PantallaQueFalla(): never {
+  throw new Error("Error de prueba al dibujar la pantalla (solo en pruebas automáticas).");
+}
+
+interface GlobalPagina {
+  /** El proceso principal la llama antes de guardar o de cerrar la ventana. */
+  __vantrelVaciarPendientes?: () => Promise<void>;
+  __mvPruebas?: { ir: typeof navegarA; pantallaError: string };
+}
+const pagina = globalThis as GlobalPagina;
+
+const alInicio = (abierta: boolean) => navegarA(abierta ? "panel" : "inicio");
+
+const SinObraAbierta = () => (
+  <EstadoVacio titulo="No hay una obra abierta">
+    <span>Abra una obra existente, cree una nueva o explore la Demo desde Inicio.</span>
+    <Boton variante="primario" onClick={() => navegarA("inicio")}>
+      Ir a Inicio
+    </Boton>
+  </EstadoVacio>
+);
+
+/** Al recargar o cerrar con algo a medio escribir, la página se queda hasta guardarlo. */
+function protegerSalida(evento: BeforeUnloadEvent) {
+  if (!hayPendientes()) return;
+  evento.preventDefault();
+  void vaciarConAviso();
+}
+
+function usarArranque(): boolean {
+  const [prueba, fijarPrueba] = useState(false);
+  useEffect(() => {
+    pagina.__vantrelVaciarPendientes = vaciarPendientes;
+    const terminar = iniciarPagina(() => {
+      pagina.__mvPruebas = { ir: navegarA, pantallaError: PANTALLA_ERROR };
+      fijarPrueba(true);
+    });
+    window.addEventListener("keydown", atenderAtajo);
+    window.addEventListener("beforeunload", protegerSalida);
+    return () => {
+      terminar();
+      window.removeEventListener("keydown", atenderAtajo);
+      window.removeEventListener("beforeunload", protegerSalida);
+      if (pagina.__vantrelVaciarPendientes === vaciarPendientes) delete pagina.__vantrelVaciarPendientes;
+    };
+  }, []);
+  return prueba;
+}
+
+function usarAspecto() {
+  const tema = usarEstado(e => e.tema);
+  const compacta = usarVistaCompacta();
+  useLayoutEffect(() => {
+    document.documentElement.dataset.tema = tema;
+  }, [tema]);
+  useLayoutEffect(() => {
+    document.documentElement.classList.toggle("mv-compacto", compacta);
+  }, [compacta]);
+}
+
+/** El modo internacional saca al usuario de las pantallas que no ofrece. */
+function usarRutaInternacional({ id, grupo, padre }: EntradaPantalla, abierta: boolean) {
+  const internacional = usarEstado(e => e.modoInternacional);
+  const completa = usarEstado(e => e.internacionalObraCompleta);
+  useEffect(() => {
+    if (!internacional) return;
+    if (PANTALLAS_SOLO_PERU.has(id)) {
+      if (id === "cuaderno" && completa && abierta) navegarA("bitacora");
+      else alInicio(abierta);
+    } else if (!completa && grupo !== "sistema" && !disponibleInternacional(padre ?? id, false)) {
+      alInicio(abierta);
+    }
+  }, [internacional, completa, id, grupo, padre, abierta]);
+}
+
+/** La página puede no saber aún que hay una obra: se pregunta antes de sacar al usuario. */
+function usarComprobacionObra(falta: boolean) {
+  useEffect(() => {
+    if (!falta) return;
+    let vigente = true;
+    invocar<EstadoObra>("obra:estado").then(
+      obra => {
+        if (!vigente) return;
+        if (obra.abierta) fijarEstado({ obra });
+        else navegarA("inicio");
+      },
+      () => vigente && navegarA("inicio"),
+    );
+    return () => {
+      vigente = false;
+    };
+  }, [falta]);
+}
+
+export function Aplicacion() {
+  const prueba = usarArranque();
+  usarAspecto();
+  const pantalla = usarEstado(e => e.pantalla);
+  const abierta = usarEstado(e => e.obra.abierta);
+  const obraId = usarEstado(e => e.obra.obraId);
+  const iaAbierto = usarEstado(e => e.iaAbierto);
+
+  const entrada = PANTALLAS.find(({ id }) => id === pantalla) ?? PANTALLAS[0]!;
+  const { id, grupo, sinObra } = entrada;
+  const enError = prueba && pantalla === PANTALLA_ERROR;
+  const necesitaObra = !sinObra && grupo !== "sistema" && grupo !== "consulta" && id !== "inicio";
+  usarRutaInternacional(entrada, abierta);
+  usarComprobacionObra(necesitaObra && !abierta);
+
+  const clave = `${pantalla}${obraId ?? ""}`;
+  const Pantalla: ComponentType = enError
+    ? PantallaQueFalla
+    : necesitaObra && !abierta
+      ? SinObraAbierta
+      : entrada.componente;
+
+  return (
+    <div className="marco" data-grupo-activo={grupo}>
+      <NavegacionLateral ficha={entrada} abierta={abierta} />
+      <main className="trabajo" id="trabajo" data-pantalla={pantalla}>
+        <BarraContexto ficha={entrada} />
+        <div className="pantalla">
+          <LimitePantalla clave={clave} pantalla={pantalla} volver={() => alInicio(abierta)}>
+            <Pantalla key={clave} />
+          </LimitePantalla>
+        </div>
+        <ListaAvisos />
+      </main>
+      {iaAbierto && <LateralIa />}
+      <BarraEstado />
+      <VeloDialogo />
+    </div>
+  );
+}

@@ -1,0 +1,171 @@
+// La barra superior: en qué obra se está, si está guardada y a dónde ir.
+
+import { type KeyboardEvent, useEffect, useState } from "react";
+import { Icono } from "../kit/Icono";
+import { ICONO_PANTALLA } from "../kit/iconos";
+import { Modal } from "../kit/Modal";
+import { fijarVistaCompacta, usarVistaCompacta } from "../nucleo/densidad";
+import { usarEstado } from "../nucleo/estado";
+import { navegarConVaciado } from "../nucleo/navegar";
+import { buscarPantallas, leyendaPantalla } from "./busqueda";
+import { type FichaPantalla, ICONO_GRUPO, tituloPantalla } from "./fichas";
+import { moverFocoConFlechas } from "./foco-lista";
+import { PestanaIa } from "./LateralIa";
+
+function BotonMenu() {
+  const [oculto, fijarOculto] = useState(false);
+  useEffect(() => {
+    document.documentElement.classList.toggle("mv-plegado", oculto);
+  }, [oculto]);
+  const titulo = oculto ? "Mostrar menú" : "Ocultar menú";
+  return (
+    <button
+      type="button"
+      className="mv-icono"
+      title={titulo}
+      aria-label={titulo}
+      aria-expanded={!oculto}
+      onClick={() => fijarOculto(!oculto)}
+    >
+      <Icono n="menu" t={18} />
+    </button>
+  );
+}
+
+function NombreObra() {
+  const abierta = usarEstado(e => e.obra.abierta);
+  const nombre = usarEstado(e => (e.obra.abierta ? e.obra.nombre || "Obra" : "Inicio"));
+  return (
+    <span className="mv-obra" title={nombre}>
+      <Icono n={abierta ? "abrir" : "casa"} />
+      <strong>{nombre}</strong>
+    </span>
+  );
+}
+
+function EstadoGuardado() {
+  const obra = usarEstado(e => e.obra);
+  if (!obra.abierta) return null;
+  const fallo = Boolean(obra.errorGuardado || obra.cerrojoPerdido);
+  const [icono, texto] = fallo
+    ? ["alerta", "Revisar guardado"]
+    : obra.soloLectura
+      ? ["candado", "Solo lectura"]
+      : obra.sucio
+        ? ["guardar", "Cambios pendientes"]
+        : ["check", "Guardada"];
+  return (
+    <span className="mv-guardado" data-error={fallo || undefined}>
+      <Icono n={icono} t={14} />
+      {texto}
+    </span>
+  );
+}
+
+const iconoFicha = ({ id, icono, grupo }: FichaPantalla) => icono ?? ICONO_PANTALLA[id] ?? ICONO_GRUPO[grupo];
+
+function Buscador({ alCerrar }: { alCerrar: () => void }) {
+  const [consulta, fijarConsulta] = useState("");
+  const obra = usarEstado(e => e.obra);
+  const modoInternacional = usarEstado(e => e.modoInternacional);
+  const internacionalObraCompleta = usarEstado(e => e.internacionalObraCompleta);
+  const halladas = buscarPantallas(consulta, { obra, modoInternacional, internacionalObraCompleta });
+
+  const elegir = (ficha: FichaPantalla | undefined) => {
+    if (!ficha) return;
+    alCerrar();
+    void navegarConVaciado(ficha.id);
+  };
+  const alPulsar = (evento: KeyboardEvent) => {
+    if (evento.key !== "Enter" || evento.nativeEvent.isComposing) return;
+    evento.preventDefault();
+    elegir(halladas[0]);
+  };
+
+  return (
+    <Modal className="mv-selector" titulo="Buscar módulo" cerrarRotulo="Cerrar búsqueda" alCerrar={alCerrar}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: las flechas mueven el foco entre los botones. */}
+      <div className="mv-busqueda" onKeyDown={evento => moverFocoConFlechas(evento, "input, button")}>
+        <input
+          type="search"
+          placeholder="Buscar módulo o función"
+          aria-label="Buscar módulo o función"
+          data-autofoco=""
+          value={consulta}
+          onChange={evento => fijarConsulta(evento.target.value)}
+          onKeyDown={alPulsar}
+        />
+        {halladas.length === 0 && <p className="mv-sin-resultados">No se encontraron páginas disponibles.</p>}
+        {halladas.map(ficha => (
+          <button key={ficha.id} type="button" data-destino={ficha.id} onClick={() => elegir(ficha)}>
+            <Icono n={iconoFicha(ficha)} />
+            <span>{tituloPantalla(ficha.id, ficha.titulo, modoInternacional)}</span>
+            <small>{leyendaPantalla(ficha)}</small>
+          </button>
+        ))}
+      </div>
+    </Modal>
+  );
+}
+
+function BotonBuscar() {
+  const [abierto, fijarAbierto] = useState(false);
+  useEffect(() => {
+    const alPulsar = (evento: globalThis.KeyboardEvent) => {
+      const atajo = (evento.ctrlKey || evento.metaKey) && !evento.altKey && evento.key.toLowerCase() === "k";
+      if (!atajo || document.querySelector(".velo, dialog[open]")) return;
+      evento.preventDefault();
+      fijarAbierto(true);
+    };
+    window.addEventListener("keydown", alPulsar);
+    return () => window.removeEventListener("keydown", alPulsar);
+  }, []);
+  return (
+    <>
+      <button type="button" className="mv-buscar" onClick={() => fijarAbierto(true)}>
+        <Icono n="buscar" /> Buscar módulo <kbd>Ctrl K</kbd>
+      </button>
+      {abierto && <Buscador alCerrar={() => fijarAbierto(false)} />}
+    </>
+  );
+}
+
+function BotonCompacta() {
+  const compacta = usarVistaCompacta();
+  return (
+    <button
+      type="button"
+      className="mv-icono"
+      title="Vista compacta"
+      aria-label="Vista compacta"
+      aria-pressed={compacta}
+      onClick={() => fijarVistaCompacta(!compacta)}
+    >
+      <Icono n="compactar" />
+    </button>
+  );
+}
+
+export function BarraContexto({ ficha }: { ficha: FichaPantalla }) {
+  const iaAbierto = usarEstado(e => e.iaAbierto);
+  const ayuda = `Ayuda · ${ficha.titulo}`;
+  return (
+    <header className="mv-contexto">
+      <BotonMenu />
+      <NombreObra />
+      <EstadoGuardado />
+      <BotonBuscar />
+      <BotonCompacta />
+      {!iaAbierto && <PestanaIa />}
+      <button
+        type="button"
+        className="mv-icono"
+        title={ayuda}
+        aria-label={ayuda}
+        onClick={() => navegarConVaciado("ayuda")}
+      >
+        <Icono n="ayuda" t={18} />
+      </button>
+    </header>
+  );
+}

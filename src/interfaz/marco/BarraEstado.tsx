@@ -1,0 +1,141 @@
+// Al pie de la ventana: cómo está la obra, su copia en la nube y el programa.
+
+import type { ObraAbierta } from "../../common/ipc";
+import { type EstadoSync, type EstadoUpdate, navegarA, usarEstado } from "../nucleo/estado";
+import { textoConteo } from "../nucleo/formato";
+import { guardarObraComo } from "../nucleo/navegar";
+
+const Punto = ({ clase }: { clase: string }) => <span className={`punto ${clase}`} />;
+
+export function situacionGuardado({ rolPendiente, soloLectura, sucio }: ObraAbierta): string {
+  if (rolPendiente) return "Solo lectura (sin rol)";
+  if (soloLectura) return "Solo lectura";
+  return sucio ? "Sin guardar" : "Guardada";
+}
+
+function Guardado({ obra }: { obra: ObraAbierta }) {
+  const { cerrojoPerdido, errorGuardado, sucio } = obra;
+  if (cerrojoPerdido) {
+    return (
+      <>
+        <strong className="est-err" data-cerrojo-perdido="" title={errorGuardado ?? undefined}>
+          Otra PC tomó la obra{sucio && " · cambios sin guardar"}
+        </strong>
+        {sucio && (
+          <button
+            type="button"
+            id="btn-estado-guardar-como"
+            className="estado-accion"
+            title="Guarde sus cambios como una copia (Ctrl+Mayús+S)"
+            onClick={guardarObraComo}
+          >
+            Guardar como…
+          </button>
+        )}
+      </>
+    );
+  }
+  if (errorGuardado) {
+    return (
+      <strong className="est-err" data-error-guardado="" title={errorGuardado}>
+        No se pudo guardar
+      </strong>
+    );
+  }
+  return <span className="tenue">{situacionGuardado(obra)}</span>;
+}
+
+function BloqueObra() {
+  const obra = usarEstado(e => e.obra);
+  if (!obra.abierta) return <span data-estado="obra">Sin obra abierta</span>;
+  return (
+    <span data-estado="obra" title={obra.ruta ?? undefined}>
+      <Punto clase={obra.errorGuardado ? "err" : obra.sucio ? "rev" : "ok"} />
+      <span className="estado-nombre">{obra.nombre}</span>
+      <Guardado obra={obra} />
+      {obra.errorRespaldo && (
+        <button
+          type="button"
+          className="est-rev"
+          data-error-respaldo=""
+          title={obra.errorRespaldo}
+          onClick={() => navegarA("preferencias")}
+        >
+          <Punto clase="rev" /> Respaldo pendiente
+        </button>
+      )}
+    </span>
+  );
+}
+
+/** Clase del punto (ninguna si no lo lleva) y texto. */
+export function situacionSync({
+  estado,
+  pendientes = 0,
+  conflictos = 0,
+}: EstadoSync): [string | null, string] {
+  const sufijo = conflictos > 0 ? ` · ${textoConteo(conflictos, "conflicto", "conflictos")}` : "";
+  const con = (punto: string | null, texto: string): [string | null, string] => [punto, texto + sufijo];
+  switch (estado) {
+    case "sin_nube":
+      return con(null, "Sin nube");
+    case "sincronizando":
+      return con("azul", "Sincronizando…");
+    case "error":
+      return con("err", "Error de sincronización");
+    case "pendiente":
+      return con("rev", `${textoConteo(pendientes, "cambio", "cambios")} por subir`);
+    case "desconectado":
+      return con(null, "Sin conexión");
+    case "listo":
+      return con("ok", "Sincronizada");
+    default:
+      return con(null, "Sincronizada");
+  }
+}
+
+function BloqueSync() {
+  const sync = usarEstado(e => e.sync);
+  const [punto, texto] = situacionSync(sync);
+  return (
+    <button type="button" data-estado="sync" title={sync.mensaje} onClick={() => navegarA("nube")}>
+      {punto && <Punto clase={punto} />}
+      {texto}
+    </button>
+  );
+}
+
+/** Null si no hay una versión nueva de la que hablar. */
+export function situacionUpdate({ estado, version = "", progreso = 0 }: EstadoUpdate): string | null {
+  if (estado === "descargada") return `Reiniciar para actualizar (v${version})`;
+  if (estado === "descargando") return `Descargando v${version} (${Math.round(progreso)}%)…`;
+  return estado === "disponible" ? `Actualizar a v${version}` : null;
+}
+
+function BloqueUpdate() {
+  const update = usarEstado(e => e.update);
+  const texto = update && situacionUpdate(update);
+  return texto ? (
+    <button type="button" onClick={() => navegarA("actualizaciones")}>
+      <Punto clase={update.estado === "descargada" ? "ok" : "azul"} />
+      {texto}
+    </button>
+  ) : null;
+}
+
+export function BarraEstado() {
+  const abierta = usarEstado(e => e.obra.abierta);
+  const corte = usarEstado(e => e.obra.corte);
+  const rol = usarEstado(e => e.obra.rol);
+  return (
+    // biome-ignore lint/a11y/noRedundantRoles: dentro de otra sección, el pie no lo lleva por sí solo.
+    <footer className="estado" role="contentinfo">
+      <BloqueObra />
+      <BloqueSync />
+      {abierta && <span data-estado="corte">Período de corte {corte ?? "—"}</span>}
+      {rol && <span>Rol: {rol}</span>}
+      <span className="hueco" />
+      <BloqueUpdate />
+    </footer>
+  );
+}

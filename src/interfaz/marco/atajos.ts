@@ -1,0 +1,67 @@
+// Atajos de teclado de toda la ventana.
+
+import type { EstadoObra } from "../../common/ipc";
+import { abrirPanelIa } from "../kit/BotonIa";
+import { mostrarAviso } from "../nucleo/avisos";
+import { leerEstado } from "../nucleo/estado";
+import { guardarObraComo } from "../nucleo/navegar";
+import { invocarConAviso, vaciarConAviso } from "../nucleo/peticiones";
+import { FICHAS_PANTALLA } from "./fichas";
+
+const CAMPOS_DE_TEXTO =
+  'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]';
+
+/** Dentro de un campo, deshacer y rehacer son del propio campo. */
+const enCampo = ({ target }: KeyboardEvent) => target instanceof Element && target.matches(CAMPOS_DE_TEXTO);
+
+async function guardar() {
+  if (!(await vaciarConAviso()) || !leerEstado().obra.abierta) return;
+  await invocarConAviso<EstadoObra>("obra:guardar", undefined, "Obra guardada.");
+}
+
+async function guardarComo() {
+  if (leerEstado().obra.abierta) await guardarObraComo();
+  else await vaciarConAviso();
+}
+
+async function moverHistorial(canal: "datos:deshacer" | "datos:rehacer", dicho: string) {
+  const etiqueta = await invocarConAviso<string>(canal);
+  if (etiqueta) mostrarAviso("info", `${dicho}: ${etiqueta}`);
+}
+
+async function imprimir() {
+  if (!(await vaciarConAviso())) return;
+  const { pantalla } = leerEstado();
+  const reporte = FICHAS_PANTALLA.find(({ id }) => id === pantalla)?.pdf;
+  if (reporte) await invocarConAviso("obra:exportarPdf", { reporte, opciones: {} });
+}
+
+function accionDe(evento: KeyboardEvent): (() => unknown) | undefined {
+  const tecla = evento.key.toLowerCase();
+  const { shiftKey } = evento;
+  switch (tecla) {
+    case "s":
+      return shiftKey ? guardarComo : guardar;
+    case "z":
+      if (enCampo(evento)) return undefined;
+      return () =>
+        shiftKey ? moverHistorial("datos:rehacer", "Rehecho") : moverHistorial("datos:deshacer", "Deshecho");
+    case "y":
+      return enCampo(evento) ? undefined : () => moverHistorial("datos:rehacer", "Rehecho");
+    case "enter":
+      return () => abrirPanelIa(!leerEstado().iaAbierto);
+    case "p":
+      return imprimir;
+    default:
+      return undefined;
+  }
+}
+
+export function atenderAtajo(evento: KeyboardEvent): void {
+  // AltGr llega como Ctrl+Alt: es una letra, no un atajo.
+  if (!(evento.ctrlKey || evento.metaKey) || evento.altKey) return;
+  const accion = accionDe(evento);
+  if (!accion) return;
+  evento.preventDefault();
+  void accion();
+}

@@ -1,0 +1,234 @@
+// El registro de pantallas sin sus componentes: lo leen el menú, la búsqueda, las pestañas y los
+// enlaces, que así no dependen de las pantallas.
+
+import { esModoInternacional } from "../../common/internacional";
+
+export const GRUPOS_NAV = [
+  { id: "inicio", titulo: "Inicio" },
+  { id: "presupuesto", titulo: "Presupuesto" },
+  { id: "contrato", titulo: "Contrato y programación" },
+  { id: "abastecimiento", titulo: "Abastecimiento" },
+  { id: "ejecucion", titulo: "Ejecución y campo" },
+  { id: "control", titulo: "Control, Curva S y valorización" },
+  { id: "cierre", titulo: "Cierre y liquidación" },
+  { id: "consulta", titulo: "Consulta" },
+  { id: "sistema", titulo: "Sistema" },
+] as const;
+
+export type GrupoNav = (typeof GRUPOS_NAV)[number]["id"];
+
+/** Solo se listan con una obra abierta. */
+export const GRUPOS_CON_OBRA: ReadonlySet<GrupoNav> = new Set([
+  "inicio",
+  "presupuesto",
+  "contrato",
+  "abastecimiento",
+  "ejecucion",
+  "control",
+  "cierre",
+]);
+
+export const ICONO_GRUPO: Readonly<Record<GrupoNav, string>> = {
+  inicio: "casa",
+  presupuesto: "calculadora",
+  contrato: "contrato_doc",
+  abastecimiento: "caja",
+  ejecucion: "pulso",
+  control: "grafico",
+  cierre: "escudo",
+  consulta: "libro",
+  sistema: "ajustes",
+};
+
+export interface FichaPantalla {
+  id: string;
+  titulo: string;
+  grupo: GrupoNav;
+  /** Módulo del asistente; sin él, el general. */
+  ia?: string;
+  /** Reporte que imprime Ctrl+P. */
+  pdf?: string;
+  ayuda?: string;
+  /** La pantalla que la representa en el menú. */
+  padre?: string;
+  /** Fuera del menú; se llega por enlaces, pestañas o la búsqueda. */
+  oculta?: boolean;
+  sinObra?: boolean;
+  icono?: string;
+}
+
+type Resto = Omit<FichaPantalla, "id" | "titulo" | "grupo">;
+
+const ficha =
+  (grupo: GrupoNav) =>
+  (id: string, titulo: string, resto: Resto = {}): FichaPantalla => ({
+    id,
+    titulo,
+    grupo,
+    ...resto,
+  });
+
+const inicio = ficha("inicio");
+const presupuesto = ficha("presupuesto");
+const contrato = ficha("contrato");
+const ejecucion = ficha("ejecucion");
+const control = ficha("control");
+const cierre = ficha("cierre");
+const sistema = ficha("sistema");
+
+/** El orden es el del menú y el de la búsqueda. */
+export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
+  inicio("inicio", "Inicio", { ia: "general", oculta: true }),
+  inicio("proyecto", "Proyecto", { ia: "proyecto" }),
+  inicio("panel", "Panel", { ia: "panel", pdf: "informe" }),
+  inicio("gestion_guia", "Guía de gestión"),
+
+  presupuesto("subpresupuestos", "Subpresupuestos"),
+  presupuesto("recursos", "Recursos", { ia: "recursos" }),
+  presupuesto("mano_obra", "Mano de obra", { pdf: "mano_obra" }),
+  presupuesto("equipos_hm", "Costo horario de equipos (HM)", {
+    pdf: "equipos_hm",
+    oculta: true,
+    padre: "mano_obra",
+  }),
+  presupuesto("cotizaciones", "Cotizaciones", { pdf: "cotizaciones" }),
+  presupuesto("partidas", "Partidas y APU", { ia: "partidas", pdf: "fichas" }),
+  presupuesto("metrados", "Metrados", { ia: "metrados", pdf: "metrados" }),
+  presupuesto("metrados_plano", "Metrados desde plano", { ia: "metrados", oculta: true, padre: "metrados" }),
+  presupuesto("gastos", "Gastos generales"),
+  presupuesto("presupuesto", "Presupuesto", { ia: "presupuesto", pdf: "presupuesto" }),
+  presupuesto("insumos", "Insumos", { ia: "insumos", pdf: "insumos" }),
+  presupuesto("polinomica", "Polinómica", { ia: "polinomica", pdf: "polinomica" }),
+
+  contrato("contrato", "Contrato", { ia: "contrato" }),
+  contrato("garantias", "Garantías y oferta", { pdf: "garantias" }),
+  contrato("gestion_plan", "Cronograma operativo", {
+    ayuda: "Secuencia constructiva CPM, ruta crítica y líneas base (Gantt)",
+  }),
+  contrato("programa", "Programación valorizada", {
+    ia: "programa",
+    pdf: "caov",
+    ayuda: "Distribución porcentual y valorizada por período contractual (CAO)",
+  }),
+  contrato("modificaciones", "Modificaciones", { ia: "modificaciones" }),
+  contrato("ampliaciones", "Ampliaciones de plazo"),
+
+  ficha("abastecimiento")("gestion_logistica", "Abastecimiento y almacén"),
+
+  ejecucion("gestion_operacion", "Operación y campo"),
+  ejecucion("gestion_produccion", "Producción Lean"),
+  ejecucion("avances", "Avances", { ia: "avances" }),
+  ejecucion("calidad", "Controles de calidad", { pdf: "calidad" }),
+  ejecucion("bitacora", "Bitácora y cuaderno", { ia: "bitacora" }),
+  ejecucion("cuaderno", "Cuaderno", { ia: "cuaderno", pdf: "cuaderno" }),
+  ejecucion("galeria", "Galería de fotos"),
+
+  control("calendario", "Curva S y calendario", {
+    ia: "calendario",
+    pdf: "calendario",
+    ayuda: "Curva S unificada (mensual contractual y semanal de campo) y calendario valorizado",
+  }),
+  control("gestion_direccion", "Dirección de obra"),
+  control("iu", "Índices IU", { ia: "indices" }),
+  control("reajuste", "Reajuste", { ia: "reajuste", pdf: "reajuste" }),
+  control("valorizacion", "Valorización", { ia: "valorizacion", pdf: "valorizacion" }),
+  control("penalidades", "Penalidades", { pdf: "penalidades" }),
+  control("costos", "Costos", { ia: "costos" }),
+  control("cobros", "Cobros", { ia: "cobros" }),
+  control("informe", "Informes del período", {
+    ia: "informe",
+    pdf: "informe",
+    ayuda: "Resumen ejecutivo del período e Informe mensual del residente",
+  }),
+  control("informe_residente", "Informe del residente", {
+    ia: "informe",
+    ayuda: "Informe mensual estructurado de residencia con anexos",
+  }),
+  control("infobras", "INFOBRAS y Formato 12-B", { pdf: "f12b" }),
+  control("revision", "Revisión", { ia: "revision" }),
+
+  cierre("cierre", "Cierre de períodos", {
+    ia: "cierre",
+    pdf: "cierre",
+    ayuda: "Cerrar período, historial de cierres y detalle congelado por partida",
+  }),
+  cierre("cierres", "Cierres", {
+    ia: "cierres",
+    ayuda: "Listado resumen de períodos cerrados y abiertos",
+  }),
+  cierre("cierredetalle", "Detalle de cierres", {
+    ia: "detalle_cierres",
+    ayuda: "Partidas y montos congelados en cada período cerrado",
+  }),
+  cierre("recepcion", "Recepción", {
+    pdf: "acta_recepcion",
+    ayuda: "Comité, pliego de observaciones y acta de recepción de obra",
+  }),
+  cierre("liq_contrato", "Liquidación", {
+    pdf: "liquidacion_contrato",
+    ayuda: "Expediente F-01, liquidación económica final y constatación física",
+  }),
+  cierre("constatacion", "Constatación física e inventario", {
+    pdf: "acta_constatacion",
+    ayuda: "Acta de constatación física e inventario ante resolución contractual",
+  }),
+  cierre("liquidacion", "Liquidación", {
+    ia: "liquidacion",
+    pdf: "liquidacion",
+    ayuda: "Cálculo económico final del saldo a favor o a cargo del contratista",
+  }),
+  cierre("registro", "Registro", { ia: "registro" }),
+
+  ficha("consulta")("normativa", "Normativa", { ia: "general", sinObra: true, icono: "libro" }),
+
+  sistema("nube", "Nube y sincronización", { ia: "general", icono: "nube" }),
+  sistema("actualizaciones", "Actualizaciones", { ia: "general", icono: "sync" }),
+  sistema("biblioteca", "Biblioteca", { ia: "biblioteca", icono: "biblioteca" }),
+  sistema("preferencias", "Preferencias", { ia: "general", icono: "ajustes" }),
+  sistema("ayuda", "Ayuda", { ia: "ayuda", icono: "ayuda" }),
+];
+
+export interface GrupoPestanas {
+  id: string;
+  items: readonly { pantalla: string; etiqueta: string }[];
+}
+
+const pestanas = (id: string, ...items: readonly (readonly [string, string])[]): GrupoPestanas => ({
+  id,
+  items: items.map(([pantalla, etiqueta]) => ({ pantalla, etiqueta })),
+});
+
+export const GRUPOS_PESTANAS: readonly GrupoPestanas[] = [
+  pestanas(
+    "tarifas_insumos",
+    ["recursos", "Catálogo de recursos"],
+    ["mano_obra", "Mano de obra (HH)"],
+    ["equipos_hm", "Costo horario equipos (HM)"],
+  ),
+  pestanas(
+    "cierre",
+    ["cierre", "Cerrar período"],
+    ["cierres", "Historial de cierres"],
+    ["cierredetalle", "Detalle por partida"],
+  ),
+  pestanas(
+    "liquidacion",
+    ["liq_contrato", "Contrato (F-01)"],
+    ["liquidacion", "Liquidación económica"],
+    ["constatacion", "Constatación física"],
+  ),
+  pestanas("informes", ["informe", "Resumen del período"], ["informe_residente", "Informe del residente"]),
+  pestanas("cuaderno", ["bitacora", "Bitácora de obra"], ["cuaderno", "Borrador de asientos"]),
+];
+
+/** El cuaderno es de la norma peruana: fuera de ella su grupo no existe. */
+export const pestanasVigentes = (internacional = esModoInternacional()): readonly GrupoPestanas[] =>
+  internacional ? GRUPOS_PESTANAS.filter(({ id }) => id !== "cuaderno") : GRUPOS_PESTANAS;
+
+const TITULOS_INTERNACIONALES: Readonly<Record<string, string>> = {
+  iu: "Índices de precios",
+  bitacora: "Bitácora de obra",
+};
+
+export const tituloPantalla = (id: string, titulo: string, internacional = esModoInternacional()): string =>
+  (internacional && TITULOS_INTERNACIONALES[id]) || titulo;

@@ -1,0 +1,85 @@
+// Arranque de la página: lee los ajustes y la obra, y atiende lo que el proceso principal anuncia.
+
+import { normalizarConfigInternacional } from "../../common/internacional";
+import type { EstadoObra } from "../../common/ipc";
+import { perfilValido } from "../../common/perfiles";
+import { mostrarAviso } from "../nucleo/avisos";
+import { type EstadoApp, type EstadoSync, fijarEstado, leerEstado, navegarA } from "../nucleo/estado";
+import { mostrarError } from "../nucleo/peticiones";
+import { escuchar, invocar } from "../nucleo/puente";
+import { type AjusteTema, elegirTema, vigilarTema } from "../nucleo/tema";
+
+const ANCHO_CON_ASISTENTE = 1600;
+
+/** Lo que la página usa de la configuración; cualquier clave puede faltar. */
+interface Ajustes extends Partial<Omit<EstadoApp, "tema">> {
+  tema?: AjusteTema;
+  iaPanelAbierto?: boolean;
+}
+
+const preferencias = (ajustes: Ajustes, prueba: boolean): Partial<EstadoApp> => ({
+  iaAbierto: ajustes.iaPanelAbierto ?? window.innerWidth >= ANCHO_CON_ASISTENTE,
+  iaAncho: typeof ajustes.iaAncho === "number" ? ajustes.iaAncho : null,
+  navPlegados: Array.isArray(ajustes.navPlegados) ? ajustes.navPlegados : null,
+  perfilTrabajo: perfilValido(ajustes.perfilTrabajo) ? ajustes.perfilTrabajo : "Empresa",
+  mostrarTodas: ajustes.mostrarTodas ?? prueba,
+  ...normalizarConfigInternacional(ajustes),
+});
+
+const leerModoPrueba = () =>
+  invocar<{ test?: boolean }>("app:info").then(
+    info => info.test === true,
+    () => false,
+  );
+
+async function cargar(alModoPrueba: () => void, llegoObra: () => boolean) {
+  const pantallaInicial = leerEstado().pantalla;
+  const modoPrueba = leerModoPrueba();
+  modoPrueba.then(prueba => prueba && alModoPrueba());
+  try {
+    const [obra, ajustes, prueba] = await Promise.all([
+      invocar<EstadoObra>("obra:estado"),
+      invocar<Ajustes>("app:settings:get"),
+      modoPrueba,
+    ]);
+    // Lo que llegó por evento, o lo que el usuario ya eligió, es más nuevo que lo leído.
+    const actual = leerEstado();
+    const yaEligio = llegoObra() || actual.pantalla !== pantallaInicial;
+    fijarEstado({
+      ...preferencias(ajustes, prueba),
+      obra: llegoObra() ? actual.obra : obra,
+      pantalla: yaEligio ? actual.pantalla : obra.abierta ? "panel" : "inicio",
+    });
+    elegirTema(ajustes.tema ?? "claro");
+  } catch (error) {
+    mostrarError(error);
+    return;
+  }
+  if (leerEstado().obra.abierta) {
+    invocar<EstadoSync>("sync:estado").then(
+      sync => fijarEstado({ sync }),
+      () => {},
+    );
+  }
+}
+
+/** Devuelve la función que deja de atender los anuncios. */
+export function iniciarPagina(alModoPrueba: () => void): () => void {
+  let llegoObra = false;
+  const fines = [
+    escuchar("obra:cambio", obra => {
+      llegoObra = true;
+      const seCerro = leerEstado().obra.abierta && !obra.abierta;
+      fijarEstado({ obra });
+      if (seCerro) navegarA("inicio");
+    }),
+    escuchar("aviso", ({ tipo, texto, detalle }) => mostrarAviso(tipo, texto, detalle)),
+    escuchar("sync:estado", sync => fijarEstado({ sync })),
+    escuchar("update:estado", update => fijarEstado({ update })),
+    vigilarTema(),
+  ];
+  void cargar(alModoPrueba, () => llegoObra);
+  return () => {
+    for (const terminar of fines) terminar();
+  };
+}

@@ -1,0 +1,94 @@
+import { expect, it } from "vitest";
+import type { EstadoObra } from "../../common/ipc";
+import { ICONO_PANTALLA, ICONOS } from "../kit/iconos";
+import { pantallaVisible } from "../nucleo/visibilidad";
+import { buscarPantallas, leyendaPantalla } from "./busqueda";
+import { FICHAS_PANTALLA, pestanasVigentes, tituloPantalla } from "./fichas";
+import { gruposListados, plegarGrupos } from "./plegado";
+
+const ficha = (id: string) => FICHAS_PANTALLA.find(f => f.id === id)!;
+const peru = {
+  perfilTrabajo: "Empresa",
+  mostrarTodas: false,
+  modoInternacional: false,
+  internacionalObraCompleta: false,
+} as const;
+
+it.each([
+  ["Presupuesto", "valorizacion", "panel", false],
+  ["Presupuesto", "valorizacion", "valorizacion", true],
+  ["Presupuesto", "revision", "panel", true],
+  ["Residente", "valorizacion", "panel", true],
+  ["Residente", "penalidades", "panel", false],
+  ["Empresa", "penalidades", "panel", true],
+  ["Empresa", "cierres", "cierres", false],
+] as const)("con el perfil %s, %s en el menú desde %s: %s", (perfil, id, actual, visible) => {
+  expect(pantallaVisible(id, perfil, false, actual, false, false)).toBe(visible);
+});
+
+it.each([
+  ["partidas", false, true],
+  ["avances", false, false],
+  ["avances", true, true],
+  ["infobras", true, false],
+  ["cierres", true, false],
+])("en modo internacional, %s con obra completa %s: %s", (id, completa, visible) => {
+  // El perfil no interviene.
+  expect(pantallaVisible(id, "Presupuesto", false, id, true, completa)).toBe(visible);
+});
+
+it("sin obra solo queda la consulta", () => {
+  expect(gruposListados(ficha("inicio"), false, peru).map(({ id }) => id)).toEqual(["consulta"]);
+});
+
+it("pliega primero lo más lejano, nunca el grupo actual, y solo lo que haga falta", () => {
+  const grupos = (["inicio", "contrato", "control", "cierre", "consulta"] as const).map((id, i) => ({
+    id,
+    pantallas: FICHAS_PANTALLA.slice(0, [2, 1, 3, 1, 1][i]),
+  }));
+  const alto = 8 + 36 * 5 + 35 * 8;
+  const plegados = [alto, alto - 1, alto - 71, 0].map(disponible =>
+    plegarGrupos(grupos, "control", disponible),
+  );
+  expect(plegados).toEqual([
+    [],
+    ["inicio"],
+    ["inicio", "consulta"],
+    ["inicio", "consulta", "contrato", "cierre"],
+  ]);
+});
+
+const contexto = (abierta: boolean, modoInternacional = false) => ({
+  obra: { abierta } as EstadoObra,
+  modoInternacional,
+  internacionalObraCompleta: false,
+});
+
+it("la búsqueda no distingue tildes y separa las dos liquidaciones", () => {
+  const halladas = buscarPantallas("LIQUIDACIÓN", contexto(true));
+  expect(halladas.map(leyendaPantalla).slice(0, 2)).toEqual(["Expediente", "Saldo económico"]);
+  expect(buscarPantallas("liquidacion ", contexto(true))).toEqual(halladas);
+});
+
+it("pone delante lo que empieza por lo escrito y no ofrece lo que no se puede abrir", () => {
+  expect(buscarPantallas("costo", contexto(true)).map(({ id }) => id)).toEqual(["equipos_hm", "costos"]);
+  expect(buscarPantallas("", contexto(false)).map(({ id }) => id)).toEqual([
+    "inicio",
+    "normativa",
+    "nube",
+    "actualizaciones",
+    "biblioteca",
+    "preferencias",
+    "ayuda",
+  ]);
+  expect(buscarPantallas("normativa", contexto(true, true))).toEqual([]);
+});
+
+it("toda pantalla tiene un icono dibujado y toda pestaña lleva a una pantalla", () => {
+  const sinIcono = FICHAS_PANTALLA.filter(({ id }) => !ICONOS[ICONO_PANTALLA[id] ?? ""]);
+  expect(sinIcono).toEqual([]);
+  const destinos = pestanasVigentes(false).flatMap(({ items }) => items.map(({ pantalla }) => pantalla));
+  expect(destinos.filter(id => !ficha(id))).toEqual([]);
+  expect(pestanasVigentes(true).map(({ id }) => id)).not.toContain("cuaderno");
+  expect(tituloPantalla("iu", "Índices IU", true)).toBe("Índices de precios");
+});

@@ -1,0 +1,25 @@
+import { expect, it } from "vitest";
+import { FICHAS_PANTALLA } from "./fichas";
+import { PantallaPendiente } from "./PantallaPendiente";
+import { PANTALLAS, unirPantallas } from "./pantallas";
+
+const Pantalla = () => null;
+
+it("un área no puede registrar una pantalla que no existe ni la de otra", () => {
+  expect(() => unirPantallas(FICHAS_PANTALLA, [{ COMPONENTES: { partida: Pantalla } }])).toThrow("partida");
+  const dos = [{ COMPONENTES: { partidas: Pantalla } }, { COMPONENTES: { partidas: Pantalla } }];
+  expect(() => unirPantallas(FICHAS_PANTALLA, dos)).toThrow("partidas");
+});
+
+// Cada área quita las suyas al construirse.
+const PENDIENTES =
+  "inicio proyecto panel gestion_guia subpresupuestos recursos mano_obra equipos_hm cotizaciones partidas metrados metrados_plano gastos presupuesto insumos polinomica contrato garantias gestion_plan programa modificaciones ampliaciones gestion_logistica gestion_operacion gestion_produccion avances calidad bitacora cuaderno galeria calendario gestion_direccion iu reajuste valorizacion penalidades costos cobros informe informe_residente infobras revision cierre cierres cierredetalle recepcion liq_contrato constatacion liquidacion registro normativa nube actualizaciones biblioteca ayuda".split(
+    " ",
+  );
+
+it("ninguna otra pantalla está pendiente", () => {
+  const pendientes = PANTALLAS.filter(({ componente }) => componente === PantallaPendiente).map(
+    ({ id }) => id,
+  );
+  expect(pendientes.filter(id => !PENDIENTES.includes(id))).toEqual([]);
+});

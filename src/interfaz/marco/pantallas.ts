@@ -1,0 +1,35 @@
+// El registro completo: cada área aporta sus componentes en areas/<área>/pantallas.ts.
+
+import type { ComponentType } from "react";
+import { FICHAS_PANTALLA, type FichaPantalla } from "./fichas";
+import { PantallaPendiente } from "./PantallaPendiente";
+
+export interface EntradaPantalla extends FichaPantalla {
+  componente: ComponentType;
+}
+
+interface ModuloArea {
+  COMPONENTES: Readonly<Record<string, ComponentType>>;
+}
+
+/** Une fichas y componentes; un identificador desconocido o repetido es un error de programación. */
+export function unirPantallas(
+  fichas: readonly FichaPantalla[],
+  areas: readonly ModuloArea[],
+): EntradaPantalla[] {
+  const conocidas = new Set(fichas.map(({ id }) => id));
+  const componentes = new Map<string, ComponentType>();
+  for (const { COMPONENTES } of areas) {
+    for (const [id, componente] of Object.entries(COMPONENTES)) {
+      if (!conocidas.has(id)) throw new Error(`Pantalla desconocida: ${id}`);
+      if (componentes.has(id)) throw new Error(`Pantalla registrada dos veces: ${id}`);
+      componentes.set(id, componente);
+    }
+  }
+  return fichas.map(ficha => ({ ...ficha, componente: componentes.get(ficha.id) ?? PantallaPendiente }));
+}
+
+export const PANTALLAS: readonly EntradaPantalla[] = unirPantallas(
+  FICHAS_PANTALLA,
+  Object.values(import.meta.glob<ModuloArea>("../areas/*/pantallas.ts", { eager: true })),
+);

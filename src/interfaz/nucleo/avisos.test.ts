@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { TipoAviso } from "../../common/ipc";
+import { claseEstado, compactarAvisos, mostrarAviso, suavizarMayusculas, textoPantalla } from "./avisos";
+import { type Aviso, fijarEstado, leerEstado } from "./estado";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  fijarEstado({ avisos: [] });
+});
+afterEach(() => vi.useRealTimers());
+
+const enPantalla = () => leerEstado().avisos.map(({ texto }) => texto);
+
+it.each<[string, TipoAviso[], TipoAviso, string[]]>([
+  ["el leve más antiguo cede su sitio", ["ok", "error", "ok"], "aviso", ["1", "2", "nuevo"]],
+  [
+    "el nuevo no se va aunque sea leve",
+    ["aviso", "aviso", "aviso"],
+    "ok",
+    ["2 avisos anteriores", "2", "nuevo"],
+  ],
+  [
+    "sin leves, se reúnen los dos primeros",
+    ["aviso", "error", "aviso"],
+    "aviso",
+    ["2 avisos anteriores", "2", "nuevo"],
+  ],
+])("con tres avisos y uno más, %s", (_, tipos, nuevo, esperados) => {
+  const lista = tipos.map((tipo, id): Aviso => ({ id, tipo, texto: String(id) }));
+  const avisos = compactarAvisos(lista, { id: 9, tipo: nuevo, texto: "nuevo" }, 3, () => 10);
+  expect(avisos.map(({ texto }) => texto)).toEqual(esperados);
+});
+
+it("un aviso reunido sigue contando a todos y conserva la gravedad del peor", () => {
+  mostrarAviso("error", "Uno", "línea 1\n  línea 2");
+  for (const texto of ["Dos", "Tres", "Cuatro", "Cinco"]) mostrarAviso("aviso", texto);
+  const [reunido] = leerEstado().avisos;
+  expect(reunido).toMatchObject({ tipo: "error", texto: "3 avisos anteriores" });
+  expect(reunido?.detalle).toBe("• Uno — línea 1; línea 2\n• Dos\n• Tres");
+  // Vive lo que un error desde que se reunió, no lo que le quedaba al primero.
+  vi.advanceTimersByTime(6000);
+  expect(enPantalla()).toEqual(["3 avisos anteriores"]);
+  vi.advanceTimersByTime(14000);
+  expect(enPantalla()).toEqual([]);
+});
+
+it("no repite lo que ya está en pantalla, con o sin el nombre del campo", () => {
+  mostrarAviso("error", "Escriba un número.");
+  mostrarAviso("aviso", "Precio: Escriba un número.");
+  mostrarAviso("error", "Escriba un número.");
+  expect(enPantalla()).toEqual(["Escriba un número."]);
+});
+
+it.each([
+  ["REVISAR: K FALTANTE", "Revisar: K FALTANTE"],
+  ["NO DISPONIBLE por falta de índice", "No disponible por falta de índice"],
+  ["IGV NO INCLUIDO", "IGV no incluido"],
+  ["OK", "OK"],
+  ["PERÍODO P12 CERRADO", "Período P12 cerrado"],
+  ["", ""],
+])("suaviza %j", (texto, suave) => expect(suavizarMayusculas(texto)).toBe(suave));
+
+it.each([
+  ["Complete la hoja Detalle cierres", "Complete la pantalla Detalle de cierres"],
+  ["Falta el precio en la hoja Recursos (¿se ordenó la hoja?)", "Falta el precio en la pantalla Recursos"],
+  ["Corrija la hoja Índices", "Corrija la hoja Índices"],
+  [null, ""],
+  [12, "12"],
+])("dice %j con palabras de la pantalla", (texto, dicho) => expect(textoPantalla(texto)).toBe(dicho));
+
+it.each([
+  ["Conciliado con el banco", "est-ok"],
+  ["OK con reservas", undefined],
+  ["REVISAR", "est-rev"],
+  ["Pendiente: índice de mayo", "est-rev"],
+  ["#N/A", "est-err"],
+  ["Cerrado", "est-cerrado"],
+  [3, undefined],
+])("da color a %j", (texto, clase) => expect(claseEstado(texto)).toBe(clase));

@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { Borrador } from "./borrador";
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const visto = <T>(borrador: Borrador<T>) => Object.values(borrador.visto.leer());
+
+it("guarda una vez, un rato después de dejar de escribir", async () => {
+  const guardar = vi.fn(async () => true);
+  const borrador = new Borrador("");
+  for (const texto of ["H", "Ho", "Hola"]) {
+    borrador.cambiar(texto, guardar, 900);
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  expect(guardar).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(400);
+  expect(guardar.mock.calls).toEqual([["Hola"]]);
+  expect(visto(borrador)).toEqual(["Hola", "listo"]);
+});
+
+it("lo escrito durante un guardado va en el siguiente, nunca a la vez", async () => {
+  const fines: ((ok: boolean) => void)[] = [];
+  const guardar = vi.fn((_: string) => new Promise<boolean>(resolve => fines.push(resolve)));
+  const borrador = new Borrador("");
+  borrador.cambiar("a", guardar, null);
+  const vaciado = borrador.vaciar();
+  borrador.cambiar("ab", guardar, null);
+  borrador.cambiar("abc", guardar, null);
+  expect(guardar).toHaveBeenCalledTimes(1);
+  fines[0]?.(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(guardar.mock.calls).toEqual([["a"], ["abc"]]);
+  fines[1]?.(true);
+  await vaciado;
+  expect(borrador.hayPendiente()).toBe(false);
+});
+
+it("un guardado fallido conserva el texto, lo sigue debiendo y vuelve a intentarlo", async () => {
+  const guardar = vi
+    .fn()
+    .mockResolvedValueOnce(false)
+    .mockRejectedValueOnce(new Error("red"))
+    .mockResolvedValue(true);
+  const borrador = new Borrador("antes");
+  borrador.cambiar("después", guardar, null);
+  await expect(borrador.vaciar()).rejects.toThrow("El borrador no se pudo guardar.");
+  // Un recálculo no puede llevarse lo escrito.
+  borrador.recibir("otro");
+  expect([...visto(borrador), borrador.hayPendiente()]).toEqual(["después", "error", true]);
+  await expect(borrador.vaciar()).rejects.toThrow();
+  await borrador.vaciar();
+  expect(visto(borrador)).toEqual(["después", "listo"]);
+});
+
+it("volver al valor guardado no guarda nada, y sin nada escrito sigue a la obra", async () => {
+  const guardar = vi.fn(async () => true);
+  const borrador = new Borrador("a");
+  borrador.cambiar("b", guardar, 900);
+  borrador.cambiar("a", guardar, 900);
+  await vi.advanceTimersByTimeAsync(900);
+  expect(guardar).not.toHaveBeenCalled();
+  borrador.recibir("c");
+  expect(visto(borrador)).toEqual(["c", "listo"]);
+});

@@ -1,0 +1,131 @@
+// Textos y datos que se guardan solos poco después de dejar de escribir.
+
+import { useCallback, useEffect, useLayoutEffect, useState } from "react";
+import { igualJson, type PendienteEdicion, registrarPendiente } from "./pendientes";
+import { crearSenal, type Senal } from "./senal";
+
+export type EstadoGuardado = "listo" | "pendiente" | "guardando" | "error";
+export type GuardarBorrador<T> = (valor: T) => Promise<boolean> | boolean;
+
+const DEMORA_MS = 900;
+
+/** Un valor en edición: lo escrito se muestra siempre y nunca hay dos guardados a la vez. */
+export class Borrador<T> implements PendienteEdicion {
+  readonly visto: Senal<{ valor: T; estado: EstadoGuardado }>;
+  #ultimo: T;
+  #recibido: T;
+  #pendiente: { valor: T; guardar: GuardarBorrador<T> } | null = null;
+  #vaciado: Promise<void> | null = null;
+  #reloj: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(valor: T) {
+    this.#ultimo = valor;
+    this.#recibido = valor;
+    this.visto = crearSenal({ valor, estado: "listo" });
+  }
+
+  #mostrar(estado: EstadoGuardado, valor = this.visto.leer().valor) {
+    this.visto.fijar({ valor, estado });
+  }
+
+  /** Un valor nuevo de la obra; no pisa lo que se está escribiendo. */
+  recibir(valor: T): void {
+    if (igualJson(valor, this.#recibido)) return;
+    this.#recibido = valor;
+    if (this.#pendiente || this.#vaciado) return;
+    this.#ultimo = valor;
+    this.#mostrar("listo", valor);
+  }
+
+  /** Sin demora, solo se guarda al vaciar. */
+  cambiar(valor: T, guardar: GuardarBorrador<T>, demora: number | null): void {
+    this.#pendiente = { valor, guardar };
+    this.#mostrar("pendiente", valor);
+    clearTimeout(this.#reloj);
+    if (demora !== null) this.#reloj = setTimeout(() => void this.guardarYa(), demora);
+  }
+
+  /** Guarda lo pendiente; el resultado queda en el estado. */
+  guardarYa(): Promise<void> {
+    clearTimeout(this.#reloj);
+    if (!this.#vaciado && this.#pendiente) {
+      this.#vaciado = this.#guardar().finally(() => {
+        this.#vaciado = null;
+      });
+    }
+    return this.#vaciado ?? Promise.resolve();
+  }
+
+  async #guardar() {
+    while (this.#pendiente) {
+      const intento = this.#pendiente;
+      this.#pendiente = null;
+      if (!igualJson(intento.valor, this.#ultimo)) {
+        this.#mostrar("guardando");
+        let guardado = false;
+        try {
+          guardado = Boolean(await intento.guardar(intento.valor));
+        } catch {
+          // Quien guarda ya avisó; aquí basta con no perder el texto.
+        }
+        if (!guardado) {
+          this.#pendiente ??= intento;
+          this.#mostrar("error");
+          return;
+        }
+        this.#ultimo = intento.valor;
+      }
+      this.#mostrar(this.#pendiente ? "pendiente" : "listo");
+    }
+  }
+
+  hayPendiente(): boolean {
+    return (
+      this.#vaciado !== null || (this.#pendiente !== null && !igualJson(this.#pendiente.valor, this.#ultimo))
+    );
+  }
+
+  async vaciar(): Promise<void> {
+    await this.guardarYa();
+    if (this.visto.leer().estado === "error") throw new Error("El borrador no se pudo guardar.");
+  }
+}
+
+export interface BorradorUsado<T> {
+  local: T;
+  cambiar: (valor: T) => void;
+  vaciar: () => void;
+  vaciarAsync: () => Promise<void>;
+  estado: EstadoGuardado;
+}
+
+/** `contexto` dice qué se edita: al cambiar, lo anterior se guarda y se empieza con el valor nuevo. */
+export function usarBorrador<T>(
+  valor: T,
+  guardar: GuardarBorrador<T>,
+  demora: number | null = DEMORA_MS,
+  contexto = "",
+): BorradorUsado<T> {
+  const [actual, fijarActual] = useState(() => ({ contexto, borrador: new Borrador(valor) }));
+  let { borrador } = actual;
+  if (actual.contexto !== contexto) {
+    borrador = new Borrador(valor);
+    fijarActual({ contexto, borrador });
+  }
+
+  useLayoutEffect(() => borrador.recibir(valor), [borrador, valor]);
+
+  useEffect(() => {
+    const retirar = registrarPendiente(borrador);
+    return () => void borrador.guardarYa().finally(retirar);
+  }, [borrador]);
+
+  const { valor: local, estado } = borrador.visto.usar(visto => visto);
+  return {
+    local,
+    estado,
+    cambiar: nuevo => borrador.cambiar(nuevo, guardar, demora),
+    vaciar: useCallback(() => void borrador.guardarYa(), [borrador]),
+    vaciarAsync: useCallback(() => borrador.guardarYa(), [borrador]),
+  };
+}

@@ -1,0 +1,14 @@
+// La vista compacta: filas más bajas y menos aire. La recuerda la página.
+
+import { escribirLocal, leerLocal } from "./local";
+import { crearSenal } from "./senal";
+
+const CLAVE = "mv.compacto";
+const compacta = crearSenal(leerLocal(CLAVE) === "1");
+
+export const usarVistaCompacta = (): boolean => compacta.usar(c => c);
+
+export function fijarVistaCompacta(activa: boolean): void {
+  escribirLocal(CLAVE, activa ? "1" : "0");
+  compacta.fijar(activa);
+}

@@ -1,0 +1,131 @@
+// El estado que comparten todas las pantallas de la ventana. Se reemplaza, nunca se modifica.
+
+import { type ContextoInternacional, fijarContextoInternacional } from "../../common/internacional";
+import type { EstadoObra, TipoAviso } from "../../common/ipc";
+import type { PerfilTrabajo } from "../../common/perfiles";
+import { crearSenal } from "./senal";
+
+export type Tema = "claro" | "oscuro";
+export type ParametrosPantalla = Readonly<Record<string, unknown>>;
+
+export interface Aviso {
+  id: number;
+  tipo: TipoAviso;
+  texto: string;
+  detalle?: string;
+  /** En un aviso que reúne a otros: los que representa, del más antiguo al último. */
+  resumen?: readonly Aviso[];
+}
+
+export interface EstadoSync {
+  estado: "sin_nube" | "listo" | "pendiente" | "sincronizando" | "error" | "desconectado";
+  pendientes?: number;
+  conflictos?: number;
+  mensaje?: string;
+}
+
+export interface EstadoUpdate {
+  estado: string;
+  version?: string;
+  /** De 0 a 100. */
+  progreso?: number;
+}
+
+export interface PedidoIa {
+  texto: string;
+  tarea?: string;
+  /** Crece en cada pedido: la misma pregunta hecha dos veces son dos pedidos. */
+  n: number;
+}
+
+export interface PeriodoCabecera {
+  per: number;
+  mes: string | null;
+  estado: string | null;
+  ini: string | null;
+  fin: string | null;
+}
+
+export interface CabeceraPeriodos {
+  periodos: readonly PeriodoCabecera[];
+  corte: number | null;
+}
+
+export interface EstadoApp extends ContextoInternacional {
+  obra: EstadoObra;
+  pantalla: string;
+  params: ParametrosPantalla;
+  iaAbierto: boolean;
+  tema: Tema;
+  avisos: readonly Aviso[];
+  sync: EstadoSync;
+  update: EstadoUpdate | null;
+  iaPedido: PedidoIa | null;
+  cab: CabeceraPeriodos | null;
+  iaAncho: number | null;
+  /** Grupos del menú que el usuario plegó; null deja que el menú se pliegue solo. */
+  navPlegados: readonly string[] | null;
+  perfilTrabajo: PerfilTrabajo;
+  mostrarTodas: boolean;
+}
+
+const estado = crearSenal<EstadoApp>({
+  obra: { abierta: false },
+  pantalla: "inicio",
+  params: {},
+  iaAbierto: false,
+  tema: "claro",
+  avisos: [],
+  sync: { estado: "sin_nube" },
+  update: null,
+  iaPedido: null,
+  cab: null,
+  iaAncho: null,
+  navPlegados: null,
+  perfilTrabajo: "Empresa",
+  mostrarTodas: true,
+  modoInternacional: false,
+  internacionalObraCompleta: false,
+  paisInternacional: "INT",
+  monedaInternacional: "USD",
+  impuestoEtiqueta: "IVA",
+  idFiscalEtiqueta: "ID Fiscal",
+  colegiaturaEtiqueta: "Reg. Prof.",
+});
+
+export const leerEstado = estado.leer;
+
+export function fijarEstado(cambio: Partial<EstadoApp> | ((actual: EstadoApp) => Partial<EstadoApp>)): void {
+  const actual = estado.leer();
+  const nuevo = { ...actual, ...(typeof cambio === "function" ? cambio(actual) : cambio) };
+  // Antes de avisar: lo que se redibuje ya lee los rótulos del país elegido.
+  fijarContextoInternacional(nuevo);
+  estado.fijar(nuevo);
+}
+
+/** El selector devuelve un campo o un valor simple: un objeto nuevo en cada lectura redibujaría sin fin. */
+export const usarEstado = estado.usar;
+
+/** Cambia de pantalla sin guardar lo que se esté escribiendo; los menús usan `navegarConVaciado`. */
+export const navegarA = (pantalla: string, params: ParametrosPantalla = {}): void =>
+  fijarEstado({ pantalla, params });
+
+export function quitarAviso(id: number): void {
+  const { avisos } = leerEstado();
+  if (avisos.some(aviso => aviso.id === id)) fijarEstado({ avisos: avisos.filter(aviso => aviso.id !== id) });
+}
+
+let pedidosIa = 0;
+
+/** Abre el asistente con una pregunta o una tarea ya hecha. */
+export const pedirIa = (texto: string, tarea?: string): void =>
+  fijarEstado({ iaAbierto: true, iaPedido: { texto, tarea, n: ++pedidosIa } });
+
+/** Guarda los períodos de la última vista; sin cambios no avisa, para no redibujar en cada recálculo. */
+export function fijarCabecera(cabecera: CabeceraPeriodos | null | undefined): void {
+  if (!cabecera) return;
+  const { periodos, corte } = cabecera;
+  const { cab } = leerEstado();
+  if (cab && cab.corte === corte && JSON.stringify(cab.periodos) === JSON.stringify(periodos)) return;
+  fijarEstado({ cab: { periodos, corte } });
+}

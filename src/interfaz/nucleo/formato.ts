@@ -1,0 +1,185 @@
+// Cómo se escribe todo lo que la página muestra: números, importes, fechas y textos del motor.
+
+import { MESES } from "../../common/formato-num";
+import { simboloMoneda } from "../../common/moneda";
+import { esErrorMotor, esNumeroFinito, MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
+import { pad, parseFecha } from "../../common/valores";
+import { claseEstado, textoPantalla } from "./avisos";
+
+// Crear un formateador cuesta treinta veces más que usarlo, y cada celda pide uno.
+const porDecimales = (opciones: (dec: number) => Intl.NumberFormatOptions) => {
+  const hechos: Intl.NumberFormat[] = [];
+  return (valor: number, dec: number): string => {
+    hechos[dec] ??= new Intl.NumberFormat("en-US", { signDisplay: "negative", ...opciones(dec) });
+    return hechos[dec].format(valor);
+  };
+};
+
+/** Miles con coma, decimales con punto, sin cero negativo. */
+const escribirNumero = porDecimales(dec => ({ minimumFractionDigits: dec, maximumFractionDigits: dec }));
+const escribirSinMiles = porDecimales(dec => ({ useGrouping: false, maximumFractionDigits: dec }));
+
+export function formatoNumero(valor: unknown, dec = 2): string {
+  if (esNumeroFinito(valor)) return escribirNumero(valor, dec);
+  if (typeof valor !== "string") return "";
+  return esErrorMotor(valor) ? MOTIVO_REVISAR : valor;
+}
+
+/** "S/ 1,234.50"; un importe que el motor no dio no lleva símbolo. */
+export const formatoMoneda = (valor: unknown, moneda = "PEN", dec = 2): string =>
+  prefijoSiNumero(simboloMoneda({ moneda }), valor) + formatoNumero(valor, dec);
+
+/** De una fracción: 0.125 es 12.50%. */
+export const formatoPorcentaje = (valor: unknown, dec = 2): string =>
+  esNumeroFinito(valor) ? `${escribirNumero(valor * 100, dec)}%` : formatoNumero(valor, dec);
+
+export const prefijoSiNumero = (prefijo: string, valor: unknown): string =>
+  esNumeroFinito(valor) ? `${prefijo} ` : "";
+
+export const numeroOGuion = (valor: unknown, dec = 2): string =>
+  esNumeroFinito(valor) ? escribirNumero(valor, dec) : "—";
+
+export const pctOGuion = (valor: unknown): string =>
+  esNumeroFinito(valor) ? `${escribirNumero(valor * 100, 2)}%` : "—";
+
+/** Para el eje de un gráfico: todos los valores en la misma escala, la del mayor. */
+export function formatoMiles(serie: readonly unknown[]): (valor: number) => string {
+  const mayor = serie.reduce<number>((m, v) => (esNumeroFinito(v) && v > m ? v : m), 0);
+  if (mayor < 10_000) return valor => escribirNumero(valor, 0);
+  const dec = mayor < 100_000 ? 1 : 0;
+  return valor => `${escribirNumero(valor / 1000, dec)} mil`;
+}
+
+const KIB = 1024;
+const MIB = KIB * KIB;
+
+export const textoTamano = (bytes: number): string =>
+  bytes < MIB ? `${escribirNumero(bytes / KIB, 1)} KB` : `${escribirNumero(bytes / MIB, 1)} MB`;
+
+// Fechas
+
+const dmaLocal = (fecha: Date) =>
+  `${pad(fecha.getDate())}/${pad(fecha.getMonth() + 1)}/${fecha.getFullYear()}`;
+
+/** De una fecha ISO; cualquier otro texto queda como está. */
+export function fechaCorta(valor: unknown): string {
+  if (typeof valor !== "string") return "";
+  const m = /^(\d{4})-(\d{2})-(\d{2})/.exec(valor);
+  return m ? `${m[3]}/${m[2]}/${m[1]}` : valor;
+}
+
+export const fechaDmaOGuion = (valor: unknown): string => fechaCorta(valor) || "—";
+
+export function fechaDeValor(valor: unknown): string {
+  // Un día sin hora se leería en UTC: en el Perú mostraría el día anterior.
+  if (typeof valor === "string" && !valor.includes(":")) return fechaCorta(valor);
+  const fecha = valor instanceof Date ? valor : new Date(valor as string | number);
+  if (valor === null || valor === undefined || Number.isNaN(fecha.getTime())) {
+    return typeof valor === "string" ? valor : "";
+  }
+  return dmaLocal(fecha);
+}
+
+/** dd/mm/aaaa hh:mm en hora local. */
+export function fechaHora(valor: unknown): string {
+  if (typeof valor !== "string" || !/T\d{2}:\d{2}/.test(valor)) return fechaCorta(valor);
+  const fecha = new Date(valor);
+  if (Number.isNaN(fecha.getTime())) return valor;
+  return `${dmaLocal(fecha)} ${pad(fecha.getHours())}:${pad(fecha.getMinutes())}`;
+}
+
+export const fechasEnTexto = (texto: string): string =>
+  texto.replace(/\b(\d{4})-(\d{2})-(\d{2})\b(?!T)/g, "$3/$2/$1");
+
+export function mesAnio(fecha: unknown): string {
+  const m = typeof fecha === "string" ? /^(\d{4})-(\d{2})/.exec(fecha) : null;
+  return m ? `${MESES[Number(m[2]) - 1] ?? ""} ${m[1]}` : "";
+}
+
+/** Fechas pegadas de cualquier forma, una o varias por línea. */
+export function leerListaFechas(texto: string): { fechas: string[]; errores: string[] } {
+  const fechas = new Set<string>();
+  const errores: string[] = [];
+  for (const [i, linea] of texto.split("\n").entries()) {
+    for (const trozo of linea.split(/[\s,;]+/).filter(Boolean)) {
+      const fecha = parseFecha(trozo);
+      if (fecha === "invalida") errores.push(`Línea ${i + 1}: ${trozo}`);
+      else if (fecha) fechas.add(fecha);
+    }
+  }
+  return { fechas: [...fechas].sort(), errores };
+}
+
+// Celdas
+
+export interface TextoCelda {
+  texto: string;
+  clase?: string;
+}
+
+/** Texto y color de un valor calculado; el motivo reemplaza a lo que el motor no pudo dar. */
+export function textoYClase(valor: unknown, dec = 2, motivo?: string): TextoCelda {
+  if (typeof valor === "string") {
+    if (esErrorMotor(valor) || (motivo && valor === MOTIVO_REVISAR)) {
+      return { texto: String(valorOMotivo(valor, motivo)), clase: "est-rev" };
+    }
+    return { texto: valor, clase: claseEstado(valor) };
+  }
+  return { texto: formatoNumero(valor, dec), clase: esNumeroFinito(valor) && valor < 0 ? "neg" : undefined };
+}
+
+/** Lo que una celda deja en el portapapeles: números sin miles, para que otra hoja los lea. */
+export function textoCopia(valor: unknown, tipo: string, dec = 2): string {
+  if (valor === null || valor === undefined) return "";
+  if (tipo === "fecha") return fechaCorta(valor);
+  if (esNumeroFinito(valor)) {
+    return tipo === "pct"
+      ? `${Number((valor * 100).toPrecision(12))}%`
+      : escribirSinMiles(valor, Math.max(dec, 6));
+  }
+  return String(valor).replace(/\t|\r?\n/g, " ");
+}
+
+// Textos
+
+export const codigoYDescripcion = ({ cod, desc }: { cod?: string | null; desc?: string | null }): string =>
+  [cod, desc].filter(Boolean).join(" · ");
+
+/** El rango en que debe caer la oferta; sin él, el método elegido. */
+export const textoRangoOferta = (metodo: string, rango: string | null | undefined): string => rango || metodo;
+
+/** "1 fila", "3 filas". */
+export const textoConteo = (n: number, singular: string, plural: string): string =>
+  `${n} ${n === 1 ? singular : plural}`;
+
+export const capitalizar = (texto: string): string =>
+  texto.charAt(0).toLocaleUpperCase("es") + texto.slice(1).toLocaleLowerCase("es");
+
+/** La frase útil de una validación primero; la genérica, si la hay, aparte. */
+export function partesMensaje({ mensaje, detalle }: { mensaje: string; detalle?: string }): {
+  principal: string;
+  extra?: string;
+} {
+  return detalle && mensaje.startsWith("El valor no coincide con las restricciones")
+    ? { principal: textoPantalla(detalle), extra: textoPantalla(mensaje) }
+    : { principal: textoPantalla(mensaje) };
+}
+
+/** Acorta una ruta por el principio: lo que distingue un archivo está al final. */
+export function acortarRuta(ruta: unknown, max = 48): string {
+  if (typeof ruta !== "string" || ruta.length <= max) return typeof ruta === "string" ? ruta : "";
+  const separador = ruta.includes("\\") ? "\\" : "/";
+  const tramos = ruta.split(/[\\/]/).filter(Boolean);
+  let cola = tramos.pop() ?? "";
+  for (let tramo = tramos.pop(); tramo && cola.length + tramo.length + 2 <= max; tramo = tramos.pop()) {
+    cola = tramo + separador + cola;
+  }
+  return `…${separador}${cola}`;
+}
+
+export function listaAcotada(lineas: readonly string[], max = 8): string {
+  const sobran = lineas.length - max;
+  const visibles = lineas.slice(0, max);
+  if (sobran > 0) visibles.push(`Y ${sobran} más (${lineas.length} en total).`);
+  return visibles.join("\n");
+}

@@ -1,0 +1,17 @@
+// Acciones que primero guardan lo que se está escribiendo; si no se puede, no siguen.
+
+import type { EstadoObra } from "../../common/ipc";
+import { mostrarAviso } from "./avisos";
+import { navegarA } from "./estado";
+import { hayPendientes } from "./pendientes";
+import { invocarConAviso, vaciarConAviso } from "./peticiones";
+
+export async function navegarConVaciado(pantalla: string): Promise<void> {
+  if (!hayPendientes() || (await vaciarConAviso())) navegarA(pantalla);
+}
+
+export async function guardarObraComo(): Promise<void> {
+  if (!(await vaciarConAviso())) return;
+  const obra = await invocarConAviso<EstadoObra>("obra:guardarComo", {});
+  if (obra) mostrarAviso("ok", `Obra guardada como ${obra.ruta || obra.nombre || "copia"}.`);
+}

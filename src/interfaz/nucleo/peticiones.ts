@@ -1,0 +1,100 @@
+// Peticiones que dicen con un aviso lo que pasó y no dejan escapar el fallo.
+
+import type { CanalInvoke } from "../../common/ipc";
+import type { FilaParcial } from "../grilla/tipos";
+import { mostrarAviso } from "./avisos";
+import { vaciarPendientes } from "./pendientes";
+import { ErrorIpc, invocar } from "./puente";
+
+interface ErrorCampo {
+  campo?: string;
+  mensaje?: string;
+  detalle?: string;
+}
+
+const lineaError = ({ campo = "", mensaje = "", detalle }: ErrorCampo) =>
+  `${campo}: ${mensaje}${detalle ? ` ${detalle}` : ""}`;
+
+function detalleDe(error: unknown): string | undefined {
+  if (!(error instanceof ErrorIpc)) return undefined;
+  if (Array.isArray(error.detalle)) return error.detalle.map(lineaError).join("\n");
+  return typeof error.detalle === "string" ? error.detalle : undefined;
+}
+
+/** Aviso de error; el prefijo dice qué se intentaba. */
+export function mostrarError(error: unknown, prefijo?: string): void {
+  const texto = error instanceof Error ? error.message : String(error);
+  mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error));
+}
+
+/** Los datos de la respuesta, o null si falló (ya avisado) o si el usuario canceló. */
+export async function invocarConAviso<T = unknown>(
+  canal: CanalInvoke,
+  datos?: unknown,
+  textoOk?: string | ((datos: T) => string),
+): Promise<T | null> {
+  try {
+    const respuesta = await invocar<T | null>(canal, datos);
+    if (respuesta !== null && textoOk) {
+      mostrarAviso("ok", typeof textoOk === "function" ? textoOk(respuesta) : textoOk);
+    }
+    return respuesta;
+  } catch (error) {
+    mostrarError(error);
+    return null;
+  }
+}
+
+export async function guardarEnTabla(
+  tabla: string,
+  filas: readonly FilaParcial[],
+  etiqueta?: string,
+): Promise<boolean> {
+  try {
+    const respuesta = await invocar<{ avisos?: readonly ErrorCampo[] } | null>("datos:guardar", {
+      tabla,
+      filas,
+      etiqueta,
+    });
+    for (const { campo, mensaje } of respuesta?.avisos ?? []) {
+      mostrarAviso("aviso", lineaError({ campo, mensaje }));
+    }
+    return true;
+  } catch (error) {
+    mostrarError(error);
+    return false;
+  }
+}
+
+export async function borrarDeTabla(tabla: string, ids: readonly string[]): Promise<boolean> {
+  try {
+    await invocar("datos:borrar", { tabla, ids });
+    return true;
+  } catch (error) {
+    mostrarError(error);
+    return false;
+  }
+}
+
+/** Guarda lo que se está escribiendo; falso si no se pudo, y el usuario ya lo sabe. */
+export async function vaciarConAviso(): Promise<boolean> {
+  try {
+    await vaciarPendientes();
+    return true;
+  } catch (error) {
+    mostrarError(error);
+    return false;
+  }
+}
+
+// Un documento exportado con una celda a medio escribir saldría con la cifra anterior.
+async function exportar(canal: "obra:exportarPdf" | "obra:exportarXlsx", datos: object, rotulo: string) {
+  if (!(await vaciarConAviso())) return;
+  await invocarConAviso<{ ruta: string }>(canal, datos, ({ ruta }) => `${rotulo} guardado: ${ruta}`);
+}
+
+export const exportarPdf = (reporte: string, opciones: object = {}): Promise<void> =>
+  exportar("obra:exportarPdf", { reporte, opciones }, "PDF");
+
+export const exportarXlsx = (vista: string, extra: object = {}): Promise<void> =>
+  exportar("obra:exportarXlsx", { vista, ...extra }, "Excel");

@@ -1,0 +1,29 @@
+// El tema que se ve, según lo que eligió el usuario y, si lo prefiere, según su sistema.
+
+import { fijarEstado } from "./estado";
+
+export type AjusteTema = "claro" | "oscuro" | "sistema";
+
+const sistemaOscuro = () => window.matchMedia("(prefers-color-scheme: dark)");
+
+export const temaOscuro = (ajuste: AjusteTema): boolean =>
+  ajuste === "oscuro" || (ajuste === "sistema" && sistemaOscuro().matches);
+
+let elegido: AjusteTema = "claro";
+
+const temaDe = (ajuste: AjusteTema) => (temaOscuro(ajuste) ? "oscuro" : "claro");
+
+export function elegirTema(ajuste: AjusteTema): void {
+  elegido = ajuste;
+  fijarEstado({ tema: temaDe(ajuste) });
+}
+
+/** Sigue al sistema mientras el ajuste sea "sistema". */
+export function vigilarTema(): () => void {
+  const consulta = sistemaOscuro();
+  const alCambiar = () => {
+    if (elegido === "sistema") fijarEstado({ tema: temaDe(elegido) });
+  };
+  consulta.addEventListener("change", alCambiar);
+  return () => consulta.removeEventListener("change", alCambiar);
+}

@@ -1,0 +1,121 @@
+// Vistas calculadas: se piden una vez y llegan solas tras cada recálculo.
+
+import { useCallback, useEffect, useState } from "react";
+import type { NombreVista, RespuestaVista } from "../../common/ipc";
+import { type CabeceraPeriodos, fijarCabecera, usarEstado } from "./estado";
+import { escuchar, invocar } from "./puente";
+
+type Datos = Record<string, unknown>;
+type Oyente = (datos: Datos) => void;
+
+/** Quién muestra cada vista, por la clave que dio el proceso principal. */
+export const OYENTES_VISTA = new Map<string, Set<Oyente>>();
+
+// Suscripciones vivas por petición, hayan recibido respuesta o no. Cerrar una vista que otra
+// suscripción acaba de pedir la dejaría en pantalla sin actualizarse nunca más.
+const vivas = new Map<string, number>();
+
+let escuchando = false;
+
+/** Atiende los recálculos; la primera llamada basta para toda la página. */
+export function suscribirCalculo(): void {
+  if (escuchando) return;
+  escuchando = true;
+  escuchar("calc:listo", ({ vistas }) => {
+    for (const [clave, datos] of Object.entries(vistas)) {
+      for (const oyente of OYENTES_VISTA.get(clave) ?? []) oyente(datos);
+    }
+  });
+}
+
+const cerrarVista = (clave: string) => {
+  invocar("calc:cerrarVista", { clave }).catch(() => {});
+};
+
+export interface Receptor {
+  datos(datos: Datos): void;
+  error(mensaje: string): void;
+}
+
+/** Pide una vista y la mantiene al día hasta que se llame a la función devuelta. */
+export function abrirVista(vista: NombreVista, textoParams: string, receptor: Receptor): () => void {
+  suscribirCalculo();
+  const peticion = `${vista}:${textoParams}`;
+  vivas.set(peticion, (vivas.get(peticion) ?? 0) + 1);
+  let viva = true;
+  let clave: string | null = null;
+
+  const oyente: Oyente = datos => {
+    if (typeof datos._error === "string") receptor.error(datos._error);
+    else receptor.datos(datos);
+  };
+
+  invocar<RespuestaVista>("calc:vista", { vista, params: JSON.parse(textoParams) }).then(
+    respuesta => {
+      if (!viva) {
+        if (!vivas.has(peticion)) cerrarVista(respuesta.clave);
+        return;
+      }
+      clave = respuesta.clave;
+      const oyentes = OYENTES_VISTA.get(clave) ?? new Set();
+      OYENTES_VISTA.set(clave, oyentes.add(oyente));
+      receptor.datos(respuesta.datos);
+    },
+    error => {
+      if (viva) receptor.error(error instanceof Error ? error.message : String(error));
+    },
+  );
+
+  return () => {
+    viva = false;
+    const quedan = (vivas.get(peticion) ?? 1) - 1;
+    if (quedan > 0) vivas.set(peticion, quedan);
+    else vivas.delete(peticion);
+    if (clave === null) return;
+    const oyentes = OYENTES_VISTA.get(clave);
+    oyentes?.delete(oyente);
+    if (oyentes?.size === 0) OYENTES_VISTA.delete(clave);
+    if (quedan <= 0) cerrarVista(clave);
+  };
+}
+
+export interface VistaUsada<D> {
+  /** Null hasta la primera respuesta y mientras no haya obra; un fallo conserva los últimos. */
+  datos: D | null;
+  error: string | null;
+  recargar: () => void;
+}
+
+export function usarVista<D = Datos>(vista: NombreVista, params: object = {}): VistaUsada<D> {
+  const abierta = usarEstado(({ obra }) => obra.abierta);
+  const obraId = usarEstado(({ obra }) => obra.obraId);
+  const textoParams = JSON.stringify(params);
+  const [vuelta, fijarVuelta] = useState(0);
+  const [recibido, fijarRecibido] = useState<{ datos: D | null; error: string | null }>({
+    datos: null,
+    error: null,
+  });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: otra obra o `recargar` piden la vista de nuevo.
+  useEffect(() => {
+    if (!abierta) {
+      fijarRecibido(({ error }) => ({ datos: null, error }));
+      return;
+    }
+    return abrirVista(vista, textoParams, {
+      datos: datos => fijarRecibido({ datos: datos as D, error: null }),
+      error: error => fijarRecibido(({ datos }) => ({ datos, error })),
+    });
+  }, [vista, textoParams, abierta, obraId, vuelta]);
+
+  return { ...recibido, recargar: useCallback(() => fijarVuelta(n => n + 1), []) };
+}
+
+/** Lleva a la regla de períodos la cabecera de la vista y la devuelve. */
+export function usarCabeceraVista<C extends CabeceraPeriodos>(
+  datos: { readonly _cab?: C } | null | undefined,
+): C | null {
+  const cabecera = datos?._cab ?? null;
+  useEffect(() => fijarCabecera(cabecera), [cabecera]);
+  return cabecera;
+}

@@ -1,0 +1,62 @@
+// Textos y reglas que comparten las pantallas de contrato, modificaciones y avances.
+
+import { type DefCampo, fieldOf } from "@marevia/shared/catalogo/index";
+import { esSintetica } from "../../common/agrupar";
+import { formatoNumero } from "../nucleo/formato";
+
+export const textoCadena = (valor: unknown): string =>
+  valor === null || valor === undefined ? "" : String(valor);
+
+export const montoOTexto = (valor: unknown, dec = 2): string =>
+  typeof valor === "number" ? formatoNumero(valor, dec) : textoCadena(valor);
+
+/** La línea que describe una fila: código · descripción · unidad. */
+export const unirPuntos = (...partes: unknown[]): string =>
+  partes.map(textoCadena).filter(Boolean).join(" · ");
+
+export interface DocumentoAprobacion {
+  doc: string;
+  fecha: string;
+  estado: string;
+  ids: string[];
+  /** Todas las filas llevan el mismo documento, fecha y estado. */
+  uniforme: boolean;
+}
+
+type Fila = Readonly<Record<string, unknown>>;
+
+const aprobacionDe = (fila: Fila) => ({
+  doc: textoCadena(fila.doc).trim(),
+  fecha: textoCadena(fila.fecha),
+  estado: textoCadena(fila.estado),
+});
+
+/** El documento que aprobó el contrato base; null si no tiene partidas propias. */
+export function documentoAprobacion(filas: readonly Fila[]): DocumentoAprobacion | null {
+  const base = filas.filter(
+    fila => !esSintetica(fila) && fila.origen !== "Adicional" && (fila.cod || fila.desc),
+  );
+  if (!base[0]) return null;
+  const primera = aprobacionDe(base[0]);
+  return {
+    ...primera,
+    ids: base.map(({ id }) => textoCadena(id)),
+    uniforme: base.every(fila => {
+      const { doc, fecha, estado } = aprobacionDe(fila);
+      return doc === primera.doc && fecha === primera.fecha && estado === primera.estado;
+    }),
+  };
+}
+
+/** Tipos de modificación que aumentan el contrato. */
+export const tiposQueSuman = (sumaAlzada: boolean): readonly string[] =>
+  sumaAlzada ? ["Adicional"] : ["Adicional", "Mayor metrado"];
+
+export const esDeductivoVinculado = (tipo: unknown): boolean =>
+  tipo === "Deductivo vinculado" || tipo === "Deductivo vinculante";
+
+export const campoModificacion = (clave: string): DefCampo => fieldOf("modificaciones", clave)!;
+export const campoFechaContrato: DefCampo = fieldOf("contrato", "fecha")!;
+
+/** La vista de Avances elegida por última vez; dura lo que la página. */
+export const vistaAvancesRecordada = { actual: "periodo" };

@@ -1,0 +1,44 @@
+// Cómo se distinguen los títulos de las partidas en una grilla: sangría y clase de fila.
+
+import { esSintetica } from "../../common/agrupar";
+import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
+import type { PeriodoCabecera } from "../nucleo/estado";
+import { textoCadena } from "./contrato";
+
+const CUADRATIN = "\u2003";
+const SANGRIA_MAX = 6;
+
+type ConNivel = Pick<FilaGrilla, "_nivel">;
+
+export const sangriaFila = ({ _nivel = 1 }: ConNivel): string =>
+  CUADRATIN.repeat(Math.min(SANGRIA_MAX, Math.max(0, _nivel - 1)));
+
+export function claseFilaTitulo(fila: FilaGrilla): string | undefined {
+  if (!esSintetica(fila)) return undefined;
+  if (fila._tipo === "grupo") return "fila-grupo";
+  return (fila._nivel ?? 1) <= 1 ? "fila-titulo" : "fila-titulo-2";
+}
+
+export const claseTituloItem = (item: string): string =>
+  item.includes(".") ? "fila-titulo-2" : "fila-titulo";
+
+/** La misma columna, con el texto corrido según el nivel de la fila. */
+export const conSangria = (columna: ColumnaGrilla): ColumnaGrilla => ({
+  ...columna,
+  formato: (valor, fila) => sangriaFila(fila) + (columna.formato?.(valor, fila) ?? textoCadena(valor)),
+});
+
+const ANCHO_PERIODO = 84;
+
+/** Una columna por período, de campo `p` y su número; dos grillas hechas así quedan alineadas. */
+export const columnasPorPeriodo = (
+  periodos: readonly Pick<PeriodoCabecera, "per" | "mes">[],
+  resto: Partial<ColumnaGrilla> = {},
+): ColumnaGrilla[] =>
+  periodos.map(({ per, mes }) => ({
+    campo: `p${per}`,
+    titulo: `P${per} ${mes ?? ""}`.trimEnd(),
+    tipo: "num",
+    ancho: ANCHO_PERIODO,
+    ...resto,
+  }));

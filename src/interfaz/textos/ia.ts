@@ -1,0 +1,87 @@
+// Tablas y textos del asistente.
+
+import { escribirLocal, leerLocal } from "../nucleo/local";
+
+/** Preguntas sugeridas que corren una tarea propia. */
+export const TAREA_DE_SUGERENCIA: Readonly<Record<string, string>> = {
+  "Revise rendimientos y precios atípicos": "revisar_atipicos",
+  "Revise precios atípicos de los recursos": "revisar_atipicos",
+  "Revise los metrados con valores atípicos": "revisar_atipicos",
+  "Genere partidas para un cerco perimétrico de 120 m": "generar_partidas",
+  "Sugiera el APU de la partida seleccionada": "sugerir_apu",
+  "Proponga la agrupación en monomios": "proponer_monomios",
+  "Explique y priorice las observaciones antes del cierre": "revision_cierre",
+  "Revise anomalías antes del cierre": "revision_cierre",
+  "¿Qué falta para cerrar el período?": "revision_cierre",
+  "Redacte el asiento del registro elegido": "redactar_cuaderno",
+  "¿Cómo pego desde Excel?": "ayuda",
+  "¿Cómo reabro un período?": "ayuda",
+};
+
+/** Lo que se lee mientras el asistente usa cada herramienta. */
+export const TEXTO_HERRAMIENTA: Readonly<Record<string, string>> = {
+  consultar_manual: "Consultando el manual de Marevia…",
+  resumen_obra: "Leyendo el resumen de la obra…",
+  consultar_partidas: "Leyendo las partidas…",
+  consultar_apu: "Leyendo el APU…",
+  consultar_metrados: "Leyendo los metrados…",
+  consultar_valorizacion: "Leyendo la valorización…",
+  consultar_avances: "Leyendo los avances…",
+  consultar_calendario: "Leyendo el calendario valorizado…",
+  consultar_reajuste: "Leyendo el reajuste…",
+  consultar_revision: "Leyendo la Revisión…",
+  buscar_biblioteca: "Buscando en la biblioteca…",
+  consultar_bitacora: "Leyendo la bitácora…",
+  consultar_contrato: "Leyendo el contrato…",
+  proponer_cambios: "Preparando la propuesta…",
+};
+
+/** Clave y título, en el orden en que se ofrecen. */
+export const TIPOS_INFORME_IA: readonly (readonly [string, string])[] = [
+  ["mensual", "Informe mensual de valorización"],
+  ["avance", "Informe de avance"],
+  ["ampliacion_plazo", "Sustento de ampliación de plazo"],
+  ["adicional", "Sustento de adicional de obra"],
+  ["resumen_gerencial", "Resumen gerencial de obras"],
+  ["revision_integral", "Revisión integral del expediente"],
+  ["revision_presupuesto", "Revisión del presupuesto"],
+];
+
+const CLAVE_BIENVENIDA = "ia-bienvenida";
+let bienvenidaVista = leerLocal(CLAVE_BIENVENIDA) === "1";
+
+export const bienvenidaIaVista = (): boolean => bienvenidaVista;
+
+export function descartarBienvenidaIa(): void {
+  bienvenidaVista = true;
+  escribirLocal(CLAVE_BIENVENIDA, "1");
+}
+
+/** La línea que separa la cabecera de una tabla escrita con barras. */
+export const esSeparadorTabla = (linea: string): boolean => /^\|[|\s:-]*-[|\s:-]*\|$/.test(linea.trim());
+
+export const celdasTabla = (linea: string): string[] =>
+  linea
+    .trim()
+    .replace(/^\||\|$/g, "")
+    .split("|")
+    .map(celda => celda.trim());
+
+const CUATRO_DECIMALES = new Intl.NumberFormat("en-US", { maximumFractionDigits: 4 });
+
+/** Un valor antes o después de un cambio propuesto. */
+export function valorPropuesta(valor: unknown): string {
+  if (valor === null || valor === undefined || valor === "") return "—";
+  return typeof valor === "number" ? CUATRO_DECIMALES.format(valor) : String(valor);
+}
+
+const ENTIDADES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
+
+/** El texto como HTML, con las cifras que no salen de los datos del motor marcadas. */
+export const marcarCifrasHtml = (texto: string): string =>
+  texto
+    .replace(/[&<>]/g, signo => ENTIDADES[signo]!)
+    .replace(
+      /⟦([^\n]+?)⟧/g,
+      '<span class="ia-marca" title="Cifra no encontrada en los datos del motor">$1</span>',
+    );

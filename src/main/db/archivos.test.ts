@@ -1,0 +1,57 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { utf8 } from "@marevia/shared/codec";
+import { afterEach, beforeEach, expect, it, test, vi } from "vitest";
+import { escribirAtomico } from "./archivos";
+
+const fallos = vi.hoisted(() => ({ cambioDeNombre: [] as string[], escritura: "" }));
+vi.mock("node:fs", async original => {
+  const fs = await original<typeof import("node:fs")>();
+  const fallar = (code: string) => {
+    throw Object.assign(new Error(`falló: ${code}`), { code });
+  };
+  return {
+    ...fs,
+    renameSync: (a: string, b: string) => {
+      const code = fallos.cambioDeNombre.shift();
+      return code ? fallar(code) : fs.renameSync(a, b);
+    },
+    fsyncSync: (fd: number) => (fallos.escritura ? fallar(fallos.escritura) : fs.fsyncSync(fd)),
+  };
+});
+
+let dir: string;
+let obra: string;
+beforeEach(() => {
+  fallos.cambioDeNombre = [];
+  fallos.escritura = "";
+  dir = mkdtempSync(join(tmpdir(), "atomico-"));
+  obra = join(dir, "Obra 1.vantrel");
+  escribirAtomico(obra, utf8("antes"));
+});
+afterEach(() => rmSync(dir, { recursive: true }));
+
+const contenido = () => [readdirSync(dir), readFileSync(obra, "utf8")];
+
+test("insiste mientras otro programa tiene el archivo", () => {
+  fallos.cambioDeNombre = ["EBUSY", "EPERM"];
+  escribirAtomico(obra, utf8("después"), { esperaInicialMs: 1 });
+  expect(contenido()).toEqual([["Obra 1.vantrel"], "después"]);
+});
+
+it.each([
+  [
+    { escritura: "ENOSPC" },
+    ' (el disco está lleno). Sus cambios siguen en Marevia; libere espacio o revise los permisos de la carpeta, o use "Guardar como".',
+  ],
+  [{ escritura: "EROFS" }, " (no hay permiso para escribir en esa carpeta)."],
+  [{ cambioDeNombre: ["EXDEV"] }, " (EXDEV). Sus cambios siguen en Marevia; revise el espacio en disco"],
+  [{ cambioDeNombre: ["EBUSY"] }, ": otro programa lo tiene abierto (OneDrive,"],
+])("%o deja el archivo anterior y ningún temporal", (fallo, mensaje) => {
+  Object.assign(fallos, fallo);
+  expect(() => escribirAtomico(obra, utf8("después"), { reintentosMs: 0 })).toThrow(
+    `No se pudo guardar "Obra 1.vantrel"${mensaje}`,
+  );
+  expect(contenido()).toEqual([["Obra 1.vantrel"], "antes"]);
+});

@@ -1,0 +1,132 @@
+import { createHash } from "node:crypto";
+import {
+  closeSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { basename, dirname } from "node:path";
+import { ErrorGuardado } from "./errores";
+
+export { ErrorGuardado } from "./errores";
+
+/** Fallos de un destino que otro programa tiene tomado por un momento. */
+export const REINTENTABLES: ReadonlySet<string> = new Set([
+  "EPERM",
+  "EACCES",
+  "EBUSY",
+  "EAGAIN",
+  "ENOTEMPTY",
+]);
+const SIN_ESPACIO = new Set(["ENOSPC", "EDQUOT"]);
+const SIN_PERMISO = new Set(["EACCES", "EPERM", "EROFS"]);
+const ESPERA_MAX_MS = 1000;
+
+export const codigoDe = (error: unknown): string => (error as NodeJS.ErrnoException)?.code ?? "";
+
+/** SHA-256 en hexadecimal y minúsculas. */
+export const sha256 = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
+
+export const leerArchivo = (archivo: string): Uint8Array => readFileSync(archivo);
+
+export interface OpcionesEscritura {
+  reintentosMs?: number;
+  esperaInicialMs?: number;
+}
+
+/** Deja en `destino` el contenido anterior o el nuevo, nunca uno a medias. */
+export function escribirAtomico(destino: string, bytes: Uint8Array, opciones: OpcionesEscritura = {}): void {
+  const temporal = `${destino}.tmp`;
+  try {
+    escribirAlDisco(temporal, bytes);
+  } catch (error) {
+    descartar(temporal);
+    throw errorGuardado(
+      destino,
+      causa(error),
+      "libere espacio o revise los permisos de la carpeta, o use",
+      error,
+    );
+  }
+  try {
+    renombrar(temporal, destino, opciones);
+  } catch (error) {
+    descartar(temporal);
+    if (REINTENTABLES.has(codigoDe(error))) throw errorOcupado(destino, error);
+    const consejo = "revise el espacio en disco y los permisos de la carpeta, o use";
+    throw errorGuardado(destino, codigoDe(error) || mensajeDe(error), consejo, error);
+  }
+  if (process.platform !== "win32") asentarCarpeta(dirname(destino));
+}
+
+function escribirAlDisco(archivo: string, bytes: Uint8Array): void {
+  mkdirSync(dirname(archivo), { recursive: true });
+  const fd = openSync(archivo, "w");
+  try {
+    writeFileSync(fd, bytes);
+    fsyncSync(fd);
+  } finally {
+    closeSync(fd);
+  }
+}
+
+function renombrar(temporal: string, destino: string, opciones: OpcionesEscritura): void {
+  const limite = Date.now() + (opciones.reintentosMs ?? 10_000);
+  let espera = opciones.esperaInicialMs ?? 50;
+  for (;;) {
+    try {
+      renameSync(temporal, destino);
+      return;
+    } catch (error) {
+      if (!REINTENTABLES.has(codigoDe(error)) || Date.now() >= limite) throw error;
+      dormir(espera);
+      espera = Math.min(espera * 2, ESPERA_MAX_MS);
+    }
+  }
+}
+
+// Un guardado no puede quedar a medias entre dos vueltas del bucle de eventos.
+const dormir = (ms: number): void => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+
+/** Sin esto, un corte de energía puede deshacer el cambio de nombre. */
+function asentarCarpeta(carpeta: string): void {
+  try {
+    const fd = openSync(carpeta, "r");
+    try {
+      fsyncSync(fd);
+    } finally {
+      closeSync(fd);
+    }
+  } catch {}
+}
+
+function descartar(temporal: string): void {
+  try {
+    rmSync(temporal, { force: true });
+  } catch {}
+}
+
+const mensajeDe = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+function causa(error: unknown): string {
+  const codigo = codigoDe(error);
+  if (SIN_ESPACIO.has(codigo)) return "el disco está lleno";
+  if (SIN_PERMISO.has(codigo)) return "no hay permiso para escribir en esa carpeta";
+  return codigo || mensajeDe(error);
+}
+
+const errorGuardado = (destino: string, motivo: string, consejo: string, error: unknown): ErrorGuardado =>
+  new ErrorGuardado(
+    `No se pudo guardar "${basename(destino)}" (${motivo}). Sus cambios siguen en Marevia; ${consejo} "Guardar como".`,
+    error,
+  );
+
+const errorOcupado = (destino: string, error: unknown): ErrorGuardado =>
+  new ErrorGuardado(
+    `No se pudo guardar "${basename(destino)}": otro programa lo tiene abierto (OneDrive, un antivirus o el indexador de archivos). Sus cambios siguen en Marevia; vuelva a intentar en unos segundos o use "Guardar como".`,
+    error,
+  );

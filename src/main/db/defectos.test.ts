@@ -1,0 +1,92 @@
+import { beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { Fila } from "../../common/schema/index";
+import { defectosDeRegimen, preseleccionTributos } from "./defectos";
+import { ObraDb } from "./obra-db";
+import { cargarSql, type MotorSql } from "./sqlite";
+import type { FilaLimpia } from "./validar-filas";
+
+let motor: MotorSql;
+let db: ObraDb;
+beforeAll(async () => void (motor = await cargarSql()));
+beforeEach(() => void (db = ObraDb.crear(motor, { nodeId: "n", appVersion: "1" })));
+const guardado = (fila: Partial<Fila<"proyecto">>) =>
+  db.escribir("proyecto", {
+    id: "proyecto",
+    ret_modo: "Porcentaje de cada pago",
+    version_calculo: "2",
+    ...fila,
+  });
+
+describe("al elegir el régimen", () => {
+  const K = "Con K del mes del gasto al de pago";
+  const garantia = "Garantía prorrateada (Ley 32069)";
+  it.each<[string, Partial<Fila<"proyecto">>, FilaLimpia, object, RegExp | null]>([
+    [
+      "completa sus criterios",
+      {},
+      { regimen: "Ley 32069" },
+      { modif_val: "Independiente", mgg_reaj: K },
+      /^Ley 32069: las modif.*RLGCP 210.1.*; los mayores gastos/,
+    ],
+    [
+      "con retención, la garantía",
+      { ret: 0.1 },
+      { regimen: "Ley 30225" },
+      { modif_val: "Independiente", ret_modo: garantia },
+      /MYPE/,
+    ],
+    [
+      "respeta lo que eligió el usuario",
+      { regimen: "Ley 32069", modif_val: "Conjunta", mgg_reaj: K },
+      { regimen: "Privado" },
+      { mgg_reaj: null },
+      /^Privado: los mayores/,
+    ],
+    ["respeta lo que trae la edición", {}, { regimen: "Ley 30225", modif_val: null }, {}, null],
+    [
+      "una edición de otra cosa no rellena lo vacío",
+      { regimen: "Ley 32069" },
+      { nombre: "Colegio" },
+      {},
+      null,
+    ],
+    [
+      "la retención que llega después también cuenta",
+      { regimen: "Ley 32069" },
+      { ret: 0.1 },
+      { ret_modo: garantia },
+      /fiel cumplimiento/,
+    ],
+  ])("%s", (_, antes, edicion, agregado, aviso) => {
+    guardado(antes);
+    const fila = { ...edicion };
+    const avisos = defectosDeRegimen(db, [fila]);
+    expect(fila).toEqual({ ...edicion, ...agregado });
+    expect(avisos.map(a => a.mensaje)).toEqual(aviso ? [expect.stringMatching(aviso)] : []);
+  });
+
+  it("con contrato o con un cierre ya no cambia nada", () => {
+    guardado({});
+    for (const tabla of ["contrato", "cierres"]) {
+      const { id } = db.escribir(tabla, { per: 1, cod: "01" });
+      const fila = { regimen: "Ley 32069" };
+      expect([defectosDeRegimen(db, [fila]), Object.keys(fila)]).toEqual([[], ["regimen"]]);
+      db.borrar(tabla, id);
+    }
+  });
+});
+
+it.each([
+  ["Entidad pública", {}, { comprobante: "Factura", ret_igv: "Sí" }],
+  ["Empresa privada", {}, { comprobante: "Factura" }],
+  ["Persona natural", { comprobante: "Factura" }, { ret_igv: "No" }],
+  ["constructor", {}, {}],
+])("el tipo de cliente %s preselecciona los tributos vacíos", (cliente_tipo, antes, agregado) => {
+  guardado(antes);
+  const fila: FilaLimpia = { cliente_tipo };
+  const [aviso] = preseleccionTributos(db, [fila]);
+  expect(fila).toEqual({ cliente_tipo, ...agregado });
+  expect(aviso?.mensaje.match(/«[^»]+»/g)?.slice(1) ?? []).toEqual(
+    Object.values(agregado).map(v => `«${v}»`),
+  );
+});

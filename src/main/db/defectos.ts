@@ -1,0 +1,99 @@
+// Campos del proyecto que se completan solos al elegir el régimen o el tipo de cliente.
+import { RET_MODO_GARANTIA } from "../../common/schema/index";
+import type { ObraDb } from "./obra-db";
+import { periodosCerrados } from "./reglas";
+import type { AvisoCampo, FilaLimpia } from "./validar-filas";
+
+type Fila = Readonly<Record<string, unknown>>;
+type CampoDefecto = "modif_val" | "mgg_reaj" | "ret_modo";
+const PORCENTAJE = "Porcentaje de cada pago";
+
+const texto = (valor: unknown): string => String(valor ?? "").trim();
+const conRetencion = (fila: Fila): boolean => typeof fila.ret === "number" && fila.ret > 0;
+
+export function defectosPorRegimen(regimen: string, proyecto: Fila): Record<CampoDefecto, string | null> {
+  const publico = regimen === "Ley 32069" || regimen === "Ley 30225";
+  const garantia = publico && conRetencion(proyecto) && texto(proyecto.version_calculo) === "2";
+  return {
+    modif_val: publico ? "Independiente" : null,
+    mgg_reaj: regimen === "Ley 32069" ? "Con K del mes del gasto al de pago" : null,
+    ret_modo: garantia ? RET_MODO_GARANTIA : PORCENTAJE,
+  };
+}
+export const CAMPOS_DEFECTO_REGIMEN: readonly CampoDefecto[] = ["modif_val", "mgg_reaj", "ret_modo"];
+
+function textoDefecto(campo: CampoDefecto, valor: string | null, regimen: string): string {
+  const ley30225 = regimen === "Ley 30225";
+  switch (campo) {
+    case "modif_val":
+      return valor
+        ? `las modificaciones se valorizan en forma independiente (${ley30225 ? "RLCE 205.14: «valorizaciones adicionales»" : "RLGCP 210.1"})`
+        : "las modificaciones sin el criterio de la Ley 32069 ni de la Ley 30225 (vacío: con la obra principal)";
+    case "mgg_reaj":
+      return valor
+        ? "los mayores gastos generales y costos directos acreditados se reajustan con K del mes del gasto al de pago"
+        : "los mayores gastos generales sin el reajuste de la Ley 32069 (no aplica en este régimen)";
+    case "ret_modo":
+      if (valor !== RET_MODO_GARANTIA) {
+        return "la retención es un porcentaje de cada pago (la garantía prorrateada es de la Ley 32069 y de la Ley 30225)";
+      }
+      return ley30225
+        ? "la retención es la garantía de fiel cumplimiento de la MYPE (10 % del contrato original), prorrateada en la primera mitad del número total de pagos (RLCE 149.4 y 149.5)"
+        : "la retención es la garantía de fiel cumplimiento prorrateada en la primera mitad de los pagos (Ley 32069, art. 61.8; RLGCP 114.2)";
+  }
+}
+
+/** Solo antes de que haya contrato o cierres, y sin cambiar lo que el usuario eligió. */
+export function defectosDeRegimen(db: ObraDb, filas: readonly FilaLimpia[]): AvisoCampo[] {
+  if (filas.length === 0 || db.contar("contrato") > 0 || periodosCerrados(db).size > 0) return [];
+  const antes: Fila = db.obtener("proyecto", "proyecto") ?? {};
+  const regimenPrevio = texto(antes.regimen);
+  const previos = defectosPorRegimen(regimenPrevio, antes);
+  return filas.flatMap(fila => {
+    const despues = { ...antes, ...fila };
+    const regimen = texto(despues.regimen);
+    const nuevos = defectosPorRegimen(regimen, despues);
+    const descripciones: string[] = [];
+    for (const campo of CAMPOS_DEFECTO_REGIMEN) {
+      const [guardado, nuevo] = [texto(antes[campo]), nuevos[campo]];
+      // Una edición que no toca el régimen no rellena lo que estaba vacío.
+      if (regimen === regimenPrevio && nuevo === previos[campo]) continue;
+      const elegido = guardado !== "" && guardado !== texto(previos[campo]);
+      if (Object.hasOwn(fila, campo) || elegido || guardado === texto(nuevo)) continue;
+      fila[campo] = nuevo;
+      const sinRetencion = nuevo === PORCENTAJE && regimen.startsWith("Ley ") && !conRetencion(despues);
+      if (!sinRetencion) descripciones.push(textoDefecto(campo, nuevo, regimen));
+    }
+    if (descripciones.length === 0) return [];
+    const mensaje = `${regimen || "Sin régimen"}: ${descripciones.join("; ")}. Puede cambiarlo en Proyecto.`;
+    return [{ id: "proyecto", campo: "Régimen", mensaje }];
+  });
+}
+
+const TRIBUTOS_POR_CLIENTE: Readonly<Record<string, { comprobante: string; ret_igv?: string }>> = {
+  "Entidad pública": { comprobante: "Factura", ret_igv: "Sí" },
+  "Empresa privada": { comprobante: "Factura" },
+  "Persona natural": { comprobante: "Boleta de venta", ret_igv: "No" },
+};
+
+export function preseleccionTributos(db: ObraDb, filas: readonly FilaLimpia[]): AvisoCampo[] {
+  if (!filas.some(fila => Object.hasOwn(fila, "cliente_tipo")) || periodosCerrados(db).size > 0) return [];
+  const antes: Fila = db.obtener("proyecto", "proyecto") ?? {};
+  return filas.flatMap(fila => {
+    const tipo = texto(fila.cliente_tipo);
+    if (tipo === texto(antes.cliente_tipo) || !Object.hasOwn(TRIBUTOS_POR_CLIENTE, tipo)) return [];
+    const { comprobante, ret_igv } = TRIBUTOS_POR_CLIENTE[tipo]!;
+    const completar = (campo: string, valor: string | undefined, rotulo: string): string[] => {
+      if (!valor || Object.hasOwn(fila, campo) || texto(antes[campo]) !== "") return [];
+      fila[campo] = valor;
+      return [`${rotulo} «${valor}»`];
+    };
+    const puestos = [
+      ...completar("comprobante", comprobante, "comprobante"),
+      ...completar("ret_igv", ret_igv, "agente de retención del IGV"),
+    ];
+    if (puestos.length === 0) return [];
+    const mensaje = `Tipo de cliente «${tipo}»: se preseleccionó ${puestos.join(" y ")}. Confírmelo con su contador; puede cambiarlo en Proyecto.`;
+    return [{ id: "proyecto", campo: "Tipo de cliente", mensaje }];
+  });
+}

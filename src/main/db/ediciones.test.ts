@@ -1,0 +1,191 @@
+import { rmSync } from "node:fs";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
+import { ObraSesion } from "./sesion";
+
+let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
+let obra: ObraSesion;
+let cambios: string[][];
+
+beforeAll(async () => void (ctx = await contextoDePrueba()));
+afterAll(() => rmSync(ctx.raiz, { recursive: true, force: true }));
+beforeEach(() => {
+  obra = ObraSesion.nueva(ctx);
+  cambios = [];
+  obra.on("cambio", ({ tablas }) => cambios.push(tablas));
+});
+
+/** Período 1 cerrado: enero de 2026. */
+const cerrarEnero = () =>
+  obra.aplicarOperacion(
+    "Cerrar período",
+    { proyecto: [{ id: "proyecto", inicio: "2026-01-10" }], cierres: [{ per: 1, estado: "Cerrado" }] },
+    {},
+  );
+
+describe("qué tablas admite la vía general", () => {
+  it.each([
+    ["constructor", "Tabla desconocida: constructor"],
+    ["planilla_avance", "La planilla de sustento se edita en su panel"],
+    ["cierres", "La tabla Cierres solo se escribe con las operaciones de cierre."],
+    ["registro", "El Registro solo lo escribe Marevia al cerrar, reabrir, aprobar o aplicar una propuesta."],
+  ])("%s: %s", (tabla, mensaje) => {
+    expect(() => obra.guardarFilas(tabla, [])).toThrow(mensaje);
+    expect(() => obra.borrarFilas(tabla, ["x"])).toThrow(mensaje);
+    expect(() => obra.reordenar(tabla, ["x"])).toThrow(mensaje);
+  });
+
+  it("la fila del proyecto es una sola: ni se borra ni se edita en lote", () => {
+    expect(() => obra.borrarFilas("proyecto", ["proyecto"])).toThrow(
+      "No se pueden borrar filas de Proyecto.",
+    );
+    expect(() => obra.editarLote("proyecto", [], [], "x")).toThrow("no admite ediciones en lote");
+    obra.guardarFilas("proyecto", [{ id: "otro", nombre: "Colegio" }]);
+    expect([obra.nombre, obra.db.contar("proyecto")]).toEqual(["Colegio", 1]);
+  });
+});
+
+describe("guardar", () => {
+  it("un código debe existir en su tabla; donde es un aviso, se guarda igual", () => {
+    obra.guardarFilas("partidas", [
+      { tipo: "Partida", cod: "01" },
+      { tipo: "Título", cod: "T" },
+    ]);
+    obra.guardarFilas("recursos", [{ cod: "M1", desc: "Cemento" }]);
+    expect(() => obra.guardarFilas("apu", [{ par: "T", rec: "M1" }])).toThrow(
+      '"T" no está en la lista de partidas',
+    );
+    obra.guardarFilas("apu", [{ par: "'01", rec: "M1" }]);
+    const { ids, avisos } = obra.guardarFilas("partidas", [{ tipo: "Partida", cod: "02", subp: "S9" }]);
+    expect(avisos).toEqual([{ id: "", campo: "Subpresupuesto", mensaje: expect.stringContaining('"S9"') }]);
+    expect(obra.db.obtener("partidas", ids[0]!)!.subp).toBe("S9");
+    expect(obra.opcionesFuente("partidas")).toEqual(["01", "02"]);
+  });
+
+  it("cambiar solo el período de corte no deja paso que deshacer; elegir la base de índices sí, y trae sus códigos", () => {
+    obra.guardarFilas("proyecto", [{ corte: 3 }]);
+    expect([obra.historial.puedeDeshacer, obra.db.obtener("proyecto", "proyecto")!.corte]).toEqual([
+      false,
+      3,
+    ]);
+    obra.guardarFilas("proyecto", [{ base_io: "1992" }]);
+    expect(obra.db.contar("iu")).toBe(78 + 7);
+    obra.deshacer();
+    expect(obra.db.contar("iu")).toBe(78);
+  });
+
+  it("un monto fijado a mano se libera cuando su tramo cambia de partida o de porcentaje", () => {
+    obra.db.escribir("contrato", { cod: "01" });
+    obra.db.escribir("contrato", { cod: "02" });
+    const id = obra.db.escribir("programa", { par: "01", pct: 0.5, monto_fijo: 900 }).id;
+    const monto = () => obra.db.obtener("programa", id)!.monto_fijo;
+    obra.guardarFilas("programa", [{ id, par: "01 ", pct: 0.5 + 1e-12, ini: 2 }]);
+    expect(monto()).toBe(900);
+    obra.guardarFilas("programa", [{ id, par: "02" }]);
+    expect(monto()).toBeNull();
+  });
+
+  it("el contenido congelado de una versión del programa no se cambia por aquí", () => {
+    const id = obra.db.escribir("programa_version", { cod: "V1", snapshot: "{}" }).id;
+    obra.guardarFilas("programa_version", [{ id, snapshot: "{}", motivo: "Ampliación" }]);
+    expect(() => obra.guardarFilas("programa_version", [{ id, snapshot: "[]" }])).toThrow(
+      "«Guardar como versión»",
+    );
+    expect(obra.db.obtener("programa_version", id)).toMatchObject({ snapshot: "{}", motivo: "Ampliación" });
+  });
+});
+
+describe("varias tablas en un paso", () => {
+  it("lo que escribe un paso vale para el siguiente, y un fallo deshace todos", () => {
+    const pasos = (rec: string) => [
+      { tabla: "recursos", filas: [{ cod: "M1" }] },
+      { tabla: "partidas", filas: [{ tipo: "Partida", cod: "01" }] },
+      { tabla: "apu", filas: [{ par: "01", rec }] },
+    ];
+    expect(() => obra.editarVarias("Importar", pasos("M2"))).toThrow("no está en la lista de recursos");
+    expect([obra.db.contar("partidas"), obra.historial.puedeDeshacer, cambios]).toEqual([0, false, []]);
+    const { ids } = obra.editarVarias("Importar", pasos("M1"));
+    expect([Object.keys(ids), cambios]).toEqual([
+      ["recursos", "partidas", "apu"],
+      [["recursos", "partidas", "apu"]],
+    ]);
+    obra.deshacer();
+    expect(["recursos", "partidas", "apu"].map(t => obra.db.contar(t))).toEqual([0, 0, 0]);
+  });
+
+  it("borrar un avance borra su planilla, y deshacer devuelve las dos", () => {
+    const { id } = obra.db.escribir("avances", { ref: "A1" });
+    obra.editarVarias("Sustento", [{ tabla: "planilla_avance", filas: [{ reg: id, cdir: 5 }] }]);
+    expect(obra.borrarFilas("avances", [id, "no existe"])).toBe(1);
+    expect([obra.db.contar("planilla_avance"), cambios.at(-1)]).toEqual([0, ["avances", "planilla_avance"]]);
+    obra.deshacer();
+    expect([obra.db.contar("avances"), obra.db.contar("planilla_avance")]).toEqual([1, 1]);
+  });
+
+  it("las ediciones juntas se hacen todas o ninguna, y cada una se deshace por separado", () => {
+    const copiar = (rec: string) =>
+      obra.edicionesJuntas(() => {
+        obra.guardarFilas("recursos", [{ cod: "M1" }], "Recursos");
+        obra.guardarFilas("partidas", [{ tipo: "Partida", cod: "01" }], "Partida");
+        obra.guardarFilas("apu", [{ par: "01", rec }], "APU");
+      });
+    expect(() => copiar("M2")).toThrow("no está en la lista de recursos");
+    expect([obra.db.contar("recursos"), obra.historial.tamano, cambios]).toEqual([0, 0, []]);
+    copiar("M1");
+    expect(cambios).toEqual([["recursos"], ["partidas"], ["apu"]]);
+    expect([obra.deshacer(), obra.deshacer(), obra.db.contar("recursos")]).toEqual(["APU", "Partida", 1]);
+  });
+
+  it("una operación es todo o nada y vacía el historial solo si termina", () => {
+    obra.guardarFilas("recursos", [{ cod: "M1" }]);
+    const editar = () => obra.guardarFilas("recursos", [{ cod: "M2" }]);
+    expect(() =>
+      obra.operacion(() => {
+        editar();
+        throw new Error("no");
+      }),
+    ).toThrow("no");
+    expect([obra.db.contar("recursos"), obra.historial.tamano]).toEqual([1, 1]);
+    obra.operacion(editar);
+    expect([obra.db.contar("recursos"), obra.historial.tamano]).toEqual([2, 0]);
+  });
+});
+
+describe("ordenar", () => {
+  it("los avances de un período cerrado conservan su lugar", () => {
+    for (const [id, fecha] of Object.entries({ a: "2026-01-15", b: "2026-02-15", c: "2026-02-20" })) {
+      obra.db.escribir("avances", { id, fecha });
+    }
+    cerrarEnero();
+    obra.reordenar("avances", ["c", "b", "ajeno", "a"]);
+    expect(obra.db.listar("avances").map(f => [f.id, f.ord])).toEqual([
+      ["a", 1],
+      ["c", 1],
+      ["b", 2],
+    ]);
+  });
+
+  it("si una regla impide mover una fila, las demás se mueven", () => {
+    for (const fecha of ["2026-01-15", "2026-02-15", "2026-02-20"]) {
+      obra.db.escribir("costos", { id: fecha, fecha });
+    }
+    cerrarEnero();
+    obra.reordenar("costos", ["2026-02-20", "2026-02-15", "2026-01-15"]);
+    expect(obra.db.listar("costos").map(f => [f.id, f.ord])).toEqual([
+      ["2026-01-15", 1],
+      ["2026-02-20", 1],
+      ["2026-02-15", 2],
+    ]);
+    expect(obra.historial.siguienteDeshacer).toBe("Ordenar Costos");
+  });
+});
+
+it("con la imagen llena el cambio no se hace y lo anterior sigue entero", () => {
+  obra.guardarFilas("recursos", [{ cod: "M1" }]);
+  obra.db.sql.valor("PRAGMA max_page_count = 1");
+  const memo = { tipo: "Actividad", hechos: "x".repeat(90_000) };
+  expect(() => obra.guardarFilas("bitacora", [memo, memo])).toThrow("La obra llegó a 1 GB");
+  expect([obra.db.contar("recursos"), obra.db.contar("bitacora")]).toEqual([1, 0]);
+  obra.guardarFilas("recursos", [{ id: obra.db.listar("recursos")[0]!.id, cod: "M2" }]);
+  expect(obra.opcionesFuente("recursos")).toEqual(["M2"]);
+});

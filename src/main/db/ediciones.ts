@@ -1,0 +1,381 @@
+// Todo cambio de filas de la obra: se valida, se escribe y pasa por las reglas como un solo paso.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import type { CambioFila } from "@marevia/shared/tipos";
+import type { DefTabla, NombreTabla } from "../../common/schema/index";
+import { escritorConClaveUnica } from "./claves-unicas";
+import { defectosDeRegimen, preseleccionTributos } from "./defectos";
+import type { FilaParcial } from "./filas-db";
+import { codigosDeFuente } from "./fuentes";
+import type { ResultadoDeshacer, Sentido } from "./historial";
+import { completarCatalogoIu } from "./lista-iu";
+import type { ObraDb } from "./obra-db";
+import { sellarAprobaciones } from "./registro";
+import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./reglas";
+import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
+import { type AvisoCampo, type FilaLimpia, revisarFilas } from "./validar-filas";
+import {
+  conocida,
+  exigirBorrable,
+  liberarMontosFijos,
+  sinContenidoCongelado,
+  sinViaGeneral,
+  tablaSustentoDe,
+} from "./vias-edicion";
+
+export type { AvisoCampo, FilaLimpia } from "./validar-filas";
+export {
+  liberarMontosFijos,
+  sinContenidoCongelado,
+  sinViaGeneral,
+  tablaSustentoDe,
+} from "./vias-edicion";
+
+export interface ResultadoEdicion {
+  /** El id escrito por cada fila dada. */
+  ids: string[];
+  avisos: AvisoCampo[];
+}
+export interface PasoEdicion {
+  tabla: string;
+  filas?: readonly FilaParcial[];
+  borrar?: readonly string[];
+}
+export interface FilaRegistro {
+  fecha: string;
+  accion: string;
+  usuario: string;
+  per?: number | null;
+  detalle?: string | null;
+  tabla?: string;
+  campo?: string;
+  antes?: string;
+  despues?: string;
+  doc?: string;
+  rol?: string;
+}
+type PorTabla<T> = Readonly<Record<string, readonly T[]>>;
+
+/** Un rechazo de las reglas de cierre o de contrato, no un fallo. */
+const esDeRegla = (error: unknown): boolean =>
+  ["periodo_cerrado", "regla_contrato"].includes((error as { codigo?: string }).codigo ?? "");
+
+/** SQLite no deja crecer más una imagen abierta en memoria. */
+const MSG_LLENA =
+  "La obra llegó a 1 GB, el tamaño máximo de su archivo, y este cambio no se hizo. Quite sustentos o fotos que ya no necesite y vuelva a intentar.";
+
+export class SesionEdiciones extends SesionArchivo {
+  #enOperacion = 0;
+  /** Lo que queda por avisar de las ediciones juntas en curso. */
+  #enEspera: (() => void)[] | null = null;
+
+  // ——— Qué se admite ———
+
+  verificarEditable(tabla: string): void {
+    const { def } = conocida(tabla);
+    this.#exigirEscritura();
+    if (def.soloOperaciones) {
+      throw new ErrorUsuario(`La tabla ${def.label} solo se escribe con las operaciones de cierre.`);
+    }
+    if (def.soloAgregar) {
+      throw new ErrorUsuario(
+        `El ${def.label} solo lo escribe Marevia al cerrar, reabrir, aprobar o aplicar una propuesta.`,
+      );
+    }
+  }
+
+  #exigirEscritura(): void {
+    if (this.soloLectura) throw new ErrorUsuario(MSG_SOLO_LECTURA);
+  }
+
+  /** La tabla, si se edita por la vía general. */
+  #editable(tabla: string): { nombre: NombreTabla; def: DefTabla } {
+    const datos = conocida(tabla);
+    sinViaGeneral(tabla);
+    this.verificarEditable(tabla);
+    return datos;
+  }
+
+  opcionesFuente(fuente: string): string[] {
+    return [...codigosDeFuente(this.db, fuente)];
+  }
+
+  validarFilas(
+    tabla: string,
+    filas: readonly FilaParcial[],
+  ): { limpias: FilaLimpia[]; avisos: AvisoCampo[] } {
+    const { db } = this;
+    const { limpias, avisos } = revisarFilas(db, conocida(tabla).nombre, filas);
+    sellarAprobaciones(db, tabla, limpias);
+    liberarMontosFijos(db, tabla, limpias);
+    if (tabla === "proyecto") {
+      avisos.push(...defectosDeRegimen(db, limpias), ...preseleccionTributos(db, limpias));
+    }
+    return { limpias, avisos };
+  }
+
+  validarSinGuardar(tabla: string, filas: readonly FilaParcial[]): FilaLimpia[] {
+    return this.validarFilas(tabla, filas).limpias;
+  }
+
+  // ——— Ediciones ———
+
+  guardarFilas(tabla: string, filas: readonly FilaParcial[], etiqueta?: string): ResultadoEdicion {
+    const { def } = this.#editable(tabla);
+    const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
+    const { ids, cambios } = this.enTransaccion(() => {
+      const escrito = this.#escribir(tabla, limpias);
+      verificarPeriodos(this.db, tabla, escrito.cambios);
+      if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
+      return escrito;
+    });
+    const pasos = tabla === "proyecto" && cambios.every(cambiaSoloCorte) ? [] : cambios;
+    this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
+    return { ids, avisos };
+  }
+
+  editarLote(
+    tabla: string,
+    filas: readonly FilaParcial[],
+    borrar: readonly string[],
+    etiqueta: string,
+  ): ResultadoEdicion & { borradas: number } {
+    const { def } = this.#editable(tabla);
+    if (def.singleton) throw new ErrorUsuario(`La tabla ${def.label} no admite ediciones en lote.`);
+    const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
+    const { ids, borradas, cambios } = this.enTransaccion(() => {
+      const escrito = this.#escribir(tabla, limpias);
+      const borrados = this.#borrar(tabla, borrar);
+      const cambios = [...escrito.cambios, ...borrados];
+      verificarPeriodos(this.db, tabla, cambios);
+      cambios.push(...this.#borrarSustentosDe(tabla, borrar));
+      return { ids: escrito.ids, borradas: borrados.length, cambios };
+    });
+    this.#terminar(etiqueta, cambios, [tabla]);
+    return { ids, borradas, avisos };
+  }
+
+  /** Varias tablas en un solo paso. Es la vía de los servicios: también escribe las planillas de sustento. */
+  editarVarias(
+    etiqueta: string,
+    pasos: readonly PasoEdicion[],
+  ): { ids: Record<string, string[]>; avisos: AvisoCampo[] } {
+    for (const { tabla, borrar = [] } of pasos) {
+      this.verificarEditable(tabla);
+      if (borrar.length > 0) exigirBorrable(tabla);
+    }
+    const ids: Record<string, string[]> = {};
+    const avisos: AvisoCampo[] = [];
+    const cambios = this.enTransaccion(() =>
+      pasos.flatMap(({ tabla, filas = [], borrar = [] }) => {
+        const revisadas = this.validarFilas(tabla, filas);
+        const borrados = this.#borrar(tabla, borrar);
+        const escrito = this.#escribir(tabla, revisadas.limpias);
+        const propios = [...borrados, ...escrito.cambios];
+        verificarPeriodos(this.db, tabla, propios);
+        avisos.push(...revisadas.avisos);
+        (ids[tabla] ??= []).push(...escrito.ids);
+        return [...propios, ...this.#borrarSustentosDe(tabla, borrar)];
+      }),
+    );
+    this.#terminar(
+      etiqueta,
+      cambios,
+      pasos.map(({ tabla }) => tabla),
+    );
+    return { ids, avisos };
+  }
+
+  borrarFilas(tabla: string, ids: readonly string[], etiqueta?: string): number {
+    const { def } = this.#editable(tabla);
+    exigirBorrable(tabla);
+    const { borradas, cambios } = this.enTransaccion(() => {
+      const borrados = this.#borrar(tabla, ids);
+      verificarPeriodos(this.db, tabla, borrados);
+      return { borradas: borrados.length, cambios: [...borrados, ...this.#borrarSustentosDe(tabla, ids)] };
+    });
+    this.#terminar(etiqueta ?? `Borrar en ${def.label}`, cambios, [tabla]);
+    return borradas;
+  }
+
+  /** Las filas de sustento de los registros dados; corre dentro de la transacción que los borra. */
+  borrarSustentos(tablaSustento: NombreTabla, registros: readonly string[]): CambioFila[] {
+    const filas = registros.flatMap(reg => this.db.listarDonde(tablaSustento, "reg", reg));
+    const borrados = this.#borrar(
+      tablaSustento,
+      filas.map(({ id }) => id),
+    );
+    verificarPeriodos(this.db, tablaSustento, borrados);
+    return borrados;
+  }
+
+  /** Lo que un período cerrado no deja mover se queda donde estaba; el resto toma su posición. */
+  reordenar(tabla: string, ids: readonly string[]): void {
+    const { def } = this.#editable(tabla);
+    const filas = new Map(this.db.listado(tabla).map(fila => [fila.id, fila]));
+    const orden = new Set([...ids.filter(id => filas.has(id)), ...filas.keys()]);
+    const fijas = tabla === "avances" ? avancesCerrados(this.db) : new Set();
+    const movidas = [...orden]
+      .map((id, i) => ({ id, ord: i + 1 }))
+      .filter(({ id, ord }) => filas.get(id)!.ord !== ord && !fijas.has(id));
+    this.#terminar(`Ordenar ${def.label}`, this.#mover(tabla, movidas), [tabla]);
+  }
+
+  #mover(tabla: string, movidas: readonly { id: string; ord: number }[]): CambioFila[] {
+    const juntas = (filas: readonly { id: string; ord: number }[]) =>
+      this.enTransaccion(() => {
+        const cambios = filas.map(fila => this.db.escribir(tabla, fila));
+        verificarPeriodos(this.db, tabla, cambios);
+        return cambios;
+      });
+    try {
+      return juntas(movidas);
+    } catch (error) {
+      if (!esDeRegla(error)) throw error;
+    }
+    return this.enTransaccion(() =>
+      movidas.flatMap(fila => {
+        try {
+          return juntas([fila]);
+        } catch (error) {
+          if (esDeRegla(error)) return [];
+          throw error;
+        }
+      }),
+    );
+  }
+
+  /** Varias ediciones que se hacen todas o ninguna; cada una conserva su propio paso que deshacer. */
+  edicionesJuntas<R>(fn: () => R): R {
+    const fuera = this.#enEspera;
+    const hechas: (() => void)[] = [];
+    this.#enEspera = hechas;
+    let resultado: R;
+    try {
+      resultado = this.enTransaccion(fn);
+    } finally {
+      this.#enEspera = fuera;
+    }
+    if (fuera) fuera.push(...hechas);
+    else for (const avisar of hechas) avisar();
+    return resultado;
+  }
+
+  // ——— Operaciones: todo o nada y sin vuelta atrás ———
+
+  /** El resultado de una operación del motor, que ya viene comprobado. */
+  aplicarOperacion(_etiqueta: string, filas: PorTabla<FilaParcial>, borrar: PorTabla<string>): CambioFila[] {
+    this.#exigirEscritura();
+    const cambios = this.enTransaccion(() => [
+      ...Object.entries(borrar).flatMap(([tabla, ids]) => this.#borrar(tabla, ids)),
+      ...Object.entries(filas).flatMap(([tabla, suyas]) => suyas.map(fila => this.db.escribir(tabla, fila))),
+    ]);
+    this.historial.limpiar();
+    this.#avisarCambio(tablasDe(cambios));
+    return cambios;
+  }
+
+  /** Varias ediciones como una: cada una conserva sus comprobaciones, y ninguna se deshace sola. */
+  operacion<R>(fn: () => R): R {
+    this.#exigirEscritura();
+    this.#enOperacion++;
+    try {
+      const resultado = this.enTransaccion(fn);
+      this.historial.limpiar();
+      return resultado;
+    } finally {
+      this.#enOperacion--;
+    }
+  }
+
+  anotarRegistro({ fecha, accion, usuario, per = null, detalle = null, ...cambio }: FilaRegistro): void {
+    this.#exigirEscritura();
+    this.enTransaccion(() =>
+      this.db.escribir("registro", { fecha, accion, per, usuario, detalle, ...cambio }),
+    );
+    this.#avisarCambio(["registro"]);
+  }
+
+  /** Un intento que falla no deja la obra con cambios por guardar si no los tenía. */
+  enTransaccion<R>(fn: () => R): R {
+    const { sucio } = this;
+    try {
+      return this.db.transaccion(fn);
+    } catch (error) {
+      if (!sucio) this.versionGuardada = this.db.version;
+      if ((error as { code?: string }).code === "SQLITE_FULL") throw new ErrorUsuario(MSG_LLENA);
+      throw error;
+    }
+  }
+
+  // ——— Deshacer ———
+
+  registrarHistorial(etiqueta: string, cambios: readonly CambioFila[]): void {
+    if (this.#enOperacion === 0) this.historial.registrar(etiqueta, cambios);
+  }
+
+  deshacerRehacer(sentido: Sentido): ResultadoDeshacer | null {
+    if (this.soloLectura) return null;
+    const resultado = this.enTransaccion(() => this.historial[sentido](this.db));
+    if (resultado) this.#avisarCambio(resultado.tablas);
+    return resultado;
+  }
+
+  deshacer(): string | null {
+    return this.deshacerRehacer("deshacer")?.etiqueta ?? null;
+  }
+  rehacer(): string | null {
+    return this.deshacerRehacer("rehacer")?.etiqueta ?? null;
+  }
+
+  // ——— Piezas ———
+
+  #escribir(tabla: string, filas: readonly FilaLimpia[]): { ids: string[]; cambios: CambioFila[] } {
+    const escribir = escritorConClaveUnica(this.db, tabla);
+    const porFila = filas.map(escribir);
+    return { ids: porFila.map(([primero]) => primero!.id), cambios: porFila.flat() };
+  }
+
+  #borrar(tabla: string, ids: readonly string[]): CambioFila[] {
+    return ids.map(id => this.db.borrar(tabla, String(id))).filter(cambio => cambio !== null);
+  }
+
+  #borrarSustentosDe(tabla: string, ids: readonly string[]): CambioFila[] {
+    const sustento = tablaSustentoDe(tabla);
+    return sustento && ids.length > 0 ? this.borrarSustentos(sustento, ids) : [];
+  }
+
+  /** Elegir la base de índices trae los códigos que le faltan a la obra. */
+  #completarIu(filas: readonly FilaLimpia[]): CambioFila[] {
+    if (!filas.some(({ base_io }) => base_io === "1992" || base_io === "2025")) return [];
+    const base = this.db.obtener("proyecto", "proyecto")?.base_io === "1992" ? "1992" : "2025";
+    return completarCatalogoIu(this.db.listado("iu"), base).map(fila => this.db.escribir("iu", { ...fila }));
+  }
+
+  /** Deja el paso que deshacer y avisa qué cambió: las tablas editadas y las que arrastraron. */
+  #terminar(etiqueta: string, cambios: readonly CambioFila[], tablas: readonly string[]): void {
+    const avisar = () => {
+      this.registrarHistorial(etiqueta, cambios);
+      this.#avisarCambio([...tablas, ...tablasDe(cambios)]);
+    };
+    if (this.#enEspera) this.#enEspera.push(avisar);
+    else avisar();
+  }
+
+  #avisarCambio(tablas: readonly string[]): void {
+    this.emit("cambio", { tablas: [...new Set(tablas)] });
+  }
+}
+
+function avancesCerrados(db: ObraDb): ReadonlySet<string> {
+  const cerrados = periodosCerrados(db);
+  const fijos = db.listado("avances").filter(avance => avanceProtegido(db, avance, cerrados));
+  return new Set(fijos.map(({ id }) => id));
+}
+
+const tablasDe = (cambios: readonly CambioFila[]): string[] => [...new Set(cambios.map(({ tbl }) => tbl))];
+
+/** Mirar otro período no es una edición que valga deshacer. */
+function cambiaSoloCorte({ tbl, antes, despues }: CambioFila): boolean {
+  if (tbl !== "proyecto" || !antes || !despues) return false;
+  return Object.keys(despues).every(campo => campo === "corte" || antes[campo] === despues[campo]);
+}

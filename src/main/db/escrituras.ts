@@ -1,0 +1,34 @@
+/** Más filas que estas se vuelven a leer enteras: recordarlas no ahorra nada. */
+const RECORDADAS = 5000;
+
+/** Cuántas veces se escribió una tabla y qué filas fueron, para renovar lo leído sin leerla entera. */
+export class EscriturasTabla {
+  version = 0;
+  #ids: string[] = [];
+  /** La versión después de la cual `#ids` tiene todas las escrituras, una por versión. */
+  #desde = 0;
+
+  anotar(id: string): void {
+    this.version++;
+    this.#ids.push(id);
+    if (this.#ids.length > RECORDADAS) this.#olvidar();
+  }
+
+  /** Los ids escritos después de `version`, según su última escritura; null: hay que leer toda la tabla. */
+  posteriores(version: number): string[] | null {
+    if (version < this.#desde || version > this.version) return null;
+    const ultimas = this.#ids.slice(version - this.#desde).reverse();
+    return [...new Set(ultimas)].reverse();
+  }
+
+  /** Se deshizo una transacción: ninguna versión vista dentro de ella puede volver a valer. */
+  anular(): void {
+    this.version++;
+    this.#olvidar();
+  }
+
+  #olvidar(): void {
+    this.#ids = [];
+    this.#desde = this.version;
+  }
+}

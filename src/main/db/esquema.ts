@@ -1,0 +1,148 @@
+// Las tablas de una obra y cómo se pone al día una más antigua.
+import {
+  type DefCampo,
+  ESPECIALIDAD_ANTERIOR,
+  type NombreTabla,
+  TABLE_NAMES,
+  TABLES,
+  type TipoCampo,
+} from "../../common/schema/index";
+import { ErrorVersion } from "./errores";
+import type { BaseSql } from "./sqlite";
+
+export { ErrorVersion } from "./errores";
+
+export const SCHEMA_VERSION = 13;
+
+const TIPO_SQL: Partial<Record<TipoCampo, string>> = {
+  num: "REAL",
+  pct: "REAL",
+  int: "INTEGER",
+  blob: "BLOB",
+  any: "",
+};
+
+export const sqlType = (campo: DefCampo): string => TIPO_SQL[campo.kind] ?? "TEXT";
+
+const ddlCampo = (campo: DefCampo): string => `"${campo.key}" ${sqlType(campo)}`.trimEnd();
+
+export function ddlTabla(tabla: NombreTabla): string {
+  const columnas = [
+    "id TEXT PRIMARY KEY",
+    "ord REAL NOT NULL DEFAULT 0",
+    "hlc TEXT NOT NULL DEFAULT ''",
+    "deleted INTEGER NOT NULL DEFAULT 0",
+    ...TABLES[tabla].fields.map(ddlCampo),
+  ];
+  return `CREATE TABLE IF NOT EXISTS "${tabla}" (${columnas.join(", ")})`;
+}
+
+const BASE_DDL = `
+CREATE TABLE IF NOT EXISTS meta (obra_id TEXT NOT NULL, schema_version INTEGER NOT NULL, app_version TEXT,
+  created_at TEXT, cloud_obra_id TEXT, last_pull_seq INTEGER NOT NULL DEFAULT 0, node_id TEXT);
+CREATE TABLE IF NOT EXISTS outbox (seq INTEGER PRIMARY KEY AUTOINCREMENT, tbl TEXT NOT NULL,
+  row_id TEXT NOT NULL, hlc TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS conflictos (id TEXT PRIMARY KEY, fecha TEXT NOT NULL, tbl TEXT NOT NULL,
+  row_id TEXT NOT NULL, ganador TEXT NOT NULL, perdedor TEXT NOT NULL, hlc_ganador TEXT, hlc_perdedor TEXT,
+  origen TEXT, visto INTEGER NOT NULL DEFAULT 0);
+CREATE TABLE IF NOT EXISTS local (clave TEXT PRIMARY KEY, valor TEXT);
+CREATE TABLE IF NOT EXISTS gestion_archivos (id TEXT PRIMARY KEY, tabla TEXT NOT NULL, registro TEXT NOT NULL,
+  nombre TEXT NOT NULL, mime TEXT NOT NULL, sha256 TEXT NOT NULL, bytes BLOB NOT NULL, fecha TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS gestion_estado (id INTEGER PRIMARY KEY CHECK(id=1), documento TEXT NOT NULL,
+  revision INTEGER NOT NULL);
+CREATE TABLE IF NOT EXISTS gestion_eventos (id TEXT PRIMARY KEY, fecha TEXT NOT NULL, autor TEXT NOT NULL,
+  accion TEXT NOT NULL, huella TEXT NOT NULL);
+`;
+
+const INDICES = `
+CREATE INDEX IF NOT EXISTS outbox_row ON outbox (tbl, row_id);
+CREATE INDEX IF NOT EXISTS adjuntos_ref ON adjuntos (ref_tbl, ref_id);
+CREATE INDEX IF NOT EXISTS informe_residente_per ON informe_residente (per, sec);
+CREATE INDEX IF NOT EXISTS informe_foto_per ON informe_foto (per, ord);
+CREATE INDEX IF NOT EXISTS galeria_uso_foto ON galeria_uso (foto, documento, per);
+CREATE INDEX IF NOT EXISTS planilla_avance_reg ON planilla_avance (reg);
+CREATE INDEX IF NOT EXISTS planilla_modif_reg ON planilla_modif (reg);
+CREATE INDEX IF NOT EXISTS gg_desagregado_pres ON gg_desagregado (pres);
+CREATE INDEX IF NOT EXISTS cotizaciones_rec ON cotizaciones (rec);
+CREATE INDEX IF NOT EXISTS mcd_comprobantes_mcd ON mcd_comprobantes (mcd);
+CREATE INDEX IF NOT EXISTS garantia_renov_garantia ON garantia_renov (garantia);
+`;
+
+export const tablaExiste = (base: BaseSql, nombre: string): boolean =>
+  base.valor("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?", nombre) !== undefined;
+
+/** Las columnas en su orden; ninguna cuando la tabla falta. */
+export const columnasDe = (base: BaseSql, tabla: string): string[] =>
+  base.listas("SELECT name FROM pragma_table_info(?)", tabla).map(([nombre]) => String(nombre));
+
+export function versionActual(base: BaseSql): number {
+  if (!tablaExiste(base, "meta")) return 0;
+  return Number(base.valor("SELECT schema_version FROM meta LIMIT 1") ?? 0);
+}
+
+/** Crea lo que le falta a la obra para el catálogo actual y dice qué agregó. */
+export function asegurarColumnas(base: BaseSql): string[] {
+  const agregado: string[] = [];
+  for (const tabla of TABLE_NAMES) {
+    const hay = new Set(columnasDe(base, tabla));
+    if (hay.size === 0) {
+      base.guion(ddlTabla(tabla));
+      agregado.push(tabla);
+      continue;
+    }
+    for (const campo of TABLES[tabla].fields) {
+      if (hay.has(campo.key)) continue;
+      base.guion(`ALTER TABLE "${tabla}" ADD COLUMN ${ddlCampo(campo)}`);
+      agregado.push(`${tabla}.${campo.key}`);
+    }
+  }
+  base.guion(BASE_DDL + INDICES);
+  return agregado;
+}
+
+/** Los cambios de esquema que además tocan datos; los otros solo agregan tablas y columnas vacías. */
+const CAMBIOS_DE_DATOS: Readonly<Record<number, (base: BaseSql) => void>> = { 12: unirInstalaciones };
+
+/** Lleva la obra a la versión actual y devuelve las versiones por las que pasó. */
+export function migrar(base: BaseSql): number[] {
+  const version = versionActual(base);
+  if (version > SCHEMA_VERSION) throw new ErrorVersion(version);
+  return base.transaccion(() => {
+    asegurarColumnas(base);
+    const aplicadas: number[] = [];
+    for (let n = version + 1; n <= SCHEMA_VERSION; n++) {
+      CAMBIOS_DE_DATOS[n]?.(base);
+      aplicadas.push(n);
+    }
+    if (aplicadas.length > 0) base.ejecutar("UPDATE meta SET schema_version = ?", SCHEMA_VERSION);
+    return aplicadas;
+  });
+}
+
+/** Instalaciones eléctricas y mecánicas pasaron a ser una sola especialidad. */
+function unirInstalaciones(base: BaseSql): void {
+  for (const [anterior, actual] of Object.entries(ESPECIALIDAD_ANTERIOR)) {
+    base.ejecutar("UPDATE partidas SET esp = ? WHERE esp = ?", actual, anterior);
+  }
+  const texto = base.valor("SELECT met_firmas FROM proyecto WHERE id = 'proyecto'");
+  const firmas = conEspecialidadActual(texto);
+  if (firmas) base.ejecutar("UPDATE proyecto SET met_firmas = ? WHERE id = 'proyecto'", firmas);
+}
+
+function conEspecialidadActual(texto: unknown): string | null {
+  let firmas: Record<string, unknown>;
+  try {
+    firmas = JSON.parse(String(texto));
+  } catch {
+    return null;
+  }
+  if (typeof firmas !== "object" || firmas === null || Array.isArray(firmas)) return null;
+  let movido = false;
+  for (const [anterior, actual] of Object.entries(ESPECIALIDAD_ANTERIOR)) {
+    if (!Object.hasOwn(firmas, anterior)) continue;
+    if (!Object.hasOwn(firmas, actual)) firmas[actual] = firmas[anterior];
+    delete firmas[anterior];
+    movido = true;
+  }
+  return movido ? JSON.stringify(firmas) : null;
+}

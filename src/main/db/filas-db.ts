@@ -1,0 +1,227 @@
+// Las filas de la obra: lecturas, versiones de cada tabla, transacciones y la única escritura de bajo nivel.
+import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
+import type { Fila, NombreTabla } from "../../common/schema/index";
+import { EscriturasTabla } from "./escrituras";
+import { armarFila, citar, planDe } from "./plan-tabla";
+import type { BaseSql, ValorSql } from "./sqlite";
+
+/** Las filas de una tabla conocida llevan los tipos de sus campos. */
+export type FilaDe<T extends string> = T extends NombreTabla ? Fila<T> : FilaObra;
+export type FilaDb = FilaObra & { hlc: string; deleted: number };
+export type FilaParcial = { id?: string; ord?: number } & { readonly [campo: string]: unknown };
+export interface OpcionesLectura {
+  /** Deja vacío el contenido de los adjuntos. */
+  sinBlob?: boolean;
+}
+
+interface Listado {
+  version: number;
+  filas: readonly FilaObra[];
+}
+
+export class FilasDb {
+  /** Contador de escrituras. Quien escribe fuera de las filas también lo sube. */
+  version = 0;
+  #escrituras = new Map<string, EscriturasTabla>();
+  #listados = new Map<string, Listado>();
+  #ordMax = new Map<string, number>();
+  protected profundidad = 0;
+
+  constructor(readonly sql: BaseSql) {}
+
+  exportar(): Uint8Array {
+    return this.sql.exportar();
+  }
+
+  cerrar(): void {
+    this.sql.cerrar();
+  }
+
+  // ——— Lecturas: nunca dan filas borradas, salvo `obtenerDb` ———
+
+  listar<T extends string>(tabla: T, opciones: OpcionesLectura = {}): FilaDe<T>[] {
+    const { conBytes, lectura } = planDe(tabla);
+    if (conBytes && !opciones.sinBlob) return this.#leer(tabla, lectura.listar) as FilaDe<T>[];
+    return this.listado(tabla).map(fila => ({ ...fila }) as FilaDe<T>);
+  }
+
+  /**
+   * Las mismas filas que `listar`, compartidas: congeladas, sin el contenido de los adjuntos, y la fila
+   * que no cambió sigue siendo el mismo objeto.
+   */
+  listado<T extends string>(tabla: T): readonly Readonly<FilaDe<T>>[] {
+    const { version } = this.#escriturasDe(tabla);
+    const previo = this.#listados.get(tabla);
+    let filas = previo?.filas;
+    if (previo?.version !== version) {
+      filas = (previo && this.#renovar(tabla, previo)) ?? this.#leerFijas(tabla);
+      this.#listados.set(tabla, { version, filas: Object.freeze(filas) });
+    }
+    return filas as readonly FilaObra[] as readonly FilaDe<T>[];
+  }
+
+  columnas(tabla: string, claves: readonly string[]): Record<string, ValorFila>[] {
+    const campos = claves.map(clave => this.#campo(tabla, clave)).join(", ");
+    return this.sql
+      .listas(`SELECT ${campos} FROM ${citar(tabla)} WHERE deleted = 0 ORDER BY ord, rowid`)
+      .map(valores => armarFila(claves, valores));
+  }
+
+  listarDonde<T extends string>(
+    tabla: T,
+    clave: string,
+    valor: ValorFila,
+    opciones: OpcionesLectura = {},
+  ): FilaDe<T>[] {
+    const { lectura, sinBytes } = planDe(tabla);
+    const leer = (opciones.sinBlob ? sinBytes : lectura).listarDonde(this.#campo(tabla, clave));
+    return this.#leer(tabla, leer, valor) as FilaDe<T>[];
+  }
+
+  distintos(tabla: string, clave: string): ValorFila[] {
+    const campo = this.#campo(tabla, clave);
+    return this.sql
+      .listas(`SELECT DISTINCT ${campo} FROM "${tabla}" WHERE deleted = 0 ORDER BY 1`)
+      .map(([valor]) => valor!);
+  }
+
+  contar(tabla: string): number {
+    planDe(tabla);
+    return Number(this.sql.valor(`SELECT count(*) FROM "${tabla}" WHERE deleted = 0`));
+  }
+
+  obtener<T extends string>(tabla: T, id: string): FilaDe<T> | null {
+    return (this.#leer(tabla, planDe(tabla).lectura.obtener, id)[0] as FilaDe<T> | undefined) ?? null;
+  }
+
+  /** La fila con su sello y su marca de borrado, también cuando está borrada. */
+  obtenerDb(tabla: string, id: string): FilaDb | null {
+    const { obtenerDb, columnasDb } = planDe(tabla);
+    const [valores] = this.sql.listas(obtenerDb, id);
+    return valores ? (armarFila(columnasDb, valores) as FilaDb) : null;
+  }
+
+  /** Las filas de la tabla con las borradas, en el orden en que se guardaron. */
+  protected guardadas(tabla: string): FilaDb[] {
+    const { guardadas, columnasDb } = planDe(tabla);
+    return this.sql.listas(guardadas).map(valores => armarFila(columnasDb, valores) as FilaDb);
+  }
+
+  /** El `ord` más alto, contando las filas borradas. */
+  maxOrd(tabla: string): number {
+    let mayor = this.#ordMax.get(tabla);
+    if (mayor === undefined) {
+      planDe(tabla);
+      mayor = Number(this.sql.valor(`SELECT max(ord) FROM "${tabla}"`) ?? 0);
+      this.#ordMax.set(tabla, mayor);
+    }
+    return mayor;
+  }
+
+  /** Cambia con cada escritura de la tabla; sirve de clave para lo que se calculó con ella. */
+  versionTabla(tabla: string): number {
+    return this.#escrituras.get(tabla)?.version ?? 0;
+  }
+
+  /** Qué filas se escribieron después de esa versión; null cuando hay que leer la tabla entera. */
+  escritasDesde(tabla: string, version: number): readonly string[] | null {
+    return this.#escriturasDe(tabla).posteriores(version);
+  }
+
+  /** Para una lectura larga: los listados ya se comparten mientras su tabla no cambie. */
+  conMemoria<R>(fn: () => R): R {
+    return fn();
+  }
+
+  // ——— Escrituras ———
+
+  /** Reemplaza la fila entera y la devuelve como quedó guardada. */
+  upsertRaw(
+    tabla: string,
+    fila: Readonly<Record<string, unknown>>,
+    sello: string,
+    borrada: boolean,
+  ): FilaObra {
+    const plan = planDe(tabla);
+    const id = String(fila.id);
+    const valores: ValorFila[] = [id, Number(fila.ord) || 0];
+    for (let i = 0; i < plan.campos.length; i++) valores.push(plan.valor(i, fila[plan.campos[i]!]));
+    const [, ord, ...campos] = valores;
+    this.sql.ejecutar(plan.escribir, id, ord, sello, borrada, ...campos);
+    this.#escriturasDe(tabla).anotar(id);
+    if (Number(ord) > (this.#ordMax.get(tabla) ?? Number.POSITIVE_INFINITY))
+      this.#ordMax.set(tabla, Number(ord));
+    return armarFila(plan.columnas, valores);
+  }
+
+  /** Todo o nada; admite una dentro de otra. Nunca queda abierta durante una espera. */
+  transaccion<R>(fn: () => R): R {
+    const { version } = this;
+    const versiones = new Map([...this.#escrituras].map(([tabla, e]) => [tabla, e.version]));
+    const listados = new Map(this.#listados);
+    this.profundidad++;
+    try {
+      return this.sql.transaccion(fn);
+    } catch (error) {
+      for (const [tabla, escrituras] of this.#escrituras) {
+        const antes = versiones.get(tabla) ?? 0;
+        if (escrituras.version === antes) continue;
+        escrituras.anular();
+        this.#ordMax.delete(tabla);
+        this.#listados.delete(tabla);
+        const previo = listados.get(tabla);
+        if (previo?.version === antes) this.#listados.set(tabla, { ...previo, version: escrituras.version });
+      }
+      if (this.version !== version) this.version++;
+      throw error;
+    } finally {
+      this.profundidad--;
+    }
+  }
+
+  #escriturasDe(tabla: string): EscriturasTabla {
+    let escrituras = this.#escrituras.get(tabla);
+    if (!escrituras) {
+      planDe(tabla);
+      this.#escrituras.set(tabla, (escrituras = new EscriturasTabla()));
+    }
+    return escrituras;
+  }
+
+  #campo(tabla: string, clave: string): string {
+    if (!planDe(tabla).campos.includes(clave)) throw new Error(`Columna desconocida: ${tabla}.${clave}`);
+    return citar(clave);
+  }
+
+  #leer(tabla: string, consulta: string, ...valores: ValorSql[]): FilaObra[] {
+    const { columnas } = planDe(tabla);
+    return this.sql.listas(consulta, ...valores).map(fila => armarFila(columnas, fila));
+  }
+
+  #leerFijas(tabla: string): FilaObra[] {
+    return this.#leer(tabla, planDe(tabla).sinBytes.listar).map(Object.freeze) as FilaObra[];
+  }
+
+  /** Cambia en el listado solo lo escrito; null cuando leer la tabla entera cuesta menos. */
+  #renovar(tabla: string, previo: Listado): FilaObra[] | null {
+    const ids = this.escritasDesde(tabla, previo.version);
+    if (!ids || ids.length * 4 > previo.filas.length) return null;
+    const { obtener } = planDe(tabla).sinBytes;
+    const escritas = ids.flatMap(id => this.#leer(tabla, obtener, id)).map(Object.freeze) as FilaObra[];
+    escritas.sort((a, b) => a.ord - b.ord);
+    return intercalar(previo.filas, new Set(ids), escritas);
+  }
+}
+
+/** Una fila reescrita va detrás de las demás de igual `ord`, como las ordena la base de datos. */
+function intercalar(previas: readonly FilaObra[], fuera: ReadonlySet<string>, escritas: readonly FilaObra[]) {
+  const filas: FilaObra[] = [];
+  let siguiente = 0;
+  for (const fila of previas) {
+    if (fuera.has(fila.id)) continue;
+    while (siguiente < escritas.length && escritas[siguiente]!.ord < fila.ord)
+      filas.push(escritas[siguiente++]!);
+    filas.push(fila);
+  }
+  return filas.concat(escritas.slice(siguiente));
+}

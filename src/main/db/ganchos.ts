@@ -1,0 +1,23 @@
+import type { CambioFila } from "@marevia/shared/tipos";
+import type { ObraDb } from "./obra-db";
+
+type Verificacion = (db: ObraDb, tabla: string, cambios: readonly CambioFila[]) => void;
+
+/** Reglas de otras áreas que corren dentro de cada edición. Ellas usan la base de datos, no al revés. */
+export interface GanchosPuerta {
+  verificarSustentos(db: ObraDb, tabla: string, cambios: readonly CambioFila[], deshacer: boolean): void;
+  verificarAprobacionModificacion: Verificacion;
+  verificarEntregablesLiquidacion: Verificacion;
+  verificarAprobacionIntervenida: Verificacion;
+}
+
+let instalados: GanchosPuerta | undefined;
+
+export const instalarGanchos = (ganchos: GanchosPuerta): void => void (instalados = ganchos);
+
+/** Olvidar la instalación no puede saltarse una regla. */
+export function ganchosPuerta(): GanchosPuerta {
+  if (!instalados)
+    throw new Error("Faltan las reglas de las otras áreas: instálelas antes de editar una obra.");
+  return instalados;
+}

@@ -1,0 +1,228 @@
+// Deshacer y rehacer, campo por campo: lo que otro cambió después se respeta.
+import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
+import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
+import type { ObraDb } from "./obra-db";
+import { SIN_PERMISOS_SESION } from "./permisos";
+import { anotarCambiosProtegidos } from "./registro";
+import { verificarPeriodos } from "./reglas";
+
+export type Sentido = "deshacer" | "rehacer";
+
+export interface ResultadoDeshacer {
+  etiqueta: string;
+  /** Cambios que no se aplicaron, o solo en parte. */
+  omitidos: number;
+  /** De ellos, los que otro había cambiado después. */
+  ajenos: number;
+  /** Por qué una regla impidió los demás. */
+  bloqueados: string[];
+  total: number;
+  tablas: string[];
+}
+
+interface Paso {
+  etiqueta: string;
+  cambios: readonly CambioFila[];
+}
+
+const LIMITE = 100;
+
+const seDeshace = ({ tbl }: CambioFila): boolean => {
+  const { soloOperaciones, soloAgregar }: DefTabla = TABLES[tbl as NombreTabla];
+  return !soloOperaciones && !soloAgregar;
+};
+
+export class Historial {
+  #hechos: Paso[] = [];
+  #deshechos: Paso[] = [];
+
+  registrar(etiqueta: string, cambios: readonly (CambioFila | null)[]): void {
+    const propios = cambios.filter(c => c !== null).filter(seDeshace);
+    if (propios.length === 0) return;
+    this.#hechos.push({ etiqueta, cambios: propios });
+    if (this.#hechos.length > LIMITE) this.#hechos.shift();
+    this.#deshechos = [];
+  }
+
+  get puedeDeshacer(): boolean {
+    return this.#hechos.length > 0;
+  }
+  get puedeRehacer(): boolean {
+    return this.#deshechos.length > 0;
+  }
+  get tamano(): number {
+    return this.#hechos.length;
+  }
+  get siguienteDeshacer(): string | null {
+    return this.#hechos.at(-1)?.etiqueta ?? null;
+  }
+  get siguienteRehacer(): string | null {
+    return this.#deshechos.at(-1)?.etiqueta ?? null;
+  }
+
+  deshacer(db: ObraDb): ResultadoDeshacer | null {
+    return mover(db, "deshacer", this.#hechos, this.#deshechos);
+  }
+  rehacer(db: ObraDb): ResultadoDeshacer | null {
+    return mover(db, "rehacer", this.#deshechos, this.#hechos);
+  }
+
+  limpiar(): void {
+    this.#hechos = [];
+    this.#deshechos = [];
+  }
+}
+
+type Resultado = "hecho" | "ajeno" | { bloqueo: string };
+
+/** Aplica el último paso de una pila y lo pasa a la otra, salvo que las reglas lo impidan entero. */
+function mover(db: ObraDb, sentido: Sentido, de: Paso[], a: Paso[]): ResultadoDeshacer | null {
+  const paso = de.at(-1);
+  if (!paso) return null;
+  const cambios = sentido === "deshacer" ? [...paso.cambios].reverse() : paso.cambios;
+  const resultados = db.transaccion(() =>
+    cambios.map(cambio =>
+      sentido === "deshacer"
+        ? aplicar(db, cambio, cambio.despues, cambio.antes, sentido)
+        : aplicar(db, cambio, cambio.antes, cambio.despues, sentido),
+    ),
+  );
+  const bloqueos = resultados.flatMap(r => (typeof r === "object" ? [r.bloqueo] : []));
+  const ajenos = resultados.filter(r => r === "ajeno").length;
+  de.pop();
+  if (bloqueos.length < resultados.length) a.push(paso);
+  return {
+    etiqueta: paso.etiqueta,
+    omitidos: ajenos + bloqueos.length,
+    ajenos,
+    bloqueados: [...new Set(bloqueos)],
+    total: resultados.length,
+    tablas: [...new Set(paso.cambios.map(({ tbl }) => tbl))],
+  };
+}
+
+function aplicar(
+  db: ObraDb,
+  { tbl, id }: CambioFila,
+  desde: FilaObra | null,
+  hasta: FilaObra | null,
+  como: Sentido,
+): Resultado {
+  const actual: FilaObra | null = db.obtener(tbl, id);
+  if (!actual && !hasta) return "hecho";
+  const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: hasta });
+  if (bloqueo !== null) return { bloqueo };
+
+  const fila = combinar(actual, desde, hasta);
+  if (fila.cambia) {
+    db.restaurar(tbl, id, fila.estado);
+    anotarCambiosProtegidos(db, tbl, [{ tbl, id, antes: actual, despues: fila.estado }], { como });
+  }
+  return fila.ajeno ? "ajeno" : "hecho";
+}
+
+interface Combinada {
+  estado: FilaObra | null;
+  cambia: boolean;
+  /** Otro cambió después algo de lo que este paso tocaba. */
+  ajeno: boolean;
+}
+
+function combinar(actual: FilaObra | null, desde: FilaObra | null, hasta: FilaObra | null): Combinada {
+  const ajena: Combinada = { estado: actual, cambia: false, ajeno: true };
+  if (!hasta) {
+    const igualQueEntonces = camposDe(desde, actual).every(
+      c => c === "ord" || igual(desde?.[c], actual?.[c]),
+    );
+    return igualQueEntonces ? { estado: null, cambia: true, ajeno: false } : ajena;
+  }
+  if (!desde) return actual ? ajena : { estado: hasta, cambia: true, ajeno: false };
+  if (!actual) return ajena;
+  const estado = { ...actual };
+  const combinada: Combinada = { estado, cambia: false, ajeno: false };
+  for (const campo of camposDe(desde, hasta)) {
+    if (igual(desde[campo], hasta[campo]) || igual(actual[campo], hasta[campo])) continue;
+    if (igual(actual[campo], desde[campo])) {
+      estado[campo] = hasta[campo] ?? null;
+      combinada.cambia = true;
+    } else combinada.ajeno = true;
+  }
+  return combinada;
+}
+
+const camposDe = (...filas: (FilaObra | null)[]): string[] => {
+  const campos = new Set(filas.flatMap(fila => Object.keys(fila ?? {})));
+  campos.delete("id");
+  return [...campos];
+};
+
+function igual(a: ValorFila | undefined, b: ValorFila | undefined): boolean {
+  if (a instanceof Uint8Array && b instanceof Uint8Array) return Buffer.compare(a, b) === 0;
+  return (a ?? null) === (b ?? null);
+}
+
+/** Aquí se deshace lo que se pudo hacer sin documento, aunque la regla no admita el cambio inverso. */
+const REVERTIBLES: ReadonlySet<string> = new Set([
+  "proyecto",
+  "reajuste_monomio",
+  "reajuste_indice",
+  "factores_inei",
+  "modificaciones",
+  "contrato",
+  "modif_docs",
+]);
+
+/** El mensaje de la regla que impide el cambio, o null. */
+function rechazo(db: ObraDb, cambio: CambioFila): string | null {
+  const { tbl, id, antes, despues } = cambio;
+  try {
+    verificarPeriodos(db, tbl, [cambio], { deshacer: true });
+    return null;
+  } catch (error) {
+    if (!esDeRegla(error)) throw error;
+    if (!REVERTIBLES.has(tbl)) return error.message;
+    try {
+      const original = { tbl, id, antes: despues, despues: antes };
+      verificarPeriodos(db, tbl, [original], { deshacer: true, permisos: SIN_PERMISOS_SESION });
+      return null;
+    } catch {
+      return error.message;
+    }
+  }
+}
+
+const esDeRegla = (error: unknown): error is Error & { codigo: string } =>
+  error instanceof Error && typeof (error as { codigo?: unknown }).codigo === "string";
+
+export interface AvisoDeshacer {
+  texto: string;
+  detalle?: string;
+}
+
+/** Lo que se dice al usuario después de deshacer o rehacer. */
+export function mensajesDeshacer(
+  cual: Sentido,
+  resultado: ResultadoDeshacer | null,
+  enNube: boolean,
+): { hecho: string | null; avisos: AvisoDeshacer[] } {
+  if (!resultado) return { hecho: null, avisos: [] };
+  const { etiqueta, omitidos, ajenos, bloqueados, total } = resultado;
+  const [uno, varios] = cual === "deshacer" ? ["deshizo", "deshicieron"] : ["rehízo", "rehicieron"];
+  const cuantos = (n: number) => (n === 1 ? `1 cambio no se ${uno}` : `${n} cambios no se ${varios}`);
+  const avisos: AvisoDeshacer[] = [];
+  if (omitidos > ajenos) {
+    const [primero = "lo impide la protección de los períodos cerrados.", ...otros] = bloqueados;
+    avisos.push({
+      texto: `${cuantos(omitidos - ajenos)}: ${primero}`,
+      ...(otros.length > 0 ? { detalle: otros.join("\n") } : {}),
+    });
+  }
+  if (ajenos > 0) {
+    const causa = enNube
+      ? "otro usuario modificó esos datos después (sincronización)."
+      : "esos datos cambiaron después.";
+    avisos.push({ texto: `${cuantos(ajenos)}: ${causa}` });
+  }
+  const hecho = omitidos === total ? null : omitidos > 0 ? `${etiqueta} (en parte)` : etiqueta;
+  return { hecho, avisos };
+}

@@ -1,0 +1,192 @@
+// La base de datos de una obra: la única puerta a sus filas.
+import { randomUUID } from "node:crypto";
+import { DAY } from "@marevia/shared/dates";
+import { fmtHlc } from "@marevia/shared/hlc";
+import { esRolObra } from "@marevia/shared/roles";
+import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import { TABLE_NAMES } from "../../common/schema/index";
+import { migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
+import type { FilaDb, FilaParcial } from "./filas-db";
+import { type RelojAdelantado, realinear } from "./realinear";
+import { RemotasDb } from "./remotas";
+import type { BaseSql, MotorSql } from "./sqlite";
+
+export type { FilaDb, FilaDe, FilaParcial, OpcionesLectura } from "./filas-db";
+
+export interface MetaObra {
+  obra_id: string;
+  schema_version: number;
+  app_version: string;
+  created_at: string;
+  cloud_obra_id: string | null;
+  last_pull_seq: number;
+  node_id: string;
+}
+
+export interface OpcionesObra {
+  nodeId: string;
+  appVersion: string;
+  now?: () => number;
+  obraId?: string;
+}
+
+const MSG_NO_ES_OBRA = "El archivo no es una obra de Marevia válida.";
+/** Un equipo puede ir casi un día adelante por su huso horario sin que nada esté mal. */
+const MARGEN_RELOJ_MS = 23 * 3_600_000;
+
+export class ObraDb extends RemotasDb {
+  /** Se corrigieron sellos del futuro al abrir o antes de sincronizar. */
+  relojAdelantado: RelojAdelantado | null = null;
+
+  static crear(motor: MotorSql, opciones: OpcionesObra): ObraDb {
+    return ObraDb.#preparar(motor.crear(), opciones);
+  }
+
+  /** La obra de la imagen, puesta al día en memoria. Falla si no es una obra o es de una versión más nueva. */
+  static abrir(motor: MotorSql, bytes: Uint8Array, opciones: OpcionesObra): ObraDb {
+    const sql = motor.abrir(bytes);
+    try {
+      if (!esObra(sql)) throw new Error(MSG_NO_ES_OBRA);
+      const db = ObraDb.#preparar(sql, opciones);
+      db.realinear();
+      return db;
+    } catch (error) {
+      sql.cerrar();
+      throw error;
+    }
+  }
+
+  static #preparar(sql: BaseSql, { nodeId, appVersion, now = Date.now, obraId }: OpcionesObra): ObraDb {
+    migrar(sql);
+    const db = new ObraDb(sql, nodeId, now);
+    if (!db.metaOrNull()) {
+      sql.ejecutar(
+        "INSERT INTO meta (obra_id, schema_version, created_at, last_pull_seq) VALUES (?, ?, ?, 0)",
+        obraId ?? randomUUID(),
+        SCHEMA_VERSION,
+        new Date(now()).toISOString(),
+      );
+    }
+    sql.ejecutar("UPDATE meta SET node_id = ?, app_version = ?", nodeId, appVersion);
+    db.conOutbox = !!db.meta().cloud_obra_id;
+    return db;
+  }
+
+  // ——— Datos de la obra como archivo ———
+
+  metaOrNull(): MetaObra | null {
+    const meta = this.sql.fila<MetaObra>("SELECT * FROM meta LIMIT 1");
+    return meta ? { ...meta, last_pull_seq: meta.last_pull_seq ?? 0 } : null;
+  }
+
+  meta(): MetaObra {
+    const meta = this.metaOrNull();
+    if (!meta) throw new Error("Obra sin metadatos");
+    return meta;
+  }
+
+  setMeta(cambios: Partial<MetaObra>): void {
+    for (const [columna, valor] of Object.entries(cambios)) {
+      this.sql.ejecutar(`UPDATE meta SET "${columna}" = ?`, valor);
+    }
+    if ("cloud_obra_id" in cambios) this.conOutbox = !!cambios.cloud_obra_id;
+    this.version++;
+  }
+
+  /** El último rol conocido en una obra compartida; el propietario no tiene. */
+  rolGuardado(): { rol: string | null; pendiente: boolean } {
+    const guardado = this.getLocal("rol_nube");
+    const propietario = guardado === "propietario";
+    return {
+      rol: propietario ? null : guardado,
+      pendiente: !!this.meta().cloud_obra_id && !propietario && !esRolObra(guardado),
+    };
+  }
+
+  // ——— Filas ———
+
+  /** Agrega la fila o cambia en ella solo los campos dados. Una fila borrada vuelve vacía. */
+  escribir(tabla: string, parcial: FilaParcial): CambioFila {
+    const id = parcial.id || randomUUID();
+    const guardada = this.obtenerDb(tabla, id);
+    const antes = guardada && viva(guardada);
+    const fila: Record<string, unknown> = antes ? { ...antes } : { ord: this.maxOrd(tabla) + 1 };
+    for (const [clave, valor] of Object.entries(parcial)) {
+      if (valor !== undefined && (clave !== "ord" || valor !== null)) fila[clave] = valor;
+    }
+    const sello = this.reloj.tick();
+    const despues = this.upsertRaw(tabla, { ...fila, id }, sello, false);
+    this.outbox(tabla, id, sello, guardada);
+    this.version++;
+    return { tbl: tabla, id, antes, despues };
+  }
+
+  /** Null, sin cambiar nada, cuando la fila no existe o ya estaba borrada. */
+  borrar(tabla: string, id: string): CambioFila | null {
+    const guardada = this.obtenerDb(tabla, id);
+    const antes = guardada && viva(guardada);
+    if (!antes) return null;
+    this.#reponer(tabla, guardada, antes, true);
+    return { tbl: tabla, id, antes, despues: null };
+  }
+
+  /** Devuelve la fila al estado dado; sin estado, la borra. */
+  restaurar(tabla: string, id: string, estado: FilaObra | null): void {
+    const guardada = this.obtenerDb(tabla, id);
+    const fila = estado ?? guardada;
+    if (fila) this.#reponer(tabla, guardada, { ...fila, id }, !estado);
+  }
+
+  #reponer(tabla: string, guardada: FilaDb | null, fila: FilaObra, borrada: boolean): void {
+    const sello = this.reloj.tick();
+    this.upsertRaw(tabla, fila, sello, borrada);
+    this.outbox(tabla, fila.id, sello, guardada);
+    this.version++;
+  }
+
+  /** Vuelve a sellar lo que un reloj adelantado dejó en el futuro; devuelve cuántas filas. */
+  realinear(margen = MARGEN_RELOJ_MS): number {
+    return this.sql.transaccion(() => realinear(this, margen));
+  }
+
+  /**
+   * Quita de verdad lo borrado hace más de `dias`. En una obra enlazada, solo `trasSincronizar`:
+   * antes, la nube todavía no sabe que se borró.
+   */
+  purgarBorradasAntiguas(dias = 30, trasSincronizar = false): number {
+    if (this.conOutbox && !trasSincronizar) return 0;
+    return this.#purgar(fmtHlc(this.now() - dias * DAY, 0, ""));
+  }
+
+  /** Quita todo lo borrado que ya no espera subir. */
+  purgarBorradas(): number {
+    return this.#purgar("\uffff");
+  }
+
+  #purgar(limite: string): number {
+    let quitadas = 0;
+    for (const tabla of TABLE_NAMES) {
+      quitadas += this.sql.ejecutar(
+        `DELETE FROM "${tabla}" WHERE deleted = 1 AND hlc < ?
+         AND NOT EXISTS (SELECT 1 FROM outbox WHERE tbl = ? AND row_id = "${tabla}".id)`,
+        limite,
+        tabla,
+      ).cambios;
+    }
+    if (quitadas > 0) this.version++;
+    return quitadas;
+  }
+}
+
+/** Una imagen sin tablas es una obra nueva; con tablas, tiene que llevar la de metadatos. */
+function esObra(sql: BaseSql): boolean {
+  try {
+    return tablaExiste(sql, "meta") || !sql.valor("SELECT count(*) FROM sqlite_master WHERE type = 'table'");
+  } catch {
+    return false;
+  }
+}
+
+function viva({ hlc: _, deleted, ...fila }: FilaDb): FilaObra | null {
+  return deleted ? null : (fila as FilaObra);
+}

@@ -1,0 +1,95 @@
+// Corrige los sellos que dejó en el futuro un equipo con el reloj adelantado.
+import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { TABLE_NAMES } from "../../common/schema/index";
+import type { ObraDb } from "./obra-db";
+import type { InstantaneaOutbox } from "./salida";
+
+/** Filas que se volvieron a sellar y la fecha más lejana que tenían. */
+export interface RelojAdelantado {
+  hasta: string;
+  filas: number;
+}
+
+interface Sellada {
+  tbl: string;
+  id: string;
+  hlc: SelloHlc;
+}
+
+const nombre = ({ tbl, id }: { tbl: string; id: string }): string => `${tbl}\u001f${id}`;
+
+interface Envio {
+  filas: ReadonlySet<string>;
+  seqs: ReadonlySet<number>;
+}
+
+/** Lo que se está subiendo ahora mismo no cambia de sello: la nube ya lo recibió con ese. */
+function envioEnCurso(db: ObraDb): Envio {
+  try {
+    const { filas = [], seqs = [] } = JSON.parse(db.getLocal("sync_envio_pendiente") ?? "{}");
+    return {
+      filas: new Set((filas as Sellada[]).map(f => `${nombre(f)}\u001f${f.hlc}`)),
+      seqs: new Set(seqs as number[]),
+    };
+  } catch {
+    return { filas: new Set(), seqs: new Set() };
+  }
+}
+
+function filasDelFuturo(db: ObraDb, limite: SelloHlc, enCurso: Envio): Sellada[] {
+  return TABLE_NAMES.flatMap(tbl =>
+    db.sql
+      .filas<Sellada>(`SELECT id, hlc FROM "${tbl}" WHERE hlc > ? ORDER BY hlc`, limite)
+      .map(({ id, hlc }) => ({ tbl, id, hlc }))
+      .filter(fila => !enCurso.filas.has(`${nombre(fila)}\u001f${fila.hlc}`))
+      // Lo que vino de la nube no se toca en este equipo.
+      .filter(({ id }) => !db.registraOutbox || db.pendienteDe(tbl, id)),
+  );
+}
+
+/** Vuelve a sellar con la hora actual lo que está más de `margen` ms adelante; devuelve cuántas filas. */
+export function realinear(db: ObraDb, margen: number): number {
+  const limite = fmtHlc(db.now() + margen, 9999, "\uffff");
+  const enCurso = envioEnCurso(db);
+  const filas = filasDelFuturo(db, limite, enCurso);
+  if (filas.length === 0 && db.reloj.last() <= limite) return 0;
+  db.reloj = db.crearReloj(limite);
+  const nuevos = resellarCola(db, limite, enCurso);
+  for (const fila of filas) {
+    const { tbl, id } = fila;
+    let sello = nuevos.get(nombre(fila));
+    if (!sello) {
+      sello = db.reloj.tick();
+      db.sql.ejecutar("UPDATE outbox SET hlc = ? WHERE tbl = ? AND row_id = ?", sello, tbl, id);
+    }
+    db.sql.ejecutar(`UPDATE "${tbl}" SET hlc = ? WHERE id = ?`, sello, id);
+  }
+  if (filas.length > 0) {
+    const mayor = filas
+      .map(({ hlc }) => hlc)
+      .sort()
+      .at(-1)!;
+    const ms = parseHlc(mayor)?.ms;
+    db.relojAdelantado = { hasta: ms ? new Date(ms).toISOString() : mayor, filas: filas.length };
+    db.version++;
+  }
+  return filas.length;
+}
+
+/** Los cambios en cola con un sello del futuro toman uno nuevo, en su orden. */
+function resellarCola(db: ObraDb, limite: SelloHlc, enCurso: Envio): Map<string, SelloHlc> {
+  const nuevos = new Map<string, SelloHlc>();
+  const cola = db.sql.filas<{ seq: number; tbl: string; id: string; valor: string }>(
+    `SELECT seq, tbl, row_id AS id, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq ORDER BY seq`,
+  );
+  for (const { seq, tbl, id, valor } of cola) {
+    if (enCurso.seqs.has(seq)) continue;
+    const instantanea: InstantaneaOutbox = JSON.parse(valor);
+    if (instantanea.hlc <= limite) continue;
+    const hlc = db.reloj.tick();
+    db.setLocal(`sync_fila:${seq}`, JSON.stringify({ ...instantanea, hlc }));
+    db.sql.ejecutar("UPDATE outbox SET hlc = ? WHERE seq = ?", hlc, seq);
+    nuevos.set(nombre({ tbl, id }), hlc);
+  }
+  return nuevos;
+}

@@ -1,0 +1,82 @@
+// El registro de cambios: qué cambió en los datos protegidos, quién y con qué documento.
+import { ESTADOS_APROBACION, valorRegistro } from "@marevia/shared/cierres/contrato";
+import { NOMBRE_ROL, type RolObra } from "@marevia/shared/roles";
+import type { CambioFila } from "@marevia/shared/tipos";
+import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
+import { type NotaRegistro, notasDe } from "./notas-registro";
+import type { ObraDb } from "./obra-db";
+import { autorDe } from "./permisos";
+
+export type Como = "deshacer" | "rehacer";
+
+const dos = (n: number): string => String(Math.trunc(n)).padStart(2, "0");
+
+/** Fecha y hora del equipo con su desfase: aaaa-mm-ddTHH:mm:ss±hh:mm. */
+export function ahoraLocal(momento: Date | number = new Date()): string {
+  const f = new Date(momento);
+  const desfase = -f.getTimezoneOffset();
+  const local = new Date(f.getTime() + desfase * 60_000).toISOString().slice(0, 19);
+  const minutos = Math.abs(desfase);
+  return `${local}${desfase < 0 ? "-" : "+"}${dos(minutos / 60)}:${dos(minutos % 60)}`;
+}
+
+export const rolVisible = (rol: RolObra | null | undefined): string =>
+  rol ? NOMBRE_ROL[rol] : "Propietario";
+
+function detalleDe(nota: NotaRegistro): string {
+  const cambio = `${nota.tabla}.${nota.campo}: ${valorRegistro(nota.antes)} → ${valorRegistro(nota.despues)}`;
+  return [nota.quien, cambio, nota.doc, nota.extra].filter(Boolean).join(" · ").slice(0, 500);
+}
+
+export function escribir(db: ObraDb, notas: readonly NotaRegistro[], { como }: { como?: Como } = {}): void {
+  if (!notas.length) return;
+  const { usuario, rol } = autorDe(db);
+  const comunes = { fecha: ahoraLocal(db.now()), usuario, rol: rolVisible(rol) };
+  for (const nota of notas)
+    db.escribir("registro", {
+      ...comunes,
+      accion: como ? `${nota.accion} (${como})` : nota.accion,
+      per: nota.per ?? null,
+      detalle: detalleDe(nota),
+      tabla: nota.tabla,
+      campo: nota.campo,
+      antes: valorRegistro(nota.antes),
+      despues: valorRegistro(nota.despues),
+      doc: nota.doc || null,
+    });
+}
+
+export function anotarCambiosProtegidos(
+  db: ObraDb,
+  tabla: string,
+  cambios: readonly CambioFila[],
+  { como }: { como?: Como } = {},
+): void {
+  if (!cambios.length || !isTableName(tabla)) return;
+  const { soloAgregar, soloOperaciones }: DefTabla = TABLES[tabla];
+  if (!soloAgregar && !soloOperaciones) escribir(db, notasDe(db, tabla, cambios), { como });
+}
+
+type FilaLimpia = { id?: string; [campo: string]: unknown };
+
+/** Pone quién aprobó cada documento; lo que traiga la fila no cuenta. */
+export function sellarAprobaciones(db: ObraDb, tabla: string, filas: readonly FilaLimpia[]): void {
+  const aprobados = Object.hasOwn(ESTADOS_APROBACION, tabla) ? ESTADOS_APROBACION[tabla] : undefined;
+  if (!aprobados && tabla !== "penalidades") return;
+  const { usuario, rol } = autorDe(db);
+  const sello = { aprob_por: usuario || null, aprob_rol: rolVisible(rol) };
+  for (const fila of filas) {
+    delete fila.aprob_por;
+    delete fila.aprob_rol;
+    const guardada = fila.id ? db.obtener(tabla, fila.id) : null;
+    if (!aprobados) {
+      if (!guardada && fila.monto !== undefined && fila.monto !== null) Object.assign(fila, sello);
+      continue;
+    }
+    if (fila.estado === undefined) continue;
+    const estaba = aprobados.includes(String(guardada?.estado));
+    const queda = aprobados.includes(String(fila.estado));
+    if (queda && !estaba) Object.assign(fila, sello);
+    else if (estaba && !queda) Object.assign(fila, { aprob_por: null, aprob_rol: null });
+  }
+}

@@ -1,0 +1,145 @@
+// La puerta por la que pasa toda edición de la obra, dentro de su transacción.
+
+import { diaDe } from "@marevia/shared/cierres/calendario";
+import { reglasDocumentosAprobados } from "@marevia/shared/cierres/contrato";
+import { reglasPeriodos, reglasSubpresupuestos } from "@marevia/shared/cierres/periodos";
+import {
+  periodoDeFecha,
+  periodosConCierre,
+  periodosEnCerrado,
+  reglasGeneralesCierres,
+} from "@marevia/shared/cierres/politica";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "@marevia/shared/tipos";
+import { ErrorPeriodoCerrado } from "./errores";
+import { type GanchosPuerta, ganchosPuerta } from "./ganchos";
+import type { ObraDb } from "./obra-db";
+import { conErrorLocal, lectorDe, permisosDe, verificarReglasContractuales } from "./permisos";
+import { anotarCambiosProtegidos } from "./registro";
+
+export { periodoDeFecha, periodosDelPlazo } from "@marevia/shared/cierres/politica";
+export { ErrorPeriodoCerrado } from "./errores";
+
+type Cambios = readonly CambioFila[];
+
+interface Edicion {
+  db: ObraDb;
+  lector: LectorObra;
+  tabla: string;
+  cambios: Cambios;
+  permisos: PermisosRegla;
+  deshacer: boolean;
+  externas: GanchosPuerta;
+}
+
+interface Paso {
+  /** Sin ellas, todas: la regla reconoce las suyas. */
+  tablas?: readonly string[];
+  verificar(edicion: Edicion): void;
+}
+
+type ReglaCompartida = (lector: LectorObra, tabla: string, cambios: Cambios, permisos: PermisosRegla) => void;
+const compartida = (regla: ReglaCompartida, tablas?: readonly string[]): Paso => ({
+  tablas,
+  verificar: e =>
+    conErrorLocal(
+      () => regla(e.lector, e.tabla, e.cambios, e.permisos),
+      mensaje => new ErrorPeriodoCerrado(mensaje),
+    ),
+});
+
+/** En este orden: la primera regla que no admite el cambio detiene la edición y su mensaje es el que se ve. */
+const PASOS: readonly Paso[] = [
+  { verificar: e => verificarReglasContractuales(e.db, e.tabla, e.cambios, e.permisos) },
+  {
+    tablas: ["avances", "modificaciones"],
+    verificar: e => e.externas.verificarSustentos(e.db, e.tabla, e.cambios, e.deshacer),
+  },
+  { tablas: ["bitacora"], verificar: e => verificarFotosVinculadas(e.lector, e.cambios) },
+  compartida(reglasPeriodos),
+  { tablas: ["costos"], verificar: e => verificarCostos(e.db, e.cambios) },
+  compartida(reglasDocumentosAprobados, ["modif_docs", "contrato", "modificaciones"]),
+  {
+    tablas: ["modif_docs", "modificaciones", "avances"],
+    verificar: e => e.externas.verificarAprobacionModificacion(e.db, e.tabla, e.cambios),
+  },
+  compartida(
+    (lector, _, cambios, permisos) => reglasSubpresupuestos(lector, cambios, permisos),
+    ["subpresupuestos"],
+  ),
+  {
+    tablas: ["liquidacion_tramite"],
+    verificar: e => e.externas.verificarEntregablesLiquidacion(e.db, e.tabla, e.cambios),
+  },
+  { tablas: ["mgg"], verificar: e => e.externas.verificarAprobacionIntervenida(e.db, e.tabla, e.cambios) },
+  compartida(reglasGeneralesCierres),
+];
+
+export interface OpcionesPuerta {
+  permisos?: PermisosRegla;
+  /** Al deshacer o rehacer: ese paso escribe su propia anotación en el registro. */
+  deshacer?: boolean;
+}
+
+export function verificarPeriodos(
+  db: ObraDb,
+  tabla: string,
+  cambios: Cambios,
+  { permisos = permisosDe(db), deshacer = false }: OpcionesPuerta = {},
+): void {
+  const edicion = { db, lector: lectorDe(db), tabla, cambios, permisos, deshacer, externas: ganchosPuerta() };
+  if (!cambios.length) return;
+  for (const paso of PASOS) if (!paso.tablas || paso.tablas.includes(tabla)) paso.verificar(edicion);
+  if (!deshacer) anotarCambiosProtegidos(db, tabla, cambios);
+}
+
+function verificarFotosVinculadas(lector: LectorObra, cambios: Cambios): void {
+  const movidas = cambios.filter(c => c.antes && c.antes.fecha !== c.despues?.fecha).map(c => c.id);
+  if (!movidas.length) return;
+  const usos = lector.listar("galeria_uso").filter(u => u.documento === "bitacora");
+  if (usos.some(u => movidas.includes(String(u.registro))))
+    throw new ErrorPeriodoCerrado(
+      "Este registro tiene fotos vinculadas. Conserve su fecha o quite primero los vínculos desde la Galería.",
+    );
+}
+
+/** Los costos de un período cerrado solo admiten ajustes posteriores. */
+export function verificarCostos(db: ObraDb, cambios: Cambios): void {
+  const lector = lectorDe(db);
+  const cerrados = periodosEnCerrado(lector);
+  if (!cerrados.size) return;
+  const inicio = lector.obtener("proyecto", "proyecto")?.inicio;
+  const cerradoDe = (fila: FilaObra | null): number | null => {
+    const per = fila && periodoDeFecha(inicio, fila.fecha);
+    return per && cerrados.has(per) ? per : null;
+  };
+  for (const { antes, despues } of cambios) {
+    const pa = cerradoDe(antes);
+    const pd = cerradoDe(despues);
+    const costo = ["El costo", antes?.ref, "es del período", pa].filter(Boolean).join(" ");
+    if (pa && !despues)
+      throw new ErrorPeriodoCerrado(
+        `${costo}, que está cerrado: no se borra. Registre un ajuste posterior al cierre (importe negativo) o reabra el período.`,
+      );
+    if (pa && antes?.posterior !== "Sí")
+      throw new ErrorPeriodoCerrado(
+        `${costo}, que está cerrado: no se modifica. Registre un ajuste posterior al cierre o reabra el período.`,
+      );
+    if (pd && despues?.posterior !== "Sí")
+      throw new ErrorPeriodoCerrado(
+        `La fecha cae en el período ${pd}, que está cerrado. Marque el costo como «Ajuste posterior al cierre» (su CPI cerrado no cambia en el cierre, solo en los acumulados) o use otra fecha.`,
+      );
+  }
+}
+
+/** Los períodos con cierre, en cualquier estado. */
+export const periodosCerrados = (db: ObraDb): ReadonlySet<number> => periodosConCierre(lectorDe(db));
+
+export function avanceProtegido(
+  db: ObraDb,
+  fila: Pick<FilaObra, "fecha">,
+  cerrados: ReadonlySet<number> = periodosCerrados(db),
+): boolean {
+  if (!cerrados.size) return false;
+  const inicio = lectorDe(db).obtener("proyecto", "proyecto")?.inicio;
+  return !diaDe(inicio) || cerrados.has(periodoDeFecha(inicio, fila.fecha) ?? 0);
+}

@@ -1,0 +1,127 @@
+// Las filas que llegan de la nube y los conflictos con las de este equipo.
+import { randomUUID } from "node:crypto";
+import { base64Decode } from "@marevia/shared/codec";
+import type { SelloHlc } from "@marevia/shared/hlc";
+import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import type { ValorFila } from "@marevia/shared/tipos";
+import { isTableName } from "../../common/schema/index";
+import { SalidaDb } from "./salida";
+
+type Datos = Readonly<Record<string, ValorFila | { $b64: string }>>;
+
+export interface FilaRemota {
+  tbl: string;
+  id: string;
+  hlc: SelloHlc;
+  deleted: boolean | 0 | 1;
+  data: Datos | null;
+}
+
+export interface FilaConflicto {
+  id: string;
+  fecha: string;
+  tbl: string;
+  row_id: string;
+  /** Las dos versiones, en JSON. */
+  ganador: string;
+  perdedor: string;
+  hlc_ganador: SelloHlc | null;
+  hlc_perdedor: SelloHlc | null;
+  origen: string | null;
+  visto: number;
+}
+
+function valoresDe(datos: Datos | null): Record<string, ValorFila> {
+  const fila = jsonAFila((datos ?? {}) as DatosSync);
+  if (typeof fila.bytes === "string") fila.bytes = base64Decode(fila.bytes);
+  return fila;
+}
+
+const enJson = (fila: Datos): string =>
+  JSON.stringify(filaAJson(fila as Readonly<Record<string, ValorFila>>, []));
+
+export class RemotasDb extends SalidaDb {
+  /** Guarda una fila recibida, sin volver a encolarla. Lo que no trae conserva su valor. */
+  escribirRemota(tabla: string, id: string, sello: SelloHlc, borrada: boolean, datos: Datos | null): void {
+    if (!isTableName(tabla)) return;
+    this.reloj.receive(sello);
+    this.upsertRaw(tabla, { ...this.obtenerDb(tabla, id), ...valoresDe(datos), id }, sello, borrada);
+    this.version++;
+  }
+
+  /** Toma la versión del servidor en las filas que no cambiaron desde que se enviaron. */
+  alinearRemotas(filas: readonly (FilaRemota & { enviado: SelloHlc })[]): string[] {
+    return this.transaccion(() => {
+      const tablas = new Set<string>();
+      for (const { tbl, id, hlc, deleted, data, enviado } of filas) {
+        if (this.hlcDe(tbl, id) !== enviado) continue;
+        this.escribirRemota(tbl, id, hlc, !!deleted, data);
+        tablas.add(tbl);
+      }
+      return [...tablas];
+    });
+  }
+
+  /** Gana la última escritura; el empate lo conserva este equipo. */
+  aplicarRemota(remota: FilaRemota, origen = "pull"): "aplicada" | "ignorada" | "conflicto" {
+    const { tbl, id, hlc, deleted, data } = remota;
+    if (!isTableName(tbl)) return "ignorada";
+    return this.transaccion(() => {
+      this.reloj.receive(hlc);
+      const guardada = this.obtenerDb(tbl, id);
+      if (guardada && guardada.hlc >= hlc) return "ignorada";
+      const fila = { ...valoresDe(data), id };
+      const conflicto = !!guardada && this.pendienteDe(tbl, id);
+      if (conflicto) {
+        const ganador = { ...fila, deleted: deleted ? 1 : 0 };
+        this.registrarConflicto(tbl, id, ganador, guardada, hlc, guardada.hlc, origen);
+        this.limpiarOutbox(Number.MAX_SAFE_INTEGER, [{ tbl, id }]);
+      }
+      this.upsertRaw(tbl, fila, hlc, !!deleted);
+      this.version++;
+      return conflicto ? "conflicto" : "aplicada";
+    });
+  }
+
+  /** Guarda las dos versiones, salvo que esa misma pérdida ya conste. */
+  registrarConflicto(
+    tabla: string,
+    id: string,
+    ganador: Datos,
+    perdedor: Datos,
+    selloGanador: SelloHlc | null,
+    selloPerdedor: SelloHlc | null,
+    origen: string,
+  ): void {
+    const [gana, pierde] = [ganador, perdedor].map(enJson);
+    const consta = this.sql.valor(
+      "SELECT 1 FROM conflictos WHERE tbl = ? AND row_id = ? AND hlc_perdedor IS ? AND perdedor = ?",
+      tabla,
+      id,
+      selloPerdedor,
+      pierde,
+    );
+    if (consta) return;
+    this.sql.ejecutar(
+      `INSERT INTO conflictos (id, fecha, tbl, row_id, ganador, perdedor, hlc_ganador, hlc_perdedor, origen, visto)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0)`,
+      randomUUID(),
+      new Date(this.now()).toISOString(),
+      tabla,
+      id,
+      gana,
+      pierde,
+      selloGanador,
+      selloPerdedor,
+      origen,
+    );
+  }
+
+  conflictos(): FilaConflicto[] {
+    return this.sql.filas<FilaConflicto>("SELECT * FROM conflictos ORDER BY fecha DESC, rowid DESC");
+  }
+
+  marcarConflictosVistos(): void {
+    this.sql.ejecutar("UPDATE conflictos SET visto = 1");
+  }
+}

@@ -1,0 +1,146 @@
+import { beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { ObraDb } from "./obra-db";
+import { cargarSql, type MotorSql } from "./sqlite";
+
+const HORA = 3_600_000;
+let motor: MotorSql;
+let db: ObraDb;
+let ahora = Date.UTC(2026, 2, 1);
+const opciones = { nodeId: "aqui", appVersion: "1", now: () => ahora };
+const remoto = (horas: number) => `${ahora + horas * HORA}:0000:otro`;
+
+beforeAll(async () => void (motor = await cargarSql()));
+beforeEach(() => {
+  db = ObraDb.crear(motor, opciones);
+  db.setMeta({ cloud_obra_id: "nube" });
+});
+const cola = () => db.leerOutbox(100);
+
+describe("cola de subida", () => {
+  it("una obra local no encola nada; la enlazada guarda cada cambio como quedó", () => {
+    const local = ObraDb.crear(motor, opciones);
+    local.escribir("partidas", { cod: "01" });
+    expect([local.contarPendientes(), local.sql.valor("SELECT count(*) FROM local")]).toEqual([0, 0]);
+
+    db.escribir("partidas", { id: "a", cod: "01" });
+    db.borrarDelOutbox(cola().map(e => e.seq));
+    db.escribir("partidas", { id: "a", cod: "02" });
+    db.escribir("partidas", { id: "a", cod: "03" });
+    db.escribir("galeria_foto", { id: "f" });
+    expect(cola().map(e => [e.fila?.cod, e.instantanea?.base?.cod])).toEqual([
+      ["02", "01"],
+      ["03", "02"],
+    ]);
+    expect([db.baseSync("partidas", "a")?.cod, db.contarPendientes()]).toEqual(["01", 1]);
+    db.borrarDelOutbox(cola().map(e => e.seq));
+    expect(db.sql.valor("SELECT count(*) FROM local")).toBe(0);
+  });
+
+  it("los adjuntos viajan con sus bytes, salvo los de la galería", () => {
+    db.escribir("adjuntos", { id: "a", ref_tbl: "costos", bytes: Uint8Array.of(1, 2, 3) });
+    db.escribir("adjuntos", { id: "b", ref_tbl: "galeria_foto" });
+    const [entrada, ...otras] = cola();
+    expect([entrada!.fila!.bytes, otras]).toEqual([Uint8Array.of(1, 2, 3), []]);
+    expect(entrada!.instantanea).not.toHaveProperty("base");
+    expect(db.pendientes().filas[0]!.data.bytes).toBe("AQID");
+  });
+
+  it("lo que se escribe junto con un cierre sube como una sola operación, y no se descarta suelto", () => {
+    db.transaccion(() => db.escribir("registro", { id: "r" }));
+    db.transaccion(() => {
+      db.escribir("avances", { id: "a" });
+      db.transaccion(() => db.escribir("cierres", { id: "c" }));
+    });
+    const operaciones = cola().map(e => e.instantanea!.operacion);
+    expect(operaciones).toEqual([undefined, expect.any(String), operaciones[1]]);
+    db.escribir("avances", { id: "a", cant: 1 });
+    db.descartarPendiente("avances", "a");
+    expect(cola().map(e => e.id)).toEqual(["r", "a", "c"]);
+  });
+
+  it("la primera subida encola toda la obra; lo que cambie después no altera lo que esperaba", () => {
+    const nueva = ObraDb.crear(motor, opciones);
+    nueva.escribir("partidas", { id: "a", cod: "01" });
+    nueva.escribir("partidas", { id: "b", cod: "02" });
+    nueva.borrar("partidas", "b");
+    nueva.transaccion(() => {
+      nueva.setMeta({ cloud_obra_id: "nube" });
+      expect(nueva.encolarTodo()).toBe(2);
+      nueva.escribir("registro", { id: "r" });
+    });
+    nueva.transaccion(() => nueva.escribir("partidas", { id: "a", cod: "99" }));
+    expect(nueva.leerOutbox(9).map(e => [e.id, e.fila?.cod, e.deleted, e.instantanea?.operacion])).toEqual([
+      ["a", "01", 0, undefined],
+      ["b", "02", 1, undefined],
+      ["r", undefined, 0, undefined],
+      ["a", "99", 0, undefined],
+    ]);
+  });
+});
+
+describe("filas de la nube", () => {
+  const llega = (hlc: string, cod: string) => ({
+    tbl: "partidas",
+    id: "a",
+    hlc,
+    deleted: 0 as const,
+    data: { cod },
+  });
+
+  it("gana la última escritura y lo propio que pierde queda en Conflictos, una vez", () => {
+    db.escribir("partidas", { id: "a", cod: "mío" });
+    expect(db.aplicarRemota(llega(db.hlcDe("partidas", "a")!, "igual"))).toBe("ignorada");
+    expect(db.aplicarRemota({ ...llega(remoto(1), "x"), tbl: "constructor" })).toBe("ignorada");
+    expect(db.aplicarRemota(llega(remoto(1), "suyo"))).toBe("conflicto");
+    expect([db.obtener("partidas", "a")!.cod, db.contarPendientes()]).toEqual(["suyo", 0]);
+    expect(db.aplicarRemota(llega(remoto(2), "otro"))).toBe("aplicada");
+    const [conflicto, ...otros] = db.conflictos();
+    expect([JSON.parse(conflicto!.ganador).cod, JSON.parse(conflicto!.perdedor).cod, otros]).toEqual([
+      "suyo",
+      "mío",
+      [],
+    ]);
+    const { tbl, row_id, ganador, perdedor, hlc_perdedor } = conflicto!;
+    db.registrarConflicto(tbl, row_id, JSON.parse(ganador), JSON.parse(perdedor), null, hlc_perdedor, "pull");
+    expect(db.conflictos()).toHaveLength(1);
+  });
+
+  it("la versión del servidor no pisa lo que cambió mientras se enviaba", () => {
+    for (const id of ["a", "b"]) db.escribir("partidas", { id, cod: "01", desc: "Muro" });
+    const filas = ["a", "b"].map(id => ({
+      ...llega(remoto(1), "99"),
+      id,
+      enviado: db.hlcDe("partidas", id)!,
+    }));
+    db.escribir("partidas", { id: "b", cod: "02" });
+    expect(db.alinearRemotas(filas)).toEqual(["partidas"]);
+    expect(db.listar("partidas").map(f => [f.cod, f.desc])).toEqual([
+      ["99", "Muro"],
+      ["02", "Muro"],
+    ]);
+  });
+});
+
+it("un reloj adelantado se corrige solo en lo que todavía no subió, y no en lo que está subiendo", () => {
+  ahora += 48 * HORA;
+  for (const id of ["subida", "enviando", "pendiente"]) db.escribir("partidas", { id });
+  ahora -= 48 * HORA;
+  const [subida, enviando] = cola();
+  db.borrarDelOutbox([subida!.seq]);
+  db.setLocal(
+    "sync_envio_pendiente",
+    JSON.stringify({
+      filas: [{ tbl: "partidas", id: "enviando", hlc: enviando!.hlc }],
+      seqs: [enviando!.seq],
+    }),
+  );
+  expect(db.realinear()).toBe(1);
+  const adelantados = ["subida", "enviando", "pendiente"].filter(
+    id => db.hlcDe("partidas", id)! > remoto(24),
+  );
+  expect(adelantados).toEqual(["subida", "enviando"]);
+  expect(cola().map(e => e.hlc > remoto(24))).toEqual([true, false]);
+  expect(db.escribir("partidas", { id: "nueva" }).id && db.hlcDe("partidas", "nueva")! < remoto(1)).toBe(
+    true,
+  );
+});

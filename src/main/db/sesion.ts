@@ -1,0 +1,130 @@
+// Una obra abierta: cómo nace y cómo se abre. Guardar y cerrar, en sesion-archivo; editar, en ediciones.
+import { existsSync, statSync } from "node:fs";
+import { basename } from "node:path";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { baseIuDeMes } from "@marevia/shared/iu";
+import {
+  abrirBytes,
+  avisoApartadas,
+  avisoSinRespaldo,
+  type ContextoSesion,
+  copiaPreviaSiHaceFalta,
+  errorVacio,
+  independizar,
+} from "./apertura";
+import { leerArchivo, sha256 } from "./archivos";
+import { limpiarDuplicadosUnicos } from "./claves-unicas";
+import { SesionEdiciones } from "./ediciones";
+import { ErrorArchivo } from "./errores";
+import { filasCatalogoIu } from "./lista-iu";
+import { forzarLock, tomarLock } from "./lock";
+import { ObraDb } from "./obra-db";
+import { PROYECTO_DEFECTO } from "./proyecto-defecto";
+import { type EstadoInicial, soltar } from "./sesion-archivo";
+
+export { abrirBytes, type ContextoSesion, independizar, MSG_DANADO } from "./apertura";
+export * from "./ediciones";
+export { ErrorArchivo, type ErrorCampo, ErrorValidacion, ErrorViaSustento } from "./errores";
+export { mensajesDeshacer, type ResultadoDeshacer } from "./historial";
+export { PROYECTO_DEFECTO } from "./proyecto-defecto";
+
+export interface OpcionesApertura {
+  /** Sin bloqueo: otro puede tenerla abierta. */
+  soloLectura?: boolean;
+  /** Toma el bloqueo aunque lo tenga otro, que el usuario ya vio. */
+  forzar?: boolean;
+}
+
+export class ObraSesion extends SesionEdiciones {
+  /** Una obra vacía o hecha de una semilla; con ruta, ya guardada en su archivo. */
+  static nueva(ctx: ContextoSesion, ruta?: string | null, semilla?: Uint8Array | null): ObraSesion {
+    if (ruta && existsSync(ruta)) {
+      throw new ErrorUsuario(`Ya existe un archivo con ese nombre: ${basename(ruta)}`);
+    }
+    const db = semilla ? deSemilla(ctx, semilla) : vacia(ctx);
+    try {
+      if (ruta) tomarLock(ruta);
+    } catch (error) {
+      db.cerrar();
+      throw error;
+    }
+    const sesion = new ObraSesion(ctx, db, { ruta: ruta ?? undefined, tieneLock: !!ruta });
+    sesion.versionGuardada = -1;
+    if (ruta) {
+      try {
+        sesion.guardarSync();
+      } catch (error) {
+        void sesion.cerrar({ guardar: false });
+        throw error;
+      }
+    }
+    return sesion;
+  }
+
+  static abrir(
+    ctx: ContextoSesion,
+    ruta: string,
+    { soloLectura = false, forzar = false }: OpcionesApertura = {},
+  ): ObraSesion {
+    const tamano = statSync(ruta, { throwIfNoEntry: false })?.size;
+    if (tamano === undefined) throw new ErrorArchivo(`No se encontró el archivo: ${ruta}`);
+    if (tamano === 0) throw errorVacio(basename(ruta));
+    // Primero el bloqueo: lo que se lea después ya no lo puede cambiar otro.
+    if (!soloLectura) (forzar ? forzarLock : tomarLock)(ruta);
+    const inicio: EstadoInicial = { ruta, soloLectura, tieneLock: !soloLectura };
+    try {
+      const bytes = leerArchivo(ruta);
+      if (inicio.tieneLock) respaldarOriginal(ctx, bytes, inicio);
+      const db = abrirBytes(ctx, bytes, ruta);
+      try {
+        ponerAlDia(db, inicio.tieneLock!);
+        return new ObraSesion(ctx, db, { ...inicio, huella: sha256(bytes) });
+      } catch (error) {
+        db.cerrar();
+        throw error;
+      }
+    } catch (error) {
+      if (inicio.tieneLock) soltar(ruta);
+      throw error;
+    }
+  }
+}
+
+function deSemilla(ctx: ContextoSesion, semilla: Uint8Array): ObraDb {
+  const db = ObraDb.abrir(ctx.SQL, semilla, ctx);
+  independizar(db);
+  return db;
+}
+
+function vacia(ctx: ContextoSesion): ObraDb {
+  const db = ObraDb.crear(ctx.SQL, ctx);
+  const mes = new Date(db.now()).toISOString().slice(0, 7).replace("-", "");
+  db.transaccion(() => {
+    db.escribir("proyecto", { id: "proyecto", ...PROYECTO_DEFECTO, base_io: baseIuDeMes(mes) });
+    for (const [i, fila] of filasCatalogoIu("2025").entries()) db.escribir("iu", { ...fila, ord: i + 1 });
+  });
+  return db;
+}
+
+/** Sin copia verificada de un archivo que hay que migrar, la obra se abre solo para verla. */
+function respaldarOriginal(ctx: ContextoSesion, bytes: Uint8Array, inicio: EstadoInicial): void {
+  try {
+    const apartadas = copiaPreviaSiHaceFalta(ctx, bytes, inicio.ruta!);
+    if (apartadas?.length) inicio.aviso = avisoApartadas(apartadas);
+  } catch (error) {
+    soltar(inicio.ruta!);
+    inicio.tieneLock = false;
+    inicio.soloLectura = true;
+    inicio.aviso = avisoSinRespaldo(error, ctx.carpetaRespaldos);
+  }
+}
+
+/** Lo que se corrige en memoria al abrir; no cuenta como cambio del usuario. */
+function ponerAlDia(db: ObraDb, conLock: boolean): void {
+  const enNube = !!db.meta().cloud_obra_id;
+  if (!enNube && !db.obtenerDb("proyecto", "proyecto")) {
+    db.escribir("proyecto", { id: "proyecto", ...PROYECTO_DEFECTO });
+  }
+  if (!enNube && conLock) limpiarDuplicadosUnicos(db);
+  db.purgarBorradasAntiguas(30);
+}

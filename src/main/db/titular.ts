@@ -1,0 +1,27 @@
+/** Contenido del archivo de bloqueo: quién tiene abierta la obra. */
+export interface InfoLock {
+  pid: number;
+  host: string;
+  app: string;
+  fecha: string;
+  usuario: string;
+}
+
+const dos = (n: number): string => String(n).padStart(2, "0");
+
+/** "dd/mm/aaaa hh:mm" en hora local; vacío cuando la hora no es válida. */
+export function fechaHoraLocal(iso: string): string {
+  const f = new Date(iso);
+  if (Number.isNaN(f.getTime())) return "";
+  const anio = String(f.getFullYear()).padStart(4, "0");
+  return `${dos(f.getDate())}/${dos(f.getMonth() + 1)}/${anio} ${dos(f.getHours())}:${dos(f.getMinutes())}`;
+}
+
+/** Texto del titular para los mensajes; vacío cuando no se conoce. */
+export function describirLock(info: InfoLock | null | undefined): string {
+  if (!info || info.host === "?") return "";
+  const conocido = info.usuario && info.usuario !== "?";
+  const quien = conocido ? `usuario ${info.usuario} en el equipo ${info.host}` : `equipo ${info.host}`;
+  const desde = fechaHoraLocal(info.fecha);
+  return desde ? `${quien}, desde ${desde}` : quien;
+}

@@ -1,0 +1,66 @@
+// Qué no se edita por la vía general, y lo que una edición arrastra.
+import { clave } from "@marevia/shared/cierres/comparar";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import {
+  type DefTabla,
+  isTableName,
+  type NombreTabla,
+  TABLA_SUSTENTO,
+  TABLES,
+} from "../../common/schema/index";
+import { ErrorReglaContrato, ErrorViaSustento } from "./errores";
+import type { FilaParcial } from "./filas-db";
+import type { ObraDb } from "./obra-db";
+import type { FilaLimpia } from "./validar-filas";
+
+export const tablaSustentoDe = (tabla: string): NombreTabla | null =>
+  Object.hasOwn(TABLA_SUSTENTO, tabla) ? TABLA_SUSTENTO[tabla as keyof typeof TABLA_SUSTENTO] : null;
+
+/** Las planillas de sustento solo se escriben junto con la cantidad que sustentan. */
+export function sinViaGeneral(tabla: string): void {
+  if ((Object.values(TABLA_SUSTENTO) as string[]).includes(tabla)) throw new ErrorViaSustento();
+}
+
+export function conocida(tabla: string): { nombre: NombreTabla; def: DefTabla } {
+  if (!isTableName(tabla)) throw new Error(`Tabla desconocida: ${tabla}`);
+  return { nombre: tabla, def: TABLES[tabla] };
+}
+
+/** El contenido de una versión del programa queda como se guardó; las demás columnas sí cambian. */
+export function sinContenidoCongelado(
+  db: ObraDb,
+  tabla: string,
+  filas: readonly FilaParcial[],
+): readonly FilaParcial[] {
+  if (tabla !== "programa_version" || !Array.isArray(filas)) return filas;
+  return filas.map(fila => {
+    if (!fila || !Object.hasOwn(fila, "snapshot")) return fila;
+    const { snapshot, ...resto } = fila;
+    const guardada = typeof fila.id === "string" ? db.obtener("programa_version", fila.id) : null;
+    if (!guardada || guardada.snapshot !== (snapshot ?? null)) {
+      throw new ErrorReglaContrato(
+        "El contenido de una versión del programa solo lo escribe «Guardar como versión».",
+      );
+    }
+    return resto;
+  });
+}
+
+/** Un monto fijado a mano deja de valer cuando su tramo pasa a otra partida o a otro porcentaje. */
+export function liberarMontosFijos(db: ObraDb, tabla: string, filas: readonly FilaLimpia[]): void {
+  if (tabla !== "programa") return;
+  const porcentaje = (valor: unknown) => (typeof valor === "number" ? valor : 1);
+  for (const fila of filas) {
+    if (!fila.id || "monto_fijo" in fila || !("par" in fila || "pct" in fila)) continue;
+    const guardada = db.obtener("programa", fila.id);
+    if (typeof guardada?.monto_fijo !== "number") continue;
+    const otraPartida = "par" in fila && clave(fila.par) !== clave(guardada.par);
+    const otroPct = "pct" in fila && Math.abs(porcentaje(fila.pct) - porcentaje(guardada.pct)) > 1e-9;
+    if (otraPartida || otroPct) fila.monto_fijo = null;
+  }
+}
+
+export function exigirBorrable(tabla: string): void {
+  const { def } = conocida(tabla);
+  if (def.singleton) throw new ErrorUsuario(`No se pueden borrar filas de ${def.label}.`);
+}

@@ -1,0 +1,314 @@
+import { once } from "node:events";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
+import { ErrorAbierta, ErrorLockPerdido } from "./errores";
+import { rutaLock } from "./lock";
+import { listarRespaldos } from "./respaldos";
+import { type ContextoSesion, ErrorValidacion, ObraSesion } from "./sesion";
+
+let raiz: string;
+let ctx: ContextoSesion;
+let ruta: string;
+let n = 0;
+
+beforeAll(async () => void ({ raiz, ...ctx } = await contextoDePrueba()));
+afterAll(() => rmSync(raiz, { recursive: true, force: true }));
+beforeEach(() => void (ruta = join(raiz, `obra ${++n}.vantrel`)));
+
+const partida = (cod: string, desc = "Muro") => ({ item: cod, tipo: "Partida", cod, desc, und: "m2" });
+const codigos = ({ db }: ObraSesion) => db.listar("partidas").map(({ cod }) => cod);
+/** Otro programa escribe el bloqueo: como si la hubiera abierto otro equipo. */
+const tomarDesdeOtroEquipo = () =>
+  writeFileSync(
+    rutaLock(ruta),
+    JSON.stringify({
+      pid: 7,
+      host: "OFICINA",
+      app: "Marevia",
+      fecha: new Date().toISOString(),
+      usuario: "ana",
+    }),
+  );
+
+it("una obra de principio a fin: editar, deshacer, guardar, seguir en otro archivo", async () => {
+  const obra = ObraSesion.nueva(ctx, ruta);
+  expect(obra.db.contar("iu")).toBe(78);
+  expect([obra.sucio, existsSync(ruta), existsSync(rutaLock(ruta))]).toEqual([false, true, true]);
+  expect(() => ObraSesion.nueva(ctx, ruta)).toThrow(`Ya existe un archivo con ese nombre: obra ${n}.vantrel`);
+
+  obra.guardarFilas("partidas", [partida("01.01"), partida("01.02")]);
+  const [primera] = obra.db.listar("partidas");
+  obra.guardarFilas("partidas", [{ id: primera!.id, desc: "Losa", ajeno: 1 }], "Cambiar descripción");
+  expect(obra.historial.siguienteDeshacer).toBe("Cambiar descripción");
+  expect(obra.deshacer()).toBe("Cambiar descripción");
+  expect(obra.db.listar("partidas").map(p => p.desc)).toEqual(["Muro", "Muro"]);
+  obra.rehacer();
+  expect(obra.db.obtener("partidas", primera!.id)!.desc).toBe("Losa");
+
+  const eventos: string[] = [];
+  obra.on("guardado", ({ ruta }) => eventos.push(ruta));
+  await obra.guardar();
+  expect([eventos, obra.sucio, await obra.autoguardar()]).toEqual([[ruta], false, false]);
+
+  const [id, original] = [obra.obraId, ruta];
+  const otra = join(raiz, `copia ${n}.vantrel`);
+  obra.db.setLocal("equipos_hm_v1", "fichas");
+  obra.db.setLocal("rol_nube", "lector");
+  await obra.guardarComo(otra);
+  expect([obra.ruta, obra.historial.puedeDeshacer, obra.obraId === id]).toEqual([otra, false, false]);
+  expect([existsSync(rutaLock(original)), existsSync(rutaLock(otra))]).toEqual([false, true]);
+  await obra.cerrar();
+  expect(existsSync(rutaLock(otra))).toBe(false);
+
+  const copia = ObraSesion.abrir(ctx, otra);
+  expect([codigos(copia), copia.sucio]).toEqual([["01.01", "01.02"], false]);
+  expect([copia.db.getLocal("equipos_hm_v1"), copia.db.getLocal("rol_nube")]).toEqual(["fichas", null]);
+  await copia.cerrar();
+});
+
+describe("edición rechazada", () => {
+  it("reúne los errores de todas las filas y no cambia nada", () => {
+    const obra = ObraSesion.nueva(ctx, ruta);
+    const filas = [partida("01"), { ...partida("02"), metd: "x" }, { ...partida("03"), tipo: "Otra" }];
+    expect(() => obra.guardarFilas("partidas", filas)).toThrow(ErrorValidacion);
+    try {
+      obra.guardarFilas("partidas", filas);
+    } catch (error) {
+      expect((error as ErrorValidacion).errores.map(e => e.campo)).toEqual(["Metrado directo", "Tipo"]);
+      expect((error as Error).message.split("\n")).toHaveLength(2);
+    }
+    expect([codigos(obra), obra.sucio, obra.historial.puedeDeshacer]).toEqual([[], false, false]);
+  });
+
+  it("lo que una regla impide se deshace entero, sin dejar la obra por guardar", async () => {
+    const obra = ObraSesion.nueva(ctx, ruta);
+    obra.aplicarOperacion(
+      "Cerrar período",
+      {
+        proyecto: [{ id: "proyecto", inicio: "2026-01-10" }],
+        cierres: [{ per: 1, estado: "Cerrado" }],
+        costos: [{ id: "c", ref: "C1", fecha: "2026-01-20", importe: 5 }],
+      },
+      {},
+    );
+    await obra.guardar();
+    const pasos = [
+      { tabla: "recursos", filas: [{ cod: "M1", desc: "Cemento", tipo: "Material" }] },
+      { tabla: "costos", filas: [{ id: "c", importe: 9 }] },
+    ];
+    expect(() => obra.editarVarias("Varias", pasos)).toThrow(
+      "El costo C1 es del período 1, que está cerrado",
+    );
+    expect([obra.db.contar("recursos"), obra.db.obtener("costos", "c")!.importe]).toEqual([0, 5]);
+    expect([obra.sucio, obra.historial.puedeDeshacer]).toEqual([false, false]);
+  });
+});
+
+describe("una obra, un solo escritor", () => {
+  it("la segunda sesión se rechaza o abre en solo lectura", async () => {
+    const obra = ObraSesion.nueva(ctx, ruta);
+    expect(() => ObraSesion.abrir(ctx, ruta)).toThrow(ErrorAbierta);
+    const lectura = ObraSesion.abrir(ctx, ruta, { soloLectura: true });
+    expect(() => lectura.guardarFilas("partidas", [partida("01")])).toThrow("modo de solo lectura");
+    await expect(lectura.guardar()).rejects.toThrow("modo de solo lectura");
+    await lectura.cerrar();
+    expect(obra.conCerrojo && existsSync(rutaLock(ruta))).toBe(true);
+    await obra.cerrar();
+  });
+
+  it("si otro equipo la toma, no se escribe encima; «Guardar como» conserva lo hecho", async () => {
+    const obra = ObraSesion.nueva(ctx, ruta);
+    const avisos: string[] = [];
+    obra.on("errorGuardado", error => avisos.push(error.name));
+    obra.guardarFilas("partidas", [partida("01")]);
+    tomarDesdeOtroEquipo();
+    const enDisco = readFileSync(ruta);
+    await expect(obra.guardar()).rejects.toThrow(ErrorLockPerdido);
+    expect(await obra.autoguardar()).toBe(false);
+    expect(readFileSync(ruta).equals(enDisco)).toBe(true);
+    expect([obra.soloLectura, obra.cerrojoPerdido, obra.sucio, avisos]).toEqual([
+      true,
+      true,
+      true,
+      ["ErrorLockPerdido"],
+    ]);
+
+    await expect(obra.guardarComo(ruta)).rejects.toThrow("usuario ana en el equipo OFICINA");
+    rmSync(rutaLock(ruta));
+    writeFileSync(ruta, Buffer.concat([enDisco, Buffer.from("x")]));
+    await expect(obra.guardarComo(ruta)).rejects.toThrow("El archivo cambió en otro equipo");
+    expect(existsSync(rutaLock(ruta))).toBe(false);
+
+    writeFileSync(ruta, enDisco);
+    const id = obra.obraId;
+    await obra.guardarComo(ruta);
+    expect([obra.soloLectura, obra.sucio, obra.obraId === id, obra.historial.puedeDeshacer]).toEqual([
+      false,
+      false,
+      true,
+      true,
+    ]);
+    await obra.cerrar();
+  });
+
+  it("sin su carpeta no guarda, y cerrar la deja abierta con sus cambios", async () => {
+    const obra = ObraSesion.nueva(ctx, ruta);
+    obra.guardarFilas("partidas", [partida("01")]);
+    rmSync(ruta);
+    rmSync(rutaLock(ruta));
+    await expect(obra.cerrar()).rejects.toThrow("ya no está en su carpeta");
+    expect([obra.estaCerrada, obra.conCerrojo, codigos(obra)]).toEqual([false, true, ["01"]]);
+    await obra.cerrar({ guardar: false });
+  });
+});
+
+describe("abrir un archivo", () => {
+  /** Una obra de un esquema anterior: sin una columna y con las especialidades de antes. */
+  const deEsquema11 = () => {
+    const obra = ObraSesion.nueva(ctx);
+    obra.db.escribir("partidas", { cod: "01", esp: "Instalaciones mecánicas" });
+    const firmas = { "Instalaciones mecánicas": "b", "Instalaciones eléctricas": "a", Estructuras: "c" };
+    obra.db.escribir("proyecto", { id: "proyecto", met_firmas: JSON.stringify(firmas) });
+    obra.db.sql.guion('ALTER TABLE proyecto DROP COLUMN "dias_susp"; UPDATE meta SET schema_version = 11');
+    return obra.db.exportar();
+  };
+
+  it("antes de actualizar una obra antigua guarda una copia idéntica del original", () => {
+    const original = deEsquema11();
+    writeFileSync(ruta, original);
+    const obra = ObraSesion.abrir(ctx, ruta);
+    const [copia, ...otras] = listarRespaldos(ctx.carpetaRespaldos, obra.obraId);
+    expect([copia!.tipo, otras, readFileSync(copia!.archivo).equals(original)]).toEqual([
+      "premigracion",
+      [],
+      true,
+    ]);
+    expect(obra.db.listar("partidas")[0]!.esp).toBe("Instalaciones eléctricas y mecánicas");
+    const { met_firmas, dias_susp } = obra.db.obtener("proyecto", "proyecto")!;
+    expect(JSON.parse(met_firmas!)).toEqual({
+      Estructuras: "c",
+      "Instalaciones eléctricas y mecánicas": "a",
+    });
+    expect([dias_susp, obra.db.meta().schema_version, obra.sucio]).toEqual([null, 13, false]);
+  });
+
+  it("si esa copia no se puede escribir, abre en solo lectura y lo explica", () => {
+    writeFileSync(ruta, deEsquema11());
+    const sinCarpeta = join(raiz, `archivo ${n}`);
+    writeFileSync(sinCarpeta, "");
+    const obra = ObraSesion.abrir({ ...ctx, carpetaRespaldos: sinCarpeta }, ruta);
+    expect([obra.soloLectura, obra.conCerrojo, existsSync(rutaLock(ruta))]).toEqual([true, false, false]);
+    expect([obra.avisoAperturaTipo, obra.avisoApertura]).toEqual([
+      "aviso",
+      expect.stringContaining(sinCarpeta),
+    ]);
+  });
+
+  const sana = () => ObraSesion.nueva(ctx).db.exportar();
+  /** Dice tener cinco páginas libres que no existen: se abre, pero perdería datos al escribir. */
+  const incoherente = () => sana().fill(5, 39, 40);
+  const deEsquema14 = () => {
+    const { db } = ObraSesion.nueva(ctx);
+    db.setMeta({ schema_version: 14 });
+    return db.exportar();
+  };
+  const consejo =
+    "Abra el último respaldo desde Preferencias → Respaldos, o el original si lo tiene en otra carpeta.";
+
+  it.each([
+    [
+      "vacío",
+      () => new Uint8Array(),
+      `El archivo "NOMBRE" está vacío (0 bytes): pudo quedar así por una copia interrumpida o porque está en la nube y no se descargó. ${consejo}`,
+    ],
+    [
+      "de otro tipo",
+      () => Buffer.from("PK\u0003\u0004 un libro de cálculo"),
+      '"NOMBRE" no es una obra de Marevia válida (puede ser otro tipo de archivo con la extensión cambiada).',
+    ],
+    [
+      "dañado por dentro",
+      incoherente,
+      `El archivo "NOMBRE" está dañado (la comprobación interna encontró errores). ${consejo}`,
+    ],
+    [
+      "cortado",
+      () => sana().subarray(0, 3000),
+      `El archivo "NOMBRE" está dañado y no se puede abrir. ${consejo}`,
+    ],
+    [
+      "de una versión más nueva",
+      deEsquema14,
+      "La obra fue guardada con una versión más nueva de Marevia (esquema 14). Actualice el programa para abrirla.",
+    ],
+  ])("rechaza uno %s, sin cambiarlo ni dejar el bloqueo", (_, bytes, mensaje) => {
+    writeFileSync(ruta, bytes());
+    const antes = readFileSync(ruta);
+    const respaldos = readdirSync(ctx.carpetaRespaldos).length;
+    expect(() => ObraSesion.abrir(ctx, ruta)).toThrow(
+      expect.objectContaining({
+        codigo: "archivo_danado",
+        message: mensaje.replace("NOMBRE", `obra ${n}.vantrel`),
+      }),
+    );
+    expect(readFileSync(ruta).equals(antes)).toBe(true);
+    expect([existsSync(rutaLock(ruta)), readdirSync(ctx.carpetaRespaldos).length]).toEqual([
+      false,
+      respaldos,
+    ]);
+  });
+
+  it("un respaldo se abre y se restaura como otra obra, con las fichas de equipos", async () => {
+    const obra = ObraSesion.nueva(ctx, ruta);
+    obra.db.setLocal("equipos_hm_v1", "fichas");
+    obra.guardarFilas("partidas", [partida("01")]);
+    const { obraId } = obra;
+    const respaldo = obra.respaldarCierre(3);
+    obra.borrarFilas("partidas", [obra.db.listar("partidas")[0]!.id]);
+    await obra.cerrar();
+    const restaurada = ObraSesion.nueva(ctx, join(raiz, `restaurada ${n}.vantrel`), readFileSync(respaldo));
+    expect([codigos(restaurada), restaurada.db.getLocal("equipos_hm_v1")]).toEqual([["01"], "fichas"]);
+    expect(restaurada.obraId).not.toBe(obraId);
+    await restaurada.cerrar();
+  });
+});
+
+it("guarda sola cada cierto tiempo, y al pasar a solo lectura no pierde lo último", async () => {
+  const obra = ObraSesion.nueva({ ...ctx, autoguardadoMs: 5 }, ruta);
+  obra.guardarFilas("partidas", [partida("01")]);
+  await once(obra, "guardado");
+  expect(obra.sucio).toBe(false);
+  obra.guardarFilas("partidas", [partida("02")]);
+  obra.pasarASoloLectura();
+  const editor = ObraSesion.abrir(ctx, ruta);
+  expect([codigos(editor), obra.soloLectura, obra.estaCerrada]).toEqual([["01", "02"], true, false]);
+  await obra.cerrar();
+  expect(existsSync(rutaLock(ruta))).toBe(true);
+  await editor.cerrar();
+});
+
+it("los respaldos que fallan no impiden guardar, y un error que se repite se avisa una vez", async () => {
+  const obra = ObraSesion.nueva(ctx, ruta);
+  const eventos: string[] = [];
+  for (const evento of ["errorGuardado", "guardadoRecuperado", "guardado", "errorRespaldo"] as const) {
+    obra.on(evento, () => eventos.push(evento));
+  }
+  obra.guardarFilas("partidas", [partida("01")]);
+  const apartada = `${ruta}.aparte`;
+  const disco = readFileSync(ruta);
+  rmSync(ruta);
+  rmSync(rutaLock(ruta));
+  await expect(obra.guardar()).rejects.toThrow();
+  await expect(obra.guardar()).rejects.toThrow();
+  writeFileSync(ruta, disco);
+  writeFileSync(apartada, "");
+  obra.ctx.carpetaRespaldos = apartada;
+  await obra.guardar({ forzarRespaldo: true });
+  expect(eventos).toEqual(["errorGuardado", "errorRespaldo", "guardadoRecuperado", "guardado"]);
+  expect(obra.errorRespaldo?.split("\n").map(linea => linea.split(":")[0])).toEqual([
+    "Respaldo diario",
+    "Respaldo rotativo",
+  ]);
+});

@@ -1,0 +1,80 @@
+// De la base de datos de la obra a la entrada del motor, sin rehacer lo que no cambió.
+import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
+import type { ObraInput } from "@marevia/engine/tipos";
+import { memorizar } from "@marevia/shared/cierres/comparar";
+import type { FilaObra } from "@marevia/shared/tipos";
+import type { ObraSesion } from "../db/sesion";
+import { type AdaptacionMetrados, adaptarMetrados } from "../servicios/metrados-motor";
+import { penalidadesParaMotor } from "../servicios/penalidades-montos";
+import { sinPresupuestosPropios } from "../servicios/subpresupuestos-filas";
+import { conservar } from "./memoria";
+
+const CLAVES = (Object.keys(TABLA_DE_CLAVE) as (keyof ObraInput)[]).filter(
+  (clave): clave is ClaveLista => clave !== "proyecto",
+);
+/** Las listas de las que se apartan los presupuestos propios de los adicionales. */
+const CON_PROPIOS = ["partidas", "apu", "metrados", "subpresupuestos", "ggDesagregado"] as const;
+const SIN_PROYECTO: FilaEntrada = Object.freeze({ id: "proyecto", ord: 0 });
+
+type Lista = readonly FilaObra[];
+type Listas = Record<ClaveLista, readonly FilaEntrada[]>;
+const filaDe = (proyecto: Lista) => proyecto.find(({ id }) => id === "proyecto") ?? null;
+
+/** El motor solo recuerda lo que calculó de filas que nadie puede cambiar. */
+const fijar = <F extends object>(filas: readonly F[]): readonly F[] =>
+  Object.isFrozen(filas) ? filas : Object.freeze(filas.map(fila => Object.freeze(fila)));
+
+/** La entrada de una ventana: una tabla que no cambió llega al motor como la misma lista. */
+export class CacheInput {
+  readonly #adaptar = memorizar((metrados: Lista, partidas: Lista, proyecto: Lista): AdaptacionMetrados => {
+    const adaptacion = adaptarMetrados(metrados, partidas, filaDe(proyecto));
+    return { ...adaptacion, filas: fijar(adaptacion.filas) };
+  });
+  readonly #penalidades = memorizar((filas: Lista) => fijar(penalidadesParaMotor(filas)));
+  #propios: { de: readonly Lista[]; resto: Partial<Listas> | null } | undefined;
+
+  armar({ db }: ObraSesion): ObraInput {
+    const listas = {} as Listas;
+    for (const clave of CLAVES) listas[clave] = db.listado<string>(TABLA_DE_CLAVE[clave]);
+    return this.#sinPropios({
+      ...listas,
+      proyecto: filaDe(db.listado("proyecto")) ?? SIN_PROYECTO,
+      metrados: this.adaptacion({ db }).filas,
+      penalidades: this.#penalidades(listas.penalidades as Lista),
+    });
+  }
+
+  /** Las planillas de metrado en las filas que lee el motor. */
+  adaptacion({ db }: Pick<ObraSesion, "db">): AdaptacionMetrados {
+    return this.#adaptar(db.listado("metrados"), db.listado("partidas"), db.listado("proyecto"));
+  }
+
+  #sinPropios(input: ObraInput): ObraInput {
+    const de = CON_PROPIOS.map(clave => input[clave] as Lista);
+    if (!this.#propios || de.some((lista, i) => lista !== this.#propios!.de[i])) {
+      const filtrada = sinPresupuestosPropios(input);
+      const anterior = this.#propios?.resto;
+      const lista = (clave: ClaveLista) => conservar(anterior?.[clave], fijar(filtrada[clave]));
+      const resto = filtrada === input ? null : Object.fromEntries(CON_PROPIOS.map(c => [c, lista(c)]));
+      this.#propios = { de, resto };
+    }
+    return this.#propios.resto ? { ...input, ...this.#propios.resto } : input;
+  }
+}
+
+/** Para un cálculo aparte del que muestra la ventana. */
+export const armarInput = (sesion: ObraSesion): ObraInput => new CacheInput().armar(sesion);
+
+const dos = (n: number): string => String(Math.trunc(n)).padStart(2, "0");
+
+/** La fecha del calendario local, como aaaa-mm-dd. */
+export const hoyIso = (momento = new Date()): string =>
+  `${momento.getFullYear()}-${dos(momento.getMonth() + 1)}-${dos(momento.getDate())}`;
+
+/** La fecha y hora local con su diferencia de UTC: 2026-03-02T09:05:03-05:00. */
+export function ahoraLocalIso(momento = new Date()): string {
+  const hora = [momento.getHours(), momento.getMinutes(), momento.getSeconds()].map(dos).join(":");
+  const minutos = -momento.getTimezoneOffset();
+  const desfase = Math.abs(minutos);
+  return `${hoyIso(momento)}T${hora}${minutos < 0 ? "-" : "+"}${dos(desfase / 60)}:${dos(desfase % 60)}`;
+}

@@ -1,0 +1,106 @@
+// Cerrar el período de corte: lo que el motor no ve puede impedirlo, y lo que calculan las otras áreas se
+// guarda con el cierre para que nada posterior lo cambie.
+import { ampliarBases } from "@marevia/engine/compute/bases-cierre";
+import { closePeriod } from "@marevia/engine/ops/cierres";
+import { negar } from "@marevia/engine/ops/comun";
+import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
+import { texto } from "@marevia/shared/cierres/comparar";
+import type { ObraSesion } from "../../db/sesion";
+import { calculoMgg } from "../../servicios/ampliaciones";
+import { calculoMcd, valorizacionesMayores } from "../../servicios/mcd";
+import { versionesVigentes } from "../../servicios/programa-versiones";
+import { bloqueoPlanos } from "../../servicios/recepcion";
+import {
+  independientesParaCierre,
+  valorizacionesIndependientes,
+} from "../../servicios/valorizaciones-independientes";
+import { bloqueoCierre } from "../bloqueos-cierre";
+import { controlCoeficientes } from "../controles-107";
+import { horizonte } from "../horizonte";
+import type { PuenteMotor } from "../puente";
+
+export interface ArgsOperacion {
+  usuario: string;
+  /** Fecha ISO; sin ella, el momento en que se hace. */
+  fecha?: string;
+}
+export interface ArgsCierre extends ArgsOperacion {
+  resp?: string;
+  obs?: string;
+}
+
+export function cerrarPeriodo(motor: PuenteMotor, args: ArgsCierre): ResultadoOperacion {
+  const { sesion } = motor;
+  const r = motor.resultado();
+  const input = motor.input();
+  const per = r.cierre.periodo;
+  if (typeof per !== "number")
+    return negar(`Elija el período de corte (1 a ${horizonte(r)}) en la barra de períodos.`, "");
+  const coeficientes = controlCoeficientes(input.proyecto, r, per);
+  if (coeficientes.length > 0) return negar(coeficientes[0]!, coeficientes.join("\n"));
+  const bloqueo = bloqueoPlanos(sesion, r, per) || bloqueoCierre(sesion, r, per);
+  if (bloqueo) return negar(bloqueo, "");
+
+  const { usuario, obs } = args;
+  const resp = args.resp || texto(input.proyecto.resp);
+  const fecha = motor.fecha(args.fecha);
+  const cierre = closePeriod(input, per, { usuario, fecha, resp, obs });
+  return registrarCierre(motor, cierre, { per, input, r, fecha });
+}
+
+interface PeriodoPorCerrar {
+  per: number;
+  input: ObraInput;
+  /** El resultado de antes del cierre. */
+  r: ResultadoMotor;
+  fecha: string;
+}
+
+export function registrarCierre(
+  motor: PuenteMotor,
+  cierre: ResultadoOperacion,
+  periodo: PeriodoPorCerrar,
+): ResultadoOperacion {
+  const { per } = periodo;
+  const completo = cierre.ok ? completar(motor.sesion, cierre, periodo) : cierre;
+  const r = motor.aplicar(`Cerrar período ${per}`, completo);
+  return r.ok ? { ...r, per } : r;
+}
+
+type Hecha = Extract<ResultadoOperacion, { ok: true }>;
+
+function completar(sesion: ObraSesion, cierre: Hecha, { per, input, r, fecha }: PeriodoPorCerrar): Hecha {
+  const version = versionesVigentes(sesion).vigente;
+  const independientes = independientesParaCierre(valorizacionesIndependientes(sesion, r));
+  const claves = {
+    ...(texto(input.proyecto.version_calculo) === "2" && {
+      "~mayores": mayoresDelCierre(sesion, r, per, r.config.fechaEvaluacion || fecha.slice(0, 10)),
+    }),
+    ...(independientes && { "~indep": independientes }),
+  };
+  const cierres = cierre.upserts.cierres!.map(fila => {
+    const bases = ampliarBases(texto(fila.bases_fad), claves);
+    return {
+      ...fila,
+      prog_version: version && String(version.id),
+      ...(bases === null ? {} : { bases_fad: bases }),
+    };
+  });
+  return { ...cierre, upserts: { ...cierre.upserts, cierres } };
+}
+
+/** Los mayores gastos y costos que este período reconoce, con las filas que los calcularon. */
+function mayoresDelCierre(sesion: ObraSesion, r: ResultadoMotor, per: number, hoy: string) {
+  const valorizaciones = valorizacionesMayores(sesion, r, hoy).filter(
+    v => v.per === per && v.estado === "Aprobado",
+  );
+  const deTipo = (tipo: "MGG" | "MCD", filas: readonly Readonly<Record<string, unknown>>[]) => {
+    const codigos = new Set<unknown>(valorizaciones.filter(v => v.tipo === tipo).map(v => v.cod));
+    return filas.filter(fila => codigos.has(fila.cod));
+  };
+  return {
+    valorizaciones,
+    mgg: deTipo("MGG", calculoMgg(sesion, hoy, r)),
+    mcd: deTipo("MCD", calculoMcd(sesion, hoy)),
+  };
+}

@@ -1,0 +1,107 @@
+// El presupuesto pasa a ser el contrato, y su fórmula, la del reajuste.
+import { negar } from "@marevia/engine/ops/comun";
+import { approveBudgetAsContract } from "@marevia/engine/ops/contrato";
+import { copyPolinomicaToReajuste } from "@marevia/engine/ops/polinomica";
+import type { ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
+import { texto } from "@marevia/shared/cierres/comparar";
+import { permisoVigente } from "../../db/permisos";
+import type { ObraSesion } from "../../db/sesion";
+import { antiguedadPresupuesto } from "../../servicios/controles-indices-metrados";
+import { cierresCerrados } from "../../servicios/periodos-cerrados";
+import { resumenSubpresupuestos } from "../../servicios/subpresupuestos";
+import type { PuenteMotor } from "../puente";
+import type { ArgsOperacion } from "./cierre";
+import { type IndicePublicado, sugerirIo } from "./indices-base";
+
+export interface ArgsAprobacion extends ArgsOperacion {
+  /** El documento que aprueba la base contractual y su fecha ISO. */
+  doc: string;
+  fechaDoc?: string;
+  aprobado?: boolean;
+}
+
+export function aprobarContrato(motor: PuenteMotor, args: ArgsAprobacion): ResultadoOperacion {
+  const { sesion } = motor;
+  const { proyecto } = motor.input();
+  const fecha = motor.fecha(args.fecha);
+  const r = approveBudgetAsContract(motor.input(), { ...args, fecha });
+  if (r.ok) {
+    const resultado = motor.resultado();
+    const falta =
+      faltaEnProyecto(proyecto) ??
+      faltaEnSubpresupuestos(sesion, resultado) ??
+      faltaEnGastos(proyecto, resultado);
+    if (falta !== null) return negar(`Antes de aprobar el presupuesto como contrato, ${falta}.`, "");
+    const pct = resultado.gastosGenerales?.pct ?? null;
+    if (proyecto.gg_modo === "Desagregado" && typeof proyecto.gg !== "number" && pct !== null)
+      r.upserts.proyecto = [{ id: "proyecto", ord: proyecto.ord, gg: pct }];
+    sesion.respaldarOperacion("antes-de-aprobar-contrato");
+  }
+  return motor.aplicar("Aprobar presupuesto como contrato", r);
+}
+
+type Proyecto = Readonly<Record<string, unknown>>;
+
+function faltaEnProyecto(proyecto: Proyecto): string | null {
+  if (texto(proyecto.version_calculo) !== "2") return null;
+  const faltan = [
+    texto(proyecto.regimen) ? [] : "el régimen del contrato",
+    texto(proyecto.fecha_ppto) ? [] : "la fecha del presupuesto («Costo al»)",
+  ].flat();
+  return faltan.length > 0 ? `registre en Proyecto ${faltan.join(" y ")}` : null;
+}
+
+function faltaEnSubpresupuestos(sesion: ObraSesion, resultado: ResultadoMotor): string | null {
+  const { activo, pieModo, pieFalta, filas, sinSubp } = resumenSubpresupuestos(sesion, resultado);
+  if (!activo) return null;
+  if (pieModo === "Pie por subpresupuesto" && pieFalta) return `con el pie por subpresupuesto, ${pieFalta}`;
+  const faltas = filas
+    .filter(({ est }) => est.startsWith("Revisar"))
+    .map(({ cod, est }) => `${cod}: ${est.replace("Revisar: ", "")}`);
+  if (sinSubp.n > 0)
+    faltas.push(`${sinSubp.n} ${sinSubp.n === 1 ? "partida" : "partidas"} sin subpresupuesto`);
+  return faltas.length > 0 ? `complete los subpresupuestos (${faltas.join("; ")})` : null;
+}
+
+function faltaEnGastos(proyecto: Proyecto, { gastosGenerales }: ResultadoMotor): string | null {
+  if (proyecto.gg_modo !== "Desagregado" || gastosGenerales?.estado === "OK") return null;
+  return `complete el desagregado de gastos generales (${gastosGenerales?.estado ?? "sin calcular"})`;
+}
+
+export interface ArgsFormula extends ArgsOperacion {
+  /** Reemplaza la fórmula que ya tiene el reajuste. */
+  reemplazar?: boolean;
+  indice?: IndicePublicado;
+}
+
+const MSG_FORMULA =
+  "Hay períodos cerrados: la fórmula polinómica (elementos, índices unificados, coeficientes e Io) no se cambia después de firmado el contrato (D.S. 011-79-VC art. 2: los elementos no se sustituyen después de la firma y los Io no varían). Si una adenda, resolución o laudo la rectifica, use «Cambios contractuales…» en Proyecto (Rectificar fórmula).";
+
+export function copiarPolinomica(motor: PuenteMotor, args: ArgsFormula): ResultadoOperacion {
+  const { sesion } = motor;
+  if (cierresCerrados(sesion).size > 0 && !permisoVigente(sesion.db, "formula"))
+    return negar(MSG_FORMULA, "");
+  const input = motor.input();
+  const { proyecto } = input;
+  const [, anio, mes] = /^(\d{4})-(\d{2})-\d{2}/.exec(texto(proyecto.fecha_ppto)) ?? [];
+  if (!anio)
+    return negar(
+      "Registre «Costo al» (fecha del presupuesto) en Proyecto antes de copiar la fórmula a Reajuste: los índices base (Io) de la fórmula son los de esa fecha (D.S. 011-79-VC, art. 2).",
+      "Sin fecha del presupuesto",
+    );
+
+  const { usuario, reemplazar, indice } = args;
+  const r = copyPolinomicaToReajuste(input, { usuario, reemplazar, fecha: motor.fecha(args.fecha) });
+  const sugeridos = r.ok && indice ? sugerirIo(r.upserts.reajuste_monomio!, proyecto, indice) : 0;
+  const aplicada = motor.aplicar("Polinómica → Reajuste", r);
+  if (!aplicada.ok) return aplicada;
+
+  const notas = [aplicada.mensaje];
+  if (sugeridos > 0)
+    notas.push(
+      `Índice base (Io) sugerido con el índice de ${mes}/${anio} («Costo al») en ${sugeridos} ${sugeridos === 1 ? "índice" : "índices"}: verifíquelo con la publicación del INEI.`,
+    );
+  const antiguedad = antiguedadPresupuesto(proyecto, motor.hoyIso());
+  if (antiguedad?.excede) notas.push(`${antiguedad.texto}.`);
+  return { ...aplicada, mensaje: notas.join("\n\n") };
+}

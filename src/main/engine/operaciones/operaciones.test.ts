@@ -1,0 +1,201 @@
+import { existsSync, rmSync } from "node:fs";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import type { ContextoSesion, ObraSesion } from "../../db/sesion";
+import * as ampliaciones from "../../servicios/ampliaciones";
+import * as mcd from "../../servicios/mcd";
+import { abrirObra, type Tablas } from "../obra-de-prueba";
+import { PuenteMotor } from "../puente";
+import { sugerirIo } from "./indices-base";
+
+const ANA = { usuario: "Ana", fecha: "2024-04-05" };
+let ctx: ContextoSesion & { raiz: string };
+beforeAll(async () => void (ctx = await contextoDePrueba()));
+afterAll(() => rmSync(ctx.raiz, { recursive: true }));
+
+function abrir(tablas: Tablas = {}): { sesion: ObraSesion; puente: PuenteMotor } {
+  const sesion = abrirObra(ctx, tablas);
+  const puente = new PuenteMotor(
+    sesion,
+    () => {},
+    () => "2024-04-05",
+  );
+  return { sesion, puente };
+}
+const conProyecto = (campos: NonNullable<Tablas["proyecto"]>[0]) => abrir({ proyecto: [campos] });
+const importes = ({ db }: ObraSesion) =>
+  db.listado("cierres").map(({ per, estado, v, k, reaj, neto }) => [per, estado, v, k, reaj, neto]);
+
+describe("cerrar el mes", () => {
+  it("se cierra, se reabre y vuelve a cerrarse con los mismos importes", () => {
+    const { sesion, puente } = abrir();
+    // 30 × 50.00 + 33.333 × 33.33 = 2610.99; con 10 % y 5 %, 3002.64. K = 0.6 × 210/200 + 0.4 × 102/100.
+    const cerrado = [[1, "Cerrado", 3002.64, 1.038, 114.1, 3309.97]];
+    expect(puente.cerrarPeriodo(ANA)).toMatchObject({ ok: true, per: 1 });
+    expect(puente.resultado().calendario[0]!.estado).toBe("Cerrado");
+    expect(importes(sesion)).toEqual(cerrado);
+    expect(puente.reabrirUltimo({ ...ANA, motivo: "Metrado" })).toMatchObject({ ok: true });
+    expect([importes(sesion), sesion.db.listado("cierre_detalle")]).toEqual([[], []]);
+    expect(puente.cerrarPeriodo(ANA).ok).toBe(true);
+    expect(importes(sesion)).toEqual(cerrado);
+  });
+
+  it.each<[string, Tablas, string, string?]>([
+    [
+      "sin período de corte",
+      { proyecto: [{ corte: null }] },
+      "Elija el período de corte (1 a 36) en la barra de períodos.",
+    ],
+    [
+      "con K fuera de rango, aunque también lo impida el régimen",
+      {
+        proyecto: [{ regimen: "Ley 32069", pen_igv: "Antes del IGV" }],
+        reajuste_indice: [
+          { num: 1, per: 1, valor: 210 },
+          { num: 2, per: 1, valor: 1000 },
+        ],
+      },
+      "K del período 1 = 4.630, fuera del rango esperado (0.500 a 2.000). Revise que el índice base y los índices del período estén en la misma base (1992 o diciembre 2025 = 100) y en el mes que corresponde.",
+    ],
+    [
+      "con la penalidad antes del IGV en una obra pública",
+      { proyecto: [{ regimen: "Ley 32069", pen_igv: "Antes del IGV" }] },
+      "No se puede cerrar el período: En Proyecto elija Después del IGV para las penalidades de esta obra pública.",
+    ],
+  ])("se niega %s", (_, tablas, mensaje) => {
+    const { sesion, puente } = abrir(tablas);
+    expect(puente.cerrarPeriodo(ANA)).toMatchObject({ ok: false, mensaje });
+    expect(importes(sesion)).toEqual([]);
+  });
+
+  it("conserva los mayores costos aprobados del período, con las filas que los calcularon", () => {
+    const { sesion, puente } = abrir();
+    const valorizacion = (cod: string, per: number, estado: string) =>
+      ({ tipo: "MGG", clave: `MGG:${cod}`, cod, per, estado }) as unknown as mcd.ValorizacionMayor;
+    const aprobada = valorizacion("MGG-01", 1, "Aprobado");
+    const otras = [valorizacion("MGG-02", 1, "En trámite"), valorizacion("MGG-03", 2, "Aprobado")];
+    vi.spyOn(mcd, "valorizacionesMayores").mockReturnValue([aprobada, ...otras]);
+    const filas = ["MGG-01", "MGG-02", "MGG-03"].map(cod => ({ cod }));
+    vi.spyOn(ampliaciones, "calculoMgg").mockReturnValue(filas as never);
+    puente.cerrarPeriodo(ANA);
+    vi.restoreAllMocks();
+    expect(JSON.parse(sesion.db.listado("cierres")[0]!.bases_fad!)["~mayores"]).toEqual({
+      valorizaciones: [aprobada],
+      mgg: [{ cod: "MGG-01" }],
+      mcd: [],
+    });
+  });
+});
+
+describe("reabrir", () => {
+  it("no, mientras la valorización esté ante la entidad", () => {
+    const { puente } = abrir({ val_estado: [{ per: 1, estado: "Presentada" }] });
+    puente.cerrarPeriodo(ANA);
+    expect(puente.reabrirUltimo({ ...ANA, motivo: "Metrado" })).toMatchObject({
+      ok: false,
+      mensaje: expect.stringContaining("del período 1 está presentada ante la entidad: no se reabre."),
+    });
+  });
+
+  it("un cierre de la versión 1, solo tras ver qué cambia", () => {
+    const { sesion, puente } = conProyecto({ version_calculo: "1" });
+    puente.cerrarPeriodo(ANA);
+    const migrada = puente.migrarVersion2(ANA);
+    expect(migrada.ok && existsSync(migrada.respaldo!)).toBe(true);
+    const pedida = puente.reabrirUltimo({ ...ANA, motivo: "Metrado" });
+    // El índice de abril, que la migración corrió a marzo: 0.6 × 215/200 + 0.4 × 103/100.
+    const cambios = "K 1.038 → 1.057, reajuste 114.10 → 171.15, neto 3,309.97 → 3,370.56. ";
+    expect(pedida).toMatchObject({ ok: false, confirmar: expect.stringContaining(cambios) });
+    expect(importes(sesion)).toHaveLength(1);
+
+    expect(puente.reabrirUltimo({ ...ANA, motivo: "Metrado", confirmado: true }).ok).toBe(true);
+    const { detalle } = sesion.db.listado("registro").at(-1)!;
+    expect(detalle).toContain("Metrado · Cierre de la versión 1 (obra migrada)");
+    expect(detalle!.length).toBeLessThanOrEqual(500);
+  });
+});
+
+describe("la fórmula del presupuesto pasa al reajuste", () => {
+  const presupuesto: Tablas = {
+    proyecto: [{ fecha_ppto: "2025-12-15", base_io: "2025", ppto_antig_meses: 1 }],
+    recursos: [
+      { cod: "MT1", desc: "Cemento", tipo: "Material", und: "m3", precio: 40, iu: "21" },
+      { cod: "MO1", desc: "Peón", tipo: "Mano de obra", und: "hh", precio: 10, iu: "47" },
+    ],
+    polinomica: [
+      { iu: "21", mono: 1 },
+      { iu: "47", mono: 2 },
+      { iu: "39", mono: 3 },
+    ],
+    apu: [
+      { par: "A", rec: "MT1", met: "Cantidad", cant: 1 },
+      { par: "A", rec: "MO1", met: "Cantidad", cant: 1 },
+      { par: "B", rec: "MT1", met: "Cantidad", cant: 1 },
+    ],
+    reajuste_monomio: [],
+    reajuste_indice: [],
+  };
+
+  it("con los índices base de su fecha", () => {
+    const { sesion, puente } = abrir(presupuesto);
+    const r = puente.copiarPolinomica({ ...ANA, indice: () => null });
+    expect(r).toMatchObject({ ok: true, mensaje: expect.stringContaining("con el índice de 12/2025") });
+    const monomios = sesion.db.listado("reajuste_monomio").filter(({ iu }) => iu);
+    expect(monomios.length).toBeGreaterThan(1);
+    expect(new Set(monomios.map(({ io }) => io))).toEqual(new Set([100]));
+  });
+
+  it("pero no sin fecha del presupuesto ni con períodos cerrados", () => {
+    expect(conProyecto({ fecha_ppto: null }).puente.copiarPolinomica(ANA)).toMatchObject({
+      ok: false,
+      detalle: "Sin fecha del presupuesto",
+    });
+    const { puente } = abrir();
+    puente.cerrarPeriodo(ANA);
+    expect(puente.copiarPolinomica({ ...ANA, reemplazar: true })).toMatchObject({
+      ok: false,
+      mensaje: expect.stringMatching(/^Hay períodos cerrados: la fórmula polinómica/),
+    });
+  });
+
+  it.each([
+    ["2025-12-15", "2025", { io: null }, 100],
+    ["2025-12-15", "1992", { io: null }, 512.5],
+    ["2026-02-01", "2025", { io: null }, 512.5],
+    ["2026-02-01", "1992", { io: null }, null],
+    ["2025-12-15", "2025", { io: 0 }, 0],
+    [null, "2025", { io: null }, null],
+  ])("con presupuesto del %s y base %s, %o queda en %s", (fecha_ppto, base_io, monomio, io) => {
+    const fila = { id: "m", ord: 1, iu: "21", ...monomio };
+    sugerirIo([fila], { fecha_ppto, base_io, area_iu: 1, area_iu25: "2" }, () => 512.5);
+    expect(fila.io).toBe(io);
+  });
+});
+
+describe("aprobar el presupuesto como contrato", () => {
+  const aprobar = (campos: NonNullable<Tablas["proyecto"]>[0]) => {
+    const { sesion, puente } = abrir({ contrato: [], programa: [], avances: [], proyecto: [campos] });
+    return { sesion, r: puente.aprobarContrato({ ...ANA, doc: "Contrato 015" }) };
+  };
+
+  it("copia las partidas con su precio", () => {
+    const { sesion, r } = aprobar({});
+    expect(r.ok).toBe(true);
+    expect(sesion.db.listado("contrato").map(({ cod, cbase, pu }) => [cod, cbase, pu])).toEqual([
+      ["A", 100, 50],
+      ["B", 200, 33.33],
+    ]);
+  });
+
+  it("exige antes lo que el contrato necesita", () => {
+    expect(aprobar({ regimen: null, fecha_ppto: null }).r).toMatchObject({
+      ok: false,
+      mensaje:
+        "Antes de aprobar el presupuesto como contrato, registre en Proyecto el régimen del contrato y la fecha del presupuesto («Costo al»).",
+    });
+    expect(aprobar({ gg_modo: "Desagregado" }).r).toMatchObject({
+      ok: false,
+      mensaje: expect.stringContaining("complete el desagregado de gastos generales ("),
+    });
+  });
+});

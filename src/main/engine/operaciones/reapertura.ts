@@ -1,0 +1,84 @@
+// Reabrir el último período cerrado, con lo que el usuario debe saber antes.
+import { perDe } from "@marevia/engine/compute/cerrados";
+import { compute } from "@marevia/engine/compute/index";
+import { reopenLastPeriod } from "@marevia/engine/ops/cierres";
+import { negar } from "@marevia/engine/ops/comun";
+import type { FilaEntrada, ResultadoOperacion } from "@marevia/engine/tipos";
+import { FIXED } from "@marevia/engine/util/xl";
+import { texto } from "@marevia/shared/cierres/comparar";
+import { cita } from "@marevia/shared/regimen";
+import { cierresCerrados } from "../../servicios/periodos-cerrados";
+import type { PuenteMotor } from "../puente";
+import type { ArgsOperacion } from "./cierre";
+
+export interface ArgsReapertura extends ArgsOperacion {
+  motivo: string;
+  /** El usuario ya aceptó las advertencias. */
+  confirmado?: boolean;
+}
+
+/** Lo que cabe en una anotación del registro. */
+const MAX_DETALLE = 500;
+
+export function reabrirUltimo(motor: PuenteMotor, args: ArgsReapertura): ResultadoOperacion {
+  const { db } = motor.sesion;
+  const cerrados = cierresCerrados(motor.sesion);
+  const per = Math.max(0, ...cerrados.keys());
+  const estado = texto(db.listado("val_estado").find(v => v.per === per)?.estado);
+  if (estado !== "" && estado !== "Borrador")
+    return negar(
+      `La valorización del período ${per} está ${estado.toLowerCase()} ante la entidad: no se reabre. La corrección va en la valorización siguiente (cantidad negativa aprobada o regularización), o cambie primero su estado en Valorización si la presentación no llegó a hacerse.`,
+      "",
+    );
+
+  const cierre = cerrados.get(per);
+  const previa = cierre && texto(cierre.ver_calc) === "1" ? previaReapertura(motor, per, cierre) : null;
+  if (cierre && !args.confirmado) {
+    const advertencias = [previa, avisoRegularizaciones(motor, per)].filter(aviso => aviso !== null);
+    const mensaje = advertencias.join("\n\n");
+    if (mensaje) return { ok: false, mensaje, detalle: "", confirmar: mensaje };
+  }
+
+  const { usuario, motivo } = args;
+  const r = reopenLastPeriod(motor.input(), { usuario, motivo, fecha: motor.fecha(args.fecha) });
+  if (r.ok && previa !== null) {
+    const nota = ` · Cierre de la versión 1 (obra migrada): confirmado el recálculo con la versión 2. ${previa}`;
+    r.upserts.registro = r.upserts.registro!.map(fila => ({
+      ...fila,
+      detalle: (texto(fila.detalle) + nota).slice(0, MAX_DETALLE),
+    }));
+  }
+  return motor.aplicar("Reabrir último período", r);
+}
+
+function avisoRegularizaciones({ sesion }: PuenteMotor, per: number): string | null {
+  const suyas = sesion.db.listado("regularizaciones").filter(({ origen }) => origen === per);
+  if (suyas.length === 0) return null;
+  const cobros = [...new Set(suyas.map(({ cobro }) => `P${cobro ?? ""}`))].join(", ");
+  return `Hay regularización de P${per} registrada para cobrar en ${cobros}. Al reabrir y cerrar de nuevo, el reajuste puede quedar incluido en P${per}. Revise o elimine esas filas en Reajuste y use «Aplicar al Calendario» antes del siguiente cierre para evitar cobrarlo dos veces.`;
+}
+
+const cifra = (v: unknown, decimales: number): string =>
+  typeof v === "number" && Number.isFinite(v) ? FIXED(v, decimales) : "—";
+
+type Cierre = Readonly<Record<"k" | "reaj" | "neto", unknown>>;
+
+/** Qué cambia al reabrir un período que se cerró con la versión de cálculo 1. */
+export function previaReapertura(motor: PuenteMotor, per: number, cierre: Cierre): string {
+  const input = motor.input();
+  const sinPeriodo = (filas: readonly FilaEntrada[]) => filas.filter(fila => perDe(fila) !== per);
+  const abierta = {
+    ...input,
+    cierres: sinPeriodo(input.cierres),
+    cierreDetalle: sinPeriodo(input.cierreDetalle),
+  };
+  const fila = compute(abierta, { hoy: motor.hoyIso(), corte: per }).calendario[per - 1];
+  const cambios = (
+    [
+      ["K", "k", 3],
+      ["reajuste", "reaj", 2],
+      ["neto", "neto", 2],
+    ] as const
+  ).map(([rotulo, campo, dec]) => `${rotulo} ${cifra(cierre[campo], dec)} → ${cifra(fila?.[campo], dec)}`);
+  return `El período ${per} se cerró con la versión de cálculo 1; al reabrirlo se recalcula con la versión 2: ${cambios.join(", ")}. Si esa valorización ya se presentó a la entidad, no cambia: la diferencia se regulariza en una valorización posterior o en la liquidación (${cita(texto(input.proyecto.regimen), "RLGCP 209.2", "RLCE 195")}). ¿Reabrir de todos modos?`;
+}

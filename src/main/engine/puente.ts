@@ -1,0 +1,170 @@
+// Une la obra abierta de una ventana con el motor: cuándo se recalcula y qué se reutiliza.
+import { compute } from "@marevia/engine/compute/index";
+import { cuaderno, type DatosCuaderno } from "@marevia/engine/sheets/cuaderno";
+import { type DatosFichaApu, fichaApu } from "@marevia/engine/sheets/ficha-apu";
+import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
+import type { ObraSesion } from "../db/sesion";
+import type { AdaptacionMetrados } from "../servicios/metrados-motor";
+import { ahoraLocalIso, CacheInput, hoyIso } from "./entrada";
+import { type ArgsCierre, type ArgsOperacion, cerrarPeriodo } from "./operaciones/cierre";
+import {
+  type ArgsAprobacion,
+  type ArgsFormula,
+  aprobarContrato,
+  copiarPolinomica,
+} from "./operaciones/contrato";
+import { migrarVersion2 } from "./operaciones/migracion";
+import { type ArgsReapertura, reabrirUltimo } from "./operaciones/reapertura";
+import { textoApp } from "./textos";
+
+export { ahoraLocalIso, armarInput, hoyIso } from "./entrada";
+
+/** Lo que se espera tras el último cambio de una ráfaga antes de recalcular. */
+export const RETARDO_MS = 150;
+/** Un recálculo más lento, con sus vistas, no se adelanta: trabaría la siguiente edición. */
+const ADELANTABLE_MS = 60;
+
+export class PuenteMotor {
+  /** Lo que tardó el último cálculo, sin las vistas. */
+  ultimoMs = 0;
+  #timer: NodeJS.Timeout | undefined;
+  #calculado: { inp: ObraInput; res: ResultadoMotor; version: number } | undefined;
+  readonly #cache = new CacheInput();
+  #ultimoCambio = Number.NEGATIVE_INFINITY;
+  #enRafaga = false;
+  #msConVistas = 0;
+
+  constructor(
+    readonly sesion: ObraSesion,
+    /** Tras cada cálculo, ya con el resultado nuevo a la vista. */
+    readonly alListo: (resultado: ResultadoMotor) => void,
+    private readonly hoy: () => string = hoyIso,
+    private readonly ahora: () => Date = () => new Date(),
+  ) {}
+
+  // ——— Cuándo se recalcula ———
+
+  programar(): void {
+    const cambio = performance.now();
+    this.#enRafaga = cambio - this.#ultimoCambio < RETARDO_MS;
+    this.#ultimoCambio = cambio;
+    this.cancelar();
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined;
+      this.recalcular();
+    }, RETARDO_MS);
+  }
+
+  cancelar(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+  }
+
+  /**
+   * Recalcula sin esperar cuando la edición vino sola y la obra responde rápido. Se llama después de
+   * contestar la edición.
+   */
+  adelantar(): void {
+    if (this.#timer && !this.#enRafaga && this.#msConVistas < ADELANTABLE_MS) this.resultado();
+  }
+
+  recalcular(): ResultadoMotor {
+    const inicio = performance.now();
+    const { version } = this.sesion.db;
+    const inp = this.#cache.armar(this.sesion);
+    const res = compute(inp, { hoy: this.hoy() });
+    this.#calculado = { inp, res, version };
+    this.ultimoMs = performance.now() - inicio;
+    this.alListo(res);
+    this.#msConVistas = performance.now() - inicio;
+    return res;
+  }
+
+  // ——— Lo calculado ———
+
+  #alDia() {
+    if (this.#calculado?.version !== this.sesion.db.version) {
+      this.cancelar();
+      this.recalcular();
+    }
+    return this.#calculado!;
+  }
+
+  /** Al día con la obra; el mismo objeto mientras nada cambie. */
+  resultado(): ResultadoMotor {
+    return this.#alDia().res;
+  }
+
+  /** La entrada de la que salió el resultado. */
+  input(): ObraInput {
+    return this.#alDia().inp;
+  }
+
+  /** Con otro período de corte: ni se conserva ni llega a las pantallas. */
+  resultadoCon(corte: number): ResultadoMotor {
+    const { inp, res } = this.#alDia();
+    return res.config.corte === corte ? res : compute(inp, { hoy: this.hoy(), corte });
+  }
+
+  /** Las planillas de metrado en las filas que leyó el motor. */
+  planilla(): AdaptacionMetrados {
+    this.#alDia();
+    return this.#cache.adaptacion(this.sesion);
+  }
+
+  ficha(cod: string): DatosFichaApu {
+    const { inp, res } = this.#alDia();
+    return fichaApu(inp, res, cod);
+  }
+
+  cuaderno(ref: string): DatosCuaderno {
+    return cuaderno(this.input(), ref);
+  }
+
+  /** La fecha con que se evalúa la obra. */
+  hoyIso(): string {
+    return this.hoy();
+  }
+
+  /** El sello de una operación: el dado o el de este momento. */
+  fecha(dada?: string): string {
+    return dada ?? ahoraLocalIso(this.ahora());
+  }
+
+  // ——— Operaciones ———
+
+  /** Escribe el resultado de una operación del motor y recalcula antes de contestar. */
+  aplicar(etiqueta: string, r: ResultadoOperacion): ResultadoOperacion {
+    if (!r.ok) return traducir(r);
+    this.sesion.aplicarOperacion(etiqueta, r.upserts, r.deletes);
+    try {
+      this.recalcular();
+    } catch {
+      // Lo escrito ya vale: quien cerró un período todavía tiene que guardarlo. El cálculo que queda
+      // programado repite el error y lo deja en el registro.
+      this.programar();
+    }
+    return r;
+  }
+
+  cerrarPeriodo(args: ArgsCierre): ResultadoOperacion {
+    return cerrarPeriodo(this, args);
+  }
+  reabrirUltimo(args: ArgsReapertura): ResultadoOperacion {
+    return reabrirUltimo(this, args);
+  }
+  aprobarContrato(args: ArgsAprobacion): ResultadoOperacion {
+    return aprobarContrato(this, args);
+  }
+  copiarPolinomica(args: ArgsFormula): ResultadoOperacion {
+    return copiarPolinomica(this, args);
+  }
+  migrarVersion2(args: ArgsOperacion): ResultadoOperacion {
+    return migrarVersion2(this, args);
+  }
+}
+
+/** Una negativa del motor, en las palabras de las pantallas. */
+export function traducir(r: ResultadoOperacion): ResultadoOperacion {
+  return r.ok ? r : { ...r, mensaje: textoApp(r.mensaje), detalle: textoApp(r.detalle) };
+}

@@ -1,0 +1,211 @@
+// Las vistas del control de cada mes, sus cierres y la liquidación.
+import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
+import { fechaPe } from "../../../common/plazos-habiles";
+import { filasContratoSubp, subpDeDetalle } from "../../servicios/cierres-subpresupuesto";
+import {
+  controlesConstatacion,
+  cuentaMancomunada,
+  inventarioValorizado,
+  resolucionDe,
+} from "../../servicios/constatacion";
+import { comparativoLiquidacion, cuadroF01, tramiteLiquidacion } from "../../servicios/liquidacion-contrato";
+import { f01Subpresupuestos } from "../../servicios/liquidacion-subp";
+import { estadoRecepcion, metradoFinal } from "../../servicios/recepcion";
+import { fechasRegistro, filasRegistro, TIPOS_REGISTRO } from "../../servicios/registro";
+import { cierrePresentado } from "../cierre-presentacion";
+import { liquidacionPresentada } from "../controles-107";
+import { textoApp, textosVista } from "../textos";
+import {
+  type Contexto,
+  cabeceraCorte,
+  estadoCierre,
+  penalidadDe,
+  revisionDe,
+  ultimoCerrado,
+  type Vista,
+} from "./comunes";
+import { alineadas, anexador, unir } from "./filas";
+
+const TABLAS_REVISADAS = [
+  "recursos",
+  "partidas",
+  "apu",
+  "metrados",
+  "contrato",
+  "modificaciones",
+  "avances",
+  "programa",
+  "costos",
+  "cobros",
+] as const;
+
+type Observable = { readonly id: string; readonly est?: string; readonly val?: string };
+
+/** Las filas que el motor observa, con lo que hace falta para encontrarlas. */
+function filasPorRevisar({ sesion, r }: Contexto) {
+  return TABLAS_REVISADAS.flatMap(tabla => {
+    const calculadas: readonly Observable[] = tabla === "modificaciones" ? r.modificaciones.filas : r[tabla];
+    const guardadas = alineadas(sesion.db.listado<string>(tabla), calculadas);
+    return calculadas.flatMap(({ id, est, val }, i) => {
+      const mensaje = est ?? val ?? "";
+      if (!mensaje.startsWith("Revisar") && !mensaje.startsWith("#")) return [];
+      const fila = guardadas(i);
+      return {
+        tabla,
+        id,
+        referencia: fila?.ref || fila?.cod || fila?.num || fila?.par || "",
+        par: fila?.par ?? null,
+        campo: est === undefined ? "Validación" : "Estado",
+        mensaje: textoApp(mensaje),
+      };
+    });
+  });
+}
+
+const AJUSTES = ["aav", "dav", "dr", "rad", "drAj"] as const;
+
+function cierre(c: Contexto) {
+  const { sesion, r, hoy, proyecto } = c;
+  const { detalle, ...estado } = estadoCierre(sesion, r, proyecto, cierrePresentado(sesion, r));
+  const { periodo } = estado;
+  const fila = typeof periodo === "number" ? r.calendario[periodo - 1] : undefined;
+  const ajustes = AJUSTES.flatMap(campo => {
+    const valor = fila?.[campo];
+    return typeof valor === "number" && valor !== 0 ? [[campo, valor] as const] : [];
+  });
+  return {
+    _cab: cabeceraCorte(c),
+    fechaSugerida: fechaPe(fila?.fin) || fechaPe(hoy),
+    cierre: { ...textosVista(estado), detalle },
+    revision: { bloqueos: revisionDe(c).bloqueos },
+    ultimoCerrado: ultimoCerrado(sesion),
+    ajustes: Object.fromEntries(ajustes),
+    pen: penalidadDe(fila),
+    pago: fila && "detr" in fila ? { detr: fila.detr, abono: fila.abono } : null,
+    ajustesRotulos: fila
+      ? { ingresados: fila.ingresados ?? [], draj: fila.draj ?? 0, drdoc: fila.drdoc ?? null }
+      : {},
+  };
+}
+
+const conSubp = anexador<{ subp: string | null }>();
+
+/** El detalle de un período; sin período, el del último que lo tiene. */
+function detalleDeCierres({ sesion, r, params }: Contexto) {
+  const detalle = sesion.db.listado("cierre_detalle");
+  const periodos = [...new Set(detalle.flatMap(({ per }) => per ?? []))].sort((a, b) => a - b);
+  const per = params.per === "todos" ? null : Number(params.per ?? periodos.at(-1)) || null;
+  const contrato = filasContratoSubp(sesion, r);
+  return {
+    filas: conSubp(per === null ? detalle : detalle.filter(fila => fila.per === per), fila => ({
+      subp: fila.subp || subpDeDetalle(fila, contrato).subp || null,
+    })),
+    per,
+    periodos,
+  };
+}
+
+function registro({ sesion, params }: Contexto) {
+  const anotaciones = sesion.db.listado("registro");
+  const filtro = Object.fromEntries(
+    ["tipo", "desde", "hasta"].flatMap(campo => {
+      const valor = params[campo];
+      return typeof valor === "string" && valor !== "" ? [[campo, valor]] : [];
+    }),
+  );
+  const filas = Object.keys(filtro).length > 0 ? filasRegistro(anotaciones, filtro) : anotaciones;
+  return {
+    filas: filas.toReversed().map(fila => ({
+      ...fila,
+      detalle: fechasRegistro(fila.detalle),
+      antes: fechasRegistro(fila.antes),
+      despues: fechasRegistro(fila.despues),
+    })),
+    total: anotaciones.length,
+    tipos: TIPOS_REGISTRO,
+  };
+}
+
+function liquidacionDelContrato({ sesion, r, hoy }: Contexto) {
+  const { db } = sesion;
+  const f01 = cuadroF01(sesion, r, hoy);
+  const { inventario: _, ...resolucion } = resolucionDe(sesion) ?? {};
+  const { filas: valorizadas = [], ...inventarioTotal } = inventarioValorizado(sesion) ?? {};
+  const { filas: __, ...cuenta } = cuentaMancomunada(sesion) ?? {};
+  return {
+    f01,
+    f01Subp: f01Subpresupuestos(sesion, r, hoy, f01).map(resumenF01),
+    tramite: tramiteLiquidacion(sesion, r, hoy),
+    filas: db.listado("liquidacion_tramite"),
+    conceptos: db.listado("liq_conceptos"),
+    comparativo: comparativoLiquidacion(sesion, r, hoy).filas,
+    filasComparativo: db.listado("liq_comparativo"),
+    resolucion,
+    constatacion: db.listado("constatacion"),
+    inventario: unir(sesion, "inventario_obra", valorizadas),
+    inventarioTotal,
+    controlesResolucion: controlesConstatacion(sesion, r),
+    cuenta,
+    filasCuenta: db.listado("cuenta_mancomunada"),
+  };
+}
+
+type Registro = Readonly<Record<string, unknown>>;
+
+function resumenF01({ subp, desc, doc, motivo, saldo, cobrado, netoCalculado, filas }: Registro) {
+  const calculado = (clave: string) =>
+    (Array.isArray(filas) ? (filas as Registro[]) : []).find(fila => fila.clave === clave)?.calculado ?? 0;
+  return {
+    subp,
+    desc,
+    doc,
+    motivo,
+    saldo,
+    cobrado,
+    neto: netoCalculado,
+    valorizacion: calculado("valorizacion"),
+    reajuste: calculado("reajuste"),
+  };
+}
+
+export const VISTAS_CIERRE = {
+  revision: c => {
+    const { estado, listo } = estadoCierre(c.sesion, c.r, c.proyecto);
+    return {
+      filas: filasPorRevisar(c),
+      revision: textosVista(revisionDe(c)),
+      cierre: { estado: textoApp(estado), listo },
+    };
+  },
+
+  cierre,
+
+  cierres: ({ sesion, r }) => {
+    const guardados = sesion.db.listado("cierres");
+    const conPenalidad = guardados.some(({ pen }) => (pen ?? 0) !== 0);
+    return {
+      // Las bases del reparto son del motor, y ocupan más que todo lo demás.
+      filas: guardados.map(({ bases_fad: _, ...guardado }) => ({
+        ...guardado,
+        ...r.cierres.find(({ per }) => per === guardado.per),
+        modo: modoDelPeriodo(r, guardado.per ?? 0),
+        pen: conPenalidad ? guardado.pen : null,
+      })),
+    };
+  },
+
+  cierredetalle: detalleDeCierres,
+  liquidacion: ({ r, proyecto }) => ({ liquidacion: liquidacionPresentada(r), proyecto }),
+  registro,
+
+  recepcion: ({ sesion, r, hoy, proyecto }) => ({
+    estado: estadoRecepcion(sesion, r, hoy),
+    filas: sesion.db.listado("recepcion"),
+    obs: sesion.db.listado("recepcion_obs"),
+    entregables: sesion.db.listado("entregables"),
+    metrado: metradoFinal(sesion, r),
+    diasMoraRegistrados: proyecto?.dias_mora_rec ?? null,
+  }),
+
+  liq_contrato: liquidacionDelContrato,
+} satisfies Record<string, Vista>;

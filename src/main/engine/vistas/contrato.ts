@@ -1,0 +1,156 @@
+// Las vistas del contrato y de lo que lo cambia.
+import { REAJ_TIPO_INEI, tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
+import { isIsoDate } from "@marevia/shared/dates";
+import { esPublico } from "@marevia/shared/regimen";
+import { r2 } from "@marevia/shared/round";
+import { opcionesKa } from "../../../common/ka";
+import { camAdelantos, devolucionPendiente, saldosAdelantos } from "../../servicios/adelantos";
+import { vistaAmpliaciones } from "../../servicios/ampliaciones";
+import { vistaApuOferta } from "../../servicios/apu-oferta";
+import { vistaGarantias } from "../../servicios/contrato-ficha";
+import { incidenciaModificaciones } from "../../servicios/incidencia";
+import { vistaMayores } from "../../servicios/mcd";
+import { vistaPenalidades } from "../../servicios/penalidades";
+import { vistaVersiones } from "../../servicios/programa-versiones";
+import { regularizacionesPorOrigen } from "../../servicios/reajuste-controles";
+import { filasPorRegistro, vistaSustento } from "../../servicios/sustentos";
+import { type Contexto, rotuloMesIndice, titulos, type Vista } from "./comunes";
+import { anexador, conDescripcion, conItem, contarAdjuntos, unir } from "./filas";
+
+const esV2 = ({ proyecto }: Contexto): boolean => proyecto?.version_calculo === "2";
+const cdVigente = ({ r }: Contexto): number | null => {
+  const { cd } = r.presupuesto.vigente;
+  return typeof cd === "number" ? cd : null;
+};
+
+const presentar = anexador<{ tipo: unknown; estado: unknown; _npl: number }>();
+
+/** Las modificaciones con las palabras de la ley vigente. Lo guardado no cambia. */
+function filasModificaciones({ sesion, r }: Contexto) {
+  const sustentos = filasPorRegistro(sesion, "modif");
+  const filas = conDescripcion(sesion, unir(sesion, "modificaciones", r.modificaciones.filas));
+  return presentar(filas, ({ id, tipo, estado }) => ({
+    tipo: tipo === "Deductivo vinculante" ? "Deductivo vinculado" : tipo,
+    estado: tipo === "Mayor metrado" && estado === "Aprobado" ? "Aprobado para pago" : estado,
+    _npl: sustentos.get(id) ?? 0,
+  }));
+}
+
+const FORMULA_SUBP = /^F[2-8]$/;
+const ordenados = (nombres: readonly unknown[]): string[] =>
+  [...new Set(nombres.filter(n => typeof n === "string" && n !== ""))].sort() as string[];
+
+export const VISTAS_CONTRATO = {
+  contrato: ({ sesion, r, proyecto }) => ({
+    filas: unir(sesion, "contrato", r.contrato),
+    presupuesto: r.presupuesto,
+    titulos: titulos(sesion),
+    regimen: proyecto?.regimen ?? null,
+  }),
+
+  modificaciones: c => {
+    const { sesion, r, params, proyecto } = c;
+    const { adicionales, deductivos, neto } = r.modificaciones;
+    const base = r.contrato.reduce((suma, { mbase }) => suma + (typeof mbase === "number" ? mbase : 0), 0);
+    return {
+      filas: filasModificaciones(c),
+      adjuntos: contarAdjuntos(sesion, "modificaciones"),
+      resumen: { adicionales, deductivos, neto },
+      original: r2(base),
+      sumaAlzada: proyecto?.sistema === "Suma alzada",
+      sustento: typeof params.reg === "string" ? vistaSustento(sesion, "modif", params.reg) : null,
+      incidencia: incidenciaModificaciones(sesion, r),
+      docs: sesion.db.listado("modif_docs"),
+    };
+  },
+
+  programa: ({ sesion, r }) => ({
+    filas: conItem(sesion, conDescripcion(sesion, unir(sesion, "programa", r.programa))),
+    calendario: r.calendario.map(({ per, mes, cdp }) => ({ per, mes, cdp })),
+    titulos: titulos(sesion),
+    ...vistaVersiones(sesion, r),
+  }),
+
+  calendario: c => {
+    const { sesion, r, proyecto } = c;
+    const v2 = esV2(c);
+    const ingresado = (...campos: ("aavm" | "davm" | "drajm")[]) =>
+      r.calendario.some(fila => campos.some(campo => typeof fila[campo] === "number"));
+    const retiene =
+      proyecto?.reaj === "Sí" && esPublico(proyecto.regimen) && proyecto.reaj_atraso !== "No aplicar";
+    return {
+      calendario: r.calendario,
+      cdVigente: cdVigente(c),
+      manual: Object.fromEntries(sesion.db.listado("calendario_manual").map(({ per, id }) => [per, { id }])),
+      amort: proyecto?.amort ?? null,
+      amortMat: (v2 && proyecto?.amort_mat) || null,
+      amortAv: (v2 && proyecto?.amort_av) || null,
+      ingAv: v2 && ((proyecto?.ad_av ?? 0) > 0 || ingresado("aavm", "davm")),
+      ingRet: v2 && (retiene || ingresado("drajm")),
+    };
+  },
+
+  reajuste: c => {
+    const { sesion, r, proyecto } = c;
+    const { db } = sesion;
+    const v2 = esV2(c);
+    const conMesIndice = v2 && isIsoDate(proyecto?.inicio);
+    const monomios = db.listado("reajuste_monomio");
+    const formulas = monomios.map(({ formula }) => formula);
+    const documentos = db
+      .listado("contrato")
+      .filter(({ origen, estado }) => origen === "Adicional" && estado === "Aprobado")
+      .map(({ doc }) => doc);
+    return {
+      adelantos: opcionesKa(proyecto ?? {}, db.listado("adelantos")),
+      reajuste: r.reajuste,
+      monomios,
+      indices: db.listado("reajuste_indice"),
+      tipos: db.listado("reajuste_tipo"),
+      calendario: r.calendario.map(({ per, mes, estado, ini }) => ({
+        per,
+        mes,
+        estado,
+        mesIndice: conMesIndice && isIsoDate(ini) ? rotuloMesIndice(ini) : mes,
+      })),
+      v2,
+      adicionales: ordenados([...documentos, ...formulas]).filter(nombre => !FORMULA_SUBP.test(nombre)),
+      formulasSubp: ordenados([
+        ...db.listado("subpresupuestos").map(({ formula }) => formula),
+        ...formulas,
+      ]).filter(nombre => FORMULA_SUBP.test(nombre)),
+      inei: r.config.inei === true || proyecto?.reaj_tipo === REAJ_TIPO_INEI,
+      factores: db.listado("factores_inei"),
+      reajDif: r.config.reajDif === true,
+      tieneReajusteDiferido: tieneReajusteEnLiquidacion(r),
+      regularizaciones: db.listado("regularizaciones"),
+      porOrigen: regularizacionesPorOrigen(sesion, r),
+      ineiDatos: {
+        tipo: proyecto?.inei_tipo ?? null,
+        area: proyecto?.inei_area ?? null,
+        fechaPpto: proyecto?.fecha_ppto ?? null,
+        desde: proyecto?.inei_desde ?? null,
+      },
+    };
+  },
+
+  garantias: ({ sesion, r, hoy }) => {
+    const oferta = vistaApuOferta(sesion);
+    return {
+      ...vistaGarantias(sesion, r, hoy),
+      adelantos: sesion.db.listado("adelantos"),
+      saldosAdelantos: saldosAdelantos(sesion, r, hoy),
+      adelantoCam: sesion.db.listado("adelanto_cam"),
+      camAdelantos: camAdelantos(sesion, r),
+      devolucion: devolucionPendiente(sesion, r),
+      apuOferta: { ...oferta, filas: unir(sesion, "apu_oferta", oferta.filas) },
+    };
+  },
+
+  ampliaciones: ({ sesion, r, hoy }) => ({
+    ...vistaAmpliaciones(sesion, r, hoy),
+    ...vistaMayores(sesion, r, hoy),
+  }),
+
+  penalidades: ({ sesion, r, hoy }) => vistaPenalidades(sesion, r, hoy),
+} satisfies Record<string, Vista>;

@@ -1,0 +1,41 @@
+// Lo que muestran las pantallas, por nombre.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import type { NombreVista } from "../../../common/ipc";
+import type { DatosVista } from "../../../common/tipos-vistas";
+import type { ObraSesion } from "../../db/sesion";
+import type { PuenteMotor } from "../puente";
+import { VISTAS_CIERRE } from "./cierre";
+import { cabecera, filaProyecto, type Parametros, type Vista } from "./comunes";
+import { VISTAS_CONTRATO } from "./contrato";
+import { VISTAS_EJECUCION } from "./ejecucion";
+import { VISTAS_PRESUPUESTO } from "./presupuesto";
+
+export type { Parametros } from "./comunes";
+
+const VISTAS: Readonly<Record<NombreVista, Vista>> = {
+  ...VISTAS_PRESUPUESTO,
+  ...VISTAS_CONTRATO,
+  ...VISTAS_EJECUCION,
+  ...VISTAS_CIERRE,
+};
+
+/** Una vista al día con la obra. */
+export const construirVista = (
+  sesion: ObraSesion,
+  motor: PuenteMotor,
+  vista: NombreVista,
+  params: Parametros = {},
+): DatosVista => construirVistaCon(sesion, motor, vista, params, motor.resultado());
+
+export function construirVistaCon(
+  sesion: ObraSesion,
+  motor: PuenteMotor,
+  vista: NombreVista,
+  params: Parametros,
+  r: ResultadoMotor,
+): DatosVista {
+  if (!Object.hasOwn(VISTAS, vista)) throw new Error(`Vista desconocida: ${vista}`);
+  const cab = cabecera(sesion, r);
+  const proyecto = filaProyecto(sesion);
+  return { _cab: cab, ...VISTAS[vista]({ sesion, motor, r, params, hoy: motor.hoyIso(), cab, proyecto }) };
+}

@@ -1,0 +1,54 @@
+// El panel: la obra en una pantalla, entera o por subpresupuesto.
+import type { HojaPanel, ResultadoMotor } from "@marevia/engine/tipos";
+import { gruposSubp, kpiGastosGenerales, panelSubpresupuesto } from "../../servicios/cierres-subpresupuesto";
+import { impactoCapitulos } from "../../servicios/impacto-capitulos";
+import { kpisContractuales } from "../../servicios/panel-contractual";
+import { textosVista } from "../textos";
+import { estadoCierre, primerosPasos, revisionDe, type Vista } from "./comunes";
+
+/** Los capítulos del gráfico con su ítem, y con su subpresupuesto cuando lo tienen. */
+function conCapitulos(panel: HojaPanel, { presupuesto }: ResultadoMotor): HojaPanel {
+  const { capitulos } = panel.graficos;
+  const categorias = capitulos.categorias.map((rotulo, i) => {
+    const capitulo = presupuesto.capitulos[i];
+    if (!capitulo?.item) return rotulo;
+    const subp = capitulo.subp ? `${capitulo.subp} · ` : "";
+    return `${subp}${capitulo.item} ${capitulo.desc}`.trim();
+  });
+  return { ...panel, graficos: { ...panel.graficos, capitulos: { ...capitulos, categorias } } };
+}
+
+export const panel: Vista = c => {
+  const { sesion, r, params, hoy, cab, proyecto } = c;
+  const subp = typeof params.subp === "string" && params.subp !== "*" ? params.subp : undefined;
+  const subpPanel = subp === undefined ? null : panelSubpresupuesto(sesion, r, subp);
+  const cdVigente = subpPanel ? subpPanel.cdVigente : r.presupuesto.vigente.cd;
+  const { estado, listo } = estadoCierre(sesion, r, proyecto);
+  const datos = {
+    panel: conCapitulos(r.panel, r),
+    impactoCapitulos: impactoCapitulos(sesion, r, subp),
+    calendarioCurva: r.calendario
+      .slice(0, Math.max(cab.np ?? 0, cab.nv ?? 0, 1))
+      .map(({ per, mes, estado, cdp, cdpa, cde, cdea, cr, cra }) => ({
+        per,
+        mes,
+        estado,
+        cdp,
+        cdpa,
+        cde,
+        cdea,
+        cr,
+        cra,
+      })),
+    cdVigente: typeof cdVigente === "number" ? cdVigente : null,
+    contractual: kpisContractuales(sesion, r, hoy),
+    subpresupuestos: gruposSubp(sesion).filter(({ cod }) => cod !== ""),
+    subpPanel,
+    kpiGg: kpiGastosGenerales(sesion, r),
+    config: r.config,
+    revisionBloqueos: revisionDe(c).bloqueos,
+    cierre: { estado, listo },
+    pasos: primerosPasos(sesion, r),
+  };
+  return { ...textosVista(datos), proyecto };
+};

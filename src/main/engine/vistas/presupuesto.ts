@@ -1,0 +1,153 @@
+// Las vistas de la obra y su presupuesto.
+import { plazoCalculado } from "../../servicios/ampliaciones";
+import { estadoPermisos } from "../../servicios/cambios-contractuales";
+import { vistaCatalogoIu } from "../../servicios/catalogo-iu";
+import { vistaCotizaciones } from "../../servicios/cotizaciones";
+import { vistaEquiposHm } from "../../servicios/equipos-hm";
+import { vistaGastos } from "../../servicios/gastos-generales";
+import { hojaResumen, leerFirmasPresupuesto } from "../../servicios/hoja-resumen";
+import { vistaManoObra } from "../../servicios/mano-obra";
+import { vistaMetrados } from "../../servicios/metrados";
+import { calculoPropios, fichaPropia } from "../../servicios/presupuesto-adicional";
+import {
+  insumosPorSubp,
+  resumenSubpresupuestos,
+  vistaSubpresupuestos,
+} from "../../servicios/subpresupuestos";
+import { listaSubpresupuestos, todosSubpresupuestos } from "../../servicios/subpresupuestos-filas";
+import { textosVista } from "../textos";
+import { type Contexto, ultimoCerrado, type Vista } from "./comunes";
+import { anexador, contarAdjuntos, type FilaVista, unir } from "./filas";
+import { panel } from "./panel";
+
+type ConTabla = "partidas" | "apu" | "metrados";
+
+/** Las filas de la tabla con lo calculado, también lo de los presupuestos propios de los adicionales. */
+function unirConPropios({ sesion, r }: Contexto, tabla: ConTabla): readonly FilaVista[] {
+  const propias = calculoPropios(sesion, r)[tabla];
+  return unir(sesion, tabla, propias.length > 0 ? [...r[tabla], ...propias] : r[tabla]);
+}
+
+const codigoYNombre = (filas: readonly { readonly [campo: string]: unknown }[]) =>
+  filas.map(({ cod, desc }) => ({ cod, desc }));
+const textoLleno = (v: unknown): string | null => (typeof v === "string" && v !== "" ? v : null);
+const conFilas = ({ sesion }: Contexto, tabla: string): boolean => sesion.db.listado(tabla).length > 0;
+
+const conPartida = anexador<{ tipo: unknown; subp: unknown }>();
+
+type Asignacion = { id: string; mono: unknown };
+
+/** El monomio de cada índice, por fórmula; vale la primera fila que lo asigna. */
+function asignacionesPorFormula({ sesion }: Contexto): Record<string, Record<string, Asignacion>> {
+  const porFormula: Record<string, Record<string, Asignacion>> = Object.create(null);
+  for (const { id, iu, mono, formula } of sesion.db.listado("polinomica")) {
+    if (!iu) continue;
+    const suyas = (porFormula[formula || "F1"] ??= Object.create(null) as Record<string, Asignacion>);
+    suyas[iu] ??= { id, mono };
+  }
+  return porFormula;
+}
+
+export const VISTAS_PRESUPUESTO = {
+  panel,
+
+  proyecto: c => {
+    const { sesion, r, hoy, proyecto } = c;
+    const datos = {
+      config: r.config,
+      inicioBloqueado: ultimoCerrado(sesion) !== null,
+      conContrato: conFilas(c, "contrato"),
+      permisos: estadoPermisos(sesion),
+      plazoCalculado: conFilas(c, "ampliaciones") ? plazoCalculado(sesion, hoy) : null,
+    };
+    return { ...textosVista(datos), proyecto };
+  },
+
+  recursos: ({ sesion, r }) => ({
+    filas: unir(sesion, "recursos", r.recursos),
+    adjuntos: contarAdjuntos(sesion, "recursos"),
+  }),
+
+  partidas: c => ({
+    filas: unirConPropios(c, "partidas"),
+    presupuesto: c.r.presupuesto.estimado,
+    subpresupuestos: codigoYNombre(todosSubpresupuestos(c.sesion)),
+  }),
+
+  apu: c => {
+    const par = textoLleno(c.params.par);
+    const filas = unirConPropios(c, "apu");
+    if (par === null) return { filas, par, partida: null };
+    return {
+      filas: filas.filter(linea => linea.par === par),
+      par,
+      partida: unirConPropios(c, "partidas").find(p => p.tipo === "Partida" && p.cod === par) ?? null,
+    };
+  },
+
+  ficha: ({ sesion, motor, r, params }) => {
+    const cod = textoLleno(params.cod);
+    return {
+      ficha: cod && (fichaPropia(sesion, r, cod) ?? motor.ficha(cod)),
+      partidas: [...r.listas.partidas, ...calculoPropios(sesion, r).codigos],
+    };
+  },
+
+  metrados: c => {
+    const { sesion, motor, params } = c;
+    const par = textoLleno(params.par);
+    if (params.planilla) {
+      const filas = params.continua || par ? [] : unirConPropios(c, "metrados");
+      return { filas, ...vistaMetrados(sesion, motor, params) };
+    }
+    const filas = unirConPropios(c, "metrados");
+    return { filas: par === null ? filas : filas.filter(fila => fila.par === par) };
+  },
+
+  presupuesto: ({ sesion, r, proyecto }) => {
+    const partidas = new Map(sesion.db.listado("partidas").map(partida => [partida.id, partida]));
+    const detalle = conPartida(r.presupuesto.detalle, ({ id }) => {
+      const { tipo = null, subp = null } = partidas.get(id) ?? {};
+      return { tipo, subp };
+    });
+    return {
+      presupuesto: { ...r.presupuesto, detalle },
+      config: r.config,
+      proyecto,
+      hoja: hojaResumen(sesion, r),
+      firmas: leerFirmasPresupuesto(proyecto?.ppto_firmas),
+      conceptos: sesion.db.listado("ppto_conceptos"),
+      subp: resumenSubpresupuestos(sesion, r),
+    };
+  },
+
+  insumos: ({ sesion, r, params }) => {
+    const subp = textoLleno(params.subp);
+    return {
+      filas: subp === null ? r.insumos : insumosPorSubp(sesion, r, subp),
+      subp,
+      subpresupuestos: codigoYNombre(listaSubpresupuestos(sesion)),
+    };
+  },
+
+  polinomica: c => {
+    const { sesion, r } = c;
+    const asignacionesPor = asignacionesPorFormula(c);
+    return {
+      polinomica: r.polinomica,
+      polinomicas: r.polinomicas ?? null,
+      asignaciones: asignacionesPor.F1 ?? {},
+      asignacionesPor,
+      monoCfg: sesion.db.listado("polinomica_mono"),
+      reajusteConFormula: sesion.db.listado("reajuste_monomio").some(({ coef }) => (coef ?? 0) > 0),
+      contrato: conFilas(c, "contrato"),
+    };
+  },
+
+  iu: ({ sesion }) => ({ filas: unir(sesion, "iu", vistaCatalogoIu(sesion)) }),
+  gastos: ({ sesion, r }) => vistaGastos(sesion, r),
+  subpresupuestos: ({ sesion, r, proyecto }) => ({ ...vistaSubpresupuestos(sesion, r), proyecto }),
+  mano_obra: ({ sesion, r }) => vistaManoObra(sesion, r),
+  equipos_hm: ({ sesion, r }) => vistaEquiposHm(sesion, r),
+  cotizaciones: ({ sesion, r }) => vistaCotizaciones(sesion, r),
+} satisfies Record<string, Vista>;

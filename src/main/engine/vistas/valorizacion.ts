@@ -1,0 +1,62 @@
+// La valorización del período de corte, con su trámite.
+import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/round";
+import { f2 } from "../../../common/formato-num";
+import { expedientesDelPeriodo } from "../../servicios/seace";
+import { conSubpPorCod } from "../../servicios/subpresupuestos";
+import { CHECKLIST_SUPERVISOR, vistaSupervisor } from "../../servicios/supervisor";
+import { checklistPeriodo, estadoValorizaciones, filasTramite } from "../../servicios/valorizacion-tramite";
+import { valorizacionesIndependientes } from "../../servicios/valorizaciones-independientes";
+import { textoApp, textosVista } from "../textos";
+import { cabeceraCorte, titulos, type Vista } from "./comunes";
+import { anexador } from "./filas";
+
+const numero = (v: unknown): number => (typeof v === "number" && Number.isFinite(v) ? v : 0);
+
+/** Al 100 %, los céntimos que el redondeo de cada mes deja entre lo valorizado y el presupuesto. */
+export function notaRedondeo100({ presupuesto, calendario }: ResultadoMotor, n: number): string | null {
+  const { cd, ut, sub } = presupuesto.vigente;
+  let ejecutado = 0;
+  let utilidad = 0;
+  let valorizado = 0;
+  for (const fila of calendario.slice(0, n)) {
+    ejecutado = r2(ejecutado + numero(fila.cde));
+    utilidad = r2(utilidad + numero(fila.ut));
+    valorizado = r2(valorizado + numero(fila.v));
+  }
+  if (numero(cd) <= 0 || Math.abs(numero(cd) - ejecutado) >= 0.005) return null;
+  const difUtilidad = r2(numero(ut) - utilidad);
+  const diferencia = r2(numero(sub) - valorizado);
+  if (Math.abs(difUtilidad) < 0.01 && Math.abs(diferencia) < 0.01) return null;
+  return `Ejecución acumulada al 100 %: la suma de valorizaciones (${f2(valorizado)}; utilidad ${f2(utilidad)}) difiere en ${f2(diferencia)} del presupuesto vigente (${f2(numero(sub))}; utilidad ${f2(numero(ut))}) por el redondeo mensual al céntimo. El detalle queda expuesto en Liquidación del contrato (F-01).`;
+}
+
+const conEstado = anexador<{ est: string }>();
+
+export const valorizacion: Vista = c => {
+  const { sesion, r, hoy, cab, proyecto } = c;
+  const n = cab.corte ?? 1;
+  const { lineas, ...hoja } = r.valorizacion;
+  return {
+    _cab: cabeceraCorte(c),
+    valorizacion: {
+      ...textosVista(hoja),
+      // De cada línea, solo su estado es del motor: lo demás lo escribió el usuario.
+      lineas: conEstado(conSubpPorCod(sesion, lineas), ({ est }) => ({ est: textoApp(est) })),
+    },
+    proyecto,
+    calendario: textosVista(r.calendario[n - 1] ?? null),
+    titulos: titulos(sesion),
+    tramite: estadoValorizaciones(sesion, r, hoy),
+    tramiteFilas: filasTramite(sesion, r, hoy),
+    valEstado: sesion.db.listado("val_estado").find(({ per }) => per === n) ?? null,
+    expediente: checklistPeriodo(sesion, n),
+    independientes: valorizacionesIndependientes(sesion, r),
+    expedientes: expedientesDelPeriodo(sesion, r, hoy, n),
+    supervisor: vistaSupervisor(sesion, r, hoy),
+    checklistSup: CHECKLIST_SUPERVISOR,
+    reajDif: modoValorizacion(r).reajDif,
+    notaRedondeo100: notaRedondeo100(r, n),
+  };
+};

@@ -1,0 +1,222 @@
+import { rmSync } from "node:fs";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { obraGrande } from "../../../../pruebas/obra-grande";
+import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { type NombreVista, VISTAS } from "../../../common/ipc";
+import { type ContextoSesion, ObraSesion } from "../../db/sesion";
+import { datosExpediente, ORDEN_CONTROLES } from "../expediente";
+import { abrirObra, type Tablas } from "../obra-de-prueba";
+import { PuenteMotor } from "../puente";
+import { construirVista, type Parametros } from ".";
+import { rotuloMesIndice } from "./comunes";
+import type { FilaVista } from "./filas";
+
+const HOY = "2024-04-05";
+let ctx: ContextoSesion & { raiz: string };
+beforeAll(async () => void (ctx = await contextoDePrueba()));
+afterAll(() => rmSync(ctx.raiz, { recursive: true }));
+
+function ventana(sesion: ObraSesion) {
+  const puente = new PuenteMotor(
+    sesion,
+    () => {},
+    () => HOY,
+  );
+  const ver = (vista: NombreVista, params?: Parametros) => construirVista(sesion, puente, vista, params);
+  return { sesion, puente, ver };
+}
+const abrir = (tablas?: Tablas) => ventana(abrirObra(ctx, tablas));
+function conMesCerrado(tablas?: Tablas) {
+  const obra = abrir(tablas);
+  expect(obra.puente.cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
+  return obra;
+}
+const filas = (datos: object) => (datos as { filas: readonly FilaVista[] }).filas;
+
+/** Con algo en las tablas que la obra de tres meses no usa. */
+const COMPLETA: Tablas = {
+  costos: [{ ref: "C-1", fecha: "2024-03-10", tipo: "Material", importe: 100, par: "A" }],
+  cobros: [{ ref: "V-1", fecha: "2024-05-02", per: 1, concepto: "Valorización", importe: 100 }],
+  bitacora: [{ ref: "AS-1", fecha: "2024-03-04", tipo: "Consulta", hechos: "Inicio", estado: "Abierto" }],
+  modificaciones: [
+    {
+      num: "M-1",
+      tipo: "Mayor metrado",
+      par: "A",
+      cant: 2,
+      doc: "D-1",
+      fecha: "2024-04-01",
+      estado: "Aprobado",
+    },
+    {
+      num: "M-2",
+      tipo: "Deductivo vinculante",
+      par: "B",
+      cant: 1,
+      doc: "D-2",
+      fecha: "2024-04-02",
+      estado: "Borrador",
+    },
+  ],
+  metrados: [{ ref: "01", par: "A", elem: "Zapata", veces: 2, largo: 5, ancho: 1, alto: 1 }],
+  polinomica: [{ iu: "21", mono: 1 }],
+  ampliaciones: [{ cod: "AP-01" }],
+  ensayos: [{ fecha: "2024-04-02", par: "A" }],
+  garantias: [{ tipo: "Fiel cumplimiento", numero: "G-1", monto: 100, vence: "2024-12-31" }],
+};
+
+describe("las 42 vistas", () => {
+  it.each([
+    ["vacía", () => ventana(ObraSesion.nueva(ctx)), 1],
+    ["con un mes cerrado", () => conMesCerrado(COMPLETA), 3],
+  ])("responden con una obra %s", (_, obra, periodos) => {
+    const { ver } = obra();
+    for (const vista of VISTAS) {
+      const datos = ver(vista);
+      expect(datos._cab.periodos, vista).toHaveLength(periodos);
+      expect(() => JSON.stringify(datos), vista).not.toThrow();
+    }
+    expect(() => ver("otra" as NombreVista)).toThrow("Vista desconocida: otra");
+  });
+
+  it("responden también con sus parámetros", () => {
+    const { ver, sesion } = abrir(COMPLETA);
+    const reg = sesion.db.listado("modificaciones")[0]!.id;
+    expect(filas(ver("apu", { par: "A" })).map(({ par, parcial }) => [par, parcial])).toEqual([["A", 50]]);
+    expect(ver("apu", { par: "NO" })).toMatchObject({ filas: [], par: "NO", partida: null });
+    expect(ver("ficha", { cod: "A" })).toMatchObject({ ficha: { cod: "A", total: 50 } });
+    expect(ver("ficha")).toMatchObject({ ficha: null, partidas: ["A", "B"] });
+    expect(ver("metrados", { planilla: true, continua: true })).toMatchObject({ filas: [] });
+    expect(ver("panel", { subp: "*" })).toMatchObject({ subpPanel: null, cdVigente: 11766 });
+    expect(ver("cuaderno", { ref: "AS-1" })).toMatchObject({ cuaderno: { hechos: "Inicio" } });
+    expect(ver("modificaciones", { reg })).toMatchObject({
+      original: 11666,
+      filas: [
+        { tipo: "Mayor metrado", estado: "Aprobado para pago", pdesc: "Partida A" },
+        { tipo: "Deductivo vinculado", estado: "Borrador", pdesc: "Partida B" },
+      ],
+    });
+  });
+});
+
+describe("el mes cerrado", () => {
+  it("se muestra como se guardó, aunque el contrato cambie después", () => {
+    expect(abrir().ver("cierre")).toMatchObject({ fechaSugerida: "31/03/2024", cierre: { listo: true } });
+    const { ver, sesion } = conMesCerrado();
+    sesion.db.escribir("contrato", { id: sesion.db.listado("contrato")[0]!.id, desc: "Otra" });
+    expect(ver("cierre")).toMatchObject({
+      ultimoCerrado: 1,
+      cierre: {
+        periodo: 1,
+        listo: false,
+        resumen: { v: 3002.64, neto: 3309.97 },
+        detalle: [{ fila: 1, desc: "Partida A" }, { fila: 2 }],
+        condiciones: [
+          { condicion: "Integridad del cierre guardado", estado: "OK" },
+          { condicion: "Avances coinciden con el cierre guardado", estado: "OK" },
+        ],
+      },
+    });
+    expect(ver("cierredetalle")).toMatchObject({
+      per: 1,
+      periodos: [1],
+      filas: [{ cod: "A" }, { cod: "B" }],
+    });
+    expect(ver("cierres")).toMatchObject({ filas: [{ per: 1, integ: "Íntegro", pen: null }] });
+    expect(filas(ver("cierres"))[0]).not.toHaveProperty("bases_fad");
+  });
+
+  it("sin período por cerrar no inventa nada", () => {
+    expect(abrir({ proyecto: [{ corte: null }] }).ver("cierre")).toMatchObject({
+      fechaSugerida: "05/04/2024",
+      ajustes: {},
+      pen: null,
+      pago: null,
+      ajustesRotulos: {},
+    });
+  });
+});
+
+it("una edición conserva las filas que no cambió: las de las otras partidas", () => {
+  const { ver, sesion } = abrir();
+  const antes = filas(ver("avances"));
+  const cabecera = ver("avances")._cab;
+  sesion.guardarFilas("avances", [{ id: antes[5]!.id, cant: 90 }]);
+  const despues = filas(ver("avances"));
+  expect(despues.map((fila, i) => fila === antes[i])).toEqual([true, false, true, false, true, false]);
+  expect(despues[5]).toMatchObject({ cant: 90, cval: 90, pdesc: "Partida B" });
+  expect(ver("avances")._cab.listas).toBe(cabecera.listas);
+});
+
+it("con 5 000 partidas y 30 000 análisis, una edición no rehace la obra entera", { timeout: 60_000 }, () => {
+  const sesion = ObraSesion.nueva(ctx);
+  sesion.aplicarOperacion("Generar", obraGrande(), {});
+  const { ver } = ventana(sesion);
+  const lineas = filas(ver("apu"));
+  const tiempos = Array.from({ length: 9 }, (_, n) => {
+    const inicio = performance.now();
+    sesion.guardarFilas("apu", [{ id: lineas[n * 500]!.id, cuad: 2 + n }]);
+    ver("apu");
+    return performance.now() - inicio;
+  });
+  // Rehacerla tarda más de un segundo; esto, unos 25 ms en un equipo sin otra carga.
+  expect(tiempos.sort((a, b) => a - b)[4]).toBeLessThan(400);
+});
+
+it("el texto del usuario no se cambia por el de las pantallas", () => {
+  const reg_justif = "Ver la hoja Programa del contrato";
+  const { ver } = abrir({
+    proyecto: [{ nombre: "Ampliación de la hoja Contrato", diversa_just: reg_justif }],
+  });
+  for (const vista of ["proyecto", "panel", "informe", "valorizacion"] as const)
+    expect(ver(vista).proyecto).toMatchObject({ diversa_just: reg_justif });
+});
+
+it("al 100 % explica los céntimos que deja el redondeo de cada mes", () => {
+  const { ver } = abrir({ proyecto: [{ corte: 3, gg: 0.1001 }] });
+  expect(ver("valorizacion").notaRedondeo100).toMatch(
+    /^Ejecución acumulada al 100 %: la suma de valorizaciones \(13,417\.0\d; utilidad 583\.30\) difiere en -?0\.01 del/,
+  );
+  expect(abrir({ proyecto: [{ corte: 2 }] }).ver("valorizacion").notaRedondeo100).toBeNull();
+});
+
+it("el índice de un período es el del mes siguiente", () => {
+  expect([rotuloMesIndice("2025-12-01"), rotuloMesIndice("2026-08-15")]).toEqual(["Ene-26", "Set-26"]);
+});
+
+describe("las comprobaciones de todas las áreas", () => {
+  it("se reúnen una vez por escritura y por día", () => {
+    const { sesion, puente } = abrir();
+    const r = puente.resultado();
+    const datos = datosExpediente(sesion, r, HOY);
+    expect(datosExpediente(sesion, r, HOY)).toBe(datos);
+    expect(datosExpediente(sesion, r, "2024-04-06")).not.toBe(datos);
+    sesion.db.escribir("garantias", { numero: "G-9" });
+    expect(datosExpediente(sesion, r, HOY)).not.toBe(datos);
+  });
+
+  it("una que declara lo que lee no lee nada más", () => {
+    const { sesion, puente } = abrir({ ...COMPLETA, proyecto: [{ regimen: "Ley 32069" }] });
+    for (const { controlar, lee } of ORDEN_CONTROLES) {
+      if (!lee) continue;
+      const leidas = new Set<string>();
+      const anotar = (nombre: string) => {
+        leidas.add(nombre);
+        return nombre;
+      };
+      const { db } = sesion;
+      const vigilada = {
+        db: {
+          version: db.version,
+          listado: (tabla: string) => db.listado(anotar(tabla)),
+          contar: (tabla: string) => db.contar(anotar(tabla)),
+        },
+      };
+      const r = new Proxy(puente.resultado(), {
+        get: (resultado, parte) => Reflect.get(resultado, anotar(String(parte))),
+      });
+      controlar(vigilada as unknown as ObraSesion, r, HOY);
+      expect([...leidas].filter(n => ![...lee.tablas, ...lee.partes].includes(n as never))).toEqual([]);
+    }
+  });
+});

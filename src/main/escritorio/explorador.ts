@@ -1,0 +1,76 @@
+import { existsSync } from "node:fs";
+import { mkdir, readdir } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
+import type { FiltroArchivos } from "./contrato";
+import type { PedidoArchivo } from "./cuadros-sistema";
+import type { PaginaNavegador } from "./pagina";
+
+interface Entrada {
+  nombre: string;
+  esCarpeta: boolean;
+}
+
+async function listar(carpeta: string, filtros: FiltroArchivos[], soloCarpetas: boolean): Promise<Entrada[]> {
+  const admitidas = new Set(filtros.flatMap(filtro => filtro.extensiones.map(e => `.${e.toLowerCase()}`)));
+  const todas = admitidas.size === 0 || admitidas.has(".*");
+  const entradas = (await readdir(carpeta, { withFileTypes: true }).catch(() => []))
+    .filter(entrada => !entrada.name.startsWith("."))
+    .map(entrada => ({ nombre: entrada.name, esCarpeta: entrada.isDirectory() }))
+    .filter(
+      ({ nombre, esCarpeta }) =>
+        esCarpeta || (!soloCarpetas && (todas || admitidas.has(extname(nombre).toLowerCase()))),
+    );
+  const orden = (a: Entrada, b: Entrada) =>
+    Number(b.esCarpeta) - Number(a.esCarpeta) || a.nombre.localeCompare(b.nombre, "es");
+  return [{ nombre: "..", esCarpeta: true }, ...entradas.sort(orden)];
+}
+
+const ACEPTAR = { abrir: [], guardar: ["Guardar"], carpeta: ["Elegir esta carpeta"] };
+
+/** Elige un archivo o una carpeta dentro de la ventana, donde el sistema no ofrece un cuadro. */
+export async function explorar(pagina: PaginaNavegador, pedido: PedidoArchivo): Promise<string | null> {
+  const { clase, titulo, inicio, filtros } = pedido;
+  let carpeta = clase === "guardar" ? dirname(inicio) : inicio;
+  let nombre = clase === "guardar" ? basename(inicio) : clase === "carpeta" ? "" : undefined;
+  const botones = [...ACEPTAR[clase], "Cancelar"];
+  const alCerrar = botones.length - 1;
+  for (;;) {
+    const entradas = await listar(carpeta, filtros, clase === "carpeta");
+    const respuesta = await pagina.preguntar({
+      titulo,
+      mensaje: titulo,
+      detalle: clase === "carpeta" ? `${carpeta}\nPara crear una carpeta aquí, escriba su nombre.` : carpeta,
+      botones,
+      porDefecto: 0,
+      alCerrar,
+      lista: entradas.map(({ nombre, esCarpeta }) => (esCarpeta ? `${nombre}/` : nombre)),
+      nombre,
+    });
+    const elegida = entradas[respuesta.elemento ?? -1];
+    if (elegida?.esCarpeta) carpeta = join(carpeta, elegida.nombre);
+    else if (elegida && clase === "abrir") return join(carpeta, elegida.nombre);
+    else if (elegida) nombre = elegida.nombre;
+    else if (respuesta.boton === alCerrar) return null;
+    else {
+      nombre = basename((respuesta.nombre ?? "").trim());
+      const ruta = join(carpeta, nombre);
+      if (clase === "carpeta") {
+        await mkdir(ruta, { recursive: true });
+        return ruta;
+      }
+      if (nombre && (!existsSync(ruta) || (await confirmarReemplazo(pagina, titulo, nombre)))) return ruta;
+    }
+  }
+}
+
+async function confirmarReemplazo(pagina: PaginaNavegador, titulo: string, nombre: string): Promise<boolean> {
+  const { boton } = await pagina.preguntar({
+    titulo,
+    mensaje: `Ya existe «${nombre}»`,
+    detalle: "Si lo reemplaza, se pierde su contenido.",
+    botones: ["Reemplazar", "Cancelar"],
+    porDefecto: 1,
+    alCerrar: 1,
+  });
+  return boton === 0;
+}

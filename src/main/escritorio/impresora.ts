@@ -1,0 +1,126 @@
+import { pathToFileURL } from "node:url";
+import type { Impresora, OpcionesPdf, Tamano } from "./contrato";
+import { Navegador, type Sesion } from "./navegador";
+
+const A4 = { ancho: 210 / 25.4, alto: 297 / 25.4 };
+/** El navegador de impresión tarda en arrancar: se conserva mientras se siga usando. */
+const REPOSO_MS = 5 * 60_000;
+
+/** Imprime en un navegador propio, sin ventanas, que arranca con el primer documento. */
+export class ImpresoraNavegador implements Impresora {
+  #navegador: Promise<Navegador> | null = null;
+  #enUso = 0;
+  #reposo: NodeJS.Timeout | undefined;
+
+  constructor(private readonly perfil: string) {}
+
+  pdf(archivoHtml: string, { horizontal = false, encabezado, pie }: OpcionesPdf): Promise<Uint8Array> {
+    return this.#conDocumento(archivoHtml, async sesion => {
+      const { stream } = await sesion.send(
+        "Page.printToPDF",
+        {
+          landscape: horizontal,
+          paperWidth: A4.ancho,
+          paperHeight: A4.alto,
+          printBackground: true,
+          preferCSSPageSize: true,
+          generateTaggedPDF: true,
+          displayHeaderFooter: encabezado !== undefined || pie !== undefined,
+          headerTemplate: encabezado || "<span></span>",
+          footerTemplate: pie || "<span></span>",
+          transferMode: "ReturnAsStream",
+        },
+        { timeout: 0 },
+      );
+      return leer(sesion, stream!);
+    });
+  }
+
+  capturar(archivoHtml: string, { ancho, alto }: Tamano): Promise<Uint8Array> {
+    return this.#conDocumento(archivoHtml, async sesion => {
+      const medidas = { width: ancho, height: alto, deviceScaleFactor: 1, mobile: false };
+      await sesion.send("Emulation.setDeviceMetricsOverride", medidas);
+      const { data } = await sesion.send("Page.captureScreenshot", {
+        clip: { x: 0, y: 0, width: ancho, height: alto, scale: 1 },
+      });
+      return Buffer.from(data, "base64");
+    });
+  }
+
+  async cerrar(): Promise<void> {
+    clearTimeout(this.#reposo);
+    const navegador = this.#navegador;
+    this.#navegador = null;
+    await (await navegador?.catch(() => null))?.cerrar();
+  }
+
+  async #iniciar(): Promise<Navegador> {
+    const navegador = await Navegador.iniciar({ perfil: this.perfil, invisible: true });
+    navegador.al("perdido", () => {
+      this.#navegador = null;
+    });
+    return navegador;
+  }
+
+  async #conDocumento<T>(archivoHtml: string, trabajo: (sesion: Sesion) => Promise<T>): Promise<T> {
+    clearTimeout(this.#reposo);
+    this.#enUso++;
+    try {
+      this.#navegador ??= this.#iniciar();
+      this.#navegador.catch(() => {
+        this.#navegador = null;
+      });
+      const { conexion } = await this.#navegador;
+      // Cada documento en su propio contexto: nada queda de uno para otro.
+      const { browserContextId } = await conexion.send("Target.createBrowserContext");
+      try {
+        const { targetId } = await conexion.send("Target.createTarget", {
+          url: "about:blank",
+          browserContextId,
+        });
+        const { sessionId } = await conexion.send("Target.attachToTarget", { targetId, flatten: true });
+        const sesion = conexion.session(sessionId)!;
+        await abrir(sesion, pathToFileURL(archivoHtml).href);
+        return await trabajo(sesion);
+      } finally {
+        await conexion.send("Target.disposeBrowserContext", { browserContextId }).catch(() => {});
+      }
+    } finally {
+      if (--this.#enUso === 0) {
+        this.#reposo = setTimeout(() => void this.cerrar(), REPOSO_MS).unref();
+      }
+    }
+  }
+}
+
+/** Carga el documento sin guiones; de fuera solo admite tipografías locales. */
+async function abrir(sesion: Sesion, direccion: string): Promise<void> {
+  sesion.on("Fetch.requestPaused", ({ requestId, request, resourceType }) => {
+    const tipografia = resourceType === "Font" && request.url.startsWith("file:");
+    const paso =
+      request.url === direccion || tipografia
+        ? sesion.send("Fetch.continueRequest", { requestId })
+        : sesion.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+    paso.catch(() => {});
+  });
+  await Promise.all([
+    sesion.send("Page.enable"),
+    sesion.send("Emulation.setScriptExecutionDisabled", { value: true }),
+    sesion.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
+  ]);
+  const cargado = new Promise(resolver => sesion.once("Page.loadEventFired", resolver));
+  const { errorText } = await sesion.send("Page.navigate", { url: direccion });
+  if (errorText) throw new Error(`No se pudo cargar el documento: ${errorText}`);
+  await cargado;
+}
+
+async function leer(sesion: Sesion, handle: string): Promise<Uint8Array> {
+  const trozos: Buffer[] = [];
+  for (let fin = false; !fin; ) {
+    const { data, eof, base64Encoded } = await sesion.send("IO.read", { handle, size: 1 << 20 });
+    trozos.push(Buffer.from(data, base64Encoded ? "base64" : "utf8"));
+    fin = eof;
+  }
+  await sesion.send("IO.close", { handle });
+  return Buffer.concat(trozos);
+}

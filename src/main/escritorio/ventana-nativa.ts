@@ -1,0 +1,188 @@
+import type { Protocol } from "puppeteer-core";
+import type { Marco, OpcionesVentanaNativa, SucesosVentana } from "./contrato";
+import type { Navegador, PaginaAbierta } from "./navegador";
+import { type EntornoPagina, PaginaNavegador } from "./pagina";
+import type { VentanaSaliente } from "./salida";
+import { Sucesos } from "./sucesos";
+
+type Limites = Protocol.Browser.Bounds;
+
+export interface EntornoVentana extends EntornoPagina {
+  navegador(): Promise<Navegador>;
+  /** La ventana no pudo abrirse. */
+  alFallar(error: unknown): void;
+}
+
+/** Parte de la ventana que debe quedar a la vista para poder arrastrarla. */
+const ASIDERO = 80;
+
+/** De «#rrggbb». */
+function colorDe(texto: string): Protocol.DOM.RGBA {
+  const valor = Number.parseInt(texto.slice(1), 16);
+  return { r: valor >> 16, g: (valor >> 8) & 255, b: valor & 255 };
+}
+
+export class VentanaNavegador extends Sucesos<SucesosVentana> implements VentanaSaliente {
+  readonly pagina: PaginaNavegador;
+  destruida = false;
+  #limites: Limites = {};
+  #titulo: string;
+  #navegador: Navegador | null = null;
+  #idVentana = 0;
+  /** Si el navegador cae mientras se abre, la ventana se pide otra vez y este intento ya no cuenta. */
+  #intento = 0;
+  #consultando: Promise<boolean> | null = null;
+
+  constructor(
+    readonly opciones: OpcionesVentanaNativa,
+    private readonly entorno: EntornoVentana,
+  ) {
+    super();
+    const { x, y, w, h } = opciones.marco;
+    this.#limites = { left: x, top: y, width: w, height: h, windowState: "normal" };
+    this.#titulo = opciones.titulo;
+    this.pagina = new PaginaNavegador(entorno, direccion => void this.#abrir(direccion));
+    this.pagina.al("cargada", () => {
+      this.titulo(this.#titulo);
+    });
+    this.pagina.al("cierrePedido", () => this.cerrar());
+    this.pagina.al("tamanoCambiado", () => void this.#respetarMinimo());
+  }
+
+  get maximizada(): boolean {
+    return this.#limites.windowState === "maximized" || this.#limites.windowState === "fullscreen";
+  }
+
+  get minimizada(): boolean {
+    return this.#limites.windowState === "minimized";
+  }
+
+  get marco(): Marco {
+    const { left = 0, top = 0, width = 0, height = 0 } = this.#limites;
+    return { x: left, y: top, w: width, h: height };
+  }
+
+  titulo(texto: string): void {
+    this.#titulo = texto;
+    const expression = `document.title = ${JSON.stringify(texto)}`;
+    void this.pagina.sesion?.send("Runtime.evaluate", { expression }).catch(() => {});
+  }
+
+  mostrar(): void {
+    if (this.minimizada) this.restaurar();
+  }
+
+  restaurar(): void {
+    void this.#cambiarLimites({ windowState: "normal" });
+  }
+
+  enfocar(): void {
+    void this.pagina.sesion?.send("Page.bringToFront").catch(() => {});
+  }
+
+  cerrar(): void {
+    void this.pedirCierre();
+  }
+
+  pedirCierre(): Promise<boolean> {
+    this.#consultando ??= this.#consultarCierre().finally(() => {
+      this.#consultando = null;
+    });
+    return this.#consultando;
+  }
+
+  destruir(): void {
+    if (this.destruida) return;
+    const { objetivo } = this.pagina;
+    if (objetivo) void this.#navegador?.cerrarPagina(objetivo);
+    this.desaparecer();
+  }
+
+  /** La página ya no existe, se haya pedido o no. */
+  desaparecer(): void {
+    if (this.destruida) return;
+    this.destruida = true;
+    this.pagina.desconectar();
+    this.pagina.quitarCuadro();
+    this.emitir("cerrada", undefined);
+  }
+
+  /** Vuelve a abrirla donde estaba, en un navegador nuevo. */
+  reabrir(): void {
+    this.pagina.desconectar();
+    this.pagina.recargar();
+  }
+
+  async #consultarCierre(): Promise<boolean> {
+    if (this.destruida) return true;
+    await this.#leerLimites();
+    if (!this.consultar("cerrar")) return false;
+    this.destruir();
+    return true;
+  }
+
+  async #abrir(direccion: string): Promise<void> {
+    const intento = ++this.#intento;
+    const vigente = () => intento === this.#intento && !this.destruida;
+    try {
+      const navegador = await this.entorno.navegador();
+      const abierta = await navegador.abrirPagina(direccion);
+      if (!vigente()) {
+        await navegador.cerrarPagina(abierta.objetivo);
+        return;
+      }
+      this.#navegador = navegador;
+      await Promise.all([this.#colocar(abierta), this.pagina.conectar(abierta, navegador.version.userAgent)]);
+    } catch (error) {
+      if (!vigente()) return;
+      this.entorno.alFallar(error);
+      this.destruir();
+    }
+  }
+
+  async #colocar({ sesion, objetivo }: PaginaAbierta): Promise<void> {
+    const { conexion } = this.#navegador!;
+    const { windowId } = await conexion.send("Browser.getWindowForTarget", { targetId: objetivo });
+    this.#idVentana = windowId;
+    const { left, top, width = 0, height = 0 } = this.#limites;
+    await this.#cambiarLimites({ width, height });
+    const { screenInfos } = await sesion
+      .send("Emulation.getScreenInfos")
+      .catch(() => ({ screenInfos: [] as Protocol.Emulation.ScreenInfo[] }));
+    // El marco guardado puede ser de un monitor que ya no está.
+    const alaVista = screenInfos.some(
+      pantalla =>
+        left !== undefined &&
+        top !== undefined &&
+        left + width - ASIDERO > pantalla.availLeft &&
+        left + ASIDERO < pantalla.availLeft + pantalla.availWidth &&
+        top >= pantalla.availTop &&
+        top + ASIDERO < pantalla.availTop + pantalla.availHeight,
+    );
+    if (alaVista) await this.#cambiarLimites({ left, top });
+    await sesion.send("Emulation.setDefaultBackgroundColorOverride", { color: colorDe(this.opciones.fondo) });
+    if (this.opciones.mostrar === false) await this.#cambiarLimites({ windowState: "minimized" });
+  }
+
+  async #respetarMinimo(): Promise<void> {
+    await this.#leerLimites();
+    const { width = 0, height = 0, windowState } = this.#limites;
+    const { w, h } = this.opciones.minimo;
+    if (windowState !== "normal" || (width >= w && height >= h)) return;
+    await this.#cambiarLimites({ width: Math.max(width, w), height: Math.max(height, h) });
+  }
+
+  async #cambiarLimites(bounds: Limites): Promise<void> {
+    await this.#navegador?.conexion
+      .send("Browser.setWindowBounds", { windowId: this.#idVentana, bounds })
+      .catch(() => {});
+    await this.#leerLimites();
+  }
+
+  async #leerLimites(): Promise<void> {
+    const leidos = await this.#navegador?.conexion
+      .send("Browser.getWindowBounds", { windowId: this.#idVentana }, { timeout: 2000 })
+      .catch(() => null);
+    if (leidos) this.#limites = leidos.bounds;
+  }
+}

@@ -1,0 +1,101 @@
+// Los archivos que sustentan una fila, guardados dentro de la obra.
+import { createHash } from "node:crypto";
+import { chmodSync, lstatSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { basename, extname, join } from "node:path";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { isTableName, MAX_ADJUNTO } from "../../common/schema/index";
+import { sha256 } from "../db/archivos";
+import type { ObraSesion } from "../db/sesion";
+
+const MIME: Readonly<Record<string, string>> = {
+  ".pdf": "application/pdf",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".webp": "image/webp",
+  ".xlsx": "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
+  ".xlsm": "application/vnd.ms-excel.sheet.macroEnabled.12",
+  ".docx": "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
+  ".dwg": "application/acad",
+  ".txt": "text/plain",
+  ".csv": "text/csv",
+  ".zip": "application/zip",
+};
+const MB = 1024 * 1024;
+const MSG_FOTO_INFORME =
+  "Las fotos del informe del residente se agregan, cambian y quitan desde Informe del residente.";
+
+const deInforme = () => new ErrorUsuario(MSG_FOTO_INFORME, "foto_informe");
+const noExiste = () => new ErrorUsuario("No se encontró el adjunto.");
+
+export function agregarAdjunto(
+  sesion: ObraSesion,
+  tabla: string,
+  id: string,
+  ruta: string,
+): { id: string; nombre: string; comprimida: boolean } {
+  if (tabla === "informe_foto") throw deInforme();
+  if (!isTableName(tabla)) throw new ErrorUsuario("Tabla de referencia desconocida.");
+  const { size } = statSync(ruta);
+  if (size > MAX_ADJUNTO) {
+    throw new ErrorUsuario(
+      `El archivo supera el máximo de ${MAX_ADJUNTO / MB} MB (${(size / MB).toFixed(1)} MB).`,
+    );
+  }
+  const bytes = new Uint8Array(readFileSync(ruta));
+  const nombre = basename(ruta);
+  const fila = {
+    ref_tbl: tabla,
+    ref_id: id,
+    nombre,
+    mime: MIME[extname(nombre).toLowerCase()] ?? "application/octet-stream",
+    sha256: sha256(bytes),
+    bytes,
+  };
+  const { ids } = sesion.guardarFilas("adjuntos", [fila], "Adjuntar sustento");
+  return { id: ids[0]!, nombre, comprimida: false };
+}
+
+/** Devuelve cuántas filas borró. */
+export function quitarAdjunto(sesion: ObraSesion, id: string): number {
+  const adjunto = sesion.db.obtener("adjuntos", id);
+  if (!adjunto) throw noExiste();
+  if (adjunto.ref_tbl === "informe_foto") throw deInforme();
+  if (adjunto.ref_tbl === "galeria_foto") {
+    throw new ErrorUsuario("Administra esta imagen desde la Galería de fotos.");
+  }
+  return sesion.borrarFilas("adjuntos", [id], "Quitar sustento");
+}
+
+/** Escribe el adjunto en la carpeta temporal, para abrirlo con otro programa, y devuelve su ruta. */
+export function abrirAdjunto(sesion: ObraSesion, id: string, temporal: string): string {
+  const adjunto = sesion.db.obtener("adjuntos", id);
+  if (!(adjunto?.bytes instanceof Uint8Array)) throw noExiste();
+  const general = carpetaPrivada(join(temporal, "vantrel-adjuntos"));
+  const carpeta = carpetaPrivada(join(general, nombreCarpeta(sesion.obraId)));
+  const ruta = join(carpeta, nombreSeguro(adjunto.nombre) || nombreSeguro(id) || "adjunto");
+  // Un enlace con ese nombre llevaría la escritura a otra parte.
+  rmSync(ruta, { force: true });
+  writeFileSync(ruta, adjunto.bytes, { flag: "wx", mode: 0o600 });
+  return ruta;
+}
+
+/** El identificador viene del archivo de la obra: con otra forma, podría nombrar otra carpeta. */
+const nombreCarpeta = (obraId: string): string =>
+  /^[A-Za-z0-9_-]{1,100}$/.test(obraId) ? obraId : createHash("sha256").update(obraId).digest("hex");
+
+function nombreSeguro(nombre: string | null): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
+  const limpio = (nombre ?? "").replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_");
+  return /^\.*$/.test(limpio) ? "" : limpio;
+}
+
+/** Otro usuario del equipo pudo dejar preparada la carpeta: un enlace no se usa. */
+function carpetaPrivada(carpeta: string): string {
+  mkdirSync(carpeta, { recursive: true, mode: 0o700 });
+  if (!lstatSync(carpeta).isDirectory()) {
+    throw new ErrorUsuario(`No se puede usar la carpeta temporal ${carpeta}.`, "adjuntos");
+  }
+  chmodSync(carpeta, 0o700);
+  return carpeta;
+}

@@ -1,0 +1,56 @@
+// Cuánto tiempo tienen los precios del presupuesto cuando se convoca la obra.
+import { isIsoDate, month, monthsBetween, toIso, year } from "@marevia/shared/dates";
+import { fechaPe } from "../../common/plazos-habiles";
+import { segun } from "./item-control";
+import { type Leible, leer } from "./lectura";
+
+export interface AntiguedadPresupuesto {
+  /** Pasó el límite de la alerta. */
+  excede: boolean;
+  /** Meses completos. */
+  meses: number;
+  limite: number;
+  costoAl: string;
+  /** La convocatoria o, sin ella, hoy. */
+  ref: string;
+  deConvocatoria: boolean;
+  texto: string;
+}
+
+const dia = (fecha: string): number => Number(fecha.slice(8, 10));
+
+/** El mismo día `n` meses después, o el último de ese mes si no llega a tenerlo. */
+export function masMeses(fecha: string, n: number): string {
+  const ultimo = new Date(Date.UTC(year(fecha), month(fecha) + n, 0));
+  ultimo.setUTCDate(Math.min(dia(fecha), ultimo.getUTCDate()));
+  return toIso(ultimo.getTime());
+}
+
+const fechaDe = (valor: string): string | null => {
+  const fecha = valor.slice(0, 10);
+  return isIsoDate(fecha) ? fecha : null;
+};
+
+/** Null sin la fecha del presupuesto o sin la alerta configurada. */
+export function antiguedadPresupuesto(
+  proyecto: Leible<"proyecto"> | null,
+  hoy: string,
+): AntiguedadPresupuesto | null {
+  const { txt, monto } = leer<"proyecto">(proyecto);
+  const costoAl = fechaDe(txt("fecha_ppto"));
+  const limite = monto("ppto_antig_meses");
+  if (!costoAl || limite < 1) return null;
+  const convocatoria = fechaDe(txt("fecha_conv"));
+  const ref = convocatoria ?? hoy;
+  const meses = Math.max(0, monthsBetween(costoAl, ref) - (dia(ref) < dia(costoAl) ? 1 : 0));
+  const enMeses = (n: number) => `${n} ${segun(n, "mes", "meses")}`;
+  return {
+    excede: ref > masMeses(costoAl, limite),
+    meses,
+    limite,
+    costoAl,
+    ref,
+    deConvocatoria: convocatoria !== null,
+    texto: `El presupuesto tiene más de ${enMeses(limite)} de antigüedad: «Costo al» ${fechaPe(costoAl)} y ${convocatoria ? "convocatoria" : "hoy"} ${fechaPe(ref)} (${enMeses(meses)} completos). Conviene actualizar los precios antes de convocar; la Ley 32069 no fija un tope (alerta configurable en Proyecto, «Alerta de antigüedad del presupuesto»)`,
+  };
+}

@@ -1,0 +1,64 @@
+// Cómo leen los servicios las filas de la obra y el resultado del motor.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { clave, texto } from "@marevia/shared/cierres/comparar";
+import type { Fila } from "../../common/schema/index";
+import type { ObraDb } from "../db/obra-db";
+import { agruparPor } from "./agrupar-por";
+
+export { clave, texto };
+
+/** Lo que basta para leer una obra: la sesión abierta o unas filas que se presentan como ella. */
+export interface Lectura {
+  readonly db: Pick<ObraDb, "listado" | "contar"> & { readonly version?: number };
+}
+
+/** Una fila guardada, en cualquiera de sus formas. */
+export type Registro = Readonly<Record<string, unknown>>;
+
+export const numero = (v: unknown): number | null => (typeof v === "number" && Number.isFinite(v) ? v : null);
+
+/** Los parámetros de la obra. */
+export type Proyecto = Readonly<Partial<Fila<"proyecto">>>;
+
+export const proyectoDe = ({ db }: Lectura): Readonly<Fila<"proyecto">> | null =>
+  db.listado("proyecto").find(({ id }) => id === "proyecto") ?? null;
+
+export const conContrato = ({ db }: Lectura): boolean => db.contar("contrato") > 0;
+
+export const porId = <F extends { readonly id: string }>(filas: readonly F[]): ReadonlyMap<string, F> =>
+  new Map(filas.map(fila => [fila.id, fila]));
+
+const indices = new WeakMap<readonly object[], Map<PropertyKey, Map<string, unknown>>>();
+
+/**
+ * Las filas de un listado que llevan ese código en el campo. Sin código no hay ninguna: lo vacío no es de
+ * nadie. El índice se arma una vez y vale mientras la tabla no cambie.
+ */
+export function deCodigo<F extends Registro>(
+  listado: readonly F[],
+  campo: keyof F,
+  cod: unknown,
+): readonly F[] {
+  let porCampo = indices.get(listado);
+  if (!porCampo) indices.set(listado, (porCampo = new Map()));
+  let porClave = porCampo.get(campo) as Map<string, F[]> | undefined;
+  if (!porClave) porCampo.set(campo, (porClave = agruparPor(listado, fila => clave(fila[campo]))));
+  const buscado = clave(cod);
+  return (buscado === "" ? undefined : porClave.get(buscado)) ?? [];
+}
+
+/** Lo piden varias vistas y controles tras cada cambio: se calcula una vez por resultado del motor. */
+export function porResultado<S extends Lectura, T>(
+  calcular: (sesion: S, r: ResultadoMotor) => T,
+): (sesion: S, r: ResultadoMotor) => T {
+  const hechos = new WeakMap<ResultadoMotor, { db: Lectura["db"]; version?: number; valor: T }>();
+  return (sesion, r) => {
+    const { db } = sesion;
+    let hecho = hechos.get(r);
+    if (hecho?.db !== db || hecho.version !== db.version) {
+      hecho = { db, version: db.version, valor: calcular(sesion, r) };
+      hechos.set(r, hecho);
+    }
+    return hecho.valor;
+  };
+}

@@ -1,0 +1,30 @@
+// Cómo se escribe el hallazgo de una comprobación.
+import type { FilaRevision } from "@marevia/engine/tipos";
+import type { ItemControl } from "../../common/tipos-vistas";
+
+type Hallazgo = [texto: string, valor: ItemControl["valor"], esperado: ItemControl["esperado"], ir: string];
+
+const con =
+  (estado: ItemControl["estado"]) =>
+  (...[texto, valor, esperado, ir]: Hallazgo): ItemControl => ({ texto, valor, esperado, estado, ir });
+
+export const revisar = con("Revisar");
+export const informar = con("Informativo");
+export const conforme = con("OK");
+
+/** El hallazgo como una fila de la Revisión. */
+export const enRevision = ({ texto, valor, esperado, estado, ir, bloquea }: ItemControl): FilaRevision => ({
+  comprobacion: texto,
+  resultado: valor,
+  criterio: String(esperado ?? ""),
+  bloquea: bloquea === "Sí" ? "Sí" : "No",
+  estado,
+  hoja: ir,
+});
+
+/** La forma del texto que concuerda con la cantidad. */
+export const segun = (n: number, uno: string, varios: string): string => (n === 1 ? uno : varios);
+
+/** Los cuatro primeros; "…" dice que hay más. */
+export const listaCorta = <T>(elementos: readonly T[], escribir: (elemento: T) => string = String): string =>
+  elementos.slice(0, 4).map(escribir).join(", ") + (elementos.length > 4 ? "…" : "");

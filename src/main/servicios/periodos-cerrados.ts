@@ -1,0 +1,23 @@
+// Lo que los controles leen de los cierres y de los tipos de índice, por período.
+import { cierresCanonicos, esCerradoLaxo, perDe } from "@marevia/engine/compute/cerrados";
+import { memorizar } from "@marevia/shared/cierres/comparar";
+import type { Fila } from "../../common/schema/index";
+import { type Lectura, texto } from "./filas";
+
+type Cierre = Readonly<Fila<"cierres">>;
+
+const porPeriodo = memorizar((cierres: readonly Cierre[]): ReadonlyMap<number, Cierre> => {
+  const cerrados = new Map<number, Cierre>();
+  for (const cierre of cierresCanonicos(cierres)) {
+    const per = perDe(cierre);
+    if (per !== null && esCerradoLaxo(cierre)) cerrados.set(per, cierre);
+  }
+  return cerrados;
+});
+
+export const cierresCerrados = ({ db }: Lectura): ReadonlyMap<number, Cierre> =>
+  porPeriodo(db.listado("cierres"));
+
+/** El tipo de índice registrado hoy; si un período se repite, vale el último. */
+export const tiposDeIndice = ({ db }: Lectura): ReadonlyMap<number, string> =>
+  new Map(db.listado("reajuste_tipo").flatMap(({ per, tipo }) => (per === null ? [] : [[per, texto(tipo)]])));

@@ -1,0 +1,82 @@
+// Los presupuestos propios de los adicionales, como los piden las vistas, los controles y los informes.
+import { type DatosFichaApu, fichaApu } from "@marevia/engine/sheets/ficha-apu";
+import type { ApuCalculado, MetradoCalculado, PartidaCalculada, ResultadoMotor } from "@marevia/engine/tipos";
+import type { ObraSesion } from "../db/sesion";
+import { clave, deCodigo, texto } from "./filas";
+import { presupuestoPropio } from "./presupuesto-propio";
+import type { PresupuestoPropio } from "./presupuesto-propio-tipos";
+import { subpresupuestosPropios } from "./subpresupuestos-filas";
+
+export { recursosPactadosSinDeflactar } from "./precios-pactados";
+export { adicionalesHeredados, controlesPresupuestosPropios } from "./presupuesto-adicional-controles";
+export { presupuestoPropio } from "./presupuesto-propio";
+export { type TasasContrato, tasasContrato } from "./presupuesto-propio-entrada";
+export type { PartidaPropia, PresupuestoPropio } from "./presupuesto-propio-tipos";
+
+export interface CalculoPropios {
+  partidas: PartidaCalculada[];
+  apu: ApuCalculado[];
+  metrados: MetradoCalculado[];
+  /** Códigos de sus partidas, para las listas de elección. */
+  codigos: string[];
+}
+
+/** Lo que el motor calculó de todos los adicionales, para unirlo a lo del expediente. */
+export function calculoPropios(sesion: ObraSesion, r: ResultadoMotor): CalculoPropios {
+  const calculos = subpresupuestosPropios(sesion).flatMap(
+    ({ cod }) => presupuestoPropio(sesion, r, cod)?.r ?? [],
+  );
+  return {
+    partidas: calculos.flatMap(({ partidas }) => partidas),
+    apu: calculos.flatMap(({ apu }) => apu),
+    metrados: calculos.flatMap(({ metrados }) => metrados),
+    codigos: calculos.flatMap(({ listas }) => listas.partidas),
+  };
+}
+
+/** Nula cuando la partida es del expediente. */
+export function fichaPropia(sesion: ObraSesion, r: ResultadoMotor, cod: string): DatosFichaApu | null {
+  const partida = deCodigo(sesion.db.listado("partidas"), "cod", cod).find(({ tipo }) => tipo === "Partida");
+  const propio = clave(partida?.subp) === "" ? null : presupuestoPropio(sesion, r, partida!.subp);
+  return propio?.input && propio.r ? fichaApu(propio.input, propio.r, cod) : null;
+}
+
+type SinResumir = "r" | "input" | "partidas" | "reg" | "gastos" | "lineasGg" | "formulaRegistrada";
+export type ResumenPropio = Omit<PresupuestoPropio, SinResumir | "ggFuente"> & {
+  ggFuente: PresupuestoPropio["ggFuente"] | "";
+};
+
+const SIN_REGISTRAR: ResumenPropio = {
+  id: "",
+  cod: "",
+  desc: "",
+  tipo: "",
+  doc: "",
+  formula: "",
+  regimen: "",
+  n: 0,
+  cd: null,
+  gg: null,
+  ut: null,
+  sub: null,
+  igv: null,
+  tot: null,
+  ggFijos: null,
+  ggVariables: null,
+  ggPct: null,
+  ggFuente: "",
+  utPct: 0,
+  igvPct: 0,
+  plazo: null,
+  estados: [],
+  est: "Revisar: subpresupuesto no registrado",
+  enContrato: 0,
+  aprobado: false,
+};
+
+export function resumenPropio(sesion: ObraSesion, r: ResultadoMotor, cod: unknown): ResumenPropio {
+  const propio = presupuestoPropio(sesion, r, cod);
+  if (!propio) return { ...SIN_REGISTRAR, cod: texto(cod) };
+  const { r: _, input, partidas, reg, gastos, lineasGg, formulaRegistrada, ...resumen } = propio;
+  return resumen;
+}
