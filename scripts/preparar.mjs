@@ -1,7 +1,6 @@
 // Deja el equipo listo: paquetes y navegador. Solo módulos de Node: corre antes de instalar nada.
 import { execFileSync, spawnSync } from "node:child_process";
-import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buscarNavegador } from "./buscar-navegador.mjs";
@@ -15,22 +14,27 @@ export function terminar(mensaje) {
   process.exit(1);
 }
 
+const fecha = ruta => (existsSync(ruta) ? statSync(ruta).mtimeMs : 0);
+
+/** npm deja esta copia al terminar de instalar; la marca recuerda para qué Node se compiló la base de datos. */
+function estaInstalado() {
+  if (fecha(join(RAIZ, "node_modules/.package-lock.json")) < fecha(join(RAIZ, "package-lock.json")))
+    return false;
+  return !existsSync(MARCA) || readFileSync(MARCA, "utf8") === process.versions.modules;
+}
+
 function instalarPaquetes() {
-  const huella = createHash("sha256")
-    .update(readFileSync(join(RAIZ, "package-lock.json")))
-    .update(process.version)
-    .digest("hex");
-  if (existsSync(MARCA) && readFileSync(MARCA, "utf8") === huella) return;
-  console.log("Instalando los paquetes del programa (la primera vez tarda unos minutos)…");
-  const npm = spawnSync("npm", ["ci", "--no-audit", "--no-fund"], {
-    cwd: RAIZ,
-    stdio: "inherit",
-    shell: process.platform === "win32",
-  });
-  if (npm.status !== 0)
-    terminar("No se pudieron instalar los paquetes. Revise la conexión a internet y vuelva a intentarlo.");
-  mkdirSync(dirname(MARCA), { recursive: true });
-  writeFileSync(MARCA, huella);
+  if (!estaInstalado()) {
+    console.log("Instalando los paquetes del programa (la primera vez tarda unos minutos)…");
+    const npm = spawnSync("npm", ["ci", "--no-audit", "--no-fund"], {
+      cwd: RAIZ,
+      stdio: "inherit",
+      shell: process.platform === "win32",
+    });
+    if (npm.status !== 0)
+      terminar("No se pudieron instalar los paquetes. Revise la conexión a internet y vuelva a intentarlo.");
+  }
+  if (!existsSync(MARCA)) writeFileSync(MARCA, process.versions.modules);
 }
 
 /** Prefijo para instalar paquetes del sistema sin preguntar, o null si no se puede. */

@@ -20,16 +20,8 @@ describe("normalización", () => {
   it("recuerda solo lo que no puede cambiar, y tras una edición rehace solo esa fila", () => {
     const sueltas = [fila({ cod: "A" })];
     expect(normRows(sueltas, "recursos")).not.toBe(normRows(sueltas, "recursos"));
-    let n = 0;
-    const calculada = Object.freeze({
-      id: "a",
-      ord: 1,
-      get cod() {
-        return `A${n++}`;
-      },
-    });
-    const conCalculada = Object.freeze([calculada]);
-    expect(normRows(conCalculada, "recursos")).not.toBe(normRows(conCalculada, "recursos"));
+    const conFilaSuelta = Object.freeze([fila({ cod: "A" })]);
+    expect(normRows(conFilaSuelta, "recursos")).not.toBe(normRows(conFilaSuelta, "recursos"));
 
     const antes = congelar([fila({ cod: "A" }), fila({ cod: "B" }), fila({ cod: "C" })]);
     const normales = normRows(antes, "recursos");

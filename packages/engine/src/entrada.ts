@@ -164,24 +164,12 @@ export function normDate(v: unknown): Dato {
   return typeof dato === "string" ? (isoToSerial(dato) ?? dato) : dato;
 }
 
-/** Qué se puede hacer con una fila: `suelta` puede cambiar; `fija` no; `normal`, además, ya está normalizada. */
-function revisarFila(fila: object, campos: readonly string[]): "suelta" | "fija" | "normal" {
-  const base = Object.getPrototypeOf(fila);
-  if (!Object.isFrozen(fila) || (base !== Object.prototype && base !== null)) return "suelta";
-  if (Object.getOwnPropertyDescriptor(fila, "id")?.get) return "suelta";
-  let normal = true;
-  for (const campo of campos) {
-    const d = Object.getOwnPropertyDescriptor(fila, campo);
-    if (d?.get) return "suelta";
-    const v: unknown = d?.value;
-    if (v !== null && typeof v !== "number" && (typeof v !== "string" || v === "")) normal = false;
-  }
-  return normal ? "normal" : "fija";
-}
-
 /** Verdadero cuando nada puede cambiar en las filas: solo entonces se recuerda lo que se calcula de ellas. */
-export const instantanea = (filas: readonly object[], campos: readonly string[]): boolean =>
-  Object.isFrozen(filas) && filas.every(fila => revisarFila(fila, campos) !== "suelta");
+export const instantanea = (filas: readonly object[]): boolean =>
+  Object.isFrozen(filas) && filas.every(fila => Object.isFrozen(fila));
+
+const esNormal = (v: unknown): boolean =>
+  v === null || typeof v === "number" || (typeof v === "string" && v !== "");
 
 interface Memo {
   hechas: WeakMap<readonly FilaEntrada[], readonly unknown[]>;
@@ -219,11 +207,12 @@ export function normRows<K extends ClaveNorm>(
   const previas = memo.ultima?.deref() ?? [];
   const listas = (memo.hechas.get(previas) ?? previas) as readonly FilaNorm<K>[];
   const tramo = tramoCambiado(previas, filas);
+  const campos: readonly string[] = FIELDS[clave];
   let sinCopiar = !DATES[clave] && (listas as readonly unknown[]) === previas;
   for (let i = tramo.inicio; i < tramo.fin; i++) {
-    const estado = revisarFila(filas[i]!, FIELDS[clave]);
-    if (estado === "suelta") return filas.map(normal);
-    if (estado === "fija") sinCopiar = false;
+    const fila = filas[i]!;
+    if (!Object.isFrozen(fila)) return filas.map(normal);
+    sinCopiar &&= campos.every(c => esNormal(fila[c]));
   }
   const normales = sinCopiar
     ? (filas as unknown as readonly FilaNorm<K>[])

@@ -119,16 +119,25 @@ interface RespuestaOperacion {
 }
 
 /** Corre una operación que puede pedir permiso; null si falló o no se consintió. */
+export async function operarConPermiso<T extends RespuestaOperacion = RespuestaOperacion>(
+  canal: CanalInvoke,
+  datos: object,
+  titulo: string,
+): Promise<T | null> {
+  const respuesta = await invocarConAviso<T>(canal, datos);
+  if (respuesta?.ok !== false || !respuesta.confirmar) return respuesta;
+  return (await pedirConfirmacion(titulo, respuesta.confirmar, "Continuar"))
+    ? invocarConAviso<T>(canal, { ...datos, confirmado: true })
+    : null;
+}
+
+/** Además espera a que el usuario lea cómo terminó. */
 export async function operarConConfirmacion<T extends RespuestaOperacion = RespuestaOperacion>(
   canal: CanalInvoke,
   datos: object,
   titulo: string,
 ): Promise<T | null> {
-  let respuesta = await invocarConAviso<T>(canal, datos);
-  if (respuesta?.ok === false && respuesta.confirmar) {
-    if (!(await pedirConfirmacion(titulo, respuesta.confirmar, "Continuar"))) return null;
-    respuesta = await invocarConAviso<T>(canal, { ...datos, confirmado: true });
-  }
+  const respuesta = await operarConPermiso<T>(canal, datos, titulo);
   if (respuesta?.mensaje) await mostrarInformacion(titulo, respuesta.mensaje);
   return respuesta;
 }

@@ -10,6 +10,7 @@ export const ICONOS: Readonly<Record<string, string>> = {
   mas: MAS,
   abrir: "M2 12.6V3.7c0-.4.3-.7.7-.7h3.4l1.6 1.8h4.6c.4 0 .7.3.7.7V7M2 12.6 4 7h10.6l-2 5.6z",
   guardar: "M2.6 2.6h8.2l2.6 2.6v8.2H2.6zM5 2.6v3.2h5V2.6M5 13.4V9h6v4.4",
+  editar: "M2.8 13.2l.8-3.2 7.2-7.2 2.4 2.4L6 12.4zM9.2 4.4l2.4 2.4",
   borrar: "M2.6 4.3h10.8M6 4.3V2.4h4v1.9M4 4.3l.6 9.3h6.8l.6-9.3M6.7 7v4M9.3 7v4",
   deshacer: "M5.4 3.2 2.6 6l2.8 2.8M2.6 6h7a3.7 3.7 0 0 1 0 7.4H6",
   rehacer: "M10.6 3.2 13.4 6l-2.8 2.8M13.4 6h-7a3.7 3.7 0 0 0 0 7.4H10",

@@ -94,15 +94,20 @@ describe("a la obra", () => {
     ]);
     const [iu] = contar();
     const pasos = obra.historial.tamano;
-    expect(
-      biblioteca.insertarPartida(obra, { cod: "MUR", codNuevo: "03.01", item: "03.01", ord: 2.5 }),
-    ).toEqual({
+    const destino = { codNuevo: "03.01", item: "03.01", subp: "002", ord: 2.5 };
+    expect(biblioteca.insertarPartida(obra, { cod: "MUR", ...destino })).toEqual({
       cod: "03.01",
       lineas: 4,
       recursos: 3,
     });
     expect(contar()).toEqual([iu, 4, 1, 4]);
-    expect(obra.db.listar("partidas")[0]).toMatchObject({ cod: "03.01", item: "03.01", ord: 2.5, rend: 10 });
+    expect(obra.db.listar("partidas")[0]).toMatchObject({
+      cod: "03.01",
+      item: "03.01",
+      subp: "002",
+      ord: 2.5,
+      rend: 10,
+    });
     const recursos = Object.fromEntries(obra.db.listar("recursos").map(r => [r.cod, r]));
     expect([recursos.CEM!.precio, recursos.CAS!.iu]).toEqual([28, "39"]);
     expect(obra.historial.tamano - pasos).toBe(3);

@@ -63,6 +63,7 @@ export function insertarPartida(
     cod,
     item: texto(datos.item) || null,
     tipo: "Partida",
+    subp: texto(datos.subp) || null,
     ...(Number.isFinite(datos.ord) ? { ord: datos.ord as number } : {}),
   };
   const analisis = lineas.map(linea => ({ ...tomar(linea, CAMPOS_OBRA.apu), par: cod }));

@@ -1,9 +1,11 @@
 import { rmSync } from "node:fs";
+import { compute } from "@marevia/engine/compute/index";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../db/sesion";
+import { armarInput } from "../engine/entrada";
 import { abrirObra, type Tablas } from "../engine/obra-de-prueba";
-import { PuenteMotor } from "../engine/puente";
 import * as constatacion from "./constatacion";
 import * as ficha from "./contrato-ficha";
 import { controlesEstadoObra, kpisContractuales } from "./panel-contractual";
@@ -14,19 +16,21 @@ beforeAll(async () => void (ctx = await contextoDePrueba()));
 afterAll(() => rmSync(ctx.raiz, { recursive: true }));
 afterEach(() => void vi.restoreAllMocks());
 
-function kpis(tablas?: Tablas, cambiar: (r: ReturnType<PuenteMotor["resultado"]>) => object = () => ({})) {
+function kpis(tablas?: Tablas, cambiar: (r: ResultadoMotor) => object = () => ({})) {
   const sesion = abrirObra(ctx, tablas);
-  const r = new PuenteMotor(
-    sesion,
-    () => {},
-    () => HOY,
-  ).resultado();
+  const r = compute(armarInput(sesion), { hoy: HOY });
   return kpisContractuales(sesion, { ...r, ...cambiar(r) }, HOY);
 }
 
 describe("indicadores del contrato", () => {
   it("el próximo vencimiento cuenta desde hoy", () => {
-    const garantia = (numero: string, vence: string, estado = "Vigente") => ({ id: numero, ord: 1, numero, vence, estado });
+    const garantia = (numero: string, vence: string, estado = "Vigente") => ({
+      id: numero,
+      ord: 1,
+      numero,
+      vence,
+      estado,
+    });
     vi.spyOn(ficha, "garantiasVigentes").mockReturnValue([
       garantia("G-1", "2024-04-04"),
       garantia("G-2", "2024-06-30"),
@@ -53,11 +57,18 @@ describe("indicadores del contrato", () => {
     ["9 % de mora y 9 % de otras no llegan a ninguno de sus topes", 1800, 1800, false],
     ["la mora llega al suyo", 2000, 0, true],
   ])("Ley 30225: %s", (_, mora, otras, alertaTope) => {
-    const conPenalidades = ({ liquidacion }: ReturnType<PuenteMotor["resultado"]>) => ({
+    const conPenalidades = ({ liquidacion }: ResultadoMotor) => ({
       liquidacion: {
         ...liquidacion,
         valores: { ...liquidacion.valores, penalidadesAplicadas: mora + otras },
-        penalidades: { ...liquidacion.penalidades!, regla: "Ley 30225", tope: 2000, topeOtras: 2000, mora, otras },
+        penalidades: {
+          ...liquidacion.penalidades!,
+          regla: "Ley 30225",
+          tope: 2000,
+          topeOtras: 2000,
+          mora,
+          otras,
+        },
       },
     });
     expect(kpis(undefined, conPenalidades)).toMatchObject({ tope: 2000, alertaTope });
@@ -72,7 +83,12 @@ describe("obra suspendida o intervenida", () => {
   it.each<[string, Tablas, string, string]>([
     ["Suspendida", {}, "Obra suspendida: registre la suspensión en Ampliaciones de plazo", "Revisar"],
     ["Suspendida", enCurso, "Obra suspendida desde el 10/03/2024 (SU-01): al reiniciar,", "Informativo"],
-    ["En ejecución", enCurso, "Suspensión del plazo SU-01 en curso desde el 10/03/2024: el estado", "Informativo"],
+    [
+      "En ejecución",
+      enCurso,
+      "Suspensión del plazo SU-01 en curso desde el 10/03/2024: el estado",
+      "Informativo",
+    ],
   ])("%s, con %o", (estado_obra, tablas, texto, estado) => {
     const hallados = controles({ ...tablas, proyecto: [{ estado_obra }] });
     expect(hallados).toEqual([[expect.stringContaining(texto), estado, expect.any(String)]]);
@@ -90,7 +106,9 @@ describe("obra suspendida o intervenida", () => {
     } as never);
     const proyecto = [{ estado_obra: "Intervenida", regimen: "Ley 30225" }];
     expect(controles({ proyecto }).map(([texto]) => texto)).toEqual([
-      expect.stringMatching(/^Cuenta mancomunada.*: ingresos 900\.00 − egresos 900\.00 = saldo 0\.00 \(RLCE 204\)$/),
+      expect.stringMatching(
+        /^Cuenta mancomunada.*: ingresos 900\.00 − egresos 900\.00 = saldo 0\.00 \(RLCE 204\)$/,
+      ),
       "Cuenta mancomunada: los ingresos (900.00) no coinciden con las valorizaciones cobradas desde la intervención (15/03/2024) (1,000.00): diferencia -100.00",
     ]);
   });

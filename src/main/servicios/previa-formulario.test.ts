@@ -18,7 +18,9 @@ beforeAll(async () => {
   });
   sesion.aplicarOperacion(
     "Adicional",
-    { partidas: [{ item: "09.01", cod: "Z", tipo: "Partida", desc: "Muro", und: "m3", subp: "900", metd: 5 }] },
+    {
+      partidas: [{ item: "09.01", cod: "Z", tipo: "Partida", desc: "Muro", und: "m3", subp: "900", metd: 5 }],
+    },
     {},
   );
 });
@@ -49,7 +51,15 @@ it.each<[string, string, object, object]>([
   [
     "una modificación en borrador se simula aprobada",
     "modificaciones",
-    { num: "M-1", tipo: "Adicional", par: "A", cant: 10, doc: "D-1", fecha: "2024-04-01", estado: "Borrador" },
+    {
+      num: "M-1",
+      tipo: "Adicional",
+      par: "A",
+      cant: 10,
+      doc: "D-1",
+      fecha: "2024-04-01",
+      estado: "Borrador",
+    },
     {
       "Cantidad con signo": 10,
       "Monto de la modificación": 500,

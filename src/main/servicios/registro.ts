@@ -1,25 +1,156 @@
-// Informe del registro de cambios.
-import type { FilaObra } from "@marevia/shared/tipos";
-import { pendiente } from "../../common/pendiente";
+// El registro de cambios como lo leen la pantalla y los documentos: con rótulos, por tipo y en hora local.
+import { fieldOf, isTableName, TABLES } from "../../common/schema/index";
+import { esc, fechaHoyPe } from "../reportes/pagina";
+import { type Registro, texto } from "./filas";
 
-type Vista = Readonly<Record<string, unknown>>;
+export const TIPOS_REGISTRO = [
+  "Cierres y reaperturas",
+  "Cambios contractuales",
+  "Fórmula e índices",
+  "Aprobaciones y estados",
+  "Penalidades",
+  "Propuestas de la IA",
+  "Otras anotaciones",
+] as const;
+export type TipoRegistro = (typeof TIPOS_REGISTRO)[number];
 
-/** Vacío o ausente no filtra. */
+/** Como llega de la pantalla: lo vacío y las fechas mal escritas no filtran. */
 export interface FiltroRegistro {
-  tipo?: string;
-  desde?: string;
-  hasta?: string;
+  readonly tipo?: unknown;
+  readonly desde?: unknown;
+  readonly hasta?: unknown;
 }
 
-export const TIPOS_REGISTRO: readonly string[] = pendiente("TIPOS_REGISTRO", [])();
+// ——— Cuándo ———
 
-export const filasRegistro: (filas: readonly FilaObra[], filtro: FiltroRegistro) => readonly Vista[] =
-  pendiente("filasRegistro", []);
-export const htmlRegistro: (filas: readonly FilaObra[], filtro: FiltroRegistro) => string =
-  pendiente("htmlRegistro");
-
-/** El texto con sus fechas como DD/MM/AAAA. */
-export function fechasRegistro(valor: unknown): string {
-  return String(valor ?? "");
+export interface MomentoRegistro {
+  /** Para ordenar; infinito si la fecha no se puede leer. */
+  ms: number;
+  /** DD/MM/AAAA, con la hora si la tiene. */
+  local: string;
+  /** Día ISO; vacío si la fecha no se puede leer. */
+  dia: string;
 }
-pendiente("fechasRegistro");
+
+const DIA = /^\d{4}-\d{2}-\d{2}$/;
+const INSTANTE = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/;
+const dos = (n: number): string => String(n).padStart(2, "0");
+
+export function momentoRegistro(valor: unknown): MomentoRegistro {
+  const escrita = texto(valor);
+  const soloDia = DIA.test(escrita);
+  const fecha = new Date(soloDia ? `${escrita}T00:00` : INSTANTE.test(escrita) ? escrita : Number.NaN);
+  const ms = fecha.getTime();
+  if (Number.isNaN(ms)) return { ms: Number.POSITIVE_INFINITY, local: escrita, dia: "" };
+  const hora = soloDia ? "" : ` ${dos(fecha.getHours())}:${dos(fecha.getMinutes())}`;
+  const dia = `${fecha.getFullYear()}-${dos(fecha.getMonth() + 1)}-${dos(fecha.getDate())}`;
+  return { ms, local: fechaHoyPe(fecha) + hora, dia };
+}
+
+const DIA_SUELTO = /(?<![\d-])(\d{4})-(\d{2})-(\d{2})(?![\dT-])/g;
+
+/** El texto con sus fechas como DD/MM/AAAA; las que llevan hora quedan como están. */
+export const fechasRegistro = (valor: unknown): string => texto(valor).replace(DIA_SUELTO, "$3/$2/$1");
+
+// ——— De qué tipo ———
+
+/** La primera regla que se cumple. */
+export function tipoRegistro(fila: Registro): TipoRegistro {
+  const accion = texto(fila.accion).normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+  const [tabla, campo] = [texto(fila.tabla), texto(fila.campo)];
+  if (/^(cierre|reapertura)\b|\breabrir\b/.test(accion)) return "Cierres y reaperturas";
+  if (tabla.startsWith("reajuste_") || tabla === "cierres" || /formula|indice/.test(accion))
+    return "Fórmula e índices";
+  if (tabla === "penalidades" || accion.startsWith("penalidad")) return "Penalidades";
+  if (campo === "estado") return "Aprobaciones y estados";
+  if (CONTRACTUALES.has(tabla) || /parametro|contractual|migracion/.test(accion))
+    return "Cambios contractuales";
+  return accion.startsWith("propuesta ia") ? "Propuestas de la IA" : "Otras anotaciones";
+}
+const CONTRACTUALES = new Set(["proyecto", "subpresupuestos", "programa", "contrato", "modificaciones"]);
+
+// ——— Filtrar ———
+
+export interface EntradaRegistro<F extends Registro = Registro> {
+  f: F;
+  m: MomentoRegistro;
+  tipo: TipoRegistro;
+}
+
+const diaDe = (valor: unknown): string => (DIA.test(texto(valor)) ? texto(valor) : "");
+
+function filtrar<F extends Registro>(filas: readonly F[], filtro: FiltroRegistro): EntradaRegistro<F>[] {
+  const [pedido, desde, hasta] = [texto(filtro.tipo), diaDe(filtro.desde), diaDe(filtro.hasta)];
+  return filas
+    .map(f => ({ f, m: momentoRegistro(f.fecha), tipo: tipoRegistro(f) }))
+    .filter(
+      ({ m: { dia }, tipo }) =>
+        (!pedido || tipo === pedido) && (!desde || dia >= desde) && (!hasta || (dia !== "" && dia <= hasta)),
+    );
+}
+
+/** Las filas que pasan el filtro, en su orden. */
+export const filasRegistro = <F extends Registro>(filas: readonly F[], filtro: FiltroRegistro): F[] =>
+  filtrar(filas, filtro).map(({ f }) => f);
+
+/** Para los documentos: de lo más antiguo a lo último. */
+export const entradasRegistro = <F extends Registro>(
+  filas: readonly F[],
+  filtro: FiltroRegistro,
+): EntradaRegistro<F>[] => filtrar(filas, filtro).sort((a, b) => (a.m.ms === b.m.ms ? 0 : a.m.ms - b.m.ms));
+
+// ——— Rótulos ———
+
+const conEspacios = (nombre: string): string => nombre.replaceAll("_", " ");
+
+export const rotuloTabla = (tabla: string): string =>
+  isTableName(tabla) ? TABLES[tabla].label : conEspacios(tabla);
+export const rotuloCampo = (tabla: string, campo: string): string =>
+  fieldOf(tabla, campo)?.label ?? conEspacios(campo);
+
+/** "contrato.pu" se lee "Contrato · PU contractual". */
+export const sinNombresInternos = (frase: string): string =>
+  frase.replace(/\b([a-z][a-z0-9_]*)\.([a-z][a-z0-9_]*)\b/g, (nombre, tabla: string, campo: string) =>
+    fieldOf(tabla, campo) ? `${rotuloTabla(tabla)} · ${rotuloCampo(tabla, campo)}` : nombre,
+  );
+
+export function quien({ usuario, rol }: Registro): string {
+  const suRol = texto(rol);
+  return [texto(usuario), suRol && `(${suRol})`].filter(Boolean).join(" ");
+}
+
+/** Qué pasó, con el cambio y su documento si la descripción no los dice ya. */
+export function detalleRegistro(fila: Registro): string {
+  const [tabla, campo, doc] = [texto(fila.tabla), texto(fila.campo), texto(fila.doc)];
+  const descripcion = fechasRegistro(fila.detalle);
+  const partes = [sinNombresInternos(descripcion)];
+  if (tabla && campo) {
+    const [antes, despues] = [fila.antes, fila.despues].map(valor => fechasRegistro(valor) || "(vacío)");
+    const cambio = `${rotuloTabla(tabla)} · ${rotuloCampo(tabla, campo)}: ${antes} → ${despues}`;
+    if (!descripcion.includes(`${tabla}.${campo}:`)) partes.push(cambio, doc);
+  } else if (!descripcion.includes(doc)) {
+    partes.push(`Documento: ${doc}`);
+  }
+  return partes.filter(Boolean).join(" · ");
+}
+
+// ——— El informe ———
+
+const TITULOS = ["Fecha y hora", "Acción", "Período", "Usuario", "Detalle"];
+
+export function htmlRegistro(filas: readonly Registro[], filtro: FiltroRegistro): string {
+  const entradas = entradasRegistro(filas, filtro);
+  const cuerpo = entradas.map(({ f, m }) => {
+    const celdas = [m.local, f.accion, f.per, quien(f), detalleRegistro(f)];
+    return `<tr>${celdas.map(celda => `<td>${esc(celda)}</td>`).join("")}</tr>`;
+  });
+  const [tipo, desde, hasta] = [texto(filtro.tipo), diaDe(filtro.desde), diaDe(filtro.hasta)];
+  const criterios = [
+    tipo && `tipo «${tipo}»`,
+    desde && `desde el ${fechasRegistro(desde)}`,
+    hasta && `hasta el ${fechasRegistro(hasta)}`,
+  ].filter(Boolean);
+  const filtrado = criterios.length > 0 ? ` (${criterios.join(", ")}; ${filas.length} en total)` : "";
+  return `<table><thead><tr>${TITULOS.map(t => `<th>${t}</th>`).join("")}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>
+<p class="nota">${entradas.length} anotaciones${esc(filtrado)} al ${fechaHoyPe()}. Fechas y horas locales. Solo admite nuevas filas.</p>`;
+}

@@ -38,7 +38,7 @@ export const formulasUsadas = (lector: LectorObra): ReadonlySet<string> =>
     lector.listar("subpresupuestos"),
   );
 
-const MSG_FORMULA_FIJA =
+export const MSG_FORMULA =
   "Hay períodos cerrados: la fórmula polinómica (elementos, índices unificados, coeficientes e Io) no se cambia después de firmado el contrato (D.S. 011-79-VC art. 2: los elementos no se sustituyen después de la firma y los Io no varían). Si una adenda, resolución o laudo la rectifica, use «Cambios contractuales…» en Proyecto (Rectificar fórmula).";
 
 /** Llevan el Io a la base del índice del mes de pago. */
@@ -60,9 +60,9 @@ export function reglaMonomios(
   for (const cambio of cambios) {
     const { antes, despues } = cambio;
     if (!enUso(antes) && !enUso(despues)) continue;
-    if (!antes || !despues) throw rechazoContrato(MSG_FORMULA_FIJA);
+    if (!antes || !despues) throw rechazoContrato(MSG_FORMULA);
     const campos = camposCambiados(cambio, LIBRES).filter(c => !COMPLETABLES.has(c) || !vacio(antes[c]));
-    if (campos.some(c => !ENLACES_DE_BASE.includes(c))) throw rechazoContrato(MSG_FORMULA_FIJA);
+    if (campos.some(c => !ENLACES_DE_BASE.includes(c))) throw rechazoContrato(MSG_FORMULA);
     if (campos.length && !permisos.indices())
       throw rechazoContrato(
         `Hay períodos cerrados: el «IU dic-2025 (base 1992)» del monomio ${texto(antes.num) || "(sin número)"} lleva su Io a la base del índice del mes de pago y ya entró en el K de los períodos cerrados; un valor registrado no se cambia ni se borra (D.S. 011-79-VC, art. 2: los índices a la fecha del presupuesto base «permanecen invariables durante la ejecución de la obra»). Si el INEI corrigió el índice publicado o un documento rectifica la fórmula, use «Cambios contractuales…» en Proyecto (Corregir índice publicado o Rectificar fórmula polinómica): queda en el Registro.`,
@@ -89,7 +89,7 @@ export function reglaIuConCierres(
   // Un código que falta en la tabla se puede agregar: el cálculo de los cerrados no lo lee.
   for (const cambio of cambios)
     if (cambio.antes && codigos.has(clave(cambio.antes.cod)) && camposCambiados(cambio, SOLO_TEXTO).length)
-      throw rechazoContrato(MSG_FORMULA_FIJA);
+      throw rechazoContrato(MSG_FORMULA);
 }
 
 /** Un índice sin su monomio deja sin K a todos los períodos: ningún permiso lo admite. */

@@ -4,6 +4,7 @@ import { approveBudgetAsContract } from "@marevia/engine/ops/contrato";
 import { copyPolinomicaToReajuste } from "@marevia/engine/ops/polinomica";
 import type { ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
 import { texto } from "@marevia/shared/cierres/comparar";
+import { MSG_FORMULA } from "@marevia/shared/cierres/formulas";
 import { permisoVigente } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { antiguedadPresupuesto } from "../../servicios/controles-indices-metrados";
@@ -73,9 +74,6 @@ export interface ArgsFormula extends ArgsOperacion {
   reemplazar?: boolean;
   indice?: IndicePublicado;
 }
-
-const MSG_FORMULA =
-  "Hay períodos cerrados: la fórmula polinómica (elementos, índices unificados, coeficientes e Io) no se cambia después de firmado el contrato (D.S. 011-79-VC art. 2: los elementos no se sustituyen después de la firma y los Io no varían). Si una adenda, resolución o laudo la rectifica, use «Cambios contractuales…» en Proyecto (Rectificar fórmula).";
 
 export function copiarPolinomica(motor: PuenteMotor, args: ArgsFormula): ResultadoOperacion {
   const { sesion } = motor;

@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { pendientes } from "../../../common/pendiente";
 import type { ContextoSesion, ObraSesion } from "../../db/sesion";
 import * as ampliaciones from "../../servicios/ampliaciones";
 import * as mcd from "../../servicios/mcd";
@@ -67,6 +68,10 @@ describe("cerrar el mes", () => {
     expect(puente.cerrarPeriodo(ANA)).toMatchObject({ ok: false, mensaje });
     expect(importes(sesion)).toEqual([]);
   });
+
+  // Los bloqueos de las áreas que faltan construir: el informe de pruebas los nombra hasta que existan.
+  for (const bloqueo of ["bloqueoCierreContrato", "bloqueoPlanos"])
+    if (pendientes().includes(bloqueo)) it.todo(`se niega con ${bloqueo}`);
 
   it("conserva los mayores costos aprobados del período, con las filas que los calcularon", () => {
     const { sesion, puente } = abrir();

@@ -126,12 +126,14 @@ function registro({ sesion, params }: Contexto) {
   };
 }
 
+/** Lo demás de un registro cuyas filas van aparte. */
+const sin = (registro: object | null, campo: string): object =>
+  Object.fromEntries(Object.entries(registro ?? {}).filter(([clave]) => clave !== campo));
+
 function liquidacionDelContrato({ sesion, r, hoy }: Contexto) {
   const { db } = sesion;
   const f01 = cuadroF01(sesion, r, hoy);
-  const { inventario: _, ...resolucion } = resolucionDe(sesion) ?? {};
-  const { filas: valorizadas = [], ...inventarioTotal } = inventarioValorizado(sesion) ?? {};
-  const { filas: __, ...cuenta } = cuentaMancomunada(sesion) ?? {};
+  const inventario = inventarioValorizado(sesion);
   return {
     f01,
     f01Subp: f01Subpresupuestos(sesion, r, hoy, f01).map(resumenF01),
@@ -140,12 +142,12 @@ function liquidacionDelContrato({ sesion, r, hoy }: Contexto) {
     conceptos: db.listado("liq_conceptos"),
     comparativo: comparativoLiquidacion(sesion, r, hoy).filas,
     filasComparativo: db.listado("liq_comparativo"),
-    resolucion,
+    resolucion: sin(resolucionDe(sesion), "inventario"),
     constatacion: db.listado("constatacion"),
-    inventario: unir(sesion, "inventario_obra", valorizadas),
-    inventarioTotal,
+    inventario: unir(sesion, "inventario_obra", inventario?.filas ?? []),
+    inventarioTotal: sin(inventario, "filas"),
     controlesResolucion: controlesConstatacion(sesion, r),
-    cuenta,
+    cuenta: sin(cuentaMancomunada(sesion), "filas"),
     filasCuenta: db.listado("cuenta_mancomunada"),
   };
 }

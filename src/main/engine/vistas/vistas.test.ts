@@ -8,7 +8,7 @@ import { datosExpediente, ORDEN_CONTROLES } from "../expediente";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
 import { PuenteMotor } from "../puente";
 import { construirVista, type Parametros } from ".";
-import { rotuloMesIndice } from "./comunes";
+import { cabecera, rotuloMesIndice } from "./comunes";
 import type { FilaVista } from "./filas";
 
 const HOY = "2024-04-05";
@@ -126,6 +126,15 @@ describe("el mes cerrado", () => {
     expect(filas(ver("cierres"))[0]).not.toHaveProperty("bases_fad");
   });
 
+  it("queda en el registro, de lo último a lo primero", () => {
+    const { ver, puente } = conMesCerrado();
+    puente.reabrirUltimo({ usuario: "Ana", motivo: "Metrado" });
+    expect(ver("registro", { desde: "", hasta: "" })).toMatchObject({
+      total: 2,
+      filas: [{ accion: "Reapertura de período" }, { accion: "Cierre de período" }],
+    });
+  });
+
   it("sin período por cerrar no inventa nada", () => {
     expect(abrir({ proyecto: [{ corte: null }] }).ver("cierre")).toMatchObject({
       fechaSugerida: "05/04/2024",
@@ -140,12 +149,12 @@ describe("el mes cerrado", () => {
 it("una edición conserva las filas que no cambió: las de las otras partidas", () => {
   const { ver, sesion } = abrir();
   const antes = filas(ver("avances"));
-  const cabecera = ver("avances")._cab;
+  const { listas } = ver("avances")._cab;
   sesion.guardarFilas("avances", [{ id: antes[5]!.id, cant: 90 }]);
   const despues = filas(ver("avances"));
   expect(despues.map((fila, i) => fila === antes[i])).toEqual([true, false, true, false, true, false]);
   expect(despues[5]).toMatchObject({ cant: 90, cval: 90, pdesc: "Partida B" });
-  expect(ver("avances")._cab.listas).toBe(cabecera.listas);
+  expect(ver("avances")._cab.listas).toBe(listas);
 });
 
 it("con 5 000 partidas y 30 000 análisis, una edición no rehace la obra entera", { timeout: 60_000 }, () => {
@@ -178,6 +187,17 @@ it("al 100 % explica los céntimos que deja el redondeo de cada mes", () => {
     /^Ejecución acumulada al 100 %: la suma de valorizaciones \(13,417\.0\d; utilidad 583\.30\) difiere en -?0\.01 del/,
   );
   expect(abrir({ proyecto: [{ corte: 2 }] }).ver("valorizacion").notaRedondeo100).toBeNull();
+});
+
+it("la cabecera no pasa del horizonte", () => {
+  const { sesion, puente } = abrir();
+  const con = (config: object) => {
+    const r = puente.resultado();
+    const { corte, np, nv, periodos } = cabecera(sesion, { ...r, config: { ...r.config, ...config } });
+    return [corte, np, nv, periodos.length];
+  };
+  expect(con({ np: 40, nv: 0, corte: 37 })).toEqual([null, 36, null, 36]);
+  expect(con({ np: "", nv: undefined, corte: "#N/A" })).toEqual([null, null, null, 1]);
 });
 
 it("el índice de un período es el del mes siguiente", () => {

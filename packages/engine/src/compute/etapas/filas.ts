@@ -1,5 +1,5 @@
 // Las filas normalizadas de un cálculo y lo que las etapas recuerdan de la misma obra.
-import { type ClaveNorm, FIELDS, type FilaNorm, normRows, TABLA_DE_CLAVE } from "../../entrada";
+import { type ClaveNorm, FIELDS, type FilaNorm, instantanea, normRows, TABLA_DE_CLAVE } from "../../entrada";
 import type { ObraInput } from "../../tipos";
 import { Memoria } from "../../util/memoria";
 
@@ -18,7 +18,7 @@ const revisadas = new WeakSet<object>();
 
 function esInmutable(filas: readonly object[]): boolean {
   if (revisadas.has(filas)) return true;
-  if (!Object.isFrozen(filas) || !filas.every(f => Object.isFrozen(f))) return false;
+  if (!instantanea(filas)) return false;
   revisadas.add(filas);
   return true;
 }

@@ -1,0 +1,54 @@
+// El programa con todos sus canales, pedidos como los pide una página.
+import type { CanalInvoke, RespuestaIpc } from "../src/common/ipc";
+import type { ObraSesion } from "../src/main/db/sesion";
+import type { VentanaFalsa } from "../src/main/escritorio/falso";
+import { registrarGestion } from "../src/main/gestion/ipc";
+import { registrarBasicos } from "../src/main/ipc/basicos";
+import { atenderInvocacion } from "../src/main/ipc/registro";
+import { registrarSistema } from "../src/main/ipc/sistema";
+import { Biblioteca } from "../src/main/servicios/biblioteca";
+import type { VentanaObra } from "../src/main/ventana";
+import { type AppDePrueba, appDePrueba } from "./app-de-prueba";
+
+export interface CanalesDePrueba extends AppDePrueba {
+  ventana: VentanaObra;
+  nativa: VentanaFalsa;
+  /** Una obra nueva, guardada y abierta en la ventana. */
+  abrirObra(nombre?: string): Promise<ObraSesion>;
+  invocar<T = unknown>(canal: CanalInvoke, datos?: unknown): Promise<RespuestaIpc<T>>;
+  /** Los datos de una respuesta correcta. */
+  pedir<T = unknown>(canal: CanalInvoke, datos?: unknown): Promise<T>;
+}
+
+export async function canalesDePrueba(opciones?: { test?: boolean }): Promise<CanalesDePrueba> {
+  const base = await appDePrueba(opciones);
+  const { app, escritorio } = base;
+  const { ent } = app;
+  app.servicios.biblioteca = new Biblioteca(app.SQL, ent.rutaBiblioteca, ent.cfg.nodeId, null);
+  const sinRed = async () => {
+    throw new Error("Sin red");
+  };
+  registrarBasicos(app);
+  registrarGestion(app, { fetch: sinRed });
+  const { dirRenderer } = app.rutas;
+  await registrarSistema(app, { fetch: sinRed, recursos: ent.recursos, dirRenderer, publicas: [] });
+  escritorio.atenderInvocaciones(atenderInvocacion);
+
+  const { ventana, nativa } = base.abrirVentana();
+  const invocar = <T>(canal: CanalInvoke, datos?: unknown) => escritorio.invocar<T>(nativa, canal, datos);
+  return {
+    ...base,
+    ventana,
+    nativa,
+    invocar,
+    async pedir<T>(canal: CanalInvoke, datos?: unknown) {
+      const respuesta = await invocar<T>(canal, datos);
+      if (!respuesta.ok) throw new Error(`${canal}: ${respuesta.error}`);
+      return respuesta.data;
+    },
+    async abrirObra(nombre = "Puente") {
+      await app.nuevaObra(ventana, { nombre });
+      return ventana.sesion!;
+    },
+  };
+}

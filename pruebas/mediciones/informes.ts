@@ -1,0 +1,52 @@
+// Los informes del presupuesto: lo que ocupan al proceso principal y lo que espera el usuario por su PDF.
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { ObraSesion } from "../../src/main/db/sesion";
+import { PuenteMotor } from "../../src/main/engine/puente";
+import { ImpresoraNavegador } from "../../src/main/escritorio/impresora";
+import { generarPdf } from "../../src/main/reportes/generar-pdf";
+import { obraGrande } from "../obra-grande";
+import { contextoDePrueba } from "../sesion-de-prueba";
+
+const VECES = 5;
+
+async function mediana(tarea: () => Promise<unknown>): Promise<number> {
+  const tiempos: number[] = [];
+  for (let i = 0; i < VECES; i++) {
+    const inicio = performance.now();
+    await tarea();
+    tiempos.push(performance.now() - inicio);
+  }
+  return tiempos.sort((a, b) => a - b)[VECES >> 1]!;
+}
+
+export async function medir(): Promise<{ nombre: string; ms: number }[]> {
+  const { raiz, ...ctx } = await contextoDePrueba();
+  const s = ObraSesion.nueva(ctx);
+  s.aplicarOperacion("Generar", obraGrande({ partidas: 1000 }), {});
+  const motor = new PuenteMotor(s, () => {});
+  motor.resultado();
+
+  const navegador = new ImpresoraNavegador(join(raiz, "perfil"));
+  const imprimirCon = (impresora: Pick<ImpresoraNavegador, "pdf" | "capturar">, reporte: string) => {
+    const rutas = { usuario: raiz, documentos: raiz, temporal: raiz };
+    const programa = { escritorio: { impresora, rutas }, ent: { config: {} } };
+    return generarPdf(programa, join(raiz, "pagina"), { s, motor }, { reporte });
+  };
+  const sinImprimir = { pdf: async () => new Uint8Array(), capturar: async () => new Uint8Array() };
+  try {
+    await imprimirCon(navegador, "presupuesto");
+    return [
+      {
+        nombre: "armar el presupuesto de 1 000 partidas",
+        ms: await mediana(() => imprimirCon(sinImprimir, "presupuesto")),
+      },
+      { nombre: "ese presupuesto en PDF", ms: await mediana(() => imprimirCon(navegador, "presupuesto")) },
+      { nombre: "armar sus 1 000 análisis", ms: await mediana(() => imprimirCon(sinImprimir, "fichas")) },
+    ];
+  } finally {
+    await navegador.cerrar();
+    await s.cerrar({ guardar: false });
+    rmSync(raiz, { recursive: true, force: true });
+  }
+}

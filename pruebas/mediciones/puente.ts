@@ -1,0 +1,67 @@
+// El camino de una edición dentro del proceso principal, con una obra grande: de guardar la celda a tener
+// listas las vistas de la pantalla donde se escribió.
+import { rmSync } from "node:fs";
+import type { NombreVista } from "../../src/common/ipc";
+import type { FilaParcial } from "../../src/main/db/filas-db";
+import { ObraSesion } from "../../src/main/db/sesion";
+import { CacheInput } from "../../src/main/engine/entrada";
+import { PuenteMotor } from "../../src/main/engine/puente";
+import { construirVista } from "../../src/main/engine/vistas";
+import { obraGrande } from "../obra-grande";
+import { contextoDePrueba } from "../sesion-de-prueba";
+
+const VECES = 31;
+
+interface Edicion {
+  nombre: string;
+  tabla: "apu" | "partidas" | "avances";
+  /** Lo que cambia la edición número `n`. */
+  campos: (n: number) => Omit<FilaParcial, "id">;
+  /** Las vistas que su pantalla tiene abiertas. */
+  vistas: readonly NombreVista[];
+}
+const EDICIONES: readonly Edicion[] = [
+  { nombre: "una línea de análisis", tabla: "apu", campos: n => ({ cuad: 1 + n / 8 }), vistas: ["apu"] },
+  { nombre: "una partida", tabla: "partidas", campos: n => ({ metd: 10 + n }), vistas: ["partidas"] },
+  { nombre: "un avance", tabla: "avances", campos: n => ({ cant: 1 + n / 4 }), vistas: ["avances", "panel"] },
+];
+
+const mediana = (ms: number[]): number => ms.sort((a, b) => a - b)[ms.length >> 1]!;
+
+export async function medir(): Promise<{ nombre: string; ms: number }[]> {
+  const { raiz, ...ctx } = await contextoDePrueba();
+  const sesion = ObraSesion.nueva(ctx);
+  sesion.aplicarOperacion("Generar", obraGrande(), {});
+  const cache = new CacheInput();
+  const puente = new PuenteMotor(sesion, () => {});
+  const medidas: { nombre: string; ms: number }[] = [];
+
+  for (const { nombre, tabla, campos, vistas } of EDICIONES) {
+    const editables = sesion.db.listado(tabla).filter(fila => !("tipo" in fila) || fila.tipo === "Partida");
+    const pasos = new Map<string, number[]>();
+    const cronometrar = <T>(paso: string, tarea: () => T): T => {
+      const inicio = performance.now();
+      const resultado = tarea();
+      const tiempos = pasos.get(paso) ?? [];
+      pasos.set(paso, [...tiempos, performance.now() - inicio]);
+      return resultado;
+    };
+    const ver = () => vistas.map(vista => construirVista(sesion, puente, vista));
+    ver();
+    for (let n = 0; n < VECES; n++) {
+      const fila = { id: editables[n * 7]!.id, ...campos(n) };
+      cronometrar("todo", () => {
+        cronometrar("guardar", () => sesion.guardarFilas(tabla, [fila]));
+        // Lee las filas cambiadas, que el puente ya no vuelve a leer.
+        cronometrar("entrada del motor", () => cache.armar(sesion));
+        cronometrar("motor", () => puente.resultado());
+        cronometrar("vistas", ver);
+      });
+    }
+    for (const [paso, tiempos] of pasos)
+      medidas.push({ nombre: `editar ${nombre}: ${paso}`, ms: mediana(tiempos) });
+  }
+  await sesion.cerrar();
+  rmSync(raiz, { recursive: true, force: true });
+  return medidas;
+}

@@ -1,0 +1,154 @@
+// El programa construido, con su navegador y su página de verdad.
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import type { AppVantrel } from "../src/main/app";
+import { rutaLock } from "../src/main/db/lock";
+import { ObraSesion } from "../src/main/db/sesion";
+import { Entorno } from "../src/main/entorno";
+import type { Escritorio } from "../src/main/escritorio/contrato";
+import { iniciarEscritorio } from "../src/main/escritorio/escritorio";
+import type { PaginaNavegador } from "../src/main/escritorio/pagina";
+import { iniciar } from "../src/main/main";
+import type { VentanaObra } from "../src/main/ventana";
+import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
+import { contextoDePrueba } from "./sesion-de-prueba";
+
+const CONSTRUIDO = join(import.meta.dirname, "../dist");
+const ESPERA = { timeout: 20_000 };
+
+let pantalla: ChildProcess | null;
+let carpeta: string;
+let obras: string;
+
+beforeAll(async () => void (pantalla = await asegurarPantalla()));
+afterAll(() => void pantalla?.kill());
+beforeEach(() => {
+  carpeta = carpetaTemporal();
+  obras = join(carpeta, "Marevia", "Obras");
+  mkdirSync(obras, { recursive: true });
+  return () => rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function obra(nombre: string): Promise<string> {
+  const ruta = join(obras, nombre);
+  const { raiz, ...ctx } = await contextoDePrueba();
+  await ObraSesion.nueva(ctx, ruta).cerrar();
+  rmSync(raiz, { recursive: true });
+  return ruta;
+}
+
+async function clienteGuardado(ruta: string): Promise<unknown> {
+  const { raiz, ...ctx } = await contextoDePrueba();
+  const sesion = ObraSesion.abrir(ctx, ruta, { soloLectura: true });
+  const { cliente } = sesion.db.obtener("proyecto", "proyecto")!;
+  await sesion.cerrar();
+  rmSync(raiz, { recursive: true, force: true });
+  return cliente;
+}
+
+it("abre la obra que se le nombra, recibe la de otro inicio y las deja libres al terminar", async () => {
+  const arrancar = (archivo: string) =>
+    spawn(process.execPath, [join(CONSTRUIDO, "principal/main.js"), archivo], {
+      cwd: obras,
+      env: { ...process.env, VANTREL_USER_DATA: join(carpeta, "usuario"), VANTREL_DOCS: obras },
+      stdio: "inherit",
+    });
+  const termina = (proceso: ChildProcess) => new Promise(resolver => proceso.once("exit", resolver));
+  const rutas = [await obra("A.vantrel"), await obra("B.vantrel")];
+  const programa = arrancar("A.vantrel");
+  const final = termina(programa);
+  await expect.poll(() => existsSync(rutaLock(rutas[0]!)), ESPERA).toBe(true);
+  expect(await termina(arrancar("B.vantrel"))).toBe(0);
+  await expect.poll(() => existsSync(rutaLock(rutas[1]!)), ESPERA).toBe(true);
+  programa.kill("SIGTERM");
+  expect(await final).toBe(0);
+  expect(rutas.map(ruta => existsSync(rutaLock(ruta)))).toEqual([false, false]);
+});
+
+// ——— Desde dentro, para manejar sus páginas ———
+
+interface EnMarcha {
+  app: AppVantrel;
+  escritorio: Escritorio;
+  /** Código con que terminó. */
+  final: Promise<number>;
+}
+
+async function abrirPrograma(archivo: string): Promise<EnMarcha> {
+  let terminar: (codigo: number) => void;
+  const final = new Promise<number>(resolver => (terminar = resolver));
+  const escritorio = (await iniciarEscritorio({
+    carpetaUsuario: join(carpeta, "usuario"),
+    puente: readFileSync(join(CONSTRUIDO, "enlace/enlace.js"), "utf8"),
+    terminar: codigo => terminar(codigo),
+  }))!;
+  const carpetas = { dirRenderer: join(CONSTRUIDO, "interfaz"), recursos: join(CONSTRUIDO, "recursos") };
+  const ent = new Entorno({
+    ...carpetas,
+    userData: escritorio.rutas.usuario,
+    documentos: carpeta,
+    empaquetada: false,
+    test: false,
+  });
+  return { app: await iniciar(escritorio, ent, carpetas, ["marevia", archivo]), escritorio, final };
+}
+
+const sesionPagina = ({ wc }: VentanaObra) => (wc as PaginaNavegador).sesion!;
+
+async function enPagina<T>(ventana: VentanaObra, expression: string): Promise<T> {
+  const respuesta = await sesionPagina(ventana).send("Runtime.evaluate", {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  return respuesta.result.value as T;
+}
+
+const editar = (ventana: VentanaObra, cliente: string) =>
+  enPagina(
+    ventana,
+    `vantrel.invoke("datos:guardar", { tabla: "proyecto", filas: [{ id: "proyecto", cliente: "${cliente}" }] })`,
+  );
+const conObra = async ({ app }: EnMarcha, posicion: number): Promise<VentanaObra> => {
+  const ventana = () => [...app.ventanas.values()][posicion];
+  await expect.poll(() => !!ventana()?.sesion, ESPERA).toBe(true);
+  return ventana()!;
+};
+
+it("si el navegador muere a media edición, la ventana vuelve con todo lo hecho", async () => {
+  const ruta = await obra("A.vantrel");
+  const programa = await abrirPrograma(ruta);
+  const ventana = await conObra(programa, 0);
+  expect(await editar(ventana, "MTC")).toMatchObject({ ok: true });
+  const caida = sesionPagina(ventana);
+  caida.send("Browser.crash" as never).catch(() => {});
+  await expect
+    .poll(
+      () => sesionPagina(ventana) !== caida && enPagina(ventana, "document.title").catch(() => ""),
+      ESPERA,
+    )
+    .toBe("A — Marevia");
+  expect(await clienteGuardado(ruta)).toBe("MTC");
+  expect(await enPagina(ventana, `vantrel.invoke("obra:estado")`)).toMatchObject({
+    data: { abierta: true, ruta, sucio: false },
+  });
+  programa.escritorio.salir();
+  expect(await programa.final).toBe(0);
+});
+
+it("cerrar una ventana y salir con otra por guardar no pierde nada", async () => {
+  const rutas = [await obra("A.vantrel"), await obra("B.vantrel")];
+  const programa = await abrirPrograma(rutas[0]!);
+  const primera = await conObra(programa, 0);
+  await programa.app.abrirObra(programa.app.nuevaVentana(), rutas[1]!);
+  const segunda = await conObra(programa, 1);
+  await expect.poll(() => segunda.wc.cargando, ESPERA).toBe(false);
+  await Promise.all([editar(primera, "MTC"), editar(segunda, "PRONIED")]);
+  await enPagina(primera, "window.close()");
+  await expect.poll(() => primera.win.destruida, ESPERA).toBe(true);
+  programa.escritorio.salir();
+  expect(await programa.final).toBe(0);
+  expect([await clienteGuardado(rutas[0]!), await clienteGuardado(rutas[1]!)]).toEqual(["MTC", "PRONIED"]);
+});

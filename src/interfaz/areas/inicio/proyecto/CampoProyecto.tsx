@@ -1,0 +1,132 @@
+// Un parámetro de la obra: se guarda solo al terminar de escribirlo, junto con los que dependen de él.
+
+import type { DefCampo } from "@marevia/shared/catalogo/index";
+import { type KeyboardEvent, useState } from "react";
+import { validarEntrada } from "../../../../common/valores";
+import { usarBorrador } from "../../../nucleo/borrador";
+import { usarEstado } from "../../../nucleo/estado";
+import { partesMensaje } from "../../../nucleo/formato";
+import { mismoValor } from "../../../nucleo/pendientes";
+import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { camposDerivados, textoValorCampo } from "../../../textos/proyecto";
+import { ayudaDe } from "./reglas";
+import { OBLIGATORIOS, rotuloCampo, rotuloOpcion } from "./rotulos";
+
+export interface PropsCampoProyecto {
+  f: DefCampo;
+  valor: unknown;
+  editable: boolean;
+  /** Hay algún período cerrado. */
+  cerrados?: boolean;
+  modoIntl?: boolean;
+  /** Por qué no se escribe aquí; ocupa el lugar de la ayuda. */
+  motivo?: string | null;
+}
+
+export const idCampo = (clave: string): string => `pr-${clave}`;
+
+const NUMERICOS: ReadonlySet<string> = new Set(["num", "int", "pct"]);
+/** Textos largos: dos columnas del formulario. */
+const ANCHOS: ReadonlySet<string> = new Set([
+  "nombre",
+  "ubic",
+  "consorcio",
+  "dias_no_habiles",
+  "int_factores",
+]);
+
+export function CampoProyecto(props: PropsCampoProyecto) {
+  const { f, valor, editable, cerrados = false, modoIntl = false, motivo } = props;
+  const { key, kind, label, opciones } = f;
+  const obraId = usarEstado(e => e.obra.obraId);
+  const [mensaje, fijarMensaje] = useState("");
+  const id = idCampo(key);
+  const mostrado = textoValorCampo(f, valor);
+
+  const rechazar = (porque: string) => {
+    fijarMensaje(porque);
+    // Al cambiar de pantalla con un dato mal escrito, el campo puede haber quedado lejos.
+    document.getElementById(id)?.closest(".campo")?.scrollIntoView({ block: "nearest" });
+    return false;
+  };
+
+  const guardar = async (texto: string) => {
+    const resultado = validarEntrada(f, texto);
+    if (!resultado.ok) return rechazar(partesMensaje(resultado).principal);
+    // Lo mostrado puede tener menos decimales que lo guardado: sin cambios no se reescribe.
+    if (texto === mostrado || mismoValor(resultado.valor, valor)) return true;
+    const fila = {
+      id: "proyecto",
+      [key]: resultado.valor,
+      ...camposDerivados(key, resultado.valor, cerrados),
+    };
+    return (
+      (await guardarEnTabla("proyecto", [fila], `Proyecto: ${label}`)) ||
+      rechazar("No se guardó. Su valor sigue aquí; corrija el dato o vuelva a intentarlo.")
+    );
+  };
+
+  const { local, cambiar, vaciar, estado } = usarBorrador(mostrado, guardar, null, `${obraId}:${key}`);
+  const error = estado === "error" ? mensaje : "";
+
+  const alPulsar = (evento: KeyboardEvent) => {
+    if (evento.nativeEvent.isComposing) return;
+    if (evento.key === "Enter") vaciar();
+    else if (evento.key === "Escape" && local !== mostrado) {
+      cambiar(mostrado);
+      vaciar();
+    }
+  };
+
+  const comunes = {
+    id,
+    value: local,
+    disabled: !editable,
+    "aria-invalid": error ? true : undefined,
+    "aria-describedby": `${id}-ayuda`,
+  };
+  return (
+    <div className={ANCHOS.has(key) ? "campo doble" : "campo"}>
+      <label htmlFor={id}>
+        {rotuloCampo(f, modoIntl)}
+        {OBLIGATORIOS.has(key) && <span className="campo-marca"> Obligatorio</span>}
+      </label>
+      {kind === "list" ? (
+        <select
+          {...comunes}
+          onChange={evento => {
+            cambiar(evento.target.value);
+            vaciar();
+          }}
+        >
+          <option value="">—</option>
+          {opciones?.map(opcion => (
+            <option key={opcion} value={opcion}>
+              {rotuloOpcion(key, opcion)}
+            </option>
+          ))}
+        </select>
+      ) : (
+        <input
+          {...comunes}
+          type="text"
+          autoComplete="off"
+          className={NUMERICOS.has(kind) ? "num" : undefined}
+          inputMode={NUMERICOS.has(kind) ? "decimal" : undefined}
+          placeholder={kind === "date" ? "dd/mm/aaaa" : undefined}
+          onChange={evento => cambiar(evento.target.value)}
+          onBlur={vaciar}
+          onKeyDown={alPulsar}
+        />
+      )}
+      <p className="campo-ayuda" id={`${id}-ayuda`}>
+        {motivo ?? ayudaDe(key, modoIntl)}
+      </p>
+      {error && (
+        <p className="campo-error" role="alert">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}

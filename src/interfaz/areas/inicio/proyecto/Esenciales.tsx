@@ -1,0 +1,55 @@
+// Qué falta para poder presupuestar y programar, y el atajo a cada dato.
+
+import { Boton } from "../../../kit/Boton";
+import { hitosVigentes } from "../../../textos/proyecto";
+import { Progreso } from "../Progreso";
+import type { FilaProyecto } from "./reglas";
+
+interface PropsEsenciales {
+  proyecto: FilaProyecto;
+  internacional: boolean;
+  /** Solo se ven los parámetros esenciales. */
+  activo: boolean;
+  alAlternar: () => void;
+  irACampo: (clave: string) => void;
+}
+
+export function Esenciales({ proyecto, internacional, activo, alAlternar, irACampo }: PropsEsenciales) {
+  const hitos = hitosVigentes(internacional).map(hito => ({ ...hito, listo: hito.listo(proyecto) }));
+  const listos = hitos.filter(({ listo }) => listo).length;
+  const completo = listos === hitos.length;
+  return (
+    <section className="esenciales">
+      <div className="esenciales-cab">
+        <div>
+          <h2>
+            Configuración esencial de arranque: {listos} de {hitos.length} listos
+          </h2>
+          <p>
+            {completo
+              ? "Datos base completos para presupuestar y programar."
+              : "Complete primero los hitos pendientes o active Inicio rápido para ocultar parámetros avanzados."}
+          </p>
+        </div>
+        <Boton variante={activo ? undefined : "primario"} onClick={alAlternar}>
+          {activo ? "Ver las 12 secciones completas" : "Inicio rápido (solo esenciales)"}
+        </Boton>
+      </div>
+      <Progreso
+        rotulo="Configuración esencial"
+        valor={Math.round((listos / hitos.length) * 100)}
+        tono={completo ? "bien" : undefined}
+      />
+      <ul className="hitos">
+        {hitos.map(({ id, etiqueta, campo, listo }) => (
+          <li key={id}>
+            <button type="button" className={listo ? "hito listo" : "hito"} onClick={() => irACampo(campo)}>
+              {listo ? "✓ " : "○ "}
+              {etiqueta}
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,86 @@
+// Lo que acompaña al formulario: si el motor puede calcular la obra, el asistente y las notas.
+
+import { Icono } from "../../../kit/Icono";
+import { suavizarMayusculas, textoPantalla } from "../../../nucleo/avisos";
+import { fechaDmaOGuion, textoConteo } from "../../../nucleo/formato";
+import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { NOTAS_PROYECTO } from "../../../textos/proyecto";
+
+export interface ConfigObra {
+  estado: string;
+  ok: boolean;
+  mensaje: string;
+  corte: number | null;
+  fin: string | null;
+  np: number | null;
+}
+
+function textoValidacion({ ok, estado, mensaje }: ConfigObra): string {
+  const dicho = ok
+    ? mensaje
+      ? "Configuración completa salvo"
+      : "Configuración completa para el cálculo"
+    : suavizarMayusculas(estado) || "Revisar configuración";
+  return mensaje ? `${dicho}: ${textoPantalla(mensaje)}` : dicho;
+}
+
+function Validacion({ config }: { config: ConfigObra }) {
+  const { ok, mensaje, corte, fin, np } = config;
+  const bien = ok && !mensaje;
+  return (
+    <section className="validacion">
+      <h2>Validación del motor</h2>
+      <p className={bien ? "est-ok" : "est-rev"}>
+        <Icono n={bien ? "check" : "alerta"} />
+        <span>{textoValidacion(config)}</span>
+      </p>
+      <dl className="pares">
+        <dt>Período de corte</dt>
+        <dd>{corte ?? "—"}</dd>
+        <dt>Fecha de término vigente</dt>
+        <dd>{fechaDmaOGuion(fin)}</dd>
+        <dt>Períodos de valorización</dt>
+        <dd>{np === null ? "—" : textoConteo(np, "mes", "meses")}</dd>
+      </dl>
+    </section>
+  );
+}
+
+const permitirIa = (permitir: boolean) =>
+  void guardarEnTabla("proyecto", [{ id: "proyecto", ia_activa: permitir ? 1 : 0 }], "IA de la obra");
+
+export interface PropsLateral {
+  config: ConfigObra;
+  iaActiva: boolean;
+  puedeEditar: boolean;
+}
+
+export const Lateral = ({ config, iaActiva, puedeEditar }: PropsLateral) => (
+  <aside className="lateral-proyecto">
+    <Validacion config={config} />
+    <section>
+      <h2>Asistente de IA en esta obra</h2>
+      <label className="marca-casilla">
+        <input
+          type="checkbox"
+          checked={iaActiva}
+          disabled={!puedeEditar}
+          onChange={evento => permitirIa(evento.target.checked)}
+        />
+        Permitir el asistente de IA en esta obra
+      </label>
+      <p>
+        Apagado, el panel IA no envía consultas sobre esta obra. La IA nunca escribe en la obra: solo propone
+        cambios que usted aplica o descarta.
+      </p>
+    </section>
+    <details>
+      <summary>Cómo se usan estos datos</summary>
+      <ul>
+        {NOTAS_PROYECTO.map(nota => (
+          <li key={nota}>{nota}</li>
+        ))}
+      </ul>
+    </details>
+  </aside>
+);

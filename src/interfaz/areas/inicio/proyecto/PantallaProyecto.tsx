@@ -1,0 +1,131 @@
+// Los parámetros de la obra, que gobiernan presupuesto, valorización, reajuste y liquidación.
+
+import { type ReactNode, useState } from "react";
+import { Boton } from "../../../kit/Boton";
+import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
+import { BotonMostrarAyuda, NotaAyuda, usarNotaOculta } from "../../../kit/NotaAyuda";
+import { type CabeceraPeriodos, usarEstado } from "../../../nucleo/estado";
+import { usarPermisoEdicion } from "../../../nucleo/permisos";
+import { usarCabeceraVista, usarVista } from "../../../nucleo/vistas";
+import { EsperaVista } from "../../../tabla/EsperaVista";
+import { idCampo } from "./CampoProyecto";
+import { Esenciales } from "./Esenciales";
+import { type ConfigObra, Lateral } from "./Lateral";
+import { habilitarCambioContractual, migrarAVersion2, terminarCambioContractual } from "./operaciones";
+import { esVersion2, type FilaProyecto, type SituacionObra, type VistaFormulario } from "./reglas";
+import { Buscador, Filtros, Secciones } from "./Secciones";
+import "./proyecto.css";
+
+interface Permiso {
+  ambito: string;
+  nombre: string;
+  doc: string;
+}
+
+interface DatosProyecto {
+  _cab: CabeceraPeriodos;
+  proyecto: FilaProyecto | null;
+  config: ConfigObra;
+  inicioBloqueado: boolean;
+  conContrato: boolean;
+  permisos: readonly Permiso[];
+  plazoCalculado?: number | null;
+}
+
+// Con lo que tarda la página en mostrar el campo si estaba filtrado.
+const ESPERA_FOCO_MS = 30;
+
+const Franja = ({ children }: { children: ReactNode }) => <div className="franja">{children}</div>;
+
+function Avisos({ permisos, conMigracion }: { permisos: readonly Permiso[]; conMigracion: boolean }) {
+  const ayudaOculta = usarNotaOculta("proyecto");
+  return (
+    <>
+      {/* Mientras dure, lo cerrado está sin protección: no se oculta con la ayuda. */}
+      {permisos.map(({ ambito, nombre, doc }) => (
+        <Franja key={ambito}>
+          <span>
+            {nombre} habilitado con {doc}.{" "}
+          </span>
+          <Boton chico onClick={() => terminarCambioContractual(ambito)}>
+            Terminar
+          </Boton>
+        </Franja>
+      ))}
+      <NotaAyuda>
+        Una obra por archivo. Los parámetros gobiernan presupuesto, valorización, reajuste, amortización y
+        retención. Revise el contrato antes de definirlos.
+      </NotaAyuda>
+      {conMigracion && !ayudaOculta && (
+        <Franja>
+          <span>
+            Esta obra calcula con la versión 1. La versión 2 aplica las reglas vigentes (índice del mes de
+            pago, mayores metrados sin GG, retención, penalidades, intereses y deducciones por adelantos según
+            el D.S. 011-79-VC).
+          </span>
+          <Boton chico onClick={migrarAVersion2}>
+            Migrar a la versión 2…
+          </Boton>
+        </Franja>
+      )}
+    </>
+  );
+}
+
+const VISTA_INICIAL = { filtro: "todas", busqueda: "", todas: false };
+
+export function PantallaProyecto() {
+  const { datos, error, recargar } = usarVista<DatosProyecto>("proyecto");
+  usarCabeceraVista(datos);
+  const puedeEditar = usarPermisoEdicion("proyecto");
+  const internacional = usarEstado(e => e.modoInternacional);
+  const [elegido, elegir] = useState(VISTA_INICIAL);
+  if (!datos) return <EsperaVista titulo="Proyecto" error={error} recargar={recargar} />;
+
+  const vista: VistaFormulario = { ...elegido, internacional };
+  const cambiar = (cambio: Partial<VistaFormulario>) => elegir(antes => ({ ...antes, ...cambio }));
+  const proyecto = datos.proyecto ?? {};
+  const obra: SituacionObra = {
+    proyecto,
+    hayCierres: datos.inicioBloqueado,
+    conContrato: datos.conContrato,
+    plazoCalculado: typeof datos.plazoCalculado === "number",
+  };
+  const esenciales = elegido.filtro === "esenciales";
+
+  const irACampo = (clave: string) => {
+    cambiar({ filtro: esenciales ? "esenciales" : "todas", busqueda: "" });
+    setTimeout(() => {
+      const campo = document.getElementById(idCampo(clave));
+      campo?.scrollIntoView({ behavior: "smooth", block: "center" });
+      campo?.focus({ preventScroll: true });
+    }, ESPERA_FOCO_MS);
+  };
+
+  return (
+    <>
+      <CabeceraPantalla titulo="Proyecto" sub="Configuración del proyecto">
+        <Buscador vista={vista} cambiar={cambiar} />
+        <BotonMostrarAyuda />
+        {puedeEditar && obra.hayCierres && (
+          <Boton onClick={habilitarCambioContractual}>Cambios contractuales…</Boton>
+        )}
+      </CabeceraPantalla>
+      <Avisos permisos={datos.permisos} conMigracion={puedeEditar && !esVersion2(proyecto)} />
+      <div className="proyecto">
+        <Esenciales
+          proyecto={proyecto}
+          internacional={internacional}
+          activo={esenciales}
+          alAlternar={() => cambiar({ filtro: esenciales ? "todas" : "esenciales", busqueda: "" })}
+          irACampo={irACampo}
+        />
+        <Filtros vista={vista} cambiar={cambiar} />
+        <div className="formulario-proyecto">
+          <Secciones vista={vista} cambiar={cambiar} obra={obra} puedeEditar={puedeEditar} />
+        </div>
+        <Lateral config={datos.config} iaActiva={proyecto.ia_activa !== 0} puedeEditar={puedeEditar} />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,120 @@
+// Elegir una partida de la biblioteca del usuario.
+
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { abrirDialogo } from "../../kit/dialogos";
+import { formatoNumero } from "../../nucleo/formato";
+import { mostrarError } from "../../nucleo/peticiones";
+import { invocar } from "../../nucleo/puente";
+import "./presupuesto.css";
+
+interface PartidaBiblioteca {
+  id: string;
+  cod: string;
+  desc: string;
+  und: string;
+  /** Precio de referencia. */
+  pu: number | null;
+  origen: string | null;
+}
+
+const ID_ELEGIR = "dlg-aceptar";
+const aceptar = () => document.getElementById(ID_ELEGIR)?.click();
+
+/** El código elegido, o null si se canceló. */
+export async function DialogoBibliotecaPartidas(): Promise<string | null> {
+  let marcada: string | null = null;
+  const eligio = await abrirDialogo(
+    "Biblioteca de partidas",
+    <BuscadorPartidas
+      alMarcar={cod => {
+        marcada = cod;
+      }}
+    />,
+    [
+      { texto: "Cancelar", valor: false },
+      { texto: "Elegir", valor: true, variante: "primario", id: ID_ELEGIR },
+    ],
+    true,
+  );
+  return eligio === true ? marcada : null;
+}
+
+function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void }) {
+  const [texto, fijarTexto] = useState("");
+  const [partidas, fijarPartidas] = useState<readonly PartidaBiblioteca[] | null>(null);
+  const [marcada, fijarMarcada] = useState<string | null>(null);
+  const lista = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    let vigente = true;
+    invocar<{ partidas: readonly PartidaBiblioteca[] }>("bib:buscar", { texto }).then(
+      hallado => vigente && fijarPartidas(hallado.partidas),
+      error => vigente && mostrarError(error),
+    );
+    return () => {
+      vigente = false;
+    };
+  }, [texto]);
+
+  // Una partida que la búsqueda ya no muestra no se elige a ciegas.
+  const elegida = partidas?.some(({ cod }) => cod === marcada) ? marcada : null;
+  useEffect(() => alMarcar(elegida), [elegida, alMarcar]);
+  useEffect(() => {
+    if (elegida) lista.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
+  }, [elegida]);
+
+  const alTeclear = (evento: KeyboardEvent) => {
+    const paso = { ArrowDown: 1, ArrowUp: -1 }[evento.key];
+    if (paso && partidas) {
+      const actual = partidas.findIndex(({ cod }) => cod === elegida);
+      const destino = partidas[actual < 0 ? 0 : actual + paso];
+      if (destino) fijarMarcada(destino.cod);
+    } else if (evento.key === "Enter" && elegida) aceptar();
+    else return;
+    evento.preventDefault();
+  };
+
+  return (
+    <>
+      <input
+        type="search"
+        placeholder="Buscar por código o descripción"
+        aria-label="Buscar por código o descripción"
+        value={texto}
+        onChange={evento => fijarTexto(evento.target.value)}
+        onKeyDown={alTeclear}
+        data-autofoco=""
+      />
+      <div ref={lista} className="bib-lista">
+        <table className="tabla">
+          <thead>
+            <tr>
+              <th>Código</th>
+              <th>Descripción</th>
+              <th>Und.</th>
+              <th className="num">PU ref.</th>
+              <th>Origen</th>
+            </tr>
+          </thead>
+          <tbody>
+            {partidas?.map(({ id, cod, desc, und, pu, origen }) => (
+              <tr
+                key={id}
+                aria-selected={cod === elegida}
+                onClick={() => fijarMarcada(cod)}
+                onDoubleClick={aceptar}
+              >
+                <td className="justa">{cod}</td>
+                <td>{desc}</td>
+                <td>{und}</td>
+                <td className="num">{formatoNumero(pu)}</td>
+                <td>{origen}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+        {partidas?.length === 0 && <p className="bloque-nota">No hay partidas que coincidan.</p>}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,63 @@
+import { simboloMoneda } from "../../../common/moneda";
+import { COLUMNAS_GRILLA } from "../../columnas";
+import type { FilaGrilla } from "../../grilla/tipos";
+import { Boton } from "../../kit/Boton";
+import { operarConConfirmacion } from "../../kit/dialogos";
+import { numeroOGuion } from "../../nucleo/formato";
+import { usarPermisoEdicion } from "../../nucleo/permisos";
+import { exportarPdf, exportarXlsx } from "../../nucleo/peticiones";
+import { PantallaTabla } from "../../tabla/PantallaTabla";
+import type { DatosTabla } from "../../tabla/vista-tabla";
+import { type ResumenCotizacion, ResumenCotizaciones } from "./ResumenCotizaciones";
+import { unirPartes } from "./textos";
+
+const NOTA =
+  "Cotizaciones de los recursos (precio sin IGV, proveedor, fecha y documento). En Recursos, la «Regla de precio» de cada recurso puede ser manual, el promedio o la menor de sus cotizaciones (más el flete por unidad). Las guías del MEF y de MINEDU recomiendan al menos dos cotizaciones de los materiales de mayor incidencia (el mínimo es configurable en Proyecto → Presupuesto y tasas: «Cotizaciones mínimas por recurso»).";
+
+const contexto = ({ rec, proveedor, precio }: FilaGrilla): string =>
+  `${unirPartes(rec, proveedor)} — ${numeroOGuion(precio)}`;
+
+function BandaCotizaciones() {
+  const editable = usarPermisoEdicion("cotizaciones");
+  return (
+    <div className="banda">
+      <Boton
+        id="btn-cot-aplicar"
+        variante="primario"
+        disabled={!editable}
+        onClick={() => operarConConfirmacion("cotizaciones:operar", { op: "aplicar" }, "Cotizaciones")}
+      >
+        Aplicar a Recursos
+      </Boton>
+      <Boton icono="pdf" onClick={() => exportarPdf("cotizaciones")}>
+        Resumen de cotizaciones
+      </Boton>
+      <Boton
+        id="btn-xlsx-cotizaciones"
+        icono="xlsx"
+        title="Resumen de cotizaciones en Excel, con fórmulas"
+        onClick={() => exportarXlsx("cotizaciones")}
+      >
+        Excel
+      </Boton>
+    </div>
+  );
+}
+
+export const PantallaCotizaciones = () => (
+  <PantallaTabla
+    titulo="Cotizaciones"
+    vista="cotizaciones"
+    tabla="cotizaciones"
+    columnas={COLUMNAS_GRILLA.cotizaciones}
+    nota={NOTA}
+    contexto={contexto}
+    arriba={() => <BandaCotizaciones />}
+    abajo={(datos: DatosTabla) => (
+      <ResumenCotizaciones
+        resumen={datos.resumen as readonly ResumenCotizacion[]}
+        simbolo={simboloMoneda(datos._cab)}
+      />
+    )}
+  />
+);

@@ -1,0 +1,58 @@
+import { useState } from "react";
+import { porTipoRecurso, sumar } from "../../../common/agrupar";
+import { esNumeroFinito } from "../../../common/valor-motivo";
+import { COLUMNAS_GRILLA } from "../../columnas";
+import type { FilaGrilla } from "../../grilla/tipos";
+import { formatoNumero, numeroOGuion } from "../../nucleo/formato";
+import { ListaVista } from "../../tabla/ListaVista";
+import type { DatosTabla } from "../../tabla/vista-tabla";
+import { claseFilaTitulo, conSangria } from "../../textos/filas";
+import { FiltroSubpresupuesto } from "./SelectorCabecera";
+import { type CodigoYNombre, unirPartes } from "./textos";
+
+const NOTA =
+  "Cantidades y costos totales de cada recurso según APU y metrados del presupuesto estimado, agrupados por tipo (mano de obra, materiales, equipos y subcontratos) con su subtotal. Las herramientas como % de mano de obra solo muestran costo. La incidencia alimenta la fórmula polinómica.";
+
+const COLUMNAS = COLUMNAS_GRILLA.insumos.map(columna => {
+  if (columna.campo === "tipo") return { ...columna, oculta: true };
+  return columna.campo === "desc" ? conSangria(columna) : columna;
+});
+
+const agrupar = (filas: readonly FilaGrilla[]): readonly FilaGrilla[] =>
+  porTipoRecurso(filas, { sumas: ["costo"], extra: suyos => ({ inc: sumar(suyos, "inc", false) }) });
+
+function contexto({ _tipo, cod, desc, und, cant, costo, inc }: FilaGrilla): string {
+  const total = `Costo total ${numeroOGuion(costo)}`;
+  if (_tipo !== "grupo") {
+    return `${unirPartes(cod, desc, und)} — ${unirPartes(`Cantidad ${numeroOGuion(cant)}`, total)}`;
+  }
+  return `${desc} — ${unirPartes(total, esNumeroFinito(inc) && `Incidencia ${formatoNumero(inc * 100)} %`)}`;
+}
+
+export function PantallaInsumos() {
+  const [subp, elegir] = useState("");
+  const filtro = (datos: DatosTabla | null) => (
+    <FiltroSubpresupuesto
+      sinRotulo
+      todos="Consolidado (todos los subpresupuestos)"
+      subpresupuestos={(datos?.subpresupuestos ?? []) as CodigoYNombre[]}
+      valor={subp}
+      alCambiar={elegir}
+    />
+  );
+  return (
+    <ListaVista
+      titulo="Insumos"
+      vista="insumos"
+      params={subp ? { subp } : {}}
+      columnas={COLUMNAS}
+      extra={filtro}
+      xlsx="insumos"
+      pdf="insumos"
+      nota={NOTA}
+      transformar={agrupar}
+      claseFila={claseFilaTitulo}
+      contexto={contexto}
+    />
+  );
+}

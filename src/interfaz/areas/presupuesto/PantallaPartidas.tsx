@@ -1,0 +1,192 @@
+import { useCallback, useEffect, useMemo, useReducer, useRef, useState } from "react";
+import { esSintetica } from "../../../common/agrupar";
+import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";
+import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
+import { NotaAyuda } from "../../kit/NotaAyuda";
+import { mostrarAviso } from "../../nucleo/avisos";
+import { type ParametrosPantalla, usarEstado } from "../../nucleo/estado";
+import { formatoMoneda } from "../../nucleo/formato";
+import { usarPermisoEdicion } from "../../nucleo/permisos";
+import { invocarConAviso } from "../../nucleo/peticiones";
+import { usarCabeceraVista, usarVista } from "../../nucleo/vistas";
+import { EsperaVista } from "../../tabla/EsperaVista";
+import { GrillaVacia } from "../../tabla/GrillaVacia";
+import { usarFiltrosColumna } from "../../tabla/usarFiltrosColumna";
+import { DialogoImportarS10, type PreviaAbierta } from "../inicio/DialogoImportarS10";
+import { AccionesPartidas } from "./partidas/AccionesPartidas";
+import { insertarDeBiblioteca } from "./partidas/biblioteca";
+import { DosPaneles } from "./partidas/DosPaneles";
+import { type CabeceraPartidas, type DatosPartidas, esPartida, type FilaPartida } from "./partidas/datos";
+import { eliminarLineas, eliminarPartidas } from "./partidas/eliminar";
+import { FormulariosPartidas } from "./partidas/FormulariosPartidas";
+import { flujoAlta, SIN_ALTA } from "./partidas/flujo-alta";
+import { GrillaPartidas } from "./partidas/GrillaPartidas";
+import { PanelApu } from "./partidas/PanelApu";
+import { usarPartidaElegida } from "./partidas/usarPartidaElegida";
+import { usarTeclado } from "./partidas/usarTeclado";
+import "./partidas/partidas.css";
+
+const TITULO = "Partidas y APU";
+const NOTA =
+  "Ítem jerárquico (01, 01.01, 01.01.01). Tipo Título agrupa; tipo Partida lleva código único, unidad y APU. Metrado: se suma de Metrados; si la partida no tiene planilla, use Metrado directo. Rendimiento (und/día) y jornada (h, por defecto 8) se usan en las líneas de cuadrilla del APU. En Cuadrilla, use recursos hh/hm y deje vacíos Cantidad, % MO y Desperdicio; escribir 0 también cuenta como dato.";
+
+export function PantallaPartidas() {
+  const { datos, error, recargar } = usarVista<DatosPartidas>("partidas");
+  const cabecera = usarCabeceraVista(datos);
+  if (!datos || !cabecera) return <EsperaVista titulo={TITULO} error={error} recargar={recargar} />;
+  return <Partidas datos={datos} cabecera={cabecera} />;
+}
+
+const mayusculas = (texto: string | null) => (texto ?? "").trim().toLocaleUpperCase("es");
+
+/** Lleva la grilla a una fila, salvo que se esté escribiendo en una celda. */
+function mostrarFila(grilla: ApiGrilla | null, id: string) {
+  const foco = document.activeElement;
+  if (foco instanceof HTMLInputElement && foco.closest(".grilla")) return;
+  grilla?.irAFila(id);
+  if (foco instanceof HTMLElement && foco.closest(".velo")) foco.focus();
+}
+
+/** Las filas que un enlace a esta pantalla pide mostrar. */
+function filaPedida({ tabla, fila, par }: ParametrosPantalla, filas: readonly FilaPartida[]) {
+  const pedida = typeof fila === "string" ? fila : null;
+  const dePar = par ? (filas.find(f => esPartida(f) && f.cod === par)?.id ?? null) : null;
+  return { partidas: tabla === "partidas" ? pedida : dePar, apu: tabla === "apu" ? pedida : null };
+}
+
+function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: CabeceraPartidas }) {
+  const { filas, presupuesto, subpresupuestos } = datos;
+  const editable = usarPermisoEdicion("partidas");
+  const filtros = usarFiltrosColumna();
+  const params = usarEstado(e => e.params);
+  const [filtro, filtrar] = useState("");
+  const [alta, despachar] = useReducer(flujoAlta, SIN_ALTA);
+  const [previaS10, fijarPreviaS10] = useState<PreviaAbierta | null>(null);
+  const [creada, mostrarCreada] = useState<string | null>(null);
+  const partidas = useRef<ApiGrilla>(null);
+  const apu = useRef<ApiGrilla>(null);
+  const ultima = useRef<"partidas" | "apu">("partidas");
+
+  const visibles = useMemo(
+    () => (filtro ? filas.filter(({ subp }) => mayusculas(subp) === mayusculas(filtro)) : filas),
+    [filas, filtro],
+  );
+  const [cod, elegir] = usarPartidaElegida(visibles, partidas);
+  const fila = useMemo(() => visibles.find(f => esPartida(f) && f.cod === cod) ?? null, [visibles, cod]);
+  usarTeclado({ visibles, cod, partidas, apu });
+
+  const alSeleccionarPartida = useCallback(
+    (elegida: FilaGrilla) => {
+      ultima.current = "partidas";
+      if (esPartida(elegida)) elegir(String(elegida.cod));
+    },
+    [elegir],
+  );
+  const alSeleccionarLinea = useCallback(() => {
+    ultima.current = "apu";
+  }, []);
+
+  // La selección pasa a la partida recién creada: si no, Editar y Eliminar irían a la anterior.
+  const alCrear = (nueva: string) => {
+    elegir(nueva);
+    mostrarCreada(nueva);
+  };
+  useEffect(() => {
+    if (!fila || fila.cod !== creada) return;
+    mostrarCreada(null);
+    mostrarFila(partidas.current, fila.id);
+  }, [fila, creada]);
+
+  const seleccionadas = () => partidas.current?.filasSeleccionadas() ?? [];
+
+  const editar = () => {
+    const registro = seleccionadas()[0] ?? fila;
+    if (registro) despachar({ tipo: "abrir", tabla: "partidas", registro });
+    else mostrarAviso("aviso", "Seleccione la partida o el título que quiere editar.");
+  };
+
+  const insertar = async () => {
+    const destino = { partidas: filas, subpresupuestos, subp: filtro || (fila?.subp ?? null) };
+    const insertada = await insertarDeBiblioteca(destino);
+    if (insertada) alCrear(insertada);
+  };
+
+  const eliminar = () => {
+    const lineas = ultima.current === "apu" ? (apu.current?.filasSeleccionadas() ?? []) : [];
+    return lineas.some(linea => !esSintetica(linea))
+      ? eliminarLineas(lineas, cod)
+      : eliminarPartidas(seleccionadas());
+  };
+
+  const pedida = useMemo(() => filaPedida(params, filas), [params, filas]);
+  return (
+    <>
+      <CabeceraPantalla
+        titulo={TITULO}
+        sub={`Costo directo estimado ${formatoMoneda(presupuesto.cd, cabecera.moneda)}`}
+      >
+        <AccionesPartidas
+          cabecera={cabecera}
+          visibles={visibles}
+          subpresupuestos={subpresupuestos}
+          filtro={filtro}
+          editable={editable}
+          botonFiltros={filtros.boton}
+          seleccionadas={seleccionadas}
+          alFiltrar={filtrar}
+          alAgregar={() => despachar({ tipo: "abrir", tabla: "partidas" })}
+          alEditar={editar}
+          alInsertar={insertar}
+          alImportarS10={async () => fijarPreviaS10(await invocarConAviso<PreviaAbierta>("s10:previa", {}))}
+          alEliminar={eliminar}
+        />
+      </CabeceraPantalla>
+      <NotaAyuda>{NOTA}</NotaAyuda>
+      <DosPaneles
+        arriba={
+          <>
+            <GrillaPartidas
+              visibles={visibles}
+              partidas={filas}
+              listas={cabecera.listas}
+              conSubpresupuestos={subpresupuestos.length > 0}
+              filtro={filtro}
+              editable={editable}
+              verFiltros={filtros.ver}
+              alFiltrar={filtros.setN}
+              elegida={fila?.id ?? null}
+              pedida={pedida.partidas}
+              apiRef={partidas}
+              alSeleccionar={alSeleccionarPartida}
+            />
+            {visibles.length === 0 && <GrillaVacia vista="partidas" />}
+          </>
+        }
+        abajo={
+          <PanelApu
+            cod={cod}
+            fila={fila}
+            cabecera={cabecera}
+            editable={editable}
+            pedida={pedida.apu}
+            grilla={apu}
+            alSeleccionar={alSeleccionarLinea}
+            despachar={despachar}
+          />
+        }
+      />
+      {editable && (
+        <FormulariosPartidas
+          alta={alta}
+          despachar={despachar}
+          listas={cabecera.listas}
+          partidas={filas}
+          cod={cod}
+          subp={filtro}
+          alGuardarPartida={alCrear}
+        />
+      )}
+      <DialogoImportarS10 abierto={previaS10} modo="enObra" onCerrar={() => fijarPreviaS10(null)} />
+    </>
+  );
+}

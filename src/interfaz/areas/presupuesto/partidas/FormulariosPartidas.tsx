@@ -1,0 +1,75 @@
+// Los formularios de la pantalla, uno a la vez: partida, línea del análisis, insumo nuevo y catálogo.
+
+import { useMemo } from "react";
+import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
+import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { AltaFlujo } from "../../../tabla/AltaFlujo";
+import { CatalogoRecursos } from "../../../tabla/CatalogoRecursos";
+import { TITULO_ALTA, type ValoresAlta } from "../../../tabla/reglas-alta";
+import type { FilaPartida } from "./datos";
+import type { AccionAlta, EstadoAlta, TablaPartidas } from "./flujo-alta";
+import { conOrden } from "./orden";
+
+interface PropsFormularios {
+  alta: EstadoAlta;
+  despachar: (accion: AccionAlta) => void;
+  listas: Readonly<Record<string, readonly string[]>>;
+  /** Todas las de la obra. */
+  partidas: readonly FilaPartida[];
+  /** La partida del análisis. */
+  cod: string | null;
+  /** El subpresupuesto de lo que se agrega. */
+  subp: string;
+  alGuardarPartida: (cod: string) => void;
+}
+
+export function FormulariosPartidas(props: PropsFormularios) {
+  const { alta, despachar, listas, partidas, cod, subp, alGuardarPartida } = props;
+  const { abierto, preseleccion, creados } = alta;
+
+  const opciones = useMemo(
+    () => ({ ...listas, recursos: [...new Set([...(listas.recursos ?? []), ...creados])] }),
+    [listas, creados],
+  );
+
+  if (alta.catalogo) {
+    return (
+      <CatalogoRecursos cerrar={() => despachar({ tipo: "cerrarCatalogo", conPartida: cod !== null })} />
+    );
+  }
+  if (!abierto) return null;
+  const { tabla, registro } = abierto;
+
+  const guardar = async (fila: FilaParcial) => {
+    const filas = tabla === "partidas" ? conOrden([fila], partidas) : [fila];
+    if (!(await guardarEnTabla(tabla, filas, TITULO_ALTA[tabla]))) return false;
+    despachar({ tipo: "guardado", tabla, fila });
+    if (tabla === "partidas" && fila.tipo === "Partida" && fila.cod) alGuardarPartida(String(fila.cod));
+    return true;
+  };
+
+  const inicial: Record<TablaPartidas, ValoresAlta> = {
+    partidas: subp && !registro ? { subp } : {},
+    apu: { par: cod ?? "" },
+    recursos: {},
+  };
+
+  return (
+    <AltaFlujo
+      key={alta.n}
+      tabla={tabla}
+      opciones={opciones}
+      filas={tabla === "partidas" ? partidas : SIN_FILAS}
+      inicial={inicial[tabla]}
+      preseleccion={preseleccion ?? undefined}
+      registro={registro}
+      cerrar={() => despachar({ tipo: "cerrar" })}
+      guardar={guardar}
+      onCrearRecursoDesdeApu={() => despachar({ tipo: "abrir", tabla: "recursos" })}
+      onBibliotecaDesdeApu={() => despachar({ tipo: "catalogo" })}
+    />
+  );
+}
+
+/** Solo las partidas compiten por su referencia: una línea del análisis no tiene. */
+const SIN_FILAS: readonly FilaGrilla[] = [];

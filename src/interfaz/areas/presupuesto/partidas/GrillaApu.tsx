@@ -1,0 +1,80 @@
+// Las líneas del análisis de una partida, bajo su tipo de recurso.
+
+import { memo, type Ref, useMemo } from "react";
+import { porTipoRecurso } from "../../../../common/agrupar";
+import { COLUMNAS_APU_FICHA } from "../../../columnas/calendario";
+import { Grilla } from "../../../grilla/Grilla";
+import type { ApiGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
+import { formatoNumero, numeroOGuion, pctOGuion } from "../../../nucleo/formato";
+import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { claseFilaTitulo } from "../../../textos/filas";
+import { unirPartes } from "../textos";
+import { eliminarLineas } from "./eliminar";
+import { conMetodo } from "./metodo";
+
+// En píxeles: el código se lee entero y el parcial queda a la vista junto a la ficha.
+const ANCHOS: Readonly<Record<string, number>> = { rec: 90, aporte: 60, precio: 62, parcial: 66 };
+
+const COLUMNAS = COLUMNAS_APU_FICHA.map(columna => ({
+  ...columna,
+  ancho: ANCHOS[columna.campo] ?? columna.ancho,
+}));
+
+/** El método de una línea y la cantidad que le corresponde. */
+function medida({ met, cuad, pct, cant }: FilaGrilla): string {
+  if (met === "% MO") return `${met} ${pctOGuion(pct)}`;
+  return `${met ?? "—"} ${numeroOGuion(met === "Cuadrilla" ? cuad : cant, 4)}`;
+}
+
+function contexto(fila: FilaGrilla): string {
+  const { _tipo, rec, desc, und, aporte, precio, parcial } = fila;
+  if (_tipo === "grupo") return `${desc} — Subtotal ${formatoNumero(parcial)}`;
+  const cifras = unirPartes(
+    medida(fila),
+    `Aporte ${numeroOGuion(aporte, 4)}`,
+    `Precio ${numeroOGuion(precio)}`,
+    `Parcial ${numeroOGuion(parcial)}`,
+  );
+  return `${unirPartes(rec, desc, und)} — ${cifras}`;
+}
+
+interface PropsGrillaApu {
+  /** La partida de las líneas. */
+  par: string;
+  lineas: readonly FilaGrilla[];
+  listas: Readonly<Record<string, readonly string[]>>;
+  editable: boolean;
+  pedida: string | null;
+  apiRef: Ref<ApiGrilla>;
+  alSeleccionar: (fila: FilaGrilla) => void;
+}
+
+export const GrillaApu = memo((props: PropsGrillaApu) => {
+  const { par, lineas } = props;
+  const filas = useMemo(() => porTipoRecurso(lineas, { sumas: ["parcial"] }), [lineas]);
+  const nueva = useMemo(() => ({ par }), [par]);
+  const guardar = async (nuevas: readonly FilaParcial[], etiqueta: string) =>
+    guardarEnTabla("apu", await conMetodo(nuevas, lineas), etiqueta);
+  return (
+    <Grilla
+      id="apu"
+      tabla="apu"
+      columnas={COLUMNAS}
+      filas={filas}
+      opciones={props.listas}
+      editable={props.editable}
+      filaNueva
+      valoresNuevaFila={nueva}
+      contextoNueva={par}
+      vacio="Esta partida todavía no tiene análisis. Escriba el código de un recurso en la línea con el signo +, o péguelo desde Excel."
+      claseFila={claseFilaTitulo}
+      contexto={contexto}
+      seleccion={props.pedida}
+      revelarFila={props.pedida}
+      apiRef={props.apiRef}
+      onSeleccionar={props.alSeleccionar}
+      onEliminarFilas={elegidas => void eliminarLineas(elegidas, par)}
+      onGuardar={guardar}
+    />
+  );
+});

@@ -1,0 +1,102 @@
+// La lista de títulos y partidas del presupuesto.
+
+import { memo, type Ref, useMemo, useState } from "react";
+import { COLUMNAS_GRILLA } from "../../../columnas";
+import { Grilla } from "../../../grilla/Grilla";
+import type { ApiGrilla, ColumnaGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
+import { numeroOGuion } from "../../../nucleo/formato";
+import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { defectosFilaNueva } from "../../../tabla/reglas-alta";
+import { claseTituloItem } from "../../../textos/filas";
+import { unirPartes } from "../textos";
+import type { FilaPartida } from "./datos";
+import { eliminarPartidas } from "./eliminar";
+import { ordenadorDeGrilla } from "./orden";
+
+// Lo que casi ninguna partida lleva deja su lugar al precio y al parcial; el formulario siempre lo pide.
+const POCO_USADAS = new Set(["cod_norma", "rend_eq"]);
+
+// En píxeles: un ítem de cuatro niveles y un código de ocho letras se leen enteros.
+const ANCHOS: Readonly<Record<string, number>> = { item: 84, cod: 78 };
+
+const COLUMNAS = COLUMNAS_GRILLA.partidas.map(
+  (columna): ColumnaGrilla => ({
+    ...columna,
+    ancho: ANCHOS[columna.campo] ?? columna.ancho,
+    siDatos: POCO_USADAS.has(columna.campo),
+  }),
+);
+const SUBPRESUPUESTO = COLUMNAS_GRILLA.partidas_subp.map(columna => ({
+  ...columna,
+  titulo: "Subp.",
+  ayuda: "Subpresupuesto",
+}));
+const CON_SUBPRESUPUESTO = [COLUMNAS[0]!, ...SUBPRESUPUESTO, ...COLUMNAS.slice(1)];
+
+const claseFila = ({ tipo, item }: FilaGrilla) =>
+  tipo === "Título" ? claseTituloItem(String(item ?? "")) : undefined;
+
+function contexto({ tipo, subp, item, cod, desc, und, pu, met, parc }: FilaGrilla): string {
+  if (tipo === "Título") return unirPartes(subp, item, desc);
+  const unidad = und ? ` (${und})` : "";
+  const cifras = unirPartes(
+    `PU ${numeroOGuion(pu)}`,
+    `Metrado ${numeroOGuion(met)}`,
+    `Parcial ${numeroOGuion(parc)}`,
+  );
+  return `${unirPartes(subp, item, cod, desc)}${unidad} — ${cifras}`;
+}
+
+interface PropsGrillaPartidas {
+  visibles: readonly FilaPartida[];
+  /** Todas las de la obra, en su orden. */
+  partidas: readonly FilaPartida[];
+  listas: Readonly<Record<string, readonly string[]>>;
+  conSubpresupuestos: boolean;
+  /** El único subpresupuesto a la vista. */
+  filtro: string;
+  editable: boolean;
+  verFiltros: boolean;
+  alFiltrar: (activos: number) => void;
+  /** Fila de la partida elegida. */
+  elegida: string | null;
+  pedida: string | null;
+  apiRef: Ref<ApiGrilla>;
+  alSeleccionar: (fila: FilaGrilla) => void;
+}
+
+export const GrillaPartidas = memo((props: PropsGrillaPartidas) => {
+  const { visibles, partidas, filtro, apiRef } = props;
+  const [ordenar] = useState(ordenadorDeGrilla);
+  const nueva = useMemo(
+    () => ({ ...defectosFilaNueva("partidas"), ...(filtro && { subp: filtro }) }),
+    [filtro],
+  );
+  const guardar = (filas: readonly FilaParcial[], etiqueta: string) =>
+    guardarEnTabla("partidas", ordenar(filas, partidas, filtro), etiqueta);
+  return (
+    <Grilla
+      id="partidas"
+      tabla="partidas"
+      columnas={props.conSubpresupuestos ? CON_SUBPRESUPUESTO : COLUMNAS}
+      filas={visibles}
+      opciones={props.listas}
+      editable={props.editable}
+      filaNueva
+      valoresNuevaFila={nueva}
+      contextoNueva={filtro}
+      filtros
+      verFiltros={props.verFiltros}
+      onFiltros={props.alFiltrar}
+      vacio=""
+      claseFila={claseFila}
+      contexto={contexto}
+      seleccion={props.elegida}
+      revelarFila={props.pedida}
+      apiRef={apiRef}
+      onSeleccionar={props.alSeleccionar}
+      onEliminarFilas={eliminarPartidas}
+      onGuardar={guardar}
+    />
+  );
+});

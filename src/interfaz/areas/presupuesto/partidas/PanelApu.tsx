@@ -1,0 +1,67 @@
+// El análisis de la partida elegida: su barra, sus líneas y su ficha.
+
+import type { Ref, RefObject } from "react";
+import { esSintetica } from "../../../../common/agrupar";
+import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
+import { mostrarAviso } from "../../../nucleo/avisos";
+import { usarVista } from "../../../nucleo/vistas";
+import { FichaApu } from "../FichaApu";
+import { BarraApu } from "./BarraApu";
+import type { CabeceraPartidas, DatosApu, Ficha, FilaPartida } from "./datos";
+import { eliminarLineas } from "./eliminar";
+import type { AccionAlta } from "./flujo-alta";
+import { GrillaApu } from "./GrillaApu";
+
+interface PropsPanelApu {
+  cod: string | null;
+  /** La partida como está en la lista, mientras llega su análisis. */
+  fila: FilaPartida | null;
+  cabecera: CabeceraPartidas;
+  editable: boolean;
+  pedida: string | null;
+  grilla: RefObject<ApiGrilla | null>;
+  alSeleccionar: (fila: FilaGrilla) => void;
+  despachar: (accion: AccionAlta) => void;
+}
+
+export function PanelApu({ cod, fila, cabecera, editable, grilla, despachar, ...resto }: PropsPanelApu) {
+  const { datos: apu } = usarVista<DatosApu>("apu", { par: cod ?? "" });
+  const { datos: vistaFicha } = usarVista<{ ficha: Ficha | null }>("ficha", { cod: cod ?? "" });
+  const partida = apu?.par === cod ? (apu?.partida ?? fila) : fila;
+  const { listas, moneda } = cabecera;
+
+  const editarLinea = () => {
+    const registro = grilla.current?.filasSeleccionadas().find(linea => !esSintetica(linea));
+    if (registro) despachar({ tipo: "abrir", tabla: "apu", registro });
+    else mostrarAviso("aviso", "Seleccione una línea del APU (no el título del grupo).");
+  };
+
+  return (
+    <>
+      <div className="apu-cuerpo">
+        <BarraApu
+          partida={cod ? partida : null}
+          moneda={moneda}
+          editable={editable}
+          alAgregar={() => despachar({ tipo: "abrir", tabla: "apu" })}
+          alCrearInsumo={() => despachar({ tipo: "abrir", tabla: "recursos" })}
+          alEditar={editarLinea}
+          alEliminar={() => void eliminarLineas(grilla.current?.filasSeleccionadas() ?? [], cod)}
+        />
+        {cod && apu && (
+          <GrillaApu
+            // Hasta que llegue el análisis pedido se ve el anterior, y lo que se escriba va a ese.
+            par={apu.par ?? cod}
+            lineas={apu.filas}
+            listas={listas}
+            editable={editable}
+            pedida={resto.pedida}
+            apiRef={grilla as Ref<ApiGrilla>}
+            alSeleccionar={resto.alSeleccionar}
+          />
+        )}
+      </div>
+      {cod && <FichaApu ficha={vistaFicha?.ficha ?? null} moneda={moneda} />}
+    </>
+  );
+}

@@ -1,0 +1,117 @@
+// Partidas que van y vienen entre la obra y la biblioteca del usuario.
+
+import type { FilaParcial } from "../../../grilla/tipos";
+import { pedirDatos } from "../../../kit/dialogos";
+import { mostrarAviso } from "../../../nucleo/avisos";
+import { invocarConAviso } from "../../../nucleo/peticiones";
+import { DialogoBibliotecaPartidas } from "../DialogoBibliotecaPartidas";
+import { type CodigoYNombre, primeraLinea } from "../textos";
+import { campoSubpresupuesto } from "./asignar";
+import { esPartida, type FilaPartida } from "./datos";
+import { conOrden } from "./orden";
+
+interface Contadas {
+  lineas: number;
+  recursos: number;
+}
+
+interface Destino {
+  /** Todas las de la obra. */
+  partidas: readonly FilaPartida[];
+  subpresupuestos: readonly CodigoYNombre[];
+  /** El subpresupuesto que se propone. */
+  subp: string | null;
+}
+
+/** El código que la partida recibió en la obra, o null si no se insertó. */
+export async function insertarDeBiblioteca({
+  partidas,
+  subpresupuestos,
+  subp,
+}: Destino): Promise<string | null> {
+  const cod = await DialogoBibliotecaPartidas();
+  if (!cod) return null;
+  const valores = await pedirDatos(
+    "Insertar partida de la biblioteca",
+    [
+      { clave: "item", etiqueta: "Ítem en el presupuesto (p. ej. 02.03)" },
+      { clave: "codNuevo", etiqueta: "Código en la obra", valor: cod },
+      ...(subpresupuestos.length > 0 ? [campoSubpresupuesto(subpresupuestos, subp)] : []),
+    ],
+    "Insertar",
+    `Se copian la partida ${cod}, su APU y los recursos que falten en la obra.`,
+  );
+  if (!valores) return null;
+  const item = valores.item?.trim();
+  const nueva: FilaParcial = {
+    codNuevo: valores.codNuevo,
+    ...(item && { item }),
+    ...(valores.subp && { subp: valores.subp }),
+  };
+  const insertada = await invocarConAviso<{ cod: string } & Contadas>(
+    "bib:insertarPartida",
+    { cod, ...conOrden([nueva], partidas)[0] },
+    ({ cod: suyo, lineas, recursos }) =>
+      `Partida ${suyo} insertada con ${lineas} líneas de APU y ${recursos} recursos nuevos.`,
+  );
+  return insertada?.cod ?? null;
+}
+
+export async function guardarPartidaEnBiblioteca(cod: string): Promise<void> {
+  const valores = await pedirDatos(
+    "Guardar en la biblioteca",
+    [{ clave: "categoria", etiqueta: "Categoría (opcional)" }],
+    "Guardar",
+    `Se guarda la partida ${cod} con su APU y sus recursos en su biblioteca.`,
+  );
+  if (!valores) return;
+  const categoria = valores.categoria?.trim();
+  await invocarConAviso(
+    "bib:guardarPartida",
+    { cod, ...(categoria && { categoria }) },
+    `Partida ${cod} guardada en la biblioteca.`,
+  );
+}
+
+/** `subp`: el único subpresupuesto que se guarda; vacío es toda la obra. */
+export async function guardarObraEnBiblioteca(
+  visibles: readonly FilaPartida[],
+  subp: string,
+  identificacion: string,
+): Promise<void> {
+  const n = visibles.filter(esPartida).length;
+  if (n === 0) {
+    mostrarAviso("aviso", "Aún no hay partidas en esta vista para guardar en su biblioteca.");
+    return;
+  }
+  const cuales = subp ? `las ${n} partidas del subpresupuesto ${subp}` : `las ${n} partidas de esta obra`;
+  const valores = await pedirDatos(
+    "Guardar obra completa en su Biblioteca",
+    [
+      {
+        clave: "origen",
+        etiqueta: "Origen o referencia de la obra",
+        valor: primeraLinea(identificacion) || "Obra actual",
+        obligatorio: true,
+      },
+      {
+        clave: "categoria",
+        etiqueta: "Categoría general (opcional — vacío conserva los títulos de capítulo)",
+      },
+    ],
+    "Guardar todo en biblioteca",
+    `Se guardarán ${cuales} junto con sus líneas de APU e insumos en su Biblioteca personal para reutilizarlas en cualquier otra obra y con el Asistente IA.`,
+    false,
+    ({ origen }) => ({
+      origen: !origen?.trim() && "Indique el origen o referencia de la obra para su biblioteca.",
+    }),
+  );
+  if (!valores) return;
+  const categoria = valores.categoria?.trim();
+  await invocarConAviso<{ partidas: number } & Contadas>(
+    "bib:guardarObra",
+    { ...(subp && { subp }), ...(categoria && { categoria }), origen: valores.origen?.trim() },
+    ({ partidas, lineas, recursos }) =>
+      `Guardadas ${partidas} partidas, ${lineas} líneas de APU y ${recursos} recursos en su biblioteca.`,
+  );
+}

@@ -1,0 +1,23 @@
+import { expect, it } from "vitest";
+import type { FilaPartida } from "./datos";
+import { codigoPedido, partidaVigente } from "./usarPartidaElegida";
+
+const fila = (id: string, tipo: string, cod: string | null) => ({ id, tipo, cod }) as FilaPartida;
+const LISTA = [fila("t", "Título", null), fila("a", "Partida", "P-1"), fila("b", "Partida", "P-2")];
+
+it.each([
+  ["la pedida por su código", { par: "P-9" }, "P-9"],
+  ["la de la fila pedida", { tabla: "partidas", fila: "b" }, "P-2"],
+  ["ninguna, de un título", { tabla: "partidas", fila: "t" }, null],
+  ["ninguna, de una fila de otra tabla", { tabla: "apu", fila: "b" }, null],
+])("un enlace lleva a %s", (_, params, cod) => {
+  expect(codigoPedido(params, LISTA)).toBe(cod);
+});
+
+it("la elegida se conserva mientras esté a la vista; si no, vale la que quedó en su lugar o la primera", () => {
+  expect(partidaVigente("P-2", LISTA)).toBe("P-2");
+  expect(partidaVigente("P-9", LISTA, "b")).toBe("P-2");
+  expect(partidaVigente("P-9", LISTA, "t")).toBe("P-1");
+  expect(partidaVigente("P-9", LISTA)).toBe("P-1");
+  expect(partidaVigente(null, [LISTA[0]!])).toBeNull();
+});

@@ -1,0 +1,99 @@
+import { Boton } from "../../../kit/Boton";
+import { CeldaNumero, Insignia, TextoOkPlano } from "../../../kit/Insignia";
+import { formatoNumero, formatoPorcentaje } from "../../../nucleo/formato";
+import { codigosIndice, type Monomio, type Propuesta, textoIndice } from "./propuesta";
+
+interface PropsFila {
+  monomio: Monomio;
+  /** Sin él, no se puede cambiar. */
+  alElegirIndice?: (num: number) => void;
+}
+
+function FilaMonomio({ monomio, alElegirIndice }: PropsFila) {
+  const { num, inc, coef, estado, indice } = monomio;
+  return (
+    <tr>
+      <td className="justa">{num}</td>
+      <td className="justa">{codigosIndice(monomio)}</td>
+      <td>
+        {textoIndice(monomio)}
+        {indice.obs && (
+          <small className={indice.obs.startsWith("Revisar") ? "est-err" : undefined}>{indice.obs}</small>
+        )}
+      </td>
+      {alElegirIndice && (
+        <td className="justa">
+          <Boton
+            chico
+            title="Elemento representativo o promedio ponderado (D.S. 011-79-VC, art. 2)"
+            ariaLabel={`Índice del monomio ${num}`}
+            onClick={() => alElegirIndice(num)}
+          >
+            Índice
+          </Boton>
+        </td>
+      )}
+      <td className="num">{formatoPorcentaje(inc)}</td>
+      <td className="num">{formatoNumero(coef, 3)}</td>
+      <td>
+        <TextoOkPlano texto={formatoNumero(estado)} />
+      </td>
+    </tr>
+  );
+}
+
+interface PropsTabla {
+  propuesta: Propuesta;
+  alElegirIndice?: (num: number) => void;
+}
+
+export function TablaMonomios({ propuesta, alElegirIndice }: PropsTabla) {
+  const { monomios, estado, suma, sinMonomio, sinIu, partidas, formula } = propuesta;
+  return (
+    <section className="monomios" aria-label="Monomios">
+      <header className="bloque-cab">
+        <h2>Monomios</h2>
+        <Insignia texto={formatoNumero(estado)} />
+      </header>
+      <div className="desborde">
+        <table className="tabla">
+          <thead>
+            <tr>
+              <th>N°</th>
+              <th>IU</th>
+              <th colSpan={alElegirIndice ? 2 : 1}>Índice del monomio</th>
+              <th className="num">Incidencia</th>
+              <th className="num">Coef.</th>
+              <th>Estado</th>
+            </tr>
+          </thead>
+          <tbody>
+            {monomios
+              .filter(({ iu }) => iu)
+              .map(monomio => (
+                <FilaMonomio key={monomio.num} monomio={monomio} alElegirIndice={alElegirIndice} />
+              ))}
+            <tr className="total">
+              <td colSpan={alElegirIndice ? 5 : 4}>Suma</td>
+              <td className="num">{formatoNumero(suma, 3)}</td>
+              <td />
+            </tr>
+          </tbody>
+        </table>
+      </div>
+      <dl className="lineas-importe">
+        <dt>Incidencia sin monomio asignado</dt>
+        <dd className="num">{formatoPorcentaje(sinMonomio, 3)}</dd>
+        <dt>Costo de recursos sin IU (debe ser cero)</dt>
+        <dd className="num">
+          <CeldaNumero v={sinIu.costo} />
+        </dd>
+      </dl>
+      {formula && (
+        <p className="bloque-nota">
+          <b>Partidas comprendidas en {formula}</b> (D.S. 011-79-VC, art. 4): {partidas?.join(", ") || "—"}
+        </p>
+      )}
+    </section>
+  );
+}

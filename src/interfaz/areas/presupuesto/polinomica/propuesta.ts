@@ -1,0 +1,143 @@
+// La fórmula propuesta: cuál se muestra, cómo se leen sus índices y qué filas guarda cada cambio.
+
+import { esNumeroFinito } from "../../../../common/valor-motivo";
+import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
+import type { CabeceraPeriodos } from "../../../nucleo/estado";
+import { formatoPorcentaje } from "../../../nucleo/formato";
+
+export interface IndicePropuesto extends FilaGrilla {
+  iu: string;
+  desc: string;
+  costo: number | string | null;
+  /** Fracción del presupuesto. */
+  inc: number | string | null;
+  mono: number | null;
+}
+
+export interface IndiceDeMonomio {
+  iu: string;
+  desc: string;
+  /** Peso en el promedio. */
+  w: number | null;
+}
+
+export interface Monomio {
+  num: number;
+  iu: string;
+  desc: string;
+  inc: number | string | null;
+  coef: number | string | null;
+  estado: string;
+  indice: { ius: readonly IndiceDeMonomio[]; modo: string; obs: string };
+}
+
+export interface Propuesta {
+  /** Solo cuando hay varias fórmulas, o una que no es la F1. */
+  formula?: string;
+  partidas?: readonly string[];
+  filas: readonly IndicePropuesto[];
+  monomios: readonly Monomio[];
+  suma: number | string | null;
+  sinMonomio: number | string | null;
+  sinIu: { costo: number | string | null };
+  estado: string;
+}
+
+export type Asignaciones = Readonly<Record<string, { id: string; mono: number | null }>>;
+
+export interface AjusteMonomio {
+  id: string;
+  formula: string | null;
+  mono: number | null;
+  modo: string | null;
+  iu_rep: string | null;
+}
+
+export interface DatosPolinomica {
+  readonly _cab?: CabeceraPeriodos;
+  polinomica: Propuesta;
+  polinomicas: readonly Propuesta[] | null;
+  asignaciones: Asignaciones;
+  asignacionesPor: Readonly<Record<string, Asignaciones>>;
+  monoCfg: readonly AjusteMonomio[];
+  reajusteConFormula: boolean;
+  contrato: boolean;
+}
+
+export const PRINCIPAL = "F1";
+export const REPRESENTATIVO = "Elemento representativo";
+export const PONDERADO = "Promedio ponderado";
+
+/** En las tablas, la fórmula principal no se escribe. */
+const formulaGuardada = (formula: string): string | null => (formula === PRINCIPAL ? null : formula);
+
+export interface PropuestaVista {
+  propuesta: Propuesta;
+  formula: string;
+  asignaciones: Asignaciones;
+}
+
+const SIN_ASIGNAR: Asignaciones = {};
+
+/** La propuesta de la fórmula elegida; si ya no está en uso, la primera. */
+export function propuestaDe(datos: DatosPolinomica, elegida: string): PropuestaVista {
+  const { polinomicas, polinomica, asignacionesPor, asignaciones } = datos;
+  const propuesta = polinomicas?.find(({ formula }) => formula === elegida) ?? polinomicas?.[0] ?? polinomica;
+  const formula = propuesta.formula ?? PRINCIPAL;
+  const suyas = asignacionesPor[formula] ?? (formula === PRINCIPAL ? asignaciones : SIN_ASIGNAR);
+  return { propuesta, formula, asignaciones: suyas };
+}
+
+/** Los índices que pesan en el presupuesto, también si falta calcular cuánto, y los que ya tienen monomio. */
+export const indicesALaVista = ({ filas }: Propuesta): readonly IndicePropuesto[] =>
+  filas.filter(({ costo, mono }) => Boolean(costo) || mono !== null);
+
+/** Las filas de la tabla que cambia una edición de la columna Monomio. */
+export function filasPorAsignar(
+  editadas: readonly FilaParcial[],
+  { propuesta, formula, asignaciones }: PropuestaVista,
+): FilaParcial[] {
+  return editadas.flatMap((editada): FilaParcial[] => {
+    if (!Object.hasOwn(editada, "mono")) return [];
+    const mono = editada.mono ?? null;
+    const iu = propuesta.filas.find(({ id }) => id === editada.id)?.iu;
+    const previa = iu === undefined ? undefined : asignaciones[iu];
+    if (previa) return [{ id: previa.id, mono }];
+    return iu === undefined || mono === null ? [] : [{ iu, mono, formula: formulaGuardada(formula) }];
+  });
+}
+
+export const codigosIndice = ({ iu, indice }: Monomio): string =>
+  indice.ius.map(({ iu: cod }) => cod).join(" + ") || iu;
+
+export function textoIndice({ desc, indice: { ius, modo } }: Monomio): string {
+  if (modo !== PONDERADO || ius.length < 2) return ius[0]?.desc ?? desc;
+  return `${PONDERADO}: ${ius.map(({ desc: nombre, w }) => `${nombre} (${formatoPorcentaje(w)})`).join("; ")}`;
+}
+
+/** Los índices que pueden representar a un monomio, del que más pesa al que menos. */
+export const candidatos = ({ filas }: Propuesta, num: number): readonly IndicePropuesto[] =>
+  filas
+    .filter(({ mono, inc }) => mono === num && esNumeroFinito(inc) && inc > 0)
+    .sort((a, b) => Number(b.inc) - Number(a.inc));
+
+export const ajusteDe = (
+  ajustes: readonly AjusteMonomio[],
+  formula: string,
+  num: number,
+): AjusteMonomio | undefined =>
+  ajustes.find(ajuste => (ajuste.formula || PRINCIPAL) === formula && ajuste.mono === num);
+
+/** Un promedio no tiene índice representativo, aunque se haya elegido uno. */
+export const ajustePorGuardar = (
+  previo: AjusteMonomio | undefined,
+  formula: string,
+  mono: number,
+  { modo, iu_rep }: Readonly<Record<string, string>>,
+): FilaParcial => ({
+  ...(previo && { id: previo.id }),
+  formula: formulaGuardada(formula),
+  mono,
+  modo,
+  iu_rep: (modo !== PONDERADO && iu_rep) || null,
+});

@@ -1,0 +1,44 @@
+// Cómo se ve el programa, quién firma los cambios y los reportes, y los respaldos de las obras.
+
+import { useCallback, useEffect, useState } from "react";
+import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
+import "./preferencias.css";
+import { type Ajustes, type CambiarAjustes, guardarAjustes, leerAjustes } from "./ajustes";
+import { SeccionAspecto } from "./SeccionAspecto";
+import { SeccionInternacional } from "./SeccionInternacional";
+import { SeccionMembrete } from "./SeccionMembrete";
+import { SeccionRespaldos } from "./SeccionRespaldos";
+
+export function PantallaPreferencias() {
+  const [ajustes, fijarAjustes] = useState<Ajustes | null>(null);
+
+  useEffect(() => {
+    let vigente = true;
+    leerAjustes().then(leidos => vigente && fijarAjustes(leidos));
+    return () => {
+      vigente = false;
+    };
+  }, []);
+
+  const cambiar: CambiarAjustes = useCallback(async cambio => {
+    const nuevos = await guardarAjustes(cambio);
+    if (nuevos) fijarAjustes(nuevos);
+    return nuevos !== null;
+  }, []);
+
+  return (
+    <>
+      <CabeceraPantalla titulo="Preferencias" />
+      <div className="preferencias">
+        {ajustes && (
+          <>
+            <SeccionAspecto ajustes={ajustes} cambiar={cambiar} />
+            <SeccionMembrete ajustes={ajustes} cambiar={cambiar} alCambiarLogo={fijarAjustes} />
+            <SeccionInternacional ajustes={ajustes} cambiar={cambiar} />
+          </>
+        )}
+        <SeccionRespaldos />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,3 @@
+import { PantallaPreferencias } from "./PantallaPreferencias";
+
+export const COMPONENTES = { preferencias: PantallaPreferencias };

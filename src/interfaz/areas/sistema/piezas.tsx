@@ -1,0 +1,59 @@
+// Las piezas con que se arma cada sección de Preferencias.
+
+import { type ReactNode, useId } from "react";
+
+interface PropsSeccion {
+  titulo: string;
+  nota: string;
+  /** El contenido va debajo del título, a todo lo ancho. */
+  ancha?: boolean;
+  children: ReactNode;
+}
+
+export const Seccion = ({ titulo, nota, ancha, children }: PropsSeccion) => (
+  <section className={ancha ? "pref-seccion ancha" : "pref-seccion"}>
+    <div className="pref-rotulo">
+      <h2>{titulo}</h2>
+      <p>{nota}</p>
+    </div>
+    <div className="pref-cuerpo">{children}</div>
+  </section>
+);
+
+export interface PropsOpciones<T extends string> {
+  etiqueta: string;
+  valor: T;
+  opciones: readonly (readonly [T, string])[];
+  alElegir: (valor: T) => void;
+}
+
+/** Pocas opciones, todas a la vista. */
+export function Opciones<T extends string>({ etiqueta, valor, opciones, alElegir }: PropsOpciones<T>) {
+  const nombre = useId();
+  return (
+    <fieldset className="opciones">
+      <legend>{etiqueta}</legend>
+      <div>
+        {opciones.map(([opcion, rotulo]) => (
+          <label key={opcion}>
+            <input type="radio" name={nombre} checked={opcion === valor} onChange={() => alElegir(opcion)} />
+            {rotulo}
+          </label>
+        ))}
+      </div>
+    </fieldset>
+  );
+}
+
+interface PropsMarca {
+  marcada: boolean;
+  alCambiar: (marcada: boolean) => void;
+  children: ReactNode;
+}
+
+export const Marca = ({ marcada, alCambiar, children }: PropsMarca) => (
+  <label className="marca-casilla">
+    <input type="checkbox" checked={marcada} onChange={evento => alCambiar(evento.target.checked)} />
+    {children}
+  </label>
+);

@@ -1,0 +1,13 @@
+import "@fontsource/inter/latin-400.css";
+import "@fontsource/inter/latin-600.css";
+import "./estilos/index.css";
+import { createRoot } from "react-dom/client";
+import { Aplicacion } from "./marco/Aplicacion";
+import { LimiteVentana } from "./marco/limites";
+
+// Sin modo estricto: montaría cada pantalla dos veces, y con ella sus borradores y sus bloqueos.
+createRoot(document.getElementById("raiz")!).render(
+  <LimiteVentana>
+    <Aplicacion />
+  </LimiteVentana>,
+);

@@ -1,0 +1,51 @@
+// La grilla editable de todas las pantallas de tabla.
+
+import { useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { usarRegimen } from "../nucleo/permisos";
+import { ControlGrilla } from "./control";
+import "./grilla.css";
+import { atenderPortapapeles } from "./portapapeles";
+import { atenderRaton } from "./raton";
+import { atenderTeclado } from "./teclado";
+import type { ApiGrilla, PropsGrilla } from "./tipos";
+
+export function Grilla(props: PropsGrilla) {
+  const { id, apiRef, altura, sinCabecera } = props;
+  const regimen = usarRegimen();
+  const raiz = useRef<HTMLDivElement>(null);
+  const control = useRef<ControlGrilla>(null);
+
+  useLayoutEffect(() => {
+    const nuevo = new ControlGrilla(raiz.current!);
+    control.current = nuevo;
+    atenderRaton(nuevo);
+    atenderTeclado(nuevo);
+    const retirarPortapapeles = atenderPortapapeles(nuevo);
+    return () => {
+      retirarPortapapeles();
+      nuevo.destruir();
+    };
+  }, []);
+
+  useLayoutEffect(() => control.current?.actualizar(props, regimen));
+
+  useImperativeHandle(apiRef, (): ApiGrilla => {
+    const grilla = () => control.current!;
+    return {
+      filasSeleccionadas: () => grilla().filasSeleccionadas(),
+      buscar: texto => grilla().buscar(texto),
+      enfocar: () => grilla().enfocar(),
+      scrollX: posicion => grilla().widget.desplazarA(posicion),
+      irAFila: fila => grilla().irAFila(fila),
+    };
+  }, []);
+
+  return (
+    <div
+      ref={raiz}
+      className={sinCabecera ? "grilla sin-cabecera" : "grilla"}
+      data-grid={id}
+      style={{ height: altura ?? "100%" }}
+    />
+  );
+}

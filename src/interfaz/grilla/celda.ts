@@ -1,0 +1,136 @@
+// Qué texto, color y permiso tiene cada celda, y cómo se lee lo que se escribe en ella.
+
+import type { DefCampo } from "@marevia/shared/catalogo/index";
+import { rotuloLista } from "../../common/regimen";
+import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "../../common/valor-motivo";
+import { type Codigos, type ResultadoValidacion, validarEntrada } from "../../common/valores";
+import { claseEstado } from "../nucleo/avisos";
+import { fechaCorta, fechaHora, formatoNumero, formatoPorcentaje } from "../nucleo/formato";
+import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA, type TipoColumna } from "./tipos";
+
+export const esTipoNumerico = (tipo: TipoColumna): boolean =>
+  tipo === "num" || tipo === "int" || tipo === "pct" || tipo === "mix";
+
+/** Un título u opción con la cita del régimen de la obra. */
+export const rotuloOpcion = (texto: string, regimen: string): string => rotuloLista(texto, regimen);
+
+export const estaVacio = (valor: unknown): boolean => valor === null || valor === undefined || valor === "";
+
+export const campoGuardado = ({ campo, campoGuardar }: ColumnaGrilla): string => campoGuardar ?? campo;
+
+function textoValor(valor: unknown, { tipo, dec }: ColumnaGrilla, regimen: string): string {
+  if (estaVacio(valor)) return "";
+  switch (tipo) {
+    case "num":
+    case "mix":
+      return formatoNumero(valor, dec);
+    case "int":
+      return formatoNumero(valor, 0);
+    case "pct":
+      return formatoPorcentaje(valor, dec);
+    case "fecha":
+      return fechaCorta(valor);
+    case "fechahora":
+      return fechaHora(valor);
+    case "lista":
+      return rotuloOpcion(String(valor), regimen);
+    default:
+      return String(valor);
+  }
+}
+
+export interface CeldaEscrita {
+  texto: string;
+  clase?: string;
+}
+
+/** Texto y clase de estado de una celda; un error del motor se lee como su motivo. */
+export function escribirCelda(columna: ColumnaGrilla, fila: FilaGrilla, regimen: string): CeldaEscrita {
+  const valor = fila[columna.campo];
+  if (fila.id === ID_FILA_NUEVA && estaVacio(valor)) return { texto: "" };
+  const dicho = columna.formato ? columna.formato(valor, fila) : valor;
+  const error = esErrorMotor(dicho);
+  const texto = error
+    ? String(valorOMotivo(dicho, motivoFila(fila)))
+    : columna.formato
+      ? String(dicho ?? "")
+      : textoValor(valor, columna, regimen);
+  const propia = columna.clase?.(valor, fila);
+  if (propia) return { texto, clase: propia };
+  if (error) return { texto, clase: "est-rev" };
+  if (columna.tipo === "estado") return { texto, clase: claseEstado(texto) };
+  return {
+    texto,
+    clase: esTipoNumerico(columna.tipo) && esNumeroFinito(valor) && valor < 0 ? "neg" : undefined,
+  };
+}
+
+export const textoCelda = (columna: ColumnaGrilla, fila: FilaGrilla, regimen: string): string =>
+  escribirCelda(columna, fila, regimen).texto;
+
+/** La columna admite que se escriba en ella; cada fila puede negarlo con `celdaEditable`. */
+export const columnaEditable = ({ entrada, bloqueada }: ColumnaGrilla): boolean =>
+  entrada === true && !bloqueada;
+
+export function celdaEditable(columna: ColumnaGrilla, fila: FilaGrilla): boolean {
+  if (fila._bloq) return false;
+  if (fila.id === ID_FILA_NUEVA && !fila._idReal) return true;
+  return columna.editableEn?.(fila) ?? true;
+}
+
+/** Vaciar una de estas celdas equivale a borrar la fila: sin ella no es nada. */
+export function esCampoClave(tabla: string | undefined, campo: string, fila: FilaGrilla): boolean {
+  switch (tabla) {
+    case "apu":
+      return campo === "rec";
+    case "partidas":
+      return campo === "item" || campo === "tipo" || (campo === "cod" && fila.tipo === "Partida");
+    case "recursos":
+      return campo === "cod";
+    default:
+      return false;
+  }
+}
+
+/** El valor como se corrige: sin miles, sin signo de porcentaje. */
+export function textoEdicion(valor: unknown, { kind }: DefCampo, regimen: string): string {
+  if (estaVacio(valor) || valor === "#N/A") return "";
+  if (kind === "date") return fechaCorta(valor);
+  if (kind === "list") return rotuloOpcion(String(valor), regimen);
+  if (kind === "pct" && esNumeroFinito(valor)) return String(Number((valor * 100).toPrecision(12)));
+  return String(valor);
+}
+
+/** La opción con que las pantallas nombran un valor guardado con otro texto. */
+export const opcionVisible = ({ opciones, alias }: DefCampo, valor: unknown): unknown =>
+  (alias && opciones?.find(opcion => alias[opcion] === valor)) ?? valor;
+
+/** Del rótulo que se ve a la opción que se guarda. */
+export function opcionDeRotulo(texto: string, opciones: readonly string[], regimen: string): string {
+  const buscado = texto.trim();
+  return opciones.find(opcion => opcion !== texto && rotuloOpcion(opcion, regimen) === buscado) ?? texto;
+}
+
+/** Las reglas de una columna para leer lo escrito o pegado en ella. */
+export interface LectorColumna {
+  campo: DefCampo;
+  opciones: readonly string[];
+  leer(texto: string): ResultadoValidacion;
+}
+
+export function lectorDeColumna(
+  campo: DefCampo,
+  codigos: Readonly<Record<string, readonly string[]>> | undefined,
+  regimen: string,
+): LectorColumna {
+  const { fuente } = campo;
+  const opciones = (fuente ? codigos?.[fuente] : campo.opciones) ?? [];
+  // Un pegado consulta la lista por cada celda.
+  const admitidos: Codigos | undefined = fuente && codigos?.[fuente] ? new Set(opciones) : undefined;
+  return {
+    campo,
+    opciones,
+    leer: texto =>
+      validarEntrada(campo, fuente ? texto : opcionDeRotulo(texto, opciones, regimen), admitidos),
+  };
+}

@@ -1,0 +1,314 @@
+// Une los datos de una grilla con su hoja: la selección sigue a sus filas, y ningún refresco
+// interrumpe lo que se está escribiendo.
+
+import { formatoNumero } from "../nucleo/formato";
+import { registrarPendiente } from "../nucleo/pendientes";
+import { altoMemo, alturasDistintas, alturasIguales } from "./alturas";
+import { celdaEditable, columnaEditable, escribirCelda, textoCelda } from "./celda";
+import { columnaDibujada } from "./columna-dibujada";
+import { DatosGrilla } from "./datos";
+import { crear } from "./dom";
+import type { EditorCelda } from "./editor";
+import { Eleccion } from "./eleccion";
+import { sumarColumna } from "./filas";
+import { type Celda, limitesDe, type Rango, unaCelda } from "./seleccion";
+import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA, type PropsGrilla } from "./tipos";
+import { type CeldaDibujada, type FilaDibujada, type Modelo, Widget } from "./widget";
+
+/** Lo que obliga a componer las filas de nuevo; lo demás solo se vuelve a dibujar. */
+const CAMBIAN_FILAS = [
+  "id",
+  "tabla",
+  "columnas",
+  "filas",
+  "editable",
+  "filaNueva",
+  "contextoNueva",
+  "filtros",
+  "verFiltros",
+  "vacio",
+  "revelarFila",
+] as const satisfies (keyof PropsGrilla)[];
+
+const SIN_FILAS = "Sin filas registradas.";
+const SIN_COINCIDENCIAS = "Ninguna fila coincide con la búsqueda o los filtros.";
+const SIN_ELECCION = "Elija una celda para ver la fila completa aquí.";
+
+export class ControlGrilla implements Modelo {
+  readonly datos = new DatosGrilla(() => this.refrescar());
+  readonly widget: Widget;
+  editor: EditorCelda | null = null;
+  private readonly eleccion = new Eleccion();
+  private firma = "";
+  private porRevelar: string | null = null;
+  private viva = true;
+  private readonly vacio = crear("div", "gr-vacio");
+  private readonly contexto = crear("div", "gr-contexto");
+  private readonly retirarPendiente: () => void;
+  /** La vista compacta cambia el alto de las filas. */
+  private readonly densidad = new MutationObserver(() => this.refrescar());
+
+  constructor(readonly raiz: HTMLElement) {
+    this.widget = new Widget(raiz, this, (columna, texto) => {
+      this.datos.filtrarColumna(columna, texto);
+      this.alFiltrar();
+    });
+    this.widget.marco.addEventListener("scroll", () => {
+      this.editor?.colocar();
+      this.datos.props.onScrollX?.(this.widget.marco.scrollLeft);
+    });
+    raiz.append(this.vacio, this.contexto);
+    raiz.classList.add("gr-sin-eleccion");
+    this.densidad.observe(document.documentElement, { attributeFilter: ["class"] });
+    this.retirarPendiente = registrarPendiente({
+      hayPendiente: () => this.editor !== null || this.datos.guardando,
+      vaciar: () => this.vaciar(),
+    });
+  }
+
+  destruir(): void {
+    this.editor?.cerrar();
+    this.viva = false;
+    this.retirarPendiente();
+    this.densidad.disconnect();
+    this.widget.destruir();
+    this.vacio.remove();
+    this.contexto.remove();
+  }
+
+  private async vaciar(): Promise<void> {
+    if (this.editor && !this.editor.cerrar(true)) throw new Error("Corrija la celda antes de guardar.");
+    if (!(await this.datos.terminarGuardados())) throw new Error("Revise la celda que no se pudo guardar.");
+  }
+
+  // Datos
+
+  actualizar(props: PropsGrilla, regimen: string): void {
+    const antes = this.datos.props as PropsGrilla | undefined;
+    const otroRegimen = regimen !== this.datos.regimen;
+    if (antes && (antes.id !== props.id || antes.contextoNueva !== props.contextoNueva)) {
+      this.editor?.cerrar();
+      this.olvidarSeleccion();
+    }
+    if (antes?.verFiltros && !props.verFiltros) {
+      this.datos.quitarFiltros();
+      props.onFiltros?.(0);
+    }
+    if (props.revelarFila !== antes?.revelarFila) this.porRevelar = props.revelarFila ?? null;
+    this.datos.fijar(props, regimen);
+    this.raiz.classList.toggle("grilla-editable", this.datos.editable);
+    this.raiz.classList.toggle("grilla-lectura", !this.datos.editable);
+    if (!antes || otroRegimen || CAMBIAN_FILAS.some(clave => antes[clave] !== props[clave])) {
+      this.refrescar();
+    } else {
+      this.widget.dibujar();
+      this.escribirContexto();
+    }
+  }
+
+  /** Con un editor abierto espera a que termine. */
+  refrescar(): void {
+    if (!this.viva || this.editor) return;
+    const { datos, widget } = this;
+    datos.componer();
+    this.fijarColumnas();
+    const antes = this.rango;
+    this.eleccion.seguir(datos, datos.props.filas);
+    widget.fijarFilas(datos.filas.length, this.alturas(), this.rango);
+    widget.encabezado.fijarTotales(
+      datos.columnas.map(({ campo, total, dec }) =>
+        total ? formatoNumero(sumarColumna(campo, datos.filas), dec) : undefined,
+      ),
+    );
+    this.escribirVacio();
+    this.escribirContexto();
+    const hoy = this.rango;
+    if (hoy && !antes) widget.mostrar(hoy.ancla);
+    this.revelar();
+    if (this.soltarFilaNueva()) this.refrescar();
+  }
+
+  private fijarColumnas(): void {
+    const { datos, widget } = this;
+    const columnas = datos.columnas.map(columna =>
+      columnaDibujada(columna, datos.editable, datos.rotulo(columna.titulo), datos.props.filas),
+    );
+    const filtros = Boolean(datos.props.filtros && datos.props.verFiltros);
+    const pie = datos.columnas.some(({ total }) => total);
+    const firma = JSON.stringify([columnas.map(({ ancho, ...resto }) => resto), filtros, pie]);
+    if (firma !== this.firma) {
+      this.firma = firma;
+      if (datos.filtrosActivos > 0) {
+        datos.quitarFiltros();
+        datos.componer();
+        datos.props.onFiltros?.(0);
+      }
+      widget.fijarColumnas(columnas, filtros, pie);
+    }
+    widget.encabezado.repartir(columnas);
+  }
+
+  private alturas() {
+    const { filas, columnas, regimen } = this.datos;
+    const estilo = getComputedStyle(this.raiz);
+    const alto = Number.parseFloat(estilo.getPropertyValue("--alto-fila")) || 26;
+    const memos = columnas.flatMap((columna, i) => (columna.tipo === "memo" ? [{ columna, i }] : []));
+    if (memos.length === 0) return alturasIguales(filas.length, alto);
+    const letra = Number.parseFloat(estilo.fontSize);
+    const anchos = memos.map(({ i }) => this.widget.encabezado.lugar(i).ancho / letra);
+    return alturasDistintas(
+      filas.map(fila =>
+        altoMemo(
+          memos.map(({ columna }) => textoCelda(columna, fila, regimen)),
+          anchos,
+          alto,
+        ),
+      ),
+    );
+  }
+
+  private escribirVacio(): void {
+    const { filas, props } = this.datos;
+    const hayFilas = filas.some(({ id }) => id !== ID_FILA_NUEVA);
+    const esconde = props.filas.length > 0 && this.datos.hayFiltro;
+    this.vacio.textContent = hayFilas ? "" : esconde ? SIN_COINCIDENCIAS : (props.vacio ?? SIN_FILAS);
+  }
+
+  private escribirContexto(): void {
+    const { contexto } = this.datos.props;
+    this.contexto.hidden = !contexto;
+    const fila = this.filasSeleccionadas()[0];
+    const texto = (fila && contexto?.(fila)) || SIN_ELECCION;
+    this.contexto.textContent = texto;
+    this.contexto.title = texto;
+  }
+
+  /** Lleva la fila pedida a la vista una sola vez: después manda quien desplaza la grilla. */
+  private revelar(): void {
+    if (this.porRevelar === null) return;
+    const fila = this.posicion(this.porRevelar);
+    if (fila < 0) return;
+    this.porRevelar = null;
+    this.widget.centrar(fila);
+  }
+
+  /** Dónde se ve una fila; la que se está escribiendo, en la línea nueva. */
+  private posicion(buscada: string): number {
+    return this.datos.filas.findIndex(({ id, _idReal }) => id === buscada || _idReal === buscada);
+  }
+
+  // Dibujo
+
+  fila(i: number): FilaDibujada {
+    const fila = this.datos.filas[i]!;
+    const { claseFila, seleccion } = this.datos.props;
+    const nueva = fila.id === ID_FILA_NUEVA;
+    const marcada = seleccion && (fila.id === seleccion || fila._idReal === seleccion);
+    return {
+      id: fila.id,
+      numero: nueva ? "+" : String(i + 1),
+      clase: [fila._bloq && "gr-cerrada", claseFila?.(fila), nueva && "gr-fila-nueva", marcada && "gr-sel"]
+        .filter(Boolean)
+        .join(" "),
+    };
+  }
+
+  celda(i: number, col: number): CeldaDibujada {
+    const fila = this.datos.filas[i]!;
+    const columna = this.datos.columnas[col]!;
+    const { texto, clase } = escribirCelda(columna, fila, this.datos.regimen);
+    const bloqueada =
+      this.datos.editable && columna.editableEn && columnaEditable(columna) && !celdaEditable(columna, fila);
+    return { texto, estado: clase, bloqueada };
+  }
+
+  // Selección
+
+  get rango(): Rango | null {
+    return this.eleccion.rango;
+  }
+
+  get filasEnteras(): boolean {
+    return this.eleccion.filasEnteras;
+  }
+
+  seleccionar(rango: Rango, { filasEnteras = false, mostrar = true } = {}): void {
+    const { datos } = this;
+    this.eleccion.fijar(rango, datos, filasEnteras);
+    this.raiz.classList.remove("gr-sin-eleccion");
+    this.widget.marcar(rango);
+    if (mostrar) this.widget.mostrar(rango.foco);
+    this.escribirContexto();
+    const real = datos.filaReal(datos.filas[rango.ancla.fila]!);
+    if (real) datos.props.onSeleccionar?.(real);
+    if (this.soltarFilaNueva()) this.refrescar();
+  }
+
+  olvidarSeleccion(): void {
+    this.eleccion.olvidar();
+    this.raiz.classList.add("gr-sin-eleccion");
+    this.widget.marcar(null);
+    if (this.datos.props) this.escribirContexto();
+  }
+
+  /** Las filas guardadas que abarca la selección. */
+  filasSeleccionadas(): FilaGrilla[] {
+    if (!this.rango) return [];
+    const { arriba, abajo } = limitesDe(this.rango);
+    return this.datos.filas
+      .slice(arriba, abajo + 1)
+      .map(fila => this.datos.filaReal(fila))
+      .filter(fila => fila !== null);
+  }
+
+  /** La celda activa, si hay dónde escribir en ella. */
+  celdaActiva(): { celda: Celda; fila: FilaGrilla; columna: ColumnaGrilla; editable: boolean } | null {
+    if (!this.rango) return null;
+    const celda = this.rango.ancla;
+    const fila = this.datos.filas[celda.fila]!;
+    const columna = this.datos.columnas[celda.col]!;
+    return { celda, fila, columna, editable: this.esEditable(columna, fila) };
+  }
+
+  esEditable(columna: ColumnaGrilla, fila: FilaGrilla): boolean {
+    return this.datos.editable && columnaEditable(columna) && celdaEditable(columna, fila);
+  }
+
+  /** Una fila nueva termina cuando la selección pasa a otra. */
+  private soltarFilaNueva(): boolean {
+    if (!this.datos.filaEnCurso || this.editor || !this.rango) return false;
+    if (this.datos.filas[this.rango.ancla.fila]?.id === ID_FILA_NUEVA) return false;
+    this.datos.terminarFilaNueva();
+    return true;
+  }
+
+  // Órdenes de la pantalla
+
+  buscar(texto: string): void {
+    this.editor?.cerrar();
+    this.datos.buscar(texto);
+    if (texto.trim() === "") {
+      this.datos.quitarFiltros();
+      this.widget.encabezado.vaciarFiltros();
+    }
+    this.alFiltrar();
+  }
+
+  irAFila(buscada: string): void {
+    const fila = this.posicion(buscada);
+    if (fila < 0) return;
+    this.seleccionar(unaCelda({ fila, col: 0 }));
+    this.widget.centrar(fila);
+    this.enfocar();
+  }
+
+  enfocar(): void {
+    this.widget.marco.focus({ preventScroll: true });
+  }
+
+  private alFiltrar(): void {
+    this.editor?.cerrar();
+    this.refrescar();
+    this.datos.props.onFiltros?.(this.datos.filtrosActivos);
+  }
+}

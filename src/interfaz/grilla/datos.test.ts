@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { leerEstado } from "../nucleo/estado";
+import { DatosGrilla } from "./datos";
+import type { ColumnaGrilla, FilaGrilla, FilaParcial, PropsGrilla } from "./tipos";
+
+const columnas: ColumnaGrilla[] = [
+  { campo: "cod", titulo: "Código", tipo: "codigo", entrada: true },
+  { campo: "desc", titulo: "Descripción", tipo: "texto", entrada: true },
+  { campo: "aprob", titulo: "Aprobado por", tipo: "texto", siDatos: true },
+];
+const [cod, desc] = columnas as [ColumnaGrilla, ColumnaGrilla];
+
+describe("DatosGrilla", () => {
+  let datos: DatosGrilla;
+  let props: PropsGrilla;
+  let exito: boolean;
+  const enviadas: FilaParcial[] = [];
+
+  const poner = (filas: FilaGrilla[]) => {
+    props = { ...props, filas };
+    datos.fijar(props, "");
+    datos.componer();
+  };
+  const vistas = () =>
+    datos.filas.map(({ id, cod: codigo = null, desc: texto = null }) => [id, codigo, texto]);
+  const linea = () => datos.filas.at(-1)!;
+
+  beforeEach(() => {
+    vi.useFakeTimers();
+    enviadas.length = 0;
+    exito = true;
+    datos = new DatosGrilla(() => datos.componer());
+    props = {
+      id: "g",
+      tabla: "recursos",
+      columnas,
+      filas: [],
+      editable: true,
+      filaNueva: true,
+      onGuardar: async filas => {
+        enviadas.push(...filas);
+        return exito;
+      },
+    };
+    poner([{ id: "a", cod: "M1", desc: "Cemento" }]);
+  });
+  afterEach(() => void vi.useRealTimers());
+
+  it("una celda muestra lo escrito aunque llegue una vista anterior, y vuelve atrás si no se guardó", async () => {
+    exito = false;
+    const guardado = datos.guardarCelda(datos.filas[0]!, desc, "Cemento tipo I");
+    poner([{ id: "a", cod: "M1", desc: "Cemento" }]);
+    expect(datos.filas[0]!.desc).toBe("Cemento tipo I");
+    await vi.advanceTimersByTimeAsync(0);
+    expect(await guardado).toBe(false);
+    expect(datos.filas[0]!.desc).toBe("Cemento");
+  });
+
+  it("una fila terminada sigue a la vista mientras la obra la devuelve, y no se duplica", async () => {
+    void datos.guardarCelda(linea(), cod, "M2");
+    datos.terminarFilaNueva();
+    datos.componer();
+    const [nueva] = datos.filas.slice(1, -1);
+    expect(vistas()).toEqual([
+      ["a", "M1", "Cemento"],
+      [nueva!.id, "M2", null],
+      ["__nueva__", null, null],
+    ]);
+
+    await vi.advanceTimersByTimeAsync(0);
+    expect(enviadas).toEqual([{ id: nueva!.id, cod: "M2" }]);
+    poner([
+      { id: "a", cod: "M1", desc: "Cemento" },
+      { id: nueva!.id, cod: "M2", desc: null },
+    ]);
+    expect(datos.filas).toHaveLength(3);
+  });
+
+  it("la fila que se está escribiendo se queda en su línea, y termina si la borran desde otro lado", async () => {
+    void datos.guardarCelda(linea(), cod, "M2");
+    await vi.advanceTimersByTimeAsync(0);
+    const { id } = enviadas[0]!;
+    poner([{ id: id!, cod: "M2" }]);
+    expect(datos.filas).toMatchObject([{ id: "__nueva__", _idReal: id, cod: "M2" }]);
+    poner([]);
+    expect(datos.filas).toEqual([{ id: "__nueva__" }]);
+  });
+
+  it("una columna sin datos no aparece bajo lo que se escribe", async () => {
+    void datos.guardarCelda(linea(), cod, "M2");
+    poner([{ id: "a", aprob: "Ana" }]);
+    expect(datos.columnas).toHaveLength(2);
+    datos.terminarFilaNueva();
+    datos.componer();
+    expect(datos.columnas).toHaveLength(3);
+  });
+
+  it("busca en el texto que se ve; la línea nueva siempre queda, y se avisa si esconde lo recién creado", async () => {
+    datos.buscar(" CEMENTO ");
+    datos.componer();
+    expect(datos.filas.map(({ id }) => id)).toEqual(["a", "__nueva__"]);
+
+    void datos.guardarCelda(linea(), cod, "M2");
+    datos.terminarFilaNueva();
+    await vi.advanceTimersByTimeAsync(0);
+    poner([
+      { id: "a", desc: "Cemento" },
+      { id: enviadas[0]!.id!, cod: "M2" },
+    ]);
+    expect(leerEstado().avisos.map(({ texto }) => texto)).toEqual([
+      "La fila se guardó, pero la búsqueda o un filtro activo la ocultan: bórrelos para verla.",
+    ]);
+  });
+});

@@ -1,0 +1,281 @@
+// Las filas y columnas a la vista: los datos de la pantalla, más lo que se acaba de escribir y
+// todavía no vuelve recalculado, menos lo que esconden la búsqueda y los filtros.
+
+import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo/index";
+import { mostrarAviso } from "../nucleo/avisos";
+import { campoDeColumna } from "./campos";
+import { campoGuardado, opcionVisible, rotuloOpcion } from "./celda";
+import { buscadorDeFilas, camposSinDatos, conValoresEnCurso, textoBuscado } from "./filas";
+import {
+  anotarValores,
+  type FilaEnCurso,
+  guardarConLimite,
+  RETENER_MS,
+  sesionesFilaNueva,
+  type ValoresEnCurso,
+  valoresPorMostrar,
+} from "./guardado";
+import {
+  type ColumnaGrilla,
+  type FilaGrilla,
+  type FilaParcial,
+  ID_FILA_NUEVA,
+  type PropsGrilla,
+} from "./tipos";
+
+const iguales = (a: readonly unknown[], b: readonly unknown[]) =>
+  a.length === b.length && a.every((valor, i) => valor === b[i]);
+
+export class DatosGrilla {
+  filas: FilaGrilla[] = [];
+  columnas: ColumnaGrilla[] = [];
+  props!: PropsGrilla;
+  regimen = "";
+  private readonly nuevas = sesionesFilaNueva();
+  private readonly enCurso = new Map<string, ValoresEnCurso>();
+  /** Filas nuevas ya terminadas que la vista aún no trae: no deben desaparecer mientras tanto. */
+  private readonly terminadas = new Map<string, FilaEnCurso>();
+  private readonly guardados = new Set<Promise<boolean>>();
+  private sinDatos: ReadonlySet<string> = new Set();
+  private busqueda = "";
+  private readonly filtros = new Map<number, string>();
+  private pasa: ReturnType<typeof buscadorDeFilas> | null = null;
+  private porRevelar: string | null = null;
+
+  /** `alCambiar`: lo escrito se confirmó, venció o falló, y hay que volver a componer. */
+  constructor(private readonly alCambiar: () => void) {}
+
+  fijar(props: PropsGrilla, regimen: string): void {
+    if (regimen !== this.regimen) this.pasa = null;
+    this.props = props;
+    this.regimen = regimen;
+    this.nuevas.contexto({
+      clave: `${props.id}|${props.contextoNueva ?? ""}`,
+      guardar: (filas, etiqueta) => this.guardar(filas, etiqueta),
+      valoresNuevaFila: props.valoresNuevaFila ?? {},
+    });
+  }
+
+  get editable(): boolean {
+    return Boolean(this.props.editable && this.props.tabla);
+  }
+
+  get admiteNuevas(): boolean {
+    return this.editable && Boolean(this.props.filaNueva);
+  }
+
+  get tabla(): DefTabla | undefined {
+    return this.props.tabla && TABLES[this.props.tabla];
+  }
+
+  rotulo(texto: string): string {
+    return rotuloOpcion(texto, this.regimen);
+  }
+
+  componer(): void {
+    const ahora = Date.now();
+    const todas = conValoresEnCurso(this.props.filas, this.enCurso, ahora);
+    this.agregarTerminadas(todas, ahora);
+    const linea = this.admiteNuevas ? this.lineaNueva(todas, ahora) : null;
+
+    // Con una fila a medio escribir no aparece ni se va ninguna columna.
+    if (!this.nuevas.enCurso()) this.sinDatos = camposSinDatos(this.props.columnas, this.props.filas);
+    const columnas = this.props.columnas.filter(({ campo, oculta }) => !oculta && !this.sinDatos.has(campo));
+    if (!iguales(columnas, this.columnas)) {
+      this.columnas = columnas;
+      this.pasa = null;
+    }
+
+    this.filas = this.hayFiltro ? this.filtrar(todas) : todas;
+    this.avisarSiSeEsconde(todas);
+    if (linea) this.filas.push(linea);
+  }
+
+  /** La fila guardada que muestra una de la grilla; null si todavía no existe. */
+  filaReal(fila: FilaGrilla): FilaGrilla | null {
+    if (fila.id !== ID_FILA_NUEVA) return fila;
+    return fila._idReal ? { ...fila, id: fila._idReal } : null;
+  }
+
+  /** La fila sigue en la obra, o está llegando a ella. */
+  existe(buscada: string): boolean {
+    return this.terminadas.has(buscada) || this.props.filas.some(({ id }) => id === buscada);
+  }
+
+  // Búsqueda
+
+  get hayFiltro(): boolean {
+    return this.busqueda !== "" || this.filtros.size > 0;
+  }
+
+  get filtrosActivos(): number {
+    return this.filtros.size;
+  }
+
+  buscar(texto: string): void {
+    this.busqueda = textoBuscado(texto);
+  }
+
+  filtrarColumna(columna: number, texto: string): void {
+    const buscado = textoBuscado(texto);
+    if (buscado) this.filtros.set(columna, buscado);
+    else this.filtros.delete(columna);
+  }
+
+  quitarFiltros(): void {
+    this.filtros.clear();
+  }
+
+  private filtrar(filas: readonly FilaGrilla[]): FilaGrilla[] {
+    const pasa = (this.pasa ??= buscadorDeFilas(this.columnas, this.regimen));
+    return filas.filter(fila => pasa(fila, this.busqueda, this.filtros));
+  }
+
+  // Guardado
+
+  guardar(filas: FilaParcial[], etiqueta: string): Promise<boolean> {
+    const { onGuardar } = this.props;
+    return this.seguir(
+      guardarConLimite(
+        async () => onGuardar?.(filas, etiqueta),
+        texto => mostrarAviso("aviso", texto),
+      ),
+    );
+  }
+
+  /** Guarda una celda; hasta que la vista lo confirme, la celda muestra lo escrito. */
+  guardarCelda(fila: FilaGrilla, columna: ColumnaGrilla, valor: unknown): Promise<boolean> {
+    const campo = campoGuardado(columna);
+    const etiqueta = `Editar ${this.tabla?.label ?? ""}`.trim();
+    const mostrado = opcionVisible(campoDeColumna(this.props.tabla, columna), valor);
+    const escrito = { [columna.campo]: { campo, valor: mostrado } };
+    const terminada = this.terminadas.get(fila.id);
+    if (fila.id === ID_FILA_NUEVA) {
+      return this.confirmar(this.nuevas.editar(columna.campo, campo, valor, etiqueta, mostrado).guardado);
+    }
+    if (terminada) {
+      return this.confirmar(anotarValores(terminada.valores, escrito, terminada.cola.editar(campo, valor)));
+    }
+    const envio = this.guardar([{ id: fila.id, [campo]: valor }], etiqueta);
+    return this.confirmar(anotarValores(this.valoresDe(fila.id), escrito, envio));
+  }
+
+  /** Guarda un pegado o un vaciado en un solo paso; las filas que ya existen lo muestran al instante. */
+  guardarVarias(filas: FilaParcial[], etiqueta: string): Promise<boolean> {
+    const envio = this.guardar(filas, etiqueta);
+    for (const { id, ...cambios } of filas) {
+      if (!id) continue;
+      const escritos = Object.entries(cambios).map(([campo, valor]) => {
+        const definicion = this.props.tabla && fieldOf(this.props.tabla, campo);
+        return [campo, { campo, valor: definicion ? opcionVisible(definicion, valor) : valor }];
+      });
+      void anotarValores(this.valoresDe(id), Object.fromEntries(escritos), envio);
+    }
+    this.alCambiar();
+    return this.confirmar(envio);
+  }
+
+  private valoresDe(id: string): ValoresEnCurso {
+    const valores: ValoresEnCurso = this.enCurso.get(id) ?? new Map();
+    this.enCurso.set(id, valores);
+    return valores;
+  }
+
+  /** Lo que no se guardó vuelve atrás; lo guardado se retiene un momento y después manda la vista. */
+  private async confirmar(guardado: Promise<boolean>): Promise<boolean> {
+    const exito = await this.seguir(guardado);
+    if (exito) setTimeout(this.alCambiar, RETENER_MS + 1);
+    else this.alCambiar();
+    return exito;
+  }
+
+  get guardando(): boolean {
+    return this.guardados.size > 0 || Boolean(this.nuevas.enCurso()?.cola.ocupada);
+  }
+
+  /** Espera lo que se está guardando; da falso si algo falló. */
+  async terminarGuardados(): Promise<boolean> {
+    const resultados = await Promise.all(this.guardados);
+    await this.nuevas.enCurso()?.cola.reposo();
+    return !resultados.includes(false);
+  }
+
+  private seguir(guardado: Promise<boolean>): Promise<boolean> {
+    this.guardados.add(guardado);
+    return guardado.finally(() => this.guardados.delete(guardado));
+  }
+
+  // Fila nueva
+
+  get filaEnCurso(): FilaEnCurso | null {
+    return this.nuevas.enCurso();
+  }
+
+  /** La siguiente edición de la línea empieza otra fila. */
+  terminarFilaNueva(): void {
+    const fila = this.nuevas.enCurso();
+    if (!fila) return;
+    this.nuevas.cerrar();
+    this.terminadas.set(fila.cola.id, fila);
+    this.enCurso.set(fila.cola.id, fila.valores);
+    void fila.cola.reposo().then(() => {
+      if (!fila.cola.creada) return;
+      this.porRevelar = fila.cola.id;
+      this.alCambiar();
+    });
+  }
+
+  /** Abandona la fila en curso sin dejar rastro suyo; da su id si llegó a crearse. */
+  async descartarFilaNueva(): Promise<string | null> {
+    const fila = this.nuevas.enCurso();
+    if (!fila) return null;
+    this.nuevas.cerrar();
+    await fila.cola.reposo();
+    return fila.cola.creada ? fila.cola.id : null;
+  }
+
+  private agregarTerminadas(filas: FilaGrilla[], ahora: number): void {
+    for (const [id, fila] of this.terminadas) {
+      const llego = filas.some(f => f.id === id);
+      const visibles = llego ? null : valoresPorMostrar(fila.valores, undefined, ahora);
+      if (visibles && fila.valores.size > 0) {
+        filas.push({ ...fila.ctx.valoresNuevaFila, ...visibles, id });
+      } else {
+        this.terminadas.delete(id);
+        if (!llego) this.enCurso.delete(id);
+      }
+    }
+  }
+
+  private lineaNueva(filas: FilaGrilla[], ahora: number): FilaGrilla {
+    const enCurso = this.nuevas.enCurso();
+    if (!enCurso) return { id: ID_FILA_NUEVA };
+    const { cola } = enCurso;
+    const i = filas.findIndex(({ id }) => id === cola.id);
+    const creada = i < 0 ? undefined : filas.splice(i, 1)[0];
+    if (creada) enCurso.vista = true;
+    else if (enCurso.vista && !cola.ocupada) {
+      // La borraron o deshicieron desde otro lugar.
+      this.nuevas.cerrar();
+      return { id: ID_FILA_NUEVA };
+    }
+    return {
+      ...creada,
+      ...this.nuevas.valoresVisibles(enCurso, creada, ahora),
+      id: ID_FILA_NUEVA,
+      ...(creada || cola.creada ? { _idReal: cola.id } : {}),
+    };
+  }
+
+  private avisarSiSeEsconde(todas: readonly FilaGrilla[]): void {
+    const id = this.porRevelar;
+    if (!id || !todas.some(fila => fila.id === id)) return;
+    this.porRevelar = null;
+    if (!this.filas.some(fila => fila.id === id)) {
+      mostrarAviso(
+        "info",
+        "La fila se guardó, pero la búsqueda o un filtro activo la ocultan: bórrelos para verla.",
+      );
+    }
+  }
+}

@@ -1,0 +1,95 @@
+// Abrir el editor de una celda, guardar lo escrito y seguir a la celda siguiente.
+
+import { mostrarAviso } from "../nucleo/avisos";
+import { mismoValor } from "../nucleo/pendientes";
+import { borrarFilasGrilla } from "./borrar-filas";
+import { campoDeColumna } from "./campos";
+import {
+  campoGuardado,
+  esCampoClave,
+  esTipoNumerico,
+  estaVacio,
+  type LectorColumna,
+  lectorDeColumna,
+  textoEdicion,
+} from "./celda";
+import type { ControlGrilla } from "./control";
+import { abrirEditor } from "./editor";
+import { type Celda, type Direccion, destino, unaCelda } from "./seleccion";
+import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
+
+export const lectorDe = ({ datos }: ControlGrilla, columna: ColumnaGrilla): LectorColumna =>
+  lectorDeColumna(campoDeColumna(datos.props.tabla, columna), datos.props.opciones, datos.regimen);
+
+/** Mueve la celda activa; `conIntro`: lo pidió la tecla Intro, que en la fila nueva la da por terminada. */
+export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntro = false, saltos = 1): void {
+  const { filas, columnas } = control.datos;
+  if (filas.length === 0 || columnas.length === 0) return;
+  const origen = control.rango?.ancla;
+  if (!origen) {
+    control.seleccionar(unaCelda({ fila: 0, col: 0 }));
+  } else if (conIntro && direccion === "abajo" && filas[origen.fila]!.id === ID_FILA_NUEVA) {
+    control.datos.terminarFilaNueva();
+    control.refrescar();
+    control.widget.mostrar(control.rango!.ancla);
+  } else {
+    const tamano = { filas: filas.length, columnas: columnas.length };
+    control.seleccionar(unaCelda(destino(origen, direccion, tamano, saltos)));
+  }
+}
+
+/** Guarda el valor de una celda, o borra su fila si era la clave y quedó vacía. */
+export function guardarCelda(
+  control: ControlGrilla,
+  fila: FilaGrilla,
+  columna: ColumnaGrilla,
+  valor: string | number | null,
+  escribio: boolean,
+): void {
+  const { datos } = control;
+  const campo = campoGuardado(columna);
+  const antes = fila[campo];
+  const nueva = fila.id === ID_FILA_NUEVA;
+  if (nueva && !datos.filaEnCurso && valor === null) return;
+  if (!nueva && !datos.existe(fila.id)) {
+    // Guardarla la volvería a crear con este único dato.
+    mostrarAviso("aviso", "La fila se borró mientras la editaba. No se guardó el cambio.");
+    return;
+  }
+  if (!nueva && valor === null && !estaVacio(antes) && esCampoClave(datos.props.tabla, campo, fila)) {
+    void borrarFilasGrilla(control, [fila]);
+  } else if (escribio || !mismoValor(valor, antes)) {
+    void datos.guardarCelda(fila, columna, valor);
+  }
+}
+
+/** `tecla`: la que abrió el editor y reemplaza a lo que había. */
+export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string | null = null): void {
+  control.editor?.cerrar();
+  const { datos, widget } = control;
+  const fila = datos.filas[celda.fila];
+  const columna = datos.columnas[celda.col];
+  if (!fila || !columna || !control.esEditable(columna, fila)) return;
+  widget.mostrar(celda);
+  const { campo, opciones, leer } = lectorDe(control, columna);
+  control.editor = abrirEditor({
+    raiz: control.raiz,
+    celda: () => widget.nodoALaVista(celda),
+    titulo: datos.rotulo(columna.titulo),
+    memo: columna.tipo === "memo",
+    numerica: esTipoNumerico(columna.tipo),
+    texto: textoEdicion(fila[campoGuardado(columna)], campo, datos.regimen),
+    tecla,
+    idLista: `dl-${datos.props.id}-${campo.key}`,
+    opciones: campo.fuente ? opciones : opciones.map(opcion => datos.rotulo(opcion)),
+    listaCerrada: campo.kind === "list",
+    leer,
+    confirmar: (valor, escribio) => guardarCelda(control, fila, columna, valor, escribio),
+    terminar(direccion, devolverFoco) {
+      control.editor = null;
+      if (devolverFoco) control.enfocar();
+      control.refrescar();
+      if (direccion) moverCelda(control, direccion, direccion === "abajo");
+    },
+  });
+}

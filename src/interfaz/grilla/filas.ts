@@ -1,0 +1,65 @@
+// Qué filas y columnas se ven, y en qué orden.
+
+import { esSintetica } from "../../common/agrupar";
+import { esNumeroFinito } from "../../common/valor-motivo";
+import { estaVacio, textoCelda } from "./celda";
+import { type ValoresEnCurso, valoresPorMostrar } from "./guardado";
+import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
+
+/** Campos que no se muestran porque ninguna fila trae nada en ellos. */
+export const camposSinDatos = (
+  columnas: readonly ColumnaGrilla[],
+  filas: readonly FilaGrilla[],
+): ReadonlySet<string> =>
+  new Set(
+    columnas
+      .filter(({ siDatos, campo }) => siDatos && !filas.some(fila => !estaVacio(fila[campo])))
+      .map(({ campo }) => campo),
+  );
+
+/** Pone sobre las filas lo que se acaba de escribir y la vista aún no trae. */
+export function conValoresEnCurso(
+  filas: readonly FilaGrilla[],
+  enCurso: Map<string, ValoresEnCurso>,
+  ahora: number,
+): FilaGrilla[] {
+  if (enCurso.size === 0) return [...filas];
+  return filas.map(fila => {
+    const valores = enCurso.get(fila.id);
+    if (!valores) return fila;
+    const visibles = valoresPorMostrar(valores, fila, ahora);
+    if (valores.size === 0) enCurso.delete(fila.id);
+    return { ...fila, ...visibles };
+  });
+}
+
+/** Decide si una fila pasa la búsqueda y los filtros; recuerda el texto de cada fila entre teclas. */
+export function buscadorDeFilas(columnas: readonly ColumnaGrilla[], regimen: string) {
+  const textos = new WeakMap<FilaGrilla, string[]>();
+  const textosDe = (fila: FilaGrilla) => {
+    let hechos = textos.get(fila);
+    if (!hechos) {
+      hechos = columnas.map(columna => textoCelda(columna, fila, regimen).toLocaleLowerCase("es"));
+      textos.set(fila, hechos);
+    }
+    return hechos;
+  };
+  /** Los filtros van por posición de columna. */
+  return (fila: FilaGrilla, busqueda: string, filtros: ReadonlyMap<number, string>): boolean => {
+    if (fila.id === ID_FILA_NUEVA) return true;
+    const celdas = textosDe(fila);
+    if (busqueda && !celdas.some(texto => texto.includes(busqueda))) return false;
+    for (const [columna, filtro] of filtros) if (!celdas[columna]?.includes(filtro)) return false;
+    return true;
+  };
+}
+
+/** Lo que se compara: sin espacios alrededor ni mayúsculas. */
+export const textoBuscado = (texto: string): string => texto.trim().toLocaleLowerCase("es");
+
+/** Suma de una columna; los títulos y grupos ya traen la suya y no cuentan. */
+export const sumarColumna = (campo: string, filas: readonly FilaGrilla[]): number =>
+  filas.reduce((suma, fila) => {
+    const valor = fila[campo];
+    return esNumeroFinito(valor) && !esSintetica(fila) ? suma + valor : suma;
+  }, 0);

@@ -1,0 +1,110 @@
+import { describe, expect, it } from "vitest";
+import { campoDeColumna } from "./campos";
+import { lectorDeColumna } from "./celda";
+import { leerTabla, type PedidoPegado, planPegado } from "./pegado";
+import type { ColumnaGrilla, FilaGrilla } from "./tipos";
+
+const columnas: ColumnaGrilla[] = [
+  { campo: "ref", titulo: "Ref.", tipo: "codigo", entrada: true },
+  { campo: "pdesc", titulo: "Descripción", tipo: "texto" },
+  { campo: "cant", titulo: "Cantidad", tipo: "num", entrada: true },
+  { campo: "doc", titulo: "Documento", tipo: "texto", entrada: true },
+];
+const [REF, DESC, CANT, DOC] = [0, 1, 2, 3];
+
+const filas: FilaGrilla[] = [
+  { id: "t1", _bloq: true, _tipo: "titulo" },
+  { id: "a" },
+  { id: "t2", _bloq: true, _tipo: "titulo" },
+  { id: "b" },
+  { id: "cerrada", _bloq: true },
+  { id: "__nueva__" },
+];
+
+const pegar = (texto: string, fila: number, col: number, cambios: Partial<PedidoPegado> = {}) =>
+  planPegado({
+    celdas: leerTabla(texto),
+    rango: { arriba: fila, abajo: fila, izquierda: col, derecha: col },
+    filas,
+    columnas,
+    nuevas: { estado: "Borrador" },
+    mismasColumnas: false,
+    lector: columna => lectorDeColumna(campoDeColumna("avances", columna), undefined, ""),
+    titulo: ({ titulo }) => titulo,
+    ...cambios,
+  });
+
+describe("leerTabla", () => {
+  it.each([
+    [
+      "filas de Excel, con la última vacía",
+      "a\tb\r\nc\td\r\n",
+      [
+        ["a", "b"],
+        ["c", "d"],
+      ],
+    ],
+    ["celda con saltos de línea", 'x\t"uno\n""dos"""\ty', [["x", 'uno\n"dos"', "y"]]],
+    ["pulgadas y comillas sueltas", '2" x 4"\t"obra" nueva', [['2" x 4"', '"obra" nueva']]],
+    [
+      "celdas vacías en medio",
+      "a\t\tb\n\t\t",
+      [
+        ["a", "", "b"],
+        ["", "", ""],
+      ],
+    ],
+  ])("%s", (_, texto, celdas) => expect(leerTabla(texto)).toEqual(celdas));
+});
+
+describe("planPegado", () => {
+  it("pasa por encima de los títulos sin gastar filas del texto", () => {
+    expect(pegar("1\n2", 1, CANT!).filas).toEqual([
+      { id: "a", cant: 1 },
+      { id: "b", cant: 2 },
+    ]);
+  });
+
+  it("un solo valor llena todo el rango", () => {
+    const rango = { arriba: 1, abajo: 3, izquierda: CANT!, derecha: DOC! };
+    const plan = pegar("7", 1, CANT!, { rango });
+    expect(plan.filas).toEqual([
+      { id: "a", cant: 7, doc: "7" },
+      { id: "b", cant: 7, doc: "7" },
+    ]);
+  });
+
+  it("salta las columnas calculadas si a la derecha caben los valores", () => {
+    expect(pegar("5\tPlanilla", 1, DESC!).filas).toEqual([{ id: "a", cant: 5, doc: "Planilla" }]);
+  });
+
+  it("lo copiado de estas mismas columnas vuelve a su lugar", () => {
+    const plan = pegar("AV-1\tExcavación\t5", 1, REF!, { mismasColumnas: true });
+    expect(plan).toMatchObject({ filas: [{ id: "a", ref: "AV-1", cant: 5 }], omitidas: 1 });
+  });
+
+  it("lo que sobra bajo la última fila son filas nuevas, con sus valores iniciales", () => {
+    const plan = pegar("AV-1\nAV-2\n\nAV-3", 5, REF!);
+    expect(plan.filas).toEqual(["AV-1", "AV-2", "AV-3"].map(ref => ({ estado: "Borrador", ref })));
+    expect(pegar("AV-1", 5, REF!, { nuevas: null })).toMatchObject({ filas: [], omitidas: 1 });
+  });
+
+  it("en la línea de una fila ya creada actualiza esa fila", () => {
+    const conCreada = [...filas.slice(0, -1), { id: "__nueva__", _idReal: "n1" }];
+    expect(pegar("3", 5, CANT!, { filas: conCreada }).filas).toEqual([{ id: "n1", cant: 3 }]);
+  });
+
+  it("dice la fila, la columna y el texto de cada valor no válido", () => {
+    expect(
+      pegar("1\nabc", 3, CANT!, { filas: [{ id: "a" }, { id: "b" }, { id: "c" }, { id: "d" }, { id: "e" }] }),
+    ).toMatchObject({
+      errores: [
+        expect.stringMatching(/^Fila 5, Cantidad: "abc" — Ingrese una cantidad.* Escriba un número\.$/),
+      ],
+    });
+  });
+
+  it("no toca filas cerradas", () => {
+    expect(pegar("9", 4, CANT!)).toMatchObject({ filas: [], cerradas: 1, omitidas: 0 });
+  });
+});

@@ -1,0 +1,166 @@
+// Copiar, pegar y vaciar rangos, como texto tabulado que entienden las hojas de cálculo.
+
+import { esSintetica } from "../../common/agrupar";
+import { mostrarAviso } from "../nucleo/avisos";
+import { listaAcotada, textoConteo, textoCopia } from "../nucleo/formato";
+import { borrarDeTabla } from "../nucleo/peticiones";
+import { borrarFilasGrilla } from "./borrar-filas";
+import { campoGuardado, columnaEditable, estaVacio } from "./celda";
+import type { ControlGrilla } from "./control";
+import { lectorDe } from "./edicion";
+import { leerTabla, planPegado } from "./pegado";
+import { type Limites, limitesDe } from "./seleccion";
+import { ID_FILA_NUEVA } from "./tipos";
+import { planVaciado, quedaVacia } from "./vaciado";
+
+/** Lo último copiado aquí: al pegarlo en las mismas columnas, cada valor vuelve a la suya. */
+let copiado = { texto: "", campos: "" };
+// El portapapeles del sistema puede cambiar los saltos de línea.
+const sinRetornos = (texto: string) => texto.replaceAll("\r", "");
+
+const camposDesde = ({ datos }: ControlGrilla, desde: number, cuantas: number) =>
+  datos.columnas
+    .slice(desde, desde + cuantas)
+    .map(({ campo }) => campo)
+    .join("\t");
+
+/** El texto del rango elegido; null si no hay nada elegido. */
+export function copiarRango(control: ControlGrilla): string | null {
+  if (!control.rango) return null;
+  const { arriba, abajo, izquierda, derecha } = limitesDe(control.rango);
+  const columnas = control.datos.columnas.slice(izquierda, derecha + 1);
+  const texto = control.datos.filas
+    .slice(arriba, abajo + 1)
+    .filter(fila => !esSintetica(fila))
+    .map(fila => columnas.map(({ campo, tipo, dec }) => textoCopia(fila[campo], tipo, dec)).join("\t"))
+    .join("\r\n");
+  copiado = { texto: sinRetornos(texto), campos: camposDesde(control, izquierda, columnas.length) };
+  return texto;
+}
+
+function avisarSinCambios({ cerradas, sinteticas, omitidas }: ReturnType<typeof planPegado>) {
+  if (cerradas > 0) {
+    mostrarAviso("aviso", "Las filas de un período cerrado no se pueden modificar.");
+  } else if (sinteticas > 0) {
+    mostrarAviso("aviso", "Las filas de título o de grupo no se editan: pegue en las filas de las partidas.");
+  } else if (omitidas > 0) {
+    mostrarAviso("aviso", "Las celdas calculadas no se pueden pegar.");
+  }
+}
+
+/** Pega todo o nada, en un solo paso que se puede deshacer. */
+export async function pegarTexto(control: ControlGrilla, texto: string): Promise<void> {
+  const { datos } = control;
+  const celdas = leerTabla(texto);
+  if (!control.rango || celdas.length === 0) return;
+  const enCurso = datos.filaEnCurso;
+  if (enCurso) {
+    await enCurso.cola.reposo();
+    control.refrescar();
+  }
+  if (!control.rango) return;
+  const rango = limitesDe(control.rango);
+  const ancho = celdas[0]!.length;
+  const plan = planPegado({
+    celdas,
+    rango,
+    filas: datos.filas,
+    columnas: datos.columnas,
+    nuevas: datos.admiteNuevas ? (datos.props.valoresNuevaFila ?? {}) : null,
+    mismasColumnas:
+      sinRetornos(texto) === copiado.texto && camposDesde(control, rango.izquierda, ancho) === copiado.campos,
+    lector: columna => lectorDe(control, columna),
+    titulo: ({ titulo }) => datos.rotulo(titulo),
+  });
+
+  const { length: errores } = plan.errores;
+  if (errores > 0) {
+    const cuantos = textoConteo(errores, "valor no válido", "valores no válidos");
+    mostrarAviso("error", `No se pegó: ${cuantos}.`, listaAcotada(plan.errores));
+    return;
+  }
+  if (plan.filas.length === 0) return avisarSinCambios(plan);
+  if (!(await datos.guardarVarias(plan.filas, "Pegar"))) return;
+  if (enCurso && plan.filas.some(({ id }) => id === enCurso.cola.id)) {
+    datos.terminarFilaNueva();
+    control.refrescar();
+  }
+  if (plan.omitidas > 0) {
+    const celdasOmitidas = textoConteo(plan.omitidas, "celda calculada", "celdas calculadas");
+    mostrarAviso("info", `Se omitieron ${celdasOmitidas} o fuera de la grilla.`);
+  }
+}
+
+/** Vacía celdas de la fila a medio escribir; si queda sin datos, desaparece sin preguntar. */
+async function vaciarFilaNueva({ datos, filasEnteras }: ControlGrilla, { izquierda, derecha }: Limites) {
+  const linea = datos.filas.at(-1)!;
+  const elegidas = datos.columnas
+    .slice(izquierda, derecha + 1)
+    .filter(columna => columnaEditable(columna) && !estaVacio(linea[campoGuardado(columna)]));
+  const vacias = Object.fromEntries(elegidas.map(columna => [campoGuardado(columna), null]));
+  if (filasEnteras || quedaVacia(linea, datos.columnas, { ...datos.props.valoresNuevaFila, ...vacias })) {
+    const id = await datos.descartarFilaNueva();
+    if (id) await borrarDeTabla(datos.props.tabla!, [id]);
+  } else {
+    for (const columna of elegidas) void datos.guardarCelda(linea, columna, null);
+  }
+}
+
+/** Vacía las celdas elegidas, o borra sus filas si eso es lo que se pide. */
+export async function borrarCeldas(control: ControlGrilla): Promise<void> {
+  const { datos } = control;
+  const { tabla } = datos.props;
+  if (!datos.editable || !tabla || !control.rango) return;
+  const rango = limitesDe(control.rango);
+  const { filasEnteras } = control;
+  const todas =
+    datos.columnas.length >= 2 && rango.izquierda === 0 && rango.derecha === datos.columnas.length - 1;
+
+  if (datos.filaEnCurso && datos.filas[rango.abajo]?.id === ID_FILA_NUEVA) {
+    void vaciarFilaNueva(control, rango);
+    control.refrescar();
+  }
+
+  const { soloOperaciones, soloAgregar, singleton } = datos.tabla!;
+  const plan = planVaciado({
+    rango,
+    filas: datos.filas.filter(({ id }) => id !== ID_FILA_NUEVA),
+    columnas: datos.columnas,
+    tabla,
+    filasEnteras: filasEnteras || todas,
+    puedeBorrar:
+      Boolean(datos.props.onEliminarFilas) ||
+      (datos.admiteNuevas && !soloOperaciones && !soloAgregar && !singleton),
+  });
+  if ("borrar" in plan) await borrarFilasGrilla(control, plan.borrar);
+  else if (plan.vaciar.length > 0) await datos.guardarVarias(plan.vaciar, "Borrar celdas");
+}
+
+/** Los eventos llegan a la página entera: la hoja no es un campo de texto. */
+export function atenderPortapapeles(control: ControlGrilla): () => void {
+  const { marco, encabezado } = control.widget;
+  const esSuyo = () =>
+    !control.editor &&
+    marco.contains(document.activeElement) &&
+    !encabezado.arriba.contains(document.activeElement);
+
+  const copiar = (evento: ClipboardEvent) => {
+    const texto = esSuyo() ? copiarRango(control) : null;
+    if (texto === null) return;
+    evento.clipboardData?.setData("text/plain", texto);
+    evento.preventDefault();
+  };
+  const pegar = (evento: ClipboardEvent) => {
+    if (!esSuyo()) return;
+    evento.preventDefault();
+    const texto = evento.clipboardData?.getData("text/plain") ?? "";
+    if (control.datos.editable) void pegarTexto(control, texto);
+    else mostrarAviso("aviso", "Esta grilla es de solo lectura.");
+  };
+  document.addEventListener("copy", copiar);
+  document.addEventListener("paste", pegar);
+  return () => {
+    document.removeEventListener("copy", copiar);
+    document.removeEventListener("paste", pegar);
+  };
+}

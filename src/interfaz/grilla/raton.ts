@@ -1,0 +1,78 @@
+// El ratón sobre la hoja: elegir, arrastrar un rango y abrir el editor.
+
+import type { ControlGrilla } from "./control";
+import { editorCelda } from "./edicion";
+import { type Celda, unaCelda } from "./seleccion";
+
+const CADA_MS = 40;
+
+export function atenderRaton(control: ControlGrilla): void {
+  const { widget, datos } = control;
+  const { marco } = widget;
+
+  /** Sobre el número de fila se eligen filas enteras. */
+  function elegir(celda: Celda, extiende: boolean) {
+    const filasEnteras = celda.col < 0;
+    const rango = filasEnteras
+      ? { ancla: { fila: celda.fila, col: 0 }, foco: { fila: celda.fila, col: datos.columnas.length - 1 } }
+      : unaCelda(celda);
+    const ancla = extiende ? control.rango?.ancla : undefined;
+    control.seleccionar(
+      ancla ? { ancla: filasEnteras ? { fila: ancla.fila, col: 0 } : ancla, foco: rango.foco } : rango,
+      { filasEnteras, mostrar: !filasEnteras },
+    );
+  }
+
+  function arrastrar(inicio: Celda) {
+    let punto: { x: number; y: number } | null = null;
+    let ultima = inicio;
+    const paso = () => {
+      if (!punto) return;
+      widget.empujar(punto.x, punto.y);
+      const celda = widget.celdaEnPunto(punto.x, punto.y);
+      if (!celda || (celda.fila === ultima.fila && celda.col === ultima.col)) return;
+      ultima = celda;
+      elegir({ fila: celda.fila, col: inicio.col < 0 ? -1 : Math.max(0, celda.col) }, true);
+    };
+    const mover = ({ clientX, clientY }: MouseEvent) => {
+      punto = { x: clientX, y: clientY };
+    };
+    const reloj = setInterval(paso, CADA_MS);
+    const soltar = () => {
+      paso();
+      clearInterval(reloj);
+      window.removeEventListener("mousemove", mover);
+      window.removeEventListener("mouseup", soltar);
+    };
+    window.addEventListener("mousemove", mover);
+    window.addEventListener("mouseup", soltar);
+  }
+
+  marco.addEventListener("mousedown", evento => {
+    const celda = widget.celdaDe(evento.target);
+    if (!celda || evento.button !== 0) return;
+    evento.preventDefault();
+    // Cerrar el editor puede traer datos que esperaban: la fila apuntada es la misma, no su lugar.
+    const { id } = datos.filas[celda.fila]!;
+    control.editor?.cerrar();
+    control.enfocar();
+    celda.fila = datos.filas.findIndex(fila => fila.id === id);
+    if (celda.fila < 0) return;
+    elegir(celda, evento.shiftKey);
+    arrastrar(celda);
+  });
+
+  marco.addEventListener("dblclick", evento => {
+    const celda = widget.celdaDe(evento.target);
+    if (celda && celda.col >= 0) editorCelda(control, celda);
+  });
+
+  // El texto entero solo hace falta cuando no cabe.
+  marco.addEventListener("mouseover", ({ target }) => {
+    const celda = target instanceof Element ? target.closest<HTMLElement>(".gr-celda") : null;
+    if (!celda) return;
+    const cortada = celda.scrollWidth > celda.clientWidth || celda.scrollHeight > celda.clientHeight + 1;
+    if (cortada) celda.title = celda.textContent ?? "";
+    else celda.removeAttribute("title");
+  });
+}

@@ -1,0 +1,104 @@
+// El teclado sobre la hoja. Con un editor abierto, las teclas son suyas.
+
+import type { ControlGrilla } from "./control";
+import { editorCelda, moverCelda } from "./edicion";
+import { borrarCeldas } from "./portapapeles";
+import { type Celda, type Direccion, destino } from "./seleccion";
+
+const MOVIMIENTOS: Readonly<Record<string, Direccion>> = {
+  ArrowUp: "arriba",
+  ArrowDown: "abajo",
+  ArrowLeft: "izquierda",
+  ArrowRight: "derecha",
+  Home: "inicio",
+  End: "fin",
+  PageUp: "arriba",
+  PageDown: "abajo",
+};
+
+/** Con Ctrl se llega al borde de los datos. */
+function hasta(control: ControlGrilla, desde: Celda, tecla: string, conCtrl: boolean): Celda {
+  const { filas, columnas } = control.datos;
+  const tamano = { filas: filas.length, columnas: columnas.length };
+  const direccion = MOVIMIENTOS[tecla]!;
+  if (conCtrl && tecla === "Home") return { fila: 0, col: 0 };
+  if (conCtrl && tecla === "End") return { fila: tamano.filas - 1, col: tamano.columnas - 1 };
+  const saltos = conCtrl
+    ? Math.max(tamano.filas, tamano.columnas)
+    : tecla.startsWith("Page")
+      ? control.widget.filasPorPagina()
+      : 1;
+  return destino(desde, direccion, tamano, saltos);
+}
+
+function desplazar(control: ControlGrilla, evento: KeyboardEvent, conCtrl: boolean) {
+  const { rango } = control;
+  if (!rango) return moverCelda(control, "arriba");
+  const foco = hasta(control, evento.shiftKey ? rango.foco : rango.ancla, evento.key, conCtrl);
+  control.seleccionar({ ancla: evento.shiftKey ? rango.ancla : foco, foco });
+}
+
+function elegirTodo(control: ControlGrilla) {
+  const { filas, columnas } = control.datos;
+  if (filas.length === 0 || columnas.length === 0) return;
+  const foco = { fila: filas.length - 1, col: columnas.length - 1 };
+  control.seleccionar({ ancla: { fila: 0, col: 0 }, foco }, { mostrar: false });
+}
+
+/** Da si la tecla era de la grilla. */
+function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
+  const { key, shiftKey } = evento;
+  // En el teclado español, AltGr llega como Ctrl + Alt y escribe caracteres.
+  const altGr = evento.getModifierState("AltGraph");
+  const conCtrl = !altGr && (evento.ctrlKey || evento.metaKey);
+  if (evento.altKey && !altGr) return false;
+
+  if (MOVIMIENTOS[key]) {
+    desplazar(control, evento, conCtrl);
+    return true;
+  }
+  if (conCtrl) {
+    if (key.toLowerCase() !== "a") return false;
+    elegirTodo(control);
+    return true;
+  }
+
+  const activa = control.celdaActiva();
+  if (!activa) return false;
+  switch (key) {
+    case "Escape":
+      // Suelta la grilla: el siguiente Tab sigue por la página.
+      control.olvidarSeleccion();
+      return true;
+    case "Tab":
+      moverCelda(control, shiftKey ? "izquierda" : "derecha");
+      return true;
+    case "Delete":
+    case "Backspace":
+      void borrarCeldas(control);
+      return true;
+    case "F2":
+    case "Enter":
+      if (activa.editable) editorCelda(control, activa.celda);
+      else if (key === "Enter") moverCelda(control, "abajo", true);
+      return true;
+  }
+  if (!activa.editable) return false;
+  if (key.length === 1) {
+    editorCelda(control, activa.celda, key);
+    return true;
+  }
+  // Una tilde o un teclado por composición terminan de escribirse ya dentro del editor.
+  if (key === "Dead" || key === "Process") editorCelda(control, activa.celda);
+  return false;
+}
+
+export function atenderTeclado(control: ControlGrilla): void {
+  const { marco, encabezado } = control.widget;
+  marco.addEventListener("keydown", evento => {
+    if (control.editor || encabezado.arriba.contains(evento.target as Node)) return;
+    if (!atender(control, evento)) return;
+    evento.preventDefault();
+    evento.stopPropagation();
+  });
+}

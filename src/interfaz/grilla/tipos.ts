@@ -1,0 +1,109 @@
+// Formas que comparten la grilla, sus distribuciones de columnas y las pantallas.
+
+import type { DefCampo } from "@marevia/shared/catalogo/campos";
+import type { NombreTabla } from "@marevia/shared/catalogo/index";
+import type { Ref } from "react";
+
+export type TipoColumna =
+  "texto" | "codigo" | "memo" | "num" | "int" | "pct" | "mix" | "fecha" | "fechahora" | "lista" | "estado";
+
+export interface FilaGrilla {
+  id: string;
+  /** Fila de un período cerrado o generada: no se edita, no se pega en ella ni se borra. */
+  _bloq?: boolean;
+  _tipo?: string;
+  _nivel?: number;
+  /** En la línea de fila nueva, el id de la fila que ya se creó. */
+  _idReal?: string;
+  [campo: string]: unknown;
+}
+
+export interface ColumnaGrilla {
+  campo: string;
+  titulo: string;
+  tipo: TipoColumna;
+  /** Ancho preferido en píxeles. */
+  ancho?: number;
+  dec?: number;
+  entrada?: boolean;
+  bloqueada?: boolean;
+  oculta?: boolean;
+  /** Solo se muestra cuando alguna fila trae un valor en ella. */
+  siDatos?: boolean;
+  /** Toma el ancho que sobra. */
+  crecer?: boolean;
+  total?: boolean;
+  clase?: (valor: unknown, fila: FilaGrilla) => string | undefined;
+  editableEn?: (fila: FilaGrilla) => boolean;
+  opciones?: readonly string[];
+  /** Nombre de la lista de códigos que ofrece la cabecera de la vista. */
+  fuente?: string;
+  /** Campo que se guarda, cuando no es el que se muestra. */
+  campoGuardar?: string;
+  formato?: (valor: unknown, fila: FilaGrilla) => string;
+  /** Cambios sobre el campo del catálogo que valida la columna. */
+  def?: Partial<DefCampo>;
+  /** Explicación que se añade al globo del encabezado. */
+  ayuda?: string;
+}
+
+/** Fila parcial que se guarda: con `id` actualiza, sin él inserta. */
+export type FilaParcial = { id?: string } & Record<string, unknown>;
+
+export type GuardarFilas = (filas: FilaParcial[], etiqueta: string) => Promise<boolean>;
+
+export interface ApiGrilla {
+  filasSeleccionadas(): FilaGrilla[];
+  buscar(texto: string): void;
+  enfocar(): void;
+  scrollX(posicion: number): void;
+  irAFila(id: string): void;
+}
+
+export interface PropsGrilla {
+  id: string;
+  tabla?: NombreTabla;
+  columnas: readonly ColumnaGrilla[];
+  filas: readonly FilaGrilla[];
+  editable?: boolean;
+  filaNueva?: boolean;
+  valoresNuevaFila?: Record<string, unknown>;
+  contextoNueva?: string;
+  opciones?: Readonly<Record<string, readonly string[]>>;
+  filtros?: boolean;
+  verFiltros?: boolean;
+  onFiltros?: (activos: number) => void;
+  apiRef?: Ref<ApiGrilla>;
+  claseFila?: (fila: FilaGrilla) => string | undefined;
+  vacio?: string;
+  contexto?: (fila: FilaGrilla) => string;
+  onSeleccionar?: (fila: FilaGrilla) => void;
+  onEliminarFilas?: (filas: FilaGrilla[]) => void;
+  onGuardar?: GuardarFilas;
+  seleccion?: string | null;
+  revelarFila?: string | null;
+  altura?: number | string;
+  sinCabecera?: boolean;
+  onScrollX?: (posicion: number) => void;
+}
+
+/** Id de la línea en que se escribe una fila nueva; siempre es la última. */
+export const ID_FILA_NUEVA = "__nueva__";
+
+/** Ancho mínimo de cada tipo de columna, en píxeles. */
+export const ANCHO_MIN_COLUMNA: Readonly<Partial<Record<TipoColumna, number>>> = {
+  num: 64,
+  int: 48,
+  pct: 64,
+  mix: 56,
+  fecha: 88,
+  fechahora: 124,
+  lista: 72,
+  codigo: 56,
+  texto: 48,
+  memo: 160,
+  estado: 96,
+};
+
+/** Píxeles de una columna de tantos caracteres. */
+export const anchoColumna = (caracteres: number): number => Math.round(caracteres * 7.2 + 10);

@@ -1,0 +1,131 @@
+// Los botones de una pantalla de tabla, los mismos y en el mismo orden en todas.
+
+import { type ReactNode, useEffect, useRef } from "react";
+import type { FilaGrilla } from "../grilla/tipos";
+import { Boton } from "../kit/Boton";
+import { SeparadorCabecera } from "../kit/CabeceraPantalla";
+import { BotonMostrarAyuda } from "../kit/NotaAyuda";
+import { mostrarAviso } from "../nucleo/avisos";
+import { leerEstado, navegarA } from "../nucleo/estado";
+import { exportarPdf, exportarXlsx } from "../nucleo/peticiones";
+import { TITULO_ALTA, tieneAlta } from "./reglas-alta";
+import { abrirSustentos, TABLAS_CON_SUSTENTOS } from "./Sustentos";
+
+interface PropsAcciones {
+  vista: string;
+  tabla: string;
+  acciones?: ReactNode;
+  xlsx?: string;
+  xlsxRotulo?: string;
+  pdf?: string;
+  editable: boolean;
+  /** Se pueden registrar filas nuevas. */
+  agregar: boolean;
+  filtros: ReactNode;
+  alAgregar: () => void;
+  alEditar: () => void;
+  alElegirBiblioteca: () => void;
+  alBuscar: (texto: string) => void;
+  alEliminar: () => void;
+  seleccionadas: () => FilaGrilla[];
+}
+
+/** Ctrl+F busca en la tabla, no en la página. */
+function Buscador({ vista, alBuscar }: Pick<PropsAcciones, "vista" | "alBuscar">) {
+  const entrada = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    const alTeclear = (evento: KeyboardEvent) => {
+      const esBuscar = (evento.ctrlKey || evento.metaKey) && !evento.shiftKey && !evento.altKey;
+      if (!esBuscar || evento.key.toLowerCase() !== "f") return;
+      evento.preventDefault();
+      entrada.current?.focus();
+      entrada.current?.select();
+    };
+    window.addEventListener("keydown", alTeclear);
+    return () => window.removeEventListener("keydown", alTeclear);
+  }, []);
+  return (
+    <input
+      ref={entrada}
+      id={`buscar-${vista}`}
+      className="buscar-tabla"
+      type="search"
+      placeholder="Buscar (Ctrl+F)"
+      aria-label="Buscar en la grilla"
+      onChange={evento => alBuscar(evento.target.value)}
+    />
+  );
+}
+
+/** Lleva a la galería para elegir las fotos de un registro de la bitácora. */
+function irAFotos([fila]: readonly FilaGrilla[]) {
+  if (!fila) return mostrarAviso("aviso", "Seleccione un registro guardado de Bitácora.");
+  const per = leerEstado().cab?.corte ?? 1;
+  navegarA("galeria", { destino: { documento: "bitacora", per, registro: fila.id } });
+}
+
+export function AccionesTabla(props: PropsAcciones) {
+  const { vista, tabla, acciones, xlsx, xlsxRotulo, pdf, editable, agregar, seleccionadas } = props;
+  return (
+    <>
+      {agregar && tieneAlta(tabla) && (
+        <Boton id={`btn-alta-${tabla}`} variante="primario" icono="nuevo" onClick={props.alAgregar}>
+          {TITULO_ALTA[tabla]}
+        </Boton>
+      )}
+      {agregar && tabla === "recursos" && (
+        <Boton icono="biblioteca" onClick={props.alElegirBiblioteca}>
+          Elegir de biblioteca
+        </Boton>
+      )}
+      {agregar && tieneAlta(tabla) && <Boton onClick={props.alEditar}>Editar con formulario</Boton>}
+      {tabla === "bitacora" && (
+        <Boton icono="foto" onClick={() => irAFotos(seleccionadas())}>
+          Fotos del registro
+        </Boton>
+      )}
+      {acciones}
+      {acciones && <SeparadorCabecera />}
+      <Buscador vista={vista} alBuscar={props.alBuscar} />
+      {props.filtros}
+      {editable && (
+        <Boton
+          variante="fantasma"
+          icono="borrar"
+          title="Eliminar las filas seleccionadas (Ctrl+Z deshace)"
+          onClick={props.alEliminar}
+        >
+          Eliminar filas
+        </Boton>
+      )}
+      {TABLAS_CON_SUSTENTOS.has(tabla) && (
+        <Boton
+          id="btn-sustentos"
+          variante="fantasma"
+          icono="adjunto"
+          title="Sustentos adjuntos de la fila seleccionada (planillas, fotos, documentos)"
+          onClick={() => abrirSustentos(tabla, seleccionadas()[0], editable)}
+        >
+          Sustentos
+        </Boton>
+      )}
+      {(xlsx || pdf) && <SeparadorCabecera />}
+      {xlsx && (
+        <Boton
+          id={`btn-xlsx-${xlsx}`}
+          icono="xlsx"
+          title={xlsxRotulo ? `Exportar a Excel: ${xlsxRotulo.toLocaleLowerCase("es")}` : "Exportar a Excel"}
+          onClick={() => exportarXlsx(xlsx)}
+        >
+          {xlsxRotulo ? `Excel: ${xlsxRotulo}` : "Excel"}
+        </Boton>
+      )}
+      {pdf && (
+        <Boton icono="pdf" onClick={() => exportarPdf(pdf)}>
+          PDF
+        </Boton>
+      )}
+      <BotonMostrarAyuda />
+    </>
+  );
+}

@@ -1,0 +1,273 @@
+// El formulario guiado: un registro a la vez, solo con los campos que le corresponden.
+
+import { TABLES } from "@marevia/shared/catalogo/index";
+import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
+import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
+import { Boton } from "../kit/Boton";
+import { Modal } from "../kit/Modal";
+import { mostrarAviso } from "../nucleo/avisos";
+import { formatoNumero } from "../nucleo/formato";
+import { igualJson } from "../nucleo/pendientes";
+import { invocar } from "../nucleo/puente";
+import { ayudaCampo } from "./ayuda-campos";
+import { CampoAlta } from "./CampoAlta";
+import {
+  type Codigos,
+  campoReferencia,
+  camposAlta,
+  ERROR_REPETIDA,
+  type ErroresAlta,
+  leerFormulario,
+  referenciaRepetida,
+  valoresIniciales,
+} from "./fila-alta";
+import {
+  campoObligatorio,
+  campoVisible,
+  excesoAvance,
+  naceBorrador,
+  type TablaAlta,
+  TITULO_ALTA,
+  type ValoresAlta,
+} from "./reglas-alta";
+import { SaldoAvance, usarSaldoAvance } from "./SaldoAvance";
+import { usarOpcionesAlta } from "./usarOpcionesAlta";
+import "./tabla.css";
+
+export interface PropsAltaFlujo {
+  tabla: TablaAlta;
+  /** Códigos que ofrece la cabecera de la vista, por tabla de origen. */
+  opciones: Codigos;
+  filas: readonly FilaGrilla[];
+  /** Valores que quien abre el formulario fija y el usuario no cambia. */
+  inicial?: ValoresAlta;
+  /** Valores propuestos, que sí puede cambiar. */
+  preseleccion?: ValoresAlta;
+  /** El registro que se edita; sin él, es uno nuevo. */
+  registro?: FilaGrilla;
+  cerrar: () => void;
+  guardar: (fila: FilaParcial) => Promise<boolean>;
+  onCrearRecursoDesdeApu?: () => void;
+  onBibliotecaDesdeApu?: () => void;
+}
+
+const AVISO_EXCESO_MS = 12_000;
+const CON_VISTA_PREVIA: ReadonlySet<TablaAlta> = new Set(["apu", "metrados", "modificaciones"]);
+
+export function AltaFlujo(props: PropsAltaFlujo) {
+  const { tabla, opciones: codigos, filas, inicial, preseleccion, registro, cerrar, guardar } = props;
+  const formulario = useRef<HTMLFormElement>(null);
+  const [limpio] = useState(() => valoresIniciales(tabla, preseleccion, inicial, registro));
+  const [valores, fijarValores] = useState<ValoresAlta>(limpio);
+  const [errores, fijarErrores] = useState<ErroresAlta>({});
+  const [previa, fijarPrevia] = useState<Record<string, unknown> | null>(null);
+  const [descartando, fijarDescartando] = useState(false);
+  const [guardando, fijarGuardando] = useState(false);
+  const [intentos, fijarIntentos] = useState(0);
+  const opciones = usarOpcionesAlta(tabla, codigos);
+
+  const esAvance = tabla === "avances";
+  const saldo = usarSaldoAvance(esAvance, valores.fecha ?? "", valores.par ?? "");
+  // El registro que se corrige ya está en el saldo solo si sigue en la misma partida y su período cuenta.
+  const contado =
+    registro && saldo && valores.par === registro.par && Number(registro.per) <= saldo.per ? registro : null;
+  const exceso = esAvance ? excesoAvance(valores.cant, saldo, contado) : null;
+
+  const titulo = registro ? `Editar ${TABLES[tabla].label.toLocaleLowerCase("es")}` : TITULO_ALTA[tabla];
+  const borrador = !registro && naceBorrador(tabla);
+  const yaAprobado = naceBorrador(tabla) && /^Aprobado/.test(String(registro?.estado ?? ""));
+
+  const cambiar = useCallback((clave: string, valor: string) => {
+    fijarValores(antes => ({ ...antes, [clave]: valor }));
+    fijarErrores(({ [clave]: _, ...resto }) => resto);
+    fijarDescartando(false);
+    fijarPrevia(null);
+  }, []);
+
+  // Tras un intento fallido, el foco va al primer campo por corregir.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: cada intento lo lleva de nuevo.
+  useEffect(() => {
+    formulario.current?.querySelector<HTMLElement>("[aria-invalid]")?.focus();
+  }, [intentos]);
+
+  useEffect(() => {
+    if (descartando) formulario.current?.querySelector<HTMLElement>(".alta-pie .btn")?.focus();
+  }, [descartando]);
+
+  const pedirCierre = () => {
+    if (guardando) return;
+    if (igualJson(valores, limpio)) cerrar();
+    else fijarDescartando(true);
+  };
+
+  const verPrevia = async () => {
+    const { fila, errores: hallados } = leerFormulario({ tabla, valores, codigos, registro }, false);
+    const [primero] = Object.entries(hallados);
+    if (primero) return fijarErrores(Object.fromEntries([primero]));
+    try {
+      fijarPrevia(await invocar<Record<string, unknown>>("datos:previsualizar", { tabla, fila }));
+    } catch (error) {
+      fijarErrores({ general: error instanceof Error ? error.message : String(error) });
+    }
+  };
+
+  /** Da los errores que impiden guardar; ninguno si se guardó. */
+  const intentarGuardar = async (): Promise<ErroresAlta> => {
+    const { fila, errores: hallados } = leerFormulario({ tabla, valores, codigos, registro }, true);
+    const referencia = campoReferencia(tabla, valores);
+    const repetida = { [referencia ?? ""]: ERROR_REPETIDA };
+    if (referenciaRepetida({ tabla, valores, registro }, filas)) return { ...hallados, ...repetida };
+    if (Object.keys(hallados).length > 0) return hallados;
+    if (referencia) {
+      // La pantalla puede mostrar solo una parte de la tabla.
+      const todas = await invocar<FilaGrilla[]>("datos:listar", { tabla });
+      if (referenciaRepetida({ tabla, valores, registro }, todas)) return repetida;
+    }
+    if (!(await guardar(fila))) {
+      return { general: "No se pudo guardar. Revise el aviso; sus datos siguen en el formulario." };
+    }
+    if (exceso) mostrarAviso("aviso", exceso.texto, exceso.detalle, AVISO_EXCESO_MS);
+    cerrar();
+    return {};
+  };
+
+  const enviar = async (evento: FormEvent) => {
+    evento.preventDefault();
+    if (guardando) return;
+    fijarGuardando(true);
+    let hallados: ErroresAlta;
+    try {
+      hallados = await intentarGuardar();
+    } catch {
+      hallados = {
+        general:
+          "No se pudo guardar. Sus datos siguen aquí; revise la conexión con la obra e intente nuevamente.",
+      };
+    }
+    fijarGuardando(false);
+    fijarErrores(hallados);
+    fijarIntentos(n => n + 1);
+  };
+
+  const rotuloEnviar = guardando
+    ? "Guardando…"
+    : registro
+      ? "Guardar cambios"
+      : borrador
+        ? "Guardar borrador"
+        : TITULO_ALTA[tabla];
+
+  return (
+    <Modal titulo={titulo} alCerrar={pedirCierre} cerrarRotulo="Cerrar formulario" className="alta">
+      <form ref={formulario} onSubmit={enviar} noValidate>
+        <p className="alta-marca">REGISTRO GUIADO</p>
+        <p>Complete los campos obligatorios. La tabla sigue disponible para editar rápidamente.</p>
+        {borrador && (
+          <p>
+            Se guardará como <b>Borrador</b>. Revise los datos y apruebe el registro desde la tabla cuando
+            corresponda.
+          </p>
+        )}
+        <div className="campos dos-columnas">
+          {camposAlta(tabla)
+            .filter(({ key }) => campoVisible(tabla, key, valores))
+            .map(campo => (
+              <CampoAlta
+                key={campo.key}
+                campo={campo}
+                valor={valores[campo.key] ?? ""}
+                opciones={opciones.get(campo.key)}
+                obligatorio={campoObligatorio(tabla, campo.key, valores)}
+                ayuda={ayudaCampo(tabla, campo)}
+                error={errores[campo.key]}
+                bloqueado={guardando || Boolean(inicial && campo.key in inicial)}
+                alCambiar={cambiar}
+              />
+            ))}
+        </div>
+        {tabla === "apu" && <OtroInsumo {...props} bloqueado={guardando} />}
+        {esAvance && <SaldoAvance saldo={saldo} exceso={exceso} />}
+        {yaAprobado && (
+          <p className="est-rev">
+            Este registro ya está aprobado. Guardar cambios afecta el cálculo del período abierto; compruebe
+            el sustento antes de continuar.
+          </p>
+        )}
+        {CON_VISTA_PREVIA.has(tabla) && (
+          <section className="alta-bloque">
+            <Boton onClick={verPrevia} disabled={guardando}>
+              Ver resultado antes de guardar
+            </Boton>
+            {previa && <ValoresPrevios previa={previa} />}
+            <p className="campo-ayuda">Vista previa del motor actual. No guarda ni aprueba el registro.</p>
+          </section>
+        )}
+        {errores.general && (
+          <p className="campo-error" role="alert">
+            {errores.general}
+          </p>
+        )}
+        <footer className="alta-pie">
+          {descartando ? (
+            <>
+              <span>Hay datos sin guardar. ¿Quiere descartarlos?</span>
+              <Boton onClick={() => fijarDescartando(false)}>Seguir editando</Boton>
+              <Boton variante="peligro" onClick={cerrar}>
+                Descartar y cerrar
+              </Boton>
+            </>
+          ) : (
+            <>
+              <span>Después, guarde la obra con Ctrl+S.</span>
+              <Boton onClick={pedirCierre} disabled={guardando}>
+                Cancelar
+              </Boton>
+              <Boton tipo="submit" variante="primario" disabled={guardando}>
+                {rotuloEnviar}
+              </Boton>
+            </>
+          )}
+        </footer>
+      </form>
+    </Modal>
+  );
+}
+
+function OtroInsumo({
+  onCrearRecursoDesdeApu,
+  onBibliotecaDesdeApu,
+  bloqueado,
+}: PropsAltaFlujo & { bloqueado: boolean }) {
+  if (!onCrearRecursoDesdeApu && !onBibliotecaDesdeApu) return null;
+  return (
+    <p className="alta-insumo">
+      ¿No está el insumo?
+      {onCrearRecursoDesdeApu && (
+        <Boton id="btn-apu-crear-insumo" chico onClick={onCrearRecursoDesdeApu} disabled={bloqueado}>
+          + Crear nuevo insumo aquí
+        </Boton>
+      )}
+      {onBibliotecaDesdeApu && (
+        <Boton id="btn-apu-biblioteca-insumo" chico onClick={onBibliotecaDesdeApu} disabled={bloqueado}>
+          Elegir de biblioteca
+        </Boton>
+      )}
+    </p>
+  );
+}
+
+const textoPrevio = (valor: unknown) =>
+  valor === null || valor === undefined || valor === ""
+    ? "Por completar"
+    : formatoNumero(valor) || String(valor);
+
+const ValoresPrevios = ({ previa }: { previa: Record<string, unknown> }) => (
+  <dl className="alta-valores">
+    {Object.entries(previa).map(([rotulo, valor]) => (
+      <div key={rotulo}>
+        <dt>{rotulo}</dt>
+        <dd>{textoPrevio(valor)}</dd>
+      </div>
+    ))}
+  </dl>
+);

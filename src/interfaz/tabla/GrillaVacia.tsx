@@ -1,0 +1,21 @@
+import type { ReactNode } from "react";
+import { Icono } from "../kit/Icono";
+import { ICONO_PANTALLA } from "../kit/iconos";
+import { VACIOS_GRILLA } from "./vacios";
+import "./tabla.css";
+
+const iconoDe = (vista: string) => (vista === "ensayos" ? "escudo" : (ICONO_PANTALLA[vista] ?? "xlsx"));
+
+/** Va sobre la hoja sin taparla: se puede escribir en la fila nueva que hay debajo. */
+export function GrillaVacia({ vista, accion }: { vista: string; accion?: ReactNode }) {
+  const vacio = VACIOS_GRILLA[vista];
+  if (!vacio) return null;
+  return (
+    <div className="grilla-vacia">
+      <Icono n={iconoDe(vista)} t={23} />
+      <strong>{vacio.titulo}</strong>
+      <p>{vacio.texto}</p>
+      {accion && <div className="grilla-vacia-accion">{accion}</div>}
+    </div>
+  );
+}

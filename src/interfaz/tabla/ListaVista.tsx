@@ -1,0 +1,115 @@
+// Una vista calculada como lista de solo lectura.
+
+import { type ReactNode, useMemo } from "react";
+import type { NombreVista } from "../../common/ipc";
+import { rotuloKDePeriodos } from "../../common/ka";
+import { COLUMNAS_GRILLA } from "../columnas";
+import { Grilla } from "../grilla/Grilla";
+import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
+import { Boton } from "../kit/Boton";
+import { CabeceraPantalla, SeparadorCabecera } from "../kit/CabeceraPantalla";
+import { BotonMostrarAyuda, NotaAyuda } from "../kit/NotaAyuda";
+import { exportarPdf, exportarXlsx } from "../nucleo/peticiones";
+import { usarCabeceraVista, usarVista } from "../nucleo/vistas";
+import { AreaTabla } from "./AreaTabla";
+import { GrillaVacia } from "./GrillaVacia";
+import { usarFiltrosColumna } from "./usarFiltrosColumna";
+import { VACIOS_GRILLA } from "./vacios";
+import type { CabeceraTabla, DatosTabla } from "./vista-tabla";
+
+export interface PropsListaVista {
+  titulo: string;
+  regla?: boolean;
+  vista: NombreVista;
+  params?: object;
+  /** Sin ellas, la distribución que lleva el nombre de la vista. */
+  columnas?: readonly ColumnaGrilla[];
+  extra?: ReactNode | ((datos: DatosTabla | null) => ReactNode);
+  xlsx?: string;
+  pdf?: string;
+  /** Opciones de las dos exportaciones. */
+  opciones?: object;
+  /** Conviene estable: rehace todas las filas. */
+  transformar?: (filas: readonly FilaGrilla[]) => readonly FilaGrilla[];
+  contexto?: (fila: FilaGrilla, cabecera: CabeceraTabla) => string;
+  claseFila?: (fila: FilaGrilla) => string | undefined;
+  nota?: ReactNode;
+}
+
+const SIN_COLUMNAS: readonly ColumnaGrilla[] = [];
+const distribucion = (vista: string): readonly ColumnaGrilla[] =>
+  (COLUMNAS_GRILLA as Record<string, ColumnaGrilla[]>)[vista] ?? SIN_COLUMNAS;
+
+type PeriodoCerrado = { modo?: { inei?: boolean } };
+
+/** Cada período cerrado pudo valorizarse con su propio coeficiente: el título de K dice con cuál. */
+const conTituloK = (columnas: readonly ColumnaGrilla[], filas: readonly FilaGrilla[], inei?: boolean) =>
+  columnas.map(columna =>
+    columna.campo === "k"
+      ? { ...columna, titulo: rotuloKDePeriodos(filas as readonly PeriodoCerrado[], inei) }
+      : columna,
+  );
+
+export function ListaVista(props: PropsListaVista) {
+  const { titulo, regla, vista, params, columnas, extra, xlsx, pdf, opciones, transformar } = props;
+  const { datos, error, recargar } = usarVista<DatosTabla>(vista, params);
+  const cabecera = usarCabeceraVista<CabeceraTabla>(datos);
+  const filtros = usarFiltrosColumna();
+
+  const filas = useMemo(() => {
+    const recibidas = datos?.filas ?? [];
+    return transformar ? transformar(recibidas) : recibidas;
+  }, [datos, transformar]);
+  const visibles = useMemo(() => {
+    const base = columnas ?? distribucion(vista);
+    return vista === "cierres" ? conTituloK(base, filas, cabecera?.inei) : base;
+  }, [columnas, vista, filas, cabecera]);
+
+  const vacia = datos !== null && (datos.filas?.length ?? 0) === 0;
+  const filtrada = vacia && (datos.total ?? 0) > 0;
+
+  return (
+    <>
+      <CabeceraPantalla titulo={titulo} regla={regla}>
+        {typeof extra === "function" ? extra(datos) : extra}
+        {filtros.boton}
+        {(xlsx || pdf) && <SeparadorCabecera />}
+        {xlsx && (
+          <Boton
+            id={`btn-xlsx-${xlsx}`}
+            icono="xlsx"
+            title="Exportar a Excel"
+            onClick={() => exportarXlsx(xlsx, opciones)}
+          >
+            Excel
+          </Boton>
+        )}
+        {pdf && (
+          <Boton id={`btn-pdf-${pdf}`} icono="pdf" onClick={() => exportarPdf(pdf, opciones)}>
+            PDF
+          </Boton>
+        )}
+        <BotonMostrarAyuda />
+      </CabeceraPantalla>
+      {props.nota && <NotaAyuda>{props.nota}</NotaAyuda>}
+      <AreaTabla error={datos ? null : error} recargar={recargar}>
+        {cabecera && (
+          <Grilla
+            id={vista}
+            columnas={visibles}
+            filas={filas}
+            filtros
+            verFiltros={filtros.ver}
+            onFiltros={filtros.setN}
+            claseFila={props.claseFila}
+            contexto={props.contexto && (fila => props.contexto!(fila, cabecera))}
+            vacio={
+              filtrada ? "Ninguna anotación coincide con el filtro." : VACIOS_GRILLA[vista] ? "" : undefined
+            }
+          />
+        )}
+        {cabecera && vacia && !filtrada && <GrillaVacia vista={vista} />}
+      </AreaTabla>
+    </>
+  );
+}

@@ -1,0 +1,213 @@
+// La pantalla de lista de una tabla: cabecera con sus acciones, grilla editable y bloques propios.
+
+import type { NombreTabla } from "@marevia/shared/catalogo/index";
+import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
+import { esSintetica } from "../../common/agrupar";
+import type { NombreVista } from "../../common/ipc";
+import { AVISO_ELEGIR_FILAS, textoConfirmarBorrado } from "../grilla/borrado";
+import { Grilla } from "../grilla/Grilla";
+import type { ApiGrilla, ColumnaGrilla, FilaGrilla, GuardarFilas, PropsGrilla } from "../grilla/tipos";
+import { CabeceraPantalla } from "../kit/CabeceraPantalla";
+import { pedirConfirmacion } from "../kit/dialogos";
+import { NotaAyuda } from "../kit/NotaAyuda";
+import { mostrarAviso } from "../nucleo/avisos";
+import { usarEstado } from "../nucleo/estado";
+import { textoConteo } from "../nucleo/formato";
+import { usarPermisoEdicion, usarRegimen } from "../nucleo/permisos";
+import { borrarDeTabla, guardarEnTabla } from "../nucleo/peticiones";
+import { usarCabeceraVista, usarVista } from "../nucleo/vistas";
+import { AccionesTabla } from "./AccionesTabla";
+import { AltaFlujo } from "./AltaFlujo";
+import { AreaTabla } from "./AreaTabla";
+import { CatalogoRecursos } from "./CatalogoRecursos";
+import { GrillaVacia } from "./GrillaVacia";
+import { TITULO_ALTA, tieneAlta } from "./reglas-alta";
+import { usarBloqueoModulo } from "./usarBloqueoModulo";
+import { usarFiltrosColumna } from "./usarFiltrosColumna";
+import { VACIOS_GRILLA } from "./vacios";
+import type { CabeceraTabla, DatosTabla } from "./vista-tabla";
+
+type DeLaGrilla = Pick<
+  PropsGrilla,
+  "claseFila" | "valoresNuevaFila" | "contextoNueva" | "contexto" | "onSeleccionar" | "vacio"
+>;
+
+/** Las funciones que rehacen filas o columnas conviene que sean estables: corren sobre toda la vista. */
+export interface PropsPantallaTabla extends DeLaGrilla {
+  titulo: string;
+  vista: NombreVista;
+  params?: object;
+  tabla: NombreTabla;
+  columnas: readonly ColumnaGrilla[];
+  columnasDe?: (datos: DatosTabla) => readonly ColumnaGrilla[];
+  soloLecturaSi?: (datos: DatosTabla) => boolean;
+  bloquearFila?: (fila: FilaGrilla, cabecera: CabeceraTabla) => boolean;
+  transformar?: (filas: readonly FilaGrilla[], datos: DatosTabla) => readonly FilaGrilla[];
+  regla?: boolean;
+  acciones?: ReactNode;
+  xlsx?: string;
+  xlsxRotulo?: string;
+  pdf?: string;
+  nota?: ReactNode;
+  arriba?: (datos: DatosTabla) => ReactNode;
+  abajo?: (datos: DatosTabla) => ReactNode;
+  idGrid?: string;
+  filaNueva?: boolean;
+  onGuardar?: GuardarFilas;
+  apiRef?: Ref<ApiGrilla>;
+  accionVacia?: ReactNode;
+}
+
+const SIN_FILAS: readonly FilaGrilla[] = [];
+
+/** El supervisor revisa los avances: solo cambia su estado. */
+const soloEstado = (columnas: readonly ColumnaGrilla[]) =>
+  columnas.map(columna =>
+    columna.entrada && columna.campo !== "estado" ? { ...columna, bloqueada: true } : columna,
+  );
+
+function usarFilas({ bloquearFila, transformar }: PropsPantallaTabla, datos: DatosTabla | null) {
+  return useMemo(() => {
+    if (!datos?.filas || !datos._cab) return SIN_FILAS;
+    const { filas, _cab } = datos;
+    const marcadas = bloquearFila
+      ? filas.map(fila => (bloquearFila(fila, _cab) ? { ...fila, _bloq: true } : fila))
+      : filas;
+    return transformar ? transformar(marcadas, datos) : marcadas;
+  }, [datos, bloquearFila, transformar]);
+}
+
+export function PantallaTabla(props: PropsPantallaTabla) {
+  const { titulo, vista, params, tabla, columnas, columnasDe, idGrid = vista } = props;
+  const { datos, error, recargar } = usarVista<DatosTabla>(vista, params);
+  const cabecera = usarCabeceraVista<CabeceraTabla>(datos);
+  const ocupadoPor = usarBloqueoModulo(tabla);
+  const permitido = usarPermisoEdicion(tabla);
+  const regimen = usarRegimen();
+  const revisaAvances = usarEstado(({ obra }) => obra.rol === "supervisor") && tabla === "avances";
+  const filaPedida = usarEstado(e => e.params.fila);
+  const filtros = usarFiltrosColumna();
+  const [formulario, fijarFormulario] = useState<{ registro?: FilaGrilla } | null>(null);
+  const [conCatalogo, fijarConCatalogo] = useState(false);
+
+  const api = useRef<ApiGrilla>(null);
+  useImperativeHandle(props.apiRef, () => ({
+    filasSeleccionadas: () => api.current?.filasSeleccionadas() ?? [],
+    buscar: texto => api.current?.buscar(texto),
+    enfocar: () => api.current?.enfocar(),
+    scrollX: posicion => api.current?.scrollX(posicion),
+    irAFila: id => api.current?.irAFila(id),
+  }));
+
+  const editable = permitido && !ocupadoPor && !(datos && props.soloLecturaSi?.(datos));
+  const agregar = editable && !revisaAvances;
+  const filas = usarFilas(props, datos);
+  const visibles = useMemo(() => {
+    const base = columnasDe && datos ? columnasDe(datos) : columnas;
+    return revisaAvances ? soloEstado(base) : base;
+  }, [columnas, columnasDe, datos, revisaAvances]);
+
+  const seleccionadas = () => (api.current?.filasSeleccionadas() ?? []).filter(fila => !esSintetica(fila));
+
+  const eliminar = async (elegidas: readonly FilaGrilla[]) => {
+    const abiertas = elegidas.filter(({ _bloq }) => !_bloq);
+    if (elegidas.length > 0 && abiertas.length === 0) {
+      mostrarAviso(
+        "aviso",
+        "Las filas de un período cerrado no se pueden borrar.",
+        "Para corregir, registre una cantidad negativa aprobada en el período abierto.",
+      );
+    } else if (abiertas.length === 0) {
+      mostrarAviso("aviso", AVISO_ELEGIR_FILAS);
+    } else {
+      const texto = textoConfirmarBorrado(abiertas, titulo, elegidas.length - abiertas.length, regimen);
+      if (await pedirConfirmacion("Eliminar filas", texto, "Eliminar", true)) {
+        await borrarDeTabla(
+          tabla,
+          abiertas.map(({ id }) => id),
+        );
+      }
+    }
+  };
+
+  const editarConFormulario = () => {
+    const [registro] = seleccionadas();
+    if (!registro) mostrarAviso("aviso", "Seleccione una fila para editarla.");
+    else if (registro._bloq) mostrarAviso("aviso", "Este registro pertenece a un período cerrado.");
+    else fijarFormulario({ registro });
+  };
+
+  const vacia = (datos?.filas?.length ?? 0) === 0;
+  const registros = filas.filter(fila => !esSintetica(fila)).length;
+  const idFila = typeof filaPedida === "string" ? filaPedida : null;
+
+  return (
+    <>
+      <CabeceraPantalla
+        titulo={titulo}
+        regla={props.regla}
+        sub={datos && textoConteo(registros, "registro", "registros")}
+      >
+        <AccionesTabla
+          {...props}
+          editable={editable}
+          agregar={agregar}
+          filtros={filtros.boton}
+          alAgregar={() => fijarFormulario({})}
+          alEditar={editarConFormulario}
+          alElegirBiblioteca={() => fijarConCatalogo(true)}
+          alBuscar={texto => api.current?.buscar(texto)}
+          alEliminar={() => eliminar(seleccionadas())}
+          seleccionadas={seleccionadas}
+        />
+      </CabeceraPantalla>
+      {props.nota && <NotaAyuda>{props.nota}</NotaAyuda>}
+      {ocupadoPor && (
+        <p className="bloqueo-modulo" role="status">
+          Editando: {ocupadoPor}. Este módulo queda en solo lectura hasta que termine.
+        </p>
+      )}
+      {datos && props.arriba?.(datos)}
+      <AreaTabla error={datos ? null : error} recargar={recargar}>
+        {cabecera && (
+          <Grilla
+            id={idGrid}
+            tabla={tabla}
+            columnas={visibles}
+            filas={filas}
+            editable={editable}
+            filaNueva={props.filaNueva !== false && agregar}
+            valoresNuevaFila={props.valoresNuevaFila}
+            contextoNueva={props.contextoNueva}
+            opciones={cabecera.listas}
+            filtros
+            verFiltros={filtros.ver}
+            onFiltros={filtros.setN}
+            apiRef={api}
+            claseFila={props.claseFila}
+            contexto={props.contexto}
+            vacio={VACIOS_GRILLA[vista] ? "" : props.vacio}
+            onSeleccionar={props.onSeleccionar}
+            onEliminarFilas={eliminar}
+            onGuardar={props.onGuardar ?? ((nuevas, etiqueta) => guardarEnTabla(tabla, nuevas, etiqueta))}
+            seleccion={idFila}
+            revelarFila={idFila}
+          />
+        )}
+        {cabecera && vacia && <GrillaVacia vista={vista} accion={props.accionVacia} />}
+      </AreaTabla>
+      {datos && props.abajo?.(datos)}
+      {conCatalogo && agregar && <CatalogoRecursos cerrar={() => fijarConCatalogo(false)} />}
+      {formulario && agregar && cabecera && tieneAlta(tabla) && (
+        <AltaFlujo
+          tabla={tabla}
+          opciones={cabecera.listas ?? {}}
+          filas={datos?.filas ?? SIN_FILAS}
+          registro={formulario.registro}
+          cerrar={() => fijarFormulario(null)}
+          guardar={fila => guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla])}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,131 @@
+import { describe, expect, it } from "vitest";
+import { leerFormulario, referenciaRepetida, valoresIniciales } from "./fila-alta";
+import {
+  campoObligatorio,
+  campoVisible,
+  excesoAvance,
+  minusculaInicial,
+  type TablaAlta,
+  type ValoresAlta,
+} from "./reglas-alta";
+
+describe("campos según lo que se registra", () => {
+  it.each<[string, TablaAlta, ValoresAlta, string, boolean, boolean]>([
+    ["análisis por cuadrilla: cantidad", "apu", { met: "Cuadrilla" }, "cant", false, false],
+    ["análisis por cuadrilla: cuadrilla", "apu", { met: "Cuadrilla" }, "cuad", true, true],
+    ["análisis por cantidad: desperdicio", "apu", { met: "Cantidad" }, "desp", true, false],
+    ["análisis sin método", "apu", {}, "cant", false, false],
+    ["metrado por área: ancho", "metrados", { metodo: "Área" }, "ancho", true, true],
+    ["metrado por área: alto", "metrados", { metodo: "Área" }, "alto", false, false],
+    ["título: unidad", "partidas", { tipo: "Título" }, "und", false, false],
+    ["partida: unidad", "partidas", { tipo: "Partida" }, "und", true, true],
+    ["recurso en %MO: precio", "recursos", { und: " %MO " }, "precio", true, false],
+    ["recurso: precio", "recursos", {}, "precio", true, true],
+    ["contrato aprobado: documento", "contrato", { estado: "Aprobado" }, "doc", true, true],
+    ["contrato en borrador: documento", "contrato", { estado: "Borrador" }, "doc", true, false],
+    ["mayor metrado: causa", "modificaciones", { tipo: "Mayor metrado" }, "motivo_tipo", true, false],
+    ["adicional: causa", "modificaciones", { tipo: "Adicional" }, "motivo_tipo", false, false],
+    ["el estado de un avance", "avances", {}, "estado", false, false],
+  ])("%s", (_, tabla, valores, campo, visible, obligatorio) => {
+    expect(campoVisible(tabla, campo, valores)).toBe(visible);
+    expect(campoObligatorio(tabla, campo, valores)).toBe(obligatorio);
+  });
+});
+
+describe("leerFormulario", () => {
+  const codigos = { partidas: ["P1"], recursos: ["R1"], contrato: ["P1"] };
+
+  it("lo que dejó de aplicar se guarda vacío", () => {
+    const valores = { par: "P1", rec: "R1", met: "Cuadrilla", cant: "5", cuad: "0.5", desp: "3" };
+    const { fila, errores } = leerFormulario({ tabla: "apu", valores, codigos }, true);
+    expect(errores).toEqual({});
+    expect(fila).toEqual({
+      par: "P1",
+      rec: "R1",
+      met: "Cuadrilla",
+      cuad: 0.5,
+      cant: null,
+      pct: null,
+      desp: null,
+    });
+  });
+
+  it("señala lo que falta, lo no válido y la corrección sin sustento", () => {
+    const valores = { ref: "AV-1", fecha: "", par: "P9", cant: "-2" };
+    const { errores } = leerFormulario({ tabla: "avances", valores, codigos }, true);
+    expect(errores).toEqual({
+      fecha: "Complete fecha.",
+      par: '"P9" no está en la lista de partidas del contrato.',
+      doc: "Indique el documento que sustenta la corrección negativa.",
+    });
+  });
+
+  it("un registro vuelve igual: porcentajes, nombres visibles y estado", () => {
+    const registro = {
+      id: "m1",
+      num: "1",
+      tipo: "Deductivo vinculante",
+      par: "P1",
+      cant: 2,
+      motivo: "Cambio",
+      estado: "Aprobado para pago",
+    };
+    const valores = valoresIniciales("modificaciones", {}, {}, registro);
+    expect(valores.tipo).toBe("Deductivo vinculado");
+    const { fila } = leerFormulario({ tabla: "modificaciones", valores, codigos, registro }, true);
+    expect(fila).toMatchObject({ id: "m1", tipo: "Deductivo vinculante", cant: 2, estado: "Aprobado" });
+
+    const gasto = valoresIniciales("apu", {}, {}, { id: "a", desp: 0.07 });
+    expect(gasto.desp).toBe("7");
+  });
+});
+
+describe("referenciaRepetida", () => {
+  const filas = [
+    { id: "t1", tipo: "Título", item: "01", subp: "A" },
+    { id: "r1", cod: "MAT-1" },
+  ];
+  it.each<[string, TablaAlta, ValoresAlta, string | undefined, boolean]>([
+    ["sin distinguir mayúsculas ni espacios", "recursos", { cod: " mat-1" }, undefined, true],
+    ["el propio registro no cuenta", "recursos", { cod: "MAT-1" }, "r1", false],
+    [
+      "dos títulos iguales en un subpresupuesto",
+      "partidas",
+      { tipo: "Título", item: "01", subp: "A" },
+      undefined,
+      true,
+    ],
+    [
+      "el mismo título en otro subpresupuesto",
+      "partidas",
+      { tipo: "Título", item: "01", subp: "B" },
+      undefined,
+      false,
+    ],
+  ])("%s", (_, tabla, valores, id, repetida) => {
+    const registro = id ? { id } : undefined;
+    expect(referenciaRepetida({ tabla, valores, registro }, filas)).toBe(repetida);
+  });
+});
+
+describe("excesoAvance", () => {
+  const contexto = { per: 3, descripcion: "Concreto", unidad: "m3", vigente: 100, aprobado: 90, saldo: 10 };
+  const aprobado = { estado: "Aprobado", cant: 4 };
+  it.each([
+    ["cabe", "10", null, undefined],
+    ["pasa", "10.5", null, 0.5],
+    ["un aprobado de 4 llega a 14", 14, aprobado, undefined],
+    ["y no a 14.5", 14.5, aprobado, 0.5],
+    ["una corrección negativa no avisa", "-3", null, undefined],
+    ["un texto tampoco", "abc", null, undefined],
+  ])("%s", (_, cantidad, registro, exceso) =>
+    expect(excesoAvance(cantidad, contexto, registro)?.exceso).toBe(exceso),
+  );
+});
+
+it.each([
+  ["Código", "código"],
+  ["Índice", "índice"],
+  ["IU", "IU"],
+  ["N°", "N°"],
+])("minusculaInicial de %s", (rotulo, esperado) => expect(minusculaInicial(rotulo)).toBe(esperado));

@@ -1,0 +1,73 @@
+// La ayuda bajo cada campo del formulario guiado.
+
+import type { DefCampo } from "@marevia/shared/catalogo/index";
+
+type Ayudas = Readonly<Record<string, Readonly<Record<string, string>>>>;
+
+export const AYUDA_CAMPOS: Ayudas = {
+  recursos: {
+    cod: "Un código que no se repita en esta obra. Ejemplo de formato: MAT-001.",
+    desc: "Nombre que permita reconocer el recurso. Ejemplo: Cemento Portland tipo I.",
+    tipo: "Elija si se trata de material, mano de obra, equipo o subcontrato.",
+    und: "Unidad del precio: por ejemplo bolsa, kg, m³, hh o hm. Herramientas como porcentaje: %MO.",
+    precio: "Precio por una unidad, sin IGV. Use su cotización; no se propone un precio de mercado.",
+    iu: "Código del índice que corresponde al recurso. Puede completarlo después; revise la base y la fuente.",
+    sust: "Proveedor, fecha o referencia de cotización. Después puede adjuntar el documento con Sustentos.",
+  },
+  avances: {
+    ref: "Referencia única de esta medición. Ejemplo de formato: AV-001.",
+    fecha: "Fecha en que se ejecutó el trabajo; no necesariamente la fecha de hoy.",
+    par: "Seleccione la partida del contrato. Compruebe descripción y unidad antes de registrar.",
+    cant: "Cantidad de ESTA medición, no el acumulado ni todo el metrado presupuestado. Una corrección negativa necesita sustento.",
+    resp: "Persona responsable de revisar o registrar la medición.",
+    doc: "Planilla, parte o documento que sustenta la cantidad. No vuelva a registrar un parte ya enviado a Avances.",
+  },
+  partidas: {
+    item: "Número en el presupuesto. Ejemplo: 02.03.01.",
+    tipo: "Un título agrupa; una partida lleva metrado y precio.",
+    cod: "Un código que no se repita. Enlaza la partida con su APU y sus metrados.",
+    und: "Unidad del metrado: m², m³, kg, und o glb.",
+    rend: "Cuánto avanza la cuadrilla en una jornada. Convierte cuadrillas en cantidades.",
+    jor: "Horas de trabajo por día.",
+    metd: "La cantidad total, si no la calcula en una hoja de metrados.",
+    cod_norma: "Código de la partida en la norma técnica de metrados.",
+    rend_eq: "Solo si el equipo rinde distinto que la mano de obra.",
+  },
+  apu: {
+    met: "Cantidad: la escribe usted. Cuadrilla: sale del rendimiento. % MO: herramientas sobre la mano de obra.",
+    cant: "Cuánto del recurso entra en una unidad de la partida.",
+    cuad: "Cuántos trabajadores o equipos forman la cuadrilla. Ejemplo: 0.5.",
+    pct: "Escriba 3 para 3%. Se aplica al costo de la mano de obra.",
+    desp: "Escriba 5 para 5%.",
+  },
+  metrados: {
+    ref: "Referencia única de esta medida. Ejemplo de formato: MT-001.",
+    elem: "Qué se mide y dónde. Ejemplo: Columna C-1, eje A-3.",
+    metodo: "Según el método se piden solo las medidas que hacen falta.",
+    veces: "Cuántos elementos iguales hay.",
+    cdir: "La cantidad ya medida, en la unidad de la partida.",
+    peso: "Peso por metro de la barra.",
+    oper: "Resta descuenta vanos y vacíos.",
+    sust: "Lámina del plano de donde sale la medida.",
+  },
+  contrato: {
+    cbase: "Cantidad del contrato firmado. La partida que nace de un adicional empieza en 0.",
+    pu: "Precio unitario del contrato, sin IGV.",
+    origen: "Adicional solo para partidas nuevas creadas por una modificación.",
+    doc: "Contrato, resolución o acta que la aprueba.",
+    estado: "Solo lo aprobado entra en las valorizaciones.",
+  },
+  modificaciones: {
+    cant: "Escríbala en positivo: el tipo decide si suma o resta.",
+    doc: "Resolución o documento que la aprueba. Puede completarlo después.",
+    motivo: "Por qué cambia la cantidad, como lo dirá el expediente.",
+  },
+};
+
+export const ayudaCampo = (tabla: string, { key, kind }: DefCampo): string | undefined =>
+  AYUDA_CAMPOS[tabla]?.[key] ??
+  (kind === "date"
+    ? "Fecha del hecho o documento; verifique día, mes y año."
+    : kind === "pct"
+      ? "Escriba 10 para 10%."
+      : undefined);

@@ -1,0 +1,113 @@
+// Del registro al formulario guiado, y del formulario a la fila que se guarda.
+
+import { type DefCampo, fieldOf, TABLES } from "@marevia/shared/catalogo/index";
+import { esSintetica } from "../../common/agrupar";
+import { esNumeroFinito } from "../../common/valor-motivo";
+import { validarEntrada } from "../../common/valores";
+import { estaVacio, opcionVisible } from "../grilla/celda";
+import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
+import {
+  CAMPO_UNICO_ALTA,
+  campoAplica,
+  campoObligatorio,
+  campoVisible,
+  defectosFilaNueva,
+  minusculaInicial,
+  naceBorrador,
+  type TablaAlta,
+  type ValoresAlta,
+} from "./reglas-alta";
+
+export type Codigos = Readonly<Record<string, readonly string[]>>;
+export type ErroresAlta = Readonly<Record<string, string>>;
+
+export const camposAlta = (tabla: TablaAlta): readonly DefCampo[] => TABLES[tabla].fields;
+
+function textoCampo(campo: DefCampo, valor: unknown): string {
+  if (estaVacio(valor)) return "";
+  // 0.07 × 100 no da 7 exacto; con 12 cifras sí.
+  if (campo.kind === "pct" && esNumeroFinito(valor)) return String(Number((valor * 100).toPrecision(12)));
+  return String(opcionVisible(campo, valor));
+}
+
+/** Lo propuesto por quien abre el formulario puede más que lo habitual, y el registro más que todo. */
+export function valoresIniciales(
+  tabla: TablaAlta,
+  preseleccion: ValoresAlta = {},
+  inicial: ValoresAlta = {},
+  registro?: FilaGrilla,
+): Record<string, string> {
+  const valores = { ...defectosFilaNueva(tabla), ...preseleccion, ...inicial };
+  if (registro)
+    for (const campo of camposAlta(tabla)) valores[campo.key] = textoCampo(campo, registro[campo.key]);
+  return valores;
+}
+
+export interface FormularioAlta {
+  tabla: TablaAlta;
+  valores: ValoresAlta;
+  codigos: Codigos;
+  registro?: FilaGrilla;
+}
+
+/** Lee los campos a la vista; sin `exigir`, lo que falta no es un error. */
+export function leerFormulario(
+  { tabla, valores, codigos, registro }: FormularioAlta,
+  exigir: boolean,
+): { fila: FilaParcial; errores: ErroresAlta } {
+  const fila: FilaParcial = registro ? { id: registro.id } : {};
+  const errores: Record<string, string> = {};
+  for (const campo of camposAlta(tabla)) {
+    const { key, fuente } = campo;
+    if (!campoVisible(tabla, key, valores)) {
+      // Al cambiar de método no quedan las medidas del anterior.
+      if (!campoAplica(tabla, key, valores)) fila[key] = null;
+      continue;
+    }
+    const texto = valores[key] ?? "";
+    if (exigir && texto.trim() === "" && campoObligatorio(tabla, key, valores)) {
+      errores[key] = `Complete ${minusculaInicial(campo.label)}.`;
+      continue;
+    }
+    const leido = validarEntrada(campo, texto, fuente ? codigos[fuente] : undefined);
+    if (leido.ok) fila[key] = leido.valor;
+    else errores[key] = leido.mensaje;
+  }
+  if (naceBorrador(tabla)) {
+    const estado = String(registro?.estado || "Borrador");
+    fila.estado = fieldOf(tabla, "estado")?.alias?.[estado] ?? estado;
+  }
+  if (tabla === "avances" && esNumeroFinito(fila.cant) && fila.cant < 0 && !fila.doc) {
+    errores.doc ??= "Indique el documento que sustenta la corrección negativa.";
+  }
+  return { fila, errores };
+}
+
+const mayusculas = (valor: unknown) =>
+  String(valor ?? "")
+    .trim()
+    .toLocaleUpperCase("es-PE");
+
+/** El campo que identifica al registro: un título se reconoce por su ítem. */
+export const campoReferencia = (tabla: TablaAlta, valores: ValoresAlta): string | undefined =>
+  tabla === "partidas" && valores.tipo === "Título" ? "item" : CAMPO_UNICO_ALTA[tabla];
+
+export const ERROR_REPETIDA = "Esta referencia ya existe. Revise el registro anterior o use otra.";
+
+/** Otro registro usa la misma referencia; los títulos solo compiten dentro de su subpresupuesto. */
+export function referenciaRepetida(
+  { tabla, valores, registro }: Omit<FormularioAlta, "codigos">,
+  filas: readonly FilaGrilla[],
+): boolean {
+  const campo = campoReferencia(tabla, valores);
+  const buscada = campo && mayusculas(valores[campo]);
+  if (!campo || !buscada) return false;
+  const subp = mayusculas(valores.subp);
+  return filas.some(
+    fila =>
+      fila.id !== registro?.id &&
+      !esSintetica(fila) &&
+      mayusculas(fila[campo]) === buscada &&
+      (campo !== "item" || mayusculas(fila.subp) === subp),
+  );
+}

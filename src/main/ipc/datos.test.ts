@@ -1,0 +1,154 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import type { AvisoVentana, EstadoObra } from "../../common/ipc";
+import type { ObraSesion } from "../db/sesion";
+
+vi.mock("../servicios/valorizacion-tramite", async original => ({
+  ...(await original<object>()),
+  venceSugerido: (_s: unknown, _r: unknown, _hoy: string, per: number) => `2026-0${per}-28`,
+}));
+
+let prueba: CanalesDePrueba;
+let sesion: ObraSesion;
+beforeEach(async () => {
+  prueba = await canalesDePrueba();
+  sesion = await prueba.abrirObra();
+});
+afterEach(async () => {
+  await prueba.app.cerrarTodo();
+  prueba.escritorio.limpiar();
+});
+
+const guardar = (tabla: string, ...filas: object[]) => prueba.invocar("datos:guardar", { tabla, filas });
+
+describe("guardar filas", () => {
+  it("una fila mala rechaza todas, con el fallo de cada campo", async () => {
+    const respuesta = await guardar(
+      "recursos",
+      { id: "r1", cod: "001", desc: "Cemento", precio: 28.5 },
+      { id: "r2", cod: "002", precio: "caro", tipo: "Magia" },
+    );
+    expect(respuesta).toMatchObject({ ok: false, codigo: "validacion" });
+    const { error, detalle } = respuesta as { error: string; detalle: { id: string; mensaje: string }[] };
+    expect(detalle.map(({ id }) => id)).toEqual(["r2", "r2"]);
+    expect(error).toBe(detalle[0]!.mensaje);
+    expect(await prueba.pedir("datos:listar", { tabla: "recursos" })).toEqual([]);
+  });
+
+  it("lo guardado se lee, se deshace y se rehace con su nombre", async () => {
+    const { pedir, nativa } = prueba;
+    const filas = [{ id: "r1", cod: "001", desc: "Cemento" }];
+    await pedir("datos:guardar", { tabla: "recursos", filas, etiqueta: "Nuevo recurso" });
+    const leer = () => pedir<{ desc: string }[]>("datos:listar", { tabla: "recursos" });
+    expect(await leer()).toMatchObject(filas);
+    expect(await pedir("datos:deshacer")).toBe("Nuevo recurso");
+    expect(await leer()).toEqual([]);
+    expect(nativa.pagina.recibidos<EstadoObra>("obra:cambio").at(-1)).toMatchObject({
+      puedeDeshacer: null,
+      puedeRehacer: "Nuevo recurso",
+    });
+    expect([await pedir("datos:rehacer"), await pedir("datos:rehacer")]).toEqual(["Nuevo recurso", null]);
+    expect(await pedir("datos:borrar", { tabla: "recursos", ids: ["r1"] })).toBe(1);
+  });
+
+  it("un cobro nuevo de una valorización nace con su plazo de pago", async () => {
+    const cobro = { concepto: "Valorización", per: 2 };
+    await prueba.pedir("datos:guardar", { tabla: "cobros", filas: [{ id: "viejo", per: 1 }] });
+    await prueba.pedir("datos:guardar", {
+      tabla: "cobros",
+      filas: [
+        { id: "a", ...cobro },
+        { id: "b", ...cobro, vence: "2026-05-05" },
+        { id: "c", concepto: "Adelanto directo", per: 2 },
+        { id: "viejo", ...cobro },
+      ],
+    });
+    const cobros = sesion.db.listar("cobros").map(({ id, vence }) => [id, vence]);
+    expect(Object.fromEntries(cobros)).toEqual({ a: "2026-02-28", b: "2026-05-05", c: null, viejo: null });
+  });
+});
+
+it.each([
+  ["galeria_foto", undefined, "Use la Galería de fotos"],
+  ["adjuntos", "adjuntos", "Los sustentos se agregan y quitan"],
+  ["cierres", undefined, "solo se escribe con las operaciones de cierre"],
+  ["planilla_avance", "sustento", "La planilla de sustento se edita en su panel"],
+])("la tabla %s no se edita por la vía general", async (tabla, codigo, texto) => {
+  for (const canal of ["datos:guardar", "datos:borrar"] as const) {
+    const respuesta = await prueba.invocar(canal, { tabla, filas: [{ id: "x" }], ids: ["x"] });
+    expect(respuesta).toEqual({ ok: false, error: expect.stringContaining(texto), codigo });
+  }
+});
+
+it("cada rol escribe solo sus tablas, y sin rol confirmado no se deshace", async () => {
+  prueba.ventana.rol = "supervisor";
+  expect(await guardar("recursos", { id: "r1" })).toMatchObject({
+    ok: false,
+    codigo: "rol",
+    error: "El rol Supervisor no puede modificar esta tabla.",
+  });
+  expect(await guardar("bitacora", { id: "b1" })).toMatchObject({ ok: true });
+  prueba.ventana.rolPendiente = true;
+  expect(await prueba.invocar("datos:deshacer")).toMatchObject({ ok: false, codigo: "rol_pendiente" });
+});
+
+it("lo que no se pudo deshacer se avisa", async () => {
+  await guardar("recursos", { id: "r1", desc: "Cemento" });
+  sesion.db.escribir("recursos", { id: "r1", desc: "Cal" });
+  expect(await prueba.pedir("datos:deshacer")).toBeNull();
+  expect(prueba.nativa.pagina.recibidos<AvisoVentana>("aviso").at(-1)).toEqual({
+    tipo: "aviso",
+    texto: "1 cambio no se deshizo: esos datos cambiaron después.",
+  });
+});
+
+describe("contexto de un avance", () => {
+  beforeEach(() => {
+    sesion.db.escribir("proyecto", { id: "proyecto", inicio: "2026-01-15", plazo: 90, plazo_orig: 90 });
+    sesion.db.escribir("contrato", {
+      item: "01.01",
+      cod: "P1",
+      desc: "Excavación",
+      und: "m3",
+      cbase: 100,
+      pu: 10,
+      origen: "Base",
+      doc: "Contrato 1",
+      fecha: "2026-01-05",
+      estado: "Aprobado",
+    });
+    const avance = { par: "P1", estado: "Aprobado", resp: "Rosa", doc: "Planilla" };
+    sesion.db.escribir("avances", { ...avance, ref: "A1", fecha: "2026-01-20", cant: 30 });
+    sesion.db.escribir("avances", { ...avance, ref: "A2", fecha: "2026-02-20", cant: 20 });
+  });
+  const contexto = (fecha: string, par = "P1") => prueba.pedir("datos:contextoAvance", { fecha, par });
+
+  it("da lo aprobado y el saldo al período de la fecha", async () => {
+    const linea = { descripcion: "Excavación", unidad: "m3", vigente: 100 };
+    expect(await contexto("2026-01-31")).toEqual({ per: 1, ...linea, aprobado: 30, saldo: 70 });
+    expect(await contexto("2026-02-01")).toEqual({ per: 2, ...linea, aprobado: 50, saldo: 50 });
+  });
+
+  it.each([["2025-12-31"], ["2031-01-01"], ["ayer"], ["2026-01-31", "P9"]])(
+    "%s %s: nada",
+    async (...datos) => {
+      expect(await contexto(...(datos as [string, string?]))).toBeNull();
+    },
+  );
+});
+
+it("anticipa lo que daría una fila sin guardarla", async () => {
+  sesion.guardarFilas("recursos", [
+    { cod: "001", desc: "Cemento", tipo: "Material", und: "bol", precio: 30 },
+  ]);
+  sesion.guardarFilas("partidas", [
+    { item: "01", tipo: "Partida", cod: "P1", desc: "Muro", und: "m2", rend: 10 },
+  ]);
+  const fila = { par: "P1", rec: "001", met: "Cantidad", cant: 2 };
+  expect(await prueba.pedir("datos:previsualizar", { tabla: "apu", fila })).toMatchObject({
+    Recurso: "Cemento",
+    "Costo aportado a la unidad de partida": 60,
+  });
+  expect(sesion.db.contar("apu")).toBe(0);
+  expect(await prueba.invocar("datos:previsualizar", { tabla: "cobros", fila })).toMatchObject({ ok: false });
+});

@@ -1,0 +1,83 @@
+// Las filas de la obra: leerlas, editarlas y anticipar lo que darían.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { isTableName } from "../../common/schema/index";
+import type { AppVantrel } from "../app";
+import type { FilaParcial } from "../db/obra-db";
+import { mensajesDeshacer } from "../db/sesion";
+import type { PuenteMotor } from "../engine/puente";
+import type { Invocacion } from "../escritorio/contrato";
+import { previsualizarFila } from "../servicios/previa-formulario";
+import { venceSugerido } from "../servicios/valorizacion-tramite";
+import { contextoAvance } from "./contexto-avance";
+import { editable, type ObraDeVentana, obraDe } from "./guardas";
+import { type Datos, manejarGrupo } from "./registro";
+
+const idsDe = (valor: unknown): string[] =>
+  Array.isArray(valor) ? valor.filter(id => typeof id === "string") : [];
+
+/** Recalcula enseguida, pero después de que la respuesta salga hacia la página. */
+function editar<R>({ motor }: { motor: PuenteMotor }, cambio: () => R): R {
+  const respuesta = cambio();
+  setImmediate(() => motor.adelantar());
+  return respuesta;
+}
+
+export function registrarDatos(app: AppVantrel): void {
+  manejarGrupo(app, {
+    "datos:listar": (remitente, { tabla }) => {
+      const { s } = app.sesionDe(remitente);
+      if (!isTableName(tabla)) throw new ErrorUsuario("Tabla desconocida.");
+      return s.db.listado(tabla);
+    },
+    "datos:contextoAvance": (remitente, datos) => contextoAvance(obraDe(app, remitente), datos),
+    "datos:previsualizar": (remitente, { tabla, fila }) =>
+      previsualizarFila(app.sesionDe(remitente).s, String(tabla), fila),
+
+    "datos:guardar": (remitente, { tabla, filas, etiqueta }) => {
+      const nombre = String(tabla);
+      const obra = editable(app, remitente, nombre);
+      const completas = nombre === "cobros" ? conVencimiento(obra, filas) : filas;
+      return editar(obra, () =>
+        obra.s.guardarFilas(nombre, completas as FilaParcial[], etiqueta ? String(etiqueta) : undefined),
+      );
+    },
+    "datos:borrar": (remitente, { tabla, ids }) => {
+      const obra = editable(app, remitente, String(tabla));
+      return editar(obra, () => obra.s.borrarFilas(String(tabla), idsDe(ids)));
+    },
+    "datos:reordenar": (remitente, { tabla, ids }) => {
+      const obra = editable(app, remitente, String(tabla));
+      editar(obra, () => obra.s.reordenar(String(tabla), idsDe(ids)));
+      return true;
+    },
+    "datos:deshacer": remitente => deshacerRehacer(app, remitente, "deshacer"),
+    "datos:rehacer": remitente => deshacerRehacer(app, remitente, "rehacer"),
+  });
+}
+
+/** Un cobro nuevo de una valorización nace con su plazo de pago. */
+function conVencimiento({ s, motor }: ObraDeVentana, filas: unknown): unknown {
+  if (!Array.isArray(filas)) return filas;
+  return filas.map((fila: Datos | null) => {
+    const nueva = fila && (typeof fila.id !== "string" || !s.db.obtener("cobros", fila.id));
+    if (!nueva || fila.concepto !== "Valorización" || typeof fila.per !== "number" || fila.vence) return fila;
+    return { ...fila, vence: venceSugerido(s, motor.resultado(), motor.hoyIso(), fila.per) };
+  });
+}
+
+function deshacerRehacer(
+  app: AppVantrel,
+  remitente: Invocacion,
+  sentido: "deshacer" | "rehacer",
+): string | null {
+  const obra = obraDe(app, remitente);
+  const { v, s } = obra;
+  if (v.rolPendiente) {
+    throw new ErrorUsuario("Obra compartida en solo lectura hasta conocer su rol.", "rol_pendiente");
+  }
+  const resultado = editar(obra, () => s.deshacerRehacer(sentido));
+  app.notificarObra(v);
+  const { hecho, avisos } = mensajesDeshacer(sentido, resultado, !!s.db.meta().cloud_obra_id);
+  for (const { texto, detalle } of avisos) app.aviso(v, "aviso", texto, detalle);
+  return hecho;
+}

@@ -1,0 +1,198 @@
+// Las operaciones del motor que cambian las reglas de la obra: cerrar, reabrir, aprobar y migrar.
+import { basename } from "node:path";
+import type { ResultadoOperacion } from "@marevia/engine/tipos";
+import { isIsoDate } from "@marevia/shared/dates";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { cita, noPublicoMin } from "@marevia/shared/regimen";
+import { esRolObra, NOMBRE_ROL, puedeCerrar } from "@marevia/shared/roles";
+import type { AppVantrel } from "../app";
+import type { ObraSesion } from "../db/sesion";
+import type { Invocacion } from "../escritorio/contrato";
+import {
+  MSG_CIERRE_CON_CAMBIOS,
+  MSG_CIERRE_SIN_SINCRONIZAR,
+  MSG_MIGRAR_SIN_SINCRONIZAR,
+  sincronizarAntesDeCerrar,
+} from "../nube/antes-de-cerrar";
+import { conObra, editable, exigirMismaObra, type ObraDeVentana, opRes } from "./guardas";
+import { type Datos, manejarGrupo } from "./registro";
+
+type Respuesta = { ok?: boolean; mensaje: string } | { ok: false; confirmar: string };
+
+const textoDe = (valor: unknown): string => (typeof valor === "string" ? valor.trim() : "");
+const mensajeDe = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+export function registrarOperaciones(app: AppVantrel): void {
+  manejarGrupo(app, {
+    "ops:cerrarPeriodo": (remitente, datos) => cerrarPeriodo(app, conObra(app, remitente, "cierres"), datos),
+    "ops:reabrirUltimo": (remitente, datos) => reabrirUltimo(app, conObra(app, remitente, "cierres"), datos),
+
+    "ops:aprobarContrato": (remitente, { doc, fechaDoc, aprobado }) => {
+      const { v, motor } = conObra(app, remitente, "contrato");
+      const documento = textoDe(doc);
+      if (!documento) throw new ErrorUsuario("Indique el documento que aprueba la base contractual.");
+      const fecha = fechaDoc || undefined;
+      if (fecha !== undefined && !isIsoDate(fecha)) {
+        throw new ErrorUsuario(
+          "La fecha del documento no es válida: escríbala como dd/mm/aaaa.",
+          "validacion",
+        );
+      }
+      const resultado = motor.aprobarContrato({
+        usuario: app.ent.cfg.usuario,
+        doc: documento,
+        fechaDoc: fecha,
+        aprobado: aprobado !== false,
+      });
+      return opRes(app, v, resultado);
+    },
+
+    "ops:copiarPolinomica": (remitente, { reemplazar }) => {
+      const { v, motor } = conObra(app, remitente, "reajuste_monomio");
+      const { biblioteca } = app.servicios;
+      const resultado = motor.copiarPolinomica({
+        usuario: app.ent.cfg.usuario,
+        reemplazar: !!reemplazar,
+        indice: (iu, mes, base, area) => biblioteca.valorIu(String(area), iu, mes, base)?.valor ?? null,
+      });
+      return opRes(app, v, resultado);
+    },
+
+    "obra:migrarVersion2": (remitente, { confirmado }) => migrar(app, remitente, confirmado === true),
+  });
+}
+
+const sincronizar = (app: AppVantrel, { v, s }: ObraDeVentana) => {
+  const { nube } = app;
+  return sincronizarAntesDeCerrar(s, nube && (() => nube.sincronizar(v)));
+};
+
+// ——— Cerrar ———
+
+async function cerrarPeriodo(app: AppVantrel, obra: ObraDeVentana, datos: Datos): Promise<Respuesta> {
+  const { v, s, motor } = obra;
+  const previo = await sincronizar(app, obra);
+  exigirMismaObra(obra);
+  if (previo.estado === "cambios") {
+    app.notificarObra(v);
+    throw new ErrorUsuario(MSG_CIERRE_CON_CAMBIOS(previo.tablas), "sincronizado");
+  }
+  const fecha = textoDe(datos.fecha);
+  const resultado = motor.cerrarPeriodo({
+    usuario: app.ent.cfg.usuario,
+    resp: textoDe(datos.resp) || undefined,
+    obs: textoDe(datos.obs) || undefined,
+    fecha: /^\d{4}-\d{2}-\d{2}$/.test(fecha) ? fecha : undefined,
+  });
+  if (!resultado.ok || resultado.per === undefined) return opRes(app, v, resultado);
+
+  const { per } = resultado;
+  if (previo.estado === "sin_sincronizar") {
+    app.aviso(
+      v,
+      "aviso",
+      `El período ${per} se cerró sin sincronizar antes con Marevia Cloud.`,
+      MSG_CIERRE_SIN_SINCRONIZAR(per, previo.motivo),
+    );
+    resultado.mensaje +=
+      " Se cerró sin sincronizar antes con Marevia Cloud: sincronice en cuanto tenga conexión (vea el aviso).";
+  }
+  if (!(await guardarTras(app, s, "Guardar tras el cierre"))) {
+    resultado.mensaje = `El período ${per} quedó cerrado en la obra abierta, pero el archivo no se pudo guardar. Use Guardar o «Guardar como» antes de cerrar Marevia.`;
+  }
+  copiaFija(app, obra, per);
+  for (const accion of app.alCierre) accion(v, per);
+  return opRes(app, v, resultado);
+}
+
+/** La operación ya vale aunque el archivo no se pueda escribir ahora. */
+async function guardarTras({ ent }: AppVantrel, sesion: ObraSesion, donde: string): Promise<boolean> {
+  if (!sesion.ruta) return true;
+  try {
+    await sesion.guardar({ forzarRespaldo: true });
+    return true;
+  } catch (error) {
+    ent.log("error", donde, error);
+    return false;
+  }
+}
+
+function copiaFija(app: AppVantrel, { v, s }: ObraDeVentana, per: number): void {
+  try {
+    s.respaldarCierre(per);
+  } catch (error) {
+    app.log("error", "Respaldo de cierre", error);
+    app.aviso(
+      v,
+      "aviso",
+      `El período ${per} se cerró, pero su copia fija de cierre no se pudo guardar.`,
+      `${mensajeDe(error)}\n\nRevise el espacio libre y los permisos de la carpeta de respaldos (Preferencias → Respaldos) y guarde una copia con Archivo → Guardar como.`,
+    );
+  }
+}
+
+// ——— Reabrir ———
+
+async function reabrirUltimo(
+  app: AppVantrel,
+  { v, s, motor }: ObraDeVentana,
+  { confirmacion, motivo, confirmado }: Datos,
+): Promise<Respuesta> {
+  if (textoDe(confirmacion).toUpperCase() !== "REABRIR") {
+    throw new ErrorUsuario("Escriba REABRIR para confirmar la reapertura.", "confirmacion");
+  }
+  if (!textoDe(motivo)) throw new ErrorUsuario("Indique el motivo de la reapertura.");
+  const resultado: ResultadoOperacion = motor.reabrirUltimo({
+    usuario: app.ent.cfg.usuario,
+    motivo: textoDe(motivo),
+    confirmado: confirmado === true,
+  });
+  if (!resultado.ok && resultado.confirmar) return { ok: false, confirmar: resultado.confirmar };
+  if (resultado.ok) await guardarTras(app, s, "Guardar tras la reapertura");
+  return opRes(app, v, resultado);
+}
+
+// ——— Pasar a la versión de cálculo 2 ———
+
+async function migrar(app: AppVantrel, remitente: Invocacion, confirmado: boolean): Promise<Respuesta> {
+  const obra = editable(app, remitente, "proyecto");
+  const { v, s, motor } = obra;
+  const proyecto = s.db.obtener("proyecto", "proyecto");
+  if (String(proyecto?.version_calculo ?? "").trim() === "2") {
+    throw new ErrorUsuario("La obra ya está en la versión de cálculo 2.");
+  }
+  if (esRolObra(v.rol) && !puedeCerrar(v.rol)) {
+    throw new ErrorUsuario(
+      `El rol ${NOMBRE_ROL[v.rol]} no puede migrar la obra a la versión de cálculo 2: lo hace el Administrador o el Residente.`,
+      "rol",
+    );
+  }
+  if (!confirmado) {
+    const cerrados = s.db.listado("cierres").filter(({ estado }) => estado === "Cerrado").length;
+    return { ok: false, confirmar: textoMigracion(proyecto, cerrados) };
+  }
+  const previo = await sincronizar(app, obra);
+  exigirMismaObra(obra);
+  const motivo =
+    previo.estado === "sin_sincronizar"
+      ? previo.motivo
+      : s.db.meta().cloud_obra_id && s.db.contarPendientes() > 0
+        ? "quedan cambios de este equipo por subir (vea Nube → Conflictos)"
+        : null;
+  if (motivo) throw new ErrorUsuario(MSG_MIGRAR_SIN_SINCRONIZAR(motivo), "sincronizar");
+
+  const resultado = motor.migrarVersion2({ usuario: app.ent.cfg.usuario });
+  app.notificarObra(v);
+  if (!resultado.ok) throw new ErrorUsuario(resultado.mensaje);
+  const respaldo = resultado.respaldo ? ` Respaldo: ${basename(resultado.respaldo)}` : "";
+  return { ok: true, mensaje: resultado.mensaje + respaldo };
+}
+
+function textoMigracion(proyecto: Parameters<typeof noPublicoMin>[0], cerrados: number): string {
+  const norma = cita(proyecto, "RLGCP 209.2", "RLCE 38.3", `referencia para ${noPublicoMin(proyecto)}`);
+  const conservados =
+    cerrados > 0
+      ? ` y los ${cerrados} períodos cerrados conservan sus importes: su regularización con el índice del mes de pago queda pendiente para una valorización posterior o la liquidación`
+      : "";
+  return `La obra pasa a la versión de cálculo 2 (reglas verificadas de 2026): el K usa el índice del mes en que se paga cada valorización (${norma}; D.S. 011-79-VC art. 7 A a). Los índices de Reajuste se corren un período (el del período n + 1 era el del mes de pago del período n)${conservados}. Desde el período abierto rigen también los mayores metrados sin GG, el tope del GG, la retención de garantía, la retención de reajuste por atraso, las penalidades y los intereses. Antes se guarda una copia de respaldo. Revise después el índice del último período (Completar índices).`;
+}

@@ -1,0 +1,72 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import type { CanalInvoke } from "../../common/ipc";
+import { aplicarOferta, leerOferta } from "../servicios/oferta";
+
+vi.mock("../servicios/oferta", () => ({ leerOferta: vi.fn(), aplicarOferta: vi.fn() }));
+
+let prueba: CanalesDePrueba;
+beforeEach(async () => {
+  vi.clearAllMocks();
+  prueba = await canalesDePrueba();
+  await prueba.abrirObra();
+});
+afterEach(async () => {
+  await prueba.app.cerrarTodo();
+  prueba.escritorio.limpiar();
+});
+
+it.each<[CanalInvoke, object, boolean]>([
+  ["avances:periodo", {}, true],
+  ["supervisor:operar", { op: "conforme" }, true],
+  ["supervisor:operar", { op: "aplicar" }, false],
+  ["liquidacion:operar", { op: "precargarComparativo" }, true],
+  ["liquidacion:operar", { op: "precargarInventario" }, false],
+  ["liquidacion:operar", { op: "constructor" }, true],
+  ["metrados:operar", { op: "guardarConfig" }, false],
+  ["contrato:cambios", { ambito: "parametros" }, false],
+])("para el supervisor, %s %o: %s", async (canal, datos, puede) => {
+  prueba.ventana.rol = "supervisor";
+  const respuesta = await prueba.invocar(canal, datos);
+  expect(respuesta.ok || respuesta.codigo !== "rol").toBe(puede);
+});
+
+it("una planilla que no existe se dice antes de nada", async () => {
+  expect(await prueba.invocar("sustentos:operar", { amb: "toString" })).toMatchObject({
+    error: "Planilla desconocida.",
+  });
+});
+
+it("la oferta se confirma con las líneas leídas, sin volver a pedir el archivo", async () => {
+  const ruta = join(prueba.escritorio.raiz, "oferta.csv");
+  writeFileSync(ruta, "");
+  const lineas = [{ cod: "P1", pu: 10 }];
+  vi.mocked(leerOferta).mockResolvedValue(lineas as never);
+  vi.mocked(aplicarOferta).mockImplementation((_s, _lineas, confirmado) =>
+    confirmado ? { ok: true, mensaje: "Listo." } : { ok: false, confirmar: "¿Reemplazo?" },
+  );
+  prueba.escritorio.dialogos.responder(null, ruta);
+  expect(await prueba.pedir("contrato:oferta")).toBeNull();
+  const pregunta = await prueba.pedir("contrato:oferta");
+  expect(pregunta).toEqual({ ok: false, confirmar: "¿Reemplazo?", lineas });
+  expect(await prueba.pedir("contrato:oferta", { lineas, confirmado: true })).toEqual({
+    ok: true,
+    mensaje: "Listo.",
+  });
+  expect([vi.mocked(leerOferta).mock.calls, prueba.escritorio.dialogos.vistos.length]).toEqual([
+    [[{ ruta }]],
+    2,
+  ]);
+});
+
+it("un cambio contractual se habilita con su documento y queda a nombre del usuario", async () => {
+  prueba.app.ent.setConfig({ usuario: "Rosa" });
+  const pedido = { ambito: "parametros", doc: "Adenda 1", motivo: "Acuerdo" };
+  expect(await prueba.pedir("contrato:cambios", pedido)).toMatchObject({ ok: false });
+  expect(await prueba.pedir("contrato:cambios", { ...pedido, confirmado: true })).toMatchObject({ ok: true });
+  expect(await prueba.pedir("datos:listar", { tabla: "registro" })).toMatchObject([
+    { usuario: "Rosa", doc: "Adenda 1" },
+  ]);
+});

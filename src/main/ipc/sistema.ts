@@ -1,0 +1,93 @@
+// La biblioteca, los índices de precios y la ayuda; y el registro de todas las demás áreas.
+import type { AppVantrel } from "../app";
+import { registrarGaleria } from "../galeria/ipc";
+import { registrarIa } from "../ia/ipc";
+import { registrarImportar } from "../importar/ipc";
+import { registrarInformeResidente } from "../informe-residente/ipc";
+import { registrarNormativa } from "../normativa/ipc";
+import { registrarActualizaciones } from "../nube/actualizaciones";
+import { registrarDiagnostico } from "../nube/diagnostico";
+import { registrarNube } from "../nube/ipc";
+import { registrarPlanos } from "../planos/ipc";
+import { registrarReportes } from "../reportes/ipc";
+import { completarIndices, enlazarBaseIu } from "../servicios/indices";
+import { cargarBoletinesOficialesEnBiblioteca } from "../servicios/iu-boletines-inei";
+import { exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "./guardas";
+import { importarCatalogo, importarFactoresInei, importarValoresIu } from "./importar-archivos";
+import { manejarGrupo, manejarPendientes } from "./registro";
+
+export interface OpcionesSistema {
+  /** Solo llega al servidor configurado. */
+  fetch: typeof fetch;
+  recursos: string;
+  /** Carpeta de la página. */
+  dirRenderer: string;
+  /** Claves que firman las actualizaciones. */
+  publicas: readonly string[];
+}
+
+export async function registrarSistema(app: AppVantrel, opciones: OpcionesSistema): Promise<void> {
+  const { biblioteca } = app.servicios;
+
+  manejarGrupo(app, {
+    "bib:resumen": () => biblioteca.resumen(),
+    "bib:buscar": (_, { texto, limite }) =>
+      biblioteca.buscar(String(texto ?? ""), typeof limite === "number" ? limite : 30),
+    "bib:insertarPartida": (remitente, datos) => {
+      const { v, s } = app.sesionDe(remitente);
+      exigirRol(v, "partidas");
+      return biblioteca.insertarPartida(s, datos);
+    },
+    "bib:guardarPartida": (remitente, datos) => biblioteca.guardarPartida(app.sesionDe(remitente).s, datos),
+    "bib:guardarObra": (remitente, datos) => biblioteca.guardarObra(app.sesionDe(remitente).s, datos),
+    "bib:importarArchivo": (remitente, datos) => importarCatalogo(app, app.ventanaDe(remitente), datos),
+
+    "iu:importarArchivo": (remitente, datos) => importarValoresIu(app, app.ventanaDe(remitente), datos),
+    "inei:importarArchivo": (remitente, datos) => importarFactoresInei(app, remitente, datos),
+    "iu:enlazarBase": remitente => {
+      const { v, s } = app.sesionDe(remitente);
+      exigirRol(v, "reajuste_monomio");
+      return enlazarBaseIu(s, biblioteca);
+    },
+    "iu:cargarBoletinesInei": remitente => {
+      exigirRol(app.sesionDe(remitente).v, "reajuste_monomio");
+      return cargarBoletinesOficialesEnBiblioteca(biblioteca);
+    },
+    "iu:completarIndices": async (remitente, { aCuenta, desdeNube }) => {
+      const obra = obraDe(app, remitente);
+      const { v, s, motor } = obra;
+      exigirRol(v, "reajuste_indice");
+      const nube = desdeNube === false ? null : await descargarIndices(app, obra);
+      exigirMismaObra(obra);
+      const completados = completarIndices(s, motor.resultado(), biblioteca, {
+        aCuenta: aCuenta === true,
+        hoy: motor.hoyIso(),
+      });
+      return { ...completados, nube };
+    },
+
+    "ayuda:abrir": (_, { tema }) => ({ tema: tema || "inicio" }),
+  });
+  manejarPendientes(["ayuda:pdf"]);
+
+  registrarGaleria(app, opciones);
+  registrarImportar(app);
+  registrarPlanos(app);
+  registrarReportes(app, opciones);
+  await registrarNube(app, opciones);
+  registrarActualizaciones(app, opciones);
+  registrarIa(app, opciones);
+  registrarDiagnostico(app, opciones);
+  registrarInformeResidente(app, opciones);
+  registrarNormativa(app, opciones);
+}
+
+/** Sin la nube, la biblioteca completa los índices con lo que ya tiene. */
+async function descargarIndices({ nube, ent }: AppVantrel, { s }: ObraDeVentana) {
+  try {
+    return (await nube?.descargarIndices(s)) ?? null;
+  } catch (error) {
+    ent.log("warn", "IU desde la nube", error);
+    return null;
+  }
+}

@@ -1,0 +1,257 @@
+// El arranque del programa, lo que atiende del sistema y cómo termina.
+import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { dirname, extname, join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { AppVantrel } from "./app";
+import { ventanaDeObra } from "./app-obras";
+import { componer } from "./composicion";
+import { CLAVES_ACTUALIZACION, EMPAQUETADA } from "./construccion";
+import { EXT } from "./db/respaldos";
+import { cargarSql } from "./db/sqlite";
+import { APP_VERSION, conexionPrincipal, Entorno } from "./entorno";
+import type { Escritorio, RespuestaPagina } from "./escritorio/contrato";
+import { cuadroError } from "./escritorio/cuadros-sistema";
+import { iniciarEscritorio } from "./escritorio/escritorio";
+import { carpetaAplicaciones } from "./escritorio/sistema";
+import { registrarGestion } from "./gestion/ipc";
+import { registrarBasicos } from "./ipc/basicos";
+import { atenderInvocacion, mensajeUsuario } from "./ipc/registro";
+import { registrarSistema } from "./ipc/sistema";
+import { Biblioteca } from "./servicios/biblioteca";
+import { CSP, rutaSegura, type VentanaObra } from "./ventana";
+
+export { cargarSql };
+
+/** Por extensión; lo demás se sirve como bytes sin tipo. */
+export const TIPOS: Readonly<Record<string, string>> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".map": "application/json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".woff2": "font/woff2",
+  ".woff": "font/woff",
+  ".ico": "image/x-icon",
+  ".wasm": "application/wasm",
+};
+
+/** La primera obra que nombran los argumentos; las rutas relativas cuelgan de la carpeta de quien los dio. */
+export const archivoDeArgv = (argumentos: readonly string[], carpeta = process.cwd()): string | undefined =>
+  argumentos
+    .slice(1)
+    .filter(argumento => argumento.toLowerCase().endsWith(EXT))
+    .map(argumento => resolve(carpeta, argumento))
+    .find(existsSync);
+
+// ——— La página ———
+
+const NO_ENCONTRADO: RespuestaPagina = { estado: 404, cabeceras: {}, cuerpo: "No encontrado" };
+
+export function servirRenderer(escritorio: Escritorio, dirRenderer: string): void {
+  const leidos = new Map<string, Buffer>();
+  escritorio.servirPaginas(async direccion => {
+    const { host, pathname } = new URL(direccion);
+    const archivo = rutaSegura(dirRenderer, pathname.replace(/^\/+/, "") || "index.html");
+    if (host !== "vantrel" || !archivo) return NO_ENCONTRADO;
+    try {
+      const cuerpo = leidos.get(archivo) ?? (await readFile(archivo));
+      leidos.set(archivo, cuerpo);
+      const cabeceras = {
+        "content-type": TIPOS[extname(archivo).toLowerCase()] ?? "application/octet-stream",
+        "content-security-policy": CSP,
+        "x-content-type-options": "nosniff",
+      };
+      return { estado: 200, cabeceras, cuerpo };
+    } catch {
+      return NO_ENCONTRADO;
+    }
+  });
+}
+
+// ——— Otro inicio ———
+
+function abrirAlCargar(obra: AppVantrel, ventana: VentanaObra, archivo: string): void {
+  const abrir = () =>
+    obra.abrirObra(ventana, archivo).catch(error => {
+      obra.aviso(ventana, "error", mensajeUsuario(error.message));
+    });
+  if (!ventana.wc.cargando) {
+    void abrir();
+    return;
+  }
+  const terminar = ventana.wc.al("cargada", () => {
+    terminar();
+    void abrir();
+  });
+}
+
+/** El programa ya abierto recibe lo que se le pidió a otro. */
+function atenderInicio(obra: AppVantrel, archivo: string | undefined): void {
+  const yaAbierta = archivo && ventanaDeObra(obra, archivo);
+  if (yaAbierta) {
+    yaAbierta.traerAlFrente();
+    return;
+  }
+  const ventanas = [...obra.ventanas.values()];
+  const libre = ventanas.find(({ sesion }) => !sesion);
+  const ventana = libre ?? (archivo ? obra.nuevaVentana() : ventanas[0]);
+  ventana?.traerAlFrente();
+  if (ventana && archivo) abrirAlCargar(obra, ventana, archivo);
+}
+
+// ——— Salida ———
+
+function atenderSalida(escritorio: Escritorio, obraActual: () => AppVantrel | undefined): void {
+  let preparando = false;
+  let saliendo = false;
+
+  const preguntarYSalir = async (obra: AppVantrel) => {
+    preparando = true;
+    try {
+      saliendo = await obra.prepararSalida();
+    } catch (error) {
+      obra.log("error", "Al salir", error);
+    }
+    preparando = false;
+    if (!saliendo) return;
+    let instala = false;
+    try {
+      await obra.cerrarTodo();
+      obra.servicios.biblioteca.guardarSiHace();
+      instala = !!(await obra.actualizaciones?.instalarAlSalir());
+    } catch (error) {
+      obra.log("error", "Al salir", error);
+    }
+    if (!instala) escritorio.salir();
+  };
+
+  escritorio.al("antesDeSalir", peticion => {
+    const obra = obraActual();
+    if (saliendo || !obra) return;
+    peticion.evitar();
+    if (!preparando) void preguntarYSalir(obra);
+  });
+  // Una obra que no se pudo guardar vuelve a abrir su ventana.
+  escritorio.al("ventanasCerradas", () => {
+    setImmediate(() => {
+      if (escritorio.ventanas.length === 0) escritorio.salir();
+    });
+  });
+}
+
+// ——— Arranque ———
+
+export interface CarpetasPrograma {
+  /** La página ya construida. */
+  dirRenderer: string;
+  /** Icono y, en `semilla`, las obras y la biblioteca de partida. */
+  recursos: string;
+}
+
+function leerSemilla(archivo: string): unknown {
+  try {
+    return JSON.parse(readFileSync(archivo, "utf8"));
+  } catch {
+    return undefined;
+  }
+}
+
+export async function iniciar(
+  escritorio: Escritorio,
+  ent: Entorno,
+  { dirRenderer, recursos }: CarpetasPrograma,
+  argumentos: readonly string[] = process.argv,
+): Promise<AppVantrel> {
+  let enMarcha: AppVantrel | undefined;
+  let pendienteAbrir = archivoDeArgv(argumentos);
+  const alPedirInicio = (archivo: string | undefined) => {
+    if (enMarcha) atenderInicio(enMarcha, archivo);
+    else pendienteAbrir = archivo;
+  };
+  escritorio.al("segundoInicio", otro => alPedirInicio(archivoDeArgv(otro.argumentos, otro.carpeta)));
+  escritorio.al("abrirArchivo", alPedirInicio);
+  escritorio.al("activar", () => {
+    if (escritorio.ventanas.length === 0) enMarcha?.nuevaVentana();
+  });
+  atenderSalida(escritorio, () => enMarcha);
+
+  ent.log("info", `Inicio Marevia ${APP_VERSION} (${process.platform} ${process.arch})`);
+  componer();
+  const SQL = await cargarSql();
+  servirRenderer(escritorio, dirRenderer);
+  const semillas = join(recursos, "semilla");
+  const icono = join(recursos, process.platform === "win32" ? "icon.ico" : "icon.png");
+  const obra = new AppVantrel(escritorio, ent, SQL, {
+    icono: existsSync(icono) ? icono : undefined,
+    semillas,
+    dirRenderer,
+  });
+  const conexion = conexionPrincipal({ prueba: ent.test, servidor: () => ent.cfg.servidor, enviar: fetch });
+  obra.servicios.biblioteca = new Biblioteca(
+    SQL,
+    ent.rutaBiblioteca,
+    ent.cfg.nodeId,
+    leerSemilla(join(semillas, "biblioteca.json")),
+  );
+  registrarBasicos(obra);
+  registrarGestion(obra, { fetch: conexion });
+  await registrarSistema(obra, { fetch: conexion, recursos, dirRenderer, publicas: CLAVES_ACTUALIZACION });
+  escritorio.atenderInvocaciones(atenderInvocacion);
+
+  const ventana = obra.nuevaVentana();
+  enMarcha = obra;
+  for (const { texto, detalle } of obra.servicios.biblioteca.incidencias) {
+    ent.log("warn", texto, detalle);
+    obra.aviso(ventana, "aviso", texto, detalle);
+  }
+  if (pendienteAbrir) abrirAlCargar(obra, ventana, pendienteAbrir);
+  return obra;
+}
+
+async function arrancar(): Promise<void> {
+  let ent: Entorno | undefined;
+  let obra: AppVantrel | undefined;
+  const anotar = (texto: string, error: unknown) => {
+    if (ent) ent.log("error", texto, error);
+    else console.error(`${texto}:`, error);
+  };
+  process.on("uncaughtException", async error => {
+    anotar("Excepción no controlada en main", error);
+    if (obra) return;
+    if (process.env.VANTREL_TEST !== "1") {
+      await cuadroError("Marevia", `Error inesperado al iniciar: ${error.message}`);
+    }
+    process.exit(1);
+  });
+  process.on("unhandledRejection", razon => anotar("Promesa rechazada no controlada en main", razon));
+
+  const dirMain = dirname(fileURLToPath(import.meta.url));
+  const construido = resolve(dirMain, "..");
+  try {
+    const carpetaUsuario = process.env.VANTREL_USER_DATA || join(carpetaAplicaciones(), "Marevia-Selvan");
+    const escritorio = await iniciarEscritorio({
+      carpetaUsuario,
+      puente: readFileSync(join(construido, "enlace/enlace.js"), "utf8"),
+      variasInstancias: !EMPAQUETADA && process.env.VANTREL_MULTI === "1",
+    });
+    if (!escritorio) return;
+    const recursos = join(construido, "recursos");
+    const { usuario: userData, documentos } = escritorio.rutas;
+    ent = new Entorno({ userData, documentos, recursos, empaquetada: EMPAQUETADA });
+    obra = await iniciar(escritorio, ent, { dirRenderer: join(construido, "interfaz"), recursos });
+  } catch (error) {
+    anotar("No se pudo iniciar", error);
+    await cuadroError("Marevia", `No se pudo iniciar: ${(error as Error).message}`);
+    process.exit(1);
+  }
+}
+
+// Las pruebas importan este módulo sin abrir el programa.
+const entrada = process.argv[1];
+if (entrada && existsSync(entrada) && realpathSync(entrada) === fileURLToPath(import.meta.url)) {
+  await arrancar();
+}

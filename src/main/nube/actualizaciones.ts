@@ -1,0 +1,12 @@
+// Actualizaciones del programa.
+import type { AppVantrel } from "../app";
+import { manejarGrupo, manejarPendientes } from "../ipc/registro";
+import type { OpcionesSistema } from "../ipc/sistema";
+
+export function registrarActualizaciones(
+  app: AppVantrel,
+  _opciones: Pick<OpcionesSistema, "fetch" | "publicas">,
+): void {
+  manejarGrupo(app, { "update:estado": () => ({ estado: "sin_buscar" }) });
+  manejarPendientes(["update:buscar", "update:descargar", "update:instalar"]);
+}

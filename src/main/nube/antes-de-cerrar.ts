@@ -1,0 +1,44 @@
+// Un período compartido se cierra con lo último que registraron los demás equipos.
+import { alimentaElCierre } from "@marevia/shared/cierres/politica";
+import { TABLES } from "../../common/schema/index";
+import type { ObraSesion } from "../db/sesion";
+
+export type EstadoPrevio =
+  | { estado: "sin_nube" | "al_dia" }
+  | { estado: "sin_sincronizar"; motivo: string }
+  /** Llegaron cambios que entran en la valorización. */
+  | { estado: "cambios"; tablas: string[] };
+
+const sinPunto = (motivo: string): string => motivo.replace(/\.$/, "");
+
+export const MSG_CIERRE_CON_CAMBIOS = (tablas: readonly string[]): string =>
+  `No se cerró el período todavía: al sincronizar antes de cerrar llegaron de Marevia Cloud cambios de otro equipo que entran en la valorización (${tablas.join(", ")}). Revise la valorización del período con esos cambios y vuelva a pulsar «Cerrar período».`;
+
+export const MSG_CIERRE_SIN_SINCRONIZAR = (per: number, motivo: string): string =>
+  `No se pudo sincronizar con Marevia Cloud antes de cerrar (${sinPunto(motivo)}): el período ${per} se cerró con los datos de este equipo. Si otro equipo registró avances u otros cambios de este período que usted todavía no bajó, la nube no aceptará el cierre al sincronizar: lo verá en Nube → Conflictos, el período volverá a quedar abierto con esos cambios y deberá revisarlo y cerrarlo de nuevo.`;
+
+export const MSG_MIGRAR_SIN_SINCRONIZAR = (motivo: string): string =>
+  `Esta obra está en Marevia Cloud: para migrarla a la versión de cálculo 2 este equipo debe estar sincronizado (sin cambios por bajar ni por subir), porque la migración corre los índices de todos los equipos. No se migró: ${sinPunto(motivo)}. Sincronice (Nube → Sincronizar ahora) y vuelva a intentarlo.`;
+
+/** Sin `sincronizar`, el servicio de la nube no está. */
+export async function sincronizarAntesDeCerrar(
+  { db }: ObraSesion,
+  sincronizar: (() => Promise<unknown>) | null,
+): Promise<EstadoPrevio> {
+  if (!db.meta().cloud_obra_id) return { estado: "sin_nube" };
+  if (!sincronizar) {
+    return { estado: "sin_sincronizar", motivo: "el servicio de la nube no está disponible" };
+  }
+  const vigiladas = Object.values(TABLES).filter(({ name }) => alimentaElCierre(name));
+  const antes = vigiladas.map(({ name }) => db.versionTabla(name));
+  try {
+    await sincronizar();
+  } catch (error) {
+    const motivo = (error instanceof Error ? error.message : String(error)).replace(/\s+/g, " ").trim();
+    return { estado: "sin_sincronizar", motivo: motivo || "sin conexión con Marevia Cloud" };
+  }
+  const tablas = vigiladas
+    .filter(({ name }, i) => db.versionTabla(name) !== antes[i])
+    .map(({ label }) => label);
+  return tablas.length > 0 ? { estado: "cambios", tablas } : { estado: "al_dia" };
+}

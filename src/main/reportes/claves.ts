@@ -1,0 +1,128 @@
+// Los informes y libros que se pueden pedir: su título, su hoja, cómo se identifican y quién los firma.
+
+/**
+ * Título y marcas de cada informe. H: hoja apaisada (otros lo deciden al armarse); F: termina con las firmas
+ * de la obra, salvo que ya traiga las suyas; P: se identifica por el presupuesto y su fecha de costo.
+ */
+const INFORMES = {
+  presupuesto: ["Presupuesto", "FP"],
+  fichas: ["Análisis de precios unitarios", "FP"],
+  insumos: ["Relación de insumos", "FP"],
+  polinomica: ["Fórmula polinómica propuesta", "FP"],
+  metrados: ["Planilla de metrados", "HF"],
+  calendario: ["Calendario valorizado", "HF"],
+  valorizacion: ["Valorización del período", "HF"],
+  reajuste: ["Reajuste por fórmula polinómica", "HF"],
+  cierre: ["Cierre del período", "HF"],
+  liquidacion: ["Liquidación económica", "F"],
+  informe: ["Informe del período", "F"],
+  cuaderno: ["Borrador para cuaderno de obra", ""],
+  sustento_avances: ["Planilla de metrados ejecutados", "F"],
+  sustento_modif: ["Planilla de sustento de modificaciones", "F"],
+  gastos: ["Desagregado de gastos generales", "FP"],
+  cotizaciones: ["Resumen de cotizaciones", "P"],
+  mano_obra: ["Costo de la hora-hombre", "P"],
+  equipos_hm: ["Costo horario de equipos (HM)", "HP"],
+  garantias: ["Estado de garantías y de la oferta", ""],
+  expediente_adicional: ["Expediente de la modificación", "F"],
+  ampliacion: ["Expediente de ampliación de plazo", "F"],
+  mgg: ["Cálculo de mayores gastos generales", "F"],
+  val_mayores: ["Valorización de mayores gastos generales y costos directos", "F"],
+  val_intereses: ["Valorización de intereses legales", "F"],
+  seace: ["Expediente de la valorización (SEACE)", ""],
+  caov: ["Calendario de avance de obra valorizado", "HF"],
+  adquisicion: ["Calendario de adquisición de materiales y utilización de equipos", "HF"],
+  balance_materiales: ["Balance de materiales", "H"],
+  kardex: ["Kárdex de almacén", "H"],
+  adelantos: ["Adelantos y retención de garantía", "HF"],
+  penalidades: ["Cálculo de penalidades e intereses", "F"],
+  informe_supervisor: ["Informe del supervisor sobre la valorización", "F"],
+  calidad: ["Controles de calidad del período", "F"],
+  infobras: ["Ficha INFOBRAS del mes", ""],
+  f12b: ["Formato 12-B: avance mensual", ""],
+  f08a: ["Formato 08-A: modificaciones", ""],
+  acta_recepcion: ["Acta de recepción de obra", "F"],
+  metrado_final: ["Metrado final de obra", "F"],
+  liquidacion_contrato: ["Liquidación del contrato de obra", "F"],
+  registro: ["Registro de la obra", ""],
+  expediente_costos: ["Expediente de costos y presupuestos", "FP"],
+  revision: ["Hoja de verificación (Revisión)", ""],
+  acta_constatacion: ["Acta de constatación física e inventario", "F"],
+  liquidacion_comparativo: ["Comparativo de la liquidación por concepto", "F"],
+  resultado_interno: ["Resultado económico — uso interno", "F"],
+  reajuste_deducciones: ["Deducciones de reajuste por adelantos", "F"],
+  reajuste_regularizaciones: ["Regularizaciones de reajuste", "F"],
+  reajuste_diferido: ["Reajuste diferido por valorización", "F"],
+} as const;
+
+export type TipoReporte = keyof typeof INFORMES;
+/** `val_bloque` es solo una parte de un expediente del SEACE: no se pide por su nombre. */
+export type ClaveCuerpo = TipoReporte | "val_bloque";
+
+const entradas = Object.entries(INFORMES) as [TipoReporte, readonly [titulo: string, marcas: string]][];
+const conMarca = (marca: string): string[] =>
+  entradas.filter(([, [, marcas]]) => marcas.includes(marca)).map(([clave]) => clave);
+
+export const TITULOS = Object.fromEntries(entradas.map(([clave, [titulo]]) => [clave, titulo])) as Readonly<
+  Record<TipoReporte, string>
+>;
+export const HORIZONTAL: ReadonlySet<string> = new Set(conMarca("H"));
+export const DOCUMENTOS_FORMALES: ReadonlySet<string> = new Set([...conMarca("F"), "val_bloque"]);
+export const DEL_PRESUPUESTO: ReadonlySet<string> = new Set(conMarca("P"));
+
+export const esTipoReporte = (clave: string): clave is TipoReporte => Object.hasOwn(INFORMES, clave);
+
+// ——— Libros ———
+
+export const TITULOS_XLSX = {
+  presupuesto: "Presupuesto",
+  apu: "Análisis de precios unitarios",
+  insumos: "Relación de insumos",
+  metrados: "Planilla de metrados",
+  valorizacion: "Valorización del período",
+  calendario: "Calendario valorizado",
+  cierres: "Cierres",
+  liquidacion: "Liquidación económica",
+  plantilla_metrados: "Plantilla de metrados para importar",
+  gastos: "Gastos generales",
+  polinomica: "Fórmula polinómica propuesta",
+  oferta: "Anexo de la oferta económica",
+  cotizaciones: "Resumen de cotizaciones",
+  caov: "Calendario de avance de obra valorizado",
+  penalidades: "Cálculo de penalidades",
+  registro: "Registro",
+  revision: "Hoja de verificación (Revisión)",
+  garantias: "Estado de garantías",
+  adquisicion: "Calendario de adquisición de materiales y utilización de equipos",
+  ampliaciones: "Expediente de ampliación de plazo",
+  metrado_final: "Metrado final de obra",
+  kardex: "Kárdex de almacén",
+  mayores: "Mayores gastos generales y costos directos",
+  liquidacion_contrato: "Liquidación del contrato de obra",
+  expediente_adicional: "Expediente del adicional",
+} as const;
+
+export type TipoLibro = keyof typeof TITULOS_XLSX;
+export const VISTAS_XLSX = Object.keys(TITULOS_XLSX) as readonly TipoLibro[];
+
+export const esTipoLibro = (vista: unknown): vista is TipoLibro =>
+  typeof vista === "string" && Object.hasOwn(TITULOS_XLSX, vista);
+
+export const XLSX_DEL_PRESUPUESTO: ReadonlySet<TipoLibro> = new Set<TipoLibro>([
+  "presupuesto",
+  "apu",
+  "insumos",
+  "polinomica",
+  "gastos",
+  "cotizaciones",
+  "oferta",
+]);
+
+/** Lo que se presenta para perfeccionar el contrato, en su orden. */
+export const PAQUETE_PERFECCIONAMIENTO: {
+  readonly libros: readonly TipoLibro[];
+  readonly informes: readonly TipoReporte[];
+} = {
+  libros: ["oferta", "presupuesto", "apu", "gastos", "polinomica", "caov", "adquisicion"],
+  informes: ["garantias"],
+};

@@ -1,0 +1,156 @@
+// Las piezas de resumen del expediente técnico: hoja resumen, pie del presupuesto, identificación y firmas.
+import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/round";
+import { f2 } from "../../common/formato-num";
+import { etiquetaImpuesto } from "../../common/internacional";
+import { montoEnLetras } from "../../common/letras";
+import { monedaConSimbolo } from "../../common/moneda";
+import { fechaPe } from "../../common/plazos-habiles";
+import type { SesionLectura } from "../db/lectura";
+import { numero, type Proyecto, proyectoDe, texto } from "../servicios/filas";
+import {
+  anioDe,
+  detallaIgv,
+  type HojaResumen,
+  type LineaHoja,
+  leerFirmasPresupuesto,
+  repartoIgv,
+  rotuloTotal,
+} from "../servicios/hoja-resumen";
+import { porcentaje } from "../servicios/textos-presupuesto";
+import { cabecera, celda, monto } from "./celdas";
+import { firmasRoles } from "./firmas";
+import { esc } from "./pagina";
+
+// ——— Hoja resumen ———
+
+function filaLinea({ concepto, monto: importe, clase }: LineaHoja, claseSub: string): string {
+  const deFila = clase === "tot" ? ' class="tot"' : clase === "sub" ? ` class="${claseSub}"` : "";
+  const deCelda = clase === "nota" ? ' class="nota" style="padding-left:14pt"' : "";
+  return `<tr${deFila}><td${deCelda}>${esc(concepto.trim())}</td>${celda(monto(importe))}</tr>`;
+}
+
+const filaSimple = (rotulo: string, valor: unknown, clase = ""): string =>
+  `<tr${clase && ` class="${clase}"`}><td>${esc(rotulo)}</td>${celda(monto(valor))}</tr>`;
+
+export function htmlHojaResumen({ lineas, fuera, totalProyecto, m2 }: HojaResumen, moneda: string): string {
+  const resumen = `<table class="resumen">${cabecera(["Concepto", `Monto (${moneda})`], 1)}<tbody>${lineas
+    .map(linea => filaLinea(linea, "tit"))
+    .join("")}</tbody></table>`;
+  const porM2 = m2
+    ? `<p class="nota">Área techada ${monto(m2.area)} m²: costo directo por m² ${monto(m2.cd)}; total por m² ${monto(m2.total)}.</p>`
+    : "";
+  const otros =
+    fuera.length > 0
+      ? `<h2>Conceptos fuera del presupuesto de obra</h2><table class="resumen"><tbody>${fuera
+          .map(f => filaSimple(f.concepto, f.monto))
+          .join("")}${filaSimple("Total del proyecto", totalProyecto, "tot")}</tbody></table>`
+      : "";
+  return resumen + porM2 + otros;
+}
+
+/** El pie bajo el detalle del presupuesto, con su total en letras. */
+export function htmlPie({ lineas }: HojaResumen, moneda: string): string {
+  const filas = lineas.filter(({ clave }) => clave !== "cd").map(linea => filaLinea(linea, "sub-s10"));
+  const total = totalDe(lineas);
+  const letras = total === null ? "" : `<div class="son-s10">${esc(montoEnLetras(total, moneda))}</div>`;
+  return `<div class="pie-s10-wrap"><table class="resumen pie-s10"><tbody>${filas.join("")}</tbody></table></div>${letras}`;
+}
+
+const totalDe = (lineas: readonly LineaHoja[]): number | null =>
+  lineas.find(({ clave }) => clave === "tot")?.monto ?? null;
+
+// ——— Comparación con la inversión viable ———
+
+export function comparativoViable(proyecto: Proyecto | null, hoja: HojaResumen, moneda: string): string {
+  const viable = numero(proyecto?.monto_viable) ?? 0;
+  const total = totalDe(hoja.lineas);
+  const inversion =
+    viable > 0 && total !== null
+      ? tablaViable(viable, total, hoja.totalProyecto, rotuloTotal(proyecto ?? {}), moneda)
+      : `<p class="nota">Sin monto de inversión viable registrado (Proyecto → Ubicación e identificación).</p>`;
+  const { m2 } = hoja;
+  const porM2 = m2
+    ? `<table class="resumen"><tbody>${filaSimple("Área techada (m²)", m2.area)}${filaSimple("Costo directo por m²", m2.cd)}${filaSimple("Total por m²", m2.total, "tot")}</tbody></table>`
+    : `<p class="nota">Sin área techada registrada: no se calcula el costo por m².</p>`;
+  return inversion + porM2;
+}
+
+function tablaViable(
+  viable: number,
+  total: number,
+  totalProyecto: number | null,
+  rotulo: string,
+  moneda: string,
+): string {
+  const fila = (concepto: string, importe: number, clase = "") =>
+    `<tr${clase && ` class="${clase}"`}><td>${esc(concepto)}</td>${[f2(importe), porcentaje(importe / viable), clase === "tit" ? "" : f2(r2(importe - viable))].map(celda).join("")}</tr>`;
+  const mayor = Math.max(total, totalProyecto ?? total);
+  const exceso = mayor - viable;
+  const nota =
+    exceso > 0.005 + 1e-9
+      ? `Revisar: el presupuesto supera el monto de inversión viable en ${f2(r2(exceso))} (${porcentaje(mayor / viable - 1)}). Revise la consistencia con la fase de formulación.`
+      : "El presupuesto está dentro del monto de inversión viable.";
+  return `<table class="resumen">${cabecera(["Concepto", `Monto (${moneda})`, "% del monto viable", "Diferencia con el monto viable"], 1)}<tbody>${fila("Monto de inversión viable (Invierte.pe)", viable, "tit")}${fila(`${rotulo} (con IGV)`, total)}${
+    totalProyecto === null
+      ? ""
+      : fila("Total del proyecto (con los conceptos fuera del presupuesto de obra)", totalProyecto, "tot")
+  }</tbody></table><p class="nota">${nota}</p>`;
+}
+
+// ——— Impuesto de las valorizaciones ———
+
+const formatoTasa = new Intl.NumberFormat("es-PE", { maximumFractionDigits: 1 });
+const tasaCorta = (tasa: number): string => `${formatoTasa.format(Math.round(tasa * 1000) / 10)} %`;
+
+/** El reparto entre IGV e IPM es el del año en que empieza el período de corte. */
+export function rotuloIgv(proyecto: Proyecto, r: ResultadoMotor): string {
+  const tasa = modoValorizacion(r).igv ?? numero(proyecto.igv);
+  if (tasa === null) return etiquetaImpuesto();
+  if (!detallaIgv(proyecto, tasa)) return `${etiquetaImpuesto()} (${tasaCorta(tasa)})`;
+  const { igv, ipm } = repartoIgv(anioDe(r.calendario[(numero(r.config.corte) ?? 1) - 1]?.ini));
+  return `IGV (${tasaCorta(tasa)}: IGV ${tasaCorta(igv)} + IPM ${tasaCorta(ipm)})`;
+}
+
+// ——— Identificación ———
+
+const SEPARADOR = "     ·     ";
+const unir = (valores: readonly unknown[], con: string): string =>
+  valores.map(texto).filter(Boolean).join(con);
+const codigoYNombre = ({ codigo, nombre }: Proyecto): string => unir([codigo, nombre], " ") || "Sin nombre";
+const fecha = (valor: unknown): string => fechaPe(valor) || texto(valor) || "—";
+
+export const lugarObra = ({ dpto, prov, dist, ubic }: Proyecto): string =>
+  unir([unir([dpto, prov, dist], " - "), ubic], " · ");
+
+const clienteYLugar = (proyecto: Proyecto): string =>
+  `Cliente: ${texto(proyecto.cliente) || "—"}${SEPARADOR}Lugar: ${lugarObra(proyecto) || "—"}`;
+
+export function identPresupuesto(sesion: SesionLectura): string {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  return [
+    `Presupuesto: ${codigoYNombre(proyecto)}`,
+    clienteYLugar(proyecto),
+    `Costo al: ${fecha(proyecto.fecha_ppto)}${SEPARADOR}Moneda: ${monedaConSimbolo(proyecto)}`,
+  ].join("\n");
+}
+
+export function identMetrados(sesion: SesionLectura): string {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  return [
+    `Proyecto: ${codigoYNombre(proyecto)}`,
+    clienteYLugar(proyecto),
+    `Fecha del expediente: ${fecha(proyecto.fecha_ppto)}`,
+  ].join("\n");
+}
+
+// ——— Firmas ———
+
+export const htmlFirmasPresupuesto = (sesion: SesionLectura): string =>
+  firmasRoles(
+    leerFirmasPresupuesto(proyectoDe(sesion)?.ppto_firmas).map(({ cargo, nombre }) => ({
+      nombre,
+      rol: cargo,
+    })),
+  );

@@ -1,0 +1,64 @@
+// Las firmas con que terminan los documentos formales.
+import { etiquetaColegiatura } from "../../common/internacional";
+import { esc } from "./pagina";
+
+export interface FirmaRol {
+  nombre: string;
+  /** Colegiatura; vacía deja una línea para escribirla, y ausente no se imprime. */
+  cip?: string;
+  rol: string;
+}
+
+/** El comienzo de una celda de firma: un cuerpo que lo contiene ya trae sus firmas. */
+export const MARCA_FIRMAS = `class="firma"><div class="espacio"></div>`;
+
+const texto = (v: unknown): string => String(v ?? "").trim();
+
+function celda({ nombre, cip, rol }: FirmaRol, colegiatura: string): string {
+  const registro =
+    cip === undefined ? "" : `<span>${esc(colegiatura)} ${esc(cip.trim()) || "__________"}</span>`;
+  return `<div ${MARCA_FIRMAS}<div class="linea">${esc(nombre) || "&nbsp;"}${registro}<span>${esc(rol)}</span></div></div>`;
+}
+
+export function firmasRoles(firmantes: readonly FirmaRol[], { clase }: { clase?: string } = {}): string {
+  const n = firmantes.length;
+  const columnas =
+    n === 2
+      ? ""
+      : ` style="grid-template-columns:repeat(${Math.max(1, n)},minmax(0,1fr));gap:${n > 2 ? 18 : 40}pt"`;
+  const colegiatura = etiquetaColegiatura();
+  const celdas = firmantes.map(f => celda(f, colegiatura)).join("");
+  return `<div class="firmas${clase ? ` ${clase}` : ""}"${columnas}>${celdas}</div>`;
+}
+
+const RESIDENTE = "Residente de obra";
+const SUPERVISOR = "Supervisor / inspector";
+
+export const firmas = (residente: string, supervisor: string): string =>
+  firmasRoles([
+    { nombre: residente, rol: RESIDENTE },
+    { nombre: supervisor, rol: SUPERVISOR },
+  ]);
+
+export const firmasCip = (
+  residente: string,
+  cipResidente: string,
+  supervisor: string,
+  cipSupervisor: string,
+): string =>
+  firmasRoles([
+    { nombre: residente, cip: cipResidente, rol: RESIDENTE },
+    { nombre: supervisor, cip: cipSupervisor, rol: SUPERVISOR },
+  ]);
+
+type Obra = { readonly [C in "resp" | "resp_cip" | "sup" | "sup_cip" | "control_tipo"]?: unknown } | null;
+
+export function firmasObra(obra: Obra, { soloSupervisor = false } = {}): string {
+  const residente = { nombre: texto(obra?.resp), cip: texto(obra?.resp_cip), rol: RESIDENTE };
+  const supervisor = {
+    nombre: texto(obra?.sup),
+    cip: texto(obra?.sup_cip),
+    rol: texto(obra?.control_tipo) === "Inspector" ? "Inspector de obra" : SUPERVISOR,
+  };
+  return firmasRoles(soloSupervisor ? [supervisor] : [residente, supervisor]);
+}

@@ -1,0 +1,78 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import type { ErrorUsuario } from "@marevia/shared/errores";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import { pendientes } from "../../common/pendiente";
+import { agregarPartida } from "../servicios/presupuesto-de-prueba";
+import { CONSTRUCTORES } from "./constructores";
+import type { CtxReporte } from "./contexto";
+import { MARCA_FIRMAS } from "./firmas";
+
+let prueba: CanalesDePrueba;
+beforeEach(async () => {
+  prueba = await canalesDePrueba({ test: true });
+  const obra = await prueba.abrirObra("Puente");
+  agregarPartida(obra, { item: "01", cod: "P1" }, 2, 50);
+  obra.guardarFilas("proyecto", [{ id: "proyecto", fecha_ppto: "2025-03-07", contratista: "Andina" }]);
+});
+afterEach(async () => {
+  await prueba.app.cerrarTodo();
+  prueba.escritorio.limpiar();
+});
+
+const exportar = (reporte: string, opciones = {}) =>
+  prueba.invocar<{ ruta: string; bytes: number }>("obra:exportarPdf", { reporte, opciones });
+const impreso = () => prueba.escritorio.impresora.impresos.at(-1) as { html: string; opciones: object };
+
+it("escribe el informe con su título, su identificación y su pie", async () => {
+  const respuesta = await exportar("equipos_hm");
+  if (!respuesta.ok) throw new Error(respuesta.error);
+  const { ruta, bytes } = respuesta.data;
+  expect(basename(ruta)).toBe("Puente - Costo horario de equipos (HM).pdf");
+  expect(readFileSync(ruta)).toHaveLength(bytes);
+  const { html, opciones } = impreso();
+  expect(opciones).toMatchObject({ horizontal: true, pie: expect.stringContaining("Costo al 07/03/2025") });
+  expect(html).toContain('Presupuesto</span> : <span class="id-v">Puente');
+  expect(html).toContain("Andina");
+});
+
+it("un documento formal lleva firmas una sola vez; los demás, ninguna", async () => {
+  const firmas = async (reporte: string) => {
+    await exportar(reporte);
+    return impreso().html.split(MARCA_FIRMAS).length - 1;
+  };
+  // El presupuesto trae sus tres firmas; los análisis reciben las dos de la obra.
+  expect([await firmas("presupuesto"), await firmas("fichas"), await firmas("cotizaciones")]).toEqual([
+    3, 2, 0,
+  ]);
+});
+
+it("lo que no se puede imprimir se dice, y no se escribe nada", async () => {
+  expect(await exportar("val_bloque")).toMatchObject({ error: "Reporte desconocido: val_bloque" });
+  expect(await exportar("toString")).toMatchObject({ error: "Reporte desconocido: toString" });
+  expect(await exportar("garantias")).toMatchObject({ codigo: "pendiente" });
+  // El paquete termina en el informe de garantías: sin él no queda un paquete a medias.
+  expect((await prueba.invocar("obra:exportarPaquete")).ok).toBe(false);
+  const reportes = join(dirname(prueba.app.ent.carpetaObras), "Reportes");
+  expect(existsSync(reportes) ? readdirSync(reportes) : []).toEqual([]);
+});
+
+it("cancelar el cuadro de guardar no escribe nada", async () => {
+  prueba.escritorio.dialogos.responder(null);
+  Object.defineProperty(prueba.app.ent, "test", { value: false });
+  expect(await exportar("insumos")).toEqual({ ok: true, data: null });
+});
+
+it("los informes que faltan construir están anotados como pendientes", () => {
+  const faltan = Object.entries(CONSTRUCTORES).flatMap(([clave, armar]) => {
+    try {
+      armar({} as CtxReporte);
+    } catch (error) {
+      if ((error as ErrorUsuario).codigo === "pendiente") return [clave];
+    }
+    return [];
+  });
+  if (faltan.length > 0) console.info(`Faltan ${faltan.length} informes: ${faltan.join(", ")}`);
+  expect(pendientes()).toEqual(expect.arrayContaining(faltan.map(clave => `informe ${clave}`)));
+});

@@ -1,0 +1,90 @@
+// De la petición de un informe a su PDF.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { type ConfigIdentidad, identidadDeApp } from "../../common/membrete";
+import { simboloMoneda } from "../../common/moneda";
+import { fechaPe } from "../../common/plazos-habiles";
+import type { ObraSesion } from "../db/sesion";
+import { periodosDelReporte } from "../engine/horizonte";
+import type { PuenteMotor } from "../engine/puente";
+import type { Escritorio } from "../escritorio/contrato";
+import { type Proyecto, proyectoDe, texto } from "../servicios/filas";
+import { DEL_PRESUPUESTO, DOCUMENTOS_FORMALES, esTipoReporte, HORIZONTAL, TITULOS } from "./claves";
+import { CONSTRUCTORES } from "./constructores";
+import type { CtxReporte, Cuerpo, Opciones } from "./contexto";
+import { identMetrados, identPresupuesto } from "./expediente";
+import { firmasObra, MARCA_FIRMAS } from "./firmas";
+import { htmlAPdf } from "./pdf";
+
+/** El pie de los informes del presupuesto. */
+export function costoAl({ fecha_ppto }: Proyecto): string {
+  const fecha = fechaPe(texto(fecha_ppto));
+  return fecha ? `Costo al ${fecha}` : "Costo al: —";
+}
+
+const conFirmas = (clave: string, cuerpo: string, proyecto: Proyecto): string =>
+  DOCUMENTOS_FORMALES.has(clave) && !cuerpo.includes(MARCA_FIRMAS) ? cuerpo + firmasObra(proyecto) : cuerpo;
+
+function contexto(sesion: ObraSesion, motor: PuenteMotor): Omit<CtxReporte, "opciones"> {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const c: Omit<CtxReporte, "opciones"> = {
+    sesion,
+    motor,
+    resultado: () => motor.resultado(),
+    np: periodosDelReporte(motor.resultado(), 1),
+    moneda: simboloMoneda(proyecto),
+    hoy: motor.hoyIso(),
+    proyecto,
+    async construir(clave, opciones = {}): Promise<Cuerpo> {
+      const armado = await sesion.db.conMemoria(() => CONSTRUCTORES[clave]({ ...c, opciones }));
+      const cuerpo = typeof armado === "string" ? { cuerpo: armado } : armado;
+      return { ...cuerpo, cuerpo: conFirmas(clave, cuerpo.cuerpo, proyecto) };
+    },
+  };
+  return c;
+}
+
+function identificacion(clave: string, { sesion, resultado }: Pick<CtxReporte, "sesion" | "resultado">) {
+  if (DEL_PRESUPUESTO.has(clave)) return identPresupuesto(sesion);
+  return clave === "metrados" ? identMetrados(sesion) : resultado().config.identificacion;
+}
+
+/** Lo que un informe necesita del programa. */
+export interface ProgramaQueImprime {
+  readonly escritorio: Pick<Escritorio, "impresora" | "rutas">;
+  readonly ent: { readonly config: ConfigIdentidad };
+}
+
+export interface PedidoReporte {
+  readonly reporte?: unknown;
+  readonly opciones?: unknown;
+}
+
+export async function generarPdf(
+  app: ProgramaQueImprime,
+  dirRenderer: string,
+  { s: sesion, motor }: { s: ObraSesion; motor: PuenteMotor },
+  pedido: PedidoReporte,
+): Promise<{ pdf: Uint8Array; titulo: string }> {
+  const clave = String(pedido.reporte ?? "");
+  if (!esTipoReporte(clave)) throw new ErrorUsuario(`Reporte desconocido: ${clave}`);
+  const c = contexto(sesion, motor);
+  const { proyecto } = c;
+  // La obra puede cambiar o cerrarse mientras se imprime: antes de esperar ya se leyó todo.
+  const comun = { obra: sesion.nombre, identificacion: identificacion(clave, c) };
+  const { cuerpo, subtitulo, ...propio } = await c.construir(clave, Object(pedido.opciones) as Opciones);
+  const titulo = propio.titulo ?? TITULOS[clave];
+  const pdf = await htmlAPdf(
+    app.escritorio,
+    {
+      ...comun,
+      ...identidadDeApp(app, proyecto),
+      titulo,
+      subtitulo,
+      cuerpo,
+      horizontal: propio.horizontal ?? HORIZONTAL.has(clave),
+      pie: DEL_PRESUPUESTO.has(clave) ? costoAl(proyecto) : undefined,
+    },
+    dirRenderer,
+  );
+  return { pdf, titulo };
+}

@@ -1,0 +1,76 @@
+import { expect, it } from "vitest";
+import { cls, type DocumentoReporte, documento, encabezadoPie, esc, fecha2, n4, pct3 } from "./pagina";
+
+it.each([
+  [1234.5, undefined, undefined, "1,234.50"],
+  [1234.5, 0, undefined, "1,235"],
+  [1.005, 2, undefined, "1.01"],
+  [-0, 2, undefined, "0.00"],
+  [-0.001, 2, undefined, "-0.00"],
+  [Number.POSITIVE_INFINITY, 2, undefined, ""],
+  ["", 2, undefined, ""],
+  ["#DIV/0!", 2, undefined, "Revisar"],
+  ["Revisar", 2, "Falta índice", "Falta índice"],
+  ["a<b", 2, undefined, "a&lt;b"],
+])("la cifra %s con %s decimales y motivo %s se lee «%s»", (valor, decimales, motivo, texto) => {
+  expect(n4(valor, decimales, motivo)).toBe(texto);
+});
+
+it("textos, porcentajes y fechas", () => {
+  expect([esc(0), esc(Number.NaN), esc(" #N/A "), esc(null), esc('<a href="x">&')]).toEqual([
+    "0",
+    "Revisar",
+    "Revisar",
+    "",
+    "&lt;a href=&quot;x&quot;&gt;&amp;",
+  ]);
+  expect([pct3(0.1234), pct3(null), pct3("#N/A")]).toEqual(["12.34%", "", "Revisar"]);
+  expect(["2025-03-07T10:00", "31/12/2024", null].map(fecha2)).toEqual(["07/03/2025", "31/12/2024", ""]);
+  expect([-0.01, -0, "-5"].map(cls)).toEqual([' class="neg"', "", ""]);
+});
+
+const DOC: DocumentoReporte = {
+  titulo: "Presupuesto <1>",
+  cuerpo: "<p>cuerpo</p>",
+  horizontal: false,
+  obra: "Puente",
+  membrete: " ",
+  empresaSub: "",
+  logoDataUri: null,
+  ocultarMarcaSoftware: true,
+};
+const cajetin = (doc: Partial<DocumentoReporte>) =>
+  documento({ ...DOC, ...doc }, {})
+    .split("<body>")[1]!
+    .split("<p>cuerpo</p>")[0]!;
+
+it("el cajetín nombra al emisor e identifica la obra", () => {
+  expect(cajetin({})).toContain("EXPEDIENTE TÉCNICO");
+  expect(cajetin({ ocultarMarcaSoftware: false })).toContain("Marevia");
+  expect(cajetin({})).toContain("Presupuesto &lt;1&gt;");
+  expect(cajetin({ identificacion: " \n " })).not.toContain('class="ident"');
+
+  const largo = "Un texto con sus dos puntos bastante más allá: no es un campo";
+  const html = cajetin({
+    identificacion: `Obra: Puente     ·     Código: 12\nEntidad: A  ·  Lugar: B  ·  ${largo}`,
+  });
+  expect(html.match(/class="id-k">[^<]+/g)!.map(k => k.slice(13))).toEqual([
+    "Obra",
+    "Código",
+    "Entidad",
+    "Lugar",
+  ]);
+  expect(html).toContain('class="id-par"');
+  expect(html).toContain(`&nbsp;·&nbsp;${largo}`);
+});
+
+it("el pie de cada hoja lleva su texto entre la numeración y la fecha", () => {
+  const leer = (pie?: string) =>
+    encabezadoPie("Puente", "Presupuesto", "A & B", { pie })
+      .footer.replace(/<[^>]+>/g, "|")
+      .split(/\|+/);
+  const [, numeracion, de, costo, fecha] = leer("Costo al 07/03/2025");
+  expect([numeracion, de, costo]).toEqual(["A &amp; B · Página ", " de ", "Costo al 07/03/2025"]);
+  expect(fecha).toMatch(/^\d\d\/\d\d\/\d{4}$/);
+  expect(leer()).toHaveLength(5);
+});

@@ -1,0 +1,156 @@
+// La página A4 en que se imprime todo informe, y cómo se escriben sus cifras, textos y fechas.
+import { MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
+import { estilosPagina, GRIS, MARGEN_LATERAL, REGLA_CLARA, TIPOGRAFIA } from "./estilos";
+
+export interface DocumentoReporte {
+  titulo: string;
+  subtitulo?: string;
+  /** HTML ya armado: entra tal cual. */
+  cuerpo: string;
+  horizontal: boolean;
+  /** Una línea por renglón; dentro de cada una, los datos van separados por "  ·  ". */
+  identificacion?: string;
+  obra: string;
+  membrete: string;
+  empresaSub: string;
+  logoDataUri: string | null;
+  ocultarMarcaSoftware: boolean;
+  /** Texto al centro del pie de cada hoja. */
+  pie?: string;
+}
+
+/** Direcciones `file:` de la tipografía; lo que falte se escribe con otra. */
+export interface Fuentes {
+  regular?: string;
+  semibold?: string;
+}
+
+// ——— Valores ———
+
+const ENTIDADES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
+
+/** Texto para HTML; un error del motor se lee como su motivo. */
+export function esc(valor: unknown): string {
+  const texto = String(valorOMotivo(valor) ?? "");
+  return /[&<>"]/.test(texto) ? texto.replace(/[&<>"]/g, c => ENTIDADES[c]!) : texto;
+}
+
+const formatos: Intl.NumberFormat[] = [];
+
+/** Una cifra con sus decimales. Redondea la forma decimal del número, no la binaria: 1.005 da 1.01. */
+export function n4(valor: unknown, decimales = 2, motivo: string = MOTIVO_REVISAR): string {
+  if (typeof valor === "string") return esc(valorOMotivo(valor, motivo));
+  if (typeof valor !== "number" || !Number.isFinite(valor)) return "";
+  const formato = (formatos[decimales] ??= new Intl.NumberFormat("en-US", {
+    minimumFractionDigits: decimales,
+    maximumFractionDigits: decimales,
+  }));
+  return formato.format(valor === 0 ? 0 : valor);
+}
+
+/** Una proporción como porcentaje. */
+export const pct3 = (valor: unknown, decimales = 2): string =>
+  typeof valor === "number" && Number.isFinite(valor) ? `${n4(valor * 100, decimales)}%` : esc(valor);
+
+export function fecha2(valor: unknown): string {
+  const [, a, m, d] = (typeof valor === "string" && /^(\d{4})-(\d{2})-(\d{2})/.exec(valor)) || [];
+  return a ? `${d}/${m}/${a}` : esc(valor);
+}
+
+/** Atributo que pinta de rojo la celda de un importe negativo. */
+export const cls = (valor: unknown): string => (typeof valor === "number" && valor < 0 ? ' class="neg"' : "");
+
+export function fechaHoyPe(momento = new Date()): string {
+  const dos = (n: number) => String(n).padStart(2, "0");
+  return `${dos(momento.getDate())}/${dos(momento.getMonth() + 1)}/${momento.getFullYear()}`;
+}
+
+// ——— La página ———
+
+function campoIdentificacion(texto: string): string {
+  const i = texto.indexOf(":");
+  if (i < 1 || i > 31) return esc(texto);
+  const [nombre, dato] = [texto.slice(0, i), texto.slice(i + 1)].map(parte => esc(parte.trim()));
+  return `<span class="id-k">${nombre}</span> : <span class="id-v">${dato}</span>`;
+}
+
+export const formatearIdentS10 = (texto?: string): string =>
+  (texto ?? "")
+    .split("\n")
+    .map(linea =>
+      linea
+        .split(/\s{2,}·\s{2,}/)
+        .map(parte => parte.trim())
+        .filter(Boolean)
+        .map(campoIdentificacion),
+    )
+    .filter(campos => campos.length > 0)
+    .map(campos =>
+      campos.length === 2
+        ? `<div class="id-par"><div>${campos[0]}</div><div>${campos[1]}</div></div>`
+        : `<div class="id-uno">${campos.join("&nbsp;·&nbsp;")}</div>`,
+    )
+    .join("");
+
+const nombreMembrete = (membrete: string, ocultarMarcaSoftware = false): string =>
+  esc(membrete.trim() || (ocultarMarcaSoftware ? "EXPEDIENTE TÉCNICO" : "Marevia"));
+
+/** Para que el nombre y su RUC se partan entre sí antes que por dentro. */
+const enPartes = (nombre: string): string => `<span>${nombre.split(" · ").join(" ·</span> <span>")}</span>`;
+
+function cajetin(doc: DocumentoReporte): string {
+  const { titulo, subtitulo, logoDataUri } = doc;
+  const sub = doc.empresaSub.trim();
+  const ident = formatearIdentS10(doc.identificacion);
+  const logo = logoDataUri ? `<img class="logo-emp" alt="" src="${esc(logoDataUri)}">` : "";
+  return `<div class="cajetin-s10"><div class="cajetin-top">
+<div class="cajetin-emp">${logo}<div><div class="emp-nom">${enPartes(nombreMembrete(doc.membrete, doc.ocultarMarcaSoftware))}</div>${sub && `<div class="emp-sub">${esc(sub)}</div>`}</div></div>
+<div class="cajetin-tit"><h1>${esc(titulo)}</h1>${subtitulo ? `<div class="sub">${esc(subtitulo)}</div>` : ""}</div>
+<div class="cajetin-fec">Fecha : ${fechaHoyPe()}</div></div>${ident && `<div class="ident">${ident}</div>`}</div>`;
+}
+
+const POLITICA =
+  "default-src 'none'; style-src 'unsafe-inline'; font-src file: data:; img-src data:; base-uri 'none'";
+
+export function documento(doc: DocumentoReporte, fuentes: Fuentes): string {
+  const caras = [
+    [400, fuentes.regular],
+    [600, fuentes.semibold],
+  ].flatMap(([peso, url]) =>
+    url
+      ? `@font-face { font-family: Inter; font-weight: ${peso}; src: url("${url}") format("woff2"); }\n`
+      : [],
+  );
+  return `<!DOCTYPE html>
+<html lang="es-PE"><head><meta charset="UTF-8">
+<meta http-equiv="Content-Security-Policy" content="${POLITICA}">
+<title>${esc(doc.titulo)}</title>
+<style>${caras.join("")}${estilosPagina(doc.horizontal)}</style></head>
+<body>${cajetin(doc)}${doc.cuerpo}</body></html>`;
+}
+
+// ——— Lo que se repite en cada hoja ———
+
+export interface OpcionesPie {
+  ocultarMarcaSoftware?: boolean;
+  /** Texto al centro del pie. */
+  pie?: string;
+}
+
+/** Plantillas aparte de la página: no ven sus estilos ni su tipografía. */
+export function encabezadoPie(
+  obra: string,
+  titulo: string,
+  membrete: string,
+  { ocultarMarcaSoftware, pie }: OpcionesPie = {},
+): { header: string; footer: string } {
+  const estilo = `flex:1;display:flex;justify-content:space-between;align-items:center;gap:14pt;margin:0 ${MARGEN_LATERAL};font-family:${TIPOGRAFIA.replaceAll('"', "'")};font-size:7.3pt;color:${GRIS}`;
+  const regla = `.5pt solid ${REGLA_CLARA}`;
+  // El nombre de una obra pública ocupa varias líneas: en el margen caben dos.
+  const corto = "display:-webkit-box;-webkit-box-orient:vertical;-webkit-line-clamp:2;overflow:hidden";
+  const nombre = nombreMembrete(membrete, ocultarMarcaSoftware);
+  return {
+    header: `<div style="${estilo};border-bottom:${regla};padding-bottom:2pt"><span style="${corto};font-weight:600;color:#1e293b">${esc(obra)}</span><span style="flex:none;max-width:45%;text-align:right">${esc(titulo)}</span></div>`,
+    footer: `<div style="${estilo};border-top:${regla};padding-top:2pt"><span>${nombre} · Página <span class="pageNumber"></span> de <span class="totalPages"></span></span>${pie ? `<span>${esc(pie)}</span>` : ""}<span>${fechaHoyPe()}</span></div>`,
+  };
+}

@@ -1,0 +1,88 @@
+// La hoja de verificación: las mismas comprobaciones que la pantalla Revisión, para archivarlas.
+import type { HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { fechaPe } from "../../common/plazos-habiles";
+import type { ObraSesion } from "../db/sesion";
+import { revisionPresentada } from "../engine/controles-107";
+import { datosExpediente } from "../engine/expediente";
+import { NOMBRE_PANTALLA, textosVista } from "../engine/textos";
+import { proyectoDe, texto } from "../servicios/filas";
+import { celda } from "./celdas";
+import { esc } from "./pagina";
+
+export function revisionCompleta(sesion: ObraSesion, r: ResultadoMotor, hoy: string): HojaRevision {
+  const { db } = sesion;
+  return textosVista(
+    revisionPresentada(
+      r,
+      proyectoDe(sesion),
+      db.listado("modificaciones"),
+      db.listado("contrato"),
+      db.listado("cierres"),
+      datosExpediente(sesion, r, hoy),
+    ),
+  );
+}
+
+// ——— Filas ———
+
+export interface FilaVerificacion {
+  n: number;
+  comprobacion: string;
+  estado: string;
+  valor: string;
+  criterio: string;
+  bloquea: string;
+  pantalla: string;
+  valorNum: number | string;
+  criterioNum: number | string;
+}
+
+const formato = new Intl.NumberFormat("es-PE", { minimumFractionDigits: 2, maximumFractionDigits: 4 });
+
+function comoNumero(dato: unknown): number | string {
+  if (typeof dato === "number" && Number.isFinite(dato)) return dato;
+  const escrito = texto(dato);
+  return /^-?\d+(\.\d+)?$/.test(escrito) ? Number(escrito) : escrito;
+}
+
+function comoTexto(dato: unknown): string {
+  const valor = comoNumero(dato);
+  return typeof valor === "string" || Number.isInteger(valor) ? String(valor) : formato.format(valor);
+}
+
+export const filasVerificacion = ({ checks }: HojaRevision): FilaVerificacion[] =>
+  checks.map((c, i) => ({
+    n: i + 1,
+    comprobacion: texto(c.comprobacion),
+    estado: texto(c.estado),
+    valor: comoTexto(c.resultado),
+    criterio: comoTexto(c.criterio),
+    bloquea: texto(c.bloquea) || "No",
+    pantalla: NOMBRE_PANTALLA[c.hoja as keyof typeof NOMBRE_PANTALLA] ?? texto(c.hoja),
+    valorNum: comoNumero(c.resultado),
+    criterioNum: comoNumero(c.criterio),
+  }));
+
+export function resumenRevision({ checks, bloqueos, mensaje }: HojaRevision): string {
+  const n = typeof bloqueos === "number" ? bloqueos : 0;
+  const cierre =
+    n === 0 ? "sin bloqueos del cierre" : n === 1 ? "1 bloquea el cierre" : `${n} bloquean el cierre`;
+  return `${checks.length} comprobaciones · ${cierre}. ${texto(mensaje)}`;
+}
+
+// ——— Informe ———
+
+const NOTA =
+  "«Bloquea» = Sí: el período no se cierra mientras la comprobación esté en «Revisar». Las comprobaciones informativas no bloquean.";
+
+export function pdfRevision(sesion: ObraSesion, r: ResultadoMotor, hoy: string): string {
+  const revision = revisionCompleta(sesion, r, hoy);
+  const filas = filasVerificacion(revision).map(f => {
+    const textos = [f.criterio, f.bloquea, f.pantalla].map(t => `<td>${esc(t)}</td>`).join("");
+    return `<tr>${celda(String(f.n))}<td>${esc(f.comprobacion)}</td><td>${esc(f.estado)}</td>${celda(esc(f.valor))}${textos}</tr>`;
+  });
+  const resumen = resumenRevision(revision).replace(/[^.]$/, "$&.");
+  return `<p>${esc(resumen)} Al ${fechaPe(hoy)}.</p>
+<table><thead><tr><th class="n">N°</th><th>Comprobación</th><th>Estado</th><th class="n">Valor</th><th>Criterio</th><th>Bloquea</th><th>Pantalla</th></tr></thead><tbody>${filas.join("")}</tbody></table>
+<p class="nota">${NOTA}</p>`;
+}

@@ -1,0 +1,92 @@
+// Dónde se escribe lo que se exporta.
+import { existsSync, mkdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { AppVantrel } from "../app";
+import type { VentanaObra } from "../ventana";
+
+// ——— Nombres ———
+
+/** Corta en un espacio, si no queda demasiado atrás, y termina en "…". */
+function acortar(texto: string, largo: number): string {
+  if (texto.length <= largo) return texto;
+  let corto = texto.slice(0, Math.max(1, largo - 1));
+  const espacio = corto.lastIndexOf(" ");
+  if (espacio >= 0.4 * largo) corto = corto.slice(0, espacio);
+  return `${corto.replace(/[\uD800-\uDBFF]$|[\s.,;:(-]+$/, "")}…`;
+}
+
+/** Un nombre que admite todo sistema. De "obra - informe" se acorta la obra. */
+export function nombreArchivo(texto: string, max = 120): string {
+  const limpio = texto
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
+    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
+  if (limpio === "") return "Marevia";
+  const corte = limpio.indexOf(" - ", 1);
+  const final = corte < 0 ? "" : limpio.slice(corte);
+  return limpio.length > max && final && final.length <= max - 16
+    ? acortar(limpio.slice(0, corte), max - final.length) + final
+    : acortar(limpio, max);
+}
+
+/** La ruta, o la primera libre con " (2)", " (3)"… */
+function libre(carpeta: string, nombre: string, extension = ""): string {
+  let ruta = join(carpeta, nombre + extension);
+  for (let n = 2; existsSync(ruta); n++) ruta = join(carpeta, `${nombre} (${n})${extension}`);
+  return ruta;
+}
+
+// ——— Destinos ———
+
+function carpetaReportes({ ent }: AppVantrel): string {
+  const carpeta = join(dirname(ent.carpetaObras), "Reportes");
+  mkdirSync(carpeta, { recursive: true });
+  return carpeta;
+}
+
+const sinPreguntar = ({ ent }: AppVantrel): boolean => ent.test || ent.cfg.reportesSinPreguntar === true;
+
+const FILTROS: Readonly<Record<string, string>> = {
+  pdf: "PDF",
+  xlsx: "Excel",
+  docx: "Word",
+  xml: "MS Project XML",
+};
+
+/** Null si el usuario cancela. */
+export async function rutaSalida(
+  app: AppVantrel,
+  ventana: VentanaObra,
+  base: string,
+  extension: string,
+  pedida?: unknown,
+): Promise<string | null> {
+  const elegida = app.rutaDelRenderer(pedida);
+  if (elegida) return elegida;
+  const carpeta = carpetaReportes(app);
+  const nombre = nombreArchivo(base);
+  if (sinPreguntar(app)) return libre(carpeta, nombre, `.${extension}`);
+  return app.escritorio.dialogos.guardarArchivo(ventana.win, {
+    titulo: "Guardar reporte",
+    propuesta: join(carpeta, `${nombre}.${extension}`),
+    filtros: [{ nombre: FILTROS[extension] ?? "Imagen original", extensiones: [extension] }],
+  });
+}
+
+/** La carpeta de una exportación de varios archivos, aún sin crear. Null si el usuario cancela. */
+export async function carpetaSalida(
+  app: AppVantrel,
+  ventana: VentanaObra,
+  base: string,
+  titulo: string,
+  pedida?: unknown,
+): Promise<string | null> {
+  const elegida = app.rutaDelRenderer(pedida);
+  if (elegida) return elegida;
+  const carpeta = carpetaReportes(app);
+  const nombre = nombreArchivo(base);
+  if (sinPreguntar(app)) return libre(carpeta, nombre);
+  const dentroDe = await app.escritorio.dialogos.elegirCarpeta(ventana.win, { titulo, carpeta });
+  return dentroDe && join(dentroDe, nombre);
+}

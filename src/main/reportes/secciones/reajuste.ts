@@ -1,0 +1,219 @@
+// El reajuste de precios: la fórmula del contrato con sus índices y su K, o los factores del INEI.
+import type { FormulaAdicionalPublica, ResultadoMotor } from "@marevia/engine/tipos";
+import { type OpcionesKa, usaKaMateriales } from "../../../common/ka";
+import { cita } from "../../../common/regimen";
+import type { Fila } from "../../../common/schema/index";
+import { MOTIVO_FALTA_INDICE } from "../../../common/valor-motivo";
+import { clave, texto } from "../../servicios/filas";
+import { celda, num } from "../celdas";
+import { textoKa } from "../filas-resumen";
+import { esc, fecha2, n4 } from "../pagina";
+import { type ColumnaAncha, emDe, rotuloBloques, tablaAncha } from "../tabla-ancha";
+import { seccion } from "./seccion";
+
+type Monomio = Readonly<Fila<"reajuste_monomio">>;
+type Indice = Readonly<Fila<"reajuste_indice">>;
+
+export interface DatosReajuste {
+  monomios: readonly Monomio[];
+  indices: readonly Indice[];
+  opciones: OpcionesKa & {
+    regimen: unknown;
+    /** Primer período de la fórmula de cada documento, por su clave. */
+    desdeFormula: ReadonlyMap<string, number>;
+  };
+  inei: {
+    factores: readonly Readonly<Fila<"factores_inei">>[];
+    tipo: unknown;
+    area: unknown;
+    fechaPpto: unknown;
+    desde: unknown;
+  };
+}
+
+type Filas = Parameters<typeof tablaAncha>[0]["filas"];
+
+/** Una columna por período. */
+function tablaPeriodos(np: number, fijas: Parameters<typeof tablaAncha>[0]["fijas"], filas: Filas): string {
+  const nombres = Array.from({ length: np }, (_, i) => `P${i + 1}`);
+  return tablaAncha({
+    fijas,
+    cols: nombres.map((nombre): ColumnaAncha => ({ th: `<th class="n">${nombre}</th>` })),
+    filas,
+    rotulo: rotuloBloques(nombres),
+  });
+}
+
+const coeficientes = (np: number, valores: readonly unknown[], decimales: number): string[] =>
+  Array.from({ length: np }, (_, i) => celda(n4(valores[i], decimales, MOTIVO_FALTA_INDICE)));
+
+const TOTAL = 'class="tot"';
+
+export const reajuste = (r: ResultadoMotor, np: number, datos: DatosReajuste): string =>
+  r.config.inei === true ? factoresInei(r, np, datos) : formulaPolinomica(r, np, datos);
+
+// ——— Factores del INEI ———
+
+function factoresInei(
+  { reajuste: hoja }: ResultadoMotor,
+  np: number,
+  { opciones, inei }: DatosReajuste,
+): string {
+  const { k, estado } = hoja;
+  const desde = inei.desde === "Mes del presupuesto" ? "el mes" : "el mes siguiente al";
+  const factores = inei.factores.toSorted((a, b) => (texto(a.mes) < texto(b.mes) ? -1 : 1));
+  const filas = factores.map(
+    ({ mes, factor, rj }) => `<tr><td>${esc(mes)}</td>${num(factor, 4)}<td>${esc(rj)}</td></tr>`,
+  );
+  const ka = [textoKa(k.iad, 4, opciones.directo), textoKa(k.iam, 4, opciones.materiales)];
+  const producto = `<p>Tipo: ${esc(inei.tipo) || "—"} · área geográfica ${esc(inei.area) || "—"} · presupuesto al ${fecha2(inei.fechaPpto) || "—"}. K de cada período = producto de los factores mensuales desde ${desde} del presupuesto hasta el mes del índice del período, al diezmilésimo. Se aplican si el contrato no pacta otra modalidad de reajuste.</p>
+<table><thead><tr><th>Mes</th><th class="n">Factor</th><th>Resolución jefatural</th></tr></thead><tbody>${filas.join("")}</tbody></table>`;
+  const tablaK = tablaPeriodos(
+    np,
+    [
+      { th: "<th></th>", textos: ["K"] },
+      { th: '<th class="n">Ka dir.</th>', textos: [ka[0]!] },
+      { th: '<th class="n">Ka mat.</th>', textos: [ka[1]!] },
+    ],
+    [{ attrs: TOTAL, fijas: `<td>K</td>${ka.map(celda).join("")}`, cols: coeficientes(np, k.p, 4) }],
+  );
+  return (
+    seccion(`Factores de reajuste del INEI para edificación · ${estado}`, producto) +
+    seccion("K por período", tablaK)
+  );
+}
+
+// ——— Fórmula polinómica ———
+
+/** Los monomios y los índices de una fórmula; la del contrato no tiene código. */
+function deFormula({ monomios, indices }: DatosReajuste, formula: string) {
+  const suyo = (fila: { readonly formula: string | null }) => clave(fila.formula) === clave(formula);
+  const valores = new Map(indices.filter(suyo).map(i => [`${i.num} ${i.per}`, i.valor]));
+  const indice = (n: number | null, per: number) => valores.get(`${n} ${per}`) ?? null;
+  return { monomios: monomios.filter(suyo), indice };
+}
+
+function formulaPolinomica(r: ResultadoMotor, np: number, datos: DatosReajuste): string {
+  const { monomios, indice } = deFormula(datos, "");
+  const indices = tablaPeriodos(
+    np,
+    [{ th: "<th>N°</th>" }],
+    monomios.map(m => ({
+      fijas: `<td>${esc(m.num)}</td>`,
+      cols: Array.from({ length: np }, (_, i) => num(indice(m.num, i + 1))),
+    })),
+  );
+  const adicionales = r.reajuste.formulasAd ?? [];
+  return [
+    seccion("Fórmula", tablaFormula(r, monomios, datos)),
+    seccion("Índices por período", indices),
+    seccion("K por período (al milésimo)", tablaK(r, np, datos)),
+    ...adicionales.map(formula => formulaAdicional(formula, np, datos)),
+  ].join("");
+}
+
+const monomioHtml = (m: Monomio): string =>
+  `<td>${esc(m.num)}</td><td>${esc(m.elem)}</td><td>${esc(m.iu)}</td>${num(m.coef, 3)}${num(m.io)}`;
+
+function tablaFormula(
+  { reajuste: hoja }: ResultadoMotor,
+  monomios: readonly Monomio[],
+  datos: DatosReajuste,
+) {
+  const { avance } = datos.opciones;
+  const estados = new Map(hoja.monomios.map(({ num: n, est }) => [n, est]));
+  const filas = monomios.map(
+    m =>
+      `<tr>${monomioHtml(m)}${num(m.iad)}${num(m.iam)}${avance ? num(m.iaav) : ""}<td>${esc(estados.get(m.num ?? 0))}</td></tr>`,
+  );
+  const adelantos = ["I adel. dir.", "I adel. mat.", ...(avance ? ["I adel. avance"] : [])];
+  return `<table><thead><tr><th>N°</th><th>Monomio</th><th>IU</th>${["Coef.", "Io", ...adelantos].map(t => `<th class="n">${t}</th>`).join("")}<th>Estado</th></tr></thead>
+<tbody>${filas.join("")}<tr class="tot"><td colspan="3">Suma de coeficientes · ${esc(hoja.estado)}</td>${num(hoja.sumaCoef, 3)}<td colspan="${avance ? 5 : 4}"></td></tr></tbody></table>`;
+}
+
+/** Una columna fija tan ancha como sus textos; los más largos se parten. */
+const ELEMENTO_MAX = 14;
+
+function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, { opciones }: DatosReajuste): string {
+  const { directo, materiales, avance, literal, monoMat } = opciones;
+  const ka = (iad: unknown, iam: unknown, iaav: unknown, monomio?: number): string[] => [
+    textoKa(iad, 3, directo, !literal),
+    textoKa(iam, 3, materiales, usaKaMateriales(monoMat, iam, monomio)),
+    ...(avance ? [textoKa(iaav, 3, true, !literal)] : []),
+  ];
+  const terminos = hoja.terminos
+    .filter(({ elem }) => elem !== "")
+    .map(t => ({ rotulo: `${t.num} ${t.elem}`, ka: ka(t.iad, t.iam, t.iaav, t.num), p: t.p }));
+  const total = { rotulo: "K", ka: ka(hoja.k.iad, hoja.k.iam, hoja.kaAv), p: hoja.k.p };
+  const filas = [...terminos, total];
+  const em = Math.max(1, ...terminos.map(({ rotulo }) => emDe(rotulo)));
+  const columnasKa = ["Ka dir.", "Ka mat.", ...(avance ? ["Ka avance"] : [])];
+  return tablaPeriodos(
+    np,
+    [
+      { th: "<th></th>", em: Math.min(ELEMENTO_MAX, em) },
+      ...columnasKa.map((titulo, i) => ({
+        th: `<th class="n">${titulo}</th>`,
+        textos: filas.map(fila => fila.ka[i]!),
+      })),
+    ],
+    filas.map(fila => ({
+      attrs: fila === total ? TOTAL : undefined,
+      fijas: `<td>${esc(fila.rotulo)}</td>${fila.ka.map(celda).join("")}`,
+      cols: coeficientes(np, fila.p, 3),
+    })),
+  );
+}
+
+// ——— Fórmulas de subpresupuestos y de adicionales ———
+
+function rotulosFormula(formula: string, regimen: unknown): { titulo: string; base: string } {
+  if (/^F[2-8]$/.test(formula))
+    return {
+      titulo: `Fórmula ${formula} de los subpresupuestos (D.S. 011-79-VC, art. 4)`,
+      base: "Io: índice a la fecha del presupuesto base (D.S. 011-79-VC, art. 2).",
+    };
+  return {
+    titulo: `Fórmula del adicional ${formula} (${cita(texto(regimen), "RLGCP 209.2", "RLCE 38.3")})`,
+    base: "Io: índice a la fecha del presupuesto base del contrato (Opinión OSCE 007-2024/DTN; criterio del programa mientras no se verifique la cita en la fuente oficial).",
+  };
+}
+
+const ROTULO_K = "K del adicional";
+
+function formulaAdicional(ad: FormulaAdicionalPublica, np: number, datos: DatosReajuste): string {
+  const { formula, k, sumaCoef, estado } = ad;
+  const { regimen, desdeFormula } = datos.opciones;
+  const { monomios, indice } = deFormula(datos, formula);
+  const periodos = Array.from({ length: np }, (_, i) => i + 1);
+  const conIndice = periodos.find(per => monomios.some(m => indice(m.num, per) !== null));
+  const desde = desdeFormula.get(clave(formula)) ?? conIndice ?? 1;
+  const noAplica = (per: number) => per < desde && typeof k.p[per - 1] !== "number";
+
+  const { titulo, base } = rotulosFormula(formula, regimen);
+  const tabla = tablaPeriodos(
+    np,
+    [{ th: "<th>N°</th>", textos: [ROTULO_K] }],
+    [
+      ...monomios.map(m => ({
+        fijas: `<td>${esc(m.num)}</td>`,
+        cols: periodos.map(per => num(indice(m.num, per))),
+      })),
+      {
+        attrs: TOTAL,
+        fijas: `<td>${ROTULO_K} (al milésimo)</td>`,
+        cols: coeficientes(np, k.p, 3).map((cifra, i) => (noAplica(i + 1) ? celda("—") : cifra)),
+      },
+    ],
+  );
+  const nota = periodos.some(noAplica)
+    ? `<div class="nota">«—»: períodos anteriores al período ${desde}, el primero de la fórmula del adicional ${esc(formula)} (no aplica).</div>`
+    : "";
+  const monomiosHtml = monomios.map(m => `<tr>${monomioHtml(m)}</tr>`).join("");
+  return seccion(
+    `${titulo} · ${estado}`,
+    `<p>${base}</p>
+<table><thead><tr><th>N°</th><th>Monomio</th><th>IU</th><th class="n">Coef.</th><th class="n">Io</th></tr></thead><tbody>${monomiosHtml}<tr class="tot"><td colspan="3">Suma de coeficientes</td>${num(sumaCoef, 3)}<td></td></tr></tbody></table>
+${tabla}${nota}`,
+  );
+}

@@ -1,0 +1,156 @@
+// Tablas con más columnas de las que caben en la hoja: se reparten en bloques que repiten las columnas fijas.
+import { esc } from "./pagina";
+
+export interface ColumnaAncha {
+  /** Celda de cabecera, en HTML. */
+  th: string;
+  /** Ancho fijo, en puntos. */
+  pt?: number;
+  /** Ancho en em; sin él se mide por sus textos. */
+  em?: number;
+}
+
+export interface TablaPorBloques {
+  /** A la izquierda de cada bloque; se miden por su cabecera y sus `textos`. */
+  fijas: readonly (ColumnaAncha & { textos?: readonly string[] })[];
+  cols: readonly ColumnaAncha[];
+  /** Solo a la derecha del último bloque. */
+  finales?: readonly ColumnaAncha[];
+  filas: readonly {
+    /** Atributos de la fila, como una clase. */
+    attrs?: string;
+    /** Todas las celdas fijas juntas. */
+    fijas: string;
+    cols: readonly string[];
+    finales?: readonly string[];
+  }[];
+  /** Falso para una hoja vertical. */
+  horizontal?: boolean;
+  /** Título de cada bloque cuando hay varios. */
+  rotulo?: (primera: number, ultima: number, bloque: number, bloques: number) => string;
+  clase?: string;
+}
+
+const MM = 72 / 25.4;
+export const ANCHO_PT = { horizontal: 275 * MM, vertical: 188 * MM } as const;
+const HOLGURA = 0.97;
+/** Relleno y reglas de cada columna medida. */
+const RELLENO_PT = 8.5;
+const FUENTE_MAX = 8.4;
+const FUENTE_MIN = 7;
+/** Una tabla así de corta no se parte entre dos hojas. */
+const FILAS_JUNTAS = 16;
+
+// ——— Medir ———
+
+const OTRO = 0.6;
+const ANCHOS = new Map<string, number>();
+for (const [letras, ancho] of [
+  ["0123456789", 0.65],
+  [".,:;' ", 0.28],
+  ["ABCDEFGHIJKLMNOPQRSTUVWXYZÁÉÍÓÚÑ", 0.7],
+  ["abcdefghijklmnopqrstuvwxyzáéíóúñü", 0.53],
+] as const) {
+  for (const letra of letras) ANCHOS.set(letra, ancho);
+}
+
+/** Ancho aproximado de un texto, en em. */
+export function emDe(texto: string): number {
+  let em = 0;
+  for (const letra of texto) em += ANCHOS.get(letra) ?? OTRO;
+  return em;
+}
+
+export function emCelda(html: string): number {
+  const cabecera = /^<th\b([^>]*)>/.exec(html);
+  const envuelve = cabecera && /white-space:\s*normal|class="[^"]*\benv\b/.test(cabecera[1]!);
+  const texto = html
+    .replace(/<br\b[^>]*>/g, "\n")
+    .replace(/<[^>]*>/g, "")
+    .replace(/&(?:amp|lt|gt|quot|nbsp|#\w+);/g, "&");
+  const piezas = texto.split(envuelve ? /\s+/ : "\n");
+  const em = Math.max(...piezas.map(pieza => emDe(pieza.trim())));
+  return cabecera ? em * 1.02 : em;
+}
+
+interface Medida {
+  pt: number;
+  em: number;
+}
+
+function medir({ th, pt, em }: ColumnaAncha, celdas: () => Iterable<number>): Medida {
+  if (pt !== undefined) return { pt, em: 0 };
+  let ancho = em ?? emCelda(th);
+  if (em === undefined) for (const otro of celdas()) ancho = Math.max(ancho, otro);
+  return { pt: RELLENO_PT, em: ancho };
+}
+
+const sumar = (medidas: readonly Medida[]): Medida =>
+  medidas.reduce((a, b) => ({ pt: a.pt + b.pt, em: a.em + b.em }), { pt: 0, em: 0 });
+
+// ——— Repartir ———
+
+export interface PlanBloques {
+  /** Primera y última columna de cada bloque; uno vacío cuando no hay columnas. */
+  bloques: [primera: number, ultima: number][];
+  /** Tamaño de letra, en puntos. */
+  fuente: number;
+}
+
+/** Los menos bloques con que todo se lee a 7 puntos o más. */
+export function planBloques(tabla: TablaPorBloques): PlanBloques {
+  const { cols, finales = [], filas, horizontal } = tabla;
+  const ancho = ANCHO_PT[horizontal === false ? "vertical" : "horizontal"] * HOLGURA;
+  const fijas = sumar(tabla.fijas.map(c => medir(c, () => (c.textos ?? []).map(emDe))));
+  const medidas = cols.map((c, i) => medir(c, () => filas.map(f => emCelda(f.cols[i] ?? ""))));
+  const ultimas = sumar(finales.map((c, i) => medir(c, () => filas.map(f => emCelda(f.finales?.[i] ?? "")))));
+
+  for (let n = 1; ; n++) {
+    const porBloque = Math.max(1, Math.ceil(cols.length / n));
+    const bloques: PlanBloques["bloques"] = [];
+    for (let d = 0; d < cols.length || d === 0; d += porBloque)
+      bloques.push([d, Math.min(d + porBloque, cols.length) - 1]);
+    const fuentes = bloques.map(([d, h], i) => {
+      const suyas = [fijas, ...medidas.slice(d, h + 1)];
+      const { pt, em } = sumar(i === bloques.length - 1 ? [...suyas, ultimas] : suyas);
+      return em === 0 ? FUENTE_MAX : (ancho - pt) / em;
+    });
+    const fuente = Math.min(...fuentes);
+    if (fuente >= FUENTE_MIN || n >= cols.length) {
+      const recortada = Math.floor(fuente * 10) / 10;
+      return { bloques, fuente: Math.min(FUENTE_MAX, Math.max(FUENTE_MIN, recortada)) };
+    }
+  }
+}
+
+export function tablaAncha(tabla: TablaPorBloques): string {
+  const { fijas, cols, finales = [], filas, rotulo, clase } = tabla;
+  const { bloques, fuente } = planBloques(tabla);
+  const estilo = `font-size:${fuente}pt${filas.length <= FILAS_JUNTAS ? ";break-inside:avoid" : ""}`;
+  const cabeceras = (columnas: readonly ColumnaAncha[]) => columnas.map(({ th }) => th).join("");
+  return bloques
+    .map(([d, h], i) => {
+      const ultimo = i === bloques.length - 1;
+      const titulo =
+        rotulo && bloques.length > 1
+          ? `<div class="rotulo-tabla">${rotulo(d, h, i, bloques.length)}</div>`
+          : "";
+      const cabeza = cabeceras(fijas) + cabeceras(cols.slice(d, h + 1)) + (ultimo ? cabeceras(finales) : "");
+      const cuerpo = filas.map(fila => {
+        const resto = ultimo ? (fila.finales ?? []).join("") : "";
+        const attrs = fila.attrs?.trim();
+        return `<tr${attrs ? ` ${attrs}` : ""}>${fila.fijas}${fila.cols.slice(d, h + 1).join("")}${resto}</tr>`;
+      });
+      return `${titulo}<table class="ancha${clase ? ` ${clase}` : ""}" style="${estilo}"><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
+    })
+    .join("");
+}
+
+/** "Períodos P1 a P12 (parte 1 de 2)". */
+export const rotuloBloques =
+  (nombres: readonly string[], plural = "Períodos", singular = "Período") =>
+  (primera: number, ultima: number, bloque: number, bloques: number): string => {
+    const [d, h] = [esc(nombres[primera]), esc(nombres[ultima])];
+    const columnas = primera === ultima ? `${singular} ${d}` : `${plural} ${d} a ${h}`;
+    return `${columnas} (parte ${bloque + 1} de ${bloques})`;
+  };

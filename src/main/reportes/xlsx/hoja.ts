@@ -1,0 +1,199 @@
+// La hoja que comparten los libros: una fila por registro, con títulos y totales que se recalculan.
+import type { CellValue, Worksheet } from "exceljs";
+import { esSintetica } from "../../../common/agrupar";
+import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
+import type { CeldaFormula, ColumnaHoja, ConstructorHoja, FilaHoja, OpcionesHoja } from "./contexto";
+import { altoDe, BORDE, type Estilo, FMT, LETRA, lineasDe, RELLENO } from "./estilos";
+import { decorarCabeceraHoja } from "./identidad";
+
+/** Lo que una hoja de cálculo muestra de un número; el resto es ruido binario. */
+export const doceCifras = (x: number): number => Number(x.toPrecision(12));
+
+const FECHA = /^\d{4}-\d{2}-\d{2}/;
+
+export function valor(dato: unknown, tipo?: ColumnaHoja["tipo"], motivo?: string): CellValue {
+  if (esNumeroFinito(dato)) return doceCifras(dato);
+  if (tipo === "fecha" && typeof dato === "string") {
+    const [iso] = FECHA.exec(dato) ?? [];
+    const fecha = new Date(`${iso}T00:00:00Z`);
+    if (!Number.isNaN(fecha.getTime())) return fecha;
+  }
+  return valorOMotivo(dato, motivo);
+}
+
+/** A4 a lo ancho de una página y con las que haga falta a lo alto. */
+export const PAGINA = { paperSize: 9, fitToPage: true, fitToWidth: 1, fitToHeight: 0 } as const;
+
+/** La fila del primer registro. */
+export const PRIMERA = 6;
+const NUMERICOS: ReadonlySet<ColumnaHoja["tipo"]> = new Set(["num", "num3", "num4", "pct", "int"]);
+
+type Clase = "dato" | "titulo" | "subtitulo";
+const estilos = new Map<string, Estilo>();
+
+function estiloDe(tipo: ColumnaHoja["tipo"], clase: Clase, sangria: number): Estilo {
+  const clave = `${tipo} ${clase} ${sangria}`;
+  let estilo = estilos.get(clave);
+  if (!estilo) {
+    const esTexto = !tipo || tipo === "texto";
+    const horizontal = NUMERICOS.has(tipo) ? "right" : "left";
+    estilo = Object.freeze<Estilo>({
+      font: clase === "dato" ? LETRA.dato : LETRA.total,
+      ...(clase !== "dato" && { fill: RELLENO[clase] }),
+      ...(!esTexto && { numFmt: FMT[tipo] }),
+      alignment: { horizontal, vertical: "middle", wrapText: esTexto, indent: sangria },
+    });
+    estilos.set(clave, estilo);
+  }
+  return estilo;
+}
+
+const subtotal = (letra: string, primera: number, ultima: number): string =>
+  `SUBTOTAL(9,${letra}${primera}:${letra}${ultima})`;
+const nivelDe = (fila: FilaHoja): number => (typeof fila._nivel === "number" ? fila._nivel : 1);
+
+/** Por cada título, la posición de la última fila que tiene debajo; -1 en las demás filas. */
+function ultimasDebajo(filas: readonly FilaHoja[]): number[] {
+  const ultimas = filas.map(() => -1);
+  const abiertos: { i: number; nivel: number }[] = [];
+  const cerrar = (hasta: number, nivel: number) => {
+    while (abiertos.length > 0 && abiertos.at(-1)!.nivel >= nivel) {
+      const { i } = abiertos.pop()!;
+      if (hasta > i) ultimas[i] = hasta;
+    }
+  };
+  filas.forEach((fila, i) => {
+    const nivel = nivelDe(fila);
+    cerrar(i - 1, nivel);
+    if (esSintetica(fila)) abiertos.push({ i, nivel });
+  });
+  cerrar(filas.length - 1, Number.NEGATIVE_INFINITY);
+  return ultimas;
+}
+
+/** Lo que dará el total de una columna: una hoja de cálculo no cuenta otra vez los subtotales. */
+function resultadoTotal(celdas: readonly CellValue[]): CeldaFormula["result"] {
+  let suma = 0;
+  let error: CeldaFormula["result"];
+  for (const celda of celdas) {
+    const conFormula = typeof celda === "object" && celda !== null && "formula" in celda;
+    if (conFormula && /SUBTOTAL\(/i.test(celda.formula ?? "")) continue;
+    const dato = conFormula ? celda.result : celda;
+    if (typeof dato === "number") suma += dato;
+    else if (typeof dato === "object" && dato !== null && "error" in dato) error = dato;
+    else if (conFormula) return undefined;
+  }
+  return error ?? doceCifras(suma);
+}
+
+/** La fórmula pedida con un resultado que mostrar; sin ninguno, la celda lleva el valor de la fila. */
+function conResultado(pedida: CeldaFormula | undefined, propio: unknown): CeldaFormula | null {
+  if (!pedida) return null;
+  const { result } = pedida;
+  if (result !== undefined && result !== null && (typeof result !== "number" || Number.isFinite(result)))
+    return pedida;
+  return esNumeroFinito(propio) ? { formula: pedida.formula, result: doceCifras(propio) } : null;
+}
+
+/** Un texto a la derecha de un número necesita separarse de él. */
+const separaciones = (columnas: readonly ColumnaHoja[]): number[] =>
+  columnas.map(({ tipo }, c) => Number(!NUMERICOS.has(tipo) && NUMERICOS.has(columnas[c - 1]?.tipo)));
+
+function filaDeTitulos(hoja: Worksheet, columnas: readonly ColumnaHoja[]): void {
+  const separacion = separaciones(columnas);
+  const fila = hoja.getRow(PRIMERA - 1);
+  fila.height = 30;
+  columnas.forEach(({ titulo, tipo }, c) => {
+    const celda = fila.getCell(c + 1);
+    celda.value = titulo;
+    celda.style = {
+      font: LETRA.columnas,
+      fill: RELLENO.columnas,
+      border: BORDE.cierre,
+      alignment: {
+        horizontal: NUMERICOS.has(tipo) ? "right" : "left",
+        vertical: "bottom",
+        wrapText: true,
+        indent: separacion[c],
+      },
+    };
+  });
+}
+
+export const hoja: ConstructorHoja = (
+  libro,
+  nombre,
+  titulo,
+  ident,
+  columnas,
+  filas,
+  opciones: OpcionesHoja = {},
+) => {
+  const { totales = [], sangria, formulaFila, titulos } = opciones;
+  const h = libro.addWorksheet(nombre, {
+    views: [{ state: "frozen", xSplit: 0, ySplit: PRIMERA - 1 }],
+    pageSetup: {
+      ...PAGINA,
+      orientation: columnas.length > 9 ? "landscape" : "portrait",
+      printTitlesRow: `${PRIMERA - 1}:${PRIMERA - 1}`,
+    },
+  });
+  columnas.forEach(({ ancho }, c) => {
+    h.getColumn(c + 1).width = ancho;
+  });
+  decorarCabeceraHoja(h, titulo, ident, columnas.length);
+  filaDeTitulos(h, columnas);
+
+  const letras = new Map(columnas.map(({ clave }, c) => [clave, h.getColumn(c + 1).letter]));
+  const letra = (clave: string): string => letras.get(clave) ?? "";
+  const totalizadas = new Map(totales.map(clave => [clave, [] as CellValue[]]));
+  const ultimas = ultimasDebajo(filas);
+  const separacion = separaciones(columnas);
+
+  filas.forEach((fila, i) => {
+    const numero = PRIMERA + i;
+    const ultima = ultimas[i]! < 0 ? -1 : PRIMERA + ultimas[i]!;
+    const formulas = formulaFila?.(fila, numero, letra, ultima);
+    const nivel = nivelDe(fila);
+    const esTitulo = esSintetica(fila) || titulos?.(fila);
+    const clase: Clase = esTitulo ? (nivel <= 1 ? "titulo" : "subtitulo") : "dato";
+    const destino = h.getRow(numero);
+    let lineas = 1;
+    columnas.forEach(({ clave, tipo, ancho }, c) => {
+      const propio = fila[clave];
+      const total = totalizadas.get(clave);
+      const contenido =
+        conResultado(formulas?.[clave], propio) ??
+        (total && ultima > 0 && esNumeroFinito(propio)
+          ? { formula: subtotal(letra(clave), numero + 1, ultima), result: doceCifras(propio) }
+          : valor(propio, tipo));
+      total?.push(contenido);
+      const celda = destino.getCell(c + 1);
+      if (contenido !== null) celda.value = contenido;
+      const margen = clave === sangria ? Math.min(6, nivel - 1) : separacion[c]!;
+      celda.style = estiloDe(tipo, clase, margen);
+      if (typeof contenido === "string") lineas = Math.max(lineas, lineasDe(contenido, ancho - margen));
+    });
+    if (lineas > 1) destino.height = altoDe(lineas);
+  });
+
+  if (filas.length > 0 && totales.length > 0) {
+    const fin = PRIMERA + filas.length;
+    columnas.forEach(({ clave }, c) => {
+      const celda = h.getRow(fin).getCell(c + 1);
+      const sumadas = totalizadas.get(clave);
+      if (sumadas)
+        celda.value = {
+          formula: subtotal(letra(clave), PRIMERA, fin - 1),
+          result: resultadoTotal(sumadas),
+        };
+      else if (c === 0) celda.value = "Total";
+      celda.style = { font: LETRA.total, border: BORDE.encima, numFmt: FMT.num };
+    });
+  }
+  h.autoFilter = {
+    from: { row: PRIMERA - 1, column: 1 },
+    to: { row: PRIMERA - 1 + Math.max(1, filas.length), column: columnas.length },
+  };
+  return h;
+};

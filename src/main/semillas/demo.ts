@@ -1,0 +1,157 @@
+// Arma la Demo como lo haría un usuario: escribe el presupuesto, aprueba el contrato y cierra el primer mes.
+import type { ResultadoOperacion } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/round";
+import {
+  ADELANTO_DIRECTO,
+  CONTRATO,
+  FIEL_CUMPLIMIENTO,
+  GARANTIA_DEL_ADELANTO,
+} from "../../../datos/demo/contrato";
+import { COBRO_DE_ABRIL, COBRO_DEL_ADELANTO, TRAMITE_DE_ABRIL } from "../../../datos/demo/costos";
+import { INDICES } from "../../../datos/demo/formula";
+import { GASTOS_GENERALES } from "../../../datos/demo/gastos-generales";
+import { PROYECTO } from "../../../datos/demo/proyecto";
+import type { Registro } from "../../../datos/demo/tipos";
+import type { NombreTabla } from "../../common/schema/index";
+import type { ObraSesion } from "../db/sesion";
+import { PuenteMotor } from "../engine/puente";
+import { operarCotizaciones } from "../servicios/cotizaciones";
+import { numero, texto } from "../servicios/filas";
+import { completarIndices } from "../servicios/indices";
+import { operarManoObra } from "../servicios/mano-obra";
+import * as filas from "./demo-filas";
+
+interface Obra {
+  sesion: ObraSesion;
+  motor: PuenteMotor;
+}
+
+const USUARIO = "Marevia";
+
+export function armarDemo(sesion: ObraSesion): void {
+  const motor = new PuenteMotor(
+    sesion,
+    () => {},
+    () => "2026-06-01",
+  );
+  const obra = { sesion, motor };
+  escribirPresupuesto(obra);
+  firmarContrato(obra);
+  entregarAdelanto(obra);
+  ejecutar(obra);
+  cerrarAbril(obra);
+  cobrarAbril(obra);
+  prepararMayo(obra);
+  sesion.historial.limpiar();
+}
+
+const guardar = <T extends NombreTabla>({ sesion }: Obra, tabla: T, datos: readonly Registro<T>[]) =>
+  sesion.guardarFilas(tabla, filas.enOrden(tabla, datos));
+
+const completarProyecto = ({ sesion }: Obra, campos: Registro<"proyecto">) =>
+  sesion.guardarFilas("proyecto", [{ id: "proyecto", ...campos }]);
+
+function exigir(r: ResultadoOperacion): void {
+  if (!r.ok) throw new Error(`${r.mensaje}\n${r.detalle}`);
+}
+
+const alMediodia = (fecha: string) => ({ usuario: USUARIO, fecha: `${fecha}T12:00:00-05:00` });
+
+// ——— Antes de la obra ———
+
+function escribirPresupuesto(obra: Obra): void {
+  completarProyecto(obra, PROYECTO);
+  guardar(obra, "subpresupuestos", filas.subpresupuestos());
+  guardar(obra, "recursos", filas.recursos());
+  for (const op of ["cargar2026", "completarLey", "aplicar"])
+    operarManoObra(obra.sesion, { op, confirmado: true });
+  guardar(obra, "cotizaciones", filas.cotizaciones());
+  operarCotizaciones(obra.sesion, obra.motor.resultado(), { op: "aplicar", confirmado: true });
+  guardar(obra, "partidas", filas.partidas());
+  guardar(obra, "apu", filas.apu());
+  guardar(obra, "metrados", filas.metrados());
+  guardar(obra, "gg_desagregado", GASTOS_GENERALES);
+  guardar(obra, "polinomica", filas.polinomica());
+}
+
+/** El postor ofertó el monto del expediente. */
+function firmarContrato(obra: Obra): void {
+  const { motor } = obra;
+  const { contrato_num: doc, contrato_fecha: fechaDoc } = CONTRATO;
+  const { gastosGenerales, presupuesto } = motor.resultado();
+  const total = numero(presupuesto.estimado.tot);
+  completarProyecto(obra, {
+    ...CONTRATO,
+    cuantia: total,
+    oferta_monto: total,
+    oferta_ggf: gastosGenerales?.fijos,
+    oferta_ggv: gastosGenerales?.variables,
+    oferta_ut: PROYECTO.ut,
+  });
+  const firma = alMediodia(fechaDoc);
+  exigir(motor.aprobarContrato({ ...firma, doc, fechaDoc }));
+  exigir(motor.copiarPolinomica({ ...firma, indice: indicePublicado }));
+}
+
+function indicePublicado(iu: string, mes: string): number | null {
+  const suyos: Readonly<Record<string, number>> = INDICES[iu] ?? {};
+  return suyos[mes] ?? null;
+}
+
+function entregarAdelanto(obra: Obra): void {
+  const { sesion, motor } = obra;
+  const { fecha, monto } = ADELANTO_DIRECTO;
+  const contrato = numero(motor.resultado().presupuesto.original.tot)!;
+  guardar(obra, "garantias", [
+    { ...FIEL_CUMPLIMIENTO, monto: r2(contrato * 0.1) },
+    { ...GARANTIA_DEL_ADELANTO, monto: r2(monto * (1 + PROYECTO.igv!)) },
+  ]);
+  guardar(obra, "adelantos", [ADELANTO_DIRECTO]);
+  completarProyecto(obra, { ad_dir: monto, fecha_ad_dir: fecha });
+  const mes = fecha.slice(0, 7).replace("-", "");
+  sesion.guardarFilas(
+    "reajuste_monomio",
+    sesion.db.listado("reajuste_monomio").map(({ id, iu }) => ({ id, iad: indicePublicado(texto(iu), mes) })),
+  );
+}
+
+// ——— Abril y mayo ———
+
+function ejecutar(obra: Obra): void {
+  guardar(obra, "programa", filas.programa());
+  guardar(obra, "bitacora", filas.bitacora());
+  guardar(obra, "avances", filas.avances());
+  guardar(obra, "ensayos", filas.ensayos());
+  guardar(obra, "costos", filas.costos());
+}
+
+/** Al valorizar un mes el INEI publicó solo hasta el anterior: su índice va a cuenta. */
+function completarACuenta({ sesion, motor }: Obra, hoy: string, publicadoHasta: string): void {
+  const valorIu = (_area: string, iu: string, mes: string) => {
+    const valor = mes <= publicadoHasta ? indicePublicado(iu, mes) : null;
+    return valor === null ? null : { valor, tipo: "Definitivo" };
+  };
+  completarIndices(sesion, motor.resultado(), { valorIu }, { aCuenta: true, hoy });
+}
+
+function cerrarAbril(obra: Obra): void {
+  completarACuenta(obra, "2026-04-30", "202603");
+  exigir(obra.motor.cerrarPeriodo(alMediodia("2026-05-04")));
+}
+
+function cobrarAbril(obra: Obra): void {
+  const [cierre] = obra.sesion.db.listado("cierres");
+  const pagador = PROYECTO.cliente;
+  const cobros = [
+    COBRO_DEL_ADELANTO,
+    { ...COBRO_DE_ABRIL, concepto: "Valorización", importe: cierre!.abono },
+    { ...COBRO_DE_ABRIL, concepto: "Detracción", importe: cierre!.detr },
+  ].map((cobro, i) => ({ ...cobro, ref: `CB-00${i + 1}`, pagador, estado: "Confirmado" }));
+  guardar(obra, "cobros", cobros);
+  guardar(obra, "val_estado", [TRAMITE_DE_ABRIL]);
+}
+
+function prepararMayo(obra: Obra): void {
+  completarProyecto(obra, { corte: 2 });
+  completarACuenta(obra, "2026-05-31", "202604");
+}

@@ -1,0 +1,42 @@
+// Las obras de que parten «Abrir la Demo» y «Nueva obra». Las escribe la construcción del programa.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { componer } from "../composicion";
+import { escribirAtomico } from "../db/archivos";
+import { type ContextoSesion, ObraSesion } from "../db/sesion";
+import { cargarSql } from "../db/sqlite";
+import { armarDemo } from "./demo";
+
+/** Fijo, para que cada construcción dé lo mismo, y pasado, para que ningún equipo lo vea adelantado. */
+const RELOJ = Date.UTC(2026, 0, 1, 17);
+
+const SEMILLAS: Readonly<Record<string, (sesion: ObraSesion) => void>> = {
+  "nueva.vantrel": () => {},
+  "demo.vantrel": armarDemo,
+};
+
+export async function escribirSemillas(carpeta: string): Promise<void> {
+  componer();
+  const carpetaRespaldos = mkdtempSync(join(tmpdir(), "semillas-"));
+  const ctx: ContextoSesion = {
+    SQL: await cargarSql(),
+    nodeId: "semilla",
+    appVersion: "",
+    carpetaRespaldos,
+    now: () => RELOJ,
+  };
+  try {
+    for (const [archivo, armar] of Object.entries(SEMILLAS)) {
+      const sesion = ObraSesion.nueva(ctx);
+      try {
+        armar(sesion);
+        escribirAtomico(join(carpeta, archivo), sesion.db.exportar());
+      } finally {
+        await sesion.cerrar();
+      }
+    }
+  } finally {
+    rmSync(carpetaRespaldos, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,86 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { r2 } from "@marevia/shared/round";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type ContextoSesion, ObraSesion } from "../db/sesion";
+import { cargarSql } from "../db/sqlite";
+import { PuenteMotor } from "../engine/puente";
+import { construirVista } from "../engine/vistas/index";
+import { escribirSemillas } from "./index";
+
+const carpeta = mkdtempSync(join(tmpdir(), "semillas-prueba-"));
+let ctx: ContextoSesion;
+
+beforeAll(async () => {
+  await escribirSemillas(carpeta);
+  ctx = { SQL: await cargarSql(), nodeId: "prueba", appVersion: "1", carpetaRespaldos: carpeta };
+});
+afterAll(() => rmSync(carpeta, { recursive: true }));
+
+const copiaDe = (semilla: string): ObraSesion =>
+  ObraSesion.nueva(ctx, null, readFileSync(join(carpeta, semilla)));
+
+function abrirDemo(hoy = "2026-06-02") {
+  const sesion = copiaDe("demo.vantrel");
+  const motor = new PuenteMotor(
+    sesion,
+    () => {},
+    () => hoy,
+  );
+  return { sesion, motor };
+}
+
+const sumar = (importes: readonly number[]): number => r2(importes.reduce((suma, x) => suma + x, 0));
+
+it("la obra nueva nace vacía, con sus parámetros y el catálogo de índices", () => {
+  const { db } = copiaDe("nueva.vantrel");
+  expect(db.relojAdelantado).toBeNull();
+  expect(db.obtener("proyecto", "proyecto")).toMatchObject({ nombre: null, base_io: "2025", igv: 0.18 });
+  expect(db.contar("iu")).toBeGreaterThan(50);
+  expect(db.contar("partidas")).toBe(0);
+});
+
+it("el contrato de la Demo suma sus líneas redondeadas, sus gastos, su utilidad y su IGV", () => {
+  const { sesion, motor } = abrirDemo();
+  const cd = sumar(sesion.db.listado("contrato").map(({ cbase, pu }) => r2(cbase! * pu!)));
+  const ut = r2(cd * 0.07);
+  // Gastos: 12 100.00 por monto, 83 350.00 por mes y 0.75 % de un subtotal que también los incluye.
+  const sub = r2((cd + ut + 12_100 + 83_350) / (1 - 0.0075));
+  const igv = r2(sub * 0.18);
+  expect(motor.resultado().presupuesto.original).toMatchObject({ cd, ut, sub, igv, tot: r2(sub + igv) });
+  expect(r2(sub + igv)).toBe(746_352.15);
+});
+
+it("el neto de abril sale de sus avances, el reajuste y la amortización del adelanto", () => {
+  const { db } = abrirDemo().sesion;
+  const pu = new Map(db.listado("contrato").map(linea => [linea.cod, linea.pu!]));
+  const deAbril = db.listado("avances").filter(({ fecha }) => fecha!.startsWith("2026-04"));
+  // Costo directo 76 812.67; con 20.14009 % de gastos (15 470.14) y 7 % de utilidad (5 376.89), 97 659.70.
+  const cd = sumar(deAbril.map(({ par, cant }) => r2(cant! * pu.get(par)!)));
+  const v = r2(cd + r2((cd * 100_193.76) / 497_484.17) + r2(cd * 0.07));
+  // K = 1.012; el adelanto de 60 000.00 se amortiza como la valorización avanza sobre 632 501.82.
+  const sub = r2(v + r2(v * 0.012) - r2((60_000 * v) / 632_501.82));
+  expect(db.listado("cierres")).toMatchObject([{ per: 1, cd, v, k: 1.012, sub, neto: r2(sub * 1.18) }]);
+  expect(r2(sub * 1.18)).toBe(105_689.64);
+});
+
+it("la Revisión no pide corregir nada, tampoco cuando la Demo se abre años después", () => {
+  for (const hoy of ["2026-06-02", "2029-06-01"]) {
+    const { sesion, motor } = abrirDemo(hoy);
+    const { filas, revision } = construirVista(sesion, motor, "revision") as unknown as {
+      filas: unknown[];
+      revision: { checks: { comprobacion: string; estado: string }[] };
+    };
+    expect(filas).toEqual([]);
+    expect(revision.checks.filter(({ estado }) => estado === "Revisar")).toEqual([]);
+  }
+});
+
+it("mayo está listo para valorizar y cerrar", () => {
+  const { sesion, motor } = abrirDemo();
+  const { calendario, cierre } = motor.resultado();
+  expect(cierre).toMatchObject({ periodo: 2, listo: true });
+  expect(motor.cerrarPeriodo({ usuario: "Ana" })).toMatchObject({ ok: true, per: 2 });
+  expect(sesion.db.listado("cierres")).toMatchObject([{ per: 1 }, { per: 2, neto: calendario[1]!.neto }]);
+});
