@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { RAIZ } from "./preparar.mjs";
 
 const DIST = join(RAIZ, "dist");
@@ -47,13 +47,16 @@ function iconoDeWindows(png) {
 }
 
 /** Icono y material de partida: se leen del disco al usarse. */
-function copiarRecursos() {
+async function escribirRecursos() {
   const recursos = join(DIST, "recursos");
-  mkdirSync(join(recursos, "semilla"), { recursive: true });
+  const semilla = join(recursos, "semilla");
+  mkdirSync(semilla, { recursive: true });
   const icono = readFileSync(join(RAIZ, "src/interfaz/kit/logo.png"));
   writeFileSync(join(recursos, "icon.png"), icono);
   writeFileSync(join(recursos, "icon.ico"), iconoDeWindows(icono));
-  copyFileSync(join(RAIZ, "datos/biblioteca.json"), join(recursos, "semilla/biblioteca.json"));
+  copyFileSync(join(RAIZ, "datos/biblioteca.json"), join(semilla, "biblioteca.json"));
+  const { escribirSemillas } = await import(pathToFileURL(join(DIST, "principal/semillas.js")).href);
+  await escribirSemillas(semilla);
 }
 
 export async function construir() {
@@ -94,10 +97,15 @@ export async function construir() {
       root: RAIZ,
       publicDir: false,
       ssr: { noExternal: [/^@marevia\//] },
-      build: salida("principal", { ssr: "src/main/main.ts", minify: false, sourcemap: true }),
+      build: salida("principal", {
+        ssr: true,
+        rollupOptions: { input: { main: "src/main/main.ts", semillas: "src/main/semillas/index.ts" } },
+        minify: false,
+        sourcemap: true,
+      }),
     }),
   ]);
-  copiarRecursos();
+  await escribirRecursos();
   writeFileSync(MARCA, "");
   console.log(`Construido en ${((Date.now() - inicio) / 1000).toFixed(1)} s.`);
 }

@@ -2,7 +2,7 @@
 import type { Registro } from "./tipos";
 
 export const PROYECTO: Registro<"proyecto"> = {
-  nombre: "Cuatro aulas de la I.E. N° 50999 de Tinkuypampa (Demo)",
+  nombre: "Cuatro aulas de la I.E. N° 99999 de Tinkuypampa (Demo)",
   codigo: "DEMO-01",
   cliente: "Municipalidad Distrital de Tinkuypampa",
   cliente_tipo: "Entidad pública",

@@ -1,3 +1,4 @@
+import { stat } from "node:fs/promises";
 import { pathToFileURL } from "node:url";
 import type { Impresora, OpcionesPdf, Tamano } from "./contrato";
 import { Navegador, type Sesion } from "./navegador";
@@ -5,6 +6,8 @@ import { Navegador, type Sesion } from "./navegador";
 const A4 = { ancho: 210 / 25.4, alto: 297 / 25.4 };
 /** El navegador de impresión tarda en arrancar: se conserva mientras se siga usando. */
 const REPOSO_MS = 5 * 60_000;
+/** Las etiquetas de accesibilidad multiplican por dos el tiempo y por catorce el tamaño: los grandes van sin ellas. */
+const MAXIMO_ETIQUETADO = 1_000_000;
 
 /** Imprime en un navegador propio, sin ventanas, que arranca con el primer documento. */
 export class ImpresoraNavegador implements Impresora {
@@ -16,6 +19,7 @@ export class ImpresoraNavegador implements Impresora {
 
   pdf(archivoHtml: string, { horizontal = false, encabezado, pie }: OpcionesPdf): Promise<Uint8Array> {
     return this.#conDocumento(archivoHtml, async sesion => {
+      const { size } = await stat(archivoHtml);
       const { stream } = await sesion.send(
         "Page.printToPDF",
         {
@@ -24,7 +28,7 @@ export class ImpresoraNavegador implements Impresora {
           paperHeight: A4.alto,
           printBackground: true,
           preferCSSPageSize: true,
-          generateTaggedPDF: true,
+          generateTaggedPDF: size < MAXIMO_ETIQUETADO,
           displayHeaderFooter: encabezado !== undefined || pie !== undefined,
           headerTemplate: encabezado || "<span></span>",
           footerTemplate: pie || "<span></span>",
