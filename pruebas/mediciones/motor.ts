@@ -1,7 +1,7 @@
 // El motor con una obra grande: el primer cálculo y lo que tarda en responder a cada edición.
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { compute } from "@marevia/engine/compute/index";
+import { compute } from "@marevia/engine/compute";
 import type { FilaEntrada, ObraInput } from "@marevia/engine/tipos";
 import { obraGrande } from "./obra-grande";
 

@@ -2,7 +2,7 @@
 import { numeroDeControl } from "@marevia/engine/compute/control/index";
 import { parametrosAlCerrar } from "@marevia/engine/compute/modo-cierre";
 import type { FilaEntrada, ObraInput } from "@marevia/engine/tipos";
-import { TABLES } from "@marevia/shared/catalogo/index";
+import { TABLES } from "@marevia/shared/catalogo";
 import { r2 } from "@marevia/shared/round";
 
 type Campos = Record<string, string | number | null>;

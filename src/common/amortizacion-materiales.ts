@@ -1,5 +1,5 @@
 // La amortización del adelanto para materiales que el D.S. 022-80-VC ata al material utilizado.
-import { LISTAS } from "@marevia/shared/catalogo/index";
+import { LISTAS } from "@marevia/shared/catalogo";
 
 export const AMORT_MAT_UTILIZADO = LISTAS.amortMat[2];
 

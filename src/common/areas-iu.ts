@@ -1,4 +1,4 @@
-import type { LISTAS } from "@marevia/shared/catalogo/index";
+import type { LISTAS } from "@marevia/shared/catalogo";
 
 type Departamento = (typeof LISTAS.departamento)[number];
 

@@ -1,4 +1,4 @@
-import type { DefCampo } from "@marevia/shared/catalogo/index";
+import type { DefCampo } from "@marevia/shared/catalogo";
 import { describe, expect, it, test } from "vitest";
 import { fieldOf } from "./schema/index";
 import { parseFecha, parseNumero, validarEntrada, validarValorTipado } from "./valores";

@@ -1,5 +1,5 @@
 // Lectura y validación de lo que el usuario escribe, pega o importa en un campo de la obra.
-import type { DefCampo } from "@marevia/shared/catalogo/index";
+import type { DefCampo } from "@marevia/shared/catalogo";
 import { addDays, isIsoDate } from "@marevia/shared/dates";
 import { MAX_TEXTO_CELDA } from "@marevia/shared/sync/tablas";
 

@@ -10,10 +10,15 @@ const congelar = (filas: FilaEntrada[]) => Object.freeze(filas.map(f => Object.f
 
 describe("normalización", () => {
   it("convierte las fechas que lo son y deja lo demás como está", () => {
-    const filas = [fila({ fecha: "2024-02-30", par: "  ", ref: "" }), fila({ fecha: "30/01/2024" })];
+    const filas = [
+      fila({ fecha: "2024-02-30", par: "  ", ref: "" }),
+      fila({ fecha: "30/01/2024" }),
+      fila({ fecha: 1e20 }),
+    ];
     expect(normRows(filas, "avances").map(f => [f.fecha, f.par, f.ref])).toEqual([
       [45352, "  ", null],
       ["30/01/2024", null, null],
+      ["100000000000000000000", null, null],
     ]);
   });
 

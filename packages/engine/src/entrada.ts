@@ -1,7 +1,7 @@
 // La fotografía de una obra que recibe el motor y la normalización de las filas que leen sus hojas.
 import type { ValorFila } from "@marevia/shared/tipos";
 import { rehacerTramo, tramoCambiado } from "./util/memoria";
-import { type Dato, isoToSerial, numText } from "./util/xl";
+import { type Dato, esSerie, isoToSerial, numText } from "./util/xl";
 
 /** Cada clave de la entrada y la tabla cuyas filas trae. */
 export const TABLA_DE_CLAVE = {
@@ -158,9 +158,10 @@ export function normText(v: unknown): Dato {
   return typeof v === "number" || typeof v === "boolean" ? v : null;
 }
 
-/** Un texto que no es fecha queda como texto: la hoja que lo lee lo observa. */
+/** Lo que no es una fecha queda como texto: la hoja que lo lee lo observa. */
 export function normDate(v: unknown): Dato {
   const dato = normText(v);
+  if (typeof dato === "number") return esSerie(dato) ? dato : String(dato);
   return typeof dato === "string" ? (isoToSerial(dato) ?? dato) : dato;
 }
 

@@ -1,7 +1,7 @@
 // El catálogo de la base de datos de la obra, como lo usan los dos procesos.
-import { type DefTabla, type NombreTabla, TABLE_NAMES, TABLES } from "@marevia/shared/catalogo/index";
+import { type DefTabla, type NombreTabla, TABLE_NAMES, TABLES } from "@marevia/shared/catalogo";
 
-export * from "@marevia/shared/catalogo/index";
+export * from "@marevia/shared/catalogo";
 export { NP_MAX as NP, NP_MAX as PERIODOS_MAX } from "@marevia/shared/periodos";
 /** Contenido más grande de un adjunto. */
 export { MAX_BYTES_ADJUNTO as MAX_ADJUNTO } from "@marevia/shared/sync/tablas";

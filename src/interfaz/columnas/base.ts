@@ -1,6 +1,6 @@
 // Piezas con que se escriben las distribuciones de columnas. Los anchos van en caracteres.
 
-import type { NombreTabla, TABLES } from "@marevia/shared/catalogo/index";
+import type { NombreTabla, TABLES } from "@marevia/shared/catalogo";
 import { columnaDeCampo } from "../grilla/campos";
 import { anchoColumna, type ColumnaGrilla, type TipoColumna } from "../grilla/tipos";
 

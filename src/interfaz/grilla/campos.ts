@@ -1,6 +1,6 @@
 // El paso entre un campo del catálogo y una columna de la grilla.
 
-import { type DefCampo, fieldOf, type NombreTabla, type TipoCampo } from "@marevia/shared/catalogo/index";
+import { type DefCampo, fieldOf, type NombreTabla, type TipoCampo } from "@marevia/shared/catalogo";
 import { anchoColumna, type ColumnaGrilla, type TipoColumna } from "./tipos";
 
 const TIPO_DE_CAMPO: Partial<Record<TipoCampo, TipoColumna>> = {

@@ -1,6 +1,6 @@
 // Qué texto, color y permiso tiene cada celda, y cómo se lee lo que se escribe en ella.
 
-import type { DefCampo } from "@marevia/shared/catalogo/index";
+import type { DefCampo } from "@marevia/shared/catalogo";
 import { rotuloLista } from "../../common/regimen";
 import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "../../common/valor-motivo";
 import { type Codigos, type ResultadoValidacion, validarEntrada } from "../../common/valores";

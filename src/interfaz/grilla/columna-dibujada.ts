@@ -2,9 +2,20 @@
 
 import { formatoNumero } from "../nucleo/formato";
 import { columnaEditable, esTipoNumerico } from "./celda";
-import type { ColumnaDibujada } from "./encabezado";
 import { sumarColumna } from "./filas";
 import { ANCHO_MIN_COLUMNA, type ColumnaGrilla, type FilaGrilla } from "./tipos";
+
+export interface ColumnaDibujada {
+  campo: string;
+  titulo: string;
+  /** Globo del encabezado. */
+  globo: string;
+  ancho: number;
+  minimo: number;
+  crece: boolean;
+  /** Clases de sus celdas y de su encabezado. */
+  clase: string;
+}
 
 const MINIMO = 40;
 const MINIMO_CRECE = 200;

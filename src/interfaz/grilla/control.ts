@@ -3,7 +3,7 @@
 
 import { formatoNumero } from "../nucleo/formato";
 import { registrarPendiente } from "../nucleo/pendientes";
-import { altoMemo, alturasDistintas, alturasIguales } from "./alturas";
+import { altoMemo } from "./alturas";
 import { celdaEditable, columnaEditable, escribirCelda, textoCelda } from "./celda";
 import { columnaDibujada } from "./columna-dibujada";
 import { DatosGrilla } from "./datos";
@@ -53,9 +53,9 @@ export class ControlGrilla implements Modelo {
       this.datos.filtrarColumna(columna, texto);
       this.alFiltrar();
     });
-    this.widget.marco.addEventListener("scroll", () => {
+    this.widget.visor.addEventListener("scroll", () => {
       this.editor?.colocar();
-      this.datos.props.onScrollX?.(this.widget.marco.scrollLeft);
+      this.datos.props.onScrollX?.(this.widget.visor.scrollLeft);
     });
     raiz.append(this.vacio, this.contexto);
     raiz.classList.add("gr-sin-eleccion");
@@ -114,7 +114,7 @@ export class ControlGrilla implements Modelo {
     this.fijarColumnas();
     const antes = this.rango;
     this.eleccion.seguir(datos, datos.props.filas);
-    widget.fijarFilas(datos.filas.length, this.alturas(), this.rango);
+    widget.fijarFilas(this.altos(), this.rango);
     widget.encabezado.fijarTotales(
       datos.columnas.map(({ campo, total, dec }) =>
         total ? formatoNumero(sumarColumna(campo, datos.filas), dec) : undefined,
@@ -148,21 +148,19 @@ export class ControlGrilla implements Modelo {
     widget.encabezado.repartir(columnas);
   }
 
-  private alturas() {
+  private altos(): number[] {
     const { filas, columnas, regimen } = this.datos;
     const estilo = getComputedStyle(this.raiz);
     const alto = Number.parseFloat(estilo.getPropertyValue("--alto-fila")) || 26;
     const memos = columnas.flatMap((columna, i) => (columna.tipo === "memo" ? [{ columna, i }] : []));
-    if (memos.length === 0) return alturasIguales(filas.length, alto);
+    if (memos.length === 0) return filas.map(() => alto);
     const letra = Number.parseFloat(estilo.fontSize);
-    const anchos = memos.map(({ i }) => this.widget.encabezado.lugar(i).ancho / letra);
-    return alturasDistintas(
-      filas.map(fila =>
-        altoMemo(
-          memos.map(({ columna }) => textoCelda(columna, fila, regimen)),
-          anchos,
-          alto,
-        ),
+    const anchos = memos.map(({ i }) => this.widget.encabezado.ancho(i) / letra);
+    return filas.map(fila =>
+      altoMemo(
+        memos.map(({ columna }) => textoCelda(columna, fila, regimen)),
+        anchos,
+        alto,
       ),
     );
   }
@@ -198,6 +196,10 @@ export class ControlGrilla implements Modelo {
   }
 
   // Dibujo
+
+  get cantidad(): number {
+    return this.datos.filas.length;
+  }
 
   fila(i: number): FilaDibujada {
     const fila = this.datos.filas[i]!;

@@ -1,7 +1,7 @@
 // Las filas y columnas a la vista: los datos de la pantalla, más lo que se acaba de escribir y
 // todavía no vuelve recalculado, menos lo que esconden la búsqueda y los filtros.
 
-import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo/index";
+import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { mostrarAviso } from "../nucleo/avisos";
 import { campoDeColumna } from "./campos";
 import { campoGuardado, opcionVisible, rotuloOpcion } from "./celda";

@@ -1,127 +1,146 @@
-// La parte fija de la grilla: títulos con ancho ajustable, filtros por columna y totales.
+// Las columnas de la hoja: sus anchos, su filtro y su total.
 
+import type { Column, SlickGrid } from "slickgrid";
+import { ANCHO_NUMERO, repartirAncho, sumarAnchos } from "./anchos";
+import type { ColumnaDibujada } from "./columna-dibujada";
 import { crear } from "./dom";
 
-export interface ColumnaDibujada {
-  campo: string;
-  titulo: string;
-  /** Globo del encabezado. */
-  globo: string;
-  ancho: number;
-  minimo: number;
-  crece: boolean;
-  /** Clases de sus celdas y de su encabezado. */
-  clase: string;
+// Una columna fija que tape media hoja no deja leer el resto.
+const PARTE_FIJA = 0.5;
+
+const NUMERO_DE_FILA: Column = {
+  id: "gr-numfila",
+  field: "",
+  width: ANCHO_NUMERO,
+  minWidth: ANCHO_NUMERO,
+  resizable: false,
+  alwaysRenderColumn: true,
+  cssClass: "gr-numfila",
+  headerCssClass: "gr-numfila",
+  cellAttrs: { role: "rowheader", "aria-colindex": 1 },
+  headerCellAttrs: { "aria-colindex": 1 },
+};
+
+function columnaDeHoja(
+  { campo, titulo, globo, minimo, clase }: ColumnaDibujada,
+  i: number,
+  ancho: number,
+): Column {
+  const atributos = { "data-campo": campo, "aria-colindex": i + 2 };
+  return {
+    id: campo,
+    field: campo,
+    name: titulo,
+    toolTip: globo,
+    width: ancho,
+    minWidth: minimo,
+    alwaysRenderColumn: i === 0,
+    cssClass: clase,
+    headerCssClass: clase,
+    cellAttrs: atributos,
+    headerCellAttrs: atributos,
+  };
 }
 
-export const ANCHO_NUMERO = 34;
-
 export class Encabezado {
-  readonly arriba = crear("div", "gr-arriba");
-  readonly pie = crear("div", "gr-linea gr-pie");
-  private readonly titulos = crear("div", "gr-linea gr-titulos");
-  private readonly filtros = crear("div", "gr-linea gr-filtros");
   private columnas: readonly ColumnaDibujada[] = [];
+  private filtros: HTMLInputElement[] = [];
   /** Anchos que el usuario cambió, por campo. */
   private readonly ajustados = new Map<string, number>();
 
   constructor(
+    private readonly hoja: SlickGrid,
     private readonly marco: HTMLElement,
+    private readonly visor: HTMLElement,
     private readonly alFiltrar: (columna: number, texto: string) => void,
   ) {
-    this.titulos.role = "row";
-    this.arriba.append(this.titulos);
+    hoja.onHeaderRowCellRendered.subscribe((_, { node, column }) => this.ponerFiltro(node, column));
+    hoja.onColumnsDrag.subscribe(() => this.ajustar());
   }
 
   fijarColumnas(columnas: readonly ColumnaDibujada[], conFiltros: boolean, conPie: boolean): void {
-    this.titulos.replaceChildren(crear("div", "gr-titulo gr-numfila"), ...columnas.map(c => this.titulo(c)));
-    this.filtros.replaceChildren(
-      crear("div", "gr-titulo gr-numfila"),
-      ...(conFiltros ? columnas.map((c, i) => this.filtro(c, i)) : []),
-    );
-    if (conFiltros) this.arriba.append(this.filtros);
-    else this.filtros.remove();
-    const suma = crear("div", "gr-total gr-numfila");
-    suma.textContent = "Σ";
-    this.pie.replaceChildren(suma, ...columnas.map(({ clase }) => crear("div", `gr-total ${clase}`)));
-    this.pie.hidden = !conPie;
+    this.columnas = columnas;
+    this.filtros = [];
+    this.hoja.setHeaderRowVisibility(conFiltros, false);
+    this.hoja.setFooterRowVisibility(conPie, false);
+    const anchos = this.anchos();
+    this.hoja.setColumns([
+      { ...NUMERO_DE_FILA },
+      ...columnas.map((columna, i) => columnaDeHoja(columna, i, anchos[i]!)),
+    ]);
+    this.hoja.getFooterRowColumn(0).textContent = "Σ";
   }
 
   fijarTotales(totales: readonly (string | undefined)[]): void {
     totales.forEach((total, i) => {
-      const celda = this.pie.children[i + 1] as HTMLElement;
+      const celda = this.hoja.getFooterRowColumn(i + 1);
       celda.textContent = total ?? "";
       celda.title = total ?? "";
     });
   }
 
   vaciarFiltros(): void {
-    for (const entrada of this.filtros.querySelectorAll("input")) entrada.value = "";
+    for (const entrada of this.filtros) entrada.value = "";
   }
 
-  /** Borde izquierdo y ancho de una columna, en la hoja. */
-  lugar(columna: number): { x: number; ancho: number } {
-    const titulo = this.titulos.children[columna + 1] as HTMLElement;
-    return { x: titulo.offsetLeft, ancho: titulo.offsetWidth };
+  ancho(columna: number): number {
+    return this.hoja.getColumns()[columna + 1]!.width!;
   }
 
-  anchoFijo(): number {
-    return ANCHO_NUMERO + (this.titulos.children[1] as HTMLElement | undefined)!.offsetWidth;
-  }
-
-  private titulo(columna: ColumnaDibujada): HTMLElement {
-    const celda = crear("div", `gr-titulo ${columna.clase}`);
-    celda.role = "columnheader";
-    celda.dataset.campo = columna.campo;
-    celda.title = columna.globo;
-    const texto = crear("span", "gr-rotulo");
-    texto.textContent = columna.titulo;
-    const borde = crear("span", "gr-ajuste");
-    borde.addEventListener("pointerdown", evento => this.ajustar(evento, columna, celda, borde));
-    celda.append(texto, borde);
-    return celda;
-  }
-
-  private filtro({ titulo, clase }: ColumnaDibujada, i: number): HTMLElement {
-    const celda = crear("div", `gr-titulo ${clase}`);
-    const entrada = crear("input", "gr-filtro");
-    entrada.type = "text";
-    entrada.ariaLabel = `Filtrar ${titulo}`;
-    entrada.addEventListener("input", () => this.alFiltrar(i, entrada.value));
-    celda.append(entrada);
-    return celda;
-  }
-
-  private ajustar(evento: PointerEvent, columna: ColumnaDibujada, celda: HTMLElement, borde: HTMLElement) {
-    evento.preventDefault();
-    evento.stopPropagation();
-    const inicio = evento.clientX - celda.offsetWidth;
-    borde.setPointerCapture(evento.pointerId);
-    borde.onpointermove = ({ clientX }) => {
-      this.ajustados.set(columna.campo, Math.max(columna.minimo, clientX - inicio));
-      this.repartir();
-    };
-    borde.onlostpointercapture = () => {
-      borde.onpointermove = null;
-    };
+  /** Desplaza lo justo para que la columna se vea entera, sin quedar bajo las fijas. */
+  mostrar(columna: number): void {
+    const { visor, marco } = this;
+    const anchos = this.hoja.getColumns().map(({ width }) => width!);
+    const borde = (columnas: number) => anchos.slice(0, columnas).reduce((a, b) => a + b, 0);
+    const fijo = borde(marco.classList.contains("gr-sin-fija") ? 1 : 2);
+    const izquierda = borde(columna + 1);
+    if (izquierda < fijo) return;
+    const x = Math.max(visor.scrollLeft, borde(columna + 2) - visor.clientWidth);
+    visor.scrollLeft = Math.min(x, izquierda - fijo);
   }
 
   /** Reparte el ancho de la hoja entre las columnas. */
   repartir(columnas: readonly ColumnaDibujada[] = this.columnas): void {
     this.columnas = columnas;
-    const { ajustados, marco } = this;
-    const anchoMinimo = ({ campo, ancho, minimo, crece }: ColumnaDibujada) =>
-      ajustados.get(campo) ?? (crece ? minimo : ancho);
-    const sumar = (anchos: number[]) => anchos.reduce((a, b) => a + b, ANCHO_NUMERO);
-    // Si de todos modos hay que desplazar la hoja, la columna que crece toma su ancho preferido.
-    const cabe = sumar(columnas.map(anchoMinimo)) <= marco.clientWidth;
-    const anchos = columnas.map(columna =>
-      cabe ? anchoMinimo(columna) : (ajustados.get(columna.campo) ?? columna.ancho),
+    if (columnas.length === 0) return;
+    const anchos = this.anchos();
+    const [, ...deHoja] = this.hoja.getColumns();
+    if (deHoja.some(({ width }, i) => width !== anchos[i])) {
+      deHoja.forEach((columna, i) => {
+        columna.width = anchos[i];
+      });
+      this.hoja.reRenderColumns();
+    }
+    const { style, classList } = this.marco;
+    const { clientWidth } = this.visor;
+    style.setProperty("--gr-fija", `${anchos[0]}px`);
+    style.setProperty("--gr-recorrido", `${Math.max(0, sumarAnchos(anchos) - clientWidth)}px`);
+    classList.toggle("gr-sin-fija", ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA);
+  }
+
+  private anchos(): number[] {
+    return repartirAncho(this.columnas, this.visor.clientWidth, this.ajustados);
+  }
+
+  /** La hoja también estrecha las columnas vecinas: aquí solo cambia la que se arrastra. */
+  private ajustar(): void {
+    const i = this.columnas.findIndex(({ campo }) =>
+      this.hoja.getHeaderColumn(campo).classList.contains("slick-header-column-active"),
     );
-    const pistas = columnas.map(({ campo, crece }, i) =>
-      crece && !ajustados.has(campo) ? `minmax(${anchos[i]}px, 1fr)` : `${anchos[i]}px`,
-    );
-    marco.style.setProperty("--gr-columnas", `${ANCHO_NUMERO}px ${pistas.join(" ")}`);
-    marco.style.setProperty("--gr-minimo", `${sumar(anchos)}px`);
+    if (i < 0) return;
+    this.ajustados.set(this.columnas[i]!.campo, this.ancho(i));
+    this.repartir();
+  }
+
+  private ponerFiltro(celda: HTMLElement, { id, name }: Column): void {
+    const i = this.hoja.getColumnIndex(id) - 1;
+    if (i < 0) return;
+    const entrada = crear("input", "gr-filtro");
+    entrada.type = "text";
+    entrada.ariaLabel = `Filtrar ${name}`;
+    entrada.addEventListener("input", () => this.alFiltrar(i, entrada.value));
+    entrada.addEventListener("focus", () => this.mostrar(i));
+    this.filtros.push(entrada);
+    celda.append(entrada);
   }
 }

@@ -64,12 +64,13 @@ async function repetir(veces: number, hacer: (vuelta: number) => () => void): Pr
 
 async function medir() {
   const marco = document.querySelector<HTMLElement>(".gr-marco")!;
+  const visor = marco.querySelector(".slick-viewport")!;
   const tecla = (key: string) => () =>
     marco.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
   const desplazar: number[] = [];
   let antes = await cuadro();
   for (let i = 0; i < 120; i++) {
-    marco.scrollTop += 390;
+    visor.scrollTop += 390;
     const ahora = await cuadro();
     desplazar.push(ahora - antes);
     antes = ahora;

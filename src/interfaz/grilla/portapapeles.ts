@@ -138,11 +138,8 @@ export async function borrarCeldas(control: ControlGrilla): Promise<void> {
 
 /** Los eventos llegan a la página entera: la hoja no es un campo de texto. */
 export function atenderPortapapeles(control: ControlGrilla): () => void {
-  const { marco, encabezado } = control.widget;
-  const esSuyo = () =>
-    !control.editor &&
-    marco.contains(document.activeElement) &&
-    !encabezado.arriba.contains(document.activeElement);
+  const { marco } = control.widget;
+  const esSuyo = () => !control.editor && document.activeElement === marco;
 
   const copiar = (evento: ClipboardEvent) => {
     const texto = esSuyo() ? copiarRango(control) : null;

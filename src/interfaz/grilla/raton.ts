@@ -69,7 +69,7 @@ export function atenderRaton(control: ControlGrilla): void {
 
   // El texto entero solo hace falta cuando no cabe.
   marco.addEventListener("mouseover", ({ target }) => {
-    const celda = target instanceof Element ? target.closest<HTMLElement>(".gr-celda") : null;
+    const celda = target instanceof Element ? target.closest<HTMLElement>(".slick-cell") : null;
     if (!celda) return;
     const cortada = celda.scrollWidth > celda.clientWidth || celda.scrollHeight > celda.clientHeight + 1;
     if (cortada) celda.title = celda.textContent ?? "";

@@ -94,9 +94,10 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
 }
 
 export function atenderTeclado(control: ControlGrilla): void {
-  const { marco, encabezado } = control.widget;
+  const { marco } = control.widget;
   marco.addEventListener("keydown", evento => {
-    if (control.editor || encabezado.arriba.contains(evento.target as Node)) return;
+    // Lo que se teclea en un filtro es del filtro.
+    if (control.editor || evento.target !== marco) return;
     if (!atender(control, evento)) return;
     evento.preventDefault();
     evento.stopPropagation();

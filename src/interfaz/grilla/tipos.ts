@@ -1,7 +1,7 @@
 // Formas que comparten la grilla, sus distribuciones de columnas y las pantallas.
 
+import type { NombreTabla } from "@marevia/shared/catalogo";
 import type { DefCampo } from "@marevia/shared/catalogo/campos";
-import type { NombreTabla } from "@marevia/shared/catalogo/index";
 import type { Ref } from "react";
 
 export type TipoColumna =

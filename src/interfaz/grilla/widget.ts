@@ -1,9 +1,10 @@
-// La hoja: dibuja solo las filas a la vista. Las columnas fijas son celdas pegajosas de la misma
-// fila, así que el navegador desplaza todo junto.
+// La hoja: la biblioteca desplaza y dibuja las filas y columnas a la vista; aquí se escribe cada
+// celda y se marca lo elegido.
 
-import { type Alturas, alturasIguales } from "./alturas";
+import { SlickGrid } from "slickgrid";
+import type { ColumnaDibujada } from "./columna-dibujada";
 import { crear } from "./dom";
-import { type ColumnaDibujada, Encabezado } from "./encabezado";
+import { Encabezado } from "./encabezado";
 import { type Celda, type Limites, limitesDe, type Rango } from "./seleccion";
 
 export interface CeldaDibujada {
@@ -20,39 +21,33 @@ export interface FilaDibujada {
 
 /** Lo que la hoja pregunta al dibujar. */
 export interface Modelo {
+  readonly cantidad: number;
   fila(fila: number): FilaDibujada;
   celda(fila: number, columna: number): CeldaDibujada;
 }
 
-interface CeldaViva {
-  nodo: HTMLElement;
-  texto: Text;
-  clase: string;
-  estado: string | undefined;
-}
-
-interface FilaViva {
-  nodo: HTMLElement;
-  numero: Text;
-  clase: string;
-  celdas: CeldaViva[];
-}
-
 let hojas = 0;
 
+const ALTO_FILA = 26;
 const FILAS_DE_MAS = 12;
-// Una columna fija que tape media hoja no deja leer el resto.
-const PARTE_FIJA = 0.5;
+// Las celdas se escriben aquí: a la biblioteca le basta con que la fila exista.
+const FILA = {};
+
+const hijos = ({ children }: HTMLElement) => children as HTMLCollectionOf<HTMLElement>;
 
 export class Widget {
   readonly marco = crear("div", "gr-marco");
+  /** El elemento que se desplaza. */
+  readonly visor: HTMLElement;
   readonly encabezado: Encabezado;
-  private readonly cuerpo = crear("div", "gr-cuerpo");
-  private readonly vivas = new Map<number, FilaViva>();
-  private libres: FilaViva[] = [];
-  private columnas: readonly ColumnaDibujada[] = [];
-  private filas = 0;
-  private alturas: Alturas = alturasIguales(0, 1);
+  private readonly hoja: SlickGrid;
+  private readonly cuerpo: HTMLElement;
+  private altos: readonly number[] = [];
+  /**
+   * A qué altura volver tras cambiar las columnas. Mientras tanto la hoja no tiene filas: con ellas,
+   * cada medida de la biblioteca tardaría mucho más.
+   */
+  private volverA: number | null = 0;
   private rango: Rango | null = null;
   private limites: Limites | null = null;
   private activa: HTMLElement | null = null;
@@ -64,48 +59,79 @@ export class Widget {
     private readonly modelo: Modelo,
     alFiltrar: (columna: number, texto: string) => void,
   ) {
-    this.encabezado = new Encabezado(this.marco, alFiltrar);
-    this.marco.tabIndex = 0;
-    this.marco.role = "grid";
+    const { marco } = this;
+    raiz.prepend(marco);
+    const filas = {
+      getLength: () => (this.volverA === null ? modelo.cantidad : 0),
+      getItem: () => FILA,
+      getItemMetadata: () => null,
+    };
+    this.hoja = new SlickGrid(marco, filas, [], {
+      rowHeight: ALTO_FILA,
+      enableVariableRowHeight: true,
+      rowHeightProvider: (_, fila) => this.altos[fila],
+      headerRowHeight: ALTO_FILA,
+      createFooterRow: true,
+      footerRowHeight: ALTO_FILA,
+      autoHeaderHeight: true,
+      minRowBuffer: FILAS_DE_MAS,
+      forceSyncScrolling: true,
+      syncColumnCellResize: true,
+      autoScrollOnColumnResize: false,
+      enableHtmlRendering: false,
+      enableCellNavigation: false,
+      enableColumnReorder: false,
+      // La rueda del navegador ya desplaza la hoja entera, columnas fijas incluidas.
+      enableMouseWheelScrollHandler: false,
+      defaultFormatter: () => "",
+    });
+    // La grilla es una sola parada del tabulador, y el foco no se va de ella al hacer clic.
+    for (const nodo of marco.querySelectorAll("[tabindex]")) nodo.removeAttribute("tabindex");
+    marco.tabIndex = 0;
+    this.visor = this.hoja.getViewportNode()!;
+    // Un elemento que se desplaza es otra parada del tabulador si no dice lo contrario.
+    this.visor.tabIndex = -1;
+    this.visor.addEventListener("focus", () => marco.focus({ preventScroll: true }));
+    this.cuerpo = this.hoja.getCanvasNode()!;
     this.cuerpo.role = "rowgroup";
-    this.marco.append(this.encabezado.arriba, this.cuerpo, this.encabezado.pie);
-    this.marco.addEventListener("scroll", () => this.dibujarNuevas(), { passive: true });
-    raiz.prepend(this.marco);
-    this.medidor.observe(this.marco);
+    this.encabezado = new Encabezado(this.hoja, marco, this.visor, alFiltrar);
+    this.hoja.onRendered.subscribe(() => this.escribirNuevas());
+    this.medidor.observe(marco);
+    this.medidor.observe(this.visor);
   }
 
   destruir(): void {
     this.medidor.disconnect();
+    this.hoja.destroy();
     this.marco.remove();
   }
 
   fijarColumnas(columnas: readonly ColumnaDibujada[], conFiltros: boolean, conPie: boolean): void {
-    this.columnas = columnas;
-    this.vivas.clear();
-    this.libres = [];
-    this.cuerpo.replaceChildren();
-    this.marco.ariaColCount = String(columnas.length);
+    this.marco.ariaColCount = String(columnas.length + 1);
+    this.volverA ??= this.visor.scrollTop;
     this.encabezado.fijarColumnas(columnas, conFiltros, conPie);
   }
 
   /** Datos nuevos: la hoja se queda donde estaba y solo cambian las celdas distintas. */
-  fijarFilas(filas: number, alturas: Alturas, rango: Rango | null): void {
-    this.filas = filas;
-    this.alturas = alturas;
+  fijarFilas(altos: readonly number[], rango: Rango | null): void {
+    const otrosAltos = altos.some((alto, i) => alto !== (this.altos[i] ?? ALTO_FILA));
+    this.altos = altos;
     this.rango = rango;
     this.limites = rango && limitesDe(rango);
-    this.marco.ariaRowCount = String(filas);
-    this.cuerpo.style.height = `${alturas.total}px`;
+    this.marco.ariaRowCount = String(altos.length);
+    const { volverA } = this;
+    this.volverA = null;
+    if (otrosAltos) this.hoja.invalidateRowHeights();
+    else this.hoja.updateRowCount();
+    if (volverA !== null) this.hoja.scrollTo(volverA);
     this.dibujar();
+    this.hoja.render();
   }
 
   /** Vuelve a escribir las filas a la vista. */
   dibujar(): void {
-    for (const [i, fila] of this.vivas) {
-      if (i < this.filas) this.escribir(fila, i);
-      else this.soltar(i, fila);
-    }
-    this.dibujarNuevas();
+    for (const linea of hijos(this.cuerpo)) this.escribir(linea, hijos(linea));
+    this.marcarActiva();
   }
 
   marcar(rango: Rango | null): void {
@@ -116,170 +142,117 @@ export class Widget {
 
   /** Desplaza lo justo para que la celda se vea entera. */
   mostrar({ fila, col }: Celda): void {
-    const { marco } = this;
-    const y = this.alturas.arriba(fila);
-    const alto = this.altoVisible();
-    if (y < marco.scrollTop) marco.scrollTop = y;
-    else if (y + this.alturas.alto(fila) > marco.scrollTop + alto) {
-      marco.scrollTop = y + this.alturas.alto(fila) - alto;
-    }
-    if (col === 0 && this.tieneColumnaFija()) return;
-    const { x, ancho } = this.encabezado.lugar(col);
-    const fijo = this.tieneColumnaFija() ? this.encabezado.anchoFijo() : 0;
-    if (x < marco.scrollLeft + fijo) marco.scrollLeft = x - fijo;
-    else if (x + ancho > marco.scrollLeft + marco.clientWidth) {
-      marco.scrollLeft = Math.min(x - fijo, x + ancho - marco.clientWidth);
-    }
+    const { hoja, visor } = this;
+    const { top, bottom } = hoja.getCellNodeBox(fila, col + 1)!;
+    const sobra = bottom + 1 - visor.clientHeight;
+    if (top < visor.scrollTop) this.subirA(top);
+    else if (sobra > visor.scrollTop) this.subirA(sobra);
+    this.encabezado.mostrar(col);
   }
 
   centrar(fila: number): void {
-    this.marco.scrollTop = this.alturas.arriba(fila) - (this.altoVisible() - this.alturas.alto(fila)) / 2;
+    const { top, bottom } = this.hoja.getCellNodeBox(fila, 0)!;
+    this.subirA((top + bottom - this.visor.clientHeight) / 2);
   }
 
   /** La celda de un nodo; la columna -1 es la del número de fila. */
   celdaDe(nodo: EventTarget | null): Celda | null {
-    const celda = nodo instanceof Element ? nodo.closest(".gr-celda") : null;
+    const celda = nodo instanceof Element ? nodo.closest<HTMLElement>(".slick-cell") : null;
     const linea = celda?.parentElement;
-    if (!celda || !linea) return null;
-    for (const [fila, viva] of this.vivas) {
-      if (viva.nodo === linea) return { fila, col: [...linea.children].indexOf(celda) - 1 };
-    }
-    return null;
+    return linea && this.cuerpo.contains(linea)
+      ? { fila: Number(linea.dataset.row), col: this.columnaDe(celda) }
+      : null;
   }
 
   /** La celda bajo el puntero, o la más próxima si está fuera de la hoja. */
   celdaEnPunto(x: number, y: number): Celda | null {
-    const caja = this.marco.getBoundingClientRect();
-    const arriba = caja.top + this.encabezado.arriba.offsetHeight;
-    const acotar = (n: number, desde: number, hasta: number) => Math.max(desde, Math.min(n, hasta));
-    const nodo = document.elementFromPoint(
-      acotar(x, caja.left + 1, caja.left + this.marco.clientWidth - 2),
-      acotar(y, arriba + 1, arriba + this.altoVisible() - 2),
+    const { left, top } = this.visor.getBoundingClientRect();
+    const acotar = (n: number, desde: number, largo: number) =>
+      Math.max(desde + 1, Math.min(n, desde + largo - 2));
+    const { clientWidth, clientHeight } = this.visor;
+    return this.celdaDe(
+      document.elementFromPoint(acotar(x, left, clientWidth), acotar(y, top, clientHeight)),
     );
-    return this.celdaDe(nodo);
   }
 
-  nodo({ fila, col }: Celda): HTMLElement | null {
-    return this.vivas.get(fila)?.celdas[col]?.nodo ?? null;
-  }
-
-  /** El nodo de una celda, si no la tapan el encabezado o el borde. */
+  /** El nodo de una celda, si no lo tapan el encabezado o el borde. */
   nodoALaVista(celda: Celda): HTMLElement | null {
     const nodo = this.nodo(celda);
     const caja = nodo?.getBoundingClientRect();
-    const arriba = this.encabezado.arriba.getBoundingClientRect().bottom;
-    return caja && caja.bottom > arriba && caja.top < arriba + this.altoVisible() ? nodo : null;
+    const { top } = this.visor.getBoundingClientRect();
+    return caja && caja.bottom > top && caja.top < top + this.visor.clientHeight ? nodo : null;
   }
 
   filasPorPagina(): number {
-    return Math.max(1, Math.floor(this.altoVisible() / this.alturas.alto(0)) - 1);
+    return Math.max(1, Math.floor(this.visor.clientHeight / (this.altos[0] ?? ALTO_FILA)) - 1);
   }
 
   /** Acompaña el desplazamiento de otra grilla. */
   desplazarA(x: number): void {
-    if (Math.abs(this.marco.scrollLeft - x) > 1) this.marco.scrollLeft = x;
+    if (Math.abs(this.visor.scrollLeft - x) > 1) this.visor.scrollLeft = x;
   }
 
   /** Corre la hoja hacia donde se arrastra el puntero fuera de ella. */
   empujar(x: number, y: number): void {
-    const { left, right, top, bottom } = this.marco.getBoundingClientRect();
+    const { left, right, top, bottom } = this.visor.getBoundingClientRect();
     const paso = (n: number, desde: number, hasta: number) => Math.min(0, n - desde) + Math.max(0, n - hasta);
-    this.marco.scrollBy(paso(x, left, right), paso(y, top + this.encabezado.arriba.offsetHeight, bottom));
+    this.visor.scrollBy(paso(x, left, right), paso(y, top, bottom));
   }
 
-  private altoVisible(): number {
-    return this.marco.clientHeight - this.encabezado.arriba.offsetHeight - this.encabezado.pie.offsetHeight;
-  }
-
-  private tieneColumnaFija(): boolean {
-    return !this.marco.classList.contains("gr-sin-fija");
+  /** Dibuja enseguida: quien mueve la selección cuenta con la celda. */
+  private subirA(y: number): void {
+    this.hoja.scrollTo(y);
+    this.hoja.render();
   }
 
   private alMedir(): void {
-    if (this.columnas.length === 0) return;
+    this.hoja.resizeCanvas();
     this.encabezado.repartir();
-    const cabe = this.encabezado.anchoFijo() < this.marco.clientWidth * PARTE_FIJA;
-    this.marco.classList.toggle("gr-sin-fija", !cabe);
-    this.dibujarNuevas();
   }
 
-  private dibujarNuevas(): void {
-    const { scrollTop, clientHeight } = this.marco;
-    const desde = Math.max(0, this.alturas.filaEn(scrollTop) - FILAS_DE_MAS);
-    const hasta = Math.min(this.filas - 1, this.alturas.filaEn(scrollTop + clientHeight) + FILAS_DE_MAS);
-    for (const [i, fila] of this.vivas) if (i < desde || i > hasta) this.soltar(i, fila);
-    for (let i = desde; i <= hasta; i++) {
-      if (this.vivas.has(i)) continue;
-      const fila = this.libres.pop() ?? this.nuevaFila();
-      this.vivas.set(i, fila);
-      this.escribir(fila, i);
-      fila.nodo.hidden = false;
+  private nodo({ fila, col }: Celda): HTMLElement | null {
+    return this.hoja.getCellNode(fila, col + 1) ?? null;
+  }
+
+  private columnaDe(celda: HTMLElement): number {
+    return Number(celda.ariaColIndex) - 2;
+  }
+
+  /** Las celdas recién creadas son las únicas que traen `tabindex`. */
+  private escribirNuevas(): void {
+    for (const linea of hijos(this.cuerpo)) {
+      const nuevas = linea.querySelectorAll<HTMLElement>("[tabindex]");
+      if (nuevas.length === 0) continue;
+      for (const celda of nuevas) celda.removeAttribute("tabindex");
+      this.escribir(linea, nuevas);
     }
     this.marcarActiva();
   }
 
-  private soltar(i: number, fila: FilaViva): void {
-    this.vivas.delete(i);
-    this.libres.push(fila);
-    fila.nodo.hidden = true;
-  }
-
-  private nuevaFila(): FilaViva {
-    const nodo = crear("div", "gr-fila");
-    nodo.role = "row";
-    const numero = document.createTextNode("");
-    const celdaNumero = crear("div", "gr-celda gr-numfila");
-    celdaNumero.role = "rowheader";
-    celdaNumero.append(numero);
-    nodo.append(celdaNumero);
-    const celdas = this.columnas.map(({ campo, clase }) => {
-      const celda = crear("div", `gr-celda ${clase}`);
-      celda.role = "gridcell";
-      celda.dataset.campo = campo;
-      const texto = document.createTextNode("");
-      celda.append(texto);
-      nodo.append(celda);
-      return { nodo: celda, texto, clase: "", estado: undefined };
-    });
-    this.cuerpo.append(nodo);
-    return { nodo, numero, clase: "", celdas };
-  }
-
-  private escribir(viva: FilaViva, i: number): void {
-    const { id, numero, clase } = this.modelo.fila(i);
-    const { nodo } = viva;
-    nodo.style.top = `${this.alturas.arriba(i)}px`;
-    nodo.style.height = `${this.alturas.alto(i)}px`;
-    if (nodo.dataset.id !== id) nodo.dataset.id = id;
-    if (nodo.ariaRowIndex !== String(i + 1)) nodo.ariaRowIndex = String(i + 1);
-    if (viva.numero.data !== numero) viva.numero.data = numero;
-    const elegida = this.limites && i >= this.limites.arriba && i <= this.limites.abajo;
-    const claseFila = `gr-fila ${clase}${elegida ? " gr-fila-elegida" : ""}`;
-    if (viva.clase !== claseFila) {
-      viva.clase = claseFila;
-      nodo.className = claseFila;
+  private escribir(linea: HTMLElement, celdas: Iterable<HTMLElement>): void {
+    const fila = Number(linea.dataset.row);
+    const { id, numero, clase } = this.modelo.fila(fila);
+    const { limites: l } = this;
+    const elegida = l !== null && fila >= l.arriba && fila <= l.abajo;
+    linea.dataset.id = id;
+    linea.ariaRowIndex = String(fila + 1);
+    linea.className = `slick-row gr-fila ${clase}${elegida ? " gr-fila-elegida" : ""}`;
+    for (const celda of celdas) {
+      const col = this.columnaDe(celda);
+      if (col < 0) {
+        if (celda.textContent !== numero) celda.textContent = numero;
+        continue;
+      }
+      const { texto, estado, bloqueada = false } = this.modelo.celda(fila, col);
+      if (celda.textContent !== texto) celda.textContent = texto;
+      if (estado) celda.dataset.est = estado;
+      else delete celda.dataset.est;
+      const enRango = elegida && col >= l.izquierda && col <= l.derecha;
+      const activa = enRango && this.rango!.ancla.fila === fila && this.rango!.ancla.col === col;
+      celda.classList.toggle("gr-celda-bloq", bloqueada);
+      celda.classList.toggle("gr-rango", enRango);
+      celda.classList.toggle("gr-activa", activa);
     }
-    viva.celdas.forEach((celda, col) => {
-      const { texto, estado, bloqueada } = this.modelo.celda(i, col);
-      if (celda.texto.data !== texto) celda.texto.data = texto;
-      if (celda.estado !== estado) {
-        celda.estado = estado;
-        if (estado) celda.nodo.dataset.est = estado;
-        else delete celda.nodo.dataset.est;
-      }
-      const clase = (bloqueada ? " gr-celda-bloq" : "") + this.marca(i, col);
-      if (celda.clase !== clase) {
-        celda.clase = clase;
-        celda.nodo.className = `gr-celda ${this.columnas[col]!.clase}${clase}`;
-      }
-    });
-  }
-
-  private marca(fila: number, col: number): string {
-    const { limites: l, rango } = this;
-    if (!l || !rango || fila < l.arriba || fila > l.abajo || col < l.izquierda || col > l.derecha) return "";
-    if (rango.ancla.fila === fila && rango.ancla.col === col) return " gr-activa";
-    return " gr-rango";
   }
 
   /** Los lectores de pantalla siguen la celda activa sin mover el foco. */

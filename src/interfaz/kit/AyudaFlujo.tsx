@@ -1,10 +1,11 @@
 // La guía de la pantalla: un panel al costado, hecho solo de textos del programa.
 
 import { type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { AYUDAS_FLUJO, type GuiaFlujo } from "../../common/ayuda";
 import { usarEstado } from "../nucleo/estado";
 import { invocarConAviso } from "../nucleo/peticiones";
-import { AYUDAS_FLUJO, type GuiaFlujo } from "../textos/guias";
 import { Boton } from "./Boton";
+import { Icono } from "./Icono";
 
 const Seccion = ({ titulo, children }: { titulo: string; children: ReactNode }) => (
   <section>
@@ -69,7 +70,12 @@ interface PropsPanel {
 
 function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
   const panel = useRef<HTMLElement>(null);
-  useEffect(() => panel.current?.focus(), []);
+  useEffect(() => {
+    panel.current?.focus();
+    const raiz = document.documentElement.classList;
+    raiz.add("mv-guia");
+    return () => raiz.remove("mv-guia");
+  }, []);
 
   // En captura: Escape dentro de la guía no llega a las acciones de la pantalla.
   useEffect(() => {
@@ -105,7 +111,7 @@ function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
   );
 }
 
-function GuiaPantalla({ pantalla, guia }: { pantalla: string; guia: GuiaFlujo }) {
+function GuiaPantalla({ pantalla, guia, rotulo }: { pantalla: string; guia: GuiaFlujo; rotulo: string }) {
   const [abierta, fijarAbierta] = useState(false);
   const boton = useRef<HTMLButtonElement>(null);
   const id = useId();
@@ -118,20 +124,25 @@ function GuiaPantalla({ pantalla, guia }: { pantalla: string; guia: GuiaFlujo })
       <button
         ref={boton}
         type="button"
-        className="btn"
+        className="btn guia-abrir"
+        title={rotulo}
         aria-expanded={abierta}
         aria-controls={abierta ? id : undefined}
         onClick={() => (abierta ? cerrar() : fijarAbierta(true))}
       >
-        {guia.consulta ? "Cómo interpretar" : "Cómo llenar"}
+        <Icono n="info" />
+        {rotulo}
       </button>
       {abierta && <PanelGuia id={id} pantalla={pantalla} guia={guia} alCerrar={cerrar} />}
     </>
   );
 }
 
-export function AyudaFlujo() {
+/** El rótulo solo hace falta donde no hay nada que llenar ni que interpretar. */
+export function AyudaFlujo({ rotulo }: { rotulo?: string }) {
   const pantalla = usarEstado(e => e.pantalla);
   const guia = AYUDAS_FLUJO[pantalla];
-  return guia ? <GuiaPantalla key={pantalla} pantalla={pantalla} guia={guia} /> : null;
+  if (!guia) return null;
+  const habitual = guia.consulta ? "Cómo interpretar" : "Cómo llenar";
+  return <GuiaPantalla key={pantalla} pantalla={pantalla} guia={guia} rotulo={rotulo ?? habitual} />;
 }

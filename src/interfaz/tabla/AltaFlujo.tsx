@@ -1,6 +1,6 @@
 // El formulario guiado: un registro a la vez, solo con los campos que le corresponden.
 
-import { TABLES } from "@marevia/shared/catalogo/index";
+import { TABLES } from "@marevia/shared/catalogo";
 import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
 import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";

@@ -1,4 +1,4 @@
-import type { DefCampo } from "@marevia/shared/catalogo/index";
+import type { DefCampo } from "@marevia/shared/catalogo";
 import { memo } from "react";
 import { MAX_TEXTO_LINEA } from "../../common/valores";
 

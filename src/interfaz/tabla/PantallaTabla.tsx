@@ -1,6 +1,6 @@
 // La pantalla de lista de una tabla: cabecera con sus acciones, grilla editable y bloques propios.
 
-import type { NombreTabla } from "@marevia/shared/catalogo/index";
+import type { NombreTabla } from "@marevia/shared/catalogo";
 import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { esSintetica } from "../../common/agrupar";
 import type { NombreVista } from "../../common/ipc";

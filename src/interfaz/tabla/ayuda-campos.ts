@@ -1,6 +1,6 @@
 // La ayuda bajo cada campo del formulario guiado.
 
-import type { DefCampo } from "@marevia/shared/catalogo/index";
+import type { DefCampo } from "@marevia/shared/catalogo";
 
 type Ayudas = Readonly<Record<string, Readonly<Record<string, string>>>>;
 

@@ -1,6 +1,6 @@
 // Del registro al formulario guiado, y del formulario a la fila que se guarda.
 
-import { type DefCampo, fieldOf, TABLES } from "@marevia/shared/catalogo/index";
+import { type DefCampo, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { esSintetica } from "../../common/agrupar";
 import { esNumeroFinito } from "../../common/valor-motivo";
 import { validarEntrada } from "../../common/valores";

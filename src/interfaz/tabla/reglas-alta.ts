@@ -1,6 +1,6 @@
 // Qué pide el formulario guiado según lo que se registra.
 
-import { type DefCampo, fieldOf } from "@marevia/shared/catalogo/index";
+import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import { esNumeroFinito } from "../../common/valor-motivo";
 import { validarEntrada } from "../../common/valores";

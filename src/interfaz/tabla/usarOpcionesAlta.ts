@@ -1,6 +1,6 @@
 // Las listas del formulario guiado, con la descripción de cada partida o recurso.
 
-import type { DefCampo } from "@marevia/shared/catalogo/index";
+import type { DefCampo } from "@marevia/shared/catalogo";
 import { useEffect, useMemo, useState } from "react";
 import { invocar } from "../nucleo/puente";
 import type { OpcionesCampo } from "./CampoAlta";

@@ -1,6 +1,6 @@
 // Textos y reglas que comparten las pantallas de contrato, modificaciones y avances.
 
-import { type DefCampo, fieldOf } from "@marevia/shared/catalogo/index";
+import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
 import { esSintetica } from "../../common/agrupar";
 import { formatoNumero } from "../nucleo/formato";
 

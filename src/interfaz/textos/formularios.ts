@@ -1,6 +1,6 @@
 // Validación de las preguntas con varios datos y textos del Panel y del inicio.
 
-import { type DefCampo, fieldOf } from "@marevia/shared/catalogo/index";
+import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
 import { esNumeroFinito } from "../../common/valor-motivo";
 import { validarEntrada } from "../../common/valores";
 import { formatoMoneda, formatoNumero, formatoPorcentaje, partesMensaje } from "../nucleo/formato";

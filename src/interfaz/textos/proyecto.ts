@@ -1,6 +1,6 @@
 // El formulario del proyecto: qué campos van en cada sección, cuáles bastan para empezar y qué falta.
 
-import type { DefCampo } from "@marevia/shared/catalogo/index";
+import type { DefCampo } from "@marevia/shared/catalogo";
 import { baseIuDeMes } from "@marevia/shared/iu";
 import { AREA_IU_POR_DEPARTAMENTO } from "../../common/areas-iu";
 import { etiquetaImpuesto } from "../../common/internacional";

@@ -1,4 +1,4 @@
-import { TABLES } from "@marevia/shared/catalogo/index";
+import { TABLES } from "@marevia/shared/catalogo";
 import { afterEach, expect, it } from "vitest";
 import { fijarContextoInternacional } from "../../common/internacional";
 import { formatoNumero } from "../nucleo/formato";

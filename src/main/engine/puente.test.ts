@@ -1,12 +1,12 @@
 import { rmSync } from "node:fs";
-import * as motor from "@marevia/engine/compute/index";
+import * as motor from "@marevia/engine/compute";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion, ObraSesion } from "../db/sesion";
 import { abrirObra } from "./obra-de-prueba";
 import { PuenteMotor, RETARDO_MS } from "./puente";
 
-vi.mock("@marevia/engine/compute/index", { spy: true });
+vi.mock("@marevia/engine/compute", { spy: true });
 
 let ctx: ContextoSesion & { raiz: string };
 let sesion: ObraSesion;

@@ -1,5 +1,5 @@
 // Une la obra abierta de una ventana con el motor: cuándo se recalcula y qué se reutiliza.
-import { compute } from "@marevia/engine/compute/index";
+import { compute } from "@marevia/engine/compute";
 import { cuaderno, type DatosCuaderno } from "@marevia/engine/sheets/cuaderno";
 import { type DatosFichaApu, fichaApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";

@@ -1,4 +1,4 @@
-import { utimesSync, writeFileSync } from "node:fs";
+import { existsSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
@@ -148,4 +148,23 @@ it("los índices se completan aunque la nube falle, y sin ella si así se pide",
   expect(await completar({})).toEqual({ completados: 4, nube: null });
   descargarIndices.mockResolvedValue({ descargados: 9 } as never);
   expect(await completar({})).toEqual({ completados: 4, nube: { descargados: 9 } });
+});
+
+it("la guía de una pantalla se guarda en PDF sin obra abierta; sin guía lo dice", async () => {
+  const { dialogos, impresora, raiz } = prueba.escritorio;
+  const ruta = join(raiz, "guia.pdf");
+  dialogos.responder(null, ruta);
+  expect(await prueba.pedir("ayuda:pdf", { pantalla: "partidas" })).toBeNull();
+  expect(await prueba.pedir("ayuda:pdf", { pantalla: "partidas" })).toEqual({ ruta });
+  expect(existsSync(ruta)).toBe(true);
+  expect(dialogos.vistos[0]!.opciones).toMatchObject({
+    propuesta: expect.stringMatching(/Guía - Partidas y APU\.pdf$/),
+  });
+  expect(impresora.impresos.map(({ html }) => html)).toEqual([
+    expect.stringMatching(/Guía de Partidas y APU.*<ol><li>Pulse «Agregar partida o título»/s),
+  ]);
+  expect(await prueba.invocar("ayuda:pdf", { pantalla: "constructor" })).toMatchObject({
+    ok: false,
+    error: "Esta página no tiene guía.",
+  });
 });

@@ -9,12 +9,13 @@ import { registrarActualizaciones } from "../nube/actualizaciones";
 import { registrarDiagnostico } from "../nube/diagnostico";
 import { registrarNube } from "../nube/ipc";
 import { registrarPlanos } from "../planos/ipc";
+import { imprimirGuia } from "../reportes/guia";
 import { registrarReportes } from "../reportes/ipc";
 import { completarIndices, enlazarBaseIu } from "../servicios/indices";
 import { cargarBoletinesOficialesEnBiblioteca } from "../servicios/iu-boletines-inei";
 import { exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "./guardas";
 import { importarCatalogo, importarFactoresInei, importarValoresIu } from "./importar-archivos";
-import { manejarGrupo, manejarPendientes } from "./registro";
+import { manejarGrupo } from "./registro";
 
 export interface OpcionesSistema {
   /** Solo llega al servidor configurado. */
@@ -66,9 +67,10 @@ export async function registrarSistema(app: AppVantrel, opciones: OpcionesSistem
       return { ...completados, nube };
     },
 
+    "ayuda:pdf": (remitente, { pantalla }) =>
+      imprimirGuia(app, app.ventanaDe(remitente), pantalla, opciones.dirRenderer),
     "ayuda:abrir": (_, { tema }) => ({ tema: tema || "inicio" }),
   });
-  manejarPendientes(["ayuda:pdf"]);
 
   registrarGaleria(app, opciones);
   registrarImportar(app);

@@ -1,12 +1,11 @@
 // Los documentos del mes que se arman con datos de varias tablas.
-
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { opcionesKa, tituloReajuste } from "../../common/ka";
 import { monedaDoc } from "../../common/moneda";
 import { cierrePresentado } from "../engine/cierre-presentacion";
 import { nombreCuaderno } from "../engine/controles-107";
-import { textosVista } from "../engine/textos";
+import { textoApp, textosVista } from "../engine/textos";
 import { estadoCierre, titulos } from "../engine/vistas/comunes";
 import { contarAdjuntos } from "../engine/vistas/filas";
 import { clave, proyectoDe, texto } from "../servicios/filas";
@@ -52,7 +51,8 @@ export function cuerpoCalendario({ sesion, resultado, np }: CtxReporte): string 
 export function cuerpoValorizacion({ sesion, resultado, proyecto }: CtxReporte): Cuerpo {
   const r = resultado();
   const lineas = conSubpPorCod(sesion, r.valorizacion.lineas);
-  const conLineas = { ...r, valorizacion: { ...r.valorizacion, lineas } };
+  const titulo = textoApp(r.valorizacion.titulo);
+  const conLineas = { ...r, valorizacion: { ...r.valorizacion, titulo, lineas } };
   return {
     cuerpo: valorizacion(conLineas, titulos(sesion), monedaDoc(proyecto), rotuloIgv(proyecto, r)),
     subtitulo: r.valorizacion.fechas,
@@ -64,24 +64,19 @@ export function cuerpoValorizacion({ sesion, resultado, proyecto }: CtxReporte):
 export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxReporte): Cuerpo {
   const { db } = sesion;
   const r = resultado();
-  const { regimen, inicio, inei_tipo, inei_area, fecha_ppto, inei_desde } = proyecto;
   const desdeFormula = new Map(
     db.listado("modif_docs").flatMap(({ cod, res_fecha }): [string, number][] => {
-      const per = periodoDeFecha(inicio, res_fecha);
+      const per = periodoDeFecha(proyecto.inicio, res_fecha);
       return clave(cod) && per !== null ? [[clave(cod), per]] : [];
     }),
   );
   const cuerpo = reajuste(r, np, {
     monomios: db.listado("reajuste_monomio"),
     indices: db.listado("reajuste_indice"),
-    opciones: { ...opcionesKa(proyecto, db.listado("adelantos")), regimen, desdeFormula },
-    inei: {
-      factores: db.listado("factores_inei"),
-      tipo: inei_tipo,
-      area: inei_area,
-      fechaPpto: fecha_ppto,
-      desde: inei_desde,
-    },
+    factores: db.listado("factores_inei"),
+    ka: opcionesKa(proyecto, db.listado("adelantos")),
+    desdeFormula,
+    proyecto,
   });
   return { cuerpo, titulo: tituloReajuste(r.config.inei === true) };
 }

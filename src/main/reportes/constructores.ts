@@ -1,7 +1,6 @@
 // Quién arma cada informe. El título, la hoja, las firmas y la identificación están en `claves`.
 import { pendiente } from "../../common/pendiente";
 import { liquidacionPresentada } from "../engine/controles-107";
-import { pdfRegistro } from "../servicios/panel-contractual";
 import type { ClaveCuerpo } from "./claves";
 import { cuerpoExpedienteCostos, cuerpoFichas, cuerpoInsumos, cuerpoPresupuesto } from "./compuestos";
 import {
@@ -15,6 +14,7 @@ import {
 import type { Constructor, Cuerpo } from "./contexto";
 import { pdfGastosGenerales, pdfPolinomica } from "./expediente-detalle";
 import { htmlReajusteDiferido, htmlRegularizaciones } from "./reajuste-adelantos";
+import { pdfRegistro } from "./registro";
 import { pdfRevision } from "./revision";
 import { pdfCotizaciones } from "./secciones/cotizaciones";
 import { pdfEquiposHm } from "./secciones/equipos-hm";

@@ -83,8 +83,9 @@ table.val th { font-size: 7.4pt; line-height: 1.15; white-space: normal; text-al
 table.val th.izq { text-align: left; }
 table.val td { padding: 1.05pt 3pt; line-height: 1.15; overflow-wrap: anywhere; }
 table.val td:first-child { white-space: nowrap; }
-table.pares td { border: 0; border-bottom: .5pt solid ${REGLA_CLARA}; }
-table.pares :is(td:first-child, .etq) { font-weight: 600; color: ${GRIS}; }
+table.pares :is(th, td) { border: 0; border-bottom: .5pt solid ${REGLA_CLARA}; }
+table.pares th { padding-block: 1.9pt; background: none; font-size: inherit; vertical-align: top; white-space: nowrap; }
+table.pares :is(th, td:first-child, .etq) { font-weight: 600; color: ${GRIS}; }
 
 table.s10-ppto :is(th, td) { border-left: 0; border-right: 0; }
 table.s10-ppto td { padding: 1.8pt 4pt; border-top: 0; border-bottom: .35pt solid ${REGLA_CLARA}; }

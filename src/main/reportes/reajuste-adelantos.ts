@@ -16,6 +16,7 @@ import { esc, n4 } from "./pagina";
 
 const cifra = (valor: unknown, decimales = 2): string => celda(n4(valor, decimales, MOTIVO_FALTA_INDICE));
 const textos = (...valores: readonly unknown[]): string => valores.map(v => `<td>${esc(v)}</td>`).join("");
+const mes = (nombre: string): string => `<td style="white-space:nowrap">${esc(nombre)}</td>`;
 const nota = (texto: string, clase = "nota"): string => `<div class="${clase}">${esc(texto)}</div>`;
 const citaReajuste = (proyecto: Proyecto | null): string => cita(proyecto, "RLGCP 209.2", "RLCE 195");
 
@@ -30,7 +31,7 @@ export function htmlDeducciones(modelo: ModeloDeducciones, proyecto: Proyecto | 
   const celdas = (f: FilaDeduccion) =>
     [
       textos(f.per),
-      `<td style="white-space:nowrap">${esc(f.mes)}</td>`,
+      mes(f.mes),
       textos(f.estado, f.adelanto, f.rotuloA),
       cifra(f.a),
       cifra(f.ka, decK),
@@ -157,7 +158,7 @@ export function htmlReajusteDiferido(sesion: SesionLectura, r: ResultadoMotor): 
         ? " (entra en la liquidación al cerrarlo)"
         : "";
     const importes = [f.reaj, f.ddir, f.dmat, f.dav, f.dr, f.reg].map(v => cifra(v)).join("");
-    return `<tr>${textos(f.per, f.mes, f.estado + cuando, f.tipo || "—")}${cifra(f.k, decK)}${cifra(f.kvig, decK)}${importes}${num(f.neto)}</tr>`;
+    return `<tr>${textos(f.per)}${mes(f.mes)}${textos(f.estado + cuando, f.tipo || "—")}${cifra(f.k, decK)}${cifra(f.kvig, decK)}${importes}${num(f.neto)}</tr>`;
   });
   const titulos = [
     ...["Per.", "Mes", "Estado", "Índice", "K", "K con índices vigentes", "Reajuste", "Ded. directo"],

@@ -2,26 +2,14 @@
 import type { HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { fechaPe } from "../../common/plazos-habiles";
 import type { ObraSesion } from "../db/sesion";
-import { revisionPresentada } from "../engine/controles-107";
-import { datosExpediente } from "../engine/expediente";
 import { NOMBRE_PANTALLA, textosVista } from "../engine/textos";
+import { revisionDe } from "../engine/vistas/comunes";
 import { proyectoDe, texto } from "../servicios/filas";
 import { celda } from "./celdas";
 import { esc } from "./pagina";
 
-export function revisionCompleta(sesion: ObraSesion, r: ResultadoMotor, hoy: string): HojaRevision {
-  const { db } = sesion;
-  return textosVista(
-    revisionPresentada(
-      r,
-      proyectoDe(sesion),
-      db.listado("modificaciones"),
-      db.listado("contrato"),
-      db.listado("cierres"),
-      datosExpediente(sesion, r, hoy),
-    ),
-  );
-}
+export const revisionCompleta = (sesion: ObraSesion, r: ResultadoMotor, hoy: string): HojaRevision =>
+  textosVista(revisionDe({ sesion, r, proyecto: proyectoDe(sesion), hoy }));
 
 // ——— Filas ———
 

@@ -141,7 +141,9 @@ export function tablaAncha(tabla: TablaPorBloques): string {
         const attrs = fila.attrs?.trim();
         return `<tr${attrs ? ` ${attrs}` : ""}>${fila.fijas}${fila.cols.slice(d, h + 1).join("")}${resto}</tr>`;
       });
-      return `${titulo}<table class="ancha${clase ? ` ${clase}` : ""}" style="${estilo}"><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
+      // Juntos en su caja, el título sigue a su tabla y las firmas que vengan detrás no quedan solas.
+      const tabla = `<table class="ancha${clase ? ` ${clase}` : ""}" style="${estilo}"><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>`;
+      return titulo ? `<div>${titulo}${tabla}</div>` : tabla;
     })
     .join("");
 }

@@ -1,5 +1,5 @@
 import { rmSync } from "node:fs";
-import { compute } from "@marevia/engine/compute/index";
+import { compute } from "@marevia/engine/compute";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import { concederPermiso } from "../db/permisos";

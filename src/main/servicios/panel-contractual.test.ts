@@ -1,5 +1,5 @@
 import { rmSync } from "node:fs";
-import { compute } from "@marevia/engine/compute/index";
+import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";

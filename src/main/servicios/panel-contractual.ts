@@ -16,7 +16,6 @@ import { intervencionDe, textoIntervencion } from "./mayores-reglas";
 import { topesPenalidad } from "./penalidades";
 import { indicadores80 } from "./programa-versiones";
 import { estadoRecepcion } from "./recepcion";
-import { type FiltroRegistro, htmlRegistro } from "./registro";
 
 export interface Vencimiento {
   fecha: string;
@@ -261,7 +260,3 @@ export function controlesEstadoObra(sesion: ObraSesion): readonly ItemControl[] 
   const proyecto = filaProyecto(sesion);
   return [...controlesIntervencion(sesion, proyecto), ...controlSuspension(sesion, proyecto)];
 }
-
-/** El cuerpo del informe del registro de cambios. */
-export const pdfRegistro = (sesion: ObraSesion, opciones: FiltroRegistro): string =>
-  htmlRegistro(sesion.db.listar("registro"), opciones);

@@ -1,7 +1,7 @@
 // Crear el presupuesto propio de un adicional, proponer su fórmula y aprobarlo.
 import { copyPolinomicaToReajuste } from "@marevia/engine/ops/polinomica";
 import type { FilaSalida, ResultadoMotor } from "@marevia/engine/tipos";
-import { LISTAS } from "@marevia/shared/catalogo/index";
+import { LISTAS } from "@marevia/shared/catalogo";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { cita, claveRegimen } from "@marevia/shared/regimen";
 import type { FilaObra } from "@marevia/shared/tipos";

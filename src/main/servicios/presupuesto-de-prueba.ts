@@ -1,5 +1,5 @@
 // Un presupuesto de dos capítulos con cifras redondas: costo directo 1000.00, total 1357.00.
-import { compute } from "@marevia/engine/compute/index";
+import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { componer } from "../composicion";
 import { ObraSesion } from "../db/sesion";

@@ -1,6 +1,6 @@
 // Lo que recibe el motor para calcular aparte el presupuesto de un adicional: sus filas y las tasas del contrato.
 
-import { compute } from "@marevia/engine/compute/index";
+import { compute } from "@marevia/engine/compute";
 import { type ClaveLista, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";

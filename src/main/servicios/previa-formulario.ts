@@ -1,5 +1,5 @@
 // Qué daría una fila que el usuario todavía no guarda. No escribe nada ni toca lo que muestran las pantallas.
-import { compute } from "@marevia/engine/compute/index";
+import { compute } from "@marevia/engine/compute";
 import type { FilaEntrada, ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { FilaObra } from "@marevia/shared/tipos";

@@ -1,6 +1,6 @@
 // El registro de cambios como lo leen la pantalla y los documentos: con rótulos, por tipo y en hora local.
+import { fechaPe } from "../../common/plazos-habiles";
 import { fieldOf, isTableName, TABLES } from "../../common/schema/index";
-import { esc, fechaHoyPe } from "../reportes/pagina";
 import { type Registro, texto } from "./filas";
 
 export const TIPOS_REGISTRO = [
@@ -44,7 +44,7 @@ export function momentoRegistro(valor: unknown): MomentoRegistro {
   if (Number.isNaN(ms)) return { ms: Number.POSITIVE_INFINITY, local: escrita, dia: "" };
   const hora = soloDia ? "" : ` ${dos(fecha.getHours())}:${dos(fecha.getMinutes())}`;
   const dia = `${fecha.getFullYear()}-${dos(fecha.getMonth() + 1)}-${dos(fecha.getDate())}`;
-  return { ms, local: fechaHoyPe(fecha) + hora, dia };
+  return { ms, local: fechaPe(dia) + hora, dia };
 }
 
 const DIA_SUELTO = /(?<![\d-])(\d{4})-(\d{2})-(\d{2})(?![\dT-])/g;
@@ -77,7 +77,8 @@ export interface EntradaRegistro<F extends Registro = Registro> {
   tipo: TipoRegistro;
 }
 
-const diaDe = (valor: unknown): string => (DIA.test(texto(valor)) ? texto(valor) : "");
+/** El día de un filtro; vacío si está mal escrito. */
+export const diaDe = (valor: unknown): string => (DIA.test(texto(valor)) ? texto(valor) : "");
 
 function filtrar<F extends Registro>(filas: readonly F[], filtro: FiltroRegistro): EntradaRegistro<F>[] {
   const [pedido, desde, hasta] = [texto(filtro.tipo), diaDe(filtro.desde), diaDe(filtro.hasta)];
@@ -132,25 +133,4 @@ export function detalleRegistro(fila: Registro): string {
     partes.push(`Documento: ${doc}`);
   }
   return partes.filter(Boolean).join(" · ");
-}
-
-// ——— El informe ———
-
-const TITULOS = ["Fecha y hora", "Acción", "Período", "Usuario", "Detalle"];
-
-export function htmlRegistro(filas: readonly Registro[], filtro: FiltroRegistro): string {
-  const entradas = entradasRegistro(filas, filtro);
-  const cuerpo = entradas.map(({ f, m }) => {
-    const celdas = [m.local, f.accion, f.per, quien(f), detalleRegistro(f)];
-    return `<tr>${celdas.map(celda => `<td>${esc(celda)}</td>`).join("")}</tr>`;
-  });
-  const [tipo, desde, hasta] = [texto(filtro.tipo), diaDe(filtro.desde), diaDe(filtro.hasta)];
-  const criterios = [
-    tipo && `tipo «${tipo}»`,
-    desde && `desde el ${fechasRegistro(desde)}`,
-    hasta && `hasta el ${fechasRegistro(hasta)}`,
-  ].filter(Boolean);
-  const filtrado = criterios.length > 0 ? ` (${criterios.join(", ")}; ${filas.length} en total)` : "";
-  return `<table><thead><tr>${TITULOS.map(t => `<th>${t}</th>`).join("")}</tr></thead><tbody>${cuerpo.join("")}</tbody></table>
-<p class="nota">${entradas.length} anotaciones${esc(filtrado)} al ${fechaHoyPe()}. Fechas y horas locales. Solo admite nuevas filas.</p>`;
 }

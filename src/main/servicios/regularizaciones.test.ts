@@ -1,5 +1,5 @@
 import { rmSync } from "node:fs";
-import { compute } from "@marevia/engine/compute/index";
+import { compute } from "@marevia/engine/compute";
 import { closePeriod } from "@marevia/engine/ops/cierres";
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { afterAll, beforeAll, describe, expect, it, test } from "vitest";

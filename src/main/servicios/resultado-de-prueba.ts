@@ -1,5 +1,5 @@
 // El resultado de una obra vacía con las partes que una prueba necesita.
-import { compute } from "@marevia/engine/compute/index";
+import { compute } from "@marevia/engine/compute";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 
 type Partes = { readonly [C in keyof Omit<ResultadoMotor, "calendario">]?: unknown } & {

@@ -1,6 +1,6 @@
 // La propuesta que divide un presupuesto por especialidades: un subpresupuesto por cada una, con su propia
 // numeración.
-import { CODIGO_ESPECIALIDAD } from "@marevia/shared/catalogo/index";
+import { CODIGO_ESPECIALIDAD } from "@marevia/shared/catalogo";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, type Registro, texto } from "./filas";
 

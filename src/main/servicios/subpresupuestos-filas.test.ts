@@ -1,4 +1,4 @@
-import { completa } from "@marevia/engine/compute/index";
+import { completa } from "@marevia/engine/compute";
 import { expect, it } from "vitest";
 import { prorratear, sinPresupuestosPropios } from "./subpresupuestos-filas";
 

@@ -1,6 +1,6 @@
 // El costo de cada subpresupuesto y el pie del presupuesto repartido entre ellos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo/index";
+import { PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { importeVisible } from "../../common/centimos";
 import {

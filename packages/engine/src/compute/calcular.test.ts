@@ -42,6 +42,19 @@ it("una obra sin datos se calcula y dice qué le falta", () => {
   expect([r.partidas, r.calendario.length]).toEqual([[], 36]);
 });
 
+it("al índice de un adelanto para materiales sin enlace le falta ese dato, no todo el cálculo", () => {
+  const material = {
+    ...{ amort_mat: "Material utilizado (D.S. 022-80-VC)", ad_mat: 1000, mono_mat: 1 },
+    fecha_ad_mat: "2026-02-10",
+  };
+  const razon = (enlace: number | null) => {
+    const monomios = [{ num: 1, elem: "Acero", iu: "03", coef: 1, io: 400, iam: 88, iu_dic25: enlace }];
+    return compute({ ...obra(material), reajusteMonomios: tabla(monomios) }, HOY).reajuste.imaImoMat;
+  };
+  // Io = 400 en base 1992 son 400 × 100 ÷ 500 = 80 en base 2025.
+  expect([razon(500), razon(null)]).toEqual([1.1, "#N/A"]);
+});
+
 describe("un período cerrado", () => {
   it("se compara con los índices de hoy y las reglas de su cierre", () => {
     const definitivo = { ...cerrada(), reajusteIndices: tabla([{ num: 1, per: 1, valor: 120 }]) };

@@ -39,20 +39,19 @@ const TABLAS_DE_EJECUCION = (Object.keys(TABLA_DE_CLAVE) as (keyof ObraInput)[])
   clave => !["proyecto", "cobros", "bitacora", ...TABLAS_DEL_PRESUPUESTO].includes(clave),
 );
 
-/** La ejecución solo cambia con el presupuesto si cambian sus gastos generales o el uso de subpresupuestos. */
-function loQueLeeLaEjecucion({ input, conSubp, P }: Ctx, ppto: Presupuesto): unknown[] {
-  const conDesagregado = input.ggDesagregado.length > 0;
-  return [
-    ...TABLAS_DE_EJECUCION.map(clave => input[clave]),
-    conSubp,
-    ppto.gastosGenerales?.total,
-    ppto.gastosGenerales?.fijos,
-    conDesagregado && input.ggDesagregado,
-    conDesagregado && ppto.costoDirecto,
-    P.pGG,
-    P.pUT,
-  ];
-}
+/** Lo que la ejecución lee de la obra además del proyecto. */
+const tablasDeEjecucion = ({ input, conSubp }: Ctx): unknown[] => [
+  ...TABLAS_DE_EJECUCION.map(clave => input[clave]),
+  conSubp,
+];
+
+/** Lo que pone el presupuesto: las tasas y los gastos generales que dependen de su costo. */
+const tasasDelPresupuesto = ({ P }: Ctx, { gastosGenerales }: Presupuesto): unknown[] => [
+  P.pGG,
+  P.pUT,
+  gastosGenerales?.total,
+  gastosGenerales?.fijos,
+];
 
 export function calcular(entrada: EntradaParcial, opciones: OpcionesCalculo, restaurar: true): ResultadoMotor;
 export function calcular(
@@ -70,13 +69,16 @@ export function calcular(
   const ctx = new Ctx(input, opciones, memoriaDe(input, filas));
   const ppto = calcularPresupuesto(ctx, filas);
   const con = calcularContrato(ctx, filas, ppto);
-  const lee = loQueLeeLaEjecucion(ctx, ppto);
+  const lee = tablasDeEjecucion(ctx);
+  const desagregado = input.ggDesagregado.length > 0 ? [input.ggDesagregado, ppto.costoDirecto] : [];
   // Los períodos cerrados se recalculan con sus propios parámetros, y ese cálculo ya no recalcula ninguno.
   const historico =
-    restaurar && ctx.v2 ? historicoDe(ctx, lee, otra => calcular(otra, opciones, false)) : undefined;
+    restaurar && ctx.v2
+      ? historicoDe(ctx, [...lee, ...desagregado], otra => calcular(otra, opciones, false))
+      : undefined;
   const ejec = ctx.memoria.etapa(
     restaurar ? "ejecucion" : "ejecucion.historica",
-    [JSON.stringify(input.proyecto), ctx.R3, ...lee],
+    [JSON.stringify(input.proyecto), ctx.R3, ...lee, ...tasasDelPresupuesto(ctx, ppto)],
     () => calcularEjecucion(ctx, filas, ppto, con, historico),
   );
   ctx.ultimoAvanceCompleta = ejec.ultimoAvance;

@@ -71,6 +71,11 @@ it("la configuración dice lo primero que falta", () => {
       "Revisar configuración",
       "Falta: plazo vigente en días (hasta 60 períodos de valorización)",
     ],
+    [
+      { plazo: 1e20 },
+      "Revisar configuración",
+      "Falta: plazo vigente en días (hasta 60 períodos de valorización)",
+    ],
     [{ ut: null }, "Revisar configuración", "Falta: tasas GG, utilidad e IGV"],
     [{ reaj: "Sí" }, "Revisar configuración", "Falta: base y deducción del reajuste"],
     [{ ret: 0.1 }, "Revisar configuración", "Falta: retención (0% si no aplica)"],

@@ -3,7 +3,7 @@ import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
 import { normDate, normRows, normText } from "../entrada";
 import type { Celda, ObraInput, OpcionesCalculo, Tasas } from "../tipos";
 import { Memoria } from "../util/memoria";
-import { blank, EOMONTH, eq, isnum, MONTH, NAE, YEAR } from "../util/xl";
+import { blank, EOMONTH, eq, esSerie, isnum, MONTH, NAE, YEAR } from "../util/xl";
 import { esCerradoLaxo, perDe } from "./cerrados";
 import { esMonomio, identificar, revisarConfiguracion } from "./configuracion";
 import { leerParametros, type Parametros, textoDe } from "./parametros";
@@ -156,7 +156,8 @@ export class Ctx {
     this.diasSusp = typeof dias === "number" && Number.isFinite(dias) && dias > 0 ? Math.floor(dias) : 0;
     const susp = suspensionesDelPlazo(inicio, plazo, this.diasSusp, input.suspensiones);
     this.suspSinTermino = susp.sinTermino;
-    this.pFin = inicio !== null && plazo !== null ? inicio + plazo + susp.corre - 1 : "";
+    const fin = inicio !== null && plazo !== null ? inicio + plazo + susp.corre - 1 : Number.NaN;
+    this.pFin = esSerie(fin) ? fin : "";
     this.pNP = inicio !== null && isnum(this.pFin) ? periodoDesde(inicio, this.pFin) : "";
 
     const cerrados = input.cierres.filter(esCerradoLaxo).map(perDe).filter(esPeriodo);

@@ -63,14 +63,14 @@ describe("índices de un monomio", () => {
 });
 
 it("las fórmulas del presupuesto salen de los subpresupuestos con partidas", () => {
-  const usadas = (subps: string[]) => {
+  const usadas = (subps: string[], codigo = (i: number) => `p${i}`) => {
     const { ctx, filas } = preparar({
       subpresupuestos: tabla([
         { cod: "S1", formula: null },
         { cod: "S2", formula: "F2" },
         { cod: "S3", formula: "F10" },
       ]),
-      partidas: tabla(subps.map((subp, i) => ({ tipo: "Partida", cod: `p${i}`, subp }))),
+      partidas: tabla(subps.map((subp, i) => ({ tipo: "Partida", cod: codigo(i), subp }))),
     });
     const { multi, lista, deCod } = formulasDelPresupuesto(ctx, filas("partidas"));
     return [multi, lista, deCod.get("P0")];
@@ -78,4 +78,6 @@ it("las fórmulas del presupuesto salen de los subpresupuestos con partidas", ()
   expect(usadas(["S3", "s2", "S1"])).toEqual([true, ["F1", "F2", "F10"], "F10"]);
   expect(usadas(["S2"])).toEqual([true, ["F2"], "F2"]);
   expect(usadas(["S1", "S9"])).toEqual([false, ["F1"], "F1"]);
+  // Un código repetido se observa en sus partidas, pero no quita una fórmula al presupuesto.
+  expect(usadas(["S2", "S1"], () => "p0")).toEqual([true, ["F1", "F2"], "F1"]);
 });

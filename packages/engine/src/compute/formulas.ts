@@ -37,12 +37,15 @@ export function formulasDelPresupuesto(ctx: Ctx, partidas: readonly FilaPartida[
   const deCod = new Map<string, string>();
   if (!ctx.conSubp) return { multi: false, lista: [FORMULA_BASE], deCod };
   const porSubp = formulaPorSubp(ctx.input);
+  const enUso = new Set<string>();
   for (const f of partidas) {
     if (texto(f.tipo) !== "Partida" || clave(f.cod) === "") continue;
-    deCod.set(clave(f.cod), porSubp.get(clave(f.subp)) ?? FORMULA_BASE);
+    const formula = porSubp.get(clave(f.subp)) ?? FORMULA_BASE;
+    enUso.add(formula);
+    deCod.set(clave(f.cod), formula);
   }
   const numero = (formula: string) => Number(formula.slice(1));
-  const usadas = [...new Set(deCod.values())].sort((a, b) => numero(a) - numero(b));
+  const usadas = [...enUso].sort((a, b) => numero(a) - numero(b));
   const lista = usadas.length > 0 ? usadas : [FORMULA_BASE];
   return { multi: lista.length > 1 || lista[0] !== FORMULA_BASE, lista, deCod };
 }

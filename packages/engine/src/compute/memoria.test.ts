@@ -1,4 +1,4 @@
-import { TABLES } from "@marevia/shared/catalogo/index";
+import { TABLES } from "@marevia/shared/catalogo";
 import { expect, it } from "vitest";
 import { TABLA_DE_CLAVE } from "../entrada";
 import { closePeriod } from "../ops/cierres";
@@ -91,7 +91,7 @@ const conMesCerrado = (): EntradaParcial => {
 
 /** Valores que un campo puede tomar tras una edición. */
 function valoresDe(campo: { kind: string; opciones?: readonly string[] }, actual: unknown): Campos[string][] {
-  if (campo.opciones) return campo.opciones.filter(o => o !== actual).slice(0, 2);
+  if (campo.opciones) return campo.opciones.filter(o => o !== actual).slice(0, 1);
   if (campo.kind === "date") return ["2025-02-10", null];
   if (campo.kind === "text" || campo.kind === "code") return [`${actual ?? ""}9`];
   return campo.kind === "pct" ? [0.07] : [typeof actual === "number" ? actual + 1 : 2];

@@ -102,7 +102,8 @@ export function programa(
     const ini = cell(() => num2(f.ini));
     const dur = cell(() => num2(f.dur));
     if (isErr(ini) || isErr(dur)) return p.fill(NAE);
-    if (est !== "OK" || isErr(mprog)) return p.map((v, i) => (i + 1 >= ini && i + 1 < ini + dur ? NAE : v));
+    if (est !== "OK" || isErr(mprog))
+      return p.map((v, i) => (i + 1 >= ini && i + 1 <= ini + dur - 1 ? NAE : v));
     const montos = dias ? porDias(num2(mprog), dias.slice(ini - 1, ini - 1 + dur)) : cuotas(num2(mprog), dur);
     for (let i = ini; i < ini + dur && i <= ctx.np; i++) p[i - 1] = montos[i - ini]!;
     return p;

@@ -13,16 +13,19 @@ export interface DatosCuaderno {
   accion: string;
 }
 
+/** También en un registro cuya fecha no se entiende. */
+const SIN_FECHA = "Seleccione un registro válido";
+
 export function cuaderno(input: EntradaParcial, ref: string): DatosCuaderno {
   const hoja = { ref, fecha: "", frente: "", tipoResp: "", hechos: "", sust: "", accion: "" };
   if (ref === "") return { ...hoja, hechos: "Seleccione un registro de Bitácora." };
   const filas = normRows(input.bitacora ?? [], "bitacora");
   const f = filas[new Matcher(filas.map(x => x.ref)).pos(ref) - 1];
-  if (!f) return { ...hoja, fecha: "Seleccione un registro válido" };
+  if (!f) return { ...hoja, fecha: SIN_FECHA };
   const texto = (formula: () => string) => iferror(formula, "");
   return {
     ref,
-    fecha: blank(f.fecha) ? "" : texto(() => dma(f.fecha)),
+    fecha: blank(f.fecha) ? "" : iferror(() => dma(f.fecha), SIN_FECHA),
     frente: cat(f.frente),
     tipoResp: cat(f.tipo, " / ", f.resp, " (", f.rol, ")"),
     hechos: cat(f.hechos),

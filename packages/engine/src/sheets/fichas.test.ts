@@ -48,14 +48,17 @@ it("el asiento del cuaderno", () => {
       rol: "Residente",
       hechos: "Falta plano",
     },
-    { ref: "A-8", fecha: "2026-03-06", accion: "Responder", fobj: "2026-03-09" },
+    { ref: "A-8", fecha: "06/03/2026", accion: "Responder", fobj: "2026-03-09" },
   ]);
   expect(cuaderno({ bitacora }, "a-7")).toMatchObject({
     fecha: "05/03/2026",
     tipoResp: "Consulta / Ana (Residente)",
     hechos: "Falta plano",
   });
-  expect(cuaderno({ bitacora }, "A-8").accion).toBe("Responder (fecha objetivo 09/03/2026)");
+  expect(cuaderno({ bitacora }, "A-8")).toMatchObject({
+    fecha: "Seleccione un registro válido",
+    accion: "Responder (fecha objetivo 09/03/2026)",
+  });
   expect(cuaderno({ bitacora }, "Z")).toMatchObject({ fecha: "Seleccione un registro válido", hechos: "" });
   expect(cuaderno({ bitacora }, "").hechos).toBe("Seleccione un registro de Bitácora.");
 });

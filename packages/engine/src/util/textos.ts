@@ -34,12 +34,15 @@ export function text00(v: Valor): string {
 export const MESES = ["Ene", "Feb", "Mar", "Abr", "May", "Jun", "Jul", "Ago", "Set", "Oct", "Nov", "Dic"];
 
 const SERIE_1970 = 25_569;
-const LIMITE = 8.64e15;
+const PRIMERA = -693_593; // 0001-01-01
+const ULTIMA = 2_958_465; // 9999-12-31
+
+/** Un número que puede ser una fecha. */
+export const esSerie = (n: number): boolean => n >= PRIMERA && n < ULTIMA + 1;
 
 function instante(serie: number): number {
-  const t = (Math.floor(serie) - SERIE_1970) * DAY;
-  if (!(Math.abs(t) <= LIMITE)) throw NAE; // fuera de lo que admite una fecha
-  return t;
+  if (!esSerie(serie)) throw NAE;
+  return (Math.floor(serie) - SERIE_1970) * DAY;
 }
 
 const FECHA = /^\d{4}-\d{2}-\d{2}/;

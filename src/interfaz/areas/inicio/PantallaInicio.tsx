@@ -1,6 +1,7 @@
 // La primera pantalla: seguir con una obra, abrir otra o empezar una nueva.
 
 import { type ReactNode, useEffect, useState } from "react";
+import { AyudaFlujo } from "../../kit/AyudaFlujo";
 import { Boton } from "../../kit/Boton";
 import { Icono } from "../../kit/Icono";
 import { navegarA, usarEstado } from "../../nucleo/estado";
@@ -129,6 +130,7 @@ const PrimerosPasos = ({ conObra }: { conObra: boolean }) => (
         </button>
       ))}
     </div>
+    <AyudaFlujo rotulo="Cómo empezar" />
   </section>
 );
 

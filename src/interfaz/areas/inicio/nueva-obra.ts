@@ -1,6 +1,6 @@
 // Lo que se pregunta al crear una obra y los datos con que empieza.
 
-import { fieldOf, LISTAS } from "@marevia/shared/catalogo/index";
+import { fieldOf, LISTAS } from "@marevia/shared/catalogo";
 import { type ContextoInternacional, paisInternacionalDe } from "../../../common/internacional";
 import { monedaConSimbolo } from "../../../common/moneda";
 import type { FilaParcial } from "../../grilla/tipos";

@@ -39,8 +39,9 @@ export function PantallaPartidas() {
 
 const mayusculas = (texto: string | null) => (texto ?? "").trim().toLocaleUpperCase("es");
 
-/** Lleva la grilla a una fila, salvo que se esté escribiendo en una celda. */
+/** Lleva la grilla a una fila, salvo que el usuario ya esté en ella o escribiendo en una celda. */
 function mostrarFila(grilla: ApiGrilla | null, id: string) {
+  if (grilla?.filasSeleccionadas().some(fila => fila.id === id)) return;
   const foco = document.activeElement;
   if (foco instanceof HTMLInputElement && foco.closest(".grilla")) return;
   grilla?.irAFila(id);
@@ -59,6 +60,9 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
   const editable = usarPermisoEdicion("partidas");
   const filtros = usarFiltrosColumna();
   const params = usarEstado(e => e.params);
+  // Mientras un cuadro espera respuesta pueden llegar partidas nuevas.
+  const actuales = useRef(filas);
+  actuales.current = filas;
   const [filtro, filtrar] = useState("");
   const [alta, despachar] = useReducer(flujoAlta, SIN_ALTA);
   const [previaS10, fijarPreviaS10] = useState<PreviaAbierta | null>(null);
@@ -106,8 +110,11 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
   };
 
   const insertar = async () => {
-    const destino = { partidas: filas, subpresupuestos, subp: filtro || (fila?.subp ?? null) };
-    const insertada = await insertarDeBiblioteca(destino);
+    const insertada = await insertarDeBiblioteca({
+      partidas: () => actuales.current,
+      subpresupuestos,
+      subp: filtro || (fila?.subp ?? null),
+    });
     if (insertada) alCrear(insertada);
   };
 

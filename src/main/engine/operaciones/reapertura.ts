@@ -1,6 +1,7 @@
 // Reabrir el último período cerrado, con lo que el usuario debe saber antes.
+
+import { compute } from "@marevia/engine/compute";
 import { perDe } from "@marevia/engine/compute/cerrados";
-import { compute } from "@marevia/engine/compute/index";
 import { reopenLastPeriod } from "@marevia/engine/ops/cierres";
 import { negar } from "@marevia/engine/ops/comun";
 import type { FilaEntrada, ResultadoOperacion } from "@marevia/engine/tipos";

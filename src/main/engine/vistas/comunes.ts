@@ -116,7 +116,12 @@ export function estadoCierre(
 }
 
 /** La revisión del motor con las comprobaciones de todas las áreas. */
-export function revisionDe({ sesion, r, proyecto, hoy }: Contexto): HojaRevision {
+export function revisionDe({
+  sesion,
+  r,
+  proyecto,
+  hoy,
+}: Pick<Contexto, "sesion" | "r" | "proyecto" | "hoy">): HojaRevision {
   const { db } = sesion;
   return revisionPresentada(
     r,

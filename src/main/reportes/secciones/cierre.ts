@@ -4,7 +4,7 @@ import type { monedaDoc } from "../../../common/moneda";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { cabecera, num } from "../celdas";
 import { firmasCip } from "../firmas";
-import { esc, n4 } from "../pagina";
+import { esc } from "../pagina";
 import { filasResumen } from "./resumen-periodo";
 import { seccion } from "./seccion";
 
@@ -34,7 +34,7 @@ export function cierre(
     detraccion,
     fila: (clave, rotulo) => ({ rotulo, clase: clave === "neto" ? "neto" : undefined }),
   });
-  return `<div class="sub">Período ${n4(periodo, 0)} · ${esc(estado)}</div>
+  return `<div class="sub">Período ${typeof periodo === "number" ? periodo : "—"} · ${esc(estado)}</div>
 <div class="dos">${condiciones(r)}
 ${seccion("Fila resumen", `<table class="resumen"><tbody>${filas}<tr><td>Control</td>${num(resumen.ctrl)}</tr></tbody></table>`)}</div>
 ${detalle.length > 0 ? tablaDetalle(detalle) : ""}${pie ? htmlPie(pie) : ""}`;

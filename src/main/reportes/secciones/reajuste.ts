@@ -4,7 +4,7 @@ import { type OpcionesKa, usaKaMateriales } from "../../../common/ka";
 import { cita } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
 import { MOTIVO_FALTA_INDICE } from "../../../common/valor-motivo";
-import { clave, texto } from "../../servicios/filas";
+import { clave, type Proyecto, texto } from "../../servicios/filas";
 import { celda, num } from "../celdas";
 import { textoKa } from "../filas-resumen";
 import { esc, fecha2, n4 } from "../pagina";
@@ -17,18 +17,11 @@ type Indice = Readonly<Fila<"reajuste_indice">>;
 export interface DatosReajuste {
   monomios: readonly Monomio[];
   indices: readonly Indice[];
-  opciones: OpcionesKa & {
-    regimen: unknown;
-    /** Primer período de la fórmula de cada documento, por su clave. */
-    desdeFormula: ReadonlyMap<string, number>;
-  };
-  inei: {
-    factores: readonly Readonly<Fila<"factores_inei">>[];
-    tipo: unknown;
-    area: unknown;
-    fechaPpto: unknown;
-    desde: unknown;
-  };
+  factores: readonly Readonly<Fila<"factores_inei">>[];
+  ka: OpcionesKa;
+  /** Primer período de la fórmula de cada documento, por su clave. */
+  desdeFormula: ReadonlyMap<string, number>;
+  proyecto: Proyecto;
 }
 
 type Filas = Parameters<typeof tablaAncha>[0]["filas"];
@@ -57,16 +50,17 @@ export const reajuste = (r: ResultadoMotor, np: number, datos: DatosReajuste): s
 function factoresInei(
   { reajuste: hoja }: ResultadoMotor,
   np: number,
-  { opciones, inei }: DatosReajuste,
+  { factores, ka: { directo, materiales }, proyecto }: DatosReajuste,
 ): string {
   const { k, estado } = hoja;
-  const desde = inei.desde === "Mes del presupuesto" ? "el mes" : "el mes siguiente al";
-  const factores = inei.factores.toSorted((a, b) => (texto(a.mes) < texto(b.mes) ? -1 : 1));
-  const filas = factores.map(
+  const { inei_tipo, inei_area, fecha_ppto, inei_desde } = proyecto;
+  const desde = inei_desde === "Mes del presupuesto" ? "el mes" : "el mes siguiente al";
+  const porMes = factores.toSorted((a, b) => (texto(a.mes) < texto(b.mes) ? -1 : 1));
+  const filas = porMes.map(
     ({ mes, factor, rj }) => `<tr><td>${esc(mes)}</td>${num(factor, 4)}<td>${esc(rj)}</td></tr>`,
   );
-  const ka = [textoKa(k.iad, 4, opciones.directo), textoKa(k.iam, 4, opciones.materiales)];
-  const producto = `<p>Tipo: ${esc(inei.tipo) || "—"} · área geográfica ${esc(inei.area) || "—"} · presupuesto al ${fecha2(inei.fechaPpto) || "—"}. K de cada período = producto de los factores mensuales desde ${desde} del presupuesto hasta el mes del índice del período, al diezmilésimo. Se aplican si el contrato no pacta otra modalidad de reajuste.</p>
+  const ka = [textoKa(k.iad, 4, directo), textoKa(k.iam, 4, materiales)];
+  const producto = `<p>Tipo: ${esc(inei_tipo) || "—"} · área geográfica ${esc(inei_area) || "—"} · presupuesto al ${fecha2(fecha_ppto) || "—"}. K de cada período = producto de los factores mensuales desde ${desde} del presupuesto hasta el mes del índice del período, al diezmilésimo. Se aplican si el contrato no pacta otra modalidad de reajuste.</p>
 <table><thead><tr><th>Mes</th><th class="n">Factor</th><th>Resolución jefatural</th></tr></thead><tbody>${filas.join("")}</tbody></table>`;
   const tablaK = tablaPeriodos(
     np,
@@ -120,7 +114,7 @@ function tablaFormula(
   monomios: readonly Monomio[],
   datos: DatosReajuste,
 ) {
-  const { avance } = datos.opciones;
+  const { avance } = datos.ka;
   const estados = new Map(hoja.monomios.map(({ num: n, est }) => [n, est]));
   const filas = monomios.map(
     m =>
@@ -134,7 +128,7 @@ function tablaFormula(
 /** Una columna fija tan ancha como sus textos; los más largos se parten. */
 const ELEMENTO_MAX = 14;
 
-function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, { opciones }: DatosReajuste): string {
+function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, { ka: opciones }: DatosReajuste): string {
   const { directo, materiales, avance, literal, monoMat } = opciones;
   const ka = (iad: unknown, iam: unknown, iaav: unknown, monomio?: number): string[] => [
     textoKa(iad, 3, directo, !literal),
@@ -167,14 +161,14 @@ function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, { opciones }: Da
 
 // ——— Fórmulas de subpresupuestos y de adicionales ———
 
-function rotulosFormula(formula: string, regimen: unknown): { titulo: string; base: string } {
+function rotulosFormula(formula: string, proyecto: Proyecto): { titulo: string; base: string } {
   if (/^F[2-8]$/.test(formula))
     return {
       titulo: `Fórmula ${formula} de los subpresupuestos (D.S. 011-79-VC, art. 4)`,
       base: "Io: índice a la fecha del presupuesto base (D.S. 011-79-VC, art. 2).",
     };
   return {
-    titulo: `Fórmula del adicional ${formula} (${cita(texto(regimen), "RLGCP 209.2", "RLCE 38.3")})`,
+    titulo: `Fórmula del adicional ${formula} (${cita(proyecto, "RLGCP 209.2", "RLCE 38.3")})`,
     base: "Io: índice a la fecha del presupuesto base del contrato (Opinión OSCE 007-2024/DTN; criterio del programa mientras no se verifique la cita en la fuente oficial).",
   };
 }
@@ -183,14 +177,13 @@ const ROTULO_K = "K del adicional";
 
 function formulaAdicional(ad: FormulaAdicionalPublica, np: number, datos: DatosReajuste): string {
   const { formula, k, sumaCoef, estado } = ad;
-  const { regimen, desdeFormula } = datos.opciones;
   const { monomios, indice } = deFormula(datos, formula);
   const periodos = Array.from({ length: np }, (_, i) => i + 1);
   const conIndice = periodos.find(per => monomios.some(m => indice(m.num, per) !== null));
-  const desde = desdeFormula.get(clave(formula)) ?? conIndice ?? 1;
+  const desde = datos.desdeFormula.get(clave(formula)) ?? conIndice ?? 1;
   const noAplica = (per: number) => per < desde && typeof k.p[per - 1] !== "number";
 
-  const { titulo, base } = rotulosFormula(formula, regimen);
+  const { titulo, base } = rotulosFormula(formula, datos.proyecto);
   const tabla = tablaPeriodos(
     np,
     [{ th: "<th>N°</th>", textos: [ROTULO_K] }],
@@ -209,11 +202,7 @@ function formulaAdicional(ad: FormulaAdicionalPublica, np: number, datos: DatosR
   const nota = periodos.some(noAplica)
     ? `<div class="nota">«—»: períodos anteriores al período ${desde}, el primero de la fórmula del adicional ${esc(formula)} (no aplica).</div>`
     : "";
-  const monomiosHtml = monomios.map(m => `<tr>${monomioHtml(m)}</tr>`).join("");
-  return seccion(
-    `${titulo} · ${estado}`,
-    `<p>${base}</p>
-<table><thead><tr><th>N°</th><th>Monomio</th><th>IU</th><th class="n">Coef.</th><th class="n">Io</th></tr></thead><tbody>${monomiosHtml}<tr class="tot"><td colspan="3">Suma de coeficientes</td>${num(sumaCoef, 3)}<td></td></tr></tbody></table>
-${tabla}${nota}`,
-  );
+  const filas = monomios.map(m => `<tr>${monomioHtml(m)}</tr>`);
+  const tablaMonomios = `<table><thead><tr><th>N°</th><th>Monomio</th><th>IU</th><th class="n">Coef.</th><th class="n">Io</th></tr></thead><tbody>${filas.join("")}<tr class="tot"><td colspan="3">Suma de coeficientes</td>${num(sumaCoef, 3)}<td></td></tr></tbody></table>`;
+  return `${seccion(`${titulo} · ${estado}`, `<p>${base}</p>${tablaMonomios}`, "bloque")}<div>${tabla}${nota}</div>`;
 }

@@ -116,7 +116,7 @@ export function valorizacion(
   const letra = fuente < 8 ? ` style="font-size:${fuente}pt"` : "";
   // Los dos primeros huecos de los totales quedan bajo su rótulo.
   const filaTotales = `<tr class="tot"><td colspan="6">Totales</td>${textosTotales.slice(2).map(celda).join("")}</tr>`;
-  return `<div class="sub">${esc(titulo)} · ${esc(fechas)}</div>
+  return `<div class="sub">${[titulo, fechas].filter(Boolean).map(esc).join(" · ")}</div>
 <table class="val"${letra}><colgroup>${anchos.map(ancho => `<col style="width:${ancho}%">`).join("")}</colgroup>${cabeza(moneda.simbolo)}
 <tbody>${filas.map(htmlFila).join("")}${filaTotales}</tbody></table>${cierreValorizacion(r, moneda, rotuloIgv)}`;
 }

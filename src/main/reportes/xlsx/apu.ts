@@ -1,5 +1,6 @@
 // Los análisis de precios unitarios: todos en una tabla, y cada uno en su ficha.
-import type { CellValue, Worksheet } from "exceljs";
+import type { ApuCalculado } from "@marevia/engine/tipos";
+import type { FilaObra } from "@marevia/shared/tipos";
 import { esSintetica, porTipoRecurso } from "../../../common/agrupar";
 import { f2 } from "../../../common/formato-num";
 import { esNumeroFinito } from "../../../common/valor-motivo";
@@ -8,13 +9,21 @@ import { clave, porId, type Registro, texto } from "../../servicios/filas";
 import { ajusteVisible, importeVisible, ROTULO_REDONDEO } from "../importes";
 import { cabecera, fx } from "./basico";
 import type { CeldaFormula, ColumnaHoja, CtxLibro, FilaHoja } from "./contexto";
+import type { Hoja, ValorCelda } from "./documento";
 import { BORDE, type Estilo, FMT, LETRA, RELLENO } from "./estilos";
 import { hoja, valor } from "./hoja";
+
+/** Una línea de análisis con lo que se ve de ella. */
+type Linea = ReturnType<typeof lineaDe> & { _nivel: number };
+const lineaDe = (
+  { par, rec, met, cant, cuad, pct, desp }: FilaObra,
+  { desc, tipo, und, aporte, precio, parcial, est }: ApuCalculado,
+) => ({ par, rec, desc, tipo, und, met, cant, cuad, pct, desp, aporte, precio, parcial, est });
 
 interface Grupo {
   titulo: string;
   suma: unknown;
-  lineas: Registro[];
+  lineas: Linea[];
   /** Lo que falta a las líneas, como se leen, para dar la suma. */
   ajuste: number;
 }
@@ -26,16 +35,18 @@ interface Analisis {
   grupos: Grupo[];
 }
 
-function agrupar(lineas: readonly Registro[]): Grupo[] {
+function agrupar(lineas: readonly ReturnType<typeof lineaDe>[]): Grupo[] {
   const grupos: Grupo[] = [];
   for (const fila of porTipoRecurso(lineas, { sumas: ["parcial"] })) {
     if (esSintetica(fila)) {
       grupos.push({ titulo: String(fila.desc), suma: fila.parcial, lineas: [], ajuste: 0 });
-    } else {
-      const { parcial } = fila as Registro;
-      const visible = esNumeroFinito(parcial) ? importeVisible(parcial) : parcial;
-      grupos.at(-1)!.lineas.push({ ...fila, parcial: visible });
+      continue;
     }
+    // La fila es una copia que nadie más tiene: aquí se le da su importe impreso y su lugar en la tabla.
+    const linea = fila as Linea;
+    if (esNumeroFinito(linea.parcial)) linea.parcial = importeVisible(linea.parcial);
+    linea._nivel = 3;
+    grupos.at(-1)!.lineas.push(linea);
   }
   for (const grupo of grupos) {
     const parciales = grupo.lineas.map(({ parcial }) => parcial);
@@ -50,7 +61,7 @@ function analisisDe({ lectura: { db }, resultado }: CtxLibro): Analisis[] {
   const [deLinea, dePartida] = [porId(r.apu), porId(r.partidas)];
   const lineas = db.listado("apu").flatMap(linea => {
     const calculada = deLinea.get(linea.id);
-    return calculada ? [{ ...calculada, ...linea }] : [];
+    return calculada ? [lineaDe(linea, calculada)] : [];
   });
   const porPartida = agruparPor(lineas, ({ par }) => clave(par));
   const partidas = db
@@ -103,7 +114,7 @@ function filasDe({ partida, pu, grupos }: Analisis): FilaHoja[] {
   const nombre = [texto(item), texto(desc)].filter(Boolean).join(" · ");
   const debajo = grupos.flatMap((g): FilaHoja[] => [
     { _tipo: "grupo", _bloq: true, _nivel: 2, desc: g.titulo, parcial: g.suma },
-    ...g.lineas.map(linea => ({ ...linea, _nivel: 3 })),
+    ...g.lineas,
     ...filaAjuste(3, g.ajuste),
   ]);
   const importes = debajo.flatMap(fila => (fila._nivel === 3 ? [fila.parcial] : []));
@@ -132,7 +143,7 @@ const NUMERICAS = [undefined, undefined, undefined, FMT.num4, FMT.num4, FMT.num,
 
 /** El estilo de cada una de las siete celdas de una fila; todas las fichas usan los mismos. */
 const estilos = (comun: Estilo, deColumna: (columna: number) => Estilo = () => ({})): readonly Estilo[] =>
-  ANCHOS.map((_, c) => Object.freeze({ ...comun, ...deColumna(c) }));
+  ANCHOS.map((_, c) => ({ ...comun, ...deColumna(c) }));
 
 const derecha = { alignment: { horizontal: "right" } } as const;
 const centro = { alignment: { horizontal: "center" } } as const;
@@ -166,9 +177,9 @@ function hojaFichas({ libro, ident }: CtxLibro, analisis: readonly Analisis[]): 
 }
 
 /** Devuelve la última fila de la ficha. */
-function escribirFicha(h: Worksheet, inicio: number, { partida, pu, grupos }: Analisis): number {
+function escribirFicha(h: Hoja, inicio: number, { partida, pu, grupos }: Analisis): number {
   let fila = inicio;
-  const poner = (estilo: readonly Estilo[], valores: readonly CellValue[]) => {
+  const poner = (estilo: readonly Estilo[], valores: readonly ValorCelda[]) => {
     const destino = h.getRow(fila++);
     estilo.forEach((suyo, c) => {
       const celda = destino.getCell(c + 1);

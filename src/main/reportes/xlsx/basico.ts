@@ -1,12 +1,12 @@
 // Las piezas con que se arman los libros del expediente técnico. Una fórmula solo se escribe donde recalcular
 // da la misma cifra del motor, que va guardada a su lado.
 import { r2 } from "@marevia/shared/round";
-import type { Workbook, Worksheet } from "exceljs";
 import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
 import { numero } from "../../servicios/filas";
 import type { CeldaFormula } from "./contexto";
+import type { Hoja, Libro, OpcionesPagina } from "./documento";
 import { altoDe, type Estilo, estilar, estilarFila, FMT, FMT_PIE, LETRA, lineasDe, RELLENO } from "./estilos";
-import { doceCifras, PAGINA } from "./hoja";
+import { doceCifras } from "./hoja";
 import { decorarCabeceraHoja, escribirParrafo } from "./identidad";
 
 // ——— Celdas ———
@@ -18,7 +18,7 @@ export const valorCelda = (dato: unknown): string | number | null =>
   typeof dato === "number" ? numero(dato) : valorOMotivo(dato);
 
 export function montoEn(
-  hoja: Worksheet,
+  hoja: Hoja,
   celda: string,
   formula: string | null,
   cifra: unknown,
@@ -44,38 +44,16 @@ export const sumaDe = (terminos: readonly string[]): string => terminos.join("+"
 
 // ——— Hojas ———
 
-const MAX_NOMBRE = 31;
-
-/** Un nombre que la hoja de cálculo admite y que el libro no tiene todavía. */
-export function nombreHoja(libro: Workbook, base: string): string {
-  const limpio = base
-    .replace(/[[\]:*?/\\]/g, "-")
-    .replaceAll("'", "’")
-    .trim();
-  // "History" es un nombre reservado.
-  const usados = new Set(["history", ...libro.worksheets.map(({ name }) => name.toLowerCase())]);
-  for (let n = 1; ; n++) {
-    const final = n === 1 ? "" : ` (${n})`;
-    const nombre = (limpio || "Hoja").slice(0, MAX_NOMBRE - final.length).trimEnd() + final;
-    if (!usados.has(nombre.toLowerCase())) return nombre;
-  }
-}
-
 /** Una hoja con su identificación y sus anchos, para escribir en ella desde la fila 5. */
 export function cabecera(
-  libro: Workbook,
+  libro: Libro,
   nombre: string,
   titulo: string,
   ident: string,
   anchos: readonly number[],
-  horizontal = false,
-): Worksheet {
-  const hoja = libro.addWorksheet(nombre, {
-    pageSetup: { ...PAGINA, orientation: horizontal ? "landscape" : "portrait" },
-  });
-  anchos.forEach((ancho, c) => {
-    hoja.getColumn(c + 1).width = ancho;
-  });
+  pagina: OpcionesPagina = {},
+): Hoja {
+  const hoja = libro.addWorksheet(nombre, anchos, pagina);
   decorarCabeceraHoja(hoja, titulo, ident, anchos.length);
   return hoja;
 }
@@ -85,12 +63,7 @@ const alineacion = (c: number, esTexto: boolean): Estilo["alignment"] =>
   c === 0 ? { horizontal: "left" } : esTexto ? { horizontal: "left", indent: 1 } : {};
 
 /** Valores seguidos desde la columna A. */
-export function escribirFila(
-  hoja: Worksheet,
-  fila: number,
-  valores: readonly unknown[],
-  font = LETRA.dato,
-): void {
+export function escribirFila(hoja: Hoja, fila: number, valores: readonly unknown[], font = LETRA.dato): void {
   valores.forEach((dato, c) => {
     const valor = valorCelda(dato);
     if (valor === null) return;
@@ -102,12 +75,12 @@ export function escribirFila(
 
 /** `textos` son las posiciones de las columnas que no llevan números. */
 export function filaCab(
-  hoja: Worksheet,
+  hoja: Hoja,
   fila: number,
   titulos: readonly string[],
   textos: readonly number[] = [0],
 ): void {
-  const lineas = titulos.map((titulo, c) => lineasDe(titulo, hoja.getColumn(c + 1).width ?? 9));
+  const lineas = titulos.map((titulo, c) => lineasDe(titulo, hoja.anchoDe(c + 1)));
   hoja.getRow(fila).height = altoDe(Math.max(...lineas));
   titulos.forEach((titulo, c) => {
     const celda = hoja.getRow(fila).getCell(c + 1);
@@ -126,23 +99,17 @@ export function filaCab(
 }
 
 /** Un texto suelto en la columna A, o en otra. */
-export function rotular(
-  hoja: Worksheet,
-  fila: number,
-  texto: string,
-  font: Estilo["font"],
-  columna = 1,
-): void {
+export function rotular(hoja: Hoja, fila: number, texto: string, font: Estilo["font"], columna = 1): void {
   const celda = hoja.getRow(fila).getCell(columna);
   celda.value = texto;
   estilar(celda, { font });
 }
 
-export const subtitulo = (hoja: Worksheet, fila: number, texto: string): void =>
+export const subtitulo = (hoja: Hoja, fila: number, texto: string): void =>
   rotular(hoja, fila, texto, LETRA.bloque);
 
 /** Una aclaración a lo ancho de la tabla. */
-export function nota(hoja: Worksheet, fila: number, texto: string, columna = 1): void {
+export function nota(hoja: Hoja, fila: number, texto: string, columna = 1): void {
   hoja.getRow(fila).getCell(columna).style = {
     font: LETRA.nota,
     alignment: { wrapText: true, vertical: "top" },
@@ -162,7 +129,7 @@ export interface LineaPie<C extends string = string> {
 
 /** Una línea por fila: su rótulo en la columna B y su importe en la F. */
 export function escribirPie<C extends string>(
-  hoja: Worksheet,
+  hoja: Hoja,
   primera: number,
   lineas: readonly LineaPie<C>[],
 ): Readonly<Record<C, string>> {
@@ -182,7 +149,7 @@ export function escribirPie<C extends string>(
 export const lineaFirma = (nombre: unknown): string => String(nombre ?? "").trim() || "_".repeat(22);
 
 export function firmasHoja(
-  hoja: Worksheet,
+  hoja: Hoja,
   fila: number,
   residente: unknown,
   supervisor: unknown,

@@ -1,13 +1,12 @@
 // Lo que recibe quien arma las hojas de un libro.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
-import type { CellFormulaValue, Workbook, Worksheet } from "exceljs";
 import type { IdentidadReporte } from "../../../common/membrete";
 import type { SesionLectura } from "../../db/lectura";
 import type { ObraSesion } from "../../db/sesion";
+import type { CeldaFormula, Hoja, Libro } from "./documento";
 
-/** Una fórmula en inglés, sin "=", con el resultado que ya calculó el motor. */
-export type CeldaFormula = Pick<CellFormulaValue, "formula" | "result">;
+export type { CeldaFormula } from "./documento";
 
 export interface ColumnaHoja {
   clave: string;
@@ -37,14 +36,14 @@ export interface OpcionesHoja {
 
 /** Agrega una hoja al final del libro; quien la pidió puede seguir escribiendo en ella. */
 export type ConstructorHoja = (
-  libro: Workbook,
+  libro: Libro,
   nombre: string,
   titulo: string,
   ident: string,
   columnas: readonly ColumnaHoja[],
   filas: readonly FilaHoja[],
   opciones?: OpcionesHoja,
-) => Worksheet;
+) => Hoja;
 
 /** Con qué se pide un libro. */
 export interface DatosLibro extends Partial<IdentidadReporte> {
@@ -67,7 +66,7 @@ export interface DatosLibro extends Partial<IdentidadReporte> {
 
 export interface CtxLibro
   extends Pick<DatosLibro, "ident" | "np" | "filasTabla" | "tipos" | "metrados" | "sesion"> {
-  libro: Workbook;
+  libro: Libro;
   lectura: SesionLectura;
   resultado(): ResultadoMotor;
   hoja: ConstructorHoja;

@@ -1,5 +1,4 @@
 // Los cierres de la obra con su detalle conservado, y la liquidación económica.
-
 import { ROT_PEN } from "../../../common/penalidad-periodo";
 import { liquidacionPresentada } from "../../engine/controles-107";
 import { lineaFirma, rotular } from "./basico";

@@ -1,7 +1,6 @@
 // El resumen de cotizaciones: de cada recurso, sus proformas y el precio que sale de ellas.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
-import type { Workbook } from "exceljs";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { SesionLectura } from "../../db/lectura";
 import { agruparPor } from "../../servicios/agrupar-por";
@@ -14,6 +13,7 @@ import {
 } from "../../servicios/cotizaciones";
 import { clave, numero, proyectoDe, texto } from "../../servicios/filas";
 import { cabecera, escribirFila, filaCab, montoEn, nota } from "./basico";
+import type { Libro } from "./documento";
 import { altoDe, estilar, estilarFila, FMT, LETRA, lineasDe } from "./estilos";
 
 const COLUMNAS: readonly (readonly [titulo: string, ancho: number])[] = [
@@ -41,15 +41,17 @@ function formulaAdoptado({ regla, menor, promedio, flete, adoptado }: ResumenCot
 }
 
 export function libroCotizaciones(
-  libro: Workbook,
+  libro: Libro,
   lectura: SesionLectura,
   r: ResultadoMotor,
   ident: string,
 ): void {
   const titulos = COLUMNAS.map(([titulo]) => titulo);
   const anchos = COLUMNAS.map(([, ancho]) => ancho);
-  const h = cabecera(libro, "Cotizaciones", "Resumen de cotizaciones", ident, anchos, true);
-  h.views = [{ state: "frozen", xSplit: 0, ySplit: 5 }];
+  const h = cabecera(libro, "Cotizaciones", "Resumen de cotizaciones", ident, anchos, {
+    horizontal: true,
+    fijas: 5,
+  });
   filaCab(h, 5, titulos, [0, 1, 2, 3, 8, 13]);
 
   const cotizaciones = agruparPor(lectura.db.listado("cotizaciones"), ({ rec }) => clave(rec));

@@ -1,11 +1,11 @@
 // El detalle de un presupuesto como hoja: metrado por precio en cada partida y subtotales en cada título.
 import type { DetallePresupuesto } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
-import type { Workbook, Worksheet } from "exceljs";
 import { esNumeroFinito } from "../../../common/valor-motivo";
 import { numero } from "../../servicios/filas";
 import { fx, productoVisible } from "./basico";
 import type { CeldaFormula, ColumnaHoja } from "./contexto";
+import type { Hoja, Libro } from "./documento";
 import { hoja, PRIMERA } from "./hoja";
 
 export const COLS_DET: readonly ColumnaHoja[] = [
@@ -72,14 +72,14 @@ export function detalleConFormulas(
 }
 
 export interface HojaDetalle {
-  hoja: Worksheet;
+  hoja: Hoja;
   ultima: number;
   /** La fórmula del costo directo al pie; null si un título con un importe suelto la haría sumar de más. */
   formulaCd(cd: unknown): string | null;
 }
 
 export function hojaDetalle(
-  libro: Workbook,
+  libro: Libro,
   nombre: string,
   titulo: string,
   ident: string,

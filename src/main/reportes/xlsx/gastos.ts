@@ -3,11 +3,11 @@ import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
-import type { Workbook } from "exceljs";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, porId, proyectoDe, texto } from "../../servicios/filas";
-import { enFormula, fx, montoEn, nombreHoja, nota, productoVisible, rotular, sumaDe } from "./basico";
+import { enFormula, fx, montoEn, nota, productoVisible, rotular, sumaDe } from "./basico";
 import type { CeldaFormula, ColumnaHoja } from "./contexto";
+import type { Libro } from "./documento";
 import { type Estilo, estilar, FMT, FMT_PIE, LETRA } from "./estilos";
 import { doceCifras, hoja, PRIMERA } from "./hoja";
 
@@ -86,7 +86,7 @@ export interface CeldasGastos {
 }
 
 export function hojaGastosGenerales(
-  libro: Workbook,
+  libro: Libro,
   lectura: SesionLectura,
   r: ResultadoMotor,
   ident: string,
@@ -116,8 +116,7 @@ export function hojaGastosGenerales(
     },
   };
 
-  const nombre = nombreHoja(libro, "Gastos generales");
-  const h = hoja(libro, nombre, "Desagregado de gastos generales", ident, COLUMNAS, lineas, {
+  const h = hoja(libro, "Gastos generales", "Desagregado de gastos generales", ident, COLUMNAS, lineas, {
     formulaFila: (_, n) => formulasDe(lineas[n - PRIMERA]!, n, bases, fija(dias)),
   });
   lineas.forEach(({ baseT }, i) => {
@@ -160,5 +159,5 @@ export function hojaGastosGenerales(
     g.ggvDiario,
   );
   if (proyecto?.gg_modo !== "Desagregado") nota(h, ultima + 15, VISTA_PREVIA);
-  return { nombre, total, fijos, variables };
+  return { nombre: h.name, total, fijos, variables };
 }

@@ -1,8 +1,8 @@
 // La hoja que comparten los libros: una fila por registro, con títulos y totales que se recalculan.
-import type { CellValue, Worksheet } from "exceljs";
 import { esSintetica } from "../../../common/agrupar";
 import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
 import type { CeldaFormula, ColumnaHoja, ConstructorHoja, FilaHoja, OpcionesHoja } from "./contexto";
+import { type Hoja, letraDe, type ValorCelda } from "./documento";
 import { altoDe, BORDE, type Estilo, FMT, LETRA, lineasDe, RELLENO } from "./estilos";
 import { decorarCabeceraHoja } from "./identidad";
 
@@ -11,7 +11,7 @@ export const doceCifras = (x: number): number => Number(x.toPrecision(12));
 
 const FECHA = /^\d{4}-\d{2}-\d{2}/;
 
-export function valor(dato: unknown, tipo?: ColumnaHoja["tipo"], motivo?: string): CellValue {
+export function valor(dato: unknown, tipo?: ColumnaHoja["tipo"], motivo?: string): ValorCelda {
   if (esNumeroFinito(dato)) return doceCifras(dato);
   if (tipo === "fecha" && typeof dato === "string") {
     const [iso] = FECHA.exec(dato) ?? [];
@@ -21,31 +21,21 @@ export function valor(dato: unknown, tipo?: ColumnaHoja["tipo"], motivo?: string
   return valorOMotivo(dato, motivo);
 }
 
-/** A4 a lo ancho de una página y con las que haga falta a lo alto. */
-export const PAGINA = { paperSize: 9, fitToPage: true, fitToWidth: 1, fitToHeight: 0 } as const;
-
 /** La fila del primer registro. */
 export const PRIMERA = 6;
 const NUMERICOS: ReadonlySet<ColumnaHoja["tipo"]> = new Set(["num", "num3", "num4", "pct", "int"]);
 
 type Clase = "dato" | "titulo" | "subtitulo";
-const estilos = new Map<string, Estilo>();
 
-function estiloDe(tipo: ColumnaHoja["tipo"], clase: Clase, sangria: number): Estilo {
-  const clave = `${tipo} ${clase} ${sangria}`;
-  let estilo = estilos.get(clave);
-  if (!estilo) {
-    const esTexto = !tipo || tipo === "texto";
-    const horizontal = NUMERICOS.has(tipo) ? "right" : "left";
-    estilo = Object.freeze<Estilo>({
-      font: clase === "dato" ? LETRA.dato : LETRA.total,
-      ...(clase !== "dato" && { fill: RELLENO[clase] }),
-      ...(!esTexto && { numFmt: FMT[tipo] }),
-      alignment: { horizontal, vertical: "middle", wrapText: esTexto, indent: sangria },
-    });
-    estilos.set(clave, estilo);
-  }
-  return estilo;
+function estiloDe(tipo: ColumnaHoja["tipo"], clase: Clase, indent: number): Estilo {
+  const esTexto = !tipo || tipo === "texto";
+  const horizontal = NUMERICOS.has(tipo) ? "right" : "left";
+  return {
+    font: clase === "dato" ? LETRA.dato : LETRA.total,
+    ...(clase !== "dato" && { fill: RELLENO[clase] }),
+    ...(!esTexto && { numFmt: FMT[tipo] }),
+    alignment: { horizontal, vertical: "center", wrapText: esTexto, indent },
+  };
 }
 
 const subtotal = (letra: string, primera: number, ultima: number): string =>
@@ -72,34 +62,31 @@ function ultimasDebajo(filas: readonly FilaHoja[]): number[] {
 }
 
 /** Lo que dará el total de una columna: una hoja de cálculo no cuenta otra vez los subtotales. */
-function resultadoTotal(celdas: readonly CellValue[]): CeldaFormula["result"] {
+function resultadoTotal(celdas: readonly ValorCelda[]): number | undefined {
   let suma = 0;
-  let error: CeldaFormula["result"];
   for (const celda of celdas) {
-    const conFormula = typeof celda === "object" && celda !== null && "formula" in celda;
-    if (conFormula && /SUBTOTAL\(/i.test(celda.formula ?? "")) continue;
-    const dato = conFormula ? celda.result : celda;
+    const formula = typeof celda === "object" && celda !== null && "formula" in celda ? celda : null;
+    if (formula?.formula.includes("SUBTOTAL(")) continue;
+    const dato = formula ? formula.result : celda;
     if (typeof dato === "number") suma += dato;
-    else if (typeof dato === "object" && dato !== null && "error" in dato) error = dato;
-    else if (conFormula) return undefined;
+    else if (formula) return undefined;
   }
-  return error ?? doceCifras(suma);
+  return doceCifras(suma);
 }
 
 /** La fórmula pedida con un resultado que mostrar; sin ninguno, la celda lleva el valor de la fila. */
 function conResultado(pedida: CeldaFormula | undefined, propio: unknown): CeldaFormula | null {
   if (!pedida) return null;
-  const { result } = pedida;
-  if (result !== undefined && result !== null && (typeof result !== "number" || Number.isFinite(result)))
-    return pedida;
-  return esNumeroFinito(propio) ? { formula: pedida.formula, result: doceCifras(propio) } : null;
+  const { formula, result } = pedida;
+  if (typeof result === "string" || esNumeroFinito(result)) return pedida;
+  return esNumeroFinito(propio) ? { formula, result: doceCifras(propio) } : null;
 }
 
 /** Un texto a la derecha de un número necesita separarse de él. */
 const separaciones = (columnas: readonly ColumnaHoja[]): number[] =>
   columnas.map(({ tipo }, c) => Number(!NUMERICOS.has(tipo) && NUMERICOS.has(columnas[c - 1]?.tipo)));
 
-function filaDeTitulos(hoja: Worksheet, columnas: readonly ColumnaHoja[]): void {
+function filaDeTitulos(hoja: Hoja, columnas: readonly ColumnaHoja[]): void {
   const separacion = separaciones(columnas);
   const fila = hoja.getRow(PRIMERA - 1);
   fila.height = 30;
@@ -130,25 +117,30 @@ export const hoja: ConstructorHoja = (
   opciones: OpcionesHoja = {},
 ) => {
   const { totales = [], sangria, formulaFila, titulos } = opciones;
-  const h = libro.addWorksheet(nombre, {
-    views: [{ state: "frozen", xSplit: 0, ySplit: PRIMERA - 1 }],
-    pageSetup: {
-      ...PAGINA,
-      orientation: columnas.length > 9 ? "landscape" : "portrait",
-      printTitlesRow: `${PRIMERA - 1}:${PRIMERA - 1}`,
-    },
-  });
-  columnas.forEach(({ ancho }, c) => {
-    h.getColumn(c + 1).width = ancho;
-  });
+  const anchos = columnas.map(({ ancho }) => ancho);
+  const h = libro.addWorksheet(nombre, anchos, { horizontal: columnas.length > 9, fijas: PRIMERA - 1 });
   decorarCabeceraHoja(h, titulo, ident, columnas.length);
   filaDeTitulos(h, columnas);
 
-  const letras = new Map(columnas.map(({ clave }, c) => [clave, h.getColumn(c + 1).letter]));
+  const letras = new Map(columnas.map(({ clave }, c) => [clave, letraDe(c + 1)]));
   const letra = (clave: string): string => letras.get(clave) ?? "";
-  const totalizadas = new Map(totales.map(clave => [clave, [] as CellValue[]]));
+  const totalizadas = new Map(totales.map(clave => [clave, [] as ValorCelda[]]));
   const ultimas = ultimasDebajo(filas);
   const separacion = separaciones(columnas);
+
+  // Las filas de una clase y un nivel comparten sus estilos.
+  const estilos = new Map<string, readonly Estilo[]>();
+  const estilosDe = (clase: Clase, nivel: number): readonly Estilo[] => {
+    const cual = `${clase} ${nivel}`;
+    let suyos = estilos.get(cual);
+    if (!suyos) {
+      const margen = (clave: string, c: number) =>
+        clave === sangria ? Math.min(6, nivel - 1) : separacion[c]!;
+      suyos = columnas.map(({ clave, tipo }, c) => estiloDe(tipo, clase, margen(clave, c)));
+      estilos.set(cual, suyos);
+    }
+    return suyos;
+  };
 
   filas.forEach((fila, i) => {
     const numero = PRIMERA + i;
@@ -157,6 +149,7 @@ export const hoja: ConstructorHoja = (
     const nivel = nivelDe(fila);
     const esTitulo = esSintetica(fila) || titulos?.(fila);
     const clase: Clase = esTitulo ? (nivel <= 1 ? "titulo" : "subtitulo") : "dato";
+    const suyos = estilosDe(clase, nivel);
     const destino = h.getRow(numero);
     let lineas = 1;
     columnas.forEach(({ clave, tipo, ancho }, c) => {
@@ -170,9 +163,10 @@ export const hoja: ConstructorHoja = (
       total?.push(contenido);
       const celda = destino.getCell(c + 1);
       if (contenido !== null) celda.value = contenido;
-      const margen = clave === sangria ? Math.min(6, nivel - 1) : separacion[c]!;
-      celda.style = estiloDe(tipo, clase, margen);
-      if (typeof contenido === "string") lineas = Math.max(lineas, lineasDe(contenido, ancho - margen));
+      const estilo = suyos[c]!;
+      celda.style = estilo;
+      if (typeof contenido === "string")
+        lineas = Math.max(lineas, lineasDe(contenido, ancho - (estilo.alignment?.indent ?? 0)));
     });
     if (lineas > 1) destino.height = altoDe(lineas);
   });
@@ -191,9 +185,6 @@ export const hoja: ConstructorHoja = (
       celda.style = { font: LETRA.total, border: BORDE.encima, numFmt: FMT.num };
     });
   }
-  h.autoFilter = {
-    from: { row: PRIMERA - 1, column: 1 },
-    to: { row: PRIMERA - 1 + Math.max(1, filas.length), column: columnas.length },
-  };
+  h.filtro = `A${PRIMERA - 1}:${letraDe(columnas.length)}${PRIMERA - 1 + Math.max(1, filas.length)}`;
   return h;
 };

@@ -6,11 +6,12 @@ import { sesionDeFilas } from "../../db/lectura";
 import { proyectoDe } from "../../servicios/filas";
 import type { TipoLibro } from "../claves";
 import { hojasApu } from "./apu";
-import { bytesDelLibro, nuevoLibro } from "./archivo";
 import { hojaCalendario } from "./calendario";
 import type { CtxLibro, DatosLibro } from "./contexto";
 import { hojasCierres, hojasLiquidacion } from "./control";
 import { libroCotizaciones } from "./cotizaciones";
+import { Libro } from "./documento";
+import { bytesDelLibro } from "./escritura";
 import { hojaGastosGenerales } from "./gastos";
 import { hoja } from "./hoja";
 import { fijarIdentidadLibro } from "./identidad";
@@ -57,7 +58,7 @@ const CONSTRUCTORES: Readonly<Record<TipoLibro, (c: CtxLibro) => unknown>> = {
 export async function libroXlsx(vista: TipoLibro, r: ResultadoMotor, datos: DatosLibro): Promise<Uint8Array> {
   const { sesion, filasTabla, ident, np, tipos, metrados, opciones = {}, hoy = "" } = datos;
   const lectura = sesion ?? sesionDeFilas(filasTabla);
-  const libro = nuevoLibro();
+  const libro = new Libro();
   const { ocultarMarcaSoftware } = datos;
   fijarIdentidadLibro(libro, {
     ...datos,

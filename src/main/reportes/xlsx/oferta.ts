@@ -1,7 +1,6 @@
 // El anexo de la oferta económica: las partidas con su precio, el pie de la oferta y lo que se le compara.
 import type { Columna, ResultadoMotor, Salida } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
-import type { Workbook } from "exceljs";
 import { etiquetaImpuesto } from "../../../common/internacional";
 import { reglaOferta } from "../../../common/regimen";
 import type { SesionLectura } from "../../db/lectura";
@@ -10,6 +9,7 @@ import { pieSubpActivo } from "../../servicios/hoja-resumen";
 import { porcentaje } from "../../servicios/textos-presupuesto";
 import { enFormula, escribirPie, type LineaPie, montoEn, nota, rotular } from "./basico";
 import { COLS_DET, type FilaDetalle, filasDetalle, hojaDetalle } from "./detalle";
+import type { Libro } from "./documento";
 import { FMT_PIE, LETRA } from "./estilos";
 
 interface Fuente {
@@ -111,7 +111,7 @@ const COLUMNAS = COLS_DET.map(columna =>
 );
 
 export function libroOferta(
-  libro: Workbook,
+  libro: Libro,
   lectura: SesionLectura,
   r: ResultadoMotor,
   ident: string,

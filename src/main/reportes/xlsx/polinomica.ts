@@ -7,7 +7,6 @@ import type {
 } from "@marevia/engine/tipos";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
-import type { Workbook, Worksheet } from "exceljs";
 import type { SesionLectura } from "../../db/lectura";
 import { agruparPor } from "../../servicios/agrupar-por";
 import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../servicios/filas";
@@ -19,7 +18,6 @@ import {
   filaCab,
   fx,
   montoEn,
-  nombreHoja,
   nota,
   ref,
   rotular,
@@ -27,6 +25,7 @@ import {
   sumaDe,
 } from "./basico";
 import type { CeldaFormula, ColumnaHoja } from "./contexto";
+import type { Hoja, Libro } from "./documento";
 import { estilar, estilarFila, FMT, LETRA } from "./estilos";
 import { hoja, PRIMERA } from "./hoja";
 
@@ -49,7 +48,7 @@ interface Propuesta extends HojaPolinomica {
 }
 
 export function libroPolinomica(
-  libro: Workbook,
+  libro: Libro,
   lectura: SesionLectura,
   r: ResultadoMotor,
   ident: string,
@@ -134,13 +133,13 @@ function tasasDe(proyecto: Proyecto, r: ResultadoMotor): Tasas {
 
 /** Devuelve, para otra hoja, la celda con la incidencia de cada monomio. */
 function hojaAgrupamiento(
-  libro: Workbook,
+  libro: Libro,
   ident: string,
   propuesta: Propuesta,
   insumos: readonly Insumo[],
   tasas: Tasas,
 ): string[] {
-  const nombre = nombreHoja(libro, nombreDe("Agrupamiento", propuesta));
+  const nombre = nombreDe("Agrupamiento", propuesta);
   const titulo = "Fórmula polinómica: agrupamiento preliminar";
   const deFormula = propuesta.partidas ? ` (${propuesta.formula})` : "";
   const h = cabecera(libro, nombre, titulo + deFormula, ident, [12, 44, 10, 16, 14, 10]);
@@ -192,11 +191,11 @@ function hojaAgrupamiento(
     escribirFila(h, fila, [num, iu && `${iu} · ${desc}`]);
     const suya = `SUMIF(C${primera}:C${sinIu},${num},E${primera}:E${sinIu})`;
     montoEn(h, `D${fila}`, suya, inc, INC);
-    return ref(nombre, `D${fila}`);
+    return ref(h.name, `D${fila}`);
   });
 }
 
-function escribirTasas(h: Worksheet, fila: number, { gg, ut, desagregado, conDesagregado }: Tasas): void {
+function escribirTasas(h: Hoja, fila: number, { gg, ut, desagregado, conDesagregado }: Tasas): void {
   const origen = conDesagregado ? "del expediente (GG desagregado ÷ CD)" : "(% de Proyecto)";
   escribirFila(h, fila, [`Gastos generales ${origen}`]);
   montoEn(h, `D${fila}`, desagregado && `E${fila}/F${fila}`, gg, TASA);
@@ -230,13 +229,13 @@ function indicesDe({ iu, desc, indice }: MonomioFormula): [ius: string, descripc
 }
 
 function hojaFormula(
-  libro: Workbook,
+  libro: Libro,
   ident: string,
   propuesta: Propuesta,
   incidencias: readonly string[],
 ): void {
   const { formula, partidas, monomios, suma, estado } = propuesta;
-  const nombre = nombreHoja(libro, nombreDe("Fórmula", propuesta));
+  const nombre = nombreDe("Fórmula", propuesta);
   const titulo = nombreDe("Fórmula polinómica propuesta", propuesta);
   const h = cabecera(libro, nombre, titulo, ident, [9, 30, 34, 12, 12, 12, 12, 30]);
   filaCab(h, 5, COLUMNAS_FORMULA, [0, 1, 2, 7]);
@@ -287,15 +286,14 @@ const COLUMNAS_CONTRATO: readonly ColumnaHoja[] = [
 const coeficiente = (coef: unknown) =>
   numero(coef) === null ? null : fx(`ROUND(${enFormula(Number(coef))},3)`, milesimo(Number(coef)));
 
-function hojaContrato(libro: Workbook, ident: string, filas: readonly FilaObra[]): void {
+function hojaContrato(libro: Libro, ident: string, filas: readonly FilaObra[]): void {
   const ordenadas = [...filas].sort((a, b) => Number(a.num) - Number(b.num));
   const porFormula = agruparPor(ordenadas, ({ formula }) => texto(formula));
   const principal = porFormula.get("") ?? [];
   porFormula.delete("");
 
-  const nombre = nombreHoja(libro, "Fórmula del contrato");
   const titulo = "Fórmula polinómica del contrato (Reajuste)";
-  const h = hoja(libro, nombre, titulo, ident, COLUMNAS_CONTRATO, principal, {
+  const h = hoja(libro, "Fórmula del contrato", titulo, ident, COLUMNAS_CONTRATO, principal, {
     formulaFila: ({ coef }): Record<string, CeldaFormula> => {
       const redondeado = coeficiente(coef);
       return redondeado ? { coef: redondeado } : {};
@@ -323,7 +321,7 @@ function hojaContrato(libro: Workbook, ident: string, filas: readonly FilaObra[]
 }
 
 /** Debajo de los monomios de una fórmula. */
-function sumaCoeficientes(h: Worksheet, fila: number, monomios: readonly FilaObra[]): void {
+function sumaCoeficientes(h: Hoja, fila: number, monomios: readonly FilaObra[]): void {
   const n = monomios.length;
   const suma = milesimo(sumar(monomios.map(({ coef }) => milesimo(numero(coef) ?? 0))));
   escribirFila(h, fila, [null, null, "Suma"]);

@@ -1,7 +1,6 @@
 // La portada del libro del presupuesto: cada cifra remite a la hoja donde se calcula.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
-import type { Worksheet } from "exceljs";
 import { etiquetaImpuesto } from "../../../common/internacional";
 import { conMoneda } from "../../../common/moneda";
 import type { SesionLectura } from "../../db/lectura";
@@ -9,6 +8,7 @@ import { numero, type Proyecto, texto } from "../../servicios/filas";
 import { anioDe, type HojaResumen, type LineaHoja, repartoIgv } from "../../servicios/hoja-resumen";
 import type { ResumenSubpresupuestos } from "../../servicios/subpresupuestos-resumen";
 import { enFormula, filaCab, montoEn, ref, rotular, subtitulo } from "./basico";
+import type { Hoja } from "./documento";
 import { type Estilo, estilarFila, LETRA } from "./estilos";
 import type { CeldasGastos } from "./gastos";
 import type { CeldasPie, ClavePie, GrupoLibro } from "./presupuesto-pie";
@@ -24,6 +24,8 @@ export interface DatosResumen {
   celdaSueltas?: string;
   /** El pie del detalle. */
   pie: CeldasPie;
+  /** Una celda del detalle vista desde otra hoja. */
+  enDetalle(celda: string): string;
   gastos: CeldasGastos | null;
 }
 
@@ -32,13 +34,11 @@ const COLUMNAS = ["B", "C", "D", "E", "F", "G"] as const;
 const REDONDEO =
   "Redondeo: pie del presupuesto (Σ CD × tasa, un solo redondeo) menos la suma de los subpresupuestos";
 
-const enPresupuesto = (celda: string): string => ref("Presupuesto", celda);
-
 type Importe = readonly [formula: string | null, cifra: unknown];
 
 /** Un rótulo y sus importes desde la columna B. */
 function linea(
-  h: Worksheet,
+  h: Hoja,
   fila: number,
   rotulo: string,
   importes: readonly Importe[],
@@ -51,7 +51,7 @@ function linea(
   estilarFila(h, fila, { font });
 }
 
-export function llenarResumen(h: Worksheet, datos: DatosResumen): void {
+export function llenarResumen(h: Hoja, datos: DatosResumen): void {
   const inicio = datos.grupos.length > 0 ? porSubpresupuesto(h, 5, datos) + 2 : 5;
   const { filaDe, fin } = conceptos(h, inicio, datos);
   const trasArea = porMetroCuadrado(h, fin, datos, filaDe);
@@ -61,8 +61,8 @@ export function llenarResumen(h: Worksheet, datos: DatosResumen): void {
 
 // Cada bloque devuelve su última fila; el siguiente deja una en blanco.
 
-function porSubpresupuesto(h: Worksheet, inicio: number, datos: DatosResumen): number {
-  const { r, subps, grupos, celdaSueltas, pie } = datos;
+function porSubpresupuesto(h: Hoja, inicio: number, datos: DatosResumen): number {
+  const { r, subps, grupos, celdaSueltas, pie, enDetalle } = datos;
   subtitulo(h, inicio, "Resumen general por subpresupuesto");
   const titulos = ["Subpresupuesto", "Costo directo", "Gastos generales", "Utilidad", "Subtotal"];
   filaCab(h, inicio + 1, [...titulos, etiquetaImpuesto(), "Total"]);
@@ -77,7 +77,7 @@ function porSubpresupuesto(h: Worksheet, inicio: number, datos: DatosResumen): n
     });
   };
   const sinHoja = (suyo: Readonly<Record<string, unknown>>, celda: string | undefined) =>
-    CLAVES.map((k): Importe => [k === "cd" && celda ? enPresupuesto(celda) : null, suyo[k]]);
+    CLAVES.map((k): Importe => [k === "cd" && celda ? enDetalle(celda) : null, suyo[k]]);
   for (const { fila: suyo, formula, hoja, celda } of grupos) {
     const nombre = `${suyo.cod} · ${suyo.desc}`;
     agregar(
@@ -104,7 +104,7 @@ function porSubpresupuesto(h: Worksheet, inicio: number, datos: DatosResumen): n
   if (diferencias.slice(1).every(d => Math.abs(d) < 0.005)) return total;
   const resto = CLAVES.map(
     (k, i): Importe =>
-      k === "cd" ? [null, null] : [`${enPresupuesto(pie[k])}-${COLUMNAS[i]}${total}`, diferencias[i]],
+      k === "cd" ? [null, null] : [`${enDetalle(pie[k])}-${COLUMNAS[i]}${total}`, diferencias[i]],
   );
   linea(h, total + 1, REDONDEO, resto, LETRA.nota);
   return total + 1;
@@ -112,8 +112,8 @@ function porSubpresupuesto(h: Worksheet, inicio: number, datos: DatosResumen): n
 
 type FilaDe = (clave: LineaHoja["clave"]) => number;
 
-function conceptos(h: Worksheet, inicio: number, datos: DatosResumen): { filaDe: FilaDe; fin: number } {
-  const { r, proyecto, resumen, pie, gastos } = datos;
+function conceptos(h: Hoja, inicio: number, datos: DatosResumen): { filaDe: FilaDe; fin: number } {
+  const { r, proyecto, resumen, pie, enDetalle, gastos } = datos;
   const { lineas } = resumen;
   subtitulo(h, inicio, "Hoja resumen");
   filaCab(h, inicio + 1, ["Concepto", conMoneda("Monto", proyecto)]);
@@ -133,9 +133,9 @@ function conceptos(h: Worksheet, inicio: number, datos: DatosResumen): { filaDe:
           ? `ROUND(B${filaDe("sub")}*${enFormula(parteIgv)},2)`
           : null;
       case "igv2":
-        return `ROUND(${enPresupuesto(pie.igv)}-B${filaDe("igv1")},2)`;
+        return `ROUND(${enDetalle(pie.igv)}-B${filaDe("igv1")},2)`;
       default:
-        return enPresupuesto(pie[clave]);
+        return enDetalle(pie[clave]);
     }
   };
   lineas.forEach((l, i) => {
@@ -146,7 +146,7 @@ function conceptos(h: Worksheet, inicio: number, datos: DatosResumen): { filaDe:
   return { filaDe, fin: primera + lineas.length - 1 };
 }
 
-function porMetroCuadrado(h: Worksheet, previa: number, { resumen }: DatosResumen, filaDe: FilaDe): number {
+function porMetroCuadrado(h: Hoja, previa: number, { resumen }: DatosResumen, filaDe: FilaDe): number {
   const { m2 } = resumen;
   if (!m2) return previa;
   const area = previa + 2;
@@ -157,7 +157,7 @@ function porMetroCuadrado(h: Worksheet, previa: number, { resumen }: DatosResume
   return area + 2;
 }
 
-function fueraDeObra(h: Worksheet, previa: number, datos: DatosResumen, total: number): number {
+function fueraDeObra(h: Hoja, previa: number, datos: DatosResumen, total: number): number {
   const { fuera, totalProyecto } = datos.resumen;
   if (fuera.length === 0) return previa;
   subtitulo(h, previa + 2, "Conceptos fuera del presupuesto de obra");
@@ -175,7 +175,7 @@ function fueraDeObra(h: Worksheet, previa: number, datos: DatosResumen, total: n
   return fin;
 }
 
-function frenteAlContrato(h: Worksheet, previa: number, { r, pie }: DatosResumen): void {
+function frenteAlContrato(h: Hoja, previa: number, { r, pie, enDetalle }: DatosResumen): void {
   const { estimado, original, vigente, diferencia } = r.presupuesto;
   if (!numero(original.cd)) return;
   subtitulo(h, previa + 2, "Presupuesto estimado frente al contrato");
@@ -185,7 +185,7 @@ function frenteAlContrato(h: Worksheet, previa: number, { r, pie }: DatosResumen
   CLAVES.forEach((k, i) => {
     const fila = previa + 4 + i;
     const importes: Importe[] = [
-      [enPresupuesto(pie[k]), estimado[k]],
+      [enDetalle(pie[k]), estimado[k]],
       [null, original[k]],
       [null, vigente[k]],
       [`D${fila}-B${fila}`, diferencia[k]],

@@ -1,24 +1,22 @@
 // El libro del presupuesto: su resumen, el detalle, los gastos generales y una hoja por subpresupuesto.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { Workbook, Worksheet } from "exceljs";
 import { montoEnLetras } from "../../../common/letras";
 import type { SesionLectura } from "../../db/lectura";
 import { agruparPor } from "../../servicios/agrupar-por";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../servicios/filas";
 import { hojaResumen } from "../../servicios/hoja-resumen";
 import { type FilaResumenSubp, resumenSubpresupuestos } from "../../servicios/subpresupuestos-resumen";
-import { cabecera, escribirPie, nombreHoja, ref } from "./basico";
+import { cabecera, escribirPie, ref } from "./basico";
 import { type FilaDetalle, filasDetalle, hojaDetalle } from "./detalle";
+import type { Hoja, Libro } from "./documento";
 import { BORDE, estilar, LETRA, RELLENO } from "./estilos";
 import { hojaGastosGenerales } from "./gastos";
 import { PRIMERA } from "./hoja";
 import { formulasPie, type GrupoLibro, pieSubpresupuesto, reglasPie } from "./presupuesto-pie";
 import { llenarResumen } from "./presupuesto-resumen";
 
-const PRESUPUESTO = "Presupuesto";
-
 export function libroPresupuesto(
-  libro: Workbook,
+  libro: Libro,
   lectura: SesionLectura,
   r: ResultadoMotor,
   ident: string,
@@ -57,9 +55,10 @@ export function libroPresupuesto(
   else if (sueltas.length > 0)
     celdaSueltas = encabezar("", "Partidas sin subpresupuesto", subps.sinSubp.cd, sueltas);
 
-  const detalle = hojaDetalle(libro, PRESUPUESTO, "Presupuesto detallado (estimado)", ident, filas);
+  const detalle = hojaDetalle(libro, "Presupuesto", "Presupuesto detallado (estimado)", ident, filas);
   const { ultima } = detalle;
-  const cd = ref(PRESUPUESTO, `F${ultima + 2}`);
+  const enDetalle = (celda: string) => ref(detalle.hoja.name, celda);
+  const cd = enDetalle(`F${ultima + 2}`);
   const gastos =
     proyecto.gg_modo === "Desagregado" ? hojaGastosGenerales(libro, lectura, r, ident, cd) : null;
   const reglas = reglasPie(proyecto, r, subps, cd, gastos);
@@ -95,13 +94,23 @@ export function libroPresupuesto(
   for (const grupo of grupos) {
     const { fila, formula, partidas } = grupo;
     if (fila._bloq || partidas.length === 0) continue;
-    const nombre = nombreHoja(libro, fila.cod);
     const suya = `${ident}\nSubpresupuesto: ${fila.cod} ${fila.desc} · fórmula ${formula}`;
-    const h = hojaDetalle(libro, nombre, `Subpresupuesto ${fila.cod} · ${fila.desc}`, suya, partidas);
+    const h = hojaDetalle(libro, fila.cod, `Subpresupuesto ${fila.cod} · ${fila.desc}`, suya, partidas);
     const lineas = pieSubpresupuesto(reglas, grupo, fila, h.formulaCd(fila.cd));
-    grupo.hoja = { nombre, pie: escribirPie(h.hoja, h.ultima + 2, lineas) };
+    grupo.hoja = { nombre: h.hoja.name, pie: escribirPie(h.hoja, h.ultima + 2, lineas) };
   }
-  llenarResumen(portada, { lectura, r, proyecto, resumen, subps, grupos, celdaSueltas, pie, gastos });
+  llenarResumen(portada, {
+    lectura,
+    r,
+    proyecto,
+    resumen,
+    subps,
+    grupos,
+    celdaSueltas,
+    pie,
+    enDetalle,
+    gastos,
+  });
 }
 
 const tasaPropia = (v: unknown): number | null => {
@@ -130,7 +139,7 @@ function repartir(
   return { grupos, sueltas: [...sueltas, ...[...porSubp.values()].flat()] };
 }
 
-function escribirLetras(h: Worksheet, fila: number, letras: string): void {
+function escribirLetras(h: Hoja, fila: number, letras: string): void {
   h.getCell(`B${fila}`).value = letras;
   for (const columna of ["B", "C", "D", "E", "F"])
     estilar(h.getCell(`${columna}${fila}`), {

@@ -24,7 +24,10 @@ export function hojasRevision({ libro, sesion, resultado, ident, hoy }: CtxLibro
     [valorNum, criterioNum].forEach((dato, c) => {
       if (typeof dato !== "number") return;
       const numFmt = Number.isInteger(dato) ? "#,##0" : "#,##0.00##";
-      estilar(h.getRow(PRIMERA + i).getCell(4 + c), { numFmt, alignment: { horizontal: "right" } });
+      estilar(h.getRow(PRIMERA + i).getCell(4 + c), {
+        numFmt,
+        alignment: { horizontal: "right", indent: 1 },
+      });
     });
   });
   rotular(h, h.rowCount + 2, resumenRevision(revision), LETRA.total);

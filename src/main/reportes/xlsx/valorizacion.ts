@@ -13,7 +13,7 @@ import { conSubpPorCod } from "../../servicios/subpresupuestos";
 import { todosSubpresupuestos } from "../../servicios/subpresupuestos-filas";
 import { firmasHoja, fx, rotular } from "./basico";
 import type { CeldaFormula, ColumnaHoja, CtxLibro, FilaHoja } from "./contexto";
-import { estilar, FMT, LETRA } from "./estilos";
+import { estilar, FMT, LETRA, type Letra } from "./estilos";
 import { hoja, valor } from "./hoja";
 
 const COLUMNAS: readonly ColumnaHoja[] = [
@@ -71,7 +71,7 @@ function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof 
   const linea = (
     rotulo: string,
     dato?: unknown,
-    { numFmt = FMT.num, font = LETRA.dato }: { numFmt?: string; font?: object } = {},
+    { numFmt = FMT.num, font = LETRA.dato }: { numFmt?: string; font?: Letra } = {},
   ): number => {
     rotular(h, fila, rotulo, font, 3);
     const celda = h.getCell(`G${fila}`);

@@ -106,8 +106,9 @@ function tasa(c: Cal, f: FilaCal, k: number, { fecha, ka }: Adelanto): number {
 
 /** La fracción de la base que reajusta cada fórmula adicional, con su tasa de deducción. */
 function partesPorFormula(c: Cal, f: FilaCal, { ka }: Adelanto): { fraccion: number; tasa: number }[] {
+  if (c.ctx.inei || c.formulas.length === 0) return [];
   const total = c.baseK(f);
-  if (c.ctx.inei || Math.abs(total) <= 0.004) return [];
+  if (Math.abs(total) <= 0.004) return [];
   return c.adicionales(f.per).flatMap(({ formula, base, k }) => {
     const kf = numero(k);
     const fraccion = base / total;

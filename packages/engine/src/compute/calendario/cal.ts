@@ -161,8 +161,8 @@ export class Cal {
 
   /** Parte de la valorización que se reajusta. */
   fac(f: FilaCal): number {
-    const v = num2(f.v);
-    return this.baseCd && v !== 0 ? num2(f.cde) / v : 1;
+    const v = this.baseCd ? num2(f.v) : 0;
+    return v === 0 ? 1 : num2(f.cde) / v;
   }
 
   /** La última valorización: la del fin del plazo o la que completa el costo directo vigente. */

@@ -11,7 +11,7 @@ import type {
   ManualPeriodo,
   ResultadoReajuste,
 } from "../../tipos";
-import { crit, eq, isnum, NAE, nb, num2, ROUND, type Valor } from "../../util/xl";
+import { cell, crit, eq, isnum, NAE, nb, num2, ROUND, type Valor } from "../../util/xl";
 import { avances } from "../avances";
 import { calendario } from "../calendario";
 import { perDe } from "../cerrados";
@@ -220,7 +220,7 @@ export function calcularEjecucion(
     control,
     formulasAd,
     ggVariable: ggFijos !== null && isnum(vigente.gg) ? num2(vigente.gg) - ggFijos : null,
-    imaImoMat: razonMateriales(ctx, rj),
+    imaImoMat: cell(() => razonMateriales(ctx, rj)),
     ultimoAvance,
     calendario: filasCalendario,
   };

@@ -21,13 +21,24 @@ export type Valorizado = ReadonlyMap<number, ValorizadoFila>;
 
 type Sumas = Map<number, ValorizadoFila>;
 
-/** Los avances aprobados de cada partida hasta el período `n`, sin mirar lo que guardaron los cierres. */
+/**
+ * Los avances aprobados de cada partida hasta el período `n`, sin mirar lo que guardaron los cierres. Las partidas
+ * van en el orden en que aparecen sus avances, que es el del cuadro por documento.
+ */
 function sumarAvances(partidas: number, calcAvances: CalcAvances, n: number): Sumas {
   const porFila = new Array<ValorizadoFila | undefined>(partidas + 1).fill(undefined);
   /** Último período con avances de cada partida, antes de `n` y hasta él. */
   const antes = new Float64Array(partidas + 1).fill(Number.NEGATIVE_INFINITY);
   const hasta = antes.slice();
-  const de = (fila: number) => (porFila[fila] ??= { cd: 0, cdErr: false, qn: 0, qant: 0 });
+  const sumas: Sumas = new Map();
+  const de = (fila: number): ValorizadoFila => {
+    const previa = porFila[fila];
+    if (previa) return previa;
+    const nueva = { cd: 0, cdErr: false, qn: 0, qant: 0 };
+    sumas.set(fila, nueva);
+    porFila[fila] = nueva;
+    return nueva;
+  };
   for (let i = 0; i < calcAvances.length; i++) {
     const { fcon, per, acum, cd } = calcAvances[i]!;
     // Un avance que no cuenta en su partida no tiene acumulado.
@@ -46,10 +57,6 @@ function sumarAvances(partidas: number, calcAvances: CalcAvances, n: number): Su
     else if (typeof cd === "number") suma.cd += cd;
   }
   for (const a of calcAvances.alDia) if (a.per === n) de(a.fila).cd += a.monto;
-  const sumas: Sumas = new Map();
-  porFila.forEach((suma, fila) => {
-    if (suma) sumas.set(fila, suma);
-  });
   return sumas;
 }
 

@@ -1,6 +1,6 @@
 // Un parámetro de la obra: se guarda solo al terminar de escribirlo, junto con los que dependen de él.
 
-import type { DefCampo } from "@marevia/shared/catalogo/index";
+import type { DefCampo } from "@marevia/shared/catalogo";
 import { type KeyboardEvent, useState } from "react";
 import { validarEntrada } from "../../../../common/valores";
 import { usarBorrador } from "../../../nucleo/borrador";

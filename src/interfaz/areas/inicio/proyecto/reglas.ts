@@ -1,7 +1,7 @@
 // Qué campos del proyecto corresponden a la obra tal como está configurada, cuáles puede cambiar el
 // usuario y cuáles muestra cada filtro del formulario.
 
-import { type DefCampo, fieldOf } from "@marevia/shared/catalogo/index";
+import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
 import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo/rotulos";
 import { esPublico, reglaOferta } from "../../../../common/regimen";
 import { mismoValor } from "../../../nucleo/pendientes";

@@ -1,6 +1,6 @@
 // Cómo se leen los campos del proyecto y las opciones de sus listas.
 
-import type { DefCampo } from "@marevia/shared/catalogo/index";
+import type { DefCampo } from "@marevia/shared/catalogo";
 import { retModoVisible } from "@marevia/shared/catalogo/rotulos";
 import { monedaConSimbolo } from "../../../../common/moneda";
 import { rotuloInternacional } from "../../../textos/regimen";

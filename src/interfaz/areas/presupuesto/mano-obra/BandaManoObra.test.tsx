@@ -34,6 +34,7 @@ const CARGADA: DatosManoObra = {
   ],
 };
 const AL_DIA: DatosManoObra = { ...CARGADA, componentes: [{ id: "a", valor: 0 }], recursos: [recurso(0)] };
+const SIN_PRECIO: DatosManoObra = { ...AL_DIA, recursos: [{ ...recurso(null), actual: null }] };
 
 /** Los botones a la vista, con un guion delante de los que no se pueden pulsar. */
 function botones(datos: DatosManoObra): string {
@@ -47,6 +48,7 @@ it.each([
   ["sin categorías", VACIA, "2026 -completar-ley vincular -aplicar"],
   ["con la tabla a medio llenar", CARGADA, "-2026 completar-ley vincular aplicar"],
   ["con todo al día", AL_DIA, "-2026 -completar-ley vincular -aplicar"],
+  ["con un recurso sin precio", SIN_PRECIO, "-2026 -completar-ley vincular aplicar"],
 ])("%s ofrece lo que falta hacer", (_, datos, esperado) => {
   abrirObra();
   expect(botones(datos)).toBe(esperado);

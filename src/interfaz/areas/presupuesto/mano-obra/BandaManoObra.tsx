@@ -20,7 +20,10 @@ export function BandaManoObra({ datos }: { datos: DatosManoObra }) {
   const internacional = usarEstado(e => e.modoInternacional);
   const sinCategorias = filas.length === 0;
   const faltanValores = componentes.some(({ valor }) => !esNumeroFinito(valor));
-  const porActualizar = recursos.some(({ dif }) => dif !== null && dif !== 0);
+  // Un recurso recién traído de la biblioteca no tiene precio: también lo recibe.
+  const porActualizar = recursos.some(({ actual, nuevo, dif }) =>
+    actual === null ? nuevo !== null : dif !== null && dif !== 0,
+  );
   return (
     <>
       <div className="banda">

@@ -27,7 +27,8 @@ interface PropsPanelApu {
 export function PanelApu({ cod, fila, cabecera, editable, grilla, despachar, ...resto }: PropsPanelApu) {
   const { datos: apu } = usarVista<DatosApu>("apu", { par: cod ?? "" });
   const { datos: vistaFicha } = usarVista<{ ficha: Ficha | null }>("ficha", { cod: cod ?? "" });
-  const partida = apu?.par === cod ? (apu?.partida ?? fila) : fila;
+  // Al elegir otra partida, la barra cambia con las líneas: nunca nombra a una sobre el análisis de otra.
+  const partida = apu?.partida ?? fila;
   const { listas, moneda } = cabecera;
 
   const editarLinea = () => {

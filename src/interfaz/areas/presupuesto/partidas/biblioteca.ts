@@ -16,8 +16,8 @@ interface Contadas {
 }
 
 interface Destino {
-  /** Todas las de la obra. */
-  partidas: readonly FilaPartida[];
+  /** Todas las de la obra, en el momento de insertar. */
+  partidas: () => readonly FilaPartida[];
   subpresupuestos: readonly CodigoYNombre[];
   /** El subpresupuesto que se propone. */
   subp: string | null;
@@ -50,7 +50,7 @@ export async function insertarDeBiblioteca({
   };
   const insertada = await invocarConAviso<{ cod: string } & Contadas>(
     "bib:insertarPartida",
-    { cod, ...conOrden([nueva], partidas)[0] },
+    { cod, ...conOrden([nueva], partidas())[0] },
     ({ cod: suyo, lineas, recursos }) =>
       `Partida ${suyo} insertada con ${lineas} líneas de APU y ${recursos} recursos nuevos.`,
   );

@@ -1,0 +1,91 @@
+import { expect, it } from "vitest";
+import type { ObraSesion } from "../../db/sesion";
+import { calcular, escribir } from "../../servicios/presupuesto-de-prueba";
+import { type TipoLibro, VISTAS_XLSX } from "../claves";
+import { libroXlsx } from "./libro";
+import { obraConDecimales, obraEnMarcha } from "./obra-de-prueba";
+import { abrirLibro, recalcular } from "./recalculo-de-prueba";
+
+const exportar = async (s: ObraSesion, vista: TipoLibro) =>
+  abrirLibro(
+    await libroXlsx(vista, calcular(s), {
+      ident: "Obra: Escuela",
+      np: 5,
+      filasTabla: tabla => s.db.listado(tabla),
+      tipos: new Map(s.db.listado("partidas").map(({ id, tipo }) => [id, tipo ?? ""])),
+      sesion: s,
+    }),
+  );
+
+const SUBPS: Parameters<typeof obraConDecimales>[1] = [
+  { cod: "001", desc: "Estructuras", formula: "F1", gg_pct: 0.0913 },
+  { cod: "002", desc: "Arquitectura", formula: "F2", ut_pct: 0.05 },
+];
+const PROPIO = { pie_modo: "Pie por subpresupuesto" };
+const SUMA = { ...PROPIO, pie_redondeo: "Suma de los pies de cada subpresupuesto" };
+const DESAGREGADO = { gg_modo: "Desagregado", igv_detalle: "Sí" };
+const OFERTA = { oferta_ggf: 3210.55, oferta_ggv: 8765.43, oferta_ut: 0.0425, oferta_monto: 150_000 };
+
+function conCapituloRepetido(): ObraSesion {
+  const s = obraConDecimales();
+  for (const { id, item } of s.db.listado("partidas"))
+    if (item?.startsWith("02")) escribir(s, "partidas", { id, item: item.replace("02", "01") });
+  return s;
+}
+function conPartidasSinSubpresupuesto(): ObraSesion {
+  const s = obraConDecimales({}, SUBPS);
+  const [, primera, segunda] = s.db.listado("partidas");
+  escribir(s, "partidas", { id: primera!.id, subp: null }, { id: segunda!.id, subp: "009" });
+  return s;
+}
+
+it.each<[TipoLibro, string, () => ObraSesion, number]>([
+  ["presupuesto", "sin subpresupuestos", obraConDecimales, 20],
+  ["presupuesto", "con dos capítulos del mismo número", conCapituloRepetido, 15],
+  ["presupuesto", "con partidas sueltas y un código sin registrar", conPartidasSinSubpresupuesto, 40],
+  ["presupuesto", "con gastos desagregados", () => obraConDecimales(DESAGREGADO, SUBPS), 60],
+  ["presupuesto", "con tasas propias y un redondeo", () => obraConDecimales(PROPIO, SUBPS), 45],
+  ["presupuesto", "que suma los pies", () => obraConDecimales({ ...SUMA, ...DESAGREGADO }, SUBPS), 60],
+  ["presupuesto", "frente al contrato", obraEnMarcha, 30],
+  ["gastos", "con líneas sobre el subtotal y el total", obraConDecimales, 12],
+  ["polinomica", "de una fórmula", obraEnMarcha, 60],
+  ["polinomica", "de dos fórmulas", () => obraConDecimales(DESAGREGADO, SUBPS), 100],
+  ["oferta", "antes del contrato, con sus gastos registrados", () => obraConDecimales(OFERTA), 8],
+  ["oferta", "del contrato", obraEnMarcha, 8],
+  ["apu", "de todas las partidas", obraConDecimales, 20],
+  ["insumos", "por tipo", obraConDecimales, 4],
+  ["cotizaciones", "de un recurso", obraConDecimales, 3],
+  ["valorizacion", "del segundo mes", obraEnMarcha, 8],
+  ["calendario", "con un mes cerrado", obraEnMarcha, 25],
+])("recalcular el libro %s %s da las cifras guardadas", async (vista, _, obra, minimo) => {
+  const { formulas, distintas } = recalcular(await exportar(obra(), vista));
+  expect(distintas).toEqual([]);
+  expect(formulas).toBeGreaterThanOrEqual(minimo);
+});
+
+it("el libro del presupuesto trae una hoja por subpresupuesto, aunque su código no sirva de nombre", async () => {
+  const cods = ["A/B", "resumen"];
+  const s = obraConDecimales(
+    DESAGREGADO,
+    cods.map(cod => ({ cod, desc: cod, formula: "F1" })),
+  );
+  for (const { id, subp } of s.db.listado("partidas"))
+    escribir(s, "partidas", { id, subp: cods[subp === "001" ? 0 : 1]! });
+  const libro = await exportar(s, "presupuesto");
+  const nombres = libro.worksheets.map(({ name }) => name);
+  expect(nombres).toEqual(["Resumen", "Presupuesto", "Gastos generales", "A-B", "resumen (2)"]);
+  expect(recalcular(libro).distintas).toEqual([]);
+});
+
+it("cada libro sale entero o dice que todavía no está disponible", async () => {
+  const s = obraEnMarcha();
+  const pendientes: string[] = [];
+  for (const vista of VISTAS_XLSX) {
+    const libro = await exportar(s, vista).catch(error => {
+      expect(error.codigo).toBe("pendiente");
+      pendientes.push(vista);
+    });
+    if (libro) expect(libro.worksheets[0]?.getCell("A1").value).toContain("Consorcio Mantaro");
+  }
+  if (pendientes.length > 0) console.info(`Libros pendientes: ${pendientes.join(", ")}`);
+});
