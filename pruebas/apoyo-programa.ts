@@ -16,8 +16,10 @@ export const CONSTRUIDO = join(import.meta.dirname, "../dist");
 /** Holgura para una máquina ocupada. */
 const PLAZO_MS = 20_000;
 
-/** Lo que `leer` dé cuando deje de dar null, undefined o falso. */
-export async function hasta<T>(falta: string, leer: () => Promise<T> | T): Promise<NonNullable<T>> {
+type Nada = false | null | undefined;
+
+/** Lo que `leer` dé cuando por fin dé algo. */
+export async function hasta<T>(falta: string, leer: () => Promise<T | Nada> | T | Nada): Promise<T> {
   const limite = Date.now() + PLAZO_MS;
   for (;;) {
     const leido = await leer();
@@ -160,9 +162,14 @@ export class Usuario {
   }
 
   /** Elige una celda por el texto de otra de su fila; la fila nueva es «+». */
-  celda(grilla: string, fila: string, campo: string): Promise<void> {
+  async celda(grilla: string, fila: string, campo: string): Promise<void> {
     const datos = [grilla, fila, campo].map(texto => JSON.stringify(texto));
-    return this.#pulsar(`${campo} de ${fila}`, `(${BUSCAR_CELDA})(${datos})`);
+    const celdas = `(${BUSCAR_CELDA})(${datos})`;
+    // La hoja puede moverse entre que se halla la celda y se pulsa.
+    await hasta(`No se pudo elegir ${campo} de ${fila}.`, async () => {
+      await this.#pulsar(`${campo} de ${fila}`, celdas);
+      return this.leer(`${celdas}.some(celda => celda.classList.contains("gr-activa"))`);
+    });
   }
 
   /** Va a una pantalla con el buscador de módulos. */
@@ -170,7 +177,9 @@ export class Usuario {
     await this.teclas("Control+k");
     await this.escribir(titulo);
     await this.teclas("Enter");
-    await this.ve(titulo);
+    await hasta(`No se abrió «${titulo}».`, () =>
+      this.leer(`document.querySelector("h1")?.innerText.startsWith(${JSON.stringify(titulo)})`),
+    );
   }
 
   /** Espera a que la página muestre un texto. */

@@ -111,8 +111,8 @@ const centimos = (monto: number) => Math.round(monto * 100) / 100;
 const directo = centimos(PARCIALES.reduce((suma, [met, pu]) => suma + centimos(met * pu), 0));
 // Residente por cuatro meses, 5 % de utilidad y 18 % de IGV.
 const subtotal = centimos(directo + 1500 + 4 * 6500 + centimos(directo * 0.05));
-const DIRECTO = soles(directo);
-const TOTAL = soles(centimos(subtotal * 1.18));
+const total = centimos(subtotal * 1.18);
+const [DIRECTO, TOTAL] = [soles(directo), soles(total)];
 
 async function comprobarPantallas(u: Usuario): Promise<void> {
   await u.ir("Partidas y APU");
@@ -124,17 +124,20 @@ async function comprobarPantallas(u: Usuario): Promise<void> {
   await u.ve(`S/ ${TOTAL}`);
 }
 
-/** Exporta desde la pantalla y da el archivo. */
-async function exportar(u: Usuario, boton: string): Promise<Buffer> {
-  let ruta = "";
-  programa.escritorio.dialogos.guardarArchivo = async (_, { propuesta }) => (ruta = propuesta);
+/** El archivo que exporta un botón de la pantalla. */
+async function exportar(u: Usuario, boton: "PDF" | "Excel"): Promise<Buffer> {
   await u.clic(boton);
-  await u.ve("guardado: ");
+  const ruta = await hasta(`No se exportó el ${boton}.`, async () => {
+    const pagina = await u.leer<string>("document.body.innerText");
+    return new RegExp(`${boton} guardado: (.+)`).exec(pagina)?.[1];
+  });
   return readFileSync(ruta);
 }
 
 it("presupuesta una obra nueva y da las mismas cifras en todas partes, también al volver a abrirla", async () => {
   programa = await abrirPrograma(carpeta);
+  // El cuadro de archivos es del sistema: se acepta lo que propone.
+  programa.escritorio.dialogos.guardarArchivo = async (_, { propuesta }) => propuesta;
   const u = await usuarioDe(programa);
 
   await u.clic("Nueva obra");
@@ -169,6 +172,7 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
     await u.escribir(titulo);
     await u.teclas("Enter", "Home");
   }
+  await u.ve("ARQUITECTURA");
   for (const [codigo, item, metrado] of DE_BIBLIOTECA) {
     await u.clic("Insertar de biblioteca");
     await u.escribir(codigo);
@@ -189,19 +193,18 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
     await u.pegar(lineas);
     await u.celda("apu", lineas.split("\t")[0]!, "rec");
   }
-  // El último análisis, línea por línea.
+  // El último se escribe: el recurso, y la cantidad o la cuadrilla en su columna.
   await u.celda("partidas", "A04", "cod");
   await u.ve("APU A04");
-  for (const [recurso, campo, cantidad] of [
-    ["MO-OPE", "cuad", "1"],
-    ["MT-PIN", "cant", "0.04"],
+  await u.celda("apu", "+", "rec");
+  for (const [recurso, columnas, cantidad] of [
+    ["MO-OPE", 5, "1"],
+    ["MT-PIN", 4, "0.04"],
   ] as const) {
-    await u.celda("apu", "+", "rec");
     await u.escribir(recurso);
-    await u.teclas("Enter");
-    await u.celda("apu", recurso, campo);
+    await u.teclas(...Array(columnas).fill("Tab"));
     await u.escribir(cantidad);
-    await u.teclas("Enter");
+    await u.teclas("Enter", "Home");
   }
 
   await u.ir("Costo horario de equipos (HM)");
@@ -252,7 +255,7 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   await u.ve("5 filas asignadas");
 
   await u.ir("Proyecto");
-  for (const [campo, valor] of Object.entries({ ut: "5", reaj: "Sí", ret: "0" })) {
+  for (const [campo, valor] of Object.entries({ ut: "5", reaj: "S", ret: "0" })) {
     await u.clic(`css:#pr-${campo}`);
     await u.escribir(valor);
     await u.teclas("Enter");
@@ -271,7 +274,9 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   const libro = new ExcelJS.Workbook();
   await libro.xlsx.load((await exportar(u, "Excel")) as never);
   const celdas = libro.worksheets.flatMap(h => h.getSheetValues().flat());
-  console.log(JSON.stringify(celdas).slice(0, 3000));
+  for (const result of [directo, total]) {
+    expect(celdas).toContainEqual(expect.objectContaining({ formula: expect.any(String), result }));
+  }
 
   await u.teclas("Control+s");
   await u.ve("Guardada");

@@ -1,21 +1,15 @@
 // El programa construido, con su navegador y su página de verdad.
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import type { AppVantrel } from "../src/main/app";
 import { rutaLock } from "../src/main/db/lock";
 import { ObraSesion } from "../src/main/db/sesion";
-import { Entorno } from "../src/main/entorno";
-import type { Escritorio } from "../src/main/escritorio/contrato";
-import { iniciarEscritorio } from "../src/main/escritorio/escritorio";
-import type { PaginaNavegador } from "../src/main/escritorio/pagina";
-import { iniciar } from "../src/main/main";
 import type { VentanaObra } from "../src/main/ventana";
 import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
+import { abrirPrograma, CONSTRUIDO, type EnMarcha, enPagina, sesionPagina } from "./apoyo-programa";
 import { contextoDePrueba } from "./sesion-de-prueba";
 
-const CONSTRUIDO = join(import.meta.dirname, "../dist");
 const ESPERA = { timeout: 20_000 };
 
 let pantalla: ChildProcess | null;
@@ -69,43 +63,6 @@ it("abre la obra que se le nombra, recibe la de otro inicio y las deja libres al
 
 // ——— Desde dentro, para manejar sus páginas ———
 
-interface EnMarcha {
-  app: AppVantrel;
-  escritorio: Escritorio;
-  /** Código con que terminó. */
-  final: Promise<number>;
-}
-
-async function abrirPrograma(archivo: string): Promise<EnMarcha> {
-  let terminar: (codigo: number) => void;
-  const final = new Promise<number>(resolver => (terminar = resolver));
-  const escritorio = (await iniciarEscritorio({
-    carpetaUsuario: join(carpeta, "usuario"),
-    puente: readFileSync(join(CONSTRUIDO, "enlace/enlace.js"), "utf8"),
-    terminar: codigo => terminar(codigo),
-  }))!;
-  const carpetas = { dirRenderer: join(CONSTRUIDO, "interfaz"), recursos: join(CONSTRUIDO, "recursos") };
-  const ent = new Entorno({
-    ...carpetas,
-    userData: escritorio.rutas.usuario,
-    documentos: carpeta,
-    empaquetada: false,
-    test: false,
-  });
-  return { app: await iniciar(escritorio, ent, carpetas, ["marevia", archivo]), escritorio, final };
-}
-
-const sesionPagina = ({ wc }: VentanaObra) => (wc as PaginaNavegador).sesion!;
-
-async function enPagina<T>(ventana: VentanaObra, expression: string): Promise<T> {
-  const respuesta = await sesionPagina(ventana).send("Runtime.evaluate", {
-    expression,
-    awaitPromise: true,
-    returnByValue: true,
-  });
-  return respuesta.result.value as T;
-}
-
 const editar = (ventana: VentanaObra, cliente: string) =>
   enPagina(
     ventana,
@@ -119,7 +76,7 @@ const conObra = async ({ app }: EnMarcha, posicion: number): Promise<VentanaObra
 
 it("si el navegador muere a media edición, la ventana vuelve con todo lo hecho", async () => {
   const ruta = await obra("A.vantrel");
-  const programa = await abrirPrograma(ruta);
+  const programa = await abrirPrograma(carpeta, ruta);
   const ventana = await conObra(programa, 0);
   expect(await editar(ventana, "MTC")).toMatchObject({ ok: true });
   const caida = sesionPagina(ventana);
@@ -140,7 +97,7 @@ it("si el navegador muere a media edición, la ventana vuelve con todo lo hecho"
 
 it("cerrar una ventana y salir con otra por guardar no pierde nada", async () => {
   const rutas = [await obra("A.vantrel"), await obra("B.vantrel")];
-  const programa = await abrirPrograma(rutas[0]!);
+  const programa = await abrirPrograma(carpeta, rutas[0]!);
   const primera = await conObra(programa, 0);
   await programa.app.abrirObra(programa.app.nuevaVentana(), rutas[1]!);
   const segunda = await conObra(programa, 1);

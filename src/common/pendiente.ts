@@ -16,5 +16,9 @@ export function pendiente(nombre: string, ...neutro: unknown[]) {
   };
 }
 
+/** Lo que se dice en lugar de un dato cuya función falta: «Sin datos» sería falso. */
+export const motivoPendiente = (nombre: string): string | null =>
+  registrados.has(nombre) ? "Todavía no disponible" : null;
+
 /** Nombres que siguen pendientes entre los módulos cargados. */
 export const pendientes = (): string[] => [...registrados].sort();

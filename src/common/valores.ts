@@ -45,7 +45,8 @@ const conPunto = (t: string): string => {
 
 /** Null si no hay número; NaN si no se entiende. */
 export function parseNumero(texto: string): number | null {
-  let t = texto.replace(/\s/g, "").replace(/^(S\/|US\$|\$)/i, "");
+  // El sol se escribió "S/." hasta 2015: tomar su punto por decimal haría de "S/. 100" un 0.1.
+  let t = texto.replace(/\s/g, "").replace(/^(S\/\.?|US\$|\$)/i, "");
   if (t === "" || t === "-" || t === "–") return null;
   let negativo = false;
   if (t.startsWith("(") && t.endsWith(")")) {
@@ -215,10 +216,10 @@ export function validarEntrada(
 export function validarValorTipado(campo: DefCampo, valor: unknown, codigos?: Codigos): ResultadoValidacion {
   if (valor === null || valor === undefined || valor === "" || campo.kind === "blob") return acepta(null);
   if (typeof valor === "string") return validarEntrada(campo, valor, codigos);
-  if (typeof valor !== "number" || !(esNumerico(campo) || Number.isFinite(valor))) {
-    return rechaza("Tipo de dato no admitido.");
-  }
+  if (typeof valor !== "number") return rechaza("Tipo de dato no admitido.");
   if (campo.kind === "date") return rechaza("Fecha no válida: se espera aaaa-mm-dd.");
-  if (esNumerico(campo) || campo.kind === "datetime") return validarNumero(campo, valor);
+  if (esNumerico(campo)) return validarNumero(campo, valor);
+  // Un NaN quedaría escrito como texto.
+  if (!Number.isFinite(valor)) return rechaza("Tipo de dato no admitido.");
   return validarEntrada(campo, String(valor), codigos);
 }

@@ -16,7 +16,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { escribirAtomico, leerArchivo, sha256 } from "./db/archivos";
 import { ErrorArchivo, ErrorVersion } from "./db/errores";
 import { ErrorAbierta, fechaHoraLocal, lockVigente } from "./db/lock";
-import { type EntradaRespaldo, EXT, listarRespaldos, nombreLibre, selloTiempo } from "./db/respaldos";
+import { type EntradaRespaldo, EXT, listarRespaldos, nombreLibre, ts } from "./db/respaldos";
 import { abrirBytes, type ContextoSesion, ObraSesion, type OpcionesApertura } from "./db/sesion";
 
 export { restaurarCopia } from "./restaurar";
@@ -304,7 +304,7 @@ function conCopiaApartada(
   reemplazar: (apartada: string) => ObraSesion,
 ): { sesion: ObraSesion; apartada: string } {
   if (!existsSync(copia)) return { sesion: reemplazar(""), apartada: "" };
-  const nombre = `${basename(copia)}.danada-${selloTiempo(ahora(ctx))}`;
+  const nombre = `${basename(copia)}.danada-${ts(ahora(ctx))}`;
   const destino = nombreLibre(dirname(copia), nombre, "");
   renameSync(copia, destino);
   try {

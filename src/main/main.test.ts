@@ -140,10 +140,13 @@ describe("salir", () => {
     await vi.waitFor(() => expect(escritorio.salidas).toEqual([0]));
   });
 
-  it("una actualización descargada termina ella el programa", async () => {
+  it("una actualización descargada termina ella el programa, aunque la biblioteca no se guarde", async () => {
     const app = await arrancar();
     const instalarAlSalir = vi.fn(() => true);
     app.actualizaciones = { instalarAlSalir };
+    vi.spyOn(app.servicios.biblioteca, "guardarSiHace").mockImplementation(() => {
+      throw new Error("disco lleno");
+    });
     escritorio.salir();
     await vi.waitFor(() => expect(instalarAlSalir).toHaveBeenCalled());
     expect(escritorio.salidas).toEqual([]);

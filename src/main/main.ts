@@ -109,24 +109,24 @@ function atenderSalida(escritorio: Escritorio, obraActual: () => AppVantrel | un
   let preparando = false;
   let saliendo = false;
 
+  /** Un paso que falla queda en el registro y no impide los siguientes. */
+  const intentar = async (obra: AppVantrel, paso: () => unknown): Promise<boolean> => {
+    try {
+      return !!(await paso());
+    } catch (error) {
+      obra.log("error", "Al salir", error);
+      return false;
+    }
+  };
+
   const preguntarYSalir = async (obra: AppVantrel) => {
     preparando = true;
-    try {
-      saliendo = await obra.prepararSalida();
-    } catch (error) {
-      obra.log("error", "Al salir", error);
-    }
+    saliendo = await intentar(obra, () => obra.prepararSalida());
     preparando = false;
     if (!saliendo) return;
-    let instala = false;
-    try {
-      await obra.cerrarTodo();
-      obra.servicios.biblioteca.guardarSiHace();
-      instala = !!(await obra.actualizaciones?.instalarAlSalir());
-    } catch (error) {
-      obra.log("error", "Al salir", error);
-    }
-    if (!instala) escritorio.salir();
+    await intentar(obra, () => obra.cerrarTodo());
+    await intentar(obra, () => obra.servicios.biblioteca.guardarSiHace());
+    if (!(await intentar(obra, () => obra.actualizaciones?.instalarAlSalir()))) escritorio.salir();
   };
 
   escritorio.al("antesDeSalir", peticion => {

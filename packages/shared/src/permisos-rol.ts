@@ -123,8 +123,8 @@ export function permisoEscritura(rol: RolObra, cambio: CambioPermiso): Resultado
   if (!grupo) return si(false, `Tabla desconocida: ${cambio.tbl}`);
   if (rol === "admin" || rol === "residente") return PERMITIDO;
   if (rol === "lector") return si(false, "El rol Lector no puede modificar la obra.");
+  if (grupo === "biblioteca") return si(false, "La biblioteca solo la modifica su propietario.");
   if (!esRolObra(rol)) return si(false, "Rol no válido.");
   if (grupo === "registro") return permisoRegistro(rol, cambio);
-  if (grupo === "biblioteca") return si(false, "La biblioteca solo la modifica su propietario.");
   return rol === "supervisor" ? permisoSupervisor(cambio) : permisoPresupuestista(cambio);
 }

@@ -26,10 +26,6 @@ export const VACIOS_GRILLA: Readonly<Record<string, VacioGrilla>> = {
     titulo: "Sin insumos todavía",
     texto: "Aparecen cuando las partidas tienen APU y metrado.",
   },
-  polinomica: {
-    titulo: "Sin recursos para la fórmula",
-    texto: "Aparecen cuando las partidas tienen APU y sus recursos llevan un índice (IU).",
-  },
   mano_obra: {
     titulo: "Prepare sus categorías",
     texto:

@@ -22,7 +22,7 @@ export function defectosPorRegimen(regimen: string, proyecto: Fila): Record<Camp
 }
 export const CAMPOS_DEFECTO_REGIMEN: readonly CampoDefecto[] = ["modif_val", "mgg_reaj", "ret_modo"];
 
-function textoDefecto(campo: CampoDefecto, valor: string | null, regimen: string): string {
+export function textoDefecto(campo: CampoDefecto, valor: string | null, regimen: string): string {
   const ley30225 = regimen === "Ley 30225";
   switch (campo) {
     case "modif_val":
@@ -70,7 +70,7 @@ export function defectosDeRegimen(db: ObraDb, filas: readonly FilaLimpia[]): Avi
   });
 }
 
-const TRIBUTOS_POR_CLIENTE: Readonly<Record<string, { comprobante: string; ret_igv?: string }>> = {
+export const TRIBUTOS_POR_CLIENTE: Readonly<Record<string, { comprobante: string; ret_igv?: string }>> = {
   "Entidad pública": { comprobante: "Factura", ret_igv: "Sí" },
   "Empresa privada": { comprobante: "Factura" },
   "Persona natural": { comprobante: "Boleta de venta", ret_igv: "No" },

@@ -193,7 +193,8 @@ export class SesionEdiciones extends SesionArchivo {
       verificarPeriodos(this.db, tabla, borrados);
       return { borradas: borrados.length, cambios: [...borrados, ...this.#borrarSustentosDe(tabla, ids)] };
     });
-    this.#terminar(etiqueta ?? `Borrar en ${def.label}`, cambios, [tabla]);
+    const sustento = tablaSustentoDe(tabla);
+    this.#terminar(etiqueta ?? `Borrar en ${def.label}`, cambios, sustento ? [tabla, sustento] : [tabla]);
     return borradas;
   }
 

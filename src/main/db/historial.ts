@@ -25,8 +25,6 @@ interface Paso {
   cambios: readonly CambioFila[];
 }
 
-const LIMITE = 100;
-
 const seDeshace = ({ tbl }: CambioFila): boolean => {
   const { soloOperaciones, soloAgregar }: DefTabla = TABLES[tbl as NombreTabla];
   return !soloOperaciones && !soloAgregar;
@@ -36,11 +34,13 @@ export class Historial {
   #hechos: Paso[] = [];
   #deshechos: Paso[] = [];
 
+  constructor(readonly limite = 100) {}
+
   registrar(etiqueta: string, cambios: readonly (CambioFila | null)[]): void {
     const propios = cambios.filter(c => c !== null).filter(seDeshace);
     if (propios.length === 0) return;
     this.#hechos.push({ etiqueta, cambios: propios });
-    if (this.#hechos.length > LIMITE) this.#hechos.shift();
+    if (this.#hechos.length > this.limite) this.#hechos.shift();
     this.#deshechos = [];
   }
 

@@ -67,7 +67,8 @@ describe("escribir", () => {
     if (guardado !== null) expect(db.listarDonde(tabla, campo, guardado as string)).toHaveLength(1);
   });
 
-  it("no admite una tabla fuera del catálogo ni una columna ajena", () => {
+  it("no admite una tabla fuera del catálogo, una columna ajena ni un registro como valor", () => {
+    expect(() => db.escribir("cierres", { bases_fad: { "~partes": [] } })).toThrow(TypeError);
     for (const tabla of ["constructor", "meta", 'x"; DROP TABLE meta; --']) {
       expect(() => db.escribir(tabla, {})).toThrow(`Tabla desconocida: ${tabla}`);
       expect(() => db.listar(tabla)).toThrow("Tabla desconocida");

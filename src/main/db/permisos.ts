@@ -7,6 +7,7 @@ import { permisoEscritura } from "@marevia/shared/permisos-rol";
 import { esRolObra, NOMBRE_ROL, puedeCerrar, type RolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { CambioFila, LectorObra, PermisosRegla } from "@marevia/shared/tipos";
+import { fieldOf } from "../../common/schema/index";
 import { ErrorReglaContrato, ErrorRol } from "./errores";
 import type { ObraDb } from "./obra-db";
 
@@ -153,7 +154,10 @@ export function verificarReglasContractuales(
 ): void {
   verificarRol(db, tabla, cambios);
   conErrorLocal(
-    () => reglasContractuales(lectorDe(db), tabla, cambios, permisos),
+    () =>
+      reglasContractuales(lectorDe(db), tabla, cambios, permisos, {
+        etiqueta: campo => fieldOf(tabla, campo)?.label,
+      }),
     mensaje => new ErrorReglaContrato(mensaje),
   );
 }

@@ -73,6 +73,8 @@ function valorGuardado(tipo: string, valor: unknown): ValorFila {
   if (valor === null || valor === undefined) return null;
   if (valor instanceof Uint8Array) return valor;
   if (typeof valor === "string") return tipo === "REAL" || tipo === "INTEGER" ? numeroDe(valor) : valor;
+  // Como número no sería nada, y el dato se perdería sin aviso.
+  if (typeof valor === "object") throw new TypeError("Un registro no se guarda como valor de una columna.");
   const numero = Number(valor);
   if (!Number.isFinite(numero)) return null;
   return tipo === "TEXT" ? String(numero) : numero;

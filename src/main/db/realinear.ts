@@ -80,7 +80,8 @@ export function realinear(db: ObraDb, margen: number): number {
 function resellarCola(db: ObraDb, limite: SelloHlc, enCurso: Envio): Map<string, SelloHlc> {
   const nuevos = new Map<string, SelloHlc>();
   const cola = db.sql.filas<{ seq: number; tbl: string; id: string; valor: string }>(
-    `SELECT seq, tbl, row_id AS id, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq ORDER BY seq`,
+    `SELECT seq, tbl, row_id AS id, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+     WHERE json_valid(valor) ORDER BY seq`,
   );
   for (const { seq, tbl, id, valor } of cola) {
     if (enCurso.seqs.has(seq)) continue;

@@ -1,6 +1,6 @@
 // El registro de cambios: qué cambió en los datos protegidos, quién y con qué documento.
 import { ESTADOS_APROBACION, valorRegistro } from "@marevia/shared/cierres/contrato";
-import { NOMBRE_ROL, type RolObra } from "@marevia/shared/roles";
+import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
 import type { CambioFila } from "@marevia/shared/tipos";
 import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
 import { type NotaRegistro, notasDe } from "./notas-registro";
@@ -20,8 +20,7 @@ export function ahoraLocal(momento: Date | number = new Date()): string {
   return `${local}${desfase < 0 ? "-" : "+"}${dos(minutos / 60)}:${dos(minutos % 60)}`;
 }
 
-export const rolVisible = (rol: RolObra | null | undefined): string =>
-  rol ? NOMBRE_ROL[rol] : "Propietario";
+export const rolVisible = (rol: unknown): string => (esRolObra(rol) ? NOMBRE_ROL[rol] : "Propietario");
 
 function detalleDe(nota: NotaRegistro): string {
   const cambio = `${nota.tabla}.${nota.campo}: ${valorRegistro(nota.antes)} → ${valorRegistro(nota.despues)}`;

@@ -2,7 +2,7 @@ import type { CambioFila } from "@marevia/shared/tipos";
 import { beforeAll, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { type GanchosPuerta, instalarGanchos } from "./ganchos";
 import { ObraDb } from "./obra-db";
-import { avanceProtegido, verificarPeriodos } from "./reglas";
+import { avanceProtegido, verificarPeriodos, verificarPeriodosBase } from "./reglas";
 import { cargarSql, type MotorSql } from "./sqlite";
 
 let motor: MotorSql;
@@ -51,6 +51,14 @@ test("cada rechazo lleva su código y revierte la edición entera", () => {
   expect(codigoAl(() => guardar("proyecto", { id: "proyecto", gg: 0.2 }))).toBe("regla_contrato");
   expect(codigoAl(() => guardar("proyecto", { id: "proyecto", plazo: 5 }))).toBe("regla_contrato");
   expect([db.contar("avances"), db.obtener("proyecto", "proyecto")?.gg]).toEqual([0, 0.1]);
+});
+
+test("la primera parte de la puerta no mira los períodos, pero sí el contrato", () => {
+  cerrar(1);
+  const base = (tabla: string, fila: Record<string, unknown>) =>
+    verificarPeriodosBase(db, tabla, [db.escribir(tabla, fila)]);
+  base("avances", { fecha: "2024-01-20" });
+  expect(codigoAl(() => base("proyecto", { id: "proyecto", gg: 0.2 }))).toBe("regla_contrato");
 });
 
 test("las reglas de otras áreas corren en su lugar y saben si se deshace", () => {

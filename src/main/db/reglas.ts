@@ -16,6 +16,13 @@ import type { ObraDb } from "./obra-db";
 import { conErrorLocal, lectorDe, permisosDe, verificarReglasContractuales } from "./permisos";
 import { anotarCambiosProtegidos } from "./registro";
 
+export {
+  ACCION_CIERRE,
+  ACCION_MIGRACION_V2,
+  ACCION_REAPERTURA,
+  ESTADOS_APROBACION,
+  OPERACIONES_PERMISO,
+} from "@marevia/shared/cierres/contrato";
 export { periodoDeFecha, periodosDelPlazo } from "@marevia/shared/cierres/politica";
 export { ErrorPeriodoCerrado } from "./errores";
 
@@ -47,14 +54,18 @@ const compartida = (regla: ReglaCompartida, tablas?: readonly string[]): Paso =>
     ),
 });
 
-/** En este orden: la primera regla que no admite el cambio detiene la edición y su mensaje es el que se ve. */
-const PASOS: readonly Paso[] = [
+// En este orden: la primera regla que no admite el cambio detiene la edición y su mensaje es el que se ve.
+
+/** Rigen haya o no períodos cerrados. */
+const PASOS_BASE: readonly Paso[] = [
   { verificar: e => verificarReglasContractuales(e.db, e.tabla, e.cambios, e.permisos) },
   {
     tablas: ["avances", "modificaciones"],
     verificar: e => e.externas.verificarSustentos(e.db, e.tabla, e.cambios, e.deshacer),
   },
   { tablas: ["bitacora"], verificar: e => verificarFotosVinculadas(e.lector, e.cambios) },
+];
+const PASOS_CIERRES: readonly Paso[] = [
   compartida(reglasPeriodos),
   { tablas: ["costos"], verificar: e => verificarCostos(e.db, e.cambios) },
   compartida(reglasDocumentosAprobados, ["modif_docs", "contrato", "modificaciones"]),
@@ -80,15 +91,32 @@ export interface OpcionesPuerta {
   deshacer?: boolean;
 }
 
+function recorrer(pasos: readonly Paso[], edicion: Omit<Edicion, "lector" | "externas">): void {
+  const completa = { ...edicion, lector: lectorDe(edicion.db), externas: ganchosPuerta() };
+  if (!edicion.cambios.length) return;
+  for (const { tablas, verificar } of pasos)
+    if (!tablas || tablas.includes(edicion.tabla)) verificar(completa);
+}
+
+/** La primera parte de la puerta: rol, contrato, planillas de sustento y fotos vinculadas. */
+export function verificarPeriodosBase(
+  db: ObraDb,
+  tabla: string,
+  cambios: Cambios,
+  opciones: OpcionesPuerta = {},
+  permisos: PermisosRegla = opciones.permisos ?? permisosDe(db),
+): void {
+  recorrer(PASOS_BASE, { db, tabla, cambios, permisos, deshacer: opciones.deshacer ?? false });
+}
+
 export function verificarPeriodos(
   db: ObraDb,
   tabla: string,
   cambios: Cambios,
   { permisos = permisosDe(db), deshacer = false }: OpcionesPuerta = {},
 ): void {
-  const edicion = { db, lector: lectorDe(db), tabla, cambios, permisos, deshacer, externas: ganchosPuerta() };
-  if (!cambios.length) return;
-  for (const paso of PASOS) if (!paso.tablas || paso.tablas.includes(tabla)) paso.verificar(edicion);
+  verificarPeriodosBase(db, tabla, cambios, { deshacer }, permisos);
+  recorrer(PASOS_CIERRES, { db, tabla, cambios, permisos, deshacer });
   if (!deshacer) anotarCambiosProtegidos(db, tabla, cambios);
 }
 

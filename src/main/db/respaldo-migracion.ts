@@ -2,7 +2,7 @@ import { existsSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { escribirAtomico, leerArchivo, sha256 } from "./archivos";
-import { carpetaRespaldo, EXT, escribirRespaldo, nombreLibre, selloTiempo } from "./respaldos";
+import { carpetaRespaldo, EXT, escribirRespaldo, nombreLibre, ts } from "./carpetas-respaldo";
 
 /** Copia verificada del original antes de migrarlo; `apartadas` son las copias dañadas que encontró. */
 export function respaldoMigracion(
@@ -30,7 +30,7 @@ export function respaldoMigracion(
     const apartada = apartarDanada(archivo, hash, ahora);
     if (apartada) apartadas.push(apartada);
   }
-  const archivo = nombreLibre(dir, baseTomada ? `${base}-${selloTiempo(ahora)}` : base);
+  const archivo = nombreLibre(dir, baseTomada ? `${base}-${ts(ahora)}` : base);
   escribirRespaldo(archivo, dir, bytes);
   if (sha256(leerArchivo(archivo)) !== hash) {
     rmSync(archivo, { force: true });
@@ -42,7 +42,7 @@ export function respaldoMigracion(
 /** Conserva la copia dañada con sus datos para el diagnóstico; null si no se pudo renombrar. */
 export function apartarDanada(archivo: string, esperado: string, ahora = Date.now()): string | null {
   const original = basename(archivo);
-  const apartada = nombreLibre(dirname(archivo), `${original}.danada-${selloTiempo(ahora)}`, "");
+  const apartada = nombreLibre(dirname(archivo), `${original}.danada-${ts(ahora)}`, "");
   const bytes = leerArchivo(archivo);
   try {
     renameSync(archivo, apartada);

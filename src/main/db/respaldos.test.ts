@@ -12,13 +12,13 @@ import { basename, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { sha256 } from "./archivos";
-import { respaldoMigracion } from "./respaldo-migracion";
 import {
   carpetaRespaldo,
   listarRespaldos,
   RESERVA_RESPALDO,
   respaldoCierre,
   respaldoDiario,
+  respaldoMigracion,
   respaldoOperacion,
   respaldoRotativo,
   verificarEspacioRespaldo,

@@ -121,6 +121,15 @@ describe("filas de la nube", () => {
   });
 });
 
+it("una instantánea ilegible no impide abrir la obra, y su fila también se corrige", () => {
+  ahora += 48 * HORA;
+  db.escribir("partidas", { id: "a" });
+  ahora -= 48 * HORA;
+  db.setLocal(`sync_fila:${cola()[0]!.seq}`, "{");
+  const abierta = ObraDb.abrir(motor, db.exportar(), opciones);
+  expect([abierta.relojAdelantado?.filas, abierta.hlcDe("partidas", "a")! < remoto(1)]).toEqual([1, true]);
+});
+
 it("un reloj adelantado se corrige solo en lo que todavía no subió, y no en lo que está subiendo", () => {
   ahora += 48 * HORA;
   for (const id of ["subida", "enviando", "pendiente"]) db.escribir("partidas", { id });

@@ -11,6 +11,7 @@ import {
   copiaPreviaSiHaceFalta,
   errorVacio,
   independizar,
+  motivoSinCopia,
 } from "./apertura";
 import { leerArchivo, sha256 } from "./archivos";
 import { limpiarDuplicadosUnicos } from "./claves-unicas";
@@ -22,7 +23,15 @@ import { ObraDb } from "./obra-db";
 import { PROYECTO_DEFECTO } from "./proyecto-defecto";
 import { type EstadoInicial, soltar } from "./sesion-archivo";
 
-export { abrirBytes, type ContextoSesion, independizar, MSG_DANADO } from "./apertura";
+export {
+  abrirBytes,
+  avisoSinRespaldo,
+  type ContextoSesion,
+  copiaPreviaSiHaceFalta,
+  independizar,
+  MSG_DANADO,
+  motivoSinCopia,
+} from "./apertura";
 export * from "./ediciones";
 export { ErrorArchivo, type ErrorCampo, ErrorValidacion, ErrorViaSustento } from "./errores";
 export { mensajesDeshacer, type ResultadoDeshacer } from "./historial";
@@ -36,6 +45,13 @@ export interface OpcionesApertura {
 }
 
 export class ObraSesion extends SesionEdiciones {
+  // Para quien trata el archivo de una obra sin abrir una sesión.
+  static readonly independizar = independizar;
+  static readonly abrirBytes = abrirBytes;
+  static readonly copiaPreviaSiHaceFalta = copiaPreviaSiHaceFalta;
+  static readonly avisoSinRespaldo = avisoSinRespaldo;
+  static readonly motivoSinCopia = motivoSinCopia;
+
   /** Una obra vacía o hecha de una semilla; con ruta, ya guardada en su archivo. */
   static nueva(ctx: ContextoSesion, ruta?: string | null, semilla?: Uint8Array | null): ObraSesion {
     if (ruta && existsSync(ruta)) {

@@ -6,7 +6,7 @@ export function exigirJson(valor: unknown, donde = "datos"): void {
   if (typeof valor === "number" && !Number.isFinite(valor)) throw new Error(`${donde} es ${valor}`);
   if (typeof valor === "bigint" || typeof valor === "function") throw new Error(`${donde} no cabe en JSON`);
   if (typeof valor !== "object" || valor === null) return;
-  const simple = Array.isArray(valor) || [Object.prototype, null].includes(Object.getPrototypeOf(valor));
+  const simple = Array.isArray(valor) || Object.prototype.toString.call(valor) === "[object Object]";
   if (!simple) throw new Error(`${donde} es un ${valor.constructor.name}, que no cabe en JSON`);
   for (const [campo, suyo] of Object.entries(valor)) {
     if (suyo === undefined && Array.isArray(valor)) throw new Error(`${donde}.${campo} es undefined`);

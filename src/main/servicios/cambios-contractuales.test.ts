@@ -34,7 +34,9 @@ test("un parámetro protegido cambia desde que se confirma su documento hasta «
       "Se habilita «Modificar parámetros contractuales» con el documento Adenda 1",
     ),
   });
-  expect(() => cambiarGastos(0.1)).toThrow("es un parámetro del contrato");
+  expect(() => cambiarGastos(0.1)).toThrow(
+    "«Gastos generales (% del costo directo)» es un parámetro del contrato",
+  );
 
   pedir({ ...pedido, confirmado: true });
   expect(estadoPermisos(sesion)).toEqual([

@@ -3,6 +3,7 @@ import type { DetallePenalidades, ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../common/formato-num";
+import { motivoPendiente } from "../../common/pendiente";
 import { fechaPe } from "../../common/plazos-habiles";
 import type { Fila } from "../../common/schema/index";
 import type { ItemControl } from "../../common/tipos-vistas";
@@ -75,8 +76,10 @@ function topePenalidad(detalle: DetallePenalidades | undefined, monto: number | 
   if (topesSeparados(detalle)) {
     return detalle!.tope ?? detalle!.topeOtras ?? (monto === null ? null : r2(monto * 0.1));
   }
+  const topes = topesPenalidad(detalle, monto);
+  if (topes.length === 0) return null;
   let suma = 0;
-  for (const { valor } of topesPenalidad(detalle, monto)) {
+  for (const { valor } of topes) {
     if (valor === null) return null;
     suma += valor;
   }
@@ -108,16 +111,16 @@ function motivosNulos(k: Omit<KpisDelContrato, "nulos">, v2: boolean, corte: num
   const sinCalcular = v2 ? "Sin calcular" : sinV2;
   const sinAbono = corte === null ? "Sin período de corte" : "Sin calcular: revise la Valorización";
   const motivos: [indicador: string, valor: unknown, motivo: string][] = [
-    ["ia80", k.ia80, "Sin programa al corte"],
+    ["ia80", k.ia80, motivoPendiente("indicadores80") ?? "Sin programa al corte"],
     ["fin", k.fin, "Sin plazo registrado"],
     ["penalidad", k.penalidad, sinCalcular],
     ["adelantos", k.adelantosPendientes, sinCalcular],
-    ["incidencia", k.incidencia, "Sin contrato aprobado"],
+    ["incidencia", k.incidencia, motivoPendiente("incidenciaModificaciones") ?? "Sin contrato aprobado"],
     ["abono", k.abono, v2 ? sinAbono : sinV2],
   ];
   return {
     ...Object.fromEntries(motivos.filter(([, valor]) => valor === null).map(([i, , motivo]) => [i, motivo])),
-    proximo: "Sin vencimientos registrados",
+    proximo: motivoPendiente("garantiasVigentes") ?? "Sin vencimientos registrados",
   };
 }
 

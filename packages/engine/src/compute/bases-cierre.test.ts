@@ -41,6 +41,7 @@ describe("bases guardadas con un cierre", () => {
       undefined,
       null,
     ]);
+    expect(leerPartesCierre({ bases_fad: '{"~partes":[{"clave":"OP"}]}' })).toBeUndefined();
     expect(ampliarBases(cierre.bases_fad, { "~fin": "2024-02-29" })).toBe(cierre.bases_fad);
     expect(ampliarBases(null, { "~fin": undefined })).toBeNull();
   });

@@ -8,7 +8,8 @@ import { clave } from "../util/claves";
 type ClaveBase = "~partes" | "~prog" | "~fin" | "~par" | "~adelantos" | "~indep" | "~mayores";
 type Registro = { readonly [clave: string]: unknown };
 
-const esRegistro = (v: unknown): v is Registro => typeof v === "object" && v !== null && !Array.isArray(v);
+export const esRegistro = (v: unknown): v is Registro =>
+  typeof v === "object" && v !== null && !Array.isArray(v);
 
 export function leerJson(texto: string): Registro | null {
   try {
@@ -52,13 +53,16 @@ function leer(cierre: Registro): Leido | null {
 export const leerBase = (cierre: Registro, clave: Exclude<ClaveBase, "~partes">): unknown =>
   leer(cierre)?.resto?.[clave];
 
-/** El reparto por documento que se guardó al cerrar. */
+const esParte = (v: unknown): v is ParteValorizada =>
+  esRegistro(v) && Array.isArray(v.lineas) && v.lineas.every(esRegistro);
+
+/** El reparto por documento que se guardó al cerrar; undefined si falta o está dañado. */
 export function leerPartesCierre(cierre: Registro): readonly ParteValorizada[] | undefined {
   const leido = leer(cierre);
   if (!leido) return undefined;
   if (!leido.conPartes) {
     const partes = leerJson(leido.texto)?.["~partes"];
-    leido.partes = Array.isArray(partes) ? partes : undefined;
+    leido.partes = Array.isArray(partes) && partes.every(esParte) ? partes : undefined;
     leido.conPartes = true;
   }
   return leido.partes;

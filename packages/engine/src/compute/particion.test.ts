@@ -89,6 +89,23 @@ test("lo valorizado llena los documentos en orden y conserva el costo directo de
   ]);
 });
 
+test("las partidas van en el orden de sus avances", () => {
+  const lineas = partesDe(
+    {
+      contrato: [
+        { cod: "A", cbase: 10, pu: 5 },
+        { cod: "B", cbase: 10, pu: 5 },
+      ],
+      avances: [
+        { par: "B", fecha: "2025-01-10", cant: 1 },
+        { par: "A", fecha: "2025-01-10", cant: 1 },
+      ],
+    },
+    1,
+  );
+  expect(lineas.map(l => l.cod)).toEqual(["B", "A"]);
+});
+
 describe("con un período cerrado", () => {
   const partes = [
     { clave: "OP", lineas: [{ cod: "A", acum: 6 }] },

@@ -1,4 +1,5 @@
 // Textos guardados que las pantallas muestran de otra forma, y nombres de códigos.
+import { LISTAS } from "./listas";
 
 /** Modificaciones: lo guardado es "Deductivo vinculante"; se escribe y se lee "vinculado". */
 export const TIPO_MODIF_VISIBLE = ["Adicional", "Mayor metrado", "Deductivo", "Deductivo vinculado"] as const;
@@ -17,6 +18,9 @@ export const ALIAS_RET_MODO = { [RET_MODO_NEUTRO]: RET_MODO_GARANTIA } as const;
 export const retModoVisible = <T>(modo: T) => (modo === RET_MODO_GARANTIA ? RET_MODO_NEUTRO : modo);
 
 export const PIE_REDONDEO_SUMA = "Suma de los pies de cada subpresupuesto";
+
+/** Los conceptos que se agregan a mano en la liquidación. */
+export const CONCEPTOS_LIQ = LISTAS.conceptoLiq;
 
 export const NOMBRE_TIPO_VALORIZACION = {
   OP: "Obra principal",

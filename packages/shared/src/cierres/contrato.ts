@@ -6,7 +6,7 @@ import { reglasDocumentosAprobados } from "./documentos";
 import { reglaIndiceSinMonomio, reglaIuConCierres, reglaMonomios } from "./formulas";
 import { reglaFactoresInei, reglaIndicesCerrados } from "./indices";
 import { reglaDiasMayoresGastos } from "./mayores-gastos";
-import { reglaProyectoConCierres } from "./parametros";
+import { type OpcionesReglas, reglaProyectoConCierres } from "./parametros";
 import { reglasPeriodos } from "./periodos";
 import { hayCierres, proyectoDe, rechazoContrato, reglasGeneralesCierres, SIN_PERMISOS } from "./politica";
 import { reglaPrograma, reglaVersionesAprobadas, reglaVersionesNuevas } from "./programa";
@@ -36,7 +36,12 @@ export const ESTADOS_APROBACION: Readonly<Record<string, readonly string[]>> = {
 };
 
 type Cambios = readonly CambioFila[];
-type Regla = (lector: LectorObra, cambios: Cambios, permisos: PermisosRegla) => void;
+type Regla = (
+  lector: LectorObra,
+  cambios: Cambios,
+  permisos: PermisosRegla,
+  opciones: OpcionesReglas,
+) => void;
 
 /** Las que solo rigen cuando hay períodos cerrados. */
 const CON_CIERRES = new Map<string, readonly Regla[]>([
@@ -64,11 +69,16 @@ export function reglasContractuales(
   tabla: string,
   cambios: Cambios,
   permisos: PermisosRegla = SIN_PERMISOS,
+  opciones: OpcionesReglas = {},
 ): void {
   const conCierres = CON_CIERRES.get(tabla);
-  if (conCierres && hayCierres(lector)) for (const regla of conCierres) regla(lector, cambios, permisos);
-  SIEMPRE.get(tabla)?.(lector, cambios, permisos);
+  if (conCierres && hayCierres(lector))
+    for (const regla of conCierres) regla(lector, cambios, permisos, opciones);
+  SIEMPRE.get(tabla)?.(lector, cambios, permisos, opciones);
 }
+
+export const MSG_MM_SUMA_ALZADA =
+  "En un contrato a suma alzada no se aprueban ni se valorizan mayores metrados (RLGCP 197.1 y 210.6; RLCE 194.4). Déjelo en Borrador como observación o tramítelo como prestación adicional autorizada.";
 
 const esMayorMetradoAprobado = (f: FilaObra): boolean =>
   texto(f.tipo) === "Mayor metrado" && texto(f.estado) === "Aprobado";
@@ -76,10 +86,7 @@ const esMayorMetradoAprobado = (f: FilaObra): boolean =>
 function reglaSumaAlzada(lector: LectorObra, cambios: Cambios): void {
   if (!cambios.some(c => c.despues && esMayorMetradoAprobado(c.despues))) return;
   if (texto(proyectoDe(lector)?.sistema) === "Suma alzada")
-    throw rechazoContrato(
-      "En un contrato a suma alzada no se aprueban ni se valorizan mayores metrados (RLGCP 197.1 y 210.6; RLCE 194.4). Déjelo en Borrador como observación o tramítelo como prestación adicional autorizada.",
-      "regla_contrato",
-    );
+    throw rechazoContrato(MSG_MM_SUMA_ALZADA, "regla_contrato");
 }
 
 const versionDe = (proyecto: FilaObra): "1" | "2" => (texto(proyecto.version_calculo) === "2" ? "2" : "1");
@@ -119,8 +126,9 @@ export function verificarReglasCierre(
   tabla: string,
   cambios: Cambios,
   permisos: PermisosRegla = SIN_PERMISOS,
+  opciones: OpcionesReglas = {},
 ): void {
-  reglasContractuales(lector, tabla, cambios, permisos);
+  reglasContractuales(lector, tabla, cambios, permisos, opciones);
   reglasPeriodos(lector, tabla, cambios, permisos);
   reglasDocumentosAprobados(lector, tabla, cambios, permisos);
   if (tabla === "subpresupuestos") reglasSubpresupuestos(lector, cambios, permisos);

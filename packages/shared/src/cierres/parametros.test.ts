@@ -57,21 +57,14 @@ describe("el proyecto con períodos cerrados", () => {
   };
   it.each<Caso>([
     ["un dato libre", "proyecto", "proyecto", { nombre: "Puente 2" }, null],
-    [
-      "un parámetro",
-      "proyecto",
-      "proyecto",
-      { gg: 0.2 },
-      "«Gastos generales (% del costo directo)»",
-      "proyecto.gg",
-    ],
+    ["un parámetro", "proyecto", "proyecto", { gg: 0.2 }, "«gg» es un parámetro del contrato", "proyecto.gg"],
     ["completar la fecha del presupuesto", "proyecto", "proyecto", { fecha_ppto: "2023-12-01" }, null],
     [
       "otra fecha del presupuesto",
       "proyecto",
       "proyecto",
       { fecha_ppto: "2023-11-01" },
-      "«Fecha del",
+      "«fecha_ppto»",
       "formula",
     ],
     [

@@ -1,5 +1,4 @@
 // Qué campos de la fila del proyecto son parámetros del contrato y cuándo cambian de verdad.
-import { fieldOf } from "../catalogo";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDeFecha, periodoDelTermino } from "./calendario";
 import { camposCambiados, difieren, texto, vacio } from "./comparar";
@@ -104,11 +103,17 @@ const SIN_DOCUMENTO = new Set([
   ...["ord", "inicio", "version_calculo", "detraccion", "obra_atrasada", "fecha_culminacion"],
 ]);
 
+export interface OpcionesReglas {
+  /** Cómo se nombra un campo en los mensajes; sin él, por su clave. */
+  etiqueta?: (campo: string) => string | undefined;
+}
+
 /** La fila del proyecto con períodos cerrados. */
 export function reglaProyectoConCierres(
   lector: LectorObra,
   cambios: readonly CambioFila[],
   permisos: PermisosRegla,
+  { etiqueta }: OpcionesReglas = {},
 ): void {
   for (const cambio of cambios) {
     const { antes, despues } = cambio;
@@ -118,7 +123,7 @@ export function reglaProyectoConCierres(
       if (permisos.para("proyecto", campo)) continue;
       if (campo === "fecha_ppto" && (permisos.formula() || soloCompletaFechaPpto(antes, despues))) continue;
       throw rechazoContrato(
-        `Hay períodos cerrados: «${fieldOf("proyecto", campo)?.label ?? campo}» es un parámetro del contrato y solo se cambia con su documento (adenda, resolución o laudo). Use «Cambios contractuales…» en Proyecto. Los cierres conservan sus importes.`,
+        `Hay períodos cerrados: «${etiqueta?.(campo) ?? campo}» es un parámetro del contrato y solo se cambia con su documento (adenda, resolución o laudo). Use «Cambios contractuales…» en Proyecto. Los cierres conservan sus importes.`,
       );
     }
     const ultimo = ultimoDe(periodosEnCerrado(lector));

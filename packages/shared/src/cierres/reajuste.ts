@@ -3,6 +3,7 @@ export {
   claveFormula,
   FORMULA_CONTRATO,
   formulasUsadas,
+  MSG_FORMULA,
   reglaIndiceSinMonomio,
   reglaIuConCierres,
   reglaMonomios,

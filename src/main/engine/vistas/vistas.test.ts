@@ -4,6 +4,7 @@ import { obraGrande } from "../../../../pruebas/obra-grande";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { type NombreVista, VISTAS } from "../../../common/ipc";
 import { type ContextoSesion, ObraSesion } from "../../db/sesion";
+import { exigirJson } from "../../escritorio/json";
 import { datosExpediente, ORDEN_CONTROLES } from "../expediente";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
 import { PuenteMotor } from "../puente";
@@ -74,7 +75,7 @@ describe("las 42 vistas", () => {
     for (const vista of VISTAS) {
       const datos = ver(vista);
       expect(datos._cab.periodos, vista).toHaveLength(periodos);
-      expect(() => JSON.stringify(datos), vista).not.toThrow();
+      exigirJson(datos, vista);
     }
     expect(() => ver("otra" as NombreVista)).toThrow("Vista desconocida: otra");
   });

@@ -175,19 +175,35 @@ describe("adelantos", () => {
     ],
   ])("%s", (_, m, esperado) => comprobar(calcular(m), esperado));
 
-  test("la última valorización amortiza solo lo que no la deja en negativo", () => {
+  it.each<[string, Meses, { [C in ColumnaCal]?: unknown[] }]>([
+    ["", {}, { adir: [0, 0, 5175], ddir: [0, 0, 920], sub: [69_690, 42_262.5, 0] }],
+    [
+      ", ni un céntimo menos en la versión 1, que no redondea",
+      {
+        proyecto: { version_calculo: "1" },
+        ejecutado: [60_000, 34_976, 5024],
+        manual: { 3: { rregm: -50 } },
+      },
+      { adir: [0, 0, 5157.39], ddir: [0, 0, 916.87] },
+    ],
+  ])("la última valorización amortiza solo lo que no la deja en negativo%s", (_, otra, esperado) => {
     const m: Meses = {
-      proyecto: { ad_mat: 0 },
       ejecutado: [60_000, 35_000, 5000],
       programado: [60_000, 35_000, 5000],
-      manual: { 1: { adirm: 0 }, 2: { adirm: 0 } },
+      ...otra,
+      proyecto: { ad_mat: 0, ...otra.proyecto },
+      manual: { 1: { adirm: 0 }, 2: { adirm: 0 }, ...otra.manual },
     };
     const rj = { ...datosDePrueba(m).d.rj, kIad: 0.9 };
-    comprobar(calcular({ ...m, d: { rj } }), {
-      adir: [0, 0, 5175],
-      ddir: [0, 0, 920],
-      sub: [69_690, 42_262.5, 0],
-    });
+    comprobar(calcular({ ...m, d: { rj } }), esperado);
+  });
+
+  test("un ingreso a mano se deduce aunque la valorización tenga error", () => {
+    const ajusteGg = () => {
+      throw NAE;
+    };
+    const [enero] = calcular({ manual: { 1: { adirm: 1000 } }, d: { ajusteGg } });
+    expect(enero).toMatchObject({ v: NAE, adir: 1000, ddir: 10 });
   });
 });
 

@@ -33,7 +33,8 @@ const enOrden = (c: Cal, f: FilaCal): Adelanto[] => {
 };
 
 const alcanza = (f: FilaCal): boolean => isnum(f.sub) && f.sub >= TOLERANCIA;
-const noNegativo = (f: FilaCal): boolean => isnum(f.sub) && f.sub >= 0;
+/** La versión 1 no redondea el subtotal: un cero puede llegar con un resto de la suma. */
+const noNegativo = (f: FilaCal): boolean => isnum(f.sub) && R2(f.sub) >= 0;
 
 function reducir(c: Cal, f: FilaCal, a: Adelanto): void {
   const inicial = f[a.amortizacion];

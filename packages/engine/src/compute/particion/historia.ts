@@ -2,7 +2,7 @@
 import type { FilaEntrada, ParteValorizada } from "../../tipos";
 import { clave } from "../../util/claves";
 import { eq, isnum } from "../../util/xl";
-import { leerBase, leerPartesCierre } from "../bases-cierre";
+import { esRegistro, leerBase, leerPartesCierre } from "../bases-cierre";
 import { esCerradoExacto, perDe } from "../cerrados";
 import type { Ctx } from "../ctx";
 import { idDeParte } from "./segmentos";
@@ -36,10 +36,10 @@ function sumaDeIndependientes(cierres: readonly FilaEntrada[]): Anteriores | nul
   for (const cierre of cierres) {
     const { b } = (leerBase(cierre, "~indep") ?? {}) as { b?: unknown };
     if (!Array.isArray(b)) return null;
-    for (const { c, l } of b as { c: string; l: unknown }[]) {
+    for (const { c, l } of b.filter(esRegistro)) {
       for (const par of lista(l)) {
         const [cod, cant] = lista(par);
-        const id = idDeParte(cod, c);
+        const id = idDeParte(cod, String(c));
         if (isnum(cant)) cantidades.set(id, (cantidades.get(id) ?? 0) + cant);
       }
     }

@@ -1,0 +1,121 @@
+// La carpeta de respaldos de cada obra y cómo se escribe una copia en ella.
+import {
+  type Dirent,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statfsSync,
+} from "node:fs";
+import { join } from "node:path";
+import { utf8 } from "@marevia/shared/codec";
+import { escribirAtomico } from "./archivos";
+import { ErrorEspacio } from "./errores";
+
+/** Un respaldo es una obra completa: se abre como cualquier otra. */
+export const EXT = ".vantrel";
+export const RESERVA_RESPALDO = 200 * 1024 * 1024;
+
+export interface CarpetaObra {
+  dir: string;
+  obraId: string;
+  nombreObra: string;
+}
+
+const ID_OBRA = /^[A-Za-z0-9_-]{1,100}$/;
+const FICHA = "obra.json";
+
+export const dos = (n: number): string => String(n).padStart(2, "0");
+
+/** Momento local como aaaaMMdd-HHmmss. */
+export function ts(ahora: number): string {
+  const f = new Date(ahora);
+  const dia = `${f.getFullYear()}${dos(f.getMonth() + 1)}${dos(f.getDate())}`;
+  return `${dia}-${dos(f.getHours())}${dos(f.getMinutes())}${dos(f.getSeconds())}`;
+}
+
+/** Primer nombre libre de la carpeta: base, base-1, base-2… */
+export function nombreLibre(dir: string, base: string, ext = EXT): string {
+  let archivo = join(dir, base + ext);
+  for (let n = 1; existsSync(archivo); n++) archivo = join(dir, `${base}-${n}${ext}`);
+  return archivo;
+}
+
+function leerFicha(dir: string): { obraId: string; nombre: string } | null {
+  try {
+    const ficha = JSON.parse(readFileSync(join(dir, FICHA), "utf8"));
+    if (typeof ficha?.obraId !== "string" || !ID_OBRA.test(ficha.obraId)) return null;
+    return { obraId: ficha.obraId, nombre: typeof ficha.nombre === "string" ? ficha.nombre : "" };
+  } catch {
+    return null;
+  }
+}
+
+export function entradas(dir: string): Dirent[] {
+  try {
+    return readdirSync(dir, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
+
+export const carpetasRespaldos = (raiz: string): CarpetaObra[] =>
+  entradas(raiz)
+    .filter(e => e.isDirectory())
+    .map(e => {
+      const dir = join(raiz, e.name);
+      const ficha = leerFicha(dir);
+      return ficha
+        ? { dir, obraId: ficha.obraId, nombreObra: ficha.nombre || e.name }
+        : { dir, obraId: e.name, nombreObra: `Obra ${e.name.slice(0, 8)}` };
+    });
+
+const nombreLimpio = (nombre: string): string =>
+  nombre
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
+    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, " ")
+    .replace(/\s+/g, " ")
+    .replace(/^[. ]+|[. ]+$/g, "")
+    .slice(0, 80) || "Obra";
+
+function elegirCarpeta(raiz: string, obraId: string, nombre: string): string {
+  const existente = entradas(raiz).find(
+    e => e.isDirectory() && e.name !== obraId && leerFicha(join(raiz, e.name))?.obraId === obraId,
+  );
+  if (existente) return join(raiz, existente.name);
+  const limpio = nombreLimpio(nombre);
+  const corta = join(raiz, `${limpio}-${obraId.slice(0, 8)}`);
+  return existsSync(corta) ? join(raiz, `${limpio}-${obraId}`) : corta;
+}
+
+/** La carpeta de la obra, creada si falta. Una obra conserva la suya aunque cambie de nombre. */
+export function carpetaRespaldo(raiz: string, obraId: string, nombre?: string): string {
+  if (!ID_OBRA.test(obraId)) throw new Error("Identificador de obra no válido.");
+  const dir = nombre ? elegirCarpeta(raiz, obraId, nombre) : join(raiz, obraId);
+  if (lstatSync(dir, { throwIfNoEntry: false })?.isSymbolicLink())
+    throw new Error("La carpeta de respaldo no puede ser un enlace.");
+  mkdirSync(dir, { recursive: true });
+  if (nombre && leerFicha(dir)?.nombre !== nombre)
+    escribirAtomico(join(dir, FICHA), utf8(JSON.stringify({ obraId, nombre })));
+  return dir;
+}
+
+/** Exige dos veces el tamaño de la obra más la reserva; si el espacio no se puede leer, no impide nada. */
+export function verificarEspacioRespaldo(dir: string, tamanoObra: number): void {
+  let libre: number;
+  try {
+    const disco = statfsSync(dir);
+    libre = disco.bavail * disco.bsize;
+  } catch {
+    return;
+  }
+  const necesario = 2 * tamanoObra + RESERVA_RESPALDO;
+  if (libre < necesario) throw new ErrorEspacio(libre, necesario);
+}
+
+export function escribirRespaldo(archivo: string, dir: string, bytes: Uint8Array): string {
+  verificarEspacioRespaldo(dir, bytes.length);
+  escribirAtomico(archivo, bytes);
+  return archivo;
+}
