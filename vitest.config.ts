@@ -6,6 +6,7 @@ export default defineConfig({
       {
         test: {
           name: "unidad",
+          setupFiles: "pruebas/preparar.ts",
           include: ["packages/*/src/**/*.test.ts", "src/**/*.test.{ts,tsx}"],
         },
       },

@@ -102,13 +102,15 @@ const ALCANZABLES = `elementos => elementos.flatMap(e => {
   return libre(centro()) ? [centro()] : [];
 })`;
 
-/** Quien trabaja en la ventana de esa posición, cuando ya se ve. */
-export async function usuarioDe({ app }: EnMarcha, posicion = 0): Promise<Usuario> {
+/** Quien trabaja en la ventana de esa posición, cuando ya muestra ese texto. */
+export async function usuarioDe({ app }: EnMarcha, texto: string, posicion = 0): Promise<Usuario> {
   const ventana = await hasta("La ventana no se abrió.", () => {
     const abierta = [...app.ventanas.values()][posicion];
     return abierta && !abierta.wc.cargando && abierta;
   });
-  return new Usuario(ventana);
+  const usuario = new Usuario(ventana);
+  await usuario.ve(texto);
+  return usuario;
 }
 
 export class Usuario {

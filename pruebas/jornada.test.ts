@@ -138,7 +138,7 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   programa = await abrirPrograma(carpeta);
   // El cuadro de archivos es del sistema: se acepta lo que propone.
   programa.escritorio.dialogos.guardarArchivo = async (_, { propuesta }) => propuesta;
-  const u = await usuarioDe(programa);
+  const u = await usuarioDe(programa, "Nueva obra");
 
   await u.clic("Nueva obra");
   await u.escribir("Escuela San Martín");
@@ -284,5 +284,5 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   programa.escritorio.salir();
   expect(await programa.final).toBe(0);
   programa = await abrirPrograma(carpeta, ruta);
-  await comprobarPantallas(await usuarioDe(programa));
+  await comprobarPantallas(await usuarioDe(programa, "Panel de obra"));
 });

@@ -4,11 +4,10 @@ import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { rutaLock } from "../src/main/db/lock";
-import { ObraSesion } from "../src/main/db/sesion";
 import type { VentanaObra } from "../src/main/ventana";
 import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
 import { abrirPrograma, CONSTRUIDO, type EnMarcha, enPagina, sesionPagina } from "./apoyo-programa";
-import { contextoDePrueba } from "./sesion-de-prueba";
+import { leerObra, obraEnDisco } from "./sesion-de-prueba";
 
 const ESPERA = { timeout: 20_000 };
 
@@ -25,22 +24,9 @@ beforeEach(() => {
   return () => rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
 });
 
-async function obra(nombre: string): Promise<string> {
-  const ruta = join(obras, nombre);
-  const { raiz, ...ctx } = await contextoDePrueba();
-  await ObraSesion.nueva(ctx, ruta).cerrar();
-  rmSync(raiz, { recursive: true });
-  return ruta;
-}
-
-async function clienteGuardado(ruta: string): Promise<unknown> {
-  const { raiz, ...ctx } = await contextoDePrueba();
-  const sesion = ObraSesion.abrir(ctx, ruta, { soloLectura: true });
-  const { cliente } = sesion.db.obtener("proyecto", "proyecto")!;
-  await sesion.cerrar();
-  rmSync(raiz, { recursive: true, force: true });
-  return cliente;
-}
+const obra = (nombre: string) => obraEnDisco(join(obras, nombre));
+const clienteGuardado = (ruta: string) =>
+  leerObra(ruta, ({ db }) => db.obtener("proyecto", "proyecto")!.cliente);
 
 it("abre la obra que se le nombra, recibe la de otro inicio y las deja libres al terminar", async () => {
   const arrancar = (archivo: string) =>

@@ -1,9 +1,9 @@
 // Una sesión sobre archivos de verdad, en una carpeta propia.
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { componer } from "../src/main/composicion";
-import type { ContextoSesion } from "../src/main/db/sesion";
+import { type ContextoSesion, ObraSesion } from "../src/main/db/sesion";
 import { cargarSql } from "../src/main/db/sqlite";
 
 /** Sin relojes: la prueba decide cuándo se guarda. `raiz` la borra quien la pidió. */
@@ -19,4 +19,26 @@ export async function contextoDePrueba(): Promise<ContextoSesion & { raiz: strin
     renovarLockMs: 0,
     raiz,
   };
+}
+
+type FilasPorTabla = Parameters<ObraSesion["aplicarOperacion"]>[1];
+
+/** Una obra en el disco con esas filas, cerrada y lista para abrirse. */
+export async function obraEnDisco(ruta: string, filas: FilasPorTabla = {}): Promise<string> {
+  const { raiz, ...ctx } = await contextoDePrueba();
+  const sesion = ObraSesion.nueva(ctx, ruta);
+  sesion.aplicarOperacion("Obra de prueba", filas, {});
+  await sesion.cerrar();
+  rmSync(raiz, { recursive: true, force: true });
+  return ruta;
+}
+
+/** Lo que una obra tiene guardado, aunque esté abierta. */
+export async function leerObra<T>(ruta: string, leer: (sesion: ObraSesion) => T): Promise<T> {
+  const { raiz, ...ctx } = await contextoDePrueba();
+  const sesion = ObraSesion.abrir(ctx, ruta, { soloLectura: true });
+  const leido = leer(sesion);
+  await sesion.cerrar();
+  rmSync(raiz, { recursive: true, force: true });
+  return leido;
 }

@@ -10,7 +10,9 @@ if (!estaConstruido()) await construir();
 // npm cambia la carpeta de trabajo: las rutas son de donde el usuario escribió la orden.
 const origen = process.env.INIT_CWD ?? process.cwd();
 const argumentos = process.argv.slice(2).map(a => (a.startsWith("-") ? a : resolve(origen, a)));
-const programa = spawn(process.execPath, [join(RAIZ, "dist/principal/main.js"), ...argumentos], {
+// Recalcular una obra grande crea muchos objetos breves: con más sitio para ellos tarda un tercio menos.
+const opciones = ["--max-semi-space-size=64"];
+const programa = spawn(process.execPath, [...opciones, join(RAIZ, "dist/principal/main.js"), ...argumentos], {
   stdio: "inherit",
 });
 for (const senal of ["SIGINT", "SIGTERM"]) process.on(senal, () => programa.kill(senal));

@@ -24,7 +24,6 @@ const carpeta = "pruebas/mediciones";
 for (const archivo of readdirSync(join(RAIZ, carpeta)).sort()) {
   if (pedidas.length > 0 && !pedidas.some(p => archivo.includes(p))) continue;
   const { medir } = await entorno.runner.import(`/${carpeta}/${archivo}`);
-  if (!medir) continue;
   console.log(`\n${archivo.replace(/\.ts$/, "")}`);
   for (const { nombre, ms } of await medir()) console.log(`  ${ms.toFixed(1).padStart(9)} ms  ${nombre}`);
 }

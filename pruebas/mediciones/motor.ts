@@ -3,7 +3,7 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { compute } from "@marevia/engine/compute";
 import type { FilaEntrada, ObraInput } from "@marevia/engine/tipos";
-import { obraGrande } from "./obra-grande";
+import { obraCerrada } from "../obra-cerrada";
 
 type Obra = Partial<ObraInput>;
 type Campos = Record<string, number>;
@@ -47,14 +47,14 @@ const mediana = (ms: number[]): number => ms.sort((a, b) => a - b)[Math.floor(ms
 export async function medir(): Promise<{ nombre: string; ms: number }[]> {
   const primeros: number[] = [];
   for (let n = 0; n < 5; n++) {
-    const nueva = obraGrande();
+    const nueva = obraCerrada();
     // Generarla deja mucha memoria por liberar, que no es del motor.
     liberarMemoria();
     primeros.push(await cronometrar(nueva));
   }
   const resultados = [{ nombre: "primer cálculo", ms: mediana(primeros) }];
 
-  let obra = obraGrande();
+  let obra = obraCerrada();
   await cronometrar(obra);
   for (const [nombre, editar] of EDICIONES) {
     const tiempos: number[] = [];

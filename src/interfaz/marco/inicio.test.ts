@@ -72,12 +72,15 @@ it("si no puede leer la obra lo dice y se queda en el inicio", async () => {
   expect(leerEstado()).toMatchObject({ pantalla: "inicio", avisos: [{ texto: "Sin respuesta" }] });
 });
 
-it("cerrar la obra lleva al inicio; un cambio sin obra no mueve la pantalla", async () => {
+it("cerrar la obra lleva al inicio y abrir otra desde ahí, a su Panel; un cambio sin obra no mueve la pantalla", async () => {
   const puente = ponerPuente(responder({}));
   iniciarPagina(() => {});
   await asentar();
   puente.emitir("obra:cambio", { abierta: false });
   expect(leerEstado().pantalla).toBe("inicio");
+  puente.emitir("obra:cambio", OBRA);
+  expect(leerEstado().pantalla).toBe("panel");
+  puente.emitir("obra:cambio", { abierta: false });
   navegarA("preferencias");
   puente.emitir("obra:cambio", { abierta: false });
   expect(leerEstado().pantalla).toBe("preferencias");

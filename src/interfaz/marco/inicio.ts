@@ -69,9 +69,11 @@ export function iniciarPagina(alModoPrueba: () => void): () => void {
   const fines = [
     escuchar("obra:cambio", obra => {
       llegoObra = true;
-      const seCerro = leerEstado().obra.abierta && !obra.abierta;
+      const { obra: anterior, pantalla } = leerEstado();
       fijarEstado({ obra });
-      if (seCerro) navegarA("inicio");
+      if (anterior.abierta && !obra.abierta) navegarA("inicio");
+      // La obra que se abre con el programa puede llegar antes o después que la página.
+      else if (!anterior.abierta && obra.abierta && pantalla === "inicio") navegarA("panel");
     }),
     escuchar("aviso", ({ tipo, texto, detalle }) => mostrarAviso(tipo, texto, detalle)),
     escuchar("sync:estado", sync => fijarEstado({ sync })),

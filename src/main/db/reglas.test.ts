@@ -14,7 +14,10 @@ const externas = {
   verificarAprobacionIntervenida: vi.fn(),
 } satisfies GanchosPuerta;
 
-beforeAll(async () => void (motor = await cargarSql()));
+beforeAll(async () => {
+  motor = await cargarSql();
+  instalarGanchos(externas);
+});
 beforeEach(() => {
   db = ObraDb.crear(motor, { nodeId: "prueba", appVersion: "1" });
   db.escribir("proyecto", { id: "proyecto", inicio: "2024-01-10", plazo: 90, gg: 0.1 });
@@ -37,11 +40,15 @@ const codigoAl = (fn: () => void): string | undefined => {
   }
 };
 
-test("sin las reglas de las otras áreas no se edita nada", () => {
-  expect(() => guardar("partidas", { cod: "01" })).toThrow("Faltan las reglas de las otras áreas");
+test("sin las reglas de las otras áreas no se edita nada", async () => {
+  vi.resetModules();
+  const sinComponer = await import("./reglas");
+  const editarSinReglas = () =>
+    db.transaccion(() =>
+      sinComponer.verificarPeriodos(db, "partidas", [db.escribir("partidas", { cod: "01" })]),
+    );
+  expect(editarSinReglas).toThrow("Faltan las reglas de las otras áreas");
   expect(db.contar("partidas")).toBe(0);
-  instalarGanchos(externas);
-  guardar("partidas", { cod: "01" });
 });
 
 test("cada rechazo lleva su código y revierte la edición entera", () => {

@@ -55,8 +55,6 @@ const compartida = (regla: ReglaCompartida, tablas?: readonly string[]): Paso =>
 });
 
 // En este orden: la primera regla que no admite el cambio detiene la edición y su mensaje es el que se ve.
-
-/** Rigen haya o no períodos cerrados. */
 const PASOS_BASE: readonly Paso[] = [
   { verificar: e => verificarReglasContractuales(e.db, e.tabla, e.cambios, e.permisos) },
   {

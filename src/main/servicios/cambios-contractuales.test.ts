@@ -1,5 +1,4 @@
 import { beforeAll, expect, it, test } from "vitest";
-import { componer } from "../composicion";
 import { ObraSesion } from "../db/sesion";
 import { cargarSql, type MotorSql } from "../db/sqlite";
 import {
@@ -12,7 +11,6 @@ import { resultadoDePrueba } from "./resultado-de-prueba";
 let SQL: MotorSql;
 beforeAll(async () => {
   SQL = await cargarSql();
-  componer();
 });
 
 function abrir(r = resultadoDePrueba()) {

@@ -80,11 +80,11 @@ test.each<Caso>([
   ],
   [
     "índices a cuenta, por período",
-    { reajuste_tipo: [{ per: 3, a_cuenta: "2024-05" }, { per: 2, a_cuenta: "2024-04" }, { per: 1 }] },
+    { reajuste_tipo: [{ per: 3, a_cuenta: "2024-05" }, { a_cuenta: "2024-04" }, { per: 1 }] },
     {},
     [
       [
-        "Índices a cuenta (último publicado a la fecha de la solicitud de pago, D.S. 011-79-VC, art. 7 A a) en P2 (2024-04), P3 (2024-05): use «Completar índices» cuando el INEI publique los del mes y regularice",
+        "Índices a cuenta (último publicado a la fecha de la solicitud de pago, D.S. 011-79-VC, art. 7 A a) en P— (2024-04), P3 (2024-05): use «Completar índices» cuando el INEI publique los del mes y regularice",
         2,
         0,
         "Reajuste",

@@ -263,7 +263,7 @@ function deIndicesACuenta({ db }: Lectura, { proyecto }: Obra): ItemControl[] {
     .sort((a, b) => (a.per ?? 0) - (b.per ?? 0));
   if (aCuenta.length === 0) return [];
   const norma = cita(proyecto, "RLGCP 209.2", "RLCE 38.3 y 195", "D.S. 011-79-VC, art. 7 A a");
-  const meses = aCuenta.map(({ per, a_cuenta }) => `P${per} (${texto(a_cuenta)})`).join(", ");
+  const meses = aCuenta.map(({ per, a_cuenta }) => `P${per ?? "—"} (${texto(a_cuenta)})`).join(", ");
   return [
     informar(
       `Índices a cuenta (último publicado a la fecha de la solicitud de pago, ${norma}) en ${meses}: use «Completar índices» cuando el INEI publique los del mes y regularice`,

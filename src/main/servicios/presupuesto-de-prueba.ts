@@ -1,7 +1,6 @@
 // Un presupuesto de dos capítulos con cifras redondas: costo directo 1000.00, total 1357.00.
 import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { componer } from "../composicion";
 import { ObraSesion } from "../db/sesion";
 import { cargarSql } from "../db/sqlite";
 import { armarInput } from "../engine/entrada";
@@ -9,7 +8,6 @@ import { armarInput } from "../engine/entrada";
 type Campos = Readonly<Record<string, string | number | null>>;
 
 const SQL = await cargarSql();
-componer();
 
 export const obraVacia = (): ObraSesion =>
   ObraSesion.nueva({ SQL, nodeId: "prueba", appVersion: "1", carpetaRespaldos: "" });

@@ -150,13 +150,15 @@ describe("encabezado y nota", () => {
     cdea: 1041,
     v: NAE,
     gg: 12.5,
+    ddir: null,
   };
 
   it("describe el período", () => {
     const hoja = valorizar({ contrato: tabla(CONTRATO) }, 2, [{}, FILA]);
     expect(hoja.titulo).toBe("VALORIZACIÓN N° 2 · Feb-24 · Abierto");
     expect(hoja.fechas).toBe("Del 01/02/2024 al 29/02/2024");
-    expect([hoja.resumen.v, hoja.resumen.gg]).toEqual(["Revisar", 12.5]);
+    // Un monto que el cierre no guardó sale como 0, igual que en el calendario: no queda en blanco.
+    expect(hoja.resumen).toMatchObject({ v: "Revisar", gg: 12.5, ddir: null });
     // 1,041 de 5,205
     expect(hoja.nota).toBe("Avance acumulado: 20.0%. Índices de reajuste: no aplica.");
   });

@@ -102,7 +102,7 @@ export function valorizacion(
   const delCorte = lineasDelCorte(ctx, obra, perCerr);
   const { lineas, conIdx, totales } = delCorte;
   const fila = () => filaDeCorte(ctx, obra.calendario);
-  const resumen = RESUMEN_KEYS.map(k => [k, iferror(() => chk(fila()[k] ?? ""), "Revisar")]);
+  const resumen = RESUMEN_KEYS.map(k => [k, iferror(() => chk(fila()[k]!), "Revisar")]);
   return {
     titulo: isErr(Corte)
       ? "VALORIZACIÓN · elija el período de corte en el Panel"

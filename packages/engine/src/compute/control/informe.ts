@@ -31,7 +31,7 @@ export function informe(
 ): CalcInforme {
   const { pNombre, pResp, pSup } = ctx.P;
   const fila = () => filaDeCorte(ctx, calendario);
-  const columna = (c: keyof FilaCal) => () => chk(fila()[c] ?? "");
+  const columna = (c: keyof FilaCal) => () => chk(fila()[c]!);
   const oRevisar = (formula: () => Celda): Celda => iferror(() => chk(formula()), "Revisar");
   return {
     titulo: cell(() => {

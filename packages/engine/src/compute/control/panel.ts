@@ -63,7 +63,7 @@ export function panel(ctx: Ctx, d: DatosPanel): CalcPanel {
   const { pNombre, pCliente } = ctx.P;
   const { cdVigente } = d;
   const fila = () => filaDeCorte(ctx, d.calendario);
-  const columna = (c: keyof FilaCal): Celda => chk(fila()[c] ?? "");
+  const columna = (c: keyof FilaCal): Celda => chk(fila()[c]!);
   const valor = (formula: () => Celda) => iferror(() => chk(formula()), "REVISAR");
   const texto = (formula: () => string) => iferror(formula, "");
   const capitulos = Array.from({ length: CAPITULOS }, (_, i) => {

@@ -165,7 +165,7 @@ function cerrar(partidas: readonly Partida[], per: number) {
 }
 
 /** 5,000 partidas, 30,000 líneas de análisis, 36 meses cerrados y 60,000 avances. */
-export function obraGrande(): Partial<ObraInput> {
+export function obraCerrada(): Partial<ObraInput> {
   const partidas = repetir(PARTIDAS, partida);
   const cierres = repetir(CERRADOS, i => cerrar(partidas, i + 1));
   return {

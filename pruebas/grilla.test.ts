@@ -1,0 +1,107 @@
+// La hoja del programa de verdad, con teclado, ratón y portapapeles.
+import type { ChildProcess } from "node:child_process";
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
+import { abrirPrograma, cerrarPrograma, type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
+import { leerObra, obraEnDisco } from "./sesion-de-prueba";
+
+const carpeta = carpetaTemporal();
+const obras = join(carpeta, "Marevia", "Obras");
+const recurso = (cod: string, desc: string, precio: number) => ({
+  cod,
+  desc,
+  tipo: "Material",
+  und: "kg",
+  precio,
+  iu: "03",
+});
+
+let pantalla: ChildProcess | null;
+let programa: EnMarcha;
+let u: Usuario;
+
+beforeAll(async () => {
+  pantalla = await asegurarPantalla();
+  mkdirSync(obras, { recursive: true });
+  const ruta = await obraEnDisco(join(obras, "A.vantrel"), {
+    recursos: [recurso("R1", "Acero", 4.3), recurso("R2", "Alambre", 5.1)],
+  });
+  programa = await abrirPrograma(carpeta, ruta);
+  u = await usuarioDe(programa, "Panel de obra");
+  await u.ir("Recursos");
+});
+afterAll(async () => {
+  await cerrarPrograma(programa);
+  pantalla?.kill();
+  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
+});
+beforeEach(() => u.celda("recursos", "R1", "precio"));
+
+const guardados = ({ ventana } = u) =>
+  ventana.sesion!.db.listado("recursos").map(({ cod, desc, precio }) => [cod, desc, precio].join(" "));
+const activa = () => u.leer(`document.querySelector(".gr-activa").dataset.campo`);
+
+it("se escribe como en una hoja de cálculo", async () => {
+  await u.escribir("4.85");
+  await u.teclas("Enter");
+  await u.escribir("5,25");
+  await u.teclas("Tab");
+  expect(await activa()).toBe("iu");
+  await u.teclas("ArrowLeft", "ArrowUp", "F2", "End", "Backspace");
+  await u.escribir("6");
+  await u.teclas("Enter");
+  await u.escribir("99");
+  await u.teclas("Escape", "Home");
+  expect(await activa()).toBe("cod");
+  await expect.poll(() => guardados()).toEqual(["R1 Acero 4.86", "R2 Alambre 5.25"]);
+});
+
+it("un valor no válido espera en su celda, con su mensaje, hasta que se corrige", async () => {
+  await u.escribir("4.8o");
+  await u.teclas("Enter");
+  await u.ve("Escriba un número.");
+  await u.teclas("Control+s", "Backspace");
+  await u.escribir("7");
+  await u.teclas("Enter");
+  await expect.poll(() => guardados()[0]).toBe("R1 Acero 4.87");
+});
+
+it("escribe una fila nueva, pega otras, borra y deshace", async () => {
+  await u.celda("recursos", "+", "cod");
+  await u.escribir("R3");
+  await u.teclas("Tab");
+  await u.escribir("Clavos");
+  await u.teclas("Enter", "Home");
+  await u.pegar("R4\tArena\tMaterial\tm3\t1,062.50\r\nR5\tPiedra\tMaterial\tm3\t67.8\r\n");
+  const pegadas = ["R3 Clavos ", "R4 Arena 1062.5", "R5 Piedra 67.8"];
+  await expect.poll(() => guardados().slice(2)).toEqual(pegadas);
+  await u.ve("5 registros");
+
+  await u.clic("css:[data-grid=recursos] [aria-rowindex='3'] .gr-numfila");
+  await u.teclas("Shift+ArrowDown", "Delete");
+  await u.clic("Eliminar");
+  await expect.poll(() => guardados().slice(2)).toEqual(["R5 Piedra 67.8"]);
+  await u.teclas("Control+z");
+  await expect.poll(() => guardados().slice(2)).toEqual(pegadas);
+});
+
+it("Ctrl+S dentro de una celda guarda también lo que se está escribiendo", async () => {
+  await u.escribir("4.99");
+  await u.teclas("Control+s");
+  await u.ve("Obra guardada.");
+  const precio = await leerObra(u.ventana.sesion!.ruta!, ({ db }) => db.listado("recursos")[0]!.precio);
+  expect(precio).toBe(4.99);
+});
+
+it("lo copiado en una ventana se pega en la de otra obra", async () => {
+  await u.ve("5 registros");
+  await u.teclas("Control+a", "Control+c");
+  await programa.app.abrirObra(programa.app.nuevaVentana(), await obraEnDisco(join(obras, "B.vantrel")));
+  const otro = await usuarioDe(programa, "Panel de obra", 1);
+  await otro.ir("Recursos");
+  await otro.celda("recursos", "+", "cod");
+  await otro.teclas("Control+v");
+  await expect.poll(() => guardados(otro)).toEqual(guardados());
+});
