@@ -1,8 +1,9 @@
 // Una sesión sobre archivos de verdad, en una carpeta propia.
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { componer } from "../src/main/composicion";
+import { rutaLock } from "../src/main/db/lock";
 import { type ContextoSesion, ObraSesion } from "../src/main/db/sesion";
 import { cargarSql } from "../src/main/db/sqlite";
 
@@ -42,3 +43,16 @@ export async function leerObra<T>(ruta: string, leer: (sesion: ObraSesion) => T)
   rmSync(raiz, { recursive: true, force: true });
   return leido;
 }
+
+/** Otro programa escribe el bloqueo: como si la hubiera abierto otro equipo. */
+export const tomarDesdeOtroEquipo = (ruta: string): void =>
+  writeFileSync(
+    rutaLock(ruta),
+    JSON.stringify({
+      pid: 7,
+      host: "OFICINA",
+      app: "Marevia",
+      fecha: new Date().toISOString(),
+      usuario: "ana",
+    }),
+  );

@@ -69,6 +69,11 @@ export function preparar({ pruebas = false } = {}) {
   if (mayor < 20 || (mayor === 20 && menor < 19))
     terminar(`Marevia necesita Node.js 20.19 o más reciente; este equipo tiene ${process.versions.node}.`);
   instalarPaquetes();
+  const pedido = process.env.VANTREL_NAVEGADOR;
+  if (pedido && !buscarNavegador())
+    terminar(
+      `VANTREL_NAVEGADOR señala «${pedido}», y ahí no hay un navegador que se pueda abrir. Corrija la ruta o quítela.`,
+    );
   const faltan = [];
   if (!buscarNavegador()) faltan.push("chromium", "chromium-l10n");
   if (pruebas && process.platform === "linux" && !process.env.DISPLAY && !hay("Xvfb")) faltan.push("xvfb");

@@ -1,9 +1,9 @@
 // Filas de título y de grupo, con sus sumas, intercaladas en listas de partidas y de recursos.
+import { texto } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 
 type Fila = object;
 const campoDe = (fila: Fila, campo: string): unknown => (fila as Record<string, unknown>)[campo];
-const texto = (v: unknown): string => String(v ?? "").trim();
 
 const colador = new Intl.Collator("es");
 type Segmento = { texto: string; numero: number };
@@ -83,7 +83,7 @@ export interface FilaSintetica {
   _grupo?: string;
   [campo: string]: unknown;
 }
-export type FilaAgrupada<F> = (F & { _nivel: number }) | FilaSintetica;
+type FilaAgrupada<F> = (F & { _nivel: number }) | FilaSintetica;
 
 export const esSintetica = (fila: unknown): boolean => {
   const { _bloq, _tipo } = (fila ?? {}) as { _bloq?: unknown; _tipo?: unknown };
@@ -94,12 +94,12 @@ interface Opciones {
   campoDesc?: string;
   sumas?: readonly string[];
 }
-export interface OpcionesTitulos<F> extends Opciones {
+interface OpcionesTitulos<F> extends Opciones {
   item?: (fila: F) => string;
   campoItem?: string;
   extra?: (debajo: readonly F[], titulo: Titulo) => object;
 }
-export interface OpcionesGrupos<F> extends Opciones {
+interface OpcionesGrupos<F> extends Opciones {
   tipo?: (fila: F) => unknown;
   extra?: (debajo: readonly F[]) => object;
 }

@@ -1,4 +1,5 @@
 // Ajustes de la versión de cálculo 2: adelanto por avance y retención de reajuste por atraso.
+import { cifra } from "./formato-num";
 import type { LineaRotulo } from "./valor-motivo";
 
 export const AJUSTES_V2 = [
@@ -13,9 +14,6 @@ export const ROTULO_RAD =
 export const rotuloDrAj = (importe: number): string =>
   `· de ello, ${importe > 0 ? "retención" : "devolución"} que correspondía a períodos ya cerrados`;
 
-const formato = new Intl.NumberFormat("es-PE", { minimumFractionDigits: 2, maximumFractionDigits: 2 });
-export const importe = (x: number): string => formato.format(x);
-
 type ClaveAjuste = (typeof AJUSTES_V2)[number][0];
 export type FilaAjustes = { readonly [C in ClaveAjuste | "drAj" | "draj" | "drdoc"]?: unknown } & {
   /** Ajustes cuyo monto se escribió a mano. */
@@ -27,7 +25,7 @@ export function rotuloAjusteV2(clave: string, rotulo: string, fila: FilaAjustes)
   if (clave !== "dr") return `${rotulo} (ingresado)`;
   const doc = String(fila.drdoc ?? "").trim();
   const monto = typeof fila.draj === "number" ? fila.draj : 0;
-  return `${rotulo}; incluye un ajuste ingresado de ${importe(monto)}${doc && ` (${doc})`}`;
+  return `${rotulo}; incluye un ajuste ingresado de ${cifra(monto)}${doc && ` (${doc})`}`;
 }
 
 /** Las líneas del período que no son cero; un error del motor no es cero y se muestra. */

@@ -22,3 +22,20 @@ export function f2(x: unknown): string {
   const texto = (Math.abs(x) < 0.005 ? 0 : x).toFixed(2);
   return texto.length < 7 ? texto : texto.replace(/\B(?=(\d{3})+\.)/g, ",");
 }
+
+const formatos = new Map<string, Intl.NumberFormat>();
+
+/** Con comas de millares y de `min` a `max` decimales. Redondea la forma decimal: 1.005 da "1.01". */
+export function cifra(x: number, min = 2, max = min): string {
+  const decimales = `${min}-${max}`;
+  let formato = formatos.get(decimales);
+  if (!formato) {
+    formato = new Intl.NumberFormat("en-US", { minimumFractionDigits: min, maximumFractionDigits: max });
+    formatos.set(decimales, formato);
+  }
+  return formato.format(x);
+}
+
+/** Una tasa como porcentaje: 0.0825 es "8.25 %". */
+export const porcentaje = (tasa: number | null, min = 2, max = min): string =>
+  tasa === null ? "—" : `${cifra(tasa * 100, min, max)} %`;

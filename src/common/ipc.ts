@@ -273,7 +273,7 @@ export interface ObraAbierta {
 }
 
 /** Sin obra solo viaja `abierta`; los demás campos se declaran para poder leerlos sin preguntar. */
-export type ObraCerrada = { abierta: false } & { [C in Exclude<keyof ObraAbierta, "abierta">]?: undefined };
+type ObraCerrada = { abierta: false } & { [C in Exclude<keyof ObraAbierta, "abierta">]?: undefined };
 
 /** Lo que la página sabe de la obra de su ventana. */
 export type EstadoObra = ObraAbierta | ObraCerrada;

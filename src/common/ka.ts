@@ -1,4 +1,5 @@
 // El coeficiente de reajuste K en pantallas y documentos: su nombre, sus decimales y cuándo se usa Ka.
+import { positivo } from "@marevia/shared/leer";
 import { etiquetaImpuesto } from "./internacional";
 
 export const decimalesK = (inei: boolean): number => (inei ? 4 : 3);
@@ -52,8 +53,6 @@ export interface OpcionesKa {
   monoMat: number | null;
 }
 type Fila = { readonly [campo: string]: unknown };
-
-const positivo = (v: unknown): boolean => typeof v === "number" && v > 0;
 
 export function opcionesKa(proyecto: Fila, adelantos: readonly Fila[]): OpcionesKa {
   const version2 = String(proyecto.version_calculo) === "2";

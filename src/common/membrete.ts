@@ -1,4 +1,5 @@
 // Quién emite un documento: el membrete, el logo y si se nombra el programa.
+import { texto } from "@marevia/shared/leer";
 import { etiquetaIdFiscal } from "./internacional";
 
 const PROGRAMA = "Marevia";
@@ -6,7 +7,7 @@ const SIN_MARCA = "EXPEDIENTE TÉCNICO";
 const MAX_LOGO = 360_000;
 
 type Obra = { readonly [C in "contratista" | "ruc" | "cliente"]?: unknown } | null | undefined;
-export interface OpcionesMembrete {
+interface OpcionesMembrete {
   empresaNombre?: unknown;
   empresaRuc?: unknown;
   incluirMarcaSoftware?: boolean;
@@ -28,8 +29,6 @@ export interface IdentidadReporte {
   logoDataUri: string | null;
   ocultarMarcaSoftware: boolean;
 }
-
-const texto = (v: unknown): string => String(v ?? "").trim();
 
 function conIdFiscal(nombre: unknown, id: unknown): string {
   const [n, i] = [texto(nombre), texto(id)];

@@ -1,11 +1,12 @@
 // Mayores metrados presentados que todavía no están aprobados para pago.
+import { numero } from "@marevia/shared/leer";
 import { esNumeroFinito, type LineaRotulo } from "./valor-motivo";
 
 export const ROTULO_MM_PENDIENTE = "Mayores metrados presentados, pendientes de aprobación para pago";
 export const NOTA_MM_PENDIENTE =
   "Costo directo acumulado, fuera del neto a cobrar: entra en la valorización del período en que se apruebe para pago";
 
-export type LineaValorizada = {
+type LineaValorizada = {
   readonly [C in
     | "cod"
     | "und"
@@ -26,7 +27,7 @@ export function lineaMmPendiente(valorizacion: Hoja): LineaRotulo | null {
     : null;
 }
 
-export interface CantidadesMm {
+interface CantidadesMm {
   valorizadaPeriodo: number;
   pendientePeriodo: number;
   valorizadaAcum: number;
@@ -34,7 +35,6 @@ export interface CantidadesMm {
   montoPendiente: number;
 }
 
-const numero = (v: unknown): number | null => (esNumeroFinito(v) ? v : null);
 const r6 = (x: number): number => Math.round(x * 1e6) / 1e6;
 
 export function cantidadesMm(linea: LineaValorizada | null | undefined): CantidadesMm | null {

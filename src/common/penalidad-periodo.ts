@@ -22,7 +22,7 @@ export const penalidadAntesDelPeriodo = (fila: Fila, porDefecto = false): boolea
 export const baseImponiblePeriodo = (fila: Fila, porDefecto = false): unknown =>
   (penalidadAntesDelPeriodo(fila, porDefecto) ? baseImponiblePen(fila?.sub, fila?.pen) : null) ?? fila?.sub;
 
-export interface ColumnasPenalidad {
+interface ColumnasPenalidad {
   /** La columna que las sigue. */
   delanteDe: "igv" | "neto";
   columnas: { clave: "pen" | "bimp"; rotulo: string }[];

@@ -1,4 +1,4 @@
-export interface ExplicacionRestaurar {
+interface ExplicacionRestaurar {
   /** Para leer antes de decidir. */
   antes?: string;
   despues: string;

@@ -10,7 +10,7 @@ export type Cambio =
   /** Lista armada con tramos de la anterior y filas nuevas. */
   | { tramos: Tramo[] };
 
-export type Tramo = [desde: number, filas: number] | [fila: unknown];
+type Tramo = [desde: number, filas: number] | [fila: unknown];
 
 export function aplicarCambio(anterior: unknown, cambio: Cambio): unknown {
   if (cambio === 0) return anterior;

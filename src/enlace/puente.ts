@@ -46,6 +46,8 @@ export function crearPuente({ enviar, mostrarCuadro }: Enlace) {
   const esperas = new Map<number, (respuesta: RespuestaIpc) => void>();
   const oyentes = new Map<unknown, Set<Oyente>>(EVENTOS.map(evento => [evento, new Set()]));
   let vistas = new Map<string, unknown>();
+  // Todas las vistas llevan casi la misma cabecera, con listas largas: una nueva parte de la última.
+  let comun: { _cab?: unknown } = {};
   // La página se suscribe cuando monta su raíz, después de cargar: los avisos de la obra que se
   // abrió con el programa llegan antes.
   let avisosSinOyente: AvisoVentana[] = [];
@@ -68,8 +70,10 @@ export function crearPuente({ enviar, mostrarCuadro }: Enlace) {
   };
 
   const verVista = (clave: string, cambio: Cambio) => {
-    const datos = aplicarCambio(vistas.get(clave), cambio);
+    const datos = aplicarCambio(vistas.get(clave) ?? comun, cambio);
     vistas.set(clave, datos);
+    const cabecera = (datos as typeof comun | null)?._cab;
+    if (cabecera) comun = { _cab: cabecera };
     return datos;
   };
 

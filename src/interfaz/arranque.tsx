@@ -5,6 +5,9 @@ import { createRoot } from "react-dom/client";
 import { Aplicacion } from "./marco/Aplicacion";
 import { LimiteVentana } from "./marco/limites";
 
+// Las grillas y los gráficos miden sus textos: con otra letra quedarían cortados o corridos.
+await Promise.allSettled([400, 600].map(peso => document.fonts.load(`${peso} 13px Inter`)));
+
 // Sin modo estricto: montaría cada pantalla dos veces, y con ella sus borradores y sus bloqueos.
 createRoot(document.getElementById("raiz")!).render(
   <LimiteVentana>

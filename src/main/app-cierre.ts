@@ -1,6 +1,7 @@
 // Ninguna ventana se cierra y el programa no termina mientras haya trabajo que todavía se puede guardar.
+import { mensajeDe } from "@marevia/shared/errores";
 import type { AppVantrel } from "./app";
-import { cerrarSinGuardar, enlazarSesion, mensajeDe } from "./app-obras";
+import { cerrarSinGuardar, enlazarSesion } from "./app-obras";
 import type { ObraSesion } from "./db/sesion";
 import type { Peticion } from "./escritorio/contrato";
 import type { VentanaObra } from "./ventana";

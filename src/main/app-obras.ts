@@ -1,7 +1,8 @@
 // Abrir, crear, copiar y restaurar las obras de una ventana.
 import { existsSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
 import { dirname, join, resolve, sep } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { soloTexto } from "@marevia/shared/leer";
 import type { EstadoObra } from "../common/ipc";
 import { explicacionRestaurar } from "../common/restaurar";
 import type { AppVantrel } from "./app";
@@ -14,6 +15,7 @@ import {
   restaurarCopia as restaurarArchivo,
   rutaCopiaGestion,
 } from "./copias";
+import { sinVedados } from "./db/archivos";
 import { ErrorArchivo } from "./db/errores";
 import { claveRuta, ErrorAbierta, ErrorLockPerdido, fechaHoraLocal, MSG_ABIERTA } from "./db/lock";
 import { fijarAutor } from "./db/permisos";
@@ -33,9 +35,6 @@ export interface OpcionesObraNueva {
 
 const EN_OTRA_VENTANA = " (en otra ventana de Marevia de este equipo).";
 const FILTROS = [{ nombre: "Obras de Marevia", extensiones: [EXT.slice(1)] }];
-
-export const mensajeDe = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-const textoDe = (valor: unknown): string => (typeof valor === "string" ? valor.trim() : "");
 
 // ——— La obra de una ventana ———
 
@@ -216,9 +215,7 @@ function errorDeApertura(app: AppVantrel, ruta: string, error: unknown, enOtraVe
 
 /** Una ruta libre en la carpeta para una obra con ese nombre. */
 export function rutaUnica(carpeta: string, nombre: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
-  const limpio = nombre.replace(/[<>:"/\\|?*\u0000-\u001f]/g, "").trim();
-  const base = limpio.slice(0, LARGO_NOMBRE).trim() || "Obra";
+  const base = sinVedados(nombre).trim().slice(0, LARGO_NOMBRE).trim() || "Obra";
   mkdirSync(carpeta, { recursive: true });
   let ruta = join(carpeta, base + EXT);
   for (let n = 2; existsSync(ruta); n++) ruta = join(carpeta, `${base} (${n})${EXT}`);
@@ -238,7 +235,7 @@ export async function nuevaObra(
   const demo = opciones.plantilla === "demo";
   const partida = semilla(app, demo);
   if (demo && !partida) throw new ErrorUsuario("La obra Demo no está incluida en esta instalación.");
-  const pedido = textoDe(opciones.nombre);
+  const pedido = soloTexto(opciones.nombre);
   const nombre = pedido || (demo ? "Demo Marevia" : "Obra nueva");
   const elegida = app.rutaDelRenderer(opciones.ruta);
   if (ventana.sesion && !(await app.guardarAntesDeCerrar(ventana))) return null;

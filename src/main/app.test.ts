@@ -1,8 +1,9 @@
-import { existsSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as siguienteVuelta } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type AppDePrueba, appDePrueba } from "../../pruebas/app-de-prueba";
+import { tomarDesdeOtroEquipo } from "../../pruebas/sesion-de-prueba";
 import type { AvisoVentana } from "../common/ipc";
 import { rutaLock } from "./db/lock";
 import { ObraSesion } from "./db/sesion";
@@ -45,18 +46,6 @@ function desconectar(ruta: string): () => void {
   rmSync(rutaLock(ruta));
   return () => renameSync(`${ruta}.fuera`, ruta);
 }
-const tomarDesdeOtroEquipo = (ruta: string) =>
-  writeFileSync(
-    rutaLock(ruta),
-    JSON.stringify({
-      pid: 7,
-      host: "OFICINA",
-      app: "Marevia",
-      fecha: new Date().toISOString(),
-      usuario: "ana",
-    }),
-  );
-
 describe("cerrar una ventana", () => {
   it("guarda también lo que la página tenía a medio escribir, sin preguntar", async () => {
     const { ventana, nativa, ruta } = await conObra("Puente");

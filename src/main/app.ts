@@ -13,7 +13,7 @@ import { configurarContextoEscritura } from "./ipc/registro";
 import type { Biblioteca } from "./servicios/biblioteca";
 import { ORIGEN_APP, VentanaObra } from "./ventana";
 
-export interface RutasApp {
+interface RutasApp {
   icono?: string;
   /** Carpeta de las obras de partida. */
   semillas: string;
@@ -22,7 +22,7 @@ export interface RutasApp {
 }
 
 /** De una petición solo hace falta saber qué página la envió. */
-export type Remitente = Pick<Invocacion, "pagina">;
+type Remitente = Pick<Invocacion, "pagina">;
 
 interface ServicioActualizaciones {
   /** Verdadero si instala una actualización: entonces termina el programa ella misma. */

@@ -225,7 +225,7 @@ function importar(
 
 // ——— Reemplazar una copia dañada ———
 
-export type RemedioCopia = "respaldo" | "reimportar";
+type RemedioCopia = "respaldo" | "reimportar";
 
 /** Si la copia resulta sana, la retoma; la dañada solo se aparta cuando ya se leyó lo que la reemplaza. */
 export function resolverCopiaDanada(

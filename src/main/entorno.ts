@@ -1,16 +1,16 @@
 // Las carpetas, la configuración y el registro del programa: uno para todo el proceso.
 import { randomBytes } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
-import { userInfo } from "node:os";
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { esRegistro } from "@marevia/shared/leer";
 import { fijarContextoInternacional } from "../common/internacional";
 import { admitidos, type ConfigUsuario, REGLAS_PAGINA, REGLAS_PROGRAMA } from "./ajustes";
 import { esLocal } from "./conexion";
 import { SERVIDOR_DEFECTO } from "./construccion";
 import { escribirAtomico } from "./db/archivos";
-import { claveRuta } from "./db/lock";
+import { claveRuta, usuarioDelSistema } from "./db/lock";
 
 export type { ConfigUsuario } from "./ajustes";
 export { conexionPrincipal } from "./conexion";
@@ -24,7 +24,7 @@ const NODO = /^[0-9A-Za-z]{4,16}$/;
 
 export type NivelLog = "info" | "warn" | "error";
 
-export interface OpcionesEntorno {
+interface OpcionesEntorno {
   userData: string;
   documentos: string;
   recursos: string;
@@ -84,7 +84,7 @@ export class Entorno {
       canal: "estable",
       syncAuto: false,
       nodeId,
-      usuario: usuarioDelSistema(),
+      usuario: usuarioDelSistema().slice(0, 60),
       densidad: "compacta",
       ...guardada,
     };
@@ -104,7 +104,7 @@ export class Entorno {
     if (!existsSync(this.rutaConfig)) return {};
     try {
       const leida = JSON.parse(readFileSync(this.rutaConfig, "utf8"));
-      if (leida && typeof leida === "object" && !Array.isArray(leida)) return leida;
+      if (esRegistro(leida)) return leida;
     } catch {}
     this.#ilegible = true;
     return {};
@@ -182,14 +182,6 @@ export class Entorno {
 function carpetaObras(documentos: string): string {
   const anterior = join(documentos, "Marevia Selvan");
   return join(existsSync(anterior) ? anterior : join(documentos, "Marevia"), "Obras");
-}
-
-function usuarioDelSistema(): string {
-  try {
-    return userInfo().username.slice(0, 60);
-  } catch {
-    return "";
-  }
 }
 
 const esMarco = (valor: unknown): boolean =>

@@ -145,7 +145,7 @@ function atenderSalida(escritorio: Escritorio, obraActual: () => AppVantrel | un
 
 // ——— Arranque ———
 
-export interface CarpetasPrograma {
+interface CarpetasPrograma {
   /** La página ya construida. */
   dirRenderer: string;
   /** Icono y, en `semilla`, las obras y la biblioteca de partida. */

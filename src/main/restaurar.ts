@@ -3,13 +3,13 @@ import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, rmSync, writeFil
 import { dirname } from "node:path";
 import { gunzipSync } from "node:zlib";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { tieneCabecera } from "./db/apertura";
 import { codigoDe } from "./db/archivos";
 import { ErrorVersion } from "./db/errores";
 import { lockVigente } from "./db/lock";
 import { type ContextoSesion, ObraSesion } from "./db/sesion";
 
 const MAX_DESCOMPRIMIDA = 200 * 1024 * 1024;
-const CABECERA = "SQLite format 3\0";
 const MSG_DANADA =
   "La copia está dañada (la comprobación interna encontró errores) y no se restaura. Elija otra copia de respaldo.";
 
@@ -25,7 +25,7 @@ export async function restaurarCopia(
     throw new ErrorUsuario("El archivo de destino está abierto. Elija otro nombre.");
   }
   const bytes = recibida[0] === 31 && recibida[1] === 139 ? descomprimir(recibida) : recibida;
-  if (Buffer.from(bytes.subarray(0, CABECERA.length)).toString("latin1") !== CABECERA) {
+  if (!tieneCabecera(bytes)) {
     throw new ErrorUsuario("La copia no contiene una obra de Marevia válida.");
   }
   const sesion = abrirComoNueva(ctx, bytes);

@@ -1,6 +1,7 @@
 // Una ventana de trabajo: su página, la obra que muestra y las vistas que sus pantallas tienen abiertas.
 import type { EventEmitter } from "node:events";
 import { join, normalize, sep } from "node:path";
+import { mensajeDe } from "@marevia/shared/errores";
 import type { CalculoListo, NombreEvento, NombreVista, RespuestaVista } from "../common/ipc";
 import type { ObraSesion } from "./db/sesion";
 import type { EventosSesion } from "./db/sesion-archivo";
@@ -160,7 +161,7 @@ export class VentanaObra {
       try {
         vistas[clave] = construirVista(sesion, motor, vista, params);
       } catch (error) {
-        vistas[clave] = { _error: error instanceof Error ? error.message : String(error) };
+        vistas[clave] = { _error: mensajeDe(error) };
       }
     }
     this.enviar("calc:listo", { vistas, ms: Math.round(motor.ultimoMs) } satisfies CalculoListo);

@@ -172,56 +172,68 @@ export const instantanea = (filas: readonly object[]): boolean =>
 const esNormal = (v: unknown): boolean =>
   v === null || typeof v === "number" || (typeof v === "string" && v !== "");
 
-interface Memo {
-  hechas: WeakMap<readonly FilaEntrada[], readonly unknown[]>;
-  /** La última lista normalizada: una edición cambia pocas filas y las demás se reutilizan. */
-  ultima?: WeakRef<readonly FilaEntrada[]>;
-}
-const MEMOS = new Map<ClaveNorm, Memo>();
+/** Normaliza las filas de una tabla. Una lista inmutable se normaliza una vez y la comparten todas las hojas. */
+class Normalizador<K extends ClaveNorm> {
+  readonly #hechas = new WeakMap<readonly FilaEntrada[], readonly FilaNorm<K>[]>();
+  /** La última lista: una edición cambia pocas filas y las demás se reutilizan. */
+  #ultima: WeakRef<readonly FilaEntrada[]> | undefined;
 
-function normalizador<K extends ClaveNorm>(clave: K): (fila: FilaEntrada) => FilaNorm<K> {
-  const fechas: readonly string[] = DATES[clave] ?? [];
-  const nombres: readonly string[] = FIELDS[clave];
-  const campos = nombres.map(campo => ({ campo, norm: fechas.includes(campo) ? normDate : normText }));
-  return fila => {
+  constructor(
+    readonly campos: readonly string[],
+    readonly fechas: readonly string[],
+  ) {}
+
+  #estaNormal(fila: FilaEntrada): boolean {
+    if (this.fechas.length > 0) return false;
+    for (let i = 0; i < this.campos.length; i++) if (!esNormal(fila[this.campos[i]!])) return false;
+    return true;
+  }
+
+  fila = (fila: FilaEntrada): FilaNorm<K> => {
     const n: Record<string, Dato> = { id: fila.id };
-    for (const { campo, norm } of campos) n[campo] = norm(fila[campo]);
+    for (const campo of this.campos)
+      n[campo] = this.fechas.includes(campo) ? normDate(fila[campo]) : normText(fila[campo]);
     return n as FilaNorm<K>;
   };
+
+  filas(filas: readonly FilaEntrada[]): readonly FilaNorm<K>[] {
+    if (!Object.isFrozen(filas)) return filas.map(this.fila);
+    const hecha = this.#hechas.get(filas);
+    if (hecha) return hecha;
+    const previas = this.#ultima?.deref() ?? [];
+    const listas = this.#hechas.get(previas) ?? (previas as readonly unknown[] as readonly FilaNorm<K>[]);
+    const tramo = tramoCambiado(previas, filas);
+    // Una tabla que ya está normal se usa sin copiarla: las hay de decenas de miles de filas.
+    let sinCopiar = (listas as readonly unknown[]) === previas;
+    for (let i = tramo.inicio; i < tramo.fin; i++) {
+      if (!Object.isFrozen(filas[i])) return filas.map(this.fila);
+      sinCopiar &&= this.#estaNormal(filas[i]!);
+    }
+    const normales = sinCopiar
+      ? (filas as readonly unknown[] as readonly FilaNorm<K>[])
+      : Object.freeze(rehacerTramo(listas, filas, tramo, fila => Object.freeze(this.fila(fila))));
+    this.#hechas.set(filas, normales);
+    this.#ultima = new WeakRef(filas);
+    return normales;
+  }
 }
 
-/**
- * Las filas normalizadas de una lista. Una lista inmutable se normaliza una vez y la comparten todas las hojas; si
- * ya está normal se usa sin copiarla, porque el detalle de los cierres pasa de cien mil filas.
- */
-export function normRows<K extends ClaveNorm>(
+const NORMALIZADORES = Object.fromEntries(
+  Object.entries(FIELDS).map(([clave, campos]) => [
+    clave,
+    new Normalizador(campos, DATES[clave as ClaveNorm] ?? []),
+  ]),
+) as unknown as { readonly [K in ClaveNorm]: Normalizador<K> };
+
+export const normRows = <K extends ClaveNorm>(
   filas: readonly FilaEntrada[],
   clave: K,
-): readonly FilaNorm<K>[] {
-  const normal = normalizador(clave);
-  if (!Object.isFrozen(filas)) return filas.map(normal);
-  let memo = MEMOS.get(clave);
-  if (!memo) MEMOS.set(clave, (memo = { hechas: new WeakMap() }));
-  const hecha = memo.hechas.get(filas);
-  if (hecha) return hecha as readonly FilaNorm<K>[];
+): readonly FilaNorm<K>[] => NORMALIZADORES[clave].filas(filas);
 
-  const previas = memo.ultima?.deref() ?? [];
-  const listas = (memo.hechas.get(previas) ?? previas) as readonly FilaNorm<K>[];
-  const tramo = tramoCambiado(previas, filas);
-  const campos: readonly string[] = FIELDS[clave];
-  let sinCopiar = !DATES[clave] && (listas as readonly unknown[]) === previas;
-  for (let i = tramo.inicio; i < tramo.fin; i++) {
-    const fila = filas[i]!;
-    if (!Object.isFrozen(fila)) return filas.map(normal);
-    sinCopiar &&= campos.every(c => esNormal(fila[c]));
-  }
-  const normales = sinCopiar
-    ? (filas as unknown as readonly FilaNorm<K>[])
-    : Object.freeze(rehacerTramo(listas, filas, tramo, fila => Object.freeze(normal(fila))));
-  memo.hechas.set(filas, normales);
-  memo.ultima = new WeakRef(filas);
-  return normales;
-}
+/** Los avances con su fecha como se escribió: son muchos y caen en pocos días, que se convierten una vez. */
+const SIN_FECHAS = new Normalizador<"avances">(FIELDS.avances, []);
+export const normAvances = (filas: readonly FilaEntrada[]): readonly FilaNorm<"avances">[] =>
+  SIN_FECHAS.filas(filas);
 
 const DESDE_TODOS_LOS_PAGOS = "2024-07-03";
 

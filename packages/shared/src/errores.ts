@@ -9,3 +9,5 @@ export class ErrorUsuario extends Error {
     super(mensaje);
   }
 }
+
+export const mensajeDe = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -3,7 +3,7 @@
 /** 13 dígitos de milisegundos, ":", 4 de contador, ":" y el nodo. */
 export type SelloHlc = string;
 
-export interface PartesHlc {
+interface PartesHlc {
   ms: number;
   c: number;
   nodo: string;

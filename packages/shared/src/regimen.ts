@@ -1,21 +1,20 @@
 // Lo que depende del régimen de contratación: citas, rótulos y la regla de la oferta.
 import { LISTAS } from "./catalogo/listas";
+import { soloTexto } from "./leer";
 
-export type Regimen = (typeof LISTAS.regimen)[number];
-export type ClaveRegimen = "Ley 32069" | "Ley 30225" | "Privado";
+type Regimen = (typeof LISTAS.regimen)[number];
+type ClaveRegimen = "Ley 32069" | "Ley 30225" | "Privado";
 type Obra = {
   readonly [C in "regimen" | "oferta_metodo" | "entrega" | "modalidad" | "sistema"]?: unknown;
 };
 /** La fila de la obra, o el régimen escrito. */
 export type ConRegimen = Obra | string | null | undefined;
 
-const texto = (v: unknown): string => (typeof v === "string" ? v.trim() : "");
-
 export function regimenDe(obra: Obra | null | undefined): Regimen | "" {
-  const r = texto(obra?.regimen);
+  const r = soloTexto(obra?.regimen);
   return LISTAS.regimen.find(x => x === r) ?? "";
 }
-export const regimenTexto = (r: ConRegimen): string => (typeof r === "object" ? regimenDe(r) : texto(r));
+export const regimenTexto = (r: ConRegimen): string => (typeof r === "object" ? regimenDe(r) : soloTexto(r));
 
 export function claveRegimen(r: ConRegimen): ClaveRegimen {
   const regimen = regimenTexto(r);
@@ -191,7 +190,7 @@ function oferta32069(obra: Obra, guardado: string): ReglaOferta {
 
 export function reglaOferta(r: ConRegimen, metodoGuardado?: unknown): ReglaOferta {
   const obra = typeof r === "object" && r ? r : {};
-  const guardado = texto(typeof metodoGuardado === "string" ? metodoGuardado : obra.oferta_metodo);
+  const guardado = soloTexto(typeof metodoGuardado === "string" ? metodoGuardado : obra.oferta_metodo);
   const regimen = regimenTexto(r);
   const sinRango = (rotulo: string): ReglaOferta => ({
     aplica: false,

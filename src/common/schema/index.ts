@@ -12,5 +12,16 @@ export const TABLAS_EDITABLES: readonly NombreTabla[] = TABLE_NAMES.filter(nombr
   return !soloOperaciones && !soloAgregar;
 });
 
+/** Las que admiten archivos en cada fila. */
+export const TABLAS_CON_SUSTENTOS: ReadonlySet<string> = new Set<NombreTabla>([
+  "recursos",
+  "avances",
+  "costos",
+  "cobros",
+  "bitacora",
+  "modificaciones",
+  "contrato",
+]);
+
 /** Planilla que sustenta cada registro; sus filas lo señalan con el campo `reg`. */
 export const TABLA_SUSTENTO = { avances: "planilla_avance", modificaciones: "planilla_modif" } as const;

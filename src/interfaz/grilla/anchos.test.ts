@@ -2,16 +2,18 @@ import { expect, it } from "vitest";
 import { repartirAncho } from "./anchos";
 
 const COLUMNAS = [
-  { campo: "item", ancho: 80, minimo: 48, crece: false },
-  { campo: "desc", ancho: 300, minimo: 200, crece: true },
-  { campo: "obs", ancho: 260, minimo: 200, crece: true },
+  { campo: "item", justo: 60, entero: 60, ancho: 80, crece: false },
+  { campo: "desc", justo: 200, entero: 300, ancho: 300, crece: true },
+  { campo: "und", justo: 40, entero: 45, ancho: 60, crece: false },
 ];
+const NUMERO = 34;
 
 it.each([
-  ["las que crecen se reparten lo que sobra", 914, {}, [80, 400, 400]],
-  ["sin lugar para todas, cada una toma su ancho preferido", 500, {}, [80, 300, 260]],
-  ["el ancho que puso el usuario no cambia", 914, { desc: 120 }, [80, 120, 680]],
-  ["y tampoco cuando todas lo tienen", 914, { desc: 120, obs: 150 }, [80, 120, 150]],
+  ["si no caben, cada una toma lo justo y la hoja se desplaza", 250, {}, [60, 200, 40]],
+  ["primero se leen enteros los datos cortados, y antes los que por poco no caben", 350, {}, [60, 245, 45]],
+  ["después dejan de estar apretadas las demás", 421, {}, [68, 300, 53]],
+  ["y lo que queda es de la descripción", 600, {}, [80, 460, 60]],
+  ["el ancho que puso el usuario no cambia", 600, { desc: 120 }, [80, 120, 60]],
 ])("%s", (_, disponible, ajustados, anchos) => {
-  expect(repartirAncho(COLUMNAS, disponible, new Map(Object.entries(ajustados)))).toEqual(anchos);
+  expect(repartirAncho(COLUMNAS, NUMERO + disponible, new Map(Object.entries(ajustados)))).toEqual(anchos);
 });

@@ -2,24 +2,39 @@
 
 import type { ColumnaDibujada } from "./columna-dibujada";
 
+type Medidas = Pick<ColumnaDibujada, "campo" | "justo" | "entero" | "ancho" | "crece">;
+
 export const ANCHO_NUMERO = 34;
 
 export const sumarAnchos = (anchos: readonly number[]): number =>
   anchos.reduce((suma, ancho) => suma + ancho, ANCHO_NUMERO);
 
+/** Hasta dónde se ensanchan, por turnos: que todo se lea, que nada se apriete, y lo que sobra. */
+const TOPES: readonly ((columna: Medidas) => number)[] = [
+  ({ entero }) => entero,
+  ({ ancho }) => ancho,
+  ({ crece }) => (crece ? 1e6 : 0),
+];
+
 /** `ajustados`: los anchos que puso el usuario, que no cambian. */
 export function repartirAncho(
-  columnas: readonly Pick<ColumnaDibujada, "campo" | "ancho" | "minimo" | "crece">[],
+  columnas: readonly Medidas[],
   disponible: number,
   ajustados: ReadonlyMap<string, number>,
 ): number[] {
-  const crecen = columnas.map(({ campo, crece }) => crece && !ajustados.has(campo));
-  const minimos = columnas.map(
-    ({ campo, ancho, minimo }, i) => ajustados.get(campo) ?? (crecen[i] ? minimo : ancho),
-  );
-  const sobra = disponible - sumarAnchos(minimos);
-  // Si de todos modos hay que desplazar la hoja, la columna que crece toma su ancho preferido.
-  if (sobra < 0) return columnas.map(({ campo, ancho }) => ajustados.get(campo) ?? ancho);
-  const parte = Math.floor(sobra / crecen.filter(Boolean).length);
-  return minimos.map((ancho, i) => (crecen[i] ? ancho + parte : ancho));
+  const anchos = columnas.map(({ campo, justo }) => ajustados.get(campo) ?? justo);
+  let sobra = Math.max(0, disponible - sumarAnchos(anchos));
+  for (const tope of TOPES) {
+    const faltas = columnas
+      .map((columna, i) => ({ i, falta: ajustados.has(columna.campo) ? 0 : tope(columna) - anchos[i]! }))
+      .filter(({ falta }) => falta > 0)
+      .sort((a, b) => a.falta - b.falta);
+    // A la que le falta poco se le completa; las demás se reparten lo que queda.
+    faltas.forEach(({ i, falta }, puesto) => {
+      const parte = Math.min(falta, Math.floor(sobra / (faltas.length - puesto)));
+      anchos[i]! += parte;
+      sobra -= parte;
+    });
+  }
+  return anchos;
 }

@@ -1,6 +1,7 @@
 // De una columna de la grilla a lo que la hoja necesita para dibujarla.
 
-import { formatoNumero } from "../nucleo/formato";
+import { formatoNumero, formatoPorcentaje } from "../nucleo/formato";
+import { medirTexto } from "../nucleo/medir";
 import { columnaEditable, esTipoNumerico } from "./celda";
 import { sumarColumna } from "./filas";
 import { ANCHO_MIN_COLUMNA, type ColumnaGrilla, type FilaGrilla } from "./tipos";
@@ -10,21 +11,28 @@ export interface ColumnaDibujada {
   titulo: string;
   /** Globo del encabezado. */
   globo: string;
+  /** Lo menos que toma: las cifras, los códigos y las palabras del título nunca se cortan. */
+  justo: number;
+  /** Con él se leen enteros todos sus datos. */
+  entero: number;
+  /** El que toma donde hay lugar. */
   ancho: number;
-  minimo: number;
   crece: boolean;
   /** Clases de sus celdas y de su encabezado. */
   clase: string;
 }
 
-const MINIMO = 40;
 const MINIMO_CRECE = 200;
+const MAXIMO_CRECE = 460;
 const ANCHO = 100;
-// Píxeles por carácter, en el encabezado y en las cifras, y el relleno de la celda.
-const LETRA = 6.5;
-const CIFRA = 7.7;
-const RELLENO = 14;
-const CIFRAS_FECHA_HORA = 15;
+const RELLENO = 11;
+const LETRA_TITULO = 11;
+// Un título en más líneas alargaría el encabezado; las palabras no lo parten en líneas iguales.
+const LINEAS_TITULO = 2.4;
+// Donde no hay lugar para todo, un texto se corta antes que dejar fuera de la vista a un importe.
+const TEXTO_CORTO = 86;
+const TEXTO_LARGO = 260;
+const MUESTRA = 200;
 
 const CLASE_TIPO: Partial<Record<ColumnaGrilla["tipo"], string>> = {
   estado: " gr-estado",
@@ -43,36 +51,54 @@ function claseColumna(columna: ColumnaGrilla, editable: boolean): string {
   return uso + (esTipoNumerico(columna.tipo) ? " gr-num" : (CLASE_TIPO[columna.tipo] ?? ""));
 }
 
-const largoPalabra = (texto: string) => Math.max(...texto.split(/\s+/).map(({ length }) => length));
+/** Todas las cifras de la hoja, y el guion, miden lo que el cero. */
+const medir = (texto: string, tamano: number): number =>
+  medirTexto(texto.replaceAll(/[\d-]/g, "0"), { peso: 600, tamano }) ?? 0;
 
-/** Caracteres del número más largo de una columna, su total incluido. */
-function cifrasDe({ campo, tipo, dec, total }: ColumnaGrilla, filas: readonly FilaGrilla[]): number {
-  if (tipo === "fechahora") return CIFRAS_FECHA_HORA;
-  if (!esTipoNumerico(tipo)) return 0;
+/** El ancho del texto más largo; entre los de largo parecido manda el que tiene letras más anchas. */
+function medirMayor(textos: readonly string[], tamano: number): number {
+  const largo = textos.reduce((mayor, texto) => Math.max(mayor, texto.length), 0);
+  const candidatos = new Set(textos.filter(texto => texto.length >= largo * 0.75));
+  return Math.max(0, ...[...candidatos].slice(0, MUESTRA).map(texto => medir(texto, tamano)));
+}
+
+/** Los textos que pueden ser los más anchos de una columna; en una de cifras cuenta también su total. */
+function textosDe({ campo, tipo, dec, total }: ColumnaGrilla, filas: readonly FilaGrilla[]): string[] {
+  if (tipo === "fecha") return ["00/00/0000"];
+  if (tipo === "fechahora") return ["00/00/0000 00:00"];
+  if (!esTipoNumerico(tipo)) return filas.map(fila => String(fila[campo] ?? ""));
   let mayor = total ? Math.abs(sumarColumna(campo, filas)) : 0;
   for (const fila of filas) {
     const valor = fila[campo];
     if (typeof valor === "number" && Math.abs(valor) > mayor) mayor = Math.abs(valor);
   }
-  return formatoNumero(mayor, tipo === "int" ? 0 : dec).length;
+  if (mayor === 0) return [];
+  return [tipo === "pct" ? formatoPorcentaje(mayor, dec) : formatoNumero(mayor, tipo === "int" ? 0 : dec)];
 }
 
-/** La columna se ensancha hasta mostrar sus números enteros: un importe cortado se lee como otro. */
 export function columnaDibujada(
   columna: ColumnaGrilla,
   editable: boolean,
   titulo: string,
   filas: readonly FilaGrilla[],
+  letra: number,
 ): ColumnaDibujada {
-  const minimo = columna.crecer ? MINIMO_CRECE : (ANCHO_MIN_COLUMNA[columna.tipo] ?? MINIMO);
-  const enteros = Math.max(largoPalabra(titulo) * LETRA, cifrasDe(columna, filas) * CIFRA) + RELLENO;
+  const { campo, tipo, ayuda, crecer = false } = columna;
+  const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
+  const dato = medirMayor(textosDe(columna, filas), letra) + RELLENO;
+  const exacto = esTipoNumerico(tipo) || tipo === "codigo" || tipo === "fecha" || tipo === "fechahora";
+  const entero = exacto ? dato : Math.min(dato, crecer ? MAXIMO_CRECE : TEXTO_LARGO);
+  const palabra = medirMayor(titulo.split(/\s+/), LETRA_TITULO);
+  const rotulo = Math.max(palabra, medir(titulo, LETRA_TITULO) / LINEAS_TITULO) + RELLENO;
+  const justo = Math.max(rotulo, crecer ? MINIMO_CRECE : exacto ? dato : Math.min(entero, TEXTO_CORTO));
   return {
-    campo: columna.campo,
+    campo,
     titulo,
-    globo: columna.ayuda ? `${titulo}\n${columna.ayuda}` : titulo,
-    ancho: Math.ceil(Math.max(columna.ancho ?? ANCHO, minimo, enteros)),
-    minimo,
-    crece: Boolean(columna.crecer),
+    globo: ayuda ? `${titulo}\n${ayuda}` : titulo,
+    justo: Math.ceil(justo),
+    entero: Math.ceil(Math.max(justo, entero)),
+    ancho: Math.ceil(Math.max(justo, entero, crecer ? 0 : preferido)),
+    crece: crecer,
     clase: claseColumna(columna, editable),
   };
 }

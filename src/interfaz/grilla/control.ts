@@ -130,12 +130,17 @@ export class ControlGrilla implements Modelo {
 
   private fijarColumnas(): void {
     const { datos, widget } = this;
+    const letra = Number.parseFloat(getComputedStyle(this.raiz).fontSize);
     const columnas = datos.columnas.map(columna =>
-      columnaDibujada(columna, datos.editable, datos.rotulo(columna.titulo), datos.props.filas),
+      columnaDibujada(columna, datos.editable, datos.rotulo(columna.titulo), datos.props.filas, letra),
     );
+    // Las columnas de dos grillas que se desplazan juntas miden lo mismo.
+    if (datos.props.sinCabecera || datos.props.onScrollX) {
+      for (const columna of columnas) if (!columna.crece) columna.justo = columna.ancho;
+    }
     const filtros = Boolean(datos.props.filtros && datos.props.verFiltros);
     const pie = datos.columnas.some(({ total }) => total);
-    const firma = JSON.stringify([columnas.map(({ ancho, ...resto }) => resto), filtros, pie]);
+    const firma = JSON.stringify([columnas.map(({ justo, entero, ancho, ...resto }) => resto), filtros, pie]);
     if (firma !== this.firma) {
       this.firma = firma;
       if (datos.filtrosActivos > 0) {

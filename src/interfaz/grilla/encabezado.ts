@@ -7,6 +7,8 @@ import { crear } from "./dom";
 
 // Una columna fija que tape media hoja no deja leer el resto.
 const PARTE_FIJA = 0.5;
+// Al arrastrar su borde, una columna no desaparece.
+const MINIMO = 40;
 
 const NUMERO_DE_FILA: Column = {
   id: "gr-numfila",
@@ -21,11 +23,7 @@ const NUMERO_DE_FILA: Column = {
   headerCellAttrs: { "aria-colindex": 1 },
 };
 
-function columnaDeHoja(
-  { campo, titulo, globo, minimo, clase }: ColumnaDibujada,
-  i: number,
-  ancho: number,
-): Column {
+function columnaDeHoja({ campo, titulo, globo, clase }: ColumnaDibujada, i: number, ancho: number): Column {
   const atributos = { "data-campo": campo, "aria-colindex": i + 2 };
   return {
     id: campo,
@@ -33,7 +31,7 @@ function columnaDeHoja(
     name: titulo,
     toolTip: globo,
     width: ancho,
-    minWidth: minimo,
+    minWidth: MINIMO,
     alwaysRenderColumn: i === 0,
     cssClass: clase,
     headerCssClass: clase,

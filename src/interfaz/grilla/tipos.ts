@@ -87,6 +87,9 @@ export interface PropsGrilla {
   onScrollX?: (posicion: number) => void;
 }
 
+/** La altura con que una grilla muestra todas sus filas. */
+export const ALTO_FILAS = "var(--gr-entera)";
+
 /** Id de la línea en que se escribe una fila nueva; siempre es la última. */
 export const ID_FILA_NUEVA = "__nueva__";
 

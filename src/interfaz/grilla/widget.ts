@@ -55,7 +55,7 @@ export class Widget {
   private readonly medidor = new ResizeObserver(() => this.alMedir());
 
   constructor(
-    raiz: HTMLElement,
+    private readonly raiz: HTMLElement,
     private readonly modelo: Modelo,
     alFiltrar: (columna: number, texto: string) => void,
   ) {
@@ -126,6 +126,7 @@ export class Widget {
     if (volverA !== null) this.hoja.scrollTo(volverA);
     this.dibujar();
     this.hoja.render();
+    this.anotarAlto();
   }
 
   /** Vuelve a escribir las filas a la vista. */
@@ -208,6 +209,14 @@ export class Widget {
   private alMedir(): void {
     this.hoja.resizeCanvas();
     this.encabezado.repartir();
+    this.anotarAlto();
+  }
+
+  /** El alto con que se verían todas las filas: la hoja de estilos decide si lo toma. */
+  private anotarAlto(): void {
+    const { raiz, visor, altos } = this;
+    const filas = altos.reduce((suma, alto) => suma + alto, 0);
+    raiz.style.setProperty("--gr-entera", `${filas + raiz.offsetHeight - visor.clientHeight}px`);
   }
 
   private nodo({ fila, col }: Celda): HTMLElement | null {

@@ -1,6 +1,7 @@
 // La guía de la pantalla: un panel al costado, hecho solo de textos del programa.
 
 import { type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { createPortal } from "react-dom";
 import { AYUDAS_FLUJO, type GuiaFlujo } from "../../common/ayuda";
 import { usarEstado } from "../nucleo/estado";
 import { invocarConAviso } from "../nucleo/peticiones";
@@ -92,7 +93,7 @@ function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
   const guardarPdf = () =>
     invocarConAviso<{ ruta: string }>("ayuda:pdf", { pantalla }, ({ ruta }) => `Guía guardada: ${ruta}`);
 
-  return (
+  return createPortal(
     <aside ref={panel} id={id} className="guia" aria-label={`Ayuda de ${guia.titulo}`} tabIndex={-1}>
       <header>
         <span className="guia-origen">GUÍA LOCAL · SIN INTERNET NI IA</span>
@@ -107,7 +108,8 @@ function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
         </Boton>
         <CuerpoGuia guia={guia} />
       </div>
-    </aside>
+    </aside>,
+    document.body,
   );
 }
 

@@ -6,6 +6,8 @@ export interface PropsBoton {
   tipo?: "button" | "submit";
   variante?: "primario" | "peligro" | "fantasma";
   chico?: boolean;
+  /** Muestra solo su icono; el rótulo lo dicen el globo y los lectores de pantalla. */
+  breve?: boolean;
   icono?: string;
   children?: ReactNode;
   onClick?: MouseEventHandler<HTMLButtonElement>;
@@ -21,6 +23,7 @@ export function Boton({
   tipo = "button",
   variante,
   chico,
+  breve,
   icono,
   children,
   onClick,
@@ -30,7 +33,9 @@ export function Boton({
   presionado,
 }: PropsBoton) {
   const soloIcono = Boolean(icono) && (children === undefined || children === null || children === false);
-  const clases = ["btn", variante, chico && "chico", soloIcono && "solo-icono"].filter(Boolean).join(" ");
+  const clases = ["btn", variante, chico && "chico", breve && "breve", soloIcono && "solo-icono"]
+    .filter(Boolean)
+    .join(" ");
   return (
     <button
       id={id}

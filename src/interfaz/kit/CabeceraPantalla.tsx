@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { usarEstado } from "../nucleo/estado";
+import { Acciones } from "./Acciones";
 import { AyudaFlujo } from "./AyudaFlujo";
 import { BarraPeriodo, type PeriodoPropio } from "./BarraPeriodo";
 import { Icono } from "./Icono";
@@ -8,7 +9,7 @@ import { PestanasHermanas } from "./PestanasHermanas";
 
 export interface PropsCabecera {
   titulo: ReactNode;
-  /** Recuento o resumen, después del título. */
+  /** Recuento o resumen, bajo el título. */
   sub?: ReactNode;
   subTitulo?: string;
   /** Muestra la barra de períodos. */
@@ -24,19 +25,17 @@ export function CabeceraPantalla({ titulo, sub, subTitulo, regla, periodo, child
   return (
     <header className="cabecera">
       <div className="cab-titulo">
-        <h1>
-          {icono && <Icono n={icono} t={19} />}
-          {titulo}
-        </h1>
-        {sub && (
-          <span className="cab-sub" title={subTitulo ?? (typeof sub === "string" ? sub : undefined)}>
-            {sub}
-          </span>
-        )}
-        <div className="cab-acciones">
-          {children}
-          <AyudaFlujo />
+        {icono && <Icono n={icono} t={20} />}
+        <div className="cab-nombre">
+          <h1>{titulo}</h1>
+          {sub && (
+            <div className="cab-sub" title={subTitulo ?? (typeof sub === "string" ? sub : undefined)}>
+              {sub}
+            </div>
+          )}
         </div>
+        <Acciones>{children}</Acciones>
+        <AyudaFlujo />
       </div>
       <PestanasHermanas />
       {regla && <BarraPeriodo periodo={periodo} />}

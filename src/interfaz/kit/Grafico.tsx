@@ -3,13 +3,6 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { usarEstado } from "../nucleo/estado";
 import { configurarGrafico, type Dibujo, sinDatos } from "./grafico-config";
 
-// Un texto medido antes de que llegue la letra queda corrido.
-let letra: Promise<unknown> | undefined;
-const letraLista = () => {
-  letra ??= document.fonts.load("11px Inter");
-  return letra;
-};
-
 export interface PropsGrafico extends Dibujo {
   id: string;
   /** Controles a la derecha del título. */
@@ -25,15 +18,8 @@ export function Grafico({ datos, tipo, id, unidad, corte, acciones, altura }: Pr
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: la firma reúne los datos; el tema cambia los colores.
   useEffect(() => {
-    let vivo = true;
-    let grafico: Chart | undefined;
-    letraLista().finally(() => {
-      if (vivo && lienzo.current) grafico = new Chart(lienzo.current, configurarGrafico(dibujo));
-    });
-    return () => {
-      vivo = false;
-      grafico?.destroy();
-    };
+    const grafico = new Chart(lienzo.current!, configurarGrafico(dibujo));
+    return () => grafico.destroy();
   }, [firma, tema]);
 
   const { titulo, series } = datos;

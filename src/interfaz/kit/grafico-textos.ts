@@ -2,6 +2,7 @@
 
 import { esNumeroFinito } from "../../common/valor-motivo";
 import { formatoNumero } from "../nucleo/formato";
+import { type FuenteTexto, medirTexto } from "../nucleo/medir";
 
 const ELIPSIS = "…";
 
@@ -42,23 +43,12 @@ export function formatoEje(valor: number, paso: number, porcentaje: boolean): st
   return `${formatoNumero(valor / escala, dec)} ${escala === 1000 ? "mil" : "M"}`;
 }
 
-let contexto: CanvasRenderingContext2D | null | undefined;
-
-export interface FuenteTexto {
-  peso?: number;
-  tamano?: number;
-  familia?: string;
-}
-
 /** El texto que cabe en tantos píxeles, con puntos suspensivos si hubo que cortarlo. */
 export function ajustarTexto(texto: string, ancho: number, fuente: FuenteTexto = {}): string {
-  contexto ??= document.createElement("canvas").getContext("2d");
-  if (!contexto) return recortarEtiqueta(texto);
-  const { peso = 400, tamano = 12, familia = "Inter" } = fuente;
-  contexto.font = `${peso} ${tamano}px ${familia}, sans-serif`;
-  const cabe = (t: string) => contexto!.measureText(t).width <= ancho;
-  if (cabe(texto)) return texto;
+  const medida = medirTexto(texto, fuente);
+  if (medida === null) return recortarEtiqueta(texto);
+  if (medida <= ancho) return texto;
   let largo = texto.length - 1;
-  while (largo > 1 && !cabe(texto.slice(0, largo) + ELIPSIS)) largo--;
+  while (largo > 1 && medirTexto(texto.slice(0, largo) + ELIPSIS, fuente)! > ancho) largo--;
   return texto.slice(0, largo).trimEnd() + ELIPSIS;
 }

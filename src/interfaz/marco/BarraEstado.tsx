@@ -128,7 +128,6 @@ export function BarraEstado() {
   const corte = usarEstado(e => e.obra.corte);
   const rol = usarEstado(e => e.obra.rol);
   return (
-    // biome-ignore lint/a11y/noRedundantRoles: dentro de otra sección, el pie no lo lleva por sí solo.
     <footer className="estado" role="contentinfo">
       <BloqueObra />
       <BloqueSync />

@@ -1,6 +1,7 @@
 // Los botones de una pantalla de tabla, los mismos y en el mismo orden en todas.
 
 import { type ReactNode, useEffect, useRef } from "react";
+import { TABLAS_CON_SUSTENTOS } from "../../common/schema/index";
 import type { FilaGrilla } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
 import { SeparadorCabecera } from "../kit/CabeceraPantalla";
@@ -9,7 +10,7 @@ import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado, navegarA } from "../nucleo/estado";
 import { exportarPdf, exportarXlsx } from "../nucleo/peticiones";
 import { TITULO_ALTA, tieneAlta } from "./reglas-alta";
-import { abrirSustentos, TABLAS_CON_SUSTENTOS } from "./Sustentos";
+import { abrirSustentos } from "./Sustentos";
 
 interface PropsAcciones {
   vista: string;
@@ -91,6 +92,7 @@ export function AccionesTabla(props: PropsAcciones) {
       {editable && (
         <Boton
           variante="fantasma"
+          breve
           icono="borrar"
           title="Eliminar las filas seleccionadas (Ctrl+Z deshace)"
           onClick={props.alEliminar}

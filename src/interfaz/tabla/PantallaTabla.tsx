@@ -6,7 +6,14 @@ import { esSintetica } from "../../common/agrupar";
 import type { NombreVista } from "../../common/ipc";
 import { AVISO_ELEGIR_FILAS, textoConfirmarBorrado } from "../grilla/borrado";
 import { Grilla } from "../grilla/Grilla";
-import type { ApiGrilla, ColumnaGrilla, FilaGrilla, GuardarFilas, PropsGrilla } from "../grilla/tipos";
+import {
+  ALTO_FILAS,
+  type ApiGrilla,
+  type ColumnaGrilla,
+  type FilaGrilla,
+  type GuardarFilas,
+  type PropsGrilla,
+} from "../grilla/tipos";
 import { CabeceraPantalla } from "../kit/CabeceraPantalla";
 import { pedirConfirmacion } from "../kit/dialogos";
 import { NotaAyuda } from "../kit/NotaAyuda";
@@ -192,6 +199,7 @@ export function PantallaTabla(props: PropsPantallaTabla) {
             onGuardar={props.onGuardar ?? ((nuevas, etiqueta) => guardarEnTabla(tabla, nuevas, etiqueta))}
             seleccion={idFila}
             revelarFila={idFila}
+            altura={props.abajo && ALTO_FILAS}
           />
         )}
         {cabecera && vacia && <GrillaVacia vista={vista} accion={props.accionVacia} />}

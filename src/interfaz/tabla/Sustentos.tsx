@@ -16,16 +16,6 @@ interface Sustento {
   fotoInforme?: boolean;
 }
 
-export const TABLAS_CON_SUSTENTOS: ReadonlySet<string> = new Set([
-  "recursos",
-  "avances",
-  "costos",
-  "cobros",
-  "bitacora",
-  "modificaciones",
-  "contrato",
-]);
-
 const TIPOS: Readonly<Record<string, readonly string[]>> = {
   PDF: ["pdf"],
   "Hoja de cálculo": ["xlsx", "xls", "xlsm", "csv"],

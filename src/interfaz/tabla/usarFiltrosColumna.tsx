@@ -20,6 +20,7 @@ export function usarFiltrosColumna() {
     <Boton
       id="btn-filtrar"
       variante="fantasma"
+      breve={!ver}
       icono="filtro"
       title="Mostrar u ocultar los filtros por columna (Ctrl+Mayús+L)"
       presionado={ver}

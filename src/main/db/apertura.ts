@@ -1,8 +1,10 @@
 // Del archivo a la obra en memoria: qué se acepta, qué copia se guarda antes y con qué identidad queda.
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
+import { mensajeDe } from "@marevia/shared/errores";
 import { TABLE_NAMES, TABLES } from "../../common/schema/index";
 import { sha256 } from "./archivos";
+import { esIdObra } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorEspacio, ErrorVersion, enMB } from "./errores";
 import { columnasDe, SCHEMA_VERSION } from "./esquema";
 import { ObraDb } from "./obra-db";
@@ -29,7 +31,7 @@ export const MSG_DANADO =
   "Abra el último respaldo desde Preferencias → Respaldos, o el original si lo tiene en otra carpeta.";
 
 const CABECERA = "SQLite format 3\0";
-const tieneCabecera = (bytes: Uint8Array): boolean =>
+export const tieneCabecera = (bytes: Uint8Array): boolean =>
   Buffer.from(bytes.subarray(0, CABECERA.length)).toString("latin1") === CABECERA;
 
 export const errorVacio = (nombre: string): ErrorArchivo =>
@@ -108,7 +110,7 @@ function identificar(motor: MotorSql, bytes: Uint8Array): Original | null {
     const version = valida ? Number(meta!.schema_version) : 0;
     const id = valida ? meta!.obra_id : null;
     return {
-      obraId: typeof id === "string" && /^[A-Za-z0-9_-]{1,100}$/.test(id) ? id : null,
+      obraId: esIdObra(id) ? id : null,
       version,
       migrara: version < SCHEMA_VERSION || (version === SCHEMA_VERSION && faltanColumnas(sql)),
     };
@@ -129,7 +131,7 @@ export function motivoSinCopia(error: unknown): string {
   if (error instanceof ErrorEspacio) {
     return `quedan ${enMB(error.libre)} MB libres y se necesitan ${enMB(error.necesario)} MB`;
   }
-  return error instanceof Error ? error.message : String(error);
+  return mensajeDe(error);
 }
 
 export const avisoSinRespaldo = (error: unknown, carpeta: string): string =>
@@ -141,13 +143,15 @@ export function avisoApartadas(apartadas: readonly string[]): string {
 }
 
 /** Las fichas de equipos son del usuario y viajan con la obra; lo demás de `local` es de su vida en la nube. */
-const LOCAL_QUE_VIAJA = ["equipos_hm_v1", "equipos_hm_v1_danado"];
+export const EQUIPOS_HM = "equipos_hm_v1";
+/** Lo que no se pudo leer, tal como estaba. */
+export const EQUIPOS_HM_DANADO = `${EQUIPOS_HM}_danado`;
 
 /** Hace de la obra otra distinta: sin enlace a la nube, ni cambios por subir, ni conflictos. */
 export function independizar(db: ObraDb, obraId: string = randomUUID()): void {
   db.transaccion(() => {
     db.setMeta({ obra_id: obraId, cloud_obra_id: null, last_pull_seq: 0 });
     db.sql.guion("DELETE FROM outbox; DELETE FROM conflictos");
-    db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?)", ...LOCAL_QUE_VIAJA);
+    db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?)", EQUIPOS_HM, EQUIPOS_HM_DANADO);
   });
 }

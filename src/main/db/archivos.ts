@@ -10,6 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, dirname } from "node:path";
+import { mensajeDe } from "@marevia/shared/errores";
 import { ErrorGuardado } from "./errores";
 
 export { ErrorGuardado } from "./errores";
@@ -31,9 +32,14 @@ export const codigoDe = (error: unknown): string => (error as NodeJS.ErrnoExcept
 /** SHA-256 en hexadecimal y minúsculas. */
 export const sha256 = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
 
+/** El nombre con `reemplazo` en lugar de cada carácter que algún sistema no admite. */
+export const sinVedados = (nombre: string, reemplazo = ""): string =>
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
+  nombre.replace(/[<>:"/\\|?*\u0000-\u001f]/g, reemplazo);
+
 export const leerArchivo = (archivo: string): Uint8Array => readFileSync(archivo);
 
-export interface OpcionesEscritura {
+interface OpcionesEscritura {
   reintentosMs?: number;
   esperaInicialMs?: number;
 }
@@ -109,8 +115,6 @@ function descartar(temporal: string): void {
     rmSync(temporal, { force: true });
   } catch {}
 }
-
-const mensajeDe = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 function causa(error: unknown): string {
   const codigo = codigoDe(error);

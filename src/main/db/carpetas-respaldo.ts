@@ -10,30 +10,28 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
-import { escribirAtomico } from "./archivos";
+import { ahoraLocalIso } from "../../common/hora-local";
+import { escribirAtomico, sinVedados } from "./archivos";
 import { ErrorEspacio } from "./errores";
 
 /** Un respaldo es una obra completa: se abre como cualquier otra. */
 export const EXT = ".vantrel";
 export const RESERVA_RESPALDO = 200 * 1024 * 1024;
 
-export interface CarpetaObra {
+interface CarpetaObra {
   dir: string;
   obraId: string;
   nombreObra: string;
 }
 
-const ID_OBRA = /^[A-Za-z0-9_-]{1,100}$/;
+/** Con otra forma, un identificador podría nombrar otra carpeta. */
+export const esIdObra = (id: unknown): id is string =>
+  typeof id === "string" && /^[A-Za-z0-9_-]{1,100}$/.test(id);
 const FICHA = "obra.json";
 
-export const dos = (n: number): string => String(n).padStart(2, "0");
-
 /** Momento local como aaaaMMdd-HHmmss. */
-export function ts(ahora: number): string {
-  const f = new Date(ahora);
-  const dia = `${f.getFullYear()}${dos(f.getMonth() + 1)}${dos(f.getDate())}`;
-  return `${dia}-${dos(f.getHours())}${dos(f.getMinutes())}${dos(f.getSeconds())}`;
-}
+export const ts = (ahora: number): string =>
+  ahoraLocalIso(ahora).slice(0, 19).replace(/[-:]/g, "").replace("T", "-");
 
 /** Primer nombre libre de la carpeta: base, base-1, base-2… */
 export function nombreLibre(dir: string, base: string, ext = EXT): string {
@@ -45,7 +43,7 @@ export function nombreLibre(dir: string, base: string, ext = EXT): string {
 function leerFicha(dir: string): { obraId: string; nombre: string } | null {
   try {
     const ficha = JSON.parse(readFileSync(join(dir, FICHA), "utf8"));
-    if (typeof ficha?.obraId !== "string" || !ID_OBRA.test(ficha.obraId)) return null;
+    if (!esIdObra(ficha?.obraId)) return null;
     return { obraId: ficha.obraId, nombre: typeof ficha.nombre === "string" ? ficha.nombre : "" };
   } catch {
     return null;
@@ -72,9 +70,7 @@ export const carpetasRespaldos = (raiz: string): CarpetaObra[] =>
     });
 
 const nombreLimpio = (nombre: string): string =>
-  nombre
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
-    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, " ")
+  sinVedados(nombre, " ")
     .replace(/\s+/g, " ")
     .replace(/^[. ]+|[. ]+$/g, "")
     .slice(0, 80) || "Obra";
@@ -91,7 +87,7 @@ function elegirCarpeta(raiz: string, obraId: string, nombre: string): string {
 
 /** La carpeta de la obra, creada si falta. Una obra conserva la suya aunque cambie de nombre. */
 export function carpetaRespaldo(raiz: string, obraId: string, nombre?: string): string {
-  if (!ID_OBRA.test(obraId)) throw new Error("Identificador de obra no válido.");
+  if (!esIdObra(obraId)) throw new Error("Identificador de obra no válido.");
   const dir = nombre ? elegirCarpeta(raiz, obraId, nombre) : join(raiz, obraId);
   if (lstatSync(dir, { throwIfNoEntry: false })?.isSymbolicLink())
     throw new Error("La carpeta de respaldo no puede ser un enlace.");

@@ -1,4 +1,5 @@
 // Campos del proyecto que se completan solos al elegir el régimen o el tipo de cliente.
+import { texto } from "@marevia/shared/leer";
 import { RET_MODO_GARANTIA } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";
 import { periodosCerrados } from "./reglas";
@@ -8,7 +9,6 @@ type Fila = Readonly<Record<string, unknown>>;
 type CampoDefecto = "modif_val" | "mgg_reaj" | "ret_modo";
 const PORCENTAJE = "Porcentaje de cada pago";
 
-const texto = (valor: unknown): string => String(valor ?? "").trim();
 const conRetencion = (fila: Fila): boolean => typeof fila.ret === "number" && fila.ret > 0;
 
 export function defectosPorRegimen(regimen: string, proyecto: Fila): Record<CampoDefecto, string | null> {

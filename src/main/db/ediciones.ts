@@ -22,7 +22,7 @@ import {
   tablaSustentoDe,
 } from "./vias-edicion";
 
-export type { AvisoCampo, FilaLimpia } from "./validar-filas";
+export type { AvisoCampo } from "./validar-filas";
 export {
   liberarMontosFijos,
   sinContenidoCongelado,
@@ -40,7 +40,7 @@ export interface PasoEdicion {
   filas?: readonly FilaParcial[];
   borrar?: readonly string[];
 }
-export interface FilaRegistro {
+interface FilaRegistro {
   fecha: string;
   accion: string;
   usuario: string;

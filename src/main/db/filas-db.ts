@@ -6,10 +6,10 @@ import { armarFila, citar, planDe } from "./plan-tabla";
 import type { BaseSql, ValorSql } from "./sqlite";
 
 /** Las filas de una tabla conocida llevan los tipos de sus campos. */
-export type FilaDe<T extends string> = T extends NombreTabla ? Fila<T> : FilaObra;
+type FilaDe<T extends string> = T extends NombreTabla ? Fila<T> : FilaObra;
 export type FilaDb = FilaObra & { hlc: string; deleted: number };
 export type FilaParcial = { id?: string; ord?: number } & { readonly [campo: string]: unknown };
-export interface OpcionesLectura {
+interface OpcionesLectura {
   /** Deja vacío el contenido de los adjuntos. */
   sinBlob?: boolean;
 }

@@ -194,7 +194,7 @@ function rechazo(db: ObraDb, cambio: CambioFila): string | null {
 const esDeRegla = (error: unknown): error is Error & { codigo: string } =>
   error instanceof Error && typeof (error as { codigo?: unknown }).codigo === "string";
 
-export interface AvisoDeshacer {
+interface AvisoDeshacer {
   texto: string;
   detalle?: string;
 }

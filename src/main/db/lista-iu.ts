@@ -1,28 +1,27 @@
 // La lista de índices unificados de la obra: se completa con el catálogo, sin tocar lo que puso el usuario.
-import { type BaseIu, CATALOGO_IU_1992, CATALOGO_IU_2025, REAGRUPADOS_2025 } from "@marevia/shared/iu";
+import { type BaseIu, NOMBRES_IU, reagrupadoEn2025 } from "@marevia/shared/iu";
+import { texto } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
 
-export interface FilaCatalogoIu {
+interface FilaCatalogoIu {
   cod: string;
   desc: string;
   base: BaseIu;
   reagrupa: string | null;
 }
 /** Sin `id`, una fila nueva; con él, los campos que le faltan a una existente. */
-export type FilaIuPorEscribir = FilaCatalogoIu | { id: string; base?: BaseIu; reagrupa?: string };
+type FilaIuPorEscribir = FilaCatalogoIu | { id: string; base?: BaseIu; reagrupa?: string };
 
-const CATALOGO = { "1992": CATALOGO_IU_1992, "2025": CATALOGO_IU_2025 };
-const EN_1992 = new Set(CATALOGO_IU_1992.map(([cod]) => cod));
-const EN_2025 = new Set(CATALOGO_IU_2025.map(([cod]) => cod));
-
-const texto = (valor: unknown): string => String(valor ?? "").trim();
-
-/** El código con que se publica desde enero de 2026 uno que ya no está en la lista. */
-const reagrupadoEn = (cod: string): string | null =>
-  !EN_2025.has(cod) && Object.hasOwn(REAGRUPADOS_2025, cod) ? REAGRUPADOS_2025[cod]! : null;
+const EN_1992 = NOMBRES_IU["1992"];
+const EN_2025 = NOMBRES_IU["2025"];
 
 export const filasCatalogoIu = (base: BaseIu): FilaCatalogoIu[] =>
-  CATALOGO[base].map(([cod, desc]) => ({ cod, desc, base, reagrupa: reagrupadoEn(cod) }));
+  Array.from(NOMBRES_IU[base], ([cod, desc]) => ({
+    cod,
+    desc,
+    base,
+    reagrupa: reagrupadoEn2025(cod) ?? null,
+  }));
 
 /** Lo que hay que escribir para que la tabla tenga el catálogo entero de esa base. */
 export function completarCatalogoIu(existentes: readonly FilaObra[], base: BaseIu): FilaIuPorEscribir[] {
@@ -42,7 +41,7 @@ export function completarCatalogoIu(existentes: readonly FilaObra[], base: BaseI
 export function estadoIu(fila: { cod?: unknown; reagrupa?: unknown }, baseObra: unknown): string {
   const cod = texto(fila.cod);
   if (!cod) return "";
-  const reagrupado = texto(fila.reagrupa) || reagrupadoEn(cod);
+  const reagrupado = texto(fila.reagrupa) || reagrupadoEn2025(cod);
   if (!EN_1992.has(cod) && !EN_2025.has(cod)) {
     return reagrupado ? `Reagrupado → ${reagrupado}` : "Fuera del catálogo del INEI";
   }

@@ -118,7 +118,7 @@ export function escribirLock(archivo: string, appName = APP, exclusivo = false):
     host: hostname(),
     app: appName,
     fecha: new Date().toISOString(),
-    usuario: usuarioDelSistema(),
+    usuario: usuarioDelSistema() || "?",
   };
   try {
     escribir(archivo, info, exclusivo);
@@ -144,11 +144,12 @@ function escribir(archivo: string, info: InfoLock, exclusivo: boolean): void {
   }
 }
 
-function usuarioDelSistema(): string {
+/** Vacío si el sistema no lo dice. */
+export function usuarioDelSistema(): string {
   try {
     return userInfo().username;
   } catch {
-    return "?";
+    return "";
   }
 }
 

@@ -1,13 +1,6 @@
 // Qué cambios de cada tabla protegida dejan una anotación en el registro.
 import { ACCION_PARAMETRO, ACCION_PROGRAMA, CON_DOCUMENTO } from "@marevia/shared/cierres/anotaciones";
-import {
-  camposCambiados,
-  clave,
-  difierenNum,
-  enteroDe,
-  texto,
-  vacio,
-} from "@marevia/shared/cierres/comparar";
+import { camposCambiados, difierenNum, enteroDe } from "@marevia/shared/cierres/comparar";
 import { ESTADOS_APROBACION, verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import {
   claveFormula,
@@ -23,6 +16,7 @@ import {
   periodosEnCerrado,
 } from "@marevia/shared/cierres/politica";
 import { actualizacionesEnCurso } from "@marevia/shared/cierres/programa";
+import { clave, texto, vacio } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra, LectorObra } from "@marevia/shared/tipos";
 import { fieldOf, type NombreTabla, TABLES } from "../../common/schema/index";
 import type { ObraDb } from "./obra-db";

@@ -11,7 +11,7 @@ import { type RelojAdelantado, realinear } from "./realinear";
 import { RemotasDb } from "./remotas";
 import type { BaseSql, MotorSql } from "./sqlite";
 
-export type { FilaDb, FilaDe, FilaParcial, OpcionesLectura } from "./filas-db";
+export type { FilaParcial } from "./filas-db";
 
 export interface MetaObra {
   obra_id: string;
@@ -23,7 +23,7 @@ export interface MetaObra {
   node_id: string;
 }
 
-export interface OpcionesObra {
+interface OpcionesObra {
   nodeId: string;
   appVersion: string;
   now?: () => number;

@@ -20,7 +20,7 @@ export interface PermisoContractual {
   motivo: string;
 }
 /** Un permiso para una sola edición: de esos campos del proyecto o de esas tablas. */
-export interface PermisoAcotado extends PermisoContractual {
+interface PermisoAcotado extends PermisoContractual {
   campos?: readonly string[];
   tablas?: readonly string[];
 }
@@ -98,7 +98,7 @@ export function autorDe(db: ObraDb): AutorCambio {
   return { usuario: (autor?.usuario ?? "").trim(), rol: esRolObra(rol) ? rol : null };
 }
 
-export interface ContextoRol {
+interface ContextoRol {
   rol: string | null;
   rolPendiente: boolean;
 }

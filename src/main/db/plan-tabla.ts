@@ -4,7 +4,7 @@ import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
 import { sqlType } from "./esquema";
 import type { ValorSql } from "./sqlite";
 
-export interface PlanTabla {
+interface PlanTabla {
   /** `id`, `ord` y los campos, en el orden en que se leen. */
   columnas: readonly string[];
   campos: readonly string[];
@@ -23,7 +23,7 @@ export interface PlanTabla {
   valor(i: number, valor: unknown): ValorFila;
 }
 
-export interface Lectura {
+interface Lectura {
   listar: string;
   obtener: string;
   /** Las que tienen ese valor en un campo, ya citado. */

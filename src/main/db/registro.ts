@@ -2,23 +2,15 @@
 import { ESTADOS_APROBACION, valorRegistro } from "@marevia/shared/cierres/contrato";
 import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
 import type { CambioFila } from "@marevia/shared/tipos";
+import { ahoraLocalIso } from "../../common/hora-local";
 import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
 import { type NotaRegistro, notasDe } from "./notas-registro";
 import type { ObraDb } from "./obra-db";
 import { autorDe } from "./permisos";
 
-export type Como = "deshacer" | "rehacer";
+type Como = "deshacer" | "rehacer";
 
-const dos = (n: number): string => String(Math.trunc(n)).padStart(2, "0");
-
-/** Fecha y hora del equipo con su desfase: aaaa-mm-ddTHH:mm:ss±hh:mm. */
-export function ahoraLocal(momento: Date | number = new Date()): string {
-  const f = new Date(momento);
-  const desfase = -f.getTimezoneOffset();
-  const local = new Date(f.getTime() + desfase * 60_000).toISOString().slice(0, 19);
-  const minutos = Math.abs(desfase);
-  return `${local}${desfase < 0 ? "-" : "+"}${dos(minutos / 60)}:${dos(minutos % 60)}`;
-}
+export { ahoraLocalIso as ahoraLocal } from "../../common/hora-local";
 
 export const rolVisible = (rol: unknown): string => (esRolObra(rol) ? NOMBRE_ROL[rol] : "Propietario");
 
@@ -30,7 +22,7 @@ function detalleDe(nota: NotaRegistro): string {
 export function escribir(db: ObraDb, notas: readonly NotaRegistro[], { como }: { como?: Como } = {}): void {
   if (!notas.length) return;
   const { usuario, rol } = autorDe(db);
-  const comunes = { fecha: ahoraLocal(db.now()), usuario, rol: rolVisible(rol) };
+  const comunes = { fecha: ahoraLocalIso(db.now()), usuario, rol: rolVisible(rol) };
   for (const nota of notas)
     db.escribir("registro", {
       ...comunes,

@@ -9,7 +9,7 @@ import { SalidaDb } from "./salida";
 
 type Datos = Readonly<Record<string, ValorFila | { $b64: string }>>;
 
-export interface FilaRemota {
+interface FilaRemota {
   tbl: string;
   id: string;
   hlc: SelloHlc;

@@ -1,10 +1,10 @@
 import { existsSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { pad } from "../../common/valores";
 import { escribirAtomico } from "./archivos";
 import {
   carpetaRespaldo,
   carpetasRespaldos,
-  dos,
   EXT,
   entradas,
   escribirRespaldo,
@@ -117,7 +117,7 @@ export function respaldoCierre(
   nombreObra?: string,
 ): string {
   const dir = carpetaRespaldo(raiz, obraId, nombreObra);
-  return escribirRespaldo(nombreLibre(dir, `cierre-P${dos(per)}-${ts(ahora)}`), dir, bytes);
+  return escribirRespaldo(nombreLibre(dir, `cierre-P${pad(per)}-${ts(ahora)}`), dir, bytes);
 }
 
 export function respaldoOperacion(

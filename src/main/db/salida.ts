@@ -20,7 +20,7 @@ export interface InstantaneaOutbox {
   operacion?: string;
 }
 
-export interface EntradaOutbox {
+interface EntradaOutbox {
   seq: number;
   tbl: string;
   id: string;
@@ -31,7 +31,7 @@ export interface EntradaOutbox {
 }
 
 /** Una fila como sube entera: los bytes, en texto Base64. */
-export interface FilaSubida {
+interface FilaSubida {
   tbl: string;
   id: string;
   hlc: SelloHlc;

@@ -2,7 +2,7 @@
 import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { type ContextoSesion, copiaPreviaSiHaceFalta, independizar, motivoSinCopia } from "./apertura";
 import { escribirAtomico, leerArchivo, sha256 } from "./archivos";
 import { ErrorArchivo, ErrorGuardado, ErrorLockPerdido } from "./errores";
@@ -48,8 +48,6 @@ export interface EstadoInicial {
   huella?: string | null;
   aviso?: string;
 }
-
-const mensajeDe = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 export class SesionArchivo extends EventEmitter<EventosSesion> {
   readonly historial = new Historial();

@@ -1,3 +1,4 @@
+import { fechaHoraPe } from "../../common/hora-local";
 /** Contenido del archivo de bloqueo: quién tiene abierta la obra. */
 export interface InfoLock {
   pid: number;
@@ -7,14 +8,10 @@ export interface InfoLock {
   usuario: string;
 }
 
-const dos = (n: number): string => String(n).padStart(2, "0");
-
 /** "dd/mm/aaaa hh:mm" en hora local; vacío cuando la hora no es válida. */
 export function fechaHoraLocal(iso: string): string {
-  const f = new Date(iso);
-  if (Number.isNaN(f.getTime())) return "";
-  const anio = String(f.getFullYear()).padStart(4, "0");
-  return `${dos(f.getDate())}/${dos(f.getMonth() + 1)}/${anio} ${dos(f.getHours())}:${dos(f.getMinutes())}`;
+  const momento = new Date(iso);
+  return Number.isNaN(momento.getTime()) ? "" : fechaHoraPe(momento);
 }
 
 /** Texto del titular para los mensajes; vacío cuando no se conoce. */

@@ -1,6 +1,6 @@
 // Qué no se edita por la vía general, y lo que una edición arrastra.
-import { clave } from "@marevia/shared/cierres/comparar";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { clave } from "@marevia/shared/leer";
 import {
   type DefTabla,
   isTableName,

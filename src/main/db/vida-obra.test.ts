@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
-import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
+import { contextoDePrueba, tomarDesdeOtroEquipo } from "../../../pruebas/sesion-de-prueba";
 import { ErrorAbierta, ErrorLockPerdido } from "./errores";
 import { rutaLock } from "./lock";
 import { listarRespaldos } from "./respaldos";
@@ -19,19 +19,6 @@ beforeEach(() => void (ruta = join(raiz, `obra ${++n}.vantrel`)));
 
 const partida = (cod: string, desc = "Muro") => ({ item: cod, tipo: "Partida", cod, desc, und: "m2" });
 const codigos = ({ db }: ObraSesion) => db.listar("partidas").map(({ cod }) => cod);
-/** Otro programa escribe el bloqueo: como si la hubiera abierto otro equipo. */
-const tomarDesdeOtroEquipo = () =>
-  writeFileSync(
-    rutaLock(ruta),
-    JSON.stringify({
-      pid: 7,
-      host: "OFICINA",
-      app: "Marevia",
-      fecha: new Date().toISOString(),
-      usuario: "ana",
-    }),
-  );
-
 it("una obra de principio a fin: editar, deshacer, guardar, seguir en otro archivo", async () => {
   const obra = ObraSesion.nueva(ctx, ruta);
   expect(obra.db.contar("iu")).toBe(78);
@@ -123,7 +110,7 @@ describe("una obra, un solo escritor", () => {
     const avisos: string[] = [];
     obra.on("errorGuardado", error => avisos.push(error.name));
     obra.guardarFilas("partidas", [partida("01")]);
-    tomarDesdeOtroEquipo();
+    tomarDesdeOtroEquipo(ruta);
     const enDisco = readFileSync(ruta);
     await expect(obra.guardar()).rejects.toThrow(ErrorLockPerdido);
     expect(await obra.autoguardar()).toBe(false);

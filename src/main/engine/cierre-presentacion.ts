@@ -1,23 +1,7 @@
 // Un período cerrado se muestra como se guardó, no como el motor lo calcularía hoy.
+import { FIELDS } from "@marevia/engine/entrada";
 import type { FilaDetalleCierre, HojaCierre, ResultadoMotor, ResumenCierre } from "@marevia/engine/tipos";
 import type { ObraSesion } from "../db/sesion";
-
-const CAMPOS_DETALLE = [
-  "per",
-  "cod",
-  "item",
-  "desc",
-  "und",
-  "cvig",
-  "pu",
-  "cper",
-  "cacum",
-  "mper",
-  "macum",
-  "mvig",
-  "idc",
-  "clave",
-] as const;
 
 const condicion = (condicion: string, cumple: boolean) => ({ condicion, estado: cumple ? "OK" : "Revisar" });
 
@@ -35,7 +19,7 @@ export function cierrePresentado({ db }: ObraSesion, { cierre, cierres }: Result
       (fila, i) =>
         ({
           fila: i + 1,
-          ...Object.fromEntries(CAMPOS_DETALLE.map(c => [c, fila[c]])),
+          ...Object.fromEntries(FIELDS.cierreDetalle.map(c => [c, fila[c]])),
         }) as FilaDetalleCierre,
     ),
     condiciones: [

@@ -1,12 +1,11 @@
 // El expediente técnico frente a sus reglas, y lo que hallaron los servicios, como filas de la Revisión.
 import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
-import { memorizar } from "@marevia/shared/cierres/comparar";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cita } from "../../common/regimen";
 import type { ItemControl } from "../../common/tipos-vistas";
-import { texto } from "../servicios/filas";
+import { type Leible, texto } from "../servicios/filas";
 import { enRevision, revisar, segun } from "../servicios/item-control";
-import type { Leible } from "../servicios/lectura";
 import { type DatosExpediente, leerExpediente } from "./controles-115/datos";
 import { controlesDeFormulas } from "./controles-115/formulas";
 import { controlesDeProyecto } from "./controles-115/proyecto";

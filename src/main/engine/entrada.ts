@@ -1,7 +1,7 @@
 // De la base de datos de la obra a la entrada del motor, sin rehacer lo que no cambió.
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput } from "@marevia/engine/tipos";
-import { memorizar } from "@marevia/shared/cierres/comparar";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraSesion } from "../db/sesion";
 import { type AdaptacionMetrados, adaptarMetrados } from "../servicios/metrados-motor";
@@ -64,17 +64,3 @@ export class CacheInput {
 
 /** Para un cálculo aparte del que muestra la ventana. */
 export const armarInput = (sesion: ObraSesion): ObraInput => new CacheInput().armar(sesion);
-
-const dos = (n: number): string => String(Math.trunc(n)).padStart(2, "0");
-
-/** La fecha del calendario local, como aaaa-mm-dd. */
-export const hoyIso = (momento = new Date()): string =>
-  `${momento.getFullYear()}-${dos(momento.getMonth() + 1)}-${dos(momento.getDate())}`;
-
-/** La fecha y hora local con su diferencia de UTC: 2026-03-02T09:05:03-05:00. */
-export function ahoraLocalIso(momento = new Date()): string {
-  const hora = [momento.getHours(), momento.getMinutes(), momento.getSeconds()].map(dos).join(":");
-  const minutos = -momento.getTimezoneOffset();
-  const desfase = Math.abs(minutos);
-  return `${hoyIso(momento)}T${hora}${minutos < 0 ? "-" : "+"}${dos(desfase / 60)}:${dos(desfase % 60)}`;
-}

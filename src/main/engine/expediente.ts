@@ -35,7 +35,7 @@ import { controlesValorizacion } from "../servicios/valorizacion-tramite";
 
 type Controlar = (sesion: ObraSesion, r: ResultadoMotor, hoy: string) => readonly ItemControl[];
 
-export interface Familia {
+interface Familia {
   readonly controlar: Controlar;
   /** Todo lo que lee. Mientras no cambie, sus hallazgos se conservan; sin declararlo, corre siempre. */
   readonly lee?: {
@@ -118,7 +118,7 @@ const reunir = (sesion: ObraSesion, r: ResultadoMotor, hoy: string) => ({
   contrato: sesion.db.listado("contrato"),
   recursos: ORDEN_CONTROLES.flatMap(familia => controlar(familia, sesion, r, hoy)),
 });
-export type DatosExpediente = ReturnType<typeof reunir>;
+type DatosExpediente = ReturnType<typeof reunir>;
 
 interface Reunido {
   version: number;

@@ -31,7 +31,7 @@ const INDICES = [
   [220, 104],
 ];
 
-export const OBRA: Tablas = {
+const OBRA: Tablas = {
   proyecto: [
     {
       id: "proyecto",

@@ -3,9 +3,10 @@ import { compute } from "@marevia/engine/compute";
 import { cuaderno, type DatosCuaderno } from "@marevia/engine/sheets/cuaderno";
 import { type DatosFichaApu, fichaApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
+import { ahoraLocalIso, hoyIso } from "../../common/hora-local";
 import type { ObraSesion } from "../db/sesion";
 import type { AdaptacionMetrados } from "../servicios/metrados-motor";
-import { ahoraLocalIso, CacheInput, hoyIso } from "./entrada";
+import { CacheInput } from "./entrada";
 import { type ArgsCierre, type ArgsOperacion, cerrarPeriodo } from "./operaciones/cierre";
 import {
   type ArgsAprobacion,
@@ -17,12 +18,14 @@ import { migrarVersion2 } from "./operaciones/migracion";
 import { type ArgsReapertura, reabrirUltimo } from "./operaciones/reapertura";
 import { textoApp } from "./textos";
 
-export { ahoraLocalIso, armarInput, hoyIso } from "./entrada";
+export { ahoraLocalIso, hoyIso } from "../../common/hora-local";
+export { armarInput } from "./entrada";
 
-/** Lo que se espera tras el último cambio de una ráfaga antes de recalcular. */
+/**
+ * Lo que se espera tras el último cambio de una ráfaga antes de recalcular. Un recálculo que tarda más, con sus
+ * vistas, tampoco se adelanta: trabaría la siguiente edición.
+ */
 export const RETARDO_MS = 150;
-/** Un recálculo más lento, con sus vistas, no se adelanta: trabaría la siguiente edición. */
-const ADELANTABLE_MS = 60;
 
 export class PuenteMotor {
   /** Lo que tardó el último cálculo, sin las vistas. */
@@ -61,11 +64,11 @@ export class PuenteMotor {
   }
 
   /**
-   * Recalcula sin esperar cuando la edición vino sola y la obra responde rápido. Se llama después de
+   * Recalcula sin esperar cuando la edición vino sola y la obra responde a tiempo. Se llama después de
    * contestar la edición.
    */
   adelantar(): void {
-    if (this.#timer && !this.#enRafaga && this.#msConVistas < ADELANTABLE_MS) this.resultado();
+    if (this.#timer && !this.#enRafaga && this.#msConVistas < RETARDO_MS) this.resultado();
   }
 
   recalcular(): ResultadoMotor {

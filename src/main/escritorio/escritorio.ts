@@ -20,7 +20,7 @@ import { ConSalida } from "./salida";
 import { rutasSistema, sistema } from "./sistema";
 import { VentanaNavegador } from "./ventana-nativa";
 
-export interface OpcionesEscritorio {
+interface OpcionesEscritorio {
   /** Datos propios del programa; de aquí cuelgan también los perfiles de los navegadores. */
   carpetaUsuario: string;
   /** Guion del puente de la página, ya construido. */

@@ -31,7 +31,7 @@ import { Sucesos } from "./sucesos";
 
 let siguientePagina = 1;
 
-export class PaginaFalsa extends Sucesos<SucesosPagina> implements Pagina {
+class PaginaFalsa extends Sucesos<SucesosPagina> implements Pagina {
   readonly id = siguientePagina++;
   cargando = false;
   direccion = "";
@@ -156,7 +156,7 @@ type Cuadro =
   | { clase: "pregunta"; ventana: unknown; opciones: Pregunta };
 
 /** Responde con lo encolado; un cuadro que nadie esperaba es un fallo de la prueba. */
-export class DialogosFalsos implements Dialogos {
+class DialogosFalsos implements Dialogos {
   readonly vistos: Cuadro[] = [];
   readonly #cola: unknown[] = [];
 
@@ -189,7 +189,7 @@ export class DialogosFalsos implements Dialogos {
 }
 
 /** Guarda el HTML recibido, que el llamador borra al terminar. */
-export class ImpresoraFalsa implements Impresora {
+class ImpresoraFalsa implements Impresora {
   readonly impresos: { html: string; opciones: OpcionesPdf | Tamano }[] = [];
 
   async pdf(archivoHtml: string, opciones: OpcionesPdf): Promise<Uint8Array> {
@@ -207,7 +207,7 @@ export class ImpresoraFalsa implements Impresora {
   }
 }
 
-export class SistemaFalso implements Sistema {
+class SistemaFalso implements Sistema {
   readonly abiertos: string[] = [];
   readonly mostrados: string[] = [];
 

@@ -7,7 +7,7 @@ import { Sucesos } from "./sucesos";
 
 type Limites = Protocol.Browser.Bounds;
 
-export interface EntornoVentana extends EntornoPagina {
+interface EntornoVentana extends EntornoPagina {
   navegador(): Promise<Navegador>;
   /** La ventana no pudo abrirse. */
   alFallar(error: unknown): void;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { aplicarCambio } from "../../enlace/cambios";
+import { crearPuente } from "../../enlace/puente";
 import { VistasEnviadas } from "./vistas-enviadas";
 
 const fila = (id: number, total = 0) => ({ id, total });
@@ -26,4 +27,22 @@ test("una fila insertada no reenvía las demás", () => {
   const enviadas = new VistasEnviadas();
   enviadas.cambio("v", lista(5000));
   expect(enviadas.cambio("v", [fila(-1), ...lista(5000)]).length).toBeLessThan(100);
+});
+
+test("una vista nueva no vuelve a llevar la cabecera que la página ya tiene", async () => {
+  const enviadas = new VistasEnviadas();
+  const { puente, recibir } = crearPuente({ enviar: () => {}, mostrarCuadro: () => {} });
+  const listas = { partidas: Object.freeze(lista(5000).map(({ id }) => `P-${id}`)) };
+  const pedir = async (clave: string, datos: object) => {
+    const respuesta = puente.invoke("calc:vista");
+    const cambio = enviadas.cambio(clave, datos);
+    recibir({ clase: "vista", id: ++pedidas, clave, cambio: JSON.parse(cambio) });
+    expect(await respuesta).toEqual({ ok: true, data: { clave, datos } });
+    return cambio.length;
+  };
+  let pedidas = 0;
+  await pedir("apu:A", { _cab: { corte: 1, listas }, filas: lista(2) });
+  expect(await pedir("ficha:A", { _cab: { corte: 2, listas }, ficha: null })).toBeLessThan(100);
+  await pedir("apu:A", { _error: "Sin obra" });
+  await pedir("apu:A", { _cab: { corte: 3, listas }, filas: [] });
 });

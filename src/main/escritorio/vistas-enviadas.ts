@@ -18,8 +18,20 @@ function textoFila(fila: unknown): string {
   return texto;
 }
 
+// Las listas de opciones llevan miles de códigos y van en todas las vistas.
+const listas = new WeakMap<readonly unknown[], Huella>();
+
+function huellaDeLista(lista: readonly unknown[]): Huella {
+  const fija = Object.isFrozen(lista) && lista.every(fila => Object.isFrozen(fila));
+  const previa = fija ? listas.get(lista) : undefined;
+  if (previa) return previa;
+  const huella = { filas: lista.map(textoFila) };
+  if (fija) listas.set(lista, huella);
+  return huella;
+}
+
 function huellaDe(valor: unknown, profundidad = 0): Huella | undefined {
-  if (Array.isArray(valor)) return { filas: valor.map(textoFila) };
+  if (Array.isArray(valor)) return huellaDeLista(valor);
   const esRegistro = typeof valor === "object" && valor !== null && !("toJSON" in valor);
   if (!esRegistro || profundidad === PROFUNDIDAD) return JSON.stringify(valor);
   const campos = new Map<string, Huella>();
@@ -36,8 +48,9 @@ function textoDe(huella: Huella): string {
   return `{${[...huella.campos].map(([campo, suyo]) => `${JSON.stringify(campo)}:${textoDe(suyo)}`).join(",")}}`;
 }
 
-const mismosCampos = (a: Map<string, Huella>, b: Map<string, Huella>) =>
-  a.size === b.size && [...a.keys()].every(campo => b.has(campo));
+/** Un cambio añade campos a un registro, pero no los quita. */
+const conserva = (antes: Map<string, Huella>, ahora: Map<string, Huella>) =>
+  [...antes.keys()].every(campo => ahora.has(campo));
 
 /** Los tramos de la lista anterior y las filas nuevas que dan la de ahora. */
 function tramosEntre(antes: string[], ahora: string[]): string {
@@ -72,15 +85,14 @@ function tramosEntre(antes: string[], ahora: string[]): string {
 
 /** Texto JSON del `Cambio` que lleva de una huella a otra. */
 function cambioEntre(antes: Huella | undefined, ahora: Huella): string {
-  if (typeof ahora === "string" || typeof antes !== "object") {
-    return antes === ahora ? "0" : `{"entero":${textoDe(ahora)}}`;
-  }
+  if (antes === ahora) return "0";
+  if (typeof ahora === "string" || typeof antes !== "object") return `{"entero":${textoDe(ahora)}}`;
   if ("filas" in ahora && "filas" in antes) {
     const iguales =
       ahora.filas.length === antes.filas.length && ahora.filas.every((f, i) => f === antes.filas[i]);
     return iguales ? "0" : tramosEntre(antes.filas, ahora.filas);
   }
-  if ("campos" in ahora && "campos" in antes && mismosCampos(antes.campos, ahora.campos)) {
+  if ("campos" in ahora && "campos" in antes && conserva(antes.campos, ahora.campos)) {
     const campos: string[] = [];
     for (const [campo, suyo] of ahora.campos) {
       const cambio = cambioEntre(antes.campos.get(campo), suyo);
@@ -93,12 +105,16 @@ function cambioEntre(antes: Huella | undefined, ahora: Huella): string {
 
 export class VistasEnviadas {
   #huellas = new Map<string, Huella>();
+  /** Lo que la página ya tiene para armar una vista nueva: la última cabecera que recibió. */
+  #comun: Huella | undefined;
 
   /** Texto del cambio de una vista respecto de lo que la página tiene de ella. */
   cambio(clave: string, datos: unknown): string {
     const huella = huellaDe(datos) ?? "null";
-    const cambio = cambioEntre(this.#huellas.get(clave), huella);
+    const cambio = cambioEntre(this.#huellas.get(clave) ?? this.#comun, huella);
     this.#huellas.set(clave, huella);
+    const cabecera = typeof huella === "object" && "campos" in huella && huella.campos.get("_cab");
+    if (cabecera) this.#comun = { campos: new Map([["_cab", cabecera]]) };
     return cambio;
   }
 

@@ -1,22 +1,14 @@
 // Los sustentos de cada fila.
+
 import { basename } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { TABLAS_CON_SUSTENTOS } from "../../common/schema/index";
 import type { AppVantrel } from "../app";
 import { EXT } from "../db/respaldos";
 import { abrirAdjunto, agregarAdjunto, quitarAdjunto } from "../servicios/adjuntos";
 import { abrirFuera, elegirArchivo, seAbre } from "./archivos";
 import { conObra, exigirMismaObra } from "./guardas";
 import { manejarGrupo } from "./registro";
-
-const TABLAS_CON_SUSTENTO = [
-  "recursos",
-  "avances",
-  "costos",
-  "cobros",
-  "bitacora",
-  "modificaciones",
-  "contrato",
-];
 
 export function registrarAdjuntos(app: AppVantrel): void {
   manejarGrupo(app, {
@@ -36,7 +28,7 @@ export function registrarAdjuntos(app: AppVantrel): void {
     "adj:agregar": async (remitente, datos) => {
       const obra = conObra(app, remitente, "adjuntos");
       const [tabla, id] = [String(datos.ref_tbl), String(datos.ref_id)];
-      if (!TABLAS_CON_SUSTENTO.includes(tabla)) throw new ErrorUsuario("Esta tabla no admite sustentos.");
+      if (!TABLAS_CON_SUSTENTOS.has(tabla)) throw new ErrorUsuario("Esta tabla no admite sustentos.");
       if (!obra.s.db.obtener(tabla, id)) {
         throw new ErrorUsuario("Guarde la fila antes de adjuntar su sustento.");
       }

@@ -27,13 +27,15 @@ afterEach(() => void registrados.splice(0));
 async function serviciosPendientes(): Promise<string[]> {
   const sesion = { estaCerrada: false };
   const pedido = { v: { sesion }, s: sesion, datos: { texto: "" }, app: { servicios: {} }, resultado() {} };
-  const negados = SERVICIOS.map(({ canal, atender }) =>
-    atender(pedido as never).then(
-      () => [],
-      error => (error.codigo === "pendiente" ? [canal] : []),
-    ),
-  );
-  return (await Promise.all(negados)).flat();
+  const negados: string[] = [];
+  for (const [canal, { atender }] of Object.entries(SERVICIOS)) {
+    try {
+      await atender(pedido as never);
+    } catch (error) {
+      if ((error as { codigo?: unknown }).codigo === "pendiente") negados.push(canal);
+    }
+  }
+  return negados;
 }
 
 it("cada canal declarado tiene exactamente un manejador", async () => {

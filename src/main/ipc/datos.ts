@@ -76,7 +76,6 @@ function deshacerRehacer(
     throw new ErrorUsuario("Obra compartida en solo lectura hasta conocer su rol.", "rol_pendiente");
   }
   const resultado = editar(obra, () => s.deshacerRehacer(sentido));
-  app.notificarObra(v);
   const { hecho, avisos } = mensajesDeshacer(sentido, resultado, !!s.db.meta().cloud_obra_id);
   for (const { texto, detalle } of avisos) app.aviso(v, "aviso", texto, detalle);
   return hecho;

@@ -106,6 +106,5 @@ export async function importarFactoresInei(app: AppVantrel, remitente: Invocacio
     confirmado: datos.confirmado === true,
     etiqueta: `Factores del INEI desde ${basename(ruta)}`,
   });
-  if (resultado.ok && resultado.nuevos + resultado.cambian > 0) app.notificarObra(v);
   return { ...resultado, ruta, detalle: leidos.detalle, origen: leidos.origen };
 }

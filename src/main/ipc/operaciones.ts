@@ -2,7 +2,8 @@
 import { basename } from "node:path";
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
 import { isIsoDate } from "@marevia/shared/dates";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { soloTexto } from "@marevia/shared/leer";
 import { cita, noPublicoMin } from "@marevia/shared/regimen";
 import { esRolObra, NOMBRE_ROL, puedeCerrar } from "@marevia/shared/roles";
 import type { AppVantrel } from "../app";
@@ -19,9 +20,6 @@ import { type Datos, manejarGrupo } from "./registro";
 
 type Respuesta = { ok?: boolean; mensaje: string } | { ok: false; confirmar: string };
 
-const textoDe = (valor: unknown): string => (typeof valor === "string" ? valor.trim() : "");
-const mensajeDe = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
 export function registrarOperaciones(app: AppVantrel): void {
   manejarGrupo(app, {
     "ops:cerrarPeriodo": (remitente, datos) => cerrarPeriodo(app, conObra(app, remitente, "cierres"), datos),
@@ -29,7 +27,7 @@ export function registrarOperaciones(app: AppVantrel): void {
 
     "ops:aprobarContrato": (remitente, { doc, fechaDoc, aprobado }) => {
       const { v, motor } = conObra(app, remitente, "contrato");
-      const documento = textoDe(doc);
+      const documento = soloTexto(doc);
       if (!documento) throw new ErrorUsuario("Indique el documento que aprueba la base contractual.");
       const fecha = fechaDoc || undefined;
       if (fecha !== undefined && !isIsoDate(fecha)) {
@@ -77,11 +75,11 @@ async function cerrarPeriodo(app: AppVantrel, obra: ObraDeVentana, datos: Datos)
     app.notificarObra(v);
     throw new ErrorUsuario(MSG_CIERRE_CON_CAMBIOS(previo.tablas), "sincronizado");
   }
-  const fecha = textoDe(datos.fecha);
+  const fecha = soloTexto(datos.fecha);
   const resultado = motor.cerrarPeriodo({
     usuario: app.ent.cfg.usuario,
-    resp: textoDe(datos.resp) || undefined,
-    obs: textoDe(datos.obs) || undefined,
+    resp: soloTexto(datos.resp) || undefined,
+    obs: soloTexto(datos.obs) || undefined,
     fecha: /^\d{4}-\d{2}-\d{2}$/.test(fecha) ? fecha : undefined,
   });
   if (!resultado.ok || resultado.per === undefined) return opRes(app, v, resultado);
@@ -138,13 +136,13 @@ async function reabrirUltimo(
   { v, s, motor }: ObraDeVentana,
   { confirmacion, motivo, confirmado }: Datos,
 ): Promise<Respuesta> {
-  if (textoDe(confirmacion).toUpperCase() !== "REABRIR") {
+  if (soloTexto(confirmacion).toUpperCase() !== "REABRIR") {
     throw new ErrorUsuario("Escriba REABRIR para confirmar la reapertura.", "confirmacion");
   }
-  if (!textoDe(motivo)) throw new ErrorUsuario("Indique el motivo de la reapertura.");
+  if (!soloTexto(motivo)) throw new ErrorUsuario("Indique el motivo de la reapertura.");
   const resultado: ResultadoOperacion = motor.reabrirUltimo({
     usuario: app.ent.cfg.usuario,
-    motivo: textoDe(motivo),
+    motivo: soloTexto(motivo),
     confirmado: confirmado === true,
   });
   if (!resultado.ok && resultado.confirmar) return { ok: false, confirmar: resultado.confirmar };

@@ -1,5 +1,6 @@
 // Toda petición de una página pasa por aquí: su origen, el permiso de escritura y el sobre de la respuesta.
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { esRegistro } from "@marevia/shared/leer";
 import { CANALES_INVOKE, type CanalInvoke, type RespuestaIpc } from "../../common/ipc";
 import { pendiente } from "../../common/pendiente";
 import { ErrorValidacion } from "../db/errores";
@@ -42,9 +43,6 @@ export function manejarPendientes(canales: readonly CanalInvoke[]): void {
   for (const canal of canales) manejar(canal, pendiente(canal));
 }
 
-const esRegistro = (datos: unknown): datos is Datos =>
-  typeof datos === "object" && datos !== null && !Array.isArray(datos);
-
 /** Nunca falla: todo error es una respuesta. */
 export async function atenderInvocacion(invocacion: Invocacion): Promise<RespuestaIpc> {
   if (!invocacion.direccion.startsWith(`${ORIGEN_APP}/`)) return { ok: false, error: "Origen no permitido." };
@@ -64,8 +62,6 @@ export async function atenderInvocacion(invocacion: Invocacion): Promise<Respues
     return respuesta;
   }
 }
-
-const mensajeDe = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 function sobreDeError(error: unknown): RespuestaIpc & { ok: false } {
   if (error instanceof ErrorValidacion) {

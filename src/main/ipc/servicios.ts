@@ -2,13 +2,34 @@
 import { writeFile } from "node:fs/promises";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { ahoraLocalIso } from "../../common/hora-local";
 import type { CanalInvoke } from "../../common/ipc";
 import { identidadDeApp } from "../../common/membrete";
 import type { AppVantrel } from "../app";
-import { ahoraLocal } from "../db/registro";
 import { leerGestion } from "../gestion/servicio";
 import { rutaSalida } from "../reportes/salida";
-import { esAmbito, TABLA_SUSTENTO } from "../servicios/sustentos";
+import { aplicarAdelantos } from "../servicios/adelantos";
+import { operarAmpliaciones } from "../servicios/ampliaciones";
+import { operarPeriodo } from "../servicios/avances-periodo";
+import { operarCambiosContractuales } from "../servicios/cambios-contractuales";
+import { traerCostos } from "../servicios/costos";
+import { operarCotizaciones } from "../servicios/cotizaciones";
+import { operarCuaderno } from "../servicios/cuaderno";
+import { operarEquiposHm } from "../servicios/equipos-hm";
+import { operarGastos } from "../servicios/gastos-generales";
+import * as importarMetrados from "../servicios/importar-metrados";
+import { xlsxInfobras } from "../servicios/infobras";
+import { operarLiquidacion } from "../servicios/liquidacion-contrato";
+import { operarManoObra } from "../servicios/mano-obra";
+import { operarMetrados } from "../servicios/metrados";
+import { aplicarOferta, leerOferta } from "../servicios/oferta";
+import { operarVersiones } from "../servicios/programa-versiones";
+import { aplicarRegularizaciones, proponerRegularizaciones } from "../servicios/reajuste-controles";
+import { operarRecepcion } from "../servicios/recepcion";
+import { operarSubpresupuestos } from "../servicios/subpresupuestos";
+import { operarSupervisor } from "../servicios/supervisor";
+import { esAmbito, operarSustento, TABLA_SUSTENTO } from "../servicios/sustentos";
+import { operarValorizacion } from "../servicios/valorizacion-tramite";
 import { type Eleccion, elegirArchivo } from "./archivos";
 import { editable, exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "./guardas";
 import { type Datos, type Manejador, manejarGrupo } from "./registro";
@@ -22,27 +43,11 @@ interface Pedido extends ObraDeVentana {
 
 type Tablas = string | readonly string[];
 
-interface Fila<M> {
-  canal: CanalInvoke;
+interface Servicio {
   /** Las que hay que poder editar; sin ellas basta con una obra abierta. */
   tabla?: Tablas | ((datos: Datos) => Tablas);
-  /** Cada servicio se lee del disco cuando se usa por primera vez. */
-  cargar: () => Promise<M>;
-  llamar: (servicio: M, pedido: Pedido) => unknown;
+  atender(pedido: Pedido): unknown;
 }
-
-interface Servicio extends Omit<Fila<unknown>, "cargar" | "llamar"> {
-  atender(pedido: Pedido): Promise<unknown>;
-}
-
-const fila = <M>({ cargar, llamar, ...resto }: Fila<M>): Servicio => ({
-  ...resto,
-  async atender(pedido) {
-    const servicio = await cargar();
-    exigirMismaObra(pedido);
-    return llamar(servicio, pedido);
-  },
-});
 
 /** La tabla de cada operación; la última vale para las demás. */
 const segunOp =
@@ -52,9 +57,8 @@ const segunOp =
 
 const PARTIDAS_Y_METRADOS = ["partidas", "metrados"];
 
-export const SERVICIOS: readonly Servicio[] = [
-  fila({
-    canal: "metrados:operar",
+export const SERVICIOS: Partial<Record<CanalInvoke, Servicio>> = {
+  "metrados:operar": {
     tabla: segunOp(
       {
         crearTitulo: PARTIDAS_Y_METRADOS,
@@ -66,14 +70,11 @@ export const SERVICIOS: readonly Servicio[] = [
       },
       "metrados",
     ),
-    cargar: () => import("../servicios/metrados"),
-    llamar: (m, c) => m.operarMetrados(c.s, c.motor, c.datos, c.app.servicios.biblioteca),
-  }),
-  fila({
-    canal: "metrados:importarLeer",
+    atender: c => operarMetrados(c.s, c.motor, c.datos, c.app.servicios.biblioteca),
+  },
+  "metrados:importarLeer": {
     tabla: "metrados",
-    cargar: () => import("../servicios/importar-metrados"),
-    llamar: async (m, c) => {
+    atender: async c => {
       const origen = await origenPedido(c, "Importar metrados", [
         "Planillas y obras",
         "xlsx",
@@ -82,90 +83,68 @@ export const SERVICIOS: readonly Servicio[] = [
         "txt",
         "vantrel",
       ]);
-      return origen && m.leer(c.s, c.app.SQL, { ...origen, subp: c.datos.subp });
+      return origen && importarMetrados.leer(c.s, c.app.SQL, { ...origen, subp: c.datos.subp });
     },
-  }),
-  fila({
-    canal: "metrados:importarRevisar",
+  },
+  "metrados:importarRevisar": {
     tabla: "metrados",
-    cargar: () => import("../servicios/importar-metrados"),
-    llamar: (m, c) => m.revisar(c.s, c.datos),
-  }),
-  fila({
-    canal: "metrados:importarAplicar",
+    atender: c => importarMetrados.revisar(c.s, c.datos),
+  },
+  "metrados:importarAplicar": {
     tabla: ["metrados", "partidas"],
-    cargar: () => import("../servicios/importar-metrados"),
-    llamar: (m, c) => m.aplicar(c.s, c.datos),
-  }),
-  fila({
-    canal: "sustentos:operar",
+    atender: c => importarMetrados.aplicar(c.s, c.datos),
+  },
+  "sustentos:operar": {
     tabla: ({ amb }) => {
       if (!esAmbito(amb)) throw new ErrorUsuario("Planilla desconocida.");
       return TABLA_SUSTENTO[amb];
     },
-    cargar: () => import("../servicios/sustentos"),
-    llamar: (m, c) => m.operarSustento(c.s, c.datos),
-  }),
-  fila({
-    canal: "avances:periodo",
+    atender: c => operarSustento(c.s, c.datos),
+  },
+  "avances:periodo": {
     tabla: "avances",
-    cargar: () => import("../servicios/avances-periodo"),
-    llamar: (m, c) => m.operarPeriodo(c.s, c.resultado(), c.datos, c.v.rol),
-  }),
-  fila({
-    canal: "gastos:operar",
+    atender: c => operarPeriodo(c.s, c.resultado(), c.datos, c.v.rol),
+  },
+  "gastos:operar": {
     tabla: "gg_desagregado",
-    cargar: () => import("../servicios/gastos-generales"),
-    llamar: (m, c) => m.operarGastos(c.s, c.resultado(), c.datos),
-  }),
-  fila({
-    canal: "subp:operar",
+    atender: c => operarGastos(c.s, c.resultado(), c.datos),
+  },
+  "subp:operar": {
     tabla: "subpresupuestos",
-    cargar: () => import("../servicios/subpresupuestos"),
-    llamar: (m, c) => m.operarSubpresupuestos(c.s, c.datos, c.resultado()),
-  }),
-  fila({
-    canal: "mo:operar",
+    atender: c => operarSubpresupuestos(c.s, c.datos, c.resultado()),
+  },
+  "mo:operar": {
     tabla: "mo_categorias",
-    cargar: () => import("../servicios/mano-obra"),
-    llamar: (m, c) => m.operarManoObra(c.s, c.datos),
-  }),
-  fila({
-    canal: "hm:operar",
+    atender: c => operarManoObra(c.s, c.datos),
+  },
+  "hm:operar": {
     tabla: "recursos",
-    cargar: () => import("../servicios/equipos-hm"),
-    llamar: (m, c) => m.operarEquiposHm(c.s, c.datos),
-  }),
-  fila({
-    canal: "cotizaciones:operar",
+    atender: c => operarEquiposHm(c.s, c.datos),
+  },
+  "cotizaciones:operar": {
     tabla: "recursos",
-    cargar: () => import("../servicios/cotizaciones"),
-    llamar: (m, c) => m.operarCotizaciones(c.s, c.resultado(), c.datos),
-  }),
-  fila({
-    canal: "contrato:oferta",
+    atender: c => operarCotizaciones(c.s, c.resultado(), c.datos),
+  },
+  "contrato:oferta": {
     tabla: "contrato",
-    cargar: () => import("../servicios/oferta"),
-    llamar: async (m, c) => {
+    atender: async c => {
       let { lineas } = c.datos;
       if (!Array.isArray(lineas)) {
         const titulo = "Precios unitarios de la oferta";
         const origen = await origenPedido(c, titulo, ["Oferta", "xlsx", "xlsm", "csv", "txt"]);
         if (!origen) return null;
-        lineas = await m.leerOferta(origen);
+        lineas = await leerOferta(origen);
         exigirMismaObra(c);
       }
-      const respuesta = m.aplicarOferta(c.s, lineas as unknown[], c.datos.confirmado === true);
+      const respuesta = aplicarOferta(c.s, lineas as unknown[], c.datos.confirmado === true);
       // Con las líneas, la página confirma sin que se vuelva a leer el archivo.
       return respuesta.ok ? respuesta : { ...respuesta, lineas };
     },
-  }),
-  fila({
-    canal: "contrato:cambios",
+  },
+  "contrato:cambios": {
     tabla: ({ ambito }) =>
       ambito === "parametros" ? "proyecto" : ambito === "formula" ? "reajuste_monomio" : "reajuste_indice",
-    cargar: () => import("../servicios/cambios-contractuales"),
-    llamar: (m, c) => {
+    atender: c => {
       const { ambito, doc, motivo, confirmado, terminar } = c.datos;
       const pedido = {
         ambito: String(ambito),
@@ -174,92 +153,70 @@ export const SERVICIOS: readonly Servicio[] = [
         confirmado: confirmado === true,
         terminar: terminar === true,
       };
-      return m.operarCambiosContractuales(c.s, c.app.ent.cfg.usuario, ahoraLocal(), pedido, c.resultado);
+      return operarCambiosContractuales(c.s, c.app.ent.cfg.usuario, ahoraLocalIso(), pedido, c.resultado);
     },
-  }),
-  fila({
-    canal: "adelantos:aplicar",
+  },
+  "adelantos:aplicar": {
     tabla: "proyecto",
-    cargar: () => import("../servicios/adelantos"),
-    llamar: (m, c) => m.aplicarAdelantos(c.s, c.datos, c.resultado()),
-  }),
-  fila({
-    canal: "ampliaciones:operar",
+    atender: c => aplicarAdelantos(c.s, c.datos, c.resultado()),
+  },
+  "ampliaciones:operar": {
     tabla: segunOp({ completarIpc: "mgg", sinDetalle: "ampliaciones" }, "proyecto"),
-    cargar: () => import("../servicios/ampliaciones"),
-    llamar: (m, c) => m.operarAmpliaciones(c.s, c.resultado(), c.datos, c.hoy, c.app.servicios.biblioteca),
-  }),
-  fila({
-    canal: "programa:versiones",
+    atender: c => operarAmpliaciones(c.s, c.resultado(), c.datos, c.hoy, c.app.servicios.biblioteca),
+  },
+  "programa:versiones": {
     tabla: segunOp({ restaurar: "programa" }, "programa_version"),
-    cargar: () => import("../servicios/programa-versiones"),
-    llamar: (m, c) => m.operarVersiones(c.s, c.resultado(), c.datos, c.hoy),
-  }),
-  fila({
-    canal: "valorizacion:operar",
+    atender: c => operarVersiones(c.s, c.resultado(), c.datos, c.hoy),
+  },
+  "valorizacion:operar": {
     tabla: "val_estado",
-    cargar: () => import("../servicios/valorizacion-tramite"),
-    llamar: (m, c) => m.operarValorizacion(c.s, c.datos),
-  }),
-  fila({
-    canal: "reajuste:regularizaciones",
+    atender: c => operarValorizacion(c.s, c.datos),
+  },
+  "reajuste:regularizaciones": {
     tabla: segunOp({ proponer: "regularizaciones" }, "calendario_manual"),
-    cargar: () => import("../servicios/reajuste-controles"),
-    llamar: (m, c) =>
+    atender: c =>
       c.datos.op === "proponer"
-        ? m.proponerRegularizaciones(c.s, c.resultado(), c.hoy, c.datos)
-        : m.aplicarRegularizaciones(c.s, c.datos),
-  }),
-  fila({
-    canal: "cuaderno:borradores",
+        ? proponerRegularizaciones(c.s, c.resultado(), c.hoy, c.datos)
+        : aplicarRegularizaciones(c.s, c.datos),
+  },
+  "cuaderno:borradores": {
     tabla: "bitacora",
-    cargar: () => import("../servicios/cuaderno"),
-    llamar: (m, c) => m.operarCuaderno(c.s, c.resultado(), c.hoy, c.datos),
-  }),
-  fila({
-    canal: "supervisor:operar",
+    atender: c => operarCuaderno(c.s, c.resultado(), c.hoy, c.datos),
+  },
+  "supervisor:operar": {
     tabla: segunOp(
       { aplicar: "val_estado", marcar: "sup_informe", guardar: "sup_informe", conciliar: "sup_informe" },
       "sup_revision",
     ),
-    cargar: () => import("../servicios/supervisor"),
-    llamar: (m, c) => m.operarSupervisor(c.s, c.resultado(), c.hoy, c.datos),
-  }),
-  fila({
-    canal: "costos:traer",
+    atender: c => operarSupervisor(c.s, c.resultado(), c.hoy, c.datos),
+  },
+  "costos:traer": {
     tabla: "costos",
-    cargar: () => import("../servicios/costos"),
-    llamar: (m, c) => m.traerCostos(c.s, leerGestion(c.s), c.hoy, c.datos),
-  }),
-  fila({
-    canal: "recepcion:operar",
+    atender: c => traerCostos(c.s, leerGestion(c.s), c.hoy, c.datos),
+  },
+  "recepcion:operar": {
     tabla: segunOp({ llevarMora: "proyecto" }, "metrado_final"),
-    cargar: () => import("../servicios/recepcion"),
-    llamar: (m, c) => m.operarRecepcion(c.s, c.resultado(), c.datos),
-  }),
-  fila({
-    canal: "liquidacion:operar",
+    atender: c => operarRecepcion(c.s, c.resultado(), c.datos),
+  },
+  "liquidacion:operar": {
     tabla: segunOp(
       { precargarInventario: "inventario_obra", precargarComparativo: "liq_comparativo" },
       "liquidacion_tramite",
     ),
-    cargar: () => import("../servicios/liquidacion-contrato"),
-    llamar: (m, c) => m.operarLiquidacion(c.s, c.resultado(), c.hoy, c.datos),
-  }),
-  fila({
-    canal: "infobras:exportar",
-    cargar: () => import("../servicios/infobras"),
-    llamar: async (m, c) => {
+    atender: c => operarLiquidacion(c.s, c.resultado(), c.hoy, c.datos),
+  },
+  "infobras:exportar": {
+    atender: async c => {
       const nombre = `${c.s.nombre} - INFOBRAS y 12-B`;
       const ruta = await rutaSalida(c.app, c.v, nombre, "xlsx", c.datos.ruta);
       if (!ruta) return null;
       exigirMismaObra(c);
       const identidad = identidadDeApp(c.app, c.s.db.obtener("proyecto", "proyecto"));
-      await writeFile(ruta, await m.xlsxInfobras(c.s, c.resultado(), identidad));
+      await writeFile(ruta, await xlsxInfobras(c.s, c.resultado(), identidad));
       return { ruta };
     },
-  }),
-];
+  },
+};
 
 /** Lo pegado en la página o un archivo; null si el usuario cancela. */
 async function origenPedido(
@@ -274,16 +231,20 @@ async function origenPedido(
   return ruta ? { ruta } : null;
 }
 
-export function registrarServicios(app: AppVantrel): void {
-  for (const { canal, tabla, atender } of SERVICIOS) {
-    const manejador: Manejador = (remitente, datos) => {
-      const tablas = typeof tabla === "function" ? tabla(datos) : (tabla ?? []);
-      const [principal, ...otras] = [tablas].flat();
-      const obra = principal ? editable(app, remitente, principal) : obraDe(app, remitente);
-      for (const otra of otras) exigirRol(obra.v, otra);
-      const { motor } = obra;
-      return atender({ ...obra, app, datos, resultado: () => motor.resultado(), hoy: motor.hoyIso() });
-    };
-    manejarGrupo(app, { [canal]: manejador });
-  }
-}
+const manejador =
+  (app: AppVantrel, { tabla = [], atender }: Servicio): Manejador =>
+  (remitente, datos) => {
+    const [principal, ...otras] = [typeof tabla === "function" ? tabla(datos) : tabla].flat();
+    const obra = principal ? editable(app, remitente, principal) : obraDe(app, remitente);
+    for (const otra of otras) exigirRol(obra.v, otra);
+    const { motor } = obra;
+    return atender({ ...obra, app, datos, resultado: () => motor.resultado(), hoy: motor.hoyIso() });
+  };
+
+export const registrarServicios = (app: AppVantrel): void =>
+  manejarGrupo(
+    app,
+    Object.fromEntries(
+      Object.entries(SERVICIOS).map(([canal, servicio]) => [canal, manejador(app, servicio)]),
+    ),
+  );

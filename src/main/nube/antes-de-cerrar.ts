@@ -1,9 +1,10 @@
 // Un período compartido se cierra con lo último que registraron los demás equipos.
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
+import { mensajeDe } from "@marevia/shared/errores";
 import { TABLES } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 
-export type EstadoPrevio =
+type EstadoPrevio =
   | { estado: "sin_nube" | "al_dia" }
   | { estado: "sin_sincronizar"; motivo: string }
   /** Llegaron cambios que entran en la valorización. */
@@ -34,7 +35,7 @@ export async function sincronizarAntesDeCerrar(
   try {
     await sincronizar();
   } catch (error) {
-    const motivo = (error instanceof Error ? error.message : String(error)).replace(/\s+/g, " ").trim();
+    const motivo = mensajeDe(error).replace(/\s+/g, " ").trim();
     return { estado: "sin_sincronizar", motivo: motivo || "sin conexión con Marevia Cloud" };
   }
   const tablas = vigiladas

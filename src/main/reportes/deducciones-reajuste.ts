@@ -4,8 +4,7 @@ import { importeVisible } from "../../common/centimos";
 import { decimalesK } from "../../common/ka";
 import { simboloMoneda } from "../../common/moneda";
 import type { SesionLectura } from "../db/lectura";
-import { numero } from "../servicios/filas";
-import { leerProyecto } from "../servicios/lectura";
+import { leerProyecto, numero } from "../servicios/filas";
 import {
   adelantosDeMateriales,
   type IndicesMaterial,

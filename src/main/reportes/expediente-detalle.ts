@@ -1,6 +1,9 @@
 // Los documentos de detalle del expediente: gastos generales, subpresupuestos y fórmula polinómica.
+
 import type { DesagregadoGg, HojaPolinomica, MonomioFormula, ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../common/formato-num";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
+import { formulaDe } from "@marevia/shared/cierres/partidas";
+import { f2, porcentaje } from "../../common/formato-num";
 import { fechaPe } from "../../common/plazos-habiles";
 import type { SesionLectura } from "../db/lectura";
 import type { ObraSesion } from "../db/sesion";
@@ -8,15 +11,10 @@ import { clave, numero, type Proyecto, proyectoDe, type Registro, texto } from "
 import { datos } from "../servicios/gastos-generales";
 import { listaSubpresupuestos } from "../servicios/subpresupuestos-filas";
 import { type PieImportes, resumenSubpresupuestos } from "../servicios/subpresupuestos-resumen";
-import { porcentaje } from "../servicios/textos-presupuesto";
 import { cabecera, celda, monto } from "./celdas";
 import { htmlFirmasPresupuesto } from "./expediente";
 import { esc, n4 } from "./pagina";
 import type { GrupoSubpresupuesto } from "./secciones/presupuesto";
-
-/** Una tasa sin ceros de más: 0.015 es "1.5 %". */
-const tasaLibre = (tasa: number, decimales: number): string =>
-  `${(tasa * 100).toLocaleString("es-PE", { maximumFractionDigits: decimales })} %`;
 
 // ——— Gastos generales ———
 
@@ -32,11 +30,11 @@ function filaGasto(linea: Registro, calculada: LineaCalculada | undefined): stri
   const tasa = numero(linea.tasa);
   const [cantidad, tiempo, participacion, precio] =
     texto(linea.und) === "%"
-      ? ["", "", "", `${tasa === null ? "" : tasaLibre(tasa, 4)} ${esc(linea.base)}`]
+      ? ["", "", "", `${tasa === null ? "" : porcentaje(tasa, 0, 4)} ${esc(linea.base)}`]
       : [
           f2(numero(linea.cant) ?? 1),
           monto(calculada?.tiempo),
-          tasaLibre(numero(linea.part) ?? 1, 3),
+          porcentaje(numero(linea.part) ?? 1, 0, 3),
           monto(linea.pu),
         ];
   return `<tr><td>${esc(linea.rubro)}</td><td>${esc(linea.desc)}${observacion}</td><td class="c">${esc(linea.und)}</td>${[cantidad, tiempo, participacion, precio, monto(calculada?.parcial)].map(celda).join("")}</tr>`;
@@ -134,7 +132,8 @@ interface Formula extends HojaPolinomica {
 export function pdfPolinomica(sesion: SesionLectura, r: ResultadoMotor): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const varias = r.polinomicas ?? [];
-  const formulas: readonly Formula[] = varias.length > 0 ? varias : [{ ...r.polinomica, formula: "F1" }];
+  const formulas: readonly Formula[] =
+    varias.length > 0 ? varias : [{ ...r.polinomica, formula: FORMULA_CONTRATO }];
   const unica = formulas.length === 1;
   return formulas
     .map((f, i) => {
@@ -213,7 +212,7 @@ function tablaFormula({ monomios, suma, estado }: Formula): string {
 /** Los subpresupuestos y las partidas de una fórmula, cuando hay varias. */
 function comprendidas(sesion: SesionLectura, { formula, partidas = [] }: Formula): string {
   const subps = listaSubpresupuestos(sesion)
-    .filter(s => (texto(s.formula) || "F1") === formula)
+    .filter(s => formulaDe(s) === formula)
     .map(s => esc(`${texto(s.cod)} ${texto(s.desc)}`.trim()));
   const codigos = new Set(partidas.map(clave));
   const filas = sesion.db

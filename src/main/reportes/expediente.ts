@@ -2,7 +2,7 @@
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
-import { f2 } from "../../common/formato-num";
+import { cifra, f2, porcentaje } from "../../common/formato-num";
 import { etiquetaImpuesto } from "../../common/internacional";
 import { montoEnLetras } from "../../common/letras";
 import { monedaConSimbolo } from "../../common/moneda";
@@ -18,7 +18,6 @@ import {
   repartoIgv,
   rotuloTotal,
 } from "../servicios/hoja-resumen";
-import { porcentaje } from "../servicios/textos-presupuesto";
 import { cabecera, celda, monto } from "./celdas";
 import { firmasRoles } from "./firmas";
 import { esc } from "./pagina";
@@ -101,8 +100,7 @@ function tablaViable(
 
 // ——— Impuesto de las valorizaciones ———
 
-const formatoTasa = new Intl.NumberFormat("es-PE", { maximumFractionDigits: 1 });
-const tasaCorta = (tasa: number): string => `${formatoTasa.format(Math.round(tasa * 1000) / 10)} %`;
+const tasaCorta = (tasa: number): string => `${cifra(Math.round(tasa * 1000) / 10, 0, 1)} %`;
 
 /** El reparto entre IGV e IPM es el del año en que empieza el período de corte. */
 export function rotuloIgv(proyecto: Proyecto, r: ResultadoMotor): string {

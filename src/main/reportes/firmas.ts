@@ -1,4 +1,5 @@
 // Las firmas con que terminan los documentos formales.
+import { texto } from "@marevia/shared/leer";
 import { etiquetaColegiatura } from "../../common/internacional";
 import { esc } from "./pagina";
 
@@ -11,8 +12,6 @@ export interface FirmaRol {
 
 /** El comienzo de una celda de firma: un cuerpo que lo contiene ya trae sus firmas. */
 export const MARCA_FIRMAS = `class="firma"><div class="espacio"></div>`;
-
-const texto = (v: unknown): string => String(v ?? "").trim();
 
 function celda({ nombre, cip, rol }: FirmaRol, colegiatura: string): string {
   const registro =

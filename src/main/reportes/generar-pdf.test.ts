@@ -52,11 +52,11 @@ it("lo que no se puede imprimir se dice, y no se escribe nada", async () => {
   expect(await exportar("val_bloque")).toMatchObject({ error: "Reporte desconocido: val_bloque" });
   expect(await exportar("toString")).toMatchObject({ error: "Reporte desconocido: toString" });
   expect(await exportar("garantias")).toMatchObject({ codigo: "pendiente" });
-  // El paquete termina en el informe de garantías: sin él no queda un paquete a medias.
+  // El paquete arma sus libros y termina en el informe de garantías: sin él no queda uno a medias.
   expect((await prueba.invocar("obra:exportarPaquete")).ok).toBe(false);
   const reportes = join(dirname(prueba.app.ent.carpetaObras), "Reportes");
   expect(existsSync(reportes) ? readdirSync(reportes) : []).toEqual([]);
-});
+}, 20_000);
 
 it("cancelar el cuadro de guardar no escribe nada", async () => {
   prueba.escritorio.dialogos.responder(null);

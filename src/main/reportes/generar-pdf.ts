@@ -49,12 +49,12 @@ function identificacion(clave: string, { sesion, resultado }: Pick<CtxReporte, "
 }
 
 /** Lo que un informe necesita del programa. */
-export interface ProgramaQueImprime {
+interface ProgramaQueImprime {
   readonly escritorio: Pick<Escritorio, "impresora" | "rutas">;
   readonly ent: { readonly config: ConfigIdentidad };
 }
 
-export interface PedidoReporte {
+interface PedidoReporte {
   readonly reporte?: unknown;
   readonly opciones?: unknown;
 }

@@ -1,13 +1,14 @@
 // Los índices del monomio de los materiales en cada período: el base, el del adelanto y el del período, en una
 // misma base del INEI.
+
 import { promedioPonderadoIu } from "@marevia/engine/compute/enlace-iu";
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { type BaseIu, baseIuDeMes } from "@marevia/shared/iu";
+import { positivo } from "@marevia/shared/leer";
 import { importeVisible } from "../../common/centimos";
 import type { Fila } from "../../common/schema/index";
-import { type Lectura, numero, texto } from "../servicios/filas";
-import { INDICES_MONOMIO, mesDelIndice, positivo } from "../servicios/indices-codigos";
-import { leerProyecto } from "../servicios/lectura";
+import { type Lectura, leerProyecto, numero, texto } from "../servicios/filas";
+import { INDICES_MONOMIO, mesDelIndice, siPositivo } from "../servicios/indices-codigos";
 
 type Monomio = Readonly<Fila<"reajuste_monomio">>;
 type Indice = Readonly<Fila<"reajuste_indice">>;
@@ -58,7 +59,7 @@ export function monomioMateriales(sesion: Lectura): MonomioMateriales {
 
   let enlazado = false;
   const convertir = (valor: unknown, de: BaseIu, a: BaseIu, pivote: unknown): number | null => {
-    const [indice, enlace] = [positivo(valor), positivo(pivote)];
+    const [indice, enlace] = [siPositivo(valor), siPositivo(pivote)];
     if (indice === null || de === a) return indice;
     if (enlace === null) return null;
     enlazado = true;
@@ -66,7 +67,7 @@ export function monomioMateriales(sesion: Lectura): MonomioMateriales {
   };
   /** Io sigue en la base de la fórmula salvo que el período ya esté en la nueva. */
   const reexpresar = (valor: unknown, base: BaseIu, pivote: unknown) =>
-    baseFormula === "1992" ? convertir(valor, "1992", base, pivote) : positivo(valor);
+    baseFormula === "1992" ? convertir(valor, "1992", base, pivote) : siPositivo(valor);
   const llevarIam = (valor: unknown, base: BaseIu, pivote: unknown) =>
     version2 ? convertir(valor, baseAdelanto, base, pivote) : reexpresar(valor, base, pivote);
 
@@ -75,7 +76,7 @@ export function monomioMateriales(sesion: Lectura): MonomioMateriales {
   function ponderados(m: Monomio, base: BaseIu, periodo: Indice | undefined): IndicesMaterial {
     const partes = INDICES_MONOMIO.slice(0, texto(m.iu3) ? 3 : 2);
     const pesos = partes.map(({ peso }) => m[peso]);
-    if (!pesos.every(peso => positivo(peso) !== null)) return NINGUNO;
+    if (!pesos.every(peso => positivo(peso))) return NINGUNO;
     const media = (valores: readonly (number | null)[]) => numero(promedioPonderadoIu(pesos, valores));
     const pivotes = partes.map(({ dic25 }) => m[dic25]);
     return {
@@ -108,8 +109,8 @@ export function monomioMateriales(sesion: Lectura): MonomioMateriales {
 /** El del único adelanto registrado, si es del mismo monomio. */
 function indiceDelAdelantoUnico(sesion: Lectura, numeroMono: number): number | null {
   const [adelanto, otro] = adelantosDeMateriales(sesion);
-  return adelanto && !otro && (adelanto.mono ?? numeroMono) === numeroMono ? positivo(adelanto.iam) : null;
+  return adelanto && !otro && (adelanto.mono ?? numeroMono) === numeroMono ? siPositivo(adelanto.iam) : null;
 }
 
 export const adelantosDeMateriales = ({ db }: Lectura) =>
-  db.listado("adelantos").filter(({ tipo, monto }) => tipo === "Materiales" && positivo(monto) !== null);
+  db.listado("adelantos").filter(({ tipo, monto }) => tipo === "Materiales" && positivo(monto));

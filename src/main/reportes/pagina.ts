@@ -1,4 +1,7 @@
 // La página A4 en que se imprime todo informe, y cómo se escriben sus cifras, textos y fechas.
+import { cifra } from "../../common/formato-num";
+import { hoyIso } from "../../common/hora-local";
+import { fechaPe } from "../../common/plazos-habiles";
 import { MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
 import { estilosPagina, GRIS, MARGEN_LATERAL, REGLA_CLARA, TIPOGRAFIA } from "./estilos";
 
@@ -35,35 +38,23 @@ export function esc(valor: unknown): string {
   return /[&<>"]/.test(texto) ? texto.replace(/[&<>"]/g, c => ENTIDADES[c]!) : texto;
 }
 
-const formatos: Intl.NumberFormat[] = [];
-
 /** Una cifra con sus decimales. Redondea la forma decimal del número, no la binaria: 1.005 da 1.01. */
 export function n4(valor: unknown, decimales = 2, motivo: string = MOTIVO_REVISAR): string {
   if (typeof valor === "string") return esc(valorOMotivo(valor, motivo));
   if (typeof valor !== "number" || !Number.isFinite(valor)) return "";
-  const formato = (formatos[decimales] ??= new Intl.NumberFormat("en-US", {
-    minimumFractionDigits: decimales,
-    maximumFractionDigits: decimales,
-  }));
-  return formato.format(valor === 0 ? 0 : valor);
+  return cifra(valor === 0 ? 0 : valor, decimales);
 }
 
 /** Una proporción como porcentaje. */
 export const pct3 = (valor: unknown, decimales = 2): string =>
   typeof valor === "number" && Number.isFinite(valor) ? `${n4(valor * 100, decimales)}%` : esc(valor);
 
-export function fecha2(valor: unknown): string {
-  const [, a, m, d] = (typeof valor === "string" && /^(\d{4})-(\d{2})-(\d{2})/.exec(valor)) || [];
-  return a ? `${d}/${m}/${a}` : esc(valor);
-}
+export const fecha2 = (valor: unknown): string => fechaPe(valor) || esc(valor);
 
 /** Atributo que pinta de rojo la celda de un importe negativo. */
 export const cls = (valor: unknown): string => (typeof valor === "number" && valor < 0 ? ' class="neg"' : "");
 
-export function fechaHoyPe(momento = new Date()): string {
-  const dos = (n: number) => String(n).padStart(2, "0");
-  return `${dos(momento.getDate())}/${dos(momento.getMonth() + 1)}/${momento.getFullYear()}`;
-}
+export const fechaHoyPe = (momento?: Date): string => fechaPe(hoyIso(momento));
 
 // ——— La página ———
 
@@ -131,7 +122,7 @@ export function documento(doc: DocumentoReporte, fuentes: Fuentes): string {
 
 // ——— Lo que se repite en cada hoja ———
 
-export interface OpcionesPie {
+interface OpcionesPie {
   ocultarMarcaSoftware?: boolean;
   /** Texto al centro del pie. */
   pie?: string;

@@ -1,5 +1,6 @@
 // La hoja de verificación: las mismas comprobaciones que la pantalla Revisión, para archivarlas.
 import type { HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { cifra } from "../../common/formato-num";
 import { fechaPe } from "../../common/plazos-habiles";
 import type { ObraSesion } from "../db/sesion";
 import { NOMBRE_PANTALLA, textosVista } from "../engine/textos";
@@ -25,8 +26,6 @@ export interface FilaVerificacion {
   criterioNum: number | string;
 }
 
-const formato = new Intl.NumberFormat("es-PE", { minimumFractionDigits: 2, maximumFractionDigits: 4 });
-
 function comoNumero(dato: unknown): number | string {
   if (typeof dato === "number" && Number.isFinite(dato)) return dato;
   const escrito = texto(dato);
@@ -35,7 +34,7 @@ function comoNumero(dato: unknown): number | string {
 
 function comoTexto(dato: unknown): string {
   const valor = comoNumero(dato);
-  return typeof valor === "string" || Number.isInteger(valor) ? String(valor) : formato.format(valor);
+  return typeof valor === "string" || Number.isInteger(valor) ? String(valor) : cifra(valor, 2, 4);
 }
 
 export const filasVerificacion = ({ checks }: HojaRevision): FilaVerificacion[] =>

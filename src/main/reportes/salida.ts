@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { AppVantrel } from "../app";
+import { sinVedados } from "../db/archivos";
 import type { VentanaObra } from "../ventana";
 
 // ——— Nombres ———
@@ -17,11 +18,7 @@ function acortar(texto: string, largo: number): string {
 
 /** Un nombre que admite todo sistema. De "obra - informe" se acorta la obra. */
 export function nombreArchivo(texto: string, max = 120): string {
-  const limpio = texto
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
-    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, "")
-    .replace(/\s+/g, " ")
-    .trim();
+  const limpio = sinVedados(texto).replace(/\s+/g, " ").trim();
   if (limpio === "") return "Marevia";
   const corte = limpio.indexOf(" - ", 1);
   const final = corte < 0 ? "" : limpio.slice(corte);

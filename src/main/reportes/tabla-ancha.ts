@@ -90,7 +90,7 @@ const sumar = (medidas: readonly Medida[]): Medida =>
 
 // ——— Repartir ———
 
-export interface PlanBloques {
+interface PlanBloques {
   /** Primera y última columna de cada bloque; uno vacío cuando no hay columnas. */
   bloques: [primera: number, ultima: number][];
   /** Tamaño de letra, en puntos. */

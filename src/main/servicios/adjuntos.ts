@@ -1,10 +1,11 @@
 // Los archivos que sustentan una fila, guardados dentro de la obra.
-import { createHash } from "node:crypto";
 import { chmodSync, lstatSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, extname, join } from "node:path";
+import { utf8 } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { isTableName, MAX_ADJUNTO } from "../../common/schema/index";
-import { sha256 } from "../db/archivos";
+import { sha256, sinVedados } from "../db/archivos";
+import { esIdObra } from "../db/carpetas-respaldo";
 import type { ObraSesion } from "../db/sesion";
 
 const MIME: Readonly<Record<string, string>> = {
@@ -80,13 +81,11 @@ export function abrirAdjunto(sesion: ObraSesion, id: string, temporal: string): 
   return ruta;
 }
 
-/** El identificador viene del archivo de la obra: con otra forma, podría nombrar otra carpeta. */
-const nombreCarpeta = (obraId: string): string =>
-  /^[A-Za-z0-9_-]{1,100}$/.test(obraId) ? obraId : createHash("sha256").update(obraId).digest("hex");
+/** El identificador viene del archivo de la obra. */
+const nombreCarpeta = (obraId: string): string => (esIdObra(obraId) ? obraId : sha256(utf8(obraId)));
 
 function nombreSeguro(nombre: string | null): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
-  const limpio = (nombre ?? "").replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_");
+  const limpio = sinVedados(nombre ?? "", "_");
   return /^\.*$/.test(limpio) ? "" : limpio;
 }
 

@@ -1,8 +1,9 @@
 // Cuánto tiempo tienen los precios del presupuesto cuando se convoca la obra.
-import { isIsoDate, month, monthsBetween, toIso, year } from "@marevia/shared/dates";
+import { diaDe } from "@marevia/shared/cierres/calendario";
+import { month, monthsBetween, toIso, year } from "@marevia/shared/dates";
 import { fechaPe } from "../../common/plazos-habiles";
+import { type Leible, leer } from "./filas";
 import { segun } from "./item-control";
-import { type Leible, leer } from "./lectura";
 
 export interface AntiguedadPresupuesto {
   /** Pasó el límite de la alerta. */
@@ -26,21 +27,16 @@ export function masMeses(fecha: string, n: number): string {
   return toIso(ultimo.getTime());
 }
 
-const fechaDe = (valor: string): string | null => {
-  const fecha = valor.slice(0, 10);
-  return isIsoDate(fecha) ? fecha : null;
-};
-
 /** Null sin la fecha del presupuesto o sin la alerta configurada. */
 export function antiguedadPresupuesto(
   proyecto: Leible<"proyecto"> | null,
   hoy: string,
 ): AntiguedadPresupuesto | null {
   const { txt, monto } = leer<"proyecto">(proyecto);
-  const costoAl = fechaDe(txt("fecha_ppto"));
+  const costoAl = diaDe(txt("fecha_ppto"));
   const limite = monto("ppto_antig_meses");
   if (!costoAl || limite < 1) return null;
-  const convocatoria = fechaDe(txt("fecha_conv"));
+  const convocatoria = diaDe(txt("fecha_conv"));
   const ref = convocatoria ?? hoy;
   const meses = Math.max(0, monthsBetween(costoAl, ref) - (dia(ref) < dia(costoAl) ? 1 : 0));
   const enMeses = (n: number) => `${n} ${segun(n, "mes", "meses")}`;

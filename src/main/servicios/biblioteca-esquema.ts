@@ -1,31 +1,25 @@
 // Las tablas de la biblioteca, sus columnas y qué identifica a cada fila.
-import { TABLES } from "../../common/schema/index";
+import { COLUMNAS_SYNC, TABLAS_BIBLIOTECA, type TablaBiblioteca } from "@marevia/shared/sync/tablas";
+import { fieldOf } from "../../common/schema/index";
 import { sha256 } from "../db/archivos";
 import type { BaseSql } from "../db/sqlite";
 import type { Registro } from "./filas";
 
-const camposDe = (tabla: "recursos" | "partidas" | "apu", sinLlevar: readonly string[] = []): string[] =>
-  TABLES[tabla].fields.map(({ key }): string => key).filter(campo => !sinLlevar.includes(campo));
+const columnasDe = (tabla: TablaBiblioteca): string[] =>
+  Object.keys(COLUMNAS_SYNC[tabla]!).filter(columna => columna !== "ord");
+const COLUMNAS = Object.fromEntries(TABLAS_BIBLIOTECA.map(tabla => [tabla, columnasDe(tabla)])) as Record<
+  TablaBiblioteca,
+  string[]
+>;
 
+const comunes = (tabla: "recursos" | "partidas" | "apu"): string[] =>
+  COLUMNAS[`bib_${tabla}`].filter(columna => fieldOf(tabla, columna));
 /** Lo que pasa de una obra a la biblioteca y al revés. */
 export const CAMPOS_OBRA = {
-  recursos: camposDe("recursos", ["fecha_precio", "fuente", "flete", "regla", "cat_mo", "suministro_dias"]),
-  partidas: camposDe("partidas", ["esp", "plantilla", "subp", "cod_norma", "rend_eq"]),
-  apu: camposDe("apu"),
+  recursos: comunes("recursos"),
+  partidas: comunes("partidas"),
+  apu: comunes("apu"),
 };
-
-const COLUMNAS = {
-  bib_recursos: [...CAMPOS_OBRA.recursos, "origen", "actualizado"],
-  bib_partidas: [...CAMPOS_OBRA.partidas, "categoria", "etiquetas", "origen", "actualizado"],
-  bib_apu: CAMPOS_OBRA.apu,
-  iu_catalogo: ["base", "cod", "desc"],
-  iu_valores: ["base", "area", "cod", "yyyymm", "valor", "tipo", "fuente"],
-};
-export type TablaBiblioteca = keyof typeof COLUMNAS;
-export const TABLAS_BIBLIOTECA = Object.keys(COLUMNAS) as TablaBiblioteca[];
-
-const REALES = new Set(["precio", "rend", "jor", "metd", "cant", "cuad", "pct", "desp", "valor"]);
-const conTipo = (columna: string): string => `"${columna}" ${REALES.has(columna) ? "REAL" : "TEXT"}`;
 
 const DE_SISTEMA = ["id", "ord", "hlc", "deleted"];
 
@@ -71,6 +65,9 @@ const FIJAS = `
   CREATE TABLE IF NOT EXISTS conflictos_sync (id INTEGER PRIMARY KEY AUTOINCREMENT, contenido TEXT NOT NULL);
   CREATE INDEX IF NOT EXISTS bib_apu_par ON bib_apu (par);`;
 
+const declarar = (tabla: TablaBiblioteca, columna: string): string =>
+  `"${columna}" ${COLUMNAS_SYNC[tabla]![columna] === "num" ? "REAL" : "TEXT"}`;
+
 /** Crea lo que falte; a las tablas de un archivo anterior les agrega sus columnas nuevas. */
 export function prepararEsquema(base: BaseSql): void {
   base.transaccion(() => {
@@ -78,13 +75,13 @@ export function prepararEsquema(base: BaseSql): void {
       base.guion(
         `CREATE TABLE IF NOT EXISTS ${tabla} (id TEXT PRIMARY KEY, ord REAL NOT NULL DEFAULT 0,
            hlc TEXT NOT NULL DEFAULT '', deleted INTEGER NOT NULL DEFAULT 0,
-           ${COLUMNAS[tabla].map(conTipo).join(", ")})`,
+           ${COLUMNAS[tabla].map(columna => declarar(tabla, columna)).join(", ")})`,
       );
       const hay = new Set(
         base.filas<{ name: string }>(`PRAGMA table_info(${tabla})`).map(({ name }) => name),
       );
       for (const columna of COLUMNAS[tabla]) {
-        if (!hay.has(columna)) base.guion(`ALTER TABLE ${tabla} ADD COLUMN ${conTipo(columna)}`);
+        if (!hay.has(columna)) base.guion(`ALTER TABLE ${tabla} ADD COLUMN ${declarar(tabla, columna)}`);
       }
     }
     for (const tabla of ["iu_valores", "iu_catalogo"]) {

@@ -1,17 +1,11 @@
 // La biblioteca como base de datos: sus filas, su reloj, su archivo y lo que necesita la sincronización.
 import { randomUUID } from "node:crypto";
 import { createHlc, fmtHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { TABLAS_BIBLIOTECA, type TablaBiblioteca } from "@marevia/shared/sync/tablas";
 import { escribirAtomico } from "../db/archivos";
 import type { BaseSql, FilaSql, MotorSql } from "../db/sqlite";
 import { abrirArchivo, type IncidenciaBiblioteca } from "./biblioteca-archivo";
-import {
-  ESCRIBIR,
-  idBiblioteca,
-  TABLAS_BIBLIOTECA,
-  type TablaBiblioteca,
-  ultimoSello,
-  valoresDe,
-} from "./biblioteca-esquema";
+import { ESCRIBIR, idBiblioteca, ultimoSello, valoresDe } from "./biblioteca-esquema";
 import type { Registro } from "./filas";
 
 type FilaGuardada = FilaSql & { id: string; ord: number; hlc: string; deleted: number };

@@ -1,12 +1,6 @@
 // Los índices unificados que guarda la biblioteca: su catálogo y sus valores de cada mes.
 import { ErrorUsuario } from "@marevia/shared/errores";
-import {
-  areaIuValida,
-  type BaseIu,
-  CATALOGO_IU_1992,
-  CATALOGO_IU_2025,
-  REAGRUPADOS_2025,
-} from "@marevia/shared/iu";
+import { areaIuValida, esMesIu, NOMBRES_IU, REAGRUPADOS_2025 } from "@marevia/shared/iu";
 import type { FilasBiblioteca } from "./biblioteca-filas";
 import { texto } from "./filas";
 
@@ -25,15 +19,6 @@ export interface IndicePublicado {
   valor: number;
   tipo: string;
 }
-
-/** Por base, el nombre de cada código. */
-export const NOMBRES_IU: Readonly<Record<BaseIu, ReadonlyMap<string, string>>> = {
-  "1992": new Map(CATALOGO_IU_1992),
-  "2025": new Map(CATALOGO_IU_2025),
-};
-
-export const esMesIu = (mes: unknown): mes is string =>
-  typeof mes === "string" && /^(19|20)\d\d(0[1-9]|1[0-2])$/.test(mes);
 
 /** Códigos que solo existen en la base 2025 y el que les toca en la de 1992. */
 const EQUIVALENTE_1992: Readonly<Record<string, string>> = {

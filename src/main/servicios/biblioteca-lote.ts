@@ -1,9 +1,9 @@
 // Muchas partidas de una vez a la biblioteca: una obra entera, uno de sus subpresupuestos o un catálogo leído.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { toIso } from "@marevia/shared/dates";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import type { TablaBiblioteca } from "@marevia/shared/sync/tablas";
 import type { ObraSesion } from "../db/sesion";
-import { agruparPor } from "./agrupar-por";
-import type { TablaBiblioteca } from "./biblioteca-esquema";
 import type { FilasBiblioteca } from "./biblioteca-filas";
 import { proyectoDe, type Registro, texto } from "./filas";
 

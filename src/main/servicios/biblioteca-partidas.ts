@@ -1,11 +1,13 @@
 // Partidas con su análisis que pasan de la biblioteca a una obra y de una obra a la biblioteca.
 import { toIso } from "@marevia/shared/dates";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { NOMBRES_IU } from "@marevia/shared/iu";
+import type { TablaBiblioteca } from "@marevia/shared/sync/tablas";
 import type { ObraSesion } from "../db/sesion";
 import type { FilaSql } from "../db/sqlite";
-import { CAMPOS_OBRA, type TablaBiblioteca } from "./biblioteca-esquema";
+import { CAMPOS_OBRA } from "./biblioteca-esquema";
 import type { FilasBiblioteca } from "./biblioteca-filas";
-import { adaptarIuSegunBase, NOMBRES_IU } from "./biblioteca-iu";
+import { adaptarIuSegunBase } from "./biblioteca-iu";
 import { proyectoDe, type Registro, texto } from "./filas";
 
 type FilaGuardada = FilaSql & { id: string; ord: number };

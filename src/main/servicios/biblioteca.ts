@@ -1,4 +1,5 @@
 // La biblioteca de partidas, recursos e índices de precios de quien usa el programa, común a todas sus obras.
+import { TABLAS_BIBLIOTECA } from "@marevia/shared/sync/tablas";
 import type { ObraSesion } from "../db/sesion";
 import type { MotorSql } from "../db/sqlite";
 import {
@@ -9,7 +10,6 @@ import {
   puEstimado,
   type ResultadoBiblioteca,
 } from "./biblioteca-buscar";
-import { TABLAS_BIBLIOTECA } from "./biblioteca-esquema";
 import { FilasBiblioteca } from "./biblioteca-filas";
 import * as iu from "./biblioteca-iu";
 import { type ConteoLote, guardarLotePartidas, guardarObra, type LotePartidas } from "./biblioteca-lote";
@@ -17,10 +17,10 @@ import { guardarPartida, insertarPartida, type PartidaInsertada } from "./biblio
 import { sembrar } from "./biblioteca-semilla";
 import type { Registro } from "./filas";
 
-export type { IndicePublicado, ValorIndiceIu } from "./biblioteca-iu";
-export type { ConteoLote, LotePartidas } from "./biblioteca-lote";
+export type { ValorIndiceIu } from "./biblioteca-iu";
+export type { LotePartidas } from "./biblioteca-lote";
 
-export interface ResumenBiblioteca {
+interface ResumenBiblioteca {
   partidas: number;
   recursos: number;
   apu: number;

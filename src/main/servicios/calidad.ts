@@ -5,7 +5,7 @@ import { pendiente } from "../../common/pendiente";
 import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
 
-export interface PartidasEnsayo {
+interface PartidasEnsayo {
   codigos: ReadonlySet<string>;
   delContrato: boolean;
 }

@@ -1,4 +1,5 @@
 // «Cambios contractuales…»: habilita un cambio protegido con su documento y lo termina.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import {
   AMBITOS,
@@ -11,6 +12,7 @@ import { autorDe, concederPermiso, permisoVigente, retirarPermiso } from "../db/
 import { rolVisible } from "../db/registro";
 import type { ObraSesion } from "../db/sesion";
 import { huellasCambiadas, textoHuella } from "./huellas-cierre";
+import { hecho, porConfirmar, type RespuestaConfirmable } from "./operaciones";
 
 export interface PedidoCambioContractual {
   ambito: string;
@@ -19,7 +21,6 @@ export interface PedidoCambioContractual {
   confirmado?: boolean;
   terminar?: boolean;
 }
-export type RespuestaCambioContractual = { ok: true; mensaje: string } | { ok: false; confirmar: string };
 
 const REGLAS: Readonly<Record<AmbitoPermiso, string>> = {
   parametros:
@@ -38,7 +39,7 @@ export function operarCambiosContractuales(
   ahora: string,
   { ambito, confirmado, terminar, ...datos }: PedidoCambioContractual,
   resultado: () => ResultadoMotor,
-): RespuestaCambioContractual {
+): RespuestaConfirmable {
   if (!esAmbito(ambito)) throw new ErrorUsuario("Elija qué va a cambiar.");
   const nombre = OPERACIONES_PERMISO[ambito];
   const comunes = { fecha: ahora, usuario, rol: rolVisible(autorDe(sesion.db).rol) };
@@ -48,13 +49,12 @@ export function operarCambiosContractuales(
   if (!doc || !motivo)
     throw new ErrorUsuario("Registre el documento (adenda, resolución, laudo o R.J. del INEI) y el motivo.");
   if (!confirmado)
-    return {
-      ok: false,
-      confirmar: `${REGLAS[ambito]} Se habilita «${nombre}» con el documento ${doc} y queda en el Registro. Los períodos cerrados conservan sus importes: la diferencia se regulariza en una valorización posterior o en la liquidación. Pulse «Terminar» al acabar.`,
-    };
+    return porConfirmar(
+      `${REGLAS[ambito]} Se habilita «${nombre}» con el documento ${doc} y queda en el Registro. Los períodos cerrados conservan sus importes: la diferencia se regulariza en una valorización posterior o en la liquidación. Pulse «Terminar» al acabar.`,
+    );
   sesion.anotarRegistro({ ...comunes, accion: nombre, detalle: `Documento: ${doc}. Motivo: ${motivo}`, doc });
   concederPermiso(sesion.db, ambito, { doc, motivo });
-  return { ok: true, mensaje: `${nombre}: habilitado con ${doc}. Haga los cambios y pulse «Terminar».` };
+  return hecho(`${nombre}: habilitado con ${doc}. Haga los cambios y pulse «Terminar».`);
 }
 
 function terminarCambio(
@@ -62,9 +62,9 @@ function terminarCambio(
   ambito: AmbitoPermiso,
   comunes: { fecha: string; usuario: string; rol: string },
   resultado: () => ResultadoMotor,
-): RespuestaCambioContractual {
+): RespuestaConfirmable {
   const permiso = permisoVigente(sesion.db, ambito);
-  if (!permiso) return { ok: true, mensaje: "No había un cambio en curso." };
+  if (!permiso) return hecho("No había un cambio en curso.");
   const { doc } = permiso;
   const huellas = ambito === "parametros" ? [] : huellasCambiadas(sesion, resultado()).filter(h => h[ambito]);
   retirarPermiso(sesion.db, ambito);
@@ -86,7 +86,7 @@ function terminarCambio(
   const afectados = huellas.length
     ? ` Períodos cerrados afectados: ${huellas.map(h => h.per).join(", ")} (su regularización está en la Revisión).`
     : "";
-  return { ok: true, mensaje: `${terminado}. Lo cerrado vuelve a quedar protegido.${afectados}` };
+  return hecho(`${terminado}. Lo cerrado vuelve a quedar protegido.${afectados}`);
 }
 
 /** Los permisos en curso, en el orden de sus ámbitos. */

@@ -7,12 +7,11 @@ import { fechaPe } from "../../common/plazos-habiles";
 import { cita, claveRegimen, esPublico, regimenDe } from "../../common/regimen";
 import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
-import { indicesPendientesLiquidacion } from "./controles-reajuste";
-import { type Lectura, numero, type Registro, texto } from "./filas";
+import { type Lectura, leer, leerProyecto, numero, type Registro, texto } from "./filas";
 import { informar, revisar, segun } from "./item-control";
-import { leer, leerProyecto } from "./lectura";
 import { type PlazosLiquidacion, tramiteLiquidacion } from "./liquidacion-contrato";
 import { cierresCerrados, tiposDeIndice } from "./periodos-cerrados";
+import { indicesPendientesLiquidacion } from "./reajuste-parametros";
 import { notable } from "./regularizaciones";
 
 type Obra = ReturnType<typeof leerProyecto>;

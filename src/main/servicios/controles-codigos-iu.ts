@@ -1,26 +1,21 @@
 // Los códigos de índices unificados de recursos y fórmulas frente a los que publica el INEI.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import {
-  CATALOGO_IU_1992,
-  CATALOGO_IU_2025,
   IU_ASIMILADOS_1992,
-  REAGRUPADOS_2025,
+  NOMBRES_IU,
+  reagrupadoEn2025,
   SIN_INDICE_1992,
   SIN_INDICE_2025,
 } from "@marevia/shared/iu";
 import type { ItemControl } from "../../common/tipos-vistas";
-import { type Lectura, numero, texto } from "./filas";
+import { type Lectura, leerProyecto, numero, texto } from "./filas";
 import { informar, listaCorta, revisar } from "./item-control";
-import { leerProyecto } from "./lectura";
 
-const EN_1992 = new Set(CATALOGO_IU_1992.map(([codigo]) => codigo));
-const EN_2025 = new Set(CATALOGO_IU_2025.map(([codigo]) => codigo));
+const EN_1992 = NOMBRES_IU["1992"];
+const EN_2025 = NOMBRES_IU["2025"];
 
 const entrada = <T>(tabla: Readonly<Record<string, T>>, clave: string): T | undefined =>
   Object.hasOwn(tabla, clave) ? tabla[clave] : undefined;
-/** El código con que la base 2025 publica uno que ya no tiene el suyo. */
-const reagrupado = (codigo: string): string | undefined =>
-  EN_2025.has(codigo) ? undefined : entrada(REAGRUPADOS_2025, codigo);
 
 const distintos = (codigos: Iterable<string>): string[] => [...new Set(codigos)].filter(Boolean);
 
@@ -60,13 +55,13 @@ export function controlesCodigosIu(sesion: Lectura, r: ResultadoMotor): ItemCont
   ];
 }
 
-const reemplazo = (codigo: string): string => `${codigo} → ${reagrupado(codigo)}`;
+const reemplazo = (codigo: string): string => `${codigo} → ${reagrupadoEn2025(codigo)}`;
 
 function deBase2025(sesion: Lectura, { recursos }: Codigos): ItemControl[] {
   const filas: ItemControl[] = [];
   const fuera = recursos.filter(codigo => !EN_2025.has(codigo));
-  const reagrupados = fuera.filter(reagrupado);
-  const inexistentes = fuera.filter(codigo => !reagrupado(codigo));
+  const reagrupados = fuera.filter(reagrupadoEn2025);
+  const inexistentes = fuera.filter(codigo => !reagrupadoEn2025(codigo));
   if (reagrupados.length > 0)
     filas.push(
       revisar(
@@ -103,12 +98,12 @@ function reagrupadosEnFormulas({ db }: Lectura): string[] {
     const nombre = texto(formula) && ` de ${texto(formula)}`;
     return [iu, iu2, iu3]
       .map(texto)
-      .filter(reagrupado)
+      .filter(reagrupadoEn2025)
       .map(codigo => `${reemplazo(codigo)} (monomio ${num ?? "—"}${nombre})`);
   });
   const agrupamientos = db
     .listado("polinomica")
-    .filter(({ iu }) => reagrupado(texto(iu)))
+    .filter(({ iu }) => reagrupadoEn2025(texto(iu)))
     .map(({ iu, mono }) => `${reemplazo(texto(iu))} (agrupamiento, monomio ${mono ?? "—"})`);
   return [...monomios, ...agrupamientos];
 }
@@ -127,7 +122,7 @@ function deBase1992(codigos: Codigos, r: ResultadoMotor, area: string): ItemCont
       ),
     );
 
-  const reagrupados = recursos.filter(reagrupado);
+  const reagrupados = recursos.filter(reagrupadoEn2025);
   if (reagrupados.length > 0 && r.calendario.some(({ ini }) => ini !== null && ini >= "2026-01-01"))
     filas.push(
       informar(

@@ -3,14 +3,12 @@ import { GGF_VAL_PERIODO } from "@marevia/engine/compute/gg-fijos";
 import { PEN_ANTES_DEL_IGV } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
-import { importe } from "../../common/ajustes-v2";
-import { f2 } from "../../common/formato-num";
+import { cifra, f2 } from "../../common/formato-num";
 import { esModoInternacional } from "../../common/internacional";
 import { cita, esPublico, regimenDe, rotuloNoPublico } from "../../common/regimen";
 import type { ItemControl } from "../../common/tipos-vistas";
-import { type Lectura, numero, proyectoDe } from "./filas";
+import { type Lectura, leerProyecto, numero, proyectoDe } from "./filas";
 import { informar, revisar } from "./item-control";
-import { leerProyecto } from "./lectura";
 import { cierresCerrados } from "./periodos-cerrados";
 
 type Obra = ReturnType<typeof leerProyecto>;
@@ -42,7 +40,7 @@ function criterioSinElegir({ proyecto, txt }: Obra): ItemControl[] {
 }
 
 const MARGEN = 1e-9;
-const pct = (fraccion: number): string => `${importe(r2(fraccion * 100))} %`;
+const pct = (fraccion: number): string => `${cifra(r2(fraccion * 100))} %`;
 
 function sobreElTope({ monto }: Obra, { presupuesto, contrato }: ResultadoMotor): ItemControl[] {
   const tope = monto("gg_u_max");

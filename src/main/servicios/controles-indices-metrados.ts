@@ -1,13 +1,13 @@
 // Los índices unificados, la antigüedad de los precios y las partidas frente a la Norma de Metrados.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { hoyIso } from "../../common/hora-local";
 import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
-import { hoyIso } from "../engine/entrada";
 import { antiguedadPresupuesto } from "./antiguedad-presupuesto";
 import { controlesCodigosIu } from "./controles-codigos-iu";
 import { controlesPartidas, partidasGlobales } from "./controles-norma-metrados";
+import { leerProyecto } from "./filas";
 import { informar } from "./item-control";
-import { leerProyecto } from "./lectura";
 
 export { type AntiguedadPresupuesto, antiguedadPresupuesto, masMeses } from "./antiguedad-presupuesto";
 export { UNIDADES_NORMA } from "./controles-norma-metrados";

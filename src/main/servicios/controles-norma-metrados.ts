@@ -1,13 +1,13 @@
 // Las partidas frente a la Norma Técnica de Metrados: su unidad, su código, los globales y el acero.
-import { memorizar } from "@marevia/shared/cierres/comparar";
+import { memorizar } from "@marevia/shared/memorizar";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
+import { cifra } from "../../common/formato-num";
 import { cita } from "../../common/regimen";
 import type { Fila, NombreTabla } from "../../common/schema/index";
 import type { ItemControl } from "../../common/tipos-vistas";
 import { unidadCanonica } from "../../common/unidades";
-import { clave, type Lectura, texto } from "./filas";
+import { clave, type Lectura, type Leible, texto } from "./filas";
 import { informar, listaCorta, revisar, segun } from "./item-control";
-import type { Leible } from "./lectura";
 
 const ACERO = /\bacero\b.*(refuerzo|corrugad|fy|grado)|\barmadura\b/i;
 
@@ -207,8 +207,6 @@ function globalesSinSustento(
 
 const KILOS: Readonly<Record<string, number>> = { kg: 1, t: 1000 };
 const MARGEN = 1e-9;
-const cifra = new Intl.NumberFormat("en-US", { minimumFractionDigits: 2, maximumFractionDigits: 4 });
-
 function aceroConDobleDesperdicio(
   recursos: Filas<"recursos">,
   aceros: readonly Partida[],
@@ -233,9 +231,9 @@ function aceroConDobleDesperdicio(
       texto(tipo) !== "Grupo" && factor !== null && Math.abs(factor - 1) > MARGEN ? [factor] : [],
     );
     if (consumo <= 1 + MARGEN || factores.length === 0) return [];
-    const escritos = [...new Set(factores)].slice(0, 3).map(factor => cifra.format(factor));
+    const escritos = [...new Set(factores)].slice(0, 3).map(factor => cifra(factor, 2, 4));
     return [
-      `${nombrar(partida)}: ${cifra.format(roundHalfAwayFromZero(consumo, 4))} kg por kg en el APU y factor ${escritos.join(", ")} en su metrado`,
+      `${nombrar(partida)}: ${cifra(roundHalfAwayFromZero(consumo, 4), 2, 4)} kg por kg en el APU y factor ${escritos.join(", ")} en su metrado`,
     ];
   });
   if (dobles.length === 0) return [];

@@ -1,6 +1,6 @@
 // Lo que conviene corregir en los recursos, sus precios y los análisis antes de usar el presupuesto.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { memorizar } from "@marevia/shared/cierres/comparar";
+import { memorizar } from "@marevia/shared/memorizar";
 import { esPublico } from "@marevia/shared/regimen";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { fechaPe } from "../../common/plazos-habiles";

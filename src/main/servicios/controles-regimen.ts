@@ -7,10 +7,9 @@ import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
 import { controlesBloqueLiquidacion } from "./controles-antes-de-liquidar";
 import { controlesGgTributos } from "./controles-gg-tributos";
-import { clave, proyectoDe, texto } from "./filas";
+import { clave, leerProyecto, proyectoDe, texto } from "./filas";
 import { fmtPctIncidencia, incidenciaModificaciones } from "./incidencia";
 import { revisar, segun } from "./item-control";
-import { leerProyecto } from "./lectura";
 
 export { controlesBloqueLiquidacion, controlesGgTributos };
 

@@ -1,9 +1,9 @@
 // Cotizaciones de los recursos y el precio que cada uno adopta de ellas.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { centimos } from "../../common/centimos";
 import type { ObraSesion } from "../db/sesion";
-import { agruparPor } from "./agrupar-por";
 import {
   clave,
   conContrato,
@@ -15,11 +15,11 @@ import {
   type Registro,
   texto,
 } from "./filas";
+import { plural, segun } from "./item-control";
 import {
   hecho,
   operacionDesconocida,
   type Pedido,
-  plural,
   porConfirmar,
   type RespuestaConfirmable,
 } from "./operaciones";
@@ -32,7 +32,7 @@ const MANUAL = "Manual";
 const PROMEDIO = "Promedio de cotizaciones";
 const MENOR = "Menor cotización";
 
-export const cotizacionesTxt = (n: number): string => `${n} ${n === 1 ? "cotización" : "cotizaciones"}`;
+export const cotizacionesTxt = (n: number): string => `${n} ${segun(n, "cotización", "cotizaciones")}`;
 
 export function minimoCotizaciones(proyecto: Proyecto | null): number {
   const minimo = proyecto?.cot_min ?? null;
@@ -140,7 +140,7 @@ function estadoDe(resumen: Omit<ResumenCotizacion, "est">, minimo: number): stri
 
 // ——— Vista y operación ———
 
-export interface VistaCotizaciones {
+interface VistaCotizaciones {
   filas: readonly (FilaObra & { rdesc: string })[];
   resumen: readonly ResumenCotizacion[];
 }

@@ -6,7 +6,7 @@ import { parseNumero } from "../../common/valores";
 import { type Registro, texto } from "./filas";
 
 const COMBUSTIBLES = ["Diésel B5", "Gasolina 90", "Eléctrico / Otro"] as const;
-export type Combustible = (typeof COMBUSTIBLES)[number];
+type Combustible = (typeof COMBUSTIBLES)[number];
 
 interface Rango {
   rotulo: string;

@@ -1,12 +1,10 @@
 // Las fichas de equipos en el archivo de la obra: un documento aparte de las tablas, que no sale a la nube.
+
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { EQUIPOS_HM, EQUIPOS_HM_DANADO } from "../db/apertura";
 import type { ObraSesion } from "../db/sesion";
 import { type FichaHm, normalizarFicha } from "./equipos-hm-ficha";
 import { clave, type Registro } from "./filas";
-
-const CLAVE_LOCAL = "equipos_hm_v1";
-/** Lo que no se pudo leer, tal como estaba. */
-const CLAVE_DANADO = `${CLAVE_LOCAL}_danado`;
 
 interface Leidas {
   fichas: FichaHm[];
@@ -15,7 +13,7 @@ interface Leidas {
 }
 
 export function leerDocumento({ db }: Pick<ObraSesion, "db">): Leidas {
-  const guardado = db.getLocal(CLAVE_LOCAL);
+  const guardado = db.getLocal(EQUIPOS_HM);
   if (guardado === null) return { fichas: [], danado: false };
   const guardadas = fichasDe(guardado);
   const fichas = guardadas?.flatMap(ficha => legible(ficha) ?? []) ?? [];
@@ -52,10 +50,12 @@ export function escribirEquiposHm(sesion: ObraSesion, fichas: readonly FichaHm[]
   const { db } = sesion;
   sesion.operacion(() => {
     if (leerDocumento(sesion).danado) {
-      const apartado = [db.getLocal(CLAVE_DANADO), db.getLocal(CLAVE_LOCAL)].filter(texto => texto !== null);
-      db.setLocal(CLAVE_DANADO, apartado.join("\n"));
+      const apartado = [db.getLocal(EQUIPOS_HM_DANADO), db.getLocal(EQUIPOS_HM)].filter(
+        texto => texto !== null,
+      );
+      db.setLocal(EQUIPOS_HM_DANADO, apartado.join("\n"));
     }
-    db.setLocal(CLAVE_LOCAL, JSON.stringify({ version: 1, fichas }));
+    db.setLocal(EQUIPOS_HM, JSON.stringify({ version: 1, fichas }));
     // Fuera de las tablas, nadie más avisa de que la obra cambió.
     db.version++;
   });

@@ -19,7 +19,7 @@ import {
   recursosEquipo,
 } from "./equipos-hm-recursos";
 import { clave, conContrato, proyectoDe } from "./filas";
-import { plural } from "./operaciones";
+import { plural } from "./item-control";
 
 export { calcularEquipoHm, type FichaHm } from "./equipos-hm-ficha";
 export { leerEquiposHm } from "./equipos-hm-guardado";

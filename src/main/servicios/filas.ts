@@ -1,11 +1,11 @@
 // Cómo leen los servicios las filas de la obra y el resultado del motor.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { clave, texto } from "@marevia/shared/cierres/comparar";
-import type { Fila } from "../../common/schema/index";
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { clave, numero, texto } from "@marevia/shared/leer";
+import type { Fila, NombreTabla } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
-import { agruparPor } from "./agrupar-por";
 
-export { clave, texto };
+export { clave, numero, texto };
 
 /** Lo que basta para leer una obra: la sesión abierta o unas filas que se presentan como ella. */
 export interface Lectura {
@@ -14,8 +14,6 @@ export interface Lectura {
 
 /** Una fila guardada, en cualquiera de sus formas. */
 export type Registro = Readonly<Record<string, unknown>>;
-
-export const numero = (v: unknown): number | null => (typeof v === "number" && Number.isFinite(v) ? v : null);
 
 /** Los parámetros de la obra. */
 export type Proyecto = Readonly<Partial<Fila<"proyecto">>>;
@@ -27,6 +25,30 @@ export const conContrato = ({ db }: Lectura): boolean => db.contar("contrato") >
 
 export const porId = <F extends { readonly id: string }>(filas: readonly F[]): ReadonlyMap<string, F> =>
   new Map(filas.map(fila => [fila.id, fila]));
+
+// ——— Los campos de una fila, por su nombre: uno mal escrito no compila ———
+
+export type Leible<T extends NombreTabla> = { readonly [C in keyof Fila<T>]?: unknown };
+
+export function leer<T extends NombreTabla>(fila: Leible<T> | null | undefined) {
+  const num = (campo: keyof Fila<T>): number | null => numero(fila?.[campo]);
+  return {
+    txt: (campo: keyof Fila<T>): string => texto(fila?.[campo]),
+    num,
+    /** Lo ausente cuenta cero. */
+    monto: (campo: keyof Fila<T>): number => num(campo) ?? 0,
+  };
+}
+
+/** La fila de la obra con sus lectores; sin fila, todo está vacío. */
+export function leerProyecto(sesion: Lectura) {
+  const proyecto: Leible<"proyecto"> = proyectoDe(sesion) ?? {};
+  return { proyecto, ...leer(proyecto) };
+}
+
+export type Lector<T extends NombreTabla> = ReturnType<typeof leer<T>>;
+
+// ——— Lo que se calcula una vez ———
 
 const indices = new WeakMap<readonly object[], Map<PropertyKey, Map<string, unknown>>>();
 

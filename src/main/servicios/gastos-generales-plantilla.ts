@@ -1,6 +1,7 @@
 // Los rubros con que se empieza el desagregado de gastos generales. Ninguno trae precio.
 import { cita } from "@marevia/shared/regimen";
 import { centimos } from "../../common/centimos";
+import { porcentaje } from "../../common/formato-num";
 import type { Fila } from "../../common/schema/index";
 import type { Proyecto } from "./filas";
 
@@ -80,11 +81,10 @@ export function plantillaGg(proyecto: Proyecto | null): LineaGg[] {
 
 /** El porcentaje de la obra como una línea con el mismo monto, para desagregarla después. */
 export function lineaDelPorcentaje(gg: number, cd: number): LineaGg {
-  const pct = (gg * 100).toLocaleString("es-PE", { maximumFractionDigits: 4 });
   const linea: LineaGg = {
     tipo: "Variable",
     rubro: "Gastos generales sin desagregar",
-    desc: `${pct} % del costo directo (desagréguelo por rubros)`,
+    desc: `${porcentaje(gg, 0, 4)} del costo directo (desagréguelo por rubros)`,
   };
   // Antes de tener costo directo el monto sería cero, y el porcentaje se perdería.
   return cd > 0

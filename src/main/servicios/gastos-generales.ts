@@ -3,7 +3,7 @@ import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { f2 } from "../../common/formato-num";
+import { cifra, f2, porcentaje } from "../../common/formato-num";
 import { simboloMoneda } from "../../common/moneda";
 import type { ObraSesion } from "../db/sesion";
 import { conContrato, numero, type Proyecto, proyectoDe, type Registro, texto } from "./filas";
@@ -15,7 +15,6 @@ import {
   type LineaGastos,
   lineasCalculadas,
 } from "./presupuesto-adicional-controles";
-import { porcentaje } from "./textos-presupuesto";
 
 export { plantillaGg } from "./gastos-generales-plantilla";
 
@@ -65,7 +64,7 @@ type ResumenGastos = Partial<
   >
 > & { cd: number | null; plazo: number | null; estado: string };
 
-export interface VistaGastos {
+interface VistaGastos {
   filas: readonly LineaGastos[];
   modo: "Desagregado" | "Porcentaje";
   contrato: boolean;
@@ -163,7 +162,7 @@ function crearDesdePorcentaje(
   sesion.editarVarias("Gastos generales: crear desde el %", [
     { tabla: "gg_desagregado", filas: [{ ...linea, ord: siguienteOrden(lineas) }] },
   ]);
-  const monto = (linea.pu ?? 0).toLocaleString("es-PE", { minimumFractionDigits: 2 });
+  const monto = cifra(linea.pu ?? 0, 2, 3);
   // Con el desagregado en uso, la línea se suma a las que ya había.
   const cambio = cambioGg(proyecto, lineas, [linea], cd, plazo);
   return hecho(

@@ -1,10 +1,10 @@
 // La hoja resumen del presupuesto y quién firma sus documentos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
+import { porcentaje } from "../../common/formato-num";
 import { esModoInternacional, etiquetaImpuesto } from "../../common/internacional";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "./filas";
 import { resumenSubpresupuestos } from "./subpresupuestos-resumen";
-import { porcentaje } from "./textos-presupuesto";
 
 export interface LineaHoja {
   clave: "cd" | "gg" | "ggf" | "ggv" | "ut" | "sub" | "igv1" | "igv2" | "igv" | "tot";

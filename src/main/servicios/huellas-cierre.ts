@@ -1,12 +1,11 @@
 // La fórmula o los índices que cambiaron después de un cierre, con el documento que lo ordenó.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../common/formato-num";
+import { cifra, f2 } from "../../common/formato-num";
 import { decimalesK } from "../../common/ka";
 import { cita } from "../../common/regimen";
 import type { ItemControl } from "../../common/tipos-vistas";
-import { clave, type Lectura, numero, texto } from "./filas";
+import { clave, type Lectura, leerProyecto, numero, texto } from "./filas";
 import { revisar, segun } from "./item-control";
-import { leerProyecto } from "./lectura";
 import { cierresCerrados } from "./periodos-cerrados";
 
 export interface CambioHuella {
@@ -45,25 +44,12 @@ export function huellasCambiadas(sesion: Lectura, r: ResultadoMotor): CambioHuel
 const ultimoDocumento = ({ db }: Lectura, tabla: string): string =>
   texto(db.listado("registro").findLast(nota => texto(nota.tabla) === tabla && texto(nota.doc))?.doc);
 
-const formatos = new Map<number, Intl.NumberFormat>();
-
-function conDecimales(valor: number | null, decimales = 3): string {
-  if (valor === null) return "—";
-  let formato = formatos.get(decimales);
-  if (!formato) {
-    formato = new Intl.NumberFormat("en-US", {
-      minimumFractionDigits: decimales,
-      maximumFractionDigits: decimales,
-    });
-    formatos.set(decimales, formato);
-  }
-  return formato.format(valor);
-}
+const coeficiente = (k: number | null, decimales = 3): string => (k === null ? "—" : cifra(k, decimales));
 
 export function textoHuella({ per, formula, kCierre, kActual, rsug, doc, decK }: CambioHuella): string {
   const cambio = formula ? "Rectificación de fórmula" : "Corrección del índice publicado";
   const vigente = formula ? "la fórmula actual" : "los índices actuales";
-  return `${cambio}${doc && ` (${doc})`}: período ${per}, K del cierre ${conDecimales(kCierre, decK)}, K con ${vigente} ${conDecimales(kActual, decK)}; regularización sugerida ${f2(rsug)}`;
+  return `${cambio}${doc && ` (${doc})`}: período ${per}, K del cierre ${coeficiente(kCierre, decK)}, K con ${vigente} ${coeficiente(kActual, decK)}; regularización sugerida ${f2(rsug)}`;
 }
 
 export const controlesCierres = (sesion: Lectura, r: ResultadoMotor): ItemControl[] => [
@@ -82,8 +68,8 @@ function cambiosDespuesDelCierre(sesion: Lectura, r: ResultadoMotor): ItemContro
   return huellasCambiadas(sesion, r).map(cambio =>
     revisar(
       `Cambió ${cambio.formula ? "la fórmula" : "el índice publicado"} después del cierre ${cambio.per}. ${textoHuella(cambio)}. El cierre conserva sus importes: la diferencia se regulariza en una valorización posterior o en la liquidación (${norma})`,
-      conDecimales(cambio.kActual, cambio.decK),
-      conDecimales(cambio.kCierre, cambio.decK),
+      coeficiente(cambio.kActual, cambio.decK),
+      coeficiente(cambio.kCierre, cambio.decK),
       "Reajuste",
     ),
   );

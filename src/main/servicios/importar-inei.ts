@@ -19,8 +19,8 @@ export { textoDePdf } from "./texto-pdf";
 
 // ——— Leer ———
 
-export type OrigenFactores = { ruta: string } | { texto: string; nombre?: string };
-export interface FactoresLeidos {
+type OrigenFactores = { ruta: string } | { texto: string; nombre?: string };
+interface FactoresLeidos {
   factores: FactorInei[];
   origen: "resolución" | "tabla";
   detalle: string;
@@ -103,7 +103,7 @@ function valorDeCelda(valor: CellValue | undefined): unknown {
 
 // ——— Aplicar ———
 
-export type AplicacionInei = { nuevos: number; iguales: number; cambian: number } & (
+type AplicacionInei = { nuevos: number; iguales: number; cambian: number } & (
   | { ok: true; mensaje: string }
   | { ok: false; mensaje: string }
   | { ok: false; confirmar: string }

@@ -1,5 +1,7 @@
 // El índice del elemento a la fecha en que se pagó un adelanto para materiales.
+
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
+import { positivo } from "@marevia/shared/leer";
 import type { FilaParcial } from "../db/filas-db";
 import { periodosCerrados } from "../db/reglas";
 import type { ObraSesion } from "../db/sesion";
@@ -12,7 +14,7 @@ import {
   mesDelIndice,
   type Plaza,
   plazaDe,
-  positivo,
+  siPositivo,
 } from "./indices-codigos";
 
 /** Los que faltan en los adelantos registrados uno por uno. */
@@ -53,7 +55,7 @@ export function indicesDelAdelantoUnico(
 }
 
 const delContrato = (monomios: readonly Monomio[], num: unknown): Monomio | undefined =>
-  monomios.find(m => texto(m.formula) === "" && m.num === (positivo(num) ?? 1));
+  monomios.find(m => texto(m.formula) === "" && m.num === (siPositivo(num) ?? 1));
 
 function plazaDelPago(proyecto: Registro, fecha: unknown): Plaza | null {
   const mes = mesDelIndice(fecha, false);
@@ -81,7 +83,7 @@ function indiceDe(monomio: Monomio, plaza: Plaza, biblioteca: LectorIu): number 
   let pesos = 0;
   for (const indice of INDICES_MONOMIO) {
     if (!texto(monomio[indice.iu])) continue;
-    const peso = positivo(monomio[indice.peso]);
+    const peso = siPositivo(monomio[indice.peso]);
     const valor = publicado(monomio, indice, plaza, biblioteca);
     if (peso === null || valor === null) return null;
     suma += peso * valor;

@@ -1,5 +1,8 @@
 // Con qué código, en qué base y en qué mes se busca el índice de un monomio.
-import { areaIuValida, type BaseIu, baseIuDeMes, REAGRUPADOS_2025 } from "@marevia/shared/iu";
+
+import { MESES } from "@marevia/engine/util/textos";
+import { areaIuValida, type BaseIu, baseIuDeMes, reagrupadoEn2025 } from "@marevia/shared/iu";
+import { positivo } from "@marevia/shared/leer";
 import type { Fila } from "../../common/schema/index";
 import type { Biblioteca } from "./biblioteca";
 import { type Lectura, numero, type Registro, texto } from "./filas";
@@ -21,10 +24,7 @@ export const monomiosDe = ({ db }: Lectura): Monomio[] =>
       (fila): fila is typeof fila & { num: number } => numero(fila.num) !== null && texto(fila.iu) !== "",
     );
 
-export const positivo = (v: unknown): number | null => {
-  const n = numero(v);
-  return n !== null && n > 0 ? n : null;
-};
+export const siPositivo = (v: unknown): number | null => (positivo(v) ? v : null);
 
 /** El mes "aaaamm" del índice de un período; en la versión 2, el del pago. Null sin una fecha legible. */
 export function mesDelIndice(inicio: unknown, versionDos: boolean): string | null {
@@ -37,14 +37,13 @@ function sumarMeses(aaaamm: string, n: number): string {
   return String(Math.floor(meses / 12) * 100 + (meses % 12) + 1);
 }
 
-const ABREVIATURAS = ["Ene", "Feb", "Mar", "Abr", "May", "Jun", "Jul", "Ago", "Set", "Oct", "Nov", "Dic"];
 export const rotuloMes = (aaaamm: string): string =>
-  `${ABREVIATURAS[Number(aaaamm.slice(4)) - 1]}-${aaaamm.slice(2, 4)}`;
+  `${MESES[Number(aaaamm.slice(4)) - 1]}-${aaaamm.slice(2, 4)}`;
 
 /** `iu25` solo lo tiene el primer índice del monomio. */
 export function codigoEnBase({ iu, iu25 }: { iu?: unknown; iu25?: unknown }, base: BaseIu): string {
   const cod = texto(iu);
-  return base === "1992" ? cod : texto(iu25) || (REAGRUPADOS_2025[cod] ?? cod);
+  return base === "1992" ? cod : texto(iu25) || (reagrupadoEn2025(cod) ?? cod);
 }
 
 /** El de uno de los índices de un monomio, vacío si no lo tiene. */

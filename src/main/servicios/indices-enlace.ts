@@ -4,10 +4,11 @@ import { hayCierres } from "@marevia/shared/cierres/politica";
 import { claveFormula, formulasUsadas } from "@marevia/shared/cierres/reajuste";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { areaIuValida } from "@marevia/shared/iu";
+import { cifra } from "../../common/formato-num";
 import { lectorDe, permisoVigente } from "../db/permisos";
 import type { ObraSesion } from "../db/sesion";
 import { proyectoDe, texto } from "./filas";
-import { codigoEnBase, INDICES_MONOMIO, type LectorIu, monomiosDe, positivo } from "./indices-codigos";
+import { codigoEnBase, INDICES_MONOMIO, type LectorIu, monomiosDe, siPositivo } from "./indices-codigos";
 import { segun } from "./item-control";
 
 interface SinEnlace {
@@ -18,7 +19,7 @@ interface EnlaceConservado extends SinEnlace {
   registrado: number;
   publicado: number;
 }
-export interface ResultadoEnlace {
+interface ResultadoEnlace {
   /** Monomios con su primer índice enlazado. */
   completados: number;
   faltantes: SinEnlace[];
@@ -55,7 +56,7 @@ export function enlazarBaseIu(sesion: ObraSesion, biblioteca: LectorIu): Resulta
       if (!iu) continue;
       const suyo = { num: monomio.num, iu };
       const publicado = biblioteca.valorIu(area, iu, "202512", "1992")?.valor;
-      const registrado = positivo(monomio[dic25]);
+      const registrado = siPositivo(monomio[dic25]);
       if (publicado === undefined) {
         if (registrado === null) faltantes.push(suyo);
         continue;
@@ -83,8 +84,6 @@ function formulasFijas({ db }: ObraSesion): ReadonlySet<string> {
   return libre ? new Set() : formulasUsadas(lector);
 }
 
-const formato = new Intl.NumberFormat("en-US", { minimumFractionDigits: 2, maximumFractionDigits: 4 });
-
 function explicar(
   n: number,
   conservados: readonly EnlaceConservado[],
@@ -92,7 +91,7 @@ function explicar(
 ): string {
   const lista = conservados.map(
     ({ num, iu, registrado, publicado }) =>
-      `monomio ${num} (IU ${iu}: registrado ${formato.format(registrado)}, publicado ${formato.format(publicado)})`,
+      `monomio ${num} (IU ${iu}: registrado ${cifra(registrado, 2, 4)}, publicado ${cifra(publicado, 2, 4)})`,
   );
   const faltan = faltantes.map(({ num, iu }) => `monomio ${num} (IU ${iu})`).join(", ");
   return [

@@ -19,14 +19,14 @@ import {
   monomiosDe,
   type Plaza,
   plazaDe,
-  positivo,
   rotuloMes,
+  siPositivo,
 } from "./indices-codigos";
 
 export { codigoEnBase, indiceACuenta, mesDelIndice, rotuloMes } from "./indices-codigos";
-export { enlazarBaseIu, type ResultadoEnlace } from "./indices-enlace";
+export { enlazarBaseIu } from "./indices-enlace";
 
-export interface IndiceFaltante {
+interface IndiceFaltante {
   num: number;
   per: number;
   /** El código que se buscó. */
@@ -34,7 +34,7 @@ export interface IndiceFaltante {
   mes: string;
   formula?: string;
 }
-export interface IndicesCompletados {
+interface IndicesCompletados {
   completados: number;
   /** Provisionales que tomaron su valor definitivo. */
   actualizados: number;
@@ -172,7 +172,7 @@ class LlenadoPeriodo {
     const valores: Record<string, number> = {};
     for (const indice of INDICES_MONOMIO) {
       const cod = codigoDe(monomio, indice, plaza.base);
-      const nuevo = cod ? this.#indice(monomio, cod, positivo(fila?.[indice.valor])) : null;
+      const nuevo = cod ? this.#indice(monomio, cod, siPositivo(fila?.[indice.valor])) : null;
       if (nuevo !== null) valores[indice.valor] = nuevo;
     }
     if (Object.keys(valores).length === 0) return null;

@@ -25,6 +25,12 @@ export const enRevision = ({ texto, valor, esperado, estado, ir, bloquea }: Item
 /** La forma del texto que concuerda con la cantidad. */
 export const segun = (n: number, uno: string, varios: string): string => (n === 1 ? uno : varios);
 
+/** La "s" de más de uno. */
+export const plural = (n: number): string => (n > 1 ? "s" : "");
+
+/** La observación sin la palabra que dice su gravedad. */
+export const sinGravedad = (estado: string): string => estado.replace(/^(Revisar|Aviso): /, "");
+
 /** Los cuatro primeros; "…" dice que hay más. */
 export const listaCorta = <T>(elementos: readonly T[], escribir: (elemento: T) => string = String): string =>
   elementos.slice(0, 4).map(escribir).join(", ") + (elementos.length > 4 ? "…" : "");

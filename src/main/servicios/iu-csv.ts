@@ -1,8 +1,15 @@
 // Valores de índices unificados de un archivo delimitado: área; código; mes; valor; tipo.
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { areaIuValida, type BaseIu, baseIuDeMes, REAGRUPADOS_2025 } from "@marevia/shared/iu";
+import {
+  areaIuValida,
+  type BaseIu,
+  baseIuDeMes,
+  esMesIu,
+  NOMBRES_IU,
+  reagrupadoEn2025,
+} from "@marevia/shared/iu";
 import { normaliza } from "../../common/valores";
-import { esMesIu, NOMBRES_IU, type ValorIndiceIu } from "./biblioteca-iu";
+import type { ValorIndiceIu } from "./biblioteca-iu";
 import { celdasDe, lineasDe } from "./texto-delimitado";
 
 const COLUMNAS = {
@@ -71,7 +78,7 @@ function valorDe(celdas: Celdas, n: number, fuente: string): ValorIndiceIu {
   }
   const cod = celdas.cod.includes("-") ? celdas.cod : celdas.cod.padStart(2, "0");
   if (!NOMBRES_IU[base].has(cod)) {
-    const destino = base === "2025" ? REAGRUPADOS_2025[cod] : undefined;
+    const destino = base === "2025" ? reagrupadoEn2025(cod) : undefined;
     const nota = destino ? ` (se reagrupó en el ${destino})` : "";
     throw new ErrorUsuario(
       `El código IU ${cod} de la fila ${n} no existe en la base ${TEXTO_BASE[base]}${nota}.`,

@@ -4,6 +4,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { f2 } from "../../common/formato-num";
 import type { ObraSesion } from "../db/sesion";
 import { conContrato, numero, proyectoDe, texto } from "./filas";
+import { plural } from "./item-control";
 import { AVISO_MONEDA_HH, PRECIO_REFERENCIAL, requiereRevisionMoneda } from "./mano-obra-avisos";
 import { calcularManoObra, esBae, horaPorCategoria } from "./mano-obra-calculo";
 import {
@@ -24,7 +25,6 @@ import {
   hecho,
   operacionDesconocida,
   type Pedido,
-  plural,
   porConfirmar,
   type RespuestaConfirmable,
 } from "./operaciones";

@@ -19,7 +19,7 @@ export { UIT_2026, UIT_HISTORICA, uitDeFecha } from "./mano-obra-tablas";
 
 type FilaCategoria = FilaObra & { dia: number | null; hh: number | null; est: string };
 
-export interface RecursoDeManoObra {
+interface RecursoDeManoObra {
   id: string;
   cod: string;
   desc: string;
@@ -30,7 +30,7 @@ export interface RecursoDeManoObra {
   dif: number | null;
 }
 
-export interface VistaManoObra {
+interface VistaManoObra {
   filas: readonly FilaCategoria[];
   componentes: readonly FilaObra[];
   calculo: readonly CostoCategoria[];

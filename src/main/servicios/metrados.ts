@@ -9,7 +9,7 @@ type Vista = Readonly<Record<string, unknown>>;
 type Datos = Readonly<Record<string, unknown>>;
 
 /** Lo que las planillas piden al puente del motor. */
-export interface MotorMetrados {
+interface MotorMetrados {
   resultado(): ResultadoMotor;
   planilla(): AdaptacionMetrados;
 }

@@ -13,6 +13,3 @@ export const porConfirmar = (confirmar: string): RespuestaConfirmable => ({ ok: 
 export const operacionDesconocida = (): never => {
   throw new ErrorUsuario("Operación desconocida.");
 };
-
-/** La "s" de más de uno. */
-export const plural = (n: number): string => (n > 1 ? "s" : "");

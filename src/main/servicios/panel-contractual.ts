@@ -11,14 +11,16 @@ import type { ObraSesion } from "../db/sesion";
 import { periodoDeLaObra } from "../engine/horizonte";
 import { type CuentaMancomunada, cuentaMancomunada } from "./constatacion";
 import { garantiasVigentes } from "./contrato-ficha";
+import { numero, proyectoDe } from "./filas";
 import { incidenciaModificaciones } from "./incidencia";
+import { informar, revisar } from "./item-control";
 import { tramiteLiquidacion } from "./liquidacion-contrato";
 import { intervencionDe, textoIntervencion } from "./mayores-reglas";
 import { topesPenalidad } from "./penalidades";
 import { indicadores80 } from "./programa-versiones";
 import { estadoRecepcion } from "./recepcion";
 
-export interface Vencimiento {
+interface Vencimiento {
   fecha: string;
   que: string;
 }
@@ -40,9 +42,6 @@ export interface KpisDelContrato {
   /** Por qué no se puede mostrar cada indicador vacío. */
   nulos: { [indicador: string]: string };
 }
-
-const finito = (v: unknown): number | null => (typeof v === "number" && Number.isFinite(v) ? v : null);
-const filaProyecto = ({ db }: ObraSesion) => db.obtener("proyecto", "proyecto");
 
 // ——— Indicadores ———
 
@@ -102,7 +101,7 @@ const ADELANTOS = ["adelantoDirPendiente", "adelantoMatPendiente", "adelantoAvPe
 
 function adelantosPendientes({ liquidacion: { valores } }: ResultadoMotor): number | null {
   if (!("adelantoAvPendiente" in valores)) return null;
-  return r2(ADELANTOS.reduce((suma, clave) => suma + Math.max(0, finito(valores[clave]) ?? 0), 0));
+  return r2(ADELANTOS.reduce((suma, clave) => suma + Math.max(0, numero(valores[clave]) ?? 0), 0));
 }
 
 /** Solo de los indicadores vacíos, y siempre el de `proximo`. */
@@ -129,75 +128,76 @@ export function kpisContractuales(sesion: ObraSesion, r: ResultadoMotor, hoy: st
   const corte = periodoDeLaObra(r, config.corte);
   const ia80 = indicadores80(sesion, r).find(({ per }) => per === corte)?.ia ?? null;
   const { penalidadesAplicadas } = liquidacion.valores;
-  const penalidad = penalidadesAplicadas === undefined ? null : (finito(penalidadesAplicadas) ?? 0);
-  const tope = topePenalidad(liquidacion.penalidades, finito(presupuesto.vigente.tot));
+  const penalidad = penalidadesAplicadas === undefined ? null : (numero(penalidadesAplicadas) ?? 0);
+  const tope = topePenalidad(liquidacion.penalidades, numero(presupuesto.vigente.tot));
   const incidencia = incidenciaModificaciones(sesion, r);
   const kpis = {
     ia80,
     ia80Alerta: ia80 !== null && ia80 < 0.8,
     fin: config.fin?.trim() || null,
-    diasAtraso: finito(config.diasAtraso),
+    diasAtraso: numero(config.diasAtraso),
     penalidad,
     tope,
     alertaTope: alertaTopePenalidad(liquidacion.penalidades, penalidad, tope),
     incidencia: incidencia?.pct ?? null,
     tramo: incidencia?.tramo ?? "",
     adelantosPendientes: adelantosPendientes(r),
-    abono: corte === null ? null : finito(calendario[corte - 1]?.abono),
+    abono: corte === null ? null : numero(calendario[corte - 1]?.abono),
     proximo: proximoVencimiento(sesion, r, hoy),
   };
-  return { ...kpis, nulos: motivosNulos(kpis, filaProyecto(sesion)?.version_calculo === "2", corte) };
+  return { ...kpis, nulos: motivosNulos(kpis, proyectoDe(sesion)?.version_calculo === "2", corte) };
 }
 
 // ——— Comprobaciones ———
 
-type Proyecto = Fila<"proyecto"> | null;
+type Proyecto = Readonly<Fila<"proyecto">> | null;
+
+const LIQUIDACION = "Liquidación del contrato";
 
 function controlesCuenta(
   proyecto: Proyecto,
   cuenta: CuentaMancomunada,
   causa: string,
 ): readonly ItemControl[] {
-  const ir = "Liquidación del contrato";
   const articulo = cita(proyecto, "RLGCP 208", "RLCE 204", "según el contrato");
   if (cuenta.filas.length === 0)
     return [
-      {
-        texto: `Obra intervenida económicamente${causa}: registre los ingresos y egresos de la cuenta mancomunada en Liquidación del contrato para conciliarlos con las valorizaciones cobradas (${articulo})`,
-        valor: proyecto?.estado_obra ?? null,
-        esperado: "Cuenta mancomunada",
-        estado: "Revisar",
-        ir,
-      },
+      revisar(
+        `Obra intervenida económicamente${causa}: registre los ingresos y egresos de la cuenta mancomunada en Liquidación del contrato para conciliarlos con las valorizaciones cobradas (${articulo})`,
+        proyecto?.estado_obra ?? null,
+        "Cuenta mancomunada",
+        LIQUIDACION,
+      ),
     ];
   const { ingresos, egresos, saldo, diferencia, valorizacionesCobradas } = cuenta;
-  const items: ItemControl[] = [
-    {
-      texto: `Cuenta mancomunada${causa}: ingresos ${f2(ingresos)} − egresos ${f2(egresos)} = saldo ${f2(saldo)} (${articulo})`,
-      valor: saldo,
-      esperado: "—",
-      estado: "Informativo",
-      ir,
-    },
+  const items = [
+    informar(
+      `Cuenta mancomunada${causa}: ingresos ${f2(ingresos)} − egresos ${f2(egresos)} = saldo ${f2(saldo)} (${articulo})`,
+      saldo,
+      "—",
+      LIQUIDACION,
+    ),
   ];
   if (Math.abs(diferencia) >= 0.01) {
     const desde = cuenta.desde ? ` (${fechaPe(cuenta.desde)})` : "";
-    items.push({
-      texto: `Cuenta mancomunada: los ingresos (${f2(ingresos)}) no coinciden con las valorizaciones cobradas desde la intervención${desde} (${f2(valorizacionesCobradas)}): diferencia ${f2(diferencia)}`,
-      valor: ingresos,
-      esperado: valorizacionesCobradas,
-      estado: "Revisar",
-      ir,
-    });
+    items.push(
+      revisar(
+        `Cuenta mancomunada: los ingresos (${f2(ingresos)}) no coinciden con las valorizaciones cobradas desde la intervención${desde} (${f2(valorizacionesCobradas)}): diferencia ${f2(diferencia)}`,
+        ingresos,
+        valorizacionesCobradas,
+        LIQUIDACION,
+      ),
+    );
   }
   if (saldo < -0.005)
-    items.push({
-      texto: `Cuenta mancomunada: los egresos superan a los ingresos (saldo ${f2(saldo)})`,
-      valor: saldo,
-      esperado: "≥ 0",
-      estado: "Revisar",
-      ir,
-    });
+    items.push(
+      revisar(
+        `Cuenta mancomunada: los egresos superan a los ingresos (saldo ${f2(saldo)})`,
+        saldo,
+        "≥ 0",
+        LIQUIDACION,
+      ),
+    );
   return items;
 }
 
@@ -209,57 +209,53 @@ function controlesIntervencion(sesion: ObraSesion, proyecto: Proyecto): readonly
   const desdeEl = desde ? ` desde el ${fechaPe(desde)}` : "";
   const items = controlesCuenta(proyecto, cuenta, causa ? ` (${causa.toLowerCase()}${desdeEl})` : "");
   if (!intervencion.incumplimiento) return items;
+  const consecuencia = textoIntervencion(proyecto, intervencion);
   return [
     ...items,
-    {
-      texto: `Obra intervenida por incumplimiento del contratista: ${textoIntervencion(proyecto, intervencion)}`,
-      valor: causa,
-      esperado: "—",
-      estado: "Informativo",
-      ir: "Ampliaciones",
-    },
+    informar(
+      `Obra intervenida por incumplimiento del contratista: ${consecuencia}`,
+      causa,
+      "—",
+      "Ampliaciones",
+    ),
   ];
 }
 
 function controlSuspension({ db }: ObraSesion, proyecto: Proyecto): readonly ItemControl[] {
   const enCurso = db.listado("suspensiones").find(s => s.f_ini && !s.f_reinicio);
-  const estado = proyecto?.estado_obra ?? "";
+  const estado = proyecto?.estado_obra ?? null;
   const suspendida = estado === "Suspendida";
   if (!suspendida && !enCurso) return [];
   const articulo = cita(proyecto, "RLGCP 107 y 202", "RLCE 178", "según el contrato");
-  const valor = proyecto?.estado_obra ?? null;
   if (!enCurso)
     return [
-      {
-        texto: `Obra suspendida: registre la suspensión en Ampliaciones de plazo → «Suspensiones del plazo» (causal, inicio y acta; al reiniciar, la fecha de reinicio). No la registre como ampliación: la suspensión corre el término sin cambiar el plazo vigente en días ni la penalidad diaria (${articulo}). Sus gastos, si corresponden, en Mayores gastos generales`,
-        valor,
-        esperado: "Suspensión registrada",
-        estado: "Revisar",
-        ir: "Ampliaciones",
-      },
+      revisar(
+        `Obra suspendida: registre la suspensión en Ampliaciones de plazo → «Suspensiones del plazo» (causal, inicio y acta; al reiniciar, la fecha de reinicio). No la registre como ampliación: la suspensión corre el término sin cambiar el plazo vigente en días ni la penalidad diaria (${articulo}). Sus gastos, si corresponden, en Mayores gastos generales`,
+        estado,
+        "Suspensión registrada",
+        "Ampliaciones",
+      ),
     ];
   const inicio = fechaPe(enCurso.f_ini);
   const codigo = enCurso.cod || "suspensión";
   return [
     suspendida
-      ? {
-          texto: `Obra suspendida desde el ${inicio} (${codigo}): al reiniciar, registre la fecha de reinicio del acta y use «Aplicar al plazo vigente» para correr el término (${articulo})`,
-          valor,
-          esperado: "—",
-          estado: "Informativo",
-          ir: "Ampliaciones",
-        }
-      : {
-          texto: `Suspensión del plazo ${codigo} en curso desde el ${inicio}: el estado de la obra en Proyecto es «${estado || "sin estado"}»; regístrelo como «Suspendida» mientras dure (${articulo})`,
-          valor,
-          esperado: "Suspendida",
-          estado: "Informativo",
-          ir: "Proyecto",
-        },
+      ? informar(
+          `Obra suspendida desde el ${inicio} (${codigo}): al reiniciar, registre la fecha de reinicio del acta y use «Aplicar al plazo vigente» para correr el término (${articulo})`,
+          estado,
+          "—",
+          "Ampliaciones",
+        )
+      : informar(
+          `Suspensión del plazo ${codigo} en curso desde el ${inicio}: el estado de la obra en Proyecto es «${estado || "sin estado"}»; regístrelo como «Suspendida» mientras dure (${articulo})`,
+          estado,
+          "Suspendida",
+          "Proyecto",
+        ),
   ];
 }
 
 export function controlesEstadoObra(sesion: ObraSesion): readonly ItemControl[] {
-  const proyecto = filaProyecto(sesion);
+  const proyecto = proyectoDe(sesion);
   return [...controlesIntervencion(sesion, proyecto), ...controlSuspension(sesion, proyecto)];
 }

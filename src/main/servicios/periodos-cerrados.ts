@@ -1,6 +1,6 @@
 // Lo que los controles leen de los cierres y de los tipos de índice, por período.
 import { cierresCanonicos, esCerradoLaxo, perDe } from "@marevia/engine/compute/cerrados";
-import { memorizar } from "@marevia/shared/cierres/comparar";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { Fila } from "../../common/schema/index";
 import { type Lectura, texto } from "./filas";
 

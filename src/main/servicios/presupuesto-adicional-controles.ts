@@ -8,9 +8,9 @@ import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
 import { clave, deCodigo, numero, porId, proyectoDe, texto } from "./filas";
 import { incidenciaModificaciones } from "./incidencia";
-import { informar, revisar } from "./item-control";
-import { recursosPactadosSinDeflactar } from "./precios-pactados";
-import { presupuestoPropio } from "./presupuesto-propio";
+import { informar, revisar, sinGravedad } from "./item-control";
+import { presupuestoPropio } from "./presupuesto-adicional-calculo";
+import { listaDePrecios, recursosPactadosSinDeflactar } from "./presupuesto-adicional-precios";
 import {
   esSubpPropio,
   subpresupuestosPropios,
@@ -19,7 +19,6 @@ import {
   todosSubpresupuestos,
 } from "./subpresupuestos-filas";
 import { resumenSubpresupuestos } from "./subpresupuestos-resumen";
-import { listaDePrecios, sinGravedad } from "./textos-presupuesto";
 
 /** Un adicional cuyas partidas se escribieron en Contrato con su precio, sin presupuesto propio. */
 export interface AdicionalHeredado {

@@ -1,23 +1,25 @@
 // Crear el presupuesto propio de un adicional, proponer su fórmula y aprobarlo.
+
 import { copyPolinomicaToReajuste } from "@marevia/engine/ops/polinomica";
 import type { FilaSalida, ResultadoMotor } from "@marevia/engine/tipos";
 import { LISTAS } from "@marevia/shared/catalogo";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { cita, claveRegimen } from "@marevia/shared/regimen";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { f2 } from "../../common/formato-num";
+import { f2, porcentaje } from "../../common/formato-num";
+import { ahoraLocalIso } from "../../common/hora-local";
 import { fechaPe } from "../../common/plazos-habiles";
 import type { PasoEdicion } from "../db/ediciones";
 import type { ObraSesion } from "../db/sesion";
-import { ahoraLocalIso } from "../engine/entrada";
 import { clave, conContrato, type Lectura, numero, proyectoDe, type Registro, texto } from "./filas";
-import { hecho, type Pedido, plural, porConfirmar, type RespuestaConfirmable } from "./operaciones";
-import { presupuestoPropio } from "./presupuesto-propio";
-import { esDelAdicional, soloPartidas } from "./presupuesto-propio-estados";
-import type { PresupuestoPropio } from "./presupuesto-propio-tipos";
+import { plural, sinGravedad } from "./item-control";
+import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "./operaciones";
+import { presupuestoPropio } from "./presupuesto-adicional-calculo";
+import { dondeGastos, esDelAdicional, soloPartidas } from "./presupuesto-adicional-estados";
+import type { PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { codigoDeTres } from "./subpresupuestos-division";
 import { COD_SUBP, esSubpPropio, TIPO_SUBP_ADICIONAL, todosSubpresupuestos } from "./subpresupuestos-filas";
-import { dondeGastos, porcentaje, sinGravedad } from "./textos-presupuesto";
 
 /** El primer código libre: AD-01, AD-02… */
 export function siguiente(usados: ReadonlySet<string>, prefijo: string, desde = 1, ancho = 2): string {
@@ -32,7 +34,7 @@ function formulaLibre(sesion: Lectura, excepto?: string): string | null {
   const otros = todosSubpresupuestos(sesion).filter(
     fila => excepto === undefined || clave(fila.cod) !== clave(excepto),
   );
-  const usadas = new Set(["F1", ...otros.map(fila => texto(fila.formula))]);
+  const usadas = new Set([FORMULA_CONTRATO, ...otros.map(fila => texto(fila.formula))]);
   return LISTAS.formula.find(formula => !usadas.has(formula)) ?? null;
 }
 
@@ -149,7 +151,7 @@ export function proponerFormulaAdicional(
   const { doc, cod, id, input } = propio;
   if (propio.n === 0 || !input)
     throw new ErrorUsuario(`Registre primero las partidas del adicional ${doc} con su APU.`);
-  const conClave = propio.formula !== "" && propio.formula !== "F1";
+  const conClave = propio.formula !== "" && propio.formula !== FORMULA_CONTRATO;
   const formula = conClave ? propio.formula : formulaLibre(sesion, cod);
   if (!formula) throw new ErrorUsuario("Las ocho fórmulas (F1 a F8) ya están en uso.");
 

@@ -1,7 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../db/sesion";
 import { vistaGastos } from "./gastos-generales";
-import { deflactarPrecioPactado } from "./precios-pactados";
 import {
   calculoPropios,
   controlesPresupuestosPropios,
@@ -10,6 +9,7 @@ import {
   recursosPactadosSinDeflactar,
 } from "./presupuesto-adicional";
 import { siguiente } from "./presupuesto-adicional-operar";
+import { deflactarPrecioPactado } from "./presupuesto-adicional-precios";
 import { agregarPartida, calcular, escribir, obraDeMil } from "./presupuesto-de-prueba";
 import { operarSubpresupuestos, vistaSubpresupuestos } from "./subpresupuestos";
 

@@ -3,17 +3,17 @@ import { type DatosFichaApu, fichaApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ApuCalculado, MetradoCalculado, PartidaCalculada, ResultadoMotor } from "@marevia/engine/tipos";
 import type { ObraSesion } from "../db/sesion";
 import { clave, deCodigo, texto } from "./filas";
-import { presupuestoPropio } from "./presupuesto-propio";
-import type { PresupuestoPropio } from "./presupuesto-propio-tipos";
+import { presupuestoPropio } from "./presupuesto-adicional-calculo";
+import type { PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { subpresupuestosPropios } from "./subpresupuestos-filas";
 
-export { recursosPactadosSinDeflactar } from "./precios-pactados";
+export { presupuestoPropio } from "./presupuesto-adicional-calculo";
 export { adicionalesHeredados, controlesPresupuestosPropios } from "./presupuesto-adicional-controles";
-export { presupuestoPropio } from "./presupuesto-propio";
-export { type TasasContrato, tasasContrato } from "./presupuesto-propio-entrada";
-export type { PartidaPropia, PresupuestoPropio } from "./presupuesto-propio-tipos";
+export { type TasasContrato, tasasContrato } from "./presupuesto-adicional-entrada";
+export { recursosPactadosSinDeflactar } from "./presupuesto-adicional-precios";
+export type { PresupuestoPropio } from "./presupuesto-adicional-tipos";
 
-export interface CalculoPropios {
+interface CalculoPropios {
   partidas: PartidaCalculada[];
   apu: ApuCalculado[];
   metrados: MetradoCalculado[];

@@ -3,11 +3,12 @@ import { compute } from "@marevia/engine/compute";
 import type { FilaEntrada, ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { hoyIso } from "../../common/hora-local";
 import { type DefCampo, TABLES } from "../../common/schema/index";
 import { validarValorTipado } from "../../common/valores";
 import { codigosDeFuente } from "../db/fuentes";
 import type { ObraSesion } from "../db/sesion";
-import { armarInput, hoyIso } from "../engine/entrada";
+import { armarInput } from "../engine/entrada";
 import { clave } from "./filas";
 import { adaptarMetrados } from "./metrados-motor";
 import { presupuestoPropio } from "./presupuesto-adicional";
@@ -15,7 +16,7 @@ import { subpresupuestosPropios } from "./subpresupuestos-filas";
 
 type Tabla = "apu" | "metrados" | "modificaciones";
 /** Los valores de la vista previa, por su rótulo y en su orden. */
-export type Previa = Readonly<Record<string, unknown>>;
+type Previa = Readonly<Record<string, unknown>>;
 
 const esPrevisible = (tabla: string): tabla is Tabla => ["apu", "metrados", "modificaciones"].includes(tabla);
 

@@ -1,16 +1,11 @@
 // El reajuste de la obra: sus regularizaciones y sus comprobaciones.
-export { mesDe } from "./controles-factores-inei";
-export { controlesReajuste, indicesPendientesLiquidacion } from "./controles-reajuste";
-export { bloqueoRegularizaciones, controlesRegularizaciones } from "./controles-regularizaciones";
+export { mesDe } from "./reajuste-factores-inei";
+export { controlesReajuste, indicesPendientesLiquidacion } from "./reajuste-parametros";
 export {
   conIndiceDefinitivo,
   imputacionSinTabla,
   type RegularizacionOrigen,
   regularizacionesPorOrigen,
 } from "./regularizaciones";
-export {
-  aplicarRegularizaciones,
-  type PedidoRegularizaciones,
-  proponerRegularizaciones,
-  type RespuestaRegularizaciones,
-} from "./regularizaciones-operar";
+export { bloqueoRegularizaciones, controlesRegularizaciones } from "./regularizaciones-controles";
+export { aplicarRegularizaciones, proponerRegularizaciones } from "./regularizaciones-operar";

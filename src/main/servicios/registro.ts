@@ -1,4 +1,5 @@
 // El registro de cambios como lo leen la pantalla y los documentos: con rótulos, por tipo y en hora local.
+import { fechaHoraPe, hoyIso } from "../../common/hora-local";
 import { fechaPe } from "../../common/plazos-habiles";
 import { fieldOf, isTableName, TABLES } from "../../common/schema/index";
 import { type Registro, texto } from "./filas";
@@ -12,7 +13,7 @@ export const TIPOS_REGISTRO = [
   "Propuestas de la IA",
   "Otras anotaciones",
 ] as const;
-export type TipoRegistro = (typeof TIPOS_REGISTRO)[number];
+type TipoRegistro = (typeof TIPOS_REGISTRO)[number];
 
 /** Como llega de la pantalla: lo vacío y las fechas mal escritas no filtran. */
 export interface FiltroRegistro {
@@ -34,7 +35,6 @@ export interface MomentoRegistro {
 
 const DIA = /^\d{4}-\d{2}-\d{2}$/;
 const INSTANTE = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/;
-const dos = (n: number): string => String(n).padStart(2, "0");
 
 export function momentoRegistro(valor: unknown): MomentoRegistro {
   const escrita = texto(valor);
@@ -42,9 +42,8 @@ export function momentoRegistro(valor: unknown): MomentoRegistro {
   const fecha = new Date(soloDia ? `${escrita}T00:00` : INSTANTE.test(escrita) ? escrita : Number.NaN);
   const ms = fecha.getTime();
   if (Number.isNaN(ms)) return { ms: Number.POSITIVE_INFINITY, local: escrita, dia: "" };
-  const hora = soloDia ? "" : ` ${dos(fecha.getHours())}:${dos(fecha.getMinutes())}`;
-  const dia = `${fecha.getFullYear()}-${dos(fecha.getMonth() + 1)}-${dos(fecha.getDate())}`;
-  return { ms, local: fechaPe(dia) + hora, dia };
+  const dia = hoyIso(fecha);
+  return { ms, local: soloDia ? fechaPe(dia) : fechaHoraPe(fecha), dia };
 }
 
 const DIA_SUELTO = /(?<![\d-])(\d{4})-(\d{2})-(\d{2})(?![\dT-])/g;

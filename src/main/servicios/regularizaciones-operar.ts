@@ -1,4 +1,5 @@
 // Proponer las regularizaciones pendientes y llevarlas a lo que cobra el Calendario.
+
 import { REAJ_EN_LIQUIDACION } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { reglasGeneralesCierres } from "@marevia/shared/cierres/politica";
@@ -11,9 +12,9 @@ import type { ObraDb } from "../db/obra-db";
 import { conErrorLocal, lectorDe, permisosDe } from "../db/permisos";
 import { ErrorPeriodoCerrado } from "../db/reglas";
 import type { ObraSesion } from "../db/sesion";
-import { numero } from "./filas";
+import { leerProyecto, numero } from "./filas";
 import { segun } from "./item-control";
-import { leerProyecto } from "./lectura";
+import { hecho, porConfirmar, type RespuestaConfirmable } from "./operaciones";
 import { cierresCerrados } from "./periodos-cerrados";
 import {
   conIndiceDefinitivo,
@@ -24,14 +25,12 @@ import {
   sumar,
 } from "./regularizaciones";
 
-export interface PedidoRegularizaciones {
+interface PedidoRegularizaciones {
   confirmado?: boolean;
 }
-export type RespuestaRegularizaciones = { ok: true; mensaje: string } | { ok: false; confirmar: string };
 
 type FilaPropuesta = { origen: number; cobro: number; monto: number; doc: string; fecha?: string };
 
-const hecho = (mensaje: string): RespuestaRegularizaciones => ({ ok: true, mensaje });
 const unir = (...frases: readonly string[]): string => frases.filter(Boolean).join(" ");
 const importes = (montos: readonly (readonly [per: number, monto: number])[]): string =>
   montos.map(([per, monto]) => `P${per} = ${f2(monto)}`).join("; ");
@@ -50,7 +49,7 @@ export function proponerRegularizaciones(
   r: ResultadoMotor,
   hoy: string,
   { confirmado }: PedidoRegularizaciones = {},
-): RespuestaRegularizaciones {
+): RespuestaConfirmable {
   exigirCobroEnValorizaciones(sesion);
   const { proyecto, txt, num } = leerProyecto(sesion);
   if (txt("reaj") !== "Sí")
@@ -94,15 +93,14 @@ export function proponerRegularizaciones(
     const antes =
       m > 0 &&
       `Antes se ${segun(m, "registra", "registran")} con su período de origen ${segun(m, "la ya cobrada", `las ${m} ya cobradas`)} en el Calendario.`;
-    return {
-      ok: false,
-      confirmar: unir(
+    return porConfirmar(
+      unir(
         `Se ${agrega} en Regularizaciones, que se ${segun(n, "cobra", "cobran")} en la valorización N° ${cobro}: ${descripcion} (con los índices definitivos, ${definitivos}).`,
         antes || "",
         espera,
         "Después use «Aplicar al Calendario».",
       ),
-    };
+    );
   }
   sesion.guardarFilas("regularizaciones", filas, "Reajuste: proponer regularizaciones");
   return hecho(
@@ -175,7 +173,7 @@ interface CobroCerrado {
 export function aplicarRegularizaciones(
   sesion: ObraSesion,
   { confirmado }: PedidoRegularizaciones = {},
-): RespuestaRegularizaciones {
+): RespuestaConfirmable {
   exigirCobroEnValorizaciones(sesion);
   const { db } = sesion;
   const cierres = cierresCerrados(sesion);
@@ -223,10 +221,9 @@ export function aplicarRegularizaciones(
     .map(([per, rregm]) => ({ id: manual.get(per)?.id, per, rregm }));
   if (cambios.length === 0) return hecho("El Calendario ya tiene las regularizaciones registradas.");
   if (!confirmado)
-    return {
-      ok: false,
-      confirmar: `Se escribe la regularización ingresada del Calendario en ${segun(cambios.length, "un período", `${cambios.length} períodos`)}: ${importes(sumas)} (la suma de las regularizaciones que se cobran en cada uno). Reemplaza lo que haya escrito a mano en esos períodos.`,
-    };
+    return porConfirmar(
+      `Se escribe la regularización ingresada del Calendario en ${segun(cambios.length, "un período", `${cambios.length} períodos`)}: ${importes(sumas)} (la suma de las regularizaciones que se cobran en cada uno). Reemplaza lo que haya escrito a mano en esos períodos.`,
+    );
   sesion.editarVarias("Reajuste: regularizaciones al Calendario", [
     { tabla: "calendario_manual", filas: cambios },
   ]);

@@ -25,7 +25,7 @@ export interface RegularizacionOrigen {
 }
 
 /** Del período de origen a lo que cada período de cobro tomó de él. */
-export type Imputacion = ReadonlyMap<number, ReadonlyMap<number, number>>;
+type Imputacion = ReadonlyMap<number, ReadonlyMap<number, number>>;
 
 /** Un céntimo o más, a favor o en contra. */
 export const notable = (x: number): boolean => Math.abs(x) >= MEDIO_CENTIMO;

@@ -1,7 +1,7 @@
 // Qué subpresupuestos son del expediente y cuáles de un adicional o deductivo. Lo lee la entrada del motor:
 // no importa ningún servicio.
 import type { ObraInput } from "@marevia/engine/tipos";
-import { clave, texto } from "@marevia/shared/cierres/comparar";
+import { clave, texto } from "@marevia/shared/leer";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { Lectura, Registro } from "./filas";
 

@@ -1,6 +1,8 @@
 // Lo que se hace con los subpresupuestos: crearlos, dividir la obra, asignarles partidas y quitarlos.
+
 import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -102,7 +104,7 @@ function crearUnico(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
   sesion.editarVarias("Subpresupuestos: un solo subpresupuesto", [
     {
       tabla: "subpresupuestos",
-      filas: [{ ord: 1, cod: "001", desc, tipo: "Expediente", formula: "F1" }],
+      filas: [{ ord: 1, cod: "001", desc, tipo: "Expediente", formula: FORMULA_CONTRATO }],
     },
     { tabla: "partidas", filas: partidasExpediente(sesion).filter(conContenido).map(asignada) },
     { tabla: "contrato", filas: contrato.filter(({ subp }) => texto(subp) === "").map(asignada) },
@@ -134,7 +136,7 @@ function dividir(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
     ...subp,
     ord: i + 1,
     tipo: "Expediente",
-    formula: "F1",
+    formula: FORMULA_CONTRATO,
   }));
   sesion.editarVarias("Subpresupuestos: dividir por especialidades", [
     { tabla: "subpresupuestos", filas: nuevos },

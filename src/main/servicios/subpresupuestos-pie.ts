@@ -13,14 +13,14 @@ export interface PieImportes {
 }
 
 /** Lo que lleva un pie: un subpresupuesto, o las partidas que no tienen ninguno. */
-export interface GrupoPie {
+interface GrupoPie {
   readonly cd: number;
   /** Sus tasas, como fracción del costo directo. */
   readonly gg_pct?: unknown;
   readonly ut_pct?: unknown;
 }
 
-export interface Reparto {
+interface Reparto {
   /** Uno por grupo, en su orden. */
   pies: PieImportes[];
   /** El del presupuesto. */

@@ -1,6 +1,9 @@
 // Los subpresupuestos del expediente para las vistas e informes: sus insumos, el de cada partida y su programa.
+
 import type { InsumoCalculado, ResultadoMotor } from "@marevia/engine/tipos";
-import { memorizar } from "@marevia/shared/cierres/comparar";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
+import { formulaDe } from "@marevia/shared/cierres/partidas";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { importeVisible } from "../../common/centimos";
 import { periodosCerrados } from "../db/reglas";
@@ -27,7 +30,7 @@ export {
 
 // ——— La vista de Subpresupuestos ———
 
-export interface VistaSubpresupuestos extends Omit<ResumenSubpresupuestos, "filas"> {
+interface VistaSubpresupuestos extends Omit<ResumenSubpresupuestos, "filas"> {
   filas: readonly (Omit<FilaResumenSubp, "cd"> & { cd: number | null })[];
   contrato: boolean;
   /** Períodos con cierre. */
@@ -142,16 +145,16 @@ export function calendarioPorFormula(
   const formulas = new Map(
     todosSubpresupuestos(sesion).map(fila => [
       clave(fila.cod),
-      esSubpPropio(fila) ? clave(fila.doc) : texto(fila.formula) || "F1",
+      esSubpPropio(fila) ? clave(fila.doc) : formulaDe(fila),
     ]),
   );
-  if ([...formulas.values()].every(formula => formula === "F1")) return [];
+  if ([...formulas.values()].every(formula => formula === FORMULA_CONTRATO)) return [];
   const subps = subpPorCod(sesion);
   const programa = porId(sesion.db.listado("programa"));
   const porFormula = new Map<string, number[]>();
   for (const { id, p } of r.programa) {
     const subp = subps.get(texto(programa.get(id)?.par));
-    const formula = formulas.get(clave(subp)) ?? "F1";
+    const formula = formulas.get(clave(subp)) ?? FORMULA_CONTRATO;
     let montos = porFormula.get(formula);
     if (!montos) porFormula.set(formula, (montos = new Array<number>(np).fill(0)));
     for (let i = 0; i < np; i++) montos[i]! += numero(p[i]) ?? 0;

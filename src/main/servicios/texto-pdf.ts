@@ -1,5 +1,5 @@
 // El texto de un PDF, línea por línea como se ve en la página.
-import { agruparPor } from "./agrupar-por";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 
 const MAX_PAGINAS = 20;
 

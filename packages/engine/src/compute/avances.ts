@@ -1,5 +1,5 @@
 // Los avances de cada partida: en qué período caen, si proceden y cuánto valorizan.
-
+import { normDate } from "../entrada";
 import type {
   AlDia,
   CalcAvance,
@@ -9,14 +9,14 @@ import type {
   Dato,
   FilaAvance,
   FilaCierre,
-  FilaCierreDetalle,
   FilaContrato,
 } from "../tipos";
-import { rehacerTramo, tramoCambiado } from "../util/memoria";
-import { Acc, add, blank, countaRow, eq, isErr, isnum, NAE, num2, ROUND, SUM } from "../util/xl";
+import { porValor, rehacerTramo, tramoCambiado } from "../util/memoria";
+import { Acc, add, blank, countaRow, eq, isErr, isnum, NAE, num2, ROUND } from "../util/xl";
 import { ESTADOS_FILA_VALIDOS, unoDe } from "./contrato";
 import { type Ctx, periodoDesde } from "./ctx";
-import { detallePorCodigo, type PartidaCerrada, posicionesDeContrato } from "./partidas-contrato";
+import { detalleCierres, type FilaDetalle, type PartidaCerrada } from "./detalle-cierres";
+import { posicionesDeContrato } from "./partidas-contrato";
 
 export const AV_IN = ["ref", "fecha", "par", "cant", "estado", "resp", "doc"] as const;
 const TOLERANCIA = 1e-6;
@@ -37,7 +37,8 @@ export const cieEstado = (ctx: Ctx, cierres: ReadonlyMap<number, FilaCierre>, pe
 interface Partida {
   /** Posición en el contrato, desde 1; 0 si no está. */
   pos: number;
-  sinCodigo: boolean;
+  /** Lo que muestran sus avances: su posición, vacía sin código, o el error. */
+  fcon: Celda;
   pu: Celda;
   cvig: Celda;
   cpres: Celda;
@@ -48,51 +49,64 @@ interface Partida {
   alDia: number;
 }
 
+interface Dia {
+  per: Celda;
+  /** Por qué no se puede valorizar; vacío si se puede. */
+  mal: string;
+}
+
 /** Lo que rige a todos los avances. Es el mismo objeto mientras nada de eso cambie. */
 interface Reglas {
   partida(cod: Dato): Partida;
   conAlDia: readonly { cod: Dato; partida: Partida }[];
-  periodo(fecha: Dato): Celda;
-  cerrado(per: Celda): boolean;
+  dia(fecha: Dato): Dia;
+  cerrado(per: number): boolean;
   /** Períodos cerrados; el siguiente es el primero abierto. */
   cerrados: number;
-  inicio: Celda;
-  fin: Celda;
-  culminacion: Celda;
-  atraso: boolean;
-  ultimoPeriodo: Celda;
 }
 
 /** Monto que falta cuando un cierre valorizó más de lo vigente entonces y hoy la cantidad alcanza. */
-function montoAlDia(cvig: Celda, pu: Celda, { cantidad, monto, excedida }: PartidaCerrada): number {
-  if (!excedida || cantidad <= 0 || !isnum(cvig) || !isnum(pu)) return 0;
-  const falta = ROUND(ROUND(Math.min(cantidad, cvig) * pu, 2) - monto, 2);
+function montoAlDia(cvig: Celda, pu: Celda, cerrado: PartidaCerrada): number {
+  if (!cerrado.excedida || cerrado.cantidad <= 0 || !isnum(cvig) || !isnum(pu)) return 0;
+  const falta = ROUND(ROUND(Math.min(cerrado.cantidad, cvig) * pu, 2) - cerrado.monto, 2);
   return falta > 0.004 ? falta : 0;
+}
+
+type Plazo = Pick<Ctx, "pFin" | "pCulm" | "pNH" | "atraso"> & { inicio: Celda };
+
+function revisarFecha({ inicio, pFin, pCulm, pNH, atraso }: Plazo, fecha: Dato, per: Celda): string {
+  if (!isnum(fecha)) return "Revisar: fecha";
+  if (!isnum(per)) return "Revisar: configure la fecha de inicio";
+  const despues = isnum(pFin) && fecha > pFin;
+  if (fecha >= num2(inicio) && isnum(pFin) && !despues) return "";
+  if (fecha < num2(inicio) || !despues || !atraso) {
+    return "Revisar: fecha fuera del plazo vigente (registre la ampliación en Proyecto)";
+  }
+  if (isnum(pCulm) && fecha > pCulm) return "Revisar: fecha posterior a la culminación de la obra";
+  return per > num2(pNH) ? `Revisar: fecha fuera del horizonte de valorización (${num2(pNH)} períodos)` : "";
 }
 
 function prepararReglas(
   ctx: Ctx,
   contrato: readonly FilaContrato[],
   calculadas: readonly CalcContrato[],
-  detalle: readonly FilaCierreDetalle[],
+  detalle: readonly FilaDetalle[],
   periodosCerrados: ReadonlySet<number>,
   cerrados: number,
 ): Reglas {
   const posiciones = posicionesDeContrato(ctx, contrato);
-  const cerradas = detallePorCodigo(ctx, detalle);
-  const partidas = new Map<Dato, Partida>();
+  const cerradas = detalleCierres(ctx, detalle);
   const crear = (cod: Dato): Partida => {
-    const sinCodigo = blank(cod);
-    const pos = sinCodigo ? 0 : posiciones.pos(cod);
+    const pos = blank(cod) ? 0 : posiciones.pos(cod);
+    const vacio: Celda = blank(cod) ? "" : NAE;
     const fila = contrato[pos - 1];
     const calc = calculadas[pos - 1];
-    const vacio: Celda = sinCodigo ? "" : NAE;
-    const cerrado = cerradas.de(cod);
+    const cerrado = cerradas.partida(cod);
     const pu = fila ? fila.pu : vacio;
     const cvig = calc ? calc.cvig : vacio;
     return {
       pos,
-      sinCodigo,
+      fcon: pos || vacio,
       pu,
       cvig,
       cpres: calc ? calc.cpres : vacio,
@@ -102,18 +116,10 @@ function prepararReglas(
       alDia: pos > 0 ? montoAlDia(cvig, pu, cerrado) : 0,
     };
   };
-  const partida = (cod: Dato): Partida => {
-    let p = partidas.get(cod);
-    if (!p) {
-      const clave = typeof cod === "string" ? cod.toLowerCase() : cod;
-      p = partidas.get(clave) ?? crear(cod);
-      partidas.set(clave, p);
-      partidas.set(cod, p);
-    }
-    return p;
-  };
-  const periodos = new Map<Dato, Celda>();
-  const { pInicio } = ctx.P;
+  const { pFin, pCulm, pNH, atraso } = ctx;
+  const plazo: Plazo = { inicio: ctx.P.pInicio, pFin, pCulm, pNH, atraso };
+  const porClave = porValor(crear);
+  const partida = porValor((cod: Dato) => porClave(typeof cod === "string" ? cod.toLowerCase() : cod));
   return {
     partida,
     conAlDia:
@@ -123,66 +129,30 @@ function prepararReglas(
             .filter(f => !blank(f.cod))
             .map(f => ({ cod: f.cod, partida: partida(f.cod) }))
             .filter(p => p.partida.alDia > 0),
-    periodo(fecha) {
-      let per = periodos.get(fecha);
-      if (per === undefined) periodos.set(fecha, (per = periodoConInicio(pInicio, fecha)));
-      return per;
-    },
-    cerrado: per => isnum(per) && periodosCerrados.has(per),
+    dia: porValor(escrita => {
+      const fecha = normDate(escrita);
+      const per = periodoConInicio(plazo.inicio, fecha);
+      return { per, mal: revisarFecha(plazo, fecha, per) };
+    }),
+    cerrado: per => periodosCerrados.has(per),
     cerrados,
-    inicio: pInicio,
-    fin: ctx.pFin,
-    culminacion: ctx.pCulm,
-    atraso: ctx.atraso,
-    ultimoPeriodo: ctx.pNH,
   };
 }
 
-function revisarFecha(r: Reglas, fecha: Dato, per: Celda): string {
-  if (!isnum(fecha)) return "Revisar: fecha";
-  if (!isnum(per)) return "Revisar: configure la fecha de inicio";
-  const despues = isnum(r.fin) && fecha > r.fin;
-  if (fecha >= num2(r.inicio) && isnum(r.fin) && !despues) return "";
-  if (fecha < num2(r.inicio) || !despues || !r.atraso) {
-    return "Revisar: fecha fuera del plazo vigente (registre la ampliación en Proyecto)";
-  }
-  if (isnum(r.culminacion) && fecha > r.culminacion) {
-    return "Revisar: fecha posterior a la culminación de la obra";
-  }
-  return per > num2(r.ultimoPeriodo)
-    ? `Revisar: fecha fuera del horizonte de valorización (${num2(r.ultimoPeriodo)} períodos)`
-    : "";
-}
-
-function revisar(r: Reglas, p: Partida, f: FilaAvance, per: Celda, acum: Celda): string {
-  if (countaRow(f, AV_IN) === 0) return "";
-  const fecha = revisarFecha(r, f.fecha, per);
-  if (fecha !== "") return fecha;
+/** Lo que se observa de un avance sin mirar a los demás de su partida. */
+function observar(p: Partida, f: FilaAvance, dia: Dia, aprobado: boolean): string {
+  if (dia.mal !== "") return blank(f.fecha) && countaRow(f, AV_IN) === 0 ? "" : dia.mal;
   if (p.pos === 0) return "Revisar: la partida no está en Contrato";
   if (p.val !== "OK") return "Revisar: contrato de la partida con observaciones";
   if (!p.aprobada) return "Revisar: partida sin aprobación contractual";
   if (!isnum(f.cant)) return "Revisar: cantidad";
-  if (!unoDe(f.estado, ESTADOS_FILA_VALIDOS)) return "Revisar: estado";
-  if (!isnum(acum)) return "OK"; // en borrador
-  if (blank(f.doc)) return "Revisar: falta documento de sustento";
-  if (acum > num2(p.cpres) + TOLERANCIA) return "Revisar: excede la cantidad vigente";
-  return acum < -TOLERANCIA ? "Revisar: el acumulado de la partida quedaría negativo" : "OK";
+  if (aprobado) return blank(f.doc) ? "Revisar: falta documento de sustento" : "OK";
+  return unoDe(f.estado, ESTADOS_FILA_VALIDOS) ? "OK" : "Revisar: estado";
 }
 
-/** Recorre período a período los avances de una partida, ordenados por período. */
-function porPeriodo(
-  avances: readonly number[],
-  salida: readonly CalcAvance[],
-  hacer: (per: number, delPeriodo: readonly number[]) => void,
-): void {
-  let desde = 0;
-  while (desde < avances.length) {
-    const { per } = salida[avances[desde]!]!;
-    let hasta = desde + 1;
-    while (hasta < avances.length && salida[avances[hasta]!]!.per === per) hasta++;
-    hacer(Number(per), avances.slice(desde, hasta));
-    desde = hasta;
-  }
+function observarAcumulado(p: Partida, acum: number): string {
+  if (acum > num2(p.cpres) + TOLERANCIA) return "Revisar: excede la cantidad vigente";
+  return acum < -TOLERANCIA ? "Revisar: el acumulado de la partida quedaría negativo" : "OK";
 }
 
 /** El costo directo de una partida en un período abierto: lo acumulado, sin pasar de lo vigente, menos lo ya valorizado. */
@@ -193,81 +163,89 @@ function costoDirecto(
   cantidades: { antes: number; hasta: number },
   sigueAUnoAbierto: boolean,
 ): number {
-  const anteriores = p.cerrado.filas.filter(f => isnum(f.per) && f.per < per);
-  const cerrada = SUM(anteriores.map(f => f.cper));
-  const valor = (cantidad: number) => ROUND(Math.min(add(cerrada, cantidad), num2(p.cvig)) * num2(p.pu), 2);
+  const cerrado = p.cerrado.antesDe(per);
+  const valor = (cantidad: number) =>
+    ROUND(Math.min(add(cerrado.cantidad, cantidad), num2(p.cvig)) * num2(p.pu), 2);
   const valorizado = sigueAUnoAbierto
     ? valor(cantidades.antes)
-    : SUM(anteriores.map(f => f.mper)) + (per > r.cerrados + 1 ? p.alDia : 0);
+    : cerrado.monto + (per > r.cerrados + 1 ? p.alDia : 0);
   return ROUND(valor(cantidades.hasta) - valorizado, 2);
 }
 
-/** Pone el costo directo de cada período en su primer avance; los demás quedan en 0. */
-function valorizar(r: Reglas, p: Partida, aprobados: readonly number[], salida: readonly CalcAvance[]): void {
-  const total = new Acc();
-  let previo = Number.NEGATIVE_INFINITY;
-  porPeriodo(aprobados, salida, (per, avances) => {
-    const antes = total.value;
-    // Un avance con error entra como NaN y deja sin valor a su partida desde ese período.
-    for (const i of avances) total.add(Number(isErr(salida[i]!.cval) ? Number.NaN : salida[i]!.cval));
-    const hasta = total.value;
-    avances.forEach((i, orden) => {
-      const calc = salida[i]!;
-      if (isErr(calc.cval)) calc.cd = NAE;
-      else if (orden > 0 || r.cerrado(per)) calc.cd = 0;
-      else if (Number.isNaN(hasta)) calc.cd = NAE;
-      else calc.cd = costoDirecto(r, p, per, { antes, hasta }, previo > r.cerrados);
-    });
-    previo = per;
-  });
-}
-
-/** Lo que un avance sabe sin mirar a los demás. Su acumulado queda vacío si no cuenta en la partida. */
-function nuevoAvance(r: Reglas, p: Partida, { fecha, estado, cant }: FilaAvance): CalcAvance {
-  const per = r.periodo(fecha);
-  const aprobado = eq(estado, "Aprobado");
+/** Un avance sin su acumulado; `aprobado` dice si cuenta en su partida. */
+function nuevoAvance(r: Reglas, p: Partida, f: FilaAvance, aprobado: boolean): CalcAvance {
+  const dia = r.dia(f.fecha);
+  const val = observar(p, f, dia, aprobado);
+  const monto: Celda = val === "" ? "" : !aprobado ? 0 : NAE;
   return {
-    fcon: p.pos || (p.sinCodigo ? "" : NAE),
-    per,
+    fcon: p.fcon,
+    per: dia.per,
     pu: p.pu,
     cvig: p.cvig,
-    cpres: p.cpres,
-    acum: aprobado && isnum(per) && !p.sinCodigo ? 0 : "",
-    val: "",
-    cval: "",
-    vq: aprobado && isnum(cant) && isnum(p.pu) ? cant * p.pu : 0,
-    cd: "",
+    acum: "",
+    val,
+    cval: monto,
+    vq: aprobado && isnum(f.cant) && isnum(p.pu) ? f.cant * p.pu : 0,
+    cd: aprobado ? monto : "",
   };
 }
 
-/** Completa los avances de una partida, que solo dependen unos de otros. */
+/** Los avances de una partida, que solo dependen unos de otros. */
 function calcularPartida(
   r: Reglas,
   p: Partida,
   filas: readonly FilaAvance[],
   posiciones: readonly number[],
-  salida: readonly CalcAvance[],
+  salida: CalcAvance[],
 ): void {
-  const aprobados = posiciones
-    .filter(i => salida[i]!.acum !== "")
-    .sort((a, b) => Number(salida[a]!.per) - Number(salida[b]!.per));
-  const metrado = new Acc();
-  porPeriodo(aprobados, salida, (_, avances) => {
-    for (const i of avances) metrado.add(Number(isnum(filas[i]!.cant) ? filas[i]!.cant : 0));
-    for (const i of avances) salida[i]!.acum = metrado.value;
-  });
+  const periodo = (i: number): number => Number(salida[i]!.per);
+  const aprobados: number[] = [];
+  let enOrden = true;
   for (const i of posiciones) {
     const f = filas[i]!;
-    const calc = salida[i]!;
-    const val = revisar(r, p, f, calc.per, calc.acum);
-    calc.val = val;
-    if (val === "") continue;
-    if (!eq(f.estado, "Aprobado")) calc.cval = 0;
-    else if (val !== "OK") calc.cd = calc.cval = NAE;
-    else calc.cval = r.cerrado(calc.per) ? 0 : f.cant;
+    const aprobado = eq(f.estado, "Aprobado");
+    const calc = nuevoAvance(r, p, f, aprobado);
+    salida[i] = calc;
+    if (!aprobado || !isnum(calc.per) || p.fcon === "") continue;
+    if (aprobados.length > 0 && calc.per < periodo(aprobados.at(-1)!)) enOrden = false;
+    aprobados.push(i);
   }
-  valorizar(r, p, aprobados, salida);
+  if (!enOrden) aprobados.sort((a, b) => periodo(a) - periodo(b));
+
+  const acumulado = new Acc();
+  const valorizado = new Acc();
+  let previo = Number.NEGATIVE_INFINITY;
+  for (let desde = 0, hasta = 0; desde < aprobados.length; desde = hasta) {
+    const per = periodo(aprobados[desde]!);
+    while (hasta < aprobados.length && periodo(aprobados[hasta]!) === per) {
+      const { cant } = filas[aprobados[hasta++]!]!;
+      if (isnum(cant)) acumulado.add(cant);
+    }
+    const cerrado = r.cerrado(per);
+    const antes = valorizado.value;
+    for (let k = desde; k < hasta; k++) {
+      const i = aprobados[k]!;
+      const calc = salida[i]!;
+      calc.acum = acumulado.value;
+      if (calc.val === "OK") calc.val = observarAcumulado(p, acumulado.value);
+      if (calc.val === "OK") calc.cval = cerrado ? 0 : filas[i]!.cant;
+      // Un avance con error deja sin valor a su partida desde ese período.
+      valorizado.add(isnum(calc.cval) ? calc.cval : Number.NaN);
+    }
+    // El costo directo del período va en su primer avance; los demás quedan en 0.
+    for (let k = desde; k < hasta; k++) {
+      const calc = salida[aprobados[k]!]!;
+      if (isErr(calc.cval)) continue;
+      if (k > desde || cerrado) calc.cd = 0;
+      else if (Number.isNaN(valorizado.value)) calc.cd = NAE;
+      else calc.cd = costoDirecto(r, p, per, { antes, hasta: valorizado.value }, previo > r.cerrados);
+    }
+    previo = per;
+  }
 }
+
+/** Ocupa el lugar de un avance hasta que se calcula su partida. */
+const SIN_CALCULAR = {} as CalcAvance;
 
 interface Estado {
   reglas: Reglas;
@@ -284,16 +262,12 @@ function calcular(reglas: Reglas, filas: readonly FilaAvance[], anterior: Estado
   const tramo = tramoCambiado(previo.filas, filas);
   const { inicio, fin, finPrevio } = tramo;
   const partidas = rehacerTramo(previo.partidas, filas, tramo, f => reglas.partida(f.par));
-  const cambiadas = new Set([...previo.partidas.slice(inicio, finPrevio), ...partidas.slice(inicio, fin)]);
-
+  const salida = rehacerTramo<FilaAvance, CalcAvance>(previo.calculadas, filas, tramo, () => SIN_CALCULAR);
   const posiciones = new Map<Partida, number[]>();
-  const salida = partidas.map((p, i) => {
-    if (!cambiadas.has(p)) return previo.calculadas[i < inicio ? i : i - fin + finPrevio]!;
-    const lista = posiciones.get(p);
-    if (lista) lista.push(i);
-    else posiciones.set(p, [i]);
-    return nuevoAvance(reglas, p, filas[i]!);
-  });
+  const cambio = (p: Partida) => posiciones.has(p) || posiciones.set(p, []);
+  for (let i = inicio; i < finPrevio; i++) cambio(previo.partidas[i]!);
+  for (let i = inicio; i < fin; i++) cambio(partidas[i]!);
+  for (let i = 0; i < partidas.length; i++) posiciones.get(partidas[i]!)?.push(i);
   for (const [p, lista] of posiciones) calcularPartida(reglas, p, filas, lista, salida);
 
   const calculadas = Object.assign(salida, { alDia: ponerAlDia(reglas, partidas, salida) });
@@ -318,7 +292,7 @@ export function avances(
   contrato: readonly FilaContrato[],
   calculadas: readonly CalcContrato[],
   cierres: ReadonlyMap<number, FilaCierre>,
-  detalle: readonly FilaCierreDetalle[],
+  detalle: readonly FilaDetalle[],
   cerrados: number,
 ): CalcAvances {
   const periodos = Array.from({ length: ctx.np }, (_, i) => i + 1);

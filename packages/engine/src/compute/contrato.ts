@@ -6,14 +6,14 @@ import type {
   CalcModificacion,
   CalcModificaciones,
   Celda,
-  FilaCierreDetalle,
   FilaContrato,
   FilaModificacion,
 } from "../tipos";
 import { Grp } from "../util/agg";
 import { add, blank, cell, countaRow, eq, isErr, isnum, NAE, num2, ROUND, SUM } from "../util/xl";
 import type { Ctx } from "./ctx";
-import { codigoUnico, detallePorCodigo, posicionesDeContrato } from "./partidas-contrato";
+import { detalleCierres, type FilaDetalle } from "./detalle-cierres";
+import { codigoUnico, posicionesDeContrato } from "./partidas-contrato";
 import { chapterOf } from "./presupuesto/comun";
 
 export { programa } from "./programa";
@@ -127,11 +127,11 @@ export function contrato(
   filas: readonly FilaContrato[],
   mods: readonly FilaModificacion[],
   modsCalculadas: readonly CalcModificacion[],
-  detalle: readonly FilaCierreDetalle[],
+  detalle: readonly FilaDetalle[],
 ): CalcContrato[] {
   const unico = codigoUnico(ctx, filas);
   const cambios = cambiosDeCantidad(mods, modsCalculadas);
-  const cerradas = detallePorCodigo(ctx, detalle);
+  const cerradas = detalleCierres(ctx, detalle);
   let idx = 0;
   let idxap = 0;
   return filas.map((f): CalcContrato => {
@@ -142,29 +142,23 @@ export function contrato(
     const val = revisarPartida(f, unico(f.cod), {
       cmod,
       autorizado,
-      cerrado: conCodigo ? cerradas.de(f.cod).cantidad : 0,
+      cerrado: conCodigo ? cerradas.partida(f.cod).cantidad : 0,
     });
     const aprobada = eq(f.estado, "Aprobado");
-    const comun: Omit<CalcContrato, "cvig" | "cpres" | "mbase" | "mvig"> = {
+    const bien = val === "OK";
+    const cantidad: Celda = bien ? add(num2(f.cbase), num2(cmod)) : conCodigo ? NAE : "";
+    const monto = (x: Celda): Celda =>
+      !bien ? (val === "" ? "" : NAE) : aprobada ? ROUND(num2(x) * num2(f.pu), 2) : 0;
+    return {
       cmod,
       val,
       cap: blank(f.item) ? "" : chapterOf(f.item),
       idx: conCodigo ? ++idx : "",
       idxap: typeof f.cod === "string" && conCodigo && aprobada ? ++idxap : "",
-    };
-    if (val !== "OK") {
-      const cantidad: Celda = conCodigo ? NAE : "";
-      const monto: Celda = val === "" ? "" : NAE;
-      return { ...comun, cvig: cantidad, cpres: cantidad, mbase: monto, mvig: monto };
-    }
-    const cvig = add(num2(f.cbase), num2(cmod));
-    const monto = (cantidad: number) => (aprobada ? ROUND(cantidad * num2(f.pu), 2) : 0);
-    return {
-      ...comun,
-      cvig,
-      cpres: add(cvig, autorizado),
-      mbase: monto(num2(f.cbase)),
-      mvig: monto(cvig),
+      cvig: cantidad,
+      cpres: isnum(cantidad) ? add(cantidad, autorizado) : cantidad,
+      mbase: monto(f.cbase),
+      mvig: monto(cantidad),
     };
   });
 }

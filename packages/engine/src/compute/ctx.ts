@@ -1,8 +1,8 @@
 // El contexto de un cálculo: lo que todas las hojas leen de la obra, deducido una sola vez.
 import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
-import { normDate, normRows, normText } from "../entrada";
+import { normDate, normText } from "../entrada";
 import type { Celda, ObraInput, OpcionesCalculo, Tasas } from "../tipos";
-import { Memoria } from "../util/memoria";
+import { Memoria, porValor } from "../util/memoria";
 import { blank, EOMONTH, eq, esSerie, isnum, MONTH, NAE, YEAR } from "../util/xl";
 import { esCerradoLaxo, perDe } from "./cerrados";
 import { esMonomio, identificar, revisarConfiguracion } from "./configuracion";
@@ -201,9 +201,14 @@ export class Ctx {
       else if (!isnum(this.pCulm)) {
         if (esPeriodo(this.R3)) hasta.push(this.R3);
         const tope = EOMONTH(pInicio, NP_MAX - 1);
-        let ultima = pFin;
-        for (const { fecha } of normRows(this.input.avances, "avances"))
-          if (typeof fecha === "number" && fecha > ultima && fecha <= tope) ultima = fecha;
+        const { avances } = this.input;
+        const ultima = this.memoria.etapa("avances.ultimo", [avances, pFin, tope], () => {
+          const serie = porValor(normDate);
+          return avances.reduce((u, f) => {
+            const fecha = serie(f.fecha);
+            return isnum(fecha) && fecha > u && fecha <= tope ? fecha : u;
+          }, pFin);
+        });
         if (ultima > pFin) hasta.push(periodoDesde(pInicio, ultima));
       }
     }

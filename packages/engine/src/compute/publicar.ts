@@ -64,30 +64,52 @@ function liquidacionPublica({ ctx, control }: Calculo): ResultadoMotor["liquidac
   return s.hojaLiquidacion(control.liquidacion, filas);
 }
 
+/**
+ * El resultado con cada hoja armada al leerla por primera vez: son decenas de miles de filas y una pantalla lee
+ * una o dos hojas.
+ */
+function publicarAlLeer(hojas: { readonly [H in keyof ResultadoMotor]: () => ResultadoMotor[H] }) {
+  const resultado = {} as ResultadoMotor;
+  for (const [hoja, armar] of Object.entries<() => unknown>(hojas)) {
+    Object.defineProperty(resultado, hoja, {
+      enumerable: true,
+      configurable: true,
+      get() {
+        const value = armar();
+        Object.defineProperty(resultado, hoja, { value });
+        return value;
+      },
+    });
+  }
+  return resultado;
+}
+
 export function publicar(c: Calculo): ResultadoMotor {
   const { ctx, filas, ppto, con, ejec, control } = c;
   const { memoria } = ctx;
   const { formulas, gastosGenerales } = ppto;
+  const { varias } = formulas;
   const { modificaciones } = con;
-  return {
-    reglas: REGLAS,
-    config: s.config(ctx, c.opciones, control.modos?.hoy),
-    recursos: s.publicarFilas(memoria, "recursos", filas.recursos, ppto.recursos, s.recurso),
-    partidas: s.publicarFilas(memoria, "partidas", filas.partidas, ppto.partidas, s.partida),
-    apu: s.publicarFilas(memoria, "apu", filas.apu, ppto.apu, s.apu),
-    metrados: s.publicarFilas(memoria, "metrados", filas.metrados, ppto.metrados, s.metrado),
-    presupuesto: presupuestoPublico(c),
-    insumos: s.publicarFilas(memoria, "insumos", filas.recursos, ppto.insumos, s.insumo),
-    polinomica: s.hojaPolinomica(filas.iu, formulas.principal),
-    ...(formulas.varias && {
-      polinomicas: formulas.varias.map(f => ({
-        ...s.hojaPolinomica(filas.iu, f),
-        formula: f.formula,
-        partidas: f.partidas,
-      })),
+  return publicarAlLeer({
+    reglas: () => REGLAS,
+    config: () => s.config(ctx, c.opciones, control.modos?.hoy),
+    recursos: () => s.publicarFilas(memoria, "recursos", filas.recursos, ppto.recursos, s.recurso),
+    partidas: () => s.publicarFilas(memoria, "partidas", filas.partidas, ppto.partidas, s.partida),
+    apu: () => s.publicarFilas(memoria, "apu", filas.apu, ppto.apu, s.apu),
+    metrados: () => s.publicarFilas(memoria, "metrados", filas.metrados, ppto.metrados, s.metrado),
+    presupuesto: () => presupuestoPublico(c),
+    insumos: () => s.publicarFilas(memoria, "insumos", filas.recursos, ppto.insumos, s.insumo),
+    polinomica: () => s.hojaPolinomica(filas.iu, formulas.principal),
+    ...(varias && {
+      polinomicas: () =>
+        varias.map(f => ({
+          ...s.hojaPolinomica(filas.iu, f),
+          formula: f.formula,
+          partidas: f.partidas,
+        })),
     }),
-    contrato: s.publicarFilas(memoria, "contrato", filas.contrato, con.filas, s.contrato),
-    modificaciones: {
+    contrato: () => s.publicarFilas(memoria, "contrato", filas.contrato, con.filas, s.contrato),
+    modificaciones: () => ({
       filas: s.publicarFilas(
         memoria,
         "modificaciones",
@@ -98,45 +120,49 @@ export function publicar(c: Calculo): ResultadoMotor {
       adicionales: oNum(modificaciones.adic),
       deductivos: oNum(modificaciones.ded),
       neto: oNum(modificaciones.neto),
-    },
-    programa: s.publicarFilas(memoria, "programa", filas.programa, ejec.programa, s.programa),
-    calendario: calendarioPublico(c),
-    reajuste: s.hojaReajuste(ctx, ejec.reajuste, ejec.formulasAd, ejec.imaImoMat),
-    avances: s.publicarFilas(memoria, "avances", filas.avances, ejec.avances, s.avance),
-    valorizacion: s.hojaValorizacion(
-      control.valorizacion,
-      s.publicarLista(memoria, "valorizacion", control.valorizacion.lineas, s.lineaValorizacion),
-      control.partes,
-      control.modos?.corte ?? null,
-    ),
-    costos: filas.costos.map(({ id }, i) => ({
-      id,
-      per: oNum(ejec.costos[i]!.per),
-      est: oTxt(ejec.costos[i]!.est),
-    })),
-    cobros: filas.cobros.map(({ id }, i) => ({ id, val: oTxt(control.cobros[i]!.val) })),
-    bitacora: filas.bitacora.map(({ id }, i) => ({ id, idx: oNum(control.bitacora[i]!.idx) })),
-    informe: s.hojaInforme(control.informe),
-    revision: s.hojaRevision(control.revision),
-    cierre: s.hojaCierre(
-      control.cierre,
-      s.publicarLista(memoria, "cierre", control.cierre.detalle, s.detalleCierre),
-      COND_DEF,
-    ),
-    cierres: ejec.control.map(f => ({
-      per: f.per,
-      ctrlv: oNum(f.ctrlv),
-      integ: oTxt(f.integ),
-      avq: oTxt(f.avq),
-    })),
-    liquidacion: liquidacionPublica(c),
-    panel: s.hojaPanel(ctx, control.panel, ejec.calendario),
-    listas: {
+    }),
+    programa: () => s.publicarFilas(memoria, "programa", filas.programa, ejec.programa, s.programa),
+    calendario: () => calendarioPublico(c),
+    reajuste: () => s.hojaReajuste(ctx, ejec.reajuste, ejec.formulasAd, ejec.imaImoMat),
+    avances: () => s.publicarFilas(memoria, "avances", filas.avances, ejec.avances, s.avance),
+    valorizacion: () =>
+      s.hojaValorizacion(
+        control.valorizacion,
+        s.publicarLista(memoria, "valorizacion", control.valorizacion.lineas, s.lineaValorizacion),
+        control.partes(),
+        control.modos?.corte ?? null,
+      ),
+    costos: () =>
+      filas.costos.map(({ id }, i) => ({
+        id,
+        per: oNum(ejec.costos[i]!.per),
+        est: oTxt(ejec.costos[i]!.est),
+      })),
+    cobros: () => filas.cobros.map(({ id }, i) => ({ id, val: oTxt(control.cobros[i]!.val) })),
+    bitacora: () => filas.bitacora.map(({ id }, i) => ({ id, idx: oNum(control.bitacora[i]!.idx) })),
+    informe: () => s.hojaInforme(control.informe),
+    revision: () => s.hojaRevision(control.revision),
+    cierre: () =>
+      s.hojaCierre(
+        control.cierre,
+        s.publicarLista(memoria, "cierre", control.cierre.detalle, s.detalleCierre),
+        COND_DEF,
+      ),
+    cierres: () =>
+      ejec.control.map(f => ({
+        per: f.per,
+        ctrlv: oNum(f.ctrlv),
+        integ: oTxt(f.integ),
+        avq: oTxt(f.avq),
+      })),
+    liquidacion: () => liquidacionPublica(c),
+    panel: () => s.hojaPanel(ctx, control.panel, ejec.calendario),
+    listas: () => ({
       partidas: s.codigos(memoria, "partidas", filas.partidas, ppto.basePartidas, f => f.cod),
       recursos: s.codigos(memoria, "recursos", filas.recursos, ppto.recursos, f => f.cod),
       contrato: s.codigos(memoria, "contrato", filas.contrato, con.filas, f => f.cod),
       bitacora: s.codigos(memoria, "bitacora", filas.bitacora, control.bitacora, f => f.ref),
-    },
-    ...(gastosGenerales && { gastosGenerales }),
-  };
+    }),
+    ...(gastosGenerales && { gastosGenerales: () => gastosGenerales }),
+  });
 }

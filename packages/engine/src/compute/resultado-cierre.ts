@@ -7,7 +7,7 @@ import { cell, isErr, isnum } from "../util/xl";
 import { compute, internalsOf } from "./calcular";
 import { esCerradoExacto, perDe } from "./cerrados";
 import { cierreGuardado } from "./control";
-import { detallePorPeriodo } from "./detalle-periodo";
+import { detalleCierres } from "./detalle-cierres";
 import { proyectoDelCierre } from "./modo-cierre";
 import { type LineaPeriodo, particionContrato, type ValorizadoFila } from "./particion";
 
@@ -49,7 +49,7 @@ export function diferenciasPartesFinales(
   const { ctx, filas, con } = interno;
   const ultimo = Math.max(0, ...ctx.input.cierres.filter(esCerradoExacto).map(c => perDe(c) ?? 0));
   const previas = new Map<string, number>();
-  for (const { cod, cacum, cvig } of detallePorPeriodo(ctx, filas.cierreDetalle).get(ultimo) ?? [])
+  for (const { cod, cacum, cvig } of detalleCierres(ctx, ctx.input.cierreDetalle).periodo(ultimo))
     if (isnum(cacum)) previas.set(clave(cod), isnum(cvig) ? Math.min(cacum, cvig) : cacum);
 
   const posiciones = new Map<string, number>();

@@ -78,7 +78,11 @@ function controlar(pu: Celda, subtotales: readonly Celda[]): string {
 export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: string): DatosFichaApu {
   const interno = internalsOf(resultado) ?? internalsOf(compute(input, { hoy: "2000-01-01" }))!;
   const { ctx, filas, ppto } = interno;
-  const posiciones = ctx.group("ficha.partidas", () => new Matcher(filas.partidas.map(p => p.cod)));
+  const posiciones = ctx.memoria.etapa(
+    "ficha.partidas",
+    [filas.partidas],
+    () => new Matcher(filas.partidas.map(p => p.cod)),
+  );
   const i = cod === "" ? -1 : posiciones.pos(cod) - 1;
   const fila = filas.partidas[i];
   const calc = ppto.partidas[i];
@@ -88,16 +92,12 @@ export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: 
     return { cod, ...sinDatos, bloques, total: null, control: "" };
   }
 
-  const porPartida = ctx.group(
-    "ficha.apu",
-    () =>
-      new Grp(
-        filas.apu.map((f, k): Linea => ({ fila: f, calc: ppto.apu[k]! })),
-        l => l.fila.par,
-        0,
-      ),
+  const porPartida = ctx.memoria.etapa(
+    "ficha.lineas",
+    [filas.apu],
+    () => new Grp([...filas.apu.keys()], k => filas.apu[k]!.par, 0),
   );
-  const lineas = porPartida.iguales(cod);
+  const lineas = porPartida.iguales(cod).map((k): Linea => ({ fila: filas.apu[k]!, calc: ppto.apu[k]! }));
   const bloques = BLOQUES.map((b): BloqueCalculado => {
     const suyas = lineas.filter(l => typeof l.calc.tipo === "string" && eq(l.calc.tipo, b.tipo));
     const sobran = suyas.length - b.capacidad;

@@ -69,8 +69,8 @@ export interface CalcApu {
   metpar: Celda;
   cantot: Celda;
   costot: Celda;
+  /** Lugar entre las líneas de su partida del mismo tipo. */
   orden: Celda;
-  clave: Celda;
 }
 
 /** Una columna del presupuesto; también sirve para el resultado publicado. */
@@ -179,7 +179,6 @@ export interface CalcAvance {
   per: Celda;
   pu: Celda;
   cvig: Celda;
-  cpres: Celda;
   acum: Celda;
   val: Celda;
   cval: Celda;

@@ -22,6 +22,16 @@ export function tramoCambiado(previas: readonly unknown[], filas: readonly unkno
   return { inicio, fin, finPrevio };
 }
 
+/** La misma función, que calcula una sola vez cada valor: en una columna larga se repiten. */
+export function porValor<A, B>(calcular: (valor: A) => B): (valor: A) => B {
+  const hechos = new Map<A, B>();
+  return valor => {
+    let hecho = hechos.get(valor);
+    if (hecho === undefined) hechos.set(valor, (hecho = calcular(valor)));
+    return hecho;
+  };
+}
+
 /** Lo calculado para cada fila, repitiendo solo el tramo que cambió. */
 export function rehacerTramo<F, T>(
   previos: readonly T[],

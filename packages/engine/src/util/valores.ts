@@ -123,9 +123,10 @@ export class Acc {
 }
 
 /** Suma los números; un error la hace error, lo demás no cuenta. */
-export function SUM(valores: Iterable<Valor>): number {
+export function SUM(valores: readonly Valor[]): number {
   const acc = new Acc();
-  for (const v of valores) {
+  for (let i = 0; i < valores.length; i++) {
+    const v = valores[i];
     if (typeof v === "number") acc.add(v);
     else if (v === NAE) throw NAE;
   }
@@ -160,7 +161,11 @@ export function cmp(a: Valor, b: Valor): number {
   return d !== 0 ? Math.sign(d) : x === true ? 1 : -1;
 }
 
-export const eq = (a: Valor, b: Valor): boolean => cmp(a, b) === 0;
+export function eq(a: Valor, b: Valor): boolean {
+  if (typeof a === "string" && typeof b === "string")
+    return a === b || (a.length === b.length && a.toLowerCase() === b.toLowerCase());
+  return cmp(a, b) === 0;
+}
 export const ne = (a: Valor, b: Valor): boolean => cmp(a, b) !== 0;
 export const lt = (a: Valor, b: Valor): boolean => cmp(a, b) < 0;
 export const le = (a: Valor, b: Valor): boolean => cmp(a, b) <= 0;

@@ -1,7 +1,7 @@
 // Cómo se escriben y se leen los permisos y los valores en las filas del registro.
+import { texto, vacio } from "../leer";
 import { roundHalfAwayFromZero } from "../round";
 import type { FilaObra } from "../tipos";
-import { texto, vacio } from "./comparar";
 
 export const ACCION_CIERRE = "Cierre de período";
 export const ACCION_REAPERTURA = "Reapertura de período";
@@ -24,7 +24,7 @@ const sinMarca = (accion: unknown): string => texto(accion).replace(/ \((deshace
 export const esAnotacionDeCierre = (accion: unknown): boolean => sinMarca(accion) === ACCION_CIERRE;
 export const esAnotacionDeReapertura = (accion: unknown): boolean => accion === ACCION_REAPERTURA;
 
-export type PermisoRegistrado =
+type PermisoRegistrado =
   | { clase: "migracion" }
   | { clase: "inicio"; ambito: AmbitoPermiso; doc: string }
   | { clase: "fin"; ambito: AmbitoPermiso }

@@ -1,12 +1,9 @@
 // Cómo comparan las reglas los valores y las filas.
+import { texto, vacio } from "../leer";
 import type { CambioFila, FilaObra } from "../tipos";
 
 type Lista = readonly FilaObra[];
 
-export const texto = (v: unknown): string => (v === null || v === undefined ? "" : String(v).trim());
-/** Los códigos de partidas, documentos, fórmulas e índices se comparan por su clave. */
-export const clave = (v: unknown): string => texto(v).toUpperCase();
-export const vacio = (v: unknown): boolean => texto(v) === "";
 export const difieren = (a: unknown, b: unknown): boolean => texto(a) !== texto(b);
 export const difierenNum = (a: unknown, b: unknown): boolean =>
   typeof a === "number" && typeof b === "number" ? Math.abs(a - b) > 1e-12 : difieren(a, b);
@@ -47,24 +44,4 @@ export function conCambios(
   const resto = filas.filter(f => !porId.has(f.id));
   for (const fila of porId.values()) if (fila) resto.push(fila);
   return resto;
-}
-
-interface Nodo<R> {
-  siguiente: WeakMap<Lista, Nodo<R>>;
-  valor?: { r: R };
-}
-
-/** Recuerda un resultado mientras las listas sean las mismas: el lector las conserva hasta que cambian. */
-export function memorizar<L extends Lista[], R>(calcular: (...listas: L) => R): (...listas: L) => R {
-  const raiz: Nodo<R> = { siguiente: new WeakMap() };
-  return (...listas) => {
-    let nodo = raiz;
-    for (const lista of listas) {
-      let hijo = nodo.siguiente.get(lista);
-      if (!hijo) nodo.siguiente.set(lista, (hijo = { siguiente: new WeakMap() }));
-      nodo = hijo;
-    }
-    nodo.valor ??= { r: calcular(...listas) };
-    return nodo.valor.r;
-  };
 }

@@ -1,7 +1,7 @@
 // Las reglas del contrato y el orden en que corren todas las de los cierres.
+import { texto } from "../leer";
 import { roundHalfAwayFromZero } from "../round";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
-import { texto } from "./comparar";
 import { reglasDocumentosAprobados } from "./documentos";
 import { reglaIndiceSinMonomio, reglaIuConCierres, reglaMonomios } from "./formulas";
 import { reglaFactoresInei, reglaIndicesCerrados } from "./indices";

@@ -1,10 +1,11 @@
 // Los documentos de modificación aprobados cuyas partidas ya se valorizaron.
+import { clave, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
-import { camposCambiados, clave, conCambios, difieren, texto, vacio } from "./comparar";
+import { camposCambiados, conCambios, difieren } from "./comparar";
 import { partidasConCierre } from "./partidas";
 import { rechazoPeriodo } from "./politica";
 
-export interface EstadoDocumento {
+interface EstadoDocumento {
   partidas: Set<string>;
   filas: number;
   aprobadas: number;

@@ -1,6 +1,8 @@
 // Las fórmulas polinómicas que ya valorizaron algún período cerrado.
+import { clave, texto, vacio } from "../leer";
+import { memorizar } from "../memorizar";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
-import { camposCambiados, clave, difierenNum, enteroDe, memorizar, texto, vacio } from "./comparar";
+import { camposCambiados, difierenNum, enteroDe } from "./comparar";
 import { formulaDe, subpresupuestosPorClave } from "./partidas";
 import { enEstadoCerrado, rechazoContrato } from "./politica";
 

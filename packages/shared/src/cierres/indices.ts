@@ -1,7 +1,8 @@
 // Los índices, sus tipos y los factores del INEI que ya entraron en el K de un período cerrado.
+import { clave, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { mesAaaamm, mesDelPeriodo, textoMes } from "./calendario";
-import { camposCambiados, clave, conCambios, difierenNum, enteroDe, texto, vacio } from "./comparar";
+import { camposCambiados, conCambios, difierenNum, enteroDe } from "./comparar";
 import { periodosEnCerrado, proyectoDe, rechazoContrato, ultimoDe } from "./politica";
 
 type Filas = readonly FilaObra[];

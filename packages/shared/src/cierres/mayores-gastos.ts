@@ -1,11 +1,10 @@
 // Los días de gastos generales no superan los que autorizó la ampliación o la suspensión.
 import { diffDays } from "../dates";
+import { clave, numero, texto } from "../leer";
 import type { CambioFila, FilaObra, LectorObra } from "../tipos";
 import { diaDe } from "./calendario";
-import { clave, conCambios, texto } from "./comparar";
+import { conCambios } from "./comparar";
 import { rechazoContrato } from "./politica";
-
-const numero = (v: unknown): number | null => (typeof v === "number" ? v : null);
 
 function diasDeAmpliacion(f: FilaObra): number | null {
   if (numero(f.dias_apr) !== null || texto(f.estado) !== "Aprobada (ficta)") return numero(f.dias_apr);

@@ -5,7 +5,7 @@ import { conCambios } from "./comparar";
 import { verificarReglasCierre } from "./contrato";
 import { ErrorReglaCierre, SIN_PERMISOS } from "./politica";
 
-export type Campos = Record<string, ValorFila | undefined>;
+type Campos = Record<string, ValorFila | undefined>;
 export type Obra = Record<string, Campos[]>;
 
 /** Sin `id`, cada fila toma el de su posición: "1", "2"… La del proyecto se llama "proyecto". */
@@ -20,7 +20,7 @@ export function lectorDePrueba(obra: Obra): LectorObra {
   return { listar, obtener: (tabla, id) => listar(tabla).find(f => f.id === id) ?? null };
 }
 
-export const permitir = (...que: string[]): PermisosRegla => ({
+const permitir = (...que: string[]): PermisosRegla => ({
   para: (tabla, campo) => que.includes(tabla) || (campo !== undefined && que.includes(`${tabla}.${campo}`)),
   formula: () => que.includes("formula"),
   indices: () => que.includes("indices"),

@@ -1,7 +1,8 @@
 // Qué campos de la fila del proyecto son parámetros del contrato y cuándo cambian de verdad.
+import { texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDeFecha, periodoDelTermino } from "./calendario";
-import { camposCambiados, difieren, texto, vacio } from "./comparar";
+import { camposCambiados, difieren } from "./comparar";
 import { periodosEnCerrado, rechazoContrato, rechazoPeriodo, ultimoDe } from "./politica";
 
 const lista = (nombres: string): readonly string[] => nombres.trim().split(/\s+/);

@@ -1,7 +1,10 @@
 // Las partidas del contrato con períodos cerrados.
+import { agruparPor } from "../agrupar-por";
+import { clave, texto, vacio } from "../leer";
+import { memorizar } from "../memorizar";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { diaDe, periodoDeFecha } from "./calendario";
-import { camposCambiados, clave, difieren, difierenNum, memorizar, texto, vacio } from "./comparar";
+import { camposCambiados, difieren, difierenNum } from "./comparar";
 import { conFilaDeCierre, type Periodos, rechazoPeriodo, ultimoDe } from "./politica";
 
 /** En qué período cae una fecha; sin fecha de inicio, toda fecha cuenta en el último con cierre. */
@@ -96,14 +99,7 @@ export function reglaPartidaConAvance(lector: LectorObra, cambio: CambioFila, pe
 const SIN_EFECTO = new Set(["tipo_precio", "acta", "ord"]);
 const SOLO_PIE = new Set(["subp", "gg_ad", "ut_ad"]);
 
-const idsPorCodigo = memorizar(contrato => {
-  const ids = new Map<string, string[]>();
-  for (const fila of contrato) {
-    const cod = clave(fila.cod);
-    ids.set(cod, [...(ids.get(cod) ?? []), fila.id]);
-  }
-  return ids;
-});
+const porCodigo = memorizar(contrato => agruparPor(contrato, fila => clave(fila.cod)));
 
 /** El contrato original no cambia ni repite códigos después de cerrar períodos. */
 export function reglaContratoConCierres(
@@ -115,8 +111,8 @@ export function reglaContratoConCierres(
   const veces = new Map<string, number>();
   for (const cod of codigos.values()) veces.set(cod, (veces.get(cod) ?? 0) + 1);
   const repetido = (cod: string): boolean => {
-    const ids = idsPorCodigo(lector.listar("contrato")).get(cod) ?? [];
-    return (veces.get(cod) ?? 0) > 1 || ids.some(id => !codigos.has(id));
+    const suyas = porCodigo(lector.listar("contrato")).get(cod) ?? [];
+    return (veces.get(cod) ?? 0) > 1 || suyas.some(({ id }) => !codigos.has(id));
   };
   for (const cambio of cambios) {
     const { antes, despues } = cambio;

@@ -1,7 +1,8 @@
 // Lo que un cierre valorizó no cambia: avances y planillas, calendario, informe, inicio, plazo y contrato.
+import { texto } from "../leer";
 import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDelTermino } from "./calendario";
-import { difieren, difierenNum, enteroDe, texto } from "./comparar";
+import { difieren, difierenNum, enteroDe } from "./comparar";
 import { reglaContratoConCierres, reglaPartidaConAvance, ubicador } from "./partidas";
 import {
   hayCierres,

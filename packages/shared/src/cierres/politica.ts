@@ -1,15 +1,17 @@
 // Cómo protege un período cerrado a cada tabla, y la regla de las que no tienen una propia.
 import type { NombreTabla } from "../catalogo";
+import { texto, vacio } from "../leer";
+import { memorizar } from "../memorizar";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDeFecha } from "./calendario";
-import { camposCambiados, enteroDe, memorizar, texto, vacio } from "./comparar";
+import { camposCambiados, enteroDe } from "./comparar";
 
 export type { LectorObra, PermisosRegla } from "../tipos";
 export { mesAaaamm, mesDelPeriodo, periodoDeFecha, periodosDelPlazo } from "./calendario";
 export { camposCambiados } from "./comparar";
 
-export type TipoRechazo = "contrato" | "periodo";
-export type MotivoRechazo = "periodo_cerrado" | "regla_contrato";
+type TipoRechazo = "contrato" | "periodo";
+type MotivoRechazo = "periodo_cerrado" | "regla_contrato";
 
 /** Una regla no admite el cambio; el mensaje es la frase que ve el usuario. */
 export class ErrorReglaCierre extends Error {

@@ -1,6 +1,7 @@
 // El programa vigente y sus versiones.
+import { texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
-import { camposCambiados, texto, vacio } from "./comparar";
+import { camposCambiados } from "./comparar";
 import { rechazoContrato } from "./politica";
 
 const APROBADAS = ["Aprobada", "Reemplazada"];

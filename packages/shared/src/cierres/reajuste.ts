@@ -1,13 +1,5 @@
 // La fórmula, los índices y los factores con períodos cerrados.
-export {
-  claveFormula,
-  FORMULA_CONTRATO,
-  formulasUsadas,
-  MSG_FORMULA,
-  reglaIndiceSinMonomio,
-  reglaIuConCierres,
-  reglaMonomios,
-} from "./formulas";
+export { claveFormula, FORMULA_CONTRATO, formulasUsadas, MSG_FORMULA, reglaIuConCierres } from "./formulas";
 export {
   periodosConIndicesFijos,
   reglaFactoresInei,

@@ -1,21 +1,15 @@
 // Los subpresupuestos que fijan la fórmula y las tasas de lo ya valorizado.
+import { agruparPor } from "../agrupar-por";
+import { clave, texto } from "../leer";
+import { memorizar } from "../memorizar";
 import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
-import { camposCambiados, clave, difierenNum, memorizar, texto } from "./comparar";
+import { camposCambiados, difierenNum } from "./comparar";
 import { esOriginal, formulaDe, partidasConCierre } from "./partidas";
 import { hayCierres, rechazoPeriodo } from "./politica";
 
 const LIBRES = new Set(["desc", "esp", "componente", "doc", "ord", "formula", "gg_pct", "ut_pct"]);
 
-const partidasPorSubpresupuesto = memorizar(contrato => {
-  const partidas = new Map<string, string[]>();
-  for (const f of contrato) {
-    const subp = clave(f.subp);
-    const suyas = partidas.get(subp);
-    if (suyas) suyas.push(clave(f.cod));
-    else partidas.set(subp, [clave(f.cod)]);
-  }
-  return partidas;
-});
+const porSubpresupuesto = memorizar(contrato => agruparPor(contrato, fila => clave(fila.subp)));
 
 export function reglasSubpresupuestos(
   lector: LectorObra,
@@ -28,9 +22,9 @@ export function reglasSubpresupuestos(
     if (!antes) continue;
     const cod = texto(antes.cod);
     const delContrato = esOriginal(antes.tipo) || (!!despues && esOriginal(despues.tipo));
-    const partidas = partidasPorSubpresupuesto(lector.listar("contrato")).get(clave(cod)) ?? [];
+    const partidas = porSubpresupuesto(lector.listar("contrato")).get(clave(cod)) ?? [];
     const conCierre = partidasConCierre(lector);
-    const valorizado = partidas.some(par => conCierre.has(par));
+    const valorizado = partidas.some(fila => conCierre.has(clave(fila.cod)));
     const cambiaTasa =
       difierenNum(antes.gg_pct, despues?.gg_pct) || difierenNum(antes.ut_pct, despues?.ut_pct);
     if ((delContrato || valorizado) && cambiaTasa)

@@ -1,5 +1,6 @@
 // La forma en que viaja una fila, y la revisión de lo que llega.
 import { base64Decode, base64Encode } from "../codec";
+import { esRegistro } from "../leer";
 import {
   COLUMNAS_SYNC,
   MAX_BYTES_ADJUNTO,
@@ -8,21 +9,18 @@ import {
   type TipoColumnaSync,
 } from "./tablas";
 
-export type ValorSync = string | number | null | { $b64: string };
+type ValorSync = string | number | null | { $b64: string };
 export type DatosSync = Record<string, ValorSync>;
 type ValorBase = string | number | bigint | Uint8Array | null | undefined;
 
 const RE_B64 = /^[A-Za-z0-9+/]*={0,2}$/;
 const COLUMNAS_DE_SISTEMA = ["id", "hlc", "deleted"];
 
-export type ResultadoDatos = { ok: true } | { ok: false; motivo: string };
+type ResultadoDatos = { ok: true } | { ok: false; motivo: string };
 const rechazo = (motivo: string): ResultadoDatos => ({ ok: false, motivo });
 
-const esObjeto = (v: unknown): v is Record<string, unknown> =>
-  typeof v === "object" && v !== null && !Array.isArray(v);
-
 function falloBlob(valor: unknown): string | null {
-  if (!esObjeto(valor) || Object.keys(valor).length !== 1 || typeof valor.$b64 !== "string") {
+  if (!esRegistro(valor) || Object.keys(valor).length !== 1 || typeof valor.$b64 !== "string") {
     return " debe ser { $b64 } o null.";
   }
   const texto = valor.$b64;
@@ -58,7 +56,7 @@ function falloAdjunto({ ref_tbl, ref_id }: Record<string, unknown>): string | nu
 export function validarDatosFila(tabla: string, datos: unknown): ResultadoDatos {
   if (!Object.hasOwn(COLUMNAS_SYNC, tabla)) return rechazo(`Tabla desconocida: ${tabla}`);
   if (datos == null) return { ok: true };
-  if (!esObjeto(datos)) return rechazo("data debe ser un objeto.");
+  if (!esRegistro(datos)) return rechazo("data debe ser un objeto.");
   const columnas = COLUMNAS_SYNC[tabla]!;
   for (const columna of Object.keys(datos)) {
     if (!Object.hasOwn(columnas, columna)) {

@@ -1,9 +1,8 @@
 // Qué tablas viajan a la nube, quién las escribe, en qué orden suben y qué columnas llevan.
 
-import type { TipoCampo } from "../catalogo/index";
-import { type NombreTabla, TABLES } from "../catalogo/index";
+import { type NombreTabla, TABLES, type TipoCampo } from "../catalogo/index";
 
-export type GrupoTabla = "presupuesto" | "contrato" | "ejecucion" | "cierre" | "registro" | "biblioteca";
+type GrupoTabla = "presupuesto" | "contrato" | "ejecucion" | "cierre" | "registro" | "biblioteca";
 /** Las fotos de la galería se quedan en el archivo. */
 export type TablaObra = Exclude<NombreTabla, "galeria_foto" | "galeria_uso">;
 

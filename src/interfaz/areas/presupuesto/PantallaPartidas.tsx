@@ -130,7 +130,9 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
     <>
       <CabeceraPantalla
         titulo={TITULO}
-        sub={`Costo directo estimado ${formatoMoneda(presupuesto.cd, cabecera.moneda)}`}
+        sub={
+          <span className="num">Costo directo estimado {formatoMoneda(presupuesto.cd, cabecera.moneda)}</span>
+        }
       >
         <AccionesPartidas
           cabecera={cabecera}

@@ -6,6 +6,8 @@ import "./presupuesto.css";
 interface PropsSelector {
   id?: string;
   rotulo: string;
+  /** Su globo, si dice más que el rótulo. */
+  ayuda?: string;
   /** El rótulo solo lo dicen los lectores de pantalla. */
   sinRotulo?: boolean;
   valor: string;
@@ -15,7 +17,8 @@ interface PropsSelector {
 }
 
 /** Una lista entre las acciones de la pantalla, que cambia lo que se muestra. */
-export function SelectorCabecera({ id, rotulo, sinRotulo, valor, opciones, alCambiar }: PropsSelector) {
+export function SelectorCabecera(props: PropsSelector) {
+  const { id, rotulo, ayuda = rotulo, sinRotulo, valor, opciones, alCambiar } = props;
   const propio = useId();
   return (
     <span className="cab-selector">
@@ -24,7 +27,7 @@ export function SelectorCabecera({ id, rotulo, sinRotulo, valor, opciones, alCam
       </label>
       <select
         id={id ?? propio}
-        title={rotulo}
+        title={ayuda}
         value={valor}
         onChange={evento => alCambiar(evento.target.value)}
       >

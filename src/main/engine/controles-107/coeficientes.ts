@@ -1,12 +1,11 @@
 // Un coeficiente lejos de 1 casi siempre mezcla índices de dos bases o de otro mes: no se cierra con él.
 import type { HojaCierre, ResultadoMotor, Salida } from "@marevia/engine/tipos";
-import { numero } from "../../servicios/filas";
-import { type Leible, leer } from "../../servicios/lectura";
+import { cifra } from "../../../common/formato-num";
+import { type Leible, leer, numero } from "../../servicios/filas";
 
 export const RANGO_K = { min: 0.5, max: 2 } as const;
 
-const cifra = new Intl.NumberFormat("es-PE", { minimumFractionDigits: 3, maximumFractionDigits: 3 });
-const MINIMO_A_MAXIMO = `${cifra.format(RANGO_K.min)} a ${cifra.format(RANGO_K.max)}`;
+const MINIMO_A_MAXIMO = `${cifra(RANGO_K.min, 3)} a ${cifra(RANGO_K.max, 3)}`;
 
 type Obra = Leible<"proyecto"> | null | undefined;
 
@@ -21,8 +20,7 @@ export function controlCoeficientes(
   const avisos: string[] = [];
   const examinar = (coeficiente: Salida | undefined, avisar: (valor: string) => string) => {
     const valor = numero(coeficiente);
-    if (valor !== null && (valor < RANGO_K.min || valor > RANGO_K.max))
-      avisos.push(avisar(cifra.format(valor)));
+    if (valor !== null && (valor < RANGO_K.min || valor > RANGO_K.max)) avisos.push(avisar(cifra(valor, 3)));
   };
 
   examinar(

@@ -1,8 +1,7 @@
 // Lo que examinan las comprobaciones de la versión de cálculo 2.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "../../../common/regimen";
-import { numero } from "../../servicios/filas";
-import { type Lector, type Leible, leer } from "../../servicios/lectura";
+import { type Lector, type Leible, leer, numero } from "../../servicios/filas";
 
 export interface ObraV2 extends Lector<"proyecto"> {
   r: ResultadoMotor;
@@ -41,9 +40,6 @@ export function leerObra(
   };
 }
 
-/** El día de una fecha con hora o sin ella; vacío si no es una fecha. */
-export const diaDe = (valor: string | null): string => /^\d{4}-\d{2}-\d{2}/.exec(valor ?? "")?.[0] ?? "";
-
 export const etiquetas = (filas: readonly FilaCalendario[]): string =>
   filas.map(({ per }) => `P${per}`).join(", ");
 
@@ -53,7 +49,3 @@ export const sumar = (filas: readonly FilaCalendario[], campo: "aav" | "dr" | "d
 /** El adelanto por avance solo está en la Ley 32069: en otro régimen se cita como referencia. */
 export const citaAvance = ({ proyecto }: ObraV2, articulo: string): string =>
   cita(proyecto, articulo, `${articulo} de la Ley 32069, como referencia`);
-
-const porcentaje = new Intl.NumberFormat("es-PE", { maximumFractionDigits: 1 });
-/** Una fracción en tanto por ciento, con un decimal si lo tiene. */
-export const enPorcentaje = (fraccion: number): string => porcentaje.format(fraccion * 100);

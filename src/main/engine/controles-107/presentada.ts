@@ -1,12 +1,11 @@
 // La Revisión y la liquidación del motor, completadas con lo que él no ve.
 import type { FilaRevision, HojaLiquidacion, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
-import { importe } from "../../../common/ajustes-v2";
+import { cifra } from "../../../common/formato-num";
 import { cita, regimenDe } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { numero, texto } from "../../servicios/filas";
+import { type Leible, leer, numero, texto } from "../../servicios/filas";
 import { conforme, enRevision, revisar, segun } from "../../servicios/item-control";
-import { type Leible, leer } from "../../servicios/lectura";
 import { notable } from "../../servicios/regularizaciones";
 import { controlesExpediente, type DatosExpediente } from "../controles-115";
 import { controlCoeficientes, kSinValor } from "./coeficientes";
@@ -123,7 +122,7 @@ export function liquidacionPresentada({ liquidacion, calendario }: ResultadoMoto
   if (n === 0) return liquidacion;
   const s = segun(n, "", "s");
   const periodos = pendientes.map(({ per }) => per).join(", ");
-  const monto = importe(pendientes.reduce((suma, p) => suma + p.monto, 0));
+  const monto = cifra(pendientes.reduce((suma, p) => suma + p.monto, 0));
   return {
     ...liquidacion,
     estado: `Pendiente: hay ${segun(n, "una regularización", `${n} regularizaciones`)} de reajuste sugerida${s} (período${s} ${periodos}; ${monto}) sin registrar. ${segun(n, "Regístrela", "Regístrelas")} en una valorización posterior o en la liquidación contractual antes de dar por conciliada la obra.`,

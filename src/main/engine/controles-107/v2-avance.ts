@@ -1,13 +1,15 @@
 // El adelanto por avance de la Ley 32069: si procede, desde cuándo se amortiza y qué queda al final.
+
 import { AMORT_AV_CONTRATO, AMORT_MANUAL } from "@marevia/engine/compute/ctx";
 import type { FilaCalendario } from "@marevia/engine/tipos";
+import { diaDe } from "@marevia/shared/cierres/calendario";
 import { r2 } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
+import { f2, porcentaje } from "../../../common/formato-num";
 import { claveRegimen, enNoPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { numero } from "../../servicios/filas";
 import { conforme, informar, revisar, segun } from "../../servicios/item-control";
-import { citaAvance, diaDe, enPorcentaje, etiquetas, type ObraV2, sumar } from "./obra";
+import { citaAvance, etiquetas, type ObraV2, sumar } from "./obra";
 
 const MINIMO_FISICO = 0.6;
 const TOPE_DEL_CONTRATO = 0.1;
@@ -112,7 +114,7 @@ function avancePrevio(obra: ObraV2, entrega: string, enPlazo: readonly FilaCalen
     Privado: ` (referencia; ${enNoPublico(obra.proyecto)}, según contrato)`,
   }[claveRegimen(obra.proyecto)];
   return [
-    `al período anterior a la entrega (${previo ? `P${previo.per}` : "ninguno"}) el avance valorizado acumulado es ${enPorcentaje(avance)} %${atrasado ? ", menor al programado" : ""}: el RLGCP 178.5${referencia} pide al menos 60 % de avance físico real y no menos que el programado. Verifique la procedencia con la entidad`,
+    `al período anterior a la entrega (${previo ? `P${previo.per}` : "ninguno"}) el avance valorizado acumulado es ${porcentaje(avance, 0, 1)}${atrasado ? ", menor al programado" : ""}: el RLGCP 178.5${referencia} pide al menos 60 % de avance físico real y no menos que el programado. Verifique la procedencia con la entidad`,
   ];
 }
 
@@ -220,7 +222,7 @@ export function adelantoOtorgable({ monto, regimen, cdVigente, corte }: ObraV2):
   if (avance < MINIMO_FISICO || (numero(corte?.cdpa) ?? 0) > valorizado) return [];
   return [
     informar(
-      `Avance valorizado acumulado de ${enPorcentaje(avance)} %, igual o mayor al programado: la entidad puede otorgar el adelanto por avance (hasta el 10 % del contrato original; RLGCP 178.3.b y 178.5). La norma exige el avance FÍSICO real: verifíquelo. Si se otorga, regístrelo en Proyecto («Adelanto por avance» y su fecha de entrega) y sus índices en Reajuste`,
+      `Avance valorizado acumulado de ${porcentaje(avance, 0, 1)}, igual o mayor al programado: la entidad puede otorgar el adelanto por avance (hasta el 10 % del contrato original; RLGCP 178.3.b y 178.5). La norma exige el avance FÍSICO real: verifíquelo. Si se otorga, regístrelo en Proyecto («Adelanto por avance» y su fecha de entrega) y sus índices en Reajuste`,
       r2(avance * 100),
       "≥ 60",
       "Calendario",

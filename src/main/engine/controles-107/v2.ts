@@ -1,13 +1,14 @@
 // Las reglas de la versión de cálculo 2 y los datos que necesitan. Ninguna de estas filas impide cerrar.
+
 import { REAJ_TIPO_INEI } from "@marevia/engine/compute/modo-cierre";
 import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { diaDe } from "@marevia/shared/cierres/calendario";
 import { AMORT_MAT_UTILIZADO, AVISO_MATERIAL_INEI } from "../../../common/amortizacion-materiales";
 import { cita, esPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { numero, texto } from "../../servicios/filas";
+import { type Leible, leer, numero, texto } from "../../servicios/filas";
 import { enRevision, informar, revisar, segun } from "../../servicios/item-control";
-import { type Leible, leer } from "../../servicios/lectura";
-import { diaDe, etiquetas, leerObra, type ObraV2 } from "./obra";
+import { etiquetas, leerObra, type ObraV2 } from "./obra";
 import { retencionPorAtraso } from "./v2-atraso";
 import { adelantoOtorgable, adelantoPorAvance, saldoPorAvance } from "./v2-avance";
 import { adicionales, detraccion, garantiaRetenida, penalidades } from "./v2-contrato";
@@ -101,7 +102,7 @@ function fechasDePago({ r, txt, monto }: ObraV2): ItemControl[] {
       ),
     );
   for (const { nombre, fecha, amortizado } of entregados) {
-    const pago = diaDe(txt(fecha));
+    const pago = diaDe(txt(fecha)) ?? "";
     const antes = r.calendario.filter(fila => {
       const fin = diaDe(fila.fin);
       return fila.estado !== "Cerrado" && fin && fin < pago && (numero(fila[amortizado]) ?? 0) !== 0;

@@ -2,12 +2,12 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { type Lector, type Leible, leer } from "../../servicios/lectura";
+import { type Lector, type Leible, leer } from "../../servicios/filas";
 
 type Total = { readonly tot: number | null } | null;
 
 /** Del resumen de los subpresupuestos, lo que aquí se examina. */
-export interface ResumenExaminado {
+interface ResumenExaminado {
   readonly activo: boolean;
   readonly filas: readonly { readonly cod: string; readonly est: string }[];
   readonly sinSubp: { readonly n: number };

@@ -2,9 +2,8 @@
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave } from "../../servicios/filas";
-import { informar, revisar } from "../../servicios/item-control";
+import { informar, revisar, sinGravedad } from "../../servicios/item-control";
 import type { Expediente } from "./datos";
-import { sinRevisar } from "./subpresupuestos";
 
 export const controlesDeFormulas = (e: Expediente): ItemControl[] => [
   ...propuestas(e),
@@ -20,7 +19,7 @@ function propuestas({ r }: Expediente): ItemControl[] {
       .filter(({ indice }) => indice.obs.startsWith("Revisar"))
       .map(({ num, indice }) =>
         revisar(
-          `Polinómica${formulas.length > 1 ? ` ${formula}` : ""}, monomio ${num}: ${sinRevisar(indice.obs)}`,
+          `Polinómica${formulas.length > 1 ? ` ${formula}` : ""}, monomio ${num}: ${sinGravedad(indice.obs)}`,
           num,
           "OK",
           "Polinómica",

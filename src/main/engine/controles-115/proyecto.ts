@@ -1,6 +1,6 @@
 // Los parámetros de la obra frente a su fecha, su régimen y su presupuesto.
 import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
-import { f2 } from "../../../common/formato-num";
+import { f2, porcentaje } from "../../../common/formato-num";
 import { esModoInternacional } from "../../../common/internacional";
 import { enSoles, simboloMoneda } from "../../../common/moneda";
 import { fechaPe } from "../../../common/plazos-habiles";
@@ -121,8 +121,6 @@ function esquemaMixto({ proyecto, txt, subpresupuestos }: Expediente): ItemContr
   ];
 }
 
-const cifra = new Intl.NumberFormat("es-PE");
-
 /** Fuera del Perú rigen otra tasa y otras exoneraciones. */
 function impuesto({ txt, num }: Expediente): ItemControl[] {
   const igv = num("igv");
@@ -130,7 +128,7 @@ function impuesto({ txt, num }: Expediente): ItemControl[] {
   if (igv !== 0)
     return [
       revisar(
-        `IGV de ${cifra.format(igv * 100)} %: la tasa vigente es 18 % (IGV + IPM; Ley 32387). Use 0 % solo con exoneración o si la operación no está gravada`,
+        `IGV de ${porcentaje(igv, 0, 3)}: la tasa vigente es 18 % (IGV + IPM; Ley 32387). Use 0 % solo con exoneración o si la operación no está gravada`,
         igv,
         "18 %",
         "Proyecto",

@@ -1,7 +1,7 @@
 // Los subpresupuestos del expediente: sus códigos, sus partidas y el pie de cada uno.
-import { importe } from "../../../common/ajustes-v2";
+import { cifra } from "../../../common/formato-num";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { revisar, segun } from "../../servicios/item-control";
+import { revisar, segun, sinGravedad } from "../../servicios/item-control";
 import type { Expediente } from "./datos";
 
 export function controlesDeSubpresupuestos({ subp, contrato }: Expediente): ItemControl[] {
@@ -9,7 +9,7 @@ export function controlesDeSubpresupuestos({ subp, contrato }: Expediente): Item
   const filas = subp.filas
     .filter(({ est }) => est.startsWith("Revisar"))
     .map(({ cod, est }) =>
-      revisar(`Subpresupuesto ${cod}: ${sinRevisar(est)}`, cod, "OK", "Subpresupuestos"),
+      revisar(`Subpresupuesto ${cod}: ${sinGravedad(est)}`, cod, "OK", "Subpresupuestos"),
     );
   const { n } = subp.sinSubp;
   if (n > 0)
@@ -50,15 +50,12 @@ export function controlesDeSubpresupuestos({ subp, contrato }: Expediente): Item
         : "";
     filas.push(
       revisar(
-        `Pie por subpresupuesto: el GG, la utilidad y el IGV se redondean una vez sobre el total (criterio de la 1.0.15; total ${importe(total)}). La suma de los pies de cada subpresupuesto (D.S. 011-79-VC, art. 4) da ${importe(alternativa)} (diferencia ${importe(alternativa - total)}). Para usarla, elija «Suma de los pies de cada subpresupuesto» en Proyecto → «Pie por subpresupuesto: redondeo»${conDocumento}`,
-        importe(total),
-        importe(alternativa),
+        `Pie por subpresupuesto: el GG, la utilidad y el IGV se redondean una vez sobre el total (criterio de la 1.0.15; total ${cifra(total)}). La suma de los pies de cada subpresupuesto (D.S. 011-79-VC, art. 4) da ${cifra(alternativa)} (diferencia ${cifra(alternativa - total)}). Para usarla, elija «Suma de los pies de cada subpresupuesto» en Proyecto → «Pie por subpresupuesto: redondeo»${conDocumento}`,
+        cifra(total),
+        cifra(alternativa),
         "Proyecto",
       ),
     );
   }
   return filas;
 }
-
-/** Un aviso del motor sin la palabra con que empieza. */
-export const sinRevisar = (aviso: string): string => aviso.replace(/^Revisar:\s*/, "");

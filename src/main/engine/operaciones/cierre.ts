@@ -4,7 +4,7 @@ import { ampliarBases } from "@marevia/engine/compute/bases-cierre";
 import { closePeriod } from "@marevia/engine/ops/cierres";
 import { negar } from "@marevia/engine/ops/comun";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
-import { texto } from "@marevia/shared/cierres/comparar";
+import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { calculoMgg } from "../../servicios/ampliaciones";
 import { calculoMcd, valorizacionesMayores } from "../../servicios/mcd";

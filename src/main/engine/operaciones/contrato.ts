@@ -3,11 +3,12 @@ import { negar } from "@marevia/engine/ops/comun";
 import { approveBudgetAsContract } from "@marevia/engine/ops/contrato";
 import { copyPolinomicaToReajuste } from "@marevia/engine/ops/polinomica";
 import type { ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
-import { texto } from "@marevia/shared/cierres/comparar";
 import { MSG_FORMULA } from "@marevia/shared/cierres/formulas";
+import { texto } from "@marevia/shared/leer";
 import { permisoVigente } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { antiguedadPresupuesto } from "../../servicios/controles-indices-metrados";
+import { segun, sinGravedad } from "../../servicios/item-control";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import { resumenSubpresupuestos } from "../../servicios/subpresupuestos";
 import type { PuenteMotor } from "../puente";
@@ -58,9 +59,9 @@ function faltaEnSubpresupuestos(sesion: ObraSesion, resultado: ResultadoMotor): 
   if (pieModo === "Pie por subpresupuesto" && pieFalta) return `con el pie por subpresupuesto, ${pieFalta}`;
   const faltas = filas
     .filter(({ est }) => est.startsWith("Revisar"))
-    .map(({ cod, est }) => `${cod}: ${est.replace("Revisar: ", "")}`);
+    .map(({ cod, est }) => `${cod}: ${sinGravedad(est)}`);
   if (sinSubp.n > 0)
-    faltas.push(`${sinSubp.n} ${sinSubp.n === 1 ? "partida" : "partidas"} sin subpresupuesto`);
+    faltas.push(`${sinSubp.n} ${segun(sinSubp.n, "partida", "partidas")} sin subpresupuesto`);
   return faltas.length > 0 ? `complete los subpresupuestos (${faltas.join("; ")})` : null;
 }
 
@@ -97,7 +98,7 @@ export function copiarPolinomica(motor: PuenteMotor, args: ArgsFormula): Resulta
   const notas = [aplicada.mensaje];
   if (sugeridos > 0)
     notas.push(
-      `Índice base (Io) sugerido con el índice de ${mes}/${anio} («Costo al») en ${sugeridos} ${sugeridos === 1 ? "índice" : "índices"}: verifíquelo con la publicación del INEI.`,
+      `Índice base (Io) sugerido con el índice de ${mes}/${anio} («Costo al») en ${sugeridos} ${segun(sugeridos, "índice", "índices")}: verifíquelo con la publicación del INEI.`,
     );
   const antiguedad = antiguedadPresupuesto(proyecto, motor.hoyIso());
   if (antiguedad?.excede) notas.push(`${antiguedad.texto}.`);

@@ -1,7 +1,7 @@
 // Los índices base (Io) de una fórmula recién copiada son los del mes del presupuesto.
 import type { FilaSalida } from "@marevia/engine/tipos";
-import { texto, vacio } from "@marevia/shared/cierres/comparar";
 import { baseIuDeMes } from "@marevia/shared/iu";
+import { texto, vacio } from "@marevia/shared/leer";
 
 /** El valor publicado de un índice en un mes "aaaamm", o null. */
 export type IndicePublicado = (iu: string, mes: string, base: string, area: number) => number | null;

@@ -6,7 +6,7 @@ import { reopenLastPeriod } from "@marevia/engine/ops/cierres";
 import { negar } from "@marevia/engine/ops/comun";
 import type { FilaEntrada, ResultadoOperacion } from "@marevia/engine/tipos";
 import { FIXED } from "@marevia/engine/util/xl";
-import { texto } from "@marevia/shared/cierres/comparar";
+import { texto } from "@marevia/shared/leer";
 import { cita } from "@marevia/shared/regimen";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import type { PuenteMotor } from "../puente";

@@ -1,15 +1,18 @@
 // Lo que comparten las vistas: la cabecera, el estado del cierre y los primeros pasos.
+
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, HojaCierre, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
-import { memorizar } from "@marevia/shared/cierres/comparar";
 import { periodosEnCerrado, ultimoDe } from "@marevia/shared/cierres/politica";
-import { month, year } from "@marevia/shared/dates";
+import { positivo } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
 import { type Titulo, titulosDe } from "../../../common/agrupar";
 import type { Fila } from "../../../common/schema/index";
 import type { CabeceraVista, ListasOpciones } from "../../../common/tipos-vistas";
 import type { ObraDb } from "../../db/obra-db";
 import { lectorDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
+import { proyectoDe } from "../../servicios/filas";
+import { mesDelIndice, rotuloMes } from "../../servicios/indices-codigos";
 import { cierreConPlanos } from "../../servicios/recepcion";
 import { todosSubpresupuestos } from "../../servicios/subpresupuestos-filas";
 import { bloqueoCierre } from "../bloqueos-cierre";
@@ -52,19 +55,18 @@ export function listas(sesion: ObraSesion): ListasOpciones {
   const cambiaron = FUENTES.filter((_, i) => versiones[i] !== previas?.versiones[i]);
   if (previas && cambiaron.length === 0) return previas.listas;
   const nuevas = { ...previas?.listas } as Record<(typeof FUENTES)[number], readonly string[]>;
-  for (const fuente of cambiaron) nuevas[fuente] = conservar(nuevas[fuente], sesion.opcionesFuente(fuente));
+  for (const fuente of cambiaron) {
+    nuevas[fuente] = conservar(nuevas[fuente], Object.freeze(sesion.opcionesFuente(fuente)));
+  }
   const iguales = cambiaron.every(fuente => nuevas[fuente] === previas?.listas[fuente]);
   const vigentes = iguales ? previas!.listas : nuevas;
   ofrecidas.set(db, { versiones, listas: vigentes });
   return vigentes;
 }
 
-export const filaProyecto = ({ db }: ObraSesion): Fila<"proyecto"> | null =>
-  db.listado("proyecto").find(({ id }) => id === "proyecto") ?? null;
-
 export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
   const { config, calendario, liquidacion } = r;
-  const proyecto = filaProyecto(sesion);
+  const proyecto = proyectoDe(sesion);
   const corte = periodoDeLaObra(r, config.corte);
   const np = topeHorizonte(r, config.np, null);
   const nv = topeHorizonte(r, config.nv, null) || null;
@@ -133,8 +135,6 @@ export function revisionDe({
   );
 }
 
-const positivo = (v: unknown): boolean => typeof v === "number" && v > 0;
-
 /** Lo que falta para tener una obra en marcha. */
 export function primerosPasos(sesion: ObraSesion, r: ResultadoMotor): { id: string; hecho: boolean }[] {
   const conFilas = (tabla: string) => sesion.db.listado(tabla).length > 0;
@@ -159,11 +159,7 @@ export function primerosPasos(sesion: ObraSesion, r: ResultadoMotor): { id: stri
 export const ultimoCerrado = ({ db }: ObraSesion): number | null =>
   ultimoDe(periodosEnCerrado(lectorDe(db))) || null;
 
-export const MESES_IU = ["Ene", "Feb", "Mar", "Abr", "May", "Jun", "Jul", "Ago", "Set", "Oct", "Nov", "Dic"];
+export { MESES as MESES_IU } from "@marevia/engine/util/textos";
 
 /** El mes que sigue al de la fecha: el del índice con que se reajusta ese período. */
-export function rotuloMesIndice(fecha: string): string {
-  const mes = month(fecha) % 12;
-  const anio = year(fecha) + (mes === 0 ? 1 : 0);
-  return `${MESES_IU[mes]}-${String(anio % 100).padStart(2, "0")}`;
-}
+export const rotuloMesIndice = (fecha: string): string => rotuloMes(mesDelIndice(fecha, true)!);

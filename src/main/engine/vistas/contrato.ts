@@ -1,5 +1,6 @@
 // Las vistas del contrato y de lo que lo cambia.
 import { REAJ_TIPO_INEI, tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
+import { estadoModifVisible, tipoModifVisible } from "@marevia/shared/catalogo";
 import { isIsoDate } from "@marevia/shared/dates";
 import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
@@ -30,8 +31,8 @@ function filasModificaciones({ sesion, r }: Contexto) {
   const sustentos = filasPorRegistro(sesion, "modif");
   const filas = conDescripcion(sesion, unir(sesion, "modificaciones", r.modificaciones.filas));
   return presentar(filas, ({ id, tipo, estado }) => ({
-    tipo: tipo === "Deductivo vinculante" ? "Deductivo vinculado" : tipo,
-    estado: tipo === "Mayor metrado" && estado === "Aprobado" ? "Aprobado para pago" : estado,
+    tipo: tipoModifVisible(tipo),
+    estado: tipo === "Mayor metrado" ? estadoModifVisible(estado) : estado,
     _npl: sustentos.get(id) ?? 0,
   }));
 }

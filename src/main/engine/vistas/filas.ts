@@ -1,7 +1,7 @@
 // Las filas de las vistas: lo guardado junto a lo calculado. La que no cambió conserva su objeto, y así no se
 // vuelve a armar ni viaja otra vez a la página. Ninguna se modifica.
 import { tramoCambiado } from "@marevia/engine/util/memoria";
-import { memorizar } from "@marevia/shared/cierres/comparar";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { itemAgrupar } from "../../../common/agrupar";
 import type { Fila } from "../../../common/schema/index";
@@ -70,6 +70,18 @@ export function unir({ db }: ObraSesion, tabla: string, calculadas: readonly Con
   });
   tablas.set(tabla, { juntar: previas.juntar, guardadas, calculadas, suyas, filas });
   return filas;
+}
+
+/** Como `unir`, solo las filas de una partida: entre decenas de miles, unirlas todas se nota al escribir. */
+export function unirDePartida(
+  { db }: ObraSesion,
+  tabla: string,
+  calculadas: readonly ConId[],
+  par: string,
+): readonly FilaVista[] {
+  const guardadas = db.listado<string>(tabla);
+  const calculada = alineadas(calculadas, guardadas);
+  return guardadas.flatMap((fila, i) => (fila.par === par ? [{ ...calculada(i), ...fila }] : []));
 }
 
 /** Añade campos a cada fila; la que no cambia y recibe lo mismo conserva su objeto. */

@@ -3,9 +3,10 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { NombreVista } from "../../../common/ipc";
 import type { DatosVista } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
+import { proyectoDe } from "../../servicios/filas";
 import type { PuenteMotor } from "../puente";
 import { VISTAS_CIERRE } from "./cierre";
-import { cabecera, filaProyecto, type Parametros, type Vista } from "./comunes";
+import { cabecera, type Parametros, type Vista } from "./comunes";
 import { VISTAS_CONTRATO } from "./contrato";
 import { VISTAS_EJECUCION } from "./ejecucion";
 import { VISTAS_PRESUPUESTO } from "./presupuesto";
@@ -36,6 +37,6 @@ export function construirVistaCon(
 ): DatosVista {
   if (!Object.hasOwn(VISTAS, vista)) throw new Error(`Vista desconocida: ${vista}`);
   const cab = cabecera(sesion, r);
-  const proyecto = filaProyecto(sesion);
+  const proyecto = proyectoDe(sesion);
   return { _cab: cab, ...VISTAS[vista]({ sesion, motor, r, params, hoy: motor.hoyIso(), cab, proyecto }) };
 }

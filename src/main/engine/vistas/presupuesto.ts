@@ -1,4 +1,5 @@
 // Las vistas de la obra y su presupuesto.
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { plazoCalculado } from "../../servicios/ampliaciones";
 import { estadoPermisos } from "../../servicios/cambios-contractuales";
 import { vistaCatalogoIu } from "../../servicios/catalogo-iu";
@@ -17,15 +18,23 @@ import {
 import { listaSubpresupuestos, todosSubpresupuestos } from "../../servicios/subpresupuestos-filas";
 import { textosVista } from "../textos";
 import { type Contexto, ultimoCerrado, type Vista } from "./comunes";
-import { anexador, contarAdjuntos, type FilaVista, unir } from "./filas";
+import { anexador, contarAdjuntos, type FilaVista, unir, unirDePartida } from "./filas";
 import { panel } from "./panel";
 
 type ConTabla = "partidas" | "apu" | "metrados";
 
-/** Las filas de la tabla con lo calculado, también lo de los presupuestos propios de los adicionales. */
-function unirConPropios({ sesion, r }: Contexto, tabla: ConTabla): readonly FilaVista[] {
+/**
+ * Las filas de la tabla con lo calculado, también lo de los presupuestos propios de los adicionales. Con `par`,
+ * solo las de esa partida.
+ */
+function unirConPropios(
+  { sesion, r }: Contexto,
+  tabla: ConTabla,
+  par: string | null = null,
+): readonly FilaVista[] {
   const propias = calculoPropios(sesion, r)[tabla];
-  return unir(sesion, tabla, propias.length > 0 ? [...r[tabla], ...propias] : r[tabla]);
+  const calculadas = propias.length > 0 ? [...r[tabla], ...propias] : r[tabla];
+  return par === null ? unir(sesion, tabla, calculadas) : unirDePartida(sesion, tabla, calculadas, par);
 }
 
 const codigoYNombre = (filas: readonly { readonly [campo: string]: unknown }[]) =>
@@ -42,7 +51,10 @@ function asignacionesPorFormula({ sesion }: Contexto): Record<string, Record<str
   const porFormula: Record<string, Record<string, Asignacion>> = Object.create(null);
   for (const { id, iu, mono, formula } of sesion.db.listado("polinomica")) {
     if (!iu) continue;
-    const suyas = (porFormula[formula || "F1"] ??= Object.create(null) as Record<string, Asignacion>);
+    const suyas = (porFormula[formula || FORMULA_CONTRATO] ??= Object.create(null) as Record<
+      string,
+      Asignacion
+    >);
     suyas[iu] ??= { id, mono };
   }
   return porFormula;
@@ -76,10 +88,10 @@ export const VISTAS_PRESUPUESTO = {
 
   apu: c => {
     const par = textoLleno(c.params.par);
-    const filas = unirConPropios(c, "apu");
+    const filas = unirConPropios(c, "apu", par);
     if (par === null) return { filas, par, partida: null };
     return {
-      filas: filas.filter(linea => linea.par === par),
+      filas,
       par,
       partida: unirConPropios(c, "partidas").find(p => p.tipo === "Partida" && p.cod === par) ?? null,
     };
@@ -100,8 +112,7 @@ export const VISTAS_PRESUPUESTO = {
       const filas = params.continua || par ? [] : unirConPropios(c, "metrados");
       return { filas, ...vistaMetrados(sesion, motor, params) };
     }
-    const filas = unirConPropios(c, "metrados");
-    return { filas: par === null ? filas : filas.filter(fila => fila.par === par) };
+    return { filas: unirConPropios(c, "metrados", par) };
   },
 
   presupuesto: ({ sesion, r, proyecto }) => {

@@ -1,6 +1,7 @@
 // La valorización del período de corte, con su trámite.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { numero } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
 import { expedientesDelPeriodo } from "../../servicios/seace";
@@ -12,7 +13,7 @@ import { textoApp, textosVista } from "../textos";
 import { cabeceraCorte, titulos, type Vista } from "./comunes";
 import { anexador } from "./filas";
 
-const numero = (v: unknown): number => (typeof v === "number" && Number.isFinite(v) ? v : 0);
+const monto = (v: unknown): number => numero(v) ?? 0;
 
 /** Al 100 %, los céntimos que el redondeo de cada mes deja entre lo valorizado y el presupuesto. */
 export function notaRedondeo100({ presupuesto, calendario }: ResultadoMotor, n: number): string | null {
@@ -21,15 +22,15 @@ export function notaRedondeo100({ presupuesto, calendario }: ResultadoMotor, n: 
   let utilidad = 0;
   let valorizado = 0;
   for (const fila of calendario.slice(0, n)) {
-    ejecutado = r2(ejecutado + numero(fila.cde));
-    utilidad = r2(utilidad + numero(fila.ut));
-    valorizado = r2(valorizado + numero(fila.v));
+    ejecutado = r2(ejecutado + monto(fila.cde));
+    utilidad = r2(utilidad + monto(fila.ut));
+    valorizado = r2(valorizado + monto(fila.v));
   }
-  if (numero(cd) <= 0 || Math.abs(numero(cd) - ejecutado) >= 0.005) return null;
-  const difUtilidad = r2(numero(ut) - utilidad);
-  const diferencia = r2(numero(sub) - valorizado);
+  if (monto(cd) <= 0 || Math.abs(monto(cd) - ejecutado) >= 0.005) return null;
+  const difUtilidad = r2(monto(ut) - utilidad);
+  const diferencia = r2(monto(sub) - valorizado);
   if (Math.abs(difUtilidad) < 0.01 && Math.abs(diferencia) < 0.01) return null;
-  return `Ejecución acumulada al 100 %: la suma de valorizaciones (${f2(valorizado)}; utilidad ${f2(utilidad)}) difiere en ${f2(diferencia)} del presupuesto vigente (${f2(numero(sub))}; utilidad ${f2(numero(ut))}) por el redondeo mensual al céntimo. El detalle queda expuesto en Liquidación del contrato (F-01).`;
+  return `Ejecución acumulada al 100 %: la suma de valorizaciones (${f2(valorizado)}; utilidad ${f2(utilidad)}) difiere en ${f2(diferencia)} del presupuesto vigente (${f2(monto(sub))}; utilidad ${f2(monto(ut))}) por el redondeo mensual al céntimo. El detalle queda expuesto en Liquidación del contrato (F-01).`;
 }
 
 const conEstado = anexador<{ est: string }>();

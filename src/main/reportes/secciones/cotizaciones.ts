@@ -1,9 +1,9 @@
 // Resumen de las cotizaciones que sustentan los precios de los recursos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { f2 } from "../../../common/formato-num";
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { f2, porcentaje } from "../../../common/formato-num";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { SesionLectura } from "../../db/lectura";
-import { agruparPor } from "../../servicios/agrupar-por";
 import {
   cotizacionesTxt,
   INCIDENCIA_COTIZAR,
@@ -12,7 +12,6 @@ import {
   resumenCotizaciones,
 } from "../../servicios/cotizaciones";
 import { clave, proyectoDe, type Registro, texto } from "../../servicios/filas";
-import { porcentaje } from "../../servicios/textos-presupuesto";
 import { celda } from "../celdas";
 import { esc } from "../pagina";
 

@@ -6,7 +6,7 @@ import { esc, fecha2 } from "../pagina";
 
 type CampoAsiento = "titulo" | "tipo_cdi" | "asiento" | "fecha_asiento" | "enlazado" | "estado_cdi";
 
-export interface DatosAsiento extends Readonly<Pick<Fila<"bitacora">, CampoAsiento>> {
+interface DatosAsiento extends Readonly<Pick<Fila<"bitacora">, CampoAsiento>> {
   /** Cuántos archivos lleva. */
   adjuntos: number;
 }

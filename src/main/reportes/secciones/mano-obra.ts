@@ -1,5 +1,5 @@
 // El costo de la hora-hombre de cada categoría, con sus componentes y sus fuentes.
-import { f2 } from "../../../common/formato-num";
+import { f2, porcentaje } from "../../../common/formato-num";
 import { esModoInternacional } from "../../../common/internacional";
 import { enDolares } from "../../../common/moneda";
 import type { SesionLectura } from "../../db/lectura";
@@ -12,7 +12,6 @@ import {
   compararHH2026,
 } from "../../servicios/mano-obra-calculo";
 import { BASE_POR_DIA } from "../../servicios/mano-obra-tablas";
-import { porcentaje } from "../../servicios/textos-presupuesto";
 import { cabecera, celda } from "../celdas";
 import { esc } from "../pagina";
 

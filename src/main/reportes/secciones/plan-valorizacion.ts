@@ -9,7 +9,7 @@ export interface CeldaMedida {
   chica?: boolean;
 }
 
-export interface PlanValorizacion {
+interface PlanValorizacion {
   /** Ancho de cada columna, en porcentaje de la hoja. */
   anchos: number[];
   /** Tamaño de letra, en puntos. */

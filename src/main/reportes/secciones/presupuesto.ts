@@ -118,7 +118,7 @@ function comparacion(hoja: ResultadoMotor["presupuesto"]): string {
 
 // ——— Análisis de precios unitarios ———
 
-export interface ExtrasFichas {
+interface ExtrasFichas {
   /** Rendimiento del equipo por código de partida; sin él, el de la mano de obra. */
   rendEq: ReadonlyMap<string, number | null>;
   redondeo: string;

@@ -1,17 +1,18 @@
 // Los análisis de precios unitarios: todos en una tabla, y cada uno en su ficha.
 import type { ApuCalculado } from "@marevia/engine/tipos";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { esSintetica, porTipoRecurso } from "../../../common/agrupar";
 import { f2 } from "../../../common/formato-num";
 import { esNumeroFinito } from "../../../common/valor-motivo";
-import { agruparPor } from "../../servicios/agrupar-por";
 import { clave, porId, type Registro, texto } from "../../servicios/filas";
 import { ajusteVisible, importeVisible, ROTULO_REDONDEO } from "../importes";
 import { cabecera, fx } from "./basico";
 import type { CeldaFormula, ColumnaHoja, CtxLibro, FilaHoja } from "./contexto";
-import type { Hoja, ValorCelda } from "./documento";
+import { Fila, type Hoja, type ValorCelda } from "./documento";
 import { BORDE, type Estilo, FMT, LETRA, RELLENO } from "./estilos";
 import { hoja, valor } from "./hoja";
+import { cederTurno } from "./turnos";
 
 /** Una línea de análisis con lo que se ve de ella. */
 type Linea = ReturnType<typeof lineaDe> & { _nivel: number };
@@ -55,34 +56,45 @@ function agrupar(lineas: readonly ReturnType<typeof lineaDe>[]): Grupo[] {
   return grupos;
 }
 
-/** Las partidas con análisis, en orden de pantalla, sin las de los presupuestos propios de los adicionales. */
-function analisisDe({ lectura: { db }, resultado }: CtxLibro): Analisis[] {
+/**
+ * Las partidas con análisis, en orden de pantalla, sin las de los presupuestos propios de los adicionales. Lee
+ * la obra antes de la primera espera.
+ */
+async function* analisisDe({ lectura: { db }, resultado }: CtxLibro): AsyncGenerator<Analisis> {
   const r = resultado();
-  const [deLinea, dePartida] = [porId(r.apu), porId(r.partidas)];
-  const lineas = db.listado("apu").flatMap(linea => {
-    const calculada = deLinea.get(linea.id);
-    return calculada ? [lineaDe(linea, calculada)] : [];
-  });
+  const [apu, todas] = [db.listado("apu"), db.listado("partidas")];
+  const deLinea = porId(r.apu);
+  await cederTurno();
+  const lineas = apu.filter(({ id }) => deLinea.has(id));
   const porPartida = agruparPor(lineas, ({ par }) => clave(par));
-  const partidas = db
-    .listado("partidas")
-    .filter(({ id, tipo, cod }) => tipo === "Partida" && clave(cod) !== "" && dePartida.has(id));
-  const analisis = partidas.flatMap((partida): Analisis[] => {
+  await cederTurno();
+  const dePartida = porId(r.partidas);
+  const partidas = todas.filter(
+    ({ id, tipo, cod }) => tipo === "Partida" && clave(cod) !== "" && dePartida.has(id),
+  );
+  const gruposDe = (suyas: typeof lineas) =>
+    agrupar(suyas.map(linea => lineaDe(linea, deLinea.get(linea.id)!)));
+
+  for (const partida of partidas) {
     const suyas = porPartida.get(clave(partida.cod));
-    return suyas ? [{ partida, pu: dePartida.get(partida.id)!.pu, grupos: agrupar(suyas) }] : [];
-  });
+    if (!suyas) continue;
+    yield { partida, pu: dePartida.get(partida.id)!.pu, grupos: gruposDe(suyas) };
+    await cederTurno();
+  }
   const codigos = new Set(partidas.map(({ cod }) => clave(cod)));
   const sueltas = lineas.filter(({ par }) => !codigos.has(clave(par)));
-  return sueltas.length > 0 ? [...analisis, { partida: null, pu: null, grupos: agrupar(sueltas) }] : analisis;
+  if (sueltas.length > 0) yield { partida: null, pu: null, grupos: gruposDe(sueltas) };
 }
 
-export function hojasApu(c: CtxLibro): void {
-  const analisis = analisisDe(c);
-  hojaTabla(c, analisis);
-  hojaFichas(
-    c,
-    analisis.filter(({ partida }) => partida !== null),
-  );
+export async function hojasApu(c: CtxLibro): Promise<void> {
+  const fichas: Analisis[] = [];
+  const filas: FilaHoja[] = [];
+  for await (const analisis of analisisDe(c)) {
+    filas.push(...filasDe(analisis));
+    if (analisis.partida) fichas.push(analisis);
+  }
+  hojaTabla(c, filas);
+  await hojaFichas(c, fichas);
 }
 
 // ——— La tabla ———
@@ -125,8 +137,8 @@ function filasDe({ partida, pu, grupos }: Analisis): FilaHoja[] {
   ];
 }
 
-function hojaTabla({ libro, ident }: CtxLibro, analisis: readonly Analisis[]): void {
-  hoja(libro, "APU", "Análisis de precios unitarios", ident, COLUMNAS, analisis.flatMap(filasDe), {
+function hojaTabla({ libro, ident }: CtxLibro, filas: readonly FilaHoja[]): void {
+  hoja(libro, "APU", "Análisis de precios unitarios", ident, COLUMNAS, filas, {
     sangria: "desc",
     formulaFila: ({ parcial }, fila, _, ultima): Record<string, CeldaFormula> =>
       ultima > 0 && esNumeroFinito(parcial)
@@ -169,24 +181,21 @@ const ESTILOS = {
   ),
 } as const;
 
-function hojaFichas({ libro, ident }: CtxLibro, analisis: readonly Analisis[]): void {
+async function hojaFichas({ libro, ident }: CtxLibro, fichas: readonly Analisis[]): Promise<void> {
   const titulo = "Análisis de precios unitarios (Formato S10)";
   const h = cabecera(libro, "Fichas APU (S10)", titulo, ident, ANCHOS);
   let fila = 5;
-  for (const ficha of analisis) fila = escribirFicha(h, fila, ficha) + 2;
+  for (const ficha of fichas) {
+    fila = escribirFicha(h, fila, ficha) + 2;
+    await cederTurno();
+  }
 }
 
 /** Devuelve la última fila de la ficha. */
 function escribirFicha(h: Hoja, inicio: number, { partida, pu, grupos }: Analisis): number {
   let fila = inicio;
-  const poner = (estilo: readonly Estilo[], valores: readonly ValorCelda[]) => {
-    const destino = h.getRow(fila++);
-    estilo.forEach((suyo, c) => {
-      const celda = destino.getCell(c + 1);
-      if (valores[c] !== undefined && valores[c] !== null) celda.value = valores[c];
-      celda.style = suyo;
-    });
-  };
+  const poner = (estilo: readonly Estilo[], valores: ValorCelda[]) =>
+    h.setRow(fila++, new Fila(valores, estilo));
   const { cod, item, desc, und, rend, rend_eq } = partida!;
   const codigo = texto(item) ? `${texto(item)} (${texto(cod)})` : texto(cod);
   const equipo = rend_eq ?? rend;
@@ -200,7 +209,7 @@ function escribirFicha(h: Hoja, inicio: number, { partida, pu, grupos }: Analisi
     null,
     valor(pu, "num"),
   ]);
-  poner(ESTILOS.columnas, TITULOS);
+  poner(ESTILOS.columnas, [...TITULOS]);
   for (const { titulo, suma, lineas, ajuste } of grupos) {
     poner(ESTILOS.grupo, [null, titulo]);
     const primera = fila;

@@ -14,7 +14,7 @@ import {
 } from "../../../common/valor-motivo";
 import { numero, proyectoDe } from "../../servicios/filas";
 import { firmasHoja, fx, montoEn, nota, rotular } from "./basico";
-import type { CeldaFormula, ColumnaHoja, CtxLibro, FilaHoja } from "./contexto";
+import type { CeldaFormula, ColumnaHoja, CtxLibro } from "./contexto";
 import { estilar, FMT, LETRA } from "./estilos";
 import { hoja, PRIMERA } from "./hoja";
 
@@ -97,7 +97,7 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
   const base = numero(r.presupuesto.vigente.cd);
   const sobreBase = (acumulado: unknown) => (base && typeof acumulado === "number" ? acumulado / base : null);
   const modos = periodos.map(({ per }) => modoDelPeriodo(r, per));
-  const filas = periodos.map((fila, i): FilaHoja => {
+  const filas = periodos.map((fila, i) => {
     const modo = modos[i]!;
     return {
       ...conMotivos(fila),

@@ -41,7 +41,7 @@ export type ConstructorHoja = (
   titulo: string,
   ident: string,
   columnas: readonly ColumnaHoja[],
-  filas: readonly FilaHoja[],
+  filas: readonly object[],
   opciones?: OpcionesHoja,
 ) => Hoja;
 

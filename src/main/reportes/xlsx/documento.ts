@@ -1,5 +1,5 @@
 // El libro en memoria. Guarda lo justo de cada celda: el detalle de los cierres de una obra grande pasa de dos
-// millones. Los nombres son los de la biblioteca con que se leen los libros.
+// millones. Los nombres son los de la biblioteca que lo escribe.
 import type { Estilo } from "./estilos";
 
 /** Una fórmula en inglés, sin "=", con el resultado que ya calculó el motor. */
@@ -40,15 +40,23 @@ export class Celda {
     return this.#fila.estilos[this.#i] ?? {};
   }
   set style(estilo: Estilo) {
-    this.#fila.estilos[this.#i] = estilo;
+    const estilos = [...this.#fila.estilos];
+    estilos[this.#i] = estilo;
+    this.#fila.estilos = estilos;
   }
 }
 
 export class Fila {
-  readonly valores: ValorCelda[] = [];
-  readonly estilos: Estilo[] = [];
-  /** En puntos. */
-  height?: number;
+  /** Columnas que se ven como una sola celda. */
+  combinadas?: readonly [desde: number, hasta: number];
+
+  constructor(
+    readonly valores: ValorCelda[] = [],
+    /** Las filas iguales comparten la lista. */
+    public estilos: readonly Estilo[] = [],
+    /** En puntos. */
+    public height?: number,
+  ) {}
 
   getCell(columna: number): Celda {
     return new Celda(this, columna);
@@ -62,8 +70,10 @@ export interface OpcionesPagina {
 }
 
 export class Hoja {
-  readonly filas: Fila[] = [];
-  readonly combinadas: string[] = [];
+  readonly #filas: Fila[] = [];
+  #tabla = { primera: 0, ultima: 0, armar: (_n: number) => new Fila() };
+  /** El de las celdas vacías de cada columna. */
+  estilos: readonly Estilo[] = [];
   /** El rango con filtros. */
   filtro?: string;
   /** Código del pie de página. */
@@ -80,7 +90,7 @@ export class Hoja {
   ) {}
 
   get rowCount(): number {
-    return this.filas.length;
+    return Math.max(this.#filas.length, this.#tabla.ultima);
   }
   get columnCount(): number {
     return this.anchos.length;
@@ -91,17 +101,26 @@ export class Hoja {
   }
 
   getRow(n: number): Fila {
-    return (this.filas[n - 1] ??= new Fila());
+    return (this.#filas[n - 1] ??= this.leerFila(n) ?? new Fila());
+  }
+  setRow(n: number, fila: Fila): void {
+    this.#filas[n - 1] = fila;
+  }
+  /** Una fila de la tabla que nadie cambió se arma cada vez, sin guardarla. */
+  leerFila(n: number): Fila | undefined {
+    const { primera, ultima, armar } = this.#tabla;
+    return this.#filas[n - 1] ?? (n >= primera && n <= ultima ? armar(n) : undefined);
+  }
+
+  /** Filas que se arman al escribirlas: pueden ser muchas. */
+  ponerTabla(primera: number, cuantas: number, armar: (n: number) => Fila): void {
+    this.#tabla = { primera, ultima: primera + cuantas - 1, armar };
   }
 
   /** Por su dirección: "F12". */
   getCell(direccion: string): Celda {
     const [, letra = "", n] = /^([A-Z]+)(\d+)$/.exec(direccion) ?? [];
     return this.getRow(Number(n)).getCell(columnaDe(letra));
-  }
-
-  mergeCells(fila: number, columna: number, hastaFila: number, hastaColumna: number): void {
-    this.combinadas.push(`${letraDe(columna)}${fila}:${letraDe(hastaColumna)}${hastaFila}`);
   }
 }
 

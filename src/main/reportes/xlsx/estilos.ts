@@ -1,31 +1,14 @@
 // Letras, rellenos y formatos de los libros.
+import type { Border, Fill, Font, Style } from "exceljs";
 import type { Celda, Hoja } from "./documento";
 
-export interface Letra {
-  readonly size: number;
-  readonly bold?: boolean;
-  readonly italic?: boolean;
-  readonly color?: string;
-}
-type Linea = "thin" | "medium";
 /** Muchas celdas comparten un mismo estilo: no se modifica, se asigna otro. */
-export interface Estilo {
-  readonly font?: Letra;
-  /** Color del fondo. */
-  readonly fill?: string;
-  readonly border?: { readonly top?: Linea; readonly bottom?: Linea };
-  readonly numFmt?: string;
-  readonly alignment?: {
-    readonly horizontal?: "left" | "center" | "right";
-    readonly vertical?: "top" | "center" | "bottom";
-    readonly wrapText?: boolean;
-    readonly indent?: number;
-  };
-}
+export type Estilo = Readonly<Partial<Style>>;
 
 /** Texto de los documentos y de sus filas de títulos. */
 const TINTA = "FF0F172A";
 const AZUL = "FF0E1A3A";
+const PIZARRA = "FF1E293B";
 const GRIS = "FF334155";
 
 /** Formato de los números por tipo de columna; el cero se ve como una raya. */
@@ -40,7 +23,14 @@ export const FMT = {
 /** Importe de un pie: el cero se escribe. */
 export const FMT_PIE = "#,##0.00";
 
-const letra = (size: number, color?: string, bold = false): Letra => ({ size, color, bold });
+const letra = (size: number, argb?: string, bold = false): Partial<Font> => ({
+  name: "Calibri",
+  size,
+  bold,
+  ...(argb && { color: { argb } }),
+});
+const relleno = (argb: string): Fill => ({ type: "pattern", pattern: "solid", fgColor: { argb } });
+const linea = (style: Border["style"]): Partial<Border> => ({ style, color: { argb: PIZARRA } });
 
 export const LETRA = {
   membrete: letra(9.5, TINTA, true),
@@ -49,29 +39,29 @@ export const LETRA = {
   columnas: letra(9, TINTA, true),
   dato: letra(9),
   total: letra(9, undefined, true),
-  nota: { size: 9, italic: true },
+  nota: { ...letra(9), italic: true },
   rotulo: letra(9, AZUL, true),
   bloque: letra(10, AZUL, true),
   letras: letra(8.5, TINTA, true),
   ficha: letra(8.5),
   fichaTotal: letra(8.5, undefined, true),
   fichaGrupo: { ...letra(8.5, undefined, true), italic: true },
-  fichaNota: { size: 8, italic: true },
+  fichaNota: { ...letra(8), italic: true },
 } as const;
 
 export const RELLENO = {
-  banda: "FFF8FAFC",
-  columnas: "FFEAEFF7",
-  cabecera: "FFDCE4F2",
-  titulo: "FFE3E9F4",
-  subtitulo: "FFEEF2F8",
+  banda: relleno("FFF8FAFC"),
+  columnas: relleno("FFEAEFF7"),
+  cabecera: relleno("FFDCE4F2"),
+  titulo: relleno("FFE3E9F4"),
+  subtitulo: relleno("FFEEF2F8"),
 } as const;
 
 export const BORDE = {
-  encima: { top: "thin" },
-  debajo: { bottom: "thin" },
-  ambos: { top: "thin", bottom: "thin" },
-  cierre: { top: "thin", bottom: "medium" },
+  encima: { top: linea("thin") },
+  debajo: { bottom: linea("thin") },
+  ambos: { top: linea("thin"), bottom: linea("thin") },
+  cierre: { top: linea("thin"), bottom: linea("medium") },
 } as const;
 
 /** Las líneas que ocupa un texto en una columna, contando lo que se pierde al no partir palabras. */

@@ -64,11 +64,16 @@ it.each([
   expect(valor(dato, tipo)).toEqual(celda),
 );
 
+const imagen = (tipo: string, ...bytes: number[]) =>
+  `data:image/${tipo};base64,${Buffer.from(bytes).toString("base64")}`;
+const PNG = [...Array(16).fill(0), 0, 0, 1, 0, 0, 0, 0, 64];
+
 it("el archivo se lee igual, sin nada que una hoja de cálculo dé por dañado", async () => {
   const libro = new Libro();
   const consorcio = `Consorcio ${"Ingeniería & Construcción ".repeat(20)}`;
-  fijarIdentidadLibro(libro, { membrete: consorcio });
+  fijarIdentidadLibro(libro, { membrete: consorcio, logoDataUri: imagen("png", ...PNG) });
   const h = hoja(libro, "History", "Título", "Obra\nEntidad", COLUMNAS, []);
+  hoja(libro, "history", "Título", "", COLUMNAS, []);
   const largo = "x".repeat(40_000);
   const sumandos = Array(4000).fill("B1").join("+");
   const valores = [
@@ -76,8 +81,9 @@ it("el archivo se lee igual, sin nada que una hoja de cálculo dé por dañado",
     largo,
     fx(sumandos, 7),
     fx(`"a"&"<"`, "a<"),
+    { formula: "1/0", result: Number.POSITIVE_INFINITY },
     "=1+1",
-    'a\u0000\u000b<&"b',
+    'a\u0000\u000b<&\uffff"b',
     new Date(0),
     0,
   ];
@@ -85,24 +91,30 @@ it("el archivo se lee igual, sin nada que una hoja de cálculo dé por dañado",
     h.getCell(`A${10 + i}`).value = dato;
   });
 
-  const leida = (await abrirLibro(await bytesDelLibro(libro))).worksheets[0]!;
-  expect(leida.name).toBe("History (2)");
+  const leido = await abrirLibro(await bytesDelLibro(libro));
+  expect(leido.worksheets.map(({ name }) => name)).toEqual(["History (2)", "history (3)"]);
+  expect(leido.worksheets.map(suya => suya.getImages().length)).toEqual([1, 1]);
+  expect(leido.model.media).toHaveLength(1);
+  const leida = leido.worksheets[0]!;
+  expect(leida).toMatchObject({
+    autoFilter: "A5:B6",
+    pageSetup: { paperSize: 9, fitToHeight: 0, printTitlesRow: "5:5" },
+    views: [{ state: "frozen", ySplit: 5 }],
+  });
   expect(leida.headerFooter.oddFooter!.length).toBeLessThanOrEqual(255);
   expect(leida.headerFooter.oddFooter).toMatch(/^&LConsorcio .*…&CPágina &P de &N$/);
   expect(leida.getCell("A3").value).toBe("Obra   ·   Entidad");
-  const [vacia, cortado, cifra, formula, texto, limpio, fecha, cero] = valores.map((_, i) =>
+  const [vacia, cortado, cifra, formula, infinita, texto, limpio, fecha, cero] = valores.map((_, i) =>
     leida.getCell(`A${10 + i}`),
   );
   expect(vacia!.value).toBeNull();
   expect(cortado!.value).toBe(`${largo.slice(0, 32_766)}…`);
   expect(cifra!.value).toBe(7);
   expect(formula).toMatchObject({ formula: `"a"&"<"`, result: "a<" });
+  expect(infinita!.value).toEqual({ formula: "1/0" });
   expect([texto, limpio, fecha, cero].map(celda => celda!.value)).toEqual(["=1+1", 'a<&"b', 25_569, 0]);
 });
 
-const imagen = (tipo: string, ...bytes: number[]) =>
-  `data:image/${tipo};base64,${Buffer.from(bytes).toString("base64")}`;
-const PNG = [...Array(16).fill(0), 0, 0, 1, 0, 0, 0, 0, 64];
 const JPEG = [0xff, 0xd8, 0xff, 0xe0, 0, 4, 1, 2, 0xff, 0xc2, 0, 11, 8, 0, 100, 0, 100];
 it.each([
   [imagen("png", ...PNG), { ancho: 118, alto: 29.5 }],

@@ -2,7 +2,7 @@
 import { esSintetica } from "../../../common/agrupar";
 import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
 import type { CeldaFormula, ColumnaHoja, ConstructorHoja, FilaHoja, OpcionesHoja } from "./contexto";
-import { type Hoja, letraDe, type ValorCelda } from "./documento";
+import { Fila, type Hoja, letraDe, type ValorCelda } from "./documento";
 import { altoDe, BORDE, type Estilo, FMT, LETRA, lineasDe, RELLENO } from "./estilos";
 import { decorarCabeceraHoja } from "./identidad";
 
@@ -34,7 +34,7 @@ function estiloDe(tipo: ColumnaHoja["tipo"], clase: Clase, indent: number): Esti
     font: clase === "dato" ? LETRA.dato : LETRA.total,
     ...(clase !== "dato" && { fill: RELLENO[clase] }),
     ...(!esTexto && { numFmt: FMT[tipo] }),
-    alignment: { horizontal, vertical: "center", wrapText: esTexto, indent },
+    alignment: { horizontal, vertical: "middle", wrapText: esTexto, indent },
   };
 }
 
@@ -42,23 +42,13 @@ const subtotal = (letra: string, primera: number, ultima: number): string =>
   `SUBTOTAL(9,${letra}${primera}:${letra}${ultima})`;
 const nivelDe = (fila: FilaHoja): number => (typeof fila._nivel === "number" ? fila._nivel : 1);
 
-/** Por cada título, la posición de la última fila que tiene debajo; -1 en las demás filas. */
-function ultimasDebajo(filas: readonly FilaHoja[]): number[] {
-  const ultimas = filas.map(() => -1);
-  const abiertos: { i: number; nivel: number }[] = [];
-  const cerrar = (hasta: number, nivel: number) => {
-    while (abiertos.length > 0 && abiertos.at(-1)!.nivel >= nivel) {
-      const { i } = abiertos.pop()!;
-      if (hasta > i) ultimas[i] = hasta;
-    }
-  };
-  filas.forEach((fila, i) => {
-    const nivel = nivelDe(fila);
-    cerrar(i - 1, nivel);
-    if (esSintetica(fila)) abiertos.push({ i, nivel });
-  });
-  cerrar(filas.length - 1, Number.NEGATIVE_INFINITY);
-  return ultimas;
+/** La posición de la última fila bajo un título; -1 si la fila no es un título o no tiene nada debajo. */
+function ultimaDebajo(filas: readonly FilaHoja[], i: number): number {
+  if (!esSintetica(filas[i])) return -1;
+  const nivel = nivelDe(filas[i]!);
+  let fin = i + 1;
+  while (fin < filas.length && nivelDe(filas[fin]!) > nivel) fin++;
+  return fin > i + 1 ? fin - 1 : -1;
 }
 
 /** Lo que dará el total de una columna: una hoja de cálculo no cuenta otra vez los subtotales. */
@@ -107,30 +97,11 @@ function filaDeTitulos(hoja: Hoja, columnas: readonly ColumnaHoja[]): void {
   });
 }
 
-export const hoja: ConstructorHoja = (
-  libro,
-  nombre,
-  titulo,
-  ident,
-  columnas,
-  filas,
-  opciones: OpcionesHoja = {},
-) => {
-  const { totales = [], sangria, formulaFila, titulos } = opciones;
-  const anchos = columnas.map(({ ancho }) => ancho);
-  const h = libro.addWorksheet(nombre, anchos, { horizontal: columnas.length > 9, fijas: PRIMERA - 1 });
-  decorarCabeceraHoja(h, titulo, ident, columnas.length);
-  filaDeTitulos(h, columnas);
-
-  const letras = new Map(columnas.map(({ clave }, c) => [clave, letraDe(c + 1)]));
-  const letra = (clave: string): string => letras.get(clave) ?? "";
-  const totalizadas = new Map(totales.map(clave => [clave, [] as ValorCelda[]]));
-  const ultimas = ultimasDebajo(filas);
+/** Las filas de una clase y un nivel comparten sus estilos. */
+function estilosDeFila(columnas: readonly ColumnaHoja[], sangria: string | undefined) {
   const separacion = separaciones(columnas);
-
-  // Las filas de una clase y un nivel comparten sus estilos.
   const estilos = new Map<string, readonly Estilo[]>();
-  const estilosDe = (clase: Clase, nivel: number): readonly Estilo[] => {
+  return (clase: Clase, nivel: number): readonly Estilo[] => {
     const cual = `${clase} ${nivel}`;
     let suyos = estilos.get(cual);
     if (!suyos) {
@@ -141,50 +112,72 @@ export const hoja: ConstructorHoja = (
     }
     return suyos;
   };
+}
 
-  filas.forEach((fila, i) => {
+export const hoja: ConstructorHoja = (
+  libro,
+  nombre,
+  titulo,
+  ident,
+  columnas,
+  registros,
+  opciones: OpcionesHoja = {},
+) => {
+  const { totales = [], sangria, formulaFila, titulos } = opciones;
+  const filas = registros as readonly FilaHoja[];
+  const anchos = columnas.map(({ ancho }) => ancho);
+  const h = libro.addWorksheet(nombre, anchos, { horizontal: columnas.length > 9, fijas: PRIMERA - 1 });
+  decorarCabeceraHoja(h, titulo, ident, columnas.length);
+  filaDeTitulos(h, columnas);
+  const estilosDe = estilosDeFila(columnas, sangria);
+  h.estilos = estilosDe("dato", 1);
+
+  const letras = new Map(columnas.map(({ clave }, c) => [clave, letraDe(c + 1)]));
+  const letra = (clave: string): string => letras.get(clave) ?? "";
+  const valoresDe = (i: number, cuales = columnas): ValorCelda[] => {
+    const fila = filas[i]!;
     const numero = PRIMERA + i;
-    const ultima = ultimas[i]! < 0 ? -1 : PRIMERA + ultimas[i]!;
+    const debajo = ultimaDebajo(filas, i);
+    const ultima = debajo < 0 ? -1 : PRIMERA + debajo;
     const formulas = formulaFila?.(fila, numero, letra, ultima);
+    return cuales.map(({ clave, tipo }) => {
+      const propio = fila[clave];
+      const pedida = conResultado(formulas?.[clave], propio);
+      if (pedida) return pedida;
+      if (ultima < 0 || !totales.includes(clave) || !esNumeroFinito(propio)) return valor(propio, tipo);
+      return { formula: subtotal(letra(clave), numero + 1, ultima), result: doceCifras(propio) };
+    });
+  };
+
+  h.ponerTabla(PRIMERA, filas.length, numero => {
+    const fila = filas[numero - PRIMERA]!;
     const nivel = nivelDe(fila);
     const esTitulo = esSintetica(fila) || titulos?.(fila);
-    const clase: Clase = esTitulo ? (nivel <= 1 ? "titulo" : "subtitulo") : "dato";
-    const suyos = estilosDe(clase, nivel);
-    const destino = h.getRow(numero);
-    let lineas = 1;
-    columnas.forEach(({ clave, tipo, ancho }, c) => {
-      const propio = fila[clave];
-      const total = totalizadas.get(clave);
-      const contenido =
-        conResultado(formulas?.[clave], propio) ??
-        (total && ultima > 0 && esNumeroFinito(propio)
-          ? { formula: subtotal(letra(clave), numero + 1, ultima), result: doceCifras(propio) }
-          : valor(propio, tipo));
-      total?.push(contenido);
-      const celda = destino.getCell(c + 1);
-      if (contenido !== null) celda.value = contenido;
-      const estilo = suyos[c]!;
-      celda.style = estilo;
-      if (typeof contenido === "string")
-        lineas = Math.max(lineas, lineasDe(contenido, ancho - (estilo.alignment?.indent ?? 0)));
-    });
-    if (lineas > 1) destino.height = altoDe(lineas);
+    const estilos = estilosDe(esTitulo ? (nivel <= 1 ? "titulo" : "subtitulo") : "dato", nivel);
+    const valores = valoresDe(numero - PRIMERA);
+    const lineas = valores.map((dato, c) =>
+      typeof dato === "string" ? lineasDe(dato, anchos[c]! - (estilos[c]!.alignment?.indent ?? 0)) : 1,
+    );
+    const maximo = Math.max(...lineas);
+    return new Fila(valores, estilos, maximo > 1 ? altoDe(maximo) : undefined);
   });
 
+  const fin = PRIMERA + filas.length;
   if (filas.length > 0 && totales.length > 0) {
-    const fin = PRIMERA + filas.length;
-    columnas.forEach(({ clave }, c) => {
+    const sumadas = columnas.filter(({ clave }) => totales.includes(clave));
+    const celdas = filas.map((_, i) => valoresDe(i, sumadas));
+    columnas.forEach((columna, c) => {
       const celda = h.getRow(fin).getCell(c + 1);
-      const sumadas = totalizadas.get(clave);
-      if (sumadas)
+      const suma = sumadas.indexOf(columna);
+      if (suma >= 0)
         celda.value = {
-          formula: subtotal(letra(clave), PRIMERA, fin - 1),
-          result: resultadoTotal(sumadas),
+          formula: subtotal(letra(columna.clave), PRIMERA, fin - 1),
+          result: resultadoTotal(celdas.map(fila => fila[suma]!)),
         };
       else if (c === 0) celda.value = "Total";
       celda.style = { font: LETRA.total, border: BORDE.encima, numFmt: FMT.num };
     });
   }
-  h.filtro = `A${PRIMERA - 1}:${letraDe(columnas.length)}${PRIMERA - 1 + Math.max(1, filas.length)}`;
+  h.filtro = `A${PRIMERA - 1}:${letraDe(columnas.length)}${Math.max(PRIMERA, fin - 1)}`;
   return h;
 };

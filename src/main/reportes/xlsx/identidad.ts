@@ -31,9 +31,10 @@ function pieDePagina({ company, ocultarMarca }: Libro): string {
 export function escribirParrafo(hoja: Hoja, fila: number, desde: number, hasta: number, texto: string): void {
   let ancho = 0;
   for (let c = desde; c <= hasta; c++) ancho += hoja.anchoDe(c);
-  hoja.getRow(fila).height = altoDe(lineasDe(texto, ancho));
-  hoja.getRow(fila).getCell(desde).value = texto;
-  hoja.mergeCells(fila, desde, fila, hasta);
+  const destino = hoja.getRow(fila);
+  destino.height = altoDe(lineasDe(texto, ancho));
+  destino.getCell(desde).value = texto;
+  destino.combinadas = [desde, hasta];
 }
 
 /** Las tres filas que identifican la hoja. */
@@ -56,7 +57,7 @@ export function decorarCabeceraHoja(hoja: Hoja, titulo: string, ident: string, c
         font: letras[i],
         fill: RELLENO.banda,
         border: bordes[i],
-        alignment: { vertical: "center", wrapText: i === 2 },
+        alignment: { vertical: "middle", wrapText: i === 2 },
       };
     fila.getCell(1).value = texto;
   });

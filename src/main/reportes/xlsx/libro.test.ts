@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
-import { calcular, escribir } from "../../servicios/presupuesto-de-prueba";
+import { calcular, escribir, obraVacia } from "../../servicios/presupuesto-de-prueba";
 import { type TipoLibro, VISTAS_XLSX } from "../claves";
 import { libroXlsx } from "./libro";
 import { obraConDecimales, obraEnMarcha } from "./obra-de-prueba";
@@ -39,7 +39,7 @@ function conPartidasSinSubpresupuesto(): ObraSesion {
   return s;
 }
 
-it.each<[TipoLibro, string, () => ObraSesion, number]>([
+const LIBROS: readonly (readonly [TipoLibro, string, () => ObraSesion, number])[] = [
   ["presupuesto", "sin subpresupuestos", obraConDecimales, 20],
   ["presupuesto", "con dos capítulos del mismo número", conCapituloRepetido, 15],
   ["presupuesto", "con partidas sueltas y un código sin registrar", conPartidasSinSubpresupuesto, 40],
@@ -57,8 +57,16 @@ it.each<[TipoLibro, string, () => ObraSesion, number]>([
   ["cotizaciones", "de un recurso", obraConDecimales, 3],
   ["valorizacion", "del segundo mes", obraEnMarcha, 8],
   ["calendario", "con un mes cerrado", obraEnMarcha, 25],
-])("recalcular el libro %s %s da las cifras guardadas", async (vista, _, obra, minimo) => {
-  const { formulas, distintas } = recalcular(await exportar(obra(), vista));
+  ["metrados", "sin planillas", obraEnMarcha, 0],
+  ["cierres", "con un mes cerrado", obraEnMarcha, 0],
+  ["liquidacion", "a medio camino", obraEnMarcha, 0],
+  ["registro", "de lo escrito hasta hoy", obraEnMarcha, 0],
+  ["revision", "del segundo mes", obraEnMarcha, 0],
+];
+it.each(LIBROS)("recalcular el libro %s %s da las cifras guardadas", async (vista, _, obra, minimo) => {
+  const libro = await exportar(obra(), vista);
+  expect(libro.worksheets[0]?.getCell("A1").value).toContain("Consorcio Mantaro");
+  const { formulas, distintas } = recalcular(libro);
   expect(distintas).toEqual([]);
   expect(formulas).toBeGreaterThanOrEqual(minimo);
 });
@@ -77,15 +85,11 @@ it("el libro del presupuesto trae una hoja por subpresupuesto, aunque su código
   expect(recalcular(libro).distintas).toEqual([]);
 });
 
-it("cada libro sale entero o dice que todavía no está disponible", async () => {
-  const s = obraEnMarcha();
-  const pendientes: string[] = [];
-  for (const vista of VISTAS_XLSX) {
-    const libro = await exportar(s, vista).catch(error => {
-      expect(error.codigo).toBe("pendiente");
-      pendientes.push(vista);
-    });
-    if (libro) expect(libro.worksheets[0]?.getCell("A1").value).toContain("Consorcio Mantaro");
-  }
+it("un libro que todavía no existe lo dice", async () => {
+  const s = obraVacia();
+  const hechos = new Set(LIBROS.map(([vista]) => vista));
+  const pendientes = VISTAS_XLSX.filter(vista => !hechos.has(vista));
+  for (const vista of pendientes)
+    await expect(exportar(s, vista)).rejects.toHaveProperty("codigo", "pendiente");
   if (pendientes.length > 0) console.info(`Libros pendientes: ${pendientes.join(", ")}`);
 });

@@ -54,7 +54,7 @@ const CONSTRUCTORES: Readonly<Record<TipoLibro, (c: CtxLibro) => unknown>> = {
   kardex: pendiente("libro kardex"),
 };
 
-/** Las hojas se arman antes de la primera espera: todas leen la misma obra. */
+/** Las hojas leen la obra antes de la primera espera: todas la ven igual. */
 export async function libroXlsx(vista: TipoLibro, r: ResultadoMotor, datos: DatosLibro): Promise<Uint8Array> {
   const { sesion, filasTabla, ident, np, tipos, metrados, opciones = {}, hoy = "" } = datos;
   const lectura = sesion ?? sesionDeFilas(filasTabla);
@@ -64,7 +64,7 @@ export async function libroXlsx(vista: TipoLibro, r: ResultadoMotor, datos: Dato
     ...datos,
     membrete: datos.membrete || membreteDocumento(proyectoDe(lectura), { ocultarMarcaSoftware }),
   });
-  CONSTRUCTORES[vista]({
+  await CONSTRUCTORES[vista]({
     ...{ libro, lectura, sesion, ident, np, tipos, filasTabla, metrados, hoja, opciones, hoy },
     resultado: () => r,
   });

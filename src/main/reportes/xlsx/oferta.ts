@@ -1,12 +1,12 @@
 // El anexo de la oferta económica: las partidas con su precio, el pie de la oferta y lo que se le compara.
 import type { Columna, ResultadoMotor, Salida } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
+import { porcentaje } from "../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../common/internacional";
 import { reglaOferta } from "../../../common/regimen";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, type Proyecto, porId, proyectoDe, texto } from "../../servicios/filas";
 import { pieSubpActivo } from "../../servicios/hoja-resumen";
-import { porcentaje } from "../../servicios/textos-presupuesto";
 import { enFormula, escribirPie, type LineaPie, montoEn, nota, rotular } from "./basico";
 import { COLS_DET, type FilaDetalle, filasDetalle, hojaDetalle } from "./detalle";
 import type { Libro } from "./documento";

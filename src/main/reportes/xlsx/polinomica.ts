@@ -5,12 +5,12 @@ import type {
   MonomioFormula,
   ResultadoMotor,
 } from "@marevia/engine/tipos";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { porcentaje } from "../../../common/formato-num";
 import type { SesionLectura } from "../../db/lectura";
-import { agruparPor } from "../../servicios/agrupar-por";
 import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../servicios/filas";
-import { porcentaje } from "../../servicios/textos-presupuesto";
 import {
   cabecera,
   enFormula,

@@ -1,9 +1,9 @@
 // Las fórmulas de los pies del libro del presupuesto, según cómo se calcula y redondea el pie de la obra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { porcentaje } from "../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../common/internacional";
 import { numero, type Proyecto } from "../../servicios/filas";
 import type { FilaResumenSubp, ResumenSubpresupuestos } from "../../servicios/subpresupuestos-resumen";
-import { porcentaje } from "../../servicios/textos-presupuesto";
 import { enFormula, type LineaPie, ref, sumaDe } from "./basico";
 import type { FilaDetalle } from "./detalle";
 import type { CeldasGastos } from "./gastos";

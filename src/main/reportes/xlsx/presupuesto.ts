@@ -1,10 +1,11 @@
 // El libro del presupuesto: su resumen, el detalle, los gastos generales y una hoja por subpresupuesto.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { montoEnLetras } from "../../../common/letras";
 import type { SesionLectura } from "../../db/lectura";
-import { agruparPor } from "../../servicios/agrupar-por";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../servicios/filas";
 import { hojaResumen } from "../../servicios/hoja-resumen";
+import { tasaValida } from "../../servicios/subpresupuestos-pie";
 import { type FilaResumenSubp, resumenSubpresupuestos } from "../../servicios/subpresupuestos-resumen";
 import { cabecera, escribirPie, ref } from "./basico";
 import { type FilaDetalle, filasDetalle, hojaDetalle } from "./detalle";
@@ -113,11 +114,6 @@ export function libroPresupuesto(
   });
 }
 
-const tasaPropia = (v: unknown): number | null => {
-  const tasa = numero(v);
-  return tasa !== null && tasa >= 0 && tasa < 1 ? tasa : null;
-};
-
 /** Las partidas de cada subpresupuesto y las que no son de ninguno. */
 function repartir(
   { db }: SesionLectura,
@@ -134,7 +130,7 @@ function repartir(
     // Un código repetido en Subpresupuestos no repite sus partidas.
     porSubp.delete(clave(fila.cod));
     const formula = texto(fila.formula) || "F1";
-    return { fila, formula, partidas, gg: tasaPropia(fila.gg_pct), ut: tasaPropia(fila.ut_pct) };
+    return { fila, formula, partidas, gg: tasaValida(fila.gg_pct), ut: tasaValida(fila.ut_pct) };
   });
   return { grupos, sueltas: [...sueltas, ...[...porSubp.values()].flat()] };
 }

@@ -3,7 +3,7 @@ import { porTipoRecurso, sumar } from "../../../common/agrupar";
 import { porId } from "../../servicios/filas";
 import { insumosVisibles } from "../importes";
 import { fx } from "./basico";
-import type { CeldaFormula, ColumnaHoja, CtxLibro, FilaHoja } from "./contexto";
+import type { CeldaFormula, ColumnaHoja, CtxLibro } from "./contexto";
 import { hoja } from "./hoja";
 
 const COLUMNAS_INSUMOS: readonly ColumnaHoja[] = [
@@ -24,7 +24,7 @@ export function hojaInsumos({ libro, resultado, ident }: CtxLibro): void {
     sumas: ["costo"],
     extra: suyos => ({ inc: sumar(suyos, "inc", false) }),
   });
-  hoja(libro, "Insumos", "Relación de insumos", ident, COLUMNAS_INSUMOS, filas as readonly FilaHoja[], {
+  hoja(libro, "Insumos", "Relación de insumos", ident, COLUMNAS_INSUMOS, filas, {
     totales: ["costo"],
     sangria: "desc",
     formulaFila: ({ costo }, fila, letra, ultima): Record<string, CeldaFormula> => {

@@ -18,7 +18,7 @@ const COLUMNAS: readonly ColumnaHoja[] = [
 /** La sesión hace falta: las comprobaciones leen toda la obra. */
 export function hojasRevision({ libro, sesion, resultado, ident, hoy }: CtxLibro): void {
   const revision = revisionCompleta(sesion!, resultado(), hoy);
-  const filas = filasVerificacion(revision).map(fila => ({ ...fila }));
+  const filas = filasVerificacion(revision);
   const h = hoja(libro, "Revisión", "Hoja de verificación (Revisión)", ident, COLUMNAS, filas);
   filas.forEach(({ valorNum, criterioNum }, i) => {
     [valorNum, criterioNum].forEach((dato, c) => {

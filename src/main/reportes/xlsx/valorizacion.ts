@@ -12,8 +12,8 @@ import { proyectoDe } from "../../servicios/filas";
 import { conSubpPorCod } from "../../servicios/subpresupuestos";
 import { todosSubpresupuestos } from "../../servicios/subpresupuestos-filas";
 import { firmasHoja, fx, rotular } from "./basico";
-import type { CeldaFormula, ColumnaHoja, CtxLibro, FilaHoja } from "./contexto";
-import { estilar, FMT, LETRA, type Letra } from "./estilos";
+import type { CeldaFormula, ColumnaHoja, CtxLibro } from "./contexto";
+import { type Estilo, estilar, FMT, LETRA } from "./estilos";
 import { hoja, valor } from "./hoja";
 
 const COLUMNAS: readonly ColumnaHoja[] = [
@@ -48,7 +48,7 @@ export function hojaValorizacion(c: CtxLibro): void {
   const titulos = titulosDe(lectura.db.listado("partidas"), todosSubpresupuestos(lectura));
   const filas = conTitulos(conSubpPorCod(lectura, lineas), titulos, { sumas: MONTOS, extra: avance });
   const nombre = titulo || "Valorización del período";
-  const h = hoja(libro, "Valorización", nombre, ident, COLUMNAS, filas as readonly FilaHoja[], {
+  const h = hoja(libro, "Valorización", nombre, ident, COLUMNAS, filas, {
     totales: MONTOS,
     sangria: "desc",
     formulaFila: ({ pav }, fila, _, ultima): Record<string, CeldaFormula> =>
@@ -71,7 +71,7 @@ function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof 
   const linea = (
     rotulo: string,
     dato?: unknown,
-    { numFmt = FMT.num, font = LETRA.dato }: { numFmt?: string; font?: Letra } = {},
+    { numFmt = FMT.num, font = LETRA.dato }: { numFmt?: string; font?: Estilo["font"] } = {},
   ): number => {
     rotular(h, fila, rotulo, font, 3);
     const celda = h.getCell(`G${fila}`);

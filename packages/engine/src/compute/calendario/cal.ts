@@ -11,10 +11,11 @@ import type {
   ManualPeriodo,
   ResultadoReajuste,
 } from "../../tipos";
-import { cell, eq, isnum, num2, ROUND, SUM } from "../../util/xl";
+import { eq, isnum, num2, ROUND, SUM } from "../../util/xl";
 import { esCerradoExacto, perDe } from "../cerrados";
 import type { AdelantoMateriales, Ctx } from "../ctx";
 import type { GgFijoEnPeriodo } from "../gg-fijos";
+import { Suma } from "../presupuesto";
 import { baseEsCostoDirecto, type ProgramaValorizado } from "../reglas-v2";
 import { MEDIO_CENTIMO } from "../regularizaciones";
 
@@ -106,9 +107,11 @@ export class Cal {
     this.conReajuste = eq(ctx.P.pReaj, "Sí");
     this.baseCd = baseEsCostoDirecto(ctx);
     this.formulas = this.v2 ? (d.formulasAd ?? []) : [];
-    this.#programa = ctx.memoria.etapa("programa.sumas", [d.prgC, ctx.np], () =>
-      Array.from({ length: ctx.np }, (_, i) => cell(() => SUM(d.prgC.map(f => f.p[i])))),
-    );
+    this.#programa = ctx.memoria.etapa("programa.sumas", [d.prgC, ctx.np], () => {
+      const sumas = Array.from({ length: ctx.np }, () => new Suma());
+      for (const { p } of d.prgC) for (let i = 0; i < sumas.length; i++) sumas[i]!.add(p[i]);
+      return sumas.map(s => s.value);
+    });
     for (const cierre of ctx.input.cierres) {
       const per = perDe(cierre);
       if (per === null) continue;

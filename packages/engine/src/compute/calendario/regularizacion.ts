@@ -2,7 +2,7 @@
 import type { Celda, ColumnaCal, FilaCal } from "../../tipos";
 import { texto } from "../../util/claves";
 import { eq, iferror, isErr, isnum, num2, ROUND } from "../../util/xl";
-import { detallePorPeriodo } from "../detalle-periodo";
+import { detalleCierres } from "../detalle-cierres";
 import { huellaCambiada } from "../huellas";
 import { imputarRegularizaciones, MEDIO_CENTIMO } from "../regularizaciones";
 import {
@@ -84,11 +84,11 @@ function cambiosDesdeElCierre(c: Cal): ReadonlyMap<number, Cambio> {
     proyecto.fecha_ad_av,
   ];
   return memoria.etapa("huellas", lee, () => {
-    const detalle = detallePorPeriodo(c.ctx, input.cierreDetalle);
+    const detalle = detalleCierres(c.ctx, input.cierreDetalle);
     const cambios = new Map<number, Cambio>();
     for (const { per } of c.filas) {
       const cierre = c.cerrado(per) ? c.cierre(per) : undefined;
-      if (cierre) cambios.set(per, huellaCambiada(input, per, detalle.get(per) ?? [], cierre));
+      if (cierre) cambios.set(per, huellaCambiada(input, per, detalle.periodo(per), cierre));
     }
     return cambios;
   });

@@ -1,61 +1,12 @@
 // Si lo que guardó cada cierre sigue completo y si los avances de su período siguen siendo los mismos.
-import type {
-  CalcAvances,
-  ControlCierre,
-  Dato,
-  FilaAvance,
-  FilaCierre,
-  FilaCierreDetalle,
-  FilaEntrada,
-} from "../../tipos";
-import { Acc, cell, chk, eq, isnum, num2, ROUND, SUM, type Valor } from "../../util/xl";
+import type { CalcAvances, ControlCierre, FilaAvance, FilaCierre, FilaEntrada } from "../../tipos";
+import { Acc, eq, isnum, NAE, num2 } from "../../util/xl";
 import { cierreDelPeriodo } from "../cerrados";
 import type { Ctx } from "../ctx";
+import { type Bloque, DetalleCierres, detalleCierres, type FilaDetalle } from "../detalle-cierres";
 import { siNumero } from "./comun";
 
-/** Pesos con que una cantidad, un precio o una fila de menos cambian el número de control. */
-const PESO_CANTIDAD = 7;
-const PESO_PRECIO = 13;
-const PESO_FILA = 1009;
-
-interface FilaControlada {
-  readonly mper?: Valor;
-  readonly cacum?: Valor;
-  readonly pu?: Valor;
-}
-
-/** El número que delata un cambio en el detalle de un cierre. No es una firma. */
-export const numeroDeControl = (filas: readonly FilaControlada[]): number =>
-  ROUND(
-    SUM(filas.map(f => f.mper)) +
-      PESO_CANTIDAD * SUM(filas.map(f => f.cacum)) +
-      PESO_PRECIO * SUM(filas.map(f => f.pu)) +
-      PESO_FILA * filas.length,
-    4,
-  );
-
-/** El detalle de un cierre. Cada cierre lo escribe en un solo bloque de filas. */
-interface Bloque {
-  filas: FilaCierreDetalle[];
-  continuo: boolean;
-  /** Costo directo del período. */
-  monto: number;
-}
-
-function bloquesDe(detalle: readonly FilaCierreDetalle[]): Map<number, Bloque> {
-  const bloques = new Map<number, Bloque>();
-  let anterior: Dato = null;
-  for (const f of detalle) {
-    const bloque = isnum(f.per) ? bloques.get(f.per) : undefined;
-    if (bloque) {
-      bloque.filas.push(f);
-      if (anterior !== f.per) bloque.continuo = false;
-    } else if (isnum(f.per)) bloques.set(f.per, { filas: [f], continuo: true, monto: 0 });
-    anterior = f.per;
-  }
-  for (const b of bloques.values()) b.monto = SUM(b.filas.map(f => f.mper));
-  return bloques;
-}
+export { numeroDeControl } from "../detalle-cierres";
 
 const coincide = (a: number, b: number, tolerancia = 0.005): boolean => Math.abs(a - b) < tolerancia;
 
@@ -72,7 +23,9 @@ function importesConcuerdan(f: FilaCierre, bloque: Bloque, cruda: FilaEntrada | 
   const pen = deV2("pen");
   const antesDelIgv = pen > 0.004 && coincide(de("tot") - de("igv"), de("sub") - pen);
   const neto = de("tot") - de("ret") - (antesDelIgv ? 0 : pen);
-  return coincide(de("cd"), bloque.monto) && coincide(de("sub"), subtotal) && coincide(de("neto"), neto);
+  return (
+    coincide(de("cd"), bloque.monto.value) && coincide(de("sub"), subtotal) && coincide(de("neto"), neto)
+  );
 }
 
 /**
@@ -81,82 +34,64 @@ function importesConcuerdan(f: FilaCierre, bloque: Bloque, cruda: FilaEntrada | 
  */
 export function controlDeImportados(
   cierres: readonly FilaCierre[],
-  detalle: readonly FilaCierreDetalle[],
+  detalle: readonly FilaDetalle[],
 ): Map<number, number> {
-  const bloques = bloquesDe(detalle);
+  const { bloques } = new DetalleCierres(detalle);
   const controles = new Map<number, number>();
   for (const f of cierres) {
     const bloque = isnum(f.per) ? bloques.get(f.per) : undefined;
     if (!isnum(f.per) || !bloque?.continuo || !eq(f.estado, "Cerrado")) continue;
-    if (importesConcuerdan(f, bloque, undefined)) controles.set(f.per, numeroDeControl(bloque.filas));
+    if (importesConcuerdan(f, bloque, undefined)) controles.set(f.per, bloque.control);
   }
   return controles;
 }
 
-/** Por período, la cantidad de todas las partidas y su valor al precio del contrato. */
-class Sumas {
-  readonly #periodos = new Map<number, { cantidad: Acc; valor: Acc }>();
-
-  sumar(per: number, cantidad: Dato, valor: number): void {
-    let suma = this.#periodos.get(per);
-    if (!suma) this.#periodos.set(per, (suma = { cantidad: new Acc(), valor: new Acc() }));
-    if (isnum(cantidad)) suma.cantidad.add(cantidad);
-    suma.valor.add(valor);
-  }
-
-  de(per: number): { cantidad: number; valor: number } {
-    const suma = this.#periodos.get(per);
-    return { cantidad: suma?.cantidad.value ?? 0, valor: suma?.valor.value ?? 0 };
-  }
+interface Aprobado {
+  cantidad: Acc;
+  /** La cantidad al precio del contrato. */
+  valor: Acc;
 }
 
-function sumarAprobados(avances: readonly FilaAvance[], calculados: CalcAvances): Sumas {
-  const sumas = new Sumas();
+/** Por período, los avances aprobados de todas las partidas. */
+function sumarAprobados(avances: readonly FilaAvance[], calculados: CalcAvances): Map<number, Aprobado> {
+  const periodos = new Map<number, Aprobado>();
   for (let i = 0; i < avances.length; i++) {
     const { estado, cant } = avances[i]!;
     const { per, vq } = calculados[i]!;
-    if (isnum(per) && eq(estado, "Aprobado")) sumas.sumar(per, cant, num2(vq));
+    if (!isnum(per) || !eq(estado, "Aprobado")) continue;
+    let suma = periodos.get(per);
+    if (!suma) periodos.set(per, (suma = { cantidad: new Acc(), valor: new Acc() }));
+    if (isnum(cant)) suma.cantidad.add(cant);
+    suma.valor.add(num2(vq));
   }
-  return sumas;
-}
-
-/** Un texto que no es número deja sin comparar a todos los cierres. */
-function sumarCerrados(bloques: ReadonlyMap<number, Bloque>): Sumas {
-  const sumas = new Sumas();
-  for (const [per, { filas }] of bloques)
-    for (const { cper, pu } of filas) sumas.sumar(per, cper, num2(cper) * num2(pu));
-  return sumas;
+  return periodos;
 }
 
 export function cierresControl(
   ctx: Ctx,
   cierres: ReadonlyMap<number, FilaCierre>,
-  detalle: readonly FilaCierreDetalle[],
+  detalle: readonly FilaDetalle[],
   avances: readonly FilaAvance[],
   calcAvances: CalcAvances,
 ): ControlCierre[] {
   const { memoria, input, v2, np } = ctx;
-  const { bloques, controles, cerrado } = memoria.etapa("control.detalle", [detalle], () => {
-    const bloques = bloquesDe(detalle);
-    return {
-      bloques,
-      controles: new Map([...bloques].map(([per, b]) => [per, numeroDeControl(b.filas)])),
-      cerrado: cell(() => sumarCerrados(bloques)),
-    };
-  });
+  const { bloques } = detalleCierres(ctx, detalle);
+  const comparables = [...bloques.values()].every(b => b.comparable);
   const aprobado = memoria.etapa("control.avances", [avances, calcAvances], () =>
     sumarAprobados(avances, calcAvances),
   );
 
   const estaIntegro = (n: number, f: FilaCierre): boolean => {
     const bloque = bloques.get(n);
-    if (!bloque?.continuo || !coincide(controles.get(n)!, siNumero(f.ctrl), 1e-4)) return false;
+    if (!bloque?.continuo || !coincide(bloque.control, siNumero(f.ctrl), 1e-4)) return false;
     return importesConcuerdan(f, bloque, v2 ? cierreDelPeriodo(input.cierres, n) : undefined);
   };
   const avancesIguales = (n: number): boolean => {
-    const alCerrar = chk(cerrado).de(n);
-    const ahora = aprobado.de(n);
-    return coincide(ahora.cantidad, alCerrar.cantidad, 1e-6) && coincide(ahora.valor, alCerrar.valor);
+    const ahora = aprobado.get(n);
+    const alCerrar = bloques.get(n);
+    const coinciden = (suma: "cantidad" | "valor", tolerancia: number) =>
+      coincide(ahora?.[suma].value ?? 0, alCerrar?.[suma].value ?? 0, tolerancia);
+    return coinciden("cantidad", 1e-6) && coinciden("valor", 0.005);
   };
 
   return Array.from({ length: np }, (_, i): ControlCierre => {
@@ -165,9 +100,9 @@ export function cierresControl(
     if (!f || !eq(f.estado, "Cerrado")) return { per, ctrlv: "", integ: "", avq: "" };
     return {
       per,
-      ctrlv: controles.get(per) ?? 0,
+      ctrlv: bloques.get(per)?.control ?? 0,
       integ: estaIntegro(per, f) ? "Íntegro" : "Alterado",
-      avq: cell(() => (avancesIguales(per) ? "OK" : "Revisar: los avances del período cambiaron")),
+      avq: !comparables ? NAE : avancesIguales(per) ? "OK" : "Revisar: los avances del período cambiaron",
     };
   });
 }

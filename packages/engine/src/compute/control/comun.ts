@@ -5,7 +5,6 @@ import type {
   ColumnaCal,
   FilaCal,
   FilaCierre,
-  FilaCierreDetalle,
   FilaCobro,
   FilaCosto,
   FilaEntrada,
@@ -16,12 +15,13 @@ import { R2 } from "../../util/round";
 import { chk, crit, eq, isnum, NAE, SUM, type Valor } from "../../util/xl";
 import { cierreDelPeriodo, esCerradoExacto } from "../cerrados";
 import type { Ctx } from "../ctx";
+import type { FilaDetalle } from "../detalle-cierres";
 import type { Contratado, Programado } from "../particion";
 import type { Ejecutado } from "../reglas-v2";
 
 /** La obra ya valorizada, como la leen las hojas de control. */
 export interface ObraValorizada extends Contratado, Programado, Ejecutado {
-  detalle: readonly FilaCierreDetalle[];
+  detalle: readonly FilaDetalle[];
   /** El cierre de cada período y cuántos períodos están cerrados. */
   cierres: ReadonlyMap<number, FilaCierre>;
   cerrados: number;

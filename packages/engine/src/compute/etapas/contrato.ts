@@ -61,14 +61,14 @@ function columnaVigente(ctx: Ctx, cd: Celda, contratado: Contratado): ColumnaPre
 }
 
 export function calcularContrato(ctx: Ctx, filas: Filas, ppto: Presupuesto): Contrato {
-  const { memoria } = ctx;
+  const { memoria, input } = ctx;
   const mods = memoria.etapa("modificaciones", [filas.modificaciones, filas.contrato], () =>
     modificaciones(ctx, filas.modificaciones, filas.contrato),
   );
   const calc = memoria.etapa(
     "contrato",
-    [filas.contrato, filas.modificaciones, mods, filas.cierreDetalle],
-    () => contrato(ctx, filas.contrato, filas.modificaciones, mods.filas, filas.cierreDetalle),
+    [filas.contrato, filas.modificaciones, mods, input.cierreDetalle],
+    () => contrato(ctx, filas.contrato, filas.modificaciones, mods.filas, input.cierreDetalle),
   );
   const contratado: Contratado = {
     contrato: filas.contrato,
@@ -81,7 +81,7 @@ export function calcularContrato(ctx: Ctx, filas: Filas, ppto: Presupuesto): Con
     filas.partidas.map((f, i): FilaPie => ({ subp: f.subp, monto: ppto.partidas[i]!.parcp }));
   const estimado = columnaConPies(ctx, ppto.costoDirecto, presupuestadas, ppto.tasasEstimado);
 
-  const oferta = ofertaDelContrato(ctx.input.proyecto, calc);
+  const oferta = ofertaDelContrato(input.proyecto, calc);
   // Desde aquí rigen las tasas del contrato; lo anterior recibió las suyas.
   ctx.fijarTasas({ ...ppto.tasasContrato, ...(oferta && { gg: oferta.gg, ut: oferta.ut }) });
   const originales = () =>

@@ -43,7 +43,8 @@ export interface Control {
   /** Solo en la versión 2: el modo de hoy y el de cada período cerrado. */
   modos: { hoy: ModoPeriodo; cierres: ReadonlyMap<number, ModoPeriodo>; corte: ModoPeriodo } | null;
   valorizacion: CalcValorizacion;
-  partes: readonly ParteValorizada[] | null;
+  /** El reparto por documento del período de corte. */
+  partes(): readonly ParteValorizada[] | null;
   cobros: readonly { val: Celda }[];
   bitacora: readonly { idx: Celda }[];
   revision: CalcRevision;
@@ -130,7 +131,7 @@ export function calcularControl(
     calcAvances: ejec.avances,
     programa: filas.programa,
     calcPrograma: ejec.programa,
-    detalle: filas.cierreDetalle,
+    detalle: ctx.input.cierreDetalle,
     cierres: ejec.cierres,
     cerrados: ejec.cerrados,
     reajuste: ejec.reajuste,
@@ -144,16 +145,15 @@ export function calcularControl(
   };
   const modos = modosDe(ctx, ejec.cierres.keys());
   const modoCorte = isErr(Corte) ? undefined : modos?.cierres.get(Corte);
-  const { hoja, partes } = ctx.memoria.etapa("valorizacion", [ejec], () => ({
-    hoja: valorizacion(
+  const hoja = ctx.memoria.etapa("valorizacion", [ejec], () =>
+    valorizacion(
       ctx,
       obra,
       modoCorte && !isErr(Corte)
         ? { modo: modoCorte, tipoidx: textoDe(ejec.cierres.get(Corte)?.tipoidx) }
         : null,
     ),
-    partes: partesDelCorte(ctx, obra, modoCorte !== undefined),
-  }));
+  );
 
   const calcRevision = revision(ctx, {
     ...obra,
@@ -175,7 +175,10 @@ export function calcularControl(
   return {
     modos,
     valorizacion: hoja,
-    partes,
+    partes: () =>
+      ctx.memoria.etapa("valorizacion.partes", [ejec], () =>
+        partesDelCorte(ctx, obra, modoCorte !== undefined),
+      ),
     cobros: calcCobros,
     bitacora: bitacora(filas.bitacora),
     revision: historiaPerdida ? conHistoriaPerdida(calcRevision) : calcRevision,

@@ -1,5 +1,5 @@
 // Tercera parte del cálculo: programa, reajuste, avances y el calendario de valorizaciones.
-import { normText } from "../../entrada";
+import { normDate, normText } from "../../entrada";
 import type {
   CalcAvances,
   CalcPrograma,
@@ -11,6 +11,7 @@ import type {
   ManualPeriodo,
   ResultadoReajuste,
 } from "../../tipos";
+import { porValor } from "../../util/memoria";
 import { cell, crit, eq, isnum, NAE, nb, num2, ROUND, type Valor } from "../../util/xl";
 import { avances } from "../avances";
 import { calendario } from "../calendario";
@@ -110,6 +111,7 @@ function ultimoAvanceCompleto(
   if (!ctx.atraso || isnum(ctx.pCulm) || !isnum(cdVigente) || cdVigente <= 0) return null;
   let ejecutado = calcAvances.alDia.reduce((s, a) => s + a.monto, 0);
   for (const c of cierres.values()) if (eq(c.estado, "Cerrado") && isnum(c.cd)) ejecutado += c.cd;
+  const serie = porValor(normDate);
   let ultima: number | null = null;
   for (let i = 0; i < filas.length; i++) {
     const f = filas[i]!;
@@ -117,7 +119,8 @@ function ultimoAvanceCompleto(
     if (!eq(f.estado, "Aprobado") || !nb(f.par)) continue;
     if (cd === NAE) return null;
     if (isnum(cd)) ejecutado += cd;
-    if (val === "OK" && isnum(f.fecha) && (ultima === null || f.fecha > ultima)) ultima = f.fecha;
+    const fecha = val === "OK" ? serie(f.fecha) : null;
+    if (isnum(fecha) && (ultima === null || fecha > ultima)) ultima = fecha;
   }
   return ejecutado >= cdVigente - 0.005 ? ultima : null;
 }
@@ -173,13 +176,13 @@ export function calcularEjecucion(
     filas.contrato,
     con.filas,
     cierres,
-    filas.cierreDetalle,
+    input.cierreDetalle,
     cerrados,
   );
   const ejecutado: Ejecutado = { avances: filas.avances, calcAvances };
   const programado: Programado = { programa: filas.programa, calcPrograma: prg };
   const cCostos = costos(ctx, filas.costos, filas.contrato);
-  const control = cierresControl(ctx, cierres, filas.cierreDetalle, filas.avances, calcAvances);
+  const control = cierresControl(ctx, cierres, input.cierreDetalle, filas.avances, calcAvances);
   const formulasAd = ctx.v2
     ? formulasAdicionales(ctx, {
         contratado,

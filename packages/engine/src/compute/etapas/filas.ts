@@ -1,13 +1,25 @@
 // Las filas normalizadas de un cálculo y lo que las etapas recuerdan de la misma obra.
-import { type ClaveNorm, FIELDS, type FilaNorm, instantanea, normRows, TABLA_DE_CLAVE } from "../../entrada";
+import {
+  type ClaveNorm,
+  FIELDS,
+  type FilaNorm,
+  instantanea,
+  normAvances,
+  normRows,
+  TABLA_DE_CLAVE,
+} from "../../entrada";
 import type { ObraInput } from "../../tipos";
 import { Memoria } from "../../util/memoria";
 
-export type Filas = { readonly [K in ClaveNorm]: readonly FilaNorm<K>[] };
+/** El detalle de los cierres no está aquí: se lee como llega. */
+type ClaveLeida = Exclude<ClaveNorm, "cierreDetalle">;
+export type Filas = { readonly [K in ClaveLeida]: readonly FilaNorm<K>[] };
 
 export function leerFilas(input: ObraInput): Filas {
-  const claves = Object.keys(FIELDS) as ClaveNorm[];
-  return Object.fromEntries(claves.map(clave => [clave, normRows(input[clave], clave)])) as unknown as Filas;
+  const claves = (Object.keys(FIELDS) as ClaveNorm[]).filter(clave => clave !== "cierreDetalle");
+  const leer = (clave: ClaveNorm) =>
+    clave === "avances" ? normAvances(input.avances) : normRows(input[clave], clave);
+  return Object.fromEntries(claves.map(clave => [clave, leer(clave)])) as unknown as Filas;
 }
 
 /** Una edición cambia una o dos tablas: por cualquiera de las otras se reconoce la obra. */
@@ -27,7 +39,7 @@ function esInmutable(filas: readonly object[]): boolean {
 const todoInmutable = (input: ObraInput, filas: Filas): boolean =>
   (Object.keys(TABLA_DE_CLAVE) as (keyof ObraInput)[]).every(clave => {
     if (clave === "proyecto") return true;
-    return clave in filas ? Object.isFrozen(filas[clave as ClaveNorm]) : esInmutable(input[clave]);
+    return clave in filas ? Object.isFrozen(filas[clave as ClaveLeida]) : esInmutable(input[clave]);
   });
 
 /** La memoria vive lo que vivan las listas de la obra. Con una lista que puede cambiar no se recuerda nada. */

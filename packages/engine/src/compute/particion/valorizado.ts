@@ -1,9 +1,9 @@
 // Cuánto se valorizó de cada partida hasta un período: lo que guardó su cierre o, si está abierto, sus avances.
-import { normRows } from "../../entrada";
+import { normText } from "../../entrada";
 import type { CalcAvances, CalcContrato, FilaAvance, FilaContrato } from "../../tipos";
 import { blank, isnum, NAE } from "../../util/xl";
 import type { Ctx } from "../ctx";
-import { detallePorPeriodo } from "../detalle-periodo";
+import { detalleCierres } from "../detalle-cierres";
 import { posicionesDeContrato } from "../partidas-contrato";
 
 export interface ValorizadoFila {
@@ -71,17 +71,18 @@ export function valorizadoPorFila(
   avances: readonly FilaAvance[],
   calcAvances: CalcAvances,
 ): (n: number) => Valorizado {
-  const detalle = normRows(ctx.input.cierreDetalle, "cierreDetalle");
+  const detalle = ctx.input.cierreDetalle;
 
   /** Lo acumulado al cerrar un período; vale la primera fila de cada partida. */
   const alCerrar = (n: number): ReadonlyMap<number, number> =>
     ctx.memoria.etapa("valorizado.cierre", [contrato, calcContrato, detalle, n], () => {
       const cantidades = new Map<number, number>();
       const posiciones = posicionesDeContrato(ctx, contrato);
-      for (const f of detallePorPeriodo(ctx, detalle).get(n) ?? []) {
-        const fila = blank(f.cod) ? 0 : posiciones.pos(f.cod);
-        if (fila === 0 || !isnum(f.cacum) || cantidades.has(fila)) continue;
-        cantidades.set(fila, hastaVigente(f.cacum, calcContrato[fila - 1]));
+      for (const { cod, cacum } of detalleCierres(ctx, detalle).periodo(n)) {
+        const codigo = normText(cod);
+        const fila = blank(codigo) ? 0 : posiciones.pos(codigo);
+        if (fila === 0 || !isnum(cacum) || cantidades.has(fila)) continue;
+        cantidades.set(fila, hastaVigente(cacum, calcContrato[fila - 1]));
       }
       return cantidades;
     });

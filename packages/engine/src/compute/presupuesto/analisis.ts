@@ -1,6 +1,7 @@
 // El análisis de una partida: aporte, precio y parcial de cada una de sus líneas.
 import type { CalcApu, Celda, FilaApu, FilaPartida, FilaRecurso } from "../../tipos";
-import { blank, countaRow, empty, eq, NAE, ROUND, SUM, str } from "../../util/xl";
+import { claveDe } from "../../util/agg";
+import { blank, cell, countaRow, empty, eq, NAE, ROUND, SUM } from "../../util/xl";
 import { esJornada, esPositivo, isNonNeg } from "./comun";
 import { UND_MO } from "./recursos";
 
@@ -13,19 +14,13 @@ export interface RefRecurso {
   est: Celda;
 }
 
+type Redondeo = (x: number, decimales: number) => number;
+
 export interface RefPartida {
   pos: number;
   fila: FilaPartida;
   jore: Celda;
   met: Celda;
-}
-
-/** Lo de una línea que no depende de las demás de su partida. */
-interface Aporte {
-  est: string;
-  aporte: Celda;
-  prec0: Celda;
-  pmo: Celda;
 }
 
 /** Las líneas de una misma partida, ya con su recurso cada una. */
@@ -35,56 +30,58 @@ export function analizar(
   recursos: readonly (RefRecurso | undefined)[],
   s10: boolean,
 ): CalcApu[] {
-  const redondear = (x: number, decimales: number) => (s10 ? ROUND(x, decimales) : x);
+  const redondear: Redondeo = (x, decimales) => (s10 ? ROUND(x, decimales) : x);
+  const sinPartida = blank(lineas[0]!.par);
+  const fpar = partida ? partida.pos : sinPartida ? "" : NAE;
+  const metpar = partida ? partida.met : sinPartida ? "" : NAE;
 
-  const aportes = lineas.map((l, i): Aporte => {
+  const calc = lineas.map((l, i): CalcApu => {
     const r = recursos[i];
-    const repetido = recursos.indexOf(r) !== recursos.lastIndexOf(r);
-    const est = observar(l, partida, r, repetido);
+    const est = observar(l, partida, recursos, i);
     const aporte = est === "" ? "" : est === "OK" ? aporteDe(l, partida!, r!, redondear) : NAE;
     const prec0 = precioBase(l, r);
-    return { est, aporte, prec0, pmo: manoDeObra(l, r, aporte, prec0, redondear) };
-  });
-  const pmos = aportes.map(a => a.pmo);
-  const manoDeObraTotal = pmos.includes(NAE) ? NAE : SUM(pmos);
-
-  const ordenes = new Map<Celda, number>();
-  const metpar = partida ? partida.met : blank(lineas[0]!.par) ? "" : NAE;
-  return lineas.map((l, i): CalcApu => {
-    const r = recursos[i];
-    const { est, aporte, prec0, pmo } = aportes[i]!;
-    const sinRecurso = blank(l.rec);
-    const esPct = eq(l.met, "% MO");
-    const precio = aporte === "" ? "" : aporte === NAE ? NAE : esPct ? manoDeObraTotal : prec0;
-    const producto = por(aporte, precio);
-    const parcial = typeof producto === "number" ? redondear(producto, 2) : producto;
-
-    const tipo = sinRecurso ? "" : r ? r.fila.tipo : NAE;
-    let orden: Celda = "";
-    if (!blank(l.par) && !sinRecurso) {
-      const claveTipo = typeof tipo === "string" ? tipo.toLowerCase() : tipo;
-      orden = tipo === NAE ? NAE : (ordenes.get(claveTipo) ?? 0) + 1;
-      if (typeof orden === "number") ordenes.set(claveTipo, orden);
-    }
+    const vacio = blank(l.rec) ? "" : NAE;
     return {
-      frec: sinRecurso ? "" : r ? r.pos : NAE,
-      fpar: blank(l.par) ? "" : partida ? partida.pos : NAE,
-      desc: sinRecurso ? "" : r ? r.fila.desc : NAE,
-      tipo,
-      und: sinRecurso ? "" : r ? r.fila.und : NAE,
+      frec: r ? r.pos : vacio,
+      fpar,
+      desc: r ? r.fila.desc : vacio,
+      tipo: r ? r.fila.tipo : vacio,
+      und: r ? r.fila.und : vacio,
       prec0,
       est,
       aporte,
-      pmo,
-      precio,
-      parcial,
+      pmo: manoDeObra(l, r, aporte, prec0, redondear),
+      precio: aporte === "" || aporte === NAE ? aporte : prec0,
+      parcial: "",
       metpar,
-      cantot: aporte !== NAE && esPct ? "" : por(aporte, metpar),
-      costot: por(parcial, metpar),
-      orden,
-      clave: typeof orden === "number" ? `${str(l.par)}|${str(tipo)}|${orden}` : orden,
+      cantot: "",
+      costot: "",
+      orden: "",
     };
   });
+
+  // Las herramientas se pagan con un porcentaje de toda la mano de obra de la partida.
+  const mano = cell(() => SUM(calc.map(c => c.pmo)));
+  const tipos: Celda[] = [];
+  const ordenes: number[] = [];
+  for (let i = 0; i < lineas.length; i++) {
+    const c = calc[i]!;
+    const esPct = eq(lineas[i]!.met, "% MO");
+    if (esPct && typeof c.aporte === "number") c.precio = mano;
+    const producto = por(c.aporte, c.precio);
+    c.parcial = typeof producto === "number" ? redondear(producto, 2) : producto;
+    c.cantot = c.aporte !== NAE && esPct ? "" : por(c.aporte, metpar);
+    c.costot = por(c.parcial, metpar);
+    if (sinPartida || c.frec === "") continue;
+    if (c.tipo === NAE) c.orden = NAE;
+    else {
+      const tipo = claveDe(c.tipo);
+      let k = tipos.indexOf(tipo);
+      if (k < 0) k = tipos.push(tipo) - 1;
+      c.orden = ordenes[k] = (ordenes[k] ?? 0) + 1;
+    }
+  }
+  return calc;
 }
 
 /** El producto de dos celdas: vacío si la primera lo está, y error si alguna no es un número. */
@@ -105,15 +102,16 @@ function rendimiento(partida: RefPartida, r: RefRecurso): Celda {
 function observar(
   l: FilaApu,
   partida: RefPartida | undefined,
-  r: RefRecurso | undefined,
-  repetido: boolean,
+  recursos: readonly (RefRecurso | undefined)[],
+  i: number,
 ): string {
+  const r = recursos[i];
   if (countaRow(l, CAMPOS) === 0) return "";
   if (!partida) return "Revisar: partida";
   if (!eq(partida.fila.tipo, "Partida")) return "Revisar: el código no es una partida";
   if (!r) return "Revisar: recurso";
   if (r.est !== "OK") return "Revisar: recurso con observaciones";
-  if (repetido) return "Revisar: recurso repetido en la partida";
+  if (recursos.indexOf(r) !== recursos.lastIndexOf(r)) return "Revisar: recurso repetido en la partida";
   const { und } = r.fila;
   const { cant, cuad, pct, desp } = l;
   if (eq(l.met, "Cantidad")) {
@@ -140,12 +138,7 @@ function observar(
 }
 
 /** Aporte de una línea ya revisada, por unidad de la partida. */
-function aporteDe(
-  l: FilaApu,
-  partida: RefPartida,
-  r: RefRecurso,
-  redondear: (x: number, decimales: number) => number,
-): number {
+function aporteDe(l: FilaApu, partida: RefPartida, r: RefRecurso, redondear: Redondeo): number {
   if (eq(l.met, "Cantidad")) return redondear(Number(l.cant) * (1 + Number(l.desp ?? 0)), 4);
   if (eq(l.met, "% MO")) return Number(l.pct);
   return redondear((Number(l.cuad) * Number(partida.jore)) / Number(rendimiento(partida, r)), 4);
@@ -157,7 +150,7 @@ function manoDeObra(
   r: RefRecurso | undefined,
   aporte: Celda,
   prec0: Celda,
-  redondear: (x: number, decimales: number) => number,
+  redondear: Redondeo,
 ): Celda {
   if (blank(l.par) || eq(l.met, "% MO")) return 0;
   if (!r) return blank(l.rec) ? 0 : NAE;

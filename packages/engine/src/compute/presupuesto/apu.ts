@@ -10,7 +10,7 @@ import type {
   FilaRecurso,
 } from "../../tipos";
 import { claveDe, clavesDe } from "../../util/agg";
-import { conservar, rehacerTramo, type Tramo, tramoCambiado } from "../../util/memoria";
+import { conservar, porValor, rehacerTramo, type Tramo, tramoCambiado } from "../../util/memoria";
 import { blank, cell, empty, Matcher, SUM, type Valor } from "../../util/xl";
 import { analizar, type RefPartida, type RefRecurso } from "./analisis";
 
@@ -49,7 +49,7 @@ interface Directorio<R> {
 
 function directorio<R extends { fila: { cod: Valor } }>(refs: readonly R[]): Directorio<R> {
   const posiciones = new Matcher(refs.map(r => r.fila.cod));
-  return { refs, de: cod => (blank(cod) ? undefined : refs[posiciones.pos(cod) - 1]) };
+  return { refs, de: porValor(cod => (blank(cod) ? undefined : refs[posiciones.pos(cod) - 1])) };
 }
 
 function directorioDeRecursos(
@@ -85,7 +85,8 @@ function codigosCambiados(
 
 /** Las claves de las líneas; casi ninguna edición cambia de partida a una línea. */
 function clavesDeLineas(filas: readonly FilaApu[], tramo: Tramo, previa?: HojaApu): readonly Celda[] {
-  const claveDeLinea = (l: FilaApu) => claveDe(l.par);
+  const clave = porValor(claveDe);
+  const claveDeLinea = (l: FilaApu) => clave(l.par);
   if (!previa) return filas.map(claveDeLinea);
   const { inicio, fin, finPrevio } = tramo;
   const sinMover = filas.slice(inicio, fin).every((l, i) => claveDeLinea(l) === previa.claves[inicio + i]);

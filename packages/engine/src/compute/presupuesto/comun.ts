@@ -24,6 +24,9 @@ export const critSubp = (subp: Dato): Celda => subp ?? "";
 export class Suma {
   readonly #acc = new Acc();
   #mal = false;
+  constructor(inicial: Valor = 0) {
+    this.add(inicial);
+  }
   add(v: Valor): void {
     if (typeof v === "number") this.#acc.add(v);
     else if (v === NAE) this.#mal = true;

@@ -1,13 +1,13 @@
 // Las fórmulas de reajuste que no son la del contrato: las de un adicional o de un subpresupuesto. Cada una
 // reajusta su propia parte de la valorización.
-import { normRows } from "../../entrada";
-import type { FilaCierreDetalle, FilaContrato, FormulaAdicional, ResultadoReajuste } from "../../tipos";
+import { normText } from "../../entrada";
+import type { FilaContrato, FormulaAdicional, ResultadoReajuste } from "../../tipos";
 import { clave, texto } from "../../util/claves";
 import { blank, eq, isnum, NAE, num2 } from "../../util/xl";
 import { basesDeFormulas } from "../bases-cierre";
 import { cierreDelPeriodo } from "../cerrados";
 import type { Ctx } from "../ctx";
-import { detallePorPeriodo } from "../detalle-periodo";
+import { detalleCierres, type FilaDetalle } from "../detalle-cierres";
 import { FORMULA_BASE, formulaPorSubp } from "../formulas";
 import { type Contratado, type ParteSumada, type Programado, valorizadoPorFila } from "../particion";
 import { posicionesDeContrato } from "../partidas-contrato";
@@ -67,22 +67,22 @@ function baseDelDetalle(
     !soloCosto && reglasGgPublicas(ctx) ? mayoresMetrados(contratado) : new Map<string, number>();
 
   /** Gastos generales que la partida no cobró por sus mayores metrados. */
-  const gastosSinPagar = (n: number, d: FilaCierreDetalle, f: FilaContrato, i: number): number => {
+  const gastosSinPagar = (n: number, d: FilaDetalle, f: FilaContrato, i: number): number => {
     const mayor = mayores.get(clave(f.cod)) ?? 0;
     if (mayor === 0 || !isnum(d.cacum)) return 0;
     const { cvig } = calcContrato[i]!;
     const ahora = isnum(cvig) ? Math.min(d.cacum, cvig) : d.cacum;
     const valorizado = valorizadoPorFila(ctx, contrato, calcContrato, avances, calcAvances)(n).get(i + 1);
-    const antes = valorizado?.qant ?? d.cacum - num2(d.cper);
+    const antes = valorizado?.qant ?? d.cacum - num2(normText(d.cper));
     return cdMayorMetrado(ahora, antes, cvig, mayor, num2(f.pu)) * tasas.gg(i);
   };
 
   return (n, formula) => {
     let base = 0;
-    const detalle = detallePorPeriodo(ctx, normRows(ctx.input.cierreDetalle, "cierreDetalle"));
-    for (const d of detalle.get(n) ?? []) {
-      const i = blank(d.cod) ? -1 : posiciones.pos(d.cod) - 1;
-      const monto = num2(d.mper);
+    for (const d of detalleCierres(ctx, ctx.input.cierreDetalle).periodo(n)) {
+      const cod = normText(d.cod);
+      const i = blank(cod) ? -1 : posiciones.pos(cod) - 1;
+      const monto = num2(normText(d.mper));
       if (i < 0 || monto === 0 || formulaDe[i] !== formula) continue;
       base += monto * (soloCosto ? 1 : 1 + tasas.gg(i) + tasas.ut(i)) - gastosSinPagar(n, d, contrato[i]!, i);
     }

@@ -12,6 +12,7 @@ import type {
   CalcPrograma,
   CalcRecurso,
   ContratoCalculado,
+  FilaApu,
   FilaPartida,
   InsumoCalculado,
   MetradoCalculado,
@@ -21,7 +22,7 @@ import type {
   RecursoCalculado,
 } from "../../tipos";
 import { type Memoria, rehacerTramo, tramoCambiado } from "../../util/memoria";
-import { blank, NA, oNum, oTxt, type Salida } from "../../util/xl";
+import { blank, isnum, NA, oNum, oTxt, type Salida, str } from "../../util/xl";
 
 interface Publicadas<F, C, T> {
   filas: readonly F[];
@@ -88,8 +89,8 @@ export const partida = ({ id }: ConId, c: CalcPartida): PartidaCalculada => ({
   padre: oTxt(c.base.padre),
 });
 
-export const apu = ({ id }: ConId, c: CalcApu): ApuCalculado => ({
-  id,
+export const apu = (f: FilaApu, c: CalcApu): ApuCalculado => ({
+  id: f.id,
   desc: oTxt(c.desc),
   tipo: oTxt(c.tipo),
   und: oTxt(c.und),
@@ -103,7 +104,7 @@ export const apu = ({ id }: ConId, c: CalcApu): ApuCalculado => ({
   prec0: oNum(c.prec0),
   pmo: oNum(c.pmo),
   orden: oNum(c.orden),
-  clave: oTxt(c.clave),
+  clave: isnum(c.orden) ? `${str(f.par)}|${str(c.tipo)}|${c.orden}` : oTxt(c.orden),
   frec: oNum(c.frec),
   fpar: oNum(c.fpar),
 });

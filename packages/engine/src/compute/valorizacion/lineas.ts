@@ -1,5 +1,13 @@
 // Las líneas de la valorización: de los avances en un período abierto, de su cierre en uno cerrado.
-import type { CalcContrato, CalcLineaValorizacion, CalcValorizacion, Celda, FilaContrato } from "../../tipos";
+import { normText } from "../../entrada";
+import type {
+  CalcContrato,
+  CalcLineaValorizacion,
+  CalcValorizacion,
+  Celda,
+  Dato,
+  FilaContrato,
+} from "../../tipos";
 import { add, blank, cell, eq, isErr, isnum, NAE, ROUND, SUM, str, sub } from "../../util/xl";
 import type { ObraValorizada } from "../control/comun";
 import type { Ctx } from "../ctx";
@@ -10,8 +18,6 @@ import { type Medida, medidasDelContrato } from "./medidas";
 const TOLERANCIA = 1e-6;
 
 type Linea = CalcLineaValorizacion;
-/** Lo que una línea copia del contrato o del cierre. */
-type Partida = Pick<Linea, "fila" | "item" | "cod" | "desc" | "und" | "cvig" | "pu" | "mvig">;
 
 const operar = (a: Celda, b: Celda, hacer: (a: number, b: number) => number): Celda =>
   isnum(a) && isnum(b) ? hacer(a, b) : NAE;
@@ -23,7 +29,7 @@ function montoPendiente(acumulado: number, pu: Celda, pagado: Celda): number {
 }
 
 /** `cpres` es la cantidad que se puede presentar: la vigente y los mayores metrados autorizados. */
-function estadoAbierta(f: FilaContrato, l: Omit<Linea, "est">): string {
+function estadoAbierta(f: FilaContrato, l: Linea): string {
   if (isErr(l.m_act) || isErr(l.cant_act) || isErr(l.m_ant)) return "Revisar: avances con observaciones";
   if (!isnum(l.saldo)) return "Revisar: contrato con observaciones";
   if (l.saldo < -TOLERANCIA) {
@@ -34,49 +40,27 @@ function estadoAbierta(f: FilaContrato, l: Omit<Linea, "est">): string {
   return eq(f.estado, "Aprobado") ? "OK" : "Sin aprobación";
 }
 
-function completar(
-  p: Partida,
-  m: Medida & Pick<Linea, "cant_acum" | "m_acum">,
-  cpres: Celda,
-  valorizado: { qn: number; qant: number } | undefined,
-): Omit<Linea, "est"> {
-  const { cvig, pu } = p;
-  const { cant_acum, m_acum } = m;
-  const excede = isnum(cvig) && isnum(cant_acum) && cant_acum > cvig + TOLERANCIA;
-  return {
-    fila: p.fila,
-    item: p.item,
-    cod: p.cod,
-    desc: p.desc,
-    und: p.und,
-    cvig,
-    pu,
-    mvig: p.mvig,
-    cant_ant: m.cant_ant,
-    cant_act: m.cant_act,
-    cant_acum,
-    saldo: operar(cvig, cant_acum, sub),
-    pav: isnum(cvig) && cvig !== 0 ? operar(cant_acum, cvig, (a, b) => a / b) : "n.a.",
-    m_ant: m.m_ant,
-    m_act: m.m_act,
-    m_acum,
-    cant_pend: excede ? ROUND(cant_acum - cvig, 6) : 0,
-    m_pend: excede ? montoPendiente(cant_acum, pu, m_acum) : 0,
-    cpres,
-    cval_acum: valorizado?.qn ?? null,
-    cval_ant: valorizado?.qant ?? null,
-  };
+/** Llena las columnas que se deducen de las demás. */
+function deducir(l: Linea): Linea {
+  const { cvig, cant_acum } = l;
+  l.saldo = operar(cvig, cant_acum, sub);
+  l.pav = isnum(cvig) && cvig !== 0 ? operar(cant_acum, cvig, (a, b) => a / b) : "n.a.";
+  if (isnum(cvig) && isnum(cant_acum) && cant_acum > cvig + TOLERANCIA) {
+    l.cant_pend = ROUND(cant_acum - cvig, 6);
+    l.m_pend = montoPendiente(cant_acum, l.pu, l.m_acum);
+  }
+  return l;
 }
 
 function lineaAbierta(
   f: FilaContrato,
   i: number,
-  calc: CalcContrato,
-  m: Medida,
+  { cvig, cpres, mvig }: CalcContrato,
+  { cant_ant, cant_act, m_ant, m_act }: Medida,
   valorizado: Valorizado,
 ): Linea {
-  const { cvig, cpres, mvig } = calc;
-  const partida: Partida = {
+  const valorizada = valorizado.get(i + 1);
+  const linea = deducir({
     fila: i + 1,
     item: str(f.item),
     cod: str(f.cod),
@@ -85,18 +69,23 @@ function lineaAbierta(
     cvig,
     pu: f.pu,
     mvig,
-  };
-  const acumulado = {
-    cant_acum: operar(m.cant_ant, m.cant_act, (a, b) => ROUND(a + b, 6)),
-    m_acum: operar(m.m_ant, m.m_act, add),
-  };
-  const linea = completar(
-    partida,
-    { ...m, ...acumulado },
-    isnum(cpres) ? cpres : cvig,
-    valorizado.get(i + 1),
-  );
-  return Object.assign(linea, { est: estadoAbierta(f, linea) });
+    cant_ant,
+    cant_act,
+    cant_acum: operar(cant_ant, cant_act, (a, b) => ROUND(a + b, 6)),
+    m_ant,
+    m_act,
+    m_acum: operar(m_ant, m_act, add),
+    cpres: isnum(cpres) ? cpres : cvig,
+    cval_acum: valorizada?.qn ?? null,
+    cval_ant: valorizada?.qant ?? null,
+    saldo: NAE,
+    pav: NAE,
+    cant_pend: 0,
+    m_pend: 0,
+    est: "",
+  });
+  linea.est = estadoAbierta(f, linea);
+  return linea;
 }
 
 const igual = (l: Linea, m: Medida, v: { qn: number; qant: number } | undefined): boolean =>
@@ -141,28 +130,37 @@ function lineasCerradas(ctx: Ctx, obra: ObraValorizada, corte: number, valorizad
   const lineas: Linea[] = [];
   obra.detalle.forEach((f, i) => {
     if (f.per !== corte) return;
-    const partida: Partida = {
+    const cod = normText(f.cod);
+    const numero = (v: unknown): Dato => normText(v) ?? 0;
+    const cvig = numero(f.cvig);
+    const [cant_act, cant_acum] = [numero(f.cper), numero(f.cacum)];
+    const [m_act, m_acum] = [numero(f.mper), numero(f.macum)];
+    const valorizada = blank(cod) ? undefined : valorizado.get(posiciones.pos(cod));
+    const linea = deducir({
       fila: i + 1,
-      item: str(f.item),
-      cod: str(f.cod),
-      desc: str(f.desc),
-      und: str(f.und),
-      cvig: f.cvig ?? 0,
-      pu: f.pu ?? 0,
-      mvig: f.mvig ?? 0,
-    };
-    const [cant_act, cant_acum, m_act, m_acum] = [f.cper ?? 0, f.cacum ?? 0, f.mper ?? 0, f.macum ?? 0];
-    const medida = {
+      item: str(normText(f.item)),
+      cod: str(cod),
+      desc: str(normText(f.desc)),
+      und: str(normText(f.und)),
+      cvig,
+      pu: numero(f.pu),
+      mvig: numero(f.mvig),
       cant_ant: operar(cant_acum, cant_act, (a, b) => ROUND(a - b, 6)),
       cant_act,
       cant_acum,
       m_ant: operar(m_acum, m_act, (a, b) => ROUND(a - b, 2)),
       m_act,
       m_acum,
-    };
-    const pos = blank(f.cod) ? 0 : posiciones.pos(f.cod);
-    const linea = completar(partida, medida, partida.cvig, valorizado.get(pos));
-    lineas.push(Object.assign(linea, { est: "Cerrado" }));
+      cpres: cvig,
+      cval_acum: valorizada?.qn ?? null,
+      cval_ant: valorizada?.qant ?? null,
+      saldo: NAE,
+      pav: NAE,
+      cant_pend: 0,
+      m_pend: 0,
+      est: "Cerrado",
+    });
+    lineas.push(linea);
   });
   return { lineas, conIdx: lineas.map(() => -1) };
 }

@@ -194,7 +194,7 @@ export function CurvaSInteractiva(props: PropsCurvaS) {
 
   const controles = (
     <>
-      <fieldset className="curva-escala" aria-label="Escala de la Curva S">
+      <fieldset className="segmentos" aria-label="Escala de la Curva S">
         <Pulsador pulsado={escala === "pct"} alPulsar={() => fijarEscala("pct")}>
           % Avance
         </Pulsador>

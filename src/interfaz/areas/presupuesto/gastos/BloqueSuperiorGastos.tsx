@@ -1,6 +1,7 @@
 // Qué presupuesto se desagrega y cómo toma el expediente sus gastos generales.
 
 import { useEffect } from "react";
+import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { operarConConfirmacion, pedirConfirmacion } from "../../../kit/dialogos";
 import { codigoYDescripcion, pctOGuion } from "../../../nucleo/formato";
@@ -40,11 +41,12 @@ export function BloqueSuperiorGastos({ datos, elegido, alElegir }: PropsSuperior
 
   return (
     <>
-      {porPresupuesto.length > 0 && (
-        <div className="banda">
+      <div className="banda">
+        {porPresupuesto.length > 0 && (
           <SelectorCabecera
             id="gg-presupuesto"
             rotulo="Presupuesto"
+            ayuda="Elija un subpresupuesto o el presupuesto de un adicional para ver y registrar sus gastos generales propios."
             valor={elegido}
             opciones={[
               ["", "Expediente (presupuesto de la obra)"],
@@ -58,29 +60,32 @@ export function BloqueSuperiorGastos({ datos, elegido, alElegir }: PropsSuperior
             ]}
             alCambiar={alElegir}
           />
-          <p className="banda-nota">
-            <NotaPresupuesto presupuesto={presupuesto} />
-          </p>
-        </div>
+        )}
+        {presupuesto ? <NotaPresupuesto presupuesto={presupuesto} /> : <ModoDelExpediente datos={datos} />}
+      </div>
+      {!presupuesto && datos.modo === "Porcentaje" && (
+        <p className="bloque-nota">
+          Hoy el presupuesto usa un % único ({pctOGuion(datos.pctProyecto)} en Proyecto). El desagregado se
+          calcula como vista previa y no cambia el presupuesto hasta elegir «Desagregado».
+        </p>
       )}
-      {!presupuesto && <ModoDelExpediente datos={datos} />}
     </>
   );
 }
 
-function NotaPresupuesto({ presupuesto }: { presupuesto: GastosPresupuesto | undefined }) {
+function NotaPresupuesto({ presupuesto }: { presupuesto: GastosPresupuesto }) {
   const segunRegimen = usarTextoRegimen();
-  if (!presupuesto) {
-    return "Elija un subpresupuesto o el presupuesto de un adicional para ver y registrar sus gastos generales propios.";
-  }
   const { cod, doc, propio, aprobado } = presupuesto;
-  if (!propio) {
-    return `Líneas propias del subpresupuesto ${cod}: con ellas «Tasas desde el desagregado» (Subpresupuestos) calcula su % de gastos generales.`;
-  }
   const cierre = aprobado
     ? "El adicional ya está aprobado: sus líneas no se editan."
     : "Con ellas se aprueba el adicional en Subpresupuestos.";
-  return `Gastos generales fijos y variables propios del adicional ${doc} (${segunRegimen("RLGCP 196.1", "RLCE 205.9")}): cada línea que registre aquí queda en el presupuesto ${cod}. ${cierre}`;
+  return (
+    <p className="banda-nota">
+      {propio
+        ? `Gastos generales fijos y variables propios del adicional ${doc} (${segunRegimen("RLGCP 196.1", "RLCE 205.9")}): cada línea que registre aquí queda en el presupuesto ${cod}. ${cierre}`
+        : `Líneas propias del subpresupuesto ${cod}: con ellas «Tasas desde el desagregado» (Subpresupuestos) calcula su % de gastos generales.`}
+    </p>
+  );
 }
 
 function ModoDelExpediente({ datos }: { datos: DatosGastos }) {
@@ -93,38 +98,32 @@ function ModoDelExpediente({ datos }: { datos: DatosGastos }) {
   });
   return (
     <>
-      <div className="banda">
-        <span>Gastos generales del presupuesto:</span>
+      <span>Gastos generales del presupuesto:</span>
+      <span className="segmentos">
         <Boton id="btn-gg-porcentaje" {...enModo("Porcentaje")}>
           Porcentaje único
         </Boton>
         <Boton id="btn-gg-desagregado" {...enModo("Desagregado")}>
           Desagregado
         </Boton>
-        <span className="banda-final">
-          <Boton id="btn-gg-plantilla" disabled={!editable} onClick={() => operar({ op: "plantilla" })}>
-            Cargar plantilla de rubros
-          </Boton>
-          <Boton
-            id="btn-gg-desde-pct"
-            disabled={!editable || pctProyecto === null}
-            title={
-              pctProyecto === null
-                ? "Disponible en modo «Porcentaje único» (con un % de GG registrado en Proyecto)"
-                : "Crea una línea con el monto actual del % de gastos generales para desagregarla"
-            }
-            onClick={() => operar({ op: "desdePorcentaje" })}
-          >
-            Crear desde el %
-          </Boton>
-        </span>
-      </div>
-      {modo === "Porcentaje" && (
-        <p className="bloque-nota">
-          Hoy el presupuesto usa un % único ({pctOGuion(pctProyecto)} en Proyecto). El desagregado se calcula
-          como vista previa y no cambia el presupuesto hasta elegir «Desagregado».
-        </p>
-      )}
+      </span>
+      <Acciones>
+        <Boton id="btn-gg-plantilla" disabled={!editable} onClick={() => operar({ op: "plantilla" })}>
+          Cargar plantilla de rubros
+        </Boton>
+        <Boton
+          id="btn-gg-desde-pct"
+          disabled={!editable || pctProyecto === null}
+          title={
+            pctProyecto === null
+              ? "Disponible en modo «Porcentaje único» (con un % de GG registrado en Proyecto)"
+              : "Crea una línea con el monto actual del % de gastos generales para desagregarla"
+          }
+          onClick={() => operar({ op: "desdePorcentaje" })}
+        >
+          Crear desde el %
+        </Boton>
+      </Acciones>
     </>
   );
 }

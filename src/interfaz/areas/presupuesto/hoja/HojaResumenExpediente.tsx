@@ -3,7 +3,7 @@
 import { useMemo, useState } from "react";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Grilla } from "../../../grilla/Grilla";
-import { anchoColumna, type FilaGrilla, type GuardarFilas } from "../../../grilla/tipos";
+import { ALTO_FILAS, anchoColumna, type FilaGrilla, type GuardarFilas } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";
 import { pedirDatos } from "../../../kit/dialogos";
 import { CeldaNumero } from "../../../kit/Insignia";
@@ -105,7 +105,7 @@ function ConceptosFuera({ hoja: { fuera, totalProyecto }, conceptos, editable }:
         editable={editable}
         filaNueva
         vacio=""
-        altura={200}
+        altura={ALTO_FILAS}
         onGuardar={guardarConceptos}
       />
       {fuera.length > 0 && (

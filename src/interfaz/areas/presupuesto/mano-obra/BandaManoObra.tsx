@@ -1,6 +1,7 @@
 // Las operaciones sobre las categorías y lo que conviene revisar antes de usar sus precios.
 
 import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { operarConConfirmacion } from "../../../kit/dialogos";
 import { usarEstado } from "../../../nucleo/estado";
@@ -27,49 +28,49 @@ export function BandaManoObra({ datos }: { datos: DatosManoObra }) {
   return (
     <>
       <div className="banda">
-        {internacional ? (
-          <Boton
-            id="btn-mo-internacional"
-            disabled={!editable || !sinCategorias}
-            onClick={() => operar("cargarInternacional")}
-          >
-            Cargar plantilla internacional
-          </Boton>
-        ) : (
-          <>
+        <Acciones>
+          {internacional ? (
             <Boton
-              id="btn-mo-2026"
+              id="btn-mo-internacional"
               disabled={!editable || !sinCategorias}
-              onClick={() => operar("cargar2026")}
+              onClick={() => operar("cargarInternacional")}
             >
-              Cargar tabla 2026
+              Cargar plantilla internacional
             </Boton>
-            <Boton
-              id="btn-mo-completar-ley"
-              disabled={!editable || !faltanValores}
-              title="Completa gratificaciones, bonif. Ley 30334, dominical, EsSalud y tasas referenciales editables de SCTR, Vida Ley y escolaridad"
-              onClick={() => operar("completarLey")}
-            >
-              Completar aportes de ley
-            </Boton>
-          </>
-        )}
-        <Boton id="btn-mo-vincular" disabled={!editable} onClick={() => operar("vincular")}>
-          Vincular recursos por su nombre
-        </Boton>
-        <Boton
-          id="btn-mo-aplicar"
-          variante="primario"
-          disabled={!editable || !porActualizar}
-          onClick={() => operar("aplicar")}
-        >
-          Actualizar precios de MO en Recursos
-        </Boton>
-        <span className="banda-final">
+          ) : (
+            <>
+              <Boton
+                id="btn-mo-2026"
+                disabled={!editable || !sinCategorias}
+                onClick={() => operar("cargar2026")}
+              >
+                Cargar tabla 2026
+              </Boton>
+              <Boton
+                id="btn-mo-completar-ley"
+                disabled={!editable || !faltanValores}
+                title="Completa gratificaciones, bonif. Ley 30334, dominical, EsSalud y tasas referenciales editables de SCTR, Vida Ley y escolaridad"
+                onClick={() => operar("completarLey")}
+              >
+                Completar aportes de ley
+              </Boton>
+            </>
+          )}
+          <Boton id="btn-mo-vincular" disabled={!editable} onClick={() => operar("vincular")}>
+            Vincular recursos por su nombre
+          </Boton>
+          <Boton
+            id="btn-mo-aplicar"
+            variante="primario"
+            disabled={!editable || !porActualizar}
+            onClick={() => operar("aplicar")}
+          >
+            Actualizar precios de MO en Recursos
+          </Boton>
           <Boton icono="pdf" onClick={() => exportarPdf("mano_obra")}>
             Memoria de cálculo
           </Boton>
-        </span>
+        </Acciones>
       </div>
       {!internacional && comparacion2026.length > 0 && <Comparacion2026 filas={comparacion2026} />}
       <NotasAviso avisos={avisos} />

@@ -3,7 +3,7 @@
 import { simboloMoneda } from "../../../../common/moneda";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Grilla } from "../../../grilla/Grilla";
-import type { GuardarFilas } from "../../../grilla/tipos";
+import { ALTO_FILAS, type GuardarFilas } from "../../../grilla/tipos";
 import { numeroOGuion } from "../../../nucleo/formato";
 import { usarPermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
@@ -26,7 +26,7 @@ export function BloquesManoObra({ datos }: { datos: DatosManoObra }) {
           filas={componentes}
           editable={editable}
           filaNueva
-          altura={260}
+          altura={ALTO_FILAS}
           vacio="Sin componentes: cargue la tabla de referencia o escriba en la fila «+» cada beneficio con su fuente."
           onGuardar={guardarComponentes}
         />

@@ -93,6 +93,7 @@ export function AccionesPartidas(props: PropsAcciones) {
       {editable && (
         <Boton
           variante="fantasma"
+          breve
           icono="borrar"
           title="Eliminar las filas seleccionadas (Supr o clic · Ctrl+Z deshace)"
           onClick={props.alEliminar}

@@ -1,5 +1,6 @@
 // La partida elegida: qué es, cuánto cuesta y qué se puede hacer con su análisis.
 
+import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { BotonIa } from "../../../kit/BotonIa";
 import { Insignia } from "../../../kit/Insignia";
@@ -52,7 +53,7 @@ export function BarraApu({ partida, moneda, editable, ...acciones }: PropsBarra)
         </span>
         <Insignia texto={partida.est as string | null} />
       </div>
-      <div className="apu-acciones">
+      <Acciones>
         {editable && (
           <>
             <Boton chico variante="primario" icono="nuevo" onClick={acciones.alAgregar}>
@@ -104,7 +105,7 @@ export function BarraApu({ partida, moneda, editable, ...acciones }: PropsBarra)
         >
           Ficha
         </Boton>
-      </div>
+      </Acciones>
     </header>
   );
 }

@@ -12,14 +12,6 @@ import { unirPartes } from "../textos";
 import { eliminarLineas } from "./eliminar";
 import { conMetodo } from "./metodo";
 
-// En píxeles: el código se lee entero y el parcial queda a la vista junto a la ficha.
-const ANCHOS: Readonly<Record<string, number>> = { rec: 90, aporte: 60, precio: 62, parcial: 66 };
-
-const COLUMNAS = COLUMNAS_APU_FICHA.map(columna => ({
-  ...columna,
-  ancho: ANCHOS[columna.campo] ?? columna.ancho,
-}));
-
 /** El método de una línea y la cantidad que le corresponde. */
 function medida({ met, cuad, pct, cant }: FilaGrilla): string {
   if (met === "% MO") return `${met} ${pctOGuion(pct)}`;
@@ -59,7 +51,7 @@ export const GrillaApu = memo((props: PropsGrillaApu) => {
     <Grilla
       id="apu"
       tabla="apu"
-      columnas={COLUMNAS}
+      columnas={COLUMNAS_APU_FICHA}
       filas={filas}
       opciones={props.listas}
       editable={props.editable}

@@ -16,13 +16,9 @@ import { ordenadorDeGrilla } from "./orden";
 // Lo que casi ninguna partida lleva deja su lugar al precio y al parcial; el formulario siempre lo pide.
 const POCO_USADAS = new Set(["cod_norma", "rend_eq"]);
 
-// En píxeles: un ítem de cuatro niveles y un código de ocho letras se leen enteros.
-const ANCHOS: Readonly<Record<string, number>> = { item: 84, cod: 78 };
-
 const COLUMNAS = COLUMNAS_GRILLA.partidas.map(
   (columna): ColumnaGrilla => ({
     ...columna,
-    ancho: ANCHOS[columna.campo] ?? columna.ancho,
     siDatos: POCO_USADAS.has(columna.campo),
   }),
 );

@@ -1,7 +1,9 @@
 // Las operaciones sobre la división del presupuesto y sobre los presupuestos de los adicionales.
 
 import type { FilaGrilla } from "../../../grilla/tipos";
+import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
+import { SeparadorCabecera } from "../../../kit/CabeceraPantalla";
 import { mostrarInformacion, operarConConfirmacion, pedirConfirmacion } from "../../../kit/dialogos";
 import { usarPermisoEdicion } from "../../../nucleo/permisos";
 import { exportarPdf, exportarXlsx } from "../../../nucleo/peticiones";
@@ -52,94 +54,88 @@ export function BandaDivision({ datos, elegida }: PropsBanda) {
   };
 
   return (
-    <div className="division">
-      <div className="division-linea">
+    <>
+      <div className="banda">
         <strong>
           {activo ? `Subpresupuestos activos (${filas?.length ?? 0}).` : "La obra es un solo presupuesto."}
         </strong>
-        <Boton
-          chico
-          disabled={!editable || activo}
-          title={
-            activo
-              ? "La obra ya tiene subpresupuestos activos; use «Volver a un solo presupuesto» a la derecha para quitar la división"
-              : "Crea el subpresupuesto 001 con todas las partidas del expediente"
-          }
-          onClick={() => operar("unico")}
-        >
-          Un solo subpresupuesto (001)
-        </Boton>
-        <Boton
-          chico
-          disabled={!editable || activo}
-          title={
-            activo
-              ? "La obra ya está dividida en subpresupuestos; use «Volver a un solo presupuesto» si desea rehacer la división"
-              : "Crea un subpresupuesto por cada especialidad de los títulos de nivel 1"
-          }
-          onClick={() => operar("dividir")}
-        >
-          Dividir por especialidades
-        </Boton>
-        <Boton
-          chico
-          variante="fantasma"
-          disabled={!editable || !activo}
-          title={
-            activo
-              ? "Quita los subpresupuestos y consolida las partidas en un solo presupuesto"
-              : "La obra ya es un solo presupuesto"
-          }
-          onClick={volverAUno}
-        >
-          Volver a un solo presupuesto
-        </Boton>
-      </div>
-      <div className="division-linea">
-        <Boton
-          chico
-          disabled={!editable || !contrato}
-          title="Crea el subpresupuesto del adicional (tipo Adicional) con su documento: sus partidas con APU y metrados, su GG fijo y variable y su fórmula"
-          onClick={() => operar("nuevoAdicional")}
-        >
-          Nuevo presupuesto adicional
-        </Boton>
-        <Boton
-          chico
-          disabled={!editable || !conPropios}
-          title="Propuesta polinómica con los insumos del adicional, copiada a Reajuste como su fórmula propia"
-          onClick={conAdicional(({ cod }) => operar("formulaAdicional", { cod }))}
-        >
-          Proponer fórmula del adicional
-        </Boton>
-        <Boton
-          chico
-          disabled={!editable || !conPropios}
-          title="Pasa sus partidas a Contrato y sus metrados a Modificaciones con el PU de su APU y su GG propio"
-          onClick={conAdicional(({ cod }) => operar("aprobarAdicional", { cod }))}
-        >
-          Aprobar adicional
-        </Boton>
-        <Boton
-          chico
-          icono="pdf"
-          disabled={!conPropios}
-          onClick={conAdicional(({ doc }) => exportarPdf("expediente_adicional", { doc }))}
-        >
-          Expediente del adicional
-        </Boton>
-        <Boton
-          chico
-          icono="xlsx"
-          disabled={!conPropios}
-          onClick={conAdicional(({ doc }) => exportarXlsx("expediente_adicional", { doc }))}
-        >
-          Expediente (Excel)
-        </Boton>
+        <Acciones>
+          <Boton
+            disabled={!editable || activo}
+            title={
+              activo
+                ? "La obra ya tiene subpresupuestos activos; use «Volver a un solo presupuesto» a la derecha para quitar la división"
+                : "Crea el subpresupuesto 001 con todas las partidas del expediente"
+            }
+            onClick={() => operar("unico")}
+          >
+            Un solo subpresupuesto (001)
+          </Boton>
+          <Boton
+            disabled={!editable || activo}
+            title={
+              activo
+                ? "La obra ya está dividida en subpresupuestos; use «Volver a un solo presupuesto» si desea rehacer la división"
+                : "Crea un subpresupuesto por cada especialidad de los títulos de nivel 1"
+            }
+            onClick={() => operar("dividir")}
+          >
+            Dividir por especialidades
+          </Boton>
+          <SeparadorCabecera />
+          <Boton
+            disabled={!editable || !contrato}
+            title="Crea el subpresupuesto del adicional (tipo Adicional) con su documento: sus partidas con APU y metrados, su GG fijo y variable y su fórmula"
+            onClick={() => operar("nuevoAdicional")}
+          >
+            Nuevo presupuesto adicional
+          </Boton>
+          <Boton
+            disabled={!editable || !conPropios}
+            title="Propuesta polinómica con los insumos del adicional, copiada a Reajuste como su fórmula propia"
+            onClick={conAdicional(({ cod }) => operar("formulaAdicional", { cod }))}
+          >
+            Proponer fórmula del adicional
+          </Boton>
+          <Boton
+            disabled={!editable || !conPropios}
+            title="Pasa sus partidas a Contrato y sus metrados a Modificaciones con el PU de su APU y su GG propio"
+            onClick={conAdicional(({ cod }) => operar("aprobarAdicional", { cod }))}
+          >
+            Aprobar adicional
+          </Boton>
+          <Boton
+            icono="pdf"
+            disabled={!conPropios}
+            onClick={conAdicional(({ doc }) => exportarPdf("expediente_adicional", { doc }))}
+          >
+            Expediente del adicional
+          </Boton>
+          <Boton
+            icono="xlsx"
+            disabled={!conPropios}
+            onClick={conAdicional(({ doc }) => exportarXlsx("expediente_adicional", { doc }))}
+          >
+            Expediente (Excel)
+          </Boton>
+          <SeparadorCabecera />
+          <Boton
+            variante="fantasma"
+            disabled={!editable || !activo}
+            title={
+              activo
+                ? "Quita los subpresupuestos y consolida las partidas en un solo presupuesto"
+                : "La obra ya es un solo presupuesto"
+            }
+            onClick={volverAUno}
+          >
+            Volver a un solo presupuesto
+          </Boton>
+        </Acciones>
       </div>
       {activo && pieModo === "Pie por subpresupuesto" && (
-        <div className="division-linea">
-          <p>
+        <div className="banda">
+          <p className="banda-nota">
             Pie por subpresupuesto: cada subpresupuesto tiene su GG y su utilidad (% del costo directo; la
             utilidad vacía es la del proyecto), que se usan en el presupuesto, el contrato y las
             valorizaciones (versión de cálculo 2).
@@ -150,11 +146,11 @@ export function BandaDivision({ datos, elegida }: PropsBanda) {
               </>
             )}
           </p>
-          <Boton chico disabled={!editable} onClick={() => operar("tasasDesagregado")}>
+          <Boton disabled={!editable} onClick={() => operar("tasasDesagregado")}>
             Tasas desde el desagregado
           </Boton>
         </div>
       )}
-    </div>
+    </>
   );
 }

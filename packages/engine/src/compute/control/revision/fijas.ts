@@ -6,7 +6,7 @@ import type { Celda, FilaCal } from "../../../tipos";
 import { Grp } from "../../../util/agg";
 import { cell, chk, eq, iferror, isErr, isnum, N, num2, ROUND, SUM } from "../../../util/xl";
 import type { Ctx } from "../../ctx";
-import { detallePorPeriodo } from "../../detalle-periodo";
+import { detalleCierres } from "../../detalle-cierres";
 import { modeloActual } from "../../reglas-regimen";
 import { provisionalesSinResolver, regularizacionSugeridaPendiente } from "../../regularizaciones";
 import { conReajuste, countifsSum, countRevisar, filaDeCorte, startsRevisar } from "../comun";
@@ -122,8 +122,8 @@ export const VALORES: { readonly [K in IdRevision]: (ctx: Ctx, d: DatosRevision)
   calendario: (_, d) => countRevisar(d.calendario.map(f => f.val)),
   cierresAlterados: (_, d) => d.control.filter(c => c.integ === "Alterado").length,
   detalleSinFila: (ctx, d) => {
-    const detalle = detallePorPeriodo(ctx, d.detalle);
-    return periodosHasta(NP_MAX).filter(per => detalle.has(per) && !cerrado(d, per)).length;
+    const { bloques } = detalleCierres(ctx, d.detalle);
+    return periodosHasta(NP_MAX).filter(per => bloques.has(per) && !cerrado(d, per)).length;
   },
   saldoAdelantos,
   netoNegativo: (ctx, d) => iferror(() => unoSi(N(filaDeCorte(ctx, d.calendario).neto) < 0), 0),

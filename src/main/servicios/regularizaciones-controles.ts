@@ -2,9 +2,8 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { f2 } from "../../common/formato-num";
 import type { ItemControl } from "../../common/tipos-vistas";
-import { type Lectura, numero } from "./filas";
+import { type Lectura, leerProyecto, numero } from "./filas";
 import { revisar } from "./item-control";
-import { leerProyecto } from "./lectura";
 import { cierresCerrados } from "./periodos-cerrados";
 import { estaCerrado, notable, periodosDeCobro, regularizacionesPorOrigen, sumar } from "./regularizaciones";
 

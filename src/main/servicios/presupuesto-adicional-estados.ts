@@ -1,13 +1,13 @@
 // Lo que falta o no cuadra en el presupuesto propio de un adicional.
 import { cita, claveRegimen } from "@marevia/shared/regimen";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { f2 } from "../../common/formato-num";
+import { f2, porcentaje } from "../../common/formato-num";
 import { fechaPe } from "../../common/plazos-habiles";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "./filas";
-import { recursosPactadosSinDeflactar } from "./precios-pactados";
-import type { PartidaPropia, PresupuestoPropio } from "./presupuesto-propio-tipos";
+import { sinGravedad } from "./item-control";
+import { listaDePrecios, recursosPactadosSinDeflactar } from "./presupuesto-adicional-precios";
+import type { PartidaPropia, PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { COD_SUBP } from "./subpresupuestos-filas";
-import { dondeGastos, listaDePrecios, porcentaje, sinGravedad } from "./textos-presupuesto";
 
 export interface Revisado {
   sesion: Lectura;
@@ -25,6 +25,9 @@ export const soloPartidas = (partidas: readonly PartidaPropia[]): PartidaPropia[
 
 export const esDelAdicional = (fila: FilaObra | undefined, doc: string): boolean =>
   fila?.origen === "Adicional" && clave(fila.doc) === clave(doc);
+
+export const dondeGastos = (cod: string, desc: string): string =>
+  `la pantalla Gastos generales, selector «Presupuesto» → «${desc ? `${cod} · ${desc}` : cod}» (cada línea que registre ahí queda con ese presupuesto)`;
 
 export const estadoGeneral = (estados: readonly string[]): string =>
   estados.find(estado => estado.startsWith("Revisar")) ?? estados[0] ?? "OK";

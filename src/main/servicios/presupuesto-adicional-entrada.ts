@@ -3,6 +3,7 @@
 import { compute } from "@marevia/engine/compute";
 import { type ClaveLista, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "./filas";
 import { adaptarMetrados } from "./metrados-motor";
@@ -42,8 +43,8 @@ function sin(filas: readonly FilaObra[], ...campos: string[]): FilaObra[] {
 
 /** El agrupamiento de su fórmula; mientras no tenga uno propio, el de F1. */
 function deFormula(filas: readonly FilaObra[], formula: string): FilaObra[] {
-  const propias = formula === "F1" ? [] : deCodigo(filas, "formula", formula);
-  const deF1 = () => filas.filter(fila => ["", "F1"].includes(texto(fila.formula)));
+  const propias = formula === FORMULA_CONTRATO ? [] : deCodigo(filas, "formula", formula);
+  const deF1 = () => filas.filter(fila => ["", FORMULA_CONTRATO].includes(texto(fila.formula)));
   return sin(propias.length > 0 ? propias : deF1(), "formula");
 }
 

@@ -1,7 +1,9 @@
 // Precios pactados después del presupuesto base: llevados a su mes, el reajuste no se paga dos veces.
+
 import { isIsoDate } from "@marevia/shared/dates";
 import { claveRegimen } from "@marevia/shared/regimen";
 import { centimos } from "../../common/centimos";
+import { fechaPe } from "../../common/plazos-habiles";
 import { clave, deCodigo, type Lectura, numero, proyectoDe, type Registro, texto } from "./filas";
 
 /** Primer mes de los índices con base en diciembre de 2025. */
@@ -60,7 +62,7 @@ function recursoDeflactado(
   return { precio, deflactado };
 }
 
-export interface PrecioSinDeflactar {
+interface PrecioSinDeflactar {
   cod: string;
   fecha: string;
 }
@@ -87,3 +89,6 @@ export function recursosPactadosSinDeflactar(
   }
   return [...hallados.values()];
 }
+
+export const listaDePrecios = (precios: readonly PrecioSinDeflactar[]): string =>
+  precios.map(({ cod, fecha }) => `${cod} (${fechaPe(fecha)})`).join(", ");

@@ -6,7 +6,7 @@ import { centimos } from "../../common/centimos";
 import type { ObraSesion } from "../db/sesion";
 import { clave, deCodigo, numero, porId, proyectoDe, texto } from "./filas";
 import { incidenciaModificaciones } from "./incidencia";
-import { correrPropio, filasPropias, tasasContrato } from "./presupuesto-propio-entrada";
+import { correrPropio, filasPropias, tasasContrato } from "./presupuesto-adicional-entrada";
 import {
   esDelAdicional,
   estadoGeneral,
@@ -14,8 +14,8 @@ import {
   estadosDocumento,
   type Revisado,
   soloPartidas,
-} from "./presupuesto-propio-estados";
-import type { PartidaPropia, PresupuestoPropio } from "./presupuesto-propio-tipos";
+} from "./presupuesto-adicional-estados";
+import type { PartidaPropia, PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { subpresupuestosPropios, TIPO_SUBP_DV } from "./subpresupuestos-filas";
 
 /** Lo piden varias vistas tras cada cambio. */

@@ -12,13 +12,12 @@ import { f2 } from "../../common/formato-num";
 import { cita, esPublico } from "../../common/regimen";
 import { LISTAS } from "../../common/schema/index";
 import type { ItemControl } from "../../common/tipos-vistas";
-import { controlesFactoresInei } from "./controles-factores-inei";
-import { controlesRegularizaciones } from "./controles-regularizaciones";
-import { clave, type Lectura, numero, texto } from "./filas";
+import { clave, type Lectura, leerProyecto, numero, texto } from "./filas";
 import { informar, revisar, segun } from "./item-control";
-import { leerProyecto } from "./lectura";
 import { cierresCerrados, tiposDeIndice } from "./periodos-cerrados";
+import { controlesFactoresInei } from "./reajuste-factores-inei";
 import { conIndiceDefinitivo, estaCerrado, notable, regularizacionesPorOrigen } from "./regularizaciones";
+import { controlesRegularizaciones } from "./regularizaciones-controles";
 
 /** Períodos cuyo reajuste va a la liquidación y todavía no tienen índices definitivos. */
 export function indicesPendientesLiquidacion(sesion: Lectura, r: ResultadoMotor): number[] {

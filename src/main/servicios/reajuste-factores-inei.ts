@@ -1,10 +1,10 @@
 // Los factores del INEI de edificación, con que se reajustan las obras privadas.
+import { positivo } from "@marevia/shared/leer";
 import { AMORT_MAT_UTILIZADO, AVISO_MATERIAL_INEI } from "../../common/amortizacion-materiales";
 import { esPublico } from "../../common/regimen";
 import type { ItemControl } from "../../common/tipos-vistas";
-import { type Lectura, numero, texto } from "./filas";
+import { type Lectura, type leerProyecto, texto } from "./filas";
 import { informar, revisar } from "./item-control";
-import type { leerProyecto } from "./lectura";
 
 /** El mes de un factor como aaaamm; null si no es un mes. */
 export function mesDe(valor: unknown): number | null {
@@ -14,7 +14,6 @@ export function mesDe(valor: unknown): number | null {
   return Number(m) >= 1 && Number(m) <= 12 ? Number(a) * 100 + Number(m) : null;
 }
 
-const positivo = (valor: unknown): boolean => (numero(valor) ?? 0) > 0;
 const textoDelMes = (mes: number): string => `${Math.floor(mes / 100)}-${String(mes % 100).padStart(2, "0")}`;
 
 export const controlesFactoresInei = (

@@ -1,0 +1,11 @@
+// Cómo se lee un valor guardado o recibido, que puede traer cualquier cosa.
+export const texto = (v: unknown): string => (v === null || v === undefined ? "" : String(v).trim());
+/** Los códigos de partidas, documentos, fórmulas e índices se comparan por su clave. */
+export const clave = (v: unknown): string => texto(v).toUpperCase();
+export const vacio = (v: unknown): boolean => texto(v) === "";
+export const numero = (v: unknown): number | null => (typeof v === "number" && Number.isFinite(v) ? v : null);
+export const positivo = (v: unknown): v is number => (numero(v) ?? 0) > 0;
+/** Solo lo que ya es texto: de una petición no se acepta otra cosa. */
+export const soloTexto = (v: unknown): string => (typeof v === "string" ? v.trim() : "");
+export const esRegistro = (v: unknown): v is Readonly<Record<string, unknown>> =>
+  typeof v === "object" && v !== null && !Array.isArray(v);

@@ -1,0 +1,21 @@
+// Fecha y hora del reloj de este equipo.
+import { fechaPe } from "./plazos-habiles";
+import { pad } from "./valores";
+
+/** Con su diferencia de UTC: 2026-03-02T09:05:03-05:00. */
+export function ahoraLocalIso(momento: Date | number = new Date()): string {
+  const fecha = typeof momento === "number" ? new Date(momento) : momento;
+  const minutos = -fecha.getTimezoneOffset();
+  const local = new Date(fecha.getTime() + minutos * 60_000).toISOString().slice(0, 19);
+  const desfase = Math.abs(minutos);
+  return `${local}${minutos < 0 ? "-" : "+"}${pad(Math.trunc(desfase / 60))}:${pad(desfase % 60)}`;
+}
+
+/** "aaaa-mm-dd" */
+export const hoyIso = (momento?: Date | number): string => ahoraLocalIso(momento).slice(0, 10);
+
+/** "dd/mm/aaaa hh:mm" */
+export function fechaHoraPe(momento: Date): string {
+  const local = ahoraLocalIso(momento);
+  return `${fechaPe(local)} ${local.slice(11, 16)}`;
+}
