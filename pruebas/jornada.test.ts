@@ -141,6 +141,7 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   const u = await usuarioDe(programa, "Nueva obra");
 
   await u.clic("Nueva obra");
+  await u.clic("css:.dialogo input");
   await u.escribir("Escuela San Martín");
   await u.teclas("Tab");
   await u.escribir("Ley 30225");
@@ -177,7 +178,8 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
     await u.clic("Insertar de biblioteca");
     await u.escribir(codigo);
     await u.clic(codigo, { veces: 2 });
-    await u.ve("Ítem en el presupuesto");
+    await u.ve("Código en la obra");
+    await u.clic("css:.dialogo input");
     await u.escribir(item);
     await u.teclas("Enter");
     await u.celda("partidas", item, "metd");
@@ -209,7 +211,7 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
 
   await u.ir("Costo horario de equipos (HM)");
   await u.clic("+ Nueva máquina");
-  await u.teclas("Tab");
+  await u.clic("css:.modal input", { n: 1 });
   await u.escribir("Mezcladora de 11 p3");
   await u.teclas("Tab", "Tab");
   await u.escribir("20000");
@@ -249,6 +251,7 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   await u.ir("Partidas y APU");
   await u.celda("partidas", "ARQUITECTURA", "item");
   await u.teclas(...Array(4).fill("Shift+ArrowDown"));
+  await u.clic("Más acciones");
   await u.clic("Asignar a subpresupuesto las filas seleccionadas");
   await u.escribir("002");
   await u.clic("Asignar");

@@ -16,7 +16,7 @@ const PAUSA_MS = 250;
 const CRONOMETRO = `edicion = new Promise(resolver => {
   const ahora = () => performance.timeOrigin + performance.now();
   const { id } = document.querySelector(".gr-activa").parentElement.dataset;
-  const dependiente = () => document.querySelector(\`[data-id="\${id}"] [data-campo="parc"]\`)?.innerText;
+  const dependiente = () => document.querySelector(\`[data-id="\${id}"] [data-campo="parc"]\`)?.textContent;
   const antes = dependiente();
   let pedida, recibida;
   addEventListener("keydown", () => (pedida = ahora()), { capture: true, once: true });

@@ -32,7 +32,6 @@ const LINEAS_TITULO = 2.4;
 // Donde no hay lugar para todo, un texto se corta antes que dejar fuera de la vista a un importe.
 const TEXTO_CORTO = 86;
 const TEXTO_LARGO = 260;
-const MUESTRA = 200;
 
 const CLASE_TIPO: Partial<Record<ColumnaGrilla["tipo"], string>> = {
   estado: " gr-estado",
@@ -51,29 +50,56 @@ function claseColumna(columna: ColumnaGrilla, editable: boolean): string {
   return uso + (esTipoNumerico(columna.tipo) ? " gr-num" : (CLASE_TIPO[columna.tipo] ?? ""));
 }
 
-/** Todas las cifras de la hoja, y el guion, miden lo que el cero. */
-const medir = (texto: string, tamano: number): number =>
-  medirTexto(texto.replaceAll(/[\d-]/g, "0"), { peso: 600, tamano }) ?? 0;
+const letras: number[] = [];
 
-/** El ancho del texto más largo; entre los de largo parecido manda el que tiene letras más anchas. */
-function medirMayor(textos: readonly string[], tamano: number): number {
-  const largo = textos.reduce((mayor, texto) => Math.max(mayor, texto.length), 0);
-  const candidatos = new Set(textos.filter(texto => texto.length >= largo * 0.75));
-  return Math.max(0, ...[...candidatos].slice(0, MUESTRA).map(texto => medir(texto, tamano)));
+/** Lo que mide una letra, en altos de letra; todas las cifras de la hoja, y el guion, lo que el cero. */
+function medirLetra(codigo: number): number {
+  const letra = String.fromCharCode(codigo).replace(/[\d-]/, "0");
+  const ancho = (medirTexto(letra, { peso: 600, tamano: 100 }) ?? 0) / 100;
+  letras[codigo] = ancho;
+  return ancho;
 }
 
-/** Los textos que pueden ser los más anchos de una columna; en una de cifras cuenta también su total. */
-function textosDe({ campo, tipo, dec, total }: ColumnaGrilla, filas: readonly FilaGrilla[]): string[] {
-  if (tipo === "fecha") return ["00/00/0000"];
-  if (tipo === "fechahora") return ["00/00/0000 00:00"];
-  if (!esTipoNumerico(tipo)) return filas.map(fila => String(fila[campo] ?? ""));
+/** Sumar letras ya medidas tarda mucho menos que medir los textos de miles de filas. */
+function medir(texto: string): number {
+  let ancho = 0;
+  for (let i = 0; i < texto.length; i++) {
+    const codigo = texto.charCodeAt(i);
+    ancho += letras[codigo] ?? medirLetra(codigo);
+  }
+  return ancho;
+}
+
+const medirMayor = (textos: readonly string[]): number =>
+  textos.reduce((mayor, texto) => Math.max(mayor, medir(texto)), 0);
+
+const medidas = new WeakMap<ColumnaGrilla, { filas: string; ancho: number }>();
+
+/** Se miden de nuevo cuando hay otras filas: corregir un texto no mueve las columnas. */
+function medirTextos(columna: ColumnaGrilla, filas: readonly FilaGrilla[]): number {
+  const cuales = `${filas.length} ${filas[0]?.id} ${filas.at(-1)?.id}`;
+  const antes = medidas.get(columna);
+  if (antes?.filas === cuales) return antes.ancho;
+  const ancho = medirMayor(filas.map(fila => String(fila[columna.campo] ?? "")));
+  medidas.set(columna, { filas: cuales, ancho });
+  return ancho;
+}
+
+/** El ancho del dato más largo de una columna; en una de cifras cuenta también su total. */
+function medirDatos(columna: ColumnaGrilla, filas: readonly FilaGrilla[]): number {
+  const { campo, tipo, dec, total } = columna;
+  if (tipo === "fecha") return medir("00/00/0000");
+  if (tipo === "fechahora") return medir("00/00/0000 00:00");
+  if (!esTipoNumerico(tipo)) return medirTextos(columna, filas);
   let mayor = total ? Math.abs(sumarColumna(campo, filas)) : 0;
   for (const fila of filas) {
     const valor = fila[campo];
     if (typeof valor === "number" && Math.abs(valor) > mayor) mayor = Math.abs(valor);
   }
-  if (mayor === 0) return [];
-  return [tipo === "pct" ? formatoPorcentaje(mayor, dec) : formatoNumero(mayor, tipo === "int" ? 0 : dec)];
+  if (mayor === 0) return 0;
+  return medir(
+    tipo === "pct" ? formatoPorcentaje(mayor, dec) : formatoNumero(mayor, tipo === "int" ? 0 : dec),
+  );
 }
 
 export function columnaDibujada(
@@ -85,11 +111,11 @@ export function columnaDibujada(
 ): ColumnaDibujada {
   const { campo, tipo, ayuda, crecer = false } = columna;
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
-  const dato = medirMayor(textosDe(columna, filas), letra) + RELLENO;
+  const dato = medirDatos(columna, filas) * letra + RELLENO;
   const exacto = esTipoNumerico(tipo) || tipo === "codigo" || tipo === "fecha" || tipo === "fechahora";
   const entero = exacto ? dato : Math.min(dato, crecer ? MAXIMO_CRECE : TEXTO_LARGO);
-  const palabra = medirMayor(titulo.split(/\s+/), LETRA_TITULO);
-  const rotulo = Math.max(palabra, medir(titulo, LETRA_TITULO) / LINEAS_TITULO) + RELLENO;
+  const palabra = medirMayor(titulo.split(/\s+/));
+  const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO;
   const justo = Math.max(rotulo, crecer ? MINIMO_CRECE : exacto ? dato : Math.min(entero, TEXTO_CORTO));
   return {
     campo,

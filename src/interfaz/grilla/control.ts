@@ -69,7 +69,8 @@ export class ControlGrilla implements Modelo {
   destruir(): void {
     this.editor?.cerrar();
     this.viva = false;
-    this.retirarPendiente();
+    // Lo que aún se guarda sigue pendiente: sin eso, el archivo podría escribirse antes.
+    void this.datos.terminarGuardados().then(this.retirarPendiente);
     this.densidad.disconnect();
     this.widget.destruir();
     this.vacio.remove();
@@ -113,7 +114,10 @@ export class ControlGrilla implements Modelo {
     datos.componer();
     this.fijarColumnas();
     const antes = this.rango;
-    this.eleccion.seguir(datos, datos.props.filas);
+    this.eleccion.seguir(
+      datos,
+      id => datos.recienEditada(id) || datos.props.filas.some(fila => fila.id === id),
+    );
     widget.fijarFilas(this.altos(), this.rango);
     widget.encabezado.fijarTotales(
       datos.columnas.map(({ campo, total, dec }) =>

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { leerEstado } from "../nucleo/estado";
+import { fijarEstado, leerEstado } from "../nucleo/estado";
+import { anotarMovimiento } from "../nucleo/historial";
+import { bien, ponerPuente } from "../nucleo/puente.doble";
 import { DatosGrilla } from "./datos";
 import type { ColumnaGrilla, FilaGrilla, FilaParcial, PropsGrilla } from "./tipos";
 
@@ -27,6 +29,7 @@ describe("DatosGrilla", () => {
 
   beforeEach(() => {
     vi.useFakeTimers();
+    fijarEstado({ avisos: [] });
     enviadas.length = 0;
     exito = true;
     datos = new DatosGrilla(() => datos.componer());
@@ -54,6 +57,54 @@ describe("DatosGrilla", () => {
     await vi.advanceTimersByTimeAsync(0);
     expect(await guardado).toBe(false);
     expect(datos.filas[0]!.desc).toBe("Cemento");
+  });
+
+  it("lo guardado se sigue viendo hasta que llega el recálculo, por mucho que tarde", async () => {
+    await vi.advanceTimersByTimeAsync(10);
+    void datos.guardarCelda(datos.filas[0]!, desc, "Cemento tipo I");
+    await vi.advanceTimersByTimeAsync(4000);
+    expect(datos.filas[0]!.desc).toBe("Cemento tipo I");
+    poner([{ id: "a", cod: "M1", desc: "Cemento tipo V" }]);
+    expect(datos.filas[0]!.desc).toBe("Cemento tipo V");
+  });
+
+  it("una fila que sale de la lista mientras se edita se guarda, salvo que la hayan borrado", async () => {
+    const [fila] = datos.filas as [FilaGrilla];
+    poner([]);
+    let enObra = [{ id: "a" }];
+    ponerPuente(() => bien(enObra));
+    await datos.guardarCelda(fila, desc, "Arena");
+    enObra = [];
+    await datos.guardarCelda(fila, desc, "Grava");
+    expect(enviadas).toEqual([{ id: "a", desc: "Arena" }]);
+    expect(leerEstado().avisos.at(-1)?.texto).toMatch(/^La fila se borró/);
+  });
+
+  it("seguir escribiendo una fila nueva recién deshecha la devuelve con sus valores iniciales", async () => {
+    props = { ...props, valoresNuevaFila: { par: "P1" } };
+    poner([]);
+    void datos.guardarCelda(linea(), cod, "M2");
+    await vi.advanceTimersByTimeAsync(0);
+    ponerPuente(() => bien([]));
+    anotarMovimiento();
+    void datos.guardarCelda(linea(), desc, "Arena");
+    await vi.advanceTimersByTimeAsync(0);
+    const { id } = enviadas[0]!;
+    expect(enviadas[1]).toEqual({ id, par: "P1", desc: "Arena" });
+  });
+
+  it("lo escrito para una partida no pasa a otra: ni se ve en ella ni se guarda como suyo", async () => {
+    const [deA, deB] = [vi.fn(async () => true), vi.fn(async () => true)];
+    props = { ...props, contextoNueva: "A", onGuardar: deA };
+    poner([]);
+    void datos.guardarCelda(linea(), cod, "M2");
+    void datos.guardarCelda(linea(), desc, "Arena");
+    datos.terminarFilaNueva();
+    props = { ...props, contextoNueva: "B", onGuardar: deB };
+    poner([]);
+    expect(vistas()).toEqual([["__nueva__", null, null]]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect([deA.mock.calls.length, deB.mock.calls.length]).toEqual([2, 0]);
   });
 
   it("una fila terminada sigue a la vista mientras la obra la devuelve, y no se duplica", async () => {

@@ -3,6 +3,8 @@
 
 import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { mostrarAviso } from "../nucleo/avisos";
+import { movimientosHistorial } from "../nucleo/historial";
+import { invocar } from "../nucleo/puente";
 import { campoDeColumna } from "./campos";
 import { campoGuardado, opcionVisible, rotuloOpcion } from "./celda";
 import { buscadorDeFilas, camposSinDatos, conValoresEnCurso, textoBuscado } from "./filas";
@@ -41,17 +43,36 @@ export class DatosGrilla {
   private readonly filtros = new Map<number, string>();
   private pasa: ReturnType<typeof buscadorDeFilas> | null = null;
   private porRevelar: string | null = null;
+  /** A qué filas nuevas corresponde lo que se muestra. */
+  private clave = "";
+  /** Cuándo llegaron los datos de la pantalla. */
+  private llegada = 0;
+  /** Lo deshecho y rehecho hasta entonces. */
+  private historial = 0;
 
   /** `alCambiar`: lo escrito se confirmó, venció o falló, y hay que volver a componer. */
   constructor(private readonly alCambiar: () => void) {}
 
   fijar(props: PropsGrilla, regimen: string): void {
     if (regimen !== this.regimen) this.pasa = null;
+    if (props.filas !== this.props?.filas) {
+      this.llegada = Date.now();
+      this.historial = movimientosHistorial();
+    }
+    const clave = `${props.id}|${props.contextoNueva ?? ""}`;
+    this.clave = clave;
     this.props = props;
     this.regimen = regimen;
     this.nuevas.contexto({
-      clave: `${props.id}|${props.contextoNueva ?? ""}`,
-      guardar: (filas, etiqueta) => this.guardar(filas, etiqueta),
+      clave,
+      // Lo que quedó en cola al pasar a otro contexto se guarda como en el suyo.
+      guardar: (filas, etiqueta) =>
+        this.guardar(
+          filas,
+          etiqueta,
+          clave === this.clave ? this.props.onGuardar : props.onGuardar,
+          props.valoresNuevaFila,
+        ),
       valoresNuevaFila: props.valoresNuevaFila ?? {},
     });
   }
@@ -73,7 +94,8 @@ export class DatosGrilla {
   }
 
   componer(): void {
-    const ahora = Date.now();
+    // Si el recálculo tarda, lo guardado se sigue viendo hasta que llega: nada de lo escrito vence antes.
+    const ahora = Math.min(Date.now(), this.llegada + RETENER_MS + 1);
     const todas = conValoresEnCurso(this.props.filas, this.enCurso, ahora);
     this.agregarTerminadas(todas, ahora);
     const linea = this.admiteNuevas ? this.lineaNueva(todas, ahora) : null;
@@ -97,9 +119,35 @@ export class DatosGrilla {
     return fila._idReal ? { ...fila, id: fila._idReal } : null;
   }
 
-  /** La fila sigue en la obra, o está llegando a ella. */
-  existe(buscada: string): boolean {
-    return this.terminadas.has(buscada) || this.props.filas.some(({ id }) => id === buscada);
+  private async idsEnObra(): Promise<ReadonlySet<string | undefined>> {
+    const todas = await invocar<readonly FilaGrilla[]>("datos:listar", { tabla: this.props.tabla });
+    return new Set(todas.map(({ id }) => id));
+  }
+
+  /** Si se deshizo la fila que se está escribiendo, vuelve con los valores con que nació. */
+  private async conIniciales(
+    filas: FilaParcial[],
+    iniciales: Record<string, unknown>,
+  ): Promise<FilaParcial[]> {
+    if (this.historial === movimientosHistorial()) return filas;
+    const ids = await this.idsEnObra();
+    return filas.map(fila => (ids.has(fila.id) ? fila : { ...iniciales, ...fila }));
+  }
+
+  /** Se editó hace un momento: si ya no está en la lista, puede ser por lo que se escribió en ella. */
+  recienEditada(id: string): boolean {
+    return this.enCurso.has(id);
+  }
+
+  /** Guarda una fila que salió de la pantalla mientras se editaba: quizá la borraron, quizá solo cambió de grupo. */
+  private guardarAusente(fila: FilaParcial, etiqueta: string): Promise<boolean> {
+    const guardar = async () => {
+      if ((await this.idsEnObra()).has(fila.id)) return this.guardar([fila], etiqueta);
+      // Guardarla la volvería a crear con este único dato.
+      mostrarAviso("aviso", "La fila se borró mientras la editaba. No se guardó el cambio.");
+      return true;
+    };
+    return guardarConLimite(guardar, texto => mostrarAviso("aviso", texto));
   }
 
   // Búsqueda
@@ -133,11 +181,15 @@ export class DatosGrilla {
 
   // Guardado
 
-  guardar(filas: FilaParcial[], etiqueta: string): Promise<boolean> {
-    const { onGuardar } = this.props;
+  guardar(
+    filas: FilaParcial[],
+    etiqueta: string,
+    onGuardar: PropsGrilla["onGuardar"] = this.props.onGuardar,
+    iniciales?: Record<string, unknown>,
+  ): Promise<boolean> {
     return this.seguir(
       guardarConLimite(
-        async () => onGuardar?.(filas, etiqueta),
+        async () => onGuardar?.(iniciales ? await this.conIniciales(filas, iniciales) : filas, etiqueta),
         texto => mostrarAviso("aviso", texto),
       ),
     );
@@ -156,7 +208,10 @@ export class DatosGrilla {
     if (terminada) {
       return this.confirmar(anotarValores(terminada.valores, escrito, terminada.cola.editar(campo, valor)));
     }
-    const envio = this.guardar([{ id: fila.id, [campo]: valor }], etiqueta);
+    const parcial = { id: fila.id, [campo]: valor };
+    const segura =
+      this.historial === movimientosHistorial() && this.props.filas.some(({ id }) => id === fila.id);
+    const envio = segura ? this.guardar([parcial], etiqueta) : this.guardarAusente(parcial, etiqueta);
     return this.confirmar(anotarValores(this.valoresDe(fila.id), escrito, envio));
   }
 
@@ -236,6 +291,8 @@ export class DatosGrilla {
 
   private agregarTerminadas(filas: FilaGrilla[], ahora: number): void {
     for (const [id, fila] of this.terminadas) {
+      // La línea de otra partida no se muestra en esta.
+      if (fila.clave !== this.clave) continue;
       const llego = filas.some(f => f.id === id);
       const visibles = llego ? null : valoresPorMostrar(fila.valores, undefined, ahora);
       if (visibles && fila.valores.size > 0) {

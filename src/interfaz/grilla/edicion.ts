@@ -1,6 +1,5 @@
 // Abrir el editor de una celda, guardar lo escrito y seguir a la celda siguiente.
 
-import { mostrarAviso } from "../nucleo/avisos";
 import { mismoValor } from "../nucleo/pendientes";
 import { borrarFilasGrilla } from "./borrar-filas";
 import { campoDeColumna } from "./campos";
@@ -51,11 +50,6 @@ export function guardarCelda(
   const antes = fila[campo];
   const nueva = fila.id === ID_FILA_NUEVA;
   if (nueva && !datos.filaEnCurso && valor === null) return;
-  if (!nueva && !datos.existe(fila.id)) {
-    // Guardarla la volvería a crear con este único dato.
-    mostrarAviso("aviso", "La fila se borró mientras la editaba. No se guardó el cambio.");
-    return;
-  }
   if (!nueva && valor === null && !estaVacio(antes) && esCampoClave(datos.props.tabla, campo, fila)) {
     void borrarFilasGrilla(control, [fila]);
   } else if (escribio || !mismoValor(valor, antes)) {

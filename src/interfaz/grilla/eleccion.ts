@@ -36,13 +36,16 @@ export class Eleccion {
     this.ultima = null;
   }
 
-  /** Busca lo elegido en los datos nuevos; `todas` incluye lo que esconden los filtros. */
-  seguir(hoja: Hoja, todas: readonly FilaGrilla[]): void {
+  /**
+   * Busca lo elegido en los datos nuevos; `escondida` dice si una fila que no está a la vista sigue en la
+   * obra: entonces nada queda elegido, para que lo que se escriba no caiga en la fila de al lado.
+   */
+  seguir(hoja: Hoja, escondida: (id: string) => boolean): void {
     if (!this.ultima) return;
     const { rango, ancla, foco } = this.ultima;
     const posicion = ({ id }: Extremo) => {
       const fila = hoja.filas.findIndex(f => f.id === id);
-      return fila < 0 && todas.some(f => f.id === id) ? null : fila;
+      return fila < 0 && escondida(id) ? null : fila;
     };
     const enSuColumna = ({ fila, col }: Celda, { campo }: Extremo): Celda => {
       const hoy = hoja.columnas.findIndex(columna => columna.campo === campo);

@@ -216,14 +216,13 @@ export function guardarConLimite(
       clearTimeout(limite);
       resolver(guardado);
     };
-    Promise.resolve()
-      .then(guardar)
-      .then(
-        respuesta => terminar(Boolean(respuesta)),
-        error => {
-          avisar(error instanceof Error ? error.message : String(error));
-          terminar(false);
-        },
-      );
+    // Sin pasar antes por otra vuelta de la página, que retrasaría cada guardado.
+    (async () => guardar())().then(
+      respuesta => terminar(Boolean(respuesta)),
+      error => {
+        avisar(error instanceof Error ? error.message : String(error));
+        terminar(false);
+      },
+    );
   });
 }

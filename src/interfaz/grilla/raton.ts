@@ -52,12 +52,14 @@ export function atenderRaton(control: ControlGrilla): void {
     const celda = widget.celdaDe(evento.target);
     if (!celda || evento.button !== 0) return;
     evento.preventDefault();
-    // Cerrar el editor puede traer datos que esperaban: la fila apuntada es la misma, no su lugar.
+    // Cerrar el editor puede traer datos que esperaban: la celda apuntada es la misma, no su lugar.
     const { id } = datos.filas[celda.fila]!;
+    const campo = datos.columnas[celda.col]?.campo;
     control.editor?.cerrar();
     control.enfocar();
     celda.fila = datos.filas.findIndex(fila => fila.id === id);
-    if (celda.fila < 0) return;
+    if (campo) celda.col = datos.columnas.findIndex(columna => columna.campo === campo);
+    if (celda.fila < 0 || (campo && celda.col < 0)) return;
     elegir(celda, evento.shiftKey);
     arrastrar(celda);
   });

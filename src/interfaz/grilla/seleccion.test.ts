@@ -1,5 +1,7 @@
 import { describe, expect, it } from "vitest";
-import { type Direccion, destino, reubicar } from "./seleccion";
+import { Eleccion } from "./eleccion";
+import { type Direccion, destino, reubicar, unaCelda } from "./seleccion";
+import type { ColumnaGrilla } from "./tipos";
 
 const tamano = { filas: 10, columnas: 4 };
 const celda = (fila: number, col: number) => ({ fila, col });
@@ -37,4 +39,15 @@ describe("reubicar", () => {
     expect(reubicar(rango, { ancla: -1, foco: -1 }, { filas: 2, columnas: 4 })?.ancla).toEqual(celda(1, 1));
     expect(reubicar(rango, { ancla: -1, foco: -1 }, { filas: 0, columnas: 4 })).toBeNull();
   });
+});
+
+it("tras borrar una fila se sigue en la de al lado; si solo salió de la lista, en ninguna", () => {
+  const columnas: ColumnaGrilla[] = [{ campo: "desc", titulo: "", tipo: "texto" }];
+  const tras = (escondida: boolean) => {
+    const eleccion = new Eleccion();
+    eleccion.fijar(unaCelda({ fila: 0, col: 0 }), { filas: [{ id: "a" }, { id: "b" }], columnas }, false);
+    eleccion.seguir({ filas: [{ id: "b" }], columnas }, () => escondida);
+    return eleccion.rango;
+  };
+  expect([tras(false), tras(true)]).toEqual([unaCelda({ fila: 0, col: 0 }), null]);
 });

@@ -43,6 +43,8 @@ export class Widget {
   private readonly hoja: SlickGrid;
   private readonly cuerpo: HTMLElement;
   private altos: readonly number[] = [];
+  /** Lo que ocupan el encabezado, el pie y los bordes. */
+  private resto = 0;
   /**
    * A qué altura volver tras cambiar las columnas. Mientras tanto la hoja no tiene filas: con ellas,
    * cada medida de la biblioteca tardaría mucho más.
@@ -209,14 +211,14 @@ export class Widget {
   private alMedir(): void {
     this.hoja.resizeCanvas();
     this.encabezado.repartir();
+    this.resto = this.raiz.offsetHeight - this.visor.clientHeight;
     this.anotarAlto();
   }
 
   /** El alto con que se verían todas las filas: la hoja de estilos decide si lo toma. */
   private anotarAlto(): void {
-    const { raiz, visor, altos } = this;
-    const filas = altos.reduce((suma, alto) => suma + alto, 0);
-    raiz.style.setProperty("--gr-entera", `${filas + raiz.offsetHeight - visor.clientHeight}px`);
+    const filas = this.altos.reduce((suma, alto) => suma + alto, 0);
+    this.raiz.style.setProperty("--gr-entera", `${filas + this.resto}px`);
   }
 
   private nodo({ fila, col }: Celda): HTMLElement | null {

@@ -12,13 +12,14 @@ const botonesDe = (barra: HTMLElement) => [
 ];
 
 function repartir(barra: HTMLElement, mas: HTMLElement): void {
-  const botones = botonesDe(barra);
-  for (const boton of botones) boton.hidden = false;
+  for (const nodo of barra.querySelectorAll<HTMLElement>("[hidden]")) nodo.hidden = false;
   mas.hidden = true;
   // Antes de esconder un botón, se acorta el resumen que está junto al título.
-  barra.parentElement!.style.flexBasis = `${barra.scrollWidth}px`;
+  barra.parentElement!.style.setProperty("--acciones", `${barra.scrollWidth}px`);
   const desborda = () => barra.scrollWidth > barra.clientWidth;
-  for (const boton of botones.reverse().sort((a, b) => importancia(a) - importancia(b))) {
+  for (const boton of botonesDe(barra)
+    .reverse()
+    .sort((a, b) => importancia(a) - importancia(b))) {
     // Si hace falta el menú, va a él todo lo que ahora no se puede pulsar.
     if (!desborda() && (mas.hidden || !boton.disabled)) break;
     mas.hidden = false;

@@ -4,6 +4,7 @@ import type { EstadoObra } from "../../common/ipc";
 import { abrirPanelIa } from "../kit/BotonIa";
 import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado } from "../nucleo/estado";
+import { anotarMovimiento } from "../nucleo/historial";
 import { guardarObraComo } from "../nucleo/navegar";
 import { invocarConAviso, vaciarConAviso } from "../nucleo/peticiones";
 import { FICHAS_PANTALLA } from "./fichas";
@@ -25,6 +26,7 @@ async function guardarComo() {
 }
 
 async function moverHistorial(canal: "datos:deshacer" | "datos:rehacer", dicho: string) {
+  anotarMovimiento();
   const etiqueta = await invocarConAviso<string>(canal);
   if (etiqueta) mostrarAviso("info", `${dicho}: ${etiqueta}`);
 }

@@ -15,13 +15,13 @@ it("guarda una vez, un rato después de dejar de escribir", async () => {
   }
   expect(guardar).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(400);
-  expect(guardar.mock.calls).toEqual([["Hola"]]);
+  expect(guardar.mock.calls).toEqual([["Hola", ""]]);
   expect(visto(borrador)).toEqual(["Hola", "listo"]);
 });
 
 it("lo escrito durante un guardado va en el siguiente, nunca a la vez", async () => {
   const fines: ((ok: boolean) => void)[] = [];
-  const guardar = vi.fn((_: string) => new Promise<boolean>(resolve => fines.push(resolve)));
+  const guardar = vi.fn((_: string, __: string) => new Promise<boolean>(resolve => fines.push(resolve)));
   const borrador = new Borrador("");
   borrador.cambiar("a", guardar, null);
   const vaciado = borrador.vaciar();
@@ -30,7 +30,10 @@ it("lo escrito durante un guardado va en el siguiente, nunca a la vez", async ()
   expect(guardar).toHaveBeenCalledTimes(1);
   fines[0]?.(true);
   await vi.advanceTimersByTimeAsync(0);
-  expect(guardar.mock.calls).toEqual([["a"], ["abc"]]);
+  expect(guardar.mock.calls).toEqual([
+    ["a", ""],
+    ["abc", "a"],
+  ]);
   fines[1]?.(true);
   await vaciado;
   expect(borrador.hayPendiente()).toBe(false);
@@ -62,4 +65,18 @@ it("volver al valor guardado no guarda nada, y sin nada escrito sigue a la obra"
   expect(guardar).not.toHaveBeenCalled();
   borrador.recibir("c");
   expect(visto(borrador)).toEqual(["c", "listo"]);
+});
+
+it("lo que cambia en la obra mientras se escribe no impide guardar, y Escape vuelve a ello", async () => {
+  const guardar = vi.fn(async () => true);
+  const borrador = new Borrador("a");
+  borrador.cambiar("b", guardar, null);
+  borrador.cambiar("a", guardar, null);
+  borrador.recibir("c");
+  await borrador.vaciar();
+  expect(guardar.mock.calls).toEqual([["a", "c"]]);
+  borrador.recibir("d");
+  borrador.cambiar("x", guardar, null);
+  borrador.descartar();
+  expect([...visto(borrador), borrador.hayPendiente()]).toEqual(["d", "listo", false]);
 });

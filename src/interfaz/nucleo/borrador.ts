@@ -5,7 +5,8 @@ import { igualJson, type PendienteEdicion, registrarPendiente } from "./pendient
 import { crearSenal, type Senal } from "./senal";
 
 export type EstadoGuardado = "listo" | "pendiente" | "guardando" | "error";
-export type GuardarBorrador<T> = (valor: T) => Promise<boolean> | boolean;
+/** `guardado`: lo último que se guardó; la vista puede traer todavía lo anterior. */
+export type GuardarBorrador<T> = (valor: T, guardado: T) => Promise<boolean> | boolean;
 
 const DEMORA_MS = 900;
 
@@ -32,9 +33,9 @@ export class Borrador<T> implements PendienteEdicion {
   recibir(valor: T): void {
     if (igualJson(valor, this.#recibido)) return;
     this.#recibido = valor;
-    if (this.#pendiente || this.#vaciado) return;
+    if (this.#vaciado) return;
     this.#ultimo = valor;
-    this.#mostrar("listo", valor);
+    if (!this.#pendiente) this.#mostrar("listo", valor);
   }
 
   /** Sin demora, solo se guarda al vaciar. */
@@ -43,6 +44,14 @@ export class Borrador<T> implements PendienteEdicion {
     this.#mostrar("pendiente", valor);
     clearTimeout(this.#reloj);
     if (demora !== null) this.#reloj = setTimeout(() => void this.guardarYa(), demora);
+  }
+
+  /** Vuelve a lo guardado; lo que ya se está guardando sigue su curso. */
+  descartar(): void {
+    if (this.#vaciado || !this.#pendiente) return;
+    clearTimeout(this.#reloj);
+    this.#pendiente = null;
+    this.#mostrar("listo", this.#ultimo);
   }
 
   /** Guarda lo pendiente; el resultado queda en el estado. */
@@ -64,7 +73,7 @@ export class Borrador<T> implements PendienteEdicion {
         this.#mostrar("guardando");
         let guardado = false;
         try {
-          guardado = Boolean(await intento.guardar(intento.valor));
+          guardado = Boolean(await intento.guardar(intento.valor, this.#ultimo));
         } catch {
           // Quien guarda ya avisó; aquí basta con no perder el texto.
         }
@@ -94,6 +103,7 @@ export class Borrador<T> implements PendienteEdicion {
 export interface BorradorUsado<T> {
   local: T;
   cambiar: (valor: T) => void;
+  descartar: () => void;
   vaciar: () => void;
   vaciarAsync: () => Promise<void>;
   estado: EstadoGuardado;
@@ -125,6 +135,7 @@ export function usarBorrador<T>(
     local,
     estado,
     cambiar: nuevo => borrador.cambiar(nuevo, guardar, demora),
+    descartar: () => borrador.descartar(),
     vaciar: useCallback(() => void borrador.guardarYa(), [borrador]),
     vaciarAsync: useCallback(() => borrador.guardarYa(), [borrador]),
   };

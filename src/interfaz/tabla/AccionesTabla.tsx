@@ -39,6 +39,8 @@ function Buscador({ vista, alBuscar }: Pick<PropsAcciones, "vista" | "alBuscar">
       const esBuscar = (evento.ctrlKey || evento.metaKey) && !evento.shiftKey && !evento.altKey;
       if (!esBuscar || evento.key.toLowerCase() !== "f") return;
       evento.preventDefault();
+      // Con una ventana abierta, lo que se escriba es de ella.
+      if (document.querySelector(".velo")) return;
       entrada.current?.focus();
       entrada.current?.select();
     };

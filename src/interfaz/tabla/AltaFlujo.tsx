@@ -7,7 +7,6 @@ import { Boton } from "../kit/Boton";
 import { Modal } from "../kit/Modal";
 import { mostrarAviso } from "../nucleo/avisos";
 import { formatoNumero } from "../nucleo/formato";
-import { igualJson } from "../nucleo/pendientes";
 import { invocar } from "../nucleo/puente";
 import { ayudaCampo } from "./ayuda-campos";
 import { CampoAlta } from "./CampoAlta";
@@ -19,6 +18,7 @@ import {
   type ErroresAlta,
   leerFormulario,
   referenciaRepetida,
+  sinCambios,
   valoresIniciales,
 } from "./fila-alta";
 import {
@@ -45,10 +45,12 @@ export interface PropsAltaFlujo {
   preseleccion?: ValoresAlta;
   /** El registro que se edita; sin él, es uno nuevo. */
   registro?: FilaGrilla;
+  /** Lo que el usuario ya había escrito antes de salir a crear o traer un insumo. */
+  escrito?: ValoresAlta;
   cerrar: () => void;
   guardar: (fila: FilaParcial) => Promise<boolean>;
-  onCrearRecursoDesdeApu?: () => void;
-  onBibliotecaDesdeApu?: () => void;
+  onCrearRecursoDesdeApu?: (escrito: ValoresAlta) => void;
+  onBibliotecaDesdeApu?: (escrito: ValoresAlta) => void;
 }
 
 const AVISO_EXCESO_MS = 12_000;
@@ -58,7 +60,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
   const { tabla, opciones: codigos, filas, inicial, preseleccion, registro, cerrar, guardar } = props;
   const formulario = useRef<HTMLFormElement>(null);
   const [limpio] = useState(() => valoresIniciales(tabla, preseleccion, inicial, registro));
-  const [valores, fijarValores] = useState<ValoresAlta>(limpio);
+  const [valores, fijarValores] = useState<ValoresAlta>({ ...limpio, ...props.escrito });
   const [errores, fijarErrores] = useState<ErroresAlta>({});
   const [previa, fijarPrevia] = useState<Record<string, unknown> | null>(null);
   const [descartando, fijarDescartando] = useState(false);
@@ -96,7 +98,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
 
   const pedirCierre = () => {
     if (guardando) return;
-    if (igualJson(valores, limpio)) cerrar();
+    if (sinCambios(tabla, valores, limpio)) cerrar();
     else fijarDescartando(true);
   };
 
@@ -185,7 +187,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
               />
             ))}
         </div>
-        {tabla === "apu" && <OtroInsumo {...props} bloqueado={guardando} />}
+        {tabla === "apu" && <OtroInsumo {...props} valores={valores} bloqueado={guardando} />}
         {esAvance && <SaldoAvance saldo={saldo} exceso={exceso} />}
         {yaAprobado && (
           <p className="est-rev">
@@ -236,19 +238,30 @@ export function AltaFlujo(props: PropsAltaFlujo) {
 function OtroInsumo({
   onCrearRecursoDesdeApu,
   onBibliotecaDesdeApu,
+  valores,
   bloqueado,
-}: PropsAltaFlujo & { bloqueado: boolean }) {
+}: PropsAltaFlujo & { valores: ValoresAlta; bloqueado: boolean }) {
   if (!onCrearRecursoDesdeApu && !onBibliotecaDesdeApu) return null;
   return (
     <p className="alta-insumo">
       ¿No está el insumo?
       {onCrearRecursoDesdeApu && (
-        <Boton id="btn-apu-crear-insumo" chico onClick={onCrearRecursoDesdeApu} disabled={bloqueado}>
+        <Boton
+          id="btn-apu-crear-insumo"
+          chico
+          onClick={() => onCrearRecursoDesdeApu(valores)}
+          disabled={bloqueado}
+        >
           + Crear nuevo insumo aquí
         </Boton>
       )}
       {onBibliotecaDesdeApu && (
-        <Boton id="btn-apu-biblioteca-insumo" chico onClick={onBibliotecaDesdeApu} disabled={bloqueado}>
+        <Boton
+          id="btn-apu-biblioteca-insumo"
+          chico
+          onClick={() => onBibliotecaDesdeApu(valores)}
+          disabled={bloqueado}
+        >
           Elegir de biblioteca
         </Boton>
       )}

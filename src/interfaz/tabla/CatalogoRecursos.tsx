@@ -116,6 +116,7 @@ export function CatalogoRecursos({ cerrar }: { cerrar: () => void }) {
   return (
     <Modal
       titulo="Elija recursos de su biblioteca"
+      nombre="Biblioteca de recursos"
       className="catalogo"
       alCerrar={() => {
         if (!agregando) cerrar();

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { leerFormulario, referenciaRepetida, valoresIniciales } from "./fila-alta";
+import { leerFormulario, referenciaRepetida, sinCambios, valoresIniciales } from "./fila-alta";
 import {
   campoObligatorio,
   campoVisible,
@@ -121,6 +121,12 @@ describe("excesoAvance", () => {
   ])("%s", (_, cantidad, registro, exceso) =>
     expect(excesoAvance(cantidad, contexto, registro)?.exceso).toBe(exceso),
   );
+});
+
+it("escribir y borrar deja el formulario como estaba: se cierra sin preguntar", () => {
+  const limpio = valoresIniciales("apu");
+  expect(sinCambios("apu", { ...limpio, cant: "" }, limpio)).toBe(true);
+  expect(sinCambios("apu", { ...limpio, cant: "1" }, limpio)).toBe(false);
 });
 
 it.each([

@@ -43,6 +43,10 @@ export function valoresIniciales(
   return valores;
 }
 
+/** El formulario está como se abrió: escribir y borrar no cuenta. */
+export const sinCambios = (tabla: TablaAlta, valores: ValoresAlta, limpio: ValoresAlta): boolean =>
+  camposAlta(tabla).every(({ key }) => (valores[key] ?? "") === (limpio[key] ?? ""));
+
 export interface FormularioAlta {
   tabla: TablaAlta;
   valores: ValoresAlta;

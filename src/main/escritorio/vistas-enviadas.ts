@@ -22,11 +22,10 @@ function textoFila(fila: unknown): string {
 const listas = new WeakMap<readonly unknown[], Huella>();
 
 function huellaDeLista(lista: readonly unknown[]): Huella {
-  const fija = Object.isFrozen(lista) && lista.every(fila => Object.isFrozen(fila));
-  const previa = fija ? listas.get(lista) : undefined;
+  const previa = listas.get(lista);
   if (previa) return previa;
   const huella = { filas: lista.map(textoFila) };
-  if (fija) listas.set(lista, huella);
+  if (Object.isFrozen(lista) && lista.every(fila => Object.isFrozen(fila))) listas.set(lista, huella);
   return huella;
 }
 

@@ -13,12 +13,14 @@ import { type Eleccion, elegirArchivo, recordarCarpeta } from "./archivos";
 import { conObra, exigirMismaObra } from "./guardas";
 import type { Datos } from "./registro";
 
-/** El último archivo que cada ventana vio antes de confirmar: la página solo puede volver a nombrar ese. */
+/** El último archivo que cada ventana vio antes de confirmar: la página solo puede volver a nombrar ese, por su ficha. */
 type Vistos = WeakMap<VentanaObra, string>;
 
 function archivoVisto(app: AppVantrel, ventana: VentanaObra, vistos: Vistos, { ruta }: Datos): string | null {
   const visto = vistos.get(ventana);
-  return visto !== undefined && ruta === visto ? visto : app.rutaDelRenderer(ruta);
+  if (visto !== undefined && ruta === app.ficha(visto)) return visto;
+  if (app.fichas.has(String(ruta))) throw new ErrorUsuario("Vuelva a elegir el archivo.", "ruta");
+  return app.rutaDelRenderer(ruta);
 }
 
 // ——— Catálogos para la biblioteca ———
@@ -52,7 +54,7 @@ export async function importarCatalogo(app: AppVantrel, ventana: VentanaObra, da
   const { archivo, formato, nombreOrigen, conteo, partidas, apu, recursos } = leido;
   if (datos.confirmado !== true) {
     catalogosVistos.set(ventana, ruta);
-    return { previa: true, ruta, archivo, formato, nombreOrigen, conteo };
+    return { previa: true, ruta: app.ficha(ruta), archivo, formato, nombreOrigen, conteo };
   }
   const guardado = app.servicios.biblioteca.guardarLotePartidas({
     partidas,
@@ -106,5 +108,5 @@ export async function importarFactoresInei(app: AppVantrel, remitente: Invocacio
     confirmado: datos.confirmado === true,
     etiqueta: `Factores del INEI desde ${basename(ruta)}`,
   });
-  return { ...resultado, ruta, detalle: leidos.detalle, origen: leidos.origen };
+  return { ...resultado, ruta: app.ficha(ruta), detalle: leidos.detalle, origen: leidos.origen };
 }

@@ -42,6 +42,9 @@ it("la biblioteca busca con su límite habitual si la página no da un número",
   ]);
 });
 
+/** Lo único de un archivo que la página conoce y puede devolver. */
+const fichaDe = (ruta: string): string => prueba.app.ficha(ruta);
+
 describe("catálogo para la biblioteca", () => {
   const catalogo = { archivo: "precios.xlsx", formato: "S10", nombreOrigen: "Colegio", conteo: {} };
   const contenido = { partidas: [{ cod: "P1" }], apu: [], recursos: [] };
@@ -55,13 +58,13 @@ describe("catálogo para la biblioteca", () => {
   it("importa lo que mostró sin leerlo otra vez, y nada que no haya mostrado", async () => {
     prueba.escritorio.dialogos.responder(null, libro);
     expect(await importar()).toEqual({ ok: true, data: null });
-    expect(await importar()).toEqual({ ok: true, data: { previa: true, ruta: libro, ...catalogo } });
-    const otro = { ruta: join(prueba.escritorio.raiz, "secreto.xlsx"), confirmado: true };
-    expect(await importar(otro)).toMatchObject({ ok: false, codigo: "ruta" });
+    expect(await importar()).toEqual({ ok: true, data: { previa: true, ruta: fichaDe(libro), ...catalogo } });
+    for (const ruta of [libro, fichaDe("/otra/ventana.xlsx")])
+      expect(await importar({ ruta, confirmado: true })).toMatchObject({ ok: false, codigo: "ruta" });
     expect(biblioteca.guardarLotePartidas).not.toHaveBeenCalled();
 
     const { archivo, formato } = catalogo;
-    expect(await importar({ ruta: libro, confirmado: true, categoria: "Muros" })).toEqual({
+    expect(await importar({ ruta: fichaDe(libro), confirmado: true, categoria: "Muros" })).toEqual({
       ok: true,
       data: { previa: false, archivo, formato, partidas: 1, lineas: 2, recursos: 3 },
     });
@@ -82,7 +85,7 @@ describe("catálogo para la biblioteca", () => {
     prueba.escritorio.dialogos.responder(libro);
     await importar();
     pasar();
-    await importar({ ruta: libro, confirmado: true });
+    await importar({ ruta: fichaDe(libro), confirmado: true });
     expect(leerArchivoCatalogoBiblioteca).toHaveBeenCalledTimes(2);
   });
 });
@@ -113,13 +116,13 @@ describe("factores del INEI", () => {
       ok: false,
       confirmar: "¿Reemplazo?",
       ...cuenta,
-      ruta: libro,
+      ruta: fichaDe(libro),
       detalle: "1 mes",
       origen: "tabla",
     };
     expect(await importar()).toEqual({ ok: true, data: pregunta });
     vi.mocked(aplicarFactoresInei).mockReturnValueOnce({ ok: true, mensaje: "Listo.", ...cuenta });
-    expect(await importar({ ruta: libro, confirmado: true })).toMatchObject({ data: { ok: true } });
+    expect(await importar({ ruta: fichaDe(libro), confirmado: true })).toMatchObject({ data: { ok: true } });
     expect(aplicarFactoresInei).toHaveBeenLastCalledWith(prueba.ventana.sesion, [], {
       confirmado: true,
       etiqueta: "Factores del INEI desde precios.xlsx",

@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import { PuenteMotor } from "../engine/puente";
 import { proyectoDe } from "../servicios/filas";
-import { escribir, obraDeMil, obraVacia } from "../servicios/presupuesto-de-prueba";
+import { agregarPartida, escribir, obraDeMil, obraVacia } from "../servicios/presupuesto-de-prueba";
 import { cuerpoExpedienteCostos, cuerpoFichas, cuerpoInsumos } from "./compuestos";
 import type { CtxReporte } from "./contexto";
-import { titulosDe } from "./html-de-prueba";
+import { filasDe, titulosDe } from "./html-de-prueba";
 
 type Obra = ReturnType<typeof obraVacia>;
 
@@ -66,4 +66,13 @@ it("el expediente de costos numera sus secciones como las anuncia su índice", (
   expect(titulosDe(html).filter(titulo => /^\d/.test(titulo))).toEqual(indice);
   // La hoja resumen ya es su primera sección.
   expect(titulosDe(html)).not.toContain("Hoja resumen");
+});
+
+it("el costo por tipo de insumo y la relación de insumos dan el mismo total", () => {
+  const sesion = obraDeMil();
+  for (const cod of ["X-1", "X-2", "X-3"])
+    agregarPartida(sesion, { item: `03.0${cod.at(-1)}`, cod }, 1.5, 0.33);
+  const filas = filasDe(cuerpoExpedienteCostos(ctx(sesion)));
+  expect(filas).toContainEqual(["Total", "1,001.50", "100.00 %"]);
+  expect(filas).toContainEqual(["Total", "1,001.50", ""]);
 });

@@ -12,6 +12,7 @@ import { cabecera, celda } from "./celdas";
 import type { CtxReporte } from "./contexto";
 import { comparativoViable, htmlFirmasPresupuesto, htmlHojaResumen, htmlPie } from "./expediente";
 import { pdfGastosGenerales, pdfPolinomica, subpresupuestosReporte } from "./expediente-detalle";
+import { insumosVisibles } from "./importes";
 import { esc } from "./pagina";
 import { pdfCotizaciones } from "./secciones/cotizaciones";
 import { fichas, insumos, type PiezasPresupuesto, presupuesto } from "./secciones/presupuesto";
@@ -96,9 +97,10 @@ export const cuerpoInsumos = (c: CtxReporte): string => listasInsumos(c, "h2");
 
 // ——— Expediente de costos ———
 
-function costoPorTipo({ insumos: lista }: ResultadoMotor): string {
+/** Suma los costos como se imprimen: estos totales se comparan con los de la relación de insumos. */
+function costoPorTipo(r: ResultadoMotor): string {
   const costos = new Map<string, number>();
-  for (const { tipo, costo } of lista) {
+  for (const { tipo, costo } of insumosVisibles(r)) {
     const grupo = tipo || "Otros";
     costos.set(grupo, (costos.get(grupo) ?? 0) + (numero(costo) ?? 0));
   }

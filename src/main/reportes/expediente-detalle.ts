@@ -222,6 +222,6 @@ function comprendidas(sesion: SesionLectura, { formula, partidas = [] }: Formula
       p =>
         `<tr><td>${esc(p.subp)}</td><td>${esc(p.item)}</td><td>${esc(p.cod)}</td><td>${esc(p.desc)}</td></tr>`,
     );
-  return `<h2>Subpresupuestos y partidas comprendidas en ${esc(formula)}</h2><p>${subps.join("; ") || "—"}</p>
+  return `<h2>Subpresupuestos y partidas comprendidas en ${esc(formula)}</h2><p style="break-after:avoid">${subps.join("; ") || "—"}</p>
 <table>${cabecera(["Subpresupuesto", "Ítem", "Código", "Descripción"], 4)}<tbody>${filas.join("")}</tbody></table>`;
 }

@@ -142,6 +142,6 @@ export function encabezadoPie(
   const nombre = nombreMembrete(membrete, ocultarMarcaSoftware);
   return {
     header: `<div style="${estilo};border-bottom:${regla};padding-bottom:2pt"><span style="${corto};font-weight:600;color:#1e293b">${esc(obra)}</span><span style="flex:none;max-width:45%;text-align:right">${esc(titulo)}</span></div>`,
-    footer: `<div style="${estilo};border-top:${regla};padding-top:2pt"><span>${nombre} · Página <span class="pageNumber"></span> de <span class="totalPages"></span></span>${pie ? `<span>${esc(pie)}</span>` : ""}<span>${fechaHoyPe()}</span></div>`,
+    footer: `<div style="${estilo};border-top:${regla};padding-top:2pt"><span>${nombre} · Página <span class="pageNumber"></span> de <span class="totalPages"></span></span>${pie ? `<span style="flex:none">${esc(pie)}</span>` : ""}<span>${fechaHoyPe()}</span></div>`,
   };
 }

@@ -194,5 +194,5 @@ function sinCambios(resumen: readonly ResumenCotizacion[], registradas: number):
     return `Los recursos con regla de cotización ya coinciden; ${k} recurso${plural(k)} cotizado${plural(k)} sigue${k > 1 ? "n" : ""} en regla «Manual» (cámbiela en Recursos si desea aplicarlos).`;
   const quien =
     k === 1 ? `el recurso cotizado (${manuales[0]!.cod}) usa` : `los ${k} recursos cotizados usan`;
-  return `Ningún precio cambió: ${quien} la regla «Manual». En Recursos, cambie «Regla de precio» a «Promedio de cotizaciones» o «Menor cotización» para aplicarlas.`;
+  return `Ningún precio cambió: ${quien} la regla «Manual». En Recursos, cambie «Precio según» a «Promedio de cotizaciones» o «Menor cotización» para aplicarlas.`;
 }

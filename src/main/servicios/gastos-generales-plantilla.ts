@@ -1,6 +1,6 @@
 // Los rubros con que se empieza el desagregado de gastos generales. Ninguno trae precio.
 import { cita } from "@marevia/shared/regimen";
-import { centimos } from "../../common/centimos";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
 import { porcentaje } from "../../common/formato-num";
 import type { Fila } from "../../common/schema/index";
 import type { Proyecto } from "./filas";
@@ -86,8 +86,21 @@ export function lineaDelPorcentaje(gg: number, cd: number): LineaGg {
     rubro: "Gastos generales sin desagregar",
     desc: `${porcentaje(gg, 0, 4)} del costo directo (desagréguelo por rubros)`,
   };
-  // Antes de tener costo directo el monto sería cero, y el porcentaje se perdería.
+  // Con el redondeo del motor: el presupuesto no se mueve ni un céntimo. Antes de tener costo directo el monto
+  // sería cero, y el porcentaje se perdería.
   return cd > 0
-    ? { ...linea, und: "glb", cant: 1, pu: centimos(cd * gg) }
+    ? { ...linea, und: "glb", cant: 1, pu: r2(cd * gg) }
     : { ...linea, und: "%", tasa: gg, base: "Costo directo" };
+}
+
+/**
+ * La tasa más corta, desde esos decimales, que da el monto al céntimo. El cociente tal cual convertiría el 12 %
+ * de la obra en 11.9999993881 %, que deja de dar lo mismo cuando cambia el costo directo.
+ */
+export function tasaDelMonto(monto: number, cd: number, decimales: number): number {
+  for (let d = decimales; d < 12; d++) {
+    const tasa = roundHalfAwayFromZero(monto / cd, d);
+    if (r2(cd * tasa) === monto) return tasa;
+  }
+  return monto / cd;
 }

@@ -30,6 +30,21 @@ describe("del porcentaje al desagregado", () => {
     expect([ver(sesion).filas, ver(sesion).pctProyecto]).toEqual([[], 0.1]);
   });
 
+  it.each([
+    // El monto del 12 % se redondeó: el cociente daría 11.99999… %.
+    [0.12, 163_418.37, 19_610.2],
+    // Medio céntimo justo, que el binario deja un pelo por debajo.
+    [0.1, 22_628.05, 2262.81],
+  ])("el %d de %d es el mismo antes, en el desagregado y al volver", (gg, cd, monto) => {
+    const sesion = obraDeMil({ gg });
+    agregarPartida(sesion, { item: "02.02", cod: "A-2" }, 1, cd - 1000);
+    expect(ver(sesion).ggPresupuesto).toBe(monto);
+    operar(sesion, "modo", "Desagregado");
+    expect(ver(sesion).ggPresupuesto).toBe(monto);
+    operar(sesion, "modo", "Porcentaje");
+    expect(ver(sesion)).toMatchObject({ ggPresupuesto: monto, pctProyecto: gg });
+  });
+
   it("antes de tener partidas, el porcentaje se conserva como tasa", () => {
     const sesion = obraVacia();
     escribir(sesion, "proyecto", { id: "proyecto", gg: 0.1, ut: 0 });

@@ -7,7 +7,7 @@ import { cifra, f2, porcentaje } from "../../common/formato-num";
 import { simboloMoneda } from "../../common/moneda";
 import type { ObraSesion } from "../db/sesion";
 import { conContrato, numero, type Proyecto, proyectoDe, type Registro, texto } from "./filas";
-import { type LineaGg, lineaDelPorcentaje, plantillaGg } from "./gastos-generales-plantilla";
+import { type LineaGg, lineaDelPorcentaje, plantillaGg, tasaDelMonto } from "./gastos-generales-plantilla";
 import { hecho, operacionDesconocida, type Pedido, type RespuestaConfirmable } from "./operaciones";
 import {
   type GastosDePresupuesto,
@@ -189,9 +189,13 @@ function cambiarModo(
     return { ok: true };
   }
   if (modo !== "Porcentaje") throw new ErrorUsuario("Modo desconocido.");
-  const pct = gg ?? r.gastosGenerales?.pct ?? null;
+  const pct = gg ?? tasaDerivada(r);
   sesion.editarVarias("Gastos generales: porcentaje", [
     { tabla: "proyecto", filas: [{ id: "proyecto", gg_modo: modo, ...(pct === null ? {} : { gg: pct }) }] },
   ]);
   return { ok: true };
+}
+
+function tasaDerivada({ gastosGenerales: gastos }: ResultadoMotor): number | null {
+  return gastos && gastos.cd > 0 ? tasaDelMonto(gastos.total, gastos.cd, 4) : null;
 }

@@ -57,6 +57,6 @@ export function avisosManoObra(
     avisoObraPequena(proyecto, r),
     sinCategoria === 0
       ? null
-      : `${sinCategoria} recurso${plural(sinCategoria)} de mano de obra sin categoría: asígnela en Recursos (columna Categoría de MO) para calcular su precio.`,
+      : `${sinCategoria} recurso${plural(sinCategoria)} de mano de obra sin categoría: asígnela en Recursos (columna Categoría de mano de obra) para calcular su precio.`,
   ].filter(aviso => aviso !== null);
 }

@@ -19,9 +19,9 @@ export interface CostoCategoria {
 
 const BAE = /\bbae\b|alta especializaci[óo]n/i;
 export const esBae = (comp: unknown): boolean => BAE.test(texto(comp));
+const esDescanso = (comp: string): boolean => /^vacaciones\b|dominical|feriado/i.test(comp);
 /** Los que forman parte de la remuneración sobre la que se aporta. */
-const esRemuneracion = (comp: string): boolean =>
-  /^vacaciones\b|dominical|feriado/i.test(comp) || esBae(comp);
+const esRemuneracion = (comp: string): boolean => esDescanso(comp) || esBae(comp);
 const sobreRemuneracion = (base: unknown): boolean => /remuneraci[óo]n afecta/i.test(texto(base));
 
 const sumar = (montos: readonly (number | null)[]): number =>
@@ -63,7 +63,8 @@ function costoDe(fila: Registro, todos: readonly Registro[]): CostoCategoria {
   }));
   const movilidad = numero(fila.movilidad) ?? 0;
   const dia = centimos(jornal + buc + sumar(componentes.map(({ monto }) => monto)) + movilidad);
-  const bae = centimos(sumaDe(esBae));
+  // Las vacaciones o los feriados de quien cobra la BAE no son la BAE.
+  const bae = centimos(sumaDe(comp => esBae(comp) && !esDescanso(comp)));
   const sinValor = componentes.filter(({ monto }) => monto === null).length;
   return {
     cat,

@@ -76,7 +76,7 @@ describe("los avisos", () => {
     expect(ver(sesion).avisos).toEqual([
       "La fecha del presupuesto (15/12/2025) está fuera de la vigencia de la tabla 2026 (01/01/2026 al 31/12/2026). Use la tabla del período del presupuesto.",
       "El costo directo (S/ 1,000.00) no supera 50 UIT (S/ 267,500.00): verifique si corresponde el régimen de construcción civil.",
-      "1 recurso de mano de obra sin categoría: asígnela en Recursos (columna Categoría de MO) para calcular su precio.",
+      "1 recurso de mano de obra sin categoría: asígnela en Recursos (columna Categoría de mano de obra) para calcular su precio.",
     ]);
   });
 
@@ -123,6 +123,8 @@ describe("las tablas", () => {
   it("la BAE agrega lo que falta: la categoría y su bonificación", () => {
     const sesion = obra2026();
     escribir(sesion, "mo_categorias", { cat: "Topógrafo", jornal: 89.3 });
+    // No son la BAE, aunque la nombren.
+    escribir(sesion, "mo_componentes", { comp: "Vacaciones sobre la BAE", valor: 0.01, aplica: "Todas" });
     expect(operar(sesion, "cargarBae2026")).toMatchObject({
       mensaje: expect.stringMatching(/^Se agregaron 3 categoría/),
     });

@@ -36,6 +36,7 @@ export function calculoPropios(sesion: ObraSesion, r: ResultadoMotor): CalculoPr
 
 /** Nula cuando la partida es del expediente. */
 export function fichaPropia(sesion: ObraSesion, r: ResultadoMotor, cod: string): DatosFichaApu | null {
+  if (subpresupuestosPropios(sesion).length === 0) return null;
   const partida = deCodigo(sesion.db.listado("partidas"), "cod", cod).find(({ tipo }) => tipo === "Partida");
   const propio = clave(partida?.subp) === "" ? null : presupuestoPropio(sesion, r, partida!.subp);
   return propio?.input && propio.r ? fichaApu(propio.input, propio.r, cod) : null;

@@ -4,11 +4,11 @@ import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { periodosCerrados } from "../db/reglas";
 import type { ObraSesion } from "../db/sesion";
 import { clave, conContrato, proyectoDe, texto } from "./filas";
+import { tasaDelMonto } from "./gastos-generales-plantilla";
 import {
   hecho,
   operacionDesconocida,
@@ -73,7 +73,7 @@ function registrarTasas(sesion: ObraSesion, r: ResultadoMotor): RespuestaConfirm
   for (const { id, cod, cd, _bloq } of resumenSubpresupuestos(sesion, r).filas) {
     if (_bloq || cd <= 0) continue;
     const { total, estado } = gastosGenerales(lineas, cd, ut, igv, plazo, cod);
-    if (estado === "OK" && total >= 0) tasas.push({ id, gg_pct: roundHalfAwayFromZero(total / cd, 8) });
+    if (estado === "OK" && total >= 0) tasas.push({ id, gg_pct: tasaDelMonto(total, cd, 8) });
     else sinDesagregado.push(cod);
   }
   const codigos = sinDesagregado.join(", ");

@@ -1,3 +1,4 @@
+import { r2 } from "@marevia/shared/round";
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../db/sesion";
 import { agregarPartida, calcular, escribir, obraDeMil } from "./presupuesto-de-prueba";
@@ -251,6 +252,11 @@ it("el desagregado de cada subpresupuesto da su tasa", () => {
     mensaje: "Se registró el GG de 1 subpresupuesto. Sin desagregado propio: 002.",
   });
   expect(subpDe(sesion, "001").gg_pct).toBe(0.08);
+
+  // En una obra grande, ocho decimales se quedan a unos céntimos del desagregado.
+  agregarPartida(sesion, { item: "02", cod: "C-9", subp: "001" }, 1, 87_654_321.09);
+  operar(sesion, "tasasDesagregado");
+  expect(r2(87_654_921.09 * Number(subpDe(sesion, "001").gg_pct))).toBe(48);
 });
 
 it("los insumos y el programa se separan por subpresupuesto y por fórmula", () => {

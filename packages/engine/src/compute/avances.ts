@@ -10,8 +10,9 @@ import type {
   FilaAvance,
   FilaCierre,
   FilaContrato,
+  PartidaDelAvance,
 } from "../tipos";
-import { porValor, rehacerTramo, tramoCambiado } from "../util/memoria";
+import { porValor, rehacerTramo, type Tramo, tramoCambiado } from "../util/memoria";
 import { Acc, add, blank, countaRow, eq, isErr, isnum, NAE, num2, ROUND } from "../util/xl";
 import { ESTADOS_FILA_VALIDOS, unoDe } from "./contrato";
 import { type Ctx, periodoDesde } from "./ctx";
@@ -34,13 +35,9 @@ export const cieEstado = (ctx: Ctx, cierres: ReadonlyMap<number, FilaCierre>, pe
   per < 1 || per > ctx.np ? NAE : (cierres.get(per)?.estado ?? null);
 
 /** Lo que un avance lee de su partida. Hay una sola por código, aunque cambie de mayúsculas. */
-interface Partida {
+interface Partida extends PartidaDelAvance {
   /** Posición en el contrato, desde 1; 0 si no está. */
   pos: number;
-  /** Lo que muestran sus avances: su posición, vacía sin código, o el error. */
-  fcon: Celda;
-  pu: Celda;
-  cvig: Celda;
   cpres: Celda;
   val: Celda;
   aprobada: boolean;
@@ -172,20 +169,21 @@ function costoDirecto(
   return ROUND(valor(cantidades.hasta) - valorizado, 2);
 }
 
+/** La cantidad aprobada al precio del contrato, sin mirar si se paga. */
+export const aPrecioDeContrato = ({ estado, cant }: FilaAvance, { partida }: CalcAvance): number =>
+  isnum(cant) && isnum(partida.pu) && eq(estado, "Aprobado") ? cant * partida.pu : 0;
+
 /** Un avance sin su acumulado; `aprobado` dice si cuenta en su partida. */
 function nuevoAvance(r: Reglas, p: Partida, f: FilaAvance, aprobado: boolean): CalcAvance {
   const dia = r.dia(f.fecha);
   const val = observar(p, f, dia, aprobado);
   const monto: Celda = val === "" ? "" : !aprobado ? 0 : NAE;
   return {
-    fcon: p.fcon,
+    partida: p,
     per: dia.per,
-    pu: p.pu,
-    cvig: p.cvig,
     acum: "",
     val,
     cval: monto,
-    vq: aprobado && isnum(f.cant) && isnum(p.pu) ? f.cant * p.pu : 0,
     cd: aprobado ? monto : "",
   };
 }
@@ -201,7 +199,8 @@ function calcularPartida(
   const periodo = (i: number): number => Number(salida[i]!.per);
   const aprobados: number[] = [];
   let enOrden = true;
-  for (const i of posiciones) {
+  for (let k = 0; k < posiciones.length; k++) {
+    const i = posiciones[k]!;
     const f = filas[i]!;
     const aprobado = eq(f.estado, "Aprobado");
     const calc = nuevoAvance(r, p, f, aprobado);
@@ -250,37 +249,59 @@ const SIN_CALCULAR = {} as CalcAvance;
 interface Estado {
   reglas: Reglas;
   filas: readonly FilaAvance[];
-  /** La partida de cada fila. */
-  partidas: readonly Partida[];
+  /** Las filas de cada partida. */
+  posiciones: ReadonlyMap<PartidaDelAvance, readonly number[]>;
   calculadas: CalcAvances;
+}
+
+function agruparPorPartida(r: Reglas, filas: readonly FilaAvance[]): Estado["posiciones"] {
+  const posiciones = new Map<PartidaDelAvance, number[]>();
+  for (let i = 0; i < filas.length; i++) {
+    const p = r.partida(filas[i]!.par);
+    const suyas = posiciones.get(p);
+    if (suyas) suyas.push(i);
+    else posiciones.set(p, [i]);
+  }
+  return posiciones;
+}
+
+/** Las partidas con algún avance en el tramo, antes o ahora, y si todos siguen en su partida y en su lugar. */
+function partidasDelTramo(r: Reglas, filas: readonly FilaAvance[], previo: Estado, tramo: Tramo) {
+  const { inicio, fin, finPrevio } = tramo;
+  const partidas = new Set<PartidaDelAvance>();
+  for (let i = inicio; i < fin; i++) partidas.add(r.partida(filas[i]!.par));
+  let enSuLugar = fin === finPrevio;
+  for (let i = inicio; i < finPrevio; i++) {
+    const { partida } = previo.calculadas[i]!;
+    enSuLugar &&= partida === r.partida(filas[i]!.par);
+    partidas.add(partida);
+  }
+  return { partidas, enSuLugar };
 }
 
 /** Al editar un avance solo se rehacen los de su partida. */
 function calcular(reglas: Reglas, filas: readonly FilaAvance[], anterior: Estado | undefined): Estado {
-  const previo =
-    anterior?.reglas === reglas ? anterior : { filas: [], partidas: [], calculadas: [] as CalcAvance[] };
-  const tramo = tramoCambiado(previo.filas, filas);
-  const { inicio, fin, finPrevio } = tramo;
-  const partidas = rehacerTramo(previo.partidas, filas, tramo, f => reglas.partida(f.par));
-  const salida = rehacerTramo<FilaAvance, CalcAvance>(previo.calculadas, filas, tramo, () => SIN_CALCULAR);
-  const posiciones = new Map<Partida, number[]>();
-  const cambio = (p: Partida) => posiciones.has(p) || posiciones.set(p, []);
-  for (let i = inicio; i < finPrevio; i++) cambio(previo.partidas[i]!);
-  for (let i = inicio; i < fin; i++) cambio(partidas[i]!);
-  for (let i = 0; i < partidas.length; i++) posiciones.get(partidas[i]!)?.push(i);
-  for (const [p, lista] of posiciones) calcularPartida(reglas, p, filas, lista, salida);
-
-  const calculadas = Object.assign(salida, { alDia: ponerAlDia(reglas, partidas, salida) });
-  return { reglas, filas, partidas, calculadas };
+  const previo = anterior?.reglas === reglas ? anterior : null;
+  const tramo = tramoCambiado(previo?.filas ?? [], filas);
+  const cambio = previo && partidasDelTramo(reglas, filas, previo, tramo);
+  const posiciones = cambio?.enSuLugar ? previo!.posiciones : agruparPorPartida(reglas, filas);
+  const salida = rehacerTramo<FilaAvance, CalcAvance>(
+    previo?.calculadas ?? [],
+    filas,
+    tramo,
+    () => SIN_CALCULAR,
+  );
+  for (const p of cambio?.partidas ?? posiciones.keys())
+    calcularPartida(reglas, p as Partida, filas, posiciones.get(p) ?? [], salida);
+  const calculadas = Object.assign(salida, { alDia: ponerAlDia(reglas, salida) });
+  return { reglas, filas, posiciones, calculadas };
 }
 
 /** Una partida con avances aprobados en el primer período abierto ya se pone al día con ellos. */
-function ponerAlDia(r: Reglas, partidas: readonly Partida[], calculadas: readonly CalcAvance[]): AlDia[] {
+function ponerAlDia(r: Reglas, calculadas: readonly CalcAvance[]): AlDia[] {
   if (r.conAlDia.length === 0) return [];
   const per = r.cerrados + 1;
-  const conAvance = new Set(
-    partidas.filter((_, i) => calculadas[i]!.per === per && calculadas[i]!.acum !== ""),
-  );
+  const conAvance = new Set(calculadas.filter(c => c.per === per && c.acum !== "").map(c => c.partida));
   return r.conAlDia
     .filter(({ partida }) => !conAvance.has(partida))
     .map(({ cod, partida }) => ({ fila: partida.pos, par: cod, per, monto: partida.alDia }));

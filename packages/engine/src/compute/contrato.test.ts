@@ -110,7 +110,7 @@ describe("programa", () => {
       proyecto: { ...PLAZO, ...campos },
       contrato: tabla([partida({ cbase: 1, pu })]),
       programa: tabla(tramos),
-    }).programa.map(f => [f.est, ...f.p.slice(0, 3)]);
+    }).programa.map(f => [f.est, ...[1, 2, 3].map(per => f.p[per - f.ini] ?? 0)]);
 
   it("cuotas iguales: la última lleva el resto", () => {
     expect(repartir({}, [{ par: "C-1", ini: 1, dur: 3 }], 100)).toEqual([

@@ -12,10 +12,8 @@ const PESO_CANTIDAD = 7;
 const PESO_PRECIO = 13;
 const PESO_FILA = 1009;
 
-function sumar(acc: Acc, v: unknown): void {
-  if (typeof v === "number") acc.add(v);
-  else if (v === NAE) throw NAE;
-}
+const valorizar = (cantidad: unknown, precio: unknown) =>
+  cell(() => num2(normText(cantidad)) * num2(normText(precio)));
 
 /** El detalle de un período. Cada cierre lo escribe en un solo bloque de filas. */
 export class Bloque {
@@ -37,12 +35,11 @@ export class Bloque {
 
   agregar({ mper, cacum, pu, cper }: FilaDetalle): void {
     this.filas++;
-    sumar(this.monto, mper);
-    sumar(this.#acumulado, cacum);
-    sumar(this.#precios, pu);
-    if (isnum(cper)) this.cantidad.add(cper);
-    const valor =
-      isnum(cper) && isnum(pu) ? cper * pu : cell(() => num2(normText(cper)) * num2(normText(pu)));
+    if (typeof mper === "number") this.monto.add(mper);
+    if (typeof cacum === "number") this.#acumulado.add(cacum);
+    if (typeof pu === "number") this.#precios.add(pu);
+    if (typeof cper === "number") this.cantidad.add(cper);
+    const valor = typeof cper === "number" && typeof pu === "number" ? cper * pu : valorizar(cper, pu);
     if (isErr(valor)) this.comparable = false;
     else this.valor.add(valor);
   }
@@ -57,7 +54,10 @@ export class Bloque {
 
 export function numeroDeControl(filas: readonly FilaDetalle[]): number {
   const bloque = new Bloque();
-  for (const f of filas) bloque.agregar(f);
+  for (const f of filas) {
+    if (isErr(f.mper) || isErr(f.cacum) || isErr(f.pu)) throw NAE;
+    bloque.agregar(f);
+  }
   return bloque.control;
 }
 
@@ -73,10 +73,10 @@ export class PartidaCerrada {
   agregar(f: FilaDetalle): void {
     const { per, cper, mper, cacum, cvig } = f;
     this.filas.push(f);
-    if (isnum(cper)) this.#cantidad.add(cper);
-    if (isnum(mper)) this.#monto.add(mper);
-    if (isnum(cacum) && isnum(cvig) && cacum > cvig + 1e-6) this.excedida = true;
-    this.#ultimo = isnum(per) ? Math.max(this.#ultimo, per) : Number.POSITIVE_INFINITY;
+    if (typeof cper === "number") this.#cantidad.add(cper);
+    if (typeof mper === "number") this.#monto.add(mper);
+    if (typeof cacum === "number" && typeof cvig === "number" && cacum > cvig + 1e-6) this.excedida = true;
+    this.#ultimo = typeof per === "number" ? Math.max(this.#ultimo, per) : Number.POSITIVE_INFINITY;
   }
 
   get cantidad(): number {
@@ -90,7 +90,7 @@ export class PartidaCerrada {
   antesDe(periodo: number): { readonly cantidad: number; readonly monto: number } {
     if (this.#ultimo < periodo) return this;
     const anteriores = new PartidaCerrada();
-    for (const f of this.filas) if (isnum(f.per) && f.per < periodo) anteriores.agregar(f);
+    for (const f of this.filas) if (typeof f.per === "number" && f.per < periodo) anteriores.agregar(f);
     return anteriores;
   }
 }

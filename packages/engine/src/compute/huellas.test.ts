@@ -48,7 +48,10 @@ const obra = (c: Cambios = {}) =>
 describe("fórmulas de un cierre", () => {
   it("las de las partidas con avance; el documento del adicional va antes que su subpresupuesto", () => {
     const con = (...codigos: string[]) => [
-      ...formulasDelCierre(obra(), [{ cod: "A", cacum: 0 }, ...codigos.map(cod => ({ cod, cacum: 5 }))]),
+      ...formulasDelCierre(obra(), () => [
+        { cod: "A", cacum: 0 },
+        ...codigos.map(cod => ({ cod, cacum: 5 })),
+      ]),
     ];
     expect(con("a")).toEqual([""]);
     expect(con("B")).toEqual(["", "Ad-1"]);
@@ -56,13 +59,13 @@ describe("fórmulas de un cierre", () => {
   });
 
   it("el subpresupuesto que guardó el cierre vale más que el de hoy", () => {
-    expect(formulasDelCierre(obra(), [{ cod: "A", cacum: 5, subp: "s2" }])).toContain("F2");
+    expect(formulasDelCierre(obra(), () => [{ cod: "A", cacum: 5, subp: "s2" }])).toContain("F2");
   });
 });
 
 describe("cambios después de un cierre", () => {
   const detalle = [{ cod: "A", cacum: 5 }];
-  const formulas = formulasDelCierre(obra(), detalle);
+  const formulas = formulasDelCierre(obra(), () => detalle);
   const cierre = {
     huella_formula: huellaFormula(obra(), formulas, "h2", { per: 2 }),
     huella_indices: huellaIndices(obra(), 2, formulas),
@@ -91,7 +94,7 @@ describe("cambios después de un cierre", () => {
       false,
     ],
   ])("%s", (_, cambios, formula, indices) => {
-    expect(huellaCambiada(obra(cambios), 2, detalle, cierre)).toEqual({ formula, indices });
+    expect(huellaCambiada(obra(cambios), 2, () => detalle, cierre)).toEqual({ formula, indices });
   });
 
   it("el Ka de un adelanto posterior solo cuenta si el período lo amortizó", () => {
@@ -109,7 +112,7 @@ describe("cambios después de un cierre", () => {
       obra: { fecha_ad_dir: "2024-01-15" },
       monomios: cambiar(1, { iad: 1 }, MONOMIOS),
     });
-    expect(huellaCambiada(despues, 2, detalle, h1)).toEqual({ formula: false, indices: false });
-    expect(huellaCambiada(despues, 2, detalle, {})).toEqual({ formula: false, indices: false });
+    expect(huellaCambiada(despues, 2, () => detalle, h1)).toEqual({ formula: false, indices: false });
+    expect(huellaCambiada(despues, 2, () => detalle, {})).toEqual({ formula: false, indices: false });
   });
 });

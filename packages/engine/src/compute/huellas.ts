@@ -70,10 +70,13 @@ const ordenar = (filas: Normal[][]): Normal[][] =>
       comparar(JSON.stringify(a), JSON.stringify(b)),
   );
 
-/** Las fórmulas que reajustan las partidas con avance en un cierre; "" es la del contrato. */
+/**
+ * Las fórmulas que reajustan las partidas con avance en un cierre; "" es la del contrato. Sin otras fórmulas no
+ * se llega a pedir su detalle.
+ */
 export function formulasDelCierre(
   input: ObraInput,
-  detalle: readonly Fila[],
+  detalle: () => readonly Fila[],
   version: VersionHuella = "h2",
 ): Set<string> {
   const formulas = new Set([""]);
@@ -85,7 +88,9 @@ export function formulasDelCierre(
   if (version === "h2" && nombres.size === 0) return formulas;
 
   const conAvance = new Map(
-    detalle.filter(d => isnum(d.cacum) && d.cacum !== 0).map(d => [clave(d.cod), d] as const),
+    detalle()
+      .filter(d => isnum(d.cacum) && d.cacum !== 0)
+      .map(d => [clave(d.cod), d] as const),
   );
   const porSubp = formulaPorSubp(input);
   for (const f of input.contrato) {
@@ -160,11 +165,11 @@ export function huellaIndices(
   return `${version}:${hash(JSON.stringify(ordenar(indices)))}`;
 }
 
-/** Qué cambió desde que se cerró el período. `detalle` son sus filas de detalle. */
+/** Qué cambió desde que se cerró el período. `detalle` da sus filas de detalle. */
 export function huellaCambiada(
   input: ObraInput,
   per: number,
-  detalle: readonly Fila[],
+  detalle: () => readonly Fila[],
   cierre: Fila,
 ): { formula: boolean; indices: boolean } {
   const guardada = (v: unknown) => (typeof v === "string" ? v.trim() : "");

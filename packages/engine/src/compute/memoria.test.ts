@@ -89,16 +89,47 @@ const conMesCerrado = (): EntradaParcial => {
   return { ...obra, proyecto: Object.freeze({ ...obra.proyecto!, corte: 2 }) };
 };
 
-/** Valores que un campo puede tomar tras una edición. */
-function valoresDe(campo: { kind: string; opciones?: readonly string[] }, actual: unknown): Campos[string][] {
-  if (campo.opciones) return campo.opciones.filter(o => o !== actual).slice(0, 1);
-  if (campo.kind === "date") return ["2025-02-10", null];
-  if (campo.kind === "text" || campo.kind === "code") return [`${actual ?? ""}9`];
-  return campo.kind === "pct" ? [0.07] : [typeof actual === "number" ? actual + 1 : 2];
+/** Las tablas que el motor rehace fila a fila: en ellas cada campo cuenta. De las demás vuelve a leer la lista. */
+const POR_FILAS: readonly string[] = [
+  "recursos",
+  "partidas",
+  "apu",
+  "metrados",
+  "contrato",
+  "modificaciones",
+  "programa",
+  "avances",
+];
+
+/** Los campos que el motor lee de cada tabla: cambiar otro no puede cambiar el resultado. */
+function camposLeidos(obra: EntradaParcial): ReadonlySet<string> {
+  const leidos = new Set<string>();
+  const espiar = (clave: string) => (fila: FilaEntrada) =>
+    new Proxy(fila, {
+      get(f, campo: string) {
+        leidos.add(`${clave}.${campo}`);
+        return f[campo];
+      },
+    });
+  const espiada = Object.entries(obra).map(([clave, filas]) => [
+    clave,
+    Array.isArray(filas) ? filas.map(espiar(clave)) : espiar(clave)(filas as FilaEntrada),
+  ]);
+  JSON.stringify(compute(Object.fromEntries(espiada), OPCIONES));
+  return leidos;
+}
+
+/** Otro valor que el campo puede tomar tras una edición. */
+function otroValor(campo: { kind: string; opciones?: readonly string[] }, actual: unknown): Campos[string] {
+  if (campo.opciones) return campo.opciones.find(o => o !== actual) ?? null;
+  if (campo.kind === "date") return "2025-02-10";
+  if (campo.kind === "text" || campo.kind === "code") return `${actual ?? ""}9`;
+  return campo.kind === "pct" ? 0.07 : typeof actual === "number" ? actual + 1 : 2;
 }
 
 it("lo que el motor recuerda de la obra nunca cambia un resultado", () => {
   let obra = conMesCerrado();
+  const leidos = camposLeidos(obra);
   let ediciones = 0;
   const comprobar = (editada: EntradaParcial, edicion: string) => {
     // Una copia no tiene nada recordado: se calcula desde cero.
@@ -110,21 +141,22 @@ it("lo que el motor recuerda de la obra nunca cambia un resultado", () => {
     ediciones++;
   };
   for (const [clave, nombre] of Object.entries(TABLA_DE_CLAVE) as [keyof ObraInput, keyof typeof TABLES][]) {
-    const filas = clave === "proyecto" ? [obra.proyecto!] : (obra[clave] as readonly FilaEntrada[]);
-    const fila = filas?.at(-1);
+    const esProyecto = clave === "proyecto";
+    const filas = esProyecto ? [obra.proyecto!] : ((obra[clave] ?? []) as readonly FilaEntrada[]);
+    const fila = filas.at(-1);
     if (!fila) continue;
     for (const campo of TABLES[nombre].fields) {
-      for (const valor of valoresDe(campo, fila[campo.key])) {
-        const nueva = Object.freeze({ ...fila, [campo.key]: valor });
-        const editada = clave === "proyecto" ? nueva : Object.freeze([...filas.slice(0, -1), nueva]);
-        comprobar({ ...obra, [clave]: editada }, `${clave}.${campo.key} = ${valor}`);
-      }
+      if (!leidos.has(`${clave}.${campo.key}`) || !(esProyecto || POR_FILAS.includes(clave))) continue;
+      const nueva = Object.freeze({ ...fila, [campo.key]: otroValor(campo, fila[campo.key]) });
+      const editada = esProyecto ? nueva : Object.freeze([...filas.slice(0, -1), nueva]);
+      comprobar({ ...obra, [clave]: editada }, `${clave}.${campo.key}`);
     }
-    if (clave === "proyecto") continue;
+    if (esProyecto) continue;
+    comprobar({ ...obra, [clave]: Object.freeze(filas.slice(0, -1)) }, `${clave} sin la última fila`);
     // Quitar la primera fila corre la posición de las demás.
     obra = { ...obra, [clave]: Object.freeze(filas.slice(1).concat(filas[0]!)) };
     comprobar(obra, `${clave} reordenada`);
-    comprobar({ ...obra, [clave]: Object.freeze(filas.slice(1)) }, `${clave} sin una fila`);
+    comprobar({ ...obra, [clave]: Object.freeze(filas.slice(1)) }, `${clave} sin la primera fila`);
   }
-  expect(ediciones).toBeGreaterThan(300);
-}, 120_000);
+  expect(ediciones).toBeGreaterThan(150);
+}, 60_000);

@@ -1,4 +1,5 @@
 // Reparte lo valorizado y lo programado de cada partida entre los documentos que la pagan.
+import { porValor } from "../util/memoria";
 import { R2 } from "../util/round";
 import { NAE } from "../util/xl";
 import type { Ctx } from "./ctx";
@@ -60,7 +61,7 @@ function comoLineas(repartir: (recibir: Recibir) => void): LineaPeriodo[] {
 export function particionContrato(ctx: Ctx, contratado: Contratado): Particion {
   const { contrato, calcContrato, mods, calcMods } = contratado;
   const { input, memoria, P } = ctx;
-  const { segmentos, compartida, grupos, delPrograma, gruposDelPrograma } = memoria.etapa(
+  const { segmentos, compartida, delPrograma, gruposDe } = memoria.etapa(
     "particion",
     [
       contrato,
@@ -83,9 +84,8 @@ export function particionContrato(ctx: Ctx, contratado: Contratado): Particion {
       return {
         segmentos,
         compartida: segmentos.some(s => s.length > 1),
-        grupos: agruparPorTasas(segmentos),
         delPrograma,
-        gruposDelPrograma: agruparPorTasas(delPrograma),
+        gruposDe: porValor(agruparPorTasas),
       };
     },
   );
@@ -109,7 +109,7 @@ export function particionContrato(ctx: Ctx, contratado: Contratado): Particion {
       segmentos.flat().map(s => ({ ...s, cant: s.limite, acum: s.limite, cd: R2(s.limite * s.pu) })),
     periodo: (n, valorizado) => comoLineas(enPeriodo(n, valorizado)),
     programado: (n, programado) => comoLineas(enPrograma(n, programado)),
-    sumaDelPeriodo: (n, valorizado) => sumarPorTasas(grupos, enPeriodo(n, valorizado)),
-    sumaProgramada: (n, programado) => sumarPorTasas(gruposDelPrograma, enPrograma(n, programado)),
+    sumaDelPeriodo: (n, valorizado) => sumarPorTasas(gruposDe(segmentos), enPeriodo(n, valorizado)),
+    sumaProgramada: (n, programado) => sumarPorTasas(gruposDe(delPrograma), enPrograma(n, programado)),
   };
 }

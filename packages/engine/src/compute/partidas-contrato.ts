@@ -1,7 +1,7 @@
 // Cómo se encuentra una partida del contrato. Lo comparten el contrato, el programa y los avances.
 
 import { CAP } from "../entrada";
-import type { Dato, FilaContrato } from "../tipos";
+import type { Dato, FilaContrato, FilaPrograma } from "../tipos";
 import { Grp } from "../util/agg";
 import { blank, Matcher } from "../util/xl";
 import type { Ctx } from "./ctx";
@@ -22,6 +22,10 @@ export function codigoUnico(ctx: Ctx, contrato: readonly FilaContrato[]): (cod: 
   const { grupo } = partidas(ctx, contrato);
   return cod => !blank(cod) && grupo.count(cod) === 1;
 }
+
+/** Los tramos del programa de cada partida. */
+export const tramosPorPartida = (ctx: Ctx, programa: readonly FilaPrograma[]): Grp<FilaPrograma> =>
+  ctx.memoria.etapa("prg.par", [programa], () => new Grp(programa, f => f.par, CAP.PRG));
 
 /** Posición, desde 1, de la partida con cada código. */
 export const posicionesDeContrato = (ctx: Ctx, contrato: readonly FilaContrato[]): Matcher =>

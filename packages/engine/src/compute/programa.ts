@@ -1,8 +1,7 @@
 // El programa de ejecución: reparte el monto de cada partida entre los períodos de sus tramos.
 
-import { CAP, type FilaEntrada } from "../entrada";
+import type { FilaEntrada } from "../entrada";
 import type { CalcContrato, CalcPrograma, Celda, FilaContrato, FilaPrograma } from "../tipos";
-import { Grp } from "../util/agg";
 import {
   blank,
   cell,
@@ -20,7 +19,7 @@ import {
 } from "../util/xl";
 import type { Ctx } from "./ctx";
 import { textoDe } from "./parametros";
-import { codigoUnico, posicionesDeContrato } from "./partidas-contrato";
+import { codigoUnico, posicionesDeContrato, tramosPorPartida } from "./partidas-contrato";
 
 const PRG_IN = ["par", "ini", "dur", "pct"] as const;
 
@@ -83,6 +82,9 @@ function montosFijos(ctx: Ctx): Map<string, number> {
   );
 }
 
+type Tramo = Pick<CalcPrograma, "ini" | "p">;
+const SIN_TRAMO: Tramo = { ini: 1, p: [] };
+
 export function programa(
   ctx: Ctx,
   filas: readonly FilaPrograma[],
@@ -91,22 +93,24 @@ export function programa(
 ): CalcPrograma[] {
   const unico = codigoUnico(ctx, contrato);
   const posiciones = posicionesDeContrato(ctx, contrato);
-  const tramos = new Grp(filas, f => f.par, CAP.PRG);
+  const tramos = tramosPorPartida(ctx, filas);
   const fijos = montosFijos(ctx);
   const dias =
     textoDe(ctx.input.proyecto.prog_reparto) === "Por días calendario" ? diasPorPeriodo(ctx) : null;
 
-  const repartir = (f: FilaPrograma, est: string, mprog: Celda): Celda[] => {
-    if (mprog === "") return new Array<Celda>(ctx.np).fill("");
-    const p = new Array<Celda>(ctx.np).fill(0);
+  const conError = (ini: number, fin: number): Tramo => {
+    const desde = Math.max(1, Math.ceil(ini));
+    const periodos = Math.min(ctx.np, Math.floor(fin)) - desde + 1;
+    return { ini: desde, p: new Array<Celda>(Math.max(0, periodos)).fill(NAE) };
+  };
+  const repartir = (f: FilaPrograma, est: string, mprog: Celda): Tramo => {
+    if (mprog === "") return SIN_TRAMO;
     const ini = cell(() => num2(f.ini));
     const dur = cell(() => num2(f.dur));
-    if (isErr(ini) || isErr(dur)) return p.fill(NAE);
-    if (est !== "OK" || isErr(mprog))
-      return p.map((v, i) => (i + 1 >= ini && i + 1 <= ini + dur - 1 ? NAE : v));
+    if (isErr(ini) || isErr(dur)) return conError(1, ctx.np);
+    if (est !== "OK" || isErr(mprog)) return conError(ini, ini + dur - 1);
     const montos = dias ? porDias(num2(mprog), dias.slice(ini - 1, ini - 1 + dur)) : cuotas(num2(mprog), dur);
-    for (let i = ini; i < ini + dur && i <= ctx.np; i++) p[i - 1] = montos[i - ini]!;
-    return p;
+    return { ini, p: ini + dur - 1 > ctx.np ? montos.slice(0, ctx.np - ini + 1) : montos };
   };
 
   return filas.map((f): CalcPrograma => {
@@ -119,6 +123,7 @@ export function programa(
       : est !== "OK"
         ? NAE
         : ROUND(fijos.get(f.id) ?? num2(mvig) * num2(parteDe(f)), 2);
-    return { mvig, est, mprog, p: repartir(f, est, mprog) };
+    const { ini, p } = repartir(f, est, mprog);
+    return { mvig, est, mprog, ini, p };
   });
 }

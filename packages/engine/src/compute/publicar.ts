@@ -121,7 +121,7 @@ export function publicar(c: Calculo): ResultadoMotor {
       deductivos: oNum(modificaciones.ded),
       neto: oNum(modificaciones.neto),
     }),
-    programa: () => s.publicarFilas(memoria, "programa", filas.programa, ejec.programa, s.programa),
+    programa: () => s.publicarFilas(memoria, "programa", filas.programa, ejec.programa, s.programa(ctx.np)),
     calendario: () => calendarioPublico(c),
     reajuste: () => s.hojaReajuste(ctx, ejec.reajuste, ejec.formulasAd, ejec.imaImoMat),
     avances: () => s.publicarFilas(memoria, "avances", filas.avances, ejec.avances, s.avance),
@@ -145,7 +145,7 @@ export function publicar(c: Calculo): ResultadoMotor {
     cierre: () =>
       s.hojaCierre(
         control.cierre,
-        s.publicarLista(memoria, "cierre", control.cierre.detalle, s.detalleCierre),
+        s.publicarLista(memoria, "cierre", control.cierre.detalle(), s.detalleCierre),
         COND_DEF,
       ),
     cierres: () =>

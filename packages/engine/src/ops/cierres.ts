@@ -140,7 +140,7 @@ function importesDelCalendario(fila: FilaCalendario, dinero: (v: unknown) => num
 
 function huellas(input: ObraInput, per: number, detalle: FilaSalida[], cierre: Campos): Campos {
   if (texto(input.proyecto.reaj) !== "Sí") return {};
-  const formulas = formulasDelCierre(input, detalle);
+  const formulas = formulasDelCierre(input, () => detalle);
   const { adir, amat, aav } = cierre;
   return {
     huella_formula: huellaFormula(input, formulas, "h2", { per, adir, amat, aav }),

@@ -170,19 +170,25 @@ export interface CalcPrograma {
   mvig: Celda;
   est: Celda;
   mprog: Celda;
-  /** Monto de cada período, desde el 1. */
-  p: Celda[];
+  /** Monto de cada período de su tramo, que empieza en `ini`. */
+  p: readonly Celda[];
+  ini: number;
+}
+
+/** Lo que un avance muestra de su partida. */
+export interface PartidaDelAvance {
+  /** Posición en el contrato. */
+  fcon: Celda;
+  pu: Celda;
+  cvig: Celda;
 }
 
 export interface CalcAvance {
-  fcon: Celda;
+  partida: PartidaDelAvance;
   per: Celda;
-  pu: Celda;
-  cvig: Celda;
   acum: Celda;
   val: Celda;
   cval: Celda;
-  vq: Celda;
   cd: Celda;
 }
 

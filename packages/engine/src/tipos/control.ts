@@ -279,7 +279,8 @@ export interface CalcCierre {
   /** Período por cerrar. */
   A20: Celda;
   resumen: { [K in ClaveCierre]: Celda };
-  detalle: CalcDetalleCierre[];
+  /** Una fila por partida aprobada. */
+  detalle(): CalcDetalleCierre[];
 }
 
 export interface FilaReajusteDiferido {

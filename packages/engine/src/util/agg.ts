@@ -23,7 +23,8 @@ export class Grp<F> {
     readonly clave: Lector<F>,
     readonly cap: number,
   ) {
-    for (const fila of filas) {
+    for (let i = 0; i < filas.length; i++) {
+      const fila = filas[i]!;
       const k = claveDe(clave(fila));
       if (k === NAE) continue;
       const grupo = this.#grupos.get(k);

@@ -107,7 +107,8 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
                 <td className="justa">{cod}</td>
                 <td>{desc}</td>
                 <td>{und}</td>
-                <td className="num">{formatoNumero(pu)}</td>
+                {/* Cero es una partida cuyos recursos no tienen precio. */}
+                <td className="num">{pu ? formatoNumero(pu) : ""}</td>
                 <td>{origen}</td>
               </tr>
             ))}

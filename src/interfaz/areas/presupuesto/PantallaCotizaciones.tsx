@@ -12,7 +12,7 @@ import { type ResumenCotizacion, ResumenCotizaciones } from "./ResumenCotizacion
 import { unirPartes } from "./textos";
 
 const NOTA =
-  "Cotizaciones de los recursos (precio sin IGV, proveedor, fecha y documento). En Recursos, la «Regla de precio» de cada recurso puede ser manual, el promedio o la menor de sus cotizaciones (más el flete por unidad). Las guías del MEF y de MINEDU recomiendan al menos dos cotizaciones de los materiales de mayor incidencia (el mínimo es configurable en Proyecto → Presupuesto y tasas: «Cotizaciones mínimas por recurso»).";
+  "Cotizaciones de los recursos (precio sin IGV, proveedor, fecha y documento). En Recursos, «Precio según» de cada recurso puede ser manual, el promedio o la menor de sus cotizaciones (más el flete por unidad). Las guías del MEF y de MINEDU recomiendan al menos dos cotizaciones de los materiales de mayor incidencia (el mínimo es configurable en Proyecto → Presupuesto y tasas: «Cotizaciones mínimas por recurso»).";
 
 const contexto = ({ rec, proveedor, precio }: FilaGrilla): string =>
   `${unirPartes(rec, proveedor)} — ${numeroOGuion(precio)}`;

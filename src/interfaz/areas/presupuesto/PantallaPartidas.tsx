@@ -71,8 +71,13 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
   const apu = useRef<ApiGrilla>(null);
   const ultima = useRef<"partidas" | "apu">("partidas");
 
+  // La fila en que se está no se va al pasarla a otro subpresupuesto: quizá se siga escribiendo en ella.
+  const enMano = useRef<string | null>(null);
   const visibles = useMemo(
-    () => (filtro ? filas.filter(({ subp }) => mayusculas(subp) === mayusculas(filtro)) : filas),
+    () =>
+      filtro
+        ? filas.filter(({ id, subp }) => mayusculas(subp) === mayusculas(filtro) || id === enMano.current)
+        : filas,
     [filas, filtro],
   );
   const [cod, elegir] = usarPartidaElegida(visibles, partidas);
@@ -82,6 +87,7 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
   const alSeleccionarPartida = useCallback(
     (elegida: FilaGrilla) => {
       ultima.current = "partidas";
+      enMano.current = elegida.id;
       if (esPartida(elegida)) elegir(String(elegida.cod));
     },
     [elegir],
@@ -142,7 +148,10 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
           editable={editable}
           botonFiltros={filtros.boton}
           seleccionadas={seleccionadas}
-          alFiltrar={filtrar}
+          alFiltrar={subp => {
+            enMano.current = null;
+            filtrar(subp);
+          }}
           alAgregar={() => despachar({ tipo: "abrir", tabla: "partidas" })}
           alEditar={editar}
           alInsertar={insertar}

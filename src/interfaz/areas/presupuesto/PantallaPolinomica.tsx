@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { COLUMNAS_POLINOMICA } from "../../columnas/calendario";
 import { Grilla } from "../../grilla/Grilla";
 import type { FilaParcial } from "../../grilla/tipos";
@@ -51,13 +51,14 @@ export function PantallaPolinomica() {
 function Polinomica({ datos }: { datos: DatosPolinomica }) {
   const editable = usarPermisoEdicion("polinomica");
   const [elegida, elegir] = useState(PRINCIPAL);
+  const creadas = useRef(new Map<string, string>());
   const vista = useMemo(() => propuestaDe(datos, elegida), [datos, elegida]);
   const { propuesta, formula } = vista;
   const filas = useMemo(() => indicesALaVista(propuesta), [propuesta]);
   const varias = datos.polinomicas;
 
   const asignar = async (editadas: readonly FilaParcial[]) => {
-    const porGuardar = filasPorAsignar(editadas, vista);
+    const porGuardar = filasPorAsignar(editadas, vista, creadas.current);
     return porGuardar.length === 0 || guardarEnTabla("polinomica", porGuardar, "Asignar monomios");
   };
 

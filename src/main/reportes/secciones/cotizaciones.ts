@@ -19,7 +19,7 @@ const CABEZA = `<thead><tr><th>Código</th><th>Recurso</th><th class="c">Und.</t
 
 function filaRecurso(r: ResumenCotizacion): string {
   const cifras = (...valores: (number | null)[]) => valores.map(v => celda(f2(v))).join("");
-  return `<tr class="tit"><td>${esc(r.cod)}</td><td>${esc(r.desc)}</td><td class="c">${esc(r.und)}</td>${celda(String(r.n))}${cifras(r.promedio, r.menor)}<td>${esc(r.regla)}</td>${cifras(r.flete, r.adoptado ?? r.actual)}${celda(porcentaje(r.inc))}<td style="font-weight:400">${esc(r.est)}</td></tr>`;
+  return `<tr class="tit"><td style="white-space:nowrap">${esc(r.cod)}</td><td>${esc(r.desc)}</td><td class="c">${esc(r.und)}</td>${celda(String(r.n))}${cifras(r.promedio, r.menor)}<td>${esc(r.regla)}</td>${cifras(r.flete, r.adoptado ?? r.actual)}${celda(porcentaje(r.inc))}<td style="font-weight:400">${esc(r.est)}</td></tr>`;
 }
 
 const filaCotizacion = ({ proveedor, sust, precio, fecha }: Registro): string =>

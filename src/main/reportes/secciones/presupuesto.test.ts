@@ -2,7 +2,7 @@ import type { BloqueFicha, DatosFichaApu } from "@marevia/engine/sheets/ficha-ap
 import type { InsumoCalculado } from "@marevia/engine/tipos";
 import { expect, it } from "vitest";
 import { calcular, escribir, obraDeMil } from "../../servicios/presupuesto-de-prueba";
-import { titulosDe } from "../html-de-prueba";
+import { filasDe, titulosDe } from "../html-de-prueba";
 import { fichas, insumos, type PiezasPresupuesto, presupuesto } from "./presupuesto";
 
 const textos = (html: string) => html.replace(/<[^>]+>/g, "|").split(/[|\s]*\|[|\s]*/);
@@ -34,6 +34,16 @@ it("con subpresupuestos, cada uno lleva su detalle y nada queda sin imprimir", (
     false,
     true,
   ]);
+});
+
+it("el subpresupuesto con una partida sin valor no da por costo la suma de las demás", () => {
+  const sesion = obraDeMil();
+  const { presupuesto: hoja, ...r } = calcular(sesion);
+  const ids = new Set(hoja.detalle.map(({ id }) => id));
+  const detalle = hoja.detalle.map(fila => (fila.item === "02.01" ? { ...fila, parc: "Revisar" } : fila));
+  const grupos = [{ cod: "001", desc: "Obra", cd: 600, ids }];
+  const html = presupuesto({ ...r, presupuesto: { ...hoja, detalle } }, { ...PIEZAS, grupos });
+  expect(filasDe(html)).toContainEqual(["Costo directo del subpresupuesto 001", "Revisar"]);
 });
 
 it("se compara con el contrato solo cuando lo hay", () => {

@@ -66,7 +66,9 @@ export function presupuesto({ presupuesto: hoja }: ResultadoMotor, piezas: Pieza
   } else {
     for (const grupo of grupos) {
       const suyas = detalle.filter(({ id }) => grupo.ids.has(id));
-      const total = filaTotal(`Costo directo del subpresupuesto ${grupo.cod}`, grupo.cd);
+      // Sin el precio de una partida, la suma de las demás no es su costo.
+      const sinValor = suyas.find(({ parc }) => typeof parc === "string" && parc !== "")?.parc;
+      const total = filaTotal(`Costo directo del subpresupuesto ${grupo.cod}`, sinValor ?? grupo.cd);
       partes.push(
         titulo(`Presupuesto · Subpresupuesto ${grupo.cod} ${grupo.desc}`),
         tablaDetalle(suyas, tipos, total),
@@ -106,7 +108,7 @@ function comparacion(hoja: ResultadoMotor["presupuesto"]): string {
   );
   const porCapitulo = capitulos.map(
     c =>
-      `<tr><td>${esc(c.subp ? `${c.subp} · ${c.item}` : c.item)}</td><td>${esc(c.desc)}</td>${montos(c)}</tr>`,
+      `<tr><td style="white-space:nowrap">${esc(c.subp ? `${c.subp} · ${c.item}` : c.item)}</td><td>${esc(c.desc)}</td>${montos(c)}</tr>`,
   );
   if (fuera) porCapitulo.push(`<tr><td>—</td><td>${ROTULO_SIN_CAPITULO}</td>${montos(sinCapitulo)}</tr>`);
   const total = { est: estimado.cd, ori: original.cd, vig: vigente.cd, dif: diferencia.cd };

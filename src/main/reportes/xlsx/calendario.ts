@@ -99,11 +99,12 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
   const modos = periodos.map(({ per }) => modoDelPeriodo(r, per));
   const filas = periodos.map((fila, i) => {
     const modo = modos[i]!;
+    const legible = conMotivos(fila);
     return {
-      ...conMotivos(fila),
+      ...legible,
       pprog: sobreBase(fila.cdpa),
       pval: sobreBase(fila.cdea),
-      ...(claves.includes("bimp") && { bimp: baseImponiblePeriodo({ ...fila, modo }) }),
+      ...(claves.includes("bimp") && { bimp: baseImponiblePeriodo({ ...legible, modo }) }),
     };
   });
 

@@ -39,6 +39,15 @@ function conPartidasSinSubpresupuesto(): ObraSesion {
   return s;
 }
 
+/** El contrato aplica la tasa del subpresupuesto, no los gastos de la oferta. */
+function conContratoPorSubpresupuesto(): ObraSesion {
+  const s = obraEnMarcha({ ...OFERTA, ...SUMA });
+  escribir(s, "subpresupuestos", { cod: "001", desc: "Estructuras", formula: "F1", gg_pct: 0.0913 });
+  for (const tabla of ["partidas", "contrato"])
+    for (const { id } of s.db.listar(tabla)) escribir(s, tabla, { id, subp: "001" });
+  return s;
+}
+
 const LIBROS: readonly (readonly [TipoLibro, string, () => ObraSesion, number])[] = [
   ["presupuesto", "sin subpresupuestos", obraConDecimales, 20],
   ["presupuesto", "con dos capítulos del mismo número", conCapituloRepetido, 15],
@@ -52,6 +61,7 @@ const LIBROS: readonly (readonly [TipoLibro, string, () => ObraSesion, number])[
   ["polinomica", "de dos fórmulas", () => obraConDecimales(DESAGREGADO, SUBPS), 100],
   ["oferta", "antes del contrato, con sus gastos registrados", () => obraConDecimales(OFERTA), 8],
   ["oferta", "del contrato", obraEnMarcha, 8],
+  ["oferta", "del contrato con tasas por subpresupuesto", conContratoPorSubpresupuesto, 6],
   ["apu", "de todas las partidas", obraConDecimales, 20],
   ["insumos", "por tipo", obraConDecimales, 4],
   ["cotizaciones", "de un recurso", obraConDecimales, 3],

@@ -7,7 +7,7 @@ import { reglaOferta } from "../../../common/regimen";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, type Proyecto, porId, proyectoDe, texto } from "../../servicios/filas";
 import { pieSubpActivo } from "../../servicios/hoja-resumen";
-import { enFormula, escribirPie, type LineaPie, montoEn, nota, rotular } from "./basico";
+import { enFormula, escribirPie, type LineaPie, montoEn, nota, productoVisible, rotular } from "./basico";
 import { COLS_DET, type FilaDetalle, filasDetalle, hojaDetalle } from "./detalle";
 import type { Libro } from "./documento";
 import { FMT_PIE, LETRA } from "./estilos";
@@ -73,10 +73,12 @@ function lineasPie(pie: Fuente["pie"], tasas: TasasOferta, formulaCd: string | n
   const { gastos, gg, ut, igv } = tasas;
   const conTasa = (nombre: string, tasa: number | null, sufijo = ""): string =>
     tasa === null ? nombre : `${nombre} (${porcentaje(tasa)}${sufijo})`;
-  const sobre =
-    (base: "cd" | "sub", tasa: number | null): Linea["formula"] =>
-    celdas =>
-      tasa === null ? null : `ROUND(${celdas[base]}*${enFormula(tasa)},2)`;
+  // El contrato pudo firmarse con tasas por subpresupuesto: la cuenta general va solo donde da su cifra.
+  const sobre = (base: "cd" | "sub", tasa: number | null, cifra: unknown): Linea["formula"] => {
+    const monto = numero(pie[base]);
+    const cuadra = tasa !== null && monto !== null && productoVisible(monto, tasa) === cifra;
+    return celdas => (cuadra ? `ROUND(${celdas[base]}*${enFormula(tasa)},2)` : null);
+  };
   const dato = (clave: "ggf" | "ggv", rotulo: string, valor: number): Linea => ({
     clave,
     rotulo,
@@ -84,24 +86,38 @@ function lineasPie(pie: Fuente["pie"], tasas: TasasOferta, formulaCd: string | n
     valor,
   });
   const cd = numero(pie.cd);
+  const sumaGg = gastos && r2(gastos.ggf + gastos.ggv);
+  const cuadraGg = sumaGg === pie.gg;
   const lineasGg: Linea[] = gastos
     ? [
         dato("ggf", "Gastos generales fijos (oferta)", gastos.ggf),
         dato("ggv", "Gastos generales variables (oferta)", gastos.ggv),
         {
           clave: "gg",
-          rotulo: conTasa("Gastos generales", cd ? (gastos.ggf + gastos.ggv) / cd : null, " del CD"),
-          formula: c => `${c.ggf}+${c.ggv}`,
+          rotulo: conTasa("Gastos generales", cd && cuadraGg ? sumaGg! / cd : null, " del CD"),
+          formula: c => (cuadraGg ? `${c.ggf}+${c.ggv}` : null),
           valor: pie.gg,
         },
       ]
-    : [{ clave: "gg", rotulo: conTasa("Gastos generales", gg), formula: sobre("cd", gg), valor: pie.gg }];
+    : [
+        {
+          clave: "gg",
+          rotulo: conTasa("Gastos generales", gg),
+          formula: sobre("cd", gg, pie.gg),
+          valor: pie.gg,
+        },
+      ];
   return [
     { clave: "cd", rotulo: "Costo directo", formula: () => formulaCd, valor: pie.cd },
     ...lineasGg,
-    { clave: "ut", rotulo: conTasa("Utilidad", ut), formula: sobre("cd", ut), valor: pie.ut },
+    { clave: "ut", rotulo: conTasa("Utilidad", ut), formula: sobre("cd", ut, pie.ut), valor: pie.ut },
     { clave: "sub", rotulo: "Subtotal", formula: c => `${c.cd}+${c.gg}+${c.ut}`, valor: pie.sub },
-    { clave: "igv", rotulo: conTasa(etiquetaImpuesto(), igv), formula: sobre("sub", igv), valor: pie.igv },
+    {
+      clave: "igv",
+      rotulo: conTasa(etiquetaImpuesto(), igv),
+      formula: sobre("sub", igv, pie.igv),
+      valor: pie.igv,
+    },
     { clave: "tot", rotulo: "Total de la oferta", formula: c => `${c.sub}+${c.igv}`, valor: pie.tot },
   ];
 }

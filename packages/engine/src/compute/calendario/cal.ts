@@ -109,7 +109,7 @@ export class Cal {
     this.formulas = this.v2 ? (d.formulasAd ?? []) : [];
     this.#programa = ctx.memoria.etapa("programa.sumas", [d.prgC, ctx.np], () => {
       const sumas = Array.from({ length: ctx.np }, () => new Suma());
-      for (const { p } of d.prgC) for (let i = 0; i < sumas.length; i++) sumas[i]!.add(p[i]);
+      for (const { ini, p } of d.prgC) for (let i = 0; i < p.length; i++) sumas[ini - 1 + i]?.add(p[i]);
       return sumas.map(s => s.value);
     });
     for (const cierre of ctx.input.cierres) {

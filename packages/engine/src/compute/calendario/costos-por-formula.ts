@@ -40,10 +40,11 @@ export function costosPorFormula(c: Cal): CostosPorFormula {
   const programados = ctx.memoria.etapa("atraso.programa", [formulaDe, programa, d.prgC], () => {
     const montos: Montos = new Map();
     programa.forEach((f, i) => {
+      const calc = d.prgC[i];
       const formula = deFila(f.par);
-      if (formula === null) return;
-      d.prgC[i]?.p.forEach((monto, k) => {
-        if (isnum(monto)) cargar(montos, en(k + 1, formula), monto);
+      if (!calc || formula === null) return;
+      calc.p.forEach((monto, k) => {
+        if (isnum(monto)) cargar(montos, en(calc.ini + k, formula), monto);
       });
     });
     return montos;

@@ -94,7 +94,7 @@ export function datosDePrueba(m: Meses) {
   const tablas = Object.fromEntries(Object.entries(m.tablas ?? {}).map(([clave, f]) => [clave, tabla(f)]));
   const { ctx, filas } = preparar({ ...tablas, proyecto: proyecto({ ...PROYECTO, ...m.proyecto }) });
   const avances = ejecutado.map((cd, i) => ({ per: i + 1, cd }) as CalcAvance);
-  const prg: CalcPrograma = { mvig: 0, est: "OK", mprog: 0, p: [...programado] };
+  const prg: CalcPrograma = { mvig: 0, est: "OK", mprog: 0, ini: 1, p: programado };
   const d: DatosCalendario = {
     prgC: [prg],
     avRows: Object.assign(avances, { alDia: [] }),

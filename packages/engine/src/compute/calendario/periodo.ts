@@ -82,7 +82,7 @@ function avancesPorPeriodo(c: Cal): Map<number, Celda> {
       if (suyos) suyos.push(cd);
       else montos.set(per, [cd]);
     };
-    for (const a of avRows) cargar(a.per, a.cd);
+    for (let i = 0; i < avRows.length; i++) cargar(avRows[i]!.per, avRows[i]!.cd);
     for (const a of avRows.alDia) cargar(a.per, a.monto);
     return new Map([...montos].map(([per, cds]) => [per, cds.some(isErr) ? NAE : SUM(cds)]));
   });

@@ -88,7 +88,11 @@ function cambiosDesdeElCierre(c: Cal): ReadonlyMap<number, Cambio> {
     const cambios = new Map<number, Cambio>();
     for (const { per } of c.filas) {
       const cierre = c.cerrado(per) ? c.cierre(per) : undefined;
-      if (cierre) cambios.set(per, huellaCambiada(input, per, detalle.periodo(per), cierre));
+      if (cierre)
+        cambios.set(
+          per,
+          huellaCambiada(input, per, () => detalle.periodo(per), cierre),
+        );
     }
     return cambios;
   });

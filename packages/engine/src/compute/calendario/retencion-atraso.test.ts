@@ -11,7 +11,7 @@ const AVANCES: readonly [par: string, per: number, cd: number][] = [
   ["A", 2, 20_000],
   ["A", 3, 30_000],
 ];
-const programado = (...p: number[]) => ({ mvig: 0, est: "OK", mprog: 0, p }) as CalcPrograma;
+const programado = (...p: number[]) => ({ mvig: 0, est: "OK", mprog: 0, ini: 1, p }) as CalcPrograma;
 
 const ADICIONAL: FormulaAdicional = {
   key: "AD-01",

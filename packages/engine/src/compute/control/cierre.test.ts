@@ -47,7 +47,7 @@ describe("cierre del período de corte", () => {
   it("guarda una fila por partida aprobada y el resumen del calendario", () => {
     const c = cerrar({});
     expect(c.C8).toBe("LISTO PARA CERRAR");
-    expect(c.detalle.map(d => [d.fila, d.clave, d.cper, d.mper, d.macum, d.idc])).toEqual([
+    expect(c.detalle().map(d => [d.fila, d.clave, d.cper, d.mper, d.macum, d.idc])).toEqual([
       [1, "1|A", 10, 1000, 1000, "C01-OB-7"],
       [3, "1|C", 2, 16, 16, "C01-OB-7"],
       [4, "1|D", 0, 0, 0, "C01-OB-7"],
@@ -60,7 +60,7 @@ describe("cierre del período de corte", () => {
       v: 1168.4,
       neto: 1378.71,
       tipoidx: "",
-      ctrl: numeroDeControl(c.detalle),
+      ctrl: numeroDeControl(c.detalle()),
       estado: "Cerrado",
     });
   });

@@ -15,22 +15,27 @@ import { tipoDe } from "../valorizacion";
 import { numeroDeControl } from "./cierres";
 import { CIE_WRITE, conReajuste, filaDeCorte, type ObraValorizada } from "./comun";
 
-const codigoDeCierre = (ctx: Ctx): string => cat("C", text00(ctx.Corte), "-", ctx.P.pCodigo);
+const codigoDeCierre = (corte: Celda, codigo: Celda): string => cat("C", text00(corte), "-", codigo);
+
+/** Las líneas que guardaría el cierre: las de las partidas aprobadas, también las que no avanzaron. */
+function aprobadas({ calcContrato }: ObraValorizada, hoja: CalcValorizacion): CalcLineaValorizacion[] {
+  const { lineas, conIdx, perCerr } = hoja;
+  if (perCerr !== false) return [];
+  return lineas.filter((_, i) => isnum(calcContrato[conIdx[i]!]?.idxap));
+}
 
 interface Detalle {
   codigo: Celda;
   lineas: readonly CalcLineaValorizacion[];
-  /** La fila de cada línea; null en una partida sin aprobar. */
-  filas: (CalcDetalleCierre | null)[];
-  detalle: CalcDetalleCierre[];
+  filas: CalcDetalleCierre[];
 }
 
-/** Una fila por partida aprobada, también las que no avanzaron. Solo se rehace la de una línea que cambió. */
-function detalleDe(ctx: Ctx, { calcContrato }: ObraValorizada, hoja: CalcValorizacion): CalcDetalleCierre[] {
-  const { Corte, memoria } = ctx;
-  const { lineas, conIdx } = hoja;
-  if (hoja.perCerr !== false) return [];
-  const codigo = cell(() => codigoDeCierre(ctx));
+/** Solo se rehace la fila de una línea que cambió. */
+function detalleDe(
+  { Corte, memoria, P }: Ctx,
+  lineas: readonly CalcLineaValorizacion[],
+): CalcDetalleCierre[] {
+  const codigo = cell(() => codigoDeCierre(Corte, P.pCodigo));
   const hacer = (l: CalcLineaValorizacion): CalcDetalleCierre => ({
     fila: l.fila,
     per: Corte,
@@ -50,18 +55,15 @@ function detalleDe(ctx: Ctx, { calcContrato }: ObraValorizada, hoja: CalcValoriz
   });
   return memoria.etapa<Detalle>("cierre.detalle", [lineas, codigo], anterior => {
     const previo = anterior?.codigo === codigo ? anterior : null;
-    const filas = lineas.map((l, i) => {
-      if (previo?.lineas[i] === l) return previo.filas[i]!;
-      return isnum(calcContrato[conIdx[i]!]?.idxap) ? hacer(l) : null;
-    });
-    return { codigo, lineas, filas, detalle: filas.filter(f => f !== null) };
-  }).detalle;
+    const filas = lineas.map((l, i) => (previo?.lineas[i] === l ? previo.filas[i]! : hacer(l)));
+    return { codigo, lineas, filas };
+  }).filas;
 }
 
 interface PorCerrar {
   ctx: Ctx;
   obra: ObraValorizada;
-  detalle: CalcDetalleCierre[];
+  lineas: readonly CalcLineaValorizacion[];
   /** Comprobaciones de la revisión que bloquean. */
   bloqueos: number;
 }
@@ -94,12 +96,12 @@ const CONDICIONES: { readonly [K in IdCondicion]: Condicion } = {
     falla: () => "la valorización del período tiene datos con error (ver Revisión)",
   },
   detalle: {
-    cumple: ({ ctx, obra, detalle }) =>
-      Math.abs(SUM(detalle.map(d => d.mper)) - N(filaDeCorte(ctx, obra.calendario).cde)) < 0.005,
+    cumple: ({ ctx, obra, lineas }) =>
+      Math.abs(SUM(lineas.map(l => l.m_act)) - N(filaDeCorte(ctx, obra.calendario).cde)) < 0.005,
     falla: () => "el detalle por partida no coincide con el CD del calendario",
   },
   partidas: {
-    cumple: ({ detalle }) => detalle.length > 0,
+    cumple: ({ lineas }) => lineas.length > 0,
     falla: () => "no hay partidas aprobadas en el contrato",
   },
 };
@@ -115,11 +117,11 @@ function estadoDe(p: PorCerrar, cerrado: Celda, condiciones: readonly string[]):
 /** Columnas del calendario que el cierre guarda con otro nombre. */
 const OTRO_NOMBRE: { readonly [K in ClaveCierre]?: ColumnaCal } = { cd: "cde", cdprog: "cdp" };
 
-function resumenDe({ ctx, obra, detalle }: PorCerrar): CalcCierre["resumen"] {
+function resumenDe({ ctx, obra, lineas }: PorCerrar): CalcCierre["resumen"] {
   const propias: { readonly [K in ClaveCierre]?: () => Celda } = {
     fecha: () => "",
-    version: () => codigoDeCierre(ctx),
-    ctrl: () => numeroDeControl(detalle),
+    version: () => codigoDeCierre(ctx.Corte, ctx.P.pCodigo),
+    ctrl: () => numeroDeControl(lineas.map(l => ({ mper: l.m_act, cacum: l.cant_acum, pu: l.pu }))),
     resp: () => str(ctx.P.pResp),
     obs: () => "",
     tipoidx: () => (conReajuste(ctx) ? str(tipoDe(obra.reajuste.tipos, ctx.Corte)) : ""),
@@ -133,13 +135,13 @@ function resumenDe({ ctx, obra, detalle }: PorCerrar): CalcCierre["resumen"] {
 }
 
 export function cierre(ctx: Ctx, obra: ObraValorizada, hoja: CalcValorizacion, bloqueos: number): CalcCierre {
-  const p: PorCerrar = { ctx, obra, bloqueos, detalle: detalleDe(ctx, obra, hoja) };
+  const p: PorCerrar = { ctx, obra, bloqueos, lineas: aprobadas(obra, hoja) };
   const E = COND_DEF.map(({ id }) => (iferror(() => CONDICIONES[id].cumple(p), false) ? "OK" : "Revisar"));
   return {
     C8: estadoDe(p, hoja.perCerr, E),
     E,
     A20: ctx.Corte,
     resumen: resumenDe(p),
-    detalle: p.detalle,
+    detalle: () => detalleDe(ctx, p.lineas),
   };
 }

@@ -1,6 +1,7 @@
 // Si lo que guardó cada cierre sigue completo y si los avances de su período siguen siendo los mismos.
 import type { CalcAvances, ControlCierre, FilaAvance, FilaCierre, FilaEntrada } from "../../tipos";
-import { Acc, eq, isnum, NAE, num2 } from "../../util/xl";
+import { Acc, eq, isnum, NAE } from "../../util/xl";
+import { aPrecioDeContrato } from "../avances";
 import { cierreDelPeriodo } from "../cerrados";
 import type { Ctx } from "../ctx";
 import { type Bloque, DetalleCierres, detalleCierres, type FilaDetalle } from "../detalle-cierres";
@@ -57,12 +58,12 @@ function sumarAprobados(avances: readonly FilaAvance[], calculados: CalcAvances)
   const periodos = new Map<number, Aprobado>();
   for (let i = 0; i < avances.length; i++) {
     const { estado, cant } = avances[i]!;
-    const { per, vq } = calculados[i]!;
+    const { per } = calculados[i]!;
     if (!isnum(per) || !eq(estado, "Aprobado")) continue;
     let suma = periodos.get(per);
     if (!suma) periodos.set(per, (suma = { cantidad: new Acc(), valor: new Acc() }));
     if (isnum(cant)) suma.cantidad.add(cant);
-    suma.valor.add(num2(vq));
+    suma.valor.add(aPrecioDeContrato(avances[i]!, calculados[i]!));
   }
   return periodos;
 }

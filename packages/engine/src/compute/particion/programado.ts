@@ -21,9 +21,10 @@ export function programadoPorPeriodo(
     const fila = posiciones.pos(f.par);
     const pu = contrato[fila - 1]?.pu;
     if (typeof pu !== "number" || pu === 0) return;
-    calcPrograma[i]!.p.forEach((monto, k) => {
+    const { ini, p } = calcPrograma[i]!;
+    p.forEach((monto, k) => {
       if (typeof monto !== "number" || monto === 0) return;
-      const mes = meses[k + 1]!;
+      const mes = meses[ini + k]!;
       const previo = mes.get(fila);
       if (previo) previo.cd += monto;
       else mes.set(fila, { cd: monto, cdErr: false, qn: 0, qant: 0 });

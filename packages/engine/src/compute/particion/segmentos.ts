@@ -230,6 +230,9 @@ export function segmentosDelContrato(ctx: Ctx, contratado: Contratado): Segmento
       };
     };
 
+    // Casi todas las partidas son solo de la obra principal.
+    if (suyos.length === 0 && !esAdicional(f))
+      return [segmento("OP", Math.max(0, isnum(f.cbase) ? f.cbase : 0))];
     const documentos = adicionales(f, suyos);
     const base = !esAdicional(f) && isnum(f.cbase) ? f.cbase : 0;
     const deducido = sumarClase(suyos, "deductivo");

@@ -15,14 +15,16 @@ export interface GruposDeTasas {
 
 export function agruparPorTasas(segmentos: readonly (readonly SegmentoParte[])[]): GruposDeTasas {
   const grupos: Tasas[] = [];
-  const posiciones = new Map<string, number>();
   const de = new Map<SegmentoParte, number>();
-  for (const s of segmentos.flat()) {
-    const { tipo, tg, tu, propiaGg, formula } = s;
-    const id = `${tipo}|${tg}|${tu}|${propiaGg}|${formula}`;
-    let i = posiciones.get(id);
-    if (i === undefined) posiciones.set(id, (i = grupos.push({ tipo, tg, tu, propiaGg, formula }) - 1));
-    de.set(s, i);
+  for (const suyos of segmentos) {
+    for (const s of suyos) {
+      const { tipo, tg, tu, propiaGg, formula } = s;
+      const i = grupos.findIndex(
+        g =>
+          g.tipo === tipo && g.tg === tg && g.tu === tu && g.propiaGg === propiaGg && g.formula === formula,
+      );
+      de.set(s, i >= 0 ? i : grupos.push({ tipo, tg, tu, propiaGg, formula }) - 1);
+    }
   }
   return { grupos, de };
 }

@@ -40,7 +40,8 @@ function sumarAvances(partidas: number, calcAvances: CalcAvances, n: number): Su
     return nueva;
   };
   for (let i = 0; i < calcAvances.length; i++) {
-    const { fcon, per, acum, cd } = calcAvances[i]!;
+    const { partida, per, acum, cd } = calcAvances[i]!;
+    const { fcon } = partida;
     // Un avance que no cuenta en su partida no tiene acumulado.
     if (typeof fcon !== "number" || typeof per !== "number" || per > n || typeof acum !== "number") continue;
     const suma = de(fcon);
@@ -122,7 +123,8 @@ export function valorizadoDelPeriodo(
     });
   };
   for (let i = 0; i < calcAvances.length; i++) {
-    const { fcon, per, acum, cd } = calcAvances[i]!;
+    const { partida, per, acum, cd } = calcAvances[i]!;
+    const { fcon } = partida;
     if (per !== n || typeof fcon !== "number" || typeof acum !== "number") continue;
     const { cant } = avances[i]!;
     sumar(fcon, acum, isnum(cant) ? cant : 0, cd);

@@ -41,6 +41,7 @@ function cantidad(f: FilaMetrado): number {
 }
 
 export function metrados(filas: readonly FilaMetrado[], partidas: readonly FilaPartida[]): CalcMetrado[] {
+  if (filas.length === 0) return [];
   const porCodigo = new Grp(partidas, p => p.cod, CAP.PART);
   const posicion = new Matcher(partidas.map(p => p.cod));
   const vistas = new Map<Dato, { una: boolean; und: Celda }>();

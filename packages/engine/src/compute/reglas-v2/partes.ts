@@ -76,9 +76,12 @@ export function valorPrincipalV2(ctx: Ctx, contratado: Contratado, ejecutado: Ej
 function ajusteVigente(ctx: Ctx, contratado: Contratado, cual: "tg" | "tu"): number {
   const { segmentos } = particionContrato(ctx, contratado);
   const general = tasaGeneral(cual === "tg" ? ctx.P.pGG : ctx.P.pUT);
-  return ctx.memoria.etapa(`partes.vigente.${cual}`, [segmentos, general], () =>
-    segmentos.flat().reduce((s, x) => s + R2(x.limite * x.pu) * (x[cual] - general), 0),
-  );
+  return ctx.memoria.etapa(`partes.vigente.${cual}`, [segmentos, general], () => {
+    let ajuste = 0;
+    for (const suyos of segmentos)
+      for (const s of suyos) if (s[cual] !== general) ajuste += R2(s.limite * s.pu) * (s[cual] - general);
+    return ajuste;
+  });
 }
 
 export const ajusteGgVigenteV2 = (ctx: Ctx, contratado: Contratado): number =>

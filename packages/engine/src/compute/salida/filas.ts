@@ -13,6 +13,7 @@ import type {
   CalcRecurso,
   ContratoCalculado,
   FilaApu,
+  FilaAvance,
   FilaPartida,
   InsumoCalculado,
   MetradoCalculado,
@@ -23,6 +24,7 @@ import type {
 } from "../../tipos";
 import { type Memoria, rehacerTramo, tramoCambiado } from "../../util/memoria";
 import { blank, isnum, NA, oNum, oTxt, type Salida, str } from "../../util/xl";
+import { aPrecioDeContrato } from "../avances";
 
 interface Publicadas<F, C, T> {
   filas: readonly F[];
@@ -164,23 +166,31 @@ export const modificacion = ({ id }: ConId, c: CalcModificacion): ModificacionCa
   val: oTxt(c.val),
 });
 
-export const programa = ({ id }: ConId, c: CalcPrograma): ProgramaCalculado => ({
-  id,
-  mvig: oNum(c.mvig),
-  mprog: oNum(c.mprog),
-  est: oTxt(c.est),
-  p: c.p.map(oNum),
-});
+export const programa =
+  (periodos: number) =>
+  ({ id }: ConId, { mvig, mprog, est, ini, p }: CalcPrograma): ProgramaCalculado => {
+    const fuera = mprog === "" ? null : 0;
+    return {
+      id,
+      mvig: oNum(mvig),
+      mprog: oNum(mprog),
+      est: oTxt(est),
+      p: Array.from({ length: periodos }, (_, i) => {
+        const monto = p[i + 1 - ini];
+        return monto === undefined ? fuera : oNum(monto);
+      }),
+    };
+  };
 
-export const avance = ({ id }: ConId, c: CalcAvance): AvanceCalculado => ({
-  id,
+export const avance = (f: FilaAvance, c: CalcAvance): AvanceCalculado => ({
+  id: f.id,
   per: oNum(c.per),
-  pu: oNum(c.pu),
-  cvig: oNum(c.cvig),
+  pu: oNum(c.partida.pu),
+  cvig: oNum(c.partida.cvig),
   acum: oNum(c.acum),
   cval: oNum(c.cval),
   cd: oNum(c.cd),
   val: oTxt(c.val),
-  fcon: oNum(c.fcon),
-  vq: oNum(c.vq),
+  fcon: oNum(c.partida.fcon),
+  vq: aPrecioDeContrato(f, c),
 });

@@ -46,7 +46,10 @@ export function medidasDelContrato(ctx: Ctx, obra: ObraValorizada, corte: number
     (per < corte ? sumas.m_ant : sumas.m_act).add(monto);
   };
   // Los avances en borrador y los de períodos cerrados no suman nada: son casi todos.
-  for (const a of calcAvances) if (a.cval !== 0 || a.cd !== 0) agregar(a.fcon, a.per, a.cval, a.cd);
+  for (let i = 0; i < calcAvances.length; i++) {
+    const { partida, per, cval, cd } = calcAvances[i]!;
+    if (cval !== 0 || cd !== 0) agregar(partida.fcon, per, cval, cd);
+  }
   for (const a of calcAvances.alDia) agregar(a.fila, a.per, 0, a.monto);
 
   const medidas = [...cerradas];

@@ -3,6 +3,7 @@
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { type KeyboardEvent, useState } from "react";
 import { validarEntrada } from "../../../../common/valores";
+import { mostrarAviso } from "../../../nucleo/avisos";
 import { usarBorrador } from "../../../nucleo/borrador";
 import { usarEstado } from "../../../nucleo/estado";
 import { partesMensaje } from "../../../nucleo/formato";
@@ -50,11 +51,17 @@ export function CampoProyecto(props: PropsCampoProyecto) {
     return false;
   };
 
-  const guardar = async (texto: string) => {
+  const guardar = async (texto: string, guardado: string) => {
     const resultado = validarEntrada(f, texto);
-    if (!resultado.ok) return rechazar(partesMensaje(resultado).principal);
-    // Lo mostrado puede tener menos decimales que lo guardado: sin cambios no se reescribe.
-    if (texto === mostrado || mismoValor(resultado.valor, valor)) return true;
+    if (!resultado.ok) {
+      const { principal } = partesMensaje(resultado);
+      // Un filtro u otra pantalla ya quitaron el campo: lo escrito se pierde, pero no en silencio.
+      if (!document.getElementById(id)) {
+        mostrarAviso("aviso", `No se guardó ${label}: ${principal} Revise el dato antes de continuar.`);
+      }
+      return rechazar(principal);
+    }
+    if (guardado === mostrado && mismoValor(resultado.valor, valor)) return true;
     const fila = {
       id: "proyecto",
       [key]: resultado.valor,
@@ -66,16 +73,18 @@ export function CampoProyecto(props: PropsCampoProyecto) {
     );
   };
 
-  const { local, cambiar, vaciar, estado } = usarBorrador(mostrado, guardar, null, `${obraId}:${key}`);
+  const { local, cambiar, descartar, vaciar, estado } = usarBorrador(
+    mostrado,
+    guardar,
+    null,
+    `${obraId}:${key}`,
+  );
   const error = estado === "error" ? mensaje : "";
 
   const alPulsar = (evento: KeyboardEvent) => {
     if (evento.nativeEvent.isComposing) return;
     if (evento.key === "Enter") vaciar();
-    else if (evento.key === "Escape" && local !== mostrado) {
-      cambiar(mostrado);
-      vaciar();
-    }
+    else if (evento.key === "Escape") descartar();
   };
 
   const comunes = {

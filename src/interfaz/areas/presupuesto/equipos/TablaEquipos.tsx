@@ -97,14 +97,24 @@ function FilaTabla({ fila, moneda, editable, alEditar }: PropsFila) {
       <td className="num hm-tarifa">{formatoNumero(fila.tarifaHm)}</td>
       <td>{fila.recursoCod ? <Vinculo fila={fila} /> : editable && <CrearRecurso id={fila.id} />}</td>
       <td className="hm-acciones">
-        <Boton chico disabled={!editable} ariaLabel={`Editar ${fila.codigo}`} onClick={alEditar}>
+        <Boton
+          chico
+          breve
+          variante="fantasma"
+          icono="editar"
+          disabled={!editable}
+          title={`Editar ${fila.codigo}`}
+          onClick={alEditar}
+        >
           Editar
         </Boton>
         <Boton
           chico
-          variante="peligro"
+          breve
+          variante="fantasma"
+          icono="borrar"
           disabled={!editable}
-          ariaLabel={`Borrar ${fila.codigo}`}
+          title={`Borrar ${fila.codigo}`}
           onClick={() => borrar(fila)}
         >
           Borrar

@@ -38,7 +38,7 @@ export function FormulariosPartidas(props: PropsFormularios) {
     );
   }
   if (!abierto) return null;
-  const { tabla, registro } = abierto;
+  const { tabla, registro, escrito } = abierto;
 
   const guardar = async (fila: FilaParcial) => {
     const filas = tabla === "partidas" ? conOrden([fila], partidas) : [fila];
@@ -63,10 +63,11 @@ export function FormulariosPartidas(props: PropsFormularios) {
       inicial={inicial[tabla]}
       preseleccion={preseleccion ?? undefined}
       registro={registro}
+      escrito={escrito}
       cerrar={() => despachar({ tipo: "cerrar" })}
       guardar={guardar}
-      onCrearRecursoDesdeApu={() => despachar({ tipo: "abrir", tabla: "recursos" })}
-      onBibliotecaDesdeApu={() => despachar({ tipo: "catalogo" })}
+      onCrearRecursoDesdeApu={dejado => despachar({ tipo: "crearInsumo", escrito: dejado })}
+      onBibliotecaDesdeApu={dejado => despachar({ tipo: "catalogo", escrito: dejado })}
     />
   );
 }

@@ -29,11 +29,28 @@ it("cancelar el análisis propuesto lo cierra, y el siguiente empieza en blanco"
 });
 
 it("el catálogo devuelve al análisis solo si hay una partida elegida", () => {
-  const abierto = tras({ tipo: "abrir", tabla: "apu" }, { tipo: "catalogo" });
+  const abierto = tras({ tipo: "abrir", tabla: "apu" }, { tipo: "catalogo", escrito: {} });
   expect(abierto).toMatchObject({ abierto: null, catalogo: true });
-  expect(flujoAlta(abierto, { tipo: "cerrarCatalogo", conPartida: true }).abierto).toEqual({ tabla: "apu" });
+  expect(flujoAlta(abierto, { tipo: "cerrarCatalogo", conPartida: true }).abierto).toMatchObject({
+    tabla: "apu",
+  });
   expect(flujoAlta(abierto, { tipo: "cerrarCatalogo", conPartida: false })).toMatchObject({
     abierto: null,
     catalogo: false,
+  });
+});
+
+it("crear un insumo a media línea no pierde lo escrito en ella, ni si al final no se crea", () => {
+  const registro = { id: "l1" };
+  const escrito = { rec: "", cant: "2.5" };
+  const [abrirLinea, crear]: AccionAlta[] = [
+    { tipo: "abrir", tabla: "apu", registro },
+    { tipo: "crearInsumo", escrito },
+  ];
+  expect(tras(abrirLinea!, crear!, { tipo: "cerrar" }).abierto).toEqual({ tabla: "apu", registro, escrito });
+  expect(tras(abrirLinea!, crear!, ...insumo("kg").slice(1)).abierto).toEqual({
+    tabla: "apu",
+    registro,
+    escrito: { rec: "MT-9", met: "Cantidad", cant: "2.5" },
   });
 });

@@ -53,7 +53,20 @@ it.each([
   ["no guarda nada si no había qué quitar", "F1", { id: "b", mono: null }, []],
   ["no guarda otros campos", "F1", { id: "a", desc: "x" }, []],
 ])("asignar un monomio %s", (_, formula, editada, esperadas) => {
-  expect(filasPorAsignar([editada], propuestaDe(datos("F1", "F2"), formula))).toEqual(esperadas);
+  const filas = filasPorAsignar([editada], propuestaDe(datos("F1", "F2"), formula), new Map());
+  expect(filas).toMatchObject(esperadas);
+  expect(filas).toHaveLength(esperadas.length);
+});
+
+it("corregir un monomio antes de que llegue la vista cambia la misma fila, y también la vacía", () => {
+  const creadas = new Map<string, string>();
+  const asignar = (mono: number | null) =>
+    filasPorAsignar([{ id: "b", mono }], propuestaDe(datos(), "F1"), creadas)[0];
+  const primera = asignar(1);
+  expect([asignar(2), asignar(null)]).toEqual([
+    { ...primera, mono: 2 },
+    { ...primera, mono: null },
+  ]);
 });
 
 it("un promedio ponderado no guarda índice representativo", () => {

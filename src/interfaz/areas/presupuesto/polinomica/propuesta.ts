@@ -92,10 +92,14 @@ export function propuestaDe(datos: DatosPolinomica, elegida: string): PropuestaV
 export const indicesALaVista = ({ filas }: Propuesta): readonly IndicePropuesto[] =>
   filas.filter(({ costo, mono }) => Boolean(costo) || mono !== null);
 
-/** Las filas de la tabla que cambia una edición de la columna Monomio. */
+/**
+ * Las filas de la tabla que cambia una edición de la columna Monomio. `creadas` recuerda el id de las
+ * nuevas: al corregir una antes de que llegue la vista, sin él habría dos del mismo índice.
+ */
 export function filasPorAsignar(
   editadas: readonly FilaParcial[],
   { propuesta, formula, asignaciones }: PropuestaVista,
+  creadas: Map<string, string>,
 ): FilaParcial[] {
   return editadas.flatMap((editada): FilaParcial[] => {
     if (!Object.hasOwn(editada, "mono")) return [];
@@ -103,7 +107,11 @@ export function filasPorAsignar(
     const iu = propuesta.filas.find(({ id }) => id === editada.id)?.iu;
     const previa = iu === undefined ? undefined : asignaciones[iu];
     if (previa) return [{ id: previa.id, mono }];
-    return iu === undefined || mono === null ? [] : [{ iu, mono, formula: formulaGuardada(formula) }];
+    const clave = `${formula}|${iu}`;
+    if (iu === undefined || (mono === null && !creadas.has(clave))) return [];
+    const id = creadas.get(clave) ?? crypto.randomUUID();
+    creadas.set(clave, id);
+    return [{ id, iu, mono, formula: formulaGuardada(formula) }];
   });
 }
 

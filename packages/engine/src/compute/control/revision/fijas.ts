@@ -1,12 +1,11 @@
 // El valor de cada comprobación que la revisión siempre muestra.
 import { NP_MAX } from "@marevia/shared/periodos";
-import { CAP } from "../../../entrada";
 import type { IdRevision } from "../../../sheets/definiciones";
 import type { Celda, FilaCal } from "../../../tipos";
-import { Grp } from "../../../util/agg";
 import { cell, chk, eq, iferror, isErr, isnum, N, num2, ROUND, SUM } from "../../../util/xl";
 import type { Ctx } from "../../ctx";
 import { detalleCierres } from "../../detalle-cierres";
+import { tramosPorPartida } from "../../partidas-contrato";
 import { modeloActual } from "../../reglas-regimen";
 import { provisionalesSinResolver, regularizacionSugeridaPendiente } from "../../regularizaciones";
 import { conReajuste, countifsSum, countRevisar, filaDeCorte, startsRevisar } from "../comun";
@@ -45,7 +44,7 @@ export const avancesPosteriores = (ctx: Ctx, d: DatosRevision): number =>
 
 const sinPrograma = (ctx: Ctx, { contrato, programa }: DatosRevision): number =>
   ctx.memoria.etapa("revision.sinPrograma", [contrato, programa], () => {
-    const programadas = new Grp(programa, f => f.par, CAP.PRG);
+    const programadas = tramosPorPartida(ctx, programa);
     return contrato.filter(f => eq(f.estado, "Aprobado") && programadas.count(f.cod) === 0).length;
   });
 
