@@ -5,6 +5,7 @@ import type { ColumnaDibujada } from "./columna-dibujada";
 type Medidas = Pick<ColumnaDibujada, "campo" | "justo" | "entero" | "ancho" | "crece">;
 
 export const ANCHO_NUMERO = 34;
+const TEXTO_LEGIBLE = 130;
 
 export const sumarAnchos = (anchos: readonly number[]): number =>
   anchos.reduce((suma, ancho) => suma + ancho, ANCHO_NUMERO);
@@ -23,7 +24,13 @@ export function repartirAncho(
   ajustados: ReadonlyMap<string, number>,
 ): number[] {
   const anchos = columnas.map(({ campo, justo }) => ajustados.get(campo) ?? justo);
-  let sobra = Math.max(0, disponible - sumarAnchos(anchos));
+  let sobra = disponible - sumarAnchos(anchos);
+  // Si de todos modos hay que desplazar la hoja, cortar un texto corto no gana nada.
+  if (sobra < 0) {
+    return columnas.map(({ campo, entero }, i) =>
+      ajustados.has(campo) ? anchos[i]! : Math.max(anchos[i]!, Math.min(entero, TEXTO_LEGIBLE)),
+    );
+  }
   for (const tope of TOPES) {
     const faltas = columnas
       .map((columna, i) => ({ i, falta: ajustados.has(columna.campo) ? 0 : tope(columna) - anchos[i]! }))

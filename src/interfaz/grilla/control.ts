@@ -182,8 +182,8 @@ export class ControlGrilla implements Modelo {
   }
 
   private escribirContexto(): void {
-    const { contexto } = this.datos.props;
-    this.contexto.hidden = !contexto;
+    const { contexto, filas } = this.datos.props;
+    this.contexto.hidden = !contexto || filas.length === 0;
     const fila = this.filasSeleccionadas()[0];
     const texto = (fila && contexto?.(fila)) || SIN_ELECCION;
     this.contexto.textContent = texto;

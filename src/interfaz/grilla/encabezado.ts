@@ -40,6 +40,17 @@ function columnaDeHoja({ campo, titulo, globo, clase }: ColumnaDibujada, i: numb
   };
 }
 
+/** Con otros datos, como el análisis de la partida siguiente, las columnas no bailan. */
+const sinEstrechar = (hoy: ColumnaDibujada, antes: ColumnaDibujada | undefined): ColumnaDibujada =>
+  antes?.campo === hoy.campo
+    ? {
+        ...hoy,
+        justo: Math.max(hoy.justo, antes.justo),
+        entero: Math.max(hoy.entero, antes.entero),
+        ancho: Math.max(hoy.ancho, antes.ancho),
+      }
+    : hoy;
+
 export class Encabezado {
   private columnas: readonly ColumnaDibujada[] = [];
   private filtros: HTMLInputElement[] = [];
@@ -99,7 +110,7 @@ export class Encabezado {
 
   /** Reparte el ancho de la hoja entre las columnas. */
   repartir(columnas: readonly ColumnaDibujada[] = this.columnas): void {
-    this.columnas = columnas;
+    this.columnas = columnas.map((columna, i) => sinEstrechar(columna, this.columnas[i]));
     if (columnas.length === 0) return;
     const anchos = this.anchos();
     const [, ...deHoja] = this.hoja.getColumns();

@@ -8,7 +8,9 @@ const importancia = (boton: HTMLButtonElement): number =>
   boton.disabled ? 0 : boton.classList.contains("fantasma") ? 1 : 2;
 
 const botonesDe = (barra: HTMLElement) => [
-  ...barra.querySelectorAll<HTMLButtonElement>(".btn:not(.breve, .solo-icono, .primario:enabled)"),
+  ...barra.querySelectorAll<HTMLButtonElement>(
+    ".btn:not(.breve, .solo-icono, .primario:enabled, [aria-pressed=true])",
+  ),
 ];
 
 function repartir(barra: HTMLElement, mas: HTMLElement): void {

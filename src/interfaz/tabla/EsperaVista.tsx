@@ -10,7 +10,8 @@ interface PropsEspera {
 /** La pantalla mientras llegan sus datos; si no llegan, dice por qué. */
 export const EsperaVista = ({ titulo, error, recargar }: PropsEspera) => (
   <>
-    <CabeceraPantalla titulo={titulo} />
+    {/* El lugar del resumen que llegará: el título no se mueve. */}
+    <CabeceraPantalla titulo={titulo} sub={<br />} />
     {error && (
       <AreaTabla error={error} recargar={recargar}>
         {null}

@@ -153,7 +153,7 @@ export function PantallaTabla(props: PropsPantallaTabla) {
       <CabeceraPantalla
         titulo={titulo}
         regla={props.regla}
-        sub={datos && textoConteo(registros, "registro", "registros")}
+        sub={datos ? textoConteo(registros, "registro", "registros") : <br />}
       >
         <AccionesTabla
           {...props}

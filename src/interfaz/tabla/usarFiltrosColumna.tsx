@@ -20,13 +20,13 @@ export function usarFiltrosColumna() {
     <Boton
       id="btn-filtrar"
       variante="fantasma"
-      breve={!ver}
+      breve={n === 0}
       icono="filtro"
       title="Mostrar u ocultar los filtros por columna (Ctrl+Mayús+L)"
       presionado={ver}
       onClick={() => fijarVer(!ver)}
     >
-      {ver && n > 0 ? `Filtrar (${n})` : "Filtrar"}
+      {n > 0 ? `Filtrar (${n})` : "Filtrar"}
     </Boton>
   );
   return { ver, n, setN, boton };

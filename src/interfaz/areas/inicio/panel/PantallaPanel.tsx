@@ -173,7 +173,7 @@ export function PantallaPanel() {
   const [verPasos, fijarVerPasos] = useState(false);
   const { datos, error, recargar } = usarVista<DatosPanel>("panel", subp === TODA_LA_OBRA ? {} : { subp });
   usarCabeceraVista(datos);
-  if (!datos) return <EsperaVista titulo="Panel" error={error} recargar={recargar} />;
+  if (!datos) return <EsperaVista titulo="Panel de obra" error={error} recargar={recargar} />;
 
   const { _cab, panel, pasos, subpresupuestos } = datos;
   const sinConfigurar = !_cab.configOk || _cab.listas.contrato.length === 0;

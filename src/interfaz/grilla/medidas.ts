@@ -1,0 +1,65 @@
+// Cuánto miden los datos de una columna, en altos de letra.
+
+import { formatoNumero, formatoPorcentaje } from "../nucleo/formato";
+import { medirTexto } from "../nucleo/medir";
+import { esTipoNumerico } from "./celda";
+import { sumarColumna } from "./filas";
+import type { ColumnaGrilla, FilaGrilla } from "./tipos";
+
+const MUCHAS = 500;
+
+// En la hoja todas las cifras, y el guion, miden lo mismo: un lienzo no sabe medirlas así.
+const CIFRA = 0.65;
+const letras: number[] = [];
+
+function medirLetra(codigo: number): number {
+  const letra = String.fromCharCode(codigo);
+  const ancho = /[\d-]/.test(letra) ? CIFRA : (medirTexto(letra, { peso: 600, tamano: 100 }) ?? 0) / 100;
+  letras[codigo] = ancho;
+  return ancho;
+}
+
+/** Sumar letras ya medidas tarda mucho menos que medir los textos de miles de filas. */
+export function medir(texto: string): number {
+  let ancho = 0;
+  for (let i = 0; i < texto.length; i++) {
+    const codigo = texto.charCodeAt(i);
+    ancho += letras[codigo] ?? medirLetra(codigo);
+  }
+  return ancho;
+}
+
+export const medirMayor = (textos: readonly string[]): number =>
+  textos.reduce((mayor, texto) => Math.max(mayor, medir(texto)), 0);
+
+const medidas = new WeakMap<ColumnaGrilla, { filas: string; ancho: number }>();
+
+/** Entre miles de filas, corregir un texto no cambia el ancho: solo se miden de nuevo si hay otras. */
+function medirTextos(columna: ColumnaGrilla, filas: readonly FilaGrilla[]): number {
+  const cuales = `${filas.length} ${filas[0]?.id} ${filas.at(-1)?.id}`;
+  const antes = medidas.get(columna);
+  if (filas.length > MUCHAS && antes?.filas === cuales) return antes.ancho;
+  const ancho = medirMayor(filas.map(fila => String(fila[columna.campo] ?? "")));
+  medidas.set(columna, { filas: cuales, ancho });
+  return ancho;
+}
+
+/** El signo ocupa lo que una cifra más. */
+const conSigno = (valor: number): number => (valor < 0 ? valor * -10 : valor);
+
+/** El ancho del dato más largo de una columna; en una de cifras cuenta también su total. */
+export function medirDatos(columna: ColumnaGrilla, filas: readonly FilaGrilla[]): number {
+  const { campo, tipo, dec, total } = columna;
+  if (tipo === "fecha") return medir("00/00/0000");
+  if (tipo === "fechahora") return medir("00/00/0000 00:00");
+  if (!esTipoNumerico(tipo)) return medirTextos(columna, filas);
+  let mayor = total ? conSigno(sumarColumna(campo, filas)) : 0;
+  for (const fila of filas) {
+    const valor = fila[campo];
+    if (typeof valor === "number") mayor = Math.max(mayor, conSigno(valor));
+  }
+  if (mayor === 0) return 0;
+  return medir(
+    tipo === "pct" ? formatoPorcentaje(mayor, dec) : formatoNumero(mayor, tipo === "int" ? 0 : dec),
+  );
+}
