@@ -6,7 +6,7 @@ import type { FilaParcial } from "../../src/main/db/filas-db";
 import { ObraSesion } from "../../src/main/db/sesion";
 import { CacheInput } from "../../src/main/engine/entrada";
 import { PuenteMotor } from "../../src/main/engine/puente";
-import { construirVista } from "../../src/main/engine/vistas";
+import { construirVista, type Parametros } from "../../src/main/engine/vistas";
 import { obraGrande } from "../obra-grande";
 import { contextoDePrueba } from "../sesion-de-prueba";
 
@@ -17,13 +17,19 @@ interface Edicion {
   tabla: "apu" | "partidas" | "avances";
   /** Lo que cambia la edición número `n`. */
   campos: (n: number) => Omit<FilaParcial, "id">;
-  /** Las vistas que su pantalla tiene abiertas. */
-  vistas: readonly NombreVista[];
+  /** Las vistas que su pantalla tiene abiertas, con la partida de la fila que se edita. */
+  vistas: (par: string) => readonly [vista: NombreVista, params?: Parametros][];
 }
+const DE_PARTIDAS: Edicion["vistas"] = par => [["partidas"], ["apu", { par }], ["ficha", { cod: par }]];
 const EDICIONES: readonly Edicion[] = [
-  { nombre: "una línea de análisis", tabla: "apu", campos: n => ({ cuad: 1 + n / 8 }), vistas: ["apu"] },
-  { nombre: "una partida", tabla: "partidas", campos: n => ({ metd: 10 + n }), vistas: ["partidas"] },
-  { nombre: "un avance", tabla: "avances", campos: n => ({ cant: 1 + n / 4 }), vistas: ["avances", "panel"] },
+  { nombre: "una línea de análisis", tabla: "apu", campos: n => ({ cuad: 1 + n / 8 }), vistas: DE_PARTIDAS },
+  { nombre: "una partida", tabla: "partidas", campos: n => ({ metd: 10 + n }), vistas: DE_PARTIDAS },
+  {
+    nombre: "un avance",
+    tabla: "avances",
+    campos: n => ({ cant: 1 + n / 4 }),
+    vistas: () => [["avances"], ["panel"]],
+  },
 ];
 
 const mediana = (ms: number[]): number => ms.sort((a, b) => a - b)[ms.length >> 1]!;
@@ -46,16 +52,19 @@ export async function medir(): Promise<{ nombre: string; ms: number }[]> {
       pasos.set(paso, [...tiempos, performance.now() - inicio]);
       return resultado;
     };
-    const ver = () => vistas.map(vista => construirVista(sesion, puente, vista));
-    ver();
+    const ver = (par: string) =>
+      vistas(par).map(([vista, params]) => construirVista(sesion, puente, vista, params));
+    ver("");
     for (let n = 0; n < VECES; n++) {
-      const fila = { id: editables[n * 7]!.id, ...campos(n) };
+      const editada = editables[n * 7]!;
+      const fila = { id: editada.id, ...campos(n) };
+      const par = String("par" in editada ? editada.par : editada.cod);
       cronometrar("todo", () => {
         cronometrar("guardar", () => sesion.guardarFilas(tabla, [fila]));
         // Lee las filas cambiadas, que el puente ya no vuelve a leer.
         cronometrar("entrada del motor", () => cache.armar(sesion));
         cronometrar("motor", () => puente.resultado());
-        cronometrar("vistas", ver);
+        cronometrar("vistas", () => ver(par));
       });
     }
     for (const [paso, tiempos] of pasos)

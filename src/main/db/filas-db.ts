@@ -215,13 +215,17 @@ export class FilasDb {
 
 /** Una fila reescrita va detrás de las demás de igual `ord`, como las ordena la base de datos. */
 function intercalar(previas: readonly FilaObra[], fuera: ReadonlySet<string>, escritas: readonly FilaObra[]) {
-  const filas: FilaObra[] = [];
+  // De una vez con su tamaño: hacer crecer una lista de decenas de miles cuesta más que recorrerla.
+  const filas = new Array<FilaObra>(previas.length + escritas.length);
+  let n = 0;
   let siguiente = 0;
   for (const fila of previas) {
     if (fuera.has(fila.id)) continue;
     while (siguiente < escritas.length && escritas[siguiente]!.ord < fila.ord)
-      filas.push(escritas[siguiente++]!);
-    filas.push(fila);
+      filas[n++] = escritas[siguiente++]!;
+    filas[n++] = fila;
   }
-  return filas.concat(escritas.slice(siguiente));
+  while (siguiente < escritas.length) filas[n++] = escritas[siguiente++]!;
+  filas.length = n;
+  return filas;
 }

@@ -23,9 +23,6 @@ export const proyectoDe = ({ db }: Lectura): Readonly<Fila<"proyecto">> | null =
 
 export const conContrato = ({ db }: Lectura): boolean => db.contar("contrato") > 0;
 
-export const porId = <F extends { readonly id: string }>(filas: readonly F[]): ReadonlyMap<string, F> =>
-  new Map(filas.map(fila => [fila.id, fila]));
-
 // ——— Los campos de una fila, por su nombre: uno mal escrito no compila ———
 
 export type Leible<T extends NombreTabla> = { readonly [C in keyof Fila<T>]?: unknown };
@@ -49,6 +46,16 @@ export function leerProyecto(sesion: Lectura) {
 export type Lector<T extends NombreTabla> = ReturnType<typeof leer<T>>;
 
 // ——— Lo que se calcula una vez ———
+
+type ConId = { readonly id: string };
+const identificadas = new WeakMap<readonly ConId[], ReadonlyMap<string, ConId>>();
+
+/** Las filas por su id. El índice de una lista inmutable se arma una sola vez. */
+export function porId<F extends ConId>(filas: readonly F[]): ReadonlyMap<string, F> {
+  const hecho = identificadas.get(filas) ?? new Map(filas.map(fila => [fila.id, fila]));
+  if (Object.isFrozen(filas)) identificadas.set(filas, hecho);
+  return hecho as ReadonlyMap<string, F>;
+}
 
 const indices = new WeakMap<readonly object[], Map<PropertyKey, Map<string, unknown>>>();
 

@@ -56,7 +56,7 @@ const inicial: EntradaParcial = {
     { num: "1", tipo: "Adicional", par: "P3", cant: 5, ...fijo },
     { num: "2", tipo: "Mayor metrado", par: "P1", cant: 2, ...fijo },
   ]),
-  modifDocs: tabla([{ cod: "D", gg_monto: 20 }]),
+  modifDocs: tabla([{ cod: "D", gg_monto: 25 }]),
   programa: tabla(["P1", "P2", "P3"].map(par => ({ par, ini: 1, dur: 4, monto_fijo: 90 }))),
   avances: tabla([
     { fecha: "2025-01-15", par: "P1", cant: 3, estado: "Aprobado", doc: "x" },
@@ -89,7 +89,10 @@ const conMesCerrado = (): EntradaParcial => {
   return { ...obra, proyecto: Object.freeze({ ...obra.proyecto!, corte: 2 }) };
 };
 
-/** Las tablas que el motor rehace fila a fila: en ellas cada campo cuenta. De las demás vuelve a leer la lista. */
+/**
+ * Las tablas que el motor rehace fila a fila: en ellas cada campo cuenta. Las demás se vuelven a leer enteras y
+ * basta con quitar sus filas, cambiarlas de lugar o de período.
+ */
 const POR_FILAS: readonly string[] = [
   "recursos",
   "partidas",
@@ -146,7 +149,8 @@ it("lo que el motor recuerda de la obra nunca cambia un resultado", () => {
     const fila = filas.at(-1);
     if (!fila) continue;
     for (const campo of TABLES[nombre].fields) {
-      if (!leidos.has(`${clave}.${campo.key}`) || !(esProyecto || POR_FILAS.includes(clave))) continue;
+      const cuenta = esProyecto || POR_FILAS.includes(clave) || campo.key === "per";
+      if (!cuenta || !leidos.has(`${clave}.${campo.key}`)) continue;
       const nueva = Object.freeze({ ...fila, [campo.key]: otroValor(campo, fila[campo.key]) });
       const editada = esProyecto ? nueva : Object.freeze([...filas.slice(0, -1), nueva]);
       comprobar({ ...obra, [clave]: editada }, `${clave}.${campo.key}`);

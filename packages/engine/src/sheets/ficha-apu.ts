@@ -1,8 +1,7 @@
 // La ficha imprimible del análisis de precios unitarios de una partida.
 import { compute, internalsOf } from "../compute";
 import type { CalcApu, Celda, EntradaParcial, FilaApu, ResultadoMotor, Salida } from "../tipos";
-import { Grp } from "../util/agg";
-import { cell, eq, isnum, Matcher, NA, oNum, oTxt, ROUND, SUM } from "../util/xl";
+import { cell, eq, isnum, NA, oNum, oTxt, ROUND, SUM } from "../util/xl";
 
 export const BLOQUES = [
   { tipo: "Mano de obra", titulo: "MANO DE OBRA", capacidad: 14 },
@@ -77,13 +76,8 @@ function controlar(pu: Celda, subtotales: readonly Celda[]): string {
 
 export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: string): DatosFichaApu {
   const interno = internalsOf(resultado) ?? internalsOf(compute(input, { hoy: "2000-01-01" }))!;
-  const { ctx, filas, ppto } = interno;
-  const posiciones = ctx.memoria.etapa(
-    "ficha.partidas",
-    [filas.partidas],
-    () => new Matcher(filas.partidas.map(p => p.cod)),
-  );
-  const i = cod === "" ? -1 : posiciones.pos(cod) - 1;
+  const { filas, ppto } = interno;
+  const i = cod === "" ? -1 : ppto.apu.partidas.posiciones.pos(cod) - 1;
   const fila = filas.partidas[i];
   const calc = ppto.partidas[i];
   if (!fila || !calc) {
@@ -92,12 +86,9 @@ export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: 
     return { cod, ...sinDatos, bloques, total: null, control: "" };
   }
 
-  const porPartida = ctx.memoria.etapa(
-    "ficha.lineas",
-    [filas.apu],
-    () => new Grp([...filas.apu.keys()], k => filas.apu[k]!.par, 0),
-  );
-  const lineas = porPartida.iguales(cod).map((k): Linea => ({ fila: filas.apu[k]!, calc: ppto.apu[k]! }));
+  const lineas = ppto.apu
+    .lineasDe(cod)
+    .map((k): Linea => ({ fila: filas.apu[k]!, calc: ppto.apu.filas[k]! }));
   const bloques = BLOQUES.map((b): BloqueCalculado => {
     const suyas = lineas.filter(l => typeof l.calc.tipo === "string" && eq(l.calc.tipo, b.tipo));
     const sobran = suyas.length - b.capacidad;

@@ -48,6 +48,17 @@ export function rehacerTramo<F, T>(
   return lista;
 }
 
+/** La lista anterior mientras la nueva diga lo mismo en esos campos: lo que solo lee de ellos no se repite. */
+export function mismosCampos<F extends object>(
+  anterior: readonly F[] | undefined,
+  filas: readonly F[],
+  campos: readonly (keyof F)[],
+): readonly F[] {
+  if (anterior?.length !== filas.length) return filas;
+  const iguales = filas.every((f, i) => f === anterior[i] || campos.every(c => f[c] === anterior[i]![c]));
+  return iguales ? anterior : filas;
+}
+
 /** Las filas nuevas, con el objeto anterior de cada posición cuando dice lo mismo: quien lo usó no se repite. */
 export function conservar<T extends object>(anteriores: readonly T[] | undefined, filas: T[]): T[] {
   const campos = Object.keys(filas[0] ?? {}) as (keyof T)[];
@@ -55,7 +66,7 @@ export function conservar<T extends object>(anteriores: readonly T[] | undefined
   for (let i = 0; i < filas.length; i++) {
     const previa = anteriores[i];
     const fila = filas[i]!;
-    if (previa && campos.every(c => previa[c] === fila[c])) filas[i] = previa;
+    if (previa && previa !== fila && campos.every(c => previa[c] === fila[c])) filas[i] = previa;
   }
   return filas;
 }
@@ -67,6 +78,12 @@ interface Resultado {
 
 /** Corridas que se recuerdan de cada etapa: la del corte de la obra y las de otros cortes o parámetros. */
 const CORRIDAS = 4;
+
+interface PorFila {
+  comun: readonly unknown[];
+  filas: readonly unknown[];
+  lista: readonly object[];
+}
 
 export class Memoria {
   readonly #etapas = new Map<string, Resultado[]>();
@@ -90,5 +107,20 @@ export class Memoria {
     corridas.unshift(corrida);
     if (corridas.length > recordadas) corridas.pop();
     return corrida.valor as T;
+  }
+
+  /** Un valor por fila. Mientras no cambie lo que leen en común, solo se repite el de las filas que cambiaron. */
+  porFila<F, T extends object>(
+    nombre: string,
+    comun: readonly unknown[],
+    filas: readonly F[],
+    hacer: (fila: F, i: number) => T,
+  ): readonly T[] {
+    return this.etapa<PorFila>(nombre, [...comun, filas], anterior => {
+      const previo = anterior?.comun.every((v, k) => Object.is(v, comun[k])) ? anterior : null;
+      const previas = anterior?.lista as T[] | undefined;
+      const lista = filas.map((fila, i) => (previo?.filas[i] === fila ? previas![i]! : hacer(fila, i)));
+      return { comun, filas, lista: conservar(previas, lista) };
+    }).lista as readonly T[];
   }
 }

@@ -81,7 +81,11 @@ export function unirDePartida(
 ): readonly FilaVista[] {
   const guardadas = db.listado<string>(tabla);
   const calculada = alineadas(calculadas, guardadas);
-  return guardadas.flatMap((fila, i) => (fila.par === par ? [{ ...calculada(i), ...fila }] : []));
+  const suyas: FilaVista[] = [];
+  guardadas.forEach((fila, i) => {
+    if (fila.par === par) suyas.push({ ...calculada(i), ...fila });
+  });
+  return suyas;
 }
 
 /** Añade campos a cada fila; la que no cambia y recibe lo mismo conserva su objeto. */

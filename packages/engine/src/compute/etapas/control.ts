@@ -159,7 +159,7 @@ export function calcularControl(
     ...obra,
     recursos: ppto.recursos,
     partidas: ppto.partidas,
-    apu: ppto.apuObservadas,
+    apu: ppto.apu.observadas,
     metrados: ppto.metrados,
     hoja,
     control: ejec.control,

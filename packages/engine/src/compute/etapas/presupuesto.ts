@@ -9,6 +9,7 @@ import type {
   Celda,
   Dato,
   DesagregadoGg,
+  FilaPartida,
   FormulasPresupuesto,
   IndiceMonomio,
   ObraInput,
@@ -16,7 +17,7 @@ import type {
   Tasas,
 } from "../../tipos";
 import { Grp } from "../../util/agg";
-import { conservar } from "../../util/memoria";
+import { mismosCampos } from "../../util/memoria";
 import { cell, eq, isnum, SUM, str } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { FORMULA_BASE, formulasDelPresupuesto, indicesMonomios, monoDeFormula } from "../formulas";
@@ -24,10 +25,14 @@ import { gastosGenerales } from "../gastos-generales";
 import { textoDe } from "../parametros";
 import {
   apu,
+  CAMPOS_COMUNES,
+  type HojaApu,
   insumos,
+  medidas,
   metrados,
+  numerar,
+  partidaBase,
   partidas,
-  partidasBase,
   polinomica,
   recursos,
   titulosDe,
@@ -47,8 +52,7 @@ export interface Presupuesto {
   metrados: readonly CalcMetrado[];
   basePartidas: readonly CalcPartidaBase[];
   partidas: readonly CalcPartida[];
-  apu: readonly CalcApu[];
-  apuObservadas: readonly CalcApu[];
+  apu: HojaApu;
   costoDirecto: Celda;
   gastosGenerales: DesagregadoGg | null;
   /** Las tasas con que se estima el presupuesto y las del contrato mientras no haya oferta. */
@@ -66,14 +70,21 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
       filas.iu.map(f => f.cod),
     ),
   );
-  const cMetrados = memoria.etapa("metrados", [filas.metrados, filas.partidas], () =>
-    metrados(filas.metrados, filas.partidas),
+  /** Las partidas para quien solo lee sus campos comunes. */
+  const numeradas = memoria.etapa<readonly FilaPartida[]>("partidas.comunes", [filas.partidas], anterior =>
+    mismosCampos(anterior, filas.partidas, CAMPOS_COMUNES),
   );
-  const base = memoria.etapa(
-    "partidas.base",
-    [filas.partidas, filas.metrados, cMetrados, conSubp],
-    (antes: CalcPartidaBase[] | undefined) =>
-      conservar(antes, partidasBase(filas.partidas, filas.metrados, cMetrados, conSubp)),
+  const cMetrados = memoria.etapa("metrados", [filas.metrados, numeradas], () =>
+    metrados(filas.metrados, numeradas),
+  );
+  const numeracion = memoria.etapa("partidas.numeracion", [numeradas, conSubp], () =>
+    numerar(numeradas, conSubp),
+  );
+  const medir = memoria.etapa("partidas.medidas", [filas.metrados, cMetrados], () =>
+    medidas(filas.metrados, cMetrados),
+  );
+  const base = memoria.porFila("partidas.base", [numeracion, medir], filas.partidas, (f, i) =>
+    partidaBase(f, i, numeracion, medir),
   );
   const hojaApu = memoria.etapa(
     "apu",
@@ -91,9 +102,7 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
         anterior,
       ),
   );
-  const titulos = memoria.etapa("titulos", [filas.partidas, conSubp], () =>
-    titulosDe(filas.partidas, base, conSubp),
-  );
+  const titulos = memoria.etapa("titulos", [numeradas, conSubp], () => titulosDe(numeradas, base, conSubp));
   const cPartidas = memoria.etapa(
     "partidas",
     [filas.partidas, base, hojaApu],
@@ -127,8 +136,7 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
     metrados: cMetrados,
     basePartidas: base,
     partidas: cPartidas,
-    apu: hojaApu.filas,
-    apuObservadas: hojaApu.observadas,
+    apu: hojaApu,
     costoDirecto,
     gastosGenerales: gg?.desagregado ?? null,
     tasasEstimado,

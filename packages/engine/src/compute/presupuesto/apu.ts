@@ -24,6 +24,8 @@ export interface HojaApu {
   observadas: CalcApu[];
   /** El análisis de una partida por su código. */
   analisisDe(cod: Valor): AnalisisPartida;
+  /** Posición de sus líneas. */
+  lineasDe(cod: Valor): number[];
   datos: DatosApu;
   /** Clave de la partida de cada línea. */
   claves: readonly Celda[];
@@ -44,12 +46,20 @@ export interface DatosApu {
 
 interface Directorio<R> {
   refs: readonly R[];
+  posiciones: Matcher;
   de(cod: Valor): R | undefined;
 }
 
-function directorio<R extends { fila: { cod: Valor } }>(refs: readonly R[]): Directorio<R> {
-  const posiciones = new Matcher(refs.map(r => r.fila.cod));
-  return { refs, de: porValor(cod => (blank(cod) ? undefined : refs[posiciones.pos(cod) - 1])) };
+function directorio<R extends { fila: { cod: Valor } }>(
+  nuevas: R[],
+  anterior: Directorio<R> | undefined,
+): Directorio<R> {
+  const refs = conservar(anterior?.refs, nuevas);
+  const mismos =
+    anterior?.refs.length === refs.length &&
+    refs.every((r, i) => r === anterior.refs[i] || r.fila.cod === anterior.refs[i]!.fila.cod);
+  const posiciones = mismos ? anterior.posiciones : new Matcher(refs.map(r => r.fila.cod));
+  return { refs, posiciones, de: porValor(cod => (blank(cod) ? undefined : refs[posiciones.pos(cod) - 1])) };
 }
 
 function directorioDeRecursos(
@@ -59,7 +69,7 @@ function directorioDeRecursos(
   if (anterior?.datos.recursos === recursos && anterior.datos.calcRecursos === calcRecursos)
     return anterior.recursos;
   const refs = recursos.map((fila, i): RefRecurso => ({ pos: i + 1, fila, est: calcRecursos[i]!.est }));
-  return directorio(conservar(anterior?.recursos.refs, refs));
+  return directorio(refs, anterior?.recursos);
 }
 
 function directorioDePartidas({ partidas, base }: DatosApu, anterior?: HojaApu): Directorio<RefPartida> {
@@ -67,7 +77,7 @@ function directorioDePartidas({ partidas, base }: DatosApu, anterior?: HojaApu):
   const refs = partidas.map(
     (fila, i): RefPartida => ({ pos: i + 1, fila, jore: base[i]!.jore, met: base[i]!.met }),
   );
-  return directorio(conservar(anterior?.partidas.refs, refs));
+  return directorio(refs, anterior?.partidas);
 }
 
 /** Los códigos de las fichas que cambiaron, con su código de antes y el de ahora. */
@@ -156,7 +166,15 @@ export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
     });
   }
   const observadas = [...analisis.values()].flatMap(a => a.observadas);
-  return { ...hoja, filas: calc, observadas, analisis, analisisDe: buscador(analisis) };
+  const lineasDe = (cod: Valor) => {
+    const buscadas = clavesDe(cod);
+    const suyas: number[] = [];
+    hoja.claves.forEach((clave, i) => {
+      if (buscadas.includes(clave)) suyas.push(i);
+    });
+    return suyas;
+  };
+  return { ...hoja, filas: calc, observadas, analisis, analisisDe: buscador(analisis), lineasDe };
 }
 
 /** Da siempre el mismo objeto mientras no cambien las líneas de la partida. */

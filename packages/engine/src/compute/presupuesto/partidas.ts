@@ -26,7 +26,33 @@ function padreDe(item: string): string {
   return punto < 0 ? "" : item.slice(0, punto);
 }
 
-/** Las observaciones que no dependen del metrado ni del análisis; "OK" cuando no hay. */
+/** Lo que otras filas leen de una partida: casi ninguna edición lo cambia. */
+export const CAMPOS_COMUNES = ["item", "tipo", "cod", "und", "subp"] as const;
+
+export interface Numeracion {
+  /** Lo que se observa de una fila sin mirar su metrado ni su análisis; "OK" cuando nada. */
+  observar(f: FilaPartida, padre: string): string;
+  /** Lugar de cada fila entre los capítulos y entre las partidas con código. */
+  ordcap: readonly Celda[];
+  idx: readonly Celda[];
+}
+
+export function numerar(filas: readonly FilaPartida[], conSubp: boolean): Numeracion {
+  let capitulos = 0;
+  let codigos = 0;
+  const esCapitulo = (f: FilaPartida) => esTitulo(f) && !blank(f.item) && !itemText(f.item).includes(".");
+  const contar = (f: FilaPartida): Celda => {
+    if (!esPartida(f)) return "";
+    if (typeof f.cod === "string" && f.cod !== "") codigos++;
+    return nb(f.cod) ? codigos : "";
+  };
+  return {
+    observar: observador(filas, conSubp),
+    ordcap: filas.map(f => (esCapitulo(f) ? ++capitulos : "")),
+    idx: filas.map(contar),
+  };
+}
+
 function observador(
   filas: readonly FilaPartida[],
   conSubp: boolean,
@@ -75,7 +101,7 @@ interface Medida {
 }
 
 /** Lo que miden las planillas de cada código de partida. */
-function medidas(filas: readonly FilaMetrado[], calc: readonly CalcMetrado[]): (cod: Celda) => Medida {
+export function medidas(filas: readonly FilaMetrado[], calc: readonly CalcMetrado[]): (cod: Celda) => Medida {
   const pares = filas.map((f, i) => ({ par: f.par, metrado: calc[i]!.metrado }));
   const porPartida = new Grp(pares, p => p.par, CAP.MET);
   return cod => {
@@ -88,38 +114,29 @@ function medidas(filas: readonly FilaMetrado[], calc: readonly CalcMetrado[]): (
 }
 
 /** Primera pasada. `obs` guarda lo que se observa de la fila antes de conocer su costo. */
-export function partidasBase(
-  filas: readonly FilaPartida[],
-  metrados: readonly FilaMetrado[],
-  calcMetrados: readonly CalcMetrado[],
-  conSubp: boolean,
-): CalcPartidaBase[] {
-  const observar = observador(filas, conSubp);
-  const medir = medidas(metrados, calcMetrados);
-  let capitulos = 0;
-  let codigos = 0;
-  return filas.map(f => {
-    const sinItem = blank(f.item);
-    const texto = sinItem ? "" : itemText(f.item);
-    const niv = sinItem ? "" : texto.split(".").length;
-    const padre = padreDe(texto);
-    const partida = esPartida(f);
-    const titulo = esTitulo(f);
-    const planilla = partida ? medir(f.cod) : null;
-    if (partida && typeof f.cod === "string" && f.cod !== "") codigos++;
-    return {
-      niv,
-      cap: sinItem ? "" : chapterOf(f.item),
-      padre,
-      jore: !partida ? "" : blank(f.jor) ? 8 : f.jor,
-      clase: partida ? "partida" : titulo ? "titulo" : "",
-      met: planilla ? metradoDe(f, planilla) : "",
-      conPlanilla: planilla !== null && planilla.filas > 0,
-      ordcap: niv === 1 && titulo ? ++capitulos : "",
-      idx: partida && nb(f.cod) ? codigos : "",
-      obs: observar(f, padre),
-    };
-  });
+export function partidaBase(
+  f: FilaPartida,
+  i: number,
+  { observar, ordcap, idx }: Numeracion,
+  medir: (cod: Celda) => Medida,
+): CalcPartidaBase {
+  const sinItem = blank(f.item);
+  const texto = sinItem ? "" : itemText(f.item);
+  const padre = padreDe(texto);
+  const partida = esPartida(f);
+  const planilla = partida ? medir(f.cod) : null;
+  return {
+    niv: sinItem ? "" : texto.split(".").length,
+    cap: sinItem ? "" : chapterOf(f.item),
+    padre,
+    jore: !partida ? "" : blank(f.jor) ? 8 : f.jor,
+    clase: partida ? "partida" : esTitulo(f) ? "titulo" : "",
+    met: planilla ? metradoDe(f, planilla) : "",
+    conPlanilla: planilla !== null && planilla.filas > 0,
+    ordcap: ordcap[i]!,
+    idx: idx[i]!,
+    obs: observar(f, padre),
+  };
 }
 
 function metradoDe(f: FilaPartida, planilla: Medida): Celda {
