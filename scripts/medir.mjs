@@ -1,31 +1,39 @@
 // `npm run bench`: cada archivo de pruebas/mediciones da sus cifras, medianas de varias corridas.
-import { readdirSync } from "node:fs";
+import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { construir, estaConstruido } from "./construir.mjs";
 import { preparar, RAIZ } from "./preparar.mjs";
 
 preparar({ pruebas: true });
 if (!estaConstruido()) await construir();
 
-const { createServer, isRunnableDevEnvironment } = await import("vite");
-const servidor = await createServer({
+const pedidas = process.argv.slice(2);
+const carpeta = join(RAIZ, "pruebas/mediciones");
+const nombres = readdirSync(carpeta)
+  .map(archivo => archivo.replace(/\.ts$/, ""))
+  .filter(nombre => pedidas.length === 0 || pedidas.some(p => nombre.includes(p)));
+
+// Se mide el código ya unido, como el que se entrega: módulo a módulo, el motor tarda el doble.
+const salida = join(RAIZ, ".mediciones");
+const { build } = await import("vite");
+await build({
   configFile: false,
   root: RAIZ,
   logLevel: "error",
-  appType: "custom",
-  server: { middlewareMode: true, ws: false, watch: null },
+  publicDir: false,
   ssr: { noExternal: [/^@marevia\//] },
+  build: {
+    ssr: true,
+    outDir: salida,
+    target: "es2023",
+    rollupOptions: { input: Object.fromEntries(nombres.map(n => [n, join(carpeta, `${n}.ts`)])) },
+  },
 });
-const entorno = servidor.environments.ssr;
-if (!isRunnableDevEnvironment(entorno)) throw new Error("El entorno de medición no puede ejecutar módulos.");
-
-const pedidas = process.argv.slice(2);
-const carpeta = "pruebas/mediciones";
-for (const archivo of readdirSync(join(RAIZ, carpeta)).sort()) {
-  if (pedidas.length > 0 && !pedidas.some(p => archivo.includes(p))) continue;
-  const { medir } = await entorno.runner.import(`/${carpeta}/${archivo}`);
-  console.log(`\n${archivo.replace(/\.ts$/, "")}`);
+for (const nombre of nombres) {
+  const { medir } = await import(pathToFileURL(join(salida, `${nombre}.js`)).href);
+  console.log(`\n${nombre}`);
   for (const { nombre, ms } of await medir()) console.log(`  ${ms.toFixed(1).padStart(9)} ms  ${nombre}`);
 }
-await servidor.close();
+rmSync(salida, { recursive: true, force: true });
 process.exit(0);
