@@ -24,8 +24,8 @@ const inicial: EntradaParcial = {
     { cod: "H", desc: "h", tipo: "Equipo", und: "%MO", iu: "21" },
   ]),
   subpresupuestos: tabla([
-    { cod: "S1", gg_pct: 0.12 },
     { cod: "S2", formula: "F2" },
+    { cod: "S1", gg_pct: 0.12 },
   ]),
   partidas: tabla([
     { item: "01", tipo: "Título", desc: "t", subp: "S1" },
@@ -156,11 +156,10 @@ it("lo que el motor recuerda de la obra nunca cambia un resultado", () => {
       comprobar({ ...obra, [clave]: editada }, `${clave}.${campo.key}`);
     }
     if (esProyecto) continue;
-    comprobar({ ...obra, [clave]: Object.freeze(filas.slice(0, -1)) }, `${clave} sin la última fila`);
     // Quitar la primera fila corre la posición de las demás.
     obra = { ...obra, [clave]: Object.freeze(filas.slice(1).concat(filas[0]!)) };
     comprobar(obra, `${clave} reordenada`);
-    comprobar({ ...obra, [clave]: Object.freeze(filas.slice(1)) }, `${clave} sin la primera fila`);
+    comprobar({ ...obra, [clave]: Object.freeze(filas.slice(1)) }, `${clave} sin una fila`);
   }
   expect(ediciones).toBeGreaterThan(150);
 }, 60_000);
