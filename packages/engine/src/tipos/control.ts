@@ -1,4 +1,5 @@
 // Filas internas del calendario de valorizaciones y de las hojas de control.
+import type { FIELDS } from "../entrada";
 import type { Celda } from "../util/valores";
 import type { ResultadoReajuste } from "./calculo";
 
@@ -226,32 +227,8 @@ export interface CalcRevision {
   H9: string;
 }
 
-export type ClaveCierre =
-  | "fecha"
-  | "version"
-  | "mes"
-  | "cd"
-  | "gg"
-  | "ut"
-  | "v"
-  | "k"
-  | "reaj"
-  | "ddir"
-  | "dmat"
-  | "adir"
-  | "amat"
-  | "rreg"
-  | "sub"
-  | "igv"
-  | "tot"
-  | "ret"
-  | "neto"
-  | "ctrl"
-  | "resp"
-  | "obs"
-  | "tipoidx"
-  | "cdprog"
-  | "estado";
+/** Lo que guarda un cierre además de su período. */
+export type ClaveCierre = Exclude<(typeof FIELDS.cierres)[number], "per">;
 
 export interface CalcDetalleCierre {
   fila: Celda;

@@ -1,4 +1,5 @@
 // Lo que comparten las hojas de control.
+import { FIELDS } from "../../entrada";
 import type {
   Celda,
   ClaveCierre,
@@ -37,33 +38,8 @@ export interface ObraValorizada extends Contratado, Programado, Ejecutado {
 }
 
 /** Campos del resumen que se guarda en cada cierre. */
-export const CIE_WRITE = [
-  "fecha",
-  "version",
-  "mes",
-  "cd",
-  "gg",
-  "ut",
-  "v",
-  "k",
-  "reaj",
-  "ddir",
-  "dmat",
-  "adir",
-  "amat",
-  "rreg",
-  "sub",
-  "igv",
-  "tot",
-  "ret",
-  "neto",
-  "ctrl",
-  "resp",
-  "obs",
-  "tipoidx",
-  "cdprog",
-  "estado",
-] as const satisfies readonly ClaveCierre[];
+const [, ...GUARDADOS] = FIELDS.cierres;
+export const CIE_WRITE: readonly ClaveCierre[] = GUARDADOS;
 
 export const TIPOS_COSTO = ["Material", "Mano de obra", "Equipo", "Subcontrato", "Gasto general", "Otro"];
 
