@@ -267,7 +267,9 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   await u.celda("polinomica", "03", "mono");
   await u.pegar("2\n3\n4\n3\n1\n5\n1\n1\n4");
   await u.ve("Suma\t1.000");
-  await u.leer(`vantrel.invoke("ops:aprobarContrato", { doc: "Contrato 014-2026" })`);
+  expect(await u.leer(`vantrel.invoke("ops:aprobarContrato", { doc: "Contrato 014-2026" })`)).toMatchObject({
+    ok: true,
+  });
 
   await comprobarPantallas(u);
   await u.ir("Presupuesto");

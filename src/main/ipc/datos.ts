@@ -6,6 +6,7 @@ import type { FilaParcial } from "../db/obra-db";
 import { mensajesDeshacer } from "../db/sesion";
 import type { PuenteMotor } from "../engine/puente";
 import type { Invocacion } from "../escritorio/contrato";
+import { enSuLugar } from "../servicios/orden-partidas";
 import { previsualizarFila } from "../servicios/previa-formulario";
 import { venceSugerido } from "../servicios/valorizacion-tramite";
 import { contextoAvance } from "./contexto-avance";
@@ -36,7 +37,7 @@ export function registrarDatos(app: AppVantrel): void {
     "datos:guardar": (remitente, { tabla, filas, etiqueta }) => {
       const nombre = String(tabla);
       const obra = editable(app, remitente, nombre);
-      const completas = nombre === "cobros" ? conVencimiento(obra, filas) : filas;
+      const completas = completar[nombre]?.(obra, filas) ?? filas;
       return editar(obra, () =>
         obra.s.guardarFilas(nombre, completas as FilaParcial[], etiqueta ? String(etiqueta) : undefined),
       );
@@ -54,6 +55,12 @@ export function registrarDatos(app: AppVantrel): void {
     "datos:rehacer": remitente => deshacerRehacer(app, remitente, "rehacer"),
   });
 }
+
+/** Lo que el programa agrega a las filas de una tabla antes de guardarlas. */
+const completar: Record<string, (obra: ObraDeVentana, filas: unknown) => unknown> = {
+  cobros: conVencimiento,
+  partidas: ({ s }, filas) => (Array.isArray(filas) ? enSuLugar(s, filas) : filas),
+};
 
 /** Un cobro nuevo de una valorización nace con su plazo de pago. */
 function conVencimiento({ s, motor }: ObraDeVentana, filas: unknown): unknown {

@@ -9,6 +9,7 @@ import { CAMPOS_OBRA } from "./biblioteca-esquema";
 import type { FilasBiblioteca } from "./biblioteca-filas";
 import { adaptarIuSegunBase } from "./biblioteca-iu";
 import { proyectoDe, type Registro, texto } from "./filas";
+import { enSuLugar } from "./orden-partidas";
 
 type FilaGuardada = FilaSql & { id: string; ord: number };
 
@@ -72,7 +73,7 @@ export function insertarPartida(
   sesion.edicionesJuntas(() => {
     if (indices.length > 0) sesion.guardarFilas("iu", indices, "Biblioteca: catálogo IU");
     if (recursos.length > 0) sesion.guardarFilas("recursos", recursos, "Biblioteca: recursos");
-    sesion.guardarFilas("partidas", [nueva], "Biblioteca: partida");
+    sesion.guardarFilas("partidas", enSuLugar(sesion, [nueva]), "Biblioteca: partida");
     if (analisis.length > 0) sesion.guardarFilas("apu", analisis, "Biblioteca: APU");
   });
   return { cod, lineas: lineas.length, recursos: recursos.length };

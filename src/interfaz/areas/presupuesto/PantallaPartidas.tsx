@@ -60,9 +60,6 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
   const editable = usarPermisoEdicion("partidas");
   const filtros = usarFiltrosColumna();
   const params = usarEstado(e => e.params);
-  // Mientras un cuadro espera respuesta pueden llegar partidas nuevas.
-  const actuales = useRef(filas);
-  actuales.current = filas;
   const [filtro, filtrar] = useState("");
   const [alta, despachar] = useReducer(flujoAlta, SIN_ALTA);
   const [previaS10, fijarPreviaS10] = useState<PreviaAbierta | null>(null);
@@ -117,7 +114,6 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
 
   const insertar = async () => {
     const insertada = await insertarDeBiblioteca({
-      partidas: () => actuales.current,
       subpresupuestos,
       subp: filtro || (fila?.subp ?? null),
     });
@@ -165,7 +161,6 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
           <>
             <GrillaPartidas
               visibles={visibles}
-              partidas={filas}
               listas={cabecera.listas}
               conSubpresupuestos={subpresupuestos.length > 0}
               filtro={filtro}

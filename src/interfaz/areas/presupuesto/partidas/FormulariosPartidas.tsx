@@ -8,7 +8,6 @@ import { CatalogoRecursos } from "../../../tabla/CatalogoRecursos";
 import { TITULO_ALTA, type ValoresAlta } from "../../../tabla/reglas-alta";
 import type { FilaPartida } from "./datos";
 import type { AccionAlta, EstadoAlta, TablaPartidas } from "./flujo-alta";
-import { conOrden } from "./orden";
 
 interface PropsFormularios {
   alta: EstadoAlta;
@@ -41,8 +40,7 @@ export function FormulariosPartidas(props: PropsFormularios) {
   const { tabla, registro, escrito } = abierto;
 
   const guardar = async (fila: FilaParcial) => {
-    const filas = tabla === "partidas" ? conOrden([fila], partidas) : [fila];
-    if (!(await guardarEnTabla(tabla, filas, TITULO_ALTA[tabla]))) return false;
+    if (!(await guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla]))) return false;
     despachar({ tipo: "guardado", tabla, fila });
     if (tabla === "partidas" && fila.tipo === "Partida" && fila.cod) alGuardarPartida(String(fila.cod));
     return true;

@@ -1,6 +1,6 @@
 // La lista de títulos y partidas del presupuesto.
 
-import { memo, type Ref, useMemo, useState } from "react";
+import { memo, type Ref, useMemo } from "react";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Grilla } from "../../../grilla/Grilla";
 import type { ApiGrilla, ColumnaGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
@@ -11,7 +11,6 @@ import { claseTituloItem } from "../../../textos/filas";
 import { unirPartes } from "../textos";
 import type { FilaPartida } from "./datos";
 import { eliminarPartidas } from "./eliminar";
-import { ordenadorDeGrilla } from "./orden";
 
 // Lo que casi ninguna partida lleva deja su lugar al precio y al parcial; el formulario siempre lo pide.
 const POCO_USADAS = new Set(["cod_norma", "rend_eq"]);
@@ -29,6 +28,9 @@ const SUBPRESUPUESTO = COLUMNAS_GRILLA.partidas_subp.map(columna => ({
 }));
 const CON_SUBPRESUPUESTO = [COLUMNAS[0]!, ...SUBPRESUPUESTO, ...COLUMNAS.slice(1)];
 
+const guardar = (filas: readonly FilaParcial[], etiqueta: string) =>
+  guardarEnTabla("partidas", filas, etiqueta);
+
 const claseFila = ({ tipo, item }: FilaGrilla) =>
   tipo === "Título" ? claseTituloItem(String(item ?? "")) : undefined;
 
@@ -45,8 +47,6 @@ function contexto({ tipo, subp, item, cod, desc, und, pu, met, parc }: FilaGrill
 
 interface PropsGrillaPartidas {
   visibles: readonly FilaPartida[];
-  /** Todas las de la obra, en su orden. */
-  partidas: readonly FilaPartida[];
   listas: Readonly<Record<string, readonly string[]>>;
   conSubpresupuestos: boolean;
   /** El único subpresupuesto a la vista. */
@@ -62,14 +62,11 @@ interface PropsGrillaPartidas {
 }
 
 export const GrillaPartidas = memo((props: PropsGrillaPartidas) => {
-  const { visibles, partidas, filtro, apiRef } = props;
-  const [ordenar] = useState(ordenadorDeGrilla);
+  const { visibles, filtro, apiRef } = props;
   const nueva = useMemo(
     () => ({ ...defectosFilaNueva("partidas"), ...(filtro && { subp: filtro }) }),
     [filtro],
   );
-  const guardar = (filas: readonly FilaParcial[], etiqueta: string) =>
-    guardarEnTabla("partidas", ordenar(filas, partidas, filtro), etiqueta);
   return (
     <Grilla
       id="partidas"

@@ -8,7 +8,6 @@ import { DialogoBibliotecaPartidas } from "../DialogoBibliotecaPartidas";
 import { type CodigoYNombre, primeraLinea } from "../textos";
 import { campoSubpresupuesto } from "./asignar";
 import { esPartida, type FilaPartida } from "./datos";
-import { conOrden } from "./orden";
 
 interface Contadas {
   lineas: number;
@@ -16,19 +15,13 @@ interface Contadas {
 }
 
 interface Destino {
-  /** Todas las de la obra, en el momento de insertar. */
-  partidas: () => readonly FilaPartida[];
   subpresupuestos: readonly CodigoYNombre[];
   /** El subpresupuesto que se propone. */
   subp: string | null;
 }
 
 /** El código que la partida recibió en la obra, o null si no se insertó. */
-export async function insertarDeBiblioteca({
-  partidas,
-  subpresupuestos,
-  subp,
-}: Destino): Promise<string | null> {
+export async function insertarDeBiblioteca({ subpresupuestos, subp }: Destino): Promise<string | null> {
   const cod = await DialogoBibliotecaPartidas();
   if (!cod) return null;
   const valores = await pedirDatos(
@@ -50,7 +43,7 @@ export async function insertarDeBiblioteca({
   };
   const insertada = await invocarConAviso<{ cod: string } & Contadas>(
     "bib:insertarPartida",
-    { cod, ...conOrden([nueva], partidas())[0] },
+    { cod, ...nueva },
     ({ cod: suyo, lineas, recursos }) =>
       `Partida ${suyo} insertada con ${lineas} líneas de APU y ${recursos} recursos nuevos.`,
   );
