@@ -45,8 +45,11 @@ const conPunto = (t: string): string => {
 
 /** Null si no hay número; NaN si no se entiende. */
 export function parseNumero(texto: string): number | null {
-  // El sol se escribió "S/." hasta 2015: tomar su punto por decimal haría de "S/. 100" un 0.1.
-  let t = texto.replace(/\s/g, "").replace(/^(S\/\.?|US\$|\$)/i, "");
+  let t = texto
+    // El sol se escribió "S/." hasta 2015: tomar su punto por decimal haría de "S/. 100" un 0.1.
+    .replace(/^\s*S\s*\/\./i, "S/")
+    .replace(/\s/g, "")
+    .replace(/^(S\/|US\$|\$)/i, "");
   if (t === "" || t === "-" || t === "–") return null;
   let negativo = false;
   if (t.startsWith("(") && t.endsWith(")")) {

@@ -198,6 +198,17 @@ describe("guardar como", () => {
       nube: { obraId: null },
     });
   });
+
+  it("una obra de la nube guardada en su mismo archivo conserva el rol del usuario", async () => {
+    const { db, ruta } = ventana.sesion!;
+    db.setMeta({ cloud_obra_id: "nube-1" });
+    db.setLocal("rol_nube", "lector");
+    responder(ruta!, "Crear copia independiente");
+    expect(await prueba.app.guardarComo(ventana)).toMatchObject({
+      rol: "lector",
+      nube: { obraId: "nube-1" },
+    });
+  });
 });
 
 it("un respaldo se restaura como otra obra y queda abierta", async () => {

@@ -79,10 +79,15 @@ async function dejarObra(app: AppVantrel, ventana: VentanaObra): Promise<boolean
   return true;
 }
 
-export function enlazarSesion(app: AppVantrel, ventana: VentanaObra, sesion: ObraSesion): void {
-  const { rol, pendiente } = sesion.db.rolGuardado();
+/** El que el usuario tiene en la obra; ninguno si no se comparte. */
+function tomarRol(ventana: VentanaObra, { db }: ObraSesion): void {
+  const { rol, pendiente } = db.rolGuardado();
   ventana.rol = rol;
   ventana.rolPendiente = pendiente;
+}
+
+export function enlazarSesion(app: AppVantrel, ventana: VentanaObra, sesion: ObraSesion): void {
+  tomarRol(ventana, sesion);
   fijarAutor(sesion.db, () => ({ usuario: app.ent.cfg.usuario, rol: ventana.rol }));
   ventana.asociar(sesion, () => app.notificarObra(ventana));
   avisarGuardados(app, ventana, sesion);
@@ -190,7 +195,8 @@ function abrirCopia(app: AppVantrel, ruta: string, modo: ModoApertura): ObraSesi
   const ctx = app.ctxSesion();
   if (modo === "recuperarRespaldo") return resolverCopiaDanada(ctx, ruta, carpetaObras, "respaldo");
   if (modo === "reimportar") return resolverCopiaDanada(ctx, ruta, carpetaObras, "reimportar");
-  return copiaGestion(ctx, ruta, carpetaObras, opcionesDe(modo));
+  const { soloLectura, ...opciones } = opcionesDe(modo);
+  return copiaGestion(ctx, ruta, carpetaObras, soloLectura, opciones);
 }
 
 /** Con la ficha, la página puede pedir la misma obra de otro modo. */
@@ -312,7 +318,7 @@ export async function guardarComo(
     const detalle = `Si continúa, se reemplaza ${destino}.`;
     if (!(await confirmar(app, ventana, mensaje, detalle, "Reemplazar"))) return null;
   }
-  if (!ruta && !app.aceptaRutasDelRenderer && sesion.db.meta().cloud_obra_id) {
+  if (!ruta && !otra && !app.aceptaRutasDelRenderer && sesion.db.meta().cloud_obra_id) {
     const mensaje = "Guardar como crea una copia independiente";
     const detalle =
       "La copia no se sincroniza con Marevia Cloud; la obra en la nube sigue en el archivo original. Desde aquí trabajará en la copia.";
@@ -325,8 +331,8 @@ export async function guardarComo(
     const { codigo = "guardado" } = error as { codigo?: string };
     throw new ErrorUsuario(mensajeUsuario(mensajeDe(error)), codigo);
   }
-  ventana.rol = null;
-  ventana.rolPendiente = false;
+  // En su mismo archivo sigue siendo la obra compartida.
+  tomarRol(ventana, sesion);
   anotarReciente(app, destino);
   app.notificarObra(ventana);
   return app.estadoObra(ventana);

@@ -88,6 +88,17 @@ describe("copia de trabajo", () => {
     await sesion.cerrar();
   });
 
+  it("un original sin descargar no deja una obra en blanco en su lugar", async () => {
+    const original = readFileSync(externo);
+    truncateSync(externo);
+    expect(retomar).toThrow("está vacío (0 bytes)");
+    expect(readdirSync(obras)).toEqual([]);
+    writeFileSync(externo, original);
+    const sesion = retomar();
+    expect(sesion.nombre).toBe("Original");
+    await sesion.cerrar();
+  });
+
   it("una puerta a otra carpeta no vale como copia", () => {
     symlinkSync(externo, copia);
     expect(retomar).toThrow("La copia de trabajo no tiene una ruta segura.");

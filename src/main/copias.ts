@@ -158,7 +158,8 @@ export function copiaGestion(
   ctx: ContextoSesion,
   externo: string,
   carpeta: string,
-  { soloLectura = false, forzar = false }: OpcionesApertura = {},
+  soloLectura = false,
+  { forzar = false }: Pick<OpcionesApertura, "forzar"> = {},
 ): ObraSesion {
   const estado = statSync(externo, { throwIfNoEntry: false });
   if (!estado?.isFile() || estado.size > MAX_EXTERNA) {
@@ -167,7 +168,7 @@ export function copiaGestion(
   mkdirSync(carpeta, { recursive: true });
   const copia = rutaCopiaGestion(externo, carpeta);
   if (existsSync(copia)) return retomar(ctx, externo, copia, carpeta, { soloLectura, forzar });
-  const sesion = importar(ctx, copia, leerExterno(externo));
+  const sesion = importar(ctx, copia, leerExterno(ctx, externo));
   if (soloLectura) sesion.pasarASoloLectura();
   return sesion;
 }
@@ -206,9 +207,11 @@ interface Externo {
   origen: Origen;
 }
 
-function leerExterno(externo: string): Externo {
+/** Solo una obra sana: uno vacío o dañado dejaría una copia que después se retomaría siempre. */
+function leerExterno(ctx: ContextoSesion, externo: string): Externo {
   const { size, mtimeMs } = statSync(externo);
   const bytes = leerArchivo(externo);
+  abrirBytes(ctx, bytes, externo).cerrar();
   return { bytes, origen: { tamano: size, mtimeMs: Math.round(mtimeMs), sha256: sha256(bytes) } };
 }
 
@@ -284,8 +287,7 @@ function reimportar(
   copia: string,
   idAnterior: string | null,
 ): Reemplazo {
-  const leido = leerExterno(externo);
-  abrirBytes(ctx, leido.bytes, externo).cerrar();
+  const leido = leerExterno(ctx, externo);
   const fecha = new Date(ahora(ctx)).toISOString();
   const { sesion, apartada } = conCopiaApartada(ctx, copia, apartada =>
     importar(ctx, copia, leido, { fecha, obraIdAnterior: idAnterior, apartada }),

@@ -93,6 +93,14 @@ describe("otro inicio del programa", () => {
     expect(nombres(app)).toHaveLength(3);
   });
 
+  it("obras pedidas a la vez van cada una en su ventana, aunque una se repita", async () => {
+    const app = await arrancar(await obra("A.vantrel"));
+    for (const nombre of ["B.vantrel", "C.vantrel"]) await obra(nombre);
+    await vi.waitFor(() => expect(nombres(app)).toEqual(["A"]));
+    for (const nombre of ["B.vantrel", "C.vantrel", "B.vantrel"]) otroInicio(nombre);
+    await vi.waitFor(() => expect(nombres(app)).toEqual(["A", "B", "C"]));
+  });
+
   it("durante el arranque solo deja dicho qué abrir", async () => {
     await obra("A.vantrel");
     const arranque = arrancar();

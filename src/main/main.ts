@@ -74,6 +74,9 @@ export function servirRenderer(escritorio: Escritorio, dirRenderer: string): voi
 
 // ——— Otro inicio ———
 
+/** Lo que abrirá cada ventana que aún carga: el archivo siguiente va en otra. */
+const porAbrir = new WeakMap<VentanaObra, string>();
+
 function abrirAlCargar(obra: AppVantrel, ventana: VentanaObra, archivo: string): void {
   const abrir = () =>
     obra.abrirObra(ventana, archivo).catch(error => {
@@ -83,21 +86,24 @@ function abrirAlCargar(obra: AppVantrel, ventana: VentanaObra, archivo: string):
     void abrir();
     return;
   }
+  porAbrir.set(ventana, archivo);
   const terminar = ventana.wc.al("cargada", () => {
     terminar();
+    porAbrir.delete(ventana);
     void abrir();
   });
 }
 
 /** El programa ya abierto recibe lo que se le pidió a otro. */
 function atenderInicio(obra: AppVantrel, archivo: string | undefined): void {
-  const yaAbierta = archivo && ventanaDeObra(obra, archivo);
-  if (yaAbierta) {
-    yaAbierta.traerAlFrente();
+  const ventanas = [...obra.ventanas.values()];
+  const suya =
+    archivo && (ventanaDeObra(obra, archivo) ?? ventanas.find(ventana => porAbrir.get(ventana) === archivo));
+  if (suya) {
+    suya.traerAlFrente();
     return;
   }
-  const ventanas = [...obra.ventanas.values()];
-  const libre = ventanas.find(({ sesion }) => !sesion);
+  const libre = ventanas.find(ventana => !ventana.sesion && !porAbrir.has(ventana));
   const ventana = libre ?? (archivo ? obra.nuevaVentana() : ventanas[0]);
   ventana?.traerAlFrente();
   if (ventana && archivo) abrirAlCargar(obra, ventana, archivo);

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { type FilaEntrada, garantiaTodosLosPagos, normRows } from "./entrada";
+import { type FilaEntrada, garantiaTodosLosPagos, leerRows, normRows } from "./entrada";
 
 const fila = (campos: Record<string, string | number | null>): FilaEntrada => ({
   id: "a",
@@ -22,16 +22,30 @@ describe("normalización", () => {
     ]);
   });
 
-  it("recuerda solo lo que no puede cambiar, y tras una edición rehace solo esa fila", () => {
-    const sueltas = [fila({ cod: "A" })];
-    expect(normRows(sueltas, "recursos")).not.toBe(normRows(sueltas, "recursos"));
-    const conFilaSuelta = Object.freeze([fila({ cod: "A" })]);
-    expect(normRows(conFilaSuelta, "recursos")).not.toBe(normRows(conFilaSuelta, "recursos"));
+  it("recuerda solo lo que no puede cambiar, y da lo mismo que sin recordarlo", () => {
+    const sueltas = [fila({ cod: "A", desc: "a", sobra: 1 })];
+    const normales = normRows(congelar(sueltas.map(f => ({ ...f }))), "iu");
+    expect(normales).toEqual([{ id: "a", cod: "A", desc: "a" }]);
+    expect(normRows(sueltas, "iu")).toEqual(normales);
+    const calculada = Object.freeze([
+      Object.freeze(Object.defineProperty(fila({}), "cod", { enumerable: true, get: () => "A" })),
+    ]);
+    const casos: [readonly FilaEntrada[], boolean][] = [
+      [congelar([fila({ cod: "A" })]), true],
+      [sueltas, false],
+      [Object.freeze([fila({ cod: "A" })]), false],
+      [calculada, false],
+    ];
+    for (const [filas, recordada] of casos) {
+      const primera = normRows(filas, "iu");
+      expect(primera === normRows(filas, "iu")).toBe(recordada);
+    }
+  });
 
+  it("el cálculo vuelve a leer solo las filas que cambiaron", () => {
     const antes = congelar([fila({ cod: "A" }), fila({ cod: "B" }), fila({ cod: "C" })]);
-    const normales = normRows(antes, "recursos");
-    expect(normRows(antes, "recursos")).toBe(normales);
-    const despues = normRows(
+    const normales = leerRows(antes, "recursos");
+    const despues = leerRows(
       Object.freeze([antes[0]!, Object.freeze(fila({ cod: "X" })), antes[2]!]),
       "recursos",
     );

@@ -165,15 +165,48 @@ export function normDate(v: unknown): Dato {
   return typeof dato === "string" ? (isoToSerial(dato) ?? dato) : dato;
 }
 
+const esAccesor = (fila: object, campo: string): boolean =>
+  Object.getOwnPropertyDescriptor(fila, campo)?.get !== undefined;
+
 /** Verdadero cuando nada puede cambiar en las filas: solo entonces se recuerda lo que se calcula de ellas. */
-export const instantanea = (filas: readonly object[]): boolean =>
-  Object.isFrozen(filas) && filas.every(fila => Object.isFrozen(fila));
+export const instantanea = (filas: readonly object[], campos: readonly string[] = []): boolean =>
+  Object.isFrozen(filas) &&
+  filas.every(
+    fila => Object.isFrozen(fila) && !esAccesor(fila, "id") && !campos.some(campo => esAccesor(fila, campo)),
+  );
+
+function normalizar<K extends ClaveNorm>(
+  fila: FilaEntrada,
+  campos: readonly string[],
+  fechas: readonly string[],
+): FilaNorm<K> {
+  const n: Record<string, Dato> = { id: fila.id };
+  for (const campo of campos)
+    n[campo] = fechas.includes(campo) ? normDate(fila[campo]) : normText(fila[campo]);
+  return n as FilaNorm<K>;
+}
+
+const normalizadas = new WeakMap<readonly FilaEntrada[], Map<ClaveNorm, readonly unknown[]>>();
+
+/** Una lista que no puede cambiar se normaliza una sola vez. */
+export function normRows<K extends ClaveNorm>(
+  filas: readonly FilaEntrada[],
+  clave: K,
+): readonly FilaNorm<K>[] {
+  const hecha = normalizadas.get(filas)?.get(clave);
+  if (hecha) return hecha as readonly FilaNorm<K>[];
+  const normales = filas.map(fila => normalizar<K>(fila, FIELDS[clave], DATES[clave] ?? []));
+  if (!instantanea(filas, FIELDS[clave])) return normales;
+  const porClave = normalizadas.get(filas) ?? new Map<ClaveNorm, readonly unknown[]>();
+  normalizadas.set(filas, porClave.set(clave, Object.freeze(normales.map(fila => Object.freeze(fila)))));
+  return porClave.get(clave) as readonly FilaNorm<K>[];
+}
 
 const esNormal = (v: unknown): boolean =>
   v === null || typeof v === "number" || (typeof v === "string" && v !== "");
 
-/** Normaliza las filas de una tabla. Una lista inmutable se normaliza una vez y la comparten todas las hojas. */
-class Normalizador<K extends ClaveNorm> {
+/** Las mismas filas para el cálculo, que las lee tras cada edición: solo rehace las que cambiaron. */
+class Lector<K extends ClaveNorm> {
   readonly #hechas = new WeakMap<readonly FilaEntrada[], readonly FilaNorm<K>[]>();
   /** La última lista: una edición cambia pocas filas y las demás se reutilizan. */
   #ultima: WeakRef<readonly FilaEntrada[]> | undefined;
@@ -189,12 +222,7 @@ class Normalizador<K extends ClaveNorm> {
     return true;
   }
 
-  fila = (fila: FilaEntrada): FilaNorm<K> => {
-    const n: Record<string, Dato> = { id: fila.id };
-    for (const campo of this.campos)
-      n[campo] = this.fechas.includes(campo) ? normDate(fila[campo]) : normText(fila[campo]);
-    return n as FilaNorm<K>;
-  };
+  fila = (fila: FilaEntrada): FilaNorm<K> => normalizar(fila, this.campos, this.fechas);
 
   filas(filas: readonly FilaEntrada[]): readonly FilaNorm<K>[] {
     if (!Object.isFrozen(filas)) return filas.map(this.fila);
@@ -218,22 +246,17 @@ class Normalizador<K extends ClaveNorm> {
   }
 }
 
-const NORMALIZADORES = Object.fromEntries(
-  Object.entries(FIELDS).map(([clave, campos]) => [
-    clave,
-    new Normalizador(campos, DATES[clave as ClaveNorm] ?? []),
-  ]),
-) as unknown as { readonly [K in ClaveNorm]: Normalizador<K> };
+/** Los avances llevan su fecha como se escribió: son muchos y caen en pocos días, que se convierten una vez. */
+const fechasDe = (clave: ClaveNorm) => (clave === "avances" ? [] : (DATES[clave] ?? []));
 
-export const normRows = <K extends ClaveNorm>(
+const LECTORES = Object.fromEntries(
+  Object.entries(FIELDS).map(([clave, campos]) => [clave, new Lector(campos, fechasDe(clave as ClaveNorm))]),
+) as unknown as { readonly [K in ClaveNorm]: Lector<K> };
+
+export const leerRows = <K extends ClaveNorm>(
   filas: readonly FilaEntrada[],
   clave: K,
-): readonly FilaNorm<K>[] => NORMALIZADORES[clave].filas(filas);
-
-/** Los avances con su fecha como se escribió: son muchos y caen en pocos días, que se convierten una vez. */
-const SIN_FECHAS = new Normalizador<"avances">(FIELDS.avances, []);
-export const normAvances = (filas: readonly FilaEntrada[]): readonly FilaNorm<"avances">[] =>
-  SIN_FECHAS.filas(filas);
+): readonly FilaNorm<K>[] => LECTORES[clave].filas(filas);
 
 const DESDE_TODOS_LOS_PAGOS = "2024-07-03";
 

@@ -36,7 +36,6 @@ export type FilaCosto = FilaNorm<"costos">;
 export type FilaCobro = FilaNorm<"cobros">;
 export type FilaBitacora = FilaNorm<"bitacora">;
 export type FilaCierre = FilaNorm<"cierres">;
-export type FilaCierreDetalle = FilaNorm<"cierreDetalle">;
 
 /** Lo que devuelve una operación del motor: las filas que el llamador debe guardar, o por qué no procede. */
 export type ResultadoOperacion =

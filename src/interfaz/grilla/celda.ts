@@ -5,7 +5,7 @@ import { rotuloLista } from "../../common/regimen";
 import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "../../common/valor-motivo";
 import { type Codigos, type ResultadoValidacion, validarEntrada } from "../../common/valores";
 import { claseEstado } from "../nucleo/avisos";
-import { fechaCorta, fechaHora, formatoNumero, formatoPorcentaje } from "../nucleo/formato";
+import { fechaCorta, fechaHora, formatoNumero, formatoPorcentaje, porCien } from "../nucleo/formato";
 import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA, type TipoColumna } from "./tipos";
 
 export const esTipoNumerico = (tipo: TipoColumna): boolean =>
@@ -97,7 +97,7 @@ export function textoEdicion(valor: unknown, { kind }: DefCampo, regimen: string
   if (estaVacio(valor) || valor === "#N/A") return "";
   if (kind === "date") return fechaCorta(valor);
   if (kind === "list") return rotuloOpcion(String(valor), regimen);
-  if (kind === "pct" && esNumeroFinito(valor)) return String(Number((valor * 100).toPrecision(12)));
+  if (kind === "pct" && esNumeroFinito(valor)) return String(porCien(valor));
   return String(valor);
 }
 

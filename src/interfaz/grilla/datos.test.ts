@@ -2,7 +2,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { fijarEstado, leerEstado } from "../nucleo/estado";
 import { anotarMovimiento } from "../nucleo/historial";
 import { bien, ponerPuente } from "../nucleo/puente.doble";
+import { suscribirCalculo } from "../nucleo/vistas";
+import type { ControlGrilla } from "./control";
 import { DatosGrilla } from "./datos";
+import { pegarTexto } from "./portapapeles";
+import { unaCelda } from "./seleccion";
 import type { ColumnaGrilla, FilaGrilla, FilaParcial, PropsGrilla } from "./tipos";
 
 const columnas: ColumnaGrilla[] = [
@@ -68,6 +72,17 @@ describe("DatosGrilla", () => {
     expect(datos.filas[0]!.desc).toBe("Cemento tipo V");
   });
 
+  it("lo deshecho antes del recálculo no se queda en pantalla, aunque este no traiga cambios", async () => {
+    const { emitir } = ponerPuente();
+    suscribirCalculo();
+    await vi.advanceTimersByTimeAsync(10);
+    void datos.guardarCelda(datos.filas[0]!, desc, "Cemento tipo I");
+    await vi.advanceTimersByTimeAsync(150);
+    emitir("calc:listo", { vistas: {}, ms: 1 });
+    await vi.advanceTimersByTimeAsync(1400);
+    expect(datos.filas[0]!.desc).toBe("Cemento");
+  });
+
   it("una fila que sale de la lista mientras se edita se guarda, salvo que la hayan borrado", async () => {
     const [fila] = datos.filas as [FilaGrilla];
     poner([]);
@@ -91,6 +106,33 @@ describe("DatosGrilla", () => {
     await vi.advanceTimersByTimeAsync(0);
     const { id } = enviadas[0]!;
     expect(enviadas[1]).toEqual({ id, par: "P1", desc: "Arena" });
+  });
+
+  it("lo pegado va a la celda elegida al pegar, después de lo que su fila nueva tenía por guardar", async () => {
+    void datos.guardarCelda(linea(), cod, "M2");
+    datos.componer();
+    const control = { datos, rango: unaCelda({ fila: 1, col: 1 }), editor: null, refrescar: () => {} };
+    const pegado = pegarTexto(control as unknown as ControlGrilla, "Arena");
+    control.rango = unaCelda({ fila: 0, col: 1 });
+    await pegado;
+    const { id } = enviadas[0]!;
+    expect(enviadas).toEqual([
+      { id, cod: "M2" },
+      { id, desc: "Arena" },
+    ]);
+  });
+
+  it("una fila pegada se ve enseguida, y lo que se corrige en ella se guarda después", async () => {
+    const pegado = datos.guardarVarias([{ cod: "M2", desc: "Arena" }], "Pegar");
+    const pegada = datos.filas[1]!;
+    expect(pegada).toMatchObject({ cod: "M2", desc: "Arena" });
+    const corregido = datos.guardarCelda(pegada, desc, "Arena gruesa");
+    expect(await Promise.all([pegado, corregido])).toEqual([true, true]);
+    const { id } = pegada;
+    expect(enviadas).toEqual([
+      { id, cod: "M2", desc: "Arena" },
+      { id, desc: "Arena gruesa" },
+    ]);
   });
 
   it("lo escrito para una partida no pasa a otra: ni se ve en ella ni se guarda como suyo", async () => {

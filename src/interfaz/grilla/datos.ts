@@ -5,11 +5,13 @@ import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { mostrarAviso } from "../nucleo/avisos";
 import { movimientosHistorial } from "../nucleo/historial";
 import { invocar } from "../nucleo/puente";
+import { ultimoRecalculo } from "../nucleo/vistas";
 import { campoDeColumna } from "./campos";
 import { campoGuardado, opcionVisible, rotuloOpcion } from "./celda";
 import { buscadorDeFilas, camposSinDatos, conValoresEnCurso, textoBuscado } from "./filas";
 import {
   anotarValores,
+  colaFila,
   type FilaEnCurso,
   guardarConLimite,
   RETENER_MS,
@@ -28,6 +30,8 @@ import {
 const iguales = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((valor, i) => valor === b[i]);
 
+type FilaPorLlegar = Pick<FilaEnCurso, "clave" | "valores" | "cola"> & Partial<Pick<FilaEnCurso, "ctx">>;
+
 export class DatosGrilla {
   filas: FilaGrilla[] = [];
   columnas: ColumnaGrilla[] = [];
@@ -35,8 +39,8 @@ export class DatosGrilla {
   regimen = "";
   private readonly nuevas = sesionesFilaNueva();
   private readonly enCurso = new Map<string, ValoresEnCurso>();
-  /** Filas nuevas ya terminadas que la vista aún no trae: no deben desaparecer mientras tanto. */
-  private readonly terminadas = new Map<string, FilaEnCurso>();
+  /** Filas nuevas, escritas o pegadas, que la vista aún no trae: se ven y se corrigen mientras tanto. */
+  private readonly terminadas = new Map<string, FilaPorLlegar>();
   private readonly guardados = new Set<Promise<boolean>>();
   private sinDatos: ReadonlySet<string> = new Set();
   private busqueda = "";
@@ -95,7 +99,8 @@ export class DatosGrilla {
 
   componer(): void {
     // Si el recálculo tarda, lo guardado se sigue viendo hasta que llega: nada de lo escrito vence antes.
-    const ahora = Math.min(Date.now(), this.llegada + RETENER_MS + 1);
+    const llegada = Math.max(this.llegada, ultimoRecalculo());
+    const ahora = Math.min(Date.now(), llegada + RETENER_MS + 1);
     const todas = conValoresEnCurso(this.props.filas, this.enCurso, ahora);
     this.agregarTerminadas(todas, ahora);
     const linea = this.admiteNuevas ? this.lineaNueva(todas, ahora) : null;
@@ -198,7 +203,7 @@ export class DatosGrilla {
   /** Guarda una celda; hasta que la vista lo confirme, la celda muestra lo escrito. */
   guardarCelda(fila: FilaGrilla, columna: ColumnaGrilla, valor: unknown): Promise<boolean> {
     const campo = campoGuardado(columna);
-    const etiqueta = `Editar ${this.tabla?.label ?? ""}`.trim();
+    const etiqueta = this.etiquetaEditar;
     const mostrado = opcionVisible(campoDeColumna(this.props.tabla, columna), valor);
     const escrito = { [columna.campo]: { campo, valor: mostrado } };
     const terminada = this.terminadas.get(fila.id);
@@ -215,12 +220,20 @@ export class DatosGrilla {
     return this.confirmar(anotarValores(this.valoresDe(fila.id), escrito, envio));
   }
 
-  /** Guarda un pegado o un vaciado en un solo paso; las filas que ya existen lo muestran al instante. */
-  guardarVarias(filas: FilaParcial[], etiqueta: string): Promise<boolean> {
-    const envio = this.guardar(filas, etiqueta);
-    for (const { id, ...cambios } of filas) {
-      if (!id) continue;
-      const escritos = Object.entries(cambios).map(([campo, valor]) => {
+  private get etiquetaEditar(): string {
+    return `Editar ${this.tabla?.label ?? ""}`.trim();
+  }
+
+  /** Guarda un pegado o un vaciado en un solo paso, y lo muestra al instante. */
+  guardarVarias(cambios: FilaParcial[], etiqueta: string): Promise<boolean> {
+    const filas = cambios.map(fila => ({ ...fila, id: fila.id ?? crypto.randomUUID() }));
+    const enCola = this.nuevas.enCurso();
+    const envio = enCola?.cola.ocupada
+      ? this.seguir(this.guardarTras(enCola, filas, etiqueta))
+      : this.guardar(filas, etiqueta);
+    for (const [i, { id, ...escrita }] of filas.entries()) {
+      if (!cambios[i]!.id) this.mostrarPegada(id, envio);
+      const escritos = Object.entries(escrita).map(([campo, valor]) => {
         const definicion = this.props.tabla && fieldOf(this.props.tabla, campo);
         return [campo, { campo, valor: definicion ? opcionVisible(definicion, valor) : valor }];
       });
@@ -230,7 +243,31 @@ export class DatosGrilla {
     return this.confirmar(envio);
   }
 
+  /** Lo que se corrija en ella antes de que llegue se guarda después de ella. */
+  private mostrarPegada(id: string, envio: Promise<boolean>): void {
+    const { onGuardar } = this.props;
+    const corregir = async (fila: FilaParcial) =>
+      (await envio) && this.guardar([fila], this.etiquetaEditar, onGuardar);
+    const cola = colaFila(id, corregir, () => ({}));
+    this.terminadas.set(id, { clave: this.clave, valores: this.valoresDe(id), cola });
+  }
+
+  /** La fila que se está escribiendo nace con sus celdas, antes de recibir lo pegado. */
+  private async guardarTras(
+    { cola, ctx }: FilaEnCurso,
+    filas: FilaParcial[],
+    etiqueta: string,
+  ): Promise<boolean> {
+    await cola.reposo();
+    const completas = filas.map(fila =>
+      fila.id === cola.id && !cola.creada ? { ...ctx.valoresNuevaFila, ...fila } : fila,
+    );
+    return ctx.guardar(completas, etiqueta);
+  }
+
   private valoresDe(id: string): ValoresEnCurso {
+    const nueva = this.nuevas.enCurso();
+    if (nueva?.cola.id === id) return nueva.valores;
     const valores: ValoresEnCurso = this.enCurso.get(id) ?? new Map();
     this.enCurso.set(id, valores);
     return valores;
@@ -290,13 +327,15 @@ export class DatosGrilla {
   }
 
   private agregarTerminadas(filas: FilaGrilla[], ahora: number): void {
+    if (this.terminadas.size === 0) return;
+    const llegadas = new Set(filas.map(({ id }) => id));
     for (const [id, fila] of this.terminadas) {
       // La línea de otra partida no se muestra en esta.
       if (fila.clave !== this.clave) continue;
-      const llego = filas.some(f => f.id === id);
+      const llego = llegadas.has(id);
       const visibles = llego ? null : valoresPorMostrar(fila.valores, undefined, ahora);
       if (visibles && fila.valores.size > 0) {
-        filas.push({ ...fila.ctx.valoresNuevaFila, ...visibles, id });
+        filas.push({ ...fila.ctx?.valoresNuevaFila, ...visibles, id });
       } else {
         this.terminadas.delete(id);
         if (!llego) this.enCurso.delete(id);

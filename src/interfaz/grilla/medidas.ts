@@ -54,12 +54,15 @@ export function medirDatos(columna: ColumnaGrilla, filas: readonly FilaGrilla[])
   if (tipo === "fechahora") return medir("00/00/0000 00:00");
   if (!esTipoNumerico(tipo)) return medirTextos(columna, filas);
   let mayor = total ? conSigno(sumarColumna(campo, filas)) : 0;
+  let sinCalcular = false;
   for (const fila of filas) {
     const valor = fila[campo];
     if (typeof valor === "number") mayor = Math.max(mayor, conSigno(valor));
+    else if (valor) sinCalcular = true;
   }
-  if (mayor === 0) return 0;
-  return medir(
-    tipo === "pct" ? formatoPorcentaje(mayor, dec) : formatoNumero(mayor, tipo === "int" ? 0 : dec),
-  );
+  const aviso = sinCalcular ? medir("Revisar") : 0;
+  if (mayor === 0) return aviso;
+  const cifra =
+    tipo === "pct" ? formatoPorcentaje(mayor, dec) : formatoNumero(mayor, tipo === "int" ? 0 : dec);
+  return Math.max(aviso, medir(cifra));
 }

@@ -54,17 +54,14 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
   const celdas = leerTabla(texto);
   if (!control.rango || celdas.length === 0) return;
   const enCurso = datos.filaEnCurso;
-  if (enCurso) {
-    await enCurso.cola.reposo();
-    control.refrescar();
-  }
-  if (!control.rango) return;
   const rango = limitesDe(control.rango);
   const ancho = celdas[0]!.length;
   const plan = planPegado({
     celdas,
     rango,
-    filas: datos.filas,
+    filas: datos.filas.map(fila =>
+      enCurso && fila.id === ID_FILA_NUEVA ? { ...fila, _idReal: enCurso.cola.id } : fila,
+    ),
     columnas: datos.columnas,
     nuevas: datos.admiteNuevas ? (datos.props.valoresNuevaFila ?? {}) : null,
     mismasColumnas:
@@ -81,7 +78,9 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
   }
   if (plan.filas.length === 0) return avisarSinCambios(plan);
   if (!(await datos.guardarVarias(plan.filas, "Pegar"))) return;
-  if (enCurso && plan.filas.some(({ id }) => id === enCurso.cola.id)) {
+  // Si ya se escribe otra celda suya, la fila sigue hasta que se salga de ella.
+  const sigueEnEsa = enCurso !== null && datos.filaEnCurso === enCurso;
+  if (sigueEnEsa && !control.editor && plan.filas.some(({ id }) => id === enCurso.cola.id)) {
     datos.terminarFilaNueva();
     control.refrescar();
   }

@@ -37,7 +37,7 @@ const globoPeriodo = ({ per, mes, estado }: PeriodoCabecera) =>
   [`Período ${per}`, abreviaturaMes(mes) && mes, estadoConocido(estado)].filter(Boolean).join(" · ");
 
 const guardarCorte = (per: number) =>
-  void guardarEnTabla("proyecto", [{ id: "proyecto", corte: per }], "Período de corte");
+  guardarEnTabla("proyecto", [{ id: "proyecto", corte: per }], "Período de corte");
 
 export interface PropsRegla {
   onCambiar?: (per: number) => void;
@@ -49,6 +49,12 @@ export function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
   const soloLectura = usarEstado(e => e.obra.soloLectura === true);
   const grupo = useRef<HTMLDivElement>(null);
   const elegido = actual ?? cab?.corte ?? null;
+  // El corte pedido que la regla aún no muestra: la siguiente tecla o pulsación parte de él.
+  const pedido = useRef<number | null>(null);
+
+  useEffect(() => {
+    if (pedido.current === elegido) pedido.current = null;
+  });
 
   useEffect(() => {
     const celda = grupo.current?.querySelector<HTMLElement>(`[data-per="${elegido}"]`);
@@ -60,16 +66,19 @@ export function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
   const periodos = cab?.periodos ?? [];
   if (periodos.length === 0) return null;
   const cambiable = onCambiar !== undefined || !soloLectura;
-  const elegir = (per: number) => {
-    if (cambiable && per !== elegido) (onCambiar ?? guardarCorte)(per);
+  const elegir = async (per: number) => {
+    if (!cambiable || per === (pedido.current ?? elegido)) return;
+    if (onCambiar) return onCambiar(per);
+    pedido.current = per;
+    if (!(await guardarCorte(per))) pedido.current = null;
   };
 
   const alPulsar = (evento: KeyboardEvent) => {
     const paso = evento.key === "ArrowLeft" ? -1 : evento.key === "ArrowRight" ? 1 : 0;
     if (paso === 0 || elegido === null) return;
     evento.preventDefault();
-    const nuevo = elegido + paso;
-    if (nuevo >= 1 && nuevo <= periodos.length) elegir(nuevo);
+    const nuevo = (pedido.current ?? elegido) + paso;
+    if (nuevo >= 1 && nuevo <= periodos.length) void elegir(nuevo);
   };
 
   return (

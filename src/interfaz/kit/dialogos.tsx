@@ -118,17 +118,27 @@ interface RespuestaOperacion {
   mensaje?: string;
 }
 
+/** Lo pedido que aún no termina: un doble clic no lo hace dos veces. */
+const enCurso = new Set<string>();
+
 /** Corre una operación que puede pedir permiso; null si falló o no se consintió. */
 export async function operarConPermiso<T extends RespuestaOperacion = RespuestaOperacion>(
   canal: CanalInvoke,
   datos: object,
   titulo: string,
 ): Promise<T | null> {
-  const respuesta = await invocarConAviso<T>(canal, datos);
-  if (respuesta?.ok !== false || !respuesta.confirmar) return respuesta;
-  return (await pedirConfirmacion(titulo, respuesta.confirmar, "Continuar"))
-    ? invocarConAviso<T>(canal, { ...datos, confirmado: true })
-    : null;
+  const pedido = `${canal} ${JSON.stringify(datos)}`;
+  if (enCurso.has(pedido)) return null;
+  enCurso.add(pedido);
+  try {
+    const respuesta = await invocarConAviso<T>(canal, datos);
+    if (respuesta?.ok !== false || !respuesta.confirmar) return respuesta;
+    return (await pedirConfirmacion(titulo, respuesta.confirmar, "Continuar"))
+      ? await invocarConAviso<T>(canal, { ...datos, confirmado: true })
+      : null;
+  } finally {
+    enCurso.delete(pedido);
+  }
 }
 
 /** Además espera a que el usuario lea cómo terminó. */
@@ -167,7 +177,8 @@ function CajaDialogo({ dialogo }: { dialogo: Dialogo }) {
     <div
       className="velo velo-dialogo"
       onMouseDown={evento => {
-        if (evento.target === evento.currentTarget) responder(dialogo, null);
+        // El segundo clic de un doble clic es del botón que abrió el cuadro.
+        if (evento.target === evento.currentTarget && evento.detail < 2) responder(dialogo, null);
       }}
     >
       <div

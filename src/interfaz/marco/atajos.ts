@@ -6,6 +6,7 @@ import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado } from "../nucleo/estado";
 import { anotarMovimiento } from "../nucleo/historial";
 import { guardarObraComo } from "../nucleo/navegar";
+import { vaciarPendientes } from "../nucleo/pendientes";
 import { invocarConAviso, vaciarConAviso } from "../nucleo/peticiones";
 import { FICHAS_PANTALLA } from "./fichas";
 
@@ -26,6 +27,8 @@ async function guardarComo() {
 }
 
 async function moverHistorial(canal: "datos:deshacer" | "datos:rehacer", dicho: string) {
+  // Lo último que se hizo es lo escrito, aunque aún esté por guardarse. Lo que no se pudo guardar ya se avisó.
+  await vaciarPendientes().catch(() => {});
   anotarMovimiento();
   const etiqueta = await invocarConAviso<string>(canal);
   if (etiqueta) mostrarAviso("info", `${dicho}: ${etiqueta}`);

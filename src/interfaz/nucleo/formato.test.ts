@@ -32,7 +32,12 @@ it.each<[unknown, string]>([
 
 it("no pone símbolo ni porcentaje a lo que no es una cifra", () => {
   expect([1500, "#N/A", null].map(v => formatoMoneda(v))).toEqual(["S/ 1,500.00", "Revisar", ""]);
-  expect([0.125, 1, "#N/A", ""].map(v => formatoPorcentaje(v))).toEqual(["12.50%", "100.00%", "Revisar", ""]);
+  expect([0.125, 0.07125, "#N/A", ""].map(v => formatoPorcentaje(v))).toEqual([
+    "12.50%",
+    "7.13%",
+    "Revisar",
+    "",
+  ]);
 });
 
 it("lleva las fechas al orden día, mes y año sin moverlas de día", () => {

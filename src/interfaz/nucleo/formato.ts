@@ -29,9 +29,12 @@ export function formatoNumero(valor: unknown, dec = 2): string {
 export const formatoMoneda = (valor: unknown, moneda = "PEN", dec = 2): string =>
   prefijoSiNumero(simboloMoneda({ moneda }), valor) + formatoNumero(valor, dec);
 
+/** 0.07 × 100 no da 7 exacto; con 12 cifras sí. */
+export const porCien = (fraccion: number): number => Number((fraccion * 100).toPrecision(12));
+
 /** De una fracción: 0.125 es 12.50%. */
 export const formatoPorcentaje = (valor: unknown, dec = 2): string =>
-  esNumeroFinito(valor) ? `${escribirNumero(valor * 100, dec)}%` : formatoNumero(valor, dec);
+  esNumeroFinito(valor) ? `${escribirNumero(porCien(valor), dec)}%` : formatoNumero(valor, dec);
 
 export const prefijoSiNumero = (prefijo: string, valor: unknown): string =>
   esNumeroFinito(valor) ? `${prefijo} ` : "";
@@ -39,8 +42,7 @@ export const prefijoSiNumero = (prefijo: string, valor: unknown): string =>
 export const numeroOGuion = (valor: unknown, dec = 2): string =>
   esNumeroFinito(valor) ? escribirNumero(valor, dec) : "—";
 
-export const pctOGuion = (valor: unknown): string =>
-  esNumeroFinito(valor) ? `${escribirNumero(valor * 100, 2)}%` : "—";
+export const pctOGuion = (valor: unknown): string => (esNumeroFinito(valor) ? formatoPorcentaje(valor) : "—");
 
 /** Para el eje de un gráfico: todos los valores en la misma escala, la del mayor. */
 export function formatoMiles(serie: readonly unknown[]): (valor: number) => string {
@@ -133,9 +135,7 @@ export function textoCopia(valor: unknown, tipo: string, dec = 2): string {
   if (valor === null || valor === undefined) return "";
   if (tipo === "fecha") return fechaCorta(valor);
   if (esNumeroFinito(valor)) {
-    return tipo === "pct"
-      ? `${Number((valor * 100).toPrecision(12))}%`
-      : escribirSinMiles(valor, Math.max(dec, 6));
+    return tipo === "pct" ? `${porCien(valor)}%` : escribirSinMiles(valor, Math.max(dec, 6));
   }
   return String(valor).replace(/\t|\r?\n/g, " ");
 }

@@ -16,12 +16,17 @@ export const OYENTES_VISTA = new Map<string, Set<Oyente>>();
 const vivas = new Map<string, number>();
 
 let escuchando = false;
+let recalculo = 0;
+
+/** Cuándo llegó el último recálculo, aunque no trajera cambios. */
+export const ultimoRecalculo = (): number => recalculo;
 
 /** Atiende los recálculos; la primera llamada basta para toda la página. */
 export function suscribirCalculo(): void {
   if (escuchando) return;
   escuchando = true;
   escuchar("calc:listo", ({ vistas }) => {
+    recalculo = Date.now();
     for (const [clave, datos] of Object.entries(vistas)) {
       for (const oyente of OYENTES_VISTA.get(clave) ?? []) oyente(datos);
     }

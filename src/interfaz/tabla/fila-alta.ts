@@ -6,6 +6,7 @@ import { esNumeroFinito } from "../../common/valor-motivo";
 import { validarEntrada } from "../../common/valores";
 import { estaVacio, opcionVisible } from "../grilla/celda";
 import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
+import { porCien } from "../nucleo/formato";
 import {
   CAMPO_UNICO_ALTA,
   campoAplica,
@@ -25,8 +26,7 @@ export const camposAlta = (tabla: TablaAlta): readonly DefCampo[] => TABLES[tabl
 
 function textoCampo(campo: DefCampo, valor: unknown): string {
   if (estaVacio(valor)) return "";
-  // 0.07 × 100 no da 7 exacto; con 12 cifras sí.
-  if (campo.kind === "pct" && esNumeroFinito(valor)) return String(Number((valor * 100).toPrecision(12)));
+  if (campo.kind === "pct" && esNumeroFinito(valor)) return String(porCien(valor));
   return String(opcionVisible(campo, valor));
 }
 

@@ -4,7 +4,7 @@ import type { DefCampo } from "@marevia/shared/catalogo";
 import { baseIuDeMes } from "@marevia/shared/iu";
 import { AREA_IU_POR_DEPARTAMENTO } from "../../common/areas-iu";
 import { etiquetaImpuesto } from "../../common/internacional";
-import { fechaCorta, formatoNumero } from "../nucleo/formato";
+import { fechaCorta, formatoNumero, porCien } from "../nucleo/formato";
 import { textoCadena } from "./contrato";
 
 export interface SeccionProyecto {
@@ -195,7 +195,7 @@ export const plegarTexto = (valor: unknown): string =>
 
 /** Lo que muestra la entrada de un campo: un porcentaje se escribe 18, no 0.18. */
 export function textoValorCampo({ kind, dec }: DefCampo, valor: unknown): string {
-  if (kind === "pct" && typeof valor === "number") return String(Number((valor * 100).toPrecision(12)));
+  if (kind === "pct" && typeof valor === "number") return String(porCien(valor));
   if (kind === "num" && typeof valor === "number") return formatoNumero(valor, dec);
   return kind === "date" ? fechaCorta(valor) : textoCadena(valor);
 }

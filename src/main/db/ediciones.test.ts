@@ -85,6 +85,12 @@ describe("guardar", () => {
     expect(monto()).toBeNull();
   });
 
+  it("al reemplazar filas en un lote, la nueva no se une a la que se borra", () => {
+    const { id } = obra.db.escribir("polinomica", { iu: "47", formula: "F1" });
+    const { ids } = obra.editarLote("polinomica", [{ iu: "47" }], [id], "Reemplazar");
+    expect(obra.db.listar("polinomica").map(f => f.id)).toEqual(ids);
+  });
+
   it("el contenido congelado de una versión del programa no se cambia por aquí", () => {
     const id = obra.db.escribir("programa_version", { cod: "V1", snapshot: "{}" }).id;
     obra.guardarFilas("programa_version", [{ id, snapshot: "{}", motivo: "Ampliación" }]);

@@ -143,7 +143,7 @@ export class SesionEdiciones extends SesionArchivo {
     if (def.singleton) throw new ErrorUsuario(`La tabla ${def.label} no admite ediciones en lote.`);
     const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
     const { ids, borradas, cambios } = this.enTransaccion(() => {
-      const escrito = this.#escribir(tabla, limpias);
+      const escrito = this.#escribir(tabla, limpias, borrar);
       const borrados = this.#borrar(tabla, borrar);
       const cambios = [...escrito.cambios, ...borrados];
       verificarPeriodos(this.db, tabla, cambios);
@@ -330,8 +330,12 @@ export class SesionEdiciones extends SesionArchivo {
 
   // ——— Piezas ———
 
-  #escribir(tabla: string, filas: readonly FilaLimpia[]): { ids: string[]; cambios: CambioFila[] } {
-    const escribir = escritorConClaveUnica(this.db, tabla);
+  #escribir(
+    tabla: string,
+    filas: readonly FilaLimpia[],
+    salen: readonly string[] = [],
+  ): { ids: string[]; cambios: CambioFila[] } {
+    const escribir = escritorConClaveUnica(this.db, tabla, salen);
     const porFila = filas.map(escribir);
     return { ids: porFila.map(([primero]) => primero!.id), cambios: porFila.flat() };
   }

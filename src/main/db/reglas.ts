@@ -83,7 +83,7 @@ const PASOS_CIERRES: readonly Paso[] = [
   compartida(reglasGeneralesCierres),
 ];
 
-export interface OpcionesPuerta {
+interface OpcionesPuerta {
   permisos?: PermisosRegla;
   /** Al deshacer o rehacer: ese paso escribe su propia anotación en el registro. */
   deshacer?: boolean;

@@ -7,7 +7,7 @@ import { ahoraLocalIso, hoyIso } from "../../common/hora-local";
 import type { ObraSesion } from "../db/sesion";
 import type { AdaptacionMetrados } from "../servicios/metrados-motor";
 import { CacheInput } from "./entrada";
-import { type ArgsCierre, type ArgsOperacion, cerrarPeriodo } from "./operaciones/cierre";
+import { type ArgsCierre, type ArgsOperacion, cerrarPeriodo, registrarCierre } from "./operaciones/cierre";
 import {
   type ArgsAprobacion,
   type ArgsFormula,
@@ -15,11 +15,17 @@ import {
   copiarPolinomica,
 } from "./operaciones/contrato";
 import { migrarVersion2 } from "./operaciones/migracion";
-import { type ArgsReapertura, reabrirUltimo } from "./operaciones/reapertura";
+import {
+  type ArgsReapertura,
+  type CierrePrevio,
+  previaReapertura,
+  reabrirUltimo,
+} from "./operaciones/reapertura";
 import { textoApp } from "./textos";
 
 export { ahoraLocalIso, hoyIso } from "../../common/hora-local";
 export { armarInput } from "./entrada";
+export { sugerirIo } from "./operaciones/indices-base";
 
 /**
  * Lo que se espera tras el último cambio de una ráfaga antes de recalcular. Un recálculo que tarda más, con sus
@@ -153,8 +159,21 @@ export class PuenteMotor {
   cerrarPeriodo(args: ArgsCierre): ResultadoOperacion {
     return cerrarPeriodo(this, args);
   }
+  /** Completa el cierre que dio el motor y lo escribe; `r` es el resultado de antes de cerrar. */
+  registrarCierre(
+    cierre: ResultadoOperacion,
+    per: number,
+    input: ObraInput,
+    r: ResultadoMotor,
+    { fecha }: ArgsOperacion,
+  ): ResultadoOperacion {
+    return registrarCierre(this, cierre, { per, input, r, fecha: this.fecha(fecha) });
+  }
   reabrirUltimo(args: ArgsReapertura): ResultadoOperacion {
     return reabrirUltimo(this, args);
+  }
+  previaReapertura(per: number, cierre: CierrePrevio): string {
+    return previaReapertura(this, per, cierre);
   }
   aprobarContrato(args: ArgsAprobacion): ResultadoOperacion {
     return aprobarContrato(this, args);

@@ -1,6 +1,7 @@
+import { existsSync } from "node:fs";
 import type { Dialogos, VentanaNativa } from "./contrato";
 import { cuadrosDelSistema, type PedidoArchivo } from "./cuadros-sistema";
-import { explorar } from "./explorador";
+import { conExtension, confirmarReemplazo, explorar } from "./explorador";
 import type { PaginaNavegador } from "./pagina";
 import type { VentanaNavegador } from "./ventana-nativa";
 
@@ -41,8 +42,15 @@ export function crearDialogos(ventanas: () => readonly VentanaNavegador[], docum
     const cuadros = cuadrosDelSistema();
     return sobre<string | null>(
       pedida,
-      ({ pagina }) =>
-        cuadros ? conVelo(pagina, pedido.titulo, () => cuadros.elegir(pedido)) : explorar(pagina, pedido),
+      async ({ pagina }) => {
+        if (!cuadros) return explorar(pagina, pedido);
+        const ruta = await conVelo(pagina, pedido.titulo, () => cuadros.elegir(pedido));
+        if (!ruta || pedido.clase !== "guardar") return ruta;
+        const completa = conExtension(ruta, pedido.filtros);
+        // El cuadro preguntó por el nombre como se escribió.
+        const libre = completa === ruta || !existsSync(completa);
+        return libre || (await confirmarReemplazo(pagina, pedido.titulo, completa)) ? completa : null;
+      },
       null,
     );
   };

@@ -43,6 +43,9 @@ it("al guardar confirma el reemplazo y no sale de la carpeta por el nombre", asy
   );
   expect(await elegir(guardar, nombre("Puente.vantrel"), reemplazar)).toBe(guardar.inicio);
   expect(await elegir(guardar, nombre(" "), cancelar)).toBeNull();
+  expect(await elegir(guardar, nombre("Puente"), cancelar, nombre("I.E. N° 5"))).toBe(
+    join(raiz, "obras", "I.E. N° 5.vantrel"),
+  );
 });
 
 it("crea la carpeta escrita", async () => {

@@ -25,6 +25,13 @@ async function listar(carpeta: string, filtros: FiltroArchivos[], soloCarpetas: 
   return [{ nombre: "..", esCarpeta: true }, ...entradas.sort(orden)];
 }
 
+/** Un nombre escrito sin extensión recibe la de su tipo de archivo, como en los cuadros de Windows. */
+export function conExtension(ruta: string, filtros: FiltroArchivos[]): string {
+  const admitidas = filtros.flatMap(filtro => filtro.extensiones.map(e => `.${e}`));
+  const completo = admitidas.some(e => e === ".*" || ruta.toLowerCase().endsWith(e));
+  return completo ? ruta : ruta + (admitidas[0] ?? "");
+}
+
 const ACEPTAR = { abrir: [], guardar: ["Guardar"], carpeta: ["Elegir esta carpeta"] };
 
 /** Elige un archivo o una carpeta dentro de la ventana, donde el sistema no ofrece un cuadro. */
@@ -58,15 +65,22 @@ export async function explorar(pagina: PaginaNavegador, pedido: PedidoArchivo): 
         await mkdir(ruta, { recursive: true });
         return ruta;
       }
-      if (nombre && (!existsSync(ruta) || (await confirmarReemplazo(pagina, titulo, nombre)))) return ruta;
+      const completa = conExtension(ruta, filtros);
+      if (nombre && (!existsSync(completa) || (await confirmarReemplazo(pagina, titulo, completa)))) {
+        return completa;
+      }
     }
   }
 }
 
-async function confirmarReemplazo(pagina: PaginaNavegador, titulo: string, nombre: string): Promise<boolean> {
+export async function confirmarReemplazo(
+  pagina: PaginaNavegador,
+  titulo: string,
+  ruta: string,
+): Promise<boolean> {
   const { boton } = await pagina.preguntar({
     titulo,
-    mensaje: `Ya existe «${nombre}»`,
+    mensaje: `Ya existe «${basename(ruta)}»`,
     detalle: "Si lo reemplaza, se pierde su contenido.",
     botones: ["Reemplazar", "Cancelar"],
     porDefecto: 1,

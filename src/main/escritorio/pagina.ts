@@ -176,6 +176,8 @@ export class PaginaNavegador extends Sucesos<SucesosInternos> implements Pagina 
     sesion.on("Page.windowOpen", ({ url }) => this.#pedirVentana(url));
     sesion.on("Inspector.targetCrashed", () => {
       this.#transporte = null;
+      // Las respuestas que esperaba la página caída no son para la que la reemplaza.
+      this.#documento++;
       this.cargando = true;
       void this.#navegar();
     });

@@ -35,6 +35,14 @@ describe("guardar filas", () => {
     expect(await prueba.pedir("datos:listar", { tabla: "recursos" })).toEqual([]);
   });
 
+  it.each(["partidas", "cobros", "costos"])(
+    "en %s, lo que no es una fila se rechaza como tal",
+    async tabla => {
+      const respuesta = await prueba.invocar("datos:guardar", { tabla, filas: [null] });
+      expect(respuesta).toMatchObject({ ok: false, error: "Fila inválida.", codigo: "validacion" });
+    },
+  );
+
   it("lo guardado se lee, se deshace y se rehace con su nombre", async () => {
     const { pedir, nativa } = prueba;
     const filas = [{ id: "r1", cod: "001", desc: "Cemento" }];

@@ -1,5 +1,6 @@
 // Las filas de la obra: leerlas, editarlas y anticipar lo que darían.
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { esRegistro } from "@marevia/shared/leer";
 import { isTableName } from "../../common/schema/index";
 import type { AppVantrel } from "../app";
 import type { FilaParcial } from "../db/obra-db";
@@ -37,7 +38,9 @@ export function registrarDatos(app: AppVantrel): void {
     "datos:guardar": (remitente, { tabla, filas, etiqueta }) => {
       const nombre = String(tabla);
       const obra = editable(app, remitente, nombre);
-      const completas = completar[nombre]?.(obra, filas) ?? filas;
+      // Lo que no sean filas lo rechaza la sesión, que dice por qué.
+      const completas =
+        Array.isArray(filas) && filas.every(esRegistro) ? completar(nombre, obra, filas) : filas;
       return editar(obra, () =>
         obra.s.guardarFilas(nombre, completas as FilaParcial[], etiqueta ? String(etiqueta) : undefined),
       );
@@ -57,16 +60,15 @@ export function registrarDatos(app: AppVantrel): void {
 }
 
 /** Lo que el programa agrega a las filas de una tabla antes de guardarlas. */
-const completar: Record<string, (obra: ObraDeVentana, filas: unknown) => unknown> = {
-  cobros: conVencimiento,
-  partidas: ({ s }, filas) => (Array.isArray(filas) ? enSuLugar(s, filas) : filas),
-};
+function completar(tabla: string, obra: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
+  if (tabla === "cobros") return conVencimiento(obra, filas);
+  return tabla === "partidas" ? enSuLugar(obra.s, filas) : filas;
+}
 
 /** Un cobro nuevo de una valorización nace con su plazo de pago. */
-function conVencimiento({ s, motor }: ObraDeVentana, filas: unknown): unknown {
-  if (!Array.isArray(filas)) return filas;
-  return filas.map((fila: Datos | null) => {
-    const nueva = fila && (typeof fila.id !== "string" || !s.db.obtener("cobros", fila.id));
+function conVencimiento({ s, motor }: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
+  return filas.map(fila => {
+    const nueva = typeof fila.id !== "string" || !s.db.obtener("cobros", fila.id);
     if (!nueva || fila.concepto !== "Valorización" || typeof fila.per !== "number" || fila.vence) return fila;
     return { ...fila, vence: venceSugerido(s, motor.resultado(), motor.hoyIso(), fila.per) };
   });

@@ -48,6 +48,13 @@ describe("abrir", () => {
     expect(abrirObra.mock.calls).toEqual([[ventana, "/fuera/Canal.vantrel", "normal"]]);
     expect(app.ent.cfg.ultimaCarpeta).toBe("/fuera");
   });
+
+  it("un doble clic en una reciente la abre una vez", async () => {
+    const { ruta } = await prueba.abrirObra("Puente");
+    await prueba.abrirObra("Canal");
+    const abiertas = await Promise.all([1, 2].map(() => pedir("obra:abrir", { ruta })));
+    expect(abiertas.map(({ nombre }) => nombre)).toEqual(["Puente", "Puente"]);
+  });
 });
 
 it("las recientes dicen cuáles siguen en su sitio", async () => {

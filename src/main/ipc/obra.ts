@@ -59,7 +59,19 @@ async function reciente(ruta: string): Promise<{ ruta: string; nombre: string; e
   };
 }
 
-async function abrir(app: AppVantrel, ventana: VentanaObra, datos: Datos): Promise<EstadoObra | null> {
+const abriendo = new WeakMap<VentanaObra, { pedido: string; estado: Promise<EstadoObra | null> }>();
+
+/** Un doble clic pide dos veces lo mismo: la segunda se encontraría la obra tomada por la primera. */
+function abrir(app: AppVantrel, ventana: VentanaObra, datos: Datos): Promise<EstadoObra | null> {
+  const pedido = JSON.stringify(datos);
+  const enCurso = abriendo.get(ventana);
+  if (enCurso?.pedido === pedido) return enCurso.estado;
+  const estado = abrirPedida(app, ventana, datos).finally(() => abriendo.delete(ventana));
+  abriendo.set(ventana, { pedido, estado });
+  return estado;
+}
+
+async function abrirPedida(app: AppVantrel, ventana: VentanaObra, datos: Datos): Promise<EstadoObra | null> {
   const modo = (datos.ficha ? MODOS_CON_FICHA : MODOS).find(m => m === datos.modo) ?? "normal";
   const ruta = rutaPedida(app, datos) ?? (await elegirObra(app, ventana));
   return ruta ? app.abrirObra(ventana, ruta, modo) : null;

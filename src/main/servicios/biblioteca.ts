@@ -17,7 +17,8 @@ import { guardarPartida, insertarPartida, type PartidaInsertada } from "./biblio
 import { sembrar } from "./biblioteca-semilla";
 import type { Registro } from "./filas";
 
-export type { ValorIndiceIu } from "./biblioteca-iu";
+export { idBiblioteca } from "./biblioteca-esquema";
+export { adaptarIuSegunBase, type ValorIndiceIu } from "./biblioteca-iu";
 export type { LotePartidas } from "./biblioteca-lote";
 
 interface ResumenBiblioteca {

@@ -59,7 +59,7 @@ export const llevaBae = ({ potenciaHp }: FichaHm): boolean => potenciaHp >= 15;
 
 // ——— Lectura de la ficha ———
 
-function numRango(valor: unknown, campo: string, min: number, max: number, decimales = 4): number {
+export function numRango(valor: unknown, campo: string, min: number, max: number, decimales = 4): number {
   const leido = typeof valor === "string" ? (parseNumero(valor) ?? 0) : valor;
   if (typeof leido !== "number" || !Number.isFinite(leido) || leido < min || leido > max)
     throw new ErrorUsuario(`${campo}: ingrese un número válido entre ${min} y ${max}.`);
@@ -143,9 +143,9 @@ export function calcularEquipoHm(f: FichaHm): CalculoEquipoHm {
   // Los neumáticos se gastan aparte: no se deprecian con la máquina.
   const sinNeumaticos = centimos(Math.max(0, va - f.costoNeumaticos));
   const valorRescate = rescatar(va);
-  const ima = centimos(((n + 1) * va + (n - 1) * valorRescate) / (2 * n));
+  const ima = n > 0 ? centimos(((n + 1) * va + (n - 1) * valorRescate) / (2 * n)) : va;
   const depreciacionHm = centimos(Math.max(0, sinNeumaticos - rescatar(sinNeumaticos)) / vidaHoras);
-  const interesSeguroHm = centimos((ima * f.tasaAnualPct) / 100 / f.horasAnio);
+  const interesSeguroHm = f.horasAnio > 0 ? centimos((ima * f.tasaAnualPct) / 100 / f.horasAnio) : 0;
   const posesionHm = centimos(depreciacionHm + interesSeguroHm);
 
   const combustibleHm = centimos(f.galHora * f.precioCombustible);

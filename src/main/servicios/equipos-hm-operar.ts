@@ -14,7 +14,6 @@ import {
 import { escribirEquiposHm, leerEquiposHm } from "./equipos-hm-guardado";
 import { hhOperarioDeObra, recursoDeFicha, recursosEquipo, vincularPorNombre } from "./equipos-hm-recursos";
 import { clave, conContrato, type Registro, texto } from "./filas";
-import { plural } from "./item-control";
 import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "./operaciones";
 
 type Operacion = (sesion: ObraSesion, fichas: FichaHm[], datos: Pedido) => RespuestaConfirmable;
@@ -81,7 +80,7 @@ function sincronizarOperario(sesion: ObraSesion, fichas: FichaHm[]): RespuestaCo
     ? " En maquinaria mediana o pesada considere adicionar la Bonificación por Alta Especialización (BAE: +8 % o +10 % del jornal básico; R.M. 197-2025-TR)."
     : "";
   return hecho(
-    `Tarifa referencial de Operario actualizada a ${f2(hh)} / hh en ${fichas.length} ficha${plural(fichas.length)}.${aviso}`,
+    `Tarifa referencial de Operario actualizada a ${f2(hh)} / hh en ${fichas.length} ficha(s).${aviso}`,
   );
 }
 
@@ -96,9 +95,7 @@ function vincular(sesion: ObraSesion, fichas: FichaHm[]): RespuestaConfirmable {
       "No se hallaron coincidencias automáticas nuevas; puede elegir el recurso manualmente al editar cada ficha.",
     );
   escribirEquiposHm(sesion, vinculadas);
-  return hecho(
-    `${n > 1 ? "Se vincularon" : "Se vinculó"} ${n} ficha${plural(n)} con recursos de Equipo por coincidencia de nombre/código.`,
-  );
+  return hecho(`Se vincularon ${n} ficha(s) con recursos de Equipo por coincidencia de nombre/código.`);
 }
 
 const IU_EQUIPO = {
@@ -159,10 +156,8 @@ function aplicar(sesion: ObraSesion, fichas: FichaHm[], datos: Pedido): Respuest
   if (n === 0) return hecho("Todos los equipos vinculados en Recursos ya tienen la tarifa HM vigente.");
   if (conContrato(sesion) && datos.confirmado !== true)
     return porConfirmar(
-      `La obra tiene un contrato aprobado: actualizar ${n} tarifa${plural(n)} de equipo en Recursos modificará el presupuesto estimado (no el contrato cerrado). ¿Continuar?`,
+      `La obra tiene un contrato aprobado: actualizar ${n} tarifa(s) de equipo en Recursos modificará el presupuesto estimado (no el contrato cerrado). ¿Continuar?`,
     );
   sesion.guardarFilas("recursos", cambios, "Costo horario de equipos (HM) → Recursos");
-  return hecho(
-    `${n > 1 ? "Se actualizaron" : "Se actualizó"} ${n} tarifa${plural(n)} de maquinaria/equipo en Recursos.`,
-  );
+  return hecho(`Se actualizaron ${n} tarifa(s) de maquinaria/equipo en Recursos.`);
 }

@@ -21,9 +21,18 @@ import {
 import { clave, conContrato, proyectoDe } from "./filas";
 import { plural } from "./item-control";
 
-export { calcularEquipoHm, type FichaHm } from "./equipos-hm-ficha";
-export { leerEquiposHm } from "./equipos-hm-guardado";
+export { catalogoReferenciaHm2026 } from "./equipos-hm-catalogo";
+export {
+  type CalculoEquipoHm,
+  calcularEquipoHm,
+  type FichaHm,
+  normalizarFicha,
+  numRango,
+  precioSegunUnidad,
+} from "./equipos-hm-ficha";
+export { escribirEquiposHm, leerEquiposHm } from "./equipos-hm-guardado";
 export { operarEquiposHm } from "./equipos-hm-operar";
+export { hhOperarioDeObra, type RecursoEquipo, tokensClave } from "./equipos-hm-recursos";
 
 export interface FilaEquipoHm extends FichaHm, CalculoEquipoHm {
   recursoDesc: string;

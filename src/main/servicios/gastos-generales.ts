@@ -97,7 +97,7 @@ function resumir(cd: number | null, plazo: number | null, gastos: DesagregadoGg 
 // ——— Operaciones ———
 
 /** Cuánto mueven el presupuesto las líneas nuevas; vacío si no lo mueven. */
-function cambioGg(
+export function cambioGg(
   proyecto: Proyecto | null,
   antes: readonly Registro[],
   nuevas: readonly LineaGg[],

@@ -15,7 +15,7 @@ export const FUENTE_2026 = "R.M. 197-2025-TR (Convención CAPECO–FTCCP 2026)";
 export const BASE_JORNAL = "% del jornal básico";
 export const BASE_JORNAL_BUC = "% del jornal básico + BUC";
 export const BASE_POR_DIA = "Monto por día";
-const BASE_REM_AFECTA = "% remuneración afecta (JB + dom./feriados + vacaciones + BUC)";
+export const BASE_REM_AFECTA = "% remuneración afecta (JB + dom./feriados + vacaciones + BUC)";
 
 // ——— Unidad impositiva tributaria ———
 

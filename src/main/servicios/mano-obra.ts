@@ -14,8 +14,10 @@ import {
   horaPorCategoria,
 } from "./mano-obra-calculo";
 
+export { AVISO_MONEDA_HH, requiereRevisionMoneda } from "./mano-obra-avisos";
+export { type CostoCategoria, calcularManoObra, compararHH2026 } from "./mano-obra-calculo";
 export { operarManoObra } from "./mano-obra-operar";
-export { UIT_2026, UIT_HISTORICA, uitDeFecha } from "./mano-obra-tablas";
+export * from "./mano-obra-tablas";
 
 type FilaCategoria = FilaObra & { dia: number | null; hh: number | null; est: string };
 

@@ -55,4 +55,12 @@ it("la que se escribe celda por celda llega a su lugar al saberse su subpresupue
   expect(lista().at(-1)).toBe("01.03");
   guardar([{ id: "nueva", subp: "001" }]);
   expect(lista()).toEqual(["01", "01.01", "01.02", "01.03", "02", "02.01"]);
+  guardar([{ id: "nueva", item: "03" }]);
+  expect(lista().at(-1)).toBe("03");
+});
+
+it("miles pegadas en medio conservan su orden", () => {
+  const items = Array.from({ length: 2500 }, (_, i) => `01.02.${i + 1}`);
+  guardar(items.map(item => ({ item, subp: "001" })));
+  expect(lista()).toEqual(["01", "01.01", "01.02", ...items, "02", "02.01"]);
 });

@@ -6,7 +6,7 @@ import { centimos } from "../../common/centimos";
 import type { ObraSesion } from "../db/sesion";
 import { clave, deCodigo, numero, porId, proyectoDe, texto } from "./filas";
 import { incidenciaModificaciones } from "./incidencia";
-import { correrPropio, filasPropias, tasasContrato } from "./presupuesto-adicional-entrada";
+import { correrPropio, tasasContrato } from "./presupuesto-adicional-entrada";
 import {
   esDelAdicional,
   estadoGeneral,
@@ -39,7 +39,7 @@ export function presupuestoPropio(
   return propio;
 }
 
-function calcularPropio(sesion: ObraSesion, r: ResultadoMotor, subp: FilaObra): PresupuestoPropio {
+export function calcularPropio(sesion: ObraSesion, r: ResultadoMotor, subp: FilaObra): PresupuestoPropio {
   const { db } = sesion;
   const { cod, doc } = subp;
   const tasas = tasasContrato(sesion, r);
@@ -87,8 +87,7 @@ function calcularPropio(sesion: ObraSesion, r: ResultadoMotor, subp: FilaObra): 
   const gg = ggPropio ?? tasas.gg;
   const ut = (privado ? numero(subp.ut_pct) : null) ?? tasas.ut;
   const lineasGg = deCodigo(db.listado("gg_desagregado"), "pres", cod);
-  const filas = filasPropias(sesion, subp, { gg, ut }, propio.plazo, lineasGg.length > 0);
-  const { input, r: calculo } = correrPropio(sesion, subp.id, filas);
+  const { input, r: calculo } = correrPropio(sesion, subp, { gg, ut }, propio.plazo, lineasGg.length > 0);
   const { estimado } = calculo.presupuesto;
   const contratada = (par: string) => deCodigo<FilaObra>(db.listado("contrato"), "cod", par)[0];
   const partidas = partidasPropias(deCodigo(db.listado("partidas"), "subp", cod), calculo, contratada);
@@ -164,7 +163,11 @@ function partidasPropias(
 }
 
 /** Un deductivo no tiene partidas nuevas: sus cifras son las que sus modificaciones quitan del contrato. */
-function conDeductivo(sesion: ObraSesion, r: ResultadoMotor, empezado: PresupuestoPropio): PresupuestoPropio {
+export function conDeductivo(
+  sesion: ObraSesion,
+  r: ResultadoMotor,
+  empezado: PresupuestoPropio,
+): PresupuestoPropio {
   const { cod, doc } = empezado;
   const asignadas = deCodigo(sesion.db.listado("partidas"), "subp", cod);
   const propio = { ...empezado, n: asignadas.filter(({ tipo }) => tipo === "Partida").length };

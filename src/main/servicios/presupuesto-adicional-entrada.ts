@@ -55,7 +55,7 @@ type FilasPropias = ObraInput & {
 };
 
 /** Con las planillas de metrado como están guardadas. */
-export function filasPropias(
+function filasPropias(
   { db }: Lectura,
   subp: FilaObra,
   tasas: Pick<TasasContrato, "gg" | "ut">,
@@ -103,6 +103,14 @@ export function filasPropias(
   };
 }
 
+const conMetrados = (filas: FilasPropias): ObraInput => ({
+  ...filas,
+  metrados: adaptarMetrados(filas.metrados, filas.partidas, filas.proyecto).filas,
+});
+
+export const inputPropio = (...datos: Parameters<typeof filasPropias>): ObraInput =>
+  conMetrados(filasPropias(...datos));
+
 interface Corrida {
   filas: ObraInput;
   input: ObraInput;
@@ -111,13 +119,14 @@ interface Corrida {
 const corridas = new WeakMap<Lectura, Map<string, Corrida>>();
 
 /** Casi ninguna edición toca un adicional: el motor solo vuelve a correr si cambió alguna de sus filas. */
-export function correrPropio(sesion: Lectura, id: string, filas: FilasPropias): Corrida {
+export function correrPropio(...datos: Parameters<typeof filasPropias>): Corrida {
+  const [sesion, { id }] = datos;
+  const filas = filasPropias(...datos);
   let deObra = corridas.get(sesion);
   if (!deObra) corridas.set(sesion, (deObra = new Map()));
   const previa = deObra.get(id);
   if (previa && mismasFilas(previa.filas, filas)) return previa;
-  const { metrados, partidas, proyecto } = filas;
-  const input = { ...filas, metrados: adaptarMetrados(metrados, partidas, proyecto).filas };
+  const input = conMetrados(filas);
   // Ni las tasas ni los precios dependen del día.
   const corrida = { filas, input, r: compute(input, { hoy: "2026-01-01" }) };
   deObra.set(id, corrida);

@@ -7,10 +7,27 @@ import { presupuestoPropio } from "./presupuesto-adicional-calculo";
 import type { PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { subpresupuestosPropios } from "./subpresupuestos-filas";
 
-export { presupuestoPropio } from "./presupuesto-adicional-calculo";
-export { adicionalesHeredados, controlesPresupuestosPropios } from "./presupuesto-adicional-controles";
-export { type TasasContrato, tasasContrato } from "./presupuesto-adicional-entrada";
-export { recursosPactadosSinDeflactar } from "./presupuesto-adicional-precios";
+export { calcularPropio, conDeductivo, presupuestoPropio } from "./presupuesto-adicional-calculo";
+export {
+  type AdicionalHeredado,
+  adicionalesHeredados,
+  controlesPresupuestosPropios,
+  type GastosDePresupuesto,
+  gastosPorPresupuesto,
+} from "./presupuesto-adicional-controles";
+export { inputPropio, type TasasContrato, tasasContrato } from "./presupuesto-adicional-entrada";
+export {
+  aprobarAdicional,
+  formulaLibre,
+  nuevoAdicional,
+  proponerFormulaAdicional,
+  siguiente,
+} from "./presupuesto-adicional-operar";
+export {
+  deflactarPrecioPactado,
+  recursoDeflactado,
+  recursosPactadosSinDeflactar,
+} from "./presupuesto-adicional-precios";
 export type { PresupuestoPropio } from "./presupuesto-adicional-tipos";
 
 interface CalculoPropios {

@@ -9,6 +9,7 @@ import { calcularEjecucion, type Ejecucion } from "./etapas/ejecucion";
 import { type Filas, leerFilas, memoriaDe } from "./etapas/filas";
 import { calcularPresupuesto, type Presupuesto } from "./etapas/presupuesto";
 import { historicoDe } from "./historico";
+import { parametrosDelCierre } from "./modo-cierre";
 import { publicar } from "./publicar";
 
 /** Lo que otras hojas necesitan de un cálculo ya hecho. */
@@ -39,11 +40,15 @@ const TABLAS_DE_EJECUCION = (Object.keys(TABLA_DE_CLAVE) as (keyof ObraInput)[])
   clave => !["proyecto", "cobros", "bitacora", ...TABLAS_DEL_PRESUPUESTO].includes(clave),
 );
 
-/** Lo que la ejecución lee de la obra además del proyecto. */
-const tablasDeEjecucion = ({ input, conSubp }: Ctx): unknown[] => [
-  ...TABLAS_DE_EJECUCION.map(clave => input[clave]),
-  conSubp,
-];
+/**
+ * Lo que la ejecución lee de la obra además del proyecto. Un cierre hecho con los gastos generales desagregados se
+ * recalcula también con el presupuesto.
+ */
+function leeLaEjecucion({ input, conSubp, R3 }: Ctx): unknown[] {
+  const desagregado = input.cierres.some(c => parametrosDelCierre(c)?.gg_modo === "Desagregado");
+  const tablas = desagregado ? [...TABLAS_DE_EJECUCION, ...TABLAS_DEL_PRESUPUESTO] : TABLAS_DE_EJECUCION;
+  return [R3, conSubp, ...tablas.map(clave => input[clave])];
+}
 
 /** Lo que pone el presupuesto: las tasas y los gastos generales que dependen de su costo. */
 const tasasDelPresupuesto = ({ P }: Ctx, { gastosGenerales }: Presupuesto): unknown[] => [
@@ -69,16 +74,13 @@ export function calcular(
   const ctx = new Ctx(input, opciones, memoriaDe(input, filas));
   const ppto = calcularPresupuesto(ctx, filas);
   const con = calcularContrato(ctx, filas, ppto);
-  const lee = tablasDeEjecucion(ctx);
-  const desagregado = input.ggDesagregado.length > 0 ? [input.ggDesagregado, ppto.costoDirecto] : [];
+  const lee = leeLaEjecucion(ctx);
   // Los períodos cerrados se recalculan con sus propios parámetros, y ese cálculo ya no recalcula ninguno.
   const historico =
-    restaurar && ctx.v2
-      ? historicoDe(ctx, [...lee, ...desagregado], otra => calcular(otra, opciones, false))
-      : undefined;
+    restaurar && ctx.v2 ? historicoDe(ctx, lee, otra => calcular(otra, opciones, false)) : undefined;
   const ejec = ctx.memoria.etapa(
     restaurar ? "ejecucion" : "ejecucion.historica",
-    [JSON.stringify(input.proyecto), ctx.R3, ...lee, ...tasasDelPresupuesto(ctx, ppto)],
+    [JSON.stringify(input.proyecto), ...lee, ...tasasDelPresupuesto(ctx, ppto)],
     () => calcularEjecucion(ctx, filas, ppto, con, historico),
   );
   ctx.ultimoAvanceCompleta = ejec.ultimoAvance;

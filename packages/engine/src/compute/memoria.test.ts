@@ -82,11 +82,9 @@ const inicial: EntradaParcial = {
   bitacora: tabla([{ ref: "1", fecha: "2025-01-20", estado: "Abierto" }]),
 };
 
-const conMesCerrado = (): EntradaParcial => {
-  const cierre = closePeriod(inicial, 1, { fecha: "2025-02-05T10:00:00", usuario: "Ana" });
-  if (!cierre.ok) throw new Error(cierre.detalle);
-  const obra = aplicar(inicial, cierre);
-  return { ...obra, proyecto: Object.freeze({ ...obra.proyecto!, corte: 2 }) };
+const cerrar = (obra: EntradaParcial, per: number): EntradaParcial => {
+  const cerrada = aplicar(obra, closePeriod(obra, per, { fecha: "2025-03-05T10:00:00", usuario: "Ana" }));
+  return { ...cerrada, proyecto: Object.freeze({ ...cerrada.proyecto!, corte: per + 1 }) };
 };
 
 /**
@@ -131,7 +129,7 @@ function otroValor(campo: { kind: string; opciones?: readonly string[] }, actual
 }
 
 it("lo que el motor recuerda de la obra nunca cambia un resultado", () => {
-  let obra = conMesCerrado();
+  let obra = cerrar(inicial, 1);
   const leidos = camposLeidos(obra);
   let ediciones = 0;
   const comprobar = (editada: EntradaParcial, edicion: string) => {
@@ -163,3 +161,15 @@ it("lo que el motor recuerda de la obra nunca cambia un resultado", () => {
   }
   expect(ediciones).toBeGreaterThan(150);
 }, 60_000);
+
+it("un cierre se recalcula con el corte que se pide, no con el del cálculo anterior", () => {
+  const cerrada = cerrar(cerrar(inicial, 1), 2);
+  const obra: EntradaParcial = {
+    ...cerrada,
+    // Con otro plazo que al cerrar, los cierres se recalculan aparte.
+    proyecto: Object.freeze({ ...cerrada.proyecto!, plazo: 130 }),
+    reajusteIndices: Object.freeze(cerrada.reajusteIndices!.filter(f => f.per !== 2)),
+  };
+  const kDelSegundo = (corte: number) => compute(obra, { ...OPCIONES, corte }).calendario[1]!.kvig;
+  expect([kDelSegundo(3), kDelSegundo(1)]).toEqual([null, "Pendiente"]);
+});

@@ -120,6 +120,12 @@ describe("líneas de la valorización", () => {
     expect(hoja.t6).toBe(NAE);
   });
 
+  it("un avance de un código repetido está en todas las partidas que lo llevan", () => {
+    const contrato = tabla([partida("A", 5, 10), partida("a", 5, 20)]);
+    const { lineas } = valorizar({ contrato, avances: tabla([avance("2024-01-10", "A", 1)]) }, 1);
+    expect(lineas.map(l => l.est)).toEqual(Array(2).fill("Revisar: avances con observaciones"));
+  });
+
   it("no hay límite de partidas", () => {
     const muchas = Array.from({ length: 650 }, (_, i) => partida(`P${i}`, 10, 2));
     const avances = tabla([avance("2024-01-10", "P0", 1), avance("2024-01-10", "P649", 3)]);

@@ -31,6 +31,7 @@ import {
 import { cieEstado, periodoDe } from "./avances";
 import { conReajuste, filaDeCorte, type ObraValorizada } from "./control/comun";
 import type { Ctx } from "./ctx";
+import type { FilaDetalle } from "./detalle-cierres";
 import { posicionesDeContrato } from "./partidas-contrato";
 import { type LineasDelCorte, lineasDelCorte } from "./valorizacion/lineas";
 
@@ -64,6 +65,13 @@ export function tipoDe(tipos: readonly Dato[], per: Celda): Dato {
   const n = Math.trunc(num2(per));
   if (n < 1 || n > tipos.length) throw NAE;
   return tipos[n - 1] ?? null;
+}
+
+/** Posición, desde 1, de la primera fila del detalle de los cierres que es de un período. */
+export function crit1(detalle: readonly FilaDetalle[], per: Celda): number {
+  const i = isnum(per) ? detalle.findIndex(f => f.per === per) : -1;
+  if (i < 0) throw NAE;
+  return i + 1;
 }
 
 const porcentaje = (parte: number, total: number): string => `${FIXED(div(parte, total) * 100, 1)}%`;

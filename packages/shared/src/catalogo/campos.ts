@@ -58,8 +58,10 @@ export const lst = <const K extends string>(
 /** Período de valorización. */
 export const periodo = <const K extends string>(key: K, label: string) =>
   campo(key, label, "int", { min: 1, max: NP_MAX });
-export const porcentaje = <const K extends string>(key: K, label: string) =>
-  campo(key, label, "pct", { dec: 2, min: 0, max: 0.99, mensaje: "Porcentaje entre 0% y 99%." });
+export const porcentaje = <const K extends string>(key: K, label: string, max = 0.99, dec = 2) =>
+  campo(key, label, "pct", { dec, min: 0, max, mensaje: `Porcentaje entre 0% y ${max * 100}%.` });
+export const dias = <const K extends string>(key: K, label: string) =>
+  campo(key, label, "int", { min: 0, max: 3650, mensaje: "Días: entero de 0 a 3650." });
 export const CUALQUIER_SIGNO = { min: -1e12, max: 1e12 } as const;
 export const date = <const K extends string>(key: K, label: string) => campo(key, label, "date");
 export const tabla = <const N extends string, const F extends readonly DefCampo[]>(

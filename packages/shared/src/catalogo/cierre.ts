@@ -1,5 +1,5 @@
 // Tablas de la recepción, los cierres y la liquidación.
-import { campo, code, date, lst, num, t, tabla } from "./campos";
+import { campo, code, date, dias, lst, num, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
 export const liquidacion_tramite = tabla(
@@ -93,11 +93,7 @@ export const recepcion = tabla("recepcion", "Recepción de obra", { ordenable: t
   date("f_opinion_sup", "Opinión del supervisor (subsanación)"),
   date("f_verif2", "Nueva verificación"),
   date("f_recepcion", "Fecha de recepción"),
-  campo("dias_demora", "Días de demora de la entidad (212.11)", "int", {
-    min: 0,
-    max: 3650,
-    mensaje: "Días: entero de 0 a 3650.",
-  }),
+  dias("dias_demora", "Días de demora de la entidad (212.11)"),
   t("doc_demora", "Sustento de la demora", 14),
   date("f_aceptacion", "Aceptación de la obra (privada)"),
   t("obs", "Observaciones", 24),

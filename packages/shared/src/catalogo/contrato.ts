@@ -1,5 +1,5 @@
 // Tablas del contrato.
-import { CUALQUIER_SIGNO, campo, code, date, lst, num, periodo, t, tabla } from "./campos";
+import { CUALQUIER_SIGNO, campo, code, date, dias, lst, num, periodo, porcentaje, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 import { ALIAS_ESTADO_MODIF, ALIAS_TIPO_MODIF, TIPO_MODIF_VISIBLE } from "./rotulos";
 
@@ -35,11 +35,7 @@ export const modif_docs = tabla("modif_docs", "Documentos de modificación", { o
   date("cgr_resp", "Pronunciamiento de la Contraloría"),
   lst("cgr_res", "Resultado de la Contraloría", LISTAS.resultadoCgr, 14),
   lst("elabora", "Elabora el expediente", LISTAS.elaboraExpediente, 12),
-  campo("prorroga_dias", "Prórroga del expediente (días)", "int", {
-    min: 0,
-    max: 3650,
-    mensaje: "Días: entero de 0 a 3650.",
-  }),
+  dias("prorroga_dias", "Prórroga del expediente (días)"),
 ]);
 
 export const ampliaciones = tabla("ampliaciones", "Ampliaciones de plazo", { ordenable: true }, [
@@ -227,12 +223,7 @@ export const mgg_comprobantes = tabla(
     date("fecha", "Fecha"),
     t("concepto", "Concepto de gasto general", 28),
     num("importe", "Importe (sin IGV)"),
-    campo("pct", "% vinculado al período", "pct", {
-      dec: 2,
-      min: 0,
-      max: 1,
-      mensaje: "Porcentaje entre 0% y 100%.",
-    }),
+    porcentaje("pct", "% vinculado al período", 1),
     t("sust", "Documento", 16),
   ],
 );

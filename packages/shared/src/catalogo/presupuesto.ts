@@ -1,5 +1,5 @@
 // Tablas del presupuesto.
-import { campo, code, date, lst, num, t, tabla } from "./campos";
+import { campo, code, date, lst, num, porcentaje, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 
 export const iu = tabla("iu", "Índices IU", { ordenable: true }, [
@@ -17,18 +17,8 @@ export const subpresupuestos = tabla("subpresupuestos", "Subpresupuestos", { ord
   t("componente", "Componente", 20),
   lst("formula", "Fórmula polinómica", LISTAS.formula, 7),
   lst("sistema", "Sistema (esquema mixto)", LISTAS.sistemaSubp, 14),
-  campo("gg_pct", "GG del subpresupuesto (% del CD)", "pct", {
-    dec: 4,
-    min: 0,
-    max: 0.99,
-    mensaje: "Porcentaje entre 0% y 99%.",
-  }),
-  campo("ut_pct", "Utilidad del subpresupuesto (% del CD)", "pct", {
-    dec: 4,
-    min: 0,
-    max: 0.99,
-    mensaje: "Porcentaje entre 0% y 99%.",
-  }),
+  porcentaje("gg_pct", "GG del subpresupuesto (% del CD)", 0.99, 4),
+  porcentaje("ut_pct", "Utilidad del subpresupuesto (% del CD)", 0.99, 4),
   t("doc", "Documento (AD-01, DV-01)", 10),
 ]);
 
@@ -45,14 +35,9 @@ export const gg_desagregado = tabla(
     num("cant", "Cantidad"),
     num("tiempo", "Tiempo"),
     lst("vinc", "Vinculado al plazo", LISTAS.siNo, 6),
-    campo("part", "Participación", "pct", { dec: 2, min: 0, max: 1, mensaje: "Porcentaje entre 0% y 100%." }),
+    porcentaje("part", "Participación", 1),
     num("pu", "Precio unitario"),
-    campo("tasa", "Tasa (líneas en %)", "pct", {
-      dec: 4,
-      min: 0,
-      max: 1,
-      mensaje: "Porcentaje entre 0% y 100%.",
-    }),
+    porcentaje("tasa", "Tasa (líneas en %)", 1, 4),
     lst("base", "Base de la tasa", LISTAS.baseGG, 14),
     code("asig", "Subpresupuesto (vacío = prorrata por CD)", 6, "subpresupuestos", true),
     t("sust", "Sustento", 24),
@@ -74,7 +59,7 @@ export const ppto_conceptos = tabla(
 export const mo_categorias = tabla("mo_categorias", "Mano de obra: categorías", { ordenable: true }, [
   lst("cat", "Categoría", LISTAS.catMO, 10),
   num("jornal", "Jornal básico por día"),
-  campo("buc", "BUC", "pct", { dec: 2, min: 0, max: 1, mensaje: "Porcentaje entre 0% y 100%." }),
+  porcentaje("buc", "BUC", 1),
   num("movilidad", "Movilidad por día"),
   num("jornada", "Jornada (h)", { min: 1, max: 24 }),
   t("fuente", "Fuente", 30),

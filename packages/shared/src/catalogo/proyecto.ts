@@ -1,5 +1,5 @@
 // La fila única de parámetros de la obra.
-import { CUALQUIER_SIGNO, campo, date, lst, num, periodo, porcentaje, t, tabla } from "./campos";
+import { CUALQUIER_SIGNO, campo, date, dias, lst, num, periodo, porcentaje, t, tabla } from "./campos";
 import { LISTAS } from "./listas";
 import { ALIAS_RET_MODO } from "./rotulos";
 
@@ -61,16 +61,8 @@ export const proyecto = tabla("proyecto", "Proyecto", { singleton: "proyecto" },
     opciones: LISTAS.retModo,
   }),
   num("reg_final", "Regularización de reajuste en la liquidación (sin IGV)", CUALQUIER_SIGNO),
-  campo("dias_atraso", "Días de atraso imputables al contratista (penalidad por mora)", "int", {
-    min: 0,
-    max: 3650,
-    mensaje: "Días: entero de 0 a 3650.",
-  }),
-  campo("dias_mora_rec", "Días de mora en la subsanación de observaciones de la recepción", "int", {
-    min: 0,
-    max: 3650,
-    mensaje: "Días: entero de 0 a 3650.",
-  }),
+  dias("dias_atraso", "Días de atraso imputables al contratista (penalidad por mora)"),
+  dias("dias_mora_rec", "Días de mora en la subsanación de observaciones de la recepción"),
   lst("bloq_planos", "Exigir los planos post construcción en la última valorización", LISTAS.siNo),
   lst("liq_intereses", "Incluir los intereses legales en el saldo de la liquidación", LISTAS.siNo),
   lst("estado_obra", "Estado de la obra", LISTAS.estadoObra),
@@ -171,12 +163,7 @@ export const proyecto = tabla("proyecto", "Proyecto", { singleton: "proyecto" },
   lst("ad_con_igv", "Liquidación: amortización pendiente de los adelantos con IGV", LISTAS.siNo),
   lst("pen_priv_tipo", "Penalidad por mora pactada (régimen Privado u Otro)", LISTAS.penPrivTipo),
   num("pen_priv_valor", "Penalidad pactada: importe por día o por mil del monto por día", { dec: 4 }),
-  campo("pen_priv_tope", "Penalidad pactada: tope (% del monto vigente)", "pct", {
-    dec: 2,
-    min: 0,
-    max: 1,
-    mensaje: "Porcentaje entre 0% y 100%.",
-  }),
+  porcentaje("pen_priv_tope", "Penalidad pactada: tope (% del monto vigente)", 1),
   lst("pen_igv", "Penalidad: se descuenta antes o después del IGV", LISTAS.penIgv),
   lst(
     "gg_mm_priv",
@@ -215,9 +202,5 @@ export const proyecto = tabla("proyecto", "Proyecto", { singleton: "proyecto" },
   lst("interv_causa", "Causa de la intervención económica", LISTAS.causaIntervencion),
   date("interv_fecha", "Fecha de la intervención económica"),
   lst("pie_redondeo", "Pie por subpresupuesto: redondeo", LISTAS.pieRedondeo),
-  campo("dias_susp", "Días de suspensión del plazo (aplicados)", "int", {
-    min: 0,
-    max: 3650,
-    mensaje: "Días: entero de 0 a 3650.",
-  }),
+  dias("dias_susp", "Días de suspensión del plazo (aplicados)"),
 ]);

@@ -91,7 +91,7 @@ export function jsonAFila(datos: Readonly<DatosSync>): Record<string, string | n
   const fila: Record<string, string | number | Uint8Array | null> = {};
   for (const columna of Object.keys(datos)) {
     const valor = datos[columna] ?? null;
-    fila[columna] = typeof valor === "object" && valor ? base64Decode(valor.$b64) : valor;
+    fila[columna] = typeof valor === "object" && valor && "$b64" in valor ? base64Decode(valor.$b64) : valor;
   }
   return fila;
 }

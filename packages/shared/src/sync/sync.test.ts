@@ -63,6 +63,8 @@ test("una fila va y vuelve igual", () => {
   const fila = { id: "a", hlc: "h", ord: 1n, deleted: 0, nombre: undefined, bytes: Uint8Array.of(0, 255) };
   expect(filaAJson(fila)).toEqual({ ord: 1, nombre: null, bytes: { $b64: "AP8=" } });
   expect(jsonAFila(filaAJson(fila, []))).toEqual({ ...fila, ord: 1, nombre: null });
+  const enCuarentena = { cod: { x: 1 } } as never;
+  expect(jsonAFila(enCuarentena)).toEqual(enCuarentena);
 });
 
 test("soloCambia", () => {

@@ -10,7 +10,7 @@ import { guardarObraComo } from "../../nucleo/navegar";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { invocar } from "../../nucleo/puente";
 import { textoInicio } from "../../textos/formularios";
-import { abrirDemo, abrirObraConDialogos, crearObra, migrarLibro050 } from "./abrir-obra";
+import { abrirDemo, abrirObraConDialogos, crearObra, migrarLibro050, unaALaVez } from "./abrir-obra";
 import { DialogoImportarS10, type PreviaAbierta } from "./DialogoImportarS10";
 import "./inicio.css";
 
@@ -38,9 +38,10 @@ const Accion = ({ icono, titulo, texto, destacada, onClick }: PropsAccion) => (
   </button>
 );
 
-async function abrir(ruta?: string): Promise<void> {
-  if (await abrirObraConDialogos(ruta ? { ruta } : {})) navegarA("panel");
-}
+const abrir = (ruta?: string) =>
+  unaALaVez(async () => {
+    if (await abrirObraConDialogos(ruta ? { ruta } : {})) navegarA("panel");
+  });
 
 function ObraAbierta({ nombre, ruta }: { nombre: string; ruta: string }) {
   return (
@@ -146,7 +147,8 @@ export function PantallaInicio() {
   const internacional = usarEstado(e => e.modoInternacional);
   const [previaS10, fijarPreviaS10] = useState<PreviaAbierta | null>(null);
 
-  const elegirS10 = async () => fijarPreviaS10(await invocarConAviso<PreviaAbierta>("s10:previa", {}));
+  const elegirS10 = () =>
+    unaALaVez(async () => fijarPreviaS10(await invocarConAviso<PreviaAbierta>("s10:previa", {})));
 
   return (
     <div className="inicio">

@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { leerEstado } from "../../nucleo/estado";
 import { bien, mal, ponerPuente } from "../../nucleo/puente.doble";
-import { abrirObraConDialogos } from "./abrir-obra";
+import { abrirDemo, abrirObraConDialogos } from "./abrir-obra";
 
 interface Boton {
   valor: string | null;
@@ -38,4 +38,12 @@ it("cualquier otro fallo es un aviso, sin preguntas", async () => {
   expect(await abrirObraConDialogos({})).toBeNull();
   expect(leerEstado().avisos.at(-1)?.texto).toBe("La obra está abierta en otra ventana.");
   expect(preguntado).toEqual([]);
+});
+
+it("un doble clic en la Demo crea una sola copia, y después se puede crear otra", async () => {
+  const { canales } = ponerPuente();
+  await Promise.all([abrirDemo(), abrirDemo()]);
+  expect(canales()).toEqual(["obra:nueva"]);
+  await abrirDemo();
+  expect(canales()).toHaveLength(2);
 });

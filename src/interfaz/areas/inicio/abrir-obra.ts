@@ -10,7 +10,20 @@ import { ErrorIpc, invocar } from "../../nucleo/puente";
 import { erroresNuevaObra } from "../../textos/formularios";
 import { avisoImportacion, camposNuevaObra, explicacionNuevaObra, proyectoInicial } from "./nueva-obra";
 
-export async function crearObra(): Promise<void> {
+let abriendo = false;
+
+/** Un segundo clic mientras se abre una obra no abre otra. */
+export async function unaALaVez(abrir: () => Promise<void>): Promise<void> {
+  if (abriendo) return;
+  abriendo = true;
+  try {
+    await abrir();
+  } finally {
+    abriendo = false;
+  }
+}
+
+async function crear() {
   const contexto = leerEstado();
   const { modoInternacional } = contexto;
   const valores = await pedirDatos(
@@ -30,7 +43,7 @@ export async function crearObra(): Promise<void> {
   navegarA("panel");
 }
 
-export async function abrirDemo(): Promise<void> {
+async function copiarDemo() {
   if (!(await invocarConAviso("obra:nueva", { plantilla: "demo" }, "Copia de la Demo creada."))) return;
   fijarEstado({ mostrarTodas: true });
   navegarA("panel");
@@ -38,7 +51,7 @@ export async function abrirDemo(): Promise<void> {
 
 const AVISO_IMPORTACION_MS = 20_000;
 
-export async function migrarLibro050(): Promise<void> {
+async function migrar() {
   const respuesta = await invocarConAviso<{ avisos?: readonly string[] }>(
     "obra:importar050",
     {},
@@ -52,6 +65,10 @@ export async function migrarLibro050(): Promise<void> {
   }
   navegarA("panel");
 }
+
+export const crearObra = () => unaALaVez(crear);
+export const abrirDemo = () => unaALaVez(copiarDemo);
+export const migrarLibro050 = () => unaALaVez(migrar);
 
 // ——— Abrir ———
 

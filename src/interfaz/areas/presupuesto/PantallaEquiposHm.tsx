@@ -4,7 +4,7 @@ import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla"
 import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { TarjetaKpi } from "../../kit/TarjetaKpi";
-import { formatoNumero, textoConteo } from "../../nucleo/formato";
+import { formatoNumero } from "../../nucleo/formato";
 import { usarPermisoEdicion } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
 import { usarCabeceraVista, usarVista } from "../../nucleo/vistas";
@@ -82,7 +82,7 @@ function Cabecera({ datos: { filas, moneda, hhOperario }, editable, alCrear }: P
   return (
     <CabeceraPantalla
       titulo={TITULO}
-      sub={`${textoConteo(filas.length, "ficha calculada", "fichas calculadas")} · ${textoConteo(vinculados(filas), "vinculada", "vinculadas")} a Recursos`}
+      sub={`${filas.length} ficha(s) calculadas · ${vinculados(filas)} vinculada(s) a Recursos`}
     >
       <BotonMostrarAyuda />
       <Boton

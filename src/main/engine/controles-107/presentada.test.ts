@@ -173,6 +173,12 @@ describe("la Revisión completada", () => {
       presentar({}, { sistema: "Suma alzada" }, [], [{ tipo: "Mayor metrado", estado: "Borrador" }])
         .checks[0],
     ).toMatchObject({ resultado: 1, estado: "Revisar", hoja: "Modificaciones" }));
+
+  it("la retención en garantía de una obra pública no se lee como de una privada", () => {
+    const obra = { regimen: "Ley 32069", ret_modo: "Garantía prorrateada (Ley 32069)", ret: 0.1 };
+    const { checks } = presentar({}, { version_calculo: "2", ...obra });
+    expect(checks.filter(({ comprobacion }) => comprobacion.includes("obra privada"))).toEqual([]);
+  });
 });
 
 test("una liquidación de la versión 1 no se da por conciliada con regularizaciones sin registrar", () => {

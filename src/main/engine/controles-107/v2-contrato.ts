@@ -5,6 +5,7 @@ import { garantiaTodosLosPagos } from "@marevia/engine/entrada";
 import { r2 } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { f2 } from "../../../common/formato-num";
+import { motivoPendiente } from "../../../common/pendiente";
 import { cita, claveRegimen, enNoPublico, esPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave, numero, texto } from "../../servicios/filas";
@@ -147,7 +148,9 @@ export function detraccion({ txt, monto }: ObraV2): ItemControl[] {
 
 export function garantiaRetenida(obra: ObraV2): ItemControl[] {
   if (obra.txt("ret_modo") !== RET_GARANTIA || obra.monto("ret") <= 0) return [];
-  return [procedencia(obra), ...mitadIncompleta(obra)];
+  // Sin la regla que dice si procede, una obra pública se leería como privada.
+  const examinada = motivoPendiente("retencionProcede") === null;
+  return [...(examinada ? [procedencia(obra)] : []), ...mitadIncompleta(obra)];
 }
 
 function procedencia({ r, proyecto, regimen }: ObraV2): ItemControl {

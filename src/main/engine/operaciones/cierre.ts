@@ -45,7 +45,7 @@ export function cerrarPeriodo(motor: PuenteMotor, args: ArgsCierre): ResultadoOp
   const resp = args.resp || texto(input.proyecto.resp);
   const fecha = motor.fecha(args.fecha);
   const cierre = closePeriod(input, per, { usuario, fecha, resp, obs });
-  return registrarCierre(motor, cierre, { per, input, r, fecha });
+  return motor.registrarCierre(cierre, per, input, r, { usuario, fecha });
 }
 
 interface PeriodoPorCerrar {

@@ -6,8 +6,7 @@ import type { ContextoSesion, ObraSesion } from "../../db/sesion";
 import * as ampliaciones from "../../servicios/ampliaciones";
 import * as mcd from "../../servicios/mcd";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
-import { PuenteMotor } from "../puente";
-import { sugerirIo } from "./indices-base";
+import { PuenteMotor, sugerirIo } from "../puente";
 
 const ANA = { usuario: "Ana", fecha: "2024-04-05" };
 let ctx: ContextoSesion & { raiz: string };

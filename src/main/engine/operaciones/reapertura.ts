@@ -33,7 +33,7 @@ export function reabrirUltimo(motor: PuenteMotor, args: ArgsReapertura): Resulta
     );
 
   const cierre = cerrados.get(per);
-  const previa = cierre && texto(cierre.ver_calc) === "1" ? previaReapertura(motor, per, cierre) : null;
+  const previa = cierre && texto(cierre.ver_calc) === "1" ? motor.previaReapertura(per, cierre) : null;
   if (cierre && !args.confirmado) {
     const advertencias = [previa, avisoRegularizaciones(motor, per)].filter(aviso => aviso !== null);
     const mensaje = advertencias.join("\n\n");
@@ -62,10 +62,10 @@ function avisoRegularizaciones({ sesion }: PuenteMotor, per: number): string | n
 const cifra = (v: unknown, decimales: number): string =>
   typeof v === "number" && Number.isFinite(v) ? FIXED(v, decimales) : "—";
 
-type Cierre = Readonly<Record<"k" | "reaj" | "neto", unknown>>;
+export type CierrePrevio = Readonly<Record<"k" | "reaj" | "neto", unknown>>;
 
 /** Qué cambia al reabrir un período que se cerró con la versión de cálculo 1. */
-export function previaReapertura(motor: PuenteMotor, per: number, cierre: Cierre): string {
+export function previaReapertura(motor: PuenteMotor, per: number, cierre: CierrePrevio): string {
   const input = motor.input();
   const sinPeriodo = (filas: readonly FilaEntrada[]) => filas.filter(fila => perDe(fila) !== per);
   const abierta = {

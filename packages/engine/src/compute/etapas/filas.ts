@@ -1,13 +1,5 @@
 // Las filas normalizadas de un cálculo y lo que las etapas recuerdan de la misma obra.
-import {
-  type ClaveNorm,
-  FIELDS,
-  type FilaNorm,
-  instantanea,
-  normAvances,
-  normRows,
-  TABLA_DE_CLAVE,
-} from "../../entrada";
+import { type ClaveNorm, FIELDS, type FilaNorm, instantanea, leerRows, TABLA_DE_CLAVE } from "../../entrada";
 import type { ObraInput } from "../../tipos";
 import { Memoria } from "../../util/memoria";
 
@@ -17,9 +9,7 @@ export type Filas = { readonly [K in ClaveLeida]: readonly FilaNorm<K>[] };
 
 export function leerFilas(input: ObraInput): Filas {
   const claves = (Object.keys(FIELDS) as ClaveNorm[]).filter(clave => clave !== "cierreDetalle");
-  const leer = (clave: ClaveNorm) =>
-    clave === "avances" ? normAvances(input.avances) : normRows(input[clave], clave);
-  return Object.fromEntries(claves.map(clave => [clave, leer(clave)])) as unknown as Filas;
+  return Object.fromEntries(claves.map(clave => [clave, leerRows(input[clave], clave)])) as unknown as Filas;
 }
 
 /** Una edición cambia una o dos tablas: por cualquiera de las otras se reconoce la obra. */

@@ -111,7 +111,7 @@ export function capitulos(
       return { conSubp, contratado: (cap: Valor, subp: Valor) => sumas.get(clave(cap, subp)) };
     },
   );
-  const limite = conSubp || modeloActual(ctx) ? Number.POSITIVE_INFINITY : CAPITULOS_DEL_LIBRO;
+  const limite = ctx.conSubp || modeloActual(ctx) ? Number.POSITIVE_INFINITY : CAPITULOS_DEL_LIBRO;
   const filas: Capitulo[] = [];
   for (let i = 0; i < partidas.length; i++) {
     const { base, parc } = calcPartidas[i]!;

@@ -4,6 +4,7 @@ import { blank, cell, isnum, ROUND } from "../../util/xl";
 import type { ObraValorizada } from "../control/comun";
 import type { Ctx } from "../ctx";
 import { detalleCierres, type PartidaCerrada } from "../detalle-cierres";
+import { posicionesDeContrato } from "../partidas-contrato";
 import { Suma } from "../presupuesto";
 
 export interface Medida {
@@ -20,6 +21,16 @@ function cerradaAntes(partida: PartidaCerrada, corte: number): Medida {
   const { cantidad, monto } = partida.antesDe(corte);
   return { cant_ant: ROUND(cantidad, 6), cant_act: 0, m_ant: monto, m_act: 0 };
 }
+
+/** Las filas que repiten el código de otra anterior, con la posición de esa. */
+const repetidas = (ctx: Ctx, contrato: ObraValorizada["contrato"]): readonly (readonly [number, number])[] =>
+  ctx.memoria.etapa("valorizacion.repetidas", [contrato], () => {
+    const posiciones = posicionesDeContrato(ctx, contrato);
+    return contrato.flatMap(({ cod }, i) => {
+      const primera = blank(cod) ? i : posiciones.pos(cod) - 1;
+      return primera === i ? [] : [[i, primera] as const];
+    });
+  });
 
 /** La medida de cada fila del contrato. La de una partida sin avances abiertos es siempre el mismo objeto. */
 export function medidasDelContrato(ctx: Ctx, obra: ObraValorizada, corte: number): readonly Medida[] {
@@ -61,5 +72,6 @@ export function medidasDelContrato(ctx: Ctx, obra: ObraValorizada, corte: number
       m_act: m_act.value,
     };
   }
+  for (const [i, primera] of repetidas(ctx, contrato)) medidas[i] = medidas[primera]!;
   return medidas;
 }

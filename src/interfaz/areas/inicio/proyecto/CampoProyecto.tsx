@@ -93,6 +93,7 @@ export function CampoProyecto(props: PropsCampoProyecto) {
     disabled: !editable,
     "aria-invalid": error ? true : undefined,
     "aria-describedby": `${id}-ayuda`,
+    onKeyDown: alPulsar,
   };
   return (
     <div className={ANCHOS.has(key) ? "campo doble" : "campo"}>
@@ -125,7 +126,6 @@ export function CampoProyecto(props: PropsCampoProyecto) {
           placeholder={kind === "date" ? "dd/mm/aaaa" : undefined}
           onChange={evento => cambiar(evento.target.value)}
           onBlur={vaciar}
-          onKeyDown={alPulsar}
         />
       )}
       <p className="campo-ayuda" id={`${id}-ayuda`}>
@@ -133,7 +133,16 @@ export function CampoProyecto(props: PropsCampoProyecto) {
       </p>
       {error && (
         <p className="campo-error" role="alert">
-          {error}
+          {error}{" "}
+          <button
+            type="button"
+            className="enlace"
+            // Al quitarle el foco, el campo volvería a intentar guardar.
+            onMouseDown={evento => evento.preventDefault()}
+            onClick={descartar}
+          >
+            Volver al valor guardado
+          </button>
         </p>
       )}
     </div>

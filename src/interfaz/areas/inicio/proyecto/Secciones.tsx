@@ -1,7 +1,6 @@
 // El formulario: filtros, búsqueda y las secciones con sus campos.
 
 import { Boton } from "../../../kit/Boton";
-import { textoConteo } from "../../../nucleo/formato";
 import { FILTROS_SECCIONES } from "../../../textos/proyecto";
 import { CampoProyecto } from "./CampoProyecto";
 import {
@@ -75,8 +74,7 @@ const Indice = ({ secciones }: { secciones: readonly SeccionVisible[] }) => (
 function textoGuia({ filtro, busqueda }: VistaFormulario, visibles: number): string {
   const buscado = busqueda.trim();
   if (buscado) {
-    const cuantos = textoConteo(visibles, "parámetro que coincide", "parámetros que coinciden");
-    return `Mostrando ${cuantos} con «${buscado}» (incluye campos condicionales).`;
+    return `Mostrando ${visibles} parámetro(s) que coinciden con «${buscado}» (incluye campos condicionales).`;
   }
   return filtro === "esenciales"
     ? "Modo Inicio rápido activo: viendo únicamente los 19 parámetros esenciales de arranque. Pulse «Ver las 12 secciones completas» para condiciones contractuales avanzadas."

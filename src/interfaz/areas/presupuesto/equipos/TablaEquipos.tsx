@@ -73,12 +73,13 @@ interface PropsFila extends Pick<PropsTabla, "moneda" | "editable"> {
 function FilaTabla({ fila, moneda, editable, alEditar }: PropsFila) {
   const { potenciaHp, combustibleTipo, galHora, precioCombustible, operadorCostoHm } = fila;
   const consumo = `${combustibleTipo} (${galHora} gal/h × ${moneda} ${formatoNumero(precioCombustible)})`;
+  const detalle = potenciaHp ? `${potenciaHp} HP · ${consumo}` : consumo;
   return (
     <tr>
       <td className="justa">{fila.codigo}</td>
       <td className="hm-nombre">
         <b>{fila.nombre}</b>
-        <small>{potenciaHp ? `${potenciaHp} HP · ${consumo}` : consumo}</small>
+        <small title={detalle}>{detalle}</small>
       </td>
       <td className="num">{formatoNumero(fila.valorAdquisicion)}</td>
       <td className="num">{formatoNumero(fila.vidaHoras, 0)}</td>

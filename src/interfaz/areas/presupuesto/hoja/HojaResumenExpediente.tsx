@@ -3,7 +3,7 @@
 import { useMemo, useState } from "react";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Grilla } from "../../../grilla/Grilla";
-import { ALTO_FILAS, anchoColumna, type FilaGrilla, type GuardarFilas } from "../../../grilla/tipos";
+import { ALTO_FILAS, anchoColumna, type FilaGrilla } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";
 import { pedirDatos } from "../../../kit/dialogos";
 import { CeldaNumero } from "../../../kit/Insignia";
@@ -11,6 +11,7 @@ import { formatoNumero, numeroOGuion } from "../../../nucleo/formato";
 import { usarPermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { Bloque } from "../Bloque";
+import { guardarConTasas } from "../tasas";
 import { conMontos, firmasPorGuardar } from "./conceptos";
 import type { Firma, HojaResumen } from "./datos";
 
@@ -84,8 +85,6 @@ const COLUMNAS = COLUMNAS_GRILLA.ppto_conceptos.map(columna =>
   columna.campo === "base" ? { ...columna, ancho: anchoColumna(25) } : columna,
 );
 
-const guardarConceptos: GuardarFilas = (filas, etiqueta) => guardarEnTabla("ppto_conceptos", filas, etiqueta);
-
 interface PropsConceptos extends Pick<PropsHoja, "hoja" | "conceptos"> {
   editable: boolean;
 }
@@ -106,7 +105,7 @@ function ConceptosFuera({ hoja: { fuera, totalProyecto }, conceptos, editable }:
         filaNueva
         vacio=""
         altura={ALTO_FILAS}
-        onGuardar={guardarConceptos}
+        onGuardar={guardarConTasas("ppto_conceptos", conceptos)}
       />
       {fuera.length > 0 && (
         <p>

@@ -3,15 +3,12 @@
 import { simboloMoneda } from "../../../../common/moneda";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Grilla } from "../../../grilla/Grilla";
-import { ALTO_FILAS, type GuardarFilas } from "../../../grilla/tipos";
+import { ALTO_FILAS } from "../../../grilla/tipos";
 import { numeroOGuion } from "../../../nucleo/formato";
 import { usarPermisoEdicion } from "../../../nucleo/permisos";
-import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { Bloque } from "../Bloque";
+import { guardarConTasas } from "../tasas";
 import type { DatosManoObra, RecursoVinculado } from "./datos";
-
-const guardarComponentes: GuardarFilas = (filas, etiqueta) =>
-  guardarEnTabla("mo_componentes", filas, etiqueta);
 
 export function BloquesManoObra({ datos }: { datos: DatosManoObra }) {
   const { componentes, recursos, _cab } = datos;
@@ -28,7 +25,7 @@ export function BloquesManoObra({ datos }: { datos: DatosManoObra }) {
           filaNueva
           altura={ALTO_FILAS}
           vacio="Sin componentes: cargue la tabla de referencia o escriba en la fila «+» cada beneficio con su fuente."
-          onGuardar={guardarComponentes}
+          onGuardar={guardarConTasas("mo_componentes", componentes)}
         />
       </Bloque>
       <Bloque titulo="Recursos de mano de obra vinculados" simbolo={simboloMoneda(_cab)}>

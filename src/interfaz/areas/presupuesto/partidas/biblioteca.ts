@@ -1,7 +1,6 @@
 // Partidas que van y vienen entre la obra y la biblioteca del usuario.
 
-import type { FilaParcial } from "../../../grilla/tipos";
-import { pedirDatos } from "../../../kit/dialogos";
+import { pedirDatos, type ValoresDialogo } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { invocarConAviso } from "../../../nucleo/peticiones";
 import { DialogoBibliotecaPartidas } from "../DialogoBibliotecaPartidas";
@@ -24,30 +23,29 @@ interface Destino {
 export async function insertarDeBiblioteca({ subpresupuestos, subp }: Destino): Promise<string | null> {
   const cod = await DialogoBibliotecaPartidas();
   if (!cod) return null;
-  const valores = await pedirDatos(
-    "Insertar partida de la biblioteca",
-    [
-      { clave: "item", etiqueta: "Ítem en el presupuesto (p. ej. 02.03)" },
-      { clave: "codNuevo", etiqueta: "Código en la obra", valor: cod },
-      ...(subpresupuestos.length > 0 ? [campoSubpresupuesto(subpresupuestos, subp)] : []),
-    ],
-    "Insertar",
-    `Se copian la partida ${cod}, su APU y los recursos que falten en la obra.`,
-  );
-  if (!valores) return null;
-  const item = valores.item?.trim();
-  const nueva: FilaParcial = {
-    codNuevo: valores.codNuevo,
-    ...(item && { item }),
-    ...(valores.subp && { subp: valores.subp }),
-  };
-  const insertada = await invocarConAviso<{ cod: string } & Contadas>(
-    "bib:insertarPartida",
-    { cod, ...nueva },
-    ({ cod: suyo, lineas, recursos }) =>
-      `Partida ${suyo} insertada con ${lineas} líneas de APU y ${recursos} recursos nuevos.`,
-  );
-  return insertada?.cod ?? null;
+  let valores: ValoresDialogo | null = { item: "", codNuevo: cod, subp: subp ?? "" };
+  for (;;) {
+    valores = await pedirDatos(
+      "Insertar partida de la biblioteca",
+      [
+        { clave: "item", etiqueta: "Ítem en el presupuesto (p. ej. 02.03)", valor: valores.item },
+        { clave: "codNuevo", etiqueta: "Código en la obra", valor: valores.codNuevo },
+        ...(subpresupuestos.length > 0 ? [campoSubpresupuesto(subpresupuestos, valores.subp ?? null)] : []),
+      ],
+      "Insertar",
+      `Se copian la partida ${cod}, su APU y los recursos que falten en la obra.`,
+    );
+    if (!valores) return null;
+    const item = valores.item?.trim();
+    const insertada = await invocarConAviso<{ cod: string } & Contadas>(
+      "bib:insertarPartida",
+      { cod, codNuevo: valores.codNuevo, ...(item && { item }), ...(valores.subp && { subp: valores.subp }) },
+      ({ cod: suyo, lineas, recursos }) =>
+        `Partida ${suyo} insertada con ${lineas} líneas de APU y ${recursos} recursos nuevos.`,
+    );
+    // Si se rechaza, suele ser por un código repetido: se corrige sin volver a buscar la partida.
+    if (insertada) return insertada.cod;
+  }
 }
 
 export async function guardarPartidaEnBiblioteca(cod: string): Promise<void> {

@@ -1,6 +1,7 @@
 // Lo que va bajo la grilla: si las partes suman el presupuesto, y los adicionales que no entran en él.
 
 import { Insignia } from "../../../kit/Insignia";
+import { claseEstado } from "../../../nucleo/avisos";
 import { numeroOGuion, pctOGuion, textoConteo } from "../../../nucleo/formato";
 import { usarTextoRegimen } from "../../../nucleo/permisos";
 import { Bloque } from "../Bloque";
@@ -67,9 +68,7 @@ const FilaPropio = ({ propio }: { propio: PresupuestoPropio }) => {
       <td className="num">{numeroOGuion(propio.ut)}</td>
       <td className="num">{numeroOGuion(propio.igv)}</td>
       <td className="num">{numeroOGuion(propio.tot)}</td>
-      <td>
-        <Insignia texto={est} />
-      </td>
+      <td className={claseEstado(est)}>{est}</td>
     </tr>
   );
 };
