@@ -1,15 +1,4 @@
 // Cronograma de obra: propuestas, intercambio e impresión.
-import type { AppVantrel } from "../app";
-import { manejarPendientes } from "../ipc/registro";
+import { pendiente } from "../../common/pendiente";
 
-export function registrarPlan(_app: AppVantrel): void {
-  manejarPendientes([
-    "plan:proponer",
-    "plan:aplicarPropuesta",
-    "plan:exportarPropuesta",
-    "plan:importarXML",
-    "plan:exportarXML",
-    "plan:pdf",
-    "plan:vistaPdf",
-  ]);
-}
+export const registrarPlan = pendiente("registrarPlan", undefined);

@@ -1,7 +1,4 @@
 // Presupuestos que llegan en libros de otros programas.
-import type { AppVantrel } from "../app";
-import { manejarPendientes } from "../ipc/registro";
+import { pendiente } from "../../common/pendiente";
 
-export function registrarImportar(_app: AppVantrel): void {
-  manejarPendientes(["obra:importar050", "s10:previa", "s10:importarNueva", "s10:importarEnObra"]);
-}
+export const registrarImportar = pendiente("registrarImportar", undefined);

@@ -1,27 +1,23 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, it, vi } from "vitest";
+import { expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { CANALES_INVOKE } from "../../common/ipc";
 import { pendientes } from "../../common/pendiente";
 import { SERVICIOS } from "./servicios";
 
-const registrados = vi.hoisted(() => [] as string[]);
+const atendidos = vi.hoisted(() => [] as string[]);
 
 vi.mock("./registro", async original => {
   const real = await original<typeof import("./registro")>();
   const manejarGrupo: typeof real.manejarGrupo = (app, grupo) => {
-    registrados.push(...Object.keys(grupo));
+    atendidos.push(...Object.keys(grupo));
     real.manejarGrupo(app, grupo);
   };
-  const manejarPendientes: typeof real.manejarPendientes = canales => {
-    registrados.push(...canales);
-    real.manejarPendientes(canales);
-  };
-  return { ...real, manejarGrupo, manejarPendientes };
+  return { ...real, manejarGrupo };
 });
 
-afterEach(() => void registrados.splice(0));
+const esCanal = (nombre: string) => (CANALES_INVOKE as readonly string[]).includes(nombre);
 
 /** Los canales de un servicio se niegan cuando su función todavía no existe. */
 async function serviciosPendientes(): Promise<string[]> {
@@ -41,7 +37,8 @@ async function serviciosPendientes(): Promise<string[]> {
 it("cada canal declarado tiene exactamente un manejador", async () => {
   const { escritorio } = await canalesDePrueba();
   escritorio.limpiar();
-  expect(registrados.toSorted()).toEqual([...CANALES_INVOKE].sort());
+  const todos = [...atendidos, ...pendientes().filter(esCanal)];
+  expect(todos.toSorted()).toEqual([...CANALES_INVOKE].sort());
 });
 
 /** Los de la biblioteca y los índices piden un archivo o una obra antes de llegar a su servicio. */
@@ -61,9 +58,8 @@ async function biblioteca({ escritorio, abrirObra, invocar }: CanalesDePrueba): 
 it("dice qué canales siguen pendientes; los del arranque ya responden", async () => {
   const prueba = await canalesDePrueba();
   const { pedir } = prueba;
-  const declarados: readonly string[] = CANALES_INVOKE;
   const faltan = new Set([
-    ...pendientes().filter(nombre => declarados.includes(nombre)),
+    ...pendientes().filter(esCanal),
     ...(await serviciosPendientes()),
     ...(await biblioteca(prueba)),
   ]);

@@ -38,9 +38,9 @@ export function manejarGrupo(
   }
 }
 
-/** Canales de un área que todavía no existe. */
-export function manejarPendientes(canales: readonly CanalInvoke[]): void {
-  for (const canal of canales) manejar(canal, pendiente(canal));
+/** Los canales que nadie atiende son de áreas que todavía no existen. */
+export function manejarPendientes(): void {
+  for (const canal of CANALES_INVOKE) if (!registrados.has(canal)) manejar(canal, pendiente(canal));
 }
 
 /** Nunca falla: todo error es una respuesta. */

@@ -15,7 +15,7 @@ import { completarIndices, enlazarBaseIu } from "../servicios/indices";
 import { cargarBoletinesOficialesEnBiblioteca } from "../servicios/iu-boletines-inei";
 import { exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "./guardas";
 import { importarCatalogo, importarFactoresInei, importarValoresIu } from "./importar-archivos";
-import { manejarGrupo } from "./registro";
+import { manejarGrupo, manejarPendientes } from "./registro";
 
 export interface OpcionesSistema {
   /** Solo llega al servidor configurado. */
@@ -82,6 +82,7 @@ export async function registrarSistema(app: AppVantrel, opciones: OpcionesSistem
   registrarDiagnostico(app, opciones);
   registrarInformeResidente(app, opciones);
   registrarNormativa(app, opciones);
+  manejarPendientes();
 }
 
 /** Sin la nube, la biblioteca completa los índices con lo que ya tiene. */

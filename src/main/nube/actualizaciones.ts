@@ -1,6 +1,6 @@
 // Actualizaciones del programa.
 import type { AppVantrel } from "../app";
-import { manejarGrupo, manejarPendientes } from "../ipc/registro";
+import { manejarGrupo } from "../ipc/registro";
 import type { OpcionesSistema } from "../ipc/sistema";
 
 export function registrarActualizaciones(
@@ -8,5 +8,4 @@ export function registrarActualizaciones(
   _opciones: Pick<OpcionesSistema, "fetch" | "publicas">,
 ): void {
   manejarGrupo(app, { "update:estado": () => ({ estado: "sin_buscar" }) });
-  manejarPendientes(["update:buscar", "update:descargar", "update:instalar"]);
 }

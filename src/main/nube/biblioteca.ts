@@ -1,8 +1,4 @@
 // La biblioteca en la nube.
-import type { AppVantrel } from "../app";
-import { manejarPendientes } from "../ipc/registro";
-import type { OpcionesSistema } from "../ipc/sistema";
+import { pendiente } from "../../common/pendiente";
 
-export function registrarBibliotecaNube(_app: AppVantrel, _opciones: Pick<OpcionesSistema, "fetch">): void {
-  manejarPendientes(["bib:sincronizar", "bib:estadoSync"]);
-}
+export const registrarBibliotecaNube = pendiente("registrarBibliotecaNube", undefined);

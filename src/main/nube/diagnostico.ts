@@ -1,8 +1,4 @@
 // Envío de diagnósticos.
-import type { AppVantrel } from "../app";
-import { manejarPendientes } from "../ipc/registro";
-import type { OpcionesSistema } from "../ipc/sistema";
+import { pendiente } from "../../common/pendiente";
 
-export function registrarDiagnostico(_app: AppVantrel, _opciones: Pick<OpcionesSistema, "fetch">): void {
-  manejarPendientes(["diagnostico:preparar", "diagnostico:enviar"]);
-}
+export const registrarDiagnostico = pendiente("registrarDiagnostico", undefined);

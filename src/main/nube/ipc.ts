@@ -1,6 +1,6 @@
 // Obras compartidas en Marevia Cloud.
 import type { AppVantrel } from "../app";
-import { manejarGrupo, manejarPendientes } from "../ipc/registro";
+import { manejarGrupo } from "../ipc/registro";
 import type { OpcionesSistema } from "../ipc/sistema";
 import { registrarBibliotecaNube } from "./biblioteca";
 
@@ -18,20 +18,5 @@ export async function registrarNube(
     // Nadie más puede estar editando: no hay reservas que repartir.
     "sync:bloqueo": () => ({ bloqueado: false, bloqueos: [] }),
   });
-  manejarPendientes([
-    "sync:respaldos",
-    "sync:restaurarRespaldo",
-    "sync:ahora",
-    "sync:subirObra",
-    "sync:obrasRemotas",
-    "sync:descargarObra",
-    "sync:compartir",
-    "sync:miembros",
-    "sync:quitarMiembro",
-    "sync:conflictos",
-    "sync:configurar",
-    "sync:marcarConflictos",
-    "sync:recuperarConflicto",
-  ]);
   registrarBibliotecaNube(app, opciones);
 }

@@ -1,7 +1,4 @@
 // Metrados desde un plano.
-import type { AppVantrel } from "../app";
-import { manejarPendientes } from "../ipc/registro";
+import { pendiente } from "../../common/pendiente";
 
-export function registrarPlanos(_app: AppVantrel): void {
-  manejarPendientes(["planos:abrir", "planos:recalcular", "planos:vistaPrevia", "planos:importar"]);
-}
+export const registrarPlanos = pendiente("registrarPlanos", undefined);

@@ -6,7 +6,7 @@ import { identidadDeApp } from "../../common/membrete";
 import type { AppVantrel } from "../app";
 import { periodosDelReporte } from "../engine/horizonte";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../ipc/guardas";
-import { manejarGrupo, manejarPendientes } from "../ipc/registro";
+import { manejarGrupo } from "../ipc/registro";
 import type { OpcionesSistema } from "../ipc/sistema";
 import { proyectoDe } from "../servicios/filas";
 import { esTipoLibro, PAQUETE_PERFECCIONAMIENTO, TITULOS_XLSX, XLSX_DEL_PRESUPUESTO } from "./claves";
@@ -115,5 +115,4 @@ export function registrarReportes(
       return carpeta && escribirEn(carpeta, await paquete(obra, nombre));
     },
   });
-  manejarPendientes(["obra:exportarProgramaAdicional", "valorizacion:exportarSeace"]);
 }
