@@ -135,6 +135,13 @@ describe("DatosGrilla", () => {
     ]);
   });
 
+  it("una fila pegada con clave natural va sin id: corrige la que ya la tiene", async () => {
+    props = { ...props, tabla: "reajuste_tipo" };
+    poner([]);
+    await datos.guardarVarias([{ per: 3, tipo: "Definitivo" }], "Pegar");
+    expect(enviadas).toEqual([{ per: 3, tipo: "Definitivo" }]);
+  });
+
   it("lo escrito para una partida no pasa a otra: ni se ve en ella ni se guarda como suyo", async () => {
     const [deA, deB] = [vi.fn(async () => true), vi.fn(async () => true)];
     props = { ...props, contextoNueva: "A", onGuardar: deA };

@@ -2,6 +2,7 @@
 // todavía no vuelve recalculado, menos lo que esconden la búsqueda y los filtros.
 
 import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
+import { tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { mostrarAviso } from "../nucleo/avisos";
 import { movimientosHistorial } from "../nucleo/historial";
 import { invocar } from "../nucleo/puente";
@@ -226,12 +227,15 @@ export class DatosGrilla {
 
   /** Guarda un pegado o un vaciado en un solo paso, y lo muestra al instante. */
   guardarVarias(cambios: FilaParcial[], etiqueta: string): Promise<boolean> {
-    const filas = cambios.map(fila => ({ ...fila, id: fila.id ?? crypto.randomUUID() }));
+    // Con clave natural, una fila sin id corrige la que ya la tiene.
+    const seUnen = tieneClaveUnica(this.props.tabla ?? "");
+    const filas = cambios.map(fila => (fila.id || seUnen ? fila : { ...fila, id: crypto.randomUUID() }));
     const enCola = this.nuevas.enCurso();
     const envio = enCola?.cola.ocupada
       ? this.seguir(this.guardarTras(enCola, filas, etiqueta))
       : this.guardar(filas, etiqueta);
     for (const [i, { id, ...escrita }] of filas.entries()) {
+      if (!id) continue;
       if (!cambios[i]!.id) this.mostrarPegada(id, envio);
       const escritos = Object.entries(escrita).map(([campo, valor]) => {
         const definicion = this.props.tabla && fieldOf(this.props.tabla, campo);

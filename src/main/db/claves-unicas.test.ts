@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import {
+  avisosDeRepetidas,
   claveUnicaFila,
   escribirConClaveUnica,
   escritorConClaveUnica,
@@ -69,4 +70,14 @@ it("al abrir se quitan los duplicados guardados y los análisis sin datos", () =
   expect(limpiarDuplicadosUnicos(db)).toBe(3);
   expect(db.listar("metrado_final").map(f => f.id)).toEqual(["a", "c", "d"]);
   expect(db.listar("apu").map(f => f.id)).toEqual(["buena"]);
+});
+
+it("avisa de la fila escrita cuya clave ya tiene otra, y solo al escribir su clave", () => {
+  db.escribir("reajuste_tipo", { id: "a", per: 3 });
+  db.escribir("reajuste_tipo", { id: "b", per: 3 });
+  db.escribir("reajuste_tipo", { id: "c", per: 4 });
+  const avisos = (fila: { id: string; [campo: string]: unknown }) =>
+    avisosDeRepetidas(db, "reajuste_tipo", [fila]);
+  expect(avisos({ id: "b", per: 3 })).toMatchObject([{ id: "b", campo: "Período" }]);
+  expect([avisos({ id: "b", tipo: "Definitivo" }), avisos({ id: "c", per: 4 })]).toEqual([[], []]);
 });

@@ -1,46 +1,21 @@
-// Tablas con una sola fila por clave natural (un índice por período, un metrado final por partida…).
-// Las filas llevan ids al azar: sin esto, una importación o la otra máquina duplicaría la clave.
+// Las filas llevan ids al azar: sin esto, una importación o la otra máquina duplicaría una clave natural.
+
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { fieldOf } from "@marevia/shared/catalogo";
+import {
+  camposClaveUnica,
+  claveUnicaFila,
+  TABLAS_CLAVE_UNICA,
+  tieneClaveUnica,
+} from "@marevia/shared/claves-unicas";
 import type { CambioFila, ValorFila } from "@marevia/shared/tipos";
 import type { FilaParcial } from "./filas-db";
 import type { ObraDb } from "./obra-db";
+import type { AvisoCampo } from "./validar-filas";
+
+export { claveUnicaFila, TABLAS_CLAVE_UNICA } from "@marevia/shared/claves-unicas";
 
 type Fila = Readonly<Record<string, unknown>>;
-type Parte = (fila: Fila) => string | null;
-
-const texto =
-  (campo: string, porDefecto: string | null = null): Parte =>
-  fila =>
-    String(fila[campo] ?? "").trim() || porDefecto;
-
-const entero =
-  (campo: string): Parte =>
-  fila => {
-    const valor = fila[campo];
-    if (valor == null || String(valor).trim() === "") return null;
-    const numero = Math.trunc(Number(valor));
-    return Number.isFinite(numero) ? String(numero) : null;
-  };
-
-const CLAVES: Readonly<Record<string, readonly Parte[]>> = {
-  polinomica: [texto("iu"), texto("formula", "F1")],
-  polinomica_mono: [entero("mono"), texto("formula", "F1")],
-  calendario_manual: [entero("per")],
-  reajuste_monomio: [entero("num"), texto("formula", "")],
-  reajuste_indice: [entero("num"), entero("per"), texto("formula", "")],
-  reajuste_tipo: [entero("per")],
-  metrado_final: [texto("par")],
-  val_estado: [entero("per")],
-  sup_revision: [entero("per"), texto("par")],
-};
-
-export const TABLAS_CLAVE_UNICA = Object.keys(CLAVES);
-
-/** Null cuando la tabla no tiene clave o a la fila le falta una parte: nunca se une a otra. */
-export function claveUnicaFila(tabla: string, fila: Fila): string | null {
-  if (!Object.hasOwn(CLAVES, tabla)) return null;
-  const partes = CLAVES[tabla]!.map(parte => parte(fila));
-  return partes.includes(null) ? null : partes.join("\0");
-}
 
 /**
  * Escribe filas de una tabla, uniendo cada nueva a la que ya tiene su clave. El índice de claves se arma
@@ -87,6 +62,23 @@ export function escritorConClaveUnica(
 
 export const escribirConClaveUnica = (db: ObraDb, tabla: string, fila: FilaParcial): CambioFila[] =>
   escritorConClaveUnica(db, tabla)(fila);
+
+/** Una fila escrita en la hoja no se une a otra: se dice ahora, porque al abrir de nuevo la obra una sobra. */
+export function avisosDeRepetidas(db: ObraDb, tabla: string, escritas: readonly FilaParcial[]): AvisoCampo[] {
+  if (!tieneClaveUnica(tabla)) return [];
+  const campos = camposClaveUnica(tabla);
+  const ids = escritas.flatMap(fila => (fila.id && campos.some(campo => campo in fila) ? [fila.id] : []));
+  if (ids.length === 0) return [];
+  const porClave = agruparPor(db.listado(tabla), fila => claveUnicaFila(tabla, fila));
+  const campo = campos.map(nombre => fieldOf(tabla, nombre)?.label).join(", ");
+  const mensaje =
+    "Ya hay otra fila con este dato. Deje una sola: al abrir de nuevo la obra se conserva la primera.";
+  return ids
+    .map(id => claveUnicaFila(tabla, db.obtener(tabla, id) ?? {}))
+    .flatMap((clave, i) =>
+      clave !== null && porClave.get(clave)!.length > 1 ? [{ id: ids[i]!, campo, mensaje }] : [],
+    );
+}
 
 const LINEAS_SIN_DATOS = `SELECT id FROM apu WHERE deleted = 0 AND (trim(coalesce(par, '')) = ''
   OR (trim(coalesce(rec, '')) = '' AND trim(coalesce(met, '')) = ''

@@ -2,7 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { escritorConClaveUnica } from "./claves-unicas";
+import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import { defectosDeRegimen, preseleccionTributos } from "./defectos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
@@ -130,7 +130,7 @@ export class SesionEdiciones extends SesionArchivo {
     });
     const pasos = tabla === "proyecto" && cambios.every(cambiaSoloCorte) ? [] : cambios;
     this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
-    return { ids, avisos };
+    return { ids, avisos: [...avisos, ...avisosDeRepetidas(this.db, tabla, limpias)] };
   }
 
   editarLote(
