@@ -1,6 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { getDocumentProxy } from "unpdf";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import type {
   Escritorio,
@@ -12,6 +13,8 @@ import type {
 } from "../src/main/escritorio/contrato";
 import { iniciarEscritorio } from "../src/main/escritorio/escritorio";
 import type { PaginaNavegador } from "../src/main/escritorio/pagina";
+import { firmasObra } from "../src/main/reportes/firmas";
+import { documento } from "../src/main/reportes/pagina";
 import { asegurarPantalla, carpetaTemporal, construirPuente } from "./apoyo-escritorio";
 
 const PAGINA = `<!doctype html><title>Prueba</title><body>
@@ -222,4 +225,27 @@ it("imprime sin salir a la red", async () => {
   expect(texto).toMatch(/\/s \[\d+ 0 R \/XYZ/);
   const imagen = await escritorio.impresora.capturar(archivo, { ancho: 300, alto: 120 });
   expect(await escritorio.imagen.tamano(imagen)).toEqual({ ancho: 300, alto: 120 });
+});
+
+it("una firma no se parte entre dos hojas", async () => {
+  const archivo = join(carpeta, "firmas.html");
+  const filas = Array.from({ length: 88 }, (_, i) => `<tr><td>${i}${i % 5 ? "" : "<br>·"}</td></tr>`).join(
+    "",
+  );
+  const cuerpo = `<table><thead><tr><th>N°</th></tr></thead><tbody>${filas}</tbody></table>${firmasObra({ resp: "Ana" })}`;
+  const doc = {
+    titulo: "",
+    cuerpo,
+    horizontal: false,
+    obra: "",
+    membrete: "",
+    empresaSub: "",
+    logoDataUri: null,
+  };
+  writeFileSync(archivo, documento({ ...doc, ocultarMarcaSoftware: true }, {}));
+  const pdf = await getDocumentProxy(new Uint8Array(await escritorio.impresora.pdf(archivo, {})));
+  const { items } = await (await pdf.getPage(pdf.numPages)).getTextContent();
+  const ana = items.find(item => "str" in item && item.str === "Ana");
+  // Con su espacio para firmar encima: 25 mm bajo el margen.
+  expect(ana && "transform" in ana && ana.transform[5]).toBeLessThan(842 - 114);
 });

@@ -54,7 +54,7 @@ export function cuerpoValorizacion({ sesion, resultado, proyecto }: CtxReporte):
   const titulo = textoApp(r.valorizacion.titulo);
   const conLineas = { ...r, valorizacion: { ...r.valorizacion, titulo, lineas } };
   return {
-    cuerpo: valorizacion(conLineas, titulos(sesion), monedaDoc(proyecto), rotuloIgv(proyecto, r)),
+    cuerpo: valorizacion(conLineas, titulos(sesion), rotuloIgv(proyecto, r), monedaDoc(proyecto)),
     subtitulo: r.valorizacion.fechas,
   };
 }
@@ -70,14 +70,15 @@ export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxReporte):
       return clave(cod) && per !== null ? [[clave(cod), per]] : [];
     }),
   );
-  const cuerpo = reajuste(r, np, {
-    monomios: db.listado("reajuste_monomio"),
-    indices: db.listado("reajuste_indice"),
-    factores: db.listado("factores_inei"),
-    ka: opcionesKa(proyecto, db.listado("adelantos")),
-    desdeFormula,
-    proyecto,
-  });
+  const { regimen, inei_tipo: tipo, inei_area: area, fecha_ppto: fechaPpto, inei_desde: desde } = proyecto;
+  const cuerpo = reajuste(
+    r,
+    np,
+    db.listado("reajuste_monomio"),
+    db.listado("reajuste_indice"),
+    { ...opcionesKa(proyecto, db.listado("adelantos")), regimen, desdeFormula },
+    { factores: db.listado("factores_inei"), tipo, area, fechaPpto, desde },
+  );
   return { cuerpo, titulo: tituloReajuste(r.config.inei === true) };
 }
 
@@ -90,7 +91,7 @@ export const cuerpoDeducciones = ({ sesion, resultado, np, proyecto }: CtxReport
 export function cuerpoCierre({ sesion, resultado, proyecto }: CtxReporte): string {
   const r = resultado();
   const { detalle, ...estado } = estadoCierre(sesion, r, proyectoDe(sesion), cierrePresentado(sesion, r));
-  return cierre({ ...r, cierre: { ...textosVista(estado), detalle } }, monedaDoc(proyecto));
+  return cierre({ ...r, cierre: { ...textosVista(estado), detalle } }, undefined, monedaDoc(proyecto));
 }
 
 // ——— Cuaderno ———

@@ -15,7 +15,7 @@ import { pdfGastosGenerales, pdfPolinomica, subpresupuestosReporte } from "./exp
 import { insumosVisibles } from "./importes";
 import { esc } from "./pagina";
 import { pdfCotizaciones } from "./secciones/cotizaciones";
-import { fichas, insumos, type PiezasPresupuesto, presupuesto } from "./secciones/presupuesto";
+import { fichas, insumos, presupuesto } from "./secciones/presupuesto";
 
 // ——— Presupuesto ———
 
@@ -23,21 +23,23 @@ function leerPresupuesto({ sesion, resultado, moneda }: CtxReporte) {
   const r = resultado();
   const hoja = hojaResumen(sesion, r);
   const { grupos, html: resumenGeneral } = subpresupuestosReporte(sesion, r, moneda);
-  const piezas: PiezasPresupuesto = {
-    tipos: new Map(sesion.db.listado("partidas").map(({ id, tipo }) => [id, tipo])),
-    resumen: htmlHojaResumen(hoja, moneda),
-    pie: htmlPie(hoja, moneda),
-    firmas: htmlFirmasPresupuesto(sesion),
-    grupos,
-    resumenGeneral,
-  };
-  return { r, hoja, piezas };
+  const tipos = new Map(sesion.db.listado("partidas").map(({ id, tipo }) => [id, tipo]));
+  const resumen = htmlHojaResumen(hoja, moneda);
+  /** El detalle con sus resúmenes o, si ya se imprimieron antes, sin ellos. */
+  const detalle = (conResumen: boolean): string =>
+    presupuesto(
+      r,
+      tipos,
+      conResumen ? resumen : "",
+      htmlPie(hoja, moneda),
+      htmlFirmasPresupuesto(sesion),
+      grupos,
+      conResumen ? resumenGeneral : "",
+    );
+  return { r, hoja, resumen, resumenGeneral, detalle };
 }
 
-export function cuerpoPresupuesto(c: CtxReporte): string {
-  const { r, piezas } = leerPresupuesto(c);
-  return presupuesto(r, piezas);
-}
+export const cuerpoPresupuesto = (c: CtxReporte): string => leerPresupuesto(c).detalle(true);
 
 // ——— Análisis de precios unitarios ———
 
@@ -113,19 +115,16 @@ function costoPorTipo(r: ResultadoMotor): string {
 
 export function cuerpoExpedienteCostos(c: CtxReporte): string {
   const { sesion, motor, moneda, proyecto } = c;
-  const { r, hoja, piezas } = leerPresupuesto(c);
+  const { r, hoja, resumen, resumenGeneral, detalle } = leerPresupuesto(c);
   const conSubps = listaSubpresupuestos(sesion).length > 0;
-  const general = piezas.resumenGeneral
-    ? `<h3>Por subpresupuesto</h3>${piezas.resumenGeneral}<h3>Presupuesto general</h3>`
+  const general = resumenGeneral
+    ? `<h3>Por subpresupuesto</h3>${resumenGeneral}<h3>Presupuesto general</h3>`
     : "";
   const codigos = r.listas.partidas;
   const secciones: [titulo: string, html: string][] = [
-    ["Hoja resumen general", general + piezas.resumen],
+    ["Hoja resumen general", general + resumen],
     ["Costo directo por tipo de insumo", costoPorTipo(r)],
-    [
-      conSubps ? "Presupuesto por subpresupuesto" : "Presupuesto",
-      presupuesto(r, { ...piezas, resumen: "", resumenGeneral: "" }),
-    ],
+    [conSubps ? "Presupuesto por subpresupuesto" : "Presupuesto", detalle(false)],
     ["Desagregado de gastos generales", pdfGastosGenerales(sesion, r)],
     [
       "Análisis de precios unitarios",

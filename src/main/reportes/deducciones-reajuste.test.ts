@@ -35,6 +35,7 @@ const deMateriales = (...argumentos: Parameters<typeof modelo>) =>
 
 it("sin reajuste o sin deducción hay un motivo y ninguna fila", () => {
   expect(modelo({ reaj: "No" })).toMatchObject({
+    aplica: false,
     motivo: expect.stringContaining("no tiene reajuste"),
     filas: [],
   });

@@ -32,7 +32,9 @@ export interface FilaDeduccion extends Partial<IndicesMaterial> {
 }
 
 export interface ModeloDeducciones {
-  /** Por qué no hay nada que deducir. */
+  /** Si hay algo que deducir. */
+  aplica: boolean;
+  /** Por qué no lo hay. */
   motivo?: string;
   filas: FilaDeduccion[];
   totales: Record<"ddir" | "dmat" | "dav", number>;
@@ -89,6 +91,7 @@ export function modeloDeducciones(sesion: SesionLectura, r: ResultadoMotor, np: 
   const sumar = (campo: "ddir" | "dmat" | "dav") =>
     importeVisible(periodos.reduce((suma, fila) => suma + (numero(fila[campo]) ?? 0), 0));
   const modelo: ModeloDeducciones = {
+    aplica: false,
     filas: [],
     totales: { ddir: sumar("ddir"), dmat: sumar("dmat"), dav: sumar("dav") },
     notas: [],
@@ -104,7 +107,7 @@ export function modeloDeducciones(sesion: SesionLectura, r: ResultadoMotor, np: 
     ...enDinero(fila, r, reglas),
     ...deMateriales(fila, r, reglas, materiales),
   ]);
-  return { ...modelo, filas, notas: notasDe(reglas, materiales) };
+  return { ...modelo, aplica: true, filas, notas: notasDe(reglas, materiales) };
 }
 
 // ——— Una fila ———

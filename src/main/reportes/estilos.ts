@@ -125,9 +125,11 @@ table.s10-apu-det tr.s10-tot > td { border-top: .8pt solid ${PIZARRA}; border-bo
 table.s10-apu-det td.ctrl { font-size: 7pt; font-weight: 400; color: ${GRIS}; }
 
 .dos { display: grid; grid-template-columns: 1fr 1fr; gap: 10pt; }
-/* Nunca solas en una hoja. */
-.firmas { display: grid; grid-template-columns: 1fr 1fr; gap: 40pt; margin-top: 8pt; break-inside: avoid;
-  break-before: avoid; }
+/* Tras una tabla de varias hojas el navegador partiría una firma antes que pasar entera; dentro de una línea no
+   puede. Si caben con lo anterior, nunca van solas. */
+.firmas { display: inline-grid; grid-template-columns: 1fr 1fr; gap: 40pt; width: 100%; margin-top: 8pt;
+  vertical-align: top; }
+:has(+ .firmas) { break-after: avoid; }
 .firma { font-size: 8pt; text-align: center; break-inside: avoid; }
 .firma .espacio { height: 25mm; }
 .firma .linea { padding-top: 3pt; border-top: .8pt solid ${PIZARRA}; }

@@ -23,8 +23,8 @@ const citaReajuste = (proyecto: Proyecto | null): string => cita(proyecto, "RLGC
 // ——— Deducciones ———
 
 export function htmlDeducciones(modelo: ModeloDeducciones, proyecto: Proyecto | null): string {
-  const { motivo, filas, totales, notas, decK, moneda } = modelo;
-  if (motivo) return `<p>${esc(motivo)}</p>`;
+  const { aplica, motivo, filas, totales, notas, decK, moneda } = modelo;
+  if (!aplica) return `<p>${esc(motivo)}</p>`;
   if (filas.length === 0)
     return "<p>Sin amortizaciones ni deducciones de reajuste por adelantos en los períodos valorizables.</p>";
 

@@ -14,8 +14,8 @@ const imprimir = (estado: string, pie?: PieCierre) =>
       calendario: [{ per: 2, detr: 4, abono: 96, dr: 3 }],
       cierre: { estado, periodo: 2, resumen: { cd: 1234.5, neto: -5, ctrl: 7 } },
     }),
-    { detraccion: "Detracción" },
     pie,
+    { detraccion: "Detracción" },
   );
 
 it("resume el período con los ajustes de su fila del calendario", () => {

@@ -24,8 +24,8 @@ export interface PieCierre {
 /** El cierre del resultado ya es el que se presenta: el guardado, si el período está cerrado. */
 export function cierre(
   r: ResultadoMotor,
+  pie: PieCierre | undefined,
   { detraccion }: Pick<ReturnType<typeof monedaDoc>, "detraccion">,
-  pie?: PieCierre,
 ): string {
   const { periodo, estado, resumen, detalle } = r.cierre;
   const filas = filasResumen(r, {

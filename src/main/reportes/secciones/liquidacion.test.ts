@@ -13,10 +13,10 @@ it("la liquidación no muestra el resultado del contratista, ni este lo firma el
     fila("RESULTADO — INTERNO"),
   ];
   const hoja = { filas, valores: {}, estado: "Conciliado", firmas: { residente: "Ana", supervisor: "Luis" } };
-  const contrato = liquidacion(hoja, "S/");
+  const contrato = liquidacion({ liquidacion: hoja }, "S/");
   expect(titulosDe(contrato)).toEqual(["Saldos", "Otros", "Saldos"]);
   expect(filasDe(contrato).map(([, valor]) => valor)).toEqual(["S/ 1.00", "S/ 1.00", "S/ 1.00", "Revisar"]);
-  const interno = resultadoInterno(hoja, "S/");
+  const interno = resultadoInterno({ liquidacion: hoja }, "S/");
   expect(titulosDe(interno)).toEqual(["Resultado — interno"]);
   expect([interno.includes("Ana"), interno.includes("Luis")]).toEqual([true, false]);
 });

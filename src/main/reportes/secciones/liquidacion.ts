@@ -1,11 +1,13 @@
 // La conciliación de la liquidación y, aparte, el resultado económico del contratista.
-import type { HojaLiquidacion } from "@marevia/engine/tipos";
+import type { HojaLiquidacion, ResultadoMotor } from "@marevia/engine/tipos";
 import { celda } from "../celdas";
 import { firmas, firmasRoles } from "../firmas";
 import { esc, n4 } from "../pagina";
 import { seccion } from "./seccion";
 
 type Filas = HojaLiquidacion["filas"];
+/** La liquidación ya es la que se presenta. */
+type Resultado = Pick<ResultadoMotor, "liquidacion">;
 
 /** Lo que el contratista no entrega con la liquidación. */
 export const seccionInterna = (seccion: string): boolean => seccion.startsWith("RESULTADO");
@@ -26,7 +28,8 @@ export function tablasLiquidacion(filas: readonly Filas[number][], moneda: strin
     .join("");
 }
 
-export function liquidacion({ filas, estado, firmas: quienes }: HojaLiquidacion, moneda: string): string {
+export function liquidacion(r: Resultado, moneda: string): string {
+  const { filas, estado, firmas: quienes } = r.liquidacion;
   const delContrato = filas.filter(({ seccion }) => !seccionInterna(seccion));
   return `<div class="sub">Conciliación de la liquidación</div>${tablasLiquidacion(delContrato, moneda)}
 <div class="bloque"><p><b>${esc(estado)}</b></p>${firmas(quienes.residente, quienes.supervisor)}</div>`;
@@ -35,7 +38,8 @@ export function liquidacion({ filas, estado, firmas: quienes }: HojaLiquidacion,
 const NOTA_INTERNA =
   "Resultado a costo directo de los períodos cerrados: costo directo valorizado menos el costo real registrado en Costos. Es información de gestión del contratista; no la firma el supervisor ni se presenta con la liquidación.";
 
-export function resultadoInterno({ filas, firmas: quienes }: HojaLiquidacion, moneda: string): string {
+export function resultadoInterno(r: Resultado, moneda: string): string {
+  const { filas, firmas: quienes } = r.liquidacion;
   const internas = filas.filter(({ seccion }) => seccionInterna(seccion));
   return `<div class="sub"><b>Uso interno: no forma parte de la liquidación del contrato.</b></div>${tablasLiquidacion(internas, moneda)}
 <div class="nota">${NOTA_INTERNA}</div><div style="width:50%;margin:auto">${firmasRoles([{ nombre: quienes.residente, rol: "Residente de obra" }])}</div>`;

@@ -3,25 +3,18 @@ import type { InsumoCalculado } from "@marevia/engine/tipos";
 import { expect, it } from "vitest";
 import { calcular, escribir, obraDeMil } from "../../servicios/presupuesto-de-prueba";
 import { filasDe, titulosDe } from "../html-de-prueba";
-import { fichas, insumos, type PiezasPresupuesto, presupuesto } from "./presupuesto";
+import { fichas, insumos, presupuesto } from "./presupuesto";
 
 const textos = (html: string) => html.replace(/<[^>]+>/g, "|").split(/[|\s]*\|[|\s]*/);
 
-const PIEZAS: PiezasPresupuesto = {
-  tipos: new Map(),
-  resumen: "<p>resumen</p>",
-  pie: "",
-  firmas: "",
-  grupos: [],
-  resumenGeneral: "",
-};
+const PIEZAS = [new Map(), "<p>resumen</p>", "", ""] as const;
 
 it("con subpresupuestos, cada uno lleva su detalle y nada queda sin imprimir", () => {
   const sesion = obraDeMil();
   const r = calcular(sesion);
   const [a, b] = sesion.db.listar("partidas").filter(({ tipo }) => tipo === "Partida");
   const grupos = [{ cod: "001", desc: "Obra", cd: 600, ids: new Set([a!.id]) }];
-  const html = presupuesto(r, { ...PIEZAS, grupos, resumenGeneral: "<p>general</p>" });
+  const html = presupuesto(r, ...PIEZAS, grupos, "<p>general</p>");
   expect(titulosDe(html)).toEqual([
     "Hoja resumen general",
     "Hoja resumen",
@@ -42,13 +35,13 @@ it("el subpresupuesto con una partida sin valor no da por costo la suma de las d
   const ids = new Set(hoja.detalle.map(({ id }) => id));
   const detalle = hoja.detalle.map(fila => (fila.item === "02.01" ? { ...fila, parc: "Revisar" } : fila));
   const grupos = [{ cod: "001", desc: "Obra", cd: 600, ids }];
-  const html = presupuesto({ ...r, presupuesto: { ...hoja, detalle } }, { ...PIEZAS, grupos });
+  const html = presupuesto({ ...r, presupuesto: { ...hoja, detalle } }, ...PIEZAS, grupos);
   expect(filasDe(html)).toContainEqual(["Costo directo del subpresupuesto 001", "Revisar"]);
 });
 
 it("se compara con el contrato solo cuando lo hay", () => {
   const sesion = obraDeMil({ inicio: "2026-01-01" });
-  expect(titulosDe(presupuesto(calcular(sesion), PIEZAS))).toEqual(["Hoja resumen", "Presupuesto"]);
+  expect(titulosDe(presupuesto(calcular(sesion), ...PIEZAS))).toEqual(["Hoja resumen", "Presupuesto"]);
   escribir(sesion, "contrato", {
     item: "01.01",
     cod: "C-1",
@@ -61,7 +54,7 @@ it("se compara con el contrato solo cuando lo hay", () => {
     fecha: "2026-01-01",
     doc: "C",
   });
-  const html = presupuesto(calcular(sesion), PIEZAS);
+  const html = presupuesto(calcular(sesion), ...PIEZAS);
   expect(titulosDe(html).slice(2)).toEqual(["Presupuesto estimado frente al contrato", "Capítulos"]);
   expect(textos(html).join(" ")).toContain("Costo directo 1,000.00 540.00 540.00 -460.00");
 });

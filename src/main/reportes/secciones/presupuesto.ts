@@ -19,18 +19,8 @@ export interface GrupoSubpresupuesto {
   ids: ReadonlySet<string>;
 }
 
-export interface PiezasPresupuesto {
-  /** "Título" o "Partida" por el id de cada partida. */
-  tipos: ReadonlyMap<string, unknown>;
-  /** Hoja resumen; vacía no se imprime. */
-  resumen: string;
-  pie: string;
-  firmas: string;
-  grupos: readonly GrupoSubpresupuesto[];
-  /** Resumen por subpresupuesto. */
-  resumenGeneral: string;
-}
-
+/** "Título" o "Partida" por el id de cada partida. */
+type Tipos = ReadonlyMap<string, unknown>;
 type Detalle = ResultadoMotor["presupuesto"]["detalle"];
 
 const CABEZA_DETALLE =
@@ -38,7 +28,7 @@ const CABEZA_DETALLE =
   `<th style="width:52pt">Ítem</th><th>Descripción</th><th class="c" style="width:32pt">Und.</th>` +
   `<th class="n" style="width:62pt">Metrado</th><th class="n" style="width:66pt">Precio</th><th class="n" style="width:72pt">Parcial</th></tr></thead>`;
 
-function tablaDetalle(detalle: Detalle, tipos: PiezasPresupuesto["tipos"], total = ""): string {
+function tablaDetalle(detalle: Detalle, tipos: Tipos, total = ""): string {
   const filas = detalle.map(({ id, item, desc, und, met, pu, parc }) => {
     const nivel = item.split(".").filter(Boolean).length > 1 ? "niv2" : "niv1";
     const clase = tipos.get(id) === "Título" ? ` class="tit ${nivel}"` : "";
@@ -50,8 +40,16 @@ function tablaDetalle(detalle: Detalle, tipos: PiezasPresupuesto["tipos"], total
 const filaTotal = (rotulo: string, valor: unknown): string =>
   `<tr class="tot"><td colspan="5">${esc(rotulo)}</td>${num(valor)}</tr>`;
 
-export function presupuesto({ presupuesto: hoja }: ResultadoMotor, piezas: PiezasPresupuesto): string {
-  const { tipos, resumen, pie, firmas, grupos, resumenGeneral } = piezas;
+/** El resumen, el pie y las firmas llegan en HTML; un resumen vacío no se imprime. */
+export function presupuesto(
+  { presupuesto: hoja }: ResultadoMotor,
+  tipos: Tipos,
+  resumen: string,
+  pie: string,
+  firmas: string,
+  grupos: readonly GrupoSubpresupuesto[] = [],
+  resumenGeneral = "",
+): string {
   const detalle = hoja.detalle.filter(({ item }) => item !== "");
   const { cd } = hoja.estimado;
   const partes: string[] = [];

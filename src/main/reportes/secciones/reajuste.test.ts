@@ -2,18 +2,21 @@ import type { FormulaAdicionalPublica } from "@marevia/engine/tipos";
 import { expect, it } from "vitest";
 import { resultadoDePrueba } from "../../servicios/resultado-de-prueba";
 import { filasDe, titulosDe } from "../html-de-prueba";
-import { type DatosReajuste, reajuste } from "./reajuste";
+import { type DatosInei, type OpcionesReajuste, reajuste } from "./reajuste";
 
-type Monomio = DatosReajuste["monomios"][number];
-type Indice = DatosReajuste["indices"][number];
-type Ka = DatosReajuste["ka"];
+type Monomio = Parameters<typeof reajuste>[2][number];
+type Indice = Parameters<typeof reajuste>[3][number];
+type Ka = Omit<OpcionesReajuste, "desdeFormula">;
 
-const KA: Ka = { directo: true, materiales: true, avance: false, literal: false, monoMat: null };
+const KA: Ka = {
+  ...{ directo: true, materiales: true, avance: false, literal: false, monoMat: null },
+  regimen: "Ley 30225",
+};
 const monomio = (num: number, formula = "") =>
   ({ num, elem: `E${num}`, coef: 0.5, io: 100, formula }) as Monomio;
 const indice = (num: number, per: number, formula = "") =>
   ({ num, per, valor: 100 + per, formula }) as Indice;
-const factor = (mes: string) => ({ mes, factor: 1.001, rj: "RJ" }) as DatosReajuste["factores"][number];
+const factor = (mes: string) => ({ mes, factor: 1.001, rj: "RJ" }) as DatosInei["factores"][number];
 const termino = (num: number) => ({ num, elem: `E${num}`, iad: 0.5, iam: null, p: [0.505, "#N/A", null] });
 const hoja = {
   terminos: [termino(1), termino(2), { ...termino(3), elem: "" }],
@@ -30,13 +33,12 @@ const imprimir = ({ ka, formula, desde, inei }: Caso) =>
   reajuste(
     resultadoDePrueba({ config: { inei }, reajuste: { ...hoja, formulasAd: formula ? [formula] : [] } }),
     3,
+    [monomio(1), monomio(2), monomio(1, "AD-1 ")],
+    [indice(1, 1), indice(2, 1), indice(1, 2, "AD-1")],
+    { ...KA, ...ka, desdeFormula: new Map(desde ? [["AD-1", desde]] : []) },
     {
-      monomios: [monomio(1), monomio(2), monomio(1, "AD-1 ")],
-      indices: [indice(1, 1), indice(2, 1), indice(1, 2, "AD-1")],
       factores: [factor("2025-02"), factor("2025-01")],
-      ka: { ...KA, ...ka },
-      desdeFormula: new Map(desde ? [["AD-1", desde]] : []),
-      proyecto: { regimen: "Ley 30225" },
+      ...{ tipo: null, area: null, fechaPpto: null, desde: null },
     },
   );
 const filaDe = (html: string, rotulo: string) => filasDe(html).findLast(([primera]) => primera === rotulo);

@@ -14,14 +14,25 @@ import { seccion } from "./seccion";
 type Monomio = Readonly<Fila<"reajuste_monomio">>;
 type Indice = Readonly<Fila<"reajuste_indice">>;
 
-export interface DatosReajuste {
-  monomios: readonly Monomio[];
-  indices: readonly Indice[];
-  factores: readonly Readonly<Fila<"factores_inei">>[];
-  ka: OpcionesKa;
+export interface OpcionesReajuste extends OpcionesKa, Pick<Proyecto, "regimen"> {
   /** Primer período de la fórmula de cada documento, por su clave. */
   desdeFormula: ReadonlyMap<string, number>;
-  proyecto: Proyecto;
+}
+
+export interface DatosInei {
+  factores: readonly Readonly<Fila<"factores_inei">>[];
+  tipo: unknown;
+  area: unknown;
+  fechaPpto: unknown;
+  /** Desde qué mes cuentan los factores. */
+  desde: unknown;
+}
+
+/** La fórmula del contrato y las demás. */
+interface Formulas {
+  monomios: readonly Monomio[];
+  indices: readonly Indice[];
+  opciones: OpcionesReajuste;
 }
 
 type Filas = Parameters<typeof tablaAncha>[0]["filas"];
@@ -42,25 +53,34 @@ const coeficientes = (np: number, valores: readonly unknown[], decimales: number
 
 const TOTAL = 'class="tot"';
 
-export const reajuste = (r: ResultadoMotor, np: number, datos: DatosReajuste): string =>
-  r.config.inei === true ? factoresInei(r, np, datos) : formulaPolinomica(r, np, datos);
+export const reajuste = (
+  r: ResultadoMotor,
+  np: number,
+  monomios: readonly Monomio[],
+  indices: readonly Indice[],
+  opciones: OpcionesReajuste,
+  inei?: DatosInei,
+): string =>
+  r.config.inei === true && inei
+    ? factoresInei(r, np, opciones, inei)
+    : formulaPolinomica(r, np, { monomios, indices, opciones });
 
 // ——— Factores del INEI ———
 
 function factoresInei(
   { reajuste: hoja }: ResultadoMotor,
   np: number,
-  { factores, ka: { directo, materiales }, proyecto }: DatosReajuste,
+  { directo, materiales }: OpcionesKa,
+  { factores, tipo, area, fechaPpto, desde }: DatosInei,
 ): string {
   const { k, estado } = hoja;
-  const { inei_tipo, inei_area, fecha_ppto, inei_desde } = proyecto;
-  const desde = inei_desde === "Mes del presupuesto" ? "el mes" : "el mes siguiente al";
+  const mesInicial = desde === "Mes del presupuesto" ? "el mes" : "el mes siguiente al";
   const porMes = factores.toSorted((a, b) => (texto(a.mes) < texto(b.mes) ? -1 : 1));
   const filas = porMes.map(
     ({ mes, factor, rj }) => `<tr><td>${esc(mes)}</td>${num(factor, 4)}<td>${esc(rj)}</td></tr>`,
   );
   const ka = [textoKa(k.iad, 4, directo), textoKa(k.iam, 4, materiales)];
-  const producto = `<p>Tipo: ${esc(inei_tipo) || "—"} · área geográfica ${esc(inei_area) || "—"} · presupuesto al ${fecha2(fecha_ppto) || "—"}. K de cada período = producto de los factores mensuales desde ${desde} del presupuesto hasta el mes del índice del período, al diezmilésimo. Se aplican si el contrato no pacta otra modalidad de reajuste.</p>
+  const producto = `<p>Tipo: ${esc(tipo) || "—"} · área geográfica ${esc(area) || "—"} · presupuesto al ${fecha2(fechaPpto) || "—"}. K de cada período = producto de los factores mensuales desde ${mesInicial} del presupuesto hasta el mes del índice del período, al diezmilésimo. Se aplican si el contrato no pacta otra modalidad de reajuste.</p>
 <table><thead><tr><th>Mes</th><th class="n">Factor</th><th>Resolución jefatural</th></tr></thead><tbody>${filas.join("")}</tbody></table>`;
   const tablaK = tablaPeriodos(
     np,
@@ -80,15 +100,16 @@ function factoresInei(
 // ——— Fórmula polinómica ———
 
 /** Los monomios y los índices de una fórmula; la del contrato no tiene código. */
-function deFormula({ monomios, indices }: DatosReajuste, formula: string) {
+function deFormula({ monomios, indices }: Formulas, formula: string) {
   const suyo = (fila: { readonly formula: string | null }) => clave(fila.formula) === clave(formula);
   const valores = new Map(indices.filter(suyo).map(i => [`${i.num} ${i.per}`, i.valor]));
   const indice = (n: number | null, per: number) => valores.get(`${n} ${per}`) ?? null;
   return { monomios: monomios.filter(suyo), indice };
 }
 
-function formulaPolinomica(r: ResultadoMotor, np: number, datos: DatosReajuste): string {
+function formulaPolinomica(r: ResultadoMotor, np: number, datos: Formulas): string {
   const { monomios, indice } = deFormula(datos, "");
+  const { opciones } = datos;
   const indices = tablaPeriodos(
     np,
     [{ th: "<th>N°</th>" }],
@@ -99,9 +120,9 @@ function formulaPolinomica(r: ResultadoMotor, np: number, datos: DatosReajuste):
   );
   const adicionales = r.reajuste.formulasAd ?? [];
   return [
-    seccion("Fórmula", tablaFormula(r, monomios, datos)),
+    seccion("Fórmula", tablaFormula(r, monomios, opciones)),
     seccion("Índices por período", indices),
-    seccion("K por período (al milésimo)", tablaK(r, np, datos)),
+    seccion("K por período (al milésimo)", tablaK(r, np, opciones)),
     ...adicionales.map(formula => formulaAdicional(formula, np, datos)),
   ].join("");
 }
@@ -112,9 +133,8 @@ const monomioHtml = (m: Monomio): string =>
 function tablaFormula(
   { reajuste: hoja }: ResultadoMotor,
   monomios: readonly Monomio[],
-  datos: DatosReajuste,
+  { avance }: OpcionesKa,
 ) {
-  const { avance } = datos.ka;
   const estados = new Map(hoja.monomios.map(({ num: n, est }) => [n, est]));
   const filas = monomios.map(
     m =>
@@ -128,7 +148,7 @@ function tablaFormula(
 /** Una columna fija tan ancha como sus textos; los más largos se parten. */
 const ELEMENTO_MAX = 14;
 
-function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, { ka: opciones }: DatosReajuste): string {
+function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, opciones: OpcionesKa): string {
   const { directo, materiales, avance, literal, monoMat } = opciones;
   const ka = (iad: unknown, iam: unknown, iaav: unknown, monomio?: number): string[] => [
     textoKa(iad, 3, directo, !literal),
@@ -161,29 +181,29 @@ function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, { ka: opciones }
 
 // ——— Fórmulas de subpresupuestos y de adicionales ———
 
-function rotulosFormula(formula: string, proyecto: Proyecto): { titulo: string; base: string } {
+function rotulosFormula(formula: string, obra: OpcionesReajuste): { titulo: string; base: string } {
   if (/^F[2-8]$/.test(formula))
     return {
       titulo: `Fórmula ${formula} de los subpresupuestos (D.S. 011-79-VC, art. 4)`,
       base: "Io: índice a la fecha del presupuesto base (D.S. 011-79-VC, art. 2).",
     };
   return {
-    titulo: `Fórmula del adicional ${formula} (${cita(proyecto, "RLGCP 209.2", "RLCE 38.3")})`,
+    titulo: `Fórmula del adicional ${formula} (${cita(obra, "RLGCP 209.2", "RLCE 38.3")})`,
     base: "Io: índice a la fecha del presupuesto base del contrato (Opinión OSCE 007-2024/DTN; criterio del programa mientras no se verifique la cita en la fuente oficial).",
   };
 }
 
 const ROTULO_K = "K del adicional";
 
-function formulaAdicional(ad: FormulaAdicionalPublica, np: number, datos: DatosReajuste): string {
+function formulaAdicional(ad: FormulaAdicionalPublica, np: number, datos: Formulas): string {
   const { formula, k, sumaCoef, estado } = ad;
   const { monomios, indice } = deFormula(datos, formula);
   const periodos = Array.from({ length: np }, (_, i) => i + 1);
   const conIndice = periodos.find(per => monomios.some(m => indice(m.num, per) !== null));
-  const desde = datos.desdeFormula.get(clave(formula)) ?? conIndice ?? 1;
+  const desde = datos.opciones.desdeFormula.get(clave(formula)) ?? conIndice ?? 1;
   const noAplica = (per: number) => per < desde && typeof k.p[per - 1] !== "number";
 
-  const { titulo, base } = rotulosFormula(formula, datos.proyecto);
+  const { titulo, base } = rotulosFormula(formula, datos.opciones);
   const tabla = tablaPeriodos(
     np,
     [{ th: "<th>N°</th>", textos: [ROTULO_K] }],

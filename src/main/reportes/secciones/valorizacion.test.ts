@@ -26,8 +26,8 @@ const imprimir = (hoja: object, periodo: object = {}) =>
         valorizacion: { lineas: [linea({})], totales, modo, resumen, ...hoja },
       }),
       TITULOS,
-      MONEDA,
       "IGV (18 %)",
+      MONEDA,
     ),
   );
 
@@ -66,7 +66,7 @@ it("los mayores metrados sin aprobar quedan fuera del neto, con su detalle", () 
       totales: { ...totales, m_pend: 20 },
     },
   });
-  const html = valorizacion(r, TITULOS, MONEDA);
+  const html = valorizacion(r, TITULOS, undefined, MONEDA);
   expect(filasDe(html).at(-1)![0]).toMatch(/^Mayores metrados presentados, pendientes/);
   expect(html).toContain("P1: Del período: ");
 });

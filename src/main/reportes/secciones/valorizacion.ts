@@ -106,8 +106,8 @@ const cabeza = (simbolo: string): string => `<thead>
 export function valorizacion(
   r: ResultadoMotor,
   titulos: readonly Titulo[],
+  rotuloIgv: string | undefined,
   moneda: TextosMoneda,
-  rotuloIgv?: string,
 ): string {
   const { titulo, fechas, lineas, totales } = r.valorizacion;
   const filas = filasDe(lineas, titulos);

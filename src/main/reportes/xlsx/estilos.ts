@@ -64,9 +64,15 @@ export const BORDE = {
   cierre: { top: linea("thin"), bottom: linea("medium") },
 } as const;
 
+/** En letras minúsculas: las mayúsculas, con que se escriben muchos presupuestos, ocupan un tercio más. */
+export const largoVisible = (texto: string): number =>
+  texto.length + 0.35 * (texto.match(/\p{Lu}/gu)?.length ?? 0);
+
 /** Las líneas que ocupa un texto en una columna, contando lo que se pierde al no partir palabras. */
-export const lineasDe = (texto: string, ancho: number): number =>
-  Math.ceil(texto.length / Math.max(4, ancho * 1.5 - 4));
+export function lineasDe(texto: string, ancho: number): number {
+  const caben = Math.max(4, ancho * 1.5 - 4);
+  return texto.length * 1.35 <= caben ? 1 : Math.ceil(largoVisible(texto) / caben);
+}
 /** En puntos. Más de 409 no se admiten. */
 export const altoDe = (lineas: number): number => Math.min(409, 5 + 12 * lineas);
 

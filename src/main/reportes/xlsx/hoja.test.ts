@@ -115,6 +115,18 @@ it("el archivo se lee igual, sin nada que una hoja de cálculo dé por dañado",
   expect([texto, limpio, fecha, cero].map(celda => celda!.value)).toEqual(["=1+1", 'a<&"b', 25_569, 0]);
 });
 
+it("lo escrito en mayúsculas se lee entero, y un membrete largo no tapa el número de página", () => {
+  const libro = new Libro();
+  fijarIdentidadLibro(libro, {
+    membrete: "CONSORCIO VIAL INTEGRACIÓN DE LOS ANDES DEL SUR Y LA AMAZONÍA S.A.C.",
+  });
+  const texto = "Concreto f'c = 210 kg/cm2 en columnas y placas, con aditivo";
+  const filas = [{ desc: texto.slice(0, 50) }, { desc: texto.slice(0, 50).toUpperCase() }];
+  const h = hoja(libro, "Hoja", "Título", "", COLUMNAS, filas);
+  expect([6, 7].map(n => h.getRow(n).height)).toEqual([undefined, 29]);
+  expect(h.pie).toMatch(/^&LCONSORCIO VIAL .{10,35}…&CPágina &P de &N$/);
+});
+
 const JPEG = [0xff, 0xd8, 0xff, 0xe0, 0, 4, 1, 2, 0xff, 0xc2, 0, 11, 8, 0, 100, 0, 100];
 it.each([
   [imagen("png", ...PNG), { ancho: 118, alto: 29.5 }],

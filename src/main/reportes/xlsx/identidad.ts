@@ -1,7 +1,7 @@
 // Quién emite un libro y cómo se identifica cada una de sus hojas.
 import { type IdentidadReporte, pieExcel } from "../../../common/membrete";
 import type { Hoja, Libro } from "./documento";
-import { altoDe, BORDE, LETRA, lineasDe, RELLENO } from "./estilos";
+import { altoDe, BORDE, LETRA, largoVisible, lineasDe, RELLENO } from "./estilos";
 import { leerLogo } from "./logo";
 
 const SEPARADOR = "   ·   ";
@@ -14,14 +14,13 @@ export function fijarIdentidadLibro(libro: Libro, identidad: Partial<IdentidadRe
   return libro.company;
 }
 
-const MAX_PIE = 255;
-
-/** Un pie más largo daña el libro: se acorta el nombre, que en un consorcio puede ser muy largo. */
-function pieDePagina({ company, ocultarMarca }: Libro): string {
-  let pie = pieExcel(company, ocultarMarca);
-  for (let largo = company.length - 1; pie.length > MAX_PIE; largo--)
-    pie = pieExcel(`${company.slice(0, largo).trimEnd()}…`, ocultarMarca);
-  return pie;
+/** El nombre de un consorcio taparía el número de página; de más de 255 caracteres, un pie daña el libro. */
+function pieDePagina({ workbook: { company, ocultarMarca }, pagina }: Hoja): string {
+  const caben = pagina.horizontal ? 95 : 65;
+  let nombre = company;
+  for (let largo = company.length - 1; largoVisible(nombre) > caben; largo--)
+    nombre = `${company.slice(0, largo).trimEnd()}…`;
+  return pieExcel(nombre, ocultarMarca);
 }
 
 /**
@@ -40,7 +39,7 @@ export function escribirParrafo(hoja: Hoja, fila: number, desde: number, hasta: 
 /** Las tres filas que identifican la hoja. */
 export function decorarCabeceraHoja(hoja: Hoja, titulo: string, ident: string, columnas: number): void {
   const { workbook: libro } = hoja;
-  hoja.pie = pieDePagina(libro);
+  hoja.pie = pieDePagina(hoja);
   const ancho = Math.max(4, columnas);
   const textos = [
     [libro.company, libro.empresaSub].filter(Boolean).join(SEPARADOR),
@@ -51,16 +50,16 @@ export function decorarCabeceraHoja(hoja: Hoja, titulo: string, ident: string, c
   const bordes = [BORDE.encima, {}, BORDE.debajo];
   textos.forEach((texto, i) => {
     const fila = hoja.getRow(i + 1);
-    fila.height = [17, 21, 17][i]!;
+    fila.height = 21;
     for (let c = 1; c <= ancho; c++)
       fila.getCell(c).style = {
         font: letras[i],
         fill: RELLENO.banda,
         border: bordes[i],
-        alignment: { vertical: "middle", wrapText: i === 2 },
+        alignment: { vertical: "middle", wrapText: i !== 1 },
       };
-    fila.getCell(1).value = texto;
+    if (i === 1) fila.getCell(1).value = texto;
+    else escribirParrafo(hoja, i + 1, 1, ancho, texto);
   });
-  escribirParrafo(hoja, 3, 1, ancho, textos[2]!);
   if (libro.logo) hoja.logoEn = Math.max(1.8, ancho - 1.45);
 }
