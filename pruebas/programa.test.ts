@@ -1,8 +1,9 @@
 // El programa construido, con su navegador y su página de verdad.
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { buscarNavegador } from "../scripts/buscar-navegador.mjs";
 import { rutaLock } from "../src/main/db/lock";
 import type { VentanaObra } from "../src/main/ventana";
 import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
@@ -28,14 +29,15 @@ const obra = (nombre: string) => obraEnDisco(join(obras, nombre));
 const clienteGuardado = (ruta: string) =>
   leerObra(ruta, ({ db }) => db.obtener("proyecto", "proyecto")!.cliente);
 
+const arrancar = (archivo: string, entorno: NodeJS.ProcessEnv = {}) =>
+  spawn(process.execPath, [join(CONSTRUIDO, "principal/main.js"), archivo], {
+    cwd: obras,
+    env: { ...process.env, VANTREL_USER_DATA: join(carpeta, "usuario"), VANTREL_DOCS: obras, ...entorno },
+    stdio: "inherit",
+  });
+const termina = (proceso: ChildProcess) => new Promise(resolver => proceso.once("exit", resolver));
+
 it("abre la obra que se le nombra, recibe la de otro inicio y las deja libres al terminar", async () => {
-  const arrancar = (archivo: string) =>
-    spawn(process.execPath, [join(CONSTRUIDO, "principal/main.js"), archivo], {
-      cwd: obras,
-      env: { ...process.env, VANTREL_USER_DATA: join(carpeta, "usuario"), VANTREL_DOCS: obras },
-      stdio: "inherit",
-    });
-  const termina = (proceso: ChildProcess) => new Promise(resolver => proceso.once("exit", resolver));
   const rutas = [await obra("A.vantrel"), await obra("B.vantrel")];
   const programa = arrancar("A.vantrel");
   const final = termina(programa);
@@ -45,6 +47,26 @@ it("abre la obra que se le nombra, recibe la de otro inicio y las deja libres al
   programa.kill("SIGTERM");
   expect(await final).toBe(0);
   expect(rutas.map(ruta => existsSync(rutaLock(ruta)))).toEqual([false, false]);
+});
+
+it("si muere mientras abre su ventana, se puede abrir de nuevo", async () => {
+  const ruta = await obra("A.vantrel");
+  const abriendo = join(carpeta, "abriendo");
+  const lento = join(carpeta, "navegador-lento");
+  const guion = `#!/bin/sh
+case "$*" in *--app=*) touch "${abriendo}"; sleep 1;; esac
+exec "${buscarNavegador()}" "$@"`;
+  writeFileSync(lento, guion, { mode: 0o755 });
+  const muere = arrancar(ruta, { VANTREL_NAVEGADOR: lento });
+  await expect.poll(() => existsSync(abriendo), ESPERA).toBe(true);
+  muere.kill("SIGKILL");
+  // Ahora el navegador encargado de la ventana no encuentra al que debía mostrarla.
+  await new Promise(seguir => setTimeout(seguir, 3000));
+  const programa = arrancar(ruta);
+  const final = termina(programa);
+  await expect.poll(() => existsSync(rutaLock(ruta)), ESPERA).toBe(true);
+  programa.kill("SIGTERM");
+  expect(await final).toBe(0);
 });
 
 // ——— Desde dentro, para manejar sus páginas ———

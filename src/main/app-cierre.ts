@@ -199,9 +199,8 @@ export async function alDesaparecer(app: AppVantrel, ventana: VentanaObra): Prom
       await sesion.guardar();
     } catch (error) {
       app.log("error", "No se pudo guardar al cerrar", error);
-      // Una ventana que no llegó a cargar tampoco cargaría de nuevo.
+      // Una que no llegó a cargar tampoco cargaría de nuevo: la obra ofrecerá los cambios al abrirse.
       if (!ventana.wc.cargando) return recuperarVentana(app, sesion, mensajeDe(error));
-      apartarTrabajo(app, sesion);
     }
   }
   await cerrarSinGuardar(app, sesion);
@@ -214,14 +213,6 @@ function recuperarVentana(app: AppVantrel, sesion: ObraSesion, motivo: string): 
   else {
     const texto = "No se pudo guardar la obra. Sus cambios siguen abiertos en Marevia.";
     app.aviso(ventana, "error", texto, motivo);
-  }
-}
-
-function apartarTrabajo(app: AppVantrel, sesion: ObraSesion): void {
-  try {
-    app.log("warn", `Los cambios sin guardar quedaron en ${sesion.respaldarOperacion("sin-guardar")}`);
-  } catch (error) {
-    app.log("error", "No se pudieron apartar los cambios sin guardar", error);
   }
 }
 

@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
@@ -209,6 +210,25 @@ describe("guardar como", () => {
       nube: { obraId: "nube-1" },
     });
   });
+});
+
+it("ofrece recuperar lo que la última vez no se pudo guardar", async () => {
+  const ruta = await archivo(join(obras, "Puente.vantrel"));
+  const guardada = readFileSync(ruta);
+  const anterior = ObraSesion.abrir(prueba.app.ctxSesion(), ruta);
+  anterior.guardarFilas("proyecto", [{ id: "proyecto", cliente: "MTC" }]);
+  for (const perdido of [ruta, rutaLock(ruta)]) rmSync(perdido);
+  await anterior.autoguardar();
+  await anterior.cerrar({ guardar: false });
+  writeFileSync(ruta, guardada);
+
+  const ventana = ventanaNueva();
+  const recuperada = join(obras, "Recuperada.vantrel");
+  prueba.escritorio.dialogos.responder("Recuperar en una obra nueva", recuperada);
+  await prueba.app.abrirObra(ventana, ruta);
+  await vi.waitFor(() => expect(ventana.sesion?.ruta).toBe(recuperada));
+  expect(ventana.sesion!.db.obtener("proyecto", "proyecto")!.cliente).toBe("MTC");
+  expect(readFileSync(ruta).equals(guardada)).toBe(true);
 });
 
 it("un respaldo se restaura como otra obra y queda abierta", async () => {

@@ -21,6 +21,7 @@ import { claveRuta, ErrorAbierta, ErrorLockPerdido, fechaHoraLocal, MSG_ABIERTA 
 import { fijarAutor } from "./db/permisos";
 import { EXT } from "./db/respaldos";
 import { ObraSesion } from "./db/sesion";
+import type { CambiosApartados } from "./db/sin-guardar";
 import { mensajeUsuario } from "./ipc/registro";
 import type { VentanaObra } from "./ventana";
 
@@ -185,7 +186,26 @@ export async function abrirObra(
     sesion.avisoApertura ??
     (externa ? "Se abrió una copia independiente. La obra original permanece intacta." : undefined);
   if (aviso) app.aviso(ventana, sesion.avisoAperturaTipo, aviso);
+  if (sesion.apartados) void ofrecerApartados(app, ventana, sesion.nombre, sesion.apartados);
   return app.estadoObra(ventana);
+}
+
+/** Un aviso se va solo: aquí puede estar el trabajo de una noche. */
+async function ofrecerApartados(
+  app: AppVantrel,
+  ventana: VentanaObra,
+  nombre: string,
+  { archivo, fecha }: CambiosApartados,
+): Promise<void> {
+  const mensaje = "La última vez, esta obra se cerró sin poder guardar sus cambios";
+  const detalle = `No se perdieron: están en el respaldo del ${fechaHoraLocal(fecha)}. Puede recuperarlos ahora en una obra nueva, sin tocar esta, o más tarde desde Preferencias → Respaldos.`;
+  try {
+    if (await confirmar(app, ventana, mensaje, detalle, "Recuperar en una obra nueva", "Más tarde")) {
+      await app.restaurarCopia(ventana, readFileSync(archivo), nombre, null, "operacion");
+    }
+  } catch (error) {
+    app.aviso(ventana, "error", mensajeUsuario(mensajeDe(error)));
+  }
 }
 
 const opcionesDe = (modo: ModoApertura) => ({ soloLectura: modo === "lectura", forzar: modo === "forzar" });
@@ -291,8 +311,9 @@ async function confirmar(
   mensaje: string,
   detalle: string,
   aceptar: string,
+  rechazar = "Cancelar",
 ): Promise<boolean> {
-  const botones = [aceptar, "Cancelar"];
+  const botones = [aceptar, rechazar];
   const pregunta = { tipo: "pregunta", titulo: "Marevia", mensaje, detalle, botones } as const;
   return (await escritorio.dialogos.preguntar(win, pregunta)) === 0;
 }
@@ -328,8 +349,11 @@ export async function guardarComo(
   try {
     await sesion.guardarComo(destino);
   } catch (error) {
-    const { codigo = "guardado" } = error as { codigo?: string };
-    throw new ErrorUsuario(mensajeUsuario(mensajeDe(error)), codigo);
+    const { codigo } = error as { codigo?: string };
+    if (codigo) throw new ErrorUsuario(mensajeDe(error), codigo);
+    // Lo que dice el sistema no tranquiliza a nadie.
+    const motivo = mensajeUsuario(mensajeDe(error));
+    throw new ErrorUsuario(`${motivo} Sus cambios siguen abiertos en Marevia.`, "guardado");
   }
   // En su mismo archivo sigue siendo la obra compartida.
   tomarRol(ventana, sesion);

@@ -237,8 +237,8 @@ async function arrancar(): Promise<void> {
 
   const dirMain = dirname(fileURLToPath(import.meta.url));
   const construido = resolve(dirMain, "..");
+  const carpetaUsuario = process.env.VANTREL_USER_DATA || join(carpetaAplicaciones(), "Marevia-Selvan");
   try {
-    const carpetaUsuario = process.env.VANTREL_USER_DATA || join(carpetaAplicaciones(), "Marevia-Selvan");
     const escritorio = await iniciarEscritorio({
       carpetaUsuario,
       puente: readFileSync(join(construido, "enlace/enlace.js"), "utf8"),
@@ -251,7 +251,14 @@ async function arrancar(): Promise<void> {
     obra = await iniciar(escritorio, ent, { dirRenderer: join(construido, "interfaz"), recursos });
   } catch (error) {
     anotar("No se pudo iniciar", error);
-    await cuadroError("Marevia", `No se pudo iniciar: ${(error as Error).message}`);
+    const { message } = error as Error;
+    const motivo = mensajeUsuario(message);
+    // Lo único que el arranque escribe está en esa carpeta.
+    const consejo =
+      motivo === message
+        ? ""
+        : ` Revise la carpeta de datos de Marevia: ${carpetaUsuario}. Sus obras no cambiaron.`;
+    await cuadroError("Marevia", `No se pudo iniciar: ${motivo}${consejo}`);
     process.exit(1);
   }
 }

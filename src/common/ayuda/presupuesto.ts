@@ -41,7 +41,8 @@ export const PRESUPUESTO: Guias = {
     fin: "Tener en una sola lista el precio de cada material, mano de obra, equipo y subcontrato. Los APU toman de aquí sus precios.",
     antes: ["Reúna sus cotizaciones o la lista de precios que va a usar, con su fecha."],
     pasos: [
-      "Pulse «Elegir de biblioteca» para traer recursos conocidos, o «Agregar recurso» para uno nuevo. También puede copiar filas de Excel y pegarlas en la fila +.",
+      "Pulse «Elegir de biblioteca» para traer recursos conocidos, o «Agregar recurso» para uno nuevo.",
+      "Para traerlos de Excel, ordene allí sus columnas como las de esta tabla, copie las filas sin el encabezado y péguelas en la fila +.",
       "Complete el precio sin IGV y el índice unificado (IU) de cada uno.",
       "No escriba a mano los precios de la mano de obra ni de la maquinaria: calcúlelos en las pestañas «Mano de obra (HH)» y «Costo horario equipos (HM)».",
       "Elija la fila y pulse el clip («Sustentos») para adjuntar la cotización.",
@@ -53,7 +54,10 @@ export const PRESUPUESTO: Guias = {
         "Unidad",
         "La del precio. hh y hm son horas de trabajo y de máquina; %MO, herramientas, que no llevan precio.",
       ],
-      ["IU", "Índice unificado del INEI. Con él entra el recurso en la fórmula polinómica."],
+      [
+        "IU",
+        "Índice unificado del INEI, con dos cifras: 03, no 3. Con él entra el recurso en la fórmula polinómica.",
+      ],
       [
         "Precio según",
         "Manual: vale el que usted escribe. Promedio o menor: vale el de sus cotizaciones, cuando las aplica.",
@@ -132,7 +136,7 @@ export const PRESUPUESTO: Guias = {
     fin: "Comparar lo que ofrecen los proveedores y pasar a Recursos el precio que adopte.",
     antes: ["El recurso ya debe estar en Recursos."],
     pasos: [
-      "En la fila + escriba el código del recurso, el proveedor, la fecha, el precio sin IGV y el documento. Con Intro termina la fila y empieza otra.",
+      "En la fila + escriba el código del recurso, el proveedor, la fecha, el precio sin IGV y el documento. Con Intro termina la fila; con la tecla Inicio vuelve al código para escribir otra.",
       "En Recursos, columna «Precio según», elija «Menor cotización» o «Promedio de cotizaciones».",
       "Vuelva aquí y pulse «Aplicar a Recursos».",
     ],
@@ -160,6 +164,7 @@ export const PRESUPUESTO: Guias = {
     pasos: [
       "Pulse «Agregar partida o título». Registre primero el título (01) y después sus partidas (01.01, 01.02).",
       "Si la partida es común, pulse «Insertar de biblioteca»: llega con su APU y sus recursos.",
+      "Para traerlas de Excel, ordene allí sus columnas como las de esta tabla, copie las filas sin el encabezado y péguelas en la fila +.",
       "Escriba la cantidad en «Metrado directo». Déjelo vacío si la partida tiene planilla de metrados.",
       "Elija la partida y, abajo, pulse «Agregar recurso al APU». También puede escribir el código del recurso en la fila +.",
       "Si el recurso no existe, créelo con «+ Nuevo insumo» sin salir del APU.",

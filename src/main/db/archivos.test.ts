@@ -5,7 +5,7 @@ import { utf8 } from "@marevia/shared/codec";
 import { afterEach, beforeEach, expect, it, test, vi } from "vitest";
 import { escribirAtomico } from "./archivos";
 
-const fallos = vi.hoisted(() => ({ cambioDeNombre: [] as string[], escritura: "" }));
+const fallos = vi.hoisted(() => ({ cambioDeNombre: [] as string[], escritura: "", acceso: "" }));
 vi.mock("node:fs", async original => {
   const fs = await original<typeof import("node:fs")>();
   const fallar = (code: string) => {
@@ -17,6 +17,7 @@ vi.mock("node:fs", async original => {
       const code = fallos.cambioDeNombre.shift();
       return code ? fallar(code) : fs.renameSync(a, b);
     },
+    accessSync: () => fallos.acceso && fallar(fallos.acceso),
     fsyncSync: (fd: number) => (fallos.escritura ? fallar(fallos.escritura) : fs.fsyncSync(fd)),
   };
 });
@@ -26,6 +27,7 @@ let obra: string;
 beforeEach(() => {
   fallos.cambioDeNombre = [];
   fallos.escritura = "";
+  fallos.acceso = "";
   dir = mkdtempSync(join(tmpdir(), "atomico-"));
   obra = join(dir, "Obra 1.vantrel");
   escribirAtomico(obra, utf8("antes"));
@@ -38,6 +40,15 @@ test("insiste mientras otro programa tiene el archivo", () => {
   fallos.cambioDeNombre = ["EBUSY", "EPERM"];
   escribirAtomico(obra, utf8("después"), { esperaInicialMs: 1 });
   expect(contenido()).toEqual([["Obra 1.vantrel"], "después"]);
+});
+
+test("no espera por un archivo de solo lectura", () => {
+  fallos.cambioDeNombre = ["EPERM"];
+  fallos.acceso = "EPERM";
+  expect(() => escribirAtomico(obra, utf8("después"), { esperaInicialMs: 1 })).toThrow(
+    'No se pudo guardar "Obra 1.vantrel" (el archivo es de solo lectura). Sus cambios siguen en Marevia;',
+  );
+  expect(contenido()).toEqual([["Obra 1.vantrel"], "antes"]);
 });
 
 it.each([

@@ -1,6 +1,8 @@
 import { createHash } from "node:crypto";
 import {
+  accessSync,
   closeSync,
+  constants,
   fsyncSync,
   mkdirSync,
   openSync,
@@ -62,6 +64,10 @@ export function escribirAtomico(destino: string, bytes: Uint8Array, opciones: Op
     renombrar(temporal, destino, opciones);
   } catch (error) {
     descartar(temporal);
+    if (esSoloLectura(destino)) {
+      const consejo = "quite esa marca en las propiedades del archivo, o use";
+      throw errorGuardado(destino, "el archivo es de solo lectura", consejo, error);
+    }
     if (REINTENTABLES.has(codigoDe(error))) throw errorOcupado(destino, error);
     const consejo = "revise el espacio en disco y los permisos de la carpeta, o use";
     throw errorGuardado(destino, codigoDe(error) || mensajeDe(error), consejo, error);
@@ -88,10 +94,20 @@ function renombrar(temporal: string, destino: string, opciones: OpcionesEscritur
       renameSync(temporal, destino);
       return;
     } catch (error) {
-      if (!REINTENTABLES.has(codigoDe(error)) || Date.now() >= limite) throw error;
+      if (!REINTENTABLES.has(codigoDe(error)) || Date.now() >= limite || esSoloLectura(destino)) throw error;
       dormir(espera);
       espera = Math.min(espera * 2, ESPERA_MAX_MS);
     }
+  }
+}
+
+/** Esperar no lo remedia, y el programa no responde mientras espera. */
+function esSoloLectura(archivo: string): boolean {
+  try {
+    accessSync(archivo, constants.W_OK);
+    return false;
+  } catch (error) {
+    return SIN_PERMISO.has(codigoDe(error));
   }
 }
 

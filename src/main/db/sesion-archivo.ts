@@ -1,6 +1,6 @@
 // La obra abierta como archivo: guardarla, respaldarla, conservar su bloqueo y cerrarla.
 import { EventEmitter } from "node:events";
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { basename } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { type ContextoSesion, copiaPreviaSiHaceFalta, independizar, motivoSinCopia } from "./apertura";
@@ -9,6 +9,7 @@ import { ErrorArchivo, ErrorGuardado, ErrorLockPerdido } from "./errores";
 import { Historial } from "./historial";
 import {
   claveRuta,
+  type EstadoLock,
   estadoLock,
   huellaArchivo,
   leerLock,
@@ -28,6 +29,7 @@ import {
   respaldoOperacion,
   respaldoRotativo,
 } from "./respaldos";
+import { type CambiosApartados, CopiaSinGuardar } from "./sin-guardar";
 
 export const MSG_SOLO_LECTURA = "La obra está abierta en modo de solo lectura.";
 const MINUTO = 60_000;
@@ -47,6 +49,7 @@ export interface EstadoInicial {
   soloLectura?: boolean;
   huella?: string | null;
   aviso?: string;
+  apartados?: CambiosApartados;
 }
 
 export class SesionArchivo extends EventEmitter<EventosSesion> {
@@ -59,11 +62,18 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   errorRespaldo: string | null = null;
   avisoApertura: string | undefined;
   avisoAperturaTipo: "info" | "aviso" = "info";
+  /** Lo que la sesión anterior de la obra no llegó a guardar. */
+  readonly apartados: CambiosApartados | undefined;
   /** La versión de la base de datos que está en el archivo. */
   protected versionGuardada: number;
   #tieneLock: boolean;
   /** SHA-256 del archivo como esta sesión lo leyó o escribió por última vez. */
   #huella: string | null;
+  /** La del último guardado fallido: un disco de red puede cambiar el archivo y contestar que no pudo. */
+  #huellaFallida: string | null = null;
+  /** Mientras no cambie, el archivo no hace falta leerlo para saber que es el mismo. */
+  #marca: string | null = null;
+  readonly #sinGuardar = new CopiaSinGuardar();
   #ultimoRespaldo = 0;
   #cerrada = false;
   readonly #relojes: NodeJS.Timeout[] = [];
@@ -78,6 +88,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     this.soloLectura = inicio.soloLectura ?? false;
     this.#tieneLock = inicio.tieneLock ?? false;
     this.#huella = inicio.huella ?? null;
+    this.apartados = inicio.apartados;
     this.versionGuardada = db.version;
     if (inicio.aviso) {
       this.avisoApertura = inicio.aviso;
@@ -146,14 +157,19 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
         this.errorGuardado = mensajeDe(error);
         this.emit("errorGuardado", error as Error);
       }
+      this.#apartar();
       throw error;
     }
+  }
+
+  #apartar(): void {
+    if (this.sucio) this.#sinGuardar.escribir(this.ctx.carpetaRespaldos, this.db, this.nombre);
   }
 
   guardarSync(): void {
     const { ruta } = this;
     if (!ruta) throw new ErrorUsuario("La obra no tiene archivo. Use Guardar como.");
-    const estado = this.#tieneLock ? estadoLock(ruta, this.#huella) : "ajeno";
+    const estado = this.#estado(ruta);
     if (estado === "ajeno") throw this.perderCerrojo();
     if (estado === "sinArchivo") {
       throw new ErrorGuardado(
@@ -167,7 +183,12 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     }
     const { version } = this.db;
     const bytes = this.db.exportar();
-    escribirAtomico(ruta, bytes);
+    try {
+      escribirAtomico(ruta, bytes);
+    } catch (error) {
+      this.#huellaFallida = sha256(bytes);
+      throw error;
+    }
     this.confirmarGuardado(bytes, version);
   }
 
@@ -175,8 +196,10 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   confirmarGuardado(bytes: Uint8Array, version: number): void {
     this.versionGuardada = version;
     this.#huella = sha256(bytes);
+    this.#marca = marcaDe(this.ruta!);
     renovarLock(this.ruta!, this.#huella);
     this.#respaldar(bytes);
+    this.#sinGuardar.quitar();
     if (this.errorGuardado !== null) {
       this.errorGuardado = null;
       this.emit("guardadoRecuperado");
@@ -200,7 +223,8 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     intentar("Respaldo diario", () =>
       respaldoDiario(ctx.carpetaRespaldos, obraId, bytes, ahora, nombre, diarios),
     );
-    if (ahora - this.#ultimoRespaldo >= (ctx.respaldoCadaMs ?? 10 * MINUTO)) {
+    // En valor absoluto: con el reloj atrasado no habría copias hasta alcanzar la hora anterior.
+    if (Math.abs(ahora - this.#ultimoRespaldo) >= (ctx.respaldoCadaMs ?? 10 * MINUTO)) {
       intentar("Respaldo rotativo", () => {
         respaldoRotativo(ctx.carpetaRespaldos, obraId, bytes, rotativos, ahora, nombre);
         this.#ultimoRespaldo = ahora;
@@ -275,7 +299,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   }
 
   #exigirLock(archivo: string): void {
-    const estado = estadoLock(archivo, this.#huella);
+    const estado = this.#estado(archivo);
     if (estado === "ajeno") throw this.perderCerrojo();
     if (estado !== "propio") {
       throw new ErrorGuardado(
@@ -305,7 +329,24 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   // ——— Bloqueo y cierre ———
 
   renovar(): void {
-    if (this.ruta && this.#tieneLock && !renovarLock(this.ruta, this.#huella)) this.perderCerrojo();
+    if (!this.ruta || !this.#tieneLock) return;
+    if (this.#estado(this.ruta) === "ajeno" || !renovarLock(this.ruta, this.#huella)) this.perderCerrojo();
+  }
+
+  /** Una carpeta sincronizada trae lo que guardó otro equipo sin tocar el bloqueo de este. */
+  #estado(ruta: string): EstadoLock {
+    const estado = this.#tieneLock ? estadoLock(ruta, this.#huella) : "ajeno";
+    const marca = marcaDe(ruta);
+    if (estado !== "propio" || !this.#huella || !marca || marca === this.#marca) return estado;
+    const actual = huellaArchivo(ruta);
+    if (!actual) return "sinVerificar";
+    if (actual !== this.#huella && actual !== this.#huellaFallida) {
+      soltar(ruta);
+      return "ajeno";
+    }
+    this.#huella = actual;
+    this.#marca = marca;
+    return estado;
   }
 
   /** El bloqueo ya es de otra sesión: esta deja de escribir y conserva sus cambios en memoria. */
@@ -319,6 +360,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     this.cerrojoPerdido = true;
     this.errorGuardado = error.message;
     this.emit("errorGuardado", error);
+    this.#apartar();
     return error;
   }
 
@@ -345,6 +387,16 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   #soltarLock(): void {
     if (this.#tieneLock) soltar(this.ruta!);
     this.#tieneLock = false;
+  }
+}
+
+/** Nula si no hay archivo o está vacío: no hay trabajo de nadie que proteger. */
+function marcaDe(archivo: string): string | null {
+  try {
+    const { size, mtimeMs, ino } = statSync(archivo);
+    return size > 0 ? `${size} ${mtimeMs} ${ino}` : null;
+  } catch {
+    return null;
   }
 }
 

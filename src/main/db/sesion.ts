@@ -22,6 +22,7 @@ import { forzarLock, tomarLock } from "./lock";
 import { ObraDb } from "./obra-db";
 import { PROYECTO_DEFECTO } from "./proyecto-defecto";
 import { type EstadoInicial, soltar } from "./sesion-archivo";
+import { type CambiosApartados, tomarApartados } from "./sin-guardar";
 
 export {
   abrirBytes,
@@ -94,7 +95,9 @@ export class ObraSesion extends SesionEdiciones {
       const db = abrirBytes(ctx, bytes, ruta);
       try {
         ponerAlDia(db, inicio.tieneLock!);
-        return new ObraSesion(ctx, db, { ...inicio, huella: sha256(bytes) });
+        const huella = sha256(bytes);
+        const apartados = inicio.tieneLock ? buscarApartados(ctx, db, huella) : undefined;
+        return new ObraSesion(ctx, db, { ...inicio, huella, apartados });
       } catch (error) {
         db.cerrar();
         throw error;
@@ -132,6 +135,15 @@ function respaldarOriginal(ctx: ContextoSesion, bytes: Uint8Array, inicio: Estad
     inicio.tieneLock = false;
     inicio.soloLectura = true;
     inicio.aviso = avisoSinRespaldo(error, ctx.carpetaRespaldos);
+  }
+}
+
+function buscarApartados(ctx: ContextoSesion, db: ObraDb, huella: string): CambiosApartados | undefined {
+  try {
+    return tomarApartados(ctx.carpetaRespaldos, db.meta().obra_id, huella);
+  } catch {
+    // La copia sigue en su carpeta para la próxima vez.
+    return undefined;
   }
 }
 

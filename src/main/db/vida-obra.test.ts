@@ -140,6 +140,18 @@ describe("una obra, un solo escritor", () => {
     await obra.cerrar();
   });
 
+  it("si una carpeta sincronizada trae lo que guardó otro equipo, no se escribe encima", async () => {
+    const obra = ObraSesion.nueva(ctx, ruta);
+    const otra = ObraSesion.nueva(ctx, null, readFileSync(ruta));
+    otra.guardarFilas("partidas", [partida("DE ANA")]);
+    writeFileSync(ruta, otra.db.exportar());
+    obra.guardarFilas("partidas", [partida("01")]);
+    await expect(obra.guardar()).rejects.toThrow("Otra sesión abrió y guardó esta obra mientras usted");
+    const enDisco = ObraSesion.abrir(ctx, ruta);
+    expect([codigos(enDisco), codigos(obra), obra.cerrojoPerdido]).toEqual([["DE ANA"], ["01"], true]);
+    await enDisco.cerrar();
+  });
+
   it("sin su carpeta no guarda, y cerrar la deja abierta con sus cambios", async () => {
     const obra = ObraSesion.nueva(ctx, ruta);
     obra.guardarFilas("partidas", [partida("01")]);
@@ -274,6 +286,44 @@ it("guarda sola cada cierto tiempo, y al pasar a solo lectura no pierde lo últi
   await obra.cerrar();
   expect(existsSync(rutaLock(ruta))).toBe(true);
   await editor.cerrar();
+});
+
+it("lo que no se pudo guardar sobrevive al programa, y la obra lo ofrece al abrirse", async () => {
+  const obra = ObraSesion.nueva(ctx, ruta);
+  const { obraId } = obra;
+  const apartadas = () =>
+    listarRespaldos(ctx.carpetaRespaldos, obraId).filter(({ nombre }) => nombre.startsWith("sin-guardar"));
+  const guardada = readFileSync(ruta);
+  const desconectar = () => [ruta, rutaLock(ruta)].map(archivo => rmSync(archivo));
+  desconectar();
+  obra.guardarFilas("partidas", [partida("01")]);
+  expect([await obra.autoguardar(), apartadas().length]).toEqual([false, 1]);
+  writeFileSync(ruta, guardada);
+  expect([await obra.autoguardar(), apartadas().length]).toEqual([true, 0]);
+
+  desconectar();
+  obra.guardarFilas("partidas", [partida("02")]);
+  await obra.autoguardar();
+  await obra.cerrar({ guardar: false });
+  writeFileSync(ruta, guardada);
+  for (const ofrece of [true, false]) {
+    const abierta = ObraSesion.abrir(ctx, ruta);
+    expect(!!abierta.apartados).toBe(ofrece);
+    abierta.guardarFilas("partidas", [partida("03")]);
+    await abierta.cerrar();
+  }
+  const recuperada = ObraSesion.nueva(ctx, null, readFileSync(apartadas()[0]!.archivo));
+  expect(codigos(recuperada)).toEqual(["01", "02"]);
+});
+
+it("con el reloj atrasado sigue habiendo respaldos", async () => {
+  let ahora = Date.now();
+  const obra = ObraSesion.nueva({ ...ctx, now: () => ahora }, ruta);
+  ahora -= 3_600_000;
+  await obra.guardar();
+  const rotativos = listarRespaldos(ctx.carpetaRespaldos, obra.obraId).filter(r => r.tipo === "rotativo");
+  expect(rotativos).toHaveLength(2);
+  await obra.cerrar();
 });
 
 it("los respaldos que fallan no impiden guardar, y un error que se repite se avisa una vez", async () => {

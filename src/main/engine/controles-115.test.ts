@@ -1,15 +1,15 @@
 import { expect, test } from "vitest";
 import { fijarContextoInternacional } from "../../common/internacional";
 import { resultadoDePrueba } from "../servicios/resultado-de-prueba";
-import { controlesExpediente, type DatosExpediente } from "./controles-115";
+import { controlesExpediente } from "./controles-115";
 
 type Partes = NonNullable<Parameters<typeof resultadoDePrueba>[0]>;
-type Caso = [que: string, proyecto: object, filas: unknown[][], datos?: DatosExpediente, partes?: Partes];
+type Caso = [que: string, proyecto: object, filas: unknown[][], datos?: object, partes?: Partes];
 
 const contiene = (texto: string) => expect.stringContaining(texto);
 const EN_ORDEN = { fecha_ppto: "2025-12-31", base_io: "1992", igv: 0.18 };
 
-const hallazgos = (proyecto: object | null, datos?: DatosExpediente, partes?: Partes) =>
+const hallazgos = (proyecto: object | null, datos?: object, partes?: Partes) =>
   controlesExpediente(resultadoDePrueba(partes), proyecto, datos).map(
     ({ comprobacion, resultado, criterio, estado, hoja }) => [
       comprobacion,

@@ -11,7 +11,6 @@ import { controlesDeFormulas } from "./controles-115/formulas";
 import { controlesDeProyecto } from "./controles-115/proyecto";
 import { controlesDeSubpresupuestos } from "./controles-115/subpresupuestos";
 
-export type { DatosExpediente } from "./controles-115/datos";
 export { INICIO_LEY_32069 } from "./controles-115/proyecto";
 
 /** "OK" no dice qué se espera de una fila por revisar. */

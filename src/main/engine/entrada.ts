@@ -7,7 +7,7 @@ import type { ObraSesion } from "../db/sesion";
 import { type AdaptacionMetrados, adaptarMetrados } from "../servicios/metrados-motor";
 import { penalidadesParaMotor } from "../servicios/penalidades-montos";
 import { sinPresupuestosPropios } from "../servicios/subpresupuestos-filas";
-import { conservar } from "./memoria";
+import { conservarLista } from "./memoria";
 
 const CLAVES = (Object.keys(TABLA_DE_CLAVE) as (keyof ObraInput)[]).filter(
   (clave): clave is ClaveLista => clave !== "proyecto",
@@ -54,7 +54,7 @@ export class CacheInput {
     if (!this.#propios || de.some((lista, i) => lista !== this.#propios!.de[i])) {
       const filtrada = sinPresupuestosPropios(input);
       const anterior = this.#propios?.resto;
-      const lista = (clave: ClaveLista) => conservar(anterior?.[clave], fijar(filtrada[clave]));
+      const lista = (clave: ClaveLista) => conservarLista(anterior?.[clave], fijar(filtrada[clave]));
       const resto = filtrada === input ? null : Object.fromEntries(CON_PROPIOS.map(c => [c, lista(c)]));
       this.#propios = { de, resto };
     }

@@ -159,15 +159,14 @@ export class PuenteMotor {
   cerrarPeriodo(args: ArgsCierre): ResultadoOperacion {
     return cerrarPeriodo(this, args);
   }
-  /** Completa el cierre que dio el motor y lo escribe; `r` es el resultado de antes de cerrar. */
   registrarCierre(
     cierre: ResultadoOperacion,
     per: number,
     input: ObraInput,
     r: ResultadoMotor,
-    { fecha }: ArgsOperacion,
+    args: ArgsOperacion,
   ): ResultadoOperacion {
-    return registrarCierre(this, cierre, { per, input, r, fecha: this.fecha(fecha) });
+    return registrarCierre(this, cierre, per, input, r, args);
   }
   reabrirUltimo(args: ArgsReapertura): ResultadoOperacion {
     return reabrirUltimo(this, args);

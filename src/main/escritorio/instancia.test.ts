@@ -20,6 +20,7 @@ it("de varios arranques simultáneos queda uno y recibe a los demás, aunque aú
   // Restos de un proceso muerto.
   writeFileSync(join(carpeta, "instancia.sock"), "");
   writeFileSync(join(carpeta, "instancia.ficha"), "vieja");
+  writeFileSync(join(carpeta, "instancia.cerrojo"), "dañado por un corte ".repeat(100));
   const resultados = await Promise.all([1, 2, 3].map(n => tomarInstancia(carpeta, arranque(n))));
   const [unica, ...otras] = resultados.filter(instancia => instancia !== null);
   expect(otras).toEqual([]);

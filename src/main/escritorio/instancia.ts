@@ -44,8 +44,12 @@ function tomarCerrojo(archivo: string): Database.Database | null {
     return cerrojo;
   } catch (error) {
     cerrojo.close();
-    if ((error as { code?: string }).code === "SQLITE_BUSY") return null;
-    throw error;
+    const { code } = error as { code?: string };
+    if (code === "SQLITE_BUSY") return null;
+    if (code !== "SQLITE_NOTADB") throw error;
+    // Nunca guarda nada: uno que un corte dejó dañado se hace de nuevo.
+    rmSync(archivo);
+    return tomarCerrojo(archivo);
   }
 }
 

@@ -167,10 +167,16 @@ export class Navegador extends Sucesos<SucesosNavegador> {
       return;
     }
     // Una ventana sin pestañas ni barra solo se abre así: el segundo proceso la encarga al primero.
-    const encargo = spawn(this.ejecutable, [...this.comunes, `--app=${direccion}`], {
-      stdio: "ignore",
-      timeout: PLAZO_ABRIR_MS,
-    });
+    // Con su propia tubería: si el primero ya no está, este se queda con el perfil, y sin ella seguiría vivo
+    // tras morir el programa e impediría abrirlo de nuevo.
+    const encargo = spawn(
+      this.ejecutable,
+      [...this.comunes, "--remote-debugging-pipe", `--app=${direccion}`],
+      { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], timeout: PLAZO_ABRIR_MS },
+    );
+    const matar = () => encargo.kill("SIGKILL");
+    this.proceso.once("exit", matar);
+    encargo.once("exit", () => this.proceso.off("exit", matar));
     await new Promise((resolver, rechazar) => encargo.once("spawn", resolver).once("error", rechazar));
   }
 

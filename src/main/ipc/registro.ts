@@ -86,11 +86,12 @@ const TEXTOS: readonly (readonly [RegExp, string])[] = [
     /file is not a database|malformed/i,
     "El archivo de la obra está dañado. Abra el último respaldo desde Preferencias → Respaldos.",
   ],
-  [/ENOSPC/, "El disco está lleno: libere espacio y vuelva a intentar."],
+  [/ENOSPC|disk is full/, "El disco está lleno: libere espacio y vuelva a intentar."],
   [
-    /EACCES|EPERM|EROFS/,
+    /EACCES|EPERM|EROFS|unable to open database|readonly database/,
     "No hay permiso para usar ese archivo o carpeta (puede estar abierto en otro programa o ser de solo lectura).",
   ],
+  [/ENAMETOOLONG/, "El nombre del archivo es demasiado largo. Elija uno más corto."],
   [/ENOENT/, "No se encontró el archivo o la carpeta."],
   [/EBUSY/, "El archivo está en uso por otro programa. Vuelva a intentar en unos segundos."],
 ];

@@ -1,12 +1,11 @@
 // Ampliaciones de plazo, suspensiones y mayores gastos generales.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
 import type { Biblioteca } from "./biblioteca";
-
-type Vista = Readonly<Record<string, unknown>>;
-type Datos = Readonly<Record<string, unknown>>;
+import type { Registro } from "./filas";
+import type { Controlar } from "./item-control";
+import type { Pedido } from "./operaciones";
 
 export interface PlazoContractual {
   original: number | null;
@@ -28,19 +27,18 @@ export const plazoCalculado: (sesion: ObraSesion, hoy: string) => PlazoContractu
   "plazoCalculado",
   null,
 );
-export const calculoMgg: (sesion: ObraSesion, hoy: string, resultado?: ResultadoMotor) => readonly Vista[] =
-  pendiente("calculoMgg", []);
-export const vistaAmpliaciones: (sesion: ObraSesion, resultado: ResultadoMotor, hoy: string) => Vista =
-  pendiente("vistaAmpliaciones", {});
-export const controlesAmpliaciones: (
+export const calculoMgg: (
   sesion: ObraSesion,
-  resultado: ResultadoMotor,
   hoy: string,
-) => readonly ItemControl[] = pendiente("controlesAmpliaciones", []);
+  resultado?: ResultadoMotor,
+) => readonly Registro[] = pendiente("calculoMgg", []);
+export const vistaAmpliaciones: (sesion: ObraSesion, resultado: ResultadoMotor, hoy: string) => Registro =
+  pendiente("vistaAmpliaciones", {});
+export const controlesAmpliaciones: Controlar = pendiente("controlesAmpliaciones", []);
 export const operarAmpliaciones: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
-  datos: Datos,
+  datos: Pedido,
   hoy: string,
   biblioteca: Biblioteca | null,
 ) => unknown = pendiente("operarAmpliaciones");

@@ -2,17 +2,16 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
 import type { ObraSesion } from "../db/sesion";
+import type { Registro } from "./filas";
+import type { Pedido } from "./operaciones";
 
-type Vista = Readonly<Record<string, unknown>>;
-type Datos = Readonly<Record<string, unknown>>;
-
-export const periodoAvances: (sesion: ObraSesion, resultado: ResultadoMotor) => Vista | null = pendiente(
+export const periodoAvances: (sesion: ObraSesion, resultado: ResultadoMotor) => Registro | null = pendiente(
   "periodoAvances",
   null,
 );
 export const operarPeriodo: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
-  datos: Datos,
+  datos: Pedido,
   rol: string | null,
 ) => unknown = pendiente("operarPeriodo");

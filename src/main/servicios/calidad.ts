@@ -1,9 +1,8 @@
 // Ensayos y protocolos.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
+import type { Controlar } from "./item-control";
 
 interface PartidasEnsayo {
   codigos: ReadonlySet<string>;
@@ -20,5 +19,4 @@ export const estEnsayo: (
   validas: ReadonlySet<string>,
   delContrato: boolean,
 ) => string = pendiente("estEnsayo", "");
-export const controlesCalidad: (sesion: ObraSesion, resultado: ResultadoMotor) => readonly ItemControl[] =
-  pendiente("controlesCalidad", []);
+export const controlesCalidad: Controlar = pendiente("controlesCalidad", []);

@@ -2,12 +2,11 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
+import type { Registro } from "./filas";
+import type { Controlar } from "./item-control";
 
-type Vista = Readonly<Record<string, unknown>>;
-
-export interface FilaContratoSubp extends Vista {
+export interface FilaContratoSubp extends Registro {
   id: string;
   cod: string;
   subp: string;
@@ -36,10 +35,7 @@ export const panelSubpresupuesto: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   cod: string,
-) => Vista | null = pendiente("panelSubpresupuesto", null);
-export const kpiGastosGenerales: (sesion: ObraSesion, resultado: ResultadoMotor) => Vista | null = pendiente(
-  "kpiGastosGenerales",
-  null,
-);
-export const controlesSubpCierres: (sesion: ObraSesion, resultado: ResultadoMotor) => readonly ItemControl[] =
-  pendiente("controlesSubpCierres", []);
+) => Registro | null = pendiente("panelSubpresupuesto", null);
+export const kpiGastosGenerales: (sesion: ObraSesion, resultado: ResultadoMotor) => Registro | null =
+  pendiente("kpiGastosGenerales", null);
+export const controlesSubpCierres: Controlar = pendiente("controlesSubpCierres", []);

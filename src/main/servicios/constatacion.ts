@@ -3,11 +3,10 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
 import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
-
-type Vista = Readonly<Record<string, unknown>>;
+import type { Registro } from "./filas";
 
 export interface CuentaMancomunada {
-  filas: Vista[];
+  filas: Registro[];
   ingresos: number;
   egresos: number;
   saldo: number;
@@ -16,11 +15,9 @@ export interface CuentaMancomunada {
   valorizacionesCobradas: number;
 }
 
-export const resolucionDe: (sesion: ObraSesion) => Vista | null = pendiente("resolucionDe", null);
-export const inventarioValorizado: (sesion: ObraSesion) => ({ filas: Vista[] } & Vista) | null = pendiente(
-  "inventarioValorizado",
-  null,
-);
+export const resolucionDe: (sesion: ObraSesion) => Registro | null = pendiente("resolucionDe", null);
+export const inventarioValorizado: (sesion: ObraSesion) => ({ filas: Registro[] } & Registro) | null =
+  pendiente("inventarioValorizado", null);
 export const cuentaMancomunada: (sesion: ObraSesion) => CuentaMancomunada | null = pendiente(
   "cuentaMancomunada",
   null,

@@ -2,10 +2,9 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
-
-type Vista = Readonly<Record<string, unknown>>;
+import type { Registro } from "./filas";
+import type { Controlar } from "./item-control";
 
 export const bloqueoCierreContrato: (
   sesion: ObraSesion,
@@ -16,10 +15,6 @@ export const garantiasVigentes: (sesion: ObraSesion) => readonly FilaObra[] = pe
   "garantiasVigentes",
   [],
 );
-export const vistaGarantias: (sesion: ObraSesion, resultado: ResultadoMotor, hoy: string) => Vista =
+export const vistaGarantias: (sesion: ObraSesion, resultado: ResultadoMotor, hoy: string) => Registro =
   pendiente("vistaGarantias", {});
-export const controlesContrato: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  hoy: string,
-) => readonly ItemControl[] = pendiente("controlesContrato", []);
+export const controlesContrato: Controlar = pendiente("controlesContrato", []);

@@ -7,14 +7,12 @@ import { fechaPe } from "../../common/plazos-habiles";
 import { cita, claveRegimen, esPublico, regimenDe } from "../../common/regimen";
 import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
-import { type Lectura, leer, leerProyecto, numero, type Registro, texto } from "./filas";
+import { type Lectura, leer, leerProyecto, numero, type ProyectoLeido, type Registro, texto } from "./filas";
 import { informar, revisar, segun } from "./item-control";
 import { type PlazosLiquidacion, tramiteLiquidacion } from "./liquidacion-contrato";
 import { cierresCerrados, tiposDeIndice } from "./periodos-cerrados";
-import { indicesPendientesLiquidacion } from "./reajuste-parametros";
+import { indicesPendientesLiquidacion } from "./reajuste-controles";
 import { notable } from "./regularizaciones";
-
-type Obra = ReturnType<typeof leerProyecto>;
 
 export function controlesBloqueLiquidacion(
   sesion: ObraSesion,
@@ -35,12 +33,12 @@ export function controlesBloqueLiquidacion(
 
 function indicesDefinitivos(
   sesion: Lectura,
-  { proyecto, txt }: Obra,
+  { proyecto, txt }: ProyectoLeido,
   r: ResultadoMotor,
   tramite: PlazosLiquidacion,
 ): ItemControl[] {
   if (txt("reaj") !== "Sí") return [];
-  const deLey32069 = claveRegimen(regimenDe(proyecto)) === "Ley 32069";
+  const deLey32069 = claveRegimen(proyecto) === "Ley 32069";
   if (deLey32069 && txt("reaj_momento") === REAJ_EN_LIQUIDACION) {
     const faltan = indicesPendientesLiquidacion(sesion, r);
     const hallazgo = faltan.length > 0 ? revisar : informar;
@@ -88,7 +86,10 @@ function reajusteDiferido(faltan: readonly number[], { fila }: PlazosLiquidacion
     : `con el reajuste en la liquidación faltan los índices definitivos ${periodos}: la liquidación del contratista se presenta en su plazo (RLGCP 215.1) con los índices publicados y su reajuste se regulariza cuando se publiquen los del mes en que debió pagarse cada valorización (RLGCP 209.2 y 209.4). Regístrelos en Reajuste`;
 }
 
-function sugeridasSinRegistrar({ proyecto, txt }: Obra, { calendario }: ResultadoMotor): ItemControl[] {
+function sugeridasSinRegistrar(
+  { proyecto, txt }: ProyectoLeido,
+  { calendario }: ResultadoMotor,
+): ItemControl[] {
   const version2 = txt("version_calculo") === "2";
   const filas = calendario.flatMap(({ per, rsug, rsugp, rsugf }) => {
     const monto = numero(rsugp) ?? (rsugf === 1 ? numero(rsug) : null) ?? 0;
@@ -109,7 +110,7 @@ function sugeridasSinRegistrar({ proyecto, txt }: Obra, { calendario }: Resultad
 }
 
 function valorizacionesSinAprobar(
-  { proyecto }: Obra,
+  { proyecto }: ProyectoLeido,
   nombre: string,
   valorizaciones: readonly Registro[],
 ): ItemControl[] {
@@ -132,7 +133,7 @@ function valorizacionesSinAprobar(
 }
 
 function saldoDelSupervisor(
-  { proyecto, txt }: Obra,
+  { proyecto, txt }: ProyectoLeido,
   { fila, limPresenta }: PlazosLiquidacion,
   hoy: string,
 ): ItemControl[] {

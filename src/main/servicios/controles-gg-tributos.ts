@@ -7,11 +7,9 @@ import { cifra, f2 } from "../../common/formato-num";
 import { esModoInternacional } from "../../common/internacional";
 import { cita, esPublico, regimenDe, rotuloNoPublico } from "../../common/regimen";
 import type { ItemControl } from "../../common/tipos-vistas";
-import { type Lectura, leerProyecto, numero, proyectoDe } from "./filas";
+import { type Lectura, leerProyecto, numero, type ProyectoLeido, proyectoDe } from "./filas";
 import { informar, revisar } from "./item-control";
 import { cierresCerrados } from "./periodos-cerrados";
-
-type Obra = ReturnType<typeof leerProyecto>;
 
 export function controlesGgTributos(sesion: Lectura, r: ResultadoMotor): ItemControl[] {
   if (!proyectoDe(sesion)) return [];
@@ -27,7 +25,7 @@ export function controlesGgTributos(sesion: Lectura, r: ResultadoMotor): ItemCon
 
 const esPrivada = (regimen: string): boolean => regimen === "Privado" || regimen === "Otro";
 
-function criterioSinElegir({ proyecto, txt }: Obra): ItemControl[] {
+function criterioSinElegir({ proyecto, txt }: ProyectoLeido): ItemControl[] {
   if (txt("version_calculo") !== "2" || !esPrivada(regimenDe(proyecto)) || txt("gg_mm_priv")) return [];
   return [
     informar(
@@ -42,7 +40,7 @@ function criterioSinElegir({ proyecto, txt }: Obra): ItemControl[] {
 const MARGEN = 1e-9;
 const pct = (fraccion: number): string => `${cifra(r2(fraccion * 100))} %`;
 
-function sobreElTope({ monto }: Obra, { presupuesto, contrato }: ResultadoMotor): ItemControl[] {
+function sobreElTope({ monto }: ProyectoLeido, { presupuesto, contrato }: ResultadoMotor): ItemControl[] {
   const tope = monto("gg_u_max");
   if (tope <= 0) return [];
   const columnas = [
@@ -68,7 +66,7 @@ function sobreElTope({ monto }: Obra, { presupuesto, contrato }: ResultadoMotor)
 }
 
 /** Los gastos generales fijos del contrato; null si no están separados de los variables. */
-function gastosFijos({ txt, num }: Obra, r: ResultadoMotor): number | null {
+function gastosFijos({ txt, num }: ProyectoLeido, r: ResultadoMotor): number | null {
   const oferta = num("oferta_ggf");
   if (oferta !== null && num("oferta_ut") !== null) return oferta;
   const { total = 0, fijos = 0 } = r.gastosGenerales ?? {};
@@ -76,7 +74,7 @@ function gastosFijos({ txt, num }: Obra, r: ResultadoMotor): number | null {
   return r2(((numero(r.presupuesto.original.gg) ?? 0) * fijos) / total);
 }
 
-function porQueNoAplica({ db }: Lectura, { txt, num }: Obra, fijos: number | null): string | null {
+function porQueNoAplica({ db }: Lectura, { txt, num }: ProyectoLeido, fijos: number | null): string | null {
   if (txt("version_calculo") !== "2") return "solo se aplica en la versión de cálculo 2";
   if (num("ggf_val_per") === null)
     return "falta el número de la valorización («Valorización N° de los gastos generales fijos»)";
@@ -88,7 +86,7 @@ function porQueNoAplica({ db }: Lectura, { txt, num }: Obra, fijos: number | nul
     : null;
 }
 
-function fijosEnUnaValorizacion(sesion: Lectura, obra: Obra, r: ResultadoMotor): ItemControl[] {
+function fijosEnUnaValorizacion(sesion: Lectura, obra: ProyectoLeido, r: ResultadoMotor): ItemControl[] {
   const { proyecto, txt, monto } = obra;
   if (txt("ggf_val") !== GGF_VAL_PERIODO) return [];
   const fijos = gastosFijos(obra, r);
@@ -116,7 +114,7 @@ function fijosEnUnaValorizacion(sesion: Lectura, obra: Obra, r: ResultadoMotor):
   ];
 }
 
-function delCliente({ proyecto, txt }: Obra): ItemControl[] {
+function delCliente({ proyecto, txt }: ProyectoLeido): ItemControl[] {
   const regimen = regimenDe(proyecto);
   const cliente = txt("cliente_tipo");
   if (!cliente) return [];
@@ -161,7 +159,7 @@ function delCliente({ proyecto, txt }: Obra): ItemControl[] {
   return filas;
 }
 
-function penalidadAntesDelIgv({ proyecto, txt, monto }: Obra): ItemControl[] {
+function penalidadAntesDelIgv({ proyecto, txt, monto }: ProyectoLeido): ItemControl[] {
   if (esModoInternacional() || txt("pen_igv") !== PEN_ANTES_DEL_IGV) return [];
   const regimen = regimenDe(proyecto);
   const publica = esPublico(regimen);

@@ -1,8 +1,5 @@
 // El cronograma de obra frente al plazo del contrato.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
-import type { ObraSesion } from "../db/sesion";
+import type { Controlar } from "./item-control";
 
-export const controlesCronograma: (sesion: ObraSesion, resultado: ResultadoMotor) => readonly ItemControl[] =
-  pendiente("controlesCronograma", []);
+export const controlesCronograma: Controlar = pendiente("controlesCronograma", []);

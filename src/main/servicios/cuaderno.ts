@@ -2,20 +2,18 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
-
-type Datos = Readonly<Record<string, unknown>>;
+import type { Controlar } from "./item-control";
+import type { Pedido } from "./operaciones";
 
 export const estadoFilasBitacora: (filas: readonly FilaObra[]) => ReadonlyMap<string, string> = pendiente(
   "estadoFilasBitacora",
   new Map(),
 );
-export const controlesCuaderno: (sesion: ObraSesion, resultado: ResultadoMotor) => readonly ItemControl[] =
-  pendiente("controlesCuaderno", []);
+export const controlesCuaderno: Controlar = pendiente("controlesCuaderno", []);
 export const operarCuaderno: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   hoy: string,
-  datos: Datos,
+  datos: Pedido,
 ) => unknown = pendiente("operarCuaderno");

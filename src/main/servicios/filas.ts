@@ -42,6 +42,7 @@ export function leerProyecto(sesion: Lectura) {
   const proyecto: Leible<"proyecto"> = proyectoDe(sesion) ?? {};
   return { proyecto, ...leer(proyecto) };
 }
+export type ProyectoLeido = ReturnType<typeof leerProyecto>;
 
 export type Lector<T extends NombreTabla> = ReturnType<typeof leer<T>>;
 

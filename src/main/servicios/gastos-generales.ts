@@ -8,13 +8,13 @@ import { simboloMoneda } from "../../common/moneda";
 import type { ObraSesion } from "../db/sesion";
 import { conContrato, numero, type Proyecto, proyectoDe, type Registro, texto } from "./filas";
 import { type LineaGg, lineaDelPorcentaje, plantillaGg, tasaDelMonto } from "./gastos-generales-plantilla";
-import { hecho, operacionDesconocida, type Pedido, type RespuestaConfirmable } from "./operaciones";
 import {
   type GastosDePresupuesto,
   gastosPorPresupuesto,
   type LineaGastos,
   lineasCalculadas,
-} from "./presupuesto-adicional-controles";
+} from "./gastos-generales-presupuestos";
+import { hecho, operacionDesconocida, type Pedido, type RespuestaConfirmable } from "./operaciones";
 
 export { plantillaGg } from "./gastos-generales-plantilla";
 

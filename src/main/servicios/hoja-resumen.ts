@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { porcentaje } from "../../common/formato-num";
 import { esModoInternacional, etiquetaImpuesto } from "../../common/internacional";
-import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "./filas";
+import { type Lectura, numero, type Proyecto, proyectoDe, type Registro, texto } from "./filas";
 import { resumenSubpresupuestos } from "./subpresupuestos-resumen";
 
 export interface LineaHoja {
@@ -146,7 +146,7 @@ export interface FirmaPresupuesto {
   nombre: string;
 }
 
-function leerJson(valor: unknown): Readonly<Record<string, unknown>> {
+function leerJson(valor: unknown): Registro {
   try {
     return Object(typeof valor === "string" ? JSON.parse(valor) : {});
   } catch {

@@ -4,14 +4,13 @@ import { pendiente } from "../../common/pendiente";
 import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
 import type { DocumentoGestion } from "../gestion/servicio";
-
-type Vista = Readonly<Record<string, unknown>>;
+import type { Registro } from "./filas";
 
 export const impactoCapitulos: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   subp?: string,
-) => readonly Vista[] = pendiente("impactoCapitulos", []);
+) => readonly Registro[] = pendiente("impactoCapitulos", []);
 export const controlesLean: (
   sesion: ObraSesion,
   gestion?: DocumentoGestion | null,

@@ -1,16 +1,15 @@
 // Incidencia de las modificaciones y su nivel de aprobación.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
+import type { Registro } from "./filas";
+import type { Controlar } from "./item-control";
 
-type Vista = Readonly<Record<string, unknown>>;
-
-export interface IncidenciaContrato extends Vista {
+export interface IncidenciaContrato extends Registro {
   /** Contrato original con IGV. */
   mc: number | null;
   sumaAlzada: boolean;
-  docs: Vista[];
+  docs: Registro[];
   sumPA: number;
   sumMM: number;
   sumPDV: number;
@@ -26,8 +25,4 @@ export const incidenciaModificaciones: (
   resultado: ResultadoMotor,
 ) => IncidenciaContrato | null = pendiente("incidenciaModificaciones", null);
 export const fmtPctIncidencia: (pct: number) => string = pendiente("fmtPctIncidencia", "—");
-export const controlesIncidencia: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  hoy: string,
-) => readonly ItemControl[] = pendiente("controlesIncidencia", []);
+export const controlesIncidencia: Controlar = pendiente("controlesIncidencia", []);

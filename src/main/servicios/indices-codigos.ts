@@ -10,11 +10,14 @@ import { type Lectura, numero, type Registro, texto } from "./filas";
 export type LectorIu = Pick<Biblioteca, "valorIu">;
 export type Monomio = Readonly<Fila<"reajuste_monomio">> & { num: number };
 
-/** Los índices de un monomio: el código, su valor en cada período, su peso y los del adelanto y el enlace. */
+/**
+ * Los campos de cada índice de un monomio: su código, su valor base y el de cada período, su peso y los del
+ * adelanto y el enlace.
+ */
 export const INDICES_MONOMIO = [
-  { iu: "iu", valor: "valor", peso: "w1", iam: "iam", dic25: "iu_dic25" },
-  { iu: "iu2", valor: "valor2", peso: "w2", iam: "iam2", dic25: "iu_dic25_2" },
-  { iu: "iu3", valor: "valor3", peso: "w3", iam: "iam3", dic25: "iu_dic25_3" },
+  { iu: "iu", io: "io", valor: "valor", peso: "w1", iam: "iam", dic25: "iu_dic25" },
+  { iu: "iu2", io: "io2", valor: "valor2", peso: "w2", iam: "iam2", dic25: "iu_dic25_2" },
+  { iu: "iu3", io: "io3", valor: "valor3", peso: "w3", iam: "iam3", dic25: "iu_dic25_3" },
 ] as const;
 
 export const monomiosDe = ({ db }: Lectura): Monomio[] =>

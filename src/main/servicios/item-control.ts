@@ -1,6 +1,10 @@
 // Cómo se escribe el hallazgo de una comprobación.
-import type { FilaRevision } from "@marevia/engine/tipos";
+import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import type { ItemControl } from "../../common/tipos-vistas";
+import type { ObraSesion } from "../db/sesion";
+
+/** Las comprobaciones de un área; `hoy` es una fecha ISO. */
+export type Controlar = (sesion: ObraSesion, r: ResultadoMotor, hoy: string) => readonly ItemControl[];
 
 type Hallazgo = [texto: string, valor: ItemControl["valor"], esperado: ItemControl["esperado"], ir: string];
 

@@ -2,13 +2,12 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
+import type { Registro } from "./filas";
+import type { Controlar } from "./item-control";
+import type { Pedido } from "./operaciones";
 
-type Vista = Readonly<Record<string, unknown>>;
-type Datos = Readonly<Record<string, unknown>>;
-
-export interface PlazosLiquidacion extends Vista {
+export interface PlazosLiquidacion extends Registro {
   fila: FilaObra | null;
   inicio: string | null;
   limPresenta: string | null;
@@ -19,7 +18,7 @@ export interface PlazosLiquidacion extends Vista {
   pagoRegistrado: boolean;
 }
 
-export const cuadroF01: (sesion: ObraSesion, resultado: ResultadoMotor, hoy: string) => Vista | null =
+export const cuadroF01: (sesion: ObraSesion, resultado: ResultadoMotor, hoy: string) => Registro | null =
   pendiente("cuadroF01", null);
 export const tramiteLiquidacion: (
   sesion: ObraSesion,
@@ -30,15 +29,14 @@ export const comparativoLiquidacion: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   hoy: string,
-) => { filas: Vista[]; f01: Vista | null } = pendiente("comparativoLiquidacion", { filas: [], f01: null });
-export const controlesLiquidacion: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  hoy: string,
-) => readonly ItemControl[] = pendiente("controlesLiquidacion", []);
+) => { filas: Registro[]; f01: Registro | null } = pendiente("comparativoLiquidacion", {
+  filas: [],
+  f01: null,
+});
+export const controlesLiquidacion: Controlar = pendiente("controlesLiquidacion", []);
 export const operarLiquidacion: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   hoy: string,
-  datos: Datos,
+  datos: Pedido,
 ) => unknown = pendiente("operarLiquidacion");

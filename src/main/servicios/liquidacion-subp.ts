@@ -2,12 +2,11 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
 import type { ObraSesion } from "../db/sesion";
-
-type Vista = Readonly<Record<string, unknown>>;
+import type { Registro } from "./filas";
 
 export const f01Subpresupuestos: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   hoy: string,
-  f01?: Vista | null,
-) => readonly Vista[] = pendiente("f01Subpresupuestos", []);
+  f01?: Registro | null,
+) => readonly Registro[] = pendiente("f01Subpresupuestos", []);

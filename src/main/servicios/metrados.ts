@@ -3,10 +3,9 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
 import type { ObraSesion } from "../db/sesion";
 import type { Biblioteca } from "./biblioteca";
+import type { Registro } from "./filas";
 import type { AdaptacionMetrados } from "./metrados-motor";
-
-type Vista = Readonly<Record<string, unknown>>;
-type Datos = Readonly<Record<string, unknown>>;
+import type { Pedido } from "./operaciones";
 
 /** Lo que las planillas piden al puente del motor. */
 interface MotorMetrados {
@@ -14,13 +13,11 @@ interface MotorMetrados {
   planilla(): AdaptacionMetrados;
 }
 
-export const vistaMetrados: (sesion: ObraSesion, motor: MotorMetrados, params: Datos) => Vista = pendiente(
-  "vistaMetrados",
-  {},
-);
+export const vistaMetrados: (sesion: ObraSesion, motor: MotorMetrados, params: Pedido) => Registro =
+  pendiente("vistaMetrados", {});
 export const operarMetrados: (
   sesion: ObraSesion,
   motor: MotorMetrados,
-  datos: Datos,
+  datos: Pedido,
   biblioteca: Biblioteca | null,
 ) => unknown = pendiente("operarMetrados");

@@ -15,7 +15,7 @@ import {
   type Revisado,
   soloPartidas,
 } from "./presupuesto-adicional-estados";
-import type { PartidaPropia, PresupuestoPropio } from "./presupuesto-adicional-tipos";
+import { type PartidaPropia, PROPIO_VACIO, type PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { subpresupuestosPropios, TIPO_SUBP_DV } from "./subpresupuestos-filas";
 
 /** Lo piden varias vistas tras cada cambio. */
@@ -44,56 +44,42 @@ export function calcularPropio(sesion: ObraSesion, r: ResultadoMotor, subp: Fila
   const { cod, doc } = subp;
   const tasas = tasasContrato(sesion, r);
   const reg = deCodigo(db.listado("modif_docs"), "cod", doc)[0] ?? null;
-  const propio: PresupuestoPropio = {
+  const empezado: PresupuestoPropio = {
+    ...PROPIO_VACIO,
     id: subp.id,
-    cod: texto(subp.cod),
+    cod: texto(cod),
     desc: texto(subp.desc),
     tipo: texto(subp.tipo),
-    doc: texto(subp.doc),
+    doc: texto(doc),
     formula: texto(subp.formula),
     reg,
     regimen: texto(proyectoDe(sesion)?.regimen),
-    partidas: [],
-    n: 0,
-    cd: null,
-    gg: null,
-    ut: null,
-    sub: null,
-    igv: null,
-    tot: null,
-    ggFijos: null,
-    ggVariables: null,
-    ggPct: null,
-    ggFuente: "Contrato",
     utPct: tasas.ut,
     igvPct: tasas.igv,
     plazo: numero(reg?.plazo_dias),
-    gastos: null,
-    lineasGg: [],
-    estados: [],
-    est: "OK",
-    enContrato: 0,
-    aprobado: false,
     formulaRegistrada: deCodigo(db.listado("reajuste_monomio"), "formula", doc).toSorted(
       (a, b) => Number(a.num) - Number(b.num),
     ),
-    r: null,
-    input: null,
   };
-  if (propio.tipo === TIPO_SUBP_DV) return conDeductivo(sesion, r, propio);
+  if (empezado.tipo === TIPO_SUBP_DV) return conDeductivo(sesion, r, empezado);
 
-  const privado = claveRegimen(propio.regimen) === "Privado";
+  const privado = claveRegimen(empezado.regimen) === "Privado";
   const ggPropio = numero(subp.gg_pct);
   const gg = ggPropio ?? tasas.gg;
   const ut = (privado ? numero(subp.ut_pct) : null) ?? tasas.ut;
   const lineasGg = deCodigo(db.listado("gg_desagregado"), "pres", cod);
-  const { input, r: calculo } = correrPropio(sesion, subp, { gg, ut }, propio.plazo, lineasGg.length > 0);
+  const { input, r: calculo } = correrPropio(sesion, subp, { gg, ut }, empezado.plazo, lineasGg.length > 0);
   const { estimado } = calculo.presupuesto;
+  const gastos = (lineasGg.length > 0 && calculo.gastosGenerales) || null;
   const contratada = (par: string) => deCodigo<FilaObra>(db.listado("contrato"), "cod", par)[0];
   const partidas = partidasPropias(deCodigo(db.listado("partidas"), "subp", cod), calculo, contratada);
   const n = soloPartidas(partidas).length;
-  const enContrato = soloPartidas(partidas).filter(p => esDelAdicional(contratada(p.cod), propio.doc)).length;
-  Object.assign(propio, {
+  const enContrato = soloPartidas(partidas).filter(p =>
+    esDelAdicional(contratada(p.cod), empezado.doc),
+  ).length;
+  const sinGastos = ggPropio === null ? "Contrato" : "Porcentaje";
+  const propio: PresupuestoPropio = {
+    ...empezado,
     partidas,
     n,
     cd: numero(estimado.cd),
@@ -102,24 +88,18 @@ export function calcularPropio(sesion: ObraSesion, r: ResultadoMotor, subp: Fila
     sub: numero(estimado.sub),
     igv: numero(estimado.igv),
     tot: numero(estimado.tot),
-    ggPct: gg,
-    ggFuente: ggPropio === null ? "Contrato" : "Porcentaje",
+    ggFijos: gastos?.fijos ?? null,
+    ggVariables: gastos?.variables ?? null,
+    ggPct: gastos ? gastos.pct : gg,
+    ggFuente: gastos ? "Desagregado" : sinGastos,
     utPct: ut,
+    gastos,
     lineasGg,
     enContrato,
     aprobado: enContrato > 0 && enContrato === n,
     r: calculo,
     input,
-  } satisfies Partial<PresupuestoPropio>);
-  const gastos = lineasGg.length > 0 ? calculo.gastosGenerales : undefined;
-  if (gastos)
-    Object.assign(propio, {
-      gastos,
-      ggFuente: "Desagregado",
-      ggFijos: gastos.fijos,
-      ggVariables: gastos.variables,
-      ggPct: gastos.pct,
-    } satisfies Partial<PresupuestoPropio>);
+  };
   return conEstados(propio, estadosAdicional({ sesion, propio, subp, utContrato: tasas.ut, contratada }));
 }
 

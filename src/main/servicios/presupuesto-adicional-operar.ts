@@ -13,6 +13,7 @@ import { fechaPe } from "../../common/plazos-habiles";
 import type { PasoEdicion } from "../db/ediciones";
 import type { ObraSesion } from "../db/sesion";
 import { clave, conContrato, type Lectura, numero, proyectoDe, type Registro, texto } from "./filas";
+import { INDICES_MONOMIO } from "./indices-codigos";
 import { plural, sinGravedad } from "./item-control";
 import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "./operaciones";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
@@ -101,20 +102,13 @@ function adicionalElegido(sesion: ObraSesion, r: ResultadoMotor, cod: unknown): 
 
 // ——— Fórmula propia ———
 
-/** Los índices de una fila de monomio: cada IU con sus valores base. */
-const INDICES = [
-  { iu: "iu", io: "io", dic25: "iu_dic25" },
-  { iu: "iu2", io: "io2", dic25: "iu_dic25_2" },
-  { iu: "iu3", io: "io3", dic25: "iu_dic25_3" },
-] as const;
-
 /** Los valores base que la fórmula del contrato ya tiene de cada IU. */
 function basesDelContrato(monomios: readonly FilaObra[]) {
   const suyos = monomios.filter(fila => texto(fila.formula) === "" && texto(fila.iu) !== "");
   const representativo = new Map(suyos.map(fila => [clave(fila.iu), fila]));
   const sueltos = new Map<string, Registro>();
   for (const fila of suyos)
-    for (const [i, { iu, io, dic25 }] of INDICES.entries()) {
+    for (const [i, { iu, io, dic25 }] of INDICES_MONOMIO.entries()) {
       const cod = clave(fila[iu]);
       const conValor = numero(fila[io]) !== null || numero(fila[dic25]) !== null;
       if (cod === "" || !conValor || sueltos.has(cod)) continue;
@@ -130,7 +124,7 @@ function completarBases(fila: FilaSalida, bases: ReturnType<typeof basesDelContr
     if (texto(completa[campo]) === "" && valor !== undefined) completa[campo] = valor as string | number;
   };
   const principal = bases.representativo.get(clave(fila.iu));
-  for (const [i, { iu, io, dic25 }] of INDICES.entries()) {
+  for (const [i, { iu, io, dic25 }] of INDICES_MONOMIO.entries()) {
     const cod = clave(fila[iu]);
     if (cod === "") continue;
     const suelto = bases.sueltos.get(cod);

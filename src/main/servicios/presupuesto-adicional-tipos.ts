@@ -63,3 +63,38 @@ export interface PresupuestoPropio {
   r: ResultadoMotor | null;
   input: ObraInput | null;
 }
+
+export const PROPIO_VACIO: PresupuestoPropio = {
+  id: "",
+  cod: "",
+  desc: "",
+  tipo: "",
+  doc: "",
+  formula: "",
+  reg: null,
+  regimen: "",
+  partidas: [],
+  n: 0,
+  cd: null,
+  gg: null,
+  ut: null,
+  sub: null,
+  igv: null,
+  tot: null,
+  ggFijos: null,
+  ggVariables: null,
+  ggPct: null,
+  ggFuente: "Contrato",
+  utPct: 0,
+  igvPct: 0,
+  plazo: null,
+  gastos: null,
+  lineasGg: [],
+  estados: [],
+  est: "OK",
+  enContrato: 0,
+  aprobado: false,
+  formulaRegistrada: [],
+  r: null,
+  input: null,
+};

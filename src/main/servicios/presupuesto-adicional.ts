@@ -4,16 +4,15 @@ import type { ApuCalculado, MetradoCalculado, PartidaCalculada, ResultadoMotor }
 import type { ObraSesion } from "../db/sesion";
 import { clave, deCodigo, texto } from "./filas";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
-import type { PresupuestoPropio } from "./presupuesto-adicional-tipos";
+import { PROPIO_VACIO, type PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { subpresupuestosPropios } from "./subpresupuestos-filas";
 
+export { type GastosDePresupuesto, gastosPorPresupuesto } from "./gastos-generales-presupuestos";
 export { calcularPropio, conDeductivo, presupuestoPropio } from "./presupuesto-adicional-calculo";
 export {
   type AdicionalHeredado,
   adicionalesHeredados,
   controlesPresupuestosPropios,
-  type GastosDePresupuesto,
-  gastosPorPresupuesto,
 } from "./presupuesto-adicional-controles";
 export { inputPropio, type TasasContrato, tasasContrato } from "./presupuesto-adicional-entrada";
 export {
@@ -64,37 +63,13 @@ export type ResumenPropio = Omit<PresupuestoPropio, SinResumir | "ggFuente"> & {
   ggFuente: PresupuestoPropio["ggFuente"] | "";
 };
 
-const SIN_REGISTRAR: ResumenPropio = {
-  id: "",
-  cod: "",
-  desc: "",
-  tipo: "",
-  doc: "",
-  formula: "",
-  regimen: "",
-  n: 0,
-  cd: null,
-  gg: null,
-  ut: null,
-  sub: null,
-  igv: null,
-  tot: null,
-  ggFijos: null,
-  ggVariables: null,
-  ggPct: null,
-  ggFuente: "",
-  utPct: 0,
-  igvPct: 0,
-  plazo: null,
-  estados: [],
-  est: "Revisar: subpresupuesto no registrado",
-  enContrato: 0,
-  aprobado: false,
-};
-
 export function resumenPropio(sesion: ObraSesion, r: ResultadoMotor, cod: unknown): ResumenPropio {
-  const propio = presupuestoPropio(sesion, r, cod);
-  if (!propio) return { ...SIN_REGISTRAR, cod: texto(cod) };
+  const propio = presupuestoPropio(sesion, r, cod) ?? {
+    ...PROPIO_VACIO,
+    cod: texto(cod),
+    ggFuente: "" as const,
+    est: "Revisar: subpresupuesto no registrado",
+  };
   const { r: _, input, partidas, reg, gastos, lineasGg, formulaRegistrada, ...resumen } = propio;
   return resumen;
 }

@@ -9,21 +9,21 @@ import { validarValorTipado } from "../../common/valores";
 import { codigosDeFuente } from "../db/fuentes";
 import type { ObraSesion } from "../db/sesion";
 import { armarInput } from "../engine/entrada";
-import { clave } from "./filas";
+import { clave, type Registro } from "./filas";
 import { adaptarMetrados } from "./metrados-motor";
 import { presupuestoPropio } from "./presupuesto-adicional";
 import { subpresupuestosPropios } from "./subpresupuestos-filas";
 
 type Tabla = "apu" | "metrados" | "modificaciones";
 /** Los valores de la vista previa, por su rótulo y en su orden. */
-type Previa = Readonly<Record<string, unknown>>;
+type Previa = Registro;
 
 const esPrevisible = (tabla: string): tabla is Tabla => ["apu", "metrados", "modificaciones"].includes(tabla);
 
 export function previsualizarFila(sesion: ObraSesion, tabla: string, fila: unknown): Previa {
   if (!esPrevisible(tabla) || typeof fila !== "object" || fila === null)
     throw new ErrorUsuario("Vista previa no disponible para este registro.");
-  const nueva = validar(sesion, tabla, fila as Readonly<Record<string, unknown>>);
+  const nueva = validar(sesion, tabla, fila as Registro);
   const input = armarInput(sesion);
   const actual = calcular(input);
   const propia = previaPropia(sesion, tabla, nueva, actual);
@@ -61,7 +61,7 @@ export function previsualizarFila(sesion: ObraSesion, tabla: string, fila: unkno
 
 const calcular = (input: ObraInput): ResultadoMotor => compute(input, { hoy: hoyIso() });
 
-function validar({ db }: ObraSesion, tabla: Tabla, dada: Readonly<Record<string, unknown>>): FilaObra {
+function validar({ db }: ObraSesion, tabla: Tabla, dada: Registro): FilaObra {
   const fila: FilaObra = { id: typeof dada.id === "string" ? dada.id : "__previa__", ord: 1_000_000 };
   for (const campo of TABLES[tabla].fields as readonly DefCampo[]) {
     const codigos = campo.fuente ? codigosDeFuente(db, campo.fuente) : undefined;

@@ -2,13 +2,12 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
+import type { Registro } from "./filas";
+import type { Controlar } from "./item-control";
+import type { Pedido } from "./operaciones";
 
-type Vista = Readonly<Record<string, unknown>>;
-type Datos = Readonly<Record<string, unknown>>;
-
-export interface Indicador80 extends Vista {
+export interface Indicador80 extends Registro {
   per: number;
   ia: number | null;
 }
@@ -19,18 +18,14 @@ export const versionesVigentes: (sesion: ObraSesion) => {
 } = pendiente("versionesVigentes", { vigente: null, acelerado: null });
 export const indicadores80: (sesion: ObraSesion, resultado: ResultadoMotor) => readonly Indicador80[] =
   pendiente("indicadores80", []);
-export const vistaVersiones: (sesion: ObraSesion, resultado: ResultadoMotor) => Vista = pendiente(
+export const vistaVersiones: (sesion: ObraSesion, resultado: ResultadoMotor) => Registro = pendiente(
   "vistaVersiones",
   {},
 );
-export const controlesPrograma: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  hoy: string,
-) => readonly ItemControl[] = pendiente("controlesPrograma", []);
+export const controlesPrograma: Controlar = pendiente("controlesPrograma", []);
 export const operarVersiones: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
-  datos: Datos,
+  datos: Pedido,
   hoy: string,
 ) => unknown = pendiente("operarVersiones");

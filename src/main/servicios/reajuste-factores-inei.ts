@@ -3,7 +3,7 @@ import { positivo } from "@marevia/shared/leer";
 import { AMORT_MAT_UTILIZADO, AVISO_MATERIAL_INEI } from "../../common/amortizacion-materiales";
 import { esPublico } from "../../common/regimen";
 import type { ItemControl } from "../../common/tipos-vistas";
-import { type Lectura, type leerProyecto, texto } from "./filas";
+import { type Lectura, type ProyectoLeido, texto } from "./filas";
 import { informar, revisar } from "./item-control";
 
 /** El mes de un factor como aaaamm; null si no es un mes. */
@@ -16,10 +16,7 @@ export function mesDe(valor: unknown): number | null {
 
 const textoDelMes = (mes: number): string => `${Math.floor(mes / 100)}-${String(mes % 100).padStart(2, "0")}`;
 
-export const controlesFactoresInei = (
-  sesion: Lectura,
-  obra: ReturnType<typeof leerProyecto>,
-): ItemControl[] => [
+export const controlesFactoresInei = (sesion: Lectura, obra: ProyectoLeido): ItemControl[] => [
   ...delProyecto(obra),
   ...deLaTabla(sesion, obra),
   informar(
@@ -30,7 +27,7 @@ export const controlesFactoresInei = (
   ),
 ];
 
-function delProyecto({ txt, num, monto }: ReturnType<typeof leerProyecto>): ItemControl[] {
+function delProyecto({ txt, num, monto }: ProyectoLeido): ItemControl[] {
   const filas: ItemControl[] = [];
   const regimen = txt("regimen");
   if (!esPublico(regimen) && regimen !== "Privado" && regimen !== "Otro")
@@ -65,7 +62,7 @@ function delProyecto({ txt, num, monto }: ReturnType<typeof leerProyecto>): Item
   return filas;
 }
 
-function deLaTabla({ db }: Lectura, { txt, monto }: ReturnType<typeof leerProyecto>): ItemControl[] {
+function deLaTabla({ db }: Lectura, { txt, monto }: ProyectoLeido): ItemControl[] {
   const factores = db.listado("factores_inei");
   const filas: ItemControl[] = [];
 

@@ -2,13 +2,12 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
+import type { Registro } from "./filas";
+import type { Controlar } from "./item-control";
+import type { Pedido } from "./operaciones";
 
-type Vista = Readonly<Record<string, unknown>>;
-type Datos = Readonly<Record<string, unknown>>;
-
-export interface PlazosRecepcion extends Vista {
+export interface PlazosRecepcion extends Registro {
   fila: FilaObra | null;
   limCertificado: string | null;
   limVerificacion: string | null;
@@ -34,14 +33,10 @@ export const estadoRecepcion: (
   resultado: ResultadoMotor,
   hoy?: string,
 ) => PlazosRecepcion | null = pendiente("estadoRecepcion", null);
-export const metradoFinal: (sesion: ObraSesion, resultado: ResultadoMotor) => readonly Vista[] = pendiente(
+export const metradoFinal: (sesion: ObraSesion, resultado: ResultadoMotor) => readonly Registro[] = pendiente(
   "metradoFinal",
   [],
 );
-export const controlesRecepcion: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  hoy: string,
-) => readonly ItemControl[] = pendiente("controlesRecepcion", []);
-export const operarRecepcion: (sesion: ObraSesion, resultado: ResultadoMotor, datos: Datos) => unknown =
+export const controlesRecepcion: Controlar = pendiente("controlesRecepcion", []);
+export const operarRecepcion: (sesion: ObraSesion, resultado: ResultadoMotor, datos: Pedido) => unknown =
   pendiente("operarRecepcion");

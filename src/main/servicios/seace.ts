@@ -2,12 +2,11 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
 import type { ObraSesion } from "../db/sesion";
-
-type Vista = Readonly<Record<string, unknown>>;
+import type { Registro } from "./filas";
 
 export const expedientesDelPeriodo: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   hoy: string,
   per: number,
-) => readonly Vista[] = pendiente("expedientesDelPeriodo", []);
+) => readonly Registro[] = pendiente("expedientesDelPeriodo", []);

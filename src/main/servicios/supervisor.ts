@@ -1,28 +1,23 @@
 // Informe del supervisor.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
+import type { Registro } from "./filas";
+import type { Controlar } from "./item-control";
+import type { Pedido } from "./operaciones";
 
-type Vista = Readonly<Record<string, unknown>>;
-type Datos = Readonly<Record<string, unknown>>;
-
-export const CHECKLIST_SUPERVISOR: readonly Vista[] = pendiente("CHECKLIST_SUPERVISOR", [])();
+export const CHECKLIST_SUPERVISOR: readonly Registro[] = pendiente("CHECKLIST_SUPERVISOR", [])();
 
 export const vistaSupervisor: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   hoy: string,
   per?: number,
-) => Vista | null = pendiente("vistaSupervisor", null);
-export const controlesSupervisor: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  hoy: string,
-) => readonly ItemControl[] = pendiente("controlesSupervisor", []);
+) => Registro | null = pendiente("vistaSupervisor", null);
+export const controlesSupervisor: Controlar = pendiente("controlesSupervisor", []);
 export const operarSupervisor: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   hoy: string,
-  datos: Datos,
+  datos: Pedido,
 ) => unknown = pendiente("operarSupervisor");

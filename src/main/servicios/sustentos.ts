@@ -2,9 +2,8 @@
 import { pendiente } from "../../common/pendiente";
 import { TABLA_SUSTENTO as PLANILLAS } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
-
-type Vista = Readonly<Record<string, unknown>>;
-type Datos = Readonly<Record<string, unknown>>;
+import type { Registro } from "./filas";
+import type { Pedido } from "./operaciones";
 
 export type AmbitoSustento = "avance" | "modif";
 
@@ -13,8 +12,8 @@ export const TABLA_SUSTENTO = { avance: PLANILLAS.avances, modif: PLANILLAS.modi
 export const esAmbito = (valor: unknown): valor is AmbitoSustento =>
   typeof valor === "string" && Object.hasOwn(TABLA_SUSTENTO, valor);
 
-export const vistaSustento: (sesion: ObraSesion, ambito: AmbitoSustento, id: string) => Vista | null =
+export const vistaSustento: (sesion: ObraSesion, ambito: AmbitoSustento, id: string) => Registro | null =
   pendiente("vistaSustento", null);
 export const filasPorRegistro: (sesion: ObraSesion, ambito: AmbitoSustento) => ReadonlyMap<string, number> =
   pendiente("filasPorRegistro", new Map());
-export const operarSustento: (sesion: ObraSesion, datos: Datos) => unknown = pendiente("operarSustento");
+export const operarSustento: (sesion: ObraSesion, datos: Pedido) => unknown = pendiente("operarSustento");

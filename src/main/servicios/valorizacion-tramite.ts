@@ -1,20 +1,22 @@
 // Trámite de cada valorización y documentos de su expediente.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
-import type { ItemControl } from "../../common/tipos-vistas";
 import type { ObraSesion } from "../db/sesion";
-
-type Vista = Readonly<Record<string, unknown>>;
-type Datos = Readonly<Record<string, unknown>>;
+import type { Registro } from "./filas";
+import type { Controlar } from "./item-control";
+import type { Pedido } from "./operaciones";
 
 export const estadoValorizaciones: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   hoy: string,
-) => readonly Vista[] = pendiente("estadoValorizaciones", []);
-export const filasTramite: (sesion: ObraSesion, resultado: ResultadoMotor, hoy: string) => readonly Vista[] =
-  pendiente("filasTramite", []);
-export const checklistPeriodo: (sesion: ObraSesion, per: number) => Vista | null = pendiente(
+) => readonly Registro[] = pendiente("estadoValorizaciones", []);
+export const filasTramite: (
+  sesion: ObraSesion,
+  resultado: ResultadoMotor,
+  hoy: string,
+) => readonly Registro[] = pendiente("filasTramite", []);
+export const checklistPeriodo: (sesion: ObraSesion, per: number) => Registro | null = pendiente(
   "checklistPeriodo",
   null,
 );
@@ -24,10 +26,6 @@ export const venceSugerido: (
   hoy: string,
   per: number,
 ) => string | null = pendiente("venceSugerido", null);
-export const controlesValorizacion: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  hoy: string,
-) => readonly ItemControl[] = pendiente("controlesValorizacion", []);
-export const operarValorizacion: (sesion: ObraSesion, datos: Datos) => unknown =
+export const controlesValorizacion: Controlar = pendiente("controlesValorizacion", []);
+export const operarValorizacion: (sesion: ObraSesion, datos: Pedido) => unknown =
   pendiente("operarValorizacion");

@@ -2,13 +2,12 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { pendiente } from "../../common/pendiente";
 import type { ObraSesion } from "../db/sesion";
+import type { Registro } from "./filas";
 
-type Vista = Readonly<Record<string, unknown>>;
-
-export interface ValorizacionPorTipo extends Vista {
+export interface ValorizacionPorTipo extends Registro {
   activo: boolean;
   per: number | null;
-  bloques: Vista[];
+  bloques: Registro[];
 }
 
 export const valorizacionesIndependientes: (
@@ -19,7 +18,7 @@ export const valorizacionesIndependientes: (
   per: null,
   bloques: [],
 });
-export const independientesParaCierre: (valorizacion: ValorizacionPorTipo) => Vista | null = pendiente(
+export const independientesParaCierre: (valorizacion: ValorizacionPorTipo) => Registro | null = pendiente(
   "independientesParaCierre",
   null,
 );

@@ -9,7 +9,7 @@ import { acortarRuta } from "../../nucleo/formato";
 import { guardarObraComo } from "../../nucleo/navegar";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { invocar } from "../../nucleo/puente";
-import { textoInicio } from "../../textos/formularios";
+import { textoInicio } from "../../textos/inicio";
 import { abrirDemo, abrirObraConDialogos, crearObra, migrarLibro050, unaALaVez } from "./abrir-obra";
 import { DialogoImportarS10, type PreviaAbierta } from "./DialogoImportarS10";
 import "./inicio.css";

@@ -2,7 +2,7 @@
 
 import { esNumeroFinito } from "../../../common/valor-motivo";
 import { CeldaNumero, Insignia } from "../../kit/Insignia";
-import { capitalizar } from "../../nucleo/formato";
+import { capitalizar } from "../../nucleo/palabras";
 import { BarraReparto } from "./BarraReparto";
 import type { Ficha } from "./partidas/datos";
 

@@ -1,19 +1,24 @@
 import { useCallback, useMemo, useState } from "react";
 import { COLUMNAS_GRILLA } from "../../columnas";
-import type { FilaGrilla } from "../../grilla/tipos";
+import type { FilaGrilla, GuardarFilas } from "../../grilla/tipos";
 import { numeroOGuion } from "../../nucleo/formato";
 import { usarTextoRegimen } from "../../nucleo/permisos";
+import { guardarEnTabla } from "../../nucleo/peticiones";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import type { DatosTabla } from "../../tabla/vista-tabla";
 import { BloqueResumenGastos } from "./gastos/BloqueResumenGastos";
 import { BloqueSuperiorGastos } from "./gastos/BloqueSuperiorGastos";
 import { type DatosGastos, presupuestoElegido } from "./gastos/datos";
+import { vinculoDeUnidad } from "./gastos/vinculo";
 import { unirPartes } from "./textos";
 
 const SIN_LINEAS =
   "Sin líneas todavía: cargue la plantilla de rubros o escriba en la fila «+» el primer gasto general.";
 const SIN_LINEAS_PROPIAS =
   "Sin líneas en este presupuesto: escriba en la fila «+» sus gastos generales fijos y variables.";
+
+const guardar: GuardarFilas = (filas, etiqueta) =>
+  guardarEnTabla("gg_desagregado", filas.map(vinculoDeUnidad), etiqueta);
 
 function contexto({ tipo, rubro, desc, parcial, est }: FilaGrilla): string {
   const observacion = est && est !== "OK" ? ` · ${est}` : "";
@@ -62,6 +67,7 @@ export function PantallaGastos() {
       vacio={elegido ? SIN_LINEAS_PROPIAS : SIN_LINEAS}
       valoresNuevaFila={filaNueva}
       contextoNueva={elegido}
+      onGuardar={guardar}
       transformar={deElegido}
       soloLecturaSi={datos => presupuestoElegido(datos as DatosGastos, elegido)?.aprobado ?? false}
       contexto={contexto}

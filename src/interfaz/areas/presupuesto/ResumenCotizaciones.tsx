@@ -1,5 +1,5 @@
-import { claseEstado } from "../../nucleo/avisos";
 import { numeroOGuion, pctOGuion } from "../../nucleo/formato";
+import { claseEstado } from "../../nucleo/palabras";
 import { Bloque } from "./Bloque";
 
 type Importe = number | null;

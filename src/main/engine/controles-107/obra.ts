@@ -1,11 +1,10 @@
 // Lo que examinan las comprobaciones de la versión de cálculo 2.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "../../../common/regimen";
-import { type Lector, type Leible, leer, numero } from "../../servicios/filas";
+import { type Leible, leer, numero, type ProyectoLeido } from "../../servicios/filas";
 
-export interface ObraV2 extends Lector<"proyecto"> {
+export interface ObraV2 extends ProyectoLeido {
   r: ResultadoMotor;
-  proyecto: Leible<"proyecto">;
   /** Como está escrito. */
   regimen: string;
   /** Período de corte; 0 si no se eligió. */

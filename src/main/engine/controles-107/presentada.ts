@@ -7,7 +7,8 @@ import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Leible, leer, numero, texto } from "../../servicios/filas";
 import { conforme, enRevision, revisar, segun } from "../../servicios/item-control";
 import { notable } from "../../servicios/regularizaciones";
-import { controlesExpediente, type DatosExpediente } from "../controles-115";
+import { controlesExpediente } from "../controles-115";
+import type { DatosExpediente } from "../controles-115/datos";
 import { controlCoeficientes, kSinValor } from "./coeficientes";
 import { controlesV2 } from "./v2";
 

@@ -2,6 +2,7 @@
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave } from "../../servicios/filas";
+import { INDICES_MONOMIO } from "../../servicios/indices-codigos";
 import { informar, revisar, sinGravedad } from "../../servicios/item-control";
 import type { Expediente } from "./datos";
 
@@ -65,15 +66,13 @@ function rotulo(formula: string): string {
   return /^F[2-8]$/.test(formula) ? ` ${formula}` : ` del adicional ${formula}`;
 }
 
-const INDICES = ["iu", "iu2", "iu3"] as const;
-
 function indiceDePrecios({ monomios }: Expediente): ItemControl[] {
   const contados = monomios.filter(monomio => monomio.monto("coef") > 0);
   const formulas = new Set(contados.map(monomio => monomio.txt("formula")));
   return [...formulas].flatMap(formula => {
     const propios = contados.filter(monomio => monomio.txt("formula") === formula);
     const promediados = propios.filter(
-      monomio => monomio.txt("iu2") && INDICES.some(campo => monomio.txt(campo) === "39"),
+      monomio => monomio.txt("iu2") && INDICES_MONOMIO.some(({ iu }) => monomio.txt(iu) === "39"),
     );
     const conIpc = propios.some(monomio => monomio.txt("iu") === "39");
     return [

@@ -7,6 +7,7 @@ import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/eng
 import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { calculoMgg } from "../../servicios/ampliaciones";
+import type { Registro } from "../../servicios/filas";
 import { calculoMcd, valorizacionesMayores } from "../../servicios/mcd";
 import { versionesVigentes } from "../../servicios/programa-versiones";
 import { bloqueoPlanos } from "../../servicios/recepcion";
@@ -48,33 +49,24 @@ export function cerrarPeriodo(motor: PuenteMotor, args: ArgsCierre): ResultadoOp
   return motor.registrarCierre(cierre, per, input, r, { usuario, fecha });
 }
 
-interface PeriodoPorCerrar {
-  per: number;
-  input: ObraInput;
-  /** El resultado de antes del cierre. */
-  r: ResultadoMotor;
-  fecha: string;
-}
-
+/** Completa el cierre que dio el motor y lo escribe; `r` es el resultado de antes de cerrar. */
 export function registrarCierre(
   motor: PuenteMotor,
   cierre: ResultadoOperacion,
-  periodo: PeriodoPorCerrar,
+  per: number,
+  input: ObraInput,
+  r: ResultadoMotor,
+  { fecha }: ArgsOperacion,
 ): ResultadoOperacion {
-  const { per } = periodo;
-  const completo = cierre.ok ? completar(motor.sesion, cierre, periodo) : cierre;
-  const r = motor.aplicar(`Cerrar período ${per}`, completo);
-  return r.ok ? { ...r, per } : r;
-}
-
-type Hecha = Extract<ResultadoOperacion, { ok: true }>;
-
-function completar(sesion: ObraSesion, cierre: Hecha, { per, input, r, fecha }: PeriodoPorCerrar): Hecha {
+  const etiqueta = `Cerrar período ${per}`;
+  if (!cierre.ok) return motor.aplicar(etiqueta, cierre);
+  const { sesion } = motor;
+  const hoy = r.config.fechaEvaluacion || motor.fecha(fecha).slice(0, 10);
   const version = versionesVigentes(sesion).vigente;
   const independientes = independientesParaCierre(valorizacionesIndependientes(sesion, r));
   const claves = {
     ...(texto(input.proyecto.version_calculo) === "2" && {
-      "~mayores": mayoresDelCierre(sesion, r, per, r.config.fechaEvaluacion || fecha.slice(0, 10)),
+      "~mayores": mayoresDelCierre(sesion, r, per, hoy),
     }),
     ...(independientes && { "~indep": independientes }),
   };
@@ -86,7 +78,8 @@ function completar(sesion: ObraSesion, cierre: Hecha, { per, input, r, fecha }: 
       ...(bases === null ? {} : { bases_fad: bases }),
     };
   });
-  return { ...cierre, upserts: { ...cierre.upserts, cierres } };
+  const hecho = motor.aplicar(etiqueta, { ...cierre, upserts: { ...cierre.upserts, cierres } });
+  return hecho.ok ? { ...hecho, per } : hecho;
 }
 
 /** Los mayores gastos y costos que este período reconoce, con las filas que los calcularon. */
@@ -94,7 +87,7 @@ function mayoresDelCierre(sesion: ObraSesion, r: ResultadoMotor, per: number, ho
   const valorizaciones = valorizacionesMayores(sesion, r, hoy).filter(
     v => v.per === per && v.estado === "Aprobado",
   );
-  const deTipo = (tipo: "MGG" | "MCD", filas: readonly Readonly<Record<string, unknown>>[]) => {
+  const deTipo = (tipo: "MGG" | "MCD", filas: readonly Registro[]) => {
     const codigos = new Set<unknown>(valorizaciones.filter(v => v.tipo === tipo).map(v => v.cod));
     return filas.filter(fila => codigos.has(fila.cod));
   };

@@ -8,6 +8,7 @@ import { texto } from "@marevia/shared/leer";
 import { permisoVigente } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { antiguedadPresupuesto } from "../../servicios/controles-indices-metrados";
+import type { Registro } from "../../servicios/filas";
 import { segun, sinGravedad } from "../../servicios/item-control";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import { resumenSubpresupuestos } from "../../servicios/subpresupuestos";
@@ -42,9 +43,7 @@ export function aprobarContrato(motor: PuenteMotor, args: ArgsAprobacion): Resul
   return motor.aplicar("Aprobar presupuesto como contrato", r);
 }
 
-type Proyecto = Readonly<Record<string, unknown>>;
-
-function faltaEnProyecto(proyecto: Proyecto): string | null {
+function faltaEnProyecto(proyecto: Registro): string | null {
   if (texto(proyecto.version_calculo) !== "2") return null;
   const faltan = [
     texto(proyecto.regimen) ? [] : "el régimen del contrato",
@@ -65,7 +64,7 @@ function faltaEnSubpresupuestos(sesion: ObraSesion, resultado: ResultadoMotor): 
   return faltas.length > 0 ? `complete los subpresupuestos (${faltas.join("; ")})` : null;
 }
 
-function faltaEnGastos(proyecto: Proyecto, { gastosGenerales }: ResultadoMotor): string | null {
+function faltaEnGastos(proyecto: Registro, { gastosGenerales }: ResultadoMotor): string | null {
   if (proyecto.gg_modo !== "Desagregado" || gastosGenerales?.estado === "OK") return null;
   return `complete el desagregado de gastos generales (${gastosGenerales?.estado ?? "sin calcular"})`;
 }

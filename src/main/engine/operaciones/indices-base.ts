@@ -2,22 +2,19 @@
 import type { FilaSalida } from "@marevia/engine/tipos";
 import { baseIuDeMes } from "@marevia/shared/iu";
 import { texto, vacio } from "@marevia/shared/leer";
+import type { Registro } from "../../servicios/filas";
+import { INDICES_MONOMIO } from "../../servicios/indices-codigos";
 
 /** El valor publicado de un índice en un mes "aaaamm", o null. */
 export type IndicePublicado = (iu: string, mes: string, base: string, area: number) => number | null;
 
-const PARES = [
-  ["iu", "io"],
-  ["iu2", "io2"],
-  ["iu3", "io3"],
-] as const;
 /** Diciembre de 2025 es la base: todos sus índices valen 100. */
 const MES_BASE_2025 = "202512";
 
 /** Completa los que faltan y dice cuántos; uno registrado no se toca, aunque sea 0. */
 export function sugerirIo(
   monomios: readonly FilaSalida[],
-  proyecto: Readonly<Record<string, unknown>>,
+  proyecto: Registro,
   indice: IndicePublicado,
 ): number {
   const [, anio, mesPpto] = /^(\d{4})-(\d{2})/.exec(texto(proyecto.fecha_ppto)) ?? [];
@@ -32,12 +29,12 @@ export function sugerirIo(
 
   let sugeridos = 0;
   for (const monomio of monomios) {
-    for (const [campoIu, campoIo] of PARES) {
-      const iu = texto(monomio[campoIu]);
-      if (iu === "" || !vacio(monomio[campoIo])) continue;
+    for (const campos of INDICES_MONOMIO) {
+      const iu = texto(monomio[campos.iu]);
+      if (iu === "" || !vacio(monomio[campos.io])) continue;
       const valor = publicado(iu);
       if (valor === null || !Number.isFinite(valor) || valor <= 0) continue;
-      monomio[campoIo] = valor;
+      monomio[campos.io] = valor;
       sugeridos++;
     }
   }

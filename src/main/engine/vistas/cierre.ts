@@ -8,6 +8,7 @@ import {
   inventarioValorizado,
   resolucionDe,
 } from "../../servicios/constatacion";
+import type { Registro } from "../../servicios/filas";
 import { comparativoLiquidacion, cuadroF01, tramiteLiquidacion } from "../../servicios/liquidacion-contrato";
 import { f01Subpresupuestos } from "../../servicios/liquidacion-subp";
 import { estadoRecepcion, metradoFinal } from "../../servicios/recepcion";
@@ -151,8 +152,6 @@ function liquidacionDelContrato({ sesion, r, hoy }: Contexto) {
     filasCuenta: db.listado("cuenta_mancomunada"),
   };
 }
-
-type Registro = Readonly<Record<string, unknown>>;
 
 function resumenF01({ subp, desc, doc, motivo, saldo, cobrado, netoCalculado, filas }: Registro) {
   const calculado = (clave: string) =>

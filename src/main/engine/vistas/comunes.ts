@@ -19,7 +19,7 @@ import { bloqueoCierre } from "../bloqueos-cierre";
 import { cierreConControles, revisionPresentada } from "../controles-107";
 import { datosExpediente } from "../expediente";
 import { horizonte, periodoDeLaObra, topeHorizonte } from "../horizonte";
-import { conservar } from "../memoria";
+import { conservarLista } from "../memoria";
 import type { PuenteMotor } from "../puente";
 import { textoApp } from "../textos";
 import { alineadas } from "./filas";
@@ -56,7 +56,7 @@ export function listas(sesion: ObraSesion): ListasOpciones {
   if (previas && cambiaron.length === 0) return previas.listas;
   const nuevas = { ...previas?.listas } as Record<(typeof FUENTES)[number], readonly string[]>;
   for (const fuente of cambiaron) {
-    nuevas[fuente] = conservar(nuevas[fuente], Object.freeze(sesion.opcionesFuente(fuente)));
+    nuevas[fuente] = conservarLista(nuevas[fuente], Object.freeze(sesion.opcionesFuente(fuente)));
   }
   const iguales = cambiaron.every(fuente => nuevas[fuente] === previas?.listas[fuente]);
   const vigentes = iguales ? previas!.listas : nuevas;

@@ -5,7 +5,8 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { type NombreVista, VISTAS } from "../../../common/ipc";
 import { type ContextoSesion, ObraSesion } from "../../db/sesion";
 import { exigirJson } from "../../escritorio/json";
-import { datosExpediente, ORDEN_CONTROLES } from "../expediente";
+import { controlesRecursos } from "../../servicios/controles-recursos";
+import { datosExpediente, LEE_RECURSOS } from "../expediente";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
 import { PuenteMotor } from "../puente";
 import { construirVista, type Parametros } from ".";
@@ -216,28 +217,26 @@ describe("las comprobaciones de todas las áreas", () => {
     expect(datosExpediente(sesion, r, HOY)).not.toBe(datos);
   });
 
-  it("una que declara lo que lee no lee nada más", () => {
+  it("la de recursos no lee más de lo que declara", () => {
     const { sesion, puente } = abrir({ ...COMPLETA, proyecto: [{ regimen: "Ley 32069" }] });
-    for (const { controlar, lee } of ORDEN_CONTROLES) {
-      if (!lee) continue;
-      const leidas = new Set<string>();
-      const anotar = (nombre: string) => {
-        leidas.add(nombre);
-        return nombre;
-      };
-      const { db } = sesion;
-      const vigilada = {
-        db: {
-          version: db.version,
-          listado: (tabla: string) => db.listado(anotar(tabla)),
-          contar: (tabla: string) => db.contar(anotar(tabla)),
-        },
-      };
-      const r = new Proxy(puente.resultado(), {
-        get: (resultado, parte) => Reflect.get(resultado, anotar(String(parte))),
-      });
-      controlar(vigilada as unknown as ObraSesion, r, HOY);
-      expect([...leidas].filter(n => ![...lee.tablas, ...lee.partes].includes(n as never))).toEqual([]);
-    }
+    const leidas = new Set<string>();
+    const anotar = (nombre: string) => {
+      leidas.add(nombre);
+      return nombre;
+    };
+    const { db } = sesion;
+    const vigilada = {
+      db: {
+        version: db.version,
+        listado: (tabla: string) => db.listado(anotar(tabla)),
+        contar: (tabla: string) => db.contar(anotar(tabla)),
+      },
+    };
+    const r = new Proxy(puente.resultado(), {
+      get: (resultado, parte) => Reflect.get(resultado, anotar(String(parte))),
+    });
+    controlesRecursos(vigilada as unknown as ObraSesion, r);
+    const declaradas: readonly string[] = [...LEE_RECURSOS.tablas, ...LEE_RECURSOS.partes];
+    expect([...leidas].filter(nombre => !declaradas.includes(nombre))).toEqual([]);
   });
 });

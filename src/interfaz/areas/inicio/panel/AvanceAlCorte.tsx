@@ -1,8 +1,7 @@
 // Lo programado frente a lo valorizado en el período de corte, y los capítulos que explican la diferencia.
 
 import { navegarA } from "../../../nucleo/estado";
-import { formatoMoneda, formatoNumero } from "../../../nucleo/formato";
-import { conSigno } from "../../../textos/formularios";
+import { conSigno, formatoMoneda, formatoNumero } from "../../../nucleo/formato";
 import { Progreso } from "../Progreso";
 import type { FilaCurvaS } from "./curva-s";
 import type { HojaPanel, ImpactoCapitulo } from "./datos";

@@ -3,8 +3,7 @@
 import { type ReactNode, useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Grafico } from "../../../kit/Grafico";
-import { formatoNumero } from "../../../nucleo/formato";
-import { conSigno } from "../../../textos/formularios";
+import { conSigno, formatoNumero } from "../../../nucleo/formato";
 import { datosCurvaS, type FilaCalendarioCurva, type FilaCurvaS } from "./curva-s";
 import "./curva-s.css";
 

@@ -4,7 +4,7 @@ import { disponibleInternacional } from "../../../../common/perfiles";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
 import { navegarA, usarEstado } from "../../../nucleo/estado";
-import { PASOS_INICIALES } from "../../../textos/formularios";
+import { PASOS_INICIALES } from "../../../textos/inicio";
 import type { DatosPanel } from "./datos";
 
 export function PrimerosPasos({ pasos }: Pick<DatosPanel, "pasos">) {

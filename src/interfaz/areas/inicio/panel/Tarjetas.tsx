@@ -1,9 +1,8 @@
 // Las tarjetas del panel: la obra, el subpresupuesto elegido y el seguimiento del contrato.
 
 import { MotivoKpi, TarjetaKpi } from "../../../kit/TarjetaKpi";
-import { fechaCorta, formatoMoneda, formatoPorcentaje } from "../../../nucleo/formato";
+import { fechaCorta, formatoMoneda, formatoPorcentaje, valorKpi } from "../../../nucleo/formato";
 import { usarTextoRegimen } from "../../../nucleo/permisos";
-import { valorKpi } from "../../../textos/formularios";
 import type { Contractual, GastosValorizados, HojaPanel, PanelSubpresupuesto } from "./datos";
 
 type Formato = "monto" | "pct" | "indice";

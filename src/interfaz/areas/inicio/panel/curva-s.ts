@@ -1,8 +1,7 @@
 // La curva S del mes: lo programado (PV), lo valorizado (EV) y el costo real (AC) de cada período.
 
 import type { DatosGrafico, SerieGrafico } from "../../../kit/grafico-config";
-import { textoCadena } from "../../../textos/contrato";
-import { numeroONulo, redondearCentimos } from "../../../textos/formularios";
+import { numeroONulo, redondearCentimos, textoCadena } from "../../../nucleo/formato";
 
 /** Lo que la curva lee de una fila del calendario valorizado; un error del motor es un dato que falta. */
 export interface FilaCalendarioCurva {

@@ -1,8 +1,8 @@
 // Lo que acompaña al formulario: si el motor puede calcular la obra, el asistente y las notas.
 
 import { Icono } from "../../../kit/Icono";
-import { suavizarMayusculas, textoPantalla } from "../../../nucleo/avisos";
 import { fechaDmaOGuion, textoConteo } from "../../../nucleo/formato";
+import { suavizarMayusculas, textoPantalla } from "../../../nucleo/palabras";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { NOTAS_PROYECTO } from "../../../textos/proyecto";
 

@@ -4,9 +4,9 @@
 import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
 import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo/rotulos";
 import { esPublico, reglaOferta } from "../../../../common/regimen";
+import { textoCadena } from "../../../nucleo/formato";
 import { mismoValor } from "../../../nucleo/pendientes";
 import { AYUDA_CAMPOS_PROYECTO } from "../../../textos/ayuda-proyecto";
-import { textoCadena } from "../../../textos/contrato";
 import {
   CAMPOS_ESENCIALES,
   CAMPOS_SOLO_PERU,

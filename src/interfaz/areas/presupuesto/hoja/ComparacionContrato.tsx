@@ -46,6 +46,12 @@ interface PropsComparacion {
 export function ComparacionContrato({ presupuesto, simbolo }: PropsComparacion) {
   const { estimado, original, vigente, diferencia, capitulos, sinCapitulo } = presupuesto;
   const { est, ori, vig, dif } = sinCapitulo;
+  // Antes del contrato no hay con qué comparar, y un cero se leería como un monto.
+  const conContrato = original.cd !== 0 || vigente.cd !== 0;
+  const frente = (monto: Valor, ...delContrato: Valor[]) => [
+    monto,
+    ...delContrato.map(valor => (conContrato ? valor : "—")),
+  ];
   return (
     <>
       <Bloque titulo="Estimado frente al contrato" simbolo={simbolo}>
@@ -58,7 +64,9 @@ export function ComparacionContrato({ presupuesto, simbolo }: PropsComparacion) 
               {PIE.map(clave => (
                 <tr key={clave} className={CLASE_LINEA[clave]}>
                   <td>{rotuloPie(clave)}</td>
-                  <Importes valores={[estimado[clave], original[clave], vigente[clave], diferencia[clave]]} />
+                  <Importes
+                    valores={frente(estimado[clave], original[clave], vigente[clave], diferencia[clave])}
+                  />
                 </tr>
               ))}
             </tbody>
@@ -83,12 +91,12 @@ export function ComparacionContrato({ presupuesto, simbolo }: PropsComparacion) 
                   <td className="una-linea" title={desc}>
                     {desc}
                   </td>
-                  <Importes valores={[montos.est, montos.ori, montos.vig, montos.dif]} />
+                  <Importes valores={frente(montos.est, montos.ori, montos.vig, montos.dif)} />
                 </tr>
               ))}
               <tr className={seVe(est) || seVe(ori) ? "est-err" : "linea-tenue"}>
                 <td colSpan={2}>{ROTULO_SIN_CAPITULO}</td>
-                <Importes valores={[est, ori, vig, dif]} />
+                <Importes valores={frente(est, ori, vig, dif)} />
               </tr>
             </tbody>
           </table>

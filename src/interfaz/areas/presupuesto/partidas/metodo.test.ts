@@ -3,7 +3,7 @@ import { bien, ponerPuente } from "../../../nucleo/puente.doble";
 import { conMetodo } from "./metodo";
 
 const RECURSOS = [
-  { cod: "PEON", und: "hh" },
+  { cod: "PEON", und: "HH" },
   { cod: "HERR", und: "%MO" },
   { cod: "CEM", und: "bls" },
 ];

@@ -5,9 +5,11 @@ import { invocar } from "../../../nucleo/puente";
 
 /** Cómo entra un recurso en un análisis, según su unidad. */
 export function metodoDeUnidad(und: unknown): string {
-  const unidad = String(und ?? "").trim();
+  const unidad = String(und ?? "")
+    .trim()
+    .toLowerCase();
   if (unidad === "hh" || unidad === "hm") return "Cuadrilla";
-  return unidad === "%MO" ? "% MO" : "Cantidad";
+  return unidad === "%mo" ? "% MO" : "Cantidad";
 }
 
 type Recurso = { cod: string | null; und: string | null };

@@ -1,8 +1,8 @@
 // Lo que va bajo la grilla: si las partes suman el presupuesto, y los adicionales que no entran en él.
 
 import { Insignia } from "../../../kit/Insignia";
-import { claseEstado } from "../../../nucleo/avisos";
 import { numeroOGuion, pctOGuion, textoConteo } from "../../../nucleo/formato";
+import { claseEstado } from "../../../nucleo/palabras";
 import { usarTextoRegimen } from "../../../nucleo/permisos";
 import { Bloque } from "../Bloque";
 import { unirPartes } from "../textos";
