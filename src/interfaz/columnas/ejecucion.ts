@@ -1,8 +1,8 @@
 // Columnas de las grillas de ejecución y control.
 
-import { decimalesKDelPeriodo } from "../../common/ka";
+import { decimalesKDelPeriodo, rotuloKDePeriodos } from "../../common/ka";
 import { ROT_PEN } from "../../common/penalidad-periodo";
-import type { FilaGrilla } from "../grilla/tipos";
+import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
 import { formatoK } from "../textos/k";
 import { columnaDescPartida, columnaSimple, columnasDe, type Distribuciones } from "./base";
 
@@ -12,6 +12,18 @@ type PeriodoCerrado = { modo?: { inei?: boolean } };
 // Una lista de cierres mezcla períodos con factores del INEI (4 decimales) y con fórmula (3).
 const kDelPeriodo = (k: unknown, fila: FilaGrilla) =>
   formatoK(k, decimalesKDelPeriodo(fila as PeriodoCerrado));
+
+/** El título de K dice con qué coeficiente se valorizaron los períodos cerrados. */
+export const conTituloK = (
+  columnas: readonly ColumnaGrilla[],
+  filas: readonly FilaGrilla[],
+  inei?: boolean,
+): ColumnaGrilla[] =>
+  columnas.map(columna =>
+    columna.campo === "k"
+      ? { ...columna, titulo: rotuloKDePeriodos(filas as readonly PeriodoCerrado[], inei) }
+      : columna,
+  );
 
 export const COLUMNAS_EJECUCION = {
   avances: columnasDe("avances", c => [

@@ -11,5 +11,3 @@ export const COLUMNAS_GRILLA = {
   ...COLUMNAS_EJECUCION,
   ...COLUMNAS_CIERRE,
 };
-
-export type NombreDistribucion = keyof typeof COLUMNAS_GRILLA;

@@ -7,7 +7,7 @@ import "./grilla.css";
 import { atenderPortapapeles } from "./portapapeles";
 import { atenderRaton } from "./raton";
 import { atenderTeclado } from "./teclado";
-import type { ApiGrilla, PropsGrilla } from "./tipos";
+import type { PropsGrilla } from "./tipos";
 
 export function Grilla(props: PropsGrilla) {
   const { id, apiRef, altura, sinCabecera } = props;
@@ -29,16 +29,7 @@ export function Grilla(props: PropsGrilla) {
 
   useLayoutEffect(() => control.current?.actualizar(props, regimen));
 
-  useImperativeHandle(apiRef, (): ApiGrilla => {
-    const grilla = () => control.current!;
-    return {
-      filasSeleccionadas: () => grilla().filasSeleccionadas(),
-      buscar: texto => grilla().buscar(texto),
-      enfocar: () => grilla().enfocar(),
-      scrollX: posicion => grilla().widget.desplazarA(posicion),
-      irAFila: fila => grilla().irAFila(fila),
-    };
-  }, []);
+  useImperativeHandle(apiRef, () => control.current!, []);
 
   return (
     <div

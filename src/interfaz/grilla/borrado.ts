@@ -1,8 +1,13 @@
-// Las preguntas y avisos al eliminar filas.
+// Eliminar filas: la pregunta, los avisos y qué se borra.
 
+import { esSintetica } from "../../common/agrupar";
 import { rotuloLista } from "../../common/regimen";
+import { pedirConfirmacion } from "../kit/dialogos";
+import { mostrarAviso } from "../nucleo/avisos";
 import { textoConteo } from "../nucleo/formato";
+import { borrarDeTabla } from "../nucleo/peticiones";
 import { estaVacio } from "./celda";
+import type { ControlGrilla } from "./control";
 import type { FilaGrilla } from "./tipos";
 
 export const AVISO_ELEGIR_FILAS =
@@ -35,4 +40,38 @@ export function textoConfirmarBorrado(
       ? ""
       : ` ${textoConteo(cerradas, "fila", "filas")} de períodos cerrados no se ${cerradas === 1 ? "borra" : "borran"}.`;
   return `¿Eliminar ${cantidad} de ${tabla}?${quedan} Puede deshacerlo con Ctrl+Z.`;
+}
+
+/** Borra las filas tras preguntar; las de períodos cerrados se quedan. `de`: de dónde se eliminan. */
+export async function borrarAbiertas(
+  tabla: string,
+  filas: readonly FilaGrilla[],
+  de: string,
+  regimen: string,
+): Promise<void> {
+  const abiertas = filas.filter(({ _bloq }) => !_bloq);
+  const texto = textoConfirmarBorrado(abiertas, de, filas.length - abiertas.length, regimen);
+  if (await pedirConfirmacion("Eliminar filas", texto, "Eliminar", true)) {
+    await borrarDeTabla(
+      tabla,
+      abiertas.map(({ id }) => id),
+    );
+  }
+}
+
+/** Lo que piden las teclas de la hoja; la pantalla puede encargarse ella. */
+export async function borrarFilasGrilla(
+  { datos }: ControlGrilla,
+  elegidas: readonly FilaGrilla[],
+): Promise<void> {
+  const filas = elegidas.filter(fila => !esSintetica(fila));
+  const { onEliminarFilas, tabla } = datos.props;
+  if (filas.length === 0) return;
+  if (onEliminarFilas) return onEliminarFilas(filas);
+  if (!tabla) return;
+  if (filas.some(({ _bloq }) => !_bloq)) {
+    await borrarAbiertas(tabla, filas, datos.tabla!.label, datos.regimen);
+  } else {
+    mostrarAviso("aviso", "Las filas de un período cerrado no se pueden eliminar.");
+  }
 }

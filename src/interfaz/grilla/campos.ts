@@ -13,15 +13,9 @@ const TIPO_DE_CAMPO: Partial<Record<TipoCampo, TipoColumna>> = {
   list: "lista",
 };
 
-const CAMPO_DE_TIPO: Partial<Record<TipoColumna, TipoCampo>> = {
-  lista: "list",
-  codigo: "code",
-  fecha: "date",
-  pct: "pct",
-  int: "int",
-  num: "num",
-  memo: "memo",
-};
+const CAMPO_DE_TIPO: Partial<Record<TipoColumna, TipoCampo>> = Object.fromEntries(
+  Object.entries(TIPO_DE_CAMPO).map(([campo, columna]) => [columna, campo]),
+);
 
 const ANCHO_CARACTERES = 11;
 

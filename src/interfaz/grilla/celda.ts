@@ -4,8 +4,15 @@ import type { DefCampo } from "@marevia/shared/catalogo";
 import { rotuloLista } from "../../common/regimen";
 import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "../../common/valor-motivo";
 import { type Codigos, type ResultadoValidacion, validarEntrada } from "../../common/valores";
-import { claseEstado } from "../nucleo/avisos";
-import { fechaCorta, fechaHora, formatoNumero, formatoPorcentaje, porCien } from "../nucleo/formato";
+import {
+  fechaCorta,
+  fechaHora,
+  formatoNumero,
+  formatoPorcentaje,
+  porCien,
+  type TextoCelda,
+} from "../nucleo/formato";
+import { claseEstado } from "../nucleo/palabras";
 import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA, type TipoColumna } from "./tipos";
 
 export const esTipoNumerico = (tipo: TipoColumna): boolean =>
@@ -39,13 +46,8 @@ function textoValor(valor: unknown, { tipo, dec }: ColumnaGrilla, regimen: strin
   }
 }
 
-export interface CeldaEscrita {
-  texto: string;
-  clase?: string;
-}
-
 /** Texto y clase de estado de una celda; un error del motor se lee como su motivo. */
-export function escribirCelda(columna: ColumnaGrilla, fila: FilaGrilla, regimen: string): CeldaEscrita {
+export function escribirCelda(columna: ColumnaGrilla, fila: FilaGrilla, regimen: string): TextoCelda {
   const valor = fila[columna.campo];
   if (fila.id === ID_FILA_NUEVA && estaVacio(valor)) return { texto: "" };
   const dicho = columna.formato ? columna.formato(valor, fila) : valor;

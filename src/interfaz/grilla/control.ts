@@ -3,16 +3,15 @@
 
 import { formatoNumero } from "../nucleo/formato";
 import { registrarPendiente } from "../nucleo/pendientes";
-import { altoMemo } from "./alturas";
 import { celdaEditable, columnaEditable, escribirCelda, textoCelda } from "./celda";
 import { columnaDibujada } from "./columna-dibujada";
 import { DatosGrilla } from "./datos";
 import { crear } from "./dom";
 import type { EditorCelda } from "./editor";
-import { Eleccion } from "./eleccion";
 import { sumarColumna } from "./filas";
-import { type Celda, limitesDe, type Rango, unaCelda } from "./seleccion";
-import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA, type PropsGrilla } from "./tipos";
+import { altoMemo } from "./medidas";
+import { type Celda, Eleccion, limitesDe, type Rango, unaCelda } from "./seleccion";
+import { type ApiGrilla, type FilaGrilla, ID_FILA_NUEVA, type PropsGrilla } from "./tipos";
 import { type CeldaDibujada, type FilaDibujada, type Modelo, Widget } from "./widget";
 
 /** Lo que obliga a componer las filas de nuevo; lo demás solo se vuelve a dibujar. */
@@ -34,7 +33,7 @@ const SIN_FILAS = "Sin filas registradas.";
 const SIN_COINCIDENCIAS = "Ninguna fila coincide con la búsqueda o los filtros.";
 const SIN_ELECCION = "Elija una celda para ver la fila completa aquí.";
 
-export class ControlGrilla implements Modelo {
+export class ControlGrilla implements Modelo, ApiGrilla {
   readonly datos = new DatosGrilla(() => this.refrescar());
   readonly widget: Widget;
   editor: EditorCelda | null = null;
@@ -118,7 +117,7 @@ export class ControlGrilla implements Modelo {
       datos,
       id => datos.recienEditada(id) || datos.props.filas.some(fila => fila.id === id),
     );
-    widget.fijarFilas(this.altos(), this.rango);
+    widget.fijarFilas(this.altos());
     widget.encabezado.fijarTotales(
       datos.columnas.map(({ campo, total, dec }) =>
         total ? formatoNumero(sumarColumna(campo, datos.filas), dec) : undefined,
@@ -227,10 +226,9 @@ export class ControlGrilla implements Modelo {
   celda(i: number, col: number): CeldaDibujada {
     const fila = this.datos.filas[i]!;
     const columna = this.datos.columnas[col]!;
-    const { texto, clase } = escribirCelda(columna, fila, this.datos.regimen);
     const bloqueada =
       this.datos.editable && columna.editableEn && columnaEditable(columna) && !celdaEditable(columna, fila);
-    return { texto, estado: clase, bloqueada };
+    return { ...escribirCelda(columna, fila, this.datos.regimen), bloqueada };
   }
 
   // Selección
@@ -247,7 +245,7 @@ export class ControlGrilla implements Modelo {
     const { datos } = this;
     this.eleccion.fijar(rango, datos, filasEnteras);
     this.raiz.classList.remove("gr-sin-eleccion");
-    this.widget.marcar(rango);
+    this.widget.dibujar();
     if (mostrar) this.widget.mostrar(rango.foco);
     this.escribirContexto();
     const real = datos.filaReal(datos.filas[rango.ancla.fila]!);
@@ -258,7 +256,7 @@ export class ControlGrilla implements Modelo {
   olvidarSeleccion(): void {
     this.eleccion.olvidar();
     this.raiz.classList.add("gr-sin-eleccion");
-    this.widget.marcar(null);
+    this.widget.dibujar();
     if (this.datos.props) this.escribirContexto();
   }
 
@@ -272,17 +270,10 @@ export class ControlGrilla implements Modelo {
       .filter(fila => fila !== null);
   }
 
-  /** La celda activa, si hay dónde escribir en ella. */
-  celdaActiva(): { celda: Celda; fila: FilaGrilla; columna: ColumnaGrilla; editable: boolean } | null {
-    if (!this.rango) return null;
-    const celda = this.rango.ancla;
-    const fila = this.datos.filas[celda.fila]!;
-    const columna = this.datos.columnas[celda.col]!;
-    return { celda, fila, columna, editable: this.esEditable(columna, fila) };
-  }
-
-  esEditable(columna: ColumnaGrilla, fila: FilaGrilla): boolean {
-    return this.datos.editable && columnaEditable(columna) && celdaEditable(columna, fila);
+  esEditable({ fila, col }: Celda): boolean {
+    const { editable, filas, columnas } = this.datos;
+    const columna = columnas[col]!;
+    return editable && columnaEditable(columna) && celdaEditable(columna, filas[fila]!);
   }
 
   /** Una fila nueva termina cuando la selección pasa a otra. */
@@ -311,6 +302,12 @@ export class ControlGrilla implements Modelo {
     this.seleccionar(unaCelda({ fila, col: 0 }));
     this.widget.centrar(fila);
     this.enfocar();
+  }
+
+  /** Acompaña el desplazamiento de otra grilla. */
+  scrollX(posicion: number): void {
+    const { visor } = this.widget;
+    if (Math.abs(visor.scrollLeft - posicion) > 1) visor.scrollLeft = posicion;
   }
 
   enfocar(): void {

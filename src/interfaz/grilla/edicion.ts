@@ -1,7 +1,7 @@
 // Abrir el editor de una celda, guardar lo escrito y seguir a la celda siguiente.
 
 import { mismoValor } from "../nucleo/pendientes";
-import { borrarFilasGrilla } from "./borrar-filas";
+import { borrarFilasGrilla } from "./borrado";
 import { campoDeColumna } from "./campos";
 import {
   campoGuardado,
@@ -63,7 +63,7 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
   const { datos, widget } = control;
   const fila = datos.filas[celda.fila];
   const columna = datos.columnas[celda.col];
-  if (!fila || !columna || !control.esEditable(columna, fila)) return;
+  if (!fila || !columna || !control.esEditable(celda)) return;
   widget.mostrar(celda);
   const { campo, opciones, leer } = lectorDe(control, columna);
   control.editor = abrirEditor({

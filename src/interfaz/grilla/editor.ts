@@ -8,7 +8,7 @@ import { crear } from "./dom";
 import type { Direccion } from "./seleccion";
 import { abrirSugerencias } from "./sugerencias";
 
-export interface PedidoEditor {
+interface PedidoEditor {
   raiz: HTMLElement;
   /** El nodo de la celda; null mientras está fuera de la vista. */
   celda: () => HTMLElement | null;

@@ -1,9 +1,10 @@
 // Guardado sin botón: cada fila nueva se inserta una sola vez, en orden y con su id fijo.
 
+import { mensajeDe } from "@marevia/shared/errores";
 import { LIMITE_GUARDADO_MS, mismoValor } from "../nucleo/pendientes";
 import type { FilaGrilla, FilaParcial, GuardarFilas } from "./tipos";
 
-export interface ColaFila {
+interface ColaFila {
   readonly id: string;
   /** La fila ya existe en la obra. */
   readonly creada: boolean;
@@ -136,7 +137,6 @@ export interface ContextoFilaNueva {
 }
 
 export interface FilaEnCurso {
-  n: number;
   clave: string;
   ctx: ContextoFilaNueva;
   valores: ValoresEnCurso;
@@ -153,7 +153,6 @@ export function sesionesFilaNueva({
 } = {}) {
   let ctx: ContextoFilaNueva | null = null;
   let fila: FilaEnCurso | null = null;
-  let cuenta = 0;
 
   const enCurso = (): FilaEnCurso | null =>
     fila && !fila.cerrada && fila.clave === ctx?.clave ? fila : null;
@@ -161,7 +160,6 @@ export function sesionesFilaNueva({
   function empezar(contexto: ContextoFilaNueva, etiqueta: string): FilaEnCurso {
     const iniciales = { ...contexto.valoresNuevaFila };
     const nueva: FilaEnCurso = {
-      n: ++cuenta,
       clave: contexto.clave,
       ctx: contexto,
       valores: new Map(),
@@ -200,8 +198,6 @@ export function sesionesFilaNueva({
   };
 }
 
-export type SesionesFilaNueva = ReturnType<typeof sesionesFilaNueva>;
-
 /** Espera un guardado a lo más 15 s y nunca falla: lo que salió mal se dice con `avisar`. */
 export function guardarConLimite(
   guardar: () => Promise<unknown>,
@@ -220,7 +216,7 @@ export function guardarConLimite(
     (async () => guardar())().then(
       respuesta => terminar(Boolean(respuesta)),
       error => {
-        avisar(error instanceof Error ? error.message : String(error));
+        avisar(mensajeDe(error));
         terminar(false);
       },
     );

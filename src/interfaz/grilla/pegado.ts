@@ -43,7 +43,7 @@ export interface PedidoPegado {
   titulo: (columna: ColumnaGrilla) => string;
 }
 
-export interface PlanPegado {
+interface PlanPegado {
   /** Primero las filas que cambian, en orden; después las nuevas. */
   filas: FilaParcial[];
   errores: string[];

@@ -4,7 +4,7 @@ import { esSintetica } from "../../common/agrupar";
 import { mostrarAviso } from "../nucleo/avisos";
 import { listaAcotada, textoConteo, textoCopia } from "../nucleo/formato";
 import { borrarDeTabla } from "../nucleo/peticiones";
-import { borrarFilasGrilla } from "./borrar-filas";
+import { borrarFilasGrilla } from "./borrado";
 import { campoGuardado, columnaEditable, estaVacio } from "./celda";
 import type { ControlGrilla } from "./control";
 import { lectorDe } from "./edicion";

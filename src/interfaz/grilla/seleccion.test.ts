@@ -1,6 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { Eleccion } from "./eleccion";
-import { type Direccion, destino, reubicar, unaCelda } from "./seleccion";
+import { type Direccion, destino, Eleccion, reubicar, unaCelda } from "./seleccion";
 import type { ColumnaGrilla } from "./tipos";
 
 const tamano = { filas: 10, columnas: 4 };

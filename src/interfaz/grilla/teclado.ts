@@ -63,8 +63,9 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
     return true;
   }
 
-  const activa = control.celdaActiva();
+  const activa = control.rango?.ancla;
   if (!activa) return false;
+  const editable = control.esEditable(activa);
   switch (key) {
     case "Escape":
       // Suelta la grilla: el siguiente Tab sigue por la página.
@@ -79,17 +80,17 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
       return true;
     case "F2":
     case "Enter":
-      if (activa.editable) editorCelda(control, activa.celda);
+      if (editable) editorCelda(control, activa);
       else if (key === "Enter") moverCelda(control, "abajo", true);
       return true;
   }
-  if (!activa.editable) return false;
+  if (!editable) return false;
   if (key.length === 1) {
-    editorCelda(control, activa.celda, key);
+    editorCelda(control, activa, key);
     return true;
   }
   // Una tilde o un teclado por composición terminan de escribirse ya dentro del editor.
-  if (key === "Dead" || key === "Process") editorCelda(control, activa.celda);
+  if (key === "Dead" || key === "Process") editorCelda(control, activa);
   return false;
 }
 

@@ -27,7 +27,7 @@ export const quedaVacia = (
     );
   });
 
-export type PlanVaciado = { borrar: FilaGrilla[] } | { vaciar: FilaParcial[] };
+type PlanVaciado = { borrar: FilaGrilla[] } | { vaciar: FilaParcial[] };
 
 /**
  * Se borra una fila si se eligió entera, si pierde su clave o si quedaría sin ningún dato escrito.

@@ -2,14 +2,13 @@
 // celda y se marca lo elegido.
 
 import { SlickGrid } from "slickgrid";
+import type { TextoCelda } from "../nucleo/formato";
 import type { ColumnaDibujada } from "./columna-dibujada";
 import { crear } from "./dom";
 import { Encabezado } from "./encabezado";
-import { type Celda, type Limites, limitesDe, type Rango } from "./seleccion";
+import { type Celda, limitesDe, type Rango } from "./seleccion";
 
-export interface CeldaDibujada {
-  texto: string;
-  estado?: string;
+export interface CeldaDibujada extends TextoCelda {
   bloqueada?: boolean;
 }
 
@@ -22,6 +21,7 @@ export interface FilaDibujada {
 /** Lo que la hoja pregunta al dibujar. */
 export interface Modelo {
   readonly cantidad: number;
+  readonly rango: Rango | null;
   fila(fila: number): FilaDibujada;
   celda(fila: number, columna: number): CeldaDibujada;
 }
@@ -50,8 +50,6 @@ export class Widget {
    * cada medida de la biblioteca tardaría mucho más.
    */
   private volverA: number | null = 0;
-  private rango: Rango | null = null;
-  private limites: Limites | null = null;
   private activa: HTMLElement | null = null;
   private readonly idActiva = `gr-activa-${++hojas}`;
   private readonly medidor = new ResizeObserver(() => this.alMedir());
@@ -115,11 +113,9 @@ export class Widget {
   }
 
   /** Datos nuevos: la hoja se queda donde estaba y solo cambian las celdas distintas. */
-  fijarFilas(altos: readonly number[], rango: Rango | null): void {
+  fijarFilas(altos: readonly number[]): void {
     const otrosAltos = altos.some((alto, i) => alto !== (this.altos[i] ?? ALTO_FILA));
     this.altos = altos;
-    this.rango = rango;
-    this.limites = rango && limitesDe(rango);
     this.marco.ariaRowCount = String(altos.length);
     const { volverA } = this;
     this.volverA = null;
@@ -135,12 +131,6 @@ export class Widget {
   dibujar(): void {
     for (const linea of hijos(this.cuerpo)) this.escribir(linea, hijos(linea));
     this.marcarActiva();
-  }
-
-  marcar(rango: Rango | null): void {
-    this.rango = rango;
-    this.limites = rango && limitesDe(rango);
-    this.dibujar();
   }
 
   /** Desplaza lo justo para que la celda se vea entera. */
@@ -188,11 +178,6 @@ export class Widget {
 
   filasPorPagina(): number {
     return Math.max(1, Math.floor(this.visor.clientHeight / (this.altos[0] ?? ALTO_FILA)) - 1);
-  }
-
-  /** Acompaña el desplazamiento de otra grilla. */
-  desplazarA(x: number): void {
-    if (Math.abs(this.visor.scrollLeft - x) > 1) this.visor.scrollLeft = x;
   }
 
   /** Corre la hoja hacia donde se arrastra el puntero fuera de ella. */
@@ -243,7 +228,8 @@ export class Widget {
   private escribir(linea: HTMLElement, celdas: Iterable<HTMLElement>): void {
     const fila = Number(linea.dataset.row);
     const { id, numero, clase } = this.modelo.fila(fila);
-    const { limites: l } = this;
+    const { rango } = this.modelo;
+    const l = rango && limitesDe(rango);
     const elegida = l !== null && fila >= l.arriba && fila <= l.abajo;
     linea.dataset.id = id;
     linea.ariaRowIndex = String(fila + 1);
@@ -254,12 +240,12 @@ export class Widget {
         if (celda.textContent !== numero) celda.textContent = numero;
         continue;
       }
-      const { texto, estado, bloqueada = false } = this.modelo.celda(fila, col);
+      const { texto, clase: estado, bloqueada = false } = this.modelo.celda(fila, col);
       if (celda.textContent !== texto) celda.textContent = texto;
       if (estado) celda.dataset.est = estado;
       else delete celda.dataset.est;
       const enRango = elegida && col >= l.izquierda && col <= l.derecha;
-      const activa = enRango && this.rango!.ancla.fila === fila && this.rango!.ancla.col === col;
+      const activa = enRango && rango!.ancla.fila === fila && rango!.ancla.col === col;
       celda.classList.toggle("gr-celda-bloq", bloqueada);
       celda.classList.toggle("gr-rango", enRango);
       celda.classList.toggle("gr-activa", activa);
@@ -268,7 +254,8 @@ export class Widget {
 
   /** Los lectores de pantalla siguen la celda activa sin mover el foco. */
   private marcarActiva(): void {
-    const nodo = this.rango && this.nodo(this.rango.ancla);
+    const { rango } = this.modelo;
+    const nodo = rango && this.nodo(rango.ancla);
     if (nodo === this.activa) return;
     this.activa?.removeAttribute("id");
     this.activa = nodo;

@@ -1,7 +1,8 @@
 // La regla en que se elige el período de corte y, a su lado, si ya se puede cerrar.
 
 import { type KeyboardEvent, useEffect, useRef } from "react";
-import { navegarA, type PeriodoCabecera, usarEstado } from "../nucleo/estado";
+import type { PeriodoCabecera } from "../../common/tipos-vistas";
+import { navegarA, usarEstado } from "../nucleo/estado";
 import { fechaCorta, formatoNumero, mesAnio } from "../nucleo/formato";
 import { guardarEnTabla } from "../nucleo/peticiones";
 import { usarVista } from "../nucleo/vistas";
@@ -39,7 +40,7 @@ const globoPeriodo = ({ per, mes, estado }: PeriodoCabecera) =>
 const guardarCorte = (per: number) =>
   guardarEnTabla("proyecto", [{ id: "proyecto", corte: per }], "Período de corte");
 
-export interface PropsRegla {
+interface PropsRegla {
   onCambiar?: (per: number) => void;
   actual?: number | null;
 }

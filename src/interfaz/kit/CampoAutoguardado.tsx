@@ -3,7 +3,7 @@
 import type { ChangeEvent, KeyboardEvent } from "react";
 import { type GuardarBorrador, usarBorrador } from "../nucleo/borrador";
 
-export interface PropsCampoAutoguardado {
+interface PropsCampoAutoguardado {
   valor: string;
   guardar: GuardarBorrador<string>;
   /** Qué se edita; al cambiar, el campo empieza de nuevo. */

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { usarEstado } from "../nucleo/estado";
 import { configurarGrafico, type Dibujo, sinDatos } from "./grafico-config";
 
-export interface PropsGrafico extends Dibujo {
+interface PropsGrafico extends Dibujo {
   id: string;
   /** Controles a la derecha del título. */
   acciones?: ReactNode;

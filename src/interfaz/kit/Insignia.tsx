@@ -2,8 +2,8 @@
 
 import type { ReactNode } from "react";
 import { simboloMoneda } from "../../common/moneda";
-import { claseEstado, suavizarMayusculas } from "../nucleo/avisos";
 import { prefijoSiNumero, textoYClase } from "../nucleo/formato";
+import { claseEstado, suavizarMayusculas } from "../nucleo/palabras";
 import { Icono } from "./Icono";
 
 const LARGO_SIN_GLOBO = 24;
@@ -33,7 +33,7 @@ export const TextoOk = ({ texto }: { texto: string | null | undefined }) =>
 export const TextoOkPlano = ({ texto }: { texto: string | null | undefined }) =>
   texto === "OK" ? <span className="ok-texto">OK</span> : <Insignia texto={texto} />;
 
-export interface PropsCeldaNumero {
+interface PropsCeldaNumero {
   v: unknown;
   dec?: number;
   moneda?: string;

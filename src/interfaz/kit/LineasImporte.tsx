@@ -1,13 +1,13 @@
 import { Fragment } from "react";
 import { CeldaNumero } from "./Insignia";
 
-export interface LineaImporte {
+interface LineaImporte {
   clave: string;
   rotulo: string;
   valor: unknown;
 }
 
-export interface PropsLineasImporte {
+interface PropsLineasImporte {
   lineas: readonly LineaImporte[];
   /** Atributo de datos que lleva la clave de cada línea. */
   atributo: string;

@@ -6,7 +6,7 @@ import { createPortal } from "react-dom";
 import { Boton } from "./Boton";
 import { usarFocoModal } from "./foco";
 
-export interface PropsModal {
+interface PropsModal {
   titulo: ReactNode;
   /** Con qué nombre se anuncia; sin él, con el título. */
   nombre?: string;

@@ -8,7 +8,7 @@ const ICONO_KPI: Readonly<Record<string, string>> = {
   spi: "pulso",
 };
 
-export interface PropsKpi {
+interface PropsKpi {
   etq: string;
   valor: ReactNode;
   sub?: string;

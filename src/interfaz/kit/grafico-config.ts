@@ -40,7 +40,7 @@ Chart.register(
   Tooltip,
 );
 
-export type TipoGrafico = "linea" | "columnas" | "columna" | "barras";
+type TipoGrafico = "linea" | "columnas" | "columna" | "barras";
 
 export interface SerieGrafico {
   nombre: string;

@@ -1,7 +1,6 @@
 // Textos y colores de los gráficos.
 
-import { esNumeroFinito } from "../../common/valor-motivo";
-import { formatoNumero } from "../nucleo/formato";
+import { formatoNumero, numeroONulo } from "../nucleo/formato";
 import { type FuenteTexto, medirTexto } from "../nucleo/medir";
 
 const ELIPSIS = "…";
@@ -15,8 +14,7 @@ export function colorConAlfa(color: string, opacidad: number): string {
   return `rgba(${r}, ${g}, ${b}, ${opacidad})`;
 }
 
-export const numerosONulos = (valores: readonly unknown[]): (number | null)[] =>
-  valores.map(valor => (esNumeroFinito(valor) ? valor : null));
+export const numerosONulos = (valores: readonly unknown[]): (number | null)[] => valores.map(numeroONulo);
 
 export const etiquetaCategoria = (valor: unknown): string =>
   typeof valor === "string" && valor !== "#N/A" ? valor : "";

@@ -15,6 +15,7 @@ import { invocar } from "../nucleo/puente";
 import { atenderAtajo } from "./atajos";
 import { BarraContexto } from "./BarraContexto";
 import { BarraEstado } from "./BarraEstado";
+import { GRUPOS_CON_OBRA } from "./fichas";
 import { iniciarPagina } from "./inicio";
 import { LateralIa } from "./LateralIa";
 import { LimitePantalla } from "./limites";
@@ -128,10 +129,11 @@ export function Aplicacion() {
   const entrada = PANTALLAS.find(({ id }) => id === pantalla) ?? PANTALLAS[0]!;
   const { id, grupo, sinObra } = entrada;
   const enError = prueba && pantalla === PANTALLA_ERROR;
-  const necesitaObra = !sinObra && grupo !== "sistema" && grupo !== "consulta" && id !== "inicio";
+  const necesitaObra = GRUPOS_CON_OBRA.has(grupo) && !sinObra && id !== "inicio";
   usarRutaInternacional(entrada, abierta);
   usarComprobacionObra(necesitaObra && !abierta);
 
+  // Ni lo escrito ni un fallo pasan de una pantalla, o de una obra, a otra.
   const clave = `${pantalla}${obraId ?? ""}`;
   const Pantalla: ComponentType = enError
     ? PantallaQueFalla
@@ -145,8 +147,8 @@ export function Aplicacion() {
       <main className="trabajo" id="trabajo" data-pantalla={pantalla}>
         <BarraContexto ficha={entrada} />
         <div className="pantalla">
-          <LimitePantalla clave={clave} pantalla={pantalla} volver={() => alInicio(abierta)}>
-            <Pantalla key={clave} />
+          <LimitePantalla key={clave} pantalla={pantalla} volver={() => alInicio(abierta)}>
+            <Pantalla />
           </LimitePantalla>
         </div>
         <ListaAvisos />

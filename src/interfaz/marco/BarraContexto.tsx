@@ -83,7 +83,12 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
   };
 
   return (
-    <Modal className="mv-selector" titulo="Buscar módulo" cerrarRotulo="Cerrar búsqueda" alCerrar={alCerrar}>
+    <Modal
+      className="mv-selector"
+      titulo={<span className="sr">Buscar módulo</span>}
+      cerrarRotulo="Cerrar búsqueda"
+      alCerrar={alCerrar}
+    >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: las flechas mueven el foco entre los botones. */}
       <div className="mv-busqueda" onKeyDown={evento => moverFocoConFlechas(evento, "input, button")}>
         <input

@@ -7,7 +7,7 @@ import { guardarObraComo } from "../nucleo/navegar";
 
 const Punto = ({ clase }: { clase: string }) => <span className={`punto ${clase}`} />;
 
-export function situacionGuardado({ rolPendiente, soloLectura, sucio }: ObraAbierta): string {
+function situacionGuardado({ rolPendiente, soloLectura, sucio }: ObraAbierta): string {
   if (rolPendiente) return "Solo lectura (sin rol)";
   if (soloLectura) return "Solo lectura";
   return sucio ? "Sin guardar" : "Guardada";

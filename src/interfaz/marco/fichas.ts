@@ -18,15 +18,9 @@ export const GRUPOS_NAV = [
 export type GrupoNav = (typeof GRUPOS_NAV)[number]["id"];
 
 /** Solo se listan con una obra abierta. */
-export const GRUPOS_CON_OBRA: ReadonlySet<GrupoNav> = new Set([
-  "inicio",
-  "presupuesto",
-  "contrato",
-  "abastecimiento",
-  "ejecucion",
-  "control",
-  "cierre",
-]);
+export const GRUPOS_CON_OBRA: ReadonlySet<GrupoNav> = new Set(
+  GRUPOS_NAV.map(({ id }) => id).filter(id => id !== "consulta" && id !== "sistema"),
+);
 
 export const ICONO_GRUPO: Readonly<Record<GrupoNav, string>> = {
   inicio: "casa",
@@ -188,7 +182,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   sistema("ayuda", "Ayuda", { ia: "ayuda", icono: "ayuda" }),
 ];
 
-export interface GrupoPestanas {
+interface GrupoPestanas {
   id: string;
   items: readonly { pantalla: string; etiqueta: string }[];
 }

@@ -24,8 +24,6 @@ const copiar = (texto: string) => {
 };
 
 interface PropsLimitePantalla {
-  /** Cambia con la pantalla y con la obra: un fallo no pasa de una a otra. */
-  clave: string;
   pantalla: string;
   volver: () => void;
   children: ReactNode;
@@ -33,17 +31,13 @@ interface PropsLimitePantalla {
 
 interface EstadoLimite {
   error: Error | null;
-  clave: string;
   pila: string | null;
 }
 
 export class LimitePantalla extends Component<PropsLimitePantalla, EstadoLimite> {
-  override state: EstadoLimite = { error: null, clave: this.props.clave, pila: null };
+  override state: EstadoLimite = { error: null, pila: null };
 
   static getDerivedStateFromError = (fallo: unknown) => ({ error: comoError(fallo) });
-
-  static getDerivedStateFromProps = ({ clave }: PropsLimitePantalla, estado: EstadoLimite) =>
-    clave === estado.clave ? null : { clave, error: null, pila: null };
 
   override componentDidCatch(fallo: unknown, info: ErrorInfo) {
     this.setState({ pila: info.componentStack ?? null });

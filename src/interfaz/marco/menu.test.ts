@@ -1,10 +1,9 @@
 import { expect, it } from "vitest";
 import type { EstadoObra } from "../../common/ipc";
 import { ICONO_PANTALLA, ICONOS } from "../kit/iconos";
-import { pantallaVisible } from "../nucleo/visibilidad";
 import { buscarPantallas, leyendaPantalla } from "./busqueda";
 import { FICHAS_PANTALLA, pestanasVigentes, tituloPantalla } from "./fichas";
-import { gruposListados, plegarGrupos } from "./plegado";
+import { gruposListados, pantallaVisible, plegarGrupos } from "./plegado";
 
 const ficha = (id: string) => FICHAS_PANTALLA.find(f => f.id === id)!;
 const peru = {

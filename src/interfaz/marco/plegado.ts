@@ -1,8 +1,14 @@
 // Qué grupos lista el menú y cuáles pliega para caber en la ventana.
 
-import { PADRE_HERMANA } from "../../common/perfiles";
+import {
+  disponibleInternacional,
+  HERMANAS_SECUNDARIAS,
+  PADRE_HERMANA,
+  type PerfilTrabajo,
+  PRESUPUESTO,
+  RESIDENTE,
+} from "../../common/perfiles";
 import type { EstadoApp } from "../nucleo/estado";
-import { pantallaVisible } from "../nucleo/visibilidad";
 import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_CON_OBRA, GRUPOS_NAV, type GrupoNav } from "./fichas";
 
 // Las medidas que da la hoja de estilos del menú.
@@ -19,6 +25,21 @@ export interface GrupoListado {
 /** La pantalla que representa a otra en el menú. */
 export const representante = ({ id, padre }: Pick<FichaPantalla, "id" | "padre">): string =>
   padre ?? PADRE_HERMANA[id] ?? id;
+
+/** Si el menú lista la pantalla. `actual` es el padre de la que se muestra, o ella misma si no lo tiene. */
+export function pantallaVisible(
+  id: string,
+  perfil: PerfilTrabajo,
+  mostrarTodas: boolean,
+  actual: string,
+  internacional: boolean,
+  obraCompleta: boolean,
+): boolean {
+  if (internacional) return disponibleInternacional(id, obraCompleta, HERMANAS_SECUNDARIAS);
+  if (HERMANAS_SECUNDARIAS.has(id)) return false;
+  if (mostrarTodas || perfil === "Empresa" || id === actual) return true;
+  return (perfil === "Presupuesto" ? PRESUPUESTO : RESIDENTE).has(id);
+}
 
 type Contexto = Pick<
   EstadoApp,

@@ -100,7 +100,7 @@ export class Borrador<T> implements PendienteEdicion {
   }
 }
 
-export interface BorradorUsado<T> {
+interface BorradorUsado<T> {
   local: T;
   cambiar: (valor: T) => void;
   descartar: () => void;

@@ -3,6 +3,7 @@
 import { type ContextoInternacional, fijarContextoInternacional } from "../../common/internacional";
 import type { EstadoObra, TipoAviso } from "../../common/ipc";
 import type { PerfilTrabajo } from "../../common/perfiles";
+import type { CabeceraVista } from "../../common/tipos-vistas";
 import { crearSenal } from "./senal";
 
 export type Tema = "claro" | "oscuro";
@@ -38,18 +39,7 @@ export interface PedidoIa {
   n: number;
 }
 
-export interface PeriodoCabecera {
-  per: number;
-  mes: string | null;
-  estado: string | null;
-  ini: string | null;
-  fin: string | null;
-}
-
-export interface CabeceraPeriodos {
-  periodos: readonly PeriodoCabecera[];
-  corte: number | null;
-}
+export type CabeceraPeriodos = Pick<CabeceraVista, "periodos" | "corte">;
 
 export interface EstadoApp extends ContextoInternacional {
   obra: EstadoObra;

@@ -4,7 +4,10 @@ import { MESES } from "../../common/formato-num";
 import { simboloMoneda } from "../../common/moneda";
 import { esErrorMotor, esNumeroFinito, MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
 import { pad, parseFecha } from "../../common/valores";
-import { claseEstado, textoPantalla } from "./avisos";
+import { claseEstado, textoPantalla } from "./palabras";
+
+export { numero as numeroONulo } from "@marevia/shared/leer";
+export { centimos as redondearCentimos } from "../../common/centimos";
 
 // Crear un formateador cuesta treinta veces más que usarlo, y cada celda pide uno.
 const porDecimales = (opciones: (dec: number) => Intl.NumberFormatOptions) => {
@@ -43,6 +46,18 @@ export const numeroOGuion = (valor: unknown, dec = 2): string =>
   esNumeroFinito(valor) ? escribirNumero(valor, dec) : "—";
 
 export const pctOGuion = (valor: unknown): string => (esNumeroFinito(valor) ? formatoPorcentaje(valor) : "—");
+
+/** Con "+" delante de lo positivo: desviaciones. */
+export const conSigno = (valor: number, dec = 2): string =>
+  (valor > 0 ? "+" : "") + formatoNumero(valor, dec);
+
+export function valorKpi(valor: unknown, formato: string, moneda: string): string {
+  if (valor === "#N/A" || valor === "REVISAR") return "Revisar";
+  if (typeof valor === "string") return valor;
+  if (!esNumeroFinito(valor)) return "—";
+  if (formato === "monto") return formatoMoneda(valor, moneda);
+  return formato === "pct" ? formatoPorcentaje(valor) : formatoNumero(valor);
+}
 
 /** Para el eje de un gráfico: todos los valores en la misma escala, la del mayor. */
 export function formatoMiles(serie: readonly unknown[]): (valor: number) => string {
@@ -142,8 +157,17 @@ export function textoCopia(valor: unknown, tipo: string, dec = 2): string {
 
 // Textos
 
+export const textoCadena = (valor: unknown): string => String(valor ?? "");
+
+export const montoOTexto = (valor: unknown, dec = 2): string =>
+  typeof valor === "number" ? formatoNumero(valor, dec) : textoCadena(valor);
+
+/** La línea que describe una fila: código · descripción · unidad. */
+export const unirPuntos = (...partes: unknown[]): string =>
+  partes.map(textoCadena).filter(Boolean).join(" · ");
+
 export const codigoYDescripcion = ({ cod, desc }: { cod?: string | null; desc?: string | null }): string =>
-  [cod, desc].filter(Boolean).join(" · ");
+  unirPuntos(cod, desc);
 
 /** El rango en que debe caer la oferta; sin él, el método elegido. */
 export const textoRangoOferta = (metodo: string, rango: string | null | undefined): string => rango || metodo;
@@ -151,9 +175,6 @@ export const textoRangoOferta = (metodo: string, rango: string | null | undefine
 /** "1 fila", "3 filas". */
 export const textoConteo = (n: number, singular: string, plural: string): string =>
   `${n} ${n === 1 ? singular : plural}`;
-
-export const capitalizar = (texto: string): string =>
-  texto.charAt(0).toLocaleUpperCase("es") + texto.slice(1).toLocaleLowerCase("es");
 
 /** La frase útil de una validación primero; la genérica, si la hay, aparte. */
 export function partesMensaje({ mensaje, detalle }: { mensaje: string; detalle?: string }): {

@@ -32,7 +32,7 @@ export async function vaciarPendientes(): Promise<void> {
 
 type Validacion<T> = { ok: true; valor: T } | { ok: false };
 
-export interface PasosEdicion<T> {
+interface PasosEdicion<T> {
   validar(): Validacion<T>;
   /** Quita el editor de la pantalla. */
   retirar(): void;
@@ -41,7 +41,7 @@ export interface PasosEdicion<T> {
   terminar(): void;
 }
 
-export interface SesionEdicion {
+interface SesionEdicion {
   /** Falso solo si el valor no es válido y la edición sigue abierta. */
   confirmar(): boolean;
   cancelar(): boolean;
@@ -72,9 +72,7 @@ export function sesionEdicion<T>({ validar, retirar, confirmar, terminar }: Paso
   };
 }
 
-const vacioComun = (valor: unknown) => (valor === null || valor === undefined ? "" : valor);
-
 /** Igualdad de celdas: null, ausente y texto vacío son lo mismo. */
-export const mismoValor = (a: unknown, b: unknown): boolean => vacioComun(a) === vacioComun(b);
+export const mismoValor = (a: unknown, b: unknown): boolean => (a ?? "") === (b ?? "");
 
 export const igualJson = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);

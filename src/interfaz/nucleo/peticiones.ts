@@ -1,5 +1,6 @@
 // Peticiones que dicen con un aviso lo que pasó y no dejan escapar el fallo.
 
+import { mensajeDe } from "@marevia/shared/errores";
 import type { CanalInvoke } from "../../common/ipc";
 import type { FilaParcial } from "../grilla/tipos";
 import { mostrarAviso } from "./avisos";
@@ -23,7 +24,7 @@ function detalleDe(error: unknown): string | undefined {
 
 /** Aviso de error; el prefijo dice qué se intentaba. */
 export function mostrarError(error: unknown, prefijo?: string): void {
-  const texto = error instanceof Error ? error.message : String(error);
+  const texto = mensajeDe(error);
   mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error));
 }
 
@@ -45,47 +46,35 @@ export async function invocarConAviso<T = unknown>(
   }
 }
 
-export async function guardarEnTabla(
+/** Da si se pudo; si no, el usuario ya lo sabe. */
+async function conAviso(hacer: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await hacer();
+    return true;
+  } catch (error) {
+    mostrarError(error);
+    return false;
+  }
+}
+
+export const guardarEnTabla = (
   tabla: string,
   filas: readonly FilaParcial[],
   etiqueta?: string,
-): Promise<boolean> {
-  try {
-    const respuesta = await invocar<{ avisos?: readonly ErrorCampo[] } | null>("datos:guardar", {
-      tabla,
-      filas,
-      etiqueta,
-    });
+): Promise<boolean> =>
+  conAviso(async () => {
+    const pedido = { tabla, filas, etiqueta };
+    const respuesta = await invocar<{ avisos?: readonly ErrorCampo[] } | null>("datos:guardar", pedido);
     for (const { campo, mensaje } of respuesta?.avisos ?? []) {
       mostrarAviso("aviso", lineaError({ campo, mensaje }));
     }
-    return true;
-  } catch (error) {
-    mostrarError(error);
-    return false;
-  }
-}
+  });
 
-export async function borrarDeTabla(tabla: string, ids: readonly string[]): Promise<boolean> {
-  try {
-    await invocar("datos:borrar", { tabla, ids });
-    return true;
-  } catch (error) {
-    mostrarError(error);
-    return false;
-  }
-}
+export const borrarDeTabla = (tabla: string, ids: readonly string[]): Promise<boolean> =>
+  conAviso(() => invocar("datos:borrar", { tabla, ids }));
 
-/** Guarda lo que se está escribiendo; falso si no se pudo, y el usuario ya lo sabe. */
-export async function vaciarConAviso(): Promise<boolean> {
-  try {
-    await vaciarPendientes();
-    return true;
-  } catch (error) {
-    mostrarError(error);
-    return false;
-  }
-}
+/** Guarda lo que se está escribiendo. */
+export const vaciarConAviso = (): Promise<boolean> => conAviso(vaciarPendientes);
 
 // Un documento exportado con una celda a medio escribir saldría con la cifra anterior.
 async function exportar(canal: "obra:exportarPdf" | "obra:exportarXlsx", datos: object, rotulo: string) {

@@ -1,5 +1,6 @@
 // La única salida de la página hacia el proceso principal.
 
+import { ErrorUsuario } from "@marevia/shared/errores";
 import type {
   AvisoVentana,
   CalculoListo,
@@ -11,15 +12,8 @@ import type {
 import type { EstadoSync, EstadoUpdate } from "./estado";
 
 /** Una petición que el proceso principal rechazó; el mensaje es el que lee el usuario. */
-export class ErrorIpc extends Error {
+export class ErrorIpc extends ErrorUsuario {
   override name = "ErrorIpc";
-  constructor(
-    mensaje: string,
-    readonly codigo?: string,
-    readonly detalle?: unknown,
-  ) {
-    super(mensaje);
-  }
 }
 
 interface DatosEvento extends Record<NombreEvento, unknown> {

@@ -1,5 +1,6 @@
 // Vistas calculadas: se piden una vez y llegan solas tras cada recálculo.
 
+import { mensajeDe } from "@marevia/shared/errores";
 import { useCallback, useEffect, useState } from "react";
 import type { NombreVista, RespuestaVista } from "../../common/ipc";
 import { type CabeceraPeriodos, fijarCabecera, usarEstado } from "./estado";
@@ -67,7 +68,7 @@ export function abrirVista(vista: NombreVista, textoParams: string, receptor: Re
       receptor.datos(respuesta.datos);
     },
     error => {
-      if (viva) receptor.error(error instanceof Error ? error.message : String(error));
+      if (viva) receptor.error(mensajeDe(error));
     },
   );
 
@@ -84,7 +85,7 @@ export function abrirVista(vista: NombreVista, textoParams: string, receptor: Re
   };
 }
 
-export interface VistaUsada<D> {
+interface VistaUsada<D> {
   /** Null hasta la primera respuesta y mientras no haya obra; un fallo conserva los últimos. */
   datos: D | null;
   error: string | null;

@@ -12,13 +12,18 @@ import { exportarPdf, exportarXlsx } from "../nucleo/peticiones";
 import { TITULO_ALTA, tieneAlta } from "./reglas-alta";
 import { abrirSustentos } from "./Sustentos";
 
-interface PropsAcciones {
-  vista: string;
-  tabla: string;
-  acciones?: ReactNode;
+interface PropsExportaciones {
   xlsx?: string;
   xlsxRotulo?: string;
   pdf?: string;
+  /** Las dos exportaciones las llevan. */
+  opciones?: object;
+}
+
+interface PropsAcciones extends PropsExportaciones {
+  vista: string;
+  tabla: string;
+  acciones?: ReactNode;
   editable: boolean;
   /** Se pueden registrar filas nuevas. */
   agregar: boolean;
@@ -67,8 +72,31 @@ function irAFotos([fila]: readonly FilaGrilla[]) {
   navegarA("galeria", { destino: { documento: "bitacora", per, registro: fila.id } });
 }
 
+/** Con lo que termina toda cabecera de tabla: Excel, PDF y la nota de ayuda si está oculta. */
+export const Exportaciones = ({ xlsx, xlsxRotulo, pdf, opciones }: PropsExportaciones) => (
+  <>
+    {(xlsx || pdf) && <SeparadorCabecera />}
+    {xlsx && (
+      <Boton
+        id={`btn-xlsx-${xlsx}`}
+        icono="xlsx"
+        title={xlsxRotulo ? `Exportar a Excel: ${xlsxRotulo.toLocaleLowerCase("es")}` : "Exportar a Excel"}
+        onClick={() => exportarXlsx(xlsx, opciones)}
+      >
+        {xlsxRotulo ? `Excel: ${xlsxRotulo}` : "Excel"}
+      </Boton>
+    )}
+    {pdf && (
+      <Boton id={`btn-pdf-${pdf}`} icono="pdf" onClick={() => exportarPdf(pdf, opciones)}>
+        PDF
+      </Boton>
+    )}
+    <BotonMostrarAyuda />
+  </>
+);
+
 export function AccionesTabla(props: PropsAcciones) {
-  const { vista, tabla, acciones, xlsx, xlsxRotulo, pdf, editable, agregar, seleccionadas } = props;
+  const { vista, tabla, acciones, editable, agregar, seleccionadas } = props;
   return (
     <>
       {agregar && tieneAlta(tabla) && (
@@ -113,23 +141,7 @@ export function AccionesTabla(props: PropsAcciones) {
           Sustentos
         </Boton>
       )}
-      {(xlsx || pdf) && <SeparadorCabecera />}
-      {xlsx && (
-        <Boton
-          id={`btn-xlsx-${xlsx}`}
-          icono="xlsx"
-          title={xlsxRotulo ? `Exportar a Excel: ${xlsxRotulo.toLocaleLowerCase("es")}` : "Exportar a Excel"}
-          onClick={() => exportarXlsx(xlsx)}
-        >
-          {xlsxRotulo ? `Excel: ${xlsxRotulo}` : "Excel"}
-        </Boton>
-      )}
-      {pdf && (
-        <Boton icono="pdf" onClick={() => exportarPdf(pdf)}>
-          PDF
-        </Boton>
-      )}
-      <BotonMostrarAyuda />
+      <Exportaciones {...props} />
     </>
   );
 }

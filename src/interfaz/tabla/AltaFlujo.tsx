@@ -1,7 +1,9 @@
 // El formulario guiado: un registro a la vez, solo con los campos que le corresponden.
 
 import { TABLES } from "@marevia/shared/catalogo";
+import { mensajeDe } from "@marevia/shared/errores";
 import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
+import { estaVacio } from "../grilla/celda";
 import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
 import { Modal } from "../kit/Modal";
@@ -24,17 +26,16 @@ import {
 import {
   campoObligatorio,
   campoVisible,
-  excesoAvance,
   naceBorrador,
   type TablaAlta,
   TITULO_ALTA,
   type ValoresAlta,
 } from "./reglas-alta";
-import { SaldoAvance, usarSaldoAvance } from "./SaldoAvance";
+import { excesoAvance, SaldoAvance, usarSaldoAvance } from "./SaldoAvance";
 import { usarOpcionesAlta } from "./usarOpcionesAlta";
 import "./tabla.css";
 
-export interface PropsAltaFlujo {
+interface PropsAltaFlujo {
   tabla: TablaAlta;
   /** Códigos que ofrece la cabecera de la vista, por tabla de origen. */
   opciones: Codigos;
@@ -109,7 +110,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
     try {
       fijarPrevia(await invocar<Record<string, unknown>>("datos:previsualizar", { tabla, fila }));
     } catch (error) {
-      fijarErrores({ general: error instanceof Error ? error.message : String(error) });
+      fijarErrores({ general: mensajeDe(error) });
     }
   };
 
@@ -270,9 +271,7 @@ function OtroInsumo({
 }
 
 const textoPrevio = (valor: unknown) =>
-  valor === null || valor === undefined || valor === ""
-    ? "Por completar"
-    : formatoNumero(valor) || String(valor);
+  estaVacio(valor) ? "Por completar" : formatoNumero(valor) || String(valor);
 
 const ValoresPrevios = ({ previa }: { previa: Record<string, unknown> }) => (
   <dl className="alta-valores">

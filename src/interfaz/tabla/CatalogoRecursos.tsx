@@ -1,6 +1,8 @@
 // Recursos de la biblioteca del usuario que se suman a la obra. Los que la obra ya tiene conservan
 // su precio.
 
+import { mensajeDe } from "@marevia/shared/errores";
+import { clave } from "@marevia/shared/leer";
 import { useEffect, useState } from "react";
 import { Boton } from "../kit/Boton";
 import { Modal } from "../kit/Modal";
@@ -23,12 +25,6 @@ interface RecursoBiblioteca {
 
 const TIPOS = ["Material", "Mano de obra", "Equipo", "Subcontrato"];
 const ESPERA_MS = 180;
-
-const clave = (cod: unknown) =>
-  String(cod ?? "")
-    .trim()
-    .toLocaleUpperCase("es-PE");
-const textoError = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 const codigosDeObra = async (): Promise<ReadonlySet<string>> => {
   const filas = await invocar<{ cod?: string | null }[]>("datos:listar", { tabla: "recursos" });
@@ -57,7 +53,7 @@ function usarBusqueda(texto: string, alFallar: (texto: string) => void) {
         const hallado = await invocar<{ recursos: RecursoBiblioteca[] }>("bib:buscar", { texto });
         if (vigente) fijarRecursos(hallado.recursos);
       } catch (error) {
-        if (vigente) alFallar(textoError(error));
+        if (vigente) alFallar(mensajeDe(error));
       }
       if (vigente) fijarBuscando(false);
     }, ESPERA_MS);
@@ -79,7 +75,7 @@ export function CatalogoRecursos({ cerrar }: { cerrar: () => void }) {
   const { recursos, buscando } = usarBusqueda(texto, fijarError);
 
   useEffect(() => {
-    codigosDeObra().then(fijarEnObra, fallo => fijarError(textoError(fallo)));
+    codigosDeObra().then(fijarEnObra, fallo => fijarError(mensajeDe(fallo)));
   }, []);
 
   const alternar = (recurso: RecursoBiblioteca) => {
@@ -108,7 +104,7 @@ export function CatalogoRecursos({ cerrar }: { cerrar: () => void }) {
         cerrar();
       }
     } catch (fallo) {
-      fijarError(textoError(fallo));
+      fijarError(mensajeDe(fallo));
     }
     fijarAgregando(false);
   };

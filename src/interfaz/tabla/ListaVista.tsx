@@ -2,22 +2,21 @@
 
 import { type ReactNode, useMemo } from "react";
 import type { NombreVista } from "../../common/ipc";
-import { rotuloKDePeriodos } from "../../common/ka";
 import { COLUMNAS_GRILLA } from "../columnas";
+import { conTituloK } from "../columnas/ejecucion";
 import { Grilla } from "../grilla/Grilla";
 import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
-import { Boton } from "../kit/Boton";
-import { CabeceraPantalla, SeparadorCabecera } from "../kit/CabeceraPantalla";
-import { BotonMostrarAyuda, NotaAyuda } from "../kit/NotaAyuda";
-import { exportarPdf, exportarXlsx } from "../nucleo/peticiones";
+import { CabeceraPantalla } from "../kit/CabeceraPantalla";
+import { NotaAyuda } from "../kit/NotaAyuda";
 import { usarCabeceraVista, usarVista } from "../nucleo/vistas";
+import { Exportaciones } from "./AccionesTabla";
 import { AreaTabla } from "./AreaTabla";
 import { GrillaVacia } from "./GrillaVacia";
 import { usarFiltrosColumna } from "./usarFiltrosColumna";
 import { VACIOS_GRILLA } from "./vacios";
 import type { CabeceraTabla, DatosTabla } from "./vista-tabla";
 
-export interface PropsListaVista {
+interface PropsListaVista {
   titulo: string;
   regla?: boolean;
   vista: NombreVista;
@@ -39,16 +38,6 @@ export interface PropsListaVista {
 const SIN_COLUMNAS: readonly ColumnaGrilla[] = [];
 const distribucion = (vista: string): readonly ColumnaGrilla[] =>
   (COLUMNAS_GRILLA as Record<string, ColumnaGrilla[]>)[vista] ?? SIN_COLUMNAS;
-
-type PeriodoCerrado = { modo?: { inei?: boolean } };
-
-/** Cada período cerrado pudo valorizarse con su propio coeficiente: el título de K dice con cuál. */
-const conTituloK = (columnas: readonly ColumnaGrilla[], filas: readonly FilaGrilla[], inei?: boolean) =>
-  columnas.map(columna =>
-    columna.campo === "k"
-      ? { ...columna, titulo: rotuloKDePeriodos(filas as readonly PeriodoCerrado[], inei) }
-      : columna,
-  );
 
 export function ListaVista(props: PropsListaVista) {
   const { titulo, regla, vista, params, columnas, extra, xlsx, pdf, opciones, transformar } = props;
@@ -73,23 +62,7 @@ export function ListaVista(props: PropsListaVista) {
       <CabeceraPantalla titulo={titulo} regla={regla}>
         {typeof extra === "function" ? extra(datos) : extra}
         {filtros.boton}
-        {(xlsx || pdf) && <SeparadorCabecera />}
-        {xlsx && (
-          <Boton
-            id={`btn-xlsx-${xlsx}`}
-            icono="xlsx"
-            title="Exportar a Excel"
-            onClick={() => exportarXlsx(xlsx, opciones)}
-          >
-            Excel
-          </Boton>
-        )}
-        {pdf && (
-          <Boton id={`btn-pdf-${pdf}`} icono="pdf" onClick={() => exportarPdf(pdf, opciones)}>
-            PDF
-          </Boton>
-        )}
-        <BotonMostrarAyuda />
+        <Exportaciones xlsx={xlsx} pdf={pdf} opciones={opciones} />
       </CabeceraPantalla>
       {props.nota && <NotaAyuda>{props.nota}</NotaAyuda>}
       <AreaTabla error={datos ? null : error} recargar={recargar}>

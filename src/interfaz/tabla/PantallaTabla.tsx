@@ -4,7 +4,7 @@ import type { NombreTabla } from "@marevia/shared/catalogo";
 import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { esSintetica } from "../../common/agrupar";
 import type { NombreVista } from "../../common/ipc";
-import { AVISO_ELEGIR_FILAS, textoConfirmarBorrado } from "../grilla/borrado";
+import { AVISO_ELEGIR_FILAS, borrarAbiertas } from "../grilla/borrado";
 import { Grilla } from "../grilla/Grilla";
 import {
   ALTO_FILAS,
@@ -15,13 +15,12 @@ import {
   type PropsGrilla,
 } from "../grilla/tipos";
 import { CabeceraPantalla } from "../kit/CabeceraPantalla";
-import { pedirConfirmacion } from "../kit/dialogos";
 import { NotaAyuda } from "../kit/NotaAyuda";
 import { mostrarAviso } from "../nucleo/avisos";
 import { usarEstado } from "../nucleo/estado";
 import { textoConteo } from "../nucleo/formato";
 import { usarPermisoEdicion, usarRegimen } from "../nucleo/permisos";
-import { borrarDeTabla, guardarEnTabla } from "../nucleo/peticiones";
+import { guardarEnTabla } from "../nucleo/peticiones";
 import { usarCabeceraVista, usarVista } from "../nucleo/vistas";
 import { AccionesTabla } from "./AccionesTabla";
 import { AltaFlujo } from "./AltaFlujo";
@@ -40,7 +39,7 @@ type DeLaGrilla = Pick<
 >;
 
 /** Las funciones que rehacen filas o columnas conviene que sean estables: corren sobre toda la vista. */
-export interface PropsPantallaTabla extends DeLaGrilla {
+interface PropsPantallaTabla extends DeLaGrilla {
   titulo: string;
   vista: NombreVista;
   params?: object;
@@ -98,13 +97,7 @@ export function PantallaTabla(props: PropsPantallaTabla) {
   const [conCatalogo, fijarConCatalogo] = useState(false);
 
   const api = useRef<ApiGrilla>(null);
-  useImperativeHandle(props.apiRef, () => ({
-    filasSeleccionadas: () => api.current?.filasSeleccionadas() ?? [],
-    buscar: texto => api.current?.buscar(texto),
-    enfocar: () => api.current?.enfocar(),
-    scrollX: posicion => api.current?.scrollX(posicion),
-    irAFila: id => api.current?.irAFila(id),
-  }));
+  useImperativeHandle(props.apiRef, () => api.current!);
 
   const editable = permitido && !ocupadoPor && !(datos && props.soloLecturaSi?.(datos));
   const agregar = editable && !revisaAvances;
@@ -117,23 +110,16 @@ export function PantallaTabla(props: PropsPantallaTabla) {
   const seleccionadas = () => (api.current?.filasSeleccionadas() ?? []).filter(fila => !esSintetica(fila));
 
   const eliminar = async (elegidas: readonly FilaGrilla[]) => {
-    const abiertas = elegidas.filter(({ _bloq }) => !_bloq);
-    if (elegidas.length > 0 && abiertas.length === 0) {
+    if (elegidas.length === 0) {
+      mostrarAviso("aviso", AVISO_ELEGIR_FILAS);
+    } else if (elegidas.every(({ _bloq }) => _bloq)) {
       mostrarAviso(
         "aviso",
         "Las filas de un período cerrado no se pueden borrar.",
         "Para corregir, registre una cantidad negativa aprobada en el período abierto.",
       );
-    } else if (abiertas.length === 0) {
-      mostrarAviso("aviso", AVISO_ELEGIR_FILAS);
     } else {
-      const texto = textoConfirmarBorrado(abiertas, titulo, elegidas.length - abiertas.length, regimen);
-      if (await pedirConfirmacion("Eliminar filas", texto, "Eliminar", true)) {
-        await borrarDeTabla(
-          tabla,
-          abiertas.map(({ id }) => id),
-        );
-      }
+      await borrarAbiertas(tabla, elegidas, titulo, regimen);
     }
   };
 

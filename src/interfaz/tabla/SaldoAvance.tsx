@@ -1,7 +1,55 @@
+// El saldo del contrato que le queda a la partida de un avance.
+
+import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
+import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import { useEffect, useState } from "react";
+import { esNumeroFinito } from "../../common/valor-motivo";
+import { validarEntrada } from "../../common/valores";
 import { formatoNumero } from "../nucleo/formato";
 import { invocar } from "../nucleo/puente";
-import type { ContextoAvance, ExcesoAvance } from "./reglas-alta";
+
+/** La partida de un avance en el período de su fecha. */
+interface ContextoAvance {
+  per: number;
+  descripcion: string;
+  unidad: string | null;
+  vigente: number | null;
+  aprobado: number | null;
+  saldo: number | null;
+}
+
+interface ExcesoAvance {
+  exceso: number;
+  texto: string;
+  detalle: string;
+}
+
+const CANTIDAD = fieldOf("avances", "cant") as DefCampo;
+const MINIMO = 1e-6;
+
+/** Cuánto pasa una cantidad del saldo del contrato; un registro ya aprobado está contado en él. */
+export function excesoAvance(
+  cantidad: string | number | null | undefined,
+  contexto: ContextoAvance | null,
+  registro?: Readonly<Record<string, unknown>> | null,
+): ExcesoAvance | null {
+  if (!contexto || !esNumeroFinito(contexto.saldo)) return null;
+  const leida =
+    typeof cantidad === "number" ? { ok: true, valor: cantidad } : validarEntrada(CANTIDAD, cantidad);
+  const pedida = leida.ok && "valor" in leida ? leida.valor : null;
+  if (!esNumeroFinito(pedida) || pedida <= 0) return null;
+  const contada = registro?.estado === "Aprobado" && esNumeroFinito(registro.cant) ? registro.cant : 0;
+  const disponible = contexto.saldo + contada;
+  const exceso = roundHalfAwayFromZero(pedida - disponible, 6);
+  if (exceso <= MINIMO) return null;
+  const con = (n: number) => formatoNumero(n) + (contexto.unidad ? ` ${contexto.unidad}` : "");
+  return {
+    exceso,
+    texto: `La cantidad (${con(pedida)}) supera el saldo contractual de la partida al período ${contexto.per} (${con(disponible)}) en ${con(exceso)}.`,
+    detalle:
+      "Se puede guardar como borrador; si se aprueba así, la valorización del período queda en «Revisar» y el cierre se bloquea. Registre antes el mayor metrado en Modificaciones o corrija la cantidad.",
+  };
+}
 
 /** El saldo del contrato para una partida en el período de una fecha; null mientras no se sepa. */
 export function usarSaldoAvance(activo: boolean, fecha: string, par: string): ContextoAvance | null {

@@ -3,11 +3,11 @@ import { leerFormulario, referenciaRepetida, sinCambios, valoresIniciales } from
 import {
   campoObligatorio,
   campoVisible,
-  excesoAvance,
   minusculaInicial,
   type TablaAlta,
   type ValoresAlta,
 } from "./reglas-alta";
+import { excesoAvance } from "./SaldoAvance";
 
 describe("campos según lo que se registra", () => {
   it.each<[string, TablaAlta, ValoresAlta, string, boolean, boolean]>([

@@ -1,6 +1,7 @@
 // Del registro al formulario guiado, y del formulario a la fila que se guarda.
 
 import { type DefCampo, fieldOf, TABLES } from "@marevia/shared/catalogo";
+import { clave } from "@marevia/shared/leer";
 import { esSintetica } from "../../common/agrupar";
 import { esNumeroFinito } from "../../common/valor-motivo";
 import { validarEntrada } from "../../common/valores";
@@ -47,7 +48,7 @@ export function valoresIniciales(
 export const sinCambios = (tabla: TablaAlta, valores: ValoresAlta, limpio: ValoresAlta): boolean =>
   camposAlta(tabla).every(({ key }) => (valores[key] ?? "") === (limpio[key] ?? ""));
 
-export interface FormularioAlta {
+interface FormularioAlta {
   tabla: TablaAlta;
   valores: ValoresAlta;
   codigos: Codigos;
@@ -87,11 +88,6 @@ export function leerFormulario(
   return { fila, errores };
 }
 
-const mayusculas = (valor: unknown) =>
-  String(valor ?? "")
-    .trim()
-    .toLocaleUpperCase("es-PE");
-
 /** El campo que identifica al registro: un título se reconoce por su ítem. */
 export const campoReferencia = (tabla: TablaAlta, valores: ValoresAlta): string | undefined =>
   tabla === "partidas" && valores.tipo === "Título" ? "item" : CAMPO_UNICO_ALTA[tabla];
@@ -104,14 +100,14 @@ export function referenciaRepetida(
   filas: readonly FilaGrilla[],
 ): boolean {
   const campo = campoReferencia(tabla, valores);
-  const buscada = campo && mayusculas(valores[campo]);
+  const buscada = campo && clave(valores[campo]);
   if (!campo || !buscada) return false;
-  const subp = mayusculas(valores.subp);
+  const subp = clave(valores.subp);
   return filas.some(
     fila =>
       fila.id !== registro?.id &&
       !esSintetica(fila) &&
-      mayusculas(fila[campo]) === buscada &&
-      (campo !== "item" || mayusculas(fila.subp) === subp),
+      clave(fila[campo]) === buscada &&
+      (campo !== "item" || clave(fila.subp) === subp),
   );
 }

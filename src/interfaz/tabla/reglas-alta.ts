@@ -1,11 +1,5 @@
 // Qué pide el formulario guiado según lo que se registra.
 
-import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import { esNumeroFinito } from "../../common/valor-motivo";
-import { validarEntrada } from "../../common/valores";
-import { formatoNumero } from "../nucleo/formato";
-
 export const TITULO_ALTA = {
   recursos: "Agregar recurso",
   partidas: "Agregar partida o título",
@@ -115,46 +109,3 @@ export const minusculaInicial = (rotulo: string): string =>
   /^[A-ZÁÉÍÓÚÑ][a-záéíóúñ]/.test(rotulo)
     ? rotulo.charAt(0).toLocaleLowerCase("es") + rotulo.slice(1)
     : rotulo;
-
-/** La partida de un avance en el período de su fecha. */
-export interface ContextoAvance {
-  per: number;
-  descripcion: string;
-  unidad: string | null;
-  vigente: number | null;
-  aprobado: number | null;
-  saldo: number | null;
-}
-
-export interface ExcesoAvance {
-  exceso: number;
-  texto: string;
-  detalle: string;
-}
-
-const CANTIDAD = fieldOf("avances", "cant") as DefCampo;
-const MINIMO = 1e-6;
-
-/** Cuánto pasa una cantidad del saldo del contrato; un registro ya aprobado está contado en él. */
-export function excesoAvance(
-  cantidad: string | number | null | undefined,
-  contexto: ContextoAvance | null,
-  registro?: Readonly<Record<string, unknown>> | null,
-): ExcesoAvance | null {
-  if (!contexto || !esNumeroFinito(contexto.saldo)) return null;
-  const leida =
-    typeof cantidad === "number" ? { ok: true, valor: cantidad } : validarEntrada(CANTIDAD, cantidad);
-  const pedida = leida.ok && "valor" in leida ? leida.valor : null;
-  if (!esNumeroFinito(pedida) || pedida <= 0) return null;
-  const contada = registro?.estado === "Aprobado" && esNumeroFinito(registro.cant) ? registro.cant : 0;
-  const disponible = contexto.saldo + contada;
-  const exceso = roundHalfAwayFromZero(pedida - disponible, 6);
-  if (exceso <= MINIMO) return null;
-  const con = (n: number) => formatoNumero(n) + (contexto.unidad ? ` ${contexto.unidad}` : "");
-  return {
-    exceso,
-    texto: `La cantidad (${con(pedida)}) supera el saldo contractual de la partida al período ${contexto.per} (${con(disponible)}) en ${con(exceso)}.`,
-    detalle:
-      "Se puede guardar como borrador; si se aprueba así, la valorización del período queda en «Revisar» y el cierre se bloquea. Registre antes el mayor metrado en Modificaciones o corrija la cantidad.",
-  };
-}

@@ -1,6 +1,6 @@
 // Lo que dice una grilla sin filas: qué falta y por dónde empezar.
 
-export interface VacioGrilla {
+interface VacioGrilla {
   titulo: string;
   texto: string;
 }

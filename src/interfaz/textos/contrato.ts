@@ -2,19 +2,9 @@
 
 import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
 import { esSintetica } from "../../common/agrupar";
-import { formatoNumero } from "../nucleo/formato";
+import { textoCadena } from "../nucleo/formato";
 
-export const textoCadena = (valor: unknown): string =>
-  valor === null || valor === undefined ? "" : String(valor);
-
-export const montoOTexto = (valor: unknown, dec = 2): string =>
-  typeof valor === "number" ? formatoNumero(valor, dec) : textoCadena(valor);
-
-/** La línea que describe una fila: código · descripción · unidad. */
-export const unirPuntos = (...partes: unknown[]): string =>
-  partes.map(textoCadena).filter(Boolean).join(" · ");
-
-export interface DocumentoAprobacion {
+interface DocumentoAprobacion {
   doc: string;
   fecha: string;
   estado: string;

@@ -1,9 +1,9 @@
 // Cómo se distinguen los títulos de las partidas en una grilla: sangría y clase de fila.
 
 import { esSintetica } from "../../common/agrupar";
+import type { PeriodoCabecera } from "../../common/tipos-vistas";
 import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
-import type { PeriodoCabecera } from "../nucleo/estado";
-import { textoCadena } from "./contrato";
+import { textoCadena } from "../nucleo/formato";
 
 const CUADRATIN = "\u2003";
 const SANGRIA_MAX = 6;

@@ -2,8 +2,7 @@
 
 import { estadoKa } from "../../common/ka";
 import { esErrorMotor, MOTIVO_FALTA_INDICE } from "../../common/valor-motivo";
-import { formatoNumero } from "../nucleo/formato";
-import { textoCadena } from "./contrato";
+import { formatoNumero, textoCadena } from "../nucleo/formato";
 
 export function formatoK(valor: unknown, dec = 3): string {
   if (typeof valor === "number") return formatoNumero(valor, dec);

@@ -2,12 +2,12 @@
 
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { baseIuDeMes } from "@marevia/shared/iu";
+import { vacio } from "@marevia/shared/leer";
 import { AREA_IU_POR_DEPARTAMENTO } from "../../common/areas-iu";
 import { etiquetaImpuesto } from "../../common/internacional";
-import { fechaCorta, formatoNumero, porCien } from "../nucleo/formato";
-import { textoCadena } from "./contrato";
+import { fechaCorta, formatoNumero, porCien, textoCadena } from "../nucleo/formato";
 
-export interface SeccionProyecto {
+interface SeccionProyecto {
   titulo: string;
   campos: readonly string[];
 }
@@ -56,7 +56,7 @@ export const SECCIONES_PROYECTO: readonly SeccionProyecto[] = [
   seccion("Liquidación", "reg_final saldo_gg_fijos"),
 ];
 
-export interface FiltroSecciones {
+interface FiltroSecciones {
   id: string;
   etiqueta: string;
   /** Números de sección, desde 1; sin ellos, todas. */
@@ -109,11 +109,11 @@ export function tituloSeccion(titulo: string, internacional: boolean): string {
   }
 }
 
-export const tieneValor = (valor: unknown): boolean => textoCadena(valor).trim() !== "";
+export const tieneValor = (valor: unknown): boolean => !vacio(valor);
 
 type FilaProyecto = Readonly<Record<string, unknown>>;
 
-export interface HitoEsencial {
+interface HitoEsencial {
   id: string;
   etiqueta: string;
   /** El campo al que lleva. */

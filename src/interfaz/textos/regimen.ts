@@ -2,7 +2,7 @@
 
 import { etiquetaColegiatura, etiquetaIdFiscal, etiquetaImpuesto } from "../../common/internacional";
 import { type ConRegimen, cita, rotuloNoPublico } from "../../common/regimen";
-import { textoCadena } from "./contrato";
+import { textoCadena } from "../nucleo/formato";
 
 /** Plazos para presentar y pagar una valorización. */
 export const textoPlazosValorizacion = (obra: ConRegimen): string =>
@@ -29,7 +29,7 @@ export interface EntregablesLiquidacion {
   pagoRegistrado: boolean;
 }
 
-export interface FilaEntregables {
+interface FilaEntregables {
   clave: "entregables" | "otros";
   rotulo: string;
   valor: string;
@@ -63,7 +63,7 @@ export function filasEntregables(tramite: EntregablesLiquidacion, articulo: stri
 
 const LARGO_NOTA = 60;
 
-export interface ResultadoEnsayo {
+interface ResultadoEnsayo {
   resultado: string;
   criterio: string;
   /** El criterio se alinea como una cifra. */

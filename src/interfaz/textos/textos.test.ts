@@ -1,10 +1,10 @@
 import { TABLES } from "@marevia/shared/catalogo";
 import { afterEach, expect, it } from "vitest";
 import { fijarContextoInternacional } from "../../common/internacional";
-import { formatoNumero } from "../nucleo/formato";
-import { documentoAprobacion, unirPuntos } from "./contrato";
+import { formatoNumero, redondearCentimos, unirPuntos, valorKpi } from "../nucleo/formato";
+import { documentoAprobacion } from "./contrato";
 import { claseFilaTitulo, columnasPorPeriodo, conSangria } from "./filas";
-import { erroresNuevaObra, redondearCentimos, validadorFormulario, valorKpi } from "./formularios";
+import { erroresNuevaObra, validadorFormulario } from "./formularios";
 import { celdasTabla, esSeparadorTabla, marcarCifrasHtml, valorPropuesta } from "./ia";
 import { formatoK, textoNumeroAplica } from "./k";
 import {
@@ -67,10 +67,7 @@ it("la obra nueva solo exige el nombre, pero no acepta datos mal escritos", () =
 });
 
 it("un dato que falta pesa más que otra observación del mismo campo", () => {
-  const validar = validadorFormulario({ doc: "Escriba el documento." }, () => ({
-    doc: "Muy corto",
-    fecha: "",
-  }));
+  const validar = validadorFormulario({ doc: "Escriba el documento." }, () => ({ doc: "Muy corto" }));
   expect(validar({ doc: " " })).toEqual({ doc: "Escriba el documento." });
   expect(validar({ doc: "RD" })).toEqual({ doc: "Muy corto" });
 });
