@@ -11,6 +11,7 @@ it.each([
 ])("suaviza %j", (texto, suave) => expect(suavizarMayusculas(texto)).toBe(suave));
 
 it.each([
+  ["Cambio de la hoja metálica", "Cambio de la hoja metálica"],
   ["Complete la hoja Detalle cierres", "Complete la pantalla Detalle de cierres"],
   ["Falta el precio en la hoja Recursos (¿se ordenó la hoja?)", "Falta el precio en la pantalla Recursos"],
   ["Corrija la hoja Índices", "Corrija la hoja Índices"],

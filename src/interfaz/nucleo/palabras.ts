@@ -40,7 +40,8 @@ export function suavizarMayusculas(texto: unknown): string {
 const VOCABULARIO: readonly (readonly [RegExp, string])[] = [
   [/definidas para esta celda/g, "definidas para este campo"],
   [/en la celda de la derecha/g, "en la regla de períodos"],
-  [/la hoja (?=\w)/g, "la pantalla "],
+  // Las hojas llevan mayúscula; «la hoja metálica» es de quien la escribió.
+  [/la hoja (?=[A-Z])/g, "la pantalla "],
   [/Detalle cierres/g, "Detalle de cierres"],
   [/\s+\(¿se ordenó la hoja\?\)/g, ""],
 ];
