@@ -73,7 +73,7 @@ it("escribe una fila nueva, pega otras, borra y deshace", async () => {
   await u.escribir("R3");
   await u.teclas("Tab");
   await u.escribir("Clavos");
-  await u.teclas("Enter", "Home");
+  await u.teclas("Enter");
   await u.pegar("R4\tArena\tMaterial\tm3\t1,062.50\r\nR5\tPiedra\tMaterial\tm3\t67.8\r\n");
   const pegadas = ["R3 Clavos ", "R4 Arena 1062.5", "R5 Piedra 67.8"];
   await expect.poll(() => guardados().slice(2)).toEqual(pegadas);

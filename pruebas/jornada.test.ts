@@ -171,7 +171,7 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
     await u.escribir("Título");
     await u.teclas("Tab", "Tab");
     await u.escribir(titulo);
-    await u.teclas("Enter", "Home");
+    await u.teclas("Enter");
   }
   await u.ve("ARQUITECTURA");
   for (const [codigo, item, metrado] of DE_BIBLIOTECA) {
@@ -206,7 +206,7 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
     await u.escribir(recurso);
     await u.teclas(...Array(columnas).fill("Tab"));
     await u.escribir(cantidad);
-    await u.teclas("Enter", "Home");
+    await u.teclas("Enter");
   }
 
   await u.ir("Costo horario de equipos (HM)");

@@ -52,3 +52,11 @@ it("una opción se guarda con su texto del catálogo aunque se lea con la cita d
   const lector = lectorDeColumna(campoDeColumna("programa_version", tipo), undefined, "Ley 30225");
   expect(lector.leer("Acelerado (RLCE 203)")).toMatchObject({ ok: true, valor: "Acelerado (R 207)" });
 });
+
+it("un código se reconoce aunque cambien las mayúsculas o las tildes, si es uno solo", () => {
+  const campo = campoDeColumna("apu", columnaDeCampo("apu", "rec"));
+  const { leer } = lectorDeColumna(campo, { recursos: ["MT-CEM", "PIÑA", "PINA"] }, "");
+  expect(leer(" mt-cém ")).toEqual({ ok: true, valor: "MT-CEM" });
+  expect(leer("PINA")).toEqual({ ok: true, valor: "PINA" });
+  expect(leer("pina").ok).toBe(false);
+});

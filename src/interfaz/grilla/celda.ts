@@ -3,7 +3,7 @@
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { rotuloLista } from "../../common/regimen";
 import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "../../common/valor-motivo";
-import { type Codigos, type ResultadoValidacion, validarEntrada } from "../../common/valores";
+import { type Codigos, normaliza, type ResultadoValidacion, validarEntrada } from "../../common/valores";
 import {
   fechaCorta,
   fechaHora,
@@ -113,6 +113,23 @@ export function opcionDeRotulo(texto: string, opciones: readonly string[], regim
   return opciones.find(opcion => opcion !== texto && rotuloOpcion(opcion, regimen) === buscado) ?? texto;
 }
 
+/** El código de la lista que solo difiere en mayúsculas o tildes; si hay dos así, no se elige por el usuario. */
+function buscadorDeCodigos(codigos: readonly string[]): (texto: string) => string {
+  const exactos = new Set(codigos);
+  let parecidos: Map<string, string | null> | undefined;
+  return texto => {
+    if (exactos.has(texto.trim())) return texto;
+    if (!parecidos) {
+      parecidos = new Map();
+      for (const codigo of exactos) {
+        const comparable = normaliza(codigo);
+        parecidos.set(comparable, parecidos.has(comparable) ? null : codigo);
+      }
+    }
+    return parecidos.get(normaliza(texto)) ?? texto;
+  };
+}
+
 /** Las reglas de una columna para leer lo escrito o pegado en ella. */
 export interface LectorColumna {
   campo: DefCampo;
@@ -129,10 +146,8 @@ export function lectorDeColumna(
   const opciones = (fuente ? codigos?.[fuente] : campo.opciones) ?? [];
   // Un pegado consulta la lista por cada celda.
   const admitidos: Codigos | undefined = fuente && codigos?.[fuente] ? new Set(opciones) : undefined;
-  return {
-    campo,
-    opciones,
-    leer: texto =>
-      validarEntrada(campo, fuente ? texto : opcionDeRotulo(texto, opciones, regimen), admitidos),
-  };
+  const elegir = fuente
+    ? buscadorDeCodigos(opciones)
+    : (texto: string) => opcionDeRotulo(texto, opciones, regimen);
+  return { campo, opciones, leer: texto => validarEntrada(campo, elegir(texto), admitidos) };
 }

@@ -5,6 +5,7 @@ import { bien, ponerPuente } from "../nucleo/puente.doble";
 import { suscribirCalculo } from "../nucleo/vistas";
 import type { ControlGrilla } from "./control";
 import { DatosGrilla } from "./datos";
+import { moverCelda } from "./edicion";
 import { pegarTexto } from "./portapapeles";
 import { unaCelda } from "./seleccion";
 import type { ColumnaGrilla, FilaGrilla, FilaParcial, PropsGrilla } from "./tipos";
@@ -184,6 +185,17 @@ describe("DatosGrilla", () => {
     expect(datos.filas).toMatchObject([{ id: "__nueva__", _idReal: id, cod: "M2" }]);
     poner([]);
     expect(datos.filas).toEqual([{ id: "__nueva__" }]);
+  });
+
+  it("tras Intro, la fila siguiente se empieza por su primera columna", () => {
+    void datos.guardarCelda(linea(), desc, "Arena");
+    datos.componer();
+    const seleccionar = vi.fn();
+    const rango = unaCelda({ fila: 1, col: 1 });
+    const refrescar = () => void (control.rango = unaCelda({ fila: 2, col: 1 }));
+    const control = { datos, rango, seleccionar, refrescar };
+    moverCelda(control as unknown as ControlGrilla, "abajo", true);
+    expect(seleccionar).toHaveBeenCalledWith(unaCelda({ fila: 2, col: 0 }));
   });
 
   it("una columna sin datos no aparece bajo lo que se escribe", async () => {

@@ -28,9 +28,12 @@ export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntr
   if (!origen) {
     control.seleccionar(unaCelda({ fila: 0, col: 0 }));
   } else if (conIntro && direccion === "abajo" && filas[origen.fila]!.id === ID_FILA_NUEVA) {
+    const habiaFila = control.datos.filaEnCurso !== null;
     control.datos.terminarFilaNueva();
     control.refrescar();
-    control.widget.mostrar(control.rango!.ancla);
+    // La fila siguiente se empieza por su código, no por la cantidad en que terminó la anterior.
+    const { fila, col } = control.rango!.ancla;
+    control.seleccionar(unaCelda({ fila, col: habiaFila ? 0 : col }));
   } else {
     const tamano = { filas: filas.length, columnas: columnas.length };
     control.seleccionar(unaCelda(destino(origen, direccion, tamano, saltos)));

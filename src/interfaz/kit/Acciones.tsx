@@ -16,9 +16,8 @@ const botonesDe = (barra: HTMLElement) => [
 function repartir(barra: HTMLElement, mas: HTMLElement): void {
   for (const nodo of barra.querySelectorAll<HTMLElement>("[hidden]")) nodo.hidden = false;
   mas.hidden = true;
-  // Antes de esconder un botón, se acorta el resumen que está junto al título.
-  barra.parentElement!.style.setProperty("--acciones", `${barra.scrollWidth}px`);
-  const desborda = () => barra.scrollWidth > barra.clientWidth;
+  // Las dos medidas se redondean por separado.
+  const desborda = () => barra.scrollWidth > barra.clientWidth + 1;
   for (const boton of botonesDe(barra)
     .reverse()
     .sort((a, b) => importancia(a) - importancia(b))) {

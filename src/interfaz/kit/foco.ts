@@ -14,6 +14,9 @@ function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
   caja.focus();
 }
 
+/** Una ventana o una pregunta tapa la pantalla. */
+export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[open]") !== null;
+
 export function usarFocoModal(caja: RefObject<HTMLElement | null>, preferencias: readonly string[]): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: el foco se coloca una vez, al abrir.
   useEffect(() => {

@@ -1,6 +1,7 @@
 // La barra superior: en qué obra se está, si está guardada y a dónde ir.
 
 import { type KeyboardEvent, useEffect, useState } from "react";
+import { hayDialogo } from "../kit/foco";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
 import { Modal } from "../kit/Modal";
@@ -118,7 +119,7 @@ function BotonBuscar() {
   useEffect(() => {
     const alPulsar = (evento: globalThis.KeyboardEvent) => {
       const atajo = (evento.ctrlKey || evento.metaKey) && !evento.altKey && evento.key.toLowerCase() === "k";
-      if (!atajo || document.querySelector(".velo, dialog[open]")) return;
+      if (!atajo || hayDialogo()) return;
       evento.preventDefault();
       fijarAbierto(true);
     };

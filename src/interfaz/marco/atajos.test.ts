@@ -4,8 +4,12 @@ import { invocar } from "../nucleo/puente";
 import { asentar, ponerPuente } from "../nucleo/puente.doble";
 import { atenderAtajo } from "./atajos";
 
+const CTRL_Z = { key: "z", ctrlKey: true, preventDefault: () => {} } as KeyboardEvent;
+let velo: object | null = null;
+vi.stubGlobal("Element", class {});
+vi.stubGlobal("document", { querySelector: () => velo });
+
 it("deshacer espera a lo escrito que aún se está guardando: eso es lo que deshace", async () => {
-  vi.stubGlobal("Element", class {});
   const { canales } = ponerPuente();
   let pendiente = true;
   registrarPendiente({
@@ -16,6 +20,14 @@ it("deshacer espera a lo escrito que aún se está guardando: eso es lo que desh
       pendiente = false;
     },
   });
-  atenderAtajo({ key: "z", ctrlKey: true, preventDefault: () => {} } as KeyboardEvent);
+  atenderAtajo(CTRL_Z);
   await vi.waitFor(() => expect(canales()).toEqual(["datos:guardar", "datos:deshacer"]));
+});
+
+it("detrás de una pregunta abierta no se deshace nada", async () => {
+  const { canales } = ponerPuente();
+  velo = {};
+  atenderAtajo(CTRL_Z);
+  await asentar();
+  expect(canales()).toEqual([]);
 });

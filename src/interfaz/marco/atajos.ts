@@ -2,6 +2,7 @@
 
 import type { EstadoObra } from "../../common/ipc";
 import { abrirPanelIa } from "../kit/BotonIa";
+import { hayDialogo } from "../kit/foco";
 import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado } from "../nucleo/estado";
 import { anotarMovimiento } from "../nucleo/historial";
@@ -13,8 +14,9 @@ import { FICHAS_PANTALLA } from "./fichas";
 const CAMPOS_DE_TEXTO =
   'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]';
 
-/** Dentro de un campo, deshacer y rehacer son del propio campo. */
-const enCampo = ({ target }: KeyboardEvent) => target instanceof Element && target.matches(CAMPOS_DE_TEXTO);
+/** Dentro de un campo, deshacer y rehacer son del propio campo; detrás de un diálogo, no se vería qué cambió. */
+const sinHistorial = ({ target }: KeyboardEvent) =>
+  (target instanceof Element && target.matches(CAMPOS_DE_TEXTO)) || hayDialogo();
 
 async function guardar() {
   if (!(await vaciarConAviso()) || !leerEstado().obra.abierta) return;
@@ -48,11 +50,11 @@ function accionDe(evento: KeyboardEvent): (() => unknown) | undefined {
     case "s":
       return shiftKey ? guardarComo : guardar;
     case "z":
-      if (enCampo(evento)) return undefined;
+      if (sinHistorial(evento)) return undefined;
       return () =>
         shiftKey ? moverHistorial("datos:rehacer", "Rehecho") : moverHistorial("datos:deshacer", "Deshecho");
     case "y":
-      return enCampo(evento) ? undefined : () => moverHistorial("datos:rehacer", "Rehecho");
+      return sinHistorial(evento) ? undefined : () => moverHistorial("datos:rehacer", "Rehecho");
     case "enter":
       return () => abrirPanelIa(!leerEstado().iaAbierto);
     case "p":

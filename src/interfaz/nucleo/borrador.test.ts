@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Borrador } from "./borrador";
+import { anotarMovimiento } from "./historial";
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
@@ -79,4 +80,21 @@ it("lo que cambia en la obra mientras se escribe no impide guardar, y Escape vue
   borrador.cambiar("x", guardar, null);
   borrador.descartar();
   expect([...visto(borrador), borrador.hayPendiente()]).toEqual(["d", "listo", false]);
+});
+
+it("lo deshecho antes de que llegue la vista no se queda en el campo, y se puede volver a escribir", async () => {
+  const guardar = vi.fn(async () => true);
+  const borrador = new Borrador("a");
+  const escribirB = () => {
+    borrador.cambiar("b", guardar, null);
+    return borrador.vaciar();
+  };
+  await escribirB();
+  borrador.recibir("a");
+  expect(visto(borrador)).toEqual(["b", "listo"]);
+  anotarMovimiento();
+  borrador.recibir("a");
+  expect(visto(borrador)).toEqual(["a", "listo"]);
+  await escribirB();
+  expect(guardar).toHaveBeenCalledTimes(2);
 });

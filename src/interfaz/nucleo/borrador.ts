@@ -1,6 +1,7 @@
 // Textos y datos que se guardan solos poco después de dejar de escribir.
 
 import { useCallback, useEffect, useLayoutEffect, useState } from "react";
+import { movimientosHistorial, usarMovimientosHistorial } from "./historial";
 import { igualJson, type PendienteEdicion, registrarPendiente } from "./pendientes";
 import { crearSenal, type Senal } from "./senal";
 
@@ -15,6 +16,7 @@ export class Borrador<T> implements PendienteEdicion {
   readonly visto: Senal<{ valor: T; estado: EstadoGuardado }>;
   #ultimo: T;
   #recibido: T;
+  #historial = movimientosHistorial();
   #pendiente: { valor: T; guardar: GuardarBorrador<T> } | null = null;
   #vaciado: Promise<void> | null = null;
   #reloj: ReturnType<typeof setTimeout> | undefined;
@@ -29,9 +31,14 @@ export class Borrador<T> implements PendienteEdicion {
     this.visto.fijar({ valor, estado });
   }
 
-  /** Un valor nuevo de la obra; no pisa lo que se está escribiendo. */
+  /**
+   * Un valor nuevo de la obra; no pisa lo que se está escribiendo. El mismo de antes es una vista atrasada,
+   * salvo que se haya deshecho lo guardado: entonces no llegará otra.
+   */
   recibir(valor: T): void {
-    if (igualJson(valor, this.#recibido)) return;
+    const historial = movimientosHistorial();
+    if (historial === this.#historial && igualJson(valor, this.#recibido)) return;
+    this.#historial = historial;
     this.#recibido = valor;
     if (this.#vaciado) return;
     this.#ultimo = valor;
@@ -123,7 +130,9 @@ export function usarBorrador<T>(
     fijarActual({ contexto, borrador });
   }
 
-  useLayoutEffect(() => borrador.recibir(valor), [borrador, valor]);
+  const movimientos = usarMovimientosHistorial();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: lo deshecho vuelve al valor de la obra.
+  useLayoutEffect(() => borrador.recibir(valor), [borrador, valor, movimientos]);
 
   useEffect(() => {
     const retirar = registrarPendiente(borrador);

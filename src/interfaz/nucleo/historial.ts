@@ -1,10 +1,13 @@
-// Deshacer y rehacer quitan y devuelven filas que la pantalla aún muestra como estaban: hasta que llega
-// la vista, quien guarda una debe comprobar que sigue en la obra.
+// Deshacer y rehacer cambian lo que la pantalla aún muestra como estaba: hasta que llega la vista, quien
+// guarda una fila debe comprobar que sigue en la obra, y quien retiene lo escrito debe soltarlo.
 
-let movimientos = 0;
+import { crearSenal } from "./senal";
 
-export const anotarMovimiento = (): void => {
-  movimientos++;
-};
+const movimientos = crearSenal(0);
 
-export const movimientosHistorial = (): number => movimientos;
+export const anotarMovimiento = (): void => movimientos.fijar(movimientos.leer() + 1);
+
+export const movimientosHistorial = (): number => movimientos.leer();
+
+/** Redibuja el componente cada vez que se deshace o se rehace. */
+export const usarMovimientosHistorial = (): number => movimientos.usar(n => n);

@@ -2,7 +2,7 @@
 
 import { TABLES } from "@marevia/shared/catalogo";
 import { mensajeDe } from "@marevia/shared/errores";
-import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { estaVacio } from "../grilla/celda";
 import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
@@ -19,6 +19,7 @@ import {
   ERROR_REPETIDA,
   type ErroresAlta,
   leerFormulario,
+  primerCampoVacio,
   referenciaRepetida,
   sinCambios,
   valoresIniciales,
@@ -26,6 +27,7 @@ import {
 import {
   campoObligatorio,
   campoVisible,
+  elegirRecurso,
   naceBorrador,
   type TablaAlta,
   TITULO_ALTA,
@@ -67,7 +69,8 @@ export function AltaFlujo(props: PropsAltaFlujo) {
   const [descartando, fijarDescartando] = useState(false);
   const [guardando, fijarGuardando] = useState(false);
   const [intentos, fijarIntentos] = useState(0);
-  const opciones = usarOpcionesAlta(tabla, codigos);
+  const { opciones, unidadDe } = usarOpcionesAlta(tabla, codigos);
+  const [primero] = useState(() => primerCampoVacio(tabla, valores, inicial));
 
   const esAvance = tabla === "avances";
   const saldo = usarSaldoAvance(esAvance, valores.fecha ?? "", valores.par ?? "");
@@ -80,12 +83,16 @@ export function AltaFlujo(props: PropsAltaFlujo) {
   const borrador = !registro && naceBorrador(tabla);
   const yaAprobado = naceBorrador(tabla) && /^Aprobado/.test(String(registro?.estado ?? ""));
 
-  const cambiar = useCallback((clave: string, valor: string) => {
-    fijarValores(antes => ({ ...antes, [clave]: valor }));
+  const cambiar = (clave: string, valor: string) => {
+    fijarValores(antes =>
+      tabla === "apu" && clave === "rec"
+        ? elegirRecurso(antes, valor, unidadDe)
+        : { ...antes, [clave]: valor },
+    );
     fijarErrores(({ [clave]: _, ...resto }) => resto);
     fijarDescartando(false);
     fijarPrevia(null);
-  }, []);
+  };
 
   // Tras un intento fallido, el foco va al primer campo por corregir.
   // biome-ignore lint/correctness/useExhaustiveDependencies: cada intento lo lleva de nuevo.
@@ -183,6 +190,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
                 obligatorio={campoObligatorio(tabla, campo.key, valores)}
                 ayuda={ayudaCampo(tabla, campo)}
                 error={errores[campo.key]}
+                conFoco={campo.key === primero}
                 bloqueado={guardando || Boolean(inicial && campo.key in inicial)}
                 alCambiar={cambiar}
               />

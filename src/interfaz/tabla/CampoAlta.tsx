@@ -13,6 +13,8 @@ interface PropsCampoAlta {
   ayuda?: string;
   error?: string;
   bloqueado: boolean;
+  /** Recibe el foco al abrir el formulario. */
+  conFoco: boolean;
   alCambiar: (clave: string, valor: string) => void;
 }
 
@@ -35,6 +37,7 @@ export function CampoAlta({
   ayuda,
   error,
   bloqueado,
+  conFoco,
   alCambiar,
 }: PropsCampoAlta) {
   const { key, label, kind } = campo;
@@ -44,6 +47,7 @@ export function CampoAlta({
     value: valor,
     disabled: bloqueado,
     onChange: (evento: { target: { value: string } }) => alCambiar(key, evento.target.value),
+    "data-autofoco": conFoco ? "" : undefined,
     "aria-required": obligatorio,
     "aria-invalid": error ? true : undefined,
     "aria-describedby": `${id}-ayuda ${id}-error`,

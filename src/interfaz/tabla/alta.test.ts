@@ -1,8 +1,15 @@
 import { describe, expect, it } from "vitest";
-import { leerFormulario, referenciaRepetida, sinCambios, valoresIniciales } from "./fila-alta";
+import {
+  leerFormulario,
+  primerCampoVacio,
+  referenciaRepetida,
+  sinCambios,
+  valoresIniciales,
+} from "./fila-alta";
 import {
   campoObligatorio,
   campoVisible,
+  elegirRecurso,
   minusculaInicial,
   type TablaAlta,
   type ValoresAlta,
@@ -60,6 +67,11 @@ describe("leerFormulario", () => {
     });
   });
 
+  it("pide la unidad sin repetir el punto de su rótulo", () => {
+    const { errores } = leerFormulario({ tabla: "partidas", valores: { tipo: "Partida" }, codigos }, true);
+    expect(errores.und).toBe("Complete und.");
+  });
+
   it("un registro vuelve igual: porcentajes, nombres visibles y estado", () => {
     const registro = {
       id: "m1",
@@ -78,6 +90,21 @@ describe("leerFormulario", () => {
     const gasto = valoresIniciales("apu", {}, {}, { id: "a", desp: 0.07 });
     expect(gasto.desp).toBe("7");
   });
+});
+
+it("el recurso propone el método de su unidad, salvo que el usuario ya eligiera otro", () => {
+  const unidades: Record<string, string> = { OPE: "HH", HER: "%MO", CEM: "bls" };
+  const elegir = (valores: ValoresAlta, rec: string) => elegirRecurso(valores, rec, cod => unidades[cod]).met;
+  const nueva = valoresIniciales("apu", {}, { par: "P1" });
+  expect(["OPE", "HER", "CEM"].map(rec => elegir(nueva, rec))).toEqual(["Cuadrilla", "% MO", "Cantidad"]);
+  expect(elegir({ rec: "OPE", met: "Cuadrilla" }, "CEM")).toBe("Cantidad");
+  expect(elegir({ rec: "OPE", met: "Cantidad" }, "HER")).toBe("Cantidad");
+  // Al volver de crear el recurso, lo que falta es su cuadrilla.
+  const creado = { ...nueva, rec: "OPE", met: "Cuadrilla" };
+  expect([nueva, creado].map(valores => primerCampoVacio("apu", valores, { par: "P1" }))).toEqual([
+    "rec",
+    "cuad",
+  ]);
 });
 
 describe("referenciaRepetida", () => {

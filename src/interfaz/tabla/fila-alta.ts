@@ -44,6 +44,16 @@ export function valoresIniciales(
   return valores;
 }
 
+/** Por dónde se empieza a escribir: lo primero que falta y el usuario puede llenar. */
+export const primerCampoVacio = (
+  tabla: TablaAlta,
+  valores: ValoresAlta,
+  fijos: ValoresAlta = {},
+): string | undefined =>
+  camposAlta(tabla).find(
+    ({ key }) => !valores[key]?.trim() && !(key in fijos) && campoObligatorio(tabla, key, valores),
+  )?.key;
+
 /** El formulario está como se abrió: escribir y borrar no cuenta. */
 export const sinCambios = (tabla: TablaAlta, valores: ValoresAlta, limpio: ValoresAlta): boolean =>
   camposAlta(tabla).every(({ key }) => (valores[key] ?? "") === (limpio[key] ?? ""));
@@ -71,7 +81,7 @@ export function leerFormulario(
     }
     const texto = valores[key] ?? "";
     if (exigir && texto.trim() === "" && campoObligatorio(tabla, key, valores)) {
-      errores[key] = `Complete ${minusculaInicial(campo.label)}.`;
+      errores[key] = `Complete ${minusculaInicial(campo.label).replace(/\.$/, "")}.`;
       continue;
     }
     const leido = validarEntrada(campo, texto, fuente ? codigos[fuente] : undefined);

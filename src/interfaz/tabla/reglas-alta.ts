@@ -60,6 +60,25 @@ const MEDIDAS_METRADO: Readonly<Record<string, readonly string[]>> = {
   Secciones: ["largo", "ancho", "alto"],
 };
 
+/** Cómo entra un recurso en un análisis, según su unidad. */
+export function metodoDeUnidad(und: unknown): string {
+  const unidad = String(und ?? "")
+    .trim()
+    .toLowerCase();
+  if (unidad === "hh" || unidad === "hm") return "Cuadrilla";
+  return unidad === "%mo" ? "% MO" : "Cantidad";
+}
+
+/** Al elegir el recurso de un análisis se propone el método de su unidad, salvo que el usuario ya eligiera otro. */
+export function elegirRecurso(
+  valores: ValoresAlta,
+  rec: string,
+  unidadDe: (cod: string) => unknown,
+): ValoresAlta {
+  const propuesto = (cod = "") => metodoDeUnidad(unidadDe(cod));
+  return { ...valores, rec, met: valores.met === propuesto(valores.rec) ? propuesto(rec) : valores.met! };
+}
+
 const segunMetodo = (medidas: typeof MEDIDAS_APU, metodo: string | undefined, campo: string): boolean =>
   !Object.values(medidas).flat().includes(campo) || Boolean(medidas[metodo ?? ""]?.includes(campo));
 

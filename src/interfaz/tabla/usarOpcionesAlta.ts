@@ -17,8 +17,9 @@ const ORIGEN_ROTULOS: Partial<Record<TablaAlta, string>> = {
 
 type FilaRotulo = { cod?: string | null; desc?: string | null; und?: string | null };
 
-function usarRotulos(tabla: TablaAlta): ReadonlyMap<string, string> {
-  const [rotulos, fijarRotulos] = useState<ReadonlyMap<string, string>>(new Map());
+/** Las partidas o recursos que se eligen, por código. */
+function usarOrigen(tabla: TablaAlta): ReadonlyMap<string, FilaRotulo> {
+  const [porCodigo, fijarPorCodigo] = useState<ReadonlyMap<string, FilaRotulo>>(new Map());
   useEffect(() => {
     const origen = ORIGEN_ROTULOS[tabla];
     if (!origen) return;
@@ -26,10 +27,7 @@ function usarRotulos(tabla: TablaAlta): ReadonlyMap<string, string> {
     invocar<FilaRotulo[]>("datos:listar", { tabla: origen }).then(
       filas => {
         const conCodigo = filas.filter(({ cod }) => cod);
-        const pares = conCodigo.map(
-          f => [f.cod!, [f.cod, f.desc, f.und].filter(Boolean).join(" · ")] as const,
-        );
-        if (vigente) fijarRotulos(new Map(pares));
+        if (vigente) fijarPorCodigo(new Map(conCodigo.map(fila => [fila.cod!, fila])));
       },
       () => {},
     );
@@ -37,18 +35,29 @@ function usarRotulos(tabla: TablaAlta): ReadonlyMap<string, string> {
       vigente = false;
     };
   }, [tabla]);
-  return rotulos;
+  return porCodigo;
 }
 
-/** Las opciones de cada campo que se elige de una lista. */
-export function usarOpcionesAlta(tabla: TablaAlta, codigos: Codigos): ReadonlyMap<string, OpcionesCampo> {
-  const rotulos = usarRotulos(tabla);
-  return useMemo(() => {
+const rotuloDe = ({ cod, desc, und }: FilaRotulo) => [cod, desc, und].filter(Boolean).join(" · ");
+
+interface OpcionesAlta {
+  /** Las de cada campo que se elige de una lista. */
+  opciones: ReadonlyMap<string, OpcionesCampo>;
+  /** La unidad de cada código que se puede elegir. */
+  unidadDe: (cod: string) => unknown;
+}
+
+export function usarOpcionesAlta(tabla: TablaAlta, codigos: Codigos): OpcionesAlta {
+  const origen = usarOrigen(tabla);
+  const opciones = useMemo(() => {
     const opcionesDe = ({ key, opciones, fuente, aviso }: DefCampo): OpcionesCampo | undefined => {
       if (opciones) return opciones.map(opcion => [opcion, opcion]);
       if (!fuente || aviso) return undefined;
       const conRotulo = key === "par" || key === "rec";
-      return (codigos[fuente] ?? []).map(cod => [cod, (conRotulo && rotulos.get(cod)) || cod]);
+      return (codigos[fuente] ?? []).map(cod => [
+        cod,
+        conRotulo ? rotuloDe(origen.get(cod) ?? { cod }) : cod,
+      ]);
     };
     return new Map(
       camposAlta(tabla).flatMap(campo => {
@@ -56,5 +65,6 @@ export function usarOpcionesAlta(tabla: TablaAlta, codigos: Codigos): ReadonlyMa
         return opciones ? [[campo.key, opciones] as const] : [];
       }),
     );
-  }, [tabla, codigos, rotulos]);
+  }, [tabla, codigos, origen]);
+  return { opciones, unidadDe: cod => origen.get(cod)?.und };
 }

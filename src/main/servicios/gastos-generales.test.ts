@@ -45,9 +45,12 @@ describe("del porcentaje al desagregado", () => {
     expect(ver(sesion)).toMatchObject({ ggPresupuesto: monto, pctProyecto: gg });
   });
 
-  it("antes de tener partidas, el porcentaje se conserva como tasa", () => {
+  it("antes de tener partidas, el porcentaje se conserva como tasa y vuelve entero", () => {
     const sesion = obraVacia();
     escribir(sesion, "proyecto", { id: "proyecto", gg: 0.1, ut: 0 });
+    operar(sesion, "modo", "Desagregado");
+    operar(sesion, "modo", "Porcentaje");
+    expect(ver(sesion).pctProyecto).toBe(0.1);
     operar(sesion, "modo", "Desagregado");
     agregarPartida(sesion, { item: "01", cod: "P" }, 1, 500);
     expect(ver(sesion)).toMatchObject({ ggPresupuesto: 50, pctProyecto: null });

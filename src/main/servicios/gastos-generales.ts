@@ -2,6 +2,7 @@
 import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra, f2, porcentaje } from "../../common/formato-num";
 import { simboloMoneda } from "../../common/moneda";
@@ -189,7 +190,7 @@ function cambiarModo(
     return { ok: true };
   }
   if (modo !== "Porcentaje") throw new ErrorUsuario("Modo desconocido.");
-  const pct = gg ?? tasaDerivada(r);
+  const pct = gg ?? tasaDerivada(r) ?? tasaSobreDirecto(lineas);
   sesion.editarVarias("Gastos generales: porcentaje", [
     { tabla: "proyecto", filas: [{ id: "proyecto", gg_modo: modo, ...(pct === null ? {} : { gg: pct }) }] },
   ]);
@@ -198,4 +199,18 @@ function cambiarModo(
 
 function tasaDerivada({ gastosGenerales: gastos }: ResultadoMotor): number | null {
   return gastos && gastos.cd > 0 ? tasaDelMonto(gastos.total, gastos.cd, 4) : null;
+}
+
+/** Antes de tener costo directo no hay montos: el porcentaje es el de las líneas que se calculan sobre él. */
+function tasaSobreDirecto(lineas: readonly Registro[]): number | null {
+  const tasas = lineas
+    .filter(({ und, base }) => und === "%" && base === "Costo directo")
+    .map(({ tasa }) => numero(tasa))
+    .filter(tasa => tasa !== null);
+  return tasas.length > 0
+    ? roundHalfAwayFromZero(
+        tasas.reduce((a, b) => a + b),
+        12,
+      )
+    : null;
 }

@@ -47,7 +47,8 @@ export function avisosManoObra(
 ): string[] {
   const fecha = fechaFueraDe2026(proyecto, categorias);
   const sinCategoria = recursos.filter(
-    ({ tipo, und, cat_mo }) => tipo === "Mano de obra" && texto(und) === "hh" && texto(cat_mo) === "",
+    ({ tipo, und, cat_mo }) =>
+      tipo === "Mano de obra" && texto(und).toLowerCase() === "hh" && texto(cat_mo) === "",
   ).length;
   return [
     requiereRevisionMoneda(proyecto, categorias) ? AVISO_MONEDA_HH : null,

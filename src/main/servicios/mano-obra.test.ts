@@ -72,7 +72,7 @@ describe("los avisos", () => {
 
   it("la tabla de otro año, la obra pequeña y los recursos sin categoría", () => {
     const sesion = obra2026({ fecha_ppto: "2025-12-15" });
-    escribir(sesion, "recursos", { cod: "MO", tipo: "Mano de obra", und: "hh" });
+    escribir(sesion, "recursos", { cod: "MO", tipo: "Mano de obra", und: "HH" });
     expect(ver(sesion).avisos).toEqual([
       "La fecha del presupuesto (15/12/2025) está fuera de la vigencia de la tabla 2026 (01/01/2026 al 31/12/2026). Use la tabla del período del presupuesto.",
       "El costo directo (S/ 1,000.00) no supera 50 UIT (S/ 267,500.00): verifique si corresponde el régimen de construcción civil.",

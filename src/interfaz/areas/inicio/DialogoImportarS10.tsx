@@ -1,5 +1,6 @@
 // Lo que se leyó de un presupuesto exportado de S10, para confirmarlo antes de importarlo.
 
+import { mensajeDe } from "@marevia/shared/errores";
 import { type ReactNode, useState } from "react";
 import { Boton } from "../../kit/Boton";
 import { Insignia } from "../../kit/Insignia";
@@ -200,7 +201,7 @@ function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: Prev
         if (esNueva) navegarA("partidas");
       }
     } catch (fallo) {
-      fijarError(fallo instanceof Error ? fallo.message : String(fallo));
+      fijarError(mensajeDe(fallo));
       mostrarError(fallo);
     } finally {
       fijarOcupado(false);

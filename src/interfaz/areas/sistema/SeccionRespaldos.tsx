@@ -10,6 +10,7 @@ import { Seccion } from "./piezas";
 
 interface Respaldo {
   archivo: string;
+  nombre: string;
   nombreObra: string;
   bytes: number;
   /** Fecha y hora ISO. */
@@ -24,6 +25,10 @@ const TIPOS: Readonly<Record<string, string>> = {
   rotativo: "Automático",
   operacion: "Antes de una operación",
 };
+
+/** Lo que no se pudo guardar queda entre las copias fijas, con su propio nombre. */
+const rotuloTipo = ({ nombre, tipo }: Respaldo) =>
+  nombre.startsWith("sin-guardar") ? "Cambios sin guardar" : (TIPOS[tipo] ?? tipo);
 
 /** Los más recientes bastan casi siempre; el resto se pide. */
 const A_LA_VISTA = 12;
@@ -82,7 +87,7 @@ export function SeccionRespaldos() {
               <tr key={respaldo.archivo}>
                 <td>{respaldo.nombreObra}</td>
                 <td className="justa">{fechaHora(respaldo.fecha)}</td>
-                <td className="justa">{TIPOS[respaldo.tipo] ?? respaldo.tipo}</td>
+                <td className="justa">{rotuloTipo(respaldo)}</td>
                 <td className="num justa">{textoTamano(respaldo.bytes)}</td>
                 <td className="justa">
                   <Boton

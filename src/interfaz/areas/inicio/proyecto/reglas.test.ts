@@ -60,6 +60,8 @@ it("la búsqueda no mira tildes ni reglas, y el título de una sección la trae 
   expect(ver({ busqueda: "  DETRACCION " }).flat()).toContain("detraccion");
   expect(ver({ busqueda: "retención de g" })[8]).toEqual(["ret", "ret_modo", "ret_base", "ret_tope"]);
   expect(ver({ busqueda: "zzz" }).flat()).toEqual([]);
+  const comunes = { ganancia: "ut", multa: "pen_modo", "área construida": "area_techada" };
+  for (const [busqueda, clave] of Object.entries(comunes)) expect(ver({ busqueda }).flat()).toContain(clave);
 });
 
 it("un grupo muestra sus secciones, y las condiciones que no aplican solo si se piden", () => {

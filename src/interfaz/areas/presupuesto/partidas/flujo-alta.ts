@@ -1,8 +1,7 @@
 // Qué formulario está abierto y cuál lo sigue: un insumo creado desde un análisis vuelve a él ya elegido.
 
 import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
-import type { ValoresAlta } from "../../../tabla/reglas-alta";
-import { metodoDeUnidad } from "./metodo";
+import { metodoDeUnidad, type ValoresAlta } from "../../../tabla/reglas-alta";
 
 export type TablaPartidas = "partidas" | "apu" | "recursos";
 

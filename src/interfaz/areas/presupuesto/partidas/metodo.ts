@@ -2,15 +2,7 @@
 
 import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 import { invocar } from "../../../nucleo/puente";
-
-/** Cómo entra un recurso en un análisis, según su unidad. */
-export function metodoDeUnidad(und: unknown): string {
-  const unidad = String(und ?? "")
-    .trim()
-    .toLowerCase();
-  if (unidad === "hh" || unidad === "hm") return "Cuadrilla";
-  return unidad === "%mo" ? "% MO" : "Cantidad";
-}
+import { metodoDeUnidad } from "../../../tabla/reglas-alta";
 
 type Recurso = { cod: string | null; und: string | null };
 
