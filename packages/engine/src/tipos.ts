@@ -6,7 +6,7 @@ export type * from "./tipos/calculo";
 export type * from "./tipos/control";
 export type * from "./tipos/resultado";
 export type { Salida } from "./util/salida";
-export type { Celda, Dato, Valor } from "./util/valores";
+export type { Celda, Celdas, Dato, Valor } from "./util/valores";
 
 /** Una obra completa: cada clave trae las filas vivas de su tabla, en el orden de pantalla. Nadie la modifica. */
 export type ObraInput = { readonly proyecto: FilaEntrada } & {

@@ -316,8 +316,7 @@ export function avances(
   detalle: readonly FilaDetalle[],
   cerrados: number,
 ): CalcAvances {
-  const periodos = Array.from({ length: ctx.np }, (_, i) => i + 1);
-  const cerradosPer = periodos.filter(n => eq(cieEstado(ctx, cierres, n), "Cerrado"));
+  const cerradosPer = ctx.periodos.filter(n => eq(cieEstado(ctx, cierres, n), "Cerrado"));
   const { pInicio } = ctx.P;
   const reglas = ctx.memoria.etapa(
     "avances.reglas",

@@ -1,15 +1,11 @@
 // Lo que un cierre guarda en el JSON `bases_fad`: la base de cada fórmula adicional, por su nombre, y
 // las claves «~» que leen los períodos siguientes y la liquidación.
-
 import { isIsoDate } from "@marevia/shared/dates";
+import { clave, esRegistro } from "@marevia/shared/leer";
 import type { ParteValorizada } from "../tipos";
-import { clave } from "../util/claves";
 
 type ClaveBase = "~partes" | "~prog" | "~fin" | "~par" | "~adelantos" | "~indep" | "~mayores";
 type Registro = { readonly [clave: string]: unknown };
-
-export const esRegistro = (v: unknown): v is Registro =>
-  typeof v === "object" && v !== null && !Array.isArray(v);
 
 export function leerJson(texto: string): Registro | null {
   try {

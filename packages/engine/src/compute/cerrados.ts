@@ -1,5 +1,8 @@
 // Una obra puede guardar dos cierres del mismo período (un resto anterior, una sincronización):
 // aquí se decide cuál lo representa.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import type { FilaEntrada } from "../entrada";
+import type { Ctx } from "./ctx";
 
 type FilaCierre = { readonly [campo: string]: unknown };
 
@@ -23,17 +26,15 @@ const elegir = <F extends FilaCierre>(filas: readonly F[]): F | undefined =>
 export const cierreDelPeriodo = <F extends FilaCierre>(cierres: readonly F[], per: number): F | undefined =>
   elegir(cierres.filter(f => perDe(f) === per));
 
+/** El registro en estado Cerrado de un período, con todos sus campos. */
+export const cierreGuardado = ({ input }: Pick<Ctx, "input">, per: number): FilaEntrada | undefined =>
+  input.cierres.find(f => perDe(f) === per && esCerradoExacto(f));
+
 /** Los cierres con una sola fila por período; la misma lista cuando no hay repetidos. */
 export function cierresCanonicos<F extends FilaCierre>(cierres: readonly F[]): readonly F[] {
-  const porPeriodo = new Map<number, F[]>();
-  for (const f of cierres) {
-    const per = perDe(f);
-    if (per === null) continue;
-    const grupo = porPeriodo.get(per);
-    if (grupo) grupo.push(f);
-    else porPeriodo.set(per, [f]);
-  }
-  if ([...porPeriodo.values()].every(g => g.length === 1)) return cierres;
+  const conPeriodo = cierres.filter(f => perDe(f) !== null);
+  const porPeriodo = agruparPor(conPeriodo, perDe);
+  if (porPeriodo.size === conPeriodo.length) return cierres;
   const elegidos = new Set([...porPeriodo.values()].map(elegir));
   return cierres.filter(f => perDe(f) === null || elegidos.has(f));
 }

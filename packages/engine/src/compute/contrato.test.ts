@@ -137,13 +137,16 @@ describe("programa", () => {
     );
   });
 
-  it("un tramo no pasa del plazo, y el monto congelado solo rige con el programa congelado", () => {
-    expect(repartir({}, [{ par: "C-1", ini: 2, dur: 3 }], 100)[0]).toEqual([
-      "Revisar: inicio o duración (dentro del plazo vigente)",
-      0,
-      NAE,
-      NAE,
-    ]);
+  it.each([
+    ["pasa del plazo", 2, 3, [0, NAE, NAE]],
+    ["no dice desde cuándo", Number.NaN, 1, [NAE, NAE, NAE]],
+    ["no dice cuánto dura", 1, Number.NaN, [NAE, NAE, NAE]],
+  ])("un tramo que %s deja el error en sus períodos", (_, ini, dur, montos) => {
+    const est = "Revisar: inicio o duración (dentro del plazo vigente)";
+    expect(repartir({}, [{ par: "C-1", ini, dur }], 100)[0]).toEqual([est, ...montos]);
+  });
+
+  it("el monto congelado solo rige con el programa congelado", () => {
     const fijo = [{ par: "C-1", ini: 1, dur: 1, monto_fijo: 80 }];
     expect(repartir({ prog_congelado: "Sí" }, fijo, 100)[0]![1]).toBe(80);
     expect(repartir({ prog_congelado: "No" }, fijo, 100)[0]![1]).toBe(100);

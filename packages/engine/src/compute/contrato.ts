@@ -1,5 +1,4 @@
 // Las partidas del contrato y las modificaciones que cambian su cantidad.
-
 import { CAP } from "../entrada";
 import type {
   CalcContrato,
@@ -10,7 +9,7 @@ import type {
   FilaModificacion,
 } from "../tipos";
 import { Grp } from "../util/agg";
-import { add, blank, cell, countaRow, eq, isErr, isnum, NAE, num2, ROUND, SUM } from "../util/xl";
+import { add, blank, cell, countaRow, eq, isErr, isnum, NAE, num2, ROUND, SUM, siNumero } from "../util/xl";
 import type { Ctx } from "./ctx";
 import { detalleCierres, type FilaDetalle } from "./detalle-cierres";
 import { codigoUnico, posicionesDeContrato } from "./partidas-contrato";
@@ -138,7 +137,7 @@ export function contrato(
     const conCodigo = !blank(f.cod);
     const cmod = conCodigo ? cambios.aprobado(f.cod) : "";
     const mayor = conCodigo ? cambios.autorizado(f.cod) : 0;
-    const autorizado = isnum(mayor) ? mayor : 0;
+    const autorizado = siNumero(mayor);
     const val = revisarPartida(f, unico(f.cod), {
       cmod,
       autorizado,

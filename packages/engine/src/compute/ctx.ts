@@ -1,12 +1,14 @@
 // El contexto de un cálculo: lo que todas las hojas leen de la obra, deducido una sola vez.
+import { soloTexto } from "@marevia/shared/leer";
 import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
 import { normDate, normText } from "../entrada";
 import type { Celda, ObraInput, OpcionesCalculo, Tasas } from "../tipos";
 import { Memoria, porValor } from "../util/memoria";
-import { blank, EOMONTH, eq, esSerie, isnum, MONTH, NAE, YEAR } from "../util/xl";
+import { blank, EOMONTH, eq, esPositivo, esSerie, isnum, MONTH, NAE, siNumero, YEAR } from "../util/xl";
 import { esCerradoLaxo, perDe } from "./cerrados";
 import { esMonomio, identificar, revisarConfiguracion } from "./configuracion";
-import { leerParametros, type Parametros, textoDe } from "./parametros";
+import { modoDeHoy } from "./modo-cierre";
+import { leerParametros, type Parametros } from "./parametros";
 import { diasEnIntervalos, type Intervalo, suspensionesDelPlazo } from "./suspensiones";
 
 export { suspensionesDelPlazo, tramosDeSuspension } from "./suspensiones";
@@ -30,7 +32,7 @@ interface TasasSubp {
   ut: number | null;
 }
 
-const claveSubp = (v: unknown) => textoDe(v).toUpperCase();
+const claveSubp = (v: unknown) => soloTexto(v).toUpperCase();
 const tasaPropia = (v: unknown) => (typeof v === "number" && v >= 0 && v < 1 ? v : null);
 const esPeriodo = (v: unknown): v is number => Number.isInteger(v) && Number(v) >= 1 && Number(v) <= NP_MAX;
 
@@ -50,13 +52,13 @@ function piePorSubpresupuesto(input: ObraInput): Map<string, TasasSubp> | null {
 function adelantosDeMateriales(input: ObraInput, monoMat: Celda): AdelantoMateriales[] {
   const lista: AdelantoMateriales[] = [];
   for (const a of input.adelantos) {
-    if (textoDe(a.tipo) !== "Materiales" || typeof a.monto !== "number" || a.monto <= 0) continue;
+    if (soloTexto(a.tipo) !== "Materiales" || typeof a.monto !== "number" || a.monto <= 0) continue;
     const mono = normText(a.mono);
     lista.push({
       mono: esMonomio(mono) ? mono : isnum(monoMat) ? monoMat : 1,
       monto: a.monto,
       fecha: normDate(a.fecha),
-      iam: typeof a.iam === "number" && a.iam > 0 ? a.iam : null,
+      iam: esPositivo(a.iam) ? a.iam : null,
     });
   }
   const dia = (a: AdelantoMateriales) => (isnum(a.fecha) ? a.fecha : Number.MAX_VALUE);
@@ -97,6 +99,8 @@ export class Ctx {
   readonly pCulm: Celda;
   /** Horizonte del cálculo: de 36 a 60 períodos. */
   readonly np: number;
+  /** Del 1 a `np`. */
+  readonly periodos: readonly number[];
   readonly Corte: number | typeof NAE;
   readonly pNH: number | "";
   /** Período de la última valorización; null mientras una obra atrasada siga abierta. */
@@ -115,7 +119,7 @@ export class Ctx {
     readonly memoria: Memoria = new Memoria(),
   ) {
     const p = input.proyecto;
-    const es = (campo: string, texto: string) => textoDe(p[campo]) === texto;
+    const es = (campo: string, texto: string) => soloTexto(p[campo]) === texto;
     const P = leerParametros(p);
     this.P = P;
     this.baseIo = p.base_io === "2025" ? "2025" : "1992";
@@ -126,7 +130,7 @@ export class Ctx {
     this.ggSinTasa = this.ggDesagregado && !isnum(P.pGG);
     if (this.ggSinTasa) P.pGG = 0;
     this.apuS10 = es("apu_redondeo", "Tipo S10");
-    this.conSubp = input.partidas.some(f => textoDe(f.subp) !== "" || typeof f.subp === "number");
+    this.conSubp = input.partidas.some(f => soloTexto(f.subp) !== "" || typeof f.subp === "number");
     this.pieSubp =
       v2 && this.conSubp && es("pie_modo", "Pie por subpresupuesto") ? piePorSubpresupuesto(input) : null;
     this.amortBase = !v2
@@ -136,13 +140,14 @@ export class Ctx {
         : es("amort_base", "Valorización total / contrato vigente")
           ? "Vigente"
           : "";
-    this.penVal = v2 && es("pen_modo", "En cada valorización");
-    this.reajDif = v2 && es("reaj_momento", "En la liquidación") && !es("regimen", "Ley 30225");
-    this.inei = es("reaj_tipo", "Factores INEI de edificación");
+    const { penVal, reajDif, inei } = modoDeHoy(p);
+    this.penVal = penVal;
+    this.reajDif = reajDif;
+    this.inei = inei;
     const amortMat = blank(P.pAmortMat) ? P.pAmort : P.pAmortMat;
     this.matUtilizado = v2 && !this.inei && eq(amortMat, AMORT_UTILIZADO);
-    this.dedLiteral = v2 && textoDe(p.ded_metodo).startsWith("Literal 7 E");
-    this.dmatTexto = v2 && textoDe(p.dmat_metodo).startsWith("Texto del art. 7 D");
+    this.dedLiteral = v2 && soloTexto(p.ded_metodo).startsWith("Literal 7 E");
+    this.dmatTexto = v2 && soloTexto(p.dmat_metodo).startsWith("Texto del art. 7 D");
     this.retIgv = v2 && es("ret_igv", "Sí");
     this.adelantosMat = adelantosDeMateriales(input, P.pMonoMat);
     const sumaMat = this.adelantosMat.reduce((s, a) => s + a.monto, 0);
@@ -169,6 +174,7 @@ export class Ctx {
     this.pCulm = normDate(p.fecha_culminacion);
     const tardia = this.#periodoCulminacionTardia();
     this.np = this.#horizonte(cerrados, tardia);
+    this.periodos = Array.from({ length: this.np }, (_, i) => i + 1);
     this.Corte =
       isnum(this.R3) && Number.isInteger(this.R3) && this.R3 >= 1 && this.R3 <= this.np ? this.R3 : NAE;
     this.pNH = this.#ultimoValorizable(tardia);
@@ -195,7 +201,7 @@ export class Ctx {
   #horizonte(cerrados: readonly number[], tardia: number | null): number {
     const { pInicio } = this.P;
     const { pFin } = this;
-    const hasta = [NP_BASE, isnum(this.pNP) ? this.pNP : 0, ...cerrados];
+    const hasta = [NP_BASE, siNumero(this.pNP), ...cerrados];
     if (this.atraso && isnum(pFin) && isnum(pInicio)) {
       if (tardia !== null) hasta.push(tardia);
       else if (!isnum(this.pCulm)) {
@@ -270,13 +276,18 @@ export class Ctx {
   }
 }
 
+export const conReajuste = ({ P }: Ctx): boolean => eq(P.pReaj, "Sí");
+
+/** El adelanto por avance deduce su reajuste como los demás, si la obra no dice otra cosa. */
+export const seDeduceAvance = ({ P }: Ctx): boolean => eq(blank(P.pDedAv) ? P.pDedAd : P.pDedAv, "Sí");
+
 export function periodosValorizables(ctx: Ctx): number {
   const { np, pNP, pNH, pUlt, Corte } = ctx;
   if (!isnum(pNP)) return 0;
   const n = Math.min(np, pNP);
   if (!ctx.atraso) return n;
   if (pUlt) return Math.min(np, Math.max(n, pUlt));
-  return Math.min(np, isnum(pNH) ? pNH : np, Math.max(n, isnum(Corte) ? Corte : 0));
+  return Math.min(np, isnum(pNH) ? pNH : np, Math.max(n, siNumero(Corte)));
 }
 
 /** Días de atraso hasta `finCorte` o hasta que terminó el atraso, lo que ocurra antes. */

@@ -1,12 +1,11 @@
 // Por qué un período del calendario tiene datos con error, en una frase que dice dónde se corrigen.
+import { texto } from "@marevia/shared/leer";
 import type { Celda, ColumnaCal, FilaCal, ResultadoReajuste } from "../tipos";
-import { texto } from "../util/claves";
-import { blank, eq, isErr, isnum, MESES, oTxt } from "../util/xl";
-import { conReajuste, type ObraValorizada, startsRevisar } from "./control/comun";
-import type { Ctx } from "./ctx";
+import { blank, eq, esPositivo, isErr, isnum, MESES, oTxt } from "../util/xl";
+import { type ObraValorizada, startsRevisar } from "./control/comun";
+import { type Ctx, conReajuste, seDeduceAvance } from "./ctx";
 import { mesIndiceDelPeriodo, mesPeriodoIu } from "./enlace-iu";
 
-const positivo = (v: Celda): boolean => isnum(v) && v > 0;
 const siempre = (): boolean => true;
 
 /** Las celdas que se explican y cuándo importa su error. */
@@ -17,9 +16,13 @@ export const CELDAS_DIAGNOSTICO: readonly {
 }[] = [
   { celda: "k", rotulo: "K", cuenta: conReajuste },
   { celda: "reaj", rotulo: "reajuste", cuenta: conReajuste },
-  { celda: "ddir", rotulo: "deducción del adelanto directo", cuenta: ({ P }) => positivo(P.pAdDir) },
-  { celda: "dmat", rotulo: "deducción del adelanto para materiales", cuenta: ({ P }) => positivo(P.pAdMat) },
-  { celda: "dav", rotulo: "deducción del adelanto por avance", cuenta: ({ P }) => positivo(P.pAdAv) },
+  { celda: "ddir", rotulo: "deducción del adelanto directo", cuenta: ({ P }) => esPositivo(P.pAdDir) },
+  {
+    celda: "dmat",
+    rotulo: "deducción del adelanto para materiales",
+    cuenta: ({ P }) => esPositivo(P.pAdMat),
+  },
+  { celda: "dav", rotulo: "deducción del adelanto por avance", cuenta: ({ P }) => esPositivo(P.pAdAv) },
   { celda: "dr", rotulo: "retención de reajuste por atraso", cuenta: conReajuste },
   { celda: "rprog", rotulo: "reajuste programado", cuenta: conReajuste },
   { celda: "sub", rotulo: "subtotal", cuenta: siempre },
@@ -50,7 +53,9 @@ export const deMonomios = (numeros: readonly number[]): string =>
 
 /** Los monomios en uso a los que les falta algún índice del período. */
 export const sinIndice = ({ rows }: ResultadoReajuste, n: number): number[] =>
-  rows.filter(r => positivo(r.coef) && !(r.pond?.idx[n - 1] ?? [r.idx[n - 1]]).every(isnum)).map(r => r.num);
+  rows
+    .filter(r => esPositivo(r.coef) && !(r.pond?.idx[n - 1] ?? [r.idx[n - 1]]).every(isnum))
+    .map(r => r.num);
 
 const EXPLICADOS = 3;
 
@@ -104,7 +109,7 @@ function causasDeK(ctx: Ctx, { reajuste: rj, formulasAd }: Datos, n: number): st
 /** Los índices que le faltan a la deducción de cada adelanto. */
 function causasDeDeduccion(ctx: Ctx, fila: FilaCal, rj: ResultadoReajuste): string[] {
   const { P, inei } = ctx;
-  const conError = (celda: ColumnaCal, adelanto: Celda) => isErr(fila[celda]) && positivo(adelanto);
+  const conError = (celda: ColumnaCal, adelanto: Celda) => isErr(fila[celda]) && esPositivo(adelanto);
   const seDeduce = eq(P.pDedAd, "Sí");
   const conKa = !ctx.dedLiteral && !inei;
   const causas: string[] = [];
@@ -121,9 +126,8 @@ function causasDeDeduccion(ctx: Ctx, fila: FilaCal, rj: ResultadoReajuste): stri
     }
   }
   if (conError("dav", P.pAdAv)) {
-    const seDeduceAvance = eq(blank(P.pDedAv) ? P.pDedAd : P.pDedAv, "Sí");
     if (!isnum(P.pFAdAv)) causas.push("falta la fecha de entrega del adelanto por avance → Proyecto");
-    else if (seDeduceAvance && conKa && !isnum(rj.kIaav)) {
+    else if (seDeduceAvance(ctx) && conKa && !isnum(rj.kIaav)) {
       causas.push("faltan los índices a la fecha de entrega del adelanto por avance → Reajuste");
     }
   }
@@ -166,7 +170,7 @@ function causasDe(ctx: Ctx, datos: Datos, fila: FilaCal): string[] {
   if (causas.length > 0) return causas;
 
   const { pAdDir, pAdMat, pAdAv } = ctx.P;
-  const conAdelantos = [pAdDir, pAdMat, pAdAv].some(positivo);
+  const conAdelantos = [pAdDir, pAdMat, pAdAv].some(esPositivo);
   return conAdelantos && [fila.adir, fila.amat, fila.aav].some(isErr)
     ? [
         "la amortización de los adelantos tiene datos con error (fecha de pago, monomio del adelanto para materiales o sus índices) → Proyecto y Reajuste",

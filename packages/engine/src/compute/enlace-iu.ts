@@ -1,13 +1,12 @@
 // Desde enero de 2026 los índices unificados se publican en base diciembre de 2025 = 100; antes, en base
 // julio de 1992. Aquí se lleva un índice de una base a la otra con el IU de diciembre de 2025 del monomio.
 import type { Celda, FilaMonomio } from "../tipos";
-import { isErr, isnum, MONTH, NAE, SUM, YEAR } from "../util/xl";
+import { esPositivo, isErr, isnum, MONTH, NAE, SUM, YEAR } from "../util/xl";
 import type { Ctx } from "./ctx";
 
 type Base = "1992" | "2025";
 const PRIMER_MES_2025 = 202601;
 
-const esPositivo = (v: Celda): v is number => isnum(v) && v > 0;
 const mesDe = (anio: number, mes: number) => anio * 100 + mes;
 
 /** Mes aaaamm de una fecha (serie). */

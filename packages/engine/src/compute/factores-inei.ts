@@ -1,11 +1,10 @@
 // Reajuste con los factores de edificación del INEI: K es el producto de los factores de cada mes.
-
+import { soloTexto } from "@marevia/shared/leer";
 import { normDate } from "../entrada";
 import type { Celda, ResultadoReajuste } from "../tipos";
 import { cell, gt, NAE, ROUND } from "../util/xl";
 import type { Ctx } from "./ctx";
 import { mesDeFecha, mesPeriodoIu } from "./enlace-iu";
-import { textoDe } from "./parametros";
 
 const MESES_MAXIMOS = 1200;
 
@@ -64,7 +63,7 @@ function primerMes(ctx: Ctx): number | null {
   const { fecha_ppto, contrato_fecha, inei_desde } = ctx.input.proyecto;
   const base = mesDeFecha(normDate(fecha_ppto)) ?? mesDeFecha(normDate(contrato_fecha));
   if (base === null) return null;
-  return textoDe(inei_desde) === "Mes del presupuesto" ? base : mesSiguiente(base);
+  return soloTexto(inei_desde) === "Mes del presupuesto" ? base : mesSiguiente(base);
 }
 
 /** El mismo resultado con K tomado de los factores. */
@@ -86,18 +85,17 @@ export function conFactoresInei(ctx: Ctx, rj: ResultadoReajuste): ResultadoReaju
       () => producto(factores, primero, mesPeriodoIu(ctx, n)) ?? (gt(n, ctx.Corte) ? "Pendiente" : NAE),
     );
   const kFecha = hastaFecha(totales);
-  const periodos = Array.from({ length: ctx.np }, (_, i) => i + 1);
   return {
     ...rj,
     estado,
     kIad: kFecha(ctx.P.pFAdDir),
     kIam: kFecha(ctx.P.pFAdMat),
     kIaav: ctx.v2 ? kFecha(ctx.P.pFAdAv) : null,
-    kP: periodos.map(n => (fuera(n) ? "" : ok ? enPeriodo(totales, n) : NAE)),
+    kP: ctx.periodos.map(n => (fuera(n) ? "" : ok ? enPeriodo(totales, n) : NAE)),
     kMes: rj.kMes.map((_, i) => (ok ? producto(totales, primero, mesPeriodoIu(ctx, i + 1)) : null)),
     inei: {
       conMo,
-      kMoP: periodos.map(n => (!conMo || fuera(n) ? "" : enPeriodo(manoDeObra, n))),
+      kMoP: ctx.periodos.map(n => (!conMo || fuera(n) ? "" : enPeriodo(manoDeObra, n))),
       kMoFecha: hastaFecha(manoDeObra),
       kFecha,
     },

@@ -1,5 +1,5 @@
 // Las fórmulas polinómicas de los subpresupuestos y los índices con que se reajusta cada monomio.
-
+import { clave, texto } from "@marevia/shared/leer";
 import type {
   Dato,
   FilaPartida,
@@ -9,8 +9,7 @@ import type {
   ObraInput,
   PropuestaPolinomica,
 } from "../tipos";
-import { clave, texto } from "../util/claves";
-import { eq, isnum, oTxt } from "../util/xl";
+import { eq, esPositivo, isnum, oTxt } from "../util/xl";
 import type { Ctx } from "./ctx";
 import { modeloActual } from "./reglas-regimen";
 
@@ -84,7 +83,7 @@ interface Miembro {
 /** Los índices de un monomio, de mayor a menor incidencia. */
 function miembrosDe(filas: readonly FilaPropuesta[], mono: number): Miembro[] {
   return filas
-    .filter(f => f.mono === mono && isnum(f.inc) && f.inc > 0 && isnum(f.rank))
+    .filter(f => f.mono === mono && esPositivo(f.inc) && isnum(f.rank))
     .sort((a, b) => Number(a.rank) - Number(b.rank))
     .map(f => ({ iu: oTxt(f.iu), desc: oTxt(f.desc), inc: Number(f.inc) }));
 }

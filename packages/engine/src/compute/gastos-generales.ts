@@ -1,5 +1,5 @@
 // Desagregado de los gastos generales de un presupuesto: líneas fijas, variables y en porcentaje.
-
+import { numero, soloTexto } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 import type { DesagregadoGg, FilaGgCalculada } from "../tipos";
 
@@ -22,26 +22,24 @@ interface Linea {
 
 type Registro = { readonly [campo: string]: unknown };
 
-const numero = (v: unknown): number | null => (typeof v === "number" && Number.isFinite(v) ? v : null);
-const texto = (v: unknown): string => (typeof v === "string" ? v.trim() : "");
-
 function leerLinea(f: Registro): Linea {
-  const tipo = texto(f.tipo);
+  const tipo = soloTexto(f.tipo);
   const cant = numero(f.cant);
   const pu = numero(f.pu);
   const tasa = numero(f.tasa);
   return {
     id: String(f.id),
     tipo: tipo === "Fijo" || tipo === "Variable" ? tipo : null,
-    vacia: texto(f.desc) === "" && texto(f.rubro) === "" && pu === null && tasa === null && cant === null,
-    und: texto(f.und),
+    vacia:
+      soloTexto(f.desc) === "" && soloTexto(f.rubro) === "" && pu === null && tasa === null && cant === null,
+    und: soloTexto(f.und),
     cant,
     tiempo: numero(f.tiempo),
     part: numero(f.part),
     pu,
     tasa,
-    base: texto(f.base),
-    vinculada: texto(f.vinc) === "Sí",
+    base: soloTexto(f.base),
+    vinculada: soloTexto(f.vinc) === "Sí",
   };
 }
 
@@ -148,7 +146,7 @@ export function gastosGenerales(
   plazo: number | null,
   pres = "",
 ): DesagregadoGg {
-  const propias = lineas.filter(f => texto(f.pres) === pres).map(leerLinea);
+  const propias = lineas.filter(f => soloTexto(f.pres) === pres).map(leerLinea);
   const plazoUtil = plazo !== null && plazo > 0 ? plazo : null;
   const ut = r2(cd * tasaUt);
   const filas = propias.map(l => valorarLinea(l, plazoUtil));

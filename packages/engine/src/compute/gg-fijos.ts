@@ -1,6 +1,6 @@
 // La parte fija de los gastos generales y el incentivo por culminar antes del plazo.
+import { texto } from "@marevia/shared/leer";
 import type { Celda, DesagregadoGg, TasasOferta } from "../tipos";
-import { texto } from "../util/claves";
 import { R2 } from "../util/round";
 import { isnum, NAE } from "../util/xl";
 import type { Ctx } from "./ctx";

@@ -1,14 +1,14 @@
 // Un período cerrado se compara con los parámetros que regían al cerrarlo, no con los de hoy.
+import { soloTexto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
 import type { FilaEntrada } from "../entrada";
 import type { FilaCal, ObraInput } from "../tipos";
-import { isnum } from "../util/xl";
+import { siNumero } from "../util/xl";
 import { adelantosDelCierre } from "./bases-cierre";
-import { esCerradoExacto, perDe } from "./cerrados";
+import { cierreGuardado } from "./cerrados";
 import type { Ctx } from "./ctx";
 import type { Historico } from "./etapas/ejecucion";
 import { parametrosAlCerrar, proyectoDelCierre } from "./modo-cierre";
-import { textoDe } from "./parametros";
 
 /** El calendario de la obra con otro proyecto y otros adelantos. */
 type Recalcular = (input: ObraInput) => readonly FilaCal[];
@@ -19,8 +19,6 @@ const ADELANTOS = [
   { monto: "ad_av", fecha: "fecha_ad_av", amortizado: "aav" },
 ] as const;
 
-const numero = (v: unknown): number => (isnum(v) ? v : 0);
-
 /** Los adelantos que había al cerrar: los que guardó el cierre o, si no guardó ninguno, los ya pagados. */
 function adelantosDeEntonces(
   todos: readonly FilaEntrada[],
@@ -29,18 +27,19 @@ function adelantosDeEntonces(
   proyecto: FilaEntrada,
 ): readonly FilaEntrada[] {
   if (guardados) return Object.freeze(todos.filter(a => guardados.includes(a.id)));
-  const fecha = textoDe(cierre.fecha);
-  const pagados = Object.freeze(todos.filter(a => textoDe(a.fecha) === "" || textoDe(a.fecha) <= fecha));
+  const fecha = soloTexto(cierre.fecha);
+  const pagados = Object.freeze(todos.filter(a => soloTexto(a.fecha) === "" || soloTexto(a.fecha) <= fecha));
   const materiales = pagados
-    .filter(a => textoDe(a.tipo) === "Materiales")
-    .reduce((s, a) => s + numero(a.monto), 0);
-  return Math.abs(materiales - numero(proyecto.ad_mat)) <= 0.005 ? pagados : todos;
+    .filter(a => soloTexto(a.tipo) === "Materiales")
+    .reduce((s, a) => s + siNumero(a.monto), 0);
+  return Math.abs(materiales - siNumero(proyecto.ad_mat)) <= 0.005 ? pagados : todos;
 }
 
 /** Un adelanto que al cerrar no existía toma su fecha de hoy, para que no cuente antes de pagarse. */
 function conFechasDeHoy(proyecto: FilaEntrada, hoy: FilaEntrada, cierre: FilaEntrada): FilaEntrada {
   const fechas = ADELANTOS.filter(
-    a => numero(proyecto[a.monto]) === 0 && numero(cierre[a.amortizado]) === 0 && numero(hoy[a.monto]) > 0,
+    a =>
+      siNumero(proyecto[a.monto]) === 0 && siNumero(cierre[a.amortizado]) === 0 && siNumero(hoy[a.monto]) > 0,
   ).map(a => [a.fecha, hoy[a.fecha]]);
   return { ...proyecto, ...Object.fromEntries(fechas) };
 }
@@ -56,7 +55,7 @@ export function historicoDe(ctx: Ctx, lee: readonly unknown[], recalcular: Recal
   const calendarios = new Map<string, readonly FilaCal[]>();
 
   return n => {
-    const cierre = input.cierres.find(c => perDe(c) === n && esCerradoExacto(c));
+    const cierre = cierreGuardado(ctx, n);
     const proyecto = cierre && proyectoDelCierre(input.proyecto, cierre);
     if (!cierre || !proyecto) return null;
     const parametros = JSON.stringify(parametrosAlCerrar(proyecto));

@@ -1,8 +1,8 @@
 // Las huellas que guarda un cierre con reajuste: revelan que su fórmula o sus índices cambiaron después.
 // No son una firma.
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { clave, texto } from "@marevia/shared/leer";
 import type { ObraInput } from "../tipos";
-import { clave, texto } from "../util/claves";
 import { isnum } from "../util/xl";
 import { perDe } from "./cerrados";
 import { FORMULA_BASE, formulaPorSubp } from "./formulas";

@@ -1,6 +1,6 @@
 // Intereses legales por los pagos que la entidad hizo después de su vencimiento.
+import { positivo, texto } from "@marevia/shared/leer";
 import { normDate } from "../entrada";
-import { texto } from "../util/claves";
 import { R2 } from "../util/round";
 import { isnum, serialToIso } from "../util/xl";
 import type { Ctx } from "./ctx";
@@ -33,8 +33,6 @@ export interface FilaInteresLegal {
   interes: number | null;
   metodo: typeof TEA_REFERENCIAL | typeof INT_FACTORES;
 }
-
-const positivo = (v: unknown): v is number => isnum(v) && Number.isFinite(v) && v > 0;
 
 /** "2025-03-01 = 8.1234", uno por línea o separados por punto y coma. */
 function leerFactores(v: unknown): Map<string, number> {

@@ -1,8 +1,8 @@
 // Un período cerrado conserva las reglas con que se valorizó, aunque la obra cambie después.
 import { CAMPOS_CONTRACTUALES } from "@marevia/shared/cierres/parametros";
+import { esRegistro, numero, texto } from "@marevia/shared/leer";
 import type { FilaEntrada } from "../entrada";
 import type { ModoPeriodo, ResultadoMotor } from "../tipos";
-import { texto } from "../util/claves";
 import { isnum } from "../util/xl";
 import { leerBase } from "./bases-cierre";
 
@@ -33,13 +33,11 @@ export const PARAMETROS_DEL_CIERRE: readonly string[] = [
 type Fila = { readonly [campo: string]: unknown };
 export type ParametrosDelCierre = { readonly [campo: string]: string | number | undefined };
 
-const finito = (v: unknown): number | null => (isnum(v) && Number.isFinite(v) ? v : null);
-
 export function parametrosAlCerrar(proyecto: Fila): ParametrosDelCierre {
   const guardados: { [campo: string]: string | number } = { "~v": VERSION };
   for (const campo of PARAMETROS_DEL_CIERRE) {
     const v = proyecto[campo];
-    const valor = typeof v === "string" ? v.trim() || null : finito(v);
+    const valor = typeof v === "string" ? v.trim() || null : numero(v);
     if (valor !== null) guardados[campo] = valor;
   }
   return guardados;
@@ -48,7 +46,7 @@ export function parametrosAlCerrar(proyecto: Fila): ParametrosDelCierre {
 /** Los parámetros que guardó un cierre; null en los que no guardaron ninguno. */
 export function parametrosDelCierre(cierre: Fila | null | undefined): ParametrosDelCierre | null {
   const par = cierre && leerBase(cierre, CLAVE_PARAMETROS);
-  return typeof par === "object" && par !== null && !Array.isArray(par) ? (par as ParametrosDelCierre) : null;
+  return esRegistro(par) ? (par as ParametrosDelCierre) : null;
 }
 
 /** La obra como era al cerrar el período; null si el cierre no guardó sus parámetros. */
@@ -74,7 +72,7 @@ export function modoDe(parametros: Fila, origen: ModoPeriodo["origen"]): ModoPer
     inei: es("reaj_tipo", REAJ_TIPO_INEI),
     penVal: v2 && es("pen_modo", PEN_EN_VALORIZACION),
     penAntesIgv: v2 && es("pen_igv", PEN_ANTES_DEL_IGV),
-    igv: finito(parametros.igv),
+    igv: numero(parametros.igv),
     independiente: es("modif_val", MODIF_INDEPENDIENTE),
   };
 }
@@ -83,10 +81,10 @@ export const modoDeHoy = (proyecto: Fila): ModoPeriodo => modoDe(proyecto, "hoy"
 
 /** Lo que los importes de un cierre dicen de las reglas con que se valorizó. */
 function inferir(cierre: Fila): Pick<ModoPeriodo, "reaj" | "penVal" | "penAntesIgv"> {
-  const [pen, sub, igv, tot] = [cierre.pen, cierre.sub, cierre.igv, cierre.tot].map(finito);
+  const [pen, sub, igv, tot] = [cierre.pen, cierre.sub, cierre.igv, cierre.tot].map(numero);
   const conTodo = isnum(pen) && isnum(sub) && isnum(igv) && isnum(tot);
   return {
-    reaj: texto(cierre.tipoidx) !== "" || (finito(cierre.reaj) ?? 0) !== 0,
+    reaj: texto(cierre.tipoidx) !== "" || (numero(cierre.reaj) ?? 0) !== 0,
     penVal: isnum(pen),
     penAntesIgv: conTodo && pen > 0.004 && Math.abs(tot - (sub - pen + igv)) < 0.005,
   };

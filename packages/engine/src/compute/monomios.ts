@@ -1,15 +1,12 @@
 // Los ocho monomios de una fórmula de reajuste, como están registrados, y su revisión.
-
+import { clave, texto } from "@marevia/shared/leer";
 import { type FilaEntrada, normText } from "../entrada";
-import type { Celda, Dato, FilaMonomio, ObraInput, Ponderado } from "../tipos";
-import { clave, texto } from "../util/claves";
-import { crit, empty, gt, isnum, lt, ne, ROUND, SUM } from "../util/xl";
+import type { Dato, FilaMonomio, ObraInput, Ponderado } from "../tipos";
+import { crit, empty, esPositivo, gt, isnum, lt, ne, ROUND, SUM } from "../util/xl";
 import type { Ctx } from "./ctx";
 
 export const MONOMIOS = 8;
 const FORMULA_BASE = "F1";
-
-const esPositivo = (v: Celda): v is number => isnum(v) && v > 0;
 
 /** Fórmulas de los subpresupuestos del contrato; las demás con nombre son de adicionales. */
 export function formulasDeSubpContrato(input: ObraInput): Set<string> {
@@ -51,7 +48,7 @@ export function leerFormula(ctx: Ctx, formula: string | null): Formula {
     const dato = (campo: string) => normText(f?.[campo]);
     const adelanto = (campo: string) => (deAdicional ? null : dato(campo));
     const iaav = (campo: string) => (ctx.v2 ? adelanto(campo) : null);
-    const meses = Array.from({ length: ctx.np }, (_, k) => indices(num, k + 1));
+    const meses = ctx.periodos.map(n => indices(num, n));
     const fila: FilaMonomio = {
       num,
       elem: dato("elem"),

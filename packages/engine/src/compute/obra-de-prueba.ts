@@ -1,5 +1,4 @@
 // Obras mínimas para las pruebas del motor.
-
 import { type ClaveNorm, type FilaEntrada, type FilaNorm, normRows, TABLA_DE_CLAVE } from "../entrada";
 import type { EntradaParcial, ResultadoOperacion } from "../tipos";
 import type { Memoria } from "../util/memoria";

@@ -1,5 +1,4 @@
 // Tasas de la oferta del contratista y límites que admite una oferta.
-
 import type { Celda, TasasOferta } from "../tipos";
 
 const esNumero = (v: unknown): v is number => typeof v === "number";

@@ -1,8 +1,8 @@
 // Lo que se retiene del pago de una valorización: la detracción y la retención del IGV.
+import { texto } from "@marevia/shared/leer";
 import type { Celda } from "../tipos";
-import { texto } from "../util/claves";
 import { R2, xround } from "../util/round";
-import { isnum, numText } from "../util/xl";
+import { esPositivo, isnum, numText } from "../util/xl";
 import type { Ctx } from "./ctx";
 
 /** Parámetros de la obra que deciden cómo se paga. */
@@ -73,7 +73,7 @@ export function detraccion(ctx: Ctx, total: Celda, pago: Pago = pagoActual(ctx))
 
 /** Solo se retiene lo que no se detrajo. */
 export function retencionIgv(ctx: Ctx, total: Celda, detraido: Celda, pago: Pago = pagoActual(ctx)): number {
-  if (!pago.retIgv || !isnum(total) || (isnum(detraido) && detraido > 0)) return 0;
+  if (!pago.retIgv || !isnum(total) || esPositivo(detraido)) return 0;
   const cambio = enSoles(pago) ? 1 : pago.tipoCambio;
   return total * cambio > MINIMO_AFECTO ? R2(total * TASA_RETENCION_IGV) : 0;
 }

@@ -55,6 +55,3 @@ export function leerParametros(proyecto: FilaEntrada): Parametros {
   for (const [nombre, campo] of Object.entries(FECHAS)) p[nombre] = normDate(proyecto[campo]);
   return p as Parametros;
 }
-
-/** El texto de un campo sin blancos alrededor; lo que no es texto cuenta como vacío. */
-export const textoDe = (v: unknown): string => (typeof v === "string" ? v.trim() : "");

@@ -25,7 +25,7 @@ export {
   partesGuardadas,
 } from "./particion/historia";
 export type { Programado } from "./particion/programado";
-export { type Contratado, type LineaPeriodo, type SegmentoParte, tasaGeneral } from "./particion/segmentos";
+export type { Contratado, LineaPeriodo, SegmentoParte } from "./particion/segmentos";
 export type { ParteSumada } from "./particion/sumas";
 export {
   type Valorizado,

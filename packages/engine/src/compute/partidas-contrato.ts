@@ -1,5 +1,4 @@
 // Cómo se encuentra una partida del contrato. Lo comparten el contrato, el programa y los avances.
-
 import { CAP } from "../entrada";
 import type { Dato, FilaContrato, FilaPrograma } from "../tipos";
 import { Grp } from "../util/agg";

@@ -1,14 +1,15 @@
 // Las penalidades del contratista: la diaria por mora según el régimen, las otras y sus topes.
+import { texto } from "@marevia/shared/leer";
 import type { Celda, FilaCal } from "../tipos";
-import { texto } from "../util/claves";
 import { R2 } from "../util/round";
-import { blank, isnum, NAE, num2 } from "../util/xl";
+import { blank, esPositivo, isnum, NAE, num2 } from "../util/xl";
 import { type Ctx, diasDeAtrasoAlCorte } from "./ctx";
+import { PEN_ANTES_DEL_IGV } from "./modo-cierre";
 import { obraPrivada } from "./reglas-regimen";
 
 export const PEN_PRIV_DIA = "S/ por día";
 export const PEN_PRIV_MIL = "Por mil del monto por día";
-export const PEN_ANTES_IGV = "Antes del IGV";
+export const PEN_ANTES_IGV = PEN_ANTES_DEL_IGV;
 
 const LEY_30225 = "Ley 30225";
 const TOPE_LEGAL = 0.1;
@@ -45,7 +46,7 @@ export function factorPenalidad(regimen: unknown, plazo: number): number {
 
 /** La penalidad se descuenta de la base del IGV. */
 export const penalidadAntesIgv = (ctx: Ctx): boolean =>
-  ctx.v2 && texto(ctx.input.proyecto.pen_igv) === PEN_ANTES_IGV;
+  ctx.v2 && texto(ctx.input.proyecto.pen_igv) === PEN_ANTES_DEL_IGV;
 
 const positivo = (v: unknown): number | null => (isnum(v) && Number.isFinite(v) && v > 0 ? v : null);
 
@@ -79,7 +80,7 @@ export function reglaPenalidad(ctx: Ctx): ReglaPenalidad {
   };
 }
 
-const enteroPositivo = (v: unknown): number => (isnum(v) && v > 0 ? Math.trunc(v) : 0);
+const enteroPositivo = (v: unknown): number => (esPositivo(v) ? Math.trunc(v) : 0);
 
 /** Días que el calendario no contó: los registrados o, sin registro, los que resultan de las fechas. */
 function diasDeMora(ctx: Ctx, filas: readonly FilaCal[] | null): number {

@@ -1,5 +1,5 @@
 // El programa de ejecución: reparte el monto de cada partida entre los períodos de sus tramos.
-
+import { soloTexto } from "@marevia/shared/leer";
 import type { FilaEntrada } from "../entrada";
 import type { CalcContrato, CalcPrograma, Celda, FilaContrato, FilaPrograma } from "../tipos";
 import {
@@ -18,7 +18,6 @@ import {
   YEAR,
 } from "../util/xl";
 import type { Ctx } from "./ctx";
-import { textoDe } from "./parametros";
 import { codigoUnico, posicionesDeContrato, tramosPorPartida } from "./partidas-contrato";
 
 const PRG_IN = ["par", "ini", "dur", "pct"] as const;
@@ -44,10 +43,10 @@ function revisarTramo(f: FilaPrograma, unica: boolean, mvig: Celda, partes: numb
 function diasPorPeriodo(ctx: Ctx): number[] {
   const { pInicio } = ctx.P;
   const { pFin, pNP } = ctx;
-  return Array.from({ length: ctx.np }, (_, i) => {
+  return ctx.periodos.map(n => {
     if (!isnum(pInicio)) return 0;
-    const desde = i === 0 ? pInicio : DATE(YEAR(pInicio), MONTH(pInicio) + i, 1);
-    const hasta = i + 1 === pNP && isnum(pFin) ? pFin : EOMONTH(pInicio, i);
+    const desde = n === 1 ? pInicio : DATE(YEAR(pInicio), MONTH(pInicio) + n - 1, 1);
+    const hasta = n === pNP && isnum(pFin) ? pFin : EOMONTH(pInicio, n - 1);
     return Math.max(0, hasta - desde + 1);
   });
 }
@@ -75,7 +74,7 @@ function porDias(monto: number, dias: readonly number[]): Celda[] {
 
 /** Montos aprobados con una versión del programa, por fila; solo rigen con el programa congelado. */
 function montosFijos(ctx: Ctx): Map<string, number> {
-  const congelado = textoDe(ctx.input.proyecto.prog_congelado) === "Sí";
+  const congelado = soloTexto(ctx.input.proyecto.prog_congelado) === "Sí";
   const filas: readonly FilaEntrada[] = congelado ? ctx.input.programa : [];
   return new Map(
     filas.flatMap(f => (isnum(f.monto_fijo) && Number.isFinite(f.monto_fijo) ? [[f.id, f.monto_fijo]] : [])),
@@ -96,7 +95,7 @@ export function programa(
   const tramos = tramosPorPartida(ctx, filas);
   const fijos = montosFijos(ctx);
   const dias =
-    textoDe(ctx.input.proyecto.prog_reparto) === "Por días calendario" ? diasPorPeriodo(ctx) : null;
+    soloTexto(ctx.input.proyecto.prog_reparto) === "Por días calendario" ? diasPorPeriodo(ctx) : null;
 
   const conError = (ini: number, fin: number): Tramo => {
     const desde = Math.max(1, Math.ceil(ini));
@@ -107,7 +106,7 @@ export function programa(
     if (mprog === "") return SIN_TRAMO;
     const ini = cell(() => num2(f.ini));
     const dur = cell(() => num2(f.dur));
-    if (isErr(ini) || isErr(dur)) return conError(1, ctx.np);
+    if (isErr(ini) || isErr(dur) || Number.isNaN(ini + dur)) return conError(1, ctx.np);
     if (est !== "OK" || isErr(mprog)) return conError(ini, ini + dur - 1);
     const montos = dias ? porDias(num2(mprog), dias.slice(ini - 1, ini - 1 + dur)) : cuotas(num2(mprog), dur);
     return { ini, p: ini + dur - 1 > ctx.np ? montos.slice(0, ctx.np - ini + 1) : montos };

@@ -1,15 +1,16 @@
 // El resultado completo, armado con los bloques de `salida`.
+import { soloTexto } from "@marevia/shared/leer";
 import { COND_DEF, filasLiquidacion } from "../sheets/definiciones";
 import type { OpcionesCalculo, ResultadoMotor } from "../tipos";
 import { oNum, oTxt } from "../util/xl";
-import { cierreGuardado, hayReajusteDiferido } from "./control";
+import { cierreGuardado } from "./cerrados";
+import { hayReajusteDiferido } from "./control";
 import type { Ctx } from "./ctx";
 import type { Contrato } from "./etapas/contrato";
 import type { Control } from "./etapas/control";
 import type { Ejecucion } from "./etapas/ejecucion";
 import type { Filas } from "./etapas/filas";
 import type { Presupuesto } from "./etapas/presupuesto";
-import { textoDe } from "./parametros";
 import { PEN_PRIV_DIA, PEN_PRIV_MIL } from "./penalidades";
 import { modeloActual } from "./reglas-regimen";
 import * as s from "./salida";
@@ -32,10 +33,10 @@ function presupuestoPublico({ ctx, filas, ppto, con, control }: Calculo): Result
   const dif = s.diferencia(ctx, vigente, estimado);
   const cd = { est: estimado.cd, ori: original.cd, vig: vigente.cd, dif: dif.cd };
   return {
-    estimado: s.columna(estimado),
-    original: s.columna(original),
-    vigente: s.columna(vigente),
-    diferencia: s.columna(dif),
+    estimado: s.convertir(estimado, oNum),
+    original: s.convertir(original, oNum),
+    vigente: s.convertir(vigente, oNum),
+    diferencia: s.convertir(dif, oNum),
     capitulos: s.capitulosPublicos(control.capitulos),
     sinCapitulo: s.sinCapitulo(control.capitulos, cd),
     detalle: s.publicarFilas(ctx.memoria, "detalle", filas.partidas, ppto.partidas, s.detalle),
@@ -51,15 +52,14 @@ const calendarioPublico = ({ ctx, ejec, control }: Calculo): ResultadoMotor["cal
 
 function liquidacionPublica({ ctx, control }: Calculo): ResultadoMotor["liquidacion"] {
   const { proyecto } = ctx.input;
-  const regimen = textoDe(proyecto.regimen);
+  const regimen = soloTexto(proyecto.regimen);
   const filas = filasLiquidacion({
     v2: ctx.v2,
     reajDif: ctx.reajDif || hayReajusteDiferido(ctx),
     libro050: !modeloActual(ctx),
-    adSinIgv: textoDe(proyecto.ad_con_igv) === "No",
-    ley32069: regimen === "Ley 32069",
+    adSinIgv: soloTexto(proyecto.ad_con_igv) === "No",
     regimen,
-    penPactada: [PEN_PRIV_DIA, PEN_PRIV_MIL].includes(textoDe(proyecto.pen_priv_tipo)),
+    penPactada: [PEN_PRIV_DIA, PEN_PRIV_MIL].includes(soloTexto(proyecto.pen_priv_tipo)),
   });
   return s.hojaLiquidacion(control.liquidacion, filas);
 }

@@ -1,9 +1,8 @@
 // El coeficiente K de una fórmula: por período, por adelanto y por mes.
-
 import { NP_MAX } from "@marevia/shared/periodos";
 import { normText } from "../entrada";
 import type { Celda, Dato, FilaMonomio, ResultadoReajuste, TerminosMonomio } from "../tipos";
-import { COUNT, cell, eq, gt, iferror, isErr, isnum, NAE, num2, ROUND, SUM } from "../util/xl";
+import { COUNT, cell, eq, esPositivo, gt, iferror, isErr, isnum, NAE, num2, ROUND, SUM } from "../util/xl";
 import type { Ctx } from "./ctx";
 import { indiceEnBaseDelPeriodo, ioParaAdelanto } from "./enlace-iu";
 import { conFactoresInei } from "./factores-inei";
@@ -11,8 +10,6 @@ import { estadoDeFormula, type IndicesDelMes, leerFormula, MONOMIOS, revisarMono
 
 export { conFactoresInei, mesDeTexto } from "./factores-inei";
 export { formulasDeSubpContrato } from "./monomios";
-
-const esPositivo = (v: Celda | undefined): v is number => isnum(v) && v > 0;
 
 /** Lleva un índice base a la base en que está el índice corriente, con su enlace. */
 type Convertir = (io: Dato, enlace: Dato) => Celda;
@@ -63,7 +60,7 @@ function terminosDe(ctx: Ctx, r: FilaMonomio, fuera: (n: number) => boolean): Te
     iad: enAdelanto("iad", ctx.P.pFAdDir),
     iam: enAdelanto("iam", ctx.P.pFAdMat),
     ...(ctx.v2 ? { iaav: enAdelanto("iaav", ctx.P.pFAdAv) } : {}),
-    p: Array.from({ length: ctx.np }, (_, i) => enPeriodo(i + 1)),
+    p: ctx.periodos.map(enPeriodo),
   };
 }
 
@@ -120,8 +117,8 @@ export function reajuste(ctx: Ctx, formula: string | null = null): ResultadoReaj
     kIad: k(t => t.iad),
     kIam: k(t => t.iam),
     kIaav: ctx.v2 ? k(t => t.iaav) : null,
-    kP: Array.from({ length: ctx.np }, (_, i) => (fuera(i + 1) ? "" : k(t => t.p[i]))),
-    tipos: Array.from({ length: ctx.np }, (_, i) => tipos.get(i + 1) ?? null),
+    kP: ctx.periodos.map(n => (fuera(n) ? "" : k(t => t.p[n - 1]))),
+    tipos: ctx.periodos.map(n => tipos.get(n) ?? null),
     kMes: kPorMes(ctx, estado, rows, indices),
   };
   return ctx.inei && formula === null ? conFactoresInei(ctx, rj) : rj;

@@ -1,15 +1,14 @@
 // Lo que cada régimen de contratación cambia en el cálculo. Sin régimen registrado rigen las reglas públicas.
-
+import { soloTexto } from "@marevia/shared/leer";
 import { claveRegimen } from "@marevia/shared/regimen";
 import type { Ctx } from "./ctx";
-import { textoDe } from "./parametros";
 
 /** Régimen «Privado» u «Otro»: manda el contrato. */
-export const obraPrivada = (ctx: Ctx): boolean => claveRegimen(textoDe(ctx.P.pRegimen)) === "Privado";
+export const obraPrivada = (ctx: Ctx): boolean => claveRegimen(soloTexto(ctx.P.pRegimen)) === "Privado";
 
 /** Los mayores metrados van sin gastos generales y lo valorizado por GG tiene tope. */
 export const reglasGgPublicas = (ctx: Ctx): boolean =>
-  !obraPrivada(ctx) || textoDe(ctx.input.proyecto.gg_mm_priv) !== "Según contrato (CD × % GG)";
+  !obraPrivada(ctx) || soloTexto(ctx.input.proyecto.gg_mm_priv) !== "Según contrato (CD × % GG)";
 
 /** Un adicional puede llevar su propia utilidad. */
 export const utilidadPropiaAplica = obraPrivada;

@@ -1,12 +1,11 @@
 // Lo que se vuelve a calcular a partir de un resultado: un período con los parámetros de su cierre, y el reparto
 // por documento de los metrados finales.
+import { clave } from "@marevia/shared/leer";
 import type { ResultadoMotor } from "../tipos";
-import { clave } from "../util/claves";
 import { R2 } from "../util/round";
 import { cell, isErr, isnum } from "../util/xl";
 import { compute, internalsOf } from "./calcular";
-import { esCerradoExacto, perDe } from "./cerrados";
-import { cierreGuardado } from "./control";
+import { cierreGuardado, esCerradoExacto, perDe } from "./cerrados";
 import { detalleCierres } from "./detalle-cierres";
 import { proyectoDelCierre } from "./modo-cierre";
 import { type LineaPeriodo, particionContrato, type ValorizadoFila } from "./particion";

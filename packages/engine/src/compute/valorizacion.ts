@@ -2,7 +2,6 @@
 import type {
   CalcValorizacion,
   Celda,
-  ClaveResumen,
   Dato,
   FilaBitacora,
   FilaCobro,
@@ -16,10 +15,8 @@ import {
   cell,
   chk,
   countaRow,
-  div,
   dma,
   eq,
-  FIXED,
   iferror,
   isErr,
   isnum,
@@ -29,8 +26,8 @@ import {
   str,
 } from "../util/xl";
 import { cieEstado, periodoDe } from "./avances";
-import { conReajuste, filaDeCorte, type ObraValorizada } from "./control/comun";
-import type { Ctx } from "./ctx";
+import { filaDeCorte, type ObraValorizada, porcentaje } from "./control/comun";
+import { type Ctx, conReajuste } from "./ctx";
 import type { FilaDetalle } from "./detalle-cierres";
 import { posicionesDeContrato } from "./partidas-contrato";
 import { type LineasDelCorte, lineasDelCorte } from "./valorizacion/lineas";
@@ -52,7 +49,7 @@ export const RESUMEN_KEYS = [
   "tot",
   "ret",
   "neto",
-] as const satisfies readonly ClaveResumen[];
+] as const;
 
 /** Con qué reglas y con qué índices se cerró el período de corte. */
 export interface CierreDelCorte {
@@ -74,8 +71,6 @@ export function crit1(detalle: readonly FilaDetalle[], per: Celda): number {
   return i + 1;
 }
 
-const porcentaje = (parte: number, total: number): string => `${FIXED(div(parte, total) * 100, 1)}%`;
-
 /** El avance acumulado de un cierre es el que se valorizó entonces, aunque el contrato haya cambiado. */
 function avanceDelCierre({ lineas, totales }: LineasDelCorte): string | null {
   const { m_acum, mvig } = totales;
@@ -90,8 +85,7 @@ function notaDe(
   cierre: CierreDelCorte | null,
 ): string {
   const { cdea } = filaDeCorte(ctx, obra.calendario);
-  const avance =
-    (cierre && avanceDelCierre(lineas)) ?? iferror(() => porcentaje(num2(cdea), num2(obra.cdVigente)), "—");
+  const avance = (cierre && avanceDelCierre(lineas)) ?? iferror(() => porcentaje(cdea, obra.cdVigente), "—");
   const { reaj, inei } = cierre?.modo ?? { reaj: conReajuste(ctx), inei: ctx.inei };
   const inicio = `Avance acumulado: ${avance}.`;
   if (reaj && inei) return `${inicio} Reajuste: factores del INEI para edificación.`;

@@ -1,13 +1,14 @@
 // Cierre de un período y reapertura del último.
-
 import { isIsoDate } from "@marevia/shared/dates";
+import { numero, positivo, texto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
+import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { completa, compute } from "../compute";
 import { ampliarBases, leerJson } from "../compute/bases-cierre";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
 import { formulasDelCierre, huellaFormula, huellaIndices } from "../compute/huellas";
-import { parametrosAlCerrar } from "../compute/modo-cierre";
+import { PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
 import type { FilaEntrada } from "../entrada";
 import type {
   EntradaParcial,
@@ -19,18 +20,7 @@ import type {
   ResultadoMotor,
   ResultadoOperacion,
 } from "../tipos";
-import { texto } from "../util/claves";
-import {
-  fmt,
-  idGen,
-  materialIncompatible,
-  negar,
-  nextOrd,
-  numeroONull,
-  registro,
-  soloFecha,
-  textoONull,
-} from "./comun";
+import { fmt, idGen, materialIncompatible, negar, nextOrd, registro, soloFecha, textoONull } from "./comun";
 
 export interface OpcionesCierre extends OpcionesOperacion {
   resp?: string;
@@ -49,16 +39,16 @@ const esV2 = (input: ObraInput): boolean => texto(input.proyecto.version_calculo
 const dineroDe =
   (v2: boolean) =>
   (v: unknown): number | null => {
-    const n = numeroONull(v);
+    const n = numero(v);
     return n === null || !v2 ? n : r2(n) + 0; // sin -0
   };
 
 export function closePeriod(entrada: EntradaParcial, per: number, args: OpcionesCierre): ResultadoOperacion {
   const input = completa(entrada);
   const { proyecto } = input;
-  const publica = ["Ley 32069", "Ley 30225"].includes(texto(proyecto.regimen));
-  const gravada = (numeroONull(proyecto.igv) ?? 0) > 0;
-  if (esV2(input) && publica && gravada && texto(proyecto.pen_igv) === "Antes del IGV") {
+  const publica = esPublico(texto(proyecto.regimen));
+  const gravada = positivo(proyecto.igv);
+  if (esV2(input) && publica && gravada && texto(proyecto.pen_igv) === PEN_ANTES_DEL_IGV) {
     return negar(
       "En la obra pública gravada seleccione «Después del IGV» en Proyecto antes del cierre.",
       "Revise las penalidades y el sustento fiscal.",
@@ -86,25 +76,15 @@ function noEstaListo({ cierre, revision }: ResultadoMotor): ResultadoOperacion {
   );
 }
 
+const TEXTOS_DEL_DETALLE = ["cod", "item", "desc", "und", "idc", "clave"] as const;
+const NUMEROS_DEL_DETALLE = ["cvig", "pu", "cper", "cacum", "mper", "macum", "mvig"] as const;
+
 function filaDetalle(input: ObraInput, per: number, d: FilaDetalleCierre): Campos {
   const contrato = typeof d.fila === "number" ? input.contrato[d.fila - 1] : undefined;
-  return {
-    per,
-    cod: textoONull(d.cod),
-    item: textoONull(d.item),
-    desc: textoONull(d.desc),
-    und: textoONull(d.und),
-    cvig: numeroONull(d.cvig),
-    pu: numeroONull(d.pu),
-    cper: numeroONull(d.cper),
-    cacum: numeroONull(d.cacum),
-    mper: numeroONull(d.mper),
-    macum: numeroONull(d.macum),
-    mvig: numeroONull(d.mvig),
-    idc: textoONull(d.idc),
-    clave: textoONull(d.clave),
-    subp: textoONull(contrato?.subp),
-  };
+  const campos: Campos = { per, subp: textoONull(contrato?.subp) };
+  for (const c of TEXTOS_DEL_DETALLE) campos[c] = textoONull(d[c]);
+  for (const c of NUMEROS_DEL_DETALLE) campos[c] = numero(d[c]);
+  return campos;
 }
 
 /** Lo que los períodos siguientes y la liquidación leerán de este cierre. */
@@ -149,36 +129,24 @@ function huellas(input: ObraInput, per: number, detalle: FilaSalida[], cierre: C
 }
 
 function filaCierre(input: ObraInput, per: number, args: OpcionesCierre, resultado: ResultadoMotor): Campos {
-  const { resumen: r } = resultado.cierre;
+  // Lo que queda del resumen son importes.
+  const { fecha, version, mes, resp, obs, tipoidx, estado, k, ctrl, cdprog, ...importes } =
+    resultado.cierre.resumen;
   const dinero = dineroDe(esV2(input));
   const calendario = resultado.calendario[per - 1]!;
   const bases = basesDelCierre(input, resultado, calendario);
   return {
     per,
     fecha: soloFecha(args.fecha),
-    version: textoONull(r.version),
-    mes: textoONull(r.mes),
-    cd: dinero(r.cd),
-    gg: dinero(r.gg),
-    ut: dinero(r.ut),
-    v: dinero(r.v),
-    k: numeroONull(r.k),
-    reaj: dinero(r.reaj),
-    ddir: dinero(r.ddir),
-    dmat: dinero(r.dmat),
-    adir: dinero(r.adir),
-    amat: dinero(r.amat),
-    rreg: dinero(r.rreg),
-    sub: dinero(r.sub),
-    igv: dinero(r.igv),
-    tot: dinero(r.tot),
-    ret: dinero(r.ret),
-    neto: dinero(r.neto),
-    ctrl: numeroONull(r.ctrl),
-    resp: textoONull(args.resp) ?? textoONull(r.resp),
+    version: textoONull(version),
+    mes: textoONull(mes),
+    ...Object.fromEntries(Object.entries(importes).map(([c, v]) => [c, dinero(v)])),
+    k: numero(k),
+    ctrl: numero(ctrl),
+    resp: textoONull(args.resp) ?? textoONull(resp),
     obs: textoONull(args.obs),
-    tipoidx: textoONull(r.tipoidx),
-    cdprog: numeroONull(r.cdprog),
+    tipoidx: textoONull(tipoidx),
+    cdprog: numero(cdprog),
     estado: "Cerrado",
     ...importesDelCalendario(calendario, dinero),
     ...(bases === null ? {} : { bases_fad: bases }),

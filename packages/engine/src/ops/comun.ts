@@ -1,8 +1,8 @@
 // Lo que comparten las operaciones del motor. Ninguna escribe: devuelven las filas que se deben guardar.
-
+import { positivo, texto } from "@marevia/shared/leer";
+import { REAJ_TIPO_INEI } from "../compute/modo-cierre";
 import type { FilaEntrada } from "../entrada";
 import type { FilaSalida, ObraInput, OpcionesOperacion, ResultadoOperacion } from "../tipos";
-import { texto } from "../util/claves";
 import { FIXED } from "../util/xl";
 
 export const idGen = (args: OpcionesOperacion): (() => string) => args.newId ?? (() => crypto.randomUUID());
@@ -17,9 +17,6 @@ export const soloFecha = (fechaHora: string): string => fechaHora.slice(0, 10);
 
 export const textoONull = (v: unknown): string | null =>
   v === null || v === undefined || v === "" ? null : String(v);
-
-export const numeroONull = (v: unknown): number | null =>
-  typeof v === "number" && Number.isFinite(v) ? v : null;
 
 export const negar = (mensaje: string, detalle: string): ResultadoOperacion => ({
   ok: false,
@@ -52,8 +49,8 @@ export function materialIncompatible(proyecto: FilaEntrada): boolean {
   const amortizacion = texto(proyecto.amort_mat) || texto(proyecto.amort);
   return (
     texto(proyecto.version_calculo) === "2" &&
-    texto(proyecto.reaj_tipo) !== "Factores INEI de edificación" &&
-    (numeroONull(proyecto.ad_mat) ?? 0) > 0 &&
+    texto(proyecto.reaj_tipo) !== REAJ_TIPO_INEI &&
+    positivo(proyecto.ad_mat) &&
     texto(proyecto.reaj) === "Sí" &&
     texto(proyecto.ded_ad) === "Sí" &&
     amortizacion.startsWith("Material utilizado") &&

@@ -1,5 +1,5 @@
 // Aprobación del presupuesto: sus partidas pasan al contrato como valores.
-
+import { texto } from "@marevia/shared/leer";
 import { completa, compute } from "../compute";
 import { CON_IN } from "../compute/contrato";
 import type { FilaEntrada } from "../entrada";
@@ -10,7 +10,6 @@ import type {
   PartidaCalculada,
   ResultadoOperacion,
 } from "../tipos";
-import { texto } from "../util/claves";
 import { countaRow, isnum, type Valor } from "../util/xl";
 import { idGen, negar, nextOrd, registro, soloFecha, textoONull } from "./comun";
 

@@ -1,11 +1,11 @@
 // Paso de una obra a la versión de cálculo 2, donde cada período se reajusta con el índice del mes de pago.
-
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { texto } from "@marevia/shared/leer";
 import { type ConRegimen, cita } from "@marevia/shared/regimen";
 import { esCerradoExacto, perDe } from "../compute/cerrados";
 import { completa } from "../compute/completa";
 import type { FilaEntrada } from "../entrada";
 import type { EntradaParcial, FilaSalida, ObraInput, OpcionesOperacion, ResultadoOperacion } from "../tipos";
-import { texto } from "../util/claves";
 import { idGen, negar, nextOrd, registro } from "./comun";
 
 export const citaIndiceMesPago = (regimen: ConRegimen): string =>
@@ -43,13 +43,7 @@ function correr(
 function correrIndices(input: ObraInput, newId: () => string): FilaSalida[] {
   const indices = input.reajusteIndices;
   const hasta = ultimoPeriodo(indices);
-  const series = new Map<string, FilaEntrada[]>();
-  for (const f of indices) {
-    const clave = `${f.num}|${texto(f.formula)}`;
-    const serie = series.get(clave);
-    if (serie) serie.push(f);
-    else series.set(clave, [f]);
-  }
+  const series = agruparPor(indices, f => `${f.num}|${texto(f.formula)}`);
   let ord = nextOrd(indices);
   return [...series.values()].flatMap(serie => {
     const { num = null, formula } = serie[0]!;

@@ -1,5 +1,5 @@
 // Copia de la fórmula propuesta por el presupuesto a los monomios con que se reajusta el contrato.
-
+import { texto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
 import { completa, compute } from "../compute";
 import { esCerradoExacto, perDe } from "../compute/cerrados";
@@ -13,8 +13,7 @@ import type {
   OpcionesOperacion,
   ResultadoOperacion,
 } from "../tipos";
-import { texto } from "../util/claves";
-import { empty, isnum } from "../util/xl";
+import { empty, esPositivo, isnum } from "../util/xl";
 import { idGen, negar, registro, soloFecha } from "./comun";
 
 export interface OpcionesFormula extends OpcionesOperacion {
@@ -50,7 +49,7 @@ const sinRevisar = (obs: string): string => obs.replace(/^Revisar: /, "");
 
 /** El monomio de gastos generales y utilidad no puede reunir otros índices con el IPC. */
 function monomioConIpc(p: HojaPolinomica): number | null {
-  const conPeso = p.filas.filter(f => isnum(f.inc) && f.inc > 0 && isnum(f.mono));
+  const conPeso = p.filas.filter(f => esPositivo(f.inc) && isnum(f.mono));
   const ipc = conPeso.find(f => texto(f.iu) === IU_IPC);
   return ipc && conPeso.some(f => f !== ipc && f.mono === ipc.mono) ? Number(ipc.mono) : null;
 }
@@ -70,7 +69,7 @@ function observacion(p: Propuesta, varias: boolean, v2: boolean): string | null 
 /** Elemento, índices, pesos y coeficiente que la propuesta pone en un monomio. */
 function camposPropuestos(m: MonomioFormula | undefined) {
   const ius = m?.indice.ius ?? [];
-  const conCoef = m !== undefined && isnum(m.coef) && m.coef > 0;
+  const conCoef = m !== undefined && esPositivo(m.coef);
   const iu = conCoef ? ius[0]?.iu || m.iu || null : null;
   const ponderado = iu !== null && ius.length > 1 && ius.every(x => x.w !== null);
   const otro = (i: number) => (ponderado ? ius[i]?.iu || null : null);

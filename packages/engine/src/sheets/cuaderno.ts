@@ -22,7 +22,6 @@ export function cuaderno(input: EntradaParcial, ref: string): DatosCuaderno {
   const filas = normRows(input.bitacora ?? [], "bitacora");
   const f = filas[new Matcher(filas.map(x => x.ref)).pos(ref) - 1];
   if (!f) return { ...hoja, fecha: SIN_FECHA };
-  const texto = (formula: () => string) => iferror(formula, "");
   return {
     ref,
     fecha: blank(f.fecha) ? "" : iferror(() => dma(f.fecha), SIN_FECHA),
@@ -30,6 +29,6 @@ export function cuaderno(input: EntradaParcial, ref: string): DatosCuaderno {
     tipoResp: cat(f.tipo, " / ", f.resp, " (", f.rol, ")"),
     hechos: cat(f.hechos),
     sust: cat(f.sust),
-    accion: texto(() => cat(f.accion) + (nb(f.fobj) ? ` (fecha objetivo ${dma(f.fobj)})` : "")),
+    accion: iferror(() => cat(f.accion) + (nb(f.fobj) ? ` (fecha objetivo ${dma(f.fobj)})` : ""), ""),
   };
 }

@@ -6,7 +6,6 @@ const OPCIONES = {
   reajDif: false,
   libro050: false,
   adSinIgv: false,
-  ley32069: false,
   regimen: "",
   penPactada: false,
 };
@@ -50,7 +49,7 @@ describe("filas de la liquidación", () => {
   });
 
   it("la versión 2 agrega las suyas antes del resultado, sin repetir ninguna", () => {
-    const claves = filas({ v2: true, reajDif: true, ley32069: true, regimen: "Ley 32069" }).map(f => f.clave);
+    const claves = filas({ v2: true, reajDif: true, regimen: "Ley 32069" }).map(f => f.clave);
     expect(claves.slice(22, 23)).toEqual(["regularizacionFinal"]);
     expect(claves.slice(-6)).toEqual([
       "reajusteRetenido",

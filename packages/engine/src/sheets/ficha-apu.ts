@@ -50,13 +50,6 @@ interface Linea {
   calc: CalcApu;
 }
 
-interface BloqueCalculado {
-  datos: (typeof BLOQUES)[number];
-  suyas: readonly Linea[];
-  subtotal: Celda;
-  aviso: string;
-}
-
 const publicarLinea = ({ fila, calc }: Linea): LineaFicha => ({
   rec: oTxt(fila.rec),
   desc: oTxt(calc.desc),
@@ -89,14 +82,16 @@ export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: 
   const lineas = ppto.apu
     .lineasDe(cod)
     .map((k): Linea => ({ fila: filas.apu[k]!, calc: ppto.apu.filas[k]! }));
-  const bloques = BLOQUES.map((b): BloqueCalculado => {
+  const subtotales: Celda[] = [];
+  const bloques = BLOQUES.map((b): BloqueFicha => {
     const suyas = lineas.filter(l => typeof l.calc.tipo === "string" && eq(l.calc.tipo, b.tipo));
     const sobran = suyas.length - b.capacidad;
-    const subtotal: Celda = cell(() => SUM(suyas.map(l => l.calc.parcial)));
+    const subtotal = cell(() => SUM(suyas.map(l => l.calc.parcial)));
+    subtotales.push(subtotal);
     return {
-      datos: b,
-      suyas,
-      subtotal,
+      ...b,
+      lineas: suyas.slice(0, b.capacidad).map(publicarLinea),
+      subtotal: oNum(subtotal),
       aviso: sobran > 0 ? `Hay ${sobran} líneas que no caben en la ficha; el subtotal sí las incluye.` : "",
     };
   });
@@ -111,16 +106,8 @@ export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: 
     met: oNum(calc.base.met),
     undPor: oTxt(fila.und),
     cu,
-    bloques: bloques.map(({ datos, suyas, subtotal, aviso }) => ({
-      ...datos,
-      lineas: suyas.slice(0, datos.capacidad).map(publicarLinea),
-      subtotal: oNum(subtotal),
-      aviso,
-    })),
+    bloques,
     total: cu,
-    control: controlar(
-      calc.pu,
-      bloques.map(b => b.subtotal),
-    ),
+    control: controlar(calc.pu, subtotales),
   };
 }

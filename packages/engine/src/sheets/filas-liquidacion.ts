@@ -1,5 +1,5 @@
 // Las filas de la liquidación económica, con los textos que cambian según la versión y el régimen.
-import { texto } from "../util/claves";
+import { texto } from "@marevia/shared/leer";
 
 export interface FilaLiquidacion {
   clave: string;
@@ -253,7 +253,6 @@ export interface OpcionesLiquidacion {
   libro050: boolean;
   /** Los adelantos se entregaron sin IGV. */
   adSinIgv: boolean;
-  ley32069: boolean;
   regimen: string;
   /** La penalidad por mora de la obra privada está pactada. */
   penPactada: boolean;
@@ -280,7 +279,7 @@ export function filasLiquidacion(o: OpcionesLiquidacion): readonly FilaLiquidaci
   const deV2 = [
     ...LIQ_FILAS_V2,
     ...(o.reajDif ? [REAJUSTE_DIFERIDO] : []),
-    ...(o.ley32069 ? [INCENTIVO] : []),
+    ...(texto(o.regimen) === "Ley 32069" ? [INCENTIVO] : []),
   ];
   return [
     ...base,

@@ -1,5 +1,5 @@
 // Filas calculadas de presupuesto, contrato, fórmulas, reajuste y avances. Toda columna es una celda.
-import type { Celda, Dato } from "../util/valores";
+import type { Celda, Celdas, Dato } from "../util/valores";
 
 /** Las tasas vigentes en una etapa del cálculo, como fracción. */
 export interface Tasas {
@@ -8,16 +8,9 @@ export interface Tasas {
   readonly igv: Celda;
 }
 
-export interface CalcRecurso {
-  est: Celda;
-  idx: Celda;
-}
+export type CalcRecurso = Celdas<"est" | "idx">;
 
-export interface CalcMetrado {
-  est: Celda;
-  metrado: Celda;
-  und: Celda;
-}
+export type CalcMetrado = Celdas<"est" | "metrado" | "und">;
 
 /** Columnas de una partida que no dependen de su análisis de precios. */
 export interface CalcPartidaBase {
@@ -84,17 +77,7 @@ export interface Columna<T> {
 }
 export type ColumnaPresupuesto = Columna<Celda>;
 
-export interface CalcInsumo {
-  cod: Celda;
-  desc: Celda;
-  tipo: Celda;
-  und: Celda;
-  iu: Celda;
-  cant: Celda;
-  precio: Celda;
-  costo: Celda;
-  inc: Celda;
-}
+export type CalcInsumo = Celdas<"cod" | "desc" | "tipo" | "und" | "iu" | "cant" | "precio" | "costo" | "inc">;
 
 export interface FilaPropuesta {
   iu: Celda;
@@ -141,11 +124,7 @@ export interface IndiceMonomio {
   obs: string;
 }
 
-export interface CalcModificacion {
-  val: Celda;
-  csig: Celda;
-  monto: Celda;
-}
+export type CalcModificacion = Celdas<"val" | "csig" | "monto">;
 
 export interface CalcModificaciones {
   filas: CalcModificacion[];
@@ -154,17 +133,9 @@ export interface CalcModificaciones {
   neto: Celda;
 }
 
-export interface CalcContrato {
-  cmod: Celda;
-  cvig: Celda;
-  cpres: Celda;
-  val: Celda;
-  mbase: Celda;
-  mvig: Celda;
-  cap: Celda;
-  idx: Celda;
-  idxap: Celda;
-}
+export type CalcContrato = Celdas<
+  "cmod" | "cvig" | "cpres" | "val" | "mbase" | "mvig" | "cap" | "idx" | "idxap"
+>;
 
 export interface CalcPrograma {
   mvig: Celda;

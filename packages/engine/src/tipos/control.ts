@@ -1,95 +1,41 @@
 // Filas internas del calendario de valorizaciones y de las hojas de control.
+import type { RESUMEN_KEYS } from "../compute/valorizacion";
 import type { FIELDS } from "../entrada";
-import type { Celda } from "../util/valores";
+import type { Celda, Celdas } from "../util/valores";
 import type { ResultadoReajuste } from "./calculo";
+import type { NumeroCalendario, NumeroCalendarioV2, NumeroPenalidad } from "./resultado";
 
+/** Las que se ingresan a mano, las que se publican como números y las demás. */
 export type ColumnaCal =
-  | "adirm"
-  | "amatm"
-  | "rregm"
-  | "aavm"
-  | "davm"
-  | "drajm"
-  | "drdoc"
+  | keyof ManualPeriodo
+  | NumeroCalendario
+  | NumeroCalendarioV2
+  | NumeroPenalidad
   | "estado"
   | "ini"
   | "fin"
   | "mes"
-  | "cdp"
-  | "cdpa"
-  | "cde"
-  | "cdea"
-  | "gg"
-  | "ut"
-  | "v"
-  | "k"
-  | "reaj"
   | "bfad"
-  | "rad"
-  | "adir"
-  | "amat"
   | "dmatA"
-  | "ddir"
-  | "dmat"
   | "fdd"
   | "fdm"
-  | "aav"
-  | "dav"
   | "fda"
   | "bprog"
-  | "rprog"
   | "reajv"
-  | "draj"
   | "ingresados"
   | "drdocv"
-  | "dr"
-  | "drAj"
-  | "rreg"
-  | "sub"
-  | "diasPen"
-  | "penm"
-  | "peno"
-  | "pen"
-  | "penPend"
-  | "diasNoDesc"
-  | "otrasNoDesc"
-  | "igv"
-  | "tot"
-  | "ret"
-  | "detr"
   | "rigv"
-  | "neto"
-  | "abono"
-  | "cr"
-  | "cra"
-  | "spi"
-  | "cpi"
   | "val"
   | "ch_mes"
-  | "ch_pla"
-  | "ch_eje"
-  | "ch_cdp"
-  | "ch_cde"
-  | "rsug"
   | "ddf"
-  | "kvig"
   | "huella"
-  | "rsugp"
-  | "rsugf";
+  | "rsugp";
 
 /** Una fila del calendario en el cálculo; una columna que la versión no usa queda ausente. */
 export type FilaCal = { per: number } & { [C in ColumnaCal]?: Celda };
 
 /** Montos que el usuario ingresa a mano en un período del calendario. */
-export interface ManualPeriodo {
-  adirm: Celda;
-  amatm: Celda;
-  rregm: Celda;
-  aavm: Celda;
-  davm: Celda;
-  drajm: Celda;
-  drdoc: Celda;
-}
+export type ManualPeriodo = Celdas<"adirm" | "amatm" | "rregm" | "aavm" | "davm" | "drajm" | "drdoc">;
 
 /** Una fórmula de reajuste propia de un adicional o de un subpresupuesto (versión 2). */
 export interface FormulaAdicional {
@@ -146,23 +92,7 @@ export interface LineaParte {
   formula: string;
 }
 
-export type ClaveResumen =
-  | "cde"
-  | "gg"
-  | "ut"
-  | "v"
-  | "k"
-  | "reaj"
-  | "ddir"
-  | "dmat"
-  | "adir"
-  | "amat"
-  | "rreg"
-  | "sub"
-  | "igv"
-  | "tot"
-  | "ret"
-  | "neto";
+export type ClaveResumen = (typeof RESUMEN_KEYS)[number];
 
 export interface CalcLineaValorizacion {
   fila: Celda;
@@ -192,10 +122,10 @@ export interface CalcLineaValorizacion {
 export interface CalcValorizacion {
   titulo: Celda;
   fechas: Celda;
-  resumen: { [K in ClaveResumen]: Celda };
+  resumen: Celdas<ClaveResumen>;
   nota: Celda;
-  firmas: { residente: Celda; supervisor: Celda };
-  totales: { mvig: Celda; m_ant: Celda; m_act: Celda; m_acum: Celda; m_pend: Celda };
+  firmas: Celdas<"residente" | "supervisor">;
+  totales: Celdas<"mvig" | "m_ant" | "m_act" | "m_acum" | "m_pend">;
   /** El período está cerrado; el error cuando el corte no es válido. */
   perCerr: Celda;
   /** Posición, desde 0, de la fila de contrato de cada línea; -1 en una línea leída de un cierre. */
@@ -230,23 +160,8 @@ export interface CalcRevision {
 /** Lo que guarda un cierre además de su período. */
 export type ClaveCierre = Exclude<(typeof FIELDS.cierres)[number], "per">;
 
-export interface CalcDetalleCierre {
-  fila: Celda;
-  per: Celda;
-  cod: Celda;
-  item: Celda;
-  desc: Celda;
-  und: Celda;
-  cvig: Celda;
-  pu: Celda;
-  cper: Celda;
-  cacum: Celda;
-  mper: Celda;
-  macum: Celda;
-  mvig: Celda;
-  idc: Celda;
-  clave: Celda;
-}
+/** `fila` es la posición de la línea en el contrato. */
+export type CalcDetalleCierre = Celdas<"fila" | (typeof FIELDS.cierreDetalle)[number]>;
 
 export interface CalcCierre {
   /** Estado: "LISTO PARA CERRAR" cuando el período puede cerrarse. */
@@ -255,7 +170,7 @@ export interface CalcCierre {
   E: Celda[];
   /** Período por cerrar. */
   A20: Celda;
-  resumen: { [K in ClaveCierre]: Celda };
+  resumen: Celdas<ClaveCierre>;
   /** Una fila por partida aprobada. */
   detalle(): CalcDetalleCierre[];
 }
@@ -304,17 +219,17 @@ export interface DetallePenalidades {
 export interface CalcLiquidacion {
   valores: { [clave: string]: Celda };
   estado: Celda;
-  firmas: { residente: Celda; supervisor: Celda };
+  firmas: Celdas<"residente" | "supervisor">;
   penalidades?: DetallePenalidades;
   reajusteDiferido?: FilaReajusteDiferido[];
 }
 
 export interface CalcInforme {
   titulo: Celda;
-  izquierda: { [K in ClaveIzquierda]: Celda };
-  derecha: { [K in ClaveDerecha]: Celda };
+  izquierda: Celdas<ClaveIzquierda>;
+  derecha: Celdas<ClaveDerecha>;
   lectura: Celda;
-  firmas: { residente: Celda; supervisor: Celda };
+  firmas: Celdas<"residente" | "supervisor">;
 }
 export type ClaveIzquierda = "cdvig" | "cdpa" | "cdea" | "avance" | "spi" | "cra" | "cpi";
 export type ClaveDerecha = "v" | "reajNeto" | "amort" | "sub" | "igv" | "tot" | "ret" | "neto";
@@ -324,7 +239,7 @@ export type ClaveKpi = "contrato" | "avance" | "neto" | "spi" | "cpi";
 export interface CalcPanel {
   titulo: Celda;
   estado: Celda;
-  kpis: { [K in ClaveKpi | `${ClaveKpi}Sub`]: Celda };
+  kpis: Celdas<ClaveKpi | `${ClaveKpi}Sub`>;
   capCat: Celda[];
   capVal: Celda[];
   costoTipo: Celda[];

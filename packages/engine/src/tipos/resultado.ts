@@ -1,7 +1,23 @@
 // El resultado publicado del motor. Un valor con error sale como el texto "#N/A".
+import type { NUMEROS, NUMEROS_V2 } from "../compute/salida/calendario";
+import type { Capitulo } from "../compute/salida/presupuesto";
 import type { Salida } from "../util/salida";
-import type { Columna, DesagregadoGg, IndiceMonomio } from "./calculo";
 import type {
+  CalcApu,
+  CalcContrato,
+  CalcInsumo,
+  CalcMetrado,
+  CalcModificacion,
+  CalcRecurso,
+  Columna,
+  DesagregadoGg,
+  FilaPropuesta,
+  IndiceMonomio,
+  MonomioPropuesto,
+} from "./calculo";
+import type {
+  CalcDetalleCierre,
+  CalcLineaValorizacion,
   ClaveCierre,
   ClaveDerecha,
   ClaveIzquierda,
@@ -12,6 +28,12 @@ import type {
   ModoPeriodo,
   ParteValorizada,
 } from "./control";
+
+interface ConId {
+  id: string;
+}
+/** Unas columnas calculadas como salen: las de texto, y las demás con un número o un aviso. */
+type Publicada<C, Textos extends keyof C> = { [K in keyof C]: K extends Textos ? string : Salida };
 
 export interface ConfigCalculo {
   fechaEvaluacion: string;
@@ -39,11 +61,7 @@ export interface ConfigCalculo {
   modo?: ModoPeriodo;
 }
 
-export interface RecursoCalculado {
-  id: string;
-  est: string;
-  idx: Salida;
-}
+export type RecursoCalculado = ConId & Publicada<CalcRecurso, "est">;
 
 export interface PartidaCalculada {
   id: string;
@@ -60,42 +78,11 @@ export interface PartidaCalculada {
   padre: string;
 }
 
-export interface ApuCalculado {
-  id: string;
-  desc: string;
-  tipo: string;
-  und: string;
-  aporte: Salida;
-  precio: Salida;
-  parcial: Salida;
-  est: string;
-  metpar: Salida;
-  cantot: Salida;
-  costot: Salida;
-  prec0: Salida;
-  pmo: Salida;
-  orden: Salida;
-  clave: string;
-  frec: Salida;
-  fpar: Salida;
-}
+export type ApuCalculado = ConId & Publicada<CalcApu, "desc" | "tipo" | "und" | "est"> & { clave: string };
 
-export interface MetradoCalculado {
-  id: string;
-  metrado: Salida;
-  und: string;
-  est: string;
-}
+export type MetradoCalculado = ConId & Publicada<CalcMetrado, "und" | "est">;
 
-export interface CapituloPresupuesto {
-  item: string;
-  desc: string;
-  est: Salida;
-  ori: Salida;
-  vig: Salida;
-  dif: Salida;
-  subp?: string;
-}
+export type CapituloPresupuesto = Publicada<Omit<Capitulo, "subp">, "item" | "desc"> & { subp?: string };
 
 export interface DetallePresupuesto {
   id: string;
@@ -118,40 +105,14 @@ export interface HojaPresupuesto {
   detalle: readonly DetallePresupuesto[];
 }
 
-export interface InsumoCalculado {
-  id: string;
-  cod: string;
-  desc: string;
-  tipo: string;
-  und: string;
-  iu: string;
-  cant: Salida;
-  precio: Salida;
-  costo: Salida;
-  inc: Salida;
-}
+export type InsumoCalculado = ConId & Publicada<CalcInsumo, "cod" | "desc" | "tipo" | "und" | "iu">;
 
-export interface IndicePropuesto {
-  id: string;
-  iu: string;
-  desc: string;
-  costo: Salida;
-  inc: Salida;
-  mono: Salida;
-  rank: Salida;
-  clave: string;
-}
+export type IndicePropuesto = ConId & Publicada<FilaPropuesta, "iu" | "desc" | "clave">;
 
-export interface MonomioFormula {
+export type MonomioFormula = Publicada<Omit<MonomioPropuesto, "num">, "iu" | "desc" | "estado"> & {
   num: number;
-  iu: string;
-  desc: string;
-  inc: Salida;
-  coefRed: Salida;
-  coef: Salida;
-  estado: string;
   indice: IndiceMonomio;
-}
+};
 
 export interface HojaPolinomica {
   filas: IndicePropuesto[];
@@ -167,24 +128,9 @@ export interface HojaPolinomicaFormula extends HojaPolinomica {
   partidas: string[];
 }
 
-export interface ContratoCalculado {
-  id: string;
-  cmod: Salida;
-  cvig: Salida;
-  mbase: Salida;
-  mvig: Salida;
-  cap: string;
-  val: string;
-  idx: Salida;
-  idxap: Salida;
-}
+export type ContratoCalculado = ConId & Publicada<Omit<CalcContrato, "cpres">, "cap" | "val">;
 
-export interface ModificacionCalculada {
-  id: string;
-  csig: Salida;
-  monto: Salida;
-  val: string;
-}
+export type ModificacionCalculada = ConId & Publicada<CalcModificacion, "val">;
 
 export interface ProgramaCalculado {
   id: string;
@@ -194,39 +140,8 @@ export interface ProgramaCalculado {
   p: Salida[];
 }
 
-export type NumeroCalendario =
-  | "cdp"
-  | "cdpa"
-  | "cde"
-  | "cdea"
-  | "gg"
-  | "ut"
-  | "v"
-  | "k"
-  | "reaj"
-  | "ddir"
-  | "dmat"
-  | "adir"
-  | "amat"
-  | "rreg"
-  | "sub"
-  | "igv"
-  | "tot"
-  | "ret"
-  | "neto"
-  | "cr"
-  | "cra"
-  | "rsug"
-  | "kvig"
-  | "rsugf"
-  | "ch_pla"
-  | "ch_eje"
-  | "ch_cdp"
-  | "ch_cde"
-  | "spi"
-  | "cpi";
-
-export type NumeroCalendarioV2 = "detr" | "abono" | "aav" | "dav" | "dr" | "drAj" | "rprog" | "rad" | "draj";
+export type NumeroCalendario = (typeof NUMEROS)[number] | "spi" | "cpi";
+export type NumeroCalendarioV2 = (typeof NUMEROS_V2)[number];
 
 export type NumeroPenalidad = "pen" | "penm" | "peno" | "diasPen" | "penPend" | "diasNoDesc" | "otrasNoDesc";
 
@@ -300,30 +215,12 @@ export interface Firmas {
   supervisor: string;
 }
 
-export interface LineaValorizacion {
-  fila: Salida;
-  item: string;
-  cod: string;
-  desc: string;
-  und: string;
-  cvig: Salida;
-  pu: Salida;
-  mvig: Salida;
-  cant_ant: Salida;
-  cant_act: Salida;
-  cant_acum: Salida;
-  saldo: Salida;
-  pav: Salida;
-  m_ant: Salida;
-  m_act: Salida;
-  m_acum: Salida;
-  est: string;
-  cant_pend?: number;
-  m_pend?: Salida;
-  cpres?: number;
-  cval_acum?: number;
-  cval_ant?: number;
-}
+/** Lo que una línea solo trae cuando difiere de lo vigente o queda algo por aprobar. */
+type SoloSiDifiere = "cant_pend" | "m_pend" | "cpres" | "cval_acum" | "cval_ant";
+export type LineaValorizacion = Publicada<
+  Omit<CalcLineaValorizacion, SoloSiDifiere>,
+  "item" | "cod" | "desc" | "und" | "est"
+> & { [C in Exclude<SoloSiDifiere, "m_pend">]?: number } & { m_pend?: Salida };
 
 export interface HojaValorizacion {
   partes?: ParteValorizada[];
@@ -361,11 +258,10 @@ export interface HojaRevision {
   mensaje: string;
 }
 
-export type FilaDetalleCierre = {
-  [K in "cod" | "item" | "desc" | "und" | "idc" | "clave"]: string;
-} & {
-  [K in "fila" | "per" | "cvig" | "pu" | "cper" | "cacum" | "mper" | "macum" | "mvig"]: Salida;
-};
+export type FilaDetalleCierre = Publicada<
+  CalcDetalleCierre,
+  "cod" | "item" | "desc" | "und" | "idc" | "clave"
+>;
 
 type TextoCierre = "version" | "mes" | "resp" | "obs" | "tipoidx" | "estado";
 export type ResumenCierre = { fecha: string | null } & { [K in TextoCierre]: string } & {

@@ -1,4 +1,5 @@
 // Conteos y sumas agrupados (CONTAR.SI y SUMAR.SI) respondidos desde un índice.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { type Condicion, crit, esEspecial, type Lector, todas } from "./criterios";
 import { Acc, type Celda, empty, NAE, numText, type Valor } from "./valores";
 
@@ -15,7 +16,7 @@ export function clavesDe(x: Valor): Celda[] {
 /** Las filas de un rango agrupadas por una columna. `cap` solo añade las filas en blanco que el rango no usa. */
 export class Grp<F> {
   /** Por clave; las filas con error en la columna no están en ningún grupo. */
-  readonly #grupos = new Map<Celda, F[]>();
+  readonly #grupos: Map<Celda, F[]>;
   #orden: Map<F, number> | undefined;
 
   constructor(
@@ -23,14 +24,8 @@ export class Grp<F> {
     readonly clave: Lector<F>,
     readonly cap: number,
   ) {
-    for (let i = 0; i < filas.length; i++) {
-      const fila = filas[i]!;
-      const k = claveDe(clave(fila));
-      if (k === NAE) continue;
-      const grupo = this.#grupos.get(k);
-      if (grupo) grupo.push(fila);
-      else this.#grupos.set(k, [fila]);
-    }
+    this.#grupos = agruparPor(filas, f => claveDe(clave(f)));
+    this.#grupos.delete(NAE);
   }
 
   #unir(a: readonly F[], b: readonly F[]): readonly F[] {

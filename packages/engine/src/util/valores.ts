@@ -13,6 +13,7 @@ export const NA = "#N/A";
 export type Dato = number | string | boolean | null;
 /** Valor de una celda. Lo vacío calculado es "", que no es lo mismo que null: no suma como 0. */
 export type Celda = Dato | typeof NAE;
+export type Celdas<Columna extends string> = { [C in Columna]: Celda };
 /** Lo que aceptan las funciones de celda: una columna ausente se lee como null. */
 export type Valor = Celda | undefined;
 
@@ -65,6 +66,15 @@ export function num2(v: Valor): number {
 }
 export { num2 as num };
 
+/** Un importe que falta, o que no es un número, no suma. */
+export const siNumero = (v: unknown): number => (typeof v === "number" ? v : 0);
+
+/** Un valor donde la regla exige un número: lo vacío y los textos también son un error. */
+export function exigir(v: Valor): number {
+  if (typeof v !== "number") throw NAE;
+  return v;
+}
+
 /** La función N: solo cuentan los números y VERDADERO; ni siquiera un texto numérico. */
 export function N(v: Valor): number {
   if (typeof v === "number") return v;
@@ -73,6 +83,7 @@ export function N(v: Valor): number {
 }
 
 export const isnum = (v: unknown): v is number => typeof v === "number";
+export const esPositivo = (v: unknown): v is number => typeof v === "number" && v > 0;
 export const blank = (v: Valor): boolean => {
   if (v === NAE) throw NAE;
   return v === null || v === undefined || v === "";

@@ -1,11 +1,9 @@
 // La amortización de los adelantos y la deducción del reajuste que ya no les corresponde.
 import type { Celda, ColumnaCal, FilaCal, FilaMonomio, ResultadoReajuste } from "../../tipos";
-import { numero } from "../../util/exigir";
 import { R2 } from "../../util/round";
-import { blank, eq, isnum, NAE, nb, num2, ROUND } from "../../util/xl";
-import { type AdelantoMateriales, AMORT_AV_CONTRATO, AMORT_MANUAL } from "../ctx";
+import { blank, eq, esPositivo, exigir, isnum, NAE, nb, num2, ROUND } from "../../util/xl";
+import { type AdelantoMateriales, AMORT_AV_CONTRATO, AMORT_MANUAL, seDeduceAvance } from "../ctx";
 import { iamEnBasePeriodoMonomio, imrMonomio } from "../enlace-iu";
-import { esPositivo } from "../presupuesto/comun";
 import type { Cal, Regla } from "./cal";
 import { amortizarPorMaterial, entregados, monoIdx, saldoDe, usaIndiceDelMonomio } from "./materiales";
 
@@ -76,8 +74,8 @@ export const aav: Regla = (c, f) => {
   if (isnum(f.aavm)) return f.aavm;
 
   const porContrato = eq(pAmortAv, AMORT_AV_CONTRATO);
-  const fecha = numero(pFAdAv);
-  const porEjecutar = porContrato ? numero(xVori) : numero(xVvig) - valorizadoAntes(c, f.per, fecha);
+  const fecha = exigir(pFAdAv);
+  const porEjecutar = porContrato ? exigir(xVori) : exigir(xVvig) - valorizadoAntes(c, f.per, fecha);
   if (porEjecutar <= 0) throw NAE;
   const saldo = ROUND(pAdAv - c.sumPrev("aav", f.per), 2);
   const cabe = Math.max(0, ROUND(num2(f.v) - num2(f.adir) - num2(f.amat), 2));
@@ -99,9 +97,9 @@ const porAvance = (c: Cal): Adelanto => ({ fecha: c.ctx.P.pFAdAv, ka: rj => rj.k
 function tasa(c: Cal, f: FilaCal, k: number, { fecha, ka }: Adelanto): number {
   const { rj } = c.d;
   if (!c.ctx.inei && c.ctx.dedLiteral) return k - 1;
-  const total = k / numero(ka(rj)) - 1;
+  const total = k / exigir(ka(rj)) - 1;
   if (!c.ctx.inei || !rj.inei?.conMo || !isnum(fecha)) return total;
-  return total - (numero(rj.inei.kMoP[f.per - 1]) / numero(rj.inei.kMoFecha(fecha)) - 1);
+  return total - (exigir(rj.inei.kMoP[f.per - 1]) / exigir(rj.inei.kMoFecha(fecha)) - 1);
 }
 
 /** La fracción de la base que reajusta cada fórmula adicional, con su tasa de deducción. */
@@ -110,7 +108,7 @@ function partesPorFormula(c: Cal, f: FilaCal, { ka }: Adelanto): { fraccion: num
   const total = c.baseK(f);
   if (Math.abs(total) <= 0.004) return [];
   return c.adicionales(f.per).flatMap(({ formula, base, k }) => {
-    const kf = numero(k);
+    const kf = exigir(k);
     const fraccion = base / total;
     if (c.ctx.dedLiteral) return [{ fraccion, tasa: kf - 1 }];
     const kaF = ka(formula.rj);
@@ -138,14 +136,10 @@ const factorEfectivo = (c: Cal, f: FilaCal, adelanto: Adelanto): number => {
   const partes = partesPorFormula(c, f, adelanto);
   const propio = partes.reduce((s, p) => s + p.fraccion * p.tasa, 0);
   const fracciones = partes.reduce((s, p) => s + p.fraccion, 0);
-  return (propio + (1 - fracciones) * tasa(c, f, numero(f.k), adelanto)) * c.fac(f);
+  return (propio + (1 - fracciones) * tasa(c, f, exigir(f.k), adelanto)) * c.fac(f);
 };
 
 export const seDeduce = (c: Cal): boolean => c.conReajuste && eq(c.ctx.P.pDedAd, "Sí");
-export const seDeduceAvance = (c: Cal): boolean => {
-  const { pDedAv, pDedAd } = c.ctx.P;
-  return eq(blank(pDedAv) ? pDedAd : pDedAv, "Sí");
-};
 
 const exigirFormula = (c: Cal): void => {
   if (c.d.rj.estado !== "OK") throw NAE;
@@ -153,16 +147,16 @@ const exigirFormula = (c: Cal): void => {
 
 /** Deducción de cada adelanto con un K dado: el del período al valorizar, el vigente al regularizar. */
 export const deducirDirecto = (c: Cal, f: FilaCal, k: number): number =>
-  deduccionPorFormula(c, f, numero(f.adir), k, directo(c));
+  deduccionPorFormula(c, f, exigir(f.adir), k, directo(c));
 
 export const deducirAvance = (c: Cal, f: FilaCal, k: number): number =>
-  deduccionPorFormula(c, f, numero(f.aav), k, porAvance(c));
+  deduccionPorFormula(c, f, exigir(f.aav), k, porAvance(c));
 
 /** Lo que las fórmulas adicionales cambian en las deducciones de los adelantos directo y por avance. */
 export const diferenciaPorFormula = (c: Cal, f: FilaCal, cual: "adir" | "aav"): number => {
   const adelanto = cual === "adir" ? directo(c) : porAvance(c);
-  const monto = numero(f[cual]);
-  const k = numero(f.k);
+  const monto = exigir(f[cual]);
+  const k = exigir(f.k);
   return deduccionPorFormula(c, f, monto, k, adelanto) - deduccionSimple(c, f, monto, k, adelanto);
 };
 
@@ -186,7 +180,7 @@ function tasaMateriales(c: Cal, f: FilaCal, k: number, a: AdelantoMateriales | n
   const { rj } = c.d;
   if (c.ctx.inei) {
     const ka = a && rj.inei ? rj.inei.kFecha(a.fecha) : rj.kIam;
-    return (k / numero(ka) - 1) * c.fac(f);
+    return (k / exigir(ka) - 1) * c.fac(f);
   }
   const alza = monoIdx(rj, a ? a.mono : c.ctx.P.pMonoMat, r => alzaDelIndice(c, f.per, r, a));
   return c.ctx.matUtilizado ? alza : alza * c.fac(f);
@@ -194,7 +188,7 @@ function tasaMateriales(c: Cal, f: FilaCal, k: number, a: AdelantoMateriales | n
 
 export function deducirMateriales(c: Cal, f: FilaCal, k: number): number {
   const col = columnaMateriales(c);
-  if (!c.ctx.matMulti) return ROUND(numero(f[col]) * tasaMateriales(c, f, k, null), 2);
+  if (!c.ctx.matMulti) return ROUND(exigir(f[col]) * tasaMateriales(c, f, k, null), 2);
   const partes = c.repartos[col].get(f.per) ?? [];
   return R2(partes.reduce((s, p) => s + ROUND(p.monto * tasaMateriales(c, f, k, p.adelanto), 2), 0));
 }
@@ -204,23 +198,23 @@ const sinMonto = (f: FilaCal, col: ColumnaCal): boolean => eq(f[col], 0);
 export const ddir: Regla = (c, f) => {
   if (!seDeduce(c) || sinMonto(f, "adir")) return 0;
   exigirFormula(c);
-  return deducirDirecto(c, f, numero(f.k));
+  return deducirDirecto(c, f, exigir(f.k));
 };
 
 export const dmat: Regla = (c, f) => {
   if (!seDeduce(c) || sinMonto(f, columnaMateriales(c))) return 0;
   exigirFormula(c);
-  return deducirMateriales(c, f, numero(f.k));
+  return deducirMateriales(c, f, exigir(f.k));
 };
 
 export const dav: Regla = (c, f) => {
   const { pAdAv, pFAdAv } = c.ctx.P;
   if (!esPositivo(pAdAv) || !c.conReajuste || sinMonto(f, "aav")) return 0;
   if (isnum(f.davm)) return f.davm;
-  if (!seDeduceAvance(c)) return 0;
-  numero(pFAdAv);
+  if (!seDeduceAvance(c.ctx)) return 0;
+  exigir(pFAdAv);
   exigirFormula(c);
-  return deducirAvance(c, f, numero(f.k));
+  return deducirAvance(c, f, exigir(f.k));
 };
 
 // Los factores se muestran aunque el período no amortice nada: la liquidación deduce con el último.
@@ -230,13 +224,13 @@ export const fdd: Regla = (c, f) =>
 
 export const fda: Regla = (c, f) => {
   const { pAdAv, pFAdAv } = c.ctx.P;
-  const deducido = c.conReajuste && seDeduceAvance(c) && esPositivo(pAdAv) && isnum(pFAdAv);
+  const deducido = c.conReajuste && seDeduceAvance(c.ctx) && esPositivo(pAdAv) && isnum(pFAdAv);
   return deducido && c.d.rj.estado === "OK" ? factorEfectivo(c, f, porAvance(c)) : "";
 };
 
 export const fdm: Regla = (c, f) => {
   if (!seDeduce(c) || !esPositivo(c.ctx.P.pAdMat) || c.d.rj.estado !== "OK") return "";
-  const k = numero(f.k);
+  const k = exigir(f.k);
   if (!c.ctx.matMulti) return tasaMateriales(c, f, k, null);
   let saldos = 0;
   let deducido = 0;

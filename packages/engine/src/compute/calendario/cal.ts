@@ -11,9 +11,9 @@ import type {
   ManualPeriodo,
   ResultadoReajuste,
 } from "../../tipos";
-import { eq, isnum, num2, ROUND, SUM } from "../../util/xl";
+import { eq, isnum, num2, ROUND, SUM, siNumero } from "../../util/xl";
 import { esCerradoExacto, perDe } from "../cerrados";
-import type { AdelantoMateriales, Ctx } from "../ctx";
+import { type AdelantoMateriales, type Ctx, conReajuste } from "../ctx";
 import type { GgFijoEnPeriodo } from "../gg-fijos";
 import { Suma } from "../presupuesto";
 import { baseEsCostoDirecto, type ProgramaValorizado } from "../reglas-v2";
@@ -104,11 +104,11 @@ export class Cal {
     readonly d: DatosCalendario,
   ) {
     this.v2 = ctx.v2;
-    this.conReajuste = eq(ctx.P.pReaj, "Sí");
+    this.conReajuste = conReajuste(ctx);
     this.baseCd = baseEsCostoDirecto(ctx);
     this.formulas = this.v2 ? (d.formulasAd ?? []) : [];
     this.#programa = ctx.memoria.etapa("programa.sumas", [d.prgC, ctx.np], () => {
-      const sumas = Array.from({ length: ctx.np }, () => new Suma());
+      const sumas = ctx.periodos.map(() => new Suma());
       for (const { ini, p } of d.prgC) for (let i = 0; i < p.length; i++) sumas[ini - 1 + i]?.add(p[i]);
       return sumas.map(s => s.value);
     });
@@ -147,7 +147,7 @@ export class Cal {
   /** Monto del primer registro de cierre del período, cualquiera sea su estado; 0 si no es un número. */
   crudo(n: number, campo: string): number {
     const v = this.#crudos.get(n)?.primero[campo];
-    return isnum(v) ? v : 0;
+    return siNumero(v);
   }
 
   /** El registro de cierre en estado Cerrado. */

@@ -1,6 +1,6 @@
 // Lo programado y lo ejecutado de las partidas de cada fórmula adicional. El atraso se juzga fórmula por fórmula.
+import { clave } from "@marevia/shared/leer";
 import type { Celda, FormulaAdicional } from "../../tipos";
-import { clave } from "../../util/claves";
 import { R2 } from "../../util/round";
 import { iferror, isErr, isnum, NAE, num2 } from "../../util/xl";
 import { leerPartesCierre, programaDelCierre } from "../bases-cierre";

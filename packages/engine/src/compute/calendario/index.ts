@@ -154,7 +154,7 @@ function filaNueva({ d, v2: conV2 }: Cal, n: number): FilaCal {
 
 export function calendario(ctx: Ctx, d: DatosCalendario): FilaCal[] {
   const c = new Cal(ctx, d);
-  for (let n = 1; n <= ctx.np; n++) {
+  for (const n of ctx.periodos) {
     const f = filaNueva(c, n);
     c.filas.push(f);
     calcularFila(c, f);

@@ -1,10 +1,10 @@
 // El adelanto para materiales: cuánto se amortiza por el material utilizado y a qué adelanto se imputa cuando
 // hay varios.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { clave } from "@marevia/shared/leer";
 import type { Celda, FilaCal, FilaMonomio, ResultadoReajuste } from "../../tipos";
-import { clave } from "../../util/claves";
-import { numero } from "../../util/exigir";
 import { R2 } from "../../util/round";
-import { eq, isnum, NAE, num2 } from "../../util/xl";
+import { eq, exigir, isnum, NAE, num2, siNumero } from "../../util/xl";
 import { type AdelantoMateriales, periodoDesde } from "../ctx";
 import { iamCrudoMonomio, ioParaAdelantoMonomio } from "../enlace-iu";
 import type { Asignacion, Cal, Regla, Reparto } from "./cal";
@@ -13,8 +13,8 @@ import type { Asignacion, Cal, Regla, Reparto } from "./cal";
 const SIN_RESTO = 0.004;
 
 const positivo = (v: Celda | undefined): number => {
-  if (numero(v) <= 0) throw NAE;
-  return numero(v);
+  if (exigir(v) <= 0) throw NAE;
+  return exigir(v);
 };
 
 /** Aplica `f` a la fila de un monomio; el error si no hay tal monomio. */
@@ -37,10 +37,7 @@ export function entregados(c: Cal, n: number): readonly AdelantoMateriales[] {
 }
 
 /** Los adelantos entregados, agrupados por monomio. */
-function grupos(c: Cal, n: number): (readonly [number, readonly AdelantoMateriales[]])[] {
-  const lista = entregados(c, n);
-  return [...new Set(lista.map(a => a.mono))].map(mono => [mono, lista.filter(a => a.mono === mono)]);
-}
+const grupos = (c: Cal, n: number) => [...agruparPor(entregados(c, n), a => a.mono)];
 
 const sumar = (partes: readonly Asignacion[]): number => R2(partes.reduce((s, p) => s + p.monto, 0));
 
@@ -58,7 +55,7 @@ function materialUtilizado(c: Cal, f: FilaCal, r: FilaMonomio): number {
   const coef = positivo(r.coef);
   const deFormula = (rows: readonly FilaMonomio[]) => {
     const suyo = rows.find(x => clave(x.iu) === clave(r.iu))?.coef;
-    return isnum(suyo) ? suyo : 0;
+    return siNumero(suyo);
   };
   return c
     .adicionales(f.per)

@@ -1,7 +1,7 @@
 // De la valorización a lo que se paga: subtotal, penalidades, IGV, retención de garantía y abono.
+import { texto } from "@marevia/shared/leer";
 import { garantiaTodosLosPagos } from "../../entrada";
 import type { Celda, FilaCal } from "../../tipos";
-import { texto } from "../../util/claves";
 import { add, blank, EOMONTH, eq, isnum, NAE, num2, ROUND, sub } from "../../util/xl";
 import { detraccion, type Pago, pagoActual, pagoAlCerrar, retencionIgv } from "../pagos";
 import { penalidadAntesIgv, type ReglaPenalidad, reglaPenalidad } from "../penalidades";

@@ -1,4 +1,3 @@
-// El período y su valorización: fechas, lo programado, lo ejecutado, gastos generales, utilidad y reajuste.
 import { normDate } from "../../entrada";
 import type { Celda, FilaCal } from "../../tipos";
 import {

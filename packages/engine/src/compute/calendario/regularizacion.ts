@@ -1,7 +1,8 @@
 // Qué habría que regularizar de cada período cerrado con los índices de hoy, y qué cambió desde su cierre.
+import { texto } from "@marevia/shared/leer";
 import type { Celda, ColumnaCal, FilaCal } from "../../tipos";
-import { texto } from "../../util/claves";
-import { eq, iferror, isErr, isnum, num2, ROUND } from "../../util/xl";
+import { eq, iferror, isErr, isnum, num2, ROUND, siNumero } from "../../util/xl";
+import { seDeduceAvance } from "../ctx";
 import { detalleCierres } from "../detalle-cierres";
 import { huellaCambiada } from "../huellas";
 import { imputarRegularizaciones, MEDIO_CENTIMO } from "../regularizaciones";
@@ -13,7 +14,6 @@ import {
   diferenciaPorFormula,
   porTextoMateriales,
   seDeduce,
-  seDeduceAvance,
 } from "./adelantos";
 import type { Cal, Regla } from "./cal";
 import { reajustar } from "./periodo";
@@ -33,7 +33,7 @@ const monto = (f: FilaCal, col: ColumnaCal): number => num2(f[col]);
 function deduccionAvanceVigente(c: Cal, f: FilaCal, k: number): number {
   if (num2(c.ctx.P.pAdAv) <= 0 || monto(f, "aav") === 0) return 0;
   if (ingresoDeduccion(c, f.per)) return monto(f, "dav");
-  return seDeduceAvance(c) ? deducirAvance(c, f, k) : 0;
+  return seDeduceAvance(c.ctx) ? deducirAvance(c, f, k) : 0;
 }
 
 /** Lo que cambia el reajuste de un cierre con el K vigente, neto de lo que cambian sus deducciones. */
@@ -56,7 +56,7 @@ export const deduccionPorFormulas: Regla = (c, f) => {
     c.formulas.length > 0 && c.cerrado(f.per) && seDeduce(c) && !c.ctx.inei && c.d.rj.estado === "OK";
   if (!aplica || texto(c.cierre(f.per)?.huella_formula).startsWith("h2:")) return "";
   const directo = monto(f, "adir") === 0 ? 0 : diferenciaPorFormula(c, f, "adir");
-  const conAvance = monto(f, "aav") !== 0 && seDeduceAvance(c) && !ingresoDeduccion(c, f.per);
+  const conAvance = monto(f, "aav") !== 0 && seDeduceAvance(c.ctx) && !ingresoDeduccion(c, f.per);
   return ROUND(directo + (conAvance ? diferenciaPorFormula(c, f, "aav") : 0), 2);
 };
 
@@ -121,7 +121,7 @@ function esCandidata(c: Cal, f: FilaCal, cambio: Cambio | undefined): boolean {
 /** Regularización que se pagó en un período. */
 const pagada = (c: Cal, f: FilaCal): Celda => {
   const v = c.cerrado(f.per) ? c.guardado(f.per, "rreg") : (f.rregm ?? 0);
-  return isnum(v) ? v : 0;
+  return siNumero(v);
 };
 
 const DEL_CIERRE = ["rsug", "kvig", "ddf", "rprog", "dmatA"] as const;

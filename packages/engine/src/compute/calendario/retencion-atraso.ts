@@ -1,8 +1,8 @@
 // El reajuste que no se cobra mientras la obra está atrasada: lo que excede del que habría dado el programa. Se
 // devuelve cuando la obra se pone al día.
+import { clave, texto } from "@marevia/shared/leer";
 import { esPublico } from "@marevia/shared/regimen";
 import type { Celda, FilaCal, FormulaAdicional } from "../../tipos";
-import { clave, texto } from "../../util/claves";
 import { R2 } from "../../util/round";
 import { add, blank, eq, iferror, isnum, NAE, nb, num2, ROUND } from "../../util/xl";
 import { programaDelCierre } from "../bases-cierre";
@@ -104,10 +104,8 @@ function recordar<T>(hacer: (f: FilaCal) => T): (f: FilaCal) => T {
   };
 }
 
-const ultimoProgramado = (c: Cal, costo: (n: number) => number): number => {
-  for (let n = c.ctx.np; n > 0; n--) if (costo(n) > MEDIO_CENTIMO) return n;
-  return 0;
-};
+const ultimoProgramado = (c: Cal, costo: (n: number) => number): number =>
+  c.ctx.periodos.findLast(n => costo(n) > MEDIO_CENTIMO) ?? 0;
 
 function series(c: Cal): Serie[] {
   if (c.formulas.length === 0 || c.ctx.inei) {

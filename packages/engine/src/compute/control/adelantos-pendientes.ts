@@ -8,51 +8,38 @@ import type {
   ParteAmortizacionPendiente,
 } from "../../tipos";
 import { R2 } from "../../util/round";
-import { chk, eq, isnum, num2 } from "../../util/xl";
+import { chk, eq, isnum, num2, siNumero } from "../../util/xl";
 import { periodoDe } from "../avances";
-import type { Ctx } from "../ctx";
+import { cierreGuardado } from "../cerrados";
+import { type Ctx, conReajuste } from "../ctx";
 import { modoDelCierre } from "../modo-cierre";
-import { cierreGuardado, conReajuste, siNumero, totalCerrado } from "./comun";
+import { totalCerrado } from "./comun";
 
 interface Adelanto {
   nombre: ParteAmortizacionPendiente["adelanto"];
   monto: Celda;
   fecha: Celda;
-  amortizacion: ColumnaCal;
-  deduccion: ColumnaCal;
+  /** Columnas del calendario con su amortización, su deducción y el factor de ella. */
+  amort: ColumnaCal;
+  ded: ColumnaCal;
   factor: ColumnaCal;
 }
 
-const adelantosDe = ({ P, v2 }: Ctx): Adelanto[] => [
-  {
-    nombre: "directo",
-    monto: P.pAdDir,
-    fecha: P.pFAdDir,
-    amortizacion: "adir",
-    deduccion: "ddir",
-    factor: "fdd",
-  },
-  {
-    nombre: "para materiales",
-    monto: P.pAdMat,
-    fecha: P.pFAdMat,
-    amortizacion: "amat",
-    deduccion: "dmat",
-    factor: "fdm",
-  },
-  ...(v2
-    ? ([
-        {
-          nombre: "por avance",
-          monto: P.pAdAv,
-          fecha: P.pFAdAv,
-          amortizacion: "aav",
-          deduccion: "dav",
-          factor: "fda",
-        },
-      ] as const)
-    : []),
-];
+const adelantosDe = ({ P, v2 }: Ctx): Adelanto[] => {
+  const todos: Adelanto[] = [
+    { nombre: "directo", monto: P.pAdDir, fecha: P.pFAdDir, amort: "adir", ded: "ddir", factor: "fdd" },
+    {
+      nombre: "para materiales",
+      monto: P.pAdMat,
+      fecha: P.pFAdMat,
+      amort: "amat",
+      ded: "dmat",
+      factor: "fdm",
+    },
+    { nombre: "por avance", monto: P.pAdAv, fecha: P.pFAdAv, amort: "aav", ded: "dav", factor: "fda" },
+  ];
+  return todos.filter(a => v2 || a.nombre !== "por avance");
+};
 
 /** Lo que falta amortizar de un adelanto después de las valorizaciones cerradas. */
 export const pendienteDeAmortizar = (
@@ -71,8 +58,8 @@ type Criterio = Pick<ParteAmortizacionPendiente, "criterio" | "per" | "factor">;
 function buscarFactor(ctx: Ctx, a: Adelanto, cerradas: readonly FilaCal[]): Criterio {
   const delAnterior = [...cerradas].reverse();
   for (const f of delAnterior) {
-    const amortizado = f[a.amortizacion];
-    const deducido = f[a.deduccion];
+    const amortizado = f[a.amort];
+    const deducido = f[a.ded];
     if (!isnum(amortizado) || amortizado <= 0 || !isnum(deducido)) continue;
     const factor = f[a.factor];
     return { criterio: "amortizado", per: f.per, factor: isnum(factor) ? factor : deducido / amortizado };
@@ -92,7 +79,7 @@ export function reajusteAmortizacionPendiente(
   const seDeduce = conReajuste(ctx) && eq(ctx.P.pDedAd, "Sí");
   const cerradas = filas.filter(f => f.estado === "Cerrado");
   const partes = adelantosDe(ctx).map((a): ParteAmortizacionPendiente => {
-    const pendiente = pendienteDeAmortizar(ctx, filas, a.monto, a.amortizacion);
+    const pendiente = pendienteDeAmortizar(ctx, filas, a.monto, a.amort);
     const criterio: Criterio =
       seDeduce && pendiente > 0 ? buscarFactor(ctx, a, cerradas) : { criterio: "nada", per: null, factor: 0 };
     return { adelanto: a.nombre, pendiente, ...criterio, monto: R2(pendiente * criterio.factor) };

@@ -10,10 +10,10 @@ import type {
   ColumnaCal,
 } from "../../tipos";
 import { cat, cell, chk, eq, iferror, isErr, isnum, le, N, num2, SUM, str, text00 } from "../../util/xl";
-import type { Ctx } from "../ctx";
+import { type Ctx, conReajuste } from "../ctx";
 import { tipoDe } from "../valorizacion";
 import { numeroDeControl } from "./cierres";
-import { CIE_WRITE, conReajuste, filaDeCorte, type ObraValorizada } from "./comun";
+import { CIE_WRITE, filaDeCorte, type ObraValorizada } from "./comun";
 
 const codigoDeCierre = (corte: Celda, codigo: Celda): string => cat("C", text00(corte), "-", codigo);
 

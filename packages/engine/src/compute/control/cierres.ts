@@ -1,11 +1,10 @@
 // Si lo que guardó cada cierre sigue completo y si los avances de su período siguen siendo los mismos.
 import type { CalcAvances, ControlCierre, FilaAvance, FilaCierre, FilaEntrada } from "../../tipos";
-import { Acc, eq, isnum, NAE } from "../../util/xl";
+import { Acc, eq, isnum, NAE, siNumero } from "../../util/xl";
 import { aPrecioDeContrato } from "../avances";
 import { cierreDelPeriodo } from "../cerrados";
 import type { Ctx } from "../ctx";
 import { type Bloque, DetalleCierres, detalleCierres, type FilaDetalle } from "../detalle-cierres";
-import { siNumero } from "./comun";
 
 export { numeroDeControl } from "../detalle-cierres";
 
@@ -75,7 +74,7 @@ export function cierresControl(
   avances: readonly FilaAvance[],
   calcAvances: CalcAvances,
 ): ControlCierre[] {
-  const { memoria, input, v2, np } = ctx;
+  const { memoria, input, v2, periodos } = ctx;
   const { bloques } = detalleCierres(ctx, detalle);
   const comparables = [...bloques.values()].every(b => b.comparable);
   const aprobado = memoria.etapa("control.avances", [avances, calcAvances], () =>
@@ -95,8 +94,7 @@ export function cierresControl(
     return coinciden("cantidad", 1e-6) && coinciden("valor", 0.005);
   };
 
-  return Array.from({ length: np }, (_, i): ControlCierre => {
-    const per = i + 1;
+  return periodos.map((per): ControlCierre => {
     const f = cierres.get(per);
     if (!f || !eq(f.estado, "Cerrado")) return { per, ctrlv: "", integ: "", avq: "" };
     return {

@@ -8,13 +8,12 @@ import type {
   FilaCierre,
   FilaCobro,
   FilaCosto,
-  FilaEntrada,
   FormulaAdicional,
   ResultadoReajuste,
 } from "../../tipos";
 import { R2 } from "../../util/round";
-import { chk, crit, eq, isnum, NAE, SUM, type Valor } from "../../util/xl";
-import { cierreDelPeriodo, esCerradoExacto } from "../cerrados";
+import { chk, crit, div, FIXED, NAE, num2, SUM, type Valor } from "../../util/xl";
+import { esCerradoExacto } from "../cerrados";
 import type { Ctx } from "../ctx";
 import type { FilaDetalle } from "../detalle-cierres";
 import type { Contratado, Programado } from "../particion";
@@ -43,10 +42,8 @@ export const CIE_WRITE: readonly ClaveCierre[] = GUARDADOS;
 
 export const TIPOS_COSTO = ["Material", "Mano de obra", "Equipo", "Subcontrato", "Gasto general", "Otro"];
 
-export const conReajuste = ({ P }: Ctx): boolean => eq(P.pReaj, "Sí");
-
-/** Un importe que falta, o que no es un número, no suma. */
-export const siNumero = (v: unknown): number => (isnum(v) ? v : 0);
+export const porcentaje = (parte: Valor, total: Valor): string =>
+  `${FIXED(div(num2(parte), num2(total)) * 100, 1)}%`;
 
 /** Casi todas las filas dicen "OK": se descartan sin buscar más. */
 export const startsRevisar = (v: Valor): v is string =>
@@ -75,12 +72,6 @@ export function filaDeCorte(ctx: Ctx, filas: readonly FilaCal[]): FilaCal {
   const fila = filas[chk(ctx.Corte) - 1];
   if (!fila) throw NAE;
   return fila;
-}
-
-/** El cierre vigente de un período con todos sus campos guardados. */
-export function cierreGuardado(ctx: Ctx, per: number): FilaEntrada | undefined {
-  const cierre = cierreDelPeriodo(ctx.input.cierres, per);
-  return cierre && esCerradoExacto(cierre) ? cierre : undefined;
 }
 
 /** Algún período se cerró con su reajuste para la liquidación. */

@@ -1,12 +1,9 @@
 // El informe mensual: los indicadores y los importes del período de corte.
 import type { CalcInforme, Celda, FilaCal } from "../../tipos";
 import { R2 } from "../../util/round";
-import { cat, cell, chk, div, FIXED, iferror, isnum, N, num2 } from "../../util/xl";
+import { cat, cell, chk, div, iferror, isnum, N, num2, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
-import { filaDeCorte, type ObraValorizada, siNumero } from "./comun";
-
-const porcentaje = (parte: Celda | undefined, total: Celda): string =>
-  FIXED(div(num2(parte), num2(total)) * 100, 1);
+import { filaDeCorte, type ObraValorizada, porcentaje } from "./comun";
 
 function reajusteNeto(ctx: Ctx, f: FilaCal): number {
   const retenido = ctx.v2 ? siNumero(f.dav) + siNumero(f.dr) : 0;
@@ -59,7 +56,7 @@ export function informe(
     },
     lectura: iferror(() => {
       const { cdea, cdpa, spi } = fila();
-      const avance = `El avance económico acumulado a costo directo es ${porcentaje(cdea, cdVigente)}% frente a ${porcentaje(cdpa, cdVigente)}% programado.`;
+      const avance = `El avance económico acumulado a costo directo es ${porcentaje(cdea, cdVigente)} frente a ${porcentaje(cdpa, cdVigente)} programado.`;
       return `${avance} ${lecturaSpi(ctx, chk(spi))} Bitácora: ${abiertos} registros abiertos.`;
     }, "Complete contrato, programa y avances del período para generar la lectura."),
     firmas: { residente: pResp, supervisor: pSup },

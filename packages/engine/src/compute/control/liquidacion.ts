@@ -1,7 +1,7 @@
 // La liquidación económica de la obra después de los períodos cerrados.
 import type { CalcLiquidacion, Celda, ColumnaCal, DetallePenalidades } from "../../tipos";
 import { R2 } from "../../util/round";
-import { cell, iferror, isErr, isnum, le, N, num2 } from "../../util/xl";
+import { cell, esPositivo, iferror, isErr, isnum, le, N, num2 } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { interesesLegales } from "../intereses";
 import { penalidadAntesIgv, reglaPenalidad } from "../penalidades";
@@ -101,7 +101,7 @@ function detallePenalidades(ctx: Ctx, d: c.DatosLiquidacion): DetallePenalidades
   const regla = reglaPenalidad(ctx);
   const { pPlazo } = ctx.P;
   const monto = isnum(d.totalVigente) && Number.isFinite(d.totalVigente) ? d.totalVigente : null;
-  const plazo = isnum(pPlazo) && pPlazo > 0 ? pPlazo : null;
+  const plazo = esPositivo(pPlazo) ? pPlazo : null;
   const tope = monto === null ? null : R2(regla.topePct * monto);
   const calculadas = iferror(() => c.penalidadesDeObra(ctx, d), null);
   return {

@@ -18,7 +18,7 @@ import {
   str,
 } from "../../util/xl";
 import type { Ctx } from "../ctx";
-import { filaDeCorte, type ObraValorizada, sumarCostos, TIPOS_COSTO } from "./comun";
+import { filaDeCorte, type ObraValorizada, porcentaje, sumarCostos, TIPOS_COSTO } from "./comun";
 
 export interface DatosPanel extends ObraValorizada {
   /** Comprobaciones de la revisión que bloquean el cierre. */
@@ -79,9 +79,7 @@ export function panel(ctx: Ctx, d: DatosPanel): CalcPanel {
       contrato: valor(() => d.totalVigente),
       contratoSub: texto(() => `Costo directo vigente: ${FIXED(cdVigente, 2)}`),
       avance: valor(() => (eq(cdVigente, 0) ? "n.a." : div(num2(columna("cdea")), num2(cdVigente)))),
-      avanceSub: texto(
-        () => `Programado al corte: ${FIXED(div(num2(columna("cdpa")), num2(cdVigente)) * 100, 1)}%`,
-      ),
+      avanceSub: texto(() => `Programado al corte: ${porcentaje(columna("cdpa"), cdVigente)}`),
       neto: valor(() => columna("neto")),
       netoSub: texto(() => {
         const { per, mes, estado } = fila();

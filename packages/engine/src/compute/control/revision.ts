@@ -8,26 +8,40 @@ import { modeloActual } from "../reglas-regimen";
 import { startsRevisar } from "./comun";
 import type { DatosRevision, Situacion } from "./revision/datos";
 import { VALORES } from "./revision/fijas";
-import * as obra from "./revision/obra";
-import * as reajuste from "./revision/reajuste";
+import {
+  adelantoSinIgv,
+  atrasoPorCierre,
+  avancesPosteriores,
+  mmPendientes,
+  regimen,
+  version1Liquidacion,
+} from "./revision/obra";
+import {
+  baseIndices,
+  dedSinKa,
+  enlaceBaseIu,
+  ineiMesEjecutado,
+  reajPendienteSinAmortizar,
+  reembolsable,
+} from "./revision/reajuste";
 
 export type { DatosRevision } from "./revision/datos";
 
 /** En el orden en que se muestran, después de las comprobaciones fijas. */
-const SITUACIONES: readonly Situacion[] = [
-  reajuste.enlaceBaseIu,
-  reajuste.baseIndices,
-  obra.regimen,
-  reajuste.reembolsable,
-  obra.version1Liquidacion,
-  reajuste.ineiMesEjecutado,
-  obra.adelantoSinIgv,
-  reajuste.dedSinKa,
-  obra.mmPendientes,
-  reajuste.reajPendienteSinAmortizar,
-  obra.atrasoPorCierre,
-  obra.avancesPosteriores,
-];
+const SITUACIONES: { readonly [id: string]: Situacion } = {
+  enlaceBaseIu,
+  baseIndices,
+  regimen,
+  reembolsable,
+  version1Liquidacion,
+  ineiMesEjecutado,
+  adelantoSinIgv,
+  dedSinKa,
+  mmPendientes,
+  reajPendienteSinAmortizar,
+  atrasoPorCierre,
+  avancesPosteriores,
+};
 
 const PROVISIONALES_V2 =
   "Regularizaciones de reajuste pendientes (índices provisionales, índices o fórmula cambiados después del cierre, o cierres migrados de la versión 1)";
@@ -94,7 +108,12 @@ export function revision(ctx: Ctx, d: DatosRevision): CalcRevision {
     def: def.id === "provisionales" && ctx.v2 ? { ...def, lbl: PROVISIONALES_V2 } : def,
     valor: cell(() => VALORES[def.id](ctx, d)),
   }));
-  const situacionales = SITUACIONES.flatMap(situacion => situacion(ctx, d) ?? []);
+  const situacionales = Object.entries(SITUACIONES).flatMap(([id, situacion]) => {
+    const aviso = situacion(ctx, d);
+    if (!aviso) return [];
+    const { valor, ...def } = aviso;
+    return [{ def: { id, bloq: "No", tipo: "eq0", ...def } as const, valor }];
+  });
   let lista = [...fijas, ...situacionales].map(
     (c): Comprobacion => ({ ...c, estado: juzgar(c.def, c.valor) }),
   );

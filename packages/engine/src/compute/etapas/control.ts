@@ -1,4 +1,5 @@
 // Última parte del cálculo: la valorización del corte y las hojas de control que la leen.
+import { soloTexto } from "@marevia/shared/leer";
 import type {
   CalcCierre,
   CalcInforme,
@@ -10,20 +11,12 @@ import type {
   ModoPeriodo,
   ParteValorizada,
 } from "../../tipos";
-import { cell, countifs, eq, isErr, isnum, SUM } from "../../util/xl";
-import {
-  cierre,
-  cierreGuardado,
-  informe,
-  liquidacion,
-  type ObraValorizada,
-  panel,
-  revision,
-} from "../control";
-import type { Ctx } from "../ctx";
+import { cell, countifs, eq, isErr, SUM } from "../../util/xl";
+import { cierreGuardado } from "../cerrados";
+import { cierre, informe, liquidacion, type ObraValorizada, panel, revision } from "../control";
+import { type Ctx, conReajuste } from "../ctx";
 import { incentivoCulminacion } from "../gg-fijos";
 import { modoDeHoy, modoDelCierre } from "../modo-cierre";
-import { textoDe } from "../parametros";
 import {
   cuadroPartes,
   historiaPartesRevisable,
@@ -87,7 +80,7 @@ function partesDelCorte(ctx: Ctx, obra: ObraValorizada, cerrado: boolean): reado
     );
     const lineas = particionContrato(ctx, obra).periodo(Corte, valorizado(Corte));
     return cuadroPartes(lineas, obra.calendario[Corte - 1]!, {
-      aplica: eq(ctx.P.pReaj, "Sí"),
+      aplica: conReajuste(ctx),
       baseCd: baseEsCostoDirecto(ctx),
       coeficiente: kDe,
     });
@@ -123,7 +116,6 @@ export function calcularControl(
   con: Contrato,
   ejec: Ejecucion,
 ): Control {
-  const { Corte } = ctx;
   const calcCobros = cobros(ctx, filas.cobros);
   const obra: ObraValorizada = {
     ...con.contratado,
@@ -144,14 +136,13 @@ export function calcularControl(
     cobros: calcCobros,
   };
   const modos = modosDe(ctx, ejec.cierres.keys());
-  const modoCorte = isErr(Corte) ? undefined : modos?.cierres.get(Corte);
+  const corte = isErr(ctx.Corte) ? 0 : ctx.Corte;
+  const modoCorte = modos?.cierres.get(corte);
   const hoja = ctx.memoria.etapa("valorizacion", [ejec], () =>
     valorizacion(
       ctx,
       obra,
-      modoCorte && !isErr(Corte)
-        ? { modo: modoCorte, tipoidx: textoDe(ejec.cierres.get(Corte)?.tipoidx) }
-        : null,
+      modoCorte ? { modo: modoCorte, tipoidx: soloTexto(ejec.cierres.get(corte)?.tipoidx) } : null,
     ),
   );
 
@@ -168,9 +159,8 @@ export function calcularControl(
     costoSinIu: ppto.formulas.principal.propuesta.sinIu.costo,
   });
   const historiaPerdida =
-    ctx.v2 && !isErr(Corte) && modoCorte === undefined && historiaPartesRevisable(ctx, Corte);
-  const bloqueos = isnum(calcRevision.C5) ? calcRevision.C5 : 0;
-  const calcCierre = cierre(ctx, obra, hoja, bloqueos);
+    ctx.v2 && corte > 0 && modoCorte === undefined && historiaPartesRevisable(ctx, corte);
+  const calcCierre = cierre(ctx, obra, hoja, calcRevision.C5);
   const caps = capitulos(ctx, filas.partidas, ppto.partidas, filas.contrato, con.filas);
   return {
     modos,
@@ -196,7 +186,7 @@ export function calcularControl(
     capitulos: caps,
     panel: panel(ctx, {
       ...obra,
-      bloqueos,
+      bloqueos: calcRevision.C5,
       listoParaCerrar: calcCierre.C8 === "LISTO PARA CERRAR",
       totalVigente: con.vigente.tot,
       capitulos: caps.filas,

@@ -1,4 +1,5 @@
 // Primera parte del cálculo: el presupuesto con sus análisis, sus insumos y la fórmula que se propone.
+import { clave, soloTexto } from "@marevia/shared/leer";
 import type {
   CalcApu,
   CalcInsumo,
@@ -10,7 +11,6 @@ import type {
   Dato,
   DesagregadoGg,
   FilaPartida,
-  FormulasPresupuesto,
   IndiceMonomio,
   ObraInput,
   PropuestaPolinomica,
@@ -18,11 +18,10 @@ import type {
 } from "../../tipos";
 import { Grp } from "../../util/agg";
 import { mismosCampos } from "../../util/memoria";
-import { cell, eq, isnum, SUM, str } from "../../util/xl";
+import { cell, eq, isnum, SUM, siNumero, str } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { FORMULA_BASE, formulasDelPresupuesto, indicesMonomios, monoDeFormula } from "../formulas";
 import { gastosGenerales } from "../gastos-generales";
-import { textoDe } from "../parametros";
 import {
   apu,
   CAMPOS_COMUNES,
@@ -153,14 +152,13 @@ function desagregar(ctx: Ctx, cd: Celda): { desagregado: DesagregadoGg | null; t
   const { pUT, pIGV, pPlazo } = ctx.P;
   const original = ctx.input.proyecto.plazo_orig;
   const plazo = isnum(original) ? original : isnum(pPlazo) ? pPlazo : null;
-  const numero = (v: Celda) => (isnum(v) ? v : 0);
-  const desagregado = gastosGenerales(ctx.input.ggDesagregado, cd, numero(pUT), numero(pIGV), plazo);
+  const desagregado = gastosGenerales(ctx.input.ggDesagregado, cd, siNumero(pUT), siNumero(pIGV), plazo);
   return { desagregado, tasa: cd > 0 ? desagregado.total / cd : 0 };
 }
 
 /** Monomio de cada índice en la fórmula del contrato. */
 function monoPrincipal(input: ObraInput): (cod: Dato) => Dato {
-  const suyas = input.polinomica.filter(f => ["", FORMULA_BASE].includes(textoDe(f.formula)));
+  const suyas = input.polinomica.filter(f => ["", FORMULA_BASE].includes(soloTexto(f.formula)));
   const porIu = new Grp(suyas, f => f.iu as Dato, 0);
   return cod => (porIu.iguales(cod)[0]?.mono ?? null) as Dato;
 }
@@ -184,7 +182,7 @@ function proponerFormulas(
   };
   if (!multi) return { principal: proponer(FORMULA_BASE, monoPrincipal(input), todos), varias: null };
 
-  const formulaDe = formulasPorCodigo(deCod);
+  const formulaDe = (cod: Dato) => deCod.get(clave(cod));
   const varias = lista.map(formula => {
     const indices = filas.apu.flatMap((l, i) => (formulaDe(l.par) === formula ? [i] : []));
     const suyos = insumos(
@@ -200,8 +198,3 @@ function proponerFormulas(
   });
   return { principal: varias.find(f => f.formula === FORMULA_BASE) ?? varias[0]!, varias };
 }
-
-const formulasPorCodigo =
-  (deCod: FormulasPresupuesto["deCod"]) =>
-  (cod: Dato): string | undefined =>
-    deCod.get(str(cod).trim().toUpperCase());

@@ -1,7 +1,8 @@
 // El cuadro de una valorización por documento, que cuadra con la fila del calendario.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { Celda, FilaCal, LineaParte, ParteValorizada } from "../../tipos";
-import { numero } from "../../util/exigir";
 import { R2 } from "../../util/round";
+import { exigir } from "../../util/xl";
 import type { LineaPeriodo } from "./segmentos";
 
 const REPARTIDOS = ["gg", "ut", "reaj"] as const;
@@ -37,7 +38,7 @@ function parteDe(lineas: readonly LineaPeriodo[], reajuste: ReajusteDelCuadro): 
   /** Cuánto sube K con una fórmula. */
   const alza = (formula: string): number => {
     let x = alzas.get(formula);
-    if (x === undefined) alzas.set(formula, (x = numero(reajuste.coeficiente(formula)) - 1));
+    if (x === undefined) alzas.set(formula, (x = exigir(reajuste.coeficiente(formula)) - 1));
     return x;
   };
   const total = { cd: 0, gg: 0, ut: 0 };
@@ -86,18 +87,13 @@ export function cuadroPartes(
   fila: FilaCal,
   reajuste: ReajusteDelCuadro,
 ): ParteValorizada[] {
-  const porClave = new Map<string, LineaPeriodo[]>();
-  for (const l of lineas) {
-    const suyas = porClave.get(l.clave);
-    if (suyas) suyas.push(l);
-    else porClave.set(l.clave, [l]);
-  }
+  const porClave = agruparPor(lineas, l => l.clave);
   const partes = [...porClave.values()].map(suyas => parteDe(suyas, reajuste));
   const calendario = {
-    cd: numero(fila.cde),
-    gg: numero(fila.gg),
-    ut: numero(fila.ut),
-    reaj: numero(fila.reaj),
+    cd: exigir(fila.cde),
+    gg: exigir(fila.gg),
+    ut: exigir(fila.ut),
+    reaj: exigir(fila.reaj),
   };
   const principal = partes.find(p => p.tipo === "OP");
   if (principal) {

@@ -1,9 +1,9 @@
 // Lo que los cierres ya atribuyeron a cada documento. Lo cerrado nunca se vuelve a repartir.
+import { clave, esRegistro } from "@marevia/shared/leer";
 import type { FilaEntrada, ParteValorizada } from "../../tipos";
-import { clave } from "../../util/claves";
 import { eq, isnum } from "../../util/xl";
-import { esRegistro, leerBase, leerPartesCierre } from "../bases-cierre";
-import { esCerradoExacto, perDe } from "../cerrados";
+import { leerBase, leerPartesCierre } from "../bases-cierre";
+import { cierreGuardado, esCerradoExacto, perDe } from "../cerrados";
 import type { Ctx } from "../ctx";
 import { idDeParte } from "./segmentos";
 
@@ -12,11 +12,8 @@ export { leerPartesCierre } from "../bases-cierre";
 /** Cantidad acumulada por partida y documento. */
 export type Anteriores = ReadonlyMap<string, number>;
 
-const cierreEn = (ctx: Ctx, n: number): FilaEntrada | undefined =>
-  ctx.input.cierres.find(c => perDe(c) === n && esCerradoExacto(c));
-
 export function partesGuardadas(ctx: Ctx, n: number): readonly ParteValorizada[] | undefined {
-  const cierre = cierreEn(ctx, n);
+  const cierre = cierreGuardado(ctx, n);
   return cierre && leerPartesCierre(cierre);
 }
 
@@ -52,7 +49,7 @@ function sumaDeIndependientes(cierres: readonly FilaEntrada[]): Anteriores | nul
  * conservan. Un mes abierto que sigue a otro abierto se reparte con sus propias cantidades.
  */
 export function cantidadesAnteriores(ctx: Ctx, n: number): Anteriores | null | undefined {
-  const anterior = cierreEn(ctx, n - 1);
+  const anterior = cierreGuardado(ctx, n - 1);
   if (!anterior) return undefined;
   return ctx.memoria.etapa("partes.anteriores", [ctx.input.cierres, n], () => {
     const partes = leerPartesCierre(anterior);

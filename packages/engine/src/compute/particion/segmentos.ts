@@ -1,5 +1,7 @@
 // A qué documentos se debe cada partida: la obra principal, los adicionales y los mayores metrados. Cada
 // tramo lleva sus propias tasas y su fórmula de reajuste.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { clave, texto } from "@marevia/shared/leer";
 import type {
   CalcContrato,
   CalcModificacion,
@@ -8,9 +10,8 @@ import type {
   FilaEntrada,
   FilaModificacion,
 } from "../../tipos";
-import { clave, texto } from "../../util/claves";
 import { R2 } from "../../util/round";
-import { eq, isnum } from "../../util/xl";
+import { eq, isnum, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { FORMULA_BASE, formulaPorSubp } from "../formulas";
 import { reglasGgPublicas, utilidadPropiaAplica } from "../reglas-regimen";
@@ -66,6 +67,7 @@ export function lineaDe(s: SegmentoParte, { cant, cd, acum }: Porcion): LineaPer
 }
 
 interface Cambio {
+  par: string;
   clase: "adicional" | "mayor" | "deductivo";
   cant: number;
   doc: string;
@@ -84,23 +86,19 @@ interface Linea {
 
 const esAdicional = (f: FilaContrato): boolean => eq(f.origen, "Adicional");
 const esAprobada = (f: FilaContrato): boolean => eq(f.estado, "Aprobado");
-/** La tasa de la obra en el reparto. Una obra sin tasa ya la observa la configuración. */
-export const tasaGeneral = (tasa: Celda): number => (isnum(tasa) ? tasa : 0);
 
 const claseDe = (tipo: Celda): Cambio["clase"] =>
   eq(tipo, "Adicional") ? "adicional" : eq(tipo, "Mayor metrado") ? "mayor" : "deductivo";
 
-function cambiosPorPartida({ mods, calcMods }: Contratado): Map<string, Cambio[]> {
-  const cambios = new Map<string, Cambio[]>();
-  mods.forEach((m, i) => {
-    if (!eq(m.estado, "Aprobado") || calcMods[i]?.val !== "OK" || !isnum(m.cant)) return;
-    const cambio = { clase: claseDe(m.tipo), cant: m.cant, doc: texto(m.doc) };
-    const suyos = cambios.get(clave(m.par));
-    if (suyos) suyos.push(cambio);
-    else cambios.set(clave(m.par), [cambio]);
-  });
-  return cambios;
-}
+const cambiosPorPartida = ({ mods, calcMods }: Contratado): Map<string, Cambio[]> =>
+  agruparPor(
+    mods.flatMap((m, i) =>
+      eq(m.estado, "Aprobado") && calcMods[i]?.val === "OK" && isnum(m.cant)
+        ? [{ par: clave(m.par), clase: claseDe(m.tipo), cant: m.cant, doc: texto(m.doc) }]
+        : [],
+    ),
+    c => c.par,
+  );
 
 const documentoDe = (f: FilaContrato, cambio: Cambio): string =>
   (esAdicional(f) && texto(f.doc)) || cambio.doc;
@@ -113,7 +111,7 @@ function adicionales(f: FilaContrato, cambios: readonly Cambio[]): Map<string, D
     if (previo) previo.cant += cant;
     else documentos.set(clave(doc), { doc, cant });
   };
-  if (esAdicional(f)) sumar(texto(f.doc), isnum(f.cbase) ? f.cbase : 0);
+  if (esAdicional(f)) sumar(texto(f.doc), siNumero(f.cbase));
   for (const c of cambios) if (c.clase === "adicional") sumar(documentoDe(f, c), c.cant);
   return documentos;
 }
@@ -165,7 +163,7 @@ class Tasas {
   }
 
   utilidad({ f, cruda }: Linea, tipo: SegmentoParte["tipo"]): number {
-    const general = tasaGeneral(this.ctx.P.pUT);
+    const general = siNumero(this.ctx.P.pUT);
     if (tipo !== "AD") return this.ctx.tasaSubp(f.subp, "ut") ?? general;
     return this.#utilidadPropia && isnum(cruda?.ut_ad) ? cruda.ut_ad : general;
   }
@@ -202,7 +200,7 @@ export function segmentosDelContrato(ctx: Ctx, contratado: Contratado): Segmento
   const { contrato } = contratado;
   const cambios = cambiosPorPartida(contratado);
   const tasas = new Tasas(ctx, costoPorDocumento(contrato, cambios));
-  const general = tasaGeneral(ctx.P.pGG);
+  const general = siNumero(ctx.P.pGG);
 
   return contrato.map((f, i) => {
     const { pu } = f;
@@ -231,10 +229,9 @@ export function segmentosDelContrato(ctx: Ctx, contratado: Contratado): Segmento
     };
 
     // Casi todas las partidas son solo de la obra principal.
-    if (suyos.length === 0 && !esAdicional(f))
-      return [segmento("OP", Math.max(0, isnum(f.cbase) ? f.cbase : 0))];
+    if (suyos.length === 0 && !esAdicional(f)) return [segmento("OP", Math.max(0, siNumero(f.cbase)))];
     const documentos = adicionales(f, suyos);
-    const base = !esAdicional(f) && isnum(f.cbase) ? f.cbase : 0;
+    const base = esAdicional(f) ? 0 : siNumero(f.cbase);
     const deducido = sumarClase(suyos, "deductivo");
     descontar(documentos, Math.max(0, deducido - base));
     const mayores = sumarClase(suyos, "mayor");
@@ -256,8 +253,7 @@ export function segmentosDelPrograma(
     if (!suyos.some(s => s.tipo === "MM")) return suyos;
     const f = contrato[i]!;
     const propia = ctx.input.contrato[i]?.gg_ad;
-    const tg =
-      esAdicional(f) && isnum(propia) ? propia : (ctx.tasaSubp(f.subp, "gg") ?? tasaGeneral(ctx.P.pGG));
+    const tg = esAdicional(f) && isnum(propia) ? propia : (ctx.tasaSubp(f.subp, "gg") ?? siNumero(ctx.P.pGG));
     return suyos.map(s => (s.tipo === "MM" ? { ...s, tg } : s));
   });
 }

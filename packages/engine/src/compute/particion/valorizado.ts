@@ -1,7 +1,7 @@
 // Cuánto se valorizó de cada partida hasta un período: lo que guardó su cierre o, si está abierto, sus avances.
 import { normText } from "../../entrada";
 import type { CalcAvances, CalcContrato, FilaAvance, FilaContrato } from "../../tipos";
-import { blank, isnum, NAE } from "../../util/xl";
+import { blank, isnum, NAE, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { detalleCierres } from "../detalle-cierres";
 import { posicionesDeContrato } from "../partidas-contrato";
@@ -116,7 +116,7 @@ export function valorizadoDelPeriodo(
   const sumar = (fila: number, hasta: number, cantidad: number, cd: unknown) => {
     const previa = sumas.get(fila) ?? { cd: 0, cdErr: false, qn: hasta, qant: hasta };
     sumas.set(fila, {
-      cd: previa.cd + (isnum(cd) ? cd : 0),
+      cd: previa.cd + siNumero(cd),
       cdErr: previa.cdErr || cd === NAE,
       qn: hasta,
       qant: previa.qant - cantidad,
@@ -127,7 +127,7 @@ export function valorizadoDelPeriodo(
     const { fcon } = partida;
     if (per !== n || typeof fcon !== "number" || typeof acum !== "number") continue;
     const { cant } = avances[i]!;
-    sumar(fcon, acum, isnum(cant) ? cant : 0, cd);
+    sumar(fcon, acum, siNumero(cant), cd);
   }
   for (const a of calcAvances.alDia) if (a.per === n) sumar(a.fila, sumas.get(a.fila)?.qn ?? 0, 0, a.monto);
   for (const [fila, v] of sumas) {

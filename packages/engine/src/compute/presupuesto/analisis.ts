@@ -1,8 +1,8 @@
 // El análisis de una partida: aporte, precio y parcial de cada una de sus líneas.
 import type { CalcApu, Celda, FilaApu, FilaPartida, FilaRecurso } from "../../tipos";
 import { claveDe } from "../../util/agg";
-import { blank, cell, countaRow, empty, eq, NAE, ROUND, SUM } from "../../util/xl";
-import { esJornada, esPositivo, isNonNeg } from "./comun";
+import { blank, cell, countaRow, empty, eq, esPositivo, NAE, ROUND, SUM } from "../../util/xl";
+import { esJornada, isNonNeg } from "./comun";
 import { UND_MO } from "./recursos";
 
 const CAMPOS = ["par", "rec", "met", "cant", "cuad", "pct", "desp"] as const;

@@ -1,6 +1,6 @@
 // Las columnas del presupuesto: del costo directo al total con impuestos.
 import type { Celda, ColumnaPresupuesto, Tasas } from "../../tipos";
-import { cell, chk, isnum, NAE, num2, ROUND, SUM } from "../../util/xl";
+import { cell, chk, isnum, NAE, num2, ROUND, SUM, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 
 export interface AjustesColumna {
@@ -14,7 +14,7 @@ export interface AjustesColumna {
 /** Un porcentaje de una base. Sin tasa solo vale cuando no hay sobre qué aplicarla. */
 function porTasa(base: Celda, tasa: Celda, ajuste?: () => number): number {
   const b = chk(base);
-  const x = isnum(b) ? b : 0;
+  const x = siNumero(b);
   if (isnum(tasa)) return ROUND(x * tasa + (ajuste ? ajuste() : 0), 2);
   if (x !== 0) throw NAE;
   return 0;

@@ -1,10 +1,9 @@
 // Lo que comparten las hojas del presupuesto.
 import type { Celda, Dato } from "../../tipos";
-import { Acc, empty, NAE, str, type Valor } from "../../util/xl";
+import { Acc, empty, esPositivo, NAE, str, type Valor } from "../../util/xl";
 
 export const isNonNeg = (v: Valor): v is number => typeof v === "number" && v >= 0;
-export const esPositivo = (v: Valor): v is number => typeof v === "number" && v > 0;
-export const esJornada = (v: Valor): v is number => typeof v === "number" && v > 0 && v <= 24;
+export const esJornada = (v: Valor): v is number => esPositivo(v) && v <= 24;
 
 export const itemText = (item: Dato): string => str(item);
 

@@ -11,9 +11,9 @@ import type {
   FilaPartida,
 } from "../../tipos";
 import { countG, Grp } from "../../util/agg";
-import { blank, countaRow, empty, eq, isnum, NAE, nb, ROUND } from "../../util/xl";
+import { blank, countaRow, empty, eq, esPositivo, isnum, NAE, nb, ROUND } from "../../util/xl";
 import type { HojaApu } from "./apu";
-import { chapterOf, critSubp, esJornada, esPositivo, itemText, Suma } from "./comun";
+import { chapterOf, critSubp, esJornada, itemText, Suma } from "./comun";
 
 const CAMPOS = ["item", "tipo", "cod", "desc", "und", "rend", "jor", "metd", "rend_eq"] as const;
 const DATOS_DE_PARTIDA = ["cod", "und", "rend", "jor", "metd", "rend_eq"] as const;

@@ -1,8 +1,8 @@
 // Las fórmulas de reajuste que no son la del contrato: las de un adicional o de un subpresupuesto. Cada una
 // reajusta su propia parte de la valorización.
+import { clave, texto } from "@marevia/shared/leer";
 import { normText } from "../../entrada";
 import type { FilaContrato, FormulaAdicional, ResultadoReajuste } from "../../tipos";
-import { clave, texto } from "../../util/claves";
 import { blank, eq, isnum, NAE, num2 } from "../../util/xl";
 import { basesDeFormulas } from "../bases-cierre";
 import { cierreDelPeriodo } from "../cerrados";

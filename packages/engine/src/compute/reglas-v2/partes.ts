@@ -1,14 +1,13 @@
 // Lo que las tasas propias de cada parte del contrato cambian en la valorización.
 import type { CalcAvances, FilaAvance } from "../../tipos";
 import { R2 } from "../../util/round";
-import { cell, chk } from "../../util/xl";
+import { cell, chk, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import {
   type Contratado,
   cantidadesAnteriores,
   type ParteSumada,
   particionContrato,
-  tasaGeneral,
   valorizadoDelPeriodo,
   valorizadoPorFila,
 } from "../particion";
@@ -54,13 +53,13 @@ export function ajusteGgV2(
   ctx: Ctx,
   contratado: Contratado,
   ejecutado: Ejecutado,
-  tasa: number = tasaGeneral(ctx.P.pGG),
+  tasa: number = siNumero(ctx.P.pGG),
 ): PorPeriodo {
   return n => sumar(partesDelPeriodo(ctx, contratado, ejecutado, n), p => (p.propiaGg ? p.tg - tasa : 0));
 }
 
 export function ajusteUtV2(ctx: Ctx, contratado: Contratado, ejecutado: Ejecutado): PorPeriodo {
-  const general = tasaGeneral(ctx.P.pUT);
+  const general = siNumero(ctx.P.pUT);
   return n => sumar(partesDelPeriodo(ctx, contratado, ejecutado, n), p => p.tu - general);
 }
 
@@ -75,7 +74,7 @@ export function valorPrincipalV2(ctx: Ctx, contratado: Contratado, ejecutado: Ej
 /** Lo que las tasas propias suman a todo el contrato vigente. */
 function ajusteVigente(ctx: Ctx, contratado: Contratado, cual: "tg" | "tu"): number {
   const { segmentos } = particionContrato(ctx, contratado);
-  const general = tasaGeneral(cual === "tg" ? ctx.P.pGG : ctx.P.pUT);
+  const general = siNumero(cual === "tg" ? ctx.P.pGG : ctx.P.pUT);
   return ctx.memoria.etapa(`partes.vigente.${cual}`, [segmentos, general], () => {
     let ajuste = 0;
     for (const suyos of segmentos)

@@ -1,11 +1,10 @@
 // El pie del presupuesto cuando cada subpresupuesto lleva sus propias tasas.
+import { clave, soloTexto } from "@marevia/shared/leer";
 import type { Celda, ColumnaPresupuesto } from "../../tipos";
-import { clave } from "../../util/claves";
 import { R2 } from "../../util/round";
-import { cell, isErr, isnum, NAE, num2 } from "../../util/xl";
+import { cell, isErr, isnum, NAE, num2, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
-import { textoDe } from "../parametros";
-import { type Contratado, particionContrato, tasaGeneral } from "../particion";
+import { type Contratado, particionContrato } from "../particion";
 
 export interface FilaPie {
   subp: unknown;
@@ -23,7 +22,7 @@ export type Pies = ReadonlyMap<string, Pie>;
 /** Cada columna es la suma de los pies de sus subpresupuestos, redondeados por separado. */
 export const pieSumaSubp = (ctx: Ctx): boolean =>
   ctx.pieSubp !== null &&
-  textoDe(ctx.input.proyecto.pie_redondeo) === "Suma de los pies de cada subpresupuesto";
+  soloTexto(ctx.input.proyecto.pie_redondeo) === "Suma de los pies de cada subpresupuesto";
 
 /** Lo que se suma a CD × `general` por las tasas propias de los subpresupuestos. */
 export function ajustePieSubp(
@@ -36,7 +35,7 @@ export function ajustePieSubp(
   let ajuste = 0;
   for (const { subp, monto } of filas) {
     const tasa = ctx.tasaSubp(subp, cual);
-    if (tasa !== null && isnum(monto)) ajuste += monto * (tasa - tasaGeneral(general));
+    if (tasa !== null && isnum(monto)) ajuste += monto * (tasa - siNumero(general));
   }
   return ajuste;
 }
@@ -63,8 +62,8 @@ export const gruposPieSubp = (ctx: Ctx, filas: readonly FilaPie[], gg: Celda, ut
             {
               subp,
               cd: monto,
-              gg: monto * (ctx.tasaSubp(subp, "gg") ?? tasaGeneral(gg)),
-              ut: monto * (ctx.tasaSubp(subp, "ut") ?? tasaGeneral(ut)),
+              gg: monto * (ctx.tasaSubp(subp, "gg") ?? siNumero(gg)),
+              ut: monto * (ctx.tasaSubp(subp, "ut") ?? siNumero(ut)),
             },
           ]
         : [],

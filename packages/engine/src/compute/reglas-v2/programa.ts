@@ -1,12 +1,7 @@
 // El programa valorizado con las tasas de cada parte del contrato.
+import { siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
-import {
-  type Contratado,
-  type ParteSumada,
-  type Programado,
-  particionContrato,
-  tasaGeneral,
-} from "../particion";
+import { type Contratado, type ParteSumada, type Programado, particionContrato } from "../particion";
 import { baseEsCostoDirecto } from "./tasas";
 
 export interface ProgramaValorizado {
@@ -40,7 +35,7 @@ export function programadoValorizado(
   programado: Programado,
 ): ProgramaValorizado {
   const soloCosto = baseEsCostoDirecto(ctx);
-  const factor = 1 + tasaGeneral(ctx.P.pGG) + tasaGeneral(ctx.P.pUT);
+  const factor = 1 + siNumero(ctx.P.pGG) + siNumero(ctx.P.pUT);
   const { segmentos } = particionContrato(ctx, contratado);
   const propias = (): boolean =>
     segmentos

@@ -1,10 +1,8 @@
 // Tasas propias de cada partida del contrato y el reajuste de una base.
 import type { Celda, FilaContrato } from "../../tipos";
-import { numero } from "../../util/exigir";
 import { R2 } from "../../util/round";
-import { eq, isnum } from "../../util/xl";
+import { eq, exigir, isnum, siNumero } from "../../util/xl";
 import type { Ctx } from "../ctx";
-import { tasaGeneral } from "../particion";
 import { utilidadPropiaAplica } from "../reglas-regimen";
 
 export interface TasasDeFila {
@@ -21,10 +19,10 @@ export function tasasDeFila(ctx: Ctx, contrato: readonly FilaContrato[]): TasasD
     gg(i) {
       const propia = crudas[i]?.gg_ad;
       if (esAdicional(i) && isnum(propia)) return propia;
-      return ctx.tasaSubp(contrato[i]?.subp, "gg") ?? tasaGeneral(ctx.P.pGG);
+      return ctx.tasaSubp(contrato[i]?.subp, "gg") ?? siNumero(ctx.P.pGG);
     },
     ut(i) {
-      const general = tasaGeneral(ctx.P.pUT);
+      const general = siNumero(ctx.P.pUT);
       if (!esAdicional(i)) return ctx.tasaSubp(contrato[i]?.subp, "ut") ?? general;
       const propia = crudas[i]?.ut_ad;
       return utilidadPropia && isnum(propia) ? propia : general;
@@ -33,7 +31,7 @@ export function tasasDeFila(ctx: Ctx, contrato: readonly FilaContrato[]): TasasD
 }
 
 export function reajusteDeFormula(base: number, k: Celda | undefined): number {
-  return base === 0 ? 0 : R2(base * (numero(k) - 1));
+  return base === 0 ? 0 : R2(base * (exigir(k) - 1));
 }
 
 /** El reajuste se calcula sobre el costo directo y no sobre la valorización. */

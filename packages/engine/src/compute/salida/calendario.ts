@@ -5,15 +5,14 @@ import type {
   FilaEntrada,
   ManualPeriodo,
   ModoPeriodo,
-  NumeroCalendario,
   NumeroPenalidad,
   Salida,
 } from "../../tipos";
-import { empty, isnum, oFecha, oMix, oNum, oTxt, ROUND, type Valor } from "../../util/xl";
+import { empty, isnum, oFecha, oMix, oNum, oTxt, ROUND, siNumero, type Valor } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { parametrosDelCierre } from "../modo-cierre";
 
-const NUMEROS: readonly NumeroCalendario[] = [
+export const NUMEROS = [
   "cdp",
   "cdpa",
   "cde",
@@ -42,8 +41,8 @@ const NUMEROS: readonly NumeroCalendario[] = [
   "ch_eje",
   "ch_cdp",
   "ch_cde",
-];
-const NUMEROS_V2 = ["detr", "abono", "aav", "dav", "dr", "drAj", "rprog", "rad", "draj"] as const;
+] as const;
+export const NUMEROS_V2 = ["detr", "abono", "aav", "dav", "dr", "drAj", "rprog", "rad", "draj"] as const;
 /** Días y montos que no se descontaron: los muestra también un período cerrado. */
 const SIN_DESCONTAR = ["diasPen", "diasNoDesc", "otrasNoDesc"] as const;
 const DESCONTADAS = ["pen", "penm", "peno"] as const;
@@ -69,8 +68,8 @@ function penalidades(
   if (cierre) {
     const { pen, penm, peno } = cierre.fila;
     if (!isnum(pen)) return sinDescontar;
-    const mora = isnum(penm) ? penm : 0;
-    const otras = isnum(peno) ? peno : 0;
+    const mora = siNumero(penm);
+    const otras = siNumero(peno);
     return {
       ...sinDescontar,
       pen,

@@ -25,17 +25,15 @@ import type {
   ModoPeriodo,
   ParteValorizada,
 } from "../../tipos";
-import { isnum, oFecha, oMix, oNum, oTxt, type Salida } from "../../util/xl";
+import { esPositivo, isnum, oFecha, oMix, oNum, oTxt, type Salida } from "../../util/xl";
 import { TIPOS_COSTO } from "../control";
 import { type Ctx, periodosValorizables } from "../ctx";
+import { convertir } from "./filas";
 
 const firmas = (f: { residente: Celda; supervisor: Celda }): Firmas => ({
   residente: oTxt(f.residente),
   supervisor: oTxt(f.supervisor),
 });
-
-const convertir = <C extends string, T>(valores: { [K in C]: Celda }, salida: (v: Celda) => T) =>
-  Object.fromEntries(Object.entries<Celda>(valores).map(([c, v]) => [c, salida(v)])) as { [K in C]: T };
 
 const TOLERANCIA = 1e-6;
 const difieren = (a: Celda, b: Celda) => isnum(a) && isnum(b) && Math.abs(a - b) > TOLERANCIA;
@@ -61,7 +59,7 @@ export function lineaValorizacion(l: CalcLineaValorizacion): LineaValorizacion {
     est: oTxt(l.est),
   };
   const { cant_pend, cpres, cval_acum, cval_ant } = l;
-  if (isnum(cant_pend) && cant_pend > 0) Object.assign(linea, { cant_pend, m_pend: oNum(l.m_pend) });
+  if (esPositivo(cant_pend)) Object.assign(linea, { cant_pend, m_pend: oNum(l.m_pend) });
   if (difieren(cpres, l.cvig)) Object.assign(linea, { cpres });
   const completas = [cval_acum, cval_ant, l.cant_acum, l.cant_ant].every(isnum);
   if (completas && (difieren(cval_acum, l.cant_acum) || difieren(cval_ant, l.cant_ant)))
@@ -84,7 +82,7 @@ export function hojaValorizacion(
     nota: oTxt(v.nota),
     firmas: firmas(v.firmas),
     ...(modo && { modo }),
-    totales: { ...convertir(totales, oNum), ...(isnum(m_pend) && m_pend > 0 && { m_pend }) },
+    totales: { ...convertir(totales, oNum), ...(esPositivo(m_pend) && { m_pend }) },
     totalPeriodo: oNum(v.t6),
     lineas,
   };

@@ -11,6 +11,8 @@ import type {
   CalcPartida,
   CalcPrograma,
   CalcRecurso,
+  Celda,
+  Celdas,
   ContratoCalculado,
   FilaApu,
   FilaAvance,
@@ -25,6 +27,10 @@ import type {
 import { type Memoria, rehacerTramo, tramoCambiado } from "../../util/memoria";
 import { blank, isnum, NA, oNum, oTxt, type Salida, str } from "../../util/xl";
 import { aPrecioDeContrato } from "../avances";
+
+/** Todas las columnas con la misma salida. */
+export const convertir = <C extends string, T>(valores: Celdas<C>, salida: (v: Celda) => T) =>
+  Object.fromEntries(Object.entries<Celda>(valores).map(([c, v]) => [c, salida(v)])) as { [K in C]: T };
 
 interface Publicadas<F, C, T> {
   filas: readonly F[];

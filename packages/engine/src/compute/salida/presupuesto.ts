@@ -3,8 +3,7 @@ import type {
   CalcContrato,
   CalcPartida,
   CapituloPresupuesto,
-  Celda,
-  Columna,
+  Celdas,
   ColumnaPresupuesto,
   FilaContrato,
   FilaIu,
@@ -29,42 +28,26 @@ import type { Ctx } from "../ctx";
 import type { FormulaPropuesta } from "../etapas/presupuesto";
 import { claveSubp, Suma } from "../presupuesto";
 import { modeloActual } from "../reglas-regimen";
-
-export const columna = (c: ColumnaPresupuesto): Columna<Salida> => ({
-  cd: oNum(c.cd),
-  gg: oNum(c.gg),
-  ut: oNum(c.ut),
-  sub: oNum(c.sub),
-  igv: oNum(c.igv),
-  tot: oNum(c.tot),
-});
+import { convertir } from "./filas";
 
 export function diferencia(ctx: Ctx, a: ColumnaPresupuesto, b: ColumnaPresupuesto): ColumnaPresupuesto {
-  const menos = (x: Celda, y: Celda) =>
+  const menos = (monto: keyof ColumnaPresupuesto) =>
     cell(() => {
-      const d = num2(x) - num2(y);
+      const d = num2(a[monto]) - num2(b[monto]);
       return ctx.v2 ? ROUND(d, 2) : d;
     });
   return {
-    cd: menos(a.cd, b.cd),
-    gg: menos(a.gg, b.gg),
-    ut: menos(a.ut, b.ut),
-    sub: menos(a.sub, b.sub),
-    igv: menos(a.igv, b.igv),
-    tot: menos(a.tot, b.tot),
+    cd: menos("cd"),
+    gg: menos("gg"),
+    ut: menos("ut"),
+    sub: menos("sub"),
+    igv: menos("igv"),
+    tot: menos("tot"),
   };
 }
 
 /** Un capítulo con lo estimado, lo contratado y lo vigente. */
-export interface Capitulo {
-  item: Celda;
-  desc: Celda;
-  subp: Celda;
-  est: Celda;
-  ori: Celda;
-  vig: Celda;
-  dif: Celda;
-}
+export type Capitulo = Celdas<"item" | "desc" | "subp" | "est" | "ori" | "vig" | "dif">;
 
 export interface Capitulos {
   filas: Capitulo[];
@@ -127,29 +110,19 @@ export function capitulos(
 }
 
 export const capitulosPublicos = ({ filas, conSubp }: Capitulos): CapituloPresupuesto[] =>
-  filas.map(c => ({
-    item: oTxt(c.item),
-    desc: oTxt(c.desc),
-    est: oNum(c.est),
-    ori: oNum(c.ori),
-    vig: oNum(c.vig),
-    dif: oNum(c.dif),
-    ...(conSubp ? { subp: oTxt(c.subp) } : {}),
+  filas.map(({ item, desc, subp, ...montos }) => ({
+    item: oTxt(item),
+    desc: oTxt(desc),
+    ...convertir(montos, oNum),
+    ...(conSubp && { subp: oTxt(subp) }),
   }));
 
+type Monto = "est" | "ori" | "vig" | "dif";
+
 /** El costo directo de cada columna que ningún capítulo recoge. */
-export function sinCapitulo(
-  { filas }: Capitulos,
-  cd: { est: Celda; ori: Celda; vig: Celda; dif: Celda },
-): { est: Salida; ori: Salida; vig: Salida; dif: Salida } {
-  const resto = (total: Celda, de: (c: Capitulo) => Celda) =>
-    oNum(cell(() => ROUND(num2(total) - SUM(filas.map(de)), 2)));
-  return {
-    est: resto(cd.est, c => c.est),
-    ori: resto(cd.ori, c => c.ori),
-    vig: resto(cd.vig, c => c.vig),
-    dif: resto(cd.dif, c => c.dif),
-  };
+export function sinCapitulo({ filas }: Capitulos, cd: Celdas<Monto>): { [M in Monto]: Salida } {
+  const resto = (monto: Monto) => oNum(cell(() => ROUND(num2(cd[monto]) - SUM(filas.map(c => c[monto])), 2)));
+  return { est: resto("est"), ori: resto("ori"), vig: resto("vig"), dif: resto("dif") };
 }
 
 export function hojaPolinomica(

@@ -6,7 +6,7 @@ import type {
   ResultadoReajuste,
   Valor,
 } from "../../tipos";
-import { cell, isnum, oNum, oTxt } from "../../util/xl";
+import { cell, esPositivo, isnum, oNum, oTxt } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { reajusteDeFormula } from "../reglas-v2";
 
@@ -14,12 +14,12 @@ const monomios = (rj: ResultadoReajuste) => rj.rows.map((r, i) => ({ num: r.num,
 
 const formulaPublica = (ctx: Ctx, { key, rj, base }: FormulaAdicional): FormulaAdicionalPublica => ({
   formula: key,
-  periodos: Array.from({ length: ctx.np }, (_, i) => {
-    const monto = cell(() => base(i + 1));
+  periodos: ctx.periodos.map(per => {
+    const monto = cell(() => base(per));
     return {
-      per: i + 1,
+      per,
       base: oNum(monto),
-      reaj: oNum(isnum(monto) ? cell(() => reajusteDeFormula(monto, rj.kP[i] ?? null)) : monto),
+      reaj: oNum(isnum(monto) ? cell(() => reajusteDeFormula(monto, rj.kP[per - 1])) : monto),
     };
   }),
   monomios: monomios(rj),
@@ -35,7 +35,7 @@ export function hojaReajuste(
   adicionales: readonly FormulaAdicional[],
   imaImoMat: Valor,
 ): HojaReajuste {
-  const conAvance = ctx.v2 && isnum(ctx.P.pAdAv) && ctx.P.pAdAv > 0;
+  const conAvance = ctx.v2 && esPositivo(ctx.P.pAdAv);
   return {
     monomios: monomios(rj),
     sumaCoef: oNum(rj.sumaCoef),

@@ -1,5 +1,5 @@
 // Cuánto se ha valorizado de cada partida antes del período de corte y en él.
-import type { Celda } from "../../tipos";
+import type { Celda, Celdas } from "../../tipos";
 import { blank, cell, isnum, ROUND } from "../../util/xl";
 import type { ObraValorizada } from "../control/comun";
 import type { Ctx } from "../ctx";
@@ -7,12 +7,7 @@ import { detalleCierres, type PartidaCerrada } from "../detalle-cierres";
 import { posicionesDeContrato } from "../partidas-contrato";
 import { Suma } from "../presupuesto";
 
-export interface Medida {
-  cant_ant: Celda;
-  cant_act: Celda;
-  m_ant: Celda;
-  m_act: Celda;
-}
+export type Medida = Celdas<"cant_ant" | "cant_act" | "m_ant" | "m_act">;
 
 const SIN_MEDIR: Medida = { cant_ant: 0, cant_act: 0, m_ant: 0, m_act: 0 };
 

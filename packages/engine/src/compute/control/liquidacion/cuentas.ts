@@ -1,8 +1,9 @@
 // Los saldos de la liquidación: lo valorizado en períodos cerrados, lo cobrado y lo que falta descontar.
+import { texto } from "@marevia/shared/leer";
 import type { Celda, FilaReajusteDiferido } from "../../../tipos";
-import { texto } from "../../../util/claves";
 import { R2 } from "../../../util/round";
-import { eq, N, num2, SUM } from "../../../util/xl";
+import { eq, N, num2, SUM, siNumero } from "../../../util/xl";
+import { cierreGuardado } from "../../cerrados";
 import type { Ctx } from "../../ctx";
 import { penalidadAntesIgv, penalidades, type ResultadoPenalidades } from "../../penalidades";
 import {
@@ -10,7 +11,7 @@ import {
   reajusteAmortizacionPendiente,
   reajusteDiferidoPorPeriodo,
 } from "../adelantos-pendientes";
-import { cierreGuardado, hayReajusteDiferido, type ObraValorizada, siNumero, totalCerrado } from "../comun";
+import { hayReajusteDiferido, type ObraValorizada, totalCerrado } from "../comun";
 
 export interface DatosLiquidacion extends ObraValorizada {
   cdOriginal: Celda;

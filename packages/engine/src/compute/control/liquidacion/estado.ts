@@ -1,9 +1,9 @@
 // Si la liquidación está conciliada y, si no, qué falta.
+import { texto } from "@marevia/shared/leer";
 import { cita } from "@marevia/shared/regimen";
 import type { Celda } from "../../../tipos";
-import { texto } from "../../../util/claves";
 import { R2 } from "../../../util/round";
-import { FIXED, isnum, N, num2 } from "../../../util/xl";
+import { esPositivo, FIXED, N, num2 } from "../../../util/xl";
 import type { Ctx } from "../../ctx";
 import { provisionalesSinResolver, regularizacionesPendientes } from "../../regularizaciones";
 import type { DatosLiquidacion } from "./cuentas";
@@ -54,7 +54,7 @@ export function estadoLiquidacion(
   valores: { readonly [clave: string]: Celda },
 ): string {
   const enCero = (clave: string) => Math.abs(num2(valores[clave])) < 0.005;
-  const porCerrar = d.calendario.some(f => f.estado === "Abierto" && isnum(f.cde) && f.cde > 0);
+  const porCerrar = d.calendario.some(f => f.estado === "Abierto" && esPositivo(f.cde));
   const saldados = (ctx.v2 ? SALDOS : SALDOS_V1).map(enCero);
   const conciliada = d.cerrados > 0 && !porCerrar && !saldados.includes(false);
   if (!ctx.v2) return conciliada ? CONCILIADO : PENDIENTE;

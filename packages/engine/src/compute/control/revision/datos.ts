@@ -19,10 +19,8 @@ export interface DatosRevision extends ObraValorizada {
   costoSinIu: Celda;
 }
 
-/** Una comprobación que solo aparece cuando la obra está en cierta situación. */
-export interface Situacional {
-  def: DefRevision;
-  valor: Celda;
-}
+/** Lo que muestra una comprobación; si no dice otra cosa, no bloquea y su valor debe ser 0. */
+type Aviso = Omit<DefRevision, "id" | "bloq" | "tipo"> & Partial<DefRevision> & { valor: Celda };
 
-export type Situacion = (ctx: Ctx, d: DatosRevision) => Situacional | null;
+/** Una comprobación que solo aparece cuando la obra está en cierta situación. */
+export type Situacion = (ctx: Ctx, d: DatosRevision) => Aviso | null;

@@ -3,12 +3,12 @@ import { NP_MAX } from "@marevia/shared/periodos";
 import type { IdRevision } from "../../../sheets/definiciones";
 import type { Celda, FilaCal } from "../../../tipos";
 import { cell, chk, eq, iferror, isErr, isnum, N, num2, ROUND, SUM } from "../../../util/xl";
-import type { Ctx } from "../../ctx";
+import { type Ctx, conReajuste } from "../../ctx";
 import { detalleCierres } from "../../detalle-cierres";
 import { tramosPorPartida } from "../../partidas-contrato";
 import { modeloActual } from "../../reglas-regimen";
 import { provisionalesSinResolver, regularizacionSugeridaPendiente } from "../../regularizaciones";
-import { conReajuste, countifsSum, countRevisar, filaDeCorte, startsRevisar } from "../comun";
+import { countifsSum, countRevisar, filaDeCorte, startsRevisar } from "../comun";
 import type { DatosRevision } from "./datos";
 
 /** Las filas observadas de una tabla. Las hojas grandes solo se recorren cuando cambian. */

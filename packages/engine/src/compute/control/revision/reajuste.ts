@@ -1,15 +1,14 @@
 // Comprobaciones que aparecen según cómo se reajusta la obra.
+import { texto } from "@marevia/shared/leer";
 import { cita } from "@marevia/shared/regimen";
 import type { FilaEntrada } from "../../../entrada";
 import type { FormulaAdicional } from "../../../tipos";
-import { texto } from "../../../util/claves";
 import { R2 } from "../../../util/round";
-import { eq, FIXED, iferror, isnum } from "../../../util/xl";
-import { type Ctx, periodosValorizables } from "../../ctx";
+import { eq, esPositivo, FIXED, iferror, isnum } from "../../../util/xl";
+import { type Ctx, conReajuste, periodosValorizables } from "../../ctx";
 import { baseDelMes, enlaceIuValido, mesIndiceDelPeriodo, necesitaEnlaceV2 } from "../../enlace-iu";
 import { modeloActual } from "../../reglas-regimen";
 import { reajusteAmortizacionPendiente } from "../adelantos-pendientes";
-import { conReajuste } from "../comun";
 import type { Situacion } from "./datos";
 
 /** La obra se valoriza en algún mes cuyos índices se publican en esa base. */
@@ -35,7 +34,7 @@ export const enlaceBaseIu: Situacion = ctx => {
   if (!necesitaEnlace(ctx)) return null;
   const monomios = ctx.input.reajusteMonomios.flatMap(m => {
     const { num, coef } = m;
-    const enUso = isnum(num) && num >= 1 && num <= 8 && isnum(coef) && coef > 0;
+    const enUso = isnum(num) && num >= 1 && num <= 8 && esPositivo(coef);
     const formula = texto(m.formula);
     return enUso && (ctx.v2 || formula === "") && sinEnlace(m) ? [{ num, formula }] : [];
   });
@@ -43,14 +42,10 @@ export const enlaceBaseIu: Situacion = ctx => {
   const { num, formula } = monomios.reduce((a, b) => (b.num < a.num ? b : a));
   const deFormula = formula === "" ? "" : ` de la fórmula del adicional ${formula}`;
   return {
-    def: {
-      id: "enlaceBaseIu",
-      lbl: "Revisar: enlace de base IU",
-      crit: `Desde enero de 2026 los IU se publican en base diciembre 2025 = 100 (RJ N° 016-2026-INEI). Registre en Reajuste el IU de diciembre de 2025 (base 1992) del monomio ${num}${deFormula}.`,
-      bloq: "Sí",
-      tipo: "eq0",
-      hoja: "Reajuste",
-    },
+    lbl: "Revisar: enlace de base IU",
+    crit: `Desde enero de 2026 los IU se publican en base diciembre 2025 = 100 (RJ N° 016-2026-INEI). Registre en Reajuste el IU de diciembre de 2025 (base 1992) del monomio ${num}${deFormula}.`,
+    bloq: "Sí",
+    hoja: "Reajuste",
     valor: monomios.length,
   };
 };
@@ -58,14 +53,10 @@ export const enlaceBaseIu: Situacion = ctx => {
 export const baseIndices: Situacion = ctx =>
   ctx.baseIo === "2025" && valorizaEnBase(ctx, "1992")
     ? {
-        def: {
-          id: "baseIndices",
-          lbl: "Revisar: base de índices",
-          crit: "La fórmula usa base diciembre 2025 = 100 y la obra tiene períodos anteriores a enero de 2026. Revise la base de los índices; no se realiza enlace hacia atrás.",
-          bloq: "Sí",
-          tipo: "eq0",
-          hoja: "Reajuste",
-        },
+        lbl: "Revisar: base de índices",
+        crit: "La fórmula usa base diciembre 2025 = 100 y la obra tiene períodos anteriores a enero de 2026. Revise la base de los índices; no se realiza enlace hacia atrás.",
+        bloq: "Sí",
+        hoja: "Reajuste",
         valor: 1,
       }
     : null;
@@ -79,14 +70,10 @@ export const reembolsable: Situacion = ctx => {
     "modalidad del RLGCP, Anexo I, num. 22, y 210.9, como referencia: el RLCE no la prevé",
   );
   return {
-    def: {
-      id: "reembolsable",
-      lbl: "Revisar: costo reembolsable con reajuste por fórmula polinómica",
-      crit: `En costo reembolsable se reembolsan los costos reales incurridos, con sus comprobantes (${norma}): no se reajusta por fórmula polinómica. Elija «No» en «Aplica reajuste» o corrija la modalidad en Proyecto`,
-      bloq: "Sí",
-      tipo: "eq0",
-      hoja: "Proyecto",
-    },
+    lbl: "Revisar: costo reembolsable con reajuste por fórmula polinómica",
+    crit: `En costo reembolsable se reembolsan los costos reales incurridos, con sus comprobantes (${norma}): no se reajusta por fórmula polinómica. Elija «No» en «Aplica reajuste» o corrija la modalidad en Proyecto`,
+    bloq: "Sí",
+    hoja: "Proyecto",
     valor: 1,
   };
 };
@@ -104,14 +91,10 @@ export const ineiMesEjecutado: Situacion = (ctx, { calendario }) => {
     ? "con el reajuste en la liquidación, entra sola en la liquidación"
     : "regístrela en una valorización posterior o en la liquidación";
   return {
-    def: {
-      id: "ineiMesEjecutado",
-      lbl: `Factores del INEI: diferencia de ${n === 1 ? "un período cerrado" : `${n} períodos cerrados`} con el K del mes ejecutado (${lista})`,
-      crit: `Los factores del INEI se aplican «sobre el monto de la obra ejecutada en el período correspondiente» (R.J. del INEI, art. 2): el K de cada período es el producto de los factores hasta el mes ejecutado. ${n === 1 ? "Ese período se cerró" : "Esos períodos se cerraron"} con el K hasta el mes siguiente (versión 2 hasta la 1.0.15) o con factores que cambiaron después; los cierres no cambian y la diferencia (${FIXED(total, 2)} sin IGV) es su regularización de reajuste: ${donde}`,
-      bloq: "No",
-      tipo: "info",
-      hoja: "Calendario",
-    },
+    lbl: `Factores del INEI: diferencia de ${n === 1 ? "un período cerrado" : `${n} períodos cerrados`} con el K del mes ejecutado (${lista})`,
+    crit: `Los factores del INEI se aplican «sobre el monto de la obra ejecutada en el período correspondiente» (R.J. del INEI, art. 2): el K de cada período es el producto de los factores hasta el mes ejecutado. ${n === 1 ? "Ese período se cerró" : "Esos períodos se cerraron"} con el K hasta el mes siguiente (versión 2 hasta la 1.0.15) o con factores que cambiaron después; los cierres no cambian y la diferencia (${FIXED(total, 2)} sin IGV) es su regularización de reajuste: ${donde}`,
+    tipo: "info",
+    hoja: "Calendario",
     valor: total,
   };
 };
@@ -119,7 +102,7 @@ export const ineiMesEjecutado: Situacion = (ctx, { calendario }) => {
 export const dedSinKa: Situacion = (ctx, { calendario, formulasAd }) => {
   if (!ctx.v2 || !conReajuste(ctx) || !eq(ctx.P.pDedAd, "Sí") || ctx.dedLiteral || ctx.inei) return null;
   const conAmortizacion = (columna: "adir" | "aav") =>
-    calendario.flatMap(f => (isnum(f[columna]) && f[columna] > 0 ? [f.per] : []));
+    calendario.flatMap(f => (esPositivo(f[columna]) ? [f.per] : []));
   const directos = conAmortizacion("adir");
   const porAvance = conAmortizacion("aav");
   const reajusta = (f: FormulaAdicional, periodos: readonly number[]) =>
@@ -133,14 +116,9 @@ export const dedSinKa: Situacion = (ctx, { calendario, formulasAd }) => {
   if (claves.length === 0) return null;
   const formulas = claves.join(", ");
   return {
-    def: {
-      id: "dedSinKa",
-      lbl: `Revisar: deducción del adelanto en efectivo de la fórmula ${formulas} sin su Ka (índices de la fecha del adelanto)`,
-      crit: `Con varias fórmulas, cada parte de la amortización se deduce con el K de su fórmula (D.S. 011-79-VC 7 E y art. 4). La fórmula ${formulas} no tiene los índices de la fecha del adelanto (o es la de un adicional, que el adelanto no financia): su parte se dedujo con el K/Ka de la fórmula del contrato. Registre en Reajuste los índices de la fecha del adelanto de sus monomios (fórmulas F2 a F8), o use «Literal 7 E: A·(K − 1)», que no necesita Ka`,
-      bloq: "No",
-      tipo: "eq0",
-      hoja: "Reajuste",
-    },
+    lbl: `Revisar: deducción del adelanto en efectivo de la fórmula ${formulas} sin su Ka (índices de la fecha del adelanto)`,
+    crit: `Con varias fórmulas, cada parte de la amortización se deduce con el K de su fórmula (D.S. 011-79-VC 7 E y art. 4). La fórmula ${formulas} no tiene los índices de la fecha del adelanto (o es la de un adicional, que el adelanto no financia): su parte se dedujo con el K/Ka de la fórmula del contrato. Registre en Reajuste los índices de la fecha del adelanto de sus monomios (fórmulas F2 a F8), o use «Literal 7 E: A·(K − 1)», que no necesita Ka`,
+    hoja: "Reajuste",
     valor: claves.length,
   };
 };
@@ -159,14 +137,9 @@ export const reajPendienteSinAmortizar: Situacion = (ctx, { calendario }) => {
     return `adelanto ${p.adelanto}, ${FIXED(p.pendiente, 2)} pendiente: ${deduccion}`;
   });
   return {
-    def: {
-      id: "reajPendienteSinAmortizar",
-      lbl: `Revisar: reajuste de la amortización pendiente de un adelanto que ninguna valorización cerrada amortizó (${detalle.join("; ")})`,
-      crit: "Lo no amortizado de un adelanto se deduce en la liquidación con su reajuste. El programa usa el factor de la última valorización cerrada que amortizó ese adelanto; si ninguna lo amortizó (amortización «Manual» sin montos, o valorizaciones que no alcanzaron), usa el de la última valorización cerrada desde su entrega. El D.S. 011-79-VC (7 D y 7 E) fija la deducción al amortizar en cada valorización y no dice con qué índice se deduce lo que queda para la liquidación: confirme el criterio con la entidad o el supervisor, o amortice el adelanto en una valorización",
-      bloq: "No",
-      tipo: "eq0",
-      hoja: "Liquidacion",
-    },
+    lbl: `Revisar: reajuste de la amortización pendiente de un adelanto que ninguna valorización cerrada amortizó (${detalle.join("; ")})`,
+    crit: "Lo no amortizado de un adelanto se deduce en la liquidación con su reajuste. El programa usa el factor de la última valorización cerrada que amortizó ese adelanto; si ninguna lo amortizó (amortización «Manual» sin montos, o valorizaciones que no alcanzaron), usa el de la última valorización cerrada desde su entrega. El D.S. 011-79-VC (7 D y 7 E) fija la deducción al amortizar en cada valorización y no dice con qué índice se deduce lo que queda para la liquidación: confirme el criterio con la entidad o el supervisor, o amortice el adelanto en una valorización",
+    hoja: "Liquidacion",
     valor: partes.length,
   };
 };
