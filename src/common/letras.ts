@@ -29,12 +29,7 @@ export function tresCifras(n: number): string {
 export function enteroALetras(n: number): string {
   if (n === 0) return "CERO";
   const grupo = (potencia: number) => Math.floor(n / 10 ** potencia) % 1000;
-  const [billones, milMillones, millones, miles] = [12, 9, 6, 3].map(grupo) as [
-    number,
-    number,
-    number,
-    number,
-  ];
+  const [billones = 0, milMillones = 0, millones = 0, miles = 0] = [12, 9, 6, 3].map(grupo);
   const enMiles = (x: number) => (x === 1 ? "MIL" : unir(tresCifras(x), "MIL"));
   return unir(
     billones === 1 ? "UN BILLON" : billones ? `${tresCifras(billones)} BILLONES` : "",

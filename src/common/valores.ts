@@ -1,7 +1,10 @@
 // Lectura y validación de lo que el usuario escribe, pega o importa en un campo de la obra.
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { addDays, isIsoDate } from "@marevia/shared/dates";
+import { normaliza } from "@marevia/shared/leer";
 import { MAX_TEXTO_CELDA } from "@marevia/shared/sync/tablas";
+
+export { normaliza };
 
 export const MAX_TEXTO_LINEA = 2000;
 export const MAX_TEXTO_MEMO = MAX_TEXTO_CELDA;
@@ -22,14 +25,6 @@ const rechaza = (mensaje: string, detalle?: string): ResultadoValidacion =>
 /** El mensaje propio del campo pasa delante y la explicación general queda de detalle. */
 const rechazaCampo = (campo: DefCampo, general: string, detalle: string) =>
   campo.mensaje ? rechaza(campo.mensaje, detalle) : rechaza(general);
-
-/** Forma de comparar textos: sin tildes, sin mayúsculas y sin espacios alrededor. */
-export const normaliza = (texto: string): string =>
-  texto
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .toLowerCase()
-    .trim();
 
 export const pad = (n: number): string => String(n).padStart(2, "0");
 

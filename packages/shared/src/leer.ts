@@ -5,6 +5,13 @@ export const clave = (v: unknown): string => texto(v).toUpperCase();
 export const vacio = (v: unknown): boolean => texto(v) === "";
 export const numero = (v: unknown): number | null => (typeof v === "number" && Number.isFinite(v) ? v : null);
 export const positivo = (v: unknown): v is number => (numero(v) ?? 0) > 0;
+/** Para comparar textos: sin tildes, sin mayúsculas y sin espacios alrededor. */
+export const normaliza = (v: string): string =>
+  v
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .toLowerCase()
+    .trim();
 /** Solo lo que ya es texto: de una petición no se acepta otra cosa. */
 export const soloTexto = (v: unknown): string => (typeof v === "string" ? v.trim() : "");
 export const esRegistro = (v: unknown): v is Readonly<Record<string, unknown>> =>

@@ -1,5 +1,6 @@
 // Qué cambio de fila admite cada rol de una obra compartida.
 import { cambiaParametro, camposVedadosPresupuestista } from "./cierres/parametros";
+import { normaliza, texto } from "./leer";
 import { esRolObra, type RolObra } from "./roles";
 import { type DatosSync, soloCambia } from "./sync/filas";
 import { GRUPO_TABLA } from "./sync/tablas";
@@ -29,10 +30,7 @@ const adjuntaA = (cambio: CambioPermiso, admite: (tabla: string) => boolean) => 
 const grupoDe = (tabla: string) => (Object.hasOwn(GRUPO_TABLA, tabla) ? GRUPO_TABLA[tabla] : undefined);
 
 function permisoRegistro(rol: RolObra, cambio: CambioPermiso): ResultadoPermiso {
-  const accion = String(cambio.despues?.accion ?? "")
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .toLowerCase();
+  const accion = normaliza(texto(cambio.despues?.accion));
   if (/\b(cierre|cerrar|reapertura|reabrir)\b/.test(accion)) {
     return si(false, "Solo el Administrador o el Residente registran cierres y reaperturas.");
   }

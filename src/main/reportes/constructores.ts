@@ -2,25 +2,28 @@
 import { pendiente } from "../../common/pendiente";
 import { liquidacionPresentada } from "../engine/controles-107";
 import type { ClaveCuerpo } from "./claves";
-import { cuerpoExpedienteCostos, cuerpoFichas, cuerpoInsumos, cuerpoPresupuesto } from "./compuestos";
-import {
-  cuerpoCalendario,
-  cuerpoCierre,
-  cuerpoCuaderno,
-  cuerpoDeducciones,
-  cuerpoReajuste,
-  cuerpoValorizacion,
-} from "./compuestos-periodo";
 import type { Constructor, Cuerpo } from "./contexto";
-import { pdfGastosGenerales, pdfPolinomica } from "./expediente-detalle";
-import { htmlReajusteDiferido, htmlRegularizaciones } from "./reajuste-adelantos";
-import { pdfRegistro } from "./registro";
-import { pdfRevision } from "./revision";
-import { pdfCotizaciones } from "./secciones/cotizaciones";
-import { pdfEquiposHm } from "./secciones/equipos-hm";
-import { informe } from "./secciones/informe";
-import { liquidacion, resultadoInterno } from "./secciones/liquidacion";
-import { pdfManoObra } from "./secciones/mano-obra";
+import { cuerpoCalendario } from "./informes/calendario";
+import { cuerpoCierre } from "./informes/cierre";
+import { pdfCotizaciones } from "./informes/cotizaciones";
+import { cuerpoCuaderno } from "./informes/cuaderno";
+import { pdfEquiposHm } from "./informes/equipos-hm";
+import { cuerpoExpedienteCostos } from "./informes/expediente-costos";
+import { cuerpoFichas } from "./informes/fichas";
+import { pdfGastosGenerales } from "./informes/gastos";
+import { informe } from "./informes/informe";
+import { cuerpoInsumos } from "./informes/insumos";
+import { liquidacion, resultadoInterno } from "./informes/liquidacion";
+import { pdfManoObra } from "./informes/mano-obra";
+import { pdfPolinomica } from "./informes/polinomica";
+import { cuerpoPresupuesto } from "./informes/presupuesto";
+import { cuerpoReajuste } from "./informes/reajuste";
+import { htmlDeducciones, modeloDeducciones } from "./informes/reajuste-deducciones";
+import { htmlReajusteDiferido } from "./informes/reajuste-diferido";
+import { htmlRegularizaciones } from "./informes/reajuste-regularizaciones";
+import { pdfRegistro } from "./informes/registro";
+import { pdfRevision } from "./informes/revision";
+import { cuerpoValorizacion } from "./informes/valorizacion";
 
 const apaisado = (cuerpo: string): Cuerpo => ({ cuerpo, horizontal: true });
 
@@ -38,7 +41,8 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   calendario: cuerpoCalendario,
   valorizacion: cuerpoValorizacion,
   reajuste: cuerpoReajuste,
-  reajuste_deducciones: c => apaisado(cuerpoDeducciones(c)),
+  reajuste_deducciones: c =>
+    apaisado(htmlDeducciones(modeloDeducciones(c.sesion, c.resultado(), c.np), c.proyecto)),
   reajuste_regularizaciones: c => apaisado(htmlRegularizaciones(c.sesion, c.resultado())),
   reajuste_diferido: c => apaisado(htmlReajusteDiferido(c.sesion, c.resultado())),
   cierre: cuerpoCierre,

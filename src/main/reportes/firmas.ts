@@ -1,6 +1,8 @@
 // Las firmas con que terminan los documentos formales.
-import { texto } from "@marevia/shared/leer";
 import { etiquetaColegiatura } from "../../common/internacional";
+import type { SesionLectura } from "../db/lectura";
+import { proyectoDe, texto } from "../servicios/filas";
+import { leerFirmasPresupuesto } from "../servicios/hoja-resumen";
 import { esc } from "./pagina";
 
 export interface FirmaRol {
@@ -61,3 +63,11 @@ export function firmasObra(obra: Obra, { soloSupervisor = false } = {}): string 
   };
   return firmasRoles(soloSupervisor ? [supervisor] : [residente, supervisor]);
 }
+
+export const htmlFirmasPresupuesto = (sesion: SesionLectura): string =>
+  firmasRoles(
+    leerFirmasPresupuesto(proyectoDe(sesion)?.ppto_firmas).map(({ cargo, nombre }) => ({
+      nombre,
+      rol: cargo,
+    })),
+  );

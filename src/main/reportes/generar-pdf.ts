@@ -11,8 +11,8 @@ import { type Proyecto, proyectoDe, texto } from "../servicios/filas";
 import { DEL_PRESUPUESTO, DOCUMENTOS_FORMALES, esTipoReporte, HORIZONTAL, TITULOS } from "./claves";
 import { CONSTRUCTORES } from "./constructores";
 import type { CtxReporte, Cuerpo, Opciones } from "./contexto";
-import { identMetrados, identPresupuesto } from "./expediente";
 import { firmasObra, MARCA_FIRMAS } from "./firmas";
+import { identMetrados, identPresupuesto } from "./identificacion";
 import { htmlAPdf } from "./pdf";
 
 /** El pie de los informes del presupuesto. */

@@ -2,8 +2,6 @@
 import type { InsumoCalculado, ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../common/centimos";
 
-export { importeVisible };
-
 export const ROTULO_REDONDEO = "Ajuste por presentación al céntimo";
 
 /** El total de las partes tal como se leen. */

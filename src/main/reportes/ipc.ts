@@ -11,8 +11,8 @@ import type { OpcionesSistema } from "../ipc/sistema";
 import { proyectoDe } from "../servicios/filas";
 import { esTipoLibro, PAQUETE_PERFECCIONAMIENTO, TITULOS_XLSX, XLSX_DEL_PRESUPUESTO } from "./claves";
 import type { Opciones } from "./contexto";
-import { identPresupuesto } from "./expediente";
 import { generarPdf } from "./generar-pdf";
+import { identPresupuesto } from "./identificacion";
 import { carpetaSalida, nombreArchivo, rutaSalida } from "./salida";
 import { libroXlsx } from "./xlsx/libro";
 

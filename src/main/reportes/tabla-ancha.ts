@@ -156,3 +156,15 @@ export const rotuloBloques =
     const columnas = primera === ultima ? `${singular} ${d}` : `${plural} ${d} a ${h}`;
     return `${columnas} (parte ${bloque + 1} de ${bloques})`;
   };
+
+/** Con una columna por período. */
+export function tablaPeriodos(
+  np: number,
+  fijas: TablaPorBloques["fijas"],
+  filas: TablaPorBloques["filas"],
+  finales?: TablaPorBloques["finales"],
+): string {
+  const nombres = Array.from({ length: np }, (_, i) => `P${i + 1}`);
+  const cols = nombres.map(nombre => ({ th: `<th class="n">${nombre}</th>` }));
+  return tablaAncha({ fijas, cols, finales, filas, rotulo: rotuloBloques(nombres) });
+}

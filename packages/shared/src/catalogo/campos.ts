@@ -43,12 +43,11 @@ export const code = <const K extends string>(
   fuente?: string,
   aviso?: boolean,
 ) => campo(key, label, "code", { ancho, ...(fuente ? { fuente } : {}), ...(aviso ? { aviso } : {}) });
-export const num = <const K extends string>(key: K, label: string, extra: Extra = {}) => {
-  const c = campo(key, label, "num", { dec: 2, min: 0, ...extra });
-  // Un `min` explícitamente ausente quita el límite inferior.
-  if (c.min === undefined) delete (c as { min?: number }).min;
-  return c;
-};
+export const num = <const K extends string>(key: K, label: string, extra: Extra = {}) =>
+  campo(key, label, "num", { dec: 2, min: 0, ...extra });
+/** Sin límites: también negativo. */
+export const conSigno = <const K extends string>(key: K, label: string, dec = 2) =>
+  campo(key, label, "num", { dec });
 export const lst = <const K extends string>(
   key: K,
   label: string,

@@ -1,5 +1,18 @@
 // Tablas del contrato.
-import { CUALQUIER_SIGNO, campo, code, date, dias, lst, num, periodo, porcentaje, t, tabla } from "./campos";
+import {
+  CUALQUIER_SIGNO,
+  campo,
+  code,
+  conSigno,
+  date,
+  dias,
+  lst,
+  num,
+  periodo,
+  porcentaje,
+  t,
+  tabla,
+} from "./campos";
 import { LISTAS } from "./listas";
 import { ALIAS_ESTADO_MODIF, ALIAS_TIPO_MODIF, TIPO_MODIF_VISIBLE } from "./rotulos";
 
@@ -166,7 +179,7 @@ export const regularizaciones = tabla(
   [
     periodo("origen", "Período de origen"),
     periodo("cobro", "Se cobra en el período"),
-    num("monto", "Regularización (sin IGV)", { min: undefined }),
+    conSigno("monto", "Regularización (sin IGV)"),
     date("fecha", "Fecha"),
     t("doc", "Documento", 18),
   ],

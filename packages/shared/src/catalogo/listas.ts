@@ -1,4 +1,14 @@
 // Opciones de los campos de lista.
+const CATEGORIAS_MO = [
+  "Operario",
+  "Oficial",
+  "Peón",
+  "Operario equipo mediano",
+  "Operario equipo pesado",
+  "Operario electromecánico",
+  "Topógrafo",
+] as const;
+
 export const LISTAS = {
   sistema: ["Precios unitarios", "Suma alzada", "Esquema mixto"],
   sistemaSubp: ["Precios unitarios", "Suma alzada"],
@@ -106,31 +116,14 @@ export const LISTAS = {
   undGG: ["mes", "día", "glb", "und", "%"],
   baseGG: ["Costo directo", "Subtotal sin IGV", "Total con IGV"],
   baseConcepto: ["Monto", "% del presupuesto de obra"],
-  catMO: [
-    "Operario",
-    "Oficial",
-    "Peón",
-    "Operario equipo mediano",
-    "Operario equipo pesado",
-    "Operario electromecánico",
-    "Topógrafo",
-  ],
+  catMO: CATEGORIAS_MO,
   baseMO: [
     "% del jornal básico",
     "% del jornal básico + BUC",
     "% remuneración afecta (JB + dom./feriados + vacaciones + BUC)",
     "Monto por día",
   ],
-  aplicaMO: [
-    "Todas",
-    "Operario",
-    "Oficial",
-    "Peón",
-    "Operario equipo mediano",
-    "Operario equipo pesado",
-    "Operario electromecánico",
-    "Topógrafo",
-  ],
+  aplicaMO: ["Todas", ...CATEGORIAS_MO],
   reglaPrecio: ["Manual", "Promedio de cotizaciones", "Menor cotización"],
   modoMonomio: ["Elemento representativo", "Promedio ponderado"],
   ofertaMetodo: ["Limitada (95 % a 110 %)", "Fija (100 %)"],

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { permisoDeRegistro, valorRegistro } from "./contrato";
+import { permisoDeRegistro, valorRegistro } from "./anotaciones";
 import { type Caso, comprobar, type Obra } from "./obra-de-prueba";
 
 const cerrada: Obra = {

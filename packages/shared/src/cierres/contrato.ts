@@ -17,14 +17,10 @@ export {
   ACCION_MIGRACION_V2,
   ACCION_REAPERTURA,
   type AmbitoPermiso,
-  esAnotacionDeCierre,
-  esAnotacionDeReapertura,
   OPERACIONES_PERMISO,
-  permisoDeRegistro,
   valorRegistro,
 } from "./anotaciones";
-export { documentosAntes, reglasDocumentosAprobados } from "./documentos";
-export { reglaVersionesAprobadas } from "./programa";
+export { reglasDocumentosAprobados } from "./documentos";
 
 /** Los estados en que un documento ya obliga. */
 export const ESTADOS_APROBACION: Readonly<Record<string, readonly string[]>> = {

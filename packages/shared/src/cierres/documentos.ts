@@ -2,7 +2,7 @@
 import { clave, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { camposCambiados, conCambios, difieren } from "./comparar";
-import { partidasConCierre } from "./partidas";
+import { partidasConCierre, ROTULOS } from "./partidas";
 import { rechazoPeriodo } from "./politica";
 
 interface EstadoDocumento {
@@ -49,7 +49,6 @@ export function documentosAntes(
   return documentos;
 }
 
-const ROTULOS = new Set(["desc", "und", "item"]);
 const LIBRES: Readonly<Record<string, ReadonlySet<string>>> = {
   contrato: new Set(["tipo_precio", "acta", "ord"]),
   modificaciones: new Set(["motivo", "motivo_tipo", "ord"]),

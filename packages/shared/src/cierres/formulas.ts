@@ -45,9 +45,9 @@ export const MSG_FORMULA =
 
 /** Llevan el Io a la base del índice del mes de pago. */
 export const ENLACES_DE_BASE: readonly string[] = ["iu_dic25", "iu_dic25_2", "iu_dic25_3"];
-export const INDICES_DE_ADELANTOS: readonly string[] = [
-  ...["iad", "iad2", "iad3", "iam", "iam2", "iam3", "iaav", "iaav2", "iaav3"],
-];
+export const INDICES_DE_ADELANTOS: readonly string[] = "iad iad2 iad3 iam iam2 iam3 iaav iaav2 iaav3".split(
+  " ",
+);
 const COMPLETABLES = new Set([...ENLACES_DE_BASE, ...INDICES_DE_ADELANTOS]);
 const LIBRES = new Set(["iu25", "ord"]);
 

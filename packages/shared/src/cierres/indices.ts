@@ -3,7 +3,7 @@ import { clave, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { mesAaaamm, mesDelPeriodo, textoMes } from "./calendario";
 import { camposCambiados, conCambios, difierenNum, enteroDe } from "./comparar";
-import { periodosEnCerrado, proyectoDe, rechazoContrato, ultimoDe } from "./politica";
+import { periodoCerrado, periodosEnCerrado, proyectoDe, rechazoContrato, ultimoDe } from "./politica";
 
 type Filas = readonly FilaObra[];
 
@@ -53,7 +53,7 @@ export function reglaIndicesCerrados(
   const fijos = periodosConIndicesFijos(lector, previo);
   for (const cambio of cambios) {
     const { antes, despues } = cambio;
-    const per = [antes, despues].map(f => enteroDe(f?.per) ?? 0).find(p => cerrados.has(p));
+    const per = periodoCerrado(cambio, cerrados);
     if (!per) continue;
     if (!antes && despues && seRepite(lector, tabla, cambios, despues))
       throw rechazoContrato(

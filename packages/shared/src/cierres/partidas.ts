@@ -53,7 +53,7 @@ export function cambiaSubpresupuesto(lector: LectorObra, antes: unknown, despues
 }
 
 /** Se corrigen siempre, mientras no queden vacíos. */
-const ROTULOS = new Set(["desc", "und", "item"]);
+export const ROTULOS = new Set(["desc", "und", "item"]);
 const FIJOS_CON_AVANCE = ["cod", "cbase", "pu", "origen", "estado"];
 const LIBRES_CON_AVANCE = new Set(["tipo_precio", "acta", "ord", "subp", "gg_ad", "ut_ad"]);
 const CAMPO_VEDADO: Readonly<Record<string, string>> = {

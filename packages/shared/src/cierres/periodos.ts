@@ -2,25 +2,26 @@
 import { texto } from "../leer";
 import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDelTermino } from "./calendario";
-import { difieren, difierenNum, enteroDe } from "./comparar";
+import { difieren, difierenNum } from "./comparar";
 import { reglaContratoConCierres, reglaPartidaConAvance, ubicador } from "./partidas";
 import {
   hayCierres,
   type Periodos,
+  periodoCerrado,
   periodosConCierre,
+  proyectoDe,
   rechazoPeriodo,
   SIN_PERMISOS,
   ultimoDe,
 } from "./politica";
 
-export { cambiaSubpresupuesto, partidasConCierre, reglaContratoConCierres } from "./partidas";
 export { reglasSubpresupuestos } from "./subpresupuestos";
 
 type Cambios = readonly CambioFila[];
 type Regla = (lector: LectorObra, cambios: Cambios, cerrados: Periodos, permisos: PermisosRegla) => void;
 
 const reglaPlanilla: Regla = (lector, cambios, cerrados) => {
-  const periodo = ubicador(lector.obtener("proyecto", "proyecto")?.inicio, cerrados);
+  const periodo = ubicador(proyectoDe(lector)?.inicio, cerrados);
   for (const { antes, despues } of cambios)
     for (const reg of [texto(antes?.reg), texto(despues?.reg)]) {
       const avance = reg ? lector.obtener("avances", reg) : null;
@@ -32,9 +33,6 @@ const reglaPlanilla: Regla = (lector, cambios, cerrados) => {
       );
     }
 };
-
-const periodoCerrado = ({ antes, despues }: CambioFila, cerrados: Periodos): number | undefined =>
-  [antes, despues].map(f => enteroDe(f?.per) ?? 0).find(per => cerrados.has(per));
 
 const reglaInforme: Regla = (_, cambios, cerrados) => {
   if (cambios.some(c => periodoCerrado(c, cerrados)))
@@ -73,7 +71,7 @@ const reglaPlazo: Regla = (_, cambios, cerrados) => {
 };
 
 const reglaAvances: Regla = (lector, cambios, cerrados) => {
-  const periodo = ubicador(lector.obtener("proyecto", "proyecto")?.inicio, cerrados);
+  const periodo = ubicador(proyectoDe(lector)?.inicio, cerrados);
   for (const { antes, despues } of cambios)
     for (const fila of [antes, despues]) {
       const per = fila && periodo(fila.fecha);

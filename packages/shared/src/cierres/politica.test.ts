@@ -1,16 +1,13 @@
 import { describe, expect, it, test } from "vitest";
 import { TABLE_NAMES } from "../catalogo";
+import { mesAaaamm, mesDelPeriodo, periodoDeFecha, periodosDelPlazo } from "./calendario";
 import { camposCambiados } from "./comparar";
 import { type Caso, comprobar, lectorDePrueba, type Obra, rechazo } from "./obra-de-prueba";
 import {
   alimentaElCierre,
   ErrorReglaCierre,
-  mesAaaamm,
-  mesDelPeriodo,
   nombreTablaCierre,
   POLITICA_CIERRES,
-  periodoDeFecha,
-  periodosDelPlazo,
   reglasGeneralesCierres,
 } from "./politica";
 

@@ -6,9 +6,7 @@ import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDeFecha } from "./calendario";
 import { camposCambiados, enteroDe } from "./comparar";
 
-export type { LectorObra, PermisosRegla } from "../tipos";
-export { mesAaaamm, mesDelPeriodo, periodoDeFecha, periodosDelPlazo } from "./calendario";
-export { camposCambiados } from "./comparar";
+export { mesAaaamm, periodoDeFecha, periodosDelPlazo } from "./calendario";
 
 type TipoRechazo = "contrato" | "periodo";
 type MotivoRechazo = "periodo_cerrado" | "regla_contrato";
@@ -186,6 +184,10 @@ export const periodosConCierre = (lector: LectorObra): Periodos => conFilaDeCier
 /** Solo los que están en estado «Cerrado». */
 export const periodosEnCerrado = (lector: LectorObra): Periodos => enEstadoCerrado(lector.listar("cierres"));
 export const ultimoDe = (periodos: Periodos): number => Math.max(0, ...periodos);
+
+/** El período de la fila que cambia, si está entre esos. */
+export const periodoCerrado = ({ antes, despues }: CambioFila, cerrados: Periodos): number | undefined =>
+  [antes, despues].map(f => enteroDe(f?.per) ?? 0).find(per => cerrados.has(per));
 
 export const hayCierres = (lector: LectorObra): boolean =>
   lector.listar("cierres").some(f => texto(f.estado) === "Cerrado");

@@ -1,6 +1,7 @@
 import { describe, expect, it, test } from "vitest";
+import { formulasUsadas } from "./formulas";
+import { periodosConIndicesFijos } from "./indices";
 import { type Caso, comprobar, lectorDePrueba, type Obra } from "./obra-de-prueba";
-import { formulasUsadas, periodosConIndicesFijos } from "./reajuste";
 
 // El período 1 cerró con índices definitivos; el 2, con provisionales.
 const obra: Obra = {

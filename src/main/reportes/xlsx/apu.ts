@@ -3,15 +3,16 @@ import type { ApuCalculado } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { esSintetica, porTipoRecurso } from "../../../common/agrupar";
+import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { esNumeroFinito } from "../../../common/valor-motivo";
 import { clave, porId, type Registro, texto } from "../../servicios/filas";
-import { ajusteVisible, importeVisible, ROTULO_REDONDEO } from "../importes";
+import { ajusteVisible, ROTULO_REDONDEO } from "../importes";
 import { cabecera, fx } from "./basico";
-import type { CeldaFormula, ColumnaHoja, CtxLibro, FilaHoja } from "./contexto";
+import type { CtxLibro } from "./contexto";
 import { Fila, type Hoja, type ValorCelda } from "./documento";
 import { BORDE, type Estilo, FMT, LETRA, RELLENO } from "./estilos";
-import { hoja, valor } from "./hoja";
+import { type ColumnaHoja, type FilaHoja, hoja, valor } from "./hoja";
 import { cederTurno } from "./turnos";
 
 /** Una línea de análisis con lo que se ve de ella. */
@@ -140,7 +141,7 @@ function filasDe({ partida, pu, grupos }: Analisis): FilaHoja[] {
 function hojaTabla({ libro, ident }: CtxLibro, filas: readonly FilaHoja[]): void {
   hoja(libro, "APU", "Análisis de precios unitarios", ident, COLUMNAS, filas, {
     sangria: "desc",
-    formulaFila: ({ parcial }, fila, _, ultima): Record<string, CeldaFormula> =>
+    formulaFila: ({ parcial }, fila, _, ultima) =>
       ultima > 0 && esNumeroFinito(parcial)
         ? { parcial: fx(`ROUND(SUBTOTAL(9,M${fila + 1}:M${ultima}),2)`, parcial) }
         : {},

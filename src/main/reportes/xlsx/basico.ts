@@ -3,8 +3,7 @@
 import { r2 } from "@marevia/shared/round";
 import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
 import { numero } from "../../servicios/filas";
-import type { CeldaFormula } from "./contexto";
-import type { Hoja, Libro, OpcionesPagina } from "./documento";
+import type { CeldaFormula, Hoja, Libro, OpcionesPagina } from "./documento";
 import { altoDe, type Estilo, estilar, estilarFila, FMT, FMT_PIE, LETRA, lineasDe, RELLENO } from "./estilos";
 import { doceCifras } from "./hoja";
 import { decorarCabeceraHoja, escribirParrafo } from "./identidad";

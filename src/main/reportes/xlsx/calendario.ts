@@ -14,71 +14,73 @@ import {
 } from "../../../common/valor-motivo";
 import { numero, proyectoDe } from "../../servicios/filas";
 import { firmasHoja, fx, montoEn, nota, rotular } from "./basico";
-import type { CeldaFormula, ColumnaHoja, CtxLibro } from "./contexto";
+import type { CtxLibro } from "./contexto";
 import { estilar, FMT, LETRA } from "./estilos";
-import { hoja, PRIMERA } from "./hoja";
+import { type ColumnaHoja, hoja, PRIMERA } from "./hoja";
 
 type Periodos = ResultadoMotor["calendario"];
-type Columna = readonly [clave: string, titulo: string, ancho: number, tipo?: ColumnaHoja["tipo"]];
 
-const AVANCE: readonly Columna[] = [
-  ["per", "Período", 8, "int"],
-  ["ini", "Desde", 11, "fecha"],
-  ["fin", "Hasta", 11, "fecha"],
-  ["mes", "Mes", 8],
-  ["estado", "Estado", 11],
-  ["cdp", "CD programado", 13, "num"],
-  ["cdpa", "Programado acumulado", 13, "num"],
-  ["cde", "CD valorizado", 13, "num"],
-  ["cdea", "Valorizado acumulado", 13, "num"],
-  ["pprog", "% programado acumulado", 10, "pct"],
-  ["pval", "% valorizado acumulado", 10, "pct"],
+const AVANCE: readonly ColumnaHoja[] = [
+  { clave: "per", titulo: "Período", ancho: 8, tipo: "int" },
+  { clave: "ini", titulo: "Desde", ancho: 11, tipo: "fecha" },
+  { clave: "fin", titulo: "Hasta", ancho: 11, tipo: "fecha" },
+  { clave: "mes", titulo: "Mes", ancho: 8 },
+  { clave: "estado", titulo: "Estado", ancho: 11 },
+  { clave: "cdp", titulo: "CD programado", ancho: 13, tipo: "num" },
+  { clave: "cdpa", titulo: "Programado acumulado", ancho: 13, tipo: "num" },
+  { clave: "cde", titulo: "CD valorizado", ancho: 13, tipo: "num" },
+  { clave: "cdea", titulo: "Valorizado acumulado", ancho: 13, tipo: "num" },
+  { clave: "pprog", titulo: "% programado acumulado", ancho: 10, tipo: "pct" },
+  { clave: "pval", titulo: "% valorizado acumulado", ancho: 10, tipo: "pct" },
 ];
-const ADELANTO_POR_AVANCE: readonly Columna[] = [
-  ["aav", "Amort. adel. por avance", 11, "num"],
-  ["dav", "Deduc. reaj. adel. por avance", 11, "num"],
-  ["dr", "Retención reaj. por atraso", 11, "num"],
-  ["rad", "Reajuste de adicionales (incluido)", 12, "num"],
+const ADELANTO_POR_AVANCE: readonly ColumnaHoja[] = [
+  { clave: "aav", titulo: "Amort. adel. por avance", ancho: 11, tipo: "num" },
+  { clave: "dav", titulo: "Deduc. reaj. adel. por avance", ancho: 11, tipo: "num" },
+  { clave: "dr", titulo: "Retención reaj. por atraso", ancho: 11, tipo: "num" },
+  { clave: "rad", titulo: "Reajuste de adicionales (incluido)", ancho: 12, tipo: "num" },
 ];
-const ABONO: readonly Columna[] = [
-  ["detr", "Detracción", 11, "num"],
-  ["abono", "Abono en cuenta", 13, "num"],
+const ABONO: readonly ColumnaHoja[] = [
+  { clave: "detr", titulo: "Detracción", ancho: 11, tipo: "num" },
+  { clave: "abono", titulo: "Abono en cuenta", ancho: 13, tipo: "num" },
 ];
 
-function columnasDe(r: ResultadoMotor, periodos: Periodos): Columna[] {
+function columnasDe(r: ResultadoMotor, periodos: Periodos): ColumnaHoja[] {
   const alguna = (clave: "aav" | "detr") => r.calendario.some(fila => clave in fila);
   const penalidad = periodos.some(fila => "pen" in fila)
     ? columnasPenalidadPeriodos(periodos, modoValorizacion(r).penAntesIgv)
     : null;
-  const penalidadAntesDe = (clave: string): Columna[] =>
+  const penalidadAntesDe = (clave: string): ColumnaHoja[] =>
     penalidad?.delanteDe === clave
-      ? penalidad.columnas.map(c => [c.clave, c.rotulo, c.clave === "pen" ? 11 : 13, "num"])
+      ? penalidad.columnas.map(({ clave, rotulo }) => ({
+          ...{ clave, titulo: rotulo, tipo: "num" },
+          ancho: clave === "pen" ? 11 : 13,
+        }))
       : [];
   return [
     ...AVANCE,
-    ["gg", "Gastos generales", 12, "num"],
-    ["ut", "Utilidad", 12, "num"],
-    ["v", "Valorización (sin IGV)", 13, "num"],
-    ["k", "K", 7, "num3"],
-    ["reaj", "Reajuste", 11, "num"],
-    ["ddir", "Deduc. reaj. adel. directo", 11, "num"],
-    ["dmat", "Deduc. reaj. adel. materiales", 11, "num"],
-    ["adir", "Amort. adel. directo", 11, "num"],
-    ["amat", "Amort. adel. materiales", 11, "num"],
-    ["rreg", "Regularización de reajuste", 11, "num"],
+    { clave: "gg", titulo: "Gastos generales", ancho: 12, tipo: "num" },
+    { clave: "ut", titulo: "Utilidad", ancho: 12, tipo: "num" },
+    { clave: "v", titulo: "Valorización (sin IGV)", ancho: 13, tipo: "num" },
+    { clave: "k", titulo: "K", ancho: 7, tipo: "num3" },
+    { clave: "reaj", titulo: "Reajuste", ancho: 11, tipo: "num" },
+    { clave: "ddir", titulo: "Deduc. reaj. adel. directo", ancho: 11, tipo: "num" },
+    { clave: "dmat", titulo: "Deduc. reaj. adel. materiales", ancho: 11, tipo: "num" },
+    { clave: "adir", titulo: "Amort. adel. directo", ancho: 11, tipo: "num" },
+    { clave: "amat", titulo: "Amort. adel. materiales", ancho: 11, tipo: "num" },
+    { clave: "rreg", titulo: "Regularización de reajuste", ancho: 11, tipo: "num" },
     ...(alguna("aav") ? ADELANTO_POR_AVANCE : []),
-    ["sub", "Subtotal", 13, "num"],
+    { clave: "sub", titulo: "Subtotal", ancho: 13, tipo: "num" },
     ...penalidadAntesDe("igv"),
-    ["igv", "IGV", 11, "num"],
-    ["tot", "Total", 13, "num"],
-    ["ret", "Retención", 11, "num"],
+    { clave: "igv", titulo: "IGV", ancho: 11, tipo: "num" },
+    { clave: "tot", titulo: "Total", ancho: 13, tipo: "num" },
+    { clave: "ret", titulo: "Retención", ancho: 11, tipo: "num" },
     ...penalidadAntesDe("neto"),
-    ["neto", "Neto a pagar", 13, "num"],
+    { clave: "neto", titulo: "Neto a pagar", ancho: 13, tipo: "num" },
     ...(alguna("detr") ? ABONO : []),
-    ["cr", "Costo real", 12, "num"],
-    ["spi", "SPI", 7, "num"],
-    ["cpi", "CPI", 7, "num"],
-    ["val", "Validación", 24],
+    { clave: "cr", titulo: "Costo real", ancho: 12, tipo: "num" },
+    { clave: "spi", titulo: "SPI", ancho: 7, tipo: "num" },
+    { clave: "cpi", titulo: "CPI", ancho: 7, tipo: "num" },
+    { clave: "val", titulo: "Validación", ancho: 24 },
   ];
 }
 
@@ -93,7 +95,7 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
   const r = resultado();
   const periodos = r.calendario.slice(0, Math.max(1, np));
   const columnas = columnasDe(r, periodos);
-  const claves = columnas.map(([clave]) => clave);
+  const claves = columnas.map(({ clave }) => clave);
   const base = numero(r.presupuesto.vigente.cd);
   const sobreBase = (acumulado: unknown) => (base && typeof acumulado === "number" ? acumulado / base : null);
   const modos = periodos.map(({ per }) => modoDelPeriodo(r, per));
@@ -109,27 +111,19 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
   });
 
   const filaBase = PRIMERA + filas.length + 2;
-  const h = hoja(
-    libro,
-    "Calendario",
-    "Calendario valorizado",
-    ident,
-    columnas.map(([clave, titulo, ancho, tipo]) => ({ clave, titulo, ancho, tipo })),
-    filas,
-    {
-      totales: claves.filter(clave => SUMABLES.has(clave)),
-      formulaFila: ({ pprog, pval, bimp }, n, letra): Record<string, CeldaFormula> => {
-        const antes = penalidadAntesDelPeriodo({ modo: modos[n - PRIMERA]! });
-        const base = `${letra("sub")}${n}${antes ? `-${letra("pen")}${n}` : ""}`;
-        const parte = (columna: string) => `IF($G$${filaBase}=0,"",${columna}${n}/$G$${filaBase})`;
-        return {
-          ...(esNumeroFinito(pprog) && { pprog: fx(parte("G"), pprog) }),
-          ...(esNumeroFinito(pval) && { pval: fx(parte("I"), pval) }),
-          ...(esNumeroFinito(bimp) && { bimp: fx(`ROUND(${base},2)`, bimp) }),
-        };
-      },
+  const h = hoja(libro, "Calendario", "Calendario valorizado", ident, columnas, filas, {
+    totales: claves.filter(clave => SUMABLES.has(clave)),
+    formulaFila: ({ pprog, pval, bimp }, n, letra) => {
+      const antes = penalidadAntesDelPeriodo({ modo: modos[n - PRIMERA]! });
+      const base = `${letra("sub")}${n}${antes ? `-${letra("pen")}${n}` : ""}`;
+      const parte = (columna: string) => `IF($G$${filaBase}=0,"",${columna}${n}/$G$${filaBase})`;
+      return {
+        ...(esNumeroFinito(pprog) && { pprog: fx(parte("G"), pprog) }),
+        ...(esNumeroFinito(pval) && { pval: fx(parte("I"), pval) }),
+        ...(esNumeroFinito(bimp) && { bimp: fx(`ROUND(${base},2)`, bimp) }),
+      };
     },
-  );
+  });
   const k = claves.indexOf("k") + 1;
   modos.forEach(({ inei }, i) => {
     if (inei) estilar(h.getRow(PRIMERA + i).getCell(k), { numFmt: FMT.num4 });

@@ -4,14 +4,9 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { r2 } from "@marevia/shared/round";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { SesionLectura } from "../../db/lectura";
-import {
-  cotizacionesTxt,
-  INCIDENCIA_COTIZAR,
-  minimoCotizaciones,
-  type ResumenCotizacion,
-  resumenCotizaciones,
-} from "../../servicios/cotizaciones";
-import { clave, numero, proyectoDe, texto } from "../../servicios/filas";
+import { type ResumenCotizacion, resumenCotizaciones } from "../../servicios/cotizaciones";
+import { clave, numero, texto } from "../../servicios/filas";
+import { notaCotizaciones } from "../informes/cotizaciones";
 import { cabecera, escribirFila, filaCab, montoEn, nota } from "./basico";
 import type { Libro } from "./documento";
 import { altoDe, estilar, estilarFila, FMT, LETRA, lineasDe } from "./estilos";
@@ -84,11 +79,5 @@ export function libroCotizaciones(
     }
   }
   if (fila === 6) escribirFila(h, fila++, ["Sin cotizaciones registradas."]);
-  const minimo = cotizacionesTxt(minimoCotizaciones(proyectoDe(lectura)));
-  const desde = (INCIDENCIA_COTIZAR * 100).toFixed(0);
-  nota(
-    h,
-    fila + 1,
-    `Precios sin IGV. Las guías del MEF y de MINEDU recomiendan al menos ${minimo} de los materiales de mayor incidencia (aquí, desde ${desde} % del costo de los insumos; tres en saneamiento rural), con proforma membretada y firmada. El mínimo se configura en Proyecto.`,
-  );
+  nota(h, fila + 1, notaCotizaciones(lectura));
 }

@@ -4,9 +4,8 @@ import { r2 } from "@marevia/shared/round";
 import { esNumeroFinito } from "../../../common/valor-motivo";
 import { numero } from "../../servicios/filas";
 import { fx, productoVisible } from "./basico";
-import type { CeldaFormula, ColumnaHoja } from "./contexto";
-import type { Hoja, Libro } from "./documento";
-import { hoja, PRIMERA } from "./hoja";
+import type { CeldaFormula, Hoja, Libro } from "./documento";
+import { type ColumnaHoja, hoja, PRIMERA } from "./hoja";
 
 export const COLS_DET: readonly ColumnaHoja[] = [
   { clave: "item", titulo: "Ítem", ancho: 11 },
@@ -71,7 +70,7 @@ export function detalleConFormulas(
   return formulas;
 }
 
-export interface HojaDetalle {
+interface HojaDetalle {
   hoja: Hoja;
   ultima: number;
   /** La fórmula del costo directo al pie; null si un título con un importe suelto la haría sumar de más. */
@@ -93,7 +92,7 @@ export function hojaDetalle(
   return {
     hoja: hoja(libro, nombre, titulo, ident, columnas, filas, {
       titulos: ({ clase }) => clase !== "partida",
-      formulaFila: (_, n): Record<string, CeldaFormula> => {
+      formulaFila: (_, n) => {
         const parc = formulas.get(n - PRIMERA);
         return parc ? { parc } : {};
       },

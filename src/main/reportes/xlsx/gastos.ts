@@ -6,10 +6,9 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, porId, proyectoDe, texto } from "../../servicios/filas";
 import { enFormula, fx, montoEn, nota, productoVisible, rotular, sumaDe } from "./basico";
-import type { CeldaFormula, ColumnaHoja } from "./contexto";
-import type { Libro } from "./documento";
+import type { CeldaFormula, Libro } from "./documento";
 import { type Estilo, estilar, FMT, FMT_PIE, LETRA } from "./estilos";
-import { doceCifras, hoja, PRIMERA } from "./hoja";
+import { type ColumnaHoja, doceCifras, hoja, PRIMERA } from "./hoja";
 
 const COLUMNAS: readonly ColumnaHoja[] = [
   { clave: "tipo", titulo: "Tipo", ancho: 10 },

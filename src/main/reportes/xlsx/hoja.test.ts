@@ -1,9 +1,8 @@
 import { expect, it } from "vitest";
 import { fx } from "./basico";
-import type { ColumnaHoja, FilaHoja, OpcionesHoja } from "./contexto";
 import { Libro } from "./documento";
 import { bytesDelLibro } from "./escritura";
-import { hoja, valor } from "./hoja";
+import { type ColumnaHoja, type FilaHoja, hoja, type OpcionesHoja, valor } from "./hoja";
 import { fijarIdentidadLibro } from "./identidad";
 import { leerLogo } from "./logo";
 import { abrirLibro } from "./recalculo-de-prueba";

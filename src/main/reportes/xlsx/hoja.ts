@@ -1,10 +1,35 @@
 // La hoja que comparten los libros: una fila por registro, con títulos y totales que se recalculan.
 import { esSintetica } from "../../../common/agrupar";
 import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
-import type { CeldaFormula, ColumnaHoja, ConstructorHoja, FilaHoja, OpcionesHoja } from "./contexto";
-import { Fila, type Hoja, letraDe, type ValorCelda } from "./documento";
+import { type CeldaFormula, Fila, type Hoja, type Libro, letraDe, type ValorCelda } from "./documento";
 import { altoDe, BORDE, type Estilo, FMT, LETRA, lineasDe, RELLENO } from "./estilos";
 import { decorarCabeceraHoja } from "./identidad";
+
+export interface ColumnaHoja {
+  clave: string;
+  titulo: string;
+  /** En caracteres. */
+  ancho: number;
+  tipo?: "num" | "num3" | "num4" | "pct" | "int" | "fecha" | "texto";
+}
+
+export type FilaHoja = Readonly<Record<string, unknown>>;
+
+export interface OpcionesHoja {
+  /** Columnas con subtotales en los títulos y un total al final. */
+  totales?: readonly string[];
+  /** La columna que se sangra según el nivel de la fila. */
+  sangria?: string;
+  /** `ultima` es la última fila bajo un título; -1 si la fila no es un título o no tiene nada debajo. */
+  formulaFila?: (
+    fila: FilaHoja,
+    numero: number,
+    letra: (clave: string) => string,
+    ultima: number,
+  ) => Readonly<Record<string, CeldaFormula | undefined>>;
+  /** Filas que se ven como títulos sin serlo. */
+  titulos?: (fila: FilaHoja) => boolean;
+}
 
 /** Lo que una hoja de cálculo muestra de un número; el resto es ruido binario. */
 export const doceCifras = (x: number): number => Number(x.toPrecision(12));
@@ -114,15 +139,16 @@ function estilosDeFila(columnas: readonly ColumnaHoja[], sangria: string | undef
   };
 }
 
-export const hoja: ConstructorHoja = (
-  libro,
-  nombre,
-  titulo,
-  ident,
-  columnas,
-  registros,
+/** Agrega una hoja al final del libro; quien la pidió puede seguir escribiendo en ella. */
+export function hoja(
+  libro: Libro,
+  nombre: string,
+  titulo: string,
+  ident: string,
+  columnas: readonly ColumnaHoja[],
+  registros: readonly object[],
   opciones: OpcionesHoja = {},
-) => {
+): Hoja {
   const { totales = [], sangria, formulaFila, titulos } = opciones;
   const filas = registros as readonly FilaHoja[];
   const anchos = columnas.map(({ ancho }) => ancho);
@@ -180,4 +206,4 @@ export const hoja: ConstructorHoja = (
   }
   h.filtro = `A${PRIMERA - 1}:${letraDe(columnas.length)}${Math.max(PRIMERA, fin - 1)}`;
   return h;
-};
+}

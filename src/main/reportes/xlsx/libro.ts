@@ -13,7 +13,6 @@ import { libroCotizaciones } from "./cotizaciones";
 import { Libro } from "./documento";
 import { bytesDelLibro } from "./escritura";
 import { hojaGastosGenerales } from "./gastos";
-import { hoja } from "./hoja";
 import { fijarIdentidadLibro } from "./identidad";
 import { libroOferta } from "./oferta";
 import { libroPolinomica } from "./polinomica";
@@ -56,7 +55,7 @@ const CONSTRUCTORES: Readonly<Record<TipoLibro, (c: CtxLibro) => unknown>> = {
 
 /** Las hojas leen la obra antes de la primera espera: todas la ven igual. */
 export async function libroXlsx(vista: TipoLibro, r: ResultadoMotor, datos: DatosLibro): Promise<Uint8Array> {
-  const { sesion, filasTabla, ident, np, tipos, metrados, opciones = {}, hoy = "" } = datos;
+  const { sesion, filasTabla, ident, np, tipos, opciones = {}, hoy = "" } = datos;
   const lectura = sesion ?? sesionDeFilas(filasTabla);
   const libro = new Libro();
   const { ocultarMarcaSoftware } = datos;
@@ -65,7 +64,7 @@ export async function libroXlsx(vista: TipoLibro, r: ResultadoMotor, datos: Dato
     membrete: datos.membrete || membreteDocumento(proyectoDe(lectura), { ocultarMarcaSoftware }),
   });
   await CONSTRUCTORES[vista]({
-    ...{ libro, lectura, sesion, ident, np, tipos, filasTabla, metrados, hoja, opciones, hoy },
+    ...{ libro, lectura, sesion, ident, np, tipos, opciones, hoy },
     resultado: () => r,
   });
   return bytesDelLibro(libro);

@@ -1,9 +1,9 @@
 // El anexo de la oferta económica: las partidas con su precio, el pie de la oferta y lo que se le compara.
 import type { Columna, ResultadoMotor, Salida } from "@marevia/engine/tipos";
+import { reglaOferta } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { porcentaje } from "../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../common/internacional";
-import { reglaOferta } from "../../../common/regimen";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, type Proyecto, porId, proyectoDe, texto } from "../../servicios/filas";
 import { pieSubpActivo } from "../../servicios/hoja-resumen";

@@ -1,16 +1,12 @@
 // La fórmula polinómica: del costo de los insumos a los coeficientes, y las fórmulas del contrato.
-import type {
-  HojaPolinomica,
-  HojaPolinomicaFormula,
-  MonomioFormula,
-  ResultadoMotor,
-} from "@marevia/engine/tipos";
+import type { HojaPolinomicaFormula, MonomioFormula, ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { porcentaje } from "../../../common/formato-num";
 import type { SesionLectura } from "../../db/lectura";
 import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../servicios/filas";
+import { type FormulaPropuesta, formulasPropuestas } from "../informes/polinomica";
 import {
   cabecera,
   enFormula,
@@ -24,10 +20,9 @@ import {
   subtitulo,
   sumaDe,
 } from "./basico";
-import type { CeldaFormula, ColumnaHoja } from "./contexto";
 import type { Hoja, Libro } from "./documento";
 import { estilar, estilarFila, FMT, LETRA } from "./estilos";
-import { hoja, PRIMERA } from "./hoja";
+import { type ColumnaHoja, hoja, PRIMERA } from "./hoja";
 
 const INC = "0.000%";
 const TASA = "0.0000%";
@@ -41,19 +36,13 @@ const estadoSuma = (suma: number): string => (Math.abs(suma - 1) < 1e-9 ? CUADRA
 const sumar = (valores: readonly unknown[]): number =>
   valores.reduce<number>((suma, v) => suma + (numero(v) ?? 0), 0);
 
-interface Propuesta extends HojaPolinomica {
-  formula: string;
-  /** Ausente cuando la fórmula es una sola. */
-  partidas?: readonly string[];
-}
-
 export function libroPolinomica(
   libro: Libro,
   lectura: SesionLectura,
   r: ResultadoMotor,
   ident: string,
 ): void {
-  const propuestas: readonly Propuesta[] = r.polinomicas ?? [{ ...r.polinomica, formula: "F1" }];
+  const propuestas = formulasPropuestas(r);
   const insumosDe = r.polinomicas
     ? insumosPorFormula(lectura, r, r.polinomicas)
     : insumosDeLaObra(lectura, r);
@@ -65,7 +54,7 @@ export function libroPolinomica(
   hojaContrato(libro, ident, lectura.db.listado("reajuste_monomio"));
 }
 
-const nombreDe = (base: string, { formula, partidas }: Propuesta): string =>
+const nombreDe = (base: string, { formula, partidas }: FormulaPropuesta): string =>
   partidas ? `${base} ${formula}` : base;
 
 // ——— De dónde sale la propuesta ———
@@ -135,7 +124,7 @@ function tasasDe(proyecto: Proyecto, r: ResultadoMotor): Tasas {
 function hojaAgrupamiento(
   libro: Libro,
   ident: string,
-  propuesta: Propuesta,
+  propuesta: FormulaPropuesta,
   insumos: readonly Insumo[],
   tasas: Tasas,
 ): string[] {
@@ -231,7 +220,7 @@ function indicesDe({ iu, desc, indice }: MonomioFormula): [ius: string, descripc
 function hojaFormula(
   libro: Libro,
   ident: string,
-  propuesta: Propuesta,
+  propuesta: FormulaPropuesta,
   incidencias: readonly string[],
 ): void {
   const { formula, partidas, monomios, suma, estado } = propuesta;
@@ -294,7 +283,7 @@ function hojaContrato(libro: Libro, ident: string, filas: readonly FilaObra[]): 
 
   const titulo = "Fórmula polinómica del contrato (Reajuste)";
   const h = hoja(libro, "Fórmula del contrato", titulo, ident, COLUMNAS_CONTRATO, principal, {
-    formulaFila: ({ coef }): Record<string, CeldaFormula> => {
+    formulaFila: ({ coef }) => {
       const redondeado = coeficiente(coef);
       return redondeado ? { coef: redondeado } : {};
     },

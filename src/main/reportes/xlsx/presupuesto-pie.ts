@@ -31,7 +31,7 @@ export interface GrupoLibro extends Omit<GrupoPie, "celda"> {
   hoja?: { nombre: string; pie: CeldasPie };
 }
 
-export interface ReglasPie {
+interface ReglasPie {
   /**
    * "general": unas solas tasas. "unico": tasas por subpresupuesto y un redondeo del total. "suma": cada
    * subpresupuesto redondea su pie y el presupuesto los suma.

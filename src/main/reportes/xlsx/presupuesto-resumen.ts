@@ -13,7 +13,7 @@ import { type Estilo, estilarFila, LETRA } from "./estilos";
 import type { CeldasGastos } from "./gastos";
 import type { CeldasPie, ClavePie, GrupoLibro } from "./presupuesto-pie";
 
-export interface DatosResumen {
+interface DatosResumen {
   lectura: SesionLectura;
   r: ResultadoMotor;
   proyecto: Proyecto;

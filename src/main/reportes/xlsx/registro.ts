@@ -1,5 +1,4 @@
 // El registro de cambios, con cada dato en su columna.
-
 import { texto } from "../../servicios/filas";
 import {
   entradasRegistro,
@@ -8,8 +7,8 @@ import {
   rotuloTabla,
   sinNombresInternos,
 } from "../../servicios/registro";
-import type { ColumnaHoja, CtxLibro } from "./contexto";
-import { hoja } from "./hoja";
+import type { CtxLibro } from "./contexto";
+import { type ColumnaHoja, hoja } from "./hoja";
 
 const COLUMNAS: readonly ColumnaHoja[] = [
   { clave: "fecha", titulo: "Fecha y hora (local)", ancho: 17 },

@@ -3,8 +3,8 @@ import { porTipoRecurso, sumar } from "../../../common/agrupar";
 import { porId } from "../../servicios/filas";
 import { insumosVisibles } from "../importes";
 import { fx } from "./basico";
-import type { CeldaFormula, ColumnaHoja, CtxLibro } from "./contexto";
-import { hoja } from "./hoja";
+import type { CtxLibro } from "./contexto";
+import { type ColumnaHoja, hoja } from "./hoja";
 
 const COLUMNAS_INSUMOS: readonly ColumnaHoja[] = [
   { clave: "cod", titulo: "Código", ancho: 11 },
@@ -27,7 +27,7 @@ export function hojaInsumos({ libro, resultado, ident }: CtxLibro): void {
   hoja(libro, "Insumos", "Relación de insumos", ident, COLUMNAS_INSUMOS, filas, {
     totales: ["costo"],
     sangria: "desc",
-    formulaFila: ({ costo }, fila, letra, ultima): Record<string, CeldaFormula> => {
+    formulaFila: ({ costo }, fila, letra, ultima) => {
       if (ultima < 0 || typeof costo !== "number") return {};
       const columna = letra("costo");
       return { costo: fx(`ROUND(SUBTOTAL(9,${columna}${fila + 1}:${columna}${ultima}),2)`, costo) };

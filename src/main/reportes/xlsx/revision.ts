@@ -1,9 +1,9 @@
 // La hoja de verificación del cierre.
-import { filasVerificacion, resumenRevision, revisionCompleta } from "../revision";
+import { filasVerificacion, resumenRevision, revisionCompleta } from "../informes/revision";
 import { rotular } from "./basico";
-import type { ColumnaHoja, CtxLibro } from "./contexto";
+import type { CtxLibro } from "./contexto";
 import { estilar, LETRA } from "./estilos";
-import { hoja, PRIMERA } from "./hoja";
+import { type ColumnaHoja, hoja, PRIMERA } from "./hoja";
 
 const COLUMNAS: readonly ColumnaHoja[] = [
   { clave: "n", titulo: "N°", ancho: 5, tipo: "int" },

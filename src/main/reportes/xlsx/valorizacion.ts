@@ -1,6 +1,6 @@
 // La valorización del período de corte: sus partidas, su resumen y las firmas.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
-import { conTitulos, sumar, titulosDe } from "../../../common/agrupar";
+import { titulosDe } from "../../../common/agrupar";
 import { lineasAjustesV2, ROTULO_RAD } from "../../../common/ajustes-v2";
 import { f2 } from "../../../common/formato-num";
 import { etiquetasValorizacion } from "../../../common/ka";
@@ -11,10 +11,11 @@ import { esNumeroFinito, motivoFila } from "../../../common/valor-motivo";
 import { proyectoDe } from "../../servicios/filas";
 import { conSubpPorCod } from "../../servicios/subpresupuestos";
 import { todosSubpresupuestos } from "../../servicios/subpresupuestos-filas";
+import { MONTOS, porTitulos } from "../informes/valorizacion";
 import { firmasHoja, fx, rotular } from "./basico";
-import type { CeldaFormula, ColumnaHoja, CtxLibro } from "./contexto";
+import type { CtxLibro } from "./contexto";
 import { type Estilo, estilar, FMT, LETRA } from "./estilos";
-import { hoja, valor } from "./hoja";
+import { type ColumnaHoja, hoja, valor } from "./hoja";
 
 const COLUMNAS: readonly ColumnaHoja[] = [
   { clave: "item", titulo: "Ítem", ancho: 9 },
@@ -34,24 +35,17 @@ const COLUMNAS: readonly ColumnaHoja[] = [
   { clave: "m_acum", titulo: "Monto acumulado", ancho: 13, tipo: "num" },
   { clave: "est", titulo: "Estado", ancho: 16 },
 ];
-const MONTOS = ["mvig", "m_ant", "m_act", "m_acum"];
-
-function avance(debajo: readonly object[]): { pav: number | null } {
-  const [acumulado, vigente] = [sumar(debajo, "m_acum"), sumar(debajo, "mvig")];
-  const hay = typeof acumulado === "number" && typeof vigente === "number" && vigente !== 0;
-  return { pav: hay ? acumulado / vigente : null };
-}
 
 export function hojaValorizacion(c: CtxLibro): void {
   const { libro, lectura, ident } = c;
   const { titulo, lineas } = c.resultado().valorizacion;
   const titulos = titulosDe(lectura.db.listado("partidas"), todosSubpresupuestos(lectura));
-  const filas = conTitulos(conSubpPorCod(lectura, lineas), titulos, { sumas: MONTOS, extra: avance });
+  const filas = porTitulos(conSubpPorCod(lectura, lineas), titulos);
   const nombre = titulo || "Valorización del período";
   const h = hoja(libro, "Valorización", nombre, ident, COLUMNAS, filas, {
     totales: MONTOS,
     sangria: "desc",
-    formulaFila: ({ pav }, fila, _, ultima): Record<string, CeldaFormula> =>
+    formulaFila: ({ pav }, fila, _, ultima) =>
       ultima > 0 && esNumeroFinito(pav) ? { pav: fx(`IF(G${fila}=0,"",O${fila}/G${fila})`, pav) } : {},
   });
   escribirResumen(c, h);

@@ -1,0 +1,13 @@
+import { expect, it } from "vitest";
+import { obraDeMil } from "../servicios/presupuesto-de-prueba";
+import { identMetrados, identPresupuesto } from "./identificacion";
+
+it("la identificación dice qué falta con una raya", () => {
+  const sesion = obraDeMil({ codigo: "25", nombre: "Puente", dpto: "Cusco", ubic: "Km 4", moneda: "USD" });
+  expect(identPresupuesto(sesion).split("\n")).toEqual([
+    "Presupuesto: 25 Puente",
+    "Cliente: —     ·     Lugar: Cusco · Km 4",
+    "Costo al: —     ·     Moneda: Dólares (US$)",
+  ]);
+  expect(identMetrados(obraDeMil()).split("\n")[0]).toBe("Proyecto: Sin nombre");
+});

@@ -1,0 +1,35 @@
+// Las líneas que identifican el presupuesto y la planilla de metrados.
+import { monedaConSimbolo } from "../../common/moneda";
+import { fechaPe } from "../../common/plazos-habiles";
+import type { SesionLectura } from "../db/lectura";
+import { type Proyecto, proyectoDe, texto } from "../servicios/filas";
+
+const SEPARADOR = "     ·     ";
+const unir = (valores: readonly unknown[], con: string): string =>
+  valores.map(texto).filter(Boolean).join(con);
+const codigoYNombre = ({ codigo, nombre }: Proyecto): string => unir([codigo, nombre], " ") || "Sin nombre";
+const fecha = (valor: unknown): string => fechaPe(valor) || texto(valor) || "—";
+
+export const lugarObra = ({ dpto, prov, dist, ubic }: Proyecto): string =>
+  unir([unir([dpto, prov, dist], " - "), ubic], " · ");
+
+const clienteYLugar = (proyecto: Proyecto): string =>
+  `Cliente: ${texto(proyecto.cliente) || "—"}${SEPARADOR}Lugar: ${lugarObra(proyecto) || "—"}`;
+
+export function identPresupuesto(sesion: SesionLectura): string {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  return [
+    `Presupuesto: ${codigoYNombre(proyecto)}`,
+    clienteYLugar(proyecto),
+    `Costo al: ${fecha(proyecto.fecha_ppto)}${SEPARADOR}Moneda: ${monedaConSimbolo(proyecto)}`,
+  ].join("\n");
+}
+
+export function identMetrados(sesion: SesionLectura): string {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  return [
+    `Proyecto: ${codigoYNombre(proyecto)}`,
+    clienteYLugar(proyecto),
+    `Fecha del expediente: ${fecha(proyecto.fecha_ppto)}`,
+  ].join("\n");
+}

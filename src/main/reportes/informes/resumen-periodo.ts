@@ -1,0 +1,86 @@
+// El resumen de un período, del costo directo al abono: lo llevan la valorización y su cierre.
+import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
+import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { type FilaAjustes, lineasAjustesV2, ROTULO_RAD } from "../../../common/ajustes-v2";
+import { estadoKa, etiquetasValorizacion } from "../../../common/ka";
+import { type FilaPenalidad, lineasPenalidad } from "../../../common/penalidad-periodo";
+import { motivoFila } from "../../../common/valor-motivo";
+import { esc, n4 } from "../pagina";
+import { conSigno } from "../piezas";
+
+/** La valorización del corte descuenta la penalidad antes del impuesto. */
+export const penAntesIgv = (r: ResultadoMotor): boolean => modoValorizacion(r).penAntesIgv;
+
+export const etqVal = (r: ResultadoMotor) => etiquetasValorizacion(modoValorizacion(r).inei);
+
+export interface FilaResumen {
+  rotulo: string;
+  clase?: "tot" | "neto";
+}
+
+const linea = ({ rotulo, clase }: FilaResumen, valor: unknown, motivo?: string, decimales?: number): string =>
+  `<tr${clase ? ` class="${clase}"` : ""}><td>${esc(rotulo)}</td>${conSigno(valor, decimales, motivo)}</tr>`;
+
+/** Lo que va antes de la fila `clave` del resumen o, con `despues`, tras ella. */
+export function filasPenalidad(
+  clave: string,
+  periodo: FilaPenalidad | null | undefined,
+  antesDelIgv: boolean,
+  subtotal: unknown,
+  despues = false,
+): string {
+  const lineas = lineasPenalidad(clave, periodo, antesDelIgv, subtotal);
+  return (despues ? lineas.despues : lineas.antes).map(l => linea(l, l.valor)).join("");
+}
+
+export const lineasV2 = (periodo: (FilaAjustes & { readonly k?: unknown }) | null | undefined): string =>
+  lineasAjustesV2(periodo)
+    .map(l => linea(l, l.valor, motivoFila(periodo!)))
+    .join("");
+
+export function textoKa(valor: unknown, decimales: number, aplica: unknown, seUsa = true): string {
+  const estado = estadoKa(valor, aplica, seUsa);
+  return typeof estado === "number" ? n4(estado, decimales) : estado;
+}
+
+interface PartesResumen {
+  /** Del calendario; sin ella, el resumen va sin ajustes ni abono. */
+  periodo: FilaCalendario | undefined;
+  /** Los importes, por su clave. */
+  resumen: Readonly<Record<string, unknown>>;
+  /** Cómo se llama la detracción en la moneda de la obra. */
+  detraccion: string;
+  /** Cambia el rótulo o la clase de una fila. */
+  fila?(clave: string, rotulo: string): FilaResumen;
+  /** HTML de las filas que van justo antes del subtotal. */
+  antesDelSubtotal?: string;
+}
+
+export function filasResumen(r: ResultadoMotor, partes: PartesResumen): string {
+  const { periodo, resumen, detraccion, antesDelSubtotal = "" } = partes;
+  const { fila = (_, rotulo) => ({ rotulo }) } = partes;
+  const { penAntesIgv } = modoValorizacion(r);
+  const motivo = motivoFila(periodo ?? resumen);
+  const penalidad = (clave: string, despues?: boolean) =>
+    filasPenalidad(clave, periodo, penAntesIgv, resumen.sub, despues);
+
+  const filas = etqVal(r).map(([clave, rotulo, decimales]) =>
+    [
+      clave === "sub" ? lineasV2(periodo) : "",
+      penalidad(clave),
+      clave === "sub" ? antesDelSubtotal : "",
+      linea(fila(clave, rotulo), resumen[clave], motivo, decimales),
+      penalidad(clave, true),
+      clave === "reaj" && Number(periodo?.rad ?? 0) !== 0
+        ? linea({ rotulo: ROTULO_RAD }, periodo?.rad, motivo)
+        : "",
+    ].join(""),
+  );
+  if (periodo && "detr" in periodo) {
+    filas.push(linea({ rotulo: detraccion }, periodo.detr, motivo));
+    if ("rigv" in periodo) filas.push(linea({ rotulo: "Retención del IGV (3 %)" }, periodo.rigv, motivo));
+    const abono = { rotulo: "Neto a abonar en la cuenta del contratista", clase: "neto" } as const;
+    filas.push(linea(abono, periodo.abono, motivo));
+  }
+  return filas.join("");
+}
