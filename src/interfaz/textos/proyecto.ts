@@ -1,6 +1,7 @@
 // El formulario del proyecto: qué campos van en cada sección, cuáles bastan para empezar y qué falta.
 
 import type { DefCampo } from "@marevia/shared/catalogo";
+import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { baseIuDeMes } from "@marevia/shared/iu";
 import { vacio } from "@marevia/shared/leer";
 import { AREA_IU_POR_DEPARTAMENTO } from "../../common/areas-iu";
@@ -164,8 +165,7 @@ export const HITOS_ESENCIALES: readonly HitoEsencial[] = [
     etiqueta: "Reajuste / Base Io",
     campo: "reaj",
     listo: p =>
-      tieneValor(p.reaj) &&
-      (p.reaj === "No" || tieneValor(p.base_io) || p.reaj_tipo === "Factores INEI de edificación"),
+      tieneValor(p.reaj) && (p.reaj === "No" || tieneValor(p.base_io) || p.reaj_tipo === REAJ_TIPO_INEI),
   },
 ];
 

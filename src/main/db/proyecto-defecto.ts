@@ -1,3 +1,4 @@
+import { AMORT_MAT_UTILIZADO } from "@marevia/shared/catalogo/rotulos";
 import type { Fila } from "../../common/schema/index";
 
 /** Los parámetros con que nace una obra. Las que ya existen conservan sus campos vacíos. */
@@ -18,7 +19,7 @@ export const PROYECTO_DEFECTO: Readonly<Partial<Fila<"proyecto">>> = {
   amort_base: "Obra principal / contrato original",
   ded_metodo: "Con Ka: A·(K/Ka − 1)",
   dmat_metodo: "Formato 21: A·(Imr − Ima)/Imo",
-  amort_mat: "Material utilizado (D.S. 022-80-VC)",
+  amort_mat: AMORT_MAT_UTILIZADO,
   bloq_planos: "Sí",
   ded_ad: "Sí",
   reaj_base: "Valorización (CD+GG+U)",

@@ -1,7 +1,9 @@
 // Gastos generales, utilidad, comprobante y penalidades: lo que el régimen y el cliente no admiten o piden revisar.
+
 import { GGF_VAL_PERIODO } from "@marevia/engine/compute/gg-fijos";
 import { PEN_ANTES_DEL_IGV } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
 import { r2 } from "@marevia/shared/round";
 import { cifra, f2 } from "../../common/formato-num";
 import { esModoInternacional } from "../../common/internacional";
@@ -81,7 +83,7 @@ function porQueNoAplica({ db }: Lectura, { txt, num }: ProyectoLeido, fijos: num
   if (fijos === null)
     return "faltan los GG fijos: desagregue los gastos generales (fijos y variables) o registre la oferta con sus GG fijos y variables";
   const conTasaPropia = db.listado("subpresupuestos").some(({ gg_pct }) => numero(gg_pct) !== null);
-  return txt("pie_modo") === "Pie por subpresupuesto" && conTasaPropia
+  return txt("pie_modo") === PIE_POR_SUBPRESUPUESTO && conTasaPropia
     ? "no se aplica con el pie por subpresupuesto (cada subpresupuesto valoriza su GG con su tasa)"
     : null;
 }

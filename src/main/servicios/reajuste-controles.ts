@@ -1,11 +1,12 @@
 // El reajuste de la obra frente a sus reglas: D.S. 011-79-VC, D.S. 022-80-VC y el reglamento del régimen.
+
 import {
   REAJ_EN_LIQUIDACION,
-  REAJ_TIPO_INEI,
   reajusteDelPeriodoEnLiquidacion,
   tieneReajusteEnLiquidacion,
 } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { AMORT_MAT_UTILIZADO } from "../../common/amortizacion-materiales";
 import { f2 } from "../../common/formato-num";

@@ -1,6 +1,8 @@
 // El costo de cada subpresupuesto y el pie del presupuesto repartido entre ellos.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo";
+import { PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { importeVisible } from "../../common/centimos";
 import {
@@ -112,7 +114,7 @@ function resumir(sesion: Lectura, r: ResultadoMotor): ResumenSubpresupuestos {
   const sinSubp = { n: suelto.n, cd: importeVisible(suelto.cd) };
 
   const activo = expediente.length > 0;
-  const porSubp = proyecto.pie_modo === "Pie por subpresupuesto";
+  const porSubp = proyecto.pie_modo === PIE_POR_SUBPRESUPUESTO;
   const pieMotor =
     porSubp &&
     proyecto.version_calculo === "2" &&
@@ -124,7 +126,7 @@ function resumir(sesion: Lectura, r: ResultadoMotor): ResumenSubpresupuestos {
   const reparto = activo ? repartir() : null;
   return {
     activo,
-    pieModo: porSubp ? "Pie por subpresupuesto" : "Pie general",
+    pieModo: porSubp ? PIE_POR_SUBPRESUPUESTO : "Pie general",
     filas: filas.map((fila, i) => ({ ...fila, ...reparto?.pies[i] })),
     sinSubp: { ...sinSubp, ...reparto?.pies[filas.length] },
     cd,

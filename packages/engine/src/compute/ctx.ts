@@ -1,4 +1,5 @@
 // El contexto de un cálculo: lo que todas las hojas leen de la obra, deducido una sola vez.
+import { AMORT_MAT_UTILIZADO, PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
 import { soloTexto } from "@marevia/shared/leer";
 import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
 import { normDate, normText } from "../entrada";
@@ -14,7 +15,6 @@ import { diasEnIntervalos, type Intervalo, suspensionesDelPlazo } from "./suspen
 export { suspensionesDelPlazo, tramosDeSuspension } from "./suspensiones";
 
 export const RET_GARANTIA = "Garantía prorrateada (Ley 32069)";
-export const AMORT_UTILIZADO = "Material utilizado (D.S. 022-80-VC)";
 export const ATRASO_SOLO_MIENTRAS = "Solo mientras la obra está atrasada (Formato 09 MTC)";
 export const ATRASO_NO_APLICAR = "No aplicar";
 export const AMORT_AV_CONTRATO = "Proporcional al monto del contrato";
@@ -132,7 +132,7 @@ export class Ctx {
     this.apuS10 = es("apu_redondeo", "Tipo S10");
     this.conSubp = input.partidas.some(f => soloTexto(f.subp) !== "" || typeof f.subp === "number");
     this.pieSubp =
-      v2 && this.conSubp && es("pie_modo", "Pie por subpresupuesto") ? piePorSubpresupuesto(input) : null;
+      v2 && this.conSubp && es("pie_modo", PIE_POR_SUBPRESUPUESTO) ? piePorSubpresupuesto(input) : null;
     this.amortBase = !v2
       ? ""
       : es("amort_base", "Obra principal / contrato original")
@@ -145,7 +145,7 @@ export class Ctx {
     this.reajDif = reajDif;
     this.inei = inei;
     const amortMat = blank(P.pAmortMat) ? P.pAmort : P.pAmortMat;
-    this.matUtilizado = v2 && !this.inei && eq(amortMat, AMORT_UTILIZADO);
+    this.matUtilizado = v2 && !this.inei && eq(amortMat, AMORT_MAT_UTILIZADO);
     this.dedLiteral = v2 && soloTexto(p.ded_metodo).startsWith("Literal 7 E");
     this.dmatTexto = v2 && soloTexto(p.dmat_metodo).startsWith("Texto del art. 7 D");
     this.retIgv = v2 && es("ret_igv", "Sí");

@@ -1,4 +1,5 @@
 // Un período cerrado conserva las reglas con que se valorizó, aunque la obra cambie después.
+import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { CAMPOS_CONTRACTUALES } from "@marevia/shared/cierres/parametros";
 import { esRegistro, numero, texto } from "@marevia/shared/leer";
 import type { FilaEntrada } from "../entrada";
@@ -8,7 +9,6 @@ import { leerBase } from "./bases-cierre";
 
 export type { ModoPeriodo } from "../tipos";
 
-export const REAJ_TIPO_INEI = "Factores INEI de edificación";
 export const REAJ_EN_LIQUIDACION = "En la liquidación";
 export const PEN_EN_VALORIZACION = "En cada valorización";
 export const PEN_ANTES_DEL_IGV = "Antes del IGV";

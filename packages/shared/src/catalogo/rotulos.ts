@@ -17,6 +17,11 @@ export const RET_MODO_NEUTRO = "Garantía prorrateada (retención)";
 export const ALIAS_RET_MODO = { [RET_MODO_NEUTRO]: RET_MODO_GARANTIA } as const;
 export const retModoVisible = <T>(modo: T) => (modo === RET_MODO_GARANTIA ? RET_MODO_NEUTRO : modo);
 
+/** Opciones que cambian el cálculo. */
+export const REAJ_TIPO_INEI = LISTAS.reajTipo[1];
+export const AMORT_MAT_UTILIZADO = LISTAS.amortMat[2];
+export const PIE_POR_SUBPRESUPUESTO = LISTAS.pieModo[1];
+
 export const PIE_REDONDEO_SUMA = "Suma de los pies de cada subpresupuesto";
 
 /** Los conceptos que se agregan a mano en la liquidación. */

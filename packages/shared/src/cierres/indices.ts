@@ -1,4 +1,5 @@
 // Los índices, sus tipos y los factores del INEI que ya entraron en el K de un período cerrado.
+import { REAJ_TIPO_INEI } from "../catalogo/rotulos";
 import { clave, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { mesAaaamm, mesDelPeriodo, textoMes } from "./calendario";
@@ -102,7 +103,7 @@ function admiteIndice(cambio: CambioFila, abierto: boolean): boolean {
 const SOLO_RESOLUCION = new Set(["rj"]);
 
 export const usaFactoresInei = (lector: LectorObra): boolean =>
-  texto(proyectoDe(lector)?.reaj_tipo) === "Factores INEI de edificación";
+  texto(proyectoDe(lector)?.reaj_tipo) === REAJ_TIPO_INEI;
 
 /** El último mes cuyo factor ya entró en un K cerrado; null cuando no hay períodos cerrados. */
 export function limiteFactoresInei(lector: LectorObra): { per: number; mes: number } | null {

@@ -1,7 +1,7 @@
 // Las reglas de la versión de cálculo 2 y los datos que necesitan. Ninguna de estas filas impide cerrar.
 
-import { REAJ_TIPO_INEI } from "@marevia/engine/compute/modo-cierre";
 import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { diaDe } from "@marevia/shared/cierres/calendario";
 import { AMORT_MAT_UTILIZADO, AVISO_MATERIAL_INEI } from "../../../common/amortizacion-materiales";
 import { cita, esPublico } from "../../../common/regimen";

@@ -1,6 +1,8 @@
 // Las vistas del contrato y de lo que lo cambia.
-import { REAJ_TIPO_INEI, tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
+
+import { tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import { estadoModifVisible, tipoModifVisible } from "@marevia/shared/catalogo";
+import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { isIsoDate } from "@marevia/shared/dates";
 import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";

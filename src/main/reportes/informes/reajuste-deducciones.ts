@@ -1,5 +1,7 @@
 // El reajuste que se deduce por los adelantos: de dónde sale cada importe y si las cifras a la vista lo dan.
+
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { AMORT_MAT_UTILIZADO, REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../common/centimos";
 import { decimalesK } from "../../../common/ka";
@@ -49,7 +51,6 @@ const SIN_REAJUSTE = "La obra no tiene reajuste por fórmula polinómica (Proyec
 const SIN_DEDUCCION =
   "«¿Deducir el reajuste por adelantos?» está en No (Proyecto): no se deduce el reajuste que corresponde a los adelantos.";
 
-const MATERIAL_UTILIZADO = "Material utilizado (D.S. 022-80-VC)";
 const AMORTIZACION = "Amortización del período";
 
 /** Cómo se deduce en esta obra. */
@@ -70,9 +71,9 @@ interface Reglas {
 function reglasDe(sesion: SesionLectura, r: ResultadoMotor): Reglas {
   const { txt, monto } = leerProyecto(sesion);
   const version2 = txt("version_calculo") === "2";
-  const inei = r.config.inei === true || txt("reaj_tipo") === "Factores INEI de edificación";
+  const inei = r.config.inei === true || txt("reaj_tipo") === REAJ_TIPO_INEI;
   const amortMateriales = txt("amort_mat") || txt("amort");
-  const materialUtilizado = version2 && amortMateriales === MATERIAL_UTILIZADO;
+  const materialUtilizado = version2 && amortMateriales === AMORT_MAT_UTILIZADO;
   const adelantos = adelantosDeMateriales(sesion);
   const suma = adelantos.reduce((total, adelanto) => total + (adelanto.monto ?? 0), 0);
   return {

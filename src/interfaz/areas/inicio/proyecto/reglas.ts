@@ -2,7 +2,12 @@
 // usuario y cuáles muestra cada filtro del formulario.
 
 import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
-import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo/rotulos";
+import {
+  AMORT_MAT_UTILIZADO,
+  PIE_POR_SUBPRESUPUESTO,
+  REAJ_TIPO_INEI,
+  RET_MODO_GARANTIA,
+} from "@marevia/shared/catalogo/rotulos";
 import { esPublico, reglaOferta } from "../../../../common/regimen";
 import { textoCadena } from "../../../nucleo/formato";
 import { mismoValor } from "../../../nucleo/pendientes";
@@ -28,7 +33,7 @@ const version1: Regla = obra => !esVersion2(obra);
 const noPublico: Regla = obra => !esPublico(textoCadena(obra.regimen));
 const noPrivadoNiOtro: Regla = ({ regimen }) => regimen !== "Privado" && regimen !== "Otro";
 const sinReajuste: Regla = ({ reaj }) => reaj === "No";
-const conFactoresInei: Regla = ({ reaj_tipo }) => reaj_tipo === "Factores INEI de edificación";
+const conFactoresInei: Regla = ({ reaj_tipo }) => reaj_tipo === REAJ_TIPO_INEI;
 /** Un campo vacío vale cero. */
 const enCero =
   (clave: string): Regla =>
@@ -40,8 +45,7 @@ const sinPenalidadPactada: Regla = obra =>
   (obra.pen_priv_tipo !== "S/ por día" && obra.pen_priv_tipo !== "Por mil del monto por día");
 
 const sinMaterialUtilizado: Regla = obra =>
-  !Number(obra.ad_mat) ||
-  (textoCadena(obra.amort_mat) || obra.amort) !== "Material utilizado (D.S. 022-80-VC)";
+  !Number(obra.ad_mat) || (textoCadena(obra.amort_mat) || obra.amort) !== AMORT_MAT_UTILIZADO;
 
 type Tabla = readonly (readonly [campos: string, regla: Regla])[];
 
@@ -59,7 +63,7 @@ const NO_CORRESPONDE: Tabla = [
   ["reaj_atraso", noPublico],
   ["ret_base ret_tope ret_modo", enCero("ret")],
   ["ret_base ret_tope", obra => esVersion2(obra) && obra.ret_modo === RET_MODO_GARANTIA],
-  ["pie_redondeo", obra => version1(obra) || obra.pie_modo !== "Pie por subpresupuesto"],
+  ["pie_redondeo", obra => version1(obra) || obra.pie_modo !== PIE_POR_SUBPRESUPUESTO],
   ["comprobante ret_igv", version1],
   ["tipo_cambio", ({ moneda }) => mismoValor(moneda, "") || moneda === "PEN"],
   ["dias_mora_rec", obra => noPublico(obra) && !Number(obra.dias_mora_rec)],
