@@ -35,6 +35,10 @@ it.each([
   ["$", null],
 ])("número %j", (texto, n) => expect(parseNumero(texto)).toBe(n));
 
+test("un texto larguísimo de cifras se rechaza enseguida", () => {
+  expect(parseNumero(`${"9".repeat(300_000)}x`)).toBeNaN();
+});
+
 it.each([
   ["2024-1-5", "2024-01-05"],
   ["2024-01-05T10:30", "2024-01-05"],

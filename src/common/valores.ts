@@ -56,7 +56,7 @@ export function parseNumero(texto: string): number | null {
     t = t.slice(1);
   }
   t = conPunto(t);
-  if (!/^(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(t)) return Number.NaN;
+  if (!/^(\d+(?:\.\d*)?|\.\d+)(e[+-]?\d+)?$/i.test(t)) return Number.NaN;
   const n = Number(t);
   return negativo && n !== 0 ? -n : n;
 }

@@ -2,8 +2,8 @@
 import { randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { AvisoVentana, EstadoObra, TipoAviso } from "../common/ipc";
-import * as cierre from "./app-cierre";
 import * as obras from "./app-obras";
+import * as cierre from "./cerrar-ventanas";
 import { claveRuta } from "./db/lock";
 import type { ContextoSesion, ObraSesion } from "./db/sesion";
 import type { MotorSql } from "./db/sqlite";
@@ -188,7 +188,7 @@ export class AppVantrel {
     return ficha;
   }
 
-  // ——— Cerrar sin perder trabajo: app-cierre ———
+  // ——— Cerrar sin perder trabajo: cerrar-ventanas ———
 
   vaciarRenderer(ventana: VentanaObra): Promise<void> {
     return cierre.vaciarRenderer(ventana);

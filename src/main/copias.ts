@@ -15,6 +15,7 @@ import { basename, dirname, extname, isAbsolute, join, relative, sep } from "nod
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { escribirAtomico, leerArchivo, sha256 } from "./db/archivos";
 import { ErrorArchivo, ErrorVersion } from "./db/errores";
+import { exigirSoloDatos } from "./db/esquema";
 import { ErrorAbierta, fechaHoraLocal, lockVigente } from "./db/lock";
 import { type EntradaRespaldo, EXT, listarRespaldos, nombreLibre, ts } from "./db/respaldos";
 import { abrirBytes, type ContextoSesion, ObraSesion, type OpcionesApertura } from "./db/sesion";
@@ -109,6 +110,7 @@ export function obraIdDeCopia({ SQL }: ContextoSesion, copia: string): string | 
   try {
     const sql = SQL.abrir(leerArchivo(copia));
     try {
+      exigirSoloDatos(sql);
       const id = sql.valor("SELECT obra_id FROM meta LIMIT 1");
       return typeof id === "string" ? id : null;
     } finally {

@@ -1,4 +1,6 @@
 // La fotografía de una obra que recibe el motor y la normalización de las filas que leen sus hojas.
+import type { Fila, NombreTabla, Opcion } from "@marevia/shared/catalogo";
+import { texto } from "@marevia/shared/leer";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { rehacerTramo, tramoCambiado } from "./util/memoria";
 import { type Dato, esSerie, isoToSerial, numText } from "./util/xl";
@@ -45,6 +47,13 @@ export interface FilaEntrada {
   readonly ord: number;
   readonly [campo: string]: ValorFila | undefined;
 }
+
+/** Si la obra eligió esa opción; una que no esté en la lista de su campo no compila. */
+export const eligio = <C extends keyof Fila<"proyecto">>(
+  proyecto: { readonly [campo: string]: unknown },
+  campo: C,
+  opcion: Opcion<"proyecto", C>,
+): boolean => texto(proyecto[campo]) === opcion;
 
 /** Filas de cada rango contando las que no usa: solo añade blancos a los conteos, nunca limita. */
 export const CAP = {
@@ -138,9 +147,12 @@ export const FIELDS = {
 
 export type ClaveNorm = keyof typeof FIELDS;
 
+export type DatoDe<T extends NombreTabla, C, D = Dato> =
+  string extends Opcion<T, C> ? D : Opcion<T, C> | null;
+
 /** Una fila normalizada: su `id` y los campos que leen las hojas. */
 export type FilaNorm<K extends ClaveNorm> = { readonly id: string } & {
-  readonly [C in (typeof FIELDS)[K][number]]: Dato;
+  readonly [C in (typeof FIELDS)[K][number]]: DatoDe<(typeof TABLA_DE_CLAVE)[K], C>;
 };
 
 export const DATES: { readonly [K in ClaveNorm]?: readonly string[] } = {
@@ -239,7 +251,9 @@ class Lector<K extends ClaveNorm> {
     }
     const normales = sinCopiar
       ? (filas as readonly unknown[] as readonly FilaNorm<K>[])
-      : Object.freeze(rehacerTramo(listas, filas, tramo, fila => Object.freeze(this.fila(fila))));
+      : Object.freeze(
+          rehacerTramo(listas, filas, tramo, fila => Object.freeze(this.fila(fila)) as FilaNorm<K>),
+        );
     this.#hechas.set(filas, normales);
     this.#ultima = new WeakRef(filas);
     return normales;
@@ -263,8 +277,8 @@ const DESDE_TODOS_LOS_PAGOS = "2024-07-03";
 /** La garantía de fiel cumplimiento se prorratea en todos los pagos y no solo en la primera mitad. */
 export function garantiaTodosLosPagos(proyecto: FilaEntrada | null | undefined): boolean {
   if (proyecto?.regimen !== "Ley 30225" || proyecto.mype !== "Sí") return false;
-  const texto = (v: unknown) => (typeof v === "string" ? v.slice(0, 10) : "");
-  const fecha = texto(proyecto.fecha_conv) || texto(proyecto.contrato_fecha);
+  const dia = (v: unknown) => (typeof v === "string" ? v.slice(0, 10) : "");
+  const fecha = dia(proyecto.fecha_conv) || dia(proyecto.contrato_fecha);
   if (!/^\d{4}-\d{2}-\d{2}$/.test(fecha) || fecha < DESDE_TODOS_LOS_PAGOS) return false;
   return (numero(proyecto.plazo_orig) || numero(proyecto.plazo)) >= 60;
 }

@@ -56,7 +56,7 @@ export const PRESUPUESTO: Guias = {
       ],
       [
         "IU",
-        "Índice unificado del INEI, con dos cifras: 03, no 3. Con él entra el recurso en la fórmula polinómica.",
+        "Índice unificado del INEI. Con él entra el recurso en la fórmula polinómica.",
       ],
       [
         "Precio según",

@@ -126,7 +126,8 @@ function buscadorDeCodigos(codigos: readonly string[]): (texto: string) => strin
         parecidos.set(comparable, parecidos.has(comparable) ? null : codigo);
       }
     }
-    return parecidos.get(normaliza(texto)) ?? texto;
+    // Una hoja de cálculo convierte el índice 03 en 3.
+    return parecidos.get(normaliza(texto)) ?? parecidos.get(`0${texto.trim()}`) ?? texto;
   };
 }
 

@@ -6,7 +6,7 @@ import { TABLE_NAMES, TABLES } from "../../common/schema/index";
 import { sha256 } from "./archivos";
 import { esIdObra } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorEspacio, ErrorVersion, enMB } from "./errores";
-import { columnasDe, SCHEMA_VERSION } from "./esquema";
+import { columnasDe, exigirSoloDatos, SCHEMA_VERSION } from "./esquema";
 import { ObraDb } from "./obra-db";
 import { respaldoMigracion } from "./respaldo-migracion";
 import { EXT } from "./respaldos";
@@ -51,6 +51,7 @@ export function abrirBytes(ctx: ContextoSesion, bytes: Uint8Array, archivo: stri
   try {
     db = ObraDb.abrir(ctx.SQL, bytes, ctx);
   } catch (error) {
+    if (error instanceof ErrorArchivo) throw error;
     if (error instanceof ErrorVersion) throw new ErrorArchivo(error.message, error);
     throw new ErrorArchivo(`El archivo "${nombre}" está dañado y no se puede abrir. ${MSG_DANADO}`, error);
   }
@@ -105,6 +106,7 @@ function identificar(motor: MotorSql, bytes: Uint8Array): Original | null {
   let sql: BaseSql | undefined;
   try {
     sql = motor.abrir(bytes);
+    exigirSoloDatos(sql);
     const meta = sql.fila("SELECT obra_id, schema_version FROM meta LIMIT 1");
     const valida = Number.isInteger(meta?.schema_version) && Number(meta!.schema_version) >= 0;
     const version = valida ? Number(meta!.schema_version) : 0;

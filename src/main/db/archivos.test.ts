@@ -1,4 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import {
+  chmodSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
@@ -66,3 +75,16 @@ it.each([
   );
   expect(contenido()).toEqual([["Obra 1.vantrel"], "antes"]);
 });
+
+it.skipIf(process.platform === "win32")(
+  "una obra privada lo sigue siendo, y un enlace ajeno no desvía lo escrito",
+  () => {
+    const ajeno = join(dir, "ajeno.txt");
+    writeFileSync(ajeno, "de otro");
+    symlinkSync(ajeno, `${obra}.tmp`);
+    chmodSync(obra, 0o600);
+    escribirAtomico(obra, utf8("después"));
+    expect([readFileSync(obra, "utf8"), readFileSync(ajeno, "utf8")]).toEqual(["después", "de otro"]);
+    expect(statSync(obra).mode & 0o777).toBe(0o600);
+  },
+);

@@ -9,6 +9,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { basename, dirname } from "node:path";
@@ -50,7 +51,7 @@ interface OpcionesEscritura {
 export function escribirAtomico(destino: string, bytes: Uint8Array, opciones: OpcionesEscritura = {}): void {
   const temporal = `${destino}.tmp`;
   try {
-    escribirAlDisco(temporal, bytes);
+    escribirAlDisco(temporal, bytes, permisosDe(destino));
   } catch (error) {
     descartar(temporal);
     throw errorGuardado(
@@ -75,9 +76,15 @@ export function escribirAtomico(destino: string, bytes: Uint8Array, opciones: Op
   if (process.platform !== "win32") asentarCarpeta(dirname(destino));
 }
 
-function escribirAlDisco(archivo: string, bytes: Uint8Array): void {
+/** Una obra que su dueño hizo privada lo sigue siendo al guardarla. */
+const permisosDe = (archivo: string): number =>
+  (statSync(archivo, { throwIfNoEntry: false })?.mode ?? 0o666) | 0o200;
+
+function escribirAlDisco(archivo: string, bytes: Uint8Array, permisos: number): void {
   mkdirSync(dirname(archivo), { recursive: true });
-  const fd = openSync(archivo, "w");
+  // En una carpeta compartida, otro pudo dejar ahí un enlace a un archivo distinto.
+  rmSync(archivo, { force: true });
+  const fd = openSync(archivo, "wx", permisos);
   try {
     writeFileSync(fd, bytes);
     fsyncSync(fd);

@@ -7,7 +7,7 @@ import {
   TABLES,
   type TipoCampo,
 } from "../../common/schema/index";
-import { ErrorVersion } from "./errores";
+import { ErrorArchivo, ErrorVersion } from "./errores";
 import type { BaseSql } from "./sqlite";
 
 export { ErrorVersion } from "./errores";
@@ -70,6 +70,18 @@ CREATE INDEX IF NOT EXISTS garantia_renov_garantia ON garantia_renov (garantia);
 
 export const tablaExiste = (base: BaseSql, nombre: string): boolean =>
   base.valor("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?", nombre) !== undefined;
+
+/** Lo que se ejecutaría al leer o escribir. Ninguna obra lo lleva, salvo esa comprobación. */
+const CON_ORDENES = /\b(trigger|view|virtual|unique|as|check(?!\(id=1\)))\b/i;
+
+/** El archivo de una obra puede venir de cualquiera: va antes de leer sus tablas. */
+export function exigirSoloDatos(base: BaseSql): void {
+  if (base.listas("SELECT sql FROM sqlite_master").some(([sql]) => CON_ORDENES.test(String(sql)))) {
+    throw new ErrorArchivo(
+      "La obra trae órdenes que Marevia no escribe y que podrían cambiar sus cifras sin aviso. No se abrió ni se cambió nada: pida a quien se la envió una copia guardada con Marevia.",
+    );
+  }
+}
 
 /** Las columnas en su orden; ninguna cuando la tabla falta. */
 export const columnasDe = (base: BaseSql, tabla: string): string[] =>

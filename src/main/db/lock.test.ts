@@ -1,4 +1,12 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, test } from "vitest";
@@ -113,6 +121,18 @@ test("si el bloqueo desaparece, decide el contenido de la obra", () => {
   rmSync(obra);
   expect(estadoLock(obra, huella)).toBe("sinArchivo");
 });
+
+it.skipIf(process.platform === "win32")(
+  "un bloqueo que es un enlace no cambia el archivo al que lleva",
+  () => {
+    const otro = join(dir, "memoria.docx");
+    writeFileSync(otro, "memoria");
+    utimesSync(otro, 0, 0);
+    symlinkSync(otro, rutaLock(obra));
+    tomarLock(obra);
+    expect([estadoLock(obra, huella), readFileSync(otro, "utf8")]).toEqual(["propio", "memoria"]);
+  },
+);
 
 test("textos del titular", () => {
   expect(describirLock({ ...ajeno, usuario: "?", fecha: "ayer" })).toBe("equipo OFICINA-2");

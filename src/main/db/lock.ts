@@ -132,7 +132,9 @@ export function escribirLock(archivo: string, appName = APP, exclusivo = false):
 
 function escribir(archivo: string, info: InfoLock, exclusivo: boolean): void {
   const ruta = rutaLock(archivo);
-  const fd = openSync(ruta, exclusivo ? "wx" : "w");
+  // Reemplazar sin abrir: un enlace con ese nombre llevaría la escritura a otro archivo.
+  if (!exclusivo) rmSync(ruta, { force: true });
+  const fd = openSync(ruta, "wx");
   let completo = false;
   try {
     writeFileSync(fd, JSON.stringify(info));

@@ -191,3 +191,13 @@ test("lo borrado hace más de 30 días se purga; en la nube, recién tras sincro
     expect(borradas()).toBe(1);
   }
 });
+
+it.each([
+  "CREATE TRIGGER t AFTER INSERT ON contrato BEGIN UPDATE contrato SET pu = pu * 2; END",
+  "DROP TABLE local; CREATE VIEW local AS SELECT 1 clave, 2 valor",
+  "CREATE UNIQUE INDEX u ON contrato (deleted)",
+  "ALTER TABLE contrato ADD COLUMN z AS (hex(zeroblob(9)))",
+])("no abre una obra que haría algo por su cuenta: %s", orden => {
+  db.sql.guion(orden);
+  expect(reabrir).toThrow("órdenes que Marevia no escribe");
+});

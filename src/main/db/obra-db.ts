@@ -5,7 +5,7 @@ import { fmtHlc } from "@marevia/shared/hlc";
 import { esRolObra } from "@marevia/shared/roles";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES } from "../../common/schema/index";
-import { migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
+import { exigirSoloDatos, migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
 import type { FilaDb, FilaParcial } from "./filas-db";
 import { type RelojAdelantado, realinear } from "./realinear";
 import { RemotasDb } from "./remotas";
@@ -47,6 +47,7 @@ export class ObraDb extends RemotasDb {
     const sql = motor.abrir(bytes);
     try {
       if (!esObra(sql)) throw new Error(MSG_NO_ES_OBRA);
+      exigirSoloDatos(sql);
       const db = ObraDb.#preparar(sql, opciones);
       db.realinear();
       return db;

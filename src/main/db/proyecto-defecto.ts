@@ -1,8 +1,8 @@
-import { AMORT_MAT_UTILIZADO } from "@marevia/shared/catalogo/rotulos";
-import type { Fila } from "../../common/schema/index";
+import { AMORT_MAT_UTILIZADO, PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo/rotulos";
+import type { Valores } from "../../common/schema/index";
 
 /** Los parámetros con que nace una obra. Las que ya existen conservan sus campos vacíos. */
-export const PROYECTO_DEFECTO: Readonly<Partial<Fila<"proyecto">>> = {
+export const PROYECTO_DEFECTO: Valores<"proyecto"> = {
   sistema: "Precios unitarios",
   moneda: "PEN",
   igv: 0.18,
@@ -31,5 +31,5 @@ export const PROYECTO_DEFECTO: Readonly<Partial<Fila<"proyecto">>> = {
   ad_con_igv: "Sí",
   gg_mm_priv: "Según contrato (CD × % GG)",
   pen_igv: "Después del IGV",
-  pie_redondeo: "Suma de los pies de cada subpresupuesto",
+  pie_redondeo: PIE_REDONDEO_SUMA,
 };

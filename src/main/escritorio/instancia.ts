@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from "node:crypto";
 import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createConnection, createServer, type Server, type Socket } from "node:net";
-import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
+import { carpetaTemporal } from "./sistema";
 
 export interface Arranque {
   argumentos: string[];
@@ -28,9 +28,7 @@ function direccionSocket(carpeta: string): string {
   if (process.platform === "win32") return `\\\\.\\pipe\\marevia-${huella}`;
   const directa = join(carpeta, "instancia.sock");
   if (Buffer.byteLength(directa) <= RUTA_MAXIMA) return directa;
-  const propia = join(tmpdir(), `marevia-${userInfo().uid}`);
-  mkdirSync(propia, { recursive: true, mode: 0o700 });
-  return join(propia, `${huella}.sock`);
+  return join(carpetaTemporal(), `${huella}.sock`);
 }
 
 /**

@@ -1,6 +1,6 @@
 import { execFile, spawn } from "node:child_process";
-import { readFileSync } from "node:fs";
-import { homedir, tmpdir } from "node:os";
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync } from "node:fs";
+import { homedir, tmpdir, userInfo } from "node:os";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
@@ -42,8 +42,22 @@ async function carpetaDocumentos(): Promise<string> {
   }
 }
 
+/** En Linux la carpeta temporal es de todos los usuarios del equipo: la del programa es solo de este. */
+export function carpetaTemporal(): string {
+  if (process.platform !== "linux") return tmpdir();
+  const propia = join(tmpdir(), `marevia-${userInfo().uid}`);
+  try {
+    mkdirSync(propia, { recursive: true, mode: 0o700 });
+    chmodSync(propia, 0o700);
+    return propia;
+  } catch {
+    // La preparó otro.
+    return mkdtempSync(`${propia}-`);
+  }
+}
+
 export async function rutasSistema(usuario: string): Promise<RutasSistema> {
-  return { usuario, documentos: await carpetaDocumentos(), temporal: tmpdir() };
+  return { usuario, documentos: await carpetaDocumentos(), temporal: carpetaTemporal() };
 }
 
 const ABRIR = { win32: "explorer.exe", darwin: "open" } as Record<string, string>;

@@ -2,7 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, numero, texto } from "@marevia/shared/leer";
-import type { Fila, NombreTabla } from "../../common/schema/index";
+import type { Fila, NombreTabla, Opcion } from "../../common/schema/index";
 import type { ObraDb } from "../db/obra-db";
 
 export { clave, numero, texto };
@@ -30,7 +30,7 @@ export type Leible<T extends NombreTabla> = { readonly [C in keyof Fila<T>]?: un
 export function leer<T extends NombreTabla>(fila: Leible<T> | null | undefined) {
   const num = (campo: keyof Fila<T>): number | null => numero(fila?.[campo]);
   return {
-    txt: (campo: keyof Fila<T>): string => texto(fila?.[campo]),
+    txt: <C extends keyof Fila<T>>(campo: C) => texto(fila?.[campo]) as Opcion<T, C> | "",
     num,
     /** Lo ausente cuenta cero. */
     monto: (campo: keyof Fila<T>): number => num(campo) ?? 0,

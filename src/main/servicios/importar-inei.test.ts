@@ -16,6 +16,7 @@ import {
   numeroInei,
   parsearRjInei,
 } from "./importar-inei";
+import { leerAparte } from "./leer-aparte";
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
 beforeAll(async () => void (ctx = await contextoDePrueba()));
@@ -139,6 +140,26 @@ describe("leer", () => {
       ],
       "2 meses (2026-09 a 2026-10)",
     ]);
+  });
+
+  it("un libro hecho para no terminar de leerse no detiene el programa", async () => {
+    const libro = new ExcelJS.Workbook();
+    const hoja = libro.addWorksheet("Factores");
+    hoja.addRow(["2026-09", 1.0037]);
+    const validaciones = Object.assign(hoja, { dataValidations: { model: {} } }).dataValidations;
+    validaciones.model = { "A1:XFD1048576": { type: "whole", formulae: [1] } };
+    const ruta = join(ctx.raiz, "trampa.xlsx");
+    await libro.xlsx.writeFile(ruta);
+    expect((await leerFactoresInei({ ruta }, PROYECTO)).factores).toHaveLength(1);
+    const sinFin = async () => {
+      for (;;);
+    };
+    await expect(leerAparte(sinFin, new Uint8Array(), 300)).rejects.toThrow();
+    writeFileSync(ruta, "no es un libro");
+    await expect(leerFactoresInei({ ruta }, PROYECTO)).rejects.toMatchObject({
+      message: expect.stringContaining("No se pudo leer el archivo"),
+      codigo: "inei",
+    });
   });
 
   it("de un PDF, las líneas como se ven en la página", async () => {

@@ -10,6 +10,7 @@ import { errorInei, type FactorInei, mesInei } from "./inei-factores";
 import { factorDeRj, parsearRjInei } from "./inei-resolucion";
 import { filasDeTexto, leerTablaFactores } from "./inei-tabla";
 import { segun } from "./item-control";
+import { leerAparte } from "./leer-aparte";
 import { textoDePdf } from "./texto-pdf";
 
 export { type FactorInei, mesInei, numeroInei } from "./inei-factores";
@@ -62,13 +63,22 @@ interface Contenido {
   esPdf?: boolean;
 }
 
+function ilegible(causa: Error): never {
+  throw errorInei(
+    "No se pudo leer el archivo: está dañado, tiene contraseña o es demasiado grande. Su obra no cambió; pruebe con la tabla en CSV.",
+    causa.message,
+  );
+}
+
 async function contenidoDe(origen: OrigenFactores): Promise<Contenido> {
   if (!("ruta" in origen)) return { dado: origen.texto };
   const { ruta } = origen;
   const extension = extname(basename(ruta)).toLowerCase();
-  if (extension === ".pdf") return { dado: await textoDePdf(await readFile(ruta)), esPdf: true };
+  if (extension === ".pdf")
+    return { dado: await textoDePdf(await readFile(ruta)).catch(ilegible), esPdf: true };
   if (extension === ".xlsx" || extension === ".xlsm") {
-    const filas = await filasDeLibro(ruta);
+    const filas = await leerAparte(leerLibro, await readFile(ruta)).catch(ilegible);
+    if (!filas) throw errorInei("El libro no tiene hojas.");
     const enTexto = (celda: unknown) => (celda instanceof Date ? "" : texto(celda));
     return { dado: filas.map(celdas => celdas.map(enTexto).join(" ")).join("\n"), filas };
   }
@@ -80,25 +90,24 @@ async function contenidoDe(origen: OrigenFactores): Promise<Contenido> {
   return { dado: await readFile(ruta, "utf8") };
 }
 
-async function filasDeLibro(ruta: string): Promise<unknown[][]> {
-  const { default: ExcelJS } = await import("exceljs");
-  const libro = new ExcelJS.Workbook();
-  await libro.xlsx.readFile(ruta);
-  const [hoja] = libro.worksheets;
-  if (!hoja) throw errorInei("El libro no tiene hojas.");
+/** Las filas con datos de la primera hoja; null si el libro no tiene ninguna. */
+async function leerLibro(bytes: Uint8Array, cargar: NodeJS.Require): Promise<unknown[][] | null> {
+  const { Workbook }: typeof import("exceljs") = cargar("exceljs");
+  /** Lo que muestra la celda: el resultado de una fórmula, el texto de uno con formato o de un enlace. */
+  const mostrado = (valor: CellValue | undefined): unknown => {
+    if (typeof valor !== "object" || valor === null || valor instanceof Date) return valor ?? null;
+    if ("richText" in valor) return valor.richText.map(parte => parte.text).join("");
+    if ("text" in valor) return valor.text;
+    return "result" in valor ? mostrado(valor.result) : null;
+  };
+  const libro = new Workbook();
+  // La biblioteca desarma las validaciones celda por celda: una sobre toda la hoja no acabaría.
+  await libro.xlsx.load(Buffer.from(bytes) as never, { ignoreNodes: ["dataValidations"] });
   const filas: unknown[][] = [];
-  hoja.eachRow(fila => {
-    filas.push(Array.from({ length: fila.cellCount }, (_, i) => valorDeCelda(fila.getCell(i + 1).value)));
+  libro.worksheets[0]?.eachRow(fila => {
+    filas.push(Array.from({ length: fila.cellCount }, (_, i) => mostrado(fila.getCell(i + 1).value)));
   });
-  return filas;
-}
-
-/** Lo que muestra la celda: el resultado de una fórmula, el texto de uno con formato o de un enlace. */
-function valorDeCelda(valor: CellValue | undefined): unknown {
-  if (typeof valor !== "object" || valor === null || valor instanceof Date) return valor ?? null;
-  if ("richText" in valor) return valor.richText.map(parte => parte.text).join("");
-  if ("text" in valor) return valor.text;
-  return "result" in valor ? valorDeCelda(valor.result) : null;
+  return libro.worksheets.length > 0 ? filas : null;
 }
 
 // ——— Aplicar ———

@@ -1,7 +1,6 @@
 // El texto de un PDF, línea por línea como se ve en la página.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-
-const MAX_PAGINAS = 20;
+import { leerAparte } from "./leer-aparte";
 
 interface Pieza {
   texto: string;
@@ -10,29 +9,28 @@ interface Pieza {
 }
 
 export async function textoDePdf(bytes: Uint8Array): Promise<string> {
-  const { getDocumentProxy } = await import("unpdf");
-  // El lector se queda con los bytes que recibe.
-  const documento = await getDocumentProxy(new Uint8Array(bytes), { useSystemFonts: false, verbosity: 0 });
-  try {
-    const lineas: string[] = [];
-    for (let n = 1; n <= Math.min(documento.numPages, MAX_PAGINAS); n++) {
-      const pagina = await documento.getPage(n);
-      const { items } = await pagina.getTextContent();
-      lineas.push(
-        ...lineasDePagina(items.flatMap(item => ("str" in item && item.str.trim() ? [aPieza(item)] : []))),
-      );
-    }
-    return lineas.join("\n");
-  } finally {
-    await documento.destroy();
-  }
+  const paginas = await leerAparte(leerPiezas, bytes);
+  return paginas.flatMap(lineasDePagina).join("\n");
 }
 
-const aPieza = ({ str, transform }: { str: string; transform: number[] }): Pieza => ({
-  texto: str,
-  x: transform[4] ?? 0,
-  y: Math.round(transform[5] ?? 0),
-});
+async function leerPiezas(bytes: Uint8Array, cargar: NodeJS.Require): Promise<Pieza[][]> {
+  const MAX_PAGINAS = 20;
+  const { getDocumentProxy }: typeof import("unpdf") = cargar("unpdf");
+  const documento = await getDocumentProxy(bytes, { useSystemFonts: false, verbosity: 0 });
+  const paginas: Pieza[][] = [];
+  for (let n = 1; n <= Math.min(documento.numPages, MAX_PAGINAS); n++) {
+    const pagina = await documento.getPage(n);
+    const { items } = await pagina.getTextContent();
+    paginas.push(
+      items.flatMap(item => {
+        if (!("str" in item) || !item.str.trim()) return [];
+        const [, , , , x = 0, y = 0]: number[] = item.transform;
+        return [{ texto: item.str, x, y: Math.round(y) }];
+      }),
+    );
+  }
+  return paginas;
+}
 
 const lineasDePagina = (piezas: readonly Pieza[]): string[] =>
   [...agruparPor(piezas, ({ y }) => y)]

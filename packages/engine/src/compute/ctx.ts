@@ -1,8 +1,12 @@
 // El contexto de un cálculo: lo que todas las hojas leen de la obra, deducido una sola vez.
-import { AMORT_MAT_UTILIZADO, PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
+import {
+  AMORT_MAT_UTILIZADO,
+  PIE_POR_SUBPRESUPUESTO,
+  RET_MODO_GARANTIA,
+} from "@marevia/shared/catalogo/rotulos";
 import { soloTexto } from "@marevia/shared/leer";
 import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
-import { normDate, normText } from "../entrada";
+import { eligio, normDate, normText } from "../entrada";
 import type { Celda, ObraInput, OpcionesCalculo, Tasas } from "../tipos";
 import { Memoria, porValor } from "../util/memoria";
 import { blank, EOMONTH, eq, esPositivo, esSerie, isnum, MONTH, NAE, siNumero, YEAR } from "../util/xl";
@@ -14,7 +18,6 @@ import { diasEnIntervalos, type Intervalo, suspensionesDelPlazo } from "./suspen
 
 export { suspensionesDelPlazo, tramosDeSuspension } from "./suspensiones";
 
-export const RET_GARANTIA = "Garantía prorrateada (Ley 32069)";
 export const ATRASO_SOLO_MIENTRAS = "Solo mientras la obra está atrasada (Formato 09 MTC)";
 export const ATRASO_NO_APLICAR = "No aplicar";
 export const AMORT_AV_CONTRATO = "Proporcional al monto del contrato";
@@ -119,25 +122,26 @@ export class Ctx {
     readonly memoria: Memoria = new Memoria(),
   ) {
     const p = input.proyecto;
-    const es = (campo: string, texto: string) => soloTexto(p[campo]) === texto;
     const P = leerParametros(p);
     this.P = P;
     this.baseIo = p.base_io === "2025" ? "2025" : "1992";
     this.v2 = String(p.version_calculo ?? "").trim() === "2";
     const v2 = this.v2;
     this.entradaIu1 = "base_io" in p || input.reajusteMonomios.some(m => "iu_dic25" in m);
-    this.ggDesagregado = es("gg_modo", "Desagregado");
+    this.ggDesagregado = eligio(p, "gg_modo", "Desagregado");
     this.ggSinTasa = this.ggDesagregado && !isnum(P.pGG);
     if (this.ggSinTasa) P.pGG = 0;
-    this.apuS10 = es("apu_redondeo", "Tipo S10");
+    this.apuS10 = eligio(p, "apu_redondeo", "Tipo S10");
     this.conSubp = input.partidas.some(f => soloTexto(f.subp) !== "" || typeof f.subp === "number");
     this.pieSubp =
-      v2 && this.conSubp && es("pie_modo", PIE_POR_SUBPRESUPUESTO) ? piePorSubpresupuesto(input) : null;
+      v2 && this.conSubp && eligio(p, "pie_modo", PIE_POR_SUBPRESUPUESTO)
+        ? piePorSubpresupuesto(input)
+        : null;
     this.amortBase = !v2
       ? ""
-      : es("amort_base", "Obra principal / contrato original")
+      : eligio(p, "amort_base", "Obra principal / contrato original")
         ? "OP"
-        : es("amort_base", "Valorización total / contrato vigente")
+        : eligio(p, "amort_base", "Valorización total / contrato vigente")
           ? "Vigente"
           : "";
     const { penVal, reajDif, inei } = modoDeHoy(p);
@@ -148,7 +152,7 @@ export class Ctx {
     this.matUtilizado = v2 && !this.inei && eq(amortMat, AMORT_MAT_UTILIZADO);
     this.dedLiteral = v2 && soloTexto(p.ded_metodo).startsWith("Literal 7 E");
     this.dmatTexto = v2 && soloTexto(p.dmat_metodo).startsWith("Texto del art. 7 D");
-    this.retIgv = v2 && es("ret_igv", "Sí");
+    this.retIgv = v2 && eligio(p, "ret_igv", "Sí");
     this.adelantosMat = adelantosDeMateriales(input, P.pMonoMat);
     const sumaMat = this.adelantosMat.reduce((s, a) => s + a.monto, 0);
     this.matMulti =
@@ -166,7 +170,7 @@ export class Ctx {
     this.pNP = inicio !== null && isnum(this.pFin) ? periodoDesde(inicio, this.pFin) : "";
 
     const cerrados = input.cierres.filter(esCerradoLaxo).map(perDe).filter(esPeriodo);
-    const marcada = es("obra_atrasada", "Sí");
+    const marcada = eligio(p, "obra_atrasada", "Sí");
     const { pNP } = this;
     this.atrasoPorCierre =
       marcada || !isnum(pNP) ? 0 : cerrados.reduce((m, per) => (per > pNP ? Math.max(m, per) : m), 0);
@@ -239,7 +243,7 @@ export class Ctx {
   }
 
   garantiaV2(): boolean {
-    return this.v2 && eq(this.P.pRetModo, RET_GARANTIA);
+    return this.v2 && eq(this.P.pRetModo, RET_MODO_GARANTIA);
   }
 
   monoMatOk(): boolean {

@@ -1,6 +1,5 @@
 // Reajuste con los factores de edificación del INEI: K es el producto de los factores de cada mes.
-import { soloTexto } from "@marevia/shared/leer";
-import { normDate } from "../entrada";
+import { eligio, normDate } from "../entrada";
 import type { Celda, ResultadoReajuste } from "../tipos";
 import { cell, gt, NAE, ROUND } from "../util/xl";
 import type { Ctx } from "./ctx";
@@ -60,10 +59,11 @@ function leerFactores(ctx: Ctx) {
 }
 
 function primerMes(ctx: Ctx): number | null {
-  const { fecha_ppto, contrato_fecha, inei_desde } = ctx.input.proyecto;
+  const { proyecto } = ctx.input;
+  const { fecha_ppto, contrato_fecha } = proyecto;
   const base = mesDeFecha(normDate(fecha_ppto)) ?? mesDeFecha(normDate(contrato_fecha));
   if (base === null) return null;
-  return soloTexto(inei_desde) === "Mes del presupuesto" ? base : mesSiguiente(base);
+  return eligio(proyecto, "inei_desde", "Mes del presupuesto") ? base : mesSiguiente(base);
 }
 
 /** El mismo resultado con K tomado de los factores. */

@@ -1,4 +1,5 @@
 // Las fórmulas polinómicas de los subpresupuestos y los índices con que se reajusta cada monomio.
+import type { Opcion } from "@marevia/shared/catalogo";
 import { clave, texto } from "@marevia/shared/leer";
 import type {
   Dato,
@@ -15,8 +16,8 @@ import { modeloActual } from "./reglas-regimen";
 
 /** La de una partida sin subpresupuesto, o de un subpresupuesto sin fórmula. */
 export const FORMULA_BASE = "F1";
-export const PONDERADO = "Promedio ponderado";
-export const REPRESENTATIVO = "Elemento representativo";
+export const PONDERADO = "Promedio ponderado" satisfies Opcion<"polinomica_mono", "modo">;
+export const REPRESENTATIVO = "Elemento representativo" satisfies Opcion<"polinomica_mono", "modo">;
 
 export const OBS_SOLO_IPC =
   "Revisar: el monomio de gastos generales y utilidad usa como índice solo el IPC (IU 39) (D.S. 011-79-VC, arts. 2 y 5 d)";

@@ -1,5 +1,5 @@
 // La parte fija de los gastos generales y el incentivo por culminar antes del plazo.
-import { texto } from "@marevia/shared/leer";
+import { eligio } from "../entrada";
 import type { Celda, DesagregadoGg, TasasOferta } from "../tipos";
 import { R2 } from "../util/round";
 import { isnum, NAE } from "../util/xl";
@@ -34,8 +34,9 @@ export function ggFijoEnPeriodo(
   ggOriginal: Celda,
   cdOriginal: Celda,
 ): GgFijoEnPeriodo | null {
-  const { ggf_val, ggf_val_per: per } = ctx.input.proyecto;
-  if (!ctx.v2 || texto(ggf_val) !== GGF_VAL_PERIODO || ctx.pieSubp) return null;
+  const { proyecto } = ctx.input;
+  const { ggf_val_per: per } = proyecto;
+  if (!ctx.v2 || !eligio(proyecto, "ggf_val", GGF_VAL_PERIODO) || ctx.pieSubp) return null;
   if (!isnum(per) || !Number.isInteger(per) || per < 1 || per > ctx.np) return null;
   if (ggf === null || !isnum(ggOriginal) || !isnum(cdOriginal) || cdOriginal <= 0) return null;
   return { per, ggf, tasaV: Math.max(0, ggOriginal - ggf) / cdOriginal };
@@ -43,11 +44,12 @@ export function ggFijoEnPeriodo(
 
 /** Ley 32069: los gastos generales variables de los días que se ganaron. */
 export function incentivoCulminacion(ctx: Ctx, ggVariable: number | null): Celda {
-  const { pRegimen, pInicio, pPlazo } = ctx.P;
+  const { pInicio, pPlazo } = ctx.P;
+  const { proyecto } = ctx.input;
   const aplica =
     ctx.v2 &&
-    texto(pRegimen) === "Ley 32069" &&
-    texto(ctx.input.proyecto.entrega) !== "Diseño y construcción";
+    eligio(proyecto, "regimen", "Ley 32069") &&
+    !eligio(proyecto, "entrega", "Diseño y construcción");
   if (!aplica || !isnum(ctx.pCulm) || !isnum(pInicio) || !isnum(pPlazo) || pPlazo < 1) return 0;
   const plazo = Math.trunc(pPlazo);
   const ganados = Math.max(0, plazo - (ctx.pCulm - pInicio + 1 - ctx.diasSusp));

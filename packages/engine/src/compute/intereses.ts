@@ -1,6 +1,6 @@
 // Intereses legales por los pagos que la entidad hizo después de su vencimiento.
 import { positivo, texto } from "@marevia/shared/leer";
-import { normDate } from "../entrada";
+import { eligio, normDate } from "../entrada";
 import { R2 } from "../util/round";
 import { isnum, serialToIso } from "../util/xl";
 import type { Ctx } from "./ctx";
@@ -51,7 +51,7 @@ function diaDe(v: unknown): { iso: string; serie: number } | null {
 
 export function interesesLegalesDetalle(proyecto: Fila, cobros: readonly Fila[]): FilaInteresLegal[] {
   const tea = positivo(proyecto.tasa_interes) ? proyecto.tasa_interes : null;
-  const porFactores = texto(proyecto.int_metodo) === INT_FACTORES;
+  const porFactores = eligio(proyecto, "int_metodo", INT_FACTORES);
   const factores = porFactores ? leerFactores(proyecto.int_factores) : new Map<string, number>();
 
   return cobros.flatMap((f): FilaInteresLegal[] => {

@@ -2,7 +2,7 @@
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { CAMPOS_CONTRACTUALES } from "@marevia/shared/cierres/parametros";
 import { esRegistro, numero, texto } from "@marevia/shared/leer";
-import type { FilaEntrada } from "../entrada";
+import { eligio, type FilaEntrada } from "../entrada";
 import type { ModoPeriodo, ResultadoMotor } from "../tipos";
 import { isnum } from "../util/xl";
 import { leerBase } from "./bases-cierre";
@@ -63,17 +63,19 @@ export function proyectoDelCierre(proyecto: FilaEntrada, cierre: Fila): FilaEntr
 }
 
 export function modoDe(parametros: Fila, origen: ModoPeriodo["origen"]): ModoPeriodo {
-  const es = (campo: string, valor: string) => texto(parametros[campo]) === valor;
-  const v2 = es("version_calculo", "2");
+  const v2 = eligio(parametros, "version_calculo", "2");
   return {
     origen,
-    reaj: es("reaj", "Sí"),
-    reajDif: v2 && es("reaj_momento", REAJ_EN_LIQUIDACION) && !es("regimen", "Ley 30225"),
-    inei: es("reaj_tipo", REAJ_TIPO_INEI),
-    penVal: v2 && es("pen_modo", PEN_EN_VALORIZACION),
-    penAntesIgv: v2 && es("pen_igv", PEN_ANTES_DEL_IGV),
+    reaj: eligio(parametros, "reaj", "Sí"),
+    reajDif:
+      v2 &&
+      eligio(parametros, "reaj_momento", REAJ_EN_LIQUIDACION) &&
+      !eligio(parametros, "regimen", "Ley 30225"),
+    inei: eligio(parametros, "reaj_tipo", REAJ_TIPO_INEI),
+    penVal: v2 && eligio(parametros, "pen_modo", PEN_EN_VALORIZACION),
+    penAntesIgv: v2 && eligio(parametros, "pen_igv", PEN_ANTES_DEL_IGV),
     igv: numero(parametros.igv),
-    independiente: es("modif_val", MODIF_INDEPENDIENTE),
+    independiente: eligio(parametros, "modif_val", MODIF_INDEPENDIENTE),
   };
 }
 

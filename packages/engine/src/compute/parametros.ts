@@ -1,5 +1,5 @@
 // Los parámetros de la obra con los nombres que usan las hojas.
-import { type FilaEntrada, normDate, normText } from "../entrada";
+import { type DatoDe, type FilaEntrada, normDate, normText } from "../entrada";
 import type { Celda } from "../tipos";
 
 const TEXTOS_Y_NUMEROS = {
@@ -47,7 +47,10 @@ const FECHAS = {
   pFAdAv: "fecha_ad_av",
 } as const;
 
-export type Parametros = { [K in keyof typeof TEXTOS_Y_NUMEROS | keyof typeof FECHAS]: Celda };
+type Nombres = typeof TEXTOS_Y_NUMEROS;
+export type Parametros = { -readonly [K in keyof Nombres]: DatoDe<"proyecto", Nombres[K], Celda> } & {
+  [K in keyof typeof FECHAS]: Celda;
+};
 
 export function leerParametros(proyecto: FilaEntrada): Parametros {
   const p: Record<string, Celda> = {};

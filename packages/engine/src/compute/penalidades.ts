@@ -1,4 +1,5 @@
 // Las penalidades del contratista: la diaria por mora según el régimen, las otras y sus topes.
+import type { Opcion } from "@marevia/shared/catalogo";
 import { texto } from "@marevia/shared/leer";
 import type { Celda, FilaCal } from "../tipos";
 import { R2 } from "../util/round";
@@ -7,8 +8,8 @@ import { type Ctx, diasDeAtrasoAlCorte } from "./ctx";
 import { PEN_ANTES_DEL_IGV } from "./modo-cierre";
 import { obraPrivada } from "./reglas-regimen";
 
-export const PEN_PRIV_DIA = "S/ por día";
-export const PEN_PRIV_MIL = "Por mil del monto por día";
+export const PEN_PRIV_DIA = "S/ por día" satisfies Opcion<"proyecto", "pen_priv_tipo">;
+export const PEN_PRIV_MIL = "Por mil del monto por día" satisfies Opcion<"proyecto", "pen_priv_tipo">;
 export const PEN_ANTES_IGV = PEN_ANTES_DEL_IGV;
 
 const LEY_30225 = "Ley 30225";

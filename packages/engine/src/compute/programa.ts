@@ -1,6 +1,5 @@
 // El programa de ejecución: reparte el monto de cada partida entre los períodos de sus tramos.
-import { soloTexto } from "@marevia/shared/leer";
-import type { FilaEntrada } from "../entrada";
+import { eligio, type FilaEntrada } from "../entrada";
 import type { CalcContrato, CalcPrograma, Celda, FilaContrato, FilaPrograma } from "../tipos";
 import {
   blank,
@@ -74,7 +73,7 @@ function porDias(monto: number, dias: readonly number[]): Celda[] {
 
 /** Montos aprobados con una versión del programa, por fila; solo rigen con el programa congelado. */
 function montosFijos(ctx: Ctx): Map<string, number> {
-  const congelado = soloTexto(ctx.input.proyecto.prog_congelado) === "Sí";
+  const congelado = eligio(ctx.input.proyecto, "prog_congelado", "Sí");
   const filas: readonly FilaEntrada[] = congelado ? ctx.input.programa : [];
   return new Map(
     filas.flatMap(f => (isnum(f.monto_fijo) && Number.isFinite(f.monto_fijo) ? [[f.id, f.monto_fijo]] : [])),
@@ -94,8 +93,7 @@ export function programa(
   const posiciones = posicionesDeContrato(ctx, contrato);
   const tramos = tramosPorPartida(ctx, filas);
   const fijos = montosFijos(ctx);
-  const dias =
-    soloTexto(ctx.input.proyecto.prog_reparto) === "Por días calendario" ? diasPorPeriodo(ctx) : null;
+  const dias = eligio(ctx.input.proyecto, "prog_reparto", "Por días calendario") ? diasPorPeriodo(ctx) : null;
 
   const conError = (ini: number, fin: number): Tramo => {
     const desde = Math.max(1, Math.ceil(ini));

@@ -95,7 +95,11 @@ export function publicar(c: Calculo): ResultadoMotor {
     config: () => s.config(ctx, c.opciones, control.modos?.hoy),
     recursos: () => s.publicarFilas(memoria, "recursos", filas.recursos, ppto.recursos, s.recurso),
     partidas: () => s.publicarFilas(memoria, "partidas", filas.partidas, ppto.partidas, s.partida),
-    apu: () => s.publicarFilas(memoria, "apu", filas.apu, ppto.apu.filas, s.apu),
+    apu: () => {
+      const { recursos, partidas } = ppto.apu;
+      const posiciones = [recursos.posiciones, partidas.posiciones];
+      return s.publicarFilas(memoria, "apu", filas.apu, ppto.apu.filas, s.apu(ppto.apu), posiciones);
+    },
     metrados: () => s.publicarFilas(memoria, "metrados", filas.metrados, ppto.metrados, s.metrado),
     presupuesto: () => presupuestoPublico(c),
     insumos: () => s.publicarFilas(memoria, "insumos", filas.recursos, ppto.insumos, s.insumo),

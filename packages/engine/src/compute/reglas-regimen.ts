@@ -1,6 +1,7 @@
 // Lo que cada régimen de contratación cambia en el cálculo. Sin régimen registrado rigen las reglas públicas.
 import { soloTexto } from "@marevia/shared/leer";
 import { claveRegimen } from "@marevia/shared/regimen";
+import { eligio } from "../entrada";
 import type { Ctx } from "./ctx";
 
 /** Régimen «Privado» u «Otro»: manda el contrato. */
@@ -8,7 +9,7 @@ export const obraPrivada = (ctx: Ctx): boolean => claveRegimen(soloTexto(ctx.P.p
 
 /** Los mayores metrados van sin gastos generales y lo valorizado por GG tiene tope. */
 export const reglasGgPublicas = (ctx: Ctx): boolean =>
-  !obraPrivada(ctx) || soloTexto(ctx.input.proyecto.gg_mm_priv) !== "Según contrato (CD × % GG)";
+  !obraPrivada(ctx) || !eligio(ctx.input.proyecto, "gg_mm_priv", "Según contrato (CD × % GG)");
 
 /** Un adicional puede llevar su propia utilidad. */
 export const utilidadPropiaAplica = obraPrivada;

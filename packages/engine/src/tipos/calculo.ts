@@ -46,9 +46,6 @@ export interface CalcPartida {
 }
 
 export interface CalcApu {
-  /** Posición, desde 1, del recurso y de la partida. */
-  frec: Celda;
-  fpar: Celda;
   desc: Celda;
   tipo: Celda;
   und: Celda;

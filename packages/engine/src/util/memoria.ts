@@ -59,14 +59,19 @@ export function mismosCampos<F extends object>(
   return iguales ? anterior : filas;
 }
 
-/** Las filas nuevas, con el objeto anterior de cada posición cuando dice lo mismo: quien lo usó no se repite. */
+/**
+ * Las filas nuevas, con el objeto anterior de cada una cuando dice lo mismo: quien lo usó no se repite. Se busca
+ * en su posición, también contada desde el final: una fila insertada o borrada corre a las que la siguen.
+ */
 export function conservar<T extends object>(anteriores: readonly T[] | undefined, filas: T[]): T[] {
   const campos = Object.keys(filas[0] ?? {}) as (keyof T)[];
   if (!anteriores) return filas;
+  const corrida = anteriores.length - filas.length;
   for (let i = 0; i < filas.length; i++) {
-    const previa = anteriores[i];
     const fila = filas[i]!;
-    if (previa && previa !== fila && campos.every(c => previa[c] === fila[c])) filas[i] = previa;
+    const dicenLoMismo = (previa?: T) =>
+      previa && (previa === fila || campos.every(c => previa[c] === fila[c])) ? previa : undefined;
+    filas[i] = dicenLoMismo(anteriores[i]) ?? dicenLoMismo(anteriores[i + corrida]) ?? fila;
   }
   return filas;
 }

@@ -44,7 +44,7 @@ export function chk<T>(v: T): Exclude<T, typeof NAE> {
 
 export const isErr = (v: unknown): v is typeof NAE => v === NAE;
 
-const NUMERO = /^\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?\s*$/;
+const NUMERO = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?\s*$/;
 
 /** El número escrito en un texto, o null: "1,5" y "" no son números; "5." y " -2e3 " sí. */
 export function numText(s: string): number | null {
@@ -172,7 +172,10 @@ export function cmp(a: Valor, b: Valor): number {
   return d !== 0 ? Math.sign(d) : x === true ? 1 : -1;
 }
 
-export function eq(a: Valor, b: Valor): boolean {
+/** Un campo de lista solo se compara con sus opciones. */
+type Comparable<A> = null extends A ? (string extends A ? Valor : A) : Valor;
+
+export function eq<A extends Valor>(a: A, b: Comparable<A>): boolean {
   if (typeof a === "string" && typeof b === "string")
     return a === b || (a.length === b.length && a.toLowerCase() === b.toLowerCase());
   return cmp(a, b) === 0;

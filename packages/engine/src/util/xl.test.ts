@@ -52,6 +52,8 @@ describe("valores de celda", () => {
       ["1e999", null],
     ];
     for (const [texto, n] of casos) expect([texto, xl.numText(texto)]).toEqual([texto, n]);
+    // Una celda así no puede detener el cálculo.
+    expect(xl.numText(`${"9".repeat(300_000)}x`)).toBeNull();
   });
 
   it("escribe números y fechas", () => {

@@ -48,12 +48,13 @@ export const num = <const K extends string>(key: K, label: string, extra: Extra 
 /** Sin límites: también negativo. */
 export const conSigno = <const K extends string>(key: K, label: string, dec = 2) =>
   campo(key, label, "num", { dec });
-export const lst = <const K extends string>(
+/** Su tipo conserva las opciones. */
+export const lst = <const K extends string, const O extends string>(
   key: K,
   label: string,
-  opciones: readonly string[],
+  opciones: readonly O[],
   ancho?: number,
-) => campo(key, label, "list", { opciones, ...(ancho === undefined ? {} : { ancho }) });
+) => ({ ...campo(key, label, "list", ancho === undefined ? {} : { ancho }), opciones });
 /** Período de valorización. */
 export const periodo = <const K extends string>(key: K, label: string) =>
   campo(key, label, "int", { min: 1, max: NP_MAX });

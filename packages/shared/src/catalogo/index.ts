@@ -97,6 +97,15 @@ export type Fila<T extends NombreTabla> = { id: string; ord: number } & {
   [C in CampoDe<T> as C["key"]]: Valor<C["kind"]>;
 };
 
+/** Lo que admite un campo de texto: si es de lista, solo sus opciones. */
+export type Opcion<T extends NombreTabla, C> =
+  Extract<CampoDe<T>, { readonly key: C }> extends { readonly opciones: readonly (infer O)[] } ? O : string;
+
+/** Valores que el programa pone en una fila. */
+export type Valores<T extends NombreTabla> = {
+  readonly [C in Exclude<keyof Fila<T>, "id" | "ord">]?: Opcion<T, C> | Exclude<Fila<T>[C], string>;
+};
+
 export const TABLE_NAMES = Object.keys(TABLES) as NombreTabla[];
 
 export const isTableName = (valor: unknown): valor is NombreTabla =>

@@ -12,7 +12,7 @@ export const ALIAS_ESTADO_MODIF = { "Aprobado para pago": "Aprobado" } as const;
 export const estadoModifVisible = <T>(estado: T) => (estado === "Aprobado" ? "Aprobado para pago" : estado);
 
 /** La retención que hace de garantía de fiel cumplimiento; el nombre guardado cita una ley y el visible no. */
-export const RET_MODO_GARANTIA = "Garantía prorrateada (Ley 32069)";
+export const RET_MODO_GARANTIA = LISTAS.retModo[1];
 export const RET_MODO_NEUTRO = "Garantía prorrateada (retención)";
 export const ALIAS_RET_MODO = { [RET_MODO_NEUTRO]: RET_MODO_GARANTIA } as const;
 export const retModoVisible = <T>(modo: T) => (modo === RET_MODO_GARANTIA ? RET_MODO_NEUTRO : modo);
@@ -21,8 +21,7 @@ export const retModoVisible = <T>(modo: T) => (modo === RET_MODO_GARANTIA ? RET_
 export const REAJ_TIPO_INEI = LISTAS.reajTipo[1];
 export const AMORT_MAT_UTILIZADO = LISTAS.amortMat[2];
 export const PIE_POR_SUBPRESUPUESTO = LISTAS.pieModo[1];
-
-export const PIE_REDONDEO_SUMA = "Suma de los pies de cada subpresupuesto";
+export const PIE_REDONDEO_SUMA = LISTAS.pieRedondeo[0];
 
 /** Los conceptos que se agregan a mano en la liquidación. */
 export const CONCEPTOS_LIQ = LISTAS.conceptoLiq;

@@ -1,4 +1,5 @@
 // Qué campos de la fila del proyecto son parámetros del contrato y cuándo cambian de verdad.
+import type { Valores } from "../catalogo/index";
 import { texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDeFecha, periodoDelTermino } from "./calendario";
@@ -58,7 +59,7 @@ export const EQUIVALENTE_VACIO: Readonly<Record<string, string>> = {
   base80: "Costo directo",
   saldo_gg_fijos: "Proporcional al CD final",
   ad_con_igv: "Sí",
-};
+} satisfies Valores<"proyecto">;
 
 const COMPLETABLES = new Set(["area_iu", "area_iu25", "base_io"]);
 

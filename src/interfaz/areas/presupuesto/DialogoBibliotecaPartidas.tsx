@@ -1,6 +1,6 @@
 // Elegir una partida de la biblioteca del usuario.
 
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { abrirDialogo } from "../../kit/dialogos";
 import { formatoNumero } from "../../nucleo/formato";
 import { mostrarError } from "../../nucleo/peticiones";
@@ -44,6 +44,7 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
   const [partidas, fijarPartidas] = useState<readonly PartidaBiblioteca[] | null>(null);
   const [marcada, fijarMarcada] = useState<string | null>(null);
   const lista = useRef<HTMLDivElement>(null);
+  const idTabla = useId();
 
   useEffect(() => {
     let vigente = true;
@@ -78,6 +79,12 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
     <>
       <input
         type="search"
+        // Las flechas eligen sin salir de la búsqueda: así también lo dicen los lectores de pantalla.
+        role="combobox"
+        aria-expanded="true"
+        aria-haspopup="grid"
+        aria-controls={idTabla}
+        aria-activedescendant={elegida ? `${idTabla}-elegida` : undefined}
         placeholder="Buscar por código o descripción"
         aria-label="Buscar por código o descripción"
         value={texto}
@@ -86,7 +93,8 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
         data-autofoco=""
       />
       <div ref={lista} className="bib-lista">
-        <table className="tabla">
+        {/* biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: sus filas se eligen. */}
+        <table id={idTabla} className="tabla" role="grid" aria-label="Partidas de la biblioteca">
           <thead>
             <tr>
               <th>Código</th>
@@ -100,6 +108,7 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
             {partidas?.map(({ id, cod, desc, und, pu, origen }) => (
               <tr
                 key={id}
+                id={cod === elegida ? `${idTabla}-elegida` : undefined}
                 aria-selected={cod === elegida}
                 onClick={() => fijarMarcada(cod)}
                 onDoubleClick={aceptar}

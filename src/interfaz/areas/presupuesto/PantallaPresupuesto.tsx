@@ -55,8 +55,10 @@ function Presupuesto({ datos, cabecera }: { datos: DatosPresupuesto; cabecera: C
     return elegibles.find(({ id }) => id === elegida) ?? elegibles[0] ?? null;
   }, [lineas, elegida]);
 
-  const irA = (destino: { current: HTMLElement | null }) => () =>
+  const irA = (destino: { current: HTMLElement | null }) => () => {
     destino.current?.scrollIntoView({ behavior: "smooth", block: "start" });
+    destino.current?.focus({ preventScroll: true });
+  };
 
   return (
     <>
@@ -88,7 +90,12 @@ function Presupuesto({ datos, cabecera }: { datos: DatosPresupuesto; cabecera: C
 
       <div className="hoja-cuerpo">
         <div className="hoja-detalle">
-          <section ref={bloqueDetalle} className="hoja-partidas" aria-label="Presupuesto detallado">
+          <section
+            ref={bloqueDetalle}
+            className="hoja-partidas"
+            aria-label="Presupuesto detallado"
+            tabIndex={-1}
+          >
             <header className="bloque-cab">
               <h2>
                 Presupuesto detallado (estimado) <span className="unidad">({simbolo})</span>
@@ -119,11 +126,11 @@ function Presupuesto({ datos, cabecera }: { datos: DatosPresupuesto; cabecera: C
         </div>
       </div>
 
-      <div ref={resumen} className="hoja-parte">
+      <div ref={resumen} className="hoja-parte" tabIndex={-1}>
         {subp.activo && <ResumenGeneralSubpresupuestos subp={subp} simbolo={simbolo} />}
         <HojaResumenExpediente hoja={hoja} firmas={firmas} conceptos={conceptos} simbolo={simbolo} />
       </div>
-      <div ref={comparacion} className="hoja-parte">
+      <div ref={comparacion} className="hoja-parte" tabIndex={-1}>
         <ComparacionContrato presupuesto={presupuesto} simbolo={simbolo} />
       </div>
     </>

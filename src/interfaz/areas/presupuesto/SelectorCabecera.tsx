@@ -22,11 +22,11 @@ export function SelectorCabecera(props: PropsSelector) {
   const propio = useId();
   return (
     <span className="cab-selector">
-      <label htmlFor={id ?? propio} className={sinRotulo ? "sr" : undefined}>
-        {rotulo}
-      </label>
+      {!sinRotulo && <label htmlFor={id ?? propio}>{rotulo}</label>}
       <select
         id={id ?? propio}
+        // Donde no hay lugar, la página esconde el rótulo.
+        aria-label={rotulo}
         title={ayuda}
         value={valor}
         onChange={evento => alCambiar(evento.target.value)}

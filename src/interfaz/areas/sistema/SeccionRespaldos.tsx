@@ -79,7 +79,9 @@ export function SeccionRespaldos() {
               <th>Fecha</th>
               <th>Tipo</th>
               <th className="num">Tamaño</th>
-              <th aria-label="Acciones" />
+              <th>
+                <span className="sr">Acciones</span>
+              </th>
             </tr>
           </thead>
           <tbody>

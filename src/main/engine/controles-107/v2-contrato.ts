@@ -1,7 +1,7 @@
 // Penalidades, adicionales, moneda y garantía retenida: lo que el contrato debe respaldar.
-import { RET_GARANTIA } from "@marevia/engine/compute/ctx";
 import { PEN_PRIV_DIA, PEN_PRIV_MIL } from "@marevia/engine/compute/penalidades";
 import { garantiaTodosLosPagos } from "@marevia/engine/entrada";
+import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo/rotulos";
 import { r2 } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { f2 } from "../../../common/formato-num";
@@ -147,7 +147,7 @@ export function detraccion({ txt, monto }: ObraV2): ItemControl[] {
 }
 
 export function garantiaRetenida(obra: ObraV2): ItemControl[] {
-  if (obra.txt("ret_modo") !== RET_GARANTIA || obra.monto("ret") <= 0) return [];
+  if (obra.txt("ret_modo") !== RET_MODO_GARANTIA || obra.monto("ret") <= 0) return [];
   // Sin la regla que dice si procede, una obra pública se leería como privada.
   const examinada = motivoPendiente("retencionProcede") === null;
   return [...(examinada ? [procedencia(obra)] : []), ...mitadIncompleta(obra)];

@@ -40,7 +40,14 @@ export interface ObraValorizada extends Contratado, Programado, Ejecutado {
 const [, ...GUARDADOS] = FIELDS.cierres;
 export const CIE_WRITE: readonly ClaveCierre[] = GUARDADOS;
 
-export const TIPOS_COSTO = ["Material", "Mano de obra", "Equipo", "Subcontrato", "Gasto general", "Otro"];
+export const TIPOS_COSTO = [
+  "Material",
+  "Mano de obra",
+  "Equipo",
+  "Subcontrato",
+  "Gasto general",
+  "Otro",
+] as const;
 
 export const porcentaje = (parte: Valor, total: Valor): string =>
   `${FIXED(div(num2(parte), num2(total)) * 100, 1)}%`;

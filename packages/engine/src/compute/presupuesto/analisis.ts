@@ -9,7 +9,6 @@ const CAMPOS = ["par", "rec", "met", "cant", "cuad", "pct", "desp"] as const;
 
 /** Lo que una línea lee de su recurso. El mismo objeto mientras nada de eso cambie. */
 export interface RefRecurso {
-  pos: number;
   fila: FilaRecurso;
   est: Celda;
 }
@@ -17,7 +16,6 @@ export interface RefRecurso {
 type Redondeo = (x: number, decimales: number) => number;
 
 export interface RefPartida {
-  pos: number;
   fila: FilaPartida;
   jore: Celda;
   met: Celda;
@@ -32,7 +30,6 @@ export function analizar(
 ): CalcApu[] {
   const redondear: Redondeo = (x, decimales) => (s10 ? ROUND(x, decimales) : x);
   const sinPartida = blank(lineas[0]!.par);
-  const fpar = partida ? partida.pos : sinPartida ? "" : NAE;
   const metpar = partida ? partida.met : sinPartida ? "" : NAE;
 
   const calc = lineas.map((l, i): CalcApu => {
@@ -42,8 +39,6 @@ export function analizar(
     const prec0 = precioBase(l, r);
     const vacio = blank(l.rec) ? "" : NAE;
     return {
-      frec: r ? r.pos : vacio,
-      fpar,
       desc: r ? r.fila.desc : vacio,
       tipo: r ? r.fila.tipo : vacio,
       und: r ? r.fila.und : vacio,
@@ -72,7 +67,7 @@ export function analizar(
     c.parcial = typeof producto === "number" ? redondear(producto, 2) : producto;
     c.cantot = c.aporte !== NAE && esPct ? "" : por(c.aporte, metpar);
     c.costot = por(c.parcial, metpar);
-    if (sinPartida || c.frec === "") continue;
+    if (sinPartida || blank(lineas[i]!.rec)) continue;
     if (c.tipo === NAE) c.orden = NAE;
     else {
       const tipo = claveDe(c.tipo);

@@ -68,14 +68,14 @@ function directorioDeRecursos(
 ): Directorio<RefRecurso> {
   if (anterior?.datos.recursos === recursos && anterior.datos.calcRecursos === calcRecursos)
     return anterior.recursos;
-  const refs = recursos.map((fila, i): RefRecurso => ({ pos: i + 1, fila, est: calcRecursos[i]!.est }));
+  const refs = recursos.map((fila, i): RefRecurso => ({ fila, est: calcRecursos[i]!.est }));
   return directorio(refs, anterior?.recursos);
 }
 
 function directorioDePartidas({ partidas, base }: DatosApu, anterior?: HojaApu): Directorio<RefPartida> {
   if (anterior?.datos.partidas === partidas && anterior.datos.base === base) return anterior.partidas;
   const refs = partidas.map(
-    (fila, i): RefPartida => ({ pos: i + 1, fila, jore: base[i]!.jore, met: base[i]!.met }),
+    (fila, i): RefPartida => ({ fila, jore: base[i]!.jore, met: base[i]!.met }),
   );
   return directorio(refs, anterior?.partidas);
 }
@@ -86,9 +86,11 @@ function codigosCambiados(
   ahora: readonly { fila: { cod: Valor } }[],
 ): Set<Celda> {
   const cambiados = new Set<Celda>();
-  for (let i = 0; i < Math.max(antes.length, ahora.length); i++) {
-    if (antes[i] === ahora[i]) continue;
-    for (const ref of [antes[i], ahora[i]]) if (ref) cambiados.add(claveDe(ref.fila.cod));
+  const { inicio, fin, finPrevio } = tramoCambiado(antes, ahora);
+  for (let i = inicio; i < Math.max(fin, finPrevio); i++) {
+    if (fin === finPrevio && antes[i] === ahora[i]) continue;
+    if (i < finPrevio) cambiados.add(claveDe(antes[i]!.fila.cod));
+    if (i < fin) cambiados.add(claveDe(ahora[i]!.fila.cod));
   }
   return cambiados;
 }

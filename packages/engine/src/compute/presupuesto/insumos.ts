@@ -1,5 +1,6 @@
 // Los insumos del presupuesto: cada recurso con su cantidad y su costo en toda la obra.
-import type { CalcApu, CalcInsumo, FilaApu, FilaRecurso } from "../../tipos";
+import type { CalcApu, CalcInsumo, Dato, FilaApu, FilaRecurso } from "../../tipos";
+import { porValor } from "../../util/memoria";
 import { blank, cell, eq, Matcher, NAE, numText, SUM, str } from "../../util/xl";
 import { Suma } from "./comun";
 import { UND_MO } from "./recursos";
@@ -10,19 +11,19 @@ export function insumos(
   calc: readonly CalcApu[],
 ): CalcInsumo[] {
   const posicion = new Matcher(recursos.map(r => r.cod));
+  const posicionDe = porValor((rec: Dato) => (blank(rec) ? 0 : posicion.pos(rec)));
   const cantidades = recursos.map(() => new Suma());
   const costos = recursos.map(() => new Suma());
   // Una línea que nombra el recurso con un número no lo encuentra, pero lo deja con error.
   const comoNumero = new Set<number>();
   for (let i = 0; i < lineas.length; i++) {
-    const { frec, cantot, costot } = calc[i]!;
-    if (typeof frec === "number") {
-      cantidades[frec - 1]!.add(cantot);
-      costos[frec - 1]!.add(costot);
-    } else {
-      const { rec } = lineas[i]!;
-      if (typeof rec === "number") comoNumero.add(rec);
-    }
+    const { rec } = lineas[i]!;
+    const pos = posicionDe(rec);
+    if (pos > 0) {
+      const { cantot, costot } = calc[i]!;
+      cantidades[pos - 1]!.add(cantot);
+      costos[pos - 1]!.add(costot);
+    } else if (typeof rec === "number") comoNumero.add(rec);
   }
 
   const filas = recursos.map((r): CalcInsumo => {

@@ -6,7 +6,7 @@ import { blank, countaRow, eq, nb } from "../../util/xl";
 import { isNonNeg } from "./comun";
 
 const CAMPOS = ["cod", "desc", "tipo", "und", "precio", "iu", "sust"] as const;
-const TIPOS = ["Mano de obra", "Material", "Equipo", "Subcontrato"];
+const TIPOS = ["Mano de obra", "Material", "Equipo", "Subcontrato"] as const;
 /** Unidad de las herramientas: un porcentaje de la mano de obra, sin precio propio. */
 export const UND_MO = "%MO";
 

@@ -1,5 +1,7 @@
 // El pie del presupuesto cuando cada subpresupuesto lleva sus propias tasas.
-import { clave, soloTexto } from "@marevia/shared/leer";
+import { PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo/rotulos";
+import { clave } from "@marevia/shared/leer";
+import { eligio } from "../../entrada";
 import type { Celda, ColumnaPresupuesto } from "../../tipos";
 import { R2 } from "../../util/round";
 import { cell, isErr, isnum, NAE, num2, siNumero } from "../../util/xl";
@@ -21,8 +23,7 @@ export type Pies = ReadonlyMap<string, Pie>;
 
 /** Cada columna es la suma de los pies de sus subpresupuestos, redondeados por separado. */
 export const pieSumaSubp = (ctx: Ctx): boolean =>
-  ctx.pieSubp !== null &&
-  soloTexto(ctx.input.proyecto.pie_redondeo) === "Suma de los pies de cada subpresupuesto";
+  ctx.pieSubp !== null && eligio(ctx.input.proyecto, "pie_redondeo", PIE_REDONDEO_SUMA);
 
 /** Lo que se suma a CD × `general` por las tasas propias de los subpresupuestos. */
 export function ajustePieSubp(

@@ -33,6 +33,7 @@ export const convertir = <C extends string, T>(valores: Celdas<C>, salida: (v: C
   Object.fromEntries(Object.entries<Celda>(valores).map(([c, v]) => [c, salida(v)])) as { [K in C]: T };
 
 interface Publicadas<F, C, T> {
+  comun: readonly unknown[];
   filas: readonly F[];
   calc: readonly C[];
   lista: readonly T[];
@@ -40,7 +41,7 @@ interface Publicadas<F, C, T> {
 
 /**
  * Publica cada fila calculada; la que no cambió conserva su objeto, y con él lo que la pantalla hizo de ella. Las
- * comparten varios resultados: por eso nadie puede modificarlas.
+ * comparten varios resultados: por eso nadie puede modificarlas. `comun` es lo demás que lee `publicar`.
  */
 export function publicarFilas<F, C, T>(
   memoria: Memoria,
@@ -48,9 +49,12 @@ export function publicarFilas<F, C, T>(
   filas: readonly F[],
   calc: readonly C[],
   publicar: (fila: F, calc: C) => T,
+  comun: readonly unknown[] = [],
 ): readonly T[] {
   const hacer = (previas: Publicadas<F, C, T> | undefined): Publicadas<F, C, T> => {
-    const p = previas ?? { filas: [], calc: [], lista: [] };
+    const p = previas?.comun.every((v, k) => v === comun[k])
+      ? previas
+      : { filas: [], calc: [], lista: [] };
     const deFilas = tramoCambiado(p.filas, filas);
     const deCalc = tramoCambiado(p.calc, calc);
     const tramo = {
@@ -61,9 +65,9 @@ export function publicarFilas<F, C, T>(
     const lista = rehacerTramo(p.lista, filas, tramo, (fila, i) =>
       p.calc[i] === calc[i] && p.filas[i] === fila ? p.lista[i]! : Object.freeze(publicar(fila, calc[i]!)),
     );
-    return { filas, calc, lista: Object.freeze(lista) };
+    return { comun, filas, calc, lista: Object.freeze(lista) };
   };
-  return memoria.etapa(`salida.${nombre}`, [filas, calc], hacer).lista;
+  return memoria.etapa(`salida.${nombre}`, [...comun, filas, calc], hacer).lista;
 }
 
 /** Lo mismo para unas filas que no salen de una tabla. */
@@ -97,7 +101,15 @@ export const partida = ({ id }: ConId, c: CalcPartida): PartidaCalculada => ({
   padre: oTxt(c.base.padre),
 });
 
-export const apu = (f: FilaApu, c: CalcApu): ApuCalculado => ({
+/** Posición, desde 1, de cada código en su tabla. */
+const posicionEn = ({ posiciones }: HojaApu["recursos"] | HojaApu["partidas"]) =>
+  porValor((cod: Dato): Salida => (blank(cod) ? null : posiciones.pos(cod) || NA));
+
+/** Las líneas no recuerdan la posición de su recurso ni de su partida: insertar una fila las cambiaría todas. */
+export const apu = ({ recursos, partidas }: HojaApu) => {
+  const frec = posicionEn(recursos);
+  const fpar = posicionEn(partidas);
+  return (f: FilaApu, c: CalcApu): ApuCalculado => ({
   id: f.id,
   desc: oTxt(c.desc),
   tipo: oTxt(c.tipo),
@@ -113,9 +125,10 @@ export const apu = (f: FilaApu, c: CalcApu): ApuCalculado => ({
   pmo: oNum(c.pmo),
   orden: oNum(c.orden),
   clave: isnum(c.orden) ? `${str(f.par)}|${str(c.tipo)}|${c.orden}` : oTxt(c.orden),
-  frec: oNum(c.frec),
-  fpar: oNum(c.fpar),
+  frec: frec(f.rec),
+  fpar: fpar(f.par),
 });
+};
 
 export const metrado = ({ id }: ConId, c: CalcMetrado): MetradoCalculado => ({
   id,

@@ -53,8 +53,11 @@ export const Filtros = ({ vista: { filtro, busqueda, internacional }, cambiar }:
 
 const idSeccion = (numero: number) => `proyecto-paso-${numero - 1}`;
 
-const irASeccion = (numero: number) =>
-  document.getElementById(idSeccion(numero))?.scrollIntoView({ behavior: "smooth", block: "start" });
+function irASeccion(numero: number) {
+  const seccion = document.getElementById(idSeccion(numero));
+  seccion?.scrollIntoView({ behavior: "smooth", block: "start" });
+  seccion?.querySelector<HTMLElement>(":is(input, select, textarea):enabled")?.focus({ preventScroll: true });
+}
 
 const Indice = ({ secciones }: { secciones: readonly SeccionVisible[] }) => (
   <details className="indice-proyecto">

@@ -120,8 +120,14 @@ export function TablaDetalle({ lineas, elegida, alElegir }: PropsTabla) {
   };
 
   return (
-    // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: sus filas se eligen.
-    <table className="tabla detalle" role="grid" onClick={elegir} onKeyDown={alTeclear}>
+    <table
+      className="tabla detalle"
+      // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: sus filas se eligen.
+      role="grid"
+      aria-label="Partidas del presupuesto"
+      onClick={elegir}
+      onKeyDown={alTeclear}
+    >
       <thead>
         <tr>
           <th>Ítem</th>

@@ -1,4 +1,5 @@
 // Los saldos de la liquidación: lo valorizado en períodos cerrados, lo cobrado y lo que falta descontar.
+import type { Opcion } from "@marevia/shared/catalogo";
 import { texto } from "@marevia/shared/leer";
 import type { Celda, FilaReajusteDiferido } from "../../../tipos";
 import { R2 } from "../../../util/round";
@@ -71,14 +72,17 @@ export function saldoSin(ctx: Ctx, d: DatosLiquidacion, cobrado: number): number
   );
 }
 
-export const cobradoPor = ({ filasCobros, cobros }: DatosLiquidacion, concepto: string): number =>
+export const cobradoPor = (
+  { filasCobros, cobros }: DatosLiquidacion,
+  concepto: Opcion<"cobros", "concepto">,
+): number =>
   SUM(
     filasCobros
       .filter((f, i) => cobros[i]!.val === "OK" && eq(f.estado, "Confirmado") && eq(f.concepto, concepto))
       .map(f => f.importe),
   );
 
-const COBROS_DE_VALORIZACIONES = ["Valorización", "Detracción", "Regularización de reajuste"];
+const COBROS_DE_VALORIZACIONES = ["Valorización", "Detracción", "Regularización de reajuste"] as const;
 
 /**
  * Lo cobrado por las valorizaciones. Un cobro «Liquidación» salda lo que ellas dejaron pendiente; el resto
