@@ -125,6 +125,9 @@ export const fijarContextoInternacional = (cfg?: Config | null): ContextoInterna
 export const contextoInternacional = (): ContextoInternacional => contexto;
 export const esModoInternacional = (): boolean => contexto.modoInternacional;
 
+/** La tasa del Perú, con el Impuesto de Promoción Municipal. */
+export const IGV_VIGENTE = 0.18;
+
 export const etiquetaImpuesto = (): string => (esModoInternacional() ? contexto.impuestoEtiqueta : "IGV");
 export const etiquetaIdFiscal = (): string => (esModoInternacional() ? contexto.idFiscalEtiqueta : "RUC");
 export const etiquetaColegiatura = (): string =>

@@ -1,4 +1,5 @@
 // El coeficiente de reajuste K en pantallas y documentos: su nombre, sus decimales y cuándo se usa Ka.
+import { DED_LITERAL } from "@marevia/shared/catalogo/rotulos";
 import { positivo } from "@marevia/shared/leer";
 import { etiquetaImpuesto } from "./internacional";
 
@@ -6,6 +7,8 @@ export const decimalesK = (inei: boolean): number => (inei ? 4 : 3);
 export const rotuloK = (inei: boolean): string => (inei ? "K (factores del INEI)" : "K (fórmula polinómica)");
 export const tituloReajuste = (inei: boolean): string =>
   inei ? "Reajuste por factores del INEI" : "Reajuste por fórmula polinómica";
+
+export const SIN_REAJUSTE = "La obra no tiene reajuste por fórmula polinómica (Proyecto).";
 
 type FilaPeriodo = { readonly modo?: { readonly inei?: boolean } | null };
 
@@ -66,7 +69,7 @@ export function opcionesKa(proyecto: Fila, adelantos: readonly Fila[]): Opciones
       version2 &&
       String(proyecto.ded_metodo ?? "")
         .trim()
-        .startsWith("Literal 7 E"),
+        .startsWith(DED_LITERAL),
     monoMat: deMateriales.length < 2 && typeof mono === "number" ? mono : null,
   };
 }

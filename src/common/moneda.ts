@@ -35,6 +35,9 @@ export function tipoCambioDe(obra: Obra): number {
   return typeof tc === "number" && Number.isFinite(tc) && tc > 0 ? tc : 0;
 }
 
+export const ROTULO_RETENCION_IGV = "Retención del IGV (3 %)";
+export const ROTULO_ABONO = "Neto a abonar en la cuenta del contratista";
+
 export function rotuloDetraccion(obra: Obra): string {
   if (!enDolares(obra)) return ROTULO_DETRACCION;
   const tc = tipoCambioDe(obra);

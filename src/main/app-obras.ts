@@ -23,7 +23,8 @@ import { EXT } from "./db/respaldos";
 import { ObraSesion } from "./db/sesion";
 import type { CambiosApartados } from "./db/sin-guardar";
 import { mensajeUsuario } from "./ipc/registro";
-import type { VentanaObra } from "./ventana";
+import { MSG_YA_EXISTE } from "./restaurar";
+import { MSG_OTRA_OBRA, type VentanaObra } from "./ventana";
 
 /** `forzar`: aunque otro la tenga abierta. Las dos últimas reemplazan una copia de trabajo dañada. */
 export type ModoApertura = "normal" | "lectura" | "forzar" | "recuperarRespaldo" | "reimportar";
@@ -87,6 +88,9 @@ function tomarRol(ventana: VentanaObra, { db }: ObraSesion): void {
   ventana.rolPendiente = pendiente;
 }
 
+export const avisarSinGuardar = (app: AppVantrel, ventana: VentanaObra, motivo: string): void =>
+  app.aviso(ventana, "error", "No se pudo guardar la obra. Sus cambios siguen abiertos en Marevia.", motivo);
+
 export function enlazarSesion(app: AppVantrel, ventana: VentanaObra, sesion: ObraSesion): void {
   tomarRol(ventana, sesion);
   fijarAutor(sesion.db, () => ({ usuario: app.ent.cfg.usuario, rol: ventana.rol }));
@@ -127,8 +131,7 @@ function avisarGuardados(app: AppVantrel, ventana: VentanaObra, sesion: ObraSesi
     app.log("error", "Guardado fallido", error);
     app.notificarObra(ventana);
     if (!(error instanceof ErrorLockPerdido)) {
-      const texto = "No se pudo guardar la obra. Sus cambios siguen abiertos en Marevia.";
-      app.aviso(ventana, "error", texto, error.message);
+      avisarSinGuardar(app, ventana, error.message);
     } else if (sesion.sucio) void app.ofrecerGuardarComo(ventana);
     else app.aviso(ventana, "aviso", "Otra PC tomó esta obra: quedó en solo lectura.", error.message);
   });
@@ -345,7 +348,7 @@ export async function guardarComo(
       "La copia no se sincroniza con Marevia Cloud; la obra en la nube sigue en el archivo original. Desde aquí trabajará en la copia.";
     if (!(await confirmar(app, ventana, mensaje, detalle, "Crear copia independiente"))) return null;
   }
-  if (ventana.sesion !== sesion) throw new ErrorUsuario("La obra ya no está abierta en esta ventana.");
+  if (ventana.sesion !== sesion) throw new ErrorUsuario(MSG_OTRA_OBRA);
   try {
     await sesion.guardarComo(destino);
   } catch (error) {
@@ -377,7 +380,7 @@ export async function restaurarCopia(
   const destino = conExtension(elegida);
   protegerExternas(app, destino);
   if (existsSync(destino)) {
-    throw new ErrorUsuario("Ya existe un archivo con ese nombre. Elija otro para conservar el original.");
+    throw new ErrorUsuario(MSG_YA_EXISTE);
   }
   if (!(await app.guardarAntesDeCerrar(ventana))) return null;
   await restaurarArchivo(app.ctxSesion(), bytes, destino);

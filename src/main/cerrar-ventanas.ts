@@ -1,7 +1,7 @@
 // Ninguna ventana se cierra y el programa no termina mientras haya trabajo que todavía se puede guardar.
 import { mensajeDe } from "@marevia/shared/errores";
 import type { AppVantrel } from "./app";
-import { cerrarSinGuardar, enlazarSesion } from "./app-obras";
+import { avisarSinGuardar, cerrarSinGuardar, enlazarSesion } from "./app-obras";
 import type { ObraSesion } from "./db/sesion";
 import type { Peticion } from "./escritorio/contrato";
 import type { VentanaObra } from "./ventana";
@@ -210,10 +210,7 @@ function recuperarVentana(app: AppVantrel, sesion: ObraSesion, motivo: string): 
   const ventana = app.nuevaVentana();
   enlazarSesion(app, ventana, sesion);
   if (sesion.cerrojoPerdido) void ofrecerGuardarComo(app, ventana);
-  else {
-    const texto = "No se pudo guardar la obra. Sus cambios siguen abiertos en Marevia.";
-    app.aviso(ventana, "error", texto, motivo);
-  }
+  else avisarSinGuardar(app, ventana, motivo);
 }
 
 // ——— Salir del programa ———

@@ -10,6 +10,7 @@ import { lockVigente } from "./db/lock";
 import { type ContextoSesion, ObraSesion } from "./db/sesion";
 
 const MAX_DESCOMPRIMIDA = 200 * 1024 * 1024;
+export const MSG_YA_EXISTE = "Ya existe un archivo con ese nombre. Elija otro para conservar el original.";
 const MSG_DANADA =
   "La copia está dañada (la comprobación interna encontró errores) y no se restaura. Elija otra copia de respaldo.";
 
@@ -19,7 +20,7 @@ export async function restaurarCopia(
   destino: string,
 ): Promise<void> {
   if (existsSync(destino)) {
-    throw new ErrorUsuario("Ya existe un archivo con ese nombre. Elija otro para conservar el original.");
+    throw new ErrorUsuario(MSG_YA_EXISTE);
   }
   if (lockVigente(destino)) {
     throw new ErrorUsuario("El archivo de destino está abierto. Elija otro nombre.");

@@ -10,6 +10,7 @@ import { construirVista, type Parametros } from "./engine/vistas";
 import type { Escritorio, Marco, Pagina, VentanaNativa } from "./escritorio/contrato";
 
 export const ORIGEN_APP = "app://vantrel";
+export const MSG_OTRA_OBRA = "La obra ya no está abierta en esta ventana.";
 export const MAX_VISTAS = 12;
 /** Almacenamiento de las páginas, que dura entre arranques. */
 export const PARTICION = "persist:vantrel";

@@ -54,10 +54,7 @@ export const PRESUPUESTO: Guias = {
         "Unidad",
         "La del precio. hh y hm son horas de trabajo y de máquina; %MO, herramientas, que no llevan precio.",
       ],
-      [
-        "IU",
-        "Índice unificado del INEI. Con él entra el recurso en la fórmula polinómica.",
-      ],
+      ["IU", "Índice unificado del INEI. Con él entra el recurso en la fórmula polinómica."],
       [
         "Precio según",
         "Manual: vale el que usted escribe. Promedio o menor: vale el de sus cotizaciones, cuando las aplica.",

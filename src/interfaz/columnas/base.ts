@@ -31,6 +31,12 @@ export const columnaSimple = (
   ...extra,
 });
 
+/** Columnas calculadas cuyos títulos están en una tabla. */
+export const columnaTitulada =
+  <C extends string>(titulos: Readonly<Record<C, string>>) =>
+  (campo: C, tipo: TipoColumna, ancho?: number, extra?: Extra): ColumnaGrilla =>
+    columnaSimple(campo, titulos[campo], tipo, ancho, extra);
+
 /** Quién aprobó la fila: lo escribe el programa, y solo se ve cuando hay algo aprobado. */
 export const columnasAprobacion = (tabla: NombreTabla): ColumnaGrilla[] => [
   columnaDeCampo(tabla, "aprob_por", 16, { entrada: false, siDatos: true }),

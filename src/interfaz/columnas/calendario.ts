@@ -1,6 +1,8 @@
 // Columnas del calendario valorizado, de la fórmula polinómica y de las fichas de análisis. No son
 // de una tabla, y sus anchos van en píxeles.
 
+import { fieldOf } from "@marevia/shared/catalogo";
+import { TITULOS_CALENDARIO } from "../../common/titulos-periodo";
 import type { ColumnaGrilla, TipoColumna } from "../grilla/tipos";
 import { conSangria } from "../textos/filas";
 import { COLUMNAS_PRESUPUESTO } from "./presupuesto";
@@ -18,57 +20,71 @@ const columna = (
 export const columnaNumero = (campo: string, titulo: string, ancho = 100, extra?: Extra): ColumnaGrilla =>
   columna(campo, titulo, "num", ancho, extra);
 
+const titulada = (
+  campo: keyof typeof TITULOS_CALENDARIO,
+  tipo: TipoColumna,
+  ancho: number,
+  extra?: Extra,
+): ColumnaGrilla => columna(campo, TITULOS_CALENDARIO[campo], tipo, ancho, extra);
+
+const importe = (campo: keyof typeof TITULOS_CALENDARIO, ancho: number, extra?: Extra): ColumnaGrilla =>
+  titulada(campo, "num", ancho, extra);
+
+/** Lo que se ingresa a mano en el calendario. */
+const manual = (campo: string, ancho: number, tipo: TipoColumna = "num"): ColumnaGrilla =>
+  columna(campo, fieldOf("calendario_manual", campo)!.label, tipo, ancho, { entrada: true });
+
 /** Una fila por período de valorización. */
 export const COLUMNAS_CALENDARIO: readonly ColumnaGrilla[] = [
-  columna("per", "Período", "int", 62),
-  columna("ini", "Desde", "fecha", 82),
-  columna("fin", "Hasta", "fecha", 82),
-  columna("mes", "Mes", "texto", 60),
-  columna("estado", "Estado", "estado", 86),
-  columnaNumero("cdp", "CD programado", 105, { total: true }),
-  columnaNumero("cdpa", "Programado acumulado", 110),
-  columnaNumero("cde", "CD valorizado", 105, { total: true }),
-  columnaNumero("cdea", "Valorizado acumulado", 110),
-  columnaNumero("gg", "Gastos generales", 100),
-  columnaNumero("ut", "Utilidad", 100),
-  columnaNumero("v", "Valorización (sin IGV)", 110, { total: true }),
-  columna("k", "K", "mix", 62, { dec: 3 }),
-  columnaNumero("reaj", "Reajuste", 95, { total: true }),
-  columnaNumero("ddir", "Deduc. reaj. adel. directo", 100),
-  columnaNumero("dmat", "Deduc. reaj. adel. materiales", 100),
-  columnaNumero("adir", "Amort. adel. directo", 100, { total: true }),
-  columnaNumero("amat", "Amort. adel. materiales", 100, { total: true }),
-  columnaNumero("rreg", "Regularización de reajuste", 100),
-  columnaNumero("sub", "Subtotal", 105, { total: true }),
-  columnaNumero("igv", "IGV", 95, { total: true }),
-  columnaNumero("tot", "Total", 105, { total: true }),
-  columnaNumero("ret", "Retención", 95, { total: true }),
-  columnaNumero("neto", "Neto a pagar", 110, { total: true }),
-  columnaNumero("cr", "Costo real", 100, { total: true }),
+  titulada("per", "int", 62),
+  titulada("ini", "fecha", 82),
+  titulada("fin", "fecha", 82),
+  titulada("mes", "texto", 60),
+  titulada("estado", "estado", 86),
+  importe("cdp", 105, { total: true }),
+  importe("cdpa", 110),
+  importe("cde", 105, { total: true }),
+  importe("cdea", 110),
+  importe("gg", 100),
+  importe("ut", 100),
+  importe("v", 110, { total: true }),
+  titulada("k", "mix", 62, { dec: 3 }),
+  importe("reaj", 95, { total: true }),
+  importe("ddir", 100),
+  importe("dmat", 100),
+  importe("adir", 100, { total: true }),
+  importe("amat", 100, { total: true }),
+  importe("rreg", 100),
+  importe("sub", 105, { total: true }),
+  importe("igv", 95, { total: true }),
+  importe("tot", 105, { total: true }),
+  importe("ret", 95, { total: true }),
+  importe("neto", 110, { total: true }),
+  importe("cr", 100, { total: true }),
   columnaNumero("cra", "Costo real acumulado", 105),
-  columna("spi", "SPI", "mix", 58),
-  columna("cpi", "CPI", "mix", 58),
-  columnaNumero("adirm", "Amort. directo (manual o ajuste)", 110, { entrada: true }),
-  columnaNumero("amatm", "Amort. materiales (manual o ajuste)", 110, { entrada: true }),
-  columnaNumero("rregm", "Regularización (ingreso)", 105, { entrada: true }),
-  columna("val", "Validación", "estado", 190),
+  titulada("spi", "mix", 58),
+  titulada("cpi", "mix", 58),
+  manual("adirm", 110),
+  manual("amatm", 110),
+  manual("rregm", 105),
+  titulada("val", "estado", 190),
   columnaNumero("rsug", "Regularización sugerida (índices vigentes)", 120),
   columna("kvig", "K vigente (Reajuste)", "mix", 80, { dec: 3 }),
 ];
 
 /** Ajustes de la versión de cálculo 2; van antes del subtotal. */
 export const COLUMNAS_AJUSTES_V2: readonly ColumnaGrilla[] = [
-  columnaNumero("aav", "Amort. adel. por avance", 105, { total: true }),
-  columnaNumero("dav", "Deduc. reaj. adel. por avance", 110, { total: true }),
+  importe("aav", 105, { total: true }),
+  importe("dav", 110, { total: true }),
   columnaNumero("dr", "Retención reaj. por atraso (DS 011-79-VC 7.B)", 130, { total: true }),
 ];
 
 /** Sus ingresos manuales; van tras la regularización ingresada. */
 export const COLUMNAS_AJUSTES_V2_MANUALES: readonly ColumnaGrilla[] = [
-  columnaNumero("aavm", "Amort. adel. por avance (ingreso)", 120, { entrada: true }),
-  columnaNumero("davm", "Deduc. reaj. adel. por avance (ingreso)", 125, { entrada: true }),
-  columnaNumero("drajm", "Ajuste de retención por atraso (ingreso)", 130, { entrada: true }),
-  columna("drdoc", "Documento del ajuste de retención", "texto", 170, { entrada: true }),
+  manual("aavm", 120),
+  manual("davm", 125),
+  manual("drajm", 130),
+  manual("drdoc", 170, "texto"),
 ];
 
 /** Van tras el neto a pagar. */

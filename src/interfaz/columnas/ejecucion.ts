@@ -2,9 +2,10 @@
 
 import { decimalesKDelPeriodo, rotuloKDePeriodos } from "../../common/ka";
 import { ROT_PEN } from "../../common/penalidad-periodo";
+import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "../../common/titulos-periodo";
 import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
 import { formatoK } from "../textos/k";
-import { columnaDescPartida, columnaSimple, columnasDe, type Distribuciones } from "./base";
+import { columnaDescPartida, columnaSimple, columnasDe, columnaTitulada, type Distribuciones } from "./base";
 
 const claseBorrador = (estado: unknown) => (estado === "Borrador" ? "est-rev" : undefined);
 
@@ -24,6 +25,9 @@ export const conTituloK = (
       ? { ...columna, titulo: rotuloKDePeriodos(filas as readonly PeriodoCerrado[], inei) }
       : columna,
   );
+
+const deCierre = columnaTitulada(TITULOS_CIERRES);
+const deDetalle = columnaTitulada(TITULOS_DETALLE_CIERRE);
 
 export const COLUMNAS_EJECUCION = {
   avances: columnasDe("avances", c => [
@@ -171,59 +175,59 @@ export const COLUMNAS_EJECUCION = {
     c("accion", 28),
   ]),
   cierres: [
-    columnaSimple("per", "Período", "int", 7),
-    columnaSimple("fecha", "Fecha de cierre", "fechahora", 15),
-    columnaSimple("version", "ID de cierre", "texto", 14),
-    columnaSimple("mes", "Mes", "texto", 8),
-    columnaSimple("cd", "CD", "num", 12),
-    columnaSimple("gg", "GG", "num", 11),
-    columnaSimple("ut", "Utilidad", "num", 11),
-    columnaSimple("v", "Valorización", "num", 12),
-    columnaSimple("k", "K", "num", 9, { formato: kDelPeriodo }),
-    columnaSimple("reaj", "Reajuste", "num", 11),
-    columnaSimple("ddir", "Ded. reaj. directo", "num", 11),
-    columnaSimple("dmat", "Ded. reaj. materiales", "num", 11),
-    columnaSimple("adir", "Amort. directo", "num", 11),
-    columnaSimple("amat", "Amort. materiales", "num", 11),
-    columnaSimple("rreg", "Regularización reajuste", "num", 11),
-    columnaSimple("aav", "Amort. adel. por avance", "num", 11),
-    columnaSimple("dav", "Ded. reaj. adel. por avance", "num", 11),
-    columnaSimple("dr", "Retención reaj. por atraso", "num", 11),
+    deCierre("per", "int", 7),
+    deCierre("fecha", "fechahora", 15),
+    deCierre("version", "texto", 14),
+    deCierre("mes", "texto", 8),
+    deCierre("cd", "num", 12),
+    deCierre("gg", "num", 11),
+    deCierre("ut", "num", 11),
+    deCierre("v", "num", 12),
+    deCierre("k", "num", 9, { formato: kDelPeriodo }),
+    deCierre("reaj", "num", 11),
+    deCierre("ddir", "num", 11),
+    deCierre("dmat", "num", 11),
+    deCierre("adir", "num", 11),
+    deCierre("amat", "num", 11),
+    deCierre("rreg", "num", 11),
+    deCierre("aav", "num", 11),
+    deCierre("dav", "num", 11),
+    deCierre("dr", "num", 11),
     columnaSimple("draj", "de ello, ajuste de retención ingresado", "num", 12),
-    columnaSimple("rad", "Reajuste de adicionales (incluido)", "num", 12),
-    columnaSimple("sub", "Subtotal", "num", 12),
-    columnaSimple("igv", "IGV", "num", 11),
-    columnaSimple("tot", "Total", "num", 12),
-    columnaSimple("ret", "Retención", "num", 11),
+    deCierre("rad", "num", 12),
+    deCierre("sub", "num", 12),
+    deCierre("igv", "num", 11),
+    deCierre("tot", "num", 12),
+    deCierre("ret", "num", 11),
     columnaSimple("pen", ROT_PEN, "num", 12, { siDatos: true }),
-    columnaSimple("neto", "Neto", "num", 12),
-    columnaSimple("detr", "Detracción", "num", 11, { siDatos: true }),
-    columnaSimple("rigv", "Retención del IGV", "num", 11, { siDatos: true }),
-    columnaSimple("abono", "Neto a abonar", "num", 12, { siDatos: true }),
+    deCierre("neto", "num", 12),
+    deCierre("detr", "num", 11, { siDatos: true }),
+    deCierre("rigv", "num", 11, { siDatos: true }),
+    deCierre("abono", "num", 12, { siDatos: true }),
     columnaSimple("ctrl", "Suma de control", "num", 12),
-    columnaSimple("resp", "Responsable", "texto", 16),
-    columnaSimple("obs", "Observación", "texto", 20),
-    columnaSimple("tipoidx", "Tipo de índice", "texto", 11),
-    columnaSimple("cdprog", "CD programado", "num", 12),
-    columnaSimple("estado", "Estado", "estado", 12),
+    deCierre("resp", "texto", 16),
+    deCierre("obs", "texto", 20),
+    deCierre("tipoidx", "texto", 11),
+    deCierre("cdprog", "num", 12),
+    deCierre("estado", "estado", 12),
     columnaSimple("ctrlv", "Suma de control actual", "num", 12),
-    columnaSimple("integ", "Integridad", "estado", 12),
+    deCierre("integ", "estado", 12),
     columnaSimple("avq", "Avances vs cierre", "estado", 15),
   ],
   cierredetalle: [
-    columnaSimple("per", "Período", "int", 7),
-    columnaSimple("cod", "Código", "codigo", 10),
-    columnaSimple("item", "Ítem", "codigo", 10),
-    columnaSimple("desc", "Descripción", "texto", 36, { crecer: true }),
-    columnaSimple("und", "Und.", "texto", 6),
-    columnaSimple("cvig", "Cant. vigente", "num", 11),
-    columnaSimple("pu", "PU", "num", 11),
-    columnaSimple("cper", "Cant. período", "num", 11),
-    columnaSimple("cacum", "Cant. acumulada", "num", 11),
-    columnaSimple("mper", "Monto período", "num", 12, { total: true }),
-    columnaSimple("macum", "Monto acumulado", "num", 12),
-    columnaSimple("mvig", "Monto vigente", "num", 12),
-    columnaSimple("idc", "ID de cierre", "texto", 14),
+    deDetalle("per", "int", 7),
+    deDetalle("cod", "codigo", 10),
+    deDetalle("item", "codigo", 10),
+    deDetalle("desc", "texto", 36, { crecer: true }),
+    deDetalle("und", "texto", 6),
+    deDetalle("cvig", "num", 11),
+    deDetalle("pu", "num", 11),
+    deDetalle("cper", "num", 11),
+    deDetalle("cacum", "num", 11),
+    deDetalle("mper", "num", 12, { total: true }),
+    deDetalle("macum", "num", 12),
+    deDetalle("mvig", "num", 12),
+    deDetalle("idc", "texto", 14),
     columnaSimple("clave", "Clave", "texto", 14, { oculta: true }),
   ],
   registro: [

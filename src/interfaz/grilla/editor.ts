@@ -2,7 +2,7 @@
 
 import type { ResultadoValidacion } from "../../common/valores";
 import { mostrarAviso } from "../nucleo/avisos";
-import { partesMensaje } from "../nucleo/formato";
+import { partesMensaje, textoNoGuardado } from "../nucleo/formato";
 import { sesionEdicion } from "../nucleo/pendientes";
 import { crear } from "./dom";
 import type { Direccion } from "./seleccion";
@@ -125,10 +125,7 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
       explicar(resultado);
       return false;
     }
-    mostrarAviso(
-      "aviso",
-      `No se guardó ${titulo}: ${partesMensaje(resultado).principal} Revise el dato antes de continuar.`,
-    );
+    mostrarAviso("aviso", textoNoGuardado(titulo, partesMensaje(resultado).principal));
     return sesion.cancelar();
   }
 

@@ -186,6 +186,9 @@ export function partesMensaje({ mensaje, detalle }: { mensaje: string; detalle?:
     : { principal: textoPantalla(mensaje) };
 }
 
+export const textoNoGuardado = (campo: string, porque: string): string =>
+  `No se guardó ${campo}: ${porque} Revise el dato antes de continuar.`;
+
 /** Acorta una ruta por el principio: lo que distingue un archivo está al final. */
 export function acortarRuta(ruta: unknown, max = 48): string {
   if (typeof ruta !== "string" || ruta.length <= max) return typeof ruta === "string" ? ruta : "";

@@ -1,6 +1,7 @@
 // La pantalla de lista de una tabla: cabecera con sus acciones, grilla editable y bloques propios.
 
 import type { NombreTabla } from "@marevia/shared/catalogo";
+import { COMO_CORREGIR_AVANCES } from "@marevia/shared/periodos";
 import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { esSintetica } from "../../common/agrupar";
 import type { NombreVista } from "../../common/ipc";
@@ -113,11 +114,7 @@ export function PantallaTabla(props: PropsPantallaTabla) {
     if (elegidas.length === 0) {
       mostrarAviso("aviso", AVISO_ELEGIR_FILAS);
     } else if (elegidas.every(({ _bloq }) => _bloq)) {
-      mostrarAviso(
-        "aviso",
-        "Las filas de un período cerrado no se pueden borrar.",
-        "Para corregir, registre una cantidad negativa aprobada en el período abierto.",
-      );
+      mostrarAviso("aviso", "Las filas de un período cerrado no se pueden borrar.", COMO_CORREGIR_AVANCES);
     } else {
       await borrarAbiertas(tabla, elegidas, titulo, regimen);
     }

@@ -2,7 +2,7 @@
 import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
 import { sqlType } from "./esquema";
-import type { ValorSql } from "./sqlite";
+import { MSG_NO_ES_VALOR, type ValorSql } from "./sqlite";
 
 interface PlanTabla {
   /** `id`, `ord` y los campos, en el orden en que se leen. */
@@ -74,7 +74,7 @@ function valorGuardado(tipo: string, valor: unknown): ValorFila {
   if (valor instanceof Uint8Array) return valor;
   if (typeof valor === "string") return tipo === "REAL" || tipo === "INTEGER" ? numeroDe(valor) : valor;
   // Como número no sería nada, y el dato se perdería sin aviso.
-  if (typeof valor === "object") throw new TypeError("Un registro no se guarda como valor de una columna.");
+  if (typeof valor === "object") throw new TypeError(MSG_NO_ES_VALOR);
   const numero = Number(valor);
   if (!Number.isFinite(numero)) return null;
   return tipo === "TEXT" ? String(numero) : numero;

@@ -1,11 +1,12 @@
 import { AMORT_MAT_UTILIZADO, PIE_REDONDEO_SUMA } from "@marevia/shared/catalogo/rotulos";
+import { IGV_VIGENTE } from "../../common/internacional";
 import type { Valores } from "../../common/schema/index";
 
 /** Los parámetros con que nace una obra. Las que ya existen conservan sus campos vacíos. */
 export const PROYECTO_DEFECTO: Valores<"proyecto"> = {
   sistema: "Precios unitarios",
   moneda: "PEN",
-  igv: 0.18,
+  igv: IGV_VIGENTE,
   amort: "Proporcional",
   ret_base: "Total con IGV",
   spi_umbral: 0.9,

@@ -1,6 +1,8 @@
 // Recuerda el último texto de cada vista que una página tiene, para enviarle solo lo que cambió.
 // La página aplica lo mismo en `enlace/cambios`.
 
+import { tramoCambiado } from "@marevia/engine/util/memoria";
+
 /** Texto JSON de un valor, partido como se va a comparar. */
 type Huella = string | { campos: Map<string, Huella> } | { filas: string[] };
 
@@ -53,8 +55,13 @@ const conserva = (antes: Map<string, Huella>, ahora: Map<string, Huella>) =>
 
 /** Los tramos de la lista anterior y las filas nuevas que dan la de ahora. */
 function tramosEntre(antes: string[], ahora: string[]): string {
-  // Con igual largo lo corriente es que cambien filas en su sitio; si no, se busca dónde estaba cada una.
-  const lugares = antes.length === ahora.length ? null : new Map(antes.map((fila, i) => [fila, i]));
+  // Con igual largo lo corriente es que cambien filas en su sitio; si no, se busca dónde estaba cada una de las
+  // que no siguen al principio ni al final.
+  const { inicio, finPrevio } = tramoCambiado(antes, ahora);
+  const lugares =
+    antes.length === ahora.length
+      ? null
+      : new Map(antes.slice(inicio, finPrevio + 1).map((fila, i) => [fila, inicio + i]));
   const tramos: string[] = [];
   let desde = 0;
   let filas = 0;

@@ -7,7 +7,7 @@ import type { ObraSesion } from "../db/sesion";
 import { MSG_SOLO_LECTURA } from "../db/sesion-archivo";
 import type { PuenteMotor } from "../engine/puente";
 import type { Invocacion } from "../escritorio/contrato";
-import type { VentanaObra } from "../ventana";
+import { MSG_OTRA_OBRA, type VentanaObra } from "../ventana";
 
 /** La obra de una ventana al llegar la petición. Tras una espera puede ser otra: `exigirMismaObra`. */
 export interface ObraDeVentana {
@@ -23,7 +23,7 @@ export function obraDe(app: AppVantrel, remitente: Invocacion): ObraDeVentana {
 
 export function exigirMismaObra({ v, s }: ObraDeVentana): void {
   if (v.sesion !== s || s.estaCerrada) {
-    throw new ErrorUsuario("La obra ya no está abierta en esta ventana.", "sin_obra");
+    throw new ErrorUsuario(MSG_OTRA_OBRA, "sin_obra");
   }
 }
 

@@ -1,5 +1,6 @@
 // Las operaciones del motor que cambian las reglas de la obra: cerrar, reabrir, aprobar y migrar.
 import { basename } from "node:path";
+import { MSG_YA_MIGRADA } from "@marevia/engine/ops/migracion";
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
 import { isIsoDate } from "@marevia/shared/dates";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
@@ -157,7 +158,7 @@ async function migrar(app: AppVantrel, remitente: Invocacion, confirmado: boolea
   const { v, s, motor } = obra;
   const proyecto = s.db.obtener("proyecto", "proyecto");
   if (String(proyecto?.version_calculo ?? "").trim() === "2") {
-    throw new ErrorUsuario("La obra ya está en la versión de cálculo 2.");
+    throw new ErrorUsuario(MSG_YA_MIGRADA);
   }
   if (esRolObra(v.rol) && !puedeCerrar(v.rol)) {
     throw new ErrorUsuario(

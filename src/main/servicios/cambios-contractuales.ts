@@ -11,7 +11,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { autorDe, concederPermiso, permisoVigente, retirarPermiso } from "../db/permisos";
 import { rolVisible } from "../db/registro";
 import type { ObraSesion } from "../db/sesion";
-import { huellasCambiadas, textoHuella } from "./huellas-cierre";
+import { huellasCambiadas, origenDeLaHuella, textoHuella } from "./huellas-cierre";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "./operaciones";
 
 export interface PedidoCambioContractual {
@@ -69,11 +69,10 @@ function terminarCambio(
   const huellas = ambito === "parametros" ? [] : huellasCambiadas(sesion, resultado()).filter(h => h[ambito]);
   retirarPermiso(sesion.db, ambito);
   const deFormula = ambito === "formula";
-  const origen = deFormula ? "Rectificación de fórmula" : "Corrección del índice publicado";
   for (const huella of huellas)
     sesion.anotarRegistro({
       ...comunes,
-      accion: `${origen} (${doc})`,
+      accion: `${origenDeLaHuella(deFormula)} (${doc})`,
       per: huella.per,
       // El documento respalda solo lo suyo, aunque también haya cambiado lo otro.
       detalle: textoHuella({ ...huella, doc, formula: deFormula }),

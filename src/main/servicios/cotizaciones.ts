@@ -6,8 +6,8 @@ import { centimos } from "../../common/centimos";
 import type { ObraSesion } from "../db/sesion";
 import {
   clave,
-  conContrato,
   type Lectura,
+  notaDelContrato,
   numero,
   type Proyecto,
   porResultado,
@@ -166,7 +166,7 @@ export function operarCotizaciones(
   const n = cambios.length;
   if (n === 0) return hecho(sinCambios(resumen, sesion.db.contar("cotizaciones")));
   if (pedido.confirmado !== true) {
-    const contrato = conContrato(sesion) ? " El contrato aprobado conserva sus precios unitarios." : "";
+    const contrato = notaDelContrato(sesion);
     return porConfirmar(
       `Se actualiza el precio de ${n} recurso${plural(n)} según su regla (promedio o menor cotización, más el flete). Cambia el presupuesto estimado.${contrato}`,
     );

@@ -22,6 +22,9 @@ export const proyectoDe = ({ db }: Lectura): Readonly<Fila<"proyecto">> | null =
   db.listado("proyecto").find(({ id }) => id === "proyecto") ?? null;
 
 export const conContrato = ({ db }: Lectura): boolean => db.contar("contrato") > 0;
+/** Lo que se advierte antes de cambiar los precios del presupuesto. */
+export const notaDelContrato = (sesion: Lectura): string =>
+  conContrato(sesion) ? " El contrato aprobado conserva sus precios unitarios." : "";
 
 // ——— Los campos de una fila, por su nombre: uno mal escrito no compila ———
 

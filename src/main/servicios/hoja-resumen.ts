@@ -2,7 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { porcentaje } from "../../common/formato-num";
-import { esModoInternacional, etiquetaImpuesto } from "../../common/internacional";
+import { esModoInternacional, etiquetaImpuesto, IGV_VIGENTE } from "../../common/internacional";
 import { type Lectura, numero, type Proyecto, proyectoDe, type Registro, texto } from "./filas";
 import { resumenSubpresupuestos } from "./subpresupuestos-resumen";
 
@@ -24,12 +24,10 @@ export interface HojaResumen {
   m2: { area: number; total: number | null; cd: number | null } | null;
 }
 
-const IGV = 0.18;
-
-/** Cada año una parte mayor de los 18 puntos es del IPM, en milésimos. */
+/** Cada año una parte mayor de la tasa es del IPM, en milésimos. */
 export function repartoIgv(anio: number): { igv: number; ipm: number } {
   const ipm = 20 + 5 * Math.min(4, Math.max(0, anio - 2025));
-  return { igv: (180 - ipm) / 1000, ipm: ipm / 1000 };
+  return { igv: (IGV_VIGENTE * 1000 - ipm) / 1000, ipm: ipm / 1000 };
 }
 
 /** El año con que empieza una fecha; sin fecha, el de hoy. */
@@ -37,7 +35,7 @@ export const anioDe = (fecha: unknown): number =>
   Number(texto(fecha).slice(0, 4)) || new Date().getFullYear();
 
 export const detallaIgv = (proyecto: Proyecto, tasa: number | null): boolean =>
-  !esModoInternacional() && proyecto.igv_detalle === "Sí" && tasa === IGV;
+  !esModoInternacional() && proyecto.igv_detalle === "Sí" && tasa === IGV_VIGENTE;
 
 export function rotuloTotal({ regimen, rotulo_total }: Proyecto): string {
   if (regimen === "Ley 32069") return "Presupuesto de obra (cuantía de la contratación)";

@@ -46,8 +46,11 @@ const ultimoDocumento = ({ db }: Lectura, tabla: string): string =>
 
 const coeficiente = (k: number | null, decimales = 3): string => (k === null ? "—" : cifra(k, decimales));
 
+export const origenDeLaHuella = (deFormula: boolean): string =>
+  deFormula ? "Rectificación de fórmula" : "Corrección del índice publicado";
+
 export function textoHuella({ per, formula, kCierre, kActual, rsug, doc, decK }: CambioHuella): string {
-  const cambio = formula ? "Rectificación de fórmula" : "Corrección del índice publicado";
+  const cambio = origenDeLaHuella(formula);
   const vigente = formula ? "la fórmula actual" : "los índices actuales";
   return `${cambio}${doc && ` (${doc})`}: período ${per}, K del cierre ${coeficiente(kCierre, decK)}, K con ${vigente} ${coeficiente(kActual, decK)}; regularización sugerida ${f2(rsug)}`;
 }

@@ -1,6 +1,7 @@
 // Con qué código, en qué base y en qué mes se busca el índice de un monomio.
 
 import { MESES } from "@marevia/engine/util/textos";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import { areaIuValida, type BaseIu, baseIuDeMes, reagrupadoEn2025 } from "@marevia/shared/iu";
 import { positivo } from "@marevia/shared/leer";
 import type { Fila } from "../../common/schema/index";
@@ -20,12 +21,19 @@ export const INDICES_MONOMIO = [
   { iu: "iu3", io: "io3", valor: "valor3", peso: "w3", iam: "iam3", dic25: "iu_dic25_3" },
 ] as const;
 
-export const monomiosDe = ({ db }: Lectura): Monomio[] =>
+const monomiosDe = ({ db }: Lectura): Monomio[] =>
   db
     .listado("reajuste_monomio")
     .filter(
       (fila): fila is typeof fila & { num: number } => numero(fila.num) !== null && texto(fila.iu) !== "",
     );
+
+export function exigirMonomios(sesion: Lectura): Monomio[] {
+  const monomios = monomiosDe(sesion);
+  if (monomios.length === 0)
+    throw new ErrorUsuario("Registre primero los monomios de la fórmula en Reajuste.");
+  return monomios;
+}
 
 export const siPositivo = (v: unknown): number | null => (positivo(v) ? v : null);
 

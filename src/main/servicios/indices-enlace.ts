@@ -8,7 +8,7 @@ import { cifra } from "../../common/formato-num";
 import { lectorDe, permisoVigente } from "../db/permisos";
 import type { ObraSesion } from "../db/sesion";
 import { proyectoDe, texto } from "./filas";
-import { codigoEnBase, INDICES_MONOMIO, type LectorIu, monomiosDe, siPositivo } from "./indices-codigos";
+import { codigoEnBase, exigirMonomios, INDICES_MONOMIO, type LectorIu, siPositivo } from "./indices-codigos";
 import { segun } from "./item-control";
 
 interface SinEnlace {
@@ -37,10 +37,7 @@ export function enlazarBaseIu(sesion: ObraSesion, biblioteca: LectorIu): Resulta
   if (!areaIuValida("1992", area)) {
     throw new ErrorUsuario("Elija el área geográfica base julio 1992 en Proyecto.");
   }
-  const monomios = monomiosDe(sesion);
-  if (monomios.length === 0) {
-    throw new ErrorUsuario("Registre primero los monomios de la fórmula en Reajuste.");
-  }
+  const monomios = exigirMonomios(sesion);
 
   const fijas = formulasFijas(sesion);
   const conservados: EnlaceConservado[] = [];

@@ -11,12 +11,12 @@ import { proyectoDe, type Registro, texto } from "./filas";
 import { indicesDeAdelantos, indicesDelAdelantoUnico } from "./indices-adelantos";
 import {
   codigoDe,
+  exigirMonomios,
   INDICES_MONOMIO,
   indiceACuenta,
   type LectorIu,
   type Monomio,
   mesDelIndice,
-  monomiosDe,
   type Plaza,
   plazaDe,
   rotuloMes,
@@ -67,10 +67,7 @@ export function completarIndices(
   biblioteca: LectorIu,
   opciones: OpcionesCompletar = {},
 ): IndicesCompletados {
-  const monomios = monomiosDe(sesion);
-  if (monomios.length === 0) {
-    throw new ErrorUsuario("Registre primero los monomios de la fórmula en Reajuste.");
-  }
+  const monomios = exigirMonomios(sesion);
   const cuenta: IndicesCompletados = {
     completados: 0,
     actualizados: 0,

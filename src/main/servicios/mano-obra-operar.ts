@@ -3,7 +3,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { f2 } from "../../common/formato-num";
 import type { ObraSesion } from "../db/sesion";
-import { conContrato, numero, proyectoDe, texto } from "./filas";
+import { notaDelContrato, numero, proyectoDe, texto } from "./filas";
 import { plural } from "./item-control";
 import { AVISO_MONEDA_HH, PRECIO_REFERENCIAL, requiereRevisionMoneda } from "./mano-obra-avisos";
 import { calcularManoObra, esBae, horaPorCategoria } from "./mano-obra-calculo";
@@ -193,7 +193,7 @@ function aplicar(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
 
   if (datos.confirmado !== true) {
     const moneda = requiereRevisionMoneda(proyectoDe(sesion), categorias) ? `${AVISO_MONEDA_HH}\n\n` : "";
-    const contrato = conContrato(sesion) ? " El contrato aprobado conserva sus precios unitarios." : "";
+    const contrato = notaDelContrato(sesion);
     const sinValor = componentes.filter(
       ({ comp, valor }) => texto(comp) !== "" && numero(valor) === null,
     ).length;

@@ -1,5 +1,5 @@
 // Las tablas con que se empieza el costo de la hora-hombre. Las tasas por póliza o por obra se ajustan.
-import type { Fila } from "../../common/schema/index";
+import { type Fila, LISTAS } from "../../common/schema/index";
 
 export type CategoriaMo = Omit<Fila<"mo_categorias">, "id" | "ord">;
 export type ComponenteMo = Omit<Fila<"mo_componentes">, "id" | "ord">;
@@ -12,10 +12,7 @@ export const VIGENCIA_2026 = {
 export const FUENTE_2026 = "R.M. 197-2025-TR (Convención CAPECO–FTCCP 2026)";
 
 /** Sobre qué se aplica un beneficio o aporte. */
-export const BASE_JORNAL = "% del jornal básico";
-export const BASE_JORNAL_BUC = "% del jornal básico + BUC";
-export const BASE_POR_DIA = "Monto por día";
-export const BASE_REM_AFECTA = "% remuneración afecta (JB + dom./feriados + vacaciones + BUC)";
+export const [BASE_JORNAL, BASE_JORNAL_BUC, BASE_REM_AFECTA, BASE_POR_DIA] = LISTAS.baseMO;
 
 // ——— Unidad impositiva tributaria ———
 

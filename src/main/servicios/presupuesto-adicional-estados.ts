@@ -1,4 +1,5 @@
 // Lo que falta o no cuadra en el presupuesto propio de un adicional.
+import { FALTA_EL_PLAZO } from "@marevia/engine/compute/gastos-generales";
 import { cita, claveRegimen } from "@marevia/shared/regimen";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { f2, porcentaje } from "../../common/formato-num";
@@ -73,7 +74,7 @@ function deGastos({ propio }: Revisado): string[] {
       `Aviso: el GG del adicional es un porcentaje (${porcentaje(ggPct)}); la norma pide el análisis de los gastos generales fijos y variables propios del adicional (${norma})`,
     ];
   if (!gastos || gastos.estado === "OK") return [];
-  const sinPlazo = gastos.filas.some(({ est }) => est === "Revisar: falta el plazo del expediente");
+  const sinPlazo = gastos.filas.some(({ est }) => est === FALTA_EL_PLAZO);
   const plazo = sinPlazo ? "; registre el plazo del adicional (días) en Documentos de modificación" : "";
   return [`Revisar: gastos generales del adicional (en ${donde}): ${sinGravedad(gastos.estado)}${plazo}`];
 }

@@ -1,6 +1,6 @@
 // Crear el presupuesto propio de un adicional, proponer su fórmula y aprobarlo.
 
-import { copyPolinomicaToReajuste } from "@marevia/engine/ops/polinomica";
+import { copyPolinomicaToReajuste, LA_PROPUESTA } from "@marevia/engine/ops/polinomica";
 import type { FilaSalida, ResultadoMotor } from "@marevia/engine/tipos";
 import { LISTAS } from "@marevia/shared/catalogo";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
@@ -159,10 +159,7 @@ export function proponerFormulaAdicional(
       return porConfirmar(
         `El adicional ${doc} ya tiene su fórmula en Reajuste. ¿Reemplazar elemento, IU y coeficientes con la propuesta de sus insumos?\n\nEn los monomios cuyo IU cambia se borran el índice base y los índices de los períodos no cerrados; los de los períodos cerrados se conservan.`,
       );
-    const motivo = copia.mensaje.replace(
-      "La propuesta de fórmula polinómica",
-      () => `La propuesta de fórmula del adicional ${doc}`,
-    );
+    const motivo = copia.mensaje.replace(LA_PROPUESTA, () => `La propuesta de fórmula del adicional ${doc}`);
     throw new ErrorUsuario(
       `${motivo}. Revise el agrupamiento de su fórmula ${formula} en Polinómica (sin filas propias se usa el de F1).`,
     );

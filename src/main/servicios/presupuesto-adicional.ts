@@ -5,7 +5,7 @@ import type { ObraSesion } from "../db/sesion";
 import { clave, deCodigo, texto } from "./filas";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
 import { PROPIO_VACIO, type PresupuestoPropio } from "./presupuesto-adicional-tipos";
-import { subpresupuestosPropios } from "./subpresupuestos-filas";
+import { SUBP_SIN_REGISTRAR, subpresupuestosPropios } from "./subpresupuestos-filas";
 
 export { type GastosDePresupuesto, gastosPorPresupuesto } from "./gastos-generales-presupuestos";
 export { calcularPropio, conDeductivo, presupuestoPropio } from "./presupuesto-adicional-calculo";
@@ -68,7 +68,7 @@ export function resumenPropio(sesion: ObraSesion, r: ResultadoMotor, cod: unknow
     ...PROPIO_VACIO,
     cod: texto(cod),
     ggFuente: "" as const,
-    est: "Revisar: subpresupuesto no registrado",
+    est: SUBP_SIN_REGISTRAR,
   };
   const { r: _, input, partidas, reg, gastos, lineasGg, formulaRegistrada, ...resumen } = propio;
   return resumen;

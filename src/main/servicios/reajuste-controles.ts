@@ -6,7 +6,7 @@ import {
   tieneReajusteEnLiquidacion,
 } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
+import { DED_LITERAL, DMAT_TEXTO, REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { AMORT_MAT_UTILIZADO } from "../../common/amortizacion-materiales";
 import { f2 } from "../../common/formato-num";
@@ -294,10 +294,10 @@ function deAdelantos({ proyecto, txt, monto }: ProyectoLeido, conFormulaV2: bool
   const deduce = txt("ded_ad") === "Sí";
   const amortizacion = txt("amort_mat") || txt("amort");
   const utilizado = amortizacion === AMORT_MAT_UTILIZADO;
-  const textoDel7D = txt("dmat_metodo").startsWith("Texto del art. 7 D");
+  const textoDel7D = txt("dmat_metodo").startsWith(DMAT_TEXTO);
   const enEfectivo = monto("ad_dir") + monto("ad_av") > 0;
 
-  if (conFormulaV2 && enEfectivo && deduce && txt("ded_metodo").startsWith("Literal 7 E"))
+  if (conFormulaV2 && enEfectivo && deduce && txt("ded_metodo").startsWith(DED_LITERAL))
     filas.push(
       revisar(
         "La norma deduce el reajuste que no corresponde por adelanto en efectivo desde el mes de su otorgamiento (Ka): D = A·(K/Ka − 1) (D.S. 011-79-VC art. 7 E mod. D.S. 006-86-VC; R.M. 050-87-VC-1400; Opinión 076-2010/DTN). El método «Literal 7 E: A·(K − 1)» omite el coeficiente Ka. Cambie «Deducción del reajuste por adelantos en efectivo» en Proyecto (con períodos cerrados, con «Cambios contractuales…»); los períodos cerrados no cambian",

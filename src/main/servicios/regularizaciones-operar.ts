@@ -7,6 +7,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import { importeVisible as r2 } from "../../common/centimos";
 import { f2 } from "../../common/formato-num";
+import { SIN_REAJUSTE } from "../../common/ka";
 import { cita } from "../../common/regimen";
 import type { ObraDb } from "../db/obra-db";
 import { conErrorLocal, lectorDe, permisosDe } from "../db/permisos";
@@ -52,8 +53,7 @@ export function proponerRegularizaciones(
 ): RespuestaConfirmable {
   exigirCobroEnValorizaciones(sesion);
   const { proyecto, txt, num } = leerProyecto(sesion);
-  if (txt("reaj") !== "Sí")
-    throw new ErrorUsuario("La obra no tiene reajuste por fórmula polinómica (Proyecto).");
+  if (txt("reaj") !== "Sí") throw new ErrorUsuario(SIN_REAJUSTE);
 
   const pendientes = regularizacionesPorOrigen(sesion, r).filter(o => notable(o.pendiente ?? 0));
   const listas = pendientes.filter(conIndiceDefinitivo);

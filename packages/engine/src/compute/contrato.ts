@@ -12,6 +12,7 @@ import { Grp } from "../util/agg";
 import { add, blank, cell, countaRow, eq, isErr, isnum, NAE, num2, ROUND, SUM, siNumero } from "../util/xl";
 import type { Ctx } from "./ctx";
 import { detalleCierres, type FilaDetalle } from "./detalle-cierres";
+import { CODIGO_NUMERICO, CODIGO_REPETIDO } from "./observaciones";
 import { codigoUnico, posicionesDeContrato } from "./partidas-contrato";
 import { chapterOf } from "./presupuesto/comun";
 
@@ -101,9 +102,9 @@ function revisarPartida(f: FilaContrato, unico: boolean, { cmod, autorizado, cer
   if (countaRow(f, CON_IN) === 0) return "";
   if (blank(f.cod) || blank(f.desc) || blank(f.und)) return "Revisar: código, descripción o unidad";
   if (isnum(f.item) || isnum(f.cod)) {
-    return "Revisar: ítem y código deben ser texto (escríbalos con apóstrofo)";
+    return CODIGO_NUMERICO;
   }
-  if (!unico) return "Revisar: código duplicado o equivalente (01 y 1)";
+  if (!unico) return CODIGO_REPETIDO;
   if (!isnum(f.cbase) || f.cbase < 0 || !isnum(f.pu) || f.pu < 0) return "Revisar: cantidad o precio";
   if (!unoDe(f.origen, ORIGENES)) return "Revisar: origen";
   if (eq(f.origen, "Adicional") && f.cbase !== 0) {

@@ -1,6 +1,8 @@
 // El contexto de un cálculo: lo que todas las hojas leen de la obra, deducido una sola vez.
 import {
   AMORT_MAT_UTILIZADO,
+  DED_LITERAL,
+  DMAT_TEXTO,
   PIE_POR_SUBPRESUPUESTO,
   RET_MODO_GARANTIA,
 } from "@marevia/shared/catalogo/rotulos";
@@ -150,8 +152,8 @@ export class Ctx {
     this.inei = inei;
     const amortMat = blank(P.pAmortMat) ? P.pAmort : P.pAmortMat;
     this.matUtilizado = v2 && !this.inei && eq(amortMat, AMORT_MAT_UTILIZADO);
-    this.dedLiteral = v2 && soloTexto(p.ded_metodo).startsWith("Literal 7 E");
-    this.dmatTexto = v2 && soloTexto(p.dmat_metodo).startsWith("Texto del art. 7 D");
+    this.dedLiteral = v2 && soloTexto(p.ded_metodo).startsWith(DED_LITERAL);
+    this.dmatTexto = v2 && soloTexto(p.dmat_metodo).startsWith(DMAT_TEXTO);
     this.retIgv = v2 && eligio(p, "ret_igv", "Sí");
     this.adelantosMat = adelantosDeMateriales(input, P.pMonoMat);
     const sumaMat = this.adelantosMat.reduce((s, a) => s + a.monto, 0);

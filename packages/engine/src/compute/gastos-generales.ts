@@ -48,10 +48,12 @@ const porTiempo = (l: Linea): boolean => l.und === "mes" || l.und === "día";
 /** El plazo del expediente en la unidad de la línea. */
 const plazoEn = (und: string, plazo: number): number => (und === "mes" ? plazo / DIAS_DEL_MES : plazo);
 
+export const FALTA_EL_PLAZO = "Revisar: falta el plazo del expediente";
+
 /** Tiempo de la línea, o el texto que dice qué le falta. */
 function tiempoDe(l: Linea, plazo: number | null): number | string {
   if (l.vinculada) {
-    if (plazo === null) return "Revisar: falta el plazo del expediente";
+    if (plazo === null) return FALTA_EL_PLAZO;
     return porTiempo(l) ? plazoEn(l.und, plazo) : "Revisar: una línea vinculada al plazo va en meses o días";
   }
   if (l.tiempo === null) return porTiempo(l) ? "Revisar: falta el tiempo" : 1;

@@ -144,9 +144,11 @@ export function revisarMonomios(ctx: Ctx, rows: readonly FilaMonomio[]): string[
   });
 }
 
+export const SUMA_OBSERVADA = "Revisar: la suma debe ser 1.000";
+
 export function estadoDeFormula(rows: readonly FilaMonomio[], est: readonly string[]): string {
   const coeficientes = rows.map(r => r.coef);
   if (!coeficientes.some(isnum)) return "Sin fórmula";
   if (est.some(e => e.startsWith("Revisar"))) return "Revisar monomios";
-  return Math.abs(SUM(coeficientes) - 1) > 1e-7 ? "Revisar: la suma debe ser 1.000" : "OK";
+  return Math.abs(SUM(coeficientes) - 1) > 1e-7 ? SUMA_OBSERVADA : "OK";
 }

@@ -1,5 +1,8 @@
 // Tasas de la oferta del contratista y límites que admite una oferta.
+import type { Opcion } from "@marevia/shared/catalogo";
 import type { Celda, TasasOferta } from "../tipos";
+
+const OFERTA_FIJA = "Fija (100 %)" satisfies Opcion<"proyecto", "oferta_metodo">;
 
 const esNumero = (v: unknown): v is number => typeof v === "number";
 
@@ -22,7 +25,7 @@ export function limitesOferta(
   rango: readonly [number, number] = [95, 110],
 ): { min: number; max: number } {
   const centimos = Math.round(cuantia * 100);
-  if (metodo === "Fija (100 %)") return { min: centimos / 100, max: centimos / 100 };
+  if (metodo === OFERTA_FIJA) return { min: centimos / 100, max: centimos / 100 };
   return {
     min: Math.ceil((rango[0] * centimos) / 100) / 100,
     max: Math.floor((rango[1] * centimos) / 100) / 100,

@@ -1,4 +1,6 @@
 // Lo que se retiene del pago de una valorización: la detracción y la retención del IGV.
+import type { Opcion } from "@marevia/shared/catalogo";
+import { ACCION_PARAMETRO } from "@marevia/shared/cierres/anotaciones";
 import { texto } from "@marevia/shared/leer";
 import type { Celda } from "../tipos";
 import { R2, xround } from "../util/round";
@@ -20,6 +22,7 @@ export interface Pago {
   retIgv: boolean;
 }
 
+const BOLETA = "Boleta de venta" satisfies Opcion<"proyecto", "comprobante">;
 /** Montos en soles hasta los que no se detrae ni se retiene. */
 const MINIMO_AFECTO = 700;
 const TASA_RETENCION_IGV = 0.03;
@@ -47,10 +50,7 @@ function instante(fecha: unknown): number {
 export function pagoAlCerrar(ctx: Ctx): Pago {
   const cambios = ctx.input.registro
     .filter(
-      r =>
-        r.tabla === "proyecto" &&
-        texto(r.accion).startsWith("Cambio de parámetro del contrato") &&
-        esCampoPago(r.campo),
+      r => r.tabla === "proyecto" && texto(r.accion).startsWith(ACCION_PARAMETRO) && esCampoPago(r.campo),
     )
     .map(r => ({ campo: r.campo as CampoPago, antes: r.antes, t: instante(r.fecha), ord: r.ord }))
     .sort((a, b) => (a.t === b.t ? a.ord - b.ord : a.t < b.t ? -1 : 1));
@@ -64,7 +64,7 @@ const enSoles = (p: Pago): boolean => p.moneda === null || p.moneda === "PEN";
 
 /** El depósito va en soles enteros, también cuando se factura en otra moneda. */
 export function detraccion(ctx: Ctx, total: Celda, pago: Pago = pagoActual(ctx)): number {
-  if (pago.comprobante === "Boleta de venta" || !isnum(total) || pago.detr <= 0) return 0;
+  if (pago.comprobante === BOLETA || !isnum(total) || pago.detr <= 0) return 0;
   const cambio = enSoles(pago) ? 1 : pago.tipoCambio;
   if (total * cambio <= MINIMO_AFECTO) return 0;
   const deposito = xround(total * cambio * pago.detr, 0);

@@ -17,6 +17,7 @@ import {
   YEAR,
 } from "../util/xl";
 import type { Ctx } from "./ctx";
+import { CONTRATO_OBSERVADO } from "./observaciones";
 import { codigoUnico, posicionesDeContrato, tramosPorPartida } from "./partidas-contrato";
 
 const PRG_IN = ["par", "ini", "dur", "pct"] as const;
@@ -29,7 +30,7 @@ const parteDe = (f: FilaPrograma): Celda => (blank(f.pct) ? 1 : f.pct);
 function revisarTramo(f: FilaPrograma, unica: boolean, mvig: Celda, partes: number, pNP: Celda): string {
   if (countaRow(f, PRG_IN) === 0) return "";
   if (!unica) return "Revisar: partida";
-  if (isErr(mvig)) return "Revisar: contrato con observaciones";
+  if (isErr(mvig)) return CONTRATO_OBSERVADO;
   if (!esPeriodo(f.ini) || !esPeriodo(f.dur) || !isnum(pNP) || f.ini + f.dur - 1 > pNP) {
     return "Revisar: inicio o duración (dentro del plazo vigente)";
   }

@@ -1,4 +1,5 @@
 // Cierre de un período y reapertura del último.
+import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
 import { isIsoDate } from "@marevia/shared/dates";
 import { numero, positivo, texto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
@@ -201,7 +202,7 @@ export function reconstruirPeriodo(
     upserts: {
       cierre_detalle: detalle,
       cierres: [cierre],
-      registro: [registro(input, args, "Cierre de período", per, constancia)],
+      registro: [registro(input, args, ACCION_CIERRE, per, constancia)],
     },
     deletes: {},
   };
@@ -246,7 +247,7 @@ export function reopenLastPeriod(entrada: EntradaParcial, args: OpcionesReapertu
         registro(
           input,
           args,
-          "Reapertura de período",
+          ACCION_REAPERTURA,
           per,
           `Confirmado por el usuario${motivo === "" ? "" : ` · Motivo: ${motivo}`}`,
         ),

@@ -1,6 +1,6 @@
 // Lo que comparten las operaciones del motor. Ninguna escribe: devuelven las filas que se deben guardar.
 
-import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
+import { DMAT_TEXTO, REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { positivo, texto } from "@marevia/shared/leer";
 import type { FilaEntrada } from "../entrada";
 import type { FilaSalida, ObraInput, OpcionesOperacion, ResultadoOperacion } from "../tipos";
@@ -55,6 +55,6 @@ export function materialIncompatible(proyecto: FilaEntrada): boolean {
     texto(proyecto.reaj) === "Sí" &&
     texto(proyecto.ded_ad) === "Sí" &&
     amortizacion.startsWith("Material utilizado") &&
-    texto(proyecto.dmat_metodo).startsWith("Texto del art. 7 D")
+    texto(proyecto.dmat_metodo).startsWith(DMAT_TEXTO)
   );
 }

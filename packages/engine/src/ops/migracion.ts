@@ -1,5 +1,6 @@
 // Paso de una obra a la versión de cálculo 2, donde cada período se reajusta con el índice del mes de pago.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { ACCION_MIGRACION_V2 } from "@marevia/shared/cierres/anotaciones";
 import { texto } from "@marevia/shared/leer";
 import { type ConRegimen, cita } from "@marevia/shared/regimen";
 import { esCerradoExacto, perDe } from "../compute/cerrados";
@@ -52,11 +53,13 @@ function correrIndices(input: ObraInput, newId: () => string): FilaSalida[] {
   });
 }
 
+export const MSG_YA_MIGRADA = "La obra ya está en la versión de cálculo 2.";
+
 export function migrarAVersion2(entrada: EntradaParcial, args: OpcionesOperacion): ResultadoOperacion {
   const input = completa(entrada);
   const { proyecto } = input;
   if (texto(proyecto.version_calculo) === "2") {
-    return negar("La obra ya está en la versión de cálculo 2.", "Versión 2");
+    return negar(MSG_YA_MIGRADA, "Versión 2");
   }
   const newId = idGen(args);
   const tipos = input.reajusteTipos;
@@ -82,7 +85,7 @@ export function migrarAVersion2(entrada: EntradaParcial, args: OpcionesOperacion
         registro(
           input,
           args,
-          "Migración a la versión de cálculo 2",
+          ACCION_MIGRACION_V2,
           n === 0 ? null : ultimoPeriodo(cerrados),
           `Índices corridos al mes de pago (${citaIndiceMesPago(texto(proyecto.regimen))}); ${n} cierres conservados con su regularización pendiente`,
         ),

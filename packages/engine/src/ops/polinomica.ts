@@ -54,11 +54,14 @@ function monomioConIpc(p: HojaPolinomica): number | null {
   return ipc && conPeso.some(f => f !== ipc && f.mono === ipc.mono) ? Number(ipc.mono) : null;
 }
 
+/** Con esto empieza lo que se le observa; la de un adicional la llama de otro modo. */
+export const LA_PROPUESTA = "La propuesta de fórmula polinómica";
+
 function observacion(p: Propuesta, varias: boolean, v2: boolean): string | null {
   const enMonomio = (num: number, obs: string) =>
     `Monomio ${num}${varias ? ` de ${p.formula}` : ""}: ${sinRevisar(obs)}`;
   if (p.estado !== "OK") {
-    return `La propuesta de fórmula polinómica${varias ? ` ${p.formula}` : ""} tiene observaciones: ${p.estado}`;
+    return `${LA_PROPUESTA}${varias ? ` ${p.formula}` : ""} tiene observaciones: ${p.estado}`;
   }
   const observado = p.monomios.find(m => m.indice.obs.startsWith("Revisar"));
   if (observado) return enMonomio(observado.num, observado.indice.obs);

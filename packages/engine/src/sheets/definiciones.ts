@@ -5,6 +5,8 @@ export { filasLiquidacion, LIQ_FILAS, rotuloRegimen } from "./filas-liquidacion"
 
 const CRITERIOS = { eq0: "0", abs: "0.00", info: "Informativo" } as const;
 
+export const SIN_PROGRAMA = "Partidas aprobadas sin programa";
+
 const REVISIONES = [
   ["config", "Configuración del proyecto", "Sí", "eq0", "Proyecto"],
   ["recursos", "Recursos con observaciones", "No", "eq0", "Recursos"],
@@ -16,7 +18,7 @@ const REVISIONES = [
   ["avancesAprob", "Avances aprobados con observaciones", "Sí", "eq0", "Avances"],
   ["avancesBorr", "Avances en borrador con observaciones", "No", "eq0", "Avances"],
   ["programa", "Programa con observaciones", "No", "eq0", "Programa"],
-  ["sinPrograma", "Partidas aprobadas sin programa", "No", "eq0", "Programa"],
+  ["sinPrograma", SIN_PROGRAMA, "No", "eq0", "Programa"],
   ["programaDif", "Programa vs contrato vigente (diferencia)", "No", "abs", "Programa"],
   ["valVsCal", "Valorización del período vs calendario", "Sí", "abs", "Valorizacion"],
   ["valExceso", "Partidas con exceso en la valorización", "Sí", "eq0", "Valorizacion"],

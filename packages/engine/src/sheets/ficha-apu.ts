@@ -1,6 +1,7 @@
 // La ficha imprimible del análisis de precios unitarios de una partida.
 import { compute, internalsOf } from "../compute";
-import type { CalcApu, Celda, EntradaParcial, FilaApu, ResultadoMotor, Salida } from "../tipos";
+import { apu } from "../compute/salida/filas";
+import type { ApuCalculado, CalcApu, Celda, EntradaParcial, FilaApu, ResultadoMotor, Salida } from "../tipos";
 import { cell, eq, isnum, NA, oNum, oTxt, ROUND, SUM } from "../util/xl";
 
 export const BLOQUES = [
@@ -65,6 +66,15 @@ function controlar(pu: Celda, subtotales: readonly Celda[]): string {
   const suma = cell(() => ROUND(SUM(subtotales), 2));
   if (!isnum(suma)) return NA;
   return Math.abs(suma - pu) < 0.005 ? "Coincide con Partidas" : "Revisar diferencia";
+}
+
+/** Las líneas calculadas de una partida: publicar las de todas se nota al escribir. */
+export function lineasApu(resultado: ResultadoMotor, par: string): readonly ApuCalculado[] {
+  const interno = internalsOf(resultado);
+  if (!interno) return resultado.apu;
+  const { filas, ppto } = interno;
+  const publicar = apu(ppto.apu);
+  return ppto.apu.lineasDe(par).map(k => publicar(filas.apu[k]!, ppto.apu.filas[k]!));
 }
 
 export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: string): DatosFichaApu {

@@ -78,7 +78,13 @@ export interface PartidaCalculada {
   padre: string;
 }
 
-export type ApuCalculado = ConId & Publicada<CalcApu, "desc" | "tipo" | "und" | "est"> & { clave: string };
+export type ApuCalculado = ConId &
+  Publicada<CalcApu, "desc" | "tipo" | "und" | "est"> & {
+    clave: string;
+    /** Posición, desde 1, del recurso y de la partida. */
+    frec: Salida;
+    fpar: Salida;
+  };
 
 export type MetradoCalculado = ConId & Publicada<CalcMetrado, "und" | "est">;
 

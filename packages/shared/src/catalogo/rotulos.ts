@@ -20,6 +20,9 @@ export const retModoVisible = <T>(modo: T) => (modo === RET_MODO_GARANTIA ? RET_
 /** Opciones que cambian el cálculo. */
 export const REAJ_TIPO_INEI = LISTAS.reajTipo[1];
 export const AMORT_MAT_UTILIZADO = LISTAS.amortMat[2];
+/** Estas dos se reconocen por cómo empiezan. */
+export const DED_LITERAL = "Literal 7 E";
+export const DMAT_TEXTO = "Texto del art. 7 D";
 export const PIE_POR_SUBPRESUPUESTO = LISTAS.pieModo[1];
 export const PIE_REDONDEO_SUMA = LISTAS.pieRedondeo[0];
 

@@ -3,7 +3,7 @@ import { clave, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { camposCambiados, conCambios, difieren } from "./comparar";
 import { partidasConCierre, ROTULOS } from "./partidas";
-import { rechazoPeriodo } from "./politica";
+import { CIERRES_CONSERVADOS, rechazoPeriodo } from "./politica";
 
 interface EstadoDocumento {
   partidas: Set<string>;
@@ -86,7 +86,7 @@ function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): vo
     const queda = texto(despues?.estado) || documento.derivado;
     if (documento.estado === "Aprobado" && queda !== "Aprobado" && queda !== "Anulado")
       throw rechazoPeriodo(
-        `El documento ${doc} está aprobado y sus partidas se valorizaron en períodos cerrados: solo se anula (estado «Anulado», con el motivo de la anulación). Los cierres conservan sus importes.`,
+        `El documento ${doc} está aprobado y sus partidas se valorizaron en períodos cerrados: solo se anula (estado «Anulado», con el motivo de la anulación). ${CIERRES_CONSERVADOS}`,
       );
     if (documento.estado === "Anulado" && queda !== "Anulado")
       throw rechazoPeriodo(

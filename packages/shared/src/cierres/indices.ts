@@ -4,7 +4,14 @@ import { clave, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { mesAaaamm, mesDelPeriodo, textoMes } from "./calendario";
 import { camposCambiados, conCambios, difierenNum, enteroDe } from "./comparar";
-import { periodoCerrado, periodosEnCerrado, proyectoDe, rechazoContrato, ultimoDe } from "./politica";
+import {
+  CIERRES_CONSERVADOS,
+  periodoCerrado,
+  periodosEnCerrado,
+  proyectoDe,
+  rechazoContrato,
+  ultimoDe,
+} from "./politica";
 
 type Filas = readonly FilaObra[];
 
@@ -126,7 +133,7 @@ export function reglaFactoresInei(
     if (antes && protegido(antes)) {
       if (despues && !camposCambiados(cambio, SOLO_RESOLUCION).length) continue;
       throw rechazoContrato(
-        `El factor del INEI de ${mesDe(antes)} ya entra en el K de los períodos cerrados (hasta el período ${limite.per}; los factores son acumulativos por multiplicación desde la fecha del presupuesto, R.J. del INEI, art. 6): no se cambia ni se borra. Si el INEI corrigió el factor publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI. Los cierres conservan sus importes.`,
+        `El factor del INEI de ${mesDe(antes)} ya entra en el K de los períodos cerrados (hasta el período ${limite.per}; los factores son acumulativos por multiplicación desde la fecha del presupuesto, R.J. del INEI, art. 6): no se cambia ni se borra. Si el INEI corrigió el factor publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI. ${CIERRES_CONSERVADOS}`,
       );
     }
     if (!despues || !protegido(despues)) continue;

@@ -4,7 +4,13 @@ import { texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDeFecha, periodoDelTermino } from "./calendario";
 import { camposCambiados, difieren } from "./comparar";
-import { periodosEnCerrado, rechazoContrato, rechazoPeriodo, ultimoDe } from "./politica";
+import {
+  CIERRES_CONSERVADOS,
+  periodosEnCerrado,
+  rechazoContrato,
+  rechazoPeriodo,
+  ultimoDe,
+} from "./politica";
 
 const lista = (nombres: string): readonly string[] => nombres.trim().split(/\s+/);
 
@@ -125,7 +131,7 @@ export function reglaProyectoConCierres(
       if (permisos.para("proyecto", campo)) continue;
       if (campo === "fecha_ppto" && (permisos.formula() || soloCompletaFechaPpto(antes, despues))) continue;
       throw rechazoContrato(
-        `Hay períodos cerrados: «${etiqueta?.(campo) ?? campo}» es un parámetro del contrato y solo se cambia con su documento (adenda, resolución o laudo). Use «Cambios contractuales…» en Proyecto. Los cierres conservan sus importes.`,
+        `Hay períodos cerrados: «${etiqueta?.(campo) ?? campo}» es un parámetro del contrato y solo se cambia con su documento (adenda, resolución o laudo). Use «Cambios contractuales…» en Proyecto. ${CIERRES_CONSERVADOS}`,
       );
     }
     const ultimo = ultimoDe(periodosEnCerrado(lector));

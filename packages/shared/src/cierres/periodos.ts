@@ -1,5 +1,6 @@
 // Lo que un cierre valorizó no cambia: avances y planillas, calendario, informe, inicio, plazo y contrato.
 import { texto } from "../leer";
+import { COMO_CORREGIR_AVANCES } from "../periodos";
 import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDelTermino } from "./calendario";
 import { difieren, difierenNum } from "./comparar";
@@ -29,7 +30,7 @@ const reglaPlanilla: Regla = (lector, cambios, cerrados) => {
       if (!per || !cerrados.has(per)) continue;
       const cual = `avance ${texto(avance.ref)}`.trim();
       throw rechazoPeriodo(
-        `El período ${per} está cerrado: la planilla de metrado ejecutado del ${cual} se conserva como se valorizó. Para corregir, registre una cantidad negativa aprobada en el período abierto.`,
+        `El período ${per} está cerrado: la planilla de metrado ejecutado del ${cual} se conserva como se valorizó. ${COMO_CORREGIR_AVANCES}`,
       );
     }
 };
@@ -78,7 +79,7 @@ const reglaAvances: Regla = (lector, cambios, cerrados) => {
       if (!per || !cerrados.has(per)) continue;
       const ref = texto(fila.ref);
       throw rechazoPeriodo(
-        `El período ${per} está cerrado: sus avances no se modifican${ref ? ` (avance ${ref})` : ""}. Para corregir, registre una cantidad negativa aprobada en el período abierto.`,
+        `El período ${per} está cerrado: sus avances no se modifican${ref ? ` (avance ${ref})` : ""}. ${COMO_CORREGIR_AVANCES}`,
       );
     }
 };

@@ -22,6 +22,8 @@ export class ErrorReglaCierre extends Error {
     super(mensaje);
   }
 }
+/** Con esto terminan los rechazos que protegen lo valorizado. */
+export const CIERRES_CONSERVADOS = "Los cierres conservan sus importes.";
 export const rechazoPeriodo = (mensaje: string) => new ErrorReglaCierre(mensaje, "periodo");
 export const rechazoContrato = (mensaje: string, motivo?: MotivoRechazo) =>
   new ErrorReglaCierre(mensaje, "contrato", motivo);

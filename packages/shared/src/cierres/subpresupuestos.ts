@@ -5,7 +5,7 @@ import { memorizar } from "../memorizar";
 import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
 import { camposCambiados, difierenNum } from "./comparar";
 import { esOriginal, formulaDe, partidasConCierre } from "./partidas";
-import { hayCierres, rechazoPeriodo } from "./politica";
+import { CIERRES_CONSERVADOS, hayCierres, rechazoPeriodo } from "./politica";
 
 const LIBRES = new Set(["desc", "esp", "componente", "doc", "ord", "formula", "gg_pct", "ut_pct"]);
 
@@ -29,7 +29,7 @@ export function reglasSubpresupuestos(
       difierenNum(antes.gg_pct, despues?.gg_pct) || difierenNum(antes.ut_pct, despues?.ut_pct);
     if ((delContrato || valorizado) && cambiaTasa)
       throw rechazoPeriodo(
-        `Hay períodos cerrados: el GG y la utilidad del subpresupuesto ${cod} son parámetros del contrato (pie por subpresupuesto) y solo se cambian con su documento. Use «Cambios contractuales…» en Proyecto. Los cierres conservan sus importes.`,
+        `Hay períodos cerrados: el GG y la utilidad del subpresupuesto ${cod} son parámetros del contrato (pie por subpresupuesto) y solo se cambian con su documento. Use «Cambios contractuales…» en Proyecto. ${CIERRES_CONSERVADOS}`,
       );
     if (permisos.formula() || !(valorizado || (delContrato && partidas.length))) continue;
     if (despues && (formulaDe(antes) !== formulaDe(despues) || clave(antes.cod) !== clave(despues.cod)))

@@ -1,7 +1,7 @@
 // Los parámetros de la obra frente a su fecha, su régimen y su presupuesto.
 import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../common/formato-num";
-import { esModoInternacional } from "../../../common/internacional";
+import { esModoInternacional, IGV_VIGENTE } from "../../../common/internacional";
 import { enSoles, simboloMoneda } from "../../../common/moneda";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { cita, claveRegimen, esPublico } from "../../../common/regimen";
@@ -121,16 +121,18 @@ function esquemaMixto({ proyecto, txt, subpresupuestos }: Expediente): ItemContr
   ];
 }
 
+const VIGENTE = porcentaje(IGV_VIGENTE, 0);
+
 /** Fuera del Perú rigen otra tasa y otras exoneraciones. */
 function impuesto({ txt, num }: Expediente): ItemControl[] {
   const igv = num("igv");
-  if (esModoInternacional() || igv === null || igv === 0.18) return [];
+  if (esModoInternacional() || igv === null || igv === IGV_VIGENTE) return [];
   if (igv !== 0)
     return [
       revisar(
-        `IGV de ${porcentaje(igv, 0, 3)}: la tasa vigente es 18 % (IGV + IPM; Ley 32387). Use 0 % solo con exoneración o si la operación no está gravada`,
+        `IGV de ${porcentaje(igv, 0, 3)}: la tasa vigente es ${VIGENTE} (IGV + IPM; Ley 32387). Use 0 % solo con exoneración o si la operación no está gravada`,
         igv,
-        "18 %",
+        VIGENTE,
         "Proyecto",
       ),
     ];

@@ -1,6 +1,7 @@
 // Lo que comparten las vistas: la cabecera, el estado del cierre y los primeros pasos.
 
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
+import { SIN_PROGRAMA } from "@marevia/engine/sheets/definiciones";
 import type { FilaCalendario, HojaCierre, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { periodosEnCerrado, ultimoDe } from "@marevia/shared/cierres/politica";
 import { positivo } from "@marevia/shared/leer";
@@ -140,9 +141,7 @@ export function primerosPasos(sesion: ObraSesion, r: ResultadoMotor): { id: stri
   const conFilas = (tabla: string) => sesion.db.listado(tabla).length > 0;
   const guardada = alineadas(sesion.db.listado("partidas"), r.partidas);
   const partidas = r.partidas.filter((_, i) => guardada(i)?.tipo === "Partida");
-  const sinPrograma = r.revision.checks.find(
-    ({ comprobacion }) => comprobacion === "Partidas aprobadas sin programa",
-  );
+  const sinPrograma = r.revision.checks.find(({ comprobacion }) => comprobacion === SIN_PROGRAMA);
   const { sumaCoef } = r.reajuste;
   const pasos = {
     proyecto: r.config.ok,

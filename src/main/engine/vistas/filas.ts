@@ -53,6 +53,14 @@ export function alineadas<F extends ConId>(filas: readonly F[], otras: readonly 
   };
 }
 
+/** Sin los lugares que numera el motor: una fila insertada o borrada cambiaría todas las que la siguen. */
+const sinLugares = ({ idx, ordcap, ...resto }: Readonly<Record<string, unknown>> = {}) => resto;
+
+const contiene = (calculada: object | undefined, campos: Readonly<Record<string, unknown>>) =>
+  Object.entries(campos).every(
+    ([campo, valor]) => (calculada as typeof campos | undefined)?.[campo] === valor,
+  );
+
 /** Cada fila de la tabla con lo que se calculó de ella. Donde coinciden, manda lo guardado, aunque sea vacío. */
 export function unir({ db }: ObraSesion, tabla: string, calculadas: readonly ConId[]): readonly FilaVista[] {
   let tablas = unidas.get(db);
@@ -65,8 +73,12 @@ export function unir({ db }: ObraSesion, tabla: string, calculadas: readonly Con
   const { fin, finPrevio } = tramoCambiado(previas.guardadas, guardadas);
   const filas = guardadas.map((guardada, i) => {
     const j = i < fin ? i : i - fin + finPrevio;
-    const igual = previas.guardadas[j] === guardada && previas.suyas[j] === suyas[i];
-    return igual ? previas.filas[j]! : previas.juntar(suyas[i], guardada);
+    const igual = previas.guardadas[j] === guardada;
+    if (igual && previas.suyas[j] === suyas[i]) return previas.filas[j]!;
+    const propios = sinLugares(suyas[i] as FilaVista | undefined);
+    return igual && contiene(previas.suyas[j], propios)
+      ? previas.filas[j]!
+      : previas.juntar(propios, guardada);
   });
   tablas.set(tabla, { juntar: previas.juntar, guardadas, calculadas, suyas, filas });
   return filas;

@@ -1,4 +1,5 @@
 // Las vistas de la obra y su presupuesto.
+import { lineasApu } from "@marevia/engine/sheets/ficha-apu";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { plazoCalculado } from "../../servicios/ampliaciones";
 import { estadoPermisos } from "../../servicios/cambios-contractuales";
@@ -33,7 +34,8 @@ function unirConPropios(
   par: string | null = null,
 ): readonly FilaVista[] {
   const propias = calculoPropios(sesion, r)[tabla];
-  const calculadas = propias.length > 0 ? [...r[tabla], ...propias] : r[tabla];
+  const delExpediente = tabla === "apu" && par !== null ? lineasApu(r, par) : r[tabla];
+  const calculadas = propias.length > 0 ? [...delExpediente, ...propias] : delExpediente;
   return par === null ? unir(sesion, tabla, calculadas) : unirDePartida(sesion, tabla, calculadas, par);
 }
 

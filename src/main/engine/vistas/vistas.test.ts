@@ -148,13 +148,13 @@ describe("el mes cerrado", () => {
   });
 });
 
-it("una edición conserva las filas que no cambió: las de las otras partidas", () => {
+it("una edición conserva las filas que no cambió", () => {
   const { ver, sesion } = abrir();
   const antes = filas(ver("avances"));
   const { listas } = ver("avances")._cab;
   sesion.guardarFilas("avances", [{ id: antes[5]!.id, cant: 90 }]);
   const despues = filas(ver("avances"));
-  expect(despues.map((fila, i) => fila === antes[i])).toEqual([true, false, true, false, true, false]);
+  expect(despues.map((fila, i) => fila === antes[i])).toEqual([true, true, true, true, true, false]);
   expect(despues[5]).toMatchObject({ cant: 90, cval: 90, pdesc: "Partida B" });
   expect(ver("avances")._cab.listas).toBe(listas);
 });

@@ -1,10 +1,15 @@
 // El reajuste que se deduce por los adelantos: de dónde sale cada importe y si las cifras a la vista lo dan.
 
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { AMORT_MAT_UTILIZADO, REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
+import {
+  AMORT_MAT_UTILIZADO,
+  DED_LITERAL,
+  DMAT_TEXTO,
+  REAJ_TIPO_INEI,
+} from "@marevia/shared/catalogo/rotulos";
 import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../common/centimos";
-import { decimalesK } from "../../../common/ka";
+import { decimalesK, SIN_REAJUSTE } from "../../../common/ka";
 import { simboloMoneda } from "../../../common/moneda";
 import type { SesionLectura } from "../../db/lectura";
 import { leerProyecto, numero, type Proyecto } from "../../servicios/filas";
@@ -47,7 +52,6 @@ export interface ModeloDeducciones {
   moneda: string;
 }
 
-const SIN_REAJUSTE = "La obra no tiene reajuste por fórmula polinómica (Proyecto).";
 const SIN_DEDUCCION =
   "«¿Deducir el reajuste por adelantos?» está en No (Proyecto): no se deduce el reajuste que corresponde a los adelantos.";
 
@@ -79,11 +83,11 @@ function reglasDe(sesion: SesionLectura, r: ResultadoMotor): Reglas {
   return {
     version2,
     inei,
-    literal: version2 && !inei && txt("ded_metodo").startsWith("Literal 7 E"),
+    literal: version2 && !inei && txt("ded_metodo").startsWith(DED_LITERAL),
     sobreCd: txt("reaj_base") === "Costo directo",
     amortMateriales,
     materialUtilizado,
-    texto7D: materialUtilizado && !inei && txt("dmat_metodo").startsWith("Texto del art. 7 D"),
+    texto7D: materialUtilizado && !inei && txt("dmat_metodo").startsWith(DMAT_TEXTO),
     variosAdelantos: version2 && adelantos.length >= 2 && Math.abs(suma - monto("ad_mat")) < 0.01,
   };
 }

@@ -3,6 +3,7 @@ import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { type FilaAjustes, lineasAjustesV2, ROTULO_RAD } from "../../../common/ajustes-v2";
 import { estadoKa, etiquetasValorizacion } from "../../../common/ka";
+import { ROTULO_ABONO, ROTULO_RETENCION_IGV } from "../../../common/moneda";
 import { type FilaPenalidad, lineasPenalidad } from "../../../common/penalidad-periodo";
 import { motivoFila } from "../../../common/valor-motivo";
 import { esc, n4 } from "../pagina";
@@ -78,8 +79,8 @@ export function filasResumen(r: ResultadoMotor, partes: PartesResumen): string {
   );
   if (periodo && "detr" in periodo) {
     filas.push(linea({ rotulo: detraccion }, periodo.detr, motivo));
-    if ("rigv" in periodo) filas.push(linea({ rotulo: "Retención del IGV (3 %)" }, periodo.rigv, motivo));
-    const abono = { rotulo: "Neto a abonar en la cuenta del contratista", clase: "neto" } as const;
+    if ("rigv" in periodo) filas.push(linea({ rotulo: ROTULO_RETENCION_IGV }, periodo.rigv, motivo));
+    const abono = { rotulo: ROTULO_ABONO, clase: "neto" } as const;
     filas.push(linea(abono, periodo.abono, motivo));
   }
   return filas.join("");

@@ -1,6 +1,7 @@
 // El resumen por subpresupuesto.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porcentaje } from "../../../common/formato-num";
+import { notaPiePropio } from "../../../common/pie-subpresupuesto";
 import type { SesionLectura } from "../../db/lectura";
 import { clave, texto } from "../../servicios/filas";
 import { type PieImportes, resumenSubpresupuestos } from "../../servicios/subpresupuestos-resumen";
@@ -21,10 +22,6 @@ export interface ReporteSubpresupuestos {
   html: string;
 }
 
-const SUMA_PIES =
-  "Pie por subpresupuesto (suma de pies): cada subpresupuesto calcula y redondea su propio GG, utilidad e IGV con sus tasas; el presupuesto general es la suma exacta de los subpresupuestos.";
-const PIE_PROPIO =
-  "Pie por subpresupuesto: cada subpresupuesto aplica sus tasas propias de GG y utilidad sobre su costo directo.";
 const PIE_GENERAL =
   "Pie general: el GG, la utilidad y el IGV del presupuesto se reparten por el costo directo de cada subpresupuesto; la suma es el total del presupuesto al céntimo.";
 const NO_CUADRA =
@@ -56,7 +53,7 @@ export function subpresupuestosReporte(
     );
   const titulos = ["Código", "Subpresupuesto", "Fórmula", `Costo directo (${moneda})`, "% CD"];
   const nota = [
-    conPie ? (s.pieMotor ? (s.sumaPies ? SUMA_PIES : PIE_PROPIO) : PIE_GENERAL) : "",
+    conPie ? (s.pieMotor ? notaPiePropio(s.sumaPies) : PIE_GENERAL) : "",
     !s.cuadra || s.sinSubp.n > 0 ? NO_CUADRA : "",
   ];
   const html = `<table class="resumen">${cabecera(conPie ? [...titulos, "GG", "Utilidad", "IGV", "Total"] : titulos, 3)}<tbody>${filas.join("")}

@@ -6,6 +6,7 @@ import {
   columnasPenalidadPeriodos,
   penalidadAntesDelPeriodo,
 } from "../../../common/penalidad-periodo";
+import { TITULOS_CALENDARIO } from "../../../common/titulos-periodo";
 import {
   conMotivos,
   esErrorMotor,
@@ -16,26 +17,28 @@ import { numero, proyectoDe } from "../../servicios/filas";
 import { firmasHoja, fx, montoEn, nota, rotular } from "./basico";
 import type { CtxLibro } from "./contexto";
 import { estilar, FMT, LETRA } from "./estilos";
-import { type ColumnaHoja, hoja, PRIMERA } from "./hoja";
+import { type ColumnaHoja, columnaTitulada, hoja, PRIMERA } from "./hoja";
 
 type Periodos = ResultadoMotor["calendario"];
 
+const columna = columnaTitulada(TITULOS_CALENDARIO);
+
 const AVANCE: readonly ColumnaHoja[] = [
-  { clave: "per", titulo: "Período", ancho: 8, tipo: "int" },
-  { clave: "ini", titulo: "Desde", ancho: 11, tipo: "fecha" },
-  { clave: "fin", titulo: "Hasta", ancho: 11, tipo: "fecha" },
-  { clave: "mes", titulo: "Mes", ancho: 8 },
-  { clave: "estado", titulo: "Estado", ancho: 11 },
-  { clave: "cdp", titulo: "CD programado", ancho: 13, tipo: "num" },
-  { clave: "cdpa", titulo: "Programado acumulado", ancho: 13, tipo: "num" },
-  { clave: "cde", titulo: "CD valorizado", ancho: 13, tipo: "num" },
-  { clave: "cdea", titulo: "Valorizado acumulado", ancho: 13, tipo: "num" },
+  columna("per", 8, "int"),
+  columna("ini", 11, "fecha"),
+  columna("fin", 11, "fecha"),
+  columna("mes", 8),
+  columna("estado", 11),
+  columna("cdp", 13, "num"),
+  columna("cdpa", 13, "num"),
+  columna("cde", 13, "num"),
+  columna("cdea", 13, "num"),
   { clave: "pprog", titulo: "% programado acumulado", ancho: 10, tipo: "pct" },
   { clave: "pval", titulo: "% valorizado acumulado", ancho: 10, tipo: "pct" },
 ];
 const ADELANTO_POR_AVANCE: readonly ColumnaHoja[] = [
-  { clave: "aav", titulo: "Amort. adel. por avance", ancho: 11, tipo: "num" },
-  { clave: "dav", titulo: "Deduc. reaj. adel. por avance", ancho: 11, tipo: "num" },
+  columna("aav", 11, "num"),
+  columna("dav", 11, "num"),
   { clave: "dr", titulo: "Retención reaj. por atraso", ancho: 11, tipo: "num" },
   { clave: "rad", titulo: "Reajuste de adicionales (incluido)", ancho: 12, tipo: "num" },
 ];
@@ -58,29 +61,29 @@ function columnasDe(r: ResultadoMotor, periodos: Periodos): ColumnaHoja[] {
       : [];
   return [
     ...AVANCE,
-    { clave: "gg", titulo: "Gastos generales", ancho: 12, tipo: "num" },
-    { clave: "ut", titulo: "Utilidad", ancho: 12, tipo: "num" },
-    { clave: "v", titulo: "Valorización (sin IGV)", ancho: 13, tipo: "num" },
-    { clave: "k", titulo: "K", ancho: 7, tipo: "num3" },
-    { clave: "reaj", titulo: "Reajuste", ancho: 11, tipo: "num" },
-    { clave: "ddir", titulo: "Deduc. reaj. adel. directo", ancho: 11, tipo: "num" },
-    { clave: "dmat", titulo: "Deduc. reaj. adel. materiales", ancho: 11, tipo: "num" },
-    { clave: "adir", titulo: "Amort. adel. directo", ancho: 11, tipo: "num" },
-    { clave: "amat", titulo: "Amort. adel. materiales", ancho: 11, tipo: "num" },
-    { clave: "rreg", titulo: "Regularización de reajuste", ancho: 11, tipo: "num" },
+    columna("gg", 12, "num"),
+    columna("ut", 12, "num"),
+    columna("v", 13, "num"),
+    columna("k", 7, "num3"),
+    columna("reaj", 11, "num"),
+    columna("ddir", 11, "num"),
+    columna("dmat", 11, "num"),
+    columna("adir", 11, "num"),
+    columna("amat", 11, "num"),
+    columna("rreg", 11, "num"),
     ...(alguna("aav") ? ADELANTO_POR_AVANCE : []),
-    { clave: "sub", titulo: "Subtotal", ancho: 13, tipo: "num" },
+    columna("sub", 13, "num"),
     ...penalidadAntesDe("igv"),
-    { clave: "igv", titulo: "IGV", ancho: 11, tipo: "num" },
-    { clave: "tot", titulo: "Total", ancho: 13, tipo: "num" },
-    { clave: "ret", titulo: "Retención", ancho: 11, tipo: "num" },
+    columna("igv", 11, "num"),
+    columna("tot", 13, "num"),
+    columna("ret", 11, "num"),
     ...penalidadAntesDe("neto"),
-    { clave: "neto", titulo: "Neto a pagar", ancho: 13, tipo: "num" },
+    columna("neto", 13, "num"),
     ...(alguna("detr") ? ABONO : []),
-    { clave: "cr", titulo: "Costo real", ancho: 12, tipo: "num" },
-    { clave: "spi", titulo: "SPI", ancho: 7, tipo: "num" },
-    { clave: "cpi", titulo: "CPI", ancho: 7, tipo: "num" },
-    { clave: "val", titulo: "Validación", ancho: 24 },
+    columna("cr", 12, "num"),
+    columna("spi", 7, "num"),
+    columna("cpi", 7, "num"),
+    columna("val", 24),
   ];
 }
 

@@ -1,40 +1,45 @@
 // Los cierres de la obra con su detalle conservado, y la liquidación económica.
 import { ROT_PEN } from "../../../common/penalidad-periodo";
+import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "../../../common/titulos-periodo";
 import { liquidacionPresentada } from "../../engine/controles-107";
+import { TITULOS } from "../claves";
 import { seccionInterna, tituloSeccion } from "../informes/liquidacion";
 import { lineaFirma, rotular } from "./basico";
 import type { CtxLibro } from "./contexto";
 import { LETRA } from "./estilos";
-import { type ColumnaHoja, hoja } from "./hoja";
+import { type ColumnaHoja, columnaTitulada, hoja } from "./hoja";
 
 // ——— Cierres ———
 
+const deCierre = columnaTitulada(TITULOS_CIERRES);
+const deDetalle = columnaTitulada(TITULOS_DETALLE_CIERRE);
+
 const AJUSTES: readonly ColumnaHoja[] = [
-  { clave: "aav", titulo: "Amort. adel. por avance", ancho: 11, tipo: "num" },
-  { clave: "dav", titulo: "Ded. reaj. adel. por avance", ancho: 11, tipo: "num" },
-  { clave: "dr", titulo: "Retención reaj. por atraso", ancho: 11, tipo: "num" },
+  deCierre("aav", 11, "num"),
+  deCierre("dav", 11, "num"),
+  deCierre("dr", 11, "num"),
   { clave: "draj", titulo: "de ello, ajuste ingresado", ancho: 11, tipo: "num" },
-  { clave: "rad", titulo: "Reajuste de adicionales (incluido)", ancho: 11, tipo: "num" },
+  deCierre("rad", 11, "num"),
 ];
 const ABONO: readonly ColumnaHoja[] = [
-  { clave: "detr", titulo: "Detracción", ancho: 11, tipo: "num" },
-  { clave: "rigv", titulo: "Retención del IGV", ancho: 11, tipo: "num" },
-  { clave: "abono", titulo: "Neto a abonar", ancho: 12, tipo: "num" },
+  deCierre("detr", 11, "num"),
+  deCierre("rigv", 11, "num"),
+  deCierre("abono", 12, "num"),
 ];
 const DETALLE: readonly ColumnaHoja[] = [
-  { clave: "per", titulo: "Período", ancho: 8, tipo: "int" },
-  { clave: "cod", titulo: "Código", ancho: 10 },
-  { clave: "item", titulo: "Ítem", ancho: 10 },
-  { clave: "desc", titulo: "Descripción", ancho: 36 },
-  { clave: "und", titulo: "Und.", ancho: 6 },
-  { clave: "cvig", titulo: "Cant. vigente", ancho: 11, tipo: "num" },
-  { clave: "pu", titulo: "PU", ancho: 11, tipo: "num" },
-  { clave: "cper", titulo: "Cant. período", ancho: 11, tipo: "num" },
-  { clave: "cacum", titulo: "Cant. acumulada", ancho: 11, tipo: "num" },
-  { clave: "mper", titulo: "Monto período", ancho: 12, tipo: "num" },
-  { clave: "macum", titulo: "Monto acumulado", ancho: 12, tipo: "num" },
-  { clave: "mvig", titulo: "Monto vigente", ancho: 12, tipo: "num" },
-  { clave: "idc", titulo: "ID de cierre", ancho: 18 },
+  deDetalle("per", 8, "int"),
+  deDetalle("cod", 10),
+  deDetalle("item", 10),
+  deDetalle("desc", 36),
+  deDetalle("und", 6),
+  deDetalle("cvig", 11, "num"),
+  deDetalle("pu", 11, "num"),
+  deDetalle("cper", 11, "num"),
+  deDetalle("cacum", 11, "num"),
+  deDetalle("mper", 12, "num"),
+  deDetalle("macum", 12, "num"),
+  deDetalle("mvig", 12, "num"),
+  deDetalle("idc", 18),
 ];
 
 export function hojasCierres({ libro, lectura, resultado, ident }: CtxLibro): void {
@@ -43,38 +48,38 @@ export function hojasCierres({ libro, lectura, resultado, ident }: CtxLibro): vo
   const controles = new Map(r.cierres.map(control => [control.per, control]));
   const filas = guardados.map(cierre => ({ ...cierre, ...controles.get(cierre.per ?? 0) }));
   const columnasCierre: readonly ColumnaHoja[] = [
-    { clave: "per", titulo: "Período", ancho: 8, tipo: "int" },
-    { clave: "fecha", titulo: "Fecha de cierre", ancho: 13, tipo: "fecha" },
-    { clave: "version", titulo: "ID de cierre", ancho: 18 },
-    { clave: "mes", titulo: "Mes", ancho: 8 },
-    { clave: "cd", titulo: "CD", ancho: 12, tipo: "num" },
-    { clave: "gg", titulo: "GG", ancho: 12, tipo: "num" },
-    { clave: "ut", titulo: "Utilidad", ancho: 12, tipo: "num" },
-    { clave: "v", titulo: "Valorización", ancho: 12, tipo: "num" },
-    { clave: "k", titulo: "K", ancho: 7, tipo: r.config.inei ? "num4" : "num3" },
-    { clave: "reaj", titulo: "Reajuste", ancho: 11, tipo: "num" },
-    { clave: "ddir", titulo: "Ded. reaj. directo", ancho: 11, tipo: "num" },
-    { clave: "dmat", titulo: "Ded. reaj. materiales", ancho: 11, tipo: "num" },
-    { clave: "adir", titulo: "Amort. directo", ancho: 11, tipo: "num" },
-    { clave: "amat", titulo: "Amort. materiales", ancho: 11, tipo: "num" },
-    { clave: "rreg", titulo: "Regularización reajuste", ancho: 11, tipo: "num" },
+    deCierre("per", 8, "int"),
+    deCierre("fecha", 13, "fecha"),
+    deCierre("version", 18),
+    deCierre("mes", 8),
+    deCierre("cd", 12, "num"),
+    deCierre("gg", 12, "num"),
+    deCierre("ut", 12, "num"),
+    deCierre("v", 12, "num"),
+    deCierre("k", 7, r.config.inei ? "num4" : "num3"),
+    deCierre("reaj", 11, "num"),
+    deCierre("ddir", 11, "num"),
+    deCierre("dmat", 11, "num"),
+    deCierre("adir", 11, "num"),
+    deCierre("amat", 11, "num"),
+    deCierre("rreg", 11, "num"),
     ...(guardados.some(({ aav }) => aav !== null) ? AJUSTES : []),
-    { clave: "sub", titulo: "Subtotal", ancho: 12, tipo: "num" },
-    { clave: "igv", titulo: "IGV", ancho: 11, tipo: "num" },
-    { clave: "tot", titulo: "Total", ancho: 12, tipo: "num" },
-    { clave: "ret", titulo: "Retención", ancho: 11, tipo: "num" },
+    deCierre("sub", 12, "num"),
+    deCierre("igv", 11, "num"),
+    deCierre("tot", 12, "num"),
+    deCierre("ret", 11, "num"),
     ...(guardados.some(({ pen }) => pen)
       ? [{ clave: "pen", titulo: ROT_PEN, ancho: 11, tipo: "num" } as const]
       : []),
-    { clave: "neto", titulo: "Neto", ancho: 12, tipo: "num" },
+    deCierre("neto", 12, "num"),
     ...(guardados.some(({ abono }) => abono !== null) ? ABONO : []),
     { clave: "ctrl", titulo: "Control", ancho: 12, tipo: "num" },
-    { clave: "resp", titulo: "Responsable", ancho: 18 },
-    { clave: "obs", titulo: "Observación", ancho: 20 },
-    { clave: "tipoidx", titulo: "Tipo de índice", ancho: 11 },
-    { clave: "cdprog", titulo: "CD programado", ancho: 12, tipo: "num" },
-    { clave: "estado", titulo: "Estado", ancho: 9 },
-    { clave: "integ", titulo: "Integridad", ancho: 10 },
+    deCierre("resp", 18),
+    deCierre("obs", 20),
+    deCierre("tipoidx", 11),
+    deCierre("cdprog", 12, "num"),
+    deCierre("estado", 9),
+    deCierre("integ", 10),
   ];
   hoja(libro, "Cierres", "Historial de cierres", ident, columnasCierre, filas);
   const detalle = lectura.db.listado("cierre_detalle");
@@ -117,7 +122,7 @@ export function hojasLiquidacion({ libro, resultado, ident }: CtxLibro): void {
   ]);
   hojaCon(
     "Resultado interno",
-    "Resultado económico — uso interno",
+    TITULOS.resultado_interno,
     true,
     "Uso interno: no forma parte de la liquidación del contrato.",
     [residente],

@@ -13,6 +13,16 @@ export interface ColumnaHoja {
   tipo?: "num" | "num3" | "num4" | "pct" | "int" | "fecha" | "texto";
 }
 
+/** Columnas cuyos títulos están en una tabla. */
+export const columnaTitulada =
+  <C extends string>(titulos: Readonly<Record<C, string>>) =>
+  (clave: C, ancho: number, tipo?: ColumnaHoja["tipo"]): ColumnaHoja => ({
+    clave,
+    titulo: titulos[clave],
+    ancho,
+    tipo,
+  });
+
 export type FilaHoja = Readonly<Record<string, unknown>>;
 
 export interface OpcionesHoja {

@@ -1,4 +1,6 @@
 // La fórmula polinómica: del costo de los insumos a los coeficientes, y las fórmulas del contrato.
+import { SUMA_OBSERVADA } from "@marevia/engine/compute/monomios";
+import { COSTO_SIN_IU } from "@marevia/engine/compute/presupuesto/formula";
 import type { HojaPolinomicaFormula, MonomioFormula, ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
@@ -29,10 +31,9 @@ const TASA = "0.0000%";
 /** El índice que lleva, además de sus insumos, los gastos generales y la utilidad. */
 const IU_GENERAL = "39";
 const CUADRA = "Suma 1.000";
-const NO_CUADRA = "Revisar: la suma debe ser 1.000";
 
 const milesimo = (x: number): number => roundHalfAwayFromZero(x, 3);
-const estadoSuma = (suma: number): string => (Math.abs(suma - 1) < 1e-9 ? CUADRA : NO_CUADRA);
+const estadoSuma = (suma: number): string => (Math.abs(suma - 1) < 1e-9 ? CUADRA : SUMA_OBSERVADA);
 const sumar = (valores: readonly unknown[]): number =>
   valores.reduce<number>((suma, v) => suma + (numero(v) ?? 0), 0);
 
@@ -167,7 +168,7 @@ function hojaAgrupamiento(
     incidencia(fila, inc);
   });
   const sinIu = primera + indices.length;
-  escribirFila(h, sinIu, ["—", "Costo de recursos sin IU asignado (debe ser cero)"]);
+  escribirFila(h, sinIu, ["—", COSTO_SIN_IU]);
   const resto = insumos.length > 0 ? `ROUND(${total}-SUMPRODUCT((${ius}<>"")*${costos}),2)` : "0";
   montoEn(h, `D${sinIu}`, resto, propuesta.sinIu.costo);
   incidencia(sinIu, propuesta.sinIu.inc);
@@ -247,7 +248,7 @@ function hojaFormula(
   });
   escribirFila(h, total, [null, null, "Suma"]);
   montoEn(h, `G${total}`, `SUM(${columna("G")})`, suma, FMT.num3);
-  const cuadra = `IF(ROUND(G${total},3)=1,"${CUADRA}","${NO_CUADRA}")`;
+  const cuadra = `IF(ROUND(G${total},3)=1,"${CUADRA}","${SUMA_OBSERVADA}")`;
   h.getCell(`H${total}`).value = fx(cuadra, estadoSuma(numero(suma) ?? 0));
   estilar(h.getCell(`H${total}`), { alignment: { indent: 1, horizontal: "left" } });
   estilarFila(h, total, { font: LETRA.total });
@@ -317,7 +318,7 @@ function sumaCoeficientes(h: Hoja, fila: number, monomios: readonly FilaObra[]):
   montoEn(h, `D${fila}`, n > 0 ? `ROUND(SUM(D${fila - n}:D${fila - 1}),3)` : null, suma, FMT.num3);
   h.getCell(`E${fila}`).value =
     n > 0
-      ? fx(`IF(D${fila}=1,"${CUADRA}","${NO_CUADRA}")`, estadoSuma(suma))
+      ? fx(`IF(D${fila}=1,"${CUADRA}","${SUMA_OBSERVADA}")`, estadoSuma(suma))
       : "Sin monomios: registre la fórmula del contrato en Reajuste";
   estilar(h.getCell(`E${fila}`), { alignment: { indent: 1, horizontal: "left" } });
   estilarFila(h, fila, { font: LETRA.total });

@@ -1,4 +1,5 @@
 // La hoja de verificación del cierre.
+import { TITULOS_XLSX } from "../claves";
 import { filasVerificacion, resumenRevision, revisionCompleta } from "../informes/revision";
 import { rotular } from "./basico";
 import type { CtxLibro } from "./contexto";
@@ -19,7 +20,7 @@ const COLUMNAS: readonly ColumnaHoja[] = [
 export function hojasRevision({ libro, sesion, resultado, ident, hoy }: CtxLibro): void {
   const revision = revisionCompleta(sesion!, resultado(), hoy);
   const filas = filasVerificacion(revision);
-  const h = hoja(libro, "Revisión", "Hoja de verificación (Revisión)", ident, COLUMNAS, filas);
+  const h = hoja(libro, "Revisión", TITULOS_XLSX.revision, ident, COLUMNAS, filas);
   filas.forEach(({ valorNum, criterioNum }, i) => {
     [valorNum, criterioNum].forEach((dato, c) => {
       if (typeof dato !== "number") return;

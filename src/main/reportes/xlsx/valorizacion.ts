@@ -5,7 +5,7 @@ import { lineasAjustesV2, ROTULO_RAD } from "../../../common/ajustes-v2";
 import { f2 } from "../../../common/formato-num";
 import { etiquetasValorizacion } from "../../../common/ka";
 import { lineaMmPendiente, notasMmPendiente } from "../../../common/mm-pendiente";
-import { rotuloDetraccion } from "../../../common/moneda";
+import { ROTULO_ABONO, ROTULO_RETENCION_IGV, rotuloDetraccion } from "../../../common/moneda";
 import { lineasPenalidad } from "../../../common/penalidad-periodo";
 import { esNumeroFinito, motivoFila } from "../../../common/valor-motivo";
 import { proyectoDe } from "../../servicios/filas";
@@ -93,8 +93,8 @@ function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof 
   }
   if (periodo?.detr !== undefined) {
     linea(rotuloDetraccion(proyectoDe(lectura)), periodo.detr);
-    if (periodo.rigv !== undefined) linea("Retención del IGV (3 %)", periodo.rigv);
-    linea("Neto a abonar en la cuenta del contratista", periodo.abono, negrita);
+    if (periodo.rigv !== undefined) linea(ROTULO_RETENCION_IGV, periodo.rigv);
+    linea(ROTULO_ABONO, periodo.abono, negrita);
   }
   const pendiente = lineaMmPendiente(valorizacion);
   if (pendiente) {

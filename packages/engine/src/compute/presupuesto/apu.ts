@@ -74,9 +74,7 @@ function directorioDeRecursos(
 
 function directorioDePartidas({ partidas, base }: DatosApu, anterior?: HojaApu): Directorio<RefPartida> {
   if (anterior?.datos.partidas === partidas && anterior.datos.base === base) return anterior.partidas;
-  const refs = partidas.map(
-    (fila, i): RefPartida => ({ fila, jore: base[i]!.jore, met: base[i]!.met }),
-  );
+  const refs = partidas.map((fila, i): RefPartida => ({ fila, jore: base[i]!.jore, met: base[i]!.met }));
   return directorio(refs, anterior?.partidas);
 }
 

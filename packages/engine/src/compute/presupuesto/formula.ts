@@ -32,6 +32,7 @@ import { IU_IPC } from "../formulas";
 const MONOMIOS = 8;
 const COEFICIENTE_MINIMO = 0.05;
 const TOLERANCIA = 1e-7;
+export const COSTO_SIN_IU = "Costo de recursos sin IU asignado (debe ser cero)";
 const SIN_ASIGNAR = "Revisar: asigne todos los índices";
 
 const ranking = (fila: FilaPropuesta, suyas: readonly FilaPropuesta[]): number => {
@@ -75,7 +76,7 @@ export function polinomica(
   const costoSinIu = cell(() => ROUND(num2(total) - SUM(conIu.map(x => x.costo)), 2));
   const sinIu: FilaPropuesta = {
     iu: "—",
-    desc: "Costo de recursos sin IU asignado (debe ser cero)",
+    desc: COSTO_SIN_IU,
     costo: costoSinIu,
     inc: incidencia(costoSinIu),
     mono: null,

@@ -12,6 +12,7 @@ import type {
 } from "../../tipos";
 import { countG, Grp } from "../../util/agg";
 import { blank, countaRow, empty, eq, esPositivo, isnum, NAE, nb, ROUND } from "../../util/xl";
+import { CODIGO_NUMERICO, CODIGO_REPETIDO } from "../observaciones";
 import type { HojaApu } from "./apu";
 import { chapterOf, critSubp, esJornada, itemText, Suma } from "./comun";
 
@@ -79,15 +80,14 @@ function observador(
   return (f, padre) => {
     if (countaRow(f, CAMPOS) === 0) return "";
     if (blank(f.item) || blank(f.desc)) return "Revisar: ítem o descripción";
-    if (typeof f.item === "number" || typeof f.cod === "number")
-      return "Revisar: ítem y código deben ser texto (escríbalos con apóstrofo)";
+    if (typeof f.item === "number" || typeof f.cod === "number") return CODIGO_NUMERICO;
     const mal = numeracion(f, padre);
     if (mal !== "") return mal;
     if (esTitulo(f))
       return countaRow(f, DATOS_DE_PARTIDA) > 0 ? "Revisar: título con datos de partida" : "OK";
     if (!esPartida(f)) return "Revisar: tipo";
     if (blank(f.cod) || blank(f.und)) return "Revisar: código o unidad";
-    if (porCodigo.count(f.cod) !== 1) return "Revisar: código duplicado o equivalente (01 y 1)";
+    if (porCodigo.count(f.cod) !== 1) return CODIGO_REPETIDO;
     if (nb(f.rend) && !esPositivo(f.rend)) return "Revisar: rendimiento";
     if (nb(f.rend_eq) && !esPositivo(f.rend_eq)) return "Revisar: rendimiento de equipo";
     if (nb(f.jor) && !esJornada(f.jor)) return "Revisar: jornada";

@@ -3,6 +3,7 @@ import { CAP } from "../../entrada";
 import type { CalcRecurso, Dato, FilaRecurso } from "../../tipos";
 import { Grp } from "../../util/agg";
 import { blank, countaRow, eq, nb } from "../../util/xl";
+import { CODIGO_REPETIDO } from "../observaciones";
 import { isNonNeg } from "./comun";
 
 const CAMPOS = ["cod", "desc", "tipo", "und", "precio", "iu", "sust"] as const;
@@ -31,8 +32,7 @@ export function recursos(filas: readonly FilaRecurso[], indices: readonly Dato[]
     if (countaRow(f, CAMPOS) === 0) return "";
     if (blank(f.cod)) return "Revisar: falta código";
     if (typeof f.cod === "number") return "Revisar: el código debe ser texto (escríbalo con apóstrofo)";
-    if (porCodigo.count(f.cod) !== 1 || porValor(f.cod) > 1)
-      return "Revisar: código duplicado o equivalente (01 y 1)";
+    if (porCodigo.count(f.cod) !== 1 || porValor(f.cod) > 1) return CODIGO_REPETIDO;
     if (blank(f.desc) || blank(f.tipo) || blank(f.und)) return "Revisar: datos requeridos";
     if (!TIPOS.some(t => eq(f.tipo, t))) return "Revisar: tipo";
     if (!eq(f.und, UND_MO) && !isNonNeg(f.precio)) return "Revisar: precio";

@@ -14,6 +14,7 @@ import type {
   Celda,
   Celdas,
   ContratoCalculado,
+  Dato,
   FilaApu,
   FilaAvance,
   FilaPartida,
@@ -24,9 +25,10 @@ import type {
   ProgramaCalculado,
   RecursoCalculado,
 } from "../../tipos";
-import { type Memoria, rehacerTramo, tramoCambiado } from "../../util/memoria";
+import { type Memoria, porValor, rehacerTramo, tramoCambiado } from "../../util/memoria";
 import { blank, isnum, NA, oNum, oTxt, type Salida, str } from "../../util/xl";
 import { aPrecioDeContrato } from "../avances";
+import type { HojaApu } from "../presupuesto";
 
 /** Todas las columnas con la misma salida. */
 export const convertir = <C extends string, T>(valores: Celdas<C>, salida: (v: Celda) => T) =>
@@ -52,9 +54,7 @@ export function publicarFilas<F, C, T>(
   comun: readonly unknown[] = [],
 ): readonly T[] {
   const hacer = (previas: Publicadas<F, C, T> | undefined): Publicadas<F, C, T> => {
-    const p = previas?.comun.every((v, k) => v === comun[k])
-      ? previas
-      : { filas: [], calc: [], lista: [] };
+    const p = previas?.comun.every((v, k) => v === comun[k]) ? previas : { filas: [], calc: [], lista: [] };
     const deFilas = tramoCambiado(p.filas, filas);
     const deCalc = tramoCambiado(p.calc, calc);
     const tramo = {
@@ -110,24 +110,24 @@ export const apu = ({ recursos, partidas }: HojaApu) => {
   const frec = posicionEn(recursos);
   const fpar = posicionEn(partidas);
   return (f: FilaApu, c: CalcApu): ApuCalculado => ({
-  id: f.id,
-  desc: oTxt(c.desc),
-  tipo: oTxt(c.tipo),
-  und: oTxt(c.und),
-  aporte: oNum(c.aporte),
-  precio: oNum(c.precio),
-  parcial: oNum(c.parcial),
-  est: oTxt(c.est),
-  metpar: oNum(c.metpar),
-  cantot: oNum(c.cantot),
-  costot: oNum(c.costot),
-  prec0: oNum(c.prec0),
-  pmo: oNum(c.pmo),
-  orden: oNum(c.orden),
-  clave: isnum(c.orden) ? `${str(f.par)}|${str(c.tipo)}|${c.orden}` : oTxt(c.orden),
-  frec: frec(f.rec),
-  fpar: fpar(f.par),
-});
+    id: f.id,
+    desc: oTxt(c.desc),
+    tipo: oTxt(c.tipo),
+    und: oTxt(c.und),
+    aporte: oNum(c.aporte),
+    precio: oNum(c.precio),
+    parcial: oNum(c.parcial),
+    est: oTxt(c.est),
+    metpar: oNum(c.metpar),
+    cantot: oNum(c.cantot),
+    costot: oNum(c.costot),
+    prec0: oNum(c.prec0),
+    pmo: oNum(c.pmo),
+    orden: oNum(c.orden),
+    clave: isnum(c.orden) ? `${str(f.par)}|${str(c.tipo)}|${c.orden}` : oTxt(c.orden),
+    frec: frec(f.rec),
+    fpar: fpar(f.par),
+  });
 };
 
 export const metrado = ({ id }: ConId, c: CalcMetrado): MetradoCalculado => ({

@@ -11,6 +11,7 @@ import type {
 import { add, blank, cell, eq, isErr, isnum, NAE, ROUND, SUM, str, sub } from "../../util/xl";
 import type { ObraValorizada } from "../control/comun";
 import type { Ctx } from "../ctx";
+import { CONTRATO_OBSERVADO } from "../observaciones";
 import { type Valorizado, valorizadoPorFila } from "../particion";
 import { posicionesDeContrato } from "../partidas-contrato";
 import { type Medida, medidasDelContrato } from "./medidas";
@@ -31,7 +32,7 @@ function montoPendiente(acumulado: number, pu: Celda, pagado: Celda): number {
 /** `cpres` es la cantidad que se puede presentar: la vigente y los mayores metrados autorizados. */
 function estadoAbierta(f: FilaContrato, l: Linea): string {
   if (isErr(l.m_act) || isErr(l.cant_act) || isErr(l.m_ant)) return "Revisar: avances con observaciones";
-  if (!isnum(l.saldo)) return "Revisar: contrato con observaciones";
+  if (!isnum(l.saldo)) return CONTRATO_OBSERVADO;
   if (l.saldo < -TOLERANCIA) {
     return Number(l.cant_acum) <= Number(l.cpres) + TOLERANCIA
       ? "Pendiente: mayor metrado autorizado, por aprobar para pago"

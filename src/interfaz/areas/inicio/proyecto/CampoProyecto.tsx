@@ -6,7 +6,7 @@ import { validarEntrada } from "../../../../common/valores";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { usarBorrador } from "../../../nucleo/borrador";
 import { usarEstado } from "../../../nucleo/estado";
-import { partesMensaje } from "../../../nucleo/formato";
+import { partesMensaje, textoNoGuardado } from "../../../nucleo/formato";
 import { mismoValor } from "../../../nucleo/pendientes";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { camposDerivados, textoValorCampo } from "../../../textos/proyecto";
@@ -57,7 +57,7 @@ export function CampoProyecto(props: PropsCampoProyecto) {
       const { principal } = partesMensaje(resultado);
       // Un filtro u otra pantalla ya quitaron el campo: lo escrito se pierde, pero no en silencio.
       if (!document.getElementById(id)) {
-        mostrarAviso("aviso", `No se guardó ${label}: ${principal} Revise el dato antes de continuar.`);
+        mostrarAviso("aviso", textoNoGuardado(label, principal));
       }
       return rechazar(principal);
     }

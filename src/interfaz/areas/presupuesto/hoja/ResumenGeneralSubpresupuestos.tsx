@@ -1,3 +1,4 @@
+import { notaPiePropio } from "../../../../common/pie-subpresupuesto";
 import { CeldaNumero, Insignia } from "../../../kit/Insignia";
 import { pctOGuion } from "../../../nucleo/formato";
 import { Bloque } from "../Bloque";
@@ -16,9 +17,7 @@ function textoPie({ pieMotor, pieModo, sumaPies }: ResumenSubpresupuestos): stri
   if (!pieMotor && pieModo !== "Pie por subpresupuesto") {
     return "Pie general: el GG, la utilidad y el IGV del presupuesto se reparten por el costo directo de cada subpresupuesto (mayor residuo); la suma es el total del presupuesto al céntimo.";
   }
-  return sumaPies
-    ? "Pie por subpresupuesto (suma de pies): cada subpresupuesto calcula y redondea su propio GG, utilidad e IGV con sus tasas; el presupuesto general es la suma exacta de los subpresupuestos."
-    : "Pie por subpresupuesto: cada subpresupuesto aplica sus tasas propias de GG y utilidad sobre su costo directo.";
+  return notaPiePropio(sumaPies);
 }
 
 interface PropsResumenGeneral {
