@@ -87,6 +87,15 @@ it("escribe una fila nueva, pega otras, borra y deshace", async () => {
   await expect.poll(() => guardados().slice(2)).toEqual(pegadas);
 });
 
+it("Escape y Tab llevan a los botones de la pantalla con las filas elegidas", async () => {
+  await u.teclas("Shift+ArrowDown", "Escape");
+  const foco = () => u.leer<string>("document.activeElement.title + document.activeElement.innerText");
+  for (let i = 0; i < 20 && !(await foco()).includes("Eliminar filas"); i++) await u.teclas("Shift+Tab");
+  await u.teclas("Enter");
+  await u.ve("2 filas");
+  await u.teclas("Escape");
+});
+
 it("Ctrl+S dentro de una celda guarda también lo que se está escribiendo", async () => {
   await u.escribir("4.99");
   await u.teclas("Control+s");

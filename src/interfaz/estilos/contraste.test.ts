@@ -35,7 +35,9 @@ const PAREJAS = [
   ["tx-2", "neutra-tenue"],
   ["tx-2", "bg-paso"],
   ["sobre-color", "primario"],
+  ["sobre-color", "primario-paso"],
   ["sobre-color", "err"],
+  ["sobre-color", "err-paso"],
 ];
 
 it.each(Object.entries(TEMAS))("en el tema %s todo texto contrasta 4.5 con su fondo", (_, tema) => {

@@ -96,6 +96,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     }
     if (props.revelarFila !== antes?.revelarFila) this.porRevelar = props.revelarFila ?? null;
     this.datos.fijar(props, regimen);
+    this.widget.marco.ariaLabel = this.datos.tabla?.label ?? "Lista";
     this.raiz.classList.toggle("grilla-editable", this.datos.editable);
     this.raiz.classList.toggle("grilla-lectura", !this.datos.editable);
     if (!antes || otroRegimen || CAMBIAN_FILAS.some(clave => antes[clave] !== props[clave])) {
@@ -253,7 +254,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     if (this.soltarFilaNueva()) this.refrescar();
   }
 
-  olvidarSeleccion(): void {
+  private olvidarSeleccion(): void {
     this.eleccion.olvidar();
     this.raiz.classList.add("gr-sin-eleccion");
     this.widget.dibujar();

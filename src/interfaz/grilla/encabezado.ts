@@ -150,6 +150,8 @@ export class Encabezado {
     entrada.addEventListener("input", () => this.alFiltrar(i, entrada.value));
     entrada.addEventListener("focus", () => this.mostrar(i));
     this.filtros.push(entrada);
+    celda.role = "gridcell";
+    celda.parentElement!.role = "row";
     celda.append(entrada);
   }
 }

@@ -68,8 +68,6 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
   const editable = control.esEditable(activa);
   switch (key) {
     case "Escape":
-      // Suelta la grilla: el siguiente Tab sigue por la página.
-      control.olvidarSeleccion();
       return true;
     case "Tab":
       moverCelda(control, shiftKey ? "izquierda" : "derecha");
@@ -96,9 +94,15 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
 
 export function atenderTeclado(control: ControlGrilla): void {
   const { marco } = control.widget;
+  marco.setAttribute("aria-description", "Escape y después Tab: salir de la tabla.");
+  // Tras Escape, Tab sigue por la página: lo elegido queda para los botones de la pantalla.
+  let suelta = false;
   marco.addEventListener("keydown", evento => {
     // Lo que se teclea en un filtro es del filtro.
-    if (control.editor || evento.target !== marco) return;
+    if (control.editor || evento.target !== marco || evento.key === "Shift") return;
+    const sale = suelta && (evento.key === "Tab" || evento.key === "Escape");
+    suelta = evento.key === "Escape";
+    if (sale) return;
     if (!atender(control, evento)) return;
     evento.preventDefault();
     evento.stopPropagation();

@@ -91,9 +91,9 @@ export class Widget {
     this.visor = this.hoja.getViewportNode()!;
     // Un elemento que se desplaza es otra parada del tabulador si no dice lo contrario.
     this.visor.tabIndex = -1;
+    this.visor.role = "rowgroup";
     this.visor.addEventListener("focus", () => marco.focus({ preventScroll: true }));
     this.cuerpo = this.hoja.getCanvasNode()!;
-    this.cuerpo.role = "rowgroup";
     this.encabezado = new Encabezado(this.hoja, marco, this.visor, alFiltrar);
     this.hoja.onRendered.subscribe(() => this.escribirNuevas());
     this.medidor.observe(marco);

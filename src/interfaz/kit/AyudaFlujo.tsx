@@ -66,7 +66,7 @@ interface PropsPanel {
   id: string;
   pantalla: string;
   guia: GuiaFlujo;
-  alCerrar: () => void;
+  alCerrar: (devolverFoco?: boolean) => void;
 }
 
 function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
@@ -90,6 +90,18 @@ function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
     return () => window.removeEventListener("keydown", alPulsar, true);
   }, [alCerrar]);
 
+  // En una ventana angosta la guía tapa parte de la pantalla, y ahí el foco no se vería.
+  useEffect(() => {
+    const alEnfocar = ({ target }: FocusEvent) => {
+      const guia = panel.current!;
+      const enfocado = target as Element;
+      if (guia.contains(enfocado)) return;
+      if (enfocado.getBoundingClientRect().left >= guia.offsetLeft) alCerrar(false);
+    };
+    document.addEventListener("focusin", alEnfocar);
+    return () => document.removeEventListener("focusin", alEnfocar);
+  }, [alCerrar]);
+
   const guardarPdf = () =>
     invocarConAviso<{ ruta: string }>("ayuda:pdf", { pantalla }, ({ ruta }) => `Guía guardada: ${ruta}`);
 
@@ -98,7 +110,7 @@ function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
       <header>
         <span className="guia-origen">GUÍA LOCAL · SIN INTERNET NI IA</span>
         <h2>{guia.titulo}</h2>
-        <button type="button" className="guia-cerrar" aria-label="Cerrar guía" onClick={alCerrar}>
+        <button type="button" className="guia-cerrar" aria-label="Cerrar guía" onClick={() => alCerrar()}>
           ×
         </button>
       </header>
@@ -117,9 +129,9 @@ function GuiaPantalla({ pantalla, guia, rotulo }: { pantalla: string; guia: Guia
   const [abierta, fijarAbierta] = useState(false);
   const boton = useRef<HTMLButtonElement>(null);
   const id = useId();
-  const cerrar = useRef(() => {
+  const cerrar = useRef((devolverFoco = true) => {
     fijarAbierta(false);
-    boton.current?.focus();
+    if (devolverFoco) boton.current?.focus();
   }).current;
   return (
     <>

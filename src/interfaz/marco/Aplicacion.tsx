@@ -1,6 +1,6 @@
 // La raíz de la página: arranca, reparte las pantallas y protege lo que se está escribiendo.
 
-import { type ComponentType, useEffect, useLayoutEffect, useState } from "react";
+import { type ComponentType, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { EstadoObra } from "../../common/ipc";
 import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "../../common/perfiles";
 import { Boton } from "../kit/Boton";
@@ -99,6 +99,16 @@ function usarRutaInternacional({ id, grupo, padre }: EntradaPantalla, abierta: b
   }, [internacional, completa, id, grupo, padre, abierta]);
 }
 
+/** Quien llega con el teclado sigue desde la pantalla, no desde el principio de la ventana. */
+function usarFocoPantalla(clave: string) {
+  const caja = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: otra pantalla se llevó lo que tenía el foco.
+  useEffect(() => {
+    if (document.activeElement === document.body) caja.current?.focus({ preventScroll: true });
+  }, [clave]);
+  return caja;
+}
+
 /** La página puede no saber aún que hay una obra: se pregunta antes de sacar al usuario. */
 function usarComprobacionObra(falta: boolean) {
   useEffect(() => {
@@ -135,6 +145,7 @@ export function Aplicacion() {
 
   // Ni lo escrito ni un fallo pasan de una pantalla, o de una obra, a otra.
   const clave = `${pantalla}${obraId ?? ""}`;
+  const caja = usarFocoPantalla(clave);
   const Pantalla: ComponentType = enError
     ? PantallaQueFalla
     : necesitaObra && !abierta
@@ -146,7 +157,7 @@ export function Aplicacion() {
       <NavegacionLateral ficha={entrada} abierta={abierta} />
       <main className="trabajo" id="trabajo" data-pantalla={pantalla}>
         <BarraContexto ficha={entrada} />
-        <div className="pantalla">
+        <div ref={caja} className="pantalla" tabIndex={-1}>
           <LimitePantalla key={clave} pantalla={pantalla} volver={() => alInicio(abierta)}>
             <Pantalla />
           </LimitePantalla>
