@@ -92,7 +92,7 @@ it("Escape y Tab llevan a los botones de la pantalla con las filas elegidas", as
   const foco = () => u.leer<string>("document.activeElement.title + document.activeElement.innerText");
   for (let i = 0; i < 20 && !(await foco()).includes("Eliminar filas"); i++) await u.teclas("Shift+Tab");
   await u.teclas("Enter");
-  await u.ve("2 filas");
+  await u.ve("¿Eliminar 2 filas");
   await u.teclas("Escape");
 });
 
