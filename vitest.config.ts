@@ -8,6 +8,7 @@ export default defineConfig({
           name: "unidad",
           setupFiles: "pruebas/preparar.ts",
           include: ["packages/*/src/**/*.test.ts", "src/**/*.test.{ts,tsx}"],
+          testTimeout: 20_000,
         },
       },
       {

@@ -20,6 +20,7 @@ const EDICIONES: [nombre: string, editar: (obra: Obra, n: number) => Obra][] = [
     "tras editar una línea de análisis",
     (o, n) => ({ ...o, apu: conFila(o.apu!, 1000 + n, { cuad: 2 + n }) }),
   ],
+  ["tras borrar una partida", o => ({ ...o, partidas: Object.freeze(o.partidas!.toSpliced(100, 1)) })],
   // El último avance de una partida cae en el período abierto.
   [
     "tras editar un avance",

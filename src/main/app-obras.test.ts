@@ -165,16 +165,6 @@ describe("guardar como", () => {
   });
   const responder = (...respuestas: (string | null)[]) => prueba.escritorio.dialogos.responder(...respuestas);
 
-  it("pregunta antes de reemplazar un archivo que el cuadro no nombró", async () => {
-    const ruta = await archivo(join(obras, "Puente.vantrel"));
-    const original = readFileSync(ruta);
-    responder(join(obras, "Puente"), "Cancelar");
-    expect(await prueba.app.guardarComo(ventana)).toBeNull();
-    expect(readFileSync(ruta).equals(original)).toBe(true);
-    responder(join(obras, "Puente"), "Reemplazar");
-    expect(await prueba.app.guardarComo(ventana)).toMatchObject({ ruta });
-  });
-
   it("no reemplaza obras de fuera ni la de otra ventana", async () => {
     const externa = await archivo(join(afuera, "Ajena.vantrel"));
     responder(externa);
@@ -204,7 +194,7 @@ describe("guardar como", () => {
     const { db, ruta } = ventana.sesion!;
     db.setMeta({ cloud_obra_id: "nube-1" });
     db.setLocal("rol_nube", "lector");
-    responder(ruta!, "Crear copia independiente");
+    responder(ruta!);
     expect(await prueba.app.guardarComo(ventana)).toMatchObject({
       rol: "lector",
       nube: { obraId: "nube-1" },

@@ -336,12 +336,6 @@ export async function guardarComo(
   if (otra && otra !== ventana) {
     throw new ErrorUsuario(`${MSG_ABIERTA}: ciérrela antes de reemplazarla.`, "abierta");
   }
-  // El cuadro solo preguntó por el nombre sin extensión.
-  if (!ruta && destino !== elegida && existsSync(destino)) {
-    const mensaje = "Ya existe una obra con ese nombre";
-    const detalle = `Si continúa, se reemplaza ${destino}.`;
-    if (!(await confirmar(app, ventana, mensaje, detalle, "Reemplazar"))) return null;
-  }
   if (!ruta && !otra && !app.aceptaRutasDelRenderer && sesion.db.meta().cloud_obra_id) {
     const mensaje = "Guardar como crea una copia independiente";
     const detalle =

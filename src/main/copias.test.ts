@@ -190,8 +190,8 @@ describe("restaurar un respaldo", () => {
     db.borrar("proyecto", "proyecto");
     return db.exportar();
   };
-  /** 201 MB de ceros: un comprimido admite varias partes seguidas. */
-  const enorme = () => Buffer.concat(Array(201).fill(gzipSync(Buffer.alloc(1024 * 1024))));
+  /** 210 MB de ceros: un comprimido admite varias partes seguidas. */
+  const enorme = () => Buffer.concat(Array(21).fill(gzipSync(Buffer.alloc(10 * 1024 * 1024))));
   it.each<[string, () => Uint8Array, string]>([
     [
       "otra cosa",

@@ -133,7 +133,7 @@ export const PRESUPUESTO: Guias = {
     fin: "Comparar lo que ofrecen los proveedores y pasar a Recursos el precio que adopte.",
     antes: ["El recurso ya debe estar en Recursos."],
     pasos: [
-      "En la fila + escriba el código del recurso, el proveedor, la fecha, el precio sin IGV y el documento. Con Intro termina la fila; con la tecla Inicio vuelve al código para escribir otra.",
+      "En la fila + escriba el código del recurso, el proveedor, la fecha, el precio sin IGV y el documento. Con Intro termina la fila y empieza otra.",
       "En Recursos, columna «Precio según», elija «Menor cotización» o «Promedio de cotizaciones».",
       "Vuelva aquí y pulse «Aplicar a Recursos».",
     ],

@@ -123,6 +123,17 @@ describe("DatosGrilla", () => {
     ]);
   });
 
+  it("lo pegado en una fila nueva que se rechazó la crea con sus valores iniciales", async () => {
+    props = { ...props, valoresNuevaFila: { par: "P1" } };
+    poner(props.filas as FilaGrilla[]);
+    exito = false;
+    await datos.guardarCelda(linea(), cod, "M1");
+    exito = true;
+    const control = { datos, rango: unaCelda({ fila: 1, col: 0 }), editor: null, refrescar: () => {} };
+    await pegarTexto(control as unknown as ControlGrilla, "M2\tArena");
+    expect(enviadas[1]).toMatchObject({ par: "P1", cod: "M2", desc: "Arena" });
+  });
+
   it("una fila pegada se ve enseguida, y lo que se corrige en ella se guarda después", async () => {
     const pegado = datos.guardarVarias([{ cod: "M2", desc: "Arena" }], "Pegar");
     const pegada = datos.filas[1]!;

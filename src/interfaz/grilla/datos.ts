@@ -230,9 +230,9 @@ export class DatosGrilla {
     // Con clave natural, una fila sin id corrige la que ya la tiene.
     const seUnen = tieneClaveUnica(this.props.tabla ?? "");
     const filas = cambios.map(fila => (fila.id || seUnen ? fila : { ...fila, id: crypto.randomUUID() }));
-    const enCola = this.nuevas.enCurso();
-    const envio = enCola?.cola.ocupada
-      ? this.seguir(this.guardarTras(enCola, filas, etiqueta))
+    const nueva = this.nuevas.enCurso();
+    const envio = nueva
+      ? this.seguir(this.guardarTras(nueva, filas, etiqueta))
       : this.guardar(filas, etiqueta);
     for (const [i, { id, ...escrita }] of filas.entries()) {
       if (!id) continue;

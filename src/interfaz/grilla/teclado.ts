@@ -97,6 +97,9 @@ export function atenderTeclado(control: ControlGrilla): void {
   marco.setAttribute("aria-description", "Escape y después Tab: salir de la tabla.");
   // Tras Escape, Tab sigue por la página: lo elegido queda para los botones de la pantalla.
   let suelta = false;
+  marco.addEventListener("pointerdown", () => {
+    suelta = false;
+  });
   marco.addEventListener("keydown", evento => {
     // Lo que se teclea en un filtro es del filtro.
     if (control.editor || evento.target !== marco || evento.key === "Shift") return;

@@ -72,7 +72,7 @@ export const tablaExiste = (base: BaseSql, nombre: string): boolean =>
   base.valor("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?", nombre) !== undefined;
 
 /** Lo que se ejecutaría al leer o escribir. Ninguna obra lo lleva, salvo esa comprobación. */
-const CON_ORDENES = /\b(trigger|view|virtual|unique|as|check(?!\(id=1\)))\b/i;
+const CON_ORDENES = /\b(trigger|view|virtual|unique|as|check(?!\s*\(\s*id\s*=\s*1\s*\)))\b/i;
 
 /** El archivo de una obra puede venir de cualquiera: va antes de leer sus tablas. */
 export function exigirSoloDatos(base: BaseSql): void {

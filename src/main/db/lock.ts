@@ -123,7 +123,7 @@ export function escribirLock(archivo: string, appName = APP, exclusivo = false):
   try {
     escribir(archivo, info, exclusivo);
   } catch (error) {
-    if (!exclusivo || codigoDe(error) !== "EEXIST") throw error;
+    if (codigoDe(error) !== "EEXIST") throw error;
     throw new ErrorAbierta(leerLock(archivo) ?? desconocido(Date.now()));
   }
   propios.set(claveRuta(archivo), info);

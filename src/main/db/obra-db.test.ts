@@ -192,6 +192,13 @@ test("lo borrado hace más de 30 días se purga; en la nube, recién tras sincro
   }
 });
 
+test("abre una obra anterior aunque su esquema se escribiera con otros espacios", () => {
+  db.sql.guion(
+    "DROP TABLE gestion_estado; CREATE TABLE gestion_estado (id INTEGER PRIMARY KEY CHECK (id = 1), documento TEXT)",
+  );
+  expect(reabrir).not.toThrow();
+});
+
 it.each([
   "CREATE TRIGGER t AFTER INSERT ON contrato BEGIN UPDATE contrato SET pu = pu * 2; END",
   "DROP TABLE local; CREATE VIEW local AS SELECT 1 clave, 2 valor",

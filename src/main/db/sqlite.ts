@@ -38,12 +38,12 @@ function sinWal(bytes: Uint8Array): Buffer {
 
 type Enlazable = string | number | bigint | Uint8Array | null;
 
+export const MSG_NO_ES_VALOR = "Un registro no se guarda como valor de una columna.";
+
 /**
  * El motor manda todo número como real: un 3 en una columna sin tipo quedaría como 3.0 y buscar
  * 7 en una de texto no hallaría "7". Los enteros viajan como tales; lo que no es dato, como vacío.
  */
-export const MSG_NO_ES_VALOR = "Un registro no se guarda como valor de una columna.";
-
 function enlazar(valor: unknown): Enlazable {
   switch (typeof valor) {
     case "string":

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba, tomarDesdeOtroEquipo } from "../../../pruebas/sesion-de-prueba";
@@ -314,6 +314,32 @@ it("lo que no se pudo guardar sobrevive al programa, y la obra lo ofrece al abri
   }
   const recuperada = ObraSesion.nueva(ctx, null, readFileSync(apartadas()[0]!.archivo));
   expect(codigos(recuperada)).toEqual(["01", "02"]);
+});
+
+it("dos archivos de la misma obra apartan cada uno lo suyo, también junto a respaldos antiguos", async () => {
+  const obra = ObraSesion.nueva(ctx, ruta);
+  const guardada = readFileSync(ruta);
+  mkdirSync(join(ctx.carpetaRespaldos, obra.obraId));
+  const copia = join(raiz, `copia de obra ${n}.vantrel`);
+  writeFileSync(copia, guardada);
+  const sesiones = [obra, ObraSesion.abrir(ctx, copia)];
+  for (const archivo of [ruta, copia]) for (const f of [archivo, rutaLock(archivo)]) rmSync(f);
+  for (const [i, sesion] of sesiones.entries()) {
+    sesion.guardarFilas("partidas", [partida(`0${i}`)]);
+    await sesion.autoguardar();
+  }
+  for (const sesion of sesiones) await sesion.cerrar({ guardar: false });
+
+  writeFileSync(ruta, guardada);
+  const ofrecidas: string[][] = [];
+  for (const _ of sesiones) {
+    const abierta = ObraSesion.abrir(ctx, ruta);
+    ofrecidas.push(
+      codigos(ObraSesion.nueva(ctx, null, readFileSync(abierta.apartados!.archivo))) as string[],
+    );
+    await abierta.cerrar();
+  }
+  expect(ofrecidas.sort()).toEqual([["00"], ["01"]]);
 });
 
 it("con el reloj atrasado sigue habiendo respaldos", async () => {

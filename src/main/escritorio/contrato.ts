@@ -153,6 +153,7 @@ export interface Dialogos {
     ventana: VentanaNativa | null,
     opciones: { titulo: string; carpeta?: string; filtros?: FiltroArchivos[] },
   ): Promise<string | null>;
+  /** La ruta lleva la extensión de su filtro; si ya existe, el usuario aceptó reemplazarla. */
   guardarArchivo(
     ventana: VentanaNativa | null,
     opciones: { titulo: string; propuesta: string; filtros?: FiltroArchivos[] },

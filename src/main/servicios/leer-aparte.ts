@@ -19,6 +19,8 @@ export async function leerAparte<T>(lector: Lector<T>, bytes: Uint8Array, plazo 
     workerData: { modulo: import.meta.url, bytes },
     resourceLimits: { maxOldGenerationSizeMb: MEMORIA_MB },
   });
+  // Vencido el plazo ya nadie lo escucha, y todavía puede quedarse sin memoria.
+  hilo.on("error", () => {});
   try {
     const [leido] = await once(hilo, "message", { signal: AbortSignal.timeout(plazo) });
     return leido;

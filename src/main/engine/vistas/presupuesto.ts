@@ -89,6 +89,8 @@ export const VISTAS_PRESUPUESTO = {
   }),
 
   apu: c => {
+    // Sin partida elegida no hay líneas que mostrar; las de toda la obra son decenas de miles.
+    if (c.params.par === "") return { filas: [], par: null, partida: null };
     const par = textoLleno(c.params.par);
     const filas = unirConPropios(c, "apu", par);
     if (par === null) return { filas, par, partida: null };

@@ -159,6 +159,14 @@ it("una edición conserva las filas que no cambió", () => {
   expect(ver("avances")._cab.listas).toBe(listas);
 });
 
+it("borrar una partida no cambia las filas que la siguen", () => {
+  const { ver, sesion } = abrir();
+  const [, borrada, ...siguen] = filas(ver("partidas"));
+  sesion.borrarFilas("partidas", [borrada!.id]);
+  const quedan = filas(ver("partidas")).slice(1);
+  expect(quedan.map((fila, i) => fila === siguen[i])).toEqual(siguen.map(() => true));
+});
+
 it("con 5 000 partidas y 30 000 análisis, una edición no rehace la obra entera", { timeout: 60_000 }, () => {
   const sesion = ObraSesion.nueva(ctx);
   sesion.aplicarOperacion("Generar", obraGrande(), {});

@@ -165,7 +165,8 @@ export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
       observadas: nuevas.filter(c => c.est !== "OK" && c.est !== ""),
     });
   }
-  const observadas = [...analisis.values()].flatMap(a => a.observadas);
+  const observadas: CalcApu[] = [];
+  for (const suyo of analisis.values()) observadas.push(...suyo.observadas);
   const lineasDe = (cod: Valor) => {
     const buscadas = clavesDe(cod);
     const suyas: number[] = [];

@@ -125,7 +125,10 @@ export function CampoProyecto(props: PropsCampoProyecto) {
           inputMode={NUMERICOS.has(kind) ? "decimal" : undefined}
           placeholder={kind === "date" ? "dd/mm/aaaa" : undefined}
           onChange={evento => cambiar(evento.target.value)}
-          onBlur={vaciar}
+          onBlur={({ currentTarget, relatedTarget }) => {
+            // Otro intento quitaría «Volver al valor guardado» justo cuando recibe el foco.
+            if (!currentTarget.closest(".campo")!.contains(relatedTarget)) vaciar();
+          }}
         />
       )}
       <p className="campo-ayuda" id={`${id}-ayuda`}>
@@ -137,9 +140,10 @@ export function CampoProyecto(props: PropsCampoProyecto) {
           <button
             type="button"
             className="enlace"
-            // Al quitarle el foco, el campo volvería a intentar guardar.
-            onMouseDown={evento => evento.preventDefault()}
-            onClick={descartar}
+            onClick={() => {
+              descartar();
+              document.getElementById(id)?.focus();
+            }}
           >
             Volver al valor guardado
           </button>

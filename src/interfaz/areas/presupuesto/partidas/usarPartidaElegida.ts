@@ -29,7 +29,8 @@ export function partidaVigente(
 
 export function usarPartidaElegida(visibles: readonly FilaPartida[], grilla: RefObject<ApiGrilla | null>) {
   const params = usarEstado(e => e.params);
-  const [cod, elegir] = useState<string | null>(null);
+  // Desde el primer dibujo: su análisis se pide una sola vez.
+  const [cod, elegir] = useState(() => partidaVigente(codigoPedido(params, visibles), visibles));
   const atendidos = useRef<ParametrosPantalla | null>(null);
 
   // Solo al llegar datos: la recién creada se muestra aunque la lista todavía no la traiga.
