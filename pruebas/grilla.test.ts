@@ -96,6 +96,13 @@ it("Escape y Tab llevan a los botones de la pantalla con las filas elegidas", as
   await u.teclas("Escape");
 });
 
+it("tras Escape, un clic devuelve Tab a la hoja", async () => {
+  await u.teclas("Escape");
+  await u.celda("recursos", "R1", "precio");
+  await u.teclas("Tab");
+  expect(await activa()).toBe("iu");
+});
+
 it("Ctrl+S dentro de una celda guarda también lo que se está escribiendo", async () => {
   await u.escribir("4.99");
   await u.teclas("Control+s");

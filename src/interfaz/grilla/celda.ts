@@ -3,7 +3,7 @@
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { rotuloLista } from "../../common/regimen";
 import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "../../common/valor-motivo";
-import { type Codigos, normaliza, type ResultadoValidacion, validarEntrada } from "../../common/valores";
+import { normaliza, type ResultadoValidacion, validarEntrada } from "../../common/valores";
 import {
   fechaCorta,
   fechaHora,
@@ -114,8 +114,7 @@ export function opcionDeRotulo(texto: string, opciones: readonly string[], regim
 }
 
 /** El código de la lista que solo difiere en mayúsculas o tildes; si hay dos así, no se elige por el usuario. */
-function buscadorDeCodigos(codigos: readonly string[]): (texto: string) => string {
-  const exactos = new Set(codigos);
+function buscadorDeCodigos(exactos: ReadonlySet<string>): (texto: string) => string {
   let parecidos: Map<string, string | null> | undefined;
   return texto => {
     if (exactos.has(texto.trim())) return texto;
@@ -145,10 +144,10 @@ export function lectorDeColumna(
 ): LectorColumna {
   const { fuente } = campo;
   const opciones = (fuente ? codigos?.[fuente] : campo.opciones) ?? [];
-  // Un pegado consulta la lista por cada celda.
-  const admitidos: Codigos | undefined = fuente && codigos?.[fuente] ? new Set(opciones) : undefined;
+  const admitidos = new Set(opciones);
   const elegir = fuente
-    ? buscadorDeCodigos(opciones)
+    ? buscadorDeCodigos(admitidos)
     : (texto: string) => opcionDeRotulo(texto, opciones, regimen);
-  return { campo, opciones, leer: texto => validarEntrada(campo, elegir(texto), admitidos) };
+  const lista = fuente && codigos?.[fuente] ? admitidos : undefined;
+  return { campo, opciones, leer: texto => validarEntrada(campo, elegir(texto), lista) };
 }

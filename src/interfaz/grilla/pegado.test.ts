@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { campoDeColumna } from "./campos";
 import { lectorDeColumna } from "./celda";
 import { leerTabla, type PedidoPegado, planPegado } from "./pegado";
@@ -81,6 +81,14 @@ describe("planPegado", () => {
   it("lo copiado de estas mismas columnas vuelve a su lugar", () => {
     const plan = pegar("AV-1\tExcavación\t5", 1, REF!, { mismasColumnas: true });
     expect(plan).toMatchObject({ filas: [{ id: "a", ref: "AV-1", cant: 5 }], omitidas: 1 });
+  });
+
+  it("prepara la lista de códigos una vez por columna, no por celda", () => {
+    const lector = vi.fn((columna: ColumnaGrilla) =>
+      lectorDeColumna(campoDeColumna("avances", columna), undefined, ""),
+    );
+    pegar("AV-1\nAV-2\nAV-3", 5, REF!, { lector });
+    expect(lector).toHaveBeenCalledTimes(1);
   });
 
   it("lo que sobra bajo la última fila son filas nuevas, con sus valores iniciales", () => {

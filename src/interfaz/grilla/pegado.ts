@@ -71,6 +71,8 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
   const ancho =
     unico === null ? Math.max(...celdas.map(({ length }) => length)) : rango.derecha - rango.izquierda + 1;
   const columnas = columnasDestino(pedido, ancho, unico !== null);
+  // Un lector prepara la lista de códigos de la obra: uno por columna, no por celda.
+  const lectores = columnas.map(lector);
 
   const plan: PlanPegado = { filas: [], errores: [], omitidas: 0, cerradas: 0, sinteticas: 0 };
   const cambios = new Map<string, FilaParcial>();
@@ -100,7 +102,7 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
       } else if (!columna || !columnaEditable(columna) || (id ? !celdaEditable(columna, fila!) : !nuevas)) {
         if (!vacio) plan.omitidas++;
       } else {
-        const leido = lector(columna).leer(columna.tipo === "memo" ? texto : texto.replace(/\s*\n\s*/g, " "));
+        const leido = lectores[c]!.leer(columna.tipo === "memo" ? texto : texto.replace(/\s*\n\s*/g, " "));
         if (leido.ok) {
           if (id || !vacio) {
             parcial[campoGuardado(columna)] = leido.valor;

@@ -51,6 +51,14 @@ describe("deshacer", () => {
     while (obra.deshacer());
     expect(recurso()!.precio).toBe(0);
   });
+
+  it("guardar lo que ya estaba no deja un paso ni olvida lo deshecho", () => {
+    obra.guardarFilas("recursos", [{ id: "r", precio: 5 }], "Precio");
+    obra.guardarFilas("recursos", [{ id: "r", precio: 6 }], "Otro precio");
+    obra.deshacer();
+    obra.guardarFilas("recursos", [{ id: "r", precio: 5, desc: null }]);
+    expect([obra.historial.siguienteDeshacer, obra.rehacer()]).toEqual(["Precio", "Otro precio"]);
+  });
 });
 
 it.each<[string, Partial<ResultadoDeshacer>, boolean, ReturnType<typeof mensajesDeshacer>]>([

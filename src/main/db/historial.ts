@@ -25,9 +25,11 @@ interface Paso {
   cambios: readonly CambioFila[];
 }
 
-const seDeshace = ({ tbl }: CambioFila): boolean => {
+const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
   const { soloOperaciones, soloAgregar }: DefTabla = TABLES[tbl as NombreTabla];
-  return !soloOperaciones && !soloAgregar;
+  if (soloOperaciones || soloAgregar) return false;
+  // Guardar lo que ya estaba dejaría un paso que no deshace nada, y borraría los que se podían rehacer.
+  return !antes || !despues || camposDe(antes, despues).some(campo => !igual(antes[campo], despues[campo]));
 };
 
 export class Historial {

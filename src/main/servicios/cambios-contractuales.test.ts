@@ -1,4 +1,4 @@
-import { beforeAll, expect, it, test } from "vitest";
+import { beforeAll, expect, it, test, vi } from "vitest";
 import { ObraSesion } from "../db/sesion";
 import { cargarSql, type MotorSql } from "../db/sqlite";
 import {
@@ -77,6 +77,22 @@ test("al terminar queda anotado cada cierre que el documento cambió, y solo por
       "Corrección del índice publicado (R.J. 9): período 1, K del cierre 1.100, K con los índices actuales 1.200; regularización sugerida 50.00",
     doc: "R.J. 9",
   });
+});
+
+test("si el final no se pudo anotar, el cambio sigue en curso y el registro queda como estaba", () => {
+  const calendario = [{ per: 1, huella: { formula: true, indices: true }, kvig: 1.2, rsug: 50 }];
+  const { sesion, pedir } = abrir(resultadoDePrueba({ calendario }));
+  sesion.db.escribir("cierres", { per: 1, estado: "Cerrado", k: 1.1 });
+  pedir({ ambito: "indices", doc: "R.J. 9", motivo: "Fe de erratas", confirmado: true });
+  const { db } = sesion;
+  const escribir = db.escribir.bind(db);
+  vi.spyOn(db, "escribir")
+    .mockImplementationOnce(escribir)
+    .mockImplementationOnce(() => {
+      throw new Error("Sin espacio");
+    });
+  expect(() => pedir({ ambito: "indices", terminar: true })).toThrow("Sin espacio");
+  expect([estadoPermisos(sesion).length, db.contar("registro")]).toEqual([1, 1]);
 });
 
 it.each<[PedidoCambioContractual, string]>([

@@ -67,21 +67,23 @@ function terminarCambio(
   if (!permiso) return hecho("No había un cambio en curso.");
   const { doc } = permiso;
   const huellas = ambito === "parametros" ? [] : huellasCambiadas(sesion, resultado()).filter(h => h[ambito]);
-  retirarPermiso(sesion.db, ambito);
   const deFormula = ambito === "formula";
-  for (const huella of huellas)
-    sesion.anotarRegistro({
-      ...comunes,
-      accion: `${origenDeLaHuella(deFormula)} (${doc})`,
-      per: huella.per,
-      // El documento respalda solo lo suyo, aunque también haya cambiado lo otro.
-      detalle: textoHuella({ ...huella, doc, formula: deFormula }),
-      tabla: "cierres",
-      campo: "k",
-      doc,
-    });
   const terminado = OPERACIONES_PERMISO[ambito] + TERMINADO;
-  sesion.anotarRegistro({ ...comunes, accion: terminado, doc });
+  sesion.enTransaccion(() => {
+    for (const huella of huellas)
+      sesion.anotarRegistro({
+        ...comunes,
+        accion: `${origenDeLaHuella(deFormula)} (${doc})`,
+        per: huella.per,
+        // El documento respalda solo lo suyo, aunque también haya cambiado lo otro.
+        detalle: textoHuella({ ...huella, doc, formula: deFormula }),
+        tabla: "cierres",
+        campo: "k",
+        doc,
+      });
+    sesion.anotarRegistro({ ...comunes, accion: terminado, doc });
+  });
+  retirarPermiso(sesion.db, ambito);
   const afectados = huellas.length
     ? ` Períodos cerrados afectados: ${huellas.map(h => h.per).join(", ")} (su regularización está en la Revisión).`
     : "";

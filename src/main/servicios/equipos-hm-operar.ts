@@ -112,27 +112,30 @@ function crearEnRecursos(sesion: ObraSesion, fichas: FichaHm[], datos: Pedido): 
   const iu = ficha.potenciaHp >= POTENCIA_PESADA ? IU_EQUIPO.pesado : IU_EQUIPO.liviano;
   const conIu = db.listado("iu").some(fila => texto(fila.cod) === iu.cod);
   const tarifa = calcularEquipoHm(ficha).tarifaHm;
-  sesion.editarVarias(`Crear equipo ${cod} desde Costo horario HM`, [
-    { tabla: "iu", filas: conIu ? [] : [iu] },
-    {
-      tabla: "recursos",
-      filas: [
-        {
-          cod,
-          desc: ficha.nombre,
-          tipo: "Equipo",
-          und: "hm",
-          precio: tarifa,
-          iu: iu.cod,
-          fuente: ficha.fuente || "Costo horario de equipos (HM)",
-        },
-      ],
-    },
-  ]);
-  escribirEquiposHm(
-    sesion,
-    fichas.map(otra => (otra === ficha ? { ...ficha, recursoCod: cod } : otra)),
-  );
+  // El recurso y su vínculo, o ninguno.
+  sesion.operacion(() => {
+    sesion.editarVarias(`Crear equipo ${cod} desde Costo horario HM`, [
+      { tabla: "iu", filas: conIu ? [] : [iu] },
+      {
+        tabla: "recursos",
+        filas: [
+          {
+            cod,
+            desc: ficha.nombre,
+            tipo: "Equipo",
+            und: "hm",
+            precio: tarifa,
+            iu: iu.cod,
+            fuente: ficha.fuente || "Costo horario de equipos (HM)",
+          },
+        ],
+      },
+    ]);
+    escribirEquiposHm(
+      sesion,
+      fichas.map(otra => (otra === ficha ? { ...ficha, recursoCod: cod } : otra)),
+    );
+  });
   return hecho(`Recurso ${cod} (${f2(tarifa)} / hm, IU ${iu.cod}) creado y vinculado en Recursos.`);
 }
 

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { EQUIPOS_HM } from "../db/apertura";
 import type { ObraSesion } from "../db/sesion";
 import { operarEquiposHm, vistaEquiposHm } from "./equipos-hm";
 import { catalogoReferenciaHm2026 } from "./equipos-hm-catalogo";
@@ -190,6 +191,15 @@ describe("los recursos", () => {
     expect(sesion.db.listado("recursos").at(-1)).toMatchObject({ cod: "HM-03-2", precio: 239.68, iu: "49" });
     expect(sesion.db.listado("iu").at(-1)).toMatchObject({ cod: "49" });
     expect(ver(sesion).filas[2]).toMatchObject({ recursoCod: "HM-03-2", diferencia: 0 });
+  });
+
+  it("no se crean si su ficha no se puede vincular", () => {
+    const sesion = obraVacia();
+    const fichas = [1, 2].map(id => ({ ...normalizarFicha(BASE), id: `${id}` }));
+    sesion.db.setLocal(EQUIPOS_HM, JSON.stringify({ version: 1, fichas }));
+    const [{ id }] = leerEquiposHm(sesion) as [{ id: string }];
+    expect(() => operar(sesion, "crearEnRecursos", { id })).toThrow("Ya existe una ficha de equipo");
+    expect(sesion.db.contar("recursos")).toBe(0);
   });
 
   it("reciben la tarifa en su unidad; con contrato, previo permiso, y se deshace", () => {

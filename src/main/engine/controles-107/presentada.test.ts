@@ -174,10 +174,16 @@ describe("la Revisión completada", () => {
         .checks[0],
     ).toMatchObject({ resultado: 1, estado: "Revisar", hoja: "Modificaciones" }));
 
-  it("la retención en garantía de una obra pública no se lee como de una privada", () => {
-    const obra = { regimen: "Ley 32069", ret_modo: "Garantía prorrateada (Ley 32069)", ret: 0.1 };
+  it.each([
+    ["Ley 32069", 0],
+    ["Privado", 1],
+  ])("la retención en garantía con régimen %s se lee como de obra privada solo si lo es", (regimen, n) => {
+    const obra = { regimen, ret_modo: "Garantía prorrateada (Ley 32069)", ret: 0.1 };
     const { checks } = presentar({}, { version_calculo: "2", ...obra });
-    expect(checks.filter(({ comprobacion }) => comprobacion.includes("obra privada"))).toEqual([]);
+    const suyas = checks.filter(({ comprobacion }) =>
+      comprobacion.includes("(retención) en la obra privada"),
+    );
+    expect(suyas).toHaveLength(n);
   });
 });
 

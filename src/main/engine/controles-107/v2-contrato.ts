@@ -149,7 +149,7 @@ export function detraccion({ txt, monto }: ObraV2): ItemControl[] {
 export function garantiaRetenida(obra: ObraV2): ItemControl[] {
   if (obra.txt("ret_modo") !== RET_MODO_GARANTIA || obra.monto("ret") <= 0) return [];
   // Sin la regla que dice si procede, una obra pública se leería como privada.
-  const examinada = motivoPendiente("retencionProcede") === null;
+  const examinada = claveRegimen(obra.regimen) === "Privado" || motivoPendiente("retencionProcede") === null;
   return [...(examinada ? [procedencia(obra)] : []), ...mitadIncompleta(obra)];
 }
 

@@ -56,10 +56,10 @@ export function alineadas<F extends ConId>(filas: readonly F[], otras: readonly 
 /** Sin los lugares que numera el motor: una fila insertada o borrada cambiaría todas las que la siguen. */
 const sinLugares = ({ idx, ordcap, ...resto }: Readonly<Record<string, unknown>> = {}) => resto;
 
-const contiene = (calculada: object | undefined, campos: Readonly<Record<string, unknown>>) =>
-  Object.entries(campos).every(
-    ([campo, valor]) => (calculada as typeof campos | undefined)?.[campo] === valor,
-  );
+const dicenLoMismo = (a: Readonly<Record<string, unknown>>, b: Readonly<Record<string, unknown>>) => {
+  const campos = Object.keys(a);
+  return campos.length === Object.keys(b).length && campos.every(campo => a[campo] === b[campo]);
+};
 
 /** Cada fila de la tabla con lo que se calculó de ella. Donde coinciden, manda lo guardado, aunque sea vacío. */
 export function unir({ db }: ObraSesion, tabla: string, calculadas: readonly ConId[]): readonly FilaVista[] {
@@ -76,7 +76,7 @@ export function unir({ db }: ObraSesion, tabla: string, calculadas: readonly Con
     const igual = previas.guardadas[j] === guardada;
     if (igual && previas.suyas[j] === suyas[i]) return previas.filas[j]!;
     const propios = sinLugares(suyas[i] as FilaVista | undefined);
-    return igual && contiene(previas.suyas[j], propios)
+    return igual && dicenLoMismo(sinLugares(previas.suyas[j] as FilaVista | undefined), propios)
       ? previas.filas[j]!
       : previas.juntar(propios, guardada);
   });

@@ -160,11 +160,27 @@ it("una edición conserva las filas que no cambió", () => {
 });
 
 it("borrar una partida no cambia las filas que la siguen", () => {
-  const { ver, sesion } = abrir();
-  const [, borrada, ...siguen] = filas(ver("partidas"));
+  const sesion = ObraSesion.nueva(ctx);
+  sesion.aplicarOperacion("Generar", obraGrande({ partidas: 60 }), {});
+  const { ver } = ventana(sesion);
+  const [, , borrada, ...siguen] = filas(ver("partidas"));
   sesion.borrarFilas("partidas", [borrada!.id]);
-  const quedan = filas(ver("partidas")).slice(1);
-  expect(quedan.map((fila, i) => fila === siguen[i])).toEqual(siguen.map(() => true));
+  expect(
+    filas(ver("partidas"))
+      .slice(2)
+      .filter((fila, i) => fila !== siguen[i]),
+  ).toEqual([]);
+});
+
+it("lo que el motor deja de calcular no se queda en la pantalla", () => {
+  const subp = { id: "s", cod: "001", tipo: "Expediente", formula: "F1" } as const;
+  const { ver, sesion } = abrir({
+    subpresupuestos: [subp],
+    partidas: [{ item: "01", tipo: "Partida", cod: "A", desc: "Muro", und: "m3", metd: 2, subp: "001" }],
+  });
+  expect(filas(ver("partidas"))[0]).toMatchObject({ parc: 100 });
+  sesion.guardarFilas("subpresupuestos", [{ id: "s", tipo: "Deductivo vinculado", doc: "DV-01" }]);
+  expect(filas(ver("partidas"))[0]!.parc ?? null).toBeNull();
 });
 
 it("con 5 000 partidas y 30 000 análisis, una edición no rehace la obra entera", { timeout: 60_000 }, () => {
