@@ -129,6 +129,10 @@ export const esModoInternacional = (): boolean => contexto.modoInternacional;
 export const IGV_VIGENTE = 0.18;
 
 export const etiquetaImpuesto = (): string => (esModoInternacional() ? contexto.impuestoEtiqueta : "IGV");
+/** Un texto del programa escrito para el IGV, con el impuesto del país. */
+export const conImpuesto = (texto: string): string =>
+  // Con función: una etiqueta con "$" no es un patrón de reemplazo.
+  esModoInternacional() ? texto.replace(/\bIGV\b/g, etiquetaImpuesto) : texto;
 export const etiquetaIdFiscal = (): string => (esModoInternacional() ? contexto.idFiscalEtiqueta : "RUC");
 export const etiquetaColegiatura = (): string =>
   esModoInternacional() ? contexto.colegiaturaEtiqueta : "CIP N°";

@@ -1,5 +1,10 @@
 // Cómo se nombra la moneda de la obra. La detracción se deposita siempre en soles.
-import { contextoInternacional, type MonedaInternacional, monedaInternacionalDe } from "./internacional";
+import {
+  contextoInternacional,
+  esModoInternacional,
+  type MonedaInternacional,
+  monedaInternacionalDe,
+} from "./internacional";
 
 export const SOLES = "S/";
 export const DOLARES = "US$";
@@ -37,6 +42,16 @@ export function tipoCambioDe(obra: Obra): number {
 
 export const ROTULO_RETENCION_IGV = "Retención del IGV (3 %)";
 export const ROTULO_ABONO = "Neto a abonar en la cuenta del contratista";
+
+interface Descuentos {
+  readonly detr?: unknown;
+  readonly rigv?: unknown;
+}
+
+/** La detracción y la retención del IGV son del Perú: en otro país solo se muestran si algo descontaron. */
+export const muestraAbono = (periodo: Descuentos | undefined): boolean =>
+  periodo?.detr !== undefined &&
+  (!esModoInternacional() || [periodo.detr, periodo.rigv ?? 0].some(monto => monto !== 0));
 
 export function rotuloDetraccion(obra: Obra): string {
   if (!enDolares(obra)) return ROTULO_DETRACCION;

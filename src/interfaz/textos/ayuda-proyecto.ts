@@ -127,7 +127,7 @@ export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
 
   dias_atraso: "Los que no cubre una ampliación aprobada.",
   pen_priv_tipo: "La forma que fija el contrato.",
-  pen_priv_valor: "Ejemplo: 500 soles por día, o 1 por mil del monto por día.",
+  pen_priv_valor: "Ejemplo: 500 por día, o 1 por mil del monto por día.",
   pen_priv_tope: "Escriba 10 para 10 %. Vacío: 10 %.",
   pen_igv: "Antes del IGV reduce también el impuesto que se paga.",
   dias_mora_rec: "Los que pasaron del plazo para levantar las observaciones.",
@@ -147,4 +147,13 @@ export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
 
   reg_final: "La diferencia de reajuste que queda por pagar. Puede ser negativa.",
   saldo_gg_fijos: "Si se ejecuta menos de lo contratado, cuánto se reconoce de ellos.",
+};
+
+/** La de los campos cuya ayuda nombra normas o documentos del Perú. */
+export const AYUDA_INTERNACIONAL: Readonly<Record<string, string>> = {
+  ruc: "Como figura en el contrato.",
+  diversa: "Sin esta condición, una obra admite hasta 4 fórmulas polinómicas.",
+  latitud: "En grados decimales. Negativa al sur del ecuador.",
+  tasa_interes: "La tasa efectiva anual que fije la ley o el contrato.",
+  int_metodo: "Una tasa fija, o los factores acumulados que se publiquen.",
 };

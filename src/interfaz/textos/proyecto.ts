@@ -88,7 +88,7 @@ export const CAMPOS_VERSION_2: ReadonlySet<string> = new Set(
 
 /** Atados a la norma o a los registros peruanos: el modo internacional no los muestra. */
 export const CAMPOS_SOLO_PERU: ReadonlySet<string> = new Set(
-  "regimen dpto fecha_conv mype proc_seleccion cliente_tipo cui infobras monto_viable seace base_io area_iu area_iu25 reaj_tipo inei_tipo inei_area inei_desde detraccion comprobante ret_igv tipo_cambio base80 bloq_planos".split(
+  "regimen dpto igv_detalle fecha_conv mype proc_seleccion cliente_tipo cui infobras monto_viable seace base_io area_iu area_iu25 reaj_tipo inei_tipo inei_area inei_desde detraccion comprobante ret_igv tipo_cambio base80 bloq_planos".split(
     " ",
   ),
 );

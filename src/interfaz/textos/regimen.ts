@@ -1,6 +1,11 @@
 // Lo que cambia en las pantallas con el régimen de contratación o con el país.
 
-import { etiquetaColegiatura, etiquetaIdFiscal, etiquetaImpuesto } from "../../common/internacional";
+import {
+  conImpuesto,
+  etiquetaColegiatura,
+  etiquetaIdFiscal,
+  etiquetaImpuesto,
+} from "../../common/internacional";
 import { type ConRegimen, cita, rotuloNoPublico } from "../../common/regimen";
 import { textoCadena } from "../nucleo/formato";
 
@@ -113,7 +118,6 @@ export function rotuloInternacional(clave: string, etiqueta: string, internacion
     case "pen_igv":
       return `Descuento de penalidades respecto al ${impuesto}`;
     default:
-      // Con función: una etiqueta con "$" no es un patrón de reemplazo.
-      return etiqueta.replace(/\bIGV\b/g, () => impuesto).replace(/\bRUC\b/g, () => etiquetaIdFiscal());
+      return conImpuesto(etiqueta).replace(/\bRUC\b/g, () => etiquetaIdFiscal());
   }
 }

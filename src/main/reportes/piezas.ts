@@ -1,5 +1,6 @@
 // Las piezas con que se arma el cuerpo de un informe.
 import { f2 } from "../../common/formato-num";
+import { conImpuesto } from "../../common/internacional";
 import { MOTIVO_FALTA_INDICE } from "../../common/valor-motivo";
 import { cls, esc, n4 } from "./pagina";
 
@@ -28,7 +29,7 @@ export const monto = (valor: unknown): string =>
 
 /** Las primeras `textos` columnas a la izquierda; las demás son cifras. */
 export const cabecera = (titulos: readonly string[], textos: number): string =>
-  `<thead><tr>${titulos.map((t, i) => `<th${i < textos ? "" : ' class="n"'}>${esc(t)}</th>`).join("")}</tr></thead>`;
+  `<thead><tr>${titulos.map((t, i) => `<th${i < textos ? "" : ' class="n"'}>${esc(conImpuesto(t))}</th>`).join("")}</tr></thead>`;
 
 /**
  * Un título con lo suyo. En su propia caja: sueltos en la página, el navegador no sabe pasarlos a la otra hoja

@@ -197,7 +197,7 @@ describe("los recursos", () => {
     const sesion = obraVacia();
     const fichas = [1, 2].map(id => ({ ...normalizarFicha(BASE), id: `${id}` }));
     sesion.db.setLocal(EQUIPOS_HM, JSON.stringify({ version: 1, fichas }));
-    const [{ id }] = leerEquiposHm(sesion) as [{ id: string }];
+    const { id } = leerEquiposHm(sesion)[0]!;
     expect(() => operar(sesion, "crearEnRecursos", { id })).toThrow("Ya existe una ficha de equipo");
     expect(sesion.db.contar("recursos")).toBe(0);
   });

@@ -1,3 +1,4 @@
+import { conImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
@@ -50,7 +51,7 @@ export const PantallaCotizaciones = () => (
     vista="cotizaciones"
     tabla="cotizaciones"
     columnas={COLUMNAS_GRILLA.cotizaciones}
-    nota={NOTA}
+    nota={conImpuesto(NOTA)}
     contexto={contexto}
     arriba={() => <BandaCotizaciones />}
     abajo={(datos: DatosTabla) => (

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { etiquetaImpuesto } from "../../../common/internacional";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../kit/Insignia";
@@ -35,11 +36,11 @@ function EquiposHm({ datos }: { datos: DatosEquiposHm }) {
     <>
       <Cabecera datos={datos} editable={editable} alCrear={() => fijarFormulario(fichaHmNueva(datos))} />
       <NotaAyuda>
-        Calcula la tarifa horaria <b>HM sin IGV</b> desagregando <b>Posesión</b> (depreciación + interés,
-        seguros e impuestos sobre la Inversión Media Anual IMA) y <b>Operación</b> (combustible,
-        lubricantes/filtros, neumáticos, mantenimiento/reparación y operador opcional), según metodología
-        CAPECO / MTC. Si el Operador de Equipo Pesado ya figura como Mano de Obra en el APU, deje el{" "}
-        <i>Factor operador = 0</i> para evitar doble conteo.
+        Calcula la tarifa horaria <b>HM sin {etiquetaImpuesto()}</b> desagregando <b>Posesión</b>{" "}
+        (depreciación + interés, seguros e impuestos sobre la Inversión Media Anual IMA) y <b>Operación</b>{" "}
+        (combustible, lubricantes/filtros, neumáticos, mantenimiento/reparación y operador opcional), según
+        metodología CAPECO / MTC. Si el Operador de Equipo Pesado ya figura como Mano de Obra en el APU, deje
+        el <i>Factor operador = 0</i> para evitar doble conteo.
       </NotaAyuda>
       <NotasAviso avisos={avisos} />
       {filas.length > 0 ? (

@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useState } from "react";
+import { etiquetaImpuesto } from "../../../common/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla, GuardarFilas } from "../../grilla/tipos";
 import { numeroOGuion } from "../../nucleo/formato";
@@ -36,9 +37,9 @@ function NotaGastos() {
       )}
       ): gastos <b>fijos</b> (no dependen del plazo) y <b>variables</b> (dependen del plazo). Línea por
       tiempo: cantidad × tiempo × participación × precio. Con «Vinculado al plazo = Sí», el tiempo es el plazo
-      del expediente (meses = días ÷ 30). Línea en %: tasa × base (costo directo, subtotal sin IGV o total con
-      IGV; las dos últimas se resuelven sin iterar). Los gastos generales no se incluyen en las partidas del
-      costo directo.
+      del expediente (meses = días ÷ 30). Línea en %: tasa × base (costo directo, subtotal sin{" "}
+      {etiquetaImpuesto()} o total con {etiquetaImpuesto()}; las dos últimas se resuelven sin iterar). Los
+      gastos generales no se incluyen en las partidas del costo directo.
     </>
   );
 }

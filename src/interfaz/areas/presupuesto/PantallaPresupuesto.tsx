@@ -1,4 +1,5 @@
 import { useDeferredValue, useMemo, useRef, useState } from "react";
+import { conImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
@@ -75,7 +76,7 @@ function Presupuesto({ datos, cabecera }: { datos: DatosPresupuesto; cabecera: C
         </Boton>
         <BotonMostrarAyuda />
       </CabeceraPantalla>
-      <NotaAyuda>{NOTA}</NotaAyuda>
+      <NotaAyuda>{conImpuesto(NOTA)}</NotaAyuda>
       <nav className="saltos" aria-label="Partes del presupuesto">
         <button type="button" className="enlace" onClick={irA(bloqueDetalle)}>
           Detalle de partidas

@@ -1,4 +1,5 @@
 import { useRef } from "react";
+import { etiquetaImpuesto } from "../../../common/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";
 import { numeroOGuion } from "../../nucleo/formato";
@@ -8,13 +9,13 @@ import { BandaDivision } from "./subpresupuestos/BandaDivision";
 import type { DatosSubpresupuestos } from "./subpresupuestos/datos";
 import { ResumenDivision } from "./subpresupuestos/ResumenDivision";
 
-const NOTA = (
+const Nota = () => (
   <>
     El presupuesto se divide en tantas partes como fórmulas polinómicas (D.S. 011-79-VC, art. 4): cada
     subpresupuesto pertenece a una fórmula (F1 a F4; F5 a F8 solo con obras de diversa naturaleza) y tiene su
     propia numeración (001 · 01.02.03). El código de partida sigue único en la obra. Con el <b>pie general</b>
-    , el GG, la utilidad y el IGV del presupuesto se reparten por el costo directo de cada subpresupuesto, y
-    la suma da el presupuesto general al céntimo.
+    , el GG, la utilidad y el {etiquetaImpuesto()} del presupuesto se reparten por el costo directo de cada
+    subpresupuesto, y la suma da el presupuesto general al céntimo.
   </>
 );
 
@@ -36,7 +37,7 @@ export function PantallaSubpresupuestos() {
       valoresNuevaFila={FILA_NUEVA}
       apiRef={grilla}
       contexto={contexto}
-      nota={NOTA}
+      nota={<Nota />}
       arriba={(datos: DatosTabla) => (
         <BandaDivision
           datos={datos as DatosSubpresupuestos}

@@ -2,7 +2,9 @@
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../common/centimos";
+import { conImpuesto } from "../../../common/internacional";
 import { decimalesK } from "../../../common/ka";
+import { muestraAbono } from "../../../common/moneda";
 import { baseImponiblePeriodo, columnasPenalidadPeriodos } from "../../../common/penalidad-periodo";
 import { conMotivos, esErrorMotor, esNumeroFinito, TOTALES_SIN } from "../../../common/valor-motivo";
 import { calendarioPorFormula } from "../../servicios/subpresupuestos";
@@ -44,7 +46,7 @@ function columnasDe(r: ResultadoMotor, periodos: readonly FilaCalendario[]): Col
     : null;
   const penalidadAntesDe = (clave: Clave): Columna[] =>
     penalidad?.delanteDe === clave ? penalidad.columnas.map(c => [c.clave, c.rotulo]) : [];
-  const conAbono = r.calendario.some(fila => "detr" in fila);
+  const conAbono = r.calendario.some(muestraAbono);
   return [
     ["cdp", "CD prog."],
     ["cde", "CD valoriz."],
@@ -106,8 +108,8 @@ export function calendario(r: ResultadoMotor, np: number): string {
     ],
     cols: columnas.map(([clave, rotulo]) => ({
       th: DE_LA_PENALIDAD.has(clave)
-        ? `<th class="n env" style="width:56pt">${esc(rotulo)}</th>`
-        : `<th class="n">${esc(rotulo)}</th>`,
+        ? `<th class="n env" style="width:56pt">${esc(conImpuesto(rotulo))}</th>`
+        : `<th class="n">${esc(conImpuesto(rotulo))}</th>`,
     })),
     filas: [
       ...filas,

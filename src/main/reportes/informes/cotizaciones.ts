@@ -2,6 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { f2, porcentaje } from "../../../common/formato-num";
+import { esModoInternacional, etiquetaImpuesto } from "../../../common/internacional";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { SesionLectura } from "../../db/lectura";
 import {
@@ -27,6 +28,8 @@ const filaCotizacion = ({ proveedor, sust, precio, fecha }: Registro): string =>
 
 export function notaCotizaciones(sesion: SesionLectura): string {
   const minimo = cotizacionesTxt(minimoCotizaciones(proyectoDe(sesion)));
+  if (esModoInternacional())
+    return `Precios sin ${etiquetaImpuesto()}. Se piden al menos ${minimo} de los materiales de mayor incidencia (desde ${INCIDENCIA_COTIZAR * 100} % del costo de los insumos). El mínimo se configura en Proyecto.`;
   return `Precios sin IGV. Las guías del MEF y de MINEDU recomiendan al menos ${minimo} de los materiales de mayor incidencia (aquí, desde ${INCIDENCIA_COTIZAR * 100} % del costo de los insumos; tres en saneamiento rural), con proforma membretada y firmada. El mínimo se configura en Proyecto.`;
 }
 

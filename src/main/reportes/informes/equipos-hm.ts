@@ -1,5 +1,6 @@
 // El costo horario de cada equipo y los parámetros que lo sustentan.
 import { f2 } from "../../../common/formato-num";
+import { conImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
 import type { ObraSesion } from "../../db/sesion";
 import { calcularEquipoHm, type FichaHm, leerEquiposHm } from "../../servicios/equipos-hm";
@@ -35,7 +36,7 @@ export function pdfEquiposHm(sesion: ObraSesion): string {
 <h2>Parámetros técnicos y sustento por equipo</h2>
 <table class="compacta"><thead><tr><th>Código</th><th class="n">Rescate %</th><th class="n">Vida (años × h/año)</th><th class="n">IMA</th><th class="n">Tasa %</th><th>Combustible (consumo × precio)</th><th class="n">Lubr. %</th><th class="n">Mant. %</th><th class="n">Máq. seca</th><th>Fuente / Sustento</th></tr></thead>
 <tbody>${equipos.map(ficha => filaParametros(ficha, moneda)).join("")}</tbody></table>
-<p class="nota">${METODOLOGIA}</p>`;
+<p class="nota">${conImpuesto(METODOLOGIA)}</p>`;
 }
 
 function filaTarifa(ficha: FichaHm): string {

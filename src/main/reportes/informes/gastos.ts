@@ -1,6 +1,7 @@
 // El desagregado de gastos generales.
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
 import { f2, porcentaje } from "../../../common/formato-num";
+import { etiquetaImpuesto } from "../../../common/internacional";
 import type { ObraSesion } from "../../db/sesion";
 import { numero, type Registro, texto } from "../../servicios/filas";
 import { datos } from "../../servicios/gastos-generales";
@@ -53,7 +54,9 @@ function resumenGastos(g: DesagregadoGg, plazo: number | null): string {
   const fila = (rotulo: string, importe: unknown, pct: number | null, clase = "") =>
     `<tr${clase}><td>${rotulo}</td>${celda(monto(importe))}${celda(pct === null ? "" : porcentaje(pct))}</tr>`;
   const subtotal =
-    g.baseSubtotal === null ? "" : ` Subtotal sin IGV usado en las líneas en %: ${f2(g.baseSubtotal)}.`;
+    g.baseSubtotal === null
+      ? ""
+      : ` Subtotal sin ${etiquetaImpuesto()} usado en las líneas en %: ${f2(g.baseSubtotal)}.`;
   return `<div class="bloque"><h2>Resumen</h2><table class="resumen">${cabecera(["Concepto", "Monto", "% del costo directo"], 1)}<tbody>
 ${fila("Costo directo", g.cd, null)}${fila("Gastos generales fijos", g.fijos, g.pctFijos)}${fila("Gastos generales variables", g.variables, g.pctVariables)}
 ${fila("Total de gastos generales", g.total, g.pct, ' class="tot"')}</tbody></table>

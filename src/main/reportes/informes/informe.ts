@@ -1,5 +1,6 @@
 // El informe del período: lo avanzado, lo valorizado y su lectura.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { conImpuesto } from "../../../common/internacional";
 import { firmas } from "../firmas";
 import { esc, pct3 } from "../pagina";
 import { num, seccion } from "../piezas";
@@ -38,7 +39,7 @@ export function informe(r: ResultadoMotor, indicadores = ""): string {
   const pago = PAGO.map(([clave, rotulo]) => {
     const penalidad = (despues: boolean) => filasPenalidad(clave, periodo, antesDelIgv, derecha.sub, despues);
     const clase = clave === "neto" ? ' class="neto"' : "";
-    return `${penalidad(false)}<tr${clase}><td>${rotulo}</td>${num(derecha[clave])}</tr>${penalidad(true)}`;
+    return `${penalidad(false)}<tr${clase}><td>${esc(conImpuesto(rotulo))}</td>${num(derecha[clave])}</tr>${penalidad(true)}`;
   });
   const tabla = (filas: readonly string[]) =>
     `<div><table class="pares"><tbody>${filas.join("")}</tbody></table></div>`;

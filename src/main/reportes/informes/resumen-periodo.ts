@@ -2,8 +2,9 @@
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { type FilaAjustes, lineasAjustesV2, ROTULO_RAD } from "../../../common/ajustes-v2";
+import { conImpuesto } from "../../../common/internacional";
 import { estadoKa, etiquetasValorizacion } from "../../../common/ka";
-import { ROTULO_ABONO, ROTULO_RETENCION_IGV } from "../../../common/moneda";
+import { muestraAbono, ROTULO_ABONO, ROTULO_RETENCION_IGV } from "../../../common/moneda";
 import { type FilaPenalidad, lineasPenalidad } from "../../../common/penalidad-periodo";
 import { motivoFila } from "../../../common/valor-motivo";
 import { esc, n4 } from "../pagina";
@@ -20,7 +21,7 @@ export interface FilaResumen {
 }
 
 const linea = ({ rotulo, clase }: FilaResumen, valor: unknown, motivo?: string, decimales?: number): string =>
-  `<tr${clase ? ` class="${clase}"` : ""}><td>${esc(rotulo)}</td>${conSigno(valor, decimales, motivo)}</tr>`;
+  `<tr${clase ? ` class="${clase}"` : ""}><td>${esc(conImpuesto(rotulo))}</td>${conSigno(valor, decimales, motivo)}</tr>`;
 
 /** Lo que va antes de la fila `clave` del resumen o, con `despues`, tras ella. */
 export function filasPenalidad(
@@ -77,7 +78,7 @@ export function filasResumen(r: ResultadoMotor, partes: PartesResumen): string {
         : "",
     ].join(""),
   );
-  if (periodo && "detr" in periodo) {
+  if (periodo && muestraAbono(periodo)) {
     filas.push(linea({ rotulo: detraccion }, periodo.detr, motivo));
     if ("rigv" in periodo) filas.push(linea({ rotulo: ROTULO_RETENCION_IGV }, periodo.rigv, motivo));
     const abono = { rotulo: ROTULO_ABONO, clase: "neto" } as const;

@@ -1,6 +1,7 @@
 // El resumen por subpresupuesto.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porcentaje } from "../../../common/formato-num";
+import { conImpuesto } from "../../../common/internacional";
 import { notaPiePropio } from "../../../common/pie-subpresupuesto";
 import type { SesionLectura } from "../../db/lectura";
 import { clave, texto } from "../../servicios/filas";
@@ -57,6 +58,6 @@ export function subpresupuestosReporte(
     !s.cuadra || s.sinSubp.n > 0 ? NO_CUADRA : "",
   ];
   const html = `<table class="resumen">${cabecera(conPie ? [...titulos, "GG", "Utilidad", "IGV", "Total"] : titulos, 3)}<tbody>${filas.join("")}
-<tr class="tot"><td colspan="3">Total</td>${celda(monto(s.sumaCd))}<td></td>${celdasPie(s.pie)}</tr></tbody></table><p class="nota">${nota.join("")}</p>`;
+<tr class="tot"><td colspan="3">Total</td>${celda(monto(s.sumaCd))}<td></td>${celdasPie(s.pie)}</tr></tbody></table><p class="nota">${conImpuesto(nota.join(""))}</p>`;
   return { grupos, html };
 }

@@ -1,6 +1,7 @@
 // Las piezas con que se arman los libros del expediente técnico. Una fórmula solo se escribe donde recalcular
 // da la misma cifra del motor, que va guardada a su lado.
 import { r2 } from "@marevia/shared/round";
+import { conImpuesto } from "../../../common/internacional";
 import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
 import { numero } from "../../servicios/filas";
 import type { CeldaFormula, Hoja, Libro, OpcionesPagina } from "./documento";
@@ -76,9 +77,10 @@ export function escribirFila(hoja: Hoja, fila: number, valores: readonly unknown
 export function filaCab(
   hoja: Hoja,
   fila: number,
-  titulos: readonly string[],
+  paraPeru: readonly string[],
   textos: readonly number[] = [0],
 ): void {
+  const titulos = paraPeru.map(conImpuesto);
   const lineas = titulos.map((titulo, c) => lineasDe(titulo, hoja.anchoDe(c + 1)));
   hoja.getRow(fila).height = altoDe(Math.max(...lineas));
   titulos.forEach((titulo, c) => {
@@ -105,7 +107,7 @@ export function rotular(hoja: Hoja, fila: number, texto: string, font: Estilo["f
 }
 
 export const subtitulo = (hoja: Hoja, fila: number, texto: string): void =>
-  rotular(hoja, fila, texto, LETRA.bloque);
+  rotular(hoja, fila, conImpuesto(texto), LETRA.bloque);
 
 /** Una aclaración a lo ancho de la tabla. */
 export function nota(hoja: Hoja, fila: number, texto: string, columna = 1): void {
@@ -113,7 +115,7 @@ export function nota(hoja: Hoja, fila: number, texto: string, columna = 1): void
     font: LETRA.nota,
     alignment: { wrapText: true, vertical: "top" },
   };
-  escribirParrafo(hoja, fila, columna, hoja.columnCount, texto);
+  escribirParrafo(hoja, fila, columna, hoja.columnCount, conImpuesto(texto));
 }
 
 // ——— Pies ———

@@ -3,6 +3,7 @@ import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { conImpuesto } from "../../../common/internacional";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, porId, proyectoDe, texto } from "../../servicios/filas";
 import { enFormula, fx, montoEn, nota, productoVisible, rotular, sumaDe } from "./basico";
@@ -131,7 +132,7 @@ export function hojaGastosGenerales(
 
   // Hacia la izquierda hay sitio para los rótulos largos.
   const rotularPie = (n: number, rotulo: string, font: Estilo["font"]) => {
-    rotular(h, n, rotulo, font, 9);
+    rotular(h, n, conImpuesto(rotulo), font, 9);
     estilar(h.getCell(`I${n}`), { alignment: { horizontal: "right" } });
   };
   const linea = (celda: string, rotulo: string, formula: string | null, cifra: unknown, numFmt = FMT_PIE) => {

@@ -3,9 +3,10 @@ import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import { titulosDe } from "../../../common/agrupar";
 import { lineasAjustesV2, ROTULO_RAD } from "../../../common/ajustes-v2";
 import { f2 } from "../../../common/formato-num";
+import { conImpuesto } from "../../../common/internacional";
 import { etiquetasValorizacion } from "../../../common/ka";
 import { lineaMmPendiente, notasMmPendiente } from "../../../common/mm-pendiente";
-import { ROTULO_ABONO, ROTULO_RETENCION_IGV, rotuloDetraccion } from "../../../common/moneda";
+import { muestraAbono, ROTULO_ABONO, ROTULO_RETENCION_IGV, rotuloDetraccion } from "../../../common/moneda";
 import { lineasPenalidad } from "../../../common/penalidad-periodo";
 import { esNumeroFinito, motivoFila } from "../../../common/valor-motivo";
 import { proyectoDe } from "../../servicios/filas";
@@ -67,7 +68,7 @@ function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof 
     dato?: unknown,
     { numFmt = FMT.num, font = LETRA.dato }: { numFmt?: string; font?: Estilo["font"] } = {},
   ): number => {
-    rotular(h, fila, rotulo, font, 3);
+    rotular(h, fila, conImpuesto(rotulo), font, 3);
     const celda = h.getCell(`G${fila}`);
     celda.value = valor(dato, "num", motivo);
     estilar(celda, { numFmt, font, alignment: { horizontal: "right" } });
@@ -91,7 +92,7 @@ function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof 
     for (const resto of penalidad.despues) linea(resto.rotulo, resto.valor);
     if (clave === "reaj" && periodo?.rad && typeof periodo.rad === "number") linea(ROTULO_RAD, periodo.rad);
   }
-  if (periodo?.detr !== undefined) {
+  if (periodo && muestraAbono(periodo)) {
     linea(rotuloDetraccion(proyectoDe(lectura)), periodo.detr);
     if (periodo.rigv !== undefined) linea(ROTULO_RETENCION_IGV, periodo.rigv);
     linea(ROTULO_ABONO, periodo.abono, negrita);

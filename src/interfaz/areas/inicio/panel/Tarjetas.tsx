@@ -1,5 +1,6 @@
 // Las tarjetas del panel: la obra, el subpresupuesto elegido y el seguimiento del contrato.
 
+import { conImpuesto, esModoInternacional } from "../../../../common/internacional";
 import { MotivoKpi, TarjetaKpi } from "../../../kit/TarjetaKpi";
 import { fechaCorta, formatoMoneda, formatoPorcentaje, valorKpi } from "../../../nucleo/formato";
 import { usarTextoRegimen } from "../../../nucleo/permisos";
@@ -44,7 +45,7 @@ const PRINCIPALES: readonly (readonly [id: string, etq: string, formato: Formato
 export const TarjetasPrincipales = (props: Pick<PropsKpiMotor, "kpis" | "moneda">) => (
   <div className="tarjetas">
     {PRINCIPALES.map(([id, etq, formato]) => (
-      <KpiMotor key={id} id={id} etq={etq} formato={formato} {...props} />
+      <KpiMotor key={id} id={id} etq={conImpuesto(etq)} formato={formato} {...props} />
     ))}
   </div>
 );
@@ -146,7 +147,7 @@ export function KpisContractuales({ contractual, gastos, moneda }: PropsContract
         id="abono"
         etq="Neto a abonar del período"
         valor={oMotivo("abono", abono, monto)}
-        sub="Neto menos detracción y retención del IGV"
+        sub={esModoInternacional() ? undefined : "Neto menos detracción y retención del IGV"}
       />
       <TarjetaKpi
         id="proximo"

@@ -16,6 +16,7 @@ import { OBLIGATORIOS, rotuloCampo, rotuloOpcion } from "./rotulos";
 export interface PropsCampoProyecto {
   f: DefCampo;
   valor: unknown;
+  obra: Readonly<Record<string, unknown>>;
   editable: boolean;
   /** Hay algún período cerrado. */
   cerrados?: boolean;
@@ -37,7 +38,7 @@ const ANCHOS: ReadonlySet<string> = new Set([
 ]);
 
 export function CampoProyecto(props: PropsCampoProyecto) {
-  const { f, valor, editable, cerrados = false, modoIntl = false, motivo } = props;
+  const { f, valor, obra, editable, cerrados = false, modoIntl = false, motivo } = props;
   const { key, kind, label, opciones } = f;
   const obraId = usarEstado(e => e.obra.obraId);
   const [mensaje, fijarMensaje] = useState("");
@@ -112,7 +113,7 @@ export function CampoProyecto(props: PropsCampoProyecto) {
           <option value="">—</option>
           {opciones?.map(opcion => (
             <option key={opcion} value={opcion}>
-              {rotuloOpcion(key, opcion)}
+              {rotuloOpcion(key, opcion, obra, modoIntl)}
             </option>
           ))}
         </select>

@@ -136,6 +136,7 @@ export function Secciones({ vista, cambiar, obra, puedeEditar }: PropsSecciones)
                     key={campo.key}
                     f={campo}
                     valor={valorDe(campo.key)}
+                    obra={obra.proyecto}
                     editable={puedeEditar && !motivo}
                     cerrados={obra.hayCierres}
                     modoIntl={internacional}

@@ -11,7 +11,7 @@ import {
 import { esPublico, reglaOferta } from "../../../../common/regimen";
 import { textoCadena } from "../../../nucleo/formato";
 import { mismoValor } from "../../../nucleo/pendientes";
-import { AYUDA_CAMPOS_PROYECTO } from "../../../textos/ayuda-proyecto";
+import { AYUDA_CAMPOS_PROYECTO, AYUDA_INTERNACIONAL } from "../../../textos/ayuda-proyecto";
 import {
   CAMPOS_ESENCIALES,
   CAMPOS_SOLO_PERU,
@@ -165,6 +165,7 @@ export interface SeccionVisible {
 }
 
 export const ayudaDe = (clave: string, internacional: boolean): string =>
+  (internacional && AYUDA_INTERNACIONAL[clave]) ||
   rotuloInternacional("", AYUDA_CAMPOS_PROYECTO[clave] ?? "", internacional);
 
 function elegirCampos(

@@ -2,7 +2,7 @@
 
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { retModoVisible } from "@marevia/shared/catalogo/rotulos";
-import { monedaConSimbolo } from "../../../../common/moneda";
+import { monedaConSimbolo, textoEnMoneda } from "../../../../common/moneda";
 import { rotuloInternacional } from "../../../textos/regimen";
 
 export const OBLIGATORIOS: ReadonlySet<string> = new Set(
@@ -36,7 +36,9 @@ const AREAS_2025 = [
 
 const conArea = (areas: readonly string[], codigo: string) => `${codigo} · ${areas[Number(codigo) - 1]}`;
 
-export function rotuloOpcion(clave: string, opcion: string): string {
+type Obra = Readonly<Record<string, unknown>>;
+
+export function rotuloOpcion(clave: string, opcion: string, obra: Obra, internacional: boolean): string {
   switch (clave) {
     case "moneda":
       return monedaConSimbolo({ moneda: opcion });
@@ -49,7 +51,7 @@ export function rotuloOpcion(clave: string, opcion: string): string {
     case "ret_modo":
       return retModoVisible(opcion);
     default:
-      return opcion;
+      return textoEnMoneda(rotuloInternacional("", opcion, internacional), obra);
   }
 }
 

@@ -1,4 +1,5 @@
 import { type FormEvent, useId, useMemo, useRef, useState } from "react";
+import { conImpuesto } from "../../../../common/internacional";
 import { Boton } from "../../../kit/Boton";
 import { pedirConfirmacion } from "../../../kit/dialogos";
 import { Modal } from "../../../kit/Modal";
@@ -131,7 +132,7 @@ function Campo({ campo, valor, opciones, error, alCambiar }: PropsCampo) {
   };
   return (
     <div className={ancho ? "campo doble" : "campo"}>
-      <label htmlFor={id}>{rotulo}</label>
+      <label htmlFor={id}>{conImpuesto(rotulo)}</label>
       {opciones ? (
         <select {...comunes}>
           {opciones.map(([opcion, texto]) => (

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { conImpuesto } from "../../../../common/internacional";
 import { Boton } from "../../../kit/Boton";
 import { pedirConfirmacion } from "../../../kit/dialogos";
 import { formatoNumero, numeroOGuion } from "../../../nucleo/formato";
@@ -21,7 +22,7 @@ interface PropsTabla {
 }
 
 export const TablaEquipos = ({ filas, moneda, editable, alEditar }: PropsTabla) => (
-  <Bloque titulo="Desagregado horario de Posesión (CP) + Operación (CO) = Tarifa HM sin IGV">
+  <Bloque titulo={conImpuesto("Desagregado horario de Posesión (CP) + Operación (CO) = Tarifa HM sin IGV")}>
     <div className="desborde">
       <table className="tabla hm-tabla">
         <thead>

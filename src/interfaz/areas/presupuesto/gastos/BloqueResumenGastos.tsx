@@ -1,5 +1,6 @@
 // A cuánto llegan los gastos generales y qué parte son del costo directo.
 
+import { esModoInternacional, etiquetaImpuesto } from "../../../../common/internacional";
 import { simboloMoneda } from "../../../../common/moneda";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { Insignia } from "../../../kit/Insignia";
@@ -97,7 +98,10 @@ function ResumenExpediente({ datos, simbolo }: { datos: DatosGastos; simbolo: st
           <Linea rotulo="Plazo del expediente" texto={dias(resumen.plazo)} />
           <Linea rotulo="GG variable diario (GGV ÷ plazo; referencia)" importe={resumen.ggvDiario} />
           {esNumeroFinito(baseSubtotal) && (
-            <Linea rotulo="Subtotal sin IGV usado en las líneas en %" importe={baseSubtotal} />
+            <Linea
+              rotulo={`Subtotal sin ${etiquetaImpuesto()} usado en las líneas en %`}
+              importe={baseSubtotal}
+            />
           )}
           <Linea rotulo="Gastos generales en la hoja resumen" importe={ggPresupuesto} />
         </tbody>
@@ -107,11 +111,13 @@ function ResumenExpediente({ datos, simbolo }: { datos: DatosGastos; simbolo: st
           El GG de la hoja resumen no coincide con el desagregado. Revise las líneas con observaciones.
         </NotaAyuda>
       )}
-      <p className="bloque-nota">
-        El GG variable diario es una referencia: con la Ley 30225 sirve para los mayores gastos generales; con
-        la Ley 32069 se pagan los conceptos acreditados (RLGCP 201) y sirve para el incentivo por culminación
-        anticipada (RLGCP 162 a).
-      </p>
+      {!esModoInternacional() && (
+        <p className="bloque-nota">
+          El GG variable diario es una referencia: con la Ley 30225 sirve para los mayores gastos generales;
+          con la Ley 32069 se pagan los conceptos acreditados (RLGCP 201) y sirve para el incentivo por
+          culminación anticipada (RLGCP 162 a).
+        </p>
+      )}
     </Bloque>
   );
 }

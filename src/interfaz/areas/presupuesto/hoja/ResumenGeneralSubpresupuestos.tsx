@@ -1,3 +1,4 @@
+import { conImpuesto } from "../../../../common/internacional";
 import { notaPiePropio } from "../../../../common/pie-subpresupuesto";
 import { CeldaNumero, Insignia } from "../../../kit/Insignia";
 import { pctOGuion } from "../../../nucleo/formato";
@@ -93,7 +94,7 @@ export function ResumenGeneralSubpresupuestos({ subp, simbolo }: PropsResumenGen
           </tbody>
         </table>
       </div>
-      <p className="bloque-nota">{textoPie(subp)}</p>
+      <p className="bloque-nota">{conImpuesto(textoPie(subp))}</p>
     </Bloque>
   );
 }

@@ -1,5 +1,6 @@
 // Lo que va bajo la grilla: si las partes suman el presupuesto, y los adicionales que no entran en él.
 
+import { etiquetaImpuesto } from "../../../../common/internacional";
 import { Insignia } from "../../../kit/Insignia";
 import { numeroOGuion, pctOGuion, textoConteo } from "../../../nucleo/formato";
 import { claseEstado } from "../../../nucleo/palabras";
@@ -88,7 +89,7 @@ function PresupuestosAdicionales({ adicionales }: { adicionales: readonly Presup
               <th className="num">GG variables</th>
               <th className="num">GG</th>
               <th className="num">Utilidad</th>
-              <th className="num">IGV</th>
+              <th className="num">{etiquetaImpuesto()}</th>
               <th className="num">Total</th>
               <th>Estado</th>
             </tr>
