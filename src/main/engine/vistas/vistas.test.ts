@@ -187,15 +187,21 @@ it("con 5 000 partidas y 30 000 análisis, una edición no rehace la obra entera
   const sesion = ObraSesion.nueva(ctx);
   sesion.aplicarOperacion("Generar", obraGrande(), {});
   const { ver } = ventana(sesion);
-  const lineas = filas(ver("apu"));
-  const tiempos = Array.from({ length: 9 }, (_, n) => {
+  const cronometrar = (tarea: () => void) => {
     const inicio = performance.now();
-    sesion.guardarFilas("apu", [{ id: lineas[n * 500]!.id, cuad: 2 + n }]);
-    ver("apu");
+    tarea();
     return performance.now() - inicio;
-  });
-  // Rehacerla tarda más de un segundo; esto, unos 25 ms en un equipo sin otra carga.
-  expect(tiempos.sort((a, b) => a - b)[4]).toBeLessThan(400);
+  };
+  const entera = cronometrar(() => ver("apu"));
+  const lineas = filas(ver("apu"));
+  const tiempos = Array.from({ length: 9 }, (_, n) =>
+    cronometrar(() => {
+      sesion.guardarFilas("apu", [{ id: lineas[n * 500]!.id, cuad: 2 + n }]);
+      ver("apu");
+    }),
+  );
+  // Tarda unas veinte veces menos, cualquiera sea la carga del equipo.
+  expect(tiempos.sort((a, b) => a - b)[4]).toBeLessThan(entera / 4);
 });
 
 it("el texto del usuario no se cambia por el de las pantallas", () => {

@@ -1,8 +1,11 @@
 import type { FilaCalendario } from "@marevia/engine/tipos";
-import { expect, it } from "vitest";
+import { afterEach, expect, it } from "vitest";
+import { fijarContextoInternacional } from "../../../common/internacional";
 import { resultadoDePrueba } from "../../servicios/resultado-de-prueba";
 import { filasDe } from "../html-de-prueba";
 import { calendario } from "./calendario";
+
+afterEach(() => void fijarContextoInternacional());
 
 const IMPORTES = "cdp cde v k reaj ddir dmat adir amat rreg sub igv tot ret neto".split(" ");
 const CERO: object = Object.fromEntries(IMPORTES.map(clave => [clave, 0]));
@@ -60,4 +63,13 @@ it("cada período usa los decimales de K y la penalidad de sus reglas", () => {
   );
   expect(columna("K")).toEqual(["1.0123", "1.012", ""]);
   expect(columna("Base imponible del IGV")).toEqual(["90.00", "100.00", "190.00"]);
+});
+
+it("en otro país lleva el impuesto de ese país, y la detracción solo si se descontó", () => {
+  fijarContextoInternacional({ modoInternacional: true });
+  const { titulos } = imprimir({ detr: 0, rigv: 0, abono: 100 });
+  expect(titulos).toContain("IVA");
+  expect(titulos).not.toContain("IGV");
+  expect(titulos).not.toContain("Detracción");
+  expect(imprimir({ detr: 4, abono: 96 }).titulos).toContain("Detracción");
 });

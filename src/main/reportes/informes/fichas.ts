@@ -51,6 +51,8 @@ const LINEAS_JUNTAS = 24;
 export const fichas = (lista: readonly DatosFichaApu[], moneda: string, extras: ExtrasFichas): string =>
   lista.map(ficha => htmlFicha(ficha, esc(moneda), extras)).join("");
 
+const rendimiento = (valor: unknown): string => (valor === 0 ? "" : n4(valor)) || "—";
+
 function htmlFicha(f: DatosFichaApu, moneda: string, { rendEq, redondeo }: ExtrasFichas): string {
   const lineas = f.bloques.reduce((n, b) => n + (b.lineas.length > 0 ? b.lineas.length + 2 : 0), 0);
   const item = f.item ? `${f.item} (${f.cod})` : f.cod;
@@ -70,7 +72,7 @@ function htmlFicha(f: DatosFichaApu, moneda: string, { rendEq, redondeo }: Extra
   return `<div class="apu-s10${lineas <= LINEAS_JUNTAS ? " bloque" : ""}">
 <table class="s10-apu-cab"><colgroup><col style="width:13%"><col style="width:39%"><col style="width:31%"><col style="width:17%"></colgroup><tbody>
 <tr class="b1"><td>Partida</td><td colspan="3">${esc(item)}&ensp;${esc(f.desc)}</td></tr>
-<tr class="b2"><td>Rendimiento</td><td>${esc(f.und)}/DIA&ensp;MO. ${n4(f.rend)}&ensp;EQ. ${n4(equipo)}${jornada}</td><td style="text-align:right;font-weight:600">Costo unitario directo por : ${esc(f.undPor)}</td><td class="n" style="font-weight:700">${moneda} ${n4(costo)}</td></tr>
+<tr class="b2"><td>Rendimiento</td><td>${esc(f.und)}/DIA&ensp;MO. ${rendimiento(f.rend)}&ensp;EQ. ${rendimiento(equipo)}${jornada}</td><td style="text-align:right;font-weight:600">Costo unitario directo por : ${esc(f.undPor)}</td><td class="n" style="font-weight:700">${typeof costo === "number" ? `${moneda} ` : ""}${n4(costo)}</td></tr>
 </tbody></table>
 <table class="s10-apu-det"><colgroup><col style="width:12%"><col style="width:39%"><col style="width:7%"><col style="width:10%"><col style="width:10%"><col style="width:11%"><col style="width:11%"></colgroup>
 <thead><tr><th>Código</th><th>Descripción Recurso</th><th class="c">Unidad</th><th class="n">Cuadrilla</th><th class="n">Cantidad</th><th class="n">Precio ${moneda}</th><th class="n">Parcial ${moneda}</th></tr></thead>

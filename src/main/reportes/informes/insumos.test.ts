@@ -14,3 +14,14 @@ it("los insumos van por tipo, sin los que no tienen código", () => {
   );
   expect(texto).toContain("Total 3.01");
 });
+
+it("con un insumo sin precio no hay total que dar", () => {
+  const comun = { tipo: "Materiales", und: "und", iu: "21", cant: 1 };
+  const lista: InsumoCalculado[] = [
+    { ...comun, id: "A", cod: "A", desc: "A", precio: 5, costo: 5, inc: "Revisar" },
+    { ...comun, id: "B", cod: "B", desc: "B", precio: "Revisar", costo: "Revisar", inc: "Revisar" },
+  ];
+  const texto = insumos({ insumos: lista }).replace(/(\s|<[^>]+>)+/g, " ");
+  expect(texto).toContain("Total Revisar");
+  expect(texto).not.toContain("0.00%");
+});

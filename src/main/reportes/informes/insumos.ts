@@ -27,12 +27,17 @@ const CABEZA_INSUMOS =
   `<thead><tr><th style="width:58pt">Código</th><th>Recurso</th><th class="c" style="width:30pt">Und.</th><th class="c" style="width:24pt">IU</th>` +
   `<th class="n" style="width:68pt">Cantidad total</th><th class="n" style="width:54pt">Precio</th><th class="n" style="width:68pt">Costo total</th><th class="n" style="width:52pt">Incidencia</th></tr></thead>`;
 
-const sumarInc = (filas: readonly { readonly inc: unknown }[]): number =>
+/** Lo que dice el primero que no se pudo calcular; sin él, la suma es de todos. */
+const sinCifra = (valores: readonly unknown[]) => valores.find(v => typeof v === "string");
+
+const sumarInc = (filas: readonly { readonly inc: unknown }[]): unknown =>
+  sinCifra(filas.map(({ inc }) => inc)) ??
   filas.reduce((suma, { inc }) => suma + (typeof inc === "number" ? inc : 0), 0);
 
 export function insumos(r: Pick<ResultadoMotor, "insumos">): string {
   const visibles = insumosVisibles(r);
-  const total = sumaVisible(visibles.map(i => i.costo).filter(c => typeof c === "number"));
+  const costos = visibles.map(({ costo }) => costo);
+  const total = sinCifra(costos) ?? sumaVisible(costos.filter(c => typeof c === "number"));
   const filas = porTipoRecurso(visibles, { sumas: ["costo"], extra: suyas => ({ inc: sumarInc(suyas) }) });
   const cuerpo = filas.map(f =>
     "_tipo" in f

@@ -1,5 +1,6 @@
 // La conciliación de la liquidación y, aparte, el resultado económico del contratista.
 import type { HojaLiquidacion, ResultadoMotor } from "@marevia/engine/tipos";
+import { conImpuesto } from "../../../common/internacional";
 import { firmas, firmasRoles } from "../firmas";
 import { esc, n4 } from "../pagina";
 import { celda, seccion } from "../piezas";
@@ -19,7 +20,7 @@ export function tablasLiquidacion(filas: readonly Filas[number][], moneda: strin
   for (const { seccion: nombre, rotulo, valor } of filas) {
     if (bloques.at(-1)?.nombre !== nombre) bloques.push({ nombre, html: "" });
     const importe = typeof valor === "number" ? `${esc(moneda)} ${n4(valor)}` : n4(valor);
-    bloques.at(-1)!.html += `<tr><td>${esc(rotulo)}</td>${celda(importe)}</tr>`;
+    bloques.at(-1)!.html += `<tr><td>${esc(conImpuesto(rotulo))}</td>${celda(importe)}</tr>`;
   }
   return bloques
     .map(({ nombre, html }) => {

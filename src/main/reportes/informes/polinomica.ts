@@ -3,6 +3,7 @@ import type { HojaPolinomica, MonomioFormula, ResultadoMotor } from "@marevia/en
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { formulaDe } from "@marevia/shared/cierres/partidas";
 import { porcentaje } from "../../../common/formato-num";
+import { esModoInternacional } from "../../../common/internacional";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { SesionLectura } from "../../db/lectura";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../servicios/filas";
@@ -40,9 +41,12 @@ function cabezaFormula(proyecto: Proyecto, nombre: string): string {
   const area = texto(base2025 ? proyecto.area_iu25 : proyecto.area_iu);
   const par = (rotulo: string, valor: string) =>
     `<td class="etq" style="width:150pt">${rotulo}</td><td>${esc(valor)}</td>`;
+  const indicesDelPeru = esModoInternacional()
+    ? ""
+    : `<tr>${par("Área geográfica", area || "—")}${par("Base de los índices", base2025 ? "Diciembre 2025 = 100 (R.J. 016-2026-INEI)" : "Julio 1992 = 100")}</tr>`;
   return `<table class="pares"><tbody>
 <tr>${par("Fórmula", nombre)}${par("Fecha base (Costo al)", fechaPe(proyecto.fecha_ppto) || "—")}</tr>
-<tr>${par("Área geográfica", area || "—")}${par("Base de los índices", base2025 ? "Diciembre 2025 = 100 (R.J. 016-2026-INEI)" : "Julio 1992 = 100")}</tr></tbody></table>`;
+${indicesDelPeru}</tbody></table>`;
 }
 
 const incidencia = (v: unknown): string => (numero(v) === null ? "—" : porcentaje(numero(v), 3));

@@ -11,6 +11,9 @@ import { celda, deIndices, nota, num, seccion, textos } from "../piezas";
 import { emDe, tablaPeriodos } from "../tabla-ancha";
 import { textoKa } from "./resumen-periodo";
 
+const SIN_REAJUSTE =
+  "El contrato no tiene reajuste de precios (Proyecto): lo que sigue no cambia ninguna valorización.";
+
 export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxReporte): Cuerpo {
   const { db } = sesion;
   const r = resultado();
@@ -29,7 +32,8 @@ export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxReporte):
     { ...opcionesKa(proyecto, db.listado("adelantos")), regimen, desdeFormula },
     { factores: db.listado("factores_inei"), tipo, area, fechaPpto, desde },
   );
-  return { cuerpo, titulo: tituloReajuste(r.config.inei === true) };
+  const aviso = proyecto.reaj === "No" ? nota(SIN_REAJUSTE) : "";
+  return { cuerpo: aviso + cuerpo, titulo: tituloReajuste(r.config.inei === true) };
 }
 
 type Monomio = Readonly<Fila<"reajuste_monomio">>;

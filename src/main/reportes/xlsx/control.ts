@@ -1,4 +1,6 @@
 // Los cierres de la obra con su detalle conservado, y la liquidación económica.
+
+import { conImpuesto } from "../../../common/internacional";
 import { ROT_PEN } from "../../../common/penalidad-periodo";
 import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "../../../common/titulos-periodo";
 import { liquidacionPresentada } from "../../engine/controles-107";
@@ -105,7 +107,11 @@ export function hojasLiquidacion({ libro, resultado, ident }: CtxLibro): void {
   ) => {
     const suyas = filas
       .filter(({ seccion }) => seccionInterna(seccion) === interna)
-      .map(({ seccion, rotulo, valor }) => ({ seccion: tituloSeccion(seccion), rotulo, valor }));
+      .map(({ seccion, rotulo, valor }) => ({
+        seccion: tituloSeccion(seccion),
+        rotulo: conImpuesto(rotulo),
+        valor,
+      }));
     if (interna && suyas.length === 0) return;
     const h = hoja(libro, nombre, titulo, ident, LIQUIDACION, suyas);
     const fila = h.rowCount + 2;

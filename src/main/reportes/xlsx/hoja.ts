@@ -1,5 +1,6 @@
 // La hoja que comparten los libros: una fila por registro, con títulos y totales que se recalculan.
 import { esSintetica } from "../../../common/agrupar";
+import { conImpuesto } from "../../../common/internacional";
 import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
 import { type CeldaFormula, Fila, type Hoja, type Libro, letraDe, type ValorCelda } from "./documento";
 import { altoDe, BORDE, type Estilo, FMT, LETRA, lineasDe, RELLENO } from "./estilos";
@@ -117,7 +118,7 @@ function filaDeTitulos(hoja: Hoja, columnas: readonly ColumnaHoja[]): void {
   fila.height = 30;
   columnas.forEach(({ titulo, tipo }, c) => {
     const celda = fila.getCell(c + 1);
-    celda.value = titulo;
+    celda.value = conImpuesto(titulo);
     celda.style = {
       font: LETRA.columnas,
       fill: RELLENO.columnas,

@@ -1,5 +1,6 @@
 // La lista con que una obra nueva llega a valorizarse, con el paso que toca resaltado.
 
+import { conImpuesto } from "../../../../common/internacional";
 import { disponibleInternacional } from "../../../../common/perfiles";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
@@ -30,7 +31,7 @@ export function PrimerosPasos({ pasos }: Pick<DatosPanel, "pasos">) {
               </span>
               <div>
                 <h3>{titulo}</h3>
-                <p>{texto}</p>
+                <p>{conImpuesto(texto)}</p>
               </div>
               <Boton
                 chico

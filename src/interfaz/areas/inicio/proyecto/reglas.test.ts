@@ -1,7 +1,9 @@
 import { expect, it } from "vitest";
+import { fijarContextoInternacional } from "../../../../common/internacional";
 import { AYUDA_CAMPOS_PROYECTO } from "../../../textos/ayuda-proyecto";
 import { CAMPOS_ESENCIALES, SECCIONES_PROYECTO } from "../../../textos/proyecto";
-import { campoNoAplica, motivoFijo, type SituacionObra, seccionesVisibles } from "./reglas";
+import { ayudaDe, campoNoAplica, motivoFijo, type SituacionObra, seccionesVisibles } from "./reglas";
+import { rotuloOpcion } from "./rotulos";
 
 const V2 = { version_calculo: "2" };
 
@@ -75,4 +77,13 @@ it("un grupo muestra sus secciones, y las condiciones que no aplican solo si se 
 it("cada campo del formulario explica qué se espera de él", () => {
   const campos = SECCIONES_PROYECTO.flatMap(seccion => seccion.campos);
   expect(Object.keys(AYUDA_CAMPOS_PROYECTO).sort()).toEqual([...campos].sort());
+});
+
+it("las opciones y la ayuda hablan de la moneda y del país de la obra", () => {
+  expect(rotuloOpcion("pen_priv_tipo", "S/ por día", { moneda: "PEN" }, false)).toBe("S/ por día");
+  expect(rotuloOpcion("pen_priv_tipo", "S/ por día", { moneda: "USD" }, false)).toBe("US$ por día");
+  fijarContextoInternacional({ modoInternacional: true, paisInternacional: "CO" });
+  expect(rotuloOpcion("pen_igv", "Antes del IGV", {}, true)).toBe("Antes del IVA");
+  expect(ayudaDe("ruc", true)).not.toContain("11 dígitos");
+  fijarContextoInternacional();
 });
