@@ -51,7 +51,8 @@ interface Descuentos {
 /** La detracción y la retención del IGV son del Perú: en otro país solo se muestran si algo descontaron. */
 export const muestraAbono = (periodo: Descuentos | undefined): boolean =>
   periodo?.detr !== undefined &&
-  (!esModoInternacional() || [periodo.detr, periodo.rigv ?? 0].some(monto => monto !== 0));
+  (!esModoInternacional() ||
+    [periodo.detr, periodo.rigv].some(monto => typeof monto === "number" && monto !== 0));
 
 export function rotuloDetraccion(obra: Obra): string {
   if (!enDolares(obra)) return ROTULO_DETRACCION;

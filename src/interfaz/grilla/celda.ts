@@ -1,6 +1,7 @@
 // Qué texto, color y permiso tiene cada celda, y cómo se lee lo que se escribe en ella.
 
 import type { DefCampo } from "@marevia/shared/catalogo";
+import { conImpuesto } from "../../common/internacional";
 import { rotuloLista } from "../../common/regimen";
 import { esErrorMotor, esNumeroFinito, motivoFila, valorOMotivo } from "../../common/valor-motivo";
 import { normaliza, type ResultadoValidacion, validarEntrada } from "../../common/valores";
@@ -18,8 +19,9 @@ import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA, type TipoColumna } 
 export const esTipoNumerico = (tipo: TipoColumna): boolean =>
   tipo === "num" || tipo === "int" || tipo === "pct" || tipo === "mix";
 
-/** Un título u opción con la cita del régimen de la obra. */
-export const rotuloOpcion = (texto: string, regimen: string): string => rotuloLista(texto, regimen);
+/** Un título u opción con la cita del régimen de la obra y el impuesto de su país. */
+export const rotuloOpcion = (texto: string, regimen: string): string =>
+  conImpuesto(rotuloLista(texto, regimen));
 
 export const estaVacio = (valor: unknown): boolean => valor === null || valor === undefined || valor === "";
 

@@ -150,7 +150,8 @@ export function primerosPasos(sesion: ObraSesion, r: ResultadoMotor): { id: stri
     metrados: partidas.length > 0 && partidas.every(p => positivo(p.met)),
     contrato: conFilas("contrato"),
     programa: conFilas("programa") && (!sinPrograma || sinPrograma.resultado === 0),
-    reajuste: typeof sumaCoef === "number" && Math.abs(sumaCoef - 1) < 0.0005,
+    reajuste:
+      proyectoDe(sesion)?.reaj === "No" || (typeof sumaCoef === "number" && Math.abs(sumaCoef - 1) < 0.0005),
   };
   return Object.entries(pasos).map(([id, hecho]) => ({ id, hecho }));
 }

@@ -101,6 +101,18 @@ describe("las 42 vistas", () => {
   });
 });
 
+it("una obra sin reajuste no espera su fórmula entre los primeros pasos", () => {
+  const paso = (reaj: string) => {
+    const { sesion, ver } = ventana(ObraSesion.nueva(ctx));
+    sesion.guardarFilas("proyecto", [{ reaj }]);
+    return (ver("panel") as unknown as { pasos: { id: string; hecho: boolean }[] }).pasos.at(-1);
+  };
+  expect([paso("Sí"), paso("No")]).toEqual([
+    { id: "reajuste", hecho: false },
+    { id: "reajuste", hecho: true },
+  ]);
+});
+
 describe("el mes cerrado", () => {
   it("se muestra como se guardó, aunque el contrato cambie después", () => {
     expect(abrir().ver("cierre")).toMatchObject({ fechaSugerida: "31/03/2024", cierre: { listo: true } });

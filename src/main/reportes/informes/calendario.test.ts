@@ -67,7 +67,7 @@ it("cada período usa los decimales de K y la penalidad de sus reglas", () => {
 
 it("en otro país lleva el impuesto de ese país, y la detracción solo si se descontó", () => {
   fijarContextoInternacional({ modoInternacional: true });
-  const { titulos } = imprimir({ detr: 0, rigv: 0, abono: 100 });
+  const { titulos } = imprimir({ detr: 0, rigv: 0, abono: 100 }, { detr: "" });
   expect(titulos).toContain("IVA");
   expect(titulos).not.toContain("IGV");
   expect(titulos).not.toContain("Detracción");

@@ -1,6 +1,7 @@
 // El calendario valorizado: un período por fila.
 import { modoDelPeriodo, modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { muestraAbono } from "../../../common/moneda";
 import {
   baseImponiblePeriodo,
   columnasPenalidadPeriodos,
@@ -48,7 +49,6 @@ const ABONO: readonly ColumnaHoja[] = [
 ];
 
 function columnasDe(r: ResultadoMotor, periodos: Periodos): ColumnaHoja[] {
-  const alguna = (clave: "aav" | "detr") => r.calendario.some(fila => clave in fila);
   const penalidad = periodos.some(fila => "pen" in fila)
     ? columnasPenalidadPeriodos(periodos, modoValorizacion(r).penAntesIgv)
     : null;
@@ -71,7 +71,7 @@ function columnasDe(r: ResultadoMotor, periodos: Periodos): ColumnaHoja[] {
     columna("adir", 11, "num"),
     columna("amat", 11, "num"),
     columna("rreg", 11, "num"),
-    ...(alguna("aav") ? ADELANTO_POR_AVANCE : []),
+    ...(r.calendario.some(fila => "aav" in fila) ? ADELANTO_POR_AVANCE : []),
     columna("sub", 13, "num"),
     ...penalidadAntesDe("igv"),
     columna("igv", 11, "num"),
@@ -79,7 +79,7 @@ function columnasDe(r: ResultadoMotor, periodos: Periodos): ColumnaHoja[] {
     columna("ret", 11, "num"),
     ...penalidadAntesDe("neto"),
     columna("neto", 13, "num"),
-    ...(alguna("detr") ? ABONO : []),
+    ...(r.calendario.some(muestraAbono) ? ABONO : []),
     columna("cr", 12, "num"),
     columna("spi", 7, "num"),
     columna("cpi", 7, "num"),

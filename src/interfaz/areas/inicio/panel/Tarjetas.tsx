@@ -50,6 +50,8 @@ export const TarjetasPrincipales = (props: Pick<PropsKpiMotor, "kpis" | "moneda"
   </div>
 );
 
+const NETO_MENOS = "Neto menos detracción y retención del IGV";
+
 // Bajo este índice la norma pide un calendario acelerado.
 const IA_MINIMO = 0.8;
 
@@ -147,7 +149,7 @@ export function KpisContractuales({ contractual, gastos, moneda }: PropsContract
         id="abono"
         etq="Neto a abonar del período"
         valor={oMotivo("abono", abono, monto)}
-        sub={esModoInternacional() ? undefined : "Neto menos detracción y retención del IGV"}
+        sub={abono === null || esModoInternacional() ? undefined : NETO_MENOS}
       />
       <TarjetaKpi
         id="proximo"
