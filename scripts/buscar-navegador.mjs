@@ -1,4 +1,5 @@
 import { accessSync, constants } from "node:fs";
+import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 
 const NOMBRES = [
@@ -16,10 +17,15 @@ const EN_MAC = [
   "/Applications/Chromium.app/Contents/MacOS/Chromium",
 ];
 
-const EN_WINDOWS = ["Google\\Chrome\\Application\\chrome.exe", "Microsoft\\Edge\\Application\\msedge.exe"];
+const EN_WINDOWS = [
+  "Google\\Chrome\\Application\\chrome.exe",
+  "Microsoft\\Edge\\Application\\msedge.exe",
+  "Chromium\\Application\\chrome.exe",
+];
 
 function candidatos() {
-  if (process.platform === "darwin") return EN_MAC;
+  // También donde instala quien no administra el equipo.
+  if (process.platform === "darwin") return [...EN_MAC, ...EN_MAC.map(ruta => join(homedir(), ruta))];
   if (process.platform === "win32") {
     const bases = [process.env.PROGRAMFILES, process.env["PROGRAMFILES(X86)"], process.env.LOCALAPPDATA];
     return bases.flatMap(base => (base ? EN_WINDOWS.map(ruta => join(base, ruta)) : []));

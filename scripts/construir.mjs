@@ -16,21 +16,18 @@ const DIST = join(RAIZ, "dist");
 const MARCA = join(DIST, ".construido");
 const FUENTES = ["src", "packages", "datos", "package-lock.json", "scripts/construir.mjs"];
 
-function masReciente(ruta) {
+function sumarFechas(ruta) {
   const estado = statSync(ruta);
-  if (!estado.isDirectory()) return estado.mtimeMs;
-  return readdirSync(ruta).reduce(
-    (maximo, nombre) =>
-      nombre === "node_modules" ? maximo : Math.max(maximo, masReciente(join(ruta, nombre))),
-    estado.mtimeMs,
-  );
+  if (!estado.isDirectory()) return Math.round(estado.mtimeMs);
+  return readdirSync(ruta)
+    .filter(nombre => nombre !== "node_modules")
+    .reduce((suma, nombre) => suma + sumarFechas(join(ruta, nombre)), 0);
 }
 
-export const estaConstruido = () =>
-  existsSync(MARCA) &&
-  FUENTES.map(f => join(RAIZ, f))
-    .filter(existsSync)
-    .every(f => masReciente(f) <= statSync(MARCA).mtimeMs);
+/** Cambia con cualquier archivo, también si otro más antiguo lo reemplaza, como al copiar encima un ZIP. */
+const sello = () => String(FUENTES.reduce((suma, fuente) => suma + sumarFechas(join(RAIZ, fuente)), 0));
+
+export const estaConstruido = () => existsSync(MARCA) && readFileSync(MARCA, "utf8") === sello();
 
 /** Un icono de Windows puede llevar dentro el PNG tal cual, tras una cabecera de 22 bytes. */
 function iconoDeWindows(png) {
@@ -61,6 +58,7 @@ async function escribirRecursos() {
 
 export async function construir() {
   const inicio = Date.now();
+  const construido = sello();
   const [{ build }, { default: react }] = await Promise.all([import("vite"), import("@vitejs/plugin-react")]);
   const comun = { configFile: false, logLevel: "warn" };
   const salida = (carpeta, resto) => ({
@@ -106,7 +104,7 @@ export async function construir() {
     }),
   ]);
   await escribirRecursos();
-  writeFileSync(MARCA, "");
+  writeFileSync(MARCA, construido);
   console.log(`Construido en ${((Date.now() - inicio) / 1000).toFixed(1)} s.`);
 }
 

@@ -15,5 +15,8 @@ const opciones = ["--max-semi-space-size=64"];
 const programa = spawn(process.execPath, [...opciones, join(RAIZ, "dist/principal/main.js"), ...argumentos], {
   stdio: "inherit",
 });
-for (const senal of ["SIGINT", "SIGTERM"]) process.on(senal, () => programa.kill(senal));
+for (const senal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+  // En Windows `kill` lo mataría sin guardar, y terminar antes que él también; la consola ya le avisó.
+  process.on(senal, () => process.platform !== "win32" && programa.kill(senal));
+}
 programa.on("exit", (codigo, senal) => process.exit(codigo ?? (senal ? 1 : 0)));

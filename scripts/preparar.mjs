@@ -1,6 +1,7 @@
 // Deja el equipo listo: paquetes y navegador. Solo módulos de Node: corre antes de instalar nada.
 import { execFileSync, spawnSync } from "node:child_process";
-import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buscarNavegador } from "./buscar-navegador.mjs";
@@ -14,27 +15,27 @@ export function terminar(mensaje) {
   process.exit(1);
 }
 
-const fecha = ruta => (existsSync(ruta) ? statSync(ruta).mtimeMs : 0);
+/** Qué paquetes se instalaron y para qué Node. Las fechas no sirven: las de un ZIP son las de quien lo hizo. */
+const sello = () =>
+  `${process.versions.modules} ${createHash("sha256")
+    .update(readFileSync(join(RAIZ, "package-lock.json")))
+    .digest("hex")}`;
 
-/** npm deja esta copia al terminar de instalar; la marca recuerda para qué Node se compiló la base de datos. */
-function estaInstalado() {
-  if (fecha(join(RAIZ, "node_modules/.package-lock.json")) < fecha(join(RAIZ, "package-lock.json")))
-    return false;
-  return !existsSync(MARCA) || readFileSync(MARCA, "utf8") === process.versions.modules;
-}
+/** npm deja su copia de la lista al terminar de instalar, y quita la marca anterior. */
+const estaInstalado = () =>
+  existsSync(join(RAIZ, "node_modules/.package-lock.json")) &&
+  (!existsSync(MARCA) || readFileSync(MARCA, "utf8") === sello());
 
 function instalarPaquetes() {
   if (!estaInstalado()) {
     console.log("Instalando los paquetes del programa (la primera vez tarda unos minutos)…");
-    const npm = spawnSync("npm", ["ci", "--no-audit", "--no-fund"], {
-      cwd: RAIZ,
-      stdio: "inherit",
-      shell: process.platform === "win32",
-    });
+    const npm = spawnSync("npm ci --no-audit --no-fund", { cwd: RAIZ, stdio: "inherit", shell: true });
     if (npm.status !== 0)
-      terminar("No se pudieron instalar los paquetes. Revise la conexión a internet y vuelva a intentarlo.");
+      terminar(
+        "No se pudieron instalar los paquetes. Cierre Marevia si está abierta, revise la conexión a internet y vuelva a intentarlo.",
+      );
   }
-  if (!existsSync(MARCA)) writeFileSync(MARCA, process.versions.modules);
+  if (!existsSync(MARCA)) writeFileSync(MARCA, sello());
 }
 
 /** Prefijo para instalar paquetes del sistema sin preguntar, o null si no se puede. */

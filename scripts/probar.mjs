@@ -1,6 +1,6 @@
 // `npm test`: instala lo que falte, construye y corre todas las pruebas.
 import { spawnSync } from "node:child_process";
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { construir, estaConstruido } from "./construir.mjs";
 import { preparar, RAIZ } from "./preparar.mjs";
@@ -9,7 +9,7 @@ preparar({ pruebas: true });
 if (!estaConstruido()) await construir();
 
 const informe = join(RAIZ, "node_modules", ".pruebas.json");
-rmSync(informe, { force: true });
+writeFileSync(informe, "");
 const corrida = spawnSync(
   process.execPath,
   [

@@ -395,7 +395,11 @@ export function rutaDeLaApp({ ent, escritorio }: AppVantrel, ruta: string): bool
     ...ent.cfg.recientes.map(reciente => dirname(reciente)),
   ];
   const pedida = claveRuta(sinEnlaces(ruta));
-  return carpetas.some(carpeta => pedida.startsWith(claveRuta(sinEnlaces(carpeta)) + sep));
+  return carpetas.some(carpeta => {
+    const suya = claveRuta(sinEnlaces(carpeta));
+    // La raíz de una memoria USB ya termina en la barra.
+    return pedida.startsWith(suya.endsWith(sep) ? suya : suya + sep);
+  });
 }
 
 function sinEnlaces(ruta: string): string {

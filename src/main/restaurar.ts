@@ -1,10 +1,10 @@
 // Una copia de respaldo vuelve siempre como una obra nueva: nunca reemplaza un archivo.
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { gunzipSync } from "node:zlib";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { tieneCabecera } from "./db/apertura";
-import { codigoDe } from "./db/archivos";
+import { borrarArchivo, codigoDe } from "./db/archivos";
 import { ErrorVersion } from "./db/errores";
 import { lockVigente } from "./db/lock";
 import { type ContextoSesion, ObraSesion } from "./db/sesion";
@@ -83,6 +83,6 @@ function escribirNuevo(destino: string, bytes: Uint8Array): void {
     completo = true;
   } finally {
     closeSync(archivo);
-    if (!completo) rmSync(destino, { force: true });
+    if (!completo) borrarArchivo(destino);
   }
 }

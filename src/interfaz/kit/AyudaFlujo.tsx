@@ -1,6 +1,6 @@
 // La guía de la pantalla: un panel al costado, hecho solo de textos del programa.
 
-import { type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { AYUDAS_FLUJO, type GuiaFlujo } from "../../common/ayuda";
 import { usarEstado } from "../nucleo/estado";
@@ -90,8 +90,9 @@ function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
     return () => window.removeEventListener("keydown", alPulsar, true);
   }, [alCerrar]);
 
-  // En una ventana angosta la guía tapa parte de la pantalla, y ahí el foco no se vería.
-  useEffect(() => {
+  // En una ventana angosta la guía tapa parte de la pantalla, y ahí el foco no se vería. Deja de escuchar
+  // al quitarse: al cambiar de pantalla, un cuadro que se cierra todavía devuelve el foco.
+  useLayoutEffect(() => {
     const alEnfocar = ({ target }: FocusEvent) => {
       const guia = panel.current!;
       const enfocado = target as Element;

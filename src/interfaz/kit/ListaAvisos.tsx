@@ -17,7 +17,14 @@ export function ListaAvisos() {
         <div key={id} className="aviso" data-tipo={tipo} role={tipo === "error" ? "alert" : undefined}>
           <Icono n={ICONO_AVISO[tipo] ?? "info"} t={15} />
           <p>{texto}</p>
-          <button type="button" aria-label="Cerrar aviso" title="Cerrar" onClick={() => quitarAviso(id)}>
+          <button
+            type="button"
+            aria-label="Cerrar aviso"
+            title="Cerrar"
+            // El foco se queda donde se estaba trabajando.
+            onMouseDown={evento => evento.preventDefault()}
+            onClick={() => quitarAviso(id)}
+          >
             <Icono n="cerrar" t={13} />
           </button>
           {detalle && <div className="aviso-detalle">{detalle}</div>}

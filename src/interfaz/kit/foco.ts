@@ -34,9 +34,18 @@ export function usarFocoModal(caja: RefObject<HTMLElement | null>, preferencias:
       evento.preventDefault();
       (evento.shiftKey ? ultimo : primero)?.focus();
     };
+    // Un clic en el velo o un botón que se quita dejarían la ventana sin teclado: ni Escape la cerraría.
+    const alPerderFoco = ({ relatedTarget }: FocusEvent) => {
+      if (relatedTarget) return;
+      queueMicrotask(() => {
+        if (elemento.isConnected && document.activeElement === document.body) elemento.focus();
+      });
+    };
     elemento.addEventListener("keydown", alTabular);
+    elemento.addEventListener("focusout", alPerderFoco);
     return () => {
       elemento.removeEventListener("keydown", alTabular);
+      elemento.removeEventListener("focusout", alPerderFoco);
       const enfocado = document.activeElement;
       const libre = !enfocado || enfocado === document.body || elemento.contains(enfocado);
       if (libre && anterior instanceof HTMLElement && anterior.isConnected) anterior.focus();

@@ -102,7 +102,7 @@ function usarRutaInternacional({ id, grupo, padre }: EntradaPantalla, abierta: b
 /** Quien llega con el teclado sigue desde la pantalla, no desde el principio de la ventana. */
 function usarFocoPantalla(clave: string) {
   const caja = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: otra pantalla se llevó lo que tenía el foco.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: otra pantalla, o el asistente, se llevó lo que tenía el foco.
   useEffect(() => {
     if (document.activeElement === document.body) caja.current?.focus({ preventScroll: true });
   }, [clave]);
@@ -145,7 +145,7 @@ export function Aplicacion() {
 
   // Ni lo escrito ni un fallo pasan de una pantalla, o de una obra, a otra.
   const clave = `${pantalla}${obraId ?? ""}`;
-  const caja = usarFocoPantalla(clave);
+  const caja = usarFocoPantalla(`${clave}${iaAbierto}`);
   const Pantalla: ComponentType = enError
     ? PantallaQueFalla
     : necesitaObra && !abierta

@@ -12,7 +12,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { afterEach, beforeEach, expect, it, test, vi } from "vitest";
-import { escribirAtomico } from "./archivos";
+import { escribirAtomico, sinVedados } from "./archivos";
 
 const fallos = vi.hoisted(() => ({ cambioDeNombre: [] as string[], escritura: "", acceso: "" }));
 vi.mock("node:fs", async original => {
@@ -74,6 +74,15 @@ it.each([
     `No se pudo guardar "Obra 1.vantrel"${mensaje}`,
   );
   expect(contenido()).toEqual([["Obra 1.vantrel"], "antes"]);
+});
+
+it.each([
+  ["Tramo 1/2: Óvalo", "Tramo 12 Óvalo"],
+  ["Aux", "Aux_"],
+  ["CON. VIAL", "CON_. VIAL"],
+  ["Auxiliar 1", "Auxiliar 1"],
+])("%j se escribe %j en cualquier sistema", (nombre, limpio) => {
+  expect(sinVedados(nombre)).toBe(limpio);
 });
 
 it.skipIf(process.platform === "win32")(

@@ -8,8 +8,8 @@ import {
   openSync,
   readFileSync,
   renameSync,
-  rmSync,
   statSync,
+  unlinkSync,
   writeFileSync,
 } from "node:fs";
 import { basename, dirname } from "node:path";
@@ -35,12 +35,26 @@ export const codigoDe = (error: unknown): string => (error as NodeJS.ErrnoExcept
 /** SHA-256 en hexadecimal y minúsculas. */
 export const sha256 = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
 
+/** Lo que Windows reserva para sus dispositivos, también con extensión: «Aux.vantrel». */
+const RESERVADO = /^(con|prn|aux|nul|com\d|lpt\d)(?=\s*(\.|$))/i;
+
 /** El nombre con `reemplazo` en lugar de cada carácter que algún sistema no admite. */
 export const sinVedados = (nombre: string, reemplazo = ""): string =>
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
-  nombre.replace(/[<>:"/\\|?*\u0000-\u001f]/g, reemplazo);
+  nombre
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
+    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, reemplazo)
+    .replace(RESERVADO, "$1_");
 
 export const leerArchivo = (archivo: string): Uint8Array => readFileSync(archivo);
+
+/** Si no existe, no hace nada. En Windows, `rmSync` de Node 24 no borra una ruta con tildes, y tampoco falla. */
+export function borrarArchivo(archivo: string): void {
+  try {
+    unlinkSync(archivo);
+  } catch (error) {
+    if (codigoDe(error) !== "ENOENT") throw error;
+  }
+}
 
 interface OpcionesEscritura {
   reintentosMs?: number;
@@ -83,7 +97,7 @@ const permisosDe = (archivo: string): number =>
 function escribirAlDisco(archivo: string, bytes: Uint8Array, permisos: number): void {
   mkdirSync(dirname(archivo), { recursive: true });
   // En una carpeta compartida, otro pudo dejar ahí un enlace a un archivo distinto.
-  rmSync(archivo, { force: true });
+  borrarArchivo(archivo);
   const fd = openSync(archivo, "wx", permisos);
   try {
     writeFileSync(fd, bytes);
@@ -135,7 +149,7 @@ function asentarCarpeta(carpeta: string): void {
 
 function descartar(temporal: string): void {
   try {
-    rmSync(temporal, { force: true });
+    borrarArchivo(temporal);
   } catch {}
 }
 

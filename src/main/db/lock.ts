@@ -1,16 +1,7 @@
-import {
-  closeSync,
-  existsSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
+import { closeSync, existsSync, openSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { hostname, userInfo } from "node:os";
 import { resolve } from "node:path";
-import { codigoDe, leerArchivo, sha256 } from "./archivos";
+import { borrarArchivo, codigoDe, leerArchivo, sha256 } from "./archivos";
 import { ErrorAbierta } from "./errores";
 import type { InfoLock } from "./titular";
 
@@ -133,7 +124,7 @@ export function escribirLock(archivo: string, appName = APP, exclusivo = false):
 function escribir(archivo: string, info: InfoLock, exclusivo: boolean): void {
   const ruta = rutaLock(archivo);
   // Reemplazar sin abrir: un enlace con ese nombre llevaría la escritura a otro archivo.
-  if (!exclusivo) rmSync(ruta, { force: true });
+  if (!exclusivo) borrarArchivo(ruta);
   const fd = openSync(ruta, "wx");
   let completo = false;
   try {
@@ -142,7 +133,7 @@ function escribir(archivo: string, info: InfoLock, exclusivo: boolean): void {
   } finally {
     closeSync(fd);
     // Un bloqueo a medias impediría abrir la obra hasta que venza.
-    if (!completo) rmSync(ruta, { force: true });
+    if (!completo) borrarArchivo(ruta);
   }
 }
 
@@ -213,7 +204,7 @@ export function renovarLock(archivo: string, huella?: string | null): boolean {
 export function soltarLock(archivo: string): void {
   const propio = propios.get(claveRuta(archivo));
   if (!propio) return;
-  if (mismoLock(leerLock(archivo), propio)) rmSync(rutaLock(archivo), { force: true });
+  if (mismoLock(leerLock(archivo), propio)) borrarArchivo(rutaLock(archivo));
   olvidarLock(archivo);
 }
 

@@ -1,7 +1,7 @@
-import { existsSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, renameSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
-import { escribirAtomico, leerArchivo, sha256 } from "./archivos";
+import { borrarArchivo, escribirAtomico, leerArchivo, sha256 } from "./archivos";
 import { carpetaRespaldo, EXT, escribirRespaldo, nombreLibre, ts } from "./carpetas-respaldo";
 
 /** Copia verificada del original antes de migrarlo; `apartadas` son las copias dañadas que encontró. */
@@ -33,7 +33,7 @@ export function respaldoMigracion(
   const archivo = nombreLibre(dir, baseTomada ? `${base}-${ts(ahora)}` : base);
   escribirRespaldo(archivo, dir, bytes);
   if (sha256(leerArchivo(archivo)) !== hash) {
-    rmSync(archivo, { force: true });
+    borrarArchivo(archivo);
     throw new Error("La copia escrita no coincide con el original al verificarla.");
   }
   return { archivo, apartadas };

@@ -1,7 +1,7 @@
-import { existsSync, rmSync, statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { pad } from "../../common/valores";
-import { escribirAtomico } from "./archivos";
+import { borrarArchivo, escribirAtomico } from "./archivos";
 import {
   carpetaRespaldo,
   carpetasRespaldos,
@@ -49,7 +49,7 @@ const diaDeLima = new Intl.DateTimeFormat("sv-SE", { timeZone: "America/Lima" })
 function podar(dir: string, deAntiguoANuevo: string[], max: number): void {
   for (const nombre of deAntiguoANuevo.slice(0, Math.max(0, deAntiguoANuevo.length - max))) {
     try {
-      rmSync(join(dir, nombre), { force: true });
+      borrarArchivo(join(dir, nombre));
     } catch {}
   }
 }

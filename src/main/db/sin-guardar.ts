@@ -1,7 +1,7 @@
 // Los cambios que no se pudieron guardar, fuera de la memoria: si el programa muere antes de lograrlo, la obra los ofrece al abrirse.
-import { renameSync, rmSync } from "node:fs";
+import { renameSync } from "node:fs";
 import { dirname } from "node:path";
-import { escribirAtomico, leerArchivo, sha256 } from "./archivos";
+import { borrarArchivo, escribirAtomico, leerArchivo, sha256 } from "./archivos";
 import type { ObraDb } from "./obra-db";
 import { carpetaRespaldo, listarRespaldos, nombreLibre, ts } from "./respaldos";
 
@@ -28,7 +28,7 @@ export class CopiaSinGuardar {
   quitar(): void {
     if (!this.#archivo) return;
     try {
-      rmSync(this.#archivo, { force: true });
+      borrarArchivo(this.#archivo);
       this.#archivo = null;
     } catch {}
   }
@@ -46,7 +46,7 @@ export function tomarApartados(raiz: string, obraId: string, huella: string): Ca
   const { archivo, fecha } = copia;
   // El programa pudo morir después de guardar y antes de quitarla.
   if (sha256(leerArchivo(archivo)) === huella) {
-    rmSync(archivo);
+    borrarArchivo(archivo);
     return undefined;
   }
   const fijo = nombreLibre(dirname(archivo), `${NOMBRE}-${ts(Date.parse(fecha))}`);

@@ -23,7 +23,8 @@ interface Cuadros {
 /** Salida del programa sin el salto final; null si terminó con error, que aquí es «cancelar». */
 function ejecutar(programa: string, argumentos: string[], entrada = ""): Promise<string | null> {
   return new Promise((resolver, rechazar) => {
-    const proceso = execFile(programa, argumentos, { windowsHide: true }, (error, salida) => {
+    // Sin `windowsHide`, que en Windows puede esconder también el cuadro.
+    const proceso = execFile(programa, argumentos, (error, salida) => {
       if (error && typeof error.code === "string") rechazar(error);
       else resolver(error ? null : salida.replace(/\r?\n$/, ""));
     });
@@ -75,7 +76,6 @@ const kdialog: Cuadros = {
 
 const GUION_WINDOWS = `
 $ErrorActionPreference = 'Stop'
-[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false
 $p = [Console]::In.ReadToEnd() | ConvertFrom-Json
 Add-Type -AssemblyName System.Windows.Forms
 $encima = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
@@ -95,18 +95,22 @@ if ($p.clase -eq 'carpeta') {
   $c.FileName = $p.nombre
   $c.Filter = $p.filtro
 }
-if ($c.ShowDialog($encima) -ne 'OK') { exit 1 }
-if ($p.clase -eq 'carpeta') { [Console]::Write($c.SelectedPath) } else { [Console]::Write($c.FileName) }
+if ($c.ShowDialog($encima) -ne 'OK') { exit 0 }
+if ($p.clase -eq 'carpeta') { $ruta = $c.SelectedPath } else { $ruta = $c.FileName }
+$bytes = [System.Text.Encoding]::UTF8.GetBytes($ruta)
+[Console]::OpenStandardOutput().Write($bytes, 0, $bytes.Length)
 `;
 
-function powershell(datos: object): Promise<string | null> {
-  // Solo ASCII: la consola decide con qué codificación lee.
+async function powershell(datos: object): Promise<string> {
+  // Solo ASCII: la consola decide con qué codificación lee. Por lo mismo, la ruta vuelve en bytes.
   const entrada = JSON.stringify(datos).replace(
     /[^ -~]/g,
     letra => `\\u${letra.charCodeAt(0).toString(16).padStart(4, "0")}`,
   );
   const guion = Buffer.from(GUION_WINDOWS, "utf16le").toString("base64");
-  return ejecutar("powershell.exe", ["-NoProfile", "-STA", "-EncodedCommand", guion], entrada);
+  const salida = await ejecutar("powershell.exe", ["-NoProfile", "-STA", "-EncodedCommand", guion], entrada);
+  if (salida === null) throw new Error("PowerShell no pudo mostrar el cuadro.");
+  return salida;
 }
 
 const windows: Cuadros = {

@@ -9,9 +9,8 @@ import type { VentanaNavegador } from "./ventana-nativa";
 const carpeta = mkdtempSync(join(tmpdir(), "dialogos-"));
 afterAll(() => rmSync(carpeta, { recursive: true }));
 
-vi.mock("./cuadros-sistema", () => ({
-  cuadrosDelSistema: () => ({ elegir: async ({ inicio }: { inicio: string }) => inicio }),
-}));
+const elegir = vi.hoisted(() => vi.fn(async ({ inicio }: { inicio: string }) => inicio));
+vi.mock("./cuadros-sistema", () => ({ cuadrosDelSistema: () => ({ elegir }) }));
 
 it("al nombre escrito sin extensión le pone la suya, y entonces pregunta si ya existe", async () => {
   writeFileSync(join(carpeta, "Puente.vantrel"), "");
@@ -28,4 +27,16 @@ it("al nombre escrito sin extensión le pone la suya, y entonces pregunta si ya 
   expect(await guardar("Puente")).toBe(join(carpeta, "Puente.vantrel"));
   boton = 1;
   expect([await guardar("Puente"), await guardar("Canal")]).toEqual([null, join(carpeta, "Canal.vantrel")]);
+});
+
+it("si el sistema no puede mostrar su cuadro, se elige dentro de la ventana", async () => {
+  writeFileSync(join(carpeta, "Canal.vantrel"), "");
+  elegir.mockRejectedValueOnce(new Error("PowerShell no pudo mostrar el cuadro."));
+  const pagina = {
+    preguntar: async ({ lista = [] }: Cuadro) => ({ boton: 0, elemento: lista.indexOf("Canal.vantrel") }),
+    quitarCuadro: () => {},
+  };
+  const ventana = { pagina, mostrar: () => {}, enfocar: () => {} } as unknown as VentanaNavegador;
+  const abierto = await crearDialogos(() => [ventana], carpeta).abrirArchivo(null, { titulo: "Abrir" });
+  expect(abierto).toBe(join(carpeta, "Canal.vantrel"));
 });

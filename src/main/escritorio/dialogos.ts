@@ -43,8 +43,11 @@ export function crearDialogos(ventanas: () => readonly VentanaNavegador[], docum
     return sobre<string | null>(
       pedida,
       async ({ pagina }) => {
-        if (!cuadros) return explorar(pagina, pedido);
-        const ruta = await conVelo(pagina, pedido.titulo, () => cuadros.elegir(pedido));
+        // Una institución puede vedar PowerShell en sus equipos: queda elegir dentro de la ventana.
+        const ruta = cuadros
+          ? await conVelo(pagina, pedido.titulo, () => cuadros.elegir(pedido)).catch(() => undefined)
+          : undefined;
+        if (ruta === undefined) return explorar(pagina, pedido);
         if (!ruta || pedido.clase !== "guardar") return ruta;
         const completa = conExtension(ruta, pedido.filtros);
         // El cuadro preguntó por el nombre como se escribió.

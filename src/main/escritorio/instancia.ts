@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, rmSync, unlinkSync, writeFileSync } from "node:fs";
 import { createConnection, createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
 import Database from "better-sqlite3";
@@ -46,7 +46,7 @@ function tomarCerrojo(archivo: string): Database.Database | null {
     if (code === "SQLITE_BUSY") return null;
     if (code !== "SQLITE_NOTADB") throw error;
     // Nunca guarda nada: uno que un corte dejó dañado se hace de nuevo.
-    rmSync(archivo);
+    unlinkSync(archivo);
     return tomarCerrojo(archivo);
   }
 }

@@ -95,7 +95,9 @@ export class Navegador extends Sucesos<SucesosNavegador> {
       mkdirSync(dirname(preferencias), { recursive: true, mode: 0o700 });
       writeFileSync(preferencias, JSON.stringify(PREFERENCIAS));
     }
-    const comunes = [`--user-data-dir=${perfil}`];
+    // Como administrador, o heredando ajustes de compatibilidad, Chrome y Edge se relanzan solos en Windows
+    // y la tubería se queda con el proceso que termina.
+    const comunes = [`--user-data-dir=${perfil}`, "--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"];
     // Como root el navegador no arranca con su aislamiento; solo pasa en las máquinas de pruebas.
     if (process.getuid?.() === 0) comunes.push("--no-sandbox");
     const propios = [...comunes, ...ARGUMENTOS, ...(invisible ? ["--headless=new"] : [])];

@@ -1,4 +1,4 @@
-import { execFile, spawn } from "node:child_process";
+import { exec, spawn } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync } from "node:fs";
 import { homedir, tmpdir, userInfo } from "node:os";
 import { dirname, join } from "node:path";
@@ -6,7 +6,7 @@ import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import type { RutasSistema, Sistema } from "./contrato";
 
-const ejecutar = promisify(execFile);
+const ejecutar = promisify(exec);
 
 const carpetaXdg = (): string => process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
 
@@ -29,7 +29,10 @@ async function carpetaDocumentos(): Promise<string> {
     if (process.platform === "win32") {
       // Puede estar en otra unidad o en la nube: manda el registro.
       const clave = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders";
-      const { stdout } = await ejecutar("reg", ["query", clave, "/v", "Personal"]);
+      // `reg` escribe con la codificación de la consola, y la ruta puede llevar tildes; la consola propia, oculta,
+      // deja la del usuario como estaba.
+      const orden = `chcp 65001>nul & reg query "${clave}" /v Personal`;
+      const { stdout } = await ejecutar(orden, { windowsHide: true });
       const valor = /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(stdout)?.[1];
       return valor?.replace(/%(\w+)%/g, (todo, nombre) => process.env[nombre] ?? todo) || habitual;
     }
@@ -60,8 +63,6 @@ export async function rutasSistema(usuario: string): Promise<RutasSistema> {
   return { usuario, documentos: await carpetaDocumentos(), temporal: carpetaTemporal() };
 }
 
-const ABRIR = { win32: "explorer.exe", darwin: "open" } as Record<string, string>;
-
 /** Lanza un programa del sistema; falla si no existe o si termina enseguida con error. */
 function lanzar(programa: string, argumentos: string[], literal = false): Promise<void> {
   return new Promise((resolver, rechazar) => {
@@ -82,16 +83,21 @@ function lanzar(programa: string, argumentos: string[], literal = false): Promis
   });
 }
 
-const abrir = (que: string) => lanzar(ABRIR[process.platform] ?? "xdg-open", [que]);
+const abrir = (que: string) => lanzar(process.platform === "darwin" ? "open" : "xdg-open", [que]);
 
 export const sistema: Sistema = {
   async abrirEnlace(direccion) {
     const enlace = new URL(direccion);
     if (enlace.protocol !== "https:") throw new Error(`Solo se abren enlaces https: ${direccion}`);
-    await abrir(enlace.href);
+    // El explorador de Windows no abre direcciones con «?» o «=»: muestra una carpeta.
+    if (process.platform === "win32")
+      await lanzar("rundll32.exe", ["url.dll,FileProtocolHandler", enlace.href]);
+    else await abrir(enlace.href);
   },
 
-  abrirArchivo: abrir,
+  // Sin comillas, el explorador corta la ruta en la primera coma.
+  abrirArchivo: ruta =>
+    process.platform === "win32" ? lanzar("explorer.exe", [`"${ruta}"`], true) : abrir(ruta),
 
   async mostrarEnCarpeta(ruta) {
     if (process.platform === "win32") return lanzar("explorer.exe", [`/select,"${ruta}"`], true);

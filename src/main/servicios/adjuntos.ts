@@ -1,10 +1,10 @@
 // Los archivos que sustentan una fila, guardados dentro de la obra.
-import { chmodSync, lstatSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, extname, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { isTableName, MAX_ADJUNTO } from "../../common/schema/index";
-import { sha256, sinVedados } from "../db/archivos";
+import { borrarArchivo, sha256, sinVedados } from "../db/archivos";
 import { esIdObra } from "../db/carpetas-respaldo";
 import type { ObraSesion } from "../db/sesion";
 
@@ -76,7 +76,7 @@ export function abrirAdjunto(sesion: ObraSesion, id: string, temporal: string): 
   const carpeta = carpetaPrivada(join(general, nombreCarpeta(sesion.obraId)));
   const ruta = join(carpeta, nombreSeguro(adjunto.nombre) || nombreSeguro(id) || "adjunto");
   // Un enlace con ese nombre llevaría la escritura a otra parte.
-  rmSync(ruta, { force: true });
+  borrarArchivo(ruta);
   writeFileSync(ruta, adjunto.bytes, { flag: "wx", mode: 0o600 });
   return ruta;
 }
