@@ -9,7 +9,7 @@ export const INICIO: Guias = {
       "Si es su primera vez, pulse «Abrir la Demo». Crea una copia con datos para probar sin riesgo.",
       "Para una obra propia, pulse «Nueva obra». Solo el nombre es obligatorio; los demás datos se pueden cambiar después en Proyecto.",
       "Para seguir con una obra, elíjala en «Obras recientes» o pulse «Abrir obra».",
-      "Se abre el Panel. En una obra nueva muestra los «Primeros pasos»: sígalos en orden.",
+      "Se abre el Panel. En una obra nueva muestra los «Primeros pasos»: sígalos en orden. Salte los de Metrados, Contrato, Programa y Reajuste, que todavía no están disponibles.",
     ],
     ejemplo:
       "Le encargan el presupuesto de una losa deportiva. Pulse «Nueva obra» y escriba el nombre, la fecha del presupuesto 15/02/2026, el inicio 01/06/2026 y 90 días de plazo. Al pulsar «Crear obra», el Panel muestra tres períodos: junio, julio y agosto.",
@@ -23,13 +23,14 @@ export const INICIO: Guias = {
         "Guarda una copia con otro nombre y sigue en ella. Sirve para probar una alternativa sin tocar la obra.",
       ],
       ["Solo lectura", "Se puede ver, imprimir y exportar, pero no cambiar."],
+      ["Más", "Menú de cada pantalla con los botones que no caben en la ventana."],
     ],
     errores: [
       "Escribir una obra real sobre la Demo: sus precios y proveedores son inventados. Empiece con «Nueva obra».",
       "Pulsar «Abrir de todos modos» cuando un compañero tiene la obra abierta: él ya no podrá guardar.",
       "Mover o renombrar el archivo fuera del programa: en la lista aparece como no encontrada. Búsquelo con «Abrir obra».",
     ],
-    revisar: ["Arriba, el nombre de su obra y la palabra «Guardada»."],
+    revisar: ["Arriba, el nombre de su obra y, después de pulsar Ctrl+S, la palabra «Guardada»."],
   },
 
   proyecto: {
@@ -49,7 +50,7 @@ export const INICIO: Guias = {
       ["Fecha del presupuesto", "La de los precios («Costo al»), no la del día en que lo escribe."],
       [
         "Plazo original y vigente",
-        "El original es el del contrato firmado. El vigente suma las ampliaciones y fija cuántos períodos se valorizan.",
+        "El original es el del contrato firmado. El vigente suma las ampliaciones y fija cuántos períodos se valorizan. Mientras no haya contrato, escriba el mismo en los dos.",
       ],
       ["Régimen", "El que corresponde a la fecha de convocatoria. Cambia plazos, topes y textos legales."],
       [
@@ -72,12 +73,14 @@ export const INICIO: Guias = {
     titulo: "Panel",
     consulta: true,
     fin: "Ver cómo va la obra al período de corte: avance, dinero, plazo y lo que falta para cerrar el mes.",
-    antes: ["Apruebe el contrato y prográmelo: antes de eso no hay avance que comparar."],
+    antes: [
+      "El avance se compara cuando la obra tiene contrato y programa. La Demo los trae; en una obra nueva todavía no se pueden registrar.",
+    ],
     pasos: [
       "Elija el período en la regla «Corte». El cambio vale para toda la obra, no solo para esta pantalla.",
       "Lea a la derecha de la regla si ya se puede cerrar y cuántos bloqueos quedan.",
       "Compare lo programado con lo valorizado en la curva S. «Tabla Δ» da la diferencia mes a mes y «+ Costo real» agrega lo gastado.",
-      "Revise las tarjetas en rojo: son las que piden una decisión.",
+      "Revise las cifras en rojo: son las que piden una decisión.",
       "Para informar el período, pulse «PDF del informe».",
     ],
     ejemplo:

@@ -10,7 +10,7 @@ export const PRESUPUESTO: Guias = {
     pasos: [
       "Pulse «Dividir por especialidades»: crea un subpresupuesto por especialidad y renumera los ítems de cada uno.",
       "Elija en «Fórmula polinómica» la de cada subpresupuesto. Varios pueden compartir la misma.",
-      "Si una partida quedó en otro, cámbiela en Partidas y APU con «Asignar a subpresupuesto».",
+      "Si una partida quedó en otro, elíjala en Partidas y APU y pulse «Asignar a subpresupuesto», en el menú «Más».",
       "Para un adicional, con el contrato ya aprobado, pulse «Nuevo presupuesto adicional». Queda fuera del total de la obra.",
     ],
     ejemplo:
@@ -106,7 +106,7 @@ export const PRESUPUESTO: Guias = {
     antes: ["Consiga el precio de compra de la máquina y el del combustible en su zona, sin IGV."],
     pasos: [
       "Pulse «Cargar referencia 2026» para empezar con siete máquinas, o «+ Nueva máquina» para la suya.",
-      "Pulse «Editar» en cada ficha y cambie los datos de referencia por los de su obra.",
+      "Pulse el lápiz («Editar») de cada ficha y cambie los datos de referencia por los de su obra.",
       "Si el equipo ya está en Recursos, pulse «Vincular con Recursos»; si no, «+ Crear en Recursos» en su fila.",
       "Después de cambiar una ficha, pulse «Actualizar tarifas HM en Recursos».",
     ],
@@ -192,7 +192,7 @@ export const PRESUPUESTO: Guias = {
   gastos: {
     titulo: "Gastos generales",
     fin: "Sustentar los gastos generales rubro por rubro, en lugar de usar un solo porcentaje.",
-    antes: ["Registre el plazo en Proyecto: lo usan los gastos que se pagan por mes."],
+    antes: ["Registre el plazo original en Proyecto: lo usan los gastos que se pagan por mes."],
     pasos: [
       "Pulse «Cargar plantilla de rubros». Complete las cantidades y los precios, y borre los rubros que no correspondan.",
       "Si ya tiene un porcentaje, «Crear desde el %» pone su monto en una línea para que lo reparta.",
@@ -200,10 +200,10 @@ export const PRESUPUESTO: Guias = {
       "Pulse «Desagregado» para que el presupuesto use este total.",
     ],
     ejemplo:
-      "Un residente a tiempo completo cuesta S/ 8,000 al mes y el plazo es de 90 días: 3 meses × 8,000 = 24,000. Si el plazo sube a 120 días, la línea pasa sola a 32,000.",
+      "Un residente a tiempo completo cuesta S/ 8,000 al mes y el plazo es de 90 días: 3 meses × 8,000 = 24,000. Si el plazo original pasa a 120 días, la línea sube sola a 32,000.",
     campos: [
       ["Fijo o variable", "Variable es lo que crece con la duración de la obra, como los sueldos."],
-      ["Vinculado al plazo", "Con Sí, el tiempo de la línea es el plazo de la obra en meses."],
+      ["Vinculado al plazo", "Con Sí, el tiempo de la línea es el plazo original en meses."],
       ["Participación", "Qué parte de su tiempo dedica a esta obra: 50 si es la mitad."],
       ["Tasa y base", "Para fianzas y tributos, que son un porcentaje de otro monto."],
     ],

@@ -12,7 +12,7 @@ export const SISTEMA: Guias = {
       "Para recuperar una obra, búsquela en «Respaldos» y pulse «Restaurar». Se crea una obra nueva; la original no se toca.",
     ],
     ejemplo:
-      "Ayer borró un capítulo por error y siguió trabajando. En «Respaldos», elija la copia de la mañana y pulse «Restaurar». En la obra que se crea, copie las filas que faltan y péguelas en la suya.",
+      "Ayer borró varios recursos por error y siguió trabajando. En «Respaldos», elija una copia anterior y pulse «Restaurar». Se abre la obra restaurada: copie de Recursos las filas que faltan, vuelva a abrir la suya desde Inicio y péguelas en la fila +.",
     campos: [
       ["Membrete", "Empresa, RUC y línea inferior que encabezan los PDF y los libros de Excel."],
       ["Densidad compacta", "Filas más bajas y textos algo menores: caben más partidas en pantalla."],

@@ -120,7 +120,11 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
   function cerrar(vaciando = false): boolean {
     if (!sesion.abierta()) return true;
     const resultado = leer();
-    if (resultado.ok) return sesion.confirmar();
+    if (resultado.ok) {
+      // Imprimir o guardar desde fuera no saca de la grilla a quien estaba escribiendo en ella.
+      conFoco = document.activeElement === entrada;
+      return sesion.confirmar();
+    }
     if (vaciando) {
       explicar(resultado);
       return false;

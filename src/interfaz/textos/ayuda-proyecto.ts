@@ -20,7 +20,7 @@ export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
   modalidad: "«Contrata» si ejecuta un contratista. La administración directa aún no tiene cálculo propio.",
   entrega: "«Diseño y construcción» si el contratista también elabora el expediente técnico.",
   sistema: "Precios unitarios paga lo ejecutado; suma alzada, el avance sobre el metrado del contrato.",
-  mype: "Decide si la garantía de fiel cumplimiento puede darse como retención.",
+  mype: "Una MYPE puede dar la garantía de fiel cumplimiento como retención.",
   proc_seleccion: "El que señalan las bases.",
   cliente_tipo: "Propone el comprobante de pago y la retención del IGV.",
 
@@ -30,12 +30,12 @@ export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
   ubic: "Dirección, sector o referencia del lugar de la obra.",
   cui: "El que identifica la inversión en Invierte.pe.",
   infobras: "El que asigna el registro de obras públicas de la Contraloría.",
-  monto_viable: "La Revisión avisa si el presupuesto lo supera.",
+  monto_viable: "El expediente de costos avisa si el presupuesto lo supera.",
   fuente_fin: "Ejemplo: Recursos Ordinarios.",
   area_techada: "El área construida. Con ella se calcula el costo por metro cuadrado.",
 
   inicio: "Primer día del plazo. De aquí salen los períodos de valorización.",
-  plazo_orig: "El del contrato firmado, sin ampliaciones.",
+  plazo_orig: "Sin ampliaciones. Lo usan los gastos generales que se pagan por mes.",
   plazo: "El original más las ampliaciones aprobadas. Fija cuántos meses se valorizan.",
   dias_susp: "Corren la fecha de término.",
   obra_atrasada: "«Sí» agrega los meses posteriores al término y cuenta los días de atraso.",
@@ -56,9 +56,9 @@ export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
   pie_redondeo: "Sumar los pies hace que el total cuadre con el reporte de cada subpresupuesto.",
   diversa: "Sin esta condición, una obra admite hasta 4 fórmulas polinómicas (D.S. 011-79-VC).",
   diversa_just: "Qué obras de distinta naturaleza reúne el proyecto.",
-  gg_u_max: "Si las bases o el contrato lo fijan. La Revisión avisa cuando se supera.",
+  gg_u_max: "Si las bases o el contrato lo fijan.",
   cot_min: "Se avisa por cada material de alta incidencia que tenga menos.",
-  ppto_antig_meses: "Avisa si pasan más meses entre «Costo al» y la convocatoria. Vacío: no avisa.",
+  ppto_antig_meses: "Cuántos pueden pasar entre «Costo al» y la convocatoria. Vacío: no se controla.",
 
   contrato_num: "Como figura en el contrato.",
   contrato_fecha: "Día en que se firmó.",
@@ -118,7 +118,8 @@ export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
   ad_con_igv: "«No» si los adelantos se entregaron sin IGV.",
 
   ret: "Escriba 10 para 10 %. Ponga 0 si la garantía es una carta fianza.",
-  ret_modo: "La garantía prorrateada se retiene en partes iguales en la primera mitad de los pagos.",
+  ret_modo:
+    "La garantía prorrateada se reparte en la primera mitad de los pagos; con la Ley 32077, en todos.",
   ret_base: "Sobre qué monto de cada valorización se retiene.",
   ret_tope: "Al llegar a este monto se deja de retener.",
 
@@ -153,6 +154,7 @@ export const AYUDA_CAMPOS_PROYECTO: Readonly<Record<string, string>> = {
 export const AYUDA_INTERNACIONAL: Readonly<Record<string, string>> = {
   ruc: "Como figura en el contrato.",
   diversa: "Sin esta condición, una obra admite hasta 4 fórmulas polinómicas.",
+  ret_modo: "La garantía prorrateada se reparte en la primera mitad de los pagos.",
   latitud: "En grados decimales. Negativa al sur del ecuador.",
   tasa_interes: "La tasa efectiva anual que fije la ley o el contrato.",
   int_metodo: "Una tasa fija, o los factores acumulados que se publiquen.",

@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { Fila } from "../../common/schema/index";
-import { defectosDeRegimen, preseleccionTributos } from "./defectos";
+import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import { ObraDb } from "./obra-db";
 import { cargarSql, type MotorSql } from "./sqlite";
 import type { FilaLimpia } from "./validar-filas";
@@ -89,4 +89,18 @@ it.each([
   expect(aviso?.mensaje.match(/«[^»]+»/g)?.slice(1) ?? []).toEqual(
     Object.values(agregado).map(v => `«${v}»`),
   );
+});
+
+it("el plazo del expediente sigue al vigente mientras son uno y no hay contrato", () => {
+  const alCorregir = () => {
+    const fila: FilaLimpia = { plazo: 120 };
+    plazoDelExpediente(db, [fila]);
+    return fila.plazo_orig;
+  };
+  guardado({ plazo: 90, plazo_orig: 60 });
+  expect(alCorregir()).toBeUndefined();
+  guardado({ plazo: 90, plazo_orig: 90 });
+  expect(alCorregir()).toBe(120);
+  db.escribir("contrato", { cod: "A" });
+  expect(alCorregir()).toBeUndefined();
 });

@@ -3,7 +3,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
-import { defectosDeRegimen, preseleccionTributos } from "./defectos";
+import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
 import type { ResultadoDeshacer, Sentido } from "./historial";
@@ -108,6 +108,7 @@ export class SesionEdiciones extends SesionArchivo {
     sellarAprobaciones(db, tabla, limpias);
     liberarMontosFijos(db, tabla, limpias);
     if (tabla === "proyecto") {
+      plazoDelExpediente(db, limpias);
       avisos.push(...defectosDeRegimen(db, limpias), ...preseleccionTributos(db, limpias));
     }
     return { limpias, avisos };
