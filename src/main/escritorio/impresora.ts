@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { pathToFileURL } from "node:url";
+import { CDPSessionEvent } from "puppeteer-core/internal/api/CDPSession.js";
 import type { Impresora, OpcionesPdf, Tamano } from "./contrato";
 import { Navegador, type Sesion } from "./navegador";
 
@@ -112,7 +113,12 @@ async function abrir(sesion: Sesion, direccion: string): Promise<void> {
     sesion.send("Emulation.setScriptExecutionDisabled", { value: true }),
     sesion.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
   ]);
-  const cargado = new Promise(resolver => sesion.once("Page.loadEventFired", resolver));
+  const cargado = new Promise((resolver, rechazar) => {
+    sesion.once("Page.loadEventFired", resolver);
+    // Si el navegador muere a medio cargar, este documento y los que esperan turno no terminarían nunca.
+    sesion.once(CDPSessionEvent.Disconnected, () => rechazar(new Error("Protocol error: Target closed")));
+  });
+  cargado.catch(() => {});
   const { errorText } = await sesion.send("Page.navigate", { url: direccion });
   if (errorText) throw new Error(`No se pudo cargar el documento: ${errorText}`);
   await cargado;

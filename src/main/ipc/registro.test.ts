@@ -94,6 +94,11 @@ it("todo resultado viaja en su sobre, y solo lo inesperado queda en el registro"
       },
       true,
     ],
+    [
+      () => Promise.reject(new Error("Protocol error (Page.printToPDF): Target closed")),
+      { ok: false, error: "El navegador que prepara los documentos se cerró. Vuelva a intentar." },
+      true,
+    ],
     [() => Promise.reject("ebusy en minúsculas"), { ok: false, error: "ebusy en minúsculas" }, true],
   ];
   for (const [resultado, sobre, seAnota = false] of casos) {
