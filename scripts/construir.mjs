@@ -14,7 +14,7 @@ import { RAIZ } from "./preparar.mjs";
 
 const DIST = join(RAIZ, "dist");
 const MARCA = join(DIST, ".construido");
-const FUENTES = ["src", "packages", "datos", "package-lock.json", "scripts/construir.mjs"];
+const FUENTES = ["src", "packages", "datos", "package-lock.json", "scripts"];
 
 function sumarFechas(ruta) {
   const estado = statSync(ruta);

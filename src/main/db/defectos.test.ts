@@ -101,6 +101,9 @@ it("el plazo del expediente sigue al vigente mientras son uno y no hay contrato"
   expect(alCorregir()).toBeUndefined();
   guardado({ plazo: 90, plazo_orig: 90 });
   expect(alCorregir()).toBe(120);
+  // Borrar el plazo para escribir otro no los separa.
+  guardado({ plazo: null, plazo_orig: null });
+  expect(alCorregir()).toBe(120);
   db.escribir("contrato", { cod: "A" });
   expect(alCorregir()).toBeUndefined();
 });

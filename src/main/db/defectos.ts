@@ -73,7 +73,7 @@ export function defectosDeRegimen(db: ObraDb, filas: readonly FilaLimpia[]): Avi
 /** Sin contrato no hay ampliaciones: quien corrige el plazo corrige también el del expediente. */
 export function plazoDelExpediente(db: ObraDb, filas: readonly FilaLimpia[]): void {
   const antes: Fila = db.obtener("proyecto", "proyecto") ?? {};
-  if (antes.plazo_orig == null || antes.plazo_orig !== antes.plazo || db.contar("contrato") > 0) return;
+  if (antes.plazo_orig !== antes.plazo || db.contar("contrato") > 0) return;
   for (const fila of filas) {
     if ("plazo" in fila && !("plazo_orig" in fila)) fila.plazo_orig = fila.plazo;
   }

@@ -100,6 +100,8 @@ export class ImpresoraNavegador implements Impresora {
 
 /** Carga el documento sin guiones; de fuera solo admite tipografías locales. */
 async function abrir(sesion: Sesion, direccion: string): Promise<void> {
+  // Sin memoria muere solo la página, y el navegador no responde por ella: soltarla termina lo que espera.
+  sesion.once("Inspector.targetCrashed", () => void sesion.detach().catch(() => {}));
   sesion.on("Fetch.requestPaused", ({ requestId, request, resourceType }) => {
     const tipografia = resourceType === "Font" && request.url.startsWith("file:");
     const paso =

@@ -96,7 +96,7 @@ it("todo resultado viaja en su sobre, y solo lo inesperado queda en el registro"
     ],
     [
       () => Promise.reject(new Error("Protocol error (Page.printToPDF): Target closed")),
-      { ok: false, error: "El navegador que prepara los documentos se cerró. Vuelva a intentar." },
+      { ok: false, error: "El navegador no pudo preparar el documento. Vuelva a intentar." },
       true,
     ],
     [() => Promise.reject("ebusy en minúsculas"), { ok: false, error: "ebusy en minúsculas" }, true],
