@@ -67,9 +67,11 @@ export function enSuLugar(sesion: ObraSesion, guardadas: readonly FilaParcial[])
     }
   }
 
+  const nueva = ({ id, ord }: FilaParcial) => !(id && registradas.has(id)) && !Number.isFinite(ord);
+  if (!guardadas.some(nueva)) return guardadas;
   const lugarDe = buscarLugarEn(filas);
   const puestas = guardadas.flatMap((fila, i) => {
-    if ((fila.id && registradas.has(fila.id)) || Number.isFinite(fila.ord)) return [];
+    if (!nueva(fila)) return [];
     const lugar = lugarDe(fila);
     // Las del final toman su orden al guardarse, como las que no tienen ítem: quedan como se escribieron.
     return lugar && lugar.tras < filas.length - 1 ? { i, item: fila.item, ...lugar } : [];
