@@ -6,7 +6,7 @@ import { registrarGestion } from "../src/main/gestion/ipc";
 import { registrarBasicos } from "../src/main/ipc/basicos";
 import { atenderInvocacion } from "../src/main/ipc/registro";
 import { registrarSistema } from "../src/main/ipc/sistema";
-import { Biblioteca } from "../src/main/servicios/biblioteca";
+import { Biblioteca } from "../src/main/servicios/biblioteca/biblioteca";
 import type { VentanaObra } from "../src/main/ventana";
 import { type AppDePrueba, appDePrueba } from "./app-de-prueba";
 

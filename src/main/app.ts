@@ -10,7 +10,7 @@ import type { MotorSql } from "./db/sqlite";
 import { APP_VERSION, type Entorno, type NivelLog } from "./entorno";
 import type { Escritorio, Invocacion, VentanaNativa } from "./escritorio/contrato";
 import { configurarContextoEscritura } from "./ipc/registro";
-import type { Biblioteca } from "./servicios/biblioteca";
+import type { Biblioteca } from "./servicios/biblioteca/biblioteca";
 import { ORIGEN_APP, VentanaObra } from "./ventana";
 
 interface RutasApp {

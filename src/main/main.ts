@@ -18,7 +18,7 @@ import { registrarGestion } from "./gestion/ipc";
 import { registrarBasicos } from "./ipc/basicos";
 import { atenderInvocacion, mensajeUsuario } from "./ipc/registro";
 import { registrarSistema } from "./ipc/sistema";
-import { Biblioteca } from "./servicios/biblioteca";
+import { Biblioteca } from "./servicios/biblioteca/biblioteca";
 import { CSP, rutaSegura, type VentanaObra } from "./ventana";
 
 export { cargarSql };

@@ -3,6 +3,7 @@ import type { ClaveLista, FilaEntrada, FilaNorm } from "./entrada";
 
 export type { ClaveLista, ClaveNorm, FilaEntrada, FilaNorm } from "./entrada";
 export type * from "./tipos/calculo";
+export type * from "./tipos/columnas-calendario";
 export type * from "./tipos/control";
 export type * from "./tipos/resultado";
 export type { Salida } from "./util/salida";

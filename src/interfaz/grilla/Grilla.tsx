@@ -1,7 +1,7 @@
 // La grilla editable de todas las pantallas de tabla.
 
 import { useImperativeHandle, useLayoutEffect, useRef } from "react";
-import { usarRegimen } from "../nucleo/permisos";
+import { useRegimen } from "../nucleo/permisos";
 import { ControlGrilla } from "./control";
 import "./grilla.css";
 import { atenderPortapapeles } from "./portapapeles";
@@ -11,7 +11,7 @@ import type { PropsGrilla } from "./tipos";
 
 export function Grilla(props: PropsGrilla) {
   const { id, apiRef, altura, sinCabecera } = props;
-  const regimen = usarRegimen();
+  const regimen = useRegimen();
   const raiz = useRef<HTMLDivElement>(null);
   const control = useRef<ControlGrilla>(null);
 

@@ -3,7 +3,7 @@
 import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { AYUDAS_FLUJO, type GuiaFlujo } from "../../common/ayuda";
-import { usarEstado } from "../nucleo/estado";
+import { useEstado } from "../nucleo/estado";
 import { invocarConAviso } from "../nucleo/peticiones";
 import { Boton } from "./Boton";
 import { Icono } from "./Icono";
@@ -155,7 +155,7 @@ function GuiaPantalla({ pantalla, guia, rotulo }: { pantalla: string; guia: Guia
 
 /** El rótulo solo hace falta donde no hay nada que llenar ni que interpretar. */
 export function AyudaFlujo({ rotulo }: { rotulo?: string }) {
-  const pantalla = usarEstado(e => e.pantalla);
+  const pantalla = useEstado(e => e.pantalla);
   const guia = AYUDAS_FLUJO[pantalla];
   if (!guia) return null;
   const habitual = guia.consulta ? "Cómo interpretar" : "Cómo llenar";

@@ -2,10 +2,10 @@
 
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import type { PeriodoCabecera } from "../../common/tipos-vistas";
-import { navegarA, usarEstado } from "../nucleo/estado";
+import { navegarA, useEstado } from "../nucleo/estado";
 import { fechaCorta, formatoNumero, mesAnio } from "../nucleo/formato";
 import { guardarEnTabla } from "../nucleo/peticiones";
-import { usarVista } from "../nucleo/vistas";
+import { useVista } from "../nucleo/vistas";
 import { Insignia } from "./Insignia";
 
 export interface PeriodoPropio {
@@ -46,8 +46,8 @@ interface PropsRegla {
 }
 
 export function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
-  const cab = usarEstado(e => e.cab);
-  const soloLectura = usarEstado(e => e.obra.soloLectura === true);
+  const cab = useEstado(e => e.cab);
+  const soloLectura = useEstado(e => e.obra.soloLectura === true);
   const grupo = useRef<HTMLDivElement>(null);
   const elegido = actual ?? cab?.corte ?? null;
   // El corte pedido que la regla aún no muestra: la siguiente tecla o pulsación parte de él.
@@ -147,8 +147,8 @@ interface DatosPanel extends Record<string, unknown> {
 }
 
 export function BarraPeriodo({ periodo: propio }: { periodo?: PeriodoPropio }) {
-  const cab = usarEstado(e => e.cab);
-  const { datos } = usarVista<DatosPanel>("panel");
+  const cab = useEstado(e => e.cab);
+  const { datos } = useVista<DatosPanel>("panel");
   const per = propio?.per ?? cab?.corte ?? null;
   const periodo = cab?.periodos.find(p => p.per === per);
   const esCorte = propio?.per == null || propio.per === cab?.corte;

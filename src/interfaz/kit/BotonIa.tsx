@@ -1,10 +1,10 @@
-import { fijarEstado, usarEstado } from "../nucleo/estado";
+import { fijarEstado, useEstado } from "../nucleo/estado";
 import { invocar } from "../nucleo/puente";
 import { Boton, type PropsBoton } from "./Boton";
 
 /** No se muestra en una obra que tiene el asistente apagado. */
 export function BotonIa(props: Pick<PropsBoton, "chico" | "onClick" | "disabled" | "title" | "children">) {
-  const activa = usarEstado(({ obra }) => obra.iaActiva !== false);
+  const activa = useEstado(({ obra }) => obra.iaActiva !== false);
   return activa ? <Boton icono="ia" {...props} /> : null;
 }
 

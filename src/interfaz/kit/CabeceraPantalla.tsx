@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { usarEstado } from "../nucleo/estado";
+import { useEstado } from "../nucleo/estado";
 import { Acciones } from "./Acciones";
 import { AyudaFlujo } from "./AyudaFlujo";
 import { BarraPeriodo, type PeriodoPropio } from "./BarraPeriodo";
@@ -21,7 +21,7 @@ export interface PropsCabecera {
 }
 
 export function CabeceraPantalla({ titulo, sub, subTitulo, regla, periodo, children }: PropsCabecera) {
-  const icono = usarEstado(e => ICONO_PANTALLA[e.pantalla]);
+  const icono = useEstado(e => ICONO_PANTALLA[e.pantalla]);
   return (
     <header className="cabecera">
       <div className="cab-titulo">

@@ -1,7 +1,7 @@
 // Un valor suelto que se guarda al terminar de escribirlo, sin botón.
 
 import type { ChangeEvent, KeyboardEvent } from "react";
-import { type GuardarBorrador, usarBorrador } from "../nucleo/borrador";
+import { type GuardarBorrador, useBorrador } from "../nucleo/borrador";
 
 interface PropsCampoAutoguardado {
   valor: string;
@@ -21,7 +21,7 @@ interface PropsCampoAutoguardado {
 
 export function CampoAutoguardado(props: PropsCampoAutoguardado) {
   const { valor, guardar, contexto, ariaLabel, opciones, tipo = "text", ...resto } = props;
-  const { local, cambiar, vaciar, estado } = usarBorrador(valor, guardar, null, contexto);
+  const { local, cambiar, vaciar, estado } = useBorrador(valor, guardar, null, contexto);
   // Mientras se teclea el año, el navegador entrega fechas como 0002-03-15.
   const alInstante = (texto: string) => opciones !== undefined || (tipo === "date" && !texto.startsWith("0"));
   const comunes = {

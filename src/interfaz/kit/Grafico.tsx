@@ -1,6 +1,6 @@
 import { Chart } from "chart.js";
 import { type ReactNode, useEffect, useRef } from "react";
-import { usarEstado } from "../nucleo/estado";
+import { useEstado } from "../nucleo/estado";
 import { configurarGrafico, type Dibujo, sinDatos } from "./grafico-config";
 
 interface PropsGrafico extends Dibujo {
@@ -11,7 +11,7 @@ interface PropsGrafico extends Dibujo {
 }
 
 export function Grafico({ datos, tipo, id, unidad, corte, acciones, altura }: PropsGrafico) {
-  const tema = usarEstado(e => e.tema);
+  const tema = useEstado(e => e.tema);
   const lienzo = useRef<HTMLCanvasElement>(null);
   const dibujo: Dibujo = { datos, tipo, unidad, corte };
   const firma = JSON.stringify(dibujo);

@@ -1,4 +1,4 @@
-import { quitarAviso, usarEstado } from "../nucleo/estado";
+import { quitarAviso, useEstado } from "../nucleo/estado";
 import { Icono } from "./Icono";
 
 const ICONO_AVISO: Readonly<Record<string, string>> = {
@@ -10,7 +10,7 @@ const ICONO_AVISO: Readonly<Record<string, string>> = {
 
 /** Los avisos de la ventana, por encima de toda pantalla y de toda pregunta. */
 export function ListaAvisos() {
-  const avisos = usarEstado(e => e.avisos);
+  const avisos = useEstado(e => e.avisos);
   return (
     <div className="avisos" aria-live="polite">
       {avisos.map(({ id, tipo, texto, detalle }) => (

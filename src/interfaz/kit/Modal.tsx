@@ -4,7 +4,7 @@
 import { type ReactNode, useId, useRef } from "react";
 import { createPortal } from "react-dom";
 import { Boton } from "./Boton";
-import { usarFocoModal } from "./foco";
+import { useFocoModal } from "./foco";
 
 interface PropsModal {
   titulo: ReactNode;
@@ -30,7 +30,7 @@ export function Modal({
 }: PropsModal) {
   const idTitulo = useId();
   const caja = useRef<HTMLDivElement>(null);
-  usarFocoModal(caja, ["[data-autofoco]", ".modal-cuerpo :is(input, select, textarea):enabled"]);
+  useFocoModal(caja, ["[data-autofoco]", ".modal-cuerpo :is(input, select, textarea):enabled"]);
   return createPortal(
     <div className="velo velo-modal">
       <div

@@ -1,7 +1,7 @@
 // La nota de ayuda de cada pantalla y la memoria de las que el usuario ocultó.
 
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
-import { usarEstado } from "../nucleo/estado";
+import { useEstado } from "../nucleo/estado";
 import { borrarLocal, clavesLocales, escribirLocal } from "../nucleo/local";
 import { crearSenal } from "../nucleo/senal";
 import { Boton } from "./Boton";
@@ -28,7 +28,7 @@ export function ocultarNota(pantalla: string, ocultar: boolean): void {
   ocultas.fijar(nuevas);
 }
 
-export const usarNotaOculta = (pantalla: string): boolean => ocultas.usar(o => o.has(pantalla));
+export const useNotaOculta = (pantalla: string): boolean => ocultas.useValor(o => o.has(pantalla));
 
 const MARGEN_PX = 1;
 
@@ -76,8 +76,8 @@ function Nota({ pantalla, children }: { pantalla: string; children: ReactNode })
 }
 
 export function NotaAyuda({ children }: { children: ReactNode }) {
-  const pantalla = usarEstado(e => e.pantalla);
-  return usarNotaOculta(pantalla) ? null : (
+  const pantalla = useEstado(e => e.pantalla);
+  return useNotaOculta(pantalla) ? null : (
     <Nota key={pantalla} pantalla={pantalla}>
       {children}
     </Nota>
@@ -86,8 +86,8 @@ export function NotaAyuda({ children }: { children: ReactNode }) {
 
 /** Va al final de las acciones de la pantalla; solo aparece si su nota está oculta. */
 export function BotonMostrarAyuda() {
-  const pantalla = usarEstado(e => e.pantalla);
-  return usarNotaOculta(pantalla) ? (
+  const pantalla = useEstado(e => e.pantalla);
+  return useNotaOculta(pantalla) ? (
     <Boton
       variante="fantasma"
       icono="ayuda"

@@ -1,10 +1,10 @@
 import { pestanasVigentes } from "../marco/fichas";
-import { navegarA, usarEstado } from "../nucleo/estado";
+import { navegarA, useEstado } from "../nucleo/estado";
 
 /** Pestañas que unen a las pantallas de un mismo asunto. */
 export function PestanasHermanas() {
-  const pantalla = usarEstado(e => e.pantalla);
-  const internacional = usarEstado(e => e.modoInternacional);
+  const pantalla = useEstado(e => e.pantalla);
+  const internacional = useEstado(e => e.modoInternacional);
   const grupo = pestanasVigentes(internacional).find(({ items }) => items.some(i => i.pantalla === pantalla));
   if (!grupo || grupo.items.length < 2) return null;
   return (

@@ -11,7 +11,7 @@ import {
   FormularioDialogo,
   type ValoresDialogo,
 } from "./FormularioDialogo";
-import { usarFocoModal } from "./foco";
+import { useFocoModal } from "./foco";
 
 export type { CampoDialogo, ErroresDialogo, ValoresDialogo } from "./FormularioDialogo";
 
@@ -158,7 +158,7 @@ function CajaDialogo({ dialogo }: { dialogo: Dialogo }) {
   const { titulo, contenido, botones, ancho } = dialogo;
   const idTitulo = useId();
   const caja = useRef<HTMLDivElement>(null);
-  usarFocoModal(caja, FOCO_INICIAL);
+  useFocoModal(caja, FOCO_INICIAL);
 
   // En captura: Escape cierra la pregunta y nada de lo que haya debajo.
   useEffect(() => {
@@ -205,6 +205,6 @@ function CajaDialogo({ dialogo }: { dialogo: Dialogo }) {
 
 /** Se monta una sola vez, en la raíz de la página. */
 export function VeloDialogo() {
-  const dialogo = actual.usar(d => d);
+  const dialogo = actual.useValor(d => d);
   return dialogo && <CajaDialogo key={dialogo.n} dialogo={dialogo} />;
 }

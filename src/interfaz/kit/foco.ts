@@ -17,7 +17,7 @@ function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
 /** Una ventana o una pregunta tapa la pantalla. */
 export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[open]") !== null;
 
-export function usarFocoModal(caja: RefObject<HTMLElement | null>, preferencias: readonly string[]): void {
+export function useFocoModal(caja: RefObject<HTMLElement | null>, preferencias: readonly string[]): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: el foco se coloca una vez, al abrir.
   useEffect(() => {
     const elemento = caja.current;

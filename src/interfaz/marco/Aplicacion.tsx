@@ -7,8 +7,8 @@ import { Boton } from "../kit/Boton";
 import { VeloDialogo } from "../kit/dialogos";
 import { EstadoVacio } from "../kit/Insignia";
 import { ListaAvisos } from "../kit/ListaAvisos";
-import { usarVistaCompacta } from "../nucleo/densidad";
-import { fijarEstado, navegarA, usarEstado } from "../nucleo/estado";
+import { useVistaCompacta } from "../nucleo/densidad";
+import { fijarEstado, navegarA, useEstado } from "../nucleo/estado";
 import { hayPendientes, vaciarPendientes } from "../nucleo/pendientes";
 import { vaciarConAviso } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
@@ -53,7 +53,7 @@ function protegerSalida(evento: BeforeUnloadEvent) {
   void vaciarConAviso();
 }
 
-function usarArranque(): boolean {
+function useArranque(): boolean {
   const [prueba, fijarPrueba] = useState(false);
   useEffect(() => {
     pagina.__vantrelVaciarPendientes = vaciarPendientes;
@@ -73,9 +73,9 @@ function usarArranque(): boolean {
   return prueba;
 }
 
-function usarAspecto() {
-  const tema = usarEstado(e => e.tema);
-  const compacta = usarVistaCompacta();
+function useAspecto() {
+  const tema = useEstado(e => e.tema);
+  const compacta = useVistaCompacta();
   useLayoutEffect(() => {
     document.documentElement.dataset.tema = tema;
   }, [tema]);
@@ -85,9 +85,9 @@ function usarAspecto() {
 }
 
 /** El modo internacional saca al usuario de las pantallas que no ofrece. */
-function usarRutaInternacional({ id, grupo, padre }: EntradaPantalla, abierta: boolean) {
-  const internacional = usarEstado(e => e.modoInternacional);
-  const completa = usarEstado(e => e.internacionalObraCompleta);
+function useRutaInternacional({ id, grupo, padre }: EntradaPantalla, abierta: boolean) {
+  const internacional = useEstado(e => e.modoInternacional);
+  const completa = useEstado(e => e.internacionalObraCompleta);
   useEffect(() => {
     if (!internacional) return;
     if (PANTALLAS_SOLO_PERU.has(id)) {
@@ -100,7 +100,7 @@ function usarRutaInternacional({ id, grupo, padre }: EntradaPantalla, abierta: b
 }
 
 /** Quien llega con el teclado sigue desde la pantalla, no desde el principio de la ventana. */
-function usarFocoPantalla(clave: string) {
+function useFocoPantalla(clave: string) {
   const caja = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: otra pantalla, o el asistente, se llevó lo que tenía el foco.
   useEffect(() => {
@@ -110,7 +110,7 @@ function usarFocoPantalla(clave: string) {
 }
 
 /** La página puede no saber aún que hay una obra: se pregunta antes de sacar al usuario. */
-function usarComprobacionObra(falta: boolean) {
+function useComprobacionObra(falta: boolean) {
   useEffect(() => {
     if (!falta) return;
     let vigente = true;
@@ -129,23 +129,23 @@ function usarComprobacionObra(falta: boolean) {
 }
 
 export function Aplicacion() {
-  const prueba = usarArranque();
-  usarAspecto();
-  const pantalla = usarEstado(e => e.pantalla);
-  const abierta = usarEstado(e => e.obra.abierta);
-  const obraId = usarEstado(e => e.obra.obraId);
-  const iaAbierto = usarEstado(e => e.iaAbierto);
+  const prueba = useArranque();
+  useAspecto();
+  const pantalla = useEstado(e => e.pantalla);
+  const abierta = useEstado(e => e.obra.abierta);
+  const obraId = useEstado(e => e.obra.obraId);
+  const iaAbierto = useEstado(e => e.iaAbierto);
 
   const entrada = PANTALLAS.find(({ id }) => id === pantalla) ?? PANTALLAS[0]!;
   const { id, grupo, sinObra } = entrada;
   const enError = prueba && pantalla === PANTALLA_ERROR;
   const necesitaObra = GRUPOS_CON_OBRA.has(grupo) && !sinObra && id !== "inicio";
-  usarRutaInternacional(entrada, abierta);
-  usarComprobacionObra(necesitaObra && !abierta);
+  useRutaInternacional(entrada, abierta);
+  useComprobacionObra(necesitaObra && !abierta);
 
   // Ni lo escrito ni un fallo pasan de una pantalla, o de una obra, a otra.
   const clave = `${pantalla}${obraId ?? ""}`;
-  const caja = usarFocoPantalla(`${clave}${iaAbierto}`);
+  const caja = useFocoPantalla(`${clave}${iaAbierto}`);
   const Pantalla: ComponentType = enError
     ? PantallaQueFalla
     : necesitaObra && !abierta

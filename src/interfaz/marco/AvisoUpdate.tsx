@@ -2,7 +2,7 @@
 
 import { pedirConfirmacion } from "../kit/dialogos";
 import { Icono } from "../kit/Icono";
-import { type EstadoUpdate, fijarEstado, usarEstado } from "../nucleo/estado";
+import { type EstadoUpdate, fijarEstado, useEstado } from "../nucleo/estado";
 import { invocarConAviso } from "../nucleo/peticiones";
 
 const AVANCE_VISIBLE = 4;
@@ -60,7 +60,7 @@ function Contenido({ estado, version = "", progreso = 0 }: EstadoUpdate) {
 }
 
 export function AvisoUpdate() {
-  const update = usarEstado(e => e.update);
+  const update = useEstado(e => e.update);
   if (!update || !["disponible", "descargando", "descargada"].includes(update.estado)) return null;
   return (
     <div className={`nav-update ${update.estado}`} data-nav-update={update.estado}>

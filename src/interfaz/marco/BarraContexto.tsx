@@ -5,8 +5,8 @@ import { hayDialogo } from "../kit/foco";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
 import { Modal } from "../kit/Modal";
-import { fijarVistaCompacta, usarVistaCompacta } from "../nucleo/densidad";
-import { usarEstado } from "../nucleo/estado";
+import { fijarVistaCompacta, useVistaCompacta } from "../nucleo/densidad";
+import { useEstado } from "../nucleo/estado";
 import { navegarConVaciado } from "../nucleo/navegar";
 import { buscarPantallas, leyendaPantalla } from "./busqueda";
 import { type FichaPantalla, ICONO_GRUPO, tituloPantalla } from "./fichas";
@@ -34,8 +34,8 @@ function BotonMenu() {
 }
 
 function NombreObra() {
-  const abierta = usarEstado(e => e.obra.abierta);
-  const nombre = usarEstado(e => (e.obra.abierta ? e.obra.nombre || "Obra" : "Inicio"));
+  const abierta = useEstado(e => e.obra.abierta);
+  const nombre = useEstado(e => (e.obra.abierta ? e.obra.nombre || "Obra" : "Inicio"));
   return (
     <span className="mv-obra" title={nombre}>
       <Icono n={abierta ? "abrir" : "casa"} />
@@ -45,7 +45,7 @@ function NombreObra() {
 }
 
 function EstadoGuardado() {
-  const obra = usarEstado(e => e.obra);
+  const obra = useEstado(e => e.obra);
   if (!obra.abierta) return null;
   const fallo = Boolean(obra.errorGuardado || obra.cerrojoPerdido);
   const [icono, texto] = fallo
@@ -67,9 +67,9 @@ const iconoFicha = ({ id, icono, grupo }: FichaPantalla) => icono ?? ICONO_PANTA
 
 function Buscador({ alCerrar }: { alCerrar: () => void }) {
   const [consulta, fijarConsulta] = useState("");
-  const obra = usarEstado(e => e.obra);
-  const modoInternacional = usarEstado(e => e.modoInternacional);
-  const internacionalObraCompleta = usarEstado(e => e.internacionalObraCompleta);
+  const obra = useEstado(e => e.obra);
+  const modoInternacional = useEstado(e => e.modoInternacional);
+  const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
   const halladas = buscarPantallas(consulta, { obra, modoInternacional, internacionalObraCompleta });
 
   const elegir = (ficha: FichaPantalla | undefined) => {
@@ -137,7 +137,7 @@ function BotonBuscar() {
 }
 
 function BotonCompacta() {
-  const compacta = usarVistaCompacta();
+  const compacta = useVistaCompacta();
   return (
     <button
       type="button"
@@ -153,7 +153,7 @@ function BotonCompacta() {
 }
 
 export function BarraContexto({ ficha }: { ficha: FichaPantalla }) {
-  const iaAbierto = usarEstado(e => e.iaAbierto);
+  const iaAbierto = useEstado(e => e.iaAbierto);
   const ayuda = `Ayuda · ${ficha.titulo}`;
   return (
     <header className="mv-contexto">

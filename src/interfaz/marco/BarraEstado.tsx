@@ -1,7 +1,7 @@
 // Al pie de la ventana: cómo está la obra, su copia en la nube y el programa.
 
 import type { ObraAbierta } from "../../common/ipc";
-import { type EstadoSync, type EstadoUpdate, navegarA, usarEstado } from "../nucleo/estado";
+import { type EstadoSync, type EstadoUpdate, navegarA, useEstado } from "../nucleo/estado";
 import { textoConteo } from "../nucleo/formato";
 import { guardarObraComo } from "../nucleo/navegar";
 
@@ -46,7 +46,7 @@ function Guardado({ obra }: { obra: ObraAbierta }) {
 }
 
 function BloqueObra() {
-  const obra = usarEstado(e => e.obra);
+  const obra = useEstado(e => e.obra);
   if (!obra.abierta) return <span data-estado="obra">Sin obra abierta</span>;
   return (
     <span data-estado="obra" title={obra.ruta ?? undefined}>
@@ -95,7 +95,7 @@ export function situacionSync({
 }
 
 function BloqueSync() {
-  const sync = usarEstado(e => e.sync);
+  const sync = useEstado(e => e.sync);
   const [punto, texto] = situacionSync(sync);
   return (
     <button type="button" data-estado="sync" title={sync.mensaje} onClick={() => navegarA("nube")}>
@@ -113,7 +113,7 @@ export function situacionUpdate({ estado, version = "", progreso = 0 }: EstadoUp
 }
 
 function BloqueUpdate() {
-  const update = usarEstado(e => e.update);
+  const update = useEstado(e => e.update);
   const texto = update && situacionUpdate(update);
   return texto ? (
     <button type="button" onClick={() => navegarA("actualizaciones")}>
@@ -124,9 +124,9 @@ function BloqueUpdate() {
 }
 
 export function BarraEstado() {
-  const abierta = usarEstado(e => e.obra.abierta);
-  const corte = usarEstado(e => e.obra.corte);
-  const rol = usarEstado(e => e.obra.rol);
+  const abierta = useEstado(e => e.obra.abierta);
+  const corte = useEstado(e => e.obra.corte);
+  const rol = useEstado(e => e.obra.rol);
   return (
     <footer className="estado" role="contentinfo">
       <BloqueObra />

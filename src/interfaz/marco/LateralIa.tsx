@@ -3,7 +3,7 @@
 import { Boton } from "../kit/Boton";
 import { abrirPanelIa } from "../kit/BotonIa";
 import { Icono } from "../kit/Icono";
-import { usarEstado } from "../nucleo/estado";
+import { useEstado } from "../nucleo/estado";
 
 const ANCHO = 320;
 
@@ -20,7 +20,7 @@ export const PestanaIa = () => (
 );
 
 export function LateralIa() {
-  const ancho = usarEstado(e => e.iaAncho) ?? ANCHO;
+  const ancho = useEstado(e => e.iaAncho) ?? ANCHO;
   return (
     <aside className="lateral-ia" style={{ width: ancho }} aria-label="Asistente">
       <header>

@@ -5,7 +5,7 @@ import { PERFILES, type PerfilTrabajo } from "../../common/perfiles";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
 import { LogoApp } from "../kit/LogoApp";
-import { type EstadoApp, fijarEstado, usarEstado } from "../nucleo/estado";
+import { type EstadoApp, fijarEstado, useEstado } from "../nucleo/estado";
 import { navegarConVaciado } from "../nucleo/navegar";
 import { mostrarError } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
@@ -35,8 +35,8 @@ const Marca = ({ abierta }: { abierta: boolean }) => (
 );
 
 function BotonObra({ enInicio }: { enInicio: boolean }) {
-  const abierta = usarEstado(e => e.obra.abierta);
-  const nombre = usarEstado(e => e.obra.nombre) || "Obra";
+  const abierta = useEstado(e => e.obra.abierta);
+  const nombre = useEstado(e => e.obra.nombre) || "Obra";
   const [titulo, detalle] = abierta
     ? [nombre, "Inicio: obras y Demo"]
     : ["Inicio", "Abrir, crear o ver la Demo"];
@@ -59,7 +59,7 @@ function BotonObra({ enInicio }: { enInicio: boolean }) {
 }
 
 function PerfilInternacional() {
-  const completa = usarEstado(e => e.internacionalObraCompleta);
+  const completa = useEstado(e => e.internacionalObraCompleta);
   return (
     <div className="nav-perfil" data-region-activa="internacional">
       <label className="nav-marca">
@@ -81,8 +81,8 @@ function PerfilInternacional() {
 }
 
 function PerfilPeru() {
-  const perfil = usarEstado(e => e.perfilTrabajo);
-  const todas = usarEstado(e => e.mostrarTodas);
+  const perfil = useEstado(e => e.perfilTrabajo);
+  const todas = useEstado(e => e.mostrarTodas);
   return (
     <div className="nav-perfil" data-region-activa="peru">
       <div className="nav-perfil-modo">
@@ -113,9 +113,9 @@ function PerfilPeru() {
 }
 
 /** Los grupos plegados y cómo cambiarlos: los del usuario o, si nunca tocó el menú, los que no caben. */
-function usarPlegados(grupos: readonly GrupoListado[], grupoActual: string) {
+function usePlegados(grupos: readonly GrupoListado[], grupoActual: string) {
   const lista = useRef<HTMLDivElement>(null);
-  const elegidos = usarEstado(e => e.navPlegados);
+  const elegidos = useEstado(e => e.navPlegados);
   const [automaticos, fijarAutomaticos] = useState<readonly string[]>([]);
   const medida = grupos.map(({ id, pantallas }) => `${id}${pantallas.length}`).join();
 
@@ -153,7 +153,7 @@ interface PropsGrupo {
 }
 
 function Grupo({ grupo: { id, titulo, pantallas }, actual, plegado, enfocable, alternar }: PropsGrupo) {
-  const internacional = usarEstado(e => e.modoInternacional);
+  const internacional = useEstado(e => e.modoInternacional);
   const conActual = pantallas.some(p => p.id === actual);
   const abierto = conActual || !plegado;
   return (
@@ -198,7 +198,7 @@ function Grupo({ grupo: { id, titulo, pantallas }, actual, plegado, enfocable, a
 }
 
 function FilaSistema({ pantalla }: { pantalla: string }) {
-  const hayVersion = usarEstado(e => e.update?.estado === "disponible" || e.update?.estado === "descargada");
+  const hayVersion = useEstado(e => e.update?.estado === "disponible" || e.update?.estado === "descargada");
   return (
     // biome-ignore lint/a11y/useSemanticElements: un grupo de botones, no de campos.
     <div className="nav-sistema" role="group" aria-label="Sistema">
@@ -224,10 +224,10 @@ function FilaSistema({ pantalla }: { pantalla: string }) {
 }
 
 export function NavegacionLateral({ ficha, abierta }: { ficha: FichaPantalla; abierta: boolean }) {
-  const perfilTrabajo = usarEstado(e => e.perfilTrabajo);
-  const mostrarTodas = usarEstado(e => e.mostrarTodas);
-  const modoInternacional = usarEstado(e => e.modoInternacional);
-  const internacionalObraCompleta = usarEstado(e => e.internacionalObraCompleta);
+  const perfilTrabajo = useEstado(e => e.perfilTrabajo);
+  const mostrarTodas = useEstado(e => e.mostrarTodas);
+  const modoInternacional = useEstado(e => e.modoInternacional);
+  const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
   const grupos = gruposListados(ficha, abierta, {
     perfilTrabajo,
     mostrarTodas,
@@ -235,7 +235,7 @@ export function NavegacionLateral({ ficha, abierta }: { ficha: FichaPantalla; ab
     internacionalObraCompleta,
   });
   const actual = representante(ficha);
-  const { lista, plegados, alternar } = usarPlegados(grupos, ficha.grupo);
+  const { lista, plegados, alternar } = usePlegados(grupos, ficha.grupo);
   const actualListada = grupos.some(({ pantallas }) => pantallas.some(({ id }) => id === actual));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: se revela de nuevo al abrir una obra o plegar.

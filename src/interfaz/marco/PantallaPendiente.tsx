@@ -1,10 +1,10 @@
 import { CabeceraPantalla } from "../kit/CabeceraPantalla";
 import { EstadoVacio } from "../kit/Insignia";
-import { usarEstado } from "../nucleo/estado";
+import { useEstado } from "../nucleo/estado";
 import { FICHAS_PANTALLA, tituloPantalla } from "./fichas";
 
 export function PantallaPendiente() {
-  const pantalla = usarEstado(e => e.pantalla);
+  const pantalla = useEstado(e => e.pantalla);
   const titulo = FICHAS_PANTALLA.find(({ id }) => id === pantalla)?.titulo ?? "";
   return (
     <>

@@ -1,7 +1,7 @@
 // Textos y datos que se guardan solos poco después de dejar de escribir.
 
 import { useCallback, useEffect, useLayoutEffect, useState } from "react";
-import { movimientosHistorial, usarMovimientosHistorial } from "./historial";
+import { movimientosHistorial, useMovimientosHistorial } from "./historial";
 import { igualJson, type PendienteEdicion, registrarPendiente } from "./pendientes";
 import { crearSenal, type Senal } from "./senal";
 
@@ -117,7 +117,7 @@ interface BorradorUsado<T> {
 }
 
 /** `contexto` dice qué se edita: al cambiar, lo anterior se guarda y se empieza con el valor nuevo. */
-export function usarBorrador<T>(
+export function useBorrador<T>(
   valor: T,
   guardar: GuardarBorrador<T>,
   demora: number | null = DEMORA_MS,
@@ -130,7 +130,7 @@ export function usarBorrador<T>(
     fijarActual({ contexto, borrador });
   }
 
-  const movimientos = usarMovimientosHistorial();
+  const movimientos = useMovimientosHistorial();
   // biome-ignore lint/correctness/useExhaustiveDependencies: lo deshecho vuelve al valor de la obra.
   useLayoutEffect(() => borrador.recibir(valor), [borrador, valor, movimientos]);
 
@@ -139,7 +139,7 @@ export function usarBorrador<T>(
     return () => void borrador.guardarYa().finally(retirar);
   }, [borrador]);
 
-  const { valor: local, estado } = borrador.visto.usar(visto => visto);
+  const { valor: local, estado } = borrador.visto.useValor(visto => visto);
   return {
     local,
     estado,

@@ -6,7 +6,7 @@ import { crearSenal } from "./senal";
 const CLAVE = "mv.compacto";
 const compacta = crearSenal(leerLocal(CLAVE) === "1");
 
-export const usarVistaCompacta = (): boolean => compacta.usar(c => c);
+export const useVistaCompacta = (): boolean => compacta.useValor(c => c);
 
 export function fijarVistaCompacta(activa: boolean): void {
   escribirLocal(CLAVE, activa ? "1" : "0");

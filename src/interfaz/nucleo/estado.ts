@@ -94,7 +94,7 @@ export function fijarEstado(cambio: Partial<EstadoApp> | ((actual: EstadoApp) =>
 }
 
 /** El selector devuelve un campo o un valor simple: un objeto nuevo en cada lectura redibujaría sin fin. */
-export const usarEstado = estado.usar;
+export const useEstado = estado.useValor;
 
 /** Cambia de pantalla sin guardar lo que se esté escribiendo; los menús usan `navegarConVaciado`. */
 export const navegarA = (pantalla: string, params: ParametrosPantalla = {}): void =>

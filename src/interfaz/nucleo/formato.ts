@@ -166,6 +166,11 @@ export const montoOTexto = (valor: unknown, dec = 2): string =>
 export const unirPuntos = (...partes: unknown[]): string =>
   partes.map(textoCadena).filter(Boolean).join(" · ");
 
+export interface CodigoYNombre {
+  cod: string;
+  desc: string | null;
+}
+
 export const codigoYDescripcion = ({ cod, desc }: { cod?: string | null; desc?: string | null }): string =>
   unirPuntos(cod, desc);
 

@@ -10,4 +10,4 @@ export const anotarMovimiento = (): void => movimientos.fijar(movimientos.leer()
 export const movimientosHistorial = (): number => movimientos.leer();
 
 /** Redibuja el componente cada vez que se deshace o se rehace. */
-export const usarMovimientosHistorial = (): number => movimientos.usar(n => n);
+export const useMovimientosHistorial = (): number => movimientos.useValor(n => n);

@@ -3,7 +3,7 @@
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import type { EstadoObra } from "../../common/ipc";
 import { cita } from "../../common/regimen";
-import { usarEstado } from "./estado";
+import { useEstado } from "./estado";
 
 export function puedeEditar(obra: EstadoObra, tabla?: string): boolean {
   if (!obra.abierta || obra.soloLectura) return false;
@@ -12,13 +12,13 @@ export function puedeEditar(obra: EstadoObra, tabla?: string): boolean {
 }
 
 /** Sin tabla: si la obra admite alguna edición. */
-export const usarPermisoEdicion = (tabla?: string): boolean =>
-  usarEstado(({ obra }) => puedeEditar(obra, tabla));
+export const usePermisoEdicion = (tabla?: string): boolean =>
+  useEstado(({ obra }) => puedeEditar(obra, tabla));
 
-export const usarRegimen = (): string => usarEstado(({ obra }) => obra.regimen ?? "");
+export const useRegimen = (): string => useEstado(({ obra }) => obra.regimen ?? "");
 
 /** Elige entre los textos de la Ley 32069, de la Ley 30225 y de las obras privadas u otras. */
-export function usarTextoRegimen(): (ley32069: string, ley30225: string, otro?: string) => string {
-  const regimen = usarRegimen();
+export function useTextoRegimen(): (ley32069: string, ley30225: string, otro?: string) => string {
+  const regimen = useRegimen();
   return (ley32069, ley30225, otro) => cita(regimen, ley32069, ley30225, otro);
 }

@@ -5,7 +5,7 @@ export interface Senal<T> {
   /** Avisa siempre, en el orden en que se suscribieron. */
   fijar(valor: T): void;
   /** Redibuja el componente cuando cambia lo que da el selector, que debe ser un valor estable. */
-  usar<S>(selector: (valor: T) => S): S;
+  useValor<S>(selector: (valor: T) => S): S;
 }
 
 /** Un valor que vive fuera de los componentes y al que estos se suscriben. */
@@ -24,7 +24,7 @@ export function crearSenal<T>(inicial: T): Senal<T> {
       valor = nuevo;
       for (const oyente of oyentes) oyente();
     },
-    usar(selector) {
+    useValor(selector) {
       const leer = () => selector(valor);
       return useSyncExternalStore(suscribir, leer, leer);
     },

@@ -3,7 +3,7 @@
 import { mensajeDe } from "@marevia/shared/errores";
 import { useCallback, useEffect, useState } from "react";
 import type { NombreVista, RespuestaVista } from "../../common/ipc";
-import { type CabeceraPeriodos, fijarCabecera, usarEstado } from "./estado";
+import { type CabeceraPeriodos, fijarCabecera, useEstado } from "./estado";
 import { escuchar, invocar } from "./puente";
 
 type Datos = Record<string, unknown>;
@@ -92,9 +92,9 @@ interface VistaUsada<D> {
   recargar: () => void;
 }
 
-export function usarVista<D = Datos>(vista: NombreVista, params: object = {}): VistaUsada<D> {
-  const abierta = usarEstado(({ obra }) => obra.abierta);
-  const obraId = usarEstado(({ obra }) => obra.obraId);
+export function useVista<D = Datos>(vista: NombreVista, params: object = {}): VistaUsada<D> {
+  const abierta = useEstado(({ obra }) => obra.abierta);
+  const obraId = useEstado(({ obra }) => obra.obraId);
   const textoParams = JSON.stringify(params);
   const [vuelta, fijarVuelta] = useState(0);
   const [recibido, fijarRecibido] = useState<{ datos: D | null; error: string | null }>({
@@ -118,7 +118,7 @@ export function usarVista<D = Datos>(vista: NombreVista, params: object = {}): V
 }
 
 /** Lleva a la regla de períodos la cabecera de la vista y la devuelve. */
-export function usarCabeceraVista<C extends CabeceraPeriodos>(
+export function useCabeceraVista<C extends CabeceraPeriodos>(
   datos: { readonly _cab?: C } | null | undefined,
 ): C | null {
   const cabecera = datos?._cab ?? null;

@@ -33,8 +33,8 @@ import {
   TITULO_ALTA,
   type ValoresAlta,
 } from "./reglas-alta";
-import { excesoAvance, SaldoAvance, usarSaldoAvance } from "./SaldoAvance";
-import { usarOpcionesAlta } from "./usarOpcionesAlta";
+import { excesoAvance, SaldoAvance, useSaldoAvance } from "./SaldoAvance";
+import { useOpcionesAlta } from "./useOpcionesAlta";
 import "./tabla.css";
 
 interface PropsAltaFlujo {
@@ -69,11 +69,11 @@ export function AltaFlujo(props: PropsAltaFlujo) {
   const [descartando, fijarDescartando] = useState(false);
   const [guardando, fijarGuardando] = useState(false);
   const [intentos, fijarIntentos] = useState(0);
-  const { opciones, unidadDe } = usarOpcionesAlta(tabla, codigos);
+  const { opciones, unidadDe } = useOpcionesAlta(tabla, codigos);
   const [primero] = useState(() => primerCampoVacio(tabla, valores, inicial));
 
   const esAvance = tabla === "avances";
-  const saldo = usarSaldoAvance(esAvance, valores.fecha ?? "", valores.par ?? "");
+  const saldo = useSaldoAvance(esAvance, valores.fecha ?? "", valores.par ?? "");
   // El registro que se corrige ya está en el saldo solo si sigue en la misma partida y su período cuenta.
   const contado =
     registro && saldo && valores.par === registro.par && Number(registro.per) <= saldo.per ? registro : null;

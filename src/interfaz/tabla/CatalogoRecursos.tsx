@@ -42,7 +42,7 @@ const filaDe = ({ cod, desc, tipo, und, precio, iu, origen }: RecursoBiblioteca)
 });
 
 /** Busca al dejar de escribir; una respuesta a un texto anterior no cuenta. */
-function usarBusqueda(texto: string, alFallar: (texto: string) => void) {
+function useBusqueda(texto: string, alFallar: (texto: string) => void) {
   const [recursos, fijarRecursos] = useState<readonly RecursoBiblioteca[]>([]);
   const [buscando, fijarBuscando] = useState(true);
   useEffect(() => {
@@ -72,7 +72,7 @@ export function CatalogoRecursos({ cerrar }: { cerrar: () => void }) {
   const [elegidos, fijarElegidos] = useState<ReadonlyMap<string, RecursoBiblioteca>>(new Map());
   const [agregando, fijarAgregando] = useState(false);
   const [error, fijarError] = useState("");
-  const { recursos, buscando } = usarBusqueda(texto, fijarError);
+  const { recursos, buscando } = useBusqueda(texto, fijarError);
 
   useEffect(() => {
     codigosDeObra().then(fijarEnObra, fallo => fijarError(mensajeDe(fallo)));

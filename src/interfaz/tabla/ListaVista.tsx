@@ -8,11 +8,11 @@ import { Grilla } from "../grilla/Grilla";
 import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
 import { CabeceraPantalla } from "../kit/CabeceraPantalla";
 import { NotaAyuda } from "../kit/NotaAyuda";
-import { usarCabeceraVista, usarVista } from "../nucleo/vistas";
+import { useCabeceraVista, useVista } from "../nucleo/vistas";
 import { Exportaciones } from "./AccionesTabla";
 import { AreaTabla } from "./AreaTabla";
 import { GrillaVacia } from "./GrillaVacia";
-import { usarFiltrosColumna } from "./usarFiltrosColumna";
+import { useFiltrosColumna } from "./useFiltrosColumna";
 import { VACIOS_GRILLA } from "./vacios";
 import type { CabeceraTabla, DatosTabla } from "./vista-tabla";
 
@@ -41,9 +41,9 @@ const distribucion = (vista: string): readonly ColumnaGrilla[] =>
 
 export function ListaVista(props: PropsListaVista) {
   const { titulo, regla, vista, params, columnas, extra, xlsx, pdf, opciones, transformar } = props;
-  const { datos, error, recargar } = usarVista<DatosTabla>(vista, params);
-  const cabecera = usarCabeceraVista<CabeceraTabla>(datos);
-  const filtros = usarFiltrosColumna();
+  const { datos, error, recargar } = useVista<DatosTabla>(vista, params);
+  const cabecera = useCabeceraVista<CabeceraTabla>(datos);
+  const filtros = useFiltrosColumna();
 
   const filas = useMemo(() => {
     const recibidas = datos?.filas ?? [];

@@ -18,19 +18,19 @@ import {
 import { CabeceraPantalla } from "../kit/CabeceraPantalla";
 import { NotaAyuda } from "../kit/NotaAyuda";
 import { mostrarAviso } from "../nucleo/avisos";
-import { usarEstado } from "../nucleo/estado";
+import { useEstado } from "../nucleo/estado";
 import { textoConteo } from "../nucleo/formato";
-import { usarPermisoEdicion, usarRegimen } from "../nucleo/permisos";
+import { usePermisoEdicion, useRegimen } from "../nucleo/permisos";
 import { guardarEnTabla } from "../nucleo/peticiones";
-import { usarCabeceraVista, usarVista } from "../nucleo/vistas";
+import { useCabeceraVista, useVista } from "../nucleo/vistas";
 import { AccionesTabla } from "./AccionesTabla";
 import { AltaFlujo } from "./AltaFlujo";
 import { AreaTabla } from "./AreaTabla";
 import { CatalogoRecursos } from "./CatalogoRecursos";
 import { GrillaVacia } from "./GrillaVacia";
 import { TITULO_ALTA, tieneAlta } from "./reglas-alta";
-import { usarBloqueoModulo } from "./usarBloqueoModulo";
-import { usarFiltrosColumna } from "./usarFiltrosColumna";
+import { useBloqueoModulo } from "./useBloqueoModulo";
+import { useFiltrosColumna } from "./useFiltrosColumna";
 import { VACIOS_GRILLA } from "./vacios";
 import type { CabeceraTabla, DatosTabla } from "./vista-tabla";
 
@@ -73,7 +73,7 @@ const soloEstado = (columnas: readonly ColumnaGrilla[]) =>
     columna.entrada && columna.campo !== "estado" ? { ...columna, bloqueada: true } : columna,
   );
 
-function usarFilas({ bloquearFila, transformar }: PropsPantallaTabla, datos: DatosTabla | null) {
+function useFilas({ bloquearFila, transformar }: PropsPantallaTabla, datos: DatosTabla | null) {
   return useMemo(() => {
     if (!datos?.filas || !datos._cab) return SIN_FILAS;
     const { filas, _cab } = datos;
@@ -86,14 +86,14 @@ function usarFilas({ bloquearFila, transformar }: PropsPantallaTabla, datos: Dat
 
 export function PantallaTabla(props: PropsPantallaTabla) {
   const { titulo, vista, params, tabla, columnas, columnasDe, idGrid = vista } = props;
-  const { datos, error, recargar } = usarVista<DatosTabla>(vista, params);
-  const cabecera = usarCabeceraVista<CabeceraTabla>(datos);
-  const ocupadoPor = usarBloqueoModulo(tabla);
-  const permitido = usarPermisoEdicion(tabla);
-  const regimen = usarRegimen();
-  const revisaAvances = usarEstado(({ obra }) => obra.rol === "supervisor") && tabla === "avances";
-  const filaPedida = usarEstado(e => e.params.fila);
-  const filtros = usarFiltrosColumna();
+  const { datos, error, recargar } = useVista<DatosTabla>(vista, params);
+  const cabecera = useCabeceraVista<CabeceraTabla>(datos);
+  const ocupadoPor = useBloqueoModulo(tabla);
+  const permitido = usePermisoEdicion(tabla);
+  const regimen = useRegimen();
+  const revisaAvances = useEstado(({ obra }) => obra.rol === "supervisor") && tabla === "avances";
+  const filaPedida = useEstado(e => e.params.fila);
+  const filtros = useFiltrosColumna();
   const [formulario, fijarFormulario] = useState<{ registro?: FilaGrilla } | null>(null);
   const [conCatalogo, fijarConCatalogo] = useState(false);
 
@@ -102,7 +102,7 @@ export function PantallaTabla(props: PropsPantallaTabla) {
 
   const editable = permitido && !ocupadoPor && !(datos && props.soloLecturaSi?.(datos));
   const agregar = editable && !revisaAvances;
-  const filas = usarFilas(props, datos);
+  const filas = useFilas(props, datos);
   const visibles = useMemo(() => {
     const base = columnasDe && datos ? columnasDe(datos) : columnas;
     return revisaAvances ? soloEstado(base) : base;

@@ -52,7 +52,7 @@ export function excesoAvance(
 }
 
 /** El saldo del contrato para una partida en el período de una fecha; null mientras no se sepa. */
-export function usarSaldoAvance(activo: boolean, fecha: string, par: string): ContextoAvance | null {
+export function useSaldoAvance(activo: boolean, fecha: string, par: string): ContextoAvance | null {
   const [saldo, fijarSaldo] = useState<ContextoAvance | null>(null);
   useEffect(() => {
     fijarSaldo(null);

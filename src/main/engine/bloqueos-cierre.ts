@@ -1,9 +1,9 @@
 // Lo que impide cerrar un período y el motor no ve.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { ObraSesion } from "../db/sesion";
-import { bloqueoCierreContrato } from "../servicios/contrato-ficha";
-import { bloqueoCierreRegimen } from "../servicios/controles-regimen";
-import { bloqueoRegularizaciones } from "../servicios/reajuste-controles";
+import { bloqueoCierreContrato } from "../servicios/contrato/contrato-ficha";
+import { bloqueoCierreRegimen } from "../servicios/contrato/controles-regimen";
+import { bloqueoRegularizaciones } from "../servicios/indices/reajuste-controles";
 
 /** El primer motivo, en el orden en que el usuario debe resolverlos. */
 export const bloqueoCierre = (sesion: ObraSesion, r: ResultadoMotor, per: number): string | null =>

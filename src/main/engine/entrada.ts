@@ -4,9 +4,9 @@ import type { ObraInput } from "@marevia/engine/tipos";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraSesion } from "../db/sesion";
-import { type AdaptacionMetrados, adaptarMetrados } from "../servicios/metrados-motor";
-import { penalidadesParaMotor } from "../servicios/penalidades-montos";
-import { sinPresupuestosPropios } from "../servicios/subpresupuestos-filas";
+import { penalidadesParaMotor } from "../servicios/contrato/penalidades-montos";
+import { type AdaptacionMetrados, adaptarMetrados } from "../servicios/metrados/metrados-motor";
+import { sinPresupuestosPropios } from "../servicios/presupuesto/subpresupuestos-filas";
 import { conservarLista } from "./memoria";
 
 const CLAVES = (Object.keys(TABLA_DE_CLAVE) as (keyof ObraInput)[]).filter(

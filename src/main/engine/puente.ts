@@ -5,7 +5,7 @@ import { type DatosFichaApu, fichaApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
 import { ahoraLocalIso, hoyIso } from "../../common/hora-local";
 import type { ObraSesion } from "../db/sesion";
-import type { AdaptacionMetrados } from "../servicios/metrados-motor";
+import type { AdaptacionMetrados } from "../servicios/metrados/metrados-motor";
 import { CacheInput } from "./entrada";
 import { type ArgsCierre, type ArgsOperacion, cerrarPeriodo, registrarCierre } from "./operaciones/cierre";
 import {

@@ -3,7 +3,7 @@ import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-
 import type { AvisoVentana, EstadoObra } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 
-vi.mock("../servicios/valorizacion-tramite", async original => ({
+vi.mock("../servicios/ejecucion/valorizacion-tramite", async original => ({
   ...(await original<object>()),
   venceSugerido: (_s: unknown, _r: unknown, _hoy: string, per: number) => `2026-0${per}-28`,
 }));

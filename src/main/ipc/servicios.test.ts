@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { CanalInvoke } from "../../common/ipc";
-import { aplicarOferta, leerOferta } from "../servicios/oferta";
+import { aplicarOferta, leerOferta } from "../servicios/contrato/oferta";
 
-vi.mock("../servicios/oferta", () => ({ leerOferta: vi.fn(), aplicarOferta: vi.fn() }));
+vi.mock("../servicios/contrato/oferta", () => ({ leerOferta: vi.fn(), aplicarOferta: vi.fn() }));
 
 let prueba: CanalesDePrueba;
 beforeEach(async () => {

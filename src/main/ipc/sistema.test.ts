@@ -2,15 +2,18 @@ import { existsSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
-import { leerArchivoCatalogoBiblioteca } from "../servicios/importar";
-import { aplicarFactoresInei, leerFactoresInei } from "../servicios/importar-inei";
-import { completarIndices } from "../servicios/indices";
-import { leerCsvIu } from "../servicios/iu-csv";
+import { leerArchivoCatalogoBiblioteca } from "../servicios/importar/importar";
+import { aplicarFactoresInei, leerFactoresInei } from "../servicios/indices/importar-inei";
+import { completarIndices } from "../servicios/indices/indices";
+import { leerCsvIu } from "../servicios/indices/iu-csv";
 
-vi.mock("../servicios/importar", () => ({ leerArchivoCatalogoBiblioteca: vi.fn() }));
-vi.mock("../servicios/importar-inei", () => ({ leerFactoresInei: vi.fn(), aplicarFactoresInei: vi.fn() }));
-vi.mock("../servicios/indices", () => ({ completarIndices: vi.fn(), enlazarBaseIu: vi.fn() }));
-vi.mock("../servicios/iu-csv", () => ({ leerCsvIu: vi.fn() }));
+vi.mock("../servicios/importar/importar", () => ({ leerArchivoCatalogoBiblioteca: vi.fn() }));
+vi.mock("../servicios/indices/importar-inei", () => ({
+  leerFactoresInei: vi.fn(),
+  aplicarFactoresInei: vi.fn(),
+}));
+vi.mock("../servicios/indices/indices", () => ({ completarIndices: vi.fn(), enlazarBaseIu: vi.fn() }));
+vi.mock("../servicios/indices/iu-csv", () => ({ leerCsvIu: vi.fn() }));
 
 const biblioteca = {
   buscar: vi.fn(),

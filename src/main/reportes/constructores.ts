@@ -1,6 +1,6 @@
 // Quién arma cada informe. El título, la hoja, las firmas y la identificación están en `claves`.
 import { pendiente } from "../../common/pendiente";
-import { liquidacionPresentada } from "../engine/controles-107";
+import { liquidacionPresentada } from "../engine/revision";
 import type { ClaveCuerpo } from "./claves";
 import type { Constructor, Cuerpo } from "./contexto";
 import { cuerpoCalendario } from "./informes/calendario";

@@ -2,7 +2,7 @@
 import { etiquetaColegiatura } from "../../common/internacional";
 import type { SesionLectura } from "../db/lectura";
 import { proyectoDe, texto } from "../servicios/filas";
-import { leerFirmasPresupuesto } from "../servicios/hoja-resumen";
+import { leerFirmasPresupuesto } from "../servicios/presupuesto/hoja-resumen";
 import { esc } from "./pagina";
 
 export interface FirmaRol {

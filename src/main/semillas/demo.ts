@@ -15,10 +15,10 @@ import type { Registro } from "../../../datos/demo/tipos";
 import type { NombreTabla } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import { PuenteMotor } from "../engine/puente";
-import { operarCotizaciones } from "../servicios/cotizaciones";
 import { numero, texto } from "../servicios/filas";
-import { completarIndices } from "../servicios/indices";
-import { operarManoObra } from "../servicios/mano-obra";
+import { completarIndices } from "../servicios/indices/indices";
+import { operarCotizaciones } from "../servicios/presupuesto/cotizaciones";
+import { operarManoObra } from "../servicios/presupuesto/mano-obra";
 import * as filas from "./demo-filas";
 
 interface Obra {

@@ -9,6 +9,7 @@ import type {
   FilaCosto,
   ModoPeriodo,
 } from "../tipos";
+import { RESUMEN_KEYS } from "../tipos/columnas-calendario";
 import {
   blank,
   cat,
@@ -31,25 +32,6 @@ import { type Ctx, conReajuste } from "./ctx";
 import type { FilaDetalle } from "./detalle-cierres";
 import { posicionesDeContrato } from "./partidas-contrato";
 import { type LineasDelCorte, lineasDelCorte } from "./valorizacion/lineas";
-
-export const RESUMEN_KEYS = [
-  "cde",
-  "gg",
-  "ut",
-  "v",
-  "k",
-  "reaj",
-  "ddir",
-  "dmat",
-  "adir",
-  "amat",
-  "rreg",
-  "sub",
-  "igv",
-  "tot",
-  "ret",
-  "neto",
-] as const;
 
 /** Con qué reglas y con qué índices se cerró el período de corte. */
 export interface CierreDelCorte {

@@ -74,6 +74,9 @@ export interface Columna<T> {
 }
 export type ColumnaPresupuesto = Columna<Celda>;
 
+/** Un capítulo con lo estimado, lo contratado y lo vigente. */
+export type Capitulo = Celdas<"item" | "desc" | "subp" | "est" | "ori" | "vig" | "dif">;
+
 export type CalcInsumo = Celdas<"cod" | "desc" | "tipo" | "und" | "iu" | "cant" | "precio" | "costo" | "inc">;
 
 export interface FilaPropuesta {

@@ -1,41 +1,11 @@
 // Filas internas del calendario de valorizaciones y de las hojas de control.
-import type { RESUMEN_KEYS } from "../compute/valorizacion";
 import type { FIELDS } from "../entrada";
 import type { Celda, Celdas } from "../util/valores";
 import type { ResultadoReajuste } from "./calculo";
-import type { NumeroCalendario, NumeroCalendarioV2, NumeroPenalidad } from "./resultado";
-
-/** Las que se ingresan a mano, las que se publican como números y las demás. */
-export type ColumnaCal =
-  | keyof ManualPeriodo
-  | NumeroCalendario
-  | NumeroCalendarioV2
-  | NumeroPenalidad
-  | "estado"
-  | "ini"
-  | "fin"
-  | "mes"
-  | "bfad"
-  | "dmatA"
-  | "fdd"
-  | "fdm"
-  | "fda"
-  | "bprog"
-  | "reajv"
-  | "ingresados"
-  | "drdocv"
-  | "rigv"
-  | "val"
-  | "ch_mes"
-  | "ddf"
-  | "huella"
-  | "rsugp";
+import type { ClaveResumen, ColumnaCal } from "./columnas-calendario";
 
 /** Una fila del calendario en el cálculo; una columna que la versión no usa queda ausente. */
 export type FilaCal = { per: number } & { [C in ColumnaCal]?: Celda };
-
-/** Montos que el usuario ingresa a mano en un período del calendario. */
-export type ManualPeriodo = Celdas<"adirm" | "amatm" | "rregm" | "aavm" | "davm" | "drajm" | "drdoc">;
 
 /** Una fórmula de reajuste propia de un adicional o de un subpresupuesto (versión 2). */
 export interface FormulaAdicional {
@@ -91,8 +61,6 @@ export interface LineaParte {
   reaj: number;
   formula: string;
 }
-
-export type ClaveResumen = (typeof RESUMEN_KEYS)[number];
 
 export interface CalcLineaValorizacion {
   fila: Celda;

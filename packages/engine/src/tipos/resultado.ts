@@ -1,6 +1,5 @@
 // El resultado publicado del motor. Un valor con error sale como el texto "#N/A".
-import type { NUMEROS, NUMEROS_V2 } from "../compute/salida/calendario";
-import type { Capitulo } from "../compute/salida/presupuesto";
+
 import type { Salida } from "../util/salida";
 import type {
   CalcApu,
@@ -9,6 +8,7 @@ import type {
   CalcMetrado,
   CalcModificacion,
   CalcRecurso,
+  Capitulo,
   Columna,
   DesagregadoGg,
   FilaPropuesta,
@@ -16,13 +16,18 @@ import type {
   MonomioPropuesto,
 } from "./calculo";
 import type {
+  ClaveResumen,
+  NumeroCalendario,
+  NumeroCalendarioV2,
+  NumeroPenalidad,
+} from "./columnas-calendario";
+import type {
   CalcDetalleCierre,
   CalcLineaValorizacion,
   ClaveCierre,
   ClaveDerecha,
   ClaveIzquierda,
   ClaveKpi,
-  ClaveResumen,
   DetallePenalidades,
   FilaReajusteDiferido,
   ModoPeriodo,
@@ -145,11 +150,6 @@ export interface ProgramaCalculado {
   est: string;
   p: Salida[];
 }
-
-export type NumeroCalendario = (typeof NUMEROS)[number] | "spi" | "cpi";
-export type NumeroCalendarioV2 = (typeof NUMEROS_V2)[number];
-
-export type NumeroPenalidad = "pen" | "penm" | "peno" | "diasPen" | "penPend" | "diasNoDesc" | "otrasNoDesc";
 
 export type FilaCalendario = {
   per: number;

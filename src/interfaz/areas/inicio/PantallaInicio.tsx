@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { AyudaFlujo } from "../../kit/AyudaFlujo";
 import { Boton } from "../../kit/Boton";
 import { Icono } from "../../kit/Icono";
-import { navegarA, usarEstado } from "../../nucleo/estado";
+import { navegarA, useEstado } from "../../nucleo/estado";
 import { acortarRuta } from "../../nucleo/formato";
 import { guardarObraComo } from "../../nucleo/navegar";
 import { invocarConAviso } from "../../nucleo/peticiones";
@@ -68,8 +68,8 @@ function ObraAbierta({ nombre, ruta }: { nombre: string; ruta: string }) {
   );
 }
 
-function usarRecientes(): readonly Reciente[] {
-  const obraId = usarEstado(({ obra }) => obra.obraId);
+function useRecientes(): readonly Reciente[] {
+  const obraId = useEstado(({ obra }) => obra.obraId);
   const [recientes, fijarRecientes] = useState<readonly Reciente[]>([]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: abrir, crear o cerrar una obra cambia la lista.
   useEffect(() => {
@@ -86,7 +86,7 @@ function usarRecientes(): readonly Reciente[] {
 }
 
 function Recientes() {
-  const recientes = usarRecientes();
+  const recientes = useRecientes();
   return (
     <section>
       <h2>Obras recientes</h2>
@@ -143,8 +143,8 @@ const Bloque = ({ titulo, children }: { titulo: string; children: ReactNode }) =
 );
 
 export function PantallaInicio() {
-  const obra = usarEstado(e => e.obra);
-  const internacional = usarEstado(e => e.modoInternacional);
+  const obra = useEstado(e => e.obra);
+  const internacional = useEstado(e => e.modoInternacional);
   const [previaS10, fijarPreviaS10] = useState<PreviaAbierta | null>(null);
 
   const elegirS10 = () =>

@@ -1,9 +1,9 @@
 // La ficha de una partida: cuánto de su precio es de cada tipo de recurso.
 
 import { esNumeroFinito } from "../../../common/valor-motivo";
+import { BarraReparto } from "../../kit/BarraReparto";
 import { CeldaNumero, Insignia } from "../../kit/Insignia";
 import { capitalizar } from "../../nucleo/palabras";
-import { BarraReparto } from "./BarraReparto";
 import type { Ficha } from "./partidas/datos";
 
 export function FichaApu({ ficha, moneda }: { ficha: Ficha | null; moneda: string }) {

@@ -5,7 +5,7 @@ import type { FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";
 import { operarConConfirmacion } from "../../kit/dialogos";
 import { numeroOGuion } from "../../nucleo/formato";
-import { usarPermisoEdicion } from "../../nucleo/permisos";
+import { usePermisoEdicion } from "../../nucleo/permisos";
 import { exportarPdf, exportarXlsx } from "../../nucleo/peticiones";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import type { DatosTabla } from "../../tabla/vista-tabla";
@@ -19,7 +19,7 @@ const contexto = ({ rec, proveedor, precio }: FilaGrilla): string =>
   `${unirPartes(rec, proveedor)} — ${numeroOGuion(precio)}`;
 
 function BandaCotizaciones() {
-  const editable = usarPermisoEdicion("cotizaciones");
+  const editable = usePermisoEdicion("cotizaciones");
   return (
     <div className="banda">
       <Boton

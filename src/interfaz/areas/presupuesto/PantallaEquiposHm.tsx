@@ -4,23 +4,23 @@ import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
+import { NotasAviso } from "../../kit/NotasAviso";
 import { TarjetaKpi } from "../../kit/TarjetaKpi";
 import { formatoNumero } from "../../nucleo/formato";
-import { usarPermisoEdicion } from "../../nucleo/permisos";
+import { usePermisoEdicion } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
-import { usarCabeceraVista, usarVista } from "../../nucleo/vistas";
+import { useCabeceraVista, useVista } from "../../nucleo/vistas";
 import { EsperaVista } from "../../tabla/EsperaVista";
 import { type DatosEquiposHm, type FilaEquipoHm, porActualizar } from "./equipos/datos";
 import { FormularioFicha } from "./equipos/FormularioFicha";
 import { type BorradorFichaHm, borradorDeFicha, fichaHmNueva } from "./equipos/ficha";
 import { operarHm, TITULO } from "./equipos/operar";
 import { TablaEquipos } from "./equipos/TablaEquipos";
-import { NotasAviso } from "./NotasAviso";
 import "./equipos/equipos.css";
 
 export function PantallaEquiposHm() {
-  const { datos, error, recargar } = usarVista<DatosEquiposHm & Record<string, unknown>>("equipos_hm");
-  usarCabeceraVista(datos);
+  const { datos, error, recargar } = useVista<DatosEquiposHm & Record<string, unknown>>("equipos_hm");
+  useCabeceraVista(datos);
   return datos ? (
     <EquiposHm datos={datos} />
   ) : (
@@ -30,7 +30,7 @@ export function PantallaEquiposHm() {
 
 function EquiposHm({ datos }: { datos: DatosEquiposHm }) {
   const { filas, moneda, avisos, recursosEquipo } = datos;
-  const editable = usarPermisoEdicion("recursos");
+  const editable = usePermisoEdicion("recursos");
   const [formulario, fijarFormulario] = useState<BorradorFichaHm | null>(null);
   return (
     <>

@@ -3,7 +3,7 @@ import { etiquetaImpuesto } from "../../../common/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla, GuardarFilas } from "../../grilla/tipos";
 import { numeroOGuion } from "../../nucleo/formato";
-import { usarTextoRegimen } from "../../nucleo/permisos";
+import { useTextoRegimen } from "../../nucleo/permisos";
 import { guardarEnTabla } from "../../nucleo/peticiones";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import type { DatosTabla } from "../../tabla/vista-tabla";
@@ -27,7 +27,7 @@ function contexto({ tipo, rubro, desc, parcial, est }: FilaGrilla): string {
 }
 
 function NotaGastos() {
-  const segunRegimen = usarTextoRegimen();
+  const segunRegimen = useTextoRegimen();
   return (
     <>
       Desagregado del expediente técnico (

@@ -3,12 +3,13 @@ import { porTipoRecurso, sumar } from "../../../common/agrupar";
 import { esNumeroFinito } from "../../../common/valor-motivo";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
+import { FiltroSubpresupuesto } from "../../kit/SelectorCabecera";
+import type { CodigoYNombre } from "../../nucleo/formato";
 import { formatoNumero, numeroOGuion } from "../../nucleo/formato";
 import { ListaVista } from "../../tabla/ListaVista";
 import type { DatosTabla } from "../../tabla/vista-tabla";
 import { claseFilaTitulo, conSangria } from "../../textos/filas";
-import { FiltroSubpresupuesto } from "./SelectorCabecera";
-import { type CodigoYNombre, unirPartes } from "./textos";
+import { unirPartes } from "./textos";
 
 const NOTA =
   "Cantidades y costos totales de cada recurso según APU y metrados del presupuesto estimado, agrupados por tipo (mano de obra, materiales, equipos y subcontratos) con su subtotal. Las herramientas como % de mano de obra solo muestran costo. La incidencia alimenta la fórmula polinómica.";

@@ -1,6 +1,6 @@
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
-import { usarEstado } from "../../nucleo/estado";
+import { useEstado } from "../../nucleo/estado";
 import { numeroOGuion } from "../../nucleo/formato";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import type { DatosTabla } from "../../tabla/vista-tabla";
@@ -17,7 +17,7 @@ const contexto = ({ cat, jornal, dia, hh }: FilaGrilla): string =>
   `${cat ?? ""} — jornal ${numeroOGuion(jornal)} · por día ${numeroOGuion(dia)} · hh ${numeroOGuion(hh)}`;
 
 export function PantallaManoObra() {
-  const internacional = usarEstado(e => e.modoInternacional);
+  const internacional = useEstado(e => e.modoInternacional);
   return (
     <PantallaTabla
       titulo="Mano de obra"

@@ -4,14 +4,14 @@ import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { NotaAyuda } from "../../kit/NotaAyuda";
 import { mostrarAviso } from "../../nucleo/avisos";
-import { type ParametrosPantalla, usarEstado } from "../../nucleo/estado";
+import { type ParametrosPantalla, useEstado } from "../../nucleo/estado";
 import { formatoMoneda } from "../../nucleo/formato";
-import { usarPermisoEdicion } from "../../nucleo/permisos";
+import { usePermisoEdicion } from "../../nucleo/permisos";
 import { invocarConAviso } from "../../nucleo/peticiones";
-import { usarCabeceraVista, usarVista } from "../../nucleo/vistas";
+import { useCabeceraVista, useVista } from "../../nucleo/vistas";
 import { EsperaVista } from "../../tabla/EsperaVista";
 import { GrillaVacia } from "../../tabla/GrillaVacia";
-import { usarFiltrosColumna } from "../../tabla/usarFiltrosColumna";
+import { useFiltrosColumna } from "../../tabla/useFiltrosColumna";
 import { DialogoImportarS10, type PreviaAbierta } from "../inicio/DialogoImportarS10";
 import { AccionesPartidas } from "./partidas/AccionesPartidas";
 import { insertarDeBiblioteca } from "./partidas/biblioteca";
@@ -22,8 +22,8 @@ import { FormulariosPartidas } from "./partidas/FormulariosPartidas";
 import { flujoAlta, SIN_ALTA } from "./partidas/flujo-alta";
 import { GrillaPartidas } from "./partidas/GrillaPartidas";
 import { PanelApu } from "./partidas/PanelApu";
-import { usarPartidaElegida } from "./partidas/usarPartidaElegida";
-import { usarTeclado } from "./partidas/usarTeclado";
+import { usePartidaElegida } from "./partidas/usePartidaElegida";
+import { useTeclado } from "./partidas/useTeclado";
 import "./partidas/partidas.css";
 
 const TITULO = "Partidas y APU";
@@ -31,8 +31,8 @@ const NOTA =
   "Ítem jerárquico (01, 01.01, 01.01.01). Tipo Título agrupa; tipo Partida lleva código único, unidad y APU. Metrado: se suma de Metrados; si la partida no tiene planilla, use Metrado directo. Rendimiento (und/día) y jornada (h, por defecto 8) se usan en las líneas de cuadrilla del APU. En Cuadrilla, use recursos hh/hm y deje vacíos Cantidad, % MO y Desperdicio; escribir 0 también cuenta como dato.";
 
 export function PantallaPartidas() {
-  const { datos, error, recargar } = usarVista<DatosPartidas>("partidas");
-  const cabecera = usarCabeceraVista(datos);
+  const { datos, error, recargar } = useVista<DatosPartidas>("partidas");
+  const cabecera = useCabeceraVista(datos);
   if (!datos || !cabecera) return <EsperaVista titulo={TITULO} error={error} recargar={recargar} />;
   return <Partidas datos={datos} cabecera={cabecera} />;
 }
@@ -57,9 +57,9 @@ function filaPedida({ tabla, fila, par }: ParametrosPantalla, filas: readonly Fi
 
 function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: CabeceraPartidas }) {
   const { filas, presupuesto, subpresupuestos } = datos;
-  const editable = usarPermisoEdicion("partidas");
-  const filtros = usarFiltrosColumna();
-  const params = usarEstado(e => e.params);
+  const editable = usePermisoEdicion("partidas");
+  const filtros = useFiltrosColumna();
+  const params = useEstado(e => e.params);
   const [filtro, filtrar] = useState("");
   const [alta, despachar] = useReducer(flujoAlta, SIN_ALTA);
   const [previaS10, fijarPreviaS10] = useState<PreviaAbierta | null>(null);
@@ -77,9 +77,9 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
         : filas,
     [filas, filtro],
   );
-  const [cod, elegir] = usarPartidaElegida(visibles, partidas);
+  const [cod, elegir] = usePartidaElegida(visibles, partidas);
   const fila = useMemo(() => visibles.find(f => esPartida(f) && f.cod === cod) ?? null, [visibles, cod]);
-  usarTeclado({ visibles, cod, partidas, apu });
+  useTeclado({ visibles, cod, partidas, apu });
 
   const alSeleccionarPartida = useCallback(
     (elegida: FilaGrilla) => {

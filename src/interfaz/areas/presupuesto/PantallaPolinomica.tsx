@@ -7,9 +7,9 @@ import { BotonIa } from "../../kit/BotonIa";
 import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { pedirIa } from "../../nucleo/estado";
-import { usarPermisoEdicion } from "../../nucleo/permisos";
+import { usePermisoEdicion } from "../../nucleo/permisos";
 import { exportarPdf, exportarXlsx, guardarEnTabla } from "../../nucleo/peticiones";
-import { usarCabeceraVista, usarVista } from "../../nucleo/vistas";
+import { useCabeceraVista, useVista } from "../../nucleo/vistas";
 import { EsperaVista } from "../../tabla/EsperaVista";
 import { copiarAReajuste, elegirIndice } from "./polinomica/acciones";
 import {
@@ -21,7 +21,7 @@ import {
 } from "./polinomica/propuesta";
 import { TablaMonomios } from "./polinomica/TablaMonomios";
 import "./polinomica/polinomica.css";
-import { SelectorCabecera } from "./SelectorCabecera";
+import { SelectorCabecera } from "../../kit/SelectorCabecera";
 
 // En píxeles: el costo y la incidencia se leen enteros junto a los monomios.
 const ANCHOS: Readonly<Record<string, number>> = { mono: 64, desc: 200, costo: 100, inc: 80 };
@@ -42,14 +42,14 @@ const proponerConIa = () =>
   );
 
 export function PantallaPolinomica() {
-  const { datos, error, recargar } = usarVista<DatosPolinomica>("polinomica");
-  const cabecera = usarCabeceraVista(datos);
+  const { datos, error, recargar } = useVista<DatosPolinomica>("polinomica");
+  const cabecera = useCabeceraVista(datos);
   if (!datos || !cabecera) return <EsperaVista titulo="Polinómica" error={error} recargar={recargar} />;
   return <Polinomica datos={datos} />;
 }
 
 function Polinomica({ datos }: { datos: DatosPolinomica }) {
-  const editable = usarPermisoEdicion("polinomica");
+  const editable = usePermisoEdicion("polinomica");
   const [elegida, elegir] = useState(PRINCIPAL);
   const creadas = useRef(new Map<string, string>());
   const vista = useMemo(() => propuestaDe(datos, elegida), [datos, elegida]);

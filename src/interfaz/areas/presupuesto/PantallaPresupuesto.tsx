@@ -4,9 +4,9 @@ import { simboloMoneda } from "../../../common/moneda";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
-import { navegarA, usarEstado } from "../../nucleo/estado";
+import { navegarA, useEstado } from "../../nucleo/estado";
 import { exportarPdf, exportarXlsx } from "../../nucleo/peticiones";
-import { usarCabeceraVista, usarVista } from "../../nucleo/vistas";
+import { useCabeceraVista, useVista } from "../../nucleo/vistas";
 import { EsperaVista } from "../../tabla/EsperaVista";
 import { agruparPorSubpresupuesto, buscarEnDetalle, esElegible } from "./hoja/agrupar-detalle";
 import { ComparacionContrato } from "./hoja/ComparacionContrato";
@@ -16,15 +16,15 @@ import { ResumenCostos } from "./hoja/ResumenCostos";
 import { ResumenGeneralSubpresupuestos } from "./hoja/ResumenGeneralSubpresupuestos";
 import { TablaDetalle } from "./hoja/TablaDetalle";
 import "./hoja/hoja.css";
-import { FiltroSubpresupuesto } from "./SelectorCabecera";
+import { FiltroSubpresupuesto } from "../../kit/SelectorCabecera";
 import { primeraLinea } from "./textos";
 
 export function PantallaPresupuesto() {
-  const { datos, error, recargar } = usarVista<DatosPresupuesto>("presupuesto");
-  const cabecera = usarCabeceraVista(datos);
+  const { datos, error, recargar } = useVista<DatosPresupuesto>("presupuesto");
+  const cabecera = useCabeceraVista(datos);
   // Cambian el símbolo de la moneda y el nombre del impuesto.
-  usarEstado(e => e.modoInternacional);
-  usarEstado(e => e.impuestoEtiqueta);
+  useEstado(e => e.modoInternacional);
+  useEstado(e => e.impuestoEtiqueta);
   if (!datos || !cabecera) return <EsperaVista titulo="Presupuesto" error={error} recargar={recargar} />;
   return <Presupuesto datos={datos} cabecera={cabecera} />;
 }

@@ -1,6 +1,7 @@
+import "./presupuesto.css";
+import { Bloque } from "../../kit/Bloque";
 import { numeroOGuion, pctOGuion } from "../../nucleo/formato";
 import { claseEstado } from "../../nucleo/palabras";
-import { Bloque } from "./Bloque";
 
 type Importe = number | null;
 

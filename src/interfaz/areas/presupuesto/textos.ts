@@ -1,10 +1,5 @@
 // Frases que arman varias pantallas del presupuesto.
 
-export interface CodigoYNombre {
-  cod: string;
-  desc: string | null;
-}
-
 /** Las partes que traen algo, separadas por un punto medio. */
 export const unirPartes = (...partes: readonly unknown[]): string =>
   partes.filter(parte => parte || parte === 0).join(" · ");

@@ -1,8 +1,9 @@
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";
-import { fijarVistaCompacta, usarVistaCompacta } from "../../nucleo/densidad";
+import { Opciones } from "../../kit/Opciones";
+import { fijarVistaCompacta, useVistaCompacta } from "../../nucleo/densidad";
 import type { AjusteTema } from "../../nucleo/tema";
 import type { PropsSeccion } from "./ajustes";
-import { Opciones, Seccion } from "./piezas";
+import { Seccion } from "./piezas";
 
 const TEMAS: readonly (readonly [AjusteTema, string])[] = [
   ["claro", "Claro"],
@@ -16,7 +17,7 @@ const DENSIDADES = [
 ] as const;
 
 export function SeccionAspecto({ ajustes, cambiar }: PropsSeccion) {
-  const compacta = usarVistaCompacta();
+  const compacta = useVistaCompacta();
   return (
     <Seccion titulo="Usuario y aspecto" nota="Su nombre queda en el registro de los cambios de cada obra.">
       <div className="campo">

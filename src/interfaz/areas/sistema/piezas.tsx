@@ -1,6 +1,6 @@
 // Las piezas con que se arma cada sección de Preferencias.
 
-import { type ReactNode, useId } from "react";
+import type { ReactNode } from "react";
 
 interface PropsSeccion {
   titulo: string;
@@ -19,31 +19,6 @@ export const Seccion = ({ titulo, nota, ancha, children }: PropsSeccion) => (
     <div className="pref-cuerpo">{children}</div>
   </section>
 );
-
-export interface PropsOpciones<T extends string> {
-  etiqueta: string;
-  valor: T;
-  opciones: readonly (readonly [T, string])[];
-  alElegir: (valor: T) => void;
-}
-
-/** Pocas opciones, todas a la vista. */
-export function Opciones<T extends string>({ etiqueta, valor, opciones, alElegir }: PropsOpciones<T>) {
-  const nombre = useId();
-  return (
-    <fieldset className="opciones">
-      <legend>{etiqueta}</legend>
-      <div>
-        {opciones.map(([opcion, rotulo]) => (
-          <label key={opcion}>
-            <input type="radio" name={nombre} checked={opcion === valor} onChange={() => alElegir(opcion)} />
-            {rotulo}
-          </label>
-        ))}
-      </div>
-    </fieldset>
-  );
-}
 
 interface PropsMarca {
   marcada: boolean;

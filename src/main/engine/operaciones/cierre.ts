@@ -6,19 +6,19 @@ import { negar } from "@marevia/engine/ops/comun";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
 import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
-import { calculoMgg } from "../../servicios/ampliaciones";
-import type { Registro } from "../../servicios/filas";
-import { calculoMcd, valorizacionesMayores } from "../../servicios/mcd";
-import { versionesVigentes } from "../../servicios/programa-versiones";
-import { bloqueoPlanos } from "../../servicios/recepcion";
+import { bloqueoPlanos } from "../../servicios/cierre/recepcion";
+import { calculoMgg } from "../../servicios/contrato/ampliaciones";
+import { calculoMcd, valorizacionesMayores } from "../../servicios/contrato/mcd";
+import { versionesVigentes } from "../../servicios/contrato/programa-versiones";
 import {
   independientesParaCierre,
   valorizacionesIndependientes,
-} from "../../servicios/valorizaciones-independientes";
+} from "../../servicios/ejecucion/valorizaciones-independientes";
+import type { Registro } from "../../servicios/filas";
 import { bloqueoCierre } from "../bloqueos-cierre";
-import { controlCoeficientes } from "../controles-107";
 import { horizonte } from "../horizonte";
 import type { PuenteMotor } from "../puente";
+import { controlCoeficientes } from "../revision";
 
 export interface ArgsOperacion {
   usuario: string;

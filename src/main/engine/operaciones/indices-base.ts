@@ -3,7 +3,7 @@ import type { FilaSalida } from "@marevia/engine/tipos";
 import { baseIuDeMes } from "@marevia/shared/iu";
 import { texto, vacio } from "@marevia/shared/leer";
 import type { Registro } from "../../servicios/filas";
-import { INDICES_MONOMIO } from "../../servicios/indices-codigos";
+import { INDICES_MONOMIO } from "../../servicios/indices/indices-codigos";
 
 /** El valor publicado de un índice en un mes "aaaamm", o null. */
 export type IndicePublicado = (iu: string, mes: string, base: string, area: number) => number | null;

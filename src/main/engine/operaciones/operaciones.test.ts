@@ -3,8 +3,8 @@ import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { pendientes } from "../../../common/pendiente";
 import type { ContextoSesion, ObraSesion } from "../../db/sesion";
-import * as ampliaciones from "../../servicios/ampliaciones";
-import * as mcd from "../../servicios/mcd";
+import * as ampliaciones from "../../servicios/contrato/ampliaciones";
+import * as mcd from "../../servicios/contrato/mcd";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
 import { PuenteMotor, sugerirIo } from "../puente";
 

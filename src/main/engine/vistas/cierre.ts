@@ -1,20 +1,24 @@
 // Las vistas del control de cada mes, sus cierres y la liquidación.
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import { fechaPe } from "../../../common/plazos-habiles";
-import { filasContratoSubp, subpDeDetalle } from "../../servicios/cierres-subpresupuesto";
+import { filasContratoSubp, subpDeDetalle } from "../../servicios/cierre/cierres-subpresupuesto";
 import {
   controlesConstatacion,
   cuentaMancomunada,
   inventarioValorizado,
   resolucionDe,
-} from "../../servicios/constatacion";
+} from "../../servicios/cierre/constatacion";
+import {
+  comparativoLiquidacion,
+  cuadroF01,
+  tramiteLiquidacion,
+} from "../../servicios/cierre/liquidacion-contrato";
+import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
+import { estadoRecepcion, metradoFinal } from "../../servicios/cierre/recepcion";
 import type { Registro } from "../../servicios/filas";
-import { comparativoLiquidacion, cuadroF01, tramiteLiquidacion } from "../../servicios/liquidacion-contrato";
-import { f01Subpresupuestos } from "../../servicios/liquidacion-subp";
-import { estadoRecepcion, metradoFinal } from "../../servicios/recepcion";
 import { fechasRegistro, filasRegistro, TIPOS_REGISTRO } from "../../servicios/registro";
 import { cierrePresentado } from "../cierre-presentacion";
-import { liquidacionPresentada } from "../controles-107";
+import { liquidacionPresentada } from "../revision";
 import { textoApp, textosVista } from "../textos";
 import {
   type Contexto,

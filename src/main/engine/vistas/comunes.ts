@@ -12,16 +12,16 @@ import type { CabeceraVista, ListasOpciones } from "../../../common/tipos-vistas
 import type { ObraDb } from "../../db/obra-db";
 import { lectorDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
+import { cierreConPlanos } from "../../servicios/cierre/recepcion";
 import { proyectoDe } from "../../servicios/filas";
-import { mesDelIndice, rotuloMes } from "../../servicios/indices-codigos";
-import { cierreConPlanos } from "../../servicios/recepcion";
-import { todosSubpresupuestos } from "../../servicios/subpresupuestos-filas";
+import { mesDelIndice, rotuloMes } from "../../servicios/indices/indices-codigos";
+import { todosSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import { bloqueoCierre } from "../bloqueos-cierre";
-import { cierreConControles, revisionPresentada } from "../controles-107";
 import { datosExpediente } from "../expediente";
 import { horizonte, periodoDeLaObra, topeHorizonte } from "../horizonte";
 import { conservarLista } from "../memoria";
 import type { PuenteMotor } from "../puente";
+import { cierreConControles, revisionPresentada } from "../revision";
 import { textoApp } from "../textos";
 import { alineadas } from "./filas";
 

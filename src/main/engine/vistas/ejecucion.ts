@@ -1,13 +1,17 @@
 // Las vistas de la ejecución: avances, costos, cobros, cuaderno e informes.
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { vistaInforme } from "../../informe-residente/modelo";
-import { periodoAvances } from "../../servicios/avances-periodo";
-import { estEnsayo, partidasValidasEnsayo } from "../../servicios/calidad";
-import { calcularFlujoCajaObra, conciliacionCobros, indicadoresCosto } from "../../servicios/costos";
-import { estadoFilasBitacora } from "../../servicios/cuaderno";
-import { avanceMensual, eventosRegistro } from "../../servicios/infobras";
-import { filasPorRegistro, vistaSustento } from "../../servicios/sustentos";
-import { nombreCuaderno } from "../controles-107";
+import { periodoAvances } from "../../servicios/ejecucion/avances-periodo";
+import { estEnsayo, partidasValidasEnsayo } from "../../servicios/ejecucion/calidad";
+import {
+  calcularFlujoCajaObra,
+  conciliacionCobros,
+  indicadoresCosto,
+} from "../../servicios/ejecucion/costos";
+import { estadoFilasBitacora } from "../../servicios/ejecucion/cuaderno";
+import { avanceMensual, eventosRegistro } from "../../servicios/ejecucion/infobras";
+import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
+import { nombreCuaderno } from "../revision";
 import { textoApp, textosVista } from "../textos";
 import { type Contexto, cabeceraCorte, penalidadDe, titulos, type Vista } from "./comunes";
 import { anexador, conDescripcion, contarAdjuntos, unir } from "./filas";

@@ -1,8 +1,12 @@
 // El panel: la obra en una pantalla, entera o por subpresupuesto.
 import type { HojaPanel, ResultadoMotor } from "@marevia/engine/tipos";
-import { gruposSubp, kpiGastosGenerales, panelSubpresupuesto } from "../../servicios/cierres-subpresupuesto";
-import { impactoCapitulos } from "../../servicios/impacto-capitulos";
-import { kpisContractuales } from "../../servicios/panel-contractual";
+import {
+  gruposSubp,
+  kpiGastosGenerales,
+  panelSubpresupuesto,
+} from "../../servicios/cierre/cierres-subpresupuesto";
+import { kpisContractuales } from "../../servicios/contrato/panel-contractual";
+import { impactoCapitulos } from "../../servicios/ejecucion/impacto-capitulos";
 import { textosVista } from "../textos";
 import { estadoCierre, primerosPasos, revisionDe, type Vista } from "./comunes";
 

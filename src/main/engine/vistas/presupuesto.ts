@@ -1,22 +1,25 @@
 // Las vistas de la obra y su presupuesto.
 import { lineasApu } from "@marevia/engine/sheets/ficha-apu";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
-import { plazoCalculado } from "../../servicios/ampliaciones";
-import { estadoPermisos } from "../../servicios/cambios-contractuales";
-import { vistaCatalogoIu } from "../../servicios/catalogo-iu";
-import { vistaCotizaciones } from "../../servicios/cotizaciones";
-import { vistaEquiposHm } from "../../servicios/equipos-hm";
-import { vistaGastos } from "../../servicios/gastos-generales";
-import { hojaResumen, leerFirmasPresupuesto } from "../../servicios/hoja-resumen";
-import { vistaManoObra } from "../../servicios/mano-obra";
-import { vistaMetrados } from "../../servicios/metrados";
-import { calculoPropios, fichaPropia } from "../../servicios/presupuesto-adicional";
+import { plazoCalculado } from "../../servicios/contrato/ampliaciones";
+import { estadoPermisos } from "../../servicios/contrato/cambios-contractuales";
+import { vistaCatalogoIu } from "../../servicios/indices/catalogo-iu";
+import { vistaMetrados } from "../../servicios/metrados/metrados";
+import { vistaCotizaciones } from "../../servicios/presupuesto/cotizaciones";
+import { vistaEquiposHm } from "../../servicios/presupuesto/equipos-hm";
+import { vistaGastos } from "../../servicios/presupuesto/gastos-generales";
+import { hojaResumen, leerFirmasPresupuesto } from "../../servicios/presupuesto/hoja-resumen";
+import { vistaManoObra } from "../../servicios/presupuesto/mano-obra";
+import { calculoPropios, fichaPropia } from "../../servicios/presupuesto/presupuesto-adicional";
 import {
   insumosPorSubp,
   resumenSubpresupuestos,
   vistaSubpresupuestos,
-} from "../../servicios/subpresupuestos";
-import { listaSubpresupuestos, todosSubpresupuestos } from "../../servicios/subpresupuestos-filas";
+} from "../../servicios/presupuesto/subpresupuestos";
+import {
+  listaSubpresupuestos,
+  todosSubpresupuestos,
+} from "../../servicios/presupuesto/subpresupuestos-filas";
 import { textosVista } from "../textos";
 import { type Contexto, ultimoCerrado, type Vista } from "./comunes";
 import { anexador, contarAdjuntos, type FilaVista, unir, unirDePartida } from "./filas";

@@ -4,11 +4,15 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { numero } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
-import { expedientesDelPeriodo } from "../../servicios/seace";
-import { conSubpPorCod } from "../../servicios/subpresupuestos";
-import { CHECKLIST_SUPERVISOR, vistaSupervisor } from "../../servicios/supervisor";
-import { checklistPeriodo, estadoValorizaciones, filasTramite } from "../../servicios/valorizacion-tramite";
-import { valorizacionesIndependientes } from "../../servicios/valorizaciones-independientes";
+import { expedientesDelPeriodo } from "../../servicios/ejecucion/seace";
+import { CHECKLIST_SUPERVISOR, vistaSupervisor } from "../../servicios/ejecucion/supervisor";
+import {
+  checklistPeriodo,
+  estadoValorizaciones,
+  filasTramite,
+} from "../../servicios/ejecucion/valorizacion-tramite";
+import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
+import { conSubpPorCod } from "../../servicios/presupuesto/subpresupuestos";
 import { textoApp, textosVista } from "../textos";
 import { cabeceraCorte, titulos, type Vista } from "./comunes";
 import { anexador } from "./filas";

@@ -5,7 +5,7 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { type NombreVista, VISTAS } from "../../../common/ipc";
 import { type ContextoSesion, ObraSesion } from "../../db/sesion";
 import { exigirJson } from "../../escritorio/json";
-import { controlesRecursos } from "../../servicios/controles-recursos";
+import { controlesRecursos } from "../../servicios/presupuesto/controles-recursos";
 import { datosExpediente, LEE_RECURSOS } from "../expediente";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
 import { PuenteMotor } from "../puente";

@@ -7,7 +7,7 @@ import { decimalesK } from "../../../common/ka";
 import { muestraAbono } from "../../../common/moneda";
 import { baseImponiblePeriodo, columnasPenalidadPeriodos } from "../../../common/penalidad-periodo";
 import { conMotivos, esErrorMotor, esNumeroFinito, TOTALES_SIN } from "../../../common/valor-motivo";
-import { calendarioPorFormula } from "../../servicios/subpresupuestos";
+import { calendarioPorFormula } from "../../servicios/presupuesto/subpresupuestos";
 import type { CtxReporte } from "../contexto";
 import { esc, n4 } from "../pagina";
 import { celda, conSigno, num, seccion, textos } from "../piezas";

@@ -5,14 +5,14 @@ import { f2, porcentaje } from "../../../common/formato-num";
 import { esModoInternacional, etiquetaImpuesto } from "../../../common/internacional";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { SesionLectura } from "../../db/lectura";
+import { clave, proyectoDe, type Registro, texto } from "../../servicios/filas";
 import {
   cotizacionesTxt,
   INCIDENCIA_COTIZAR,
   minimoCotizaciones,
   type ResumenCotizacion,
   resumenCotizaciones,
-} from "../../servicios/cotizaciones";
-import { clave, proyectoDe, type Registro, texto } from "../../servicios/filas";
+} from "../../servicios/presupuesto/cotizaciones";
 import { esc } from "../pagina";
 import { celda, junto } from "../piezas";
 

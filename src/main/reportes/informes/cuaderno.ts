@@ -2,7 +2,7 @@
 import type { DatosCuaderno } from "@marevia/engine/sheets/cuaderno";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { Fila } from "../../../common/schema/index";
-import { nombreCuaderno } from "../../engine/controles-107";
+import { nombreCuaderno } from "../../engine/revision";
 import { contarAdjuntos } from "../../engine/vistas/filas";
 import { texto } from "../../servicios/filas";
 import type { CtxReporte, Cuerpo } from "../contexto";

@@ -3,8 +3,8 @@ import { f2 } from "../../../common/formato-num";
 import { conImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
 import type { ObraSesion } from "../../db/sesion";
-import { calcularEquipoHm, type FichaHm, leerEquiposHm } from "../../servicios/equipos-hm";
 import { proyectoDe } from "../../servicios/filas";
+import { calcularEquipoHm, type FichaHm, leerEquiposHm } from "../../servicios/presupuesto/equipos-hm";
 import { esc, n4 } from "../pagina";
 import { cabecera, celda } from "../piezas";
 

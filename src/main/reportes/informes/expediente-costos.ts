@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../common/formato-num";
 import { numero } from "../../servicios/filas";
-import { listaSubpresupuestos } from "../../servicios/subpresupuestos-filas";
+import { listaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../contexto";
 import { insumosVisibles } from "../importes";
 import { esc } from "../pagina";

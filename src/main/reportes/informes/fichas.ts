@@ -2,7 +2,7 @@
 import type { BloqueFicha, DatosFichaApu, LineaFicha } from "@marevia/engine/sheets/ficha-apu";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, numero, texto } from "../../servicios/filas";
-import { listaSubpresupuestos } from "../../servicios/subpresupuestos-filas";
+import { listaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../contexto";
 import { ajusteVisible, ROTULO_REDONDEO } from "../importes";
 import { esc, n4 } from "../pagina";

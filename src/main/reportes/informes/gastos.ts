@@ -4,7 +4,7 @@ import { f2, porcentaje } from "../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../common/internacional";
 import type { ObraSesion } from "../../db/sesion";
 import { numero, type Registro, texto } from "../../servicios/filas";
-import { datos } from "../../servicios/gastos-generales";
+import { datos } from "../../servicios/presupuesto/gastos-generales";
 import { htmlFirmasPresupuesto } from "../firmas";
 import { esc } from "../pagina";
 import { cabecera, celda, monto, nota } from "../piezas";

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { Proyecto } from "../../servicios/filas";
-import { hojaResumen } from "../../servicios/hoja-resumen";
+import { hojaResumen } from "../../servicios/presupuesto/hoja-resumen";
 import { calcular, obraDeMil } from "../../servicios/presupuesto-de-prueba";
 import { filasDe } from "../html-de-prueba";
 import { comparativoViable, htmlPie } from "./hoja-resumen";

@@ -3,7 +3,7 @@ import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../common/formato-num";
 import { montoEnLetras } from "../../../common/letras";
 import { numero, type Proyecto } from "../../servicios/filas";
-import { type HojaResumen, type LineaHoja, rotuloTotal } from "../../servicios/hoja-resumen";
+import { type HojaResumen, type LineaHoja, rotuloTotal } from "../../servicios/presupuesto/hoja-resumen";
 import { esc } from "../pagina";
 import { cabecera, celda, monto } from "../piezas";
 

@@ -7,7 +7,7 @@ import { positivo } from "@marevia/shared/leer";
 import { importeVisible } from "../../../common/centimos";
 import type { Fila } from "../../../common/schema/index";
 import { type Lectura, leerProyecto, numero, texto } from "../../servicios/filas";
-import { INDICES_MONOMIO, mesDelIndice, siPositivo } from "../../servicios/indices-codigos";
+import { INDICES_MONOMIO, mesDelIndice, siPositivo } from "../../servicios/indices/indices-codigos";
 
 type Monomio = Readonly<Fila<"reajuste_monomio">>;
 type Indice = Readonly<Fila<"reajuste_indice">>;

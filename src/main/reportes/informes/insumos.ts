@@ -2,8 +2,8 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porTipoRecurso } from "../../../common/agrupar";
 import { texto } from "../../servicios/filas";
-import { insumosPorSubp } from "../../servicios/subpresupuestos";
-import { listaSubpresupuestos } from "../../servicios/subpresupuestos-filas";
+import { insumosPorSubp } from "../../servicios/presupuesto/subpresupuestos";
+import { listaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../contexto";
 import { insumosVisibles, sumaVisible } from "../importes";
 import { esc, pct3 } from "../pagina";

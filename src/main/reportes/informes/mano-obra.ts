@@ -4,14 +4,14 @@ import { esModoInternacional } from "../../../common/internacional";
 import { enDolares } from "../../../common/moneda";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, proyectoDe, type Registro, texto } from "../../servicios/filas";
-import { AVISO_MONEDA_HH, requiereRevisionMoneda } from "../../servicios/mano-obra-avisos";
+import { AVISO_MONEDA_HH, requiereRevisionMoneda } from "../../servicios/presupuesto/mano-obra-avisos";
 import {
   type ComparacionHh,
   type CostoCategoria,
   calcularManoObra,
   compararHH2026,
-} from "../../servicios/mano-obra-calculo";
-import { BASE_POR_DIA } from "../../servicios/mano-obra-tablas";
+} from "../../servicios/presupuesto/mano-obra-calculo";
+import { BASE_POR_DIA } from "../../servicios/presupuesto/mano-obra-tablas";
 import { esc } from "../pagina";
 import { cabecera, celda, textos } from "../piezas";
 

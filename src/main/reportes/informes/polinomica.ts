@@ -7,7 +7,7 @@ import { esModoInternacional } from "../../../common/internacional";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { SesionLectura } from "../../db/lectura";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../servicios/filas";
-import { listaSubpresupuestos } from "../../servicios/subpresupuestos-filas";
+import { listaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import { esc, n4 } from "../pagina";
 import { cabecera, celda, textos } from "../piezas";
 

@@ -2,7 +2,7 @@
 import type { Columna, ResultadoMotor } from "@marevia/engine/tipos";
 import { ROTULO_SIN_CAPITULO } from "../../../common/agrupar";
 import { etiquetaImpuesto } from "../../../common/internacional";
-import { hojaResumen } from "../../servicios/hoja-resumen";
+import { hojaResumen } from "../../servicios/presupuesto/hoja-resumen";
 import type { CtxReporte } from "../contexto";
 import { htmlFirmasPresupuesto } from "../firmas";
 import { esc } from "../pagina";

@@ -5,8 +5,8 @@ import { importeVisible } from "../../../common/centimos";
 import { decimalesK } from "../../../common/ka";
 import type { SesionLectura } from "../../db/lectura";
 import { numero } from "../../servicios/filas";
+import { estaCerrado, sumar } from "../../servicios/indices/regularizaciones";
 import { tiposDeIndice } from "../../servicios/periodos-cerrados";
-import { estaCerrado, sumar } from "../../servicios/regularizaciones";
 import { n4 } from "../pagina";
 import { cabecera, deIndices, junto, nota, num, textos } from "../piezas";
 

@@ -4,7 +4,7 @@ import { cita } from "@marevia/shared/regimen";
 import { decimalesK } from "../../../common/ka";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, proyectoDe } from "../../servicios/filas";
-import { regularizacionesPorOrigen, sumar } from "../../servicios/regularizaciones";
+import { regularizacionesPorOrigen, sumar } from "../../servicios/indices/regularizaciones";
 import { n4 } from "../pagina";
 import { celda, deIndices, nota, num, textos } from "../piezas";
 

@@ -5,7 +5,10 @@ import { conImpuesto } from "../../../common/internacional";
 import { notaPiePropio } from "../../../common/pie-subpresupuesto";
 import type { SesionLectura } from "../../db/lectura";
 import { clave, texto } from "../../servicios/filas";
-import { type PieImportes, resumenSubpresupuestos } from "../../servicios/subpresupuestos-resumen";
+import {
+  type PieImportes,
+  resumenSubpresupuestos,
+} from "../../servicios/presupuesto/subpresupuestos-resumen";
 import { esc } from "../pagina";
 import { cabecera, celda, monto } from "../piezas";
 

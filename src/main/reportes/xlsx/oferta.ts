@@ -6,7 +6,7 @@ import { porcentaje } from "../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../common/internacional";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, type Proyecto, porId, proyectoDe, texto } from "../../servicios/filas";
-import { pieSubpActivo } from "../../servicios/hoja-resumen";
+import { pieSubpActivo } from "../../servicios/presupuesto/hoja-resumen";
 import { enFormula, escribirPie, type LineaPie, montoEn, nota, productoVisible, rotular } from "./basico";
 import { COLS_DET, type FilaDetalle, filasDetalle, hojaDetalle } from "./detalle";
 import type { Libro } from "./documento";

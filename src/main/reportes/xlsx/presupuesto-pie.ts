@@ -3,7 +3,10 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porcentaje } from "../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../common/internacional";
 import { numero, type Proyecto } from "../../servicios/filas";
-import type { FilaResumenSubp, ResumenSubpresupuestos } from "../../servicios/subpresupuestos-resumen";
+import type {
+  FilaResumenSubp,
+  ResumenSubpresupuestos,
+} from "../../servicios/presupuesto/subpresupuestos-resumen";
 import { enFormula, type LineaPie, ref, sumaDe } from "./basico";
 import type { FilaDetalle } from "./detalle";
 import type { CeldasGastos } from "./gastos";

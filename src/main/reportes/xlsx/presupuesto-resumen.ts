@@ -5,8 +5,13 @@ import { etiquetaImpuesto } from "../../../common/internacional";
 import { conMoneda } from "../../../common/moneda";
 import type { SesionLectura } from "../../db/lectura";
 import { numero, type Proyecto, texto } from "../../servicios/filas";
-import { anioDe, type HojaResumen, type LineaHoja, repartoIgv } from "../../servicios/hoja-resumen";
-import type { ResumenSubpresupuestos } from "../../servicios/subpresupuestos-resumen";
+import {
+  anioDe,
+  type HojaResumen,
+  type LineaHoja,
+  repartoIgv,
+} from "../../servicios/presupuesto/hoja-resumen";
+import type { ResumenSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-resumen";
 import { enFormula, filaCab, montoEn, ref, rotular, subtitulo } from "./basico";
 import type { Hoja } from "./documento";
 import { type Estilo, estilarFila, LETRA } from "./estilos";

@@ -4,9 +4,12 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { montoEnLetras } from "../../../common/letras";
 import type { SesionLectura } from "../../db/lectura";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../servicios/filas";
-import { hojaResumen } from "../../servicios/hoja-resumen";
-import { tasaValida } from "../../servicios/subpresupuestos-pie";
-import { type FilaResumenSubp, resumenSubpresupuestos } from "../../servicios/subpresupuestos-resumen";
+import { hojaResumen } from "../../servicios/presupuesto/hoja-resumen";
+import { tasaValida } from "../../servicios/presupuesto/subpresupuestos-pie";
+import {
+  type FilaResumenSubp,
+  resumenSubpresupuestos,
+} from "../../servicios/presupuesto/subpresupuestos-resumen";
 import { cabecera, escribirPie, ref } from "./basico";
 import { type FilaDetalle, filasDetalle, hojaDetalle } from "./detalle";
 import type { Hoja, Libro } from "./documento";

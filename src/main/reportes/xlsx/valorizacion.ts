@@ -10,8 +10,8 @@ import { muestraAbono, ROTULO_ABONO, ROTULO_RETENCION_IGV, rotuloDetraccion } fr
 import { lineasPenalidad } from "../../../common/penalidad-periodo";
 import { esNumeroFinito, motivoFila } from "../../../common/valor-motivo";
 import { proyectoDe } from "../../servicios/filas";
-import { conSubpPorCod } from "../../servicios/subpresupuestos";
-import { todosSubpresupuestos } from "../../servicios/subpresupuestos-filas";
+import { conSubpPorCod } from "../../servicios/presupuesto/subpresupuestos";
+import { todosSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import { MONTOS, porTitulos } from "../informes/valorizacion";
 import { firmasHoja, fx, rotular } from "./basico";
 import type { CtxLibro } from "./contexto";

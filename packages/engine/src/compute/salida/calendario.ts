@@ -8,41 +8,11 @@ import type {
   NumeroPenalidad,
   Salida,
 } from "../../tipos";
+import { NUMEROS, NUMEROS_V2 } from "../../tipos/columnas-calendario";
 import { empty, isnum, oFecha, oMix, oNum, oTxt, ROUND, siNumero, type Valor } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { parametrosDelCierre } from "../modo-cierre";
 
-export const NUMEROS = [
-  "cdp",
-  "cdpa",
-  "cde",
-  "cdea",
-  "gg",
-  "ut",
-  "v",
-  "k",
-  "reaj",
-  "ddir",
-  "dmat",
-  "adir",
-  "amat",
-  "rreg",
-  "sub",
-  "igv",
-  "tot",
-  "ret",
-  "neto",
-  "cr",
-  "cra",
-  "rsug",
-  "kvig",
-  "rsugf",
-  "ch_pla",
-  "ch_eje",
-  "ch_cdp",
-  "ch_cde",
-] as const;
-export const NUMEROS_V2 = ["detr", "abono", "aav", "dav", "dr", "drAj", "rprog", "rad", "draj"] as const;
 /** Días y montos que no se descontaron: los muestra también un período cerrado. */
 const SIN_DESCONTAR = ["diasPen", "diasNoDesc", "otrasNoDesc"] as const;
 const DESCONTADAS = ["pen", "penm", "peno"] as const;

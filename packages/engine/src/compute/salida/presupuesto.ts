@@ -2,6 +2,7 @@
 import type {
   CalcContrato,
   CalcPartida,
+  Capitulo,
   CapituloPresupuesto,
   Celdas,
   ColumnaPresupuesto,
@@ -45,9 +46,6 @@ export function diferencia(ctx: Ctx, a: ColumnaPresupuesto, b: ColumnaPresupuest
     tot: menos("tot"),
   };
 }
-
-/** Un capítulo con lo estimado, lo contratado y lo vigente. */
-export type Capitulo = Celdas<"item" | "desc" | "subp" | "est" | "ori" | "vig" | "dif">;
 
 export interface Capitulos {
   filas: Capitulo[];

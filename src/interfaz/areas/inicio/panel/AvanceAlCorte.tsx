@@ -1,8 +1,8 @@
 // Lo programado frente a lo valorizado en el período de corte, y los capítulos que explican la diferencia.
 
+import { Progreso } from "../../../kit/Progreso";
 import { navegarA } from "../../../nucleo/estado";
 import { conSigno, formatoMoneda, formatoNumero } from "../../../nucleo/formato";
-import { Progreso } from "../Progreso";
 import type { FilaCurvaS } from "./curva-s";
 import type { HojaPanel, ImpactoCapitulo } from "./datos";
 import { KpiMotor } from "./Tarjetas";

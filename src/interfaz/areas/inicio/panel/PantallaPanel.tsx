@@ -7,11 +7,11 @@ import { BotonIa } from "../../../kit/BotonIa";
 import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
 import { Grafico } from "../../../kit/Grafico";
 import { Icono } from "../../../kit/Icono";
-import { navegarA, pedirIa, usarEstado } from "../../../nucleo/estado";
+import { navegarA, pedirIa, useEstado } from "../../../nucleo/estado";
 import { fechaCorta, formatoNumero } from "../../../nucleo/formato";
 import { textoPantalla } from "../../../nucleo/palabras";
 import { exportarPdf } from "../../../nucleo/peticiones";
-import { usarCabeceraVista, usarVista } from "../../../nucleo/vistas";
+import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
 import { EsperaVista } from "../../../tabla/EsperaVista";
 import { AvanceAlCorte, ImpactoCapitulos } from "./AvanceAlCorte";
 import { CurvaSInteractiva } from "./CurvaSInteractiva";
@@ -91,7 +91,7 @@ const PEDIDO_IA =
   "Revise el avance al corte e identifique las partidas con mayor desfase. Indique la fuente y los datos pendientes.";
 
 function Asistente({ atrasado }: { atrasado: ImpactoCapitulo | undefined }) {
-  const activo = usarEstado(({ obra }) => obra.iaActiva !== false);
+  const activo = useEstado(({ obra }) => obra.iaActiva !== false);
   return (
     activo && (
       <section className="panel-ia">
@@ -171,8 +171,8 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
 export function PantallaPanel() {
   const [subp, elegirSubp] = useState(TODA_LA_OBRA);
   const [verPasos, fijarVerPasos] = useState(false);
-  const { datos, error, recargar } = usarVista<DatosPanel>("panel", subp === TODA_LA_OBRA ? {} : { subp });
-  usarCabeceraVista(datos);
+  const { datos, error, recargar } = useVista<DatosPanel>("panel", subp === TODA_LA_OBRA ? {} : { subp });
+  useCabeceraVista(datos);
   if (!datos) return <EsperaVista titulo="Panel de obra" error={error} recargar={recargar} />;
 
   const { _cab, panel, pasos, subpresupuestos } = datos;

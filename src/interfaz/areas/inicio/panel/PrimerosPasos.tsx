@@ -4,13 +4,13 @@ import { conImpuesto } from "../../../../common/internacional";
 import { disponibleInternacional } from "../../../../common/perfiles";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
-import { navegarA, usarEstado } from "../../../nucleo/estado";
+import { navegarA, useEstado } from "../../../nucleo/estado";
 import { PASOS_INICIALES } from "../../../textos/inicio";
 import type { DatosPanel } from "./datos";
 
 export function PrimerosPasos({ pasos }: Pick<DatosPanel, "pasos">) {
-  const internacional = usarEstado(e => e.modoInternacional);
-  const completa = usarEstado(e => e.internacionalObraCompleta);
+  const internacional = useEstado(e => e.modoInternacional);
+  const completa = useEstado(e => e.internacionalObraCompleta);
   // Un paso que lleva a una pantalla que este modo no ofrece devolvería aquí mismo.
   const posibles = PASOS_INICIALES.filter(
     ({ pantalla }) => !internacional || disponibleInternacional(pantalla, completa),

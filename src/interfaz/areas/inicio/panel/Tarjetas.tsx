@@ -3,7 +3,7 @@
 import { conImpuesto, esModoInternacional } from "../../../../common/internacional";
 import { MotivoKpi, TarjetaKpi } from "../../../kit/TarjetaKpi";
 import { fechaCorta, formatoMoneda, formatoPorcentaje, valorKpi } from "../../../nucleo/formato";
-import { usarTextoRegimen } from "../../../nucleo/permisos";
+import { useTextoRegimen } from "../../../nucleo/permisos";
 import type { Contractual, GastosValorizados, HojaPanel, PanelSubpresupuesto } from "./datos";
 
 type Formato = "monto" | "pct" | "indice";
@@ -104,7 +104,7 @@ interface PropsContractuales {
 }
 
 export function KpisContractuales({ contractual, gastos, moneda }: PropsContractuales) {
-  const textoRegimen = usarTextoRegimen();
+  const textoRegimen = useTextoRegimen();
   const { ia80, fin, diasAtraso, penalidad, tope, incidencia, tramo, abono, proximo, nulos } = contractual;
   const monto = (valor: number) => formatoMoneda(valor, moneda);
   const oMotivo = <T,>(clave: string, valor: T | null, escribir: (valor: T) => string) =>

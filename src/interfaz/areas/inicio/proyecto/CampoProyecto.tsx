@@ -4,8 +4,8 @@ import type { DefCampo } from "@marevia/shared/catalogo";
 import { type KeyboardEvent, useState } from "react";
 import { validarEntrada } from "../../../../common/valores";
 import { mostrarAviso } from "../../../nucleo/avisos";
-import { usarBorrador } from "../../../nucleo/borrador";
-import { usarEstado } from "../../../nucleo/estado";
+import { useBorrador } from "../../../nucleo/borrador";
+import { useEstado } from "../../../nucleo/estado";
 import { partesMensaje, textoNoGuardado } from "../../../nucleo/formato";
 import { mismoValor } from "../../../nucleo/pendientes";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
@@ -40,7 +40,7 @@ const ANCHOS: ReadonlySet<string> = new Set([
 export function CampoProyecto(props: PropsCampoProyecto) {
   const { f, valor, obra, editable, cerrados = false, modoIntl = false, motivo } = props;
   const { key, kind, label, opciones } = f;
-  const obraId = usarEstado(e => e.obra.obraId);
+  const obraId = useEstado(e => e.obra.obraId);
   const [mensaje, fijarMensaje] = useState("");
   const id = idCampo(key);
   const mostrado = textoValorCampo(f, valor);
@@ -74,7 +74,7 @@ export function CampoProyecto(props: PropsCampoProyecto) {
     );
   };
 
-  const { local, cambiar, descartar, vaciar, estado } = usarBorrador(
+  const { local, cambiar, descartar, vaciar, estado } = useBorrador(
     mostrado,
     guardar,
     null,

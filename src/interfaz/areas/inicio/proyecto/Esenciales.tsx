@@ -1,8 +1,8 @@
 // Qué falta para poder presupuestar y programar, y el atajo a cada dato.
 
 import { Boton } from "../../../kit/Boton";
+import { Progreso } from "../../../kit/Progreso";
 import { hitosVigentes } from "../../../textos/proyecto";
-import { Progreso } from "../Progreso";
 import type { FilaProyecto } from "./reglas";
 
 interface PropsEsenciales {

@@ -3,10 +3,10 @@
 import { type ReactNode, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
-import { BotonMostrarAyuda, NotaAyuda, usarNotaOculta } from "../../../kit/NotaAyuda";
-import { type CabeceraPeriodos, usarEstado } from "../../../nucleo/estado";
-import { usarPermisoEdicion } from "../../../nucleo/permisos";
-import { usarCabeceraVista, usarVista } from "../../../nucleo/vistas";
+import { BotonMostrarAyuda, NotaAyuda, useNotaOculta } from "../../../kit/NotaAyuda";
+import { type CabeceraPeriodos, useEstado } from "../../../nucleo/estado";
+import { usePermisoEdicion } from "../../../nucleo/permisos";
+import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
 import { EsperaVista } from "../../../tabla/EsperaVista";
 import { idCampo } from "./CampoProyecto";
 import { Esenciales } from "./Esenciales";
@@ -38,7 +38,7 @@ const ESPERA_FOCO_MS = 30;
 const Franja = ({ children }: { children: ReactNode }) => <div className="franja">{children}</div>;
 
 function Avisos({ permisos, conMigracion }: { permisos: readonly Permiso[]; conMigracion: boolean }) {
-  const ayudaOculta = usarNotaOculta("proyecto");
+  const ayudaOculta = useNotaOculta("proyecto");
   return (
     <>
       {/* Mientras dure, lo cerrado está sin protección: no se oculta con la ayuda. */}
@@ -75,10 +75,10 @@ function Avisos({ permisos, conMigracion }: { permisos: readonly Permiso[]; conM
 const VISTA_INICIAL = { filtro: "todas", busqueda: "", todas: false };
 
 export function PantallaProyecto() {
-  const { datos, error, recargar } = usarVista<DatosProyecto>("proyecto");
-  usarCabeceraVista(datos);
-  const puedeEditar = usarPermisoEdicion("proyecto");
-  const internacional = usarEstado(e => e.modoInternacional);
+  const { datos, error, recargar } = useVista<DatosProyecto>("proyecto");
+  useCabeceraVista(datos);
+  const puedeEditar = usePermisoEdicion("proyecto");
+  const internacional = useEstado(e => e.modoInternacional);
   const [elegido, elegir] = useState(VISTA_INICIAL);
   if (!datos) return <EsperaVista titulo="Proyecto" error={error} recargar={recargar} />;
 

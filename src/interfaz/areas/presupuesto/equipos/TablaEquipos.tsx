@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { conImpuesto } from "../../../../common/internacional";
+import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { pedirConfirmacion } from "../../../kit/dialogos";
 import { formatoNumero, numeroOGuion } from "../../../nucleo/formato";
-import { Bloque } from "../Bloque";
 import { type FilaEquipoHm, porActualizar } from "./datos";
 import { operarHm } from "./operar";
 

@@ -3,10 +3,10 @@
 import { esModoInternacional, etiquetaImpuesto } from "../../../../common/internacional";
 import { simboloMoneda } from "../../../../common/moneda";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { Bloque } from "../../../kit/Bloque";
 import { Insignia } from "../../../kit/Insignia";
 import { NotaAyuda } from "../../../kit/NotaAyuda";
 import { codigoYDescripcion, numeroOGuion, pctOGuion, textoConteo } from "../../../nucleo/formato";
-import { Bloque } from "../Bloque";
 import { type DatosGastos, type GastosPresupuesto, presupuestoElegido } from "./datos";
 
 const IGUALES = 0.005;

@@ -4,9 +4,9 @@ import { useEffect } from "react";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { operarConConfirmacion, pedirConfirmacion } from "../../../kit/dialogos";
+import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { codigoYDescripcion, pctOGuion } from "../../../nucleo/formato";
-import { usarPermisoEdicion, usarTextoRegimen } from "../../../nucleo/permisos";
-import { SelectorCabecera } from "../SelectorCabecera";
+import { usePermisoEdicion, useTextoRegimen } from "../../../nucleo/permisos";
 import { type DatosGastos, type GastosPresupuesto, type ModoGastos, presupuestoElegido } from "./datos";
 import { preguntaModo } from "./modo";
 
@@ -74,7 +74,7 @@ export function BloqueSuperiorGastos({ datos, elegido, alElegir }: PropsSuperior
 }
 
 function NotaPresupuesto({ presupuesto }: { presupuesto: GastosPresupuesto }) {
-  const segunRegimen = usarTextoRegimen();
+  const segunRegimen = useTextoRegimen();
   const { cod, doc, propio, aprobado } = presupuesto;
   const cierre = aprobado
     ? "El adicional ya está aprobado: sus líneas no se editan."
@@ -90,7 +90,7 @@ function NotaPresupuesto({ presupuesto }: { presupuesto: GastosPresupuesto }) {
 
 function ModoDelExpediente({ datos }: { datos: DatosGastos }) {
   const { modo, pctProyecto } = datos;
-  const editable = usarPermisoEdicion("gg_desagregado");
+  const editable = usePermisoEdicion("gg_desagregado");
   const enModo = (este: ModoGastos) => ({
     disabled: !editable,
     presionado: modo === este,

@@ -2,8 +2,8 @@
 
 import { ROTULO_SIN_CAPITULO } from "../../../../common/agrupar";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { Bloque } from "../../../kit/Bloque";
 import { CeldaNumero } from "../../../kit/Insignia";
-import { Bloque } from "../Bloque";
 import { unirPartes } from "../textos";
 import { type ClavePie, type DatosPresupuesto, PIE, rotuloPie, type Valor } from "./datos";
 

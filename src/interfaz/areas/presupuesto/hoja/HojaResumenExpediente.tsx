@@ -4,13 +4,13 @@ import { useMemo, useState } from "react";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Grilla } from "../../../grilla/Grilla";
 import { ALTO_FILAS, anchoColumna, type FilaGrilla } from "../../../grilla/tipos";
+import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { pedirDatos } from "../../../kit/dialogos";
 import { CeldaNumero } from "../../../kit/Insignia";
 import { formatoNumero, numeroOGuion } from "../../../nucleo/formato";
-import { usarPermisoEdicion } from "../../../nucleo/permisos";
+import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
-import { Bloque } from "../Bloque";
 import { guardarConTasas } from "../tasas";
 import { conMontos, firmasPorGuardar } from "./conceptos";
 import type { Firma, HojaResumen } from "./datos";
@@ -47,7 +47,7 @@ interface PropsHoja {
 
 export function HojaResumenExpediente({ hoja, firmas, conceptos, simbolo }: PropsHoja) {
   const { lineas, m2 } = hoja;
-  const editable = usarPermisoEdicion("proyecto");
+  const editable = usePermisoEdicion("proyecto");
   return (
     <Bloque
       titulo="Hoja resumen del expediente"

@@ -2,11 +2,11 @@
 
 import { simboloMoneda } from "../../../../common/moneda";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { BarraReparto } from "../../../kit/BarraReparto";
 import { CeldaNumero } from "../../../kit/Insignia";
 import { LineasImporte } from "../../../kit/LineasImporte";
 import { navegarA } from "../../../nucleo/estado";
 import { formatoNumero } from "../../../nucleo/formato";
-import { BarraReparto } from "../BarraReparto";
 import { type FilaDetalle, PIE, type PiePresupuesto, rotuloPie } from "./datos";
 
 const REPARTIDOS = ["cd", "gg", "ut", "igv"] as const;

@@ -1,8 +1,8 @@
 import { conImpuesto } from "../../../../common/internacional";
 import { notaPiePropio } from "../../../../common/pie-subpresupuesto";
+import { Bloque } from "../../../kit/Bloque";
 import { CeldaNumero, Insignia } from "../../../kit/Insignia";
 import { pctOGuion } from "../../../nucleo/formato";
-import { Bloque } from "../Bloque";
 import { type ClavePie, type PiePresupuesto, type ResumenSubpresupuestos, rotuloPie } from "./datos";
 
 const REPARTIDOS = ["gg", "ut", "igv", "tot"] as const satisfies readonly ClavePie[];

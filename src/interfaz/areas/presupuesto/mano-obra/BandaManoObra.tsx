@@ -4,11 +4,11 @@ import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { operarConConfirmacion } from "../../../kit/dialogos";
-import { usarEstado } from "../../../nucleo/estado";
+import { NotasAviso } from "../../../kit/NotasAviso";
+import { useEstado } from "../../../nucleo/estado";
 import { numeroOGuion } from "../../../nucleo/formato";
-import { usarPermisoEdicion } from "../../../nucleo/permisos";
+import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { exportarPdf } from "../../../nucleo/peticiones";
-import { NotasAviso } from "../NotasAviso";
 import type { ComparacionHh, DatosManoObra } from "./datos";
 
 type Operacion = "cargar2026" | "cargarInternacional" | "completarLey" | "vincular" | "aplicar";
@@ -17,8 +17,8 @@ const operar = (op: Operacion) => operarConConfirmacion("mo:operar", { op }, "Ma
 
 export function BandaManoObra({ datos }: { datos: DatosManoObra }) {
   const { filas = [], componentes, recursos, avisos, comparacion2026 } = datos;
-  const editable = usarPermisoEdicion("mo_categorias");
-  const internacional = usarEstado(e => e.modoInternacional);
+  const editable = usePermisoEdicion("mo_categorias");
+  const internacional = useEstado(e => e.modoInternacional);
   const sinCategorias = filas.length === 0;
   const faltanValores = componentes.some(({ valor }) => !esNumeroFinito(valor));
   // Un recurso recién traído de la biblioteca no tiene precio: también lo recibe.

@@ -4,15 +4,15 @@ import { simboloMoneda } from "../../../../common/moneda";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Grilla } from "../../../grilla/Grilla";
 import { ALTO_FILAS } from "../../../grilla/tipos";
+import { Bloque } from "../../../kit/Bloque";
 import { numeroOGuion } from "../../../nucleo/formato";
-import { usarPermisoEdicion } from "../../../nucleo/permisos";
-import { Bloque } from "../Bloque";
+import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarConTasas } from "../tasas";
 import type { DatosManoObra, RecursoVinculado } from "./datos";
 
 export function BloquesManoObra({ datos }: { datos: DatosManoObra }) {
   const { componentes, recursos, _cab } = datos;
-  const editable = usarPermisoEdicion("mo_categorias");
+  const editable = usePermisoEdicion("mo_categorias");
   return (
     <>
       <Bloque titulo="Beneficios y aportes del empleador">

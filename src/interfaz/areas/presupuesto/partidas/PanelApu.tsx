@@ -4,7 +4,7 @@ import type { Ref, RefObject } from "react";
 import { esSintetica } from "../../../../common/agrupar";
 import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
 import { mostrarAviso } from "../../../nucleo/avisos";
-import { usarVista } from "../../../nucleo/vistas";
+import { useVista } from "../../../nucleo/vistas";
 import { FichaApu } from "../FichaApu";
 import { BarraApu } from "./BarraApu";
 import type { CabeceraPartidas, DatosApu, Ficha, FilaPartida } from "./datos";
@@ -25,8 +25,8 @@ interface PropsPanelApu {
 }
 
 export function PanelApu({ cod, fila, cabecera, editable, grilla, despachar, ...resto }: PropsPanelApu) {
-  const { datos: apu } = usarVista<DatosApu>("apu", { par: cod ?? "" });
-  const { datos: vistaFicha } = usarVista<{ ficha: Ficha | null }>("ficha", { cod: cod ?? "" });
+  const { datos: apu } = useVista<DatosApu>("apu", { par: cod ?? "" });
+  const { datos: vistaFicha } = useVista<{ ficha: Ficha | null }>("ficha", { cod: cod ?? "" });
   // Al elegir otra partida, la barra cambia con las líneas: nunca nombra a una sobre el análisis de otra.
   const partida = apu?.partida ?? fila;
   const { listas, moneda } = cabecera;

@@ -3,9 +3,9 @@
 import type { FilaGrilla } from "../../../grilla/tipos";
 import { type CampoDialogo, pedirConfirmacion, pedirDatos } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
+import type { CodigoYNombre } from "../../../nucleo/formato";
 import { codigoYDescripcion } from "../../../nucleo/formato";
 import { invocarConAviso } from "../../../nucleo/peticiones";
-import type { CodigoYNombre } from "../textos";
 
 const TITULO = "Asignar a subpresupuesto";
 

@@ -2,9 +2,10 @@
 
 import { pedirDatos, type ValoresDialogo } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
+import type { CodigoYNombre } from "../../../nucleo/formato";
 import { invocarConAviso } from "../../../nucleo/peticiones";
 import { DialogoBibliotecaPartidas } from "../DialogoBibliotecaPartidas";
-import { type CodigoYNombre, primeraLinea } from "../textos";
+import { primeraLinea } from "../textos";
 import { campoSubpresupuesto } from "./asignar";
 import { esPartida, type FilaPartida } from "./datos";
 

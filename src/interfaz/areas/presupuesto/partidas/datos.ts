@@ -2,7 +2,7 @@
 
 import type { FilaGrilla } from "../../../grilla/tipos";
 import type { CabeceraPeriodos } from "../../../nucleo/estado";
-import type { CodigoYNombre } from "../textos";
+import type { CodigoYNombre } from "../../../nucleo/formato";
 
 export interface CabeceraPartidas extends CabeceraPeriodos {
   moneda: string;

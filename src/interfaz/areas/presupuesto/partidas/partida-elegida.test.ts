@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { FilaPartida } from "./datos";
-import { codigoPedido, partidaVigente } from "./usarPartidaElegida";
+import { codigoPedido, partidaVigente } from "./usePartidaElegida";
 
 const fila = (id: string, tipo: string, cod: string | null) => ({ id, tipo, cod }) as FilaPartida;
 const LISTA = [fila("t", "Título", null), fila("a", "Partida", "P-1"), fila("b", "Partida", "P-2")];

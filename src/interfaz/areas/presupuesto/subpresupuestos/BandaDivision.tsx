@@ -5,7 +5,7 @@ import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { SeparadorCabecera } from "../../../kit/CabeceraPantalla";
 import { mostrarInformacion, operarConConfirmacion, pedirConfirmacion } from "../../../kit/dialogos";
-import { usarPermisoEdicion } from "../../../nucleo/permisos";
+import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { exportarPdf, exportarXlsx } from "../../../nucleo/peticiones";
 import type { DatosSubpresupuestos, PresupuestoPropio } from "./datos";
 import "./subpresupuestos.css";
@@ -38,7 +38,7 @@ interface PropsBanda {
 
 export function BandaDivision({ datos, elegida }: PropsBanda) {
   const { activo, filas, contrato, adicionales, pieModo, pieFalta } = datos;
-  const editable = usarPermisoEdicion("subpresupuestos");
+  const editable = usePermisoEdicion("subpresupuestos");
   const conPropios = adicionales.length > 0;
 
   /** Las operaciones de un adicional son sobre la fila elegida en la grilla. */

@@ -1,11 +1,11 @@
 // Lo que va bajo la grilla: si las partes suman el presupuesto, y los adicionales que no entran en él.
 
 import { etiquetaImpuesto } from "../../../../common/internacional";
+import { Bloque } from "../../../kit/Bloque";
 import { Insignia } from "../../../kit/Insignia";
 import { numeroOGuion, pctOGuion, textoConteo } from "../../../nucleo/formato";
 import { claseEstado } from "../../../nucleo/palabras";
-import { usarTextoRegimen } from "../../../nucleo/permisos";
-import { Bloque } from "../Bloque";
+import { useTextoRegimen } from "../../../nucleo/permisos";
 import { unirPartes } from "../textos";
 import type { AdicionalHeredado, DatosSubpresupuestos, PresupuestoPropio } from "./datos";
 
@@ -75,7 +75,7 @@ const FilaPropio = ({ propio }: { propio: PresupuestoPropio }) => {
 };
 
 function PresupuestosAdicionales({ adicionales }: { adicionales: readonly PresupuestoPropio[] }) {
-  const segunRegimen = usarTextoRegimen();
+  const segunRegimen = useTextoRegimen();
   return (
     <Bloque titulo="Presupuestos adicionales (fuera del presupuesto del expediente)">
       <div className="desborde">

@@ -1,0 +1,33 @@
+import { useEffect, useState } from "react";
+import { Boton } from "../kit/Boton";
+
+/** El botón Filtrar de una pantalla, y lo que su grilla necesita para obedecerlo. */
+export function useFiltrosColumna() {
+  const [ver, fijarVer] = useState(false);
+  const [n, setN] = useState(0);
+
+  useEffect(() => {
+    const alTeclear = (evento: KeyboardEvent) => {
+      if (!(evento.ctrlKey || evento.metaKey) || !evento.shiftKey || evento.key.toLowerCase() !== "l") return;
+      evento.preventDefault();
+      fijarVer(antes => !antes);
+    };
+    window.addEventListener("keydown", alTeclear);
+    return () => window.removeEventListener("keydown", alTeclear);
+  }, []);
+
+  const boton = (
+    <Boton
+      id="btn-filtrar"
+      variante="fantasma"
+      breve={n === 0}
+      icono="filtro"
+      title="Mostrar u ocultar los filtros por columna (Ctrl+Mayús+L)"
+      presionado={ver}
+      onClick={() => fijarVer(!ver)}
+    >
+      {n > 0 ? `Filtrar (${n})` : "Filtrar"}
+    </Boton>
+  );
+  return { ver, n, setN, boton };
+}

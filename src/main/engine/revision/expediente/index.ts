@@ -1,0 +1,69 @@
+// El expediente técnico frente a sus reglas, y lo que hallaron los servicios, como filas de la Revisión.
+import type { FilaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { memorizar } from "@marevia/shared/memorizar";
+import type { FilaObra } from "@marevia/shared/tipos";
+import { cita } from "../../../../common/regimen";
+import type { ItemControl } from "../../../../common/tipos-vistas";
+import { type Leible, texto } from "../../../servicios/filas";
+import { enRevision, revisar, segun } from "../../../servicios/item-control";
+import { type DatosExpediente, leerExpediente } from "./datos";
+import { controlesDeFormulas } from "./formulas";
+import { controlesDeProyecto } from "./proyecto";
+import { controlesDeSubpresupuestos } from "./subpresupuestos";
+
+export { INICIO_LEY_32069 } from "./proyecto";
+
+/** "OK" no dice qué se espera de una fila por revisar. */
+export const criterioVisible = (criterio: string, estado: string, hoja: string): string =>
+  criterio.trim() === "OK" && estado !== "OK"
+    ? `Sin observaciones en ${hoja || "la pantalla de origen"}`
+    : criterio;
+
+export function controlesExpediente(
+  r: ResultadoMotor,
+  proyecto: Leible<"proyecto"> | null | undefined,
+  datos: DatosExpediente = {},
+): FilaRevision[] {
+  if (!proyecto) return [];
+  const expediente = leerExpediente(r, proyecto, datos);
+  return [
+    ...controlesDeProyecto(expediente),
+    ...controlesDeSubpresupuestos(expediente),
+    ...controlesDeFormulas(expediente),
+    ...(datos.recursos ?? []),
+    ...parecenGastosGenerales(datos.partidas ?? [], proyecto),
+  ].map(control => {
+    const fila = enRevision(control);
+    fila.criterio = criterioVisible(fila.criterio, fila.estado, fila.hoja);
+    return fila;
+  });
+}
+
+/** Con sus propios límites de palabra: `\b` toma una vocal con tilde por un separador. */
+export const PALABRAS_GG =
+  /(?<![\p{L}\p{N}])(residente|cartas? fianza|sctr del personal t[eé]cnico|oficina central|sede central|p[oó]liza car|gastos generales)(?![\p{L}\p{N}])/iu;
+
+const sospechosas = memorizar((partidas: readonly FilaObra[]) =>
+  partidas.filter(({ tipo, desc }) => tipo === "Partida" && PALABRAS_GG.test(texto(desc))),
+);
+
+function parecenGastosGenerales(partidas: readonly FilaObra[], proyecto: Leible<"proyecto">): ItemControl[] {
+  const halladas = sospechosas(partidas);
+  const n = halladas.length;
+  if (n === 0) return [];
+  const ejemplos = halladas.slice(0, 3).map(({ item, desc }) => `${texto(item)} ${texto(desc)}`);
+  const norma = cita(
+    proyecto,
+    "RLGCP, Anexo I, num. 33",
+    "RLCE, Anexo N° 1, «Gastos Generales»",
+    "D.S. 011-79-VC, art. 2",
+  );
+  return [
+    revisar(
+      `${segun(n, "Una partida parece", `${n} partidas parecen`)} un gasto general (${ejemplos.join("; ")}${n > 3 ? "…" : ""}). Los gastos generales no se incluyen en las partidas del costo directo (${norma})`,
+      n,
+      "0",
+      "Partidas y APU",
+    ),
+  ];
+}

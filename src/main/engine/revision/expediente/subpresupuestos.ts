@@ -1,0 +1,61 @@
+// Los subpresupuestos del expediente: sus códigos, sus partidas y el pie de cada uno.
+import { cifra } from "../../../../common/formato-num";
+import type { ItemControl } from "../../../../common/tipos-vistas";
+import { revisar, segun, sinGravedad } from "../../../servicios/item-control";
+import type { Expediente } from "./datos";
+
+export function controlesDeSubpresupuestos({ subp, contrato }: Expediente): ItemControl[] {
+  if (!subp?.activo) return [];
+  const filas = subp.filas
+    .filter(({ est }) => est.startsWith("Revisar"))
+    .map(({ cod, est }) =>
+      revisar(`Subpresupuesto ${cod}: ${sinGravedad(est)}`, cod, "OK", "Subpresupuestos"),
+    );
+  const { n } = subp.sinSubp;
+  if (n > 0)
+    filas.push(
+      revisar(
+        `${segun(n, "Una partida no tiene", `${n} partidas no tienen`)} subpresupuesto. Con subpresupuestos, cada partida pertenece a uno y a su fórmula polinómica (D.S. 011-79-VC, art. 4). Asígnelas en Partidas y APU`,
+        n,
+        "0",
+        "Partidas y APU",
+      ),
+    );
+  else if (!subp.cuadra)
+    filas.push(
+      revisar(
+        "La suma de los subpresupuestos no es el costo directo del presupuesto",
+        "Diferencia",
+        "0.00",
+        "Subpresupuestos",
+      ),
+    );
+  if (subp.pieModo === "Pie por subpresupuesto" && subp.pieFalta)
+    filas.push(
+      revisar(
+        `Pie por subpresupuesto (GG, utilidad e IGV propios de cada uno): ${subp.pieFalta}`,
+        "Pie por subpresupuesto",
+        "Pie general",
+        "Proyecto",
+      ),
+    );
+
+  const total = subp.pie?.tot ?? null;
+  const alternativa = subp.sumaAlternativa?.tot ?? null;
+  const comparable = subp.pieMotor && !subp.sumaPies && total !== null && alternativa !== null;
+  if (comparable && Math.abs(alternativa - total) >= 0.005) {
+    const conDocumento =
+      contrato.length > 0
+        ? " (con el contrato aprobado cambia el monto del contrato: use «Cambios contractuales…» con su documento)"
+        : "";
+    filas.push(
+      revisar(
+        `Pie por subpresupuesto: el GG, la utilidad y el IGV se redondean una vez sobre el total (criterio de la 1.0.15; total ${cifra(total)}). La suma de los pies de cada subpresupuesto (D.S. 011-79-VC, art. 4) da ${cifra(alternativa)} (diferencia ${cifra(alternativa - total)}). Para usarla, elija «Suma de los pies de cada subpresupuesto» en Proyecto → «Pie por subpresupuesto: redondeo»${conDocumento}`,
+        cifra(total),
+        cifra(alternativa),
+        "Proyecto",
+      ),
+    );
+  }
+  return filas;
+}

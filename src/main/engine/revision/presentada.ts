@@ -1,0 +1,137 @@
+// La Revisión y la liquidación del motor, completadas con lo que él no ve.
+import type { FilaRevision, HojaLiquidacion, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/round";
+import { cifra } from "../../../common/formato-num";
+import { cita, regimenDe } from "../../../common/regimen";
+import type { ItemControl } from "../../../common/tipos-vistas";
+import { type Leible, leer, numero, texto } from "../../servicios/filas";
+import { notable } from "../../servicios/indices/regularizaciones";
+import { conforme, enRevision, revisar, segun } from "../../servicios/item-control";
+import { controlCoeficientes, kSinValor } from "./coeficientes";
+import { controlesExpediente } from "./expediente";
+import type { DatosExpediente } from "./expediente/datos";
+import { controlesV2 } from "./v2";
+
+type Obra = Leible<"proyecto"> | null | undefined;
+
+export function revisionPresentada(
+  r: ResultadoMotor,
+  proyecto: Obra,
+  modificaciones: readonly Leible<"modificaciones">[],
+  contrato: readonly Leible<"contrato">[] = [],
+  cierres: readonly Leible<"cierres">[] = [],
+  datos: DatosExpediente = {},
+): HojaRevision {
+  const nuevas = [
+    ...[
+      ...coeficientes(r, proyecto),
+      ...avanceProgramado(r, proyecto),
+      ...sumaAlzada(proyecto, modificaciones),
+    ].map(enRevision),
+    ...controlesV2(r, proyecto, contrato, cierres),
+    ...controlesExpediente(r, proyecto, datos),
+  ];
+  const { checks, bloqueos, mensaje } = r.revision;
+  const impiden = nuevas.filter(({ bloquea, estado }) => bloquea === "Sí" && estado !== "OK");
+  const total = typeof bloqueos === "number" ? bloqueos + impiden.length : bloqueos;
+  return {
+    checks: [...checks, ...nuevas],
+    bloqueos: total,
+    mensaje: impiden.length > 0 && typeof bloqueos === "number" ? resumen(bloqueos, impiden) : mensaje,
+  };
+}
+
+const COEFICIENTES = "Coeficientes K y Ka del período de corte dentro del rango esperado";
+
+function resumen(delMotor: number, impiden: readonly FilaRevision[]): string {
+  const n = impiden.length;
+  if (delMotor > 0) return `${delMotor + n} comprobaciones bloquean el cierre`;
+  const primera = impiden[0]!.comprobacion;
+  const causa =
+    primera === COEFICIENTES ? "coeficientes K, Ka o Ia/Io fuera de rango" : `«${recortar(primera)}»`;
+  return `Hay ${segun(n, "1 comprobación que bloquea", `${n} comprobaciones que bloquean`)} el cierre: ${causa}.`;
+}
+
+const LARGO = 140;
+const recortar = (frase: string): string =>
+  frase.length > LARGO ? `${frase.slice(0, LARGO).replace(/\s+\S*$/, "")}…` : frase;
+
+function coeficientes(r: ResultadoMotor, proyecto: Obra): ItemControl[] {
+  const n = numero(r.cierre.periodo);
+  if (n === null || r.cierre.estado.startsWith("PERÍODO")) return [];
+  const avisos = controlCoeficientes(proyecto, r, n).length;
+  if (avisos === 0 && leer<"proyecto">(proyecto).txt("reaj") !== "Sí") return [];
+  const hallazgos = avisos + (kSinValor(proyecto, r, n) ? 1 : 0);
+  const control = (hallazgos > 0 ? revisar : conforme)(COEFICIENTES, hallazgos, "0", "Reajuste");
+  return [{ ...control, bloquea: "Sí" }];
+}
+
+const SIN_IGV = "Valorización sin IGV";
+
+/** Lo valorizado con gastos generales y utilidad frente a lo programado con las mismas tasas. */
+function razonSinIgv({ calendario, presupuesto }: ResultadoMotor, n: number, programado: number): number {
+  const { cd, gg, ut } = presupuesto.vigente;
+  const costo = numero(cd) ?? 0;
+  const factor = costo === 0 ? 1 : 1 + (numero(gg) ?? 0) / costo + (numero(ut) ?? 0) / costo;
+  const valorizado = calendario
+    .filter(({ per }) => per <= n)
+    .reduce((suma, { v }) => r2(suma + (numero(v) ?? 0)), 0);
+  return valorizado / (programado * factor);
+}
+
+function avanceProgramado(r: ResultadoMotor, proyecto: Obra): ItemControl[] {
+  const n = numero(r.cierre.periodo);
+  const fila = r.calendario.find(({ per }) => per === n);
+  const [programado, valorizado] = [numero(fila?.cdpa), numero(fila?.cdea)];
+  if (n === null || !programado || programado < 0 || valorizado === null) return [];
+  const sinIgv = leer<"proyecto">(proyecto).txt("base80") === SIN_IGV;
+  const razon = sinIgv ? razonSinIgv(r, n, programado) : valorizado / programado;
+  const base = sinIgv ? "valorización sin IGV: CD + GG + utilidad, sin reajuste" : "costo directo";
+  const norma = cita(proyecto, "RLGCP 207.1", "RLCE 203.1", "RLGCP 207.1, como referencia");
+  return [
+    (razon < 0.8 ? revisar : conforme)(
+      `Avance valorizado acumulado frente al programado (base: ${base}; atraso si es menor al 80 %; ${norma}). No declara por sí solo responsabilidad ni penalidad`,
+      r2(razon * 100),
+      "≥ 80",
+      "Calendario",
+    ),
+  ];
+}
+
+function sumaAlzada(proyecto: Obra, modificaciones: readonly Leible<"modificaciones">[]): ItemControl[] {
+  if (leer<"proyecto">(proyecto).txt("sistema") !== "Suma alzada") return [];
+  const mayores = modificaciones.filter(({ tipo }) => texto(tipo) === "Mayor metrado").length;
+  return [
+    (mayores > 0 ? revisar : conforme)(
+      "Suma alzada: sin mayores metrados (en suma alzada no se pagan mayores metrados)",
+      mayores,
+      "0",
+      "Modificaciones",
+    ),
+  ];
+}
+
+/** En la versión de cálculo 1 el motor da por conciliada una obra con regularizaciones sin registrar. */
+export function liquidacionPresentada({ liquidacion, calendario }: ResultadoMotor): HojaLiquidacion {
+  if ("regularizacionPendiente" in liquidacion.valores || !liquidacion.estado.startsWith("Conciliado"))
+    return liquidacion;
+  const pendientes = calendario.flatMap(({ per, rsug, rsugf, rsugp }) => {
+    const monto = numero(rsugp) ?? (rsugf === 1 ? (numero(rsug) ?? 0) : 0);
+    return notable(monto) ? [{ per, monto }] : [];
+  });
+  const n = pendientes.length;
+  if (n === 0) return liquidacion;
+  const s = segun(n, "", "s");
+  const periodos = pendientes.map(({ per }) => per).join(", ");
+  const monto = cifra(pendientes.reduce((suma, p) => suma + p.monto, 0));
+  return {
+    ...liquidacion,
+    estado: `Pendiente: hay ${segun(n, "una regularización", `${n} regularizaciones`)} de reajuste sugerida${s} (período${s} ${periodos}; ${monto}) sin registrar. ${segun(n, "Regístrela", "Regístrelas")} en una valorización posterior o en la liquidación contractual antes de dar por conciliada la obra.`,
+  };
+}
+
+export function nombreCuaderno(proyecto: Obra): string {
+  const elegido = leer<"proyecto">(proyecto).txt("cuaderno_nombre");
+  if (elegido) return elegido.toLowerCase();
+  return regimenDe(proyecto) === "Ley 32069" ? "cuaderno de incidencias" : "cuaderno de obra";
+}

@@ -1,0 +1,89 @@
+import { rmSync } from "node:fs";
+import type { FilaCalendario } from "@marevia/engine/tipos";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
+import { resultadoDePrueba } from "../resultado-de-prueba";
+import { controlesCierres } from "./huellas-cierre";
+
+let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
+beforeAll(async () => {
+  ctx = await contextoDePrueba();
+});
+afterAll(() => rmSync(ctx.raiz, { recursive: true, force: true }));
+
+const CERRADO: Tablas["cierres"] = [{ per: 2, estado: "Cerrado", k: 1.0385 }];
+const cambio = (formula: boolean, indices: boolean): Partial<FilaCalendario> => ({
+  per: 2,
+  huella: { formula, indices },
+  kvig: 1.2,
+  rsug: 1234.5,
+});
+const nota = (tabla: string, doc: string) => ({ tabla, doc });
+
+test.each<[string, Tablas, Partial<FilaCalendario>, object, unknown[][]]>([
+  [
+    "cambiaron la fórmula y los índices: manda la fórmula, con su último documento",
+    {
+      cierres: CERRADO,
+      registro: [
+        nota("reajuste_monomio", "Adenda 1"),
+        nota("reajuste_monomio", "Laudo 2"),
+        nota("reajuste_monomio", ""),
+        nota("reajuste_indice", "R.J. 9"),
+      ],
+    },
+    cambio(true, true),
+    {},
+    [
+      [
+        "Cambió la fórmula después del cierre 2. Rectificación de fórmula (Laudo 2): período 2, K del cierre 1.039, K con la fórmula actual 1.200; regularización sugerida 1,234.50. El cierre conserva sus importes: la diferencia se regulariza en una valorización posterior o en la liquidación (D.S. 011-79-VC art. 2, según contrato)",
+        "1.200",
+        "1.039",
+      ],
+    ],
+  ],
+  [
+    "cambió un índice sin documento, en una obra con factores del INEI",
+    { cierres: CERRADO },
+    { ...cambio(false, true), kvig: null },
+    { inei: true },
+    [
+      [
+        expect.stringContaining(
+          "Cambió el índice publicado después del cierre 2. Corrección del índice publicado: período 2, K del cierre 1.0385, K con los índices actuales —; regularización",
+        ),
+        "—",
+        "1.0385",
+      ],
+    ],
+  ],
+  ["el período se reabrió", { cierres: [{ per: 2, estado: "Reabierto" }] }, cambio(true, false), {}, []],
+])("%s", (_, tablas, fila, config, esperado) => {
+  const filas = controlesCierres(abrirObra(ctx, tablas), resultadoDePrueba({ config, calendario: [fila] }));
+  expect(filas.map(({ texto, valor, esperado }) => [texto, valor, esperado])).toEqual(esperado);
+});
+
+test("un documento anulado que todavía se cita como aprobado", () => {
+  const citar = (...estados: string[]) =>
+    controlesCierres(
+      abrirObra(ctx, {
+        modif_docs: [{ cod: "AD-01", estado: "Anulado", motivo_anula: "Error" }],
+        modificaciones: estados.map(estado => ({ doc: "ad-01 ", estado })),
+      }),
+      resultadoDePrueba(),
+    ).map(({ texto, valor }) => [texto.split(":")[0], valor]);
+  expect(citar("Borrador")).toEqual([]);
+  expect(citar("Aprobado")).toEqual([
+    [
+      "El documento AD-01 está anulado (Error), pero 1 fila de Contrato o Modificaciones lo cita como aprobada",
+      1,
+    ],
+  ]);
+  expect(citar("Aprobado", "Aprobado")).toEqual([
+    [
+      "El documento AD-01 está anulado (Error), pero 2 filas de Contrato o Modificaciones lo citan como aprobadas",
+      2,
+    ],
+  ]);
+});

@@ -1,0 +1,96 @@
+// Los gastos generales de cada subpresupuesto y de cada adicional, con su desagregado.
+import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
+import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
+import type { FilaObra } from "@marevia/shared/tipos";
+import type { ObraSesion } from "../../db/sesion";
+import { deCodigo, porId, proyectoDe, texto } from "../filas";
+import { presupuestoPropio } from "./presupuesto-adicional-calculo";
+import { esSubpPropio, TIPO_SUBP_DV, todosSubpresupuestos } from "./subpresupuestos-filas";
+import { resumenSubpresupuestos } from "./subpresupuestos-resumen";
+
+export type LineaGastos = FilaObra & { tcalc: number | null; parcial: number | null; est: string };
+
+export interface GastosDePresupuesto {
+  cod: string;
+  desc: string;
+  tipo: string;
+  doc: string;
+  propio: boolean;
+  aprobado: boolean;
+  filas: LineaGastos[];
+  resumen: {
+    cd: number | null;
+    plazo: number | null;
+    fijos: number | null;
+    variables: number | null;
+    total: number | null;
+    pct: number | null;
+    estado: string;
+  };
+}
+
+/** Las líneas guardadas con lo que el motor calculó de cada una. */
+export function lineasCalculadas(
+  lineas: readonly FilaObra[],
+  gastos: DesagregadoGg | null,
+  sinCalcular = "",
+): LineaGastos[] {
+  const calculadas = porId(gastos?.filas ?? []);
+  return lineas.map(linea => {
+    const { tiempo = null, parcial = null, est = sinCalcular } = calculadas.get(linea.id) ?? {};
+    return { ...linea, tcalc: tiempo, parcial, est };
+  });
+}
+
+interface Calculo {
+  cd: number | null;
+  plazo: number | null;
+  gastos: DesagregadoGg | null;
+  aprobado: boolean;
+}
+
+function calculoExpediente(
+  sesion: ObraSesion,
+  r: ResultadoMotor,
+  { id, cod }: FilaObra,
+  lineas: readonly FilaObra[],
+): Calculo {
+  const proyecto = proyectoDe(sesion);
+  const [ut, igv] = [proyecto?.ut ?? 0, proyecto?.igv ?? 0];
+  const cd = resumenSubpresupuestos(sesion, r).filas.find(fila => fila.id === id)!.cd;
+  const plazo = proyecto?.plazo ?? null;
+  const conGastos = lineas.length > 0 && cd > 0;
+  const gastos = conGastos ? gastosGenerales(lineas, cd, ut, igv, plazo, texto(cod)) : null;
+  return { cd, plazo, gastos, aprobado: false };
+}
+
+function calculoAdicional(sesion: ObraSesion, r: ResultadoMotor, cod: string): Calculo {
+  const { cd, plazo, gastos, aprobado, enContrato } = presupuestoPropio(sesion, r, cod)!;
+  return { cd, plazo, gastos, aprobado: aprobado || enContrato > 0 };
+}
+
+export function gastosPorPresupuesto(sesion: ObraSesion, r: ResultadoMotor): GastosDePresupuesto[] {
+  const todas = sesion.db.listado("gg_desagregado");
+  return todosSubpresupuestos(sesion).flatMap(subp => {
+    const cod = texto(subp.cod);
+    const propio = esSubpPropio(subp);
+    if (cod === "" || (propio && subp.tipo === TIPO_SUBP_DV)) return [];
+    const lineas = deCodigo(todas, "pres", cod);
+    const { cd, plazo, gastos, aprobado } = propio
+      ? calculoAdicional(sesion, r, cod)
+      : calculoExpediente(sesion, r, subp, lineas);
+    const sinCalcular = cd !== null && cd > 0 ? "" : "Revisar: el presupuesto aún no tiene costo directo";
+    const { fijos = null, variables = null, total = null, pct = null } = gastos ?? {};
+    const estado = gastos?.estado ?? (lineas.length > 0 ? "Sin costo directo" : "Sin desagregado");
+    return {
+      cod,
+      desc: texto(subp.desc),
+      tipo: texto(subp.tipo),
+      doc: texto(subp.doc),
+      propio,
+      aprobado,
+      filas: lineasCalculadas(lineas, gastos, sinCalcular),
+      resumen: { cd, plazo, fijos, variables, total, pct, estado },
+    };
+  });
+}

@@ -1,0 +1,85 @@
+// Dónde va en la lista una partida nueva. Sin esto quedaría al final, lejos de su capítulo.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { compararItem } from "../../../common/agrupar";
+import type { FilaParcial } from "../../db/obra-db";
+import type { ObraSesion } from "../../db/sesion";
+import { clave, porId, type Registro } from "../filas";
+
+type Puesta = Registro & { readonly ord: number };
+
+interface Lugar {
+  /** Posición de la fila que la precede; -1 si ninguna. */
+  tras: number;
+  /** Va antes que todas las de su subpresupuesto. */
+  primera: boolean;
+}
+
+/** Halla la última fila del mismo subpresupuesto que no pasa del ítem; nulo cuando este no tiene ninguna. */
+function buscarLugarEn(filas: readonly Puesta[]): (fila: Registro) => Lugar | null {
+  const conItem = filas.map((_, i) => i).filter(i => filas[i]!.item);
+  const porSubp = agruparPor(conItem, i => clave(filas[i]!.subp));
+  // El menor ítem desde cada fila en adelante: crece siempre, aunque la lista esté desordenada.
+  const menores = filas.map(({ item }) => item);
+  for (const suyas of porSubp.values())
+    for (let k = suyas.length - 2; k >= 0; k--) {
+      const [i, siguiente] = [suyas[k]!, suyas[k + 1]!];
+      if (compararItem(menores[siguiente], menores[i]) < 0) menores[i] = menores[siguiente];
+    }
+  return ({ item, subp }) => {
+    const suyas = porSubp.get(clave(subp));
+    if (!item || !suyas) return null;
+    let [desde, hasta] = [0, suyas.length];
+    while (desde < hasta) {
+      const medio = (desde + hasta) >> 1;
+      if (compararItem(menores[suyas[medio]!], item) <= 0) desde = medio + 1;
+      else hasta = medio;
+    }
+    return desde > 0 ? { tras: suyas[desde - 1]!, primera: false } : { tras: suyas[0]! - 1, primera: true };
+  };
+}
+
+const PASO = 1e-3;
+
+/** Órdenes seguidos tras una fila. Dejan libre medio hueco para las que vengan después. */
+function ordenesTras(filas: readonly Puesta[], tras: number, cuantas: number): number[] {
+  const siguiente = filas[tras + 1]?.ord ?? Number.POSITIVE_INFINITY;
+  const desde = filas[tras]?.ord ?? siguiente - 1;
+  const paso = Math.min(PASO, (siguiente - desde) / (2 * cuantas));
+  return Array.from({ length: cuantas }, (_, i) => desde + paso * (i + 1));
+}
+
+/** La última que se creó en cada obra: quien la escribe celda por celda le da su ítem después. */
+const recienCreada = new WeakMap<ObraSesion, string>();
+
+/** Pone cada partida nueva en su lugar; las que se guardan juntas se ordenan también entre ellas. */
+export function enSuLugar(sesion: ObraSesion, guardadas: readonly FilaParcial[]): readonly FilaParcial[] {
+  const filas = sesion.db.listado("partidas");
+  const registradas = porId(filas);
+  const [unica] = guardadas;
+  if (guardadas.length === 1 && unica?.id) {
+    const escrita = registradas.get(unica.id);
+    if (!escrita) recienCreada.set(sesion, unica.id);
+    else if (unica.id !== recienCreada.get(sesion) || !(unica.item || unica.subp)) return guardadas;
+    else {
+      const otras = filas.filter(fila => fila !== escrita);
+      const lugar = buscarLugarEn(otras)({ ...escrita, ...unica });
+      return lugar ? [{ ...unica, ord: ordenesTras(otras, lugar.tras, 1)[0]! }] : guardadas;
+    }
+  }
+
+  const nueva = ({ id, ord }: FilaParcial) => !(id && registradas.has(id)) && !Number.isFinite(ord);
+  if (!guardadas.some(nueva)) return guardadas;
+  const lugarDe = buscarLugarEn(filas);
+  const puestas = guardadas.flatMap((fila, i) => {
+    if (!nueva(fila)) return [];
+    const lugar = lugarDe(fila);
+    // Las del final toman su orden al guardarse, como las que no tienen ítem: quedan como se escribieron.
+    return lugar && lugar.tras < filas.length - 1 ? { i, item: fila.item, ...lugar } : [];
+  });
+  const ordenes = new Map<number, number>();
+  for (const [tras, juntas] of agruparPor(puestas, ({ tras }) => tras)) {
+    juntas.sort((a, b) => Number(a.primera) - Number(b.primera) || compararItem(a.item, b.item));
+    for (const [k, ord] of ordenesTras(filas, tras, juntas.length).entries()) ordenes.set(juntas[k]!.i, ord);
+  }
+  return guardadas.map((fila, i) => (ordenes.has(i) ? { ...fila, ord: ordenes.get(i)! } : fila));
+}

@@ -1,0 +1,221 @@
+// Lo que se hace con los subpresupuestos: crearlos, dividir la obra, asignarles partidas y quitarlos.
+
+import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import type { FilaObra } from "@marevia/shared/tipos";
+import { periodosCerrados } from "../../db/reglas";
+import type { ObraSesion } from "../../db/sesion";
+import { clave, conContrato, proyectoDe, texto } from "../filas";
+import {
+  hecho,
+  operacionDesconocida,
+  type Pedido,
+  porConfirmar,
+  type RespuestaConfirmable,
+} from "../operaciones";
+import { tasaDelMonto } from "./gastos-generales-plantilla";
+import { aprobarAdicional, nuevoAdicional, proponerFormulaAdicional } from "./presupuesto-adicional-operar";
+import { conContenido, contratoDividido, normItem, propuestaDivision } from "./subpresupuestos-division";
+import {
+  codigosSubpPropios,
+  conSubpresupuestos,
+  esSubpPropio,
+  listaSubpresupuestos,
+  todosSubpresupuestos,
+} from "./subpresupuestos-filas";
+import { resumenSubpresupuestos } from "./subpresupuestos-resumen";
+
+type Operacion = (
+  sesion: ObraSesion,
+  datos: Pedido,
+  resultado: ResultadoMotor | null,
+) => RespuestaConfirmable;
+
+const OPERACIONES: ReadonlyMap<unknown, Operacion> = new Map<unknown, Operacion>([
+  ["tasasDesagregado", (sesion, _, resultado) => registrarTasas(sesion, calculada(resultado))],
+  ["unico", crearUnico],
+  ["dividir", dividir],
+  ["asignar", asignar],
+  ["quitar", quitar],
+  ["nuevoAdicional", (sesion, datos) => nuevoAdicional(sesion, datos)],
+  ["formulaAdicional", (sesion, datos, r) => proponerFormulaAdicional(sesion, calculada(r), datos)],
+  ["aprobarAdicional", (sesion, datos, r) => aprobarAdicional(sesion, calculada(r), datos)],
+]);
+
+export const operarSubpresupuestos: Operacion = (sesion, datos, resultado) =>
+  (OPERACIONES.get(datos.op) ?? operacionDesconocida)(sesion, datos, resultado);
+
+function calculada(resultado: ResultadoMotor | null): ResultadoMotor {
+  if (!resultado) throw new ErrorUsuario("Falta el cálculo de la obra.");
+  return resultado;
+}
+
+/** Las filas de Partidas que no son de un presupuesto propio. */
+function partidasExpediente(sesion: ObraSesion): FilaObra[] {
+  const propios = codigosSubpPropios(todosSubpresupuestos(sesion));
+  return sesion.db.listado("partidas").filter(fila => !propios.has(clave(fila.subp)));
+}
+
+const LAS_CIFRAS = "Las cifras no cambian.";
+
+// ——— Tasas ———
+
+function registrarTasas(sesion: ObraSesion, r: ResultadoMotor): RespuestaConfirmable {
+  if (conContrato(sesion)) throw new ErrorUsuario("El contrato ya está aprobado: sus tasas no cambian.");
+  const proyecto = proyectoDe(sesion);
+  const lineas = sesion.db.listado("gg_desagregado");
+  const [ut, igv] = [proyecto?.ut ?? 0, proyecto?.igv ?? 0];
+  const plazo = proyecto?.plazo_orig ?? proyecto?.plazo ?? null;
+  const tasas: { id: string; gg_pct: number }[] = [];
+  const sinDesagregado: string[] = [];
+  for (const { id, cod, cd, _bloq } of resumenSubpresupuestos(sesion, r).filas) {
+    if (_bloq || cd <= 0) continue;
+    const { total, estado } = gastosGenerales(lineas, cd, ut, igv, plazo, cod);
+    if (estado === "OK" && total >= 0) tasas.push({ id, gg_pct: tasaDelMonto(total, cd, 8) });
+    else sinDesagregado.push(cod);
+  }
+  const codigos = sinDesagregado.join(", ");
+  if (tasas.length === 0)
+    throw new ErrorUsuario(
+      `No hay desagregado de gastos generales por subpresupuesto (Gastos generales → Presupuesto = código del subpresupuesto)${codigos && `: ${codigos}`}.`,
+    );
+  sesion.editarVarias("Subpresupuestos: tasas de GG desde el desagregado", [
+    { tabla: "subpresupuestos", filas: tasas },
+  ]);
+  const de = tasas.length > 1 ? "subpresupuestos" : "subpresupuesto";
+  return hecho(
+    `Se registró el GG de ${tasas.length} ${de}.${codigos && ` Sin desagregado propio: ${codigos}.`}`,
+  );
+}
+
+// ——— División del expediente ———
+
+function crearUnico(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
+  if (conSubpresupuestos(sesion)) throw new ErrorUsuario("La obra ya tiene subpresupuestos.");
+  if (codigosSubpPropios(todosSubpresupuestos(sesion)).has("001"))
+    throw new ErrorUsuario(
+      "El código 001 es el del presupuesto propio de un adicional: cámbielo en Subpresupuestos antes de crear el subpresupuesto del expediente.",
+    );
+  const asignada = ({ id }: FilaObra) => ({ id, subp: "001" });
+  const contrato = sesion.db.listado("contrato");
+  const desc = texto(datos.desc) || "Presupuesto";
+  sesion.editarVarias("Subpresupuestos: un solo subpresupuesto", [
+    {
+      tabla: "subpresupuestos",
+      filas: [{ ord: 1, cod: "001", desc, tipo: "Expediente", formula: FORMULA_CONTRATO }],
+    },
+    { tabla: "partidas", filas: partidasExpediente(sesion).filter(conContenido).map(asignada) },
+    { tabla: "contrato", filas: contrato.filter(({ subp }) => texto(subp) === "").map(asignada) },
+  ]);
+  const numeracion = contrato.length > 0 ? " La numeración del contrato no cambia." : "";
+  return hecho(`Se creó el subpresupuesto 001 con todas las partidas.${numeracion} ${LAS_CIFRAS}`);
+}
+
+function dividir(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
+  if (conSubpresupuestos(sesion))
+    throw new ErrorUsuario("La obra ya tiene subpresupuestos. Para volver a dividir, quítelos primero.");
+  const contratada = conContrato(sesion);
+  const cerrados = periodosCerrados(sesion.db).size;
+  if (contratada && cerrados > 0)
+    throw new ErrorUsuario(
+      `Hay ${cerrados} ${cerrados > 1 ? "períodos cerrados" : "período cerrado"}: dividir renumeraría las partidas del contrato, y las valorizaciones cerradas conservan su numeración. Use «Un solo subpresupuesto (001)»: la numeración del contrato no cambia.`,
+    );
+  if (todosSubpresupuestos(sesion).some(esSubpPropio))
+    throw new ErrorUsuario(
+      "La obra tiene presupuestos propios de adicionales: divida el expediente por especialidades asignando las partidas con «Asignar a subpresupuesto» en Partidas y APU.",
+    );
+  const partidas = sesion.db.listado("partidas");
+  const propuesta = propuestaDivision(partidas);
+  if (contratada && datos.confirmado !== true)
+    return porConfirmar(
+      "Hay un contrato aprobado. Se renumeran los ítems de Partidas y de Contrato dentro de cada subpresupuesto (los códigos no cambian). Todos quedan en la fórmula F1: después de firmar el contrato no se agrega otra fórmula (D.S. 011-79-VC, art. 2).",
+    );
+  const nuevos = propuesta.subps.map((subp, i) => ({
+    ...subp,
+    ord: i + 1,
+    tipo: "Expediente",
+    formula: FORMULA_CONTRATO,
+  }));
+  sesion.editarVarias("Subpresupuestos: dividir por especialidades", [
+    { tabla: "subpresupuestos", filas: nuevos },
+    { tabla: "partidas", filas: propuesta.cambios },
+    { tabla: "contrato", filas: contratoDividido(sesion.db.listado("contrato"), partidas, propuesta) },
+  ]);
+  return hecho(
+    `Se crearon ${nuevos.length} subpresupuestos y se renumeraron los ítems dentro de cada uno. Los códigos y las cifras no cambian. Revise la fórmula de cada subpresupuesto.`,
+  );
+}
+
+function quitar(sesion: ObraSesion, datos: Pedido, resultado: ResultadoMotor | null): RespuestaConfirmable {
+  const subps = listaSubpresupuestos(sesion);
+  if (subps.length === 0) throw new ErrorUsuario("La obra no tiene subpresupuestos.");
+  const partidas = partidasExpediente(sesion);
+  const items = partidas.map(({ item }) => normItem(item)).filter(Boolean);
+  if (new Set(items).size < items.length)
+    throw new ErrorUsuario(
+      "Hay ítems que se repiten entre subpresupuestos (por ejemplo, 01.01 en 001 y en 002). Renumérelos antes de volver a un solo presupuesto.",
+    );
+  // Sin subpresupuestos rigen las tasas generales: el total puede ser otro.
+  const cifras =
+    resultado && resumenSubpresupuestos(sesion, resultado).pieMotor
+      ? "El presupuesto pasa al pie general: revise su GG, su utilidad y su total."
+      : LAS_CIFRAS;
+  if (conContrato(sesion) && datos.confirmado !== true)
+    return porConfirmar(
+      `Hay un contrato aprobado: también se quita el subpresupuesto de sus partidas. ${cifras}`,
+    );
+  const propios = codigosSubpPropios(todosSubpresupuestos(sesion));
+  const sinSubp = (filas: readonly FilaObra[]) =>
+    filas.filter(({ subp }) => texto(subp) !== "").map(({ id }) => ({ id, subp: null }));
+  const delContrato = sesion.db.listado("contrato").filter(({ subp }) => !propios.has(clave(subp)));
+  sesion.editarVarias("Subpresupuestos: volver a un solo presupuesto", [
+    { tabla: "partidas", filas: sinSubp(partidas) },
+    { tabla: "contrato", filas: sinSubp(delContrato) },
+    { tabla: "subpresupuestos", borrar: subps.map(({ id }) => id) },
+  ]);
+  return hecho(`La obra vuelve a ser un solo presupuesto. ${cifras}`);
+}
+
+// ——— Asignación de partidas ———
+
+function asignar(sesion: ObraSesion, datos: Pedido): RespuestaConfirmable {
+  const ids = new Set(Array.isArray(datos.ids) ? datos.ids : []);
+  const elegidas = sesion.db.listado("partidas").filter(({ id }) => ids.has(id));
+  if (elegidas.length === 0) throw new ErrorUsuario("Seleccione las filas de Partidas.");
+  const subp = texto(datos.subp);
+  const subps = todosSubpresupuestos(sesion);
+  if (subp === "" || !subps.some(({ cod }) => clave(cod) === clave(subp)))
+    throw new ErrorUsuario("Elija un subpresupuesto registrado.");
+
+  const codigos = new Set(elegidas.map(({ cod }) => clave(cod)).filter(Boolean));
+  const contratadas = sesion.db.listado("contrato").filter(({ cod }) => codigos.has(clave(cod)));
+  const propios = codigosSubpPropios(subps);
+  if (propios.has(clave(subp))) {
+    if (contratadas.length > 0)
+      throw new ErrorUsuario(
+        `${contratadas.length > 1 ? "Esas partidas están" : "Esa partida está"} en el contrato (${contratadas.map(({ cod }) => texto(cod)).join(", ")}): no pasan al presupuesto propio de un adicional. Registre las partidas del adicional con códigos nuevos.`,
+      );
+  } else if (
+    elegidas.some(fila => propios.has(clave(fila.subp))) &&
+    contratadas.some(({ origen }) => origen === "Adicional")
+  )
+    throw new ErrorUsuario(
+      "Las partidas de un adicional aprobado (en Contrato) siguen en su presupuesto propio.",
+    );
+  if (contratadas.length > 0 && datos.confirmado !== true)
+    return porConfirmar(
+      `${contratadas.length} de esas partidas están en el contrato aprobado: también cambia su subpresupuesto en Contrato. Si cambia la fórmula, el reajuste de esas partidas cambia (después de firmar el contrato los elementos no se sustituyen: D.S. 011-79-VC, art. 2).`,
+    );
+
+  const asignada = ({ id }: FilaObra) => ({ id, subp });
+  sesion.editarVarias(`Subpresupuestos: asignar a ${subp}`, [
+    { tabla: "partidas", filas: elegidas.map(asignada) },
+    { tabla: "contrato", filas: contratadas.map(asignada) },
+  ]);
+  const n = elegidas.length;
+  return hecho(
+    `${n} ${n > 1 ? "filas asignadas" : "fila asignada"} al subpresupuesto ${subp}. Revise que los ítems no se repitan dentro de él.`,
+  );
+}

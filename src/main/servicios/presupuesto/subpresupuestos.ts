@@ -1,0 +1,169 @@
+// Los subpresupuestos del expediente para las vistas e informes: sus insumos, el de cada partida y su programa.
+
+import type { InsumoCalculado, ResultadoMotor } from "@marevia/engine/tipos";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
+import { formulaDe } from "@marevia/shared/cierres/partidas";
+import { memorizar } from "@marevia/shared/memorizar";
+import type { FilaObra } from "@marevia/shared/tipos";
+import { importeVisible } from "../../../common/centimos";
+import { periodosCerrados } from "../../db/reglas";
+import type { ObraSesion } from "../../db/sesion";
+import { clave, conContrato, type Lectura, numero, porId, porResultado, texto } from "../filas";
+import { adicionalesHeredados, type ResumenPropio, resumenPropio } from "./presupuesto-adicional";
+import type { AdicionalHeredado } from "./presupuesto-adicional-controles";
+import { esSubpPropio, subpresupuestosPropios, todosSubpresupuestos } from "./subpresupuestos-filas";
+import {
+  type FilaResumenSubp,
+  type ResumenSubpresupuestos,
+  resumenSubpresupuestos,
+} from "./subpresupuestos-resumen";
+
+export { type PropuestaDivision, propuestaDivision } from "./subpresupuestos-division";
+export * from "./subpresupuestos-filas";
+export { operarSubpresupuestos } from "./subpresupuestos-operar";
+export {
+  type FilaResumenSubp,
+  type PieImportes,
+  type ResumenSubpresupuestos,
+  resumenSubpresupuestos,
+} from "./subpresupuestos-resumen";
+
+// ——— La vista de Subpresupuestos ———
+
+interface VistaSubpresupuestos extends Omit<ResumenSubpresupuestos, "filas"> {
+  filas: readonly (Omit<FilaResumenSubp, "cd"> & { cd: number | null })[];
+  contrato: boolean;
+  /** Períodos con cierre. */
+  cerrados: number;
+  adicionales: readonly ResumenPropio[];
+  heredados: readonly AdicionalHeredado[];
+}
+
+export function vistaSubpresupuestos(sesion: ObraSesion, r: ResultadoMotor): VistaSubpresupuestos {
+  const resumen = resumenSubpresupuestos(sesion, r);
+  const adicionales = subpresupuestosPropios(sesion).map(({ cod }) => resumenPropio(sesion, r, cod));
+  const propios = resumen.propios.map((fila, i) => {
+    const { n, est } = adicionales[i]!;
+    return { ...fila, n, est, cd: null };
+  });
+  return {
+    ...resumen,
+    filas: [...resumen.filas, ...propios],
+    contrato: conContrato(sesion),
+    cerrados: periodosCerrados(sesion.db).size,
+    adicionales,
+    heredados: adicionalesHeredados(sesion, r),
+  };
+}
+
+// ——— Insumos de un subpresupuesto ———
+
+interface Consumo {
+  cant: number;
+  costo: number;
+}
+
+/** Por la clave del subpresupuesto y la del recurso. */
+const consumos = porResultado((sesion: Lectura, r): ReadonlyMap<string, ReadonlyMap<string, Consumo>> => {
+  const partidas = sesion.db.listado("partidas").filter(({ tipo, cod }) => tipo === "Partida" && clave(cod));
+  const subpDe = new Map(partidas.map(({ cod, subp }) => [clave(cod), clave(subp)]));
+  const calculadas = porId(r.apu);
+  const porSubp = new Map<string, Map<string, Consumo>>();
+  for (const { id, par, rec } of sesion.db.listado("apu")) {
+    const subp = subpDe.get(clave(par));
+    if (!subp || clave(rec) === "") continue;
+    let recursos = porSubp.get(subp);
+    if (!recursos) porSubp.set(subp, (recursos = new Map()));
+    let consumo = recursos.get(clave(rec));
+    if (!consumo) recursos.set(clave(rec), (consumo = { cant: 0, costo: 0 }));
+    const linea = calculadas.get(id);
+    consumo.cant += numero(linea?.cantot) ?? 0;
+    consumo.costo += numero(linea?.costot) ?? 0;
+  }
+  return porSubp;
+});
+
+export function insumosPorSubp(sesion: Lectura, r: ResultadoMotor, cod: string): InsumoCalculado[] {
+  const suyos = consumos(sesion, r).get(clave(cod));
+  const insumos = r.insumos.flatMap(insumo => {
+    const consumo = suyos?.get(clave(insumo.cod));
+    return consumo ? [{ ...insumo, ...consumo, cant: insumo.und === "%MO" ? null : consumo.cant }] : [];
+  });
+  const total = insumos.reduce((suma, { costo }) => suma + costo, 0);
+  return insumos.map(insumo => ({ ...insumo, inc: total === 0 ? null : insumo.costo / total }));
+}
+
+// ——— El subpresupuesto de cada partida ———
+
+const subpDeCodigos = memorizar(
+  (partidas: readonly FilaObra[], contrato: readonly FilaObra[]): ReadonlyMap<string, string> => {
+    const subps = new Map<string, string>();
+    // Lo contratado prevalece.
+    for (const { cod, subp } of [...partidas.filter(({ tipo }) => tipo === "Partida"), ...contrato])
+      if (texto(cod) && texto(subp)) subps.set(texto(cod), texto(subp));
+    return subps;
+  },
+);
+
+export const subpPorCod = ({ db }: Lectura): ReadonlyMap<string, string> =>
+  subpDeCodigos(db.listado("partidas"), db.listado("contrato"));
+
+/** Las mismas filas, cada una con el subpresupuesto de su partida. */
+export function conSubpPorCod<F extends { readonly cod?: unknown }>(
+  sesion: Lectura,
+  filas: readonly F[],
+): readonly (F & { subp?: string })[] {
+  const subps = subpPorCod(sesion);
+  if (subps.size === 0) return filas;
+  return filas.map(fila => {
+    const subp = subps.get(texto(fila.cod));
+    return subp ? { ...fila, subp } : fila;
+  });
+}
+
+// ——— Lo programado de cada fórmula ———
+
+export interface FilaCalendarioFormula {
+  /** F1 a F8, o el documento de un adicional. */
+  formula: string;
+  /** Costo directo de cada período. */
+  p: number[];
+  total: number;
+}
+
+/** Primero las fórmulas del expediente, por su número. */
+const compararFormulas = (a: string, b: string): number => {
+  const orden = (formula: string) => (/^F\d$/.test(formula) ? Number(formula[1]) : 10);
+  return orden(a) - orden(b) || (a < b ? -1 : 1);
+};
+
+export function calendarioPorFormula(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  np: number,
+): FilaCalendarioFormula[] {
+  const formulas = new Map(
+    todosSubpresupuestos(sesion).map(fila => [
+      clave(fila.cod),
+      esSubpPropio(fila) ? clave(fila.doc) : formulaDe(fila),
+    ]),
+  );
+  if ([...formulas.values()].every(formula => formula === FORMULA_CONTRATO)) return [];
+  const subps = subpPorCod(sesion);
+  const programa = porId(sesion.db.listado("programa"));
+  const porFormula = new Map<string, number[]>();
+  for (const { id, p } of r.programa) {
+    const subp = subps.get(texto(programa.get(id)?.par));
+    const formula = formulas.get(clave(subp)) ?? FORMULA_CONTRATO;
+    let montos = porFormula.get(formula);
+    if (!montos) porFormula.set(formula, (montos = new Array<number>(np).fill(0)));
+    for (let i = 0; i < np; i++) montos[i]! += numero(p[i]) ?? 0;
+  }
+  return [...porFormula]
+    .sort(([a], [b]) => compararFormulas(a, b))
+    .map(([formula, montos]) => ({
+      formula,
+      p: montos.map(importeVisible),
+      total: importeVisible(montos.reduce((a, b) => a + b, 0)),
+    }));
+}
