@@ -16,14 +16,14 @@ export interface ItemControl {
 }
 
 /** Los códigos que una celda puede elegir, por tabla. */
-export interface ListasOpciones {
+export type ListasOpciones = {
   partidas: readonly string[];
   recursos: readonly string[];
   contrato: readonly string[];
   bitacora: readonly string[];
   iu: readonly string[];
   subpresupuestos: readonly string[];
-}
+};
 
 export interface PeriodoCabecera {
   per: number;

@@ -141,14 +141,9 @@ function TextoPeriodo({ periodo, hayPeriodos }: { periodo?: PeriodoCabecera; hay
   );
 }
 
-interface DatosPanel extends Record<string, unknown> {
-  revisionBloqueos?: unknown;
-  cierre?: { listo?: boolean };
-}
-
 export function BarraPeriodo({ periodo: propio }: { periodo?: PeriodoPropio }) {
   const cab = useEstado(e => e.cab);
-  const { datos } = useVista<DatosPanel>("panel");
+  const { datos } = useVista("panel");
   const per = propio?.per ?? cab?.corte ?? null;
   const periodo = cab?.periodos.find(p => p.per === per);
   const esCorte = propio?.per == null || propio.per === cab?.corte;

@@ -2,7 +2,9 @@
 
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import type { CanalInvoke } from "../../common/ipc";
+import type { Respuestas } from "../../main/ipc/respuestas";
 import { invocarConAviso } from "../nucleo/peticiones";
+import type { CanalConRespuesta, OtroCanal } from "../nucleo/puente";
 import { crearSenal } from "../nucleo/senal";
 import { Boton } from "./Boton";
 import {
@@ -111,30 +113,35 @@ export async function pedirDatos(
   }
 }
 
-interface RespuestaOperacion {
+export interface RespuestaOperacion {
   ok?: boolean;
   /** Lo que el usuario debe consentir para seguir. */
   confirmar?: string;
   mensaje?: string;
 }
 
+type RespuestaDe<C extends CanalInvoke> = C extends CanalConRespuesta ? Respuestas[C] : RespuestaOperacion;
+
 /** Lo pedido que aún no termina: un doble clic no lo hace dos veces. */
 const enCurso = new Set<string>();
 
 /** Corre una operación que puede pedir permiso; null si falló o no se consintió. */
-export async function operarConPermiso<T extends RespuestaOperacion = RespuestaOperacion>(
-  canal: CanalInvoke,
+export async function operarConPermiso<C extends CanalInvoke>(
+  canal: C,
   datos: object,
   titulo: string,
-): Promise<T | null> {
+  boton = "Continuar",
+): Promise<RespuestaDe<C> | null> {
+  const operar = (pedidos: object) => invocarConAviso(canal as OtroCanal, pedidos) as Promise<RespuestaDe<C>>;
   const pedido = `${canal} ${JSON.stringify(datos)}`;
   if (enCurso.has(pedido)) return null;
   enCurso.add(pedido);
   try {
-    const respuesta = await invocarConAviso<T>(canal, datos);
-    if (respuesta?.ok !== false || !respuesta.confirmar) return respuesta;
-    return (await pedirConfirmacion(titulo, respuesta.confirmar, "Continuar"))
-      ? await invocarConAviso<T>(canal, { ...datos, confirmado: true })
+    const respuesta = await operar(datos);
+    const { ok, confirmar } = (respuesta ?? {}) as RespuestaOperacion;
+    if (ok !== false || !confirmar) return respuesta;
+    return (await pedirConfirmacion(titulo, confirmar, boton))
+      ? await operar({ ...datos, confirmado: true })
       : null;
   } finally {
     enCurso.delete(pedido);
@@ -142,13 +149,15 @@ export async function operarConPermiso<T extends RespuestaOperacion = RespuestaO
 }
 
 /** Además espera a que el usuario lea cómo terminó. */
-export async function operarConConfirmacion<T extends RespuestaOperacion = RespuestaOperacion>(
-  canal: CanalInvoke,
+export async function operarConConfirmacion<C extends CanalInvoke>(
+  canal: C,
   datos: object,
   titulo: string,
-): Promise<T | null> {
-  const respuesta = await operarConPermiso<T>(canal, datos, titulo);
-  if (respuesta?.mensaje) await mostrarInformacion(titulo, respuesta.mensaje);
+  boton?: string,
+): Promise<RespuestaDe<C> | null> {
+  const respuesta = await operarConPermiso(canal, datos, titulo, boton);
+  const { mensaje } = (respuesta ?? {}) as RespuestaOperacion;
+  if (mensaje) await mostrarInformacion(titulo, mensaje);
   return respuesta;
 }
 

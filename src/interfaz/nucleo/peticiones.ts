@@ -2,10 +2,11 @@
 
 import { mensajeDe } from "@marevia/shared/errores";
 import type { CanalInvoke } from "../../common/ipc";
+import type { Respuestas } from "../../main/ipc/respuestas";
 import type { FilaParcial } from "../grilla/tipos";
 import { mostrarAviso } from "./avisos";
 import { vaciarPendientes } from "./pendientes";
-import { ErrorIpc, invocar } from "./puente";
+import { type CanalConRespuesta, ErrorIpc, invocar, type OtroCanal } from "./puente";
 
 interface ErrorCampo {
   campo?: string;
@@ -29,13 +30,23 @@ export function mostrarError(error: unknown, prefijo?: string): void {
 }
 
 /** Los datos de la respuesta, o null si falló (ya avisado) o si el usuario canceló. */
-export async function invocarConAviso<T = unknown>(
+export function invocarConAviso<C extends CanalConRespuesta>(
+  canal: C,
+  datos?: unknown,
+  textoOk?: string | ((datos: NonNullable<Respuestas[C]>) => string),
+): Promise<Respuestas[C] | null>;
+export function invocarConAviso<T = unknown>(
+  canal: OtroCanal,
+  datos?: unknown,
+  textoOk?: string | ((datos: T) => string),
+): Promise<T | null>;
+export async function invocarConAviso<T>(
   canal: CanalInvoke,
   datos?: unknown,
   textoOk?: string | ((datos: T) => string),
 ): Promise<T | null> {
   try {
-    const respuesta = await invocar<T | null>(canal, datos);
+    const respuesta = await invocar<T | null>(canal as OtroCanal, datos);
     if (respuesta !== null && textoOk) {
       mostrarAviso("ok", typeof textoOk === "function" ? textoOk(respuesta) : textoOk);
     }

@@ -9,6 +9,7 @@ import type {
   NombreEvento,
   PuentePagina,
 } from "../../common/ipc";
+import type { Respuestas } from "../../main/ipc/respuestas";
 import type { EstadoSync, EstadoUpdate } from "./estado";
 
 /** Una petición que el proceso principal rechazó; el mensaje es el que lee el usuario. */
@@ -26,11 +27,17 @@ interface DatosEvento extends Record<NombreEvento, unknown> {
 
 const puente = () => (globalThis as unknown as { vantrel: PuentePagina }).vantrel;
 
+/** Los canales cuya respuesta declara el proceso principal; la de los demás la dice quien los llama. */
+export type CanalConRespuesta = keyof Respuestas;
+export type OtroCanal = Exclude<CanalInvoke, CanalConRespuesta>;
+
 /** Envía una petición y da sus datos (null si no hay); un rechazo se lanza como `ErrorIpc`. */
-export async function invocar<T = unknown>(canal: CanalInvoke, datos?: unknown): Promise<T> {
+export function invocar<C extends CanalConRespuesta>(canal: C, datos?: unknown): Promise<Respuestas[C]>;
+export function invocar<T = unknown>(canal: OtroCanal, datos?: unknown): Promise<T>;
+export async function invocar(canal: CanalInvoke, datos?: unknown): Promise<unknown> {
   const respuesta = await puente().invoke(canal, datos);
   if (!respuesta.ok) throw new ErrorIpc(respuesta.error, respuesta.codigo, respuesta.detalle);
-  return respuesta.data as T;
+  return respuesta.data;
 }
 
 /** Atiende un evento del proceso principal; devuelve la función que deja de atenderlo. */

@@ -3,6 +3,7 @@
 import { mensajeDe } from "@marevia/shared/errores";
 import { useCallback, useEffect, useState } from "react";
 import type { NombreVista, RespuestaVista } from "../../common/ipc";
+import type { Vistas } from "../../main/engine/vistas";
 import { type CabeceraPeriodos, fijarCabecera, useEstado } from "./estado";
 import { escuchar, invocar } from "./puente";
 
@@ -92,7 +93,8 @@ interface VistaUsada<D> {
   recargar: () => void;
 }
 
-export function useVista<D = Datos>(vista: NombreVista, params: object = {}): VistaUsada<D> {
+export function useVista<N extends NombreVista>(vista: N, params: object = {}): VistaUsada<Vistas[N]> {
+  type D = Vistas[N];
   const abierta = useEstado(({ obra }) => obra.abierta);
   const obraId = useEstado(({ obra }) => obra.obraId);
   const textoParams = JSON.stringify(params);

@@ -2,6 +2,7 @@
 
 import { type ReactNode, useMemo } from "react";
 import type { NombreVista } from "../../common/ipc";
+import type { Vistas } from "../../main/engine/vistas";
 import { COLUMNAS_GRILLA } from "../columnas";
 import { conTituloK } from "../columnas/ejecucion";
 import { Grilla } from "../grilla/Grilla";
@@ -16,14 +17,14 @@ import { useFiltrosColumna } from "./useFiltrosColumna";
 import { VACIOS_GRILLA } from "./vacios";
 import type { CabeceraTabla, DatosTabla } from "./vista-tabla";
 
-interface PropsListaVista {
+interface PropsListaVista<N extends NombreVista> {
   titulo: string;
   regla?: boolean;
-  vista: NombreVista;
+  vista: N;
   params?: object;
   /** Sin ellas, la distribución que lleva el nombre de la vista. */
   columnas?: readonly ColumnaGrilla[];
-  extra?: ReactNode | ((datos: DatosTabla | null) => ReactNode);
+  extra?: ReactNode | ((datos: Vistas[N] | null) => ReactNode);
   xlsx?: string;
   pdf?: string;
   /** Opciones de las dos exportaciones. */
@@ -39,9 +40,10 @@ const SIN_COLUMNAS: readonly ColumnaGrilla[] = [];
 const distribucion = (vista: string): readonly ColumnaGrilla[] =>
   (COLUMNAS_GRILLA as Record<string, ColumnaGrilla[]>)[vista] ?? SIN_COLUMNAS;
 
-export function ListaVista(props: PropsListaVista) {
+export function ListaVista<N extends NombreVista>(props: PropsListaVista<N>) {
   const { titulo, regla, vista, params, columnas, extra, xlsx, pdf, opciones, transformar } = props;
-  const { datos, error, recargar } = useVista<DatosTabla>(vista, params);
+  const { datos: recibidos, error, recargar } = useVista(vista, params);
+  const datos = recibidos as DatosTabla | null;
   const cabecera = useCabeceraVista<CabeceraTabla>(datos);
   const filtros = useFiltrosColumna();
 
@@ -60,7 +62,7 @@ export function ListaVista(props: PropsListaVista) {
   return (
     <>
       <CabeceraPantalla titulo={titulo} regla={regla}>
-        {typeof extra === "function" ? extra(datos) : extra}
+        {typeof extra === "function" ? extra(recibidos) : extra}
         {filtros.boton}
         <Exportaciones xlsx={xlsx} pdf={pdf} opciones={opciones} />
       </CabeceraPantalla>

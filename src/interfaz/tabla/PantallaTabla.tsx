@@ -5,6 +5,7 @@ import { COMO_CORREGIR_AVANCES } from "@marevia/shared/periodos";
 import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { esSintetica } from "../../common/agrupar";
 import type { NombreVista } from "../../common/ipc";
+import type { Vistas } from "../../main/engine/vistas";
 import { AVISO_ELEGIR_FILAS, borrarAbiertas } from "../grilla/borrado";
 import { Grilla } from "../grilla/Grilla";
 import {
@@ -40,24 +41,24 @@ type DeLaGrilla = Pick<
 >;
 
 /** Las funciones que rehacen filas o columnas conviene que sean estables: corren sobre toda la vista. */
-interface PropsPantallaTabla extends DeLaGrilla {
+interface PropsPantallaTabla<N extends NombreVista> extends DeLaGrilla {
   titulo: string;
-  vista: NombreVista;
+  vista: N;
   params?: object;
   tabla: NombreTabla;
   columnas: readonly ColumnaGrilla[];
-  columnasDe?: (datos: DatosTabla) => readonly ColumnaGrilla[];
-  soloLecturaSi?: (datos: DatosTabla) => boolean;
+  columnasDe?: (datos: Vistas[N]) => readonly ColumnaGrilla[];
+  soloLecturaSi?: (datos: Vistas[N]) => boolean;
   bloquearFila?: (fila: FilaGrilla, cabecera: CabeceraTabla) => boolean;
-  transformar?: (filas: readonly FilaGrilla[], datos: DatosTabla) => readonly FilaGrilla[];
+  transformar?: (filas: readonly FilaGrilla[], datos: Vistas[N]) => readonly FilaGrilla[];
   regla?: boolean;
   acciones?: ReactNode;
   xlsx?: string;
   xlsxRotulo?: string;
   pdf?: string;
   nota?: ReactNode;
-  arriba?: (datos: DatosTabla) => ReactNode;
-  abajo?: (datos: DatosTabla) => ReactNode;
+  arriba?: (datos: Vistas[N]) => ReactNode;
+  abajo?: (datos: Vistas[N]) => ReactNode;
   idGrid?: string;
   filaNueva?: boolean;
   onGuardar?: GuardarFilas;
@@ -73,10 +74,13 @@ const soloEstado = (columnas: readonly ColumnaGrilla[]) =>
     columna.entrada && columna.campo !== "estado" ? { ...columna, bloqueada: true } : columna,
   );
 
-function useFilas({ bloquearFila, transformar }: PropsPantallaTabla, datos: DatosTabla | null) {
+function useFilas<N extends NombreVista>(
+  { bloquearFila, transformar }: PropsPantallaTabla<N>,
+  datos: Vistas[N] | null,
+) {
   return useMemo(() => {
-    if (!datos?.filas || !datos._cab) return SIN_FILAS;
-    const { filas, _cab } = datos;
+    const { filas, _cab } = (datos ?? {}) as DatosTabla;
+    if (!datos || !filas || !_cab) return SIN_FILAS;
     const marcadas = bloquearFila
       ? filas.map(fila => (bloquearFila(fila, _cab) ? { ...fila, _bloq: true } : fila))
       : filas;
@@ -84,9 +88,10 @@ function useFilas({ bloquearFila, transformar }: PropsPantallaTabla, datos: Dato
   }, [datos, bloquearFila, transformar]);
 }
 
-export function PantallaTabla(props: PropsPantallaTabla) {
+export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N>) {
   const { titulo, vista, params, tabla, columnas, columnasDe, idGrid = vista } = props;
-  const { datos, error, recargar } = useVista<DatosTabla>(vista, params);
+  const { datos, error, recargar } = useVista(vista, params);
+  const guardadas = (datos as DatosTabla | null)?.filas ?? SIN_FILAS;
   const cabecera = useCabeceraVista<CabeceraTabla>(datos);
   const ocupadoPor = useBloqueoModulo(tabla);
   const permitido = usePermisoEdicion(tabla);
@@ -127,7 +132,7 @@ export function PantallaTabla(props: PropsPantallaTabla) {
     else fijarFormulario({ registro });
   };
 
-  const vacia = (datos?.filas?.length ?? 0) === 0;
+  const vacia = guardadas.length === 0;
   const registros = filas.filter(fila => !esSintetica(fila)).length;
   const idFila = typeof filaPedida === "string" ? filaPedida : null;
 
@@ -193,7 +198,7 @@ export function PantallaTabla(props: PropsPantallaTabla) {
         <AltaFlujo
           tabla={tabla}
           opciones={cabecera.listas ?? {}}
-          filas={datos?.filas ?? SIN_FILAS}
+          filas={guardadas}
           registro={formulario.registro}
           cerrar={() => fijarFormulario(null)}
           guardar={fila => guardarEnTabla(tabla, [fila], TITULO_ALTA[tabla])}

@@ -57,7 +57,7 @@ const segunOp =
 
 const PARTIDAS_Y_METRADOS = ["partidas", "metrados"];
 
-export const SERVICIOS: Partial<Record<CanalInvoke, Servicio>> = {
+export const SERVICIOS = {
   "metrados:operar": {
     tabla: segunOp(
       {
@@ -216,7 +216,7 @@ export const SERVICIOS: Partial<Record<CanalInvoke, Servicio>> = {
       return { ruta };
     },
   },
-};
+} satisfies Partial<Record<CanalInvoke, Servicio>>;
 
 /** Lo pegado en la página o un archivo; null si el usuario cancela. */
 async function origenPedido(

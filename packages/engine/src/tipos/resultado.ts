@@ -34,9 +34,7 @@ import type {
   ParteValorizada,
 } from "./control";
 
-interface ConId {
-  id: string;
-}
+type ConId = { id: string };
 /** Unas columnas calculadas como salen: las de texto, y las demás con un número o un aviso. */
 type Publicada<C, Textos extends keyof C> = { [K in keyof C]: K extends Textos ? string : Salida };
 

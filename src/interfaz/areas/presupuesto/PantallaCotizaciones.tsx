@@ -8,8 +8,7 @@ import { numeroOGuion } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { exportarPdf, exportarXlsx } from "../../nucleo/peticiones";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
-import type { DatosTabla } from "../../tabla/vista-tabla";
-import { type ResumenCotizacion, ResumenCotizaciones } from "./ResumenCotizaciones";
+import { ResumenCotizaciones } from "./ResumenCotizaciones";
 import { unirPartes } from "./textos";
 
 const NOTA =
@@ -54,11 +53,6 @@ export const PantallaCotizaciones = () => (
     nota={conImpuesto(NOTA)}
     contexto={contexto}
     arriba={() => <BandaCotizaciones />}
-    abajo={(datos: DatosTabla) => (
-      <ResumenCotizaciones
-        resumen={datos.resumen as readonly ResumenCotizacion[]}
-        simbolo={simboloMoneda(datos._cab)}
-      />
-    )}
+    abajo={datos => <ResumenCotizaciones resumen={datos.resumen} simbolo={simboloMoneda(datos._cab)} />}
   />
 );

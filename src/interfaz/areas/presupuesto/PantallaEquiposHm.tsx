@@ -19,7 +19,7 @@ import { TablaEquipos } from "./equipos/TablaEquipos";
 import "./equipos/equipos.css";
 
 export function PantallaEquiposHm() {
-  const { datos, error, recargar } = useVista<DatosEquiposHm & Record<string, unknown>>("equipos_hm");
+  const { datos, error, recargar } = useVista("equipos_hm");
   useCabeceraVista(datos);
   return datos ? (
     <EquiposHm datos={datos} />

@@ -6,7 +6,6 @@ import { numeroOGuion } from "../../nucleo/formato";
 import { useTextoRegimen } from "../../nucleo/permisos";
 import { guardarEnTabla } from "../../nucleo/peticiones";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
-import type { DatosTabla } from "../../tabla/vista-tabla";
 import { BloqueResumenGastos } from "./gastos/BloqueResumenGastos";
 import { BloqueSuperiorGastos } from "./gastos/BloqueSuperiorGastos";
 import { type DatosGastos, presupuestoElegido } from "./gastos/datos";
@@ -48,8 +47,7 @@ export function PantallaGastos() {
   /** Código del presupuesto que se muestra; vacío, el expediente. */
   const [elegido, elegir] = useState("");
   const deElegido = useCallback(
-    (filas: readonly FilaGrilla[], datos: DatosTabla) =>
-      presupuestoElegido(datos as DatosGastos, elegido)?.filas ?? filas,
+    (filas: readonly FilaGrilla[], datos: DatosGastos) => presupuestoElegido(datos, elegido)?.filas ?? filas,
     [elegido],
   );
   const filaNueva = useMemo(
@@ -70,12 +68,10 @@ export function PantallaGastos() {
       contextoNueva={elegido}
       onGuardar={guardar}
       transformar={deElegido}
-      soloLecturaSi={datos => presupuestoElegido(datos as DatosGastos, elegido)?.aprobado ?? false}
+      soloLecturaSi={datos => presupuestoElegido(datos, elegido)?.aprobado ?? false}
       contexto={contexto}
-      arriba={datos => (
-        <BloqueSuperiorGastos datos={datos as DatosGastos} elegido={elegido} alElegir={elegir} />
-      )}
-      abajo={datos => <BloqueResumenGastos datos={datos as DatosGastos} elegido={elegido} />}
+      arriba={datos => <BloqueSuperiorGastos datos={datos} elegido={elegido} alElegir={elegir} />}
+      abajo={datos => <BloqueResumenGastos datos={datos} elegido={elegido} />}
     />
   );
 }

@@ -1,13 +1,12 @@
 import { useState } from "react";
 import { porTipoRecurso, sumar } from "../../../common/agrupar";
 import { esNumeroFinito } from "../../../common/valor-motivo";
+import type { Vistas } from "../../../main/engine/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { FiltroSubpresupuesto } from "../../kit/SelectorCabecera";
-import type { CodigoYNombre } from "../../nucleo/formato";
 import { formatoNumero, numeroOGuion } from "../../nucleo/formato";
 import { ListaVista } from "../../tabla/ListaVista";
-import type { DatosTabla } from "../../tabla/vista-tabla";
 import { claseFilaTitulo, conSangria } from "../../textos/filas";
 import { unirPartes } from "./textos";
 
@@ -32,11 +31,11 @@ function contexto({ _tipo, cod, desc, und, cant, costo, inc }: FilaGrilla): stri
 
 export function PantallaInsumos() {
   const [subp, elegir] = useState("");
-  const filtro = (datos: DatosTabla | null) => (
+  const filtro = (datos: Vistas["insumos"] | null) => (
     <FiltroSubpresupuesto
       sinRotulo
       todos="Consolidado (todos los subpresupuestos)"
-      subpresupuestos={(datos?.subpresupuestos ?? []) as CodigoYNombre[]}
+      subpresupuestos={datos?.subpresupuestos ?? []}
       valor={subp}
       alCambiar={elegir}
     />

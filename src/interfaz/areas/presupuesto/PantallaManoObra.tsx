@@ -3,10 +3,8 @@ import type { FilaGrilla } from "../../grilla/tipos";
 import { useEstado } from "../../nucleo/estado";
 import { numeroOGuion } from "../../nucleo/formato";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
-import type { DatosTabla } from "../../tabla/vista-tabla";
 import { BandaManoObra } from "./mano-obra/BandaManoObra";
 import { BloquesManoObra } from "./mano-obra/BloquesManoObra";
-import type { DatosManoObra } from "./mano-obra/datos";
 
 const NOTA =
   "Costo de la hora-hombre de construcción civil desde sus componentes: costo por día = jornal básico + BUC + beneficios y aportes (según su base) + movilidad; hh = costo por día ÷ jornada. La tabla 2026 (R.M. 197-2025-TR, vigente del 01/01/2026 al 31/12/2026) trae los jornales, la BUC, la movilidad y los componentes verificados; los demás quedan sin valor para que los registre con su fuente. No se usa un % único de «leyes sociales».";
@@ -27,8 +25,8 @@ export function PantallaManoObra() {
       idGrid="mo-categorias"
       nota={internacional ? NOTA_INTERNACIONAL : NOTA}
       contexto={contexto}
-      arriba={(datos: DatosTabla) => <BandaManoObra datos={datos as DatosManoObra} />}
-      abajo={(datos: DatosTabla) => <BloquesManoObra datos={datos as DatosManoObra} />}
+      arriba={datos => <BandaManoObra datos={datos} />}
+      abajo={datos => <BloquesManoObra datos={datos} />}
     />
   );
 }

@@ -31,7 +31,7 @@ const NOTA =
   "Ítem jerárquico (01, 01.01, 01.01.01). Tipo Título agrupa; tipo Partida lleva código único, unidad y APU. Metrado: se suma de Metrados; si la partida no tiene planilla, use Metrado directo. Rendimiento (und/día) y jornada (h, por defecto 8) se usan en las líneas de cuadrilla del APU. En Cuadrilla, use recursos hh/hm y deje vacíos Cantidad, % MO y Desperdicio; escribir 0 también cuenta como dato.";
 
 export function PantallaPartidas() {
-  const { datos, error, recargar } = useVista<DatosPartidas>("partidas");
+  const { datos, error, recargar } = useVista("partidas");
   const cabecera = useCabeceraVista(datos);
   if (!datos || !cabecera) return <EsperaVista titulo={TITULO} error={error} recargar={recargar} />;
   return <Partidas datos={datos} cabecera={cabecera} />;

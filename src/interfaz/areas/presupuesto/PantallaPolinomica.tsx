@@ -42,7 +42,7 @@ const proponerConIa = () =>
   );
 
 export function PantallaPolinomica() {
-  const { datos, error, recargar } = useVista<DatosPolinomica>("polinomica");
+  const { datos, error, recargar } = useVista("polinomica");
   const cabecera = useCabeceraVista(datos);
   if (!datos || !cabecera) return <EsperaVista titulo="Polinómica" error={error} recargar={recargar} />;
   return <Polinomica datos={datos} />;

@@ -20,7 +20,7 @@ import { FiltroSubpresupuesto } from "../../kit/SelectorCabecera";
 import { primeraLinea } from "./textos";
 
 export function PantallaPresupuesto() {
-  const { datos, error, recargar } = useVista<DatosPresupuesto>("presupuesto");
+  const { datos, error, recargar } = useVista("presupuesto");
   const cabecera = useCabeceraVista(datos);
   // Cambian el símbolo de la moneda y el nombre del impuesto.
   useEstado(e => e.modoInternacional);

@@ -4,9 +4,7 @@ import { COLUMNAS_GRILLA } from "../../columnas";
 import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";
 import { numeroOGuion } from "../../nucleo/formato";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
-import type { DatosTabla } from "../../tabla/vista-tabla";
 import { BandaDivision } from "./subpresupuestos/BandaDivision";
-import type { DatosSubpresupuestos } from "./subpresupuestos/datos";
 import { ResumenDivision } from "./subpresupuestos/ResumenDivision";
 
 const Nota = () => (
@@ -38,13 +36,10 @@ export function PantallaSubpresupuestos() {
       apiRef={grilla}
       contexto={contexto}
       nota={<Nota />}
-      arriba={(datos: DatosTabla) => (
-        <BandaDivision
-          datos={datos as DatosSubpresupuestos}
-          elegida={() => grilla.current?.filasSeleccionadas()[0]}
-        />
+      arriba={datos => (
+        <BandaDivision datos={datos} elegida={() => grilla.current?.filasSeleccionadas()[0]} />
       )}
-      abajo={(datos: DatosTabla) => <ResumenDivision datos={datos as DatosSubpresupuestos} />}
+      abajo={datos => <ResumenDivision datos={datos} />}
     />
   );
 }

@@ -1,28 +1,12 @@
 import "./presupuesto.css";
+import type { Vistas } from "../../../main/engine/vistas";
 import { Bloque } from "../../kit/Bloque";
 import { numeroOGuion, pctOGuion } from "../../nucleo/formato";
 import { claseEstado } from "../../nucleo/palabras";
 
-type Importe = number | null;
-
-/** Las cotizaciones de un recurso y el precio que su regla toma de ellas. */
-export interface ResumenCotizacion {
-  id: string;
-  cod: string;
-  desc: string;
-  n: number;
-  promedio: Importe;
-  menor: Importe;
-  regla: string;
-  flete: Importe;
-  adoptado: Importe;
-  actual: Importe;
-  inc: Importe;
-  est: string;
-}
-
 interface PropsResumen {
-  resumen: readonly ResumenCotizacion[];
+  /** Las cotizaciones de cada recurso y el precio que su regla toma de ellas. */
+  resumen: Vistas["cotizaciones"]["resumen"];
   simbolo: string;
 }
 

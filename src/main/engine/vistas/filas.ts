@@ -4,13 +4,16 @@ import { tramoCambiado } from "@marevia/engine/util/memoria";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { itemAgrupar } from "../../../common/agrupar";
-import type { Fila } from "../../../common/schema/index";
+import type { Fila, NombreTabla } from "../../../common/schema/index";
 import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
-
-export type FilaVista = { readonly id: string; readonly [campo: string]: unknown };
+import type { Registro } from "../../servicios/filas";
 
 type ConId = { readonly id?: unknown };
+
+/** Lo guardado manda; de lo calculado no viajan los lugares que numera el motor. */
+export type FilaVista<N extends NombreTabla, C extends ConId = ConId> = Readonly<Fila<N>> &
+  Readonly<Partial<Omit<C, keyof Fila<N> | "idx" | "ordcap">>>;
 
 /**
  * Une registros en uno fijo. Con muchos campos, `{ ...a, ...b }` deja un diccionario, siete veces más lento de
@@ -31,7 +34,7 @@ interface Unidas {
   calculadas: readonly ConId[];
   /** Las calculadas, cada una en el lugar de su fila guardada. */
   suyas: readonly (ConId | undefined)[];
-  filas: readonly FilaVista[];
+  filas: readonly object[];
 }
 const sinPrevias = (): Unidas => ({
   juntar: juntador(),
@@ -54,20 +57,26 @@ export function alineadas<F extends ConId>(filas: readonly F[], otras: readonly 
 }
 
 /** Sin los lugares que numera el motor: una fila insertada o borrada cambiaría todas las que la siguen. */
-const sinLugares = ({ idx, ordcap, ...resto }: Readonly<Record<string, unknown>> = {}) => resto;
+const sinLugares = ({ idx, ordcap, ...resto }: Registro = {}) => resto;
 
-const dicenLoMismo = (a: Readonly<Record<string, unknown>>, b: Readonly<Record<string, unknown>>) => {
+const dicenLoMismo = (a: Registro, b: Registro) => {
   const campos = Object.keys(a);
   return campos.length === Object.keys(b).length && campos.every(campo => a[campo] === b[campo]);
 };
 
 /** Cada fila de la tabla con lo que se calculó de ella. Donde coinciden, manda lo guardado, aunque sea vacío. */
-export function unir({ db }: ObraSesion, tabla: string, calculadas: readonly ConId[]): readonly FilaVista[] {
+export function unir<N extends NombreTabla, C extends ConId>(
+  { db }: ObraSesion,
+  tabla: N,
+  calculadas: readonly C[],
+): readonly FilaVista<N, C>[] {
   let tablas = unidas.get(db);
   if (!tablas) unidas.set(db, (tablas = new Map()));
   const guardadas = db.listado<string>(tabla);
   const previas = tablas.get(tabla) ?? sinPrevias();
-  if (previas.guardadas === guardadas && previas.calculadas === calculadas) return previas.filas;
+  if (previas.guardadas === guardadas && previas.calculadas === calculadas) {
+    return previas.filas as readonly FilaVista<N, C>[];
+  }
   const calculada = alineadas(calculadas, guardadas);
   const suyas = guardadas.map((_, i) => calculada(i));
   const { fin, finPrevio } = tramoCambiado(previas.guardadas, guardadas);
@@ -75,27 +84,27 @@ export function unir({ db }: ObraSesion, tabla: string, calculadas: readonly Con
     const j = i < fin ? i : i - fin + finPrevio;
     const igual = previas.guardadas[j] === guardada;
     if (igual && previas.suyas[j] === suyas[i]) return previas.filas[j]!;
-    const propios = sinLugares(suyas[i] as FilaVista | undefined);
-    return igual && dicenLoMismo(sinLugares(previas.suyas[j] as FilaVista | undefined), propios)
+    const propios = sinLugares(suyas[i] as Registro | undefined);
+    return igual && dicenLoMismo(sinLugares(previas.suyas[j] as Registro | undefined), propios)
       ? previas.filas[j]!
       : previas.juntar(propios, guardada);
   });
   tablas.set(tabla, { juntar: previas.juntar, guardadas, calculadas, suyas, filas });
-  return filas;
+  return filas as readonly FilaVista<N, C>[];
 }
 
 /** Como `unir`, solo las filas de una partida: entre decenas de miles, unirlas todas se nota al escribir. */
-export function unirDePartida(
+export function unirDePartida<N extends NombreTabla, C extends ConId>(
   { db }: ObraSesion,
-  tabla: string,
-  calculadas: readonly ConId[],
+  tabla: N,
+  calculadas: readonly C[],
   par: string,
-): readonly FilaVista[] {
+): readonly FilaVista<N, C>[] {
   const guardadas = db.listado<string>(tabla);
   const calculada = alineadas(calculadas, guardadas);
-  const suyas: FilaVista[] = [];
+  const suyas: FilaVista<N, C>[] = [];
   guardadas.forEach((fila, i) => {
-    if (fila.par === par) suyas.push({ ...calculada(i), ...fila });
+    if (fila.par === par) suyas.push({ ...calculada(i), ...fila } as FilaVista<N, C>);
   });
   return suyas;
 }
@@ -128,14 +137,16 @@ const codigosDe = ({ db }: ObraSesion) => porCodigo(db.listado("partidas"), db.l
 const describir = anexador<{ pdesc: unknown }>();
 const numerar = anexador<{ _item: string | null }>();
 
+type DePartida = { readonly par?: unknown };
+
 /** Con la descripción de su partida. */
-export function conDescripcion<F extends FilaVista>(sesion: ObraSesion, filas: readonly F[]) {
+export function conDescripcion<F extends DePartida>(sesion: ObraSesion, filas: readonly F[]) {
   const codigos = codigosDe(sesion);
   return describir(filas, ({ par }) => ({ pdesc: codigos.get(par)?.desc ?? null }));
 }
 
 /** Con el ítem que la agrupa bajo los títulos del presupuesto. */
-export function conItem<F extends FilaVista>(sesion: ObraSesion, filas: readonly F[]) {
+export function conItem<F extends DePartida>(sesion: ObraSesion, filas: readonly F[]) {
   const codigos = codigosDe(sesion);
   return numerar(filas, ({ par }) => ({ _item: codigos.get(par)?.item ?? null }));
 }

@@ -1,7 +1,7 @@
 // Lo que muestran las pantallas, por nombre.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { NombreVista } from "../../../common/ipc";
-import type { DatosVista } from "../../../common/tipos-vistas";
+import type { CabeceraVista, DatosVista } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe } from "../../servicios/filas";
 import type { PuenteMotor } from "../puente";
@@ -13,11 +13,16 @@ import { VISTAS_PRESUPUESTO } from "./presupuesto";
 
 export type { Parametros } from "./comunes";
 
-const VISTAS: Readonly<Record<NombreVista, Vista>> = {
+const VISTAS = {
   ...VISTAS_PRESUPUESTO,
   ...VISTAS_CONTRATO,
   ...VISTAS_EJECUCION,
   ...VISTAS_CIERRE,
+} satisfies Readonly<Record<NombreVista, Vista>>;
+
+/** Lo que trae cada vista, como lo declara quien la arma. */
+export type Vistas = {
+  readonly [N in NombreVista]: { readonly _cab: CabeceraVista } & ReturnType<(typeof VISTAS)[N]>;
 };
 
 /** Una vista al día con la obra. */

@@ -8,7 +8,7 @@ import {
 import { kpisContractuales } from "../../servicios/contrato/panel-contractual";
 import { impactoCapitulos } from "../../servicios/ejecucion/impacto-capitulos";
 import { textosVista } from "../textos";
-import { estadoCierre, primerosPasos, revisionDe, type Vista } from "./comunes";
+import { type Contexto, estadoCierre, primerosPasos, revisionDe } from "./comunes";
 
 /** Los capítulos del gráfico con su ítem, y con su subpresupuesto cuando lo tienen. */
 function conCapitulos(panel: HojaPanel, { presupuesto }: ResultadoMotor): HojaPanel {
@@ -22,7 +22,7 @@ function conCapitulos(panel: HojaPanel, { presupuesto }: ResultadoMotor): HojaPa
   return { ...panel, graficos: { ...panel.graficos, capitulos: { ...capitulos, categorias } } };
 }
 
-export const panel: Vista = c => {
+export const panel = (c: Contexto) => {
   const { sesion, r, params, hoy, cab, proyecto } = c;
   const subp = typeof params.subp === "string" && params.subp !== "*" ? params.subp : undefined;
   const subpPanel = subp === undefined ? null : panelSubpresupuesto(sesion, r, subp);

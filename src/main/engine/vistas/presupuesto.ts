@@ -1,6 +1,8 @@
 // Las vistas de la obra y su presupuesto.
 import { lineasApu } from "@marevia/engine/sheets/ficha-apu";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
+import type { Fila } from "../../../common/schema/index";
 import { plazoCalculado } from "../../servicios/contrato/ampliaciones";
 import { estadoPermisos } from "../../servicios/contrato/cambios-contractuales";
 import { vistaCatalogoIu } from "../../servicios/indices/catalogo-iu";
@@ -31,25 +33,26 @@ type ConTabla = "partidas" | "apu" | "metrados";
  * Las filas de la tabla con lo calculado, también lo de los presupuestos propios de los adicionales. Con `par`,
  * solo las de esa partida.
  */
-function unirConPropios(
+function unirConPropios<N extends ConTabla>(
   { sesion, r }: Contexto,
-  tabla: ConTabla,
+  tabla: N,
   par: string | null = null,
-): readonly FilaVista[] {
-  const propias = calculoPropios(sesion, r)[tabla];
+): readonly FilaVista<N, ResultadoMotor[N][number]>[] {
+  const propias: readonly ResultadoMotor[N][number][] = calculoPropios(sesion, r)[tabla];
   const delExpediente = tabla === "apu" && par !== null ? lineasApu(r, par) : r[tabla];
   const calculadas = propias.length > 0 ? [...delExpediente, ...propias] : delExpediente;
   return par === null ? unir(sesion, tabla, calculadas) : unirDePartida(sesion, tabla, calculadas, par);
 }
 
-const codigoYNombre = (filas: readonly { readonly [campo: string]: unknown }[]) =>
-  filas.map(({ cod, desc }) => ({ cod, desc }));
+/** Los que se pueden elegir: sin código no hay qué filtrar. */
+const codigoYNombre = (filas: readonly Pick<Fila<"subpresupuestos">, "cod" | "desc">[]) =>
+  filas.flatMap(({ cod, desc }) => (cod ? { cod, desc } : []));
 const textoLleno = (v: unknown): string | null => (typeof v === "string" && v !== "" ? v : null);
 const conFilas = ({ sesion }: Contexto, tabla: string): boolean => sesion.db.listado(tabla).length > 0;
 
-const conPartida = anexador<{ tipo: unknown; subp: unknown }>();
+const conPartida = anexador<Pick<Fila<"partidas">, "tipo" | "subp">>();
 
-type Asignacion = { id: string; mono: unknown };
+type Asignacion = { id: string; mono: number | null };
 
 /** El monomio de cada índice, por fórmula; vale la primera fila que lo asigna. */
 function asignacionesPorFormula({ sesion }: Contexto): Record<string, Record<string, Asignacion>> {
@@ -107,7 +110,7 @@ export const VISTAS_PRESUPUESTO = {
   ficha: ({ sesion, motor, r, params }) => {
     const cod = textoLleno(params.cod);
     return {
-      ficha: cod && (fichaPropia(sesion, r, cod) ?? motor.ficha(cod)),
+      ficha: cod ? (fichaPropia(sesion, r, cod) ?? motor.ficha(cod)) : null,
       partidas: [...r.listas.partidas, ...calculoPropios(sesion, r).codigos],
     };
   },

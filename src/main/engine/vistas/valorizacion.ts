@@ -14,7 +14,7 @@ import {
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { conSubpPorCod } from "../../servicios/presupuesto/subpresupuestos";
 import { textoApp, textosVista } from "../textos";
-import { cabeceraCorte, titulos, type Vista } from "./comunes";
+import { type Contexto, cabeceraCorte, titulos } from "./comunes";
 import { anexador } from "./filas";
 
 const monto = (v: unknown): number => numero(v) ?? 0;
@@ -39,7 +39,7 @@ export function notaRedondeo100({ presupuesto, calendario }: ResultadoMotor, n: 
 
 const conEstado = anexador<{ est: string }>();
 
-export const valorizacion: Vista = c => {
+export const valorizacion = (c: Contexto) => {
   const { sesion, r, hoy, cab, proyecto } = c;
   const n = cab.corte ?? 1;
   const { lineas, ...hoja } = r.valorizacion;

@@ -5,13 +5,13 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { type NombreVista, VISTAS } from "../../../common/ipc";
 import { type ContextoSesion, ObraSesion } from "../../db/sesion";
 import { exigirJson } from "../../escritorio/json";
+import type { Registro } from "../../servicios/filas";
 import { controlesRecursos } from "../../servicios/presupuesto/controles-recursos";
 import { datosExpediente, LEE_RECURSOS } from "../expediente";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
 import { PuenteMotor } from "../puente";
 import { construirVista, type Parametros } from ".";
 import { cabecera, rotuloMesIndice } from "./comunes";
-import type { FilaVista } from "./filas";
 
 const HOY = "2024-04-05";
 let ctx: ContextoSesion & { raiz: string };
@@ -33,7 +33,7 @@ function conMesCerrado(tablas?: Tablas) {
   expect(obra.puente.cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
   return obra;
 }
-const filas = (datos: object) => (datos as { filas: readonly FilaVista[] }).filas;
+const filas = (datos: object) => (datos as { filas: readonly ({ id: string } & Registro)[] }).filas;
 
 /** Con algo en las tablas que la obra de tres meses no usa. */
 const COMPLETA: Tablas = {

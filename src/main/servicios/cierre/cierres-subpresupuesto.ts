@@ -18,6 +18,26 @@ export interface GrupoSubp {
   doc: string;
 }
 
+/** Las cifras del panel de un subpresupuesto. */
+export interface PanelSubpresupuesto extends Pick<GrupoSubp, "cod" | "desc"> {
+  doc?: string;
+  cdVigente: number;
+  cdValorizado: number;
+  cdProgramado: number;
+  avance: number | null;
+  ia: number | null;
+  valorizadoCerrado: number;
+}
+interface ParteGg {
+  pct: number | null;
+}
+/** Qué parte de los gastos generales se valorizó. */
+export interface KpiGastosGenerales extends ParteGg {
+  fijos: ParteGg | null;
+  variables: ParteGg | null;
+  criterio: string;
+}
+
 export const filasContratoSubp: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
@@ -35,7 +55,9 @@ export const panelSubpresupuesto: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   cod: string,
-) => Registro | null = pendiente("panelSubpresupuesto", null);
-export const kpiGastosGenerales: (sesion: ObraSesion, resultado: ResultadoMotor) => Registro | null =
-  pendiente("kpiGastosGenerales", null);
+) => PanelSubpresupuesto | null = pendiente("panelSubpresupuesto", null);
+export const kpiGastosGenerales: (
+  sesion: ObraSesion,
+  resultado: ResultadoMotor,
+) => KpiGastosGenerales | null = pendiente("kpiGastosGenerales", null);
 export const controlesSubpCierres: Controlar = pendiente("controlesSubpCierres", []);

@@ -4,13 +4,24 @@ import { pendiente } from "../../../common/pendiente";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import type { DocumentoGestion } from "../../gestion/servicio";
-import type { Registro } from "../filas";
+
+/** Avance de un capítulo y cuánto pesa su atraso en la obra; los porcentajes, de 0 a 100. */
+export interface ImpactoCapitulo {
+  clave: string;
+  titulo: string;
+  cdVigente: number;
+  pesoPct: number;
+  progPct: number | null;
+  valPct: number | null;
+  desvCapPct: number | null;
+  impactoGlobalPts: number;
+}
 
 export const impactoCapitulos: (
   sesion: ObraSesion,
   resultado: ResultadoMotor,
   subp?: string,
-) => readonly Registro[] = pendiente("impactoCapitulos", []);
+) => readonly ImpactoCapitulo[] = pendiente("impactoCapitulos", []);
 export const controlesLean: (
   sesion: ObraSesion,
   gestion?: DocumentoGestion | null,

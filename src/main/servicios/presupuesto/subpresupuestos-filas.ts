@@ -2,8 +2,10 @@
 // no importa ningún servicio.
 import type { ObraInput } from "@marevia/engine/tipos";
 import { clave, texto } from "@marevia/shared/leer";
-import type { FilaObra } from "@marevia/shared/tipos";
+import type { Fila } from "../../../common/schema/index";
 import type { Lectura, Registro } from "../filas";
+
+type FilaSubp = Readonly<Fila<"subpresupuestos">>;
 
 export const COD_SUBP = /^\d{3}$/;
 export const FORMULAS_BASE: readonly string[] = ["F1", "F2", "F3", "F4"];
@@ -18,11 +20,11 @@ export const esSubpPropio = (fila: Registro): boolean =>
 export const codigosSubpPropios = (filas: readonly Registro[]): ReadonlySet<string> =>
   new Set(filas.filter(esSubpPropio).flatMap(fila => clave(fila.cod) || []));
 
-export const todosSubpresupuestos = ({ db }: Lectura): readonly FilaObra[] => db.listado("subpresupuestos");
+export const todosSubpresupuestos = ({ db }: Lectura): readonly FilaSubp[] => db.listado("subpresupuestos");
 /** Los del expediente. */
-export const listaSubpresupuestos = (sesion: Lectura): readonly FilaObra[] =>
+export const listaSubpresupuestos = (sesion: Lectura): readonly FilaSubp[] =>
   todosSubpresupuestos(sesion).filter(fila => !esSubpPropio(fila));
-export const subpresupuestosPropios = (sesion: Lectura): readonly FilaObra[] =>
+export const subpresupuestosPropios = (sesion: Lectura): readonly FilaSubp[] =>
   todosSubpresupuestos(sesion).filter(esSubpPropio);
 export const conSubpresupuestos = (sesion: Lectura): boolean => listaSubpresupuestos(sesion).length > 0;
 

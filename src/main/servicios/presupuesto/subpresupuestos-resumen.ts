@@ -35,6 +35,8 @@ export interface FilaResumenSubp extends Partial<PieImportes>, Registro {
   id: string;
   cod: string;
   desc: string;
+  esp?: string | null;
+  formula?: string | null;
   /** Partidas. */
   n: number;
   cd: number;

@@ -171,7 +171,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
 export function PantallaPanel() {
   const [subp, elegirSubp] = useState(TODA_LA_OBRA);
   const [verPasos, fijarVerPasos] = useState(false);
-  const { datos, error, recargar } = useVista<DatosPanel>("panel", subp === TODA_LA_OBRA ? {} : { subp });
+  const { datos, error, recargar } = useVista("panel", subp === TODA_LA_OBRA ? {} : { subp });
   useCabeceraVista(datos);
   if (!datos) return <EsperaVista titulo="Panel de obra" error={error} recargar={recargar} />;
 

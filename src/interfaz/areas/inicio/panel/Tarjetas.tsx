@@ -7,16 +7,17 @@ import { useTextoRegimen } from "../../../nucleo/permisos";
 import type { Contractual, GastosValorizados, HojaPanel, PanelSubpresupuesto } from "./datos";
 
 type Formato = "monto" | "pct" | "indice";
+type ClaveKpi = Exclude<keyof HojaPanel["kpis"], `${string}Sub`>;
 
 interface PropsKpiMotor {
-  id: string;
+  id: ClaveKpi;
   etq: string;
   formato: Formato;
   kpis: HojaPanel["kpis"];
   moneda: string;
 }
 
-function alertaDe(id: string, kpis: HojaPanel["kpis"]): boolean {
+function alertaDe(id: ClaveKpi, kpis: HojaPanel["kpis"]): boolean {
   const valor = kpis[id];
   if (valor === "REVISAR") return true;
   if (typeof valor !== "number") return false;
@@ -35,7 +36,7 @@ export const KpiMotor = ({ id, etq, formato, kpis, moneda }: PropsKpiMotor) => (
   />
 );
 
-const PRINCIPALES: readonly (readonly [id: string, etq: string, formato: Formato])[] = [
+const PRINCIPALES: readonly (readonly [id: ClaveKpi, etq: string, formato: Formato])[] = [
   ["contrato", "Contrato vigente con IGV", "monto"],
   ["avance", "Avance acumulado (CD)", "pct"],
   ["neto", "Neto del período", "monto"],

@@ -3,6 +3,8 @@ import { expect, it } from "vitest";
 import { CurvaSInteractiva } from "./CurvaSInteractiva";
 import { KpiMotor } from "./Tarjetas";
 
+type PropsKpi = Parameters<typeof KpiMotor>[0];
+
 const FILAS = [
   { per: 1, mes: "Ene-26", cdp: 100, cdpa: 100, cde: 100, cdea: 100, cra: 80 },
   { per: 2, mes: "Feb-26", cdp: 300, cdpa: 400, cde: 100, cdea: 200, cra: 260 },
@@ -37,7 +39,7 @@ it("la tira señala el corte, los atrasos y los costos que haya hasta él", () =
   expect(curva(0)).not.toContain("Costo real acum. (AC)");
 });
 
-it.each([
+it.each<[PropsKpi["id"], Partial<PropsKpi["kpis"]>, boolean]>([
   ["spi", { spi: 0.82, spiSub: "Por debajo del umbral (0.90)" }, true],
   ["spi", { spi: 0.95, spiSub: "Dentro del umbral (0.90)" }, false],
   ["cpi", { cpi: 0.99 }, true],
@@ -45,6 +47,7 @@ it.each([
   ["neto", { neto: "REVISAR" }, true],
   ["neto", { neto: -50 }, false],
 ])("la tarjeta %s con %j alerta: %s", (id, kpis, alerta) => {
-  const tarjeta = renderToStaticMarkup(<KpiMotor id={id} etq="" formato="indice" kpis={kpis} moneda="PEN" />);
+  const props = { id, kpis: kpis as PropsKpi["kpis"], etq: "", formato: "indice", moneda: "PEN" } as const;
+  const tarjeta = renderToStaticMarkup(<KpiMotor {...props} />);
   expect(tarjeta.includes("kpi alerta")).toBe(alerta);
 });

@@ -1,19 +1,13 @@
 // Lo que acompaña al formulario: si el motor puede calcular la obra, el asistente y las notas.
 
+import type { Vistas } from "../../../../main/engine/vistas";
 import { Icono } from "../../../kit/Icono";
-import { fechaDmaOGuion, textoConteo } from "../../../nucleo/formato";
+import { fechaDmaOGuion, numeroOGuion, textoConteo } from "../../../nucleo/formato";
 import { suavizarMayusculas, textoPantalla } from "../../../nucleo/palabras";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { NOTAS_PROYECTO } from "../../../textos/proyecto";
 
-export interface ConfigObra {
-  estado: string;
-  ok: boolean;
-  mensaje: string;
-  corte: number | null;
-  fin: string | null;
-  np: number | null;
-}
+type ConfigObra = Vistas["proyecto"]["config"];
 
 function textoValidacion({ ok, estado, mensaje }: ConfigObra): string {
   const dicho = ok
@@ -36,11 +30,11 @@ function Validacion({ config }: { config: ConfigObra }) {
       </p>
       <dl className="pares">
         <dt>Período de corte</dt>
-        <dd>{corte ?? "—"}</dd>
+        <dd>{numeroOGuion(corte, 0)}</dd>
         <dt>Fecha de término vigente</dt>
         <dd>{fechaDmaOGuion(fin)}</dd>
         <dt>Períodos de valorización</dt>
-        <dd>{np === null ? "—" : textoConteo(np, "mes", "meses")}</dd>
+        <dd>{typeof np === "number" ? textoConteo(np, "mes", "meses") : "—"}</dd>
       </dl>
     </section>
   );

@@ -1,36 +1,23 @@
 // Los parámetros de la obra, que gobiernan presupuesto, valorización, reajuste y liquidación.
 
 import { type ReactNode, useState } from "react";
+import type { Vistas } from "../../../../main/engine/vistas";
 import { Boton } from "../../../kit/Boton";
 import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda, useNotaOculta } from "../../../kit/NotaAyuda";
-import { type CabeceraPeriodos, useEstado } from "../../../nucleo/estado";
+import { useEstado } from "../../../nucleo/estado";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
 import { EsperaVista } from "../../../tabla/EsperaVista";
 import { idCampo } from "./CampoProyecto";
 import { Esenciales } from "./Esenciales";
-import { type ConfigObra, Lateral } from "./Lateral";
+import { Lateral } from "./Lateral";
 import { habilitarCambioContractual, migrarAVersion2, terminarCambioContractual } from "./operaciones";
-import { esVersion2, type FilaProyecto, type SituacionObra, type VistaFormulario } from "./reglas";
+import { esVersion2, type SituacionObra, type VistaFormulario } from "./reglas";
 import { Buscador, Filtros, Secciones } from "./Secciones";
 import "./proyecto.css";
 
-interface Permiso {
-  ambito: string;
-  nombre: string;
-  doc: string;
-}
-
-interface DatosProyecto {
-  _cab: CabeceraPeriodos;
-  proyecto: FilaProyecto | null;
-  config: ConfigObra;
-  inicioBloqueado: boolean;
-  conContrato: boolean;
-  permisos: readonly Permiso[];
-  plazoCalculado?: number | null;
-}
+type Permiso = Vistas["proyecto"]["permisos"][number];
 
 // Con lo que tarda la página en mostrar el campo si estaba filtrado.
 const ESPERA_FOCO_MS = 30;
@@ -75,7 +62,7 @@ function Avisos({ permisos, conMigracion }: { permisos: readonly Permiso[]; conM
 const VISTA_INICIAL = { filtro: "todas", busqueda: "", todas: false };
 
 export function PantallaProyecto() {
-  const { datos, error, recargar } = useVista<DatosProyecto>("proyecto");
+  const { datos, error, recargar } = useVista("proyecto");
   useCabeceraVista(datos);
   const puedeEditar = usePermisoEdicion("proyecto");
   const internacional = useEstado(e => e.modoInternacional);
@@ -84,7 +71,7 @@ export function PantallaProyecto() {
 
   const vista: VistaFormulario = { ...elegido, internacional };
   const cambiar = (cambio: Partial<VistaFormulario>) => elegir(antes => ({ ...antes, ...cambio }));
-  const proyecto = datos.proyecto ?? {};
+  const proyecto: Partial<NonNullable<typeof datos.proyecto>> = datos.proyecto ?? {};
   const obra: SituacionObra = {
     proyecto,
     hayCierres: datos.inicioBloqueado,

@@ -2,27 +2,16 @@
 // con que se calcula.
 
 import type { CanalInvoke } from "../../../../common/ipc";
-import { pedirConfirmacion, pedirDatos } from "../../../kit/dialogos";
+import { operarConPermiso, pedirDatos, type RespuestaOperacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
-import { invocarConAviso } from "../../../nucleo/peticiones";
 import { validadorFormulario } from "../../../textos/formularios";
-
-interface Respuesta {
-  ok: boolean;
-  confirmar?: string;
-  mensaje?: string;
-}
 
 async function operar(
   canal: CanalInvoke,
   datos: object,
   { titulo, boton, hecho }: { titulo: string; boton: string; hecho?: string },
 ): Promise<void> {
-  let respuesta = await invocarConAviso<Respuesta>(canal, datos);
-  if (respuesta?.ok === false && respuesta.confirmar) {
-    if (!(await pedirConfirmacion(titulo, respuesta.confirmar, boton))) return;
-    respuesta = await invocarConAviso<Respuesta>(canal, { ...datos, confirmado: true });
-  }
+  const respuesta = (await operarConPermiso(canal, datos, titulo, boton)) as RespuestaOperacion | null;
   const mensaje = respuesta?.ok && (respuesta.mensaje || hecho);
   if (mensaje) mostrarAviso("ok", mensaje);
 }

@@ -1,6 +1,10 @@
-// Lo que trae la vista del costo horario de los equipos.
+// Las partes de la vista del costo horario de los equipos.
+import type { Vistas } from "../../../../main/engine/vistas";
 
-import type { CabeceraPeriodos } from "../../../nucleo/estado";
+export type DatosEquiposHm = Vistas["equipos_hm"];
+/** La ficha con su costo por hora y el recurso al que da precio. */
+export type FilaEquipoHm = DatosEquiposHm["filas"][number];
+export type RecursoEquipo = DatosEquiposHm["recursosEquipo"][number];
 
 /** Lo que se escribe en la ficha de una máquina. */
 export interface FichaHm {
@@ -24,42 +28,6 @@ export interface FichaHm {
   factorOperador: number;
   recursoCod: string;
   fuente: string;
-}
-
-/** La ficha con su costo por hora y el recurso al que da precio. */
-export interface FilaEquipoHm extends FichaHm {
-  vidaHoras: number;
-  depreciacionHm: number;
-  interesSeguroHm: number;
-  posesionHm: number;
-  combustibleHm: number;
-  lubricantesHm: number;
-  neumaticosHm: number;
-  mantenimientoHm: number;
-  operadorCostoHm: number;
-  operacionHm: number;
-  tarifaSecaHm: number;
-  tarifaHm: number;
-  recursoUnd: string;
-  precioActual: number | null;
-  diferencia: number | null;
-}
-
-export interface RecursoEquipo {
-  id: string;
-  cod: string;
-  desc: string;
-  und: string;
-}
-
-export interface DatosEquiposHm {
-  _cab?: CabeceraPeriodos;
-  /** Símbolo. */
-  moneda: string;
-  filas: readonly FilaEquipoHm[];
-  recursosEquipo: readonly RecursoEquipo[];
-  hhOperario: number | null;
-  avisos: readonly string[];
 }
 
 const MEDIO_CENTIMO = 0.004;

@@ -20,7 +20,7 @@ it.each<[CampoFicha, string, boolean]>([
 });
 
 it("la lista conserva el vínculo escrito de otra forma o con un recurso borrado", () => {
-  const recursos = [{ id: "1", cod: "EQ-01", desc: "Grúa", und: "hm" }];
+  const recursos = [{ id: "1", cod: "EQ-01", desc: "Grúa", und: "hm", precio: null }];
   const valores = (vinculado: string) => opcionesRecurso(recursos, vinculado).map(([valor]) => valor);
   expect(valores("")).toEqual(["", "EQ-01"]);
   expect(valores("eq-01")).toEqual(["", "eq-01"]);

@@ -1,10 +1,11 @@
 import { expect, it } from "vitest";
-import type { FilaGrilla } from "../../../grilla/tipos";
+import type { DatosGastos } from "./datos";
 import { preguntaModo } from "./modo";
 
-const linea = (est: string): FilaGrilla => ({ id: est, est });
+type Linea = DatosGastos["filas"][number];
+const linea = (est: string) => ({ id: est, est }) as Linea;
 const PORCENTAJE = {
-  filas: [] as FilaGrilla[],
+  filas: [] as Linea[],
   modo: "Porcentaje" as const,
   contrato: false,
   resumen: {

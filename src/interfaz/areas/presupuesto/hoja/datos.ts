@@ -1,8 +1,16 @@
-// Lo que trae la vista del presupuesto estimado.
+// Las partes de la vista del presupuesto estimado.
 
 import { etiquetaImpuesto } from "../../../../common/internacional";
-import type { FilaGrilla } from "../../../grilla/tipos";
-import type { CabeceraPeriodos } from "../../../nucleo/estado";
+import type { Vistas } from "../../../../main/engine/vistas";
+
+export type DatosPresupuesto = Vistas["presupuesto"];
+export type CabeceraPresupuesto = DatosPresupuesto["_cab"];
+export type FilaDetalle = DatosPresupuesto["presupuesto"]["detalle"][number];
+export type Capitulo = DatosPresupuesto["presupuesto"]["capitulos"][number];
+export type ResumenSubpresupuestos = DatosPresupuesto["subp"];
+export type FilaSubpresupuesto = ResumenSubpresupuestos["filas"][number];
+export type HojaResumen = DatosPresupuesto["hoja"];
+export type Firma = DatosPresupuesto["firmas"][number];
 
 /** Un número, o el texto con que el motor dice por qué no lo hay. */
 export type Valor = number | string | null;
@@ -21,85 +29,3 @@ const ROTULOS: Readonly<Record<Exclude<ClavePie, "igv">, string>> = {
 
 /** El impuesto se llama como en el país de la obra. */
 export const rotuloPie = (clave: ClavePie): string => (clave === "igv" ? etiquetaImpuesto() : ROTULOS[clave]);
-
-export interface FilaDetalle {
-  id: string;
-  item: string;
-  desc: string;
-  und: string;
-  met: Valor;
-  pu: Valor;
-  parc: Valor;
-  tipo: string | null;
-  subp: string | null;
-}
-
-interface Comparado {
-  est: Valor;
-  ori: Valor;
-  vig: Valor;
-  dif: Valor;
-}
-
-export interface Capitulo extends Comparado {
-  item: string;
-  desc: string;
-  subp?: string | null;
-}
-
-export interface FilaSubpresupuesto extends Partial<PiePresupuesto> {
-  id: string;
-  cod: string;
-  desc: string;
-  esp?: string | null;
-  formula?: string | null;
-  cd: number;
-  pct: number | null;
-  /** Código usado en partidas y sin registrar. */
-  _bloq?: boolean;
-}
-
-export interface ResumenSubpresupuestos {
-  activo: boolean;
-  pieModo: "Pie general" | "Pie por subpresupuesto";
-  filas: readonly FilaSubpresupuesto[];
-  sinSubp: { n: number; cd: number } & Partial<PiePresupuesto>;
-  cd: number | null;
-  sumaCd: number;
-  cuadra: boolean;
-  pie?: Omit<PiePresupuesto, "cd">;
-  /** Rige el pie por subpresupuesto. */
-  pieMotor: boolean;
-  /** El presupuesto es la suma de los pies, redondeados uno a uno. */
-  sumaPies: boolean;
-}
-
-export interface HojaResumen {
-  lineas: readonly { clave: string; concepto: string; monto: Valor; clase?: "sub" | "tot" | "nota" }[];
-  m2: { area: number; cd: Valor; total: Valor } | null;
-  fuera: readonly { concepto: string; monto: Valor }[];
-  totalProyecto: Valor;
-}
-
-export interface Firma {
-  cargo: string;
-  nombre: string;
-}
-
-export interface CabeceraPresupuesto extends CabeceraPeriodos {
-  identificacion: string;
-  moneda: string;
-}
-
-export interface DatosPresupuesto {
-  readonly _cab?: CabeceraPresupuesto;
-  presupuesto: Readonly<Record<"estimado" | "original" | "vigente" | "diferencia", PiePresupuesto>> & {
-    detalle: readonly FilaDetalle[];
-    capitulos: readonly Capitulo[];
-    sinCapitulo: Comparado;
-  };
-  subp: ResumenSubpresupuestos;
-  hoja: HojaResumen;
-  firmas: readonly Firma[];
-  conceptos: readonly FilaGrilla[];
-}

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { agruparPorSubpresupuesto, buscarEnDetalle, esGrupo, type LineaDetalle } from "./agrupar-detalle";
 import { conMontos, firmasPorGuardar } from "./conceptos";
-import type { FilaDetalle } from "./datos";
+import type { FilaDetalle, Firma } from "./datos";
 
 const fila = (item: string, subp: string | null, desc = "") =>
   ({ id: item + subp, item, subp, desc }) as FilaDetalle;
@@ -53,7 +53,8 @@ it("cada concepto fuera de la obra toma el importe de la línea que empieza como
 });
 
 it("las firmas guardan solo los cargos con nombre; sin ninguno, nada", () => {
-  const firmas = (...nombres: string[]) => nombres.map((nombre, i) => ({ cargo: `Cargo ${i}`, nombre }));
+  const firmas = (...nombres: string[]) =>
+    nombres.map((nombre, i) => ({ cargo: `Cargo ${i}`, nombre }) as unknown as Firma);
   expect(firmasPorGuardar(firmas(" ", " Ana Ruiz ", ""))).toBe('{"Cargo 1":"Ana Ruiz"}');
   expect(firmasPorGuardar(firmas("", " "))).toBeNull();
 });

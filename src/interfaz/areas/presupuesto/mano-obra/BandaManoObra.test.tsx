@@ -11,11 +11,18 @@ afterEach(() => fijarEstado(inicial));
 const abrirObra = (resto: Partial<EstadoObra> = {}) =>
   fijarEstado({ obra: { abierta: true, ...resto } as EstadoObra });
 
-const VACIA: DatosManoObra = { filas: [], componentes: [], recursos: [], avisos: [], comparacion2026: [] };
+const VACIA = {
+  filas: [],
+  componentes: [],
+  recursos: [],
+  avisos: [],
+  comparacion2026: [],
+} as unknown as DatosManoObra;
 const recurso = (dif: number | null) => ({
   id: "r",
   cod: "47",
   desc: "Peón",
+  und: "hh",
   cat: "Peón",
   actual: 20,
   nuevo: 20,
@@ -23,17 +30,21 @@ const recurso = (dif: number | null) => ({
 });
 const CARGADA: DatosManoObra = {
   ...VACIA,
-  filas: [{ id: "c" }],
+  filas: [{ id: "c" } as DatosManoObra["filas"][number]],
   componentes: [
-    { id: "a", valor: 0.15 },
-    { id: "b", valor: null },
+    { id: "a", ord: 1, valor: 0.15 },
+    { id: "b", ord: 2, valor: null },
   ],
   recursos: [recurso(null), recurso(0.5)],
   comparacion2026: [
     { cat: "Peón", dia: 164.14, diario: 164.11, hh: 20.52, referencia: 20.51, diferencia: 0.01 },
   ],
 };
-const AL_DIA: DatosManoObra = { ...CARGADA, componentes: [{ id: "a", valor: 0 }], recursos: [recurso(0)] };
+const AL_DIA: DatosManoObra = {
+  ...CARGADA,
+  componentes: [{ id: "a", ord: 1, valor: 0 }],
+  recursos: [recurso(0)],
+};
 const SIN_PRECIO: DatosManoObra = { ...AL_DIA, recursos: [{ ...recurso(null), actual: null }] };
 
 /** Los botones a la vista, con un guion delante de los que no se pueden pulsar. */

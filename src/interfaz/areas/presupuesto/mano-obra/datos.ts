@@ -1,34 +1,8 @@
-// Lo que trae la vista de la mano de obra.
+// Las partes de la vista de la mano de obra.
+import type { Vistas } from "../../../../main/engine/vistas";
 
-import type { FilaGrilla } from "../../../grilla/tipos";
-import type { DatosTabla } from "../../../tabla/vista-tabla";
-
-type Importe = number | null;
-
+export type DatosManoObra = Vistas["mano_obra"];
 /** Un recurso con categoría: el precio que tiene y el que resulta del cálculo. */
-export interface RecursoVinculado {
-  id: string;
-  cod: string;
-  desc: string;
-  cat: string;
-  actual: Importe;
-  nuevo: Importe;
-  dif: Importe;
-}
-
+export type RecursoVinculado = DatosManoObra["recursos"][number];
 /** El costo de una categoría frente al ejemplo publicado para 2026. */
-export interface ComparacionHh {
-  cat: string;
-  dia: number;
-  diario: number;
-  hh: number;
-  referencia: number;
-  diferencia: number;
-}
-
-export interface DatosManoObra extends DatosTabla {
-  componentes: readonly FilaGrilla[];
-  recursos: readonly RecursoVinculado[];
-  avisos: readonly string[];
-  comparacion2026: readonly ComparacionHh[];
-}
+export type ComparacionHh = DatosManoObra["comparacion2026"][number];

@@ -7,7 +7,7 @@ import { mostrarAviso } from "../../../nucleo/avisos";
 import { useVista } from "../../../nucleo/vistas";
 import { FichaApu } from "../FichaApu";
 import { BarraApu } from "./BarraApu";
-import type { CabeceraPartidas, DatosApu, Ficha, FilaPartida } from "./datos";
+import type { CabeceraPartidas, FilaPartida } from "./datos";
 import { eliminarLineas } from "./eliminar";
 import type { AccionAlta } from "./flujo-alta";
 import { GrillaApu } from "./GrillaApu";
@@ -25,8 +25,8 @@ interface PropsPanelApu {
 }
 
 export function PanelApu({ cod, fila, cabecera, editable, grilla, despachar, ...resto }: PropsPanelApu) {
-  const { datos: apu } = useVista<DatosApu>("apu", { par: cod ?? "" });
-  const { datos: vistaFicha } = useVista<{ ficha: Ficha | null }>("ficha", { cod: cod ?? "" });
+  const { datos: apu } = useVista("apu", { par: cod ?? "" });
+  const { datos: vistaFicha } = useVista("ficha", { cod: cod ?? "" });
   // Al elegir otra partida, la barra cambia con las líneas: nunca nombra a una sobre el análisis de otra.
   const partida = apu?.partida ?? fila;
   const { listas, moneda } = cabecera;

@@ -1,11 +1,10 @@
 // Pasar partidas y títulos a otro subpresupuesto.
 
 import type { FilaGrilla } from "../../../grilla/tipos";
-import { type CampoDialogo, pedirConfirmacion, pedirDatos } from "../../../kit/dialogos";
+import { type CampoDialogo, operarConPermiso, pedirDatos } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import type { CodigoYNombre } from "../../../nucleo/formato";
 import { codigoYDescripcion } from "../../../nucleo/formato";
-import { invocarConAviso } from "../../../nucleo/peticiones";
 
 const TITULO = "Asignar a subpresupuesto";
 
@@ -18,13 +17,6 @@ export const campoSubpresupuesto = (
   opciones: subpresupuestos.map(subp => [subp.cod, codigoYDescripcion(subp)]),
   valor: propuesto || subpresupuestos[0]?.cod,
 });
-
-interface Respuesta {
-  ok: boolean;
-  mensaje?: string;
-  /** Lo que el usuario debe consentir para seguir. */
-  confirmar?: string;
-}
 
 export async function asignarASubpresupuesto(
   elegidas: readonly FilaGrilla[],
@@ -45,10 +37,6 @@ export async function asignarASubpresupuesto(
   );
   if (!valores) return;
   const datos = { op: "asignar", ids, subp: valores.subp };
-  let respuesta = await invocarConAviso<Respuesta>("subp:operar", datos);
-  if (respuesta?.ok === false && respuesta.confirmar) {
-    if (!(await pedirConfirmacion(TITULO, respuesta.confirmar, "Asignar"))) return;
-    respuesta = await invocarConAviso<Respuesta>("subp:operar", { ...datos, confirmado: true });
-  }
-  if (respuesta?.mensaje) mostrarAviso("ok", respuesta.mensaje);
+  const respuesta = await operarConPermiso("subp:operar", datos, TITULO, "Asignar");
+  if (respuesta?.ok && respuesta.mensaje) mostrarAviso("ok", respuesta.mensaje);
 }

@@ -70,7 +70,7 @@ it("corregir un monomio antes de que llegue la vista cambia la misma fila, y tam
 });
 
 it("un promedio ponderado no guarda índice representativo", () => {
-  const previo = { id: "m2", formula: "", mono: 2, modo: null, iu_rep: null };
+  const previo = { id: "m2", ord: 2, formula: "", mono: 2, modo: null, iu_rep: null };
   expect(ajustePorGuardar(previo, "F1", 2, { modo: PONDERADO, iu_rep: "21" })).toEqual({
     id: "m2",
     formula: null,

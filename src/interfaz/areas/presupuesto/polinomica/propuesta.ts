@@ -1,68 +1,17 @@
 // La fórmula propuesta: cuál se muestra, cómo se leen sus índices y qué filas guarda cada cambio.
 
 import { esNumeroFinito } from "../../../../common/valor-motivo";
-import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
-import type { CabeceraPeriodos } from "../../../nucleo/estado";
+import type { Vistas } from "../../../../main/engine/vistas";
+import type { FilaParcial } from "../../../grilla/tipos";
 import { formatoPorcentaje } from "../../../nucleo/formato";
 
-export interface IndicePropuesto extends FilaGrilla {
-  iu: string;
-  desc: string;
-  costo: number | string | null;
-  /** Fracción del presupuesto. */
-  inc: number | string | null;
-  mono: number | null;
-}
-
-export interface IndiceDeMonomio {
-  iu: string;
-  desc: string;
-  /** Peso en el promedio. */
-  w: number | null;
-}
-
-export interface Monomio {
-  num: number;
-  iu: string;
-  desc: string;
-  inc: number | string | null;
-  coef: number | string | null;
-  estado: string;
-  indice: { ius: readonly IndiceDeMonomio[]; modo: string; obs: string };
-}
-
-export interface Propuesta {
-  /** Solo cuando hay varias fórmulas, o una que no es la F1. */
-  formula?: string;
-  partidas?: readonly string[];
-  filas: readonly IndicePropuesto[];
-  monomios: readonly Monomio[];
-  suma: number | string | null;
-  sinMonomio: number | string | null;
-  sinIu: { costo: number | string | null };
-  estado: string;
-}
-
-export type Asignaciones = Readonly<Record<string, { id: string; mono: number | null }>>;
-
-export interface AjusteMonomio {
-  id: string;
-  formula: string | null;
-  mono: number | null;
-  modo: string | null;
-  iu_rep: string | null;
-}
-
-export interface DatosPolinomica {
-  readonly _cab?: CabeceraPeriodos;
-  polinomica: Propuesta;
-  polinomicas: readonly Propuesta[] | null;
-  asignaciones: Asignaciones;
-  asignacionesPor: Readonly<Record<string, Asignaciones>>;
-  monoCfg: readonly AjusteMonomio[];
-  reajusteConFormula: boolean;
-  contrato: boolean;
-}
+export type DatosPolinomica = Vistas["polinomica"];
+/** Con `formula` solo cuando hay varias, o una que no es la F1. */
+export type Propuesta = DatosPolinomica["polinomica"] & { formula?: string; partidas?: readonly string[] };
+export type IndicePropuesto = Propuesta["filas"][number];
+export type Monomio = Propuesta["monomios"][number];
+export type Asignaciones = Readonly<DatosPolinomica["asignaciones"]>;
+export type AjusteMonomio = DatosPolinomica["monoCfg"][number];
 
 export const PRINCIPAL = "F1";
 export const REPRESENTATIVO = "Elemento representativo";
@@ -82,7 +31,8 @@ const SIN_ASIGNAR: Asignaciones = {};
 /** La propuesta de la fórmula elegida; si ya no está en uso, la primera. */
 export function propuestaDe(datos: DatosPolinomica, elegida: string): PropuestaVista {
   const { polinomicas, polinomica, asignacionesPor, asignaciones } = datos;
-  const propuesta = polinomicas?.find(({ formula }) => formula === elegida) ?? polinomicas?.[0] ?? polinomica;
+  const propuesta: Propuesta =
+    polinomicas?.find(({ formula }) => formula === elegida) ?? polinomicas?.[0] ?? polinomica;
   const formula = propuesta.formula ?? PRINCIPAL;
   const suyas = asignacionesPor[formula] ?? (formula === PRINCIPAL ? asignaciones : SIN_ASIGNAR);
   return { propuesta, formula, asignaciones: suyas };

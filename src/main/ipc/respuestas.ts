@@ -1,0 +1,8 @@
+// Lo que responde cada canal, como lo declara quien lo atiende. La página toma de aquí sus tipos.
+import type { SERVICIOS } from "./servicios";
+
+type Servicios = typeof SERVICIOS;
+
+export type Respuestas = {
+  readonly [C in keyof Servicios]: Awaited<ReturnType<Servicios[C]["atender"]>>;
+};
