@@ -1,5 +1,8 @@
 import type { ChildProcess } from "node:child_process";
-import { rmSync, writeFileSync } from "node:fs";
+import { createSocket } from "node:dgram";
+import { once } from "node:events";
+import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { getDocumentProxy } from "unpdf";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
@@ -144,6 +147,27 @@ it("la página no sale del programa ni abre ventanas", async () => {
   );
   expect(await enPagina("typeof llegadas")).toBe("object");
   expect(pedidas).toEqual(["https://ejemplo.pe/ayuda", "http://ejemplo.pe/"]);
+});
+
+it("la página no manda nada por UDP ni deja archivos en el equipo", async () => {
+  const oyente = createSocket("udp4");
+  let recibidos = 0;
+  oyente.on("message", () => recibidos++).bind(0, "127.0.0.1");
+  await once(oyente, "listening");
+  const nombre = `marevia-${process.pid}.txt`;
+  await enPagina(`(async () => {
+    const llamada = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:${oyente.address().port}" }] });
+    llamada.createDataChannel("datos");
+    await llamada.setLocalDescription(await llamada.createOffer());
+    const enlace = document.createElement("a");
+    enlace.href = URL.createObjectURL(new Blob(["hola"]));
+    enlace.download = "${nombre}";
+    enlace.click();
+    await new Promise(seguir => setTimeout(seguir, 1000));
+    llamada.close();
+  })()`);
+  oyente.close();
+  expect([recibidos, existsSync(join(homedir(), "Downloads", nombre))]).toEqual([0, false]);
 });
 
 it("el cierre se puede evitar; recargar no es cerrar", async () => {

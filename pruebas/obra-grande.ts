@@ -7,6 +7,8 @@ export interface MedidasObra {
   /** Líneas de análisis, repartidas entre las partidas. */
   apu?: number;
   recursos?: number;
+  /** Filas de planilla, repartidas entre las partidas; sin ellas, cada una lleva su metrado directo. */
+  metrados?: number;
   /** Meses de ejecución: programa, índices y avances. */
   periodos?: number;
   avancesPorPeriodo?: number;
@@ -17,6 +19,7 @@ type Tablas =
   | "recursos"
   | "partidas"
   | "apu"
+  | "metrados"
   | "contrato"
   | "programa"
   | "avances"
@@ -66,6 +69,7 @@ export function obraGrande({
   partidas = 5000,
   apu = partidas * 6,
   recursos = 900,
+  metrados = 0,
   periodos = 12,
   avancesPorPeriodo = 200,
 }: MedidasObra = {}): ObraGrande {
@@ -92,6 +96,7 @@ export function obraGrande({
     recursos: listaRecursos,
     partidas: listaPartidas,
     apu: filas("apu", analisisDe(items, listaRecursos, apu, entre)),
+    metrados: filas("metrados", planillasDe(items, metrados)),
     contrato,
     programa: filas(
       "programa",
@@ -203,6 +208,15 @@ function partidasDe(cuantas: number, entre: Azar): Partial<Fila<"partidas">>[] {
     });
   }
   return lista;
+}
+
+function planillasDe(partidas: readonly Fila<"partidas">[], cuantas: number): Partial<Fila<"metrados">>[] {
+  return Array.from({ length: cuantas }, (_, i) => {
+    const partida = partidas[Math.floor((i * partidas.length) / cuantas)]!;
+    partida.metd = null;
+    const alto = partida.und === "m3" ? 0.4 : null;
+    return { par: partida.cod, tipo: "Fila", elem: `Eje ${i + 1}`, veces: 2, largo: 3, ancho: 1.5, alto };
+  });
 }
 
 function analisisDe(

@@ -76,6 +76,23 @@ export const CUADERNO: readonly Asiento[] = [
     hechos: "Zapatas vaciadas y cimientos corridos terminados. Se adjunta la planilla 03.",
   },
   {
+    ...RESIDENTE,
+    fecha: "2026-05-04",
+    tipo: "Actividad",
+    tipo_cdi: "t. Ampliaciones de plazo",
+    titulo: "Inicio de la causal: lluvias que impiden vaciar las columnas",
+    hechos:
+      "Llueve sin pausa desde las 7:00. Se paraliza el vaciado de columnas, que está en la ruta crítica.",
+  },
+  {
+    ...RESIDENTE,
+    fecha: "2026-05-06",
+    tipo: "Actividad",
+    tipo_cdi: "t. Ampliaciones de plazo",
+    titulo: "Fin de la causal: cesan las lluvias",
+    hechos: "Tres días sin vaciar. El contratista solicitará la ampliación de plazo.",
+  },
+  {
     ...SUPERVISION,
     fecha: "2026-05-08",
     tipo: "Control",

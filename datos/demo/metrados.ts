@@ -5,7 +5,6 @@ type Medida = Registro<"metrados">;
 
 const volumen = (elem: string, veces: number, largo: number, ancho: number, alto: number): Medida => ({
   tipo: "Fila",
-  metodo: "Volumen",
   elem,
   veces,
   largo,
@@ -14,25 +13,48 @@ const volumen = (elem: string, veces: number, largo: number, ancho: number, alto
 });
 const area = (elem: string, veces: number, largo: number, ancho: number): Medida => ({
   tipo: "Fila",
-  metodo: "Área",
   elem,
   veces,
   largo,
   ancho,
 });
-/** `peso` en kg/m: 0.560 la barra de 3/8", 0.994 la de 1/2" y 1.552 la de 5/8". */
-const acero = (elem: string, veces: number, largo: number, peso: number): Medida => ({
-  metodo: "Acero",
+const menos = (medida: Medida): Medida => ({ ...medida, oper: "Resta" });
+/** `np` barras de `largo` metros en cada elemento. */
+const barra = (elem: string, veces: number, diam: string, np: number, largo: number): Medida => ({
+  tipo: "Barra",
   elem,
   veces,
+  diam,
+  np,
   largo,
-  peso,
 });
-const menos = (medida: Medida): Medida => ({ ...medida, oper: "Resta" });
+
+/** Lo que se repite `veces` veces, en un sector de la obra. */
+export interface GrupoDeMedidas {
+  grupo: string;
+  veces: number;
+  sector: string;
+  filas: readonly Medida[];
+}
+const PABELLONES = "Pabellones";
+const SERVICIOS = "Servicios higiénicos";
+const enPabellones = (...filas: Medida[]): GrupoDeMedidas => ({
+  grupo: "Pabellón de dos aulas",
+  veces: 2,
+  sector: PABELLONES,
+  filas,
+});
+const enServicios = (...filas: Medida[]): GrupoDeMedidas => ({
+  grupo: "Bloque de servicios higiénicos",
+  veces: 1,
+  sector: SERVICIOS,
+  filas,
+});
+export const SECTORES = [PABELLONES, SERVICIOS];
 
 interface Planilla {
   lamina: string;
-  filas: readonly Medida[];
+  filas: readonly (Medida | GrupoDeMedidas)[];
 }
 
 export const METRADOS: { readonly [item: string]: Planilla } = {
@@ -76,8 +98,8 @@ export const METRADOS: { readonly [item: string]: Planilla } = {
   "02.03.02": {
     lamina: "E-01",
     filas: [
-      acero('Z-1: 8 barras de 1/2" en cada sentido', 320, 1.5, 0.994),
-      acero('Z-2: 5 barras de 1/2" en cada sentido', 60, 0.9, 0.994),
+      barra("Z-1: 8 barras en cada sentido", 20, "1/2", 16, 1.5),
+      barra("Z-2: 5 barras en cada sentido", 6, "1/2", 10, 0.9),
     ],
   },
   "02.03.03": {
@@ -101,20 +123,24 @@ export const METRADOS: { readonly [item: string]: Planilla } = {
   "02.03.08": {
     lamina: "E-02",
     filas: [
-      acero('C-1: 8 barras de 5/8"', 160, 5.6, 1.552),
-      acero('C-1: 32 estribos de 3/8"', 640, 1.4, 0.56),
-      acero('C-2: 4 barras de 1/2"', 24, 5, 0.994),
-      acero('C-2: 26 estribos de 3/8"', 156, 0.9, 0.56),
+      barra("C-1: longitudinales", 20, "5/8", 8, 5.6),
+      barra("C-1: estribos", 20, "3/8", 32, 1.4),
+      barra("C-2: longitudinales", 6, "1/2", 4, 5),
+      barra("C-2: estribos", 6, "3/8", 26, 0.9),
     ],
   },
   "02.03.09": {
     lamina: "E-03",
     filas: [
-      volumen("VP-1, ejes 1 a 5, con el volado", 10, 8.05, 0.25, 0.5),
-      volumen("VS-1, ejes A y B", 16, 3.95, 0.25, 0.4),
-      volumen("VB, borde del volado", 8, 3.95, 0.25, 0.2),
-      volumen("Servicios higiénicos, longitudinales", 4, 2.25, 0.25, 0.25),
-      volumen("Servicios higiénicos, transversales", 3, 3.75, 0.25, 0.25),
+      enPabellones(
+        volumen("VP-1, ejes 1 a 5, con el volado", 5, 8.05, 0.25, 0.5),
+        volumen("VS-1, ejes A y B", 8, 3.95, 0.25, 0.4),
+        volumen("VB, borde del volado", 4, 3.95, 0.25, 0.2),
+      ),
+      enServicios(
+        volumen("Vigas longitudinales", 4, 2.25, 0.25, 0.25),
+        volumen("Vigas transversales", 3, 3.75, 0.25, 0.25),
+      ),
     ],
   },
   "02.03.13": {
@@ -128,14 +154,18 @@ export const METRADOS: { readonly [item: string]: Planilla } = {
   "03.01.02": {
     lamina: "A-02",
     filas: [
-      area("Ejes A y B", 16, 3.95, 2.9),
-      menos(area("Ventanas V-1", 8, 3.2, 1.6)),
-      menos(area("Ventanas altas V-2", 8, 3.2, 0.9)),
-      menos(area("Puertas P-1", 4, 1.2, 2.7)),
-      area("Servicios higiénicos, longitudinales", 4, 2.25, 2.5),
-      area("Servicios higiénicos, transversales", 3, 3.75, 2.5),
-      menos(area("Puertas P-2", 2, 0.9, 2.1)),
-      menos(area("Ventanas V-3", 4, 0.9, 0.5)),
+      enPabellones(
+        area("Ejes A y B", 8, 3.95, 2.9),
+        menos(area("Ventanas V-1", 4, 3.2, 1.6)),
+        menos(area("Ventanas altas V-2", 4, 3.2, 0.9)),
+        menos(area("Puertas P-1", 2, 1.2, 2.7)),
+      ),
+      enServicios(
+        area("Muros longitudinales", 4, 2.25, 2.5),
+        area("Muros transversales", 3, 3.75, 2.5),
+        menos(area("Puertas P-2", 2, 0.9, 2.1)),
+        menos(area("Ventanas V-3", 4, 0.9, 0.5)),
+      ),
     ],
   },
   "03.03.01": {

@@ -1,4 +1,5 @@
 // Los parámetros de la obra de demostración. La institución, el distrito, la entidad y las personas no existen.
+import { SECTORES } from "./metrados";
 import type { Registro } from "./tipos";
 
 export const PROYECTO: Registro<"proyecto"> = {
@@ -27,6 +28,7 @@ export const PROYECTO: Registro<"proyecto"> = {
   igv: 0.18,
   ut: 0.07,
   gg_modo: "Desagregado",
+  met_sectores: SECTORES.join("\n"),
 
   fecha_ppto: "2026-01-15",
   fecha_conv: "2026-01-26",

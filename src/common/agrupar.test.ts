@@ -72,6 +72,7 @@ describe("títulos", () => {
 
 test("sumar: un motivo pasa al total; sin números no hay suma", () => {
   expect(sumar([{ m: 1.005 }, { m: null }], "m")).toBe(1.01);
+  expect(sumar([{ m: 1.004 }, { m: 1.004 }], "m")).toBe(2);
   expect(sumar([{ m: 0.1 }, { m: 0.2 }], "m", false)).toBe(0.3);
   expect(sumar([{ m: 1 }, { m: "Revisar" }, { m: 2 }], "m")).toBe("Revisar");
   expect(sumar([{ m: " " }, {}], "m")).toBeNull();

@@ -62,12 +62,13 @@ export function titulosDe(partidas: readonly Fila[], subpresupuestos: readonly F
   return [...deSubpresupuesto, ...titulos];
 }
 
-/** La suma de un campo. Un texto ("Revisar") pasa al total en lugar de una suma incompleta. */
+/** La suma de un campo tal como se muestra. Un texto ("Revisar") pasa al total en lugar de una suma incompleta. */
 export function sumar(filas: readonly Fila[], campo: string, alCentimo = true): number | string | null {
   let suma: number | null = null;
   for (const fila of filas) {
     const valor = campoDe(fila, campo);
-    if (typeof valor === "number" && Number.isFinite(valor)) suma = (suma ?? 0) + valor;
+    if (typeof valor === "number" && Number.isFinite(valor))
+      suma = (suma ?? 0) + (alCentimo ? r2(valor) : valor);
     else if (typeof valor === "string" && valor.trim()) return valor;
   }
   if (suma === null) return null;

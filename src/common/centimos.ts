@@ -7,3 +7,19 @@ export const centimos = (x: number): number => Math.round(x * 100) / 100;
 /** Como se imprime, alejando de cero los empates aunque el binario quede un pelo por debajo: 1.005 da 1.01. */
 export const importeVisible = (x: number): number =>
   (Math.sign(x) * Math.floor((Math.abs(x) + 1e-9) * 100 + 0.5)) / 100 + 0;
+
+/** El total de las partes tal como se leen. */
+export const sumaVisible = (importes: readonly number[]): number =>
+  importeVisible(importes.reduce((suma, x) => suma + importeVisible(x), 0));
+
+/** Reparte una tasa sobre bases sucesivas: las cuotas impresas suman la de la base acumulada. */
+export function cuotasVisibles(bases: readonly number[], tasa: number): number[] {
+  let base = 0;
+  let parte = 0;
+  return bases.map(b => {
+    base = importeVisible(base + b);
+    const anterior = parte;
+    parte = importeVisible(base * tasa);
+    return importeVisible(parte - anterior);
+  });
+}

@@ -14,6 +14,10 @@ export function ahoraLocalIso(momento: Date | number = new Date()): string {
 /** "aaaa-mm-dd" */
 export const hoyIso = (momento?: Date | number): string => ahoraLocalIso(momento).slice(0, 10);
 
+/** La fecha en el Perú, donde está la obra aunque el equipo tenga otra hora. */
+export const hoyGestion = (momento = Date.now()): string =>
+  new Date(momento - 5 * 3_600_000).toISOString().slice(0, 10);
+
 /** "dd/mm/aaaa hh:mm" */
 export function fechaHoraPe(momento: Date): string {
   const local = ahoraLocalIso(momento);

@@ -1,5 +1,5 @@
 // Días hábiles del Perú: de lunes a viernes, sin feriados nacionales ni los no laborables de la obra.
-import { addDays, DAY, diffDays, parseIso, toIso } from "@marevia/shared/dates";
+import { addDays, DAY, diffDays, month, parseIso, toIso, year } from "@marevia/shared/dates";
 
 const FIJOS = [
   "01-01",
@@ -27,6 +27,13 @@ export const fechaPe = (v: unknown): string => (esFecha(v) ? soloDia(v).split("-
 export const sumarDias = (desde: string, n: number): string => addDays(soloDia(desde), n);
 /** Días calendario de `a` a `b`. */
 export const diasEntre = (a: string, b: string): number => diffDays(soloDia(b), soloDia(a));
+
+/** El mismo día `n` meses después, o el último de ese mes si no llega a tenerlo. */
+export function masMeses(desde: string, n: number): string {
+  const ultimo = new Date(Date.UTC(year(desde), month(desde) + n, 0));
+  ultimo.setUTCDate(Math.min(Number(desde.slice(8, 10)), ultimo.getUTCDate()));
+  return toIso(ultimo.getTime());
+}
 
 /** Domingo de Pascua (cómputo gregoriano anónimo). */
 export function pascua(anio: number): string {

@@ -1,5 +1,7 @@
 // Lo que llevan las vistas calculadas. La petición y el envío que las traen están en `ipc`.
 
+import type { NombreHoja } from "./hojas";
+
 type Valor = string | number | null;
 
 /** Un hallazgo de las comprobaciones de un área; la Revisión lo muestra como una fila más. */
@@ -9,8 +11,8 @@ export interface ItemControl {
   valor: Valor;
   esperado: Valor;
   estado: "OK" | "Revisar" | "Informativo";
-  /** Nombre de la pantalla donde se corrige, como se lee en la navegación. */
-  ir: string;
+  /** La pantalla donde se corrige; vacío si no hay una. */
+  ir: NombreHoja | "";
   /** "Sí" cuando impide cerrar el período. */
   bloquea?: "Sí" | "No";
 }
@@ -50,6 +52,8 @@ export interface CabeceraVista {
   penAntesIgv: boolean;
   periodos: readonly PeriodoCabecera[];
   listas: ListasOpciones;
+  /** Qué es cada código de esas listas, en el mismo orden. */
+  nombres: ListasOpciones;
 }
 
 /** Sus filas se comparten con otras vistas y con la siguiente: nadie las modifica. */

@@ -23,3 +23,45 @@ export function unidadCanonica(und: unknown): string {
     .replace(/\.$/, "");
   return CANONICAS.get(limpia) ?? limpia;
 }
+
+/** Aquí un punto de luz o de agua se cuenta como una unidad. */
+export const unidadNormal = (und: unknown): string => {
+  const canonica = unidadCanonica(und);
+  return canonica === "pto" ? "und" : canonica;
+};
+
+// ——— Lo que se mide en un plano ———
+
+/** En el orden en que se ofrecen. */
+export const MEDIDAS_PLANO = [
+  "acero",
+  "volumen",
+  "area",
+  "longitud",
+  "perimetro",
+  "peso",
+  "cantidad",
+] as const;
+export type MedidaPlano = (typeof MEDIDAS_PLANO)[number];
+export const esMedidaPlano = (v: unknown): v is MedidaPlano => MEDIDAS_PLANO.includes(v as MedidaPlano);
+
+type Factor = number | null | undefined;
+const LINEALES = ["m", "m2", "m3"] as const;
+const UNIDAD_MEDIDA: Readonly<Record<MedidaPlano, (f1: Factor, f2: Factor) => string>> = {
+  longitud: (f1, f2) => LINEALES[(Number(!!f1) + Number(!!f2)) as 0 | 1 | 2],
+  perimetro: (f1, f2) => LINEALES[(Number(!!f1) + Number(!!f2)) as 0 | 1 | 2],
+  area: f1 => (f1 ? "m3" : "m2"),
+  volumen: () => "m3",
+  cantidad: () => "und",
+  peso: () => "kg",
+  acero: () => "kg",
+};
+
+/** La unidad que da una medida con sus factores. */
+export const unidadDeMedida = (medida: unknown, f1?: Factor, f2?: Factor): string | undefined =>
+  esMedidaPlano(medida) ? UNIDAD_MEDIDA[medida](f1, f2) : undefined;
+export const unidadResultado = (asignacion: {
+  readonly medida: MedidaPlano;
+  readonly f1?: Factor;
+  readonly f2?: Factor;
+}): string => UNIDAD_MEDIDA[asignacion.medida](asignacion.f1, asignacion.f2);

@@ -19,7 +19,8 @@ it.each([
   ["-(5)", nada],
   ["12,500", 12500],
   ["1234,500", 1234.5],
-  ["0,500", 500],
+  ["0,500", 0.5],
+  ["0,500,000", nada],
   ["1,23,4", nada],
   ["1.234", 1.234],
   ["1.234.567", nada],
@@ -107,6 +108,7 @@ describe("lo escrito en un campo", () => {
     [campo("text"), "x".repeat(2001), mal("Texto demasiado largo: hasta 2,000 caracteres.")],
     [campo("memo"), ` a\n${"x".repeat(99_997)}`, bien(` a\n${"x".repeat(99_997)}`)],
     [campo("memo"), "x".repeat(100_001), mal("Texto demasiado largo: hasta 100,000 caracteres.")],
+    [campo("memo", { max: 100_002 }), "x".repeat(100_001), bien("x".repeat(100_001))],
     [campo("blob"), "x", mal("Este campo no admite texto.")],
   ])("%#", (c, texto, resultado) => expect(validarEntrada(c, texto)).toEqual(resultado));
 });

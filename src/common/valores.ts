@@ -3,6 +3,7 @@ import type { DefCampo } from "@marevia/shared/catalogo";
 import { addDays, isIsoDate } from "@marevia/shared/dates";
 import { normaliza } from "@marevia/shared/leer";
 import { MAX_TEXTO_CELDA } from "@marevia/shared/sync/tablas";
+import { cifra } from "./formato-num";
 
 export { normaliza };
 
@@ -34,7 +35,8 @@ const conPunto = (t: string): string => {
   const punto = t.lastIndexOf(".");
   if (punto > coma) return t.replaceAll(",", "");
   if (punto >= 0) return t.replaceAll(".", "").replace(",", ".");
-  if (/^\d{1,3}(,\d{3})+$/.test(t)) return t.replaceAll(",", "");
+  // Nadie escribe quinientos como «0,500».
+  if (/^(?!0+,)\d{1,3}(,\d{3})+$/.test(t)) return t.replaceAll(",", "");
   return t.replace(",", ".");
 };
 
@@ -168,6 +170,12 @@ function validarFecha(campo: DefCampo, texto: string): ResultadoValidacion {
   return rechazaCampo(campo, `Fecha no válida: escriba ${forma}`, `Escriba la fecha como ${forma}`);
 }
 
+/** La fracción de un porcentaje escrito con su signo o sin él. */
+function porCiento(texto: string): number | null {
+  const n = parseNumero(texto.replace(/%$/, ""));
+  return n === null ? null : n / 100;
+}
+
 /** Valida lo escrito en una celda o un formulario. */
 export function validarEntrada(
   campo: DefCampo,
@@ -183,10 +191,12 @@ export function validarEntrada(
       return texto.length > MAX_TEXTO_LINEA
         ? rechaza("Texto demasiado largo: hasta 2,000 caracteres.")
         : acepta(texto);
-    case "memo":
-      return valor.length > MAX_TEXTO_MEMO
-        ? rechaza("Texto demasiado largo: hasta 100,000 caracteres.")
+    case "memo": {
+      const maximo = campo.max ?? MAX_TEXTO_MEMO;
+      return valor.length > maximo
+        ? rechaza(`Texto demasiado largo: hasta ${cifra(maximo, 0)} caracteres.`)
         : acepta(valor);
+    }
     case "any":
     case "datetime":
       return acepta(texto);
@@ -199,12 +209,13 @@ export function validarEntrada(
     case "blob":
       return rechaza("Este campo no admite texto.");
     case "pct": {
-      const n = parseNumero(texto.replace(/%$/, ""));
-      return n === null ? acepta(null) : validarNumero(campo, n / 100);
+      const n = porCiento(texto);
+      return n === null ? acepta(null) : validarNumero(campo, n);
     }
     case "num":
     case "int": {
-      const n = parseNumero(texto);
+      const porCien = campo.tasa && texto.endsWith("%");
+      const n = porCien ? porCiento(texto) : parseNumero(texto);
       return n === null ? acepta(null) : validarNumero(campo, n);
     }
   }

@@ -25,6 +25,8 @@ export type MensajeDePagina =
 export type MensajeAPagina =
   | { clase: "respuesta"; id: number; respuesta: RespuestaIpc }
   | { clase: "vista"; id: number; clave: string; cambio: Cambio }
+  /** La vista de gestión, respecto de la última que se envió. */
+  | { clase: "gestion"; id: number; cambio: Cambio }
   | { clase: "evento"; evento: NombreEvento; datos: unknown }
   | { clase: "calculo"; ms: number; vistas: [clave: string, cambio: Cambio][] }
   /** Cuadro modal sobre la página; sin botones es solo un velo, y null lo quita. */

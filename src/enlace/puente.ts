@@ -48,6 +48,7 @@ export function crearPuente({ enviar, mostrarCuadro }: Enlace) {
   let vistas = new Map<string, unknown>();
   // Todas las vistas llevan casi la misma cabecera, con listas largas: una nueva parte de la última.
   let comun: { _cab?: unknown } = {};
+  let gestion: unknown;
   // La página se suscribe cuando monta su raíz, después de cargar: los avisos de la obra que se
   // abrió con el programa llegan antes.
   let avisosSinOyente: AvisoVentana[] = [];
@@ -85,6 +86,9 @@ export function crearPuente({ enviar, mostrarCuadro }: Enlace) {
         const { id, clave, cambio } = mensaje;
         return responder(id, { ok: true, data: { clave, datos: verVista(clave, cambio) } });
       }
+      case "gestion":
+        gestion = aplicarCambio(gestion, mensaje.cambio);
+        return responder(mensaje.id, { ok: true, data: gestion });
       case "evento":
         return avisar(mensaje.evento, mensaje.datos);
       case "calculo": {

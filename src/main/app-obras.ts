@@ -10,7 +10,7 @@ import {
   copiaGestion,
   dentroDeGestion,
   ErrorCopiaDanada,
-  LARGO_NOMBRE,
+  nombreCorto,
   resolverCopiaDanada,
   restaurarCopia as restaurarArchivo,
   rutaCopiaGestion,
@@ -244,7 +244,7 @@ function errorDeApertura(app: AppVantrel, ruta: string, error: unknown, enOtraVe
 
 /** Una ruta libre en la carpeta para una obra con ese nombre. */
 export function rutaUnica(carpeta: string, nombre: string): string {
-  const base = sinVedados(nombre).trim().slice(0, LARGO_NOMBRE).trim() || "Obra";
+  const base = nombreCorto(sinVedados(nombre).trim()).trim() || "Obra";
   mkdirSync(carpeta, { recursive: true });
   let ruta = join(carpeta, base + EXT);
   for (let n = 2; existsSync(ruta); n++) ruta = join(carpeta, `${base} (${n})${EXT}`);

@@ -119,8 +119,8 @@ describe("una ventana que desaparece", () => {
     const { ventana, nativa, ruta } = await conObra("Puente");
     editar(ventana, "MTC");
     nativa.destruir();
-    await siguienteVuelta();
-    expect([clienteGuardado(ruta), existsSync(rutaLock(ruta))]).toEqual(["MTC", false]);
+    await vi.waitFor(() => expect(existsSync(rutaLock(ruta))).toBe(false));
+    expect(clienteGuardado(ruta)).toBe("MTC");
   });
 
   it("y si no se puede guardar, otra ventana muestra el trabajo", async () => {
@@ -128,7 +128,7 @@ describe("una ventana que desaparece", () => {
     editar(ventana, "MTC");
     const reconectar = desconectar(ruta);
     nativa.destruir();
-    await siguienteVuelta();
+    await vi.waitFor(() => expect(prueba.app.ventanas.size).toBe(1));
     const [nueva] = prueba.app.ventanas.values();
     expect(nueva!.sesion!.db.obtener("proyecto", "proyecto")!.cliente).toBe("MTC");
     expect(avisos(nueva!.win as VentanaFalsa)).toEqual([
@@ -180,8 +180,9 @@ it("cuando otro equipo toma la obra con cambios, ofrece la copia una sola vez", 
   editar(ventana, "MTC");
   tomarDesdeOtroEquipo(ruta);
   prueba.escritorio.dialogos.responder("Más tarde");
-  await ventana.sesion!.autoguardar();
+  const guardado = ventana.sesion!.autoguardar();
   void prueba.app.ofrecerGuardarComo(ventana);
+  await guardado;
   await vi.waitFor(() => expect(ventana.preguntandoCerrojo).toBe(false));
   expect(preguntas()).toEqual(["Otra PC tomó esta obra"]);
   expect(prueba.app.estadoObra(ventana)).toMatchObject({

@@ -99,6 +99,15 @@ describe("copia de trabajo", () => {
     await sesion.cerrar();
   });
 
+  it("un nombre larguísimo con eñes cabe en el disco", async () => {
+    const largo = join(raiz, `${"ñ".repeat(120)}.vantrel`);
+    cpSync(externo, largo);
+    const sesion = copiaGestion(ctx, largo, obras);
+    await sesion.guardar();
+    await sesion.cerrar();
+    rmSync(largo);
+  });
+
   it("una puerta a otra carpeta no vale como copia", () => {
     symlinkSync(externo, copia);
     expect(retomar).toThrow("La copia de trabajo no tiene una ruta segura.");

@@ -13,18 +13,18 @@ import {
 } from "node:fs";
 import { basename, dirname, extname, isAbsolute, join, relative, sep } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { escribirAtomico, leerArchivo, sha256 } from "./db/archivos";
+import { escribirAtomico, leerArchivo, recortar, sha256 } from "./db/archivos";
 import { ErrorArchivo, ErrorVersion } from "./db/errores";
-import { exigirSoloDatos } from "./db/esquema";
 import { ErrorAbierta, fechaHoraLocal, lockVigente } from "./db/lock";
 import { type EntradaRespaldo, EXT, listarRespaldos, nombreLibre, ts } from "./db/respaldos";
 import { abrirBytes, type ContextoSesion, ObraSesion, type OpcionesApertura } from "./db/sesion";
+import { exigirSoloDatos } from "./db/solo-datos";
 
 export { restaurarCopia } from "./restaurar";
 
 const MAX_EXTERNA = 1024 ** 3;
 /** Con los añadidos que lleva (copia, bloqueo, temporal), cabe en cualquier sistema de archivos. */
-export const LARGO_NOMBRE = 120;
+export const nombreCorto = (nombre: string): string => recortar(nombre.slice(0, 120), 200);
 
 /** Lo que se recuerda, junto a la copia, del archivo del que salió. */
 interface Origen {
@@ -58,7 +58,7 @@ export function dentroDeGestion(archivo: string, carpeta: string): boolean {
 export function rutaCopiaGestion(externo: string, carpeta: string): string {
   const real = realpathSync(externo);
   const clave = sha256(Buffer.from(process.platform === "win32" ? real.toLowerCase() : real)).slice(0, 20);
-  const nombre = basename(real, extname(real)).slice(0, LARGO_NOMBRE);
+  const nombre = nombreCorto(basename(real, extname(real)));
   return join(carpeta, `${nombre} - Copia - ${clave}${EXT}`);
 }
 

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, realpathSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, extname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import { AppVantrel } from "./app";
 import { ventanaDeObra } from "./app-obras";
 import { componer } from "./composicion";
@@ -250,7 +251,8 @@ async function arrancar(): Promise<void> {
     ent = new Entorno({ userData, documentos, recursos, empaquetada: EMPAQUETADA });
     obra = await iniciar(escritorio, ent, { dirRenderer: join(construido, "interfaz"), recursos });
   } catch (error) {
-    anotar("No se pudo iniciar", error);
+    // Lo que ya se explica en una frase no necesita su traza.
+    if (!(error instanceof ErrorUsuario)) anotar("No se pudo iniciar", error);
     const { message } = error as Error;
     const motivo = mensajeUsuario(message);
     // Lo único que el arranque escribe está en esa carpeta.

@@ -1,22 +1,28 @@
 import type { FilaObra } from "./tipos";
 
-type Lista = readonly FilaObra[];
 interface Nodo<R> {
-  siguiente: WeakMap<Lista, Nodo<R>>;
+  siguiente: WeakMap<object, Nodo<R>>;
   valor?: { r: R };
 }
 
-/** Recuerda un resultado mientras las listas sean las mismas: el lector las conserva hasta que cambian. */
-export function memorizar<L extends Lista[], R>(calcular: (...listas: L) => R): (...listas: L) => R {
+/**
+ * Recuerda un resultado mientras sus datos sean los mismos objetos: el lector conserva sus listas hasta que
+ * cambian.
+ */
+export function memorizar<L extends (readonly FilaObra[])[], R>(
+  calcular: (...listas: L) => R,
+): (...listas: L) => R;
+export function memorizar<L extends object[], R>(calcular: (...datos: L) => R): (...datos: L) => R;
+export function memorizar<R>(calcular: (...datos: object[]) => R): (...datos: object[]) => R {
   const raiz: Nodo<R> = { siguiente: new WeakMap() };
-  return (...listas) => {
+  return (...datos) => {
     let nodo = raiz;
-    for (const lista of listas) {
-      let hijo = nodo.siguiente.get(lista);
-      if (!hijo) nodo.siguiente.set(lista, (hijo = { siguiente: new WeakMap() }));
+    for (const dato of datos) {
+      let hijo = nodo.siguiente.get(dato);
+      if (!hijo) nodo.siguiente.set(dato, (hijo = { siguiente: new WeakMap() }));
       nodo = hijo;
     }
-    nodo.valor ??= { r: calcular(...listas) };
+    nodo.valor ??= { r: calcular(...datos) };
     return nodo.valor.r;
   };
 }

@@ -16,6 +16,8 @@ export interface ColumnaDibujada {
   /** El que toma donde hay lugar. */
   ancho: number;
   crece: boolean;
+  /** Cifras, códigos y fechas: a medias dirían otra cosa. */
+  exacta: boolean;
   /** Clases de sus celdas y de su encabezado. */
   clase: string;
 }
@@ -59,7 +61,9 @@ export function columnaDibujada(
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
   const dato = medirDatos(columna, filas) * letra + RELLENO;
   const exacto = esTipoNumerico(tipo) || tipo === "codigo" || tipo === "fecha" || tipo === "fechahora";
-  const entero = exacto ? dato : Math.min(dato, crecer ? MAXIMO_CRECE : TEXTO_LARGO);
+  // Un estado cambia mientras se escribe, y su columna no: el lugar del más largo se guarda desde el principio.
+  const texto = tipo === "estado" ? Math.max(dato, preferido) : dato;
+  const entero = exacto ? dato : Math.min(texto, crecer ? MAXIMO_CRECE : TEXTO_LARGO);
   const palabra = medirMayor(titulo.split(/\s+/));
   const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO + 1;
   const justo = Math.max(rotulo, crecer ? MINIMO_CRECE : exacto ? dato : Math.min(entero, TEXTO_CORTO));
@@ -71,6 +75,7 @@ export function columnaDibujada(
     entero: Math.ceil(Math.max(justo, entero)),
     ancho: Math.ceil(Math.max(justo, entero, crecer ? 0 : preferido)),
     crece: crecer,
+    exacta: exacto,
     clase: claseColumna(columna, editable),
   };
 }

@@ -9,9 +9,10 @@ import { DatosGrilla } from "./datos";
 import { crear } from "./dom";
 import type { EditorCelda } from "./editor";
 import { sumarColumna } from "./filas";
+import { lugarDe, type Posicion } from "./lugar";
 import { altoMemo } from "./medidas";
 import { type Celda, Eleccion, limitesDe, type Rango, unaCelda } from "./seleccion";
-import { type ApiGrilla, type FilaGrilla, ID_FILA_NUEVA, type PropsGrilla } from "./tipos";
+import { type ApiGrilla, EVENTO_BUSCAR, type FilaGrilla, ID_FILA_NUEVA, type PropsGrilla } from "./tipos";
 import { type CeldaDibujada, type FilaDibujada, type Modelo, Widget } from "./widget";
 
 /** Lo que obliga a componer las filas de nuevo; lo demás solo se vuelve a dibujar. */
@@ -23,7 +24,6 @@ const CAMBIAN_FILAS = [
   "editable",
   "filaNueva",
   "contextoNueva",
-  "filtros",
   "verFiltros",
   "vacio",
   "revelarFila",
@@ -40,6 +40,13 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   private readonly eleccion = new Eleccion();
   private firma = "";
   private porRevelar: string | null = null;
+  /** Donde se dejó la grilla, hasta que tenga filas. */
+  private porRetomar: Posicion | null = null;
+  private filtrosPropios = false;
+  /** Las filas con que se dieron sus anchos a las columnas. */
+  private medidas: { filas: readonly FilaGrilla[]; ids: ReadonlySet<string> } = { filas: [], ids: new Set() };
+  /** Se pidió buscar y los filtros aún no se ven. */
+  private porFiltrar = false;
   private viva = true;
   private readonly vacio = crear("div", "gr-vacio");
   private readonly contexto = crear("div", "gr-contexto");
@@ -48,9 +55,16 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   private readonly densidad = new MutationObserver(() => this.refrescar());
 
   constructor(readonly raiz: HTMLElement) {
-    this.widget = new Widget(raiz, this, (columna, texto) => {
-      this.datos.filtrarColumna(columna, texto);
-      this.alFiltrar();
+    this.widget = new Widget(raiz, this, {
+      filtrar: (columna, texto) => {
+        this.datos.filtrarColumna(columna, texto);
+        this.alFiltrar();
+      },
+      salir: () => this.salirDeFiltros(),
+    });
+    raiz.addEventListener(EVENTO_BUSCAR, () => {
+      this.filtrosPropios = this.porFiltrar = true;
+      this.refrescar();
     });
     this.widget.visor.addEventListener("scroll", () => {
       this.editor?.colocar();
@@ -68,6 +82,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   destruir(): void {
     this.editor?.cerrar();
     this.viva = false;
+    this.recordarLugar();
     // Lo que aún se guarda sigue pendiente: sin eso, el archivo podría escribirse antes.
     void this.datos.terminarGuardados().then(this.retirarPendiente);
     this.densidad.disconnect();
@@ -94,6 +109,10 @@ export class ControlGrilla implements Modelo, ApiGrilla {
       this.datos.quitarFiltros();
       props.onFiltros?.(0);
     }
+    if (antes?.id !== props.id) {
+      if (antes) this.recordarLugar();
+      this.retomarLugar(props);
+    }
     if (props.revelarFila !== antes?.revelarFila) this.porRevelar = props.revelarFila ?? null;
     this.datos.fijar(props, regimen);
     this.widget.marco.ariaLabel = this.datos.tabla?.label ?? "Lista";
@@ -101,10 +120,31 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     this.raiz.classList.toggle("grilla-lectura", !this.datos.editable);
     if (!antes || otroRegimen || CAMBIAN_FILAS.some(clave => antes[clave] !== props[clave])) {
       this.refrescar();
+      if (!antes) this.recibirFoco();
     } else {
       this.widget.dibujar();
       this.escribirContexto();
     }
+  }
+
+  /** El de una pantalla recién abierta es de su primera grilla. */
+  private recibirFoco(): void {
+    const pantalla = this.raiz.closest(".pantalla");
+    if (pantalla !== null && document.activeElement === pantalla) this.enfocar();
+  }
+
+  private recordarLugar(): void {
+    const { id, contextoNueva } = this.datos.props;
+    const { scrollLeft, scrollTop } = this.widget.visor;
+    const elegido = this.eleccion.ultima;
+    lugarDe(id).posicion = { elegido, x: scrollLeft, y: scrollTop, contexto: contextoNueva };
+  }
+
+  private retomarLugar({ id, contextoNueva, revelarFila }: PropsGrilla): void {
+    const { anchos, posicion } = lugarDe(id);
+    this.widget.encabezado.ajustados = anchos;
+    // Quien llega por un enlace viene a ver otra fila.
+    this.porRetomar = posicion?.contexto === contextoNueva && !revelarFila ? posicion : null;
   }
 
   /** Con un editor abierto espera a que termine. */
@@ -114,6 +154,12 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     datos.componer();
     this.fijarColumnas();
     const antes = this.rango;
+    const lugar = datos.filas.length > 0 ? this.porRetomar : null;
+    if (lugar) {
+      this.porRetomar = null;
+      this.eleccion.ultima = lugar.elegido;
+      widget.empezarEn(lugar.y);
+    }
     this.eleccion.seguir(
       datos,
       id => datos.recienEditada(id) || datos.props.filas.some(fila => fila.id === id),
@@ -121,15 +167,37 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     widget.fijarFilas(this.altos());
     widget.encabezado.fijarTotales(
       datos.columnas.map(({ campo, total, dec }) =>
-        total ? formatoNumero(sumarColumna(campo, datos.filas), dec) : undefined,
+        total ? formatoNumero(sumarColumna(campo, datos.filas, dec), dec) : undefined,
       ),
     );
     this.escribirVacio();
     this.escribirContexto();
     const hoy = this.rango;
-    if (hoy && !antes) widget.mostrar(hoy.ancla);
+    if (lugar) {
+      widget.visor.scrollLeft = lugar.x;
+      if (hoy) this.anunciar(hoy);
+    } else if (hoy && !antes) {
+      widget.mostrar(hoy.ancla);
+    }
     this.revelar();
+    if (this.porFiltrar && this.conFiltros) {
+      this.porFiltrar = false;
+      widget.encabezado.enfocarFiltro();
+    }
     if (this.soltarFilaNueva()) this.refrescar();
+  }
+
+  private get conFiltros(): boolean {
+    return this.datos.props.verFiltros ?? this.filtrosPropios;
+  }
+
+  private salirDeFiltros(): void {
+    this.filtrosPropios = false;
+    if (!this.conFiltros) {
+      this.datos.quitarFiltros();
+      this.refrescar();
+    }
+    this.enfocar();
   }
 
   private fijarColumnas(): void {
@@ -142,9 +210,10 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     if (datos.props.sinCabecera || datos.props.onScrollX) {
       for (const columna of columnas) if (!columna.crece) columna.justo = columna.ancho;
     }
-    const filtros = Boolean(datos.props.filtros && datos.props.verFiltros);
+    const filtros = this.conFiltros;
     const pie = datos.columnas.some(({ total }) => total);
     const firma = JSON.stringify([columnas.map(({ justo, entero, ancho, ...resto }) => resto), filtros, pie]);
+    const otras = this.hayOtrasFilas();
     if (firma !== this.firma) {
       this.firma = firma;
       if (datos.filtrosActivos > 0) {
@@ -153,8 +222,22 @@ export class ControlGrilla implements Modelo, ApiGrilla {
         datos.props.onFiltros?.(0);
       }
       widget.fijarColumnas(columnas, filtros, pie);
+      widget.encabezado.repartir(columnas);
+    } else if (otras) {
+      widget.encabezado.repartir(columnas);
+    } else {
+      widget.encabezado.conservar(columnas);
     }
-    widget.encabezado.repartir(columnas);
+  }
+
+  /** Se cargaron filas: escribir o pegar unas pocas es editar las que había. */
+  private hayOtrasFilas(): boolean {
+    const { filas } = this.datos.props;
+    if (filas === this.medidas.filas) return false;
+    const { ids } = this.medidas;
+    this.medidas = { filas, ids: new Set(filas.map(({ id }) => id)) };
+    const nuevas = filas.filter(({ id }) => !ids.has(id)).length;
+    return nuevas > 1 && nuevas > filas.length / 2;
   }
 
   private altos(): number[] {
@@ -245,13 +328,19 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   seleccionar(rango: Rango, { filasEnteras = false, mostrar = true } = {}): void {
     const { datos } = this;
     this.eleccion.fijar(rango, datos, filasEnteras);
-    this.raiz.classList.remove("gr-sin-eleccion");
     this.widget.dibujar();
     if (mostrar) this.widget.mostrar(rango.foco);
     this.escribirContexto();
-    const real = datos.filaReal(datos.filas[rango.ancla.fila]!);
-    if (real) datos.props.onSeleccionar?.(real);
+    this.anunciar(rango);
     if (this.soltarFilaNueva()) this.refrescar();
+  }
+
+  /** La pantalla sigue a la fila elegida. */
+  private anunciar({ ancla }: Rango): void {
+    const { datos } = this;
+    this.raiz.classList.remove("gr-sin-eleccion");
+    const real = datos.filaReal(datos.filas[ancla.fila]!);
+    if (real) datos.props.onSeleccionar?.(real);
   }
 
   private olvidarSeleccion(): void {

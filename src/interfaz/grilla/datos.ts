@@ -216,7 +216,8 @@ export class DatosGrilla {
     }
     const parcial = { id: fila.id, [campo]: valor };
     const segura =
-      this.historial === movimientosHistorial() && this.props.filas.some(({ id }) => id === fila.id);
+      this.props.filasFijas ||
+      (this.historial === movimientosHistorial() && this.props.filas.some(({ id }) => id === fila.id));
     const envio = segura ? this.guardar([parcial], etiqueta) : this.guardarAusente(parcial, etiqueta);
     return this.confirmar(anotarValores(this.valoresDe(fila.id), escrito, envio));
   }

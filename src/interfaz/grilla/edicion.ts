@@ -1,5 +1,7 @@
 // Abrir el editor de una celda, guardar lo escrito y seguir a la celda siguiente.
 
+import type { ListasOpciones } from "../../common/tipos-vistas";
+import { leerEstado } from "../nucleo/estado";
 import { mismoValor } from "../nucleo/pendientes";
 import { borrarFilasGrilla } from "./borrado";
 import { campoDeColumna } from "./campos";
@@ -79,7 +81,8 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
     tecla,
     idLista: `dl-${datos.props.id}-${campo.key}`,
     opciones: campo.fuente ? opciones : opciones.map(opcion => datos.rotulo(opcion)),
-    listaCerrada: campo.kind === "list",
+    nombres: campo.fuente ? leerEstado().nombres?.[campo.fuente as keyof ListasOpciones] : undefined,
+    listaCerrada: campo.kind === "list" || campo.fuente !== undefined,
     leer,
     confirmar: (valor, escribio) => guardarCelda(control, fila, columna, valor, escribio),
     terminar(direccion, devolverFoco) {

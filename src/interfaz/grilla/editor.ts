@@ -21,6 +21,7 @@ interface PedidoEditor {
   tecla: string | null;
   idLista: string;
   opciones: readonly string[];
+  nombres?: readonly string[];
   /** Solo valen las opciones de la lista. */
   listaCerrada: boolean;
   leer: (texto: string) => ResultadoValidacion;
@@ -64,11 +65,16 @@ export function abrirEditor(pedido: PedidoEditor): EditorCelda {
 
   const lista =
     pedido.opciones.length > 0
-      ? abrirSugerencias(entrada, pedido.idLista, pedido.opciones, pedido.listaCerrada, opcion => {
-          entrada.value = opcion;
-          escribio = true;
-          salir(null);
-        })
+      ? abrirSugerencias(
+          entrada,
+          pedido.idLista,
+          { valores: pedido.opciones, nombres: pedido.nombres, cerrada: pedido.listaCerrada },
+          opcion => {
+            entrada.value = opcion;
+            escribio = true;
+            salir(null);
+          },
+        )
       : null;
   const leer = () => pedido.leer(lista?.elegida() ?? entrada.value);
 

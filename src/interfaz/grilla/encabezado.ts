@@ -51,17 +51,23 @@ const sinEstrechar = (hoy: ColumnaDibujada, antes: ColumnaDibujada | undefined):
       }
     : hoy;
 
+export interface OrdenesFiltro {
+  filtrar: (columna: number, texto: string) => void;
+  /** De vuelta a las celdas. */
+  salir: () => void;
+}
+
 export class Encabezado {
   private columnas: readonly ColumnaDibujada[] = [];
   private filtros: HTMLInputElement[] = [];
   /** Anchos que el usuario cambió, por campo. */
-  private readonly ajustados = new Map<string, number>();
+  ajustados = new Map<string, number>();
 
   constructor(
     private readonly hoja: SlickGrid,
     private readonly marco: HTMLElement,
     private readonly visor: HTMLElement,
-    private readonly alFiltrar: (columna: number, texto: string) => void,
+    private readonly ordenes: OrdenesFiltro,
   ) {
     hoja.onHeaderRowCellRendered.subscribe((_, { node, column }) => this.ponerFiltro(node, column));
     hoja.onColumnsDrag.subscribe(() => this.ajustar());
@@ -88,6 +94,12 @@ export class Encabezado {
     });
   }
 
+  /** El de la descripción, que es lo que se recuerda de una fila. */
+  enfocarFiltro(): void {
+    const i = this.columnas.findIndex(({ crece }) => crece);
+    this.filtros[Math.max(0, i)]?.focus();
+  }
+
   vaciarFiltros(): void {
     for (const entrada of this.filtros) entrada.value = "";
   }
@@ -108,11 +120,25 @@ export class Encabezado {
     visor.scrollLeft = Math.min(x, izquierda - fijo);
   }
 
+  /**
+   * Tras una edición ninguna columna se mueve bajo lo que se escribe. Solo se ensancha la que cortaría una
+   * cifra o un código, a costa de la descripción.
+   */
+  conservar(columnas: readonly ColumnaDibujada[]): void {
+    const corta = ({ exacta, justo }: ColumnaDibujada, i: number) => exacta && justo > this.ancho(i);
+    if (!columnas.some(corta)) return;
+    const quietas = columnas.flatMap((columna, i) =>
+      columna.crece || corta(columna, i) ? [] : [[columna.campo, this.ancho(i)] as const],
+    );
+    this.columnas = this.columnas.map((antes, i) => (corta(columnas[i]!, i) ? columnas[i]! : antes));
+    this.repartir(this.columnas, new Map([...quietas, ...this.ajustados]));
+  }
+
   /** Reparte el ancho de la hoja entre las columnas. */
-  repartir(columnas: readonly ColumnaDibujada[] = this.columnas): void {
+  repartir(columnas: readonly ColumnaDibujada[] = this.columnas, fijos = this.ajustados): void {
     this.columnas = columnas.map((columna, i) => sinEstrechar(columna, this.columnas[i]));
     if (columnas.length === 0) return;
-    const anchos = this.anchos();
+    const anchos = this.anchos(fijos);
     const [, ...deHoja] = this.hoja.getColumns();
     if (deHoja.some(({ width }, i) => width !== anchos[i])) {
       deHoja.forEach((columna, i) => {
@@ -127,8 +153,8 @@ export class Encabezado {
     classList.toggle("gr-sin-fija", ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA);
   }
 
-  private anchos(): number[] {
-    return repartirAncho(this.columnas, this.visor.clientWidth, this.ajustados);
+  private anchos(fijos = this.ajustados): number[] {
+    return repartirAncho(this.columnas, this.visor.clientWidth, fijos);
   }
 
   /** La hoja también estrecha las columnas vecinas: aquí solo cambia la que se arrastra. */
@@ -147,7 +173,10 @@ export class Encabezado {
     const entrada = crear("input", "gr-filtro");
     entrada.type = "text";
     entrada.ariaLabel = `Filtrar ${name}`;
-    entrada.addEventListener("input", () => this.alFiltrar(i, entrada.value));
+    entrada.addEventListener("input", () => this.ordenes.filtrar(i, entrada.value));
+    entrada.addEventListener("keydown", ({ key }) => {
+      if (key === "Escape") this.ordenes.salir();
+    });
     entrada.addEventListener("focus", () => this.mostrar(i));
     this.filtros.push(entrada);
     celda.role = "gridcell";

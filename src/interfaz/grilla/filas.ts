@@ -1,5 +1,6 @@
 // Qué filas y columnas se ven, y en qué orden.
 
+import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import { esSintetica } from "../../common/agrupar";
 import { esNumeroFinito } from "../../common/valor-motivo";
 import { estaVacio, textoCelda } from "./celda";
@@ -57,9 +58,9 @@ export function buscadorDeFilas(columnas: readonly ColumnaGrilla[], regimen: str
 /** Lo que se compara: sin espacios alrededor ni mayúsculas. */
 export const textoBuscado = (texto: string): string => texto.trim().toLocaleLowerCase("es");
 
-/** Suma de una columna; los títulos y grupos ya traen la suya y no cuentan. */
-export const sumarColumna = (campo: string, filas: readonly FilaGrilla[]): number =>
+/** Suma de lo que muestra una columna; los títulos y grupos ya traen la suya y no cuentan. */
+export const sumarColumna = (campo: string, filas: readonly FilaGrilla[], dec = 2): number =>
   filas.reduce((suma, fila) => {
     const valor = fila[campo];
-    return esNumeroFinito(valor) && !esSintetica(fila) ? suma + valor : suma;
+    return esNumeroFinito(valor) && !esSintetica(fila) ? suma + roundHalfAwayFromZero(valor, dec) : suma;
   }, 0);

@@ -1,7 +1,8 @@
 import { describe, expect, it, vi } from "vitest";
+import { leerTabla } from "../../common/leer-tabla";
 import { campoDeColumna } from "./campos";
 import { lectorDeColumna } from "./celda";
-import { leerTabla, type PedidoPegado, planPegado } from "./pegado";
+import { type PedidoPegado, planPegado } from "./pegado";
 import type { ColumnaGrilla, FilaGrilla } from "./tipos";
 
 const columnas: ColumnaGrilla[] = [

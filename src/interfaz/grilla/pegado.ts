@@ -5,31 +5,6 @@ import { campoGuardado, celdaEditable, columnaEditable, type LectorColumna } fro
 import type { Limites } from "./seleccion";
 import { type ColumnaGrilla, type FilaGrilla, type FilaParcial, ID_FILA_NUEVA } from "./tipos";
 
-// Una hoja de cálculo entrecomilla solo las celdas con saltos de línea o tabulaciones.
-const CELDA = /"((?:[^"]|"")*)"(?=\t|\r|\n|$)|[^\t\r\n]*/y;
-const SALTO = /\r\n?|\n/y;
-
-/** Texto tabulado a celdas. */
-export function leerTabla(texto: string): string[][] {
-  const filas: string[][] = [[]];
-  let i = 0;
-  while (i <= texto.length) {
-    CELDA.lastIndex = i;
-    const [entera = "", citada] = CELDA.exec(texto) ?? [];
-    const conSaltos = citada !== undefined && /[\t\r\n]/.test(citada);
-    filas.at(-1)!.push(conSaltos ? citada.replaceAll('""', '"').replace(/\r\n?/g, "\n") : entera);
-    i += entera.length;
-    if (i >= texto.length) break;
-    SALTO.lastIndex = i;
-    const salto = SALTO.exec(texto)?.[0].length;
-    if (salto) filas.push([]);
-    i += salto ?? 1;
-  }
-  const ultima = filas.at(-1)!;
-  if (ultima.length === 1 && ultima[0] === "") filas.pop();
-  return filas;
-}
-
 export interface PedidoPegado {
   celdas: readonly (readonly string[])[];
   rango: Limites;

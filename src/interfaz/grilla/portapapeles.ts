@@ -1,6 +1,7 @@
 // Copiar, pegar y vaciar rangos, como texto tabulado que entienden las hojas de cálculo.
 
 import { esSintetica } from "../../common/agrupar";
+import { leerTabla } from "../../common/leer-tabla";
 import { mostrarAviso } from "../nucleo/avisos";
 import { listaAcotada, textoConteo, textoCopia } from "../nucleo/formato";
 import { borrarDeTabla } from "../nucleo/peticiones";
@@ -8,7 +9,7 @@ import { borrarFilasGrilla } from "./borrado";
 import { campoGuardado, columnaEditable, estaVacio } from "./celda";
 import type { ControlGrilla } from "./control";
 import { lectorDe } from "./edicion";
-import { leerTabla, planPegado } from "./pegado";
+import { planPegado } from "./pegado";
 import { type Limites, limitesDe } from "./seleccion";
 import { ID_FILA_NUEVA } from "./tipos";
 import { planVaciado, quedaVacia } from "./vaciado";
@@ -48,6 +49,9 @@ function avisarSinCambios({ cerradas, sinteticas, omitidas }: ReturnType<typeof 
   }
 }
 
+/** El último pegado rechazado sigue en pantalla hasta que otro sale bien. */
+let olvidarRechazo = () => {};
+
 /** Pega todo o nada, en un solo paso que se puede deshacer. */
 export async function pegarTexto(control: ControlGrilla, texto: string): Promise<void> {
   const { datos } = control;
@@ -73,9 +77,19 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
   const { length: errores } = plan.errores;
   if (errores > 0) {
     const cuantos = textoConteo(errores, "valor no válido", "valores no válidos");
-    mostrarAviso("error", `No se pegó: ${cuantos}.`, listaAcotada(plan.errores));
+    const esperadas = datos.columnas
+      .slice(rango.izquierda)
+      .filter(columnaEditable)
+      .map(({ titulo }) => datos.rotulo(titulo));
+    olvidarRechazo();
+    olvidarRechazo = mostrarAviso(
+      "error",
+      `No se pegó: ${cuantos}.`,
+      `${listaAcotada(plan.errores)}\nDesde esa celda van, en este orden: ${esperadas.join(", ")}.`,
+    );
     return;
   }
+  olvidarRechazo();
   if (plan.filas.length === 0) return avisarSinCambios(plan);
   if (!(await datos.guardarVarias(plan.filas, "Pegar"))) return;
   // Si ya se escribe otra celda suya, la fila sigue hasta que se salga de ella.

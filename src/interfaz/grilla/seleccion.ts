@@ -96,6 +96,12 @@ interface Extremo {
   campo: string;
 }
 
+export interface Elegido {
+  rango: Rango;
+  ancla: Extremo;
+  foco: Extremo;
+}
+
 const extremoDe = ({ filas, columnas }: Hoja, { fila, col }: Celda): Extremo => ({
   id: filas[fila]!.id,
   campo: columnas[col]!.campo,
@@ -108,7 +114,7 @@ export class Eleccion {
   /** Se eligió por el número de fila. */
   filasEnteras = false;
   /** Lo último elegido, aunque un filtro lo esconda. */
-  private ultima: { rango: Rango; ancla: Extremo; foco: Extremo } | null = null;
+  ultima: Elegido | null = null;
 
   fijar(rango: Rango, hoja: Hoja, filasEnteras: boolean): void {
     this.filasEnteras = filasEnteras;

@@ -16,28 +16,61 @@ export interface Sugerencias {
   retirar(): void;
 }
 
-/**
- * `cerrada`: solo valen las opciones de la lista, y basta escribir el comienzo de una.
- */
+interface Opciones {
+  valores: readonly string[];
+  /** Qué es cada código: se lee a su lado y también sirve para hallarlo. */
+  nombres?: readonly string[];
+  /** Basta escribir el comienzo de una, o el nombre de un código. */
+  cerrada: boolean;
+}
+
+/** Las que llevan todas las palabras. Primero el código escrito, los que empiezan así y los nombres que empiezan así. */
+export function ordenarOpciones(
+  { valores, nombres = [] }: Opciones,
+  texto: string,
+): { visibles: number[]; mejor: number } {
+  const buscado = normaliza(texto);
+  const palabras = buscado.split(/\s+/);
+  const puestos: number[][] = [[], [], [], []];
+  valores.forEach((valor, i) => {
+    const codigo = normaliza(valor);
+    const nombre = normaliza(nombres[i] ?? "");
+    const todo = `${codigo} ${nombre}`;
+    if (!palabras.every(palabra => todo.includes(palabra))) return;
+    // Quien escribe 3 quiere el índice 03, no el 30.
+    if (codigo === buscado || codigo === `0${buscado}`) puestos[0]!.push(i);
+    else if (codigo.startsWith(buscado)) puestos[1]!.push(i);
+    else puestos[nombre.startsWith(buscado) ? 2 : 3]!.push(i);
+  });
+  const [exactas, empiezan, ...resto] = puestos as [number[], number[], number[], number[]];
+  // Una lista sin nombres es corta y se lee en su orden.
+  const halladas = nombres.length > 0 ? puestos.flat() : puestos.flat().sort((a, b) => a - b);
+  const visibles = halladas.slice(0, MAX_VISIBLES);
+  // Medio código no elige al que se le parece: sería otro recurso con otro precio. Un nombre, sí.
+  const parecida = nombres.length === 0 ? empiezan[0] : empiezan.length === 0 ? resto.flat()[0] : undefined;
+  const mejor = exactas[0] ?? parecida;
+  return { visibles, mejor: buscado && mejor !== undefined ? visibles.indexOf(mejor) : -1 };
+}
+
 export function abrirSugerencias(
   entrada: HTMLElement,
   id: string,
-  opciones: readonly string[],
-  cerrada: boolean,
+  opciones: Opciones,
   alElegir: (opcion: string) => void,
 ): Sugerencias {
+  const { valores, nombres, cerrada } = opciones;
   const lista = crear("div", "gr-sugerencias");
   lista.id = id;
   lista.role = "listbox";
-  const buscables = opciones.map(normaliza);
   let visibles: string[] = [];
   let elegida = -1;
 
   // Con el ratón se elige sin quitar el foco a la celda.
   lista.addEventListener("mousedown", evento => {
     evento.preventDefault();
-    const i = [...lista.children].indexOf(evento.target as Element);
-    if (visibles[i] !== undefined) alElegir(visibles[i]);
+    const opcion = (evento.target as Element).closest(".gr-sugerencia");
+    const valor = opcion && visibles[[...lista.children].indexOf(opcion)];
+    if (valor) alElegir(valor);
   });
   entrada.role = "combobox";
   entrada.ariaAutoComplete = "list";
@@ -53,31 +86,24 @@ export function abrirSugerencias(
     else entrada.removeAttribute("aria-activedescendant");
   }
 
+  function nodoDe(opcion: number, i: number) {
+    const nodo = crear("div", "gr-sugerencia");
+    nodo.role = "option";
+    nodo.id = `${id}-${i}`;
+    const partes = nombres ? [valores[opcion]!, nombres[opcion]!] : [valores[opcion]!];
+    for (const parte of partes) nodo.append(Object.assign(crear("span", ""), { textContent: parte }));
+    return nodo;
+  }
+
   return {
     filtrar(texto) {
-      const buscado = normaliza(texto);
-      visibles = [];
-      let empieza = -1;
-      for (let i = 0; i < opciones.length && visibles.length < MAX_VISIBLES; i++) {
-        if (!buscables[i]!.includes(buscado)) continue;
-        const exacta = buscables[i] === buscado;
-        if (exacta || (empieza < 0 && buscado && buscables[i]!.startsWith(buscado)))
-          empieza = visibles.length;
-        visibles.push(opciones[i]!);
-      }
-      lista.replaceChildren(
-        ...visibles.map((opcion, i) => {
-          const nodo = crear("div", "gr-sugerencia");
-          nodo.role = "option";
-          nodo.id = `${id}-${i}`;
-          nodo.textContent = opcion;
-          return nodo;
-        }),
-      );
+      const { visibles: halladas, mejor } = ordenarOpciones(opciones, texto);
+      visibles = halladas.map(i => valores[i]!);
+      lista.replaceChildren(...halladas.map(nodoDe));
       lista.hidden = visibles.length === 0;
       entrada.ariaExpanded = String(!lista.hidden);
       elegida = -1;
-      resaltar(cerrada ? empieza : -1);
+      resaltar(cerrada ? mejor : -1);
     },
     mover(pasos) {
       const ultima = visibles.length - 1;

@@ -67,10 +67,12 @@ export interface PropsGrilla {
   filas: readonly FilaGrilla[];
   editable?: boolean;
   filaNueva?: boolean;
+  /** Las filas las pone la pantalla, estén o no en la tabla: ninguna se borra mientras se edita. */
+  filasFijas?: boolean;
   valoresNuevaFila?: Record<string, unknown>;
   contextoNueva?: string;
   opciones?: Readonly<Record<string, readonly string[]>>;
-  filtros?: boolean;
+  /** Si la pantalla no lo decide, los filtros se abren al buscar en la grilla. */
   verFiltros?: boolean;
   onFiltros?: (activos: number) => void;
   apiRef?: Ref<ApiGrilla>;
@@ -92,6 +94,9 @@ export const ALTO_FILAS = "var(--gr-entera)";
 
 /** Id de la línea en que se escribe una fila nueva; siempre es la última. */
 export const ID_FILA_NUEVA = "__nueva__";
+
+/** Lo recibe una grilla cuando se pide buscar y la pantalla no tiene dónde. */
+export const EVENTO_BUSCAR = "buscar-en-columnas";
 
 /** Ancho mínimo de cada tipo de columna, en píxeles. */
 export const ANCHO_MIN_COLUMNA: Readonly<Partial<Record<TipoColumna, number>>> = {

@@ -5,7 +5,7 @@ import { SlickGrid } from "slickgrid";
 import type { TextoCelda } from "../nucleo/formato";
 import type { ColumnaDibujada } from "./columna-dibujada";
 import { crear } from "./dom";
-import { Encabezado } from "./encabezado";
+import { Encabezado, type OrdenesFiltro } from "./encabezado";
 import { type Celda, limitesDe, type Rango } from "./seleccion";
 
 export interface CeldaDibujada extends TextoCelda {
@@ -57,7 +57,7 @@ export class Widget {
   constructor(
     private readonly raiz: HTMLElement,
     private readonly modelo: Modelo,
-    alFiltrar: (columna: number, texto: string) => void,
+    filtros: OrdenesFiltro,
   ) {
     const { marco } = this;
     raiz.prepend(marco);
@@ -94,7 +94,7 @@ export class Widget {
     this.visor.role = "rowgroup";
     this.visor.addEventListener("focus", () => marco.focus({ preventScroll: true }));
     this.cuerpo = this.hoja.getCanvasNode()!;
-    this.encabezado = new Encabezado(this.hoja, marco, this.visor, alFiltrar);
+    this.encabezado = new Encabezado(this.hoja, marco, this.visor, filtros);
     this.hoja.onRendered.subscribe(() => this.escribirNuevas());
     this.medidor.observe(marco);
     this.medidor.observe(this.visor);
@@ -110,6 +110,11 @@ export class Widget {
     this.marco.ariaColCount = String(columnas.length + 1);
     this.volverA ??= this.visor.scrollTop;
     this.encabezado.fijarColumnas(columnas, conFiltros, conPie);
+  }
+
+  /** Para la primera vez que tenga filas. */
+  empezarEn(y: number): void {
+    this.volverA = y;
   }
 
   /** Datos nuevos: la hoja se queda donde estaba y solo cambian las celdas distintas. */

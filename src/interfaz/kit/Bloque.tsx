@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from "react";
 
-interface PropsBloque {
+export interface PropsBloque {
   titulo: string;
   /** Símbolo de la moneda de sus importes. */
   simbolo?: string;

@@ -1,4 +1,4 @@
-import type { MouseEventHandler, ReactNode } from "react";
+import { type MouseEvent, type ReactNode, useState } from "react";
 import { Icono } from "./Icono";
 
 export interface PropsBoton {
@@ -10,7 +10,8 @@ export interface PropsBoton {
   breve?: boolean;
   icono?: string;
   children?: ReactNode;
-  onClick?: MouseEventHandler<HTMLButtonElement>;
+  /** Si da una promesa, el botón espera a que termine: no se puede pulsar dos veces. */
+  onClick?: (evento: MouseEvent<HTMLButtonElement>) => unknown;
   disabled?: boolean;
   title?: string;
   ariaLabel?: string;
@@ -32,6 +33,14 @@ export function Boton({
   ariaLabel,
   presionado,
 }: PropsBoton) {
+  const [ocupado, ocupar] = useState(false);
+  const alPulsar = (evento: MouseEvent<HTMLButtonElement>) => {
+    const haciendo = ocupado ? null : onClick?.(evento);
+    if (!(haciendo instanceof Promise)) return;
+    const terminar = () => ocupar(false);
+    ocupar(true);
+    haciendo.then(terminar, terminar);
+  };
   const soloIcono = Boolean(icono) && (children === undefined || children === null || children === false);
   const clases = ["btn", variante, chico && "chico", breve && "breve", soloIcono && "solo-icono"]
     .filter(Boolean)
@@ -41,7 +50,8 @@ export function Boton({
       id={id}
       type={tipo}
       className={clases}
-      onClick={onClick}
+      onClick={alPulsar}
+      aria-busy={ocupado || undefined}
       disabled={disabled}
       title={title}
       aria-label={ariaLabel ?? (soloIcono ? title : undefined)}

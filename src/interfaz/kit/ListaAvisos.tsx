@@ -13,7 +13,7 @@ export function ListaAvisos() {
   const avisos = useEstado(e => e.avisos);
   return (
     <div className="avisos" aria-live="polite">
-      {avisos.map(({ id, tipo, texto, detalle }) => (
+      {avisos.map(({ id, tipo, texto, detalle, accion }) => (
         <div key={id} className="aviso" data-tipo={tipo} role={tipo === "error" ? "alert" : undefined}>
           <Icono n={ICONO_AVISO[tipo] ?? "info"} t={15} />
           <p>{texto}</p>
@@ -28,6 +28,11 @@ export function ListaAvisos() {
             <Icono n="cerrar" t={13} />
           </button>
           {detalle && <div className="aviso-detalle">{detalle}</div>}
+          {accion && (
+            <button type="button" className="enlace" onClick={accion.hacer}>
+              {accion.rotulo}
+            </button>
+          )}
         </div>
       ))}
     </div>

@@ -122,6 +122,11 @@ export interface RespuestaOperacion {
 
 type RespuestaDe<C extends CanalInvoke> = C extends CanalConRespuesta ? Respuestas[C] : RespuestaOperacion;
 
+interface OpcionesOperacion {
+  /** Campos de la primera respuesta que vuelven con el consentimiento. */
+  devolver?: readonly string[];
+}
+
 /** Lo pedido que aún no termina: un doble clic no lo hace dos veces. */
 const enCurso = new Set<string>();
 
@@ -131,6 +136,7 @@ export async function operarConPermiso<C extends CanalInvoke>(
   datos: object,
   titulo: string,
   boton = "Continuar",
+  { devolver = [] }: OpcionesOperacion = {},
 ): Promise<RespuestaDe<C> | null> {
   const operar = (pedidos: object) => invocarConAviso(canal as OtroCanal, pedidos) as Promise<RespuestaDe<C>>;
   const pedido = `${canal} ${JSON.stringify(datos)}`;
@@ -140,9 +146,9 @@ export async function operarConPermiso<C extends CanalInvoke>(
     const respuesta = await operar(datos);
     const { ok, confirmar } = (respuesta ?? {}) as RespuestaOperacion;
     if (ok !== false || !confirmar) return respuesta;
-    return (await pedirConfirmacion(titulo, confirmar, boton))
-      ? await operar({ ...datos, confirmado: true })
-      : null;
+    if (!(await pedirConfirmacion(titulo, confirmar, boton))) return null;
+    const devueltos = Object.entries(respuesta as object).filter(([campo]) => devolver.includes(campo));
+    return await operar({ ...datos, ...Object.fromEntries(devueltos), confirmado: true });
   } finally {
     enCurso.delete(pedido);
   }
@@ -154,10 +160,11 @@ export async function operarConConfirmacion<C extends CanalInvoke>(
   datos: object,
   titulo: string,
   boton?: string,
+  { final = titulo, ...opciones }: OpcionesOperacion & { /** Título de cómo terminó. */ final?: string } = {},
 ): Promise<RespuestaDe<C> | null> {
-  const respuesta = await operarConPermiso(canal, datos, titulo, boton);
+  const respuesta = await operarConPermiso(canal, datos, titulo, boton, opciones);
   const { mensaje } = (respuesta ?? {}) as RespuestaOperacion;
-  if (mensaje) await mostrarInformacion(titulo, mensaje);
+  if (mensaje) await mostrarInformacion(final, mensaje);
   return respuesta;
 }
 

@@ -4,6 +4,7 @@ import { abreviaturaMes } from "./BarraPeriodo";
 import { Boton } from "./Boton";
 import { colorConAlfa, enDosLineas, formatoEje } from "./grafico-textos";
 import { CeldaNumero, Insignia } from "./Insignia";
+import { TablaResumen } from "./TablaResumen";
 
 it.each([
   [2_500_000, 250_000, "2.5 M"],
@@ -51,4 +52,38 @@ it("una insignia larga lleva su texto entero en el globo y un importe ausente no
   expect(renderToStaticMarkup(<CeldaNumero v={-5} moneda="PEN" />)).toBe(
     '<span class="num neg">S/ -5.00</span>',
   );
+});
+
+it("una tabla de lectura distingue lo que falta, lo que no se pudo calcular y lo negativo", () => {
+  interface Fila {
+    doc: string;
+    fecha: string | null;
+    monto: number | string | null;
+  }
+  const filas: Fila[] = [
+    { doc: "AD-01", fecha: "2026-03-31", monto: -1234.5 },
+    { doc: "AD-02", fecha: null, monto: "#N/A" },
+    { doc: "AD-03", fecha: null, monto: null },
+  ];
+  const html = renderToStaticMarkup(
+    <TablaResumen
+      columnas={[
+        { titulo: "Documento", campo: "doc" },
+        { titulo: "Aprobado", campo: "fecha", formato: "fecha" },
+        { titulo: "Monto", campo: "monto", formato: "num" },
+      ]}
+      filas={filas}
+      total={{ doc: "Total" }}
+    />,
+  );
+  const leido = [...html.matchAll(/<tr[^>]*>(.*?)<\/tr>/g)].map(([, fila]) =>
+    fila!.replaceAll(/<\/t[dh]>/g, "|").replaceAll(/<[^>]+>/g, ""),
+  );
+  expect(leido).toEqual([
+    "Documento|Aprobado|Monto|",
+    "AD-01|31/03/2026|-1,234.50|",
+    "AD-02|—|Revisar|",
+    "AD-03|—|—|",
+    "Total|||",
+  ]);
 });

@@ -99,13 +99,22 @@ function useRutaInternacional({ id, grupo, padre }: EntradaPantalla, abierta: bo
   }, [internacional, completa, id, grupo, padre, abierta]);
 }
 
-/** Quien llega con el teclado sigue desde la pantalla, no desde el principio de la ventana. */
-function useFocoPantalla(clave: string) {
+/**
+ * Otra pantalla recibe el foco, y lo pasa a su grilla cuando llega: si quedara en el menú, Intro volvería a
+ * pulsar lo que se pulsó para venir.
+ */
+function useFocoPantalla(clave: string, iaAbierto: boolean) {
   const caja = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: otra pantalla, o el asistente, se llevó lo que tenía el foco.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: el foco se mueve al cambiar de pantalla.
+  useEffect(() => {
+    const { activeElement } = document;
+    if (!activeElement?.closest(".velo, .lateral-ia, .pantalla"))
+      caja.current?.focus({ preventScroll: true });
+  }, [clave]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: el asistente se llevó lo que tenía el foco.
   useEffect(() => {
     if (document.activeElement === document.body) caja.current?.focus({ preventScroll: true });
-  }, [clave]);
+  }, [iaAbierto]);
   return caja;
 }
 
@@ -145,7 +154,7 @@ export function Aplicacion() {
 
   // Ni lo escrito ni un fallo pasan de una pantalla, o de una obra, a otra.
   const clave = `${pantalla}${obraId ?? ""}`;
-  const caja = useFocoPantalla(`${clave}${iaAbierto}`);
+  const caja = useFocoPantalla(clave, iaAbierto);
   const Pantalla: ComponentType = enError
     ? PantallaQueFalla
     : necesitaObra && !abierta

@@ -1,6 +1,7 @@
 // Atajos de teclado de toda la ventana.
 
 import type { EstadoObra } from "../../common/ipc";
+import { EVENTO_BUSCAR } from "../grilla/tipos";
 import { abrirPanelIa } from "../kit/BotonIa";
 import { hayDialogo } from "../kit/foco";
 import { mostrarAviso } from "../nucleo/avisos";
@@ -8,7 +9,7 @@ import { leerEstado } from "../nucleo/estado";
 import { anotarMovimiento } from "../nucleo/historial";
 import { guardarObraComo } from "../nucleo/navegar";
 import { vaciarPendientes } from "../nucleo/pendientes";
-import { invocarConAviso, vaciarConAviso } from "../nucleo/peticiones";
+import { exportarPdf, invocarConAviso, vaciarConAviso } from "../nucleo/peticiones";
 import { FICHAS_PANTALLA } from "./fichas";
 
 const CAMPOS_DE_TEXTO =
@@ -37,10 +38,22 @@ async function moverHistorial(canal: "datos:deshacer" | "datos:rehacer", dicho: 
 }
 
 async function imprimir() {
-  if (!(await vaciarConAviso())) return;
   const { pantalla } = leerEstado();
   const reporte = FICHAS_PANTALLA.find(({ id }) => id === pantalla)?.pdf;
-  if (reporte) await invocarConAviso("obra:exportarPdf", { reporte, opciones: {} });
+  if (reporte) await exportarPdf(reporte);
+}
+
+/** El buscador del navegador solo vería las filas dibujadas, y diría que las demás no existen. */
+function buscarAqui() {
+  const aqui = [...document.querySelectorAll(".velo")].at(-1) ?? document.querySelector(".pantalla");
+  const entrada = aqui?.querySelector<HTMLInputElement>('input[type="search"]');
+  if (entrada) {
+    entrada.focus();
+    entrada.select();
+    return;
+  }
+  const grilla = document.activeElement?.closest(".grilla") ?? aqui?.querySelector(".grilla");
+  grilla?.dispatchEvent(new Event(EVENTO_BUSCAR, { bubbles: true }));
 }
 
 function accionDe(evento: KeyboardEvent): (() => unknown) | undefined {
@@ -57,6 +70,9 @@ function accionDe(evento: KeyboardEvent): (() => unknown) | undefined {
       return sinHistorial(evento) ? undefined : () => moverHistorial("datos:rehacer", "Rehecho");
     case "enter":
       return () => abrirPanelIa(!leerEstado().iaAbierto);
+    case "f":
+    case "g":
+      return buscarAqui;
     case "p":
       return imprimir;
     default:
@@ -66,8 +82,8 @@ function accionDe(evento: KeyboardEvent): (() => unknown) | undefined {
 
 export function atenderAtajo(evento: KeyboardEvent): void {
   // AltGr llega como Ctrl+Alt: es una letra, no un atajo.
-  if (!(evento.ctrlKey || evento.metaKey) || evento.altKey) return;
-  const accion = accionDe(evento);
+  const orden = (evento.ctrlKey || evento.metaKey) && !evento.altKey;
+  const accion = evento.key === "F3" ? buscarAqui : orden && accionDe(evento);
   if (!accion) return;
   evento.preventDefault();
   void accion();

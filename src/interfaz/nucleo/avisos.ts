@@ -51,13 +51,27 @@ export function compactarAvisos(
 
 const dicenLoMismo = (a: string, b: string) => a === b || a.endsWith(`: ${b}`) || b.endsWith(`: ${a}`);
 
-const caduca = ({ id }: Aviso, duracion: number) => setTimeout(quitarAviso, duracion, id);
+const caduca = ({ id }: Aviso, duracion: number) => {
+  if (Number.isFinite(duracion)) setTimeout(quitarAviso, duracion, id);
+};
 
-export function mostrarAviso(tipo: TipoAviso, texto: string, detalle?: string, duracion?: number): void {
-  const nuevo: Aviso = { id: 0, tipo, texto: textoPantalla(texto) };
+interface OpcionesAviso extends Pick<Aviso, "accion"> {
+  /** Infinita: hasta que se retire. */
+  duracion?: number;
+}
+
+/** Da con qué retirarlo antes de su hora. */
+export function mostrarAviso(
+  tipo: TipoAviso,
+  texto: string,
+  detalle?: string,
+  { duracion, accion }: OpcionesAviso = {},
+): () => void {
+  const nuevo: Aviso = { id: 0, tipo, texto: textoPantalla(texto), ...(accion && { accion }) };
   if (detalle) nuevo.detalle = textoPantalla(detalle);
   const anteriores = leerEstado().avisos;
-  if (anteriores.some(aviso => dicenLoMismo(aviso.texto, nuevo.texto))) return;
+  const dicho = anteriores.find(aviso => dicenLoMismo(aviso.texto, nuevo.texto));
+  if (dicho) return () => quitarAviso(dicho.id);
   nuevo.id = nuevoNumero();
   const avisos = compactarAvisos(anteriores, nuevo);
   fijarEstado({ avisos });
@@ -65,4 +79,5 @@ export function mostrarAviso(tipo: TipoAviso, texto: string, detalle?: string, d
     if (aviso === nuevo) caduca(aviso, duracion ?? DURACION_AVISO[tipo] ?? DURACION_OTRO);
     else if (!anteriores.includes(aviso)) caduca(aviso, DURACION_AVISO[aviso.tipo]);
   }
+  return () => quitarAviso(nuevo.id);
 }

@@ -3,7 +3,7 @@
 import { type ContextoInternacional, fijarContextoInternacional } from "../../common/internacional";
 import type { EstadoObra, TipoAviso } from "../../common/ipc";
 import type { PerfilTrabajo } from "../../common/perfiles";
-import type { CabeceraVista } from "../../common/tipos-vistas";
+import type { CabeceraVista, ListasOpciones } from "../../common/tipos-vistas";
 import { crearSenal } from "./senal";
 
 export type Tema = "claro" | "oscuro";
@@ -14,6 +14,8 @@ export interface Aviso {
   tipo: TipoAviso;
   texto: string;
   detalle?: string;
+  /** Un botón que sigue desde aquí. */
+  accion?: { rotulo: string; hacer: () => unknown };
   /** En un aviso que reúne a otros: los que representa, del más antiguo al último. */
   resumen?: readonly Aviso[];
 }
@@ -52,6 +54,9 @@ export interface EstadoApp extends ContextoInternacional {
   update: EstadoUpdate | null;
   iaPedido: PedidoIa | null;
   cab: CabeceraPeriodos | null;
+  /** Los códigos que ofrecen las celdas enlazadas a otra tabla, y qué es cada uno. */
+  listas?: ListasOpciones;
+  nombres?: ListasOpciones;
   iaAncho: number | null;
   /** Grupos del menú que el usuario plegó; null deja que el menú se pliegue solo. */
   navPlegados: readonly string[] | null;
@@ -111,11 +116,15 @@ let pedidosIa = 0;
 export const pedirIa = (texto: string, tarea?: string): void =>
   fijarEstado({ iaAbierto: true, iaPedido: { texto, tarea, n: ++pedidosIa } });
 
-/** Guarda los períodos de la última vista; sin cambios no avisa, para no redibujar en cada recálculo. */
-export function fijarCabecera(cabecera: CabeceraPeriodos | null | undefined): void {
+type Cabecera = CabeceraPeriodos & Partial<Pick<CabeceraVista, "listas" | "nombres">>;
+
+/** Guarda lo que la última vista dice de la obra; sin cambios no avisa, para no redibujar en cada recálculo. */
+export function fijarCabecera(cabecera: Cabecera | null | undefined): void {
   if (!cabecera) return;
-  const { periodos, corte } = cabecera;
-  const { cab } = leerEstado();
-  if (cab && cab.corte === corte && JSON.stringify(cab.periodos) === JSON.stringify(periodos)) return;
-  fijarEstado({ cab: { periodos, corte } });
+  const { periodos, corte, listas, nombres } = cabecera;
+  const antes = leerEstado();
+  const { cab } = antes;
+  const mismos = cab && cab.corte === corte && JSON.stringify(cab.periodos) === JSON.stringify(periodos);
+  if (mismos && listas === antes.listas && nombres === antes.nombres) return;
+  fijarEstado({ cab: mismos ? cab : { periodos, corte }, listas, nombres });
 }

@@ -87,10 +87,28 @@ export const borrarDeTabla = (tabla: string, ids: readonly string[]): Promise<bo
 /** Guarda lo que se está escribiendo. */
 export const vaciarConAviso = (): Promise<boolean> => conAviso(vaciarPendientes);
 
-// Un documento exportado con una celda a medio escribir saldría con la cifra anterior.
+/** Lo que se está exportando: pedirlo otra vez no da un segundo archivo. */
+const exportando = new Set<string>();
+const PARA_ABRIRLO_MS = 12_000;
+
 async function exportar(canal: "obra:exportarPdf" | "obra:exportarXlsx", datos: object, rotulo: string) {
-  if (!(await vaciarConAviso())) return;
-  await invocarConAviso<{ ruta: string }>(canal, datos, ({ ruta }) => `${rotulo} guardado: ${ruta}`);
+  const pedido = JSON.stringify([canal, datos]);
+  if (exportando.has(pedido)) return;
+  exportando.add(pedido);
+  const terminar = mostrarAviso("info", `Preparando el ${rotulo}…`, undefined, { duracion: Infinity });
+  // Un documento exportado con una celda a medio escribir saldría con la cifra anterior.
+  const hecho = (await vaciarConAviso()) && (await invocarConAviso<{ ruta: string }>(canal, datos));
+  terminar();
+  exportando.delete(pedido);
+  if (!hecho) return;
+  const { ruta } = hecho;
+  mostrarAviso("ok", `${rotulo} guardado: ${ruta}`, undefined, {
+    duracion: PARA_ABRIRLO_MS,
+    accion: {
+      rotulo: "Mostrar en carpeta",
+      hacer: () => invocarConAviso("app:mostrarArchivo", { ruta }),
+    },
+  });
 }
 
 export const exportarPdf = (reporte: string, opciones: object = {}): Promise<void> =>

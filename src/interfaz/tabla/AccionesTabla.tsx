@@ -1,6 +1,6 @@
 // Los botones de una pantalla de tabla, los mismos y en el mismo orden en todas.
 
-import { type ReactNode, useEffect, useRef } from "react";
+import type { ReactNode } from "react";
 import { TABLAS_CON_SUSTENTOS } from "../../common/schema/index";
 import type { FilaGrilla } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
@@ -36,34 +36,16 @@ interface PropsAcciones extends PropsExportaciones {
   seleccionadas: () => FilaGrilla[];
 }
 
-/** Ctrl+F busca en la tabla, no en la página. */
-function Buscador({ vista, alBuscar }: Pick<PropsAcciones, "vista" | "alBuscar">) {
-  const entrada = useRef<HTMLInputElement>(null);
-  useEffect(() => {
-    const alTeclear = (evento: KeyboardEvent) => {
-      const esBuscar = (evento.ctrlKey || evento.metaKey) && !evento.shiftKey && !evento.altKey;
-      if (!esBuscar || evento.key.toLowerCase() !== "f") return;
-      evento.preventDefault();
-      // Con una ventana abierta, lo que se escriba es de ella.
-      if (document.querySelector(".velo")) return;
-      entrada.current?.focus();
-      entrada.current?.select();
-    };
-    window.addEventListener("keydown", alTeclear);
-    return () => window.removeEventListener("keydown", alTeclear);
-  }, []);
-  return (
-    <input
-      ref={entrada}
-      id={`buscar-${vista}`}
-      className="buscar-tabla"
-      type="search"
-      placeholder="Buscar (Ctrl+F)"
-      aria-label="Buscar en la grilla"
-      onChange={evento => alBuscar(evento.target.value)}
-    />
-  );
-}
+const Buscador = ({ vista, alBuscar }: Pick<PropsAcciones, "vista" | "alBuscar">) => (
+  <input
+    id={`buscar-${vista}`}
+    className="buscar-tabla"
+    type="search"
+    placeholder="Buscar (Ctrl+F)"
+    aria-label="Buscar en la grilla"
+    onChange={evento => alBuscar(evento.target.value)}
+  />
+);
 
 /** Lleva a la galería para elegir las fotos de un registro de la bitácora. */
 function irAFotos([fila]: readonly FilaGrilla[]) {

@@ -8,6 +8,7 @@ import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
 import { Modal } from "../kit/Modal";
 import { mostrarAviso } from "../nucleo/avisos";
+import { useEstado } from "../nucleo/estado";
 import { formatoNumero } from "../nucleo/formato";
 import { invocar } from "../nucleo/puente";
 import { ayudaCampo } from "./ayuda-campos";
@@ -34,7 +35,7 @@ import {
   type ValoresAlta,
 } from "./reglas-alta";
 import { excesoAvance, SaldoAvance, useSaldoAvance } from "./SaldoAvance";
-import { useOpcionesAlta } from "./useOpcionesAlta";
+import { useUnidades } from "./useUnidades";
 import "./tabla.css";
 
 interface PropsAltaFlujo {
@@ -69,7 +70,8 @@ export function AltaFlujo(props: PropsAltaFlujo) {
   const [descartando, fijarDescartando] = useState(false);
   const [guardando, fijarGuardando] = useState(false);
   const [intentos, fijarIntentos] = useState(0);
-  const { opciones, unidadDe } = useOpcionesAlta(tabla, codigos);
+  const unidadDe = useUnidades(tabla);
+  const nombres: Codigos = useEstado(e => e.nombres) ?? {};
   const [primero] = useState(() => primerCampoVacio(tabla, valores, inicial));
 
   const esAvance = tabla === "avances";
@@ -136,7 +138,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
     if (!(await guardar(fila))) {
       return { general: "No se pudo guardar. Revise el aviso; sus datos siguen en el formulario." };
     }
-    if (exceso) mostrarAviso("aviso", exceso.texto, exceso.detalle, AVISO_EXCESO_MS);
+    if (exceso) mostrarAviso("aviso", exceso.texto, exceso.detalle, { duracion: AVISO_EXCESO_MS });
     cerrar();
     return {};
   };
@@ -186,7 +188,8 @@ export function AltaFlujo(props: PropsAltaFlujo) {
                 key={campo.key}
                 campo={campo}
                 valor={valores[campo.key] ?? ""}
-                opciones={opciones.get(campo.key)}
+                codigos={codigos[campo.fuente ?? ""]}
+                nombres={nombres[campo.fuente ?? ""]}
                 obligatorio={campoObligatorio(tabla, campo.key, valores)}
                 ayuda={ayudaCampo(tabla, campo)}
                 error={errores[campo.key]}

@@ -1,14 +1,13 @@
 import type { DefCampo } from "@marevia/shared/catalogo";
-import { memo } from "react";
 import { MAX_TEXTO_LINEA } from "../../common/valores";
-
-export type OpcionesCampo = readonly (readonly [valor: string, rotulo: string])[];
+import { CampoCodigo } from "./CampoCodigo";
 
 interface PropsCampoAlta {
   campo: DefCampo;
   valor: string;
-  /** Con ellas, el campo es una lista. */
-  opciones?: OpcionesCampo;
+  /** Los que ofrece un campo enlazado a otra tabla. */
+  codigos?: readonly string[];
+  nombres?: readonly string[];
   obligatorio: boolean;
   ayuda?: string;
   error?: string;
@@ -18,21 +17,13 @@ interface PropsCampoAlta {
   alCambiar: (clave: string, valor: string) => void;
 }
 
-// Una obra grande tiene miles de partidas: la lista solo se rehace si cambia.
-const Opciones = memo(({ opciones }: { opciones: OpcionesCampo }) =>
-  opciones.map(([valor, rotulo]) => (
-    <option key={valor} value={valor}>
-      {rotulo}
-    </option>
-  )),
-);
-
 const NUMERICOS: ReadonlySet<string> = new Set(["num", "int", "pct"]);
 
 export function CampoAlta({
   campo,
   valor,
-  opciones,
+  codigos,
+  nombres = [],
   obligatorio,
   ayuda,
   error,
@@ -40,17 +31,19 @@ export function CampoAlta({
   conFoco,
   alCambiar,
 }: PropsCampoAlta) {
-  const { key, label, kind } = campo;
+  const { key, label, kind, opciones } = campo;
   const id = `alta-${key}`;
   const comunes = {
     id,
-    value: valor,
     disabled: bloqueado,
-    onChange: (evento: { target: { value: string } }) => alCambiar(key, evento.target.value),
     "data-autofoco": conFoco ? "" : undefined,
     "aria-required": obligatorio,
     "aria-invalid": error ? true : undefined,
     "aria-describedby": `${id}-ayuda ${id}-error`,
+  };
+  const escrito = {
+    value: valor,
+    onChange: (evento: { target: { value: string } }) => alCambiar(key, evento.target.value),
   };
   return (
     <div className="campo">
@@ -58,18 +51,31 @@ export function CampoAlta({
         {label} <small className="campo-marca">{obligatorio ? "Obligatorio" : "Opcional"}</small>
       </label>
       {opciones ? (
-        <select {...comunes}>
+        <select {...comunes} {...escrito}>
           <option value="">Seleccionar…</option>
-          <Opciones opciones={opciones} />
+          {opciones.map(opcion => (
+            <option key={opcion}>{opcion}</option>
+          ))}
         </select>
-      ) : (
-        <input
+      ) : codigos ? (
+        <CampoCodigo
           {...comunes}
-          type={kind === "date" ? "date" : "text"}
-          inputMode={NUMERICOS.has(kind) ? "decimal" : undefined}
-          maxLength={MAX_TEXTO_LINEA}
-          autoComplete="off"
+          valor={valor}
+          codigos={codigos}
+          nombres={nombres}
+          alCambiar={codigo => alCambiar(key, codigo)}
         />
+      ) : (
+        <span className="con-unidad" data-unidad={kind === "pct" ? "%" : undefined}>
+          <input
+            {...comunes}
+            {...escrito}
+            type={kind === "date" ? "date" : "text"}
+            inputMode={NUMERICOS.has(kind) ? "decimal" : undefined}
+            maxLength={MAX_TEXTO_LINEA}
+            autoComplete="off"
+          />
+        </span>
       )}
       {ayuda && (
         <p id={`${id}-ayuda`} className="campo-ayuda">

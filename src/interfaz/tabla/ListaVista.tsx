@@ -73,7 +73,6 @@ export function ListaVista<N extends NombreVista>(props: PropsListaVista<N>) {
             id={vista}
             columnas={visibles}
             filas={filas}
-            filtros
             verFiltros={filtros.ver}
             onFiltros={filtros.setN}
             claseFila={props.claseFila}

@@ -175,7 +175,6 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
             valoresNuevaFila={props.valoresNuevaFila}
             contextoNueva={props.contextoNueva}
             opciones={cabecera.listas}
-            filtros
             verFiltros={filtros.ver}
             onFiltros={filtros.setN}
             apiRef={api}

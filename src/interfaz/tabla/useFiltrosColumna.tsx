@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { EVENTO_BUSCAR } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
 
 /** El botón Filtrar de una pantalla, y lo que su grilla necesita para obedecerlo. */
@@ -12,8 +13,13 @@ export function useFiltrosColumna() {
       evento.preventDefault();
       fijarVer(antes => !antes);
     };
+    const alBuscar = () => fijarVer(true);
     window.addEventListener("keydown", alTeclear);
-    return () => window.removeEventListener("keydown", alTeclear);
+    window.addEventListener(EVENTO_BUSCAR, alBuscar);
+    return () => {
+      window.removeEventListener("keydown", alTeclear);
+      window.removeEventListener(EVENTO_BUSCAR, alBuscar);
+    };
   }, []);
 
   const boton = (

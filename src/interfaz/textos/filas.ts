@@ -13,7 +13,7 @@ type ConNivel = Pick<FilaGrilla, "_nivel">;
 export const sangriaFila = ({ _nivel = 1 }: ConNivel): string =>
   CUADRATIN.repeat(Math.min(SANGRIA_MAX, Math.max(0, _nivel - 1)));
 
-export function claseFilaTitulo(fila: FilaGrilla): string | undefined {
+export function claseFilaTitulo(fila: ConNivel & { id: string; _tipo?: string }): string | undefined {
   if (!esSintetica(fila)) return undefined;
   if (fila._tipo === "grupo") return "fila-grupo";
   return (fila._nivel ?? 1) <= 1 ? "fila-titulo" : "fila-titulo-2";

@@ -1,29 +1,11 @@
-// Los controles nombran el lugar por corregir con el nombre de una hoja; la página, con su pantalla.
+// La pantalla donde se corrige lo que halló un control.
 
+import { PANTALLA_DE_HOJA } from "../../common/hojas";
 import { FICHAS_PANTALLA } from "../marco/fichas";
 
-export const PANTALLA_DE_HOJA: Readonly<Record<string, string>> = {
-  Proyecto: "proyecto",
-  Recursos: "recursos",
-  Partidas: "partidas",
-  APU: "partidas",
-  Metrados: "metrados",
-  Contrato: "contrato",
-  Modificaciones: "modificaciones",
-  Avances: "avances",
-  Programa: "programa",
-  Valorizacion: "valorizacion",
-  Reajuste: "reajuste",
-  Calendario: "calendario",
-  Cierres: "cierres",
-  CierreDetalle: "cierredetalle",
-  Cobros: "cobros",
-  Costos: "costos",
-  Insumos: "insumos",
-  Polinomica: "polinomica",
-  Cierre: "cierre",
-  Liquidacion: "liquidacion",
-};
+/** Ninguna si el nombre no es de una pantalla. */
+export const pantallaDeHoja = (hoja: string): string | undefined =>
+  Object.hasOwn(PANTALLA_DE_HOJA, hoja) ? PANTALLA_DE_HOJA[hoja as keyof typeof PANTALLA_DE_HOJA] : undefined;
 
 export const tituloDeHoja = (hoja: string): string =>
-  FICHAS_PANTALLA.find(({ id }) => id === PANTALLA_DE_HOJA[hoja])?.titulo ?? hoja;
+  FICHAS_PANTALLA.find(({ id }) => id === pantallaDeHoja(hoja))?.titulo ?? hoja;

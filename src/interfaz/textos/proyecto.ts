@@ -112,6 +112,24 @@ export function tituloSeccion(titulo: string, internacional: boolean): string {
 
 export const tieneValor = (valor: unknown): boolean => !vacio(valor);
 
+/** El campo que pide cada mensaje del motor, por las palabras que lo nombran. */
+const CAMPO_DE_MENSAJE: readonly (readonly [palabras: string, campo: string])[] = [
+  ["nombre", "nombre"],
+  ["código", "codigo"],
+  ["fecha de inicio", "inicio"],
+  ["plazo", "plazo"],
+  ["tasas", "gg"],
+  ["si aplica reajuste", "reaj"],
+  ["del reajuste", "reaj_base"],
+  ["amortización", "amort"],
+  ["retención", "ret"],
+  ["monomio", "mono_mat"],
+  ["régimen", "regimen"],
+];
+
+export const campoDeMensaje = (mensaje: unknown): string | undefined =>
+  CAMPO_DE_MENSAJE.find(([palabras]) => textoCadena(mensaje).includes(palabras))?.[1];
+
 type FilaProyecto = Readonly<Record<string, unknown>>;
 
 interface HitoEsencial {

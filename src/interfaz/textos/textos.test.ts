@@ -1,10 +1,13 @@
 import { TABLES } from "@marevia/shared/catalogo";
 import { afterEach, expect, it } from "vitest";
+import { PANTALLA_DE_HOJA } from "../../common/hojas";
 import { fijarContextoInternacional } from "../../common/internacional";
+import { FICHAS_PANTALLA, GRUPOS_CON_OBRA } from "../marco/fichas";
 import { formatoNumero, redondearCentimos, unirPuntos, valorKpi } from "../nucleo/formato";
 import { documentoAprobacion } from "./contrato";
 import { claseFilaTitulo, columnasPorPeriodo, conSangria } from "./filas";
 import { erroresNuevaObra, validadorFormulario } from "./formularios";
+import { pantallaDeHoja, tituloDeHoja } from "./hojas";
 import { celdasTabla, esSeparadorTabla, marcarCifrasHtml, valorPropuesta } from "./ia";
 import { formatoK, textoNumeroAplica } from "./k";
 import {
@@ -156,4 +159,17 @@ it("los títulos se distinguen por sangría y clase", () => {
   expect(columnasPorPeriodo([{ per: 3, mes: "Mayo" }], { dec: 4 })).toMatchObject([
     { campo: "p3", titulo: "P3 Mayo", dec: 4 },
   ]);
+});
+
+it("todo lugar que nombra un control tiene su pantalla, también por su título", () => {
+  const pantallas = new Set(FICHAS_PANTALLA.map(({ id }) => id));
+  expect(Object.values(PANTALLA_DE_HOJA).filter(id => !pantallas.has(id))).toEqual([]);
+  const deObra = FICHAS_PANTALLA.filter(({ grupo, id }) => GRUPOS_CON_OBRA.has(grupo) && id !== "inicio");
+  expect(deObra.filter(({ titulo }) => !pantallaDeHoja(titulo))).toEqual([]);
+  // Dos pantallas se titulan igual: el título es de la del contrato; la hoja del motor, de la económica.
+  expect([pantallaDeHoja("Liquidación"), pantallaDeHoja("Liquidacion")]).toEqual([
+    "liq_contrato",
+    "liquidacion",
+  ]);
+  expect([tituloDeHoja("CierreDetalle"), tituloDeHoja("Otra")]).toEqual(["Detalle de cierres", "Otra"]);
 });

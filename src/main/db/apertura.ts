@@ -6,10 +6,11 @@ import { TABLE_NAMES, TABLES } from "../../common/schema/index";
 import { sha256 } from "./archivos";
 import { esIdObra } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorEspacio, ErrorVersion, enMB } from "./errores";
-import { columnasDe, exigirSoloDatos, SCHEMA_VERSION } from "./esquema";
+import { columnasDe, SCHEMA_VERSION } from "./esquema";
 import { ObraDb } from "./obra-db";
 import { respaldoMigracion } from "./respaldo-migracion";
 import { EXT } from "./respaldos";
+import { exigirSoloDatos } from "./solo-datos";
 import type { BaseSql, MotorSql } from "./sqlite";
 
 export interface ContextoSesion {

@@ -1,13 +1,4 @@
-import {
-  chmodSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
@@ -85,15 +76,8 @@ it.each([
   expect(sinVedados(nombre)).toBe(limpio);
 });
 
-it.skipIf(process.platform === "win32")(
-  "una obra privada lo sigue siendo, y un enlace ajeno no desvía lo escrito",
-  () => {
-    const ajeno = join(dir, "ajeno.txt");
-    writeFileSync(ajeno, "de otro");
-    symlinkSync(ajeno, `${obra}.tmp`);
-    chmodSync(obra, 0o600);
-    escribirAtomico(obra, utf8("después"));
-    expect([readFileSync(obra, "utf8"), readFileSync(ajeno, "utf8")]).toEqual(["después", "de otro"]);
-    expect(statSync(obra).mode & 0o777).toBe(0o600);
-  },
-);
+it.skipIf(process.platform === "win32")("una obra privada lo sigue siendo", () => {
+  chmodSync(obra, 0o600);
+  escribirAtomico(obra, utf8("después"));
+  expect(statSync(obra).mode & 0o777).toBe(0o600);
+});

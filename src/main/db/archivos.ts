@@ -1,18 +1,25 @@
-import { createHash } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
+import { once } from "node:events";
 import {
   accessSync,
   closeSync,
   constants,
   fsyncSync,
+  lstatSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   statSync,
   unlinkSync,
   writeFileSync,
 } from "node:fs";
-import { basename, dirname } from "node:path";
+import { mkdir, open } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { setTimeout as esperar } from "node:timers/promises";
+import { Worker } from "node:worker_threads";
 import { mensajeDe } from "@marevia/shared/errores";
 import { ErrorGuardado } from "./errores";
 
@@ -35,6 +42,22 @@ export const codigoDe = (error: unknown): string => (error as NodeJS.ErrnoExcept
 /** SHA-256 en hexadecimal y minúsculas. */
 export const sha256 = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
 
+/** Hasta este tamaño, calcularla aquí detiene menos que arrancar otro hilo. */
+const LIGERO = 8 * 1024 * 1024;
+const EN_OTRO_HILO = `
+  const { parentPort, workerData } = require("node:worker_threads");
+  const huella = require("node:crypto").createHash("sha256");
+  require("node:fs").createReadStream(workerData, { highWaterMark: 2 ** 20 })
+    .on("data", trozo => huella.update(trozo))
+    .on("end", () => parentPort.postMessage(huella.digest("hex")));`;
+
+/** La misma, de unos bytes que ya están en `archivo`. Otro hilo lee el archivo: pasarle los bytes los copiaría. */
+export async function sha256Aparte(bytes: Uint8Array, archivo: string): Promise<string> {
+  if (bytes.length <= LIGERO) return sha256(bytes);
+  const [huella] = await once(new Worker(EN_OTRO_HILO, { eval: true, workerData: archivo }), "message");
+  return huella;
+}
+
 /** Lo que Windows reserva para sus dispositivos, también con extensión: «Aux.vantrel». */
 const RESERVADO = /^(con|prn|aux|nul|com\d|lpt\d)(?=\s*(\.|$))/i;
 
@@ -44,6 +67,25 @@ export const sinVedados = (nombre: string, reemplazo = ""): string =>
     // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows no los admite en un nombre.
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, reemplazo)
     .replace(RESERVADO, "$1_");
+
+/** El comienzo que cabe en esos bytes: un sistema de archivos mide el nombre así, y una «ñ» ocupa dos. */
+export const recortar = (nombre: string, bytes: number): string =>
+  Buffer.from(nombre)
+    .subarray(0, bytes)
+    .toString()
+    .replace(/\uFFFD$/, "");
+
+/**
+ * El archivo al que lleva un enlace. Guardar reemplaza el archivo: hecho sobre el enlace, la obra quedaría en
+ * dos sitios.
+ */
+export function sinEnlace(archivo: string): string {
+  try {
+    return lstatSync(archivo).isSymbolicLink() ? realpathSync(archivo) : archivo;
+  } catch {
+    return archivo;
+  }
+}
 
 export const leerArchivo = (archivo: string): Uint8Array => readFileSync(archivo);
 
@@ -59,36 +101,80 @@ export function borrarArchivo(archivo: string): void {
 interface OpcionesEscritura {
   reintentosMs?: number;
   esperaInicialMs?: number;
+  /** Corre justo antes de reemplazar el archivo; si falla, el archivo queda como estaba. */
+  comprobar?: () => void;
+}
+
+interface OpcionesAparte extends OpcionesEscritura {
+  /** Corre cuando todo está escrito en el archivo temporal. */
+  alEscribir?: (temporal: string) => Promise<void>;
 }
 
 /** Deja en `destino` el contenido anterior o el nuevo, nunca uno a medias. */
 export function escribirAtomico(destino: string, bytes: Uint8Array, opciones: OpcionesEscritura = {}): void {
-  const temporal = `${destino}.tmp`;
+  const temporal = temporalDe(destino);
   try {
     escribirAlDisco(temporal, bytes, permisosDe(destino));
   } catch (error) {
-    descartar(temporal);
-    throw errorGuardado(
-      destino,
-      causa(error),
-      "libere espacio o revise los permisos de la carpeta, o use",
-      error,
-    );
+    throw sinEscribir(destino, temporal, error);
   }
-  try {
-    renombrar(temporal, destino, opciones);
-  } catch (error) {
-    descartar(temporal);
-    if (esSoloLectura(destino)) {
-      const consejo = "quite esa marca en las propiedades del archivo, o use";
-      throw errorGuardado(destino, "el archivo es de solo lectura", consejo, error);
-    }
-    if (REINTENTABLES.has(codigoDe(error))) throw errorOcupado(destino, error);
-    const consejo = "revise el espacio en disco y los permisos de la carpeta, o use";
-    throw errorGuardado(destino, codigoDe(error) || mensajeDe(error), consejo, error);
-  }
-  if (process.platform !== "win32") asentarCarpeta(dirname(destino));
+  for (const ms of reemplazar(temporal, destino, opciones)) dormir(ms);
 }
+
+/** Lo mismo sin detener el programa: escribe el sistema, y los bytes no se copian. */
+export async function escribirAparte(
+  destino: string,
+  bytes: Uint8Array,
+  opciones: OpcionesAparte = {},
+): Promise<void> {
+  const temporal = temporalDe(destino);
+  try {
+    await escribirAlDiscoAparte(temporal, bytes, permisosDe(destino));
+    await opciones.alEscribir?.(temporal);
+  } catch (error) {
+    const fallo = sinEscribir(destino, temporal, error);
+    // Quien toma la obra borra lo que otros dejaron a medias: entonces, eso es lo que pasó.
+    opciones.comprobar?.();
+    throw fallo;
+  }
+  for (const ms of reemplazar(temporal, destino, opciones)) await esperar(ms);
+}
+
+/** Deja sitio en el nombre para lo que lleva detrás el temporal. */
+const LARGO_TEMPORAL = 240;
+
+/** Propio de cada escritura: dos equipos pueden escribir el mismo archivo a la vez. */
+export const temporalDe = (destino: string): string =>
+  join(
+    dirname(destino),
+    `${recortar(basename(destino), LARGO_TEMPORAL)}.${randomBytes(4).toString("hex")}.tmp`,
+  );
+
+/** Borra lo que dejó a medias quien escribía el archivo. */
+export function quitarRestos(archivo: string): void {
+  const nombre = recortar(basename(archivo), LARGO_TEMPORAL);
+  borrarTemporales(dirname(archivo), resto => {
+    return resto.startsWith(nombre) && /^(\.lock)?(\.[0-9a-f]{8})?\.tmp$/.test(resto.slice(nombre.length));
+  });
+}
+
+const DIA_MS = 24 * 3_600_000;
+
+/** Los de una carpeta donde varios escriben: el que lleva un día ya no es de nadie. */
+export const quitarRestosViejos = (carpeta: string): void =>
+  borrarTemporales(
+    carpeta,
+    resto => resto.endsWith(".tmp") && Date.now() - statSync(join(carpeta, resto)).mtimeMs >= DIA_MS,
+  );
+
+const borrarTemporales = (carpeta: string, sobra: (nombre: string) => boolean): void =>
+  intentar(() => {
+    for (const nombre of readdirSync(carpeta)) {
+      intentar(() => {
+        if (sobra(nombre)) borrarArchivo(join(carpeta, nombre));
+      });
+    }
+  });
 
 /** Una obra que su dueño hizo privada lo sigue siendo al guardarla. */
 const permisosDe = (archivo: string): number =>
@@ -96,8 +182,6 @@ const permisosDe = (archivo: string): number =>
 
 function escribirAlDisco(archivo: string, bytes: Uint8Array, permisos: number): void {
   mkdirSync(dirname(archivo), { recursive: true });
-  // En una carpeta compartida, otro pudo dejar ahí un enlace a un archivo distinto.
-  borrarArchivo(archivo);
   const fd = openSync(archivo, "wx", permisos);
   try {
     writeFileSync(fd, bytes);
@@ -107,19 +191,39 @@ function escribirAlDisco(archivo: string, bytes: Uint8Array, permisos: number): 
   }
 }
 
-function renombrar(temporal: string, destino: string, opciones: OpcionesEscritura): void {
+async function escribirAlDiscoAparte(archivo: string, bytes: Uint8Array, permisos: number): Promise<void> {
+  await mkdir(dirname(archivo), { recursive: true });
+  const abierto = await open(archivo, "wx", permisos);
+  try {
+    await abierto.writeFile(bytes);
+    await abierto.sync();
+  } finally {
+    await abierto.close();
+  }
+}
+
+/** Entrega cuánto esperar antes de cada nuevo intento. */
+function* reemplazar(temporal: string, destino: string, opciones: OpcionesEscritura): Generator<number> {
   const limite = Date.now() + (opciones.reintentosMs ?? 10_000);
   let espera = opciones.esperaInicialMs ?? 50;
-  for (;;) {
-    try {
-      renameSync(temporal, destino);
-      return;
-    } catch (error) {
-      if (!REINTENTABLES.has(codigoDe(error)) || Date.now() >= limite || esSoloLectura(destino)) throw error;
-      dormir(espera);
+  try {
+    for (;;) {
+      opciones.comprobar?.();
+      try {
+        renameSync(temporal, destino);
+        break;
+      } catch (error) {
+        const insistir = REINTENTABLES.has(codigoDe(error)) && Date.now() < limite && !esSoloLectura(destino);
+        if (!insistir) throw sinReemplazar(destino, error);
+      }
+      yield espera;
       espera = Math.min(espera * 2, ESPERA_MAX_MS);
     }
+  } catch (error) {
+    descartar(temporal);
+    throw error;
   }
+  if (process.platform !== "win32") asentarCarpeta(dirname(destino));
 }
 
 /** Esperar no lo remedia, y el programa no responde mientras espera. */
@@ -132,32 +236,49 @@ function esSoloLectura(archivo: string): boolean {
   }
 }
 
-// Un guardado no puede quedar a medias entre dos vueltas del bucle de eventos.
 const dormir = (ms: number): void => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 
-/** Sin esto, un corte de energía puede deshacer el cambio de nombre. */
-function asentarCarpeta(carpeta: string): void {
+/** Lo que no debe impedir lo demás si falla. */
+export function intentar(accion: () => void): void {
   try {
+    accion();
+  } catch {}
+}
+
+/** Sin esto, un corte de energía puede deshacer el cambio de nombre. */
+const asentarCarpeta = (carpeta: string): void =>
+  intentar(() => {
     const fd = openSync(carpeta, "r");
     try {
       fsyncSync(fd);
     } finally {
       closeSync(fd);
     }
-  } catch {}
-}
+  });
 
-function descartar(temporal: string): void {
-  try {
-    borrarArchivo(temporal);
-  } catch {}
-}
+const descartar = (temporal: string): void => intentar(() => borrarArchivo(temporal));
 
 function causa(error: unknown): string {
   const codigo = codigoDe(error);
   if (SIN_ESPACIO.has(codigo)) return "el disco está lleno";
   if (SIN_PERMISO.has(codigo)) return "no hay permiso para escribir en esa carpeta";
   return codigo || mensajeDe(error);
+}
+
+function sinEscribir(destino: string, temporal: string, error: unknown): ErrorGuardado {
+  descartar(temporal);
+  const consejo = "libere espacio o revise los permisos de la carpeta, o use";
+  return errorGuardado(destino, causa(error), consejo, error);
+}
+
+function sinReemplazar(destino: string, error: unknown): ErrorGuardado {
+  if (esSoloLectura(destino)) {
+    const consejo = "quite esa marca en las propiedades del archivo, o use";
+    return errorGuardado(destino, "el archivo es de solo lectura", consejo, error);
+  }
+  if (REINTENTABLES.has(codigoDe(error))) return errorOcupado(destino, error);
+  const consejo = "revise el espacio en disco y los permisos de la carpeta, o use";
+  return errorGuardado(destino, codigoDe(error) || mensajeDe(error), consejo, error);
 }
 
 const errorGuardado = (destino: string, motivo: string, consejo: string, error: unknown): ErrorGuardado =>

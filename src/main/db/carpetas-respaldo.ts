@@ -11,7 +11,7 @@ import {
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { ahoraLocalIso } from "../../common/hora-local";
-import { escribirAtomico, sinVedados } from "./archivos";
+import { escribirAparte, escribirAtomico, sinVedados } from "./archivos";
 import { ErrorEspacio } from "./errores";
 
 /** Un respaldo es una obra completa: se abre como cualquier otra. */
@@ -33,11 +33,32 @@ const FICHA = "obra.json";
 export const ts = (ahora: number): string =>
   ahoraLocalIso(ahora).slice(0, 19).replace(/[-:]/g, "").replace("T", "-");
 
+/** Los que otra ventana está escribiendo: todavía no se ven en la carpeta. */
+const enCamino = new Set<string>();
+
 /** Primer nombre libre de la carpeta: base, base-1, base-2… */
 export function nombreLibre(dir: string, base: string, ext = EXT): string {
   let archivo = join(dir, base + ext);
-  for (let n = 1; existsSync(archivo); n++) archivo = join(dir, `${base}-${n}${ext}`);
+  for (let n = 1; existsSync(archivo) || enCamino.has(archivo); n++)
+    archivo = join(dir, `${base}-${n}${ext}`);
   return archivo;
+}
+
+/** Escribe en el primer nombre libre, sin detener el programa. */
+export async function escribirEnLibre(
+  dir: string,
+  base: string,
+  bytes: Uint8Array,
+  opciones?: Parameters<typeof escribirAparte>[2],
+): Promise<string> {
+  const archivo = nombreLibre(dir, base);
+  enCamino.add(archivo);
+  try {
+    await escribirAparte(archivo, bytes, opciones);
+    return archivo;
+  } finally {
+    enCamino.delete(archivo);
+  }
 }
 
 function leerFicha(dir: string): { obraId: string; nombre: string } | null {

@@ -7,7 +7,7 @@ import {
   TABLES,
   type TipoCampo,
 } from "../../common/schema/index";
-import { ErrorArchivo, ErrorVersion } from "./errores";
+import { ErrorVersion } from "./errores";
 import type { BaseSql } from "./sqlite";
 
 export { ErrorVersion } from "./errores";
@@ -26,18 +26,20 @@ export const sqlType = (campo: DefCampo): string => TIPO_SQL[campo.kind] ?? "TEX
 
 const ddlCampo = (campo: DefCampo): string => `"${campo.key}" ${sqlType(campo)}`.trimEnd();
 
+/** Las que llevan todas las tablas del catálogo. */
+export const COLUMNAS_SISTEMA = [
+  "id TEXT PRIMARY KEY",
+  "ord REAL NOT NULL DEFAULT 0",
+  "hlc TEXT NOT NULL DEFAULT ''",
+  "deleted INTEGER NOT NULL DEFAULT 0",
+];
+
 export function ddlTabla(tabla: NombreTabla): string {
-  const columnas = [
-    "id TEXT PRIMARY KEY",
-    "ord REAL NOT NULL DEFAULT 0",
-    "hlc TEXT NOT NULL DEFAULT ''",
-    "deleted INTEGER NOT NULL DEFAULT 0",
-    ...TABLES[tabla].fields.map(ddlCampo),
-  ];
+  const columnas = [...COLUMNAS_SISTEMA, ...TABLES[tabla].fields.map(ddlCampo)];
   return `CREATE TABLE IF NOT EXISTS "${tabla}" (${columnas.join(", ")})`;
 }
 
-const BASE_DDL = `
+export const TABLAS_FIJAS = `
 CREATE TABLE IF NOT EXISTS meta (obra_id TEXT NOT NULL, schema_version INTEGER NOT NULL, app_version TEXT,
   created_at TEXT, cloud_obra_id TEXT, last_pull_seq INTEGER NOT NULL DEFAULT 0, node_id TEXT);
 CREATE TABLE IF NOT EXISTS outbox (seq INTEGER PRIMARY KEY AUTOINCREMENT, tbl TEXT NOT NULL,
@@ -54,7 +56,7 @@ CREATE TABLE IF NOT EXISTS gestion_eventos (id TEXT PRIMARY KEY, fecha TEXT NOT 
   accion TEXT NOT NULL, huella TEXT NOT NULL);
 `;
 
-const INDICES = `
+export const INDICES = `
 CREATE INDEX IF NOT EXISTS outbox_row ON outbox (tbl, row_id);
 CREATE INDEX IF NOT EXISTS adjuntos_ref ON adjuntos (ref_tbl, ref_id);
 CREATE INDEX IF NOT EXISTS informe_residente_per ON informe_residente (per, sec);
@@ -71,18 +73,6 @@ CREATE INDEX IF NOT EXISTS garantia_renov_garantia ON garantia_renov (garantia);
 export const tablaExiste = (base: BaseSql, nombre: string): boolean =>
   base.valor("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?", nombre) !== undefined;
 
-/** Lo que se ejecutaría al leer o escribir. Ninguna obra lo lleva, salvo esa comprobación. */
-const CON_ORDENES = /\b(trigger|view|virtual|unique|as|check(?!\s*\(\s*id\s*=\s*1\s*\)))\b/i;
-
-/** El archivo de una obra puede venir de cualquiera: va antes de leer sus tablas. */
-export function exigirSoloDatos(base: BaseSql): void {
-  if (base.listas("SELECT sql FROM sqlite_master").some(([sql]) => CON_ORDENES.test(String(sql)))) {
-    throw new ErrorArchivo(
-      "La obra trae órdenes que Marevia no escribe y que podrían cambiar sus cifras sin aviso. No se abrió ni se cambió nada: pida a quien se la envió una copia guardada con Marevia.",
-    );
-  }
-}
-
 /** Las columnas en su orden; ninguna cuando la tabla falta. */
 export const columnasDe = (base: BaseSql, tabla: string): string[] =>
   base.listas("SELECT name FROM pragma_table_info(?)", tabla).map(([nombre]) => String(nombre));
@@ -90,6 +80,31 @@ export const columnasDe = (base: BaseSql, tabla: string): string[] =>
 export function versionActual(base: BaseSql): number {
   if (!tablaExiste(base, "meta")) return 0;
   return Number(base.valor("SELECT schema_version FROM meta LIMIT 1") ?? 0);
+}
+
+const AFINIDAD: Readonly<Record<string, string>> = { REAL: "número", INTEGER: "número", NUMERIC: "número" };
+const afinidad = (tipo: string): string => AFINIDAD[tipo] ?? tipo;
+
+/** SQLite convierte lo que se escribe al tipo de la columna: en una numérica, el código 01.10 sería 1.1. */
+function conOtroTipo(base: BaseSql, tabla: NombreTabla): boolean {
+  const propios = new Map<unknown, string>(
+    [...COLUMNAS_SISTEMA, ...TABLES[tabla].fields.map(ddlCampo)].map(definicion => {
+      const [nombre = "", tipo = ""] = definicion.replaceAll('"', "").split(" ");
+      return [nombre, afinidad(tipo)];
+    }),
+  );
+  return base
+    .listas("SELECT name, upper(type) FROM pragma_table_info(?)", tabla)
+    .some(([nombre, tipo]) => (propios.get(nombre) ?? afinidad(String(tipo))) !== afinidad(String(tipo)));
+}
+
+function rehacer(base: BaseSql, tabla: NombreTabla, hay: Set<string>): void {
+  const propias = ["id", "ord", "hlc", "deleted", ...TABLES[tabla].fields.map(({ key }) => key)];
+  const comunes = propias.filter(columna => hay.has(columna));
+  const lista = comunes.map(columna => `"${columna}"`).join(", ");
+  base.guion(`ALTER TABLE "${tabla}" RENAME TO anterior; ${ddlTabla(tabla)};
+    INSERT INTO "${tabla}" (${lista}) SELECT ${lista} FROM anterior ORDER BY rowid; DROP TABLE anterior`);
+  for (const columna of propias) hay.add(columna);
 }
 
 /** Crea lo que le falta a la obra para el catálogo actual y dice qué agregó. */
@@ -102,13 +117,14 @@ export function asegurarColumnas(base: BaseSql): string[] {
       agregado.push(tabla);
       continue;
     }
+    if (conOtroTipo(base, tabla)) rehacer(base, tabla, hay);
     for (const campo of TABLES[tabla].fields) {
       if (hay.has(campo.key)) continue;
       base.guion(`ALTER TABLE "${tabla}" ADD COLUMN ${ddlCampo(campo)}`);
       agregado.push(`${tabla}.${campo.key}`);
     }
   }
-  base.guion(BASE_DDL + INDICES);
+  base.guion(TABLAS_FIJAS + INDICES);
   return agregado;
 }
 

@@ -27,9 +27,13 @@ export class FilasDb {
   #ordMax = new Map<string, number>();
   protected profundidad = 0;
 
+  /** Escribe lo que solo estaba en memoria: corre antes de que la imagen salga de ella. */
+  antesDeExportar: (() => void) | null = null;
+
   constructor(readonly sql: BaseSql) {}
 
   exportar(): Uint8Array {
+    this.antesDeExportar?.();
     return this.sql.exportar();
   }
 

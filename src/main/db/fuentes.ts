@@ -12,25 +12,41 @@ const FUENTES: Readonly<Record<string, (fila: FilaObra) => unknown>> = {
   bitacora: fila => fila.ref,
 };
 
+/** Con qué se reconoce un código; la primera línea basta. */
+const nombreDe = ({ desc, und, titulo, hechos }: FilaObra): string =>
+  [desc ?? titulo ?? hechos, und].filter(Boolean).join(" · ").split("\n", 1)[0]!;
+
 interface Codigos {
   version: number;
   codigos: ReadonlySet<string>;
+  /** En el mismo orden. */
+  nombres: readonly string[];
 }
 const guardados = new WeakMap<ObraDb, Map<string, Codigos>>();
 
-/** En el orden de la tabla; se vuelven a reunir solo cuando la tabla cambia. */
-export function codigosDeFuente(db: ObraDb, fuente: string): ReadonlySet<string> {
-  if (!Object.hasOwn(FUENTES, fuente)) return new Set();
+const NINGUNO: Codigos = { version: 0, codigos: new Set(), nombres: [] };
+
+function deFuente(db: ObraDb, fuente: string): Codigos {
+  if (!Object.hasOwn(FUENTES, fuente)) return NINGUNO;
   let porFuente = guardados.get(db);
   if (!porFuente) guardados.set(db, (porFuente = new Map()));
   const version = db.versionTabla(fuente);
   const previos = porFuente.get(fuente);
-  if (previos?.version === version) return previos.codigos;
-  const codigos = new Set<string>();
+  if (previos?.version === version) return previos;
+  const nombres = new Map<string, string>();
   for (const fila of db.listado(fuente)) {
     const codigo = FUENTES[fuente]!(fila);
-    if (codigo !== null && codigo !== "") codigos.add(String(codigo));
+    if (codigo === null || codigo === "" || nombres.has(String(codigo))) continue;
+    nombres.set(String(codigo), nombreDe(fila));
   }
-  porFuente.set(fuente, { version, codigos });
-  return codigos;
+  const nuevos = { version, codigos: new Set(nombres.keys()), nombres: [...nombres.values()] };
+  porFuente.set(fuente, nuevos);
+  return nuevos;
 }
+
+/** En el orden de la tabla; se vuelven a reunir solo cuando la tabla cambia. */
+export const codigosDeFuente = (db: ObraDb, fuente: string): ReadonlySet<string> =>
+  deFuente(db, fuente).codigos;
+
+export const nombresDeFuente = (db: ObraDb, fuente: string): readonly string[] =>
+  deFuente(db, fuente).nombres;

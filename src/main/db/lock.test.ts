@@ -3,13 +3,14 @@ import {
   mkdtempSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { hostname, tmpdir } from "node:os";
+import { hostname, tmpdir, uptime } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { sha256 } from "./archivos";
 import {
   describirLock,
@@ -27,6 +28,11 @@ import {
   tomarLock,
 } from "./lock";
 
+vi.mock("node:os", async original => {
+  const os = await original<typeof import("node:os")>();
+  return { ...os, uptime: vi.fn(os.uptime) };
+});
+
 let dir: string;
 let obra: string;
 let huella: string;
@@ -41,7 +47,6 @@ afterEach(() => {
   rmSync(dir, { recursive: true });
 });
 
-const AHORA = Date.parse("2026-03-01T14:05:09.123Z");
 const MIN = 60_000;
 const PID_MUERTO = 2 ** 22 + 1;
 const ajeno: InfoLock = {
@@ -52,27 +57,27 @@ const ajeno: InfoLock = {
   usuario: "rosa",
 };
 
-function dejarLock(contenido: InfoLock | string, edad = 0, ahora = Date.now()) {
+function dejarLock(contenido: InfoLock | string, edad = 0) {
   writeFileSync(rutaLock(obra), typeof contenido === "string" ? contenido : JSON.stringify(contenido));
-  const f = new Date(ahora - edad);
+  const f = new Date(Date.now() - edad);
   utimesSync(rutaLock(obra), f, f);
 }
 
 describe("quién tiene la obra abierta", () => {
   const local = { ...ajeno, host: hostname() };
   it.each<[string, InfoLock | string, number, boolean]>([
-    ["otro equipo, hace 4:59", ajeno, 5 * MIN - 1000, true],
-    ["otro equipo, hace 5:00", ajeno, 5 * MIN, false],
+    ["otro equipo, hace 4:55", ajeno, 5 * MIN - 5000, true],
+    ["otro equipo, hace 5:05", ajeno, 5 * MIN + 5000, false],
     ["otro proceso vivo de este equipo", { ...local, pid: process.ppid }, MIN, true],
-    ["otro proceso de este equipo sin renovar", { ...local, pid: process.ppid }, 5 * MIN, false],
+    ["otro proceso de este equipo sin renovar", { ...local, pid: process.ppid }, 6 * MIN, false],
     ["un proceso muerto de este equipo", { ...local, pid: PID_MUERTO }, 0, false],
     ["este mismo proceso, que ya no la tiene", { ...local, pid: process.pid }, 0, false],
     ["ilegible y reciente", "{", MIN, true],
     ["ilegible y antiguo", "{", 6 * MIN, false],
     ["JSON que no es un bloqueo", "null", MIN, true],
   ])("%s", (_, contenido, edad, vigente) => {
-    dejarLock(contenido, edad, AHORA);
-    expect(lockVigente(obra, AHORA) !== null).toBe(vigente);
+    dejarLock(contenido, edad);
+    expect(lockVigente(obra) !== null).toBe(vigente);
   });
 });
 
@@ -88,9 +93,10 @@ test("tomar, chocar consigo mismo, renovar y soltar", () => {
   ]);
   for (const abrir of [tomarLock, forzarLock]) expect(() => abrir(obra)).toThrow(ErrorAbierta);
   expect(estadoLock(obra, huella)).toBe("propio");
-  dejarLock(mio, 4 * MIN);
+  dejarLock(mio, 6 * MIN);
+  expect(lockVigente(obra)).toEqual(mio);
   expect(renovarLock(obra, huella)).toBe(true);
-  expect(lockVigente(obra, Date.now() + 4 * MIN)).toEqual(mio);
+  expect(Date.now() - statSync(rutaLock(obra)).mtimeMs).toBeLessThan(MIN);
   soltarLock(obra);
   expect(existsSync(rutaLock(obra))).toBe(false);
   expect(estadoLock(obra, huella)).toBe("ajeno");
@@ -109,8 +115,37 @@ test("otro equipo la toma por la fuerza: se detecta y su bloqueo queda", () => {
   expect(leerLock(obra)).toEqual(ajeno);
 });
 
+it.each([-6, 6])("con el reloj de este equipo a %i minutos, el bloqueo vale igual", minutos => {
+  const relojDe = (mins: number) => vi.useFakeTimers({ now: Date.now() + mins * MIN, toFake: ["Date"] });
+  try {
+    dejarLock(ajeno);
+    relojDe(minutos);
+    expect(lockVigente(obra)).toEqual(ajeno);
+    vi.useRealTimers();
+    rmSync(rutaLock(obra));
+
+    // Quien lo renueva es el del reloj cambiado; lo mira otro equipo.
+    tomarLock(obra);
+    dejarLock(leerLock(obra)!, 4 * MIN);
+    relojDe(minutos);
+    renovarLock(obra, huella);
+    vi.useRealTimers();
+    expect(Math.abs(Date.now() - statSync(rutaLock(obra)).mtimeMs)).toBeLessThan(MIN);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("tras reiniciar el equipo, otro programa con el mismo número no retiene la obra", () => {
+  const fecha = new Date(Date.now() - 2 * MIN).toISOString();
+  dejarLock({ ...ajeno, host: hostname(), pid: process.ppid, fecha }, MIN);
+  expect(lockVigente(obra)).not.toBeNull();
+  vi.mocked(uptime).mockReturnValueOnce(30);
+  expect(lockVigente(obra)).toBeNull();
+});
+
 test("si el bloqueo desaparece, decide el contenido de la obra", () => {
-  tomarLock(obra);
+  const mio = tomarLock(obra);
   const sinLock = () => rmSync(rutaLock(obra), { force: true });
   sinLock();
   expect(estadoLock(obra, huella)).toBe("propio");
@@ -119,6 +154,8 @@ test("si el bloqueo desaparece, decide el contenido de la obra", () => {
   writeFileSync(obra, "lo guardó otro");
   expect(estadoLock(obra, huella)).toBe("ajeno");
   rmSync(obra);
+  expect(estadoLock(obra, huella)).toBe("sinArchivo");
+  dejarLock(mio);
   expect(estadoLock(obra, huella)).toBe("sinArchivo");
 });
 

@@ -1,7 +1,7 @@
-import { closeSync, existsSync, openSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
-import { hostname, userInfo } from "node:os";
+import { closeSync, existsSync, openSync, readFileSync, statSync, writeFileSync, writeSync } from "node:fs";
+import { hostname, uptime, userInfo } from "node:os";
 import { resolve } from "node:path";
-import { borrarArchivo, codigoDe, leerArchivo, sha256 } from "./archivos";
+import { borrarArchivo, codigoDe, intentar, leerArchivo, sha256, sinEnlace, temporalDe } from "./archivos";
 import { ErrorAbierta } from "./errores";
 import type { InfoLock } from "./titular";
 
@@ -12,7 +12,7 @@ export { describirLock, fechaHoraLocal, type InfoLock } from "./titular";
 export const LOCK_VENCE_MS = 5 * 60_000;
 const APP = "Marevia";
 
-/** `sinArchivo`: no quedan ni el bloqueo ni la obra; `sinVerificar`: la obra no se pudo leer. */
+/** `sinArchivo`: la obra ya no está en su carpeta; `sinVerificar`: la obra no se pudo leer. */
 export type EstadoLock = "propio" | "ajeno" | "sinArchivo" | "sinVerificar";
 
 /** Los bloqueos que escribió este proceso, por ruta de la obra. */
@@ -20,7 +20,7 @@ const propios = new Map<string, InfoLock>();
 
 /** Dos rutas son el mismo archivo cuando su clave es igual (Windows no distingue mayúsculas). */
 export function claveRuta(archivo: string): string {
-  const ruta = resolve(archivo);
+  const ruta = resolve(sinEnlace(archivo));
   return process.platform === "win32" ? ruta.toLowerCase() : ruta;
 }
 
@@ -67,22 +67,41 @@ export function procesoVive(pid: number): boolean {
   }
 }
 
+/**
+ * La hora según el disco donde está la obra: el bloqueo lleva la suya, y los relojes de dos equipos
+ * pueden diferir en más de lo que dura.
+ */
+function horaDelDisco(archivo: string): number {
+  const muestra = temporalDe(rutaLock(archivo));
+  try {
+    writeFileSync(muestra, "", { flag: "wx" });
+    return statSync(muestra).mtimeMs;
+  } catch {
+    return Date.now();
+  } finally {
+    intentar(() => borrarArchivo(muestra));
+  }
+}
+
+/** Después de reiniciar el equipo, otro programa puede tener el número del que dejó el bloqueo. */
+const deAntesDeArrancar = (info: InfoLock, modificado: number): boolean =>
+  Math.max(modificado, Date.parse(info.fecha) || 0) < Date.now() - uptime() * 1000;
+
 /** Quién tiene la obra abierta ahora, si alguien la tiene. */
-export function lockVigente(archivo: string, ahora = Date.now()): InfoLock | null {
+export function lockVigente(archivo: string): InfoLock | null {
   let modificado: number;
   try {
     modificado = statSync(rutaLock(archivo)).mtimeMs;
   } catch {
     return null;
   }
-  const reciente = ahora - modificado < LOCK_VENCE_MS;
   const info = leerLock(archivo);
-  if (!info) return reciente ? desconocido(modificado) : null;
-  if (info.host === hostname()) {
+  if (info?.host === hostname()) {
     if (info.pid === process.pid) return mismoLock(info, propios.get(claveRuta(archivo))) ? info : null;
-    if (!procesoVive(info.pid)) return null;
+    if (!procesoVive(info.pid) || deAntesDeArrancar(info, modificado)) return null;
   }
-  return reciente ? info : null;
+  if (horaDelDisco(archivo) - modificado >= LOCK_VENCE_MS) return null;
+  return info ?? desconocido(modificado);
 }
 
 export function tomarLock(archivo: string, appName = APP): InfoLock {
@@ -170,7 +189,9 @@ export function estadoLock(archivo: string, huella?: string | null): EstadoLock 
   const propio = propios.get(claveRuta(archivo));
   if (!propio) return "ajeno";
   try {
-    return mismoLock(interpretar(leerTexto(archivo)), propio) ? "propio" : "ajeno";
+    if (!mismoLock(interpretar(leerTexto(archivo)), propio)) return "ajeno";
+    // Cambiarle el nombre o moverla deja el bloqueo: guardar haría otra obra con el nombre anterior.
+    return huella && archivoAusente(archivo) ? "sinArchivo" : "propio";
   } catch (error) {
     // Un antivirus o la red pueden negar la lectura un momento: eso no es perder el bloqueo.
     if (!noExiste(error)) return "sinVerificar";
@@ -191,14 +212,26 @@ export function estadoLock(archivo: string, huella?: string | null): EstadoLock 
 export const lockEsPropio = (archivo: string, huella?: string | null): boolean =>
   estadoLock(archivo, huella) !== "ajeno";
 
+/** Falla si otro tomó la obra. */
+export function exigirLock(archivo: string): void {
+  if (estadoLock(archivo) === "ajeno") throw new ErrorAbierta(leerLock(archivo) ?? desconocido(Date.now()));
+}
+
 /** Mantiene vigente el bloqueo; false cuando ya es de otro. */
 export function renovarLock(archivo: string, huella?: string | null): boolean {
   if (!lockEsPropio(archivo, huella)) return false;
-  const ahora = new Date();
-  try {
-    utimesSync(rutaLock(archivo), ahora, ahora);
-  } catch {}
+  intentar(() => volverAEscribir(rutaLock(archivo)));
   return true;
+}
+
+/** Los mismos bytes en su lugar: la hora la pone el disco, no este equipo, y nadie lo lee a medias. */
+function volverAEscribir(ruta: string): void {
+  const fd = openSync(ruta, "r+");
+  try {
+    writeSync(fd, readFileSync(fd), 0, undefined, 0);
+  } finally {
+    closeSync(fd);
+  }
 }
 
 export function soltarLock(archivo: string): void {

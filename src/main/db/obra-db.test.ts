@@ -204,7 +204,25 @@ it.each([
   "DROP TABLE local; CREATE VIEW local AS SELECT 1 clave, 2 valor",
   "CREATE UNIQUE INDEX u ON contrato (deleted)",
   "ALTER TABLE contrato ADD COLUMN z AS (hex(zeroblob(9)))",
+  "CREATE INDEX i ON meta (hex(zeroblob(9)))",
+  "CREATE INDEX i ON costos (importe COLLATE nocase)",
+  "ALTER TABLE costos DROP COLUMN importe; ALTER TABLE costos ADD COLUMN importe REAL NOT NULL DEFAULT 999",
+  'DROP TABLE recursos; CREATE TABLE recursos (id TEXT, "desc" TEXT PRIMARY KEY)',
+  "DROP TABLE recursos; CREATE TABLE recursos (id TEXT)",
+  "DROP TABLE recursos; CREATE TABLE recursos (id TEXT PRIMARY KEY, ord REAL) WITHOUT ROWID",
 ])("no abre una obra que haría algo por su cuenta: %s", orden => {
   db.sql.guion(orden);
   expect(reabrir).toThrow("órdenes que Marevia no escribe");
+});
+
+test("una columna de más no estorba, y una de otro tipo no cambia lo que se escribe", () => {
+  db.escribir("recursos", { id: "a", precio: 3 });
+  db.sql.guion(`ALTER TABLE recursos ADD COLUMN "año_anterior" REAL; ALTER TABLE recursos ADD COLUMN antes;
+    ALTER TABLE recursos DROP COLUMN cod; ALTER TABLE recursos ADD COLUMN cod REAL`);
+  db = reabrir();
+  db.escribir("recursos", { id: "b", cod: "01.10" });
+  expect(db.listar("recursos").map(({ cod, precio }) => [cod, precio])).toEqual([
+    [null, 3],
+    ["01.10", null],
+  ]);
 });

@@ -5,10 +5,11 @@ import { fmtHlc } from "@marevia/shared/hlc";
 import { esRolObra } from "@marevia/shared/roles";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES } from "../../common/schema/index";
-import { exigirSoloDatos, migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
+import { migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
 import type { FilaDb, FilaParcial } from "./filas-db";
 import { type RelojAdelantado, realinear } from "./realinear";
 import { RemotasDb } from "./remotas";
+import { exigirSoloDatos } from "./solo-datos";
 import type { BaseSql, MotorSql } from "./sqlite";
 
 export type { FilaParcial } from "./filas-db";

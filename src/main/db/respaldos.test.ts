@@ -60,33 +60,33 @@ describe("carpeta de cada obra", () => {
   });
 });
 
-test("rotativos: dos en el mismo segundo se distinguen y quedan los diez últimos", () => {
-  respaldoRotativo(raiz, ID, OBRA, 10, AHORA);
-  for (let i = 0; i < 10; i++) respaldoRotativo(raiz, ID, OBRA, 10, AHORA + Math.max(0, i - 1) * MIN);
+test("rotativos: dos en el mismo segundo se distinguen y quedan los diez últimos", async () => {
+  await respaldoRotativo(raiz, ID, OBRA, 10, AHORA);
+  for (let i = 0; i < 10; i++) await respaldoRotativo(raiz, ID, OBRA, 10, AHORA + Math.max(0, i - 1) * MIN);
   const quedan = copias(join(raiz, ID));
   expect(quedan).toHaveLength(10);
   expect(quedan).not.toContain("20260301-140509.vantrel");
   expect(quedan).toContain("20260301-140509-1.vantrel");
 });
 
-test("una copia fechada con el reloj adelantado no desplaza a las nuevas", () => {
-  for (const i of [1, 2]) respaldoRotativo(raiz, ID, OBRA, 2, AHORA + i * 900 * DIA);
-  const nueva = respaldoRotativo(raiz, ID, OBRA, 2, AHORA);
+test("una copia fechada con el reloj adelantado no desplaza a las nuevas", async () => {
+  for (const i of [1, 2]) await respaldoRotativo(raiz, ID, OBRA, 2, AHORA + i * 900 * DIA);
+  const nueva = await respaldoRotativo(raiz, ID, OBRA, 2, AHORA);
   expect(copias(join(raiz, ID))).toContain(basename(nueva));
 });
 
-test("diarios: uno por día de Lima, los siete últimos", () => {
+test("diarios: uno por día de Lima, los siete últimos", async () => {
   const noche = Date.parse("2026-03-02T04:59:00Z");
-  for (let d = 0; d < 8; d++) respaldoDiario(raiz, ID, OBRA, noche + d * DIA);
-  const ultimo = respaldoDiario(raiz, ID, utf8("más tarde"), noche + 7 * DIA - MIN);
+  for (let d = 0; d < 8; d++) await respaldoDiario(raiz, ID, OBRA, noche + d * DIA);
+  const ultimo = await respaldoDiario(raiz, ID, utf8("más tarde"), noche + 7 * DIA - MIN);
   expect(readFileSync(ultimo, "utf8")).toBe("obra");
   expect(copias(join(raiz, ID))).toEqual([2, 3, 4, 5, 6, 7, 8].map(d => `diario-2026030${d}.vantrel`));
 });
 
-test("la lista reconoce cada copia por su nombre", () => {
+test("la lista reconoce cada copia por su nombre", async () => {
   respaldoCierre(raiz, ID, 3, OBRA, AHORA, "Puente");
   respaldoOperacion(raiz, ID, "Antes de migrar a V2", OBRA, AHORA, "Puente");
-  respaldoRotativo(raiz, ID, OBRA, 10, AHORA, "Puente");
+  await respaldoRotativo(raiz, ID, OBRA, 10, AHORA, "Puente");
   mkdirSync(join(raiz, "abcdefghij"));
   writeFileSync(join(raiz, "abcdefghij", "diario-20260301.vantrel"), "x");
   const lista = listarRespaldos(raiz).map(r => [r.nombreObra, r.nombre, r.tipo]);

@@ -1,15 +1,17 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { pad } from "../../common/valores";
-import { borrarArchivo, escribirAtomico } from "./archivos";
+import { borrarArchivo, escribirAparte, quitarRestosViejos } from "./archivos";
 import {
   carpetaRespaldo,
   carpetasRespaldos,
   EXT,
   entradas,
+  escribirEnLibre,
   escribirRespaldo,
   nombreLibre,
   ts,
+  verificarEspacioRespaldo,
 } from "./carpetas-respaldo";
 
 export {
@@ -47,6 +49,7 @@ const diaDeLima = new Intl.DateTimeFormat("sv-SE", { timeZone: "America/Lima" })
 
 /** Borra las copias más antiguas; la que esté en uso se borrará con la siguiente. */
 function podar(dir: string, deAntiguoANuevo: string[], max: number): void {
+  quitarRestosViejos(dir);
   for (const nombre of deAntiguoANuevo.slice(0, Math.max(0, deAntiguoANuevo.length - max))) {
     try {
       borrarArchivo(join(dir, nombre));
@@ -76,34 +79,35 @@ function porSello(forma: RegExp, ahora: string) {
   };
 }
 
-export function respaldoRotativo(
+export async function respaldoRotativo(
   raiz: string,
   obraId: string,
   bytes: Uint8Array,
   max = RESPALDOS_ROTATIVOS,
   ahora = Date.now(),
   nombreObra?: string,
-): string {
+): Promise<string> {
   const dir = carpetaRespaldo(raiz, obraId, nombreObra);
   const sello = ts(ahora);
-  const archivo = escribirRespaldo(nombreLibre(dir, sello), dir, bytes);
+  verificarEspacioRespaldo(dir, bytes.length);
+  const archivo = await escribirEnLibre(dir, sello, bytes);
   podar(dir, nombres(dir, ROTATIVO).sort(porSello(ROTATIVO, sello)), max);
   return archivo;
 }
 
 /** El primer guardado del día vale; los siguientes no lo reemplazan. */
-export function respaldoDiario(
+export async function respaldoDiario(
   raiz: string,
   obraId: string,
   bytes: Uint8Array,
   ahora = Date.now(),
   nombre?: string,
   max = RESPALDOS_DIARIOS,
-): string {
+): Promise<string> {
   const dir = carpetaRespaldo(raiz, obraId, nombre);
   const dia = diaDeLima.format(ahora).replaceAll("-", "");
   const archivo = join(dir, `diario-${dia}${EXT}`);
-  if (!existsSync(archivo)) escribirAtomico(archivo, bytes);
+  if (!existsSync(archivo)) await escribirAparte(archivo, bytes);
   podar(dir, nombres(dir, DIARIO).sort(porSello(DIARIO, dia)), max);
   return archivo;
 }

@@ -4,13 +4,14 @@ import { existsSync, statSync } from "node:fs";
 import { basename } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { type ContextoSesion, copiaPreviaSiHaceFalta, independizar, motivoSinCopia } from "./apertura";
-import { escribirAtomico, leerArchivo, sha256 } from "./archivos";
+import { escribirAparte, escribirAtomico, leerArchivo, sha256, sha256Aparte, sinEnlace } from "./archivos";
 import { ErrorArchivo, ErrorGuardado, ErrorLockPerdido } from "./errores";
 import { Historial } from "./historial";
 import {
   claveRuta,
   type EstadoLock,
   estadoLock,
+  exigirLock,
   huellaArchivo,
   leerLock,
   olvidarLock,
@@ -77,6 +78,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   #ultimoRespaldo = 0;
   #cerrada = false;
   readonly #relojes: NodeJS.Timeout[] = [];
+  #turno: Promise<unknown> | null = null;
 
   constructor(
     readonly ctx: ContextoSesion,
@@ -131,8 +133,8 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
 
   async guardar({ forzarRespaldo = false } = {}): Promise<void> {
     if (this.soloLectura) throw new ErrorUsuario(MSG_SOLO_LECTURA);
-    if (forzarRespaldo) this.#ultimoRespaldo = 0;
-    this.guardarOAvisar();
+    const siempre = forzarRespaldo || this.#turno === null;
+    await this.#guardarEnTurno(siempre, forzarRespaldo);
   }
 
   /** Guarda si hay cambios; si no, renueva el bloqueo. Nunca falla: los errores van en los eventos. */
@@ -140,7 +142,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     if (this.#cerrada || !this.ruta || this.soloLectura) return false;
     const { sucio } = this;
     try {
-      if (sucio) this.guardarOAvisar();
+      if (sucio) await this.#guardarEnTurno();
       else this.renovar();
       return sucio;
     } catch {
@@ -148,25 +150,82 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     }
   }
 
+  /** Lo que escribe la obra va de uno en uno: dos guardados a la vez podrían dejar el más antiguo. */
+  #enTurno<T>(tarea: () => Promise<T>): Promise<T> {
+    const hecha = this.#turno ? this.#turno.then(tarea) : tarea();
+    const turno = hecha.then(
+      () => {},
+      () => {},
+    );
+    this.#turno = turno;
+    void turno.then(() => {
+      if (this.#turno === turno) this.#turno = null;
+    });
+    return hecha;
+  }
+
+  /** Lo que ya guardó quien estaba antes no se escribe otra vez. */
+  #guardarEnTurno(siempre = false, forzarRespaldo = false): Promise<void> {
+    return this.#enTurno(async () => {
+      if (forzarRespaldo) this.#ultimoRespaldo = 0;
+      if (siempre || this.sucio) await this.#guardarOAvisar();
+    });
+  }
+
   /** Un fallo que se repite igual se avisa una sola vez. */
-  guardarOAvisar(): void {
+  async #guardarOAvisar(): Promise<void> {
     try {
-      this.guardarSync();
+      // Pudo perder el bloqueo mientras esperaba su turno.
+      if (this.soloLectura) throw new ErrorUsuario(MSG_SOLO_LECTURA);
+      await this.#guardar();
     } catch (error) {
       if (mensajeDe(error) !== this.errorGuardado) {
         this.errorGuardado = mensajeDe(error);
         this.emit("errorGuardado", error as Error);
       }
-      this.#apartar();
+      await this.#apartar();
       throw error;
     }
   }
 
-  #apartar(): void {
-    if (this.sucio) this.#sinGuardar.escribir(this.ctx.carpetaRespaldos, this.db, this.nombre);
+  async #apartar(): Promise<void> {
+    if (this.sucio) await this.#sinGuardar.escribir(this.ctx.carpetaRespaldos, this.db, this.nombre);
   }
 
-  guardarSync(): void {
+  /** La imagen se toma de una vez; su huella y su escritura no detienen las ventanas. */
+  async #guardar(): Promise<void> {
+    const ruta = this.#exigirGuardable();
+    const { version } = this.db;
+    const bytes = this.db.exportar();
+    const huella = await this.#escribir(ruta, bytes, () => void this.#exigirGuardable());
+    this.#asentar(huella, version);
+    await this.#respaldar(bytes);
+    this.#avisarGuardado();
+  }
+
+  /** Devuelve la huella de lo escrito. */
+  async #escribir(ruta: string, bytes: Uint8Array, comprobar: () => void): Promise<string> {
+    let huella = "";
+    const alEscribir = async (temporal: string) => void (huella = await sha256Aparte(bytes, temporal));
+    try {
+      await escribirAparte(ruta, bytes, { alEscribir, comprobar });
+    } catch (error) {
+      if (ruta === this.ruta) this.#huellaFallida = huella;
+      throw error;
+    }
+    return huella;
+  }
+
+  /** La obra recién creada: quien la crea la recibe ya escrita. */
+  guardarNueva(): void {
+    const ruta = this.#exigirGuardable();
+    const bytes = this.db.exportar();
+    escribirAtomico(ruta, bytes, { comprobar: () => void this.#exigirGuardable() });
+    this.#asentar(sha256(bytes), this.db.version);
+    void this.#enTurno(() => this.#respaldar(bytes));
+  }
+
+  #exigirGuardable(): string {
     const { ruta } = this;
     if (!ruta) throw new ErrorUsuario("La obra no tiene archivo. Use Guardar como.");
     const estado = this.#estado(ruta);
@@ -181,24 +240,21 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
         "No se pudo leer el archivo de la obra para comprobar que nadie más lo cambió (puede estar en la red o revisándolo un antivirus). No se guardó: Marevia lo intentará de nuevo. Sus cambios siguen abiertos.",
       );
     }
-    const { version } = this.db;
-    const bytes = this.db.exportar();
-    try {
-      escribirAtomico(ruta, bytes);
-    } catch (error) {
-      this.#huellaFallida = sha256(bytes);
-      throw error;
-    }
-    this.confirmarGuardado(bytes, version);
+    return ruta;
   }
 
-  /** El archivo ya está completo en el disco: lo que sigue no puede hacer fallar el guardado. */
-  confirmarGuardado(bytes: Uint8Array, version: number): void {
-    this.versionGuardada = version;
-    this.#huella = sha256(bytes);
+  /**
+   * El archivo ya está completo en el disco. Solo cuenta como guardado si el bloqueo sigue siendo de esta
+   * sesión: quien lo tome desde ahora leerá lo escrito.
+   */
+  #asentar(huella: string, version: number): void {
+    this.#huella = huella;
     this.#marca = marcaDe(this.ruta!);
-    renovarLock(this.ruta!, this.#huella);
-    this.#respaldar(bytes);
+    if (!renovarLock(this.ruta!, huella)) throw this.perderCerrojo();
+    this.versionGuardada = version;
+  }
+
+  #avisarGuardado(): void {
     this.#sinGuardar.quitar();
     if (this.errorGuardado !== null) {
       this.errorGuardado = null;
@@ -207,26 +263,27 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     this.emit("guardado", { ruta: this.ruta! });
   }
 
-  #respaldar(bytes: Uint8Array): void {
+  /** Un respaldo que falla no hace fallar el guardado. */
+  async #respaldar(bytes: Uint8Array): Promise<void> {
     const { ctx, nombre, obraId } = this;
     const ahora = this.#ahora();
     const fallos: string[] = [];
-    const intentar = (cual: string, respaldo: () => void) => {
+    const intentar = async (cual: string, respaldo: () => Promise<unknown>) => {
       try {
-        respaldo();
+        await respaldo();
       } catch (error) {
         fallos.push(`${cual}: ${mensajeDe(error)}`);
       }
     };
     const diarios = ctx.respaldosDiarios ?? RESPALDOS_DIARIOS;
     const rotativos = ctx.respaldosRotativos ?? RESPALDOS_ROTATIVOS;
-    intentar("Respaldo diario", () =>
+    await intentar("Respaldo diario", () =>
       respaldoDiario(ctx.carpetaRespaldos, obraId, bytes, ahora, nombre, diarios),
     );
     // En valor absoluto: con el reloj atrasado no habría copias hasta alcanzar la hora anterior.
     if (Math.abs(ahora - this.#ultimoRespaldo) >= (ctx.respaldoCadaMs ?? 10 * MINUTO)) {
-      intentar("Respaldo rotativo", () => {
-        respaldoRotativo(ctx.carpetaRespaldos, obraId, bytes, rotativos, ahora, nombre);
+      await intentar("Respaldo rotativo", async () => {
+        await respaldoRotativo(ctx.carpetaRespaldos, obraId, bytes, rotativos, ahora, nombre);
         this.#ultimoRespaldo = ahora;
       });
     }
@@ -264,11 +321,17 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
    * Sigue en otro archivo, como obra independiente. En el mismo archivo conserva su identidad: así
    * vuelve a escribirse la que quedó en solo lectura, si nadie la cambió entre tanto.
    */
-  async guardarComo(destino: string): Promise<void> {
+  guardarComo(destino: string): Promise<void> {
+    return this.#enTurno(() => this.#guardarComo(sinEnlace(destino)));
+  }
+
+  async #guardarComo(destino: string): Promise<void> {
     const mismo = this.ruta !== undefined && claveRuta(this.ruta) === claveRuta(destino);
     const lockPropio = mismo && this.#tieneLock;
+    const { version } = this.db;
     let copia: ObraDb | undefined;
     let bytes: Uint8Array;
+    let huella: string;
     if (lockPropio) this.#exigirLock(destino);
     else tomarLock(destino);
     try {
@@ -278,12 +341,16 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
         independizar(copia);
       }
       bytes = (copia ?? this.db).exportar();
-      escribirAtomico(destino, bytes);
+      huella = await this.#escribir(destino, bytes, () =>
+        lockPropio ? this.#exigirLock(destino) : exigirLock(destino),
+      );
     } catch (error) {
       if (!lockPropio) soltar(destino);
       copia?.cerrar();
       throw error;
     }
+    // Lo editado mientras se escribía queda por guardar.
+    const alDia = this.db.version === version;
     if (copia) {
       if (this.#tieneLock) soltar(this.ruta!);
       independizar(this.db, copia.meta().obra_id);
@@ -295,13 +362,15 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     this.soloLectura = false;
     this.cerrojoPerdido = false;
     this.#ultimoRespaldo = 0;
-    this.confirmarGuardado(bytes, this.db.version);
+    this.#asentar(huella, alDia ? this.db.version : version);
+    await this.#respaldar(bytes);
+    this.#avisarGuardado();
   }
 
   #exigirLock(archivo: string): void {
     const estado = this.#estado(archivo);
     if (estado === "ajeno") throw this.perderCerrojo();
-    if (estado !== "propio") {
+    if (estado === "sinVerificar") {
       throw new ErrorGuardado(
         "No se pudo verificar el archivo. Sus cambios siguen abiertos; vuelva a intentar.",
       );
@@ -330,7 +399,9 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
 
   renovar(): void {
     if (!this.ruta || !this.#tieneLock) return;
-    if (this.#estado(this.ruta) === "ajeno" || !renovarLock(this.ruta, this.#huella)) this.perderCerrojo();
+    if (this.#estado(this.ruta) !== "ajeno" && renovarLock(this.ruta, this.#huella)) return;
+    this.perderCerrojo();
+    void this.#enTurno(() => this.#apartar());
   }
 
   /** Una carpeta sincronizada trae lo que guardó otro equipo sin tocar el bloqueo de este. */
@@ -360,14 +431,13 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     this.cerrojoPerdido = true;
     this.errorGuardado = error.message;
     this.emit("errorGuardado", error);
-    this.#apartar();
     return error;
   }
 
   /** Deja la obra para quien quiera editarla; antes guarda lo que falte. */
-  pasarASoloLectura(): true {
+  async pasarASoloLectura(): Promise<true> {
+    while (!this.#cerrada && this.#tieneLock && this.sucio) await this.#guardarEnTurno();
     if (this.#cerrada) return true;
-    if (this.#tieneLock && this.sucio) this.guardarOAvisar();
     this.soloLectura = true;
     this.#soltarLock();
     return true;
@@ -375,13 +445,20 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
 
   /** Si no se puede guardar, la sesión sigue abierta con sus cambios. */
   async cerrar({ guardar = true } = {}): Promise<void> {
+    // Mientras se escribe pueden llegar otras ediciones.
+    while (this.#turno || (guardar && this.#porGuardar())) {
+      await (this.#turno ?? this.#guardarEnTurno());
+    }
     if (this.#cerrada) return;
-    if (guardar && !this.soloLectura && this.ruta && this.sucio) this.guardarOAvisar();
     this.#soltarLock();
     for (const reloj of this.#relojes) clearInterval(reloj);
     this.#cerrada = true;
     this.db.cerrar();
     this.emit("cerrada");
+  }
+
+  #porGuardar(): boolean {
+    return !this.#cerrada && !this.soloLectura && this.ruta !== undefined && this.sucio;
   }
 
   #soltarLock(): void {

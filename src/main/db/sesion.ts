@@ -1,4 +1,5 @@
 // Una obra abierta: cómo nace y cómo se abre. Guardar y cerrar, en sesion-archivo; editar, en ediciones.
+import { randomUUID } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
 import { basename } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
@@ -13,7 +14,8 @@ import {
   independizar,
   motivoSinCopia,
 } from "./apertura";
-import { leerArchivo, sha256 } from "./archivos";
+import { leerArchivo, quitarRestos, sha256, sinEnlace } from "./archivos";
+import { esIdObra } from "./carpetas-respaldo";
 import { limpiarDuplicadosUnicos } from "./claves-unicas";
 import { SesionEdiciones } from "./ediciones";
 import { ErrorArchivo } from "./errores";
@@ -69,7 +71,7 @@ export class ObraSesion extends SesionEdiciones {
     sesion.versionGuardada = -1;
     if (ruta) {
       try {
-        sesion.guardarSync();
+        sesion.guardarNueva();
       } catch (error) {
         void sesion.cerrar({ guardar: false });
         throw error;
@@ -80,16 +82,16 @@ export class ObraSesion extends SesionEdiciones {
 
   static abrir(
     ctx: ContextoSesion,
-    ruta: string,
+    pedida: string,
     { soloLectura = false, forzar = false }: OpcionesApertura = {},
   ): ObraSesion {
-    const tamano = statSync(ruta, { throwIfNoEntry: false })?.size;
-    if (tamano === undefined) throw new ErrorArchivo(`No se encontró el archivo: ${ruta}`);
-    if (tamano === 0) throw errorVacio(basename(ruta));
+    const ruta = sinEnlace(pedida);
+    exigirLegible(ruta);
     // Primero el bloqueo: lo que se lea después ya no lo puede cambiar otro.
     if (!soloLectura) (forzar ? forzarLock : tomarLock)(ruta);
     const inicio: EstadoInicial = { ruta, soloLectura, tieneLock: !soloLectura };
     try {
+      if (inicio.tieneLock) quitarRestos(ruta);
       const bytes = leerArchivo(ruta);
       if (inicio.tieneLock) respaldarOriginal(ctx, bytes, inicio);
       const db = abrirBytes(ctx, bytes, ruta);
@@ -106,6 +108,22 @@ export class ObraSesion extends SesionEdiciones {
       if (inicio.tieneLock) soltar(ruta);
       throw error;
     }
+  }
+}
+
+/** Node no lee de una vez un archivo más grande. */
+const TAMANO_MAX = 2 ** 31 - 1;
+
+function exigirLegible(ruta: string): void {
+  const estado = statSync(ruta, { throwIfNoEntry: false });
+  const nombre = basename(ruta);
+  if (!estado) throw new ErrorArchivo(`No se encontró el archivo: ${ruta}`);
+  if (!estado.isFile()) throw new ErrorArchivo(`"${nombre}" es una carpeta, no el archivo de una obra.`);
+  if (estado.size === 0) throw errorVacio(nombre);
+  if (estado.size > TAMANO_MAX) {
+    throw new ErrorArchivo(
+      `"${nombre}" pesa más de 2 GB y Marevia no puede abrirlo. Su archivo no cambió: abra un respaldo anterior desde Preferencias → Respaldos.`,
+    );
   }
 }
 
@@ -149,6 +167,8 @@ function buscarApartados(ctx: ContextoSesion, db: ObraDb, huella: string): Cambi
 
 /** Lo que se corrige en memoria al abrir; no cuenta como cambio del usuario. */
 function ponerAlDia(db: ObraDb, conLock: boolean): void {
+  // Da nombre a la carpeta de respaldos: sin uno válido, la obra no los tendría.
+  if (!esIdObra(db.meta().obra_id)) db.setMeta({ obra_id: randomUUID() });
   const enNube = !!db.meta().cloud_obra_id;
   if (!enNube && !db.obtenerDb("proyecto", "proyecto")) {
     db.escribir("proyecto", { id: "proyecto", ...PROYECTO_DEFECTO });

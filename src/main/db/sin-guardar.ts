@@ -1,7 +1,8 @@
 // Los cambios que no se pudieron guardar, fuera de la memoria: si el programa muere antes de lograrlo, la obra los ofrece al abrirse.
 import { renameSync } from "node:fs";
 import { dirname } from "node:path";
-import { borrarArchivo, escribirAtomico, leerArchivo, sha256 } from "./archivos";
+import { borrarArchivo, escribirAparte, leerArchivo, sha256 } from "./archivos";
+import { escribirEnLibre } from "./carpetas-respaldo";
 import type { ObraDb } from "./obra-db";
 import { carpetaRespaldo, listarRespaldos, nombreLibre, ts } from "./respaldos";
 
@@ -9,18 +10,24 @@ const NOMBRE = "sin-guardar";
 /** La de otra obra abierta con la misma identidad (una copia hecha a mano) lleva un número. */
 const SIN_OFRECER = /^sin-guardar(-\d{1,3})?\.vantrel$/;
 
+const SIN_ESPERAR = { reintentosMs: 0 };
+
 /** La copia de una sesión. Nada de lo suyo falla: lo que el usuario debe atender es el guardado. */
 export class CopiaSinGuardar {
   #archivo: string | null = null;
   #version = -1;
 
   /** Cada copia reemplaza a la anterior, porque lleva la obra entera; no exige reserva de espacio. */
-  escribir(raiz: string, db: ObraDb, nombreObra: string): void {
+  async escribir(raiz: string, db: ObraDb, nombreObra: string): Promise<void> {
     const { version } = db;
     if (this.#version === version) return;
     try {
-      this.#archivo ??= nombreLibre(carpetaRespaldo(raiz, db.meta().obra_id, nombreObra), NOMBRE);
-      escribirAtomico(this.#archivo, db.exportar(), { reintentosMs: 0 });
+      const bytes = db.exportar();
+      if (this.#archivo) await escribirAparte(this.#archivo, bytes, SIN_ESPERAR);
+      else {
+        const dir = carpetaRespaldo(raiz, db.meta().obra_id, nombreObra);
+        this.#archivo = await escribirEnLibre(dir, NOMBRE, bytes, SIN_ESPERAR);
+      }
       this.#version = version;
     } catch {}
   }

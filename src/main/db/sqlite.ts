@@ -8,6 +8,8 @@ export interface MotorSql {
   crear(): BaseSql;
   /** No conserva ni cambia `bytes`. Una imagen dañada puede fallar recién en la primera consulta. */
   abrir(bytes: Uint8Array): BaseSql;
+  /** Para leer poco de un archivo grande sin traerlo a memoria. No lo cambia ni lo bloquea. */
+  abrirArchivo(ruta: string): BaseSql;
 }
 
 type Binario = typeof Database;
@@ -24,6 +26,8 @@ function crearMotor(Binario: Binario, ruta?: string): MotorSql {
   return {
     crear: () => new BaseSql(new Binario(":memory:", opciones)),
     abrir: bytes => new BaseSql(new Binario(sinWal(bytes), opciones)),
+    abrirArchivo: ruta =>
+      new BaseSql(new Binario(ruta, { ...opciones, readonly: true, fileMustExist: true })),
   };
 }
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { expect, it, vi } from "vitest";
-import { escribirAtomico } from "./archivos";
+import { escribirAtomico, quitarRestos } from "./archivos";
 import { forzarLock, soltarLock, tomarLock } from "./lock";
 
 // Así falla Node 24 en Windows: con tildes en la ruta no borra nada, y no lo dice.
@@ -20,6 +20,7 @@ it("una obra con tildes en su ruta se guarda, se cierra y se vuelve a abrir", ()
   writeFileSync(`${obra}.tmp`, "resto de un corte");
   tomarLock(obra);
   escribirAtomico(obra, utf8("obra"));
+  quitarRestos(obra);
   soltarLock(obra);
   forzarLock(obra);
   soltarLock(obra);

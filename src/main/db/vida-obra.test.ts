@@ -1,5 +1,16 @@
 import { once } from "node:events";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba, tomarDesdeOtroEquipo } from "../../../pruebas/sesion-de-prueba";
@@ -93,6 +104,23 @@ describe("edición rechazada", () => {
   });
 });
 
+it("lo editado mientras se escribe queda por guardar, y cerrar lo espera", async () => {
+  const obra = ObraSesion.nueva(ctx, ruta);
+  await obra.guardar();
+  for (const guardar of [() => obra.guardar(), () => obra.guardarComo(`${ruta}.copia.vantrel`)]) {
+    const guardado = guardar();
+    obra.guardarFilas("partidas", [partida("01")]);
+    await guardado;
+    expect(obra.sucio).toBe(true);
+  }
+  const guardado = obra.guardar();
+  obra.guardarFilas("partidas", [partida("02")]);
+  await Promise.all([obra.cerrar(), guardado]);
+  const abierta = ObraSesion.abrir(ctx, obra.ruta!);
+  expect(codigos(abierta)).toEqual(["01", "01", "02"]);
+  await abierta.cerrar();
+});
+
 describe("una obra, un solo escritor", () => {
   it("la segunda sesión se rechaza o abre en solo lectura", async () => {
     const obra = ObraSesion.nueva(ctx, ruta);
@@ -152,6 +180,28 @@ describe("una obra, un solo escritor", () => {
     await enDisco.cerrar();
   });
 
+  it("si otro equipo la toma mientras se escribe, queda lo del otro", async () => {
+    const obra = ObraSesion.nueva(ctx, ruta);
+    obra.guardarFilas("partidas", [partida("01")]);
+    const enDisco = readFileSync(ruta);
+    const guardado = obra.guardar();
+    tomarDesdeOtroEquipo(ruta);
+    await expect(guardado).rejects.toThrow(ErrorLockPerdido);
+    expect([readFileSync(ruta).equals(enDisco), obra.sucio]).toEqual([true, true]);
+    expect(readdirSync(raiz).filter(nombre => nombre.endsWith(".tmp"))).toEqual([]);
+  });
+
+  it("con otro nombre en el disco, guardar avisa en vez de hacer otra obra con el anterior", async () => {
+    const obra = ObraSesion.nueva(ctx, ruta);
+    obra.guardarFilas("partidas", [partida("01")]);
+    renameSync(ruta, `${ruta}.otra`);
+    await expect(obra.guardar()).rejects.toThrow("ya no está en su carpeta");
+    expect(existsSync(ruta)).toBe(false);
+    await obra.guardarComo(ruta);
+    expect([existsSync(ruta), obra.sucio]).toEqual([true, false]);
+    await obra.cerrar();
+  });
+
   it("sin su carpeta no guarda, y cerrar la deja abierta con sus cambios", async () => {
     const obra = ObraSesion.nueva(ctx, ruta);
     obra.guardarFilas("partidas", [partida("01")]);
@@ -203,6 +253,43 @@ describe("abrir un archivo", () => {
       "aviso",
       expect.stringContaining(sinCarpeta),
     ]);
+  });
+
+  it.skipIf(process.platform === "win32")("un enlace sigue siéndolo, y comparte el bloqueo", async () => {
+    await ObraSesion.nueva(ctx, ruta).cerrar();
+    const enlace = join(raiz, `enlace ${n}.vantrel`);
+    symlinkSync(ruta, enlace);
+    const obra = ObraSesion.abrir(ctx, enlace);
+    expect(() => ObraSesion.abrir(ctx, ruta)).toThrow(ErrorAbierta);
+    obra.guardarFilas("partidas", [partida("01")]);
+    await obra.cerrar();
+    expect(lstatSync(enlace).isSymbolicLink()).toBe(true);
+    const guardada = ObraSesion.abrir(ctx, ruta);
+    expect(codigos(guardada)).toEqual(["01"]);
+    await guardada.cerrar();
+  });
+
+  it("con un identificador que no vale recibe otro, y tiene respaldos", async () => {
+    const { db } = ObraSesion.nueva(ctx);
+    db.setMeta({ obra_id: "../otra" });
+    writeFileSync(ruta, db.exportar());
+    const obra = ObraSesion.abrir(ctx, ruta);
+    await obra.guardar();
+    expect([obra.errorRespaldo, listarRespaldos(ctx.carpetaRespaldos, obra.obraId).length]).toEqual([
+      null,
+      2,
+    ]);
+    await obra.cerrar();
+  });
+
+  it("una carpeta o un archivo enorme se rechazan con sus palabras", () => {
+    mkdirSync(ruta);
+    expect(() => ObraSesion.abrir(ctx, ruta)).toThrow(`"obra ${n}.vantrel" es una carpeta`);
+    const enorme = `${ruta}.vantrel`;
+    writeFileSync(enorme, "");
+    truncateSync(enorme, 2 ** 31);
+    expect(() => ObraSesion.abrir(ctx, enorme)).toThrow("pesa más de 2 GB");
+    rmSync(enorme);
   });
 
   const sana = () => ObraSesion.nueva(ctx).db.exportar();
@@ -280,7 +367,7 @@ it("guarda sola cada cierto tiempo, y al pasar a solo lectura no pierde lo últi
   await once(obra, "guardado");
   expect(obra.sucio).toBe(false);
   obra.guardarFilas("partidas", [partida("02")]);
-  obra.pasarASoloLectura();
+  await obra.pasarASoloLectura();
   const editor = ObraSesion.abrir(ctx, ruta);
   expect([codigos(editor), obra.soloLectura, obra.estaCerrada]).toEqual([["01", "02"], true, false]);
   await obra.cerrar();
@@ -324,10 +411,8 @@ it("dos archivos de la misma obra apartan cada uno lo suyo, también junto a res
   writeFileSync(copia, guardada);
   const sesiones = [obra, ObraSesion.abrir(ctx, copia)];
   for (const archivo of [ruta, copia]) for (const f of [archivo, rutaLock(archivo)]) rmSync(f);
-  for (const [i, sesion] of sesiones.entries()) {
-    sesion.guardarFilas("partidas", [partida(`0${i}`)]);
-    await sesion.autoguardar();
-  }
+  for (const [i, sesion] of sesiones.entries()) sesion.guardarFilas("partidas", [partida(`0${i}`)]);
+  await Promise.all(sesiones.map(sesion => sesion.autoguardar()));
   for (const sesion of sesiones) await sesion.cerrar({ guardar: false });
 
   writeFileSync(ruta, guardada);
@@ -345,6 +430,7 @@ it("dos archivos de la misma obra apartan cada uno lo suyo, también junto a res
 it("con el reloj atrasado sigue habiendo respaldos", async () => {
   let ahora = Date.now();
   const obra = ObraSesion.nueva({ ...ctx, now: () => ahora }, ruta);
+  await obra.guardar();
   ahora -= 3_600_000;
   await obra.guardar();
   const rotativos = listarRespaldos(ctx.carpetaRespaldos, obra.obraId).filter(r => r.tipo === "rotativo");

@@ -5,7 +5,7 @@ import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraSesion } from "../db/sesion";
 import { penalidadesParaMotor } from "../servicios/contrato/penalidades-montos";
-import { type AdaptacionMetrados, adaptarMetrados } from "../servicios/metrados/metrados-motor";
+import { type AdaptacionMetrados, AdaptadorMetrados } from "../servicios/metrados/metrados-motor";
 import { sinPresupuestosPropios } from "../servicios/presupuesto/subpresupuestos-filas";
 import { conservarLista } from "./memoria";
 
@@ -26,10 +26,10 @@ const fijar = <F extends object>(filas: readonly F[]): readonly F[] =>
 
 /** La entrada de una ventana: una tabla que no cambió llega al motor como la misma lista. */
 export class CacheInput {
-  readonly #adaptar = memorizar((metrados: Lista, partidas: Lista, proyecto: Lista): AdaptacionMetrados => {
-    const adaptacion = adaptarMetrados(metrados, partidas, filaDe(proyecto));
-    return { ...adaptacion, filas: fijar(adaptacion.filas) };
-  });
+  readonly #adaptador = new AdaptadorMetrados();
+  readonly #adaptar = memorizar((metrados: Lista, partidas: Lista, proyecto: Lista) =>
+    this.#adaptador.adaptar(metrados, partidas, filaDe(proyecto)),
+  );
   readonly #penalidades = memorizar((filas: Lista) => fijar(penalidadesParaMotor(filas)));
   #propios: { de: readonly Lista[]; resto: Partial<Listas> | null } | undefined;
 

@@ -33,11 +33,14 @@ export { sugerirIo } from "./operaciones/indices-base";
  */
 export const RETARDO_MS = 150;
 
+const mismaEntrada = (a: ObraInput, b: ObraInput): boolean =>
+  (Object.keys(b) as (keyof ObraInput)[]).every(clave => a[clave] === b[clave]);
+
 export class PuenteMotor {
   /** Lo que tardó el último cálculo, sin las vistas. */
   ultimoMs = 0;
   #timer: NodeJS.Timeout | undefined;
-  #calculado: { inp: ObraInput; res: ResultadoMotor; version: number } | undefined;
+  #calculado: { inp: ObraInput; res: ResultadoMotor; version: number; hoy: string } | undefined;
   readonly #cache = new CacheInput();
   #ultimoCambio = Number.NEGATIVE_INFINITY;
   #enRafaga = false;
@@ -81,8 +84,12 @@ export class PuenteMotor {
     const inicio = performance.now();
     const { version } = this.sesion.db;
     const inp = this.#cache.armar(this.sesion);
-    const res = compute(inp, { hoy: this.hoy() });
-    this.#calculado = { inp, res, version };
+    const hoy = this.hoy();
+    const previo = this.#calculado;
+    // Lo que se anota fuera de las tablas del motor no le da nada que calcular.
+    const igual = previo?.hoy === hoy && mismaEntrada(previo.inp, inp);
+    const res = igual ? previo.res : compute(inp, { hoy });
+    this.#calculado = { inp, res, version, hoy };
     this.ultimoMs = performance.now() - inicio;
     this.alListo(res);
     this.#msConVistas = performance.now() - inicio;

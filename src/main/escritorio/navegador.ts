@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { ErrorUsuario } from "@marevia/shared/errores";
 import type { Protocol } from "puppeteer-core";
 import { Connection } from "puppeteer-core/internal/cdp/Connection.js";
 import { PipeTransport } from "puppeteer-core/internal/node/PipeTransport.js";
@@ -35,6 +36,8 @@ const ARGUMENTOS = [
   // Lo que no pasa por nuestra intercepción (WebSocket, el propio navegador) muere aquí.
   "--proxy-server=http://127.0.0.1:9",
   "--proxy-bypass-list=<-loopback>",
+  // Las llamadas entre navegadores van por UDP, que el proxy no ve.
+  "--webrtc-ip-handling-policy=disable_non_proxied_udp",
 ];
 
 export interface OpcionesNavegador {
@@ -86,9 +89,12 @@ export class Navegador extends Sucesos<SucesosNavegador> {
   static async iniciar({ perfil, invisible = false }: OpcionesNavegador): Promise<Navegador> {
     const ejecutable = buscarNavegador();
     if (!ejecutable) {
-      throw new Error(
+      throw new ErrorUsuario(
         "falta un navegador. Instale Chromium, Google Chrome o Microsoft Edge, o indique el suyo en VANTREL_NAVEGADOR.",
       );
+    }
+    if (!invisible && process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+      throw new ErrorUsuario("no hay pantalla donde abrir la ventana. Inicie Marevia desde el escritorio.");
     }
     const preferencias = join(perfil, "Default", "Preferences");
     if (!existsSync(preferencias)) {
@@ -136,6 +142,7 @@ export class Navegador extends Sucesos<SucesosNavegador> {
         origin: origen,
         permissions: ["clipboardSanitizedWrite"],
       }),
+      this.conexion.send("Browser.setDownloadBehavior", { behavior: "deny" }),
       this.conexion.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] }),
       this.conexion.send("Target.setAutoAttach", {
         autoAttach: true,

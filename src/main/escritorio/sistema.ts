@@ -1,6 +1,6 @@
 import { exec, spawn } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync } from "node:fs";
-import { homedir, tmpdir, userInfo } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
@@ -48,7 +48,7 @@ async function carpetaDocumentos(): Promise<string> {
 /** En Linux la carpeta temporal es de todos los usuarios del equipo: la del programa es solo de este. */
 export function carpetaTemporal(): string {
   if (process.platform !== "linux") return tmpdir();
-  const propia = join(tmpdir(), `marevia-${userInfo().uid}`);
+  const propia = join(tmpdir(), `marevia-${process.getuid!()}`);
   try {
     mkdirSync(propia, { recursive: true, mode: 0o700 });
     chmodSync(propia, 0o700);

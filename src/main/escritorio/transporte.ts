@@ -9,11 +9,15 @@ const comprimir = promisify(deflateRaw);
 /** Por encima de este largo la página recoge el mensaje por una petición: tarda mucho menos. */
 const LARGO_GRANDE = 50_000;
 
+/** Responden con toda la gestión de la obra, que de una vez a otra casi no cambia. */
+const CON_GESTION: ReadonlySet<string> = new Set(["gestion:leer", "gestion:operar", "gestion:historial"]);
+
 let ultimoNumero = 0;
 
 /** Envía a un documento de una página, en orden. Vive lo que ese documento. */
 export class Transporte {
   readonly #vistas = new VistasEnviadas();
+  readonly #gestion = new VistasEnviadas();
   readonly #grandes = new Map<number, Promise<Buffer>>();
 
   constructor(private readonly entregar: (mensaje: string | number) => void) {}
@@ -28,6 +32,8 @@ export class Transporte {
       const { clave, datos } = respuesta.data as RespuestaVista;
       const cambio = this.#vistas.cambio(clave, datos);
       this.#enviar(`{"clase":"vista","id":${id},"clave":${JSON.stringify(clave)},"cambio":${cambio}}`);
+    } else if (CON_GESTION.has(canal) && respuesta.ok) {
+      this.#enviar(`{"clase":"gestion","id":${id},"cambio":${this.#gestion.cambio("", respuesta.data)}}`);
     } else this.#enviar(`{"clase":"respuesta","id":${id},"respuesta":${JSON.stringify(respuesta)}}`);
   }
 

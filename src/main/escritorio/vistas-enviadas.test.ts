@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { aplicarCambio } from "../../enlace/cambios";
 import { crearPuente } from "../../enlace/puente";
+import { Transporte } from "./transporte";
 import { VistasEnviadas } from "./vistas-enviadas";
 
 const fila = (id: number, total = 0) => ({ id, total });
@@ -45,4 +46,25 @@ test("una vista nueva no vuelve a llevar la cabecera que la página ya tiene", a
   expect(await pedir("ficha:A", { _cab: { corte: 2, listas }, ficha: null })).toBeLessThan(100);
   await pedir("apu:A", { _error: "Sin obra" });
   await pedir("apu:A", { _cab: { corte: 3, listas }, filas: [] });
+});
+
+test("de la gestión de la obra solo viaja lo que cambió desde la última respuesta", async () => {
+  const largos: number[] = [];
+  const { puente, recibir } = crearPuente({ enviar: () => {}, mostrarCuadro: () => {} });
+  const transporte = new Transporte(mensaje => {
+    largos.push(String(mensaje).length);
+    recibir(JSON.parse(String(mensaje)));
+  });
+  const partes = lista(500).map(Object.freeze) as object[];
+  let pedidas = 0;
+  for (const gestion of [
+    { revision: 1, partes },
+    { revision: 2, partes: [...partes, fila(501)] },
+  ]) {
+    const data = { gestion, vinculos: Object.freeze({ a: Object.freeze({ falta: false }) }) };
+    const respuesta = puente.invoke("gestion:operar");
+    transporte.respuesta(++pedidas, "gestion:operar", { ok: true, data });
+    expect(await respuesta).toEqual({ ok: true, data });
+  }
+  expect(largos[1]).toBeLessThan(200);
 });

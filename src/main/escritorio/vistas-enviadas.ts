@@ -31,16 +31,23 @@ function huellaDeLista(lista: readonly unknown[]): Huella {
   return huella;
 }
 
+const registros = new WeakMap<object, Huella>();
+const fijo = (valor: unknown): boolean => typeof valor !== "object" || Object.isFrozen(valor);
+
 function huellaDe(valor: unknown, profundidad = 0): Huella | undefined {
   if (Array.isArray(valor)) return huellaDeLista(valor);
   const esRegistro = typeof valor === "object" && valor !== null && !("toJSON" in valor);
   if (!esRegistro || profundidad === PROFUNDIDAD) return JSON.stringify(valor);
+  const previa = registros.get(valor);
+  if (previa) return previa;
   const campos = new Map<string, Huella>();
   for (const [campo, suyo] of Object.entries(valor)) {
     const huella = huellaDe(suyo, profundidad + 1);
     if (huella !== undefined) campos.set(campo, huella);
   }
-  return { campos };
+  const hecha = { campos };
+  if (Object.isFrozen(valor) && Object.values(valor).every(fijo)) registros.set(valor, hecha);
+  return hecha;
 }
 
 function textoDe(huella: Huella): string {

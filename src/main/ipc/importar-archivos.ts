@@ -1,13 +1,15 @@
 // Archivos que llenan la biblioteca y los factores de reajuste. Lo que se muestra antes de importar es
 // lo que se importa después.
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { basename } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { AppVantrel } from "../app";
 import type { Invocacion } from "../escritorio/contrato";
+import { sinPisarLaBiblioteca } from "../servicios/importar/biblioteca-s10";
 import { type CatalogoLeido, leerArchivoCatalogoBiblioteca } from "../servicios/importar/importar";
 import { aplicarFactoresInei, leerFactoresInei } from "../servicios/indices/importar-inei";
 import { leerCsvIu } from "../servicios/indices/iu-csv";
+import { leerLimitado } from "../servicios/leer-limitado";
 import type { VentanaObra } from "../ventana";
 import { type Eleccion, elegirArchivo, recordarCarpeta } from "./archivos";
 import { conObra, exigirMismaObra } from "./guardas";
@@ -56,10 +58,10 @@ export async function importarCatalogo(app: AppVantrel, ventana: VentanaObra, da
     catalogosVistos.set(ventana, ruta);
     return { previa: true, ruta: app.ficha(ruta), archivo, formato, nombreOrigen, conteo };
   }
-  const guardado = app.servicios.biblioteca.guardarLotePartidas({
-    partidas,
-    apu,
-    recursos,
+  const { biblioteca } = app.servicios;
+  const catalogo = { partidas, apu, recursos };
+  const guardado = biblioteca.guardarLotePartidas({
+    ...(leido.deS10 ? sinPisarLaBiblioteca(biblioteca, catalogo) : catalogo),
     categoria: datos.categoria ? String(datos.categoria) : undefined,
     etiquetas: datos.etiquetas ? String(datos.etiquetas) : undefined,
     origen: archivo,
@@ -73,6 +75,9 @@ export async function importarCatalogo(app: AppVantrel, ventana: VentanaObra, da
 
 const IU: Eleccion = { titulo: "Importar índices IU (CSV)", filtro: ["CSV", "csv", "txt"] };
 
+/** Treinta años de todos los índices en todas las áreas pesan la mitad. */
+const MAX_IU_MB = 8;
+
 export async function importarValoresIu(
   app: AppVantrel,
   ventana: VentanaObra,
@@ -81,7 +86,8 @@ export async function importarValoresIu(
   const ruta = app.rutaDelRenderer(pedida) ?? (await elegirArchivo(app, ventana, IU));
   if (!ruta) return null;
   const origen = fuente ? String(fuente) : `Archivo ${basename(ruta)}`;
-  const valores = leerCsvIu(readFileSync(ruta, "utf8"), origen);
+  const archivo = await leerLimitado(ruta, MAX_IU_MB, "divida la tabla en archivos más cortos.");
+  const valores = leerCsvIu(archivo.toString(), origen);
   if (valores.length === 0) {
     throw new ErrorUsuario("El archivo no tiene filas válidas (área;código;aaaamm;valor;tipo).");
   }

@@ -1,5 +1,5 @@
 // El logo de la empresa en los informes: pequeño y siempre en un formato que todos leen.
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { validarLogoDataUri } from "../../common/membrete";
 import type { AppVantrel } from "../app";
@@ -46,6 +46,7 @@ async function elegir(app: AppVantrel, ventana: VentanaObra, pedida: unknown): P
     }));
   if (!ruta) return null;
   if (!existsSync(ruta)) throw rechazo("No se encontró el archivo de imagen seleccionado.");
+  if (statSync(ruta).size > MAX_BYTES) throw rechazo("El logo no debe superar 5 MB.");
   return readFileSync(ruta);
 }
 

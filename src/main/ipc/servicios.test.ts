@@ -3,9 +3,11 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { CanalInvoke } from "../../common/ipc";
-import { aplicarOferta, leerOferta } from "../servicios/contrato/oferta";
+import { aplicarOferta } from "../servicios/contrato/oferta";
+import { leerOferta } from "../servicios/contrato/oferta-lectura";
 
-vi.mock("../servicios/contrato/oferta", () => ({ leerOferta: vi.fn(), aplicarOferta: vi.fn() }));
+vi.mock("../servicios/contrato/oferta", () => ({ aplicarOferta: vi.fn() }));
+vi.mock("../servicios/contrato/oferta-lectura", () => ({ leerOferta: vi.fn() }));
 
 let prueba: CanalesDePrueba;
 beforeEach(async () => {

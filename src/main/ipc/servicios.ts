@@ -1,5 +1,4 @@
 // Los canales que llevan un pedido al servicio de su área: una fila por canal.
-import { writeFile } from "node:fs/promises";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { ahoraLocalIso } from "../../common/hora-local";
@@ -7,18 +6,19 @@ import type { CanalInvoke } from "../../common/ipc";
 import { identidadDeApp } from "../../common/membrete";
 import type { AppVantrel } from "../app";
 import { leerGestion } from "../gestion/servicio";
-import { rutaSalida } from "../reportes/salida";
+import { escribirSalida, rutaSalida } from "../reportes/salida";
+import { xlsxInfobras } from "../reportes/xlsx/infobras";
 import { operarLiquidacion } from "../servicios/cierre/liquidacion-contrato";
 import { operarRecepcion } from "../servicios/cierre/recepcion";
-import { aplicarAdelantos } from "../servicios/contrato/adelantos";
-import { operarAmpliaciones } from "../servicios/contrato/ampliaciones";
+import { aplicarAdelantos } from "../servicios/contrato/adelantos-aplicar";
+import { operarAmpliaciones } from "../servicios/contrato/ampliaciones-operar";
 import { operarCambiosContractuales } from "../servicios/contrato/cambios-contractuales";
-import { aplicarOferta, leerOferta } from "../servicios/contrato/oferta";
-import { operarVersiones } from "../servicios/contrato/programa-versiones";
+import { aplicarOferta } from "../servicios/contrato/oferta";
+import { leerOferta } from "../servicios/contrato/oferta-lectura";
+import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
 import { operarPeriodo } from "../servicios/ejecucion/avances-periodo";
 import { traerCostos } from "../servicios/ejecucion/costos";
-import { operarCuaderno } from "../servicios/ejecucion/cuaderno";
-import { xlsxInfobras } from "../servicios/ejecucion/infobras";
+import { operarCuaderno } from "../servicios/ejecucion/cuaderno-borradores";
 import { operarSupervisor } from "../servicios/ejecucion/supervisor";
 import { esAmbito, operarSustento, TABLA_SUSTENTO } from "../servicios/ejecucion/sustentos";
 import { operarValorizacion } from "../servicios/ejecucion/valorizacion-tramite";
@@ -83,7 +83,10 @@ export const SERVICIOS = {
         "txt",
         "vantrel",
       ]);
-      return origen && importarMetrados.leer(c.s, c.app.SQL, { ...origen, subp: c.datos.subp });
+      if (!origen) return null;
+      const leida = await importarMetrados.leer(c.s, c.app.SQL, { ...origen, subp: c.datos.subp });
+      exigirMismaObra(c);
+      return leida;
     },
   },
   "metrados:importarRevisar": {
@@ -212,7 +215,7 @@ export const SERVICIOS = {
       if (!ruta) return null;
       exigirMismaObra(c);
       const identidad = identidadDeApp(c.app, c.s.db.obtener("proyecto", "proyecto"));
-      await writeFile(ruta, await xlsxInfobras(c.s, c.resultado(), identidad));
+      await escribirSalida(ruta, await xlsxInfobras(c.s, c.resultado(), identidad));
       return { ruta };
     },
   },

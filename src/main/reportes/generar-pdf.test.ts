@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import type { ErrorUsuario } from "@marevia/shared/errores";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { pendientes } from "../../common/pendiente";
 import { agregarPartida } from "../servicios/presupuesto-de-prueba";
@@ -37,6 +37,15 @@ it("escribe el informe con su título, su identificación y su pie", async () =>
   expect(html).toContain("Andina");
 });
 
+it("pregunta dónde antes de imprimir: sin lugar, no imprime", async () => {
+  const { dialogos, impresora } = prueba.escritorio;
+  Object.assign(prueba.app.ent, { test: false });
+  dialogos.responder(null);
+  expect(await exportar("equipos_hm")).toMatchObject({ ok: true, data: null });
+  expect(dialogos.vistos.map(({ clase }) => clase)).toEqual(["guardar"]);
+  expect(impresora.impresos).toEqual([]);
+});
+
 it("un documento formal lleva firmas una sola vez; los demás, ninguna", async () => {
   const firmas = async (reporte: string) => {
     await exportar(reporte);
@@ -51,11 +60,15 @@ it("un documento formal lleva firmas una sola vez; los demás, ninguna", async (
 it("lo que no se puede imprimir se dice, y no se escribe nada", async () => {
   expect(await exportar("val_bloque")).toMatchObject({ error: "Reporte desconocido: val_bloque" });
   expect(await exportar("toString")).toMatchObject({ error: "Reporte desconocido: toString" });
-  expect(await exportar("garantias")).toMatchObject({ codigo: "pendiente" });
   // El paquete arma sus libros y termina en el informe de garantías: sin él no queda uno a medias.
+  const garantias = vi.spyOn(CONSTRUCTORES, "garantias").mockImplementation(() => {
+    throw new ErrorUsuario("Falta un dato.");
+  });
+  expect(await exportar("garantias")).toMatchObject({ error: "Falta un dato." });
   expect((await prueba.invocar("obra:exportarPaquete")).ok).toBe(false);
   const reportes = join(dirname(prueba.app.ent.carpetaObras), "Reportes");
   expect(existsSync(reportes) ? readdirSync(reportes) : []).toEqual([]);
+  garantias.mockRestore();
 }, 20_000);
 
 it("cancelar el cuadro de guardar no escribe nada", async () => {
@@ -67,7 +80,7 @@ it("cancelar el cuadro de guardar no escribe nada", async () => {
 it("los informes que faltan construir están anotados como pendientes", () => {
   const faltan = Object.entries(CONSTRUCTORES).flatMap(([clave, armar]) => {
     try {
-      armar({} as CtxReporte);
+      Promise.resolve(armar({} as CtxReporte)).catch(() => {});
     } catch (error) {
       if ((error as ErrorUsuario).codigo === "pendiente") return [clave];
     }

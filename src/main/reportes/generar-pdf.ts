@@ -59,12 +59,15 @@ interface PedidoReporte {
   readonly opciones?: unknown;
 }
 
-export async function generarPdf(
+type ObraAbierta = { s: ObraSesion; motor: PuenteMotor };
+
+/** El informe con todo lo leído, a falta de imprimirlo, que es lo que tarda. */
+export async function armarInforme(
   app: ProgramaQueImprime,
   dirRenderer: string,
-  { s: sesion, motor }: { s: ObraSesion; motor: PuenteMotor },
+  { s: sesion, motor }: ObraAbierta,
   pedido: PedidoReporte,
-): Promise<{ pdf: Uint8Array; titulo: string }> {
+): Promise<{ titulo: string; imprimir: () => Promise<Uint8Array> }> {
   const clave = String(pedido.reporte ?? "");
   if (!esTipoReporte(clave)) throw new ErrorUsuario(`Reporte desconocido: ${clave}`);
   const c = contexto(sesion, motor);
@@ -73,18 +76,24 @@ export async function generarPdf(
   const comun = { obra: sesion.nombre, identificacion: identificacion(clave, c) };
   const { cuerpo, subtitulo, ...propio } = await c.construir(clave, Object(pedido.opciones) as Opciones);
   const titulo = propio.titulo ?? TITULOS[clave];
-  const pdf = await htmlAPdf(
-    app.escritorio,
-    {
-      ...comun,
-      ...identidadDeApp(app, proyecto),
-      titulo,
-      subtitulo,
-      cuerpo,
-      horizontal: propio.horizontal ?? HORIZONTAL.has(clave),
-      pie: DEL_PRESUPUESTO.has(clave) ? costoAl(proyecto) : undefined,
-    },
-    dirRenderer,
-  );
-  return { pdf, titulo };
+  const documento = {
+    ...comun,
+    ...identidadDeApp(app, proyecto),
+    titulo,
+    subtitulo,
+    cuerpo,
+    horizontal: propio.horizontal ?? HORIZONTAL.has(clave),
+    pie: DEL_PRESUPUESTO.has(clave) ? costoAl(proyecto) : undefined,
+  };
+  return { titulo, imprimir: () => htmlAPdf(app.escritorio, documento, dirRenderer) };
+}
+
+export async function generarPdf(
+  app: ProgramaQueImprime,
+  dirRenderer: string,
+  obra: ObraAbierta,
+  pedido: PedidoReporte,
+): Promise<{ pdf: Uint8Array; titulo: string }> {
+  const { titulo, imprimir } = await armarInforme(app, dirRenderer, obra, pedido);
+  return { pdf: await imprimir(), titulo };
 }

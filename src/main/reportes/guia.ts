@@ -1,12 +1,11 @@
 // La guía de una pantalla en papel, con los mismos títulos que en el programa.
-import { writeFile } from "node:fs/promises";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { AYUDAS_FLUJO, type GuiaFlujo } from "../../common/ayuda";
 import type { AppVantrel } from "../app";
 import type { VentanaObra } from "../ventana";
 import { esc } from "./pagina";
 import { htmlAPdf } from "./pdf";
-import { rutaSalida } from "./salida";
+import { escribirSalida, rutaSalida } from "./salida";
 
 const lista = (etiqueta: "ol" | "ul", textos: readonly string[] = []): string =>
   `<${etiqueta}>${textos.map(texto => `<li>${esc(texto)}</li>`).join("")}</${etiqueta}>`;
@@ -45,6 +44,6 @@ export async function imprimirGuia(
     logoDataUri: null,
     ocultarMarcaSoftware: false,
   };
-  await writeFile(ruta, await htmlAPdf(app.escritorio, doc, dirRenderer));
+  await escribirSalida(ruta, await htmlAPdf(app.escritorio, doc, dirRenderer));
   return { ruta };
 }

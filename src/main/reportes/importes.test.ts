@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { ajusteVisible, cuotasVisibles } from "./importes";
+import { cuotasVisibles } from "../../common/centimos";
+import { ajusteVisible } from "./importes";
 
 it("lo que falta a las partes impresas para dar el total impreso", () => {
   expect(ajusteVisible([1.004, 1.004, "Revisar", 1.004], 3.01)).toBe(0.01);

@@ -1,19 +1,23 @@
 // Los canales con que la página exporta informes y libros. No cambian nada en la obra.
-import { mkdir, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { identidadDeApp } from "../../common/membrete";
 import type { AppVantrel } from "../app";
 import { periodosDelReporte } from "../engine/horizonte";
+import { fotosSeace } from "../galeria/fotos-seace";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../ipc/guardas";
 import { manejarGrupo } from "../ipc/registro";
 import type { OpcionesSistema } from "../ipc/sistema";
-import { proyectoDe } from "../servicios/filas";
+import { paqueteSeace } from "../servicios/ejecucion/seace";
+import { archivosSeace } from "../servicios/ejecucion/seace-archivos";
+import { proyectoDe, texto } from "../servicios/filas";
 import { esTipoLibro, PAQUETE_PERFECCIONAMIENTO, TITULOS_XLSX, XLSX_DEL_PRESUPUESTO } from "./claves";
 import type { Opciones } from "./contexto";
-import { generarPdf } from "./generar-pdf";
+import { armarInforme, generarPdf } from "./generar-pdf";
 import { identPresupuesto } from "./identificacion";
-import { carpetaSalida, nombreArchivo, rutaSalida } from "./salida";
+import { modeloMetrados } from "./informes/metrados-modelo";
+import { carpetaSalida, escribirSalida, nombreArchivo, rutaSalida } from "./salida";
 import { libroXlsx } from "./xlsx/libro";
 
 export async function generarXlsx(
@@ -31,6 +35,7 @@ export async function generarXlsx(
     filasTabla: tabla => s.db.listado(tabla),
     tipos: new Map(s.db.listado("partidas").map(({ id, tipo }) => [id, tipo ?? ""])),
     sesion: s,
+    metrados: () => modeloMetrados(s, motor),
     opciones,
     hoy: motor.hoyIso(),
   });
@@ -43,11 +48,10 @@ interface Archivo {
 }
 
 async function escribirEn(carpeta: string, archivos: readonly Archivo[]) {
-  await mkdir(carpeta, { recursive: true });
   const rutas: string[] = [];
   for (const { nombre, bytes } of archivos) {
     const ruta = join(carpeta, nombre);
-    await writeFile(ruta, bytes);
+    await escribirSalida(ruta, bytes);
     rutas.push(ruta);
   }
   return { carpeta, archivos: rutas };
@@ -57,16 +61,18 @@ export function registrarReportes(
   app: AppVantrel,
   { dirRenderer }: Pick<OpcionesSistema, "dirRenderer">,
 ): void {
+  /** Pregunta el lugar antes de generar: después, la ventana caería sobre lo que el usuario escribe. */
   async function guardar(
     { v }: ObraDeVentana,
     base: string,
     ext: string,
-    bytes: Uint8Array,
+    generar: () => Promise<Uint8Array>,
     pedida: unknown,
   ) {
     const ruta = await rutaSalida(app, v, base, ext, pedida);
     if (ruta === null) return null;
-    await writeFile(ruta, bytes);
+    const bytes = await generar();
+    await escribirSalida(ruta, bytes);
     return { ruta, bytes: bytes.length };
   }
 
@@ -92,15 +98,15 @@ export function registrarReportes(
     "obra:exportarPdf": async (remitente, datos) => {
       const obra = obraDe(app, remitente);
       const { nombre } = obra.s;
-      const { pdf, titulo } = await generarPdf(app, dirRenderer, obra, datos);
-      return guardar(obra, `${nombre} - ${titulo}`, "pdf", pdf, Object(datos.opciones).ruta);
+      const { titulo, imprimir } = await armarInforme(app, dirRenderer, obra, datos);
+      return guardar(obra, `${nombre} - ${titulo}`, "pdf", imprimir, Object(datos.opciones).ruta);
     },
     "obra:exportarXlsx": async (remitente, datos) => {
       const obra = obraDe(app, remitente);
       const { nombre } = obra.s;
       const { bytes, titulo } = await generarXlsx(app, obra, datos.vista, datos);
       const doc = typeof datos.doc === "string" && datos.doc ? ` ${datos.doc}` : "";
-      return guardar(obra, `${nombre} - ${titulo}${doc}`, "xlsx", bytes, datos.ruta);
+      return guardar(obra, `${nombre} - ${titulo}${doc}`, "xlsx", async () => bytes, datos.ruta);
     },
     "obra:exportarPaquete": async (remitente, { carpeta: pedida }) => {
       const obra = obraDe(app, remitente);
@@ -113,6 +119,37 @@ export function registrarReportes(
         pedida,
       );
       return carpeta && escribirEn(carpeta, await paquete(obra, nombre));
+    },
+    "valorizacion:exportarSeace": async (remitente, { tipo, doc, carpeta: pedida }) => {
+      const obra = obraDe(app, remitente);
+      const { s, motor } = obra;
+      const armar = () => paqueteSeace(s, motor.resultado(), motor.hoyIso(), texto(tipo) || "OP", texto(doc));
+      const previo = armar();
+      const expediente = [previo.tipo, previo.doc].filter(Boolean).join(" ");
+      const carpeta = await carpetaSalida(
+        app,
+        obra.v,
+        `${s.nombre} - Expediente SEACE ${expediente} - valorización ${previo.per}`,
+        "Carpeta del expediente para el SEACE",
+        pedida,
+      );
+      if (!carpeta) return null;
+      exigirMismaObra(obra);
+      const paquete = armar();
+      if (paquete.per !== previo.per)
+        throw new ErrorUsuario(
+          `El período de corte cambió mientras elegía la carpeta: el expediente del período ${previo.per} no se escribió. Vuelva a exportarlo.`,
+        );
+      const { tipo: suTipo, doc: suDoc } = paquete;
+      const { archivos, avisos } = await archivosSeace(paquete, s.nombre, {
+        pdf: async ({ n }) => {
+          const opciones = { tipo: suTipo, doc: suDoc, pdf: n };
+          return (await generarPdf(app, dirRenderer, obra, { reporte: "seace", opciones })).pdf;
+        },
+        fotos: () => fotosSeace(s, previo.per),
+        existe: nombre => existsSync(join(carpeta, nombre)),
+      });
+      return { ...(await escribirEn(carpeta, archivos)), avisos };
     },
   });
 }

@@ -1,8 +1,10 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { open } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { type AppDePrueba, appDePrueba } from "../../../pruebas/app-de-prueba";
-import { carpetaSalida, nombreArchivo, rutaSalida } from "./salida";
+import { carpetaSalida, escribirSalida, nombreArchivo, rutaSalida } from "./salida";
 
 it.each([
   [' <>:"/\\|?* ', "Marevia"],
@@ -56,4 +58,18 @@ it("el usuario elige dónde; la página no puede nombrar una ruta", async () => 
   expect(await rutaSalida(app, ventana, "X", "pdf")).toBeNull();
   expect(await carpetaSalida(app, ventana, "X", "Carpeta")).toBe(join("/otra", "X"));
   await expect(rutaSalida(app, ventana, "X", "pdf", "/etc/x")).rejects.toMatchObject({ codigo: "ruta" });
+});
+
+it("si el informe nuevo no se puede escribir, el anterior sigue entero", async () => {
+  const carpeta = mkdtempSync(join(tmpdir(), "salida-"));
+  const ruta = join(carpeta, "Informe.pdf");
+  writeFileSync(ruta, "anterior");
+  const lleno = Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
+  const abierto = await open(ruta);
+  const escribir = vi.spyOn(Object.getPrototypeOf(abierto), "writeFile").mockRejectedValueOnce(lleno);
+  await abierto.close();
+  await expect(escribirSalida(ruta, Buffer.from("nuevo"))).rejects.toBe(lleno);
+  escribir.mockRestore();
+  expect([readdirSync(carpeta), readFileSync(ruta, "utf8")]).toEqual([["Informe.pdf"], "anterior"]);
+  rmSync(carpeta, { recursive: true });
 });

@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { AppVantrel } from "../app";
-import { sinVedados } from "../db/archivos";
+import { escribirAparte, sinVedados } from "../db/archivos";
 import type { VentanaObra } from "../ventana";
 
 // ——— Nombres ———
@@ -32,6 +32,18 @@ function libre(carpeta: string, nombre: string, extension = ""): string {
   let ruta = join(carpeta, nombre + extension);
   for (let n = 2; existsSync(ruta); n++) ruta = join(carpeta, `${nombre} (${n})${extension}`);
   return ruta;
+}
+
+// ——— Escribir ———
+
+/** Si no se puede escribir, el archivo que hubiera con ese nombre sigue entero. */
+export async function escribirSalida(ruta: string, bytes: Uint8Array): Promise<void> {
+  try {
+    await escribirAparte(ruta, bytes, { reintentosMs: 2000 });
+  } catch (error) {
+    // Aquí no hay cambios que proteger: basta lo que dijo el sistema.
+    throw (error as Error).cause ?? error;
+  }
 }
 
 // ——— Destinos ———

@@ -11,9 +11,10 @@ import { SUBPRESUPUESTOS } from "../../../datos/demo/subpresupuestos";
 import { esTitulo, type Partida, type Registro } from "../../../datos/demo/tipos";
 import type { NombreTabla } from "../../common/schema/index";
 
-/** El id depende solo del lugar de la fila: la Demo sale igual en cada construcción. */
+/** Depende solo del lugar de la fila: la Demo sale igual en cada construcción. */
+const idDemo = (tabla: NombreTabla, lugar: number): string => `demo-${tabla}-${lugar}`;
 export const enOrden = <T extends NombreTabla>(tabla: T, filas: readonly Registro<T>[]) =>
-  filas.map((fila, i) => ({ ...fila, id: `demo-${tabla}-${i + 1}`, ord: i + 1 }));
+  filas.map((fila, i) => ({ ...fila, id: idDemo(tabla, i + 1), ord: i + 1 }));
 
 const conReferencia = <F extends object>(prefijo: string, filas: readonly F[]): (F & { ref: string })[] =>
   filas.map((fila, i) => ({ ...fila, ref: `${prefijo}-${String(i + 1).padStart(3, "0")}` }));
@@ -108,13 +109,21 @@ const analisis = (par: string, { cuadrilla, materiales = {} }: Partida): Registr
   { par, rec: HERRAMIENTAS.cod, met: "% MO", pct: PARTE_HERRAMIENTAS },
 ];
 
-export const metrados = (): Registro<"metrados">[] =>
-  conReferencia(
-    "M",
-    Object.entries(METRADOS).flatMap(([par, { lamina, filas }]) =>
-      filas.map(fila => ({ ...fila, par, sust: lamina })),
-    ),
-  );
+export function metrados(): Registro<"metrados">[] {
+  const lista: Registro<"metrados">[] = [];
+  for (const [par, { lamina: sust, filas }] of Object.entries(METRADOS))
+    for (const fila of filas) {
+      if (!("filas" in fila)) {
+        lista.push({ ...fila, par, sust });
+        continue;
+      }
+      const { grupo: elem, veces, sector } = fila;
+      lista.push({ tipo: "Grupo", elem, veces, sector, par, sust });
+      const grupo = idDemo("metrados", lista.length);
+      lista.push(...fila.filas.map(medida => ({ ...medida, par, sust, grupo })));
+    }
+  return conReferencia("M", lista);
+}
 
 export const polinomica = (): Registro<"polinomica">[] =>
   MONOMIOS.flatMap((indices, i) => indices.map(iu => ({ iu, mono: i + 1, formula: FORMULA })));

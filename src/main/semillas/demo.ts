@@ -1,6 +1,7 @@
 // Arma la Demo como lo haría un usuario: escribe el presupuesto, aprueba el contrato y cierra el primer mes.
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
+import { AMPLIACION, PROGRAMA_ACTUALIZADO, PROGRAMA_CONTRACTUAL } from "../../../datos/demo/ampliaciones";
 import {
   ADELANTO_DIRECTO,
   CONTRATO,
@@ -15,11 +16,15 @@ import type { Registro } from "../../../datos/demo/tipos";
 import type { NombreTabla } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import { PuenteMotor } from "../engine/puente";
+import { operarAmpliaciones } from "../servicios/contrato/ampliaciones-operar";
+import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
 import { numero, texto } from "../servicios/filas";
 import { completarIndices } from "../servicios/indices/indices";
+import type { Pedido } from "../servicios/operaciones";
 import { operarCotizaciones } from "../servicios/presupuesto/cotizaciones";
 import { operarManoObra } from "../servicios/presupuesto/mano-obra";
 import * as filas from "./demo-filas";
+import { llevarGestion } from "./demo-gestion";
 
 interface Obra {
   sesion: ObraSesion;
@@ -39,9 +44,12 @@ export function armarDemo(sesion: ObraSesion): void {
   firmarContrato(obra);
   entregarAdelanto(obra);
   ejecutar(obra);
+  aprobarPrograma(obra, PROGRAMA_CONTRACTUAL);
   cerrarAbril(obra);
   cobrarAbril(obra);
+  ampliarPlazo(obra);
   prepararMayo(obra);
+  llevarGestion(sesion, PROYECTO.inicio!);
   sesion.historial.limpiar();
 }
 
@@ -149,6 +157,41 @@ function cobrarAbril(obra: Obra): void {
   ].map((cobro, i) => ({ ...cobro, ref: `CB-00${i + 1}`, pagador, estado: "Confirmado" }));
   guardar(obra, "cobros", cobros);
   guardar(obra, "val_estado", [TRAMITE_DE_ABRIL]);
+}
+
+// ——— El plazo y el programa ———
+
+/** El reloj de las semillas no avanza: lo que se anota al hacer algo lleva su fecha. */
+function enFecha({ sesion }: Obra, fecha: string, hacer: () => void): void {
+  const previas = sesion.db.contar("registro");
+  hacer();
+  const nuevas = sesion.db.listado("registro").slice(previas);
+  const registro = nuevas.map(({ id }) => ({ id, ...alMediodia(fecha) }));
+  sesion.aplicarOperacion("Fechar", { registro }, {});
+}
+
+function aprobarPrograma(
+  obra: Obra,
+  { aprobada: fecha, ...datos }: typeof PROGRAMA_CONTRACTUAL | typeof PROGRAMA_ACTUALIZADO,
+): void {
+  const { sesion, motor } = obra;
+  const operar = (pedido: Pedido) => operarVersiones(sesion, motor.resultado(), pedido, fecha);
+  enFecha(obra, fecha, () => {
+    operar({ op: "guardar", ...datos });
+    const { id } = sesion.db.listado("programa_version").at(-1)!;
+    operar({ op: "aprobar", id, fecha, confirmado: true });
+  });
+}
+
+function ampliarPlazo(obra: Obra): void {
+  const { sesion, motor } = obra;
+  const fecha = AMPLIACION.res_fecha;
+  enFecha(obra, fecha, () => {
+    guardar(obra, "ampliaciones", [AMPLIACION]);
+    const aplicar = { op: "aplicarPlazo", confirmado: true };
+    operarAmpliaciones(sesion, motor.resultado(), aplicar, fecha, null);
+  });
+  aprobarPrograma(obra, PROGRAMA_ACTUALIZADO);
 }
 
 function prepararMayo(obra: Obra): void {

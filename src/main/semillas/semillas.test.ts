@@ -77,6 +77,18 @@ it("la Revisión no pide corregir nada, tampoco cuando la Demo se abre años des
   }
 });
 
+it("la ampliación de mayo corrió el término, y el programa que rige es el que la sigue", () => {
+  const { sesion, motor } = abrirDemo();
+  expect(motor.resultado().config.fin).toBe("2026-08-31");
+  const versiones = sesion.db
+    .listado("programa_version")
+    .map(({ tipo, estado, desde }) => [tipo, estado, desde]);
+  expect(versiones).toEqual([
+    ["Contractual", "Reemplazada", 1],
+    ["Actualizado por ampliación", "Aprobada", 2],
+  ]);
+});
+
 it("mayo está listo para valorizar y cerrar", () => {
   const { sesion, motor } = abrirDemo();
   const { calendario, cierre } = motor.resultado();

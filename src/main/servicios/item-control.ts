@@ -6,7 +6,12 @@ import type { ObraSesion } from "../db/sesion";
 /** Las comprobaciones de un área; `hoy` es una fecha ISO. */
 export type Controlar = (sesion: ObraSesion, r: ResultadoMotor, hoy: string) => readonly ItemControl[];
 
-type Hallazgo = [texto: string, valor: ItemControl["valor"], esperado: ItemControl["esperado"], ir: string];
+type Hallazgo = [
+  texto: string,
+  valor: ItemControl["valor"],
+  esperado: ItemControl["esperado"],
+  ir: ItemControl["ir"],
+];
 
 const con =
   (estado: ItemControl["estado"]) =>
@@ -32,9 +37,15 @@ export const segun = (n: number, uno: string, varios: string): string => (n === 
 /** La "s" de más de uno. */
 export const plural = (n: number): string => (n > 1 ? "s" : "");
 
-/** La observación sin la palabra que dice su gravedad. */
-export const sinGravedad = (estado: string): string => estado.replace(/^(Revisar|Aviso): /, "");
+/** La observación sin la palabra que dice su gravedad, si es una de esas. */
+export const sinGravedad = (estado: string, palabras: readonly string[] = ["Revisar", "Aviso"]): string =>
+  palabras.some(palabra => estado.startsWith(`${palabra}: `))
+    ? estado.slice(estado.indexOf(": ") + 2)
+    : estado;
 
-/** Los cuatro primeros; "…" dice que hay más. */
-export const listaCorta = <T>(elementos: readonly T[], escribir: (elemento: T) => string = String): string =>
-  elementos.slice(0, 4).map(escribir).join(", ") + (elementos.length > 4 ? "…" : "");
+/** Los primeros; "…" dice que hay más. */
+export const listaCorta = <T>(
+  elementos: readonly T[],
+  escribir: (elemento: T) => string = String,
+  maximo = 4,
+): string => elementos.slice(0, maximo).map(escribir).join(", ") + (elementos.length > maximo ? "…" : "");

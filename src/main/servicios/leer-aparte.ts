@@ -7,24 +7,35 @@ const PLAZO_MS = 30_000;
 const MEMORIA_MB = 1024;
 
 /** Corre en el otro hilo. Se envía como texto, así que no puede usar nada de fuera. */
-export type Lector<T> = (bytes: Uint8Array, cargar: NodeJS.Require) => Promise<T>;
+export type Lector<E, T> = (entrada: E, cargar: NodeJS.Require) => Promise<T>;
 
-export async function leerAparte<T>(lector: Lector<T>, bytes: Uint8Array, plazo = PLAZO_MS): Promise<T> {
+export async function leerAparte<E, T>(
+  lector: Lector<E, T>,
+  entrada: E,
+  plazo = PLAZO_MS,
+  memoria = MEMORIA_MB,
+): Promise<T> {
   const guion = `
     const { parentPort, workerData } = require("node:worker_threads");
     const cargar = require("node:module").createRequire(workerData.modulo);
-    (${lector})(workerData.bytes, cargar).then(leido => parentPort.postMessage(leido));`;
+    (${lector})(workerData.entrada, cargar).then(leido => parentPort.postMessage(leido));`;
   const hilo = new Worker(guion, {
     eval: true,
-    workerData: { modulo: import.meta.url, bytes },
-    resourceLimits: { maxOldGenerationSizeMb: MEMORIA_MB },
+    workerData: { modulo: import.meta.url, entrada },
+    resourceLimits: { maxOldGenerationSizeMb: memoria },
   });
   // Vencido el plazo ya nadie lo escucha, y todavía puede quedarse sin memoria.
   hilo.on("error", () => {});
+  // El límite del hilo no cuenta lo que una biblioteca descomprime; la memoria del programa, sí.
+  const agotada = new AbortController();
+  const tope = process.memoryUsage.rss() + memoria * 2 ** 20;
+  const vigia = setInterval(() => process.memoryUsage.rss() > tope && agotada.abort(), 50);
   try {
-    const [leido] = await once(hilo, "message", { signal: AbortSignal.timeout(plazo) });
+    const signal = AbortSignal.any([AbortSignal.timeout(plazo), agotada.signal]);
+    const [leido] = await once(hilo, "message", { signal });
     return leido;
   } finally {
+    clearInterval(vigia);
     // Sin esperarlo: el hilo solo se detiene cuando la biblioteca suelta lo que esté haciendo.
     void hilo.terminate();
   }

@@ -1,5 +1,6 @@
 // Lo que los controles leen de los cierres y de los tipos de índice, por período.
 import { cierresCanonicos, esCerradoLaxo, perDe } from "@marevia/engine/compute/cerrados";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { Fila } from "../../common/schema/index";
 import { type Lectura, texto } from "./filas";
@@ -17,6 +18,13 @@ const porPeriodo = memorizar((cierres: readonly Cierre[]): ReadonlyMap<number, C
 
 export const cierresCerrados = ({ db }: Lectura): ReadonlyMap<number, Cierre> =>
   porPeriodo(db.listado("cierres"));
+
+const detalleAgrupado = memorizar((detalle: readonly Readonly<Fila<"cierre_detalle">>[]) =>
+  agruparPor(detalle, ({ per }) => per),
+);
+
+/** Las partidas que guardó cada cierre. */
+export const detallePorPeriodo = ({ db }: Lectura) => detalleAgrupado(db.listado("cierre_detalle"));
 
 /** El tipo de índice registrado hoy; si un período se repite, vale el último. */
 export const tiposDeIndice = ({ db }: Lectura): ReadonlyMap<number, string> =>

@@ -27,10 +27,14 @@ export function celdasDe(linea: string, separadores: readonly [string, ...string
   return celdas;
 }
 
-/** Las líneas con datos y su número en el archivo. */
-export const lineasDe = (texto: string): { n: number; linea: string }[] =>
-  texto
-    .replace(/^\uFEFF/, "")
-    .split(/\r?\n/)
-    .map((linea, i) => ({ n: i + 1, linea }))
-    .filter(({ linea }) => linea.trim() !== "");
+/** Las líneas con datos y su número en el archivo, de una en una: si una falla, las demás no se miran. */
+export function* lineasDe(texto: string): Generator<{ n: number; linea: string }> {
+  let desde = texto.startsWith("\uFEFF") ? 1 : 0;
+  for (let n = 1; desde <= texto.length; n++) {
+    const salto = texto.indexOf("\n", desde);
+    const hasta = salto < 0 ? texto.length : salto;
+    const linea = texto.slice(desde, hasta).replace(/\r$/, "");
+    if (linea.trim() !== "") yield { n, linea };
+    desde = hasta + 1;
+  }
+}

@@ -2,6 +2,10 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { leerAparte } from "./leer-aparte";
 
+const PLAZO_MS = 30_000;
+/** El texto de veinte páginas cabe de sobra. */
+const MEMORIA_MB = 400;
+
 interface Pieza {
   texto: string;
   x: number;
@@ -9,7 +13,7 @@ interface Pieza {
 }
 
 export async function textoDePdf(bytes: Uint8Array): Promise<string> {
-  const paginas = await leerAparte(leerPiezas, bytes);
+  const paginas = await leerAparte(leerPiezas, bytes, PLAZO_MS, MEMORIA_MB);
   return paginas.flatMap(lineasDePagina).join("\n");
 }
 

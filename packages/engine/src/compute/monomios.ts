@@ -2,7 +2,7 @@
 import { clave, texto } from "@marevia/shared/leer";
 import { type FilaEntrada, normText } from "../entrada";
 import type { Dato, FilaMonomio, ObraInput, Ponderado } from "../tipos";
-import { crit, empty, esPositivo, gt, isnum, lt, ne, ROUND, SUM } from "../util/xl";
+import { crit, empty, esPositivo, gt, isnum, lt, ne, num2, ROUND, SUM } from "../util/xl";
 import type { Ctx } from "./ctx";
 
 export const MONOMIOS = 8;
@@ -79,27 +79,32 @@ export function leerFormula(ctx: Ctx, formula: string | null): Formula {
   return { rows, indices };
 }
 
-const TOLERANCIA = 1e-6;
+const ENTERO = 1e-6;
+/** Un expediente redondea cada peso por su lado: 36.585, 19.512 y 43.902 suman 99.999. */
+const MARGEN_SUMA = 0.01 + 1e-9;
 
-function revisarPesos(pesos: readonly Dato[]): string {
-  const suma = SUM(pesos);
-  const enUno = Math.abs(suma - 1) <= TOLERANCIA;
-  if (!enUno && Math.abs(suma - 100) > TOLERANCIA) {
-    return "Revisar: los pesos del promedio ponderado deben sumar 1.00 (100 %)";
-  }
-  const pct = pesos.map(w => Number(w) * (enUno ? 100 : 1));
-  return pct.every(p => Math.abs(p - Math.round(p)) <= TOLERANCIA)
-    ? ""
-    : "Revisar: los pesos del promedio ponderado deben ser porcentajes enteros (0.01)";
+/** En porcentaje: hay fórmulas que los dan sobre 1 y otras sobre 100. */
+function pesosEnCien(pesos: readonly Dato[]): number[] {
+  const factor = Math.abs(SUM(pesos) - 1) <= MARGEN_SUMA / 100 ? 100 : 1;
+  return pesos.map(w => num2(w) * factor);
 }
+
+const sumanCien = (pesos: readonly Dato[]): boolean => Math.abs(SUM(pesosEnCien(pesos)) - 100) <= MARGEN_SUMA;
+
+const sonEnteros = (pesos: readonly Dato[]): boolean =>
+  pesosEnCien(pesos).every(p => Math.abs(p - Math.round(p)) <= ENTERO);
+
+const PESOS_CON_DECIMALES =
+  "Aviso: los pesos del promedio ponderado no son porcentajes enteros (0.01); se aplican como están";
 
 /** `usos` cuenta cuántas veces aparece cada índice en toda la fórmula. */
 function revisarPonderado(ctx: Ctx, pond: Ponderado, usos: ReadonlyMap<string, number>): string {
   const repetidoOVacio = (iu: Dato) => texto(iu) === "" || usos.get(clave(iu)) !== 1;
   if (pond.ius.some(repetidoOVacio)) return "Revisar: IU repetido o vacío en el promedio ponderado";
   if (!pond.w.every(esPositivo)) return "Revisar: pesos del promedio ponderado";
-  const pesos = ctx.v2 ? revisarPesos(pond.w) : "";
-  if (pesos !== "") return pesos;
+  if (ctx.v2 && !sumanCien(pond.w)) {
+    return "Revisar: los pesos del promedio ponderado deben sumar 1.00 (100 %)";
+  }
   return pond.io.every(esPositivo) ? "" : "Revisar: índice base de cada IU del promedio ponderado";
 }
 
@@ -130,7 +135,9 @@ function revisarMonomio(
     return "Revisar: coeficiente (0.050 a 1.000, tres decimales)";
   }
   if (!esPositivo(r.io)) return "Revisar: índice base";
-  return indicesInvalidos(r) ? "Revisar: índices" : "OK";
+  if (indicesInvalidos(r)) return "Revisar: índices";
+  // La fórmula es la del expediente aprobado: se aplica como está.
+  return ctx.v2 && r.pond && !sonEnteros(r.pond.w) ? PESOS_CON_DECIMALES : "OK";
 }
 
 export function revisarMonomios(ctx: Ctx, rows: readonly FilaMonomio[]): string[] {

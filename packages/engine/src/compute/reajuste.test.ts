@@ -68,6 +68,22 @@ describe("K de la fórmula polinómica", () => {
     expect(rj.kIad).toBe(1.075);
   });
 
+  it.each<[string, number[], number]>([
+    ["en porcentaje", [30.128, 69.872], 1.07],
+    ["sobre 1", [0.30128, 0.69872], 1.07],
+    ["redondeados por separado: suman 99.999", [36.585, 19.512, 43.902], 1.107],
+  ])("los pesos del expediente se aplican como están, %s", (_, [w1 = null, w2 = null, w3 = null], k) => {
+    const otros = { iu2: "03", io2: 100, ...(w3 && { iu3: "21", io3: 100 }) };
+    for (const version_calculo of ["1", "2"]) {
+      const rj = calcular({
+        proyecto: proyecto({ ...OBRA, version_calculo }),
+        reajusteMonomios: tabla([monomio(1, "47", 1, 100, { ...otros, w1, w2, w3 })]),
+        reajusteIndices: tabla(indices(1, [100], { valor2: 110, valor3: 120 })),
+      });
+      expect([rj.estado, rj.kP[0]]).toEqual(["OK", k]);
+    }
+  });
+
   it("la fórmula de un adicional no usa los índices de los adelantos", () => {
     const fila = { formula: "AD-01", iad: 210 };
     const entrada = {
@@ -87,8 +103,8 @@ describe("K de la fórmula polinómica", () => {
     ["Revisar: índices", { iam: -1 }, [], "Revisar monomios"],
     ["Revisar: índices", {}, indices(1, [0]), "Revisar monomios"],
     [
-      "Revisar: los pesos del promedio ponderado deben ser porcentajes enteros (0.01)",
-      { iu2: "03", io2: 1, w1: 0.605, w2: 0.395 },
+      "Revisar: los pesos del promedio ponderado deben sumar 1.00 (100 %)",
+      { iu2: "03", io2: 1, w1: 60, w2: 39.9 },
       [],
       "Revisar monomios",
     ],

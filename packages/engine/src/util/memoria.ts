@@ -84,9 +84,12 @@ interface Resultado {
 /** Corridas que se recuerdan de cada etapa: la del corte de la obra y las de otros cortes o parámetros. */
 const CORRIDAS = 4;
 
+const NADA: readonly unknown[] = [];
+
 interface PorFila {
   comun: readonly unknown[];
   filas: readonly unknown[];
+  otros: readonly unknown[];
   lista: readonly object[];
 }
 
@@ -114,18 +117,29 @@ export class Memoria {
     return corrida.valor as T;
   }
 
-  /** Un valor por fila. Mientras no cambie lo que leen en común, solo se repite el de las filas que cambiaron. */
+  /**
+   * Un valor por fila. Mientras no cambie lo que leen en común, solo se repite el de las filas que cambiaron, o
+   * cambió lo que `otros` dice de ellas. Lo que dependa de su posición va en lo común.
+   */
   porFila<F, T extends object>(
     nombre: string,
     comun: readonly unknown[],
     filas: readonly F[],
     hacer: (fila: F, i: number) => T,
+    otros: readonly unknown[] = NADA,
   ): readonly T[] {
-    return this.etapa<PorFila>(nombre, [...comun, filas], anterior => {
+    return this.etapa<PorFila>(nombre, [...comun, filas, otros], anterior => {
       const previo = anterior?.comun.every((v, k) => Object.is(v, comun[k])) ? anterior : null;
       const previas = anterior?.lista as T[] | undefined;
-      const lista = filas.map((fila, i) => (previo?.filas[i] === fila ? previas![i]! : hacer(fila, i)));
-      return { comun, filas, lista: conservar(previas, lista) };
+      const corrida = previo ? previo.filas.length - filas.length : 0;
+      const esLaMisma = (i: number, j: number) =>
+        previo!.filas[j] === filas[i] && previo!.otros[j] === otros[i];
+      const lista = filas.map((fila, i) => {
+        if (previo && esLaMisma(i, i)) return previas![i]!;
+        if (previo && corrida !== 0 && esLaMisma(i, i + corrida)) return previas![i + corrida]!;
+        return hacer(fila, i);
+      });
+      return { comun, filas, otros, lista: conservar(previas, lista) };
     }).lista as readonly T[];
   }
 }

@@ -17,6 +17,8 @@ export interface DefCampo {
   readonly alias?: Readonly<Record<string, string>>;
   readonly fuente?: string;
   readonly aviso?: boolean;
+  /** Puede ser una tasa, que se guarda como fracción: «12%» es 0.12. */
+  readonly tasa?: boolean;
 }
 export interface DefTabla {
   readonly name: string;

@@ -198,7 +198,8 @@ export const programa_version = tabla("programa_version", "Versiones del program
   lst("estado", "Estado", LISTAS.estadoVersionPrograma, 11),
   periodo("desde", "Rige desde el período"),
   t("sust", "Sustento", 18),
-  campo("snapshot", "Contenido congelado", "memo"),
+  // El programa de una obra de miles de partidas pasa de un megabyte.
+  campo("snapshot", "Contenido congelado", "memo", { max: 10_000_000 }),
   t("aprob_por", "Aprobado por", 16),
   t("aprob_rol", "Rol de quien aprueba", 12),
 ]);

@@ -51,7 +51,7 @@ export const ppto_conceptos = tabla(
   [
     t("desc", "Concepto", 40),
     lst("base", "Cálculo", LISTAS.baseConcepto, 14),
-    num("valor", "Monto o porcentaje", { dec: 4 }),
+    num("valor", "Monto o porcentaje", { dec: 4, tasa: true }),
     t("sust", "Sustento", 24),
   ],
 );
@@ -73,7 +73,7 @@ export const mo_componentes = tabla(
   [
     t("comp", "Componente", 30),
     lst("base", "Se aplica sobre", LISTAS.baseMO, 18),
-    num("valor", "Porcentaje o monto", { dec: 4 }),
+    num("valor", "Porcentaje o monto", { dec: 4, tasa: true }),
     lst("aplica", "Categorías", LISTAS.aplicaMO, 10),
     t("fuente", "Fuente", 30),
   ],

@@ -76,7 +76,12 @@ describe("días de los mayores gastos generales", () => {
       { amp: "AP-01", origen: "Ampliación de plazo", dias: 3, estado: "Borrador" },
     ],
   };
-  const nuevo = (amp: string, origen: string, dias: number) => ({ amp, origen, dias, estado: "Aprobado" });
+  const nuevo = (amp: string, origen: string | null, dias: number | null) => ({
+    amp,
+    origen,
+    dias,
+    estado: "Aprobado",
+  });
   const SUSPENSION = "Suspensión por falta de pago (R 202.3)";
   it.each<Caso>([
     [
@@ -91,6 +96,15 @@ describe("días de los mayores gastos generales", () => {
     ["una ficta vale lo solicitado", "mgg", null, nuevo("ap-02", "Ampliación de plazo", 6), "superan los 5"],
     ["sin días autorizados no hay tope", "mgg", null, nuevo("AP-03", "Ampliación de plazo", 6), null],
     ["una suspensión, de fecha a fecha", "mgg", null, nuevo("SU-01", SUSPENSION, 10), "superan los 9"],
+    [
+      "sin origen es de la ampliación",
+      "mgg",
+      null,
+      nuevo("AP-01", null, 3),
+      "acumulan 11 días y superan los 10",
+    ],
+    ["sin días toma todos los de la ampliación", "mgg", null, nuevo("AP-01", null, null), "acumulan 18 días"],
+    ["sin días y sin otro documento, los justos", "mgg", null, nuevo("AP-02", null, null), null],
   ])("%s", (...caso) => comprobar(obra, caso));
 });
 

@@ -18,9 +18,17 @@ function diasDeSuspension(f: FilaObra): number | null {
 }
 
 const EVENTOS = [
-  { tabla: "ampliaciones", origen: /^Ampliación de plazo$/, autorizados: diasDeAmpliacion },
+  // Sin origen escrito es una ampliación.
+  { tabla: "ampliaciones", origen: /^(Ampliación de plazo)?$/, autorizados: diasDeAmpliacion },
   { tabla: "suspensiones", origen: /^Suspensión/, autorizados: diasDeSuspension },
 ];
+
+/** En blanco, un documento toma los de su período si es de una suspensión, o todos los autorizados. */
+function diasDelDocumento(g: FilaObra, tope: number): number {
+  const [desde, hasta] = [diaDe(g.desde), diaDe(g.hasta)];
+  const dePeriodo = /^Suspensión/.test(texto(g.origen)) && desde && hasta ? diffDays(hasta, desde) + 1 : null;
+  return Math.max(0, numero(g.dias) ?? dePeriodo ?? tope);
+}
 
 export function reglaDiasMayoresGastos(
   lector: LectorObra,
@@ -37,9 +45,10 @@ export function reglaDiasMayoresGastos(
       const cod = clave(fila.cod);
       const suyos = aprobados.filter(g => evento.origen.test(texto(g.origen)) && clave(g.amp) === cod);
       if (!cod || !(tabla === "mgg" ? suyos : [fila]).some(f => cambiadas.has(f.id))) continue;
-      const dias = suyos.reduce((suma, g) => suma + Math.max(0, numero(g.dias) ?? 0), 0);
       const tope = evento.autorizados(fila);
-      if (tope !== null && dias > tope)
+      if (tope === null) continue;
+      const dias = suyos.reduce((suma, g) => suma + diasDelDocumento(g, tope), 0);
+      if (dias > tope)
         throw rechazoContrato(
           `Los gastos generales de ${texto(fila.cod)} acumulan ${dias} días y superan los ${tope} días autorizados. Corrija los días antes de aprobar.`,
           "regla_contrato",

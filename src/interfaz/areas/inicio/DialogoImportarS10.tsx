@@ -2,6 +2,7 @@
 
 import { mensajeDe } from "@marevia/shared/errores";
 import { type ReactNode, useState } from "react";
+import type { Respuestas } from "../../../main/ipc/respuestas";
 import { Boton } from "../../kit/Boton";
 import { Insignia } from "../../kit/Insignia";
 import { Modal } from "../../kit/Modal";
@@ -12,34 +13,8 @@ import { mostrarError } from "../../nucleo/peticiones";
 import { invocar } from "../../nucleo/puente";
 import "./importar-s10.css";
 
-interface PartidaPrevia {
-  cod: string;
-  item: string;
-  desc: string;
-  und: string;
-  metrado: number | null;
-  puS10: number | null;
-  puCalc: number | null;
-  parcial: number | null;
-}
-
-export interface PreviaS10 {
-  archivo: string;
-  modoDetectado: "completo" | "solo_presupuesto";
-  encabezado: { nombre?: string; fechaPpto?: string | null; cliente?: string; ubicacion?: string };
-  conteo: Record<"titulos" | "partidas" | "recursos" | "subpartidas" | "lineasApu" | "recursosConIu", number>;
-  totalesS10: Record<"cd" | "ggPct" | "utPct" | "igvPct" | "total", number | null>;
-  totalesCalculados: { cd: number; diferenciaCd: number };
-  /** Los códigos de insumo se pueden leer de dos formas. */
-  esquemaAmbiguo: boolean;
-  avisos: readonly string[];
-  muestraPartidas: readonly PartidaPrevia[];
-}
-
-export interface PreviaAbierta {
-  token: string;
-  previa: PreviaS10;
-}
+export type PreviaAbierta = NonNullable<Respuestas["s10:previa"]>;
+type PreviaS10 = PreviaAbierta["previa"];
 
 export interface PropsImportarS10 {
   /** Null mientras la ventana está cerrada. */
@@ -130,7 +105,7 @@ function Verificacion({ totalesS10, totalesCalculados }: PreviaS10) {
   );
 }
 
-const Muestra = ({ partidas, total }: { partidas: readonly PartidaPrevia[]; total: number }) => (
+const Muestra = ({ partidas, total }: { partidas: PreviaS10["muestraPartidas"]; total: number }) => (
   <details open>
     <summary>
       Vista previa de partidas ({Math.min(MAX_MUESTRA, partidas.length)} de {total})

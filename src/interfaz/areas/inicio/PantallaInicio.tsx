@@ -147,8 +147,7 @@ export function PantallaInicio() {
   const internacional = useEstado(e => e.modoInternacional);
   const [previaS10, fijarPreviaS10] = useState<PreviaAbierta | null>(null);
 
-  const elegirS10 = () =>
-    unaALaVez(async () => fijarPreviaS10(await invocarConAviso<PreviaAbierta>("s10:previa", {})));
+  const elegirS10 = () => unaALaVez(async () => fijarPreviaS10(await invocarConAviso("s10:previa", {})));
 
   return (
     <div className="inicio">

@@ -52,16 +52,12 @@ async function copiarDemo() {
 const AVISO_IMPORTACION_MS = 20_000;
 
 async function migrar() {
-  const respuesta = await invocarConAviso<{ avisos?: readonly string[] }>(
-    "obra:importar050",
-    {},
-    "Libro 0.5.0 importado como obra nueva.",
-  );
+  const respuesta = await invocarConAviso("obra:importar050", {}, "Libro 0.5.0 importado como obra nueva.");
   if (!respuesta) return;
   const { avisos = [] } = respuesta;
   if (avisos.length > 0) {
     const { texto, detalle } = avisoImportacion(avisos);
-    mostrarAviso("aviso", texto, detalle, AVISO_IMPORTACION_MS);
+    mostrarAviso("aviso", texto, detalle, { duracion: AVISO_IMPORTACION_MS });
   }
   navegarA("panel");
 }

@@ -110,6 +110,8 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
                 key={id}
                 id={cod === elegida ? `${idTabla}-elegida` : undefined}
                 aria-selected={cod === elegida}
+                // El foco se queda en la búsqueda: Intro elige la que se acaba de pulsar.
+                onMouseDown={evento => evento.preventDefault()}
                 onClick={() => fijarMarcada(cod)}
                 onDoubleClick={aceptar}
               >

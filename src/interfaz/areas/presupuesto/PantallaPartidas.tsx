@@ -80,15 +80,24 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
   const [cod, elegir] = usePartidaElegida(visibles, partidas);
   const fila = useMemo(() => visibles.find(f => esPartida(f) && f.cod === cod) ?? null, [visibles, cod]);
   useTeclado({ visibles, cod, partidas, apu });
+  // Mientras la partida elegida no tenga código no se muestra el análisis de otra: se escribiría en él.
+  const [sinCodigo, esperarCodigo] = useState<string | null>(null);
+  const porCodificar = useMemo(() => visibles.find(({ id }) => id === sinCodigo), [visibles, sinCodigo]);
 
   const alSeleccionarPartida = useCallback(
     (elegida: FilaGrilla) => {
       ultima.current = "partidas";
       enMano.current = elegida.id;
       if (esPartida(elegida)) elegir(String(elegida.cod));
+      esperarCodigo(elegida.tipo === "Partida" && !elegida.cod ? elegida.id : null);
     },
     [elegir],
   );
+  useEffect(() => {
+    if (!porCodificar?.cod) return;
+    elegir(porCodificar.cod);
+    esperarCodigo(null);
+  }, [porCodificar, elegir]);
   const alSeleccionarLinea = useCallback(() => {
     ultima.current = "apu";
   }, []);
@@ -151,7 +160,7 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
           alAgregar={() => despachar({ tipo: "abrir", tabla: "partidas" })}
           alEditar={editar}
           alInsertar={insertar}
-          alImportarS10={async () => fijarPreviaS10(await invocarConAviso<PreviaAbierta>("s10:previa", {}))}
+          alImportarS10={async () => fijarPreviaS10(await invocarConAviso("s10:previa", {}))}
           alEliminar={eliminar}
         />
       </CabeceraPantalla>
@@ -177,7 +186,8 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
         }
         abajo={
           <PanelApu
-            cod={cod}
+            cod={porCodificar ? null : cod}
+            sinCodigo={porCodificar !== undefined}
             fila={fila}
             cabecera={cabecera}
             editable={editable}

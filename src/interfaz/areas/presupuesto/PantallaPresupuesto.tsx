@@ -109,9 +109,11 @@ function Presupuesto({ datos, cabecera }: { datos: DatosPresupuesto; cabecera: C
                 onChange={evento => buscar(evento.target.value)}
               />
             </header>
-            <div className="detalle-marco">
-              <TablaDetalle lineas={lineas} elegida={partida?.id ?? null} alElegir={elegir} />
-              {!partida && (
+            <TablaDetalle
+              lineas={lineas}
+              elegida={partida?.id ?? null}
+              alElegir={elegir}
+              vacio={
                 <p className="detalle-vacio">
                   Sin partidas para esta selección.
                   {detalle.length === 0 && (
@@ -120,8 +122,8 @@ function Presupuesto({ datos, cabecera }: { datos: DatosPresupuesto; cabecera: C
                     </button>
                   )}
                 </p>
-              )}
-            </div>
+              }
+            />
           </section>
           <ResumenCostos estimado={presupuesto.estimado} moneda={moneda} partida={partida} />
         </div>

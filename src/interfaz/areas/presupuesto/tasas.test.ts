@@ -1,4 +1,6 @@
+import { fieldOf } from "@marevia/shared/catalogo";
 import { expect, it } from "vitest";
+import { validarEntrada } from "../../../common/valores";
 import { fijarEstado, leerEstado } from "../../nucleo/estado";
 import { bien, mal, ponerPuente } from "../../nucleo/puente.doble";
 import { guardarConTasas } from "./tasas";
@@ -10,10 +12,10 @@ const VISTA = [
 ];
 
 it.each([
-  ["12 por 12 %", { id: "cts", valor: 12 }, "12 es el 1,200 % del jornal básico. Para 12 % escriba 0.12."],
+  ["12 por 12 %", { id: "cts", valor: 12 }, "¿12 es el 1,200 % del jornal básico?"],
   ["una fracción", { id: "cts", valor: 0.12 }, undefined],
   ["un monto", { id: "overol", valor: 12 }, undefined],
-  ["un monto que pasa a tasa", { id: "overol", base: JORNAL }, expect.stringContaining("escriba 0.12.")],
+  ["un monto que pasa a tasa", { id: "overol", base: JORNAL }, expect.stringContaining("1,200 %")],
   ["otro dato de la fila", { id: "overol", fuente: "Póliza" }, undefined],
 ])("al guardar %s", async (_, fila, aviso) => {
   fijarEstado({ avisos: [] });
@@ -27,4 +29,21 @@ it("de lo que no se guardó solo se dice por qué", async () => {
   ponerPuente(() => mal("Solo lectura."));
   expect(await guardarConTasas("mo_componentes", VISTA)([{ id: "cts", valor: 12 }], "")).toBe(false);
   expect(leerEstado().avisos.map(({ texto }) => texto)).toEqual(["Solo lectura."]);
+});
+
+it("la respuesta corrige la tasa, y «12%» se entiende desde el principio", async () => {
+  fijarEstado({ avisos: [] });
+  const { pedidos } = ponerPuente(() => bien());
+  await guardarConTasas("mo_componentes", VISTA)([{ id: "cts", valor: 12 }], "");
+  await leerEstado().avisos[0]?.accion?.hacer();
+  expect(pedidos.at(-1)).toEqual([
+    "datos:guardar",
+    { tabla: "mo_componentes", filas: [{ id: "cts", valor: 0.12 }], etiqueta: "Corregir a 12 %" },
+  ]);
+  expect(leerEstado().avisos).toEqual([]);
+  const campo = fieldOf("mo_componentes", "valor")!;
+  expect([validarEntrada(campo, "12%"), validarEntrada(campo, "12")]).toMatchObject([
+    { valor: 0.12 },
+    { valor: 12 },
+  ]);
 });

@@ -6,23 +6,38 @@ import { mostrarAviso } from "../../nucleo/avisos";
 import { formatoNumero } from "../../nucleo/formato";
 import { guardarEnTabla } from "../../nucleo/peticiones";
 
+const PARA_RESPONDER_MS = 15_000;
+
 /** Quien escribe 12 por 12 % multiplica un costo por cien, y nada más lo delata. */
-function avisarTasaAlta({ base, valor }: FilaParcial): void {
+function preguntarPorTasaAlta(tabla: TablaConTasas, { id, base, valor }: FilaParcial): void {
   if (!String(base ?? "").startsWith("%") || !esNumeroFinito(valor) || valor <= 1) return;
   const fraccion = Number((valor / 100).toPrecision(12));
-  mostrarAviso(
+  const retirar = mostrarAviso(
     "aviso",
-    `${valor} es el ${formatoNumero(valor * 100, 0)} ${base}. Para ${valor} % escriba ${fraccion}.`,
+    `¿${valor} es el ${formatoNumero(valor * 100, 0)} ${base}?`,
+    undefined,
+    {
+      duracion: PARA_RESPONDER_MS,
+      accion: {
+        rotulo: `No, es ${valor} %`,
+        hacer: () => {
+          retirar();
+          return guardarEnTabla(tabla, [{ id, valor: fraccion }], `Corregir a ${valor} %`);
+        },
+      },
+    },
   );
 }
 
+type TablaConTasas = "mo_componentes" | "ppto_conceptos";
+
 export const guardarConTasas =
-  (tabla: "mo_componentes" | "ppto_conceptos", vista: readonly FilaGrilla[]): GuardarFilas =>
+  (tabla: TablaConTasas, vista: readonly FilaGrilla[]): GuardarFilas =>
   async (filas, etiqueta) => {
     const guardado = await guardarEnTabla(tabla, filas, etiqueta);
     for (const fila of guardado ? filas : []) {
       if ("valor" in fila || "base" in fila) {
-        avisarTasaAlta({ ...vista.find(({ id }) => id === fila.id), ...fila });
+        preguntarPorTasaAlta(tabla, { ...vista.find(({ id }) => id === fila.id), ...fila });
       }
     }
     return guardado;

@@ -7,14 +7,12 @@ import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/eng
 import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { bloqueoPlanos } from "../../servicios/cierre/recepcion";
-import { calculoMgg } from "../../servicios/contrato/ampliaciones";
-import { calculoMcd, valorizacionesMayores } from "../../servicios/contrato/mcd";
+import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
+import { calculoMcd } from "../../servicios/contrato/mcd";
+import { calculoMgg } from "../../servicios/contrato/mgg";
 import { versionesVigentes } from "../../servicios/contrato/programa-versiones";
-import {
-  independientesParaCierre,
-  valorizacionesIndependientes,
-} from "../../servicios/ejecucion/valorizaciones-independientes";
-import type { Registro } from "../../servicios/filas";
+import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
+import { independientesParaCierre } from "../../servicios/ejecucion/valorizaciones-independientes-guardado";
 import { bloqueoCierre } from "../bloqueos-cierre";
 import { horizonte } from "../horizonte";
 import type { PuenteMotor } from "../puente";
@@ -87,8 +85,8 @@ function mayoresDelCierre(sesion: ObraSesion, r: ResultadoMotor, per: number, ho
   const valorizaciones = valorizacionesMayores(sesion, r, hoy).filter(
     v => v.per === per && v.estado === "Aprobado",
   );
-  const deTipo = (tipo: "MGG" | "MCD", filas: readonly Registro[]) => {
-    const codigos = new Set<unknown>(valorizaciones.filter(v => v.tipo === tipo).map(v => v.cod));
+  const deTipo = (tipo: "MGG" | "MCD", filas: readonly { readonly cod: string }[]) => {
+    const codigos = new Set(valorizaciones.filter(v => v.tipo === tipo).map(v => v.cod));
     return filas.filter(fila => codigos.has(fila.cod));
   };
   return {

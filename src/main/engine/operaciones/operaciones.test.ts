@@ -1,10 +1,9 @@
 import { existsSync, rmSync } from "node:fs";
-import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { pendientes } from "../../../common/pendiente";
 import type { ContextoSesion, ObraSesion } from "../../db/sesion";
-import * as ampliaciones from "../../servicios/contrato/ampliaciones";
-import * as mcd from "../../servicios/contrato/mcd";
+import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
 import { PuenteMotor, sugerirIo } from "../puente";
 
@@ -72,22 +71,51 @@ describe("cerrar el mes", () => {
   for (const bloqueo of ["bloqueoCierreContrato", "bloqueoPlanos"])
     if (pendientes().includes(bloqueo)) it.todo(`se niega con ${bloqueo}`);
 
-  it("conserva los mayores costos aprobados del período, con las filas que los calcularon", () => {
-    const { sesion, puente } = abrir();
-    const valorizacion = (cod: string, per: number, estado: string) =>
-      ({ tipo: "MGG", clave: `MGG:${cod}`, cod, per, estado }) as unknown as mcd.ValorizacionMayor;
-    const aprobada = valorizacion("MGG-01", 1, "Aprobado");
-    const otras = [valorizacion("MGG-02", 1, "En trámite"), valorizacion("MGG-03", 2, "Aprobado")];
-    vi.spyOn(mcd, "valorizacionesMayores").mockReturnValue([aprobada, ...otras]);
-    const filas = ["MGG-01", "MGG-02", "MGG-03"].map(cod => ({ cod }));
-    vi.spyOn(ampliaciones, "calculoMgg").mockReturnValue(filas as never);
-    puente.cerrarPeriodo(ANA);
-    vi.restoreAllMocks();
-    expect(JSON.parse(sesion.db.listado("cierres")[0]!.bases_fad!)["~mayores"]).toEqual({
-      valorizaciones: [aprobada],
-      mgg: [{ cod: "MGG-01" }],
-      mcd: [],
+  it("conserva los mayores costos aprobados del período como se presentaron, hasta que se reabre", () => {
+    const mcd = (cod: string, per: number, estado: string) => ({
+      cod,
+      per,
+      estado,
+      ampliacion: "AP-01",
+      concepto: "Guardianía",
     });
+    const gasto = (mcd: string) => ({ mcd, doc: "F-1", fecha: "2024-03-10", monto: 100 });
+    const { sesion, puente } = abrir({
+      ampliaciones: [{ cod: "AP-01", estado: "Aprobada", dias_apr: 5 }],
+      mcd: [mcd("MCD-01", 1, "Aprobado"), mcd("MCD-02", 1, "Presentado"), mcd("MCD-03", 2, "Aprobado")],
+      mcd_comprobantes: ["MCD-01", "MCD-02", "MCD-03"].map(gasto),
+    } as Tablas);
+    const montos = () =>
+      valorizacionesMayores(sesion, puente.resultado(), "2024-04-05").map(({ numero, monto }) => [
+        numero,
+        monto,
+      ]);
+    expect(puente.cerrarPeriodo(ANA).ok).toBe(true);
+    const { valorizaciones, mcd: guardados } = JSON.parse(sesion.db.listado("cierres")[0]!.bases_fad!)[
+      "~mayores"
+    ];
+    expect([valorizaciones, guardados].map(filas => filas.map(({ cod }: { cod: string }) => cod))).toEqual([
+      ["MCD-01"],
+      ["MCD-01"],
+    ]);
+
+    sesion.editarVarias("Editar", [
+      {
+        tabla: "mcd_comprobantes",
+        filas: sesion.db.listado("mcd_comprobantes").map(({ id }) => ({ id, monto: 70 })),
+      },
+    ]);
+    expect(montos()).toEqual([
+      [1, 100],
+      [null, 70],
+      [2, 70],
+    ]);
+    puente.reabrirUltimo({ ...ANA, motivo: "Metrado" });
+    expect(montos()).toEqual([
+      [1, 70],
+      [null, 70],
+      [2, 70],
+    ]);
   });
 });
 

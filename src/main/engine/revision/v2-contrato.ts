@@ -5,7 +5,6 @@ import { RET_MODO_GARANTIA } from "@marevia/shared/catalogo/rotulos";
 import { r2 } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { f2 } from "../../../common/formato-num";
-import { motivoPendiente } from "../../../common/pendiente";
 import { cita, claveRegimen, enNoPublico, esPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { retencionProcede } from "../../servicios/contrato/retencion-garantia";
@@ -148,9 +147,7 @@ export function detraccion({ txt, monto }: ObraV2): ItemControl[] {
 
 export function garantiaRetenida(obra: ObraV2): ItemControl[] {
   if (obra.txt("ret_modo") !== RET_MODO_GARANTIA || obra.monto("ret") <= 0) return [];
-  // Sin la regla que dice si procede, una obra pública se leería como privada.
-  const examinada = claveRegimen(obra.regimen) === "Privado" || motivoPendiente("retencionProcede") === null;
-  return [...(examinada ? [procedencia(obra)] : []), ...mitadIncompleta(obra)];
+  return [procedencia(obra), ...mitadIncompleta(obra)];
 }
 
 function procedencia({ r, proyecto, regimen }: ObraV2): ItemControl {

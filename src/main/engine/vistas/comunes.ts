@@ -9,6 +9,7 @@ import { memorizar } from "@marevia/shared/memorizar";
 import { type Titulo, titulosDe } from "../../../common/agrupar";
 import type { Fila } from "../../../common/schema/index";
 import type { CabeceraVista, ListasOpciones } from "../../../common/tipos-vistas";
+import { codigosDeFuente, nombresDeFuente } from "../../db/fuentes";
 import type { ObraDb } from "../../db/obra-db";
 import { lectorDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
@@ -42,26 +43,29 @@ export type Vista = (c: Contexto) => object;
 
 const FUENTES = ["partidas", "recursos", "contrato", "bitacora", "iu", "subpresupuestos"] as const;
 
-interface Ofrecidas {
-  versiones: readonly number[];
-  listas: ListasOpciones;
-}
-const ofrecidas = new WeakMap<ObraDb, Ofrecidas>();
+type Ofrecidas = Pick<CabeceraVista, "listas" | "nombres">;
+const ofrecidas = new WeakMap<ObraDb, Ofrecidas & { versiones: readonly number[] }>();
 
 /** Una edición que no cambia los códigos deja las mismas listas, que así no viajan otra vez. */
-export function listas(sesion: ObraSesion): ListasOpciones {
-  const { db } = sesion;
+export function listasOfrecidas({ db }: ObraSesion): Ofrecidas {
   const previas = ofrecidas.get(db);
   const versiones = FUENTES.map(fuente => db.versionTabla(fuente));
   const cambiaron = FUENTES.filter((_, i) => versiones[i] !== previas?.versiones[i]);
-  if (previas && cambiaron.length === 0) return previas.listas;
-  const nuevas = { ...previas?.listas } as Record<(typeof FUENTES)[number], readonly string[]>;
-  for (const fuente of cambiaron) {
-    nuevas[fuente] = conservarLista(nuevas[fuente], Object.freeze(sesion.opcionesFuente(fuente)));
-  }
-  const iguales = cambiaron.every(fuente => nuevas[fuente] === previas?.listas[fuente]);
-  const vigentes = iguales ? previas!.listas : nuevas;
-  ofrecidas.set(db, { versiones, listas: vigentes });
+  if (previas && cambiaron.length === 0) return previas;
+  const renovar = (campo: keyof Ofrecidas, reunir: (fuente: string) => Iterable<string>): ListasOpciones => {
+    const antes = previas?.[campo];
+    const nuevas = { ...antes } as Record<(typeof FUENTES)[number], readonly string[]>;
+    for (const fuente of cambiaron) {
+      nuevas[fuente] = conservarLista(nuevas[fuente], Object.freeze([...reunir(fuente)]));
+    }
+    return antes && cambiaron.every(fuente => nuevas[fuente] === antes[fuente]) ? antes : nuevas;
+  };
+  const vigentes = {
+    versiones,
+    listas: renovar("listas", fuente => codigosDeFuente(db, fuente)),
+    nombres: renovar("nombres", fuente => nombresDeFuente(db, fuente)),
+  };
+  ofrecidas.set(db, vigentes);
   return vigentes;
 }
 
@@ -71,6 +75,7 @@ export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
   const corte = periodoDeLaObra(r, config.corte);
   const np = topeHorizonte(r, config.np, null);
   const nv = topeHorizonte(r, config.nv, null) || null;
+  const { listas, nombres } = listasOfrecidas(sesion);
   return {
     corte,
     np,
@@ -85,7 +90,8 @@ export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
     periodos: calendario
       .slice(0, Math.max(np ?? 0, corte ?? 0, nv ?? 0, 1))
       .map(({ per, mes, estado, ini, fin }) => ({ per, mes, estado, ini, fin })),
-    listas: listas(sesion),
+    listas,
+    nombres,
   };
 }
 
@@ -145,8 +151,8 @@ export function primerosPasos(sesion: ObraSesion, r: ResultadoMotor): { id: stri
   const { sumaCoef } = r.reajuste;
   const pasos = {
     proyecto: r.config.ok,
-    recursos: conFilas("recursos"),
-    partidas: partidas.some(p => positivo(p.pu)),
+    recursos: conFilas("recursos") && partidas.length > 0 && partidas.every(p => positivo(p.pu)),
+    partidas: partidas.length > 0,
     metrados: partidas.length > 0 && partidas.every(p => positivo(p.met)),
     contrato: conFilas("contrato"),
     programa: conFilas("programa") && (!sinPrograma || sinPrograma.resultado === 0),

@@ -7,14 +7,16 @@ import { isIsoDate } from "@marevia/shared/dates";
 import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { opcionesKa } from "../../../common/ka";
-import { camAdelantos, devolucionPendiente, saldosAdelantos } from "../../servicios/contrato/adelantos";
+import { saldosAdelantos } from "../../servicios/contrato/adelantos";
+import { camAdelantos } from "../../servicios/contrato/adelantos-cam";
+import { devolucionPendiente } from "../../servicios/contrato/adelantos-devolucion";
 import { vistaAmpliaciones } from "../../servicios/contrato/ampliaciones";
 import { vistaApuOferta } from "../../servicios/contrato/apu-oferta";
-import { vistaGarantias } from "../../servicios/contrato/contrato-ficha";
+import { vistaGarantias } from "../../servicios/contrato/garantias";
 import { incidenciaModificaciones } from "../../servicios/contrato/incidencia";
-import { vistaMayores } from "../../servicios/contrato/mcd";
+import { vistaMayores } from "../../servicios/contrato/mayores-controles";
 import { vistaPenalidades } from "../../servicios/contrato/penalidades";
-import { vistaVersiones } from "../../servicios/contrato/programa-versiones";
+import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { regularizacionesPorOrigen } from "../../servicios/indices/reajuste-controles";
 import { type Contexto, rotuloMesIndice, titulos, type Vista } from "./comunes";
@@ -155,5 +157,5 @@ export const VISTAS_CONTRATO = {
     ...vistaMayores(sesion, r, hoy),
   }),
 
-  penalidades: ({ sesion, r, hoy }) => vistaPenalidades(sesion, r, hoy),
+  penalidades: ({ sesion, r }) => vistaPenalidades(sesion, r),
 } satisfies Record<string, Vista>;

@@ -1,10 +1,7 @@
 // El panel: la obra en una pantalla, entera o por subpresupuesto.
 import type { HojaPanel, ResultadoMotor } from "@marevia/engine/tipos";
-import {
-  gruposSubp,
-  kpiGastosGenerales,
-  panelSubpresupuesto,
-} from "../../servicios/cierre/cierres-subpresupuesto";
+import { gruposSubp } from "../../servicios/cierre/cierres-subpresupuesto";
+import { kpiGastosGenerales, panelSubpresupuesto } from "../../servicios/cierre/panel-subpresupuesto";
 import { kpisContractuales } from "../../servicios/contrato/panel-contractual";
 import { impactoCapitulos } from "../../servicios/ejecucion/impacto-capitulos";
 import { textosVista } from "../textos";

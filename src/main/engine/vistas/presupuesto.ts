@@ -3,7 +3,7 @@ import { lineasApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { Fila } from "../../../common/schema/index";
-import { plazoCalculado } from "../../servicios/contrato/ampliaciones";
+import { plazoCalculado } from "../../servicios/contrato/ampliaciones-plazos";
 import { estadoPermisos } from "../../servicios/contrato/cambios-contractuales";
 import { vistaCatalogoIu } from "../../servicios/indices/catalogo-iu";
 import { vistaMetrados } from "../../servicios/metrados/metrados";

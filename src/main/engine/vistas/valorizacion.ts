@@ -4,13 +4,11 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { numero } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
+import { checklistPeriodo } from "../../servicios/ejecucion/expediente-documentos";
 import { expedientesDelPeriodo } from "../../servicios/ejecucion/seace";
-import { CHECKLIST_SUPERVISOR, vistaSupervisor } from "../../servicios/ejecucion/supervisor";
-import {
-  checklistPeriodo,
-  estadoValorizaciones,
-  filasTramite,
-} from "../../servicios/ejecucion/valorizacion-tramite";
+import { vistaSupervisor } from "../../servicios/ejecucion/supervisor";
+import { CHECKLIST_SUPERVISOR } from "../../servicios/ejecucion/supervisor-informe";
+import { estadoValorizaciones, filasTramite } from "../../servicios/ejecucion/valorizacion-tramite";
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { conSubpPorCod } from "../../servicios/presupuesto/subpresupuestos";
 import { textoApp, textosVista } from "../textos";

@@ -7,6 +7,7 @@ import { type ContextoSesion, ObraSesion } from "../../db/sesion";
 import { exigirJson } from "../../escritorio/json";
 import type { Registro } from "../../servicios/filas";
 import { controlesRecursos } from "../../servicios/presupuesto/controles-recursos";
+import { agregarPartida } from "../../servicios/presupuesto-de-prueba";
 import { datosExpediente, LEE_RECURSOS } from "../expediente";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
 import { PuenteMotor } from "../puente";
@@ -101,15 +102,35 @@ describe("las 42 vistas", () => {
   });
 });
 
+type Panel = { pasos: { id: string; hecho: boolean }[] };
+
 it("una obra sin reajuste no espera su fórmula entre los primeros pasos", () => {
   const paso = (reaj: string) => {
     const { sesion, ver } = ventana(ObraSesion.nueva(ctx));
     sesion.guardarFilas("proyecto", [{ reaj }]);
-    return (ver("panel") as unknown as { pasos: { id: string; hecho: boolean }[] }).pasos.at(-1);
+    return (ver("panel") as unknown as Panel).pasos.at(-1);
   };
   expect([paso("Sí"), paso("No")]).toEqual([
     { id: "reajuste", hecho: false },
     { id: "reajuste", hecho: true },
+  ]);
+});
+
+it("los recursos no están listos hasta que las partidas tienen precio", () => {
+  const hechos = (preparar: (sesion: ObraSesion) => void) => {
+    const { sesion, ver } = ventana(ObraSesion.nueva(ctx));
+    preparar(sesion);
+    return (ver("panel") as unknown as Panel).pasos.flatMap(({ id, hecho }) => (hecho ? [id] : []));
+  };
+  const sinAnalisis = (sesion: ObraSesion) => {
+    sesion.guardarFilas("recursos", [{ cod: "R1" }]);
+    sesion.guardarFilas("partidas", [{ item: "01", tipo: "Partida", cod: "P1" }]);
+  };
+  expect(hechos(sinAnalisis)).toEqual(["partidas"]);
+  expect(hechos(sesion => agregarPartida(sesion, { item: "01", cod: "P1" }, 2, 50))).toEqual([
+    "recursos",
+    "partidas",
+    "metrados",
   ]);
 });
 

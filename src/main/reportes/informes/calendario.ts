@@ -7,15 +7,21 @@ import { decimalesK } from "../../../common/ka";
 import { muestraAbono } from "../../../common/moneda";
 import { baseImponiblePeriodo, columnasPenalidadPeriodos } from "../../../common/penalidad-periodo";
 import { conMotivos, esErrorMotor, esNumeroFinito, TOTALES_SIN } from "../../../common/valor-motivo";
+import type { ObraSesion } from "../../db/sesion";
 import { calendarioPorFormula } from "../../servicios/presupuesto/subpresupuestos";
 import type { CtxReporte } from "../contexto";
 import { esc, n4 } from "../pagina";
 import { celda, conSigno, num, seccion, textos } from "../piezas";
 import { tablaAncha, tablaPeriodos } from "../tabla-ancha";
+import { anexoCalendario } from "./caov";
 import { penAntesIgv } from "./resumen-periodo";
 
 export function cuerpoCalendario({ sesion, resultado, np }: CtxReporte): string {
   const r = resultado();
+  return porPeriodos(sesion, r, np) + anexoCalendario(sesion, r, np);
+}
+
+function porPeriodos(sesion: ObraSesion, r: ResultadoMotor, np: number): string {
   const formulas = calendarioPorFormula(sesion, r, np);
   if (formulas.length === 0) return calendario(r, np);
   const porFormula = tablaPeriodos(

@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
 import { resultadoDePrueba } from "../../servicios/resultado-de-prueba";
 import { filasDe, titulosDe } from "../html-de-prueba";
-import { cierre, type PieCierre } from "./cierre";
+import { cierre } from "./cierre";
+import type { PieCierre } from "./pie-cierre";
 
 const PIE: PieCierre = {
   ...{ presentacion: null, presentarHasta: "2026-01-05", cita: "RLGCP 210.2" },

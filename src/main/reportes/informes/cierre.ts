@@ -10,26 +10,15 @@ import type { CtxReporte } from "../contexto";
 import { firmasCip } from "../firmas";
 import { esc } from "../pagina";
 import { cabecera, num, seccion, textos } from "../piezas";
+import { type PieCierre, pieCierre } from "./pie-cierre";
 import { filasResumen } from "./resumen-periodo";
 
 /** El estado es el de la pantalla: un período que el programa no deja cerrar no se imprime como listo. */
-export function cuerpoCierre({ sesion, resultado, proyecto }: CtxReporte): string {
+export function cuerpoCierre({ sesion, resultado, proyecto, hoy }: CtxReporte): string {
   const r = resultado();
   const { detalle, ...estado } = estadoCierre(sesion, r, proyectoDe(sesion), cierrePresentado(sesion, r));
-  return cierre({ ...r, cierre: { ...textosVista(estado), detalle } }, undefined, monedaDoc(proyecto));
-}
-
-/** Cuándo se presenta la valorización y quiénes la firman. */
-export interface PieCierre {
-  /** Fechas ISO. */
-  presentacion: string | null;
-  presentarHasta: string | null;
-  /** Norma que fija el plazo. */
-  cita: string;
-  residente: string;
-  residenteCip: string;
-  supervisor: string;
-  supervisorCip: string;
+  const presentado = { ...r, cierre: { ...textosVista(estado), detalle } };
+  return cierre(presentado, pieCierre(sesion, r, hoy), monedaDoc(proyecto));
 }
 
 /** El cierre del resultado ya es el que se presenta: el guardado, si el período está cerrado. */

@@ -13,6 +13,7 @@ import { htmlFichas } from "./fichas";
 import { pdfGastosGenerales } from "./gastos";
 import { comparativoViable } from "./hoja-resumen";
 import { listasInsumos } from "./insumos";
+import { planillaYResumen } from "./metrados";
 import { pdfPolinomica } from "./polinomica";
 import { leerPresupuesto } from "./presupuesto";
 
@@ -52,6 +53,7 @@ export function cuerpoExpedienteCostos(c: CtxReporte): string {
       listasInsumos(c, "h3"),
     ],
     ["Fórmula polinómica: agrupamiento y fórmula", pdfPolinomica(sesion, r)],
+    ["Planilla y resumen de metrados", planillaYResumen(c)],
     ["Resumen de cotizaciones", pdfCotizaciones(sesion, r)],
     [
       "Comparativo con el monto de inversión viable y costo por m²",

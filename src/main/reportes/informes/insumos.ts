@@ -1,11 +1,12 @@
 // La relación de insumos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porTipoRecurso } from "../../../common/agrupar";
+import { sumaVisible } from "../../../common/centimos";
 import { texto } from "../../servicios/filas";
 import { insumosPorSubp } from "../../servicios/presupuesto/subpresupuestos";
 import { listaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../contexto";
-import { insumosVisibles, sumaVisible } from "../importes";
+import { insumosVisibles } from "../importes";
 import { esc, pct3 } from "../pagina";
 import { num } from "../piezas";
 

@@ -27,7 +27,7 @@ const MINIMA = 0.1 * ANCHO;
 /** Código, descripción y unidad se parten en líneas; las demás columnas crecen con sus cifras. */
 const FIJAS = new Set([1, DESCRIPCION, 3]);
 
-const PARTES = [5.8, 5.4, 25.2, 3.4, 5.6, 5, 6.6, 5.4, 6.2, 5.4, 6.2, 5.4, 6.4, 4.2, 5.2];
+const PARTES = [5.8, 5.8, 24.8, 3.4, 5.6, 5, 6.6, 5.4, 6.2, 5.4, 6.2, 5.4, 6.4, 4.2, 5.2];
 const suma = (valores: readonly number[]): number => valores.reduce((a, b) => a + b, 0);
 const BASE = PARTES.map(parte => (parte * ANCHO) / suma(PARTES));
 

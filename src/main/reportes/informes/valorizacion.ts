@@ -9,6 +9,7 @@ import { lineaMmPendiente, notasMmPendiente } from "../../../common/mm-pendiente
 import { monedaDoc } from "../../../common/moneda";
 import { textoApp } from "../../engine/textos";
 import { titulos } from "../../engine/vistas/comunes";
+import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { numero, type Proyecto } from "../../servicios/filas";
 import { anioDe, detallaIgv, repartoIgv } from "../../servicios/presupuesto/hoja-resumen";
 import { conSubpPorCod } from "../../servicios/presupuesto/subpresupuestos";
@@ -16,16 +17,25 @@ import type { CtxReporte, Cuerpo } from "../contexto";
 import { firmas } from "../firmas";
 import { cls, esc, n4, pct3 } from "../pagina";
 import { celda, nota, seccion } from "../piezas";
+import { htmlIndependientes } from "./independientes";
 import { type CeldaMedida, planValorizacion } from "./plan-valorizacion";
 import { type FilaResumen, filasResumen } from "./resumen-periodo";
+import { resumenTresColumnas } from "./valorizacion-acumulados";
+import { caratulaValorizacion } from "./valorizacion-caratula";
 
 export function cuerpoValorizacion({ sesion, resultado, proyecto }: CtxReporte): Cuerpo {
   const r = resultado();
   const lineas = conSubpPorCod(sesion, r.valorizacion.lineas);
   const titulo = textoApp(r.valorizacion.titulo);
   const conLineas = { ...r, valorizacion: { ...r.valorizacion, titulo, lineas } };
+  const igv = rotuloIgv(proyecto, r);
   return {
-    cuerpo: valorizacion(conLineas, titulos(sesion), rotuloIgv(proyecto, r), monedaDoc(proyecto)),
+    cuerpo: [
+      caratulaValorizacion(sesion, r),
+      `<div class="salto">${valorizacion(conLineas, titulos(sesion), igv, monedaDoc(proyecto))}</div>`,
+      resumenTresColumnas(sesion, r, igv),
+      htmlIndependientes(valorizacionesIndependientes(sesion, r)),
+    ].join(""),
     subtitulo: r.valorizacion.fechas,
   };
 }

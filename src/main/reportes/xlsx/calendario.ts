@@ -7,6 +7,7 @@ import {
   columnasPenalidadPeriodos,
   penalidadAntesDelPeriodo,
 } from "../../../common/penalidad-periodo";
+import { ordenAcelerado } from "../../../common/regimen";
 import { TITULOS_CALENDARIO } from "../../../common/titulos-periodo";
 import {
   conMotivos,
@@ -14,8 +15,16 @@ import {
   esNumeroFinito,
   NOTA_TOTALES_SIN_DATO,
 } from "../../../common/valor-motivo";
-import { numero, proyectoDe } from "../../servicios/filas";
-import { firmasHoja, fx, montoEn, nota, rotular } from "./basico";
+import {
+  BASE80_CD,
+  BASE80_VALORIZACION,
+  type Indicador80,
+  indicadores80,
+  rotuloBase80,
+} from "../../servicios/contrato/indicadores-80";
+import { versionesVigentes } from "../../servicios/contrato/programa-versiones";
+import { type Lectura, numero, proyectoDe } from "../../servicios/filas";
+import { enFormula, firmasHoja, fx, montoEn, nota, rotular } from "./basico";
 import type { CtxLibro } from "./contexto";
 import { estilar, FMT, LETRA } from "./estilos";
 import { type ColumnaHoja, columnaTitulada, hoja, PRIMERA } from "./hoja";
@@ -36,6 +45,7 @@ const AVANCE: readonly ColumnaHoja[] = [
   columna("cdea", 13, "num"),
   { clave: "pprog", titulo: "% programado acumulado", ancho: 10, tipo: "pct" },
   { clave: "pval", titulo: "% valorizado acumulado", ancho: 10, tipo: "pct" },
+  { clave: "ia", titulo: "IA (valorizado ÷ programado)", ancho: 10, tipo: "pct" },
 ];
 const ADELANTO_POR_AVANCE: readonly ColumnaHoja[] = [
   columna("aav", 11, "num"),
@@ -102,6 +112,8 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
   const base = numero(r.presupuesto.vigente.cd);
   const sobreBase = (acumulado: unknown) => (base && typeof acumulado === "number" ? acumulado / base : null);
   const modos = periodos.map(({ per }) => modoDelPeriodo(r, per));
+  const indicadores = indicadores80(lectura, r);
+  const conTotal = indicadores[0]?.base === BASE80_VALORIZACION;
   const filas = periodos.map((fila, i) => {
     const modo = modos[i]!;
     const legible = conMotivos(fila);
@@ -109,6 +121,7 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
       ...legible,
       pprog: sobreBase(fila.cdpa),
       pval: sobreBase(fila.cdea),
+      ia: indicadores[i]?.ia ?? null,
       ...(claves.includes("bimp") && { bimp: baseImponiblePeriodo({ ...legible, modo }) }),
     };
   });
@@ -116,11 +129,16 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
   const filaBase = PRIMERA + filas.length + 2;
   const h = hoja(libro, "Calendario", "Calendario valorizado", ident, columnas, filas, {
     totales: claves.filter(clave => SUMABLES.has(clave)),
-    formulaFila: ({ pprog, pval, bimp }, n, letra) => {
+    formulaFila: ({ pprog, pval, ia, bimp }, n, letra) => {
       const antes = penalidadAntesDelPeriodo({ modo: modos[n - PRIMERA]! });
       const base = `${letra("sub")}${n}${antes ? `-${letra("pen")}${n}` : ""}`;
       const parte = (columna: string) => `IF($G$${filaBase}=0,"",${columna}${n}/$G$${filaBase})`;
+      const v = letra("v");
+      const indicador = conTotal
+        ? `SUM(${v}$${PRIMERA}:${v}${n})/(G${n}*${enFormula(indicadores[0]!.factor)})`
+        : `I${n}/G${n}`;
       return {
+        ...(esNumeroFinito(ia) && { ia: fx(`IF(N(G${n})=0,"",${indicador})`, ia) }),
         ...(esNumeroFinito(pprog) && { pprog: fx(parte("G"), pprog) }),
         ...(esNumeroFinito(pval) && { pval: fx(parte("I"), pval) }),
         ...(esNumeroFinito(bimp) && { bimp: fx(`ROUND(${base},2)`, bimp) }),
@@ -140,7 +158,21 @@ export function hojaCalendario({ libro, lectura, resultado, ident, np }: CtxLibr
       ([clave, dato]) => (SUMABLES.has(clave) || clave === "k") && esErrorMotor(dato),
     ),
   );
-  if (sinDato.length > 0) nota(h, filaBase + 1, NOTA_TOTALES_SIN_DATO(sinDato.map(({ per }) => per)));
+  nota(h, filaBase + 1, notaIndicador(lectura, indicadores[0]));
+  if (sinDato.length > 0) nota(h, filaBase + 2, NOTA_TOTALES_SIN_DATO(sinDato.map(({ per }) => per)));
   const { resp, sup } = proyectoDe(lectura) ?? {};
   firmasHoja(h, filaBase + 5, resp, sup);
+}
+
+function notaIndicador(lectura: Lectura, indicador: Indicador80 | undefined): string {
+  const { vigente } = versionesVigentes(lectura);
+  const version = vigente
+    ? `${vigente.cod} · ${vigente.tipo}`
+    : "programa vigente sin versión aprobada registrada";
+  const { base = BASE80_CD, factor = 1 } = indicador ?? {};
+  const conPie =
+    base === BASE80_VALORIZACION
+      ? `; lo programado es el CD programado × ${factor.toFixed(6)}, el pie del contrato vigente`
+      : "";
+  return `Versión del programa: ${version}. IA: valorizado acumulado ÷ programado acumulado (${rotuloBase80(base)}${conPie}); si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyectoDe(lectura))}.`;
 }

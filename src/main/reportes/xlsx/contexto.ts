@@ -4,6 +4,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { IdentidadReporte } from "../../../common/membrete";
 import type { SesionLectura } from "../../db/lectura";
 import type { ObraSesion } from "../../db/sesion";
+import type { ModeloMetrados } from "../informes/metrados-modelo";
 import type { Libro } from "./documento";
 
 /** Con qué se pide un libro. */
@@ -17,7 +18,7 @@ export interface DatosLibro extends Partial<IdentidadReporte> {
   /** "Título" o "Partida" por el id de cada partida. */
   tipos: ReadonlyMap<string, string>;
   /** El modelo de las planillas, solo para el libro de metrados. */
-  metrados?: () => unknown;
+  metrados?: () => ModeloMetrados;
   /** La obra abierta, cuando el libro sale de una. */
   sesion?: ObraSesion;
   opciones?: Readonly<Record<string, unknown>>;
@@ -25,7 +26,7 @@ export interface DatosLibro extends Partial<IdentidadReporte> {
   hoy?: string;
 }
 
-export interface CtxLibro extends Pick<DatosLibro, "ident" | "np" | "tipos" | "sesion"> {
+export interface CtxLibro extends Pick<DatosLibro, "ident" | "np" | "tipos" | "sesion" | "metrados"> {
   libro: Libro;
   lectura: SesionLectura;
   resultado(): ResultadoMotor;

@@ -212,7 +212,8 @@ export function hoja(
           result: resultadoTotal(celdas.map(fila => fila[suma]!)),
         };
       else if (c === 0) celda.value = "Total";
-      celda.style = { font: LETRA.total, border: BORDE.encima, numFmt: FMT.num };
+      const numFmt = columna.tipo === "int" ? FMT.int : FMT.num;
+      celda.style = { font: LETRA.total, border: BORDE.encima, numFmt };
     });
   }
   h.filtro = `A${PRIMERA - 1}:${letraDe(columnas.length)}${Math.max(PRIMERA, fin - 1)}`;

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { motivoPendiente } from "../../../common/pendiente";
 import type { ObraSesion } from "../../db/sesion";
 import { calcular, escribir, obraVacia } from "../../servicios/presupuesto-de-prueba";
 import { type TipoLibro, VISTAS_XLSX } from "../claves";
@@ -48,6 +49,20 @@ function conContratoPorSubpresupuesto(): ObraSesion {
   return s;
 }
 
+function conAdicional(): ObraSesion {
+  const s = obraEnMarcha();
+  escribir(s, "subpresupuestos", ...["001", "002"].map(cod => ({ cod, desc: cod, formula: "F1" })));
+  for (const [i, { id }] of s.db.listado("partidas").entries())
+    escribir(s, "partidas", { id, subp: i < 3 ? "001" : "002" });
+  const aprobado = { doc: "AD-01", fecha: "2025-02-01", estado: "Aprobado" };
+  const nueva = { item: "09.01", cod: "N1", desc: "Cerco", und: "m", cbase: 0, pu: 77.77 };
+  escribir(s, "contrato", { ...nueva, ...aprobado, origen: "Adicional" });
+  escribir(s, "modificaciones", { num: "1", tipo: "Adicional", par: "N1", cant: 33.33, ...aprobado });
+  escribir(s, "programa", { par: "N1", ini: 2, dur: 3 });
+  escribir(s, "reajuste_monomio", { num: 1, formula: "AD-01", elem: "M1", iu: "47", coef: 1, io: 480.9 });
+  return s;
+}
+
 const LIBROS: readonly (readonly [TipoLibro, string, () => ObraSesion, number])[] = [
   ["presupuesto", "sin subpresupuestos", obraConDecimales, 20],
   ["presupuesto", "con dos capítulos del mismo número", conCapituloRepetido, 15],
@@ -72,6 +87,11 @@ const LIBROS: readonly (readonly [TipoLibro, string, () => ObraSesion, number])[
   ["liquidacion", "a medio camino", obraEnMarcha, 0],
   ["registro", "de lo escrito hasta hoy", obraEnMarcha, 0],
   ["revision", "del segundo mes", obraEnMarcha, 0],
+  ["caov", "con un subpresupuesto", obraEnMarcha, 60],
+  ["caov", "con dos subpresupuestos y un adicional con su fórmula", conAdicional, 200],
+  ["adquisicion", "de una obra sin adelantos", obraEnMarcha, 1],
+  ["garantias", "sin garantías", obraEnMarcha, 0],
+  ["penalidades", "con mora", () => obraEnMarcha({ dias_atraso: 5, pen_modo: "En la liquidación" }), 2],
 ];
 it.each(LIBROS)("recalcular el libro %s %s da las cifras guardadas", async (vista, _, obra, minimo) => {
   const libro = await exportar(obra(), vista);
@@ -97,8 +117,7 @@ it("el libro del presupuesto trae una hoja por subpresupuesto, aunque su código
 
 it("un libro que todavía no existe lo dice", async () => {
   const s = obraVacia();
-  const hechos = new Set(LIBROS.map(([vista]) => vista));
-  const pendientes = VISTAS_XLSX.filter(vista => !hechos.has(vista));
+  const pendientes = VISTAS_XLSX.filter(vista => motivoPendiente(`libro ${vista}`) !== null);
   for (const vista of pendientes)
     await expect(exportar(s, vista)).rejects.toHaveProperty("codigo", "pendiente");
   if (pendientes.length > 0) console.info(`Libros pendientes: ${pendientes.join(", ")}`);

@@ -1,24 +1,33 @@
 // Los libros XLSX que se exportan: quién arma las hojas de cada uno.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { hoyGestion } from "../../../common/hora-local";
 import { membreteDocumento } from "../../../common/membrete";
 import { pendiente } from "../../../common/pendiente";
 import { sesionDeFilas } from "../../db/lectura";
 import { proyectoDe } from "../../servicios/filas";
 import type { TipoLibro } from "../claves";
+import { hojasAdquisicion } from "./adquisicion";
+import { libroAmpliaciones } from "./ampliaciones";
 import { hojasApu } from "./apu";
 import { hojaCalendario } from "./calendario";
+import { libroCaov } from "./caov";
 import type { CtxLibro, DatosLibro } from "./contexto";
 import { hojasCierres, hojasLiquidacion } from "./control";
 import { libroCotizaciones } from "./cotizaciones";
 import { Libro } from "./documento";
 import { bytesDelLibro } from "./escritura";
+import { hojasGarantias } from "./garantias";
 import { hojaGastosGenerales } from "./gastos";
 import { fijarIdentidadLibro } from "./identidad";
+import { hojasMayores } from "./mayores";
+import { libroMetrados } from "./metrados";
+import { libroPlantilla } from "./metrados-plantilla";
 import { libroOferta } from "./oferta";
+import { hojasPenalidades } from "./penalidades";
 import { libroPolinomica } from "./polinomica";
 import { libroPresupuesto } from "./presupuesto";
 import { hojasRegistro } from "./registro";
-import { hojaInsumos, hojaMetrados } from "./relaciones";
+import { hojaInsumos } from "./relaciones";
 import { hojasRevision } from "./revision";
 import { hojaValorizacion } from "./valorizacion";
 
@@ -26,7 +35,7 @@ const CONSTRUCTORES: Readonly<Record<TipoLibro, (c: CtxLibro) => unknown>> = {
   presupuesto: c => libroPresupuesto(c.libro, c.lectura, c.resultado(), c.ident, c.tipos),
   apu: hojasApu,
   insumos: hojaInsumos,
-  metrados: hojaMetrados,
+  metrados: libroMetrados,
   gastos: c => hojaGastosGenerales(c.libro, c.lectura, c.resultado(), c.ident),
   polinomica: c => libroPolinomica(c.libro, c.lectura, c.resultado(), c.ident),
   oferta: c => libroOferta(c.libro, c.lectura, c.resultado(), c.ident, c.tipos),
@@ -40,13 +49,13 @@ const CONSTRUCTORES: Readonly<Record<TipoLibro, (c: CtxLibro) => unknown>> = {
   registro: hojasRegistro,
   revision: hojasRevision,
 
-  plantilla_metrados: pendiente("libro plantilla_metrados"),
-  caov: pendiente("libro caov"),
-  adquisicion: pendiente("libro adquisicion"),
-  garantias: pendiente("libro garantias"),
-  penalidades: pendiente("libro penalidades"),
-  ampliaciones: pendiente("libro ampliaciones"),
-  mayores: pendiente("libro mayores"),
+  plantilla_metrados: c => libroPlantilla(c.libro),
+  caov: libroCaov,
+  adquisicion: hojasAdquisicion,
+  garantias: hojasGarantias,
+  penalidades: hojasPenalidades,
+  ampliaciones: c => libroAmpliaciones(c),
+  mayores: c => hojasMayores(c.libro, c.lectura, c.resultado(), c.ident, hoyGestion()),
   metrado_final: pendiente("libro metrado_final"),
   liquidacion_contrato: pendiente("libro liquidacion_contrato"),
   expediente_adicional: pendiente("libro expediente_adicional"),
@@ -55,7 +64,7 @@ const CONSTRUCTORES: Readonly<Record<TipoLibro, (c: CtxLibro) => unknown>> = {
 
 /** Las hojas leen la obra antes de la primera espera: todas la ven igual. */
 export async function libroXlsx(vista: TipoLibro, r: ResultadoMotor, datos: DatosLibro): Promise<Uint8Array> {
-  const { sesion, filasTabla, ident, np, tipos, opciones = {}, hoy = "" } = datos;
+  const { sesion, filasTabla, ident, np, tipos, metrados, opciones = {}, hoy = "" } = datos;
   const lectura = sesion ?? sesionDeFilas(filasTabla);
   const libro = new Libro();
   const { ocultarMarcaSoftware } = datos;
@@ -64,7 +73,7 @@ export async function libroXlsx(vista: TipoLibro, r: ResultadoMotor, datos: Dato
     membrete: datos.membrete || membreteDocumento(proyectoDe(lectura), { ocultarMarcaSoftware }),
   });
   await CONSTRUCTORES[vista]({
-    ...{ libro, lectura, sesion, ident, np, tipos, opciones, hoy },
+    ...{ libro, lectura, sesion, ident, np, tipos, metrados, opciones, hoy },
     resultado: () => r,
   });
   return bytesDelLibro(libro);

@@ -1,16 +1,16 @@
 // El anexo de la oferta económica: las partidas con su precio, el pie de la oferta y lo que se le compara.
 import type { Columna, ResultadoMotor, Salida } from "@marevia/engine/tipos";
-import { reglaOferta } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { porcentaje } from "../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../common/internacional";
 import type { SesionLectura } from "../../db/lectura";
+import { type EstadoOferta, esOfertaFija, estadoOferta } from "../../servicios/contrato/oferta";
 import { numero, type Proyecto, porId, proyectoDe, texto } from "../../servicios/filas";
 import { pieSubpActivo } from "../../servicios/presupuesto/hoja-resumen";
-import { enFormula, escribirPie, type LineaPie, montoEn, nota, productoVisible, rotular } from "./basico";
+import { enFormula, escribirPie, fx, type LineaPie, nota, productoVisible, rotular } from "./basico";
 import { COLS_DET, type FilaDetalle, filasDetalle, hojaDetalle } from "./detalle";
-import type { Libro } from "./documento";
-import { FMT_PIE, LETRA } from "./estilos";
+import type { Hoja, Libro } from "./documento";
+import { estilar, FMT_PIE, LETRA } from "./estilos";
 
 interface Fuente {
   /** Las partidas son las del contrato firmado. */
@@ -144,31 +144,103 @@ export function libroOferta(
   const inicio = ultima + 2;
   const lineas = lineasPie(fuente.pie, tasas, detalle.formulaCd(fuente.pie.cd));
   const { tot } = escribirPie(h, inicio, lineas);
-  let fila = inicio + lineas.length;
-
-  const regla = reglaOferta(proyecto);
-  if (!regla.aplica) {
-    rotular(h, fila + 1, "Rango de la oferta", LETRA.bloque, 2);
-    rotular(h, fila + 2, regla.rotulo, LETRA.dato, 2);
-    fila += 3;
-  }
-  const monto = numero(proyecto.oferta_monto);
-  if (monto !== null) {
-    const total = numero(fuente.pie.tot);
-    rotular(h, fila, "Monto ofertado registrado (Proyecto)", LETRA.dato, 2);
-    montoEn(h, `F${fila}`, null, monto, FMT_PIE);
-    rotular(h, fila + 1, "Diferencia: total de la oferta − monto registrado", LETRA.dato, 2);
-    montoEn(
-      h,
-      `F${fila + 1}`,
-      `ROUND(${tot}-F${fila},2)`,
-      total === null ? null : r2(total - monto),
-      FMT_PIE,
-    );
-    fila += 2;
-  }
+  const oferta = estadoOferta(lectura, r);
+  const primera = inicio + lineas.length + 1;
+  rotular(h, primera, esOfertaFija(oferta) ? "Oferta fija al 100 %" : "Rango de la oferta", LETRA.bloque, 2);
+  const fila = escribirLineas(h, primera + 1, [
+    ...lineasRango(oferta, proyecto, tot, numero(fuente.pie.tot)),
+    ...lineasRegistrada(oferta, tot, numero(fuente.pie.tot)),
+  ]);
   nota(h, fila + 1, notaOferta(fuente.deContrato, tasas.gastos !== null, porSubp), 2);
 }
+
+// ——— El rango ———
+
+interface LineaRango {
+  rotulo: string;
+  /** Recibe la celda de las líneas ya escritas, por su clave. */
+  formula?: (celdas: Readonly<Record<string, string>>) => string;
+  valor: number | string | null;
+  clave?: string;
+  formato?: string;
+  negrita?: true;
+}
+
+/** Devuelve la fila que sigue. */
+function escribirLineas(h: Hoja, primera: number, lineas: readonly LineaRango[]): number {
+  const celdas: Record<string, string> = {};
+  lineas.forEach(({ rotulo, formula, valor, clave, formato = FMT_PIE, negrita }, i) => {
+    const celda = `F${primera + i}`;
+    const letra = negrita ? LETRA.total : LETRA.dato;
+    if (clave) celdas[clave] = celda;
+    rotular(h, primera + i, rotulo, letra, 2);
+    if (valor === null) return;
+    h.getCell(celda).value = formula ? fx(formula(celdas), valor) : valor;
+    estilar(h.getCell(celda), { font: letra, numFmt: formato });
+  });
+  return primera + lineas.length;
+}
+
+function lineasRango(
+  oferta: EstadoOferta,
+  proyecto: Proyecto,
+  tot: string,
+  total: number | null,
+): LineaRango[] {
+  const { aplica, cuantia, min, max, rango } = oferta;
+  if (!aplica) return [{ rotulo: rango, valor: null }];
+  const fija = esOfertaFija(oferta);
+  const [desde] = rango.split(" a ");
+  return [
+    {
+      rotulo: proyecto.regimen === "Ley 30225" ? "Valor referencial" : "Cuantía de la contratación",
+      clave: "cuantia",
+      valor: cuantia,
+    },
+    ...(fija
+      ? [{ rotulo: "Importe exigido (100 % de la cuantía, RLGCP 165 b)", clave: "min", valor: min }]
+      : [
+          { rotulo: `Mínimo (${desde} de la cuantía, en céntimos enteros)`, clave: "min", valor: min },
+          { rotulo: "Máximo (110 % de la cuantía, en céntimos enteros)", clave: "max", valor: max },
+        ]),
+    {
+      rotulo: "Total de la oferta ÷ cuantía",
+      formula: c => `IF(N(${c.cuantia})=0,"",${tot}/${c.cuantia})`,
+      valor: total === null || !cuantia ? null : total / cuantia,
+      formato: "0.00%",
+    },
+    { rotulo: "Verificación del total de la oferta", negrita: true, ...verificacion(oferta, tot, total) },
+  ];
+}
+
+function verificacion({ min, max, ...oferta }: EstadoOferta, tot: string, total: number | null) {
+  if (min === null || max === null) return { valor: "Registre la cuantía en Proyecto" };
+  if (total === null) return { valor: "Revisar: falta un importe válido de la oferta" };
+  const dentro = total >= min - 1e-9 && total <= max + 1e-9;
+  return esOfertaFija({ min, max, ...oferta })
+    ? {
+        formula: (c: Readonly<Record<string, string>>) =>
+          `IF(ROUND(ABS(${tot}-${c.min}),2)=0,"Coincide con el 100 %","Difiere del 100 %")`,
+        valor: dentro ? "Coincide con el 100 %" : "Difiere del 100 %",
+      }
+    : {
+        formula: (c: Readonly<Record<string, string>>) =>
+          `IF(AND(${tot}>=${c.min},${tot}<=${c.max}),"Dentro del rango","Fuera del rango")`,
+        valor: dentro ? "Dentro del rango" : "Fuera del rango",
+      };
+}
+
+const lineasRegistrada = ({ monto }: EstadoOferta, tot: string, total: number | null): LineaRango[] =>
+  monto === null
+    ? []
+    : [
+        { rotulo: "Monto ofertado registrado (Proyecto)", clave: "monto", valor: monto },
+        {
+          rotulo: "Diferencia: total de la oferta − monto registrado",
+          formula: c => `ROUND(${tot}-${c.monto},2)`,
+          valor: total === null ? null : r2(total - monto),
+        },
+      ];
 
 const notaOferta = (deContrato: boolean, conOferta: boolean, porSubp: boolean): string =>
   [

@@ -1,6 +1,7 @@
 // Recalcula un libro guardado como lo haría una hoja de cálculo, con las funciones que usan sus fórmulas.
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import ExcelJS from "exceljs";
+import { letraDe } from "./documento";
 
 type Dato = number | string | boolean | null | undefined;
 type Valor = Dato | Dato[];
@@ -93,7 +94,13 @@ export function recalcular(libro: ExcelJS.Workbook): { formulas: number; distint
     const rangoDe = ([, , hoja, desde = "", hasta = desde]: readonly (string | undefined)[]): Rango => {
       const [a, b] = [desde, hasta].map(d => /([A-Z]+)(\d+)/.exec(d.replaceAll("$", ""))!);
       const [primera, ultima] = [Number(a![2]), Number(b![2])];
-      const celdas = Array.from({ length: ultima - primera + 1 }, (_, n) => `${a![1]}${primera + n}`);
+      const [izquierda, derecha] = [a, b].map(d => libro.worksheets[0]!.getColumn(d![1]!).number) as [
+        number,
+        number,
+      ];
+      const celdas: string[] = [];
+      for (let fila = primera; fila <= ultima; fila++)
+        for (let c = izquierda; c <= derecha; c++) celdas.push(`${letraDe(c)}${fila}`);
       return { hoja: hoja?.slice(1, -2).replaceAll("''", "'") ?? propia, celdas };
     };
     const leer = ({ hoja, celdas }: Rango): Valor => {

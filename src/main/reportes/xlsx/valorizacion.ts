@@ -17,6 +17,7 @@ import { firmasHoja, fx, rotular } from "./basico";
 import type { CtxLibro } from "./contexto";
 import { type Estilo, estilar, FMT, LETRA } from "./estilos";
 import { type ColumnaHoja, hoja, valor } from "./hoja";
+import { hojaIndependientes } from "./independientes";
 
 const COLUMNAS: readonly ColumnaHoja[] = [
   { clave: "item", titulo: "Ítem", ancho: 9 },
@@ -50,6 +51,7 @@ export function hojaValorizacion(c: CtxLibro): void {
       ultima > 0 && esNumeroFinito(pav) ? { pav: fx(`IF(G${fila}=0,"",O${fila}/G${fila})`, pav) } : {},
   });
   escribirResumen(c, h);
+  hojaIndependientes(c);
 }
 
 function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof hoja>): void {

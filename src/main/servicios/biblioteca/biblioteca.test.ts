@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fmtHlc } from "@marevia/shared/hlc";
@@ -84,14 +84,15 @@ describe("el archivo", () => {
   });
 
   it("si al arrancar no se puede escribir, se trabaja igual y queda por guardar", () => {
-    mkdirSync(`${ruta}.tmp`);
+    vi.spyOn(archivos, "escribirAtomico").mockImplementationOnce(() => {
+      throw new Error("disco lleno");
+    });
     const biblioteca = abrir(SEMILLA);
     expect([conteo(biblioteca), biblioteca.sucio, biblioteca.incidencias.length]).toEqual([
       [1, 1, 1],
       true,
       1,
     ]);
-    rmSync(`${ruta}.tmp`, { recursive: true });
     biblioteca.guardarSiHace();
     expect(conteo(abrir())).toEqual([1, 1, 1]);
   });

@@ -46,9 +46,9 @@ function sobreElTope({ monto }: ProyectoLeido, { presupuesto, contrato }: Result
   const tope = monto("gg_u_max");
   if (tope <= 0) return [];
   const columnas = [
-    { columna: presupuesto.estimado, nombre: "presupuesto del expediente", ir: "Gastos generales" },
+    { columna: presupuesto.estimado, nombre: "presupuesto del expediente", ir: "Gastos generales" as const },
     ...(contrato.length > 0
-      ? [{ columna: presupuesto.original, nombre: "contrato original", ir: "Contrato" }]
+      ? [{ columna: presupuesto.original, nombre: "contrato original", ir: "Contrato" as const }]
       : []),
   ];
   return columnas.flatMap(({ columna, nombre, ir }) => {

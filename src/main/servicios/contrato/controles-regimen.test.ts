@@ -13,10 +13,7 @@ import {
 } from "./controles-regimen";
 
 const { incidencia, tramite } = vi.hoisted(() => ({ incidencia: vi.fn(), tramite: vi.fn() }));
-vi.mock("./incidencia", () => ({
-  incidenciaModificaciones: incidencia,
-  fmtPctIncidencia: (pct: number) => String(pct),
-}));
+vi.mock("./incidencia", () => ({ incidenciaModificaciones: incidencia }));
 vi.mock("../cierre/liquidacion-contrato", () => ({ tramiteLiquidacion: tramite }));
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
@@ -66,7 +63,7 @@ describe("lo que impide cerrar", () => {
       false,
       "adicionales y mayores metrados menos deductivos vinculados es 50.001 % del contrato",
     ],
-    [60, 100, true, "adicionales menos deductivos vinculados es 60 % del contrato"],
+    [60, 100, true, "adicionales menos deductivos vinculados es 60.00 % del contrato"],
   ])("con %d %% de incidencia, %d en adicionales y suma alzada %s", (pctExacto, sumPA, sumaAlzada, texto) => {
     incidencia.mockReturnValue({ pctExacto, pct: 50, sumPA, sumMM: 0, sumaAlzada });
     expect(textos({ regimen: "Ley 32069" })).toEqual(texto ? [contiene(texto)] : []);

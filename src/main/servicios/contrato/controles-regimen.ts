@@ -9,7 +9,9 @@ import { controlesBloqueLiquidacion } from "../cierre/controles-antes-de-liquida
 import { clave, leerProyecto, proyectoDe, texto } from "../filas";
 import { revisar, segun } from "../item-control";
 import { controlesGgTributos } from "./controles-gg-tributos";
-import { fmtPctIncidencia, incidenciaModificaciones } from "./incidencia";
+import { incidenciaModificaciones } from "./incidencia";
+import { docDeFila } from "./incidencia-documentos";
+import { fmtPctIncidencia } from "./incidencia-tramos";
 
 export { controlesBloqueLiquidacion, controlesGgTributos };
 
@@ -80,9 +82,9 @@ function mayoresSinAutorizar(sesion: ObraSesion): ItemControl[] {
   );
   /** De la clave de cada documento a como se escribió la primera vez. */
   const sinAsiento = new Map<string, string>();
-  for (const { tipo, estado, doc, num } of db.listado("modificaciones")) {
-    if (texto(tipo) !== "Mayor metrado" || texto(estado) !== "Aprobado") continue;
-    const documento = texto(doc) || texto(num) || "(sin documento)";
+  for (const fila of db.listado("modificaciones")) {
+    if (texto(fila.tipo) !== "Mayor metrado" || texto(fila.estado) !== "Aprobado") continue;
+    const documento = docDeFila(fila);
     const id = clave(documento);
     if (!autorizados.has(id) && !sinAsiento.has(id)) sinAsiento.set(id, documento);
   }

@@ -1,28 +1,114 @@
-// Mayores costos directos y valorizaciones de mayores costos.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { pendiente } from "../../../common/pendiente";
-import type { ObraSesion } from "../../db/sesion";
-import type { Registro } from "../filas";
-import type { Controlar } from "../item-control";
+// Los mayores costos directos de una ampliación, acreditados con comprobantes.
+import { importeVisible } from "../../../common/centimos";
+import { f2 } from "../../../common/formato-num";
+import { cita } from "../../../common/regimen";
+import { deCodigo, type Lectura, leerProyecto, numero, texto } from "../filas";
+import { delCodigo, estadoAmpliaciones } from "./ampliaciones-plazos";
+import { APROBADAS } from "./ampliaciones-tramite";
+import { conservarMayores, proyectoEnPeriodo } from "./mayores-cierre";
+import { dia, observar, porEscritura } from "./observar";
 
-/** Valorización de un documento de mayores costos. */
-export interface ValorizacionMayor extends Registro {
-  tipo: "MGG" | "MCD";
-  clave: string;
-  cod: string | null;
-  per: number | null;
-  estado: string;
+export interface ComprobanteMcd {
+  id: string;
+  mcd: string;
+  /** Fecha ISO o vacía. */
+  fecha: string;
+  doc: string;
+  monto: number | null;
+  est: string;
 }
 
-export const calculoMcd: (sesion: ObraSesion, hoy: string) => readonly Registro[] = pendiente(
-  "calculoMcd",
-  [],
-);
-export const valorizacionesMayores: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  hoy: string,
-) => readonly ValorizacionMayor[] = pendiente("valorizacionesMayores", []);
-export const controlesMayores: Controlar = pendiente("controlesMayores", []);
-export const vistaMayores: (sesion: ObraSesion, resultado: ResultadoMotor, hoy: string) => Registro =
-  pendiente("vistaMayores", {});
+export interface McdCalculado {
+  id: string;
+  cod: string;
+  amp: string;
+  concepto: string;
+  estado: string;
+  per: number | null;
+  /** El monto que escribió el usuario. */
+  registrado: number | null;
+  /** Null si el documento no tiene comprobantes. */
+  acreditado: number | null;
+  /** Lo que se valoriza: siempre lo acreditado. */
+  monto: number | null;
+  tasaIgv: number;
+  igv: number | null;
+  est: string;
+  comprobantes: readonly ComprobanteMcd[];
+}
+
+function comprobantesDe({ db }: Lectura, cod: string, amp: string): ComprobanteMcd[] {
+  const causal = deCodigo(db.listado("ampliaciones"), "cod", amp)[0];
+  const [desde, hasta] = [dia(causal?.f_ini), dia(causal?.f_fin)];
+  return deCodigo(db.listado("mcd_comprobantes"), "mcd", cod).map(fila => {
+    const [fecha, doc, monto] = [dia(fila.fecha), texto(fila.doc), numero(fila.monto)];
+    const est = observar([
+      [monto === null, "Falta: importe"],
+      [!fecha, "Falta: fecha"],
+      [!doc, "Falta: N° del comprobante"],
+      [
+        (desde && fecha < desde) || (hasta && fecha > hasta),
+        "Observado: fuera del período de la causal (no suma)",
+      ],
+    ]);
+    return { id: fila.id, mcd: texto(fila.mcd), fecha, doc, monto, est };
+  });
+}
+
+function calcularMcd(sesion: Lectura, hoy: string): readonly McdCalculado[] {
+  const { proyecto } = leerProyecto(sesion);
+  const ampliaciones = estadoAmpliaciones(sesion, hoy);
+  const calculados = sesion.db.listado("mcd").map((fila): McdCalculado => {
+    const [cod, amp, concepto] = [texto(fila.cod), texto(fila.ampliacion), texto(fila.concepto)];
+    const [per, registrado, estado] = [numero(fila.per), numero(fila.monto), fila.estado || "Borrador"];
+    const ampliacion = delCodigo(ampliaciones, amp);
+    const comprobantes = comprobantesDe(sesion, cod, amp);
+    const validos = comprobantes.reduce((suma, c) => suma + (c.est === "OK" ? c.monto! : 0), 0);
+    const acreditado = comprobantes.length === 0 ? null : importeVisible(validos);
+    const tasaIgv = numero(proyectoEnPeriodo(sesion, per).igv) ?? 0;
+    const difiere = registrado !== null && acreditado !== null && Math.abs(registrado - acreditado) > 0.005;
+    const est = observar([
+      [!cod, "Falta: N° del documento (MCD-01)"],
+      [!amp, "Revisar: indique la ampliación (AP) que origina los mayores costos directos"],
+      [!ampliacion, `Revisar: ${amp} no está registrada en Ampliaciones de plazo`],
+      [
+        !APROBADAS.includes(ampliacion?.estado ?? ""),
+        "Revisar: sin ampliación aprobada no hay mayores costos directos",
+      ],
+      [!concepto, "Falta: concepto"],
+      [
+        acreditado === null,
+        `Falta: comprobantes de los costos directos acreditados (${cita(proyecto, "RLGCP 201.1", "RLCE 199.2", "según el contrato")})`,
+      ],
+      [comprobantes.some(c => c.est.startsWith("Falta")), "Revisar: comprobantes incompletos"],
+      [
+        difiere,
+        `Revisar: el monto registrado (${f2(registrado)}) no es el acreditado con los comprobantes (${f2(acreditado)}); se valoriza el acreditado`,
+      ],
+      [estado === "Aprobado" && per === null, "Falta: período de la valorización"],
+      [
+        comprobantes.some(c => c.est.startsWith("Observado")),
+        "Aviso: hay comprobantes fuera del período de la causal que no suman",
+      ],
+    ]);
+    return {
+      id: fila.id,
+      cod,
+      amp,
+      concepto,
+      estado,
+      per,
+      registrado,
+      acreditado,
+      monto: acreditado,
+      tasaIgv,
+      igv: acreditado === null ? null : importeVisible(acreditado * tasaIgv),
+      est,
+      comprobantes,
+    };
+  });
+  return conservarMayores(sesion, "mcd", calculados);
+}
+
+/** En el orden de su tabla; lo que registró un período cerrado sale como se registró. */
+export const calculoMcd = porEscritura(calcularMcd);

@@ -1,12 +1,245 @@
-// Precios de la oferta ganadora.
-import { pendiente } from "../../../common/pendiente";
+// La oferta del contratista frente a la cuantía y al contrato, y cómo se aplican sus precios.
+import { limitesOferta } from "@marevia/engine/compute/oferta";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { esRegistro } from "@marevia/shared/leer";
+import { reglaOferta } from "@marevia/shared/regimen";
+import { centimos } from "../../../common/centimos";
+import { f2 } from "../../../common/formato-num";
+import { LISTAS } from "../../../common/schema/index";
+import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
-import type { RespuestaConfirmable } from "../operaciones";
+import {
+  clave,
+  conContrato,
+  deCodigo,
+  type Lectura,
+  numero,
+  type Proyecto,
+  porResultado,
+  proyectoDe,
+  texto,
+} from "../filas";
+import { listaCorta, segun } from "../item-control";
+import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
+import { hojaResumen } from "../presupuesto/hoja-resumen";
+import { type LineaApuOferta, puApu, redondeaParciales } from "./apu-oferta";
+import type { GastosOferta, LineaOferta, PartidaOferta } from "./oferta-lectura";
 
-export const leerOferta: (origen: { texto?: string; ruta?: string }) => Promise<unknown[]> =
-  pendiente("leerOferta");
-export const aplicarOferta: (
+// ——— Estado ———
+
+export interface EstadoOferta {
+  /** El régimen limita la oferta. */
+  aplica: boolean;
+  cuantia: number | null;
+  monto: number | null;
+  metodo: string;
+  /** Lo que la oferta puede valer. */
+  min: number | null;
+  max: number | null;
+  /** Oferta entre cuantía. */
+  ratio: number | null;
+  estado: "Dentro" | "Fuera" | "Registrada" | "Sin oferta registrada";
+  /** El contrato original con las tasas de la oferta. */
+  calculado: number | null;
+  diferencia: number | null;
+  rango: string;
+  cita: string;
+}
+
+const RANGO: readonly [number, number] = [95, 110];
+const TOLERANCIA = 1e-9;
+
+function rangoDe(proyecto: Proyecto, { aplica, metodo, rango, rotulo }: ReturnType<typeof reglaOferta>) {
+  if (!aplica) return rotulo;
+  const [desde, hasta] = rango ?? RANGO;
+  const valorReferencial = proyecto.regimen === "Ley 30225" ? " del valor referencial" : "";
+  const texto = metodo.startsWith("Fija")
+    ? "100 % fijo de la cuantía"
+    : `${desde} % a ${hasta} %${valorReferencial}`;
+  return proyecto.igv === 0 ? `${texto}, sin IGV (Ley 27037)` : texto;
+}
+
+function situacion(monto: number | null, limites: { min: number; max: number } | null) {
+  if (monto === null) return "Sin oferta registrada";
+  if (!limites) return "Registrada";
+  return monto >= limites.min - TOLERANCIA && monto <= limites.max + TOLERANCIA ? "Dentro" : "Fuera";
+}
+
+export const estadoOferta = porResultado((sesion: Lectura, r: ResultadoMotor): EstadoOferta => {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const regla = reglaOferta(proyecto, proyecto.oferta_metodo);
+  const metodo = regla.metodo || LISTAS.ofertaMetodo[0];
+  const cuantia =
+    numero(proyecto.cuantia) ??
+    hojaResumen(sesion, r).lineas.find(({ clase }) => clase === "tot")?.monto ??
+    null;
+  const monto = numero(proyecto.oferta_monto);
+  const limites =
+    regla.aplica && cuantia !== null ? limitesOferta(cuantia, metodo, regla.rango ?? RANGO) : null;
+  const conGastos = (numero(proyecto.oferta_ggf) ?? numero(proyecto.oferta_ggv)) !== null;
+  const calculado = conGastos && conContrato(sesion) ? numero(r.presupuesto.original.tot) : null;
+  return {
+    aplica: regla.aplica,
+    cuantia,
+    monto,
+    metodo,
+    min: limites?.min ?? null,
+    max: limites?.max ?? null,
+    ratio: monto !== null && cuantia ? Math.round((monto / cuantia) * 1e4) / 1e4 : null,
+    estado: situacion(monto, limites),
+    calculado,
+    diferencia: calculado === null || monto === null ? null : centimos(calculado - monto),
+    rango: rangoDe(proyecto, { ...regla, metodo }),
+    cita: regla.aplica ? regla.cita : "",
+  };
+});
+
+/** La cuantía es el único monto que la oferta puede tener. */
+export const esOfertaFija = ({ aplica, metodo }: EstadoOferta): boolean =>
+  aplica && metodo.startsWith("Fija");
+
+// ——— Aplicar ———
+
+/** Las líneas vuelven de la página al confirmar: se comprueban como cualquier otro pedido. */
+function comprobarLineas(lineas: readonly unknown[]): readonly LineaOferta[] {
+  const esNumero = (valor: unknown) => numero(valor) !== null;
+  const esApu = (valor: unknown): valor is LineaApuOferta =>
+    esRegistro(valor) && texto(valor.par) !== "" && esNumero(valor.cant) && esNumero(valor.precio);
+  const esPartida = ({ cod, pu, cant = null, apuLineas = [] }: Readonly<Record<string, unknown>>) =>
+    typeof cod === "string" &&
+    esNumero(pu) &&
+    (cant === null || esNumero(cant)) &&
+    Array.isArray(apuLineas) &&
+    apuLineas.every(esApu);
+  const esGasto = ({ gg, monto }: Readonly<Record<string, unknown>>) =>
+    (gg === "Fijo" || gg === "Variable") && esNumero(monto);
+  const valida = (linea: unknown): linea is LineaOferta =>
+    esRegistro(linea) && ("gg" in linea ? esGasto(linea) : esPartida(linea));
+  if (lineas.every(valida)) return lineas;
+  throw new ErrorUsuario("La oferta llegó incompleta y no se aplicó. Impórtela de nuevo.");
+}
+
+const esGasto = (linea: LineaOferta): linea is GastosOferta => "gg" in linea;
+
+export function aplicarOferta(
   sesion: ObraSesion,
-  lineas: readonly unknown[],
-  confirmado?: boolean,
-) => RespuestaConfirmable = pendiente("aplicarOferta");
+  recibidas: readonly unknown[],
+  confirmado = false,
+): RespuestaConfirmable {
+  const { db } = sesion;
+  if (periodosCerrados(db).size > 0)
+    throw new ErrorUsuario(
+      "Con períodos cerrados, los precios del contrato no se cambian: registre la diferencia como una corrección documentada.",
+    );
+  if (!conContrato(sesion))
+    throw new ErrorUsuario(
+      "Apruebe primero el presupuesto como contrato; después importe los precios de la oferta.",
+    );
+  const lineas = comprobarLineas(recibidas);
+  const redondeado = redondeaParciales(sesion);
+  const partidas = lineas
+    .filter((linea): linea is PartidaOferta => !esGasto(linea))
+    .map(linea => (linea.apuLineas ? { ...linea, pu: puApu(linea.apuLineas, redondeado) } : linea));
+  const gasto = (gg: GastosOferta["gg"]) => lineas.filter(esGasto).find(linea => linea.gg === gg)?.monto;
+  const gastos = lineas.some(esGasto) ? { fijos: gasto("Fijo"), variables: gasto("Variable") } : null;
+  const cambios = partidas.flatMap(linea => {
+    const fila = deCodigo(db.listado("contrato"), "cod", linea.cod)[0];
+    return fila ? [{ linea, fila }] : [];
+  });
+
+  if (!confirmado) return porConfirmar(queCambia(sesion, partidas, cambios.length, gastos));
+
+  const conApu = cambios.filter(({ linea }) => linea.apuLineas);
+  const apu = db.listado("apu_oferta");
+  sesion.editarVarias("Contrato: precios de la oferta", [
+    {
+      tabla: "contrato",
+      filas: cambios.map(({ linea: { pu, cant }, fila: { id } }) => ({
+        ...{ id, pu },
+        ...(cant !== null && { cbase: cant }),
+      })),
+    },
+    {
+      tabla: "apu_oferta",
+      borrar: conApu.flatMap(({ fila }) => deCodigo(apu, "par", fila.cod).map(({ id }) => id)),
+      filas: conApu.flatMap(({ linea, fila }) =>
+        linea.apuLineas!.map(({ insumo, desc, und, cant, precio }) => ({
+          par: fila.cod,
+          insumo: texto(insumo) || null,
+          desc: texto(desc) || null,
+          und: texto(und) || null,
+          ...{ cant, precio },
+        })),
+      ),
+    },
+    ...(gastos
+      ? [
+          {
+            tabla: "proyecto",
+            filas: [{ id: "proyecto", oferta_ggf: gastos.fijos ?? 0, oferta_ggv: gastos.variables ?? 0 }],
+          },
+        ]
+      : []),
+  ]);
+  const n = cambios.length;
+  const m = conApu.length;
+  return hecho(
+    [
+      `Se aplicaron los precios de la oferta a ${n} ${segun(n, "partida", "partidas")}`,
+      gastos ? " y sus gastos generales fijos y variables a Proyecto" : "",
+      m > 0
+        ? `; el APU de la oferta de ${m} ${segun(m, "partida", "partidas")} queda en «APU de la oferta»`
+        : "",
+      ". Verifique en Garantías y oferta que el contrato original calculado coincida con el monto ofertado: con una diferencia mayor de 0.01, el primer cierre no se hace.",
+    ].join(""),
+  );
+}
+
+function queCambia(
+  { db }: ObraSesion,
+  partidas: readonly PartidaOferta[],
+  encontradas: number,
+  gastos: { fijos?: number; variables?: number } | null,
+): string {
+  const contrato = db.listado("contrato");
+  const ofertadas = new Set(partidas.map(({ cod }) => clave(cod)));
+  const ajenas = partidas.filter(({ cod }) => deCodigo(contrato, "cod", cod).length === 0);
+  const sinOferta = contrato.filter(({ cod }) => !ofertadas.has(clave(cod))).length;
+  const deApu = partidas.filter(({ apuLineas }) => apuLineas).length;
+  const distintas = partidas.filter(
+    ({ pu, puHoja = null }) => puHoja !== null && Math.abs(puHoja - pu) > 0.005,
+  );
+  const s = (n: number) => segun(n, "", "s");
+  const nn = (n: number) => segun(n, "", "n");
+  const frases: readonly (readonly [cuantas: number, frase: string])[] = [
+    [
+      1,
+      `Se cambian los precios unitarios de ${encontradas} partida${s(encontradas)} del contrato por los de la oferta.`,
+    ],
+    [
+      deApu,
+      `${segun(deApu, "Una partida toma", `${deApu} partidas toman`)} su precio de los APU de la oferta (suma de los parciales).`,
+    ],
+    [
+      distintas.length,
+      `En ${segun(distintas.length, "una partida", `${distintas.length} partidas`)} el precio de la hoja no es la suma de su APU (${distintas
+        .slice(0, 3)
+        .map(({ cod, puHoja, pu }) => `${cod}: ${f2(puHoja)} frente a ${f2(pu)}`)
+        .join("; ")}): se usa el del APU.`,
+    ],
+    [
+      ajenas.length,
+      `${ajenas.length} código${s(ajenas.length)} de la oferta no está${nn(ajenas.length)} en Contrato (${listaCorta(ajenas, ({ cod }) => cod, 5)}).`,
+    ],
+    [
+      sinOferta,
+      `${sinOferta} partida${s(sinOferta)} del contrato no está${nn(sinOferta)} en la oferta y conserva${nn(sinOferta)} su precio.`,
+    ],
+    [
+      gastos ? 1 : 0,
+      `Los gastos generales de la oferta van a Proyecto: fijos ${f2(gastos?.fijos ?? 0)} y variables ${f2(gastos?.variables ?? 0)}.`,
+    ],
+  ];
+  return frases.flatMap(([cuantas, frase]) => (cuantas > 0 ? frase : [])).join(" ");
+}

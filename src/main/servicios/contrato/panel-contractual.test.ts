@@ -7,7 +7,7 @@ import type { ContextoSesion } from "../../db/sesion";
 import { armarInput } from "../../engine/entrada";
 import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
 import * as constatacion from "../cierre/constatacion";
-import * as ficha from "./contrato-ficha";
+import * as garantias from "./garantias-vigentes";
 import { controlesEstadoObra, kpisContractuales } from "./panel-contractual";
 
 const HOY = "2024-04-05";
@@ -31,7 +31,7 @@ describe("indicadores del contrato", () => {
       vence,
       estado,
     });
-    vi.spyOn(ficha, "garantiasVigentes").mockReturnValue([
+    vi.spyOn(garantias, "garantiasVigentes").mockReturnValue([
       garantia("G-1", "2024-04-04"),
       garantia("G-2", "2024-06-30"),
       garantia("G-3", "2024-04-05"),

@@ -3,7 +3,6 @@ import type { DetallePenalidades, ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
-import { motivoPendiente } from "../../../common/pendiente";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
@@ -14,11 +13,11 @@ import { tramiteLiquidacion } from "../cierre/liquidacion-contrato";
 import { estadoRecepcion } from "../cierre/recepcion";
 import { numero, proyectoDe } from "../filas";
 import { informar, revisar } from "../item-control";
-import { garantiasVigentes } from "./contrato-ficha";
+import { garantiasVigentes } from "./garantias-vigentes";
 import { incidenciaModificaciones } from "./incidencia";
+import { estaBajo80, indicadores80 } from "./indicadores-80";
 import { intervencionDe, textoIntervencion } from "./mayores-reglas";
 import { topesPenalidad } from "./penalidades";
-import { indicadores80 } from "./programa-versiones";
 
 interface Vencimiento {
   fecha: string;
@@ -110,16 +109,16 @@ function motivosNulos(k: Omit<KpisDelContrato, "nulos">, v2: boolean, corte: num
   const sinCalcular = v2 ? "Sin calcular" : sinV2;
   const sinAbono = corte === null ? "Sin período de corte" : "Sin calcular: revise la Valorización";
   const motivos: [indicador: string, valor: unknown, motivo: string][] = [
-    ["ia80", k.ia80, motivoPendiente("indicadores80") ?? "Sin programa al corte"],
+    ["ia80", k.ia80, "Sin programa al corte"],
     ["fin", k.fin, "Sin plazo registrado"],
     ["penalidad", k.penalidad, sinCalcular],
     ["adelantos", k.adelantosPendientes, sinCalcular],
-    ["incidencia", k.incidencia, motivoPendiente("incidenciaModificaciones") ?? "Sin contrato aprobado"],
+    ["incidencia", k.incidencia, "Sin contrato aprobado"],
     ["abono", k.abono, v2 ? sinAbono : sinV2],
   ];
   return {
     ...Object.fromEntries(motivos.filter(([, valor]) => valor === null).map(([i, , motivo]) => [i, motivo])),
-    proximo: motivoPendiente("garantiasVigentes") ?? "Sin vencimientos registrados",
+    proximo: "Sin vencimientos registrados",
   };
 }
 
@@ -133,7 +132,7 @@ export function kpisContractuales(sesion: ObraSesion, r: ResultadoMotor, hoy: st
   const incidencia = incidenciaModificaciones(sesion, r);
   const kpis = {
     ia80,
-    ia80Alerta: ia80 !== null && ia80 < 0.8,
+    ia80Alerta: estaBajo80(ia80),
     fin: config.fin?.trim() || null,
     diasAtraso: numero(config.diasAtraso),
     penalidad,

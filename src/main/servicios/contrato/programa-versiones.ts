@@ -1,31 +1,133 @@
-// Versiones del programa y regla del 80 %.
+// Las versiones del programa: qué guardó cada una y cuál rige.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { FilaObra } from "@marevia/shared/tipos";
-import { pendiente } from "../../../common/pendiente";
-import type { ObraSesion } from "../../db/sesion";
-import type { Registro } from "../filas";
-import type { Controlar } from "../item-control";
-import type { Pedido } from "../operaciones";
+import { esRegistro } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
+import { r2 } from "@marevia/shared/round";
+import type { Fila } from "../../../common/schema/index";
+import { horizonte, topeHorizonte } from "../../engine/horizonte";
+import { clave, type Lectura, numero, porId, texto } from "../filas";
 
-export interface Indicador80 extends Registro {
-  per: number;
-  ia: number | null;
+export type VersionPrograma = Readonly<Fila<"programa_version">>;
+
+export const ACELERADO = "Acelerado (R 207)";
+/** El acelerado sirve para controlar el avance, pero nunca es el programa vigente. */
+export const esAcelerado = ({ tipo }: { readonly tipo?: unknown }): boolean => texto(tipo) === ACELERADO;
+
+export const programaCongelado = (proyecto: { readonly prog_congelado?: unknown } | null): boolean =>
+  texto(proyecto?.prog_congelado) === "Sí";
+
+// ——— El contenido congelado ———
+
+export interface TramoPrograma {
+  par: string | null;
+  ini: number | null;
+  dur: number | null;
+  pct: number | null;
 }
 
-export const versionesVigentes: (sesion: ObraSesion) => {
-  vigente: FilaObra | null;
-  acelerado: FilaObra | null;
-} = pendiente("versionesVigentes", { vigente: null, acelerado: null });
-export const indicadores80: (sesion: ObraSesion, resultado: ResultadoMotor) => readonly Indicador80[] =
-  pendiente("indicadores80", []);
-export const vistaVersiones: (sesion: ObraSesion, resultado: ResultadoMotor) => Registro = pendiente(
-  "vistaVersiones",
-  {},
-);
-export const controlesPrograma: Controlar = pendiente("controlesPrograma", []);
-export const operarVersiones: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  datos: Pedido,
-  hoy: string,
-) => unknown = pendiente("operarVersiones");
+export interface InstantaneaPrograma {
+  tramos: readonly TramoPrograma[];
+  /** Monto de cada período, por partida. */
+  partidas: Readonly<Record<string, readonly number[]>>;
+  /** Costo directo programado de cada período. */
+  cd: readonly number[];
+  total: number;
+  np: number;
+  /** Fecha ISO. */
+  capturado: string;
+  /** Lo programado en cada tramo, en su orden. Las primeras versiones no lo guardaban. */
+  montos?: readonly (number | null)[];
+}
+
+const leidas = new WeakMap<object, InstantaneaPrograma | null>();
+
+function interpretar(snapshot: unknown): InstantaneaPrograma | null {
+  if (typeof snapshot !== "string" || snapshot === "") return null;
+  try {
+    const v: unknown = JSON.parse(snapshot);
+    return esRegistro(v) && Array.isArray(v.cd) && Array.isArray(v.tramos)
+      ? (v as unknown as InstantaneaPrograma)
+      : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Null si no guardó nada legible. Puede ocupar un megabyte: se interpreta una vez por fila. */
+export function leerSnapshot(version: { readonly snapshot?: unknown }): InstantaneaPrograma | null {
+  let leida = leidas.get(version);
+  if (leida === undefined) {
+    leida = interpretar(version.snapshot);
+    if (Object.isFrozen(version)) leidas.set(version, leida);
+  }
+  return leida;
+}
+
+/** El programa como está hoy, con los montos del resultado dado. */
+export function capturarPrograma({ db }: Lectura, r: ResultadoMotor, hoy: string): InstantaneaPrograma {
+  const h = horizonte(r);
+  const np = topeHorizonte(r, r.config.np, h);
+  const calculados = porId(r.programa);
+  const filas = db.listado("programa").filter(({ par }) => texto(par));
+  const partidas: Record<string, number[]> = Object.create(null);
+  for (const { id, par } of filas) {
+    const montos = (partidas[texto(par)] ??= new Array<number>(h).fill(0));
+    for (const [i, monto] of (calculados.get(id)?.p ?? []).slice(0, h).entries())
+      if (typeof monto === "number") montos[i] = r2(montos[i]! + monto);
+  }
+  const cd = r.calendario.map(({ cdp }) => r2(numero(cdp) ?? 0));
+  return {
+    tramos: filas.map(({ par, ini, dur, pct }) => ({ par: texto(par), ini, dur, pct })),
+    partidas,
+    cd,
+    total: r2(cd.slice(0, np).reduce((suma, monto) => suma + monto, 0)),
+    np,
+    capturado: hoy,
+    montos: filas.map(({ id }) => numero(calculados.get(id)?.mprog)),
+  };
+}
+
+/** Dos programas tienen la misma clave si reparten igual las mismas partidas, sin importar el orden. */
+export function claveTramos(tramos: readonly TramoPrograma[]): string {
+  const listas = tramos.map(({ par, ini, dur, pct }) => [texto(par), ini, dur, pct] as const);
+  listas.sort(
+    (a, b) =>
+      (a[0] < b[0] ? -1 : a[0] > b[0] ? 1 : 0) ||
+      (a[1] ?? 0) - (b[1] ?? 0) ||
+      (a[2] ?? 0) - (b[2] ?? 0) ||
+      (a[3] ?? 0) - (b[3] ?? 0),
+  );
+  return JSON.stringify(listas);
+}
+
+// ——— Cuál rige ———
+
+export interface VersionesVigentes {
+  vigente: VersionPrograma | null;
+  acelerado: VersionPrograma | null;
+}
+
+/** La última aprobada de cada familia; entre las de la misma fecha, la última de la tabla. */
+export const elegirVigentes = memorizar((versiones: readonly VersionPrograma[]): VersionesVigentes => {
+  const aprobadas = versiones
+    .filter(({ estado }) => estado === "Aprobada")
+    .map(version => ({ version, fecha: texto(version.f_aprobacion) }))
+    .sort((a, b) => (a.fecha < b.fecha ? -1 : a.fecha > b.fecha ? 1 : a.version.ord - b.version.ord))
+    .map(({ version }) => version);
+  return {
+    vigente: aprobadas.findLast(version => !esAcelerado(version)) ?? null,
+    acelerado: aprobadas.findLast(esAcelerado) ?? null,
+  };
+});
+
+export const versionesVigentes = ({ db }: Lectura): VersionesVigentes =>
+  elegirVigentes(db.listado("programa_version"));
+
+/** El siguiente código libre: V1, V2… o AC-1, AC-2… */
+export function siguienteCodigo({ db }: Lectura, tipo: string): string {
+  const usados = new Set(db.listado("programa_version").map(({ cod }) => clave(cod)));
+  const prefijo = esAcelerado({ tipo }) ? "AC-" : "V";
+  let n = 1;
+  while (usados.has(`${prefijo}${n}`)) n++;
+  return `${prefijo}${n}`;
+}

@@ -1,8 +1,8 @@
 // Costos, cobros y flujo de caja.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { pendiente } from "../../../common/pendiente";
 import type { ObraSesion } from "../../db/sesion";
-import type { DocumentoGestion } from "../../gestion/servicio";
 import type { Registro } from "../filas";
 import type { Controlar } from "../item-control";
 import type { Pedido } from "../operaciones";
@@ -21,7 +21,7 @@ export const conciliacionCobros: (
 export const controlesCostosCobros: Controlar = pendiente("controlesCostosCobros", []);
 export const traerCostos: (
   sesion: ObraSesion,
-  gestion: DocumentoGestion | null,
+  gestion: DocumentoGestion,
   hoy: string,
   datos: Pedido,
 ) => unknown = pendiente("traerCostos");

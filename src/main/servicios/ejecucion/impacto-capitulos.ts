@@ -1,9 +1,9 @@
 // Avance por capítulos y partes diarios frente a los avances.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { pendiente } from "../../../common/pendiente";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
-import type { DocumentoGestion } from "../../gestion/servicio";
 
 /** Avance de un capítulo y cuánto pesa su atraso en la obra; los porcentajes, de 0 a 100. */
 export interface ImpactoCapitulo {
@@ -26,3 +26,15 @@ export const controlesLean: (
   sesion: ObraSesion,
   gestion?: DocumentoGestion | null,
 ) => readonly ItemControl[] = pendiente("controlesLean", []);
+
+/** Una partida y un período en que lo aprobado y lo registrado en campo no coinciden. */
+export interface ContrasteParte {
+  par: string;
+  per: number;
+  avances: number;
+  partes: number;
+  dif: number;
+  pct: number;
+}
+export const partesVsAvances: (sesion: ObraSesion, gestion: DocumentoGestion) => readonly ContrasteParte[] =
+  pendiente("partesVsAvances", []);

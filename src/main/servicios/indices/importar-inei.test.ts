@@ -121,6 +121,10 @@ describe("leer", () => {
     );
     expect(() => leerTablaFactores([["Mes", "Valor"]])).toThrow("El encabezado debe tener las columnas");
     expect(() => leerTablaFactores([["", null]])).toThrow("El archivo no tiene filas de factores");
+    const sinFin = function* () {
+      for (;;) yield ["x"];
+    };
+    expect(() => leerTablaFactores(sinFin())).toThrow("demasiadas filas");
   });
 
   it("de un libro, lo que muestran las celdas", async () => {
@@ -154,7 +158,12 @@ describe("leer", () => {
     const sinFin = async () => {
       for (;;);
     };
-    await expect(leerAparte(sinFin, new Uint8Array(), 300)).rejects.toThrow();
+    await expect(leerAparte(sinFin, null, 300)).rejects.toThrow();
+    // Lo que se descomprime no cuenta para el límite del hilo.
+    const desborda = async () => {
+      for (const todo: Buffer[] = []; ; todo.push(Buffer.alloc(2 ** 20, 1))) await new Promise(setImmediate);
+    };
+    await expect(leerAparte(desborda, null, 60_000, 50)).rejects.toThrow("aborted");
     writeFileSync(ruta, "no es un libro");
     await expect(leerFactoresInei({ ruta }, PROYECTO)).rejects.toMatchObject({
       message: expect.stringContaining("No se pudo leer el archivo"),

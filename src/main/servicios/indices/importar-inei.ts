@@ -1,17 +1,16 @@
 // Factores de reajuste del INEI: de su resolución o de una tabla a la obra.
-import { readFile } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import type { FilaObra } from "@marevia/shared/tipos";
-import type { CellValue } from "exceljs";
 import { factorIneiProtegido } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { texto } from "../filas";
 import { segun } from "../item-control";
-import { leerAparte } from "../leer-aparte";
+import { leerLibro } from "../leer-libro";
+import { leerLimitado } from "../leer-limitado";
 import { textoDePdf } from "../texto-pdf";
 import { errorInei, type FactorInei, mesInei } from "./inei-factores";
 import { factorDeRj, parsearRjInei } from "./inei-resolucion";
-import { filasDeTexto, leerTablaFactores } from "./inei-tabla";
+import { filasDeTexto, leerTablaFactores, MAX_FILAS } from "./inei-tabla";
 
 export { textoDePdf } from "../texto-pdf";
 export { type FactorInei, mesInei, numeroInei } from "./inei-factores";
@@ -56,16 +55,19 @@ export async function leerFactoresInei(
   return { factores, origen: "tabla", detalle: `${meses(factores.length)} (${ordenados[0]}${hasta})` };
 }
 
+const MAX_DOCUMENTO_MB = 20;
+const MAX_TEXTO_MB = 1;
+
 interface Contenido {
   dado: string;
   /** Las celdas, cuando el archivo ya las trae separadas. */
-  filas?: unknown[][];
+  filas?: readonly (readonly unknown[])[];
   esPdf?: boolean;
 }
 
 function ilegible(causa: Error): never {
   throw errorInei(
-    "No se pudo leer el archivo: está dañado, tiene contraseña o es demasiado grande. Su obra no cambió; pruebe con la tabla en CSV.",
+    "No se pudo leer el PDF: está dañado, tiene contraseña o es demasiado grande. Su obra no cambió; pruebe con la tabla en CSV.",
     causa.message,
   );
 }
@@ -74,11 +76,19 @@ async function contenidoDe(origen: OrigenFactores): Promise<Contenido> {
   if (!("ruta" in origen)) return { dado: origen.texto };
   const { ruta } = origen;
   const extension = extname(basename(ruta)).toLowerCase();
-  if (extension === ".pdf")
-    return { dado: await textoDePdf(await readFile(ruta)).catch(ilegible), esPdf: true };
+  const consejo = "revise que sea la resolución o la tabla de factores del INEI.";
+  if (extension === ".pdf") {
+    const pdf = await leerLimitado(ruta, MAX_DOCUMENTO_MB, consejo);
+    return { dado: await textoDePdf(pdf).catch(ilegible), esPdf: true };
+  }
   if (extension === ".xlsx" || extension === ".xlsm") {
-    const filas = await leerAparte(leerLibro, await readFile(ruta)).catch(ilegible);
-    if (!filas) throw errorInei("El libro no tiene hojas.");
+    const libro = await leerLimitado(ruta, MAX_DOCUMENTO_MB, consejo);
+    // Una fila más de las que caben: así la tabla dice que sobran.
+    const [hoja] = await leerLibro(libro, { filas: MAX_FILAS + 1 }).catch(({ message }: Error) => {
+      throw errorInei(`No se pudo leer el archivo: ${message} Su obra no cambió.`);
+    });
+    if (!hoja) throw errorInei("El libro no tiene hojas.");
+    const filas = hoja.filas.filter(({ length }) => length > 0);
     const enTexto = (celda: unknown) => (celda instanceof Date ? "" : texto(celda));
     return { dado: filas.map(celdas => celdas.map(enTexto).join(" ")).join("\n"), filas };
   }
@@ -87,27 +97,7 @@ async function contenidoDe(origen: OrigenFactores): Promise<Contenido> {
       "Elija la resolución jefatural del INEI (PDF o su texto) o una tabla de factores (CSV, TXT o Excel).",
     );
   }
-  return { dado: await readFile(ruta, "utf8") };
-}
-
-/** Las filas con datos de la primera hoja; null si el libro no tiene ninguna. */
-async function leerLibro(bytes: Uint8Array, cargar: NodeJS.Require): Promise<unknown[][] | null> {
-  const { Workbook }: typeof import("exceljs") = cargar("exceljs");
-  /** Lo que muestra la celda: el resultado de una fórmula, el texto de uno con formato o de un enlace. */
-  const mostrado = (valor: CellValue | undefined): unknown => {
-    if (typeof valor !== "object" || valor === null || valor instanceof Date) return valor ?? null;
-    if ("richText" in valor) return valor.richText.map(parte => parte.text).join("");
-    if ("text" in valor) return valor.text;
-    return "result" in valor ? mostrado(valor.result) : null;
-  };
-  const libro = new Workbook();
-  // La biblioteca desarma las validaciones celda por celda: una sobre toda la hoja no acabaría.
-  await libro.xlsx.load(Buffer.from(bytes) as never, { ignoreNodes: ["dataValidations"] });
-  const filas: unknown[][] = [];
-  libro.worksheets[0]?.eachRow(fila => {
-    filas.push(Array.from({ length: fila.cellCount }, (_, i) => mostrado(fila.getCell(i + 1).value)));
-  });
-  return libro.worksheets.length > 0 ? filas : null;
+  return { dado: (await leerLimitado(ruta, MAX_TEXTO_MB, consejo)).toString() };
 }
 
 // ——— Aplicar ———

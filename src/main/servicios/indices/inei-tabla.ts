@@ -6,8 +6,9 @@ import { errorInei, esFactor, type FactorInei, mesInei, numeroInei } from "./ine
 
 type Celdas = readonly unknown[];
 
-export const filasDeTexto = (dado: string): string[][] =>
-  lineasDe(dado).map(({ linea }) => celdasDe(linea, ["\t", ";", ","]));
+export function* filasDeTexto(dado: string): Generator<string[]> {
+  for (const { linea } of lineasDe(dado)) yield celdasDe(linea, ["\t", ";", ","]);
+}
 
 interface Columnas {
   mes: number;
@@ -38,8 +39,20 @@ function columnasDe(primera: Celdas): Columnas | null {
 const MAX_ERRORES = 5;
 const MAX_RJ = 60;
 
-export function leerTablaFactores(dadas: readonly Celdas[]): FactorInei[] {
-  const filas = dadas.filter(celdas => celdas.some(celda => texto(celda)));
+/** Más de un siglo de meses: lo que sigue no es una tabla de factores. */
+export const MAX_FILAS = 1500;
+
+export function leerTablaFactores(dadas: Iterable<Celdas>): FactorInei[] {
+  const filas: Celdas[] = [];
+  for (const celdas of dadas) {
+    if (!celdas.some(celda => texto(celda))) continue;
+    if (filas.length === MAX_FILAS) {
+      throw errorInei(
+        "El archivo tiene demasiadas filas para ser una tabla de factores, que lleva una por mes. No se importó nada: revise que sea el archivo correcto.",
+      );
+    }
+    filas.push(celdas);
+  }
   if (filas.length === 0) {
     throw errorInei("El archivo no tiene filas de factores (mes AAAA-MM; factor; factor de M.O.; R.J.).");
   }

@@ -28,27 +28,32 @@ const SIN_ENCABEZADO = ["area", "cod", "yyyymm", "valor", "tipo"];
 const MARCAS_ENCABEZADO = ["area", "yyyymm", "aaaamm"];
 const TEXTO_BASE: Record<BaseIu, string> = { "1992": "julio 1992", "2025": "diciembre 2025" };
 
+const MAX_LINEA = 2000;
+
 export function leerCsvIu(texto: string, fuente: string): ValorIndiceIu[] {
   let baseDelArchivo = "";
   let encabezado = SIN_ENCABEZADO;
-  return lineasDe(texto).flatMap(({ n, linea }) => {
+  const valores: ValorIndiceIu[] = [];
+  for (const { n, linea } of lineasDe(texto)) {
+    if (linea.length > MAX_LINEA) throw new ErrorUsuario(`La fila ${n} no es de una tabla de índices IU.`);
     if (/base\s*:/i.test(linea)) {
       baseDelArchivo = baseDeclarada(linea, n);
-      return [];
+      continue;
     }
     const celdas = celdasDe(linea, [";", "\t", ","]);
     const nombres = celdas.map(normaliza);
     if (nombres.some(nombre => MARCAS_ENCABEZADO.includes(nombre))) {
       encabezado = nombres;
-      return [];
+      continue;
     }
     const celda = (columna: Columna): string =>
       celdas[encabezado.findIndex(nombre => COLUMNAS[columna].includes(nombre))] ?? "";
     const fila = Object.fromEntries(
       Object.keys(COLUMNAS).map(columna => [columna, celda(columna as Columna)]),
     ) as Celdas;
-    return [valorDe({ ...fila, base: fila.base || baseDelArchivo }, n, fuente)];
-  });
+    valores.push(valorDe({ ...fila, base: fila.base || baseDelArchivo }, n, fuente));
+  }
+  return valores;
 }
 
 function baseDeclarada(linea: string, n: number): BaseIu {

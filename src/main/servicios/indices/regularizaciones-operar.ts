@@ -81,7 +81,8 @@ export function proponerRegularizaciones(
       doc: "Propuesta: índices definitivos",
     }),
   );
-  const filas = [...cobradas, ...nuevas];
+  const valorizadas = cobradas.filter(enSuCierre(sesion, cobradas));
+  const filas = [...cobradas.filter(fila => !valorizadas.includes(fila)), ...nuevas];
   exigirAgregables(sesion.db, filas);
 
   const descripcion = importes(nuevas.map(({ origen, monto }) => [origen, monto]));
@@ -102,7 +103,11 @@ export function proponerRegularizaciones(
       ),
     );
   }
-  sesion.guardarFilas("regularizaciones", filas, "Reajuste: proponer regularizaciones");
+  sesion.edicionesJuntas(() => {
+    // Son historia del cierre: no se deshacen con la propuesta.
+    for (const fila of valorizadas) sesion.db.escribir("regularizaciones", { ...fila });
+    sesion.guardarFilas("regularizaciones", filas, "Reajuste: proponer regularizaciones");
+  });
   return hecho(
     unir(
       `Regularizaciones propuestas para la valorización N° ${cobro}: ${descripcion}. Use «Aplicar al Calendario» para cobrarlas.`,
@@ -144,6 +149,15 @@ function yaCobradas(r: ResultadoMotor): FilaPropuesta[] {
         doc: `Cobrada en la valorización N° ${cobro}`,
       })),
   );
+}
+
+/** Las de un período cerrado que suman lo que su cierre cobró: anotar de dónde vino no cambia ningún importe. */
+function enSuCierre(sesion: ObraSesion, cobradas: readonly FilaPropuesta[]) {
+  const cierres = cierresCerrados(sesion);
+  return ({ cobro }: FilaPropuesta): boolean => {
+    const suyas = cobradas.filter(fila => fila.cobro === cobro).map(({ monto }) => monto);
+    return cierres.has(cobro) && !notable(sumar(suyas) - (cierres.get(cobro)!.rreg ?? 0));
+  };
 }
 
 /** Lo que la regla de los períodos cerrados rechazaría al guardar se dice antes de pedir el consentimiento. */

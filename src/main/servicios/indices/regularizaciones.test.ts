@@ -4,7 +4,6 @@ import { closePeriod } from "@marevia/engine/ops/cierres";
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { afterAll, beforeAll, describe, expect, it, test } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { concederPermiso } from "../../db/permisos";
 import { armarInput } from "../../engine/entrada";
 import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
@@ -173,14 +172,13 @@ describe("proponer", () => {
   // P2 ya cobró 25 de P1 sin anotarlo en la tabla.
   const COBRADO = [cerrada(1, 60, 35), cerrada(2, 0, 0, { rreg: 25 })];
 
-  it("lo que la regla de los cierres no admite se rechaza antes de pedir el consentimiento", () =>
-    expect(() => proponer({}, COBRADO)).toThrow(
+  it("si no suma lo que cobró el cierre, se rechaza antes de pedir el consentimiento", () =>
+    expect(() => proponer({ cierres: CERRADOS!.map(f => ({ ...f, rreg: 20 })) }, COBRADO)).toThrow(
       "El período 2 está cerrado: la regularización de ese período no se agrega",
     ));
 
-  it("con el cambio documentado, primero anota lo ya cobrado", () => {
+  it("primero anota lo que un cierre ya cobró, y deshacer quita solo lo propuesto", () => {
     const sesion = abrirObra(ctx, { cierres: CERRADOS, reajuste_tipo: definitivos(1, 2) });
-    concederPermiso(sesion.db, "parametros", { doc: "Adenda 1", motivo: "m" });
     const r = resultadoDePrueba({ config: { np: 4 }, calendario: COBRADO });
     expect(proponerRegularizaciones(sesion, r, HOY)).toEqual({
       ok: false,
@@ -194,6 +192,8 @@ describe("proponer", () => {
       [1, 2, 25, null, "Cobrada en la valorización N° 2"],
       [1, 3, 35, HOY, "Propuesta: índices definitivos"],
     ]);
+    sesion.deshacer();
+    expect(sesion.db.listado("regularizaciones").map(f => f.monto)).toEqual([25]);
   });
 });
 

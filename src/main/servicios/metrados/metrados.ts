@@ -1,23 +1,131 @@
-// Planillas de metrado del presupuesto.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { pendiente } from "../../../common/pendiente";
+// Planillas de metrados del presupuesto: lo que muestran y lo que se hace en ellas.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { clave, esRegistro, texto, vacio } from "@marevia/shared/leer";
+import { type AceroDiametro, normalizarTablaAcero, tablaAcero } from "../../../common/metrados-acero";
+import { leerFirmas, leerSectores } from "../../../common/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
+import { leerGestion } from "../../gestion/servicio";
 import type { Biblioteca } from "../biblioteca/biblioteca";
-import type { Registro } from "../filas";
+import { conContrato, proyectoDe } from "../filas";
 import type { Pedido } from "../operaciones";
-import type { AdaptacionMetrados } from "./metrados-motor";
+import { arbol, type NodoMetrados } from "./metrados-arbol";
+import { type FilaPlanillaContinua, planillaContinua } from "./metrados-continua";
+import { type ContextoMetrados, contextoDe, type OperacionMetrados } from "./metrados-operar";
+import {
+  agregarFila,
+  convertirAcero,
+  descuento,
+  eliminarFilas,
+  guardarFilas,
+  moverAGrupo,
+  pasarMetd,
+  vincular,
+} from "./metrados-operar-filas";
+import { crearPartida, crearTitulo, eliminar, mover, partidaBiblioteca } from "./metrados-operar-partidas";
+import { type MotorMetrados, valoresDeFilas } from "./metrados-propios";
+import { type PlanillaPartida, vistaPlanilla } from "./metrados-vista";
 
-/** Lo que las planillas piden al puente del motor. */
-interface MotorMetrados {
-  resultado(): ResultadoMotor;
-  planilla(): AdaptacionMetrados;
+export interface VistaMetrados {
+  readonly arbol: readonly NodoMetrados[];
+  readonly contrato: boolean;
+  readonly sectores: readonly string[];
+  readonly sugerenciasSectores: readonly string[];
+  readonly acero: readonly AceroDiametro[];
+  readonly firmas: Readonly<Record<string, string>>;
+  readonly planilla: (PlanillaPartida & { readonly partida: NodoMetrados }) | null;
+  readonly continua: readonly FilaPlanillaContinua[] | null;
 }
 
-export const vistaMetrados: (sesion: ObraSesion, motor: MotorMetrados, params: Pedido) => Registro =
-  pendiente("vistaMetrados", {});
-export const operarMetrados: (
+/** `par` pide la planilla de una partida; `continua`, las de toda la obra, una tras otra. */
+export function vistaMetrados(sesion: ObraSesion, motor: MotorMetrados, params: Pedido): VistaMetrados {
+  const nodos = arbol(sesion, motor);
+  const proyecto = proyectoDe(sesion);
+  const valores = valoresDeFilas(sesion, motor);
+  const verPlanilla = (nodo: NodoMetrados) => vistaPlanilla(nodo, motor.planilla(), valores);
+  const partida =
+    typeof params.par === "string" && params.par !== ""
+      ? nodos.find(({ tipo, cod }) => tipo === "Partida" && clave(cod) === clave(params.par))
+      : undefined;
+  const sectores = leerSectores(proyecto?.met_sectores);
+  return {
+    arbol: nodos,
+    contrato: conContrato(sesion),
+    sectores,
+    sugerenciasSectores: frentesNuevos(sesion, sectores),
+    acero: [...tablaAcero(proyecto?.met_acero).values()],
+    firmas: leerFirmas(proyecto?.met_firmas),
+    planilla: partida ? { ...verPlanilla(partida), partida } : null,
+    continua: params.continua ? planillaContinua(nodos, verPlanilla) : null,
+  };
+}
+
+/** Los frentes de la gestión de obra que aún no son sectores. */
+function frentesNuevos(sesion: ObraSesion, sectores: readonly string[]): string[] {
+  const conocidos = new Set(sectores.map(sector => sector.toLowerCase()));
+  try {
+    const frentes = leerGestion(sesion)?.frentes;
+    const nombres = (Array.isArray(frentes) ? frentes : []).map(frente => texto(frente?.nombre));
+    return [...new Set(nombres)].filter(nombre => nombre !== "" && !conocidos.has(nombre.toLowerCase()));
+  } catch {
+    // Un documento de gestión dañado no impide medir.
+    return [];
+  }
+}
+
+// ——— Operaciones ———
+
+const MAX_CLAVE_FIRMA = 60;
+const MAX_FIRMA = 200;
+
+function guardarConfig({ sesion }: ContextoMetrados, datos: Pedido) {
+  const campos: Record<string, string | null> = {};
+  if ("sectores" in datos) campos.met_sectores = leerSectores(datos.sectores).join("\n") || null;
+  if ("acero" in datos) {
+    const tabla = normalizarTablaAcero(datos.acero);
+    if (!tabla.ok) throw new ErrorUsuario(tabla.error);
+    campos.met_acero = tabla.json;
+  }
+  if ("firmas" in datos) {
+    const firmas = Object.entries(esRegistro(datos.firmas) ? datos.firmas : {}).flatMap(([quien, firma]) =>
+      typeof firma === "string" && !vacio(firma)
+        ? [[quien.slice(0, MAX_CLAVE_FIRMA), firma.trim().slice(0, MAX_FIRMA)]]
+        : [],
+    );
+    campos.met_firmas = firmas.length > 0 ? JSON.stringify(Object.fromEntries(firmas)) : null;
+  }
+  sesion.editarVarias("Configurar la planilla de metrados", [
+    { tabla: "proyecto", filas: [{ id: "proyecto", ...campos }] },
+  ]);
+  return { ok: true };
+}
+
+const OPERACIONES = {
+  crearTitulo,
+  crearPartida,
+  partidaBiblioteca,
+  eliminar,
+  mover,
+  pasarMetd,
+  agregarFila,
+  vincular,
+  moverAGrupo,
+  eliminarFilas,
+  guardarFilas,
+  descuento,
+  convertirAcero,
+  guardarConfig,
+} satisfies Readonly<Record<string, OperacionMetrados>>;
+type Operaciones = typeof OPERACIONES;
+
+const esOperacion = (op: string): op is keyof Operaciones => Object.hasOwn(OPERACIONES, op);
+
+export function operarMetrados(
   sesion: ObraSesion,
   motor: MotorMetrados,
   datos: Pedido,
   biblioteca: Biblioteca | null,
-) => unknown = pendiente("operarMetrados");
+): ReturnType<Operaciones[keyof Operaciones]> {
+  const op = texto(datos.op);
+  if (!esOperacion(op)) throw new ErrorUsuario(`Operación desconocida: ${op}`);
+  return OPERACIONES[op](contextoDe(sesion, motor, biblioteca), datos);
+}

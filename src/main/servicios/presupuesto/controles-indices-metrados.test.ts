@@ -1,10 +1,11 @@
 import { rmSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { masMeses } from "../../../common/plazos-habiles";
 import { unidadCanonica } from "../../../common/unidades";
 import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
-import { antiguedadPresupuesto, controlesIndicesMetrados, masMeses } from "./controles-indices-metrados";
+import { antiguedadPresupuesto, controlesIndicesMetrados } from "./controles-indices-metrados";
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
 beforeAll(async () => {

@@ -1,9 +1,9 @@
 // Los índices unificados, la antigüedad de los precios y las partidas frente a la Norma de Metrados.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { diaDe } from "@marevia/shared/cierres/calendario";
-import { month, monthsBetween, toIso, year } from "@marevia/shared/dates";
+import { monthsBetween } from "@marevia/shared/dates";
 import { hoyIso } from "../../../common/hora-local";
-import { fechaPe } from "../../../common/plazos-habiles";
+import { fechaPe, masMeses } from "../../../common/plazos-habiles";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { type Leible, leer, leerProyecto } from "../filas";
@@ -46,13 +46,6 @@ export interface AntiguedadPresupuesto {
 }
 
 const dia = (fecha: string): number => Number(fecha.slice(8, 10));
-
-/** El mismo día `n` meses después, o el último de ese mes si no llega a tenerlo. */
-export function masMeses(fecha: string, n: number): string {
-  const ultimo = new Date(Date.UTC(year(fecha), month(fecha) + n, 0));
-  ultimo.setUTCDate(Math.min(dia(fecha), ultimo.getUTCDate()));
-  return toIso(ultimo.getTime());
-}
 
 /** Null sin la fecha del presupuesto o sin la alerta configurada. */
 export function antiguedadPresupuesto(

@@ -1,13 +1,14 @@
 // Cuándo los jornales cargados pueden no corresponder a la obra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { centimos } from "../../../common/centimos";
+import { uitDeFecha } from "../../../common/datos-anuales";
 import { f2 } from "../../../common/formato-num";
 import { esModoInternacional } from "../../../common/internacional";
 import { enDolares, enSoles, simboloMoneda, tipoCambioDe } from "../../../common/moneda";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { numero, type Proyecto, type Registro, texto } from "../filas";
 import { plural } from "../item-control";
-import { FUENTE_2026, uitDeFecha, VIGENCIA_2026 } from "./mano-obra-tablas";
+import { FUENTE_2026, VIGENCIA_2026 } from "./mano-obra-tablas";
 
 export const AVISO_MONEDA_HH =
   "La tabla peruana de 2026 está expresada en PEN. No se convierte automáticamente. Compruebe la moneda de los jornales y los costos diarios antes de aplicar los precios a los recursos.";

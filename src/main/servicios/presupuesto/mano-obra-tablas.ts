@@ -14,23 +14,6 @@ export const FUENTE_2026 = "R.M. 197-2025-TR (Convención CAPECO–FTCCP 2026)";
 /** Sobre qué se aplica un beneficio o aporte. */
 export const [BASE_JORNAL, BASE_JORNAL_BUC, BASE_REM_AFECTA, BASE_POR_DIA] = LISTAS.baseMO;
 
-// ——— Unidad impositiva tributaria ———
-
-export const UIT_2026 = 5500;
-export const UIT_HISTORICA: Readonly<Record<string, number>> = {
-  2020: 4300,
-  2021: 4400,
-  2022: 4600,
-  2023: 4950,
-  2024: 5150,
-  2025: 5350,
-  2026: UIT_2026,
-};
-
-/** La del año con que empieza la fecha. */
-export const uitDeFecha = (fecha: unknown, porDefecto = UIT_2026): number =>
-  UIT_HISTORICA[/^\d{4}/.exec(String(fecha ?? "").trim())?.[0] ?? ""] ?? porDefecto;
-
 // ——— Construcción civil 2026 ———
 
 const categoria2026 = (cat: string, jornal: number, buc: number, bae = ""): CategoriaMo => ({

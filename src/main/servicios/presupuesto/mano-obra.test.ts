@@ -1,8 +1,9 @@
 import { afterEach, describe, expect, it } from "vitest";
+import { uitDeFecha } from "../../../common/datos-anuales";
 import { fijarContextoInternacional } from "../../../common/internacional";
 import type { ObraSesion } from "../../db/sesion";
 import { calcular, escribir, obraDeMil, obraVacia } from "../presupuesto-de-prueba";
-import { operarManoObra, uitDeFecha, vistaManoObra } from "./mano-obra";
+import { operarManoObra, vistaManoObra } from "./mano-obra";
 import { calcularManoObra } from "./mano-obra-calculo";
 import { CATEGORIAS_2026 } from "./mano-obra-tablas";
 

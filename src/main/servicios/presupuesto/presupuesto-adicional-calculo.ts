@@ -156,28 +156,26 @@ export function conDeductivo(
     estados.push(
       `Revisar: un deductivo vinculado no lleva partidas nuevas: registre en Modificaciones las partidas del contrato que se deducen (a precios del contrato) con el documento ${doc}`,
     );
-  const deduce = incidenciaModificaciones(sesion, r)?.docs.find(d => clave(d.doc) === clave(doc));
+  const deduce = incidenciaModificaciones(sesion, r).docs.find(d => clave(d.doc) === clave(doc));
   if (!deduce) {
     estados.push(
       `Aviso: registre en Modificaciones las partidas que deduce el ${doc} (tipo Deductivo vinculado)`,
     );
     return conEstados(propio, estados);
   }
-  const importe = (campo: string) => numero(deduce[campo]) ?? 0;
-  const [cd, gg, ut] = [importe("cd"), importe("gg"), importe("ut")];
-  const observado = Array.isArray(deduce.est) ? deduce.est.map(texto) : [];
+  const { cd, gg, ut, igv, total, est } = deduce;
   return conEstados(
     {
       ...propio,
       cd,
       gg,
       ut,
-      igv: importe("igv"),
-      tot: importe("total"),
+      igv,
+      tot: total,
       sub: centimos(cd + gg + ut),
       ggPct: cd === 0 ? null : gg / cd,
       aprobado: deduce.estado === "Aprobado",
     },
-    [...estados, ...observado],
+    [...estados, ...est],
   );
 }

@@ -5,7 +5,8 @@ import { fechaPe } from "../../../common/plazos-habiles";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { incidenciaModificaciones } from "../contrato/incidencia";
-import { clave, deCodigo, numero, proyectoDe, texto } from "../filas";
+import { docDeFila } from "../contrato/incidencia-documentos";
+import { clave, deCodigo, proyectoDe, texto } from "../filas";
 import { informar, revisar, sinGravedad } from "../item-control";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
 import { listaDePrecios, recursosPactadosSinDeflactar } from "./presupuesto-adicional-precios";
@@ -29,18 +30,15 @@ export function adicionalesHeredados(sesion: ObraSesion, r: ResultadoMotor): Adi
   const heredados = new Set(contratados.map(fila => clave(fila.doc)).filter(doc => !conPresupuesto.has(doc)));
   if (heredados.size === 0) return [];
   const modificaciones = sesion.db.listado("modificaciones");
-  return (incidenciaModificaciones(sesion, r)?.docs ?? [])
-    .filter(d => d.tipo === "Adicional" && d.estado !== "Anulado" && heredados.has(clave(d.doc)))
-    .map(d => {
-      const doc = texto(d.doc);
-      return {
-        doc,
-        cd: numero(d.cd),
-        total: numero(d.total),
-        partidas: modificaciones.filter(fila => clave(texto(fila.doc) || fila.num) === clave(doc)).length,
-        texto: `${doc}: adicional heredado (migración): sus partidas tienen el PU escrito en Contrato, sin APU ni desagregado de gastos generales propio; conserva sus valores`,
-      };
-    });
+  return incidenciaModificaciones(sesion, r)
+    .docs.filter(d => d.tipo === "Adicional" && d.estado !== "Anulado" && heredados.has(clave(d.doc)))
+    .map(({ doc, cd, total }) => ({
+      doc,
+      cd,
+      total,
+      partidas: modificaciones.filter(fila => clave(docDeFila(fila)) === clave(doc)).length,
+      texto: `${doc}: adicional heredado (migración): sus partidas tienen el PU escrito en Contrato, sin APU ni desagregado de gastos generales propio; conserva sus valores`,
+    }));
 }
 
 export function controlesPresupuestosPropios(sesion: ObraSesion, r: ResultadoMotor): ItemControl[] {

@@ -254,7 +254,9 @@ function exigirAprobable(sesion: ObraSesion, propio: PresupuestoPropio): void {
     texto(reg?.res_fecha) !== "",
     `Registre en Documentos de modificación la resolución del ${doc} y su fecha: es la fecha de las partidas en Contrato y en Modificaciones.`,
   );
-  const porRevisar = estados.filter(estado => estado.startsWith("Revisar")).map(sinGravedad);
+  const porRevisar = estados
+    .filter(estado => estado.startsWith("Revisar"))
+    .map(estado => sinGravedad(estado));
   exigir(
     porRevisar.length === 0,
     `Antes de aprobar el adicional ${doc}, corrija su presupuesto: ${porRevisar.join("; ")}.`,

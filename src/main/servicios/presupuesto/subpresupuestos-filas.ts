@@ -2,6 +2,7 @@
 // no importa ningún servicio.
 import type { ObraInput } from "@marevia/engine/tipos";
 import { clave, texto } from "@marevia/shared/leer";
+import { repartirConSigno } from "../../../common/repartir";
 import type { Fila } from "../../../common/schema/index";
 import type { Lectura, Registro } from "../filas";
 
@@ -28,21 +29,10 @@ export const subpresupuestosPropios = (sesion: Lectura): readonly FilaSubp[] =>
   todosSubpresupuestos(sesion).filter(esSubpPropio);
 export const conSubpresupuestos = (sesion: Lectura): boolean => listaSubpresupuestos(sesion).length > 0;
 
-/**
- * Reparte un importe por pesos sin perder un céntimo: los que sobran del reparto van a las fracciones
- * mayores.
- */
+/** Reparte un importe por pesos sin perder un céntimo; si no suman nada, todo va al primero. */
 export function prorratear(total: number, pesos: readonly number[]): number[] {
-  const centimos = Math.round(total * 100);
   const suma = pesos.reduce((s, peso) => s + peso, 0);
-  if (suma <= 0) return pesos.map((_, i) => (i === 0 ? centimos / 100 : 0));
-  const exactas = pesos.map(peso => (centimos * peso) / suma);
-  const cuotas = exactas.map(exacta => Math.floor(exacta + 1e-9));
-  const resto = centimos - cuotas.reduce((s, cuota) => s + cuota, 0);
-  const fraccion = (i: number) => exactas[i]! - cuotas[i]!;
-  const orden = pesos.map((_, i) => i).sort((a, b) => fraccion(b) - fraccion(a));
-  for (const i of orden.slice(0, resto)) cuotas[i]!++;
-  return cuotas.map(cuota => cuota / 100);
+  return repartirConSigno(total, suma > 0 ? pesos : pesos.map((_, i) => (i === 0 ? 1 : 0)));
 }
 
 /** La entrada del expediente: sin las partidas, análisis, metrados y gastos de los presupuestos propios. */

@@ -17,23 +17,27 @@ import type {
   Tasas,
 } from "../../tipos";
 import { Grp } from "../../util/agg";
-import { mismosCampos } from "../../util/memoria";
+import { conservar, mismosCampos } from "../../util/memoria";
 import { cell, eq, isnum, SUM, siNumero, str } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import { FORMULA_BASE, formulasDelPresupuesto, indicesMonomios, monoDeFormula } from "../formulas";
 import { gastosGenerales } from "../gastos-generales";
 import {
   apu,
+  buscarMedidas,
   CAMPOS_COMUNES,
   type HojaApu,
   insumos,
-  medidas,
-  metrados,
+  type Medida,
+  medir,
+  metrado,
   numerar,
   partidaBase,
   partidas,
   polinomica,
+  type Reparto,
   recursos,
+  repartir,
   titulosDe,
 } from "../presupuesto";
 import type { Filas } from "./filas";
@@ -73,17 +77,29 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
   const numeradas = memoria.etapa<readonly FilaPartida[]>("partidas.comunes", [filas.partidas], anterior =>
     mismosCampos(anterior, filas.partidas, CAMPOS_COMUNES),
   );
-  const cMetrados = memoria.etapa("metrados", [filas.metrados, numeradas], () =>
-    metrados(filas.metrados, numeradas),
-  );
+  const partidaDe = memoria.etapa("metrados.partidas", [numeradas], () => buscarMedidas(numeradas));
+  const cMetrados = memoria.porFila("metrados", [partidaDe], filas.metrados, f => metrado(f, partidaDe));
   const numeracion = memoria.etapa("partidas.numeracion", [numeradas, conSubp], () =>
     numerar(numeradas, conSubp),
   );
-  const medir = memoria.etapa("partidas.medidas", [filas.metrados, cMetrados], () =>
-    medidas(filas.metrados, cMetrados),
+  const reparto = memoria.etapa("metrados.reparto", [filas.metrados], (anterior: Reparto | undefined) =>
+    repartir(filas.metrados, anterior),
   );
-  const base = memoria.porFila("partidas.base", [numeracion, medir], filas.partidas, (f, i) =>
-    partidaBase(f, i, numeracion, medir),
+  const medidas = memoria.etapa(
+    "partidas.medidas",
+    [numeradas, reparto, cMetrados],
+    (anteriores: Medida[] | undefined) =>
+      conservar(
+        anteriores,
+        numeradas.map(({ cod }) => medir(cod, reparto, cMetrados)),
+      ),
+  );
+  const base = memoria.porFila(
+    "partidas.base",
+    [numeracion],
+    filas.partidas,
+    (f, i) => partidaBase(f, i, numeracion, medidas[i]!),
+    medidas,
   );
   const hojaApu = memoria.etapa(
     "apu",

@@ -1,4 +1,5 @@
 // Análisis de precios unitarios: cada línea toma su recurso y su partida, y cada partida su precio.
+
 import type {
   AnalisisPartida,
   CalcApu,
@@ -25,8 +26,10 @@ export interface HojaApu {
   /** El análisis de una partida por su código. */
   analisisDe(cod: Valor): AnalisisPartida;
   /** Posición de sus líneas. */
-  lineasDe(cod: Valor): number[];
+  lineasDe(cod: Valor): readonly number[];
   datos: DatosApu;
+  /** Las líneas de cada partida, por su clave. */
+  posiciones(): ReadonlyMap<Celda, readonly number[]>;
   /** Clave de la partida de cada línea. */
   claves: readonly Celda[];
   analisis: ReadonlyMap<Celda, AnalisisPartida>;
@@ -139,6 +142,12 @@ function posicionesPorPartida(
   return posiciones;
 }
 
+/** El índice de todas las líneas, que se arma al pedirlo. */
+function indiceDe(claves: readonly Celda[]): HojaApu["posiciones"] {
+  let indice: Map<Celda, number[]> | undefined;
+  return () => (indice ??= posicionesPorPartida(claves, null));
+}
+
 export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
   const previa = anterior?.datos.s10 === datos.s10 ? anterior : undefined;
   const { filas, s10 } = datos;
@@ -167,15 +176,13 @@ export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
   }
   const observadas: CalcApu[] = [];
   for (const suyo of analisis.values()) observadas.push(...suyo.observadas);
+  // Casi ninguna edición cambia las claves, y el índice sigue valiendo.
+  const posiciones = previa?.claves === hoja.claves ? previa.posiciones : indiceDe(hoja.claves);
   const lineasDe = (cod: Valor) => {
-    const buscadas = clavesDe(cod);
-    const suyas: number[] = [];
-    hoja.claves.forEach((clave, i) => {
-      if (buscadas.includes(clave)) suyas.push(i);
-    });
-    return suyas;
+    const suyas = clavesDe(cod).map(clave => posiciones().get(clave) ?? []);
+    return suyas.length === 1 ? suyas[0]! : suyas.flat().sort((a, b) => a - b);
   };
-  return { ...hoja, filas: calc, observadas, analisis, analisisDe: buscador(analisis), lineasDe };
+  return { ...hoja, filas: calc, observadas, analisis, analisisDe: buscador(analisis), posiciones, lineasDe };
 }
 
 /** Da siempre el mismo objeto mientras no cambien las líneas de la partida. */

@@ -2,8 +2,9 @@
 import { CAP } from "../../entrada";
 import type { CalcMetrado, Celda, Dato, FilaMetrado, FilaPartida } from "../../tipos";
 import { countG, Grp } from "../../util/agg";
-import { blank, countaRow, eq, Matcher, NAE, nb, ROUND } from "../../util/xl";
-import { isNonNeg } from "./comun";
+import { porValor } from "../../util/memoria";
+import { blank, countaRow, empty, eq, Matcher, NAE, nb, ROUND } from "../../util/xl";
+import { isNonNeg, Suma } from "./comun";
 
 const CAMPOS = ["par", "elem", "metodo", "veces", "largo", "ancho", "alto", "cdir", "peso", "oper"] as const;
 
@@ -40,29 +41,55 @@ function cantidad(f: FilaMetrado): number {
   return ROUND(eq(f.oper, "Resta") ? -m : m, 2);
 }
 
-export function metrados(filas: readonly FilaMetrado[], partidas: readonly FilaPartida[]): CalcMetrado[] {
-  if (filas.length === 0) return [];
+interface PartidaMedida {
+  una: boolean;
+  und: Celda;
+}
+
+/** Lo que cada fila lee de su partida. Muchas miden la misma: se busca una vez. */
+export function buscarMedidas(partidas: readonly FilaPartida[]): (par: Dato) => PartidaMedida {
   const porCodigo = new Grp(partidas, p => p.cod, CAP.PART);
   const posicion = new Matcher(partidas.map(p => p.cod));
-  const vistas = new Map<Dato, { una: boolean; und: Celda }>();
-  // Muchas filas miden la misma partida: se busca una vez.
-  const partidaDe = (par: Dato) => {
-    let p = vistas.get(par);
-    if (!p) {
-      const fila = partidas[posicion.pos(par) - 1];
-      p = {
-        una: countG(porCodigo, par, [x => x.tipo, "Partida"]) === 1,
-        und: blank(par) ? "" : fila ? fila.und : NAE,
-      };
-      vistas.set(par, p);
-    }
-    return p;
-  };
-
-  return filas.map(f => {
-    const { una, und } = partidaDe(f.par);
-    if (countaRow(f, CAMPOS) === 0) return { est: "", metrado: "", und };
-    const est = observar(f, una);
-    return { est, metrado: est === "OK" ? cantidad(f) : NAE, und };
+  return porValor(par => {
+    const fila = partidas[posicion.pos(par) - 1];
+    return {
+      una: countG(porCodigo, par, [x => x.tipo, "Partida"]) === 1,
+      und: blank(par) ? "" : fila ? fila.und : NAE,
+    };
   });
+}
+
+export function metrado(f: FilaMetrado, partidaDe: (par: Dato) => PartidaMedida): CalcMetrado {
+  const { una, und } = partidaDe(f.par);
+  if (countaRow(f, CAMPOS) === 0) return { est: "", metrado: "", und };
+  const est = observar(f, una);
+  return { est, metrado: est === "OK" ? cantidad(f) : NAE, und };
+}
+
+/** Las filas de cada partida, por su lugar en la tabla. */
+export interface Reparto {
+  pares: readonly Dato[];
+  porPartida: Grp<number>;
+}
+
+/** Corregir una medida no cambia de partida ninguna fila: vale el reparto anterior. */
+export function repartir(filas: readonly FilaMetrado[], anterior: Reparto | undefined): Reparto {
+  if (anterior?.pares.length === filas.length && filas.every((f, i) => f.par === anterior.pares[i]))
+    return anterior;
+  const pares = filas.map(f => f.par);
+  return { pares, porPartida: new Grp([...pares.keys()], i => pares[i]!, CAP.MET) };
+}
+
+export interface Medida {
+  filas: number;
+  suma: Celda;
+}
+
+/** Lo que miden las planillas de un código de partida. */
+export function medir(cod: Celda, { porPartida }: Reparto, calc: readonly CalcMetrado[]): Medida {
+  const suyas = porPartida.iguales(cod);
+  const suma = new Suma();
+  for (const i of suyas) suma.add(calc[i]!.metrado);
+  // Una partida sin código se mide como las filas en blanco del rango: 0, sin que falte nada.
+  return { filas: suyas.length + (empty(cod) ? 1 : 0), suma: suma.value };
 }

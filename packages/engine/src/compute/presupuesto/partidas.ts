@@ -1,20 +1,13 @@
 // Títulos y partidas: primero lo que sale de su propia fila y sus metrados; con los análisis hechos, su
 // precio, su parcial y la suma de los títulos.
 import { CAP } from "../../entrada";
-import type {
-  AnalisisPartida,
-  CalcMetrado,
-  CalcPartida,
-  CalcPartidaBase,
-  Celda,
-  FilaMetrado,
-  FilaPartida,
-} from "../../tipos";
+import type { AnalisisPartida, CalcPartida, CalcPartidaBase, Celda, FilaPartida } from "../../tipos";
 import { countG, Grp } from "../../util/agg";
 import { blank, countaRow, empty, eq, esPositivo, isnum, NAE, nb, ROUND } from "../../util/xl";
 import { CODIGO_NUMERICO, CODIGO_REPETIDO } from "../observaciones";
 import type { HojaApu } from "./apu";
 import { chapterOf, critSubp, esJornada, itemText, Suma } from "./comun";
+import type { Medida } from "./metrados";
 
 const CAMPOS = ["item", "tipo", "cod", "desc", "und", "rend", "jor", "metd", "rend_eq"] as const;
 const DATOS_DE_PARTIDA = ["cod", "und", "rend", "jor", "metd", "rend_eq"] as const;
@@ -95,44 +88,25 @@ function observador(
   };
 }
 
-interface Medida {
-  filas: number;
-  suma: Celda;
-}
-
-/** Lo que miden las planillas de cada código de partida. */
-export function medidas(filas: readonly FilaMetrado[], calc: readonly CalcMetrado[]): (cod: Celda) => Medida {
-  const pares = filas.map((f, i) => ({ par: f.par, metrado: calc[i]!.metrado }));
-  const porPartida = new Grp(pares, p => p.par, CAP.MET);
-  return cod => {
-    const suyas = porPartida.iguales(cod);
-    const suma = new Suma();
-    for (const { metrado } of suyas) suma.add(metrado);
-    // Una partida sin código se mide como las filas en blanco del rango: 0, sin que falte nada.
-    return { filas: suyas.length + (empty(cod) ? 1 : 0), suma: suma.value };
-  };
-}
-
 /** Primera pasada. `obs` guarda lo que se observa de la fila antes de conocer su costo. */
 export function partidaBase(
   f: FilaPartida,
   i: number,
   { observar, ordcap, idx }: Numeracion,
-  medir: (cod: Celda) => Medida,
+  medida: Medida,
 ): CalcPartidaBase {
   const sinItem = blank(f.item);
   const texto = sinItem ? "" : itemText(f.item);
   const padre = padreDe(texto);
   const partida = esPartida(f);
-  const planilla = partida ? medir(f.cod) : null;
   return {
     niv: sinItem ? "" : texto.split(".").length,
     cap: sinItem ? "" : chapterOf(f.item),
     padre,
     jore: !partida ? "" : blank(f.jor) ? 8 : f.jor,
     clase: partida ? "partida" : esTitulo(f) ? "titulo" : "",
-    met: planilla ? metradoDe(f, planilla) : "",
-    conPlanilla: planilla !== null && planilla.filas > 0,
+    met: partida ? metradoDe(f, medida) : "",
+    conPlanilla: partida && medida.filas > 0,
     ordcap: ordcap[i]!,
     idx: idx[i]!,
     obs: observar(f, padre),

@@ -118,19 +118,21 @@ export function CampoProyecto(props: PropsCampoProyecto) {
           ))}
         </select>
       ) : (
-        <input
-          {...comunes}
-          type="text"
-          autoComplete="off"
-          className={NUMERICOS.has(kind) ? "num" : undefined}
-          inputMode={NUMERICOS.has(kind) ? "decimal" : undefined}
-          placeholder={kind === "date" ? "dd/mm/aaaa" : undefined}
-          onChange={evento => cambiar(evento.target.value)}
-          onBlur={({ currentTarget, relatedTarget }) => {
-            // Otro intento quitaría «Volver al valor guardado» justo cuando recibe el foco.
-            if (!currentTarget.closest(".campo")!.contains(relatedTarget)) vaciar();
-          }}
-        />
+        <span className="con-unidad" data-unidad={kind === "pct" ? "%" : undefined}>
+          <input
+            {...comunes}
+            type="text"
+            autoComplete="off"
+            className={NUMERICOS.has(kind) ? "num" : undefined}
+            inputMode={NUMERICOS.has(kind) ? "decimal" : undefined}
+            placeholder={kind === "date" ? "dd/mm/aaaa" : undefined}
+            onChange={evento => cambiar(evento.target.value)}
+            onBlur={({ currentTarget, relatedTarget }) => {
+              // Otro intento quitaría «Volver al valor guardado» justo cuando recibe el foco.
+              if (!currentTarget.closest(".campo")!.contains(relatedTarget)) vaciar();
+            }}
+          />
+        </span>
       )}
       <p className="campo-ayuda" id={`${id}-ayuda`}>
         {motivo ?? ayudaDe(key, modoIntl)}

@@ -5,7 +5,7 @@ import { Icono } from "../../../kit/Icono";
 import { fechaDmaOGuion, numeroOGuion, textoConteo } from "../../../nucleo/formato";
 import { suavizarMayusculas, textoPantalla } from "../../../nucleo/palabras";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
-import { NOTAS_PROYECTO } from "../../../textos/proyecto";
+import { campoDeMensaje, NOTAS_PROYECTO } from "../../../textos/proyecto";
 
 type ConfigObra = Vistas["proyecto"]["config"];
 
@@ -18,15 +18,22 @@ function textoValidacion({ ok, estado, mensaje }: ConfigObra): string {
   return mensaje ? `${dicho}: ${textoPantalla(mensaje)}` : dicho;
 }
 
-function Validacion({ config }: { config: ConfigObra }) {
+function Validacion({ config, irACampo }: Pick<PropsLateral, "config" | "irACampo">) {
   const { ok, mensaje, corte, fin, np } = config;
   const bien = ok && !mensaje;
+  const campo = campoDeMensaje(mensaje);
   return (
     <section className="validacion">
       <h2>Validación del motor</h2>
       <p className={bien ? "est-ok" : "est-rev"}>
         <Icono n={bien ? "check" : "alerta"} />
-        <span>{textoValidacion(config)}</span>
+        {campo ? (
+          <button type="button" className="enlace" onClick={() => irACampo(campo)}>
+            {textoValidacion(config)}
+          </button>
+        ) : (
+          <span>{textoValidacion(config)}</span>
+        )}
       </p>
       <dl className="pares">
         <dt>Período de corte</dt>
@@ -47,11 +54,12 @@ export interface PropsLateral {
   config: ConfigObra;
   iaActiva: boolean;
   puedeEditar: boolean;
+  irACampo: (clave: string) => void;
 }
 
-export const Lateral = ({ config, iaActiva, puedeEditar }: PropsLateral) => (
+export const Lateral = ({ config, iaActiva, puedeEditar, irACampo }: PropsLateral) => (
   <aside className="lateral-proyecto">
-    <Validacion config={config} />
+    <Validacion config={config} irACampo={irACampo} />
     <section>
       <h2>Asistente de IA en esta obra</h2>
       <label className="marca-casilla">

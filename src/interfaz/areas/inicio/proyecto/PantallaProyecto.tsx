@@ -9,6 +9,7 @@ import { useEstado } from "../../../nucleo/estado";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
 import { EsperaVista } from "../../../tabla/EsperaVista";
+import { CAMPOS_ESENCIALES } from "../../../textos/proyecto";
 import { idCampo } from "./CampoProyecto";
 import { Esenciales } from "./Esenciales";
 import { Lateral } from "./Lateral";
@@ -81,7 +82,8 @@ export function PantallaProyecto() {
   const esenciales = elegido.filtro === "esenciales";
 
   const irACampo = (clave: string) => {
-    cambiar({ filtro: esenciales ? "esenciales" : "todas", busqueda: "" });
+    const aLaVista = esenciales && CAMPOS_ESENCIALES.has(clave);
+    cambiar({ filtro: aLaVista ? "esenciales" : "todas", busqueda: "" });
     setTimeout(() => {
       const campo = document.getElementById(idCampo(clave));
       campo?.scrollIntoView({ behavior: "smooth", block: "center" });
@@ -111,7 +113,12 @@ export function PantallaProyecto() {
         <div className="formulario-proyecto">
           <Secciones vista={vista} cambiar={cambiar} obra={obra} puedeEditar={puedeEditar} />
         </div>
-        <Lateral config={datos.config} iaActiva={proyecto.ia_activa !== 0} puedeEditar={puedeEditar} />
+        <Lateral
+          config={datos.config}
+          iaActiva={proyecto.ia_activa !== 0}
+          puedeEditar={puedeEditar}
+          irACampo={irACampo}
+        />
       </div>
     </>
   );

@@ -23,6 +23,8 @@ function datosDe({ desc, rend, und, jore, jor, met }: FilaPartida): string {
 
 interface PropsBarra {
   partida: FilaPartida | null;
+  /** La elegida aún no tiene con qué nombrar su análisis. */
+  sinCodigo: boolean;
   moneda: string;
   editable: boolean;
   alAgregar: () => void;
@@ -31,11 +33,15 @@ interface PropsBarra {
   alEliminar: () => void;
 }
 
-export function BarraApu({ partida, moneda, editable, ...acciones }: PropsBarra) {
+export function BarraApu({ partida, sinCodigo, moneda, editable, ...acciones }: PropsBarra) {
   if (!partida) {
     return (
       <header className="apu-barra">
-        <p>Elija una partida arriba para ver y editar su análisis de precio unitario.</p>
+        <p>
+          {sinCodigo
+            ? "Escriba el código de la partida para abrir su análisis."
+            : "Elija una partida arriba para ver y editar su análisis de precio unitario."}
+        </p>
       </header>
     );
   }

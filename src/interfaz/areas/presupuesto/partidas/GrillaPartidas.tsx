@@ -78,7 +78,6 @@ export const GrillaPartidas = memo((props: PropsGrillaPartidas) => {
       filaNueva
       valoresNuevaFila={nueva}
       contextoNueva={filtro}
-      filtros
       verFiltros={props.verFiltros}
       onFiltros={props.alFiltrar}
       vacio=""

@@ -14,6 +14,7 @@ import { GrillaApu } from "./GrillaApu";
 
 interface PropsPanelApu {
   cod: string | null;
+  sinCodigo: boolean;
   /** La partida como está en la lista, mientras llega su análisis. */
   fila: FilaPartida | null;
   cabecera: CabeceraPartidas;
@@ -42,6 +43,7 @@ export function PanelApu({ cod, fila, cabecera, editable, grilla, despachar, ...
       <div className="apu-cuerpo">
         <BarraApu
           partida={cod ? partida : null}
+          sinCodigo={resto.sinCodigo}
           moneda={moneda}
           editable={editable}
           alAgregar={() => despachar({ tipo: "abrir", tabla: "apu" })}

@@ -3,6 +3,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { ApiGrilla } from "../../../grilla/tipos";
 import { type ParametrosPantalla, useEstado } from "../../../nucleo/estado";
+import { recuerdoDeObra } from "../../../nucleo/recuerdo";
 import { esPartida, type FilaPartida } from "./datos";
 
 /** El código de la partida que pide un enlace a esta pantalla. */
@@ -27,10 +28,16 @@ export function partidaVigente(
   return (vecina ?? conAnalisis[0])?.cod ?? null;
 }
 
+/** Al volver a la pantalla se sigue con la misma. */
+const ultima = recuerdoDeObra((): { cod: string | null } => ({ cod: null }));
+
 export function usePartidaElegida(visibles: readonly FilaPartida[], grilla: RefObject<ApiGrilla | null>) {
   const params = useEstado(e => e.params);
   // Desde el primer dibujo: su análisis se pide una sola vez.
-  const [cod, elegir] = useState(() => partidaVigente(codigoPedido(params, visibles), visibles));
+  const [cod, elegir] = useState(() =>
+    partidaVigente(codigoPedido(params, visibles) ?? ultima().cod, visibles),
+  );
+  ultima().cod = cod;
   const atendidos = useRef<ParametrosPantalla | null>(null);
 
   // Solo al llegar datos: la recién creada se muestra aunque la lista todavía no la traiga.

@@ -1,0 +1,33 @@
+// Lo que la página pide al importar un plano.
+import type { MedidaPlano } from "./unidades";
+
+/** Un grupo del plano llevado a una partida. */
+export interface AsignacionGrupo {
+  readonly clave: string;
+  readonly par: string;
+  readonly medida: MedidaPlano;
+  readonly veces?: number | null;
+  readonly f1?: number | null;
+  readonly f2?: number | null;
+  /** Una sola fila por todo el grupo. */
+  readonly agrupar?: boolean;
+  /** El grupo cuyas áreas se descuentan. */
+  readonly vanos?: string | null;
+  readonly bruta?: boolean;
+  /** El usuario acepta que la unidad no sea la de la partida. */
+  readonly confirmaUnidad?: boolean;
+}
+
+export interface OpcionesImportarPlano {
+  /** Con qué nombre se importó antes este archivo. */
+  readonly nombre: string | null;
+  /** La importación que este archivo revisa. */
+  readonly revisionDe: string | null;
+  readonly revisionHuella: string | null;
+  /** En una revisión, también cuentan las filas que ya tiene este mismo archivo. */
+  readonly incluirMismo: boolean;
+  /** Es otro plano, que solo se llama igual. */
+  readonly distinto: boolean;
+  readonly aceroConGanchos: boolean;
+  readonly reemplazarManuales: boolean;
+}

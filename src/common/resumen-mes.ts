@@ -1,0 +1,53 @@
+// Las líneas del resumen de un período, del costo directo al abono, en el orden en que se leen.
+import { type FilaAjustes, lineasAjustesV2, ROTULO_RAD } from "./ajustes-v2";
+import { conImpuesto } from "./internacional";
+import { muestraAbono, ROTULO_ABONO, ROTULO_RETENCION_IGV } from "./moneda";
+import { type FilaPenalidad, lineasPenalidad } from "./penalidad-periodo";
+import type { LineaRotulo } from "./valor-motivo";
+
+export interface LineaResumen extends LineaRotulo {
+  decimales?: number;
+  /** Lo que se cobra. */
+  neto?: boolean;
+}
+
+interface Abono {
+  readonly detr?: unknown;
+  readonly rigv?: unknown;
+  readonly abono?: unknown;
+}
+
+interface PartesResumen {
+  /** Clave, rótulo y, si no son 2, decimales: `etiquetasValorizacion` o las del propio resumen. */
+  filas: readonly (readonly [clave: string, rotulo: string, decimales?: number])[];
+  valores: Readonly<Record<string, unknown>>;
+  penalidad: FilaPenalidad | null | undefined;
+  /** La penalidad se descuenta antes del impuesto. */
+  penAntesIgv: boolean;
+  ajustes?: (FilaAjustes & { readonly rad?: unknown }) | null;
+  pago?: Abono | null;
+  /** Cómo se llama la detracción en la moneda de la obra. */
+  detraccion?: string;
+}
+
+export function lineasResumenMes(partes: PartesResumen): LineaResumen[] {
+  const { filas, valores, penalidad, penAntesIgv, ajustes, pago, detraccion = "" } = partes;
+  const lineas = filas.flatMap(([clave, rotulo, decimales]): LineaResumen[] => {
+    const { antes, despues } = lineasPenalidad(clave, penalidad, penAntesIgv, valores.sub);
+    const rad = clave === "reaj" && Number(ajustes?.rad ?? 0) !== 0;
+    return [
+      ...(clave === "sub" ? lineasAjustesV2(ajustes) : []),
+      ...antes,
+      { clave, rotulo, valor: valores[clave], decimales, neto: clave === "neto" },
+      ...despues,
+      ...(rad ? [{ clave: "rad", rotulo: ROTULO_RAD, valor: ajustes?.rad }] : []),
+    ];
+  });
+  if (pago && muestraAbono(pago)) {
+    lineas.push({ clave: "detr", rotulo: detraccion, valor: pago.detr });
+    if (pago.rigv !== undefined)
+      lineas.push({ clave: "rigv", rotulo: ROTULO_RETENCION_IGV, valor: pago.rigv });
+    lineas.push({ clave: "abono", rotulo: ROTULO_ABONO, valor: pago.abono, neto: true });
+  }
+  return lineas.map(linea => ({ ...linea, rotulo: conImpuesto(linea.rotulo) }));
+}

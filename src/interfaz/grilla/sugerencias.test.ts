@@ -1,0 +1,28 @@
+import { expect, it } from "vitest";
+import { ordenarOpciones } from "./sugerencias";
+
+const RECURSOS = {
+  valores: ["MO-PEO", "MO-OPE", "MT-HOR", "MT-CON", "MT-CO2"],
+  nombres: ["Peón · hh", "Operario · hh", "Hormigón · m3", "Concreto premezclado f'c 210 · m3", "Cono · und"],
+  cerrada: true,
+};
+const INDICES = {
+  valores: ["03", "30", "39"],
+  nombres: ["Acero", "Dólar", "Índice general"],
+  cerrada: true,
+};
+const TIPOS = { valores: ["Material", "Mano de obra"], cerrada: true };
+
+it.each([
+  ["por el nombre, sin tildes ni mayúsculas", RECURSOS, "PEON", "MO-PEO", "MO-PEO"],
+  ["por palabras sueltas", RECURSOS, "concreto 210", "MT-CON", "MT-CON"],
+  ["el código escrito entero se toma", RECURSOS, "mt-con", "MT-CON", "MT-CON"],
+  ["medio código no toma el que se le parece", RECURSOS, "MT-CO", "MT-CON MT-CO2", undefined],
+  ["un índice sin su cero es el suyo", INDICES, "3", "03 30 39", "03"],
+  ["una lista corta queda en su orden y basta su comienzo", TIPOS, "man", "Mano de obra", "Mano de obra"],
+  ["sin escribir nada se ve todo y no se toma nada", TIPOS, "", "Material Mano de obra", undefined],
+])("%s", (_, opciones, texto, visibles, elegida) => {
+  const hallado = ordenarOpciones(opciones, texto);
+  expect(hallado.visibles.map(i => opciones.valores[i]).join(" ")).toBe(visibles);
+  expect(opciones.valores[hallado.visibles[hallado.mejor]!]).toBe(elegida);
+});

@@ -1,0 +1,262 @@
+// Una tabla larga de lectura. Un tramo se arma al acercarse a él, y un recálculo solo vuelve a armar
+// las filas que cambiaron.
+
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  memo,
+  type ReactNode,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { type ColumnaLectura, claveColumna, contenidoCelda, esCifra } from "./columnas-lectura";
+
+const FILAS_POR_TRAMO = 50;
+const ALTO_FILA = 29;
+const ADELANTO = "800px";
+
+export interface ColumnaTramos<F> extends ColumnaLectura<F> {
+  /** En píxeles; con `crecer`, el mínimo. */
+  ancho: number;
+  /** Toma el ancho que sobra. */
+  crecer?: boolean;
+  /** Título que comparte con las columnas de al lado. */
+  grupo?: string;
+  clase?: string;
+}
+
+interface PropsTablaTramos<F> {
+  /** Lo que es la tabla, para los lectores de pantalla. */
+  rotulo: string;
+  /** Conviene estable: rehace todas las filas. */
+  columnas: readonly ColumnaTramos<F>[];
+  filas: readonly F[];
+  /** Cuántas columnas siguen a la vista al desplazarse a los lados. */
+  fijas?: number;
+  total?: Partial<F>;
+  /** Esta y las dos siguientes conviene que sean estables, como las columnas. */
+  claseFila?: (fila: F) => string | undefined;
+  /** Cuántas columnas toma la primera celda de la fila. */
+  abarca?: (fila: F) => number;
+  /** Las filas que se pueden elegir; sin `alElegir`, ninguna. */
+  elegible?: (fila: F) => boolean;
+  elegida?: string | null;
+  alElegir?: (id: string) => void;
+  /** Lo que se lee si no hay filas. */
+  vacio?: ReactNode;
+}
+
+interface ConId {
+  id: string;
+}
+
+type Forma<F> = Pick<PropsTablaTramos<F>, "columnas" | "claseFila" | "abarca" | "elegible"> & {
+  /** Lo que cada columna fija se aparta del borde. */
+  izquierdas: readonly (number | undefined)[];
+};
+
+const clases = (...nombres: (string | false | undefined)[]) => nombres.filter(Boolean).join(" ") || undefined;
+
+function Celdas<F>({ forma, fila }: { forma: Forma<F>; fila: F }) {
+  const { columnas, izquierdas, abarca } = forma;
+  const primera = abarca?.(fila) ?? 1;
+  return columnas.map((columna, i) => {
+    if (i > 0 && i < primera) return null;
+    const izquierda = izquierdas[i];
+    const estilo: CSSProperties = {
+      ...(izquierda !== undefined && { left: izquierda }),
+      ...(i === 0 && primera > 1 && { gridColumn: `span ${primera}` }),
+    };
+    return (
+      <td
+        key={claveColumna(columna)}
+        className={clases(esCifra(columna) && "num", izquierda !== undefined && "fija", columna.clase)}
+        style={estilo}
+      >
+        {contenidoCelda(columna, fila)}
+      </td>
+    );
+  });
+}
+
+interface PropsFila<F> {
+  fila: F;
+  forma: Forma<F>;
+  elegida: boolean;
+  conEleccion: boolean;
+}
+
+const Fila = memo(function Fila<F extends ConId>({ fila, forma, elegida, conEleccion }: PropsFila<F>) {
+  const elegible = conEleccion && (forma.elegible?.(fila) ?? true);
+  return (
+    <tr
+      data-fila={elegible ? fila.id : undefined}
+      className={forma.claseFila?.(fila)}
+      tabIndex={elegible ? (elegida ? 0 : -1) : undefined}
+      aria-selected={elegible ? elegida : undefined}
+    >
+      <Celdas forma={forma} fila={fila} />
+    </tr>
+  );
+}) as <F extends ConId>(props: PropsFila<F>) => ReactNode;
+
+interface PropsTramo<F> {
+  filas: readonly F[];
+  forma: Forma<F>;
+  /** Solo si está en este tramo. */
+  elegida: string | null;
+  conEleccion: boolean;
+}
+
+const mismoTramo = (a: PropsTramo<ConId>, b: PropsTramo<ConId>) =>
+  a.elegida === b.elegida &&
+  a.forma === b.forma &&
+  a.conEleccion === b.conEleccion &&
+  a.filas.length === b.filas.length &&
+  a.filas.every((fila, i) => fila === b.filas[i]);
+
+const Tramo = memo(function Tramo<F extends ConId>({ filas, forma, elegida, conEleccion }: PropsTramo<F>) {
+  const cuerpo = useRef<HTMLTableSectionElement>(null);
+  const [armado, armar] = useState(false);
+  useEffect(() => {
+    if (armado || !cuerpo.current) return;
+    const observador = new IntersectionObserver(
+      ([entrada]) => {
+        if (entrada?.isIntersecting) armar(true);
+      },
+      { root: cuerpo.current.closest(".tramos-marco"), rootMargin: ADELANTO },
+    );
+    observador.observe(cuerpo.current);
+    return () => observador.disconnect();
+  }, [armado]);
+  return (
+    <tbody ref={cuerpo} style={armado ? undefined : { height: filas.length * ALTO_FILA }}>
+      {armado &&
+        filas.map(fila => (
+          <Fila
+            key={fila.id}
+            fila={fila}
+            forma={forma}
+            elegida={fila.id === elegida}
+            conEleccion={conEleccion}
+          />
+        ))}
+    </tbody>
+  );
+}, mismoTramo) as <F extends ConId>(props: PropsTramo<F>) => ReactNode;
+
+/** Los títulos compartidos, cada uno con las columnas seguidas que abarca. */
+function gruposDe<F>(columnas: readonly ColumnaTramos<F>[]) {
+  const grupos: { titulo: string; desde: number; n: number }[] = [];
+  for (const [desde, { grupo = "" }] of columnas.entries()) {
+    const ultimo = grupos.at(-1);
+    if (ultimo?.titulo === grupo) ultimo.n++;
+    else grupos.push({ titulo: grupo, desde, n: 1 });
+  }
+  return grupos;
+}
+
+const PASOS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
+const filaDe = (destino: EventTarget) => (destino as Element).closest<HTMLElement>("[data-fila]");
+
+export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
+  const { rotulo, columnas, filas, fijas = 0, total, claseFila, abarca, elegible } = props;
+  const { elegida = null, alElegir, vacio } = props;
+
+  const forma = useMemo((): Forma<F> => {
+    let izquierda = 0;
+    const izquierdas = columnas.slice(0, fijas).map(({ ancho }) => {
+      izquierda += ancho;
+      return izquierda - ancho;
+    });
+    return { columnas, claseFila, abarca, elegible, izquierdas };
+  }, [columnas, fijas, claseFila, abarca, elegible]);
+  const tramos = useMemo(
+    () =>
+      Array.from({ length: Math.ceil(filas.length / FILAS_POR_TRAMO) }, (_, i) =>
+        filas.slice(i * FILAS_POR_TRAMO, (i + 1) * FILAS_POR_TRAMO),
+      ),
+    [filas],
+  );
+
+  const elegir = (evento: MouseEvent | KeyboardEvent) => {
+    const id = filaDe(evento.target)?.dataset.fila;
+    if (id) alElegir?.(id);
+  };
+  const alTeclear = (evento: KeyboardEvent<HTMLElement>) => {
+    const paso = PASOS[evento.key];
+    if (paso) {
+      const elegibles = [...evento.currentTarget.querySelectorAll<HTMLElement>("[data-fila]")];
+      const destino = elegibles[elegibles.indexOf(filaDe(evento.target)!) + paso];
+      if (!destino) return;
+      destino.focus();
+      alElegir?.(destino.dataset.fila!);
+    } else if (evento.key === "Enter" || evento.key === " ") {
+      elegir(evento);
+    } else return;
+    evento.preventDefault();
+  };
+
+  const estilo = {
+    "--tramos-columnas": columnas
+      .map(({ ancho, crecer }) => (crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`))
+      .join(" "),
+    minWidth: columnas.reduce((suma, { ancho }) => suma + ancho, 0),
+  } as CSSProperties;
+  const interactiva = alElegir && { role: "grid", onClick: elegir, onKeyDown: alTeclear };
+
+  return (
+    <div className="tramos-marco">
+      <table className="tabla tramos" aria-label={rotulo} style={estilo} {...interactiva}>
+        <thead>
+          {columnas.some(({ grupo }) => grupo) && (
+            <tr>
+              {gruposDe(columnas).map(({ titulo, desde, n }) => (
+                <th
+                  key={desde}
+                  className={titulo ? "tramos-grupo" : undefined}
+                  style={{ gridColumn: `span ${n}` }}
+                >
+                  {titulo}
+                </th>
+              ))}
+            </tr>
+          )}
+          <tr>
+            {columnas.map((columna, i) => (
+              <th
+                key={claveColumna(columna)}
+                className={clases(esCifra(columna) && "num", i < fijas && "fija", columna.clase)}
+                style={{ left: forma.izquierdas[i] }}
+                title={columna.ayuda}
+              >
+                {columna.titulo}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        {tramos.map((tramo, i) => (
+          <Tramo
+            // biome-ignore lint/suspicious/noArrayIndexKey: un tramo es un lugar de la tabla, no una fila.
+            key={i}
+            filas={tramo}
+            forma={forma}
+            elegida={tramo.some(({ id }) => id === elegida) ? elegida : null}
+            conEleccion={alElegir !== undefined}
+          />
+        ))}
+        {total && (
+          <tfoot>
+            <tr className="total">
+              <Celdas forma={{ ...forma, abarca: undefined }} fila={total as F} />
+            </tr>
+          </tfoot>
+        )}
+      </table>
+      {filas.length === 0 && vacio}
+    </div>
+  );
+}

@@ -1,0 +1,67 @@
+// La grilla de una tabla dentro de una pantalla: el nombre de la tabla da lo demás.
+
+import type { NombreTabla } from "@marevia/shared/catalogo";
+import type { ReactNode } from "react";
+import { COLUMNAS_GRILLA } from "../columnas";
+import { Grilla } from "../grilla/Grilla";
+import { ALTO_FILAS, type ColumnaGrilla, type PropsGrilla } from "../grilla/tipos";
+import { Bloque, type PropsBloque } from "../kit/Bloque";
+import { useEstado } from "../nucleo/estado";
+import { usePermisoEdicion } from "../nucleo/permisos";
+import { guardarEnTabla } from "../nucleo/peticiones";
+import { type ClaveDe, guardarPorClave } from "./clave-natural";
+import "./tabla.css";
+
+export interface PropsGrillaTabla extends Partial<PropsGrilla> {
+  tabla: NombreTabla;
+  filas: PropsGrilla["filas"];
+  /** La tabla cuyo permiso de edición la gobierna, si no es la suya. */
+  permiso?: NombreTabla;
+  /** Las filas las arma la pantalla, una por período o partida: la clave natural de cada una. */
+  claveDe?: ClaveDe;
+  /** Cómo se llama el cambio al deshacerlo, si no es «Editar» y la tabla. */
+  etiqueta?: string;
+}
+
+const distribucion = (tabla: string) =>
+  (COLUMNAS_GRILLA as Readonly<Record<string, readonly ColumnaGrilla[]>>)[tabla]!;
+
+/** Sabe por su tabla qué columnas lleva, quién la edita, qué ofrecen sus listas y dónde guarda. */
+export function GrillaTabla(props: PropsGrillaTabla) {
+  const { permiso, claveDe, etiqueta: propia, ...grilla } = props;
+  const { tabla, filas, editable = true } = grilla;
+  const permitido = usePermisoEdicion(permiso ?? tabla);
+  const listas = useEstado(e => e.listas);
+  return (
+    <Grilla
+      id={tabla.replaceAll("_", "-")}
+      columnas={grilla.columnas ?? distribucion(tabla)}
+      opciones={listas}
+      altura={ALTO_FILAS}
+      filasFijas={claveDe !== undefined}
+      onGuardar={(nuevas, etiqueta) =>
+        claveDe
+          ? guardarPorClave(tabla, filas, claveDe)(nuevas, propia ?? etiqueta)
+          : guardarEnTabla(tabla, nuevas, propia ?? etiqueta)
+      }
+      {...grilla}
+      editable={editable && permitido}
+    />
+  );
+}
+
+interface PropsBloqueGrilla extends PropsGrillaTabla, Omit<PropsBloque, "children"> {
+  /** Entre el título y la grilla. */
+  nota?: ReactNode;
+  /** Bajo la grilla. */
+  children?: ReactNode;
+}
+
+/** Una parte de la pantalla con su título, sus botones, su nota y la grilla de una tabla. */
+export const BloqueGrilla = ({ titulo, simbolo, extra, nota, children, ...grilla }: PropsBloqueGrilla) => (
+  <Bloque titulo={titulo} simbolo={simbolo} extra={extra}>
+    {nota && <p className="bloque-nota">{nota}</p>}
+    <GrillaTabla {...grilla} />
+    {children}
+  </Bloque>
+);

@@ -1,0 +1,55 @@
+// Qué estructura se acepta en el archivo de una obra: puede venir de cualquiera, y SQLite ejecuta parte de ella.
+import { ErrorArchivo } from "./errores";
+import { COLUMNAS_SISTEMA, INDICES, TABLAS_FIJAS } from "./esquema";
+import type { BaseSql } from "./sqlite";
+
+const LLANA = /^[\p{L}\p{N}_]+( (text|real|integer|numeric|blob))?$/u;
+
+/** Igual para dos sentencias que solo difieren en comillas, espacios o mayúsculas. */
+const juntar = (sql: string): string =>
+  sql
+    .replaceAll('"', "")
+    .replace(/\s+/g, " ")
+    .replace(/ ?([(),=]) ?/g, "$1")
+    .replace(/ if not exists/i, "")
+    .trim()
+    .toLowerCase();
+
+function tablaDe(sentencia: string): { tabla: string; columnas: string[] } | null {
+  const [, tabla, columnas] = /^create table (\w+)\((.*)\)$/.exec(sentencia) ?? [];
+  return tabla && columnas ? { tabla, columnas: columnas.split(",") } : null;
+}
+
+const sentencias = (guion: string): string[] => guion.split(";").map(juntar).filter(Boolean);
+
+const indices = new Set(sentencias(INDICES));
+const fijas = new Map(
+  sentencias(TABLAS_FIJAS).map(sentencia => {
+    const { tabla, columnas } = tablaDe(sentencia)!;
+    return [tabla, columnas];
+  }),
+);
+const sistema = COLUMNAS_SISTEMA.map(juntar);
+
+/** Una restricción o un valor por defecto solo valen donde Marevia los pone; la clave, además, no puede faltar. */
+function esNuestra(sentencia: string): boolean {
+  if (indices.has(sentencia)) return true;
+  const definida = tablaDe(sentencia);
+  if (!definida) return false;
+  const { tabla, columnas } = definida;
+  if (tabla.startsWith("sqlite_")) return columnas.every(c => LLANA.test(c));
+  const propias = fijas.get(tabla) ?? sistema;
+  return (
+    columnas.every(c => LLANA.test(c) || propias.includes(c)) &&
+    propias.every(c => !c.includes("primary key") || columnas.includes(c))
+  );
+}
+
+/** Va antes de leer las tablas: un índice o una columna con una expresión se ejecutan al leer o escribir. */
+export function exigirSoloDatos(base: BaseSql): void {
+  const estructura = base.listas("SELECT sql FROM sqlite_master WHERE sql IS NOT NULL");
+  if (estructura.every(([sql]) => esNuestra(juntar(String(sql))))) return;
+  throw new ErrorArchivo(
+    "La obra trae órdenes que Marevia no escribe y que podrían cambiar sus cifras sin aviso. No se abrió ni se cambió nada: pida a quien se la envió una copia guardada con Marevia.",
+  );
+}

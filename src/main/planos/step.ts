@@ -1,0 +1,263 @@
+// El texto de un modelo IFC: sus registros, leídos de a pocos, y los valores que traen.
+import { open } from "node:fs/promises";
+import { ErrorPlano } from "./error-plano";
+
+const MB = 1024 * 1024;
+const MUESTRA = MB;
+const TROZO = 4 * MB;
+const MAX_PENDIENTE = 64 * MB;
+
+// ——— El archivo ———
+
+/** Un modelo con tildes mal declaradas se lee como windows-1252. */
+function codificacion(muestra: Uint8Array): string {
+  try {
+    // Al final puede quedar una letra a medias.
+    new TextDecoder("utf-8", { fatal: true }).decode(muestra, { stream: true });
+    return "utf-8";
+  } catch {
+    return "windows-1252";
+  }
+}
+
+export async function* trozosArchivo(ruta: string): AsyncGenerator<string, void> {
+  const archivo = await open(ruta);
+  try {
+    const bytes = new Uint8Array(TROZO);
+    const muestra = await archivo.read(bytes, 0, MUESTRA, 0);
+    const decodificador = new TextDecoder(codificacion(bytes.subarray(0, muestra.bytesRead)));
+    for (let lugar = 0; ; ) {
+      const { bytesRead } = await archivo.read(bytes, 0, TROZO, lugar);
+      if (bytesRead === 0) break;
+      lugar += bytesRead;
+      yield decodificador.decode(bytes.subarray(0, bytesRead), { stream: true });
+    }
+    const resto = decodificador.decode();
+    if (resto) yield resto;
+  } finally {
+    await archivo.close();
+  }
+}
+
+// ——— Los registros ———
+
+const PUNTO_Y_COMA = 59;
+const APOSTROFO = 39;
+const BARRA = 47;
+
+/** Los registros, sin su punto y coma ni sus comentarios. */
+export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenerator<string, void> {
+  let texto = "";
+  let i = 0;
+  let inicio = 0;
+  /** Lo que el registro lleva antes de un comentario. */
+  let previo = "";
+  let estado: "normal" | "texto" | "comentario" = "normal";
+  for await (const trozo of trozos) {
+    texto += trozo;
+    while (i < texto.length) {
+      if (estado === "texto") {
+        const fin = texto.indexOf("'", i);
+        if (fin >= 0) estado = "normal";
+        i = fin < 0 ? texto.length : fin + 1;
+        continue;
+      }
+      if (estado === "comentario") {
+        const fin = texto.indexOf("*/", i);
+        if (fin < 0) {
+          // El "*" final puede cerrar con lo que siga.
+          i = Math.max(i, texto.length - 1);
+          break;
+        }
+        inicio = i = fin + 2;
+        estado = "normal";
+        continue;
+      }
+      const caracter = texto.charCodeAt(i);
+      if (caracter === PUNTO_Y_COMA) {
+        yield (previo + texto.slice(inicio, i)).trim();
+        previo = "";
+        inicio = i + 1;
+      } else if (caracter === APOSTROFO) estado = "texto";
+      else if (caracter === BARRA) {
+        if (i === texto.length - 1) break;
+        if (texto[i + 1] === "*") {
+          previo += texto.slice(inicio, i);
+          inicio = i;
+          i++;
+          estado = "comentario";
+        }
+      }
+      i++;
+    }
+    texto = texto.slice(inicio);
+    i -= inicio;
+    inicio = 0;
+    if (previo.length + texto.length > MAX_PENDIENTE) {
+      throw new ErrorPlano("El archivo IFC tiene un registro demasiado largo o está dañado.");
+    }
+  }
+  const ultimo = (previo + texto).trim();
+  if (ultimo) yield ultimo;
+}
+
+// ——— Los valores ———
+
+export interface ReferenciaStep {
+  readonly ref: number;
+}
+interface EnumeracionStep {
+  readonly enumeracion: string;
+}
+export interface TipadoStep {
+  readonly tipo: string;
+  readonly valor: ValorStep;
+}
+export type ValorStep =
+  null | string | number | ReferenciaStep | EnumeracionStep | TipadoStep | readonly ValorStep[];
+
+const ESCAPES =
+  /''|\\X2\\([\dA-Fa-f]*)\\X0\\|\\X4\\([\dA-Fa-f]*)\\X0\\|\\X\\([\dA-Fa-f]{2})|\\S\\([\s\S])|\\P[A-I]\\|\\\\/g;
+const enGrupos = (hex: string, largo: number): number[] =>
+  (hex.match(new RegExp(`.{${largo}}`, "g")) ?? []).map(grupo => Number.parseInt(grupo, 16));
+
+/** El texto que va entre los apóstrofos, con sus letras de otros alfabetos. */
+export const textoStep = (crudo: string): string =>
+  crudo.replace(ESCAPES, (escrito: string, x2?: string, x4?: string, x?: string, s?: string) => {
+    if (escrito === "''") return "'";
+    if (escrito === "\\\\") return "\\";
+    if (x2 !== undefined) return String.fromCharCode(...enGrupos(x2, 4));
+    if (x4 !== undefined) {
+      return String.fromCodePoint(...enGrupos(x4, 8).map(c => (c > 0x10ffff ? 0xfffd : c)));
+    }
+    if (x !== undefined) return String.fromCharCode(Number.parseInt(x, 16));
+    if (s !== undefined) return String.fromCharCode(s.charCodeAt(0) + 128);
+    return "";
+  });
+
+const BLANCOS = /[ \t\r\n]*/y;
+const PALABRA = /[A-Za-z][A-Za-z0-9_]*/y;
+const DIGITOS = /\d*/y;
+const NUMERO = /[-+.\deE]*/y;
+
+class LectorStep {
+  #i = 0;
+  constructor(readonly texto: string) {}
+
+  lista(): ValorStep[] {
+    const valores: ValorStep[] = [];
+    this.#tomar(BLANCOS);
+    if (this.#i >= this.texto.length) return valores;
+    do {
+      valores.push(this.#valor());
+      this.#tomar(BLANCOS);
+    } while (this.#siSigue(","));
+    return valores;
+  }
+
+  #tomar(forma: RegExp): string {
+    forma.lastIndex = this.#i;
+    const [tomado] = forma.exec(this.texto) ?? [""];
+    this.#i += tomado.length;
+    return tomado;
+  }
+  #siSigue(caracter: string): boolean {
+    if (this.texto[this.#i] !== caracter) return false;
+    this.#i++;
+    return true;
+  }
+  #hasta(caracter: string): string {
+    const fin = this.texto.indexOf(caracter, this.#i);
+    const tomado = this.texto.slice(this.#i, fin < 0 ? undefined : fin);
+    this.#i += tomado.length + 1;
+    return tomado;
+  }
+
+  #valor(): ValorStep {
+    this.#tomar(BLANCOS);
+    const caracter = this.texto[this.#i] ?? "";
+    switch (caracter) {
+      case "(":
+        this.#i++;
+        return this.#anidados();
+      case "'":
+        this.#i++;
+        return this.#cadena();
+      case "#":
+        this.#i++;
+        return { ref: Number(this.#tomar(DIGITOS)) };
+      case "$":
+        this.#i++;
+        return null;
+      case "*":
+        this.#i++;
+        return "*";
+      case ".":
+        this.#i++;
+        return { enumeracion: this.#hasta(".") };
+      case '"':
+        this.#i++;
+        return this.#hasta('"');
+    }
+    const palabra = this.#tomar(PALABRA).toUpperCase();
+    return palabra ? this.#tipado(palabra) : this.#numero();
+  }
+
+  #anidados(): ValorStep[] {
+    const valores: ValorStep[] = [];
+    this.#tomar(BLANCOS);
+    if (this.#siSigue(")")) return valores;
+    while (this.#i < this.texto.length) {
+      valores.push(this.#valor());
+      this.#tomar(BLANCOS);
+      if (this.#siSigue(")")) break;
+      this.#i++;
+    }
+    return valores;
+  }
+
+  #cadena(): string {
+    const desde = this.#i;
+    let fin = this.texto.indexOf("'", desde);
+    while (fin >= 0 && this.texto[fin + 1] === "'") fin = this.texto.indexOf("'", fin + 2);
+    const crudo = this.texto.slice(desde, fin < 0 ? undefined : fin);
+    this.#i = desde + crudo.length + 1;
+    return crudo.includes("\\") || crudo.includes("''") ? textoStep(crudo) : crudo;
+  }
+
+  #tipado(tipo: string): ValorStep {
+    this.#tomar(BLANCOS);
+    if (!this.#siSigue("(")) return tipo;
+    const valor = this.#valor();
+    this.#tomar(BLANCOS);
+    this.#siSigue(")");
+    return { tipo, valor };
+  }
+
+  #numero(): number | null {
+    const escrito = this.#tomar(NUMERO);
+    if (escrito === "") this.#i++;
+    const n = Number(escrito);
+    return Number.isFinite(n) ? n : null;
+  }
+}
+
+export const argumentos = (texto: string): readonly ValorStep[] => new LectorStep(texto).lista();
+
+// ——— Cómo se leen ———
+
+type Dado = ValorStep | undefined;
+const esObjeto = (v: Dado): v is ReferenciaStep | EnumeracionStep | TipadoStep =>
+  typeof v === "object" && v !== null && !Array.isArray(v);
+
+export const textoDe = (v: Dado): string => (typeof v === "string" && v !== "*" ? v : "");
+export const tipadoDe = (v: Dado): TipadoStep | null => (esObjeto(v) && "tipo" in v ? v : null);
+export function numeroDe(v: Dado): number | null {
+  let valor = v;
+  for (let tipado = tipadoDe(valor); tipado; tipado = tipadoDe(valor)) valor = tipado.valor;
+  return typeof valor === "number" ? valor : null;
+}
+export const refDe = (v: Dado): number | null => (esObjeto(v) && "ref" in v ? v.ref : null);
+export const refsDe = (v: Dado): number[] =>
+  Array.isArray(v) ? v.flatMap((item: ValorStep) => refDe(item) ?? []) : [];
+export const enumDe = (v: Dado): string => (esObjeto(v) && "enumeracion" in v ? v.enumeracion : "");

@@ -1,0 +1,250 @@
+// La gestión de la Demo, operación por operación y en la fecha de cada una.
+import { addDays } from "@marevia/shared/dates";
+import { cronograma } from "@marevia/shared/gestion/cronograma";
+import { type Entrada, redondear } from "@marevia/shared/gestion/modelo-lectores";
+import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import * as datos from "../../../datos/demo/gestion";
+import { fechaPe, feriadosNacionales } from "../../common/plazos-habiles";
+import type { ObraSesion } from "../db/sesion";
+import { ejecutarGestion, leerGestion } from "../gestion/servicio";
+import { texto } from "../servicios/filas";
+
+const CORTE = "2026-05-30";
+const AUTOR = datos.PERSONAS[0].nombre;
+/** Por la letra con que empieza el código de la tarea. */
+const CUADRILLA: Readonly<Record<string, number>> = { P: 1, E: 1, A: 2, S: 3, L: 3 };
+
+export function llevarGestion(sesion: ObraSesion, inicio: string): void {
+  const { db } = sesion;
+  let n = 0;
+  /** Devuelve el id de la operación, que es el del registro que crea. */
+  const operar = (hoy: string, accion: AccionGestion, entrada: Entrada, tabla?: TablaG): string => {
+    const id = `demo-${String(++n).padStart(4, "0")}`;
+    const operacion = { id, revision: leerGestion(sesion).revision, accion, tabla, datos: entrada };
+    ejecutarGestion(sesion, operacion, AUTOR, { ahora: `${hoy}T22:00:00.000Z`, hoy });
+    return id;
+  };
+  const guardar = (hoy: string, tabla: TablaG, entrada: Entrada) => operar(hoy, "guardar", entrada, tabla);
+
+  const frentes = new Map<string, string>(
+    datos.FRENTES.map(frente => [frente.codigo, guardar(inicio, "frentes", frente)]),
+  );
+  const personas = datos.PERSONAS.map(persona => guardar(inicio, "personas", persona));
+  const responsableDe = (tarea: string) => personas[CUADRILLA[tarea.charAt(0)] ?? 0]!;
+  const almacen = guardar(inicio, "almacenes", { codigo: "ALM", nombre: "Almacén de obra" });
+
+  planificar();
+  const hechos = [...comprar(), ...abastecer(), ...trabajar(), ...despejar()];
+  hechos.sort((a, b) => (a.fecha < b.fecha ? -1 : a.fecha > b.fecha ? 1 : 0));
+  for (const { fecha, hacer } of hechos) hacer(fecha);
+  seguir();
+
+  // ——— El cronograma ———
+
+  function planificar(): void {
+    const contrato = new Map(db.listado("contrato").map(fila => [fila.cod, fila]));
+    const comun = { desde: inicio, duracion: 0 };
+    const hito = {
+      ...comun,
+      cantidad: 1,
+      unidad: "hito",
+      frente: frentes.get("PAB"),
+      responsable: personas[0],
+    };
+    const grupos = datos.CRONOGRAMA.flatMap(({ codigo: padre, nombre, frente, tareas }): Entrada[] => [
+      { ...comun, codigo: padre, nombre, resumen: true },
+      ...tareas.map(([codigo, partida, duracion, predecesoras]) => {
+        const { desc: nombre, und: unidad, cbase } = contrato.get(partida)!;
+        const responsable = responsableDe(codigo);
+        const cantidad = redondear(cbase!);
+        const propio = {
+          codigo,
+          nombre,
+          partida,
+          cantidad,
+          unidad,
+          duracion,
+          predecesoras,
+          padre,
+          responsable,
+        };
+        return { ...comun, ...propio, frente: frentes.get(frente) };
+      }),
+    ]);
+    const actividades = [{ ...hito, ...datos.INICIO_DE_OBRA }, ...grupos, { ...hito, ...datos.FIN_DE_OBRA }];
+    const feriados = feriadosNacionales(Number(inicio.slice(0, 4)));
+    operar(inicio, "configurar", { inicio, laborables: [1, 2, 3, 4, 5, 6], feriados });
+    operar(inicio, "planificar", {
+      actividades: actividades.map((a, orden) => ({ ...a, id: a.codigo, orden })),
+    });
+    const [contractual] = db.listado("programa_version");
+    operar(inicio, "linea_base", { nombre: "Plan inicial", programa: texto(contractual?.cod) });
+  }
+
+  /** Lo terminado y lo que está en marcha, al cierre de mayo. */
+  function seguir(): void {
+    const { actividades, config } = leerGestion(sesion);
+    const filas = new Map(cronograma(leerGestion(sesion)).map(fila => [fila.id, fila]));
+    const conSeguimiento = actividades.map(a => {
+      const marcha = datos.EN_MARCHA[a.id];
+      if (marcha) {
+        const [inicioReal, avanceDuracion, restante] = marcha;
+        return { ...a, inicioReal, avanceDuracion, restante };
+      }
+      const { inicio: inicioReal, fin: finReal } = filas.get(a.id)!;
+      if (a.resumen || finReal > CORTE) return a;
+      return { ...a, inicioReal, finReal, avanceDuracion: 100, restante: 0 };
+    });
+    operar(CORTE, "planificar", { actividades: conSeguimiento, config: { ...config, fechaEstado: CORTE } });
+  }
+
+  // ——— Lo que pasa cada día ———
+
+  interface Hecho {
+    fecha: string;
+    hacer(hoy: string): void;
+  }
+
+  function trabajar(): Hecho[] {
+    return datos.SEMANAS.flatMap((lunes, i): Hecho[] => {
+      let semana = "";
+      const ids = new Map<string, string>();
+      const compromisos = datos.COMPROMISOS[lunes];
+      const comprometer = (hoy: string) => {
+        semana = guardar(hoy, "semanas", { nombre: `Semana del ${fechaPe(lunes)}`, inicio: lunes });
+        for (const { tarea, cantidad, partes } of compromisos) {
+          const compromiso = guardar(hoy, "compromisos", {
+            semana,
+            actividad: tarea,
+            cantidad,
+            responsable: responsableDe(tarea),
+            hasta: Object.keys(partes).at(-1) ?? addDays(lunes, 5),
+            criterio: "Terminado y recibido por el residente",
+            aceptacion: "Reunión semanal de producción",
+          });
+          ids.set(tarea, compromiso);
+        }
+        operar(hoy, "comprometer", { id: semana });
+      };
+      const partes = compromisos.flatMap(({ tarea, partes }) =>
+        Object.entries(partes).map(([fecha, cantidad]) => ({
+          fecha,
+          hacer(hoy: string) {
+            const parte = guardar(hoy, "partes", {
+              actividad: tarea,
+              compromiso: ids.get(tarea),
+              fecha,
+              cantidad,
+              horas: 40,
+              horasEquipo: 0,
+              responsable: responsableDe(tarea),
+              evidencia: `Cuaderno de campo del ${fechaPe(fecha)}`,
+            });
+            operar(hoy, "confirmar_parte", { id: parte });
+          },
+        })),
+      );
+      const cerrar = (hoy: string) => {
+        for (const { tarea, causa } of compromisos) {
+          if (causa) operar(hoy, "causa", { id: ids.get(tarea), causa: causa[0], accion: causa[1] });
+        }
+        operar(hoy, "cerrar_semana", { id: semana });
+      };
+      const cierre = { fecha: addDays(lunes, 6), hacer: cerrar };
+      return [
+        { fecha: lunes, hacer: comprometer },
+        ...partes,
+        ...(i < datos.SEMANAS.length - 1 ? [cierre] : []),
+      ];
+    });
+  }
+
+  function comprar(): Hecho[] {
+    return datos.COMPRAS.flatMap(
+      ({ material, tarea: actividad, cantidad, precio, proveedor, pedida, recibida }, i) => {
+        let compra = "";
+        const numero = String(i + 1).padStart(3, "0");
+        const pedir = (hoy: string) => {
+          const hasta = addDays(hoy, 15);
+          const responsable = personas.at(-1);
+          const pedido = { actividad, material: materialDe(material), almacen, cantidad, hasta, responsable };
+          const requerimiento = guardar(hoy, "requerimientos", pedido);
+          operar(hoy, "aprobar_requerimiento", { id: requerimiento });
+          const oferta = { requerimiento, hasta, documento: `Cotización ${numero}` };
+          const cotizacion = guardar(hoy, "cotizaciones", { ...oferta, proveedor, precio });
+          const otra = { proveedor: "Ferretería de la Demo S.R.L.", precio: redondear(precio * 1.06) };
+          guardar(hoy, "cotizaciones", { ...oferta, ...otra });
+          compra = guardar(hoy, "compras", { cotizacion, cantidad, documento: `OC-${numero}` });
+          operar(hoy, "aprobar_compra", { id: compra });
+        };
+        const recibir = (fecha: string) =>
+          void operar(fecha, "movimiento", {
+            tipo: "Recepción",
+            compra,
+            cantidad,
+            fecha,
+            documento: `Guía ${numero}`,
+          });
+        return [{ fecha: pedida, hacer: pedir }, ...(recibida ? [{ fecha: recibida, hacer: recibir }] : [])];
+      },
+    );
+  }
+
+  function abastecer(): Hecho[] {
+    const { fecha, material, ...entrada } = datos.INVENTARIO;
+    const inicial = (hoy: string) => {
+      const documento = "Inventario de mayo";
+      const datosInicial = {
+        ...entrada,
+        tipo: "Inicial",
+        material: materialDe(material),
+        almacen,
+        documento,
+      };
+      operar(hoy, "movimiento", { ...datosInicial, fecha: hoy });
+    };
+    const salidas = datos.SALIDAS.map(([fecha, material, actividad, cantidad], i) => ({
+      fecha,
+      hacer(hoy: string) {
+        const documento = `Vale ${String(i + 1).padStart(3, "0")}`;
+        const salida = { tipo: "Salida", material: materialDe(material), almacen, actividad, cantidad };
+        operar(hoy, "movimiento", { ...salida, fecha, documento });
+      },
+    }));
+    return [{ fecha, hacer: inicial }, ...salidas];
+  }
+
+  /** El del catálogo del almacén; la primera vez, lo agrega desde los insumos del presupuesto. */
+  function materialDe(codigo: string): string {
+    const existente = leerGestion(sesion).materiales.find(m => m.codigo === codigo);
+    if (existente) return existente.id;
+    const { desc: nombre, und: unidad } = db.listado("recursos").find(({ cod }) => cod === codigo)!;
+    return guardar(inicio, "materiales", { codigo, nombre, unidad, minimo: 0 });
+  }
+
+  function despejar(): Hecho[] {
+    const registradas = "2026-05-25";
+    const restricciones = datos.RESTRICCIONES.flatMap(({ tarea: actividad, ...restriccion }): Hecho[] => {
+      let id = "";
+      const registrar = (hoy: string) => {
+        id = guardar(hoy, "restricciones", { ...restriccion, actividad, responsable: personas[0] });
+      };
+      const evidencia = "liberada" in restriccion ? restriccion.liberada : null;
+      const liberar = (hoy: string) => void operar(hoy, "liberar", { tabla: "restricciones", id, evidencia });
+      const liberada = evidencia ? [{ fecha: restriccion.hasta, hacer: liberar }] : [];
+      return [{ fecha: registradas, hacer: registrar }, ...liberada];
+    });
+    const necesidades = datos.NECESIDADES.map(({ tarea: actividad, material, ...necesidad }) => ({
+      fecha: CORTE,
+      hacer: (hoy: string) =>
+        void guardar(hoy, "necesidades", {
+          ...necesidad,
+          actividad,
+          material: materialDe(material),
+          almacen,
+        }),
+    }));
+    return [...restricciones, ...necesidades];
+  }
+}

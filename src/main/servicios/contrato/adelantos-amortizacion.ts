@@ -1,0 +1,226 @@
+// Si los adelantos se amortizan como avanza la obra principal, y qué cambió al elegir otra base.
+import { compute } from "@marevia/engine/compute";
+import { type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { porValor } from "@marevia/engine/util/memoria";
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { mesDelPeriodo, periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
+import { memorizar } from "@marevia/shared/memorizar";
+import { importeVisible } from "../../../common/centimos";
+import { AMORT_MAT_UTILIZADO, type Fila, type NombreTabla, type Opcion } from "../../../common/schema/index";
+import type { ObraDb } from "../../db/obra-db";
+import type { ObraSesion } from "../../db/sesion";
+import { armarInput } from "../../engine/entrada";
+import { clave, type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
+import { amortizadoHasta } from "./adelantos";
+import { TIPOS_ADELANTO, type TipoAdelanto } from "./tipos-adelanto";
+
+export const BASE_OP = "Obra principal / contrato original" satisfies Opcion<"proyecto", "amort_base">;
+
+// ——— Lo valorizado de cada partida ———
+
+type Listado<T extends NombreTabla> = readonly Readonly<Fila<T>>[];
+/** Cantidad de cada período, por partida. */
+type PorPartida = ReadonlyMap<string, ReadonlyMap<number, number>>;
+
+function sumarPorPartida(filas: Iterable<readonly [cod: unknown, per: number, cant: number]>): PorPartida {
+  const porPartida = new Map<string, Map<number, number>>();
+  const deCodigo = porValor(clave);
+  for (const [cod, per, cant] of filas) {
+    const partida = deCodigo(cod);
+    let periodos = porPartida.get(partida);
+    if (!periodos) porPartida.set(partida, (periodos = new Map()));
+    periodos.set(per, (periodos.get(per) ?? 0) + cant);
+  }
+  return porPartida;
+}
+
+/** Lo de un período cerrado vale como lo guardó su cierre. */
+const enCierres = memorizar((detalle: Listado<"cierre_detalle">, cierres: Listado<"cierres">): PorPartida => {
+  const cerrados = conFilaDeCierre(cierres);
+  return sumarPorPartida(
+    detalle.flatMap(({ cod, per, cper }) =>
+      per !== null && cerrados.has(per) ? [[cod, per, cper ?? 0] as const] : [],
+    ),
+  );
+});
+
+const enAvances = memorizar(
+  (avances: Listado<"avances">, cierres: Listado<"cierres">, proyecto: Listado<"proyecto">): PorPartida => {
+    const cerrados = conFilaDeCierre(cierres);
+    const periodo = porValor((fecha: string | null) => periodoDeFecha(proyecto[0]?.inicio, fecha) ?? 0);
+    return sumarPorPartida(
+      avances.flatMap(({ par, fecha, cant, estado }) => {
+        const per = estado === "Aprobado" ? periodo(fecha) : 0;
+        return per === 0 || cerrados.has(per) ? [] : [[par, per, cant ?? 0] as const];
+      }),
+    );
+  },
+);
+
+/** Lo valorizado de una partida hasta ese período. */
+function valorizadoDe({ db }: Lectura): (cod: unknown, hasta: number) => number {
+  const cierres = db.listado("cierres");
+  const partes = [
+    enCierres(db.listado("cierre_detalle"), cierres),
+    enAvances(db.listado("avances"), cierres, db.listado("proyecto")),
+  ];
+  return (cod, hasta) => {
+    let suma = 0;
+    for (const parte of partes)
+      for (const [per, cant] of parte.get(clave(cod)) ?? []) if (per <= hasta) suma += cant;
+    return suma;
+  };
+}
+
+const DEDUCTIVOS: readonly unknown[] = ["Deductivo", "Deductivo vinculante", "Deductivo vinculado"];
+const esPrincipal = ({ cod, origen }: Readonly<Fila<"contrato">>): boolean =>
+  clave(cod) !== "" && origen !== "Adicional";
+
+/** Costo directo valorizado de la obra principal: los mayores metrados no son parte de ella. */
+export function cdObraPrincipal(sesion: Lectura, hasta: number): number {
+  if (hasta <= 0) return 0;
+  const { db } = sesion;
+  const valorizado = valorizadoDe(sesion);
+  const deducido = agruparPor(
+    db.listado("modificaciones").filter(f => f.estado === "Aprobado" && DEDUCTIVOS.includes(f.tipo)),
+    ({ par }) => clave(par),
+  );
+  let total = 0;
+  for (const fila of db.listado("contrato")) {
+    if (!esPrincipal(fila)) continue;
+    const menos = (deducido.get(clave(fila.cod)) ?? []).reduce((suma, { cant }) => suma + (cant ?? 0), 0);
+    const limite = Math.max(0, (fila.cbase ?? 0) - menos);
+    total += Math.min(Math.max(valorizado(fila.cod, hasta), 0), limite) * (fila.pu ?? 0);
+  }
+  return importeVisible(total);
+}
+
+const corteDe = ({ cierre }: ResultadoMotor): number => numero(cierre.periodo) ?? 0;
+
+export function adicionalesValorizados(sesion: Lectura, r: ResultadoMotor): boolean {
+  const adicionales = sesion.db.listado("contrato").filter(({ origen }) => origen === "Adicional");
+  const valorizado = valorizadoDe(sesion);
+  return adicionales.some(({ cod }) => valorizado(cod, corteDe(r)) > 0);
+}
+
+// ——— Amortización frente a avance ———
+
+export interface ControlAmortizacion extends Pick<TipoAdelanto, "tipo"> {
+  amortizado: number;
+  adelanto: number;
+  /** Parte del adelanto ya amortizada. */
+  ratio: number;
+  /** Parte de la obra principal valorizada desde el pago. */
+  avance: number;
+}
+
+/** En el último período, o con la obra completa, se amortiza todo lo que falta: no hay nada que comparar. */
+function amortizaEnProporcion(r: ResultadoMotor, corte: number): boolean {
+  const np = numero(r.config.np);
+  const vigente = numero(r.presupuesto.vigente.cd);
+  const fila = r.calendario.find(({ per }) => per === corte);
+  const ejecutado = numero(fila?.cdea) ?? 0;
+  return !!fila && (np === null || corte < np) && (vigente === null || ejecutado < vigente - 0.005);
+}
+
+export function controlAmortizacion(sesion: Lectura, r: ResultadoMotor): ControlAmortizacion[] {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const corte = corteDe(r);
+  const original = numero(r.presupuesto.original.cd);
+  const proporcional =
+    proyecto.version_calculo === "2" && proyecto.amort_base === BASE_OP && proyecto.amort === "Proporcional";
+  if (corte === 0 || !proporcional || !original || !amortizaEnProporcion(r, corte)) return [];
+  return TIPOS_ADELANTO.flatMap(({ tipo, campo, fecha, amort }) => {
+    const adelanto = numero(proyecto[campo]) ?? 0;
+    const utilizado = tipo === "Materiales" && (proyecto.amort_mat || proyecto.amort) === AMORT_MAT_UTILIZADO;
+    const desde = periodoDeFecha(proyecto.inicio, proyecto[fecha]) ?? 1;
+    if (tipo === "Avance" || adelanto <= 0 || utilizado || desde > corte) return [];
+    const amortizado = amortizadoHasta(r, amort, corte);
+    if (amortizado >= adelanto - 0.01) return [];
+    const valorizado = cdObraPrincipal(sesion, corte) - cdObraPrincipal(sesion, desde - 1);
+    return { tipo, amortizado, adelanto, ratio: amortizado / adelanto, avance: valorizado / original };
+  });
+}
+
+// ——— Cambio de base con períodos cerrados ———
+
+export interface AjusteCambioBase {
+  /** Fecha ISO del cambio, su documento y la base de antes y de después. */
+  cambio: string;
+  doc: string;
+  antes: string;
+  despues: string;
+  /** Último período cerrado. */
+  hasta: number;
+  filas: readonly (Pick<TipoAdelanto, "tipo"> & {
+    cierres: number;
+    baseNueva: number;
+    diferencia: number;
+  })[];
+}
+
+/** Nada de esto cambia lo que amortiza un período. */
+const AJENAS: ReadonlySet<string> = new Set(["costos", "cobros", "bitacora", "registro", "avances"]);
+const LEIDAS = Object.values(TABLA_DE_CLAVE).filter(tabla => !AJENAS.has(tabla));
+
+/** Lo que leen los períodos cerrados: un avance posterior no repite el cálculo, que es el de toda la obra. */
+function loQueLeen({ db }: ObraSesion, proyecto: Proyecto, hasta: number): readonly unknown[] {
+  const mes = String(mesDelPeriodo(proyecto.inicio, hasta + 1) ?? "999912");
+  const despues = `${mes.slice(0, 4)}-${mes.slice(4)}-01`;
+  const avances = db.listado("avances").filter(({ fecha }) => !fecha || fecha < despues);
+  return [...LEIDAS.map(tabla => db.listado(tabla)), ...avances];
+}
+
+interface Calculo {
+  lee: readonly unknown[];
+  amortizado: readonly number[];
+}
+const calculos = new WeakMap<ObraDb, Calculo>();
+
+/** Lo que los períodos cerrados amortizarían hoy de cada adelanto. */
+function amortizadoConBaseNueva(sesion: ObraSesion, proyecto: Proyecto, hasta: number, hoy: string) {
+  const lee = loQueLeen(sesion, proyecto, hasta);
+  const previo = calculos.get(sesion.db);
+  if (previo?.lee.length === lee.length && lee.every((dato, i) => dato === previo.lee[i]))
+    return previo.amortizado;
+  const input = armarInput(sesion);
+  const abiertos = (filas: readonly FilaEntrada[]) =>
+    Object.freeze(filas.filter(({ per }) => typeof per !== "number" || per > hasta));
+  const r = compute(
+    { ...input, cierres: abiertos(input.cierres), cierreDetalle: abiertos(input.cierreDetalle) },
+    { hoy, corte: hasta },
+  );
+  const amortizado = TIPOS_ADELANTO.map(({ amort }) => amortizadoHasta(r, amort, hasta));
+  calculos.set(sesion.db, { lee, amortizado });
+  return amortizado;
+}
+
+/** Null si la base no cambió después de cerrar un período. */
+export function ajusteCambioBase(sesion: ObraSesion, hoy: string): AjusteCambioBase | null {
+  const { db } = sesion;
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const cierres = db.listado("cierres");
+  const hasta = Math.max(0, ...conFilaDeCierre(cierres));
+  const cambios = db
+    .listado("registro")
+    .filter(({ tabla, campo }) => tabla === "proyecto" && campo === "amort_base");
+  if (hasta === 0 || cambios.length === 0) return null;
+  const ultimo = cambios.reduce((a, b) => (texto(b.fecha) >= texto(a.fecha) ? b : a));
+  const conBaseNueva = amortizadoConBaseNueva(sesion, proyecto, hasta, hoy);
+  const filas = TIPOS_ADELANTO.flatMap(({ tipo, amort }, i) => {
+    const enCierres = importeVisible(cierres.reduce((suma, cierre) => suma + (cierre[amort] ?? 0), 0));
+    const baseNueva = conBaseNueva[i]!;
+    if (enCierres === 0 && baseNueva === 0) return [];
+    return { tipo, cierres: enCierres, baseNueva, diferencia: importeVisible(baseNueva - enCierres) };
+  });
+  return {
+    cambio: texto(ultimo.fecha).slice(0, 10),
+    doc: texto(ultimo.doc),
+    antes: texto(ultimo.antes),
+    despues: texto(ultimo.despues),
+    hasta,
+    filas,
+  };
+}

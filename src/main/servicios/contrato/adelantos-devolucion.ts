@@ -1,0 +1,77 @@
+// La parte de la retención que la entidad devuelve al recibir la obra.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { importeVisible } from "../../../common/centimos";
+import { f2 } from "../../../common/formato-num";
+import { fechaPe } from "../../../common/plazos-habiles";
+import type { ObraSesion } from "../../db/sesion";
+import { estadoRecepcion } from "../cierre/recepcion";
+import { numero, proyectoDe, texto } from "../filas";
+import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
+
+const CONCEPTO = "Devolución de retención";
+
+export const AVISO_PEN_SIN_DEDUCIR = (monto: unknown): string =>
+  `no procede todavía: hay ${f2(monto)} de penalidades aplicadas sin deducir de las valorizaciones, y la devolución del 5 % es la reducción del RLGCP 183.2 a («siempre que las penalidades aplicadas a ese hito hayan sido deducidas de las valorizaciones»; 183.3, modificado por el D.S. 001-2026-EF)`;
+
+interface DevolucionPendiente {
+  monto: number;
+  /** Fecha ISO. */
+  recepcion: string;
+  /** El cobro que ya la registra. */
+  registrado: { importe: number | null; estado: string | null } | null;
+}
+
+export function devolucionPendiente(sesion: ObraSesion, r: ResultadoMotor): DevolucionPendiente | null {
+  const recibida = estadoRecepcion(sesion, r);
+  const recepcion = texto(recibida?.recepcion);
+  const cincoPorCiento = numero(recibida?.devolucionRetencion);
+  if (!recepcion || cincoPorCiento === null) return null;
+  const corte = numero(r.cierre.periodo);
+  const valorizados = corte === null ? r.calendario : r.calendario.filter(({ per }) => per <= corte);
+  const retenido = valorizados.reduce((suma, { ret }) => suma + (numero(ret) ?? 0), 0);
+  const cobro = sesion.db.listado("cobros").find(({ concepto }) => concepto === CONCEPTO);
+  return {
+    monto: importeVisible(retenido > 0 ? Math.min(cincoPorCiento, retenido) : cincoPorCiento),
+    recepcion,
+    registrado: cobro ? { importe: cobro.importe, estado: cobro.estado } : null,
+  };
+}
+
+export function proponerDevolucionRetencion(
+  sesion: ObraSesion,
+  r: ResultadoMotor,
+  confirmado: boolean,
+): RespuestaConfirmable {
+  const pendiente = devolucionPendiente(sesion, r);
+  if (!pendiente) {
+    const recibida = estadoRecepcion(sesion, r);
+    const enEspera = numero(recibida?.devolucionEnEspera) !== null;
+    throw new ErrorUsuario(
+      enEspera
+        ? `La devolución del 5 % de la retención ${AVISO_PEN_SIN_DEDUCIR(recibida?.penPorDeducir)}.`
+        : "No corresponde: la devolución desde la recepción es de la retención como garantía de fiel cumplimiento de la Ley 32069, con la recepción registrada.",
+    );
+  }
+  const { monto, recepcion, registrado } = pendiente;
+  if (registrado)
+    return hecho(
+      `Cobros ya tiene la devolución de la retención (${f2(registrado.importe)}, ${registrado.estado ?? "sin estado"}).`,
+    );
+  if (!confirmado)
+    return porConfirmar(
+      `Se registra en Cobros la devolución de la retención: ${f2(monto)} (5 % del monto vigente desde la recepción del ${fechaPe(recepcion)}; RLGCP 183.3), en Borrador hasta que la entidad la pague.`,
+    );
+  const cobro = {
+    fecha: recepcion,
+    concepto: CONCEPTO,
+    importe: monto,
+    doc: "Recepción de obra (RLGCP 183.3)",
+    pagador: texto(proyectoDe(sesion)?.cliente) || null,
+    estado: "Borrador",
+  };
+  sesion.guardarFilas("cobros", [cobro], "Cobros: devolución de la retención");
+  return hecho(
+    "Devolución de la retención registrada en Cobros como pendiente (Borrador). Confírmela cuando la entidad la pague.",
+  );
+}

@@ -1,0 +1,222 @@
+import { rmSync } from "node:fs";
+import { compute } from "@marevia/engine/compute";
+import { closePeriod } from "@marevia/engine/ops/cierres";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { concederPermiso, retirarPermiso } from "../../db/permisos";
+import type { ObraSesion } from "../../db/sesion";
+import { armarInput } from "../../engine/entrada";
+import { abrirObra } from "../../engine/obra-de-prueba";
+import { escribir, obraVacia } from "../presupuesto-de-prueba";
+import { resultadoDePrueba } from "../resultado-de-prueba";
+import { saldosAdelantos } from "./adelantos";
+import { aplicarAdelantos } from "./adelantos-aplicar";
+
+type Campos = Readonly<Record<string, string | number | null>>;
+type Tablas = Readonly<Record<string, readonly Campos[]>>;
+const pago = (
+  tipo: string,
+  monto: number,
+  fecha: string | null = "2025-02-10",
+  otros: Campos = {},
+): Campos => ({
+  ...{ tipo, monto, fecha, numero: "1" },
+  ...otros,
+});
+const PROYECTO: Campos = { id: "proyecto", regimen: "Ley 32069", version_calculo: "2", inicio: "2025-02-01" };
+
+function obra(proyecto: Campos, adelantos: readonly Campos[], tablas: Tablas = {}) {
+  const s = obraVacia();
+  escribir(s, "proyecto", { ...PROYECTO, ...proyecto });
+  for (const [tabla, filas] of Object.entries({ adelantos, ...tablas })) escribir(s, tabla, ...filas);
+  return s;
+}
+const resultado = (calendario: Parameters<typeof resultadoDePrueba>[0] = {}) =>
+  resultadoDePrueba({
+    presupuesto: { original: { sub: 1_000_000 }, vigente: { sub: 1_000_000 } },
+    ...calendario,
+  });
+const aplicar = (s: ObraSesion, confirmado = true, r = resultado()) => aplicarAdelantos(s, { confirmado }, r);
+
+describe("los topes", () => {
+  const DISENO = { entrega: "Diseño y construcción" };
+  const SUBP: Tablas = {
+    subpresupuestos: [
+      { cod: "1", desc: "Diseño definitivo" },
+      { cod: "2", desc: "Obra" },
+    ],
+    contrato: [
+      { cod: "D", cbase: 1, pu: 200, subp: "1", origen: "Base" },
+      { cod: "O", cbase: 1, pu: 800, subp: "2", origen: "Base" },
+    ],
+  };
+  it.each([
+    [
+      "la Ley 30225 no admite por avance",
+      { regimen: "Ley 30225" },
+      [pago("Avance", 0.01)],
+      {},
+      "no está permitido en la Ley 30225",
+    ],
+    [
+      "20 % en materiales, también en la versión 1",
+      { version_calculo: "1" },
+      [pago("Materiales", 200_000.01)],
+      {},
+      "supera el 20 % del contrato original sin IGV (200,000.00; RLGCP 178.3 b)",
+    ],
+    ["la versión 1 no mira el directo", { version_calculo: "1" }, [pago("Directo", 150_000)], {}, null],
+    [
+      "la versión 2, sí",
+      {},
+      [pago("Directo", 100_000.01)],
+      {},
+      "El adelanto directo del registro (100,000.01 sin IGV) supera el 10 %",
+    ],
+    ["en un contrato privado manda lo pactado", { regimen: "Privado" }, [pago("Directo", 900_000)], {}, null],
+    [
+      "el directo dice si es de diseño o de obra",
+      DISENO,
+      [pago("Directo", 1)],
+      SUBP,
+      "Indique [Diseño] u [Obra]",
+    ],
+    [
+      "30 % del diseño",
+      DISENO,
+      [pago("Directo", 60_000.01, null, { sust: "[Diseño] Factura 1" })],
+      SUBP,
+      "supera el 30 % del componente de diseño sin IGV (60,000.00",
+    ],
+    [
+      "10 % de la obra",
+      DISENO,
+      [pago("Directo", 80_000.01, null, { sust: "Adelanto de obra" })],
+      SUBP,
+      "supera el 10 % del monto de la obra sin IGV (80,000.00",
+    ],
+    [
+      "sin subpresupuesto de diseño, todo es obra",
+      DISENO,
+      [pago("Directo", 100_000.01)],
+      {},
+      "10 % del monto de la obra del expediente aprobado = 100,000.00",
+    ],
+  ] as [string, Campos, Campos[], Tablas, string | null][])(
+    "%s",
+    (_, proyecto, adelantos, tablas, motivo) => {
+      const s = obra(proyecto, adelantos, tablas);
+      if (motivo) expect(() => aplicar(s)).toThrow(motivo);
+      else expect(aplicar(s)).toMatchObject({ ok: true });
+      if (motivo) expect(s.db.listado("proyecto")[0]).toMatchObject({ ad_dir: null, ad_mat: null });
+    },
+  );
+
+  it("el del elemento descuenta solo lo que falta amortizar de los pagos anteriores", () => {
+    const reajuste = { reaj: "Sí", reaj_tipo: "Fórmula polinómica", base_io: "1992" };
+    const monomios = { reajuste_monomio: [{ num: 1, coef: 0.1, io: 100, iam: 100 }] };
+    const r = resultado({ calendario: [{ per: 1, v: 100_000, amat: 30_000 }] });
+    const segundo = (monto: number) => [
+      pago("Materiales", 80_000, "2025-02-10", { mono: 1, iam: 100 }),
+      pago("Materiales", monto, "2025-03-10", { mono: 1, iam: 110 }),
+    ];
+    // 0.1 × 900 000 × 110/100 − (80 000 − 30 000)
+    expect(aplicar(obra(reajuste, segundo(49_000), monomios), true, r)).toMatchObject({ ok: true });
+    expect(() => aplicar(obra(reajuste, segundo(49_000.01), monomios), true, r)).toThrow(
+      "asignado al monomio 1 (49,000.01 sin IGV) supera el tope máximo de su elemento representativo (Ci × saldo bruto por valorizar × Ima/Imo − saldo previo = 49,000.00;",
+    );
+  });
+});
+
+describe("el saldo de cada adelanto", () => {
+  const saldos = (proyecto: Campos, adelantos: Campos[]) =>
+    saldosAdelantos(
+      obra(proyecto, adelantos),
+      resultado({
+        cierre: { periodo: 1 },
+        calendario: [
+          { per: 1, adir: 40 },
+          { per: 2, adir: 9 },
+        ],
+      }),
+      "2025-02-15",
+    );
+
+  it("un céntimo de diferencia con Proyecto pide aplicar el registro", () => {
+    expect(saldos({ ad_dir: 100 }, [pago("Directo", 100)])[0]).toMatchObject({ estMonto: "OK", saldo: 60 });
+    const { estMonto, est } = saldos({ ad_dir: 100 }, [pago("Directo", 100.01)])[0]!;
+    expect(estMonto).toBe(
+      "Revisar: el registro suma 100.01 y Proyecto tiene 100.00; use «Aplicar a Proyecto»",
+    );
+    expect(est).toContain(" · Revisar: saldo por amortizar 118.01 sin garantía vigente");
+  });
+});
+
+describe("aplicar a Proyecto", () => {
+  it("muestra primero lo que pone en cero y lleva totales, primera fecha y monomio", () => {
+    const s = obra({ ad_dir: 1000 }, [
+      pago("Materiales", 30, "2025-03-05", { mono: 2 }),
+      pago("Materiales", 20, "2025-02-20", { mono: 3 }),
+    ]);
+    expect(aplicar(s, false)).toEqual({
+      ok: false,
+      confirmar:
+        "Se actualizan en Proyecto: «Adelanto directo entregado» = 0.00; «Adelanto para materiales entregado» = 50.00; «Fecha de pago del adelanto para materiales» = 20/02/2025; «Monomio del elemento del adelanto para materiales (N° en Reajuste)» = 3. Cambian las amortizaciones de los períodos abiertos; los cerrados no cambian.",
+    });
+    aplicar(s);
+    expect(s.db.listado("proyecto")[0]).toMatchObject({ ad_dir: 0, ad_mat: 50, ad_av: null, mono_mat: 3 });
+    expect(aplicar(s)).toEqual({ ok: true, mensaje: "Proyecto ya tiene los adelantos del registro." });
+  });
+});
+
+describe("con un período cerrado", () => {
+  let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
+  beforeAll(async () => void (ctx = await contextoDePrueba()));
+  afterAll(() => rmSync(ctx.raiz, { recursive: true, force: true }));
+
+  const pagar = (s: ObraSesion, numero: string, fecha: string, monto: number) =>
+    s.guardarFilas("adelantos", [{ tipo: "Directo", numero, fecha, monto }]);
+  const aplicarHoy = (s: ObraSesion) =>
+    aplicarAdelantos(s, { confirmado: true }, compute(armarInput(s), { hoy: "2024-04-10" }));
+
+  function cerrada() {
+    const s = abrirObra(ctx, {
+      proyecto: [{ ad_dir: 1000, fecha_ad_dir: "2024-03-04", amort: "Proporcional", reaj: "No" }],
+    });
+    pagar(s, "1", "2024-03-04", 1000);
+    const cierre = closePeriod(armarInput(s), 1, { fecha: "2024-04-02T10:00:00-05:00", usuario: "Ana" });
+    if (!cierre.ok) throw new Error(`${cierre.mensaje} ${cierre.detalle}`);
+    s.aplicarOperacion("Cerrar", cierre.upserts, cierre.deletes);
+    return s;
+  }
+
+  it("cada pago posterior se aplica cuando se entrega, con su documento", () => {
+    const s = cerrada();
+    for (const [i, numero] of ["2", "3"].entries()) {
+      pagar(s, numero, "2024-04-05", 400);
+      expect(aplicarHoy(s)).toMatchObject({ ok: true });
+      expect(s.db.listado("proyecto")[0]!.ad_dir).toBe(1400 + 400 * i);
+    }
+    expect(s.db.listado("registro").at(-1)).toMatchObject({
+      campo: "ad_dir",
+      doc: "Adelanto directo N° 2 del 05/04/2024; Adelanto directo N° 3 del 05/04/2024",
+    });
+    expect(s.db.listado("cierres")[0]!.adir).toBeGreaterThan(0);
+  });
+
+  it("lo ya amortizado no cambia, tampoco después de una adenda que lo corrigió", () => {
+    const s = cerrada();
+    const [primero] = s.db.listado("adelantos");
+    s.guardarFilas("adelantos", [{ id: primero!.id, monto: 900 }]);
+    expect(() => aplicarHoy(s)).toThrow(
+      "Hay períodos cerrados (hasta el 1): el adelanto directo del registro cambia lo que ya se amortizó",
+    );
+
+    s.guardarFilas("adelantos", [{ id: primero!.id, monto: 1000 }]);
+    concederPermiso(s.db, "parametros", { doc: "Adenda 1", motivo: "Corrige" });
+    s.guardarFilas("proyecto", [{ id: "proyecto", ad_dir: 1200 }]);
+    retirarPermiso(s.db, "parametros");
+    pagar(s, "2", "2024-04-05", 400);
+    expect(() => aplicarHoy(s)).toThrow("cambia lo que ya se amortizó");
+  });
+});

@@ -1,0 +1,45 @@
+// Cada garantía con el monto y el vencimiento de su última renovación.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { memorizar } from "@marevia/shared/memorizar";
+import { esFecha } from "../../../common/plazos-habiles";
+import type { Fila } from "../../../common/schema/index";
+import { clave, type Lectura, texto } from "../filas";
+
+export type GarantiaVigente = Readonly<Fila<"garantias">> & {
+  /** Cuántas tiene. */
+  readonly renovaciones: number;
+};
+type Renovacion = Readonly<Fila<"garantia_renov">>;
+
+const porFecha = (a: Renovacion, b: Renovacion): number => {
+  const [x, y] = [a, b].map(({ fecha, vence }) => `${texto(fecha)}|${texto(vence)}`) as [string, string];
+  return x < y ? -1 : Number(x > y);
+};
+
+const renovadas = memorizar(
+  (
+    garantias: readonly Readonly<Fila<"garantias">>[],
+    renovaciones: readonly Renovacion[],
+  ): readonly GarantiaVigente[] => {
+    const porNumero = agruparPor(renovaciones, ({ garantia }) => clave(garantia));
+    return garantias.map(garantia => {
+      const numero = clave(garantia.numero);
+      const suyas = numero === "" ? [] : (porNumero.get(numero) ?? []);
+      const ultima = suyas.toSorted(porFecha).at(-1);
+      // A medias, no renueva nada.
+      const vale = ultima && ultima.monto !== null && esFecha(ultima.vence);
+      return {
+        ...garantia,
+        ...(vale && { monto: ultima.monto, vence: ultima.vence }),
+        renovaciones: suyas.length,
+      };
+    });
+  },
+);
+
+export const garantiasVigentes = ({ db }: Lectura): readonly GarantiaVigente[] =>
+  renovadas(db.listado("garantias"), db.listado("garantia_renov"));
+
+const TERMINADAS: readonly unknown[] = ["Devuelta", "Ejecutada", "Renovada"];
+export const esVigente = ({ estado }: Pick<GarantiaVigente, "estado">): boolean =>
+  !TERMINADAS.includes(estado);

@@ -1,0 +1,197 @@
+import type { FilaCalendario } from "@marevia/engine/tipos";
+import { describe, expect, it, vi } from "vitest";
+import { escribir, obraVacia } from "../presupuesto-de-prueba";
+import { resultadoDePrueba } from "../resultado-de-prueba";
+import { estadoGarantias, fielCumplimientoVigente, montosExigidos } from "./garantias";
+import { coberturaAdelantos } from "./garantias-adelantos";
+import { aumentosGarantia } from "./garantias-aumentos";
+import * as incidencia from "./incidencia";
+import { estadoRetencion, retencionProcede } from "./retencion-garantia";
+
+type Campos = Readonly<Record<string, string | number | null>>;
+const HOY = "2026-05-10";
+const PROYECTO: Campos = {
+  regimen: "Ley 32069",
+  igv: 0.18,
+  plazo: 180,
+  inicio: "2026-01-05",
+  version_calculo: "2",
+};
+
+function obra(proyecto: Campos, tablas: Readonly<Record<string, readonly Campos[]>> = {}) {
+  const s = obraVacia();
+  escribir(s, "proyecto", { id: "proyecto", ...PROYECTO, ...proyecto });
+  for (const [tabla, filas] of Object.entries(tablas)) escribir(s, tabla, ...filas);
+  return s;
+}
+const resultado = (original = 1_000_000, vigente = original, calendario: Partial<FilaCalendario>[] = []) =>
+  resultadoDePrueba({
+    presupuesto: { original: { tot: original }, vigente: { tot: vigente } },
+    calendario,
+    cierre: { periodo: 2 },
+  });
+
+describe("la garantía de un adelanto", () => {
+  const cerrado = (adir: number) => ({
+    tablas: { cierres: [{ per: 1, estado: "Cerrado" }] },
+    calendario: [
+      { per: 1, adir },
+      { per: 2, adir: 99_999 },
+    ],
+  });
+  const directa = (
+    proyecto: Campos,
+    amortizado: number,
+    tablas: Readonly<Record<string, readonly Campos[]>> = {},
+  ) => {
+    const { tablas: cierres, calendario } = cerrado(amortizado);
+    const s = obra(proyecto, { ...cierres, ...tablas });
+    return coberturaAdelantos(s, resultado(1_000_000, undefined, calendario), HOY)[0]!;
+  };
+
+  it.each([
+    [null, 708_000],
+    ["No", 600_000],
+  ])("con IGV «%s», cubre lo que no amortizaron los meses cerrados", (ad_con_igv, exigido) =>
+    expect(directa({ ad_dir: 1_000_000, ad_con_igv }, 400_000).exigido).toBe(exigido),
+  );
+
+  const pago = (numero: string, fecha: string, monto: number, garantia: string | null = null) => ({
+    ...{ tipo: "Directo", numero, fecha, monto, garantia },
+  });
+  const carta = (numero: string, monto: number, vence: string, otros: Campos = {}) => ({
+    ...{ tipo: "Adelanto directo", forma: "Carta fianza", numero, monto, vence, emision: "2026-01-02" },
+    ...otros,
+  });
+
+  it("lo amortizado se descuenta de la primera entrega, y una garantía vencida ayer ya no cuenta", () => {
+    const cobertura = directa({}, 700_000, {
+      adelantos: [pago("2", "2026-03-01", 400_000), pago("1", "2026-01-15", 600_000, "G-1")],
+      garantias: [carta("G-1", 900_000, "2026-05-09"), carta("G-2", 100_000, "2026-12-31")],
+    });
+    expect(cobertura.entregas.map(({ numero, exigido }) => [numero, exigido])).toEqual([
+      ["1", 0],
+      ["2", 354_000],
+    ]);
+    expect(cobertura).toMatchObject({ cubierto: 100_000, falta: 254_000, vence: "2026-12-31" });
+    expect(cobertura.est).toContain(
+      "la garantía vigente es de 100,000.00, menos que lo exigido (354,000.00); faltan 254,000.00. Sin garantía en su columna «Garantía (N°)»: adelanto 2 (354,000.00): ",
+    );
+  });
+
+  it("la renovación da el monto y el vencimiento; los tres meses se cuentan con la primera emisión", () => {
+    const tablas = {
+      garantias: [carta("G-1", 50, "2026-03-01")],
+      garantia_renov: [
+        { garantia: "g-1", fecha: "2026-02-20", monto: 118_000, vence: "2026-12-31" },
+        { garantia: "g-1", fecha: "2026-02-10", monto: 10, vence: "2026-04-30" },
+      ],
+    };
+    const estado = (proyecto: Campos) =>
+      estadoGarantias(obra({ ad_dir: 100_000, ...proyecto }, tablas), resultado(), HOY)[0]!;
+    expect(estado({})).toMatchObject({ monto: 118_000, vence: "2026-12-31", renovaciones: 2, diferencia: 0 });
+    expect(estado({}).est).toContain(
+      "vence el 01/03/2026, antes de los tres meses desde su emisión (02/01/2026)",
+    );
+    for (const corta of [{ plazo: 60 }, { regimen: "Privado" }] as Campos[])
+      expect(estado(corta).est).toBe("OK");
+  });
+});
+
+describe("el fiel cumplimiento", () => {
+  const exigido = (proyecto: Campos, tablas = {}) =>
+    montosExigidos(obra(proyecto, tablas), resultado(1_000_000, 1_200_000))["Fiel cumplimiento"];
+
+  it("es el 10 % del original, del vigente con modificaciones y la mitad tras la recepción", () => {
+    const recepcion = [{ f_recepcion: "2026-05-01" }, { parcial: "Sí", f_recepcion: "2026-03-01" }];
+    expect(exigido({})).toBe(100_000);
+    expect(exigido({}, { modificaciones: [{ estado: "Aprobado" }] })).toBe(120_000);
+    expect(exigido({}, { recepcion })).toBe(60_000);
+    expect(exigido({ regimen: "Ley 30225" }, { recepcion })).toBe(100_000);
+  });
+
+  it.each([
+    [{ tipo: "Fiel cumplimiento", forma: null, estado: "Devuelta" }, "Revisar: tipo y forma"],
+    [{ tipo: "Fiel cumplimiento", forma: "Carta fianza", estado: "Devuelta" }, "OK"],
+    [{ tipo: "Fiel cumplimiento", forma: "Carta fianza" }, "Revisar: falta el vencimiento"],
+    [{ tipo: "Fiel cumplimiento", forma: "Carta fianza", vence: "2026-05-09" }, "Revisar: vencida"],
+    [
+      { tipo: "Fiel cumplimiento", forma: "Carta fianza", vence: "2026-12-31", monto: 5 },
+      "Revisar: monto menor que el exigido (100,000.00)",
+    ],
+    [
+      { tipo: "Fiel cumplimiento", forma: "Carta fianza", vence: "2026-05-11", monto: 100_000 },
+      "Aviso: vence en 1 día",
+    ],
+  ])("%o: «%s»", (garantia, est) =>
+    expect(estadoGarantias(obra({}, { garantias: [garantia] }), resultado(), HOY)[0]!.est).toBe(est),
+  );
+
+  it("suma las cartas vigentes y lo retenido sin devolver", () => {
+    const s = obra(
+      { ret: 0.1, ret_modo: "Garantía prorrateada (Ley 32069)" },
+      {
+        garantias: [
+          { tipo: "Fiel cumplimiento", forma: "Carta fianza", numero: "G-9", monto: 500, vence: HOY },
+        ],
+        cobros: [{ concepto: "Devolución de retención", estado: "Confirmado", importe: 30 }],
+      },
+    );
+    const r = resultado(1000, undefined, [
+      { per: 1, ret: 100 },
+      { per: 3, ret: 7 },
+    ]);
+    expect(fielCumplimientoVigente(s, r, HOY)).toMatchObject({
+      monto: 570,
+      texto: "500.00 en G-9 y la retención como garantía, con 70.00 retenidos y no devueltos",
+    });
+  });
+});
+
+it("cada adicional aprobado aumenta la garantía, menos su deductivo", () => {
+  const doc = (doc: string, tipo: string, total: number, fecha: string, vinculado = "") => ({
+    ...{ doc, tipo, total, fecha, vinculado, estado: "Aprobado" },
+  });
+  vi.spyOn(incidencia, "incidenciaModificaciones").mockReturnValue({
+    docs: [
+      doc("MM-01", "Mayor metrado", 10_000, "2026-05-04"),
+      doc("AD-01", "Adicional", 50_000, "2026-04-01"),
+      doc("DV-01", "Deductivo vinculado", 20_000, "2026-04-01", "ad-01"),
+      doc("AD-02", "Adicional", 5000, ""),
+    ],
+  } as never);
+  const aumentos = (proyecto: Campos) =>
+    aumentosGarantia(obra(proyecto), resultado()).map(a => [a.doc, a.garantia, a.exigido, a.limite]);
+  // Con el Jueves y el Viernes Santo.
+  expect(aumentos({})).toEqual([
+    ["AD-01", 3000, 103_000, "2026-04-17"],
+    ["MM-01", 1000, 104_000, "2026-05-18"],
+  ]);
+  expect(aumentos({ regimen: "Ley 30225" })).toEqual([["AD-01", 3000, 103_000, "2026-04-15"]]);
+  expect(aumentos({ sistema: "Suma alzada" })).toHaveLength(1);
+  vi.restoreAllMocks();
+});
+
+describe("la retención como garantía", () => {
+  const MYPE = { regimen: "Ley 30225", mype: "Sí", plazo: 90, plazo_orig: 90 };
+
+  it.each([
+    [7, {}, 3],
+    [1, {}, 1],
+    [7, { ...MYPE, fecha_conv: "2024-07-03" }, 7],
+  ])("con %d valorizaciones y %o se reparte en %d pagos", (np, proyecto, pagos) => {
+    const s = obra({ ret: 0.1, ret_modo: "Garantía prorrateada (Ley 32069)", ...proyecto });
+    const r = { ...resultado(), config: { ...resultado().config, np } };
+    expect(estadoRetencion(s, r).mitad).toBe(pagos);
+  });
+
+  it.each([
+    [{ ...MYPE, fecha_conv: "2024-07-02", proc_seleccion: "Licitación pública" }, 1],
+    [{ ...MYPE, fecha_conv: "2024-07-03", proc_seleccion: "Licitación pública" }, 0],
+    [{ regimen: "Ley 32069", plazo: 90, oferta_monto: 5_000_000 }, 0],
+    [{ regimen: "Ley 32069", plazo: 90, oferta_monto: 5_000_000.01 }, 1],
+  ])("%o tiene %d observaciones", (proyecto, n) => {
+    const r = { ...resultado(), config: { ...resultado().config, np: 4 } };
+    expect(retencionProcede(proyecto, r).obs).toHaveLength(n);
+  });
+});

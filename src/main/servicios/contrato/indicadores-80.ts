@@ -1,0 +1,79 @@
+// La regla del 80 %: lo valorizado acumulado frente a lo programado, por período.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/round";
+import { type Lectura, numero, proyectoDe, texto } from "../filas";
+import { leerSnapshot, versionesVigentes } from "./programa-versiones";
+
+export const BASE80_VALORIZACION = "Valorización sin IGV";
+export const BASE80_CD = "Costo directo";
+export type Base80 = typeof BASE80_VALORIZACION | typeof BASE80_CD;
+
+export const base80De = (proyecto: { readonly base80?: unknown } | null): Base80 =>
+  texto(proyecto?.base80) === BASE80_VALORIZACION ? BASE80_VALORIZACION : BASE80_CD;
+
+export const rotuloBase80 = (base: Base80): string =>
+  base === BASE80_CD ? "costo directo" : "valorización sin IGV: CD + GG + utilidad, sin reajuste";
+
+/** Un 80 % exacto no está por debajo, aunque el binario quede un pelo corto. */
+export const estaBajo80 = (ia: number | null | undefined): boolean =>
+  typeof ia === "number" && ia < 0.8 - 1e-9;
+
+/** Los montos son acumulados; los de la base elegida, en `prog` y `ejec`. */
+export interface Indicador80 {
+  per: number;
+  mes: string;
+  cdProg: number | null;
+  cdEjec: number | null;
+  prog: number | null;
+  ejec: number | null;
+  /** Ejecutado ÷ programado, sin redondear. */
+  ia: number | null;
+  cdProgAcel: number | null;
+  progAcel: number | null;
+  iaAcel: number | null;
+  base: Base80;
+  /** Convierte un costo directo en valorización; 1 cuando se compara el costo directo. */
+  factor: number;
+}
+
+function factorDe({ presupuesto: { vigente } }: ResultadoMotor, base: Base80): number {
+  const cd = numero(vigente.cd);
+  if (base === BASE80_CD || !cd) return 1;
+  return 1 + (numero(vigente.gg) ?? 0) / cd + (numero(vigente.ut) ?? 0) / cd;
+}
+
+const cociente = (ejecutado: number | null, programado: number | null): number | null =>
+  ejecutado !== null && programado ? ejecutado / programado : null;
+
+export function indicadores80(sesion: Lectura, r: ResultadoMotor, otraBase?: Base80): readonly Indicador80[] {
+  const base = otraBase ?? base80De(proyectoDe(sesion));
+  const factor = factorDe(r, base);
+  const enBase = (cd: number | null) => (cd === null ? null : base === BASE80_CD ? cd : cd * factor);
+  const enCentimos = (monto: number | null) => (monto === null ? null : r2(monto));
+  const { acelerado } = versionesVigentes(sesion);
+  const congelado = acelerado && leerSnapshot(acelerado);
+  const rigeDesde = acelerado?.desde ?? 1;
+  let valorizado = 0;
+  let cdAcelerado = 0;
+  return r.calendario.map(({ per, mes, cdpa, cdea, v }) => {
+    valorizado = r2(valorizado + (numero(v) ?? 0));
+    cdAcelerado = r2(cdAcelerado + (numero(congelado?.cd[per - 1]) ?? 0));
+    const [cdProg, cdEjec] = [numero(cdpa), numero(cdea)];
+    const cdProgAcel = congelado && per >= rigeDesde ? cdAcelerado : null;
+    const ejec = base === BASE80_CD || cdEjec === null ? cdEjec : valorizado;
+    return {
+      per,
+      mes,
+      cdProg,
+      cdEjec,
+      prog: enCentimos(enBase(cdProg)),
+      ejec,
+      ia: cociente(ejec, enBase(cdProg)),
+      cdProgAcel,
+      progAcel: enCentimos(enBase(cdProgAcel)),
+      iaAcel: cociente(ejec, enBase(cdProgAcel)),
+      base,
+      factor,
+    };
+  });
+}

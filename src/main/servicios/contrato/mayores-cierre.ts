@@ -1,0 +1,57 @@
+// Lo que un cierre guardó de los mayores gastos y costos: se presentó así y nada posterior lo cambia.
+import { leerBase } from "@marevia/engine/compute/bases-cierre";
+import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
+import { esRegistro } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
+import type { Fila } from "../../../common/schema/index";
+import { type Lectura, type Proyecto, proyectoDe, type Registro, texto } from "../filas";
+import { cierresCerrados } from "../periodos-cerrados";
+
+/** La obra con los parámetros que regían al cerrar el período; abierto, los de hoy. */
+export function proyectoEnPeriodo(sesion: Lectura, per: number | null): Proyecto {
+  const proyecto = proyectoDe(sesion);
+  if (!proyecto) return {};
+  const cierre = per === null ? undefined : cierresCerrados(sesion).get(per);
+  return ((cierre && proyectoDelCierre(proyecto, cierre)) ?? proyecto) as Proyecto;
+}
+
+export type TipoMayores = "mgg" | "mcd" | "valorizaciones";
+type Guardados = Readonly<Record<TipoMayores, readonly Registro[]>>;
+
+const registros = (valor: unknown): Registro[] => (Array.isArray(valor) ? valor.filter(esRegistro) : []);
+
+const leerGuardados = memorizar((cierres: readonly Readonly<Fila<"cierres">>[]): Guardados => {
+  const mayores = cierres
+    .filter(({ estado }) => texto(estado) === "Cerrado")
+    .map(cierre => leerBase(cierre, "~mayores"))
+    .filter(esRegistro);
+  const deTipo = (tipo: TipoMayores) => mayores.flatMap(m => registros(m[tipo]));
+  return { mgg: deTipo("mgg"), mcd: deTipo("mcd"), valorizaciones: deTipo("valorizaciones") };
+});
+
+/** Los de todos los períodos cerrados. Un cierre dañado o anterior a este registro no aporta ninguno. */
+export const mayoresGuardados = ({ db }: Lectura): Guardados => leerGuardados(db.listado("cierres"));
+
+/** Una valorización se reconoce por su clave; un documento, por su id. */
+const identidad = (fila: { readonly clave?: unknown; readonly id?: unknown }): string =>
+  texto(fila.clave) || texto(fila.id);
+
+/** Por su identidad; si dos cierres guardaron la misma, vale la última. */
+export const guardadosPorIdentidad = <T extends object>(
+  sesion: Lectura,
+  tipo: TipoMayores,
+): ReadonlyMap<string, T> =>
+  new Map(mayoresGuardados(sesion)[tipo].map(fila => [identidad(fila), fila as T]));
+
+/** Lo guardado ocupa el lugar de lo calculado; lo que ya no está en la obra va al final. */
+export function conservarMayores<T extends object>(
+  sesion: Lectura,
+  tipo: TipoMayores,
+  actuales: readonly T[],
+): readonly T[] {
+  const guardados = guardadosPorIdentidad<T>(sesion, tipo);
+  if (guardados.size === 0) return actuales;
+  const conservados = actuales.map(fila => guardados.get(identidad(fila)) ?? fila);
+  const presentes = new Set(conservados.map(identidad));
+  return [...conservados, ...[...guardados].flatMap(([id, fila]) => (presentes.has(id) ? [] : [fila]))];
+}

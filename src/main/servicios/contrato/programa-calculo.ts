@@ -1,0 +1,120 @@
+// Lo programado de cada partida del contrato, mes a mes, y el pie del calendario de avance de obra valorizado.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { cuotasVisibles, importeVisible, sumaVisible } from "../../../common/centimos";
+import { clave, type Lectura, numero, porId, porResultado, texto } from "../filas";
+
+const MESES_MINIMOS = 36;
+
+/** Lo programado de cada partida por su código; la posición 0 es el período 1. */
+export const programadoPorPartida = porResultado(
+  ({ db }: Lectura, r: ResultadoMotor): ReadonlyMap<string, readonly number[]> => {
+    const tramos = porId(r.programa);
+    const porPartida = new Map<string, number[]>();
+    for (const { id, par } of db.listado("programa")) {
+      const tramo = tramos.get(id);
+      const cod = clave(par);
+      if (!tramo || cod === "") continue;
+      let montos = porPartida.get(cod);
+      if (!montos) {
+        montos = new Array<number>(Math.max(MESES_MINIMOS, tramo.p.length)).fill(0);
+        porPartida.set(cod, montos);
+      }
+      for (const [i, monto] of tramo.p.entries())
+        if (typeof monto === "number") montos[i] = importeVisible((montos[i] ?? 0) + monto);
+    }
+    return porPartida;
+  },
+);
+
+/** Una partida del contrato que está en el programa. */
+export interface FilaCaov {
+  cod: string;
+  item: string;
+  desc: string;
+  und: string;
+  pu: number | null;
+  /** Cantidad e importe vigentes. */
+  cvig: number | null;
+  mvig: number | null;
+  /** De los períodos 1 a `np`. */
+  montos: readonly number[];
+  subp?: string;
+  origen: string;
+  doc: string;
+}
+
+export function filasCaov(sesion: Lectura, r: ResultadoMotor, np: number): FilaCaov[] {
+  const { db } = sesion;
+  const programado = programadoPorPartida(sesion, r);
+  const calculadas = porId(r.contrato);
+  const subpresupuestos = new Map(db.listado("partidas").map(({ cod, subp }) => [clave(cod), texto(subp)]));
+  return db.listado("contrato").flatMap(fila => {
+    const cod = clave(fila.cod);
+    const montos = cod === "" ? undefined : programado.get(cod);
+    if (!montos) return [];
+    const calculada = calculadas.get(fila.id);
+    const subp = subpresupuestos.get(cod);
+    return {
+      cod: texto(fila.cod),
+      item: texto(fila.item),
+      desc: texto(fila.desc),
+      und: texto(fila.und),
+      pu: numero(fila.pu),
+      cvig: numero(calculada?.cvig),
+      mvig: numero(calculada?.mvig),
+      montos: montos.slice(0, np),
+      ...(subp && { subp }),
+      origen: texto(fila.origen),
+      doc: texto(fila.doc),
+    };
+  });
+}
+
+/** Cada lista lleva el importe de los períodos 1 a `np`. */
+export interface PieCaov {
+  cdM: number[];
+  ggM: number[];
+  utM: number[];
+  subM: number[];
+  igvM: number[];
+  totM: number[];
+  acumM: number[];
+  totalObra: number;
+  /** Gastos generales y utilidad, como fracción del costo directo. */
+  ggR: number;
+  utR: number;
+}
+
+/** `cd`, `gg` y `ut` son los del contrato vigente: de ellos salen las tasas. */
+export function pieCaov(
+  filas: readonly Pick<FilaCaov, "montos">[],
+  np: number,
+  cd: number,
+  gg: number,
+  ut: number,
+  tasaIgv: number,
+): PieCaov {
+  const [ggR, utR] = cd === 0 ? [0, 0] : [gg / cd, ut / cd];
+  const sumar = (...partes: readonly (readonly number[])[]): number[] =>
+    partes[0]!.map((_, i) => sumaVisible(partes.map(parte => parte[i]!)));
+  const cdM = Array.from({ length: np }, (_, i) => sumaVisible(filas.map(({ montos }) => montos[i] ?? 0)));
+  const ggM = cuotasVisibles(cdM, ggR);
+  const utM = cuotasVisibles(cdM, utR);
+  const subM = sumar(cdM, ggM, utM);
+  const igvM = cuotasVisibles(subM, tasaIgv);
+  const totM = sumar(subM, igvM);
+  let acumulado = 0;
+  const acumM = totM.map(total => (acumulado = importeVisible(acumulado + total)));
+  return { cdM, ggM, utM, subM, igvM, totM, acumM, totalObra: sumaVisible(totM), ggR, utR };
+}
+
+/** El pie de toda la obra. */
+export function pieDelContrato(
+  filas: readonly Pick<FilaCaov, "montos">[],
+  np: number,
+  { presupuesto: { vigente } }: ResultadoMotor,
+  tasaIgv: number | null,
+): PieCaov {
+  const monto = (clave: "cd" | "gg" | "ut") => numero(vigente[clave]) ?? 0;
+  return pieCaov(filas, np, monto("cd"), monto("gg"), monto("ut"), tasaIgv ?? 0);
+}

@@ -1,0 +1,105 @@
+import { describe, expect, it } from "vitest";
+import type { ObraSesion } from "../../db/sesion";
+import { hojaDePrueba } from "../libro-de-prueba";
+import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
+import { aplicarS10EnSesion } from "./importar-s10";
+import { libroS10 } from "./s10-de-prueba";
+import { interpretarLibroS10, type LecturaS10 } from "./s10-hojas";
+
+const lectura = (partidas: number, semilla: number): LecturaS10 =>
+  interpretarLibroS10(
+    Object.entries(libroS10({ partidas, semilla, subpartidas: 3 })).map(([nombre, filas]) =>
+      hojaDePrueba(nombre, filas),
+    ),
+    `/x/Libro ${semilla}.xlsx`,
+  );
+/** Partidas a un precio directo, sin análisis. */
+const sinAnalisis = (...precios: number[]): LecturaS10 =>
+  interpretarLibroS10(
+    [
+      hojaDePrueba("Presupuesto", [
+        ["Ítem", "Descripción", "Und.", "Metrado", "Precio", "Parcial"],
+        ["01", "ESTRUCTURAS"],
+        ...precios.map((pu, i) => [`01.0${i + 1}`, `PARTIDA ${i}`, "m3", 1, pu]),
+      ]),
+    ],
+    "/x/Directo.xlsx",
+  );
+
+function presupuesto(sesion: ObraSesion) {
+  const { presupuesto, partidas } = calcular(sesion);
+  return { cd: presupuesto.estimado.cd, observadas: partidas.filter(({ est }) => est !== "OK").length };
+}
+const cdDe = ({ previa }: LecturaS10): number => previa.totalesCalculados.cd;
+
+it("reemplaza el presupuesto de la obra en un paso que se deshace", () => {
+  const sesion = obraVacia();
+  aplicarS10EnSesion(sesion, sinAnalisis(100, 200));
+  const leido = lectura(30, 1);
+  const { mensaje } = aplicarS10EnSesion(sesion, leido);
+  expect(presupuesto(sesion)).toEqual({ cd: cdDe(leido), observadas: 0 });
+  expect(mensaje).toMatch(
+    /^Presupuesto S10 importado: 30 partidas, 1 títulos, \d+ recursos y \d+ líneas de APU \(CD S\/ [\d,]+\.\d\d\)\. Puede deshacer con Ctrl\+Z\.$/,
+  );
+  expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({
+    ...{ nombre: "COLEGIO DE PRUEBA", codigo: "0102003", gg: 0.1, ut: 0.08, igv: 0.18 },
+    ...{ base_io: "1992", fecha_ppto: "2024-03-15" },
+  });
+  expect(sesion.deshacer()).toBe("Importar presupuesto S10 (Libro 1.xlsx)");
+  expect(presupuesto(sesion)).toEqual({ cd: 300, observadas: 0 });
+});
+
+describe("agregar a un presupuesto", () => {
+  it.each<[string, LecturaS10, LecturaS10]>([
+    ["dos con análisis", lectura(50, 1), lectura(45, 2)],
+    ["dos a precio directo", sinAnalisis(100, 200), sinAnalisis(7, 200, 5)],
+    ["el mismo dos veces", lectura(20, 3), lectura(20, 3)],
+  ])("%s: se suman los costos directos", (_, primero, segundo) => {
+    const sesion = obraVacia();
+    aplicarS10EnSesion(sesion, primero);
+    aplicarS10EnSesion(sesion, segundo, { reemplazar: false });
+    expect(presupuesto(sesion)).toEqual({
+      cd: expect.closeTo(cdDe(primero) + cdDe(segundo), 2),
+      observadas: 0,
+    });
+  });
+
+  it("sus capítulos siguen a los de la obra y sus filas van al final", () => {
+    const sesion = obraVacia();
+    aplicarS10EnSesion(sesion, sinAnalisis(100));
+    aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
+    expect(sesion.db.listado("partidas").map(({ item, cod }) => [item, cod])).toEqual([
+      ["01", null],
+      ["01.01", "P-01.01"],
+      ["02", null],
+      ["02.01", "P-02.01"],
+    ]);
+  });
+
+  it("en una obra con subpresupuestos entra en el primero del expediente", () => {
+    const sesion = obraVacia();
+    escribir(sesion, "subpresupuestos", { cod: "009", tipo: "Adicional", doc: "AD-01" }, { cod: "001" });
+    aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
+    expect(sesion.db.listado("partidas").map(({ subp }) => subp)).toEqual(["001", "001"]);
+  });
+});
+
+it("no toca los datos que la obra ya tiene, ni una obra con contrato", () => {
+  const sesion = obraVacia();
+  sesion.guardarFilas("proyecto", [{ id: "proyecto", nombre: "Puente", cliente: "Región", base_io: "2025" }]);
+  aplicarS10EnSesion(sesion, lectura(5, 1), { reemplazar: false });
+  expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({
+    ...{ nombre: "Puente", cliente: "Región", codigo: "0102003", base_io: "2025" },
+  });
+  escribir(sesion, "contrato", { cod: "P-01.01" });
+  expect(() => aplicarS10EnSesion(sesion, lectura(5, 1))).toThrow("ya tiene un contrato aprobado");
+});
+
+it("lleva los índices de los recursos a la base de la obra", () => {
+  const sesion = obraVacia();
+  const leido = sinAnalisis(7);
+  leido.recursos = ["23", "47", "99"].map((iu, i) => ({ ...leido.recursos[0]!, cod: `R${i}`, iu }));
+  leido.apu = [];
+  aplicarS10EnSesion(sesion, leido);
+  expect(sesion.db.listado("recursos").map(({ iu }) => iu)).toEqual(["21", "47", null]);
+});

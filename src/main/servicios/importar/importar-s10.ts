@@ -1,0 +1,98 @@
+// Un presupuesto leído de S10 entra a una obra en un solo paso, que se puede deshacer.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { type BaseIu, REAGRUPADOS_2025 } from "@marevia/shared/iu";
+import { f2 } from "../../../common/formato-num";
+import { simboloMoneda } from "../../../common/moneda";
+import { completarCatalogoIu } from "../../db/lista-iu";
+import type { ObraSesion, PasoEdicion } from "../../db/sesion";
+import { conContrato, proyectoDe, type Registro, texto } from "../filas";
+import { agregarAlPresupuesto } from "./s10-agregar";
+import type { LecturaS10 } from "./s10-hojas";
+
+export interface OpcionesS10 {
+  /** En lugar del presupuesto de la obra; si no, además de él. */
+  reemplazar?: boolean;
+  /** También los porcentajes del pie y los datos de la cabecera. */
+  actualizarProyecto?: boolean;
+}
+
+const PRIMER_DIA_BASE_2025 = "2026-01-01";
+const DATOS_DE_OBRA = ["codigo", "cliente", "ubic", "fecha_ppto"] as const;
+/** La planilla de metrados se va con las partidas que mide. */
+const TABLAS_PRESUPUESTO = ["apu", "metrados", "partidas", "recursos"] as const;
+
+export function aplicarS10EnSesion(
+  sesion: ObraSesion,
+  lectura: LecturaS10,
+  { reemplazar = true, actualizarProyecto = true }: OpcionesS10 = {},
+): { mensaje: string } {
+  const { db } = sesion;
+  if (conContrato(sesion)) {
+    throw new ErrorUsuario(
+      "Esta obra ya tiene un contrato aprobado. Cree una obra nueva desde Inicio → «Importar presupuesto S10» para no alterar el contrato vigente.",
+    );
+  }
+  const proyecto = proyectoDe(sesion);
+  const fecha = texto(lectura.proyectoPatch.fecha_ppto);
+  const anterior = reemplazar && actualizarProyecto && fecha !== "" && fecha < PRIMER_DIA_BASE_2025;
+  const base: BaseIu = anterior || texto(proyecto?.base_io) === "1992" ? "1992" : "2025";
+
+  const parametros = actualizarProyecto
+    ? { ...parametrosDe(lectura, proyecto, reemplazar), ...(anterior && { base_io: "1992" }) }
+    : { apu_redondeo: "Tipo S10" };
+  const catalogo = completarCatalogoIu(db.listado("iu"), base).map((fila): Registro => ({ ...fila }));
+  const indices = new Set([...db.listado("iu"), ...catalogo].map(fila => texto(fila.cod)));
+  const { recursos, partidas, apu } = reemplazar ? lectura : agregarAlPresupuesto(sesion, lectura);
+
+  const pasos: PasoEdicion[] = [
+    { tabla: "proyecto", filas: [{ id: "proyecto", ...parametros }] },
+    ...(reemplazar ? TABLAS_PRESUPUESTO : []).map(tabla => ({
+      tabla,
+      borrar: db.listado(tabla).map(({ id }) => id),
+    })),
+    { tabla: "iu", filas: catalogo },
+    {
+      tabla: "recursos",
+      filas: recursos.map((recurso: Registro) => ({ ...recurso, iu: indiceDe(recurso, base, indices) })),
+    },
+    { tabla: "partidas", filas: partidas },
+    { tabla: "apu", filas: apu },
+  ];
+  const { archivo, conteo, totalesCalculados } = lectura.previa;
+  sesion.editarVarias(
+    `Importar presupuesto S10 (${archivo})`,
+    pasos.filter(({ filas = [], borrar = [] }) => filas.length + borrar.length > 0),
+  );
+  const cd = `${simboloMoneda(proyectoDe(sesion))} ${f2(totalesCalculados.cd)}`;
+  return {
+    mensaje: `Presupuesto S10 importado: ${conteo.partidas} partidas, ${conteo.titulos} títulos, ${conteo.recursos} recursos y ${conteo.lineasApu} líneas de APU (CD ${cd}). Puede deshacer con Ctrl+Z.`,
+  };
+}
+
+/** Los datos que la obra ya tiene no se pisan; su nombre, solo si se reemplaza el presupuesto. */
+function parametrosDe(
+  { proyectoPatch }: LecturaS10,
+  proyecto: Registro | null,
+  reemplazar: boolean,
+): Registro {
+  const { apu_redondeo, gg, ut, igv, igv_motivo, nombre } = proyectoPatch;
+  const vacio = (campo: string) => texto(proyecto?.[campo]) === "";
+  const sinNombre = vacio("nombre") || texto(proyecto?.nombre) === "Nueva obra";
+  const datos = DATOS_DE_OBRA.filter(campo => proyectoPatch[campo] && vacio(campo));
+  return {
+    apu_redondeo,
+    gg,
+    ut,
+    igv,
+    ...(igv === 0 && igv_motivo && vacio("igv_motivo") && { igv_motivo }),
+    ...(nombre && (reemplazar || sinNombre) && { nombre }),
+    ...Object.fromEntries(datos.map(campo => [campo, proyectoPatch[campo]])),
+  };
+}
+
+/** El índice con que la obra conoce al del recurso; ninguno si no está en su lista. */
+function indiceDe({ iu: dado }: Registro, base: BaseIu, indices: ReadonlySet<string>): string | null {
+  const iu = texto(dado);
+  const suyo = base === "2025" && !indices.has(iu) ? (REAGRUPADOS_2025[iu] ?? iu) : iu;
+  return indices.has(suyo) ? suyo : null;
+}

@@ -1,0 +1,194 @@
+import { describe, expect, it } from "vitest";
+import { type CeldaDePrueba, hojaDePrueba } from "../libro-de-prueba";
+import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
+import { type LibroDePrueba, libroS10 } from "./s10-de-prueba";
+import { interpretarLibroS10, type LecturaS10 } from "./s10-hojas";
+
+const leer = (libro: LibroDePrueba, ruta = "/x/Presupuesto_Colegio.xlsx"): LecturaS10 =>
+  interpretarLibroS10(
+    Object.entries(libro).map(([nombre, filas]) => hojaDePrueba(nombre, filas)),
+    ruta,
+  );
+
+function presupuestoDelMotor({ proyectoPatch, recursos, partidas, apu }: LecturaS10) {
+  const sesion = obraVacia();
+  escribir(sesion, "proyecto", proyectoPatch);
+  escribir(sesion, "recursos", ...recursos.map(({ cat_mo = null, ...recurso }) => ({ ...recurso, cat_mo })));
+  escribir(sesion, "partidas", ...partidas.map(partida => ({ ...partida })));
+  escribir(sesion, "apu", ...apu);
+  const { presupuesto, partidas: calculadas } = calcular(sesion);
+  return { cd: presupuesto.estimado.cd, estados: new Set(calculadas.map(({ est }) => est)) };
+}
+
+it.each([
+  { partidas: 60 },
+  { partidas: 200, semilla: 7, subpartidas: 12 },
+  { partidas: 60, semilla: 3, subpartidas: 5, sinResultados: true },
+])("el motor da al céntimo el costo directo de la lectura: %j", opciones => {
+  const lectura = leer(libroS10(opciones));
+  const { cd, diferenciaCd } = lectura.previa.totalesCalculados;
+  expect(presupuestoDelMotor(lectura)).toEqual({ cd, estados: new Set(["OK"]) });
+  expect(diferenciaCd).toBe(0);
+  expect(lectura.previa.conteo.partidas).toBe(opciones.partidas);
+});
+
+it("también cuando un parcial grande termina en medio céntimo", () => {
+  const { previa, ...filas } = leer({
+    Presupuesto: [TABLA, TITULO, [null, "01.01", "X", "m3", 713.5, 29419.01]],
+  });
+  expect(presupuestoDelMotor({ previa, ...filas }).cd).toBe(20990463.64);
+  expect(previa.totalesCalculados.cd).toBe(20990463.64);
+});
+
+// ——— Hoja de presupuesto ———
+
+type Fila = CeldaDePrueba[];
+const TABLA: Fila = [null, "Item", "Descripción", "Und.", "Metrado", "Precio S/", "Parcial S/"];
+const TITULO: Fila = [null, "01", "ESTRUCTURAS"];
+const PARTIDA: Fila = [null, "01.01", "CONCRETO", "m3", 10, 100, 1000];
+
+/** Un presupuesto de S/ 1,000 con ese pie. */
+const conPie = (...pie: Fila[]) => leer({ Presupuesto: [TABLA, TITULO, PARTIDA, ...pie] }).previa;
+const pie = (rotulo: string, tasa: CeldaDePrueba, monto: CeldaDePrueba): Fila => [
+  ...[null, null, rotulo, null, null],
+  ...[tasa, monto],
+];
+const CD = pie("COSTO DIRECTO", null, 1000);
+
+describe("el pie", () => {
+  it.each<[Fila, number]>([
+    [pie("GASTOS GENERALES", 0.1, null), 0.1],
+    [pie("G.G.", 10, null), 0.1],
+    [pie("Gastos generales 10%", null, "125,00"), 0.125],
+    [pie("Gastos generales 10%", null, null), 0],
+  ])("gastos generales de %j: %d", (fila, gg) => {
+    expect(conPie(CD, fila).totalesS10.ggPct).toBe(gg);
+  });
+
+  it.each<[Fila[], number]>([
+    [[pie("IGV (18%)", null, null)], 0.18],
+    [[pie("I.G.V.", null, 180.4)], 0.18],
+    [[pie("IGV", null, 181)], 0.181],
+    [[pie("IGV EXONERADO", null, 0)], 0],
+    [[pie("TOTAL PRESUPUESTO", null, 1000.01)], 0],
+    [[], 0.18],
+  ])("impuesto de %j: %d", (filas, igv) => {
+    expect(conPie(CD, ...filas).totalesS10.igvPct).toBe(igv);
+  });
+
+  it("sin impuesto en la Amazonía, la obra lleva su motivo", () => {
+    const lugar: Fila = [null, "Lugar", "LORETO - MAYNAS"];
+    const { previa, proyectoPatch } = leer({
+      Presupuesto: [lugar, TABLA, PARTIDA, CD, pie("TOTAL", null, 1000)],
+    });
+    expect(proyectoPatch).toMatchObject({
+      igv: 0,
+      igv_motivo: "Exonerado (Ley 27037)",
+      ubic: "LORETO - MAYNAS",
+    });
+    expect(previa.avisos).toContain(
+      "Presupuesto con IGV 0 % detectado en el pie de S10 (Exonerado (Ley 27037)). Verifique el motivo y sustento en Proyecto.",
+    );
+  });
+
+  it("dice cuántas partidas quedan debajo del pie y en otras hojas", () => {
+    const { avisos, conteo } = leer({
+      Presupuesto: [TABLA, PARTIDA, CD, TITULO, PARTIDA, PARTIDA, CD],
+      "Presupuesto 2": [TABLA, PARTIDA],
+      "Resumen del presupuesto": [["nada"]],
+    }).previa;
+    expect(conteo.partidas).toBe(1);
+    expect(avisos.slice(0, 2)).toEqual([
+      expect.stringMatching(/^No se importaron 2 partidas desde la fila 5 de la hoja Presupuesto/),
+      expect.stringMatching(/^No se importó 1 partida de la hoja Presupuesto 2: es/),
+    ]);
+  });
+});
+
+it("toma los datos de la obra de lo que sigue a cada rótulo", () => {
+  const encabezado: Fila[] = [
+    [null, "Presupuesto", "0102003 - MEJORAMIENTO DE LA PISTA"],
+    [null, "Cliente", null, "Costo al", new Date("2024-03-15")],
+    [null, "Subpresupuesto", "001 ESTRUCTURAS"],
+  ];
+  const { encabezado: leido } = leer({ Presupuesto: [...encabezado, TABLA, PARTIDA] }).previa;
+  expect(leido).toEqual({
+    ...{ codigo: "0102003", nombre: "MEJORAMIENTO DE LA PISTA", subpresupuesto: "001 ESTRUCTURAS" },
+    ...{ cliente: "", ubicacion: "", fechaPpto: "2024-03-15" },
+  });
+  expect(leer({ Datos: [TABLA, PARTIDA] }).previa.encabezado.nombre).toBe("Colegio");
+});
+
+it("un valor que la obra no admite queda vacío y se dice dónde", () => {
+  const { previa, partidas } = leer({
+    Presupuesto: [[null, "Costo al", "03/25/2024"], TABLA, TITULO, [null, "01.01", "MURO", "m2", -3, 50]],
+  });
+  expect(previa.encabezado.fechaPpto).toBeNull();
+  expect(partidas[1]).toMatchObject({ metd: 0 });
+  expect(previa.avisos.slice(0, 2)).toEqual([
+    expect.stringMatching(/^Presupuesto, fila 1: «03\/25\/2024» no se admite como Fecha del presupuesto/),
+    expect.stringMatching(/^Presupuesto, fila 4: «-3» no se admite como Metrado directo/),
+  ]);
+});
+
+it("los ceros con que se completan los números de un reporte antiguo no separan a un título de lo suyo", () => {
+  const { partidas } = leer({
+    Presupuesto: [TABLA, [null, "01.00.00", "ESTRUCTURAS"], [null, "01.01.00", "ZAPATAS", "m3", 2, 10]],
+  });
+  expect(partidas.map(({ item }) => item)).toEqual(["01", "01.01"]);
+});
+
+// ——— Análisis ———
+
+const bloque = (item: CeldaDePrueba, precio: number): Fila[] => [
+  [null, item, "PARTIDA"],
+  [null, "Rendimiento"],
+  [null, "Código"],
+  [null, null, "Materiales"],
+  [null, "210101", "CEMENTO", null, "bls", null, 1, precio],
+];
+
+it("cada partida toma el análisis que apunta a su fila; las demás, el siguiente de su ítem", () => {
+  const otra: Fila = [null, "01.02", "OTRA", "m3", 1, 7];
+  const { apu, recursos, previa } = leer({
+    Presupuesto: [TABLA, PARTIDA, PARTIDA, otra, [null, "01.03", "SIN ANÁLISIS", "m3", 1, 7]],
+    APU: [...bloque("01.01", 1), ...bloque("01.01", 2), ...bloque({ f: "Presupuesto!$B$4", v: "09" }, 3)],
+  });
+  const precioDe = new Map(recursos.map(({ cod, precio }) => [cod, precio]));
+  expect(apu.map(({ par, rec }) => [par, precioDe.get(rec)])).toEqual([
+    ["P-01.01", 1],
+    ["P-01.01-2", 2],
+    ["P-01.02", 3],
+    ["P-01.03", 7],
+  ]);
+  expect(previa.modoDetectado).toBe("completo");
+});
+
+it("lee los análisis como los imprime S10", () => {
+  const { apu, partidas } = leer({
+    Presupuesto: [TABLA, PARTIDA],
+    Análisis: [
+      [null, "Partida", "01.01", "CONCRETO"],
+      [null, "Rendimiento", "m3/DIA", "MO. 20.0000", "EQ. 25.0000"],
+      [null, "Código", "Descripción"],
+      [null, null, "Mano de obra"],
+      [null, "470101", "OPERARIO", null, "hh", 1, 0.4, 25, 10],
+    ],
+  });
+  expect(partidas).toMatchObject([{ rend: 20, rend_eq: 25 }]);
+  expect(apu).toMatchObject([{ rec: "470101", met: "Cuadrilla", cuad: 1 }]);
+});
+
+it("si ningún análisis es de sus partidas, lo dice y entran a su precio", () => {
+  const { previa } = leer({ Presupuesto: [TABLA, PARTIDA], APU: bloque("07.07", 1) });
+  expect(previa).toMatchObject({ modoDetectado: "solo_presupuesto", totalesCalculados: { cd: 1000 } });
+  expect(previa.avisos[0]).toMatch(/^Ningún análisis del libro corresponde/);
+});
+
+it.each([
+  [{}, "no contiene hojas"],
+  [{ Presupuesto: [PARTIDA] }, "No se encontró la tabla de presupuesto"],
+  [{ Presupuesto: [TABLA, TITULO, [null, "2.a", "X", "m", 1, 1]] }, "No se encontraron partidas"],
+])("un libro sin presupuesto (%#)", (libro, mensaje) => {
+  expect(() => leer(libro)).toThrow(mensaje);
+});

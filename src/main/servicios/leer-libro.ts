@@ -1,0 +1,113 @@
+// Los libros de Excel que llegan de fuera, en celdas simples. Todo lector de libros empieza aquí.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { leerAparte } from "./leer-aparte";
+import { tamanoDescomprimido } from "./zip-tamano";
+
+export type ValorCelda = string | number | boolean | Date | null;
+
+export interface HojaLibro {
+  readonly nombre: string;
+  readonly estado: "visible" | "oculta" | "muy oculta";
+  /** `filas[0][0]` es A1. Solo la primera celda de un rango combinado tiene valor; un error no es ninguno. */
+  readonly filas: readonly (readonly ValorCelda[])[];
+  /** Por "fila,columna" contadas desde 1, sin el "=". Vacía en las celdas que repiten la fórmula de otra. */
+  readonly formulas: ReadonlyMap<string, string>;
+  /** Las celdas que muestran un error, con la misma clave. */
+  readonly errores: ReadonlySet<string>;
+  /** Tenía más filas que el límite pedido. */
+  readonly cortada: boolean;
+}
+
+export interface LimitesLibro {
+  /** Por hoja; las que siguen no se leen. */
+  filas?: number;
+  columnas?: number;
+}
+
+const CAUSAS = {
+  dañado:
+    "el archivo está dañado o incompleto (no es un libro de Excel válido). Abra el libro en Excel, guárdelo de nuevo y vuelva a importarlo.",
+  contraseña: "el libro está protegido con contraseña. Quite la contraseña en Excel y vuelva a importarlo.",
+  antiguo: "el formato .xls (Excel 97-2003) no se admite. Guárdelo como .xlsm o .xlsx.",
+  grande:
+    "el libro es demasiado grande para leerlo. Quite las hojas e imágenes que no hacen falta, guárdelo y vuelva a importarlo.",
+} as const;
+
+/** Su mensaje empieza en minúscula: va detrás de lo que no se pudo hacer y dos puntos. */
+export class ErrorLibro extends ErrorUsuario {
+  constructor(
+    readonly causa: keyof typeof CAUSAS,
+    detalle?: string,
+  ) {
+    super(CAUSAS[causa], "libro", detalle);
+  }
+}
+
+const MAX_DESCOMPRIMIDO = 600 * 1024 * 1024;
+const MAX_COLUMNAS = 64;
+const PLAZO_MS = 90_000;
+
+export async function leerLibro(
+  bytes: Uint8Array,
+  { filas = Number.POSITIVE_INFINITY, columnas = MAX_COLUMNAS }: LimitesLibro = {},
+): Promise<HojaLibro[]> {
+  const causa = causaEvidente(bytes);
+  if (causa) throw new ErrorLibro(causa);
+  try {
+    return await leerAparte(leerHojas, { bytes, filas, columnas }, PLAZO_MS);
+  } catch (error) {
+    const { name, code, message } = error as NodeJS.ErrnoException;
+    const sinSitio =
+      name === "AbortError" ||
+      code === "ERR_WORKER_OUT_OF_MEMORY" ||
+      /string longer|array length|allocation failed|cells\), over/i.test(message);
+    throw new ErrorLibro(sinSitio ? "grande" : "dañado", message);
+  }
+}
+
+/** Lo que impide leerlo y se sabe sin abrirlo. */
+function causaEvidente(bytes: Uint8Array): keyof typeof CAUSAS | null {
+  const archivo = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  // El envase de los libros antiguos es también el de los cifrados.
+  if (archivo.subarray(0, 4).toString("hex") === "d0cf11e0") {
+    return archivo.includes("EncryptedPackage", 0, "utf16le") ? "contraseña" : "antiguo";
+  }
+  const tamano = tamanoDescomprimido(bytes);
+  if (tamano === null) return "dañado";
+  return tamano > MAX_DESCOMPRIMIDO ? "grande" : null;
+}
+
+type Entrada = { bytes: Uint8Array } & Required<LimitesLibro>;
+
+async function leerHojas({ bytes, filas, columnas }: Entrada, cargar: NodeJS.Require): Promise<HojaLibro[]> {
+  const { readXlsx, colToLetter }: typeof import("hucre/xlsx") = cargar("hucre/xlsx");
+  const { sheets } = await readXlsx(bytes, { range: `A1:${colToLetter(columnas - 1)}1048576` });
+  return sheets.map(({ name, hidden, veryHidden, rows, cells = new Map(), merges = [] }) => {
+    for (const { startRow, startCol, endRow, endCol } of merges) {
+      for (let f = startRow; f <= Math.min(endRow, rows.length - 1); f++) {
+        rows[f]!.fill(null, f === startRow ? startCol + 1 : startCol, endCol + 1);
+      }
+    }
+    const formulas = new Map<string, string>();
+    const errores = new Set<string>();
+    for (const [lugar, { formula, type }] of cells) {
+      if (formula === undefined && type !== "error") continue;
+      const coma = lugar.indexOf(",");
+      const f = Number(lugar.slice(0, coma));
+      const c = Number(lugar.slice(coma + 1));
+      if (f >= filas) continue;
+      const clave = `${f + 1},${c + 1}`;
+      if (formula !== undefined) formulas.set(clave, formula);
+      if (type === "error") {
+        errores.add(clave);
+        rows[f]![c] = null;
+      }
+    }
+    for (const fila of rows) while (fila.at(-1) === null) fila.pop();
+    while (rows.at(-1)?.length === 0) rows.pop();
+    const cortada = rows.length > filas;
+    if (cortada) rows.length = filas;
+    const estado = veryHidden ? "muy oculta" : hidden ? "oculta" : "visible";
+    return { nombre: name, estado, filas: rows, formulas, errores, cortada };
+  });
+}

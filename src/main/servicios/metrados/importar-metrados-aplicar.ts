@@ -1,0 +1,214 @@
+// Lleva a la obra las partidas elegidas de una fuente, en una sola edición.
+import { randomUUID } from "node:crypto";
+import { clave, numero, texto, vacio } from "@marevia/shared/leer";
+import { r2 } from "@marevia/shared/round";
+import { compararItem } from "../../../common/agrupar";
+import type { FilaImportada, TituloImportado } from "../../../common/metrados-importar";
+import { normalizarDesc } from "../../../common/metrados-importar-destinos";
+import {
+  dimsLlenas,
+  type FilaMetrado,
+  type FilaPartida,
+  formaPartida,
+} from "../../../common/metrados-planilla";
+import type { ObraSesion } from "../../db/sesion";
+import { deCodigo } from "../filas";
+import type { Pedido } from "../operaciones";
+import {
+  type Destino,
+  EdicionImportada,
+  type ResultadoImportacion,
+  recortar,
+} from "./importar-metrados-edicion";
+import type { FuenteObra, FuentePlanilla } from "./importar-metrados-leer";
+import {
+  adaptarFuente,
+  clasificarElegida,
+  metradoEnFuente,
+  partidasConCodigo,
+  planillaElegida,
+  revisarObra,
+} from "./importar-metrados-revisar";
+
+export type { ResultadoImportacion } from "./importar-metrados-edicion";
+
+const MAX_ELEMENTO = 250;
+
+// ——— Una planilla ———
+
+export function aplicarPlanilla(
+  sesion: ObraSesion,
+  fuente: FuentePlanilla,
+  datos: Pedido,
+): ResultadoImportacion {
+  const { nombre } = fuente;
+  const edicion = new EdicionImportada(sesion, nombre, datos);
+  const { titulos, partidas } = clasificarElegida(planillaElegida(fuente, datos), edicion.partidas);
+  const porClave = new Map(titulos.map(titulo => [titulo.clave, titulo]));
+  /** Las medidas que no dan su parcial, por decisión del usuario, se dejan. */
+  const comoDirecta = ({ directa, cuadra }: FilaImportada) =>
+    directa || (datos.noCuadran === "parcial" && cuadra === false);
+  const sustento = (fila: number) => recortar(`Importado: ${nombre}, fila ${fila}`);
+
+  for (const partida of partidas) {
+    if (partida.filas.length === 0) continue;
+    const conMedidas = partida.filas.some(fila => !comoDirecta(fila));
+    const deFuente = { ...partida, conMedidas, titulos: cadenaDe(partida.titulo, porClave) };
+    const destino = edicion.destino(deFuente, partida.destino);
+    if (!destino) continue;
+    const par = destino.cod;
+    const grupos = new Map<string | null, string>();
+    const grupoDe = (claveGrupo: string | null): string | null => {
+      const grupo = partida.subtitulos.find(({ clave }) => clave === claveGrupo);
+      if (!grupo) return destino.grupo();
+      const hecho =
+        grupos.get(claveGrupo) ??
+        edicion.escribir({ par, tipo: "Grupo", elem: recortar(grupo.desc), sust: sustento(grupo.fila) });
+      grupos.set(claveGrupo, hecho);
+      return hecho;
+    };
+    for (const fila of partida.filas) {
+      const nota = fila.nota ? ` [${fila.nota}]` : "";
+      edicion.escribir({
+        par,
+        tipo: "Fila",
+        grupo: grupoDe(fila.grupo),
+        elem: recortar(fila.desc + nota, MAX_ELEMENTO).trim() || null,
+        oper: fila.descuento ? "Resta" : null,
+        sust: sustento(fila.fila),
+        ...(comoDirecta(fila) ? { cdir: Math.abs(fila.parcialExcel ?? fila.cdir ?? 0) } : medidasDe(fila)),
+      });
+    }
+  }
+  return edicion.terminar();
+}
+
+/** Una fila con error entra sin medidas: con sus veces, para que la planilla la observe y no sea una nota. */
+const medidasDe = ({ n, error, largo, ancho, alto }: FilaImportada) => ({
+  veces: n === null ? (error === null ? null : 1) : Math.abs(n),
+  largo,
+  ancho,
+  alto,
+});
+
+function cadenaDe(desde: string | null, titulos: ReadonlyMap<string, TituloImportado>) {
+  const cadena: TituloImportado[] = [];
+  for (let titulo = titulos.get(desde ?? ""); titulo; titulo = titulos.get(titulo.padre ?? ""))
+    cadena.unshift(titulo);
+  return cadena.map(({ clave, desc, destino }) => ({ clave, desc, enObra: destino?.id ?? null }));
+}
+
+// ——— Otra obra ———
+
+const COPIADOS = [
+  "elem",
+  "metodo",
+  "veces",
+  "largo",
+  "ancho",
+  "alto",
+  "cdir",
+  "peso",
+  "oper",
+  "sust",
+  "tipo",
+  "factor",
+  "sector",
+  "diam",
+  "np",
+  "ng",
+  "nemp",
+  "dist",
+  "vinc",
+] as const;
+
+export function aplicarObra(sesion: ObraSesion, fuente: FuenteObra, datos: Pedido): ResultadoImportacion {
+  const edicion = new EdicionImportada(sesion, fuente.nombre, datos);
+  const elegidas = Array.isArray(datos.partidas) ? new Set(datos.partidas.map(clave)) : null;
+  const sugeridos = new Map(revisarObra(sesion, fuente, datos.subp).map(p => [p.clave, p.destino]));
+  const titulosDe = buscadorDeTitulos(fuente, edicion.partidas);
+  const destinos = new Map<string, Destino>();
+  for (const partida of partidasConCodigo(fuente)) {
+    const cod = texto(partida.cod);
+    const filas: readonly FilaMetrado[] = deCodigo(fuente.metrados, "par", cod);
+    if (filas.length === 0 || (elegidas && !elegidas.has(clave(cod)))) continue;
+    const destino = edicion.destino(
+      {
+        clave: cod,
+        desc: texto(partida.desc),
+        und: texto(partida.und),
+        plantilla: partida.plantilla,
+        forma: formaPartida(partida, filas),
+        conMedidas: filas.some(fila => fila.tipo === "Fila" && dimsLlenas(fila).length > 0),
+        titulos: titulosDe(partida),
+      },
+      sugeridos.get(cod)!,
+    );
+    if (destino) destinos.set(clave(cod), destino);
+  }
+
+  const vincular = convertidorDeVinculos(fuente, destinos);
+  for (const [cod, destino] of destinos) {
+    const filas = deCodigo(fuente.metrados, "par", cod);
+    const ids = new Map(filas.map(({ id }) => [id, randomUUID()]));
+    for (const fila of filas) {
+      const copia = Object.fromEntries(COPIADOS.map(campo => [campo, fila[campo] ?? null]));
+      const suGrupo = ids.get(texto(fila.grupo));
+      edicion.escribir({
+        ...copia,
+        ...(fila.tipo === "Vínculo" ? vincular(fila) : {}),
+        ...(vacio(fila.tipo) && vacio(fila.sust) ? { sust: recortar(`Importado: ${fuente.nombre}`) } : {}),
+        id: ids.get(fila.id)!,
+        par: destino.cod,
+        grupo: fila.tipo === "Grupo" ? null : (suGrupo ?? destino.grupo()),
+      });
+    }
+  }
+  return edicion.terminar();
+}
+
+/** Los títulos que contienen a una partida de la fuente, con los de la obra que dicen lo mismo. */
+function buscadorDeTitulos({ partidas }: FuenteObra, enObra: readonly FilaPartida[]) {
+  const esTitulo = ({ tipo, item }: FilaPartida) => tipo === "Título" && !vacio(item);
+  const titulos = partidas.filter(esTitulo).toSorted((a, b) => compararItem(a.item, b.item));
+  const porDesc = new Map(
+    enObra
+      .filter(esTitulo)
+      .toReversed()
+      .map(({ id, desc }) => [normalizarDesc(desc), id]),
+  );
+  return ({ item, subp }: FilaPartida) =>
+    titulos
+      .filter(t => clave(t.subp) === clave(subp) && texto(item).startsWith(`${texto(t.item)}.`))
+      .map(({ id, desc }) => ({
+        clave: `o${id}`,
+        desc: texto(desc),
+        enObra: porDesc.get(normalizarDesc(desc)) ?? null,
+      }));
+}
+
+/** Un vínculo sigue a su partida si también se importa; si no, queda la cantidad que tenía. */
+function convertidorDeVinculos(fuente: FuenteObra, destinos: ReadonlyMap<string, Destino>) {
+  const adaptacion = adaptarFuente(fuente);
+  const porCodigo = new Map(partidasConCodigo(fuente).map(partida => [clave(partida.cod), partida]));
+  return ({ vinc, factor, elem }: FilaMetrado) => {
+    const cod = clave(vinc);
+    const destino = destinos.get(cod);
+    if (destino) return { vinc: destino.cod };
+    const partida = porCodigo.get(cod);
+    const total = partida ? metradoEnFuente(adaptacion, partida) : null;
+    const con = (nota: string) => recortar(`${texto(elem)} (${nota})`.trim(), MAX_ELEMENTO);
+    if (total === null)
+      return {
+        vinc: null,
+        elem: con(`era un vínculo a ${texto(vinc)} de ${fuente.nombre}, que tiene filas por revisar`),
+      };
+    return {
+      tipo: "Fila",
+      vinc: null,
+      factor: null,
+      cdir: r2(total * (numero(factor) ?? 1)),
+      elem: con(`vínculo a ${texto(vinc)} de ${fuente.nombre}`),
+    };
+  };
+}

@@ -1,0 +1,223 @@
+// La edición que arma una importación de metrados: partidas y títulos nuevos, filas nuevas y las que reemplazan.
+import { randomUUID } from "node:crypto";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { clave, esRegistro, numero, texto, vacio } from "@marevia/shared/leer";
+import type { DestinoImportado } from "../../../common/metrados-importar";
+import {
+  esPartida,
+  type FilaMetrado,
+  type FilaPartida,
+  type FormaPlanilla,
+  formaPartida,
+  plantillaAFijar,
+  siguienteCodigo,
+  siguienteItem,
+} from "../../../common/metrados-planilla";
+import type { FilaParcial } from "../../db/obra-db";
+import type { ObraSesion } from "../../db/sesion";
+import type { Pedido } from "../operaciones";
+import { delSubp, NOMBRE_FORMA, subpDeImportacion } from "./importar-metrados-revisar";
+import { ordTrasTitulo } from "./metrados-lugar";
+import { referenciasNuevas } from "./metrados-refs";
+
+export interface ResultadoImportacion {
+  readonly partidas: number;
+  readonly nuevas: number;
+  readonly filas: number;
+  readonly borradas: number;
+  readonly mensaje: string;
+}
+
+/** Un título de la fuente y el de la obra que le corresponde. */
+export interface TituloDeFuente {
+  readonly clave: string;
+  readonly desc: string;
+  readonly enObra: string | null;
+}
+
+export interface PartidaDeFuente {
+  readonly clave: string;
+  readonly desc: string;
+  readonly und: string;
+  readonly plantilla?: unknown;
+  readonly forma: FormaPlanilla;
+  /** Alguna de sus filas entra con medidas, que solo valen en una planilla de su misma forma. */
+  readonly conMedidas: boolean;
+  /** Del más externo al que la contiene. */
+  readonly titulos: readonly TituloDeFuente[];
+}
+
+export interface Destino {
+  readonly cod: string;
+  /** El grupo que separa lo importado de las filas que la partida ya tenía. */
+  grupo(): string | null;
+}
+
+type Editable<F> = { -readonly [C in keyof F]: F[C] };
+
+export const recortar = (dato: string, largo = 200): string => dato.slice(0, largo);
+const varias = (n: number, uno: string): string => `${n} ${uno}${n === 1 ? "" : "s"}`;
+
+export class EdicionImportada {
+  readonly sp: string;
+  /** Las de la obra con lo que la importación ya les cambió. */
+  readonly #partidas: Editable<FilaPartida>[];
+  readonly #metrados: readonly FilaMetrado[];
+  readonly #decisiones: Pedido;
+  readonly #reemplazar: boolean;
+  readonly #nuevas: FilaParcial[] = [];
+  readonly #cambios = new Map<string, FilaParcial>();
+  readonly #filas: FilaParcial[] = [];
+  readonly #borrar = new Set<string>();
+  readonly #titulos = new Map<string, string>();
+  #ord: number;
+  #partidasNuevas = 0;
+  #usadas = 0;
+
+  constructor(
+    readonly sesion: ObraSesion,
+    readonly nombre: string,
+    { subp, decisiones, existentes }: Pedido,
+  ) {
+    this.sp = subpDeImportacion(sesion, subp);
+    this.#partidas = sesion.db.listado<string>("partidas").map(fila => ({ ...fila }));
+    this.#metrados = sesion.db.listado<string>("metrados");
+    this.#decisiones = esRegistro(decisiones) ? decisiones : {};
+    this.#reemplazar = existentes === "reemplazar";
+    this.#ord = this.#metrados.reduce((mayor, { ord }) => Math.max(mayor, ord), 0);
+  }
+
+  get partidas(): readonly FilaPartida[] {
+    return delSubp(this.#partidas, this.sp);
+  }
+
+  // ——— A qué partida va cada una ———
+
+  /** Nulo cuando el usuario decidió no importarla. */
+  destino(partida: PartidaDeFuente, sugerido: DestinoImportado): Destino | null {
+    const decision = texto(this.#decisiones[partida.clave]);
+    if (sugerido.tipo === "posible" && decision === "")
+      throw new ErrorUsuario(
+        `Confirme el destino de «${partida.desc || partida.clave}»: se parece a la partida ${sugerido.cod} de la obra, pero no es igual. Elija esa partida, «Crear como partida nueva» o «No importar».`,
+      );
+    const elegido = decision || (sugerido.tipo === "nueva" ? "nueva" : `usar:${sugerido.cod}`);
+    if (elegido === "omitir") return null;
+    if (elegido === "nueva") return this.#crear(partida);
+    if (!elegido.startsWith("usar:")) throw new ErrorUsuario("Decisión de importación no válida.");
+    const cod = elegido.slice("usar:".length);
+    const existente = this.#partidas.find(fila => esPartida(fila) && clave(fila.cod) === clave(cod));
+    if (!existente) throw new ErrorUsuario(`La partida ${cod} no existe en la obra.`);
+    return this.#usar(existente, partida);
+  }
+
+  #crear({ desc, und, plantilla, titulos }: PartidaDeFuente): Destino {
+    const cod = siguienteCodigo(this.#partidas);
+    this.#agregar(this.#tituloDe(titulos), {
+      tipo: "Partida",
+      cod,
+      desc: desc || "Partida importada",
+      und: und || null,
+      plantilla: texto(plantilla) || null,
+    });
+    this.#partidasNuevas++;
+    return { cod, grupo: () => null };
+  }
+
+  #usar(partida: Editable<FilaPartida>, { desc, forma, conMedidas }: PartidaDeFuente): Destino {
+    const cod = texto(partida.cod);
+    const suyas = this.#metrados.filter(({ id, par }) => clave(par) === clave(cod) && !this.#borrar.has(id));
+    if (this.#reemplazar) for (const { id } of suyas) this.#borrar.add(id);
+    const quedan = this.#reemplazar ? [] : suyas;
+    const suForma = formaPartida(partida, quedan);
+    if (conMedidas && forma !== suForma)
+      throw new ErrorUsuario(
+        `«${desc}»: sus filas son ${NOMBRE_FORMA[forma]} y la partida ${cod} de esta obra usa la planilla ${NOMBRE_FORMA[suForma]}. Elija otra partida, «Crear como partida nueva» o cambie la planilla de ${cod}.`,
+      );
+    this.#usadas++;
+    const plantilla = plantillaAFijar(partida, quedan);
+    if (plantilla) this.#cambiar(partida, { plantilla });
+    let teniaFilas = quedan.length > 0;
+    if (!vacio(partida.metd)) {
+      const directo = numero(partida.metd);
+      if (!this.#reemplazar && directo !== null) {
+        const antes = { elem: "Metrado directo", cdir: directo, sust: "Antes en Partidas y APU" };
+        this.escribir({ par: cod, tipo: "Fila", ...antes });
+        teniaFilas = true;
+      }
+      this.#cambiar(partida, { metd: null });
+    }
+    let grupo: string | null = null;
+    const elem = recortar(`Importado: ${this.nombre}`);
+    return {
+      cod,
+      grupo: () => (teniaFilas ? (grupo ??= this.escribir({ par: cod, tipo: "Grupo", elem })) : null),
+    };
+  }
+
+  #cambiar(partida: Editable<FilaPartida>, campos: Partial<Editable<FilaPartida>>): void {
+    Object.assign(partida, campos);
+    this.#cambios.set(partida.id, { ...this.#cambios.get(partida.id), ...campos, id: partida.id });
+  }
+
+  /** Una partida nueva cuelga del título de la obra que le corresponde; los que faltan se crean. */
+  #tituloDe(titulos: readonly TituloDeFuente[]): FilaPartida | null {
+    const enObra = titulos.findLastIndex(titulo => titulo.enObra !== null);
+    let padre: FilaPartida | null = null;
+    for (const titulo of titulos.slice(Math.max(0, enObra))) {
+      const id = titulo.enObra ?? this.#titulos.get(titulo.clave);
+      const existente: FilaPartida | undefined = this.#partidas.find(fila => fila.id === id);
+      padre = existente ?? this.#agregar(padre, { tipo: "Título", desc: titulo.desc || "IMPORTADO" });
+      this.#titulos.set(titulo.clave, padre.id);
+    }
+    return padre;
+  }
+
+  #agregar(padre: FilaPartida | null, campos: Partial<Editable<FilaPartida>>): FilaPartida {
+    const fila = {
+      ...campos,
+      id: randomUUID(),
+      item: siguienteItem(this.partidas, texto(padre?.item)),
+      ord: ordTrasTitulo(this.partidas, padre, this.#partidas),
+      ...(this.sp === "" ? {} : { subp: this.sp }),
+    };
+    this.#partidas.push(fila);
+    this.#nuevas.push(fila);
+    return fila;
+  }
+
+  // ——— Filas de metrado ———
+
+  /** Añade una fila al final y da su id. */
+  escribir(fila: FilaParcial): string {
+    const id = fila.id ?? randomUUID();
+    this.#ord = Math.floor(this.#ord) + 1;
+    this.#filas.push({ ...fila, id, ord: this.#ord });
+    return id;
+  }
+
+  terminar(): ResultadoImportacion {
+    if (this.#filas.length === 0 && this.#partidasNuevas === 0)
+      throw new ErrorUsuario("No hay filas para importar con las opciones elegidas.");
+    const medidas = this.#filas.filter(({ tipo }) => tipo !== "Grupo");
+    const quedan = this.#metrados.filter(({ id }) => !this.#borrar.has(id));
+    const refs = referenciasNuevas(quedan, medidas.length);
+    const conRef = new Map(medidas.map((fila, i) => [fila, refs[i]!]));
+    const filas = this.#filas.map(fila => ({ ...fila, ref: conRef.get(fila) ?? null }));
+    this.sesion.editarVarias(`Importar metrados de ${this.nombre}`, [
+      { tabla: "partidas", filas: [...this.#nuevas, ...this.#cambios.values()] },
+      { tabla: "metrados", filas, borrar: [...this.#borrar] },
+    ]);
+    return this.#contar(medidas.length);
+  }
+
+  #contar(filas: number): ResultadoImportacion {
+    const nuevas = this.#partidasNuevas;
+    const partidas = nuevas + this.#usadas;
+    const borradas = this.#borrar.size;
+    const sinApu = nuevas > 0 ? ` (${varias(nuevas, "nueva")}, sin APU)` : "";
+    const reemplazo =
+      borradas === 0 ? "" : borradas === 1 ? "; se reemplazó 1 fila" : `; se reemplazaron ${borradas} filas`;
+    const mensaje = `Importado de ${this.nombre}: ${varias(partidas, "partida")}${sinApu} y ${varias(filas, "fila")}${reemplazo}. Ctrl+Z deshace la importación.`;
+    return { partidas, nuevas, filas, borradas, mensaje };
+  }
+}
