@@ -95,6 +95,9 @@ it("si el navegador muere a media edición, la ventana vuelve con todo lo hecho"
       ESPERA,
     )
     .toBe("A — Marevia");
+  await expect
+    .poll(() => enPagina<string>(ventana, "document.body.innerText"), ESPERA)
+    .toContain("Lo que había hecho está guardado.");
   expect(await clienteGuardado(ruta)).toBe("MTC");
   expect(await enPagina(ventana, `vantrel.invoke("obra:estado")`)).toMatchObject({
     data: { abierta: true, ruta, sucio: false },

@@ -213,6 +213,6 @@ export function normalizarTablaAcero(dada: unknown): TablaRevisada {
 
 // ——— Las filas de acero que ve el motor ———
 
-export const ID_ACERO = "acero~";
+const ID_ACERO = "acero~";
 /** El id de la fila que reúne las barras de un diámetro en una partida. */
 export const idAcero = (par: string, clave: string): string => `${ID_ACERO}${par}~${clave}`;

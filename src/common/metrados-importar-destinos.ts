@@ -29,7 +29,6 @@ function semejanza(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
   for (const palabra of a) if (b.has(palabra)) comunes++;
   return comunes / (a.size + b.size - comunes);
 }
-export const parecido = (a: string, b: string): number => semejanza(palabras(a), palabras(b));
 
 interface Candidata {
   readonly fila: FilaPartida;

@@ -3,7 +3,7 @@ import { r2 } from "@marevia/shared/round";
 import type { Dimension, FormaPlanilla } from "./metrados-planilla";
 
 /** Una cantidad concuerda con la de la planilla si difieren en esto o menos. */
-export const TOL = 0.011;
+const TOL = 0.011;
 export const concuerdan = (a: number, b: number): boolean => Math.abs(Math.abs(a) - Math.abs(b)) <= TOL;
 
 /** Las cifras de una fila como se leyeron, con su signo. */

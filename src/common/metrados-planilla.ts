@@ -49,7 +49,7 @@ const MEDIDAS_FORMA: Readonly<Record<FormaPlanilla, readonly Dimension[]>> = {
   cant: [],
 };
 /** "Medidas" depende además de la unidad. */
-export const PLANTILLA_FORMA: ReadonlyMap<unknown, FormaPlanilla> = new Map([
+const PLANTILLA_FORMA: ReadonlyMap<unknown, FormaPlanilla> = new Map([
   ["Secciones", "secc"],
   ["Acero", "acero"],
   ["Cantidad", "cant"],

@@ -85,7 +85,8 @@ export function crearCuadros(responder: (respuesta: RespuestaCuadro) => void) {
         propio.className = "principal";
         propio.autofocus = nombre === undefined;
       }
-      pie.append(propio);
+      // Como en las ventanas de la página: cancelar primero y la acción al final.
+      pie.prepend(propio);
     });
     seccion.append(pie);
     anfitrion.attachShadow({ mode: "closed" }).append(elemento("style", ESTILO), seccion);

@@ -1,5 +1,6 @@
 // De una columna de la grilla a lo que la hoja necesita para dibujarla.
 
+import { MOTIVO_REVISAR } from "../../common/valor-motivo";
 import { columnaEditable, esTipoNumerico } from "./celda";
 import { medir, medirDatos, medirMayor } from "./medidas";
 import { ANCHO_MIN_COLUMNA, type ColumnaGrilla, type FilaGrilla } from "./tipos";
@@ -25,7 +26,7 @@ export interface ColumnaDibujada {
 const MINIMO_CRECE = 200;
 const MAXIMO_CRECE = 460;
 const ANCHO = 100;
-const RELLENO = 11;
+export const RELLENO = 11;
 const LETRA_TITULO = 11;
 // Un título en más líneas alargaría el encabezado; las palabras no lo parten en líneas iguales.
 const LINEAS_TITULO = 2.4;
@@ -59,11 +60,11 @@ export function columnaDibujada(
 ): ColumnaDibujada {
   const { campo, tipo, ayuda, crecer = false } = columna;
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
-  const dato = medirDatos(columna, filas) * letra + RELLENO;
+  // Al escribir, un estado pasa de «OK» a «Revisar», y su columna no se mueve.
+  const cambiante = tipo === "estado" ? medir(MOTIVO_REVISAR) : 0;
+  const dato = Math.max(medirDatos(columna, filas), cambiante) * letra + RELLENO;
   const exacto = esTipoNumerico(tipo) || tipo === "codigo" || tipo === "fecha" || tipo === "fechahora";
-  // Un estado cambia mientras se escribe, y su columna no: el lugar del más largo se guarda desde el principio.
-  const texto = tipo === "estado" ? Math.max(dato, preferido) : dato;
-  const entero = exacto ? dato : Math.min(texto, crecer ? MAXIMO_CRECE : TEXTO_LARGO);
+  const entero = exacto ? dato : Math.min(dato, crecer ? MAXIMO_CRECE : TEXTO_LARGO);
   const palabra = medirMayor(titulo.split(/\s+/));
   const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO + 1;
   const justo = Math.max(rotulo, crecer ? MINIMO_CRECE : exacto ? dato : Math.min(entero, TEXTO_CORTO));

@@ -1,16 +1,15 @@
 // Une los datos de una grilla con su hoja: la selección sigue a sus filas, y ningún refresco
 // interrumpe lo que se está escribiendo.
 
-import { formatoNumero } from "../nucleo/formato";
 import { registrarPendiente } from "../nucleo/pendientes";
 import { celdaEditable, columnaEditable, escribirCelda, textoCelda } from "./celda";
-import { columnaDibujada } from "./columna-dibujada";
+import { columnaDibujada, RELLENO } from "./columna-dibujada";
 import { DatosGrilla } from "./datos";
 import { crear } from "./dom";
 import type { EditorCelda } from "./editor";
-import { sumarColumna } from "./filas";
+import { textoTotal } from "./filas";
 import { lugarDe, type Posicion } from "./lugar";
-import { altoMemo } from "./medidas";
+import { altoMemo, medir } from "./medidas";
 import { type Celda, Eleccion, limitesDe, type Rango, unaCelda } from "./seleccion";
 import { type ApiGrilla, EVENTO_BUSCAR, type FilaGrilla, ID_FILA_NUEVA, type PropsGrilla } from "./tipos";
 import { type CeldaDibujada, type FilaDibujada, type Modelo, Widget } from "./widget";
@@ -39,6 +38,8 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   editor: EditorCelda | null = null;
   private readonly eleccion = new Eleccion();
   private firma = "";
+  /** Alto de letra, en píxeles. */
+  private letra = 13;
   private porRevelar: string | null = null;
   /** Donde se dejó la grilla, hasta que tenga filas. */
   private porRetomar: Posicion | null = null;
@@ -127,10 +128,11 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     }
   }
 
-  /** El de una pantalla recién abierta es de su primera grilla. */
+  /** El de una pantalla recién abierta es de su primera grilla, si se ve sin desplazarla. */
   private recibirFoco(): void {
     const pantalla = this.raiz.closest(".pantalla");
-    if (pantalla !== null && document.activeElement === pantalla) this.enfocar();
+    const aLaVista = this.raiz.getBoundingClientRect().top < window.innerHeight;
+    if (pantalla !== null && document.activeElement === pantalla && aLaVista) this.enfocar();
   }
 
   private recordarLugar(): void {
@@ -167,7 +169,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     widget.fijarFilas(this.altos());
     widget.encabezado.fijarTotales(
       datos.columnas.map(({ campo, total, dec }) =>
-        total ? formatoNumero(sumarColumna(campo, datos.filas, dec), dec) : undefined,
+        total ? textoTotal(campo, datos.filas, dec) : undefined,
       ),
     );
     this.escribirVacio();
@@ -202,7 +204,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
 
   private fijarColumnas(): void {
     const { datos, widget } = this;
-    const letra = Number.parseFloat(getComputedStyle(this.raiz).fontSize);
+    const letra = (this.letra = Number.parseFloat(getComputedStyle(this.raiz).fontSize));
     const columnas = datos.columnas.map(columna =>
       columnaDibujada(columna, datos.editable, datos.rotulo(columna.titulo), datos.props.filas, letra),
     );
@@ -312,7 +314,14 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     const columna = this.datos.columnas[col]!;
     const bloqueada =
       this.datos.editable && columna.editableEn && columnaEditable(columna) && !celdaEditable(columna, fila);
-    return { ...escribirCelda(columna, fila, this.datos.regimen), bloqueada };
+    const escrita = escribirCelda(columna, fila, this.datos.regimen);
+    return { ...escrita, ...(columna.tipo === "estado" && this.enSuAncho(escrita.texto, col)), bloqueada };
+  }
+
+  /** Un estado que no cabe dice entera su primera palabra: «Revisar», y no «Revisar: rec…». */
+  private enSuAncho(texto: string, col: number): Pick<CeldaDibujada, "texto" | "globo"> {
+    const cabe = medir(texto) * this.letra + RELLENO <= this.widget.encabezado.ancho(col);
+    return cabe ? { texto } : { texto: texto.split(":", 1)[0]!, globo: texto };
   }
 
   // Selección

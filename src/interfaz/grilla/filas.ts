@@ -2,7 +2,8 @@
 
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import { esSintetica } from "../../common/agrupar";
-import { esNumeroFinito } from "../../common/valor-motivo";
+import { esErrorMotor, esNumeroFinito, MOTIVO_REVISAR, motivoFila } from "../../common/valor-motivo";
+import { formatoNumero } from "../nucleo/formato";
 import { estaVacio, textoCelda } from "./celda";
 import { type ValoresEnCurso, valoresPorMostrar } from "./guardado";
 import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
@@ -64,3 +65,13 @@ export const sumarColumna = (campo: string, filas: readonly FilaGrilla[], dec = 
     const valor = fila[campo];
     return esNumeroFinito(valor) && !esSintetica(fila) ? suma + roundHalfAwayFromZero(valor, dec) : suma;
   }, 0);
+
+const porRevisar = (campo: string) => (fila: FilaGrilla) =>
+  !esSintetica(fila) &&
+  (esErrorMotor(fila[campo]) || fila[campo] === MOTIVO_REVISAR) &&
+  // Los índices de los meses que vienen siempre faltan: lo ya valorizado sí se suma.
+  motivoFila(fila) === MOTIVO_REVISAR;
+
+/** El total de una columna. Con una cifra por revisar no es el total: se dice eso. */
+export const textoTotal = (campo: string, filas: readonly FilaGrilla[], dec = 2): string =>
+  filas.some(porRevisar(campo)) ? MOTIVO_REVISAR : formatoNumero(sumarColumna(campo, filas, dec), dec);

@@ -10,6 +10,8 @@ import { type Celda, limitesDe, type Rango } from "./seleccion";
 
 export interface CeldaDibujada extends TextoCelda {
   bloqueada?: boolean;
+  /** El texto entero, si en la celda no cabe. */
+  globo?: string;
 }
 
 export interface FilaDibujada {
@@ -245,8 +247,9 @@ export class Widget {
         if (celda.textContent !== numero) celda.textContent = numero;
         continue;
       }
-      const { texto, clase: estado, bloqueada = false } = this.modelo.celda(fila, col);
+      const { texto, clase: estado, bloqueada = false, globo = "" } = this.modelo.celda(fila, col);
       if (celda.textContent !== texto) celda.textContent = texto;
+      if (celda.title !== globo) celda.title = globo;
       if (estado) celda.dataset.est = estado;
       else delete celda.dataset.est;
       const enRango = elegida && col >= l.izquierda && col <= l.derecha;

@@ -218,7 +218,7 @@ export function configurarGrafico({
     },
     ...(horizontal && {
       afterFit: (eje: { width: number }) => {
-        eje.width = ANCHO_ROTULO + 10;
+        eje.width = ANCHO_ROTULO + 18;
       },
     }),
   };

@@ -49,7 +49,7 @@ export const ICONOS: Readonly<Record<string, string>> = {
   grafico: "M2.9 13.6V9.4M6.3 13.6V5.7M9.7 13.6V7.8M13.1 13.6V2.8",
   escudo: "M8 1.8l5.2 1.9v4c0 3-2 5.2-5.2 6.5-3.2-1.3-5.2-3.5-5.2-6.5v-4zM5.6 8l1.7 1.7 3.1-3.4",
   menu: "M2 3h12v10H2zM6.2 3v10",
-  compactar: "M3 4.4h10M3 8h10M3 11.6h10",
+  compactar: "M3 8h10M8 1.5v4M6 3.7l2 2 2-2M8 14.5v-4M6 12.3l2-2 2 2",
   casco: "M1.8 11.9h12.4M3.2 11.9v-1.7a4.8 4.8 0 0 1 9.6 0v1.7M6.3 8.6V5.1h3.4v3.5",
   regla: "M1.6 5.4h12.8v5.2H1.6zM4.5 5.4v2.6M7.1 5.4v1.7M9.7 5.4v2.6M12.2 5.4v1.7",
   calendario: "M2.5 3.5h11v10.1h-11zM2.5 6.8h11M5.3 2v2.7M10.7 2v2.7",

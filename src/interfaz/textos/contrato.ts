@@ -49,4 +49,4 @@ export const campoModificacion = (clave: string): DefCampo => fieldOf("modificac
 export const campoFechaContrato: DefCampo = fieldOf("contrato", "fecha")!;
 
 /** La vista de Avances elegida por última vez; dura lo que la página. */
-export const vistaAvancesRecordada = { actual: "periodo" };
+export const vistaAvancesRecordada: { actual: "periodo" | "registros" } = { actual: "periodo" };

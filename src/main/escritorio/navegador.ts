@@ -28,7 +28,8 @@ const ARGUMENTOS = [
   "--password-store=basic",
   "--use-mock-keychain",
   "--disable-component-update",
-  "--disable-features=Translate",
+  // Las tres últimas abrirían dos procesos más por ventana, para una barra de direcciones que nadie ve.
+  "--disable-features=Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup",
   "--lang=es-PE",
   // Una ventana minimizada también debe poder guardar lo pendiente a tiempo.
   "--disable-background-timer-throttling",

@@ -13,6 +13,9 @@ interface EntornoVentana extends EntornoPagina {
   alFallar(error: unknown): void;
 }
 
+const TRAS_CAIDA =
+  "El navegador se cerró de golpe y Marevia volvió a abrir la ventana. Lo que había hecho está guardado.";
+
 /** Parte de la ventana que debe quedar a la vista para poder arrastrarla. */
 const ASIDERO = 80;
 
@@ -111,6 +114,10 @@ export class VentanaNavegador extends Sucesos<SucesosVentana> implements Ventana
   reabrir(): void {
     this.pagina.desconectar();
     this.pagina.recargar();
+    const terminar = this.pagina.al("cargada", () => {
+      terminar();
+      this.pagina.enviar("aviso", { tipo: "info", texto: TRAS_CAIDA });
+    });
   }
 
   async #consultarCierre(): Promise<boolean> {

@@ -35,6 +35,7 @@ export interface MetasLean {
   disponible: { partidasConMetrado: number; capitulos: number; recursosMo: number; recursosEq: number };
 }
 
+const esPartida = ({ tipo }: Fila<"partidas">): boolean => tipo === "Partida";
 const positivo = (v: unknown): number => Math.max(0, numero(v) ?? 0);
 export const enUso = ({ estado }: { readonly estado: unknown }): boolean =>
   texto(estado) === "" || estado === "Aprobado";
@@ -59,101 +60,100 @@ function aporteDe(linea: Fila<"apu">, partida: Fila<"partidas">, horas: Horas): 
 const porCodigo = <F extends { readonly cod: unknown }>(filas: readonly F[]): ReadonlyMap<string, F> =>
   new Map(filas.filter(({ cod }) => texto(cod) !== "").map(fila => [clave(fila.cod), fila]));
 
-function calcular(sesion: ObraSesion, r: ResultadoMotor | null): MetasLean {
-  const { db } = sesion;
-  const recursos = porCodigo(db.listado("recursos"));
-  const filas = db.listado("partidas");
-  const partidas = porCodigo(filas.filter(({ tipo }) => tipo === "Partida"));
-  const enContrato = porCodigo(db.listado("contrato").filter(enUso));
-  const titulos = filas.filter(
-    f => f.tipo === "Título" && texto(f.item) !== "" && !texto(f.item).includes("."),
-  );
-  const capitulos = new Map(titulos.map(f => [texto(f.item), texto(f.desc) || texto(f.item)]));
-  const calculadas = new Map(r?.partidas.map(p => [p.id, p]));
-  const aportes = new Map(r?.apu.map(a => [a.id, a]));
+type PorUnidad = Readonly<Record<Horas, ReadonlyMap<string, number>>>;
 
-  const porUnidad = { hh: new Map<string, number>(), hm: new Map<string, number>() };
+function horasPorUnidad({ db }: ObraSesion, r: ResultadoMotor | null): PorUnidad {
+  const recursos = porCodigo(db.listado("recursos"));
+  const partidas = porCodigo(db.listado("partidas").filter(esPartida));
+  const calculadas = new Map(r?.apu.map(a => [a.id, a]));
+  const horas = { hh: new Map<string, number>(), hm: new Map<string, number>() };
+  const sumar = (clase: Horas | null, cod: string, aporte: number) => {
+    if (clase && aporte > 0) horas[clase].set(cod, (horas[clase].get(cod) ?? 0) + aporte);
+  };
   for (const linea of db.listado("apu")) {
     const cod = clave(linea.par);
-    if (cod === "") continue;
-    const calculada = aportes.get(linea.id);
+    const calculada = calculadas.get(linea.id);
+    const aporte = positivo(calculada?.aporte);
+    if (aporte > 0) {
+      sumar(claseHoras(calculada!.tipo, calculada!.und), cod, aporte);
+      continue;
+    }
     const recurso = recursos.get(clave(linea.rec));
     const partida = partidas.get(cod);
-    let aporte = positivo(calculada?.aporte);
-    let horas: Horas | null = null;
-    if (aporte > 0) horas = claseHoras(calculada!.tipo, calculada!.und);
-    else if (recurso && partida) {
-      horas = claseHoras(recurso.tipo, recurso.und);
-      if (horas) aporte = aporteDe(linea, partida, horas);
-    }
-    if (horas && aporte > 0) porUnidad[horas].set(cod, (porUnidad[horas].get(cod) ?? 0) + aporte);
+    const clase = recurso ? claseHoras(recurso.tipo, recurso.und) : null;
+    if (clase && partida) sumar(clase, cod, aporteDe(linea, partida, clase));
   }
+  return horas;
+}
+
+type Propio = Pick<MetaPartida, "und" | "metrado" | "rend" | "jor" | "enContrato">;
+type Fuente = { readonly [C in "cod" | "item" | "desc"]?: unknown };
+
+function metaDe(
+  { cod, item, desc }: Fuente,
+  { metrado: sinRedondear, ...propio }: Propio,
+  horas: PorUnidad,
+  capitulos: ReadonlyMap<string, string>,
+): MetaPartida {
+  const cap = texto(item).split(".")[0] || "01";
+  const metrado = redondear(sinRedondear);
+  const hhUnit = redondear(horas.hh.get(clave(cod)) ?? 0);
+  const hmUnit = redondear(horas.hm.get(clave(cod)) ?? 0);
+  return {
+    cod: texto(cod),
+    item: texto(item),
+    desc: texto(desc) || texto(cod),
+    ...propio,
+    metrado,
+    hhUnit,
+    hmUnit,
+    hhTotal: redondear(metrado * hhUnit),
+    hmTotal: redondear(metrado * hmUnit),
+    cap,
+    capNombre: capitulos.get(cap) ?? `Capítulo ${cap}`,
+  };
+}
+
+function calcular(sesion: ObraSesion, r: ResultadoMotor | null): MetasLean {
+  const { db } = sesion;
+  const contrato = db.listado("contrato");
+  const enContrato = porCodigo(contrato.filter(enUso));
+  const filas = db.listado("partidas");
+  const titulos = filas.filter(({ tipo, item }) => tipo === "Título" && /^[^.]+$/.test(texto(item)));
+  const capitulos = new Map(titulos.map(f => [texto(f.item), texto(f.desc) || texto(f.item)]));
+  const calculadas = new Map(r?.partidas.map(p => [p.id, p]));
+  const horas = horasPorUnidad(sesion, r);
 
   const metas: Record<string, MetaPartida> = {};
-  const agregar = (
-    cod: unknown,
-    datos: Pick<MetaPartida, "und" | "rend" | "jor" | "enContrato">,
-    m: number,
-    f: {
-      readonly item?: unknown;
-      readonly desc?: unknown;
-    },
-  ) => {
-    const item = texto(f.item);
-    const cap = item.split(".")[0] || "01";
-    const metrado = redondear(m);
-    const hhUnit = redondear(porUnidad.hh.get(clave(cod)) ?? 0);
-    const hmUnit = redondear(porUnidad.hm.get(clave(cod)) ?? 0);
-    metas[clave(cod)] = {
-      cod: texto(cod),
-      item,
-      desc: texto(f.desc) || texto(cod),
-      und: datos.und,
-      metrado,
-      rend: datos.rend,
-      jor: datos.jor,
-      hhUnit,
-      hmUnit,
-      hhTotal: redondear(metrado * hhUnit),
-      hmTotal: redondear(metrado * hmUnit),
-      cap,
-      capNombre: capitulos.get(cap) ?? `Capítulo ${cap}`,
-      enContrato: datos.enContrato,
-    };
-  };
-  for (const [cod, partida] of partidas) {
-    const contrato = enContrato.get(cod);
+  for (const [cod, partida] of porCodigo(filas.filter(esPartida))) {
+    const contratada = enContrato.get(cod);
     const calculada = calculadas.get(partida.id);
-    const metrado = positivo(calculada?.met) || positivo(partida.metd) || positivo(contrato?.cbase);
-    agregar(
-      partida.cod,
-      {
-        und: texto(contrato?.und) || texto(partida.und) || "und",
-        rend: positivo(partida.rend) || null,
-        jor: positivo(calculada?.jore) || positivo(partida.jor) || 8,
-        enContrato: !!contrato,
-      },
-      metrado,
-      partida,
-    );
+    const propio = {
+      und: texto(contratada?.und) || texto(partida.und) || "und",
+      metrado: positivo(calculada?.met) || positivo(partida.metd) || positivo(contratada?.cbase),
+      rend: positivo(partida.rend) || null,
+      jor: positivo(calculada?.jore) || positivo(partida.jor) || 8,
+      enContrato: !!contratada,
+    };
+    metas[cod] = metaDe(partida, propio, horas, capitulos);
   }
-  for (const fila of db.listado("contrato")) {
-    if (texto(fila.cod) === "" || clave(fila.cod) in metas) continue;
-    const und = texto(fila.und) || "und";
-    agregar(fila.cod, { und, rend: null, jor: 8, enContrato: enUso(fila) }, positivo(fila.cbase), fila);
+  for (const [cod, fila] of porCodigo(contrato)) {
+    if (cod in metas) continue;
+    const propio = { und: texto(fila.und) || "und", metrado: positivo(fila.cbase), rend: null, jor: 8 };
+    metas[cod] = metaDe(fila, { ...propio, enContrato: enUso(fila) }, horas, capitulos);
   }
 
   const conMetrado = Object.values(metas).filter(({ metrado }) => metrado > 0).length;
-  const deTipo = (tipo: string) =>
-    db.listado("recursos").filter(recurso => recurso.tipo === tipo && recurso.und !== "%MO").length;
-  const fichas = leerEquiposHm(sesion).filter(f => texto(f.codigo) !== "" && !recursos.has(clave(f.codigo)));
+  const recursos = db.listado("recursos").filter(({ und }) => und !== "%MO");
+  const codigos = porCodigo(db.listado("recursos"));
+  const fichas = leerEquiposHm(sesion).filter(f => texto(f.codigo) !== "" && !codigos.has(clave(f.codigo)));
   return fijar({
     metasPartida: metas,
     disponible: {
       partidasConMetrado: conMetrado,
       capitulos: capitulos.size || (conMetrado > 0 ? 1 : 0),
-      recursosMo: deTipo("Mano de obra"),
-      recursosEq: deTipo("Equipo") + fichas.length,
+      recursosMo: recursos.filter(({ tipo }) => tipo === "Mano de obra").length,
+      recursosEq: recursos.filter(({ tipo }) => tipo === "Equipo").length + fichas.length,
     },
   });
 }

@@ -1,5 +1,5 @@
 // El contenido de los bloques insertados, medido con la escala de cada inserción.
-import type { EntidadDxf, MedidaDxf } from "./dxf-medir";
+import { type EntidadDxf, type MedidaDxf, situar } from "./dxf-medir";
 import { ErrorPlano } from "./error-plano";
 
 export interface InsercionDxf {
@@ -107,15 +107,12 @@ export function* explotar(explosion: Explosion): Generator<undefined, number> {
     for (const [k, { id: propio, capa: suya, medida }] of bloque.entidades.entries()) {
       const id = `${copia.id}/${propio || `e${k + 1}`}`;
       const capa = heredada(suya, copia);
-      const area = medida.area * copia.area;
-      if (uniforme) {
-        entidades.push({ ...medida, longitud: medida.longitud * copia.largo, area, id, capa, enBloque });
-        continue;
+      if (!uniforme) {
+        noUniformes++;
+        if (medida.medida !== "superficie") continue;
       }
-      noUniformes++;
-      if (medida.medida === "superficie") {
-        entidades.push({ ...medida, longitud: 0, area, id, capa, enBloque, soloArea: true });
-      }
+      const soloArea = uniforme ? undefined : true;
+      entidades.push(situar(medida, { id, capa, enBloque, soloArea, escala: copia }));
     }
     yield* insertar(bloque.inserciones, profundidad + 1, copia);
   }

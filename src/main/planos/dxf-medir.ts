@@ -24,7 +24,8 @@ export interface MedidaDxf {
   readonly longitud: number;
   readonly area: number;
   readonly cantidad: number;
-  readonly huellaGeom?: string;
+  /** Igual en dos entidades dibujadas una encima de la otra. Se olvida cuando ya se avisó de ellas. */
+  huellaGeom?: string;
   readonly bloque?: string;
   readonly atributos?: Readonly<Record<string, string>>;
 }
@@ -36,6 +37,32 @@ export interface EntidadDxf extends MedidaDxf {
   /** Su inserción estira el bloque en un solo sentido: la longitud ya no vale. */
   readonly soloArea?: true;
 }
+
+interface Lugar extends Pick<EntidadDxf, "id" | "capa" | "enBloque" | "soloArea"> {
+  /** Cuánto agranda la inserción del bloque. */
+  readonly escala?: { readonly largo: number; readonly area: number };
+}
+const TAL_CUAL = { largo: 1, area: 1 };
+
+/** Nombra cada campo: con cientos de miles de entidades, copiar el objeto entero cuesta más que medirlas. */
+export const situar = (
+  { tipo, medida, longitud, area, cantidad, huellaGeom, bloque, atributos }: MedidaDxf,
+  { id, capa, enBloque, soloArea, escala = TAL_CUAL }: Lugar,
+): EntidadDxf => ({
+  id,
+  capa,
+  tipo,
+  medida,
+  longitud: soloArea ? 0 : longitud * escala.largo,
+  area: area * escala.area,
+  cantidad,
+  huellaGeom,
+  bloque,
+  atributos,
+  enBloque,
+  soloArea,
+});
+
 interface Omision {
   readonly omitida: string;
 }
@@ -79,7 +106,7 @@ function medida(
     longitud,
     area: area ?? 0,
     cantidad: 1,
-    ...(huella !== null && { huellaGeom: huella }),
+    huellaGeom: huella ?? undefined,
   };
 }
 

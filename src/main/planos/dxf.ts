@@ -1,6 +1,6 @@
 // Lee un dibujo DXF: lo que se puede medir en el espacio modelo y la cuenta de lo que no.
 import { type BloqueDxf, explotar, type InsercionDxf, referenciasExternas } from "./dxf-bloques";
-import { type EntidadDxf, type Medicion, type MedidaDxf, medir } from "./dxf-medir";
+import { type EntidadDxf, type Medicion, type MedidaDxf, medir, situar } from "./dxf-medir";
 import { pares } from "./dxf-texto";
 import { num, numero, type Par, textoDxf, valor } from "./dxf-valores";
 import { deCorrido } from "./en-tramos";
@@ -227,7 +227,7 @@ class Recorrido {
   #alModelo({ tipo, registro }: Compuesto, medida: MedidaDxf): void {
     const id = identificador(registro) || `E${this.entidades.length + 1}`;
     const capa = this.#capa(registro);
-    this.entidades.push({ ...medida, id, capa });
+    this.entidades.push(situar(medida, { id, capa }));
     if (INSERCIONES.includes(tipo)) {
       this.inserciones.push(this.#insercion(id, capa, registro, medida.cantidad));
     }

@@ -105,7 +105,7 @@ export function medirElemento(
   // El diámetro escrito puede ser el exterior, con las corrugas: el peso declarado no engaña.
   const { longitud } = cantidades;
   return sueltas.peso && longitud
-    ? { cantidades, fuente, kgm: sueltas.peso / longitud }
+    ? { cantidades, fuente, kgm: Math.round((sueltas.peso / longitud) * 1e6) / 1e6 }
     : { cantidades, fuente };
 }
 

@@ -17,6 +17,7 @@ import { cuerpoExpedienteCostos } from "./informes/expediente-costos";
 import { cuerpoFichas } from "./informes/fichas";
 import { pdfGarantias } from "./informes/garantias";
 import { pdfGastosGenerales } from "./informes/gastos";
+import { indicadoresContractuales } from "./informes/indicadores-contractuales";
 import { pdf08a, pdf12b, pdfInfobras } from "./informes/infobras";
 import { informe } from "./informes/informe";
 import { pdfInformeSupervisor } from "./informes/informe-supervisor";
@@ -70,7 +71,7 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   cierre: cuerpoCierre,
   liquidacion: c => liquidacion({ liquidacion: liquidacionPresentada(c.resultado()) }, c.moneda),
   resultado_interno: c => resultadoInterno({ liquidacion: liquidacionPresentada(c.resultado()) }, c.moneda),
-  informe: c => informe(c.resultado()),
+  informe: c => informe(c.resultado(), indicadoresContractuales(c.sesion, c.resultado(), c.hoy)),
   cuaderno: cuerpoCuaderno,
   revision: c => pdfRevision(c.sesion, c.resultado(), c.hoy),
   registro: c => pdfRegistro(c.sesion, c.opciones),

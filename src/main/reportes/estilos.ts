@@ -15,6 +15,8 @@ export const MARGEN_LATERAL = "11mm";
 
 export const estilosPagina = (horizontal: boolean): string => `
 @page { size: A4 ${horizontal ? "landscape" : "portrait"}; margin: 15.5mm ${MARGEN_LATERAL} 14.5mm ${MARGEN_LATERAL}; }
+/* Nadie lo ve en pantalla: dibujarlo ahí antes de imprimir sería hacerlo dos veces. */
+@media screen { body { display: none; } }
 * { box-sizing: border-box; }
 body { margin: 0; font: 8.5pt ${TIPOGRAFIA}; color: ${TEXTO};
   -webkit-print-color-adjust: exact; print-color-adjust: exact; }

@@ -1,6 +1,7 @@
 // Una lista de registros: de cada columna, su título y cómo se escribe el dato de cada fila.
 import { conImpuesto } from "../../common/internacional";
 import { esc } from "./pagina";
+import { junto } from "./piezas";
 
 export interface ColumnaLista<F> {
   titulo: string;
@@ -17,6 +18,10 @@ export const columnas = <F>(
 /** Lo que falta se ve como una raya. */
 export const oRaya = (dato: unknown): string => esc(dato ?? "—");
 
+/** Un código no se parte por su guion. */
+const celdaDeTexto = (dato: unknown): string =>
+  /^\S{1,14}$/.test(String(dato ?? "")) ? junto(dato) : `<td>${esc(dato)}</td>`;
+
 /** `pie` son las filas de los totales, ya armadas. */
 export function lista<F>(cuales: readonly ColumnaLista<F>[], filas: readonly F[], pie = ""): string {
   const cabeza = cuales
@@ -25,7 +30,7 @@ export function lista<F>(cuales: readonly ColumnaLista<F>[], filas: readonly F[]
   const celdas = (fila: F) =>
     cuales
       .map(({ dato, cifra }) =>
-        cifra ? `<td class="n">${cifra(dato(fila))}</td>` : `<td>${esc(dato(fila))}</td>`,
+        cifra ? `<td class="n">${cifra(dato(fila))}</td>` : celdaDeTexto(dato(fila)),
       )
       .join("");
   const cuerpo = filas.map(fila => `<tr>${celdas(fila)}</tr>`).join("");

@@ -12,12 +12,14 @@ import { COBRO_DE_ABRIL, COBRO_DEL_ADELANTO, TRAMITE_DE_ABRIL } from "../../../d
 import { INDICES } from "../../../datos/demo/formula";
 import { GASTOS_GENERALES } from "../../../datos/demo/gastos-generales";
 import { PROYECTO } from "../../../datos/demo/proyecto";
+import { INFORME_DE_ABRIL } from "../../../datos/demo/supervision";
 import type { Registro } from "../../../datos/demo/tipos";
 import type { NombreTabla } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
 import { PuenteMotor } from "../engine/puente";
 import { operarAmpliaciones } from "../servicios/contrato/ampliaciones-operar";
 import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
+import { operarSupervisor } from "../servicios/ejecucion/supervisor";
 import { numero, texto } from "../servicios/filas";
 import { completarIndices } from "../servicios/indices/indices";
 import type { Pedido } from "../servicios/operaciones";
@@ -46,6 +48,7 @@ export function armarDemo(sesion: ObraSesion): void {
   ejecutar(obra);
   aprobarPrograma(obra, PROGRAMA_CONTRACTUAL);
   cerrarAbril(obra);
+  revisarAbril(obra);
   cobrarAbril(obra);
   ampliarPlazo(obra);
   prepararMayo(obra);
@@ -145,6 +148,13 @@ function completarACuenta({ sesion, motor }: Obra, hoy: string, publicadoHasta: 
 function cerrarAbril(obra: Obra): void {
   completarACuenta(obra, "2026-04-30", "202603");
   exigir(obra.motor.cerrarPeriodo(alMediodia("2026-05-04")));
+}
+
+function revisarAbril({ sesion, motor }: Obra): void {
+  const operar = (pedido: Pedido) =>
+    operarSupervisor(sesion, motor.resultado(), texto(INFORME_DE_ABRIL.f_informe), { per: 1, ...pedido });
+  operar({ op: "conforme" });
+  operar({ op: "guardar", campos: INFORME_DE_ABRIL });
 }
 
 function cobrarAbril(obra: Obra): void {

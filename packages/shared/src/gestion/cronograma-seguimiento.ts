@@ -1,9 +1,8 @@
 // Lo ejecutado frente al plan: comprueba lo que se registra y advierte los pronósticos que se alejan. Nunca reprograma.
-import { ErrorUsuario } from "../errores";
 import { calendarioPlan, indiceDesde } from "./cronograma-calendario";
 import { esResumen } from "./cronograma-enlaces";
 import type { DocumentoGestion } from "./modelo";
-import { esFecha } from "./modelo-lectores";
+import { esFecha, rechazar } from "./modelo-lectores";
 import { producidoActividad } from "./modelo-partes";
 import type { ActividadGestion } from "./modelo-tablas";
 
@@ -36,15 +35,12 @@ export function avanceActividad(
 
 export function validarSeguimiento({ actividades, config }: Plan, hoy: string): void {
   const corte = config.fechaEstado || hoy;
-  if (!esFecha(corte) || corte > hoy) throw new ErrorUsuario("La fecha de estado no puede ser futura.");
+  rechazar(!esFecha(corte) || corte > hoy, "La fecha de estado no puede ser futura.");
   for (const a of actividades) validarTarea(a, corte);
 }
 
 function validarTarea(a: ActividadGestion, corte: string): void {
   const { codigo, inicioReal, finReal, duracion } = a;
-  const rechazar = (seCumple: boolean, mensaje: string) => {
-    if (seCumple) throw new ErrorUsuario(mensaje);
-  };
   rechazar(
     [inicioReal, finReal].some(fecha => fecha && (!esFecha(fecha) || fecha > corte)),
     `La fecha real de ${codigo} debe ser válida y no posterior al corte.`,

@@ -5,6 +5,11 @@ import { ErrorUsuario } from "../errores";
 /** Lo que llega de un formulario o de un archivo, sin comprobar. */
 export type Entrada = Readonly<Record<string, unknown>>;
 
+/** Cuando se cumple, la operación no se hace y el usuario lee por qué. */
+export function rechazar(seCumple: boolean, mensaje: string): void {
+  if (seCumple) throw new ErrorUsuario(mensaje);
+}
+
 const ausente = (v: unknown): boolean => v === undefined || v === null || v === "";
 
 /** A seis decimales, con los empates hacia arriba: así se comparan y guardan las cantidades. */

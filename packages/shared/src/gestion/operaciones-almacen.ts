@@ -3,13 +3,9 @@
 import { ErrorUsuario } from "../errores";
 import { buscar, deId, type MovimientoAlmacen, TIPOS_MOVIMIENTO, type TipoMovimiento } from "./modelo";
 import { MSG_EXISTENCIAS, recibido, saldo } from "./modelo-almacen";
-import { type Entrada, elegir, fecha, numero, positivo, redondear, texto } from "./modelo-lectores";
+import { type Entrada, elegir, fecha, numero, positivo, rechazar, redondear, texto } from "./modelo-lectores";
 import { leerReferencia, type TablaG } from "./modelo-tablas";
 import { type AplicarAccion, agregar, type Borrador, cambiar, pedido } from "./operaciones-borrador";
-
-const rechazar = (seCumple: boolean, mensaje: string): void => {
-  if (seCumple) throw new ErrorUsuario(mensaje);
-};
 
 const referencia = (g: Borrador, datos: Entrada, clave: string, tabla: TablaG, opcional = false): string =>
   leerReferencia(datos, clave, tabla, (t, id) => buscar(g, t, id) as unknown as Entrada, opcional);

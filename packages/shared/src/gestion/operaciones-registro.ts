@@ -3,10 +3,10 @@ import { ErrorUsuario } from "../errores";
 import { memorizar } from "../memorizar";
 import { validarSeguimiento } from "./cronograma-seguimiento";
 import { buscar, type DocumentoGestion, deId, fijar } from "./modelo";
-import { type Entrada, texto } from "./modelo-lectores";
+import { type Entrada, rechazar, texto } from "./modelo-lectores";
 import { conProduccion } from "./modelo-partes";
 import { type Buscar, CAMPOS_G, type CampoG, esTablaG, type RegistroG, type TablaG } from "./modelo-tablas";
-import { type AplicarAccion, poner } from "./operaciones-borrador";
+import { type AplicarAccion, type Borrador, poner } from "./operaciones-borrador";
 
 /** El registro que sale de esos datos, o el mensaje del primer campo que no sirve. */
 export function registro<T extends TablaG>(
@@ -37,59 +37,77 @@ const comprometidas = memorizar(
 export const tieneAlcanceFijo = (g: DocumentoGestion, actividad: string): boolean =>
   comprometidas(g.compromisos, g.semanas).has(actividad) || conProduccion(g, actividad);
 
-const TERMINADOS = new Set(["Liberada", "Cerrada"]);
-const DE_UN_SOLO_BORRADOR: readonly TablaG[] = ["semanas", "partes", "compras", "requerimientos"];
+// ——— Lo que cada lista no admite ———
 
-function exigirEditable(tabla: TablaG, previo: Entrada): void {
-  const estado = String(previo.estado ?? "");
-  const cerrado = DE_UN_SOLO_BORRADOR.includes(tabla)
-    ? estado !== "Borrador"
-    : (tabla === "restricciones" || tabla === "incidencias") && TERMINADOS.has(estado);
-  if (cerrado) {
-    throw new ErrorUsuario("El registro está confirmado. Use una operación de corrección documentada.");
-  }
+interface Regla<T extends TablaG> {
+  /** Sobre lo pedido y el registro que ya estaba, si se edita. */
+  admitir?(g: DocumentoGestion, datos: Entrada, previo: RegistroG<T> | undefined): void;
+  /** Sobre lo que cambia de un registro que otros ya usan. */
+  conservar?(g: DocumentoGestion, antes: RegistroG<T>, ahora: RegistroG<T>): void;
 }
 
-const rechazar = (seCumple: boolean, mensaje: string): void => {
-  if (seCumple) throw new ErrorUsuario(mensaje);
+const soloMientras = <E extends string>(inicial: E) => ({
+  admitir: (_g: DocumentoGestion, _datos: Entrada, previo: { readonly estado: string } | undefined) =>
+    rechazar(
+      !!previo && previo.estado !== inicial,
+      "El registro está confirmado. Use una operación de corrección documentada.",
+    ),
+});
+
+const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
+  semanas: soloMientras("Borrador"),
+  partes: soloMientras("Borrador"),
+  compras: soloMientras("Borrador"),
+  requerimientos: soloMientras("Borrador"),
+  restricciones: soloMientras("Abierta"),
+  incidencias: soloMientras("Abierta"),
+  compromisos: {
+    admitir(g, datos, previo) {
+      const planes = [texto(datos, "semana"), ...(previo ? [previo.semana] : [])];
+      rechazar(
+        planes.some(plan => buscar(g, "semanas", plan).estado !== "Borrador"),
+        "El plan semanal ya está comprometido; su contenido se conserva.",
+      );
+    },
+  },
+  cotizaciones: {
+    admitir: (g, _datos, previo) =>
+      rechazar(
+        !!previo && g.compras.some(({ cotizacion }) => cotizacion === previo.id),
+        "La cotización tiene una compra aprobada y se conserva.",
+      ),
+  },
+  actividades: {
+    conservar: (g, antes, ahora) =>
+      rechazar(
+        (["unidad", "frente", "partida"] as const).some(campo => antes[campo] !== ahora[campo]) &&
+          tieneAlcanceFijo(g, antes.id),
+        "La unidad, frente y partida de una actividad comprometida se conservan.",
+      ),
+  },
+  materiales: {
+    conservar: (g, antes, ahora) =>
+      rechazar(
+        antes.unidad !== ahora.unidad &&
+          [...g.movimientos, ...g.necesidades].some(({ material }) => material === antes.id),
+        "La unidad de un material utilizado no se cambia; registre otro material.",
+      ),
+  },
 };
 
-/** Lo que no admite un cambio porque otros registros ya lo usan. */
-const EN_USO: {
-  readonly [T in TablaG]?: (g: DocumentoGestion, antes: RegistroG<T>, ahora: RegistroG<T>) => void;
-} = {
-  actividades: (g, antes, ahora) =>
-    rechazar(
-      (["unidad", "frente", "partida"] as const).some(campo => antes[campo] !== ahora[campo]) &&
-        tieneAlcanceFijo(g, antes.id),
-      "La unidad, frente y partida de una actividad comprometida se conservan.",
-    ),
-  materiales: (g, antes, ahora) =>
-    rechazar(
-      antes.unidad !== ahora.unidad &&
-        [...g.movimientos, ...g.necesidades].some(({ material }) => material === antes.id),
-      "La unidad de un material utilizado no se cambia; registre otro material.",
-    ),
-};
-
-export const guardar: AplicarAccion = (g, { id: idOperacion, tabla, datos }, { hoy }) => {
-  if (!esTablaG(tabla)) throw new ErrorUsuario("Seleccione un registro válido.");
-  const id = texto(datos, "id", { opcional: true }) || idOperacion;
-  const previo = deId(g[tabla] as readonly RegistroG[], id);
-  if (previo) exigirEditable(tabla, previo as unknown as Entrada);
-  if (tabla === "compromisos") {
-    const planes = [texto(datos, "semana"), ...(previo ? [(previo as RegistroG<"compromisos">).semana] : [])];
-    rechazar(
-      planes.some(plan => buscar(g, "semanas", plan).estado !== "Borrador"),
-      "El plan semanal ya está comprometido; su contenido se conserva.",
-    );
-  }
-  rechazar(
-    tabla === "cotizaciones" && !!previo && g.compras.some(({ cotizacion }) => cotizacion === id),
-    "La cotización tiene una compra aprobada y se conserva.",
-  );
+function guardarEn<T extends TablaG>(g: Borrador, tabla: T, datos: Entrada, idNuevo: string): void {
+  const regla = REGLAS[tabla] as Regla<T> | undefined;
+  const id = texto(datos, "id", { opcional: true }) || idNuevo;
+  const previo = deId<{ readonly id: string }>(g[tabla], id) as RegistroG<T> | undefined;
+  regla?.admitir?.(g, datos, previo);
   const nuevo = registro(g, tabla, { ...previo, ...datos }, id);
-  if (previo) (EN_USO[tabla] as ((...args: unknown[]) => void) | undefined)?.(g, previo, nuevo);
+  if (previo) regla?.conservar?.(g, previo, nuevo);
   poner(g, tabla, nuevo);
-  if (tabla === "actividades") validarSeguimiento(g, hoy);
+}
+
+export const guardar: AplicarAccion = (g, { id, tabla, datos }, { hoy }) => {
+  if (!esTablaG(tabla)) throw new ErrorUsuario("Seleccione un registro válido.");
+  const { actividades } = g;
+  guardarEn(g, tabla, datos, id);
+  if (g.actividades !== actividades) validarSeguimiento(g, hoy);
 };

@@ -37,6 +37,8 @@ export function PantallaPartidas() {
   return <Partidas datos={datos} cabecera={cabecera} />;
 }
 
+const sinCodificar = ({ tipo, cod }: FilaPartida) => tipo === "Partida" && !cod;
+
 const mayusculas = (texto: string | null) => (texto ?? "").trim().toLocaleUpperCase("es");
 
 /** Lleva la grilla a una fila, salvo que el usuario ya esté en ella o escribiendo en una celda. */
@@ -89,7 +91,7 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
       ultima.current = "partidas";
       enMano.current = elegida.id;
       if (esPartida(elegida)) elegir(String(elegida.cod));
-      esperarCodigo(elegida.tipo === "Partida" && !elegida.cod ? elegida.id : null);
+      esperarCodigo(sinCodificar(elegida as FilaPartida) ? elegida.id : null);
     },
     [elegir],
   );
@@ -187,7 +189,7 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
         abajo={
           <PanelApu
             cod={porCodificar ? null : cod}
-            sinCodigo={porCodificar !== undefined}
+            sinCodigo={porCodificar !== undefined || (cod === null && visibles.some(sinCodificar))}
             fila={fila}
             cabecera={cabecera}
             editable={editable}

@@ -7,7 +7,7 @@ import { calendarioAdquisicion, type LineaAdquisicion, montoDe } from "../../ser
 import { clave, texto } from "../../servicios/filas";
 import { todosSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import { esc, n4 } from "../pagina";
-import { celda, nota, num, textos } from "../piezas";
+import { celda, junto, nota, num, textos } from "../piezas";
 import { rotuloBloques, tablaAncha } from "../tabla-ancha";
 import { cabeceraContractual } from "./caov";
 
@@ -42,7 +42,10 @@ function tablaDe(tipo: LineaAdquisicion["tipo"], lineas: readonly LineaAdquisici
     finales: ["Total", "Contrato vigente", "Diferencia", ...(deMateriales ? ["Monto"] : [])].map(numerica),
     filas: lineas.map(linea => ({
       attrs: Math.abs(linea.diferencia) > 0.005 ? 'class="rev"' : "",
-      fijas: textos(linea.cod, linea.desc, linea.und) + (deMateriales ? celda(String(linea.anticipo)) : ""),
+      fijas:
+        junto(linea.cod) +
+        textos(linea.desc, linea.und) +
+        (deMateriales ? celda(String(linea.anticipo)) : ""),
       cols: linea.meses.map(cantidad => celda(cantidad === 0 ? "" : n4(cantidad))),
       finales: [
         ...[linea.total, linea.contrato, linea.diferencia].map(cantidad => num(cantidad)),

@@ -10,7 +10,7 @@ import {
   eventosRegistro,
   type FilaAvanceMensual,
 } from "../../servicios/ejecucion/infobras";
-import { deCodigo, type Lectura, numero, type Proyecto, texto } from "../../servicios/filas";
+import { deCodigo, type Lectura, numero, texto } from "../../servicios/filas";
 import type { CtxReporte } from "../contexto";
 import { columnas, lista, pares } from "../lista";
 import { esc } from "../pagina";

@@ -14,6 +14,7 @@ import { esDeAcero, type ModeloMetrados, usaMetd } from "./metrados-modelo";
 /** Las tablas de planilla siguen a las del presupuesto (`s10-ppto`) y añaden sus filas. */
 export const CSS_PLANILLA = `<style>
 table.pl { table-layout: fixed; font-size: 7.8pt; }
+table.pl :is(th, td) { padding-inline: 3pt; }
 table.pl td { overflow-wrap: anywhere; }
 table.pl td.n, table.pl td:first-child { overflow-wrap: normal; }
 table.pl tr.par > td { border-top: .65pt solid #1e293b; background: #f8fafc; font-weight: 600; }
@@ -126,8 +127,16 @@ export const filaTitulo = (
 ): string =>
   `<tr class="tit niv${nivel > 1 ? 2 : 1}">${textos(item)}<td colspan="${columnas - 1}">${esc(desc)}</td></tr>`;
 
-export const cabezaFija = (columnas: readonly (readonly [titulo: string, ancho: number, clase?: string])[]) =>
-  `<thead><tr>${columnas.map(([titulo, ancho, clase = ""]) => `<th${clase && ` class="${clase}"`}${ancho ? ` style="width:${ancho}pt"` : ""}>${esc(titulo)}</th>`).join("")}</tr></thead>`;
+/** Títulos con su ancho; el de cero toma lo que queda. */
+export const cabezaFija = (
+  columnas: readonly (readonly [titulo: string, ancho: number | string, clase?: string])[],
+): string => {
+  const celdas = columnas.map(([titulo, ancho, clase = ""]) => {
+    const estilo = ancho === 0 ? "" : ` style="width:${typeof ancho === "number" ? `${ancho}pt` : ancho}"`;
+    return `<th${clase && ` class="${clase}"`}${estilo}>${esc(titulo)}</th>`;
+  });
+  return `<thead><tr>${celdas.join("")}</tr></thead>`;
+};
 
 export type CuerpoPlanilla = (modelo: ModeloMetrados, esp: string | null) => string;
 

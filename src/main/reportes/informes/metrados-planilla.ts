@@ -30,17 +30,18 @@ function secciones({ nodos, esps }: ModeloMetrados, esp: string | null): Seccion
 const conTitulo = (todas: readonly Seccion[]): boolean =>
   todas.length > 1 || todas[0]?.esp !== SIN_ESPECIALIDAD;
 
+/** Caben también en la hoja vertical del expediente de costos. */
 const CABEZA_PLANILLA = cabezaFija([
-  ["Ítem", 54],
+  ["Ítem", 48],
   ["Descripción", 0],
-  ["Und.", 28, "c"],
+  ["Und.", 24, "c"],
   ["N° veces", 40, "n"],
-  ["Largo", 44, "n"],
-  ["Ancho", 44, "n"],
-  ["Alto", 44, "n"],
-  ["Parcial", 62, "n"],
-  ["Total", 62, "n"],
-  ["Plano", 52],
+  ["Largo", 37, "n"],
+  ["Ancho", 37, "n"],
+  ["Alto", 37, "n"],
+  ["Parcial", 48, "n"],
+  ["Total", 50, "n"],
+  ["Plano", "9%"],
 ]);
 
 export const pdfPlanilla: CuerpoPlanilla = (modelo, esp) => {

@@ -2,7 +2,7 @@
 import { compute } from "@marevia/engine/compute";
 import { type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { porValor } from "@marevia/engine/util/memoria";
+import { porValor, tramoCambiado } from "@marevia/engine/util/memoria";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { mesDelPeriodo, periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
@@ -46,14 +46,25 @@ const enCierres = memorizar((detalle: Listado<"cierre_detalle">, cierres: Listad
   );
 });
 
+/** El primer día del mes de un período, en fecha ISO. */
+function inicioDe(per: number, { inicio }: Proyecto): string {
+  const mes = String(mesDelPeriodo(inicio, per) ?? "000001");
+  return `${mes.slice(0, 4)}-${mes.slice(4)}-01`;
+}
+
 const enAvances = memorizar(
   (avances: Listado<"avances">, cierres: Listado<"cierres">, proyecto: Listado<"proyecto">): PorPartida => {
     const cerrados = conFilaDeCierre(cierres);
+    let primerAbierto = 1;
+    while (cerrados.has(primerAbierto)) primerAbierto++;
+    // Son muchos y casi todos de meses cerrados: se apartan por su fecha.
+    const desde = inicioDe(primerAbierto, proyecto[0] ?? {});
+    const abiertos = avances.filter(f => f.estado === "Aprobado" && f.fecha !== null && f.fecha >= desde);
     const periodo = porValor((fecha: string | null) => periodoDeFecha(proyecto[0]?.inicio, fecha) ?? 0);
     return sumarPorPartida(
-      avances.flatMap(({ par, fecha, cant, estado }) => {
-        const per = estado === "Aprobado" ? periodo(fecha) : 0;
-        return per === 0 || cerrados.has(per) ? [] : [[par, per, cant ?? 0] as const];
+      abiertos.flatMap(({ par, fecha, cant }) => {
+        const per = periodo(fecha);
+        return per < 1 || cerrados.has(per) ? [] : [[par, per, cant ?? 0] as const];
       }),
     );
   },
@@ -165,26 +176,37 @@ export interface AjusteCambioBase {
 const AJENAS: ReadonlySet<string> = new Set(["costos", "cobros", "bitacora", "registro", "avances"]);
 const LEIDAS = Object.values(TABLA_DE_CLAVE).filter(tabla => !AJENAS.has(tabla));
 
-/** Lo que leen los períodos cerrados: un avance posterior no repite el cálculo, que es el de toda la obra. */
-function loQueLeen({ db }: ObraSesion, proyecto: Proyecto, hasta: number): readonly unknown[] {
-  const mes = String(mesDelPeriodo(proyecto.inicio, hasta + 1) ?? "999912");
-  const despues = `${mes.slice(0, 4)}-${mes.slice(4)}-01`;
-  const avances = db.listado("avances").filter(({ fecha }) => !fecha || fecha < despues);
-  return [...LEIDAS.map(tabla => db.listado(tabla)), ...avances];
-}
-
 interface Calculo {
   lee: readonly unknown[];
+  avances: Listado<"avances">;
   amortizado: readonly number[];
 }
+
+/** Solo cambiaron avances posteriores a esa fecha. */
+function soloPosteriores(antes: Listado<"avances">, ahora: Listado<"avances">, fecha: string): boolean {
+  const { inicio, fin, finPrevio } = tramoCambiado(antes, ahora);
+  return [...antes.slice(inicio, finPrevio), ...ahora.slice(inicio, fin)].every(
+    f => (f.fecha ?? "") >= fecha,
+  );
+}
+
 const calculos = new WeakMap<ObraDb, Calculo>();
 
 /** Lo que los períodos cerrados amortizarían hoy de cada adelanto. */
 function amortizadoConBaseNueva(sesion: ObraSesion, proyecto: Proyecto, hasta: number, hoy: string) {
-  const lee = loQueLeen(sesion, proyecto, hasta);
-  const previo = calculos.get(sesion.db);
-  if (previo?.lee.length === lee.length && lee.every((dato, i) => dato === previo.lee[i]))
+  const { db } = sesion;
+  const lee = LEIDAS.map(tabla => db.listado<string>(tabla));
+  const avances = db.listado("avances");
+  const previo = calculos.get(db);
+  // Es el cálculo de toda la obra: un avance posterior al último cierre no lo repite.
+  if (
+    previo &&
+    lee.every((dato, i) => dato === previo.lee[i]) &&
+    soloPosteriores(previo.avances, avances, inicioDe(hasta + 1, proyecto))
+  ) {
+    previo.avances = avances;
     return previo.amortizado;
+  }
   const input = armarInput(sesion);
   const abiertos = (filas: readonly FilaEntrada[]) =>
     Object.freeze(filas.filter(({ per }) => typeof per !== "number" || per > hasta));
@@ -193,7 +215,7 @@ function amortizadoConBaseNueva(sesion: ObraSesion, proyecto: Proyecto, hasta: n
     { hoy, corte: hasta },
   );
   const amortizado = TIPOS_ADELANTO.map(({ amort }) => amortizadoHasta(r, amort, hasta));
-  calculos.set(sesion.db, { lee, amortizado });
+  calculos.set(db, { lee, avances, amortizado });
   return amortizado;
 }
 

@@ -1,10 +1,12 @@
 // Qué materiales comprar y qué equipos usar cada mes, según el programa valorizado y los análisis de precios.
-import type { ResultadoMotor } from "@marevia/engine/tipos";
+import type { ApuCalculado, ResultadoMotor } from "@marevia/engine/tipos";
+import { memorizar } from "@marevia/shared/memorizar";
 import { importeVisible } from "../../../common/centimos";
+import type { Fila, NombreTabla } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, numero, porId, texto } from "../filas";
 import { calculoPropios } from "../presupuesto/presupuesto-adicional";
-import { programadoPorPartida } from "./programa-calculo";
+import { type ProgramadoPorPartida, programadoPorPartida } from "./programa-calculo";
 
 type TipoAdquisicion = "Material" | "Equipo";
 
@@ -34,21 +36,72 @@ const esAdquisicion = (tipo: unknown): tipo is TipoAdquisicion => tipo === "Mate
 const DIAS_DEL_MES = 30;
 const colador = new Intl.Collator("es");
 
+type Listado<T extends NombreTabla> = readonly Readonly<Fila<T>>[];
+type Aportes = readonly Pick<ApuCalculado, "id" | "aporte">[];
+
+/** Lo piden los adelantos tras cada cambio, y casi ninguno lo toca. */
+const calendario = memorizar(
+  (
+    apu: Listado<"apu">,
+    recursos: Listado<"recursos">,
+    contrato: Listado<"contrato">,
+    vigentes: ResultadoMotor["contrato"],
+    programado: ProgramadoPorPartida,
+    aportes: Aportes,
+    propios: Aportes,
+  ) => {
+    const hechos = new Map<string, readonly LineaAdquisicion[]>();
+    return (np: number, porSubp: boolean): readonly LineaAdquisicion[] => {
+      const cual = `${np}|${porSubp}`;
+      let hecho = hechos.get(cual);
+      if (!hecho) {
+        const datos = { apu, recursos, contrato, vigentes, programado, aportes: [...aportes, ...propios] };
+        hechos.set(cual, (hecho = repartir(datos, np, porSubp)));
+      }
+      return hecho;
+    };
+  },
+);
+
+const SIN_PROPIOS: Aportes = [];
+
 export function calendarioAdquisicion(
   sesion: ObraSesion,
   r: ResultadoMotor,
   np: number,
   { porSubp = false } = {},
-): LineaAdquisicion[] {
+): readonly LineaAdquisicion[] {
   const { db } = sesion;
-  const programado = programadoPorPartida(sesion, r);
-  const vigentes = porId(r.contrato);
-  const recursos = new Map(db.listado("recursos").map(fila => [clave(fila.cod), fila]));
-  const contrato = new Map(db.listado("contrato").map(fila => [clave(fila.cod), fila]));
-  const aportes = new Map([...r.apu, ...calculoPropios(sesion, r).apu].map(({ id, aporte }) => [id, aporte]));
+  const propios = calculoPropios(sesion, r).apu;
+  return calendario(
+    db.listado("apu"),
+    db.listado("recursos"),
+    db.listado("contrato"),
+    r.contrato,
+    programadoPorPartida(sesion, r),
+    r.apu,
+    propios.length > 0 ? propios : SIN_PROPIOS,
+  )(np, porSubp);
+}
+
+interface Datos {
+  apu: Listado<"apu">;
+  recursos: Listado<"recursos">;
+  contrato: Listado<"contrato">;
+  vigentes: ResultadoMotor["contrato"];
+  programado: ProgramadoPorPartida;
+  aportes: Aportes;
+}
+
+function repartir(datos: Datos, np: number, porSubp: boolean): LineaAdquisicion[] {
+  const { programado } = datos;
+  const vigentes = porId(datos.vigentes);
+  const recursos = new Map(datos.recursos.map(fila => [clave(fila.cod), fila]));
+  const contrato = new Map(datos.contrato.map(fila => [clave(fila.cod), fila]));
+  const aportes = new Map(datos.aportes.map(({ id, aporte }) => [id, aporte]));
 
   const lineas = new Map<string, LineaAdquisicion & { enContrato: number }>();
-  for (const { id, par, rec } of db.listado("apu")) {
+  for (const { id, par, rec } of datos.apu) {
     const recurso = recursos.get(clave(rec));
     const partida = clave(par) === "" ? undefined : contrato.get(clave(par));
     const aporte = aportes.get(id);

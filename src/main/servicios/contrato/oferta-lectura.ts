@@ -111,30 +111,39 @@ const GASTOS = { tipo: ["tipo", "fijo o variable"], monto: ["monto", "parcial", 
 
 type Leida<C extends string> = { n: number } & Readonly<Record<C, unknown>>;
 
-/** Las filas bajo el encabezado, por columna; null si ninguna fila tiene todos los títulos obligatorios. */
+/** El encabezado es la primera fila con todos los títulos obligatorios; una columna ausente es -1. */
+function columnasDe<C extends string>(
+  filas: readonly FilaLeida[],
+  obligatorias: Readonly<Record<string, Titulos>>,
+  opcionales: Readonly<Record<string, Titulos>>,
+): { fila: number; col: Readonly<Record<C, number>> } | null {
+  for (const [fila, { celdas }] of filas.entries()) {
+    const titulos = celdas.map(celda => normaliza(texto(celda)));
+    const col = Object.fromEntries(
+      Object.entries({ ...obligatorias, ...opcionales }).map(([campo, nombres]) => [
+        campo,
+        titulos.findIndex(titulo => nombres.includes(titulo)),
+      ]),
+    );
+    if (Object.keys(obligatorias).every(campo => col[campo]! >= 0))
+      return { fila, col: col as Record<C, number> };
+  }
+  return null;
+}
+
+/** Las filas bajo el encabezado, por columna; null si no hay encabezado. */
 function bajoEncabezado<C extends string, O extends string = never>(
   filas: readonly FilaLeida[],
   obligatorias: Readonly<Record<C, Titulos>>,
   opcionales = {} as Readonly<Record<O, Titulos>>,
 ): Leida<C | O>[] | null {
-  for (const [i, { celdas }] of filas.entries()) {
-    const titulos = celdas.map(celda => normaliza(texto(celda)));
-    const columnas = (patrones: Readonly<Record<string, Titulos>>) =>
-      Object.entries(patrones).map(
-        ([campo, nombres]) => [campo, titulos.findIndex(titulo => nombres.includes(titulo))] as const,
-      );
-    const exigidas = columnas(obligatorias);
-    if (exigidas.some(([, columna]) => columna < 0)) continue;
-    const todas = [...exigidas, ...columnas(opcionales)];
-    return filas.slice(i + 1).map(
-      fila =>
-        ({
-          n: fila.n,
-          ...Object.fromEntries(todas.map(([campo, columna]) => [campo, fila.celdas[columna] ?? null])),
-        }) as Leida<C | O>,
-    );
-  }
-  return null;
+  const encabezado = columnasDe<C | O>(filas, obligatorias, opcionales);
+  if (!encabezado) return null;
+  const columnas = Object.entries<number>(encabezado.col);
+  return filas.slice(encabezado.fila + 1).map(({ n, celdas }) => {
+    const leidas = columnas.map(([campo, columna]) => [campo, celdas[columna] ?? null]);
+    return { n, ...Object.fromEntries(leidas) } as Leida<C | O>;
+  });
 }
 
 // ——— Números ———

@@ -19,7 +19,7 @@ import { estaBajo80, indicadores80 } from "./indicadores-80";
 import { intervencionDe, textoIntervencion } from "./mayores-reglas";
 import { topesPenalidad } from "./penalidades";
 
-interface Vencimiento {
+export interface Vencimiento {
   fecha: string;
   que: string;
 }
@@ -44,7 +44,8 @@ export interface KpisDelContrato {
 
 // ——— Indicadores ———
 
-function proximoVencimiento(sesion: ObraSesion, r: ResultadoMotor, hoy: string): Vencimiento | null {
+/** Lo que vence desde hoy, sin las valorizaciones. */
+export function vencimientos(sesion: ObraSesion, r: ResultadoMotor, hoy: string): Vencimiento[] {
   const recepcion = estadoRecepcion(sesion, r, hoy);
   const tramite = tramiteLiquidacion(sesion, r, hoy);
   const porRecibir = recepcion?.recepcion ? null : recepcion;
@@ -59,12 +60,10 @@ function proximoVencimiento(sesion: ObraSesion, r: ResultadoMotor, hoy: string):
     [tramite?.limPronuncia, "Pronunciamiento sobre la liquidación"],
     [tramite?.limPago, "Pago del saldo de la liquidación"],
   ];
-  let proximo: Vencimiento | null = null;
-  for (const [dia, que] of candidatos) {
+  return candidatos.flatMap(([dia, que]) => {
     const fecha = typeof dia === "string" ? dia.slice(0, 10) : "";
-    if (fecha && fecha >= hoy && (!proximo || fecha < proximo.fecha)) proximo = { fecha, que };
-  }
-  return proximo;
+    return fecha !== "" && fecha >= hoy ? [{ fecha, que }] : [];
+  });
 }
 
 /** En la Ley 30225 la mora y las otras penalidades tienen topes que no se suman. */
@@ -142,7 +141,7 @@ export function kpisContractuales(sesion: ObraSesion, r: ResultadoMotor, hoy: st
     tramo: incidencia?.tramo ?? "",
     adelantosPendientes: adelantosPendientes(r),
     abono: corte === null ? null : numero(calendario[corte - 1]?.abono),
-    proximo: proximoVencimiento(sesion, r, hoy),
+    proximo: vencimientos(sesion, r, hoy).toSorted((a, b) => a.fecha.localeCompare(b.fecha))[0] ?? null,
   };
   return { ...kpis, nulos: motivosNulos(kpis, proyectoDe(sesion)?.version_calculo === "2", corte) };
 }

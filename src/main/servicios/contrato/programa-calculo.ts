@@ -1,16 +1,21 @@
 // Lo programado de cada partida del contrato, mes a mes, y el pie del calendario de avance de obra valorizado.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { memorizar } from "@marevia/shared/memorizar";
 import { cuotasVisibles, importeVisible, sumaVisible } from "../../../common/centimos";
-import { clave, type Lectura, numero, porId, porResultado, texto } from "../filas";
+import type { Fila, NombreTabla } from "../../../common/schema/index";
+import { clave, type Lectura, numero, porId, texto } from "../filas";
+
+type Listado<T extends NombreTabla> = readonly Readonly<Fila<T>>[];
 
 const MESES_MINIMOS = 36;
 
-/** Lo programado de cada partida por su código; la posición 0 es el período 1. */
-export const programadoPorPartida = porResultado(
-  ({ db }: Lectura, r: ResultadoMotor): ReadonlyMap<string, readonly number[]> => {
-    const tramos = porId(r.programa);
+export type ProgramadoPorPartida = ReadonlyMap<string, readonly number[]>;
+
+const sumarTramos = memorizar(
+  (programa: Listado<"programa">, calculado: ResultadoMotor["programa"]): ProgramadoPorPartida => {
+    const tramos = porId(calculado);
     const porPartida = new Map<string, number[]>();
-    for (const { id, par } of db.listado("programa")) {
+    for (const { id, par } of programa) {
       const tramo = tramos.get(id);
       const cod = clave(par);
       if (!tramo || cod === "") continue;
@@ -25,6 +30,10 @@ export const programadoPorPartida = porResultado(
     return porPartida;
   },
 );
+
+/** Lo programado de cada partida por su código; la posición 0 es el período 1. */
+export const programadoPorPartida = ({ db }: Lectura, r: ResultadoMotor): ProgramadoPorPartida =>
+  sumarTramos(db.listado("programa"), r.programa);
 
 /** Una partida del contrato que está en el programa. */
 export interface FilaCaov {

@@ -1,17 +1,14 @@
 // Los intereses legales de los pagos tardíos, que se valorizan en el mes en que se pagó.
-import { interesesLegalesDetalle } from "@marevia/engine/compute/intereses";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
+import { interesesLegales } from "../contrato/penalidades";
 import { type Lectura, proyectoDe } from "../filas";
 
 export const MSG_SIN_INTERESES = (per: number): string =>
   `No hay pagos tardíos de valorizaciones en el período ${per}: no hay intereses legales que valorizar.`;
 
 const conPeriodo = (sesion: Lectura) => {
-  const proyecto = proyectoDe(sesion);
-  return interesesLegalesDetalle(proyecto ?? {}, sesion.db.listado("cobros")).map(fila => ({
-    fila,
-    per: periodoDeFecha(proyecto?.inicio, fila.pago),
-  }));
+  const inicio = proyectoDe(sesion)?.inicio;
+  return interesesLegales(sesion).map(fila => ({ fila, per: periodoDeFecha(inicio, fila.pago) }));
 };
 
 export const interesesDelPeriodo = (sesion: Lectura, per: number) =>

@@ -116,7 +116,7 @@ async function leerExcel(bytes: Uint8Array): Promise<HojaImportada[]> {
   }
 }
 
-export const leerHoja = ({ nombre, filas, errores, cortada }: HojaLibro): HojaImportada => ({
+const leerHoja = ({ nombre, filas, errores, cortada }: HojaLibro): HojaImportada => ({
   nombre,
   filas: filas.map((celdas, i) =>
     celdas.map((valor, k) => (errores.has(`${i + 1},${k + 1}`) ? null : valorCelda(valor))),
@@ -135,7 +135,7 @@ function valorCelda(valor: ValorCelda): Celda {
 const esTabla =
   "SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name IN ('partidas', 'metrados')";
 
-export function leerObra(bytes: Uint8Array, nombre: string, SQL: MotorSql): FuenteObra {
+function leerObra(bytes: Uint8Array, nombre: string, SQL: MotorSql): FuenteObra {
   const base = SQL.abrir(bytes);
   try {
     if (base.valor(esTabla) !== 2) throw new ErrorUsuario("El archivo no es una obra de Marevia.");

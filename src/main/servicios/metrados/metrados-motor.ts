@@ -6,13 +6,8 @@ import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { type TablaAcero, tablaAcero } from "../../../common/metrados-acero";
 import { esPartida, type FilaMetrado, type FilaPartida } from "../../../common/metrados-planilla";
-import {
-  type AcumuladoAcero,
-  adaptarPlanilla,
-  type DerivadoFila,
-  metradoDe,
-  type PlanillaAdaptada,
-} from "./metrados-filas";
+import type { AcumuladoAcero, DerivadoFila, PlanillaAdaptada } from "./metrados-adaptada";
+import { adaptarPlanilla, metradoDe } from "./metrados-filas";
 
 /** De qué salió la planilla de una partida: mientras sea lo mismo, vale la anterior. */
 interface Hecha {

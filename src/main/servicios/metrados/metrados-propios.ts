@@ -1,4 +1,4 @@
-// El metrado de las partidas que ningún cálculo mide: las de un deductivo vinculado.
+// Lo calculado de cada partida y de cada fila de planilla, también en los presupuestos propios de los adicionales.
 import type { MetradoCalculado, PartidaCalculada, ResultadoMotor } from "@marevia/engine/tipos";
 import { tramoCambiado } from "@marevia/engine/util/memoria";
 import { clave, numero, vacio } from "@marevia/shared/leer";
@@ -6,9 +6,10 @@ import { r2 } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { esPartida, metradoClasico } from "../../../common/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
+import { porId } from "../filas";
 import { calculoPropios } from "../presupuesto/presupuesto-adicional";
 import { codigosSubpPropios, subpresupuestosPropios } from "../presupuesto/subpresupuestos-filas";
-import type { PlanillaAdaptada } from "./metrados-filas";
+import type { PlanillaAdaptada } from "./metrados-adaptada";
 import type { AdaptacionMetrados } from "./metrados-motor";
 
 /** Lo que las planillas piden al puente del motor. */
@@ -35,14 +36,15 @@ const indices = new WeakMap<object, Indice>();
 /** Lo calculado de cada fila de la obra. Una edición cambia pocas: el índice se corrige en vez de rehacerse. */
 export function valoresDeFilas(sesion: ObraSesion, motor: MotorMetrados): ReadonlyMap<string, FilaMedida> {
   const { metrados } = conPropios(sesion, motor);
+  // Con presupuestos propios, una fila puede estar en dos cálculos.
+  if (subpresupuestosPropios(sesion).length > 0) return porId(metrados);
   const indice = indices.get(sesion.db) ?? { lista: [], porId: new Map() };
   indices.set(sesion.db, indice);
-  const { lista, porId } = indice;
-  const { inicio, fin, finPrevio } = tramoCambiado(lista, metrados);
-  for (let i = inicio; i < finPrevio; i++) porId.delete(lista[i]!.id);
-  for (let i = inicio; i < fin; i++) porId.set(metrados[i]!.id, metrados[i]!);
+  const { inicio, fin, finPrevio } = tramoCambiado(indice.lista, metrados);
+  for (let i = inicio; i < finPrevio; i++) indice.porId.delete(indice.lista[i]!.id);
+  for (let i = inicio; i < fin; i++) indice.porId.set(metrados[i]!.id, metrados[i]!);
   indice.lista = metrados;
-  return porId;
+  return indice.porId;
 }
 
 /** Lo que calculó el motor, con las partidas de los presupuestos propios de los adicionales. */

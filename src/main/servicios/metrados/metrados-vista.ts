@@ -11,7 +11,7 @@ import {
   formaPartida,
   legadoCompatible,
 } from "../../../common/metrados-planilla";
-import type { FilaAdaptada, PlanillaAdaptada } from "./metrados-filas";
+import type { FilaAdaptada, PlanillaAdaptada } from "./metrados-adaptada";
 import type { AdaptacionMetrados } from "./metrados-motor";
 
 /** Lo que el motor calculó de una fila. */

@@ -126,6 +126,12 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
     () => impactoCapitulos.toSorted((a, b) => a.impactoGlobalPts - b.impactoGlobalPts),
     [impactoCapitulos],
   );
+  // El motor la redondea más que la curva de al lado.
+  const programado = filaCorte?.progPct;
+  const kpis =
+    typeof programado === "number"
+      ? { ...panel.kpis, avanceSub: `Programado al corte: ${formatoNumero(programado)}%` }
+      : panel.kpis;
   const atrasado = (capitulos[0]?.impactoGlobalPts ?? 0) < 0 ? capitulos[0] : undefined;
   const { avance, cdPeriodo, capitulos: porCapitulo, costoTipo } = panel.graficos;
 
@@ -137,7 +143,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
           <h2>Toda la obra</h2>
         </>
       )}
-      <TarjetasPrincipales kpis={panel.kpis} moneda={moneda} />
+      <TarjetasPrincipales kpis={kpis} moneda={moneda} />
       <div className="panel-curva">
         {calendarioCurva.length > 0 ? (
           <CurvaSInteractiva

@@ -4,7 +4,8 @@ import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState
 
 const MIN = 25;
 const MAX = 80;
-const INICIAL = 55;
+/** En una ventana baja, la lista conserva sus diez filas. */
+const inicial = () => (window.innerHeight < 720 ? 63 : 55);
 const PASO = 5;
 const ALTO_SUPUESTO = 600;
 
@@ -13,7 +14,7 @@ const TECLAS: Readonly<Record<string, number>> = { ArrowDown: PASO, ArrowUp: -PA
 
 export function DosPaneles({ arriba, abajo }: { arriba: ReactNode; abajo: ReactNode }) {
   const caja = useRef<HTMLDivElement>(null);
-  const [parte, repartir] = useState(INICIAL);
+  const [parte, repartir] = useState(inicial);
   const arrastre = useRef<{ y: number; parte: number } | null>(null);
 
   const alTeclear = (evento: KeyboardEvent) => {

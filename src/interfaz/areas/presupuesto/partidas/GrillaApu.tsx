@@ -19,7 +19,7 @@ function medida({ met, cuad, pct, cant }: FilaGrilla): string {
 }
 
 function contexto(fila: FilaGrilla): string {
-  const { _tipo, rec, desc, und, aporte, precio, parcial } = fila;
+  const { _tipo, rec, desc, und, aporte, precio, parcial, est } = fila;
   if (_tipo === "grupo") return `${desc} — Subtotal ${formatoNumero(parcial)}`;
   const cifras = unirPartes(
     medida(fila),
@@ -27,7 +27,8 @@ function contexto(fila: FilaGrilla): string {
     `Precio ${numeroOGuion(precio)}`,
     `Parcial ${numeroOGuion(parcial)}`,
   );
-  return `${unirPartes(rec, desc, und)} — ${cifras}`;
+  const estado = est && est !== "OK" ? ` — ${est}` : "";
+  return `${unirPartes(rec, desc, und)} — ${cifras}${estado}`;
 }
 
 interface PropsGrillaApu {

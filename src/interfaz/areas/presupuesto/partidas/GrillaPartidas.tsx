@@ -34,7 +34,7 @@ const guardar = (filas: readonly FilaParcial[], etiqueta: string) =>
 const claseFila = ({ tipo, item }: FilaGrilla) =>
   tipo === "Título" ? claseTituloItem(String(item ?? "")) : undefined;
 
-function contexto({ tipo, subp, item, cod, desc, und, pu, met, parc }: FilaGrilla): string {
+function contexto({ tipo, subp, item, cod, desc, und, pu, met, parc, est }: FilaGrilla): string {
   if (tipo === "Título") return unirPartes(subp, item, desc);
   const unidad = und ? ` (${und})` : "";
   const cifras = unirPartes(
@@ -42,7 +42,8 @@ function contexto({ tipo, subp, item, cod, desc, und, pu, met, parc }: FilaGrill
     `Metrado ${numeroOGuion(met)}`,
     `Parcial ${numeroOGuion(parc)}`,
   );
-  return `${unirPartes(subp, item, cod, desc)}${unidad} — ${cifras}`;
+  const estado = est && est !== "OK" ? ` — ${est}` : "";
+  return `${unirPartes(subp, item, cod, desc)}${unidad} — ${cifras}${estado}`;
 }
 
 interface PropsGrillaPartidas {

@@ -1,0 +1,3 @@
+import type { Guias } from "./guia";
+
+export const CONTROL: Guias = {};

@@ -1,0 +1,3 @@
+import type { Vistas } from "../../../../main/engine/vistas";
+
+export type DatosCierre = Vistas["cierre"];

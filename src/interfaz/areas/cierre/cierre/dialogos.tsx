@@ -1,0 +1,79 @@
+// Lo que se pregunta para cerrar el período y para reabrir el último cerrado.
+
+import { simboloMoneda } from "../../../../common/moneda";
+import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { parseFecha } from "../../../../common/valores";
+import { operarConPermiso, pedirDatos } from "../../../kit/dialogos";
+import { mostrarAviso } from "../../../nucleo/avisos";
+import { formatoNumero, prefijoSiNumero } from "../../../nucleo/formato";
+import { invocarConAviso } from "../../../nucleo/peticiones";
+import type { DatosCierre } from "./datos";
+import { penalidadDelCierre } from "./resumen";
+
+/** Lo que pasará y lo que se cobra. */
+export function ExplicacionCierre({ datos }: { datos: DatosCierre }) {
+  const { tot, ret, neto } = datos.cierre.resumen;
+  const importe = (valor: unknown) =>
+    prefijoSiNumero(simboloMoneda(datos._cab), valor) + formatoNumero(valor);
+  const penalidad = penalidadDelCierre(datos);
+  const retencion = esNumeroFinito(ret) && ret !== 0 ? `, retención de garantía ${importe(ret)}` : "";
+  return (
+    <>
+      El cierre conserva la fila resumen en Cierres y el detalle por partida como valores, y deja una copia
+      fija de la obra en los respaldos.{" "}
+      {penalidad &&
+        `Total ${importe(tot)}${retencion}, ${penalidad.rotulo.toLocaleLowerCase("es")} ${importe(penalidad.valor)}. `}
+      Neto a pagar: <b>{importe(neto)}</b>. ¿Desea continuar?
+    </>
+  );
+}
+
+export const errorFechaCierre = (texto: string): string | undefined => {
+  if (!texto.trim()) return "Indique la fecha del cierre (dd/mm/aaaa).";
+  const fecha = parseFecha(texto);
+  return fecha && fecha !== "invalida" ? undefined : "Use una fecha válida dd/mm/aaaa (p. ej. 28/02/2027).";
+};
+
+export async function pedirCierrePeriodo(datos: DatosCierre): Promise<void> {
+  const valores = await pedirDatos(
+    `Cerrar el período ${datos.cierre.periodo}`,
+    [
+      { clave: "fecha", etiqueta: "Fecha del cierre (dd/mm/aaaa)", valor: datos.fechaSugerida },
+      { clave: "obs", etiqueta: "Observación (opcional)" },
+    ],
+    "Cerrar período",
+    <ExplicacionCierre datos={datos} />,
+    false,
+    ({ fecha }) => ({ fecha: errorFechaCierre(fecha!) }),
+  );
+  if (!valores) return;
+  const pedido = { fecha: parseFecha(valores.fecha!), obs: valores.obs?.trim() || undefined };
+  await invocarConAviso<{ mensaje: string }>("ops:cerrarPeriodo", pedido, ({ mensaje }) => mensaje);
+}
+
+export const confirmaReapertura = (texto: string): boolean => texto.trim().toUpperCase() === "REABRIR";
+
+export async function pedirReaperturaUltimo(per: number): Promise<void> {
+  const valores = await pedirDatos(
+    `Reabrir el período ${per}`,
+    [
+      { clave: "motivo", etiqueta: "Motivo de la reapertura", multilinea: true },
+      { clave: "confirmacion", etiqueta: "Escriba REABRIR para confirmar" },
+    ],
+    "Reabrir",
+    "Solo se puede reabrir el último período cerrado. Se borra su fila de Cierres y su detalle, y la reapertura queda en el Registro.",
+    false,
+    ({ motivo, confirmacion }) => ({
+      motivo: !motivo?.trim() && "Indique el motivo de la reapertura.",
+      confirmacion: !confirmaReapertura(confirmacion!) && "Escriba REABRIR para confirmar.",
+    }),
+  );
+  if (!valores) return;
+  const respuesta = await operarConPermiso(
+    "ops:reabrirUltimo",
+    valores,
+    "Confirmar la reapertura",
+    "Reabrir",
+  );
+  if (respuesta?.mensaje) mostrarAviso("ok", respuesta.mensaje);
+}

@@ -1,0 +1,5 @@
+import { PantallaCierre } from "./PantallaCierre";
+
+export const COMPONENTES = {
+  cierre: PantallaCierre,
+};

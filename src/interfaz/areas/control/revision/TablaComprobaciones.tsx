@@ -1,0 +1,73 @@
+import { TextoOk } from "../../../kit/Insignia";
+import { navegarA } from "../../../nucleo/estado";
+import { formatoNumero } from "../../../nucleo/formato";
+import { pantallaDeHoja, tituloDeHoja } from "../../../textos/hojas";
+import { resultadoEnsayo } from "../../../textos/regimen";
+import type { Comprobacion } from "./datos";
+
+const TITULOS = ["Comprobación", "Resultado", "Criterio", "Bloquea cierre", "Estado", "Pantalla"];
+const NUMERICAS = new Set(["Resultado", "Criterio"]);
+
+function Fila({ check }: { check: Comprobacion }) {
+  const { comprobacion, bloquea, estado, hoja } = check;
+  const { resultado, criterio, nota } = resultadoEnsayo(check, formatoNumero);
+  const pantalla = pantallaDeHoja(hoja);
+  const titulo = tituloDeHoja(hoja);
+  const ir = pantalla ? () => navegarA(pantalla) : undefined;
+  return (
+    <tr className={ir && "rev-fila"} title={ir && `Ir a ${titulo}`} onClick={ir}>
+      <td>
+        {comprobacion}
+        {nota && <p className="rev-nota">{nota}</p>}
+      </td>
+      <td className="num">{resultado}</td>
+      <td className="num">{criterio}</td>
+      <td>{bloquea}</td>
+      <td>
+        <TextoOk texto={estado} />
+      </td>
+      <td>
+        {ir && (
+          <button type="button" className="enlace">
+            {titulo}
+          </button>
+        )}
+      </td>
+    </tr>
+  );
+}
+
+interface PropsTabla {
+  grupos: readonly { titulo?: string; checks: readonly Comprobacion[] }[];
+}
+
+export const TablaComprobaciones = ({ grupos }: PropsTabla) => (
+  <div className="desborde rev-comprobaciones">
+    <table className="tabla rev-tabla">
+      <thead>
+        <tr>
+          {TITULOS.map(titulo => (
+            <th key={titulo} className={NUMERICAS.has(titulo) ? "num" : undefined}>
+              {titulo}
+            </th>
+          ))}
+        </tr>
+      </thead>
+      {grupos.map(({ titulo, checks }) => (
+        <tbody key={titulo ?? ""}>
+          {titulo && (
+            <tr className="rev-grupo">
+              <th colSpan={TITULOS.length} scope="colgroup">
+                {titulo}
+              </th>
+            </tr>
+          )}
+          {checks.map((check, i) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: dos comprobaciones pueden leerse igual.
+            <Fila key={i} check={check} />
+          ))}
+        </tbody>
+      ))}
+    </table>
+  </div>
+);

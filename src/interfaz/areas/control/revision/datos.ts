@@ -1,0 +1,40 @@
+// Lo que la Revisión separa: lo que impide cerrar, lo que conviene ver y lo que está bien.
+
+import type { Vistas } from "../../../../main/engine/vistas";
+
+export type DatosRevision = Vistas["revision"];
+export type Comprobacion = DatosRevision["revision"]["checks"][number];
+export type FilaPorRevisar = DatosRevision["filas"][number];
+
+interface Grupo {
+  titulo: string;
+  checks: readonly Comprobacion[];
+}
+
+/** En el orden en que se atienden; ninguno vacío. */
+export function gruposPendientes(checks: readonly Comprobacion[]): Grupo[] {
+  const pendientes = checks.filter(({ estado }) => estado !== "OK");
+  const bloquean = pendientes.filter(({ bloquea }) => bloquea === "Sí");
+  const resto = pendientes.filter(({ bloquea }) => bloquea !== "Sí");
+  const informativas = resto.filter(({ estado }) => estado === "Informativo");
+  const observaciones = resto.filter(({ estado }) => estado !== "Informativo");
+  return [
+    { titulo: `Bloquean el cierre (${bloquean.length})`, checks: bloquean },
+    { titulo: `Observaciones (${observaciones.length})`, checks: observaciones },
+    { titulo: `Informativas (${informativas.length})`, checks: informativas },
+  ].filter(grupo => grupo.checks.length > 0);
+}
+
+/** La línea que resume si se puede cerrar. */
+export function lineaEstado({ revision, cierre }: Pick<DatosRevision, "revision" | "cierre">): {
+  texto: string;
+  correcto: boolean;
+} {
+  const bloqueos = Number(revision.bloqueos) || 0;
+  if (bloqueos === 0 && !cierre.listo)
+    return {
+      texto: `Sin bloqueos de datos. ${cierre.estado}`,
+      correcto: /ya cerrado/i.test(cierre.estado),
+    };
+  return { texto: revision.mensaje, correcto: bloqueos === 0 };
+}

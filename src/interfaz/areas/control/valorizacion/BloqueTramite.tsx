@@ -1,0 +1,57 @@
+// El trámite de las valorizaciones ante la entidad, el expediente del período para el SEACE y las
+// valorizaciones independientes.
+
+import { Boton } from "../../../kit/Boton";
+import { operarConConfirmacion } from "../../../kit/dialogos";
+import { useEstado } from "../../../nucleo/estado";
+import { usePermisoEdicion, useRegimen, useTextoRegimen } from "../../../nucleo/permisos";
+import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
+import { textoPlazosValorizacion } from "../../../textos/regimen";
+import { BloqueExpediente } from "./BloqueExpediente";
+import type { DatosValorizacion } from "./datos";
+import { TablaIndependientes } from "./TablaIndependientes";
+
+const NOTA_INTERNACIONAL =
+  "Seguimiento de fechas de presentación, revisión, aprobación y pago de cada período valorizado según el contrato.";
+
+export function BloqueTramite({ datos, per }: { datos: DatosValorizacion; per: number }) {
+  const { tramiteFilas, expedientes, expediente, independientes } = datos;
+  const internacional = useEstado(e => e.modoInternacional);
+  const regimen = useRegimen();
+  const porRegimen = useTextoRegimen();
+  const editable = usePermisoEdicion("val_estado");
+  const norma = internacional
+    ? "según el contrato"
+    : porRegimen("RLGCP 210", "RLCE 194", "según el contrato");
+  return (
+    <>
+      <BloqueGrilla
+        titulo={`Trámite de las valorizaciones (${norma})`}
+        tabla="val_estado"
+        filas={tramiteFilas}
+        extra={
+          <Boton
+            chico
+            disabled={!editable}
+            onClick={() => operarConConfirmacion("valorizacion:operar", { op: "filas", per }, "Valorización")}
+          >
+            Agregar los períodos cerrados
+          </Boton>
+        }
+        nota={internacional ? NOTA_INTERNACIONAL : textoPlazosValorizacion(regimen)}
+        vacio="Se llena al cerrar el primer período: use «Agregar los períodos cerrados»."
+      />
+      {!internacional && (
+        <BloqueExpediente
+          per={per}
+          expedientes={
+            expedientes.length > 0
+              ? expedientes
+              : [{ tipo: "OP", doc: "", titulo: "OP · Obra principal", ...expediente }]
+          }
+        />
+      )}
+      <TablaIndependientes independientes={independientes} />
+    </>
+  );
+}

@@ -1,0 +1,10 @@
+import type { Vistas } from "../../../../main/engine/vistas";
+
+export type DatosValorizacion = Vistas["valorizacion"];
+export type CabeceraValorizacion = DatosValorizacion["_cab"];
+export type HojaValorizacion = DatosValorizacion["valorizacion"];
+export type Expediente = Pick<
+  DatosValorizacion["expedientes"][number],
+  "tipo" | "doc" | "titulo" | "listo" | "faltan" | "docs" | "motivo"
+>;
+export type Supervisor = DatosValorizacion["supervisor"];

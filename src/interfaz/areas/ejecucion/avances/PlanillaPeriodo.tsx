@@ -1,0 +1,157 @@
+// Lo ejecutado en el período de corte, partida por partida: el residente escribe y el supervisor aprueba.
+
+import { useCallback, useMemo, useState } from "react";
+import { esSintetica } from "../../../../common/agrupar";
+import { Grilla } from "../../../grilla/Grilla";
+import type { FilaGrilla, GuardarFilas } from "../../../grilla/tipos";
+import { Boton } from "../../../kit/Boton";
+import { CabeceraPantalla, SeparadorCabecera } from "../../../kit/CabeceraPantalla";
+import { EstadoVacio } from "../../../kit/Insignia";
+import { BotonMostrarAyuda, NotaAyuda } from "../../../kit/NotaAyuda";
+import { useEstado } from "../../../nucleo/estado";
+import { fechaCorta } from "../../../nucleo/formato";
+import { usePermisoEdicion } from "../../../nucleo/permisos";
+import { exportarPdf, guardarEnTabla, invocarConAviso } from "../../../nucleo/peticiones";
+import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
+import { AltaFlujo } from "../../../tabla/AltaFlujo";
+import { AreaTabla } from "../../../tabla/AreaTabla";
+import { EsperaVista } from "../../../tabla/EsperaVista";
+import { GrillaVacia } from "../../../tabla/GrillaVacia";
+import { useFiltrosColumna } from "../../../tabla/useFiltrosColumna";
+import { claseFilaTitulo } from "../../../textos/filas";
+import { aprobarPeriodo } from "./aprobar";
+import type { DatosPlanilla, PeriodoAvances } from "./datos";
+import {
+  cambiosPlanilla,
+  columnasPlanilla,
+  contextoPlanilla,
+  filasPlanilla,
+  textoBorradores,
+  textoSinPartida,
+} from "./filas-planilla";
+import { ModoAvances, type PropsModo } from "./ModoAvances";
+
+const NOTA =
+  "Planilla del período de corte por partida, con los títulos del presupuesto. «Este período» es lo registrado (aprobado y en borrador); solo lo aprobado se valoriza. Escriba la cantidad de una partida sin avances y se crea uno en borrador, o elija la partida y llene abajo su planilla de metrado ejecutado: su total pasa solo a la cantidad.";
+
+const PARAMETROS = { periodo: true };
+
+const claseFila = (fila: FilaGrilla): string | undefined =>
+  esSintetica(fila)
+    ? claseFilaTitulo(fila)
+    : /^revisar/i.test(String(fila.est ?? ""))
+      ? "fila-error"
+      : undefined;
+
+export function PlanillaPeriodo(modo: PropsModo) {
+  const { datos, error, recargar } = useVista("avances", PARAMETROS);
+  const cabecera = useCabeceraVista(datos);
+  const filtros = useFiltrosColumna();
+  const [registrando, registrar] = useState(false);
+  const supervisor = useEstado(({ obra }) => obra.rol === "supervisor");
+  const permitido = usePermisoEdicion("avances");
+  const listas = useEstado(e => e.listas);
+
+  const { periodo, titulos } = (datos ?? {}) as Partial<DatosPlanilla>;
+  const filas = useMemo(
+    () => (periodo && titulos ? filasPlanilla(periodo.lineas, titulos) : []),
+    [periodo, titulos],
+  );
+  const per = periodo?.per;
+  const guardar: GuardarFilas = useCallback(
+    async (nuevas, etiqueta) => {
+      const cambios = cambiosPlanilla(nuevas, filas);
+      if (cambios.length === 0) return true;
+      const pegado = etiqueta === "Pegar" ? "Pegar en la planilla del período" : undefined;
+      const pedido = { op: "lote", per, cambios, etiqueta: pegado };
+      return (await invocarConAviso("avances:periodo", pedido)) !== null;
+    },
+    [filas, per],
+  );
+
+  if (!datos || !cabecera) return <EsperaVista titulo="Avances" error={error} recargar={recargar} regla />;
+  const abierto = periodo ? !periodo.cerrado : false;
+  return (
+    <>
+      <CabeceraPantalla titulo="Avances" sub={periodo ? subtitulo(periodo) : <br />} regla>
+        <ModoAvances {...modo} />
+        <SeparadorCabecera />
+        {periodo && abierto && (permitido || supervisor) && periodo.borradores > 0 && (
+          <Boton variante="primario" onClick={() => aprobarPeriodo(periodo)}>
+            Aprobar todo el período
+          </Boton>
+        )}
+        {permitido && !supervisor && (
+          <Boton icono="nuevo" onClick={() => registrar(true)}>
+            Registrar avance
+          </Boton>
+        )}
+        {filtros.boton}
+        <Boton
+          icono="pdf"
+          title="Planilla de metrados ejecutados del período (sustento de la valorización), con firmas"
+          onClick={() => exportarPdf("sustento_avances")}
+        >
+          PDF de sustento
+        </Boton>
+        <BotonMostrarAyuda />
+      </CabeceraPantalla>
+      <NotaAyuda>{NOTA}</NotaAyuda>
+      {periodo ? (
+        <>
+          <BandaPeriodo periodo={periodo} />
+          <AreaTabla error={null} recargar={recargar}>
+            <Grilla
+              id="avances-periodo"
+              tabla="avances"
+              columnas={columnasPlanilla(supervisor)}
+              filas={filas}
+              filasFijas
+              editable={abierto && (permitido || supervisor)}
+              opciones={listas}
+              verFiltros={filtros.ver}
+              onFiltros={filtros.setN}
+              claseFila={claseFila}
+              contexto={contextoPlanilla}
+              onGuardar={guardar}
+              vacio=""
+            />
+            {periodo.lineas.length === 0 && <GrillaVacia vista="avances" />}
+          </AreaTabla>
+        </>
+      ) : (
+        <EstadoVacio titulo="Sin período de corte">
+          Elija el período de corte en la barra de períodos (y configure la fecha de inicio y el plazo en
+          Proyecto).
+        </EstadoVacio>
+      )}
+      {registrando && (
+        <AltaFlujo
+          tabla="avances"
+          opciones={cabecera.listas}
+          filas={datos.filas}
+          cerrar={() => registrar(false)}
+          guardar={fila => guardarEnTabla("avances", [fila], "Registrar avance")}
+        />
+      )}
+    </>
+  );
+}
+
+const subtitulo = ({ per, mes, estado }: PeriodoAvances): string =>
+  [`Período ${per}`, mes === "#N/A" ? "" : mes, estado].filter(Boolean).join(" · ");
+
+const BandaPeriodo = ({ periodo }: { periodo: PeriodoAvances }) => {
+  const { per, ini, fin, estado, cerrado, borradores, sinPartida } = periodo;
+  return (
+    <p className="banda">
+      <span>
+        <b>Período {per}</b>
+        {ini && fin && ` · del ${fechaCorta(ini)} al ${fechaCorta(fin)}`} · {estado}
+        {cerrado && ": cifras conservadas en el cierre"}
+      </span>
+      {borradores > 0 && <span className="est-rev">{textoBorradores(borradores)}</span>}
+      {sinPartida > 0 && <span className="est-rev">{textoSinPartida(sinPartida)}</span>}
+    </p>
+  );
+};

@@ -1,0 +1,58 @@
+// Los avances registrados, uno por uno.
+
+import { COLUMNAS_GRILLA } from "../../../columnas";
+import { columnaSimple } from "../../../columnas/base";
+import type { ColumnaGrilla, FilaGrilla } from "../../../grilla/tipos";
+import { fechaCorta, numeroOGuion, textoConteo, unirPuntos } from "../../../nucleo/formato";
+import { PantallaTabla } from "../../../tabla/PantallaTabla";
+import type { CabeceraTabla } from "../../../tabla/vista-tabla";
+import { ModoAvances, type PropsModo } from "./ModoAvances";
+
+const NOTA =
+  "Registros de cantidades ejecutadas por partida y fecha. Solo los aprobados se valorizan. Un avance con planilla de metrado ejecutado toma su cantidad de la planilla (se edita en «Planilla del período»). Un avance aprobado que lleve el acumulado de la partida por encima de su cantidad vigente bloquea la valorización del período. Para corregir un exceso de un período cerrado, apruebe con documento una cantidad negativa en el período abierto.";
+
+const filasPlanilla = ({ _npl }: FilaGrilla): number => Number(_npl ?? 0);
+
+const COLUMNA_PLANILLA: ColumnaGrilla = columnaSimple("_npl", "Planilla", "texto", 8, {
+  ayuda: "Filas de la planilla de metrado ejecutado: su total es la cantidad del avance.",
+  formato: (_, fila) => {
+    const n = filasPlanilla(fila);
+    return n > 0 ? textoConteo(n, "fila", "filas") : "—";
+  },
+});
+
+const COLUMNAS: readonly ColumnaGrilla[] = COLUMNAS_GRILLA.avances.flatMap(columna => {
+  if (columna.campo === "doc") return [columna, COLUMNA_PLANILLA];
+  if (columna.campo === "cant")
+    return { ...columna, editableEn: (fila: FilaGrilla) => filasPlanilla(fila) === 0 };
+  return columna;
+});
+
+const enPeriodoCerrado = ({ per }: FilaGrilla, { periodos }: CabeceraTabla): boolean =>
+  periodos.some(periodo => periodo.per === per && periodo.estado === "Cerrado");
+
+function contexto(fila: FilaGrilla): string {
+  const { ref, fecha, par, pdesc, cant, estado, per, _bloq } = fila;
+  const estadoFila = unirPuntos(
+    numeroOGuion(cant),
+    estado,
+    typeof per === "number" ? `Período ${per}` : "",
+    _bloq ? "período cerrado" : "",
+    filasPlanilla(fila) > 0 ? "cantidad de su planilla" : "",
+  );
+  return `${unirPuntos(ref, fechaCorta(fecha), par, pdesc)} — ${estadoFila}`;
+}
+
+export const RegistrosAvances = (modo: PropsModo) => (
+  <PantallaTabla
+    titulo="Avances"
+    vista="avances"
+    tabla="avances"
+    columnas={COLUMNAS}
+    regla
+    acciones={<ModoAvances {...modo} />}
+    bloquearFila={enPeriodoCerrado}
+    contexto={contexto}
+    nota={NOTA}
+  />
+);

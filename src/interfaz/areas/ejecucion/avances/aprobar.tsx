@@ -1,0 +1,91 @@
+// Aprobar el período entero: la puerta antes de valorizarlo.
+
+import type { ReactNode } from "react";
+import { abrirDialogo, type BotonDialogo, pedirConfirmacion } from "../../../kit/dialogos";
+import { formatoNumero, unirPuntos } from "../../../nucleo/formato";
+import { invocarConAviso } from "../../../nucleo/peticiones";
+import type { LineaAvances, PeriodoAvances } from "./datos";
+
+const TITULO = "Aprobar el período";
+const pendientes = ({ registros }: LineaAvances) =>
+  registros.filter(({ estado }) => estado !== "Aprobado").length;
+
+export const observadasAlAprobar = (lineas: readonly LineaAvances[]): readonly LineaAvances[] =>
+  lineas.filter(linea => /^revisar/i.test(linea.est) && pendientes(linea) > 0);
+
+const observacion = ({ est, saldo, acum, cvig, und }: LineaAvances): string => {
+  const texto = est.replace(/^revisar:\s*/i, "");
+  return saldo !== null && saldo < 0
+    ? `${texto} (acumulado ${formatoNumero(acum)} de ${formatoNumero(cvig)} ${und}; exceso ${formatoNumero(-saldo)})`
+    : texto;
+};
+
+function Observadas({
+  lineas,
+  per,
+  validos,
+}: {
+  lineas: readonly LineaAvances[];
+  per: number;
+  validos: number;
+}): ReactNode {
+  const n = lineas.length;
+  return (
+    <>
+      <p>
+        {n === 1
+          ? "Una partida con avances en borrador tiene observaciones"
+          : `${n} partidas con avances en borrador tienen observaciones`}
+        . Si se aprueban así, la valorización del período {per} queda en «Revisar» y el cierre se bloquea:
+      </p>
+      <ul>
+        {lineas.map(linea => (
+          <li key={linea.id}>
+            <b>{unirPuntos(linea.cod, linea.desc)}</b>: {observacion(linea)}
+          </li>
+        ))}
+      </ul>
+      <p>
+        {validos > 0
+          ? `Puede aprobar solo los ${validos} avances sin observaciones y corregir los demás (o registrar el mayor metrado en Modificaciones).`
+          : "Corrija esos avances (o registre el mayor metrado en Modificaciones) antes de aprobarlos."}{" "}
+        Ctrl+Z deshace.
+      </p>
+    </>
+  );
+}
+
+export async function aprobarPeriodo({ per, lineas, borradores }: PeriodoAvances): Promise<void> {
+  const aprobar = (aviso: string, soloValidos?: true) =>
+    invocarConAviso("avances:periodo", { op: "aprobarTodo", per, soloValidos }, aviso);
+  const observadas = observadasAlAprobar(lineas);
+  if (observadas.length === 0) {
+    const pregunta = `¿Aprobar los ${borradores} avances en borrador del período ${per}? Ctrl+Z deshace.`;
+    if (await pedirConfirmacion(TITULO, pregunta, "Aprobar")) await aprobar("Avances del período aprobados.");
+    return;
+  }
+  const conObservacion = observadas.reduce((suma, linea) => suma + pendientes(linea), 0);
+  const validos = borradores - conObservacion;
+  const botones: BotonDialogo<"validos" | "todos" | null>[] = [
+    { texto: "Cancelar", valor: null },
+    {
+      texto: `Aprobar solo los válidos (${validos})`,
+      valor: "validos",
+      variante: "primario",
+      id: "dlg-aceptar",
+    },
+    { texto: `Aprobar todos (${borradores})`, valor: "todos", variante: "peligro" },
+  ];
+  const elegido = await abrirDialogo(
+    TITULO,
+    <Observadas lineas={observadas} per={per} validos={validos} />,
+    botones.filter(({ valor }) => valor !== "validos" || validos > 0),
+  );
+  if (elegido === "validos")
+    await aprobar(
+      `${validos} avances aprobados; ${conObservacion} quedan en borrador con observaciones.`,
+      true,
+    );
+  if (elegido === "todos")
+    await aprobar("Avances del período aprobados (con observaciones: revise la valorización).");
+}

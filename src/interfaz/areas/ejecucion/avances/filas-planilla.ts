@@ -1,0 +1,122 @@
+// La planilla del período bajo los títulos del presupuesto, y lo que cada celda admite.
+
+import { conTitulos, esSintetica, type Titulo } from "../../../../common/agrupar";
+import { esNumeroFinito } from "../../../../common/valor-motivo";
+import { columnaSimple } from "../../../columnas/base";
+import { columnaDeCampo } from "../../../grilla/campos";
+import type { ColumnaGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
+import { formatoNumero, numeroOGuion, porCien, textoConteo, unirPuntos } from "../../../nucleo/formato";
+import { conSangria } from "../../../textos/filas";
+import type { LineaAvances, RegistroAvance } from "./datos";
+
+type Valorizada = Pick<LineaAvances, "acum" | "cvig" | "pu">;
+
+const porMonto = (lineas: readonly Valorizada[], campo: "acum" | "cvig"): number =>
+  lineas.reduce((suma, linea) => {
+    const [cantidad, pu] = [linea[campo], linea.pu];
+    return esNumeroFinito(cantidad) && esNumeroFinito(pu) ? suma + cantidad * pu : suma;
+  }, 0);
+
+/** El avance de un título, por montos; null si no hay nada contratado. */
+export function avancePorMontos(lineas: readonly Valorizada[]): number | null {
+  const vigente = porMonto(lineas, "cvig");
+  return vigente === 0 ? null : porMonto(lineas, "acum") / vigente;
+}
+
+export const filasPlanilla = (
+  lineas: readonly LineaAvances[],
+  titulos: readonly Titulo[],
+): readonly FilaGrilla[] =>
+  conTitulos(
+    // Con el nombre del campo que se guarda, la celda sabe cuándo llegó lo escrito.
+    lineas.map(linea => ({ ...linea, cant: linea.act })),
+    titulos,
+    { extra: debajo => ({ pct: avancePorMontos(debajo) }) },
+  );
+
+const registrosDe = (fila: FilaGrilla) => (fila.registros ?? []) as readonly RegistroAvance[];
+
+/** La cantidad de un solo registro sin planilla; con más, se editan uno por uno. */
+export function admiteCantidad(fila: FilaGrilla): boolean {
+  const registros = registrosDe(fila);
+  return !esSintetica(fila) && registros.length <= 1 && registros.every(({ npl }) => npl === 0);
+}
+
+function textoRegistros(_: unknown, fila: FilaGrilla): string {
+  if (esSintetica(fila)) return "";
+  const registros = registrosDe(fila);
+  const conPlanilla = registros.filter(({ npl }) => npl > 0).length;
+  if (registros.length === 0) return "—";
+  return `${registros.length}${conPlanilla > 0 ? ` · ${conPlanilla} con planilla` : ""}`;
+}
+
+const num = (campo: string, titulo: string, ayuda?: string) =>
+  columnaSimple(campo, titulo, "num", 10, { ayuda });
+
+const COLUMNAS: readonly ColumnaGrilla[] = [
+  columnaSimple("item", "Ítem", "codigo", 9),
+  columnaSimple("cod", "Código", "codigo", 9),
+  conSangria(columnaSimple("desc", "Descripción", "texto", 30, { crecer: true })),
+  columnaSimple("und", "Und.", "texto", 5),
+  num("cvig", "Vigente", "Cantidad vigente del contrato (con modificaciones aprobadas)."),
+  num("ant", "Anterior", "Aprobado y valorizado en períodos anteriores."),
+  columnaDeCampo("avances", "cant", 11, {
+    campo: "act",
+    campoGuardar: "cant",
+    titulo: "Este período",
+    def: { min: -1_000_000_000_000 },
+    ayuda:
+      "Lo registrado en el período (aprobado y en borrador). Sin avances, escribir aquí crea uno en borrador; con planilla de metrado ejecutado, sale de la planilla.",
+    clase: (_, { borr }) => (Number(borr ?? 0) !== 0 ? "est-rev" : undefined),
+    editableEn: admiteCantidad,
+  }),
+  columnaDeCampo("avances", "estado", 11, {
+    clase: estado => (estado === "Aprobado" ? "est-ok" : estado ? "est-rev" : undefined),
+    editableEn: fila => registrosDe(fila).length > 0,
+  }),
+  num("acum", "Acumulado"),
+  num("saldo", "Saldo"),
+  columnaSimple("pct", "% avance", "pct", 8, { dec: 1 }),
+  columnaSimple("_regs", "Registros", "texto", 11, { formato: textoRegistros }),
+  columnaSimple("est", "Observación", "estado", 20),
+];
+
+/** El supervisor aprueba: no escribe cantidades. */
+export const columnasPlanilla = (supervisor: boolean): readonly ColumnaGrilla[] =>
+  supervisor
+    ? COLUMNAS.map(columna => (columna.campo === "act" ? { ...columna, bloqueada: true } : columna))
+    : COLUMNAS;
+
+export function contextoPlanilla(fila: FilaGrilla): string {
+  const { item, cod, desc, und, cvig, ant, act, acum, saldo, pct } = fila;
+  if (esSintetica(fila)) {
+    const avance = esNumeroFinito(pct) ? ` — ${formatoNumero(porCien(pct), 1)} % de avance (por montos)` : "";
+    return `${item} ${desc}${avance}`;
+  }
+  const cifras = unirPuntos(
+    `Vigente ${numeroOGuion(cvig)}`,
+    `Anterior ${numeroOGuion(ant)}`,
+    `Este período ${numeroOGuion(act)}`,
+    `Acumulado ${numeroOGuion(acum)}`,
+    `Saldo ${numeroOGuion(saldo)}`,
+  );
+  return `${unirPuntos(item, cod, desc)} (${und}) — ${cifras}`;
+}
+
+/** Los cambios de cada partida, como los pide la operación. */
+export const cambiosPlanilla = (nuevas: readonly FilaParcial[], filas: readonly FilaGrilla[]) =>
+  nuevas.flatMap(({ id, cant, estado }) => {
+    const fila = filas.find(f => f.id === id);
+    if (!fila || esSintetica(fila)) return [];
+    return [{ cod: fila.cod, ...(cant !== undefined && { cant }), ...(estado !== undefined && { estado }) }];
+  });
+
+export const textoBorradores = (n: number): string =>
+  `${textoConteo(n, "avance", "avances")} en borrador ${
+    n === 1 ? "(no se valoriza hasta aprobarlo)" : "(no se valorizan hasta aprobarlos)"
+  }`;
+
+export const textoSinPartida = (n: number): string =>
+  n === 1
+    ? "1 avance del período con una partida que no está en el contrato: revíselo en «Registros»."
+    : `${n} avances del período con una partida que no está en el contrato: revíselos en «Registros».`;

@@ -1,0 +1,5 @@
+import { PantallaAvances } from "./PantallaAvances";
+
+export const COMPONENTES = {
+  avances: PantallaAvances,
+};

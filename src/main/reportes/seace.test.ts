@@ -1,0 +1,37 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import { armarDemo } from "../semillas/demo";
+
+it("la carpeta del SEACE es de un solo mes, aunque se cambie de período mientras se imprime", async () => {
+  const { app, escritorio, invocar, abrirObra } = await canalesDePrueba({ test: true });
+  const obra = await abrirObra("Aulas");
+  armarDemo(obra);
+  const corte = (per: number) => obra.guardarFilas("proyecto", [{ id: "proyecto", corte: per }]);
+  corte(1);
+  const { impresora } = escritorio;
+  const imprimir = impresora.pdf.bind(impresora);
+  vi.spyOn(impresora, "pdf").mockImplementation((...pedido) => {
+    corte(2);
+    return imprimir(...pedido);
+  });
+
+  const respuesta = await invocar<{ carpeta: string; archivos: string[] }>("valorizacion:exportarSeace", {
+    tipo: "OP",
+  });
+  if (!respuesta.ok) throw new Error(respuesta.error);
+  const { impresos } = impresora;
+  expect(impresos.length).toBeGreaterThan(1);
+  for (const { html } of impresos) expect(html).toContain("Obra principal · período 1");
+
+  const { carpeta } = respuesta.data;
+  const archivos = readdirSync(carpeta);
+  expect(archivos).toEqual(expect.arrayContaining(["1 Valorización.pdf", "3 Informe del supervisor.pdf"]));
+  const ficha = readFileSync(join(carpeta, "Ficha del formulario SEACE.txt"), "utf8");
+  const total = /^Total: (.+)$/m.exec(ficha)?.[1]?.trim();
+  expect(total).toMatch(/\d/);
+  expect(impresos[0]!.html).toContain(total);
+  await app.cerrarTodo();
+  escritorio.limpiar();
+});
