@@ -16,11 +16,11 @@ export const COLUMNAS_FIJAS = 3;
 
 /** La descripción va en una línea; entera, en su globo. */
 export const columnasPartida = <F extends Partida>(): ColumnaTramos<F>[] => [
-  { titulo: "Ítem", campo: "item", ancho: 96 },
+  { titulo: "Ítem", campo: "item", ancho: 92 },
   { titulo: "Código", campo: "cod", ancho: 90 },
   {
     titulo: "Descripción",
-    ancho: 220,
+    ancho: 250,
     crecer: true,
     clase: "tramos-corta",
     celda: fila => {

@@ -5,6 +5,7 @@ import {
   readFileSync,
   rmSync,
   statfsSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -69,6 +70,18 @@ test("rotativos: dos en el mismo segundo se distinguen y quedan los diez último
   expect(quedan).toContain("20260301-140509-1.vantrel");
 });
 
+test("lo que dejó una copia interrumpida se borra al día siguiente", async () => {
+  const dir = carpetaRespaldo(raiz, ID);
+  const restos = ["20260228-101010.vantrel.tmp", "20260301-101010.vantrel.0a1b2c3d.tmp"];
+  for (const [i, resto] of restos.entries()) {
+    writeFileSync(join(dir, resto), "");
+    const fecha = new Date(Date.now() - (i === 0 ? 25 : 1) * 3_600_000);
+    utimesSync(join(dir, resto), fecha, fecha);
+  }
+  await respaldoRotativo(raiz, ID, OBRA);
+  expect(readdirSync(dir).filter(nombre => nombre.endsWith(".tmp"))).toEqual([restos[1]]);
+});
+
 test("una copia fechada con el reloj adelantado no desplaza a las nuevas", async () => {
   for (const i of [1, 2]) await respaldoRotativo(raiz, ID, OBRA, 2, AHORA + i * 900 * DIA);
   const nueva = await respaldoRotativo(raiz, ID, OBRA, 2, AHORA);
@@ -84,7 +97,7 @@ test("diarios: uno por día de Lima, los siete últimos", async () => {
 });
 
 test("la lista reconoce cada copia por su nombre", async () => {
-  respaldoCierre(raiz, ID, 3, OBRA, AHORA, "Puente");
+  await respaldoCierre(raiz, ID, 3, OBRA, AHORA, "Puente");
   respaldoOperacion(raiz, ID, "Antes de migrar a V2", OBRA, AHORA, "Puente");
   await respaldoRotativo(raiz, ID, OBRA, 10, AHORA, "Puente");
   mkdirSync(join(raiz, "abcdefghij"));

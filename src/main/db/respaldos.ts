@@ -112,16 +112,17 @@ export async function respaldoDiario(
   return archivo;
 }
 
-export function respaldoCierre(
+export async function respaldoCierre(
   raiz: string,
   obraId: string,
   per: number,
   bytes: Uint8Array,
   ahora = Date.now(),
   nombreObra?: string,
-): string {
+): Promise<string> {
   const dir = carpetaRespaldo(raiz, obraId, nombreObra);
-  return escribirRespaldo(nombreLibre(dir, `cierre-P${pad(per)}-${ts(ahora)}`), dir, bytes);
+  verificarEspacioRespaldo(dir, bytes.length);
+  return escribirEnLibre(dir, `cierre-P${pad(per)}-${ts(ahora)}`, bytes);
 }
 
 export function respaldoOperacion(

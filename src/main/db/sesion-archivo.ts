@@ -304,17 +304,19 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     );
   }
 
-  respaldarCierre(per: number): string {
+  respaldarCierre(per: number): Promise<string> {
     const { ctx, obraId, nombre } = this;
-    try {
-      const bytes = this.db.exportar();
-      const copia = respaldoCierre(ctx.carpetaRespaldos, obraId, per, bytes, this.#ahora(), nombre);
-      this.errorRespaldo = null;
-      return copia;
-    } catch (error) {
-      this.errorRespaldo = `Respaldo de cierre del período ${per}: ${mensajeDe(error)}`;
-      throw error;
-    }
+    const bytes = this.db.exportar();
+    return this.#enTurno(async () => {
+      try {
+        const copia = await respaldoCierre(ctx.carpetaRespaldos, obraId, per, bytes, this.#ahora(), nombre);
+        this.errorRespaldo = null;
+        return copia;
+      } catch (error) {
+        this.errorRespaldo = `Respaldo de cierre del período ${per}: ${mensajeDe(error)}`;
+        throw error;
+      }
+    });
   }
 
   /**

@@ -351,7 +351,7 @@ describe("abrir un archivo", () => {
     obra.db.setLocal("equipos_hm_v1", "fichas");
     obra.guardarFilas("partidas", [partida("01")]);
     const { obraId } = obra;
-    const respaldo = obra.respaldarCierre(3);
+    const respaldo = await obra.respaldarCierre(3);
     obra.borrarFilas("partidas", [obra.db.listar("partidas")[0]!.id]);
     await obra.cerrar();
     const restaurada = ObraSesion.nueva(ctx, join(raiz, `restaurada ${n}.vantrel`), readFileSync(respaldo));

@@ -26,7 +26,9 @@ beforeEach(async () => {
       recursos: [
         { cod: "CEM", desc: "Cemento", tipo: "Material", und: "bol" },
         { cod: "MEZ", desc: "Mezcladora", tipo: "Equipo", und: "hm" },
+        { cod: "OPE", desc: "Operario", tipo: "Mano de obra", und: "hh" },
       ],
+      apu: [{ par: "02", rec: "OPE", met: "Cuadrilla", cuad: 2 }],
       contrato: [{ cod: "02", desc: "Muro", und: "m2", cbase: 10, pu: 50, estado: "Aprobado" }],
     },
     {},
@@ -56,7 +58,12 @@ it("una obra sin gestión se lee vacía, y cada operación responde con la vista
     gestion: { revision: 0, config: { inicio: "2026-03-02" } },
     responsableObra: "Ana Rojas",
     montosPartida: { "02": 500 },
-    leanMeta: { disponible: { partidasConMetrado: 2, capitulos: 1, recursosEq: 1 } },
+    leanMeta: {
+      metasPartida: {
+        "02": { metrado: 10, capNombre: "Estructuras", hhUnit: 4, hhTotal: 40, enContrato: true },
+      },
+      disponible: { partidasConMetrado: 2, capitulos: 1, recursosMo: 1, recursosEq: 1 },
+    },
     compartida: false,
     aviso: "",
   });

@@ -37,7 +37,7 @@ export interface MetasLean {
 
 const esPartida = ({ tipo }: Fila<"partidas">): boolean => tipo === "Partida";
 const positivo = (v: unknown): number => Math.max(0, numero(v) ?? 0);
-export const enUso = ({ estado }: { readonly estado: unknown }): boolean =>
+const enUso = ({ estado }: { readonly estado: unknown }): boolean =>
   texto(estado) === "" || estado === "Aprobado";
 
 const HORAS = { hh: "Mano de obra", hm: "Equipo" } as const;

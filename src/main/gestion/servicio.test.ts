@@ -14,6 +14,7 @@ import {
   estadoHistorial,
   registrarPasoPlan,
 } from "./servicio-historial";
+import { avancesContrato } from "./vista";
 
 const HOY = "2026-03-10";
 const INICIO = "2026-03-02";
@@ -132,6 +133,8 @@ test("un parte enviado a Avances se anula con él solo mientras sea un borrador 
     resp: "Ana",
   });
   expect(() => operar("marcar_avance", { id: parte })).toThrow("no está disponible");
+  // El avance ya cuenta con su parte: en la curva no se suma otra vez.
+  expect(avancesContrato(sesion, leerGestion(sesion))).toEqual([]);
   const vinculo = () => vinculosAvances(sesion, leerGestion(sesion))[parte]!;
   expect(vinculo()).toMatchObject({ falta: false, diferencias: [], cerrado: false, periodo: 1 });
 

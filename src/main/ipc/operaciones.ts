@@ -99,7 +99,7 @@ async function cerrarPeriodo(app: AppVantrel, obra: ObraDeVentana, datos: Datos)
   if (!(await guardarTras(app, s, "Guardar tras el cierre"))) {
     resultado.mensaje = `El período ${per} quedó cerrado en la obra abierta, pero el archivo no se pudo guardar. Use Guardar o «Guardar como» antes de cerrar Marevia.`;
   }
-  copiaFija(app, obra, per);
+  await copiaFija(app, obra, per);
   for (const accion of app.alCierre) accion(v, per);
   return opRes(app, v, resultado);
 }
@@ -116,9 +116,9 @@ async function guardarTras({ ent }: AppVantrel, sesion: ObraSesion, donde: strin
   }
 }
 
-function copiaFija(app: AppVantrel, { v, s }: ObraDeVentana, per: number): void {
+async function copiaFija(app: AppVantrel, { v, s }: ObraDeVentana, per: number): Promise<void> {
   try {
-    s.respaldarCierre(per);
+    await s.respaldarCierre(per);
   } catch (error) {
     app.log("error", "Respaldo de cierre", error);
     app.aviso(

@@ -20,16 +20,16 @@ export interface OpcionesDxf {
   readonly explotarBloques?: boolean;
 }
 
-export const leerDxf = (texto: string, opciones?: OpcionesDxf): LecturaDxf =>
-  deCorrido(recorrerDxf(texto, opciones));
+export const leerDxf = (trozos: Iterable<string>, opciones?: OpcionesDxf): LecturaDxf =>
+  deCorrido(recorrerDxf(trozos, opciones));
 
 /** Se detiene después de cada registro, para quien no pueda esperar hasta el final. */
 export function* recorrerDxf(
-  texto: string,
+  trozos: Iterable<string>,
   { explotarBloques = false }: OpcionesDxf = {},
 ): Generator<undefined, LecturaDxf> {
   const recorrido = new Recorrido();
-  for (const par of pares(texto)) {
+  for (const par of pares(trozos)) {
     if (par.codigo !== 0) recorrido.seguir(par);
     else if (recorrido.empezar(par.valor.trim())) yield;
     else break;

@@ -68,9 +68,9 @@ const conAvisos = (plano: PlanoLeido, primeros: readonly (string | false)[]): Pl
 });
 
 async function leerDibujo(ruta: string, pedida: number | null, explotar: boolean): Promise<LecturaPlano> {
-  const texto = decodificarDxf(await readFile(ruta));
-  const r = await enTramos(recorrerDxf(texto, { explotarBloques: explotar }));
-  const huella = huellaDxf(texto);
+  const bytes = await readFile(ruta);
+  const huella = huellaDxf(bytes);
+  const r = await enTramos(recorrerDxf(decodificarDxf(bytes), { explotarBloques: explotar }));
   const detectada = metrosPorUnidadDxf(r.insunits);
   const unidad = pedida ?? detectada ?? 1;
   const leido = await enTramos(planoDesdeDxf(basename(ruta), r, unidad, huella));

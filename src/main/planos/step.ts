@@ -4,7 +4,7 @@ import { ErrorPlano } from "./error-plano";
 
 const MB = 1024 * 1024;
 const MUESTRA = MB;
-const TROZO = 4 * MB;
+const TROZO = MB;
 const MAX_PENDIENTE = 64 * MB;
 
 // ——— El archivo ———
@@ -41,9 +41,12 @@ export async function* trozosArchivo(ruta: string): AsyncGenerator<string, void>
 
 // ——— Los registros ———
 
-const PUNTO_Y_COMA = 59;
-const APOSTROFO = 39;
-const BARRA = 47;
+/** Donde acaba un registro o empieza un texto o un comentario. */
+const ESPECIAL = /[;'/]/g;
+function proximoEspecial(texto: string, desde: number): number {
+  ESPECIAL.lastIndex = desde;
+  return ESPECIAL.test(texto) ? ESPECIAL.lastIndex - 1 : texto.length;
+}
 
 /** Los registros, sin su punto y coma ni sus comentarios. */
 export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenerator<string, void> {
@@ -73,13 +76,14 @@ export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenera
         estado = "normal";
         continue;
       }
-      const caracter = texto.charCodeAt(i);
-      if (caracter === PUNTO_Y_COMA) {
+      i = proximoEspecial(texto, i);
+      const caracter = texto[i];
+      if (caracter === ";") {
         yield (previo + texto.slice(inicio, i)).trim();
         previo = "";
         inicio = i + 1;
-      } else if (caracter === APOSTROFO) estado = "texto";
-      else if (caracter === BARRA) {
+      } else if (caracter === "'") estado = "texto";
+      else if (caracter === "/") {
         if (i === texto.length - 1) break;
         if (texto[i + 1] === "*") {
           previo += texto.slice(inicio, i);
@@ -88,7 +92,7 @@ export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenera
           estado = "comentario";
         }
       }
-      i++;
+      if (caracter !== undefined) i++;
     }
     texto = texto.slice(inicio);
     i -= inicio;

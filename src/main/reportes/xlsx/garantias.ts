@@ -10,7 +10,8 @@ import { numero, type Proyecto, proyectoDe, texto } from "../../servicios/filas"
 import { TITULOS_XLSX } from "../claves";
 import { citasRetencion, estadoAumento, renovacionesEnOrden } from "../informes/garantias";
 import type { CtxLibro } from "./contexto";
-import { type ColumnaHoja, hoja } from "./hoja";
+import { estilar, FMT } from "./estilos";
+import { type ColumnaHoja, hoja, PRIMERA } from "./hoja";
 
 type Vista = ReturnType<typeof vistaGarantias>;
 
@@ -96,6 +97,8 @@ function filasAdelanto(c: CoberturaAdelanto): object[] {
   return [adelanto, ...(entregas.length > 1 ? entregas : [])];
 }
 
+const VALORIZACIONES = "Valorizaciones del plazo vigente";
+
 type Linea = readonly [concepto: string, valor: number | null, nota?: string];
 
 function lineasOferta(oferta: EstadoOferta): Linea[] {
@@ -125,7 +128,7 @@ function lineasRetencion({ retencion: r }: Vista, proyecto: Proyecto): Linea[] {
       r.garantia,
       `Base ${f2(r.base)} (mayor entre el contrato original y el vigente; ${base})`,
     ],
-    ["Valorizaciones del plazo vigente", r.np, reparto],
+    [VALORIZACIONES, r.np, reparto],
     ["Cuota por pago", r.cuota, "Se recalcula si cambia el número de pagos"],
   ];
   return [
@@ -182,10 +185,12 @@ export function hojasGarantias({ libro, lectura, resultado, ident, hoy: pedido }
     ["ret", "dev"],
   );
   const lineas = [...lineasOferta(vista.oferta), ...lineasRetencion(vista, proyectoDe(lectura) ?? {})];
-  poner(
+  const resumen = poner(
     "Resumen",
     "Retención y oferta",
     RESUMEN,
     lineas.map(([concepto, valor, nota = ""]) => ({ concepto, valor, nota })),
   );
+  const pagos = lineas.findIndex(([concepto]) => concepto === VALORIZACIONES);
+  if (pagos >= 0) estilar(resumen.getCell(`B${PRIMERA + pagos}`), { numFmt: FMT.int });
 }

@@ -4,6 +4,7 @@ import { type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porValor, tramoCambiado } from "@marevia/engine/util/memoria";
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { valorRegistro } from "@marevia/shared/cierres/anotaciones";
 import { mesDelPeriodo, periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -158,7 +159,7 @@ export function controlAmortizacion(sesion: Lectura, r: ResultadoMotor): Control
 // ——— Cambio de base con períodos cerrados ———
 
 export interface AjusteCambioBase {
-  /** Fecha ISO del cambio, su documento y la base de antes y de después. */
+  /** Fecha ISO del cambio, su documento y la base de antes y de después; vacía si no había. */
   cambio: string;
   doc: string;
   antes: string;
@@ -219,6 +220,9 @@ function amortizadoConBaseNueva(sesion: ObraSesion, proyecto: Proyecto, hasta: n
   return amortizado;
 }
 
+/** El registro anota lo vacío con una palabra. */
+const baseAnotada = (valor: unknown): string => (texto(valor) === valorRegistro(null) ? "" : texto(valor));
+
 /** Null si la base no cambió después de cerrar un período. */
 export function ajusteCambioBase(sesion: ObraSesion, hoy: string): AjusteCambioBase | null {
   const { db } = sesion;
@@ -240,8 +244,8 @@ export function ajusteCambioBase(sesion: ObraSesion, hoy: string): AjusteCambioB
   return {
     cambio: texto(ultimo.fecha).slice(0, 10),
     doc: texto(ultimo.doc),
-    antes: texto(ultimo.antes),
-    despues: texto(ultimo.despues),
+    antes: baseAnotada(ultimo.antes),
+    despues: baseAnotada(ultimo.despues),
     hasta,
     filas,
   };

@@ -10,6 +10,7 @@ import { abrirObra } from "../../engine/obra-de-prueba";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { saldosAdelantos } from "./adelantos";
+import { ajusteCambioBase, BASE_OP } from "./adelantos-amortizacion";
 import { aplicarAdelantos } from "./adelantos-aplicar";
 
 type Campos = Readonly<Record<string, string | number | null>>;
@@ -218,5 +219,27 @@ describe("con un período cerrado", () => {
     retirarPermiso(s.db, "parametros");
     pagar(s, "2", "2024-04-05", 400);
     expect(() => aplicarHoy(s)).toThrow("cambia lo que ya se amortizó");
+  });
+
+  it("al cambiar la base dice cuánto habrían amortizado los cierres, que no cambian", () => {
+    const s = cerrada();
+    expect(ajusteCambioBase(s, "2024-04-10")).toBeNull();
+    const adenda = (campos: object) => {
+      concederPermiso(s.db, "parametros", { doc: "Adenda 1", motivo: "Corrige" });
+      s.guardarFilas("proyecto", [{ id: "proyecto", ...campos }]);
+      retirarPermiso(s.db, "parametros");
+      return ajusteCambioBase(s, "2024-04-10");
+    };
+    const { adir } = s.db.listado("cierres")[0]!;
+    const despues = "Valorización total / contrato vigente";
+    expect(adenda({ amort_base: despues })).toMatchObject({
+      ...{ doc: "Adenda 1", antes: BASE_OP, despues, hasta: 1 },
+      filas: [{ tipo: "Directo", cierres: adir, baseNueva: adir, diferencia: 0 }],
+    });
+    // Un avance de un mes abierto no cambia lo que amortizan los cerrados; el monto del adelanto, sí.
+    const posterior = s.db.listado("avances").find(({ fecha }) => fecha! > "2024-04-01")!;
+    s.guardarFilas("avances", [{ id: posterior.id, cant: 1 }]);
+    expect(ajusteCambioBase(s, "2024-04-10")!.filas[0]!.diferencia).toBe(0);
+    expect(adenda({ ad_dir: 2000 })!.filas[0]!.baseNueva).toBeCloseTo(2 * adir!, 1);
   });
 });

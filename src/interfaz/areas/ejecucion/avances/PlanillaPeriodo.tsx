@@ -30,6 +30,7 @@ import {
   textoSinPartida,
 } from "./filas-planilla";
 import { ModoAvances, type PropsModo } from "./ModoAvances";
+import "./avances.css";
 
 const NOTA =
   "Planilla del período de corte por partida, con los títulos del presupuesto. «Este período» es lo registrado (aprobado y en borrador); solo lo aprobado se valoriza. Escriba la cantidad de una partida sin avances y se crea uno en borrador, o elija la partida y llene abajo su planilla de metrado ejecutado: su total pasa solo a la cantidad.";
@@ -40,7 +41,7 @@ const claseFila = (fila: FilaGrilla): string | undefined =>
   esSintetica(fila)
     ? claseFilaTitulo(fila)
     : /^revisar/i.test(String(fila.est ?? ""))
-      ? "fila-error"
+      ? "ava-revisar"
       : undefined;
 
 export function PlanillaPeriodo(modo: PropsModo) {

@@ -1,0 +1,47 @@
+import { expect, it } from "vitest";
+import { type Comprobacion, gruposPendientes, lineaEstado } from "./datos";
+
+const check = (estado: string, bloquea: "Sí" | "No"): Comprobacion => ({
+  comprobacion: `${estado} ${bloquea}`,
+  resultado: 1,
+  criterio: "0",
+  bloquea,
+  estado,
+  hoja: "Avances",
+});
+
+it("separa lo que impide cerrar de lo demás y no deja grupos vacíos", () => {
+  const resumir = (checks: Comprobacion[]) =>
+    gruposPendientes(checks).map(({ titulo, checks: suyos }) => [titulo, suyos.map(c => c.comprobacion)]);
+  const todos = [
+    check("Revisar", "No"),
+    check("OK", "Sí"),
+    check("Informativo", "No"),
+    check("Revisar", "Sí"),
+    // Aunque solo informe, si bloquea hay que atenderla primero.
+    check("Informativo", "Sí"),
+  ];
+  expect(resumir(todos)).toEqual([
+    ["Bloquean el cierre (2)", ["Revisar Sí", "Informativo Sí"]],
+    ["Observaciones (1)", ["Revisar No"]],
+    ["Informativas (1)", ["Informativo No"]],
+  ]);
+  expect(resumir([check("OK", "Sí")])).toEqual([]);
+});
+
+it.each([
+  [2, false, "NO DISPONIBLE: hay bloqueos", "Quedan 2 bloqueos", false],
+  [0, true, "LISTO PARA CERRAR", "Sin bloqueos: puede cerrar", true],
+  [
+    0,
+    false,
+    "NO DISPONIBLE: falta un índice",
+    "Sin bloqueos de datos. NO DISPONIBLE: falta un índice",
+    false,
+  ],
+  [0, false, "PERÍODO 2 YA CERRADO", "Sin bloqueos de datos. PERÍODO 2 YA CERRADO", true],
+])("con %i bloqueos y el cierre listo=%s dice lo que falta", (bloqueos, listo, estado, texto, correcto) => {
+  const mensaje = bloqueos > 0 ? "Quedan 2 bloqueos" : "Sin bloqueos: puede cerrar";
+  const datos = { revision: { checks: [], bloqueos, mensaje }, cierre: { listo, estado } };
+  expect(lineaEstado(datos)).toEqual({ texto, correcto });
+});
