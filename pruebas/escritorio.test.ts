@@ -205,7 +205,8 @@ it("una pregunta espera la acción del usuario", async () => {
     await sesion().send("Input.dispatchKeyEvent", { type: "keyDown", ...tecla });
     await sesion().send("Input.dispatchKeyEvent", { type: "keyUp", ...tecla });
   }
-  expect(await pregunta).toBe(1);
+  // La acción va al final, con el foco: el tabulador sigue por el primero, que cancela.
+  expect(await pregunta).toBe(3);
 });
 
 it("otro arranque entrega sus argumentos", async () => {

@@ -111,6 +111,21 @@ it("Ctrl+S dentro de una celda guarda también lo que se está escribiendo", asy
   expect(precio).toBe(4.99);
 });
 
+it("al desplazar una hoja ancha, cada título sigue sobre su columna", async () => {
+  await u.ir("Modificaciones");
+  await u.ve("Documento (AD-01");
+  const lugares = await u.leer<number[]>(`new Promise(listo => {
+    const hoja = document.querySelector('[data-grid="modif-docs"]');
+    hoja.querySelector(".slick-viewport").scrollLeft = 500;
+    setTimeout(() => listo(
+      [".slick-header-column[data-id=cgr_res]", ".gr-fila [data-campo=cgr_res]"]
+        .map(cual => Math.round(hoja.querySelector(cual).getBoundingClientRect().x)),
+    ), 200);
+  })`);
+  expect(lugares[0]).toBe(lugares[1]);
+  await u.ir("Recursos");
+});
+
 it("lo copiado en una ventana se pega en la de otra obra", async () => {
   await u.ve("5 registros");
   await u.teclas("Control+a", "Control+c");

@@ -31,7 +31,7 @@ export const AMPLIACION = {
 /** La que sigue a la ampliación. */
 export const PROGRAMA_ACTUALIZADO = {
   tipo: "Actualizado por ampliación",
-  motivo: "Tres días más por lluvias",
+  motivo: "Tres días más por lluvias y el subdren del AD-01",
   doc: AMPLIACION.cod,
   aprobada: "2026-05-27",
 } as const;

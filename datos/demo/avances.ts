@@ -39,7 +39,7 @@ export const AVANCES: readonly Jornada[] = [
   {
     fecha: "2026-05-16",
     planilla: "Planilla 04",
-    asiento: "12",
+    asiento: "13",
     partidas: {
       "01.01.05": 410,
       "01.02.01": 13,
@@ -59,7 +59,7 @@ export const AVANCES: readonly Jornada[] = [
   {
     fecha: "2026-05-30",
     planilla: "Planilla 05",
-    asiento: "14",
+    asiento: "15",
     partidas: {
       "02.03.09": 10.2,
       "02.03.10": 70,

@@ -45,4 +45,8 @@ export const TRAMITE_DE_ABRIL: Registro<"val_estado"> = {
   f_12b: "2026-05-11",
   f_infobras: "2026-05-15",
   estado: "Pagada",
+  checklist: JSON.stringify({
+    "OP:Plano o croquis del avance": true,
+    "OP:Acta de entrega de terreno": true,
+  }),
 };

@@ -103,6 +103,15 @@ export const CUADERNO: readonly Asiento[] = [
   },
   {
     ...RESIDENTE,
+    fecha: "2026-05-09",
+    tipo: "Consulta",
+    tipo_cdi: "o. Consultas",
+    titulo: "Necesidad de un adicional: afloramiento de agua detrás del pabellón 1",
+    hechos:
+      "Tras las lluvias aflora agua junto a los cimientos del eje B. El estudio de suelos no la previó: se necesita un subdren.",
+  },
+  {
+    ...RESIDENTE,
     fecha: "2026-05-16",
     tipo: "Actividad",
     tipo_cdi: "j. Valorizaciones y metrados",

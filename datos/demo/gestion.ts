@@ -2,7 +2,7 @@
 
 /** Código, partida, días laborables y dependencias. Lo demás sale del contrato. */
 type Tarea = readonly [codigo: string, partida: string, dias: number, predecesoras: string];
-interface Grupo {
+export interface Grupo {
   codigo: string;
   nombre: string;
   frente: string;
@@ -40,6 +40,8 @@ export const CRONOGRAMA: readonly Grupo[] = [
       ["P03", "01.01.03", 6, "INI"],
       ["P04", "01.01.04", 5, "INI"],
       ["P05", "01.01.05", 3, "P04:CC+2"],
+      ["P06", "01.02.01", 3, "INI"],
+      ["P07", "01.02.02", 4, "P03"],
     ],
   },
   {
@@ -71,6 +73,7 @@ export const CRONOGRAMA: readonly Grupo[] = [
       ["E22", "02.03.12", 2, "E18, E21"],
       ["E23", "02.01.03", 3, "E22:FC+12"],
       ["E24", "02.02.05", 3, "E23"],
+      ["E25", "02.01.04", 2, "E22:FC+10"],
     ],
   },
   {
@@ -102,6 +105,9 @@ export const CRONOGRAMA: readonly Grupo[] = [
       ["A22", "03.11.03", 4, "A20:FF+1"],
       ["A23", "03.11.04", 2, "A17"],
       ["A24", "03.12.01", 1, "A14, A22"],
+      ["A25", "03.05.02", 5, "A07, A15"],
+      ["A26", "03.09.02", 2, "A17:FF"],
+      ["A27", "03.09.01", 1, "A26"],
     ],
   },
   {
@@ -120,6 +126,9 @@ export const CRONOGRAMA: readonly Grupo[] = [
       ["S09", "04.05.02", 2, "S08"],
       ["S10", "04.01.01", 2, "A16, S05"],
       ["S11", "04.01.02", 2, "S10"],
+      ["S12", "04.01.03", 1, "S10"],
+      ["S13", "04.02.03", 1, "S05"],
+      ["S14", "04.06.04", 1, "S01"],
     ],
   },
   {
@@ -137,6 +146,18 @@ export const CRONOGRAMA: readonly Grupo[] = [
     ],
   },
 ];
+
+/** Entra en el cronograma cuando se aprueba. */
+export const ADICIONAL: Grupo = {
+  codigo: "D",
+  nombre: "Adicional AD-01: subdren del pabellón 1",
+  frente: "PAB",
+  tareas: [
+    ["D01", "AD1-01", 6, "E16"],
+    ["D02", "AD1-02", 4, "D01:CC+2"],
+    ["D03", "AD1-03", 2, "D02:CC"],
+  ],
+};
 
 /** Los lunes de las tres semanas; la última sigue abierta. */
 export const SEMANAS = ["2026-05-11", "2026-05-18", "2026-05-25"] as const;

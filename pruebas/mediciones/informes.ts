@@ -3,6 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { ObraSesion } from "../../src/main/db/sesion";
 import { PuenteMotor } from "../../src/main/engine/puente";
+import type { Impresora } from "../../src/main/escritorio/contrato";
 import { ImpresoraNavegador } from "../../src/main/escritorio/impresora";
 import { generarPdf } from "../../src/main/reportes/generar-pdf";
 import { obraGrande } from "../obra-grande";
@@ -28,12 +29,13 @@ export async function medir(): Promise<{ nombre: string; ms: number }[]> {
   motor.resultado();
 
   const navegador = new ImpresoraNavegador(join(raiz, "perfil"));
-  const imprimirCon = (impresora: Pick<ImpresoraNavegador, "pdf" | "capturar">, reporte: string) => {
+  const imprimirCon = (impresora: Impresora, reporte: string) => {
     const rutas = { usuario: raiz, documentos: raiz, temporal: raiz };
     const programa = { escritorio: { impresora, rutas }, ent: { config: {} } };
     return generarPdf(programa, join(raiz, "pagina"), { s, motor }, { reporte });
   };
-  const sinImprimir = { pdf: async () => new Uint8Array(), capturar: async () => new Uint8Array() };
+  const nada = async () => new Uint8Array();
+  const sinImprimir: Impresora = { pdf: nada, capturar: nada, conHojas: () => Promise.reject() };
   try {
     await imprimirCon(navegador, "presupuesto");
     return [

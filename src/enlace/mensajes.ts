@@ -14,7 +14,9 @@ export const RUTA_MENSAJES = "/__mensaje/";
 
 export type MensajeDePagina =
   | { clase: "lista" }
-  | { clase: "pedir"; id: number; canal: string; datos?: unknown; bytes?: Record<string, string> }
+  | { clase: "pedir"; id: number; canal: string; datos?: unknown }
+  /** Bytes de un campo del pedido que viene después, en base 64. */
+  | { clase: "bytes"; id: number; campo: string; trozo: string }
   /** La página quiso abrir otra ventana. */
   | { clase: "ventana"; direccion: string }
   | { clase: "tamano" }

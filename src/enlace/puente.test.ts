@@ -33,6 +33,18 @@ it("cada respuesta vuelve a su petición", async () => {
   ]);
 });
 
+it("los bytes van antes que su pedido, en trozos que juntos dan lo mismo", async () => {
+  const { puente, enviados } = montar();
+  const foto = Uint8Array.from({ length: 250_000 }, (_, i) => i % 251);
+  void puente.invoke("galeria:agregar", { nombre: "a.jpg", bytes: foto, otro: new ArrayBuffer(0) });
+  await vi.waitFor(() =>
+    expect(enviados.at(-1)).toMatchObject({ clase: "pedir", datos: { nombre: "a.jpg" } }),
+  );
+  const trozos = enviados.flatMap(m => (m.clase === "bytes" && m.campo === "bytes" ? [m.trozo] : []));
+  expect(trozos.length).toBeGreaterThan(1);
+  expect(Buffer.from(trozos.join(""), "base64").equals(foto)).toBe(true);
+});
+
 it("los avisos esperan al primer oyente; las suscripciones son independientes", async () => {
   const { puente, recibir } = montar();
   const aviso = (texto: string) =>

@@ -18,27 +18,34 @@ type Oyente = (datos: never) => void;
 
 const CANALES: ReadonlySet<unknown> = new Set(CANALES_INVOKE);
 
-/** JSON no lleva bytes: los del primer nivel viajan aparte, en base 64. */
-function separarBytes(datos: unknown): Pick<MensajeDePagina & { clase: "pedir" }, "datos" | "bytes"> {
-  if (typeof datos !== "object" || datos === null || Array.isArray(datos)) return { datos };
-  const bytes: Record<string, string> = {};
-  const resto: Record<string, unknown> = {};
-  for (const [campo, valor] of Object.entries(datos)) {
-    if (valor instanceof ArrayBuffer) bytes[campo] = base64(new Uint8Array(valor));
-    else if (valor instanceof Uint8Array) bytes[campo] = base64(valor);
-    else resto[campo] = valor;
-  }
-  return Object.keys(bytes).length > 0 ? { datos: resto, bytes } : { datos };
+/** JSON no lleva bytes: los del primer nivel viajan aparte. */
+function separarBytes(datos: unknown): { resto: unknown; bytes: [campo: string, valor: Uint8Array][] } {
+  if (typeof datos !== "object" || datos === null || Array.isArray(datos)) return { resto: datos, bytes: [] };
+  const campos = Object.entries(datos).map(([campo, valor]): [string, unknown] => [
+    campo,
+    valor instanceof ArrayBuffer ? new Uint8Array(valor) : valor,
+  ]);
+  const sonBytes = (par: [string, unknown]): par is [string, Uint8Array] => par[1] instanceof Uint8Array;
+  const bytes = campos.filter(sonBytes);
+  return {
+    resto: bytes.length > 0 ? Object.fromEntries(campos.filter(par => !sonBytes(par))) : datos,
+    bytes,
+  };
 }
 
-function base64(bytes: Uint8Array): string {
-  const TROZO = 0x8000;
-  let texto = "";
-  for (let i = 0; i < bytes.length; i += TROZO) {
-    texto += String.fromCharCode(...bytes.subarray(i, i + TROZO));
-  }
-  return btoa(texto);
-}
+/** Un reloj serviría, pero en una ventana minimizada solo corre una vez por segundo. */
+const cederTurno = () =>
+  new Promise<void>(seguir => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      seguir();
+    };
+    port2.postMessage(null);
+  });
+
+/** Múltiplo de 3: los trozos en base 64 se juntan sin relleno entre ellos. */
+const TROZO = 3 * 0x8000;
 
 /** El objeto que la página alcanza y la función con que el programa le entrega mensajes, en orden. */
 export function crearPuente({ enviar, mostrarCuadro }: Enlace) {
@@ -101,14 +108,28 @@ export function crearPuente({ enviar, mostrarCuadro }: Enlace) {
     }
   };
 
+  /** Una foto entera detendría la página medio segundo: entre trozo y trozo, atiende a quien escribe. */
+  const enviarBytes = async (id: number, bytes: readonly [string, Uint8Array][]) => {
+    for (const [campo, valor] of bytes) {
+      for (let i = 0; i === 0 || i < valor.length; i += TROZO) {
+        const trozo = btoa(String.fromCharCode(...valor.subarray(i, i + TROZO)));
+        enviar({ clase: "bytes", id, campo, trozo });
+        if (i + TROZO < valor.length) await cederTurno();
+      }
+    }
+  };
+
   const puente: PuentePagina = Object.freeze({
     invoke(canal: string, datos?: unknown): Promise<RespuestaIpc> {
       if (!CANALES.has(canal)) {
         return Promise.resolve({ ok: false, error: `Canal no permitido: ${String(canal)}` });
       }
       const id = ++ultimoPedido;
-      return new Promise(resolver => {
-        enviar({ clase: "pedir", id, canal, ...separarBytes(datos) });
+      const { resto, bytes } = separarBytes(datos);
+      const pedir = () => enviar({ clase: "pedir", id, canal, datos: resto });
+      return new Promise((resolver, rechazar) => {
+        if (bytes.length > 0) enviarBytes(id, bytes).then(pedir).catch(rechazar);
+        else pedir();
         esperas.set(id, resolver);
       });
     },

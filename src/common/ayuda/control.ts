@@ -81,4 +81,79 @@ export const CONTROL: Guias = {
     ],
     revisar: ["Que el neto sea el de Valorización y que el período sea el que va a informar."],
   },
+
+  calendario: {
+    titulo: "Curva S y calendario",
+    consulta: true,
+    fin: "Ver mes a mes lo programado, lo valorizado y lo que queda por cobrar, en una curva y en una tabla.",
+    antes: ["Complete la Programación valorizada: es la línea con que se compara."],
+    pasos: [
+      "Mire en la curva si lo valorizado va por encima o por debajo de lo programado.",
+      "Pulse «+ Costo real» para saber si además se gasta más de lo que se cobra.",
+      "Lea en la tabla cómo se llega al neto de cada mes. Elija una celda y abajo verá el resumen de su período.",
+      "Si un mes se amortiza un monto distinto del calculado, escríbalo en las columnas de ingreso, a la derecha.",
+      "Pulse «PDF» para adjuntar el calendario a su informe.",
+    ],
+    ejemplo:
+      "Al cierre de mayo se habían programado 160,141.06 y se valorizaron 161,955.27. El índice de plazo es 1.01: la obra va en fecha.",
+    campos: [
+      ["CD", "Costo directo: sin gastos generales, utilidad ni IGV."],
+      [
+        "Regularización sugerida",
+        "Lo que falta cobrar, o devolver, porque el índice definitivo salió distinto del provisional.",
+      ],
+    ],
+    errores: ["Querer corregir un mes cerrado: su importe es el que se cobró y no se edita."],
+    revisar: ["Que el total programado sea el costo directo del contrato."],
+  },
+
+  reajuste: {
+    titulo: "Reajuste",
+    fin: "Registrar la fórmula polinómica del contrato y los índices de cada mes. De aquí sale el K, que actualiza lo que se cobra.",
+    antes: [
+      "Tenga la fórmula del expediente. Si la armó en Polinómica, cópiela desde ahí.",
+      "Registre en Proyecto la fecha del presupuesto y el área geográfica.",
+    ],
+    pasos: [
+      "Compruebe los monomios con los del expediente: el índice, el coeficiente y su valor base.",
+      "Cada mes pulse «Completar índices»: toma los publicados que tiene el programa.",
+      "Si falta alguno, cárguelo con «Índices desde archivo» o escríbalo en su período.",
+      "Si el INEI todavía no lo publica, use el último a cuenta: el período queda Provisional.",
+      "Lea el K de cada período en la última tabla.",
+    ],
+    ejemplo:
+      "La mano de obra pesa 0.332 y su índice subió de 100.00 a 103.00. Su término es 0.332 × 103 ÷ 100 = 0.342. La suma de todos los términos es el K: con 1.016 se cobra un 1.6 % más.",
+    campos: [
+      ["Io", "El índice del mes del presupuesto. No cambia durante la obra."],
+      ["Ka", "El K del mes en que se pagó un adelanto. Con él se descuenta el reajuste de ese dinero."],
+      [
+        "Provisional",
+        "Se cobra con un índice anterior. Al publicarse el del mes, la diferencia se regulariza.",
+      ],
+    ],
+    errores: [
+      "Mezclar un índice de la base 1992 con uno de 2025: el K sale absurdo. Use «Enlazar a base dic. 2025».",
+      "Escribir 0 donde falta un índice: déjelo vacío.",
+      "Comparar el K con una hoja que promedia los cocientes: el decreto promedia los índices y redondea cada producto al milésimo, y por eso difieren.",
+    ],
+    revisar: ["Que la suma de coeficientes sea 1.000.", "Que el período que va a valorizar tenga su K."],
+  },
+
+  iu: {
+    titulo: "Índices IU",
+    consulta: true,
+    fin: "Consultar los códigos con que el INEI agrupa los insumos. Cada recurso lleva uno, y con él entra en la fórmula de reajuste.",
+    pasos: [
+      "Escriba en el buscador parte del nombre: cemento, acero, madera.",
+      "Anote el código y póngalo en el recurso, en la columna IU de Recursos.",
+      "Si el INEI publica un código nuevo, agréguelo en la última fila.",
+    ],
+    ejemplo: "Busque cemento: el Portland es el 21. Ese es el IU de la bolsa de cemento en Recursos.",
+    campos: [
+      ["Base", "El año de la serie a la que pertenece el código."],
+      ["Reagrupado en", "El código que lo reemplaza en la serie nueva."],
+    ],
+    errores: ["Buscar aquí el valor del mes: los valores están en Reajuste."],
+    revisar: ["Que ningún recurso del presupuesto tenga el IU vacío."],
+  },
 };

@@ -27,4 +27,32 @@ export const EJECUCION: Guias = {
     ],
     revisar: ["Que no queden avances en borrador y que ningún saldo sea negativo."],
   },
+  galeria: {
+    titulo: "Galería de fotos",
+    fin: "Guardar las fotos de la obra una sola vez y usarlas en el informe, la valorización y la Bitácora.",
+    pasos: [
+      "Arrastre JPG/PNG o pulse «Agregar fotos». Para el celular use «Cargar por QR» con ambos equipos en la misma red local de confianza.",
+      "Revise la fecha de toma: EXIF indica que vino de la foto; Sin fecha requiere revisión. La fecha de carga se guarda aparte.",
+      "Seleccione una o varias fotos y pulse «Editar datos». Marque solo los campos que desea cambiar; así conserva las fechas individuales.",
+      "Elija Informe, Valorización o un registro de Bitácora y pulse «Vincular selección». Cada documento conserva su leyenda, fecha y orden.",
+      "Exporte el panel en PDF o Word, con 2, 4 o 6 fotos por página. Guarde su obra con Ctrl+S para conservar todo.",
+    ],
+    ejemplo:
+      "Una foto del vaciado de columnas puede ir al informe de mayo con una leyenda y a la valorización con otra. La imagen se guarda una sola vez.",
+    campos: [
+      ["Frente y Partida", "Dónde se tomó la foto. Se copian al documento cuando la vincula."],
+      ["SEACE", "Las dos fotos de la valorización que se presentan con ella."],
+      [
+        "Originales",
+        "Las copias optimizadas omiten GPS. Si conserva originales, podrían incluir ubicación y otros metadatos; aumentan el tamaño de la obra.",
+      ],
+    ],
+    errores: [
+      "Enviar fotos HEIC del iPhone: elija Cámara > Formatos > Más compatible, o expórtelas como JPEG.",
+      "Cerrar la ventana del QR sin aceptar las fotos recibidas: se descartan.",
+    ],
+    revisar: [
+      "Las fotos optimizadas quedan integradas en este archivo de obra. Este módulo conserva los vínculos localmente: para trasladarlos use Guardar como o el respaldo completo del archivo. La sincronización con la nube no envía estos vínculos.",
+    ],
+  },
 };

@@ -2,10 +2,12 @@
 // proceso principal.
 
 import { CIERRE } from "./cierre";
+import { CONTRATO } from "./contrato";
 import { CONTROL } from "./control";
 import { EJECUCION } from "./ejecucion";
 import type { Guias } from "./guia";
 import { INICIO } from "./inicio";
+import { METRADOS } from "./metrados";
 import { PRESUPUESTO } from "./presupuesto";
 import { SISTEMA } from "./sistema";
 
@@ -14,7 +16,9 @@ export type { GuiaFlujo } from "./guia";
 export const AYUDAS_FLUJO: Guias = {
   ...INICIO,
   ...PRESUPUESTO,
+  ...METRADOS,
   ...EJECUCION,
+  ...CONTRATO,
   ...CONTROL,
   ...CIERRE,
   ...SISTEMA,

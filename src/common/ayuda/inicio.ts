@@ -9,7 +9,7 @@ export const INICIO: Guias = {
       "Si es su primera vez, pulse «Abrir la Demo». Crea una copia con datos para probar sin riesgo.",
       "Para una obra propia, pulse «Nueva obra». Solo el nombre es obligatorio; los demás datos se pueden cambiar después en Proyecto.",
       "Para seguir con una obra, elíjala en «Obras recientes» o pulse «Abrir obra».",
-      "Se abre el Panel. En una obra nueva muestra los «Primeros pasos»: sígalos en orden. Salte los de Metrados, Contrato, Programa y Reajuste, que todavía no están disponibles.",
+      "Se abre el Panel. En una obra nueva muestra los «Primeros pasos»: sígalos en orden.",
     ],
     ejemplo:
       "Le encargan el presupuesto de una losa deportiva. Pulse «Nueva obra» y escriba el nombre, la fecha del presupuesto 15/02/2026, el inicio 01/06/2026 y 90 días de plazo. Al pulsar «Crear obra», el Panel muestra tres períodos: junio, julio y agosto.",
@@ -73,9 +73,7 @@ export const INICIO: Guias = {
     titulo: "Panel",
     consulta: true,
     fin: "Ver cómo va la obra al período de corte: avance, dinero, plazo y lo que falta para cerrar el mes.",
-    antes: [
-      "El avance se compara cuando la obra tiene contrato y programa. La Demo los trae; en una obra nueva todavía no se pueden registrar.",
-    ],
+    antes: ["Apruebe el contrato y complete el programa: el avance se mide contra ellos."],
     pasos: [
       "Elija el período en la regla «Corte». El cambio vale para toda la obra, no solo para esta pantalla.",
       "Lea a la derecha de la regla si ya se puede cerrar y cuántos bloqueos quedan.",

@@ -61,7 +61,8 @@ export function columnaDibujada(
   const { campo, tipo, ayuda, crecer = false } = columna;
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
   // Al escribir, un estado pasa de «OK» a «Revisar», y su columna no se mueve.
-  const cambiante = tipo === "estado" ? medir(MOTIVO_REVISAR) : 0;
+  const cambiante =
+    tipo === "estado" ? medir(MOTIVO_REVISAR) : columna.clase ? medirMayor(columna.opciones ?? []) : 0;
   const dato = Math.max(medirDatos(columna, filas), cambiante) * letra + RELLENO;
   const exacto = esTipoNumerico(tipo) || tipo === "codigo" || tipo === "fecha" || tipo === "fechahora";
   const entero = exacto ? dato : Math.min(dato, crecer ? MAXIMO_CRECE : TEXTO_LARGO);

@@ -1,5 +1,6 @@
 // Abrir el editor de una celda, guardar lo escrito y seguir a la celda siguiente.
 
+import { esSintetica } from "../../common/agrupar";
 import type { ListasOpciones } from "../../common/tipos-vistas";
 import { leerEstado } from "../nucleo/estado";
 import { mismoValor } from "../nucleo/pendientes";
@@ -22,6 +23,15 @@ import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 export const lectorDe = ({ datos }: ControlGrilla, columna: ColumnaGrilla): LectorColumna =>
   lectorDeColumna(campoDeColumna(datos.props.tabla, columna), datos.props.opciones, datos.regimen);
 
+/** Al escribir hacia abajo se pasa por encima de los títulos: no reciben la cantidad de la partida siguiente. */
+function filasHastaEscribible(control: ControlGrilla, { fila, col }: Celda): number {
+  const { filas } = control.datos;
+  const siguiente = filas.findIndex(
+    (candidata, i) => i > fila && !(esSintetica(candidata) && !control.esEditable({ fila: i, col })),
+  );
+  return siguiente < 0 ? 1 : siguiente - fila;
+}
+
 /** Mueve la celda activa; `conIntro`: lo pidió la tecla Intro, que en la fila nueva la da por terminada. */
 export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntro = false, saltos = 1): void {
   const { filas, columnas } = control.datos;
@@ -38,7 +48,8 @@ export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntr
     control.seleccionar(unaCelda({ fila, col: habiaFila ? 0 : col }));
   } else {
     const tamano = { filas: filas.length, columnas: columnas.length };
-    control.seleccionar(unaCelda(destino(origen, direccion, tamano, saltos)));
+    const pasos = conIntro && direccion === "abajo" ? filasHastaEscribible(control, origen) : saltos;
+    control.seleccionar(unaCelda(destino(origen, direccion, tamano, pasos)));
   }
 }
 

@@ -1,5 +1,6 @@
 // La lista que se despliega bajo una celda con opciones.
 
+import { memorizar } from "@marevia/shared/memorizar";
 import { normaliza } from "../../common/valores";
 import { crear } from "./dom";
 
@@ -24,17 +25,21 @@ interface Opciones {
   cerrada: boolean;
 }
 
+// Una obra grande ofrece miles de códigos: se preparan una vez, no en cada tecla.
+const comparables = memorizar((textos: readonly string[]): readonly string[] => textos.map(normaliza));
+const SIN_NOMBRES: readonly string[] = [];
+
 /** Las que llevan todas las palabras. Primero el código escrito, los que empiezan así y los nombres que empiezan así. */
 export function ordenarOpciones(
-  { valores, nombres = [] }: Opciones,
+  { valores, nombres = SIN_NOMBRES }: Opciones,
   texto: string,
 ): { visibles: number[]; mejor: number } {
   const buscado = normaliza(texto);
   const palabras = buscado.split(/\s+/);
   const puestos: number[][] = [[], [], [], []];
-  valores.forEach((valor, i) => {
-    const codigo = normaliza(valor);
-    const nombre = normaliza(nombres[i] ?? "");
+  const dichos = comparables(nombres);
+  comparables(valores).forEach((codigo, i) => {
+    const nombre = dichos[i] ?? "";
     const todo = `${codigo} ${nombre}`;
     if (!palabras.every(palabra => todo.includes(palabra))) return;
     // Quien escribe 3 quiere el índice 03, no el 30.

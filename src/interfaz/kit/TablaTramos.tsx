@@ -26,6 +26,8 @@ export interface ColumnaTramos<F> extends ColumnaLectura<F> {
   /** Título que comparte con las columnas de al lado. */
   grupo?: string;
   clase?: string;
+  /** Lo que muestra su cabecera en lugar del título. */
+  cabecera?: ReactNode;
 }
 
 interface PropsTablaTramos<F> {
@@ -36,7 +38,8 @@ interface PropsTablaTramos<F> {
   filas: readonly F[];
   /** Cuántas columnas siguen a la vista al desplazarse a los lados. */
   fijas?: number;
-  total?: Partial<F>;
+  /** Siempre a la vista, al pie; puede ser más de una fila. */
+  total?: Partial<F> | readonly Partial<F>[];
   /** Esta y las dos siguientes conviene que sean estables, como las columnas. */
   claseFila?: (fila: F) => string | undefined;
   /** Cuántas columnas toma la primera celda de la fila. */
@@ -233,7 +236,7 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
                 style={{ left: forma.izquierdas[i] }}
                 title={columna.ayuda}
               >
-                {columna.titulo}
+                {columna.cabecera ?? columna.titulo}
               </th>
             ))}
           </tr>
@@ -250,9 +253,12 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
         ))}
         {total && (
           <tfoot>
-            <tr className="total">
-              <Celdas forma={{ ...forma, abarca: undefined }} fila={total as F} />
-            </tr>
+            {[total].flat().map((fila, i) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: sus filas no guardan nada.
+              <tr key={i} className="total">
+                <Celdas forma={{ ...forma, abarca: undefined }} fila={fila as F} />
+              </tr>
+            ))}
           </tfoot>
         )}
       </table>

@@ -6,7 +6,7 @@ export function recuerdoDeObra<T>(empezar: () => T): () => T {
   let actual: { obra: string | undefined; valor: T } | null = null;
   return () => {
     const obra = leerEstado().obra.obraId;
-    if (actual?.obra !== obra) actual = { obra, valor: empezar() };
-    return actual!.valor;
+    if (!actual || actual.obra !== obra) actual = { obra, valor: empezar() };
+    return actual.valor;
   };
 }

@@ -5,6 +5,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { NombreVista, RespuestaVista } from "../../common/ipc";
 import type { Vistas } from "../../main/engine/vistas";
 import { type CabeceraPeriodos, fijarCabecera, useEstado } from "./estado";
+import { vaciarPendientes } from "./pendientes";
 import { escuchar, invocar } from "./puente";
 
 type Datos = Record<string, unknown>;
@@ -84,6 +85,23 @@ export function abrirVista(vista: NombreVista, textoParams: string, receptor: Re
     if (oyentes?.size === 0) OYENTES_VISTA.delete(clave);
     if (quedan <= 0) cerrarVista(clave);
   };
+}
+
+/** Una vista al día con lo último que se escribió, sin mantenerla. */
+export async function leerVista<N extends NombreVista>(vista: N, params: object = {}): Promise<Vistas[N]> {
+  await vaciarPendientes();
+  return new Promise((resolver, rechazar) => {
+    const cerrar = abrirVista(vista, JSON.stringify(params), {
+      datos(datos) {
+        cerrar();
+        resolver(datos as Vistas[N]);
+      },
+      error(mensaje) {
+        cerrar();
+        rechazar(new Error(mensaje));
+      },
+    });
+  });
 }
 
 interface VistaUsada<D> {

@@ -28,7 +28,7 @@ export const conSangria = (columna: ColumnaGrilla): ColumnaGrilla => ({
   formato: (valor, fila) => sangriaFila(fila) + (columna.formato?.(valor, fila) ?? textoCadena(valor)),
 });
 
-const ANCHO_PERIODO = 84;
+export const ANCHO_PERIODO = 84;
 
 /** Una columna por período, de campo `p` y su número; dos grillas hechas así quedan alineadas. */
 export const columnasPorPeriodo = (

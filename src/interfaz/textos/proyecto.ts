@@ -213,7 +213,7 @@ export const plegarTexto = (valor: unknown): string =>
 
 /** Lo que muestra la entrada de un campo: un porcentaje se escribe 18, no 0.18. */
 export function textoValorCampo({ kind, dec }: DefCampo, valor: unknown): string {
-  if (kind === "pct" && typeof valor === "number") return String(Number(porCien(valor).toFixed(4)));
+  if (kind === "pct" && typeof valor === "number") return String(porCien(valor));
   if (kind === "num" && typeof valor === "number") return formatoNumero(valor, dec);
   return kind === "date" ? fechaCorta(valor) : textoCadena(valor);
 }

@@ -2,12 +2,17 @@ import type { CambioFila } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
 
 type Verificacion = (db: ObraDb, tabla: string, cambios: readonly CambioFila[]) => void;
+type VerificacionAlDeshacer = (
+  db: ObraDb,
+  tabla: string,
+  cambios: readonly CambioFila[],
+  deshacer: boolean,
+) => void;
 
 /** Reglas de otras áreas que corren dentro de cada edición. Ellas usan la base de datos, no al revés. */
 export interface GanchosPuerta {
-  verificarSustentos(db: ObraDb, tabla: string, cambios: readonly CambioFila[], deshacer: boolean): void;
-  verificarAprobacionModificacion: Verificacion;
-  verificarEntregablesLiquidacion: Verificacion;
+  verificarSustentos: VerificacionAlDeshacer;
+  verificarAprobacionModificacion: VerificacionAlDeshacer;
   verificarAprobacionIntervenida: Verificacion;
 }
 

@@ -34,6 +34,7 @@ interface OpcionesObra {
 const MSG_NO_ES_OBRA = "El archivo no es una obra de Marevia válida.";
 /** Un equipo puede ir casi un día adelante por su huso horario sin que nada esté mal. */
 const MARGEN_RELOJ_MS = 23 * 3_600_000;
+const MUCHO_LIBRE = 20 * 1024 * 1024;
 
 export class ObraDb extends RemotasDb {
   /** Se corrigieron sellos del futuro al abrir o antes de sincronizar. */
@@ -158,6 +159,20 @@ export class ObraDb extends RemotasDb {
   purgarBorradasAntiguas(dias = 30, trasSincronizar = false): number {
     if (this.conOutbox && !trasSincronizar) return 0;
     return this.#purgar(fmtHlc(this.now() - dias * DAY, 0, ""));
+  }
+
+  /** Las fotos que se quitaron de la galería: ocupan mucho, y a la nube nunca van. */
+  purgarFotosBorradas(): void {
+    const { cambios } = this.sql.ejecutar(
+      "DELETE FROM adjuntos WHERE deleted = 1 AND ref_tbl = 'galeria_foto'",
+    );
+    if (cambios === 0) return;
+    this.version++;
+    const libres = this.sql.valor(
+      "SELECT freelist_count * page_size FROM pragma_freelist_count, pragma_page_size",
+    );
+    // Devolver el espacio copia la obra entera: solo cuando se nota en el archivo.
+    if (Number(libres) > MUCHO_LIBRE) this.sql.guion("VACUUM");
   }
 
   /** Quita todo lo borrado que ya no espera subir. */

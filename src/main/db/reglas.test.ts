@@ -10,7 +10,6 @@ let db: ObraDb;
 const externas = {
   verificarSustentos: vi.fn(),
   verificarAprobacionModificacion: vi.fn(),
-  verificarEntregablesLiquidacion: vi.fn(),
   verificarAprobacionIntervenida: vi.fn(),
 } satisfies GanchosPuerta;
 

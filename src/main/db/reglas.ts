@@ -69,16 +69,12 @@ const PASOS_CIERRES: readonly Paso[] = [
   compartida(reglasDocumentosAprobados, ["modif_docs", "contrato", "modificaciones"]),
   {
     tablas: ["modif_docs", "modificaciones", "avances"],
-    verificar: e => e.externas.verificarAprobacionModificacion(e.db, e.tabla, e.cambios),
+    verificar: e => e.externas.verificarAprobacionModificacion(e.db, e.tabla, e.cambios, e.deshacer),
   },
   compartida(
     (lector, _, cambios, permisos) => reglasSubpresupuestos(lector, cambios, permisos),
     ["subpresupuestos"],
   ),
-  {
-    tablas: ["liquidacion_tramite"],
-    verificar: e => e.externas.verificarEntregablesLiquidacion(e.db, e.tabla, e.cambios),
-  },
   { tablas: ["mgg"], verificar: e => e.externas.verificarAprobacionIntervenida(e.db, e.tabla, e.cambios) },
   compartida(reglasGeneralesCierres),
 ];

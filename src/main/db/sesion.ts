@@ -175,4 +175,5 @@ function ponerAlDia(db: ObraDb, conLock: boolean): void {
   }
   if (!enNube && conLock) limpiarDuplicadosUnicos(db);
   db.purgarBorradasAntiguas(30);
+  db.purgarFotosBorradas();
 }

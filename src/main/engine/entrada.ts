@@ -33,7 +33,7 @@ export class CacheInput {
   readonly #penalidades = memorizar((filas: Lista) => fijar(penalidadesParaMotor(filas)));
   #propios: { de: readonly Lista[]; resto: Partial<Listas> | null } | undefined;
 
-  armar({ db }: ObraSesion): ObraInput {
+  armar({ db }: Pick<ObraSesion, "db">): ObraInput {
     const listas = {} as Listas;
     for (const clave of CLAVES) listas[clave] = db.listado<string>(TABLA_DE_CLAVE[clave]);
     return this.#sinPropios({
@@ -63,4 +63,4 @@ export class CacheInput {
 }
 
 /** Para un cálculo aparte del que muestra la ventana. */
-export const armarInput = (sesion: ObraSesion): ObraInput => new CacheInput().armar(sesion);
+export const armarInput = (sesion: Pick<ObraSesion, "db">): ObraInput => new CacheInput().armar(sesion);

@@ -185,6 +185,15 @@ export interface Impresora {
   pdf(archivoHtml: string, opciones: OpcionesPdf): Promise<Uint8Array>;
   /** Imagen PNG del rectángulo superior izquierdo. */
   capturar(archivoHtml: string, tamano: Tamano): Promise<Uint8Array>;
+  /** Los abre a la vez, como se verían impresos, y los cierra al terminar el trabajo. */
+  conHojas<T>(archivosHtml: readonly string[], trabajo: (hojas: HojaAbierta[]) => Promise<T>): Promise<T>;
+}
+
+export interface HojaAbierta {
+  /** Corre una expresión en el documento, que sigue sin guiones propios. */
+  evaluar<T>(expresion: string): Promise<T>;
+  /** Sin etiquetas de accesibilidad. */
+  pdf(opciones: OpcionesPdf): Promise<Uint8Array>;
 }
 
 export interface OpcionesPdf {
@@ -199,14 +208,22 @@ export interface Tamano {
   alto: number;
 }
 
-/** Mapas de bits: 4 bytes por píxel (azul, verde, rojo, alfa), filas de arriba abajo, sin relleno. */
+export interface OpcionesJpeg {
+  /** El mayor que puede quedar, en píxeles; una imagen menor conserva el suyo. */
+  lado: number;
+  /** De 1 a 100. */
+  calidad: number;
+  /** Cuartos de vuelta, en el sentido de las agujas del reloj. */
+  girar?: number;
+}
+
 export interface CodecImagen {
   /** Nada si los bytes no son una imagen PNG, JPEG o WEBP legible. */
   tamano(bytes: Uint8Array): Promise<Tamano | null>;
-  /** Decodifica y escala exactamente a ese tamaño. */
-  bitmap(bytes: Uint8Array, ancho: number, alto: number): Promise<Uint8Array>;
-  jpeg(bitmap: Uint8Array, ancho: number, alto: number, calidad: number): Promise<Uint8Array>;
-  png(bitmap: Uint8Array, ancho: number, alto: number): Promise<Uint8Array>;
+  /** Una copia derecha, sobre fondo blanco y sin los datos que la cámara guardó en ella. */
+  jpeg(bytes: Uint8Array, opciones: OpcionesJpeg): Promise<Tamano & { bytes: Uint8Array }>;
+  /** Una copia que cabe en ese recuadro. */
+  png(bytes: Uint8Array, recuadro: Tamano): Promise<Uint8Array>;
 }
 
 export interface Sistema {

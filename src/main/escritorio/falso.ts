@@ -4,6 +4,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import type { NombreEvento, RespuestaIpc } from "../../common/ipc";
 import type {
   Dialogos,
@@ -199,11 +200,14 @@ class ImpresoraFalsa implements Impresora {
 
   async capturar(archivoHtml: string, tamano: Tamano): Promise<Uint8Array> {
     this.impresos.push({ html: readFileSync(archivoHtml, "utf8"), opciones: tamano });
-    return codecImagen.png(
-      new Uint8Array(tamano.ancho * tamano.alto * 4).fill(255),
-      tamano.ancho,
-      tamano.alto,
-    );
+    const { ancho: width, alto: height } = tamano;
+    return sharp({ create: { width, height, channels: 3, background: "white" } })
+      .png()
+      .toBuffer();
+  }
+
+  conHojas(): Promise<never> {
+    return Promise.reject(new Error("La impresora de prueba no tiene navegador."));
   }
 }
 

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { pathToFileURL } from "node:url";
 import { CDPSessionEvent } from "puppeteer-core/internal/api/CDPSession.js";
-import type { Impresora, OpcionesPdf, Tamano } from "./contrato";
+import type { HojaAbierta, Impresora, OpcionesPdf, Tamano } from "./contrato";
 import { Navegador, type Sesion } from "./navegador";
 
 const A4 = { ancho: 210 / 25.4, alto: 297 / 25.4 };
@@ -18,34 +18,25 @@ export class ImpresoraNavegador implements Impresora {
 
   constructor(private readonly perfil: string) {}
 
-  pdf(archivoHtml: string, { horizontal = false, encabezado, pie }: OpcionesPdf): Promise<Uint8Array> {
-    return this.#conDocumento(archivoHtml, async sesion => {
+  pdf(archivoHtml: string, opciones: OpcionesPdf): Promise<Uint8Array> {
+    return this.#conDocumentos([archivoHtml], async ([sesion]) => {
       const { size } = await stat(archivoHtml);
-      const { stream } = await sesion.send(
-        "Page.printToPDF",
-        {
-          landscape: horizontal,
-          paperWidth: A4.ancho,
-          paperHeight: A4.alto,
-          printBackground: true,
-          preferCSSPageSize: true,
-          generateTaggedPDF: size < MAXIMO_ETIQUETADO,
-          displayHeaderFooter: encabezado !== undefined || pie !== undefined,
-          headerTemplate: encabezado || "<span></span>",
-          footerTemplate: pie || "<span></span>",
-          transferMode: "ReturnAsStream",
-        },
-        { timeout: 0 },
-      );
-      return leer(sesion, stream!);
+      return imprimir(sesion!, opciones, size < MAXIMO_ETIQUETADO);
+    });
+  }
+
+  conHojas<T>(archivosHtml: readonly string[], trabajo: (hojas: HojaAbierta[]) => Promise<T>): Promise<T> {
+    return this.#conDocumentos(archivosHtml, async sesiones => {
+      await Promise.all(sesiones.map(s => s.send("Emulation.setEmulatedMedia", { media: "print" })));
+      return trabajo(sesiones.map(hojaDe));
     });
   }
 
   capturar(archivoHtml: string, { ancho, alto }: Tamano): Promise<Uint8Array> {
-    return this.#conDocumento(archivoHtml, async sesion => {
+    return this.#conDocumentos([archivoHtml], async ([sesion]) => {
       const medidas = { width: ancho, height: alto, deviceScaleFactor: 1, mobile: false };
-      await sesion.send("Emulation.setDeviceMetricsOverride", medidas);
-      const { data } = await sesion.send("Page.captureScreenshot", {
+      await sesion!.send("Emulation.setDeviceMetricsOverride", medidas);
+      const { data } = await sesion!.send("Page.captureScreenshot", {
         clip: { x: 0, y: 0, width: ancho, height: alto, scale: 1 },
       });
       return Buffer.from(data, "base64");
@@ -67,7 +58,10 @@ export class ImpresoraNavegador implements Impresora {
     return navegador;
   }
 
-  async #conDocumento<T>(archivoHtml: string, trabajo: (sesion: Sesion) => Promise<T>): Promise<T> {
+  async #conDocumentos<T>(
+    archivosHtml: readonly string[],
+    trabajo: (sesiones: Sesion[]) => Promise<T>,
+  ): Promise<T> {
     clearTimeout(this.#reposo);
     this.#enUso++;
     try {
@@ -76,17 +70,20 @@ export class ImpresoraNavegador implements Impresora {
         this.#navegador = null;
       });
       const { conexion } = await this.#navegador;
-      // Cada documento en su propio contexto: nada queda de uno para otro.
+      // Cada trabajo en su propio contexto: nada queda de uno para otro.
       const { browserContextId } = await conexion.send("Target.createBrowserContext");
       try {
-        const { targetId } = await conexion.send("Target.createTarget", {
-          url: "about:blank",
-          browserContextId,
+        const sesiones = archivosHtml.map(async archivo => {
+          const { targetId } = await conexion.send("Target.createTarget", {
+            url: "about:blank",
+            browserContextId,
+          });
+          const { sessionId } = await conexion.send("Target.attachToTarget", { targetId, flatten: true });
+          const sesion = conexion.session(sessionId)!;
+          await abrir(sesion, pathToFileURL(archivo).href);
+          return sesion;
         });
-        const { sessionId } = await conexion.send("Target.attachToTarget", { targetId, flatten: true });
-        const sesion = conexion.session(sessionId)!;
-        await abrir(sesion, pathToFileURL(archivoHtml).href);
-        return await trabajo(sesion);
+        return await trabajo(await Promise.all(sesiones));
       } finally {
         await conexion.send("Target.disposeBrowserContext", { browserContextId }).catch(() => {});
       }
@@ -124,6 +121,43 @@ async function abrir(sesion: Sesion, direccion: string): Promise<void> {
   const { errorText } = await sesion.send("Page.navigate", { url: direccion });
   if (errorText) throw new Error(`No se pudo cargar el documento: ${errorText}`);
   await cargado;
+}
+
+const hojaDe = (sesion: Sesion): HojaAbierta => ({
+  async evaluar<T>(expresion: string): Promise<T> {
+    const { result, exceptionDetails } = await sesion.send(
+      "Runtime.evaluate",
+      { expression: expresion, returnByValue: true, awaitPromise: true },
+      { timeout: 0 },
+    );
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value as T;
+  },
+  pdf: opciones => imprimir(sesion, opciones, false),
+});
+
+async function imprimir(
+  sesion: Sesion,
+  { horizontal = false, encabezado, pie }: OpcionesPdf,
+  etiquetado: boolean,
+): Promise<Uint8Array> {
+  const { stream } = await sesion.send(
+    "Page.printToPDF",
+    {
+      landscape: horizontal,
+      paperWidth: A4.ancho,
+      paperHeight: A4.alto,
+      printBackground: true,
+      preferCSSPageSize: true,
+      generateTaggedPDF: etiquetado,
+      displayHeaderFooter: encabezado !== undefined || pie !== undefined,
+      headerTemplate: encabezado || "<span></span>",
+      footerTemplate: pie || "<span></span>",
+      transferMode: "ReturnAsStream",
+    },
+    { timeout: 0 },
+  );
+  return leer(sesion, stream!);
 }
 
 async function leer(sesion: Sesion, handle: string): Promise<Uint8Array> {

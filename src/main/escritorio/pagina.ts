@@ -39,6 +39,8 @@ export class PaginaNavegador extends Sucesos<SucesosInternos> implements Pagina 
   #abierta: PaginaAbierta | null = null;
   #transporte: Transporte | null = null;
   #documento = 0;
+  /** Bytes que ya llegaron de pedidos que aún se están enviando, por pedido y campo. */
+  readonly #trozos = new Map<number, Record<string, Buffer[]>>();
   /** Envíos que esperan al puente del documento que está cargando. */
   #retenidos: ((transporte: Transporte) => void)[] = [];
   #cuadro: { cuadro: Cuadro; responder: (respuesta: RespuestaCuadro) => void } | null = null;
@@ -217,6 +219,9 @@ export class PaginaNavegador extends Sucesos<SucesosInternos> implements Pagina 
       case "pedir":
         void this.#atender(mensaje);
         break;
+      case "bytes":
+        this.#guardarTrozo(mensaje);
+        break;
       case "recogido":
         this.#transporte?.recogido(mensaje.numero);
         break;
@@ -236,6 +241,7 @@ export class PaginaNavegador extends Sucesos<SucesosInternos> implements Pagina 
     const documento = ++this.#documento;
     const { sesion } = this.#abierta!;
     this.#transporte = null;
+    this.#trozos.clear();
     const entrada = await sesion
       .send("Runtime.evaluate", {
         contextId: contexto,
@@ -263,9 +269,19 @@ export class PaginaNavegador extends Sucesos<SucesosInternos> implements Pagina 
     else if (this.cargando) this.#retenidos.push(envio);
   }
 
-  async #atender({ id, canal, datos, bytes = {} }: MensajeDePagina & { clase: "pedir" }): Promise<void> {
+  #guardarTrozo({ id, campo, trozo }: MensajeDePagina & { clase: "bytes" }): void {
+    const campos = this.#trozos.get(id) ?? {};
+    this.#trozos.set(id, campos);
+    (campos[campo] ??= []).push(Buffer.from(trozo, "base64"));
+  }
+
+  async #atender({ id, canal, datos }: MensajeDePagina & { clase: "pedir" }): Promise<void> {
     const documento = this.#documento;
-    const binarios = Object.entries(bytes).map(([campo, texto]) => [campo, Buffer.from(texto, "base64")]);
+    const binarios = Object.entries(this.#trozos.get(id) ?? {}).map(([campo, trozos]) => [
+      campo,
+      Buffer.concat(trozos),
+    ]);
+    this.#trozos.delete(id);
     const respuesta = await this.entorno.atender({
       pagina: this.id,
       direccion: this.#direccion,

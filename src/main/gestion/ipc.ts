@@ -1,6 +1,5 @@
 // Los canales de la gestión de obra.
 import { randomUUID } from "node:crypto";
-import { writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
@@ -17,7 +16,7 @@ import { exigirMismaObra, type ObraDeVentana, obraDe } from "../ipc/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../ipc/registro";
 import type { OpcionesSistema } from "../ipc/sistema";
 import { informeSemanal } from "../reportes/informes/informe-semanal-pdf";
-import { rutaSalida } from "../reportes/salida";
+import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { libroGestion } from "../reportes/xlsx/gestion";
 import { type FilaEmpresa, gestionEmpresa } from "./empresa";
 import {
@@ -155,7 +154,7 @@ async function exportar(p: Pedido) {
   if (!ruta) return null;
   if (extname(ruta).toLowerCase() !== ".xlsx") throw new ErrorUsuario("Elija un archivo .xlsx.");
   exigirMismaObra(p);
-  await writeFile(ruta, await libroGestion(p.app, p.s, g, p.motor.resultado()));
+  await escribirSalida(ruta, await libroGestion(p.app, p.s, g, p.motor.resultado()));
   return { ruta };
 }
 
@@ -167,7 +166,7 @@ async function informeSemanalPdf(p: Pedido) {
   const ruta = await rutaSalida(p.app, p.v, nombre, "pdf", p.datos.ruta);
   if (!ruta) return null;
   exigirMismaObra(p);
-  await writeFile(ruta, await informeSemanal(p.app, p.s, g, corte, p.autor));
+  await escribirSalida(ruta, await informeSemanal(p.app, p.s, g, corte, p.autor));
   return { ruta };
 }
 
@@ -209,7 +208,7 @@ async function evidencia({ s, v, app, datos }: Pedido) {
   });
   if (!ruta) return null;
   if (!tieneExtension(ruta, mime)) throw new ErrorUsuario("Conserve la extensión del archivo de evidencia.");
-  await writeFile(ruta, bytes);
+  await escribirSalida(ruta, bytes);
   return { ruta };
 }
 

@@ -11,7 +11,7 @@ import { hoyGestion } from "../../common/hora-local";
 import type { Fila } from "../../common/schema/index";
 import { tablaExiste } from "../db/esquema";
 import type { ObraSesion } from "../db/sesion";
-import { partesVsAvances } from "../servicios/ejecucion/impacto-capitulos";
+import { partesVsAvances } from "../servicios/ejecucion/lean-contraste";
 import { clave, numero, proyectoDe, texto } from "../servicios/filas";
 import { extraerMetasLean, type MetasLean } from "./lean-obra";
 import { memoriaDe, partesExportados } from "./memoria";

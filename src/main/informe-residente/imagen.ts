@@ -1,26 +1,25 @@
-// Lo que una foto dice de sí misma antes de decodificarla.
+// De la foto de una cámara a la que se guarda en la obra.
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { CALIDAD_FOTO, LADO_FOTO, MAX_FOTO_ORIGINAL, MAX_PIXELES } from "../../common/galeria";
+import { MAX_ADJUNTO } from "../../common/schema/index";
+import type { CodecImagen, OpcionesJpeg, Tamano } from "../escritorio/contrato";
 
 export class ErrorFoto extends ErrorUsuario {
   override name = "ErrorFoto";
 }
 
-export interface Tamano {
-  ancho: number;
-  alto: number;
-}
+// ——— Lo que dice de sí misma antes de decodificarla ———
 
-const MB = 1024 * 1024;
-export const MAX_FOTO = 30 * MB;
-const MAX_PIXELES = 80_000_000;
 const FIRMA_PNG = [137, 80, 78, 71, 13, 10, 26, 10];
 
 const vistaDe = ({ buffer, byteOffset, byteLength }: Uint8Array): DataView =>
   new DataView(buffer, byteOffset, byteLength);
 
-const esJpeg = (bytes: Uint8Array): boolean => bytes[0] === 0xff && bytes[1] === 0xd8;
-const esPng = (bytes: Uint8Array): boolean =>
+export const esJpeg = (bytes: Uint8Array): boolean =>
+  bytes[0] === 0xff && bytes[1] === 0xd8 && bytes[2] === 0xff;
+export const esPng = (bytes: Uint8Array): boolean =>
   bytes.length >= 33 && FIRMA_PNG.every((byte, i) => bytes[i] === byte);
+export const esFoto = (bytes: Uint8Array): boolean => esJpeg(bytes) || esPng(bytes);
 
 function tamanoPng(bytes: Uint8Array): Tamano | null {
   const datos = vistaDe(bytes);
@@ -60,7 +59,7 @@ export function tamanoJpeg(bytes: Uint8Array): Tamano | null {
 
 /** Su tamaño según la cabecera, si la foto se puede decodificar sin agotar la memoria. */
 export function dimensionesSeguras(bytes: Uint8Array): Tamano {
-  if (bytes.length > MAX_FOTO) throw new ErrorFoto("La foto supera 30 MB.");
+  if (bytes.length > MAX_FOTO_ORIGINAL) throw new ErrorFoto("La foto supera 30 MB.");
   const tamano = esPng(bytes) ? tamanoPng(bytes) : tamanoJpeg(bytes);
   if (!tamano?.ancho || !tamano.alto) {
     throw new ErrorFoto(
@@ -75,3 +74,29 @@ export function dimensionesSeguras(bytes: Uint8Array): Tamano {
   }
   return tamano;
 }
+
+// ——— Las copias ———
+
+export type FotoGuardada = Tamano & { bytes: Uint8Array };
+
+/** La copia que se guarda: derecha, ligera y sin el lugar donde se tomó. */
+export async function comprimirFoto(
+  bytes: Uint8Array,
+  codec: CodecImagen,
+  opciones: Partial<OpcionesJpeg> = {},
+): Promise<FotoGuardada> {
+  if (!esFoto(bytes)) throw new ErrorFoto("Formato no admitido: use fotos JPG o PNG.");
+  dimensionesSeguras(bytes);
+  const foto = await codec.jpeg(bytes, { lado: LADO_FOTO, calidad: CALIDAD_FOTO, ...opciones }).catch(() => {
+    throw new ErrorFoto("No se pudo leer la imagen (archivo dañado o incompleto).");
+  });
+  if (foto.bytes.length > MAX_ADJUNTO) throw new ErrorFoto("La foto comprimida supera 10 MB.");
+  return foto;
+}
+
+/** Un cuarto de vuelta; positivo, en el sentido de las agujas del reloj. */
+export const girarFoto = (jpeg: Uint8Array, sentido: number, codec: CodecImagen): Promise<FotoGuardada> =>
+  comprimirFoto(jpeg, codec, { girar: sentido > 0 ? 1 : 3, calidad: 90 });
+
+export const miniatura = async (bytes: Uint8Array, codec: CodecImagen, lado = 360): Promise<Uint8Array> =>
+  (await comprimirFoto(bytes, codec, { lado, calidad: 72 })).bytes;

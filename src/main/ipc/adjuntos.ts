@@ -29,15 +29,19 @@ export function registrarAdjuntos(app: AppVantrel): void {
       const obra = conObra(app, remitente, "adjuntos");
       const [tabla, id] = [String(datos.ref_tbl), String(datos.ref_id)];
       if (!TABLAS_CON_SUSTENTOS.has(tabla)) throw new ErrorUsuario("Esta tabla no admite sustentos.");
-      if (!obra.s.db.obtener(tabla, id)) {
-        throw new ErrorUsuario("Guarde la fila antes de adjuntar su sustento.");
-      }
+      const comprobar = () => {
+        exigirMismaObra(obra);
+        if (!obra.s.db.obtener(tabla, id)) {
+          throw new ErrorUsuario("Guarde la fila antes de adjuntar su sustento.");
+        }
+      };
+      comprobar();
       const ruta =
         app.rutaDelRenderer(datos.ruta) ??
         (await elegirArchivo(app, obra.v, { titulo: "Adjuntar sustento" }));
       if (!ruta) return null;
-      exigirMismaObra(obra);
-      return agregarAdjunto(obra.s, tabla, id, ruta);
+      comprobar();
+      return agregarAdjunto(obra.s, tabla, id, ruta, { codec: app.escritorio.imagen, comprobar });
     },
 
     "adj:abrir": async (remitente, { id }) => {

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import sharp from "sharp";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { codecImagen } from "../escritorio/imagen";
@@ -63,7 +64,9 @@ it("un error de la página ocupa una línea del registro, recortada", async () =
 
 describe("logo de la empresa", () => {
   const png = async (ancho: number, alto: number) =>
-    codecImagen.png(new Uint8Array(ancho * alto * 4).fill(200), ancho, alto);
+    sharp({ create: { width: ancho, height: alto, channels: 3, background: "teal" } })
+      .png()
+      .toBuffer();
   const uri = (bytes: Uint8Array) => `data:image/png;base64,${Buffer.from(bytes).toString("base64")}`;
   const poner = (datos: object) => prueba.invocar<{ empresaLogo: string }>("app:empresaLogo", datos);
 

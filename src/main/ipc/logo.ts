@@ -10,8 +10,7 @@ import { elegirArchivo } from "./archivos";
 import type { Datos } from "./registro";
 
 const MAX_BYTES = 5 * 1024 * 1024;
-const MAX_ANCHO = 420;
-const MAX_ALTO = 140;
+const RECUADRO = { ancho: 420, alto: 140 };
 
 const rechazo = (mensaje: string) => new ErrorUsuario(mensaje, "logo");
 
@@ -53,12 +52,8 @@ async function elegir(app: AppVantrel, ventana: VentanaObra, pedida: unknown): P
 async function normalizar(imagen: CodecImagen, bytes: Uint8Array): Promise<string> {
   if (bytes.length < 16) throw rechazo("El archivo de imagen está vacío o incompleto.");
   if (bytes.length > MAX_BYTES) throw rechazo("El logo no debe superar 5 MB.");
-  const tamano = await imagen.tamano(bytes);
-  if (!tamano?.ancho || !tamano.alto) return sinDecodificar(bytes);
-  const escala = Math.min(1, MAX_ANCHO / tamano.ancho, MAX_ALTO / tamano.alto);
-  const [ancho, alto] = [tamano.ancho, tamano.alto].map(lado => Math.max(1, Math.round(lado * escala)));
-  const png = await imagen.png(await imagen.bitmap(bytes, ancho!, alto!), ancho!, alto!);
-  return comoDataUri("png", png);
+  const png = await imagen.png(bytes, RECUADRO).catch(() => null);
+  return png ? comoDataUri("png", png) : sinDecodificar(bytes);
 }
 
 /** Una imagen que este equipo no sabe leer puede valer tal cual en un informe. */

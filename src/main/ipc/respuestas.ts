@@ -1,6 +1,10 @@
 // Lo que responde cada canal, como lo declara quien lo atiende. La página toma de aquí sus tipos.
+import type { RespuestasGaleria } from "../galeria/ipc";
 import type { RespuestasGestion } from "../gestion/ipc";
+import type { RespuestasPlan } from "../gestion/plan-ipc";
 import type { RespuestasImportar } from "../importar/ipc";
+import type { RespuestasInforme } from "../informe-residente/ipc";
+import type { RespuestasNormativa } from "../normativa/ipc";
 import type { RespuestasPlanos } from "../planos/ipc";
 import type { SERVICIOS } from "./servicios";
 
@@ -8,6 +12,10 @@ type Servicios = typeof SERVICIOS;
 
 export type Respuestas = {
   readonly [C in keyof Servicios]: Awaited<ReturnType<Servicios[C]["atender"]>>;
-} & RespuestasGestion &
+} & RespuestasGaleria &
+  RespuestasGestion &
   RespuestasImportar &
+  RespuestasInforme &
+  RespuestasNormativa &
+  RespuestasPlan &
   RespuestasPlanos;

@@ -21,7 +21,7 @@ afterEach(async () => {
 });
 
 it.each<[CanalInvoke, object, boolean]>([
-  ["avances:periodo", {}, true],
+  ["avances:periodo", { op: "estado" }, true],
   ["supervisor:operar", { op: "conforme" }, true],
   ["supervisor:operar", { op: "aplicar" }, false],
   ["liquidacion:operar", { op: "precargarComparativo" }, true],

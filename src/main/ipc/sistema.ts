@@ -81,7 +81,7 @@ export async function registrarSistema(app: AppVantrel, opciones: OpcionesSistem
   registrarIa(app, opciones);
   registrarDiagnostico(app, opciones);
   registrarInformeResidente(app, opciones);
-  registrarNormativa(app, opciones);
+  registrarNormativa(app);
   manejarPendientes();
 }
 

@@ -59,7 +59,7 @@ export function mapaGrupos({ grupos }: PlanoLeido): Map<string, string> {
 
 type Contexto = Pick<ContextoComparacion, "archivo" | "huella" | "revisionDe" | "revisionHuella" | "propias">;
 
-export function deEstePlano({ archivo, huella }: OrigenPlano, ctx: Contexto): boolean {
+function deEstePlano({ archivo, huella }: OrigenPlano, ctx: Contexto): boolean {
   if (ctx.propias && archivo === nombreId(ctx.archivo) && huella === ctx.huella) return true;
   if (!ctx.revisionDe || archivo !== nombreId(ctx.revisionDe)) return false;
   return !ctx.revisionHuella || huella === ctx.revisionHuella;

@@ -20,7 +20,7 @@ export interface BloqueDxf {
 type Bloques = ReadonlyMap<string, BloqueDxf>;
 type NombreVisible = (nombre: string) => string;
 
-export const MAX_REPETICIONES = 10_000;
+const MAX_REPETICIONES = 10_000;
 const MAX_ENTIDADES = 2_000_000;
 const MAX_PROFUNDIDAD = 8;
 const ES_EXTERNO = 4;

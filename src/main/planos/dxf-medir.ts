@@ -263,7 +263,7 @@ function cierraSola(vertices: readonly Vertice[]): boolean {
   return vertices.length >= 4 || (vertices.length === 3 && (a.b !== 0 || b.b !== 0));
 }
 
-export function poli(tipo: string, dados: readonly Vertice[], marcada: boolean): Medicion {
+function poli(tipo: string, dados: readonly Vertice[], marcada: boolean): Medicion {
   if (dados.length < 2) return { omitida: `${tipo} (sin tramos)` };
   const cerrada = marcada || cierraSola(dados);
   const vertices = cerrada && !marcada ? dados.slice(0, -1) : dados;
@@ -273,7 +273,7 @@ export function poli(tipo: string, dados: readonly Vertice[], marcada: boolean):
 }
 
 /** La misma para el mismo dibujo, empiece donde empiece y en cualquier sentido. */
-export function huellaPoli(vertices: readonly Vertice[], cerrada: boolean): string | null {
+function huellaPoli(vertices: readonly Vertice[], cerrada: boolean): string | null {
   const n = vertices.length;
   if (n < 2) return null;
   const puntos = vertices.map(({ x, y }) => `${f4g(x)},${f4g(y)},`);

@@ -47,7 +47,7 @@ export function* recorrerDxf(
 }
 
 /** El nombre con que el usuario conoce un bloque: el de un bloque dinámico está en el original. */
-export function resolver(
+function resolver(
   nombre: string,
   anonimos: ReadonlyMap<string, string>,
   registros: ReadonlyMap<string, string>,

@@ -166,7 +166,7 @@ export function* gruposDxf(
 const MAX_ETIQUETA = 120;
 const MAX_NIVELES = 4;
 
-export function etiquetaIfc(nivel: string, nombre: string, tipo: string, marca: string): string {
+function etiquetaIfc(nivel: string, nombre: string, tipo: string, marca: string): string {
   let propio = sinNumero(nombre);
   if (tipo && propio.endsWith(tipo)) propio = propio.slice(0, -tipo.length).replace(/:$/, "");
   return [nivel || "Sin nivel", propio, marca && `Id ${marca}`]

@@ -10,6 +10,7 @@ import { ErrorValidacion } from "../db/errores";
 import type { ObraSesion } from "../db/sesion";
 import { referenciasNuevas } from "../servicios/metrados/metrados-refs";
 import {
+  CAMPOS,
   type ComparacionPlano,
   comparar,
   type FilaExistente,
@@ -80,7 +81,7 @@ interface Preparado extends ImportacionPreparada {
   readonly manuales: readonly FilasManuales[];
 }
 
-export function prepararYComparar(
+function prepararYComparar(
   lectura: LecturaPlano,
   sesion: ObraSesion,
   asignaciones: readonly AsignacionGrupo[],
@@ -146,7 +147,7 @@ function gruposAsignados(asignaciones: readonly AsignacionGrupo[]): Map<string, 
   return asignados;
 }
 
-export function avisosComparacion(
+function avisosComparacion(
   { plano }: Pick<LecturaPlano, "plano">,
   { otrasPartidas }: ComparacionPlano,
 ): string[] {
@@ -240,14 +241,13 @@ export interface ResultadoImportarPlano {
   readonly mensaje: string;
 }
 
-const CAMPOS_PLANO = ["par", "elem", "metodo", "veces", "largo", "ancho", "alto", "cdir", "peso"] as const;
 /** Lo propio de las barras y los vínculos: la fila pasa a ser una medida del plano. */
 const VACIOS = { tipo: null, diam: null, np: null, ng: null, nemp: null, dist: null, vinc: null };
 
 function filaGuardada(fila: FilaPlano): Record<string, ValorFila> {
   const marca = fila.metodo === "Acero" ? MARCA_ACERO : fila.bruta ? MARCA_BRUTA : "";
   return {
-    ...Object.fromEntries(CAMPOS_PLANO.map(campo => [campo, fila[campo]])),
+    ...Object.fromEntries(CAMPOS.map(campo => [campo, fila[campo]])),
     ...VACIOS,
     oper: fila.oper ?? "Suma",
     sust: fila.sust + marca,

@@ -25,7 +25,7 @@ interface Pedido extends ObraDeVentana {
 
 const cargados = new WeakMap<VentanaObra, { sesion: ObraSesion; l: LecturaPlano }>();
 
-export function guardarPlano(ventana: VentanaObra, l: LecturaPlano): void {
+function guardarPlano(ventana: VentanaObra, l: LecturaPlano): void {
   cargados.set(ventana, { sesion: ventana.sesion!, l });
 }
 

@@ -10,8 +10,8 @@ import { type PlanoLeido, planoDesdeDxf, planoDesdeIfc } from "./plano-leido";
 import { trozosArchivo } from "./step";
 
 const MB = 1024 * 1024;
-export const MAX_DXF = 300 * MB;
-export const MAX_IFC = 2048 * MB;
+const MAX_DXF = 300 * MB;
+const MAX_IFC = 2048 * MB;
 const CON_PROYECTO = 4 * MB;
 
 export interface LecturaPlano {
@@ -92,7 +92,7 @@ async function leerModelo(ruta: string): Promise<LecturaPlano> {
 }
 
 /** Solo se busca al principio: de ello dependen las huellas ya guardadas. */
-export async function idProyectoIfc(ruta: string): Promise<string | null> {
+async function idProyectoIfc(ruta: string): Promise<string | null> {
   const archivo = await open(ruta);
   try {
     const { buffer, bytesRead } = await archivo.read(Buffer.alloc(CON_PROYECTO), 0, CON_PROYECTO, 0);

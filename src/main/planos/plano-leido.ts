@@ -79,7 +79,7 @@ const NOMBRES_DXF: Readonly<Record<string, string>> = {
 const MOTIVOS: Readonly<Record<string, string>> = { ilegible: "ilegibles", malla: "mallas" };
 
 /** Cómo se llama, para el usuario, lo que no se midió. */
-export function nombreOmitida(clave: string): string {
+function nombreOmitida(clave: string): string {
   const [, tipo = "", motivo] = /^(.*?)(?: \((.*)\))?$/.exec(clave) ?? [];
   const nombre = Object.hasOwn(NOMBRES_DXF, tipo) ? NOMBRES_DXF[tipo] : `entidades ${tipo.toLowerCase()}`;
   return motivo === undefined ? `${nombre}` : `${nombre} ${MOTIVOS[motivo] ?? motivo}`;

@@ -11,7 +11,7 @@ import { type FilaPlano, filasDeAsignacion, filasDeVanos } from "./filas";
 import type { GrupoPlano } from "./grupos";
 import type { PlanoLeido } from "./plano-leido";
 
-export const MAX_FILAS = 20_000;
+const MAX_FILAS = 20_000;
 
 export interface ResumenPartidaPlano {
   readonly par: string;

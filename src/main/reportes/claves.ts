@@ -56,8 +56,8 @@ const INFORMES = {
 } as const;
 
 export type TipoReporte = keyof typeof INFORMES;
-/** `val_bloque` es solo una parte de un expediente del SEACE: no se pide por su nombre. */
-export type ClaveCuerpo = TipoReporte | "val_bloque";
+/** Los dos últimos son solo partes de un expediente del SEACE: no se piden por su nombre. */
+export type ClaveCuerpo = TipoReporte | "val_bloque" | "panel_fotos";
 
 const entradas = Object.entries(INFORMES) as [TipoReporte, readonly [titulo: string, marcas: string]][];
 const conMarca = (marca: string): string[] =>

@@ -13,6 +13,19 @@ const TOTAL = "#f0f2f6";
 export const TIPOGRAFIA = `Inter, "Segoe UI", Arial, sans-serif`;
 export const MARGEN_LATERAL = "11mm";
 
+/** Con la leyenda más larga bajo cada foto, la hoja todavía cabe en una página. */
+export const ESTILOS_FOTOS = `
+.hoja-fotos { display: grid; grid-template-columns: 1fr 1fr; gap: 5mm; break-inside: avoid; }
+.hoja-fotos[data-fotos="2"] { grid-template-columns: 1fr; }
+.hoja-fotos + .hoja-fotos { break-before: page; }
+.hoja-fotos figure { min-width: 0; margin: 0; break-inside: avoid; }
+.hoja-fotos :is(img, figure > div) { display: grid; place-items: center; width: 100%; height: 92mm; margin-bottom: 1.5mm;
+  border: .4pt solid ${REGLA_CLARA}; background: #f8fafc; color: ${GRIS}; object-fit: contain; }
+.hoja-fotos[data-fotos="2"] :is(img, figure > div) { height: 108mm; }
+.hoja-fotos[data-fotos="6"] :is(img, figure > div) { height: 54mm; }
+.hoja-fotos figcaption { font-size: 8pt; line-height: 1.35; overflow-wrap: anywhere; }
+.hoja-fotos small { display: block; font-size: 7.2pt; color: ${GRIS}; }`;
+
 export const estilosPagina = (horizontal: boolean): string => `
 @page { size: A4 ${horizontal ? "landscape" : "portrait"}; margin: 15.5mm ${MARGEN_LATERAL} 14.5mm ${MARGEN_LATERAL}; }
 /* Nadie lo ve en pantalla: dibujarlo ahí antes de imprimir sería hacerlo dos veces. */
@@ -83,7 +96,7 @@ table.compacta th { font-size: 7pt; white-space: normal; }
 table.val { table-layout: fixed; font-size: 8pt; }
 table.val th { font-size: 7.4pt; line-height: 1.15; white-space: normal; text-align: center; }
 table.val th.izq { text-align: left; }
-table.val td { padding: 1.05pt 3pt; line-height: 1.15; overflow-wrap: anywhere; }
+table.val td { padding: 1.7pt 3pt .5pt; line-height: 1.15; overflow-wrap: anywhere; }
 table.val td:first-child { white-space: nowrap; }
 table.pares :is(th, td) { border: 0; border-bottom: .5pt solid ${REGLA_CLARA}; }
 table.pares th { padding-block: 1.9pt; background: none; font-size: inherit; vertical-align: top; white-space: nowrap; }
@@ -140,4 +153,7 @@ table.s10-apu-det td.ctrl { font-size: 7pt; font-weight: 400; color: ${GRIS}; }
 .cierre-val .firmas { grid-template-columns: 1fr; gap: 4pt; margin-top: 0; }
 .cierre-val .firma .espacio { height: 22mm; }
 svg[viewBox] { max-width: 100%; height: auto; }
+${ESTILOS_FOTOS}
+@page fotos { size: A4 portrait; }
+.anexo-fotos { page: fotos; break-before: page; }
 `;

@@ -8,6 +8,7 @@ import { periodosDelReporte } from "../engine/horizonte";
 import type { PuenteMotor } from "../engine/puente";
 import type { Escritorio } from "../escritorio/contrato";
 import { type Proyecto, proyectoDe, texto } from "../servicios/filas";
+import { anexoFotos } from "./anexo-fotos";
 import { DEL_PRESUPUESTO, DOCUMENTOS_FORMALES, esTipoReporte, HORIZONTAL, TITULOS } from "./claves";
 import { CONSTRUCTORES } from "./constructores";
 import type { CtxReporte, Cuerpo, Opciones } from "./contexto";
@@ -74,14 +75,16 @@ export async function armarInforme(
   const { proyecto } = c;
   // La obra puede cambiar o cerrarse mientras se imprime: antes de esperar ya se leyó todo.
   const comun = { obra: sesion.nombre, identificacion: identificacion(clave, c) };
-  const { cuerpo, subtitulo, ...propio } = await c.construir(clave, Object(pedido.opciones) as Opciones);
+  const opciones = Object(pedido.opciones) as Opciones;
+  const anexo = anexoFotos(clave, { ...c, opciones });
+  const { cuerpo, subtitulo, ...propio } = await c.construir(clave, opciones);
   const titulo = propio.titulo ?? TITULOS[clave];
   const documento = {
     ...comun,
     ...identidadDeApp(app, proyecto),
     titulo,
     subtitulo,
-    cuerpo,
+    cuerpo: cuerpo + anexo,
     horizontal: propio.horizontal ?? HORIZONTAL.has(clave),
     pie: DEL_PRESUPUESTO.has(clave) ? costoAl(proyecto) : undefined,
   };

@@ -9,6 +9,7 @@ import { fotosSeace } from "../galeria/fotos-seace";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../ipc/guardas";
 import { manejarGrupo } from "../ipc/registro";
 import type { OpcionesSistema } from "../ipc/sistema";
+import { xmlProgramaAdicional } from "../servicios/contrato/expediente-adicional-cronograma";
 import { paqueteSeace } from "../servicios/ejecucion/seace";
 import { archivosSeace } from "../servicios/ejecucion/seace-archivos";
 import { proyectoDe, texto } from "../servicios/filas";
@@ -119,6 +120,15 @@ export function registrarReportes(
         pedida,
       );
       return carpeta && escribirEn(carpeta, await paquete(obra, nombre));
+    },
+    "obra:exportarProgramaAdicional": async (remitente, { doc: pedido, ruta }) => {
+      const obra = obraDe(app, remitente);
+      const { s, motor } = obra;
+      const doc = texto(pedido);
+      if (!doc) throw new ErrorUsuario("Elija el documento del adicional en Modificaciones.");
+      const xml = xmlProgramaAdicional(s, motor.resultado(), doc, identidadDeApp(app, proyectoDe(s)));
+      const base = `${s.nombre} - Programa con el adicional ${doc}`;
+      return guardar(obra, base, "xml", async () => Buffer.from(xml), ruta);
     },
     "valorizacion:exportarSeace": async (remitente, { tipo, doc, carpeta: pedida }) => {
       const obra = obraDe(app, remitente);

@@ -23,7 +23,12 @@ const celdaDeTexto = (dato: unknown): string =>
   /^\S{1,14}$/.test(String(dato ?? "")) ? junto(dato) : `<td>${esc(dato)}</td>`;
 
 /** `pie` son las filas de los totales, ya armadas. */
-export function lista<F>(cuales: readonly ColumnaLista<F>[], filas: readonly F[], pie = ""): string {
+export function lista<F>(
+  cuales: readonly ColumnaLista<F>[],
+  filas: readonly F[],
+  pie = "",
+  clase = "",
+): string {
   const cabeza = cuales
     .map(({ titulo, cifra }) => `<th${cifra ? ' class="n"' : ""}>${esc(conImpuesto(titulo))}</th>`)
     .join("");
@@ -34,7 +39,7 @@ export function lista<F>(cuales: readonly ColumnaLista<F>[], filas: readonly F[]
       )
       .join("");
   const cuerpo = filas.map(fila => `<tr>${celdas(fila)}</tr>`).join("");
-  return `<table><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo}${pie}</tbody></table>`;
+  return `<table${clase && ` class="${clase}"`}><thead><tr>${cabeza}</tr></thead><tbody>${cuerpo}${pie}</tbody></table>`;
 }
 
 /** Los datos de un registro, uno por línea. */

@@ -103,7 +103,15 @@ function cajetin(doc: DocumentoReporte): string {
 const POLITICA =
   "default-src 'none'; style-src 'unsafe-inline'; font-src file: data:; img-src data:; base-uri 'none'";
 
-export function documento(doc: DocumentoReporte, fuentes: Fuentes): string {
+interface Pagina {
+  titulo: string;
+  /** Hoja de estilos y HTML: entran tal cual. */
+  estilos: string;
+  cuerpo: string;
+}
+
+/** Una página que solo ve sus estilos, su tipografía y las imágenes que lleva dentro. */
+export function paginaHtml({ titulo, estilos, cuerpo }: Pagina, fuentes: Fuentes): string {
   const caras = [
     [400, fuentes.regular],
     [600, fuentes.semibold],
@@ -115,10 +123,16 @@ export function documento(doc: DocumentoReporte, fuentes: Fuentes): string {
   return `<!DOCTYPE html>
 <html lang="es-PE"><head><meta charset="UTF-8">
 <meta http-equiv="Content-Security-Policy" content="${POLITICA}">
-<title>${esc(doc.titulo)}</title>
-<style>${caras.join("")}${estilosPagina(doc.horizontal)}</style></head>
-<body>${cajetin(doc)}${doc.cuerpo}</body></html>`;
+<title>${esc(titulo)}</title>
+<style>${caras.join("")}${estilos}</style></head>
+<body>${cuerpo}</body></html>`;
 }
+
+export const documento = (doc: DocumentoReporte, fuentes: Fuentes): string =>
+  paginaHtml(
+    { titulo: doc.titulo, estilos: estilosPagina(doc.horizontal), cuerpo: cajetin(doc) + doc.cuerpo },
+    fuentes,
+  );
 
 // ——— Lo que se repite en cada hoja ———
 

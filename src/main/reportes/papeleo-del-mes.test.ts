@@ -11,6 +11,9 @@ import { CONSTRUCTORES } from "./constructores";
 import type { Cuerpo } from "./contexto";
 import { filasDe } from "./html-de-prueba";
 import { pieCierre } from "./informes/pie-cierre";
+import { xlsxInfobras } from "./xlsx/infobras";
+import { libroXlsx } from "./xlsx/libro";
+import { abrirLibro, recalcular } from "./xlsx/recalculo-de-prueba";
 
 let ctx: ContextoSesion & { raiz: string };
 beforeAll(async () => void (ctx = await contextoDePrueba()));
@@ -101,4 +104,30 @@ it.each([
   const sesion = abrir({ regimen });
   if ("f_presenta" in tramite) escribir(sesion, "val_estado", { per: 1, ...tramite });
   expect(pieCierre(sesion, calcular(sesion), HOY)).toMatchObject({ presentacion, presentarHasta });
+});
+
+it("el libro de INFOBRAS trae fechas y porcentajes, no textos", async () => {
+  const sesion = abrir();
+  const identidad = { membrete: "", empresaSub: "", logoDataUri: null, ocultarMarcaSoftware: false };
+  const libro = await abrirLibro(await xlsxInfobras(sesion, calcular(sesion), identidad));
+  const avance = libro.getWorksheet("Avance mensual (12-B)")!;
+  const fila = avance.getRow(avance.rowCount - 1);
+  const tipos = ["C", "G", "L"].map(columna => fila.getCell(columna).value);
+  expect(tipos).toEqual([expect.any(Date), expect.any(Number), expect.any(Date)]);
+  expect(recalcular(libro).distintas).toEqual([]);
+});
+
+it("el libro de la valorización separa las independientes y su consolidado es el total del mes", async () => {
+  const sesion = abrir();
+  const r = calcular(sesion);
+  const libro = await abrirLibro(
+    await libroXlsx("valorizacion", r, {
+      ...{ ident: "Obra", np: 3, tipos: new Map(), sesion },
+      filasTabla: tabla => sesion.db.listado(tabla),
+    }),
+  );
+  const hoja = libro.getWorksheet("Independientes")!;
+  const consolidado = hoja.getColumn(1).values.indexOf("Consolidado (lo que se paga)");
+  expect(hoja.getCell(consolidado, 11).value).toBe(r.calendario[0]!.tot);
+  expect(recalcular(libro).distintas).toEqual([]);
 });

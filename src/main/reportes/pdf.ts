@@ -4,7 +4,8 @@ import { existsSync, readdirSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import type { Escritorio } from "../escritorio/contrato";
+import type { Escritorio, OpcionesPdf } from "../escritorio/contrato";
+import { enPartes } from "./en-partes";
 import { type DocumentoReporte, documento, encabezadoPie, type Fuentes } from "./pagina";
 
 const halladas = new Map<string, Fuentes>();
@@ -30,28 +31,47 @@ export function buscarFuentes(dirRenderer: string): Fuentes {
 /** Un documento grande ocupa varios GB mientras se imprime: van de uno en uno. */
 let turno: Promise<unknown> = Promise.resolve();
 
-export function htmlAPdf(
+/** Deja cada documento en un archivo propio, que solo dura el trabajo. */
+export async function conArchivos<T>(
+  carpeta: string,
+  documentos: readonly string[],
+  trabajo: (archivos: string[]) => Promise<T>,
+): Promise<T> {
+  const archivos = documentos.map(() => join(carpeta, `vantrel-rep-${process.pid}-${randomUUID()}.html`));
+  try {
+    await mkdir(carpeta, { recursive: true });
+    await Promise.all(archivos.map((a, i) => writeFile(a, documentos[i]!, { flag: "wx", mode: 0o600 })));
+    return await trabajo(archivos);
+  } finally {
+    await Promise.all(archivos.map(archivo => rm(archivo, { force: true })));
+  }
+}
+
+/** Imprime una página ya armada. */
+export function imprimirHtml(
   { impresora, rutas }: Pick<Escritorio, "impresora" | "rutas">,
+  html: string,
+  opciones: OpcionesPdf,
+): Promise<Uint8Array> {
+  const imprimir = async (): Promise<Uint8Array> => {
+    const partes = enPartes(html, opciones);
+    const rapido =
+      partes && conArchivos(rutas.temporal, partes.html, a => impresora.conHojas(a, partes.imprimir));
+    // Si algo impidió imprimirlo en partes, queda imprimirlo entero.
+    const pdf = await rapido?.catch(() => null);
+    return pdf ?? conArchivos(rutas.temporal, [html], ([archivo]) => impresora.pdf(archivo!, opciones));
+  };
+  const impreso = turno.then(imprimir);
+  turno = impreso.catch(() => {});
+  return impreso;
+}
+
+export function htmlAPdf(
+  escritorio: Pick<Escritorio, "impresora" | "rutas">,
   doc: DocumentoReporte,
   dirRenderer: string,
 ): Promise<Uint8Array> {
   const html = documento(doc, buscarFuentes(dirRenderer));
   const { header, footer } = encabezadoPie(doc.obra, doc.titulo, doc.membrete, doc);
-  const imprimir = async (): Promise<Uint8Array> => {
-    const archivo = join(rutas.temporal, `vantrel-rep-${process.pid}-${Date.now()}-${randomUUID()}.html`);
-    try {
-      await mkdir(rutas.temporal, { recursive: true });
-      await writeFile(archivo, html, { flag: "wx", mode: 0o600 });
-      return await impresora.pdf(archivo, {
-        horizontal: doc.horizontal,
-        encabezado: header,
-        pie: footer,
-      });
-    } finally {
-      await rm(archivo, { force: true });
-    }
-  };
-  const impreso = turno.then(imprimir);
-  turno = impreso.catch(() => {});
-  return impreso;
+  return imprimirHtml(escritorio, html, { horizontal: doc.horizontal, encabezado: header, pie: footer });
 }

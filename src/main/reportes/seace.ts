@@ -2,7 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { paqueteSeace } from "../servicios/ejecucion/seace";
 import { texto } from "../servicios/filas";
-import { type ClaveCuerpo, HORIZONTAL } from "./claves";
+import { HORIZONTAL } from "./claves";
 import type { CtxReporte, Cuerpo } from "./contexto";
 import { nota, seccion } from "./piezas";
 
@@ -12,9 +12,7 @@ export async function cuerpoSeace(c: CtxReporte): Promise<Cuerpo> {
   const elegido = paquete.pdfs.find(({ n }) => n === Number(pdf));
   if (!elegido) throw new ErrorUsuario(`El expediente ${paquete.titulo} no tiene el PDF ${pdf}.`);
 
-  const partes = elegido.partes.flatMap(({ reporte, ...resto }) =>
-    reporte === "panel_fotos" ? [] : [{ reporte: reporte satisfies ClaveCuerpo, ...resto }],
-  );
+  const { partes } = elegido;
   // Todas leen la obra ahora, antes de la primera espera: salen del mismo cálculo.
   const armadas = await Promise.allSettled(
     partes.map(({ reporte, opciones }) => c.construir(reporte, opciones)),

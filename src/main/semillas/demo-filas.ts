@@ -10,6 +10,8 @@ import { COTIZACIONES, EQUIPOS, MANO_DE_OBRA, MATERIALES } from "../../../datos/
 import { SUBPRESUPUESTOS } from "../../../datos/demo/subpresupuestos";
 import { esTitulo, type Partida, type Registro } from "../../../datos/demo/tipos";
 import type { NombreTabla } from "../../common/schema/index";
+import type { ObraSesion } from "../db/sesion";
+import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 
 /** Depende solo del lugar de la fila: la Demo sale igual en cada construcción. */
 const idDemo = (tabla: NombreTabla, lugar: number): string => `demo-${tabla}-${lugar}`;
@@ -93,7 +95,7 @@ export function partidas(): Registro<"partidas">[] {
 export const apu = (): Registro<"apu">[] =>
   CAPITULOS.flatMap(({ item, fila }) => (esTitulo(fila) ? [] : analisis(item, fila)));
 
-const analisis = (par: string, { cuadrilla, materiales = {} }: Partida): Registro<"apu">[] => [
+export const analisis = (par: string, { cuadrilla, materiales = {} }: Partida): Registro<"apu">[] => [
   ...Object.entries(cuadrilla).map(([nombre, cuad]) => ({
     par,
     rec: codigoDe(nombre),
@@ -148,6 +150,23 @@ export const avances = (): Registro<"avances">[] =>
       })),
     ),
   );
+
+/** Lo que se ejecutó completo se midió igual que en el presupuesto. */
+export function sustentarAvances(sesion: ObraSesion): void {
+  const contratado = new Map(sesion.db.listado("contrato").map(({ cod, cbase }) => [cod, cbase]));
+  let n = 0;
+  for (const { id: reg, par, cant } of sesion.db.listado("avances")) {
+    const planilla = METRADOS[par ?? ""];
+    if (!planilla || cant !== contratado.get(par)) continue;
+    const medidas = planilla.filas.filter(fila => !("filas" in fila));
+    const filas = medidas.map(fila => ({
+      ...fila,
+      id: idDemo("planilla_avance", ++n),
+      sust: planilla.lamina,
+    }));
+    operarSustento(sesion, { op: "guardar", amb: "avance", reg, filas });
+  }
+}
 
 export const bitacora = (): Registro<"bitacora">[] =>
   conReferencia("CDI", CUADERNO).map((asiento, i) => ({

@@ -15,6 +15,8 @@ const AUTOR = datos.PERSONAS[0].nombre;
 /** Por la letra con que empieza el código de la tarea. */
 const CUADRILLA: Readonly<Record<string, number>> = { P: 1, E: 1, A: 2, S: 3, L: 3 };
 
+const conLugar = (a: Entrada, orden: number): Entrada => ({ ...a, id: a.codigo, orden });
+
 export function llevarGestion(sesion: ObraSesion, inicio: string): void {
   const { db } = sesion;
   let n = 0;
@@ -42,22 +44,20 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
 
   // ——— El cronograma ———
 
-  function planificar(): void {
+  /** Cada resumen con sus tareas, como las dice el contrato. */
+  function actividadesDe(grupos: readonly datos.Grupo[]): Entrada[] {
     const contrato = new Map(db.listado("contrato").map(fila => [fila.cod, fila]));
+    const modificado = (partida: string) =>
+      db
+        .listado("modificaciones")
+        .reduce((suma, { par, cant }) => (par === partida ? suma + (cant ?? 0) : suma), 0);
     const comun = { desde: inicio, duracion: 0 };
-    const hito = {
-      ...comun,
-      cantidad: 1,
-      unidad: "hito",
-      frente: frentes.get("PAB"),
-      responsable: personas[0],
-    };
-    const grupos = datos.CRONOGRAMA.flatMap(({ codigo: padre, nombre, frente, tareas }): Entrada[] => [
+    return grupos.flatMap(({ codigo: padre, nombre, frente, tareas }): Entrada[] => [
       { ...comun, codigo: padre, nombre, resumen: true },
       ...tareas.map(([codigo, partida, duracion, predecesoras]) => {
         const { desc: nombre, und: unidad, cbase } = contrato.get(partida)!;
         const responsable = responsableDe(codigo);
-        const cantidad = redondear(cbase!);
+        const cantidad = redondear((cbase ?? 0) + modificado(partida));
         const propio = {
           codigo,
           nombre,
@@ -72,21 +72,28 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
         return { ...comun, ...propio, frente: frentes.get(frente) };
       }),
     ]);
+  }
+
+  function planificar(): void {
+    const hito = {
+      ...{ desde: inicio, duracion: 0, cantidad: 1, unidad: "hito" },
+      frente: frentes.get("PAB"),
+      responsable: personas[0],
+    };
+    const grupos = actividadesDe(datos.CRONOGRAMA);
     const actividades = [{ ...hito, ...datos.INICIO_DE_OBRA }, ...grupos, { ...hito, ...datos.FIN_DE_OBRA }];
     const feriados = feriadosNacionales(Number(inicio.slice(0, 4)));
     operar(inicio, "configurar", { inicio, laborables: [1, 2, 3, 4, 5, 6], feriados });
-    operar(inicio, "planificar", {
-      actividades: actividades.map((a, orden) => ({ ...a, id: a.codigo, orden })),
-    });
+    operar(inicio, "planificar", { actividades: actividades.map(conLugar) });
     const [contractual] = db.listado("programa_version");
     operar(inicio, "linea_base", { nombre: "Plan inicial", programa: texto(contractual?.cod) });
   }
 
-  /** Lo terminado y lo que está en marcha, al cierre de mayo. */
+  /** Lo terminado, lo que está en marcha y lo que se agregó, al cierre de mayo. */
   function seguir(): void {
     const { actividades, config } = leerGestion(sesion);
     const filas = new Map(cronograma(leerGestion(sesion)).map(fila => [fila.id, fila]));
-    const conSeguimiento = actividades.map(a => {
+    const conSeguimiento = actividades.map((a): Entrada => {
       const marcha = datos.EN_MARCHA[a.id];
       if (marcha) {
         const [inicioReal, avanceDuracion, restante] = marcha;
@@ -96,7 +103,9 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
       if (a.resumen || finReal > CORTE) return a;
       return { ...a, inicioReal, finReal, avanceDuracion: 100, restante: 0 };
     });
-    operar(CORTE, "planificar", { actividades: conSeguimiento, config: { ...config, fechaEstado: CORTE } });
+    const fin = conSeguimiento.pop()!;
+    const conAdicional = [...conSeguimiento, ...actividadesDe([datos.ADICIONAL]), fin].map(conLugar);
+    operar(CORTE, "planificar", { actividades: conAdicional, config: { ...config, fechaEstado: CORTE } });
   }
 
   // ——— Lo que pasa cada día ———

@@ -1,6 +1,7 @@
 // Arma la Demo como lo haría un usuario: escribe el presupuesto, aprueba el contrato y cierra el primer mes.
 import type { ResultadoOperacion } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
+import { DOCUMENTO } from "../../../datos/demo/adicional";
 import { AMPLIACION, PROGRAMA_ACTUALIZADO, PROGRAMA_CONTRACTUAL } from "../../../datos/demo/ampliaciones";
 import {
   ADELANTO_DIRECTO,
@@ -25,7 +26,9 @@ import { completarIndices } from "../servicios/indices/indices";
 import type { Pedido } from "../servicios/operaciones";
 import { operarCotizaciones } from "../servicios/presupuesto/cotizaciones";
 import { operarManoObra } from "../servicios/presupuesto/mano-obra";
+import { aprobarAdicional, programarAdicional } from "./demo-adicional";
 import * as filas from "./demo-filas";
+import { type FotoDibujada, guardarFotos } from "./demo-fotos";
 import { llevarGestion } from "./demo-gestion";
 
 interface Obra {
@@ -35,7 +38,7 @@ interface Obra {
 
 const USUARIO = "Marevia";
 
-export function armarDemo(sesion: ObraSesion): void {
+export function armarDemo(sesion: ObraSesion, fotos: readonly FotoDibujada[] = []): void {
   const motor = new PuenteMotor(
     sesion,
     () => {},
@@ -46,10 +49,12 @@ export function armarDemo(sesion: ObraSesion): void {
   firmarContrato(obra);
   entregarAdelanto(obra);
   ejecutar(obra);
+  guardarFotos(sesion, fotos);
   aprobarPrograma(obra, PROGRAMA_CONTRACTUAL);
   cerrarAbril(obra);
   revisarAbril(obra);
   cobrarAbril(obra);
+  enFecha(obra, DOCUMENTO.res_fecha, () => aprobarAdicional(sesion, motor));
   ampliarPlazo(obra);
   prepararMayo(obra);
   llevarGestion(sesion, PROYECTO.inicio!);
@@ -132,6 +137,7 @@ function ejecutar(obra: Obra): void {
   guardar(obra, "programa", filas.programa());
   guardar(obra, "bitacora", filas.bitacora());
   guardar(obra, "avances", filas.avances());
+  filas.sustentarAvances(obra.sesion);
   guardar(obra, "ensayos", filas.ensayos());
   guardar(obra, "costos", filas.costos());
 }
@@ -183,11 +189,13 @@ function enFecha({ sesion }: Obra, fecha: string, hacer: () => void): void {
 function aprobarPrograma(
   obra: Obra,
   { aprobada: fecha, ...datos }: typeof PROGRAMA_CONTRACTUAL | typeof PROGRAMA_ACTUALIZADO,
+  cambiar = () => {},
 ): void {
   const { sesion, motor } = obra;
   const operar = (pedido: Pedido) => operarVersiones(sesion, motor.resultado(), pedido, fecha);
   enFecha(obra, fecha, () => {
     operar({ op: "guardar", ...datos });
+    cambiar();
     const { id } = sesion.db.listado("programa_version").at(-1)!;
     operar({ op: "aprobar", id, fecha, confirmado: true });
   });
@@ -201,7 +209,7 @@ function ampliarPlazo(obra: Obra): void {
     const aplicar = { op: "aplicarPlazo", confirmado: true };
     operarAmpliaciones(sesion, motor.resultado(), aplicar, fecha, null);
   });
-  aprobarPrograma(obra, PROGRAMA_ACTUALIZADO);
+  aprobarPrograma(obra, PROGRAMA_ACTUALIZADO, () => programarAdicional(sesion));
 }
 
 function prepararMayo(obra: Obra): void {

@@ -7,13 +7,14 @@ import { escribirAtomico } from "../db/archivos";
 import { type ContextoSesion, ObraSesion } from "../db/sesion";
 import { cargarSql } from "../db/sqlite";
 import { armarDemo } from "./demo";
+import { dibujarFotos } from "./demo-fotos";
 
 /** Fijo, para que cada construcción dé lo mismo, y pasado, para que ningún equipo lo vea adelantado. */
 const RELOJ = Date.UTC(2026, 0, 1, 17);
 
-const SEMILLAS: Readonly<Record<string, (sesion: ObraSesion) => void>> = {
+const SEMILLAS: Readonly<Record<string, (sesion: ObraSesion) => unknown>> = {
   "nueva.vantrel": () => {},
-  "demo.vantrel": armarDemo,
+  "demo.vantrel": async sesion => armarDemo(sesion, await dibujarFotos()),
 };
 
 export async function escribirSemillas(carpeta: string): Promise<void> {
@@ -30,7 +31,7 @@ export async function escribirSemillas(carpeta: string): Promise<void> {
     for (const [archivo, armar] of Object.entries(SEMILLAS)) {
       const sesion = ObraSesion.nueva(ctx);
       try {
-        armar(sesion);
+        await armar(sesion);
         escribirAtomico(join(carpeta, archivo), sesion.db.exportar());
       } finally {
         await sesion.cerrar();

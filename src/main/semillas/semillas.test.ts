@@ -96,3 +96,12 @@ it("mayo está listo para valorizar y cerrar", () => {
   expect(motor.cerrarPeriodo({ usuario: "Ana" })).toMatchObject({ ok: true, per: 2 });
   expect(sesion.db.listado("cierres")).toMatchObject([{ per: 1 }, { per: 2, neto: calendario[1]!.neto }]);
 });
+
+it("la galería de la Demo tiene doce fotos con su fecha, cada una en los documentos de su mes", () => {
+  const { db } = abrirDemo().sesion;
+  const fotos = db.listado("galeria_foto");
+  expect(fotos).toHaveLength(12);
+  expect(fotos[0]).toMatchObject({ fecha: "2026-04-07", toma: "2026-04-07T09:12:40", zona: "-05:00" });
+  const meses = db.listado("galeria_uso").map(({ per, fecha }) => [per, Number(fecha!.slice(5, 7)) - 3]);
+  expect(meses.every(([per, mes]) => per === mes)).toBe(true);
+});

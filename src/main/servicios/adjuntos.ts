@@ -1,12 +1,16 @@
 // Los archivos que sustentan una fila, guardados dentro de la obra.
-import { chmodSync, lstatSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync, statSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
-import { ErrorUsuario } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { MAX_FOTO_ORIGINAL } from "../../common/galeria";
 import { isTableName, MAX_ADJUNTO } from "../../common/schema/index";
 import { borrarArchivo, sha256, sinVedados } from "../db/archivos";
 import { esIdObra } from "../db/carpetas-respaldo";
 import type { ObraSesion } from "../db/sesion";
+import type { CodecImagen } from "../escritorio/contrato";
+import { comprimirFoto, esFoto } from "../informe-residente/imagen";
 
 const MIME: Readonly<Record<string, string>> = {
   ".pdf": "application/pdf",
@@ -29,22 +33,33 @@ const MSG_FOTO_INFORME =
 const deInforme = () => new ErrorUsuario(MSG_FOTO_INFORME, "foto_informe");
 const noExiste = () => new ErrorUsuario("No se encontró el adjunto.");
 
-export function agregarAdjunto(
+interface OpcionesAdjunto {
+  /** Con él, las fotos entran más ligeras. */
+  codec?: CodecImagen;
+  /** Corre cuando todo está leído: la fila todavía puede recibirlo. */
+  comprobar?: () => void;
+}
+
+export async function agregarAdjunto(
   sesion: ObraSesion,
   tabla: string,
   id: string,
   ruta: string,
-): { id: string; nombre: string; comprimida: boolean } {
+  { codec, comprobar = () => {} }: OpcionesAdjunto = {},
+): Promise<{ id: string; nombre: string; comprimida: boolean }> {
   if (tabla === "informe_foto") throw deInforme();
   if (!isTableName(tabla)) throw new ErrorUsuario("Tabla de referencia desconocida.");
-  const { size } = statSync(ruta);
-  if (size > MAX_ADJUNTO) {
-    throw new ErrorUsuario(
-      `El archivo supera el máximo de ${MAX_ADJUNTO / MB} MB (${(size / MB).toFixed(1)} MB).`,
-    );
-  }
-  const bytes = new Uint8Array(readFileSync(ruta));
-  const nombre = basename(ruta);
+  const original = basename(ruta);
+  exigirTamano(
+    statSync(ruta).size,
+    codec && /\.(jpe?g|png)$/i.test(original) ? MAX_FOTO_ORIGINAL : MAX_ADJUNTO,
+  );
+  const leidos = new Uint8Array(await readFile(ruta));
+  const foto = codec && esFoto(leidos) ? await comprimir(leidos, codec) : null;
+  const nombre = foto ? `${original.replace(/\.(jpe?g|png)$/i, "")}.jpg` : original;
+  const bytes = foto ?? leidos;
+  exigirTamano(bytes.length, MAX_ADJUNTO);
+  comprobar();
   const fila = {
     ref_tbl: tabla,
     ref_id: id,
@@ -54,7 +69,20 @@ export function agregarAdjunto(
     bytes,
   };
   const { ids } = sesion.guardarFilas("adjuntos", [fila], "Adjuntar sustento");
-  return { id: ids[0]!, nombre, comprimida: false };
+  return { id: ids[0]!, nombre, comprimida: foto !== null };
+}
+
+function exigirTamano(bytes: number, maximo: number): void {
+  if (bytes <= maximo) return;
+  throw new ErrorUsuario(`El archivo supera el máximo de ${maximo / MB} MB (${(bytes / MB).toFixed(1)} MB).`);
+}
+
+async function comprimir(bytes: Uint8Array, codec: CodecImagen): Promise<Uint8Array> {
+  try {
+    return (await comprimirFoto(bytes, codec)).bytes;
+  } catch (error) {
+    throw new ErrorUsuario(mensajeDe(error), "foto");
+  }
 }
 
 /** Devuelve cuántas filas borró. */

@@ -8,9 +8,12 @@ type Vista = Vistas["metrados"];
 /** La vista, pedida con sus planillas. */
 export type DatosMetrados = Extract<Vista, { readonly arbol: readonly object[] }>;
 export type NodoMetrados = DatosMetrados["arbol"][number];
-export type PlanillaPartida = NonNullable<DatosMetrados["planilla"]>;
-export type FilaPlanilla = PlanillaPartida["filas"][number];
-export type FilaContinua = NonNullable<DatosMetrados["continua"]>[number];
+/** Las grillas piden filas a las que se les pueda leer cualquier campo. */
+type Fila<F> = { readonly [C in keyof F]: F[C] };
+type Planilla = NonNullable<DatosMetrados["planilla"]>;
+export type FilaPlanilla = Fila<Planilla["filas"][number]>;
+export type PlanillaPartida = Omit<Planilla, "filas"> & { readonly filas: readonly FilaPlanilla[] };
+export type FilaContinua = Fila<NonNullable<DatosMetrados["continua"]>[number]>;
 export type ResumenDiametro = PlanillaPartida["diametros"][number];
 
 export const conPlanillas = (datos: Vista | null): DatosMetrados | null =>

@@ -6,7 +6,7 @@ import { negar } from "@marevia/engine/ops/comun";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
 import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
-import { bloqueoPlanos } from "../../servicios/cierre/recepcion";
+import { bloqueoPlanos } from "../../servicios/cierre/recepcion-planos";
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
 import { calculoMgg } from "../../servicios/contrato/mgg";

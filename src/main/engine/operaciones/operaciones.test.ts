@@ -1,7 +1,6 @@
 import { existsSync, rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { pendientes } from "../../../common/pendiente";
 import type { ContextoSesion, ObraSesion } from "../../db/sesion";
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
@@ -61,15 +60,22 @@ describe("cerrar el mes", () => {
       { proyecto: [{ regimen: "Ley 32069", pen_igv: "Antes del IGV" }] },
       "No se puede cerrar el período: En Proyecto elija Después del IGV para las penalidades de esta obra pública.",
     ],
+    [
+      "con la obra terminada y sin los planos post construcción",
+      {
+        proyecto: [{ regimen: "Ley 32069" }],
+        avances: [
+          { ref: "1", fecha: "2024-03-20", par: "A", cant: 100, estado: "Aprobado", doc: "Planilla" },
+          { ref: "2", fecha: "2024-03-20", par: "B", cant: 200, estado: "Aprobado", doc: "Planilla" },
+        ],
+      },
+      expect.stringContaining("Último período: registre en Recepción los planos post construcción"),
+    ],
   ])("se niega %s", (_, tablas, mensaje) => {
     const { sesion, puente } = abrir(tablas);
     expect(puente.cerrarPeriodo(ANA)).toMatchObject({ ok: false, mensaje });
     expect(importes(sesion)).toEqual([]);
   });
-
-  // Los bloqueos de las áreas que faltan construir: el informe de pruebas los nombra hasta que existan.
-  for (const bloqueo of ["bloqueoCierreContrato", "bloqueoPlanos"])
-    if (pendientes().includes(bloqueo)) it.todo(`se niega con ${bloqueo}`);
 
   it("conserva los mayores costos aprobados del período como se presentaron, hasta que se reabre", () => {
     const mcd = (cod: string, per: number, estado: string) => ({

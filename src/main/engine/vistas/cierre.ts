@@ -2,21 +2,16 @@
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { filasContratoSubp, subpDeDetalle } from "../../servicios/cierre/cierres-subpresupuesto";
-import {
-  controlesConstatacion,
-  cuentaMancomunada,
-  inventarioValorizado,
-  resolucionDe,
-} from "../../servicios/cierre/constatacion";
-import {
-  comparativoLiquidacion,
-  cuadroF01,
-  tramiteLiquidacion,
-} from "../../servicios/cierre/liquidacion-contrato";
+import { inventarioValorizado, resolucionDe } from "../../servicios/cierre/constatacion";
+import { controlesConstatacion } from "../../servicios/cierre/constatacion-controles";
+import { cuentaMancomunada } from "../../servicios/cierre/cuenta-mancomunada";
+import { comparativoLiquidacion } from "../../servicios/cierre/liquidacion-comparativo";
+import { tramiteLiquidacion } from "../../servicios/cierre/liquidacion-contrato";
 import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
-import { estadoRecepcion, metradoFinal } from "../../servicios/cierre/recepcion";
-import type { Registro } from "../../servicios/filas";
-import { fechasRegistro, filasRegistro, TIPOS_REGISTRO } from "../../servicios/registro";
+import type { ClaveF01, F01Subpresupuesto } from "../../servicios/cierre/liquidacion-tipos";
+import { metradoFinal } from "../../servicios/cierre/metrado-final";
+import { estadoRecepcion } from "../../servicios/cierre/recepcion";
+import { fechasRegistro, filasRegistro, sinNombresInternos, TIPOS_REGISTRO } from "../../servicios/registro";
 import { cierrePresentado } from "../cierre-presentacion";
 import { liquidacionPresentada } from "../revision";
 import { textoApp, textosVista } from "../textos";
@@ -122,7 +117,7 @@ function registro({ sesion, params }: Contexto) {
   return {
     filas: filas.toReversed().map(fila => ({
       ...fila,
-      detalle: fechasRegistro(fila.detalle),
+      detalle: sinNombresInternos(fechasRegistro(fila.detalle)),
       antes: fechasRegistro(fila.antes),
       despues: fechasRegistro(fila.despues),
     })),
@@ -131,35 +126,32 @@ function registro({ sesion, params }: Contexto) {
   };
 }
 
-/** Lo demás de un registro cuyas filas van aparte. */
-const sin = (registro: object | null, campo: string): object =>
-  Object.fromEntries(Object.entries(registro ?? {}).filter(([clave]) => clave !== campo));
-
 function liquidacionDelContrato({ sesion, r, hoy }: Contexto) {
   const { db } = sesion;
-  const f01 = cuadroF01(sesion, r, hoy);
-  const inventario = inventarioValorizado(sesion);
+  const { f01, filas: comparativo } = comparativoLiquidacion(sesion, r, hoy);
+  const { inventario: _inventario, ...resolucion } = resolucionDe(sesion);
+  const { filas: inventario, ...inventarioTotal } = inventarioValorizado(sesion);
+  const { filas: _movimientos, ...cuenta } = cuentaMancomunada(sesion);
   return {
     f01,
     f01Subp: f01Subpresupuestos(sesion, r, hoy, f01).map(resumenF01),
     tramite: tramiteLiquidacion(sesion, r, hoy),
     filas: db.listado("liquidacion_tramite"),
     conceptos: db.listado("liq_conceptos"),
-    comparativo: comparativoLiquidacion(sesion, r, hoy).filas,
+    comparativo,
     filasComparativo: db.listado("liq_comparativo"),
-    resolucion: sin(resolucionDe(sesion), "inventario"),
+    resolucion,
     constatacion: db.listado("constatacion"),
-    inventario: unir(sesion, "inventario_obra", inventario?.filas ?? []),
-    inventarioTotal: sin(inventario, "filas"),
+    inventario: unir(sesion, "inventario_obra", inventario),
+    inventarioTotal,
     controlesResolucion: controlesConstatacion(sesion, r),
-    cuenta: sin(cuentaMancomunada(sesion), "filas"),
+    cuenta,
     filasCuenta: db.listado("cuenta_mancomunada"),
   };
 }
 
-function resumenF01({ subp, desc, doc, motivo, saldo, cobrado, netoCalculado, filas }: Registro) {
-  const calculado = (clave: string) =>
-    (Array.isArray(filas) ? (filas as Registro[]) : []).find(fila => fila.clave === clave)?.calculado ?? 0;
+function resumenF01({ subp, desc, doc, motivo, saldo, cobrado, netoCalculado, filas }: F01Subpresupuesto) {
+  const calculado = (clave: ClaveF01): number => filas.find(fila => fila.clave === clave)?.calculado ?? 0;
   return {
     subp,
     desc,

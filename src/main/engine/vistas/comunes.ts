@@ -13,7 +13,7 @@ import { codigosDeFuente, nombresDeFuente } from "../../db/fuentes";
 import type { ObraDb } from "../../db/obra-db";
 import { lectorDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
-import { cierreConPlanos } from "../../servicios/cierre/recepcion";
+import { cierreConPlanos } from "../../servicios/cierre/recepcion-planos";
 import { proyectoDe } from "../../servicios/filas";
 import { mesDelIndice, rotuloMes } from "../../servicios/indices/indices-codigos";
 import { todosSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";

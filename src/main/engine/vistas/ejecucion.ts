@@ -3,12 +3,9 @@ import { periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { vistaInforme } from "../../informe-residente/modelo";
 import { periodoAvances } from "../../servicios/ejecucion/avances-periodo";
 import { estEnsayo, partidasValidasEnsayo } from "../../servicios/ejecucion/calidad";
-import {
-  calcularFlujoCajaObra,
-  conciliacionCobros,
-  indicadoresCosto,
-} from "../../servicios/ejecucion/costos";
+import { conciliacionCobros, indicadoresCosto } from "../../servicios/ejecucion/costos";
 import { estadoFilasBitacora } from "../../servicios/ejecucion/cuaderno";
+import { calcularFlujoCajaObra } from "../../servicios/ejecucion/flujo-caja";
 import { avanceMensual, eventosRegistro } from "../../servicios/ejecucion/infobras";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { nombreCuaderno } from "../revision";
@@ -32,14 +29,11 @@ function filasAvances({ sesion, r }: Contexto) {
 export const VISTAS_EJECUCION = {
   avances: c => {
     const { sesion, r, params } = c;
-    const datos = { filas: filasAvances(c), adjuntos: contarAdjuntos(sesion, "avances") };
-    if (!params.periodo) return datos;
-    return {
-      ...datos,
-      periodo: periodoAvances(sesion, r),
-      titulos: titulos(sesion),
-      sustento: typeof params.reg === "string" ? vistaSustento(sesion, "avance", params.reg) : null,
-    };
+    const sustento = typeof params.reg === "string" ? vistaSustento(sesion, "avance", params.reg) : null;
+    // Los avances de toda la obra son decenas de miles: solo viajan a la lista que los muestra.
+    if (params.periodo) return { periodo: periodoAvances(sesion, r), titulos: titulos(sesion), sustento };
+    if (sustento) return { sustento };
+    return { filas: filasAvances(c), adjuntos: contarAdjuntos(sesion, "avances") };
   },
 
   valorizacion,

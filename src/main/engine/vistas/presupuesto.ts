@@ -119,7 +119,8 @@ export const VISTAS_PRESUPUESTO = {
     const { sesion, motor, params } = c;
     const par = textoLleno(params.par);
     if (params.planilla) {
-      const filas = params.continua || par ? [] : unirConPropios(c, "metrados");
+      const sinFilas = params.continua || params.filas === false || par;
+      const filas = sinFilas ? [] : unirConPropios(c, "metrados");
       return { filas, ...vistaMetrados(sesion, motor, params) };
     }
     return { filas: unirConPropios(c, "metrados", par) };

@@ -31,7 +31,7 @@ const conTitulo = (todas: readonly Seccion[]): boolean =>
   todas.length > 1 || todas[0]?.esp !== SIN_ESPECIALIDAD;
 
 /** Caben también en la hoja vertical del expediente de costos. */
-const CABEZA_PLANILLA = cabezaFija([
+export const CABEZA_PLANILLA = cabezaFija([
   ["Ítem", 48],
   ["Descripción", 0],
   ["Und.", 24, "c"],

@@ -2,8 +2,8 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { hoyGestion } from "../../../common/hora-local";
 import { membreteDocumento } from "../../../common/membrete";
-import { pendiente } from "../../../common/pendiente";
 import { sesionDeFilas } from "../../db/lectura";
+import { leerGestion } from "../../gestion/servicio";
 import { proyectoDe } from "../../servicios/filas";
 import type { TipoLibro } from "../claves";
 import { hojasAdquisicion } from "./adquisicion";
@@ -16,10 +16,14 @@ import { hojasCierres, hojasLiquidacion } from "./control";
 import { libroCotizaciones } from "./cotizaciones";
 import { Libro } from "./documento";
 import { bytesDelLibro } from "./escritura";
+import { libroExpedienteAdicional } from "./expediente-adicional";
 import { hojasGarantias } from "./garantias";
 import { hojaGastosGenerales } from "./gastos";
 import { fijarIdentidadLibro } from "./identidad";
+import { hojaKardex } from "./kardex";
+import { hojasLiquidacionContrato } from "./liquidacion-contrato";
 import { hojasMayores } from "./mayores";
+import { hojasMetradoFinal } from "./metrado-final";
 import { libroMetrados } from "./metrados";
 import { libroPlantilla } from "./metrados-plantilla";
 import { libroOferta } from "./oferta";
@@ -56,10 +60,10 @@ const CONSTRUCTORES: Readonly<Record<TipoLibro, (c: CtxLibro) => unknown>> = {
   penalidades: hojasPenalidades,
   ampliaciones: c => libroAmpliaciones(c),
   mayores: c => hojasMayores(c.libro, c.lectura, c.resultado(), c.ident, hoyGestion()),
-  metrado_final: pendiente("libro metrado_final"),
-  liquidacion_contrato: pendiente("libro liquidacion_contrato"),
-  expediente_adicional: pendiente("libro expediente_adicional"),
-  kardex: pendiente("libro kardex"),
+  metrado_final: hojasMetradoFinal,
+  liquidacion_contrato: c => hojasLiquidacionContrato(c, hoyGestion()),
+  expediente_adicional: libroExpedienteAdicional,
+  kardex: c => hojaKardex(c.libro, leerGestion(c.sesion!), c.ident, proyectoDe(c.lectura)),
 };
 
 /** Las hojas leen la obra antes de la primera espera: todas la ven igual. */

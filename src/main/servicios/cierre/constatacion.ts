@@ -1,28 +1,172 @@
-// Constatación física, inventario y cuenta mancomunada.
+// La constatación física de un contrato resuelto y su inventario, que la liquidación toma como metrado final.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { pendiente } from "../../../common/pendiente";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { memorizar } from "@marevia/shared/memorizar";
+import { importeVisible } from "../../../common/centimos";
+import { f2 } from "../../../common/formato-num";
+import { fechaPe } from "../../../common/plazos-habiles";
+import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
-import type { Registro } from "../filas";
+import { dia } from "../contrato/observar";
+import { clave, type Lectura, leer, leerProyecto, numero, texto } from "../filas";
+import { segun } from "../item-control";
+import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
 
-export interface CuentaMancomunada {
-  filas: Registro[];
-  ingresos: number;
-  egresos: number;
-  saldo: number;
-  diferencia: number;
-  desde: string | null;
-  valorizacionesCobradas: number;
+export const INICIO_RESOLUCION = "Resolución del contrato consentida";
+
+type Renglon = Readonly<Fila<"inventario_obra">>;
+
+// ——— La resolución ———
+
+export interface EstadoResolucion {
+  resuelta: boolean;
+  /** La de la constatación. */
+  fecha: string | null;
+  acta: string;
+  participantes: string;
+  /** "Contratista" o "Entidad"; vacío si no se registró. */
+  imputable: string;
+  inventario: readonly Renglon[];
+  /** La liquidación toma el inventario como metrado final. */
+  comoMetradoFinal: boolean;
 }
 
-export const resolucionDe: (sesion: ObraSesion) => Registro | null = pendiente("resolucionDe", null);
-export const inventarioValorizado: (sesion: ObraSesion) => ({ filas: Registro[] } & Registro) | null =
-  pendiente("inventarioValorizado", null);
-export const cuentaMancomunada: (sesion: ObraSesion) => CuentaMancomunada | null = pendiente(
-  "cuentaMancomunada",
-  null,
-);
-export const controlesConstatacion: (
+/** El último trámite; los demás son su historia. */
+export const tramiteVigente = ({ db }: Lectura): Readonly<Fila<"liquidacion_tramite">> | null =>
+  db.listado("liquidacion_tramite").at(-1) ?? null;
+
+export function resolucionDe(sesion: Lectura): EstadoResolucion {
+  const { db } = sesion;
+  const tramite = leer<"liquidacion_tramite">(tramiteVigente(sesion));
+  const resuelta =
+    leerProyecto(sesion).txt("estado_obra") === "Resuelta" ||
+    tramite.txt("inicio_tipo") === INICIO_RESOLUCION;
+  const fechadas = db.listado("constatacion").filter(({ fecha }) => dia(fecha) !== "");
+  const ultima = fechadas.reduce<(typeof fechadas)[number] | null>(
+    (u, fila) => (u && dia(u.fecha) > dia(fila.fecha) ? u : fila),
+    null,
+  );
+  const fecha = dia(ultima?.fecha) || dia(tramite.txt("f_constatacion")) || null;
+  const inventario = db.listado("inventario_obra");
+  return {
+    resuelta,
+    fecha,
+    acta: ultima ? texto(ultima.acta) : tramite.txt("doc_constatacion"),
+    participantes: texto(ultima?.participantes),
+    imputable: tramite.txt("resol_imputable"),
+    inventario,
+    comoMetradoFinal:
+      resuelta && fecha !== null && inventario.some(({ cod, cant }) => texto(cod) !== "" && cant !== null),
+  };
+}
+
+/** Lo constatado de cada partida: dos renglones de la misma se suman. */
+export function metradosConstatados({ inventario }: EstadoResolucion): ReadonlyMap<string, number> {
+  const metrados = new Map<string, number>();
+  for (const { cod, cant } of inventario)
+    if (texto(cod) && cant !== null) metrados.set(clave(cod), (metrados.get(clave(cod)) ?? 0) + cant);
+  return metrados;
+}
+
+// ——— El inventario valorizado ———
+
+export interface ImporteRenglon {
+  importe: number | null;
+  est: string;
+}
+
+export const montoDistinto = ({ cant, pu, monto }: Renglon): boolean =>
+  cant !== null && pu !== null && monto !== null && Math.abs(monto - importeVisible(cant * pu)) >= 0.005;
+
+export function importeInventario(renglon: Renglon): ImporteRenglon {
+  const { cant, pu, monto } = renglon;
+  if (cant !== null && pu !== null) {
+    const importe = importeVisible(cant * pu);
+    const est = montoDistinto(renglon)
+      ? `Revisar: el monto escrito (${f2(monto)}) no es metrado × PU (${f2(importe)}): el acta usa metrado × PU; borre el monto o corrija el metrado o el PU`
+      : "OK";
+    return { importe, est };
+  }
+  if (monto !== null) return { importe: monto, est: "OK" };
+  const aMedias = cant !== null || pu !== null;
+  return {
+    importe: null,
+    est: aMedias ? "Revisar: falta el metrado o el PU (o escriba el monto del renglón)" : "",
+  };
+}
+
+export interface ResumenInventario {
+  filas: readonly (Renglon & ImporteRenglon)[];
+  partidas: number;
+  /** Materiales, insumos y equipos. */
+  otros: number;
+  total: number;
+}
+
+const valorizar = memorizar((inventario: readonly Renglon[]): ResumenInventario => {
+  const filas = inventario.map(fila => ({ ...fila, ...importeInventario(fila) }));
+  const sumar = (conCodigo: boolean) =>
+    importeVisible(
+      filas
+        .filter(({ cod }) => (texto(cod) !== "") === conCodigo)
+        .reduce((suma, { importe }) => suma + (importe ?? 0), 0),
+    );
+  const [partidas, otros] = [sumar(true), sumar(false)];
+  return { filas, partidas, otros, total: importeVisible(partidas + otros) };
+});
+
+export const inventarioValorizado = ({ db }: Lectura): ResumenInventario =>
+  valorizar(db.listado("inventario_obra"));
+
+// ——— Precargarlo ———
+
+/** A cuatro decimales, alejando de cero los empates. */
+export const metradoVisible = (x: number): number =>
+  (Math.sign(x) * Math.floor((Math.abs(x) + 1e-11) * 1e4 + 0.5)) / 1e4 + 0;
+
+/** Todas las partidas del contrato, con lo ejecutado hasta la constatación. */
+function inventarioPrecarga({ db }: Lectura, r: ResultadoMotor, corte: string) {
+  const ejecutado = new Map<string, number>();
+  for (const { estado, fecha, par, cant } of db.listado("avances")) {
+    const cuando = dia(fecha);
+    if (estado === "Aprobado" && cuando !== "" && cuando <= corte)
+      ejecutado.set(clave(par), (ejecutado.get(clave(par)) ?? 0) + (cant ?? 0));
+  }
+  return r.valorizacion.lineas
+    .filter(({ cod }) => texto(cod) !== "")
+    .map(({ cod, desc, und, pu }) => ({
+      ...{ cod, desc, und },
+      cant: metradoVisible(ejecutado.get(clave(cod)) ?? 0),
+      pu: numero(pu),
+      monto: null,
+      obs: "Precargado: avances aprobados hasta la constatación",
+    }));
+}
+
+export function operarConstatacion(
   sesion: ObraSesion,
-  resultado: ResultadoMotor,
-) => readonly ItemControl[] = pendiente("controlesConstatacion", []);
+  r: ResultadoMotor,
+  confirmado: boolean,
+): RespuestaConfirmable {
+  const { fecha, inventario } = resolucionDe(sesion);
+  if (!fecha)
+    throw new ErrorUsuario(
+      "Registre la fecha de la constatación física (Constatación física e inventario) antes de precargar el inventario.",
+    );
+  const filas = inventarioPrecarga(sesion, r, fecha);
+  const n = filas.length;
+  if (n === 0) return hecho("El contrato no tiene partidas para inventariar.");
+  if (!confirmado) {
+    const reemplaza = inventario.length > 0 ? ` Reemplaza las ${inventario.length} filas registradas.` : "";
+    return porConfirmar(
+      `Se precarga el inventario valorizado con las ${n} partidas del contrato y el metrado ejecutado (avances aprobados) hasta el ${fechaPe(fecha)}, al PU contractual.${reemplaza} Corrija después cada metrado con lo constatado en el acta.`,
+    );
+  }
+  sesion.editarLote(
+    "inventario_obra",
+    filas,
+    inventario.map(({ id }) => id),
+    "Constatación: inventario precargado",
+  );
+  return hecho(`${n} ${segun(n, "partida inventariada", "partidas inventariadas")}.`);
+}

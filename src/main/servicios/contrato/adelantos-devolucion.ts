@@ -5,14 +5,11 @@ import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { ObraSesion } from "../../db/sesion";
-import { estadoRecepcion } from "../cierre/recepcion";
+import { AVISO_PEN_SIN_DEDUCIR, estadoRecepcion } from "../cierre/recepcion";
 import { numero, proyectoDe, texto } from "../filas";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
 
 const CONCEPTO = "Devolución de retención";
-
-export const AVISO_PEN_SIN_DEDUCIR = (monto: unknown): string =>
-  `no procede todavía: hay ${f2(monto)} de penalidades aplicadas sin deducir de las valorizaciones, y la devolución del 5 % es la reducción del RLGCP 183.2 a («siempre que las penalidades aplicadas a ese hito hayan sido deducidas de las valorizaciones»; 183.3, modificado por el D.S. 001-2026-EF)`;
 
 interface DevolucionPendiente {
   monto: number;
@@ -24,8 +21,8 @@ interface DevolucionPendiente {
 
 export function devolucionPendiente(sesion: ObraSesion, r: ResultadoMotor): DevolucionPendiente | null {
   const recibida = estadoRecepcion(sesion, r);
-  const recepcion = texto(recibida?.recepcion);
-  const cincoPorCiento = numero(recibida?.devolucionRetencion);
+  const recepcion = recibida.recepcion;
+  const cincoPorCiento = recibida.devolucionRetencion;
   if (!recepcion || cincoPorCiento === null) return null;
   const corte = numero(r.cierre.periodo);
   const valorizados = corte === null ? r.calendario : r.calendario.filter(({ per }) => per <= corte);
@@ -46,10 +43,10 @@ export function proponerDevolucionRetencion(
   const pendiente = devolucionPendiente(sesion, r);
   if (!pendiente) {
     const recibida = estadoRecepcion(sesion, r);
-    const enEspera = numero(recibida?.devolucionEnEspera) !== null;
+    const enEspera = recibida.devolucionEnEspera !== null;
     throw new ErrorUsuario(
       enEspera
-        ? `La devolución del 5 % de la retención ${AVISO_PEN_SIN_DEDUCIR(recibida?.penPorDeducir)}.`
+        ? `La devolución del 5 % de la retención ${AVISO_PEN_SIN_DEDUCIR(recibida.penPorDeducir)}.`
         : "No corresponde: la devolución desde la recepción es de la retención como garantía de fiel cumplimiento de la Ley 32069, con la recepción registrada.",
     );
   }

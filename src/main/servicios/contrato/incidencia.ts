@@ -1,10 +1,8 @@
 // Cuánto cambian las modificaciones el contrato original, documento por documento y en total.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
-import { pendiente } from "../../../common/pendiente";
 import { rlceAnterior162 } from "../../../common/rlce";
 import { clave, type Lectura, leerProyecto, numero, porResultado } from "../filas";
-import type { Controlar } from "../item-control";
 import {
   type ConFilas,
   type DocumentoModificacion,
@@ -30,8 +28,6 @@ export interface IncidenciaContrato extends NivelAprobacion {
   pctExacto: number | null;
   reducciones: { total: number; pct: number | null; pctExacto: number | null };
 }
-
-export const controlesIncidencia: Controlar = pendiente("controlesIncidencia", []);
 
 const SIN_NIVEL: NivelAprobacion = { tramo: "", aprobador: "", nivel: 0 };
 

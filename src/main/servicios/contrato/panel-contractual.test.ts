@@ -6,7 +6,7 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../../db/sesion";
 import { armarInput } from "../../engine/entrada";
 import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
-import * as constatacion from "../cierre/constatacion";
+import * as cuenta from "../cierre/cuenta-mancomunada";
 import * as garantias from "./garantias-vigentes";
 import { controlesEstadoObra, kpisContractuales } from "./panel-contractual";
 
@@ -95,7 +95,7 @@ describe("obra suspendida o intervenida", () => {
   });
 
   it("concilia la cuenta mancomunada con lo cobrado", () => {
-    vi.spyOn(constatacion, "cuentaMancomunada").mockReturnValue({
+    vi.spyOn(cuenta, "cuentaMancomunada").mockReturnValue({
       filas: [{}],
       ingresos: 900,
       egresos: 900.004,

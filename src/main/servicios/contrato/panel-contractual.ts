@@ -8,7 +8,7 @@ import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { periodoDeLaObra } from "../../engine/horizonte";
-import { type CuentaMancomunada, cuentaMancomunada } from "../cierre/constatacion";
+import { type CuentaMancomunada, cuentaMancomunada } from "../cierre/cuenta-mancomunada";
 import { tramiteLiquidacion } from "../cierre/liquidacion-contrato";
 import { estadoRecepcion } from "../cierre/recepcion";
 import { numero, proyectoDe } from "../filas";

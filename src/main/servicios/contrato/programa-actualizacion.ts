@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { uitDeFecha } from "../../../common/datos-anuales";
 import { type ConRegimen, cita, claveRegimen } from "../../../common/regimen";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
-import { base80De, indicadores80, rotuloBase80 } from "./indicadores-80";
+import { base80De, estaBajo80, indicadores80, rotuloBase80 } from "./indicadores-80";
 import { dia } from "./observar";
 import { leerSnapshot, programaCongelado, versionesVigentes } from "./programa-versiones";
 
@@ -76,7 +76,9 @@ export function vistaVersiones(sesion: Lectura, r: ResultadoMotor) {
         vigente: version === vigente || version === acelerado,
       };
     }),
-    indicadores: indicadores80(sesion, r).slice(0, Math.max(1, valorizables)),
+    indicadores: indicadores80(sesion, r)
+      .slice(0, Math.max(1, valorizables))
+      .map(periodo => ({ ...periodo, bajo80: estaBajo80(periodo.ia) })),
     plazos: { contratista, supervisor, entidadHabiles: entidad, texto: regla },
     uit: uitDeFecha(fechas.find(fecha => dia(fecha))),
     base80,

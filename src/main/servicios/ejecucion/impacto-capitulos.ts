@@ -1,40 +1,299 @@
-// Avance por capítulos y partes diarios frente a los avances.
+// Qué capítulos adelantan o atrasan la obra frente a su programa.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import { pendiente } from "../../../common/pendiente";
-import type { ItemControl } from "../../../common/tipos-vistas";
+import { memorizar } from "@marevia/shared/memorizar";
+import { r2 } from "@marevia/shared/round";
+import type { Fila } from "../../../common/schema/index";
+import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
+import { periodoDeLaObra } from "../../engine/horizonte";
+import { subpDeDetalle, subpDelContrato } from "../cierre/cierres-subpresupuesto";
+import { clave, numero, porId, texto } from "../filas";
+import { cierresCerrados } from "../periodos-cerrados";
 
 /** Avance de un capítulo y cuánto pesa su atraso en la obra; los porcentajes, de 0 a 100. */
 export interface ImpactoCapitulo {
   clave: string;
+  item: string;
   titulo: string;
+  subp: string;
   cdVigente: number;
   pesoPct: number;
+  progAlCorte: number;
+  valAlCorte: number;
   progPct: number | null;
   valPct: number | null;
   desvCapPct: number | null;
+  desvMonto: number;
+  /** Lo valorizado de más o de menos, en puntos del costo directo de la obra. */
   impactoGlobalPts: number;
 }
 
-export const impactoCapitulos: (
-  sesion: ObraSesion,
-  resultado: ResultadoMotor,
-  subp?: string,
-) => readonly ImpactoCapitulo[] = pendiente("impactoCapitulos", []);
-export const controlesLean: (
-  sesion: ObraSesion,
-  gestion?: DocumentoGestion | null,
-) => readonly ItemControl[] = pendiente("controlesLean", []);
+const SIN_RAIZ = "SIN";
+const raizItem = (item: unknown): string => texto(item).split(".")[0]!.trim();
 
-/** Una partida y un período en que lo aprobado y lo registrado en campo no coinciden. */
-export interface ContrasteParte {
-  par: string;
+// ——— Lo cerrado, agrupado ———
+
+interface DetalleAgrupado {
   per: number;
-  avances: number;
-  partes: number;
-  dif: number;
-  pct: number;
+  cod: string;
+  subp: string;
+  /** La raíz del ítem. */
+  item: string;
+  mper: number;
 }
-export const partesVsAvances: (sesion: ObraSesion, gestion: DocumentoGestion) => readonly ContrasteParte[] =
-  pendiente("partesVsAvances", []);
+const agrupados = new WeakMap<ObraDb, { version: number; grupos: readonly DetalleAgrupado[] }>();
+
+/** Una fila por partida y período cerrado son decenas de miles: se agrupan una vez mientras no cambien. */
+export function resumenDetalleCierres({ db }: ObraSesion): readonly DetalleAgrupado[] {
+  const version = db.versionTabla("cierre_detalle");
+  const previo = agrupados.get(db);
+  if (previo?.version === version) return previo.grupos;
+  const grupos = new Map<string, DetalleAgrupado>();
+  for (const fila of db.columnas("cierre_detalle", ["per", "cod", "subp", "item", "mper"])) {
+    const per = numero(fila.per) ?? 0;
+    if (per < 1) continue;
+    const [cod, subp, item] = [clave(fila.cod), clave(fila.subp), raizItem(fila.item)];
+    const id = `${per}|${cod}|${subp}|${item}`;
+    const grupo = grupos.get(id);
+    if (grupo) grupo.mper += numero(fila.mper) ?? 0;
+    else grupos.set(id, { per, cod, subp, item, mper: numero(fila.mper) ?? 0 });
+  }
+  const hechos = [...grupos.values()];
+  agrupados.set(db, { version, grupos: hechos });
+  return hechos;
+}
+
+// ——— Los capítulos ———
+
+interface Lugar {
+  readonly subp: string;
+  readonly item: string;
+}
+const claveDe = ({ subp, item }: Lugar): string => `${subp}|${item}`;
+
+type Lugares = ReadonlyMap<string, Lugar>;
+type Contratado = ReturnType<typeof subpDelContrato>;
+
+/** El capítulo de cada partida, por la clave de su código: el presupuesto manda sobre el contrato. */
+const lugaresDe = memorizar(
+  (partidas: readonly Fila<"partidas">[], contrato: readonly Fila<"contrato">[]): Lugares => {
+    const contratado = subpDelContrato(contrato);
+    const lugares = new Map<string, Lugar>();
+    for (const { cod, subp, item } of partidas) {
+      const suya = clave(cod);
+      if (suya)
+        lugares.set(suya, {
+          subp: clave(subp) || (contratado.get(suya)?.subp ?? ""),
+          item: raizItem(item) || SIN_RAIZ,
+        });
+    }
+    for (const { cod, item } of contrato) {
+      const suya = clave(cod);
+      if (suya && !lugares.has(suya))
+        lugares.set(suya, { subp: contratado.get(suya)?.subp ?? "", item: raizItem(item) || SIN_RAIZ });
+    }
+    return lugares;
+  },
+);
+const SIN_CAPITULO: Lugar = { subp: "", item: SIN_RAIZ };
+const lugarDe = (lugares: Lugares, cod: unknown): Lugar => lugares.get(clave(cod)) ?? SIN_CAPITULO;
+
+/** Montos por capítulo y período, desde el 1. */
+class Montos {
+  readonly capitulos = new Map<string, { readonly lugar: Lugar; readonly periodos: number[] }>();
+
+  sumar(lugar: Lugar, per: number, monto: number): void {
+    const { periodos } = this.de(lugar);
+    periodos[per - 1] = (periodos[per - 1] ?? 0) + monto;
+  }
+  de(lugar: Lugar) {
+    const id = claveDe(lugar);
+    let capitulo = this.capitulos.get(id);
+    if (!capitulo) this.capitulos.set(id, (capitulo = { lugar, periodos: [] }));
+    return capitulo;
+  }
+  hasta(id: string, corte: number): number {
+    const periodos = this.capitulos.get(id)?.periodos ?? [];
+    return periodos.slice(0, corte).reduce((suma, monto = 0) => suma + monto, 0);
+  }
+}
+
+// Lo que no cambia al escribir un avance se recuerda: son decenas de miles de filas.
+
+const valorizadoEnCierres = memorizar(
+  (detalle: readonly DetalleAgrupado[], lugares: Lugares, contratado: Contratado): Montos => {
+    const montos = new Montos();
+    for (const fila of detalle) {
+      const { subp } = subpDeDetalle(fila, contratado);
+      montos.sumar({ subp, item: lugares.get(fila.cod)?.item || fila.item || SIN_RAIZ }, fila.per, fila.mper);
+    }
+    return montos;
+  },
+);
+
+const programado = memorizar(
+  (
+    programa: readonly Fila<"programa">[],
+    calculado: ResultadoMotor["programa"],
+    lugares: Lugares,
+  ): { montos: Montos; totales: readonly number[] } => {
+    const montos = new Montos();
+    const totales: number[] = [];
+    const calculadas = porId(calculado);
+    for (const { id, par } of programa) {
+      const { periodos } = montos.de(lugarDe(lugares, par));
+      for (const [i, valor] of (calculadas.get(id)?.p ?? []).entries()) {
+        const monto = numero(valor) ?? 0;
+        periodos[i] = (periodos[i] ?? 0) + monto;
+        totales[i] = (totales[i] ?? 0) + monto;
+      }
+    }
+    return { montos, totales };
+  },
+);
+
+const vigente = memorizar(
+  (
+    contrato: readonly Fila<"contrato">[],
+    calculado: ResultadoMotor["contrato"],
+    lugares: Lugares,
+  ): Montos => {
+    const montos = new Montos();
+    const calculadas = porId(calculado);
+    for (const { id, cod, item, estado } of contrato)
+      if (estado === "Aprobado") {
+        const lugar = texto(cod) ? lugarDe(lugares, cod) : { subp: "", item: raizItem(item) || SIN_RAIZ };
+        montos.sumar(lugar, 1, numero(calculadas.get(id)?.mvig) ?? 0);
+      }
+    return montos;
+  },
+);
+
+function valorizadoAbierto(
+  { db }: ObraSesion,
+  r: ResultadoMotor,
+  lugares: Lugares,
+  cerrados: ReadonlyMap<number, unknown>,
+): Montos {
+  const montos = new Montos();
+  const calculados = porId(r.avances);
+  for (const { id, par, estado } of db.listado("avances")) {
+    const avance = estado === "Aprobado" ? calculados.get(id) : undefined;
+    const per = numero(avance?.per);
+    if (per !== null && per >= 1 && !cerrados.has(per))
+      montos.sumar(lugarDe(lugares, par), per, numero(avance?.cd) ?? 0);
+  }
+  return montos;
+}
+
+export function impactoCapitulos(
+  sesion: ObraSesion,
+  r: ResultadoMotor,
+  subp = "*",
+): readonly ImpactoCapitulo[] {
+  const corte = periodoDeLaObra(r, r.config.corte);
+  if (corte === null) return [];
+  const { db } = sesion;
+  const contrato = db.listado("contrato");
+  const lugares = lugaresDe(db.listado("partidas"), contrato);
+  const cerrados = cierresCerrados(sesion);
+  const vigentes = vigente(contrato, r.contrato, lugares);
+  const cerrado = valorizadoEnCierres(resumenDetalleCierres(sesion), lugares, subpDelContrato(contrato));
+  const abierto = valorizadoAbierto(sesion, r, lugares, cerrados);
+  const programa = programado(db.listado("programa"), r.programa, lugares);
+
+  /** Un período cerrado reparte lo que se programó entonces según el programa de hoy. */
+  const progAlCorte = (id: string): number => {
+    const periodos = programa.montos.capitulos.get(id)?.periodos ?? [];
+    let suma = 0;
+    for (let per = 1; per <= corte; per++) {
+      const monto = periodos[per - 1] ?? 0;
+      const guardado = numero(cerrados.get(per)?.cdprog);
+      const total = programa.totales[per - 1] ?? 0;
+      suma += guardado === null ? monto : total > 0 ? (guardado * monto) / total : 0;
+    }
+    return suma;
+  };
+  const cerradoAlCorte = (id: string): number => {
+    const periodos = cerrado.capitulos.get(id)?.periodos ?? [];
+    let suma = 0;
+    for (const per of cerrados.keys()) if (per <= corte) suma += periodos[per - 1] ?? 0;
+    return suma;
+  };
+
+  const filtro = subp === "*" ? "" : clave(subp);
+  const todos = new Map(
+    [vigentes, programa.montos, cerrado, abierto].flatMap(({ capitulos }) =>
+      [...capitulos].map(([id, { lugar }]) => [id, lugar] as const),
+    ),
+  );
+  const capitulos = [...todos].flatMap(([id, lugar]): Capitulo[] =>
+    filtro && lugar.subp !== filtro
+      ? []
+      : [
+          {
+            ...lugar,
+            vigente: vigentes.hasta(id, 1),
+            programado: progAlCorte(id),
+            valorizado: cerradoAlCorte(id) + abierto.hasta(id, corte),
+          },
+        ],
+  );
+  return medir(capitulos, filtro, titulosCapitulos(sesion, r));
+}
+
+interface Capitulo extends Lugar {
+  readonly vigente: number;
+  readonly programado: number;
+  readonly valorizado: number;
+}
+
+function titulosCapitulos({ db }: ObraSesion, r: ResultadoMotor): ReadonlyMap<string, string> {
+  const titulos = new Map<string, string>();
+  const poner = (subp: unknown, item: string, desc: unknown) => {
+    const id = claveDe({ subp: clave(subp), item });
+    if (item && !titulos.has(id)) titulos.set(id, texto(desc) || `Capítulo ${item}`);
+  };
+  for (const { subp, item, desc } of r.presupuesto.capitulos) poner(subp, raizItem(item), desc);
+  for (const { cod, subp, item, desc } of db.listado("partidas"))
+    if (!texto(cod) && !texto(item).includes(".")) poner(subp, texto(item), desc);
+  return titulos;
+}
+
+function medir(
+  capitulos: readonly Capitulo[],
+  filtro: string,
+  titulos: ReadonlyMap<string, string>,
+): ImpactoCapitulo[] {
+  const cdObra = capitulos.reduce((suma, { vigente }) => suma + vigente, 0);
+  if (cdObra <= 0) return [];
+  return capitulos
+    .flatMap((capitulo): ImpactoCapitulo[] => {
+      const { subp, item, vigente, programado, valorizado } = capitulo;
+      if ([vigente, programado, valorizado].every(monto => Math.abs(monto) < 1e-6)) return [];
+      const pct = (monto: number) => (vigente > 0 ? r2((monto / vigente) * 100) : null);
+      const [progPct, valPct] = [pct(programado), pct(valorizado)];
+      const id = claveDe(capitulo);
+      return [
+        {
+          ...{ clave: id, item, subp, titulo: titular(capitulo, titulos.get(id), filtro) },
+          cdVigente: r2(vigente),
+          pesoPct: r2((vigente / cdObra) * 100),
+          progAlCorte: r2(programado),
+          valAlCorte: r2(valorizado),
+          progPct,
+          valPct,
+          desvCapPct: progPct === null || valPct === null ? null : r2(valPct - progPct),
+          desvMonto: r2(r2(valorizado) - r2(programado)),
+          impactoGlobalPts: r2(((valorizado - programado) / cdObra) * 100),
+        },
+      ];
+    })
+    .sort((a, b) => a.impactoGlobalPts - b.impactoGlobalPts || b.pesoPct - a.pesoPct);
+}
+
+function titular({ subp, item }: Lugar, guardado: string | undefined, filtro: string): string {
+  const desc = guardado ?? (item === SIN_RAIZ ? "Partidas sin capítulo raíz" : `Capítulo ${item}`);
+  if (subp && !filtro) return `${subp} · ${item} ${desc}`;
+  return item === SIN_RAIZ ? desc : `${item} ${desc}`;
+}

@@ -36,7 +36,10 @@ export interface VistaMetrados {
   readonly continua: readonly FilaPlanillaContinua[] | null;
 }
 
-/** `par` pide la planilla de una partida; `continua`, las de toda la obra, una tras otra. */
+/**
+ * `par` pide la planilla de una partida; `continua`, las de toda la obra, una tras otra. Con `arbol: false`
+ * no van los títulos y partidas, que son miles y la página ya tiene.
+ */
 export function vistaMetrados(sesion: ObraSesion, motor: MotorMetrados, params: Pedido): VistaMetrados {
   const nodos = arbol(sesion, motor);
   const proyecto = proyectoDe(sesion);
@@ -48,7 +51,7 @@ export function vistaMetrados(sesion: ObraSesion, motor: MotorMetrados, params: 
       : undefined;
   const sectores = leerSectores(proyecto?.met_sectores);
   return {
-    arbol: nodos,
+    arbol: params.arbol === false ? [] : nodos,
     contrato: conContrato(sesion),
     sectores,
     sugerenciasSectores: frentesNuevos(sesion, sectores),

@@ -11,7 +11,7 @@ const cifra = (titulo: string, campo: keyof Fila & string, clase?: string): Colu
   titulo,
   campo,
   formato: "num",
-  ancho: titulo.startsWith("Monto") ? 118 : 104,
+  ancho: titulo.startsWith("Monto") ? 134 : 124,
   clase,
 });
 

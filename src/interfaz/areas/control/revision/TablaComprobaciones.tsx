@@ -3,13 +3,14 @@ import { navegarA } from "../../../nucleo/estado";
 import { formatoNumero } from "../../../nucleo/formato";
 import { pantallaDeHoja, tituloDeHoja } from "../../../textos/hojas";
 import { resultadoEnsayo } from "../../../textos/regimen";
-import type { Comprobacion } from "./datos";
+import { type Comprobacion, dondeSeCorrige } from "./datos";
 
 const TITULOS = ["Comprobación", "Resultado", "Criterio", "Bloquea cierre", "Estado", "Pantalla"];
 const NUMERICAS = new Set(["Resultado", "Criterio"]);
 
 function Fila({ check }: { check: Comprobacion }) {
-  const { comprobacion, bloquea, estado, hoja } = check;
+  const { comprobacion, bloquea, estado } = check;
+  const hoja = dondeSeCorrige(check);
   const { resultado, criterio, nota } = resultadoEnsayo(check, formatoNumero);
   const pantalla = pantallaDeHoja(hoja);
   const titulo = tituloDeHoja(hoja);

@@ -1,10 +1,17 @@
 // Lo que la Revisión separa: lo que impide cerrar, lo que conviene ver y lo que está bien.
 
 import type { Vistas } from "../../../../main/engine/vistas";
+import { pantallaDeHoja } from "../../../textos/hojas";
 
 export type DatosRevision = Vistas["revision"];
 export type Comprobacion = DatosRevision["revision"]["checks"][number];
 export type FilaPorRevisar = DatosRevision["filas"][number];
+
+/** Una comprobación reúne causas de varias pantallas y dice «→ Reajuste»: ahí se corrige la primera. */
+export function dondeSeCorrige({ comprobacion, hoja }: Pick<Comprobacion, "comprobacion" | "hoja">): string {
+  const [, dicha = ""] = /→ (\p{L}+)/u.exec(comprobacion) ?? [];
+  return pantallaDeHoja(dicha) ? dicha : hoja;
+}
 
 interface Grupo {
   titulo: string;

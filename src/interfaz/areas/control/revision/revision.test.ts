@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type Comprobacion, gruposPendientes, lineaEstado } from "./datos";
+import { type Comprobacion, dondeSeCorrige, gruposPendientes, lineaEstado } from "./datos";
 
 const check = (estado: string, bloquea: "Sí" | "No"): Comprobacion => ({
   comprobacion: `${estado} ${bloquea}`,
@@ -27,6 +27,14 @@ it("separa lo que impide cerrar de lo demás y no deja grupos vacíos", () => {
     ["Informativas (1)", ["Informativo No"]],
   ]);
   expect(resumir([check("OK", "Sí")])).toEqual([]);
+});
+
+it("lleva a donde la comprobación dice que se corrige", () => {
+  const hoja = (comprobacion: string) => dondeSeCorrige({ comprobacion, hoja: "Calendario" });
+  expect(hoja("Calendario con error. Período 3: falta el índice → Reajuste; y otro → Avances")).toBe(
+    "Reajuste",
+  );
+  expect(hoja("Insumos → total")).toBe("Calendario");
 });
 
 it.each([

@@ -6,9 +6,10 @@ import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
+import { mostrarAviso } from "../../../nucleo/avisos";
 import { textoConteo } from "../../../nucleo/formato";
 import { usePermisoEdicion, useRegimen } from "../../../nucleo/permisos";
-import { invocarConAviso } from "../../../nucleo/peticiones";
+import { invocarConAviso, vaciarConAviso } from "../../../nucleo/peticiones";
 import { CasillaGuardada } from "./CasillaGuardada";
 import type { Expediente } from "./datos";
 
@@ -22,11 +23,31 @@ const origenDe = ({ origen, obligatorio }: Expediente["docs"][number]): string =
       ? "adjunto obligatorio"
       : "adjunto si corresponde";
 
-const exportar = ({ tipo, doc }: Expediente) =>
-  invocarConAviso("valorizacion:exportarSeace", { tipo, doc }, ({ carpeta, archivos, avisos }) => {
-    const guardado = `Expediente para el SEACE guardado (${textoConteo(archivos.length, "archivo", "archivos")}): ${carpeta}`;
-    return avisos.length > 0 ? `${guardado}. Avisos: ${avisos.join(" ")}` : guardado;
+const PARA_LEERLO_MS = 20_000;
+
+interface Guardado {
+  carpeta: string;
+  archivos: readonly string[];
+  avisos: readonly string[];
+}
+
+async function exportar({ tipo, doc }: Expediente): Promise<void> {
+  if (!(await vaciarConAviso())) return;
+  const terminar = mostrarAviso("info", "Preparando el expediente…", undefined, { duracion: Infinity });
+  const hecho = await invocarConAviso<Guardado>("valorizacion:exportarSeace", { tipo, doc });
+  terminar();
+  if (!hecho) return;
+  const { carpeta, archivos, avisos } = hecho;
+  const guardado = `Expediente para el SEACE guardado (${textoConteo(archivos.length, "archivo", "archivos")}): ${carpeta}`;
+  const texto = avisos.length > 0 ? `${guardado}. Avisos: ${avisos.join(" ")}` : guardado;
+  mostrarAviso("ok", texto, undefined, {
+    duracion: PARA_LEERLO_MS,
+    accion: {
+      rotulo: "Mostrar en carpeta",
+      hacer: () => invocarConAviso("app:mostrarArchivo", { ruta: carpeta }),
+    },
   });
+}
 
 interface PropsExpediente {
   per: number;

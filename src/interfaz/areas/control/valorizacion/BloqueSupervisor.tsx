@@ -124,7 +124,7 @@ export function BloqueSupervisor({ supervisor, checklist }: PropsSupervisor) {
           <div key={clave}>
             <dt>{rotulo}</dt>
             <dd>
-              <CeldaNumero v={supervisor[clave]} />
+              <CeldaNumero v={supervisor[clave] ?? "—"} />
             </dd>
           </div>
         ))}

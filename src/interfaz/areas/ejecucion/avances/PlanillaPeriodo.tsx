@@ -1,7 +1,7 @@
 // Lo ejecutado en el período de corte, partida por partida: el residente escribe y el supervisor aprueba.
 
 import { useCallback, useMemo, useState } from "react";
-import { esSintetica } from "../../../../common/agrupar";
+import { esSintetica, type Titulo } from "../../../../common/agrupar";
 import { Grilla } from "../../../grilla/Grilla";
 import type { FilaGrilla, GuardarFilas } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";
@@ -11,16 +11,16 @@ import { BotonMostrarAyuda, NotaAyuda } from "../../../kit/NotaAyuda";
 import { useEstado } from "../../../nucleo/estado";
 import { fechaCorta } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
-import { exportarPdf, guardarEnTabla, invocarConAviso } from "../../../nucleo/peticiones";
-import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
+import { exportarPdf, guardarEnTabla, invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
+import { leerVista, useCabeceraVista, useVista } from "../../../nucleo/vistas";
 import { AltaFlujo } from "../../../tabla/AltaFlujo";
 import { AreaTabla } from "../../../tabla/AreaTabla";
 import { EsperaVista } from "../../../tabla/EsperaVista";
 import { GrillaVacia } from "../../../tabla/GrillaVacia";
 import { useFiltrosColumna } from "../../../tabla/useFiltrosColumna";
 import { claseFilaTitulo } from "../../../textos/filas";
-import { aprobarPeriodo } from "./aprobar";
-import type { DatosPlanilla, PeriodoAvances } from "./datos";
+import { aprobarPeriodo, PARAMETROS_PLANILLA } from "./aprobar";
+import type { PeriodoAvances } from "./datos";
 import {
   cambiosPlanilla,
   columnasPlanilla,
@@ -30,12 +30,23 @@ import {
   textoSinPartida,
 } from "./filas-planilla";
 import { ModoAvances, type PropsModo } from "./ModoAvances";
+import { PanelPartida } from "./PanelPartida";
 import "./avances.css";
 
 const NOTA =
   "Planilla del período de corte por partida, con los títulos del presupuesto. «Este período» es lo registrado (aprobado y en borrador); solo lo aprobado se valoriza. Escriba la cantidad de una partida sin avances y se crea uno en borrador, o elija la partida y llene abajo su planilla de metrado ejecutado: su total pasa solo a la cantidad.";
 
-const PARAMETROS = { periodo: true };
+const SIN_TITULOS: readonly Titulo[] = [];
+
+async function avancesRegistrados(): Promise<readonly FilaGrilla[] | null> {
+  try {
+    const datos = await leerVista("avances");
+    return ("filas" in datos && datos.filas) || null;
+  } catch (error) {
+    mostrarError(error);
+    return null;
+  }
+}
 
 const claseFila = (fila: FilaGrilla): string | undefined =>
   esSintetica(fila)
@@ -45,19 +56,19 @@ const claseFila = (fila: FilaGrilla): string | undefined =>
       : undefined;
 
 export function PlanillaPeriodo(modo: PropsModo) {
-  const { datos, error, recargar } = useVista("avances", PARAMETROS);
+  const { datos, error, recargar } = useVista("avances", PARAMETROS_PLANILLA);
   const cabecera = useCabeceraVista(datos);
   const filtros = useFiltrosColumna();
-  const [registrando, registrar] = useState(false);
+  /** Los avances de la obra, con los que el formulario comprueba que la referencia no se repita. */
+  const [registrados, registrar] = useState<readonly FilaGrilla[] | null>(null);
   const supervisor = useEstado(({ obra }) => obra.rol === "supervisor");
   const permitido = usePermisoEdicion("avances");
   const listas = useEstado(e => e.listas);
 
-  const { periodo, titulos } = (datos ?? {}) as Partial<DatosPlanilla>;
-  const filas = useMemo(
-    () => (periodo && titulos ? filasPlanilla(periodo.lineas, titulos) : []),
-    [periodo, titulos],
-  );
+  const { periodo = null, titulos = SIN_TITULOS } = datos && "periodo" in datos ? datos : {};
+  const filas = useMemo(() => (periodo ? filasPlanilla(periodo.lineas, titulos) : []), [periodo, titulos]);
+  const [elegida, elegir] = useState<string | null>(null);
+  const alElegirFila = useCallback(({ id }: FilaGrilla) => elegir(id), []);
   const per = periodo?.per;
   const guardar: GuardarFilas = useCallback(
     async (nuevas, etiqueta) => {
@@ -78,12 +89,12 @@ export function PlanillaPeriodo(modo: PropsModo) {
         <ModoAvances {...modo} />
         <SeparadorCabecera />
         {periodo && abierto && (permitido || supervisor) && periodo.borradores > 0 && (
-          <Boton variante="primario" onClick={() => aprobarPeriodo(periodo)}>
+          <Boton variante="primario" onClick={aprobarPeriodo}>
             Aprobar todo el período
           </Boton>
         )}
         {permitido && !supervisor && (
-          <Boton icono="nuevo" onClick={() => registrar(true)}>
+          <Boton icono="nuevo" onClick={async () => registrar(await avancesRegistrados())}>
             Registrar avance
           </Boton>
         )}
@@ -115,10 +126,12 @@ export function PlanillaPeriodo(modo: PropsModo) {
               claseFila={claseFila}
               contexto={contextoPlanilla}
               onGuardar={guardar}
+              onSeleccionar={alElegirFila}
               vacio=""
             />
             {periodo.lineas.length === 0 && <GrillaVacia vista="avances" />}
           </AreaTabla>
+          <PanelPartida linea={periodo.lineas.find(({ id }) => id === elegida)} periodo={periodo} />
         </>
       ) : (
         <EstadoVacio titulo="Sin período de corte">
@@ -126,12 +139,12 @@ export function PlanillaPeriodo(modo: PropsModo) {
           Proyecto).
         </EstadoVacio>
       )}
-      {registrando && (
+      {registrados && (
         <AltaFlujo
           tabla="avances"
           opciones={cabecera.listas}
-          filas={datos.filas}
-          cerrar={() => registrar(false)}
+          filas={registrados}
+          cerrar={() => registrar(null)}
           guardar={fila => guardarEnTabla("avances", [fila], "Registrar avance")}
         />
       )}

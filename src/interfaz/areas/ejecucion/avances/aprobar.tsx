@@ -1,17 +1,19 @@
 // Aprobar el período entero: la puerta antes de valorizarlo.
 
 import type { ReactNode } from "react";
+import { observadasAlAprobar } from "../../../../common/aprobar-avances";
 import { abrirDialogo, type BotonDialogo, pedirConfirmacion } from "../../../kit/dialogos";
-import { formatoNumero, unirPuntos } from "../../../nucleo/formato";
-import { invocarConAviso } from "../../../nucleo/peticiones";
+import { formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
+import { invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
+import { leerVista } from "../../../nucleo/vistas";
 import type { LineaAvances, PeriodoAvances } from "./datos";
+
+/** Con ellos la vista trae la planilla del período. */
+export const PARAMETROS_PLANILLA = { periodo: true };
 
 const TITULO = "Aprobar el período";
 const pendientes = ({ registros }: LineaAvances) =>
   registros.filter(({ estado }) => estado !== "Aprobado").length;
-
-export const observadasAlAprobar = (lineas: readonly LineaAvances[]): readonly LineaAvances[] =>
-  lineas.filter(linea => /^revisar/i.test(linea.est) && pendientes(linea) > 0);
 
 const observacion = ({ est, saldo, acum, cvig, und }: LineaAvances): string => {
   const texto = est.replace(/^revisar:\s*/i, "");
@@ -47,7 +49,7 @@ function Observadas({
       </ul>
       <p>
         {validos > 0
-          ? `Puede aprobar solo los ${validos} avances sin observaciones y corregir los demás (o registrar el mayor metrado en Modificaciones).`
+          ? `Puede aprobar solo ${validos === 1 ? "el avance" : `los ${validos} avances`} sin observaciones y corregir los demás (o registrar el mayor metrado en Modificaciones).`
           : "Corrija esos avances (o registre el mayor metrado en Modificaciones) antes de aprobarlos."}{" "}
         Ctrl+Z deshace.
       </p>
@@ -55,12 +57,27 @@ function Observadas({
   );
 }
 
-export async function aprobarPeriodo({ per, lineas, borradores }: PeriodoAvances): Promise<void> {
+/** Con lo último que se escribió: un exceso recién tecleado no se aprueba sin avisar. */
+async function periodoAlDia(): Promise<PeriodoAvances | null> {
+  try {
+    const datos = await leerVista("avances", PARAMETROS_PLANILLA);
+    return ("periodo" in datos && datos.periodo) || null;
+  } catch (error) {
+    mostrarError(error);
+    return null;
+  }
+}
+
+export async function aprobarPeriodo(): Promise<void> {
+  const periodo = await periodoAlDia();
+  if (!periodo) return;
+  const { per, lineas, borradores } = periodo;
   const aprobar = (aviso: string, soloValidos?: true) =>
     invocarConAviso("avances:periodo", { op: "aprobarTodo", per, soloValidos }, aviso);
   const observadas = observadasAlAprobar(lineas);
   if (observadas.length === 0) {
-    const pregunta = `¿Aprobar los ${borradores} avances en borrador del período ${per}? Ctrl+Z deshace.`;
+    const cuales = borradores === 1 ? "el avance" : `los ${borradores} avances`;
+    const pregunta = `¿Aprobar ${cuales} en borrador del período ${per}? Ctrl+Z deshace.`;
     if (await pedirConfirmacion(TITULO, pregunta, "Aprobar")) await aprobar("Avances del período aprobados.");
     return;
   }
@@ -83,7 +100,9 @@ export async function aprobarPeriodo({ per, lineas, borradores }: PeriodoAvances
   );
   if (elegido === "validos")
     await aprobar(
-      `${validos} avances aprobados; ${conObservacion} quedan en borrador con observaciones.`,
+      `${textoConteo(validos, "avance aprobado", "avances aprobados")}; ${conObservacion} ${
+        conObservacion === 1 ? "queda" : "quedan"
+      } en borrador con observaciones.`,
       true,
     );
   if (elegido === "todos")

@@ -67,6 +67,8 @@ const COLUMNAS: readonly ColumnaGrilla[] = [
     def: { min: -1_000_000_000_000 },
     ayuda:
       "Lo registrado en el período (aprobado y en borrador). Sin avances, escribir aquí crea uno en borrador; con planilla de metrado ejecutado, sale de la planilla.",
+    // Sin registros queda en blanco: se ve de un vistazo lo que falta escribir.
+    formato: (valor, fila) => (valor === 0 && registrosDe(fila).length === 0 ? "" : formatoNumero(valor)),
     clase: (_, { borr }) => (Number(borr ?? 0) !== 0 ? "est-rev" : undefined),
     editableEn: admiteCantidad,
   }),

@@ -1,5 +1,4 @@
 import { expect, it } from "vitest";
-import { observadasAlAprobar } from "./aprobar";
 import type { LineaAvances, RegistroAvance } from "./datos";
 import { admiteCantidad, cambiosPlanilla, filasPlanilla } from "./filas-planilla";
 
@@ -38,14 +37,4 @@ it("lo pegado sobre un título no se envía, y una cantidad borrada sí", () => 
   const filas = filasPlanilla([linea("01")], [{ item: "01", desc: "Estructuras" }]);
   const nuevas = filas.map(({ id }) => ({ id, cant: null }));
   expect(cambiosPlanilla(nuevas, filas)).toEqual([{ cod: "01", cant: null }]);
-});
-
-it("al aprobar solo se observan las partidas por revisar que tienen algo en borrador", () => {
-  const est = "Revisar: excede la cantidad vigente";
-  const lineas = [
-    linea("01", { est, registros: [registro("Borrador")] }),
-    linea("02", { est, registros: [registro("Aprobado")] }),
-    linea("03", { registros: [registro("Borrador")] }),
-  ];
-  expect(observadasAlAprobar(lineas).map(({ cod }) => cod)).toEqual(["01"]);
 });

@@ -2,11 +2,12 @@
 
 import type { DefCampo } from "@marevia/shared/catalogo";
 import { type KeyboardEvent, useState } from "react";
+import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { validarEntrada } from "../../../../common/valores";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { useBorrador } from "../../../nucleo/borrador";
 import { useEstado } from "../../../nucleo/estado";
-import { partesMensaje, textoNoGuardado } from "../../../nucleo/formato";
+import { formatoNumero, partesMensaje, porCien, textoNoGuardado } from "../../../nucleo/formato";
 import { mismoValor } from "../../../nucleo/pendientes";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { camposDerivados, textoValorCampo } from "../../../textos/proyecto";
@@ -90,7 +91,8 @@ export function CampoProyecto(props: PropsCampoProyecto) {
 
   const comunes = {
     id,
-    value: local,
+    // Una tasa calculada se lee como en las demás pantallas; la que se escribe, con todas sus cifras.
+    value: !editable && kind === "pct" && esNumeroFinito(valor) ? formatoNumero(porCien(valor)) : local,
     disabled: !editable,
     "aria-invalid": error ? true : undefined,
     "aria-describedby": `${id}-ayuda`,

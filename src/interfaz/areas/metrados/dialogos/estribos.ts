@@ -8,8 +8,7 @@ export interface DistribucionEstribos {
 }
 
 export type ResultadoEstribos =
-  | { ok: true; n: number; porExtremo: number; centro: number; detalle: string }
-  | { ok: false; error: string };
+  { ok: true; n: number; porExtremo: number; centro: number; detalle: string } | { ok: false; error: string };
 
 const FRASES = /c\/ext\.?|c\/e\.?|en cada extremo|cada extremo/gi;
 const TRAMO = /(\d+|(?:r(?:es)?to|r)\.?)\s*@\s*(\d*[.,]?\d+)/gi;

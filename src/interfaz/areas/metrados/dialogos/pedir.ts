@@ -1,4 +1,9 @@
-import { type CampoDialogo, type ErroresDialogo, pedirDatos, type ValoresDialogo } from "../../../kit/dialogos";
+import {
+  type CampoDialogo,
+  type ErroresDialogo,
+  pedirDatos,
+  type ValoresDialogo,
+} from "../../../kit/dialogos";
 
 /** Pregunta otra vez, con lo escrito, mientras no se acepte; null si se canceló. */
 export async function insistir<E, R>(

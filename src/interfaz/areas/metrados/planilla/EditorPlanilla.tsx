@@ -11,6 +11,7 @@ import {
   columnasPlanilla,
   diametrosConColumna,
   diametrosUsados,
+  filaConColumnas,
   llevaFactor,
   llevaGanchos,
   llevaOtro,
@@ -42,7 +43,7 @@ interface PropsEditorPlanilla {
   /** Se pueden quitar las columnas de los diámetros que no se usan. */
   eligeDiametros?: boolean;
   /** Lo que dice el globo de cada botón, por su rótulo. */
-  ayudas: Readonly<Record<string, string>>;
+  ayudas: Readonly<Partial<Record<string, string>>>;
   contexto: (fila: FilaGrilla) => string;
   grilla: RefObject<ApiGrilla | null>;
   alElegir?: (fila: FilaGrilla) => void;
@@ -96,6 +97,7 @@ export function EditorPlanilla(props: PropsEditorPlanilla) {
       }),
     [forma, factor, ganchos, sectores, otro, diametros],
   );
+  const conColumnas = useMemo(() => filas.map(filaConColumnas), [filas]);
   const nueva = { ...valoresNuevaFila(planilla), ...props.valoresNueva };
 
   const elegidas = () => grilla.current?.filasSeleccionadas() ?? [];
@@ -163,7 +165,8 @@ export function EditorPlanilla(props: PropsEditorPlanilla) {
           id={`${id}-${forma}`}
           tabla={tabla}
           columnas={columnas}
-          filas={filas}
+          filas={conColumnas}
+          vacio={sinNuevas}
           editable={editable}
           filaNueva={!sinNuevas}
           valoresNuevaFila={nueva}

@@ -21,7 +21,13 @@ const columnas = (unidad: string): readonly ColumnaLectura<Linea>[] => [
     titulo: `Peso (${unidad})`,
     num: true,
     celda: ({ peso, longitud }) =>
-      peso !== null ? formatoNumero(peso) : longitud === undefined ? "—" : <span className="est-rev">Revisar</span>,
+      peso !== null ? (
+        formatoNumero(peso)
+      ) : longitud === undefined ? (
+        "—"
+      ) : (
+        <span className="est-rev">Revisar</span>
+      ),
   },
   { titulo: "", campo: "nota" },
 ];

@@ -41,10 +41,16 @@ const cifra = (
 /** Escrita en negativo, la fila pasa a ser un descuento. */
 const RESTABLE = { def: CUALQUIER_SIGNO };
 
+/** Mientras no llega con la vista, de una fila nueva no se sabe qué es: se puede seguir escribiendo. */
+const si =
+  (admite: (fila: FilaGrilla) => boolean) =>
+  (fila: FilaGrilla): boolean =>
+    fila._tipo === undefined || admite(fila);
+
 const medida = (campo: string, titulo: string, ancho = 78): ColumnaGrilla =>
-  cifra(campo, titulo, ancho, { ...RESTABLE, editableEn: esFilaMedida });
+  cifra(campo, titulo, ancho, { ...RESTABLE, editableEn: si(esFilaMedida) });
 const deBarra = (campo: string, titulo: string, ancho: number, resto: Partial<ColumnaGrilla> = {}) =>
-  cifra(campo, titulo, ancho, { editableEn: esBarra, ...resto });
+  cifra(campo, titulo, ancho, { editableEn: si(esBarra), ...resto });
 
 const TRES_MEDIDAS = [medida("largo", "Largo"), medida("ancho", "Ancho"), medida("alto", "Alto")];
 const MEDIDAS: Readonly<Record<Exclude<FormaPlanilla, "acero">, readonly ColumnaGrilla[]>> = {
@@ -60,7 +66,7 @@ export const textoElemento = (valor: unknown, fila: FilaGrilla): string =>
 
 const FACTOR = cifra("factor", "Factor", 72, {
   dec: 4,
-  editableEn: fila => !(esGrupo(fila) || esBarra(fila) || esAceroAnterior(fila)),
+  editableEn: si(fila => !(esGrupo(fila) || esBarra(fila) || esAceroAnterior(fila))),
   formato: cifraFactor,
 });
 
@@ -72,8 +78,8 @@ export const claseParcial = (valor: unknown, fila: FilaGrilla): string | undefin
 const PARCIAL = cifra("_parcial", "Parcial", 96, {
   ...RESTABLE,
   campoGuardar: "cdir",
-  editableEn: fila => esFilaMedida(fila) && !tieneMedidas(fila),
-  formato: (valor, fila) => cifra2(esGrupo(fila) ? fila._subtotal : valor),
+  editableEn: si(fila => esFilaMedida(fila) && !tieneMedidas(fila)),
+  formato: cifra2,
   clase: claseParcial,
   ayuda: "Calculado. En una fila sin medidas, escriba aquí la cantidad directa (con su sustento en Plano).",
 });
@@ -82,7 +88,8 @@ const PESO_DIRECTO: ColumnaGrilla = {
   titulo: "Peso directo (kg)",
   ancho: 84,
   formato: (valor, fila) => (esBarra(fila) || esGrupo(fila) ? "" : cifra2(valor)),
-  ayuda: "Solo para cantidades en kg sin barras (con su sustento). El peso de las barras va por diámetro, debajo.",
+  ayuda:
+    "Solo para cantidades en kg sin barras (con su sustento). El peso de las barras va por diámetro, debajo.",
 };
 
 /** Las dos últimas y, si la obra tiene sectores, el de cada grupo. */
@@ -95,7 +102,7 @@ const finales = (sectores: readonly string[], anchos: readonly [number, number, 
           tipo: "texto",
           ancho: anchos[0],
           entrada: true,
-          editableEn: esGrupo,
+          editableEn: si(esGrupo),
           def: { opciones: sectores },
         } as const,
       ]
@@ -106,7 +113,6 @@ const finales = (sectores: readonly string[], anchos: readonly [number, number, 
     titulo: "Observación",
     tipo: "texto",
     ancho: anchos[2],
-    formato: (_, fila) => textoFormulaFila(fila).texto,
     clase: (_, fila) => textoFormulaFila(fila).clase,
   },
 ];
@@ -122,7 +128,7 @@ const elemento = (titulo: string): ColumnaGrilla => ({
 const veces = (titulo: string, ancho: number) =>
   cifra("veces", titulo, ancho, {
     ...RESTABLE,
-    editableEn: fila => !esAceroAnterior(fila),
+    editableEn: si(fila => !esAceroAnterior(fila)),
     formato: cifraVeces,
     ayuda: "En un grupo, multiplica a todas sus filas.",
   });
@@ -133,19 +139,12 @@ const longitudDe = (k: string): ColumnaGrilla => ({
   titulo: `Ø ${rotuloDiametro(k)} (m)`,
   tipo: "num",
   ancho: 68,
-  formato: (_, fila) =>
-    cifra2(
-      esGrupo(fila)
-        ? (fila._longDiam as Readonly<Record<string, number>> | null)?.[k]
-        : fila._diam === k
-          ? fila._longitud
-          : null,
-    ),
+  dec: 2,
   clase: (_, fila) => (esGrupo(fila) ? "gr-subtotal" : undefined),
 });
 
-function textoDiametro(valor: unknown, fila: FilaGrilla): string {
-  if (esBarra(fila)) return etiquetaDiam(valor);
+function textoDiametro(fila: FilaGrilla): string {
+  if (esBarra(fila)) return etiquetaDiam(fila.diam);
   return esAceroAnterior(fila) ? etiquetaDiam(fila._diam ?? DIAM_OTRO, fila.peso) : "";
 }
 const OPCIONES_DIAMETRO = [...DIAMETROS.map(({ k }) => k), DIAM_OTRO];
@@ -155,14 +154,14 @@ function columnasAcero(opciones: OpcionesColumnasPlanilla): ColumnaGrilla[] {
   return [
     elemento("Elemento"),
     {
-      campo: "diam",
+      campo: "_rotuloDiam",
+      campoGuardar: "diam",
       titulo: "Ø",
-      tipo: "texto",
+      tipo: "codigo",
       ancho: 56,
       entrada: true,
-      editableEn: esBarra,
+      editableEn: si(esBarra),
       def: { opciones: OPCIONES_DIAMETRO },
-      formato: textoDiametro,
     },
     veces("N° elem.", 66),
     deBarra("np", "N° piezas", 68, { ...RESTABLE, formato: cifraVeces }),
@@ -177,7 +176,7 @@ function columnasAcero(opciones: OpcionesColumnasPlanilla): ColumnaGrilla[] {
       ? [
           deBarra("peso", "kg/m (otro Ø)", 80, {
             dec: 3,
-            editableEn: fila => esBarra(fila) && fila.diam === DIAM_OTRO,
+            editableEn: si(fila => esBarra(fila) && fila.diam === DIAM_OTRO),
           }),
         ]
       : []),
@@ -212,6 +211,31 @@ export function columnasPlanilla(
     forma === "cant" ? { ...PARCIAL, entrada: false } : PARCIAL,
     ...finales(opciones.sectores ?? [], [110, 110, 150]),
   ];
+}
+
+// ——— Las filas, con un campo por columna ———
+
+function longitudes({ _longDiam, _diam, _longitud }: FilaGrilla): [string, unknown][] {
+  if (_longDiam) return Object.entries(_longDiam);
+  return estaVacio(_diam) ? [] : [[String(_diam), _longitud]];
+}
+
+const hechas = new WeakMap<FilaGrilla, FilaGrilla>();
+
+/** Con lo calculado en su propio campo, cada columna sabe cuánto medir y qué copiar. */
+export function filaConColumnas(fila: FilaGrilla): FilaGrilla {
+  let hecha = hechas.get(fila);
+  if (!hecha) {
+    hecha = {
+      ...fila,
+      _parcial: esGrupo(fila) ? fila._subtotal : fila._parcial,
+      _rotuloDiam: textoDiametro(fila),
+      _obs: textoFormulaFila(fila).texto,
+      ...Object.fromEntries(longitudes(fila).map(([k, longitud]) => [`_ld_${k}`, longitud])),
+    };
+    hechas.set(fila, hecha);
+  }
+  return hecha;
 }
 
 // ——— Qué columnas pide cada planilla ———

@@ -1,10 +1,10 @@
 // Qué es cada fila de una planilla y cómo se lee.
 
+import { etiquetaDiam } from "../../../../common/metrados-acero";
+import type { FormaPlanilla } from "../../../../common/metrados-planilla";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import type { FilaGrilla } from "../../../grilla/tipos";
 import { formatoNumero, type TextoCelda, textoCadena } from "../../../nucleo/formato";
-import { etiquetaDiam } from "../../../../common/metrados-acero";
-import type { FormaPlanilla } from "../../../../common/metrados-planilla";
 
 /** Una fila de una planilla de metrados o de sustento. */
 type Fila = Readonly<Record<string, unknown>>;

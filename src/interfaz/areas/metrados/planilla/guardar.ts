@@ -34,9 +34,10 @@ export function cambioCompleto(
     for (const campo of negativas) hecho[campo] = Math.abs(cambio[campo] as number);
     hecho.oper = "Resta";
   }
-  if (!fila) return hecho;
+  // Con medidas el parcial se calcula, también cuando se pega el de la hoja de cálculo.
   const mide = MEDIDAS.some(campo => !estaVacio(cambio[campo]));
-  if (mide && !estaVacio(fila.cdir) && !("cdir" in cambio)) hecho.cdir = null;
+  if (mide && !estaVacio(cambio.cdir ?? fila?.cdir)) hecho.cdir = null;
+  if (!fila) return hecho;
   const seLeeIgual =
     estaVacio(fila.tipo) &&
     !esAceroAnterior(fila) &&
@@ -67,8 +68,8 @@ export function filasPorGuardar(
   { forma, filas, seccionesAnteriores }: PlanillaAbierta,
 ): FilaParcial[] | string {
   const conocidas = new Map(filas.map(fila => [fila.id, fila]));
-  // Una fila recién creada puede corregirse antes de llegar con la vista: entonces ya no trae su tipo.
-  const esNueva = ({ id, tipo }: FilaParcial) => !conocidas.has(id ?? "") && !estaVacio(tipo);
+  // Una fila recién creada puede corregirse antes de llegar con la vista: entonces ya no dice su grupo.
+  const esNueva = (cambio: FilaParcial) => !conocidas.has(cambio.id ?? "") && "grupo" in cambio;
   const pegaVarias = etiqueta === "Pegar" && cambios.filter(esNueva).length > 1;
   let grupo = ultimoGrupo(filas);
   const hechas: FilaParcial[] = [];
@@ -79,7 +80,7 @@ export function filasPorGuardar(
     else if (pegaVarias && !estaVacio(hecha.elem) && !RESTABLES.some(campo => esNumero(hecha[campo]))) {
       grupo = cambio.id ?? crypto.randomUUID();
       hechas.push({ ...hecha, id: grupo, tipo: "Grupo", grupo: null, diam: null });
-    } else hechas.push({ ...hecha, grupo });
+    } else hechas.push({ ...hecha, tipo: forma === "acero" ? "Barra" : "Fila", grupo });
   }
   return hechas;
 }

@@ -15,7 +15,11 @@ export type OperacionPlanilla = "guardar" | "agregar" | "descuento" | "mover" | 
 /** Una planilla abierta y cómo se le habla a quien la guarda. */
 export interface Planilla extends PlanillaAbierta {
   readonly filas: readonly FilaGrilla[];
-  enviar(que: OperacionPlanilla, datos: object, textoOk?: string): Promise<RespuestaPlanilla | null>;
+  enviar(
+    que: OperacionPlanilla,
+    datos: Readonly<Record<string, unknown>>,
+    textoOk?: string,
+  ): Promise<RespuestaPlanilla | null>;
   readonly textos: {
     readonly ejemploGrupo: string;
     readonly sinDescuento: string;
@@ -82,8 +86,7 @@ export async function agregarGrupo(planilla: Planilla): Promise<string | null> {
       ],
       boton: "Crear grupo",
     },
-    ({ elem, veces }) =>
-      enviar(planilla, "agregar", { tipo: "Grupo", elem, veces: veces?.trim() || null }),
+    ({ elem, veces }) => enviar(planilla, "agregar", { tipo: "Grupo", elem, veces: veces?.trim() || null }),
   );
   return grupo?.id ?? null;
 }
@@ -118,11 +121,7 @@ export async function moverAGrupo(planilla: Planilla, elegidas: readonly FilaGri
   const destino = await abrirDialogo<string>(
     "Mover a un grupo",
     <p className="met-mover">Mover {textoConteo(filas.length, "fila", "filas")} a:</p>,
-    [
-      { texto: "Cancelar", valor: CANCELAR },
-      { texto: "Sin grupo", valor: "" },
-      ...conNombrePropio(grupos),
-    ],
+    [{ texto: "Cancelar", valor: CANCELAR }, { texto: "Sin grupo", valor: "" }, ...conNombrePropio(grupos)],
   );
   if (destino === null || destino === CANCELAR) return;
   await enviar(planilla, "mover", { ids: idsDe(filas), grupo: destino || null });
@@ -137,9 +136,10 @@ export async function eliminarFilas(planilla: Planilla, elegidas: readonly FilaG
 
 // ——— Con qué empieza una fila nueva ———
 
+/** Su tipo lo decide cómo se guarda: puede resultar un grupo. */
 export function valoresNuevaFila({ forma, filas }: PlanillaAbierta): Record<string, unknown> {
   const grupo = ultimoGrupo(filas);
-  if (forma !== "acero") return { tipo: "Fila", grupo };
+  if (forma !== "acero") return { grupo };
   const barra = filas.findLast(({ tipo, diam }) => tipo === "Barra" && !estaVacio(diam));
-  return { tipo: "Barra", grupo, diam: barra?.diam ?? "1/2" };
+  return { grupo, diam: barra?.diam ?? "1/2" };
 }

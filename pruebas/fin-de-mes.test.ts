@@ -1,0 +1,115 @@
+// El residente cierra el mes: escribe lo ejecutado, lo aprueba, corrige lo observado y deja la valorización cerrada.
+import type { ChildProcess } from "node:child_process";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { textoDePdf } from "../src/main/servicios/texto-pdf";
+import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
+import {
+  abrirPrograma,
+  cerrarPrograma,
+  type EnMarcha,
+  hasta,
+  type Usuario,
+  usuarioDe,
+} from "./apoyo-programa";
+
+const carpeta = carpetaTemporal();
+let pantalla: ChildProcess | null;
+let programa: EnMarcha;
+
+beforeAll(async () => void (pantalla = await asegurarPantalla()));
+afterAll(async () => {
+  await cerrarPrograma(programa);
+  pantalla?.kill();
+  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** Cierra el período de corte; da el neto que se consintió. */
+async function cerrar(u: Usuario, per: number): Promise<string> {
+  await u.ir("Cierre");
+  await u.ve("Listo para cerrar");
+  await u.clic("Cerrar período");
+  await u.ve("Neto a pagar: S/");
+  const neto = await u.leer<string>("document.querySelector('.dialogo b').innerText");
+  await u.clic("css:#dlg-aceptar");
+  await u.ve(`Período ${per} cerrado y conservado.`);
+  return neto;
+}
+
+const exportado = (u: Usuario, forma: RegExp) =>
+  hasta(`No se exportó ${forma}.`, async () => forma.exec(await u.leer("document.body.innerText"))?.[1]);
+
+/** Lo ejecutado en junio; la nivelación pasa los 214.51 m2 contratados. */
+const EJECUTADO = ["30", "300"];
+const INDICES = [101.35, 106.75, 102.4, 102.85, 103.7, 101.1, 101.4, 101.42];
+const DEL_ADICIONAL = [
+  ["Mano de obra (incluye leyes sociales)", "101.35"],
+  ["Agregado grueso", "102.1"],
+  ["Tubería de PVC para redes interiores", "103.2"],
+  ["Índice de Precios al Consumidor (INEI)", "101.42"],
+] as const;
+
+it("lleva un mes de los metrados al expediente sin callejones sin salida", async () => {
+  programa = await abrirPrograma(carpeta);
+  programa.escritorio.dialogos.guardarArchivo = async (_, { propuesta }) => propuesta;
+  programa.escritorio.dialogos.elegirCarpeta = async () => carpeta;
+  const u = await usuarioDe(programa, "Nueva obra");
+  await u.clic("Abrir la Demo");
+  await u.ve("Panel de obra");
+  await cerrar(u, 2);
+  await u.clic('css:[data-per="3"]');
+
+  await u.ir("Avances");
+  await u.ve("Período 3 ·");
+  await u.celda("avances-periodo", "Relleno compactado con afirmado bajo los pisos", "act");
+  for (const cantidad of EJECUTADO) {
+    await u.escribir(cantidad);
+    await u.teclas("Enter");
+  }
+  await u.clic("Aprobar todo el período");
+  await u.ve("exceso 85.49");
+  await u.clic("Aprobar todos (2)");
+
+  await u.ir("Reajuste");
+  await u.celda("reajuste-indice", "Mano de obra (incluye leyes sociales)", "p3");
+  await u.pegar(INDICES.join("\n"));
+  await u.celda("reajuste-tipo", "Tipo de índice del período", "p3");
+  await u.escribir("Provisional");
+  await u.teclas("Enter");
+
+  // La Revisión lleva a la fila que lo impide, y la marca de la regla devuelve a ella.
+  await u.ir("Revisión");
+  await u.clic("AV-041 · Avances");
+  await u.celda("avances", "AV-041", "cant");
+  await u.escribir("200");
+  await u.teclas("Enter");
+  await u.clic("Ir a Revisión");
+  await u.ve("1 comprobación bloquea el cierre");
+
+  // Y a la pantalla que su texto nombra: el adicional tiene su propia fórmula.
+  await u.clic("css:.rev-tabla tbody:first-of-type .rev-fila");
+  await u.clic("css:.pantalla select");
+  await u.escribir("Adicional");
+  await u.teclas("Enter");
+  for (const [monomio, indice] of DEL_ADICIONAL) {
+    await u.celda("reajuste-indice", monomio, "p3");
+    await u.escribir(indice);
+    await u.teclas("Enter");
+  }
+  await u.clic("Ir a Revisión");
+  await u.ve("Sin bloqueos: el período puede cerrarse");
+  expect(await u.leer("document.querySelector('.rev-filas')")).toBeNull();
+
+  await u.ir("Valorización");
+  const neto = await u.leer<string>("document.querySelector('[data-concepto=neto]').innerText");
+  expect(neto).toMatch(/^S\/ [\d,]+\.\d\d$/);
+  expect(await cerrar(u, 3)).toBe(neto);
+
+  await u.ir("Valorización");
+  await u.clic("PDF con firmas");
+  const pdf = await exportado(u, /PDF guardado: (.+)/);
+  expect(await textoDePdf(readFileSync(pdf))).toContain(neto.replace("S/ ", ""));
+  await u.clic("Exportar para el SEACE");
+  const expediente = await exportado(u, /Expediente para el SEACE guardado \(\d+ archivos\): (.+?)\. Avisos/);
+  expect(readdirSync(expediente)).toContain("1 Valorización.pdf");
+}, 240_000);

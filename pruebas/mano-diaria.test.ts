@@ -1,0 +1,99 @@
+// Lo que se hace cien veces al día: buscar, escribir códigos, ir y volver, e imprimir.
+import type { ChildProcess } from "node:child_process";
+import { mkdirSync, readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
+import { abrirPrograma, cerrarPrograma, type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
+import { obraGrande } from "./obra-grande";
+import { obraEnDisco } from "./sesion-de-prueba";
+
+const carpeta = carpetaTemporal();
+const obras = join(carpeta, "Marevia", "Obras");
+let pantalla: ChildProcess | null;
+let programa: EnMarcha;
+let u: Usuario;
+
+beforeAll(async () => {
+  pantalla = await asegurarPantalla();
+  mkdirSync(obras, { recursive: true });
+  const ruta = await obraEnDisco(
+    join(obras, "Hospital.vantrel"),
+    obraGrande({ partidas: 400, recursos: 60 }),
+  );
+  programa = await abrirPrograma(carpeta, ruta);
+  u = await usuarioDe(programa, "Panel de obra");
+});
+afterAll(async () => {
+  await cerrarPrograma(programa);
+  pantalla?.kill();
+  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
+});
+beforeEach(() => u.ir("Partidas y APU"));
+
+const enfocado = () =>
+  u.leer<string>(
+    `document.activeElement.closest("[data-grid]")?.dataset.grid + " " + document.activeElement.ariaLabel`,
+  );
+const anchos = (grilla: string) =>
+  u.leer<string>(
+    `[...document.querySelectorAll('[data-grid="${grilla}"] .slick-header-column')].map(c => c.offsetWidth).join(" ")`,
+  );
+const lugar = () =>
+  u.leer<string>(`(activa => [activa.dataset.campo, activa.parentElement.dataset.row,
+    Math.round(activa.closest(".slick-viewport").scrollTop)].join(" "))(document.querySelector('[data-grid="partidas"] .gr-activa'))`);
+const lineas = () => u.ventana.sesion!.db.listado("apu");
+
+it("una pantalla de tabla se abre con el foco en ella, y Ctrl+F busca también lo que no está dibujado", async () => {
+  await u.leer(`document.querySelector('[title="Vista compacta"]').focus()`);
+  await u.ir("Recursos");
+  await expect.poll(enfocado).toContain("recursos");
+  await u.teclas("Control+f");
+  expect(await enfocado()).toContain("Buscar en la grilla");
+  await u.ir("Partidas y APU");
+  await expect.poll(enfocado).toContain("partidas");
+  await u.teclas("Control+f");
+  await expect.poll(enfocado).toBe("partidas Filtrar Descripción");
+  const ultima = u.ventana.sesion!.db.listado("partidas").findLast(({ tipo }) => tipo === "Partida")!;
+  await u.escribir(String(ultima.desc));
+  await u.ve(String(ultima.item));
+  await u.clic("Mostrar u ocultar los filtros por columna (Ctrl+Mayús+L)");
+});
+
+it("un recurso se elige por su nombre, y las columnas no se mueven al escribir", async () => {
+  const antes = lineas().length;
+  const recurso = u.ventana.sesion!.db.listado("recursos").findLast(({ tipo }) => tipo === "Material")!;
+  await u.celda("apu", "+", "rec");
+  const medidas = await anchos("apu");
+  await u.escribir(String(recurso.desc).toLocaleUpperCase("es"));
+  await u.teclas("Enter");
+  await expect.poll(() => lineas().length).toBe(antes + 1);
+  expect(lineas().at(-1)!.rec).toBe(recurso.cod);
+  await u.ve("Revisar");
+  expect(await anchos("apu")).toBe(medidas);
+});
+
+it("al volver, la grilla está donde se dejó", async () => {
+  await u.leer(`document.querySelector('[data-grid="partidas"] .gr-marco').focus()`);
+  await u.teclas("Home", "PageDown", "PageDown", "ArrowRight", "ArrowRight");
+  const dejado = await lugar();
+  const partida = await u.leer<string>(`document.querySelector(".apu-partida h2").innerText`);
+  await u.ir("Recursos");
+  await u.ir("Partidas y APU");
+  await expect.poll(lugar).toBe(dejado);
+  await u.ve(partida);
+});
+
+it("un PDF pregunta primero dónde, dice que se prepara y termina en su carpeta", async () => {
+  await u.ir("Presupuesto");
+  await u.clic("PDF");
+  await u.ve("Preparando el PDF…");
+  // El cuadro del programa está fuera del alcance de la página: se responde con el teclado.
+  await new Promise(seguir => setTimeout(seguir, 800));
+  await u.teclas("Enter");
+  await u.ve("PDF guardado:");
+  await u.ve("Mostrar en carpeta");
+  expect(readdirSync(join(carpeta, "Marevia", "Reportes"))).toEqual([
+    expect.stringContaining("- Presupuesto.pdf"),
+  ]);
+});

@@ -1,0 +1,80 @@
+// Medir una partida con teclado y portapapeles, como en una hoja de cálculo.
+import type { ChildProcess } from "node:child_process";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
+import {
+  abrirPrograma,
+  cerrarPrograma,
+  type EnMarcha,
+  hasta,
+  type Usuario,
+  usuarioDe,
+} from "./apoyo-programa";
+import { obraEnDisco } from "./sesion-de-prueba";
+
+const carpeta = carpetaTemporal();
+let pantalla: ChildProcess | null;
+let programa: EnMarcha;
+let u: Usuario;
+
+const partida = (item: string, cod: string, desc: string, und: string) => ({
+  item,
+  tipo: "Partida",
+  cod,
+  desc,
+  und,
+});
+
+beforeAll(async () => {
+  pantalla = await asegurarPantalla();
+  const ruta = await obraEnDisco(join(carpeta, "Muros.vantrel"), {
+    partidas: [
+      { item: "01", tipo: "Título", desc: "ARQUITECTURA" },
+      partida("01.01", "A01", "Tarrajeo de muros", "m2"),
+      partida("01.02", "A02", "Acero en columnas", "kg"),
+    ],
+  });
+  programa = await abrirPrograma(carpeta, ruta);
+  u = await usuarioDe(programa, "Panel de obra");
+  await u.ir("Metrados");
+});
+afterAll(async () => {
+  await cerrarPrograma(programa);
+  pantalla?.kill();
+  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const filas = () =>
+  programa.app.ventanas
+    .values()
+    .next()
+    .value!.sesion!.db.listado("metrados")
+    .map(({ tipo, elem, oper }) => [tipo, elem, oper].filter(Boolean).join(" "));
+
+it("un rango pegado se agrupa y descuenta, y se deshace de una vez", async () => {
+  await u.celda("metrados-area", "+", "elem");
+  await u.pegar("Primer piso\nEje A\t2\t6\t2.5\nVentana V-1\t-1\t1.2\t1");
+  await u.ve("28.80 m2");
+  expect(filas()).toEqual(["Grupo Primer piso", "Fila Eje A", "Fila Ventana V-1 Resta"]);
+  await u.teclas("Control+z");
+  await hasta("El pegado no se deshizo.", () => filas().length === 0);
+});
+
+it("tras agregar una barra, lo que se escribe va a ella", async () => {
+  await u.teclas("Alt+ArrowDown");
+  await u.clic("Barra");
+  await hasta("La barra nueva no se eligió.", () => u.leer(`document.querySelector(".gr-activa") !== null`));
+  await u.escribir("Estribos");
+  await u.teclas("Tab");
+  await u.escribir("3/8");
+  await u.teclas("Tab", "Tab");
+  await u.escribir("20");
+  await u.teclas("Tab");
+  await u.escribir("1.5");
+  await u.teclas("Enter");
+  // 20 × 1.50 m × 0.56 kg/m
+  await u.ve("16.80 kg");
+  expect(filas()).toEqual(["Barra Estribos"]);
+});

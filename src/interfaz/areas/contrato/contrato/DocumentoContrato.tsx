@@ -1,0 +1,76 @@
+// El documento que aprobó el contrato principal, una vez para todas sus partidas.
+
+import { Boton } from "../../../kit/Boton";
+import { pedirDatos } from "../../../kit/dialogos";
+import { Insignia } from "../../../kit/Insignia";
+import { fechaCorta, textoConteo } from "../../../nucleo/formato";
+import { usePermisoEdicion } from "../../../nucleo/permisos";
+import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { campoFechaContrato, documentoAprobacion } from "../../../textos/contrato";
+import { erroresFormulario, valorValidado } from "../../../textos/formularios";
+import type { DatosContrato } from "./columnas";
+
+type Documento = NonNullable<ReturnType<typeof documentoAprobacion>>;
+
+export const CAMPO_DOCUMENTO = { clave: "doc", etiqueta: "Documento que aprueba la base contractual" };
+export const CAMPO_FECHA = {
+  clave: "fecha",
+  etiqueta: "Fecha del documento (dd/mm/aaaa)",
+  placeholder: "dd/mm/aaaa",
+};
+
+const ESTADOS = ["Aprobado", "Borrador"].map(estado => [estado, estado] as const);
+
+async function editarDocumento({ doc, fecha, estado, ids }: Documento) {
+  const valores = await pedirDatos(
+    "Documento del contrato",
+    [
+      { ...CAMPO_DOCUMENTO, valor: doc },
+      { ...CAMPO_FECHA, valor: fechaCorta(fecha) },
+      { clave: "estado", etiqueta: "Estado", opciones: ESTADOS, valor: estado || "Aprobado" },
+    ],
+    "Guardar",
+    `Se aplica ${ids.length === 1 ? "a la única partida" : `a las ${ids.length} partidas`} del contrato principal. Las partidas adicionales conservan su propio documento.`,
+    false,
+    escritos => erroresFormulario(escritos, { fecha: campoFechaContrato }, {}),
+  );
+  if (!valores) return;
+  const comunes = {
+    doc: valores.doc!.trim() || null,
+    fecha: valorValidado(valores, "fecha", campoFechaContrato),
+    estado: valores.estado,
+  };
+  await guardarEnTabla(
+    "contrato",
+    ids.map(id => ({ id, ...comunes })),
+    "Documento del contrato",
+  );
+}
+
+export function DocumentoContrato({ filas }: Pick<DatosContrato, "filas">) {
+  const editable = usePermisoEdicion("contrato");
+  const documento = documentoAprobacion(filas);
+  if (!documento) return null;
+  const { doc, fecha, estado, ids, uniforme } = documento;
+  return (
+    <div className="banda">
+      {uniforme ? (
+        <span title={textoConteo(ids.length, "partida", "partidas")}>
+          <b>Contrato principal:</b> {doc || <i>sin documento</i>}
+          {fecha && ` · ${fechaCorta(fecha)}`} {estado && "· "}
+          <Insignia texto={estado} />
+        </span>
+      ) : (
+        <span>
+          Las partidas del contrato principal tienen documentos, fechas o estados distintos: se muestran en
+          cada fila.
+        </span>
+      )}
+      {editable && (
+        <Boton chico onClick={() => editarDocumento(documento)}>
+          Editar documento
+        </Boton>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,61 @@
+import { expect, it } from "vitest";
+import {
+  agruparDocumentos,
+  type DatosModificaciones,
+  filasDocumento,
+  repartirDocumento,
+  siguienteNumero,
+} from "./documentos";
+
+const fila = (id: string, doc: string | null, fecha: string | null, estado = "Aprobado") => ({
+  ...{ id, num: id, tipo: "Adicional", par: "01.01", cant: 1, monto: 100 },
+  ...{ doc, fecha, estado },
+});
+
+const datosDe = (filas: ReturnType<typeof fila>[], docs: object[] = []) =>
+  ({ filas, incidencia: { docs }, original: 1000, sumaAlzada: false }) as unknown as DatosModificaciones;
+
+const OBRA = datosDe([
+  fila("m1", null, "2026-01-05"),
+  fila("m2", "R-02", "2026-03-01"),
+  fila("m3", "R-01", "2026-02-10"),
+  fila("m4", "r-01 ", "2026-02-01", "Borrador"),
+]);
+
+it("los documentos van por fecha; lo que no tiene documento, al final", () => {
+  expect(agruparDocumentos(OBRA)).toMatchObject([
+    { doc: "R-01", uniforme: false, fecha: "2026-02-01", estado: "Varios", monto: 200 },
+    { doc: "R-02", uniforme: true, fecha: "2026-03-01", estado: "Aprobado" },
+    { doc: "", uniforme: true },
+  ]);
+});
+
+it("sin incidencia calculada, el acumulado suma lo aprobado antes y todo lo del documento", () => {
+  const acumulados = filasDocumento(OBRA).filter(({ _tipo }) => _tipo === "doc");
+  expect(acumulados.map(({ _pac }) => _pac)).toEqual([0.2, 0.2, expect.closeTo(0.3)]);
+});
+
+it("lo escrito en un documento llega a todas sus partidas, con lo escrito en una de ellas", () => {
+  const vista = filasDocumento(OBRA);
+  const [documento] = vista;
+  const editadas = [{ id: documento!.id, fecha: "2026-04-01" }, { id: "m4", cant: 5 }, { tipo: "Adicional" }];
+  expect(repartirDocumento(editadas, vista)).toEqual({
+    conDocumento: true,
+    filas: [
+      { id: "m3", fecha: "2026-04-01" },
+      { id: "m4", fecha: "2026-04-01", cant: 5 },
+      { tipo: "Adicional" },
+    ],
+  });
+});
+
+it("el número que sigue lleva el prefijo del último y no repite ninguno", () => {
+  const casos: [string[], string][] = [
+    [[], "MOD-01"],
+    [["sin número"], "MOD-01"],
+    [["MOD-07", "MOD-09"], "MOD-10"],
+    [["AD-3", "MOD-09", "AD-1"], "AD-4"],
+    [["M099"], "M100"],
+  ];
+  expect(casos.map(([numeros]) => siguienteNumero(numeros, "MOD-"))).toEqual(casos.map(([, n]) => n));
+});

@@ -1,0 +1,136 @@
+import { useMemo, useState } from "react";
+import { decimalesKDelPeriodo } from "../../../common/ka";
+import { simboloMoneda } from "../../../common/moneda";
+import { ALTO_FILAS, type FilaGrilla } from "../../grilla/tipos";
+import { Boton } from "../../kit/Boton";
+import { CabeceraPantalla, SeparadorCabecera } from "../../kit/CabeceraPantalla";
+import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
+import { useEstado } from "../../nucleo/estado";
+import { montoOTexto, unirPuntos } from "../../nucleo/formato";
+import { exportarPdf, exportarXlsx } from "../../nucleo/peticiones";
+import { useCabeceraVista, useVista } from "../../nucleo/vistas";
+import { GrillaTabla } from "../../tabla/BloqueGrilla";
+import { EsperaVista } from "../../tabla/EsperaVista";
+import { formatoK } from "../../textos/k";
+import { CurvaSInteractiva } from "../inicio/panel/CurvaSInteractiva";
+import {
+  columnasCalendario,
+  type DatosCalendario,
+  type FilaPeriodo,
+  filasCalendario,
+} from "./calendario/columnas";
+import "./calendario/calendario.css";
+
+const TITULO = "Curva S y calendario";
+
+type Modo = "curva" | "combinada" | "tabla";
+
+function notaDe({ amort, amortMat, amortAv, ingAv, ingRet }: DatosCalendario): string {
+  const frases: readonly (readonly [unknown, string])[] = [
+    [
+      true,
+      "Un período = un mes calendario (el primero empieza en la fecha de inicio y el último termina en la fecha de término). Los cerrados muestran los importes conservados en Cierres; los abiertos hasta el período de corte se calculan con los avances aprobados. Columnas de entrada: amortización manual y regularización del reajuste (índices definitivos). Al final, la regularización sugerida de cada período cerrado con los índices vigentes de Reajuste.",
+    ],
+    [amort === "Manual", "Amortización en modo Manual: escriba los montos de cada período."],
+    [
+      amortMat === "Manual" && amort !== "Manual",
+      "Adelanto para materiales en modo Manual: escriba su amortización de cada período.",
+    ],
+    [
+      ingAv && amortAv === "Manual",
+      "Adelanto por avance en modo Manual: escriba su amortización de cada período en «Amort. adel. por avance (ingreso)».",
+    ],
+    [
+      ingAv && amortAv !== "Manual",
+      "Adelanto por avance: un monto escrito en «Amort. adel. por avance (ingreso)» o en su deducción reemplaza el cálculo de ese período.",
+    ],
+    [
+      ingRet,
+      "Retención por atraso: «Ajuste de retención por atraso (ingreso)» se suma a la retención calculada (negativo = devuelve) y se mantiene en los períodos siguientes; registre su documento.",
+    ],
+    [true, "En los períodos cerrados se conserva lo aplicado al cerrar: sus montos no se editan."],
+  ];
+  return frases.flatMap(([aplica, frase]) => (aplica ? frase : [])).join(" ");
+}
+
+const contextoDe = (inei: boolean) => (fila: FilaGrilla) => {
+  const { per, mes, estado, cde, v, k, neto } = fila;
+  return `${unirPuntos(`Período ${per}`, mes, estado)} — ${unirPuntos(
+    `CD valorizado ${montoOTexto(cde)}`,
+    `Valorización ${montoOTexto(v)}`,
+    `K ${formatoK(k, decimalesKDelPeriodo(fila as Partial<FilaPeriodo>, inei))}`,
+    `Neto ${montoOTexto(neto)}`,
+  )}`;
+};
+
+const porPeriodo = ({ per }: FilaGrilla) => ({ per });
+
+function TablaCalendario({ datos, filas, suelta }: PropsParte & { suelta: boolean }) {
+  const { corte, inei } = datos._cab;
+  const columnas = useMemo(() => columnasCalendario(datos, filas), [datos, filas]);
+  return (
+    <GrillaTabla
+      tabla="calendario_manual"
+      columnas={columnas}
+      filas={filas}
+      claveDe={porPeriodo}
+      etiqueta="Calendario: montos manuales"
+      claseFila={({ per }) => (per === corte ? "cal-corte" : undefined)}
+      contexto={contextoDe(inei)}
+      revelarFila={corte === null ? null : `per-${corte}`}
+      altura={suelta ? undefined : ALTO_FILAS}
+    />
+  );
+}
+
+interface PropsParte {
+  datos: DatosCalendario;
+  filas: ReturnType<typeof filasCalendario>;
+}
+
+const Curva = ({ datos, filas, compacta }: PropsParte & { compacta: boolean }) => (
+  <section className="cal-curva">
+    <CurvaSInteractiva
+      key={compacta ? "compacta" : "entera"}
+      id="calendario-curva"
+      filas={filas}
+      corte={datos._cab.corte ?? 0}
+      simboloMoneda={simboloMoneda(datos._cab)}
+      cdVigente={datos.cdVigente}
+      compacto={compacta}
+      tablaInicial={!compacta}
+    />
+  </section>
+);
+
+export function PantallaCalendario() {
+  const { datos, error, recargar } = useVista("calendario");
+  const cabecera = useCabeceraVista(datos);
+  const soloCurva = useEstado(e => e.params.vista === "curva");
+  const [modo, fijarModo] = useState<Modo>(soloCurva ? "curva" : "combinada");
+  const filas = useMemo(() => (datos ? filasCalendario(datos) : []), [datos]);
+  if (!datos || !cabecera) return <EsperaVista titulo={TITULO} error={error} recargar={recargar} regla />;
+  return (
+    <>
+      <CabeceraPantalla titulo={TITULO} regla>
+        <Boton onClick={() => fijarModo(modo === "curva" ? "tabla" : "curva")}>
+          {modo === "curva" ? "Ver tabla" : "Ver curva S"}
+        </Boton>
+        <Boton onClick={() => fijarModo(modo === "combinada" ? "tabla" : "combinada")}>
+          {modo === "combinada" ? "Solo tabla" : "Curva S + tabla"}
+        </Boton>
+        <SeparadorCabecera />
+        <Boton icono="xlsx" onClick={() => exportarXlsx("calendario")}>
+          Excel
+        </Boton>
+        <Boton icono="pdf" onClick={() => exportarPdf("calendario")}>
+          PDF
+        </Boton>
+        <BotonMostrarAyuda />
+      </CabeceraPantalla>
+      <NotaAyuda>{notaDe(datos)}</NotaAyuda>
+      {modo !== "tabla" && <Curva datos={datos} filas={filas} compacta={modo === "combinada"} />}
+      {modo !== "curva" && <TablaCalendario datos={datos} filas={filas} suelta={modo === "tabla"} />}
+    </>
+  );
+}

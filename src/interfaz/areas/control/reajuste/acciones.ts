@@ -1,0 +1,149 @@
+// Los índices publicados: de la biblioteca, de un archivo o de los boletines.
+
+import { operarConConfirmacion, pedirConfirmacion } from "../../../kit/dialogos";
+import { mostrarAviso } from "../../../nucleo/avisos";
+import { textoConteo } from "../../../nucleo/formato";
+import { invocarConAviso } from "../../../nucleo/peticiones";
+
+interface IndicesCompletados {
+  completados: number;
+  actualizados: number;
+  aCuenta: number;
+  posiblesACuenta: number;
+  faltantes: readonly { iu: string; mes: string; formula?: string }[];
+  /** Un texto por cada período cerrado que conservó su índice. */
+  conservados: readonly string[];
+  nube: { descargados: number } | null;
+}
+
+const FALTANTES_A_LA_VISTA = 6;
+
+const plural = (n: number, uno: string, varios: string) => (n === 1 ? uno : varios);
+
+function textoFaltantes(faltantes: IndicesCompletados["faltantes"]): string {
+  const primeros = faltantes
+    .slice(0, FALTANTES_A_LA_VISTA)
+    .map(({ iu, mes, formula }) => `IU ${iu} ${mes}${formula ? ` (adicional ${formula})` : ""}`);
+  const resto = faltantes.length - primeros.length;
+  return `Sin valor publicado: ${primeros.join(", ")}${resto > 0 ? ` y ${resto} más` : ""}`;
+}
+
+function avisarCompletados({ nube, ...indices }: IndicesCompletados) {
+  const { completados, aCuenta, actualizados, faltantes, conservados } = indices;
+  const descargados = nube?.descargados ?? 0;
+  const partes = [
+    `Índices: ${completados} ${plural(completados, "completado", "completados")}`,
+    aCuenta > 0 ? ` (${aCuenta} a cuenta)` : "",
+    `, ${actualizados} ${plural(actualizados, "actualizado", "actualizados")}`,
+    descargados > 0
+      ? ` (${textoConteo(descargados, "valor descargado", "valores descargados")} de la nube)`
+      : "",
+    ".",
+  ];
+  const detalle = [faltantes.length > 0 ? textoFaltantes(faltantes) : "", ...conservados].filter(Boolean);
+  mostrarAviso(detalle.length > 0 ? "aviso" : "ok", partes.join(""), detalle.join("\n") || undefined);
+}
+
+const completar = (datos: object) => invocarConAviso<IndicesCompletados>("iu:completarIndices", datos);
+
+/** `norma`: la que manda regularizar lo pagado a cuenta. */
+export async function completarIndices(norma: string): Promise<void> {
+  const primera = await completar({});
+  if (!primera) return;
+  const { posiblesACuenta: n } = primera;
+  const conACuenta =
+    n > 0 &&
+    (await pedirConfirmacion(
+      "Índices a cuenta",
+      `${n === 1 ? "Falta 1 índice" : `Faltan ${n} índices`} de períodos que ya empezaron y el INEI todavía no los publica. ¿Usar a cuenta el último índice publicado de cada IU (hasta 3 meses antes)? El período queda Provisional y, al publicarse el índice del mes, «Completar índices» lo reemplaza y la diferencia se regulariza (${norma}).`,
+      "Usar a cuenta",
+    ));
+  const segunda = conACuenta ? await completar({ aCuenta: true, desdeNube: false }) : null;
+  avisarCompletados(
+    segunda
+      ? {
+          ...segunda,
+          completados: primera.completados + segunda.completados,
+          actualizados: primera.actualizados + segunda.actualizados,
+          conservados: [...new Set([...primera.conservados, ...segunda.conservados])],
+          nube: primera.nube,
+        }
+      : primera,
+  );
+}
+
+interface Enlazados {
+  completados: number;
+  faltantes: readonly { num: number; iu: string }[];
+  informativo?: string;
+}
+
+export async function enlazarBase(): Promise<void> {
+  const respuesta = await invocarConAviso<Enlazados>("iu:enlazarBase");
+  if (!respuesta) return;
+  const { completados, faltantes, informativo } = respuesta;
+  if (informativo) {
+    mostrarAviso("info", informativo);
+    return;
+  }
+  const faltan = faltantes.map(({ num, iu }) => `monomio ${num} (IU ${iu})`).join(", ");
+  mostrarAviso(
+    faltan ? "aviso" : "ok",
+    `${textoConteo(completados, "monomio enlazado", "monomios enlazados")} a base diciembre 2025.`,
+    faltan
+      ? `Falta IU dic-2025 en base 1992: ${faltan}. Importe la publicación o registre el valor con su sustento.`
+      : undefined,
+  );
+}
+
+export async function cargarBoletines(): Promise<void> {
+  const respuesta = await invocarConAviso<{ agregados: number; omitidos: number }>("iu:cargarBoletinesInei");
+  if (!respuesta) return;
+  const { agregados, omitidos } = respuesta;
+  mostrarAviso(
+    "ok",
+    `Boletines oficiales INEI (Oct-2025 a Abr-2026): ${textoConteo(agregados, "valor incorporado", "valores incorporados")} a la biblioteca (${omitidos} ya existentes conservados).`,
+    "Ahora puede usar «Enlazar a base dic. 2025» y «Completar índices» sin conexión.",
+  );
+}
+
+export const importarIndices = () =>
+  invocarConAviso<{ leidas: number; cargadas: number }>(
+    "iu:importarArchivo",
+    {},
+    ({ leidas, cargadas }) =>
+      `Archivo de índices: ${textoConteo(leidas, "fila leída", "filas leídas")}, ${textoConteo(cargadas, "valor nuevo", "valores nuevos")} en la biblioteca.`,
+  );
+
+interface FactoresImportados {
+  ok: boolean;
+  confirmar?: string;
+  mensaje?: string;
+  detalle?: string;
+  ruta: string;
+}
+
+export async function importarFactores(): Promise<void> {
+  const pedir = (datos: object) => invocarConAviso<FactoresImportados>("inei:importarArchivo", datos);
+  let respuesta = await pedir({});
+  if (respuesta?.confirmar) {
+    if (!(await pedirConfirmacion("Factores del INEI", respuesta.confirmar, "Reemplazar"))) return;
+    respuesta = await pedir({ ruta: respuesta.ruta, confirmado: true });
+  }
+  if (!respuesta?.mensaje) return;
+  const { ok, mensaje, detalle } = respuesta;
+  mostrarAviso(ok ? "ok" : "aviso", mensaje, detalle);
+}
+
+const FINAL = { final: "Regularizaciones del reajuste" };
+
+export const proponerRegularizaciones = () =>
+  operarConConfirmacion(
+    "reajuste:regularizaciones",
+    { op: "proponer" },
+    "Proponer regularizaciones",
+    "Agregar",
+    FINAL,
+  );
+export const aplicarRegularizaciones = () =>
+  operarConConfirmacion("reajuste:regularizaciones", {}, FINAL.final, "Aplicar");

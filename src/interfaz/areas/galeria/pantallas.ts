@@ -1,0 +1,5 @@
+import { PantallaGaleria } from "./PantallaGaleria";
+
+export const COMPONENTES = {
+  galeria: PantallaGaleria,
+};

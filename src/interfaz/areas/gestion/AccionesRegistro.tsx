@@ -1,0 +1,84 @@
+// Los botones de una fila: los primeros a la vista, los demás en un menú que comparten todas.
+import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { type MouseEvent, useRef, useState } from "react";
+import { Boton } from "../../kit/Boton";
+import { type AccionRegistro, accionesDe, motivoDe } from "./acciones";
+import type { Gestion } from "./gestion";
+
+const A_LA_VISTA = 2;
+
+interface PropsAcciones {
+  tabla: TablaG;
+  registro: RegistroG;
+  gestion: Gestion;
+  alPedirMas: (registro: RegistroG, boton: HTMLElement) => void;
+}
+
+function BotonAccion({
+  accion,
+  registro,
+  gestion,
+}: Omit<PropsAcciones, "tabla" | "alPedirMas"> & { accion: AccionRegistro }) {
+  const motivo = motivoDe(accion, registro, gestion);
+  return (
+    <Boton
+      chico
+      disabled={!accion.lectura && (!gestion.libre || motivo !== "")}
+      title={motivo || undefined}
+      onClick={() => accion.hacer(registro, gestion)}
+    >
+      {accion.rotulo}
+    </Boton>
+  );
+}
+
+export function AccionesRegistro({ tabla, registro, gestion, alPedirMas }: PropsAcciones) {
+  const acciones = accionesDe(tabla, registro, gestion);
+  const sobran = acciones.length > A_LA_VISTA;
+  return (
+    <span className="ges-acciones">
+      {acciones.slice(0, A_LA_VISTA).map(accion => (
+        <BotonAccion key={accion.rotulo} accion={accion} registro={registro} gestion={gestion} />
+      ))}
+      {sobran && (
+        <Boton
+          chico
+          variante="fantasma"
+          title="Más acciones"
+          onClick={({ currentTarget }) => alPedirMas(registro, currentTarget)}
+        >
+          Más
+        </Boton>
+      )}
+    </span>
+  );
+}
+
+/** Da el menú, para dibujarlo una vez, y con qué abrirlo junto al botón de una fila. */
+export function useMenuAcciones(tabla: TablaG, gestion: Gestion) {
+  const menu = useRef<HTMLDivElement>(null);
+  const [registro, elegir] = useState<RegistroG | null>(null);
+  const [abrir] = useState(() => (de: RegistroG, boton: HTMLElement) => {
+    const { right, bottom } = boton.getBoundingClientRect();
+    const { style } = menu.current!;
+    elegir(de);
+    style.top = `${bottom + 4}px`;
+    style.right = `${document.documentElement.clientWidth - right}px`;
+    menu.current!.showPopover();
+  });
+  const cerrar = (evento: MouseEvent) => {
+    if ((evento.target as Element).closest("button")) menu.current!.hidePopover();
+  };
+  const dibujo = (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: los botones de dentro son los que se pulsan.
+    <div ref={menu} popover="auto" className="menu-acciones" onClick={cerrar}>
+      {registro &&
+        accionesDe(tabla, registro, gestion)
+          .slice(A_LA_VISTA)
+          .map(accion => (
+            <BotonAccion key={accion.rotulo} accion={accion} registro={registro} gestion={gestion} />
+          ))}
+    </div>
+  );
+  return { dibujo, abrir };
+}

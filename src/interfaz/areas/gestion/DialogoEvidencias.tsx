@@ -1,0 +1,102 @@
+import { mensajeDe } from "@marevia/shared/errores";
+import { useCallback, useEffect, useState } from "react";
+import type { Respuestas } from "../../../main/ipc/respuestas";
+import { Boton } from "../../kit/Boton";
+import { Modal } from "../../kit/Modal";
+import { fechaCorta, formatoNumero } from "../../nucleo/formato";
+import { invocar } from "../../nucleo/puente";
+import type { RegistroConEvidencias } from "./gestion";
+
+type Evidencia = Respuestas["gestion:evidencias"][number];
+
+interface PropsEvidencias extends RegistroConEvidencias {
+  revision: number;
+  editable: boolean;
+  cerrar: () => void;
+  actualizar: () => Promise<void>;
+}
+
+export function DialogoEvidencias(props: PropsEvidencias) {
+  const { tabla, registro, revision, editable, cerrar, actualizar } = props;
+  const [archivos, fijarArchivos] = useState<readonly Evidencia[] | null>(null);
+  const [imagen, mostrar] = useState("");
+  const [error, fijarError] = useState("");
+  const [adjuntando, ocupar] = useState(false);
+
+  const listar = useCallback(
+    async () => fijarArchivos(await invocar("gestion:evidencias", { tabla, registro })),
+    [tabla, registro],
+  );
+  const intentar = useCallback(async (hacer: () => Promise<unknown>) => {
+    fijarError("");
+    try {
+      await hacer();
+    } catch (fallo) {
+      fijarError(mensajeDe(fallo));
+    }
+  }, []);
+  useEffect(() => void intentar(listar), [intentar, listar]);
+
+  const adjuntar = async () => {
+    ocupar(true);
+    await intentar(async () => {
+      if (!(await invocar("gestion:adjuntar", { tabla, registro, revision }))) return;
+      await listar();
+      await actualizar();
+    });
+    ocupar(false);
+  };
+  const abrir = ({ id, mime }: Evidencia) =>
+    intentar(async () => {
+      const abierta = await invocar("gestion:evidencia", { id, guardar: mime === "application/pdf" });
+      if (abierta?.imagen) mostrar(abierta.imagen);
+    });
+  const alCerrar = () => {
+    if (!adjuntando) cerrar();
+  };
+  return (
+    <Modal
+      titulo="Evidencias de campo"
+      cerrarRotulo="Cerrar evidencias"
+      className="ges-evidencias"
+      alCerrar={alCerrar}
+      pie={
+        <>
+          <span className="ges-pie-nota">Adjunte únicamente información autorizada para esta obra.</span>
+          <Boton disabled={adjuntando} onClick={alCerrar}>
+            Cerrar
+          </Boton>
+        </>
+      }
+    >
+      <div className="banda">
+        <span className="banda-nota">
+          Fotos PNG/JPEG o PDF de hasta 10 MB. Se conservan dentro de la obra. Límite total: 100 MB.
+        </span>
+        <Boton variante="primario" icono="adjunto" disabled={!editable || adjuntando} onClick={adjuntar}>
+          {adjuntando ? "Adjuntando…" : "Adjuntar foto o PDF"}
+        </Boton>
+      </div>
+      {error && (
+        <p className="dlg-errores" role="alert">
+          {error}
+        </p>
+      )}
+      <ul className="ges-archivos">
+        {archivos?.map(archivo => (
+          <li key={archivo.id}>
+            <strong>{archivo.nombre}</strong>
+            <span>
+              {formatoNumero(archivo.tamano / 1024, 1)} KB · {fechaCorta(archivo.fecha)}
+            </span>
+            <Boton chico onClick={() => abrir(archivo)}>
+              {archivo.mime === "application/pdf" ? "Guardar copia del PDF" : "Ver fotografía"}
+            </Boton>
+          </li>
+        ))}
+      </ul>
+      {archivos?.length === 0 && <p className="ges-sin-filas">Todavía no hay evidencias adjuntas.</p>}
+      {imagen && <img className="ges-foto" src={imagen} alt="Evidencia adjunta al registro de campo" />}
+    </Modal>
+  );
+}

@@ -1,0 +1,183 @@
+import { useMemo } from "react";
+import { Boton } from "../../kit/Boton";
+import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
+import { Icono } from "../../kit/Icono";
+import { BotonMostrarAyuda } from "../../kit/NotaAyuda";
+import { fechaCorta } from "../../nucleo/formato";
+import { exportarPdf, exportarXlsx, invocarConAviso } from "../../nucleo/peticiones";
+import { avisoAmbiguas, lineasColisiones } from "./avisos";
+import { DialogoEvidencias } from "./DialogoEvidencias";
+import { FormularioRegistro } from "./FormularioRegistro";
+import type { Gestion, PropsGestion } from "./gestion";
+import { pestanaDe, SECCIONES_GESTION, type Seccion } from "./pestanas";
+import { useGestion } from "./useGestion";
+import "./gestion.css";
+
+const exportarRegistros = () =>
+  invocarConAviso("gestion:exportar", undefined, ({ ruta }) => `Registros exportados: ${ruta}`);
+
+function Avisos({ gestion: { g, vista, pestana } }: PropsGestion) {
+  const ambiguas = useMemo(() => avisoAmbiguas(g), [g]);
+  const colisiones = useMemo(() => lineasColisiones(g), [g]);
+  const { aviso, demo } = vista;
+  return (
+    <>
+      {aviso && <p className="ges-aviso">{aviso} La edición compartida necesita conexión.</p>}
+      {ambiguas && pestana !== "cronograma" && <p className="ges-aviso">{ambiguas}</p>}
+      {colisiones.length > 0 && (
+        <details className="ges-aviso">
+          <summary>
+            <strong>Códigos que solo difieren en mayúsculas, espacios o variantes de escritura.</strong>{" "}
+            Vienen de datos anteriores y no se fusionan automáticamente. Edite uno de ellos; vista previa del
+            código sugerido:
+          </summary>
+          <ul>
+            {colisiones.map(linea => (
+              <li key={linea}>{linea}</li>
+            ))}
+          </ul>
+        </details>
+      )}
+      {demo && (
+        <details className="ges-demo">
+          <summary>
+            <strong>{demo.descripcion}</strong> Lectura del caso al {fechaCorta(demo.fecha)}.
+          </summary>
+          Caso ficticio con obra en ejecución. Recorra los mismos frentes en planificación, compras, Lean y
+          campo; los pendientes permiten practicar el seguimiento.
+        </details>
+      )}
+    </>
+  );
+}
+
+const Pestanas = ({ seccion, gestion }: PropsGestion & { seccion: Seccion }) => (
+  <div className="pestanas ges-pestanas" role="tablist" aria-label="Vistas de gestión">
+    {SECCIONES_GESTION[seccion].pestanas.map(id => {
+      const activa = id === gestion.pestana;
+      return (
+        <button
+          key={id}
+          type="button"
+          role="tab"
+          aria-selected={activa}
+          className={activa ? "activa" : undefined}
+          onClick={() => gestion.irATab(id)}
+        >
+          {pestanaDe(id).titulo}
+        </button>
+      );
+    })}
+  </div>
+);
+
+function Contenido({ seccion, gestion }: PropsGestion & { seccion: Seccion }) {
+  const { pestana } = gestion;
+  const { franja } = SECCIONES_GESTION[seccion];
+  const { Vista } = pestanaDe(pestana);
+  return (
+    <>
+      {franja && (franja.en?.includes(pestana) ?? true) && <franja.Vista gestion={gestion} />}
+      <Vista key={pestana} gestion={gestion} />
+    </>
+  );
+}
+
+const resumenDe = ({ vista, g }: Gestion): string =>
+  `${vista.nombre} · ${vista.compartida ? "Gestión compartida" : "Registros locales"} · revisión ${g.revision}`;
+
+/** Una de las seis pantallas del documento de gestión: la sección dice cuál. */
+export function PantallaGestion({ seccion }: { seccion: Seccion }) {
+  const { titulo, pestanas } = SECCIONES_GESTION[seccion];
+  const pantalla = useGestion(pestanas[0]!);
+  const { gestion, error, editor, evidencias } = pantalla;
+  if (!gestion) {
+    return (
+      <>
+        <CabeceraPantalla titulo={titulo} />
+        <p className="ges-espera" role="status">
+          {error || "Cargando los registros de la obra…"}
+        </p>
+      </>
+    );
+  }
+  const { vista, g, editable, libre, ocupado, operar } = gestion;
+  return (
+    <div className="ges-pantalla">
+      <CabeceraPantalla titulo={titulo} sub={resumenDe(gestion)}>
+        <Boton
+          variante="primario"
+          disabled={!editable}
+          title="Guardar en el archivo de la obra (Ctrl+S)"
+          onClick={() => invocarConAviso("obra:guardar", undefined, "Obra guardada.")}
+        >
+          Guardar obra
+        </Boton>
+        <Boton onClick={pantalla.actualizar}>Actualizar</Boton>
+        {seccion === "logistica" && (
+          <Boton disabled={!libre} onClick={pantalla.crearCatalogo}>
+            Crear catálogo desde Insumos
+          </Boton>
+        )}
+        <Boton icono="xlsx" onClick={exportarRegistros}>
+          Exportar registros
+        </Boton>
+        {seccion === "logistica" && (
+          <>
+            <Boton icono="xlsx" onClick={() => exportarXlsx("kardex")}>
+              Kárdex (Excel)
+            </Boton>
+            <Boton icono="pdf" onClick={() => exportarPdf("kardex")}>
+              Kárdex
+            </Boton>
+            <Boton icono="pdf" onClick={() => exportarPdf("balance_materiales")}>
+              Balance de materiales
+            </Boton>
+          </>
+        )}
+        <BotonMostrarAyuda />
+      </CabeceraPantalla>
+      {pestanas.length > 1 && <Pestanas seccion={seccion} gestion={gestion} />}
+      {error && !editor && (
+        <div className="ges-error" role="alert">
+          <Icono n="alerta" />
+          <span>{error}</span>
+          <Boton
+            variante="fantasma"
+            icono="cerrar"
+            title="Cerrar aviso"
+            onClick={() => pantalla.fijarError("")}
+          />
+        </div>
+      )}
+      <Avisos gestion={gestion} />
+      <Contenido seccion={seccion} gestion={gestion} />
+      {evidencias && (
+        <DialogoEvidencias
+          {...evidencias}
+          revision={g.revision}
+          editable={editable}
+          cerrar={pantalla.cerrarEvidencias}
+          actualizar={pantalla.actualizar}
+        />
+      )}
+      {editor && (
+        <FormularioRegistro
+          key={JSON.stringify([editor.accion, editor.tabla, editor.datos])}
+          pedido={editor}
+          g={g}
+          hoy={vista.hoy}
+          inicioObra={vista.inicioObra}
+          ocupado={ocupado}
+          error={error}
+          cerrar={pantalla.cerrarEditor}
+          guardar={async valores => {
+            if (await operar(editor.accion, valores, editor.tabla, undefined, editor.despues)) {
+              pantalla.cerrarEditor();
+            }
+          }}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,183 @@
+// Lo que se puede hacer con cada registro, según su lista y su estado.
+import { alertaReapertura } from "@marevia/shared/gestion/modelo-lean";
+import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { permisoGestion } from "@marevia/shared/gestion/permisos";
+import { campoRegistro } from "./campos";
+import type { Gestion } from "./gestion";
+import {
+  motivoSinAnular,
+  pedidoAnular,
+  pedidoCorregir,
+  pedidoDesvincular,
+  pedidoReconciliar,
+} from "./partes";
+
+export interface AccionRegistro<R = RegistroG> {
+  rotulo: string;
+  /** Sin él, siempre se ofrece. */
+  cuando?: (registro: R, gestion: Gestion) => unknown;
+  /** La operación que el rol debe admitir. */
+  permiso?: AccionGestion;
+  /** Otra razón por la que ahora no se puede. */
+  impide?: (registro: R, gestion: Gestion) => string;
+  /** También en una obra de solo lectura. */
+  lectura?: true;
+  hacer: (registro: R, gestion: Gestion) => unknown;
+}
+
+type Acciones<T extends TablaG> = readonly AccionRegistro<RegistroG<T>>[];
+
+const directa = (rotulo: string, accion: AccionGestion, estado: string): AccionRegistro<{ id: string }> => ({
+  rotulo,
+  cuando: registro => "estado" in registro && registro.estado === estado,
+  hacer: ({ id }, { operar }) => operar(accion, { id }),
+});
+
+const resolver = (tabla: "restricciones" | "incidencias"): AccionRegistro<RegistroG<typeof tabla>> => ({
+  rotulo: "Resolver",
+  cuando: ({ estado }) => estado === "Abierta",
+  hacer: ({ id }, gestion) => cerrarConEvidencia(gestion, tabla, id),
+});
+
+export function cerrarConEvidencia(gestion: Gestion, tabla: TablaG, id: string): void {
+  gestion.abrirEditor({
+    titulo: "Cerrar con evidencia",
+    accion: "liberar",
+    datos: { tabla, id },
+    campos: [campoRegistro("evidencia", "Evidencia de resolución", { t: "textarea" })],
+  });
+}
+
+/** Las diez causas de incumplimiento con que se compara una obra con otra. */
+export const CAUSAS_CNC = [
+  "1. Materiales no disponibles a tiempo",
+  "2. Información / planos / RFI pendiente",
+  "3. Cancha o partida predecesora no liberada",
+  "4. Sobrestimación de rendimiento en programación",
+  "5. Mano de obra insuficiente o ausentismo",
+  "6. Falla o indisponibilidad de equipo",
+  "7. Cambio de prioridad o alcance por supervisión/cliente",
+  "8. Clima adverso o factor externo",
+  "9. Observación de calidad / retrabajo",
+  "10. Condición insegura o permiso SSOMA pendiente",
+] as const;
+
+/** Una causa escrita a mano en otra versión se conserva como texto. */
+export function registrarCausa(gestion: Gestion, id: string, causa = "", accion = ""): void {
+  const deLista = causa === "" || (CAUSAS_CNC as readonly string[]).includes(causa);
+  gestion.abrirEditor({
+    titulo: "Aprender del resultado",
+    accion: "causa",
+    datos: { id, causa: causa || CAUSAS_CNC[0], accion },
+    campos: [
+      campoRegistro("causa", "Causa de incumplimiento", deLista ? { op: CAUSAS_CNC } : {}),
+      campoRegistro("accion", "Acción de mejora"),
+    ],
+  });
+}
+
+function reabrirSemana(semana: RegistroG<"semanas">, { g, vista, abrirEditor }: Gestion): void {
+  const { alerta } = alertaReapertura(g, semana, vista.hoy);
+  abrirEditor({
+    titulo: "Reabrir semana para corregir",
+    accion: "reabrir_semana",
+    datos: { id: semana.id },
+    campos: [campoRegistro("motivo", "Motivo de reapertura", { t: "textarea" })],
+    nota: `${alerta ? `Alerta: ${alerta} ` : ""}La reapertura queda en el historial con su motivo y autor; el PPC se recalcula al volver a cerrar.`,
+  });
+}
+
+const vinculoDe = ({ id }: { id: string }, { vista }: Gestion) => vista.vinculos[id];
+
+/** Primero lo que hace avanzar el registro. */
+const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
+  restricciones: [resolver("restricciones")],
+  incidencias: [resolver("incidencias")],
+  semanas: [
+    directa("Comprometer plan", "comprometer", "Borrador"),
+    directa("Cerrar semana", "cerrar_semana", "Comprometida"),
+    {
+      rotulo: "Reabrir con motivo",
+      cuando: ({ estado }) => estado === "Cerrada",
+      permiso: "reabrir_semana",
+      hacer: reabrirSemana,
+    },
+  ],
+  compromisos: [
+    {
+      rotulo: "Causa / mejora",
+      hacer: ({ id, causa, accion }, gestion) => registrarCausa(gestion, id, causa, accion),
+    },
+  ],
+  partes: [
+    directa("Confirmar parte", "confirmar_parte", "Borrador"),
+    {
+      rotulo: "Reconciliar avance",
+      cuando: (parte, gestion) => parte.estado === "Confirmado" && vinculoDe(parte, gestion)?.falta,
+      permiso: "anular_parte",
+      hacer: (parte, gestion) => gestion.abrirEditor(pedidoReconciliar(parte, vinculoDe(parte, gestion)!)),
+    },
+    {
+      ...directa("Enviar a Avances", "marcar_avance", "Confirmado"),
+      cuando: ({ estado, avanceExportado }) => estado === "Confirmado" && !avanceExportado,
+    },
+    {
+      rotulo: "Corregir producción",
+      cuando: ({ estado }) => estado === "Confirmado",
+      permiso: "anular_parte",
+      hacer: (parte, { abrirEditor }) => abrirEditor(pedidoCorregir(parte)),
+    },
+    {
+      rotulo: "Desvincular avance",
+      cuando: (parte, gestion) => parte.estado === "Confirmado" && vinculoDe(parte, gestion)?.falta,
+      permiso: "anular_parte",
+      hacer: (parte, { abrirEditor }) => abrirEditor(pedidoDesvincular(parte)),
+    },
+    {
+      rotulo: "Anular con motivo",
+      cuando: (parte, gestion) => parte.estado === "Confirmado" && !vinculoDe(parte, gestion)?.falta,
+      permiso: "anular_parte",
+      impide: (parte, gestion) => motivoSinAnular(vinculoDe(parte, gestion)),
+      hacer: (parte, gestion) => gestion.abrirEditor(pedidoAnular(parte, vinculoDe(parte, gestion))),
+    },
+  ],
+  requerimientos: [directa("Aprobar", "aprobar_requerimiento", "Borrador")],
+  compras: [
+    directa("Aprobar compra", "aprobar_compra", "Borrador"),
+    {
+      rotulo: "Recibir material",
+      cuando: ({ estado }) => estado === "Aprobada",
+      hacer: ({ id }, { abrirMovimiento }) => abrirMovimiento("Recepción", { compra: id }),
+    },
+  ],
+};
+
+const CON_EVIDENCIAS: ReadonlySet<TablaG> = new Set([
+  "partes",
+  "incidencias",
+  "documentos",
+  "compras",
+  "restricciones",
+  "subcontratos",
+]);
+
+export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion): readonly AccionRegistro[] {
+  const propias = (PROPIAS[tabla] ?? []) as readonly AccionRegistro[];
+  const editar: AccionRegistro = { rotulo: "Editar", hacer: r => gestion.abrirFormulario(tabla, r) };
+  const evidencias: AccionRegistro = {
+    rotulo: "Evidencias",
+    lectura: true,
+    hacer: ({ id }) => gestion.abrirEvidencias({ tabla, registro: id }),
+  };
+  return [
+    ...propias.filter(({ cuando }) => !cuando || cuando(registro, gestion)),
+    editar,
+    ...(CON_EVIDENCIAS.has(tabla) ? [evidencias] : []),
+  ];
+}
+
+/** Por qué una acción visible no se puede pulsar; vacío si se puede, o si basta con ver la obra en solo lectura. */
+export function motivoDe({ permiso, impide }: AccionRegistro, registro: RegistroG, gestion: Gestion): string {
+  return (permiso && permisoGestion(gestion.rol, permiso)) || impide?.(registro, gestion) || "";
+}

@@ -1,0 +1,247 @@
+// Los formularios de la gestión de obra: qué pide cada uno y qué se comprueba antes de enviarlo.
+import type { DocumentoGestion, TipoMovimiento } from "@marevia/shared/gestion/modelo";
+import { CAMPOS_G, type CampoG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { opcionesMovimiento, opcionesReserva } from "./rotulos";
+
+export type ValoresRegistro = Readonly<Record<string, unknown>>;
+
+export interface CampoRegistro {
+  /** La clave del dato en la operación. */
+  k: string;
+  /** El rótulo. */
+  l: string;
+  /** Por defecto, un texto de una línea. */
+  t?: "text" | "number" | "date" | "textarea" | "checkbox";
+  /** Se elige un registro de esta lista. */
+  ref?: TablaG;
+  /** Se elige uno de estos textos. */
+  op?: readonly string[];
+  /** Se elige entre lo que la pantalla halló. */
+  opciones?: readonly { v: string; l: string }[];
+  opcional?: boolean;
+  /** Lo que guarda una casilla marcada. */
+  valor?: string;
+}
+
+export const campoRegistro = (k: string, l: string, resto: Omit<CampoRegistro, "k" | "l"> = {}) =>
+  ({ k, l, ...resto }) satisfies CampoRegistro;
+
+const texto = campoRegistro;
+const opcional = (k: string, l: string) => campoRegistro(k, l, { opcional: true });
+const largo = (k: string, l: string) => campoRegistro(k, l, { t: "textarea" });
+const cifra = (k: string, l: string) => campoRegistro(k, l, { t: "number" });
+const dia = (k: string, l: string) => campoRegistro(k, l, { t: "date" });
+const de = (ref: TablaG, k: string, l: string, resto: Partial<CampoRegistro> = {}) =>
+  campoRegistro(k, l, { ref, ...resto });
+/** Los textos admitidos son los del modelo. */
+const entre = (tabla: TablaG, k: string, l: string) => {
+  const { opciones } = (CAMPOS_G[tabla] as Readonly<Record<string, CampoG>>)[k]!;
+  return campoRegistro(k, l, { op: opciones });
+};
+
+export const CAMPO_ACTIVIDAD = de("actividades", "actividad", "Actividad");
+export const CAMPO_RESPONSABLE = de("personas", "responsable", "Responsable");
+export const CAMPO_CANTIDAD = cifra("cantidad", "Cantidad");
+export const CAMPO_HASTA = dia("hasta", "Fecha necesaria / límite");
+export const CAMPO_MATERIAL = de("materiales", "material", "Material");
+export const CAMPO_ALMACEN = de("almacenes", "almacen", "Almacén");
+export const CAMPO_DOCUMENTO = texto("documento", "Documento / sustento");
+
+const CODIGO = texto("codigo", "Código");
+const NOMBRE = texto("nombre", "Nombre");
+const UNIDAD = texto("unidad", "Unidad");
+const FECHA = dia("fecha", "Fecha");
+
+export const CAMPOS_RESERVA = [CAMPO_ACTIVIDAD, CAMPO_MATERIAL, CAMPO_ALMACEN, CAMPO_CANTIDAD];
+const CAMPOS_NECESIDAD = [...CAMPOS_RESERVA, CAMPO_HASTA];
+
+export const CAMPOS_COLECCION: Readonly<Record<TablaG, readonly CampoRegistro[]>> = {
+  frentes: [CODIGO, NOMBRE, opcional("sector", "Sector / ubicación")],
+  personas: [
+    NOMBRE,
+    opcional("especialidad", "Especialidad"),
+    entre("personas", "funcion", "Función en obra"),
+  ],
+  equipos: [
+    CODIGO,
+    texto("nombre", "Equipo"),
+    entre("equipos", "estado", "Disponibilidad"),
+    opcional("observacion", "Observación"),
+  ],
+  actividades: [
+    CODIGO,
+    texto("nombre", "Actividad"),
+    de("frentes", "frente", "Frente"),
+    opcional("partida", "Código de partida del contrato"),
+    CAMPO_RESPONSABLE,
+    CAMPO_CANTIDAD,
+    UNIDAD,
+    cifra("duracion", "Duración (días laborables; 0 = hito)"),
+    dia("desde", "No iniciar antes de"),
+    opcional("predecesoras", "Dependencias: A01:FC+2d, A02:CC-4h"),
+  ],
+  restricciones: [
+    CAMPO_ACTIVIDAD,
+    entre("restricciones", "tipo", "Tipo"),
+    largo("detalle", "Restricción"),
+    CAMPO_RESPONSABLE,
+    CAMPO_HASTA,
+  ],
+  semanas: [texto("nombre", "Nombre del plan"), dia("inicio", "Primer día de la semana")],
+  compromisos: [
+    de("semanas", "semana", "Plan semanal"),
+    CAMPO_ACTIVIDAD,
+    CAMPO_CANTIDAD,
+    CAMPO_RESPONSABLE,
+    dia("hasta", "Fecha prometida"),
+    largo("criterio", "Criterio verificable de cumplimiento"),
+    texto("aceptacion", "Sustento de aceptación del responsable"),
+  ],
+  materiales: [
+    texto("codigo", "Código de recurso"),
+    texto("nombre", "Material"),
+    texto("unidad", "Unidad base"),
+    cifra("minimo", "Existencia mínima de referencia"),
+  ],
+  almacenes: [CODIGO, texto("nombre", "Almacén"), opcional("ubicacion", "Ubicación")],
+  necesidades: CAMPOS_NECESIDAD,
+  requerimientos: [...CAMPOS_NECESIDAD, CAMPO_RESPONSABLE],
+  cotizaciones: [
+    de("requerimientos", "requerimiento", "Requerimiento"),
+    texto("proveedor", "Proveedor"),
+    cifra("precio", "Precio por unidad sin IGV"),
+    CAMPO_HASTA,
+    CAMPO_DOCUMENTO,
+  ],
+  compras: [de("cotizaciones", "cotizacion", "Cotización seleccionada"), CAMPO_CANTIDAD, CAMPO_DOCUMENTO],
+  partes: [
+    CAMPO_ACTIVIDAD,
+    de("compromisos", "compromiso", "Compromiso semanal", { opcional: true }),
+    dia("fecha", "Fecha de ejecución"),
+    CAMPO_CANTIDAD,
+    cifra("horas", "Horas-persona totales"),
+    de("equipos", "equipo", "Equipo utilizado", { opcional: true }),
+    cifra("horasEquipo", "Horas de equipo"),
+    CAMPO_RESPONSABLE,
+    largo("evidencia", "Sustento / observaciones de campo"),
+  ],
+  incidencias: [
+    CAMPO_ACTIVIDAD,
+    entre("incidencias", "tipo", "Control"),
+    largo("detalle", "Hallazgo / consulta"),
+    CAMPO_RESPONSABLE,
+    CAMPO_HASTA,
+  ],
+  documentos: [
+    texto("codigo", "Código documental"),
+    texto("nombre", "Documento o plano"),
+    texto("revision", "Revisión"),
+    { ...CAMPO_ACTIVIDAD, opcional: true },
+    FECHA,
+    texto("referencia", "Ruta / referencia del documento"),
+    entre("documentos", "estado", "Estado"),
+  ],
+  subcontratos: [
+    CODIGO,
+    texto("proveedor", "Subcontratista"),
+    CAMPO_ACTIVIDAD,
+    UNIDAD,
+    CAMPO_CANTIDAD,
+    cifra("precio", "Precio contractual sin IGV"),
+    cifra("avance", "Cantidad con conformidad"),
+    cifra("pagado", "Monto pagado sin IGV"),
+    campoRegistro("retencionPct", "% Retención de garantía", { t: "number", opcional: true }),
+    CAMPO_DOCUMENTO,
+  ],
+};
+
+const ADELANTO = opcional("adelanto", "Financiado con el adelanto N° (opcional)");
+const MATERIAL_EN = [CAMPO_MATERIAL, CAMPO_ALMACEN];
+const CUANTO = [CAMPO_CANTIDAD, FECHA, CAMPO_DOCUMENTO];
+
+export function camposMovimiento(tipo: TipoMovimiento, g: DocumentoGestion): readonly CampoRegistro[] {
+  const original = () =>
+    campoRegistro("referencia", "Identificador del movimiento original", {
+      opciones: opcionesMovimiento(g, tipo),
+    });
+  switch (tipo) {
+    case "Recepción":
+      return [de("compras", "compra", "Orden aprobada"), ...CUANTO, ADELANTO];
+    case "Devolución":
+      return [original(), ...CUANTO];
+    case "Reversión":
+      return [original(), FECHA, CAMPO_DOCUMENTO];
+    case "Inicial":
+      return [
+        ...MATERIAL_EN,
+        CAMPO_CANTIDAD,
+        cifra("precio", "Costo por unidad sin IGV"),
+        FECHA,
+        CAMPO_DOCUMENTO,
+        ADELANTO,
+      ];
+    case "Salida":
+      return [
+        ...MATERIAL_EN,
+        CAMPO_ACTIVIDAD,
+        campoRegistro("reserva", "Identificador de reserva (opcional)", {
+          opciones: opcionesReserva(g),
+          opcional: true,
+        }),
+        ...CUANTO,
+      ];
+    case "Traslado":
+      return [...MATERIAL_EN, de("almacenes", "destino", "Almacén destino"), ...CUANTO];
+    default:
+      return [...MATERIAL_EN, ...CUANTO];
+  }
+}
+
+// ——— Valores y comprobación ———
+
+interface Momento {
+  hoy: string;
+  /** Puede faltar. */
+  inicioObra: string;
+}
+
+/** Lo que ya ocurrió se fecha hoy; lo que se planea, cuando la obra empiece. */
+const esDeHoy = (accion: string, tabla?: string): boolean => accion === "movimiento" || tabla === "partes";
+
+export function valoresIniciales(
+  {
+    campos,
+    datos,
+    accion,
+    tabla,
+  }: { campos: readonly CampoRegistro[]; datos: ValoresRegistro; accion: string; tabla?: string },
+  { hoy, inicioObra }: Momento,
+): ValoresRegistro {
+  const fecha = !esDeHoy(accion, tabla) && inicioObra > hoy ? inicioObra : hoy;
+  const inicial = ({ t, op }: CampoRegistro) => (t === "date" ? fecha : t === "number" ? 0 : (op?.[0] ?? ""));
+  return { ...Object.fromEntries(campos.map(campo => [campo.k, inicial(campo)])), ...datos };
+}
+
+const vacio = (valor: unknown): boolean => String(valor ?? "").trim() === "";
+
+function problema({ l, t, ref, op, opciones, valor }: CampoRegistro, dado: unknown): string {
+  if (t === "checkbox") return dado === valor ? "" : `Confirme la casilla «${l}» para continuar.`;
+  if (ref || op || opciones) return vacio(dado) ? `Seleccione una opción en «${l}».` : "";
+  if (t === "number") {
+    if (vacio(dado) || !Number.isFinite(Number(dado))) return `Ingrese un valor numérico en «${l}».`;
+    return Number(dado) < 0 ? `«${l}» no puede ser negativo.` : "";
+  }
+  return vacio(dado) ? `Complete el campo obligatorio «${l}».` : "";
+}
+
+/** El primer problema, o vacío si se puede enviar. */
+export function validarFormularioRegistro(
+  campos: readonly CampoRegistro[],
+  valores: ValoresRegistro,
+): string {
+  for (const campo of campos) {
+    const mensaje = campo.opcional ? "" : problema(campo, valores[campo.k]);
+    if (mensaje) return mensaje;
+  }
+  return "";
+}

@@ -1,0 +1,79 @@
+// Las columnas de la tabla de una lista salen de su formulario.
+import { recibido } from "@marevia/shared/gestion/modelo-almacen";
+import { faltantes } from "@marevia/shared/gestion/modelo-lean";
+import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { Insignia } from "../../kit/Insignia";
+import type { ColumnaTramos } from "../../kit/TablaTramos";
+import { fechaCorta } from "../../nucleo/formato";
+import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
+import type { Gestion } from "./gestion";
+import { textoEstadoParte } from "./partes";
+import { numeroGestion, rotuloRegistro } from "./rotulos";
+
+const ANCHOS = { number: 96, date: 98, textarea: 210, text: 120, checkbox: 90 } as const;
+const ANCHO_NOMBRE = 180;
+const NOMBRES: ReadonlySet<string> = new Set(["nombre", "proveedor", "detalle"]);
+
+const valorDe = (registro: RegistroG, { k }: CampoRegistro) =>
+  (registro as unknown as Readonly<Record<string, unknown>>)[k];
+
+/** Como se lee en la tabla, y como se busca. */
+export function textoCampo({ g }: Pick<Gestion, "g">, registro: RegistroG, campo: CampoRegistro): string {
+  const valor = valorDe(registro, campo);
+  if (campo.ref) return valor ? rotuloRegistro(g, campo.ref, valor) : "";
+  return typeof valor === "number" ? numeroGestion(valor) : fechaCorta(String(valor ?? ""));
+}
+
+const ESTADOS: { readonly [T in TablaG]?: (registro: RegistroG<T>, gestion: Gestion) => string } = {
+  compras: ({ id, estado, cantidad }, { g }) =>
+    `${estado} · Recibido ${numeroGestion(recibido(g, id))}/${numeroGestion(cantidad)}`,
+  partes: (parte, { vista }) => textoEstadoParte(parte, vista.vinculos[parte.id]),
+  necesidades: ({ id, actividad }, { g }) =>
+    `Faltante ${numeroGestion(faltantes(g, actividad).find(n => n.id === id)?.faltante ?? 0)}`,
+};
+
+export function textoEstado(tabla: TablaG, registro: RegistroG, gestion: Gestion): string {
+  const propio = ESTADOS[tabla] as ((registro: RegistroG, gestion: Gestion) => string) | undefined;
+  if (propio) return propio(registro, gestion);
+  return "estado" in registro && registro.estado ? registro.estado : "Registrado";
+}
+
+const TONOS: readonly (readonly [RegExp, string])[] = [
+  [/Revisar|^Faltante (?!0$)|^Fuera/, "est-err"],
+  [/^(?:Abierta|Borrador|Mantenimiento|En revisión)/, "est-rev"],
+  [/^(?:Confirmado|Aprobad|Liberada|Disponible|Vigente|Faltante 0)/, "est-ok"],
+  [/^Comprometida/, "est-info"],
+];
+/** El color de un estado de gestión. */
+export const tonoEstado = (texto: string): string | undefined =>
+  TONOS.find(([forma]) => forma.test(texto))?.[1];
+
+function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): ColumnaTramos<RegistroG> {
+  const { k, l, t = "text", ref } = campo;
+  const ancho = ref || NOMBRES.has(k) ? ANCHO_NOMBRE : k === "codigo" || k === "unidad" ? 90 : ANCHOS[t];
+  return {
+    titulo: l.replace(/:.*| \(.*/, ""),
+    ayuda: l,
+    ancho,
+    crecer: ancho >= ANCHO_NOMBRE,
+    num: t === "number",
+    clase: "tramos-corta",
+    celda: registro => {
+      const texto = textoCampo(gestion, registro, campo);
+      return <span title={texto}>{texto}</span>;
+    },
+  };
+}
+
+export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaTramos<RegistroG>[] => [
+  ...CAMPOS_COLECCION[tabla].filter(({ k }) => k !== "estado").map(campo => columnaCampo(gestion, campo)),
+  {
+    titulo: "Estado / seguimiento",
+    ancho: 170,
+    clase: "tramos-corta",
+    celda: registro => {
+      const texto = textoEstado(tabla, registro, gestion);
+      return <Insignia texto={texto} clase={tonoEstado(texto)} />;
+    },
+  },
+];

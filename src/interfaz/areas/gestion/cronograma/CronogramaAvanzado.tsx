@@ -1,0 +1,6 @@
+import { EstadoVacio } from "../../../kit/Insignia";
+import type { PropsGestion } from "../gestion";
+
+export function CronogramaAvanzado(_: PropsGestion) {
+  return <EstadoVacio titulo="Esta vista todavía no está disponible." />;
+}

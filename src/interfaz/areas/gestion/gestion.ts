@@ -1,0 +1,60 @@
+// Lo que una pantalla de gestión ofrece a cada una de sus pestañas.
+import type { DocumentoGestion, TipoMovimiento } from "@marevia/shared/gestion/modelo";
+import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import type { CampoRegistro, ValoresRegistro } from "./campos";
+import type { VistaGestion } from "./vista-gestion";
+
+/** Lo que se pide al usuario antes de una operación. */
+export interface PedidoEditor {
+  titulo: string;
+  campos: readonly CampoRegistro[];
+  datos: ValoresRegistro;
+  accion: AccionGestion;
+  tabla?: TablaG;
+  nota?: string;
+  /** Precede a la confirmación. */
+  despues?: string;
+}
+
+export interface RegistroConEvidencias {
+  tabla: TablaG;
+  registro: string;
+}
+
+export interface Gestion {
+  vista: VistaGestion;
+  /** El documento: `vista.gestion`. */
+  g: DocumentoGestion;
+  /** La obra y el rol admiten cambios. */
+  editable: boolean;
+  /** Hay una operación en marcha. */
+  ocupado: boolean;
+  /** Se puede pulsar lo que escribe: editable y sin nada en marcha. */
+  libre: boolean;
+  rol: string | null | undefined;
+  moneda: string;
+  pestana: string;
+  irATab: (pestana: string) => void;
+  /** Da si se pudo; si no, la pantalla ya dice por qué. */
+  operar: (
+    accion: AccionGestion,
+    datos: object,
+    tabla?: TablaG,
+    etiqueta?: string,
+    despues?: string,
+  ) => Promise<boolean>;
+  /** Un paso del historial del cronograma. */
+  historialPlan: (que: "deshacer" | "rehacer") => Promise<boolean>;
+  /** Trae del presupuesto los registros que faltan. */
+  sembrar: (modo: "lean" | "campo") => Promise<boolean>;
+  /** El formulario de un registro nuevo, o el de uno que ya está. */
+  abrirFormulario: (tabla: TablaG, registro?: object) => void;
+  abrirEditor: (pedido: PedidoEditor) => void;
+  abrirMovimiento: (tipo: TipoMovimiento, datos?: ValoresRegistro) => void;
+  abrirEvidencias: (de: RegistroConEvidencias) => void;
+}
+
+export interface PropsGestion {
+  gestion: Gestion;
+}

@@ -1,0 +1,115 @@
+// Un parte de campo confirmado y su avance: en qué estado están y cómo se corrigen.
+import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
+import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { textoDiferencias } from "@marevia/shared/gestion/vinculos";
+import { fechaCorta, unirPuntos } from "../../nucleo/formato";
+import { campoRegistro } from "./campos";
+import type { PedidoEditor } from "./gestion";
+import { numeroGestion } from "./rotulos";
+import type { VistaGestion } from "./vista-gestion";
+
+export type Vinculo = VistaGestion["vinculos"][string];
+
+const sinEstado = ({ estadoAvance }: Vinculo) => estadoAvance || "sin estado";
+
+function textoAvance(vinculo: Vinculo | undefined): string {
+  if (!vinculo) return "Avance enviado";
+  if (vinculo.falta) return "Revisar: avance no encontrado en Avances; reconcilie o desvincule";
+  const { cerrado, diferencias } = vinculo;
+  return unirPuntos(
+    `Avance ${sinEstado(vinculo)}${cerrado ? " (período cerrado)" : ""}`,
+    diferencias.length > 0 && `Revisar: avance editado (${textoDiferencias(diferencias)})`,
+  );
+}
+
+export function textoEstadoParte(parte: ParteGestion, vinculo?: Vinculo): string {
+  const { estado, cantidad, cantidadCorregida, avanceExportado } = parte;
+  return unirPuntos(
+    estado || "Registrado",
+    (cantidadCorregida ?? "") !== "" &&
+      `corregido ${numeroGestion(cantidadCorregida)} (reportado ${numeroGestion(cantidad)})`,
+    estado === "Confirmado" && avanceExportado && textoAvance(vinculo),
+  );
+}
+
+/** Por qué el parte no se anula junto con su avance; vacío si se puede. */
+export function motivoSinAnular(vinculo: Vinculo | undefined): string {
+  if (!vinculo || vinculo.falta) return "";
+  if (vinculo.estadoAvance !== "Borrador") {
+    return `El avance está «${sinEstado(vinculo)}»: use Corregir producción y registre la rectificación en Avances.`;
+  }
+  return vinculo.cerrado
+    ? "El avance pertenece a un período cerrado: use Corregir producción y registre la rectificación en Avances, en un período abierto."
+    : "";
+}
+
+const MOTIVO = campoRegistro("motivo", "Motivo", { t: "textarea" });
+
+export function pedidoAnular({ id }: ParteGestion, vinculo?: Vinculo): PedidoEditor {
+  const editado = vinculo && !vinculo.falta && vinculo.diferencias.length > 0;
+  const motivo = campoRegistro("motivo", "Motivo de anulación", { t: "textarea" });
+  const confirmar = { t: "checkbox", valor: vinculo?.huellaActual } as const;
+  return {
+    titulo:
+      "Anular parte: conserva evidencia; retira su avance solo si es Borrador y el período está abierto",
+    accion: "anular_parte",
+    datos: { id, ...(editado && { confirmarAvance: "" }) },
+    campos: editado
+      ? [motivo, campoRegistro("confirmarAvance", "Confirmo retirar el avance editado", confirmar)]
+      : [motivo],
+    nota: editado
+      ? `El avance vinculado se editó después de enviarse (${textoDiferencias(vinculo.diferencias)}). Para retirarlo junto con el parte, confírmelo explícitamente.`
+      : undefined,
+  };
+}
+
+export function pedidoCorregir(parte: ParteGestion): PedidoEditor {
+  const enviado = parte.avanceExportado;
+  return {
+    titulo: "Corregir producción del parte",
+    accion: "corregir_parte",
+    datos: { id: parte.id, cantidadCorregida: cantidadParte(parte) },
+    campos: [
+      campoRegistro("cantidadCorregida", "Cantidad corregida", { t: "number" }),
+      campoRegistro("motivo", "Motivo de la corrección", { t: "textarea" }),
+      campoRegistro("evidencia", "Evidencia de la corrección (acta, medición, foto)", { t: "textarea" }),
+    ],
+    nota: `Corrige el registro de campo: el % físico y el PPC usarán la cantidad corregida; la reportada (${numeroGestion(parte.cantidad)}) queda visible. No modifica Avances ni cierres.${
+      enviado ? " La rectificación económica se registra en Avances, en un período abierto." : ""
+    }`,
+    despues: enviado
+      ? "Producción corregida. La rectificación económica se registra en Avances, en un período abierto."
+      : "Producción corregida.",
+  };
+}
+
+export function pedidoReconciliar({ id }: ParteGestion, { candidatos }: Vinculo): PedidoEditor {
+  const opciones = candidatos.map(c => ({
+    v: c.id,
+    l: [c.ref || "Sin referencia", fechaCorta(c.fecha), numeroGestion(c.cant)].join(" · "),
+  }));
+  const avance = campoRegistro(
+    "avance",
+    "Avance existente que se vincula (vacío: crearlo de nuevo en Borrador)",
+    { opciones, opcional: true },
+  );
+  const salida =
+    opciones.length > 0
+      ? "Elija un avance existente de la misma partida o deje la lista vacía para crearlo de nuevo en Borrador."
+      : "Se creará de nuevo en Borrador con la cantidad vigente del parte.";
+  return {
+    titulo: "Reconciliar el avance del parte",
+    accion: "reconciliar_avance",
+    datos: { id, avance: "" },
+    campos: opciones.length > 0 ? [avance, MOTIVO] : [MOTIVO],
+    nota: `El avance vinculado ya no está en Avances. ${salida} Queda en el historial con su motivo.`,
+  };
+}
+
+export const pedidoDesvincular = ({ id }: ParteGestion): PedidoEditor => ({
+  titulo: "Desvincular el avance del parte",
+  accion: "desvincular_avance",
+  datos: { id },
+  campos: [MOTIVO],
+  nota: "El parte queda sin avance vinculado y podrá enviarse otra vez a Avances. Queda en el historial con su motivo.",
+});

@@ -1,0 +1,132 @@
+// Cómo se nombra cada registro, para reconocerlo en una tabla y elegirlo en una lista.
+import {
+  type DocumentoGestion,
+  type MovimientoAlmacen,
+  porId,
+  type TipoMovimiento,
+} from "@marevia/shared/gestion/modelo";
+import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { leerEstado } from "../../nucleo/estado";
+import { fechaCorta, formatoMoneda, unirPuntos } from "../../nucleo/formato";
+
+type Suelto = Readonly<Record<string, unknown>> & { readonly id: string };
+
+const enTexto = (valor: unknown): string => (valor === null || valor === undefined ? "" : String(valor));
+
+const FORMATOS = new Map<number, Intl.NumberFormat>();
+function formatoDe(decimales: number): Intl.NumberFormat {
+  let formato = FORMATOS.get(decimales);
+  if (!formato)
+    FORMATOS.set(decimales, (formato = new Intl.NumberFormat("es-PE", { maximumFractionDigits: decimales })));
+  return formato;
+}
+
+/** Con los decimales que tenga, hasta ese número. */
+export const numeroGestion = (valor: unknown, decimales = 2): string =>
+  typeof valor === "number" ? formatoDe(decimales).format(valor) : enTexto(valor) || "—";
+
+export const montoGestion = (valor: unknown): string => {
+  const { obra } = leerEstado();
+  return typeof valor === "number" && Number.isFinite(valor)
+    ? formatoMoneda(valor, (obra.abierta && obra.moneda) || "PEN")
+    : "—";
+};
+
+/** El valor de las existencias se guarda en céntimos. */
+export const montoAlmacen = (centimos: number): string => montoGestion(centimos / 100);
+
+/** "MOV-001": el lugar del registro en el documento, que no cambia aunque la tabla se ordene. */
+export const referenciaCorrelativa = (prefijo: string, lugar: number): string =>
+  `${prefijo}-${String(lugar + 1).padStart(3, "0")}`;
+
+function nombreDe(g: DocumentoGestion, registro: Suelto): string {
+  const { nombre, proveedor, detalle, actividad, documento, inicio } = registro;
+  const suya = actividad ? porId(g.actividades).get(enTexto(actividad))?.nombre : "";
+  return enTexto([nombre, proveedor, detalle, suya, documento, inicio].find(Boolean));
+}
+
+export function rotuloRegistro(g: DocumentoGestion, tabla: TablaG, id: unknown): string {
+  const registro = porId<RegistroG>(g[tabla]).get(enTexto(id)) as Suelto | undefined;
+  if (!registro) return enTexto(id) || "—";
+  return unirPuntos(registro.codigo, nombreDe(g, registro)) || registro.id.slice(0, 8);
+}
+
+const material = (g: DocumentoGestion, id: string) => porId(g.materiales).get(id)?.nombre;
+
+/** Lo que distingue a dos registros de la misma actividad o del mismo proveedor. */
+const DISTINTIVO: { readonly [T in TablaG]?: (g: DocumentoGestion, r: RegistroG<T>) => readonly unknown[] } =
+  {
+    requerimientos: (g, r) => [material(g, r.material), numeroGestion(r.cantidad), fechaCorta(r.hasta)],
+    cotizaciones: (g, r) => [
+      material(g, porId(g.requerimientos).get(r.requerimiento)?.material ?? ""),
+      montoGestion(r.precio),
+    ],
+    compras: (g, r) => [
+      material(g, porId(g.requerimientos).get(r.requerimiento)?.material ?? ""),
+      numeroGestion(r.cantidad),
+      r.documento,
+    ],
+    compromisos: (g, r) => [rotuloRegistro(g, "semanas", r.semana), numeroGestion(r.cantidad)],
+  };
+
+const esResumen = (registro: object): boolean => "resumen" in registro && registro.resumen === true;
+
+export interface Opcion {
+  v: string;
+  l: string;
+}
+
+/** Los registros entre los que se elige; un resumen de la EDT no registra trabajo ni materiales. */
+export function opcionesDe(g: DocumentoGestion, tabla: TablaG): readonly Opcion[] {
+  const distintivo = DISTINTIVO[tabla] as
+    | ((g: DocumentoGestion, r: object) => readonly unknown[])
+    | undefined;
+  return (g[tabla] as readonly RegistroG[])
+    .filter(registro => !esResumen(registro))
+    .map(registro => ({
+      v: registro.id,
+      l: unirPuntos(rotuloRegistro(g, tabla, registro.id), ...(distintivo?.(g, registro) ?? [])),
+    }));
+}
+
+const REVERSIBLES: ReadonlySet<TipoMovimiento> = new Set(["Inicial", "Recepción", "Salida", "Merma"]);
+
+/** Lo que una devolución o una reversión puede corregir, lo último primero. */
+export function opcionesMovimiento(g: DocumentoGestion, corrige: TipoMovimiento): readonly Opcion[] {
+  const referidos = new Map(g.movimientos.map(({ referencia, tipo }) => [referencia, tipo]));
+  const admite = ({ id, tipo }: MovimientoAlmacen) =>
+    corrige === "Devolución"
+      ? tipo === "Salida" && referidos.get(id) !== "Reversión"
+      : REVERSIBLES.has(tipo) && !referidos.has(id);
+  return g.movimientos
+    .flatMap((m, lugar) =>
+      admite(m)
+        ? {
+            v: m.id,
+            l: unirPuntos(
+              referenciaCorrelativa("MOV", lugar),
+              fechaCorta(m.fecha),
+              m.tipo,
+              material(g, m.material),
+              numeroGestion(m.cantidad),
+            ),
+          }
+        : [],
+    )
+    .reverse();
+}
+
+export const opcionesReserva = (g: DocumentoGestion): readonly Opcion[] =>
+  g.reservas.flatMap((r, lugar) =>
+    r.cancelada || r.usada >= r.cantidad
+      ? []
+      : {
+          v: r.id,
+          l: unirPuntos(
+            referenciaCorrelativa("RES", lugar),
+            material(g, r.material),
+            rotuloRegistro(g, "actividades", r.actividad),
+            numeroGestion(r.cantidad - r.usada),
+          ),
+        },
+  );

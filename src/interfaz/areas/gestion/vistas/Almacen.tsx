@@ -1,0 +1,211 @@
+// Existencias, movimientos y reservas de los almacenes.
+import type { MovimientoAlmacen, ReservaMaterial, TipoMovimiento } from "@marevia/shared/gestion/modelo";
+import { porId } from "@marevia/shared/gestion/modelo";
+import { useMemo } from "react";
+import { Acciones } from "../../../kit/Acciones";
+import { Boton } from "../../../kit/Boton";
+import { Insignia } from "../../../kit/Insignia";
+import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
+import { CAMPOS_RESERVA } from "../campos";
+import type { Gestion, PropsGestion } from "../gestion";
+import { montoAlmacen, montoGestion, numeroGestion, referenciaCorrelativa, rotuloRegistro } from "../rotulos";
+import type { VistaGestion } from "../vista-gestion";
+import { Tarjetas } from "./piezas";
+
+const VACIO = <p className="ges-sin-filas">Aún no hay datos en esta vista.</p>;
+
+type ConMaterial = { material: string; almacen: string };
+const columnasMaterial = <F extends ConMaterial>(g: Gestion["g"]): ColumnaTramos<F>[] => [
+  {
+    titulo: "Material",
+    ancho: 200,
+    crecer: true,
+    celda: ({ material }) => rotuloRegistro(g, "materiales", material),
+  },
+  {
+    titulo: "Almacén",
+    ancho: 140,
+    crecer: true,
+    celda: ({ almacen }) => rotuloRegistro(g, "almacenes", almacen),
+  },
+];
+const cifra = <F,>(titulo: string, valor: (fila: F) => string, ancho = 100): ColumnaTramos<F> => ({
+  titulo,
+  ancho,
+  num: true,
+  celda: valor,
+});
+
+// ——— Existencias ———
+
+type Existencia = VistaGestion["inventario"][number] & { id: string; bajo: boolean };
+
+export function Existencias({ gestion }: PropsGestion) {
+  const { g, vista, libre, abrirMovimiento } = gestion;
+  const { resumen, inventario } = vista;
+  const filas = useMemo(() => {
+    const materiales = porId(g.materiales);
+    return inventario.map((saldo): Existencia => {
+      const minimo = materiales.get(saldo.material)?.minimo ?? 0;
+      return { ...saldo, id: `${saldo.material}/${saldo.almacen}`, bajo: saldo.disponible < minimo };
+    });
+  }, [g, inventario]);
+  const columnas = useMemo(
+    (): ColumnaTramos<Existencia>[] => [
+      ...columnasMaterial<Existencia>(g),
+      cifra("Existencia", ({ cantidad }) => numeroGestion(cantidad)),
+      cifra("Reservado", ({ reservado }) => numeroGestion(reservado)),
+      cifra("Disponible", ({ disponible }) => numeroGestion(disponible)),
+      cifra("Costo promedio", ({ promedio }) => montoGestion(promedio), 120),
+      cifra("Valor", ({ valor }) => montoAlmacen(valor), 120),
+      {
+        titulo: "Estado",
+        ancho: 110,
+        celda: ({ bajo }) => (
+          <Insignia texto={bajo ? "Bajo mínimo" : "Disponible"} clase={bajo ? "est-err" : "est-ok"} />
+        ),
+      },
+    ],
+    [g],
+  );
+  return (
+    <>
+      <Tarjetas
+        tarjetas={[
+          {
+            etq: "Valor en almacén",
+            valor: montoGestion(resumen.valorAlmacen),
+            sub: "Sin IGV · moneda de la obra",
+          },
+          { etq: "Almacenes", valor: g.almacenes.length },
+          { etq: "Materiales", valor: g.materiales.length },
+          { etq: "Compras pendientes", valor: resumen.comprasPendientes },
+        ]}
+      />
+      <div className="banda">
+        <span className="banda-nota">
+          Disponible = existencia física − reservas pendientes. Las compras sin recibir no suman stock.
+        </span>
+        <Boton variante="primario" disabled={!libre} onClick={() => abrirMovimiento("Inicial")}>
+          + Inventario inicial
+        </Boton>
+      </div>
+      <TablaTramos rotulo="Existencias" columnas={columnas} filas={filas} vacio={VACIO} />
+    </>
+  );
+}
+
+// ——— Movimientos ———
+
+const MOVIMIENTOS: readonly (readonly [TipoMovimiento, string])[] = [
+  ["Inicial", "Inventario inicial"],
+  ["Salida", "Salida"],
+  ["Traslado", "Traslado"],
+  ["Merma", "Merma"],
+  ["Devolución", "Devolución"],
+  ["Reversión", "Reversión"],
+];
+
+/** Lo último primero; cada uno con el número que le toca en el documento. */
+const recientes = <R extends object>(prefijo: string, lista: readonly R[]) =>
+  lista.map((registro, lugar) => ({ ...registro, ref: referenciaCorrelativa(prefijo, lugar) })).reverse();
+
+const columnaReferencia = <F extends { id: string; ref: string }>(): ColumnaTramos<F> => ({
+  titulo: "Referencia",
+  ancho: 88,
+  celda: ({ id, ref }) => <span title={id}>{ref}</span>,
+});
+
+export function Movimientos({ gestion }: PropsGestion) {
+  const { g, libre, abrirMovimiento } = gestion;
+  const filas = useMemo(() => recientes("MOV", g.movimientos), [g.movimientos]);
+  const columnas = useMemo(
+    (): ColumnaTramos<MovimientoAlmacen & { ref: string }>[] => [
+      columnaReferencia(),
+      { titulo: "Fecha", ancho: 90, campo: "fecha", formato: "fecha" },
+      { titulo: "Tipo", ancho: 92, campo: "tipo" },
+      ...columnasMaterial<MovimientoAlmacen & { ref: string }>(g),
+      cifra("Cantidad", ({ cantidad }) => numeroGestion(cantidad), 86),
+      cifra("Valor", ({ valor }) => montoAlmacen(valor), 110),
+      { titulo: "Documento", ancho: 130, campo: "documento" },
+      {
+        titulo: "Actividad",
+        ancho: 160,
+        crecer: true,
+        celda: ({ actividad }) => rotuloRegistro(g, "actividades", actividad),
+      },
+    ],
+    [g],
+  );
+  return (
+    <>
+      <div className="banda">
+        <Acciones>
+          {MOVIMIENTOS.map(([tipo, rotulo]) => (
+            <Boton key={tipo} disabled={!libre} onClick={() => abrirMovimiento(tipo)}>
+              {rotulo}
+            </Boton>
+          ))}
+        </Acciones>
+      </div>
+      <p className="bloque-nota">
+        Los movimientos confirmados se conservan. Las correcciones quedan identificadas. Las recepciones se
+        registran desde una orden aprobada en Órdenes de compra.
+      </p>
+      <TablaTramos rotulo="Movimientos" columnas={columnas} filas={filas} vacio={VACIO} />
+    </>
+  );
+}
+
+// ——— Reservas ———
+
+export function Reservas({ gestion }: PropsGestion) {
+  const { g, libre, operar, abrirEditor } = gestion;
+  const filas = useMemo(() => recientes("RES", g.reservas).reverse(), [g.reservas]);
+  const columnas = useMemo((): ColumnaTramos<ReservaMaterial & { ref: string }>[] => {
+    return [
+      columnaReferencia(),
+      {
+        titulo: "Actividad",
+        ancho: 170,
+        crecer: true,
+        celda: ({ actividad }) => rotuloRegistro(g, "actividades", actividad),
+      },
+      ...columnasMaterial<ReservaMaterial & { ref: string }>(g),
+      cifra("Reservada", ({ cantidad }) => numeroGestion(cantidad)),
+      cifra("Utilizada", ({ usada }) => numeroGestion(usada)),
+      {
+        titulo: "Estado",
+        ancho: 92,
+        celda: ({ cancelada }) => (
+          <Insignia texto={cancelada ? "Liberada" : "Vigente"} clase={cancelada ? "neutra" : "est-ok"} />
+        ),
+      },
+      {
+        titulo: "Acción",
+        ancho: 118,
+        clase: "ges-columna-acciones",
+        celda: ({ id, cancelada }) => (
+          <Boton chico disabled={!libre || cancelada} onClick={() => operar("liberar_reserva", { id })}>
+            Liberar saldo
+          </Boton>
+        ),
+      },
+    ];
+  }, [g, libre, operar]);
+  const nueva = () =>
+    abrirEditor({ titulo: "Reservar material", accion: "reservar", campos: CAMPOS_RESERVA, datos: {} });
+  return (
+    <>
+      <div className="banda">
+        <span className="banda-nota">
+          Separa material disponible para una actividad sin generar un consumo.
+        </span>
+        <Boton variante="primario" disabled={!libre} onClick={nueva}>
+          + Reserva
+        </Boton>
+      </div>
+      <TablaTramos rotulo="Reservas" columnas={columnas} filas={filas} vacio={VACIO} />
+    </>
+  );
+}

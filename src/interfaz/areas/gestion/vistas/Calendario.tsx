@@ -1,0 +1,107 @@
+import { type FormEvent, useState } from "react";
+import { mostrarAviso } from "../../../nucleo/avisos";
+import { fechaCorta, leerListaFechas, listaAcotada } from "../../../nucleo/formato";
+import type { PropsGestion } from "../gestion";
+
+const DIAS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
+
+/** Los días y las horas con que se programa el trabajo. */
+export function CalendarioTrabajo({ gestion: { g, libre, operar } }: PropsGestion) {
+  const [valores, fijar] = useState(() => {
+    const { inicio, laborables, feriados, horasDia, alertaReaperturaDias = 30 } = g.config;
+    return {
+      inicio,
+      laborables,
+      horasDia: horasDia || 8,
+      alertaReaperturaDias,
+      feriados: feriados.map(fechaCorta).join("\n"),
+    };
+  });
+  const { inicio, laborables, horasDia, alertaReaperturaDias, feriados } = valores;
+  const cambiar = (cambio: Partial<typeof valores>) => fijar({ ...valores, ...cambio });
+
+  const aplicar = (evento: FormEvent) => {
+    evento.preventDefault();
+    const { fechas, errores } = leerListaFechas(feriados);
+    if (errores.length === 0) return void operar("configurar", { ...valores, feriados: fechas });
+    const cuantas = errores.length === 1 ? "una fecha no válida" : `${errores.length} fechas no válidas`;
+    mostrarAviso(
+      "error",
+      `Feriados: ${cuantas}. Escriba dd/mm/aaaa, una por línea.`,
+      listaAcotada(errores),
+    );
+  };
+  return (
+    <form className="ges-calendario" onSubmit={aplicar} noValidate>
+      <h2>Calendario de trabajo</h2>
+      <p className="ges-rotulo">
+        La secuencia del cronograma respeta estos días. Los feriados se ingresan y sustentan para la obra.
+      </p>
+      <div className="campos dos-columnas">
+        <div className="campo">
+          <label htmlFor="ges-inicio">Inicio operativo</label>
+          <input
+            id="ges-inicio"
+            type="date"
+            value={inicio}
+            onChange={({ target }) => cambiar({ inicio: target.value })}
+          />
+        </div>
+        <div className="campo">
+          <label htmlFor="ges-horas">Horas laborables por día</label>
+          <input
+            id="ges-horas"
+            type="number"
+            min={1}
+            max={16}
+            step={0.5}
+            value={horasDia}
+            onChange={({ target }) => cambiar({ horasDia: Number(target.value) })}
+          />
+        </div>
+        <fieldset className="ges-dias ancho">
+          <legend>Días laborables</legend>
+          {DIAS.map((nombre, dia) => (
+            <label key={nombre} className="marca-casilla">
+              <input
+                type="checkbox"
+                checked={laborables.includes(dia)}
+                onChange={({ target }) => {
+                  const otros = laborables.filter(d => d !== dia);
+                  cambiar({ laborables: target.checked ? [...otros, dia] : otros });
+                }}
+              />
+              {nombre}
+            </label>
+          ))}
+        </fieldset>
+        <div className="campo ancho">
+          <label htmlFor="ges-feriados">Feriados (dd/mm/aaaa, uno por línea)</label>
+          <textarea
+            id="ges-feriados"
+            rows={5}
+            value={feriados}
+            onChange={({ target }) => cambiar({ feriados: target.value })}
+          />
+        </div>
+        <div className="campo ancho">
+          <label htmlFor="ges-alerta">Alertar al reabrir una semana terminada hace más de (días)</label>
+          <input
+            id="ges-alerta"
+            type="number"
+            min={1}
+            max={3650}
+            value={alertaReaperturaDias}
+            onChange={({ target }) => cambiar({ alertaReaperturaDias: Number(target.value) })}
+          />
+          <p className="campo-ayuda">
+            Es una alerta, no un bloqueo: la reapertura sigue exigiendo motivo y queda en el historial.
+          </p>
+        </div>
+      </div>
+      <button type="submit" className="btn primario" disabled={!libre}>
+        Aplicar calendario
+      </button>
+    </form>
+  );
+}

@@ -1,0 +1,43 @@
+import { EstadoVacio } from "../../../kit/Insignia";
+import { fechaCorta, unirPuntos } from "../../../nucleo/formato";
+import type { PropsGestion } from "../gestion";
+import { Ficha } from "./piezas";
+
+export function LineasBase({ gestion: { g } }: PropsGestion) {
+  if (g.lineasBase.length === 0) {
+    return (
+      <EstadoVacio titulo="Todavía no hay una línea base">
+        <p>
+          Guarde la primera línea base desde Cronograma operativo para comparar la planificación posterior.
+        </p>
+      </EstadoVacio>
+    );
+  }
+  return (
+    <ul className="ges-fichas">
+      {g.lineasBase.map(({ id, nombre, fecha, autor, programa, cronograma }) => (
+        <Ficha key={id} rotulo="LÍNEA BASE CONSERVADA" titulo={nombre}>
+          <p>{unirPuntos(fechaCorta(fecha.slice(0, 10)), autor)}</p>
+          <p>
+            {programa
+              ? `Programa ${unirPuntos(programa.cod, programa.tipo, programa.doc)}`
+              : "Sin versión del programa aprobada"}
+          </p>
+          <p>
+            {cronograma.length} actividades · {cronograma.filter(({ critica }) => critica).length} críticas
+          </p>
+          <details className="desplegable">
+            <summary>Consultar fechas originales</summary>
+            <ul className="ges-lista">
+              {cronograma.map(fila => (
+                <li key={fila.id}>
+                  {fila.codigo} · {fechaCorta(fila.inicio)} → {fechaCorta(fila.fin)}
+                </li>
+              ))}
+            </ul>
+          </details>
+        </Ficha>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,149 @@
+import { addDays } from "@marevia/shared/dates";
+import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { ppc } from "@marevia/shared/gestion/modelo-lean";
+import { producidoCompromiso } from "@marevia/shared/gestion/modelo-partes";
+import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
+import { useState } from "react";
+import { Boton } from "../../../kit/Boton";
+import { EstadoVacio, Insignia } from "../../../kit/Insignia";
+import { SelectorCabecera } from "../../../kit/SelectorCabecera";
+import { fechaCorta, formatoNumero } from "../../../nucleo/formato";
+import { impedimentosDe } from "../calculo/preparacion";
+import { CAMPOS_COLECCION } from "../campos";
+import { tonoEstado } from "../columnas-registro";
+import type { Gestion, PropsGestion } from "../gestion";
+import { numeroGestion, rotuloRegistro } from "../rotulos";
+import { Tarjetas } from "./piezas";
+
+type Compromiso = RegistroG<"compromisos">;
+
+const DIAS = ["dom", "lun", "mar", "mié", "jue", "vie", "sáb"];
+const nombreDia = (fecha: string): string => DIAS[new Date(`${fecha}T12:00:00Z`).getUTCDay()]!;
+
+/** La última semana cerrada: es la que ya se puede juzgar. */
+export const planInicial = ({ semanas }: Pick<DocumentoGestion, "semanas">): RegistroG<"semanas"> | undefined =>
+  semanas.findLast(({ estado }) => estado === "Cerrada") ?? semanas.at(-1);
+
+function abrirParte({ abrirEditor }: Gestion, { id, actividad, responsable }: Compromiso): void {
+  abrirEditor({
+    titulo: "Parte del compromiso",
+    accion: "guardar",
+    tabla: "partes",
+    campos: CAMPOS_COLECCION.partes,
+    datos: { actividad, compromiso: id, responsable },
+  });
+}
+
+interface PropsCompromiso extends PropsGestion {
+  compromiso: Compromiso;
+  enCurso: boolean;
+}
+
+function FichaCompromiso({ gestion, compromiso, enCurso }: PropsCompromiso) {
+  const { g, libre } = gestion;
+  const { id, actividad, cantidad, responsable, criterio } = compromiso;
+  const impedimentos = impedimentosDe(g, actividad);
+  return (
+    <li className="ges-compromiso" data-bloqueado={impedimentos.length > 0 || undefined}>
+      <strong>{rotuloRegistro(g, "actividades", actividad)}</strong>
+      <span>
+        {numeroGestion(producidoCompromiso(g, id))} / {numeroGestion(cantidad)}{" "}
+        {porId(g.actividades).get(actividad)?.unidad}
+      </span>
+      <span className="ges-rotulo">{rotuloRegistro(g, "personas", responsable)}</span>
+      <span title={impedimentos.join(" · ") || undefined}>
+        {impedimentos.length > 0 ? (
+          <Insignia texto={`${impedimentos.length} restricciones`} clase="est-rev" />
+        ) : (
+          <Insignia texto="Preparada" clase="est-ok" />
+        )}
+      </span>
+      <small title={criterio}>{criterio}</small>
+      <Boton
+        chico
+        disabled={!libre || !enCurso}
+        title={enCurso ? undefined : "Los partes se registran en una semana comprometida."}
+        onClick={() => abrirParte(gestion, compromiso)}
+      >
+        Parte de campo
+      </Boton>
+    </li>
+  );
+}
+
+/** Un plan semanal, día por día. */
+export function VistaSemana({ gestion }: PropsGestion) {
+  const { g, libre, abrirFormulario } = gestion;
+  const [elegida, elegir] = useState("");
+  const plan = porId(g.semanas).get(elegida) ?? planInicial(g);
+  if (!plan) {
+    return g.actividades.length === 0 ? null : (
+      <EstadoVacio titulo="Todavía no hay un plan semanal">
+        <p>
+          Cree el plan en Planes semanales, agregue compromisos y compruebe restricciones antes de
+          comprometerlo.
+        </p>
+      </EstadoVacio>
+    );
+  }
+  const { id, estado, inicio } = plan;
+  const { ppc: pct, cumplidos, total } = ppc(g, id);
+  const suyos = g.compromisos.filter(({ semana }) => semana === id);
+  const enBorrador = estado === "Borrador";
+  return (
+    <>
+      <div className="banda">
+        <SelectorCabecera
+          rotulo="Plan"
+          valor={id}
+          opciones={g.semanas.map(s => [s.id, `${s.nombre} · ${fechaCorta(s.inicio)}`])}
+          alCambiar={elegir}
+        />
+        <Insignia texto={estado} clase={tonoEstado(estado)} />
+        <span className="banda-nota" />
+        <Boton
+          variante="primario"
+          disabled={!libre || !enBorrador}
+          title={enBorrador ? undefined : "Solo un plan en borrador admite compromisos nuevos."}
+          onClick={() => abrirFormulario("compromisos", { semana: id })}
+        >
+          + Compromiso
+        </Boton>
+      </div>
+      <Tarjetas
+        tarjetas={[
+          { etq: "PPC", valor: pct === null ? "—" : `${formatoNumero(pct, 1)} %`, sub: "Cumplimiento a tiempo" },
+          { etq: "Compromisos cumplidos", valor: `${cumplidos} / ${total}` },
+          {
+            etq: "Restricciones abiertas",
+            valor: g.restricciones.filter(r => r.estado !== "Liberada").length,
+          },
+        ]}
+      />
+      <div className="ges-semana">
+        {Array.from({ length: 7 }, (_, i) => {
+          const fecha = addDays(inicio, i);
+          const delDia = suyos.filter(({ hasta }) => hasta === fecha);
+          return (
+            <section key={fecha}>
+              <h3>
+                {nombreDia(fecha)} <span className="ges-rotulo">{fechaCorta(fecha)}</span>
+              </h3>
+              <ul>
+                {delDia.map(compromiso => (
+                  <FichaCompromiso
+                    key={compromiso.id}
+                    gestion={gestion}
+                    compromiso={compromiso}
+                    enCurso={estado === "Comprometida"}
+                  />
+                ))}
+              </ul>
+              {delDia.length === 0 && <p className="ges-rotulo">Sin compromisos</p>}
+            </section>
+          );
+        })}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,98 @@
+// Lo que se repite en las vistas de gestión.
+import type { ReactNode } from "react";
+import { Bloque } from "../../../kit/Bloque";
+import { TarjetaKpi } from "../../../kit/TarjetaKpi";
+
+export interface Tarjeta {
+  etq: string;
+  valor: ReactNode;
+  sub?: string;
+  alerta?: boolean;
+  /** La pestaña que abre. */
+  pestana?: string;
+}
+
+interface PropsTarjetas {
+  tarjetas: readonly Tarjeta[];
+  /** La pestaña a la vista. */
+  actual?: string;
+  irATab?: (pestana: string) => void;
+  children?: ReactNode;
+}
+
+/** Cifras en una fila; las que abren una pestaña se pulsan. */
+export const Tarjetas = ({ tarjetas, actual, irATab, children }: PropsTarjetas) => (
+  <div className="ges-tarjetas">
+    {tarjetas.map(({ pestana, ...tarjeta }) =>
+      pestana ? (
+        <button
+          key={tarjeta.etq}
+          type="button"
+          className="ges-tarjeta-boton"
+          aria-pressed={pestana === actual}
+          onClick={() => irATab?.(pestana)}
+        >
+          <TarjetaKpi {...tarjeta} />
+        </button>
+      ) : (
+        <TarjetaKpi key={tarjeta.etq} {...tarjeta} />
+      ),
+    )}
+    {children}
+  </div>
+);
+
+interface PropsParte {
+  /** En gris, junto al título. */
+  rotulo?: string;
+  titulo: string;
+  extra?: ReactNode;
+  children: ReactNode;
+}
+
+export const Parte = ({ rotulo, titulo, extra, children }: PropsParte) => (
+  <Bloque
+    titulo={titulo}
+    extra={
+      <>
+        {rotulo && <span className="ges-rotulo">{rotulo}</span>}
+        {extra && <span className="ges-extra">{extra}</span>}
+      </>
+    }
+  >
+    {children}
+  </Bloque>
+);
+
+export const Ficha = ({ rotulo, titulo, extra, children }: PropsParte) => (
+  <li className="ges-ficha">
+    {(rotulo || extra) && (
+      <div className="ges-ficha-cab">
+        <span className="ges-rotulo">{rotulo}</span>
+        {extra}
+      </div>
+    )}
+    <h3>{titulo}</h3>
+    {children}
+  </li>
+);
+
+interface PropsFecha {
+  rotulo: string;
+  valor: string;
+  alCambiar: (fecha: string) => void;
+}
+
+/** Vaciarla conserva la anterior. */
+export const CampoFecha = ({ rotulo, valor, alCambiar }: PropsFecha) => (
+  <label className="cab-selector">
+    {rotulo}
+    <input
+      type="date"
+      value={valor}
+      onChange={({ target }) => {
+        if (target.value) alCambiar(target.value);
+      }}
+    />
+  </label>
+);

@@ -1,0 +1,7 @@
+import { PantallaMetrados } from "./PantallaMetrados";
+import { PantallaMetradosPlano } from "./PantallaMetradosPlano";
+
+export const COMPONENTES = {
+  metrados: PantallaMetrados,
+  metrados_plano: PantallaMetradosPlano,
+};

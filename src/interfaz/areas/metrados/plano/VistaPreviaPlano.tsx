@@ -1,0 +1,152 @@
+import { AVISO_PLANOS_SIN_VALIDAR } from "../../../../common/planos-ia";
+import { Bloque } from "../../../kit/Bloque";
+import type { ColumnaLectura } from "../../../kit/columnas-lectura";
+import { TablaResumen } from "../../../kit/TablaResumen";
+import { formatoNumero, textoConteo } from "../../../nucleo/formato";
+import { Aviso } from "./Aviso";
+import type { PreviaPlano } from "./confirmacion";
+import type { Casillas } from "./usePlano";
+
+type Fila = PreviaPlano["filas"][number];
+type PorPartida = PreviaPlano["porPartida"][number];
+
+const MAX_FILAS = 300;
+const MAX_AUSENTES = 50;
+
+const ESTADOS = {
+  nueva: ["Nueva", "est-ok"],
+  cambia: ["Cambia", "est-rev"],
+  igual: ["Sin cambio", ""],
+} as const;
+
+const num = (titulo: string, campo: keyof Fila & string, dec: number): ColumnaLectura<Fila> => ({
+  titulo,
+  num: true,
+  celda: fila => formatoNumero(fila[campo], dec),
+});
+const COLUMNAS: readonly ColumnaLectura<Fila>[] = [
+  {
+    titulo: "Estado",
+    celda: ({ estado }) => {
+      const [texto, clase] = ESTADOS[estado];
+      return <span className={`insignia ${clase}`}>{texto}</span>;
+    },
+  },
+  { titulo: "Partida", campo: "par" },
+  { titulo: "Elemento", campo: "elem" },
+  { titulo: "Método", campo: "metodo" },
+  num("Veces", "veces", 2),
+  num("Largo", "largo", 3),
+  num("Ancho", "ancho", 3),
+  num("Alto", "alto", 3),
+  num("Cant. directa", "cdir", 3),
+  num("kg/m", "peso", 3),
+  num("Metrado", "metrado", 2),
+  { titulo: "Plano / sustento", celda: ({ sust }) => <small>{sust}</small> },
+];
+const POR_PARTIDA: readonly ColumnaLectura<PorPartida>[] = [
+  { titulo: "Partida", campo: "par" },
+  { titulo: "Descripción", campo: "desc" },
+  { titulo: "Und", campo: "und" },
+  { titulo: "Filas", campo: "filas", formato: "num", dec: 0 },
+  { titulo: "Metrado (suma de filas)", campo: "total", formato: "num" },
+];
+
+function Insignias({ resumen: r }: PreviaPlano) {
+  const textos = [
+    [textoConteo(r.filas, "fila", "filas"), "", true],
+    [textoConteo(r.nuevas, "nueva", "nuevas"), r.nuevas > 0 ? "est-ok" : "", true],
+    [textoConteo(r.cambian, "cambia", "cambian"), r.cambian > 0 ? "est-rev" : "", true],
+    [`${r.iguales} sin cambio`, "", true],
+    [textoConteo(r.reemplazadas, "se reemplaza", "se reemplazan"), "est-rev", r.reemplazadas > 0],
+    [textoConteo(r.ausentes, "ya no sale del plano", "ya no salen del plano"), "est-err", r.ausentes > 0],
+  ] as const;
+  return textos.map(
+    ([texto, clase, seDice]) =>
+      seDice && (
+        <span key={texto} className={`insignia ${clase}`}>
+          {texto}
+        </span>
+      ),
+  );
+}
+
+interface PropsPrevia {
+  previa: PreviaPlano;
+  casillas: Casillas;
+  marcar: (cambio: Partial<Casillas>) => void;
+}
+
+export function VistaPreviaPlano({ previa, casillas, marcar }: PropsPrevia) {
+  const { filas, resumen, ausentes, porPartida, avisos, manuales, identidad, renombrado } = previa;
+  const { reemplazadas, renombradas } = resumen;
+  const vistas = filas.slice(0, MAX_FILAS);
+  const resto = resumen.filas - vistas.length;
+  const deVarias = reemplazadas === 1 ? ["fila", "se reemplaza"] : ["filas", "se reemplazan"];
+  return (
+    <Bloque titulo="Vista previa" extra={<Insignias {...previa} />}>
+      {[AVISO_PLANOS_SIN_VALIDAR, ...avisos].map(aviso => (
+        <Aviso key={aviso}>{aviso}</Aviso>
+      ))}
+      {renombrado && (
+        <p className="bloque-nota">
+          Las filas de este plano citan «{identidad}» en «Plano / sustento», porque su nombre ya es el de otro
+          plano de la planilla.
+        </p>
+      )}
+      {reemplazadas > 0 && (
+        <p className="bloque-nota">
+          {reemplazadas} {deVarias[0]} de la importación anterior de estos mismos grupos y partidas{" "}
+          {deVarias[1]} por las nuevas: al pasar de una fila por elemento a una por grupo (o al revés), o
+          porque la misma pieza también se había importado desde el archivo revisado.
+        </p>
+      )}
+      {renombradas > 0 && (
+        <p className="bloque-nota">
+          {textoConteo(renombradas, "fila sin cambio de medidas pasa", "filas sin cambio de medidas pasan")} a
+          citar el archivo nuevo en «Plano / sustento».
+        </p>
+      )}
+      {manuales.length > 0 && (
+        <label className="marca-casilla plano-casilla">
+          <input
+            type="checkbox"
+            checked={casillas.reemplazarManuales}
+            onChange={evento => marcar({ reemplazarManuales: evento.target.checked })}
+          />
+          Reemplazar la planilla manual existente de{" "}
+          {manuales.map(({ par, filas: n }) => `${par} (${textoConteo(n, "fila", "filas")})`).join(", ")}{" "}
+          (desmarcado: sumar las filas del plano al final)
+        </label>
+      )}
+      <TablaResumen columnas={POR_PARTIDA} filas={porPartida} />
+      {ausentes.length > 0 && (
+        <div className="est-err plano-casilla">
+          <label className="marca-casilla">
+            <input
+              type="checkbox"
+              checked={casillas.quitarAusentes}
+              onChange={evento => marcar({ quitarAusentes: evento.target.checked })}
+            />
+            Quitar de Metrados {textoConteo(resumen.ausentes, "fila importada", "filas importadas")} de este
+            plano cuyo elemento ya no está o ya no tiene la medida
+          </label>
+          <details>
+            <summary>Ver</summary>
+            <ul>
+              {ausentes.slice(0, MAX_AUSENTES).map(({ id, par, elem }) => (
+                <li key={id}>
+                  {par} · {elem}
+                </li>
+              ))}
+            </ul>
+          </details>
+        </div>
+      )}
+      <div className="plano-previa">
+        <TablaResumen columnas={COLUMNAS} filas={vistas} />
+      </div>
+      {resto > 0 && <p className="bloque-nota">… y {formatoNumero(resto, 0)} filas más.</p>}
+    </Bloque>
+  );
+}

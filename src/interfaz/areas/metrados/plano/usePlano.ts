@@ -1,0 +1,192 @@
+// El plano abierto, sus asignaciones y su paso a las planillas.
+
+import { useCallback, useRef, useState } from "react";
+import { pedirConfirmacion } from "../../../kit/dialogos";
+import { mostrarAviso } from "../../../nucleo/avisos";
+import { navegarA } from "../../../nucleo/estado";
+import { invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
+import { ErrorIpc, invocar } from "../../../nucleo/puente";
+import {
+  type Asignacion,
+  estaAsignada,
+  filasDelPlano,
+  type Grupos,
+  type Partidas,
+  pedido,
+  primerProblema,
+  sinConfirmarUnidad,
+  type VistaPlano,
+} from "./asignaciones";
+import { type PreviaPlano, textoConfirmacionImportar } from "./confirmacion";
+import {
+  asignacionesDe,
+  guardarAsignaciones,
+  guardarIdentidad,
+  guardarUnidad,
+  RECUERDOS,
+  unidadDe,
+} from "./memoria";
+import { opcionesIdentidad, type Revision, revisionInicial } from "./revision";
+
+const SIN_REVISION: Revision = { modo: "distinto", recordada: null, otraRuta: null, incluir: false };
+/** La segunda lleva la confirmación del acero. */
+const MAX_INTENTOS = 3;
+
+export interface Casillas {
+  quitarAusentes: boolean;
+  reemplazarManuales: boolean;
+}
+
+export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
+  const [plano, fijarPlano] = useState<VistaPlano | null>(null);
+  const [filas, fijarFilas] = useState<readonly Asignacion[]>([]);
+  const [revision, fijarRevision] = useState(SIN_REVISION);
+  const [previa, fijarPrevia] = useState<PreviaPlano | null>(null);
+  const [casillas, marcar] = useState<Casillas>({ quitarAusentes: false, reemplazarManuales: false });
+  const [ocupado, ocupar] = useState<string | null>(null);
+  const vigentes = useRef({ plano, filas });
+  vigentes.current = { plano, filas };
+
+  const ocupandose = async <T>(texto: string, hacer: () => Promise<T>): Promise<T> => {
+    ocupar(texto);
+    try {
+      return await hacer();
+    } finally {
+      ocupar(null);
+    }
+  };
+
+  const cargar = (vista: VistaPlano, antes: readonly Asignacion[]) => {
+    fijarPlano(vista);
+    fijarFilas(filasDelPlano(vista, antes));
+    fijarPrevia(null);
+  };
+
+  const convertir = (cambio: { unidad: number } | { explotarBloques: boolean }) =>
+    ocupandose("unidad" in cambio ? "Convirtiendo unidades…" : "Midiendo el contenido de los bloques…", () =>
+      invocarConAviso("planos:recalcular", cambio),
+    );
+
+  const abrir = async () => {
+    const leido = await ocupandose("Leyendo el plano…", () => invocarConAviso("planos:abrir", {}));
+    if (!leido) return;
+    const unidad = leido.formato === "dxf" ? unidadDe(leido.huella) : null;
+    const convertido = unidad !== null && unidad !== leido.unidad ? await convertir({ unidad }) : null;
+    const vista = convertido ?? leido;
+    cargar(vista, asignacionesDe(vista.huella));
+    fijarRevision(revisionInicial(vista, RECUERDOS));
+  };
+
+  const recalcular = async (cambio: Parameters<typeof convertir>[0]) => {
+    const vista = await convertir(cambio);
+    if (!vista) return;
+    if ("unidad" in cambio) guardarUnidad(vista.huella, cambio.unidad);
+    cargar(vista, vigentes.current.filas);
+  };
+
+  /** Lo que cambia en la tabla se recuerda para la próxima versión del dibujo. */
+  const cambiarFilas = useCallback((hacer: (filas: readonly Asignacion[]) => readonly Asignacion[]) => {
+    const nuevas = hacer(vigentes.current.filas);
+    vigentes.current.filas = nuevas;
+    fijarFilas(nuevas);
+    fijarPrevia(null);
+    if (vigentes.current.plano) guardarAsignaciones(vigentes.current.plano.huella, nuevas);
+  }, []);
+
+  const cambiarRevision = (cambio: Partial<Revision>) => {
+    fijarRevision({ ...revision, ...cambio });
+    fijarPrevia(null);
+  };
+
+  const avisar = (texto: string): null => {
+    mostrarAviso("aviso", texto);
+    return null;
+  };
+  const opciones = () => ({
+    asignaciones: filas.filter(estaAsignada).map(pedido),
+    ...opcionesIdentidad(revision, plano!.anteriores),
+  });
+
+  const verPrevia = async (grupos: Grupos): Promise<PreviaPlano | null> => {
+    if (!filas.some(estaAsignada)) return avisar("Asigne al menos un grupo a una partida.");
+    const problema = primerProblema(filas, partidas, grupos);
+    if (problema) return avisar(problema);
+    if (revision.modo === "") {
+      enfocarRevision();
+      return avisar(
+        "Indique primero si este archivo es el mismo plano ya importado u otro plano que se llama igual.",
+      );
+    }
+    const nueva = await ocupandose("Preparando la vista previa…", () =>
+      invocarConAviso("planos:vistaPrevia", opciones()),
+    );
+    fijarPrevia(nueva);
+    return nueva;
+  };
+
+  /** El acero se importa solo si el usuario dice que su longitud está completa. */
+  const enviar = async (pedidas: object) => {
+    let aceroConGanchos = false;
+    for (let intento = 0; intento < MAX_INTENTOS; intento++) {
+      try {
+        const datos = { ...pedidas, ...(aceroConGanchos && { aceroConGanchos }) };
+        return await ocupandose("Importando…", () => invocar("planos:importar", datos));
+      } catch (error) {
+        if (!(error instanceof ErrorIpc) || error.codigo !== "acero") {
+          mostrarError(error);
+          return null;
+        }
+        aceroConGanchos = await pedirConfirmacion(
+          "Acero desde el plano",
+          error.message,
+          "La longitud los incluye",
+        );
+        if (!aceroConGanchos) return null;
+      }
+    }
+    return null;
+  };
+
+  const importar = async (grupos: Grupos): Promise<void> => {
+    const distinta = sinConfirmarUnidad(filas, partidas);
+    if (distinta) {
+      const titulo = grupos.get(distinta.clave)?.titulo;
+      avisar(
+        `${titulo} → ${distinta.par}: la unidad de la partida no es la que da la medida. Corrija la medida o los factores, o marque «Importar con esta unidad» en su fila.`,
+      );
+      return;
+    }
+    const vista = previa ?? (await verPrevia(grupos));
+    if (!vista || !plano) return;
+    const { nuevas, cambian, reemplazadas, renombradas, ausentes } = vista.resumen;
+    const quitarAusentes = casillas.quitarAusentes && ausentes > 0;
+    const reemplazarManuales = casillas.reemplazarManuales && vista.manuales.length > 0;
+    if (nuevas + cambian + reemplazadas + renombradas === 0 && !quitarAusentes && !reemplazarManuales) {
+      mostrarAviso("info", "La planilla ya coincide con el plano: no hay cambios.");
+      return;
+    }
+    const texto = textoConfirmacionImportar(vista, quitarAusentes, reemplazarManuales);
+    if (!(await pedirConfirmacion("Importar metrados", texto, "Importar"))) return;
+    const hecho = await enviar({ ...opciones(), quitarAusentes, reemplazarManuales });
+    if (!hecho) return;
+    guardarIdentidad(plano.ruta, hecho.identidad, hecho.renombrado);
+    mostrarAviso("ok", hecho.mensaje);
+    navegarA("metrados", { par: vista.porPartida[0]?.par });
+  };
+
+  return {
+    plano,
+    filas,
+    revision,
+    previa,
+    casillas,
+    ocupado,
+    abrir,
+    recalcular,
+    cambiarFilas,
+    cambiarRevision,
+    marcar: (cambio: Partial<Casillas>) => marcar({ ...casillas, ...cambio }),
+    verPrevia,
+    importar,
+  };
+}

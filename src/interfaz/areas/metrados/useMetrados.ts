@@ -1,0 +1,31 @@
+import { useMemo } from "react";
+import { useVista } from "../../nucleo/vistas";
+import { conPlanillas, type DatosMetrados } from "./datos";
+
+interface MetradosUsados {
+  datos: DatosMetrados | null;
+  error: string | null;
+  recargar: () => void;
+}
+
+/** El árbol llega una vez; al pasar de una partida a otra solo viaja su planilla. */
+export function useMetrados(continua: boolean, par: string | null): MetradosUsados {
+  const obra = useVista("metrados", { planilla: true, filas: false });
+  const abierta = useVista("metrados", {
+    planilla: true,
+    arbol: false,
+    ...(continua ? { continua } : par ? { par } : { filas: false }),
+  });
+  const deObra = conPlanillas(obra.datos);
+  const deAbierta = conPlanillas(abierta.datos);
+  const datos = useMemo(
+    () =>
+      deObra && { ...deObra, planilla: deAbierta?.planilla ?? null, continua: deAbierta?.continua ?? null },
+    [deObra, deAbierta],
+  );
+  const recargar = () => {
+    obra.recargar();
+    abierta.recargar();
+  };
+  return { datos, error: obra.error ?? abierta.error, recargar };
+}

@@ -1,0 +1,5 @@
+import { ErrorUsuario } from "@marevia/shared/errores";
+
+export class ErrorInforme extends ErrorUsuario {
+  override name = "ErrorInforme";
+}

@@ -1,0 +1,37 @@
+// Las fotos que la galería vinculó a un documento, al final de su informe.
+import { texto } from "@marevia/shared/leer";
+import { fotosPanel, fotosVinculadas } from "../galeria/reportes";
+import type { TipoReporte } from "./claves";
+import type { CtxReporte } from "./contexto";
+import { hojasFotos } from "./fotos";
+import { seccion } from "./piezas";
+
+type Contexto = Pick<CtxReporte, "sesion" | "resultado" | "opciones">;
+
+const corte = ({ resultado }: Contexto): number => Number(resultado().config.corte) || 1;
+const delMes = (documento: "informe" | "valorizacion") => (c: Contexto) => ({
+  documento,
+  per: corte(c),
+  registro: "",
+});
+
+const DOCUMENTO = {
+  valorizacion: delMes("valorizacion"),
+  informe: delMes("informe"),
+  cuaderno: ({ sesion, opciones }: Contexto) => ({
+    documento: "bitacora" as const,
+    per: 0,
+    registro: sesion.db.listado("bitacora").find(({ ref }) => texto(ref) === texto(opciones.ref))?.id ?? "",
+  }),
+};
+
+export function anexoFotos(clave: TipoReporte, c: Contexto): string {
+  if (!Object.hasOwn(DOCUMENTO, clave)) return "";
+  const destino = DOCUMENTO[clave as keyof typeof DOCUMENTO](c);
+  const fotos = fotosVinculadas(c.sesion, destino);
+  return fotos.length > 0 ? seccion("Registro fotográfico", hojasFotos(fotos), "anexo-fotos") : "";
+}
+
+/** Las vistas fotográficas del expediente para el SEACE. */
+export const panelValorizacion = (c: Contexto): string =>
+  hojasFotos(fotosPanel(c.sesion, { destino: DOCUMENTO.valorizacion(c) }));

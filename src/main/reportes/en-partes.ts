@@ -1,0 +1,288 @@
+// Un informe de miles de filas se imprime en varias partes a la vez, y después se juntan sus hojas. Donde las
+// hojas no salgan como se previeron, no hay resultado: quien llama imprime el informe entero.
+import type { HojaAbierta, OpcionesPdf } from "../escritorio/contrato";
+import { MARGEN_LATERAL } from "./estilos";
+
+const FILAS_MINIMAS = 1500;
+const PARTES = 4;
+const MUCHAS_FILAS = 10_000;
+const PARTES_DE_MUCHAS = 6;
+/** Lo que la lista larga debe ocupar del documento para que valga la pena. */
+const PESO_MINIMO = 0.8;
+
+const PX_POR_MM = 96 / 25.4;
+const MARGENES_MM = 30;
+const A4_MM = { ancho: 210, alto: 297 };
+/** El navegador reparte con fracciones de píxel. */
+const HOLGURA = 0.1;
+
+/** El documento alrededor de lo que se repite: las fichas de análisis o las filas de una tabla. */
+interface Recorte {
+  antes: string;
+  abre: string;
+  unidades: string[];
+  cierra: string;
+  despues: string;
+}
+
+interface Parte {
+  html: string;
+  /** Cuántas unidades tiene. */
+  n: number;
+}
+
+interface Medida {
+  /** Hojas completas antes de la primera unidad, y dónde empieza esta en la suya. */
+  previas: number;
+  inicio: number;
+  cabeza: number;
+  /** Alto, margen inferior y si sigue junto a la siguiente. */
+  unidades: [alto: number, margen: number, unida: boolean][];
+  /** Lo que sigue a la última, cortado en los saltos de página. */
+  cola: number[];
+}
+
+function recortar(html: string): Recorte | null {
+  if (/<a\s[^>]*href=/.test(html)) return null;
+  const recorte = fichas(html) ?? tablaMasLarga(html);
+  if (!recorte) return null;
+  const propio = recorte.unidades.reduce((suma, unidad) => suma + unidad.length, 0);
+  const documento = html.length - html.indexOf("<body>");
+  const filas = recorte.unidades.reduce((suma, unidad) => suma + unidad.split("<tr").length - 1, 0);
+  return filas >= FILAS_MINIMAS && propio > documento * PESO_MINIMO ? recorte : null;
+}
+
+const FICHA = '<div class="apu-s10';
+
+function fichas(html: string): Recorte | null {
+  const inicio = html.indexOf(FICHA);
+  if (inicio < 0) return null;
+  const fin = html.indexOf("</div>", html.lastIndexOf(FICHA)) + "</div>".length;
+  const unidades = html.slice(inicio, fin).split(new RegExp(`(?=${FICHA})`));
+  // Con algo entre dos fichas, no se sabría en qué hoja queda.
+  if (unidades.some(unidad => !unidad.endsWith("</div>") || unidad.indexOf("</div>") !== unidad.length - 6))
+    return null;
+  return { antes: html.slice(0, inicio), abre: "", unidades, cierra: "", despues: html.slice(fin) };
+}
+
+function tablaMasLarga(html: string): Recorte | null {
+  let inicio = 0;
+  let fin = 0;
+  for (const { index } of html.matchAll(/<table/g)) {
+    const cierre = html.indexOf("</table>", index);
+    if (cierre - index > fin - inicio) [inicio, fin] = [index, cierre];
+  }
+  const cuerpo = html.indexOf("<tbody>", inicio) + "<tbody>".length;
+  const cierre = html.indexOf("</tbody>", inicio);
+  const otra = html.indexOf("<table", inicio + 1);
+  if (fin === 0 || cierre < 0 || cierre > fin || (otra >= 0 && otra < fin)) return null;
+  return {
+    antes: html.slice(0, inicio),
+    abre: html.slice(inicio, cuerpo),
+    unidades: html.slice(cuerpo, cierre).split(/(?=<tr[ >])/),
+    cierra: html.slice(cierre, fin + "</table>".length),
+    despues: html.slice(fin + "</table>".length),
+  };
+}
+
+/** La fila con la celda más larga de cada columna: con ellas, todas las partes reparten igual los anchos. */
+function filasGuia(filas: readonly string[]): string {
+  const largas = new Map<string, { largo: number; fila: string }>();
+  for (const fila of filas) {
+    const clase = `${fila.slice(0, fila.indexOf(">"))}${fila.includes("colspan")}`;
+    fila.split("</td>").forEach((celda, columna) => {
+      const largo = celda.length - celda.lastIndexOf(">");
+      const clave = `${clase}${columna}`;
+      if (largo > (largas.get(clave)?.largo ?? 1)) largas.set(clave, { largo, fila });
+    });
+  }
+  return [...new Set([...largas.values()].map(({ fila }) => fila))]
+    .map(fila => fila.replace(/^<tr/, '<tr data-guia style="visibility:collapse"'))
+    .join("");
+}
+
+function partir({ antes, abre, unidades, cierra, despues }: Recorte, horizontal: boolean): Parte[] {
+  const cuantas = unidades.length >= MUCHAS_FILAS ? PARTES_DE_MUCHAS : PARTES;
+  const n = Math.ceil(unidades.length / cuantas);
+  const ancho = (horizontal ? A4_MM.alto : A4_MM.ancho) - 2 * Number.parseFloat(MARGEN_LATERAL);
+  const estilo = `html:not(.lista) body{display:none}html{width:${ancho}mm}.vacia{height:1px;break-after:page}.sigue>table{margin-top:0}`;
+  const primera = antes.replace("</style>", `${estilo}</style>`);
+  const cabecera = primera.slice(0, primera.indexOf("<body>") + "<body>".length);
+  const guia = abre && filasGuia(unidades);
+  return Array.from({ length: cuantas }, (_, k) => {
+    const suyas = unidades.slice(k * n, (k + 1) * n);
+    const inicio = k === 0 ? `${primera}<div class="parte">` : `${cabecera}<div class="parte sigue">`;
+    const fin = k === cuantas - 1 ? despues : "</body></html>";
+    return { html: `${inicio}${abre}${suyas.join("")}${guia}${cierra}</div>${fin}`, n: suyas.length };
+  });
+}
+
+// ——— Lo que corre dentro del documento: cada función va sola, como texto ———
+
+async function medirEnPagina(altoUtil: number): Promise<Medida> {
+  await Promise.all([...document.fonts].map(tipografia => tipografia.load()));
+  document.documentElement.className = "lista";
+  const parte = document.querySelector(".parte")!;
+  const unidades = [
+    ...parte.querySelectorAll(":scope > .apu-s10, :scope > table > tbody > tr:not([data-guia])"),
+  ];
+  const cajas = unidades.map(unidad => unidad.getBoundingClientRect());
+  const estilos = unidades.map(unidad => getComputedStyle(unidad));
+  const saltos = [...document.querySelectorAll(".salto")].filter(
+    elemento => getComputedStyle(elemento).breakBefore === "page",
+  );
+  const arriba = (elemento: Element) => elemento.getBoundingClientRect().top;
+  const antes = saltos.filter(s => s.compareDocumentPosition(parte) & Node.DOCUMENT_POSITION_FOLLOWING);
+  const despues = saltos.filter(s => s.compareDocumentPosition(parte) & Node.DOCUMENT_POSITION_PRECEDING);
+  const hasta = cajas.at(-1)!.bottom;
+  const cortes = [hasta, ...despues.map(arriba), document.body.getBoundingClientRect().bottom];
+  const tramos = [0, ...antes.map(arriba), cajas[0]!.top];
+  const largos = tramos.slice(1).map((fin, i) => fin - tramos[i]!);
+  const ultimo = largos.pop()!;
+  return {
+    previas: largos.reduce(
+      (suma, largo) => suma + Math.ceil(largo / altoUtil),
+      Math.floor(ultimo / altoUtil),
+    ),
+    inicio: ultimo % altoUtil,
+    cabeza: parte.querySelector(":scope > table > thead")?.getBoundingClientRect().height ?? 0,
+    unidades: unidades.map((_, i) => [
+      cajas[i]!.height,
+      Number.parseFloat(estilos[i]!.marginBottom) || 0,
+      estilos[i]!.breakAfter === "avoid" || estilos[i + 1]?.breakBefore === "avoid",
+    ]),
+    cola: cortes.slice(1).map((fin, i) => fin - cortes[i]!),
+  };
+}
+
+interface Ajuste {
+  /** Unidades que pasan a la parte anterior. */
+  quitar: number;
+  /** Las que vienen de la siguiente. */
+  poner: string;
+  hojasAntes: number;
+  hojasDespues: number;
+}
+
+/** Hojas vacías en lugar de las otras partes: así cada pie escribe solo su número y el total. */
+function ajustarEnPagina({ quitar, poner, hojasAntes, hojasDespues }: Ajuste): void {
+  const parte = document.querySelector(".parte")!;
+  const tabla = parte.querySelector<HTMLTableElement>(":scope > table");
+  const guias = [...parte.querySelectorAll<HTMLTableRowElement>("[data-guia]")];
+  const completa = guias.find(fila => [...fila.cells].every(celda => celda.colSpan === 1));
+  if (tabla && completa) {
+    const columnas = [...completa.cells].map(
+      celda => `<col style="width:${celda.getBoundingClientRect().width}px">`,
+    );
+    tabla.querySelector("colgroup")?.remove();
+    tabla.insertAdjacentHTML("afterbegin", `<colgroup>${columnas.join("")}</colgroup>`);
+    tabla.style.tableLayout = "fixed";
+  }
+  for (const fila of guias) fila.remove();
+  const lista = parte.querySelector(":scope > table > tbody") ?? parte;
+  for (let i = 0; i < quitar; i++) lista.firstElementChild!.remove();
+  lista.insertAdjacentHTML("beforeend", poner);
+  document.body.insertAdjacentHTML("afterbegin", '<div class="vacia"></div>'.repeat(hojasAntes));
+  document.body.insertAdjacentHTML("beforeend", '<div style="break-before:page"></div>'.repeat(hojasDespues));
+}
+
+const enPagina = <A, R>(hoja: HojaAbierta, funcion: (dato: A) => R, dato: A): Promise<Awaited<R>> =>
+  hoja.evaluar(`(${funcion})(${JSON.stringify(dato)})`);
+
+// ——— El reparto en hojas, como lo hará el navegador ———
+
+interface Reparto {
+  /** La unidad con que empieza cada hoja, desde la segunda. */
+  inicios: number[];
+  previas: number;
+  total: number;
+}
+
+function repartir(medidas: readonly Medida[], altoUtil: number): Reparto {
+  const { previas, inicio, cabeza } = medidas[0]!;
+  const unidades = medidas.flatMap(medida => medida.unidades);
+  const inicios: number[] = [];
+  let y = inicio;
+  let enHoja = 0;
+  unidades.forEach(([alto, margen], i) => {
+    let junto = alto;
+    for (let j = i; unidades[j]![2] && j + 1 < unidades.length; j++) {
+      junto += unidades[j]![1] + unidades[j + 1]![0];
+    }
+    if (y + junto > altoUtil + HOLGURA && enHoja > 0) {
+      inicios.push(i);
+      y = cabeza;
+      enHoja = 0;
+    }
+    y += alto + margen;
+    enHoja++;
+  });
+  const [resto = 0, ...tramos] = medidas.at(-1)!.cola;
+  const deLaCola = tramos.reduce(
+    (suma, largo) => suma + Math.ceil(largo / altoUtil),
+    Math.ceil((y + resto) / altoUtil - HOLGURA / altoUtil) - 1,
+  );
+  return { inicios, previas, total: previas + inicios.length + 1 + Math.max(0, deLaCola) };
+}
+
+async function imprimir(
+  hojas: readonly HojaAbierta[],
+  partes: readonly Parte[],
+  unidades: readonly string[],
+  opciones: OpcionesPdf,
+): Promise<Uint8Array | null> {
+  const altoUtil = ((opciones.horizontal ? A4_MM.ancho : A4_MM.alto) - MARGENES_MM) * PX_POR_MM;
+  const medidas = await Promise.all(hojas.map(hoja => enPagina(hoja, medirEnPagina, altoUtil)));
+  const { inicios, previas, total } = repartir(medidas, altoUtil);
+  const n = partes[0]!.n;
+  // Cada corte se corre hasta la unidad con que empieza la hoja siguiente.
+  const cortes = partes.map((_, k) => (k === 0 ? 0 : (inicios.find(i => i >= k * n) ?? unidades.length)));
+  cortes.push(unidades.length);
+  const hojaDe = (corte: number) => (corte === 0 ? 0 : previas + inicios.indexOf(corte) + 1);
+  const impresas = await Promise.all(
+    hojas.map(async (hoja, k) => {
+      const desde = hojaDe(cortes[k]!);
+      const hasta = k === hojas.length - 1 ? total : hojaDe(cortes[k + 1]!);
+      await enPagina(hoja, ajustarEnPagina, {
+        quitar: cortes[k]! - k * n,
+        poner: unidades.slice((k + 1) * n, cortes[k + 1]).join(""),
+        hojasAntes: desde,
+        hojasDespues: total - hasta,
+      });
+      return { pdf: await hoja.pdf(opciones), desde, hasta };
+    }),
+  );
+  return juntar(impresas, total);
+}
+
+async function juntar(
+  impresas: readonly { pdf: Uint8Array; desde: number; hasta: number }[],
+  total: number,
+): Promise<Uint8Array | null> {
+  const { PDFDocument } = await import("@cantoo/pdf-lib");
+  const junto = await PDFDocument.create();
+  for (const { pdf, desde, hasta } of impresas) {
+    const suyo = await PDFDocument.load(pdf, { updateMetadata: false });
+    if (suyo.getPageCount() !== total) return null;
+    const copiadas = await junto.copyPages(suyo, suyo.getPageIndices().slice(desde, hasta));
+    for (const pagina of copiadas) junto.addPage(pagina);
+  }
+  return junto.save({ useObjectStreams: false, objectsPerTick: Number.POSITIVE_INFINITY });
+}
+
+interface EnPartes {
+  html: readonly string[];
+  /** Con cada parte abierta en su hoja; null si alguna no salió como se previó. */
+  imprimir(hojas: readonly HojaAbierta[]): Promise<Uint8Array | null>;
+}
+
+/** Null si el informe no es una lista larga: se imprime entero. */
+export function enPartes(html: string, opciones: OpcionesPdf): EnPartes | null {
+  const recorte = recortar(html);
+  if (!recorte) return null;
+  const partes = partir(recorte, opciones.horizontal === true);
+  return {
+    html: partes.map(parte => parte.html),
+    imprimir: hojas => imprimir(hojas, partes, recorte.unidades, opciones),
+  };
+}

@@ -1,0 +1,116 @@
+import { readFileSync } from "node:fs";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import type { ObraSesion } from "../db/sesion";
+import { PuenteMotor } from "../engine/puente";
+import { armarDemo } from "../semillas/demo";
+import { proyectoDe } from "../servicios/filas";
+import type { ClaveCuerpo } from "./claves";
+import { CONSTRUCTORES } from "./constructores";
+import type { Cuerpo } from "./contexto";
+import { filasDe, titulosDe } from "./html-de-prueba";
+import { libroXlsx } from "./xlsx/libro";
+import { abrirLibro, recalcular } from "./xlsx/recalculo-de-prueba";
+
+const HOY = "2026-06-02";
+let programa: CanalesDePrueba;
+let sesion: ObraSesion;
+let motor: PuenteMotor;
+beforeAll(async () => {
+  programa = await canalesDePrueba({ test: true });
+  sesion = await programa.abrirObra("Aulas");
+  armarDemo(sesion);
+  motor = new PuenteMotor(
+    sesion,
+    () => {},
+    () => HOY,
+  );
+});
+afterAll(async () => {
+  await programa.app.cerrarTodo();
+  programa.escritorio.limpiar();
+});
+
+async function armar(clave: ClaveCuerpo, opciones = {}): Promise<Cuerpo> {
+  const cuerpo = await CONSTRUCTORES[clave]({
+    ...{ sesion, motor, opciones, np: 5, moneda: "S/", hoy: HOY, proyecto: proyectoDe(sesion) ?? {} },
+    resultado: () => motor.resultado(),
+    construir: armar,
+  });
+  return typeof cuerpo === "string" ? { cuerpo } : cuerpo;
+}
+const libroDe = async (doc?: string) =>
+  abrirLibro(
+    await libroXlsx("expediente_adicional", motor.resultado(), {
+      ...{ ident: "Obra", np: 5, tipos: new Map(), sesion, hoy: HOY, opciones: { doc } },
+      filasTabla: tabla => sesion.db.listado(tabla),
+    }),
+  );
+
+it("el expediente trae sus nueve secciones, la hoja de la Contraloría y su total", async () => {
+  const { cuerpo } = await armar("expediente_adicional", { doc: "AD-01" });
+  expect(titulosDe(cuerpo).map(titulo => titulo.split(".")[0])).toEqual([
+    ...["Índice", "1", "2", "3", "4", "5", "6", "7", "8", "9"],
+    expect.stringContaining("Hoja de verificación"),
+  ]);
+  expect(cuerpo).not.toMatch(/#N\/A|undefined|NaN|null/);
+  expect(filasDe(cuerpo)).toContainEqual(["Total del adicional", "6,855.25"]);
+  expect((await armar("expediente_adicional", { doc: "AD-7" })).cuerpo).toContain(
+    "AD-7 no está en Modificaciones",
+  );
+});
+
+it("su libro se recalcula igual y tiene cada hoja", async () => {
+  const libro = await libroDe();
+  expect(libro.worksheets.map(({ name }) => name)).toEqual([
+    ...["Resumen del adicional", "Resumen", "Presupuesto", "Gastos generales", "Agrupamiento", "Fórmula"],
+    ...["Fórmula registrada", "APU", "Metrados", "Duración", "Verificación CGR"],
+  ]);
+  expect(libro.getWorksheet("Resumen del adicional")!.getCell("B13").formula).toBe("ROUND(B11+B12,2)");
+  const { formulas, distintas } = recalcular(libro);
+  expect(distintas).toEqual([]);
+  expect(formulas).toBeGreaterThan(30);
+  expect((await libroDe("AD-9")).worksheets.map(({ name }) => name)).toEqual(["Expediente del adicional"]);
+});
+
+it("el programa con el adicional se abre en MS Project", async () => {
+  const { ruta } = await programa.pedir<{ ruta: string }>("obra:exportarProgramaAdicional", { doc: "AD-01" });
+  expect(ruta).toMatch(/Programa con el adicional AD-01\.xml$/);
+  const nombres = readFileSync(ruta, "utf8").match(/(?<=<Name>)[^<]+/g);
+  expect(nombres).toContainEqual(expect.stringMatching(/Filtro de piedra mediana para subdren$/));
+  expect(await programa.invocar("obra:exportarProgramaAdicional", {})).toMatchObject({
+    error: "Elija el documento del adicional en Modificaciones.",
+  });
+});
+
+it("los sustentos dicen de qué planilla sale cada cantidad", async () => {
+  const { cuerpo, subtitulo } = await armar("sustento_avances");
+  expect(subtitulo).toBe("Valorización N° 2 · May-26 · del 01/05/2026 al 31/05/2026 · Abierto");
+  const filas = filasDe(cuerpo).map(fila => fila.filter(Boolean));
+  expect(filas).toContainEqual(["Ejes A y B", "16", "3.95", "0.25", "0.30", "4.74", "E-01"]);
+  expect(filas).toContainEqual(["Cantidad registrada sin planilla de metrado ejecutado", "60.00"]);
+  const modificaciones = await armar("sustento_modif", { doc: "AD-01" });
+  expect(filasDe(modificaciones.cuerpo).map(fila => fila.filter(Boolean))).toContainEqual([
+    "Descarga al canal",
+    "1",
+    "9.00",
+    "9.00",
+    "AD-01",
+  ]);
+  expect((await armar("sustento_modif", { doc: "X" })).cuerpo).toBe(
+    "<p>No hay modificaciones que imprimir.</p>",
+  );
+});
+
+it("los controles de calidad son los del período", async () => {
+  const { cuerpo } = await armar("calidad");
+  expect(
+    filasDe(cuerpo)
+      .slice(1)
+      .map(([fecha, partida]) => [fecha, partida]),
+  ).toEqual([
+    ["14/05/2026", "02.03.01"],
+    ["28/05/2026", "02.03.06"],
+  ]);
+  expect(cuerpo).toContain("2 controles en el período. Adjunte los certificados");
+});

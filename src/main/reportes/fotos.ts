@@ -1,0 +1,47 @@
+// Hojas de fotos con su leyenda.
+import { base64Encode } from "@marevia/shared/codec";
+import { esc } from "./pagina";
+
+export interface FotoPanel {
+  id: string;
+  /** Desde 1, en el orden en que se leen. */
+  n: number;
+  leyenda: string;
+  /** Cuándo y dónde se tomó. */
+  pie: string;
+  ancho: number;
+  alto: number;
+  /** JPEG; null si la imagen ya no está. */
+  bytes: Uint8Array | null;
+}
+
+export type FotosPorPagina = 2 | 4 | 6;
+
+/** Por foto, la dirección de una imagen que reemplaza a la suya. */
+export type Imagenes = Readonly<Record<string, string>>;
+
+export const uriJpeg = (bytes: Uint8Array): string => `data:image/jpeg;base64,${base64Encode(bytes)}`;
+
+function figura({ id, n, leyenda, pie, bytes }: FotoPanel, imagenes: Imagenes): string {
+  const src = imagenes[id] ?? (bytes && uriJpeg(bytes));
+  const imagen = src
+    ? `<img src="${esc(src)}" alt="${esc(leyenda)}">`
+    : "<div>Imagen no disponible (el adjunto fue quitado)</div>";
+  return `<figure data-foto="${esc(id)}">${imagen}<figcaption><b>Foto ${n}.</b> ${esc(leyenda)}<small>${esc(pie)}</small></figcaption></figure>`;
+}
+
+export function hojasFotos(
+  fotos: readonly FotoPanel[],
+  porPagina: FotosPorPagina = 4,
+  imagenes: Imagenes = {},
+): string {
+  const hojas = Array.from({ length: Math.ceil(fotos.length / porPagina) }, (_, i) =>
+    fotos.slice(i * porPagina, (i + 1) * porPagina),
+  );
+  return hojas
+    .map(
+      hoja =>
+        `<div class="hoja-fotos" data-fotos="${porPagina}">${hoja.map(foto => figura(foto, imagenes)).join("")}</div>`,
+    )
+    .join("");
+}

@@ -1,0 +1,41 @@
+// Los meses con avances que siguen abiertos: el F-01 solo reconoce las valorizaciones cerradas.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "../../../common/centimos";
+import { f2 } from "../../../common/formato-num";
+import { type Lectura, leerProyecto, numero } from "../filas";
+import { segun } from "../item-control";
+import { notable, sumar } from "./liquidacion-contexto";
+import { cerradosDe } from "./metrado-final";
+import { desgloseMetradoFinal } from "./metrado-final-desglose";
+
+interface PeriodosAbiertos {
+  pers: readonly { per: number; mes: string; cd: number }[];
+  cd: number;
+}
+
+export function periodosAbiertosConAvance(
+  sesion: Lectura,
+  { calendario }: Pick<ResultadoMotor, "calendario">,
+): PeriodosAbiertos {
+  const cerrados = cerradosDe(sesion);
+  const pers = calendario.flatMap(({ per, mes, estado, cde }) => {
+    const cd = importeVisible(numero(cde) ?? 0);
+    return cerrados.has(per) || estado === "Cerrado" || !notable(cd) ? [] : [{ per, mes, cd }];
+  });
+  return { pers, cd: sumar(pers.map(({ cd }) => cd)) };
+}
+
+/** Sin punto final: quien lo muestra lo agrega o continúa la frase. */
+export function avisoPeriodosAbiertos(sesion: Lectura, r: ResultadoMotor): string | null {
+  const { pers, cd } = periodosAbiertosConAvance(sesion, r);
+  const n = pers.length;
+  if (n === 0) return null;
+  const { hay, inventario } = desgloseMetradoFinal(sesion, r);
+  const unitarios = leerProyecto(sesion).txt("sistema") !== "Suma alzada";
+  // Con metrados finales, lo ejecutado de las demás partidas cuenta como el suyo, también el de estos meses.
+  const alcance =
+    hay && !inventario && unitarios
+      ? "este cuadro ya cuenta ese metrado como metrado final, pero no la amortización, la retención ni las penalidades de su valorización"
+      : `este cuadro solo cuenta las valorizaciones cerradas y no incluye ${segun(n, "ese período", "esos períodos")} (su valorización, su reajuste ni su amortización de adelantos)`;
+  return `${segun(n, "El período", "Los períodos")} ${pers.map(({ per, mes }) => `${per} (${mes})`).join(", ")} ${segun(n, "sigue abierto", "siguen abiertos")} con avances aprobados por ${f2(cd)} de costo directo: ${alcance}. Cierre ${segun(n, "el período", "los períodos")} antes de presentar la liquidación`;
+}

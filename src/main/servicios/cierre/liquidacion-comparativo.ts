@@ -1,0 +1,93 @@
+// Lo que calculan el contratista, el supervisor y la entidad de cada concepto, frente al F-01.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { importeVisible } from "../../../common/centimos";
+import type { Fila } from "../../../common/schema/index";
+import type { ObraSesion } from "../../db/sesion";
+import { type Lectura, texto } from "../filas";
+import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
+import { cuadroF01 } from "./liquidacion-f01";
+import type { LiquidacionF01 } from "./liquidacion-tipos";
+
+export type FilaComparativo = Pick<
+  Readonly<Fila<"liq_comparativo">>,
+  "id" | "contratista" | "supervisor" | "entidad"
+> & {
+  concepto: string;
+  obs: string;
+  /** Lo que da el F-01. */
+  programa: number | null;
+  /** Respecto del contratista. */
+  difSupervisor: number | null;
+  difEntidad: number | null;
+};
+
+interface Comparable {
+  concepto: string;
+  importe: number;
+}
+
+const claveDe = ({ concepto }: { readonly concepto: unknown }): string => texto(concepto).toLowerCase();
+
+/** Los conceptos del cuadro y su saldo. */
+const comparables = ({ filas, saldo }: LiquidacionF01): Comparable[] => [
+  ...filas.filter(({ tipo }) => !tipo).map(({ concepto, calculado }) => ({ concepto, importe: calculado })),
+  { concepto: "Saldo de la liquidación", importe: saldo },
+];
+
+/** Dos conceptos con el mismo nombre se corresponden en su orden. */
+function enOrden<F extends { readonly concepto: unknown }>(filas: readonly F[]) {
+  const porConcepto = agruparPor(filas, claveDe);
+  return (otra: { readonly concepto: unknown }): F | undefined => porConcepto.get(claveDe(otra))?.shift();
+}
+
+const diferencia = (a: number | null, b: number | null): number | null =>
+  a === null || b === null ? null : importeVisible(a - b);
+
+export function comparativoLiquidacion(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  hoy: string,
+): { filas: FilaComparativo[]; f01: LiquidacionF01 } {
+  const f01 = cuadroF01(sesion, r, hoy);
+  const neto = f01.filas.filter(({ clave }) => clave === "neto");
+  const delPrograma = enOrden(
+    f01.aplica
+      ? [...comparables(f01), ...neto.map(({ concepto, calculado }) => ({ concepto, importe: calculado }))]
+      : [],
+  );
+  const filas = sesion.db.listado("liq_comparativo").map(fila => {
+    const { id, contratista, supervisor, entidad } = fila;
+    return {
+      ...{ id, contratista, supervisor, entidad },
+      concepto: texto(fila.concepto),
+      obs: texto(fila.obs),
+      programa: delPrograma(fila)?.importe ?? null,
+      difSupervisor: diferencia(supervisor, contratista),
+      difEntidad: diferencia(entidad, contratista),
+    };
+  });
+  return { filas, f01 };
+}
+
+export function precargarComparativo(
+  sesion: ObraSesion,
+  r: ResultadoMotor,
+  hoy: string,
+  confirmado: boolean,
+): RespuestaConfirmable {
+  const f01 = cuadroF01(sesion, r, hoy);
+  if (!f01.aplica) return hecho(f01.motivo);
+  const registrado = enOrden(sesion.db.listado("liq_comparativo"));
+  const nuevas = comparables(f01)
+    .filter(fila => !registrado(fila))
+    .map(({ concepto, importe }) => ({ concepto, contratista: importe }));
+  const n = nuevas.length;
+  if (n === 0) return hecho("El comparativo ya tiene todos los conceptos del F-01.");
+  if (!confirmado)
+    return porConfirmar(
+      `Se agregan ${n} conceptos del F-01 al comparativo, con lo calculado como «según el contratista». El supervisor y la entidad registran después sus montos.`,
+    );
+  sesion.guardarFilas("liq_comparativo", nuevas, "Liquidación: comparativo precargado");
+  return hecho(`${n} conceptos agregados.`);
+}

@@ -1,0 +1,224 @@
+import { rmSync } from "node:fs";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { importeVisible } from "../../../common/centimos";
+import type { ContextoSesion } from "../../db/sesion";
+import { cerrarObra, HOY } from "../../engine/obra-cerrada-de-prueba";
+import type { Tablas } from "../../engine/obra-de-prueba";
+import { sumar } from "./liquidacion-contexto";
+import { cuadroF01 } from "./liquidacion-f01";
+import { f01Subpresupuestos } from "./liquidacion-subp";
+
+let ctx: ContextoSesion & { raiz: string };
+beforeAll(async () => void (ctx = await contextoDePrueba()));
+afterAll(() => rmSync(ctx.raiz, { recursive: true }));
+
+/** A es del subpresupuesto 001; B, de ninguno. */
+const CONTRATO = [
+  { item: "01.A", cod: "A", desc: "Partida A", subp: "001", cbase: 100, pu: 50 },
+  { item: "01.B", cod: "B", desc: "Partida B", cbase: 200, pu: 33.33 },
+].map(
+  fila =>
+    ({ ...fila, und: "m3", origen: "Base", doc: "C", fecha: "2024-02-10", estado: "Aprobado" }) as const,
+);
+const SUBPRESUPUESTOS = [{ cod: "001", desc: "Estructuras" }];
+
+const liquidar = (tablas: Tablas, meses?: number) => {
+  const obra = cerrarObra(ctx, { contrato: CONTRATO, subpresupuestos: SUBPRESUPUESTOS, ...tablas }, meses);
+  const f01 = cuadroF01(obra.sesion, obra.r(), HOY);
+  return { ...obra, f01, fila: (clave: string) => f01.filas.find(f => f.clave === clave) };
+};
+
+const FINALES = [
+  { par: "a", cant_final: 104.5 },
+  { par: "B", cant_final: 180 },
+];
+const cobro = (concepto: string, importe: number, per: number | null = null) => ({
+  concepto,
+  importe,
+  per,
+  fecha: "2024-06-20",
+  doc: "F-1",
+  ref: `${concepto}-${per}`,
+  estado: "Confirmado",
+});
+const COBROS = [
+  cobro("Valorización", 3000, 1),
+  cobro("Valorización", 4000),
+  cobro("Mayores gastos generales", 118),
+  cobro("Devolución de retención", 50),
+  cobro("Liquidación", 200),
+];
+
+const MONOMIOS = [
+  { num: 1, elem: "Mano de obra", iu: "47", coef: 0.6, io: 200, iad: 204 },
+  { num: 2, elem: "IPC", iu: "39", coef: 0.4, io: 100, iad: 101 },
+];
+const ADELANTO = { ad_dir: 2000, fecha_ad_dir: "2024-03-05", amort: "Proporcional", ded_ad: "Sí" } as const;
+const PLANOS = [{ tipo: "Plano post construcción" }] as const;
+
+const CASOS: [string, Tablas, number?][] = [
+  ["tres meses cerrados", {}],
+  ["con un mes abierto", { metrado_final: [FINALES[0]!] }, 2],
+  ["metrados finales, uno mayor y otro menor", { metrado_final: FINALES }],
+  ["a suma alzada", { proyecto: [{ sistema: "Suma alzada" }], metrado_final: FINALES }],
+  [
+    "adelantos por amortizar y penalidades",
+    {
+      proyecto: [
+        {
+          ...{ ...ADELANTO, regimen: "Ley 32069", pen_modo: "En cada valorización" },
+          ...{ dias_atraso: 4, dias_mora_rec: 1, sup_costo_diario: 100 },
+        },
+      ],
+      reajuste_monomio: MONOMIOS,
+      penalidades: [{ tipo: "Otra", supuesto: "Residente", per: 2, formula: "Monto", valor: 50, cant: 1 }],
+    },
+    2,
+  ],
+  ["adelantos sin IGV", { proyecto: [{ ...ADELANTO, ad_con_igv: "No" }], reajuste_monomio: MONOMIOS }, 1],
+  [
+    "penalidades antes del IGV",
+    {
+      proyecto: [
+        { pen_igv: "Antes del IGV", pen_priv_tipo: "S/ por día", pen_priv_valor: 10, dias_atraso: 5 },
+      ],
+    },
+  ],
+  [
+    "reajuste en la liquidación",
+    {
+      proyecto: [{ regimen: "Ley 32069", reaj_momento: "En la liquidación" }],
+      metrado_final: FINALES,
+      entregables: PLANOS,
+    },
+  ],
+  ["cobros de todo tipo", { cobros: COBROS as never }],
+  [
+    "mayores costos directos de un mes cerrado y de uno abierto, con su cobro",
+    {
+      ampliaciones: [{ cod: "AP-01", estado: "Aprobada", dias_apr: 5 }],
+      mcd: [1, 3].map(per => ({ cod: `MCD-${per}`, per, estado: "Aprobado", ampliacion: "AP-01" })),
+      mcd_comprobantes: [1, 3].map(per => ({ mcd: `MCD-${per}`, doc: "F", fecha: "2024-03-10", monto: 100 })),
+      cobros: [cobro("Mayores costos directos", 90, 1) as never],
+    },
+    2,
+  ],
+  [
+    "resuelta por causa de la entidad",
+    {
+      proyecto: [{ regimen: "Ley 32069", estado_obra: "Resuelta" }],
+      liquidacion_tramite: [{ resol_imputable: "Entidad" }],
+      constatacion: [{ fecha: "2024-05-10" }],
+      inventario_obra: [{ cod: "a", cant: 60, pu: 50 }],
+    },
+    2,
+  ],
+];
+
+describe.each(CASOS)("%s", (_, tablas, meses) => {
+  it("concilia con el motor, lo pagado suma lo cobrado y los subpresupuestos suman la obra", () => {
+    const { sesion, r, f01 } = liquidar(tablas, meses);
+    expect(f01).toMatchObject({ aplica: true, diferenciaMotor: 0 });
+    const conceptos = f01.filas.filter(({ tipo, clave }) => !tipo || clave === "igv");
+    expect(sumar(conceptos.map(({ pagado }) => pagado))).toBe(f01.cobrado);
+
+    const grupos = f01Subpresupuestos(sesion, r(), HOY, f01);
+    expect(grupos.map(({ subp }) => subp)).toEqual(["001", ""]);
+    const deTodos = f01.filas
+      .filter(({ tipo }) => tipo !== "info")
+      .map((fila, i) => {
+        const suyas = grupos.map(({ filas }) => filas[i]!);
+        const suma = (columna: "calculado" | "valorizado" | "pagado") =>
+          sumar(suyas.map(parte => parte[columna]));
+        const { concepto, calculado, valorizado, pagado } = fila;
+        return [
+          [concepto, calculado, valorizado, pagado],
+          [suyas[0]!.concepto, suma("calculado"), suma("valorizado"), suma("pagado")],
+        ];
+      });
+    expect(deTodos.map(([, partes]) => partes)).toEqual(deTodos.map(([obra]) => obra));
+    expect(sumar(grupos.map(({ saldo }) => saldo))).toBe(f01.saldo);
+  });
+});
+
+it("los índices definitivos que llegan después del cierre se regularizan en la liquidación", () => {
+  const { sesion, r, f01 } = liquidar({ reajuste_tipo: [{ per: 1, tipo: "Provisional" }] }, 1);
+  const indice = sesion.db.listado("reajuste_indice").find(({ num, per }) => num === 1 && per === 1)!;
+  const tipo = sesion.db.listado("reajuste_tipo")[0]!;
+  sesion.guardarFilas("reajuste_tipo", [{ id: tipo.id, tipo: "Definitivo" }]);
+  sesion.guardarFilas("reajuste_indice", [{ id: indice.id, valor: 220 }]);
+  const despues = cuadroF01(sesion, r(), HOY);
+  // K pasa de 1.038 a 1.068: 3,002.64 × 0.03, con su IGV.
+  expect(importeVisible(despues.saldo - f01.saldo)).toBe(106.29);
+  expect(despues.diferenciaMotor).toBe(0);
+});
+
+it("reabrir el último mes y volver a cerrarlo da el mismo cuadro", () => {
+  const { sesion, puente, r, f01 } = liquidar({ metrado_final: FINALES });
+  puente.reabrirUltimo({ usuario: "Ana", fecha: HOY, motivo: "Metrado" });
+  expect(cuadroF01(sesion, r(), HOY).saldo).not.toBe(f01.saldo);
+  puente.cerrarPeriodo({ usuario: "Ana", fecha: HOY });
+  expect(cuadroF01(sesion, r(), HOY)).toEqual(f01);
+});
+
+describe("lo que dice cada concepto", () => {
+  it("el metrado final paga su utilidad y su reajuste, y devuelve gastos generales si baja", () => {
+    const { fila } = liquidar({ metrado_final: FINALES });
+    // 4.5 × 50.00 − 20 × 33.33, con 5 % de utilidad y el último K.
+    expect(fila("valorizacion")).toMatchObject({ saldo: -463.68, igv: { dif: -83.46, partes: [-463.68] } });
+    expect(fila("reajuste")!.saldo).toBe(-35.24);
+    expect(fila("saldoGG")!.calculado).toBe(-44.16);
+  });
+
+  it("los adelantos sin IGV se descuentan después del impuesto", () => {
+    const { fila } = liquidar(
+      { proyecto: [{ ...ADELANTO, ad_con_igv: "No" }], reajuste_monomio: MONOMIOS },
+      1,
+    );
+    expect(fila("amortizacion")).toMatchObject({ saldo: 0, igv: { dif: 0 } });
+    expect(fila("amortPendiente")).toMatchObject({ calculado: -1552.38, seccion: "post" });
+  });
+
+  it("un concepto registrado reemplaza al calculado", () => {
+    const proyecto = [{ regimen: "Ley 32069", sup_costo_diario: 100, dias_atraso: 4 } as const];
+    const registrado = { concepto: "Mayor costo de supervisión por atraso (R 210.5)", monto: 90 } as const;
+    const calculado = liquidar({ proyecto }, 1);
+    expect(calculado.fila("supervision")!.calculado).toBe(-400);
+    const { fila } = liquidar(
+      { proyecto, liq_conceptos: [{ ...registrado, a_favor: "Entidad", igv: "No" }] },
+      1,
+    );
+    expect(fila("supervision")).toBeUndefined();
+    expect(fila("otro")).toMatchObject({
+      concepto: "Mayor costo de supervisión por atraso (RLGCP 210.5)",
+      calculado: -90,
+      seccion: "post",
+    });
+  });
+});
+
+describe("con un mes abierto que tiene avances", () => {
+  const aviso = (tablas: Tablas) => {
+    const { sesion, r } = liquidar(tablas, 2);
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 3 }]);
+    return cuadroF01(sesion, r(), HOY).avisoAbiertos;
+  };
+  it.each<[string, Tablas, string]>([
+    ["el cuadro no lo incluye", {}, "solo cuenta las valorizaciones cerradas y no incluye ese período"],
+    ["con metrados finales ya lo cuenta", { metrado_final: [FINALES[0]!] }, "ya cuenta ese metrado"],
+    [
+      "a suma alzada, no",
+      { metrado_final: [FINALES[0]!], proyecto: [{ sistema: "Suma alzada" }] },
+      "solo cuenta",
+    ],
+  ])("%s", (_, tablas, texto) => expect(aviso(tablas)).toContain(`este cuadro ${texto}`));
+});
+
+it.each([
+  ["1", {}, true, "La versión de cálculo 1 no calcula"],
+  ["2", {}, false, "Sin valorizaciones cerradas."],
+])("versión %s sin cierres", (version_calculo, tablas, migrar, motivo) => {
+  const { f01 } = liquidar({ proyecto: [{ version_calculo: version_calculo as "1" }], ...tablas }, 0);
+  expect(f01).toMatchObject({ aplica: false, migrar, motivo: expect.stringContaining(motivo), filas: [] });
+});

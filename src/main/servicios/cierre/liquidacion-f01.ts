@@ -1,0 +1,243 @@
+// El cuadro F-01: junta los conceptos, los cobros y sus totales, y concilia su saldo con el del motor.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "../../../common/centimos";
+import { f2 } from "../../../common/formato-num";
+import { simboloMoneda } from "../../../common/moneda";
+import { claveRegimen } from "../../../common/regimen";
+import { fielCumplimientoVigente } from "../contrato/garantias";
+import { porEscritura } from "../contrato/observar";
+import { type Lectura, leerProyecto, numero, texto } from "../filas";
+import { cuentaMancomunada } from "./cuenta-mancomunada";
+import { avisoPeriodosAbiertos } from "./liquidacion-abiertos";
+import { type CobrosF01, cobrosF01 } from "./liquidacion-cobros";
+import { conceptosConIgv } from "./liquidacion-con-igv";
+import { type ConceptoF01, type CtxF01, contextoF01, notable, sumar } from "./liquidacion-contexto";
+import type { AFavor, FilaF01, GarantiaF01, ImportesF01, LiquidacionF01 } from "./liquidacion-tipos";
+import { conceptosTrasIgv } from "./liquidacion-tras-igv";
+
+const MOTIVO_V1 =
+  "La versión de cálculo 1 no calcula la liquidación del contrato (F-01): penalidades, mayores gastos generales, intereses legales ni saldo de gastos generales (decisión D-01). El saldo de la versión 1 está en «Liquidación»: saldo antes de adelantos, amortización pendiente de adelantos, su reajuste y saldo neto después de adelantos. Para el F-01, use «Migrar a la versión 2» en Proyecto.";
+
+export const cuadroF01 = porEscritura((sesion: Lectura, r: ResultadoMotor, hoy: string): LiquidacionF01 => {
+  const { txt, monto, proyecto } = leerProyecto(sesion);
+  const tasaIgv = monto("igv");
+  const plantilla = claveRegimen(proyecto) === "Privado" ? "privado" : "publico";
+  const vacio = { ...VACIO, tasaIgv, plantilla } as const;
+  if (txt("version_calculo") !== "2") return { ...vacio, motivo: MOTIVO_V1, migrar: true };
+  if ((numero(r.liquidacion.valores.valorizacionAcum) ?? 0) <= 0)
+    return { ...vacio, motivo: "Sin valorizaciones cerradas." };
+  return armar(contextoF01(sesion, r, hoy), vacio);
+});
+
+const VACIO: Omit<LiquidacionF01, "tasaIgv" | "plantilla"> = {
+  ...{ aplica: false, motivo: "", migrar: false, filas: [] },
+  ...{ netoCalculado: 0, netoValorizado: 0, cobrado: 0, saldo: 0 },
+  aFavor: "saldado",
+  ...{ retencionPorDevolver: 0, igvValorizaciones: 0, igvDiferencias: [] },
+  ...{ conciliacion: [], diferenciaMotor: 0, garantia: { monto: 0, cubre: null } },
+};
+
+export const favorDe = (saldo: number): AFavor =>
+  notable(saldo) ? (saldo > 0 ? "del contratista" : "de la entidad") : "saldado";
+
+// ——— Filas y totales ———
+
+type Columnas = Pick<ImportesF01, "calculado" | "valorizado" | "pagado">;
+
+/** Los cinco importes de una fila. */
+export function importesF01({ calculado, valorizado, pagado }: Columnas): ImportesF01 {
+  return {
+    calculado: importeVisible(calculado),
+    valorizado: importeVisible(valorizado),
+    saldo: importeVisible(calculado - valorizado),
+    pagado: importeVisible(pagado),
+    porPagar: importeVisible(calculado - pagado),
+  };
+}
+
+export const totalF01 = (filas: readonly Columnas[]): Columnas => ({
+  calculado: sumar(filas.map(({ calculado }) => calculado)),
+  valorizado: sumar(filas.map(({ valorizado }) => valorizado)),
+  pagado: sumar(filas.map(({ pagado }) => pagado)),
+});
+
+function filaDe(
+  { clave, concepto, base, seccion, igvCalc, igvVal, partes, tasas, ...c }: ConceptoF01,
+  pagado: number,
+): FilaF01 {
+  const detalle = { dif: igvCalc, val: igvVal, ...(partes && { partes }), ...(tasas && { tasas }) };
+  return {
+    ...{ clave, concepto, base, seccion },
+    ...importesF01({ ...c, pagado }),
+    ...(seccion === "igv" && { igv: detalle }),
+  };
+}
+
+function armar(c: CtxF01, vacio: LiquidacionF01): LiquidacionF01 {
+  const { valor, tasaIgv } = c;
+  const cobros = cobrosF01(c, [...conceptosConIgv(c), ...conceptosTrasIgv(c)]);
+  const { conceptos, cobrado, pagado, aCuenta } = cobros;
+  const filasDe = (seccion: ConceptoF01["seccion"]) =>
+    conceptos.filter(fila => fila.seccion === seccion).map(fila => filaDe(fila, pagado.get(fila.clave) ?? 0));
+
+  const conIgv = filasDe("igv");
+  const subtotal = totalF01(conIgv);
+  const igvValorizaciones = importeVisible(valor("igv") + sumar(conceptos.map(({ igvVal }) => igvVal)));
+  const igv = {
+    calculado: importeVisible(igvValorizaciones + sumar(conceptos.map(({ igvCalc }) => igvCalc))),
+    valorizado: igvValorizaciones,
+    pagado: pagado.get("igv") ?? 0,
+  };
+  const total = totalF01([subtotal, igv]);
+  const tras = filasDe("post");
+  const neto = totalF01([total, ...tras]);
+  const saldo = importeVisible(neto.calculado - cobrado);
+  const garantia = garantiaF01(c, saldo);
+  const aviso = avisoPeriodosAbiertos(c.sesion, c.r);
+  const otrasTasas = c.r.liquidacion.reajusteDiferido?.some(entrada => entrada.tasaIgv !== tasaIgv);
+  const filas: FilaF01[] = [
+    ...conIgv,
+    { clave: "subtotal", concepto: "Subtotal sin IGV", base: "", tipo: "sub", ...importesF01(subtotal) },
+    {
+      clave: "igv",
+      concepto: otrasTasas ? "IGV (tasas de cada período)" : `IGV (${(tasaIgv * 100).toFixed(0)} %)`,
+      base: "De las valorizaciones más el de las diferencias; el reajuste diferido conserva la tasa de su cierre",
+      tipo: "sub",
+      ...importesF01(igv),
+    },
+    { clave: "total", concepto: "Total con IGV", base: "", tipo: "tot", ...importesF01(total) },
+    ...tras,
+    {
+      clave: "neto",
+      concepto: "Neto de la liquidación",
+      base: "Lo que corresponde al contratista",
+      tipo: "tot",
+      ...importesF01(neto),
+    },
+    ...(aCuenta === 0 ? [] : [pagosACuenta(aCuenta)]),
+    ...garantia.notas,
+    ...notaCuenta(c),
+    ...notaRedondeo(c),
+  ];
+  return {
+    ...vacio,
+    ...{ aplica: true, filas, cobrado, saldo, igvValorizaciones },
+    netoCalculado: neto.calculado,
+    netoValorizado: neto.valorizado,
+    aFavor: favorDe(saldo),
+    retencionPorDevolver: valor("retencionPendiente"),
+    igvDiferencias: conceptos
+      .filter(({ seccion, igvCalc }) => seccion === "igv" && igvCalc !== 0)
+      .map(({ concepto, calculado, valorizado, igvCalc }) => ({
+        concepto,
+        base: importeVisible(calculado - valorizado),
+        igv: igvCalc,
+      })),
+    ...conciliar(c, cobros, saldo),
+    garantia: garantia.estado,
+    ...(aviso && { avisoAbiertos: aviso }),
+  };
+}
+
+const pagosACuenta = (pagado: number): FilaF01 => ({
+  clave: "pagosLiq",
+  concepto: "Pagos a cuenta del saldo de la liquidación",
+  base: "Cobros «Liquidación»",
+  seccion: "pago",
+  ...importesF01({ calculado: 0, valorizado: 0, pagado }),
+});
+
+// ——— Notas ———
+
+const nota = (clave: FilaF01["clave"], concepto: string, base: string): FilaF01 => ({
+  ...{ clave, concepto, base, tipo: "info" },
+  ...importesF01({ calculado: 0, valorizado: 0, pagado: 0 }),
+});
+
+const dinero = ({ proyecto }: CtxF01, importe: number): string => `${simboloMoneda(proyecto)} ${f2(importe)}`;
+
+function garantiaF01(c: CtxF01, saldo: number): { estado: GarantiaF01; notas: FilaF01[] } {
+  const { fianzas, montoFianzas, porRetencion, retenido } = fielCumplimientoVigente(c.sesion, c.r, c.hoy);
+  const cubre = favorDe(saldo) === "de la entidad" ? montoFianzas + 0.005 >= -saldo : null;
+  const cuales = fianzas.map(({ numero, forma }) => texto(numero) || texto(forma)).join("; ");
+  return {
+    estado: { monto: montoFianzas, cubre, ...(porRetencion && { porRetencion: true, retenido }) },
+    notas: cubre
+      ? [
+          nota(
+            "garantia",
+            `Saldo cubierto con la garantía de fiel cumplimiento (${dinero(c, montoFianzas)})`,
+            cuales,
+          ),
+        ]
+      : [],
+  };
+}
+
+function notaCuenta(c: CtxF01): FilaF01[] {
+  const { filas, ingresos, egresos, saldo } = cuentaMancomunada(c.sesion);
+  if (filas.length === 0) return [];
+  return [
+    nota(
+      "cuentaMancomunada",
+      `Saldo de la cuenta mancomunada (${dinero(c, saldo)})`,
+      `Ingresos ${f2(ingresos)} − egresos ${f2(egresos)}: fondos de las valorizaciones cobradas en la cuenta de la intervención (${c.norma("RLGCP 208", "RLCE 204")})`,
+    ),
+  ];
+}
+
+/** Con la obra terminada, la utilidad redondeada de cada mes puede no sumar la del presupuesto. */
+function notaRedondeo(c: CtxF01): FilaF01[] {
+  const { r, mf, cerrados, unitarios, valor } = c;
+  const cd = numero(r.presupuesto.vigente.cd) ?? 0;
+  const ut = numero(r.presupuesto.vigente.ut) ?? 0;
+  if (cd <= 0 || ut <= 0 || notable(valor("valorizadoCerrado") + mf.difCd - cd)) return [];
+  const delMes = r.calendario.filter(({ per }) => cerrados.has(per)).map(fila => numero(fila.ut) ?? 0);
+  const valorizada = importeVisible(sumar(delMes) + (unitarios ? mf.utMf : 0));
+  const diferencia = importeVisible(ut - valorizada);
+  if (Math.abs(diferencia) < 0.01 || Math.abs(diferencia) > 0.05) return [];
+  return [
+    nota(
+      "redondeoUtilidad",
+      `Diferencia de redondeo acumulado de utilidad (${dinero(c, diferencia)})`,
+      `Utilidad del presupuesto vigente ${f2(ut)} frente a Σ utilidad redondeada por valorización ${f2(valorizada)} (100 % ejecutado; si se pacta incluirla en el saldo, regístrela en «Otros conceptos»)`,
+    ),
+  ];
+}
+
+// ——— Conciliación ———
+
+function conciliar(
+  { valor }: CtxF01,
+  { conceptos, cobrado, devuelto }: CobrosF01,
+  saldo: number,
+): Pick<LiquidacionF01, "conciliacion" | "diferenciaMotor"> {
+  const porDevolver = valor("retencionPendiente");
+  const otrosCobros = importeVisible(cobrado - valor("cobrado") - devuelto);
+  const lineas = [
+    ...(porDevolver === 0
+      ? []
+      : [{ concepto: "Retención de garantía por devolver (incluida en el F-01)", importe: porDevolver }]),
+    ...conceptos.map(({ clave, concepto, seccion, calculado, valorizado, igvCalc, igvVal, motor }) => {
+      // El saldo del motor no lleva mayores gastos ni costos: de ellos falta todo.
+      const reconocido = clave === "mgg" || clave === "mcd" ? 0 : valorizado;
+      return {
+        concepto: seccion === "igv" ? `${concepto} (con IGV)` : concepto,
+        importe: importeVisible(calculado - reconocido + igvCalc + igvVal - motor),
+      };
+    }),
+    {
+      concepto:
+        "Cobros que el saldo del motor no descuenta (mayores gastos generales, mayores costos directos, intereses y cobros incompletos)",
+      importe: importeVisible(-otrosCobros),
+    },
+  ];
+  const conciliacion = [
+    { concepto: "Saldo neto por cobrar del motor (Liquidación)", importe: valor("saldoPorCobrar") },
+    ...lineas.filter(({ importe }) => notable(importe)),
+  ];
+  return {
+    conciliacion,
+    diferenciaMotor: importeVisible(saldo - sumar(conciliacion.map(({ importe }) => importe))),
+  };
+}

@@ -1,0 +1,161 @@
+// Los costos que ya están en Operación y campo: el material que sale del almacén y lo pagado a subcontratistas.
+import { createHash } from "node:crypto";
+import { periodoDeFecha, periodosEnCerrado } from "@marevia/shared/cierres/politica";
+import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
+import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
+import { r2 } from "@marevia/shared/round";
+import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import { f2 } from "../../../common/formato-num";
+import type { Fila } from "../../../common/schema/index";
+import type { FilaParcial } from "../../db/filas-db";
+import { lectorDe } from "../../db/permisos";
+import { verificarCostos } from "../../db/reglas";
+import type { ObraSesion } from "../../db/sesion";
+import { proyectoDe, texto } from "../filas";
+import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "../operaciones";
+
+type Costo = Readonly<Fila<"costos">>;
+export type CostoNuevo = Pick<Fila<"costos">, "ref" | "fecha" | "tipo" | "importe" | "doc" | "par"> & {
+  importe: number;
+  posterior?: "Sí";
+};
+
+const partidaDe = ({ actividades }: DocumentoGestion, actividad: string): string | null =>
+  porId(actividades).get(actividad)?.partida || null;
+
+// ——— Almacén ———
+
+const refAlmacen = ({ id }: Pick<MovimientoAlmacen, "id">): string => `ALM-${id}`.slice(0, 24);
+const esSalida = (movimiento: MovimientoAlmacen | undefined): movimiento is MovimientoAlmacen =>
+  movimiento?.tipo === "Salida" || movimiento?.tipo === "Merma";
+
+function costosAlmacen(g: DocumentoGestion, traidos: ReadonlySet<string>): CostoNuevo[] {
+  const { movimientos, materiales } = g;
+  const revertidos = new Set(
+    movimientos.filter(({ tipo }) => tipo === "Reversión").map(({ referencia }) => referencia),
+  );
+  const movimientoDe = porId(movimientos);
+  return movimientos.flatMap(movimiento => {
+    const { tipo, fecha, valor, documento, referencia } = movimiento;
+    const ref = refAlmacen(movimiento);
+    // Lo que vuelve al almacén descuenta la salida que corrige.
+    const vuelve = tipo === "Devolución" || tipo === "Reversión";
+    const salida = vuelve ? movimientoDe.get(referencia) : movimiento;
+    if (!esSalida(salida) || traidos.has(ref)) return [];
+    // Una salida revertida antes de traerla nunca costó.
+    if (tipo === "Reversión" ? !traidos.has(refAlmacen(salida)) : revertidos.has(movimiento.id)) return [];
+    const importe = r2(Math.abs(valor) / 100);
+    const material = porId(materiales).get(salida.material);
+    const nombre = material ? ` · ${material.codigo} ${material.nombre}` : "";
+    return {
+      ref,
+      fecha,
+      tipo: "Material",
+      importe: vuelve ? -importe : importe,
+      doc: `${`${tipo} de almacén ${documento}`.trim()}${nombre}`.trimEnd(),
+      par: partidaDe(g, salida.actividad),
+    };
+  });
+}
+
+// ——— Subcontratos ———
+
+const LARGO_BASE = 20;
+
+/** La referencia de cada subcontrato. Dos códigos largos pueden empezar igual: el segundo lleva una huella. */
+function basesSubcontratos(subcontratos: readonly RegistroG<"subcontratos">[]): ReadonlyMap<string, string> {
+  const bases = new Map<string, string>();
+  const usadas = new Set<string>();
+  for (const { id, codigo } of subcontratos) {
+    let base = `SUBC-${texto(codigo) || id}`.slice(0, LARGO_BASE);
+    if (usadas.has(base)) {
+      const huella = createHash("sha256").update(id).digest("hex").slice(0, 6);
+      base = `SUBC-${(texto(codigo) || id).slice(0, 8)}-${huella}`;
+    }
+    usadas.add(base);
+    bases.set(id, base);
+  }
+  return bases;
+}
+
+function costosSubcontratos(g: DocumentoGestion, hoy: string, costos: readonly Costo[]): CostoNuevo[] {
+  const refs = new Set(costos.map(({ ref }) => texto(ref)));
+  const bases = basesSubcontratos(g.subcontratos);
+  return g.subcontratos.flatMap(({ id, proveedor, documento, pagado, actividad }) => {
+    const base = bases.get(id)!;
+    // Solo con un número detrás: "SUBC-EST-2-1" es de EST-2, no de EST.
+    const suyo = ({ ref }: Costo) =>
+      texto(ref).startsWith(`${base}-`) && /^\d+$/.test(texto(ref).slice(base.length + 1));
+    const traido = costos.filter(suyo).reduce((suma, { importe }) => suma + (importe ?? 0), 0);
+    const importe = r2((pagado ?? 0) - traido);
+    if (Math.abs(importe) < 0.005) return [];
+    let n = 1;
+    while (refs.has(`${base}-${n}`)) n++;
+    const doc = `Pago a ${texto(proveedor) || "subcontratista"} ${texto(documento)}`.trim();
+    return {
+      ref: `${base}-${n}`,
+      fecha: hoy,
+      tipo: "Subcontrato",
+      importe,
+      doc,
+      par: partidaDe(g, actividad),
+    };
+  });
+}
+
+// ——— Traerlos ———
+
+/** Los que la obra todavía no tiene. */
+export function costosDesdeGestion(sesion: ObraSesion, g: DocumentoGestion, hoy: string): CostoNuevo[] {
+  const costos = sesion.db.listado("costos");
+  return [
+    ...costosAlmacen(g, new Set(costos.map(({ ref }) => texto(ref)))),
+    ...costosSubcontratos(g, hoy, costos),
+  ];
+}
+
+export function traerCostos(
+  sesion: ObraSesion,
+  g: DocumentoGestion,
+  hoy: string,
+  { confirmado }: Pedido,
+): RespuestaConfirmable {
+  const inicio = proyectoDe(sesion)?.inicio;
+  const cerrados = periodosEnCerrado(lectorDe(sesion.db));
+  const nuevos = costosDesdeGestion(sesion, g, hoy).map(costo =>
+    cerrados.has(periodoDeFecha(inicio, costo.fecha) ?? 0) ? { ...costo, posterior: "Sí" as const } : costo,
+  );
+  if (nuevos.length === 0)
+    return hecho(
+      "Costos ya tiene todas las salidas de almacén y los pagos a subcontratistas de Operación y campo.",
+    );
+  if (confirmado !== true) {
+    const total = f2(r2(nuevos.reduce((suma, { importe }) => suma + importe, 0)));
+    const ajustes = nuevos.filter(({ posterior }) => posterior).length;
+    const nota =
+      ajustes > 0 ? `; ${ajustes} caen en períodos cerrados y van como ajuste posterior al cierre` : "";
+    return porConfirmar(
+      `Se agregan ${nuevos.length} costos de Operación y campo por ${total} sin IGV (salidas valorizadas de almacén y pagos a subcontratistas)${nota}. No se duplican los ya traídos.`,
+    );
+  }
+  sesion.guardarFilas("costos", nuevos, "Costos: traídos de Operación y campo");
+  return hecho(`${nuevos.length} costos agregados.`);
+}
+
+/** Si esos costos pueden cambiar con sus períodos cerrados, sin escribirlos. */
+export function verificarCostosCerrados(
+  { db }: ObraSesion,
+  filas: readonly FilaParcial[],
+  borrar: readonly string[] = [],
+): void {
+  const guardado = (id = ""): FilaObra | null => db.obtener("costos", id);
+  const borrados = borrar.flatMap((id): CambioFila[] => {
+    const antes = guardado(id);
+    return antes ? [{ tbl: "costos", id, antes, despues: null }] : [];
+  });
+  const escritos = filas.map((fila): CambioFila => {
+    const antes = guardado(fila.id);
+    return { tbl: "costos", id: fila.id ?? "", antes, despues: { ...antes, ...fila } as FilaObra };
+  });
+  verificarCostos(db, [...borrados, ...escritos]);
+}

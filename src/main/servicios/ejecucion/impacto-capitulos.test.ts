@@ -1,0 +1,71 @@
+import { expect, it } from "vitest";
+import { escribir, obraVacia } from "../presupuesto-de-prueba";
+import { resultadoDePrueba } from "../resultado-de-prueba";
+import { impactoCapitulos } from "./impacto-capitulos";
+
+/** Dos capítulos de 600 y 400; el primero se cerró en el mes 1 cuando aún era de otro subpresupuesto. */
+function obra(corte = 2) {
+  const sesion = obraVacia();
+  escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90 });
+  escribir(sesion, "partidas", { item: "02", desc: "Estructuras", tipo: "Título", subp: "E01" });
+  for (const [cod, item] of [
+    ["A", "02.01"],
+    ["B", "03.01"],
+  ] as const) {
+    escribir(sesion, "partidas", { cod, item, tipo: "Partida", subp: "E01" });
+    escribir(sesion, "contrato", { id: cod, cod, item, subp: "E01", estado: "Aprobado" });
+    escribir(sesion, "programa", { id: `p${cod}`, par: cod });
+    escribir(sesion, "avances", { id: `v${cod}`, par: cod, estado: "Aprobado" });
+  }
+  sesion.aplicarOperacion(
+    "Cerrar",
+    {
+      cierres: [{ per: 1, estado: "Cerrado", cdprog: 90 }],
+      cierre_detalle: [
+        { per: 1, cod: "A", item: "02.01", subp: "E02", mper: 50 },
+        { per: 1, cod: "B", item: "03.01", subp: "E01", mper: 70 },
+      ],
+    },
+    {},
+  );
+  const r = resultadoDePrueba({
+    config: { corte, horizonte: 36 },
+    contrato: [
+      { id: "A", mvig: 600 },
+      { id: "B", mvig: 400 },
+    ],
+    programa: [
+      { id: "pA", p: [30, 100, 470] },
+      { id: "pB", p: [70, 100, 230] },
+    ],
+    avances: [
+      { id: "vA", per: 2, cd: 20 },
+      { id: "vB", per: 3, cd: 999 },
+    ],
+  });
+  return (subp?: string) => impactoCapitulos(sesion, r, subp);
+}
+
+it("primero los capítulos que más atrasan la obra", () => {
+  const filas = obra()();
+  expect(filas.map(f => [f.titulo, f.cdVigente, f.progAlCorte, f.valAlCorte, f.impactoGlobalPts])).toEqual([
+    // Del mes 1 se programaron 90: los reparte el programa de hoy, 30 y 70.
+    ["E01 · 02 Estructuras", 600, 127, 20, -10.7],
+    ["E01 · 03 Capítulo 03", 400, 163, 70, -9.3],
+    ["E02 · 02 Capítulo 02", 0, 0, 50, 5],
+  ]);
+  expect(filas[0]).toMatchObject({
+    pesoPct: 60,
+    progPct: 21.17,
+    valPct: 3.33,
+    desvCapPct: -17.84,
+    desvMonto: -107,
+  });
+});
+
+it("de un subpresupuesto, sin repetir su código", () => {
+  expect(obra()("e01").map(({ titulo }) => titulo)).toEqual(["02 Estructuras", "03 Capítulo 03"]);
+  expect(obra()("E02")).toEqual([]);
+});
+
+it("sin período de corte no hay nada que medir", () => expect(obra(0)()).toEqual([]));

@@ -1,0 +1,87 @@
+// Lo que los partes de campo confirman frente a lo aprobado como avance.
+import { periodoDeFecha } from "@marevia/shared/cierres/politica";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
+import { cifra } from "../../../common/formato-num";
+import type { ItemControl } from "../../../common/tipos-vistas";
+import type { ObraSesion } from "../../db/sesion";
+import { clave, numero, proyectoDe, texto } from "../filas";
+import { informar } from "../item-control";
+
+/** Una partida y un período en que lo aprobado y lo registrado en campo no coinciden. */
+export interface ContrasteParte {
+  par: string;
+  per: number;
+  avances: number;
+  partes: number;
+  dif: number;
+  pct: number;
+}
+
+/** La diferencia que no se observa. */
+export const TOLERANCIA_PARTES = 0.05;
+
+const r4 = (x: number): number => Math.round(x * 1e4) / 1e4;
+
+export function partesVsAvances(
+  sesion: ObraSesion,
+  { actividades, partes }: DocumentoGestion,
+): ContrasteParte[] {
+  const { db } = sesion;
+  if (partes.length === 0) return [];
+  const unidades = new Map(db.listado("contrato").map(({ cod, und }) => [texto(cod), clave(und)]));
+  const partidaDe = new Map(
+    actividades.flatMap(({ id, partida, unidad }) => {
+      const [par, contratada] = [texto(partida), unidades.get(texto(partida))];
+      const comparables = !clave(unidad) || !contratada || clave(unidad) === contratada;
+      return par && comparables ? [[id, par] as const] : [];
+    }),
+  );
+
+  const inicio = proyectoDe(sesion)?.inicio;
+  const pares = new Map<string, { par: string; per: number; avances: number; partes: number }>();
+  const sumar = (par: string, fecha: unknown, campo: "avances" | "partes", cantidad: number | null) => {
+    const per = periodoDeFecha(inicio, fecha);
+    if (per === null || cantidad === null) return;
+    const id = `${per}|${par}`;
+    const suyo = pares.get(id) ?? { par, per, avances: 0, partes: 0 };
+    suyo[campo] = r4(suyo[campo] + cantidad);
+    pares.set(id, suyo);
+  };
+  const conPartes = new Set<string>();
+  for (const parte of partes) {
+    const par = parte.estado === "Confirmado" ? partidaDe.get(parte.actividad) : undefined;
+    if (!par) continue;
+    conPartes.add(par);
+    sumar(par, parte.fecha, "partes", numero(cantidadParte(parte)));
+  }
+  if (conPartes.size > 0)
+    for (const { estado, par, fecha, cant } of db.listado("avances"))
+      if (estado === "Aprobado" && conPartes.has(texto(par)))
+        sumar(texto(par), fecha, "avances", numero(cant));
+
+  return [...pares.values()]
+    .flatMap(suyo => {
+      const base = Math.max(Math.abs(suyo.avances), Math.abs(suyo.partes));
+      const dif = r4(suyo.avances - suyo.partes);
+      const pct = base === 0 ? 0 : Math.abs(dif) / base;
+      return pct > TOLERANCIA_PARTES ? [{ ...suyo, dif, pct }] : [];
+    })
+    .sort((a, b) => a.per - b.per || a.par.localeCompare(b.par, "es"));
+}
+
+export const controlesLean = (sesion: ObraSesion, gestion?: DocumentoGestion | null): ItemControl[] =>
+  !gestion
+    ? []
+    : partesVsAvances(sesion, gestion).map(({ par, per, avances, partes, pct }) => {
+        const consejo =
+          avances > partes
+            ? "revise si un avance escrito a mano duplica lo enviado desde un parte"
+            : "hay producción de campo sin avance";
+        return informar(
+          `Partida ${par}, período ${per}: avances aprobados ${cifra(avances, 0, 3)} frente a partes confirmados ${cifra(partes, 0, 3)} (diferencia de ${(pct * 100).toFixed(1)} %, más del 5 %); ${consejo}`,
+          avances,
+          partes,
+          "Avances",
+        );
+      });

@@ -1,0 +1,17 @@
+// Las dos planillas que sustentan cantidades: la de un avance y la de una modificación.
+import { TABLA_SUSTENTO as PLANILLAS } from "../../../common/schema/index";
+
+export const TABLA_SUSTENTO = { avance: PLANILLAS.avances, modif: PLANILLAS.modificaciones } as const;
+/** La tabla del registro cuya cantidad sale de la planilla. */
+export const DUENO_SUSTENTO = { avance: "avances", modif: "modificaciones" } as const;
+
+export type AmbitoSustento = keyof typeof DUENO_SUSTENTO;
+
+export const esAmbito = (valor: unknown): valor is AmbitoSustento =>
+  typeof valor === "string" && Object.hasOwn(TABLA_SUSTENTO, valor);
+
+/** Cómo se nombra el registro: el N° de un avance es `ref`, el de una modificación, `num`. */
+export const refDe = (ambito: AmbitoSustento, dueno: object): unknown => {
+  const { ref, num } = dueno as { readonly ref?: unknown; readonly num?: unknown };
+  return ambito === "avance" ? ref : num;
+};
