@@ -20,18 +20,41 @@ export interface CanalesDePrueba extends AppDePrueba {
   pedir<T = unknown>(canal: CanalInvoke, datos?: unknown): Promise<T>;
 }
 
-export async function canalesDePrueba(opciones?: { test?: boolean }): Promise<CanalesDePrueba> {
+interface OpcionesCanales {
+  test?: boolean;
+  /** Sin ella no hay red. */
+  conexion?: typeof fetch;
+  /** Los secretos del llavero, por servidor. */
+  secretos?: Map<string, string>;
+}
+
+const sinRed = async () => {
+  throw new Error("Sin red");
+};
+
+export async function canalesDePrueba({
+  conexion = sinRed,
+  secretos = new Map(),
+  ...opciones
+}: OpcionesCanales = {}): Promise<CanalesDePrueba> {
   const base = await appDePrueba(opciones);
   const { app, escritorio } = base;
   const { ent } = app;
   app.servicios.biblioteca = new Biblioteca(app.SQL, ent.rutaBiblioteca, ent.cfg.nodeId, null);
-  const sinRed = async () => {
-    throw new Error("Sin red");
-  };
   registrarBasicos(app);
-  registrarGestion(app, { fetch: sinRed });
+  registrarGestion(app, { fetch: conexion });
   const { dirRenderer } = app.rutas;
-  await registrarSistema(app, { fetch: sinRed, recursos: ent.recursos, dirRenderer, publicas: [] });
+  await registrarSistema(app, {
+    fetch: conexion,
+    recursos: ent.recursos,
+    dirRenderer,
+    publicas: [],
+    llavero: async () => ({
+      leer: async origen => secretos.get(origen),
+      guardar: async (origen, secreto) => void secretos.set(origen, secreto),
+      borrar: async origen => secretos.delete(origen),
+    }),
+  });
   escritorio.atenderInvocaciones(atenderInvocacion);
 
   const { ventana, nativa } = base.abrirVentana();

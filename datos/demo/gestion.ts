@@ -1,5 +1,7 @@
 // Cómo se lleva la obra en el terreno: cronograma, tres semanas de trabajo comprometido, almacén y compras.
 
+export const CASO = "Cuatro aulas en construcción, al final de su segundo mes.";
+
 /** Código, partida, días laborables y dependencias. Lo demás sale del contrato. */
 type Tarea = readonly [codigo: string, partida: string, dias: number, predecesoras: string];
 export interface Grupo {

@@ -82,7 +82,7 @@ async function dejarObra(app: AppVantrel, ventana: VentanaObra): Promise<boolean
 }
 
 /** El que el usuario tiene en la obra; ninguno si no se comparte. */
-function tomarRol(ventana: VentanaObra, { db }: ObraSesion): void {
+export function tomarRol(ventana: VentanaObra, { db }: ObraSesion): void {
   const { rol, pendiente } = db.rolGuardado();
   ventana.rol = rol;
   ventana.rolPendiente = pendiente;

@@ -94,4 +94,66 @@ export const CONTRATO: Guias = {
       "Que el neto aprobado sea el de sus resoluciones.",
     ],
   },
+
+  garantias: {
+    titulo: "Garantías y oferta",
+    fin: "Saber que ninguna garantía vence ni queda corta, y que el contrato es el que se ofertó.",
+    antes: [
+      "Registre en Proyecto el monto de la oferta, sus gastos generales y su utilidad.",
+      "Apruebe el presupuesto como contrato.",
+    ],
+    pasos: [
+      "Si ganó con otros precios, pulse «Importar precios de la oferta» y elija su Excel.",
+      "Anote cada garantía con su N°, su monto y su vencimiento.",
+      "Cuando la renueve, agregue la renovación en «Renovaciones de garantías» con el N° de la garantía.",
+      "Anote cada adelanto en «Adelantos» y pulse «Aplicar a Proyecto»: desde ahí se amortiza en cada valorización.",
+      "Pulse «Paquete de perfeccionamiento» para tener en una carpeta lo que pide la entidad al firmar.",
+    ],
+    ejemplo:
+      "El contrato de la Demo es de 746,352.15 y el adicional AD-01 lo aumenta en 6,855.25. La garantía de fiel cumplimiento debe llegar a 75,320.74, el 10 % de los dos.",
+    campos: [
+      ["Monto exigido", "Lo que la garantía debe cubrir hoy. El de un adelanto baja con cada amortización."],
+      ["Renueva a (N°)", "Solo si esta garantía reemplaza a otra de distinto número."],
+      ["CAM", "El calendario de adquisición de materiales: sustenta el adelanto para materiales."],
+    ],
+    errores: [
+      "Corregir la fecha de la garantía al renovarla: agregue la renovación y quedan las dos.",
+      "Olvidar «Aplicar a Proyecto»: el adelanto no se descuenta en la valorización.",
+    ],
+    revisar: [
+      "Que «Diferencia» de la oferta sea 0.00: si no, el primer período no se puede cerrar.",
+      "Que ninguna garantía venza antes del término de la obra.",
+    ],
+  },
+
+  ampliaciones: {
+    titulo: "Ampliaciones de plazo",
+    fin: "Pedir a tiempo los días que corresponden y llevar al contrato solo los aprobados.",
+    antes: ["Anote en Bitácora el inicio y el fin de la causal: sin esos asientos no hay ampliación."],
+    pasos: [
+      "Registre la causal con sus dos fechas y sus asientos. «Límite de la solicitud» le dice hasta cuándo presentarla.",
+      "Anote la opinión del supervisor y la resolución cuando lleguen, con los días aprobados.",
+      "Pulse «Aplicar al plazo vigente»: cambia el término de la obra y la penalidad diaria.",
+      "Si hubo gastos, anótelos en «Mayores gastos generales» y debajo sus comprobantes.",
+      "Elija la ampliación y pulse «Expediente de la ampliación» para imprimir su sustento.",
+    ],
+    ejemplo:
+      "En la Demo llovió del 4 al 6 de mayo y no se pudo vaciar. Se aprobaron 3 días: el plazo pasa de 150 a 153 y la obra termina el 31 de agosto.",
+    campos: [
+      [
+        "Aprobación ficta",
+        "Si la entidad no responde a tiempo, vale lo que informó el supervisor o lo solicitado.",
+      ],
+      ["Suspensión", "Detiene el plazo sin ampliarlo: corre la fecha de término y nada más."],
+      [
+        "MGG y MCD",
+        "Mayores gastos generales y mayores costos directos. Se pagan en su propia valorización.",
+      ],
+    ],
+    errores: [
+      "Cambiar el plazo a mano en Proyecto: no queda qué documento lo aprobó.",
+      "Presentar la solicitud fuera de fecha: se pierde el derecho aunque la causal sea cierta.",
+    ],
+    revisar: ["Que junto a «Plazo vigente» diga Coincide."],
+  },
 };

@@ -35,6 +35,42 @@ export const CONTROL: Guias = {
     ],
   },
 
+  informe_residente: {
+    titulo: "Informe del residente",
+    fin: "Tener listo el informe mensual del residente sin copiar una sola cifra: usted solo escribe lo que vio en obra.",
+    antes: [
+      "Apruebe los avances del mes y complete su Bitácora: de ahí salen los metrados y las ocurrencias.",
+      "Revise en Proyecto los nombres del residente y del supervisor.",
+    ],
+    pasos: [
+      "Elija el período en la regla de arriba. No cambia el período de corte de la obra.",
+      "Recorra las secciones de la izquierda. El punto azul dice que Marevia ya la llenó; el gris, que falta su texto.",
+      "Escriba. Se guarda solo, y una línea en blanco separa dos párrafos.",
+      "En los trabajos ejecutados, pulse «Agregar partidas del período» para no escribir la lista.",
+      "Arrastre las fotos al panel fotográfico y ponga a cada una su leyenda.",
+      "Quite la marca de las secciones que no van: las demás se vuelven a numerar.",
+      "Pulse «Vista previa» y, si está conforme, «PDF» para firmar o «Word» para seguir editando.",
+    ],
+    ejemplo:
+      "El informe de mayo de la Demo sale con 13 secciones. Sin escribir nada ya trae la valorización de 117,614.16, la curva S, 21 metrados, 7 asientos y 7 fotos: faltan los trabajos, la seguridad y las conclusiones.",
+    campos: [
+      ["Informe N°", "El de la portada y el nombre del archivo. Si no lo cambia, es el del período."],
+      ["Fecha del informe", "La que va junto a las firmas. Si no la cambia, es el último día del período."],
+      [
+        "Leyenda",
+        "Lo que se lee bajo la foto en este informe. En la galería y en otros documentos no cambia.",
+      ],
+    ],
+    errores: [
+      "Escribir en el texto cifras que ya están en las tablas: si luego se corrige un avance, se contradicen.",
+      "Dejar el informe para después de cerrar el período: sus textos y sus fotos ya no se podrían cambiar.",
+    ],
+    revisar: [
+      "Que ninguna sección incluida haya quedado sin información.",
+      "Que cada foto tenga leyenda y fecha.",
+    ],
+  },
+
   revision: {
     titulo: "Revisión",
     consulta: true,
@@ -155,5 +191,93 @@ export const CONTROL: Guias = {
     ],
     errores: ["Buscar aquí el valor del mes: los valores están en Reajuste."],
     revisar: ["Que ningún recurso del presupuesto tenga el IU vacío."],
+  },
+
+  penalidades: {
+    titulo: "Penalidades",
+    fin: "Ver cuánto se descuenta al contratista, por qué y si llega al tope del contrato.",
+    antes: ["Elija en Proyecto cuándo se descuenta la mora: en cada valorización o al liquidar."],
+    pasos: [
+      "La mora se calcula sola con los días de atraso. Anote aquí solo las otras penalidades.",
+      "Escriba el supuesto tal como está en las bases, su fecha y el documento que la comunica.",
+      "Elija cómo se calcula: un monto, o una cantidad de UIT por día o por evento.",
+      "Lea el resumen: lo aplicado, el tope y lo que falta descontar.",
+      "Pulse «Cálculo de penalidades e intereses» para imprimir el sustento.",
+    ],
+    ejemplo:
+      "Las bases penan con media UIT cada día sin el residente. Faltó 2 días en 2026: escriba 0.5 en el valor y 2 en la cantidad. Son 0.5 × 5,500 × 2 = 5,500.00.",
+    campos: [
+      ["Se aplica en", "La valorización del período que indique, o la liquidación del contrato."],
+      ["Tope", "El máximo que se puede descontar. Al llegar a él, la entidad puede resolver el contrato."],
+      ["Intereses", "Lo que la entidad debería por pagar tarde. Es una referencia: no se suma a nada."],
+    ],
+    errores: [
+      "Registrar la mora como otra penalidad: se descuenta dos veces.",
+      "Dejar UIT × cantidad en un año sin UIT registrada: elija Monto y escriba el importe.",
+    ],
+    revisar: ["Que cada penalidad tenga su documento y su período de aplicación."],
+  },
+
+  costos: {
+    titulo: "Costos",
+    fin: "Saber si la obra gana o pierde, comparando lo que gasta con lo que valoriza.",
+    pasos: [
+      "Anote cada gasto con su fecha, tipo, importe sin IGV y documento. Puede pegarlos desde Excel.",
+      "Si usa el almacén y los subcontratos, pulse «Traer de Operación y campo» en lugar de escribirlos de nuevo.",
+      "Lea arriba el CPI directo y el resultado económico.",
+      "Pulse «Flujo de caja (Ppto vs. Real)» para ver si el dinero alcanza mes a mes.",
+    ],
+    ejemplo:
+      "A mayo, la Demo valorizó 161,955.27 de costo directo y gastó 147,270.00: el CPI es 1.100. Por cada sol gastado se valorizó 1.10.",
+    campos: [
+      ["CPI directo", "Menos de 1 es que el trabajo cuesta más de lo que se cobra por él."],
+      ["Gasto general", "No entra en el CPI directo, pero sí en el resultado económico."],
+      ["Ajuste posterior al cierre", "Un gasto de un mes ya cerrado que llegó tarde."],
+    ],
+    errores: [
+      "Escribir el importe con IGV: el costo sale 18 % más alto.",
+      "Anotar a mano una compra que ya salió del almacén: se cuenta dos veces.",
+    ],
+    revisar: ["Que estén las planillas y los alquileres del mes antes de leer el CPI."],
+  },
+
+  cobros: {
+    titulo: "Cobros",
+    fin: "Saber qué valorizaciones le pagaron, cuáles faltan y con cuántos días de atraso.",
+    antes: ["Cierre el período: la conciliación compara con lo que quedó en el cierre."],
+    pasos: [
+      "Anote cada abono con el número de la valorización que paga.",
+      "La detracción va en otra fila, con su concepto: llega a otra cuenta.",
+      "Ponga el estado Confirmado cuando el dinero esté en el banco.",
+      "Lea abajo la diferencia de cada valorización.",
+    ],
+    ejemplo:
+      "Por la valorización 1, la Demo recibió 101,461.64 en su cuenta y 4,228.00 de detracción. La diferencia es 0.00 y queda Pagado.",
+    campos: [
+      ["Abono esperado", "El neto de la valorización sin la detracción ni la retención del IGV."],
+      ["Vence", "Hasta cuándo debía pagar la entidad. Pasada esa fecha corren intereses."],
+    ],
+    errores: ["Sumar la detracción al abono: la valorización sale como cobrada de más."],
+    revisar: ["Que toda valorización pagada tenga diferencia 0.00."],
+  },
+
+  infobras: {
+    titulo: "INFOBRAS y Formato 12-B",
+    fin: "Tener listos, con su fecha límite, los datos que la entidad registra cada mes.",
+    antes: ["Escriba en Proyecto el CUI, el código INFOBRAS y las coordenadas de la obra."],
+    pasos: [
+      "Pulse «Ficha INFOBRAS del mes» o «Formato 12-B» y copie sus datos en el portal.",
+      "Después, anote en la tabla la fecha en que los registró.",
+      "Por cada modificación aprobada, pulse «Formato 08-A» antes de ejecutarla.",
+      "Si la obra tiene un atraso o una paralización, anótelo abajo con lo que se hará.",
+    ],
+    ejemplo:
+      "El avance de abril de la Demo vencía el 29 de mayo en INFOBRAS y el 15 de mayo en el 12-B. Se registró el 15 y el 11: los dos a tiempo.",
+    campos: [
+      ["Financiero", "Lo pagado entre el contrato vigente con IGV. No es el avance de la obra."],
+      ["Programado (expediente)", "El del programa con que empezó la obra, sin actualizar."],
+    ],
+    errores: ["Creer que Marevia los envía: los datos se registran en cada portal, a mano."],
+    revisar: ["Que ningún mes vencido quede sin su fecha de registro."],
   },
 };

@@ -55,4 +55,70 @@ export const EJECUCION: Guias = {
       "Las fotos optimizadas quedan integradas en este archivo de obra. Este módulo conserva los vínculos localmente: para trasladarlos use Guardar como o el respaldo completo del archivo. La sincronización con la nube no envía estos vínculos.",
     ],
   },
+
+  calidad: {
+    titulo: "Controles de calidad",
+    fin: "Guardar cada ensayo con su resultado y su certificado: sin ellos la valorización se observa.",
+    antes: ["Tenga a mano el certificado del laboratorio."],
+    pasos: [
+      "Pulse la plantilla del ensayo, o escríbalo en la última fila.",
+      "Elija la partida y escriba dónde se hizo.",
+      "Cuando llegue el certificado, escriba el resultado y elija la conformidad.",
+      "Pulse «Controles del período» para imprimir los del mes: van en el expediente de la valorización.",
+    ],
+    ejemplo:
+      "Las zapatas de la Demo llegaron a 232 kg/cm2 a los 28 días y el plano pide 210: es Conforme. A los 7 días eran 168, y eso todavía no decide nada.",
+    campos: [
+      ["Período", "Sale de la fecha del ensayo: dice en qué valorización va."],
+      ["En espera", "Los que aún no tienen conformidad."],
+    ],
+    errores: [
+      "Poner Conforme antes de tener el certificado.",
+      "Borrar un ensayo que falló: déjelo como No conforme y anote el que se repitió.",
+    ],
+    revisar: ["Que no quede ninguno No conforme en las partidas que va a valorizar."],
+  },
+
+  bitacora: {
+    titulo: "Bitácora y cuaderno",
+    fin: "Dejar escrito el mismo día lo que pasó en obra. Es la prueba de una ampliación, un adicional o un reclamo.",
+    pasos: [
+      "Escriba en la última fila lo ocurrido: fecha, frente y hechos.",
+      "Para un asiento formal, pulse «Asistente asiento CDI», elija la ocurrencia y complete lo que está entre corchetes.",
+      "Pulse «Copiar texto para Pladicop», péguelo en el cuaderno digital y guarde también el borrador aquí.",
+      "Cuando lo registre, ponga su N° y cambie el estado a Enviado.",
+      "Elija un registro y pulse «Fotos del registro» para acompañarlo con imágenes.",
+    ],
+    ejemplo:
+      "El 4 de mayo la lluvia detuvo el vaciado de la Demo: asiento 9, inicio de la causal. El 6 terminó: asiento 10. Con los dos se pidió la ampliación AP-01.",
+    campos: [
+      ["N° de asiento", "El del cuaderno oficial. No se repite ni se salta."],
+      ["Asiento enlazado (N°)", "El anterior al que este responde."],
+      ["Control", "Avisa si un número se repite o una fecha va hacia atrás."],
+    ],
+    errores: [
+      "Anotar el inicio de una causal días después: la solicitud pierde sustento.",
+      "Creer que guardar aquí lo registra en la Pladicop: eso lo hace usted, en su portal.",
+    ],
+    revisar: ["Que lo del mes esté enviado antes de valorizar."],
+  },
+
+  cuaderno: {
+    titulo: "Cuaderno",
+    consulta: true,
+    fin: "Leer un registro de la Bitácora como quedará en el cuaderno, antes de registrarlo.",
+    antes: ["Escriba el registro en Bitácora: aquí solo se lee."],
+    pasos: [
+      "Elija el registro en la lista o entre los últimos.",
+      "Revise los hechos, el sustento y la acción. Si algo falta, corríjalo en Bitácora.",
+      "Pulse «PDF» para llevarlo impreso al supervisor.",
+    ],
+    ejemplo:
+      "El CDI-015 de la Demo, del 30 de mayo, da cuenta de las vigas al 60 % y de la planilla 05, que sustenta la valorización.",
+    campos: [
+      ["Tipo y responsable", "La clase del registro, quién lo anota y con qué rol."],
+      ["Acción", "Lo que queda pendiente y hasta cuándo."],
+    ],
+    revisar: ["Que diga quién, dónde y cuándo: lo demás se puede discutir."],
+  },
 };

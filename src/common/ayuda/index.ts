@@ -2,9 +2,11 @@
 // proceso principal.
 
 import { CIERRE } from "./cierre";
+import { CONSULTA } from "./consulta";
 import { CONTRATO } from "./contrato";
 import { CONTROL } from "./control";
 import { EJECUCION } from "./ejecucion";
+import { GESTION } from "./gestion";
 import type { Guias } from "./guia";
 import { INICIO } from "./inicio";
 import { METRADOS } from "./metrados";
@@ -20,6 +22,8 @@ export const AYUDAS_FLUJO: Guias = {
   ...EJECUCION,
   ...CONTRATO,
   ...CONTROL,
+  ...GESTION,
   ...CIERRE,
+  ...CONSULTA,
   ...SISTEMA,
 };

@@ -30,4 +30,70 @@ export const SISTEMA: Guias = {
       "Que la obra restaurada abra y tenga los datos que buscaba.",
     ],
   },
+  biblioteca: {
+    titulo: "Biblioteca",
+    fin: "Reunir partidas con su análisis, recursos con su precio e índices publicados, para usarlos en cualquier obra.",
+    antes: [
+      "Tenga a mano un presupuesto en Excel o una obra suya, si quiere empezar con sus propios precios.",
+    ],
+    pasos: [
+      "Busque por código o descripción. «Partidas» y «Recursos» cambian lo que se lista.",
+      "Con una obra abierta, pulse «Insertar en la obra» en la partida que necesita: llega con su análisis y sus recursos.",
+      "Para llenarla, use «Importar catálogo…» o, con una obra terminada, «Guardar esta obra…».",
+      "Cargue con «Índices desde archivo…» los índices que publica el INEI.",
+    ],
+    ejemplo:
+      "Terminó el presupuesto de una escuela. Pulse «Guardar esta obra…» y escriba de qué obra son. En la siguiente, busque columna e inserte la partida: solo revisa los precios.",
+    campos: [
+      ["Precio", "Costo de referencia de la partida con los precios guardados en su biblioteca."],
+      ["Líneas", "Cuántos recursos tiene su análisis."],
+      ["Origen", "El archivo o la obra de donde vino."],
+    ],
+    errores: ["Insertar una partida sin revisar la fecha de sus precios."],
+    revisar: ["Los precios y el rendimiento de cada partida que inserte."],
+  },
+  ayuda: {
+    titulo: "Ayuda",
+    consulta: true,
+    fin: "Encontrar cómo se hace algo, aunque no se recuerde en qué pantalla está.",
+    pasos: [
+      "Escriba lo que busca, por ejemplo adelanto o plazo.",
+      "Elija la guía y pulse «Ir a la pantalla», o guárdela en PDF para leerla en la obra.",
+      "Si algo falla, pulse «Enviar diagnóstico…», lea lo que contiene y guárdelo para quien le da soporte.",
+    ],
+    ejemplo:
+      "No recuerda dónde se anota un cobro. Escriba cobro: la guía de Cobros dice qué campos llenar.",
+    campos: [
+      ["Diagnóstico", "Versión, equipo, cantidad de datos y últimas anotaciones, sin nombres ni rutas."],
+    ],
+    revisar: ["Que el diagnóstico no tenga nada que prefiera no compartir."],
+  },
+  actualizaciones: {
+    titulo: "Actualizaciones",
+    consulta: true,
+    fin: "Saber qué versión usa y cómo pasar a la siguiente.",
+    pasos: [
+      "Compare la versión con la que le entregaron.",
+      "Cierre Marevia, reemplace la carpeta del programa y ábralo de nuevo.",
+    ],
+    ejemplo: "Recibió la carpeta de la versión nueva en una memoria: cópiela encima de la anterior.",
+    campos: [["Versión", "La que queda escrita en cada obra que guarda."]],
+    errores: ["Abrir en una versión antigua una obra guardada con una más nueva."],
+    revisar: ["Que sus obras recientes se abran."],
+  },
+  nube: {
+    titulo: "Nube y sincronización",
+    consulta: true,
+    fin: "Ver dónde está guardada la obra y cómo trabajarla entre varias personas.",
+    pasos: [
+      "Vea la carpeta del archivo con «Mostrar el archivo».",
+      "Revise la fecha del último respaldo; con «Ver respaldos» se recupera uno.",
+      "Para compartirla, guárdela en una carpeta que los demás también vean.",
+    ],
+    ejemplo:
+      "El residente y el asistente usan la misma carpeta compartida. Mientras uno trabaja, el otro abre la obra en solo lectura.",
+    campos: [["Último respaldo", "Copia que Marevia guardó sola en este equipo."]],
+    errores: ["Copiar la obra a dos equipos y editar las dos: no se vuelven a juntar."],
+    revisar: ["Que quien llega después vea sus cambios al abrir la obra."],
+  },
 };

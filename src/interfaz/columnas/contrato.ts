@@ -157,7 +157,7 @@ export const COLUMNAS_CONTRATO = {
     c("supuesto", 26, { crecer: true }),
     c("fecha", 10),
     c("per", 7),
-    c("formula", 11),
+    c("formula", 11, { ayuda: "Si falta la UIT del año de la penalidad, elija Monto y escríbalo." }),
     c("valor", 9),
     c("cant", 8),
     c("monto", 11),

@@ -23,7 +23,7 @@ const Lista = ({ textos = [] }: { textos?: readonly string[] }) => (
   </ul>
 );
 
-const CuerpoGuia = ({ guia }: { guia: GuiaFlujo }) => (
+export const CuerpoGuia = ({ guia }: { guia: GuiaFlujo }) => (
   <>
     <p>{guia.fin}</p>
     <Seccion titulo="Antes de empezar">

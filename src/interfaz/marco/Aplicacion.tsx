@@ -4,6 +4,7 @@ import { type ComponentType, useEffect, useLayoutEffect, useRef, useState } from
 import type { EstadoObra } from "../../common/ipc";
 import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "../../common/perfiles";
 import { Boton } from "../kit/Boton";
+import { hayAsistente } from "../kit/BotonIa";
 import { VeloDialogo } from "../kit/dialogos";
 import { EstadoVacio } from "../kit/Insignia";
 import { ListaAvisos } from "../kit/ListaAvisos";
@@ -143,7 +144,7 @@ export function Aplicacion() {
   const pantalla = useEstado(e => e.pantalla);
   const abierta = useEstado(e => e.obra.abierta);
   const obraId = useEstado(e => e.obra.obraId);
-  const iaAbierto = useEstado(e => e.iaAbierto);
+  const iaAbierto = useEstado(e => hayAsistente(e) && e.iaAbierto);
 
   const entrada = PANTALLAS.find(({ id }) => id === pantalla) ?? PANTALLAS[0]!;
   const { id, grupo, sinObra } = entrada;

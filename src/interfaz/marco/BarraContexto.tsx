@@ -1,6 +1,7 @@
 // La barra superior: en qué obra se está, si está guardada y a dónde ir.
 
 import { type KeyboardEvent, useEffect, useState } from "react";
+import { hayAsistente } from "../kit/BotonIa";
 import { hayDialogo } from "../kit/foco";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
@@ -153,7 +154,7 @@ function BotonCompacta() {
 }
 
 export function BarraContexto({ ficha }: { ficha: FichaPantalla }) {
-  const iaAbierto = useEstado(e => e.iaAbierto);
+  const conPestana = useEstado(e => hayAsistente(e) && !e.iaAbierto);
   const ayuda = `Ayuda · ${ficha.titulo}`;
   return (
     <header className="mv-contexto">
@@ -162,7 +163,7 @@ export function BarraContexto({ ficha }: { ficha: FichaPantalla }) {
       <EstadoGuardado />
       <BotonBuscar />
       <BotonCompacta />
-      {!iaAbierto && <PestanaIa />}
+      {conPestana && <PestanaIa />}
       <button
         type="button"
         className="mv-icono"

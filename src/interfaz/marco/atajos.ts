@@ -2,7 +2,7 @@
 
 import type { EstadoObra } from "../../common/ipc";
 import { EVENTO_BUSCAR } from "../grilla/tipos";
-import { abrirPanelIa } from "../kit/BotonIa";
+import { abrirPanelIa, hayAsistente } from "../kit/BotonIa";
 import { hayDialogo } from "../kit/foco";
 import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado } from "../nucleo/estado";
@@ -56,28 +56,47 @@ function buscarAqui() {
   grilla?.dispatchEvent(new Event(EVENTO_BUSCAR, { bubbles: true }));
 }
 
+interface Atajo {
+  /** Como la da el teclado. */
+  tecla: string;
+  mayus?: boolean;
+  /** Lo que hace, como se lee en la Ayuda. */
+  dice: string;
+  hacer: () => unknown;
+  /** Dentro de un campo de texto, la tecla es del campo. */
+  historial?: true;
+  /** Solo rige donde hay asistente. */
+  ia?: true;
+}
+
+const deshacer = () => moverHistorial("datos:deshacer", "Deshecho");
+const rehacer = () => moverHistorial("datos:rehacer", "Rehecho");
+
+/** Con Ctrl, o con la tecla de comando. Al mismo atajo le basta una línea en la Ayuda: la primera. */
+export const ATAJOS: readonly Atajo[] = [
+  { tecla: "s", dice: "Guardar la obra", hacer: guardar },
+  { tecla: "s", mayus: true, dice: "Guardar la obra con otro nombre", hacer: guardarComo },
+  { tecla: "z", dice: "Deshacer el último cambio", hacer: deshacer, historial: true },
+  { tecla: "y", dice: "Rehacerlo", hacer: rehacer, historial: true },
+  { tecla: "z", mayus: true, dice: "Rehacerlo", hacer: rehacer, historial: true },
+  { tecla: "f", dice: "Buscar en la pantalla", hacer: buscarAqui },
+  { tecla: "g", dice: "Buscar en la pantalla", hacer: buscarAqui },
+  { tecla: "p", dice: "Guardar en PDF el informe de la pantalla", hacer: imprimir },
+  {
+    tecla: "enter",
+    dice: "Abrir o cerrar el asistente",
+    hacer: () => abrirPanelIa(!leerEstado().iaAbierto),
+    ia: true,
+  },
+];
+
 function accionDe(evento: KeyboardEvent): (() => unknown) | undefined {
-  const tecla = evento.key.toLowerCase();
-  const { shiftKey } = evento;
-  switch (tecla) {
-    case "s":
-      return shiftKey ? guardarComo : guardar;
-    case "z":
-      if (sinHistorial(evento)) return undefined;
-      return () =>
-        shiftKey ? moverHistorial("datos:rehacer", "Rehecho") : moverHistorial("datos:deshacer", "Deshecho");
-    case "y":
-      return sinHistorial(evento) ? undefined : () => moverHistorial("datos:rehacer", "Rehecho");
-    case "enter":
-      return () => abrirPanelIa(!leerEstado().iaAbierto);
-    case "f":
-    case "g":
-      return buscarAqui;
-    case "p":
-      return imprimir;
-    default:
-      return undefined;
-  }
+  const pulsada = evento.key.toLowerCase();
+  const suyos = ATAJOS.filter(({ tecla }) => tecla === pulsada);
+  const atajo = suyos.find(({ mayus = false }) => mayus === evento.shiftKey) ?? suyos[0];
+  if (!atajo || (atajo.historial && sinHistorial(evento)) || (atajo.ia && !hayAsistente(leerEstado())))
+    return undefined;
+  return atajo.hacer;
 }
 
 export function atenderAtajo(evento: KeyboardEvent): void {

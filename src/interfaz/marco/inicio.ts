@@ -4,7 +4,7 @@ import { normalizarConfigInternacional } from "../../common/internacional";
 import type { EstadoObra } from "../../common/ipc";
 import { perfilValido } from "../../common/perfiles";
 import { mostrarAviso } from "../nucleo/avisos";
-import { type EstadoApp, type EstadoSync, fijarEstado, leerEstado, navegarA } from "../nucleo/estado";
+import { type EstadoApp, fijarEstado, leerEstado, navegarA } from "../nucleo/estado";
 import { mostrarError } from "../nucleo/peticiones";
 import { escuchar, invocar } from "../nucleo/puente";
 import { type AjusteTema, elegirTema, vigilarTema } from "../nucleo/tema";
@@ -55,12 +55,10 @@ async function cargar(alModoPrueba: () => void, llegoObra: () => boolean) {
     mostrarError(error);
     return;
   }
-  if (leerEstado().obra.abierta) {
-    invocar<EstadoSync>("sync:estado").then(
-      sync => fijarEstado({ sync }),
-      () => {},
-    );
-  }
+  invocar("sync:estado").then(
+    sync => fijarEstado({ sync }),
+    () => {},
+  );
 }
 
 /** Devuelve la función que deja de atender los anuncios. */

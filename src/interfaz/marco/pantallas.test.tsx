@@ -13,7 +13,7 @@ it("un área no puede registrar una pantalla que no existe ni la de otra", () =>
 
 // Cada área quita las suyas al construirse.
 const PENDIENTES =
-  "gestion_guia subpresupuestos recursos partidas presupuesto insumos polinomica contrato garantias gestion_plan programa modificaciones ampliaciones gestion_logistica gestion_operacion gestion_produccion calidad bitacora cuaderno calendario gestion_direccion iu reajuste penalidades costos cobros informe_residente infobras cierres cierredetalle recepcion liq_contrato constatacion liquidacion registro normativa nube actualizaciones biblioteca ayuda".split(
+  "subpresupuestos recursos partidas presupuesto insumos polinomica contrato garantias programa modificaciones ampliaciones calidad bitacora cuaderno calendario iu reajuste penalidades costos cobros infobras cierres cierredetalle recepcion liq_contrato constatacion liquidacion registro".split(
     " ",
   );
 

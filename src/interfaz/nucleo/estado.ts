@@ -2,6 +2,7 @@
 
 import { type ContextoInternacional, fijarContextoInternacional } from "../../common/internacional";
 import type { EstadoObra, TipoAviso } from "../../common/ipc";
+import type { EstadoNube } from "../../common/nube";
 import type { PerfilTrabajo } from "../../common/perfiles";
 import type { CabeceraVista, ListasOpciones } from "../../common/tipos-vistas";
 import { crearSenal } from "./senal";
@@ -20,12 +21,7 @@ export interface Aviso {
   resumen?: readonly Aviso[];
 }
 
-export interface EstadoSync {
-  estado: "sin_nube" | "listo" | "pendiente" | "sincronizando" | "error" | "desconectado";
-  pendientes?: number;
-  conflictos?: number;
-  mensaje?: string;
-}
+export type EstadoSync = Pick<EstadoNube, "estado"> & Partial<EstadoNube>;
 
 export interface EstadoUpdate {
   estado: string;

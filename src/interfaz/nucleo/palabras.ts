@@ -15,7 +15,9 @@ export const claseEstado = (texto: unknown): string | undefined =>
 export const capitalizar = (texto: string): string =>
   texto.charAt(0).toLocaleUpperCase("es") + texto.slice(1).toLocaleLowerCase("es");
 
-const SIGLAS = new Set("IGV CD SPI CPI IU APU K GG N° INEI DS PDF OK REABRIR N/A #N/A".split(" "));
+const SIGLAS = new Set(
+  "IGV CD SPI CPI ISP ITE PPC CNC IU APU K GG N° INEI DS PDF OK REABRIR N/A #N/A".split(" "),
+);
 
 /** Pasa a minúsculas las palabras en mayúsculas con que empieza un rótulo; las siglas quedan. */
 export function suavizarMayusculas(texto: unknown): string {

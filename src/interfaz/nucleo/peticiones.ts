@@ -91,6 +91,16 @@ export const vaciarConAviso = (): Promise<boolean> => conAviso(vaciarPendientes)
 const exportando = new Set<string>();
 const PARA_ABRIRLO_MS = 12_000;
 
+/** Dice dónde quedó un archivo y ofrece ir a él. */
+export const avisarArchivo = (texto: string, ruta: string) =>
+  mostrarAviso("ok", `${texto}: ${ruta}`, undefined, {
+    duracion: PARA_ABRIRLO_MS,
+    accion: {
+      rotulo: "Mostrar en carpeta",
+      hacer: () => invocarConAviso("app:mostrarArchivo", { ruta }),
+    },
+  });
+
 async function exportar(canal: "obra:exportarPdf" | "obra:exportarXlsx", datos: object, rotulo: string) {
   const pedido = JSON.stringify([canal, datos]);
   if (exportando.has(pedido)) return;
@@ -100,15 +110,7 @@ async function exportar(canal: "obra:exportarPdf" | "obra:exportarXlsx", datos: 
   const hecho = (await vaciarConAviso()) && (await invocarConAviso<{ ruta: string }>(canal, datos));
   terminar();
   exportando.delete(pedido);
-  if (!hecho) return;
-  const { ruta } = hecho;
-  mostrarAviso("ok", `${rotulo} guardado: ${ruta}`, undefined, {
-    duracion: PARA_ABRIRLO_MS,
-    accion: {
-      rotulo: "Mostrar en carpeta",
-      hacer: () => invocarConAviso("app:mostrarArchivo", { ruta }),
-    },
-  });
+  if (hecho) avisarArchivo(`${rotulo} guardado`, hecho.ruta);
 }
 
 export const exportarPdf = (reporte: string, opciones: object = {}): Promise<void> =>

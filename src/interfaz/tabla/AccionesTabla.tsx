@@ -92,12 +92,12 @@ export function AccionesTabla(props: PropsAcciones) {
         </Boton>
       )}
       {agregar && tieneAlta(tabla) && <Boton onClick={props.alEditar}>Editar con formulario</Boton>}
+      {acciones}
       {tabla === "bitacora" && (
         <Boton icono="foto" onClick={() => irAFotos(seleccionadas())}>
           Fotos del registro
         </Boton>
       )}
-      {acciones}
       {acciones && <SeparadorCabecera />}
       <Buscador vista={vista} alBuscar={props.alBuscar} />
       {props.filtros}

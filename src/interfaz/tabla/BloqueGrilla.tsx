@@ -6,6 +6,7 @@ import { COLUMNAS_GRILLA } from "../columnas";
 import { Grilla } from "../grilla/Grilla";
 import { ALTO_FILAS, type ColumnaGrilla, type PropsGrilla } from "../grilla/tipos";
 import { Bloque, type PropsBloque } from "../kit/Bloque";
+import { NotaAyuda } from "../kit/NotaAyuda";
 import { useEstado } from "../nucleo/estado";
 import { usePermisoEdicion } from "../nucleo/permisos";
 import { guardarEnTabla } from "../nucleo/peticiones";
@@ -51,6 +52,8 @@ export function GrillaTabla(props: PropsGrillaTabla) {
 }
 
 interface PropsBloqueGrilla extends PropsGrillaTabla, Omit<PropsBloque, "children"> {
+  /** Una explicación larga: se pliega a una línea. */
+  ayuda?: ReactNode;
   /** Entre el título y la grilla. */
   nota?: ReactNode;
   /** Bajo la grilla. */
@@ -58,8 +61,17 @@ interface PropsBloqueGrilla extends PropsGrillaTabla, Omit<PropsBloque, "childre
 }
 
 /** Una parte de la pantalla con su título, sus botones, su nota y la grilla de una tabla. */
-export const BloqueGrilla = ({ titulo, simbolo, extra, nota, children, ...grilla }: PropsBloqueGrilla) => (
+export const BloqueGrilla = ({
+  titulo,
+  simbolo,
+  extra,
+  ayuda,
+  nota,
+  children,
+  ...grilla
+}: PropsBloqueGrilla) => (
   <Bloque titulo={titulo} simbolo={simbolo} extra={extra}>
+    {ayuda && <NotaAyuda>{ayuda}</NotaAyuda>}
     {nota && <p className="bloque-nota">{nota}</p>}
     <GrillaTabla {...grilla} />
     {children}

@@ -2,7 +2,7 @@
 import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
 import type { Fila, NombreTabla } from "../../common/schema/index";
 import { EscriturasTabla } from "./escrituras";
-import { armarFila, citar, planDe } from "./plan-tabla";
+import { armarFila, citar, type Desempate, planDe } from "./plan-tabla";
 import type { BaseSql, ValorSql } from "./sqlite";
 
 /** Las filas de una tabla conocida llevan los tipos de sus campos. */
@@ -16,6 +16,7 @@ interface OpcionesLectura {
 
 interface Listado {
   version: number;
+  desempate: Desempate;
   filas: readonly FilaObra[];
 }
 
@@ -26,6 +27,10 @@ export class FilasDb {
   #listados = new Map<string, Listado>();
   #ordMax = new Map<string, number>();
   protected profundidad = 0;
+
+  protected get desempate(): Desempate {
+    return "rowid";
+  }
 
   /** Escribe lo que solo estaba en memoria: corre antes de que la imagen salga de ella. */
   antesDeExportar: (() => void) | null = null;
@@ -45,7 +50,8 @@ export class FilasDb {
 
   listar<T extends string>(tabla: T, opciones: OpcionesLectura = {}): FilaDe<T>[] {
     const { conBytes, lectura } = planDe(tabla);
-    if (conBytes && !opciones.sinBlob) return this.#leer(tabla, lectura.listar) as FilaDe<T>[];
+    if (conBytes && !opciones.sinBlob)
+      return this.#leer(tabla, lectura.listar(this.desempate)) as FilaDe<T>[];
     return this.listado(tabla).map(fila => ({ ...fila }) as FilaDe<T>);
   }
 
@@ -55,11 +61,13 @@ export class FilasDb {
    */
   listado<T extends string>(tabla: T): readonly Readonly<FilaDe<T>>[] {
     const { version } = this.#escriturasDe(tabla);
-    const previo = this.#listados.get(tabla);
+    const { desempate } = this;
+    const guardado = this.#listados.get(tabla);
+    const previo = guardado?.desempate === desempate ? guardado : undefined;
     let filas = previo?.filas;
     if (previo?.version !== version) {
       filas = (previo && this.#renovar(tabla, previo)) ?? this.#leerFijas(tabla);
-      this.#listados.set(tabla, { version, filas: Object.freeze(filas) });
+      this.#listados.set(tabla, { version, desempate, filas: Object.freeze(filas) });
     }
     return filas as readonly FilaObra[] as readonly FilaDe<T>[];
   }
@@ -67,7 +75,7 @@ export class FilasDb {
   columnas(tabla: string, claves: readonly string[]): Record<string, ValorFila>[] {
     const campos = claves.map(clave => this.#campo(tabla, clave)).join(", ");
     return this.sql
-      .listas(`SELECT ${campos} FROM ${citar(tabla)} WHERE deleted = 0 ORDER BY ord, rowid`)
+      .listas(`SELECT ${campos} FROM ${citar(tabla)} WHERE deleted = 0 ORDER BY ord, ${this.desempate}`)
       .map(valores => armarFila(claves, valores));
   }
 
@@ -78,7 +86,10 @@ export class FilasDb {
     opciones: OpcionesLectura = {},
   ): FilaDe<T>[] {
     const { lectura, sinBytes } = planDe(tabla);
-    const leer = (opciones.sinBlob ? sinBytes : lectura).listarDonde(this.#campo(tabla, clave));
+    const leer = (opciones.sinBlob ? sinBytes : lectura).listarDonde(
+      this.#campo(tabla, clave),
+      this.desempate,
+    );
     return this.#leer(tabla, leer, valor) as FilaDe<T>[];
   }
 
@@ -203,7 +214,7 @@ export class FilasDb {
   }
 
   #leerFijas(tabla: string): FilaObra[] {
-    return this.#leer(tabla, planDe(tabla).sinBytes.listar).map(Object.freeze) as FilaObra[];
+    return this.#leer(tabla, planDe(tabla).sinBytes.listar(this.desempate)).map(Object.freeze) as FilaObra[];
   }
 
   /** Cambia en el listado solo lo escrito; null cuando leer la tabla entera cuesta menos. */
@@ -212,20 +223,32 @@ export class FilasDb {
     if (!ids || ids.length * 4 > previo.filas.length) return null;
     const { obtener } = planDe(tabla).sinBytes;
     const escritas = ids.flatMap(id => this.#leer(tabla, obtener, id)).map(Object.freeze) as FilaObra[];
-    escritas.sort((a, b) => a.ord - b.ord);
-    return intercalar(previo.filas, new Set(ids), escritas);
+    const antes = ANTES[this.desempate];
+    escritas.sort((a, b) => (antes(a, b) ? -1 : antes(b, a) ? 1 : 0));
+    return intercalar(previo.filas, new Set(ids), escritas, antes);
   }
 }
 
-/** Una fila reescrita va detrás de las demás de igual `ord`, como las ordena la base de datos. */
-function intercalar(previas: readonly FilaObra[], fuera: ReadonlySet<string>, escritas: readonly FilaObra[]) {
+type Antes = (a: FilaObra, b: FilaObra) => boolean;
+/** El orden de la base de datos. Por `rowid`, una fila reescrita va detrás de las demás de igual `ord`. */
+const ANTES: Readonly<Record<Desempate, Antes>> = {
+  rowid: (a, b) => a.ord < b.ord,
+  id: (a, b) => a.ord < b.ord || (a.ord === b.ord && a.id < b.id),
+};
+
+function intercalar(
+  previas: readonly FilaObra[],
+  fuera: ReadonlySet<string>,
+  escritas: readonly FilaObra[],
+  antes: Antes,
+) {
   // De una vez con su tamaño: hacer crecer una lista de decenas de miles cuesta más que recorrerla.
   const filas = new Array<FilaObra>(previas.length + escritas.length);
   let n = 0;
   let siguiente = 0;
   for (const fila of previas) {
     if (fuera.has(fila.id)) continue;
-    while (siguiente < escritas.length && escritas[siguiente]!.ord < fila.ord)
+    while (siguiente < escritas.length && antes(escritas[siguiente]!, fila))
       filas[n++] = escritas[siguiente++]!;
     filas[n++] = fila;
   }

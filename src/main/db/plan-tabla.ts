@@ -23,11 +23,14 @@ interface PlanTabla {
   valor(i: number, valor: unknown): ValorFila;
 }
 
+/** Qué decide entre filas de igual `ord`: la última guardada, o el id donde todos los equipos deben coincidir. */
+export type Desempate = "rowid" | "id";
+
 interface Lectura {
-  listar: string;
+  listar(desempate: Desempate): string;
   obtener: string;
   /** Las que tienen ese valor en un campo, ya citado. */
-  listarDonde(campo: string): string;
+  listarDonde(campo: string, desempate: Desempate): string;
 }
 
 const planes = new Map<string, PlanTabla>();
@@ -63,9 +66,10 @@ function planear(tabla: string): PlanTabla {
 }
 
 const lecturaDe = (seleccion: string): Lectura => ({
-  listar: `${seleccion} WHERE deleted = 0 ORDER BY ord, rowid`,
+  listar: desempate => `${seleccion} WHERE deleted = 0 ORDER BY ord, ${desempate}`,
   obtener: `${seleccion} WHERE id = ? AND deleted = 0`,
-  listarDonde: campo => `${seleccion} WHERE deleted = 0 AND ${campo} = ? ORDER BY ord, rowid`,
+  listarDonde: (campo, desempate) =>
+    `${seleccion} WHERE deleted = 0 AND ${campo} = ? ORDER BY ord, ${desempate}`,
 });
 
 /** Las operaciones del motor y la nube escriben sin validar: aquí cada valor toma la forma de su columna. */

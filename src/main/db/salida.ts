@@ -7,6 +7,7 @@ import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
+import type { Desempate } from "./plan-tabla";
 import type { BaseSql } from "./sqlite";
 
 /** La fila tal como la dejó una escritura, para subirla aunque después cambie. */
@@ -70,6 +71,11 @@ export class SalidaDb extends FilasDb {
       String(this.sql.valor(`SELECT max(hlc) FROM "${tabla}" WHERE hlc <= ?`, tope) ?? ""),
     );
     return createHlc(this.nodeId, this.now, mayores.sort().at(-1));
+  }
+
+  /** Sin esto, dos partidas de igual `ord` cambiarían de lugar de un equipo a otro. */
+  protected override get desempate(): Desempate {
+    return this.conOutbox ? "id" : "rowid";
   }
 
   get registraOutbox(): boolean {

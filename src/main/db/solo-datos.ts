@@ -1,4 +1,5 @@
 // Qué estructura se acepta en el archivo de una obra: puede venir de cualquiera, y SQLite ejecuta parte de ella.
+import { TABLE_NAMES } from "../../common/schema/index";
 import { ErrorArchivo } from "./errores";
 import { COLUMNAS_SISTEMA, INDICES, TABLAS_FIJAS } from "./esquema";
 import type { BaseSql } from "./sqlite";
@@ -30,6 +31,8 @@ const fijas = new Map(
   }),
 );
 const sistema = COLUMNAS_SISTEMA.map(juntar);
+/** En las demás no se escribe nunca: pueden no tener clave. */
+const nuestras: ReadonlySet<string> = new Set(TABLE_NAMES);
 
 /** Una restricción o un valor por defecto solo valen donde Marevia los pone; la clave, además, no puede faltar. */
 function esNuestra(sentencia: string): boolean {
@@ -37,11 +40,11 @@ function esNuestra(sentencia: string): boolean {
   const definida = tablaDe(sentencia);
   if (!definida) return false;
   const { tabla, columnas } = definida;
-  if (tabla.startsWith("sqlite_")) return columnas.every(c => LLANA.test(c));
   const propias = fijas.get(tabla) ?? sistema;
+  const conClave = fijas.has(tabla) || nuestras.has(tabla);
   return (
     columnas.every(c => LLANA.test(c) || propias.includes(c)) &&
-    propias.every(c => !c.includes("primary key") || columnas.includes(c))
+    propias.every(c => !conClave || !c.includes("primary key") || columnas.includes(c))
   );
 }
 

@@ -52,6 +52,7 @@ export const CSS_DOC = `${estilosPagina(false)}
 .indice i { flex: 1; border-bottom: .8pt dotted ${GRIS}; }
 .indice b { font-weight: 400; font-variant-numeric: tabular-nums; }
 body:has(.d-previa) { display: block; }
+.d-previa .indice b { display: none; }
 .d-previa > :is(.portada, .salto), .d-previa .hoja-fotos { margin-bottom: 30pt; }
 `;
 

@@ -19,7 +19,7 @@ function exigirEscritura({ soloLectura }: ObraSesion): void {
   if (soloLectura) throw new ErrorInforme(MSG_SOLO_LECTURA, "solo_lectura");
 }
 
-const esVinculo = ({ db }: ObraSesion, id: string): boolean => db.obtener("galeria_uso", id) !== null;
+export const esVinculo = ({ db }: ObraSesion, id: string): boolean => db.obtener("galeria_uso", id) !== null;
 
 function fotoPropia({ db }: ObraSesion, id: string): Fila<"informe_foto"> {
   const foto = db.obtener(REF_FOTO, id);

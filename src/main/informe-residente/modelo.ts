@@ -7,6 +7,7 @@ import { numero, texto } from "../servicios/filas";
 import { cierresCerrados } from "../servicios/periodos-cerrados";
 import { fechaLarga, type ModeloInforme, num, type Par } from "./bloques";
 import { type Contexto, contexto, estadoDe, rotuloPeriodo } from "./contexto";
+import { esVinculo } from "./fotos";
 import { bloquesDe } from "./secciones/index";
 import { lineasPeriodo } from "./secciones/metrados";
 
@@ -107,7 +108,8 @@ export function vistaInforme(sesion: ObraSesion, motor: PuenteMotor, pedido: unk
     titulo: tituloDe(c),
     opciones: c.opciones,
     secciones: seccionesPantalla(c),
-    fotos: c.fotos,
+    // Las de la galería las muestran también otros documentos.
+    fotos: c.fotos.map(foto => ({ ...foto, compartida: esVinculo(sesion, foto.id) })),
     bitacora: c.bitacora.map(({ id, ref, fecha, frente, tipo, hechos, accion, estado, incluida }) => ({
       ...{ id, ref, fecha, frente, tipo, hechos, accion, estado, incluida },
     })),

@@ -1,5 +1,5 @@
 // El informe y el panel fotográfico en Word, para quien deba corregirlos o completarlos.
-import { base64Decode } from "@marevia/shared/codec";
+import { base64Decode, utf8 } from "@marevia/shared/codec";
 import {
   AlignmentType,
   Bookmark,
@@ -30,6 +30,7 @@ import {
 } from "docx";
 import type { Escritorio } from "../escritorio/contrato";
 import type { FotoPanel, FotosPorPagina } from "../reportes/fotos";
+import { leerAparte } from "../servicios/leer-aparte";
 import {
   type BloqueInforme,
   type ColumnaBloque,
@@ -41,7 +42,7 @@ import {
   type TablaInforme,
 } from "./bloques";
 import { celdasTotal, esDeFotos, textoMarca } from "./documento";
-import { svgAPng, type Taller } from "./pdf";
+import { fotosDe, svgAPng, type Taller } from "./pdf";
 
 // ——— Medidas: largos en vigésimos de punto; letras, en medios puntos; imágenes, en píxeles ———
 
@@ -211,7 +212,7 @@ const CAJAS: Readonly<Record<FotosPorPagina, readonly [number, number]>> = {
 };
 
 function celdaFoto(
-  { n, leyenda, pie, ancho, alto, bytes }: FotoPanel,
+  { id, n, leyenda, pie, ancho, alto, bytes }: FotoPanel,
   caja: readonly [number, number],
   w: number,
 ) {
@@ -223,7 +224,7 @@ function celdaFoto(
         children: [
           new ImageRun({
             type: "jpg",
-            data: bytes,
+            data: lugarDe(id),
             transformation: encajar(ancho, alto, caja),
             altText: { name: nombre, title: nombre, description: limpio(leyenda) },
           }),
@@ -459,5 +460,28 @@ export async function informeWord(
       },
     ],
   });
-  return Packer.toBuffer(documento);
+  const fotos = fotosDe(modelo).flatMap(({ id, bytes }) => (bytes ? [[lugarDe(id), bytes] as const] : []));
+  return leerAparte(ponerFotos, { documento: await Packer.toBuffer(documento), fotos });
+}
+
+// ——— Las fotos: comprimirlas otra vez no las achica, y detendría el programa varios segundos ———
+
+/** Lo que ocupa el lugar de una foto mientras se arma el documento. */
+const lugarDe = (id: string): Uint8Array => utf8(`foto ${id}`);
+
+interface PorCompletar {
+  documento: Uint8Array;
+  /** Cada foto con lo que está en su lugar. */
+  fotos: readonly (readonly [lugar: Uint8Array, foto: Uint8Array])[];
+}
+
+async function ponerFotos({ documento, fotos }: PorCompletar, cargar: NodeJS.Require): Promise<Uint8Array> {
+  const { unzipSync, zipSync }: typeof import("fflate") = cargar("fflate");
+  const textoDe = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
+  const porLugar = new Map(fotos.map(([lugar, foto]) => [textoDe(lugar), foto]));
+  const archivos = Object.entries(unzipSync(documento)).map(([ruta, datos]) => {
+    const foto = ruta.startsWith("word/media/") && porLugar.get(textoDe(datos));
+    return [ruta, foto ? [foto, { level: 0 }] : datos];
+  });
+  return zipSync(Object.fromEntries(archivos));
 }

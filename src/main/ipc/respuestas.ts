@@ -5,6 +5,7 @@ import type { RespuestasPlan } from "../gestion/plan-ipc";
 import type { RespuestasImportar } from "../importar/ipc";
 import type { RespuestasInforme } from "../informe-residente/ipc";
 import type { RespuestasNormativa } from "../normativa/ipc";
+import type { RespuestasNube } from "../nube/ipc";
 import type { RespuestasPlanos } from "../planos/ipc";
 import type { SERVICIOS } from "./servicios";
 
@@ -17,5 +18,6 @@ export type Respuestas = {
   RespuestasImportar &
   RespuestasInforme &
   RespuestasNormativa &
+  RespuestasNube &
   RespuestasPlan &
   RespuestasPlanos;

@@ -6,6 +6,7 @@ import { registrarImportar } from "../importar/ipc";
 import { registrarInformeResidente } from "../informe-residente/ipc";
 import { registrarNormativa } from "../normativa/ipc";
 import { registrarActualizaciones } from "../nube/actualizaciones";
+import type { Llavero } from "../nube/clave";
 import { registrarDiagnostico } from "../nube/diagnostico";
 import { registrarNube } from "../nube/ipc";
 import { registrarPlanos } from "../planos/ipc";
@@ -25,6 +26,8 @@ export interface OpcionesSistema {
   dirRenderer: string;
   /** Claves que firman las actualizaciones. */
   publicas: readonly string[];
+  /** Donde se guarda la clave de la nube; sin él, el del sistema. */
+  llavero?: () => Promise<Llavero>;
 }
 
 export async function registrarSistema(app: AppVantrel, opciones: OpcionesSistema): Promise<void> {
@@ -79,7 +82,7 @@ export async function registrarSistema(app: AppVantrel, opciones: OpcionesSistem
   await registrarNube(app, opciones);
   registrarActualizaciones(app, opciones);
   registrarIa(app, opciones);
-  registrarDiagnostico(app, opciones);
+  registrarDiagnostico(app);
   registrarInformeResidente(app, opciones);
   registrarNormativa(app);
   manejarPendientes();

@@ -1,4 +1,120 @@
-// La biblioteca en la nube.
-import { pendiente } from "../../common/pendiente";
+// La biblioteca de precios de una cuenta, la misma en todos sus equipos.
+import { randomUUID } from "node:crypto";
+import { mensajeDe } from "@marevia/shared/errores";
+import { esRegistro } from "@marevia/shared/leer";
+import { ApiError } from "@marevia/shared/nube/cliente";
+import { SyncClient } from "@marevia/shared/nube/sincronizar";
+import type { EstadoBiblioteca } from "../../common/nube";
+import { SCHEMA_VERSION } from "../db/esquema";
+import { manejarGrupo } from "../ipc/registro";
+import { almacenBiblioteca } from "./almacen-biblioteca";
+import type { ServicioNube } from "./servicio";
 
-export const registrarBibliotecaNube = pendiente("registrarBibliotecaNube", undefined);
+const ESPERA_MS = 500;
+
+class BibliotecaNube {
+  #turno: Promise<unknown> | null = null;
+  #fallo: { sinRed: boolean; mensaje: string } | null = null;
+  #espera: NodeJS.Timeout | undefined;
+
+  constructor(private readonly nube: ServicioNube) {}
+
+  get #biblioteca() {
+    return this.nube.app.servicios.biblioteca;
+  }
+
+  estado(): EstadoBiblioteca {
+    const biblioteca = this.#biblioteca;
+    const pendientes = biblioteca.pendientesSync();
+    return {
+      estado: this.#situacion(pendientes),
+      mensaje: this.#fallo?.mensaje,
+      pendientes,
+      ultima: biblioteca.metaSync("ultima") ?? undefined,
+      conflictos: biblioteca.conflictosSync().length,
+    };
+  }
+
+  #situacion(pendientes: number): EstadoBiblioteca["estado"] {
+    if (!this.#biblioteca.metaSync("obra")) return "sin_nube";
+    if (!this.nube.cuenta || this.#fallo?.sinRed) return "desconectado";
+    if (this.#turno) return "sincronizando";
+    if (this.#fallo) return "error";
+    return pendientes > 0 ? "pendiente" : "listo";
+  }
+
+  #anunciar(): void {
+    const estado = this.estado();
+    for (const ventana of this.nube.app.ventanas.values()) ventana.enviar("bib:estado", estado);
+  }
+
+  async sincronizar(): Promise<EstadoBiblioteca> {
+    const anterior = this.#turno?.catch(() => {}) ?? Promise.resolve();
+    const turno = anterior.then(() => this.#sincronizar());
+    this.#turno = turno;
+    this.#anunciar();
+    try {
+      await turno;
+      this.#fallo = null;
+    } catch (error) {
+      const sinRed = error instanceof ApiError && error.codigo === "red";
+      this.#fallo = { sinRed, mensaje: mensajeDe(error) };
+      throw error;
+    } finally {
+      if (this.#turno === turno) this.#turno = null;
+      this.#anunciar();
+    }
+    return this.estado();
+  }
+
+  async #sincronizar(): Promise<void> {
+    const { nube } = this;
+    const biblioteca = this.#biblioteca;
+    const cliente = nube.cliente();
+    const obra = await this.#enlazar();
+    const almacen = almacenBiblioteca(biblioteca, nube.app.ent.cfg.nodeId);
+    await new SyncClient(cliente, obra, almacen, SCHEMA_VERSION).sincronizar();
+    biblioteca.setMetaSync("ultima", new Date().toISOString());
+    biblioteca.guardar();
+  }
+
+  /** La de la cuenta; la primera vez la crea. Con otra cuenta se empieza de nuevo. */
+  async #enlazar(): Promise<string> {
+    const { nube } = this;
+    const biblioteca = this.#biblioteca;
+    const fuente = `${new URL(nube.servidor).origin} ${nube.cuenta?.usuario}`;
+    const conocida = biblioteca.metaSync("obra");
+    if (conocida && biblioteca.metaSync("fuente") === fuente) return conocida;
+    const { obras } = await nube.cliente().get("/api/v1/obras");
+    const suya = (Array.isArray(obras) ? obras : []).find(
+      obra => esRegistro(obra) && obra.tipo === "biblioteca" && obra.rol === "propietario",
+    );
+    const id = suya ? String(suya.id) : randomUUID();
+    if (!suya) await nube.cliente().put(`/api/v1/obras/${id}`, { nombre: "Biblioteca", tipo: "biblioteca" });
+    biblioteca.base.transaccion(() => {
+      // Lo que subió a otra cuenta falta en esta.
+      if (conocida) almacenBiblioteca(biblioteca, "").encolarTodo();
+      const marcas = { obra: id, fuente, iniciada: null, cursor: null, epoca: null, envio: null };
+      for (const [nombre, valor] of Object.entries(marcas)) biblioteca.setMetaSync(nombre, valor);
+    });
+    return id;
+  }
+
+  /** La biblioteca cambió: se dice, y sube sola si así se eligió. */
+  alCambiar(): void {
+    this.#anunciar();
+    const { app, cuenta } = this.nube;
+    if (!app.ent.cfg.syncAuto || !cuenta || !this.#biblioteca.metaSync("obra")) return;
+    clearTimeout(this.#espera);
+    this.#espera = setTimeout(() => this.sincronizar().catch(() => {}), ESPERA_MS).unref();
+  }
+}
+
+export function registrarBibliotecaNube(nube: ServicioNube): void {
+  const enNube = new BibliotecaNube(nube);
+  nube.app.servicios.biblioteca.alCambiar.push(() => enNube.alCambiar());
+  manejarGrupo(nube.app, {
+    "bib:sincronizar": () => enNube.sincronizar(),
+    "bib:estadoSync": () => enNube.estado(),
+  });
+}

@@ -1,5 +1,4 @@
 // Hojas de fotos con su leyenda.
-import { base64Encode } from "@marevia/shared/codec";
 import { esc } from "./pagina";
 
 export interface FotoPanel {
@@ -20,7 +19,8 @@ export type FotosPorPagina = 2 | 4 | 6;
 /** Por foto, la dirección de una imagen que reemplaza a la suya. */
 export type Imagenes = Readonly<Record<string, string>>;
 
-export const uriJpeg = (bytes: Uint8Array): string => `data:image/jpeg;base64,${base64Encode(bytes)}`;
+export const uriJpeg = (bytes: Uint8Array): string =>
+  `data:image/jpeg;base64,${Buffer.from(bytes).toString("base64")}`;
 
 function figura({ id, n, leyenda, pie, bytes }: FotoPanel, imagenes: Imagenes): string {
   const src = imagenes[id] ?? (bytes && uriJpeg(bytes));

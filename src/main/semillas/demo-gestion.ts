@@ -41,6 +41,9 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
   hechos.sort((a, b) => (a.fecha < b.fecha ? -1 : a.fecha > b.fecha ? 1 : 0));
   for (const { fecha, hacer } of hechos) hacer(fecha);
   seguir();
+  // La Demo se lee siempre al mismo día: sus próximas semanas no quedan atrás.
+  db.sql.ejecutar("CREATE TABLE demo_contexto (id TEXT PRIMARY KEY, fecha TEXT, descripcion TEXT)");
+  db.sql.ejecutar("INSERT INTO demo_contexto VALUES (1, ?, ?)", CORTE, datos.CASO);
 
   // ——— El cronograma ———
 

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { r2 } from "@marevia/shared/round";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type ContextoSesion, ObraSesion } from "../db/sesion";
+import { exigirSoloDatos } from "../db/solo-datos";
 import { cargarSql } from "../db/sqlite";
 import { PuenteMotor } from "../engine/puente";
 import { construirVista } from "../engine/vistas/index";
@@ -40,6 +41,13 @@ it("la obra nueva nace vacía, con sus parámetros y el catálogo de índices", 
   expect(db.contar("iu")).toBeGreaterThan(50);
   expect(db.contar("partidas")).toBe(0);
 });
+
+it.each(["nueva.vantrel", "demo.vantrel"])(
+  "%s pasa lo que se exige al archivo de un desconocido",
+  semilla => {
+    expect(() => exigirSoloDatos(copiaDe(semilla).db.sql)).not.toThrow();
+  },
+);
 
 it("el contrato de la Demo suma sus líneas redondeadas, sus gastos, su utilidad y su IGV", () => {
   const { sesion, motor } = abrirDemo();

@@ -1,13 +1,7 @@
 // La forma en que viaja una fila, y la revisión de lo que llega.
 import { base64Decode, base64Encode } from "../codec";
 import { esRegistro } from "../leer";
-import {
-  COLUMNAS_SYNC,
-  MAX_BYTES_ADJUNTO,
-  MAX_TEXTO_CELDA,
-  TABLAS_OBRA,
-  type TipoColumnaSync,
-} from "./tablas";
+import { COLUMNAS_SYNC, MAX_BYTES_ADJUNTO, maximoTexto, TABLAS_OBRA, type TipoColumnaSync } from "./tablas";
 
 type ValorSync = string | number | null | { $b64: string };
 export type DatosSync = Record<string, ValorSync>;
@@ -42,7 +36,7 @@ function falloValor(donde: string, tipo: TipoColumnaSync, valor: unknown): strin
   }
   if (tipo === "num" && !numero) return "Se esperaba un número válido o una celda vacía.";
   if (tipo === "txt" && !texto) return "Se esperaba texto o una celda vacía.";
-  return texto && valor.length > MAX_TEXTO_CELDA ? `${donde}: texto demasiado largo.` : null;
+  return texto && valor.length > maximoTexto(donde) ? `${donde}: texto demasiado largo.` : null;
 }
 
 function falloAdjunto({ ref_tbl, ref_id }: Record<string, unknown>): string | null {
@@ -96,7 +90,7 @@ export function jsonAFila(datos: Readonly<DatosSync>): Record<string, string | n
   return fila;
 }
 
-const igual = (a: ValorSync | undefined, b: ValorSync | undefined) =>
+export const mismoValor = (a: ValorSync | undefined, b: ValorSync | undefined) =>
   a === b || JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
 
 /** Las dos filas existen y solo difieren en esas columnas. */
@@ -107,6 +101,6 @@ export function soloCambia(
 ): boolean {
   if (!antes || !despues) return false;
   return Object.keys({ ...antes, ...despues }).every(
-    c => columnas.includes(c) || igual(antes[c], despues[c]),
+    c => columnas.includes(c) || mismoValor(antes[c], despues[c]),
   );
 }

@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useRef, useState } from "react";
+import { conImpuesto } from "../../../common/internacional";
 import type { ApiGrilla, FilaGrilla, FilaParcial } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";
 import { mostrarAviso } from "../../nucleo/avisos";
@@ -74,7 +75,7 @@ function Incidencia({ incidencia, resumen }: Pick<DatosModificaciones, "incidenc
   const enPct = (valor: number | null) => (valor === null ? "—" : `${formatoNumero(valor)} %`);
   return (
     <dl className="bloque modif-tira">
-      <dt>Incidencia (contrato original con IGV {numeroOGuion(mc)}):</dt>
+      <dt>{conImpuesto(`Incidencia (contrato original con IGV ${numeroOGuion(mc)}):`)}</dt>
       <dd>
         <Cifra rotulo="ΣPA" valor={sumPA} />
         <Cifra rotulo="ΣMM" valor={sumMM} />

@@ -4,6 +4,7 @@ import type { FilaGrilla } from "../../grilla/tipos";
 import { numeroOGuion, textoCadena, textoConteo, unirPuntos } from "../../nucleo/formato";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import { claseFilaTitulo, conSangria } from "../../textos/filas";
+import { AccesosPlan } from "../gestion/cronograma/AccesosPlan";
 import { AvisoActualizacionPrograma } from "./programa/AvisoActualizacion";
 import { GanttMensual } from "./programa/GanttMensual";
 import type { DatosPrograma } from "./programa/gantt";
@@ -45,6 +46,7 @@ export const PantallaPrograma = () => (
     claseFila={claseFilaTitulo}
     contexto={contexto}
     nota={NOTA}
+    acciones={<AccesosPlan />}
     arriba={datos => <AvisoActualizacionPrograma datos={datos} />}
     abajo={datos =>
       (datos._cab.np ?? 0) > 0 && (

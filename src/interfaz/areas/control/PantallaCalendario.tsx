@@ -12,6 +12,8 @@ import { useCabeceraVista, useVista } from "../../nucleo/vistas";
 import { GrillaTabla } from "../../tabla/BloqueGrilla";
 import { EsperaVista } from "../../tabla/EsperaVista";
 import { formatoK } from "../../textos/k";
+import { AccesosPlan } from "../gestion/cronograma/AccesosPlan";
+import { CurvaSemanalObra } from "../gestion/curva/CurvaSemanal";
 import { CurvaSInteractiva } from "../inicio/panel/CurvaSInteractiva";
 import {
   columnasCalendario,
@@ -88,20 +90,57 @@ interface PropsParte {
   filas: ReturnType<typeof filasCalendario>;
 }
 
-const Curva = ({ datos, filas, compacta }: PropsParte & { compacta: boolean }) => (
-  <section className="cal-curva">
-    <CurvaSInteractiva
-      key={compacta ? "compacta" : "entera"}
-      id="calendario-curva"
-      filas={filas}
-      corte={datos._cab.corte ?? 0}
-      simboloMoneda={simboloMoneda(datos._cab)}
-      cdVigente={datos.cdVigente}
-      compacto={compacta}
-      tablaInicial={!compacta}
-    />
-  </section>
-);
+const ESCALAS = [
+  {
+    rotulo: "Curva S mensual · Valorizaciones (Contrato)",
+    explicacion:
+      "Cruza por mes tu Programación Valorizada (CAOV) frente a los Avances aprobados y Costos reales.",
+  },
+  {
+    rotulo: "Curva S semanal · Control de campo (SEM 01…N)",
+    explicacion:
+      "Cruza por semana tu Cronograma operativo (Gantt) frente a Partes diarios y Avances registrados.",
+  },
+] as const;
+
+function Curva({ datos, filas, compacta }: PropsParte & { compacta: boolean }) {
+  const pedida = useEstado(e => e.params.escala);
+  const [escala, fijarEscala] = useState<(typeof ESCALAS)[number]>(ESCALAS[pedida === "semanal" ? 1 : 0]);
+  return (
+    <section className="cal-curva">
+      <div className="cal-escala">
+        <fieldset className="segmentos" aria-label="Escala de la curva">
+          {ESCALAS.map(opcion => (
+            <Boton
+              key={opcion.rotulo}
+              chico
+              presionado={opcion === escala}
+              title={opcion.explicacion}
+              onClick={() => fijarEscala(opcion)}
+            >
+              {opcion.rotulo}
+            </Boton>
+          ))}
+        </fieldset>
+        <span>{escala.explicacion}</span>
+      </div>
+      {escala === ESCALAS[1] ? (
+        <CurvaSemanalObra />
+      ) : (
+        <CurvaSInteractiva
+          key={compacta ? "compacta" : "entera"}
+          id="calendario-curva"
+          filas={filas}
+          corte={datos._cab.corte ?? 0}
+          simboloMoneda={simboloMoneda(datos._cab)}
+          cdVigente={datos.cdVigente}
+          compacto={compacta}
+          tablaInicial={!compacta}
+        />
+      )}
+    </section>
+  );
+}
 
 export function PantallaCalendario() {
   const { datos, error, recargar } = useVista("calendario");
@@ -113,6 +152,7 @@ export function PantallaCalendario() {
   return (
     <>
       <CabeceraPantalla titulo={TITULO} regla>
+        <AccesosPlan />
         <Boton onClick={() => fijarModo(modo === "curva" ? "tabla" : "curva")}>
           {modo === "curva" ? "Ver tabla" : "Ver curva S"}
         </Boton>

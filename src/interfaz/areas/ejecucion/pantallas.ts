@@ -1,5 +1,11 @@
 import { PantallaAvances } from "./PantallaAvances";
+import { PantallaBitacora } from "./PantallaBitacora";
+import { PantallaCalidad } from "./PantallaCalidad";
+import { PantallaCuaderno } from "./PantallaCuaderno";
 
 export const COMPONENTES = {
   avances: PantallaAvances,
+  bitacora: PantallaBitacora,
+  calidad: PantallaCalidad,
+  cuaderno: PantallaCuaderno,
 };

@@ -5,7 +5,8 @@ import { Boton } from "../../kit/Boton";
 import { type AccionRegistro, accionesDe, motivoDe } from "./acciones";
 import type { Gestion } from "./gestion";
 
-const A_LA_VISTA = 2;
+/** Dos caben; de más, la primera y el menú. */
+const aLaVista = (acciones: readonly AccionRegistro[]): number => (acciones.length > 2 ? 1 : 2);
 
 interface PropsAcciones {
   tabla: TablaG;
@@ -34,13 +35,13 @@ function BotonAccion({
 
 export function AccionesRegistro({ tabla, registro, gestion, alPedirMas }: PropsAcciones) {
   const acciones = accionesDe(tabla, registro, gestion);
-  const sobran = acciones.length > A_LA_VISTA;
+  const caben = aLaVista(acciones);
   return (
     <span className="ges-acciones">
-      {acciones.slice(0, A_LA_VISTA).map(accion => (
+      {acciones.slice(0, caben).map(accion => (
         <BotonAccion key={accion.rotulo} accion={accion} registro={registro} gestion={gestion} />
       ))}
-      {sobran && (
+      {acciones.length > caben && (
         <Boton
           chico
           variante="fantasma"
@@ -69,12 +70,13 @@ export function useMenuAcciones(tabla: TablaG, gestion: Gestion) {
   const cerrar = (evento: MouseEvent) => {
     if ((evento.target as Element).closest("button")) menu.current!.hidePopover();
   };
+  const acciones = registro ? accionesDe(tabla, registro, gestion) : [];
   const dibujo = (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: los botones de dentro son los que se pulsan.
     <div ref={menu} popover="auto" className="menu-acciones" onClick={cerrar}>
       {registro &&
-        accionesDe(tabla, registro, gestion)
-          .slice(A_LA_VISTA)
+        acciones
+          .slice(aLaVista(acciones))
           .map(accion => (
             <BotonAccion key={accion.rotulo} accion={accion} registro={registro} gestion={gestion} />
           ))}

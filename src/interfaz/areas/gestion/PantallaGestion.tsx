@@ -2,9 +2,10 @@ import { useMemo } from "react";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { Icono } from "../../kit/Icono";
-import { BotonMostrarAyuda } from "../../kit/NotaAyuda";
+import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { fechaCorta } from "../../nucleo/formato";
 import { exportarPdf, exportarXlsx, invocarConAviso } from "../../nucleo/peticiones";
+import { avisarArchivo } from "./archivo";
 import { avisoAmbiguas, lineasColisiones } from "./avisos";
 import { DialogoEvidencias } from "./DialogoEvidencias";
 import { FormularioRegistro } from "./FormularioRegistro";
@@ -13,8 +14,10 @@ import { pestanaDe, SECCIONES_GESTION, type Seccion } from "./pestanas";
 import { useGestion } from "./useGestion";
 import "./gestion.css";
 
-const exportarRegistros = () =>
-  invocarConAviso("gestion:exportar", undefined, ({ ruta }) => `Registros exportados: ${ruta}`);
+async function exportarRegistros() {
+  const hecho = await invocarConAviso("gestion:exportar");
+  if (hecho) avisarArchivo(`Registros exportados: ${hecho.ruta}`, hecho.ruta);
+}
 
 function Avisos({ gestion: { g, vista, pestana } }: PropsGestion) {
   const ambiguas = useMemo(() => avisoAmbiguas(g), [g]);
@@ -39,13 +42,11 @@ function Avisos({ gestion: { g, vista, pestana } }: PropsGestion) {
         </details>
       )}
       {demo && (
-        <details className="ges-demo">
-          <summary>
-            <strong>{demo.descripcion}</strong> Lectura del caso al {fechaCorta(demo.fecha)}.
-          </summary>
-          Caso ficticio con obra en ejecución. Recorra los mismos frentes en planificación, compras, Lean y
-          campo; los pendientes permiten practicar el seguimiento.
-        </details>
+        <NotaAyuda>
+          <strong>{demo.descripcion}</strong> Lectura del caso al {fechaCorta(demo.fecha)}. Caso ficticio con
+          obra en ejecución. Recorra los mismos frentes en planificación, compras, Lean y campo; los
+          pendientes permiten practicar el seguimiento.
+        </NotaAyuda>
       )}
     </>
   );
@@ -84,7 +85,7 @@ function Contenido({ seccion, gestion }: PropsGestion & { seccion: Seccion }) {
 }
 
 const resumenDe = ({ vista, g }: Gestion): string =>
-  `${vista.nombre} · ${vista.compartida ? "Gestión compartida" : "Registros locales"} · revisión ${g.revision}`;
+  `${vista.compartida ? "Gestión compartida" : "Registros locales"} · revisión ${g.revision}`;
 
 /** Una de las seis pantallas del documento de gestión: la sección dice cuál. */
 export function PantallaGestion({ seccion }: { seccion: Seccion }) {

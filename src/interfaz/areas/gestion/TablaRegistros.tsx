@@ -6,6 +6,7 @@ import { EstadoVacio } from "../../kit/Insignia";
 import { TablaTramos } from "../../kit/TablaTramos";
 import { textoConteo } from "../../nucleo/formato";
 import { AccionesRegistro, useMenuAcciones } from "./AccionesRegistro";
+import { tieneMasAcciones } from "./acciones";
 import { CAMPOS_COLECCION } from "./campos";
 import { columnasDe, textoCampo } from "./columnas-registro";
 import type { Gestion, PropsGestion } from "./gestion";
@@ -27,6 +28,9 @@ export function filtrarRegistros(
   );
 }
 
+const claseResumen = (registro: RegistroG) =>
+  "resumen" in registro && registro.resumen ? "fila-titulo-2" : undefined;
+
 /** La tabla de la lista que da nombre a la pestaña. */
 export function TablaRegistros({ gestion }: PropsGestion) {
   const tabla = gestion.pestana as TablaG;
@@ -41,7 +45,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
       ...columnasDe(tabla, gestion),
       {
         titulo: "Acciones",
-        ancho: 222,
+        ancho: tieneMasAcciones(tabla) ? 206 : 78,
         clase: "ges-columna-acciones",
         celda: (registro: RegistroG) => (
           <AccionesRegistro tabla={tabla} registro={registro} gestion={gestion} alPedirMas={abrir} />
@@ -55,7 +59,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
       <div className="banda">
         <input
           type="search"
-          className="buscador"
+          className="ges-buscador"
           aria-label="Buscar"
           placeholder="Filtrar registros…"
           value={filtro}
@@ -76,6 +80,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
           columnas={columnas}
           filas={filas}
           fijas={1}
+          claseFila={claseResumen}
           vacio={<p className="ges-sin-filas">Ningún registro dice «{buscado}».</p>}
         />
       )}

@@ -162,6 +162,9 @@ const CON_EVIDENCIAS: ReadonlySet<TablaG> = new Set([
   "subcontratos",
 ]);
 
+/** Además de editarla. */
+export const tieneMasAcciones = (tabla: TablaG): boolean => tabla in PROPIAS || CON_EVIDENCIAS.has(tabla);
+
 export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion): readonly AccionRegistro[] {
   const propias = (PROPIAS[tabla] ?? []) as readonly AccionRegistro[];
   const editar: AccionRegistro = { rotulo: "Editar", hacer: r => gestion.abrirFormulario(tabla, r) };

@@ -8,10 +8,11 @@ import { fechaCorta } from "../../nucleo/formato";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import type { Gestion } from "./gestion";
 import { textoEstadoParte } from "./partes";
-import { numeroGestion, rotuloRegistro } from "./rotulos";
+import { numeroGestion, rotuloCompleto } from "./rotulos";
 
-const ANCHOS = { number: 96, date: 98, textarea: 210, text: 120, checkbox: 90 } as const;
-const ANCHO_NOMBRE = 180;
+const ANCHOS = { number: 88, date: 98, textarea: 190, text: 120, checkbox: 90 } as const;
+const ANCHO_NOMBRE = 190;
+const ANCHO_REFERENCIA = 140;
 const NOMBRES: ReadonlySet<string> = new Set(["nombre", "proveedor", "detalle"]);
 
 const valorDe = (registro: RegistroG, { k }: CampoRegistro) =>
@@ -20,7 +21,7 @@ const valorDe = (registro: RegistroG, { k }: CampoRegistro) =>
 /** Como se lee en la tabla, y como se busca. */
 export function textoCampo({ g }: Pick<Gestion, "g">, registro: RegistroG, campo: CampoRegistro): string {
   const valor = valorDe(registro, campo);
-  if (campo.ref) return valor ? rotuloRegistro(g, campo.ref, valor) : "";
+  if (campo.ref) return valor ? rotuloCompleto(g, campo.ref, String(valor)) : "";
   return typeof valor === "number" ? numeroGestion(valor) : fechaCorta(String(valor ?? ""));
 }
 
@@ -38,6 +39,9 @@ export function textoEstado(tabla: TablaG, registro: RegistroG, gestion: Gestion
   return "estado" in registro && registro.estado ? registro.estado : "Registrado";
 }
 
+/** Su estado dice también cuánto falta o qué revisar. */
+const CON_DETALLE: ReadonlySet<TablaG> = new Set(["compras", "partes"]);
+
 const TONOS: readonly (readonly [RegExp, string])[] = [
   [/Revisar|^Faltante (?!0$)|^Fuera/, "est-err"],
   [/^(?:Abierta|Borrador|Mantenimiento|En revisión)/, "est-rev"],
@@ -50,12 +54,18 @@ export const tonoEstado = (texto: string): string | undefined =>
 
 function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): ColumnaTramos<RegistroG> {
   const { k, l, t = "text", ref } = campo;
-  const ancho = ref || NOMBRES.has(k) ? ANCHO_NOMBRE : k === "codigo" || k === "unidad" ? 90 : ANCHOS[t];
+  const ancho = NOMBRES.has(k)
+    ? ANCHO_NOMBRE
+    : ref
+      ? ANCHO_REFERENCIA
+      : k === "codigo" || k === "unidad"
+        ? 90
+        : ANCHOS[t];
   return {
-    titulo: l.replace(/:.*| \(.*/, ""),
+    titulo: l.replace(/:.*| \(.*| \/ .*/, ""),
     ayuda: l,
     ancho,
-    crecer: ancho >= ANCHO_NOMBRE,
+    crecer: ancho >= ANCHO_REFERENCIA,
     num: t === "number",
     clase: "tramos-corta",
     celda: registro => {
@@ -69,7 +79,7 @@ export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaTra
   ...CAMPOS_COLECCION[tabla].filter(({ k }) => k !== "estado").map(campo => columnaCampo(gestion, campo)),
   {
     titulo: "Estado / seguimiento",
-    ancho: 170,
+    ancho: CON_DETALLE.has(tabla) ? 250 : 130,
     clase: "tramos-corta",
     celda: registro => {
       const texto = textoEstado(tabla, registro, gestion);

@@ -2,10 +2,10 @@
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { textoDiferencias } from "@marevia/shared/gestion/vinculos";
-import { fechaCorta, unirPuntos } from "../../nucleo/formato";
+import { fechaCorta } from "../../nucleo/formato";
 import { campoRegistro } from "./campos";
 import type { PedidoEditor } from "./gestion";
-import { numeroGestion } from "./rotulos";
+import { numeroGestion, unirSi } from "./rotulos";
 import type { VistaGestion } from "./vista-gestion";
 
 export type Vinculo = VistaGestion["vinculos"][string];
@@ -16,7 +16,7 @@ function textoAvance(vinculo: Vinculo | undefined): string {
   if (!vinculo) return "Avance enviado";
   if (vinculo.falta) return "Revisar: avance no encontrado en Avances; reconcilie o desvincule";
   const { cerrado, diferencias } = vinculo;
-  return unirPuntos(
+  return unirSi(
     `Avance ${sinEstado(vinculo)}${cerrado ? " (período cerrado)" : ""}`,
     diferencias.length > 0 && `Revisar: avance editado (${textoDiferencias(diferencias)})`,
   );
@@ -24,7 +24,7 @@ function textoAvance(vinculo: Vinculo | undefined): string {
 
 export function textoEstadoParte(parte: ParteGestion, vinculo?: Vinculo): string {
   const { estado, cantidad, cantidadCorregida, avanceExportado } = parte;
-  return unirPuntos(
+  return unirSi(
     estado || "Registrado",
     (cantidadCorregida ?? "") !== "" &&
       `corregido ${numeroGestion(cantidadCorregida)} (reportado ${numeroGestion(cantidad)})`,

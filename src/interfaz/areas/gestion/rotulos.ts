@@ -9,6 +9,9 @@ import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { leerEstado } from "../../nucleo/estado";
 import { fechaCorta, formatoMoneda, unirPuntos } from "../../nucleo/formato";
 
+/** Lo que no venga al caso se deja fuera. */
+export const unirSi = (...partes: unknown[]): string => unirPuntos(...partes.filter(Boolean));
+
 type Suelto = Readonly<Record<string, unknown>> & { readonly id: string };
 
 const enTexto = (valor: unknown): string => (valor === null || valor === undefined ? "" : String(valor));
@@ -66,8 +69,18 @@ const DISTINTIVO: { readonly [T in TablaG]?: (g: DocumentoGestion, r: RegistroG<
       numeroGestion(r.cantidad),
       r.documento,
     ],
-    compromisos: (g, r) => [rotuloRegistro(g, "semanas", r.semana), numeroGestion(r.cantidad)],
+    compromisos: (g, r) => [rotuloRegistro(g, "semanas", r.semana)],
   };
+
+/** Lo propio primero: así se halla al escribir en una lista. */
+export function rotuloCompleto(g: DocumentoGestion, tabla: TablaG, id: string): string {
+  const registro = porId<RegistroG>(g[tabla]).get(id);
+  const distintivo = DISTINTIVO[tabla] as
+    | ((g: DocumentoGestion, r: RegistroG) => readonly unknown[])
+    | undefined;
+  const rotulo = rotuloRegistro(g, tabla, id);
+  return registro && distintivo ? unirSi(...distintivo(g, registro), rotulo) : rotulo;
+}
 
 const esResumen = (registro: object): boolean => "resumen" in registro && registro.resumen === true;
 
@@ -78,15 +91,9 @@ export interface Opcion {
 
 /** Los registros entre los que se elige; un resumen de la EDT no registra trabajo ni materiales. */
 export function opcionesDe(g: DocumentoGestion, tabla: TablaG): readonly Opcion[] {
-  const distintivo = DISTINTIVO[tabla] as
-    | ((g: DocumentoGestion, r: object) => readonly unknown[])
-    | undefined;
   return (g[tabla] as readonly RegistroG[])
     .filter(registro => !esResumen(registro))
-    .map(registro => ({
-      v: registro.id,
-      l: unirPuntos(rotuloRegistro(g, tabla, registro.id), ...(distintivo?.(g, registro) ?? [])),
-    }));
+    .map(({ id }) => ({ v: id, l: rotuloCompleto(g, tabla, id) }));
 }
 
 const REVERSIBLES: ReadonlySet<TipoMovimiento> = new Set(["Inicial", "Recepción", "Salida", "Merma"]);

@@ -5,7 +5,7 @@ import type { FilasBiblioteca } from "./biblioteca-filas";
 
 type Semilla = Readonly<Record<"recursos" | "partidas" | "apu", readonly Registro[]>>;
 
-const ORIGEN = "Ejemplo Dorvani";
+export const ORIGEN_EJEMPLO = "Ejemplo Dorvani";
 
 const esSemilla = (dada: unknown): dada is Semilla =>
   ["recursos", "partidas", "apu"].every(lista =>
@@ -16,7 +16,7 @@ const esSemilla = (dada: unknown): dada is Semilla =>
 export function sembrar(biblioteca: FilasBiblioteca, semilla: unknown): void {
   if (!esSemilla(semilla)) return;
   const { recursos, partidas, apu } = semilla;
-  const marca = { origen: ORIGEN, actualizado: toIso(Date.now()) };
+  const marca = { origen: ORIGEN_EJEMPLO, actualizado: toIso(Date.now()) };
   biblioteca.base.transaccion(() => {
     recursos.forEach(
       (recurso, i) => void biblioteca.insertar("bib_recursos", { ...recurso, ...marca }, i + 1, false),

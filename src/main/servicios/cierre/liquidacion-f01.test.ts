@@ -146,8 +146,8 @@ it("los índices definitivos que llegan después del cierre se regularizan en la
   const { sesion, r, f01 } = liquidar({ reajuste_tipo: [{ per: 1, tipo: "Provisional" }] }, 1);
   const indice = sesion.db.listado("reajuste_indice").find(({ num, per }) => num === 1 && per === 1)!;
   const tipo = sesion.db.listado("reajuste_tipo")[0]!;
-  sesion.guardarFilas("reajuste_tipo", [{ id: tipo.id, tipo: "Definitivo" }]);
   sesion.guardarFilas("reajuste_indice", [{ id: indice.id, valor: 220 }]);
+  sesion.guardarFilas("reajuste_tipo", [{ id: tipo.id, tipo: "Definitivo" }]);
   const despues = cuadroF01(sesion, r(), HOY);
   // K pasa de 1.038 a 1.068: 3,002.64 × 0.03, con su IGV.
   expect(importeVisible(despues.saldo - f01.saldo)).toBe(106.29);

@@ -4,7 +4,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
 import { periodoDeLaObra } from "../../engine/horizonte";
-import { numero, porId, porResultado, texto } from "../filas";
+import { numero, porResultado, texto } from "../filas";
 import { subpPorCod } from "../presupuesto/subpresupuestos";
 import { filasPorRegistro } from "./sustentos";
 
@@ -71,10 +71,9 @@ export const periodoAvances = porResultado(
     const { mes, estado, ini, fin } = fila;
     const cerrado = estado === "Cerrado";
 
-    const guardados = porId<Avance>(sesion.db.listado("avances"));
     const planillas = filasPorRegistro(sesion, "avance");
     const delPeriodo = r.avances.flatMap(avance => {
-      const guardado = avance.per === per ? guardados.get(avance.id) : undefined;
+      const guardado = avance.per === per ? sesion.db.obtener("avances", avance.id) : null;
       return guardado ? [{ par: texto(guardado.par), ...registro(guardado, planillas) }] : [];
     });
     const porPartida = agruparPor(delPeriodo, ({ par }) => par);

@@ -20,7 +20,7 @@ interface Fila {
 
 type Termino = { num?: number; iad?: unknown; iam?: unknown; iaav?: unknown };
 
-const MES = { num: true, ancho: 72 } as const;
+const MES = { num: true, ancho: 88 } as const;
 
 function filasTermino({ datos, formula, calculada, monomios }: FormulaElegida): Fila[] {
   const { adelantos, inei } = datos;

@@ -18,9 +18,11 @@ const rotuloRegistro = ({ ref, cant, estado, npl }: RegistroAvance): string =>
 interface PropsPanel {
   linea: LineaAvances | undefined;
   periodo: PeriodoAvances;
+  /** La planilla le quita alto a la hoja: la partida elegida debe seguir a la vista. */
+  alAbrir: (linea: string | null) => void;
 }
 
-export function PanelPartida({ linea, periodo }: PropsPanel) {
+export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
   const editable = usePermisoEdicion("planilla_avance") && !periodo.cerrado;
   // Queda abierta al pasar de una partida a otra; mientras está cerrada, la hoja tiene todo el alto.
   const [abierta, abrir] = useState(false);
@@ -36,16 +38,15 @@ export function PanelPartida({ linea, periodo }: PropsPanel) {
 
   const { item, cod, desc, registros } = linea;
   const elegido = registros.length === 1 ? registros[0] : registros.find(({ id }) => id === pedido);
-  const mostrar = (id: string) => {
+  const mostrar = (id: string, ver = !abierta || id !== elegido?.id) => {
     pedir(id);
-    abrir(!abierta || id !== elegido?.id);
+    abrir(ver);
+    alAbrir(ver ? linea.id : null);
   };
   const crear = async () => {
     const aviso = `Avance de ${cod} creado en borrador: llene su planilla.`;
     const creado = await invocarConAviso("avances:periodo", { op: "crear", per: periodo.per, cod }, aviso);
-    if (!creado?.id) return;
-    pedir(creado.id);
-    abrir(true);
+    if (creado?.id) mostrar(creado.id, true);
   };
 
   return (

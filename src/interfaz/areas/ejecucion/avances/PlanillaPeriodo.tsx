@@ -68,6 +68,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
   const { periodo = null, titulos = SIN_TITULOS } = datos && "periodo" in datos ? datos : {};
   const filas = useMemo(() => (periodo ? filasPlanilla(periodo.lineas, titulos) : []), [periodo, titulos]);
   const [elegida, elegir] = useState<string | null>(null);
+  const [revelada, revelar] = useState<string | null>(null);
   const alElegirFila = useCallback(({ id }: FilaGrilla) => elegir(id), []);
   const per = periodo?.per;
   const guardar: GuardarFilas = useCallback(
@@ -127,11 +128,16 @@ export function PlanillaPeriodo(modo: PropsModo) {
               contexto={contextoPlanilla}
               onGuardar={guardar}
               onSeleccionar={alElegirFila}
+              revelarFila={revelada}
               vacio=""
             />
             {periodo.lineas.length === 0 && <GrillaVacia vista="avances" />}
           </AreaTabla>
-          <PanelPartida linea={periodo.lineas.find(({ id }) => id === elegida)} periodo={periodo} />
+          <PanelPartida
+            linea={periodo.lineas.find(({ id }) => id === elegida)}
+            periodo={periodo}
+            alAbrir={revelar}
+          />
         </>
       ) : (
         <EstadoVacio titulo="Sin período de corte">

@@ -84,10 +84,12 @@ const COLUMNAS: readonly ColumnaGrilla[] = [
 ];
 
 /** El supervisor aprueba: no escribe cantidades. */
+const DEL_SUPERVISOR = COLUMNAS.map(columna =>
+  columna.campo === "act" ? { ...columna, bloqueada: true } : columna,
+);
+
 export const columnasPlanilla = (supervisor: boolean): readonly ColumnaGrilla[] =>
-  supervisor
-    ? COLUMNAS.map(columna => (columna.campo === "act" ? { ...columna, bloqueada: true } : columna))
-    : COLUMNAS;
+  supervisor ? DEL_SUPERVISOR : COLUMNAS;
 
 export function contextoPlanilla(fila: FilaGrilla): string {
   const { item, cod, desc, und, cvig, ant, act, acum, saldo, pct } = fila;

@@ -1,6 +1,260 @@
+// El editor del cronograma de obra: todo cambio se revisa antes de confirmarlo.
+import { mensajeDe } from "@marevia/shared/errores";
+import { cronograma } from "@marevia/shared/gestion/cronograma";
+import { useMemo, useState } from "react";
+import { Boton } from "../../../kit/Boton";
+import { Icono } from "../../../kit/Icono";
 import { EstadoVacio } from "../../../kit/Insignia";
+import { TarjetaKpi } from "../../../kit/TarjetaKpi";
+import { fechaCorta, fechaDmaOGuion, textoConteo } from "../../../nucleo/formato";
 import type { PropsGestion } from "../gestion";
+import { AvisosPlan } from "./AvisosPlan";
+import { CorregirSeguimiento } from "./CorregirSeguimiento";
+import { guardarActividad, quitarVinculo } from "./cambios";
+import { Diagrama } from "./Diagrama";
+import { FormularioActividad } from "./FormularioActividad";
+import { cronogramaO, filasGantt, filasVisibles, finDelPlan, tramoReal, vinculosDe } from "./filas";
+import { GuiaCronograma } from "./GuiaCronograma";
+import { AVISO_PASOS, BarraPlan, BarraVista, Leyenda } from "./Herramientas";
+import { ImprimirCronograma } from "./ImprimirCronograma";
+import { IntercambioMsProject } from "./IntercambioMsProject";
+import { PropuestasPlan } from "./PropuestasPlan";
+import { RevisarCambio } from "./RevisarCambio";
+import { type EditorPlan, useEditorPlan } from "./useEditorPlan";
+import "./cronograma.css";
 
-export function CronogramaAvanzado(_: PropsGestion) {
-  return <EstadoVacio titulo="Esta vista todavía no está disponible." />;
+/** Lo que el diagrama dibuja, calculado una vez por documento. */
+function usePlan({ gestion: { g, vista } }: PropsGestion, { mirada }: EditorPlan) {
+  const corte = g.config.fechaEstado || vista.demo?.fecha || vista.hoy;
+  const base =
+    mirada.base === "" ? undefined : (g.lineasBase.find(({ id }) => id === mirada.base) ?? g.lineasBase[0]);
+  const filas = useMemo(() => filasGantt(g, corte, base), [g, corte, base]);
+  const visibles = useMemo(() => filasVisibles(filas, mirada.plegadas), [filas, mirada.plegadas]);
+  const vinculos = useMemo(() => vinculosDe(g, visibles), [g, visibles]);
+  const tramos = useMemo(
+    () => [
+      ...cronogramaO(g),
+      ...(base?.cronograma ?? []),
+      ...g.actividades.flatMap(a => tramoReal(a, corte) ?? []),
+    ],
+    [g, base, corte],
+  );
+  return { corte, base, filas, visibles, vinculos, tramos, fin: finDelPlan(g) };
+}
+
+type Plan = ReturnType<typeof usePlan>;
+
+function Cifras({ filas, fin, corte, base }: Plan) {
+  const tareas = filas.filter(({ actividad }) => !actividad.resumen);
+  const criticas = tareas.filter(({ plan }) => plan.critica).length;
+  return (
+    <div className="crono-cifras-obra">
+      <TarjetaKpi etq="FIN PROGRAMADO" valor={fechaDmaOGuion(fin)} sub={`${tareas.length} tareas e hitos`} />
+      <TarjetaKpi
+        etq="RUTA CRÍTICA"
+        valor={textoConteo(criticas, "actividad", "actividades")}
+        sub="Holgura total en días laborables"
+      />
+      <TarjetaKpi etq="FECHA DE ESTADO" valor={fechaCorta(corte)} sub="Físico: partes confirmados al corte" />
+      <TarjetaKpi
+        etq="BASE DE COMPARACIÓN"
+        valor={base?.nombre ?? "Sin línea base"}
+        sub="Presupuesto y cierres conservan sus datos"
+      />
+    </div>
+  );
+}
+
+function Mensajes({ gestion: { vista, g }, editor }: PropsGestion & { editor: EditorPlan }) {
+  const { deshacer, rehacer } = vista.historial;
+  const fallo = useMemo(() => {
+    try {
+      cronograma(g);
+      return "";
+    } catch (error) {
+      return mensajeDe(error);
+    }
+  }, [g]);
+  const error = editor.error || fallo;
+  return (
+    <>
+      {error && (
+        <div className="crono-error" role="alert">
+          <Icono n="alerta" />
+          <span>{error}</span>
+          {editor.error && (
+            <Boton
+              variante="fantasma"
+              icono="cerrar"
+              title="Cerrar aviso"
+              onClick={() => editor.fijarError("")}
+            />
+          )}
+        </div>
+      )}
+      {editor.informe && (
+        <p className="crono-informe" role="status">
+          {editor.informe}
+        </p>
+      )}
+      {deshacer + rehacer > 0 && (
+        <p className="crono-nota">
+          Deshacer y Rehacer: {deshacer} y {rehacer} {deshacer + rehacer === 1 ? "paso" : "pasos"}{" "}
+          disponibles. {AVISO_PASOS}
+        </p>
+      )}
+    </>
+  );
+}
+
+function Pie({
+  gestion: { libre, operar },
+  editor,
+  hay,
+}: PropsGestion & { editor: EditorPlan; hay: boolean }) {
+  const [nombre, nombrar] = useState("");
+  const { elegida, abrirVentana } = editor;
+  const guardar = async () => {
+    if (await operar("linea_base", { nombre })) nombrar("");
+  };
+  return (
+    <>
+      <div className="banda">
+        <label className="cab-selector">
+          Nombre de nueva línea base
+          <input
+            type="text"
+            maxLength={500}
+            placeholder="Plan aprobado · revisión 01"
+            value={nombre}
+            onChange={({ target }) => nombrar(target.value)}
+          />
+        </label>
+        <Boton
+          disabled={!libre || !hay || !nombre.trim()}
+          title={nombre.trim() ? undefined : "Escriba el nombre de la línea base."}
+          onClick={guardar}
+        >
+          Guardar línea base
+        </Boton>
+        {elegida && !elegida.resumen && (
+          <Boton disabled={!libre} onClick={() => abrirVentana({ que: "seguimiento", fila: elegida })}>
+            Corregir seguimiento / reabrir
+          </Boton>
+        )}
+        <span className="banda-nota">
+          El cronograma financiero solo cambia al revisar y aplicar una propuesta.
+        </span>
+      </div>
+      <p className="crono-nota">
+        El seguimiento registra fechas y duración real; no reprograma automáticamente las tareas pendientes.
+        Para cambiar el pronóstico, revise y confirme una nueva planificación.
+      </p>
+    </>
+  );
+}
+
+function Ventanas({ gestion, editor, base }: PropsGestion & { editor: EditorPlan; base: string }) {
+  const { g, libre, vista, operar } = gestion;
+  const { hoy } = vista;
+  const { ventana, abrirVentana, informar, probar } = editor;
+  const cerrar = () => abrirVentana(null);
+  const comunes = { g, libre, hoy, cerrar, informar };
+  switch (ventana?.que) {
+    case "actividad":
+      return (
+        <FormularioActividad
+          {...comunes}
+          fila={ventana.fila}
+          revisar={editada => probar(() => guardarActividad(g, editada))}
+        />
+      );
+    case "seguimiento":
+      return (
+        <CorregirSeguimiento
+          {...comunes}
+          fila={ventana.fila}
+          guardar={async correccion => {
+            const etiqueta = `Corrección de seguimiento de ${ventana.fila.codigo}`;
+            if (!(await operar("corregir_seguimiento", correccion, undefined, etiqueta))) return;
+            cerrar();
+            informar("Corrección registrada con motivo, autor y valores anteriores. Guarde con Ctrl+S.");
+          }}
+        />
+      );
+    case "propuestas":
+      return <PropuestasPlan {...comunes} />;
+    case "msproject":
+      return <IntercambioMsProject {...comunes} proponer={cambio => probar(() => cambio)} />;
+    case "imprimir":
+      return <ImprimirCronograma {...comunes} base={base} />;
+    case "guia":
+      return <GuiaCronograma cerrar={cerrar} />;
+    default:
+      return null;
+  }
+}
+
+export function CronogramaAvanzado({ gestion }: PropsGestion) {
+  const { g, libre, editable } = gestion;
+  const editor = useEditorPlan(gestion);
+  const plan = usePlan({ gestion }, editor);
+  const { filas, visibles, vinculos, tramos, corte } = plan;
+  const { mirada, previa, proponer } = editor;
+  const base = plan.base?.id ?? "";
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape cancela lo empezado en cualquier parte del editor.
+    <div
+      className={editor.ampliado ? "crono crono-ampliado" : "crono"}
+      onKeyDown={({ key }) => {
+        if (key === "Escape") editor.alEscapar();
+      }}
+    >
+      {!editor.ampliado && <Cifras {...plan} />}
+      <BarraPlan gestion={gestion} editor={editor} />
+      <Mensajes gestion={gestion} editor={editor} />
+      <AvisosPlan gestion={gestion} editor={editor} />
+      <BarraVista gestion={gestion} editor={editor} base={base} corte={corte} />
+      {filas.length > 0 ? (
+        <>
+          <Leyenda />
+          <Diagrama
+            filas={visibles}
+            vinculos={vinculos}
+            tramos={tramos}
+            inicioCalendario={g.config.inicio}
+            escala={mirada.escala}
+            corte={corte}
+            elegida={mirada.elegida}
+            plegadas={mirada.plegadas}
+            pendiente={editor.pendiente}
+            editable={editable}
+            manos={editor.manos}
+            quitarVinculo={({ sucesora, lugar }) => {
+              if (libre) proponer(() => quitarVinculo(g, visibles[sucesora]!.actividad, lugar));
+            }}
+          />
+        </>
+      ) : (
+        <EstadoVacio titulo="Construya la secuencia de la obra">
+          <p>
+            Registre primero un frente y un responsable. Agregue las actividades, vincúlelas y conserve la
+            primera línea base.
+          </p>
+        </EstadoVacio>
+      )}
+      <Pie gestion={gestion} editor={editor} hay={filas.length > 0} />
+      <Ventanas gestion={gestion} editor={editor} base={base} />
+      {previa && (
+        <RevisarCambio
+          previa={previa}
+          actuales={cronogramaO(g)}
+          revision={g.revision}
+          libre={libre}
+          volver={editor.cerrarPrevia}
+          confirmar={editor.confirmar}
+        />
+      )}
+    </div>
+  );
 }

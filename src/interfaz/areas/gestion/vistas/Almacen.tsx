@@ -1,6 +1,7 @@
 // Existencias, movimientos y reservas de los almacenes.
 import type { MovimientoAlmacen, ReservaMaterial, TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { porId } from "@marevia/shared/gestion/modelo";
+import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { useMemo } from "react";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
@@ -15,19 +16,26 @@ import { Tarjetas } from "./piezas";
 const VACIO = <p className="ges-sin-filas">Aún no hay datos en esta vista.</p>;
 
 type ConMaterial = { material: string; almacen: string };
+/** En una línea, con el nombre entero en su globo. */
+const columnaRegistro = <F,>(
+  g: Gestion["g"],
+  titulo: string,
+  tabla: TablaG,
+  idDe: (fila: F) => string,
+  ancho: number,
+): ColumnaTramos<F> => ({
+  titulo,
+  ancho,
+  crecer: true,
+  clase: "tramos-corta",
+  celda: fila => {
+    const rotulo = rotuloRegistro(g, tabla, idDe(fila));
+    return <span title={rotulo}>{rotulo}</span>;
+  },
+});
 const columnasMaterial = <F extends ConMaterial>(g: Gestion["g"]): ColumnaTramos<F>[] => [
-  {
-    titulo: "Material",
-    ancho: 200,
-    crecer: true,
-    celda: ({ material }) => rotuloRegistro(g, "materiales", material),
-  },
-  {
-    titulo: "Almacén",
-    ancho: 140,
-    crecer: true,
-    celda: ({ almacen }) => rotuloRegistro(g, "almacenes", almacen),
-  },
+  columnaRegistro(g, "Material", "materiales", ({ material }) => material, 200),
+  columnaRegistro(g, "Almacén", "almacenes", ({ almacen }) => almacen, 120),
 ];
 const cifra = <F,>(titulo: string, valor: (fila: F) => string, ancho = 100): ColumnaTramos<F> => ({
   titulo,
@@ -122,18 +130,13 @@ export function Movimientos({ gestion }: PropsGestion) {
   const columnas = useMemo(
     (): ColumnaTramos<MovimientoAlmacen & { ref: string }>[] => [
       columnaReferencia(),
-      { titulo: "Fecha", ancho: 90, campo: "fecha", formato: "fecha" },
+      { titulo: "Fecha", ancho: 100, campo: "fecha", formato: "fecha" },
       { titulo: "Tipo", ancho: 92, campo: "tipo" },
       ...columnasMaterial<MovimientoAlmacen & { ref: string }>(g),
       cifra("Cantidad", ({ cantidad }) => numeroGestion(cantidad), 86),
       cifra("Valor", ({ valor }) => montoAlmacen(valor), 110),
       { titulo: "Documento", ancho: 130, campo: "documento" },
-      {
-        titulo: "Actividad",
-        ancho: 160,
-        crecer: true,
-        celda: ({ actividad }) => rotuloRegistro(g, "actividades", actividad),
-      },
+      columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 160),
     ],
     [g],
   );
@@ -165,12 +168,7 @@ export function Reservas({ gestion }: PropsGestion) {
   const columnas = useMemo((): ColumnaTramos<ReservaMaterial & { ref: string }>[] => {
     return [
       columnaReferencia(),
-      {
-        titulo: "Actividad",
-        ancho: 170,
-        crecer: true,
-        celda: ({ actividad }) => rotuloRegistro(g, "actividades", actividad),
-      },
+      columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 170),
       ...columnasMaterial<ReservaMaterial & { ref: string }>(g),
       cifra("Reservada", ({ cantidad }) => numeroGestion(cantidad)),
       cifra("Utilizada", ({ usada }) => numeroGestion(usada)),

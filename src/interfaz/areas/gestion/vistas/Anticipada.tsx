@@ -29,8 +29,8 @@ export function RevisionAnticipada({ gestion }: PropsGestion) {
         <CampoFecha rotulo="Desde" valor={desde} alCambiar={empezar} />
         <SelectorCabecera rotulo="Horizonte" valor={semanas} opciones={HORIZONTES} alCambiar={abarcar} />
         <span className="banda-nota">
-          Revisión anticipada hasta {fechaCorta(hasta)}. Las necesidades son cantidades totales de la actividad;
-          se descuenta lo ya entregado al frente.
+          Revisión anticipada hasta {fechaCorta(hasta)}. Las necesidades son cantidades totales de la
+          actividad; se descuenta lo ya entregado al frente.
         </span>
       </div>
       {actividades.length === 0 && (

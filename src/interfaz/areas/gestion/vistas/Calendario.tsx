@@ -25,11 +25,7 @@ export function CalendarioTrabajo({ gestion: { g, libre, operar } }: PropsGestio
     const { fechas, errores } = leerListaFechas(feriados);
     if (errores.length === 0) return void operar("configurar", { ...valores, feriados: fechas });
     const cuantas = errores.length === 1 ? "una fecha no válida" : `${errores.length} fechas no válidas`;
-    mostrarAviso(
-      "error",
-      `Feriados: ${cuantas}. Escriba dd/mm/aaaa, una por línea.`,
-      listaAcotada(errores),
-    );
+    mostrarAviso("error", `Feriados: ${cuantas}. Escriba dd/mm/aaaa, una por línea.`, listaAcotada(errores));
   };
   return (
     <form className="ges-calendario" onSubmit={aplicar} noValidate>

@@ -132,7 +132,7 @@ const cifra = (titulo: string, ancho: number, celda: (fila: Fila) => string): Co
 const COLUMNAS: readonly ColumnaTramos<Fila>[] = [
   {
     titulo: "Actividad",
-    ancho: 220,
+    ancho: 196,
     crecer: true,
     celda: ({ codigo, nombre }) => (
       <b>
@@ -140,10 +140,10 @@ const COLUMNAS: readonly ColumnaTramos<Fila>[] = [
       </b>
     ),
   },
-  { titulo: "Partida APU", ancho: 94, celda: ({ partidaCod }) => partidaCod || "—" },
+  { titulo: "Partida APU", ancho: 84, celda: ({ partidaCod }) => partidaCod || "—" },
   {
     titulo: "Producción Real",
-    ancho: 190,
+    ancho: 178,
     num: true,
     celda: ({ produccionReal, metradoMeta, unidad, avancePct }) => (
       <>
@@ -152,15 +152,15 @@ const COLUMNAS: readonly ColumnaTramos<Fila>[] = [
       </>
     ),
   },
-  cifra("Ratio APU (hh/und)", 82, f => (f.hhUnitMeta > 0 ? formatoNumero(f.hhUnitMeta, 3) : "—")),
-  cifra("Ratio Real (hh/und)", 82, f => (f.ratioRealHh === null ? "—" : formatoNumero(f.ratioRealHh, 3))),
-  cifra("HH Ganadas", 88, f =>
+  cifra("Ratio APU (hh/und)", 76, f => (f.hhUnitMeta > 0 ? formatoNumero(f.hhUnitMeta, 3) : "—")),
+  cifra("Ratio Real (hh/und)", 76, f => (f.ratioRealHh === null ? "—" : formatoNumero(f.ratioRealHh, 3))),
+  cifra("HH Ganadas", 84, f =>
     f.hhGanadas > 0 || (f.hhUnitMeta > 0 && f.hhReales > 0) ? horas(f.hhGanadas) : "—",
   ),
-  cifra("HH Reales", 88, f => (f.hhReales > 0 ? horas(f.hhReales) : "—")),
+  cifra("HH Reales", 84, f => (f.hhReales > 0 ? horas(f.hhReales) : "—")),
   {
     titulo: "Brecha HH",
-    ancho: 88,
+    ancho: 84,
     num: true,
     celda: ({ hhUnitMeta, hhReales, desviacionHh }) =>
       hhUnitMeta > 0 && hhReales > 0 ? (
@@ -169,8 +169,8 @@ const COLUMNAS: readonly ColumnaTramos<Fila>[] = [
         "—"
       ),
   },
-  { titulo: "Índice ISP", ancho: 140, celda: EtiquetaIsp },
-  cifra("HM Equipos (APU / Real)", 110, ({ hmGanadas, hmReales }) =>
+  { titulo: "Índice ISP", ancho: 128, celda: EtiquetaIsp },
+  cifra("HM Equipos (APU / Real)", 104, ({ hmGanadas, hmReales }) =>
     hmGanadas > 0 || hmReales > 0 ? `${formatoNumero(hmGanadas, 1)} / ${formatoNumero(hmReales, 1)} hm` : "—",
   ),
 ];

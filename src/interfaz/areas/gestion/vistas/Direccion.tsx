@@ -13,7 +13,7 @@ import { navegarA } from "../../../nucleo/estado";
 import { fechaCorta, formatoMoneda } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
 import type { PropsGestion } from "../gestion";
-import { fechaHoraLima, ROTULOS_ACCION } from "../historial";
+import { fechaHoraLima, lectorDetalles, ROTULOS_ACCION } from "../historial";
 import { numeroGestion, referenciaCorrelativa, rotuloRegistro } from "../rotulos";
 import { Parte, Tarjetas } from "./piezas";
 
@@ -157,20 +157,21 @@ export function Historial({ gestion: { g, vista } }: PropsGestion) {
     [g.auditoria],
   );
   const { responsableObra } = vista;
+  const leerDetalle = useMemo(() => lectorDetalles(g), [g]);
   const columnas = useMemo(
     (): ColumnaTramos<FilaHistorial>[] => [
-      { titulo: "Fecha", ancho: 130, celda: ({ fecha }) => fechaHoraLima(fecha) },
+      { titulo: "Fecha", ancho: 142, celda: ({ fecha }) => fechaHoraLima(fecha) },
       {
         titulo: "Responsable",
-        ancho: 170,
+        ancho: 210,
         celda: ({ autor }) =>
           autor.toLowerCase() === "root" ? responsableObra || "Responsable de obra" : autor,
       },
       { titulo: "Operación", ancho: 180, celda: ({ accion }) => ROTULOS_ACCION[accion] ?? accion },
-      { titulo: "Registro", ancho: 240, crecer: true, campo: "detalle" },
+      { titulo: "Registro", ancho: 240, crecer: true, celda: ({ detalle }) => leerDetalle(detalle) },
       { titulo: "Referencia", ancho: 92, celda: ({ id, ref }) => <span title={id}>{ref}</span> },
     ],
-    [responsableObra],
+    [responsableObra, leerDetalle],
   );
   return (
     <TablaTramos

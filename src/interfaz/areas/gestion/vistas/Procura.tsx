@@ -4,16 +4,18 @@ import { useMemo, useState } from "react";
 import { Insignia } from "../../../kit/Insignia";
 import { Progreso } from "../../../kit/Progreso";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
-import { fechaCorta, formatoMoneda, textoConteo, unirPuntos } from "../../../nucleo/formato";
+import { fechaCorta, formatoMoneda, formatoNumero, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { embudoProcura } from "../calculo/procura";
 import type { PropsGestion } from "../gestion";
-import { numeroGestion, rotuloRegistro } from "../rotulos";
+import { numeroGestion, rotuloRegistro, unirSi } from "../rotulos";
+import { hoyDe } from "./fecha-base";
 import { Ficha, Parte, Tarjetas } from "./piezas";
 
 export function EmbudoProcura({ gestion }: PropsGestion) {
-  const { g, vista, moneda, pestana, irATab } = gestion;
-  const e = useMemo(() => embudoProcura(g, vista.hoy), [g, vista.hoy]);
-  const atencion = unirPuntos(
+  const { g, moneda, pestana, irATab } = gestion;
+  const hoy = hoyDe(gestion);
+  const e = useMemo(() => embudoProcura(g, hoy), [g, hoy]);
+  const atencion = unirSi(
     e.sinCotizar > 0 && `${e.sinCotizar} req. aprobados sin cotizar`,
     e.vencidas > 0 && `${e.vencidas} OC con entrega vencida`,
   );
@@ -119,8 +121,8 @@ export function ComparaCotizaciones({ gestion: { g } }: PropsGestion) {
             titulo={oferta.proveedor}
           >
             <p>
-              Precio unitario: <b>{numeroGestion(oferta.precio)}</b> · Total para {numeroGestion(cantidad)}{" "}
-              unidades: <b>{numeroGestion(oferta.precio * cantidad)}</b>
+              Precio unitario: <b>{formatoNumero(oferta.precio)}</b> · Total para {numeroGestion(cantidad)}{" "}
+              unidades: <b>{formatoNumero(oferta.precio * cantidad)}</b>
             </p>
             <p>
               Entrega: {fechaCorta(oferta.hasta)} ·{" "}

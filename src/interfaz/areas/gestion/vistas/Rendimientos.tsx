@@ -73,9 +73,7 @@ export function VistaRendimientos({ gestion }: PropsGestion) {
   );
   const { visibles, final } = useTramos(tareas);
   if (tareas.length === 0) {
-    return (
-      <EstadoVacio titulo="Aún no hay actividades operativas registradas para evaluar rendimientos." />
-    );
+    return <EstadoVacio titulo="Aún no hay actividades operativas registradas para evaluar rendimientos." />;
   }
   return (
     <>

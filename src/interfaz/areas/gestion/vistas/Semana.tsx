@@ -13,7 +13,6 @@ import { CAMPOS_COLECCION } from "../campos";
 import { tonoEstado } from "../columnas-registro";
 import type { Gestion, PropsGestion } from "../gestion";
 import { numeroGestion, rotuloRegistro } from "../rotulos";
-import { Tarjetas } from "./piezas";
 
 type Compromiso = RegistroG<"compromisos">;
 
@@ -21,7 +20,9 @@ const DIAS = ["dom", "lun", "mar", "mié", "jue", "vie", "sáb"];
 const nombreDia = (fecha: string): string => DIAS[new Date(`${fecha}T12:00:00Z`).getUTCDay()]!;
 
 /** La última semana cerrada: es la que ya se puede juzgar. */
-export const planInicial = ({ semanas }: Pick<DocumentoGestion, "semanas">): RegistroG<"semanas"> | undefined =>
+export const planInicial = ({
+  semanas,
+}: Pick<DocumentoGestion, "semanas">): RegistroG<"semanas"> | undefined =>
   semanas.findLast(({ estado }) => estado === "Cerrada") ?? semanas.at(-1);
 
 function abrirParte({ abrirEditor }: Gestion, { id, actividad, responsable }: Compromiso): void {
@@ -100,7 +101,16 @@ export function VistaSemana({ gestion }: PropsGestion) {
           alCambiar={elegir}
         />
         <Insignia texto={estado} clase={tonoEstado(estado)} />
-        <span className="banda-nota" />
+        <dl className="ges-cifras">
+          <dt>PPC</dt>
+          <dd title="Cumplimiento a tiempo">{pct === null ? "—" : `${formatoNumero(pct, 1)} %`}</dd>
+          <dt>Compromisos cumplidos</dt>
+          <dd>
+            {cumplidos} / {total}
+          </dd>
+          <dt>Restricciones abiertas</dt>
+          <dd>{g.restricciones.filter(r => r.estado !== "Liberada").length}</dd>
+        </dl>
         <Boton
           variante="primario"
           disabled={!libre || !enBorrador}
@@ -110,16 +120,6 @@ export function VistaSemana({ gestion }: PropsGestion) {
           + Compromiso
         </Boton>
       </div>
-      <Tarjetas
-        tarjetas={[
-          { etq: "PPC", valor: pct === null ? "—" : `${formatoNumero(pct, 1)} %`, sub: "Cumplimiento a tiempo" },
-          { etq: "Compromisos cumplidos", valor: `${cumplidos} / ${total}` },
-          {
-            etq: "Restricciones abiertas",
-            valor: g.restricciones.filter(r => r.estado !== "Liberada").length,
-          },
-        ]}
-      />
       <div className="ges-semana">
         {Array.from({ length: 7 }, (_, i) => {
           const fecha = addDays(inicio, i);

@@ -66,13 +66,9 @@ export const Parte = ({ rotulo, titulo, extra, children }: PropsParte) => (
 
 export const Ficha = ({ rotulo, titulo, extra, children }: PropsParte) => (
   <li className="ges-ficha">
-    {(rotulo || extra) && (
-      <div className="ges-ficha-cab">
-        <span className="ges-rotulo">{rotulo}</span>
-        {extra}
-      </div>
-    )}
+    {rotulo && <span className="ges-rotulo">{rotulo}</span>}
     <h3>{titulo}</h3>
+    {extra && <div>{extra}</div>}
     {children}
   </li>
 );

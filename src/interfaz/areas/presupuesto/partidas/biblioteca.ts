@@ -21,9 +21,15 @@ interface Destino {
 }
 
 /** El código que la partida recibió en la obra, o null si no se insertó. */
-export async function insertarDeBiblioteca({ subpresupuestos, subp }: Destino): Promise<string | null> {
+export async function insertarDeBiblioteca(destino: Destino): Promise<string | null> {
   const cod = await DialogoBibliotecaPartidas();
-  if (!cod) return null;
+  return cod && insertarPartida(cod, destino);
+}
+
+export async function insertarPartida(
+  cod: string,
+  { subpresupuestos, subp }: Destino,
+): Promise<string | null> {
   let valores: ValoresDialogo | null = { item: "", codNuevo: cod, subp: subp ?? "" };
   for (;;) {
     valores = await pedirDatos(

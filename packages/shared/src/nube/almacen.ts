@@ -1,0 +1,62 @@
+// Lo que la sincronización necesita de una base de datos: la de una obra o la biblioteca.
+import type { SelloHlc } from "../hlc";
+import type { CambioNube, FilaNube, VersionNube } from "./formato";
+
+/** Un cambio que espera subir, con su lugar en la cola. */
+export interface EntradaSalida extends CambioNube {
+  seq: number;
+}
+
+/** El envío en curso: tras un fallo se repite igual. */
+export interface Envio {
+  envio: string;
+  visto: number;
+  filas: readonly Pick<FilaNube, "tbl" | "id" | "hlc">[];
+  seqs: readonly number[];
+}
+
+export interface Perdida {
+  tbl: string;
+  id: string;
+  /** Null cuando no se sabe qué quedó en su lugar. */
+  ganador: VersionNube | null;
+  perdedor: VersionNube;
+  motivo: string;
+}
+
+/** Cada método que escribe lo hace todo o nada, y devuelve las tablas que tocó. */
+export interface Almacen {
+  readonly equipo: string;
+  ahora(): number;
+  /** Falla si la base se cerró mientras se esperaba al servidor. */
+  exigirAbierto(): void;
+  /** Vuelve a sellar lo que un reloj adelantado dejó en el futuro; devuelve cuántas filas. */
+  realinear(): number;
+
+  /** Hasta dónde se bajó. */
+  cursor(): number;
+  epoca(): string | null;
+  fijarEpoca(epoca: string): void;
+  /** El servidor volvió a un respaldo: se baja todo otra vez. */
+  reiniciar(): void;
+  encolarTodo(): void;
+
+  /** El principio de la cola, sin cortar una operación. */
+  leerSalida(filas: number, bytes: number): EntradaSalida[];
+  /** Las de un envío que hay que repetir: siguen al principio de la cola. */
+  leerEnviadas(seqs: readonly number[]): EntradaSalida[];
+  envioPendiente(): Envio | null;
+  anotarEnvio(envio: Envio | null): void;
+  /** El servidor respondió: salen de la cola y se toma lo que dejó distinto, si aquí no cambió después. */
+  asentar(
+    seqs: readonly number[],
+    filas: readonly (FilaNube & { enviado: SelloHlc })[],
+    perdidas: readonly Perdida[],
+  ): string[];
+
+  /** El sello guardado; null si no está, y "pendiente" si espera subir. */
+  selloDe(fila: Pick<FilaNube, "tbl" | "id">): SelloHlc | "pendiente" | null;
+  /** En la primera bajada, lo que hay aquí sin tocar cede ante la nube aunque sea más nuevo. */
+  readonly mandaLaNube: boolean;
+  recibir(filas: readonly FilaNube[], perdidas: readonly Perdida[], hasta: number, fin: boolean): string[];
+}

@@ -1,0 +1,119 @@
+// Las peticiones a un servidor de Marevia Cloud: JSON, con la clave de acceso y con límites.
+import { ErrorUsuario } from "../errores";
+import { esRegistro, soloTexto } from "../leer";
+
+/** Da la clave de acceso; con `renovar`, vuelve a leerla de donde se guarda. */
+export type ProveedorToken = (renovar?: boolean) => Promise<string | null>;
+
+export const MSG_SIN_RED = "Sin conexión con Marevia Cloud. Revise su internet e intente de nuevo.";
+const MSG_CLAVE =
+  "El servidor no aceptó la clave de acceso. Escríbala de nuevo en Preferencias → Marevia Cloud.";
+const MB = 2 ** 20;
+
+/** Una petición que el servidor rechazó, o que no llegó a él (`red`). */
+export class ApiError extends ErrorUsuario {
+  override name = "ApiError";
+  constructor(
+    /** 0 si no hubo respuesta. */
+    readonly status: number,
+    codigo: string,
+    mensaje: string,
+    detalle?: unknown,
+  ) {
+    super(mensaje, codigo, detalle);
+  }
+}
+
+const sinRed = () => new ApiError(0, "red", MSG_SIN_RED);
+
+export interface RespuestaNube {
+  datos: Readonly<Record<string, unknown>>;
+  /** La hora del servidor, en milisegundos. */
+  hora: number | null;
+}
+
+type Metodo = "GET" | "POST" | "PUT" | "DELETE";
+
+export class NubeClient {
+  constructor(
+    readonly servidor: string,
+    private readonly conexion: typeof fetch,
+    private readonly token: ProveedorToken,
+    private readonly limiteMs = 60_000,
+  ) {}
+
+  async get(ruta: string): Promise<RespuestaNube["datos"]> {
+    return (await this.pedir("GET", ruta)).datos;
+  }
+  async post(ruta: string, cuerpo: unknown): Promise<RespuestaNube["datos"]> {
+    return (await this.pedir("POST", ruta, cuerpo)).datos;
+  }
+  async put(ruta: string, cuerpo: unknown = {}): Promise<RespuestaNube["datos"]> {
+    return (await this.pedir("PUT", ruta, cuerpo)).datos;
+  }
+  async delete(ruta: string): Promise<RespuestaNube["datos"]> {
+    return (await this.pedir("DELETE", ruta)).datos;
+  }
+
+  async pedir(metodo: Metodo, ruta: string, cuerpo?: unknown): Promise<RespuestaNube> {
+    const clave = await this.token();
+    if (!clave) throw new ApiError(401, "sesion", MSG_CLAVE);
+    try {
+      return await this.#enviar(metodo, ruta, cuerpo, clave);
+    } catch (error) {
+      if (!(error instanceof ApiError) || error.status !== 401) throw error;
+      const otra = await this.token(true);
+      if (!otra || otra === clave) throw error;
+      return await this.#enviar(metodo, ruta, cuerpo, otra);
+    }
+  }
+
+  async #enviar(metodo: Metodo, ruta: string, cuerpo: unknown, clave: string): Promise<RespuestaNube> {
+    let respuesta: Response;
+    let datos: unknown;
+    try {
+      respuesta = await this.conexion(this.servidor + ruta, {
+        method: metodo,
+        headers: { authorization: `Bearer ${clave}`, "content-type": "application/json" },
+        body: cuerpo === undefined ? undefined : JSON.stringify(cuerpo),
+        signal: AbortSignal.timeout(this.limiteMs),
+      });
+      datos = await leerJson(respuesta, (ruta.includes("/gestion") ? 128 : 64) * MB);
+    } catch (error) {
+      // El fallo original puede citar la cabecera, y con ella la clave.
+      throw error instanceof ErrorUsuario ? error : sinRed();
+    }
+    // La página de entrada de un hotel también responde, pero no es el servidor.
+    if (!esRegistro(datos)) throw sinRed();
+    if (respuesta.ok) return { datos, hora: Date.parse(respuesta.headers.get("date") ?? "") || null };
+    const { codigo, mensaje, detalle } = datos;
+    throw respuesta.status === 401
+      ? new ApiError(401, "sesion", MSG_CLAVE)
+      : new ApiError(
+          respuesta.status,
+          soloTexto(codigo) || "servidor",
+          soloTexto(mensaje) || `El servidor no pudo atender el pedido (${respuesta.status}).`,
+          detalle,
+        );
+  }
+}
+
+async function leerJson(respuesta: Response, maximo: number): Promise<unknown> {
+  if (!/\bjson\b/i.test(respuesta.headers.get("content-type") ?? "")) return null;
+  const lector = respuesta.body?.getReader();
+  if (!lector) return null;
+  const decodificador = new TextDecoder();
+  const partes: string[] = [];
+  let leidos = 0;
+  for (;;) {
+    const { done, value } = await lector.read();
+    if (done) break;
+    leidos += value.length;
+    if (leidos > maximo) {
+      await lector.cancel();
+      throw new ApiError(respuesta.status, "tamano", "La respuesta del servidor es demasiado grande.");
+    }
+    partes.push(decodificador.decode(value, { stream: true }));
+  }
+  return JSON.parse(partes.join("") + decodificador.decode());
+}

@@ -1,0 +1,11 @@
+import type { Vistas } from "../../../../main/engine/vistas";
+import type { ColumnaGrilla } from "../../../grilla/tipos";
+import { useEstado } from "../../../nucleo/estado";
+
+export type DatosLiquidacion = Vistas["liq_contrato"];
+
+/** El supervisor solo anota su saldo, en las filas que ya están. */
+export const useEsSupervisor = (): boolean => useEstado(({ obra }) => obra.rol === "supervisor");
+
+export const soloCampo = (columnas: readonly ColumnaGrilla[], campo: string): readonly ColumnaGrilla[] =>
+  columnas.map(columna => (columna.campo === campo ? columna : { ...columna, entrada: false }));

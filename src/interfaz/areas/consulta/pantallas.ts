@@ -1,0 +1,3 @@
+import { PantallaNormativa } from "./PantallaNormativa";
+
+export const COMPONENTES = { normativa: PantallaNormativa };

@@ -1,0 +1,56 @@
+import { COLUMNAS_GRILLA } from "../../columnas";
+import type { FilaGrilla } from "../../grilla/tipos";
+import { Boton } from "../../kit/Boton";
+import { numeroOGuion, textoCadena, unirPuntos } from "../../nucleo/formato";
+import { useTextoRegimen } from "../../nucleo/permisos";
+import { exportarPdf } from "../../nucleo/peticiones";
+import { PantallaTabla } from "../../tabla/PantallaTabla";
+import { InteresesLegales } from "./penalidades/InteresesLegales";
+import { ResumenPenalidades } from "./penalidades/ResumenPenalidades";
+
+const NUEVA = { tipo: "Otra penalidad", formula: "Monto", momento: "Valorización" };
+
+function contexto({ tipo, supuesto, mcalc, est }: FilaGrilla): string {
+  const control = est === "OK" ? "" : textoCadena(est);
+  // Con «UIT × cantidad», el monto escrito no se lee.
+  const salida = control.includes("falta la UIT") ? "elija Monto en Cálculo" : "";
+  return `${unirPuntos(tipo, supuesto)} — ${unirPuntos(numeroOGuion(mcalc), control, salida)}`;
+}
+
+export function PantallaPenalidades() {
+  const segunRegimen = useTextoRegimen();
+  const mora = segunRegimen(
+    "RLGCP 120.1",
+    "RLCE 162.1",
+    "la pactada en el contrato; sin ella, la fórmula de la Ley 32069 como referencia",
+  );
+  const tope = segunRegimen(
+    "mora y otras juntas hasta el 10 % del monto vigente (RLGCP 119.2)",
+    "cada una hasta el 10 % del monto vigente (RLCE 161.2)",
+    "el pactado en el contrato",
+  );
+  return (
+    <PantallaTabla
+      titulo="Penalidades"
+      vista="penalidades"
+      tabla="penalidades"
+      columnas={COLUMNAS_GRILLA.penalidades}
+      valoresNuevaFila={NUEVA}
+      contexto={contexto}
+      nota={`Penalidad por mora (${mora}): 0.10 × monto vigente ÷ (F × plazo vigente) por cada día de atraso; con «Obra atrasada», los días son los posteriores al término vigente hasta la culminación. Otras penalidades de las bases o del contrato (${segunRegimen("RLGCP 119.1", "RLCE 163")}): monto fijo o UIT × cantidad. Tope: ${tope}. Se aplican en cada valorización o en la liquidación, según el contrato (Proyecto → Penalidad por mora).`}
+      xlsx="penalidades"
+      xlsxRotulo="Cálculo de penalidades"
+      acciones={
+        <Boton icono="pdf" onClick={() => exportarPdf("penalidades")}>
+          Cálculo de penalidades e intereses
+        </Boton>
+      }
+      abajo={datos => (
+        <>
+          <ResumenPenalidades datos={datos} />
+          <InteresesLegales filas={datos.intereses} />
+        </>
+      )}
+    />
+  );
+}

@@ -1,0 +1,34 @@
+import { COLUMNAS_GRILLA } from "../../columnas";
+import type { FilaGrilla } from "../../grilla/tipos";
+import { Boton } from "../../kit/Boton";
+import { unirPuntos } from "../../nucleo/formato";
+import { exportarPdf } from "../../nucleo/peticiones";
+import { PantallaTabla } from "../../tabla/PantallaTabla";
+import { ResumenCalidad } from "./calidad/ResumenCalidad";
+
+const NOTA =
+  "Ensayos de laboratorio, protocolos y pruebas, ligados a la partida y al período por su fecha. Arman el documento «Controles de calidad del período» del expediente de la valorización (Directiva 018-2025-OECE-CD, ítem 12) y la tabla de calidad del Informe del residente. Un control no conforme pide la acción correctiva antes de valorizar lo observado.";
+
+function contexto({ ref, tipo, par, resultado, conforme, est }: FilaGrilla): string {
+  const hallado = [resultado, conforme && `(${conforme})`].filter(Boolean).join(" ");
+  return [unirPuntos(ref, tipo, par), unirPuntos(hallado, est === "OK" ? "" : est)]
+    .filter(Boolean)
+    .join(" — ");
+}
+
+export const PantallaCalidad = () => (
+  <PantallaTabla
+    titulo="Controles de calidad"
+    vista="ensayos"
+    tabla="ensayos"
+    columnas={COLUMNAS_GRILLA.ensayos}
+    contexto={contexto}
+    nota={NOTA}
+    acciones={
+      <Boton icono="pdf" onClick={() => exportarPdf("calidad")}>
+        Controles del período
+      </Boton>
+    }
+    arriba={datos => <ResumenCalidad datos={datos} />}
+  />
+);

@@ -1,0 +1,98 @@
+// El campo de las ventanas del cronograma.
+import { useId } from "react";
+
+export interface DatosCampo<K extends string = string> {
+  clave: K;
+  rotulo: string;
+  /** Por defecto, un texto de una línea. */
+  tipo?: "text" | "number" | "date" | "textarea";
+  /** Valor y texto. */
+  opciones?: readonly (readonly [string, string])[];
+  obligatorio?: boolean;
+  max?: string;
+}
+
+interface PropsCampo {
+  campo: DatosCampo;
+  valor: unknown;
+  alCambiar: (valor: string | number) => void;
+}
+
+const MAX_TEXTO = 500;
+
+export function CampoPlan({ campo, valor, alCambiar }: PropsCampo) {
+  const { rotulo, tipo = "text", opciones, obligatorio, max } = campo;
+  const id = useId();
+  const comunes = { id, value: String(valor ?? ""), "aria-required": obligatorio };
+  return (
+    <div className={tipo === "textarea" ? "campo ancho" : "campo"}>
+      <label htmlFor={id}>{rotulo}</label>
+      {opciones ? (
+        <select {...comunes} onChange={({ target }) => alCambiar(target.value)}>
+          {opciones.map(([clave, texto]) => (
+            <option key={clave} value={clave}>
+              {texto}
+            </option>
+          ))}
+        </select>
+      ) : tipo === "textarea" ? (
+        <textarea
+          {...comunes}
+          rows={3}
+          maxLength={MAX_TEXTO}
+          onChange={({ target }) => alCambiar(target.value)}
+        />
+      ) : (
+        <input
+          {...comunes}
+          type={tipo}
+          className={tipo === "number" ? "num" : undefined}
+          min={tipo === "number" ? 0 : undefined}
+          max={max}
+          step={tipo === "number" ? "any" : undefined}
+          onChange={({ target: { value } }) =>
+            alCambiar(tipo === "number" && value !== "" ? Number(value) : value)
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+/** Varios campos de un mismo registro, en dos columnas. */
+export function CamposPlan<K extends string>({
+  campos,
+  valores,
+  alCambiar,
+}: {
+  campos: readonly DatosCampo<K>[];
+  valores: Readonly<Partial<Record<K, unknown>>>;
+  alCambiar: (clave: K, valor: string | number) => void;
+}) {
+  return (
+    <div className="campos dos-columnas">
+      {campos.map(campo => (
+        <CampoPlan
+          key={campo.clave}
+          campo={campo}
+          valor={valores[campo.clave]}
+          alCambiar={valor => alCambiar(campo.clave, valor)}
+        />
+      ))}
+    </div>
+  );
+}
+
+export const Alerta = ({ texto }: { texto: string }) =>
+  texto && (
+    <p className="dlg-errores" role="alert">
+      {texto}
+    </p>
+  );
+
+export const Pronosticos = ({ avisos }: { avisos: readonly string[] }) =>
+  avisos.map(aviso => (
+    <p key={aviso} className="crono-aviso">
+      {aviso}
+    </p>
+  ));

@@ -1,0 +1,257 @@
+// El cronograma dibujado: solo las filas, marcas y flechas que se ven, sea cual sea su largo.
+import { type KeyboardEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { fechaCorta } from "../../../nucleo/formato";
+import type { Extremo } from "./cambios";
+import { FilaDiagrama, type Manos } from "./FilaDiagrama";
+import type { FilaGantt, Vinculo } from "./filas";
+import {
+  ALTO_CABECERA_GANTT,
+  ALTO_FILA_GANTT,
+  ANCHO_FIJO,
+  type Caja,
+  crearEje,
+  type Eje,
+  type Escala,
+  recorridoFlecha,
+  type Tramo,
+  ventana,
+} from "./geometria";
+
+const AREA_MINIMA = 400;
+const MARGEN_BARRA = 60;
+const HOLGURA = { filas: 6, marcas: 4 } as const;
+
+interface PropsDiagrama {
+  filas: readonly FilaGantt[];
+  vinculos: readonly Vinculo[];
+  /** Todo lo que el eje abarca. */
+  tramos: readonly Tramo[];
+  inicioCalendario: string;
+  escala: Escala;
+  corte: string;
+  elegida: string | null;
+  plegadas: ReadonlySet<string>;
+  pendiente: Extremo | null;
+  editable: boolean;
+  manos: Manos;
+  quitarVinculo: (vinculo: Vinculo) => void;
+}
+
+interface Vista {
+  alto: number;
+  /** Del área de tiempo a la vista. */
+  area: number;
+  /** Filas y píxeles ya pasados, por tramos: desplazarse un poco no redibuja nada. */
+  arriba: number;
+  izquierda: number;
+}
+const TRAMO = { alto: 3 * ALTO_FILA_GANTT, ancho: 120 } as const;
+const porTramos = (px: number, tramo: number) => Math.floor(px / tramo) * tramo;
+
+function useVista() {
+  const marco = useRef<HTMLDivElement>(null);
+  const [vista, fijar] = useState<Vista>({ alto: 600, area: 700, arriba: 0, izquierda: 0 });
+  const medir = () => {
+    const { clientHeight, clientWidth, scrollTop, scrollLeft } = marco.current!;
+    const nueva = {
+      alto: clientHeight,
+      area: Math.max(AREA_MINIMA, clientWidth - ANCHO_FIJO),
+      arriba: porTramos(scrollTop, TRAMO.alto),
+      izquierda: porTramos(scrollLeft, TRAMO.ancho),
+    };
+    fijar(antes =>
+      (Object.keys(nueva) as (keyof Vista)[]).every(c => antes[c] === nueva[c]) ? antes : nueva,
+    );
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: se observa una vez.
+  useLayoutEffect(() => {
+    medir();
+    const observador = new ResizeObserver(medir);
+    observador.observe(marco.current!);
+    return () => observador.disconnect();
+  }, []);
+  return { marco, vista, medir };
+}
+
+function Cabecera({ eje, desde, hasta }: { eje: Eje; desde: number; hasta: number }) {
+  return (
+    <div className="crono-cabecera">
+      <div className="crono-fija">
+        <span>EDT · Actividad / responsable</span>
+        <span>Duración / físico / duración %</span>
+      </div>
+      <div className="crono-tiempo">
+        {Array.from({ length: Math.max(0, hasta - desde) }, (_, i) => {
+          const fecha = fechaCorta(eje.fechaMarca(desde + i));
+          return (
+            <time key={fecha} title={fecha} style={{ left: (desde + i) * eje.paso * eje.px }}>
+              {fecha.slice(0, 5)}
+              <small>{fecha.slice(6)}</small>
+            </time>
+          );
+        })}
+      </div>
+    </div>
+  );
+}
+
+interface PropsFlechas extends Pick<PropsDiagrama, "filas" | "editable" | "quitarVinculo"> {
+  vinculos: readonly Vinculo[];
+  eje: Eje;
+}
+
+/** Las zonas que se pulsan van bajo las barras, para no estorbar a quien las mueve; las líneas, encima. */
+function Flechas({ vinculos, filas, eje, editable, quitarVinculo }: PropsFlechas) {
+  const caja = (lugar: number): Caja & { fila: number } => {
+    const { plan } = filas[lugar]!;
+    return { ...eje.caja(plan, plan.duracion === 0), fila: lugar };
+  };
+  const trazos = vinculos.map(vinculo => ({
+    vinculo,
+    d: recorridoFlecha(vinculo.enlace.tipo, caja(vinculo.previa), caja(vinculo.sucesora)),
+    critica: filas[vinculo.previa]!.plan.critica && filas[vinculo.sucesora]!.plan.critica,
+  }));
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useSemanticElements: un dibujo no admite un grupo de campos. */}
+      <svg className="crono-zonas" role="group" aria-label="Vínculos">
+        {trazos.map(({ vinculo, d }) => {
+          const { tipo, demora, unidad } = vinculo.enlace;
+          const previa = filas[vinculo.previa]!.actividad.codigo;
+          const sucesora = filas[vinculo.sucesora]!.actividad.codigo;
+          const desfase = demora === 0 ? "" : ` ${demora > 0 ? "+" : ""}${demora}${unidad}`;
+          const quitar = editable ? () => quitarVinculo(vinculo) : undefined;
+          return (
+            // biome-ignore lint/a11y/useSemanticElements: un dibujo no admite un botón.
+            <path
+              key={vinculo.clave}
+              d={d}
+              role="button"
+              tabIndex={editable ? 0 : -1}
+              aria-disabled={!editable}
+              aria-label={`Quitar vínculo ${previa} ${tipo} ${sucesora}`}
+              onClick={quitar}
+              onKeyDown={({ key }: KeyboardEvent) => {
+                if (key === "Enter") quitar?.();
+              }}
+            >
+              <title>{`${previa} → ${sucesora} · ${tipo}${desfase}${editable ? ". Clic para quitar con revisión." : ""}`}</title>
+            </path>
+          );
+        })}
+      </svg>
+      <svg className="crono-flechas" aria-hidden="true">
+        <defs>
+          {["", "-critica"].map(sufijo => (
+            <marker
+              key={sufijo}
+              id={`crono-punta${sufijo}`}
+              viewBox="0 0 6 6"
+              refX="6"
+              refY="3"
+              markerWidth="6"
+              markerHeight="6"
+              markerUnits="userSpaceOnUse"
+            >
+              <path d="M0 0 6 3 0 6z" />
+            </marker>
+          ))}
+        </defs>
+        {trazos.map(({ vinculo, d, critica }) => (
+          <path key={vinculo.clave} d={d} data-critica={critica || undefined} />
+        ))}
+      </svg>
+    </>
+  );
+}
+
+export function Diagrama(props: PropsDiagrama) {
+  const { filas, vinculos, tramos, inicioCalendario, escala, corte, elegida, plegadas, pendiente } = props;
+  const { editable, manos, quitarVinculo } = props;
+  const { marco, vista, medir } = useVista();
+  const { area } = vista;
+  const eje = useMemo(
+    () => crearEje(tramos, inicioCalendario, escala, area),
+    [tramos, inicioCalendario, escala, area],
+  );
+  const xCorte = eje.posicion(corte);
+
+  // En otra escala, o al elegir una actividad, su barra queda a la vista.
+  const alDia = useRef({ filas, eje });
+  const escalaVista = useRef(escala);
+  useLayoutEffect(() => {
+    alDia.current = { filas, eje };
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: quien se desplaza después decide qué mira.
+  useLayoutEffect(() => {
+    const caja = marco.current!;
+    const { filas, eje } = alDia.current;
+    const primera = filas[Math.round(caja.scrollTop / ALTO_FILA_GANTT)];
+    const fila = filas.find(({ id }) => id === elegida) ?? primera;
+    if (!fila) return;
+    const { izq, ancho } = eje.caja(fila.plan);
+    const aLaVista = izq + ancho > caja.scrollLeft && izq < caja.scrollLeft + caja.clientWidth - ANCHO_FIJO;
+    if (!aLaVista || escalaVista.current !== escala) caja.scrollLeft = izq - MARGEN_BARRA;
+    escalaVista.current = escala;
+  }, [escala, elegida]);
+
+  const { desde, hasta } = ventana(vista.arriba, vista.alto, ALTO_FILA_GANTT, filas.length, HOLGURA.filas);
+  const marcas = ventana(vista.izquierda, area, eje.paso * eje.px, eje.marcas, HOLGURA.marcas);
+  const visto = (lugar: number) => lugar >= desde && lugar < hasta;
+  return (
+    <section
+      ref={marco}
+      className="crono-marco"
+      aria-label="Cronograma avanzado de obra"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: se desplaza con las flechas.
+      tabIndex={0}
+      onScroll={medir}
+      data-enlazando={pendiente !== null || undefined}
+    >
+      <div
+        className="crono-lienzo"
+        style={{
+          width: ANCHO_FIJO + eje.ancho,
+          height: ALTO_CABECERA_GANTT + filas.length * ALTO_FILA_GANTT,
+        }}
+      >
+        <Cabecera eje={eje} {...marcas} />
+        <div className="crono-cuerpo">
+          <div className="crono-rejilla">
+            {Array.from({ length: Math.max(0, marcas.hasta - marcas.desde) }, (_, i) => {
+              const izq = (marcas.desde + i) * eje.paso * eje.px;
+              return <i key={izq} style={{ left: izq }} />;
+            })}
+            {xCorte >= 0 && xCorte <= eje.ancho && (
+              <i
+                className="crono-corte"
+                style={{ left: xCorte }}
+                title={`Fecha de estado: ${fechaCorta(corte)}`}
+              />
+            )}
+          </div>
+          {filas.slice(desde, hasta).map((fila, i) => (
+            <FilaDiagrama
+              key={fila.id}
+              fila={fila}
+              lugar={desde + i}
+              eje={eje}
+              elegida={fila.id === elegida}
+              plegada={plegadas.has(fila.id)}
+              editable={editable}
+              pendiente={pendiente?.id === fila.id ? pendiente.punta : undefined}
+              manos={manos}
+            />
+          ))}
+          <Flechas
+            vinculos={vinculos.filter(({ previa, sucesora }) => visto(previa) || visto(sucesora))}
+            filas={filas}
+            eje={eje}
+            editable={editable}
+            quitarVinculo={quitarVinculo}
+          />
+        </div>
+      </div>
+    </section>
+  );
+}

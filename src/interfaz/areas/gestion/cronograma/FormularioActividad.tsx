@@ -1,0 +1,70 @@
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { type FormEvent, useId, useMemo, useState } from "react";
+import { Boton } from "../../../kit/Boton";
+import { Modal } from "../../../kit/Modal";
+import {
+  type ActividadEditada,
+  avisosConCambio,
+  camposActividad,
+  conRestriccion,
+  problemaActividad,
+} from "./actividad";
+import { Alerta, CamposPlan, Pronosticos } from "./CampoPlan";
+
+interface PropsFormulario {
+  fila: ActividadGestion;
+  g: DocumentoGestion;
+  hoy: string;
+  libre: boolean;
+  cerrar: () => void;
+  /** Da por qué no se puede, o vacío si el cambio ya se está revisando. */
+  revisar: (editada: ActividadGestion) => string;
+}
+
+export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: PropsFormulario) {
+  const [editada, editar] = useState<ActividadEditada>(fila);
+  const [error, fijarError] = useState("");
+  const idFormulario = useId();
+  const campos = useMemo(() => camposActividad(g, fila, hoy), [g, fila, hoy]);
+  const avisos = useMemo(() => avisosConCambio(g, editada, hoy), [g, editada, hoy]);
+  const enviar = (evento: FormEvent) => {
+    evento.preventDefault();
+    if (libre) fijarError(problemaActividad(campos, editada) || revisar(conRestriccion(fila, editada)));
+  };
+  return (
+    <Modal
+      titulo={`Actividad · ${fila.codigo}`}
+      cerrarRotulo="Cerrar diálogo"
+      className="crono-ventana"
+      alCerrar={cerrar}
+      pie={
+        <>
+          <Boton onClick={cerrar}>Cancelar</Boton>
+          <button type="submit" form={idFormulario} className="btn primario" disabled={!libre}>
+            Revisar cambio
+          </button>
+        </>
+      }
+    >
+      <Alerta texto={error} />
+      <form id={idFormulario} noValidate onSubmit={enviar}>
+        <CamposPlan
+          campos={campos}
+          valores={editada}
+          alCambiar={(clave, valor) => {
+            editar(antes => ({ ...antes, [clave]: valor }));
+            fijarError("");
+          }}
+        />
+      </form>
+      <Pronosticos avisos={avisos} />
+      {!fila.resumen && (
+        <p className="crono-nota">
+          El avance físico se obtiene de los partes confirmados (con la cantidad corregida cuando existe). No
+          se sustituye al escribir un porcentaje de duración. La duración restante puede superar la original.
+        </p>
+      )}
+    </Modal>
+  );
+}

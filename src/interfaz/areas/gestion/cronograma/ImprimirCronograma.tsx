@@ -1,0 +1,104 @@
+import { mensajeDe } from "@marevia/shared/errores";
+import { useState } from "react";
+import { Boton } from "../../../kit/Boton";
+import { Modal } from "../../../kit/Modal";
+import { invocar } from "../../../nucleo/puente";
+import { Alerta, CamposPlan, type DatosCampo } from "./CampoPlan";
+import { finDelPlan } from "./filas";
+import type { PropsVentanaPlan } from "./IntercambioMsProject";
+
+const CAMPOS: readonly DatosCampo<"papel" | "orientacion" | "desde" | "hasta" | "escala">[] = [
+  {
+    clave: "papel",
+    rotulo: "Papel",
+    opciones: [
+      ["A3", "A3"],
+      ["A4", "A4"],
+    ],
+  },
+  {
+    clave: "orientacion",
+    rotulo: "Orientación",
+    opciones: [
+      ["horizontal", "Horizontal"],
+      ["vertical", "Vertical"],
+    ],
+  },
+  { clave: "desde", rotulo: "Desde", tipo: "date" },
+  { clave: "hasta", rotulo: "Hasta", tipo: "date" },
+  {
+    clave: "escala",
+    rotulo: "Escala",
+    opciones: [
+      ["semana", "Semana · 28 días por banda"],
+      ["mes", "Mes · 84 días por banda"],
+    ],
+  },
+];
+
+interface PropsImprimir extends Omit<PropsVentanaPlan, "libre"> {
+  /** La línea base comparada; vacía si no hay. */
+  base: string;
+}
+
+export function ImprimirCronograma({ g, base, cerrar, informar }: PropsImprimir) {
+  const [opciones, fijarOpciones] = useState(() => {
+    const { inicio } = g.config;
+    const hasta = finDelPlan(g) || inicio;
+    return { papel: "A3", orientacion: "horizontal", desde: inicio, hasta, escala: "semana" };
+  });
+  const [html, fijarHtml] = useState("");
+  const [error, fijarError] = useState("");
+  const intentar = async (hacer: () => Promise<void>) => {
+    fijarError("");
+    try {
+      await hacer();
+    } catch (fallo) {
+      fijarError(mensajeDe(fallo));
+    }
+  };
+  const pedido = { ...opciones, base };
+  const ver = () => intentar(async () => fijarHtml((await invocar("plan:vistaPdf", pedido)).html));
+  const generar = () =>
+    intentar(async () => {
+      const hecho = await invocar("plan:pdf", pedido);
+      if (!hecho) return;
+      informar(`Cronograma PDF: ${hecho.ruta}`);
+      cerrar();
+    });
+  return (
+    <Modal
+      titulo="Imprimir cronograma"
+      cerrarRotulo="Cerrar diálogo"
+      className="crono-ventana"
+      alCerrar={cerrar}
+      pie={
+        <>
+          <Boton onClick={ver}>Ver vista previa</Boton>
+          <Boton variante="primario" icono="pdf" onClick={generar}>
+            Generar PDF
+          </Boton>
+        </>
+      }
+    >
+      <Alerta texto={error} />
+      <CamposPlan
+        campos={CAMPOS}
+        valores={opciones}
+        alCambiar={(clave, valor) => fijarOpciones(antes => ({ ...antes, [clave]: valor }))}
+      />
+      <p className="crono-nota">
+        Las bandas repiten actividades, fechas y leyenda. El PDF incluye la línea base seleccionada, fecha de
+        estado y espacios de aprobación.
+      </p>
+      {html && (
+        <iframe
+          className="crono-impreso"
+          title="Vista previa de impresión del cronograma"
+          sandbox=""
+          srcDoc={html}
+        />
+      )}
+    </Modal>
+  );
+}

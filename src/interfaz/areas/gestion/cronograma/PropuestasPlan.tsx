@@ -1,0 +1,320 @@
+// Lo que el cronograma propone al programa valorizado, con su curva y las compras que pide.
+import { mensajeDe } from "@marevia/shared/errores";
+import { useEffect, useMemo, useRef, useState } from "react";
+import { simboloMoneda } from "../../../../common/moneda";
+import type { Respuestas } from "../../../../main/ipc/respuestas";
+import { Boton } from "../../../kit/Boton";
+import { Grafico } from "../../../kit/Grafico";
+import { Modal } from "../../../kit/Modal";
+import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
+import { useEstado } from "../../../nucleo/estado";
+import {
+  conSigno,
+  fechaCorta,
+  formatoNumero,
+  numeroOGuion,
+  textoConteo,
+  unirPuntos,
+} from "../../../nucleo/formato";
+import { invocar } from "../../../nucleo/puente";
+import { Alerta } from "./CampoPlan";
+import { formatoCantidadMaterial } from "./materiales";
+
+type Propuesta = Respuestas["plan:proponer"];
+type Periodo = Propuesta["periodos"][number] & { readonly id: string };
+type Compra = Propuesta["adquisiciones"][number] & { readonly id: string; readonly vencido: boolean };
+
+const diferencia = ({ propuesto, anterior }: Periodo): string =>
+  typeof propuesto === "number" && typeof anterior === "number" ? conSigno(propuesto - anterior) : "—";
+
+const PERIODOS: readonly ColumnaTramos<Periodo>[] = [
+  { titulo: "Período", campo: "mes", ancho: 110, crecer: true },
+  { titulo: "Vigente", ancho: 120, num: true, celda: p => numeroOGuion(p.anterior) },
+  { titulo: "Propuesta", ancho: 120, num: true, celda: p => numeroOGuion(p.propuesto) },
+  { titulo: "Diferencia", ancho: 120, num: true, celda: diferencia },
+  { titulo: "Acumulado propuesto", ancho: 150, num: true, celda: p => numeroOGuion(p.acumulado) },
+  { titulo: "Estado", ancho: 140, celda: p => (p.cerrado ? "Cerrado · protegido" : "Revisable") },
+];
+
+const COMPRAS: readonly ColumnaTramos<Compra>[] = [
+  { titulo: "Actividad", campo: "actividad", ancho: 80 },
+  {
+    titulo: "Material",
+    ancho: 200,
+    crecer: true,
+    celda: c => unirPuntos(c.recurso, c.descripcion),
+  },
+  { titulo: "Unidad", campo: "unidad", ancho: 60 },
+  {
+    titulo: "Cantidad",
+    ancho: 100,
+    num: true,
+    celda: c => <span title={String(c.cantidad)}>{formatoCantidadMaterial(c.cantidad, c.unidad)}</span>,
+  },
+  { titulo: "Necesario", campo: "necesario", formato: "fecha", ancho: 90 },
+  {
+    titulo: "Solicitar a más tardar",
+    ancho: 150,
+    celda: c => (
+      <span className={c.vencido ? "est-err" : undefined}>
+        {fechaCorta(c.solicitar)}
+        {c.vencido && " · vencido"}
+      </span>
+    ),
+  },
+];
+
+const PESTANAS = [
+  "Curva S propuesta",
+  "Programación valorizada propuesta",
+  "Adquisición de materiales",
+] as const;
+
+function CurvaPropuesta({ periodos, simbolo }: { periodos: readonly Periodo[]; simbolo: string }) {
+  const serie = (nombre: string, campo: "anteriorAcumulado" | "acumulado" | "real", color: string) => ({
+    nombre,
+    valores: periodos.map(p => p[campo]),
+    color,
+    estilo: "linea",
+    punteada: campo === "anteriorAcumulado",
+  });
+  return (
+    <>
+      <Grafico
+        id="curva-propuesta"
+        tipo="linea"
+        unidad={simbolo}
+        altura={300}
+        datos={{
+          titulo: "Costo directo acumulado",
+          categorias: periodos.map(({ mes }) => mes),
+          series: [
+            serie("Propuesta", "acumulado", "--g-ejecutado"),
+            serie("Vigente", "anteriorAcumulado", "--tx-3"),
+            serie("Valorizado al corte", "real", "--rev"),
+          ],
+        }}
+      />
+      <p className="crono-nota">
+        Verde: propuesta · Gris: vigente · Ámbar: valorizado al corte. Importes de costo directo. La curva
+        compara importes acumulados. El avance físico y el porcentaje de duración se analizan por separado.
+      </p>
+    </>
+  );
+}
+
+const Compras = ({ compras }: { compras: readonly Compra[] }) => (
+  <>
+    <p className="crono-nota">
+      Necesidad bruta calculada del APU y del alcance operativo. No descuenta stock, reservas, pedidos ni lo
+      ya ejecutado en actividades iniciadas. Las bolsas y unidades se redondean hacia arriba. Revise
+      disponibilidad y plazo real del proveedor antes de solicitar.
+    </p>
+    <TablaTramos
+      rotulo="Adquisición de materiales"
+      columnas={COMPRAS}
+      filas={compras}
+      vacio={<p className="crono-nota">Las actividades no piden materiales.</p>}
+    />
+  </>
+);
+
+function Observaciones({ propuesta: { bloqueos, avisos } }: { propuesta: Propuesta }) {
+  const listas = [
+    {
+      textos: bloqueos,
+      abierta: true,
+      titulo: textoConteo(
+        bloqueos.length,
+        "observación que impide aplicar",
+        "observaciones que impiden aplicar",
+      ),
+    },
+    {
+      textos: avisos,
+      abierta: false,
+      titulo: textoConteo(avisos.length, "nota de revisión", "notas de revisión"),
+    },
+  ];
+  return listas.map(
+    ({ textos, abierta, titulo }) =>
+      textos.length > 0 && (
+        <details key={titulo} className="crono-observaciones" open={abierta}>
+          <summary className={abierta ? "est-err" : undefined}>{titulo}</summary>
+          <ul>
+            {textos.map(texto => (
+              <li key={texto}>{texto}</li>
+            ))}
+          </ul>
+        </details>
+      ),
+  );
+}
+
+interface PropsPropuestas {
+  libre: boolean;
+  /** El día en la obra. */
+  hoy: string;
+  cerrar: () => void;
+}
+
+export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
+  const moneda = useEstado(({ obra }) => obra.moneda) ?? "PEN";
+  const [anticipacion, fijarAnticipacion] = useState("7");
+  const [propuesta, fijarPropuesta] = useState<Propuesta | null>(null);
+  const [pestana, fijarPestana] = useState<(typeof PESTANAS)[number]>(PESTANAS[0]);
+  const [confirmando, confirmar] = useState(false);
+  const [ocupado, ocupar] = useState(false);
+  const [error, fijarError] = useState("");
+  const [informe, informar] = useState("");
+
+  const pedir = async (hacer: () => Promise<void>) => {
+    ocupar(true);
+    fijarError("");
+    informar("");
+    try {
+      await hacer();
+    } catch (fallo) {
+      fijarError(mensajeDe(fallo));
+    } finally {
+      ocupar(false);
+    }
+  };
+  const generar = () =>
+    pedir(async () => {
+      confirmar(false);
+      fijarPropuesta(await invocar("plan:proponer", { anticipacion: Number(anticipacion) }));
+    });
+  const exportar = ({ token }: Propuesta) =>
+    pedir(async () => {
+      const hecho = await invocar("plan:exportarPropuesta", { token });
+      if (hecho) informar(`Propuesta exportada: ${hecho.ruta}`);
+    });
+  const aplicar = ({ token }: Propuesta) =>
+    pedir(async () => {
+      await invocar("plan:aplicarPropuesta", { token });
+      confirmar(false);
+      fijarPropuesta(null);
+      informar("Programación valorizada aplicada. Guarde la obra con Ctrl+S.");
+    });
+
+  const alAbrir = useRef(generar);
+  useEffect(() => void alAbrir.current(), []);
+
+  const periodos = useMemo(
+    () => propuesta?.periodos.map(p => ({ ...p, id: String(p.per) })) ?? [],
+    [propuesta],
+  );
+  const compras = useMemo(
+    () => propuesta?.adquisiciones.map((a, i) => ({ ...a, id: String(i), vencido: a.solicitar < hoy })) ?? [],
+    [propuesta, hoy],
+  );
+  return (
+    <Modal
+      titulo="Propuestas de planificación"
+      cerrarRotulo="Cerrar propuestas"
+      className="crono-ventana crono-propuestas"
+      alCerrar={cerrar}
+      pie={
+        propuesta &&
+        (confirmando ? (
+          <>
+            <Boton onClick={() => confirmar(false)}>Cancelar</Boton>
+            <Boton variante="primario" disabled={!libre || ocupado} onClick={() => aplicar(propuesta)}>
+              Confirmar programación valorizada
+            </Boton>
+          </>
+        ) : (
+          <>
+            <Boton icono="xlsx" disabled={ocupado} onClick={() => exportar(propuesta)}>
+              Exportar propuesta a Excel
+            </Boton>
+            <Boton
+              variante="primario"
+              disabled={!libre || ocupado || propuesta.bloqueos.length > 0}
+              title={propuesta.bloqueos[0]}
+              onClick={() => confirmar(true)}
+            >
+              Aplicar programación valorizada…
+            </Boton>
+          </>
+        ))
+      }
+    >
+      <p className="dlg-explicacion">
+        Revise la programación valorizada, la curva S y la adquisición de materiales antes de utilizarlas.
+        Generar una propuesta conserva los registros de la obra.
+      </p>
+      <div className="crono-generar">
+        <label htmlFor="crono-anticipacion">Plazo de suministro de referencia (días calendario)</label>
+        <input
+          id="crono-anticipacion"
+          type="number"
+          className="num"
+          min={0}
+          max={365}
+          value={anticipacion}
+          onChange={({ target }) => fijarAnticipacion(target.value)}
+        />
+        <Boton disabled={ocupado} onClick={generar}>
+          Generar propuesta
+        </Boton>
+      </div>
+      <Alerta texto={error} />
+      {informe && (
+        <p className="crono-informe" role="status">
+          {informe}
+        </p>
+      )}
+      {ocupado && !propuesta && (
+        <p className="crono-nota" role="status">
+          Generando la propuesta…
+        </p>
+      )}
+      {propuesta && confirmando && (
+        <section className="crono-reemplazo" aria-label="Confirmación de reemplazo">
+          <strong>Confirmación de reemplazo</strong>
+          <p>
+            Se reemplazarán los tramos revisables del programa por {propuesta.programa.length} filas de la
+            propuesta. Solo se permite aplicar cuando el programa concilia con los cierres y con el acumulado
+            final. No se agregan tramos a períodos cerrados ni se borran tramos en borrador o sin vínculo. La
+            operación puede deshacerse desde Programación valorizada. No se generan compras ni movimientos de
+            almacén.
+          </p>
+        </section>
+      )}
+      {propuesta && (
+        <>
+          <p>
+            Origen: versión {propuesta.revision} de la planificación · {fechaCorta(propuesta.fecha)}. CD
+            contractual: <strong>{formatoNumero(propuesta.totalContrato)}</strong> · CD propuesto:{" "}
+            <strong>{formatoNumero(propuesta.totalPrograma)}</strong>.
+          </p>
+          <p className="crono-nota">{propuesta.fuente}</p>
+          <Observaciones propuesta={propuesta} />
+          <div className="pestanas crono-pestanas" role="tablist" aria-label="Propuesta">
+            {PESTANAS.map(titulo => (
+              <button
+                key={titulo}
+                type="button"
+                role="tab"
+                aria-selected={titulo === pestana}
+                className={titulo === pestana ? "activa" : undefined}
+                onClick={() => fijarPestana(titulo)}
+              >
+                {titulo}
+              </button>
+            ))}
+          </div>
+          {pestana === PESTANAS[0] && (
+            <CurvaPropuesta periodos={periodos} simbolo={simboloMoneda({ moneda })} />
+          )}
+          {pestana === PESTANAS[1] && (
+            <TablaTramos rotulo={PESTANAS[1]} columnas={PERIODOS} filas={periodos} />
+          )}
+          {pestana === PESTANAS[2] && <Compras compras={compras} />}
+        </>
+      )}
+    </Modal>
+  );
+}

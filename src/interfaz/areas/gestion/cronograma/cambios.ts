@@ -1,0 +1,271 @@
+// Lo que el editor propone al plan. Ninguna función escribe: cada una da el plan como quedaría.
+import { addDays } from "@marevia/shared/dates";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { cronograma, type FilaCronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
+import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
+import {
+  aclararPredecesora,
+  type PredecesoraAmbigua,
+  type TipoEnlace,
+} from "@marevia/shared/gestion/cronograma-enlaces";
+import { avisosSeguimiento } from "@marevia/shared/gestion/cronograma-seguimiento";
+import type { ConfigGestion, DocumentoGestion, LineaBase } from "@marevia/shared/gestion/modelo";
+import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
+
+type Actividades = readonly ActividadGestion[];
+
+export interface CambioPlan {
+  readonly motivo: string;
+  readonly actividades: Actividades;
+  /** Solo si cambia: confirmarlo fija la fecha de estado, que sin él sigue siendo la de hoy. */
+  readonly config?: ConfigGestion;
+  readonly lineasBaseAgregar?: readonly LineaBase[];
+  readonly avisos?: readonly string[];
+}
+
+export interface VistaPrevia {
+  readonly motivo: string;
+  readonly revision: number;
+  readonly avisos: readonly string[];
+  readonly datos: Omit<CambioPlan, "motivo" | "avisos">;
+  readonly filas: readonly FilaCronograma[];
+}
+
+/** Aplica el cambio a una copia; lo que el programa no admitiría falla aquí con su misma frase. */
+export function vistaPreviaPlan(
+  g: DocumentoGestion,
+  { motivo, avisos = [], ...datos }: CambioPlan,
+  hoy: string,
+): VistaPrevia {
+  const { revision } = g;
+  const simulado = aplicarGestion(
+    g,
+    { id: "vista-previa", revision, accion: "planificar", datos },
+    { autor: "Vista previa", ahora: new Date().toISOString(), hoy, huella: "vista" },
+  );
+  const previos = new Set(avisosSeguimiento(g, hoy));
+  const nuevos = avisosSeguimiento(simulado, hoy).filter(aviso => !previos.has(aviso));
+  return { motivo, revision, avisos: [...avisos, ...nuevos], datos, filas: cronograma(simulado) };
+}
+
+export interface FilaCambiada extends FilaCronograma {
+  /** Falta en una actividad nueva. */
+  readonly antes?: FilaCronograma;
+}
+
+export function filasCambiadas(
+  actuales: readonly FilaCronograma[],
+  propuestas: readonly FilaCronograma[],
+): FilaCambiada[] {
+  const porId = new Map(actuales.map(fila => [fila.id, fila]));
+  return propuestas.flatMap(fila => {
+    const antes = porId.get(fila.id);
+    const igual =
+      antes &&
+      (["inicio", "fin", "duracion", "predecesoras", "edt"] as const).every(c => antes[c] === fila[c]);
+    return igual ? [] : { ...fila, antes };
+  });
+}
+
+// ——— Actividades nuevas ———
+
+/** "A007" en una obra con seis actividades, o el siguiente que nadie use. */
+function codigoLibre({ actividades }: DocumentoGestion, letra: string): string {
+  const usados = new Set(actividades.map(({ codigo }) => codigo));
+  for (let n = actividades.length + 1; ; n++) {
+    const codigo = letra + String(n).padStart(3, "0");
+    if (!usados.has(codigo)) return codigo;
+  }
+}
+
+export const actividadNueva = (g: DocumentoGestion, inicioObra: string): ActividadGestion => ({
+  id: crypto.randomUUID(),
+  codigo: codigoLibre(g, "A"),
+  nombre: "",
+  frente: g.frentes[0]?.id ?? "",
+  partida: "",
+  responsable: g.personas[0]?.id ?? "",
+  cantidad: 1,
+  unidad: "m",
+  duracion: 1,
+  desde: inicioObra > g.config.inicio ? inicioObra : g.config.inicio,
+  predecesoras: "",
+  sinRestriccion: false,
+  projectUID: "",
+  resumen: false,
+  padre: "",
+  orden: g.actividades.length,
+  minutoInicio: 0,
+  inicioReal: "",
+  finReal: "",
+  avanceDuracion: 0,
+  restante: "",
+});
+
+const con = (actividades: Actividades, nueva: ActividadGestion): ActividadGestion[] =>
+  actividades.map(a => (a.id === nueva.id ? nueva : a));
+
+export const guardarActividad = (
+  { actividades }: DocumentoGestion,
+  editada: ActividadGestion,
+): CambioPlan => ({
+  motivo: "Editar actividad",
+  actividades: actividades.some(({ id }) => id === editada.id)
+    ? con(actividades, editada)
+    : [...actividades, editada],
+});
+
+// ——— La estructura ———
+
+export function agruparEnResumen(
+  g: DocumentoGestion,
+  elegida: ActividadGestion,
+  inicioObra: string,
+): CambioPlan {
+  const resumen: ActividadGestion = {
+    ...actividadNueva(g, inicioObra),
+    codigo: codigoLibre(g, "R"),
+    nombre: `Resumen de ${elegida.nombre}`,
+    resumen: true,
+    padre: elegida.padre,
+    orden: elegida.orden,
+    frente: "",
+    responsable: "",
+    cantidad: 0,
+    unidad: "",
+    duracion: 0,
+  };
+  return {
+    motivo: "Crear resumen EDT",
+    actividades: [...con(g.actividades, { ...elegida, padre: resumen.id, orden: 0 }), resumen],
+  };
+}
+
+/** Queda junto al resumen del que sale, que se quita si no tenía más hijos. */
+export function subirNivel({ actividades }: DocumentoGestion, elegida: ActividadGestion): CambioPlan {
+  const resumen = actividades.find(({ id }) => id === elegida.padre)!;
+  const nuevas = con(actividades, { ...elegida, padre: resumen.padre, orden: resumen.orden });
+  const vacio = !nuevas.some(({ padre }) => padre === resumen.id);
+  return {
+    motivo: "Cambiar nivel EDT",
+    actividades: vacio ? nuevas.filter(a => a !== resumen) : nuevas,
+  };
+}
+
+/** Nulo si ya es la primera o la última de sus hermanas. */
+export function reordenar(
+  { actividades }: DocumentoGestion,
+  { id, padre }: ActividadGestion,
+  pasos: 1 | -1,
+): CambioPlan | null {
+  const hermanas = ordenEDT(actividades).filter(a => (a.padre || "") === (padre || ""));
+  const lugar = hermanas.findIndex(a => a.id === id);
+  const otra = hermanas[lugar + pasos];
+  if (!otra) return null;
+  const nuevas = hermanas.with(lugar, otra).with(lugar + pasos, hermanas[lugar]!);
+  const orden = new Map(nuevas.map((a, i) => [a.id, i]));
+  return {
+    motivo: "Reordenar EDT",
+    actividades: actividades.map(a => (orden.has(a.id) ? { ...a, orden: orden.get(a.id)! } : a)),
+  };
+}
+
+// ——— Las dependencias ———
+
+/** Comienzo o fin de una barra. */
+export type Punta = "C" | "F";
+export interface Extremo {
+  readonly id: string;
+  readonly punta: Punta;
+}
+
+const entradas = ({ predecesoras }: ActividadGestion): string[] =>
+  predecesoras
+    .split(",")
+    .map(entrada => entrada.trim())
+    .filter(Boolean);
+
+export function enlazar({ actividades }: DocumentoGestion, desde: Extremo, hasta: Extremo): CambioPlan {
+  const tipo: TipoEnlace = `${desde.punta}${hasta.punta}`;
+  const previa = actividades.find(({ id }) => id === desde.id)!;
+  const sucesora = actividades.find(({ id }) => id === hasta.id)!;
+  const predecesoras = [...entradas(sucesora), `${previa.codigo}:${tipo}`].join(", ");
+  return {
+    motivo: `Crear dependencia ${tipo}`,
+    actividades: con(actividades, { ...sucesora, predecesoras }),
+  };
+}
+
+/** `lugar` es el del enlace entre los de la sucesora. */
+export function quitarVinculo(
+  { actividades }: DocumentoGestion,
+  sucesora: ActividadGestion,
+  lugar: number,
+): CambioPlan {
+  const predecesoras = entradas(sucesora).toSpliced(lugar, 1).join(", ");
+  return { motivo: "Quitar dependencia", actividades: con(actividades, { ...sucesora, predecesoras }) };
+}
+
+export function aclarar(
+  { actividades }: DocumentoGestion,
+  caso: PredecesoraAmbigua,
+  opcion: "codigo" | "desfase",
+): CambioPlan {
+  const { texto, codigo, comoCodigo, comoDesfase, reemplazoCodigo, reemplazoDesfase } = caso;
+  return {
+    motivo: `Aclarar la predecesora «${texto}» de ${codigo}`,
+    actividades: aclararPredecesora(actividades, caso, opcion),
+    avisos: [
+      opcion === "codigo"
+        ? `Se escribe ${reemplazoCodigo}: la actividad ${comoCodigo.codigo}, como se calcula hoy.`
+        : `Se escribe ${reemplazoDesfase}: ${comoDesfase.codigo} con ${textoDesfase(comoDesfase)} de desfase. Revise las fechas que cambian.`,
+    ],
+  };
+}
+
+/** "+2 d", "-4 h". */
+export const textoDesfase = ({ demora, unidad }: { demora: number; unidad: string }): string =>
+  `${demora > 0 ? "+" : ""}${demora} ${unidad}`;
+
+// ——— Las fechas ———
+
+export const cambiarFechaEstado = (
+  { actividades, config }: DocumentoGestion,
+  fechaEstado: string,
+): CambioPlan => ({ motivo: "Cambiar fecha de estado", actividades, config: { ...config, fechaEstado } });
+
+export type ModoArrastre = "mover" | "inicio" | "fin";
+
+/** De arrastrar una barra tantos días calendario; nulo si no se movió ninguno. */
+export function reprogramar(
+  g: DocumentoGestion,
+  fila: FilaCronograma,
+  modo: ModoArrastre,
+  dias: number,
+): CambioPlan | null {
+  if (dias === 0) return null;
+  const fechas = calendarioPlan(g);
+  const lugar = indiceDesde(fechas, addDays(modo === "fin" ? fila.fin : fila.inicio, dias));
+  const desde = fechas[lugar];
+  if (!desde) throw new ErrorUsuario("La fecha supera el horizonte.");
+  const { temprano, duracion } = fila;
+  const cambios: Partial<ActividadGestion> =
+    modo === "fin"
+      ? { duracion: Math.max(0, lugar + 1 - temprano) }
+      : {
+          desde,
+          sinRestriccion: false,
+          ...(modo === "inicio" && {
+            minutoInicio: 0,
+            duracion: Math.max(0, temprano + duracion - lugar),
+          }),
+        };
+  return {
+    motivo: modo === "mover" ? "Reprogramar actividad" : "Cambiar duración",
+    actividades: g.actividades.map(a => (a.id === fila.id ? { ...a, ...cambios } : a)),
+    avisos: [
+      "Se respetan los vínculos y días laborables; una predecesora puede impedir adelantar el inicio solicitado.",
+    ],
+  };
+}

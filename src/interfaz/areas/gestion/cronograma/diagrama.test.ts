@@ -1,0 +1,127 @@
+import { cronograma } from "@marevia/shared/gestion/cronograma";
+import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { expect, it } from "vitest";
+import {
+  agruparEnResumen,
+  type CambioPlan,
+  enlazar,
+  guardarActividad,
+  quitarVinculo,
+  reordenar,
+  reprogramar,
+  subirNivel,
+  vistaPreviaPlan,
+} from "./cambios";
+import { filasGantt, filasVisibles, vinculosDe } from "./filas";
+import { crearEje, izquierdaPunto, recorridoFlecha, ventana } from "./geometria";
+
+/** A01 (lunes a miércoles) y A02, de un día; se trabaja de lunes a sábado y el jueves 5 es feriado. */
+function obraConDos() {
+  const { obra, actividad } = GestionDePrueba.conBase();
+  obra.operar("configurar", { inicio: LUNES, laborables: [1, 2, 3, 4, 5, 6], feriados: ["2026-03-05"] });
+  const [a01, a02] = [actividad("A01", { duracion: 3, orden: 0 }), actividad("A02", { orden: 1 })];
+  return { obra, a01, a02 };
+}
+const fila = (g: DocumentoGestion, id: string) => cronograma(g).find(f => f.id === id)!;
+const deId = (cambio: CambioPlan | null, id: string) => cambio?.actividades.find(a => a.id === id);
+
+it("arrastrar cambia la duración o el inicio, siempre a un día que se trabaja", () => {
+  const { obra, a01 } = obraConDos();
+  const { g } = obra;
+  const arrastrar = (modo: "mover" | "inicio" | "fin", dias: number) =>
+    deId(reprogramar(g, fila(g, a01), modo, dias), a01);
+  expect(arrastrar("fin", 3)).toMatchObject({ duracion: 5, desde: LUNES });
+  expect(arrastrar("fin", 1), "el feriado pasa al día siguiente").toMatchObject({ duracion: 4 });
+  expect(arrastrar("inicio", 1)).toMatchObject({ duracion: 2, desde: "2026-03-03" });
+  expect(arrastrar("mover", 6), "del domingo al lunes").toMatchObject({ duracion: 3, desde: "2026-03-09" });
+  expect(reprogramar(g, fila(g, a01), "mover", 0)).toBeNull();
+  expect(() => reprogramar(g, fila(g, a01), "mover", 20_000)).toThrow("La fecha supera el horizonte.");
+});
+
+it("un vínculo se agrega a los de la sucesora y se quita sin tocar los demás", () => {
+  const { obra, a01, a02 } = obraConDos();
+  const cambio = enlazar(obra.g, { id: a01, punta: "F" }, { id: a02, punta: "C" });
+  expect(cambio.motivo).toBe("Crear dependencia FC");
+  expect(deId(cambio, a02)?.predecesoras).toBe("A01:FC");
+  const sucesora = { ...deId(cambio, a02)!, predecesoras: "A00, A01:FC, A03:CC+2d" };
+  expect(deId(quitarVinculo(obra.g, sucesora, 1), a02)?.predecesoras).toBe("A00, A03:CC+2d");
+});
+
+it("la vista previa dice lo que cambiaría y rechaza lo que el programa no admite", () => {
+  const { obra, a01, a02 } = obraConDos();
+  const { g } = obra;
+  const cambio = enlazar(g, { id: a01, punta: "F" }, { id: a02, punta: "C" });
+  const previa = vistaPreviaPlan(g, cambio, LUNES);
+  expect(previa.revision).toBe(g.revision);
+  expect(previa.filas.find(f => f.id === a02)?.inicio).toBe("2026-03-06");
+  expect(obra.g, "el documento sigue igual").toBe(g);
+  obra.operar("planificar", previa.datos);
+  expect(obra.g.config, "confirmar no fija la fecha de estado").toBe(g.config);
+  const ciclo = enlazar(obra.g, { id: a02, punta: "F" }, { id: a01, punta: "C" });
+  expect(() => vistaPreviaPlan(obra.g, ciclo, LUNES)).toThrow("ciclo");
+});
+
+it("agrupar, subir de nivel y reordenar conservan el resto de la estructura", () => {
+  const { obra, a01, a02 } = obraConDos();
+  const aplicar = (cambio: CambioPlan | null) => obra.operar("planificar", { ...cambio });
+  const edt = () => Object.fromEntries(cronograma(obra.g).map(f => [f.codigo, f.edt]));
+  const actividad = (id: string) => obra.g.actividades.find(a => a.id === id)!;
+  aplicar(agruparEnResumen(obra.g, actividad(a01), ""));
+  expect(edt()).toEqual({ A01: "1.1", A02: "2", R003: "1" });
+  aplicar(reordenar(obra.g, actividad(a02), -1));
+  expect(edt()).toEqual({ A01: "2.1", A02: "1", R003: "2" });
+  expect(reordenar(obra.g, actividad(a02), -1)).toBeNull();
+  aplicar(subirNivel(obra.g, actividad(a01)));
+  expect(edt(), "el resumen vacío se quita y su lugar lo toma la tarea").toEqual({ A01: "2", A02: "1" });
+});
+
+it("plegar un resumen oculta todo lo que tiene dentro, con sus flechas", () => {
+  const { obra, a01, a02 } = obraConDos();
+  obra.operar("planificar", {
+    ...enlazar(obra.g, { id: a01, punta: "F" }, { id: a02, punta: "C" }),
+  });
+  for (const _ of [1, 2]) {
+    obra.operar("planificar", { ...agruparEnResumen(obra.g, obra.g.actividades[0]!, "") });
+  }
+  const filas = filasGantt(obra.g, LUNES);
+  expect(filas.map(f => f.plan.edt)).toEqual(["1", "1.1", "1.1.1", "2"]);
+  expect(vinculosDe(obra.g, filas)).toMatchObject([{ previa: 2, sucesora: 3, lugar: 0 }]);
+  const visibles = filasVisibles(filas, new Set([filas[0]!.id]));
+  expect(visibles.map(f => f.plan.edt)).toEqual(["1", "2"]);
+  expect(vinculosDe(obra.g, visibles)).toEqual([]);
+});
+
+it("editar una actividad la reemplaza; una nueva va al final", () => {
+  const { obra, a01 } = obraConDos();
+  const [primera] = obra.g.actividades;
+  expect(guardarActividad(obra.g, { ...primera!, nombre: "Zanja" }).actividades).toMatchObject([
+    { id: a01, nombre: "Zanja" },
+    {},
+  ]);
+  expect(guardarActividad(obra.g, { ...primera!, id: "otra" }).actividades.at(-1)?.id).toBe("otra");
+});
+
+it("el eje abarca las barras con tres días más, y las marcas dicen su fecha", () => {
+  const tramos = [{ inicio: "2026-03-02", fin: "2026-03-29" }];
+  const semana = crearEje(tramos, LUNES, "Semana", 700);
+  expect(semana).toMatchObject({ px: 14, marcas: 5, ancho: 700 });
+  expect(semana.caja({ inicio: "2026-03-04", fin: "2026-03-05" })).toEqual({ izq: 28, ancho: 28 });
+  expect(semana.fechaMarca(1)).toBe("2026-03-09");
+  expect(crearEje(tramos, LUNES, "Ajustar", 600)).toMatchObject({ px: 20, paso: 4 });
+  expect(crearEje([], LUNES, "Día", 700)).toMatchObject({ marcas: 30, ancho: 1260 });
+  expect(izquierdaPunto(0, semana)).toBe(1);
+  expect(izquierdaPunto(700, semana)).toBe(690);
+});
+
+it("una flecha sale del extremo de una barra y entra en el de la otra", () => {
+  const previa = { izq: 0, ancho: 50, fila: 0 };
+  const sucesora = { izq: 100, ancho: 20, fila: 2 };
+  expect(recorridoFlecha("FC", previa, sucesora)).toBe("M50 19H62V88H90V99H100");
+  expect(recorridoFlecha("CF", previa, sucesora)).toBe("M0 19H-12V88H110V99H120");
+});
+
+it("solo se dibuja lo visible y seis más a cada lado", () => {
+  expect(ventana(0, 400, 40, 1500, 6)).toEqual({ desde: 0, hasta: 16 });
+  expect(ventana(4000, 400, 40, 1500, 6)).toEqual({ desde: 94, hasta: 116 });
+});

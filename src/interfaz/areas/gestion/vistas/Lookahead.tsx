@@ -1,0 +1,261 @@
+// La matriz de las próximas semanas: qué toca cada día y qué se puede ejecutar ya.
+import { addDays } from "@marevia/shared/dates";
+import { useMemo, useState } from "react";
+import { Boton } from "../../../kit/Boton";
+import { Insignia } from "../../../kit/Insignia";
+import { SelectorCabecera } from "../../../kit/SelectorCabecera";
+import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
+import { fechaCorta, formatoNumero, unirPuntos } from "../../../nucleo/formato";
+import { type DatosLookahead, datosLookahead, type FilaLookahead } from "../calculo/lookahead";
+import { CAMPOS_COLECCION } from "../campos";
+import type { Gestion, PropsGestion } from "../gestion";
+import { numeroGestion, unirSi } from "../rotulos";
+import { fechaBase } from "./fecha-base";
+import { CampoFecha } from "./piezas";
+
+const HORIZONTES = [
+  ["3", "3 semanas"],
+  ["4", "4 semanas (Estándar LPS)"],
+  ["6", "6 semanas"],
+] as const;
+
+type Fila = FilaLookahead & { id: string };
+
+const ANCHO_DIA = 18;
+
+/** Pasa la actividad al primer plan en borrador; sin él, primero se crea el plan. */
+function comprometer({ g, abrirEditor }: Gestion, { actividad }: FilaLookahead): void {
+  const plan = g.semanas.find(({ estado }) => estado === "Borrador");
+  if (!plan) {
+    abrirEditor({
+      titulo: "Nuevo · Planes semanales",
+      accion: "guardar",
+      tabla: "semanas",
+      campos: CAMPOS_COLECCION.semanas,
+      datos: { nombre: `Semana ${String(g.semanas.length + 1).padStart(2, "0")}` },
+      nota: "Cree primero un plan semanal en Borrador y luego agregue el compromiso.",
+    });
+    return;
+  }
+  abrirEditor({
+    titulo: "Nuevo · Compromisos",
+    accion: "guardar",
+    tabla: "compromisos",
+    campos: CAMPOS_COLECCION.compromisos,
+    datos: {
+      semana: plan.id,
+      actividad: actividad.id,
+      responsable: actividad.responsable || "",
+      cantidad: actividad.cantidad || 1,
+      hasta: addDays(plan.inicio, 4),
+      criterio: "Metrado ejecutado y verificado en campo",
+      aceptacion: "Acuerdo de reunión semanal LPS",
+    },
+  });
+}
+
+function EstadoEjecutable({ estadoIte, ...fila }: FilaLookahead) {
+  if (estadoIte === "ite_libre") return <Insignia texto="ITE Libre" clase="est-ok" />;
+  const { restriccionesAbiertas, restriccionesVencidas, materialesFaltantes, impedimentosTexto } = fila;
+  return (
+    <span title={impedimentosTexto.join(" · ")}>
+      {estadoIte === "con_restricciones" ? (
+        <Insignia
+          texto={`${restriccionesAbiertas} restricc.${restriccionesVencidas > 0 ? " (!)" : ""}`}
+          clase="est-rev"
+        />
+      ) : (
+        <Insignia texto={`Falta material (${materialesFaltantes})`} clase="est-err" />
+      )}
+    </span>
+  );
+}
+
+/** Los días de la ventana, agrupados por semana. */
+function CabeceraDias({ dias }: Pick<DatosLookahead, "dias">) {
+  return (
+    <span className="ges-dias-cab" style={{ gridTemplateColumns: `repeat(${dias.length}, ${ANCHO_DIA}px)` }}>
+      {dias.map(({ fecha, semanaIdx }, i) =>
+        dias[i - 1]?.semanaIdx === semanaIdx ? null : (
+          <b
+            key={semanaIdx}
+            style={{ gridColumn: `span ${dias.filter(dia => dia.semanaIdx === semanaIdx).length}` }}
+          >
+            SEMANA {String(semanaIdx).padStart(2, "0")} ({fechaCorta(fecha).slice(0, 5)})
+          </b>
+        ),
+      )}
+      {dias.map(({ fecha, letraDia }) => (
+        <span key={fecha}>
+          {letraDia}
+          <br />
+          {fecha.slice(8)}
+        </span>
+      ))}
+    </span>
+  );
+}
+
+function BarraDias({ diasActivos, actividad, estadoIte }: FilaLookahead) {
+  const primero = diasActivos.indexOf(true);
+  if (primero < 0) return null;
+  const dias = diasActivos.lastIndexOf(true) - primero + 1;
+  const tono = estadoIte !== "ite_libre" ? "bloqueada" : actividad.critica ? "critica" : "libre";
+  return (
+    <span
+      className="ges-barra"
+      data-tono={tono}
+      title={`${fechaCorta(actividad.inicio)} → ${fechaCorta(actividad.fin)}`}
+      style={{ marginLeft: primero * ANCHO_DIA + 1, width: dias * ANCHO_DIA - 3 }}
+    />
+  );
+}
+
+function columnasDe(gestion: Gestion, dias: DatosLookahead["dias"]): readonly ColumnaTramos<Fila>[] {
+  const { libre, abrirFormulario } = gestion;
+  return [
+    {
+      titulo: "Actividad / Frente",
+      ancho: 236,
+      crecer: true,
+      clase: "ges-dos-lineas",
+      celda: ({ actividad: a, frenteNombre }) => (
+        <>
+          <b title={a.nombre}>
+            {a.codigo} · {a.nombre}
+          </b>
+          <small className="ges-menor">
+            {unirSi(
+              frenteNombre,
+              `${fechaCorta(a.inicio)} → ${fechaCorta(a.fin)}`,
+              a.critica && "Ruta crítica",
+            )}
+          </small>
+        </>
+      ),
+    },
+    {
+      titulo: "Metrado",
+      ancho: 116,
+      num: true,
+      clase: "ges-dos-lineas",
+      celda: ({ actividad, pctFisico }) => (
+        <>
+          {formatoNumero(actividad.cantidad)} {actividad.unidad}
+          {pctFisico > 0 && <small className="ges-menor">Avance: {numeroGestion(pctFisico)} %</small>}
+        </>
+      ),
+    },
+    {
+      titulo: "Responsable",
+      ancho: 100,
+      clase: "tramos-corta",
+      celda: ({ responsableNombre }) => <span title={responsableNombre}>{responsableNombre}</span>,
+    },
+    { titulo: "Estado ITE", ancho: 134, celda: EstadoEjecutable },
+    {
+      titulo: "Días",
+      cabecera: <CabeceraDias dias={dias} />,
+      ancho: dias.length * ANCHO_DIA,
+      clase: "ges-columna-dias",
+      celda: BarraDias,
+    },
+    {
+      titulo: "Acciones LPS",
+      ancho: 164,
+      clase: "ges-columna-acciones",
+      celda: fila => (
+        <span className="ges-acciones">
+          <Boton
+            chico
+            disabled={!libre}
+            title="Registrar restricción para liberar antes de ejecutar"
+            onClick={() => abrirFormulario("restricciones", { actividad: fila.id })}
+          >
+            + Restricc.
+          </Boton>
+          <Boton
+            chico
+            disabled={!libre || fila.estadoIte !== "ite_libre"}
+            title={
+              fila.estadoIte === "ite_libre"
+                ? "Pasar al Plan Semanal como compromiso"
+                : "Libere primero las restricciones para comprometer en semana"
+            }
+            onClick={() => comprometer(gestion, fila)}
+          >
+            + Semana
+          </Boton>
+        </span>
+      ),
+    },
+  ];
+}
+
+type Filtro = "todas" | "listas" | "bloqueadas";
+
+export function LookaheadLps({ gestion }: PropsGestion) {
+  const { g } = gestion;
+  const [inicio, empezar] = useState(() => fechaBase(gestion));
+  const [semanas, abarcar] = useState<string>("4");
+  const [frente, elegirFrente] = useState("");
+  const [filtro, filtrar] = useState<Filtro>("todas");
+  const datos = useMemo(() => datosLookahead(g, inicio, Number(semanas)), [g, inicio, semanas]);
+  const { dias, fin, totalHorizonte, listasIte, bloqueadas } = datos;
+  const columnas = useMemo(() => columnasDe(gestion, dias), [gestion, dias]);
+  const filas = useMemo(
+    () =>
+      datos.filas
+        .filter(({ actividad }) => !frente || actividad.frente === frente)
+        .filter(
+          ({ estadoIte }) => filtro === "todas" || (estadoIte === "ite_libre") === (filtro === "listas"),
+        )
+        .map(fila => ({ ...fila, id: fila.actividad.id })),
+    [datos, frente, filtro],
+  );
+  return (
+    <>
+      <div className="banda">
+        <CampoFecha rotulo="Inicio ventana" valor={inicio} alCambiar={empezar} />
+        <SelectorCabecera rotulo="Horizonte" valor={semanas} opciones={HORIZONTES} alCambiar={abarcar} />
+        <SelectorCabecera
+          rotulo="Frente"
+          valor={frente}
+          opciones={[
+            ["", "Todos los frentes"],
+            ...g.frentes.map(f => [f.id, unirPuntos(f.codigo, f.nombre)] as const),
+          ]}
+          alCambiar={elegirFrente}
+        />
+        <SelectorCabecera
+          rotulo="Filtro ITE"
+          valor={filtro}
+          opciones={[
+            ["todas", `Todas (${totalHorizonte})`],
+            ["listas", `Listas en ITE (${listasIte})`],
+            ["bloqueadas", `Con restricciones (${bloqueadas})`],
+          ]}
+          alCambiar={valor => filtrar(valor as Filtro)}
+        />
+        <span className="banda-nota">
+          Ventana {fechaCorta(datos.inicio)} al {fechaCorta(fin)} ·{" "}
+          <b>
+            {listasIte} listas ITE · {bloqueadas} por liberar
+          </b>
+        </span>
+      </div>
+      <TablaTramos
+        rotulo="Lookahead"
+        columnas={columnas}
+        filas={filas}
+        fijas={1}
+        vacio={
+          <p className="ges-sin-filas">
+            No hay actividades programadas en esta ventana de fechas. Ajuste la fecha «Inicio ventana» o
+            agregue actividades.
+          </p>
+        }
+      />
+    </>
+  );
+}

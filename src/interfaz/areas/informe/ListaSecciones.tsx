@@ -1,0 +1,89 @@
+import { type ClaveGuardada, SEC_GENERAL } from "../../../common/informe-residente";
+import { useBorrador } from "../../nucleo/borrador";
+import { ESTADOS, estadoSeccion, guardarSeccion, type PropsParte, type SeccionInforme } from "./datos";
+
+interface PropsLista extends PropsParte {
+  elegida: ClaveGuardada;
+  alElegir: (clave: ClaveGuardada) => void;
+}
+
+export function ListaSecciones({ datos, editable, elegida, alElegir }: PropsLista) {
+  return (
+    <nav className="ir-secciones" aria-label="Secciones del informe">
+      <button
+        type="button"
+        className="ir-general"
+        aria-current={elegida === SEC_GENERAL || undefined}
+        onClick={() => alElegir(SEC_GENERAL)}
+      >
+        Datos del informe
+      </button>
+      <p>Secciones (marque las que van en el informe)</p>
+      <ul>
+        {datos.secciones.map(seccion => (
+          <Renglon
+            key={seccion.clave}
+            datos={datos}
+            seccion={seccion}
+            editable={editable}
+            elegida={elegida === seccion.clave}
+            alElegir={alElegir}
+          />
+        ))}
+      </ul>
+      <div className="ir-leyenda">
+        {Object.values(ESTADOS).map(({ clase, leyenda }) => (
+          <span key={leyenda}>
+            <i className={`punto ${clase}`} /> {leyenda}
+          </span>
+        ))}
+      </div>
+    </nav>
+  );
+}
+
+interface PropsRenglon extends PropsParte {
+  seccion: SeccionInforme;
+  elegida: boolean;
+  alElegir: (clave: ClaveGuardada) => void;
+}
+
+function Renglon({ datos, seccion, editable, elegida, alElegir }: PropsRenglon) {
+  const { clave, titulo, num, incluir } = seccion;
+  const { per } = datos;
+  const guardar = (incluida: boolean) => guardarSeccion(per, clave, { incluir: incluida });
+  const { local, cambiar, vaciar, descartar, estado } = useBorrador(
+    incluir,
+    guardar,
+    null,
+    `${per}:${clave}`,
+  );
+  // Si no se pudo guardar, la marca dice lo que hay en la obra.
+  const incluida = estado === "error" ? incluir : local;
+  const { clase, texto } = ESTADOS[estadoSeccion(seccion, datos)];
+  return (
+    <li data-fuera={!incluida || undefined} data-elegida={elegida || undefined}>
+      <input
+        type="checkbox"
+        aria-label={`Incluir ${titulo} en el informe`}
+        checked={incluida}
+        disabled={!editable}
+        onChange={({ target }) => {
+          descartar();
+          cambiar(target.checked);
+          vaciar();
+        }}
+      />
+      <button
+        type="button"
+        aria-current={elegida || undefined}
+        title={`${titulo} (${texto}${incluida ? "" : "; no se incluye"})`}
+        onClick={() => alElegir(clave)}
+      >
+        <span className="ir-num">{num ?? "–"}</span>
+        <span className="ir-titulo">{titulo}</span>
+        <i className={`punto ${clase}`} />
+      </button>
+    </li>
+  );
+}

@@ -1,0 +1,128 @@
+import { MAX_FILAS_TABLA } from "../../../common/informe-residente";
+import { Boton } from "../../kit/Boton";
+import { mostrarAviso } from "../../nucleo/avisos";
+import { useBorrador } from "../../nucleo/borrador";
+import { unirPuntos } from "../../nucleo/formato";
+import { type DatosInforme, guardarSeccion } from "./datos";
+import type { PropsSeccion } from "./EditorSeccion";
+import { EstadoGuardadoInforme } from "./TextoSeccion";
+
+type Tabla = readonly (readonly string[])[];
+
+const primeraPalabra = (fila: readonly string[]): string => (fila[0] ?? "").trim().split(/\s+/)[0]!;
+
+/** Una fila por cada partida del período que la tabla todavía no nombra. */
+function partidasQueFaltan(filas: Tabla, { partidasPeriodo }: DatosInforme): string[][] {
+  const nombradas = new Set(filas.map(primeraPalabra));
+  return partidasPeriodo
+    .filter(({ item, cod }) => !nombradas.has(item || cod))
+    .map(({ item, cod, desc, cant, und }) => [
+      `${item || cod} ${desc} (${`${cant} ${und}`.trim()})`.trim(),
+      "",
+    ]);
+}
+
+export function TablaLibre(props: PropsSeccion & { columnas: readonly string[] }) {
+  const { datos, seccion, editable, columnas } = props;
+  const { per } = datos;
+  const { clave, tabla } = seccion;
+  const guardar = (filas: Tabla) => guardarSeccion(per, clave, { tabla: filas });
+  const { local, cambiar, vaciar, estado } = useBorrador<Tabla>(tabla, guardar, undefined, `${per}:${clave}`);
+  const vacia = columnas.map(() => "");
+  const filas = local.length > 0 || !editable ? local : [vacia];
+  const escribir = (i: number, j: number, valor: string) =>
+    cambiar(
+      filas.with(
+        i,
+        columnas.map((_, c) => (c === j ? valor : (filas[i]![c] ?? ""))),
+      ),
+    );
+  const completa = filas.length >= MAX_FILAS_TABLA;
+  const agregarPartidas = () => {
+    const faltan = partidasQueFaltan(local, datos);
+    if (faltan.length === 0) mostrarAviso("info", "Las partidas del período ya están en la tabla.");
+    else cambiar([...local, ...faltan].slice(0, MAX_FILAS_TABLA));
+  };
+
+  return (
+    <div className="ir-libre">
+      <div className="ir-rotulo">
+        {clave === "trabajos" && <h3>Detalle por frente o partida</h3>}
+        {editable && <EstadoGuardadoInforme estado={estado} />}
+      </div>
+      <div className="desborde">
+        <table className="tabla">
+          <thead>
+            <tr>
+              {columnas.map(columna => (
+                <th key={columna}>{columna}</th>
+              ))}
+              {editable && <th aria-label="Quitar" />}
+            </tr>
+          </thead>
+          <tbody>
+            {filas.length === 0 && (
+              <tr>
+                <td colSpan={columnas.length}>Sin filas.</td>
+              </tr>
+            )}
+            {filas.map((fila, i) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: una fila no tiene más identidad que su lugar.
+              <tr key={i}>
+                {columnas.map((columna, j) => (
+                  <td key={columna}>
+                    <textarea
+                      rows={1}
+                      lang="es-PE"
+                      spellCheck
+                      aria-label={unirPuntos(columna, `fila ${i + 1}`)}
+                      readOnly={!editable}
+                      value={fila[j] ?? ""}
+                      onChange={({ target }) => escribir(i, j, target.value)}
+                      onBlur={vaciar}
+                    />
+                  </td>
+                ))}
+                {editable && (
+                  <td className="justa">
+                    <Boton
+                      chico
+                      variante="fantasma"
+                      icono="borrar"
+                      title="Quitar fila"
+                      ariaLabel={`Quitar fila ${i + 1}`}
+                      onClick={() => cambiar(filas.toSpliced(i, 1))}
+                    />
+                  </td>
+                )}
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </div>
+      {editable && (
+        <div className="banda">
+          <Boton
+            chico
+            icono="nuevo"
+            disabled={completa}
+            title={completa ? `La tabla admite hasta ${MAX_FILAS_TABLA} filas.` : undefined}
+            onClick={() => cambiar([...filas, vacia])}
+          >
+            Agregar fila
+          </Boton>
+          {clave === "trabajos" && datos.partidasPeriodo.length > 0 && (
+            <Boton
+              chico
+              disabled={completa}
+              title="Agrega una fila por cada partida valorizada en el período"
+              onClick={agregarPartidas}
+            >
+              Agregar partidas del período
+            </Boton>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,51 @@
+import { useId } from "react";
+import { MAX_TEXTO_SECCION, SECCION } from "../../../common/informe-residente";
+import { type EstadoGuardado, useBorrador } from "../../nucleo/borrador";
+import { guardarSeccion } from "./datos";
+import type { PropsSeccion } from "./EditorSeccion";
+
+const DICE: Readonly<Record<EstadoGuardado, string>> = {
+  guardando: "Guardando…",
+  pendiente: "Sin guardar",
+  error: "No se guardó",
+  listo: "Guardado",
+};
+
+export const EstadoGuardadoInforme = ({ estado }: { estado: EstadoGuardado }) => (
+  <span className="ir-guardado" data-estado={estado} role="status">
+    {DICE[estado]}
+  </span>
+);
+
+export function TextoSeccion({ datos, seccion, editable, rotulo }: PropsSeccion & { rotulo: string }) {
+  const { per } = datos;
+  const { clave, texto, tipo } = seccion;
+  const id = useId();
+  const guardar = (escrito: string) => guardarSeccion(per, clave, { texto: escrito });
+  const { local, cambiar, vaciar, estado } = useBorrador(texto, guardar, undefined, `${per}:${clave}`);
+  return (
+    <div className="campo ir-texto">
+      <div className="ir-rotulo">
+        <label htmlFor={id}>{rotulo}</label>
+        {editable && <EstadoGuardadoInforme estado={estado} />}
+      </div>
+      <textarea
+        id={id}
+        lang="es-PE"
+        spellCheck
+        rows={tipo === "datos" || clave === "ocurrencias" ? 4 : 8}
+        maxLength={MAX_TEXTO_SECCION}
+        placeholder={editable ? SECCION[clave].ayuda : "Sin texto."}
+        readOnly={!editable}
+        value={local}
+        onChange={({ target }) => cambiar(target.value)}
+        onBlur={vaciar}
+      />
+      {editable && (
+        <p className="campo-ayuda">
+          Deje una línea en blanco entre párrafos. Se guarda solo mientras escribe.
+        </p>
+      )}
+    </div>
+  );
+}

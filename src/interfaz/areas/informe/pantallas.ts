@@ -1,0 +1,5 @@
+import { PantallaInformeResidente } from "./PantallaInformeResidente";
+
+export const COMPONENTES = {
+  informe_residente: PantallaInformeResidente,
+};

@@ -1,0 +1,212 @@
+// La biblioteca de precios del usuario, que sirve a todas sus obras.
+
+import { useCallback, useEffect, useState } from "react";
+import { Boton } from "../../kit/Boton";
+import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
+import type { ColumnaLectura } from "../../kit/columnas-lectura";
+import { pedirDatos } from "../../kit/dialogos";
+import { EstadoVacio } from "../../kit/Insignia";
+import { TablaResumen } from "../../kit/TablaResumen";
+import { useEstado } from "../../nucleo/estado";
+import { formatoNumero, textoConteo } from "../../nucleo/formato";
+import { usePermisoEdicion } from "../../nucleo/permisos";
+import { invocarConAviso } from "../../nucleo/peticiones";
+import { useVista } from "../../nucleo/vistas";
+import { guardarObraEnBiblioteca, insertarPartida } from "../presupuesto/partidas/biblioteca";
+import "./biblioteca.css";
+
+interface Resumen {
+  partidas: number;
+  recursos: number;
+  apu: number;
+  iu: number;
+  valores: number;
+  ultimoMes: string | null;
+}
+
+interface Partida {
+  id: string;
+  cod: string;
+  desc: string;
+  und: string;
+  pu: number | null;
+  lineas: number;
+  origen: string | null;
+}
+
+interface Recurso {
+  id: string;
+  cod: string;
+  desc: string;
+  tipo: string;
+  und: string;
+  precio: number | null;
+  origen: string | null;
+}
+
+interface Hallados {
+  partidas: readonly Partida[];
+  recursos: readonly Recurso[];
+}
+
+const ESPERA_MS = 180;
+
+const COLUMNAS_RECURSOS: readonly ColumnaLectura<Recurso>[] = [
+  { titulo: "Código", campo: "cod" },
+  { titulo: "Descripción", campo: "desc" },
+  { titulo: "Tipo", campo: "tipo" },
+  { titulo: "Und.", campo: "und" },
+  { titulo: "Precio", campo: "precio", formato: "num" },
+  { titulo: "Origen", campo: "origen" },
+];
+
+/** Lo que la búsqueda trae; se repite cuando cambia la biblioteca. */
+function useBusqueda(texto: string, vuelta: number): Hallados | null {
+  const [hallados, fijar] = useState<Hallados | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `vuelta` pide lo mismo otra vez.
+  useEffect(() => {
+    let vigente = true;
+    const espera = setTimeout(async () => {
+      const respuesta = await invocarConAviso<Hallados>("bib:buscar", { texto, limite: 200 });
+      if (vigente && respuesta) fijar(respuesta);
+    }, ESPERA_MS);
+    return () => {
+      vigente = false;
+      clearTimeout(espera);
+    };
+  }, [texto, vuelta]);
+  return hallados;
+}
+
+function useResumen(vuelta: number): Resumen | null {
+  const [resumen, fijar] = useState<Resumen | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `vuelta` pide lo mismo otra vez.
+  useEffect(() => {
+    void invocarConAviso<Resumen>("bib:resumen").then(fijar);
+  }, [vuelta]);
+  return resumen;
+}
+
+interface PreviaCatalogo {
+  ruta: string;
+  archivo: string;
+  nombreOrigen: string;
+  conteo: { partidas: number; recursos: number };
+}
+
+async function importarCatalogo(): Promise<boolean> {
+  const previa = await invocarConAviso<PreviaCatalogo>("bib:importarArchivo", {});
+  if (!previa) return false;
+  const { ruta, archivo, nombreOrigen, conteo } = previa;
+  const valores = await pedirDatos(
+    "Importar catálogo",
+    [{ clave: "categoria", etiqueta: "Categoría (opcional)" }],
+    "Importar",
+    `${archivo}${nombreOrigen ? ` (${nombreOrigen})` : ""}: ${textoConteo(conteo.partidas, "partida", "partidas")} y ${textoConteo(conteo.recursos, "recurso", "recursos")}. Los códigos que ya estén en su biblioteca se actualizan.`,
+  );
+  if (!valores) return false;
+  const categoria = valores.categoria?.trim();
+  const guardado = await invocarConAviso<{ partidas: number; recursos: number }>(
+    "bib:importarArchivo",
+    { ruta, confirmado: true, ...(categoria && { categoria }) },
+    ({ partidas, recursos }) =>
+      `Su biblioteca recibió ${textoConteo(partidas, "partida", "partidas")} y ${textoConteo(recursos, "recurso", "recursos")}.`,
+  );
+  return guardado !== null;
+}
+
+const importarIndices = () =>
+  invocarConAviso<{ cargadas: number }>("iu:importarArchivo", {}, ({ cargadas }) =>
+    cargadas > 0 ? `Se cargaron ${textoConteo(cargadas, "índice", "índices")}.` : "Esos índices ya estaban.",
+  );
+
+export function PantallaBiblioteca() {
+  const [texto, fijarTexto] = useState("");
+  const [vista, elegir] = useState<"partidas" | "recursos">("partidas");
+  const [vuelta, fijarVuelta] = useState(0);
+  const hallados = useBusqueda(texto, vuelta);
+  const resumen = useResumen(vuelta);
+  const abierta = useEstado(e => e.obra.abierta);
+  const { datos: obra } = useVista("partidas");
+  const editable = usePermisoEdicion("partidas");
+  const actualizar = useCallback(() => fijarVuelta(n => n + 1), []);
+
+  const insertar = (cod: string) =>
+    obra && insertarPartida(cod, { subpresupuestos: obra.subpresupuestos, subp: null });
+  const columnas: readonly ColumnaLectura<Partida>[] = [
+    { titulo: "Código", campo: "cod" },
+    { titulo: "Descripción", campo: "desc" },
+    { titulo: "Und.", campo: "und" },
+    { titulo: "Precio", num: true, celda: ({ pu }) => (pu ? formatoNumero(pu) : "—") },
+    { titulo: "Líneas", campo: "lineas", formato: "num", dec: 0 },
+    { titulo: "Origen", campo: "origen" },
+    ...(abierta && editable
+      ? [
+          {
+            titulo: "Obra",
+            celda: ({ cod }: Partida) => (
+              <Boton chico onClick={() => insertar(cod)} ariaLabel={`Insertar ${cod} en la obra`}>
+                Insertar en la obra
+              </Boton>
+            ),
+          },
+        ]
+      : []),
+  ];
+  const filas = hallados?.[vista] ?? [];
+
+  return (
+    <>
+      <CabeceraPantalla
+        titulo="Biblioteca"
+        sub={
+          resumen &&
+          `${textoConteo(resumen.partidas, "partida", "partidas")} · ${textoConteo(resumen.recursos, "recurso", "recursos")} · ${textoConteo(resumen.valores, "índice publicado", "índices publicados")}`
+        }
+      >
+        <input
+          type="search"
+          className="bibl-buscar"
+          placeholder="Buscar por código o descripción"
+          aria-label="Buscar por código o descripción"
+          value={texto}
+          onChange={evento => fijarTexto(evento.target.value)}
+        />
+        <Boton variante="primario" onClick={async () => (await importarCatalogo()) && actualizar()}>
+          Importar catálogo…
+        </Boton>
+        {obra && (
+          <Boton
+            onClick={async () => {
+              await guardarObraEnBiblioteca(obra.filas, "", obra._cab.identificacion);
+              actualizar();
+            }}
+          >
+            Guardar esta obra…
+          </Boton>
+        )}
+        <Boton onClick={async () => (await importarIndices()) && actualizar()}>Índices desde archivo…</Boton>
+      </CabeceraPantalla>
+      <fieldset className="segmentos bibl-vistas" aria-label="Qué se busca">
+        {(["partidas", "recursos"] as const).map(id => (
+          <Boton key={id} chico presionado={vista === id} onClick={() => elegir(id)}>
+            {id === "partidas" ? "Partidas" : "Recursos"}
+          </Boton>
+        ))}
+      </fieldset>
+      <div className="bibl-lista">
+        {hallados && filas.length === 0 ? (
+          <EstadoVacio
+            titulo={texto.trim() ? `Nada coincide con «${texto.trim()}».` : "Su biblioteca está vacía."}
+          >
+            {!texto.trim() && "Importe un catálogo, o guarde en ella las partidas de una obra terminada."}
+          </EstadoVacio>
+        ) : vista === "partidas" ? (
+          <TablaResumen columnas={columnas} filas={hallados?.partidas ?? []} />
+        ) : (
+          <TablaResumen columnas={COLUMNAS_RECURSOS} filas={hallados?.recursos ?? []} />
+        )}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,81 @@
+// Dónde está la obra en este equipo, y qué hace falta para trabajarla entre varios.
+
+import { useEffect, useState } from "react";
+import { Boton } from "../../kit/Boton";
+import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
+import { navegarA, useEstado } from "../../nucleo/estado";
+import { fechaHora } from "../../nucleo/formato";
+import { invocarConAviso } from "../../nucleo/peticiones";
+import { invocar } from "../../nucleo/puente";
+import { Seccion } from "./piezas";
+import "./preferencias.css";
+
+interface Respaldo {
+  nombreObra: string;
+  fecha: string;
+}
+
+/** El último respaldo de esta obra, con su fecha ISO. */
+function useUltimoRespaldo(nombre: string | undefined): string | null {
+  const [fecha, fijar] = useState<string | null>(null);
+  useEffect(() => {
+    if (!nombre) return fijar(null);
+    let vigente = true;
+    invocar<readonly Respaldo[]>("obra:respaldos").then(
+      todos => vigente && fijar(todos.find(({ nombreObra }) => nombreObra === nombre)?.fecha ?? null),
+      () => {},
+    );
+    return () => {
+      vigente = false;
+    };
+  }, [nombre]);
+  return fecha;
+}
+
+function EstaObra() {
+  const obra = useEstado(e => e.obra);
+  const respaldo = useUltimoRespaldo(obra.abierta ? obra.nombre : undefined);
+  const [carpeta, fijarCarpeta] = useState("");
+  useEffect(() => {
+    invocar<{ carpetaObras: string }>("app:info").then(
+      info => fijarCarpeta(info.carpetaObras),
+      () => {},
+    );
+  }, []);
+  if (!obra.abierta) return <p>Sus obras están en la carpeta {carpeta}</p>;
+  return (
+    <>
+      <dl className="pares">
+        <dt>Archivo</dt>
+        <dd>{obra.ruta}</dd>
+        <dt>Último respaldo</dt>
+        <dd>{respaldo ? fechaHora(respaldo) : "—"}</dd>
+      </dl>
+      <div className="pref-acciones">
+        <Boton chico onClick={() => invocarConAviso("app:mostrarArchivo", { ruta: obra.ruta })}>
+          Mostrar el archivo
+        </Boton>
+        <Boton chico onClick={() => navegarA("preferencias")}>
+          Ver respaldos
+        </Boton>
+      </div>
+    </>
+  );
+}
+
+export const PantallaNube = () => (
+  <>
+    <CabeceraPantalla titulo="Nube y sincronización" />
+    <div className="preferencias">
+      <Seccion titulo="Esta obra" nota="Se guarda solo en este equipo.">
+        <EstaObra />
+      </Seccion>
+      <Seccion titulo="Trabajar entre varios" nota="Sin servidor, una persona a la vez.">
+        <p>
+          Guarde la obra en una carpeta compartida: Marevia avisa si otro equipo la tiene abierta, y quien
+          llega después la abre en solo lectura.
+        </p>
+      </Seccion>
+    </div>
+  </>
+);

@@ -1,0 +1,124 @@
+// La sincronización sobre la biblioteca de precios.
+import type { Almacen, EntradaSalida, Perdida } from "@marevia/shared/nube/almacen";
+import type { FilaNube } from "@marevia/shared/nube/formato";
+import { filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { TABLAS_BIBLIOTECA, type TablaBiblioteca } from "@marevia/shared/sync/tablas";
+import type { FilaSql } from "../db/sqlite";
+import type { Biblioteca } from "../servicios/biblioteca/biblioteca";
+import { ESCRIBIR, valoresDe } from "../servicios/biblioteca/biblioteca-esquema";
+import { ORIGEN_EJEMPLO } from "../servicios/biblioteca/biblioteca-semilla";
+
+const esSuya = (tabla: string): tabla is TablaBiblioteca =>
+  (TABLAS_BIBLIOTECA as readonly string[]).includes(tabla);
+
+type Guardada = FilaSql & { id: string; hlc: string; deleted: number };
+
+export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almacen {
+  const { base } = biblioteca;
+  const marca = (nombre: string, valor: string | null) => {
+    if (biblioteca.metaSync(nombre) !== valor) biblioteca.setMetaSync(nombre, valor);
+  };
+  const leer = (tabla: TablaBiblioteca, id: string) =>
+    base.fila<Guardada>(`SELECT * FROM ${tabla} WHERE id = ?`, id);
+
+  function entradas(donde: string, ...valores: unknown[]): EntradaSalida[] {
+    return base
+      .filas<{ seq: number; tbl: string; row_id: string; hlc: string }>(
+        `SELECT * FROM outbox ${donde}`,
+        ...valores,
+      )
+      .map(({ seq, tbl, row_id: id, hlc }) => {
+        const fila = esSuya(tbl) ? leer(tbl, id) : undefined;
+        if (!fila) return { seq, tbl, id, hlc, deleted: 1 as const, data: null };
+        return { seq, tbl, id, hlc: fila.hlc, deleted: fila.deleted ? 1 : 0, data: filaAJson(fila) };
+      });
+  }
+
+  function escribir({ tbl, id, hlc, deleted, data }: FilaNube): void {
+    if (!esSuya(tbl)) return;
+    biblioteca.recibirHlc(hlc);
+    const fila = { ...leer(tbl, id), ...jsonAFila(data ?? {}) };
+    base.ejecutar(ESCRIBIR[tbl], id, Number(fila.ord) || 0, hlc, deleted ? 1 : 0, ...valoresDe(tbl, fila));
+    biblioteca.sucio = true;
+  }
+
+  function registrar(perdidas: readonly Perdida[]): void {
+    for (const perdida of perdidas) {
+      const contenido = JSON.stringify(perdida);
+      if (base.valor("SELECT 1 FROM conflictos_sync WHERE contenido = ?", contenido)) continue;
+      base.ejecutar("INSERT INTO conflictos_sync (contenido) VALUES (?)", contenido);
+      biblioteca.sucio = true;
+    }
+  }
+
+  return {
+    equipo,
+    get mandaLaNube() {
+      return biblioteca.metaSync("iniciada") !== "1";
+    },
+    ahora: Date.now,
+    exigirAbierto: () => {},
+    realinear: () => biblioteca.realinear(),
+    cursor: () => Number(biblioteca.metaSync("cursor") ?? 0),
+    epoca: () => biblioteca.metaSync("epoca"),
+    fijarEpoca: epoca => marca("epoca", epoca),
+    reiniciar() {
+      marca("envio", null);
+      marca("cursor", "0");
+    },
+
+    /** Las partidas de ejemplo no suben: su fecha es la de la instalación y taparían las corregidas. */
+    encolarTodo: () =>
+      base.transaccion(() => {
+        base.guion("DELETE FROM outbox");
+        for (const tabla of TABLAS_BIBLIOTECA) {
+          if (tabla === "iu_catalogo") continue;
+          const ajenas =
+            tabla === "iu_valores"
+              ? "1"
+              : tabla === "bib_apu"
+                ? "par NOT IN (SELECT cod FROM bib_partidas WHERE origen = ?1 AND cod IS NOT NULL)"
+                : "origen IS NOT ?1";
+          const consulta = `INSERT INTO outbox (tbl, row_id, hlc) SELECT '${tabla}', id, hlc FROM ${tabla} WHERE ${ajenas}`;
+          base.ejecutar(consulta, ...(tabla === "iu_valores" ? [] : [ORIGEN_EJEMPLO]));
+        }
+        biblioteca.sucio = true;
+      }),
+
+    leerSalida: filas => entradas("ORDER BY seq LIMIT ?", filas),
+    leerEnviadas: seqs =>
+      entradas("WHERE seq IN (SELECT value FROM json_each(?)) ORDER BY seq", JSON.stringify(seqs)),
+    envioPendiente: () => JSON.parse(biblioteca.metaSync("envio") ?? "null"),
+    anotarEnvio: envio => marca("envio", envio && JSON.stringify(envio)),
+    asentar: (seqs, filas, perdidas) =>
+      base.transaccion(() => {
+        base.ejecutar(
+          "DELETE FROM outbox WHERE seq IN (SELECT value FROM json_each(?))",
+          JSON.stringify(seqs),
+        );
+        biblioteca.sucio = true;
+        registrar(perdidas);
+        marca("envio", null);
+        const vigentes = filas.filter(
+          ({ tbl, id, enviado }) => esSuya(tbl) && leer(tbl, id)?.hlc === enviado,
+        );
+        vigentes.forEach(escribir);
+        return [...new Set(vigentes.map(({ tbl }) => tbl))];
+      }),
+
+    selloDe({ tbl, id }) {
+      if (!esSuya(tbl)) return "pendiente";
+      if (base.valor("SELECT 1 FROM outbox WHERE tbl = ? AND row_id = ? LIMIT 1", tbl, id))
+        return "pendiente";
+      return leer(tbl, id)?.hlc ?? null;
+    },
+    recibir: (filas, perdidas, hasta, fin) =>
+      base.transaccion(() => {
+        filas.forEach(escribir);
+        registrar(perdidas);
+        marca("cursor", String(hasta));
+        if (fin) marca("iniciada", "1");
+        return [...new Set(filas.map(({ tbl }) => tbl))];
+      }),
+  };
+}

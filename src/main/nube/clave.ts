@@ -1,0 +1,90 @@
+// La clave de acceso al servidor: en el llavero del sistema, nunca en un archivo.
+import { esRegistro, soloTexto } from "@marevia/shared/leer";
+
+/** Lo que el servidor dijo de la cuenta la última vez: sin red se sigue sabiendo quién está conectado. */
+export interface Cuenta {
+  usuario: string;
+  ia: boolean;
+}
+
+export interface Acceso {
+  clave: string;
+  cuenta: Cuenta;
+}
+
+/** Un texto secreto por servidor. */
+export interface Llavero {
+  leer(origen: string): Promise<string | null | undefined>;
+  guardar(origen: string, secreto: string): Promise<void>;
+  borrar(origen: string): Promise<unknown>;
+}
+
+const SERVICIO = "Marevia Cloud";
+
+export async function llaveroDelSistema(): Promise<Llavero> {
+  const { AsyncEntry } = await import("@napi-rs/keyring");
+  const entrada = (origen: string) => new AsyncEntry(SERVICIO, origen);
+  return {
+    leer: origen => entrada(origen).getPassword(),
+    guardar: (origen, secreto) => entrada(origen).setPassword(secreto),
+    borrar: origen => entrada(origen).deletePassword(),
+  };
+}
+
+export const leerCuenta = ({ usuario, ia }: Readonly<Record<string, unknown>>): Cuenta => ({
+  usuario: soloTexto(usuario),
+  ia: ia === true,
+});
+
+function leerAcceso(secreto: string): Acceso | null {
+  try {
+    const leido: unknown = JSON.parse(secreto);
+    if (!esRegistro(leido) || !esRegistro(leido.cuenta)) return null;
+    const clave = soloTexto(leido.clave);
+    return clave ? { clave, cuenta: leerCuenta(leido.cuenta) } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Va por el origen del servidor: otra dirección nunca la recibe. */
+export class ClavesNube {
+  readonly #accesos = new Map<string, Acceso>();
+
+  /** `abrir` falla en un equipo sin llavero; entonces la clave dura lo que el programa abierto. */
+  constructor(private readonly abrir: () => Promise<Llavero>) {}
+
+  cuenta(origen: string): Cuenta | null {
+    return this.#accesos.get(origen)?.cuenta ?? null;
+  }
+
+  clave(origen: string): string | null {
+    return this.#accesos.get(origen)?.clave ?? null;
+  }
+
+  async cargar(origen: string): Promise<void> {
+    try {
+      const secreto = await (await this.abrir()).leer(origen);
+      const acceso = secreto ? leerAcceso(secreto) : null;
+      if (acceso) this.#accesos.set(origen, acceso);
+    } catch {}
+  }
+
+  /** Falso si quedó solo en memoria. */
+  async guardar(origen: string, acceso: Acceso): Promise<boolean> {
+    this.#accesos.set(origen, acceso);
+    try {
+      await (await this.abrir()).guardar(origen, JSON.stringify(acceso));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  async olvidar(origen: string): Promise<void> {
+    this.#accesos.delete(origen);
+    try {
+      await (await this.abrir()).borrar(origen);
+    } catch {}
+  }
+}

@@ -1,0 +1,144 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { NubeClient } from "@marevia/shared/nube/cliente";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import { ServidorNube } from "../../../pruebas/servidor-nube";
+import type { ConflictoVisible, EstadoNube, ObraEnNube } from "../../common/nube";
+import type { EstadoObra } from "../../common/ipc";
+import { ObraDb } from "../db/obra-db";
+import { sincronizarObra } from "./sincronizar";
+
+const DIRECCION = "https://nube.empresa.example";
+let servidor: ServidorNube;
+let secretos: Map<string, string>;
+let p: CanalesDePrueba;
+
+beforeEach(async () => {
+  servidor = new ServidorNube();
+  servidor.cuentas.set("clave-de-ana", { usuario: "ana", ia: true });
+  servidor.cuentas.set("clave-de-luis", { usuario: "luis", ia: false });
+  secretos = new Map();
+  p = await canalesDePrueba({ conexion: servidor.conexion, secretos });
+});
+afterEach(async () => {
+  await p.app.cerrarTodo();
+  p.escritorio.limpiar();
+});
+
+const conectar = (clave = "clave-de-ana") =>
+  p.pedir<EstadoNube>("sync:configurar", { servidor: DIRECCION, clave });
+
+/** Otro equipo con la misma obra. */
+function otroEquipo(obra: string, clave = "clave-de-ana") {
+  const db = ObraDb.crear(p.app.SQL, { nodeId: "otro", appVersion: "1" });
+  db.setMeta({ cloud_obra_id: obra });
+  const nube = new NubeClient(DIRECCION, servidor.conexion, async () => clave);
+  return { db, sincronizar: () => sincronizarObra(nube, db, () => {}) };
+}
+
+it("solo guarda la clave que el servidor aceptó, en el llavero y para esa dirección", async () => {
+  const { servidor: antes } = await p.pedir<EstadoNube>("sync:estado");
+  expect(await p.invocar("sync:configurar", { servidor: DIRECCION, clave: "otra" })).toMatchObject({
+    ok: false,
+    codigo: "sesion",
+  });
+  expect(await p.pedir("sync:estado")).toMatchObject({ conectado: false, servidor: antes });
+
+  expect(await conectar()).toMatchObject({ conectado: true, ia: true, usuario: "ana", estado: "sin_nube" });
+  expect([...secretos.keys()]).toEqual([DIRECCION]);
+  const { rutaConfig, carpetaLogs } = p.app.ent;
+  const escritos = [rutaConfig, ...readdirSync(carpetaLogs).map(nombre => `${carpetaLogs}/${nombre}`)];
+  for (const archivo of escritos) expect(readFileSync(archivo, "utf8")).not.toContain("clave-de-ana");
+
+  expect(await p.pedir("sync:configurar", { clave: "" })).toMatchObject({ conectado: false });
+  expect(secretos.size).toBe(0);
+});
+
+it("comparte la obra, recibe lo de otro equipo y recupera solo lo que se perdió", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const { ids } = sesion.guardarFilas("partidas", [{ cod: "01", desc: "Losa", tipo: "Partida", metd: 10 }]);
+  const [id] = ids as [string];
+  expect(await p.pedir("sync:subirObra")).toMatchObject({ estado: "listo", pendientes: 0 });
+
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  sesion.guardarFilas("partidas", [{ id, desc: "Losa maciza" }]);
+  otro.db.escribir("partidas", { id, desc: "Losa aligerada", metd: 12 });
+  await otro.sincronizar();
+  expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo", conflictos: 1 });
+  expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa aligerada", metd: 12 });
+
+  const [conflicto, ...mas] = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  expect(mas).toEqual([]);
+  expect(conflicto).toMatchObject({
+    fila: "01 Losa aligerada",
+    campos: [{ quedo: "Losa aligerada", perdio: "Losa maciza" }],
+    recuperable: true,
+  });
+  expect(await p.pedir("sync:recuperarConflicto", { id: conflicto!.id })).toEqual([]);
+  expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa maciza", metd: 12 });
+  sesion.deshacer();
+  expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa aligerada", metd: 12 });
+});
+
+it("dos equipos crean la misma fila de un período: queda una, la misma en los dos", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  sesion.guardarFilas("reajuste_tipo", [{ per: 1, tipo: "Provisional" }]);
+  otro.db.escribir("reajuste_tipo", { per: 1, tipo: "Definitivo" });
+  await p.pedir("sync:ahora");
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  await otro.sincronizar();
+  const [aqui, alla] = [sesion.db, otro.db].map(db => db.listado("reajuste_tipo").map(({ id }) => id));
+  expect([aqui, aqui!.length]).toEqual([alla, 1]);
+  const perdidas = [sesion.db, otro.db].flatMap(db => db.conflictos());
+  expect(perdidas).toHaveLength(1);
+});
+
+it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre", async () => {
+  servidor.atender("PUT", "/api/v1/obras/o1", '{"nombre":"Canal","tipo":"obra"}', "clave-de-luis");
+  servidor.atender("PUT", "/api/v1/obras/o1/miembros/ana", '{"rol":"supervisor"}', "clave-de-luis");
+  const luis = otroEquipo("o1", "clave-de-luis");
+  luis.db.escribir("proyecto", { id: "proyecto", nombre: "Canal Norte" });
+  await luis.sincronizar();
+  await conectar();
+  expect(await p.pedir("sync:obrasRemotas")).toEqual([
+    { id: "o1", nombre: "Canal", rol: "supervisor", ruta: null },
+  ]);
+
+  servidor.cortar = (_, ruta) => (ruta.endsWith("/cambios") ? "antes" : undefined);
+  expect(await p.invocar("sync:descargarObra", { id: "o1", nombre: "Canal" })).toMatchObject({ codigo: "red" });
+  const { carpetaObras } = p.app.ent;
+  expect(existsSync(carpetaObras) ? readdirSync(carpetaObras) : []).toEqual([]);
+
+  servidor.cortar = () => undefined;
+  const estado = await p.pedir<EstadoObra>("sync:descargarObra", { id: "o1", nombre: "Canal" });
+  expect(estado).toMatchObject({ nombre: "Canal Norte", rol: "supervisor", soloLectura: false });
+  const [remota] = await p.pedir<ObraEnNube[]>("sync:obrasRemotas");
+  expect(remota!.ruta).toBe(estado.ruta);
+
+  servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
+  expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "sin_acceso" });
+  expect(p.app.estadoObra(p.ventana)).toMatchObject({ soloLectura: true, rolPendiente: true });
+});
+
+it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const obra = sesion.db.meta().cloud_obra_id;
+  await p.pedir("sync:compartir", { usuario: "luis", rol: "residente" });
+  servidor.atender("PUT", `/api/v1/obras/${obra}/bloqueos/partidas`, "", "clave-de-luis");
+  const tomar = (modulo: string) => p.pedir("sync:bloqueo", { modulo, accion: "tomar" });
+  expect(await tomar("partidas")).toEqual({ bloqueado: true, por: "luis", mensaje: "Editando: luis" });
+  expect(await tomar("apu")).toEqual({ bloqueado: false });
+  servidor.cortar = () => "antes";
+  expect(await tomar("apu")).toEqual({ bloqueado: false, sinRed: true });
+  expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "red" });
+  expect(await p.pedir("sync:estado")).toMatchObject({ estado: "desconectado", conectado: true });
+});

@@ -1,0 +1,142 @@
+// Compartir una obra, traer las de la nube y decidir quién participa.
+import { randomUUID } from "node:crypto";
+import { rmSync } from "node:fs";
+import { access } from "node:fs/promises";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { esRolObra } from "@marevia/shared/roles";
+import type { Miembro, ObraEnNube } from "../../common/nube";
+import type { AppVantrel } from "../app";
+import { escribirAparte } from "../db/archivos";
+import { ObraDb } from "../db/obra-db";
+import { exigirMismaObra, type ObraDeVentana } from "../ipc/guardas";
+import type { VentanaObra } from "../ventana";
+import { encolarObra } from "./almacen";
+import type { ServicioNube } from "./servicio";
+import { exigirEnlazada } from "./servicio";
+import { bajarObra, fijarRol } from "./sincronizar";
+
+const OBRAS = "/api/v1/obras";
+/** La identidad con que se intentó compartir: repetirlo no crea otra en el servidor. */
+const POR_COMPARTIR = "sync_obra_nueva";
+
+export async function subirObra(nube: ServicioNube, obra: ObraDeVentana): Promise<void> {
+  const { v, s } = obra;
+  const { db } = s;
+  if (s.soloLectura) throw new ErrorUsuario("La obra está en solo lectura: no se puede compartir.");
+  if (!s.ruta) throw new ErrorUsuario("Guarde la obra antes de compartirla.");
+  if (!db.meta().cloud_obra_id) {
+    const id = db.getLocal(POR_COMPARTIR) ?? randomUUID();
+    db.setLocal(POR_COMPARTIR, id);
+    const { rol } = await nube.cliente().put(`${OBRAS}/${id}`, { nombre: s.nombre, tipo: "obra" });
+    exigirMismaObra(obra);
+    db.transaccion(() => {
+      db.setMeta({ cloud_obra_id: id, last_pull_seq: 0 });
+      encolarObra(db);
+      fijarRol(db, soloTexto(rol) || "propietario");
+      db.setLocal(POR_COMPARTIR, null);
+    });
+    nube.app.notificarObra(v);
+  }
+  await nube.sincronizar(v);
+}
+
+// ——— Traer ———
+
+export async function obrasRemotas(nube: ServicioNube): Promise<ObraEnNube[]> {
+  const { obras } = await nube.cliente().get(OBRAS);
+  const aqui = await enlazadasEnEsteEquipo(nube.app);
+  return (Array.isArray(obras) ? obras : []).filter(esRegistro).flatMap(({ id, nombre, tipo, rol }) => {
+    if (tipo === "biblioteca" || typeof id !== "string") return [];
+    return [{ id, nombre: soloTexto(nombre) || "Obra", rol: soloTexto(rol), ruta: aqui.get(id) ?? null }];
+  });
+}
+
+/** De las obras recientes, las que son de la nube. */
+async function enlazadasEnEsteEquipo({ ent, SQL }: AppVantrel): Promise<Map<string, string>> {
+  const enlazadas = new Map<string, string>();
+  for (const ruta of ent.cfg.recientes) {
+    try {
+      await access(ruta);
+      const base = SQL.abrirArchivo(ruta);
+      try {
+        const id = base.valor("SELECT cloud_obra_id FROM meta LIMIT 1");
+        if (id && !enlazadas.has(String(id))) enlazadas.set(String(id), ruta);
+      } finally {
+        base.cerrar();
+      }
+    } catch {
+      // Movida, dañada o en una unidad apagada: se puede descargar de nuevo.
+    }
+  }
+  return enlazadas;
+}
+
+export async function descargarObra(
+  nube: ServicioNube,
+  ventana: VentanaObra,
+  id: string,
+  nombre: string,
+): Promise<void> {
+  const { app } = nube;
+  const db = ObraDb.crear(app.SQL, app.ctxSesion());
+  let imagen: Uint8Array;
+  try {
+    db.setMeta({ cloud_obra_id: id });
+    await bajarObra(nube.cliente(), db);
+    imagen = db.exportar();
+  } finally {
+    db.cerrar();
+  }
+  const ruta = app.rutaUnica(app.ent.carpetaObras, nombre);
+  try {
+    await escribirAparte(ruta, imagen);
+    await app.abrirObra(ventana, ruta);
+  } catch (error) {
+    rmSync(ruta, { force: true });
+    throw error;
+  }
+  const { sesion } = ventana;
+  if (!sesion) return;
+  try {
+    await app.gestion?.refrescar(sesion);
+    await sesion.autoguardar();
+  } catch (error) {
+    app.log("warn", "Gestión de la obra descargada", error);
+  }
+}
+
+// ——— Participantes ———
+
+const miembros = ({ miembros }: Readonly<Record<string, unknown>>): Miembro[] =>
+  (Array.isArray(miembros) ? miembros : [])
+    .filter(esRegistro)
+    .map(({ usuario, rol }) => ({ usuario: soloTexto(usuario), rol: soloTexto(rol) }));
+
+const rutaMiembros = (ventana: VentanaObra, usuario?: string): string => {
+  const obra = encodeURIComponent(exigirEnlazada(ventana).db.meta().cloud_obra_id!);
+  return `${OBRAS}/${obra}/miembros${usuario ? `/${encodeURIComponent(usuario)}` : ""}`;
+};
+
+export const leerMiembros = async (nube: ServicioNube, ventana: VentanaObra): Promise<Miembro[]> =>
+  miembros(await nube.cliente().get(rutaMiembros(ventana)));
+
+export async function agregarMiembro(
+  nube: ServicioNube,
+  ventana: VentanaObra,
+  usuario: string,
+  rol: unknown,
+): Promise<Miembro[]> {
+  if (!usuario) throw new ErrorUsuario("Escriba el usuario de la persona que se agrega.");
+  if (!esRolObra(rol)) throw new ErrorUsuario("Elija un rol.");
+  return miembros(await nube.cliente().put(rutaMiembros(ventana, usuario), { rol }));
+}
+
+export async function quitarMiembro(
+  nube: ServicioNube,
+  ventana: VentanaObra,
+  usuario: string,
+): Promise<Miembro[]> {
+  if (!usuario) throw new ErrorUsuario("Elija a quién se quita.");
+  return miembros(await nube.cliente().delete(rutaMiembros(ventana, usuario)));
+}

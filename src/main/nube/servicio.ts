@@ -1,0 +1,281 @@
+// El servidor al que está conectado este equipo, y cuándo se sincroniza cada obra abierta.
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
+import type { ResultadoSync } from "@marevia/shared/nube/sincronizar";
+import type { EstadoNube } from "../../common/nube";
+import type { AppVantrel } from "../app";
+import { tomarRol } from "../app-obras";
+import type { ObraSesion } from "../db/sesion";
+import { MSG_OTRA_OBRA, type VentanaObra } from "../ventana";
+import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
+import { sincronizarObra } from "./sincronizar";
+
+export const MSG_NO_CONECTADO = "este equipo no está conectado a Marevia Cloud";
+const CADA_MS = 120_000;
+const ANUNCIAR_MS = 200;
+/** Lo que cabe en una cabecera. */
+const CLAVE = /^[\x21-\x7e]{1,1000}$/;
+
+interface Marcha {
+  sincronizando?: boolean;
+  fallo?: { sinRed: boolean; mensaje: string };
+}
+
+export class ServicioNube {
+  readonly #marchas = new WeakMap<ObraSesion, Marcha>();
+  readonly #turnos = new WeakMap<ObraSesion, Promise<unknown>>();
+  readonly #anunciados = new WeakMap<VentanaObra, string>();
+  readonly #porAnunciar = new Set<VentanaObra>();
+  readonly alConectar: (() => void)[] = [];
+
+  constructor(
+    readonly app: AppVantrel,
+    private readonly conexion: typeof fetch,
+    private readonly claves: ClavesNube,
+  ) {}
+
+  // ——— Conexión ———
+
+  get servidor(): string {
+    return this.app.ent.cfg.servidor;
+  }
+
+  get #origen(): string {
+    return URL.canParse(this.servidor) ? new URL(this.servidor).origin : "";
+  }
+
+  get cuenta(): Cuenta | null {
+    return this.claves.cuenta(this.#origen);
+  }
+
+  cliente(): NubeClient {
+    const origen = this.#origen;
+    if (!this.claves.clave(origen)) throw new ErrorUsuario(MSG_NO_CONECTADO, "sin_clave");
+    return new NubeClient(this.servidor, this.conexion, async renovar => {
+      if (renovar) await this.claves.cargar(origen);
+      return this.claves.clave(origen);
+    });
+  }
+
+  /** Al arrancar, sin esperar a nadie. */
+  async recordar(): Promise<void> {
+    await this.claves.cargar(this.#origen);
+    if (!this.cuenta) return;
+    this.#cambioConexion();
+    try {
+      const cuenta = leerCuenta(await this.cliente().get("/api/v1/cuenta"));
+      await this.claves.guardar(this.#origen, { clave: this.claves.clave(this.#origen)!, cuenta });
+      this.#cambioConexion();
+    } catch {
+      // Sin red vale lo último que dijo; si la clave ya no sirve, lo dirá la próxima sincronización.
+    }
+  }
+
+  /** Solo guarda lo que el servidor aceptó. */
+  async conectar(servidor: string, clave: string): Promise<void> {
+    if (!CLAVE.test(clave)) throw new ErrorUsuario("Pegue la clave de acceso entera, sin espacios.");
+    const { ent } = this.app;
+    const anterior = ent.cfg.servidor;
+    // La red del programa solo llega al servidor configurado.
+    ent.configDesdeRenderer({ servidor });
+    try {
+      const cuenta = leerCuenta(
+        await new NubeClient(this.servidor, this.conexion, async () => clave).get("/api/v1/cuenta"),
+      );
+      if (!cuenta.usuario) throw new ErrorUsuario("Esa dirección no es de un servidor de Marevia Cloud.");
+      if (!(await this.claves.guardar(this.#origen, { clave, cuenta }))) {
+        this.app.aviso(
+          null,
+          "aviso",
+          "Este equipo no tiene un llavero: la clave se pedirá al abrir Marevia.",
+        );
+      }
+    } catch (error) {
+      ent.setConfig({ servidor: anterior });
+      throw error;
+    }
+    this.#cambioConexion();
+  }
+
+  async desconectar(): Promise<void> {
+    await this.claves.olvidar(this.#origen);
+    this.#cambioConexion();
+  }
+
+  #cambioConexion(): void {
+    for (const ventana of this.app.ventanas.values()) this.anunciar(ventana);
+    for (const accion of this.alConectar) accion();
+  }
+
+  // ——— Estado ———
+
+  estado(ventana: VentanaObra): EstadoNube {
+    const { cuenta } = this;
+    const { servidor, syncAuto } = this.app.ent.cfg;
+    const { nube } = this.app.estadoObra(ventana);
+    const { sesion } = ventana;
+    const marcha = (sesion && this.#marchas.get(sesion)) ?? {};
+    const { pendientes = 0, conflictos = 0 } = nube ?? {};
+    return {
+      estado: !nube?.obraId ? "sin_nube" : !cuenta ? "desconectado" : situacion(marcha, pendientes),
+      pendientes,
+      conflictos,
+      mensaje: nube?.obraId ? marcha.fallo?.mensaje : "Esta obra se guarda solo en este equipo.",
+      ultima: nube?.obraId ? (sesion?.db.getLocal("sync_ultima") ?? undefined) : undefined,
+      conectado: cuenta !== null,
+      ia: cuenta?.ia ?? false,
+      usuario: cuenta?.usuario,
+      servidor,
+      auto: syncAuto,
+    };
+  }
+
+  /** Una edición tras otra dan un solo anuncio, y solo si algo cambió. */
+  anunciar(ventana: VentanaObra): void {
+    if (this.#porAnunciar.has(ventana)) return;
+    this.#porAnunciar.add(ventana);
+    setTimeout(() => {
+      this.#porAnunciar.delete(ventana);
+      if (ventana.win.destruida) return;
+      const estado = this.estado(ventana);
+      const texto = JSON.stringify(estado);
+      if (this.#anunciados.get(ventana) === texto) return;
+      this.#anunciados.set(ventana, texto);
+      ventana.enviar("sync:estado", estado);
+    }, ANUNCIAR_MS).unref();
+  }
+
+  // ——— Sincronizar ———
+
+  /** Una por obra a la vez. Quien la pide espera una vuelta entera, aunque hubiera otra en marcha. */
+  async sincronizar(ventana: VentanaObra): Promise<ResultadoSync> {
+    const sesion = exigirEnlazada(ventana);
+    const resultado = await this.ponerAlDia(sesion, ventana);
+    try {
+      await this.app.gestion?.refrescar(sesion);
+    } catch (error) {
+      // La pantalla de gestión dice por sí misma que muestra la última copia.
+      this.app.log("warn", "Gestión tras sincronizar", error);
+    }
+    if (resultado.subidas + resultado.tablas.size > 0) void sesion.autoguardar();
+    return resultado;
+  }
+
+  /** Los datos de la obra, sin la gestión. */
+  ponerAlDia(sesion: ObraSesion, ventana = this.#ventanaDe(sesion)): Promise<ResultadoSync> {
+    const anterior = this.#turnos.get(sesion) ?? Promise.resolve();
+    const turno = anterior.catch(() => {}).then(() => this.#ponerAlDia(sesion, ventana));
+    this.#turnos.set(sesion, turno);
+    return turno;
+  }
+
+  async #ponerAlDia(sesion: ObraSesion, ventana: VentanaObra | undefined): Promise<ResultadoSync> {
+    const exigirAbierta = () => {
+      if (sesion.estaCerrada) throw new ErrorUsuario(MSG_OTRA_OBRA, "sin_obra");
+      if (sesion.soloLectura) {
+        throw new ErrorUsuario("La obra está abierta en solo lectura: no se sincroniza.", "solo_lectura");
+      }
+    };
+    exigirAbierta();
+    const nube = this.cliente();
+    const anotar = (marcha: Marcha) => {
+      this.#marchas.set(sesion, marcha);
+      if (ventana) this.anunciar(ventana);
+    };
+    anotar({ sincronizando: true });
+    try {
+      const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta);
+      sesion.db.setLocal("sync_ultima", new Date().toISOString());
+      anotar({});
+      this.#contar(sesion, ventana, resultado);
+      return resultado;
+    } catch (error) {
+      const sinRed = error instanceof ApiError && error.codigo === "red";
+      anotar({ fallo: { sinRed, mensaje: mensajeDe(error) } });
+      if (ventana && !sesion.estaCerrada) this.#tomarRol(ventana, sesion);
+      throw error;
+    }
+  }
+
+  #contar(
+    sesion: ObraSesion,
+    ventana: VentanaObra | undefined,
+    { tablas, reselladas, rechazos }: ResultadoSync,
+  ): void {
+    if (tablas.size > 0) sesion.emit("cambio", { tablas: [...tablas], remoto: true });
+    if (!ventana) return;
+    this.#tomarRol(ventana, sesion);
+    if (reselladas > 0) this.app.aviso(ventana, "aviso", "El reloj del equipo estuvo adelantado.");
+    if (rechazos.length > 0) {
+      const texto = "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.";
+      this.app.aviso(ventana, "aviso", texto, rechazos.join("\n"));
+    }
+  }
+
+  #tomarRol(ventana: VentanaObra, sesion: ObraSesion): void {
+    if (ventana.sesion !== sesion) return;
+    const { rol, rolPendiente } = ventana;
+    tomarRol(ventana, sesion);
+    if (rol !== ventana.rol || rolPendiente !== ventana.rolPendiente) this.app.notificarObra(ventana);
+  }
+
+  #ventanaDe(sesion: ObraSesion): VentanaObra | undefined {
+    return [...this.app.ventanas.values()].find(ventana => ventana.sesion === sesion);
+  }
+
+  // ——— Sin que nadie lo pida ———
+
+  programar(): void {
+    const ms = Number(this.app.ent.envPrueba("VANTREL_SYNC_MS")) || CADA_MS;
+    setInterval(() => {
+      if (!this.app.ent.cfg.syncAuto) return;
+      for (const ventana of this.app.ventanas.values()) this.intentar(ventana);
+    }, ms).unref();
+  }
+
+  /** Un fallo queda en el estado de la obra, sin interrumpir. */
+  intentar(ventana: VentanaObra): void {
+    const { sesion } = ventana;
+    if (!this.cuenta || !sesion || sesion.estaCerrada || sesion.soloLectura) return;
+    if (!sesion.db.meta().cloud_obra_id || this.#marchas.get(sesion)?.sincronizando) return;
+    this.sincronizar(ventana).catch(() => {});
+  }
+
+  // ——— Índices ———
+
+  async descargarIndices({ db }: ObraSesion): Promise<{ descargados: number }> {
+    if (!this.cuenta) return { descargados: 0 };
+    const proyecto = db.obtener("proyecto", "proyecto");
+    const desde = String(proyecto?.inicio ?? "")
+      .slice(0, 7)
+      .replace("-", "");
+    const areas = { "1992": proyecto?.area_iu, "2025": proyecto?.area_iu25 };
+    const valores = [];
+    for (const [base, area] of Object.entries(areas)) {
+      if (area == null || area === "") continue;
+      const consulta = new URLSearchParams({ base, area: String(area), desde });
+      const { valores: recibidos } = await this.cliente().get(`/api/v1/indices?${consulta}`);
+      for (const v of Array.isArray(recibidos) ? recibidos : []) {
+        if (!esRegistro(v) || typeof v.valor !== "number") continue;
+        const { valor } = v;
+        const [suArea, cod, yyyymm, tipo] = [v.area, v.cod, v.yyyymm, v.tipo].map(String);
+        const fuente = soloTexto(v.fuente) || "Marevia Cloud";
+        valores.push({ base, area: suArea!, cod: cod!, yyyymm: yyyymm!, valor, tipo: tipo!, fuente });
+      }
+    }
+    return { descargados: this.app.servicios.biblioteca.cargarValoresIu(valores) };
+  }
+}
+
+function situacion({ sincronizando, fallo }: Marcha, pendientes: number): EstadoNube["estado"] {
+  if (sincronizando) return "sincronizando";
+  if (fallo) return fallo.sinRed ? "desconectado" : "error";
+  return pendientes > 0 ? "pendiente" : "listo";
+}
+
+export function exigirEnlazada({ sesion }: VentanaObra): ObraSesion {
+  if (!sesion || sesion.estaCerrada) throw new ErrorUsuario("No hay una obra abierta.", "sin_obra");
+  if (!sesion.db.meta().cloud_obra_id) throw new ErrorUsuario("Esta obra no se comparte en la nube.");
+  return sesion;
+}

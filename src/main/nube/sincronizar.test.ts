@@ -1,0 +1,258 @@
+import { NubeClient } from "@marevia/shared/nube/cliente";
+import { SyncClient } from "@marevia/shared/nube/sincronizar";
+import { beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { ServidorNube } from "../../../pruebas/servidor-nube";
+import { SCHEMA_VERSION } from "../db/esquema";
+import { ObraDb } from "../db/obra-db";
+import { cargarSql, type MotorSql } from "../db/sqlite";
+import { crearAlmacen, encolarObra } from "./almacen";
+
+const MINUTO = 60_000;
+let motor: MotorSql;
+let ahora: number;
+let servidor: ServidorNube;
+let a: Equipo;
+let b: Equipo;
+
+/** Un equipo con su copia de la obra compartida y su propio reloj. */
+class Equipo {
+  db: ObraDb;
+  desfase = 0;
+
+  constructor(readonly nombre: string) {
+    this.db = ObraDb.crear(motor, { nodeId: nombre, appVersion: "1", now: () => ahora + this.desfase });
+    this.db.setMeta({ cloud_obra_id: "puente" });
+  }
+
+  sincronizar() {
+    const nube = new NubeClient("http://nube", servidor.conexion, async () => "clave");
+    return new SyncClient(nube, "puente", crearAlmacen(this.db), SCHEMA_VERSION).sincronizar();
+  }
+
+  /** El archivo como estaba: lo que se pierde si el programa se cae sin guardar. */
+  reabrir(imagen: Uint8Array): void {
+    this.db = ObraDb.abrir(motor, imagen, {
+      nodeId: this.nombre,
+      appVersion: "1",
+      now: () => ahora + this.desfase,
+    });
+  }
+
+  editar(id: string, campos: object, tabla = "partidas"): void {
+    ahora += MINUTO;
+    this.db.escribir(tabla, { id, ...campos });
+  }
+
+  cerrar(per: number): void {
+    ahora += MINUTO;
+    this.db.transaccion(() => {
+      this.db.escribir("cierre_detalle", { id: `d${per}`, per });
+      this.db.escribir("cierres", { id: `c${per}`, per, estado: "Cerrado" });
+      this.db.escribir("registro", { id: `r${per}`, accion: "Cierre", per });
+    });
+  }
+
+  fila = (id: string, tabla = "partidas") => this.db.obtener(tabla, id);
+  conflictos = () =>
+    this.db.conflictos().map(({ tbl, row_id, ganador, perdedor, origen }) => ({
+      fila: `${tbl} ${row_id}`,
+      gana: JSON.parse(ganador),
+      pierde: JSON.parse(perdedor),
+      origen,
+    }));
+}
+
+beforeAll(async () => void (motor = await cargarSql()));
+beforeEach(async () => {
+  ahora = Date.UTC(2026, 2, 1, 12);
+  servidor = new ServidorNube(() => ahora);
+  servidor.cuentas.set("clave", { usuario: "ana", ia: false });
+  servidor.atender("PUT", "/api/v1/obras/puente", '{"nombre":"Puente","tipo":"obra"}', "clave");
+  a = new Equipo("aaaa");
+  b = new Equipo("bbbb");
+  a.db.escribir("proyecto", { id: "proyecto", inicio: "2026-01-01", plazo: 300 });
+  a.editar("p", { cod: "01.01", desc: "Losa", metd: 10 });
+  await a.sincronizar();
+  await b.sincronizar();
+});
+
+describe("dos equipos editan sin conexión", () => {
+  it("columnas distintas de una fila: los dos quedan con ambas y nada se pierde", async () => {
+    a.editar("p", { desc: "Losa aligerada" });
+    b.editar("p", { metd: 12 });
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    for (const equipo of [a, b]) {
+      expect(equipo.fila("p")).toMatchObject({ desc: "Losa aligerada", metd: 12 });
+      expect([equipo.conflictos(), equipo.db.contarPendientes()]).toEqual([[], 0]);
+    }
+  });
+
+  it.each([
+    ["primero", "último"],
+    ["último", "primero"],
+  ])("la misma columna, con el cambio que sube %s más reciente: queda el más reciente", async quien => {
+    const [antes, despues] = quien === "último" ? [a, b] : [b, a];
+    antes.editar("p", { desc: "Vieja", metd: 11 });
+    despues.editar("p", { desc: "Nueva" });
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    expect([a, b].map(e => [e.fila("p")?.desc, e.fila("p")?.metd])).toEqual([
+      ["Nueva", 11],
+      ["Nueva", 11],
+    ]);
+    const perdidos = [...a.conflictos(), ...b.conflictos()];
+    expect(perdidos).toHaveLength(1);
+    // Solo difieren en lo que se perdió: recuperarlo no deshace el metrado.
+    expect(perdidos[0]!.gana).toMatchObject({ desc: "Nueva", metd: 11 });
+    expect(perdidos[0]!.pierde).toMatchObject({ desc: "Vieja", metd: 11 });
+  });
+
+  it("borrar una fila que otro cambió después no la borra, y se sabe", async () => {
+    ahora += MINUTO;
+    a.db.borrar("partidas", "p");
+    b.editar("p", { metd: 12 });
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([12, 12]);
+    expect([...a.conflictos(), ...b.conflictos()].map(c => c.pierde.borrada)).toEqual([1]);
+  });
+});
+
+describe("un período cerrado", () => {
+  it("no se cierra sin los avances que otro registró: vuelve a quedar abierto con ellos", async () => {
+    a.cerrar(1);
+    b.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
+    await b.sincronizar();
+    const { rechazos } = await a.sincronizar();
+    expect(rechazos).toEqual([expect.stringContaining("revise la valorización")]);
+    expect([a.fila("c1", "cierres"), a.fila("d1", "cierre_detalle"), a.fila("r1", "registro")]).toEqual([
+      null,
+      null,
+      null,
+    ]);
+    expect(a.fila("v", "avances")).toMatchObject({ cant: 5 });
+    expect(a.conflictos().map(c => c.fila)).not.toContain("cierre_detalle d1");
+
+    a.cerrar(1);
+    expect((await a.sincronizar()).rechazos).toEqual([]);
+    await b.sincronizar();
+    expect(b.fila("c1", "cierres")).toMatchObject({ estado: "Cerrado" });
+  });
+
+  it("no admite después el cambio de una penalidad: queda en los conflictos de quien lo hizo", async () => {
+    a.editar("m", { per: 1, monto: 100 }, "penalidades");
+    await a.sincronizar();
+    await b.sincronizar();
+    a.cerrar(1);
+    await a.sincronizar();
+    b.editar("m", { monto: 50 }, "penalidades");
+    await b.sincronizar();
+    expect(b.fila("m", "penalidades")).toMatchObject({ monto: 100 });
+    expect(b.conflictos()).toMatchObject([
+      {
+        fila: "penalidades m",
+        gana: { monto: 100 },
+        pierde: { monto: 50 },
+        origen: expect.stringMatching(/^rechazada: La penalidad es del período 1/),
+      },
+    ]);
+  });
+
+  it("una obra que ya tiene cierres sube entera: los avances van antes que su cierre", async () => {
+    servidor.atender("PUT", "/api/v1/obras/otra", '{"nombre":"Otra","tipo":"obra"}', "clave");
+    const c = new Equipo("cccc");
+    c.db.setMeta({ cloud_obra_id: null });
+    c.db.escribir("proyecto", { id: "proyecto", inicio: "2026-01-01", plazo: 300 });
+    for (let i = 0; i < 2100; i++) c.db.escribir("planilla_avance", { id: `h${i}`, reg: "v" });
+    c.db.escribir("avances", { id: "v", fecha: "2026-01-10" });
+    c.cerrar(1);
+    c.db.setMeta({ cloud_obra_id: "puente" });
+    encolarObra(c.db);
+    expect((await c.sincronizar()).rechazos).toEqual([]);
+    expect(c.db.contar("planilla_avance")).toBe(2100);
+  });
+});
+
+describe("la conexión se corta", () => {
+  const cortarUna = (momento: "antes" | "despues", pedido: number) => {
+    let van = 0;
+    servidor.cortar = () => (++van === pedido ? momento : undefined);
+  };
+
+  it.each([1, 2, 3].flatMap(pedido => [[pedido, "antes"] as const, [pedido, "despues"] as const]))(
+    "en el pedido %i, %s de aplicarse: nada se pierde ni se repite",
+    async (pedido, momento) => {
+      a.editar("p", { metd: 12 });
+      a.cerrar(1);
+      cortarUna(momento, pedido);
+      await expect(a.sincronizar()).rejects.toMatchObject({ codigo: "red" });
+      a.editar("p", { desc: "Otra" });
+      await a.sincronizar();
+      await b.sincronizar();
+      for (const equipo of [a, b]) {
+        expect(equipo.fila("p")).toMatchObject({ metd: 12, desc: "Otra" });
+        expect(equipo.fila("c1", "cierres")).toMatchObject({ estado: "Cerrado" });
+        expect(equipo.conflictos()).toEqual([]);
+      }
+    },
+  );
+
+  it("el programa se cae sin guardar lo que ya subió: al volver lo sube otra vez sin efecto", async () => {
+    a.editar("p", { metd: 12 });
+    a.cerrar(1);
+    const imagen = a.db.exportar();
+    await a.sincronizar();
+    await b.sincronizar();
+    b.editar("v", { fecha: "2026-02-10", cant: 3 }, "avances");
+    await b.sincronizar();
+    a.reabrir(imagen);
+    await a.sincronizar();
+    expect([a.fila("p")?.metd, a.fila("v", "avances")?.cant, a.fila("c1", "cierres")?.estado]).toEqual([
+      12,
+      3,
+      "Cerrado",
+    ]);
+    expect([a.conflictos(), a.db.contarPendientes()]).toEqual([[], 0]);
+  });
+});
+
+describe("lo que no cuadra", () => {
+  it("un equipo con la fecha equivocada no sincroniza: perdería lo suyo y rechazaría lo ajeno", async () => {
+    a.desfase = -3 * 24 * 60 * MINUTO;
+    await expect(a.sincronizar()).rejects.toThrow(/La fecha de este equipo es .* Corríjala/);
+  });
+
+  it("una fila recibida que no vale queda en Conflictos, y las demás entran", async () => {
+    const mala = { tbl: "partidas", id: "x", hlc: `${ahora}:0000:zzzz`, deleted: 0, data: { metd: {} } };
+    const futura = { ...mala, id: "y", hlc: `${ahora + 48 * 60 * MINUTO}:0000:zzzz`, data: { metd: 1 } };
+    for (const fila of [mala, futura, { ...mala, id: "z", data: { metd: 3 } }]) {
+      const obra = servidor.obras.get("puente")!;
+      obra.filas.set(fila.id, { ...fila, seq: ++obra.seq, equipo: "zzzz" } as never);
+    }
+    await a.sincronizar();
+    expect(["x", "y", "z"].map(id => a.fila(id)?.metd)).toEqual([undefined, undefined, 3]);
+    expect(a.conflictos().map(c => c.origen?.slice(0, 44))).toEqual([
+      "La fila recibida de la nube necesita revisió",
+      "La fila recibida de la nube necesita revisió",
+    ]);
+  });
+
+  it("un servidor restaurado de un respaldo recupera lo que los equipos ya tenían", async () => {
+    const copia = servidor.copiar();
+    a.editar("p", { metd: 12 });
+    b.editar("q", { cod: "02" });
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    servidor.restaurar(copia);
+    b.editar("q", { desc: "Nueva" });
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    for (const equipo of [a, b]) {
+      expect([equipo.fila("p")?.metd, equipo.fila("q")?.desc]).toEqual([12, "Nueva"]);
+      expect(equipo.conflictos()).toEqual([]);
+    }
+  });
+
+  it("sin novedades, la obra no queda con cambios por guardar", async () => {
+    await a.sincronizar();
+    const { version } = a.db;
+    await a.sincronizar();
+    expect(a.db.version).toBe(version);
+  });
+});
