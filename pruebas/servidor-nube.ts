@@ -58,7 +58,7 @@ export class ServidorNube {
   readonly cuentas = new Map<string, { usuario: string; ia: boolean }>();
   obras = new Map<string, ObraNube>();
   readonly indices: Record<string, unknown>[] = [];
-  readonly pedidos: string[] = [];
+  readonly diagnosticos: string[] = [];
   /** Corta la conexión: antes de que el pedido llegue, o cuando ya se aplicó. */
   cortar: (metodo: string, ruta: string) => "antes" | "despues" | undefined = () => undefined;
   readonly #reloj;
@@ -123,7 +123,6 @@ export class ServidorNube {
     clave?: string,
   ): { status: number; cuerpo: string } {
     const url = new URL(direccion, "http://servidor");
-    this.pedidos.push(`${metodo} ${url.pathname}`);
     try {
       const cuenta = this.cuentas.get(clave ?? "");
       if (!cuenta) throw new Rechazo(401, "sesion", "La clave no vale.");
@@ -147,6 +146,7 @@ export class ServidorNube {
     const { usuario } = cuenta;
     if (raiz === "cuenta") return cuenta;
     if (raiz === "indices") return { valores: this.indices.filter(v => v.base === consulta.get("base")) };
+    if (raiz === "diagnosticos") return void this.diagnosticos.push(texto(datos.texto));
     if (raiz !== "obras") throw new Rechazo(404, "no_existe", "No existe.");
     if (!id) return { obras: this.#obrasDe(usuario) };
     if (metodo === "PUT" && !parte) return { rol: this.#crear(id, usuario, datos) };

@@ -1,22 +1,21 @@
 // `npm start`: instala lo que falte, construye si hay cambios y abre el programa.
-import { spawn } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { join, resolve } from "node:path";
-import { construir, estaConstruido } from "./construir.mjs";
+import { pathToFileURL } from "node:url";
+import { estaConstruido } from "./construir.mjs";
 import { preparar, RAIZ } from "./preparar.mjs";
 
 preparar();
-if (!estaConstruido()) await construir();
+if (!estaConstruido()) {
+  // Aparte: lo que hace falta para construir no se queda en la memoria del programa.
+  const { status } = spawnSync(process.execPath, [join(RAIZ, "scripts/construir.mjs")], { stdio: "inherit" });
+  if (status !== 0) process.exit(1);
+}
 
 // npm cambia la carpeta de trabajo: las rutas son de donde el usuario escribió la orden.
 const origen = process.env.INIT_CWD ?? process.cwd();
 const argumentos = process.argv.slice(2).map(a => (a.startsWith("-") ? a : resolve(origen, a)));
-// Recalcular una obra grande crea muchos objetos breves: con más sitio para ellos tarda un tercio menos.
-const opciones = ["--max-semi-space-size=64"];
-const programa = spawn(process.execPath, [...opciones, join(RAIZ, "dist/principal/main.js"), ...argumentos], {
-  stdio: "inherit",
-});
-for (const senal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
-  // En Windows `kill` lo mataría sin guardar, y terminar antes que él también; la consola ya le avisó.
-  process.on(senal, () => process.platform !== "win32" && programa.kill(senal));
-}
-programa.on("exit", (codigo, senal) => process.exit(codigo ?? (senal ? 1 : 0)));
+// El programa corre en este mismo proceso: otro tardaría más en arrancar.
+const programa = join(RAIZ, "dist/principal/main.js");
+process.argv = [process.execPath, programa, ...argumentos];
+await import(pathToFileURL(programa).href);

@@ -1,6 +1,7 @@
 // El núcleo del programa: sus ventanas, lo que cada página sabe de su obra y los avisos.
 import { randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import type { NubeClient } from "@marevia/shared/nube/cliente";
 import type { AvisoVentana, EstadoObra, TipoAviso } from "../common/ipc";
 import * as obras from "./app-obras";
 import * as cierre from "./cerrar-ventanas";
@@ -30,6 +31,8 @@ interface ServicioActualizaciones {
 }
 
 interface ServicioNube {
+  /** Falla si este equipo no está conectado. */
+  cliente(): NubeClient;
   sincronizar(ventana: VentanaObra): Promise<unknown>;
   descargarIndices(sesion: ObraSesion): Promise<{ descargados: number }>;
 }

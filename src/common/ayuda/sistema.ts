@@ -61,8 +61,7 @@ export const SISTEMA: Guias = {
       "Elija la guía y pulse «Ir a la pantalla», o guárdela en PDF para leerla en la obra.",
       "Si algo falla, pulse «Enviar diagnóstico…», lea lo que contiene y guárdelo para quien le da soporte.",
     ],
-    ejemplo:
-      "No recuerda dónde se anota un cobro. Escriba cobro: la guía de Cobros dice qué campos llenar.",
+    ejemplo: "No recuerda dónde se anota un cobro. Escriba cobro: la guía de Cobros dice qué campos llenar.",
     campos: [
       ["Diagnóstico", "Versión, equipo, cantidad de datos y últimas anotaciones, sin nombres ni rutas."],
     ],

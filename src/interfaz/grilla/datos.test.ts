@@ -209,6 +209,19 @@ describe("DatosGrilla", () => {
     expect(seleccionar).toHaveBeenCalledWith(unaCelda({ fila: 2, col: 0 }));
   });
 
+  it("Intro baja a la siguiente fila en que se escribe, por encima de los títulos", () => {
+    const titulo = (id: string) => ({ id, _tipo: "titulo", _bloq: true });
+    const filas = [{ id: "a" }, titulo("t1"), titulo("t2"), { id: "b" }, titulo("t3")];
+    const bajar = (fila: number) => {
+      const seleccionar = vi.fn();
+      const datos = { filas, columnas: [cod] };
+      const control = { datos, rango: unaCelda({ fila, col: 0 }), seleccionar, esEditable: () => false };
+      moverCelda(control as unknown as ControlGrilla, "abajo", true);
+      return seleccionar.mock.lastCall![0].ancla.fila;
+    };
+    expect([bajar(0), bajar(3)]).toEqual([3, 4]);
+  });
+
   it("una columna sin datos no aparece bajo lo que se escribe", async () => {
     void datos.guardarCelda(linea(), cod, "M2");
     poner([{ id: "a", aprob: "Ana" }]);

@@ -7,6 +7,8 @@ interface PropsTablaResumen<F> {
   /** La última fila; sus campos ausentes quedan en blanco. */
   total?: Partial<F>;
   claseFila?: (fila: F) => string | undefined;
+  /** Cuántas columnas toma la primera celda de la fila. */
+  abarca?: (fila: F) => number;
   /** Lo que se lee si no hay filas. */
   vacio?: ReactNode;
   /** Mide lo que sus datos, no el ancho de la pantalla. */
@@ -19,12 +21,18 @@ interface PropsFila<F> {
   columnas: readonly ColumnaLectura<F>[];
   fila: F;
   clase?: string;
+  /** Las que toma la primera celda. */
+  primera?: number;
 }
 
-const Fila = <F,>({ columnas, fila, clase }: PropsFila<F>) => (
+const Fila = <F,>({ columnas, fila, clase, primera = 1 }: PropsFila<F>) => (
   <tr className={clase}>
-    {columnas.map(columna => (
-      <td key={claveColumna(columna)} className={claseCelda(columna)}>
+    {columnas.toSpliced(1, primera - 1).map((columna, i) => (
+      <td
+        key={claveColumna(columna)}
+        className={claseCelda(columna)}
+        colSpan={i === 0 && primera > 1 ? primera : undefined}
+      >
         {contenidoCelda(columna, fila)}
       </td>
     ))}
@@ -33,7 +41,7 @@ const Fila = <F,>({ columnas, fila, clase }: PropsFila<F>) => (
 
 /** Una tabla corta de lectura. Con miles de filas, `TablaTramos`. */
 export function TablaResumen<F>(props: PropsTablaResumen<F>) {
-  const { columnas, filas, total, claseFila, vacio, corta } = props;
+  const { columnas, filas, total, claseFila, abarca, vacio, corta } = props;
   return (
     <div className="desborde">
       <table className={corta ? "tabla tabla-corta" : "tabla"}>
@@ -48,8 +56,14 @@ export function TablaResumen<F>(props: PropsTablaResumen<F>) {
         </thead>
         <tbody>
           {filas.map((fila, i) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: sus filas no guardan nada.
-            <Fila key={i} columnas={columnas} fila={fila} clase={claseFila?.(fila)} />
+            <Fila
+              // biome-ignore lint/suspicious/noArrayIndexKey: sus filas no guardan nada.
+              key={i}
+              columnas={columnas}
+              fila={fila}
+              clase={claseFila?.(fila)}
+              primera={abarca?.(fila)}
+            />
           ))}
           {filas.length === 0 && vacio && (
             <tr>

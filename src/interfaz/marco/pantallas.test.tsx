@@ -13,7 +13,7 @@ it("un área no puede registrar una pantalla que no existe ni la de otra", () =>
 
 // Cada área quita las suyas al construirse.
 const PENDIENTES =
-  "subpresupuestos recursos partidas presupuesto insumos polinomica contrato garantias programa modificaciones ampliaciones calidad bitacora cuaderno calendario iu reajuste penalidades costos cobros infobras cierres cierredetalle recepcion liq_contrato constatacion liquidacion registro".split(
+  "subpresupuestos recursos partidas presupuesto insumos polinomica contrato garantias programa modificaciones ampliaciones calidad bitacora cuaderno calendario iu reajuste penalidades costos cobros infobras cierres cierredetalle registro".split(
     " ",
   );
 

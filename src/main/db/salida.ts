@@ -45,6 +45,7 @@ type EnCola = { seq: number; tbl: string; row_id: string; hlc: string };
 const SINCRONIZADAS: ReadonlySet<string> = new Set(TABLAS_OBRA);
 /** Se agregan enteras: la nube no las combina columna por columna. */
 const SIN_BASE: ReadonlySet<string> = new Set(["adjuntos", "cierres", "cierre_detalle", "registro"]);
+const ADJUNTOS_QUE_VIAJAN = `ref_tbl IS NULL OR ref_tbl IN (${TABLAS_OBRA.map(tabla => `'${tabla}'`)})`;
 const SEPARADOR = "\u001f";
 const claveInstantanea = (seq: number): string => `sync_fila:${seq}`;
 const claveBase = (tabla: string, id: string): string => ["sync_base", tabla, id].join(SEPARADOR);
@@ -301,13 +302,15 @@ export class SalidaDb extends FilasDb {
       this.limpiarBases();
       let encoladas = 0;
       for (const tabla of TABLE_NAMES) {
-        for (const [id, sello] of this.sql.listas(`SELECT id, hlc FROM "${tabla}" ORDER BY rowid`)) {
-          if (!this.seSincroniza(tabla, String(id))) continue;
-          const hlc = sello || this.reloj.tick();
-          if (!sello) this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, hlc, id);
-          this.sql.ejecutar("INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)", tabla, id, hlc);
-          encoladas++;
+        if (!SINCRONIZADAS.has(tabla)) continue;
+        for (const [id] of this.sql.listas(`SELECT id FROM "${tabla}" WHERE hlc = '' ORDER BY rowid`)) {
+          this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, this.reloj.tick(), id);
         }
+        encoladas += this.sql.ejecutar(
+          `INSERT INTO outbox (tbl, row_id, hlc) SELECT ?, id, hlc FROM "${tabla}"
+           WHERE ${tabla === "adjuntos" ? ADJUNTOS_QUE_VIAJAN : "true"} ORDER BY rowid`,
+          tabla,
+        ).cambios;
       }
       return encoladas;
     });

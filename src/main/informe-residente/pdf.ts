@@ -1,7 +1,7 @@
 // El informe y el panel fotográfico en PDF, con el número de página de cada sección en el índice.
 import type { IdentidadReporte } from "../../common/membrete";
 import type { Escritorio } from "../escritorio/contrato";
-import type { Imagenes } from "../reportes/fotos";
+import { type FotoPanel, type Imagenes, uriJpeg } from "../reportes/fotos";
 import { encabezadoPie, paginaHtml } from "../reportes/pagina";
 import { buscarFuentes, conArchivos, imprimirHtml } from "../reportes/pdf";
 import { leerAparte } from "../servicios/leer-aparte";
@@ -44,25 +44,38 @@ export const fotosDe = ({ secciones }: ModeloInforme) =>
     bloques.flatMap(bloque => (bloque.tipo === "fotos" ? bloque.fotos : [])),
   );
 
+/** Un texto del usuario no puede tenerlo: sus comillas van escapadas. */
+const LUGAR_FOTO = /(?<=src=")foto:(\d+)(?=")/;
+
+/** La página con sus fotos, de una en una. */
+function* conFotos(html: string, fotos: readonly FotoPanel[]): Iterable<string> {
+  // Los trozos impares son los números de las fotos.
+  for (const [i, trozo] of html.split(LUGAR_FOTO).entries())
+    yield i % 2 ? uriJpeg(fotos[Number(trozo)]!.bytes!) : trozo;
+}
+
 export async function pdfInforme(
   { escritorio, dirRenderer, identidad }: Taller,
   modelo: ModeloInforme,
 ): Promise<{ bytes: Uint8Array; paginas: number | null }> {
   const titulo = `${modelo.titulo} · Período ${modelo.per}`;
   const { header, footer } = encabezadoPie(modelo.obra, titulo, identidad.membrete, identidad);
-  const imprimir = (opciones: { paginas?: Paginas["destinos"]; imagenes?: Imagenes }) => {
-    const cuerpo = cuerpoInforme(modelo, { identidad, ...opciones });
+  const fotos = fotosDe(modelo);
+  const conImagen = (imagen: (i: number) => string): Imagenes =>
+    Object.fromEntries(fotos.flatMap(({ id, bytes }, i) => (bytes ? [[id, imagen(i)]] : [])));
+  const imprimir = (imagenes: Imagenes, paginas?: Paginas["destinos"]) => {
+    const cuerpo = cuerpoInforme(modelo, { identidad, paginas, imagenes });
     const html = paginaHtml({ titulo, estilos: CSS_DOC, cuerpo }, buscarFuentes(dirRenderer));
-    return imprimirHtml(escritorio, html, { encabezado: header, pie: footer });
+    return imprimirHtml(escritorio, conFotos(html, fotos), { encabezado: header, pie: footer });
   };
+  const reales = conImagen(i => `foto:${i}`);
   if (!modelo.indice) {
-    const bytes = await imprimir({});
+    const bytes = await imprimir(reales);
     return { bytes, paginas: (await paginasDe(bytes))?.total ?? null };
   }
   // Las cajas de las fotos tienen alto fijo: vacías, cada sección empieza en la misma página y cuesta mucho menos.
-  const vacias = Object.fromEntries(fotosDe(modelo).map(({ id }) => [id, EN_BLANCO]));
-  const medidas = await paginasDe(await imprimir({ imagenes: vacias }));
-  return { bytes: await imprimir({ paginas: medidas?.destinos }), paginas: medidas?.total ?? null };
+  const medidas = await paginasDe(await imprimir(conImagen(() => EN_BLANCO)));
+  return { bytes: await imprimir(reales, medidas?.destinos), paginas: medidas?.total ?? null };
 }
 
 const NITIDEZ = 2;

@@ -33,7 +33,7 @@ const avisos = () => prueba.nativa.pagina.recibidos<AvisoVentana>("aviso").map((
 const enlazar = (sincronizar: () => Promise<unknown>) => {
   sesion.db.setMeta({ cloud_obra_id: "n1" });
   sesion.db.setLocal("rol_nube", "propietario");
-  prueba.app.nube = { sincronizar, descargarIndices: async () => ({ descargados: 0 }) };
+  Object.assign(prueba.app.nube!, { sincronizar });
 };
 
 describe("cerrar un período", () => {

@@ -147,7 +147,7 @@ it("los índices se completan aunque la nube falle, y sin ella si así se pide",
   await prueba.abrirObra();
   vi.mocked(completarIndices).mockReturnValue({ completados: 4 } as never);
   const descargarIndices = vi.fn(() => Promise.reject(new Error("Sin red")));
-  prueba.app.nube = { descargarIndices, sincronizar: async () => {} };
+  Object.assign(prueba.app.nube!, { descargarIndices });
   const completar = (datos: object) => prueba.pedir("iu:completarIndices", datos);
   expect(await completar({ desdeNube: false })).toEqual({ completados: 4, nube: null });
   expect(descargarIndices).not.toHaveBeenCalled();

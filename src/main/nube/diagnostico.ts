@@ -87,8 +87,12 @@ export function registrarDiagnostico(app: AppVantrel): void {
   let preparado: string | undefined;
   manejarGrupo(app, {
     "diagnostico:preparar": () => ({ texto: (preparado = preparar(app)) }),
-    "diagnostico:enviar": async (remitente, { ruta: pedida }) => {
+    "diagnostico:enviar": async (remitente, { ruta: pedida, alServidor }) => {
       if (!preparado) throw new ErrorUsuario("Vuelva a preparar el diagnóstico antes de guardarlo.");
+      if (alServidor === true) {
+        await app.nube?.cliente().post("/api/v1/diagnosticos", { texto: preparado });
+        return { ruta: null };
+      }
       const ruta = await rutaSalida(app, app.ventanaDe(remitente), "Diagnóstico de Marevia", "txt", pedida);
       if (!ruta) return null;
       await escribirSalida(ruta, utf8(preparado));

@@ -1,7 +1,7 @@
 // Obras compartidas en Marevia Cloud.
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { soloTexto } from "@marevia/shared/leer";
-import type { ConflictoVisible, EstadoNube, Miembro, ObraEnNube } from "../../common/nube";
+import type { ConflictoVisible, EstadoBiblioteca, EstadoNube, Miembro, ObraEnNube } from "../../common/nube";
 import type { AppVantrel } from "../app";
 import type { ObraSesion } from "../db/sesion";
 import { instalarConexionGestion } from "../gestion/nube";
@@ -26,6 +26,8 @@ export interface RespuestasNube {
   "sync:quitarMiembro": Miembro[];
   "sync:conflictos": ConflictoVisible[];
   "sync:recuperarConflicto": ConflictoVisible[];
+  "bib:sincronizar": EstadoBiblioteca;
+  "bib:estadoSync": EstadoBiblioteca;
 }
 
 const EN_ESTE_EQUIPO = "Los respaldos de esta obra están en este equipo: Preferencias → Respaldos.";
@@ -35,7 +37,10 @@ const sinLlavero = () => Promise.reject(new Error("Sin llavero"));
 
 export async function registrarNube(
   app: AppVantrel,
-  { fetch, llavero = app.ent.test ? sinLlavero : llaveroDelSistema }: Pick<OpcionesSistema, "fetch" | "llavero">,
+  {
+    fetch,
+    llavero = app.ent.test ? sinLlavero : llaveroDelSistema,
+  }: Pick<OpcionesSistema, "fetch" | "llavero">,
 ): Promise<void> {
   const nube = new ServicioNube(app, fetch, new ClavesNube(llavero));
   app.nube = nube;
@@ -63,7 +68,10 @@ export async function registrarNube(
   manejarGrupo(app, {
     "sync:estado": remitente => nube.estado(app.ventanaDe(remitente)),
     "sync:configurar": async (remitente, { servidor, clave, syncAuto }) => {
-      if (typeof syncAuto === "boolean") app.ent.configDesdeRenderer({ syncAuto });
+      if (typeof syncAuto === "boolean") {
+        app.ent.configDesdeRenderer({ syncAuto });
+        for (const ventana of app.ventanas.values()) nube.anunciar(ventana);
+      }
       if (clave === "") await nube.desconectar();
       else if (clave !== undefined) await nube.conectar(soloTexto(servidor), soloTexto(clave));
       return nube.estado(app.ventanaDe(remitente));

@@ -3,8 +3,8 @@ import { NubeClient } from "@marevia/shared/nube/cliente";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
-import type { ConflictoVisible, EstadoNube, ObraEnNube } from "../../common/nube";
 import type { EstadoObra } from "../../common/ipc";
+import type { ConflictoVisible, EstadoNube, ObraEnNube } from "../../common/nube";
 import { ObraDb } from "../db/obra-db";
 import { sincronizarObra } from "./sincronizar";
 
@@ -112,7 +112,9 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   ]);
 
   servidor.cortar = (_, ruta) => (ruta.endsWith("/cambios") ? "antes" : undefined);
-  expect(await p.invocar("sync:descargarObra", { id: "o1", nombre: "Canal" })).toMatchObject({ codigo: "red" });
+  expect(await p.invocar("sync:descargarObra", { id: "o1", nombre: "Canal" })).toMatchObject({
+    codigo: "red",
+  });
   const { carpetaObras } = p.app.ent;
   expect(existsSync(carpetaObras) ? readdirSync(carpetaObras) : []).toEqual([]);
 

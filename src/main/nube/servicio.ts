@@ -12,6 +12,7 @@ import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
 import { sincronizarObra } from "./sincronizar";
 
 export const MSG_NO_CONECTADO = "este equipo no está conectado a Marevia Cloud";
+const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
 const CADA_MS = 120_000;
 const ANUNCIAR_MS = 200;
 /** Lo que cabe en una cabecera. */
@@ -121,7 +122,7 @@ export class ServicioNube {
       estado: !nube?.obraId ? "sin_nube" : !cuenta ? "desconectado" : situacion(marcha, pendientes),
       pendientes,
       conflictos,
-      mensaje: nube?.obraId ? marcha.fallo?.mensaje : "Esta obra se guarda solo en este equipo.",
+      mensaje: nube?.obraId ? marcha.fallo?.mensaje : sesion ? MSG_LOCAL : undefined,
       ultima: nube?.obraId ? (sesion?.db.getLocal("sync_ultima") ?? undefined) : undefined,
       conectado: cuenta !== null,
       ia: cuenta?.ia ?? false,

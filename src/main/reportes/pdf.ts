@@ -31,10 +31,13 @@ export function buscarFuentes(dirRenderer: string): Fuentes {
 /** Un documento grande ocupa varios GB mientras se imprime: van de uno en uno. */
 let turno: Promise<unknown> = Promise.resolve();
 
+/** El documento o, si sus fotos lo hacen enorme, sus trozos: juntarlos detendría el programa. */
+type Html = string | Iterable<string>;
+
 /** Deja cada documento en un archivo propio, que solo dura el trabajo. */
 export async function conArchivos<T>(
   carpeta: string,
-  documentos: readonly string[],
+  documentos: readonly Html[],
   trabajo: (archivos: string[]) => Promise<T>,
 ): Promise<T> {
   const archivos = documentos.map(() => join(carpeta, `vantrel-rep-${process.pid}-${randomUUID()}.html`));
@@ -50,11 +53,11 @@ export async function conArchivos<T>(
 /** Imprime una página ya armada. */
 export function imprimirHtml(
   { impresora, rutas }: Pick<Escritorio, "impresora" | "rutas">,
-  html: string,
+  html: Html,
   opciones: OpcionesPdf,
 ): Promise<Uint8Array> {
   const imprimir = async (): Promise<Uint8Array> => {
-    const partes = enPartes(html, opciones);
+    const partes = typeof html === "string" ? enPartes(html, opciones) : null;
     const rapido =
       partes && conArchivos(rutas.temporal, partes.html, a => impresora.conHojas(a, partes.imprimir));
     // Si algo impidió imprimirlo en partes, queda imprimirlo entero.

@@ -62,7 +62,13 @@ function Constatacion({ datos }: { datos: DatosLiquidacion }) {
       </CabeceraPantalla>
       <NotaAyuda>{explicacion}</NotaAyuda>
       <EstadoResolucion datos={datos} />
-      <BloqueGrilla titulo="Constatación física (acta)" tabla="constatacion" filas={constatacion} filaNueva />
+      <BloqueGrilla
+        titulo="Constatación física (acta)"
+        tabla="constatacion"
+        filas={constatacion}
+        filaNueva
+        vacio="Si el contrato se resuelve, anote aquí la fecha y el acta de la constatación."
+      />
       <BloqueGrilla
         titulo="Inventario valorizado"
         tabla="inventario_obra"

@@ -1,3 +1,4 @@
+import { conImpuesto } from "../../../common/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { fechaCorta, numeroOGuion, unirPuntos } from "../../nucleo/formato";
@@ -12,7 +13,7 @@ const VIGENTE = { estado: "Vigente" };
 
 function contexto({ tipo, forma, numero, monto, vence }: FilaGrilla): string {
   const garantia = unirPuntos(tipo, [forma, numero].filter(Boolean).join(" "));
-  return `${garantia} — ${unirPuntos(numeroOGuion(monto), vence ? `vence ${fechaCorta(vence)}` : "")}`;
+  return `${garantia} — ${unirPuntos(`Monto ${numeroOGuion(monto)}`, vence ? `vence ${fechaCorta(vence)}` : "")}`;
 }
 
 export function PantallaGarantias() {
@@ -25,7 +26,9 @@ export function PantallaGarantias() {
       columnas={COLUMNAS_GRILLA.garantias}
       valoresNuevaFila={VIGENTE}
       contexto={contexto}
-      nota={`Garantías del contrato (${citas}): fiel cumplimiento por el 10 % del contrato original con IGV (o del vigente después de las modificaciones), y la de cada adelanto por su saldo por amortizar. Una renovación es una fila nueva que indica a qué garantía renueva. Avisa 15 días antes del vencimiento.`}
+      nota={conImpuesto(
+        `Garantías del contrato (${citas}): fiel cumplimiento por el 10 % del contrato original con IGV (o del vigente después de las modificaciones), y la de cada adelanto por su saldo por amortizar. Una renovación es una fila nueva que indica a qué garantía renueva. Avisa 15 días antes del vencimiento.`,
+      )}
       arriba={datos => <BloqueOferta datos={datos} />}
       abajo={datos => (
         <>

@@ -1,10 +1,11 @@
+import { conImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
 import type { Vistas } from "../../../main/engine/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { BotonEdicion } from "../../kit/BotonEdicion";
 import { operarConConfirmacion } from "../../kit/dialogos";
-import { numeroOGuion, unirPuntos } from "../../nucleo/formato";
+import { formatoMoneda, numeroOGuion, unirPuntos } from "../../nucleo/formato";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import { BotonFlujo, useFlujoVisible } from "./costos/BotonFlujo";
 import { FlujoCajaObra } from "./costos/FlujoCajaObra";
@@ -15,7 +16,7 @@ const NOTA =
 
 function contexto({ ref, tipo, doc, importe, par, pdesc, posterior }: FilaGrilla): string {
   const detalle = unirPuntos(
-    `Importe sin IGV ${numeroOGuion(importe)}`,
+    conImpuesto(`Importe sin IGV ${numeroOGuion(importe)}`),
     par && unirPuntos(par, pdesc),
     posterior === "Sí" ? "ajuste posterior al cierre" : "",
   );
@@ -24,19 +25,19 @@ function contexto({ ref, tipo, doc, importe, par, pdesc, posterior }: FilaGrilla
 
 function Indicadores({ datos: { indicadores, _cab } }: { datos: Vistas["costos"] }) {
   const { corte, cdValorizado, costoDirecto, cpiDirecto, resultado } = indicadores;
-  const moneda = simboloMoneda(_cab);
-  const cifras: readonly (readonly [rotulo: string, valor: unknown, dec?: number])[] = [
-    [`CD valorizado al período ${corte ?? "—"} (${moneda})`, cdValorizado],
-    [`Costo directo real (mano de obra, materiales, equipos y subcontratos) (${moneda})`, costoDirecto],
-    ["CPI directo", cpiDirecto, 3],
-    [`Resultado económico (valorización sin IGV con reajuste neto − costo total) (${moneda})`, resultado],
+  const monto = (valor: number) => formatoMoneda(valor, _cab.moneda);
+  const cifras: readonly (readonly [rotulo: string, valor: string])[] = [
+    [`CD valorizado al período ${corte ?? "—"}`, monto(cdValorizado)],
+    ["Costo directo real (mano de obra, materiales, equipos y subcontratos)", monto(costoDirecto)],
+    ["CPI directo", numeroOGuion(cpiDirecto, 3)],
+    ["Resultado económico (valorización sin IGV con reajuste neto − costo total)", monto(resultado)],
   ];
   return (
     <dl className="costos-cifras">
-      {cifras.map(([rotulo, valor, dec]) => (
+      {cifras.map(([rotulo, valor]) => (
         <div key={rotulo}>
-          <dt>{rotulo}</dt>
-          <dd className={Number(valor) < 0 ? "neg" : undefined}>{numeroOGuion(valor, dec)}</dd>
+          <dt>{conImpuesto(rotulo)}</dt>
+          <dd className={valor.includes("-") ? "neg" : undefined}>{valor}</dd>
         </div>
       ))}
     </dl>
@@ -52,7 +53,7 @@ export function PantallaCostos() {
       tabla="costos"
       columnas={COLUMNAS_GRILLA.costos}
       contexto={contexto}
-      nota={NOTA}
+      nota={conImpuesto(NOTA)}
       acciones={
         <>
           <BotonFlujo {...flujo} />

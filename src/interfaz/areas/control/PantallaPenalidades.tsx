@@ -14,7 +14,7 @@ function contexto({ tipo, supuesto, mcalc, est }: FilaGrilla): string {
   const control = est === "OK" ? "" : textoCadena(est);
   // Con «UIT × cantidad», el monto escrito no se lee.
   const salida = control.includes("falta la UIT") ? "elija Monto en Cálculo" : "";
-  return `${unirPuntos(tipo, supuesto)} — ${unirPuntos(numeroOGuion(mcalc), control, salida)}`;
+  return `${unirPuntos(tipo, supuesto)} — ${unirPuntos(`Monto ${numeroOGuion(mcalc)}`, control, salida)}`;
 }
 
 export function PantallaPenalidades() {

@@ -12,6 +12,7 @@ import { FormularioRegistro } from "./FormularioRegistro";
 import type { Gestion, PropsGestion } from "./gestion";
 import { pestanaDe, SECCIONES_GESTION, type Seccion } from "./pestanas";
 import { useGestion } from "./useGestion";
+import { hoyDe } from "./vistas/fecha-base";
 import "./gestion.css";
 
 async function exportarRegistros() {
@@ -167,7 +168,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
           key={JSON.stringify([editor.accion, editor.tabla, editor.datos])}
           pedido={editor}
           g={g}
-          hoy={vista.hoy}
+          hoy={hoyDe(gestion)}
           inicioObra={vista.inicioObra}
           ocupado={ocupado}
           error={error}

@@ -6,7 +6,7 @@ import { EstadoVacio } from "../../kit/Insignia";
 import { TablaTramos } from "../../kit/TablaTramos";
 import { textoConteo } from "../../nucleo/formato";
 import { AccionesRegistro, useMenuAcciones } from "./AccionesRegistro";
-import { tieneMasAcciones } from "./acciones";
+import { anchoAcciones } from "./acciones";
 import { CAMPOS_COLECCION } from "./campos";
 import { columnasDe, textoCampo } from "./columnas-registro";
 import type { Gestion, PropsGestion } from "./gestion";
@@ -45,7 +45,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
       ...columnasDe(tabla, gestion),
       {
         titulo: "Acciones",
-        ancho: tieneMasAcciones(tabla) ? 206 : 78,
+        ancho: anchoAcciones(tabla),
         clase: "ges-columna-acciones",
         celda: (registro: RegistroG) => (
           <AccionesRegistro tabla={tabla} registro={registro} gestion={gestion} alPedirMas={abrir} />

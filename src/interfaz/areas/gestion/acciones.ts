@@ -162,8 +162,18 @@ const CON_EVIDENCIAS: ReadonlySet<TablaG> = new Set([
   "subcontratos",
 ]);
 
-/** Además de editarla. */
-export const tieneMasAcciones = (tabla: TablaG): boolean => tabla in PROPIAS || CON_EVIDENCIAS.has(tabla);
+/** Lo que ocupan los botones de sus filas; sin él, solo «Editar». */
+const ANCHO_ACCIONES: Partial<Record<TablaG, number>> = {
+  semanas: 204,
+  compromisos: 178,
+  partes: 194,
+  requerimientos: 142,
+  compras: 174,
+  incidencias: 150,
+  documentos: 150,
+  subcontratos: 150,
+};
+export const anchoAcciones = (tabla: TablaG): number => ANCHO_ACCIONES[tabla] ?? 78;
 
 export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion): readonly AccionRegistro[] {
   const propias = (PROPIAS[tabla] ?? []) as readonly AccionRegistro[];

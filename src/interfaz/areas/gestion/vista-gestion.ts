@@ -1,10 +1,11 @@
 // El documento de gestión de la obra abierta, tal como lo dio el proceso principal la última vez.
 import { mensajeDe } from "@marevia/shared/errores";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import type { Respuestas } from "../../../main/ipc/respuestas";
 import { useEstado } from "../../nucleo/estado";
 import { escuchar, invocar } from "../../nucleo/puente";
 import { recuerdoDeObra } from "../../nucleo/recuerdo";
+import { crearLector } from "./lector";
 
 export type VistaGestion = Respuestas["gestion:leer"];
 
@@ -24,54 +25,35 @@ export function useVistaGestion(): Lectura {
   const obra = useEstado(e => e.obra.obraId);
   const [vista, fijar] = useState(() => ultima().vista);
   const [error, fijarError] = useState("");
-  const turno = useRef(0);
-  const leyendo = useRef<Promise<void> | null>(null);
-  const falta = useRef(false);
-
-  const poner = useCallback((nueva: VistaGestion) => {
-    turno.current++;
-    falta.current = leyendo.current !== null;
-    ultima().vista = nueva;
-    fijar(nueva);
-    fijarError("");
-  }, []);
-
-  // Una obra con años de registros pesa: nunca hay más de una lectura en marcha y otra en espera.
-  const leer = useCallback((): Promise<void> => {
-    falta.current = true;
-    const seguir = async () => {
-      while (falta.current) {
-        falta.current = false;
-        const mio = ++turno.current;
-        try {
-          const leida = await invocar("gestion:leer");
-          if (mio !== turno.current) continue;
-          ultima().vista = leida;
-          fijar(leida);
-          fijarError("");
-        } catch (fallo) {
-          if (mio === turno.current) fijarError(mensajeDe(fallo));
-        }
-      }
-      leyendo.current = null;
+  const [{ lector, guardar }] = useState(() => {
+    const guardar = (leida: VistaGestion) => {
+      ultima().vista = leida;
+      fijar(leida);
+      fijarError("");
     };
-    leyendo.current ??= seguir();
-    return leyendo.current;
-  }, []);
+    const fallar = (fallo: unknown) => fijarError(mensajeDe(fallo));
+    return { guardar, lector: crearLector(() => invocar("gestion:leer"), guardar, fallar) };
+  });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: otra obra es otro documento.
   useEffect(() => {
     fijar(ultima().vista);
-    void leer();
-    const terminar = escuchar("obra:cambio", ({ abierta }) => {
-      if (abierta) void leer();
+    void lector.pedir();
+    const dejarDeEscuchar = escuchar("obra:cambio", ({ abierta }) => {
+      if (abierta) void lector.pedir();
     });
     return () => {
-      turno.current++;
-      falta.current = false;
-      terminar();
+      dejarDeEscuchar();
+      lector.terminar();
     };
-  }, [obra, leer]);
+  }, [obra, lector]);
 
-  return { vista, error, leer, poner };
+  const poner = useCallback(
+    (nueva: VistaGestion) => {
+      lector.adelantar();
+      guardar(nueva);
+    },
+    [lector, guardar],
+  );
+  return { vista, error, leer: lector.pedir, poner };
 }

@@ -120,6 +120,9 @@ const importarIndices = () =>
     cargadas > 0 ? `Se cargaron ${textoConteo(cargadas, "índice", "índices")}.` : "Esos índices ya estaban.",
   );
 
+const sincronizar = () =>
+  invocarConAviso("bib:sincronizar", {}, "Su biblioteca es la misma en todos sus equipos.");
+
 export function PantallaBiblioteca() {
   const [texto, fijarTexto] = useState("");
   const [vista, elegir] = useState<"partidas" | "recursos">("partidas");
@@ -127,6 +130,7 @@ export function PantallaBiblioteca() {
   const hallados = useBusqueda(texto, vuelta);
   const resumen = useResumen(vuelta);
   const abierta = useEstado(e => e.obra.abierta);
+  const conectado = useEstado(e => e.sync.conectado);
   const { datos: obra } = useVista("partidas");
   const editable = usePermisoEdicion("partidas");
   const actualizar = useCallback(() => fijarVuelta(n => n + 1), []);
@@ -186,6 +190,11 @@ export function PantallaBiblioteca() {
           </Boton>
         )}
         <Boton onClick={async () => (await importarIndices()) && actualizar()}>Índices desde archivo…</Boton>
+        {conectado && (
+          <Boton icono="sync" onClick={async () => (await sincronizar()) && actualizar()}>
+            Sincronizar
+          </Boton>
+        )}
       </CabeceraPantalla>
       <fieldset className="segmentos bibl-vistas" aria-label="Qué se busca">
         {(["partidas", "recursos"] as const).map(id => (

@@ -8,6 +8,10 @@ import { fechaHora } from "../../nucleo/formato";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { invocar } from "../../nucleo/puente";
 import { Seccion } from "./piezas";
+import { SeccionConflictos } from "./SeccionConflictos";
+import { SeccionObrasNube } from "./SeccionObrasNube";
+import { SeccionParticipantes } from "./SeccionParticipantes";
+import { SeccionSincronizar } from "./SeccionSincronizar";
 import "./preferencias.css";
 
 interface Respaldo {
@@ -63,19 +67,40 @@ function EstaObra() {
   );
 }
 
-export const PantallaNube = () => (
-  <>
-    <CabeceraPantalla titulo="Nube y sincronización" />
-    <div className="preferencias">
-      <Seccion titulo="Esta obra" nota="Se guarda solo en este equipo.">
-        <EstaObra />
-      </Seccion>
-      <Seccion titulo="Trabajar entre varios" nota="Sin servidor, una persona a la vez.">
-        <p>
-          Guarde la obra en una carpeta compartida: Marevia avisa si otro equipo la tiene abierta, y quien
-          llega después la abre en solo lectura.
-        </p>
-      </Seccion>
+const SinServidor = () => (
+  <Seccion titulo="Trabajar entre varios" nota="Sin servidor, una persona a la vez.">
+    <p>
+      Guarde la obra en una carpeta compartida: Marevia avisa si otro equipo la tiene abierta, y quien llega
+      después la abre en solo lectura.
+    </p>
+    <p>Si su empresa tiene un servidor de Marevia, conéctelo para compartir obras.</p>
+    <div className="pref-acciones">
+      <Boton chico onClick={() => navegarA("preferencias")}>
+        Conectar
+      </Boton>
     </div>
-  </>
+  </Seccion>
 );
+
+export function PantallaNube() {
+  const abierta = useEstado(e => e.obra.abierta);
+  const enlazada = useEstado(e => !!e.obra.nube?.obraId);
+  const conectado = useEstado(e => e.sync.conectado);
+  return (
+    <>
+      <CabeceraPantalla titulo="Nube y sincronización" />
+      <div className="preferencias">
+        <Seccion
+          titulo="Esta obra"
+          nota={enlazada ? "En este equipo y en la nube." : "Se guarda solo en este equipo."}
+        >
+          <EstaObra />
+        </Seccion>
+        {conectado && abierta && <SeccionSincronizar />}
+        {conectado && enlazada && <SeccionParticipantes />}
+        {enlazada && <SeccionConflictos />}
+        {conectado ? <SeccionObrasNube /> : <SinServidor />}
+      </div>
+    </>
+  );
+}

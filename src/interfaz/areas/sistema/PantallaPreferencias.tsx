@@ -6,6 +6,7 @@ import "./preferencias.css";
 import { type Ajustes, type CambiarAjustes, guardarAjustes, leerAjustes } from "./ajustes";
 import { SeccionAspecto } from "./SeccionAspecto";
 import { SeccionInternacional } from "./SeccionInternacional";
+import { SeccionMareviaCloud } from "./SeccionMareviaCloud";
 import { SeccionMembrete } from "./SeccionMembrete";
 import { SeccionRespaldos } from "./SeccionRespaldos";
 
@@ -37,6 +38,7 @@ export function PantallaPreferencias() {
             <SeccionInternacional ajustes={ajustes} cambiar={cambiar} />
           </>
         )}
+        <SeccionMareviaCloud />
         <SeccionRespaldos />
       </div>
     </>

@@ -1,4 +1,5 @@
-import { abrirDialogo } from "../../kit/dialogos";
+import { abrirDialogo, type BotonDialogo } from "../../kit/dialogos";
+import { leerEstado } from "../../nucleo/estado";
 import { invocarConAviso } from "../../nucleo/peticiones";
 
 /** Sale del equipo solo lo que el usuario pudo leer. */
@@ -16,14 +17,17 @@ export async function guardarDiagnostico(): Promise<void> {
       </pre>
     </>
   );
-  const botones = [
-    { texto: "Cancelar", valor: false },
-    { texto: "Guardar en un archivo…", valor: true, variante: "primario" as const },
+  const { conectado } = leerEstado().sync;
+  const botones: BotonDialogo<"archivo" | "servidor" | null>[] = [
+    { texto: "Cancelar", valor: null },
+    { texto: "Guardar en un archivo…", valor: "archivo", variante: conectado ? undefined : "primario" },
+    ...(conectado ? [{ texto: "Enviar", valor: "servidor", variante: "primario" } as const] : []),
   ];
-  if (!(await abrirDialogo("Diagnóstico", contenido, botones, true))) return;
-  await invocarConAviso<{ ruta: string }>(
+  const destino = await abrirDialogo("Diagnóstico", contenido, botones, true);
+  if (!destino) return;
+  await invocarConAviso<{ ruta: string | null }>(
     "diagnostico:enviar",
-    {},
-    ({ ruta }) => `Diagnóstico guardado: ${ruta}`,
+    { alServidor: destino === "servidor" },
+    ({ ruta }) => (ruta ? `Diagnóstico guardado: ${ruta}` : "Diagnóstico enviado a su servidor."),
   );
 }

@@ -82,6 +82,22 @@ describe("agregar a un presupuesto", () => {
     aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
     expect(sesion.db.listado("partidas").map(({ subp }) => subp)).toEqual(["001", "001"]);
   });
+
+  it("una partida a precio directo no toma el recurso de otra que cuesta lo mismo", () => {
+    const sesion = obraVacia();
+    escribir(sesion, "recursos", {
+      cod: "S10-P0101",
+      desc: "EXCAVACIÓN",
+      tipo: "Subcontrato",
+      und: "m3",
+      precio: 7,
+    });
+    aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
+    expect(sesion.db.listado("recursos").map(({ cod, desc }) => [cod, desc])).toEqual([
+      ["S10-P0101", "EXCAVACIÓN"],
+      ["S10-P0101-2", "PARTIDA 0"],
+    ]);
+  });
 });
 
 it("no toca los datos que la obra ya tiene, ni una obra con contrato", () => {

@@ -22,6 +22,12 @@ function subir(item: string, cuanto: number): string {
   return [String(Number(capitulo) + cuanto).padStart(capitulo.length, "0"), ...resto].join(".");
 }
 
+const mismoPrecio = mismos("precio", "und", "tipo");
+const mismaDescripcion = mismos("desc");
+/** El que lleva el precio directo de una partida es solo suyo. */
+const mismoRecurso = (una: Registro, otra: Registro): boolean =>
+  mismoPrecio(una, otra) && (!/^S10-P/i.test(texto(otra.cod)) || mismaDescripcion(una, otra));
+
 /** Las filas que se suman a las de la obra; van al final, con los recursos que ella ya tenía al mismo precio. */
 export function agregarAlPresupuesto(
   sesion: ObraSesion,
@@ -52,7 +58,7 @@ export function agregarAlPresupuesto(
   const deRecurso = repartirCodigos(
     recursos.map(({ ord: _, ...recurso }) => ({ ...recurso, cod: renumerado(recurso.cod) })),
     db.listado("recursos"),
-    mismos("precio", "und", "tipo"),
+    mismoRecurso,
   );
   return {
     recursos: deRecurso.nuevas,

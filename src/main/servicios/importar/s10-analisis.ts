@@ -10,6 +10,7 @@ import {
 } from "./s10-codigos";
 import { type Rendimiento, rendimientoDe } from "./s10-lineas";
 import { AnalisisEnCurso, type LineaEnCurso } from "./s10-partida";
+import { sinCeros } from "./s10-presupuesto";
 import { SubpartidasS10 } from "./s10-subpartidas";
 import type { BloqueApuS10, FilaPresupuestoS10, InsumoS10 } from "./s10-tipos";
 
@@ -59,12 +60,13 @@ function buscadorDeBloques(bloques: readonly BloqueApuS10[]) {
   const porItem = new Map<string, BloqueApuS10[]>();
   for (const bloque of bloques) {
     if (bloque.filaPresupuestoRef !== null) porFila.set(bloque.filaPresupuestoRef, bloque);
-    const cola = porItem.get(bloque.identificador);
+    const item = sinCeros(bloque.identificador);
+    const cola = porItem.get(item);
     if (cola) cola.push(bloque);
-    else porItem.set(bloque.identificador, [bloque]);
+    else porItem.set(item, [bloque]);
   }
   return ({ filaExcel, item }: FilaPresupuestoS10): BloqueApuS10 | undefined =>
-    porFila.get(filaExcel) ?? porItem.get(item)?.shift();
+    porFila.get(filaExcel) ?? porItem.get(sinCeros(item))?.shift();
 }
 
 function codigosUnicos(): (item: string) => string {

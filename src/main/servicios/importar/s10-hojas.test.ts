@@ -117,6 +117,10 @@ it("toma los datos de la obra de lo que sigue a cada rótulo", () => {
     ...{ cliente: "", ubicacion: "", fechaPpto: "2024-03-15" },
   });
   expect(leer({ Datos: [TABLA, PARTIDA] }).previa.encabezado.nombre).toBe("Colegio");
+  const conGuion: Fila = [null, "Obra", "CUI-2345678 - PISTA NORTE"];
+  expect(leer({ Presupuesto: [conGuion, TABLA, PARTIDA] }).previa.encabezado).toMatchObject({
+    ...{ codigo: "CUI-2345678", nombre: "PISTA NORTE" },
+  });
 });
 
 it("un valor que la obra no admite queda vacío y se dice dónde", () => {
@@ -132,10 +136,12 @@ it("un valor que la obra no admite queda vacío y se dice dónde", () => {
 });
 
 it("los ceros con que se completan los números de un reporte antiguo no separan a un título de lo suyo", () => {
-  const { partidas } = leer({
+  const { partidas, previa } = leer({
     Presupuesto: [TABLA, [null, "01.00.00", "ESTRUCTURAS"], [null, "01.01.00", "ZAPATAS", "m3", 2, 10]],
+    APU: bloque("01.01.00", 10),
   });
   expect(partidas.map(({ item }) => item)).toEqual(["01", "01.01"]);
+  expect(previa.modoDetectado).toBe("completo");
 });
 
 // ——— Análisis ———

@@ -202,7 +202,7 @@ export function interpretarLibroS10(
 
 /** "0102003 - MEJORAMIENTO…" trae también el código. */
 function nombrar({ nombre, subpresupuesto }: EncabezadoS10, archivo: string) {
-  const [, codigo, resto] = /^([\w.-]{3,16}?)\s*-\s*(.+)$/s.exec(nombre) ?? [];
+  const [, codigo, resto] = /^([\w.-]{3,16})\s*-\s*(.+)$/s.exec(nombre) ?? [];
   if (codigo && resto) return { codigo, nombre: resto.trim() };
   const delArchivo = archivo.slice(0, -extname(archivo).length).replace(/^presupuesto[_\s-]*/i, "");
   return { codigo: "", nombre: nombre || subpresupuesto || delArchivo };

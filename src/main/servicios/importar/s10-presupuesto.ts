@@ -81,8 +81,9 @@ function sinNivelesVacios(filas: FilaPresupuestoS10[]): FilaPresupuestoS10[] {
   if (!filas.some(({ tipo, item }) => tipo === "Título" && CEROS.test(item))) return filas;
   const usados = new Set(filas.map(({ item }) => item));
   return filas.map(fila => {
-    const corto = fila.item.replace(CEROS, "");
+    const corto = sinCeros(fila.item);
     return usados.has(corto) ? fila : { ...fila, item: corto };
   });
 }
 const CEROS = /(\.0+)+$/;
+export const sinCeros = (item: string): string => item.replace(CEROS, "");

@@ -1,3 +1,4 @@
+import { conImpuesto } from "../../../../common/internacional";
 import { textoCadena } from "../../../nucleo/formato";
 import { useRegimen } from "../../../nucleo/permisos";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
@@ -12,7 +13,9 @@ export function BloqueMcd({ datos, elegido, alElegir }: PropsMayores) {
     <>
       <BloqueGrilla
         titulo="Mayores costos directos"
-        nota={`${textoMayoresCostosDirectos(regimen)} Se valoriza lo acreditado con los comprobantes, en el período registrado (aprobado), con IGV.`}
+        nota={conImpuesto(
+          `${textoMayoresCostosDirectos(regimen)} Se valoriza lo acreditado con los comprobantes, en el período registrado (aprobado), con IGV.`,
+        )}
         tabla="mcd"
         permiso="mgg"
         filas={datos.mcd}

@@ -1,3 +1,4 @@
+import { conImpuesto } from "../../../../common/internacional";
 import { Bloque } from "../../../kit/Bloque";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { TablaResumen } from "../../../kit/TablaResumen";
@@ -24,7 +25,10 @@ export function ValorizacionesMayores({ filas }: { filas: readonly Valorizacion[
   return (
     <Bloque titulo="Valorizaciones de mayores gastos generales y costos directos">
       {numeradas.length > 0 ? (
-        <TablaResumen columnas={COLUMNAS} filas={numeradas} />
+        <TablaResumen
+          columnas={COLUMNAS.map(c => ({ ...c, titulo: conImpuesto(c.titulo) }))}
+          filas={numeradas}
+        />
       ) : (
         <p className="bloque-nota">
           Cada mayor gasto general o costo directo aprobado tiene su valorización numerada en el período en

@@ -40,7 +40,7 @@ const FILAS: readonly Fila[] = [
 ];
 
 const columnasDe = (periodos: readonly Periodo[]): ColumnaTramos<Fila>[] => [
-  { titulo: "Concepto", campo: "rotulo", ancho: 210 },
+  { titulo: "Concepto", campo: "rotulo", ancho: 210, crecer: true },
   ...periodos.map(periodo => ({
     titulo: `P${periodo.per} · ${periodo.mes}`,
     num: true,
@@ -106,7 +106,7 @@ export function FlujoCajaObra({ flujo, moneda }: PropsFlujo) {
         tipo="linea"
         altura={200}
         unidad={moneda}
-        corte={corte || 1}
+        corte={Math.max(0, corte - 1)}
         datos={{
           titulo: "Flujo de caja de obra · Presupuestado vs. Ejecutado",
           categorias: valores("mes"),

@@ -1,5 +1,6 @@
 // Cuánto suman las penalidades, con su tope, y dónde se descontó cada una.
 
+import { conImpuesto } from "../../../../common/internacional";
 import { esPublico, rotuloNoPublico } from "../../../../common/regimen";
 import type { Vistas } from "../../../../main/engine/vistas";
 import { Bloque } from "../../../kit/Bloque";
@@ -37,7 +38,7 @@ function lineasResumen(datos: DatosPenalidades): Linea[] {
     lineas.push({ concepto: "Ya descontadas en las valorizaciones", monto: enValorizaciones });
   if (porDescontar !== null)
     lineas.push({
-      concepto: `Por descontar en la liquidación${antesIgv ? " (antes del IGV)" : ""}`,
+      concepto: conImpuesto(`Por descontar en la liquidación${antesIgv ? " (antes del IGV)" : ""}`),
       monto: porDescontar,
     });
   return lineas;

@@ -1,14 +1,13 @@
 // Qué lleva el expediente de cada valorización para el SEACE y qué le falta.
 
 import { useState } from "react";
-import { motivoSoloPublico } from "../../../../common/regimen";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { textoConteo } from "../../../nucleo/formato";
-import { usePermisoEdicion, useRegimen } from "../../../nucleo/permisos";
+import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { invocarConAviso, vaciarConAviso } from "../../../nucleo/peticiones";
 import { CasillaGuardada } from "./CasillaGuardada";
 import type { Expediente } from "./datos";
@@ -56,13 +55,11 @@ interface PropsExpediente {
 
 export function BloqueExpediente({ per, expedientes }: PropsExpediente) {
   const [elegido, elegir] = useState(0);
-  const regimen = useRegimen();
   const editable = usePermisoEdicion("val_estado");
   const n = elegido < expedientes.length ? elegido : 0;
   const expediente = expedientes[n]!;
-  const { tipo, doc, titulo, listo, faltan, docs } = expediente;
+  const { tipo, doc, titulo, listo, faltan, docs, motivo } = expediente;
   const varios = expedientes.length > 1;
-  const impedimento = motivoSoloPublico(regimen, "seace") || expediente.motivo;
   const marcar = (clave: string) => async (valor: boolean) => {
     const pedido = { op: "marcar", per, tipo, doc: doc || undefined, clave, valor };
     return (await invocarConAviso("valorizacion:operar", pedido)) !== null;
@@ -89,8 +86,8 @@ export function BloqueExpediente({ per, expedientes }: PropsExpediente) {
           <Boton
             chico
             icono="pdf"
-            disabled={Boolean(impedimento)}
-            title={impedimento || AYUDA_EXPORTAR}
+            disabled={Boolean(motivo)}
+            title={motivo || AYUDA_EXPORTAR}
             onClick={() => exportar(expediente)}
           >
             Exportar para el SEACE
@@ -98,7 +95,7 @@ export function BloqueExpediente({ per, expedientes }: PropsExpediente) {
         </>
       }
     >
-      {impedimento && <p className="bloque-nota">{impedimento}</p>}
+      {motivo && <p className="bloque-nota">{motivo}</p>}
       <div className="val-casillas">
         {docs.map(documento => (
           <CasillaGuardada

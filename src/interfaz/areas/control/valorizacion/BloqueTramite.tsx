@@ -1,6 +1,7 @@
 // El trámite de las valorizaciones ante la entidad, el expediente del período para el SEACE y las
 // valorizaciones independientes.
 
+import { motivoSoloPublico } from "../../../../common/regimen";
 import { Boton } from "../../../kit/Boton";
 import { operarConConfirmacion } from "../../../kit/dialogos";
 import { useEstado } from "../../../nucleo/estado";
@@ -41,7 +42,7 @@ export function BloqueTramite({ datos, per }: { datos: DatosValorizacion; per: n
         nota={internacional ? NOTA_INTERNACIONAL : textoPlazosValorizacion(regimen)}
         vacio="Se llena al cerrar el primer período: use «Agregar los períodos cerrados»."
       />
-      {!internacional && (
+      {!internacional && !motivoSoloPublico(regimen, "seace") && (
         <BloqueExpediente
           per={per}
           expedientes={

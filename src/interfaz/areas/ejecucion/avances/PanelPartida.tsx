@@ -41,7 +41,8 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
   const mostrar = (id: string, ver = !abierta || id !== elegido?.id) => {
     pedir(id);
     abrir(ver);
-    alAbrir(ver ? linea.id : null);
+    // Cuando la hoja ya tiene su alto nuevo.
+    requestAnimationFrame(() => setTimeout(() => alAbrir(ver ? linea.id : null)));
   };
   const crear = async () => {
     const aviso = `Avance de ${cod} creado en borrador: llene su planilla.`;

@@ -17,8 +17,8 @@ const TEXTOS = {
   frente: "  ",
 };
 const LIBRO = [
-  { asiento: 7, resp: null },
-  { asiento: null, resp: "Ing. Ríos" },
+  { asiento: 7, resp: "Ing. Paz", rol: "Inspector" },
+  { asiento: null, resp: "Ing. Ríos", rol: "Residente" },
 ];
 
 it("escribe solo las partes que tienen texto", () => {

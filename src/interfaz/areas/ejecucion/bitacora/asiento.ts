@@ -49,7 +49,7 @@ export function elegirPlantilla(textos: TextosAsiento, clave: string): TextosAsi
   return elegida;
 }
 
-type Registro = Readonly<Pick<Fila<"bitacora">, "asiento" | "resp">>;
+type Registro = Readonly<Pick<Fila<"bitacora">, "asiento" | "resp" | "rol">>;
 
 export const asientoSiguiente = (filas: readonly Registro[]): number =>
   filas.reduce((mayor, { asiento }) => Math.max(mayor, asiento ?? 0), 0) + 1;
@@ -100,7 +100,8 @@ export function filaAsiento(textos: TextosAsiento, numero: number, filas: readon
     tipo: claseInterna,
     hechos: hechosAsiento(textos),
     sust: textos.sustento.trim() || "Directiva 017-2025-OECE-CD",
-    resp: filas.find(({ resp }) => resp)?.resp ?? rol,
+    // El residente no firma con el nombre del inspector que abrió el cuaderno.
+    resp: filas.find(fila => fila.resp && fila.rol === rol)?.resp ?? rol,
     rol,
     accion: textos.solicitud.trim().slice(0, LARGO_ACCION),
     estado: "Abierto",

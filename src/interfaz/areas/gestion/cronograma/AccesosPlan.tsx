@@ -14,7 +14,12 @@ export function AccesosPlan() {
   return (
     <nav className="crono-accesos" aria-label="Vistas de planificación">
       {VISTAS.filter(({ pantalla }) => pantalla !== actual).map(({ pantalla, titulo, parametros }) => (
-        <Boton key={pantalla} variante="fantasma" onClick={() => navegarA(pantalla, parametros)}>
+        <Boton
+          key={pantalla}
+          variante="fantasma"
+          icono="flecha"
+          onClick={() => navegarA(pantalla, parametros)}
+        >
           {titulo}
         </Boton>
       ))}

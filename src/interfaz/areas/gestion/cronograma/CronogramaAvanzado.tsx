@@ -65,8 +65,7 @@ function Cifras({ filas, fin, corte, base }: Plan) {
   );
 }
 
-function Mensajes({ gestion: { vista, g }, editor }: PropsGestion & { editor: EditorPlan }) {
-  const { deshacer, rehacer } = vista.historial;
+function Errores({ gestion: { g }, editor }: PropsGestion & { editor: EditorPlan }) {
   const fallo = useMemo(() => {
     try {
       cronograma(g);
@@ -77,43 +76,31 @@ function Mensajes({ gestion: { vista, g }, editor }: PropsGestion & { editor: Ed
   }, [g]);
   const error = editor.error || fallo;
   return (
-    <>
-      {error && (
-        <div className="crono-error" role="alert">
-          <Icono n="alerta" />
-          <span>{error}</span>
-          {editor.error && (
-            <Boton
-              variante="fantasma"
-              icono="cerrar"
-              title="Cerrar aviso"
-              onClick={() => editor.fijarError("")}
-            />
-          )}
-        </div>
-      )}
-      {editor.informe && (
-        <p className="crono-informe" role="status">
-          {editor.informe}
-        </p>
-      )}
-      {deshacer + rehacer > 0 && (
-        <p className="crono-nota">
-          Deshacer y Rehacer: {deshacer} y {rehacer} {deshacer + rehacer === 1 ? "paso" : "pasos"}{" "}
-          disponibles. {AVISO_PASOS}
-        </p>
-      )}
-    </>
+    error && (
+      <div className="crono-error" role="alert">
+        <Icono n="alerta" />
+        <span>{error}</span>
+        {editor.error && (
+          <Boton
+            variante="fantasma"
+            icono="cerrar"
+            title="Cerrar aviso"
+            onClick={() => editor.fijarError("")}
+          />
+        )}
+      </div>
+    )
   );
 }
 
 function Pie({
-  gestion: { libre, operar },
+  gestion: { libre, operar, vista },
   editor,
   hay,
 }: PropsGestion & { editor: EditorPlan; hay: boolean }) {
   const [nombre, nombrar] = useState("");
   const { elegida, abrirVentana } = editor;
+  const { deshacer, rehacer } = vista.historial;
   const guardar = async () => {
     if (await operar("linea_base", { nombre })) nombrar("");
   };
@@ -150,6 +137,12 @@ function Pie({
         El seguimiento registra fechas y duración real; no reprograma automáticamente las tareas pendientes.
         Para cambiar el pronóstico, revise y confirme una nueva planificación.
       </p>
+      {deshacer + rehacer > 0 && (
+        <p className="crono-nota">
+          Deshacer y Rehacer: {deshacer} y {rehacer} {deshacer + rehacer === 1 ? "paso" : "pasos"}{" "}
+          disponibles. {AVISO_PASOS}
+        </p>
+      )}
     </>
   );
 }
@@ -166,7 +159,7 @@ function Ventanas({ gestion, editor, base }: PropsGestion & { editor: EditorPlan
         <FormularioActividad
           {...comunes}
           fila={ventana.fila}
-          revisar={editada => probar(() => guardarActividad(g, editada))}
+          revisar={cambios => probar(() => guardarActividad(g, ventana.fila, cambios))}
         />
       );
     case "seguimiento":
@@ -212,12 +205,19 @@ export function CronogramaAvanzado({ gestion }: PropsGestion) {
     >
       {!editor.ampliado && <Cifras {...plan} />}
       <BarraPlan gestion={gestion} editor={editor} />
-      <Mensajes gestion={gestion} editor={editor} />
+      <Errores gestion={gestion} editor={editor} />
       <AvisosPlan gestion={gestion} editor={editor} />
       <BarraVista gestion={gestion} editor={editor} base={base} corte={corte} />
       {filas.length > 0 ? (
         <>
-          <Leyenda />
+          {/* En el mismo lugar: el diagrama no se mueve bajo el puntero. */}
+          {editor.informe ? (
+            <p className="crono-informe" role="status">
+              {editor.informe}
+            </p>
+          ) : (
+            <Leyenda />
+          )}
           <Diagrama
             filas={visibles}
             vinculos={vinculos}

@@ -6,8 +6,8 @@ import { Modal } from "../../../kit/Modal";
 import {
   type ActividadEditada,
   avisosConCambio,
+  cambiosActividad,
   camposActividad,
-  conRestriccion,
   problemaActividad,
 } from "./actividad";
 import { Alerta, CamposPlan, Pronosticos } from "./CampoPlan";
@@ -19,7 +19,7 @@ interface PropsFormulario {
   libre: boolean;
   cerrar: () => void;
   /** Da por qué no se puede, o vacío si el cambio ya se está revisando. */
-  revisar: (editada: ActividadGestion) => string;
+  revisar: (cambios: Partial<ActividadGestion>) => string;
 }
 
 export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: PropsFormulario) {
@@ -30,7 +30,7 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
   const avisos = useMemo(() => avisosConCambio(g, editada, hoy), [g, editada, hoy]);
   const enviar = (evento: FormEvent) => {
     evento.preventDefault();
-    if (libre) fijarError(problemaActividad(campos, editada) || revisar(conRestriccion(fila, editada)));
+    if (libre) fijarError(problemaActividad(campos, editada) || revisar(cambiosActividad(fila, editada)));
   };
   return (
     <Modal

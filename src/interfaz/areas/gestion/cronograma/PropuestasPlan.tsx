@@ -44,17 +44,17 @@ const COMPRAS: readonly ColumnaTramos<Compra>[] = [
     crecer: true,
     celda: c => unirPuntos(c.recurso, c.descripcion),
   },
-  { titulo: "Unidad", campo: "unidad", ancho: 60 },
+  { titulo: "Unidad", campo: "unidad", ancho: 76 },
   {
     titulo: "Cantidad",
     ancho: 100,
     num: true,
     celda: c => <span title={String(c.cantidad)}>{formatoCantidadMaterial(c.cantidad, c.unidad)}</span>,
   },
-  { titulo: "Necesario", campo: "necesario", formato: "fecha", ancho: 90 },
+  { titulo: "Necesario", campo: "necesario", formato: "fecha", ancho: 104 },
   {
     titulo: "Solicitar a más tardar",
-    ancho: 150,
+    ancho: 180,
     celda: c => (
       <span className={c.vencido ? "est-err" : undefined}>
         {fechaCorta(c.solicitar)}

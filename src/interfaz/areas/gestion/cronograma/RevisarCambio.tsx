@@ -11,11 +11,11 @@ import { type FilaCambiada, filasCambiadas, type VistaPrevia } from "./cambios";
 const fechas = ({ inicio, fin }: FilaCronograma): string => `${fechaCorta(inicio)} → ${fechaCorta(fin)}`;
 
 const COLUMNAS: readonly ColumnaTramos<FilaCambiada>[] = [
-  { titulo: "Actividad", ancho: 200, crecer: true, celda: f => unirPuntos(f.codigo, f.nombre) },
-  { titulo: "Antes", ancho: 170, celda: ({ antes }) => (antes ? fechas(antes) : "Nueva") },
-  { titulo: "Propuesta", ancho: 170, celda: fechas },
-  { titulo: "Duración", ancho: 70, num: true, celda: f => `${numeroGestion(f.duracion)} d` },
-  { titulo: "Vínculos", ancho: 120, celda: f => f.predecesoras || "—" },
+  { titulo: "Actividad", ancho: 190, crecer: true, celda: f => unirPuntos(f.codigo, f.nombre) },
+  { titulo: "Antes", ancho: 188, celda: ({ antes }) => (antes ? fechas(antes) : "Nueva") },
+  { titulo: "Propuesta", ancho: 188, celda: fechas },
+  { titulo: "Duración", ancho: 84, num: true, celda: f => `${numeroGestion(f.duracion)} d` },
+  { titulo: "Vínculos", ancho: 110, celda: f => f.predecesoras || "—" },
 ];
 
 interface PropsRevisar {

@@ -77,9 +77,18 @@ export function problemaActividad(campos: readonly CampoActividad[], editada: Ac
   return "";
 }
 
-/** Otra fecha escrita a mano es una restricción, aunque la actividad no la tuviera. */
-export const conRestriccion = (antes: ActividadGestion, editada: ActividadEditada): ActividadGestion =>
-  ({ ...editada, ...(editada.desde !== antes.desde && { sinRestriccion: false }) }) as ActividadGestion;
+/** Solo lo que se escribió: lo demás pudo cambiar mientras tanto en otra ventana. */
+export function cambiosActividad(
+  antes: ActividadGestion,
+  editada: ActividadEditada,
+): Partial<ActividadGestion> {
+  const campos = Object.keys(editada) as (keyof ActividadGestion)[];
+  const cambios = Object.fromEntries(
+    campos.filter(campo => editada[campo] !== antes[campo]).map(campo => [campo, editada[campo]]),
+  );
+  // Otra fecha escrita a mano restringe el inicio, aunque antes fuera libre.
+  return "desde" in cambios ? { ...cambios, sinRestriccion: false } : cambios;
+}
 
 /** Los pronósticos a revisar de esta actividad, con lo que se está escribiendo. */
 export function avisosConCambio(g: DocumentoGestion, editada: ActividadEditada, hoy: string): string[] {

@@ -106,15 +106,20 @@ export const actividadNueva = (g: DocumentoGestion, inicioObra: string): Activid
 const con = (actividades: Actividades, nueva: ActividadGestion): ActividadGestion[] =>
   actividades.map(a => (a.id === nueva.id ? nueva : a));
 
-export const guardarActividad = (
+/** `fila` es la actividad como estaba al empezar a editarla, o la nueva. */
+export function guardarActividad(
   { actividades }: DocumentoGestion,
-  editada: ActividadGestion,
-): CambioPlan => ({
-  motivo: "Editar actividad",
-  actividades: actividades.some(({ id }) => id === editada.id)
-    ? con(actividades, editada)
-    : [...actividades, editada],
-});
+  fila: ActividadGestion,
+  cambios: Partial<ActividadGestion>,
+): CambioPlan {
+  const vigente = actividades.find(({ id }) => id === fila.id);
+  return {
+    motivo: "Editar actividad",
+    actividades: vigente
+      ? con(actividades, { ...vigente, ...cambios })
+      : [...actividades, { ...fila, ...cambios }],
+  };
+}
 
 // ——— La estructura ———
 

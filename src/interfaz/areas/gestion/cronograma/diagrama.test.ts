@@ -92,14 +92,17 @@ it("plegar un resumen oculta todo lo que tiene dentro, con sus flechas", () => {
   expect(vinculosDe(obra.g, visibles)).toEqual([]);
 });
 
-it("editar una actividad la reemplaza; una nueva va al final", () => {
+it("editar una actividad conserva lo que otra ventana cambió; una nueva va al final", () => {
   const { obra, a01 } = obraConDos();
-  const [primera] = obra.g.actividades;
-  expect(guardarActividad(obra.g, { ...primera!, nombre: "Zanja" }).actividades).toMatchObject([
-    { id: a01, nombre: "Zanja" },
-    {},
-  ]);
-  expect(guardarActividad(obra.g, { ...primera!, id: "otra" }).actividades.at(-1)?.id).toBe("otra");
+  const fila = obra.g.actividades[0]!;
+  obra.operar("planificar", { ...guardarActividad(obra.g, fila, { unidad: "m2" }) });
+  expect(guardarActividad(obra.g, fila, { nombre: "Zanja" }).actividades[0]).toMatchObject({
+    id: a01,
+    nombre: "Zanja",
+    unidad: "m2",
+  });
+  const nueva = guardarActividad(obra.g, { ...fila, id: "otra" }, { nombre: "Zanja" });
+  expect(nueva.actividades.at(-1)).toMatchObject({ id: "otra", nombre: "Zanja" });
 });
 
 it("el eje abarca las barras con tres días más, y las marcas dicen su fecha", () => {

@@ -98,7 +98,10 @@ export function useEditorPlan(gestion: Gestion) {
   };
 
   const actuales = {
-    elegir: (id: string) => mirar({ elegida: id }),
+    elegir(id: string) {
+      informar("");
+      mirar({ elegida: id });
+    },
     abrir(id: string) {
       const fila = actividadDe(g, id);
       mirar({ elegida: id });

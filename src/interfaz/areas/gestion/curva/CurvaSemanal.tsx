@@ -262,13 +262,15 @@ export function CurvaSemanal({ g, corte, montosPartida, avancesContrato, hoy }: 
     <section className="curva-semanal">
       <div className="curva-cab">
         <Origen corte={corte} curva={curva} />
-        <Boton presionado={barras} onClick={() => mostrarBarras(!barras)}>
-          Barras semanales
-        </Boton>
-        <Boton presionado={tabla} onClick={() => mostrarTabla(!tabla)}>
-          Tabla semanal Δ
-        </Boton>
-        <BotonInforme />
+        <div className="curva-botones">
+          <Boton presionado={barras} onClick={() => mostrarBarras(!barras)}>
+            Barras semanales
+          </Boton>
+          <Boton presionado={tabla} onClick={() => mostrarTabla(!tabla)}>
+            Tabla semanal Δ
+          </Boton>
+          <BotonInforme />
+        </div>
       </div>
       {semanas.length === 0 ? (
         <p className="curva-vacia">

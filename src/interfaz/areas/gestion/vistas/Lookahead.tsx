@@ -163,7 +163,7 @@ function columnasDe(gestion: Gestion, dias: DatosLookahead["dias"]): readonly Co
     {
       titulo: "Acciones LPS",
       ancho: 164,
-      clase: "ges-columna-acciones",
+      clase: "ges-columna-acciones ges-acciones-matriz",
       celda: fila => (
         <span className="ges-acciones">
           <Boton
@@ -242,6 +242,17 @@ export function LookaheadLps({ gestion }: PropsGestion) {
           <b>
             {listasIte} listas ITE · {bloqueadas} por liberar
           </b>
+        </span>
+      </div>
+      <div className="ges-leyenda">
+        <span>
+          <i className="ges-barra" data-tono="libre" /> Libre
+        </span>
+        <span>
+          <i className="ges-barra" data-tono="critica" /> Libre y crítica
+        </span>
+        <span>
+          <i className="ges-barra" data-tono="bloqueada" /> Por liberar
         </span>
       </div>
       <TablaTramos

@@ -122,7 +122,6 @@ export function MatrizRestricciones({ gestion }: PropsGestion) {
           opciones={[["", "Todas las categorías"], ...CATEGORIAS.map(c => [c, c] as const)]}
           alCambiar={clasificar}
         />
-        <span className="banda-nota" />
         <Boton
           variante="primario"
           disabled={!libre || g.actividades.length === 0}

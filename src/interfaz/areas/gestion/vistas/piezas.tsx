@@ -22,13 +22,14 @@ interface PropsTarjetas {
 
 /** Cifras en una fila; las que abren una pestaña se pulsan. */
 export const Tarjetas = ({ tarjetas, actual, irATab, children }: PropsTarjetas) => (
-  <div className="ges-tarjetas">
+  <div className={irATab ? "ges-tarjetas ges-franja" : "ges-tarjetas"}>
     {tarjetas.map(({ pestana, ...tarjeta }) =>
       pestana ? (
         <button
           key={tarjeta.etq}
           type="button"
           className="ges-tarjeta-boton"
+          title={tarjeta.sub}
           aria-pressed={pestana === actual}
           onClick={() => irATab?.(pestana)}
         >

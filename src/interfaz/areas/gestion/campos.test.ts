@@ -1,0 +1,89 @@
+import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
+import { CAMPOS_G, TABLAS_G } from "@marevia/shared/gestion/modelo-tablas";
+import { expect, test } from "vitest";
+import {
+  CAMPOS_COLECCION,
+  campoRegistro,
+  camposMovimiento,
+  validarFormularioRegistro,
+  valoresIniciales,
+} from "./campos";
+import { opcionesDe } from "./rotulos";
+
+test("cada formulario pide lo que el modelo lee de quien lo llena", () => {
+  // Los del cronograma se editan en su diagrama.
+  const delDiagrama =
+    /^(?:sinRestriccion|projectUID|resumen|padre|orden|minutoInicio|.*Real|avanceDuracion|restante)$/;
+  for (const tabla of TABLAS_G) {
+    const propios = Object.entries(CAMPOS_G[tabla])
+      .filter(([clave, campo]) => !("fijo" in campo) && !delDiagrama.test(clave))
+      .map(([clave]) => clave);
+    expect(CAMPOS_COLECCION[tabla].map(({ k }) => k).sort(), tabla).toEqual(propios.sort());
+  }
+});
+
+test.each([
+  ["guardar", "partes", "2026-03-10"],
+  ["movimiento", undefined, "2026-03-10"],
+  ["guardar", "restricciones", "2026-04-01"],
+])("%s %s se fecha el %s si la obra aún no empieza", (accion, tabla, fecha) => {
+  const campos = [campoRegistro("fecha", "Fecha", { t: "date" })];
+  const momento = { hoy: "2026-03-10", inicioObra: "2026-04-01" };
+  expect(valoresIniciales({ campos, datos: {}, accion, tabla }, momento)).toEqual({ fecha });
+});
+
+test("un registro que se edita conserva sus valores y los que no se piden", () => {
+  const pedido = {
+    campos: CAMPOS_COLECCION.compras,
+    datos: { id: "c1", estado: "Aprobada", cantidad: 4 },
+    accion: "guardar",
+  };
+  expect(valoresIniciales(pedido, { hoy: LUNES, inicioObra: "" })).toEqual({
+    ...{ id: "c1", estado: "Aprobada", cantidad: 4 },
+    ...{ cotizacion: "", documento: "" },
+  });
+});
+
+test("se dice el primer campo que falta, en su orden", () => {
+  const campos = [
+    campoRegistro("nota", "Nota", { opcional: true }),
+    campoRegistro("frente", "Frente", { ref: "frentes" }),
+    campoRegistro("cantidad", "Cantidad", { t: "number" }),
+    campoRegistro("motivo", "Motivo"),
+    campoRegistro("si", "Confirmo", { t: "checkbox", valor: "x1" }),
+  ];
+  const bien = { nota: "", frente: "f", cantidad: 0, motivo: "Lluvia", si: "x1" };
+  const casos = [
+    [{}, ""],
+    [{ frente: "", cantidad: "" }, "Seleccione una opción en «Frente»."],
+    [{ cantidad: "" }, "Ingrese un valor numérico en «Cantidad»."],
+    [{ cantidad: -1 }, "«Cantidad» no puede ser negativo."],
+    [{ motivo: "  " }, "Complete el campo obligatorio «Motivo»."],
+    [{ si: "x0" }, "Confirme la casilla «Confirmo» para continuar."],
+  ] as const;
+  for (const [cambio, mensaje] of casos) {
+    expect(validarFormularioRegistro(campos, { ...bien, ...cambio })).toBe(mensaje);
+  }
+});
+
+test("solo se ofrece corregir un movimiento que lo admite, y todo registro ofrecido se distingue", () => {
+  const { obra, actividad, material, almacen, responsable } = GestionDePrueba.conBase();
+  const tarea = actividad("A1");
+  actividad("RES", { resumen: true });
+  const comun = { material, almacen, actividad: tarea, fecha: LUNES, documento: "Vale" };
+  const mover = (tipo: string, datos: object) => obra.operar("movimiento", { ...comun, tipo, ...datos });
+  const entrada = mover("Inicial", { cantidad: 100, precio: 20 });
+  const salida = mover("Salida", { cantidad: 30 });
+  const devuelta = mover("Salida", { cantidad: 10 });
+  mover("Devolución", { cantidad: 4, referencia: devuelta });
+  const ofrecidos = (tipo: "Devolución" | "Reversión") =>
+    camposMovimiento(tipo, obra.g)[0]!.opciones!.map(({ v }) => v);
+  expect(ofrecidos("Devolución")).toEqual([devuelta, salida]);
+  expect(ofrecidos("Reversión")).toEqual([salida, entrada]);
+  expect(opcionesDe(obra.g, "actividades").map(({ v }) => v)).toEqual([tarea]);
+
+  for (const cantidad of [5, 8]) {
+    obra.guardar("requerimientos", { ...comun, cantidad, hasta: LUNES, responsable });
+  }
+  expect(new Set(opcionesDe(obra.g, "requerimientos").map(({ l }) => l)).size).toBe(2);
+});

@@ -1,0 +1,58 @@
+import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { expect, test } from "vitest";
+import { motivoSinAnular, pedidoAnular, pedidoReconciliar, textoEstadoParte, type Vinculo } from "./partes";
+
+const parte = (datos: Partial<ParteGestion> = {}) =>
+  ({ id: "p1", estado: "Confirmado", cantidad: 10, avanceExportado: true, ...datos }) as ParteGestion;
+const vinculo = (datos: Partial<Vinculo> = {}) =>
+  ({
+    falta: false,
+    estadoAvance: "Borrador",
+    cerrado: false,
+    diferencias: [],
+    candidatos: [],
+    ...datos,
+  }) as Vinculo;
+
+const EDITADO = [{ campo: "cant", nombre: "cantidad", exportado: 10, actual: 12 }] as const;
+
+test.each<[Partial<ParteGestion>, Vinculo | undefined, string]>([
+  [{ estado: "Borrador", avanceExportado: false }, undefined, "Borrador"],
+  [{ cantidadCorregida: 8, avanceExportado: false }, undefined, "Confirmado · corregido 8 (reportado 10)"],
+  [{ cantidadCorregida: 0, avanceExportado: false }, undefined, "Confirmado · corregido 0 (reportado 10)"],
+  [{}, undefined, "Confirmado · Avance enviado"],
+  [
+    {},
+    vinculo({ falta: true }),
+    "Confirmado · Revisar: avance no encontrado en Avances; reconcilie o desvincule",
+  ],
+  [
+    {},
+    vinculo({ estadoAvance: "Aprobado", cerrado: true, diferencias: [...EDITADO] }),
+    "Confirmado · Avance Aprobado (período cerrado) · Revisar: avance editado (cantidad: 10 → 12)",
+  ],
+])("el parte %j con %j se lee «%s»", (datos, suyo, texto) => {
+  expect(textoEstadoParte(parte(datos), suyo)).toBe(texto);
+});
+
+test("un avance aprobado o de un período cerrado no se retira con su parte", () => {
+  expect(motivoSinAnular(vinculo({ estadoAvance: "Aprobado" }))).toContain("El avance está «Aprobado»");
+  expect(motivoSinAnular(vinculo({ cerrado: true }))).toContain("período cerrado");
+  expect(motivoSinAnular(vinculo())).toBe("");
+});
+
+test("retirar un avance editado pide confirmar justo lo que hay ahora", () => {
+  expect(pedidoAnular(parte(), vinculo()).campos).toHaveLength(1);
+  const editado = vinculo({ diferencias: [...EDITADO], huellaActual: "abc" });
+  const { campos, datos } = pedidoAnular(parte(), editado);
+  expect(campos[1]).toMatchObject({ t: "checkbox", valor: "abc" });
+  expect(datos).toEqual({ id: "p1", confirmarAvance: "" });
+});
+
+test("sin avances de la misma partida no hay nada que elegir al reconciliar", () => {
+  expect(pedidoReconciliar(parte(), vinculo()).campos.map(({ k }) => k)).toEqual(["motivo"]);
+  const candidatos = [{ id: "a1", ref: "", fecha: "2026-05-04", cant: 3 }];
+  expect(pedidoReconciliar(parte(), vinculo({ candidatos })).campos[0]!.opciones).toEqual([
+    { v: "a1", l: "Sin referencia · 04/05/2026 · 3" },
+  ]);
+});

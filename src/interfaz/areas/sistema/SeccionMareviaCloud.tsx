@@ -1,0 +1,77 @@
+import { useState } from "react";
+import { Boton } from "../../kit/Boton";
+import { useEstado } from "../../nucleo/estado";
+import { invocarConAviso } from "../../nucleo/peticiones";
+import { Seccion } from "./piezas";
+
+/** El servidor de la empresa. La clave no vuelve a mostrarse. */
+export function SeccionMareviaCloud() {
+  const { conectado, usuario, servidor } = useEstado(e => e.sync);
+  return (
+    <Seccion
+      titulo="Marevia Cloud"
+      nota="El servidor de su empresa, para compartir obras entre varios equipos."
+    >
+      {conectado ? (
+        <>
+          <dl className="pares">
+            <dt>Servidor</dt>
+            <dd>{servidor}</dd>
+            <dt>Cuenta</dt>
+            <dd>{usuario}</dd>
+          </dl>
+          <div className="pref-acciones">
+            <Boton
+              chico
+              onClick={() =>
+                invocarConAviso(
+                  "sync:configurar",
+                  { clave: "" },
+                  "Este equipo ya no está conectado. Sus obras siguen en él.",
+                )
+              }
+            >
+              Desconectar
+            </Boton>
+          </div>
+        </>
+      ) : (
+        <Conexion />
+      )}
+    </Seccion>
+  );
+}
+
+function Conexion() {
+  const [servidor, fijarServidor] = useState("");
+  const [clave, fijarClave] = useState("");
+  const conectar = () =>
+    invocarConAviso("sync:configurar", { servidor, clave }, ({ usuario }) => `Conectado como ${usuario}.`);
+  return (
+    <>
+      <label className="campo">
+        <span>Dirección del servidor</span>
+        <input
+          type="url"
+          placeholder="https://"
+          value={servidor}
+          onChange={evento => fijarServidor(evento.target.value)}
+        />
+      </label>
+      <label className="campo">
+        <span>Clave de acceso</span>
+        <input
+          type="password"
+          autoComplete="off"
+          value={clave}
+          onChange={evento => fijarClave(evento.target.value)}
+        />
+      </label>
+      <div className="pref-acciones">
+        <Boton onClick={conectar} disabled={!servidor.trim() || !clave.trim()}>
+          Conectar
+        </Boton>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,103 @@
+import { NOMBRE_ROL, ROLES_OBRA } from "@marevia/shared/roles";
+import { useEffect, useState } from "react";
+import type { Miembro } from "../../../common/nube";
+import { Boton } from "../../kit/Boton";
+import { pedirConfirmacion, pedirDatos } from "../../kit/dialogos";
+import { TablaResumen } from "../../kit/TablaResumen";
+import { useEstado } from "../../nucleo/estado";
+import { invocarConAviso } from "../../nucleo/peticiones";
+import { invocar } from "../../nucleo/puente";
+import { Seccion } from "./piezas";
+import { nombreRol } from "./roles";
+
+const agregar = async (): Promise<Miembro[] | null> => {
+  const datos = await pedirDatos(
+    "Agregar participante",
+    [
+      { clave: "usuario", etiqueta: "Usuario en el servidor", obligatorio: true },
+      {
+        clave: "rol",
+        etiqueta: "Rol",
+        valor: "residente",
+        opciones: ROLES_OBRA.map(rol => [rol, NOMBRE_ROL[rol]] as const),
+      },
+    ],
+    "Agregar",
+    undefined,
+    false,
+    ({ usuario }) => ({ usuario: !usuario?.trim() && "Escriba el usuario de la persona." }),
+  );
+  return datos && invocarConAviso("sync:compartir", datos);
+};
+
+const quitar = async (usuario: string): Promise<Miembro[] | null> => {
+  const acepta = await pedirConfirmacion(
+    "Quitar participante",
+    `${usuario} dejará de recibir los cambios de esta obra. Lo que ya registró se conserva.`,
+    "Quitar",
+    true,
+  );
+  return acepta ? invocarConAviso("sync:quitarMiembro", { usuario }) : null;
+};
+
+/** Quiénes trabajan la obra. Solo el propietario y el Administrador la cambian. */
+export function SeccionParticipantes() {
+  const obra = useEstado(e => e.obra.nube?.obraId);
+  const ultima = useEstado(e => e.sync.ultima);
+  const rol = useEstado(e => e.obra.rol);
+  const rolPendiente = useEstado(e => e.obra.rolPendiente);
+  const [miembros, fijar] = useState<readonly Miembro[] | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: otra obra, o una sincronización, pueden traer otros.
+  useEffect(() => {
+    let vigente = true;
+    invocar("sync:miembros").then(
+      leidos => vigente && fijar(leidos),
+      () => vigente && fijar(null),
+    );
+    return () => {
+      vigente = false;
+    };
+  }, [obra, ultima]);
+  const cambiar = async (hacer: () => Promise<Miembro[] | null>) => {
+    const nuevos = await hacer();
+    if (nuevos) fijar(nuevos);
+  };
+  const manda = !rolPendiente && (!rol || rol === "admin");
+  return (
+    <Seccion titulo="Participantes" nota="Cada rol edita lo suyo: el Lector solo consulta.">
+      <TablaResumen
+        columnas={[
+          { titulo: "Nombre", campo: "usuario" },
+          { titulo: "Rol", celda: (miembro: Miembro) => nombreRol(miembro.rol) },
+          ...(manda
+            ? [
+                {
+                  titulo: "",
+                  celda: ({ usuario, rol: suyo }: Miembro) =>
+                    suyo !== "propietario" && (
+                      <Boton
+                        chico
+                        variante="fantasma"
+                        ariaLabel={`Quitar a ${usuario}`}
+                        onClick={() => cambiar(() => quitar(usuario))}
+                      >
+                        Quitar
+                      </Boton>
+                    ),
+                },
+              ]
+            : []),
+        ]}
+        filas={miembros ?? []}
+        vacio="Se verán cuando haya conexión con el servidor."
+      />
+      {manda && (
+        <div className="pref-acciones">
+          <Boton chico onClick={() => cambiar(agregar)}>
+            Agregar…
+          </Boton>
+        </div>
+      )}
+    </Seccion>
+  );
+}

@@ -1,0 +1,68 @@
+import { Boton } from "../../kit/Boton";
+import { useEstado } from "../../nucleo/estado";
+import { fechaHora, textoConteo } from "../../nucleo/formato";
+import { invocarConAviso, vaciarConAviso } from "../../nucleo/peticiones";
+import { Marca, Seccion } from "./piezas";
+
+async function compartir() {
+  if (!(await vaciarConAviso())) return;
+  await invocarConAviso(
+    "sync:subirObra",
+    {},
+    "La obra está en la nube. Agregue a quienes participan en ella.",
+  );
+}
+
+async function sincronizar() {
+  if (await vaciarConAviso()) await invocarConAviso("sync:ahora", {}, "La obra está al día con la nube.");
+}
+
+const ESTADOS = {
+  sin_nube: "Solo en este equipo",
+  listo: "Al día",
+  pendiente: "Con cambios por subir",
+  sincronizando: "Sincronizando…",
+  error: "No se pudo sincronizar",
+  desconectado: "Sin conexión",
+} as const;
+
+/** Cómo está la copia de la obra en la nube, o el botón que la crea. */
+export function SeccionSincronizar() {
+  const enlazada = useEstado(({ obra }) => !!obra.nube?.obraId);
+  const { estado, pendientes = 0, mensaje, ultima, auto } = useEstado(e => e.sync);
+  if (!enlazada) {
+    return (
+      <Seccion titulo="Compartir" nota="Varias personas trabajan la misma obra, cada una en su equipo.">
+        <p>Suben los datos y sus sustentos. Las fotos de la galería se quedan en este equipo.</p>
+        <div className="pref-acciones">
+          <Boton variante="primario" onClick={compartir}>
+            Compartir esta obra
+          </Boton>
+        </div>
+      </Seccion>
+    );
+  }
+  const fallo = estado === "error" || estado === "desconectado";
+  return (
+    <Seccion titulo="Sincronización" nota="Sin conexión se sigue trabajando: los cambios suben después.">
+      <dl className="pares">
+        <dt>Estado</dt>
+        <dd>
+          {ESTADOS[estado]}
+          {pendientes > 0 && ` · ${textoConteo(pendientes, "cambio", "cambios")} por subir`}
+        </dd>
+        <dt>Última vez</dt>
+        <dd>{ultima ? fechaHora(ultima) : "—"}</dd>
+      </dl>
+      {fallo && mensaje && <p className="tenue">{mensaje}</p>}
+      <Marca marcada={auto ?? false} alCambiar={syncAuto => invocarConAviso("sync:configurar", { syncAuto })}>
+        Sincronizar cada 2 minutos
+      </Marca>
+      <div className="pref-acciones">
+        <Boton variante="primario" icono="sync" onClick={sincronizar}>
+          Sincronizar ahora
+        </Boton>
+      </div>
+    </Seccion>
+  );
+}

@@ -1,0 +1,3 @@
+import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
+
+export const nombreRol = (rol: string): string => (esRolObra(rol) ? NOMBRE_ROL[rol] : "Propietario");
