@@ -51,6 +51,21 @@ describe("encabezado", () => {
     const tabla = [["OBRA: Colegio"], ...leerTexto(linea)];
     expect(detectarEncabezado(tabla)).toEqual(mapeo && { fila: 1, mapeo });
   });
+
+  it("las columnas bajo un título combinado se nombran en la fila siguiente", () => {
+    const tabla = leerTexto(
+      "ITEM\tPARTIDA\tUND\tMETRADO\t\t\t\n\t\t\tLARGO\tANCHO\tALTO\tPARCIAL\n01\tMuro\tm2",
+    );
+    const mapeo = { item: 0, desc: 1, und: 2, l: 3, a: 4, h: 5, parcial: 6 };
+    expect(detectarEncabezado(tabla)).toEqual({ fila: 0, mapeo });
+    expect(clasificar(tabla, 0, mapeo).partidas).toMatchObject([{ fila: 3, desc: "Muro" }]);
+  });
+
+  it("un rango sin encabezado no pierde su primera fila", () => {
+    const tabla = leerTexto("01\tMuro\tm2\n\tEje 1\t\t3\t4");
+    const { partidas } = clasificar(tabla, 0, { item: 0, desc: 1, und: 2, l: 3, h: 4 });
+    expect(partidas).toMatchObject([{ fila: 1, desc: "Muro", totalCalc: 12 }]);
+  });
 });
 
 /** Las filas bajo el encabezado de la plantilla. */

@@ -100,8 +100,8 @@ const textoDe = (celda: Celda | undefined): string =>
     .replace(/\s*[\r\n]+\s*/g, " ")
     .trim();
 
-function mapear(fila: readonly Celda[]): MapeoColumnas {
-  const mapeo: { [C in ColumnaPlanilla]?: number } = {};
+function mapear(fila: readonly Celda[], conocidas: MapeoColumnas = {}): MapeoColumnas {
+  const mapeo: { [C in ColumnaPlanilla]?: number } = { ...conocidas };
   for (const [i, celda] of fila.entries()) {
     const titulo = textoDe(celda).replace(/\s+/g, " ");
     if (titulo === "" || titulo.length > LARGO_DE_ENCABEZADO) continue;
@@ -111,6 +111,16 @@ function mapear(fila: readonly Celda[]): MapeoColumnas {
     if (regla) mapeo[regla[0]] = i;
   }
   return mapeo;
+}
+
+/** Bajo un título combinado, como «DIMENSIONES», la fila siguiente nombra cada una de sus columnas. */
+function conSubtitulos(mapeo: MapeoColumnas, debajo: readonly Celda[] = []): MapeoColumnas {
+  const { item, desc } = mapeo;
+  if ([item, desc].some(columna => columna !== undefined && textoDe(debajo[columna]) !== "")) return mapeo;
+  const { item: _, desc: __, ...subtitulos } = mapear(debajo, { item: -1, desc: -1 });
+  const suyas = new Set(Object.values(subtitulos));
+  const resto = Object.entries(mapeo).filter(([, columna]) => !suyas.has(columna));
+  return { ...Object.fromEntries(resto), ...subtitulos };
 }
 
 /** La fila que más columnas nombra, entre las primeras. */
@@ -125,7 +135,7 @@ export function detectarEncabezado(tabla: Tabla): EncabezadoDetectado | null {
     mejor = { fila, mapeo };
     columnas = n;
   }
-  return mejor;
+  return mejor && { ...mejor, mapeo: conSubtitulos(mejor.mapeo, tabla[mejor.fila + 1]) };
 }
 
 // ——— Filas ———
@@ -144,12 +154,15 @@ interface FilaLeida extends MedidasLeidas {
 }
 
 /** Las filas con datos. El encabezado que se repite en cada página impresa no es una. */
-function leerFilas(tabla: Tabla, encabezado: number, mapeo: MapeoColumnas): FilaLeida[] {
+function leerFilas(tabla: Tabla, elegida: number, mapeo: MapeoColumnas): FilaLeida[] {
+  // Un rango copiado sin sus títulos empieza con un dato.
+  const conTitulos = elegida >= 0 && !ES_ITEM.test(textoDe(tabla[elegida]?.[mapeo.item ?? -1]));
+  const encabezado = conTitulos ? elegida : Math.max(elegida, 0) - 1;
   const datos = tabla.slice(encabezado + 1);
   const columnas = Object.values(mapeo);
   const titulos = columnas.map(i => textoDe(tabla[encabezado]?.[i]));
   const esEncabezado = (celdas: readonly Celda[]) =>
-    encabezado >= 0 && columnas.every((columna, i) => textoDe(celdas[columna]) === titulos[i]);
+    conTitulos && columnas.every((columna, i) => textoDe(celdas[columna]) === titulos[i]);
   const numericas = [...CIFRAS, "total" as const].flatMap(columna => mapeo[columna] ?? []);
   const estilo = estiloDecimal(datos.flatMap(celdas => numericas.map(i => celdas[i] ?? null)));
 

@@ -16,6 +16,10 @@ export const SISTEMA: Guias = {
     campos: [
       ["Membrete", "Empresa, RUC y línea inferior que encabezan los PDF y los libros de Excel."],
       ["Densidad compacta", "Filas más bajas y textos algo menores: caben más partidas en pantalla."],
+      [
+        "Marevia Cloud",
+        "El servidor de su empresa, si tiene uno. La clave de acceso la da quien lo administra.",
+      ],
       ["Respaldo de cierre", "Copia fija que se guarda al cerrar un período. No se borra nunca."],
       [
         "Modo internacional",
@@ -88,10 +92,17 @@ export const SISTEMA: Guias = {
       "Vea la carpeta del archivo con «Mostrar el archivo».",
       "Revise la fecha del último respaldo; con «Ver respaldos» se recupera uno.",
       "Para compartirla, guárdela en una carpeta que los demás también vean.",
+      "Si su empresa tiene un servidor de Marevia, conéctelo en Preferencias, pulse «Compartir esta obra» y agregue a los participantes: así trabajan todos a la vez.",
     ],
     ejemplo:
       "El residente y el asistente usan la misma carpeta compartida. Mientras uno trabaja, el otro abre la obra en solo lectura.",
-    campos: [["Último respaldo", "Copia que Marevia guardó sola en este equipo."]],
+    campos: [
+      ["Último respaldo", "Copia que Marevia guardó sola en este equipo."],
+      [
+        "Conflictos",
+        "Lo que se perdió cuando dos personas cambiaron lo mismo. «Recuperar» lo trae de vuelta, sin tocar lo demás.",
+      ],
+    ],
     errores: ["Copiar la obra a dos equipos y editar las dos: no se vuelven a juntar."],
     revisar: ["Que quien llega después vea sus cambios al abrir la obra."],
   },

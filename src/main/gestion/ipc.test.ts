@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { ObraSesion } from "../db/sesion";
+import { MSG_SIN_CONECTAR } from "../nube/servicio";
 import type { RespuestasGestion } from "./ipc";
-import { MSG_SIN_CONEXION } from "./nube";
 import type { VistaGestion } from "./vista";
 
 let prueba: CanalesDePrueba;
@@ -200,13 +200,13 @@ it("sin conexión, una obra compartida muestra su última copia y no se opera aq
   sesion.db.setMeta({ cloud_obra_id: "nube-1" });
   sesion.db.setLocal("rol_nube", "propietario");
   expect(await leer()).toMatchObject({
-    aviso: `Mostrando la última copia local. ${MSG_SIN_CONEXION}`,
+    aviso: `Mostrando la última copia local. ${MSG_SIN_CONECTAR}`,
     gestion: { frentes: [{ codigo: "F1" }] },
     compartida: true,
   });
   expect(await operar({ codigo: "F2", nombre: "Patio" })).toMatchObject({
-    error: MSG_SIN_CONEXION,
-    codigo: "red",
+    error: MSG_SIN_CONECTAR,
+    codigo: "sin_clave",
   });
   expect((await leer()).gestion.frentes).toHaveLength(1);
 });

@@ -6,6 +6,7 @@ import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import { sinVedados } from "../db/archivos";
 import type { ObraSesion } from "../db/sesion";
 import {
@@ -27,9 +28,8 @@ export interface ConexionGestion {
 }
 type Conectar = (sesion: ObraSesion) => ConexionGestion;
 
-export const MSG_SIN_CONEXION = "Sin conexión con Marevia Cloud. Revise su internet e intente de nuevo.";
 let conectar: Conectar = () => {
-  throw new ErrorUsuario(MSG_SIN_CONEXION, "red");
+  throw new ErrorUsuario(MSG_SIN_RED, "red");
 };
 export const instalarConexionGestion = (propia: Conectar): void => void (conectar = propia);
 

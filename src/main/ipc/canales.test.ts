@@ -64,7 +64,7 @@ it("dice qué canales siguen pendientes; los del arranque ya responden", async (
     ...(await biblioteca(prueba)),
   ]);
   console.info(`Canales pendientes (${faltan.size}): ${[...faltan].sort().join(", ")}`);
-  expect(await pedir("sync:estado")).toEqual({ estado: "sin_nube", pendientes: 0, conflictos: 0 });
+  expect(await pedir("sync:estado")).toMatchObject({ estado: "sin_nube", pendientes: 0, conflictos: 0 });
   expect(await pedir("update:estado")).toEqual({ estado: "sin_buscar" });
   expect(await pedir("sync:bloqueo", { modulo: "contrato" })).toEqual({ bloqueado: false, bloqueos: [] });
   await prueba.app.cerrarTodo();

@@ -23,7 +23,9 @@ const SERVICIO = "Marevia Cloud";
 
 export async function llaveroDelSistema(): Promise<Llavero> {
   const { AsyncEntry } = await import("@napi-rs/keyring");
-  const entrada = (origen: string) => new AsyncEntry(SERVICIO, origen);
+  // El otro almacén de Linux se vacía al apagar el equipo, sin avisar.
+  const opciones = { linux: { store: "secret-service" } } as const;
+  const entrada = (origen: string) => new AsyncEntry(SERVICIO, origen, opciones);
   return {
     leer: origen => entrada(origen).getPassword(),
     guardar: (origen, secreto) => entrada(origen).setPassword(secreto),

@@ -12,6 +12,7 @@ import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import { MOTIVO_REPETIDA } from "./repetidas";
 
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
+const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
 
@@ -63,9 +64,9 @@ function camposDe(tabla: string, { gana, pierde, difieren }: Versiones): Conflic
 }
 
 function motivoDe(tabla: string, origen: string | null): string {
-  if (DE_CIERRE.includes(tabla)) return "Revise el período y vuelva a cerrarlo.";
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
-  return MOTIVOS[detalle] ?? detalle;
+  const motivo = MOTIVOS[detalle] ?? detalle;
+  return DE_CIERRE.includes(tabla) ? `${motivo} ${MSG_CERRAR_DE_NUEVO}` : motivo;
 }
 
 export const listarConflictos = ({ db }: ObraSesion): ConflictoVisible[] =>
@@ -94,7 +95,7 @@ export function conflictoDe({ db }: ObraSesion, id: unknown): FilaConflicto {
 /** Vuelve solo lo que se perdió, por la misma vía que una edición: con sus reglas y con deshacer. */
 export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto): void {
   const { id, tbl: tabla, row_id: fila } = conflicto;
-  if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario("Revise el período y vuelva a cerrarlo.");
+  if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(MSG_CERRAR_DE_NUEVO);
   const { db } = sesion;
   const versiones = versionesDe(conflicto);
   const actual = db.obtener(tabla, fila);

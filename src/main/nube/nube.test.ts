@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -143,4 +144,25 @@ it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () =
   expect(await tomar("apu")).toEqual({ bloqueado: false, sinRed: true });
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "red" });
   expect(await p.pedir("sync:estado")).toMatchObject({ estado: "desconectado", conectado: true });
+});
+
+it("la gestión, los índices y el diagnóstico van por la misma conexión", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  sesion.guardarFilas("proyecto", [{ id: "proyecto", inicio: "2026-01-10", area_iu25: "3" }]);
+  await p.pedir("sync:subirObra");
+  const frente = { codigo: "F1", nombre: "Torre" };
+  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos: frente };
+  expect(await p.pedir("gestion:operar", operacion)).toMatchObject({ gestion: { frentes: [frente] } });
+  const [obra] = [...servidor.obras.values()];
+  expect(obra!.gestion?.auditoria[0]).toMatchObject({ autor: "ana" });
+
+  const valor = { area: "3", cod: "21", yyyymm: "202601", valor: 104.2, tipo: "Definitivo" };
+  servidor.indices.push({ base: "2025", ...valor });
+  expect(await p.app.nube!.descargarIndices(sesion)).toEqual({ descargados: 1 });
+  expect(p.app.servicios.biblioteca.valorIu("3", "21", "202601", "2025")?.valor).toBe(104.2);
+
+  const { texto } = await p.pedir<{ texto: string }>("diagnostico:preparar");
+  await p.pedir("diagnostico:enviar", { alServidor: true });
+  expect(servidor.diagnosticos).toEqual([texto.trim()]);
 });

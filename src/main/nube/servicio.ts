@@ -11,7 +11,10 @@ import { MSG_OTRA_OBRA, type VentanaObra } from "../ventana";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
 import { sincronizarObra } from "./sincronizar";
 
-export const MSG_NO_CONECTADO = "este equipo no está conectado a Marevia Cloud";
+/** Va dentro de otra frase. */
+const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";
+export const MSG_SIN_CONECTAR =
+  "Este equipo no está conectado a Marevia Cloud. Conéctelo en Preferencias → Marevia Cloud.";
 const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
 const CADA_MS = 120_000;
 const ANUNCIAR_MS = 200;
@@ -28,7 +31,6 @@ export class ServicioNube {
   readonly #turnos = new WeakMap<ObraSesion, Promise<unknown>>();
   readonly #anunciados = new WeakMap<VentanaObra, string>();
   readonly #porAnunciar = new Set<VentanaObra>();
-  readonly alConectar: (() => void)[] = [];
 
   constructor(
     readonly app: AppVantrel,
@@ -52,7 +54,7 @@ export class ServicioNube {
 
   cliente(): NubeClient {
     const origen = this.#origen;
-    if (!this.claves.clave(origen)) throw new ErrorUsuario(MSG_NO_CONECTADO, "sin_clave");
+    if (!this.claves.clave(origen)) throw new ErrorUsuario(MSG_SIN_CONECTAR, "sin_clave");
     return new NubeClient(this.servidor, this.conexion, async renovar => {
       if (renovar) await this.claves.cargar(origen);
       return this.claves.clave(origen);
@@ -105,8 +107,10 @@ export class ServicioNube {
   }
 
   #cambioConexion(): void {
-    for (const ventana of this.app.ventanas.values()) this.anunciar(ventana);
-    for (const accion of this.alConectar) accion();
+    for (const ventana of this.app.ventanas.values()) {
+      this.anunciar(ventana);
+      if (ventana.rolPendiente) this.intentar(ventana);
+    }
   }
 
   // ——— Estado ———
@@ -179,6 +183,7 @@ export class ServicioNube {
       }
     };
     exigirAbierta();
+    if (!this.cuenta) throw new ErrorUsuario(MOTIVO_SIN_CONECTAR, "sin_clave");
     const nube = this.cliente();
     const anotar = (marcha: Marcha) => {
       this.#marchas.set(sesion, marcha);

@@ -106,6 +106,24 @@ describe("dos equipos editan sin conexión", () => {
     expect(perdidos[0]!.pierde).toMatchObject({ desc: "Vieja", metd: 11 });
   });
 
+  it("dos filas de igual posición salen en el mismo orden en los dos, también al reescribir una", async () => {
+    for (const id of ["y", "x"]) a.editar(id, { ord: 7 });
+    b.editar("w", { ord: 7 });
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    const orden = () =>
+      [a, b].map(({ db }) =>
+        db
+          .listado("partidas")
+          .map(({ id }) => id)
+          .join(""),
+      );
+    expect(orden()).toEqual(["pwxy", "pwxy"]);
+    a.editar("w", { desc: "Otra" });
+    await a.sincronizar();
+    await b.sincronizar();
+    expect(orden()).toEqual(["pwxy", "pwxy"]);
+  });
+
   it("borrar una fila que otro cambió después no la borra, y se sabe", async () => {
     ahora += MINUTO;
     a.db.borrar("partidas", "p");
@@ -122,7 +140,7 @@ describe("un período cerrado", () => {
     b.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
     await b.sincronizar();
     const { rechazos } = await a.sincronizar();
-    expect(rechazos).toEqual([expect.stringContaining("revise la valorización")]);
+    expect(rechazos).toEqual([expect.stringContaining("ese cierre no incluye")]);
     expect([a.fila("c1", "cierres"), a.fila("d1", "cierre_detalle"), a.fila("r1", "registro")]).toEqual([
       null,
       null,

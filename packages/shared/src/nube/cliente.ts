@@ -9,6 +9,8 @@ export const MSG_SIN_RED = "Sin conexión con Marevia Cloud. Revise su internet 
 const MSG_CLAVE =
   "El servidor no aceptó la clave de acceso. Escríbala de nuevo en Preferencias → Marevia Cloud.";
 const MB = 2 ** 20;
+/** Bytes por milisegundo de la línea más lenta que se espera. */
+const SUBIDA_MINIMA = 16;
 
 /** Una petición que el servidor rechazó, o que no llegó a él (`red`). */
 export class ApiError extends ErrorUsuario {
@@ -69,19 +71,24 @@ export class NubeClient {
   }
 
   async #enviar(metodo: Metodo, ruta: string, cuerpo: unknown, clave: string): Promise<RespuestaNube> {
+    const body = cuerpo === undefined ? undefined : JSON.stringify(cuerpo);
+    const espera = new Espera(this.limiteMs);
     let respuesta: Response;
     let datos: unknown;
     try {
+      espera.seguir((body?.length ?? 0) / SUBIDA_MINIMA);
       respuesta = await this.conexion(this.servidor + ruta, {
         method: metodo,
         headers: { authorization: `Bearer ${clave}`, "content-type": "application/json" },
-        body: cuerpo === undefined ? undefined : JSON.stringify(cuerpo),
-        signal: AbortSignal.timeout(this.limiteMs),
+        body,
+        signal: espera.signal,
       });
-      datos = await leerJson(respuesta, (ruta.includes("/gestion") ? 128 : 64) * MB);
+      datos = await leerJson(respuesta, (ruta.includes("/gestion") ? 128 : 64) * MB, () => espera.seguir());
     } catch (error) {
       // El fallo original puede citar la cabecera, y con ella la clave.
       throw error instanceof ErrorUsuario ? error : sinRed();
+    } finally {
+      espera.terminar();
     }
     // La página de entrada de un hotel también responde, pero no es el servidor.
     if (!esRegistro(datos)) throw sinRed();
@@ -98,7 +105,28 @@ export class NubeClient {
   }
 }
 
-async function leerJson(respuesta: Response, maximo: number): Promise<unknown> {
+/** Corta cuando pasa el límite sin avanzar: en obra, un adjunto puede tardar varios minutos. */
+class Espera {
+  readonly #corte = new AbortController();
+  #reloj: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly limiteMs: number) {}
+
+  get signal(): AbortSignal {
+    return this.#corte.signal;
+  }
+
+  seguir(ademasMs = 0): void {
+    this.terminar();
+    this.#reloj = setTimeout(() => this.#corte.abort(), this.limiteMs + ademasMs);
+  }
+
+  terminar(): void {
+    clearTimeout(this.#reloj);
+  }
+}
+
+async function leerJson(respuesta: Response, maximo: number, alAvanzar: () => void): Promise<unknown> {
   if (!/\bjson\b/i.test(respuesta.headers.get("content-type") ?? "")) return null;
   const lector = respuesta.body?.getReader();
   if (!lector) return null;
@@ -108,6 +136,7 @@ async function leerJson(respuesta: Response, maximo: number): Promise<unknown> {
   for (;;) {
     const { done, value } = await lector.read();
     if (done) break;
+    alAvanzar();
     leidos += value.length;
     if (leidos > maximo) {
       await lector.cancel();

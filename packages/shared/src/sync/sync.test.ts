@@ -41,6 +41,7 @@ describe("fila recibida", () => {
     ["iu", { cod: 1 }, "Se esperaba texto o una celda vacía."],
     ["iu", { cod: "x".repeat(MAX_TEXTO_CELDA) }, null],
     ["iu", { cod: "x".repeat(MAX_TEXTO_CELDA + 1) }, "iu.cod: texto demasiado largo."],
+    ["programa_version", { snapshot: "x".repeat(MAX_TEXTO_CELDA + 1) }, null],
     ["costos", { importe: "12" }, "Se esperaba un número válido o una celda vacía."],
     ["costos", { importe: Number.NaN }, "Se esperaba un número válido o una celda vacía."],
     ["registro", { per: "12" }, null],

@@ -28,7 +28,7 @@ const claseCobro = (estado: string) => CLASES.find(([forma]) => forma.test(estad
 
 const COLUMNAS: readonly ColumnaLectura<Conciliada>[] = [
   { titulo: "Val.", campo: "per", formato: "num", dec: 0 },
-  { titulo: "Mes", campo: "mes" },
+  { titulo: "Mes", celda: ({ mes }) => <span className="costos-mes">{mes}</span> },
   { titulo: "Abono esperado", campo: "esperado", formato: "num" },
   { titulo: "Cobrado", campo: "cobrado", formato: "num" },
   { titulo: "Detracción", campo: "detraccion", formato: "num" },

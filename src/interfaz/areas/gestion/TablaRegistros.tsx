@@ -1,31 +1,38 @@
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { NOMBRES_G, type RegistroG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { normaliza } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
 import { useDeferredValue, useMemo, useState } from "react";
 import { Boton } from "../../kit/Boton";
 import { EstadoVacio } from "../../kit/Insignia";
-import { TablaTramos } from "../../kit/TablaTramos";
 import { textoConteo } from "../../nucleo/formato";
 import { AccionesRegistro, useMenuAcciones } from "./AccionesRegistro";
 import { anchoAcciones } from "./acciones";
-import { CAMPOS_COLECCION } from "./campos";
+import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import { columnasDe, textoCampo } from "./columnas-registro";
-import type { Gestion, PropsGestion } from "./gestion";
+import type { PropsGestion } from "./gestion";
+import { TablaVentana } from "./TablaVentana";
 
-/** Los registros que dicen ese texto: en lo que guardan o en lo que la tabla muestra de ellos. */
-export function filtrarRegistros(
-  gestion: Pick<Gestion, "g">,
-  tabla: TablaG,
-  filtro: string,
-): readonly RegistroG[] {
-  const registros = gestion.g[tabla] as readonly RegistroG[];
+/** Lo que cada registro guarda y lo que la tabla muestra de él, listo para buscar. */
+const textosDe = memorizar(
+  (g: DocumentoGestion, registros: readonly RegistroG[], campos: readonly CampoRegistro[]) => {
+    const mostrados = campos.filter(({ ref, t }) => ref || t === "date");
+    return registros.map(registro =>
+      normaliza(
+        [...Object.values(registro), ...mostrados.map(campo => textoCampo({ g }, registro, campo))].join(
+          "\n",
+        ),
+      ),
+    );
+  },
+);
+
+export function filtrarRegistros(g: DocumentoGestion, tabla: TablaG, filtro: string): readonly RegistroG[] {
+  const registros: readonly RegistroG[] = g[tabla];
   const buscado = normaliza(filtro);
   if (!buscado) return registros;
-  const campos = CAMPOS_COLECCION[tabla];
-  return registros.filter(
-    registro =>
-      Object.values(registro).some(valor => normaliza(String(valor ?? "")).includes(buscado)) ||
-      campos.some(campo => normaliza(textoCampo(gestion, registro, campo)).includes(buscado)),
-  );
+  const textos = textosDe(g, registros, CAMPOS_COLECCION[tabla]);
+  return registros.filter((_, i) => textos[i]!.includes(buscado));
 }
 
 const claseResumen = (registro: RegistroG) =>
@@ -38,7 +45,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
   const buscado = useDeferredValue(filtro);
   const { g, libre, abrirFormulario } = gestion;
   const { pantalla } = NOMBRES_G[tabla];
-  const filas = useMemo(() => filtrarRegistros({ g }, tabla, buscado), [g, tabla, buscado]);
+  const filas = useMemo(() => filtrarRegistros(g, tabla, buscado), [g, tabla, buscado]);
   const { dibujo, abrir } = useMenuAcciones(tabla, gestion);
   const columnas = useMemo(
     () => [
@@ -75,11 +82,10 @@ export function TablaRegistros({ gestion }: PropsGestion) {
           <p>La guía indica qué datos preparar primero.</p>
         </EstadoVacio>
       ) : (
-        <TablaTramos
+        <TablaVentana
           rotulo={pantalla}
           columnas={columnas}
           filas={filas}
-          fijas={1}
           claseFila={claseResumen}
           vacio={<p className="ges-sin-filas">Ningún registro dice «{buscado}».</p>}
         />

@@ -12,6 +12,7 @@ import {
   pedidoDesvincular,
   pedidoReconciliar,
 } from "./partes";
+import { hoyDe } from "./vistas/fecha-base";
 
 export interface AccionRegistro<R = RegistroG> {
   rotulo: string;
@@ -77,8 +78,9 @@ export function registrarCausa(gestion: Gestion, id: string, causa = "", accion 
   });
 }
 
-function reabrirSemana(semana: RegistroG<"semanas">, { g, vista, abrirEditor }: Gestion): void {
-  const { alerta } = alertaReapertura(g, semana, vista.hoy);
+function reabrirSemana(semana: RegistroG<"semanas">, gestion: Gestion): void {
+  const { g, abrirEditor } = gestion;
+  const { alerta } = alertaReapertura(g, semana, hoyDe(gestion));
   abrirEditor({
     titulo: "Reabrir semana para corregir",
     accion: "reabrir_semana",

@@ -1,4 +1,4 @@
-import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
+import { actividadDePrueba, GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { CAMPOS_G, TABLAS_G } from "@marevia/shared/gestion/modelo-tablas";
 import { expect, test } from "vitest";
 import {
@@ -9,6 +9,7 @@ import {
   valoresIniciales,
 } from "./campos";
 import { opcionesDe } from "./rotulos";
+import { filtrarRegistros } from "./TablaRegistros";
 
 test("cada formulario pide lo que el modelo lee de quien lo llena", () => {
   // Los del cronograma se editan en su diagrama.
@@ -69,9 +70,9 @@ test("se dice el primer campo que falta, en su orden", () => {
 test("solo se ofrece corregir un movimiento que lo admite, y todo registro ofrecido se distingue", () => {
   const { obra, actividad, material, almacen, responsable } = GestionDePrueba.conBase();
   const tarea = actividad("A1");
-  actividad("RES", { resumen: true });
   const comun = { material, almacen, actividad: tarea, fecha: LUNES, documento: "Vale" };
-  const mover = (tipo: string, datos: object) => obra.operar("movimiento", { ...comun, tipo, ...datos });
+  const mover = (tipo: string, datos: object) =>
+    obra.operar("movimiento", { ...comun, tipo, documento: JSON.stringify(datos), ...datos });
   const entrada = mover("Inicial", { cantidad: 100, precio: 20 });
   const salida = mover("Salida", { cantidad: 30 });
   const devuelta = mover("Salida", { cantidad: 10 });
@@ -80,10 +81,23 @@ test("solo se ofrece corregir un movimiento que lo admite, y todo registro ofrec
     camposMovimiento(tipo, obra.g)[0]!.opciones!.map(({ v }) => v);
   expect(ofrecidos("Devolución")).toEqual([devuelta, salida]);
   expect(ofrecidos("Reversión")).toEqual([salida, entrada]);
-  expect(opcionesDe(obra.g, "actividades").map(({ v }) => v)).toEqual([tarea]);
+  const actividades = [actividadDePrueba("P", { resumen: true }), ...obra.g.actividades];
+  expect(opcionesDe({ ...obra.g, actividades }, "actividades").map(({ v }) => v)).toEqual([tarea]);
 
   for (const cantidad of [5, 8]) {
     obra.guardar("requerimientos", { ...comun, cantidad, hasta: LUNES, responsable });
   }
   expect(new Set(opcionesDe(obra.g, "requerimientos").map(({ l }) => l)).size).toBe(2);
+});
+
+test("un registro se halla por lo que guarda y por los nombres que la tabla muestra", () => {
+  const { obra, actividad } = GestionDePrueba.conBase();
+  actividad("A1", { nombre: "Encofrado de losa" });
+  actividad("B2");
+  const halladas = (filtro: string) =>
+    filtrarRegistros(obra.g, "actividades", filtro).map(r => "codigo" in r && r.codigo);
+  expect(halladas("ENCÓFRADO")).toEqual(["A1"]);
+  expect(halladas("torre a")).toEqual(["A1", "B2"]);
+  expect(halladas("02/03/2026")).toEqual(["A1", "B2"]);
+  expect(halladas("sótano")).toEqual([]);
 });

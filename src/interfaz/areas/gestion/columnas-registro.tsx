@@ -67,11 +67,7 @@ function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): Column
     ancho,
     crecer: ancho >= ANCHO_REFERENCIA,
     num: t === "number",
-    clase: "tramos-corta",
-    celda: registro => {
-      const texto = textoCampo(gestion, registro, campo);
-      return <span title={texto}>{texto}</span>;
-    },
+    celda: registro => textoCampo(gestion, registro, campo),
   };
 }
 
@@ -80,7 +76,6 @@ export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaTra
   {
     titulo: "Estado / seguimiento",
     ancho: CON_DETALLE.has(tabla) ? 250 : 130,
-    clase: "tramos-corta",
     celda: registro => {
       const texto = textoEstado(tabla, registro, gestion);
       return <Insignia texto={texto} clase={tonoEstado(texto)} />;

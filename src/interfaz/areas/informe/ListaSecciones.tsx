@@ -1,5 +1,5 @@
+import { useEffect, useState } from "react";
 import { type ClaveGuardada, SEC_GENERAL } from "../../../common/informe-residente";
-import { useBorrador } from "../../nucleo/borrador";
 import { ESTADOS, estadoSeccion, guardarSeccion, type PropsParte, type SeccionInforme } from "./datos";
 
 interface PropsLista extends PropsParte {
@@ -51,15 +51,15 @@ interface PropsRenglon extends PropsParte {
 function Renglon({ datos, seccion, editable, elegida, alElegir }: PropsRenglon) {
   const { clave, titulo, num, incluir } = seccion;
   const { per } = datos;
-  const guardar = (incluida: boolean) => guardarSeccion(per, clave, { incluir: incluida });
-  const { local, cambiar, vaciar, descartar, estado } = useBorrador(
-    incluir,
-    guardar,
-    null,
-    `${per}:${clave}`,
-  );
-  // Si no se pudo guardar, la marca dice lo que hay en la obra.
-  const incluida = estado === "error" ? incluir : local;
+  // Se ve al instante; vale hasta que la obra diga lo que quedó.
+  const [pedida, pedir] = useState<boolean | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: lo guardado reemplaza a lo pedido.
+  useEffect(() => pedir(null), [incluir, per]);
+  const incluida = pedida ?? incluir;
+  const marcar = async (si: boolean) => {
+    pedir(si);
+    if (!(await guardarSeccion(per, clave, { incluir: si }))) pedir(null);
+  };
   const { clase, texto } = ESTADOS[estadoSeccion(seccion, datos)];
   return (
     <li data-fuera={!incluida || undefined} data-elegida={elegida || undefined}>
@@ -68,11 +68,7 @@ function Renglon({ datos, seccion, editable, elegida, alElegir }: PropsRenglon) 
         aria-label={`Incluir ${titulo} en el informe`}
         checked={incluida}
         disabled={!editable}
-        onChange={({ target }) => {
-          descartar();
-          cambiar(target.checked);
-          vaciar();
-        }}
+        onChange={({ target }) => marcar(target.checked)}
       />
       <button
         type="button"

@@ -86,7 +86,7 @@ function Informe(props: { datos: DatosInforme; alCambiarPeriodo: (per: number) =
 
   const editor = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: otra sección se lee desde su comienzo.
-  useEffect(() => editor.current!.closest(".pantalla")?.scrollTo(0, 0), [clave, per]);
+  useEffect(() => void editor.current!.closest(".pantalla")?.scrollTo(0, 0), [clave, per]);
 
   const seccion = datos.secciones.find(suya => suya.clave === clave);
   return (

@@ -10,18 +10,21 @@ const esFoto = ({ type, name }: File): boolean =>
   type === "image/jpeg" || type === "image/png" || /\.(jpe?g|png)$/i.test(name);
 const nombres = (archivos: readonly File[]): string => archivos.map(({ name }) => name).join(", ");
 
+const omitidos = (n: number, que: "archivo" | "foto"): string =>
+  `${n === 1 ? "Se omitió" : "Se omitieron"} ${textoConteo(n, que, `${que}s`)}`;
+
 /** Las que se pueden enviar; de las demás dice por qué no. */
 function aceptadas(archivos: readonly File[]): File[] {
   const otros = archivos.filter(archivo => !esFoto(archivo));
   const fotos = archivos.filter(esFoto);
   const grandes = fotos.filter(({ size }) => size > MAX_FOTO_ORIGINAL);
   if (otros.length > 0) {
-    const cuantos = textoConteo(otros.length, "archivo", "archivos");
-    mostrarAviso("aviso", `Se omitieron ${cuantos}: solo se admiten fotos JPG o PNG.`, nombres(otros));
+    const cuantos = omitidos(otros.length, "archivo");
+    mostrarAviso("aviso", `${cuantos}: solo se admiten fotos JPG o PNG.`, nombres(otros));
   }
   if (grandes.length > 0) {
-    const cuantas = textoConteo(grandes.length, "foto", "fotos");
-    mostrarAviso("aviso", `Se omitieron ${cuantas} de más de 30 MB.`, nombres(grandes));
+    const cuantas = omitidos(grandes.length, "foto");
+    mostrarAviso("aviso", `${cuantas} de más de 30 MB.`, nombres(grandes));
   }
   const quedan = fotos.filter(({ size }) => size <= MAX_FOTO_ORIGINAL);
   if (quedan.length <= MAX_ELEGIDAS) return quedan;

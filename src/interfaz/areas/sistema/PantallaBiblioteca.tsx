@@ -191,7 +191,7 @@ export function PantallaBiblioteca() {
         )}
         <Boton onClick={async () => (await importarIndices()) && actualizar()}>Índices desde archivo…</Boton>
         {conectado && (
-          <Boton icono="sync" onClick={async () => (await sincronizar()) && actualizar()}>
+          <Boton breve icono="sync" onClick={async () => (await sincronizar()) && actualizar()}>
             Sincronizar
           </Boton>
         )}

@@ -49,24 +49,26 @@ function Conexion() {
     invocarConAviso("sync:configurar", { servidor, clave }, ({ usuario }) => `Conectado como ${usuario}.`);
   return (
     <>
-      <label className="campo">
-        <span>Dirección del servidor</span>
+      <div className="campo">
+        <label htmlFor="nube-servidor">Dirección del servidor</label>
         <input
+          id="nube-servidor"
           type="url"
           placeholder="https://"
           value={servidor}
           onChange={evento => fijarServidor(evento.target.value)}
         />
-      </label>
-      <label className="campo">
-        <span>Clave de acceso</span>
+      </div>
+      <div className="campo">
+        <label htmlFor="nube-clave">Clave de acceso</label>
         <input
+          id="nube-clave"
           type="password"
           autoComplete="off"
           value={clave}
           onChange={evento => fijarClave(evento.target.value)}
         />
-      </label>
+      </div>
       <div className="pref-acciones">
         <Boton onClick={conectar} disabled={!servidor.trim() || !clave.trim()}>
           Conectar

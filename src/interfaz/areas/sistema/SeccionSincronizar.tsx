@@ -20,7 +20,6 @@ async function sincronizar() {
 const ESTADOS = {
   sin_nube: "Solo en este equipo",
   listo: "Al día",
-  pendiente: "Con cambios por subir",
   sincronizando: "Sincronizando…",
   error: "No se pudo sincronizar",
   desconectado: "Sin conexión",
@@ -48,8 +47,9 @@ export function SeccionSincronizar() {
       <dl className="pares">
         <dt>Estado</dt>
         <dd>
-          {ESTADOS[estado]}
-          {pendientes > 0 && ` · ${textoConteo(pendientes, "cambio", "cambios")} por subir`}
+          {estado === "pendiente"
+            ? `${textoConteo(pendientes, "cambio", "cambios")} por subir`
+            : ESTADOS[estado]}
         </dd>
         <dt>Última vez</dt>
         <dd>{ultima ? fechaHora(ultima) : "—"}</dd>

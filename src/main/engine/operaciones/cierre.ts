@@ -7,6 +7,7 @@ import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/eng
 import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { bloqueoPlanos } from "../../servicios/cierre/recepcion-planos";
+import { clavesDe } from "../../servicios/contrato/mayores-cierre";
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
 import { calculoMgg } from "../../servicios/contrato/mgg";
@@ -85,9 +86,10 @@ function mayoresDelCierre(sesion: ObraSesion, r: ResultadoMotor, per: number, ho
   const valorizaciones = valorizacionesMayores(sesion, r, hoy).filter(
     v => v.per === per && v.estado === "Aprobado",
   );
-  const deTipo = (tipo: "MGG" | "MCD", filas: readonly { readonly cod: string }[]) => {
-    const codigos = new Set(valorizaciones.filter(v => v.tipo === tipo).map(v => v.cod));
-    return filas.filter(fila => codigos.has(fila.cod));
+  const claves = new Set(valorizaciones.map(v => v.clave));
+  const deTipo = (tipo: "MGG" | "MCD", filas: readonly { readonly id: string; readonly cod: string }[]) => {
+    const claveDe = clavesDe(sesion, tipo);
+    return filas.filter(fila => claves.has(claveDe(fila)));
   };
   return {
     valorizaciones,

@@ -161,6 +161,7 @@ describe("la Revisión completada", () => {
     ["Costo directo", fila(1000, 800), { resultado: 80, estado: "OK" }],
     ["Costo directo", fila(0, 800), null],
     ["Valorización sin IGV", fila(100, 50), { resultado: 100.43, estado: "OK" }],
+    ["Valorización sin IGV", [{ per: 2, cdpa: 1000, cdea: 800, v: 920 }], { resultado: 80, estado: "OK" }],
   ])("el avance frente al programado, por %s: %o", (base80, calendario, esperado) => {
     const presupuesto = { vigente: { cd: 1000, gg: 100, ut: 50 } };
     const [primera] = presentar({ ...ABIERTO, presupuesto, calendario }, { base80 }).checks;

@@ -19,7 +19,7 @@ function registradas({ sesion, r, simbolo }: Contexto): TablaInforme {
     tipo: "tabla",
     titulo: "Adicionales, mayores metrados y deductivos",
     columnas: [
-      { t: "N°", ancho: 28 },
+      { t: "N°", ancho: 38 },
       { t: "Tipo", ancho: 70 },
       { t: "Partida", ancho: 48 },
       { t: "Cantidad", num: true, ancho: 46 },

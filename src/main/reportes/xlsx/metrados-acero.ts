@@ -122,7 +122,8 @@ function escribirPartida(
       etiquetaDiam(f._diam ?? (texto(f.diam) || DIAM_OTRO), f._kgm ?? f.peso),
       doceCifras(veces),
       doceCifras(piezas),
-      f._error === null ? pieza && doceCifras(pieza) : REVISAR,
+      // Con su longitud la fila tiene fórmula, aunque lo demás esté por revisar.
+      pieza === null && f._error !== null ? REVISAR : pieza && doceCifras(pieza),
     ];
     escritor.escribir(n++, clase, fila(inicio, { ...plano, ...longitud }), sangria);
   }

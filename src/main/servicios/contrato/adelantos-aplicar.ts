@@ -114,10 +114,9 @@ function permisoDespuesDelCierre(
   const yaCerrado = ({ fecha }: Adelantos[number]) => (periodoDeFecha(proyecto.inicio, fecha) ?? 0) <= ultimo;
 
   for (const { tipo, pagos, cambios } of conCambios) {
-    const amortizados = sumaDeAdelantos(pagos.filter(yaCerrado));
-    const intacto =
-      amortizados === importeVisible(numero(proyecto[tipo.campo]) ?? 0) ||
-      amortizados === montoDelCierre(sesion, proyecto, tipo, ultimo);
+    const amortizable =
+      montoDelCierre(sesion, proyecto, tipo, ultimo) ?? importeVisible(numero(proyecto[tipo.campo]) ?? 0);
+    const intacto = sumaDeAdelantos(pagos.filter(yaCerrado)) === amortizable;
     const soloCompleta = cambios.every(
       ({ campo }) => campo === tipo.campo || !texto(proyecto[campo as "mono_mat"]),
     );

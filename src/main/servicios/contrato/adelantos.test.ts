@@ -208,6 +208,12 @@ describe("con un período cerrado", () => {
   it("lo ya amortizado no cambia, tampoco después de una adenda que lo corrigió", () => {
     const s = cerrada();
     const [primero] = s.db.listado("adelantos");
+    pagar(s, "2", "2024-04-05", 400);
+    aplicarHoy(s);
+    // Con lo pagado después suma lo que tiene Proyecto, pero el cierre amortizó otra cosa.
+    s.guardarFilas("adelantos", [{ id: primero!.id, monto: 1400 }]);
+    expect(() => aplicarHoy(s)).toThrow("cambia lo que ya se amortizó");
+
     s.guardarFilas("adelantos", [{ id: primero!.id, monto: 900 }]);
     expect(() => aplicarHoy(s)).toThrow(
       "Hay períodos cerrados (hasta el 1): el adelanto directo del registro cambia lo que ya se amortizó",
@@ -217,7 +223,7 @@ describe("con un período cerrado", () => {
     concederPermiso(s.db, "parametros", { doc: "Adenda 1", motivo: "Corrige" });
     s.guardarFilas("proyecto", [{ id: "proyecto", ad_dir: 1200 }]);
     retirarPermiso(s.db, "parametros");
-    pagar(s, "2", "2024-04-05", 400);
+    pagar(s, "3", "2024-04-05", 300);
     expect(() => aplicarHoy(s)).toThrow("cambia lo que ya se amortizó");
   });
 

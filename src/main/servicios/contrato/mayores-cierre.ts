@@ -4,7 +4,7 @@ import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { esRegistro } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { Fila } from "../../../common/schema/index";
-import { type Lectura, type Proyecto, proyectoDe, type Registro, texto } from "../filas";
+import { clave, type Lectura, type Proyecto, proyectoDe, type Registro, texto } from "../filas";
 import { cierresCerrados } from "../periodos-cerrados";
 
 /** La obra con los parámetros que regían al cerrar el período; abierto, los de hoy. */
@@ -42,6 +42,29 @@ export const guardadosPorIdentidad = <T extends object>(
   tipo: TipoMayores,
 ): ReadonlyMap<string, T> =>
   new Map(mayoresGuardados(sesion)[tipo].map(fila => [identidad(fila), fila as T]));
+
+/** Los documentos cuyo N° ya es de otro: del que lo llevó a un cierre o, sin él, del primero de la tabla. */
+export function conNumeroAjeno(sesion: Lectura, tipo: "mgg" | "mcd"): ReadonlySet<string> {
+  const duenos = new Map(mayoresGuardados(sesion)[tipo].map(({ cod, id }) => [clave(cod), texto(id)]));
+  const ajenos = new Set<string>();
+  for (const { id, cod } of sesion.db.listado<"mgg" | "mcd">(tipo)) {
+    const numero = clave(cod);
+    if (numero === "") continue;
+    if (!duenos.has(numero)) duenos.set(numero, id);
+    if (duenos.get(numero) !== id) ajenos.add(id);
+  }
+  return ajenos;
+}
+
+export const numeroAjeno = (cod: string): string =>
+  `Revisar: el N° ${cod} ya es de otro documento; escriba uno propio, también en sus comprobantes`;
+
+/** Con qué se reconoce la valorización de un documento. */
+export function clavesDe(sesion: Lectura, tipo: "MGG" | "MCD") {
+  const ajenos = conNumeroAjeno(sesion, tipo === "MGG" ? "mgg" : "mcd");
+  return ({ id, cod }: { readonly id: string; readonly cod: string }): string =>
+    `${tipo}:${(ajenos.has(id) ? "" : clave(cod)) || id}`;
+}
 
 /** Lo guardado ocupa el lugar de lo calculado; lo que ya no está en la obra va al final. */
 export function conservarMayores<T extends object>(

@@ -127,6 +127,34 @@ describe("el número de cada valorización", () => {
   });
 });
 
+describe("un N° repetido", () => {
+  const mcd = [
+    { ...MCD, cod: "MCD-01", per: 1 },
+    { ...MCD, cod: "mcd-01", per: 2 },
+  ];
+  const mcd_comprobantes = [gasto("MCD-01", "2024-03-05")];
+  const valorizadas = (cierres: Tablas["cierres"] = []) => {
+    const { sesion, r } = abrir({ mcd, mcd_comprobantes, cierres } as Tablas, { mgg_reaj: null });
+    return valorizacionesMayores(sesion, r, HOY).map(v => [v.numero, v.monto, v.est.slice(0, 36)]);
+  };
+  const REPETIDO = [null, null, "Revisar: el N° mcd-01 ya es de otro "];
+
+  it("no paga dos veces los mismos comprobantes", () => {
+    expect(valorizadas()).toEqual([[1, 100, "OK"], REPETIDO]);
+  });
+
+  it("no toma lo que un cierre guardó de otro documento", () => {
+    const guardado = { id: "borrado", cod: "MCD-01", numero: 1, monto: 70, est: "OK" };
+    const valorizacion = { ...guardado, tipo: "MCD", clave: "MCD:MCD-01" };
+    const bases_fad = JSON.stringify({ "~mayores": { mcd: [guardado], valorizaciones: [valorizacion] } });
+    expect(valorizadas([{ per: 1, estado: "Cerrado", bases_fad }])).toEqual([
+      [null, null, "Revisar: el N° MCD-01 ya es de otro "],
+      REPETIDO,
+      [1, 70, "OK"],
+    ]);
+  });
+});
+
 describe("el reajuste", () => {
   // K de los períodos 1 a 3: 1.038, 1.057 y 1.076. En la versión 2 llevan los índices de abril, mayo y junio.
   it("va del K del gasto al del pago", () => {

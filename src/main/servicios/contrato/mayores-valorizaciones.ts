@@ -6,9 +6,9 @@ import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { importeVisible } from "../../../common/centimos";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "../../../common/regimen";
-import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
+import { type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { tiposDeIndice } from "../periodos-cerrados";
-import { conservarMayores, guardadosPorIdentidad, proyectoEnPeriodo } from "./mayores-cierre";
+import { clavesDe, conservarMayores, guardadosPorIdentidad, proyectoEnPeriodo } from "./mayores-cierre";
 import { type KDelMes, kDelMes, mesDe, mesDelPeriodo, mesSiguiente, mesTexto } from "./mayores-meses";
 import { type CriterioMayores, criterioReajusteMayores } from "./mayores-reglas";
 import { calculoMcd } from "./mcd";
@@ -68,13 +68,13 @@ type Documento = Pick<
   "tipo" | "clave" | "cod" | "amp" | "estado" | "per" | "aprobacion" | "monto" | "est"
 > & { gastos: readonly { ref: string; fecha: string; base: number }[] };
 
-const claveDe = (tipo: Documento["tipo"], cod: string, id: string): string => `${tipo}:${clave(cod) || id}`;
 const unir = (...partes: readonly string[]): string => partes.filter(Boolean).join(" ");
 
 function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documento[] {
   const calculados = porId(calculoMgg(sesion, hoy, r));
   const comprobantes = porId(sesion.db.listado("mgg_comprobantes"));
   const inicio = proyectoDe(sesion)?.inicio;
+  const claveDe = clavesDe(sesion, "MGG");
   return sesion.db.listado("mgg").map(fila => {
     const m = calculados.get(fila.id)!;
     const per = periodoDeFecha(inicio, fila.res_fecha);
@@ -82,7 +82,7 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
     const reconocidos = esAcreditacion(m.metodo) ? m.comprobantes.filter(c => c.est === "OK") : [];
     return {
       tipo: "MGG",
-      clave: claveDe("MGG", m.cod, fila.id),
+      clave: claveDe(m),
       cod: m.cod,
       amp: m.amp,
       estado: fila.estado || "Borrador",
@@ -104,12 +104,13 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
 
 function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
   const calculados = porId(calculoMcd(sesion, hoy));
+  const claveDe = clavesDe(sesion, "MCD");
   return sesion.db.listado("mcd").map(fila => {
     const m = calculados.get(fila.id)!;
     const validos = m.comprobantes.filter(c => c.est === "OK");
     return {
       tipo: "MCD",
-      clave: claveDe("MCD", m.cod, fila.id),
+      clave: claveDe(m),
       cod: m.cod,
       amp: m.amp,
       estado: fila.estado || "Borrador",

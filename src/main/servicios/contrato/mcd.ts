@@ -5,7 +5,7 @@ import { cita } from "../../../common/regimen";
 import { deCodigo, type Lectura, leerProyecto, numero, texto } from "../filas";
 import { delCodigo, estadoAmpliaciones } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";
-import { conservarMayores, proyectoEnPeriodo } from "./mayores-cierre";
+import { conNumeroAjeno, conservarMayores, numeroAjeno, proyectoEnPeriodo } from "./mayores-cierre";
 import { dia, observar, porEscritura } from "./observar";
 
 export interface ComprobanteMcd {
@@ -58,17 +58,20 @@ function comprobantesDe({ db }: Lectura, cod: string, amp: string): ComprobanteM
 function calcularMcd(sesion: Lectura, hoy: string): readonly McdCalculado[] {
   const { proyecto } = leerProyecto(sesion);
   const ampliaciones = estadoAmpliaciones(sesion, hoy);
+  const ajenos = conNumeroAjeno(sesion, "mcd");
   const calculados = sesion.db.listado("mcd").map((fila): McdCalculado => {
     const [cod, amp, concepto] = [texto(fila.cod), texto(fila.ampliacion), texto(fila.concepto)];
     const [per, registrado, estado] = [numero(fila.per), numero(fila.monto), fila.estado || "Borrador"];
     const ampliacion = delCodigo(ampliaciones, amp);
-    const comprobantes = comprobantesDe(sesion, cod, amp);
+    const ajeno = ajenos.has(fila.id);
+    const comprobantes = ajeno ? [] : comprobantesDe(sesion, cod, amp);
     const validos = comprobantes.reduce((suma, c) => suma + (c.est === "OK" ? c.monto! : 0), 0);
     const acreditado = comprobantes.length === 0 ? null : importeVisible(validos);
     const tasaIgv = numero(proyectoEnPeriodo(sesion, per).igv) ?? 0;
     const difiere = registrado !== null && acreditado !== null && Math.abs(registrado - acreditado) > 0.005;
     const est = observar([
       [!cod, "Falta: N° del documento (MCD-01)"],
+      [ajeno, numeroAjeno(cod)],
       [!amp, "Revisar: indique la ampliación (AP) que origina los mayores costos directos"],
       [!ampliacion, `Revisar: ${amp} no está registrada en Ampliaciones de plazo`],
       [

@@ -4,6 +4,7 @@ import type { Fila } from "../../../common/schema/index";
 import { numero, type Proyecto, texto } from "../filas";
 import type { EstadoAmpliacion } from "./ampliaciones-plazos";
 import { APROBADAS, type ClaveDePlazos } from "./ampliaciones-tramite";
+import { numeroAjeno } from "./mayores-cierre";
 import { observar } from "./observar";
 import type { EstadoSuspension } from "./suspensiones";
 
@@ -25,6 +26,8 @@ export const razonDeAcreditar = (origen: string): string | undefined =>
 
 interface DatosMgg {
   fila: Readonly<Fila<"mgg">>;
+  /** Su N° es de otro documento, y con él los comprobantes. */
+  ajeno: boolean;
   proyecto: Proyecto;
   regimen: ClaveDePlazos;
   origen: string;
@@ -62,6 +65,7 @@ export function estadoDeMgg(d: DatosMgg): string {
   const rotulo = (valor: string | undefined) => rotuloLista(valor, proyecto);
   return observar([
     [!texto(fila.cod), "Falta: N° del documento"],
+    [d.ajeno, numeroAjeno(texto(fila.cod))],
     [
       d.deAmpliacion && !ampliacion,
       "Revisar: indique la ampliación (AP) que origina los mayores gastos generales",

@@ -13,7 +13,7 @@ import {
   estadoSuspensiones,
 } from "./ampliaciones-plazos";
 import { claveDePlazos } from "./ampliaciones-tramite";
-import { conservarMayores, proyectoEnPeriodo } from "./mayores-cierre";
+import { conNumeroAjeno, conservarMayores, proyectoEnPeriodo } from "./mayores-cierre";
 import { intervencionDe, pierdeMggPorIntervencion, textoIntervencion } from "./mayores-reglas";
 import { estadoDeMgg, FUERA_DEL_PERIODO, razonDeAcreditar } from "./mgg-observaciones";
 import { dia, porEscritura } from "./observar";
@@ -168,7 +168,12 @@ function conGgPropios({ db }: Lectura, ampliacion: EstadoAmpliacion | undefined)
   return (documento?.gg_monto ?? 0) > 0;
 }
 
-function calcularDocumento(sesion: Lectura, v: Vinculo, variables: number | null): MggCalculado {
+function calcularDocumento(
+  sesion: Lectura,
+  v: Vinculo,
+  variables: number | null,
+  ajeno: boolean,
+): MggCalculado {
   const { db } = sesion;
   const { fila, origen, suspension, dias } = v;
   const inicio = leerProyecto(sesion).proyecto.inicio;
@@ -185,7 +190,7 @@ function calcularDocumento(sesion: Lectura, v: Vinculo, variables: number | null
   const referencia = ggvd !== null && dias !== null ? importeVisible(ggvd * dias) : null;
 
   const comprobantes = leerComprobantes(
-    deCodigo(db.listado("mgg_comprobantes"), "mgg", cod),
+    ajeno ? [] : deCodigo(db.listado("mgg_comprobantes"), "mgg", cod),
     dia(fila.desde) || (suspension?.f_ini ?? ""),
     dia(fila.hasta) || (suspension?.hasta ?? ""),
   );
@@ -193,13 +198,13 @@ function calcularDocumento(sesion: Lectura, v: Vinculo, variables: number | null
   const acreditado = comprobantes.length === 0 ? null : importeVisible(validos);
 
   const razon = regimen === "Ley 30225" ? razonDeAcreditar(origen) : undefined;
-  const legado = razon !== undefined && !fila.metodo && aprobado && comprobantes.length === 0;
+  const legado = razon !== undefined && !fila.metodo && aprobado && comprobantes.length === 0 && !ajeno;
   const diario = regimen === "Ley 30225" && (razon === undefined || legado);
   const metodo = fila.metodo || (diario ? "GG variable diario (Ley 30225)" : "Acreditación (Ley 32069)");
 
   const intervencion = intervencionDe(proyecto);
   const loPierde = cod !== "" && pierdeMggPorIntervencion(intervencion, aprobado ? fila.res_fecha : null);
-  const datos = { proyecto, regimen, metodo, razon, legado, conBase, factor, comprobantes };
+  const datos = { proyecto, regimen, metodo, razon, legado, conBase, factor, comprobantes, ajeno };
   const est = loPierde
     ? `Sin mayores gastos generales: ${textoIntervencion(proyecto, intervencion)}`
     : estadoDeMgg({ ...v, ...datos, conGgPropios: conGgPropios(sesion, v.ampliacion) });
@@ -231,7 +236,8 @@ export const calculoMgg = porEscritura(
   (sesion: Lectura, hoy: string, r?: ResultadoMotor): readonly MggCalculado[] => {
     const vinculos = vincular(sesion, hoy);
     const variables = vinculos.length > 0 ? variablesDelDesagregado(sesion, r) : null;
-    const calculados = vinculos.map(v => calcularDocumento(sesion, v, variables));
+    const ajenos = conNumeroAjeno(sesion, "mgg");
+    const calculados = vinculos.map(v => calcularDocumento(sesion, v, variables, ajenos.has(v.fila.id)));
     return conservarMayores(sesion, "mgg", calculados);
   },
 );

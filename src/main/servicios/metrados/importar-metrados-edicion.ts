@@ -15,9 +15,10 @@ import {
 } from "../../../common/metrados-planilla";
 import type { FilaParcial } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
+import { deCodigo } from "../filas";
 import type { Pedido } from "../operaciones";
 import { delSubp, NOMBRE_FORMA, subpDeImportacion } from "./importar-metrados-revisar";
-import { ordTrasTitulo } from "./metrados-lugar";
+import { type Hueco, huecoTrasTitulo, ordEn } from "./metrados-lugar";
 import { referenciasNuevas } from "./metrados-refs";
 
 export interface ResultadoImportacion {
@@ -62,6 +63,14 @@ export class EdicionImportada {
   readonly sp: string;
   /** Las de la obra con lo que la importación ya les cambió. */
   readonly #partidas: Editable<FilaPartida>[];
+  /** Las del subpresupuesto que recibe lo importado. */
+  readonly partidas: FilaPartida[];
+  readonly #porCodigo: Map<string, Editable<FilaPartida>>;
+  readonly #porId: Map<string, FilaPartida>;
+  /** Lo último numerado bajo cada título: una planilla trae miles de partidas. */
+  readonly #ultimoItem = new Map<string, FilaPartida>();
+  #ultimoCodigo: FilaPartida | null = null;
+  #ultima: { fila: FilaPartida; padre: FilaPartida | null; hueco: Hueco } | null = null;
   readonly #metrados: readonly FilaMetrado[];
   readonly #decisiones: Pedido;
   readonly #reemplazar: boolean;
@@ -81,14 +90,18 @@ export class EdicionImportada {
   ) {
     this.sp = subpDeImportacion(sesion, subp);
     this.#partidas = sesion.db.listado<string>("partidas").map(fila => ({ ...fila }));
+    this.partidas = [...delSubp(this.#partidas, this.sp)];
+    this.#porId = new Map(this.#partidas.map(fila => [fila.id, fila]));
+    this.#porCodigo = new Map(
+      this.#partidas
+        .filter(esPartida)
+        .toReversed()
+        .map(fila => [clave(fila.cod), fila]),
+    );
     this.#metrados = sesion.db.listado<string>("metrados");
     this.#decisiones = esRegistro(decisiones) ? decisiones : {};
     this.#reemplazar = existentes === "reemplazar";
     this.#ord = this.#metrados.reduce((mayor, { ord }) => Math.max(mayor, ord), 0);
-  }
-
-  get partidas(): readonly FilaPartida[] {
-    return delSubp(this.#partidas, this.sp);
   }
 
   // ——— A qué partida va cada una ———
@@ -105,14 +118,14 @@ export class EdicionImportada {
     if (elegido === "nueva") return this.#crear(partida);
     if (!elegido.startsWith("usar:")) throw new ErrorUsuario("Decisión de importación no válida.");
     const cod = elegido.slice("usar:".length);
-    const existente = this.#partidas.find(fila => esPartida(fila) && clave(fila.cod) === clave(cod));
-    if (!existente) throw new ErrorUsuario(`La partida ${cod} no existe en la obra.`);
+    const existente = this.#porCodigo.get(clave(cod));
+    if (!existente || clave(cod) === "") throw new ErrorUsuario(`La partida ${cod} no existe en la obra.`);
     return this.#usar(existente, partida);
   }
 
   #crear({ desc, und, plantilla, titulos }: PartidaDeFuente): Destino {
-    const cod = siguienteCodigo(this.#partidas);
-    this.#agregar(this.#tituloDe(titulos), {
+    const cod = siguienteCodigo(this.#ultimoCodigo ? [this.#ultimoCodigo] : this.#partidas);
+    this.#ultimoCodigo = this.#agregar(this.#tituloDe(titulos), {
       tipo: "Partida",
       cod,
       desc: desc || "Partida importada",
@@ -125,7 +138,7 @@ export class EdicionImportada {
 
   #usar(partida: Editable<FilaPartida>, { desc, forma, conMedidas }: PartidaDeFuente): Destino {
     const cod = texto(partida.cod);
-    const suyas = this.#metrados.filter(({ id, par }) => clave(par) === clave(cod) && !this.#borrar.has(id));
+    const suyas = deCodigo(this.#metrados, "par", cod).filter(({ id }) => !this.#borrar.has(id));
     if (this.#reemplazar) for (const { id } of suyas) this.#borrar.add(id);
     const quedan = this.#reemplazar ? [] : suyas;
     const suForma = formaPartida(partida, quedan);
@@ -165,22 +178,37 @@ export class EdicionImportada {
     let padre: FilaPartida | null = null;
     for (const titulo of titulos.slice(Math.max(0, enObra))) {
       const id = titulo.enObra ?? this.#titulos.get(titulo.clave);
-      const existente: FilaPartida | undefined = this.#partidas.find(fila => fila.id === id);
+      const existente: FilaPartida | undefined = this.#porId.get(id ?? "");
       padre = existente ?? this.#agregar(padre, { tipo: "Título", desc: titulo.desc || "IMPORTADO" });
       this.#titulos.set(titulo.clave, padre.id);
     }
     return padre;
   }
 
+  /** Lo que sigue a la última fila agregada no cambia mientras se agregue tras ella. */
+  #huecoTras(padre: FilaPartida | null): Hueco {
+    const ultima = this.#ultima;
+    return ultima && (padre === ultima.padre || padre === ultima.fila)
+      ? { ...ultima.hueco, tras: ultima.fila.ord }
+      : huecoTrasTitulo(this.partidas, padre, this.#partidas);
+  }
+
   #agregar(padre: FilaPartida | null, campos: Partial<Editable<FilaPartida>>): FilaPartida {
+    const hueco = this.#huecoTras(padre);
+    const ultima = this.#ultimoItem.get(padre?.id ?? "");
     const fila = {
       ...campos,
       id: randomUUID(),
-      item: siguienteItem(this.partidas, texto(padre?.item)),
-      ord: ordTrasTitulo(this.partidas, padre, this.#partidas),
+      item: siguienteItem(ultima ? [ultima] : this.partidas, texto(padre?.item)),
+      ord: ordEn(hueco),
       ...(this.sp === "" ? {} : { subp: this.sp }),
     };
+    this.#ultima = { fila, padre, hueco };
+    this.#ultimoItem.set(padre?.id ?? "", fila);
     this.#partidas.push(fila);
+    this.partidas.push(fila);
+    this.#porId.set(fila.id, fila);
+    if (esPartida(fila)) this.#porCodigo.set(clave(fila.cod), fila);
     this.#nuevas.push(fila);
     return fila;
   }

@@ -8,23 +8,32 @@ const mayor = (ordenes: readonly number[], sinNinguno: number): number =>
 /** Lo que toma del hueco cada fila nueva: con la mitad, a las cincuenta seguidas no quedaría ninguno. */
 const PARTE_DEL_HUECO = 1 / 1024;
 
+/** Entre qué órdenes cae una fila nueva. */
+export interface Hueco {
+  readonly tras: number;
+  readonly hasta: number;
+}
+export const ordEn = ({ tras, hasta }: Hueco): number =>
+  Number.isFinite(hasta) ? tras + (hasta - tras) * PARTE_DEL_HUECO : tras + 1;
+
 /** Tras todo lo que cuelga del título; sin título, al final. `ambito` son las filas de su subpresupuesto. */
-export function ordTrasTitulo(
+export function huecoTrasTitulo(
   ambito: readonly FilaPartida[],
   titulo: FilaPartida | null,
   todas: readonly FilaPartida[],
-): number {
-  const ordenes = todas.map(({ ord }) => ord);
-  if (!titulo) return mayor(ordenes, 0) + 1;
+): Hueco {
+  const sinFin = Number.POSITIVE_INFINITY;
+  if (!titulo) return { tras: todas.reduce((a, { ord }) => Math.max(a, ord), 0), hasta: sinFin };
   const prefijo = `${texto(titulo.item)}.`;
-  const suyas = ambito.filter(({ item }) => texto(item).startsWith(prefijo));
-  const ultimo = mayor(
-    suyas.map(({ ord }) => ord),
+  const tras = ambito.reduce(
+    (a, { ord, item }) => (ord > a && texto(item).startsWith(prefijo) ? ord : a),
     titulo.ord,
   );
-  const siguiente = ordenes.reduce((a, ord) => (ord > ultimo && ord < a ? ord : a), Number.POSITIVE_INFINITY);
-  return ultimo + (Number.isFinite(siguiente) ? (siguiente - ultimo) * PARTE_DEL_HUECO : 1);
+  return { tras, hasta: todas.reduce((a, { ord }) => (ord > tras && ord < a ? ord : a), sinFin) };
 }
+
+export const ordTrasTitulo = (...lugar: Parameters<typeof huecoTrasTitulo>): number =>
+  ordEn(huecoTrasTitulo(...lugar));
 
 interface Lugar {
   readonly ord: number;

@@ -241,6 +241,9 @@ export function CronogramaAvanzado({ gestion }: PropsGestion) {
             Registre primero un frente y un responsable. Agregue las actividades, vincúlelas y conserve la
             primera línea base.
           </p>
+          {g.frentes.length === 0 && (
+            <Boton onClick={() => gestion.irATab("frentes")}>Ir a Frentes y sectores</Boton>
+          )}
         </EstadoVacio>
       )}
       <Pie gestion={gestion} editor={editor} hay={filas.length > 0} />

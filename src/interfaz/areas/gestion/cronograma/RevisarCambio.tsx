@@ -12,8 +12,8 @@ const fechas = ({ inicio, fin }: FilaCronograma): string => `${fechaCorta(inicio
 
 const COLUMNAS: readonly ColumnaTramos<FilaCambiada>[] = [
   { titulo: "Actividad", ancho: 190, crecer: true, celda: f => unirPuntos(f.codigo, f.nombre) },
-  { titulo: "Antes", ancho: 188, celda: ({ antes }) => (antes ? fechas(antes) : "Nueva") },
-  { titulo: "Propuesta", ancho: 188, celda: fechas },
+  { titulo: "Antes", ancho: 202, celda: ({ antes }) => (antes ? fechas(antes) : "Nueva") },
+  { titulo: "Propuesta", ancho: 202, celda: fechas },
   { titulo: "Duración", ancho: 84, num: true, celda: f => `${numeroGestion(f.duracion)} d` },
   { titulo: "Vínculos", ancho: 110, celda: f => f.predecesoras || "—" },
 ];

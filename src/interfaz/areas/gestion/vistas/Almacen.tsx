@@ -6,17 +6,17 @@ import { useMemo } from "react";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
-import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
+import type { ColumnaTramos } from "../../../kit/TablaTramos";
 import { CAMPOS_RESERVA } from "../campos";
 import type { Gestion, PropsGestion } from "../gestion";
 import { montoAlmacen, montoGestion, numeroGestion, referenciaCorrelativa, rotuloRegistro } from "../rotulos";
+import { TablaVentana } from "../TablaVentana";
 import type { VistaGestion } from "../vista-gestion";
 import { Tarjetas } from "./piezas";
 
 const VACIO = <p className="ges-sin-filas">Aún no hay datos en esta vista.</p>;
 
 type ConMaterial = { material: string; almacen: string };
-/** En una línea, con el nombre entero en su globo. */
 const columnaRegistro = <F,>(
   g: Gestion["g"],
   titulo: string,
@@ -27,11 +27,7 @@ const columnaRegistro = <F,>(
   titulo,
   ancho,
   crecer: true,
-  clase: "tramos-corta",
-  celda: fila => {
-    const rotulo = rotuloRegistro(g, tabla, idDe(fila));
-    return <span title={rotulo}>{rotulo}</span>;
-  },
+  celda: fila => rotuloRegistro(g, tabla, idDe(fila)),
 });
 const columnasMaterial = <F extends ConMaterial>(g: Gestion["g"]): ColumnaTramos<F>[] => [
   columnaRegistro(g, "Material", "materiales", ({ material }) => material, 200),
@@ -98,7 +94,7 @@ export function Existencias({ gestion }: PropsGestion) {
           + Inventario inicial
         </Boton>
       </div>
-      <TablaTramos rotulo="Existencias" columnas={columnas} filas={filas} vacio={VACIO} />
+      <TablaVentana rotulo="Existencias" columnas={columnas} filas={filas} vacio={VACIO} />
     </>
   );
 }
@@ -155,7 +151,7 @@ export function Movimientos({ gestion }: PropsGestion) {
         Los movimientos confirmados se conservan. Las correcciones quedan identificadas. Las recepciones se
         registran desde una orden aprobada en Órdenes de compra.
       </p>
-      <TablaTramos rotulo="Movimientos" columnas={columnas} filas={filas} vacio={VACIO} />
+      <TablaVentana rotulo="Movimientos" columnas={columnas} filas={filas} vacio={VACIO} />
     </>
   );
 }
@@ -203,7 +199,7 @@ export function Reservas({ gestion }: PropsGestion) {
           + Reserva
         </Boton>
       </div>
-      <TablaTramos rotulo="Reservas" columnas={columnas} filas={filas} vacio={VACIO} />
+      <TablaVentana rotulo="Reservas" columnas={columnas} filas={filas} vacio={VACIO} />
     </>
   );
 }

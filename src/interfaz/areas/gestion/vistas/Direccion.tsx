@@ -8,13 +8,14 @@ import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { Progreso } from "../../../kit/Progreso";
 import { TablaResumen } from "../../../kit/TablaResumen";
-import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
+import type { ColumnaTramos } from "../../../kit/TablaTramos";
 import { navegarA } from "../../../nucleo/estado";
 import { fechaCorta, formatoMoneda } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
 import type { PropsGestion } from "../gestion";
 import { fechaHoraLima, lectorDetalles, ROTULOS_ACCION } from "../historial";
 import { numeroGestion, referenciaCorrelativa, rotuloRegistro } from "../rotulos";
+import { TablaVentana } from "../TablaVentana";
 import { Parte, Tarjetas } from "./piezas";
 
 const MAX_RESTRICCIONES = 8;
@@ -174,7 +175,7 @@ export function Historial({ gestion: { g, vista } }: PropsGestion) {
     [responsableObra, leerDetalle],
   );
   return (
-    <TablaTramos
+    <TablaVentana
       rotulo="Historial"
       columnas={columnas}
       filas={filas}
