@@ -31,8 +31,9 @@ interface ServicioActualizaciones {
 }
 
 interface ServicioNube {
-  /** Falla si este equipo no está conectado. */
-  cliente(): NubeClient;
+  readonly conectado: boolean;
+  /** Falla si este equipo no está conectado. `limiteMs`: cuánto espera sin recibir nada. */
+  cliente(limiteMs?: number): NubeClient;
   sincronizar(ventana: VentanaObra): Promise<unknown>;
   descargarIndices(sesion: ObraSesion): Promise<{ descargados: number }>;
 }

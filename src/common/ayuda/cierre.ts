@@ -122,7 +122,7 @@ export const CIERRE: Guias = {
       ["Consentida", "Nadie la observó dentro del plazo: queda firme."],
     ],
     errores: [
-      "Liquidar con un mes abierto: lo ejecutado en él no está en el saldo.",
+      "Liquidar con un mes abierto: el saldo cambiará al cerrarlo.",
       "Anotar como otro concepto algo que ya está en el cuadro: se cuenta dos veces.",
     ],
     revisar: [

@@ -1,18 +1,19 @@
 // En el menú: una versión nueva, su descarga y su instalación.
 
+import type { EstadoUpdate } from "../../common/actualizaciones";
 import { pedirConfirmacion } from "../kit/dialogos";
 import { Icono } from "../kit/Icono";
-import { type EstadoUpdate, fijarEstado, useEstado } from "../nucleo/estado";
+import { fijarEstado, useEstado } from "../nucleo/estado";
 import { invocarConAviso } from "../nucleo/peticiones";
 
 const AVANCE_VISIBLE = 4;
 
-async function descargar() {
-  const update = await invocarConAviso<EstadoUpdate>("update:descargar", {});
+export async function descargar() {
+  const update = await invocarConAviso("update:descargar", {});
   if (update) fijarEstado({ update });
 }
 
-async function instalar(version: string) {
+export async function instalar(version: string) {
   const acepta = await pedirConfirmacion(
     "Instalar actualización",
     `Marevia guardará las obras abiertas, instalará la versión ${version} automáticamente y volverá a abrirse.`,

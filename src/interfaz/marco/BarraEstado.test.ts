@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import type { EstadoUpdate } from "../../common/actualizaciones";
 import type { EstadoSync } from "../nucleo/estado";
 import { situacionSync, situacionUpdate } from "./BarraEstado";
 
@@ -9,7 +10,7 @@ it.each<[EstadoSync, [string | null, string]]>([
   [{ estado: "desconectado" }, [null, "Sin conexión"]],
 ])("la nube en %j se lee %j", (sync, dicho) => expect(situacionSync(sync)).toEqual(dicho));
 
-it.each([
+it.each<[EstadoUpdate, string | null]>([
   [{ estado: "descargando", version: "1.1.0", progreso: 37.6 }, "Descargando v1.1.0 (38%)…"],
   [{ estado: "descargada", version: "1.1.0" }, "Reiniciar para actualizar (v1.1.0)"],
   [{ estado: "sin_buscar" }, null],

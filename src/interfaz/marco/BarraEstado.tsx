@@ -1,7 +1,8 @@
 // Al pie de la ventana: cómo está la obra, su copia en la nube y el programa.
 
+import type { EstadoUpdate } from "../../common/actualizaciones";
 import type { ObraAbierta } from "../../common/ipc";
-import { type EstadoSync, type EstadoUpdate, navegarA, useEstado } from "../nucleo/estado";
+import { type EstadoSync, navegarA, useEstado } from "../nucleo/estado";
 import { textoConteo } from "../nucleo/formato";
 import { guardarObraComo } from "../nucleo/navegar";
 

@@ -1,5 +1,6 @@
 // El estado que comparten todas las pantallas de la ventana. Se reemplaza, nunca se modifica.
 
+import type { EstadoUpdate } from "../../common/actualizaciones";
 import { type ContextoInternacional, fijarContextoInternacional } from "../../common/internacional";
 import type { EstadoObra, TipoAviso } from "../../common/ipc";
 import type { EstadoNube } from "../../common/nube";
@@ -22,13 +23,6 @@ export interface Aviso {
 }
 
 export type EstadoSync = Pick<EstadoNube, "estado"> & Partial<EstadoNube>;
-
-export interface EstadoUpdate {
-  estado: string;
-  version?: string;
-  /** De 0 a 100. */
-  progreso?: number;
-}
 
 export interface PedidoIa {
   texto: string;

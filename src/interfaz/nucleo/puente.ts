@@ -1,6 +1,7 @@
 // La única salida de la página hacia el proceso principal.
 
 import { ErrorUsuario } from "@marevia/shared/errores";
+import type { EstadoUpdate } from "../../common/actualizaciones";
 import type {
   AvisoVentana,
   CalculoListo,
@@ -10,7 +11,7 @@ import type {
   PuentePagina,
 } from "../../common/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
-import type { EstadoSync, EstadoUpdate } from "./estado";
+import type { EstadoSync } from "./estado";
 
 /** Una petición que el proceso principal rechazó; el mensaje es el que lee el usuario. */
 export class ErrorIpc extends ErrorUsuario {

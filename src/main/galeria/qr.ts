@@ -228,6 +228,8 @@ export class ReceptorQr {
   // ——— Cada pedido ———
 
   async atender(pedido: IncomingMessage, respuesta: ServerResponse): Promise<void> {
+    // Sin el código no se retiene una conexión: ocho envíos lentos dejarían fuera al teléfono dos minutos.
+    if (!this.#esCodigo(pedido.headers.authorization ?? "")) respuesta.setHeader("Connection", "close");
     try {
       const archivo = this.#archivoPedido(pedido);
       if (archivo) {
@@ -248,6 +250,8 @@ export class ReceptorQr {
           ? error
           : new Rechazo(400, "El envío se interrumpió. Verifique el Wi-Fi y reintente con un QR vigente.");
       this.#responder(respuesta, rechazo.estado, { error: rechazo.message });
+      // El teléfono lee la respuesta cuando termina de enviar: lo que falta se descarta.
+      pedido.resume();
     }
   }
 
@@ -290,9 +294,11 @@ export class ReceptorQr {
   }
 
   #esCodigo(dado: string): boolean {
+    const esperado = `Bearer ${this.#token}`;
     return (
       /^Bearer [0-9a-f]{64}$/.test(dado) &&
-      timingSafeEqual(Buffer.from(dado), Buffer.from(`Bearer ${this.#token}`))
+      dado.length === esperado.length &&
+      timingSafeEqual(Buffer.from(dado), Buffer.from(esperado))
     );
   }
 
@@ -316,11 +322,17 @@ export class ReceptorQr {
     if (igual) return { id: igual.id, duplicada: true };
 
     const id = randomUUID();
-    const ruta = join(this.#carpeta!, id);
-    await writeFile(ruta, bytes, { flag: "wx", mode: 0o600 });
-    if (this.#cerrada || !this.#vigente()) {
-      borrarArchivo(ruta);
-      throw new Error("La recepción terminó mientras se guardaba la foto.");
+    const carpeta = this.#carpeta!;
+    const ruta = join(carpeta, id);
+    try {
+      await writeFile(ruta, bytes, { flag: "wx", mode: 0o600 });
+      if (this.#cerrada || !this.#vigente())
+        throw new Error("La recepción terminó mientras se guardaba la foto.");
+    } catch (error) {
+      // También lo escrito a medias, y la carpeta que no se pudo borrar con el archivo dentro.
+      intentar(() => borrarArchivo(ruta));
+      if (this.#cerrada) borrarCarpeta(carpeta);
+      throw error;
     }
     this.#recibidas++;
     this.pendientes.set(id, { id, nombre, bytes: bytes.length, ruta, hash });

@@ -65,7 +65,9 @@ async function iniciar(
       width: 300,
     });
   } catch (error) {
-    cerrar(v);
+    // Otro pedido pudo abrir ya la suya en esta ventana.
+    receptor.cerrar();
+    if (abiertas.get(v) === recepcion) abiertas.delete(v);
     throw error;
   }
   return estado(v, s);

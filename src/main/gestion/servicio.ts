@@ -49,8 +49,8 @@ export function leerDocumento(guardado: unknown): DocumentoGestion {
     esRegistro(g.config) &&
     listas.every(lista => Array.isArray(g[lista]));
   if (!compatible) throw new ErrorUsuario("El formato de gestión no es compatible.");
-  const documento = { reservas: [], lineasBase: [], ...(g as object) } as unknown as DocumentoGestion;
-  return migrarGestion(documento);
+  const { reservas = [], lineasBase = [] } = g as Partial<DocumentoGestion>;
+  return migrarGestion({ ...(g as unknown as DocumentoGestion), reservas, lineasBase });
 }
 
 export const documentoDeTexto = (guardado: unknown): DocumentoGestion => {

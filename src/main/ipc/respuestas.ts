@@ -5,6 +5,7 @@ import type { RespuestasPlan } from "../gestion/plan-ipc";
 import type { RespuestasImportar } from "../importar/ipc";
 import type { RespuestasInforme } from "../informe-residente/ipc";
 import type { RespuestasNormativa } from "../normativa/ipc";
+import type { RespuestasActualizaciones } from "../nube/actualizaciones";
 import type { RespuestasNube } from "../nube/ipc";
 import type { RespuestasPlanos } from "../planos/ipc";
 import type { SERVICIOS } from "./servicios";
@@ -13,7 +14,8 @@ type Servicios = typeof SERVICIOS;
 
 export type Respuestas = {
   readonly [C in keyof Servicios]: Awaited<ReturnType<Servicios[C]["atender"]>>;
-} & RespuestasGaleria &
+} & RespuestasActualizaciones &
+  RespuestasGaleria &
   RespuestasGestion &
   RespuestasImportar &
   RespuestasInforme &

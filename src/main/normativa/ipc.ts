@@ -3,16 +3,18 @@
 import { readFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { soloTexto } from "@marevia/shared/leer";
+import { esRegistro, soloTexto } from "@marevia/shared/leer";
+import type { NubeClient } from "@marevia/shared/nube/cliente";
 import { ahoraLocalIso } from "../../common/hora-local";
 import type { CanalInvoke, NombreEvento } from "../../common/ipc";
 import type { AppVantrel } from "../app";
+import { sha256 as huellaDe } from "../db/archivos";
 import { abrirFuera, elegirArchivo, recordarCarpeta } from "../ipc/archivos";
 import { type Datos, manejarGrupo } from "../ipc/registro";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { leerLimitado } from "../servicios/leer-limitado";
 import type { VentanaObra } from "../ventana";
-import { ServicioNormativa } from "./normas";
+import { type CambiosNormas, type NormaPublicada, ServicioNormativa } from "./normas";
 
 const MAX_MB = 100;
 
@@ -23,13 +25,54 @@ interface Pedido {
   datos: Datos;
 }
 
-const avisarATodas = ({ app }: Pedido, evento: NombreEvento, datos: object) => {
+const avisarATodas = ({ app }: Pick<Pedido, "app">, evento: NombreEvento, datos: object) => {
   for (const ventana of app.ventanas.values()) ventana.enviar(evento, datos);
 };
 
-const sinServidor = (): never => {
-  throw new ErrorUsuario("Agregue la norma desde un archivo PDF.");
-};
+// ——— El servidor de la empresa ———
+
+const PRIMERA_MS = 20_000;
+const CADA_MS = 6 * 3_600_000;
+const RUTA = "/api/v1/normas";
+
+function servidorDe({ nube }: AppVantrel): NubeClient {
+  if (!nube?.conectado) throw new ErrorUsuario("Agregue la norma desde un archivo PDF.");
+  return nube.cliente();
+}
+
+const esPublicada = (norma: unknown): norma is NormaPublicada =>
+  esRegistro(norma) && [norma.id, norma.titulo, norma.sha256].every(campo => soloTexto(campo) !== "");
+
+async function actualizar(pedido: Pick<Pedido, "app" | "normas">): Promise<CambiosNormas> {
+  const { normas } = await servidorDe(pedido.app).get(RUTA);
+  if (!Array.isArray(normas)) throw new ErrorUsuario("El servidor no dio su lista de normas.");
+  const publicadas = normas.filter(esPublicada).map(({ id, titulo, sha256 }) => ({ id, titulo, sha256 }));
+  const cambios = pedido.normas.publicar(publicadas);
+  if (Object.values(cambios).some(ids => ids.length > 0)) avisarATodas(pedido, "norma:actualizada", cambios);
+  return cambios;
+}
+
+async function descargar(pedido: Pedido) {
+  const { app, normas, datos } = pedido;
+  const servidor = servidorDe(app);
+  const { id, titulo, sha256 } = normas.publicada(datos.id);
+  const { pdf } = await servidor.get(`${RUTA}/${encodeURIComponent(id)}`);
+  if (!(pdf instanceof Uint8Array) || huellaDe(pdf) !== sha256) {
+    throw new ErrorUsuario("La norma llegó incompleta. Su biblioteca no cambió; descárguela de nuevo.");
+  }
+  const norma = await normas.agregar(pdf, titulo, id);
+  avisarATodas(pedido, "norma:actualizada", { descargado: id });
+  return norma;
+}
+
+function programar(app: AppVantrel, normas: ServicioNormativa): void {
+  const buscar = () => {
+    if (!app.nube?.conectado) return;
+    actualizar({ app, normas }).catch(error => app.log("warn", "Normas del servidor", error));
+  };
+  setTimeout(buscar, Number(app.ent.envPrueba("VANTREL_NORMATIVA_PRIMERA_MS")) || PRIMERA_MS).unref();
+  setInterval(buscar, CADA_MS).unref();
+}
 
 const CANALES = {
   "norma:catalogo": ({ normas }: Pedido) => normas.catalogo(),
@@ -75,8 +118,8 @@ const CANALES = {
     avisarATodas(pedido, "norma:actualizada", {});
     return { ok: true };
   },
-  "norma:actualizar": sinServidor,
-  "norma:descargar": sinServidor,
+  "norma:actualizar": actualizar,
+  "norma:descargar": descargar,
 } satisfies Partial<Record<CanalInvoke, (pedido: Pedido) => unknown>>;
 
 export type RespuestasNormativa = {
@@ -85,6 +128,7 @@ export type RespuestasNormativa = {
 
 export function registrarNormativa(app: AppVantrel): void {
   const normas = new ServicioNormativa(join(app.ent.userData, "normativa"));
+  programar(app, normas);
   manejarGrupo(
     app,
     Object.fromEntries(

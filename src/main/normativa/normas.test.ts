@@ -3,6 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import { ServidorNube } from "../../../pruebas/servidor-nube";
 import { ServicioNormativa } from "./normas";
 
 let carpeta: string;
@@ -55,4 +57,30 @@ it("un PDF dañado no cambia la biblioteca, y una lista ilegible no se pisa", as
   writeFileSync(join(carpeta, "normas.json"), "{");
   expect(() => new ServicioNormativa(carpeta).marcar("rlgcp", true)).toThrow(/No se pudo leer/);
   expect(readdirSync(carpeta)).toEqual(["normas.json"]);
+});
+
+it("las del servidor de la empresa se listan, se descargan y se ponen al día", async () => {
+  const servidor = new ServidorNube();
+  servidor.cuentas.set("clave", { usuario: "ana", ia: false });
+  servidor.normas.push({ id: "interna-7", titulo: "Directiva interna 7", pdf: await pdf("Plazo de entrega") });
+  const p = await canalesDePrueba({ conexion: servidor.conexion });
+  expect(await p.invocar("norma:actualizar")).toMatchObject({
+    error: "Agregue la norma desde un archivo PDF.",
+  });
+  await p.pedir("sync:configurar", { servidor: "https://nube.example", clave: "clave" });
+
+  expect(await p.pedir("norma:actualizar")).toMatchObject({ nuevas: ["interna-7"] });
+  expect(await p.pedir("norma:descargar", { id: "interna-7" })).toMatchObject({ porDescargar: false });
+  expect(await p.pedir("norma:buscar", { texto: "entrega" })).toHaveLength(1);
+
+  servidor.normas[0]!.pdf = await pdf("Plazo nuevo");
+  expect(await p.pedir("norma:actualizar")).toMatchObject({ nuevas: [], actualizadas: ["interna-7"] });
+  expect(await p.pedir("norma:catalogo")).toContainEqual(
+    expect.objectContaining({ id: "interna-7", porDescargar: true }),
+  );
+
+  servidor.normas.length = 0;
+  expect(await p.pedir("norma:actualizar")).toMatchObject({ retiradas: ["interna-7"] });
+  expect(await p.pedir("norma:leer", { id: "interna-7", pagina: 1 })).toMatchObject({ total: 1 });
+  p.escritorio.limpiar();
 });

@@ -19,6 +19,22 @@ interface ArchivoNorma {
 export interface Norma extends NormaBase {
   archivo: ArchivoNorma | null;
   retirada: boolean;
+  /** El servidor de la empresa tiene su PDF, y no es el de este equipo. */
+  porDescargar: boolean;
+}
+
+/** Una norma que publica el servidor de la empresa. */
+export interface NormaPublicada {
+  id: string;
+  titulo: string;
+  sha256: string;
+}
+
+/** Qué cambió en lo que publica el servidor, por id. */
+export interface CambiosNormas {
+  nuevas: string[];
+  actualizadas: string[];
+  retiradas: string[];
 }
 
 export interface Apunte {
@@ -35,9 +51,11 @@ interface Guardado {
   archivos: Record<string, ArchivoNorma>;
   retiradas: string[];
   apuntes: Apunte[];
+  publicadas: NormaPublicada[];
 }
 
-const VACIO: Guardado = { agregadas: [], archivos: {}, retiradas: [], apuntes: [] };
+const VACIO: Guardado = { agregadas: [], archivos: {}, retiradas: [], apuntes: [], publicadas: [] };
+const DEL_SERVIDOR = "Publicada por su empresa";
 const PLAZO_MS = 120_000;
 const MAX_APUNTE = 10_000;
 
@@ -75,13 +93,19 @@ export class ServicioNormativa {
   }
 
   catalogo(): Norma[] {
-    const { agregadas, archivos, retiradas } = this.#datos;
-    return [...NORMAS_BASE, ...agregadas].map(norma => ({
+    const { archivos, retiradas, publicadas } = this.#datos;
+    const huellas = new Map(publicadas.map(({ id, sha256 }) => [id, sha256]));
+    const propias = this.#propias();
+    const ajenas = publicadas.filter(({ id }) => !propias.some(norma => norma.id === id));
+    return [...propias, ...ajenas.map(({ id, titulo }) => ({ id, titulo, para: DEL_SERVIDOR }))].map(norma => ({
       ...norma,
       archivo: archivos[norma.id] ?? null,
       retirada: retiradas.includes(norma.id),
+      porDescargar: huellas.has(norma.id) && huellas.get(norma.id) !== archivos[norma.id]?.sha256,
     }));
   }
+
+  #propias = (): NormaBase[] => [...NORMAS_BASE, ...this.#datos.agregadas];
 
   norma(id: unknown): Norma {
     const norma = this.catalogo().find(n => n.id === id);
@@ -103,8 +127,9 @@ export class ServicioNormativa {
 
   /** Pone el PDF a una norma de la lista; sin `id`, agrega otra con el título dado. */
   async agregar(bytes: Uint8Array, titulo: string, id?: unknown): Promise<Norma> {
-    const destino =
+    const { id: suId, ...ficha } =
       id === undefined ? { id: randomUUID(), titulo, para: "Agregada por usted" } : this.norma(id);
+    const destino: NormaBase = { id: suId, titulo: ficha.titulo, para: ficha.para };
     const sha256 = createHash("sha256").update(bytes).digest("hex");
     let paginas: string[];
     try {
@@ -122,7 +147,7 @@ export class ServicioNormativa {
     const archivo = { sha256, paginas: paginas.length, conTexto: paginas.some(p => p.trim() !== "") };
     const { agregadas, archivos, retiradas } = this.#datos;
     this.#guardar({
-      agregadas: id === undefined ? [...agregadas, destino] : agregadas,
+      agregadas: this.#propias().some(norma => norma.id === suId) ? agregadas : [...agregadas, destino],
       archivos: { ...archivos, [destino.id]: archivo },
       retiradas: retiradas.filter(r => r !== destino.id),
     });
@@ -135,6 +160,28 @@ export class ServicioNormativa {
     const otras = this.#datos.retiradas.filter(r => r !== norma.id);
     this.#guardar({ retiradas: retirada ? [...otras, norma.id] : otras });
     this.#olvidarIndice();
+  }
+
+  // ——— Lo que publica el servidor de la empresa ———
+
+  publicar(publicadas: NormaPublicada[]): CambiosNormas {
+    const antes = new Map(this.#datos.publicadas.map(({ id, sha256 }) => [id, sha256]));
+    const ahora = new Set(publicadas.map(({ id }) => id));
+    const cambios = {
+      nuevas: publicadas.filter(({ id }) => !antes.has(id)).map(({ id }) => id),
+      actualizadas: publicadas
+        .filter(({ id, sha256 }) => antes.has(id) && antes.get(id) !== sha256)
+        .map(({ id }) => id),
+      retiradas: [...antes.keys()].filter(id => !ahora.has(id)),
+    };
+    if (Object.values(cambios).some(ids => ids.length > 0)) this.#guardar({ publicadas });
+    return cambios;
+  }
+
+  publicada(id: unknown): NormaPublicada {
+    const norma = this.#datos.publicadas.find(n => n.id === id);
+    if (!norma) throw new ErrorUsuario("El servidor de su empresa ya no publica esa norma.");
+    return norma;
   }
 
   // ——— Leer y buscar ———

@@ -52,13 +52,18 @@ export class ServicioNube {
     return this.claves.cuenta(this.#origen);
   }
 
-  cliente(): NubeClient {
+  get conectado(): boolean {
+    return this.cuenta !== null;
+  }
+
+  cliente(limiteMs?: number): NubeClient {
     const origen = this.#origen;
     if (!this.claves.clave(origen)) throw new ErrorUsuario(MSG_SIN_CONECTAR, "sin_clave");
-    return new NubeClient(this.servidor, this.conexion, async renovar => {
+    const token = async (renovar?: boolean) => {
       if (renovar) await this.claves.cargar(origen);
       return this.claves.clave(origen);
-    });
+    };
+    return new NubeClient(this.servidor, this.conexion, token, limiteMs);
   }
 
   /** Al arrancar, sin esperar a nadie. */

@@ -83,7 +83,7 @@ export class NubeClient {
         body,
         signal: espera.signal,
       });
-      datos = await leerJson(respuesta, (ruta.includes("/gestion") ? 128 : 64) * MB, () => espera.seguir());
+      datos = await leerDatos(respuesta, (ruta.includes("/gestion") ? 128 : 64) * MB, () => espera.seguir());
     } catch (error) {
       // El fallo original puede citar la cabecera, y con ella la clave.
       throw error instanceof ErrorUsuario ? error : sinRed();
@@ -126,12 +126,13 @@ class Espera {
   }
 }
 
-async function leerJson(respuesta: Response, maximo: number, alAvanzar: () => void): Promise<unknown> {
-  if (!/\bjson\b/i.test(respuesta.headers.get("content-type") ?? "")) return null;
+/** Los de un JSON; un documento viene en `pdf`. */
+async function leerDatos(respuesta: Response, maximo: number, alAvanzar: () => void): Promise<unknown> {
+  const tipo = /\b(json|pdf)\b/i.exec(respuesta.headers.get("content-type") ?? "")?.[1]?.toLowerCase();
+  if (!tipo) return null;
   const lector = respuesta.body?.getReader();
   if (!lector) return null;
-  const decodificador = new TextDecoder();
-  const partes: string[] = [];
+  const partes: Uint8Array[] = [];
   let leidos = 0;
   for (;;) {
     const { done, value } = await lector.read();
@@ -142,7 +143,18 @@ async function leerJson(respuesta: Response, maximo: number, alAvanzar: () => vo
       await lector.cancel();
       throw new ApiError(respuesta.status, "tamano", "La respuesta del servidor es demasiado grande.");
     }
-    partes.push(decodificador.decode(value, { stream: true }));
+    partes.push(value);
   }
-  return JSON.parse(partes.join("") + decodificador.decode());
+  const bytes = unir(partes, leidos);
+  return tipo === "pdf" ? { pdf: bytes } : JSON.parse(new TextDecoder().decode(bytes));
+}
+
+function unir(partes: readonly Uint8Array[], total: number): Uint8Array {
+  const bytes = new Uint8Array(total);
+  let lugar = 0;
+  for (const parte of partes) {
+    bytes.set(parte, lugar);
+    lugar += parte.length;
+  }
+  return bytes;
 }

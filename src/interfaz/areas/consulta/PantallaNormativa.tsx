@@ -7,6 +7,7 @@ import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../kit/Insignia";
 import { NotaAyuda } from "../../kit/NotaAyuda";
 import { textoConteo } from "../../nucleo/formato";
+import { useEstado } from "../../nucleo/estado";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { escuchar } from "../../nucleo/puente";
 import { LectorNorma, type LugarNorma } from "./LectorNorma";
@@ -23,6 +24,17 @@ const agregar = (id?: string) =>
       ? `«${titulo}» ya se puede leer y buscar.`
       : `Se agregó «${titulo}». Es una imagen: se puede abrir, pero no buscar en ella.`,
   );
+
+const consultarServidor = () =>
+  invocarConAviso("norma:actualizar", {}, ({ nuevas, actualizadas }) => {
+    const cambiadas = nuevas.length + actualizadas.length;
+    return cambiadas > 0
+      ? `${textoConteo(cambiadas, "norma", "normas")} por descargar.`
+      : "Su lista ya es la de su empresa.";
+  });
+
+const descargar = (id: string) =>
+  invocarConAviso("norma:descargar", { id }, ({ titulo }) => `«${titulo}» ya está en este equipo.`);
 
 function useNormas(): readonly Norma[] | null {
   const [normas, fijar] = useState<readonly Norma[] | null>(null);
@@ -56,6 +68,7 @@ export function PantallaNormativa() {
   const [texto, fijarTexto] = useState("");
   const [lugar, abrir] = useState<LugarNorma | null>(null);
   const normas = useNormas();
+  const conectado = useEstado(e => e.sync.conectado);
   const hallazgos = useHallazgos(texto);
   const conTexto = normas?.filter(({ archivo, retirada }) => archivo && !retirada).length ?? 0;
 
@@ -74,6 +87,11 @@ export function PantallaNormativa() {
           value={texto}
           onChange={evento => fijarTexto(evento.target.value)}
         />
+        {conectado && (
+          <Boton icono="sync" onClick={consultarServidor}>
+            Normas de su empresa
+          </Boton>
+        )}
         <Boton icono="nuevo" onClick={() => agregar()}>
           Agregar otra norma…
         </Boton>
@@ -128,9 +146,10 @@ function Catalogo({ normas, alAbrir }: PropsCatalogo) {
 }
 
 function FilaNorma({
-  norma: { id, titulo, para, archivo },
+  norma: { id, titulo, para, archivo, porDescargar },
   alAbrir,
 }: { norma: Norma } & Pick<PropsCatalogo, "alAbrir">) {
+  const conectado = useEstado(e => e.sync.conectado);
   return (
     <li>
       <div className="norm-nombre">
@@ -143,6 +162,11 @@ function FilaNorma({
           <small>Este PDF es una imagen: se puede abrir, pero no buscar en él.</small>
         )}
       </div>
+      {porDescargar && conectado && (
+        <Boton chico onClick={() => descargar(id)} ariaLabel={`Descargar ${titulo}`}>
+          Descargar
+        </Boton>
+      )}
       {archivo?.conTexto && (
         <Boton chico onClick={() => alAbrir({ id, pagina: 1 })} ariaLabel={`Leer ${titulo}`}>
           Leer

@@ -16,11 +16,12 @@ interface PropsAcciones {
 }
 
 function BotonAccion({
+  tabla,
   accion,
   registro,
   gestion,
-}: Omit<PropsAcciones, "tabla" | "alPedirMas"> & { accion: AccionRegistro }) {
-  const motivo = motivoDe(accion, registro, gestion);
+}: Omit<PropsAcciones, "alPedirMas"> & { accion: AccionRegistro }) {
+  const motivo = motivoDe(accion, tabla, registro, gestion);
   return (
     <Boton
       chico
@@ -39,7 +40,13 @@ export function AccionesRegistro({ tabla, registro, gestion, alPedirMas }: Props
   return (
     <span className="ges-acciones">
       {acciones.slice(0, caben).map(accion => (
-        <BotonAccion key={accion.rotulo} accion={accion} registro={registro} gestion={gestion} />
+        <BotonAccion
+          key={accion.rotulo}
+          tabla={tabla}
+          accion={accion}
+          registro={registro}
+          gestion={gestion}
+        />
       ))}
       {acciones.length > caben && (
         <Boton
@@ -78,7 +85,13 @@ export function useMenuAcciones(tabla: TablaG, gestion: Gestion) {
         acciones
           .slice(aLaVista(acciones))
           .map(accion => (
-            <BotonAccion key={accion.rotulo} accion={accion} registro={registro} gestion={gestion} />
+            <BotonAccion
+              key={accion.rotulo}
+              tabla={tabla}
+              accion={accion}
+              registro={registro}
+              gestion={gestion}
+            />
           ))}
     </div>
   );

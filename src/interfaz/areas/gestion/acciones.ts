@@ -32,12 +32,14 @@ type Acciones<T extends TablaG> = readonly AccionRegistro<RegistroG<T>>[];
 const directa = (rotulo: string, accion: AccionGestion, estado: string): AccionRegistro<{ id: string }> => ({
   rotulo,
   cuando: registro => "estado" in registro && registro.estado === estado,
+  permiso: accion,
   hacer: ({ id }, { operar }) => operar(accion, { id }),
 });
 
 const resolver = (tabla: "restricciones" | "incidencias"): AccionRegistro<RegistroG<typeof tabla>> => ({
   rotulo: "Resolver",
   cuando: ({ estado }) => estado === "Abierta",
+  permiso: "liberar",
   hacer: ({ id }, gestion) => cerrarConEvidencia(gestion, tabla, id),
 });
 
@@ -109,6 +111,7 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
   compromisos: [
     {
       rotulo: "Causa / mejora",
+      permiso: "causa",
       hacer: ({ id, causa, accion }, gestion) => registrarCausa(gestion, id, causa, accion),
     },
   ],
@@ -150,6 +153,7 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
     {
       rotulo: "Recibir material",
       cuando: ({ estado }) => estado === "Aprobada",
+      permiso: "movimiento",
       hacer: ({ id }, { abrirMovimiento }) => abrirMovimiento("Recepción", { compra: id }),
     },
   ],
@@ -179,7 +183,11 @@ export const anchoAcciones = (tabla: TablaG): number => ANCHO_ACCIONES[tabla] ??
 
 export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion): readonly AccionRegistro[] {
   const propias = (PROPIAS[tabla] ?? []) as readonly AccionRegistro[];
-  const editar: AccionRegistro = { rotulo: "Editar", hacer: r => gestion.abrirFormulario(tabla, r) };
+  const editar: AccionRegistro = {
+    rotulo: "Editar",
+    permiso: "guardar",
+    hacer: r => gestion.abrirFormulario(tabla, r),
+  };
   const evidencias: AccionRegistro = {
     rotulo: "Evidencias",
     lectura: true,
@@ -192,7 +200,10 @@ export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion)
   ];
 }
 
-/** Por qué una acción visible no se puede pulsar; vacío si se puede, o si basta con ver la obra en solo lectura. */
-export function motivoDe({ permiso, impide }: AccionRegistro, registro: RegistroG, gestion: Gestion): string {
-  return (permiso && permisoGestion(gestion.rol, permiso)) || impide?.(registro, gestion) || "";
-}
+/** Por qué una acción visible no se puede pulsar; vacío si se puede. */
+export const motivoDe = (
+  { permiso, impide }: AccionRegistro,
+  tabla: TablaG,
+  registro: RegistroG,
+  gestion: Gestion,
+): string => (permiso && permisoGestion(gestion.rol, permiso, tabla)) || impide?.(registro, gestion) || "";

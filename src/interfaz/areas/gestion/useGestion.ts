@@ -4,6 +4,7 @@ import { NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";
 import { useMemo, useRef, useState } from "react";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { useEstado } from "../../nucleo/estado";
+import { textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { invocar } from "../../nucleo/puente";
 import { CAMPOS_COLECCION, camposMovimiento } from "./campos";
@@ -11,17 +12,17 @@ import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
 import { useVistaGestion, type VistaGestion } from "./vista-gestion";
 
 const CREADOS = {
-  frentes: "frentes",
-  actividades: "actividades",
-  semanas: "plan semanal",
-  compromisos: "compromisos",
-  personas: "responsables",
-  equipos: "equipos",
+  frentes: ["frente", "frentes"],
+  actividades: ["actividad", "actividades"],
+  semanas: ["plan semanal", "planes semanales"],
+  compromisos: ["compromiso", "compromisos"],
+  personas: ["responsable", "responsables"],
+  equipos: ["equipo", "equipos"],
 } as const;
 
 export function textoSembrado(creados: Readonly<Partial<Record<string, number>>>): string {
-  const partes = Object.entries(CREADOS).flatMap(([clave, nombre]) =>
-    creados[clave] ? `${creados[clave]} ${nombre}` : [],
+  const partes = Object.entries(CREADOS).flatMap(([clave, [uno, varios]]) =>
+    creados[clave] ? textoConteo(creados[clave], uno, varios) : [],
   );
   return partes.length > 0
     ? `Estructura actualizada: ${partes.join(", ")}. Guarde con Ctrl+S.`
@@ -76,7 +77,7 @@ export function useGestion(primera: string) {
           () => invocar("gestion:catalogoInsumos"),
           ({ creados }) =>
             creados > 0
-              ? `Se agregaron ${creados} materiales de Recursos al catálogo.`
+              ? `Se agregaron ${textoConteo(creados, "material", "materiales")} de Recursos al catálogo.`
               : "Todos los materiales de Recursos ya están en el catálogo.",
         ),
     };

@@ -13,6 +13,8 @@ export interface Ajustes extends Partial<ContextoInternacional> {
   empresaSub?: string;
   empresaLogo?: string;
   marcaSoftwareReportes?: boolean;
+  /** De dónde llegan las versiones nuevas. */
+  canal?: "estable" | "beta";
 }
 
 export type CambiarAjustes = (cambio: Ajustes) => Promise<boolean>;

@@ -83,8 +83,9 @@ export function registrarCierre(
 
 /** Los mayores gastos y costos que este período reconoce, con las filas que los calcularon. */
 function mayoresDelCierre(sesion: ObraSesion, r: ResultadoMotor, per: number, hoy: string) {
+  // Lo guardado ya no cambia: a lo que le falta un comprobante o un índice no se le fija un importe vacío.
   const valorizaciones = valorizacionesMayores(sesion, r, hoy).filter(
-    v => v.per === per && v.estado === "Aprobado",
+    v => v.per === per && v.estado === "Aprobado" && v.tot !== null,
   );
   const claves = new Set(valorizaciones.map(v => v.clave));
   const deTipo = (tipo: "MGG" | "MCD", filas: readonly { readonly id: string; readonly cod: string }[]) => {

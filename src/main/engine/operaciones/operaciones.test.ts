@@ -125,6 +125,18 @@ describe("cerrar el mes", () => {
   });
 });
 
+it("un mayor costo sin importe al cerrar se valoriza cuando se completa", () => {
+  const { sesion, puente } = abrir({
+    ampliaciones: [{ cod: "AP-01", estado: "Aprobada", dias_apr: 5 }],
+    mcd: [{ cod: "MCD-01", per: 1, estado: "Aprobado", ampliacion: "AP-01", concepto: "Guardianía" }],
+  });
+  expect(puente.cerrarPeriodo(ANA).ok).toBe(true);
+  sesion.guardarFilas("mcd_comprobantes", [{ mcd: "MCD-01", doc: "F-1", fecha: "2024-03-10", monto: 100 }]);
+  expect(valorizacionesMayores(sesion, puente.resultado(), "2024-04-05")).toMatchObject([
+    { numero: 1, monto: 100, tot: 118 },
+  ]);
+});
+
 describe("reabrir", () => {
   it("no, mientras la valorización esté ante la entidad", () => {
     const { puente } = abrir({ val_estado: [{ per: 1, estado: "Presentada" }] });

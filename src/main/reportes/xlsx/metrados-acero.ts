@@ -33,7 +33,7 @@ const TOLERANCIA_LONGITUD = 0.0005;
 
 /** Cada peso fuera de la tabla tiene su propia columna. */
 const claveDe = (diam: string | null, kgm: number | null): string =>
-  esDiametro(diam) ? diam : `${DIAM_OTRO} ${kgm}`;
+  esDiametro(diam) ? diam : `${DIAM_OTRO} ${kgm ?? 0}`;
 
 export function hojaAcero(libro: Libro, modelo: ModeloMetrados, ident: string): void {
   const partidas = planillasDeAcero(modelo, null);
@@ -114,7 +114,7 @@ function escribirPartida(
     const [veces, piezas] = [numero(f.veces) ?? 1, barra ? (numero(f.np) ?? 1) : 1];
     const columna = claves.indexOf(claveDe(f._diam, f._kgm));
     const longitud =
-      pieza === null || f._longitud === null
+      pieza === null || f._longitud === null || columna < 0
         ? {}
         : { [FIJAS.length + columna]: longitudDe(f, n, [veces, piezas, pieza], grupos.get(texto(f.grupo))) };
     const inicio = [

@@ -5,7 +5,7 @@ import { expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
 import { cargarSql } from "../../db/sqlite";
 import { aplicar, leer } from "../../servicios/metrados/importar-metrados";
-import { calcular, obraVacia } from "../../servicios/presupuesto-de-prueba";
+import { calcular, escribir, obraVacia } from "../../servicios/presupuesto-de-prueba";
 import { modeloDe, obraConPlanillas } from "../metrados-de-prueba";
 import type { DatosLibro } from "./contexto";
 import { libroXlsx } from "./libro";
@@ -40,6 +40,19 @@ it("recalculado da las cifras del programa, y lo que está por revisar lo dice",
   expect(totales.get("MAL")).toBe("Revisar");
   // El vínculo sigue a la partida que copia, aunque esté más abajo.
   expect(libro.getWorksheet("Planilla")!.getCell("H8").formula).toMatch(/^L\d+$/);
+});
+
+it("el acero por revisar no deja fórmulas que dependan de sí mismas ni de un texto", async () => {
+  const obra = obraVacia();
+  escribir(obra, "partidas", { tipo: "Partida", item: "01", cod: "ACE", desc: "Acero", und: "kg" });
+  escribir(
+    obra,
+    "metrados",
+    { par: "ACE", metodo: "Acero", largo: 9, elem: "Sin kg/m" },
+    { par: "ACE", tipo: "Barra", diam: "1/2", largo: 5, oper: "Resta", elem: "Más descuento que barras" },
+  );
+  const libro = await abrirLibro(await libroXlsx("metrados", calcular(obra), datosDe(obra)));
+  expect(recalcular(libro)).toEqual({ formulas: 4, distintas: [] });
 });
 
 it("la plantilla que se exporta se importa con las cantidades de su ejemplo", async () => {

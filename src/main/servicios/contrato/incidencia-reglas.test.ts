@@ -66,6 +66,14 @@ describe("el límite del 50 %", () => {
     expect(() => registrar(sesion, "AD-01", { gg_monto: 101 })).toThrow("sería de 50.01 %");
   });
 
+  it("ni un documento anulado que vuelve a regir", () => {
+    const sesion = obra();
+    modificar(sesion, "AD-01", 4000);
+    registrar(sesion, "AD-01", { estado: "Anulado" });
+    expect(() => modificar(sesion, "AD-02", 4000)).not.toThrow();
+    expect(() => registrar(sesion, "AD-01", { estado: "Aprobado" })).toThrow("sería de 80.00 %");
+  });
+
   it("una obra privada no lo tiene", () =>
     expect(() => modificar(obra({ regimen: "Privado" }), "AD-01", 9000)).not.toThrow());
 });

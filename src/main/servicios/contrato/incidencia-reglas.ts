@@ -233,9 +233,10 @@ function verificarDocumentosModificacion(db: ObraDb, cambios: Cambios): void {
     if (tipo === "Reducción" && publica && cambia(cambio, "res_fecha"))
       verificarAntesDeRecepcion(db, cod, dia(cambio.despues!.res_fecha) || primeraFecha(filasDe(db, cod)));
   }
+  // También uno anulado que vuelve a regir: mientras tanto pudieron aprobarse otros.
   const cambiaMonto = escritos.some(
     ({ cambio, tipo }) =>
-      (tipo === "Adicional" || tipo === "Mayor metrado") && cambia(cambio, "gg_monto", "tipo"),
+      (tipo === "Adicional" || tipo === "Mayor metrado") && cambia(cambio, "gg_monto", "tipo", "estado"),
   );
   const inc = publica && cambiaMonto ? incidenciaDe(db) : null;
   if (inc) for (const { cod } of escritos) verificarLimite(inc, cod);

@@ -72,14 +72,25 @@ function redondeoDeTramos({ sesion: { db }, r }: Marco): number {
   }, 0);
 }
 
+/** Lo ya programado en los cierres no se puede completar con más exactitud que la del % de cada tramo. */
+function margenDelReparto({ sesion: { db }, r, hayCierres }: Marco): number {
+  if (!hayCierres) return 0;
+  const tramos = porId(r.programa);
+  const MEDIA_CENTESIMA = 0.00005;
+  return db
+    .listado("programa")
+    .filter(({ pct }) => pct !== null)
+    .reduce((suma, { id }) => suma + (numero(tramos.get(id)?.mvig) ?? 0) * MEDIA_CENTESIMA, 0);
+}
+
 function programadoTotal(m: Marco): ItemControl[] {
   const { r, congelado } = m;
   const cd = numero(r.presupuesto.vigente.cd);
   const np = topeHorizonte(r, r.config.np, null);
   const acumulado = np === null ? null : numero(r.calendario[np - 1]?.cdpa);
   if (m.sesion.db.contar("programa") === 0 || cd === null || acumulado === null) return [];
-  const difiere = (de: number) => Math.abs(acumulado - de) > 0.01 + 1e-9;
-  if (!difiere(cd) || !difiere(cd + redondeoDeTramos(m))) return [];
+  const difiere = (de: number, margen = 0) => Math.abs(acumulado - de) > 0.01 + margen + 1e-9;
+  if (!difiere(cd) || !difiere(cd + redondeoDeTramos(m), margenDelReparto(m))) return [];
   const apruebe = congelado ? " y apruebe la versión actualizada (el programa congelado no cambia solo)" : "";
   return [
     revisar(

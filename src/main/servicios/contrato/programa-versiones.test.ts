@@ -1,5 +1,6 @@
 import { rmSync } from "node:fs";
 import { compute } from "@marevia/engine/compute";
+import { closePeriod } from "@marevia/engine/ops/cierres";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ObraSesion } from "../../db/sesion";
@@ -226,6 +227,28 @@ describe("lo que se dice del programa", () => {
     const texto = expect.stringContaining("El programado acumulado al término");
     expect(textos({}, { contrato, programa })).not.toContainEqual(texto);
     expect(textos({}, { contrato, programa: programa.slice(2) })).toContainEqual(texto);
+  });
+
+  it("con un mes cerrado basta repartir el saldo con los decimales del porcentaje", () => {
+    const sesion = abrir();
+    const cierre = closePeriod(armarInput(sesion), 1, { fecha: "2024-04-02T10:00:00-05:00", usuario: "Ana" });
+    if (!cierre.ok) throw new Error(cierre.mensaje);
+    const mas = { num: "1", tipo: "Mayor metrado", par: "A", cant: 50, doc: "MM-01", fecha: "2024-04-03" };
+    const modificaciones = [{ ...mas, estado: "Aprobado" }];
+    sesion.aplicarOperacion("Cerrar", { ...cierre.upserts, modificaciones }, cierre.deletes);
+    const [a] = sesion.db.listado("programa");
+    // De A ya se programaron 1666.67 de 7500.
+    const alRepartir = (pct: number) => {
+      const tramos = [
+        { id: a!.id, dur: 1, pct: 1 - pct },
+        { id: "saldo", par: "A", ini: 2, dur: 2, pct },
+      ];
+      sesion.aplicarOperacion("Repartir", { programa: tramos }, {});
+      return controlesPrograma(sesion, calcular(sesion), HOY).map(({ texto }) => texto);
+    };
+    const texto = expect.stringContaining("El programado acumulado al término");
+    expect(alRepartir(0.7778)).not.toContainEqual(texto);
+    expect(alRepartir(0.7768)).toContainEqual(texto);
   });
 
   it.each<[string, object, object, string, string]>([

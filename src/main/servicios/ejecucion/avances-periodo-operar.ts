@@ -39,7 +39,8 @@ function referenciaLibre({ db }: ObraSesion): Referencia {
   for (const [i, { ref }] of db.listado("avances").entries()) {
     const escrita = texto(ref);
     usadas.add(escrita.toUpperCase());
-    const [, prefijo, digitos] = /^(\p{L}[\p{L}-]*)(\d+)$/u.exec(escrita) ?? [];
+    // Con más de 15 cifras un número ya no distingue al siguiente.
+    const [, prefijo, digitos] = /^(\p{L}[\p{L}-]*)(\d{1,15})$/u.exec(escrita) ?? [];
     if (prefijo === undefined || digitos === undefined) continue;
     const clave = prefijo.toUpperCase();
     const serie = series.get(clave) ?? { prefijo, numero: 0, ancho: 0, usos: 0, ultimo: 0 };

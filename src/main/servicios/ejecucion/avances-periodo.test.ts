@@ -155,6 +155,7 @@ it.each([
   [["AV-001", "AV-002", "av-010"], "AV-011"],
   [["P-1", "P-2", "AV-001"], "P-3"],
   [["P-9", "AV-001"], "AV-002"],
+  [["AV-20260330123456789"], "AV-001"],
 ])("tras %j va %s", (refs, siguiente) =>
   expect(siguienteRefAvance(obra(...refs.map((ref): Avance => [ref, "A", 1])).sesion)).toBe(siguiente),
 );

@@ -100,6 +100,15 @@ describe("el flujo de caja", () => {
     expect(totales).toMatchObject({ saldoAcumPrevistoAlCorte: 296.32, variacionAcumAlCorte: -96.32 });
   });
 
+  it("una obra sin plazo no tiene períodos, aunque ya recibiera su adelanto", () => {
+    const sinPlazo = resultadoDePrueba({ config: { np: null, horizonte: 36 }, calendario: [{ per: 1 }] });
+    const sesion = obra({
+      proyecto: { ad_dir: 240 },
+      cobros: [{ importe: 240, concepto: "Adelanto directo" }],
+    });
+    expect(calcularFlujoCajaObra(sesion, sinPlazo)).toMatchObject({ periodos: [], totalIngRealAlCorte: 0 });
+  });
+
   it("la amortización no pasa del 60 %", () =>
     expect(
       calcularFlujoCajaObra(obra({ proyecto: { ad_dir: 900, ad_con_igv: "Sí" } }), r).periodos[1]!

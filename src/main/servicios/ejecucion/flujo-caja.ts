@@ -68,10 +68,12 @@ export const calcularFlujoCajaObra = porResultado((sesion: ObraSesion, r: Result
   const lugar = (fecha: unknown) => periodoPorFecha(calendario, n, fecha);
 
   const previsto = previsiones(obra, r, calendario);
-  for (const [per, monto] of adelantos(obra, lugar)) previsto[per - 1]!.ingreso += monto;
+  // Una obra sin plazo todavía no tiene períodos donde contarlos.
+  const [entregados, cobros] = n === 0 ? [[], []] : [adelantos(obra, lugar), sesion.db.listado("cobros")];
+  for (const [per, monto] of entregados) previsto[per - 1]!.ingreso += monto;
   const cobrado = new Array<number>(n).fill(0);
-  for (const { estado, importe, fecha, per } of sesion.db.listado("cobros")) {
-    if (n === 0 || texto(estado) === "Borrador" || !importe) continue;
+  for (const { estado, importe, fecha, per } of cobros) {
+    if (texto(estado) === "Borrador" || !importe) continue;
     const suyo = numero(per);
     cobrado[(lugar(fecha) ?? (suyo !== null && suyo >= 1 && suyo <= n ? suyo : 1)) - 1]! += importe;
   }

@@ -200,7 +200,7 @@ export function paqueteSeace(
   documento = "",
 ): ExpedienteSeace {
   if (!esTipoValorizacion(tipo)) throw new ErrorUsuario(`Tipo de valorización desconocido: ${tipo}.`);
-  const doc = documento.trim();
+  const doc = tipo === "AD" || esMayor(tipo) ? documento.trim() : "";
   const { proyecto } = leerProyecto(sesion);
   const soloPublico = motivoSoloPublico(proyecto, "seace");
   if (soloPublico) throw new ErrorUsuario(soloPublico);

@@ -42,6 +42,12 @@ describe("lo que se verifica de cada partida", () => {
     expect(ver(sesion)).toMatchObject({ cdConforme: 1500, cdObservado: 0, porRevisar: 0 });
   });
 
+  it("una cantidad anotada no observa nada hasta elegir la revisión", () => {
+    const sesion = abrir();
+    revisar(sesion, "A", { cant_verif: 20 });
+    expect(ver(sesion)).toMatchObject({ cdConforme: 0, cdObservado: 0, porRevisar: 2 });
+  });
+
   it("se marcan conformes las del período nombrado, aunque el de corte sea otro", () => {
     const sesion = abrir({ corte: 2 });
     const { mensaje } = operar(sesion, "conforme", { per: 1 }) as { mensaje: string };

@@ -79,18 +79,21 @@ export function vistaSupervisor(sesion: Lectura, r: ResultadoMotor, hoy: string)
   const { informe, duplicados } = informeDelPeriodo(sesion, per ?? 0);
   const periodo = per === null ? undefined : r.calendario[per - 1];
   const lineas = per === null ? [] : lineasDe(sesion, r, per);
-  const sumar = (valor: (linea: LineaSupervisor) => number) => r2(lineas.reduce((s, l) => s + valor(l), 0));
-  const cdObservado = sumar(({ dif }) => Math.max(0, dif ?? 0));
+  const sumar = (de: readonly LineaSupervisor[], valor: (linea: LineaSupervisor) => number) =>
+    r2(de.reduce((s, linea) => s + valor(linea), 0));
+  // Una cantidad anotada sin elegir la revisión todavía no observa ni conforma nada.
+  const revisadas = lineas.filter(({ estado }) => estado !== "Por revisar");
+  const cdObservado = sumar(revisadas, ({ dif }) => Math.max(0, dif ?? 0));
   const [neto, cde] = [numero(periodo?.neto), numero(periodo?.cde)];
   const indicador = indicadores80(sesion, r).find(i => i.per === per);
   return {
     per,
     mes: periodo?.mes ?? "",
     lineas,
-    cd: sumar(({ monto }) => monto),
-    cdConforme: sumar(({ monto, dif }) => (dif === null ? 0 : monto - Math.max(0, dif))),
+    cd: sumar(lineas, ({ monto }) => monto),
+    cdConforme: sumar(revisadas, ({ monto, dif }) => (dif === null ? 0 : monto - Math.max(0, dif))),
     cdObservado,
-    porRevisar: lineas.filter(({ estado }) => estado === "Por revisar").length,
+    porRevisar: lineas.length - revisadas.length,
     observadoNeto: neto !== null && cde ? r2((cdObservado * neto) / cde) : null,
     neto,
     informe,

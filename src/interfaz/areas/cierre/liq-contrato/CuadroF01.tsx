@@ -19,7 +19,7 @@ const importe = (titulo: string, campo: keyof Fila & string): ColumnaLectura<Fil
   formato: "num",
 });
 
-/** Puede ser un párrafo: lo que no cabe en dos líneas está en su globo. */
+/** Puede ser un párrafo: lo que no cabe en sus líneas está en su globo. */
 const Base = ({ texto }: { texto: string }) => (
   <span className="liq-base" title={texto}>
     {texto}

@@ -1,0 +1,40 @@
+import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { expect, test } from "vitest";
+import { accionesDe, motivoDe } from "./acciones";
+import type { Gestion } from "./gestion";
+
+const gestionDe = (rol: string | null, vinculos: object = {}) => ({ rol, vista: { vinculos } }) as Gestion;
+const rotulos = (tabla: TablaG, registro: object, gestion = gestionDe(null)) =>
+  accionesDe(tabla, { id: "r", ...registro } as RegistroG, gestion).map(({ rotulo }) => rotulo);
+
+test.each<[TablaG, object, string[]]>([
+  ["compras", { estado: "Borrador" }, ["Aprobar compra", "Editar", "Evidencias"]],
+  ["compras", { estado: "Aprobada" }, ["Recibir material", "Editar", "Evidencias"]],
+  ["semanas", { estado: "Cerrada" }, ["Reabrir con motivo", "Editar"]],
+  ["incidencias", { estado: "Cerrada" }, ["Editar", "Evidencias"]],
+  ["partes", { estado: "Anulado" }, ["Editar", "Evidencias"]],
+  ["frentes", {}, ["Editar"]],
+])("en %s, %j ofrece %j", (tabla, registro, esperados) => {
+  expect(rotulos(tabla, registro)).toEqual(esperados);
+});
+
+test("un parte sin su avance se reconcilia o se desvincula: no se anula", () => {
+  const enviado = { estado: "Confirmado", avanceExportado: true };
+  const corregir = ["Corregir producción", "Anular con motivo", "Editar", "Evidencias"];
+  expect(rotulos("partes", enviado)).toEqual(corregir);
+  const perdido = rotulos("partes", enviado, gestionDe(null, { r: { falta: true } }));
+  expect(perdido).toEqual([
+    "Reconciliar avance",
+    "Corregir producción",
+    "Desvincular avance",
+    "Editar",
+    "Evidencias",
+  ]);
+});
+
+test("el supervisor confirma partes y los demás botones le dicen por qué no", () => {
+  const parte = { id: "r", estado: "Borrador" } as RegistroG;
+  const supervisor = gestionDe("supervisor");
+  const motivos = accionesDe("partes", parte, supervisor).map(a => motivoDe(a, "partes", parte, supervisor));
+  expect(motivos).toEqual(["", "Su rol no permite esta operación de gestión.", ""]);
+});
