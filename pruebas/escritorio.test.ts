@@ -241,10 +241,7 @@ it("imprime sin salir a la red", async () => {
     archivo,
     `<a href="#s">Índice</a><h1 id="s">Valorización</h1><img src="https://ejemplo.pe/x.png">`,
   );
-  const pdf = await escritorio.impresora.pdf(archivo, {
-    horizontal: true,
-    pie: `<i class="pageNumber"></i>`,
-  });
+  const pdf = await escritorio.impresora.pdf(archivo, { horizontal: true });
   const texto = Buffer.from(pdf).toString("latin1");
   expect(texto).toMatch(/^%PDF-/);
   expect(texto).toMatch(/\/s \[\d+ 0 R \/XYZ/);

@@ -2,6 +2,7 @@
 
 import { decimalesKDelPeriodo, rotuloKDePeriodos } from "../../common/ka";
 import { ROT_PEN } from "../../common/penalidad-periodo";
+import { refAvanceVisible } from "../../common/ref-avance";
 import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "../../common/titulos-periodo";
 import type { ColumnaGrilla, FilaGrilla } from "../grilla/tipos";
 import { formatoK } from "../textos/k";
@@ -31,7 +32,7 @@ const deDetalle = columnaTitulada(TITULOS_DETALLE_CIERRE);
 
 export const COLUMNAS_EJECUCION = {
   avances: columnasDe("avances", c => [
-    c("ref", 8),
+    c("ref", 8, { formato: refAvanceVisible }),
     c("fecha", 11),
     c("par", 9),
     columnaDescPartida(28, true),

@@ -60,9 +60,10 @@ export function columnaDibujada(
 ): ColumnaDibujada {
   const { campo, tipo, ayuda, crecer = false } = columna;
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
-  // Al escribir, un estado pasa de «OK» a «Revisar», y su columna no se mueve.
+  // Al escribir, un estado pasa de «OK» a «Revisar», y su columna no se mueve; tampoco con la primera fila.
+  const deLista = columna.clase || filas.length === 0;
   const cambiante =
-    tipo === "estado" ? medir(MOTIVO_REVISAR) : columna.clase ? medirMayor(columna.opciones ?? []) : 0;
+    tipo === "estado" ? medir(MOTIVO_REVISAR) : deLista ? medirMayor(columna.opciones ?? []) : 0;
   const dato = Math.max(medirDatos(columna, filas), cambiante) * letra + RELLENO;
   const exacto = esTipoNumerico(tipo) || tipo === "codigo" || tipo === "fecha" || tipo === "fechahora";
   const entero = exacto ? dato : Math.min(dato, crecer ? MAXIMO_CRECE : TEXTO_LARGO);

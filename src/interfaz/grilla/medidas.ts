@@ -39,7 +39,10 @@ function medirTextos(columna: ColumnaGrilla, filas: readonly FilaGrilla[]): numb
   const cuales = `${filas.length} ${filas[0]?.id} ${filas.at(-1)?.id}`;
   const antes = medidas.get(columna);
   if (filas.length > MUCHAS && antes?.filas === cuales) return antes.ancho;
-  const ancho = medirMayor(filas.map(fila => String(fila[columna.campo] ?? "")));
+  const { campo, formato } = columna;
+  const ancho = medirMayor(
+    filas.map(fila => String((formato ? formato(fila[campo], fila) : fila[campo]) ?? "")),
+  );
   medidas.set(columna, { filas: cuales, ancho });
   return ancho;
 }

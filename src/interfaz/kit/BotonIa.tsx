@@ -2,12 +2,12 @@ import { type EstadoApp, fijarEstado, useEstado } from "../nucleo/estado";
 import { invocar } from "../nucleo/puente";
 import { Boton, type PropsBoton } from "./Boton";
 
-/** Lo ofrece el servidor al que se conecta este equipo; sin él, nada lo nombra. */
-export const hayAsistente = ({ sync }: Pick<EstadoApp, "sync">): boolean => sync.ia === true;
+/** Lo ofrece el servidor al que se conecta este equipo, y la obra abierta lo permite. Sin él, nada lo nombra. */
+export const hayAsistente = ({ sync, obra }: Pick<EstadoApp, "sync" | "obra">): boolean =>
+  sync.ia === true && obra.abierta && obra.iaActiva;
 
-/** No se muestra en una obra que tiene el asistente apagado. */
 export function BotonIa(props: Pick<PropsBoton, "chico" | "onClick" | "disabled" | "title" | "children">) {
-  const activa = useEstado(e => hayAsistente(e) && e.obra.iaActiva !== false);
+  const activa = useEstado(hayAsistente);
   return activa ? <Boton icono="ia" {...props} /> : null;
 }
 

@@ -3,6 +3,7 @@
 import { type ComponentType, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { EstadoObra } from "../../common/ipc";
 import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "../../common/perfiles";
+import { LateralIa } from "../ia/LateralIa";
 import { Boton } from "../kit/Boton";
 import { hayAsistente } from "../kit/BotonIa";
 import { VeloDialogo } from "../kit/dialogos";
@@ -18,7 +19,6 @@ import { BarraContexto } from "./BarraContexto";
 import { BarraEstado } from "./BarraEstado";
 import { GRUPOS_CON_OBRA } from "./fichas";
 import { iniciarPagina } from "./inicio";
-import { LateralIa } from "./LateralIa";
 import { LimitePantalla } from "./limites";
 import { NavegacionLateral } from "./NavegacionLateral";
 import { type EntradaPantalla, PANTALLAS } from "./pantallas";
@@ -174,7 +174,7 @@ export function Aplicacion() {
         </div>
         <ListaAvisos />
       </main>
-      {iaAbierto && <LateralIa />}
+      {iaAbierto && <LateralIa modulo={entrada.ia} />}
       <BarraEstado />
       <VeloDialogo />
     </div>

@@ -1,6 +1,7 @@
 // La barra superior: en qué obra se está, si está guardada y a dónde ir.
 
 import { type KeyboardEvent, useEffect, useState } from "react";
+import { PestanaIa } from "../ia/LateralIa";
 import { hayAsistente } from "../kit/BotonIa";
 import { hayDialogo } from "../kit/foco";
 import { Icono } from "../kit/Icono";
@@ -12,7 +13,6 @@ import { navegarConVaciado } from "../nucleo/navegar";
 import { buscarPantallas, leyendaPantalla } from "./busqueda";
 import { type FichaPantalla, ICONO_GRUPO, tituloPantalla } from "./fichas";
 import { moverFocoConFlechas } from "./foco-lista";
-import { PestanaIa } from "./LateralIa";
 
 function BotonMenu() {
   const [oculto, fijarOculto] = useState(false);

@@ -1,11 +1,9 @@
 import { expect, it } from "vitest";
 import { AYUDAS_FLUJO } from "../../common/ayuda";
-import { PantallaPendiente } from "./PantallaPendiente";
 import { PANTALLAS } from "./pantallas";
 
-it("cada pantalla construida tiene su guía, y ninguna otra la ofrece", () => {
-  const construidas = PANTALLAS.filter(({ componente }) => componente !== PantallaPendiente);
-  expect(Object.keys(AYUDAS_FLUJO).sort()).toEqual(construidas.map(({ id }) => id).sort());
+it("cada pantalla tiene su guía", () => {
+  expect(Object.keys(AYUDAS_FLUJO).sort()).toEqual(PANTALLAS.map(({ id }) => id).sort());
 });
 
 const CODIGO = import.meta.glob<string>(

@@ -2,7 +2,6 @@
 
 import type { ComponentType } from "react";
 import { FICHAS_PANTALLA, type FichaPantalla } from "./fichas";
-import { PantallaPendiente } from "./PantallaPendiente";
 
 export interface EntradaPantalla extends FichaPantalla {
   componente: ComponentType;
@@ -12,7 +11,7 @@ interface ModuloArea {
   COMPONENTES: Readonly<Record<string, ComponentType>>;
 }
 
-/** Une fichas y componentes; un identificador desconocido o repetido es un error de programación. */
+/** Une fichas y componentes; un identificador desconocido, repetido o sin componente es un error de programación. */
 export function unirPantallas(
   fichas: readonly FichaPantalla[],
   areas: readonly ModuloArea[],
@@ -26,7 +25,11 @@ export function unirPantallas(
       componentes.set(id, componente);
     }
   }
-  return fichas.map(ficha => ({ ...ficha, componente: componentes.get(ficha.id) ?? PantallaPendiente }));
+  return fichas.map(ficha => {
+    const componente = componentes.get(ficha.id);
+    if (!componente) throw new Error(`Pantalla sin componente: ${ficha.id}`);
+    return { ...ficha, componente };
+  });
 }
 
 export const PANTALLAS: readonly EntradaPantalla[] = unirPantallas(

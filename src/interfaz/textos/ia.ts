@@ -1,7 +1,5 @@
 // Tablas y textos del asistente.
 
-import { escribirLocal, leerLocal } from "../nucleo/local";
-
 /** Preguntas sugeridas que corren una tarea propia. */
 export const TAREA_DE_SUGERENCIA: Readonly<Record<string, string>> = {
   "Revise rendimientos y precios atípicos": "revisar_atipicos",
@@ -36,26 +34,17 @@ export const TEXTO_HERRAMIENTA: Readonly<Record<string, string>> = {
   proponer_cambios: "Preparando la propuesta…",
 };
 
-/** Clave y título, en el orden en que se ofrecen. */
-export const TIPOS_INFORME_IA: readonly (readonly [string, string])[] = [
-  ["mensual", "Informe mensual de valorización"],
-  ["avance", "Informe de avance"],
-  ["ampliacion_plazo", "Sustento de ampliación de plazo"],
-  ["adicional", "Sustento de adicional de obra"],
-  ["resumen_gerencial", "Resumen gerencial de obras"],
-  ["revision_integral", "Revisión integral del expediente"],
-  ["revision_presupuesto", "Revisión del presupuesto"],
-];
-
-const CLAVE_BIENVENIDA = "ia-bienvenida";
-let bienvenidaVista = leerLocal(CLAVE_BIENVENIDA) === "1";
-
-export const bienvenidaIaVista = (): boolean => bienvenidaVista;
-
-export function descartarBienvenidaIa(): void {
-  bienvenidaVista = true;
-  escribirLocal(CLAVE_BIENVENIDA, "1");
-}
+/** Lo que se ofrece preguntar en cada módulo mientras no hay conversación. */
+export const SUGERENCIAS: Readonly<Record<string, readonly string[]>> = {
+  general: ["¿Qué falta para cerrar el período?", "¿Cómo pego desde Excel?"],
+  partidas: ["Revise rendimientos y precios atípicos", "Genere partidas para un cerco perimétrico de 120 m"],
+  recursos: ["Revise precios atípicos de los recursos"],
+  metrados: ["Revise los metrados con valores atípicos"],
+  polinomica: ["Proponga la agrupación en monomios"],
+  revision: ["Explique y priorice las observaciones antes del cierre"],
+  cierre: ["Revise anomalías antes del cierre", "¿Cómo reabro un período?"],
+  ayuda: ["¿Cómo pego desde Excel?", "¿Cómo reabro un período?"],
+};
 
 /** La línea que separa la cabecera de una tabla escrita con barras. */
 export const esSeparadorTabla = (linea: string): boolean => /^\|[|\s:-]*-[|\s:-]*\|$/.test(linea.trim());
@@ -74,14 +63,3 @@ export function valorPropuesta(valor: unknown): string {
   if (valor === null || valor === undefined || valor === "") return "—";
   return typeof valor === "number" ? CUATRO_DECIMALES.format(valor) : String(valor);
 }
-
-const ENTIDADES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
-
-/** El texto como HTML, con las cifras que no salen de los datos del motor marcadas. */
-export const marcarCifrasHtml = (texto: string): string =>
-  texto
-    .replace(/[&<>]/g, signo => ENTIDADES[signo]!)
-    .replace(
-      /⟦([^\n]+?)⟧/g,
-      '<span class="ia-marca" title="Cifra no encontrada en los datos del motor">$1</span>',
-    );

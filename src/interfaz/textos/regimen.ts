@@ -16,7 +16,7 @@ export const textoPlazosValorizacion = (obra: ConRegimen): string =>
     "Se presenta dentro de los tres primeros días del mes siguiente al valorizado; el supervisor informa en cinco días desde el día siguiente de presentada (RLGCP 210.2); la entidad paga hasta el último día del mes en que se presenta (RLGCP 210.3). Con observaciones, se paga el monto no cuestionado (RLGCP 210.3 y 210.4).",
     "Se presenta en los plazos que establezca el contrato (RLCE 194.6); el supervisor la aprueba y la remite a la entidad en cinco días contados desde el primer día hábil del mes siguiente al valorizado, y la entidad la paga a más tardar el último día de ese mes (RLCE 194.7). Con discrepancias, se paga la parte no controvertida (RLCE 196.1).",
     `${rotuloNoPublico(obra)}: la presentación, la revisión del supervisor y el pago de las valorizaciones siguen los plazos del contrato.`,
-  ) + " Un período presentado se reabre como una versión nueva.";
+  ) + " Un período presentado ya no se reabre.";
 
 export const textoMayoresCostosDirectos = (regimen: ConRegimen): string =>
   cita(
@@ -84,7 +84,7 @@ export function resultadoEnsayo(
   const criterio = textoCadena(fila.criterio).trim();
   const esNota = criterio.length > LARGO_NOTA && criterio.includes(" ");
   const { resultado } = fila;
-  const sinDecimales = criterio === "0" || (esNota && Number.isInteger(resultado));
+  const sinDecimales = (criterio === "0" || esNota) && Number.isInteger(resultado);
   return {
     resultado:
       typeof resultado === "number" ? formato(resultado, sinDecimales ? 0 : 2) : textoCadena(resultado),

@@ -8,7 +8,7 @@ import { documentoAprobacion } from "./contrato";
 import { claseFilaTitulo, columnasPorPeriodo, conSangria } from "./filas";
 import { erroresNuevaObra, validadorFormulario } from "./formularios";
 import { pantallaDeHoja, tituloDeHoja } from "./hojas";
-import { celdasTabla, esSeparadorTabla, marcarCifrasHtml, valorPropuesta } from "./ia";
+import { celdasTabla, esSeparadorTabla, valorPropuesta } from "./ia";
 import { formatoK, textoNumeroAplica } from "./k";
 import {
   CAMPOS_ESENCIALES,
@@ -92,6 +92,7 @@ it("los textos legales siguen al régimen de la obra", () => {
 
 it.each([
   [{ resultado: 3, criterio: "0" }, ["3", "0", true]],
+  [{ resultado: 21.66, criterio: "0" }, ["21.66", "0", true]],
   [{ resultado: 97.456, criterio: "≥ 95 %" }, ["97.46", "≥ 95 %", true]],
   [{ resultado: 4, criterio: `Ningún ${"documento ".repeat(7)}` }, ["4", "—", false]],
 ])("presenta el control %j", (fila, esperado) => {
@@ -106,10 +107,7 @@ it("el modo internacional cambia palabras enteras, sin tocar el resto", () => {
   expect(rotuloInternacional("igv", "IGV", false)).toBe("IGV");
 });
 
-it("la respuesta del asistente nunca se vuelve marcado", () => {
-  expect(marcarCifrasHtml('<img onerror="x"> ⟦1,200⟧ y ⟦3⟧')).toBe(
-    '&lt;img onerror="x"&gt; <span class="ia-marca" title="Cifra no encontrada en los datos del motor">1,200</span> y <span class="ia-marca" title="Cifra no encontrada en los datos del motor">3</span>',
-  );
+it("lee las tablas y los valores que escribe el asistente", () => {
   expect(["| --- | :-: |", "| : |", "a | b"].map(esSeparadorTabla)).toEqual([true, false, false]);
   expect(celdasTabla(" | a | b c | ")).toEqual(["a", "b c"]);
   expect([0, null, 1234.56789].map(valorPropuesta)).toEqual(["0", "—", "1,234.5679"]);

@@ -198,9 +198,6 @@ export interface HojaAbierta {
 
 export interface OpcionesPdf {
   horizontal?: boolean;
-  /** Plantillas HTML; `pageNumber` y `totalPages` son clases que se rellenan solas. */
-  encabezado?: string;
-  pie?: string;
 }
 
 export interface Tamano {

@@ -138,7 +138,7 @@ const hojaDe = (sesion: Sesion): HojaAbierta => ({
 
 async function imprimir(
   sesion: Sesion,
-  { horizontal = false, encabezado, pie }: OpcionesPdf,
+  { horizontal = false }: OpcionesPdf,
   etiquetado: boolean,
 ): Promise<Uint8Array> {
   const { stream } = await sesion.send(
@@ -150,9 +150,6 @@ async function imprimir(
       printBackground: true,
       preferCSSPageSize: true,
       generateTaggedPDF: etiquetado,
-      displayHeaderFooter: encabezado !== undefined || pie !== undefined,
-      headerTemplate: encabezado || "<span></span>",
-      footerTemplate: pie || "<span></span>",
       transferMode: "ReturnAsStream",
     },
     { timeout: 0 },

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
@@ -138,6 +139,20 @@ it("si la obra cambia mientras llega una foto, no queda nada de ella", async () 
     }, 50);
   });
   expect([await respuesta, readdirSync(carpeta())]).toEqual([400, []]);
+});
+
+it("quien no trae el código no deja fuera al teléfono con envíos que no terminan", async () => {
+  const { port, host } = new URL(origen);
+  const lentos = ["POST /foto", "POST /x", "GET /", "GET /telefono.js"].flatMap(pedido =>
+    [1, 2].map(() => {
+      const conexion = connect(Number(port), "127.0.0.1");
+      conexion.on("error", () => {}).resume();
+      conexion.write(`${pedido} HTTP/1.1\r\nHost: ${host}\r\nContent-Length: 1000000\r\n\r\nx`);
+      return new Promise(listo => conexion.on("close", listo));
+    }),
+  );
+  await Promise.all(lentos);
+  expect((await pedir({ cuerpo: await foto("red") })).estado).toBe(200);
 });
 
 it("una recepción nueva borra las fotos que dejó un programa que ya terminó", async () => {

@@ -8,6 +8,7 @@ import { exigirSoloDatos } from "../db/solo-datos";
 import type { MotorSql } from "../db/sqlite";
 import { texto } from "../servicios/filas";
 import { leerDocumento } from "./servicio";
+import { contextoDemo } from "./vista";
 
 export type FilaEmpresa = { nombre: string; ruta: string; moneda: string } & ResumenGestion;
 
@@ -27,7 +28,7 @@ function leerObra(motor: MotorSql, ruta: string, hoy: string): FilaEmpresa | nul
       nombre: texto(proyecto?.nombre) || basename(ruta, EXT),
       ruta,
       moneda: texto(proyecto?.moneda) || "PEN",
-      ...resumenGestion(leerDocumento(documento), hoy),
+      ...resumenGestion(leerDocumento(documento), contextoDemo(sql)?.fecha ?? hoy),
     };
   } finally {
     sql.cerrar();

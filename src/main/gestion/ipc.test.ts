@@ -195,6 +195,24 @@ it("las obras recientes se resumen como se guardaron por última vez", async () 
   ]);
 });
 
+it("una obra de demostración se resume al día en que se lee el caso", async () => {
+  await prueba.pedir("gestion:sembrarDesdeObra", {});
+  const { gestion } = await leer();
+  const restriccion = {
+    actividad: gestion.actividades.find(({ resumen }) => !resumen)!.id,
+    tipo: "Permiso",
+    detalle: "Licencia",
+    responsable: gestion.personas[0]!.id,
+    hasta: "2026-03-10",
+  };
+  expect(await operar(restriccion, { tabla: "restricciones" })).toMatchObject({ ok: true });
+  sesion.db.sql.ejecutar("CREATE TABLE demo_contexto (id TEXT PRIMARY KEY, fecha TEXT, descripcion TEXT)");
+  sesion.db.sql.ejecutar("INSERT INTO demo_contexto VALUES (1, '2026-03-05', 'Caso')");
+  await sesion.guardar();
+  prueba.app.ent.setConfig({ recientes: [sesion.ruta!] });
+  expect(await prueba.pedir("gestion:empresa")).toMatchObject([{ restricciones: 1, vencidas: 0 }]);
+});
+
 it("sin conexión, una obra compartida muestra su última copia y no se opera aquí", async () => {
   await operar({ codigo: "F1", nombre: "Torre" });
   sesion.db.setMeta({ cloud_obra_id: "nube-1" });

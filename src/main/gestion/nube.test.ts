@@ -108,6 +108,14 @@ test("la primera vez sube lo que la obra ya tenía; después, el servidor aplica
   expect(sesion.db.sql.valor("SELECT count(*) FROM gestion_eventos")).toBe(3);
   expect(alCambio).toHaveBeenCalledWith({ tablas: [], remoto: true });
   expect(servidor.pull).not.toHaveBeenCalled();
+  // Un aviso sin cambios haría que la página volviera a leer, y así sin fin.
+  alCambio.mockClear();
+  const { reservas: _, ...deOtraVersion } = servidor.g!;
+  for (const g of [servidor.g, deOtraVersion as DocumentoGestion]) {
+    servidor.g = g;
+    await gestionNube.refrescar(sesion);
+  }
+  expect(alCambio).not.toHaveBeenCalled();
 });
 
 test("las órdenes van una tras otra, y una que falla no detiene a las demás", async () => {

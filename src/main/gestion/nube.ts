@@ -41,7 +41,9 @@ export function copiar(sesion: ObraSesion, recibido: unknown): DocumentoGestion 
   const documento = documentoDeTexto(texto);
   if (sesion.estaCerrada) return documento;
   const local = leerGestion(sesion);
-  if (JSON.stringify(local) === texto) return local;
+  // No con el texto recibido: al leerlo se ordena y se completa.
+  if (local.revision === documento.revision && JSON.stringify(local) === JSON.stringify(documento))
+    return local;
   const { db } = sesion;
   const conocidos = new Set(local.auditoria.map(({ id }) => id));
   sesion.enTransaccion(() => {

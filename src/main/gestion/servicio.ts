@@ -49,8 +49,8 @@ export function leerDocumento(guardado: unknown): DocumentoGestion {
     esRegistro(g.config) &&
     listas.every(lista => Array.isArray(g[lista]));
   if (!compatible) throw new ErrorUsuario("El formato de gestión no es compatible.");
-  const { reservas = [], lineasBase = [] } = g as Partial<DocumentoGestion>;
-  return migrarGestion({ ...(g as unknown as DocumentoGestion), reservas, lineasBase });
+  // Con lo que falte de una versión anterior, y siempre en el mismo orden: así se comparan dos copias.
+  return migrarGestion({ ...gestionVacia(), ...(g as Partial<DocumentoGestion>) });
 }
 
 export const documentoDeTexto = (guardado: unknown): DocumentoGestion => {

@@ -11,6 +11,7 @@ import { hoyGestion } from "../../common/hora-local";
 import type { Fila } from "../../common/schema/index";
 import { tablaExiste } from "../db/esquema";
 import type { ObraSesion } from "../db/sesion";
+import type { BaseSql } from "../db/sqlite";
 import { partesVsAvances } from "../servicios/ejecucion/lean-contraste";
 import { clave, numero, proyectoDe, texto } from "../servicios/filas";
 import { extraerMetasLean, type MetasLean } from "./lean-obra";
@@ -97,15 +98,15 @@ export function avancesContrato({ db }: ObraSesion, g: DocumentoGestion): readon
 }
 
 /** Una obra de demostración se lee como si fuera siempre el mismo día. */
-export function contextoDemo({ db }: Pick<ObraSesion, "db">): ContextoDemo | null {
-  if (!tablaExiste(db.sql, "demo_contexto")) return null;
-  const fila = db.sql.fila("SELECT fecha, descripcion FROM demo_contexto WHERE id = 1");
+export function contextoDemo(sql: BaseSql): ContextoDemo | null {
+  if (!tablaExiste(sql, "demo_contexto")) return null;
+  const fila = sql.fila("SELECT fecha, descripcion FROM demo_contexto WHERE id = 1");
   return esFecha(fila?.fecha) ? { fecha: fila.fecha, descripcion: texto(fila.descripcion) } : null;
 }
 
 /** El fin del período de corte si aún no llega; si no, hoy. */
 export function fechaCorteSemanalDe(sesion: ObraSesion, r: ResultadoMotor | null): string {
-  const demo = contextoDemo(sesion);
+  const demo = contextoDemo(sesion.db.sql);
   if (demo) return demo.fecha;
   const hoy = hoyGestion();
   const corte = numero(proyectoDe(sesion)?.corte) ?? 0;
@@ -136,7 +137,7 @@ export function vistaGestion(
 ): VistaGestion {
   const g = leerGestion(sesion);
   const hoy = hoyGestion();
-  const demo = contextoDemo(sesion);
+  const demo = contextoDemo(sesion.db.sql);
   return {
     gestion: g,
     hoy,

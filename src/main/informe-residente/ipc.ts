@@ -17,6 +17,7 @@ import { proyectoDe } from "../servicios/filas";
 import { guardarSeccion } from "./almacen";
 import { CSS_DOC, cuerpoInforme } from "./documento";
 import { actualizarFoto, borrarFoto, bytesFoto, girar, reordenarFotos } from "./fotos";
+import { redactarSeccion } from "./ia";
 import { miniatura } from "./imagen";
 import { armarInforme } from "./modelo";
 import { fotosDe, pdfInforme } from "./pdf";
@@ -127,6 +128,8 @@ const EDICIONES = {
     await girar(s, soloTexto(datos.id), sentido, app.escritorio.imagen, () => exigirMismaObra(p));
     return true;
   },
+  "ir:redactarIa": ({ app, v, s, motor, datos }: Pedido) =>
+    redactarSeccion(app, { v, s, motor }, periodo(datos), datos.sec),
 } satisfies Partial<Record<CanalInvoke, (pedido: Pedido) => unknown>>;
 
 const CONSULTAS = {

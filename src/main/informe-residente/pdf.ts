@@ -2,7 +2,7 @@
 import type { IdentidadReporte } from "../../common/membrete";
 import type { Escritorio } from "../escritorio/contrato";
 import { type FotoPanel, type Imagenes, uriJpeg } from "../reportes/fotos";
-import { encabezadoPie, paginaHtml } from "../reportes/pagina";
+import { marcoDeHoja, paginaHtml } from "../reportes/pagina";
 import { buscarFuentes, conArchivos, imprimirHtml } from "../reportes/pdf";
 import { leerAparte } from "../servicios/leer-aparte";
 import type { BloqueInforme, ModeloInforme } from "./bloques";
@@ -59,14 +59,14 @@ export async function pdfInforme(
   modelo: ModeloInforme,
 ): Promise<{ bytes: Uint8Array; paginas: number | null }> {
   const titulo = `${modelo.titulo} · Período ${modelo.per}`;
-  const { header, footer } = encabezadoPie(modelo.obra, titulo, identidad.membrete, identidad);
+  const estilos = CSS_DOC + marcoDeHoja(modelo.obra, titulo, identidad.membrete, identidad);
   const fotos = fotosDe(modelo);
   const conImagen = (imagen: (i: number) => string): Imagenes =>
     Object.fromEntries(fotos.flatMap(({ id, bytes }, i) => (bytes ? [[id, imagen(i)]] : [])));
   const imprimir = (imagenes: Imagenes, paginas?: Paginas["destinos"]) => {
     const cuerpo = cuerpoInforme(modelo, { identidad, paginas, imagenes });
-    const html = paginaHtml({ titulo, estilos: CSS_DOC, cuerpo }, buscarFuentes(dirRenderer));
-    return imprimirHtml(escritorio, conFotos(html, fotos), { encabezado: header, pie: footer });
+    const html = paginaHtml({ titulo, estilos, cuerpo }, buscarFuentes(dirRenderer));
+    return imprimirHtml(escritorio, conFotos(html, fotos), {});
   };
   const reales = conImagen(i => `foto:${i}`);
   if (!modelo.indice) {

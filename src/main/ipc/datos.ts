@@ -60,7 +60,7 @@ export function registrarDatos(app: AppVantrel): void {
 }
 
 /** Lo que el programa agrega a las filas de una tabla antes de guardarlas. */
-function completar(tabla: string, obra: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
+export function completar(tabla: string, obra: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
   if (tabla === "cobros") return conVencimiento(obra, filas);
   return tabla === "partidas" ? enSuLugar(obra.s, filas) : filas;
 }

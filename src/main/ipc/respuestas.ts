@@ -2,6 +2,7 @@
 import type { RespuestasGaleria } from "../galeria/ipc";
 import type { RespuestasGestion } from "../gestion/ipc";
 import type { RespuestasPlan } from "../gestion/plan-ipc";
+import type { RespuestasIa } from "../ia/ipc";
 import type { RespuestasImportar } from "../importar/ipc";
 import type { RespuestasInforme } from "../informe-residente/ipc";
 import type { RespuestasNormativa } from "../normativa/ipc";
@@ -17,6 +18,7 @@ export type Respuestas = {
 } & RespuestasActualizaciones &
   RespuestasGaleria &
   RespuestasGestion &
+  RespuestasIa &
   RespuestasImportar &
   RespuestasInforme &
   RespuestasNormativa &

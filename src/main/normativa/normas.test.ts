@@ -62,7 +62,11 @@ it("un PDF dañado no cambia la biblioteca, y una lista ilegible no se pisa", as
 it("las del servidor de la empresa se listan, se descargan y se ponen al día", async () => {
   const servidor = new ServidorNube();
   servidor.cuentas.set("clave", { usuario: "ana", ia: false });
-  servidor.normas.push({ id: "interna-7", titulo: "Directiva interna 7", pdf: await pdf("Plazo de entrega") });
+  servidor.normas.push({
+    id: "interna-7",
+    titulo: "Directiva interna 7",
+    pdf: await pdf("Plazo de entrega"),
+  });
   const p = await canalesDePrueba({ conexion: servidor.conexion });
   expect(await p.invocar("norma:actualizar")).toMatchObject({
     error: "Agregue la norma desde un archivo PDF.",

@@ -97,12 +97,14 @@ export class ServicioNormativa {
     const huellas = new Map(publicadas.map(({ id, sha256 }) => [id, sha256]));
     const propias = this.#propias();
     const ajenas = publicadas.filter(({ id }) => !propias.some(norma => norma.id === id));
-    return [...propias, ...ajenas.map(({ id, titulo }) => ({ id, titulo, para: DEL_SERVIDOR }))].map(norma => ({
-      ...norma,
-      archivo: archivos[norma.id] ?? null,
-      retirada: retiradas.includes(norma.id),
-      porDescargar: huellas.has(norma.id) && huellas.get(norma.id) !== archivos[norma.id]?.sha256,
-    }));
+    return [...propias, ...ajenas.map(({ id, titulo }) => ({ id, titulo, para: DEL_SERVIDOR }))].map(
+      norma => ({
+        ...norma,
+        archivo: archivos[norma.id] ?? null,
+        retirada: retiradas.includes(norma.id),
+        porDescargar: huellas.has(norma.id) && huellas.get(norma.id) !== archivos[norma.id]?.sha256,
+      }),
+    );
   }
 
   #propias = (): NormaBase[] => [...NORMAS_BASE, ...this.#datos.agregadas];

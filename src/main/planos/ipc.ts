@@ -6,6 +6,7 @@ import type { CanalInvoke } from "../../common/ipc";
 import type { AsignacionGrupo, OpcionesImportarPlano } from "../../common/planos";
 import type { AppVantrel } from "../app";
 import type { ObraSesion } from "../db/sesion";
+import { sugerirAsignaciones } from "../ia/planos";
 import { elegirArchivo } from "../ipc/archivos";
 import { conObra, type ObraDeVentana, obraDe } from "../ipc/guardas";
 import { type Datos, type Manejador, manejarGrupo, mensajeUsuario } from "../ipc/registro";
@@ -128,6 +129,8 @@ const PLANOS = {
   "planos:recalcular": recalcular,
   "planos:vistaPrevia": previa,
   "planos:importar": importar,
+  "planos:sugerirIa": ({ app, v, s, motor }: Pedido) =>
+    sugerirAsignaciones(app, { v, s, motor }, planoCargado),
 } satisfies Partial<Record<CanalInvoke, (p: Pedido) => unknown>>;
 export type RespuestasPlanos = {
   readonly [C in keyof typeof PLANOS]: Awaited<ReturnType<(typeof PLANOS)[C]>>;

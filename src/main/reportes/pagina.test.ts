@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { cls, type DocumentoReporte, documento, encabezadoPie, esc, fecha2, n4, pct3 } from "./pagina";
+import { cls, type DocumentoReporte, documento, esc, fecha2, marcoDeHoja, n4, pct3 } from "./pagina";
 
 it.each([
   [1234.5, undefined, undefined, "1,234.50"],
@@ -64,13 +64,8 @@ it("el cajetín nombra al emisor e identifica la obra", () => {
   expect(html).toContain(`&nbsp;·&nbsp;${largo}`);
 });
 
-it("el pie de cada hoja lleva su texto entre la numeración y la fecha", () => {
-  const leer = (pie?: string) =>
-    encabezadoPie("Puente", "Presupuesto", "A & B", { pie })
-      .footer.replace(/<[^>]+>/g, "|")
-      .split(/\|+/);
-  const [, numeracion, de, costo, fecha] = leer("Costo al 07/03/2025");
-  expect([numeracion, de, costo]).toEqual(["A &amp; B · Página ", " de ", "Costo al 07/03/2025"]);
-  expect(fecha).toMatch(/^\d\d\/\d\d\/\d{4}$/);
-  expect(leer()).toHaveLength(5);
+it("el encabezado no deja que el nombre de una obra cambie la hoja de estilos", () => {
+  const marco = marcoDeHoja('Puente "X" </style>\n\\', "Presupuesto", "", {});
+  expect(marco).toContain('@top-left { content: "Puente \\22 X\\22  \\3c /style>\\a \\5c "');
+  expect(marcoDeHoja("a".repeat(400), "", "", {})).toContain(`"${"a".repeat(149)}…"`);
 });

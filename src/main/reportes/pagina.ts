@@ -3,7 +3,7 @@ import { cifra } from "../../common/formato-num";
 import { hoyIso } from "../../common/hora-local";
 import { fechaPe } from "../../common/plazos-habiles";
 import { MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
-import { estilosPagina, GRIS, MARGEN_LATERAL, REGLA_CLARA, TIPOGRAFIA } from "./estilos";
+import { estilosPagina, GRIS, REGLA_CLARA, TIPOGRAFIA } from "./estilos";
 
 export interface DocumentoReporte {
   titulo: string;
@@ -18,7 +18,7 @@ export interface DocumentoReporte {
   empresaSub: string;
   logoDataUri: string | null;
   ocultarMarcaSoftware: boolean;
-  /** Texto al centro del pie de cada hoja. */
+  /** Texto del pie de cada hoja, antes de la fecha. */
   pie?: string;
 }
 
@@ -84,7 +84,7 @@ export const formatearIdentS10 = (texto?: string): string =>
     .join("");
 
 const nombreMembrete = (membrete: string, ocultarMarcaSoftware = false): string =>
-  esc(membrete.trim() || (ocultarMarcaSoftware ? "EXPEDIENTE TÉCNICO" : "Marevia"));
+  membrete.trim() || (ocultarMarcaSoftware ? "EXPEDIENTE TÉCNICO" : "Marevia");
 
 /** Para que el nombre y su RUC se partan entre sí antes que por dentro. */
 const enPartes = (nombre: string): string => `<span>${nombre.split(" · ").join(" ·</span> <span>")}</span>`;
@@ -95,7 +95,7 @@ function cajetin(doc: DocumentoReporte): string {
   const ident = formatearIdentS10(doc.identificacion);
   const logo = logoDataUri ? `<img class="logo-emp" alt="" src="${esc(logoDataUri)}">` : "";
   return `<div class="cajetin-s10"><div class="cajetin-top">
-<div class="cajetin-emp">${logo}<div><div class="emp-nom">${enPartes(nombreMembrete(doc.membrete, doc.ocultarMarcaSoftware))}</div>${sub && `<div class="emp-sub">${esc(sub)}</div>`}</div></div>
+<div class="cajetin-emp">${logo}<div><div class="emp-nom">${enPartes(esc(nombreMembrete(doc.membrete, doc.ocultarMarcaSoftware)))}</div>${sub && `<div class="emp-sub">${esc(sub)}</div>`}</div></div>
 <div class="cajetin-tit"><h1>${esc(titulo)}</h1>${subtitulo ? `<div class="sub">${esc(subtitulo)}</div>` : ""}</div>
 <div class="cajetin-fec">Fecha : ${fechaHoyPe()}</div></div>${ident && `<div class="ident">${ident}</div>`}</div>`;
 }
@@ -128,34 +128,44 @@ export function paginaHtml({ titulo, estilos, cuerpo }: Pagina, fuentes: Fuentes
 <body>${cuerpo}</body></html>`;
 }
 
-export const documento = (doc: DocumentoReporte, fuentes: Fuentes): string =>
-  paginaHtml(
-    { titulo: doc.titulo, estilos: estilosPagina(doc.horizontal), cuerpo: cajetin(doc) + doc.cuerpo },
-    fuentes,
-  );
+export function documento(doc: DocumentoReporte, fuentes: Fuentes): string {
+  const estilos = estilosPagina(doc.horizontal) + marcoDeHoja(doc.obra, doc.titulo, doc.membrete, doc);
+  return paginaHtml({ titulo: doc.titulo, estilos, cuerpo: cajetin(doc) + doc.cuerpo }, fuentes);
+}
 
 // ——— Lo que se repite en cada hoja ———
 
 interface OpcionesPie {
   ocultarMarcaSoftware?: boolean;
-  /** Texto al centro del pie. */
+  /** Texto del pie, antes de la fecha. */
   pie?: string;
 }
 
-/** Plantillas aparte de la página: no ven sus estilos ni su tipografía. */
-export function encabezadoPie(
+/** Texto para una hoja de estilos: nada de lo que diga puede cerrar la cadena ni la hoja. */
+const cadenaCss = (texto: string): string =>
+  `"${texto.replace(/["\\<\s]/g, c => (c === " " ? c : `\\${c.charCodeAt(0).toString(16)} `))}"`;
+
+/** En el margen caben dos líneas: el nombre de una obra pública ocupa varias. */
+const MAX_OBRA = 150;
+
+/** El encabezado y el pie de cada hoja, en sus márgenes; llevan la tipografía de la página. */
+export function marcoDeHoja(
   obra: string,
   titulo: string,
   membrete: string,
   { ocultarMarcaSoftware, pie }: OpcionesPie = {},
-): { header: string; footer: string } {
-  const estilo = `flex:1;display:flex;justify-content:space-between;align-items:center;gap:14pt;margin:0 ${MARGEN_LATERAL};font-family:${TIPOGRAFIA.replaceAll('"', "'")};font-size:7.3pt;color:${GRIS}`;
-  const regla = `.5pt solid ${REGLA_CLARA}`;
-  // El nombre de una obra pública ocupa varias líneas: en el margen caben dos.
-  const corto = "display:-webkit-box;-webkit-box-orient:vertical;-webkit-line-clamp:2;overflow:hidden";
-  const nombre = nombreMembrete(membrete, ocultarMarcaSoftware);
-  return {
-    header: `<div style="${estilo};border-bottom:${regla};padding-bottom:2pt"><span style="${corto};font-weight:600;color:#1e293b">${esc(obra)}</span><span style="flex:none;max-width:45%;text-align:right">${esc(titulo)}</span></div>`,
-    footer: `<div style="${estilo};border-top:${regla};padding-top:2pt"><span>${nombre} · Página <span class="pageNumber"></span> de <span class="totalPages"></span></span>${pie ? `<span style="flex:none">${esc(pie)}</span>` : ""}<span>${fechaHoyPe()}</span></div>`,
-  };
+): string {
+  const nombre = obra.length > MAX_OBRA ? `${obra.slice(0, MAX_OBRA - 1)}…` : obra;
+  const caja = (lugar: string, contenido: string, ancho: string, propio = "") =>
+    `@${lugar} { content: ${contenido}; width: ${ancho}; color: ${GRIS}; font: 7.3pt ${TIPOGRAFIA}; ${propio} }`;
+  const arriba = `vertical-align: bottom; margin-bottom: 7pt; padding-bottom: 2pt; border-bottom: .5pt solid ${REGLA_CLARA};`;
+  const abajo = `vertical-align: top; margin-top: 6pt; padding-top: 2pt; border-top: .5pt solid ${REGLA_CLARA};`;
+  const numeracion = `${cadenaCss(`${nombreMembrete(membrete, ocultarMarcaSoftware)} · Página `)} counter(page) " de " counter(pages)`;
+  const fin = [pie, fechaHoyPe()].filter(Boolean).join("\u2003\u2003");
+  return `@page {
+${caja("top-left", cadenaCss(nombre), "65%", `${arriba} text-align: left; color: #1e293b; font-weight: 600;`)}
+${caja("top-right", cadenaCss(titulo), "35%", `${arriba} text-align: right;`)}
+${caja("bottom-left", numeracion, "62%", `${abajo} text-align: left;`)}
+${caja("bottom-right", cadenaCss(fin), "38%", `${abajo} text-align: right;`)}
+}`;
 }

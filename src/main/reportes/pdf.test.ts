@@ -57,9 +57,7 @@ it("la página lleva la tipografía del programa y la hoja, su encabezado y su p
   await htmlAPdf(escritorio, doc("Kárdex"), pagina);
   const [{ html, opciones }] = escritorio.impresora.impresos as [{ html: string; opciones: object }];
   expect(html).toContain("inter-latin-600-normal-Ab1.woff2");
-  expect(opciones).toMatchObject({
-    horizontal: true,
-    encabezado: expect.stringContaining("Kárdex"),
-    pie: expect.stringContaining("Costo al: —"),
-  });
+  expect(html).toContain('@top-right { content: "Kárdex"');
+  expect(html).toContain('@bottom-right { content: "Costo al: —');
+  expect(opciones).toEqual({ horizontal: true });
 });

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Escritorio, OpcionesPdf } from "../escritorio/contrato";
 import { enPartes } from "./en-partes";
-import { type DocumentoReporte, documento, encabezadoPie, type Fuentes } from "./pagina";
+import { type DocumentoReporte, documento, type Fuentes } from "./pagina";
 
 const halladas = new Map<string, Fuentes>();
 
@@ -75,6 +75,5 @@ export function htmlAPdf(
   dirRenderer: string,
 ): Promise<Uint8Array> {
   const html = documento(doc, buscarFuentes(dirRenderer));
-  const { header, footer } = encabezadoPie(doc.obra, doc.titulo, doc.membrete, doc);
-  return imprimirHtml(escritorio, html, { horizontal: doc.horizontal, encabezado: header, pie: footer });
+  return imprimirHtml(escritorio, html, { horizontal: doc.horizontal });
 }

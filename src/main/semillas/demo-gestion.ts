@@ -4,6 +4,7 @@ import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { type Entrada, redondear } from "@marevia/shared/gestion/modelo-lectores";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { AVANCES } from "../../../datos/demo/avances";
 import * as datos from "../../../datos/demo/gestion";
 import { fechaPe, feriadosNacionales } from "../../common/plazos-habiles";
 import type { ObraSesion } from "../db/sesion";
@@ -37,7 +38,7 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
   const almacen = guardar(inicio, "almacenes", { codigo: "ALM", nombre: "Almacén de obra" });
 
   planificar();
-  const hechos = [...comprar(), ...abastecer(), ...trabajar(), ...despejar()];
+  const hechos = [...comprar(), ...abastecer(), ...ejecutar(), ...trabajar(), ...despejar()];
   hechos.sort((a, b) => (a.fecha < b.fecha ? -1 : a.fecha > b.fecha ? 1 : 0));
   for (const { fecha, hacer } of hechos) hacer(fecha);
   seguir();
@@ -118,6 +119,29 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
     hacer(hoy: string): void;
   }
 
+  function producir(hoy: string, parte: Entrada & { actividad: string }): void {
+    const propio = { fecha: hoy, horasEquipo: 0, responsable: responsableDe(parte.actividad) };
+    operar(hoy, "confirmar_parte", { id: guardar(hoy, "partes", { ...propio, ...parte }) });
+  }
+
+  /** Antes de los planes semanales, un parte por planilla de avance, sin horas. */
+  function ejecutar(): Hecho[] {
+    const tareas = datos.CRONOGRAMA.flatMap(grupo => grupo.tareas);
+    const comprometidas = new Set(datos.SEMANAS.flatMap(s => datos.COMPROMISOS[s].map(c => c.tarea)));
+    const entrega = { actividad: datos.INICIO_DE_OBRA.codigo, cantidad: 1, horas: 0 };
+    const inicial = (hoy: string) => producir(hoy, { ...entrega, evidencia: "Acta de entrega del terreno" });
+    const planillas = AVANCES.flatMap(({ fecha, planilla, partidas }) =>
+      tareas.flatMap(([actividad, partida]): Hecho[] => {
+        const cantidad = partidas[partida];
+        const enPlanSemanal = fecha >= datos.SEMANAS[0] && comprometidas.has(actividad);
+        if (cantidad === undefined || enPlanSemanal) return [];
+        const parte = { actividad, cantidad, horas: 0, evidencia: planilla };
+        return [{ fecha, hacer: hoy => producir(hoy, parte) }];
+      }),
+    );
+    return [{ fecha: inicio, hacer: inicial }, ...planillas];
+  }
+
   function trabajar(): Hecho[] {
     return datos.SEMANAS.flatMap((lunes, i): Hecho[] => {
       let semana = "";
@@ -143,17 +167,13 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
         Object.entries(partes).map(([fecha, cantidad]) => ({
           fecha,
           hacer(hoy: string) {
-            const parte = guardar(hoy, "partes", {
+            producir(hoy, {
               actividad: tarea,
               compromiso: ids.get(tarea),
-              fecha,
               cantidad,
               horas: 40,
-              horasEquipo: 0,
-              responsable: responsableDe(tarea),
               evidencia: `Cuaderno de campo del ${fechaPe(fecha)}`,
             });
-            operar(hoy, "confirmar_parte", { id: parte });
           },
         })),
       );

@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { avanceActividad } from "@marevia/shared/gestion/cronograma-seguimiento";
 import { r2 } from "@marevia/shared/round";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type ContextoSesion, ObraSesion } from "../db/sesion";
@@ -8,6 +9,8 @@ import { exigirSoloDatos } from "../db/solo-datos";
 import { cargarSql } from "../db/sqlite";
 import { PuenteMotor } from "../engine/puente";
 import { construirVista } from "../engine/vistas/index";
+import { leerGestion } from "../gestion/servicio";
+import { partesVsAvances } from "../servicios/ejecucion/lean-contraste";
 import { escribirSemillas } from "./index";
 
 const carpeta = mkdtempSync(join(tmpdir(), "semillas-prueba-"));
@@ -112,4 +115,14 @@ it("la galería de la Demo tiene doce fotos con su fecha, cada una en los docume
   expect(fotos[0]).toMatchObject({ fecha: "2026-04-07", toma: "2026-04-07T09:12:40", zona: "-05:00" });
   const meses = db.listado("galeria_uso").map(({ per, fecha }) => [per, Number(fecha!.slice(5, 7)) - 3]);
   expect(meses.every(([per, mes]) => per === mes)).toBe(true);
+});
+
+it("en la Demo, los partes de campo dicen lo mismo que los avances, y lo terminado está producido", () => {
+  const { sesion } = abrirDemo();
+  const g = leerGestion(sesion);
+  expect(partesVsAvances(sesion, g)).toEqual([]);
+  const sinProducir = g.actividades.filter(
+    a => a.finReal && avanceActividad(g, a, "2026-05-30").fisico === 0,
+  );
+  expect(sinProducir).toEqual([]);
 });

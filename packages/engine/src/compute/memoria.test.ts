@@ -3,6 +3,7 @@ import { expect, it } from "vitest";
 import { TABLA_DE_CLAVE } from "../entrada";
 import { closePeriod } from "../ops/cierres";
 import type { EntradaParcial, FilaEntrada, ObraInput } from "../tipos";
+import { Memoria } from "../util/memoria";
 import { compute } from ".";
 import { aplicar, type Campos, proyecto, tabla } from "./obra-de-prueba";
 
@@ -172,4 +173,13 @@ it("un cierre se recalcula con el corte que se pide, no con el del cálculo ante
   };
   const kDelSegundo = (corte: number) => compute(obra, { ...OPCIONES, corte }).calendario[1]!.kvig;
   expect([kDelSegundo(3), kDelSegundo(1)]).toEqual([null, "Pendiente"]);
+});
+
+it("el cálculo de hoy sigue del suyo, aunque en medio se calcule el de un cierre", () => {
+  const memoria = new Memoria();
+  const correr = (reglas: string, filas: number) =>
+    memoria.etapa<string>("avances", [reglas, filas], previo => `${reglas} ${filas} tras ${previo?.[0]}`);
+  correr("hoy", 1);
+  correr("cierre", 1);
+  expect(correr("hoy", 2)).toBe("hoy 2 tras h");
 });

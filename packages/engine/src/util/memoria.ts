@@ -84,6 +84,12 @@ interface Resultado {
 /** Corridas que se recuerdan de cada etapa: la del corte de la obra y las de otros cortes o parámetros. */
 const CORRIDAS = 4;
 
+/** El cálculo de hoy y el de los períodos cerrados se alternan: cada uno sigue del suyo. */
+function masParecida(corridas: readonly Resultado[], lee: readonly unknown[]): Resultado | undefined {
+  const iguales = (r: Resultado) => lee.filter((v, k) => Object.is(v, r.lee[k])).length;
+  return corridas.toSorted((a, b) => iguales(b) - iguales(a))[0];
+}
+
 const NADA: readonly unknown[] = [];
 
 interface PorFila {
@@ -98,7 +104,8 @@ export class Memoria {
 
   /**
    * El valor de una etapa mientras sea idéntico todo lo que `lee` (listas inmutables y valores sueltos). Si no,
-   * la repite y le da su último valor, para que rehaga solo lo que cambió; ese valor no se modifica.
+   * la repite y le da el valor que leyó lo más parecido, para que rehaga solo lo que cambió; ese valor no se
+   * modifica.
    */
   etapa<T>(
     nombre: string,
@@ -111,7 +118,8 @@ export class Memoria {
     const i = corridas.findIndex(
       r => r.lee.length === lee.length && r.lee.every((v, k) => Object.is(v, lee[k])),
     );
-    const corrida = i >= 0 ? corridas.splice(i, 1)[0]! : { lee, valor: hacer(corridas[0]?.valor as T) };
+    const corrida =
+      i >= 0 ? corridas.splice(i, 1)[0]! : { lee, valor: hacer(masParecida(corridas, lee)?.valor as T) };
     corridas.unshift(corrida);
     if (corridas.length > recordadas) corridas.pop();
     return corrida.valor as T;

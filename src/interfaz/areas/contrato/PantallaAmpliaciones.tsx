@@ -20,6 +20,10 @@ import { ValorizacionesMayores } from "./ampliaciones/ValorizacionesMayores";
 const TITULO = "Ampliaciones de plazo";
 const EN_TRAMITE = { estado: "En trámite" };
 
+/** Una obra privada sigue los de su contrato. */
+const PLAZOS_DE_LEY =
+  "Ley 32069: solicitud hasta 10 días hábiles desde el fin de la causal (o desde la notificación del adicional), +10 con prórroga; supervisor 5; entidad 10. Ley 30225: solicitud hasta 15 días calendario desde el fin de la causal (si vence en día inhábil, el primer día hábil siguiente); supervisor 5 días hábiles; entidad 15. Si la entidad no se pronuncia, queda aprobado lo informado por el supervisor o, sin su opinión, lo solicitado. ";
+
 /** El RLCE no cuenta el plazo desde la notificación del adicional. */
 const SIN_NOTIFICACION = COLUMNAS_GRILLA.ampliaciones.filter(({ campo }) => campo !== "f_notif");
 const columnasDe = ({ regimen }: Vistas["ampliaciones"]) =>
@@ -42,7 +46,9 @@ function useElegido(filas: readonly { readonly cod: string | null }[] | undefine
 
 export function PantallaAmpliaciones() {
   const regimen = useRegimen();
-  const citas = useTextoRegimen()("RLGCP 198 y 200", "RLCE 197 y 198");
+  const segunRegimen = useTextoRegimen();
+  const citas = segunRegimen("RLGCP 198 y 200", "RLCE 197 y 198");
+  const plazos = segunRegimen(PLAZOS_DE_LEY, PLAZOS_DE_LEY, "");
   const grilla = useRef<ApiGrilla>(null);
   const { datos } = useVista("ampliaciones");
   const [mgg, elegirMgg] = useElegido(datos?.mgg);
@@ -72,7 +78,7 @@ export function PantallaAmpliaciones() {
       valoresNuevaFila={EN_TRAMITE}
       contexto={contextoDe(regimen)}
       apiRef={grilla}
-      nota={`Ampliaciones de plazo (${citas}): causal, fechas y asientos, solicitud, opinión del supervisor y resolución. Plazos en días hábiles (sin sábados, domingos ni feriados nacionales; registre en Proyecto los regionales y los días no laborables). Ley 32069: solicitud hasta 10 días hábiles desde el fin de la causal (o desde la notificación del adicional), +10 con prórroga; supervisor 5; entidad 10. Ley 30225: solicitud hasta 15 días calendario desde el fin de la causal (si vence en día inhábil, el primer día hábil siguiente); supervisor 5 días hábiles; entidad 15. Si la entidad no se pronuncia, queda aprobado lo informado por el supervisor o, sin su opinión, lo solicitado. Solo una ampliación aprobada cambia el plazo; un atraso sin ampliación se valoriza como «obra atrasada».`}
+      nota={`Ampliaciones de plazo (${citas}): causal, fechas y asientos, solicitud, opinión del supervisor y resolución. Plazos en días hábiles (sin sábados, domingos ni feriados nacionales; registre en Proyecto los regionales y los días no laborables). ${plazos}Solo una ampliación aprobada cambia el plazo; un atraso sin ampliación se valoriza como «obra atrasada».`}
       acciones={
         <>
           <Boton

@@ -47,15 +47,25 @@ function notaDe({ cui, infobras, latitud, longitud }: DatosInfobras["datos"]): s
 
 const exportarLibro = () => invocarConAviso("infobras:exportar", {}, ({ ruta }) => `Excel guardado: ${ruta}`);
 
-function AvanceMensual({ datos: { avance, _cab } }: { datos: DatosInfobras }) {
+/** En una obra privada esos plazos no corren. */
+const ES_PLAZO: ReadonlySet<unknown> = new Set(["limInfobras", "limF12b", "limite"]);
+const sinPlazos = <C extends { readonly campo?: unknown }>(columnas: readonly C[], aplican: boolean) =>
+  aplican ? columnas : columnas.filter(({ campo }) => !ES_PLAZO.has(campo));
+
+interface PropsAvance {
+  datos: DatosInfobras;
+  conPlazos: boolean;
+}
+
+function AvanceMensual({ datos: { avance, _cab }, conPlazos }: PropsAvance) {
   const columnas = useMemo(
     () =>
-      COLUMNAS_GRILLA.infobras_avance.map(columna =>
+      sinPlazos(COLUMNAS_GRILLA.infobras_avance, conPlazos).map(columna =>
         EN_MONEDA.has(columna.campo)
           ? { ...columna, titulo: conMoneda(columna.titulo, _cab) }
           : { ...columna, crecer: columna.campo === "f_12b" },
       ),
-    [_cab],
+    [_cab, conPlazos],
   );
   const filas = useMemo(
     () => avance.map(mes => ({ ...mes, id: `ve:${mes.per}`, f_infobras: mes.fInfobras, f_12b: mes.f12b })),
@@ -81,7 +91,8 @@ export function PantallaInfobras() {
   useCabeceraVista(datos);
   const motivo = motivoSoloPublico(useRegimen(), "infobras");
   if (!datos) return <EsperaVista titulo={TITULO} error={error} recargar={recargar} regla />;
-  const salida = { disabled: motivo !== "", title: motivo || undefined };
+  const aplica = motivo === "";
+  const salida = { disabled: !aplica, title: motivo || undefined };
   return (
     <>
       <CabeceraPantalla titulo={TITULO} regla>
@@ -97,14 +108,13 @@ export function PantallaInfobras() {
         <Boton id="btn-xlsx-infobras" icono="xlsx" {...salida} onClick={exportarLibro}>
           Excel
         </Boton>
-        <BotonMostrarAyuda />
+        {aplica && <BotonMostrarAyuda />}
       </CabeceraPantalla>
-      <NotaAyuda>{notaDe(datos.datos)}</NotaAyuda>
-      {motivo && <p className="bloque-nota">{motivo}</p>}
-      <AvanceMensual datos={datos} />
+      {aplica ? <NotaAyuda>{notaDe(datos.datos)}</NotaAyuda> : <p className="bloque-nota">{motivo}</p>}
+      <AvanceMensual datos={datos} conPlazos={aplica} />
       <Bloque titulo="Modificaciones y ampliaciones aprobadas (registre las fechas en Modificaciones y en Ampliaciones de plazo)">
         <TablaResumen
-          columnas={EVENTOS}
+          columnas={sinPlazos(EVENTOS, aplica)}
           filas={datos.eventos}
           vacio="Sin modificaciones ni ampliaciones aprobadas."
         />

@@ -5,13 +5,14 @@ import { BotonEdicion } from "../../kit/BotonEdicion";
 import { operarConConfirmacion } from "../../kit/dialogos";
 import { useEstado } from "../../nucleo/estado";
 import { unirPuntos } from "../../nucleo/formato";
+import { useTextoRegimen } from "../../nucleo/permisos";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import { AsistenteCdi } from "./bitacora/AsistenteCdi";
 import { type TextosAsiento, textosIniciales } from "./bitacora/asiento";
 
 const NOTA =
   "Hechos, consultas, controles e incidencias con su sustento y responsable. Es el espejo del cuaderno de incidencias: título, tipo de la clasificación de la Directiva 017-2025-OECE-CD (10.6.5), N° y fecha del asiento, asiento enlazado y estado (borrador o enviado). Marevia no registra asientos en la Pladicop; «Asistente asiento CDI» estructura un asiento probatorio listo para copiar y «Proponer asientos» agrega borradores automáticos (valorización menor al 80 % y falta de pago).";
-const NOTA_INTERNACIONAL =
+const NOTA_SIN_CUADERNO =
   "Libro diario y bitácora técnica de obra: registre avances diarios, ocurrencias, consultas técnicas, controles de calidad e instrucciones de supervisión con su frente, fecha, sustento y responsable.";
 
 /** El espejo del cuaderno peruano: fuera del país no hay qué reflejar. */
@@ -30,6 +31,7 @@ const proponerAsientos = () =>
 
 export function PantallaBitacora() {
   const internacional = useEstado(e => e.modoInternacional);
+  const segunRegimen = useTextoRegimen();
   const [asistiendo, asistir] = useState(false);
   // Lo escrito en el asistente espera aquí mientras se mira la bitácora.
   const [textos, escribir] = useState<TextosAsiento>(textosIniciales);
@@ -40,14 +42,14 @@ export function PantallaBitacora() {
       tabla="bitacora"
       columnas={internacional ? SIN_CUADERNO : COLUMNAS_GRILLA.bitacora}
       contexto={contexto}
-      nota={internacional ? NOTA_INTERNACIONAL : NOTA}
+      nota={internacional ? NOTA_SIN_CUADERNO : segunRegimen(NOTA, NOTA, NOTA_SIN_CUADERNO)}
       acciones={
         !internacional && (
           <>
             <BotonEdicion
               tabla="bitacora"
               variante="primario"
-              title="Redacta un asiento por partes, listo para copiar en la Pladicop"
+              title={`Redacta un asiento por partes, listo para copiar en ${segunRegimen("la Pladicop", "la Pladicop", "el cuaderno")}`}
               onClick={() => asistir(true)}
             >
               Asistente asiento CDI

@@ -6,15 +6,19 @@ import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { SelectorCabecera } from "../../kit/SelectorCabecera";
 import { navegarA, pedirIa } from "../../nucleo/estado";
+import { useTextoRegimen } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
 import { useVista } from "../../nucleo/vistas";
 import { EsperaVista } from "../../tabla/EsperaVista";
 import { HojaAsiento, UltimosAsientos } from "./cuaderno/HojaAsiento";
 
 const TITULO = "Cuaderno";
+const ANTE_LA_ENTIDAD =
+  "conforme a la Directiva N° 017-2025-OECE-CD para revisión previa antes de su registro en Pladicop";
 const irABitacora = () => navegarA("bitacora");
 
 export function PantallaCuaderno() {
+  const proceso = useTextoRegimen()(ANTE_LA_ENTIDAD, ANTE_LA_ENTIDAD, "para revisión previa");
   const [elegida, elegir] = useState("");
   const { datos: todas, error, recargar } = useVista("cuaderno", { ref: "" });
   const refs = todas?.refs ?? [];
@@ -53,8 +57,7 @@ export function PantallaCuaderno() {
         <BotonMostrarAyuda />
       </CabeceraPantalla>
       <NotaAyuda>
-        Borrador estructurado conforme a la Directiva N° 017-2025-OECE-CD para revisión previa antes de su
-        registro en Pladicop; no aplica firmas digitales ni sustituye al {libro} oficial.
+        Borrador estructurado {proceso}; no aplica firmas digitales ni sustituye al {libro} oficial.
       </NotaAyuda>
       {refs.length > 0 && <UltimosAsientos refs={refs} mostrada={ref} alElegir={elegir} />}
       {asiento ? (

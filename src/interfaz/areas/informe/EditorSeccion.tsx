@@ -1,6 +1,7 @@
 import { SECCION } from "../../../common/informe-residente";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
+import { BotonIa } from "../../kit/BotonIa";
 import { Insignia } from "../../kit/Insignia";
 import { navegarA } from "../../nucleo/estado";
 import { BloqueInforme } from "./BloqueInforme";
@@ -10,6 +11,7 @@ import { ListaBitacora } from "./ListaBitacora";
 import { PanelFotos } from "./PanelFotos";
 import { TablaLibre } from "./TablaLibre";
 import { TextoSeccion } from "./TextoSeccion";
+import { useRedaccion } from "./useRedaccion";
 
 export interface PropsSeccion extends PropsParte {
   seccion: SeccionInforme;
@@ -18,12 +20,38 @@ export interface PropsSeccion extends PropsParte {
 export function EditorSeccion(props: PropsSeccion) {
   const { datos, seccion, editable } = props;
   const { clave, num, titulo, tipo, incluir } = seccion;
-  const { ayuda, rotuloTexto, tabla } = SECCION[clave];
+  const { ayuda, rotuloTexto, tabla, ia } = SECCION[clave];
+  const { observaciones, redactar } = useRedaccion(datos.per, seccion);
   return (
     <Bloque
       titulo={num === null ? titulo : `${num}. ${titulo}`}
-      extra={!incluir && <Insignia texto="No se incluye" clase="neutra" />}
+      extra={
+        <>
+          {!incluir && <Insignia texto="No se incluye" clase="neutra" />}
+          {ia && editable && (
+            <BotonIa
+              chico
+              title="Redacta esta sección con los datos del motor (usa 1 informe de su cuota de IA)"
+              onClick={redactar}
+            >
+              Redactar con IA
+            </BotonIa>
+          )}
+        </>
+      }
     >
+      {observaciones.length > 0 && (
+        <div className="ir-observaciones" role="alert">
+          Revise antes de emitir: la IA escribió cifras que no están en los datos del motor (marcadas en el
+          texto).
+          <ul>
+            {observaciones.map((observacion, i) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: una misma cifra puede estar dos veces.
+              <li key={i}>{observacion}</li>
+            ))}
+          </ul>
+        </div>
+      )}
       <p className="ir-ayuda">{ayuda}</p>
       {tipo === "datos" && <Calculado {...props} />}
       {clave === "ocurrencias" && <ListaBitacora datos={datos} editable={editable} />}

@@ -2,14 +2,16 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { AVISO_PLANOS_SIN_VALIDAR } from "../../../common/planos-ia";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
+import { hayAsistente } from "../../kit/BotonIa";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { SelectorCabecera } from "../../kit/SelectorCabecera";
-import { navegarA } from "../../nucleo/estado";
+import { navegarA, useEstado } from "../../nucleo/estado";
 import { formatoNumero, textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { invocar } from "../../nucleo/puente";
+import { AsignacionAsistida } from "./plano/AsignacionAsistida";
 import { Aviso } from "./plano/Aviso";
 import {
   estaAsignada,
@@ -96,6 +98,7 @@ function usePartidas(): Partidas {
 export function PantallaMetradosPlano() {
   const partidas = usePartidas();
   const editable = usePermisoEdicion("metrados");
+  const conAsistente = useEstado(hayAsistente);
   const listaRevision = useRef<HTMLSelectElement>(null);
   const estado = usePlano(partidas, () => listaRevision.current?.focus());
   const { plano, filas, revision, previa, ocupado, abrir } = estado;
@@ -134,6 +137,7 @@ export function PantallaMetradosPlano() {
               lista={listaRevision}
             />
           )}
+          {conAsistente && <AsignacionAsistida estado={estado} grupos={grupos} partidas={partidas} />}
           <Bloque
             titulo="Grupos encontrados"
             extra={

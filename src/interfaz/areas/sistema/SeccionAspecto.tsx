@@ -1,9 +1,10 @@
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";
 import { Opciones } from "../../kit/Opciones";
 import { fijarVistaCompacta, useVistaCompacta } from "../../nucleo/densidad";
+import { useEstado } from "../../nucleo/estado";
 import type { AjusteTema } from "../../nucleo/tema";
 import type { PropsSeccion } from "./ajustes";
-import { Seccion } from "./piezas";
+import { Marca, Seccion } from "./piezas";
 
 const TEMAS: readonly (readonly [AjusteTema, string])[] = [
   ["claro", "Claro"],
@@ -18,6 +19,8 @@ const DENSIDADES = [
 
 export function SeccionAspecto({ ajustes, cambiar }: PropsSeccion) {
   const compacta = useVistaCompacta();
+  const conAsistente = useEstado(e => e.sync.ia);
+  const abierto = useEstado(e => e.iaAbierto);
   return (
     <Seccion titulo="Usuario y aspecto" nota="Su nombre queda en el registro de los cambios de cada obra.">
       <div className="campo">
@@ -42,6 +45,14 @@ export function SeccionAspecto({ ajustes, cambiar }: PropsSeccion) {
         opciones={DENSIDADES}
         alElegir={densidad => fijarVistaCompacta(densidad === "compacta")}
       />
+      {conAsistente && (
+        <Marca
+          marcada={ajustes.iaPanelAbierto ?? abierto}
+          alCambiar={iaPanelAbierto => cambiar({ iaPanelAbierto })}
+        >
+          Abrir el asistente al iniciar
+        </Marca>
+      )}
     </Seccion>
   );
 }

@@ -3,6 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { memorizar } from "@marevia/shared/memorizar";
 import { simboloMoneda } from "../../../common/moneda";
 import { fechaPe } from "../../../common/plazos-habiles";
+import { refAvanceVisible } from "../../../common/ref-avance";
 import type { Fila } from "../../../common/schema/index";
 import { numero, porId, texto } from "../../servicios/filas";
 import { type BloqueInforme, num, pct, type TablaInforme } from "../bloques";
@@ -49,7 +50,9 @@ function registrados({ sesion, r, per }: Contexto): BloqueInforme[] {
     const fila = avance.per === per && (guardados.get(avance.id) as Fila<"avances"> | undefined);
     if (!fila) return [];
     const { ref, fecha, par, cant, estado, resp, doc } = fila;
-    return [[texto(ref), fechaPe(fecha), texto(par), num(cant), texto(estado), texto(resp), texto(doc)]];
+    return [
+      [refAvanceVisible(ref), fechaPe(fecha), texto(par), num(cant), texto(estado), texto(resp), texto(doc)],
+    ];
   });
   if (filas.length === 0) return [];
   return [

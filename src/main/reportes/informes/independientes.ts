@@ -2,27 +2,13 @@
 import { f2 } from "../../../common/formato-num";
 import {
   type BloqueValorizacion,
+  CIFRAS_BLOQUE,
   docDeBloque,
-  nombreBloque,
+  rotuloBloque,
   type ValorizacionPorTipo,
 } from "../../servicios/ejecucion/valorizaciones-independientes-tipos";
 import { esc } from "../pagina";
 import { cabecera, conSigno, nota, num, seccion, textos } from "../piezas";
-
-const CIFRAS = [
-  ["cd", "Costo directo"],
-  ["gg", "GG"],
-  ["ut", "Utilidad"],
-  ["reaj", "Reajuste"],
-  ["deducciones", "Deducciones"],
-  ["amortizaciones", "Amortizaciones"],
-  ["otros", "Otros"],
-  ["sub", "Subtotal"],
-  ["igv", "IGV"],
-  ["tot", "Total"],
-] as const;
-
-const conTitulo = (bloque: BloqueValorizacion): string => `${nombreBloque(bloque)} · ${bloque.titulo}`;
 
 /** Vacío cuando el período se presenta en una sola valorización. */
 export function htmlIndependientes(v: ValorizacionPorTipo): string {
@@ -30,12 +16,12 @@ export function htmlIndependientes(v: ValorizacionPorTipo): string {
   const { bloques, consolidado, redondeo } = v;
   const filas = bloques.map(
     bloque =>
-      `<tr>${textos(conTitulo(bloque))}${CIFRAS.map(([clave]) => conSigno(bloque[clave])).join("")}</tr>`,
+      `<tr>${textos(rotuloBloque(bloque))}${CIFRAS_BLOQUE.map(([clave]) => conSigno(bloque[clave])).join("")}</tr>`,
   );
   const total = `<tr class="tot"><td colspan="8">Consolidado (lo que se paga)</td>${num(consolidado.sub)}${num(consolidado.igv)}${num(consolidado.tot)}</tr>`;
   const diferencia =
     redondeo === 0 ? "" : `<tr><td colspan="10">${esc(v.rotuloRedondeo)}</td>${conSigno(redondeo)}</tr>`;
-  const titulos = ["Valorización", ...CIFRAS.map(([, titulo]) => titulo)];
+  const titulos = ["Valorización", ...CIFRAS_BLOQUE.map(([, titulo]) => titulo)];
   return seccion(
     `Valorizaciones independientes del período (${v.cita})`,
     [
@@ -77,5 +63,5 @@ function detalle(bloque: BloqueValorizacion): string {
   const filas = bloque.lineas.map(
     ({ cod, desc, cant, monto }) => `<tr>${textos(cod, desc)}${num(cant)}${num(monto)}</tr>`,
   );
-  return `<h3>${esc(conTitulo(bloque))}</h3><table>${cabecera(["Código", "Partida", "Cantidad del período", "Monto"], 2)}<tbody>${filas.join("")}</tbody></table>`;
+  return `<h3>${esc(rotuloBloque(bloque))}</h3><table>${cabecera(["Código", "Partida", "Cantidad del período", "Monto"], 2)}<tbody>${filas.join("")}</tbody></table>`;
 }

@@ -5,6 +5,7 @@ import { tipoModifVisible } from "@marevia/shared/catalogo";
 import { vacio } from "@marevia/shared/leer";
 import { conTitulos } from "../../../common/agrupar";
 import { etiquetaDiam } from "../../../common/metrados-acero";
+import { refAvanceVisible } from "../../../common/ref-avance";
 import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
 import { titulos } from "../../engine/vistas/comunes";
@@ -129,7 +130,7 @@ function filasDeLinea(
   const partida = `<tr class="par">${textos(item)}<td>${esc(desc)} ${entreParentesis(cod)}</td><td class="c">${esc(und)}</td>${"<td></td>".repeat(5)}${metrado(act)}<td></td></tr>`;
   const avances = registros.map(({ id, ref, fecha, estado, doc, cant }) => {
     const datos = [
-      `Avance ${ref}`,
+      `Avance ${refAvanceVisible(ref)}`,
       fecha2(fecha),
       ...(doc ? [doc] : []),
       ...(estado === "Aprobado" ? [] : ["Borrador (no se valoriza)"]),

@@ -1,10 +1,7 @@
 // Las valorizaciones independientes del período, en una hoja del libro de su valorización.
 
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
-import {
-  type BloqueValorizacion,
-  nombreBloque,
-} from "../../servicios/ejecucion/valorizaciones-independientes-tipos";
+import { CIFRAS_BLOQUE, rotuloBloque } from "../../servicios/ejecucion/valorizaciones-independientes-tipos";
 import { montoEn, rotular } from "./basico";
 import type { CtxLibro } from "./contexto";
 import { estilarFila, LETRA } from "./estilos";
@@ -12,30 +9,15 @@ import { type ColumnaHoja, hoja, PRIMERA } from "./hoja";
 
 const COLUMNAS: readonly ColumnaHoja[] = [
   { clave: "nom", titulo: "Valorización", ancho: 34 },
-  ...(
-    [
-      ["cd", "Costo directo"],
-      ["gg", "GG"],
-      ["ut", "Utilidad"],
-      ["reaj", "Reajuste"],
-      ["deducciones", "Deducciones"],
-      ["amortizaciones", "Amortizaciones"],
-      ["otros", "Otros"],
-      ["sub", "Subtotal"],
-      ["igv", "IGV"],
-      ["tot", "Total"],
-    ] as const
-  ).map(([clave, titulo]) => ({ clave, titulo, ancho: 12, tipo: "num" as const })),
+  ...CIFRAS_BLOQUE.map(([clave, titulo]) => ({ clave, titulo, ancho: 12, tipo: "num" as const })),
 ];
-
-const nombre = (bloque: BloqueValorizacion): string => `${nombreBloque(bloque)} · ${bloque.titulo}`;
 
 /** Solo cuando el período se presenta en varias valorizaciones. */
 export function hojaIndependientes({ libro, lectura, resultado, ident }: CtxLibro): void {
   const v = valorizacionesIndependientes(lectura, resultado());
   if (!v.activo || v.bloques.length < 2) return;
   const titulo = `Valorizaciones independientes del período (${v.cita})`;
-  const filas = v.bloques.map(bloque => ({ nom: nombre(bloque), ...bloque }));
+  const filas = v.bloques.map(bloque => ({ nom: rotuloBloque(bloque), ...bloque }));
   const h = hoja(libro, "Independientes", titulo, ident, COLUMNAS, filas);
 
   let fila = PRIMERA + v.bloques.length;
@@ -52,15 +34,15 @@ export function hojaIndependientes({ libro, lectura, resultado, ident }: CtxLibr
   if (v.aviso) linea(v.aviso);
   for (const bloque of v.bloques) {
     const { pen, info } = bloque;
-    if (pen) linea(`${nombre(bloque)} · Penalidad antes del IGV (incluida en Otros)`, { B: pen });
+    if (pen) linea(`${rotuloBloque(bloque)} · Penalidad antes del IGV (incluida en Otros)`, { B: pen });
     if (!info) continue;
     const conceptos = { Reajuste: info.reaj, Deducciones: info.deducciones, Regularización: info.otros };
     for (const [concepto, monto] of Object.entries(conceptos))
-      linea(`${nombre(bloque)} · ${concepto} (informativo; se paga en la liquidación)`, { B: monto });
+      linea(`${rotuloBloque(bloque)} · ${concepto} (informativo; se paga en la liquidación)`, { B: monto });
   }
   for (const bloque of v.bloques.filter(({ tipo }) => tipo !== "OP")) {
     fila++;
-    linea(nombre(bloque), {}, LETRA.bloque);
+    linea(rotuloBloque(bloque), {}, LETRA.bloque);
     for (const { cod, desc, cant, monto } of bloque.lineas) linea(`${cod} · ${desc}`, { B: cant, C: monto });
   }
   fila++;

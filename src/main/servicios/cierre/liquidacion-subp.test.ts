@@ -36,4 +36,5 @@ it("con alzas y bajas a la vez, cada subpresupuesto conserva su reajuste y solo 
   } as unknown as LiquidacionF01;
   const grupos = f01PorSubpresupuesto(sesion, resultadoDePrueba(), f01);
   expect(grupos.map(({ filas }) => filas[1]!.calculado)).toEqual([13_043.48, -10_043.48]);
+  expect(grupos.map(({ filas }) => filas[1]!.pagado)).toEqual([0, 0]);
 });

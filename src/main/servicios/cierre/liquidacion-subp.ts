@@ -57,12 +57,12 @@ const oSiNo = (pesos: Pesos, otros: Pesos): Pesos => (pesos.some(notable) ? peso
 
 /**
  * El reajuste de cada grupo es suyo: con alzas y bajas a la vez, prorratear el total las agrandaría. Cada uno
- * conserva el suyo y solo la diferencia se reparte, por su magnitud.
+ * conserva el suyo y solo la diferencia se reparte, por su magnitud. De lo pagado es suya la parte cobrada.
  */
-function repartirReajuste(total: number, pesos: Pesos): number[] {
+function repartirReajuste(total: number, pesos: Pesos, parte: number): number[] {
   if (!pesos.some(peso => peso >= 0.005) || !pesos.some(peso => peso <= -0.005))
     return repartirConSigno(total, pesos);
-  const propios = pesos.map(importeVisible);
+  const propios = pesos.map(peso => importeVisible(peso * parte));
   const resto = repartirConSigno(importeVisible(total - sumar(propios)), pesos.map(Math.abs));
   return propios.map((propio, i) => importeVisible(propio + resto[i]!));
 }
@@ -91,6 +91,8 @@ export function f01PorSubpresupuesto(
   );
   const calculado = valorizado.map((parte, i) => importeVisible(parte + ajuste[i]!));
   const prorrata = oSiNo(calculado, iguales);
+  const cobrada =
+    valorizacion.valorizado > 0 ? Math.min(1, Math.max(0, valorizacion.pagado / valorizacion.valorizado)) : 0;
 
   const filasDe: FilaF01[][] = grupos.map(() => []);
   const deSeccion = (i: number, seccion: FilaF01["seccion"]) =>
@@ -115,7 +117,7 @@ export function f01PorSubpresupuesto(
       case "reajuste":
         return porColumna(columna =>
           pesos.reajuste.some(notable)
-            ? repartirReajuste(fila[columna], pesos.reajuste)
+            ? repartirReajuste(fila[columna], pesos.reajuste, columna === "pagado" ? cobrada : 1)
             : repartirConSigno(fila[columna], prorrata),
         );
       case "subtotal":

@@ -216,6 +216,9 @@ describe("lo que se dice del plazo", () => {
     ];
     const sesion = abrir({}, { garantias });
     expect(controlesAmpliaciones(sesion, calcular(sesion), HOY)).toEqual([]);
+    const modif_docs = [{ cod: "RD-01", tipo: "Reducción", plazo_dias: 10, res_fecha: "2024-04-01" }];
+    const reducida = abrir({ plazo: 82 }, { modif_docs, avances: [] });
+    expect(controlesAmpliaciones(reducida, calcular(reducida), HOY)).toEqual([]);
   });
 
   it("la pantalla recibe cada fila con lo que se calculó de ella", () => {

@@ -62,7 +62,7 @@ const bloqueoAdelantoMateriales: Bloqueo = (sesion, r, per) => {
 
 const bloqueoSuspension: Bloqueo = (sesion, _r, per) => {
   const proyecto = proyectoDe(sesion);
-  const aplicados = Math.max(0, Math.floor(proyecto?.dias_susp ?? 0));
+  const aplicados = Math.max(0, Math.floor(numero(proyecto?.dias_susp) ?? 0));
   const registrados = diasSuspendidos(dia(proyecto?.inicio), sesion.db.listado("suspensiones"));
   if (aplicados === registrados) return null;
   return bloquear(

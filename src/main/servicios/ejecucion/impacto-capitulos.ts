@@ -176,12 +176,13 @@ function valorizadoAbierto(
   cerrados: ReadonlyMap<number, unknown>,
 ): Montos {
   const montos = new Montos();
-  const calculados = porId(r.avances);
-  for (const { id, par, estado } of db.listado("avances")) {
-    const avance = estado === "Aprobado" ? calculados.get(id) : undefined;
-    const per = numero(avance?.per);
-    if (per !== null && per >= 1 && !cerrados.has(per))
-      montos.sumar(lugarDe(lugares, par), per, numero(avance?.cd) ?? 0);
+  const filas = db.listado("avances");
+  // Casi todos son de períodos cerrados: de los demás se busca su fila, que suele estar en el mismo lugar.
+  for (const [i, { id, per: suyo, cd }] of r.avances.entries()) {
+    const per = numero(suyo);
+    if (per === null || per < 1 || cerrados.has(per)) continue;
+    const fila = filas[i]?.id === id ? filas[i] : db.obtener("avances", id);
+    if (fila?.estado === "Aprobado") montos.sumar(lugarDe(lugares, fila.par), per, numero(cd) ?? 0);
   }
   return montos;
 }

@@ -84,3 +84,20 @@ export const docDeBloque = ({ tipo, clave }: Pick<BloqueValorizacion, "tipo" | "
 /** "MM N° 1", "ADIC-01 N° 2". */
 export const nombreBloque = (bloque: BloqueValorizacion): string =>
   `${docDeBloque(bloque) || bloque.tipo} N° ${bloque.numero}`;
+
+/** Las cifras de cada valorización, como se titulan en su anexo y en su hoja. */
+export const CIFRAS_BLOQUE = [
+  ["cd", "Costo directo"],
+  ["gg", "GG"],
+  ["ut", "Utilidad"],
+  ["reaj", "Reajuste"],
+  ["deducciones", "Deducciones"],
+  ["amortizaciones", "Amortizaciones"],
+  ["otros", "Otros"],
+  ["sub", "Subtotal"],
+  ["igv", "IGV"],
+  ["tot", "Total"],
+] as const;
+
+export const rotuloBloque = (bloque: BloqueValorizacion): string =>
+  `${nombreBloque(bloque)} · ${bloque.titulo}`;

@@ -192,6 +192,9 @@ export function guardarFilas(c: ContextoMetrados, { filas: pedidas, etiqueta }: 
   const filas = (Array.isArray(pedidas) ? pedidas : []).filter(esRegistro) as FilaParcial[];
   if (filas.length === 0) return { ok: true };
   const guardadas = new Map(c.metrados.map(fila => [fila.id, fila]));
+  // Corregir una fila que ya se borró la dejaría sin partida.
+  if (filas.some(({ id, par }) => !guardadas.has(id ?? "") && vacio(par)))
+    throw new ErrorUsuario("La fila ya no existe: se borró o se deshizo. No se guardó nada.");
   const medidas = new Set(
     filas.flatMap(fila => {
       const actual = { ...guardadas.get(fila.id ?? ""), ...fila };

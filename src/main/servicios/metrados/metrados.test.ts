@@ -135,6 +135,13 @@ describe("filas", () => {
     expect(metrado("CON")).toBe(-1);
   });
 
+  it("corregir una fila ya borrada no deja una fila sin partida", () => {
+    const { id } = operar("agregarFila", { cod: "CON" });
+    operar("eliminarFilas", { ids: [id] });
+    expect(() => operar("guardarFilas", { filas: [{ id, largo: 3 }] })).toThrow("La fila ya no existe");
+    expect(metrados()).toEqual([]);
+  });
+
   it("el metrado directo pasa a la planilla con la misma cantidad", () => {
     obra.guardarFilas("partidas", [{ id: idDe("02.01"), metd: 12.5 }]);
     expect(() => operar("agregarFila", { cod: "PUE" })).toThrow("usa metrado directo (12.5 und)");

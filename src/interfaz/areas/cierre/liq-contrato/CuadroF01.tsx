@@ -69,7 +69,9 @@ export function CuadroF01({ datos: { f01, _cab } }: { datos: DatosLiquidacion })
   return (
     <Bloque titulo={tituloCuadro(f01)} simbolo={f01.aplica ? simboloMoneda(_cab) : undefined}>
       {f01.aplica && f01.avisoAbiertos && (
-        <p className="bloque-nota est-rev">Aviso: {conImpuesto(f01.avisoAbiertos)}.</p>
+        <p className="bloque-nota">
+          <b className="est-rev">Aviso:</b> {conImpuesto(f01.avisoAbiertos)}.
+        </p>
       )}
       {f01.aplica ? (
         <div className="liq-cuadro">

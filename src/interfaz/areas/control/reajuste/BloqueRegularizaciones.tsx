@@ -3,7 +3,7 @@ import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { TablaResumen } from "../../../kit/TablaResumen";
 import { numeroOGuion } from "../../../nucleo/formato";
-import { usePermisoEdicion } from "../../../nucleo/permisos";
+import { usePermisoEdicion, useTextoRegimen } from "../../../nucleo/permisos";
 import { exportarPdf } from "../../../nucleo/peticiones";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
 import { aplicarRegularizaciones, proponerRegularizaciones } from "./acciones";
@@ -30,6 +30,7 @@ const COLUMNAS: readonly ColumnaLectura<Origen>[] = [
 export function BloqueRegularizaciones({ datos }: { datos: DatosReajuste }) {
   const { reajDif, porOrigen, regularizaciones } = datos;
   const editable = usePermisoEdicion("reajuste_monomio");
+  const norma = useTextoRegimen()("RLGCP 209.2", "RLCE 38.3", "según contrato");
   const tabla = porOrigen.length > 0 && <TablaResumen columnas={COLUMNAS} filas={porOrigen} corta />;
   if (reajDif) {
     return (
@@ -73,7 +74,7 @@ export function BloqueRegularizaciones({ datos }: { datos: DatosReajuste }) {
           </Boton>
         </>
       }
-      nota="Al publicarse los índices del mes de pago se regulariza el reajuste a cuenta (RLGCP 209.2). Registre cada regularización con su período de origen y la valorización en que se cobra; «Aplicar al Calendario» escribe la suma en la regularización ingresada de esos períodos."
+      nota={`Al publicarse los índices del mes de pago se regulariza el reajuste a cuenta (${norma}). Registre cada regularización con su período de origen y la valorización en que se cobra; «Aplicar al Calendario» escribe la suma en la regularización ingresada de esos períodos.`}
       vacio="Sin regularizaciones registradas."
     >
       {tabla}

@@ -1,5 +1,12 @@
 import { expect, it } from "vitest";
-import { type DatosReajuste, FormulaElegida, filasIndice, filasMonomio, indicesEscritos } from "./datos";
+import {
+  type DatosReajuste,
+  FormulaElegida,
+  filasIndice,
+  filasMonomio,
+  indicesEscritos,
+  tiposEscritos,
+} from "./datos";
 
 const DATOS = {
   monomios: [
@@ -33,5 +40,12 @@ it("un monomio con dos índices tiene dos filas, y cada celda se guarda en su lu
   ]);
   expect(indicesEscritos([{ id: "idx-2", p1: 51 }], filasIndice(adicional), adicional.clave)).toEqual([
     { num: 2, per: 1, formula: "AD-01", valor: 51 },
+  ]);
+});
+
+it("un período con índices definitivos ya no tiene ninguno a cuenta", () => {
+  expect(tiposEscritos([{ id: "tipo", p1: "Definitivo", p2: "Provisional" }])).toEqual([
+    { per: 1, tipo: "Definitivo", a_cuenta: null },
+    { per: 2, tipo: "Provisional" },
   ]);
 });

@@ -102,5 +102,8 @@ export function indicesEscritos(
   });
 }
 
+/** Con índices definitivos ya no queda ninguno a cuenta. */
 export const tiposEscritos = (editadas: readonly FilaParcial[]): FilaParcial[] =>
-  editadas.flatMap(porCelda).map(({ per, valor }) => ({ per, tipo: valor }));
+  editadas
+    .flatMap(porCelda)
+    .map(({ per, valor }) => ({ per, tipo: valor, ...(valor === "Definitivo" && { a_cuenta: null }) }));

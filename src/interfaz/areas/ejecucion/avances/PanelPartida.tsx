@@ -1,6 +1,7 @@
 // Los avances de la partida elegida y, al abrirla, la planilla de metrado ejecutado de uno de ellos.
 
 import { useState } from "react";
+import { refAvanceVisible } from "../../../../common/ref-avance";
 import { Boton } from "../../../kit/Boton";
 import { fechaCorta, numeroOGuion, unirPuntos } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
@@ -13,7 +14,7 @@ const SIN_AVANCES =
   "Esta partida no tiene avances en el período. Escriba la cantidad arriba o cree un avance con planilla.";
 
 const rotuloRegistro = ({ ref, cant, estado, npl }: RegistroAvance): string =>
-  unirPuntos(ref, numeroOGuion(cant), estado, npl > 0 ? "planilla" : "");
+  unirPuntos(refAvanceVisible(ref), numeroOGuion(cant), estado, npl > 0 ? "planilla" : "");
 
 interface PropsPanel {
   linea: LineaAvances | undefined;

@@ -3,6 +3,7 @@ import type { Vistas } from "../../../../main/engine/vistas";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { mostrarAviso } from "../../../nucleo/avisos";
+import { useTextoRegimen } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
 import {
   asientoSiguiente,
@@ -41,10 +42,10 @@ interface PropsAsistente {
   cerrar: () => void;
 }
 
-async function copiar(textos: TextosAsiento, numero: number) {
+async function copiar(textos: TextosAsiento, numero: number, paraDonde: string) {
   try {
     await navigator.clipboard.writeText(textoParaCopiar(textos, numero));
-    mostrarAviso("ok", "Texto estructurado copiado al portapapeles para Pladicop / SEACE.");
+    mostrarAviso("ok", `Texto estructurado copiado al portapapeles${paraDonde && ` ${paraDonde} / SEACE`}.`);
   } catch {
     mostrarAviso("aviso", "No se pudo acceder al portapapeles en este entorno.");
   }
@@ -53,6 +54,7 @@ async function copiar(textos: TextosAsiento, numero: number) {
 export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente) {
   const [asiento, fijarAsiento] = useState(() => String(asientoSiguiente(filas)));
   const [guardando, fijarGuardando] = useState(false);
+  const paraDonde = useTextoRegimen()("para Pladicop", "para Pladicop", "");
   const escrito = Math.trunc(Number(asiento));
   const numero = escrito > 0 ? escrito : asientoSiguiente(filas);
 
@@ -89,7 +91,9 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
       pie={
         <>
           <span className="bita-tipo">Clasificación OECE: {plantillaDe(textos).tipoCdi}</span>
-          <Boton onClick={() => copiar(textos, numero)}>Copiar texto para Pladicop</Boton>
+          <Boton onClick={() => copiar(textos, numero, paraDonde)}>
+            {["Copiar texto", paraDonde].filter(Boolean).join(" ")}
+          </Boton>
           <Boton variante="primario" disabled={guardando} onClick={guardar}>
             {guardando ? "Guardando…" : "Guardar borrador en Bitácora"}
           </Boton>

@@ -94,7 +94,7 @@ function Errores({ gestion: { g }, editor }: PropsGestion & { editor: EditorPlan
 }
 
 function Pie({
-  gestion: { libre, operar, vista },
+  gestion: { editable, libre, operar, vista },
   editor,
   hay,
 }: PropsGestion & { editor: EditorPlan; hay: boolean }) {
@@ -112,6 +112,7 @@ function Pie({
           <input
             type="text"
             maxLength={500}
+            disabled={!editable}
             placeholder="Plan aprobado · revisión 01"
             value={nombre}
             onChange={({ target }) => nombrar(target.value)}

@@ -6,7 +6,7 @@ import type { PropsGestion } from "../gestion";
 const DIAS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
 
 /** Los días y las horas con que se programa el trabajo. */
-export function CalendarioTrabajo({ gestion: { g, libre, operar } }: PropsGestion) {
+export function CalendarioTrabajo({ gestion: { g, editable, libre, operar } }: PropsGestion) {
   const [valores, fijar] = useState(() => {
     const { inicio, laborables, feriados, horasDia, alertaReaperturaDias = 30 } = g.config;
     return {
@@ -33,7 +33,7 @@ export function CalendarioTrabajo({ gestion: { g, libre, operar } }: PropsGestio
       <p className="ges-rotulo">
         La secuencia del cronograma respeta estos días. Los feriados se ingresan y sustentan para la obra.
       </p>
-      <div className="campos dos-columnas">
+      <fieldset className="campos dos-columnas" disabled={!editable}>
         <div className="campo">
           <label htmlFor="ges-inicio">Inicio operativo</label>
           <input
@@ -94,7 +94,7 @@ export function CalendarioTrabajo({ gestion: { g, libre, operar } }: PropsGestio
             Es una alerta, no un bloqueo: la reapertura sigue exigiendo motivo y queda en el historial.
           </p>
         </div>
-      </div>
+      </fieldset>
       <button type="submit" className="btn primario" disabled={!libre}>
         Aplicar calendario
       </button>

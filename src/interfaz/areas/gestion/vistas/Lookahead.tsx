@@ -1,5 +1,6 @@
 // La matriz de las próximas semanas: qué toca cada día y qué se puede ejecutar ya.
 import { addDays } from "@marevia/shared/dates";
+import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
@@ -24,7 +25,7 @@ type Fila = FilaLookahead & { id: string };
 const ANCHO_DIA = 18;
 
 /** Pasa la actividad al primer plan en borrador; sin él, primero se crea el plan. */
-function comprometer({ g, abrirEditor }: Gestion, { actividad }: FilaLookahead): void {
+function comprometer({ g, abrirEditor }: Gestion, { actividad, avanceConfirmado }: FilaLookahead): void {
   const plan = g.semanas.find(({ estado }) => estado === "Borrador");
   if (!plan) {
     abrirEditor({
@@ -46,7 +47,8 @@ function comprometer({ g, abrirEditor }: Gestion, { actividad }: FilaLookahead):
       semana: plan.id,
       actividad: actividad.id,
       responsable: actividad.responsable || "",
-      cantidad: actividad.cantidad || 1,
+      // Lo ya hecho no se promete otra vez: el plan no se podría comprometer.
+      cantidad: Math.max(0, redondear(actividad.cantidad - avanceConfirmado)) || 1,
       hasta: addDays(plan.inicio, 4),
       criterio: "Metrado ejecutado y verificado en campo",
       aceptacion: "Acuerdo de reunión semanal LPS",

@@ -7,6 +7,7 @@ import { formatoNumero } from "../../../nucleo/formato";
 import { ListaLarga } from "../ListaLarga";
 import {
   type Asignacion,
+  conCambio,
   conCopia,
   concordancia,
   type GrupoPlano,
@@ -19,7 +20,7 @@ import {
   unidadDe,
 } from "./asignaciones";
 
-const ROTULO_MEDIDA: Readonly<Record<MedidaPlano, string>> = {
+export const ROTULO_MEDIDA: Readonly<Record<MedidaPlano, string>> = {
   longitud: "Longitud (m)",
   perimetro: "Perímetro (m)",
   area: "Área (m²)",
@@ -212,6 +213,14 @@ const FilaGrupo = memo((props: PropsFila) => {
           {copia && " (otra partida)"}
         </b>
         {detalle && <small>{detalle}</small>}
+        {fila.iaMotivo && (
+          <small>
+            {fila.iaEditada ? "Sugerencia de IA editada" : "Sugerido por IA"}: {fila.iaMotivo}
+          </small>
+        )}
+        {Object.entries(fila.iaFuentes ?? {}).map(([factor, cita]) => (
+          <small key={factor}>Fuente original: «{cita}»</small>
+        ))}
         {!copia && muestra.length > 0 && <small>Ej.: {muestra[0]}</small>}
       </td>
       <td className="num">{formatoNumero(grupo.n, 0)}</td>
@@ -282,7 +291,7 @@ interface PropsTabla {
 export function TablaGrupos({ filas, grupos, partidas, cambiarFilas }: PropsTabla) {
   const cambiar = useCallback<Cambiar>(
     (key, cambio) =>
-      cambiarFilas(antes => antes.map(fila => (fila.key === key ? { ...fila, ...cambio } : fila))),
+      cambiarFilas(antes => antes.map(fila => (fila.key === key ? conCambio(fila, cambio) : fila))),
     [cambiarFilas],
   );
   const copiar = useCallback((key: string) => cambiarFilas(antes => conCopia(antes, key)), [cambiarFilas]);

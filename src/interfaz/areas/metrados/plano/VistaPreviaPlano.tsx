@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { AVISO_PLANOS_SIN_VALIDAR } from "../../../../common/planos-ia";
 import { Bloque } from "../../../kit/Bloque";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
@@ -80,73 +81,79 @@ interface PropsPrevia {
 export function VistaPreviaPlano({ previa, casillas, marcar }: PropsPrevia) {
   const { filas, resumen, ausentes, porPartida, avisos, manuales, identidad, renombrado } = previa;
   const { reemplazadas, renombradas } = resumen;
+  const caja = useRef<HTMLDivElement>(null);
+  // Sale bajo la tabla de grupos: sin esto, parece que el botón no hizo nada.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: una vez por vista previa.
+  useEffect(() => void caja.current?.scrollIntoView({ block: "start" }), [previa]);
   const vistas = filas.slice(0, MAX_FILAS);
   const resto = resumen.filas - vistas.length;
   const deVarias = reemplazadas === 1 ? ["fila", "se reemplaza"] : ["filas", "se reemplazan"];
   return (
-    <Bloque titulo="Vista previa" extra={<Insignias {...previa} />}>
-      {[AVISO_PLANOS_SIN_VALIDAR, ...avisos].map(aviso => (
-        <Aviso key={aviso}>{aviso}</Aviso>
-      ))}
-      {renombrado && (
-        <p className="bloque-nota">
-          Las filas de este plano citan «{identidad}» en «Plano / sustento», porque su nombre ya es el de otro
-          plano de la planilla.
-        </p>
-      )}
-      {reemplazadas > 0 && (
-        <p className="bloque-nota">
-          {reemplazadas} {deVarias[0]} de la importación anterior de estos mismos grupos y partidas{" "}
-          {deVarias[1]} por las nuevas: al pasar de una fila por elemento a una por grupo (o al revés), o
-          porque la misma pieza también se había importado desde el archivo revisado.
-        </p>
-      )}
-      {renombradas > 0 && (
-        <p className="bloque-nota">
-          {textoConteo(renombradas, "fila sin cambio de medidas pasa", "filas sin cambio de medidas pasan")} a
-          citar el archivo nuevo en «Plano / sustento».
-        </p>
-      )}
-      {manuales.length > 0 && (
-        <label className="marca-casilla plano-casilla">
-          <input
-            type="checkbox"
-            checked={casillas.reemplazarManuales}
-            onChange={evento => marcar({ reemplazarManuales: evento.target.checked })}
-          />
-          Reemplazar la planilla manual existente de{" "}
-          {manuales.map(({ par, filas: n }) => `${par} (${textoConteo(n, "fila", "filas")})`).join(", ")}{" "}
-          (desmarcado: sumar las filas del plano al final)
-        </label>
-      )}
-      <TablaResumen columnas={POR_PARTIDA} filas={porPartida} />
-      {ausentes.length > 0 && (
-        <div className="est-err plano-casilla">
-          <label className="marca-casilla">
+    <div ref={caja} className="plano-resultado">
+      <Bloque titulo="Vista previa" extra={<Insignias {...previa} />}>
+        {[AVISO_PLANOS_SIN_VALIDAR, ...avisos].map(aviso => (
+          <Aviso key={aviso}>{aviso}</Aviso>
+        ))}
+        {renombrado && (
+          <p className="bloque-nota">
+            Las filas de este plano citan «{identidad}» en «Plano / sustento», porque su nombre ya es el de
+            otro plano de la planilla.
+          </p>
+        )}
+        {reemplazadas > 0 && (
+          <p className="bloque-nota">
+            {reemplazadas} {deVarias[0]} de la importación anterior de estos mismos grupos y partidas{" "}
+            {deVarias[1]} por las nuevas: al pasar de una fila por elemento a una por grupo (o al revés), o
+            porque la misma pieza también se había importado desde el archivo revisado.
+          </p>
+        )}
+        {renombradas > 0 && (
+          <p className="bloque-nota">
+            {textoConteo(renombradas, "fila sin cambio de medidas pasa", "filas sin cambio de medidas pasan")}{" "}
+            a citar el archivo nuevo en «Plano / sustento».
+          </p>
+        )}
+        {manuales.length > 0 && (
+          <label className="marca-casilla plano-casilla">
             <input
               type="checkbox"
-              checked={casillas.quitarAusentes}
-              onChange={evento => marcar({ quitarAusentes: evento.target.checked })}
+              checked={casillas.reemplazarManuales}
+              onChange={evento => marcar({ reemplazarManuales: evento.target.checked })}
             />
-            Quitar de Metrados {textoConteo(resumen.ausentes, "fila importada", "filas importadas")} de este
-            plano cuyo elemento ya no está o ya no tiene la medida
+            Reemplazar la planilla manual existente de{" "}
+            {manuales.map(({ par, filas: n }) => `${par} (${textoConteo(n, "fila", "filas")})`).join(", ")}{" "}
+            (desmarcado: sumar las filas del plano al final)
           </label>
-          <details>
-            <summary>Ver</summary>
-            <ul>
-              {ausentes.slice(0, MAX_AUSENTES).map(({ id, par, elem }) => (
-                <li key={id}>
-                  {par} · {elem}
-                </li>
-              ))}
-            </ul>
-          </details>
+        )}
+        <TablaResumen columnas={POR_PARTIDA} filas={porPartida} />
+        {ausentes.length > 0 && (
+          <div className="est-err plano-casilla">
+            <label className="marca-casilla">
+              <input
+                type="checkbox"
+                checked={casillas.quitarAusentes}
+                onChange={evento => marcar({ quitarAusentes: evento.target.checked })}
+              />
+              Quitar de Metrados {textoConteo(resumen.ausentes, "fila importada", "filas importadas")} de este
+              plano cuyo elemento ya no está o ya no tiene la medida
+            </label>
+            <details>
+              <summary>Ver</summary>
+              <ul>
+                {ausentes.slice(0, MAX_AUSENTES).map(({ id, par, elem }) => (
+                  <li key={id}>
+                    {par} · {elem}
+                  </li>
+                ))}
+              </ul>
+            </details>
+          </div>
+        )}
+        <div className="plano-previa">
+          <TablaResumen columnas={COLUMNAS} filas={vistas} />
         </div>
-      )}
-      <div className="plano-previa">
-        <TablaResumen columnas={COLUMNAS} filas={vistas} />
-      </div>
-      {resto > 0 && <p className="bloque-nota">… y {formatoNumero(resto, 0)} filas más.</p>}
-    </Bloque>
+        {resto > 0 && <p className="bloque-nota">… y {formatoNumero(resto, 0)} filas más.</p>}
+      </Bloque>
+    </div>
   );
 }

@@ -1,6 +1,7 @@
 // Los grupos de un plano llevados a partidas: cuánto da cada uno y qué falta para importarlo.
 
 import type { AsignacionGrupo } from "../../../../common/planos";
+import type { SugerenciaPlano } from "../../../../common/planos-ia";
 import { type MedidaPlano, unidadDeMedida, unidadNormal } from "../../../../common/unidades";
 import { parseNumero } from "../../../../common/valores";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
@@ -26,6 +27,11 @@ export interface Asignacion {
   readonly vanos: string;
   readonly bruta: boolean;
   readonly confirmaUnidad: boolean;
+  /** Por qué la sugirió el asistente, y los textos que dan sus factores. */
+  readonly iaMotivo?: string;
+  readonly iaFuentes?: SugerenciaPlano["fuente_factores"];
+  /** El usuario cambió lo sugerido. */
+  readonly iaEditada?: boolean;
 }
 
 export interface PartidaPlano {
@@ -97,6 +103,8 @@ function problema(fila: Asignacion, partidas: Partidas, grupos: Grupos): string 
   if (mala) return `${titulo}: ${mala[0]} debe ser un número mayor que cero (o quedar vacío).`;
   if (concordancia(fila, partidas) === "global")
     return `${titulo}: la partida ${fila.par} es global (Glb) y un global no se mide desde el plano. Desagréguela en partidas medibles o elija otra partida.`;
+  if (fila.iaMotivo && concordancia(fila, partidas) === "distinta")
+    return `${titulo}: complete la medida y los factores de la sugerencia para que coincidan con la unidad de la partida.`;
   return fila.vanos !== "" && unidadDe(fila) !== "m2"
     ? `${titulo}: descontar vanos solo se aplica a un área (m²).`
     : null;
@@ -182,4 +190,47 @@ export function conCopia(filas: readonly Asignacion[], key: string): Asignacion[
     const nueva = `${fila.clave}#${Date.now()}.${++copias}`;
     return [fila, { ...fila, key: nueva, par: "", incluir: true, copia: true }];
   });
+}
+
+/** Lo que cambia en una fila sugerida deja de ser solo del asistente. */
+export const conCambio = (fila: Asignacion, cambio: Partial<Asignacion>): Asignacion => ({
+  ...fila,
+  ...cambio,
+  ...(fila.iaMotivo && { iaEditada: true }),
+});
+
+export const yaAsignada = (
+  filas: readonly Asignacion[],
+  { clave, par }: Pick<SugerenciaPlano, "clave" | "par">,
+): boolean => filas.some(fila => fila.clave === clave && fila.par === par);
+
+const escrito = (n: number | undefined): string => (n === undefined ? "" : String(n));
+
+/** Ocupa la fila en blanco de su grupo, si la hay; lo que el usuario ya asignó no se toca. */
+export function aceptarSugerencia(
+  filas: readonly Asignacion[],
+  sugerencia: SugerenciaPlano,
+  key: string,
+): readonly Asignacion[] {
+  if (yaAsignada(filas, sugerencia)) return filas;
+  const { clave, par, medida, agrupar, veces, f1, f2, motivo, fuente_factores } = sugerencia;
+  const libre = filas.find(fila => fila.clave === clave && fila.par === "" && !fila.incluir);
+  const nueva: Asignacion = {
+    key: libre?.key ?? key,
+    clave,
+    incluir: true,
+    par,
+    medida,
+    veces: escrito(veces),
+    f1: escrito(f1),
+    f2: escrito(f2),
+    agrupar,
+    copia: libre?.copia ?? true,
+    vanos: "",
+    bruta: false,
+    confirmaUnidad: false,
+    iaMotivo: motivo,
+    iaFuentes: fuente_factores,
+  };
+  return libre ? filas.map(fila => (fila === libre ? nueva : fila)) : [...filas, nueva];
 }

@@ -1,6 +1,9 @@
 import { describe, expect, it } from "vitest";
+import type { SugerenciaPlano } from "../../../../common/planos-ia";
 import {
   type Asignacion,
+  aceptarSugerencia,
+  conCambio,
   conCopia,
   concordancia,
   filasDelPlano,
@@ -82,6 +85,29 @@ describe("asignaciones", () => {
       bruta: false,
     });
     expect(pedido(fila({ medida: "area", bruta: true }))).toMatchObject({ bruta: true, veces: null });
+  });
+
+  it("una sugerencia ocupa la fila en blanco de su grupo y no toca lo que ya estaba asignado", () => {
+    const sugerencia: SugerenciaPlano = {
+      clave: "muros",
+      par: "m2",
+      medida: "longitud",
+      agrupar: false,
+      motivo: "Son muros",
+      f1: 2.5,
+      fuente_factores: { f1: "h=2.50" },
+      faltantes: [],
+    };
+    const [aceptada, ...otras] = aceptarSugerencia([EN_BLANCO!], sugerencia, "ia:1");
+    expect([aceptada, otras]).toMatchObject([
+      { key: EN_BLANCO!.key, par: "m2", f1: "2.5", incluir: true },
+      [],
+    ]);
+    expect(aceptarSugerencia([aceptada!], sugerencia, "ia:2")).toEqual([aceptada]);
+    expect(aceptarSugerencia([fila({})], sugerencia, "ia:3")).toMatchObject([{ par: "m" }, { key: "ia:3" }]);
+    const incompleta = conCambio(aceptada!, { f1: "" });
+    expect(incompleta.iaEditada).toBe(true);
+    expect(primerProblema([incompleta], PARTIDAS, GRUPOS)).toMatch(/complete la medida/);
   });
 
   it("otra versión del plano conserva lo asignado", () => {

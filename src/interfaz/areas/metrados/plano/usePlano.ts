@@ -1,6 +1,7 @@
 // El plano abierto, sus asignaciones y su paso a las planillas.
 
 import { useCallback, useRef, useState } from "react";
+import type { SugerenciaPlano, SugerenciasPlano } from "../../../../common/planos-ia";
 import { pedirConfirmacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { navegarA } from "../../../nucleo/estado";
@@ -8,6 +9,7 @@ import { invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
 import { ErrorIpc, invocar } from "../../../nucleo/puente";
 import {
   type Asignacion,
+  aceptarSugerencia,
   estaAsignada,
   filasDelPlano,
   type Grupos,
@@ -29,6 +31,8 @@ import {
 import { opcionesIdentidad, type Revision, revisionInicial } from "./revision";
 
 const SIN_REVISION: Revision = { modo: "distinto", recordada: null, otraRuta: null, incluir: false };
+const TEXTO_SUGERIR =
+  "Se enviarán nombres de capas, bloques, categorías y tipos, muestras y totales por grupo, junto con las partidas y el resumen del presupuesto. El archivo y su geometría no se envían. Consume 1 consulta. Revise cada sugerencia: nada se escribe en Metrados hasta pulsar Importar.";
 /** La segunda lleva la confirmación del acero. */
 const MAX_INTENTOS = 3;
 
@@ -43,6 +47,7 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
   const [revision, fijarRevision] = useState(SIN_REVISION);
   const [previa, fijarPrevia] = useState<PreviaPlano | null>(null);
   const [casillas, marcar] = useState<Casillas>({ quitarAusentes: false, reemplazarManuales: false });
+  const [sugerencias, fijarSugerencias] = useState<SugerenciasPlano | null>(null);
   const [ocupado, ocupar] = useState<string | null>(null);
   const vigentes = useRef({ plano, filas });
   vigentes.current = { plano, filas };
@@ -60,6 +65,7 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     fijarPlano(vista);
     fijarFilas(filasDelPlano(vista, antes));
     fijarPrevia(null);
+    fijarSugerencias(null);
   };
 
   const convertir = (cambio: { unidad: number } | { explotarBloques: boolean }) =>
@@ -174,7 +180,28 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     navegarA("metrados", { par: vista.porPartida[0]?.par });
   };
 
+  const sugerir = async () => {
+    if (!(await pedirConfirmacion("Sugerir asignaciones con IA", TEXTO_SUGERIR, "Solicitar sugerencias")))
+      return;
+    fijarSugerencias(null);
+    fijarSugerencias(
+      await ocupandose("Preparando sugerencias con IA…", () => invocarConAviso("planos:sugerirIa", {})),
+    );
+  };
+  const descartar = (sugerencia: SugerenciaPlano) =>
+    fijarSugerencias(
+      antes => antes && { ...antes, sugerencias: antes.sugerencias.filter(otra => otra !== sugerencia) },
+    );
+  const aceptar = (sugerencia: SugerenciaPlano) => {
+    cambiarFilas(antes => aceptarSugerencia(antes, sugerencia, `ia:${Date.now()}:${sugerencia.par}`));
+    descartar(sugerencia);
+  };
+
   return {
+    sugerencias,
+    sugerir,
+    aceptar,
+    descartar,
     plano,
     filas,
     revision,

@@ -1,0 +1,90 @@
+// El panel del asistente, al lado de cualquier pantalla.
+
+import { useEffect, useState } from "react";
+import { Boton } from "../kit/Boton";
+import { abrirPanelIa } from "../kit/BotonIa";
+import { Icono } from "../kit/Icono";
+import { fijarEstado, useEstado } from "../nucleo/estado";
+import { invocar } from "../nucleo/puente";
+import { Conversacion } from "./Conversacion";
+import { entrarEnObra, fijarCuota, preguntar, useConversacion } from "./conversacion";
+import { Informes } from "./Informes";
+import { Tirador } from "./Tirador";
+import "./ia.css";
+
+const ANCHO = 340;
+const PESTANAS = ["Conversación", "Informes"] as const;
+type Pestana = (typeof PESTANAS)[number];
+
+export const PestanaIa = () => (
+  <button
+    type="button"
+    className="mv-icono"
+    title="Asistente (Ctrl+Intro)"
+    aria-label="Asistente"
+    onClick={() => abrirPanelIa(true)}
+  >
+    <Icono n="ia" />
+  </button>
+);
+
+function Cuota() {
+  const cuota = useConversacion(c => c.cuota);
+  useEffect(() => {
+    // Sin red, la cuota llegará con la primera respuesta.
+    invocar("ia:uso").then(fijarCuota, () => {});
+  }, []);
+  return (
+    cuota && (
+      <small
+        className="ia-cuota"
+        title="Consultas que quedan este mes"
+      >{`${cuota.restantes} de ${cuota.limite}`}</small>
+    )
+  );
+}
+
+export function LateralIa({ modulo = "general" }: { modulo?: string }) {
+  const ancho = useEstado(e => e.iaAncho) ?? ANCHO;
+  const obraId = useEstado(e => e.obra.obraId);
+  const pedido = useEstado(e => e.iaPedido);
+  const [pestana, elegir] = useState<Pestana>("Conversación");
+  useEffect(() => entrarEnObra(obraId), [obraId]);
+  useEffect(() => {
+    if (!pedido) return;
+    fijarEstado({ iaPedido: null });
+    elegir(pedido.texto ? "Conversación" : "Informes");
+    void preguntar(pedido.texto, modulo, pedido.tarea);
+  }, [pedido, modulo]);
+
+  return (
+    <aside className="lateral-ia" style={{ width: ancho }} aria-label="Asistente">
+      <Tirador ancho={ancho} />
+      <header>
+        <h2>Asistente</h2>
+        <Cuota />
+        <Boton
+          variante="fantasma"
+          icono="cerrar"
+          title="Cerrar el asistente"
+          onClick={() => abrirPanelIa(false)}
+        />
+      </header>
+      <div className="pestanas" role="tablist" aria-label="Asistente">
+        {PESTANAS.map(nombre => (
+          <button
+            key={nombre}
+            type="button"
+            role="tab"
+            aria-selected={nombre === pestana}
+            className={nombre === pestana ? "activa" : undefined}
+            onClick={() => elegir(nombre)}
+          >
+            {nombre}
+          </button>
+        ))}
+      </div>
+      {pestana === "Informes" ? <Informes key={obraId} /> : <Conversacion modulo={modulo} />}
+    </aside>
+  );
+}

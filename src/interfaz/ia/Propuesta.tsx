@@ -1,0 +1,86 @@
+// Los cambios que propone el asistente: cada uno con lo que hay y lo que habría.
+
+import { useState } from "react";
+import type { PropuestaIa, RenglonPropuesto } from "../../common/ia";
+import { Boton } from "../kit/Boton";
+import { mostrarAviso } from "../nucleo/avisos";
+import { useEstado } from "../nucleo/estado";
+import { textoConteo } from "../nucleo/formato";
+import { invocarConAviso } from "../nucleo/peticiones";
+import { valorPropuesta } from "../textos/ia";
+
+const Renglon = ({ renglon }: { renglon: RenglonPropuesto }) => (
+  <span className="ia-renglon">
+    <b>{renglon.fila || renglon.tabla}</b>
+    {renglon.nueva && <small> · fila nueva en {renglon.tabla}</small>}
+    {renglon.campos.map(({ campo, antes, despues }) => (
+      <span key={campo}>
+        {campo}: {!renglon.nueva && <del>{valorPropuesta(antes)}</del>}
+        {!renglon.nueva && " → "}
+        <ins>{valorPropuesta(despues)}</ins>
+      </span>
+    ))}
+    <small>{renglon.motivo}</small>
+  </span>
+);
+
+export function Propuesta({ propuesta: { id, renglones } }: { propuesta: PropuestaIa }) {
+  const [quitados, fijarQuitados] = useState<ReadonlySet<number>>(new Set());
+  const [final, terminar] = useState<string | null>(null);
+  const soloLectura = useEstado(e => e.obra.soloLectura);
+  const aceptados = renglones.map((_, i) => i).filter(i => !quitados.has(i));
+
+  const aplicar = async () => {
+    const hecho = await invocarConAviso("ia:aplicarPropuesta", { propuesta: id, aceptados });
+    if (!hecho) return;
+    for (const aviso of hecho.avisos) mostrarAviso("aviso", aviso);
+    terminar(`${textoConteo(hecho.aplicados, "cambio aplicado", "cambios aplicados")}. Ctrl+Z lo deshace.`);
+  };
+  const descartar = async () => {
+    if (await invocarConAviso("ia:descartarPropuesta", { propuesta: id })) terminar("Propuesta descartada.");
+  };
+  const marcar = (i: number) => {
+    const nuevos = new Set(quitados);
+    if (!nuevos.delete(i)) nuevos.add(i);
+    fijarQuitados(nuevos);
+  };
+
+  return (
+    <div className="ia-propuesta">
+      <ul>
+        {renglones.map((renglon, i) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: se aceptan por su lugar en la propuesta.
+          <li key={i}>
+            <label className="marca-casilla">
+              <input
+                type="checkbox"
+                checked={!quitados.has(i)}
+                disabled={final !== null}
+                onChange={() => marcar(i)}
+              />
+              <Renglon renglon={renglon} />
+            </label>
+          </li>
+        ))}
+      </ul>
+      {final ? (
+        <p role="status">{final}</p>
+      ) : (
+        <div className="ia-acciones">
+          <Boton
+            chico
+            variante="primario"
+            disabled={aceptados.length === 0 || soloLectura}
+            title={soloLectura ? "La obra está en solo lectura" : undefined}
+            onClick={aplicar}
+          >
+            Aplicar {textoConteo(aceptados.length, "cambio", "cambios")}
+          </Boton>
+          <Boton chico onClick={descartar}>
+            Descartar
+          </Boton>
+        </div>
+      )}
+    </div>
+  );
+}

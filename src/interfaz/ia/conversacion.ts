@@ -1,0 +1,81 @@
+// Lo que se ha preguntado y respondido en esta obra. Dura lo que la página, se vea o no el panel.
+
+import { mensajeDe } from "@marevia/shared/errores";
+import type { CuotaIa, PropuestaIa } from "../../common/ia";
+import { leerEstado } from "../nucleo/estado";
+import { vaciarConAviso } from "../nucleo/peticiones";
+import { escuchar, invocar } from "../nucleo/puente";
+import { crearSenal } from "../nucleo/senal";
+import { TAREA_DE_SUGERENCIA, TEXTO_HERRAMIENTA } from "../textos/ia";
+
+export interface Dicho {
+  n: number;
+  rol: "usuario" | "asistente" | "fallo";
+  texto: string;
+  propuesta?: PropuestaIa | null;
+}
+
+interface Conversacion {
+  obraId: string | undefined;
+  dichos: readonly Dicho[];
+  /** Lo que el asistente hace ahora; null si espera. */
+  haciendo: string | null;
+  cuota: CuotaIa | null;
+}
+
+const VACIA: Conversacion = { obraId: undefined, dichos: [], haciendo: null, cuota: null };
+const senal = crearSenal<Conversacion>(VACIA);
+export const useConversacion = senal.useValor;
+
+const cambiar = (cambio: Partial<Conversacion>) => senal.fijar({ ...senal.leer(), ...cambio });
+export const fijarCuota = (cuota: CuotaIa | null) => cuota && cambiar({ cuota });
+
+let cuenta = 0;
+const decir = (dicho: Omit<Dicho, "n">) =>
+  cambiar({ dichos: [...senal.leer().dichos, { ...dicho, n: ++cuenta }] });
+
+/** Otra obra empieza de cero. */
+export function entrarEnObra(obraId: string | undefined): void {
+  if (senal.leer().obraId !== obraId) senal.fijar({ ...VACIA, cuota: senal.leer().cuota, obraId });
+}
+
+export const empezarDeNuevo = () => cambiar({ dichos: [] });
+
+/** Dónde se preguntó: la respuesta solo sirve ahí. */
+const lugar = () => {
+  const { obra, pantalla } = leerEstado();
+  return `${obra.obraId} ${pantalla}`;
+};
+
+export async function preguntar(texto: string, modulo: string, tarea?: string): Promise<void> {
+  if (senal.leer().haciendo !== null || !texto.trim()) return;
+  const desde = lugar();
+  const { obraId } = senal.leer();
+  decir({ rol: "usuario", texto });
+  cambiar({ haciendo: "Pensando…" });
+  const dejarDeOir = escuchar("ia:delta", datos => {
+    const { nombre } = datos as { nombre: string };
+    cambiar({ haciendo: TEXTO_HERRAMIENTA[nombre] ?? "Consultando la obra…" });
+  });
+  try {
+    // Las cifras que lea tienen que incluir lo que se está escribiendo.
+    if (!(await vaciarConAviso())) throw new Error("Corrija primero lo que está escribiendo en la pantalla.");
+    if (lugar() !== desde) {
+      throw new Error("Cambió el contexto. Vuelva a consultar desde la pantalla deseada.");
+    }
+    const mensajes = senal.leer().dichos.filter(({ rol }) => rol !== "fallo");
+    const respuesta = await invocar("ia:chat", {
+      mensajes: mensajes.map(dicho => ({ rol: dicho.rol, texto: dicho.texto })),
+      modulo,
+      tarea: tarea ?? TAREA_DE_SUGERENCIA[texto] ?? (modulo === "ayuda" ? "ayuda" : "asistente"),
+    });
+    if (senal.leer().obraId !== obraId) return;
+    decir({ rol: "asistente", texto: respuesta.texto, propuesta: respuesta.propuesta });
+    fijarCuota(respuesta.cuota);
+  } catch (error) {
+    if (senal.leer().obraId === obraId) decir({ rol: "fallo", texto: mensajeDe(error) });
+  } finally {
+    dejarDeOir();
+    cambiar({ haciendo: null });
+  }
+}

@@ -1,0 +1,49 @@
+// Una sola función lee cualquier vista de la obra para el asistente.
+import { clave, esRegistro, normaliza, soloTexto } from "@marevia/shared/leer";
+import type { NombreVista } from "../../common/ipc";
+import { construirVista } from "../engine/vistas/index";
+import type { ObraDeVentana } from "../ipc/guardas";
+import { legible, type Pagina, paginar } from "./paginas";
+
+type Fila = Readonly<Record<string, unknown>>;
+
+/** Las listas de la vista, a cualquier profundidad, como filas que dicen de qué parte son. */
+function filasDe(valor: unknown, parte = ""): Fila[] {
+  if (Array.isArray(valor)) {
+    return valor.map(fila => ({ parte, ...(esRegistro(fila) ? fila : { valor: fila }) }));
+  }
+  if (!esRegistro(valor) || ArrayBuffer.isView(valor)) return [];
+  const sueltos: Record<string, unknown> = {};
+  const listas: Fila[] = [];
+  for (const [nombre, suyo] of Object.entries(valor)) {
+    if (nombre === "_cab") continue;
+    if (typeof suyo === "object" && suyo !== null) {
+      listas.push(...filasDe(suyo, parte ? `${parte}.${nombre}` : nombre));
+    } else if (suyo !== null && suyo !== "") sueltos[nombre] = suyo;
+  }
+  return Object.keys(sueltos).length > 0 ? [{ parte, ...sueltos }, ...listas] : listas;
+}
+
+const contiene = (fila: Fila, buscado: string): boolean =>
+  Object.values(fila).some(valor => typeof valor === "string" && normaliza(valor).includes(buscado));
+
+const entero = (valor: unknown): number | undefined =>
+  typeof valor === "number" && Number.isInteger(valor) && valor >= 0 ? valor : undefined;
+
+export function consultarVista(
+  { s, motor }: Pick<ObraDeVentana, "s" | "motor">,
+  vista: NombreVista,
+  datos: Fila,
+): Pagina<unknown> {
+  const texto = soloTexto(datos.texto);
+  const per = entero(datos.per);
+  const esPartida = texto !== "" && s.db.listado("partidas").some(({ cod }) => clave(cod) === clave(texto));
+  const parametros = { ...(per !== undefined && { per }), ...(esPartida && { par: texto }) };
+  const buscado = normaliza(texto);
+  const filas = filasDe(construirVista(s, motor, vista, parametros)).filter(
+    fila =>
+      (buscado === "" || contiene(fila, buscado)) &&
+      (per === undefined || typeof fila.per !== "number" || fila.per === per),
+  );
+  return paginar(filas, entero(datos.desde) ?? 0, legible);
+}
