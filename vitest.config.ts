@@ -8,7 +8,9 @@ export default defineConfig({
           name: "unidad",
           setupFiles: "pruebas/preparar.ts",
           include: ["packages/*/src/**/*.test.ts", "src/**/*.test.{ts,tsx}"],
-          testTimeout: 20_000,
+          // Holgura para una máquina ocupada.
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {

@@ -77,11 +77,16 @@ it("al volver, la grilla está donde se dejó", async () => {
   await u.leer(`document.querySelector('[data-grid="partidas"] .gr-marco').focus()`);
   await u.teclas("Home", "PageDown", "PageDown", "ArrowRight", "ArrowRight");
   const dejado = await lugar();
-  const partida = await u.leer<string>(`document.querySelector(".apu-partida h2").innerText`);
+  // El análisis llega un momento después que la celda.
+  const cod = await u.leer<string>(
+    `document.querySelector('[data-grid="partidas"] .gr-activa').parentElement.querySelector('[data-campo="cod"]').innerText`,
+  );
+  const partida = () => u.leer<string>(`document.querySelector(".apu-partida h2").innerText`);
+  await expect.poll(partida).toContain(cod);
   await u.ir("Recursos");
   await u.ir("Partidas y APU");
   await expect.poll(lugar).toBe(dejado);
-  await u.ve(partida);
+  await expect.poll(partida).toContain(cod);
 });
 
 it("un PDF pregunta primero dónde, dice que se prepara y termina en su carpeta", async () => {

@@ -24,6 +24,8 @@ export interface ColumnaDibujada {
 }
 
 const MINIMO_CRECE = 200;
+// Con textos más cortos cede el resto a las columnas que se cortarían.
+const MINIMO_CRECE_CON_DATOS = 130;
 const MAXIMO_CRECE = 460;
 const ANCHO = 100;
 export const RELLENO = 11;
@@ -69,7 +71,9 @@ export function columnaDibujada(
   const entero = exacto ? dato : Math.min(dato, crecer ? MAXIMO_CRECE : TEXTO_LARGO);
   const palabra = medirMayor(titulo.split(/\s+/));
   const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO + 1;
-  const justo = Math.max(rotulo, crecer ? MINIMO_CRECE : exacto ? dato : Math.min(entero, TEXTO_CORTO));
+  const minimo =
+    filas.length > 0 ? Math.min(MINIMO_CRECE, Math.max(dato, MINIMO_CRECE_CON_DATOS)) : MINIMO_CRECE;
+  const justo = Math.max(rotulo, crecer ? minimo : exacto ? dato : Math.min(entero, TEXTO_CORTO));
   return {
     campo,
     titulo,

@@ -81,11 +81,12 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
       .slice(rango.izquierda)
       .filter(columnaEditable)
       .map(({ titulo }) => datos.rotulo(titulo));
+    const orden = ancho > 1 && `\nDesde esa celda van, en este orden: ${esperadas.join(", ")}.`;
     olvidarRechazo();
     olvidarRechazo = mostrarAviso(
       "error",
       `No se pegó: ${cuantos}.`,
-      `${listaAcotada(plan.errores)}\nDesde esa celda van, en este orden: ${esperadas.join(", ")}.`,
+      listaAcotada(plan.errores) + (orden || ""),
     );
     return;
   }

@@ -43,10 +43,10 @@ export function Conversacion({ modulo }: { modulo: string }) {
     <>
       <div className="ia-dichos" aria-live="polite">
         {dichos.length === 0 && <Sugerencias modulo={modulo} />}
-        {dichos.map(({ n, rol, texto: dicho, propuesta }) => (
+        {dichos.map(({ n, rol, texto: dicho, propuesta, decidido }) => (
           <div key={n} className="ia-dicho" data-rol={rol}>
             {rol === "asistente" ? <TextoIa texto={dicho} /> : <p className="ia-texto">{dicho}</p>}
-            {propuesta && <Propuesta propuesta={propuesta} />}
+            {propuesta && <Propuesta propuesta={propuesta} decidido={decidido} />}
           </div>
         ))}
         {haciendo && <p className="ia-haciendo">{haciendo}</p>}

@@ -8,11 +8,12 @@ import { useEstado } from "../nucleo/estado";
 import { textoConteo } from "../nucleo/formato";
 import { invocarConAviso } from "../nucleo/peticiones";
 import { valorPropuesta } from "../textos/ia";
+import { decidir } from "./conversacion";
 
 const Renglon = ({ renglon }: { renglon: RenglonPropuesto }) => (
   <span className="ia-renglon">
     <b>{renglon.fila || renglon.tabla}</b>
-    {renglon.nueva && <small> · fila nueva en {renglon.tabla}</small>}
+    {renglon.nueva && <small>Fila nueva en {renglon.tabla}</small>}
     {renglon.campos.map(({ campo, antes, despues }) => (
       <span key={campo}>
         {campo}: {!renglon.nueva && <del>{valorPropuesta(antes)}</del>}
@@ -24,9 +25,15 @@ const Renglon = ({ renglon }: { renglon: RenglonPropuesto }) => (
   </span>
 );
 
-export function Propuesta({ propuesta: { id, renglones } }: { propuesta: PropuestaIa }) {
+interface PropsPropuesta {
+  propuesta: PropuestaIa;
+  /** Qué se hizo con ella; falta mientras espera. */
+  decidido?: string;
+}
+
+export function Propuesta({ propuesta, decidido }: PropsPropuesta) {
+  const { id, renglones } = propuesta;
   const [quitados, fijarQuitados] = useState<ReadonlySet<number>>(new Set());
-  const [final, terminar] = useState<string | null>(null);
   const soloLectura = useEstado(e => e.obra.soloLectura);
   const aceptados = renglones.map((_, i) => i).filter(i => !quitados.has(i));
 
@@ -34,10 +41,14 @@ export function Propuesta({ propuesta: { id, renglones } }: { propuesta: Propues
     const hecho = await invocarConAviso("ia:aplicarPropuesta", { propuesta: id, aceptados });
     if (!hecho) return;
     for (const aviso of hecho.avisos) mostrarAviso("aviso", aviso);
-    terminar(`${textoConteo(hecho.aplicados, "cambio aplicado", "cambios aplicados")}. Ctrl+Z lo deshace.`);
+    decidir(
+      propuesta,
+      `${textoConteo(hecho.aplicados, "cambio aplicado", "cambios aplicados")}. Ctrl+Z lo deshace.`,
+    );
   };
   const descartar = async () => {
-    if (await invocarConAviso("ia:descartarPropuesta", { propuesta: id })) terminar("Propuesta descartada.");
+    if (await invocarConAviso("ia:descartarPropuesta", { propuesta: id }))
+      decidir(propuesta, "Propuesta descartada.");
   };
   const marcar = (i: number) => {
     const nuevos = new Set(quitados);
@@ -55,7 +66,7 @@ export function Propuesta({ propuesta: { id, renglones } }: { propuesta: Propues
               <input
                 type="checkbox"
                 checked={!quitados.has(i)}
-                disabled={final !== null}
+                disabled={decidido !== undefined}
                 onChange={() => marcar(i)}
               />
               <Renglon renglon={renglon} />
@@ -63,8 +74,8 @@ export function Propuesta({ propuesta: { id, renglones } }: { propuesta: Propues
           </li>
         ))}
       </ul>
-      {final ? (
-        <p role="status">{final}</p>
+      {decidido ? (
+        <p role="status">{decidido}</p>
       ) : (
         <div className="ia-acciones">
           <Boton

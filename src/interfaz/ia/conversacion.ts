@@ -2,6 +2,7 @@
 
 import { mensajeDe } from "@marevia/shared/errores";
 import type { CuotaIa, PropuestaIa } from "../../common/ia";
+import { mostrarAviso } from "../nucleo/avisos";
 import { leerEstado } from "../nucleo/estado";
 import { vaciarConAviso } from "../nucleo/peticiones";
 import { escuchar, invocar } from "../nucleo/puente";
@@ -13,6 +14,8 @@ export interface Dicho {
   rol: "usuario" | "asistente" | "fallo";
   texto: string;
   propuesta?: PropuestaIa | null;
+  /** Qué se hizo con la propuesta. */
+  decidido?: string;
 }
 
 interface Conversacion {
@@ -34,6 +37,14 @@ let cuenta = 0;
 const decir = (dicho: Omit<Dicho, "n">) =>
   cambiar({ dichos: [...senal.leer().dichos, { ...dicho, n: ++cuenta }] });
 
+/** Lo que se hizo con una propuesta queda dicho junto a ella. */
+export const decidir = (propuesta: PropuestaIa, decidido: string) =>
+  cambiar({
+    dichos: senal
+      .leer()
+      .dichos.map(dicho => (dicho.propuesta === propuesta ? { ...dicho, decidido } : dicho)),
+  });
+
 /** Otra obra empieza de cero. */
 export function entrarEnObra(obraId: string | undefined): void {
   if (senal.leer().obraId !== obraId) senal.fijar({ ...VACIA, cuota: senal.leer().cuota, obraId });
@@ -48,7 +59,14 @@ const lugar = () => {
 };
 
 export async function preguntar(texto: string, modulo: string, tarea?: string): Promise<void> {
-  if (senal.leer().haciendo !== null || !texto.trim()) return;
+  if (!texto.trim()) return;
+  if (senal.leer().haciendo !== null) {
+    mostrarAviso(
+      "info",
+      "El asistente está respondiendo otra pregunta. Espere a que termine y pídalo de nuevo.",
+    );
+    return;
+  }
   const desde = lugar();
   const { obraId } = senal.leer();
   decir({ rol: "usuario", texto });

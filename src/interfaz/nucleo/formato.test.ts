@@ -13,6 +13,7 @@ import {
   listaAcotada,
   mesAnio,
   partesMensaje,
+  textoConteo,
   textoCopia,
   textoYClase,
 } from "./formato";
@@ -29,6 +30,12 @@ it.each<[unknown, string]>([
   [null, ""],
   [{}, ""],
 ])("escribe %j como %j", (valor, texto) => expect(formatoNumero(valor)).toBe(texto));
+
+it.each([
+  [1, "1 mes"],
+  [4.5, "4.5 meses"],
+  [10_000, "10,000 meses"],
+])("cuenta %s como %j", (n, texto) => expect(textoConteo(n, "mes", "meses")).toBe(texto));
 
 it("no pone símbolo ni porcentaje a lo que no es una cifra", () => {
   expect([1500, "#N/A", null].map(v => formatoMoneda(v))).toEqual(["S/ 1,500.00", "Revisar", ""]);

@@ -177,9 +177,9 @@ export const codigoYDescripcion = ({ cod, desc }: { cod?: string | null; desc?: 
 /** El rango en que debe caer la oferta; sin él, el método elegido. */
 export const textoRangoOferta = (metodo: string, rango: string | null | undefined): string => rango || metodo;
 
-/** "1 fila", "3 filas". */
+/** "1 fila", "10,000 filas". */
 export const textoConteo = (n: number, singular: string, plural: string): string =>
-  `${n} ${n === 1 ? singular : plural}`;
+  `${Number.isInteger(n) ? formatoNumero(n, 0) : n} ${n === 1 ? singular : plural}`;
 
 /** La frase útil de una validación primero; la genérica, si la hay, aparte. */
 export function partesMensaje({ mensaje, detalle }: { mensaje: string; detalle?: string }): {

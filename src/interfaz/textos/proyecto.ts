@@ -112,25 +112,30 @@ export function tituloSeccion(titulo: string, internacional: boolean): string {
 
 export const tieneValor = (valor: unknown): boolean => !vacio(valor);
 
-/** El campo que pide cada mensaje del motor, por las palabras que lo nombran. */
-const CAMPO_DE_MENSAJE: readonly (readonly [palabras: string, campo: string])[] = [
+type FilaProyecto = Readonly<Record<string, unknown>>;
+
+/** Los campos que pide cada mensaje del motor, por las palabras que los nombran. */
+const CAMPOS_DE_MENSAJE: readonly (readonly [palabras: string, ...campos: string[]])[] = [
   ["nombre", "nombre"],
   ["código", "codigo"],
   ["fecha de inicio", "inicio"],
   ["plazo", "plazo"],
-  ["tasas", "gg"],
+  ["tasas", "gg", "ut", "igv"],
   ["si aplica reajuste", "reaj"],
-  ["del reajuste", "reaj_base"],
+  ["del reajuste", "reaj_base", "ded_ad"],
   ["amortización", "amort"],
-  ["retención", "ret"],
+  ["retención", "ret", "ret_base"],
   ["monomio", "mono_mat"],
   ["régimen", "regimen"],
 ];
 
-export const campoDeMensaje = (mensaje: unknown): string | undefined =>
-  CAMPO_DE_MENSAJE.find(([palabras]) => textoCadena(mensaje).includes(palabras))?.[1];
-
-type FilaProyecto = Readonly<Record<string, unknown>>;
+/** De los que pide el mensaje, el primero que falta. */
+export function campoDeMensaje(mensaje: unknown, proyecto: FilaProyecto): string | undefined {
+  const pedidos = CAMPOS_DE_MENSAJE.find(([palabras]) => textoCadena(mensaje).includes(palabras));
+  if (!pedidos) return undefined;
+  const [, ...campos] = pedidos;
+  return campos.find(campo => !tieneValor(proyecto[campo])) ?? campos[0];
+}
 
 interface HitoEsencial {
   id: string;

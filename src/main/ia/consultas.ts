@@ -1,6 +1,7 @@
 // Una sola función lee cualquier vista de la obra para el asistente.
 import { clave, esRegistro, normaliza, soloTexto } from "@marevia/shared/leer";
 import type { NombreVista } from "../../common/ipc";
+import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
 import { construirVista } from "../engine/vistas/index";
 import type { ObraDeVentana } from "../ipc/guardas";
 import { legible, type Pagina, paginar } from "./paginas";
@@ -30,11 +31,22 @@ const contiene = (fila: Fila, buscado: string): boolean =>
 const entero = (valor: unknown): number | undefined =>
   typeof valor === "number" && Number.isInteger(valor) && valor >= 0 ? valor : undefined;
 
+/** Con qué nombres se proponen cambios en las filas de una vista que edita la tabla de su mismo nombre. */
+function fichaTabla(vista: string): { tabla?: string; campos?: object[] } {
+  if (!isTableName(vista)) return {};
+  const campos = (TABLES[vista] as DefTabla).fields.map(({ key, label, opciones }) => ({
+    campo: key,
+    nombre: label,
+    ...(opciones && { opciones }),
+  }));
+  return { tabla: vista, campos };
+}
+
 export function consultarVista(
   { s, motor }: Pick<ObraDeVentana, "s" | "motor">,
   vista: NombreVista,
   datos: Fila,
-): Pagina<unknown> {
+): Pagina<unknown> & ReturnType<typeof fichaTabla> {
   const texto = soloTexto(datos.texto);
   const per = entero(datos.per);
   const esPartida = texto !== "" && s.db.listado("partidas").some(({ cod }) => clave(cod) === clave(texto));
@@ -45,5 +57,6 @@ export function consultarVista(
       (buscado === "" || contiene(fila, buscado)) &&
       (per === undefined || typeof fila.per !== "number" || fila.per === per),
   );
-  return paginar(filas, entero(datos.desde) ?? 0, legible);
+  const desde = entero(datos.desde) ?? 0;
+  return { ...(desde === 0 && fichaTabla(vista)), ...paginar(filas, desde, legible) };
 }

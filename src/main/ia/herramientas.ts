@@ -8,7 +8,7 @@ import type { NombreVista } from "../../common/ipc";
 import type { AppVantrel } from "../app";
 import type { ObraDeVentana } from "../ipc/guardas";
 import { consultarVista } from "./consultas";
-import { revisarCambios } from "./propuestas";
+import { MAX_CAMBIOS, revisarCambios } from "./propuestas";
 
 type Datos = Llamada["datos"];
 export type Herramientas = Readonly<Record<string, (datos: Datos) => unknown>>;
@@ -72,6 +72,9 @@ function correr(consulta: Consulta, { nombre, datos }: Llamada): unknown {
       return buscarBiblioteca(consulta, datos);
     case "proponer_cambios": {
       const nuevos = revisarCambios(consulta.obra.s, datos.cambios);
+      if (consulta.cambios.length + nuevos.length > MAX_CAMBIOS) {
+        throw new ErrorUsuario(`Como máximo ${MAX_CAMBIOS} cambios por propuesta.`);
+      }
       consulta.cambios.push(...nuevos);
       return { propuestos: nuevos.length, nota: "El usuario decidirá cuáles se aplican." };
     }

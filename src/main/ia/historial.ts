@@ -80,6 +80,7 @@ export async function exportarInforme(
   const documento = {
     ...identidad,
     titulo,
+    subtitulo: `Período ${per}`,
     obra: s.nombre,
     horizontal: false,
     cuerpo: informeIa(secciones, observaciones, identidad),

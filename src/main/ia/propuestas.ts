@@ -26,7 +26,7 @@ interface Propuesta {
   renglones: readonly Renglon[];
 }
 
-const MAX_CAMBIOS = 500;
+export const MAX_CAMBIOS = 500;
 /** Las últimas que el usuario puede aplicar todavía. */
 const MAX_PROPUESTAS = 20;
 /** Tienen sus propias pantallas, que hacen más que escribir la fila. */

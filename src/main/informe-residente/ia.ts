@@ -83,7 +83,10 @@ export async function redactarSeccion(app: AppVantrel, obra: ObraDeVentana, per:
     },
     { cuota_agotada: "Se agotó su cuota de informes IA de este mes." },
   );
-  const { secciones, observaciones, verificadas } = procesarInforme(seccionesDe(respuesta, titulo), datos);
+  const { secciones, observaciones, verificadas } = procesarInforme(
+    seccionesDe(respuesta, titulo).map(({ parrafos }) => ({ titulo, parrafos })),
+    datos,
+  );
   const parrafos = secciones.flatMap(seccion => seccion.parrafos.map(parrafo => parrafo.trim()));
   return {
     texto: parrafos.filter(Boolean).join("\n\n"),

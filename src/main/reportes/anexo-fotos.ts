@@ -1,6 +1,7 @@
 // Las fotos que la galería vinculó a un documento, al final de su informe.
 import { texto } from "@marevia/shared/leer";
 import { fotosPanel, fotosVinculadas } from "../galeria/reportes";
+import { fotosDocumento } from "../galeria/vinculos";
 import type { TipoReporte } from "./claves";
 import type { CtxReporte } from "./contexto";
 import { hojasFotos } from "./fotos";
@@ -32,6 +33,8 @@ export function anexoFotos(clave: TipoReporte, c: Contexto): string {
   return fotos.length > 0 ? seccion("Registro fotográfico", hojasFotos(fotos), "anexo-fotos") : "";
 }
 
-/** Las vistas fotográficas del expediente para el SEACE. */
-export const panelValorizacion = (c: Contexto): string =>
-  hojasFotos(fotosPanel(c.sesion, { destino: DOCUMENTO.valorizacion(c) }));
+/** Las vistas fotográficas del expediente para el SEACE; vacías mientras el período no tenga ninguna. */
+export function panelValorizacion(c: Contexto): string {
+  const destino = DOCUMENTO.valorizacion(c);
+  return fotosDocumento(c.sesion, destino).length > 0 ? hojasFotos(fotosPanel(c.sesion, { destino })) : "";
+}

@@ -155,7 +155,8 @@ export function marcoDeHoja(
   membrete: string,
   { ocultarMarcaSoftware, pie }: OpcionesPie = {},
 ): string {
-  const nombre = obra.length > MAX_OBRA ? `${obra.slice(0, MAX_OBRA - 1)}…` : obra;
+  const nombre =
+    obra.length > MAX_OBRA ? `${obra.slice(0, MAX_OBRA - 1).replace(/[\s,;:.(-]+\S{0,20}$/, "")}…` : obra;
   const caja = (lugar: string, contenido: string, ancho: string, propio = "") =>
     `@${lugar} { content: ${contenido}; width: ${ancho}; color: ${GRIS}; font: 7.3pt ${TIPOGRAFIA}; ${propio} }`;
   const arriba = `vertical-align: bottom; margin-bottom: 7pt; padding-bottom: 2pt; border-bottom: .5pt solid ${REGLA_CLARA};`;

@@ -24,6 +24,7 @@ it("la carpeta del SEACE es de un solo mes, aunque se cambie de período mientra
   const { impresos } = impresora;
   expect(impresos.length).toBeGreaterThan(1);
   for (const { html } of impresos) expect(html).toContain("Obra principal · período 1");
+  expect(impresos.some(({ html }) => html.includes("No se generó"))).toBe(false);
 
   const { carpeta } = respuesta.data;
   const archivos = readdirSync(carpeta);

@@ -18,16 +18,18 @@ export async function cuerpoSeace(c: CtxReporte): Promise<Cuerpo> {
     partes.map(({ reporte, opciones }) => c.construir(reporte, opciones)),
   );
   const motivos: string[] = [];
-  const secciones = armadas.map((armada, i) => {
+  const secciones = armadas.flatMap((armada, i) => {
     const { titulo } = partes[i]!;
     const clase = i === 0 ? "" : "salto";
-    if (armada.status === "fulfilled") return seccion(titulo, armada.value.cuerpo, clase);
+    // Un período sin fotos no lleva la hoja de fotos.
+    if (armada.status === "fulfilled")
+      return armada.value.cuerpo === "" ? [] : seccion(titulo, armada.value.cuerpo, clase);
     const error: unknown = armada.reason;
     if (!(error instanceof ErrorUsuario)) throw error;
     motivos.push(`${titulo}: ${error.message}`);
     return seccion(titulo, nota(`No se generó: ${error.message}`), clase);
   });
-  if (motivos.length === partes.length)
+  if (motivos.length === secciones.length)
     throw new ErrorUsuario(
       `${elegido.nombre}.pdf del expediente ${paquete.titulo} no tiene documentos que generar: ${motivos.join("; ") || "sin partes"}.`,
     );

@@ -7,16 +7,22 @@ import { impactoCapitulos } from "../../servicios/ejecucion/impacto-capitulos";
 import { textosVista } from "../textos";
 import { type Contexto, estadoCierre, primerosPasos, revisionDe } from "./comunes";
 
-/** Los capítulos del gráfico con su ítem, y con su subpresupuesto cuando lo tienen. */
+/** Los capítulos que tiene el presupuesto, con su ítem, y con su subpresupuesto cuando lo tienen. */
 function conCapitulos(panel: HojaPanel, { presupuesto }: ResultadoMotor): HojaPanel {
-  const { capitulos } = panel.graficos;
-  const categorias = capitulos.categorias.map((rotulo, i) => {
+  const { categorias, series } = panel.graficos.capitulos;
+  // El motor siempre da la misma cantidad: los lugares que sobran dejarían medio gráfico en blanco.
+  const hay = (_: unknown, i: number) => categorias[i] !== "";
+  const rotulos = categorias.map((rotulo, i) => {
     const capitulo = presupuesto.capitulos[i];
     if (!capitulo?.item) return rotulo;
     const subp = capitulo.subp ? `${capitulo.subp} · ` : "";
     return `${subp}${capitulo.item} ${capitulo.desc}`.trim();
   });
-  return { ...panel, graficos: { ...panel.graficos, capitulos: { ...capitulos, categorias } } };
+  const capitulos = {
+    categorias: rotulos.filter(hay),
+    series: series.map(serie => ({ ...serie, valores: serie.valores.filter(hay) })),
+  };
+  return { ...panel, graficos: { ...panel.graficos, capitulos } };
 }
 
 export const panel = (c: Contexto) => {

@@ -89,7 +89,7 @@ function tablaSimple({ cols, filas, total }: FormatoLiquidacion): string {
     total &&
     `<tr class="tot">${cols.map(c => (c.clave in total ? celda(c, total) : "<td></td>")).join("")}</tr>`;
   const vacia = filas.length === 0 ? `<tr><td colspan="${cols.length}">${SIN_DATOS}</td></tr>` : "";
-  return `<table class="compacta"><thead><tr>${cabeza.join("")}</tr></thead><tbody>${cuerpo.join("")}${pie ?? ""}${vacia}</tbody></table>`;
+  return `<table class="compacta"><thead><tr>${cabeza.join("")}</tr></thead><tbody>${cuerpo.join("")}${vacia}${pie ?? ""}</tbody></table>`;
 }
 
 /** Lo que la descripción necesita para leerse en pocas líneas, en puntos. */

@@ -47,7 +47,7 @@ function hojaF01(libro: Libro, ident: string, f01: LiquidacionF01): string | nul
     nota(h, 5, f01.motivo);
     return null;
   }
-  rotular(h, 4, "Tasa actual del IGV (cierres: su propia tasa)", LETRA.dato);
+  rotular(h, 4, conImpuesto("Tasa actual del IGV (cierres: su propia tasa)"), LETRA.dato);
   montoEn(h, "B4", null, f01.tasaIgv, FMT.pct);
   estilar(h.getCell("B4"), { alignment: { horizontal: "left" } });
   if (f01.avisoAbiertos) {

@@ -5,9 +5,10 @@ import { clave } from "@marevia/shared/leer";
 import { importeVisible } from "../../../common/centimos";
 import { repartirConSigno } from "../../../common/repartir";
 import type { Fila } from "../../../common/schema/index";
-import { type Lectura, leerProyecto, numero, porId, porResultado, texto } from "../filas";
+import { type Lectura, leerProyecto, numero, porId, texto } from "../filas";
 import { cierresCerrados, detallePorPeriodo } from "../periodos-cerrados";
 import { type FilaContratoSubp, filasContratoSubp, subpDeDetalle } from "./cierres-subpresupuesto";
+import { siCambia } from "./si-cambia";
 
 export interface FilaReparto {
   cod: string;
@@ -34,17 +35,26 @@ export interface RepartoCierre {
 
 type Cierre = Readonly<Fila<"cierres">>;
 
-export const repartoCierres = porResultado((sesion: Lectura, r): readonly RepartoCierre[] =>
-  [...cierresCerrados(sesion)]
-    .sort(([a], [b]) => a - b)
-    .map(([per, cierre]) => {
-      const guardadas = filasGuardadas(cierre);
-      if (guardadas) return { per, sinDetalle: false, filas: guardadas };
-      const detalle = (detallePorPeriodo(sesion).get(per) ?? []).filter(({ cod }) => texto(cod) !== "");
-      const sinDetalle = detalle.length === 0;
-      const lineas = sinDetalle ? detalleSupuesto(sesion, r, cierre) : detalle;
-      return { per, sinDetalle, filas: repartir(sesion, r, cierre, lineas) };
-    }),
+/** Lo que lee el reparto que se deduce del detalle, que es el de los cierres más antiguos. */
+const LEE = [
+  ...["proyecto", "partidas", "subpresupuestos", "contrato", "modificaciones", "reajuste_monomio"],
+  ...["cierres", "cierre_detalle"],
+] as const;
+
+export const repartoCierres = siCambia(
+  LEE,
+  r => [r.contrato, r.reajuste.formulasAd],
+  (sesion, r): readonly RepartoCierre[] =>
+    [...cierresCerrados(sesion)]
+      .sort(([a], [b]) => a - b)
+      .map(([per, cierre]) => {
+        const guardadas = filasGuardadas(cierre);
+        if (guardadas) return { per, sinDetalle: false, filas: guardadas };
+        const detalle = (detallePorPeriodo(sesion).get(per) ?? []).filter(({ cod }) => texto(cod) !== "");
+        const sinDetalle = detalle.length === 0;
+        const lineas = sinDetalle ? detalleSupuesto(sesion, r, cierre) : detalle;
+        return { per, sinDetalle, filas: repartir(sesion, r, cierre, lineas) };
+      }),
 );
 
 // ——— El reparto que guardó el cierre ———

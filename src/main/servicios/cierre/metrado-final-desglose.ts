@@ -2,7 +2,6 @@
 // valorizaciones cerradas, con la utilidad pactada y su reajuste.
 import { diferenciasPartesFinales } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { Memoria } from "@marevia/engine/util/memoria";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { importeVisible } from "../../../common/centimos";
 import { clave, type Lectura, leerProyecto, numero, porResultado } from "../filas";
@@ -11,6 +10,7 @@ import { filasContratoSubp } from "./cierres-subpresupuesto";
 import { metradosConstatados, resolucionDe } from "./constatacion";
 import { kFormulaLiquidacion } from "./k-liquidacion";
 import { metrado4, metradosValorizados } from "./metrado-final";
+import { siCambia } from "./si-cambia";
 
 interface DifDocumento {
   difCd: number;
@@ -73,15 +73,7 @@ const LEE = [
   ...["metrado_final", "inventario_obra", "constatacion", "liquidacion_tramite"],
 ] as const;
 
-const memorias = new WeakMap<Lectura["db"], Memoria>();
-
-function diferencias(sesion: Lectura, r: ResultadoMotor): Diferencias {
-  const { db } = sesion;
-  let memoria = memorias.get(db);
-  if (!memoria) memorias.set(db, (memoria = new Memoria()));
-  const lee = [...LEE.map(tabla => db.listado(tabla)), r.contrato, r.valorizacion.lineas];
-  return memoria.etapa("diferencias", lee, () => comparar(sesion, r), 1);
-}
+const diferencias = siCambia(LEE, r => [r.contrato, r.valorizacion.lineas], comparar);
 
 function comparar(sesion: Lectura, r: ResultadoMotor): Diferencias {
   const resolucion = resolucionDe(sesion);

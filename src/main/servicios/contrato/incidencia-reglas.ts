@@ -8,6 +8,7 @@ import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { f2 } from "../../../common/formato-num";
 import { hoyIso } from "../../../common/hora-local";
 import { fechaPe, Habiles } from "../../../common/plazos-habiles";
+import { TABLES } from "../../../common/schema/index";
 import { ErrorReglaContrato } from "../../db/errores";
 import type { ObraDb } from "../../db/obra-db";
 import { armarInput } from "../../engine/entrada";
@@ -55,6 +56,17 @@ export function incidenciaDe(db: ObraDb): IncidenciaContrato | null {
   } catch {
     return null;
   }
+}
+
+const SIN_AVANCES = Object.keys(TABLES).filter(tabla => tabla !== "avances");
+const guardadas = new WeakMap<ObraDb, { versiones: string; inc: IncidenciaContrato | null }>();
+
+/** Los avances no cambian la incidencia: al rehacer muchos, uno por uno, se calcula una sola vez. */
+function incidenciaSinAvances(db: ObraDb): IncidenciaContrato | null {
+  const versiones = SIN_AVANCES.map(tabla => db.versionTabla(tabla)).join();
+  let guardada = guardadas.get(db);
+  if (guardada?.versiones !== versiones) guardadas.set(db, (guardada = { versiones, inc: incidenciaDe(db) }));
+  return guardada.inc;
 }
 
 // ——— Lo que se lee de la obra ———
@@ -260,7 +272,6 @@ function verificarAvancesAdicional(db: ObraDb, cambios: Cambios): void {
       partidas: new Set(filas.filter(({ tipo }) => tipo === "Adicional").map(({ par }) => clave(par))),
     }));
   const habiles = new Habiles((obra as { dias_no_habiles?: unknown }).dias_no_habiles);
-  let inc: IncidenciaContrato | null | undefined;
   for (const { doc, partidas } of adicionales) {
     const registro = registroDe({ db }, doc, "primera");
     const pendientes = aprobados.flatMap(avance => {
@@ -272,7 +283,7 @@ function verificarAvancesAdicional(db: ObraDb, cambios: Cambios): void {
     const loEjecutan = new Set(avancesSinAdicional({ db }, doc).map(({ id }) => id));
     const primero = pendientes.find(({ avance }) => loEjecutan.has(avance.id));
     if (!primero) continue;
-    if (inc === undefined) inc = incidenciaDe(db);
+    const inc = incidenciaSinAvances(db);
     const documento = inc?.docs.find(d => clave(d.doc) === clave(doc));
     if (inc && documento?.nivel === 3 && documento.acumuladaExacta !== null)
       rechazar(sinContraloria(inc.regimen, documento, primero, texto(registro?.causal) === "Emergencia"));

@@ -6,6 +6,7 @@ import { LISTAS } from "@marevia/shared/catalogo";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { cita, claveRegimen } from "@marevia/shared/regimen";
+import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { f2, porcentaje } from "../../../common/formato-num";
 import { ahoraLocalIso } from "../../../common/hora-local";
@@ -229,7 +230,8 @@ export function aprobarAdicional(sesion: ObraSesion, r: ResultadoMotor, datos: P
         num: `${doc}-${i + 1}`.slice(0, 12),
         tipo: "Adicional",
         par: cod,
-        cant: met,
+        // La suma de una planilla deja decimales binarios que se verían al editarla.
+        cant: met === null ? null : roundHalfAwayFromZero(met, 6),
       })),
     },
   ]);

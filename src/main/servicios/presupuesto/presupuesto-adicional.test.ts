@@ -233,6 +233,15 @@ describe("la fórmula del adicional", () => {
 });
 
 describe("aprobar un adicional", () => {
+  it("la cantidad sumada de una planilla pasa como se lee", () => {
+    const sesion = obraConAdicional();
+    sesion.db.escribir("partidas", { id: fila(sesion, "partidas", "cod", "N-1").id, metd: null });
+    for (const largo of [9.7, 0.1, 0.2])
+      escribir(sesion, "metrados", { par: "N-1", metodo: "Longitud", largo });
+    operar(sesion, "aprobarAdicional");
+    expect(sesion.db.listado("modificaciones")[0]!.cant).toBe(10);
+  });
+
   it("pasa al contrato y a las modificaciones de una vez, y avisa si después cambia", () => {
     const sesion = obraConAdicional();
     expect(operar(sesion, "aprobarAdicional", { confirmado: false })).toEqual({

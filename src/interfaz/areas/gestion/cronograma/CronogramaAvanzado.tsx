@@ -6,7 +6,7 @@ import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
 import { EstadoVacio } from "../../../kit/Insignia";
 import { TarjetaKpi } from "../../../kit/TarjetaKpi";
-import { fechaCorta, fechaDmaOGuion, textoConteo } from "../../../nucleo/formato";
+import { fechaCorta, fechaDmaOGuion, formatoNumero, textoConteo } from "../../../nucleo/formato";
 import type { PropsGestion } from "../gestion";
 import { AvisosPlan } from "./AvisosPlan";
 import { CorregirSeguimiento } from "./CorregirSeguimiento";
@@ -49,7 +49,11 @@ function Cifras({ filas, fin, corte, base }: Plan) {
   const criticas = tareas.filter(({ plan }) => plan.critica).length;
   return (
     <div className="crono-cifras-obra">
-      <TarjetaKpi etq="FIN PROGRAMADO" valor={fechaDmaOGuion(fin)} sub={`${tareas.length} tareas e hitos`} />
+      <TarjetaKpi
+        etq="FIN PROGRAMADO"
+        valor={fechaDmaOGuion(fin)}
+        sub={`${formatoNumero(tareas.length, 0)} tareas e hitos`}
+      />
       <TarjetaKpi
         etq="RUTA CRÍTICA"
         valor={textoConteo(criticas, "actividad", "actividades")}

@@ -7,7 +7,7 @@ import { useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
-import { fechaCorta, formatoNumero } from "../../../nucleo/formato";
+import { fechaCorta, formatoNumero, textoConteo } from "../../../nucleo/formato";
 import { impedimentosDe } from "../calculo/preparacion";
 import { CAMPOS_COLECCION } from "../campos";
 import { tonoEstado } from "../columnas-registro";
@@ -54,7 +54,10 @@ function FichaCompromiso({ gestion, compromiso, enCurso }: PropsCompromiso) {
       <span className="ges-rotulo">{rotuloRegistro(g, "personas", responsable)}</span>
       <span title={impedimentos.join(" · ") || undefined}>
         {impedimentos.length > 0 ? (
-          <Insignia texto={`${impedimentos.length} restricciones`} clase="est-rev" />
+          <Insignia
+            texto={textoConteo(impedimentos.length, "restricción", "restricciones")}
+            clase="est-rev"
+          />
         ) : (
           <Insignia texto="Preparada" clase="est-ok" />
         )}

@@ -18,10 +18,10 @@ function textoValidacion({ ok, estado, mensaje }: ConfigObra): string {
   return mensaje ? `${dicho}: ${textoPantalla(mensaje)}` : dicho;
 }
 
-function Validacion({ config, irACampo }: Pick<PropsLateral, "config" | "irACampo">) {
+function Validacion({ config, proyecto, irACampo }: Omit<PropsLateral, "puedeEditar">) {
   const { ok, mensaje, corte, fin, np } = config;
   const bien = ok && !mensaje;
-  const campo = campoDeMensaje(mensaje);
+  const campo = campoDeMensaje(mensaje, proyecto);
   return (
     <section className="validacion">
       <h2>Validación del motor</h2>
@@ -52,20 +52,20 @@ const permitirIa = (permitir: boolean) =>
 
 export interface PropsLateral {
   config: ConfigObra;
-  iaActiva: boolean;
+  proyecto: Partial<NonNullable<Vistas["proyecto"]["proyecto"]>>;
   puedeEditar: boolean;
   irACampo: (clave: string) => void;
 }
 
-export const Lateral = ({ config, iaActiva, puedeEditar, irACampo }: PropsLateral) => (
+export const Lateral = ({ config, proyecto, puedeEditar, irACampo }: PropsLateral) => (
   <aside className="lateral-proyecto">
-    <Validacion config={config} irACampo={irACampo} />
+    <Validacion config={config} proyecto={proyecto} irACampo={irACampo} />
     <section>
       <h2>Asistente de IA en esta obra</h2>
       <label className="marca-casilla">
         <input
           type="checkbox"
-          checked={iaActiva}
+          checked={proyecto.ia_activa !== 0}
           disabled={!puedeEditar}
           onChange={evento => permitirIa(evento.target.checked)}
         />

@@ -113,12 +113,7 @@ export function PantallaProyecto() {
         <div className="formulario-proyecto">
           <Secciones vista={vista} cambiar={cambiar} obra={obra} puedeEditar={puedeEditar} />
         </div>
-        <Lateral
-          config={datos.config}
-          iaActiva={proyecto.ia_activa !== 0}
-          puedeEditar={puedeEditar}
-          irACampo={irACampo}
-        />
+        <Lateral config={datos.config} proyecto={proyecto} puedeEditar={puedeEditar} irACampo={irACampo} />
       </div>
     </>
   );

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { fijarContextoInternacional } from "../../../../common/internacional";
 import { AYUDA_CAMPOS_PROYECTO } from "../../../textos/ayuda-proyecto";
-import { CAMPOS_ESENCIALES, SECCIONES_PROYECTO } from "../../../textos/proyecto";
+import { CAMPOS_ESENCIALES, campoDeMensaje, SECCIONES_PROYECTO } from "../../../textos/proyecto";
 import { ayudaDe, campoNoAplica, motivoFijo, type SituacionObra, seccionesVisibles } from "./reglas";
 import { rotuloOpcion } from "./rotulos";
 
@@ -87,3 +87,13 @@ it("las opciones y la ayuda hablan de la moneda y del país de la obra", () => {
   expect(ayudaDe("ruc", true)).not.toContain("11 dígitos");
   fijarContextoInternacional();
 });
+
+it.each([
+  ["Falta: base y deducción del reajuste", {}, "reaj_base"],
+  ["Falta: base y deducción del reajuste", { reaj_base: "Valorización (CD+GG+U)" }, "ded_ad"],
+  ["Falta: retención (0% si no aplica)", { ret: 0.1 }, "ret_base"],
+  ["Revisar: el plazo excede 60 períodos de valorización", { plazo: 4000 }, "plazo"],
+  ["", {}, undefined],
+])("«%s» con %o lleva a %s", (mensaje, proyecto, campo) =>
+  expect(campoDeMensaje(mensaje, proyecto)).toBe(campo),
+);

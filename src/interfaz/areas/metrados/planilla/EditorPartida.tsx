@@ -4,8 +4,10 @@ import { useEffect, useRef, useState } from "react";
 import type { FormaPlanilla } from "../../../../common/metrados-planilla";
 import type { ApiGrilla } from "../../../grilla/tipos";
 import { Boton } from "../../../kit/Boton";
+import { BotonIa } from "../../../kit/BotonIa";
 import { CampoAutoguardado } from "../../../kit/CampoAutoguardado";
 import { pedirConfirmacion } from "../../../kit/dialogos";
+import { pedirIa } from "../../../nucleo/estado";
 import { numeroOGuion, textoConteo } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
@@ -45,6 +47,9 @@ const AYUDAS = {
   "Solo Ø usados": "Ocultar columnas de diámetros sin metrado en esta partida",
   "Eliminar filas": "Eliminar las filas seleccionadas (un grupo, con sus filas)",
 };
+
+const pedidoRevision = (cod: string): string =>
+  `Revise los metrados con valores atípicos. Empiece por ${cod} y consulte su planilla y las partidas. Respete el total del motor, los metrados directos y el peso por diámetro en acero. Distinga datos faltantes de ceros. No compare trabajos distintos solo por usar la misma unidad, ni cantidades con rendimientos diarios. Califique un valor de atípico solo si tiene una referencia equivalente. No deduzca errores de valorización ni sugiera copiar cantidades sin sustento. Indique qué verificó y qué falta verificar.`;
 
 interface PropsPartida {
   planilla: PlanillaPartida;
@@ -270,6 +275,9 @@ export function EditorPartida({ planilla, datos }: PropsPartida) {
             Vincular a otra partida
           </Boton>
         )}
+        <BotonIa chico onClick={() => pedirIa(pedidoRevision(codigo), "revisar_atipicos")}>
+          Revisar con IA
+        </BotonIa>
       </EditorPlanilla>
       {forma === "area" && tieneEsquema(actual) && (
         <EsquemaArea fila={actual} und={und} abierto={verEsquema} alAbrir={abrirEsquema} />
