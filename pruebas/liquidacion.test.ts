@@ -2,6 +2,7 @@
 import type { ChildProcess } from "node:child_process";
 import { readFileSync, rmSync } from "node:fs";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { conPermisoAcotado } from "../src/main/db/permisos";
 import { textoDePdf } from "../src/main/servicios/texto-pdf";
 import type { VentanaObra } from "../src/main/ventana";
 import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
@@ -190,5 +191,31 @@ it("liquida un contrato resuelto con las cantidades de su constatación", async 
   for (const cantidad of ["46.35", "121.85"]) {
     expect(acta).toContain(cantidad);
     expect(liquidacion).toContain(cantidad);
+  }
+}, 120_000);
+
+/** Registros y plazos que solo rigen en las obras públicas. */
+const SOLO_PUBLICO = /\bCUI\b|SEACE|Pladicop|hasta \d+ días|(INFOBRAS|12-B) hasta/;
+
+it("una obra privada no muestra plazos ni registros de las obras públicas", async () => {
+  const sesion = u.ventana.sesion!;
+  const privada = { regimen: "Privado", mgg_reaj: null };
+  const permiso = { doc: "Adenda 1", motivo: "Régimen", campos: Object.keys(privada) };
+  conPermisoAcotado(sesion.db, permiso, () =>
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", ...privada }]),
+  );
+  const lee = {
+    Recepción: "Acta de conformidad",
+    Liquidación: "(Privado)",
+    "INFOBRAS y Formato 12-B": "no se aplican",
+    "Ampliaciones de plazo": "según contrato",
+    Reajuste: "a cuenta (según contrato)",
+    Cuaderno: "para revisión previa;",
+  };
+  for (const [pantalla, texto] of Object.entries(lee)) {
+    await u.ir(pantalla);
+    await u.ve(texto);
+    const publico = SOLO_PUBLICO.exec(await u.leer<string>("document.querySelector('main').innerText"));
+    expect([pantalla, publico?.[0]]).toEqual([pantalla, undefined]);
   }
 }, 120_000);

@@ -32,6 +32,7 @@ interface ServicioActualizaciones {
 
 interface ServicioNube {
   readonly conectado: boolean;
+  readonly cuenta: { usuario: string } | null;
   /** Falla si este equipo no está conectado. `limiteMs`: cuánto espera sin recibir nada. */
   cliente(limiteMs?: number): NubeClient;
   sincronizar(ventana: VentanaObra): Promise<unknown>;

@@ -85,7 +85,7 @@ export const EJECUCION: Guias = {
     pasos: [
       "Escriba en la última fila lo ocurrido: fecha, frente y hechos.",
       "Para un asiento formal, pulse «Asistente asiento CDI», elija la ocurrencia y complete lo que está entre corchetes.",
-      "Pulse «Copiar texto para Pladicop», péguelo en el cuaderno digital y guarde también el borrador aquí.",
+      "Pulse «Copiar texto», péguelo en el cuaderno digital y guarde también el borrador aquí.",
       "Cuando lo registre, ponga su N° y cambie el estado a Enviado.",
       "Elija un registro y pulse «Fotos del registro» para acompañarlo con imágenes.",
     ],

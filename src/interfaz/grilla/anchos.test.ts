@@ -1,5 +1,7 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { repartirAncho } from "./anchos";
+import { columnaDibujada } from "./columna-dibujada";
+import type { ColumnaGrilla } from "./tipos";
 
 const COLUMNAS = [
   { campo: "item", justo: 60, entero: 60, ancho: 80, crece: false },
@@ -16,4 +18,26 @@ it.each([
   ["el ancho que puso el usuario no cambia", 600, { desc: 120 }, [80, 120, 60]],
 ])("%s", (_, disponible, ajustados, anchos) => {
   expect(repartirAncho(COLUMNAS, NUMERO + disponible, new Map(Object.entries(ajustados)))).toEqual(anchos);
+});
+
+vi.stubGlobal("document", {
+  createElement: () => ({ getContext: () => ({ measureText: (t: string) => ({ width: t.length * 60 }) }) }),
+});
+const ancho = (columna: Partial<ColumnaGrilla>, ...valores: string[]) =>
+  columnaDibujada(
+    { campo: "c", titulo: "C", tipo: "texto", ...columna },
+    true,
+    "C",
+    valores.map((c, i) => ({ id: String(i), c })),
+    13,
+  ).justo;
+
+it("la descripción toma lo que sus datos piden, y una lista cabe entera desde la primera fila", () => {
+  const corta = ancho({ crecer: true }, "Banco de Crédito");
+  expect(corta).toBeLessThan(ancho({ crecer: true }, "Concreto f'c=210 kg/cm2 en zapatas y vigas"));
+  expect(corta).toBeLessThan(ancho({ crecer: true }));
+  const opciones = ["Borrador", "Conforme"];
+  expect(ancho({ tipo: "lista", opciones })).toBeGreaterThanOrEqual(
+    ancho({ tipo: "lista", opciones }, "Borrador"),
+  );
 });

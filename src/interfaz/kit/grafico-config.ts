@@ -195,6 +195,7 @@ export function configurarGrafico({
     ticks: {
       display: !sinDatos(datos),
       maxTicksLimit: 6,
+      maxRotation: 0,
       color: variableCss("--g-eje"),
       font: FUENTE,
       callback: (valor: string | number, _: number, marcas: Tick[]) => textoMarca(valor, marcas, porcentaje),

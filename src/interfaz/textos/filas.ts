@@ -37,7 +37,8 @@ export const columnasPorPeriodo = (
 ): ColumnaGrilla[] =>
   periodos.map(({ per, mes }) => ({
     campo: `p${per}`,
-    titulo: `P${per} ${mes ?? ""}`.trimEnd(),
+    // Sin fecha de inicio, el mes es el número del período.
+    titulo: [...new Set([`P${per}`, mes])].filter(Boolean).join(" "),
     tipo: "num",
     ancho: ANCHO_PERIODO,
     ...resto,

@@ -108,6 +108,28 @@ it("si la partida cambió después de la propuesta, no se escribe nada", async (
   expect(sesion.db.obtener("partidas", losa)).toMatchObject({ metd: 13, desc: "Losa maciza" });
 });
 
+it("lo pedido como fila nueva no pisa la que ya tiene su período", async () => {
+  const tipo = (per: number) =>
+    Object.entries({ per, tipo: "Definitivo" }).map(([campo, valor]) => ({
+      tbl: "reajuste_tipo",
+      campo,
+      valor,
+      motivo: "Boletín",
+    }));
+  sesion.guardarFilas("reajuste_tipo", [{ per: 2, tipo: "Provisional" }]);
+  llamando(["proponer_cambios", { cambios: [...tipo(2), ...tipo(3)] }]);
+  const { propuesta } = await preguntar();
+  expect(propuesta!.renglones).toMatchObject([
+    { nueva: false, campos: [{ antes: "Provisional", despues: "Definitivo" }] },
+    { nueva: true },
+  ]);
+  sesion.guardarFilas("reajuste_tipo", [{ per: 3, tipo: "Provisional" }]);
+  expect(await p.invocar("ia:aplicarPropuesta", { propuesta: propuesta!.id, aceptados: [1] })).toMatchObject({
+    error: expect.stringContaining("cambió después de la propuesta"),
+  });
+  expect(sesion.db.listado("reajuste_tipo").map(fila => fila.tipo)).toEqual(["Provisional", "Provisional"]);
+});
+
 it.each([
   [{ tbl: "registro", campo: "accion", valor: "x" }],
   [{ tbl: "cierres", campo: "estado", valor: "Cerrado" }],

@@ -1,5 +1,6 @@
 // Los cambios que propone el asistente: se guardan aquí con el valor que había, y se aplican si sigue igual.
 import { randomUUID } from "node:crypto";
+import { claveUnicaFila } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro, soloTexto, texto } from "@marevia/shared/leer";
 import type { PropuestaIa, RenglonPropuesto } from "../../common/ia";
@@ -66,6 +67,24 @@ function revisarCambio(sesion: ObraSesion, cambio: unknown) {
   return { tabla, id, clave, motivo, valor: revisado.valor ?? null };
 }
 
+/** La fila que hoy tiene la clave de una nueva: al escribirla, se unirían. */
+function conSuClave(db: ObraDb, { tabla, despues }: Renglon) {
+  const clave = claveUnicaFila(tabla, despues);
+  return clave === null ? undefined : db.listado(tabla).find(fila => claveUnicaFila(tabla, fila) === clave);
+}
+
+/** Lo pedido como fila nueva, si ya existe, se muestra como el cambio que es. */
+function unirConSuClave(db: ObraDb, renglon: Renglon): Renglon[] {
+  const existente = renglon.id ? undefined : conSuClave(db, renglon);
+  if (!existente) return [renglon];
+  const cambian = Object.entries(renglon.despues).filter(
+    ([campo, valor]) => (existente[campo] ?? null) !== valor,
+  );
+  if (cambian.length === 0) return [];
+  const antes = Object.fromEntries(cambian.map(([campo]) => [campo, existente[campo] ?? null]));
+  return [{ ...renglon, id: existente.id, antes, despues: Object.fromEntries(cambian) }];
+}
+
 /** Los renglones que el usuario verá. Falla con la primera cosa mal pedida, para que el modelo la corrija. */
 export function revisarCambios(sesion: ObraSesion, cambios: unknown): Renglon[] {
   if (!Array.isArray(cambios) || cambios.length === 0) return rechazar("Dé al menos un cambio.");
@@ -83,7 +102,7 @@ export function revisarCambios(sesion: ObraSesion, cambios: unknown): Renglon[] 
     if (!id || antes[clave] !== valor)
       renglones.push({ tabla, id, antes, despues: { [clave]: valor }, motivo });
   }
-  return renglones;
+  return renglones.flatMap(renglon => unirConSuClave(sesion.db, renglon));
 }
 
 // ——— Lo que ve el usuario ———
@@ -131,11 +150,12 @@ export class Propuestas {
     const elegidos = new Set(Array.isArray(aceptados) ? aceptados : []);
     const renglones = propuesta.renglones.filter((_, i) => elegidos.has(i));
     if (renglones.length === 0) rechazar("Elija al menos un cambio.");
-    for (const { tabla, id: fila, antes } of renglones) {
-      if (!fila) continue;
-      const actual = sesion.db.obtener(tabla, fila);
-      const igual =
-        actual && Object.entries(antes).every(([clave, valor]) => (actual[clave] ?? null) === valor);
+    for (const renglon of renglones) {
+      const { tabla, id: fila, antes } = renglon;
+      const actual = fila ? sesion.db.obtener(tabla, fila) : (conSuClave(sesion.db, renglon) ?? null);
+      const igual = fila
+        ? actual && Object.entries(antes).every(([clave, valor]) => (actual[clave] ?? null) === valor)
+        : !actual;
       if (!igual) rechazar(`${sujeto(tabla, actual)} cambió después de la propuesta. Pídala de nuevo.`);
     }
     return renglones;

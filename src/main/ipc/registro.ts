@@ -2,7 +2,6 @@
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { CANALES_INVOKE, type CanalInvoke, type RespuestaIpc } from "../../common/ipc";
-import { pendiente } from "../../common/pendiente";
 import { ErrorValidacion } from "../db/errores";
 import type { NivelLog } from "../entorno";
 import type { Invocacion } from "../escritorio/contrato";
@@ -36,11 +35,6 @@ export function manejarGrupo(
   for (const [canal, manejador] of Object.entries(grupo)) {
     manejar(canal as CanalInvoke, manejador, (mensaje, error) => app.log("error", mensaje, error));
   }
-}
-
-/** Los canales que nadie atiende son de áreas que todavía no existen. */
-export function manejarPendientes(): void {
-  for (const canal of CANALES_INVOKE) if (!registrados.has(canal)) manejar(canal, pendiente(canal));
 }
 
 /** Nunca falla: todo error es una respuesta. */

@@ -16,7 +16,7 @@ import { completarIndices, enlazarBaseIu } from "../servicios/indices/indices";
 import { cargarBoletinesOficialesEnBiblioteca } from "../servicios/indices/iu-boletines-inei";
 import { exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "./guardas";
 import { importarCatalogo, importarFactoresInei, importarValoresIu } from "./importar-archivos";
-import { manejarGrupo, manejarPendientes } from "./registro";
+import { manejarGrupo } from "./registro";
 
 export interface OpcionesSistema {
   /** Solo llega al servidor configurado. */
@@ -85,7 +85,6 @@ export async function registrarSistema(app: AppVantrel, opciones: OpcionesSistem
   registrarDiagnostico(app);
   registrarInformeResidente(app, opciones);
   registrarNormativa(app);
-  manejarPendientes();
 }
 
 /** Sin la nube, la biblioteca completa los índices con lo que ya tiene. */

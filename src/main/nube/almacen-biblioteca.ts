@@ -90,6 +90,7 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
       entradas("WHERE seq IN (SELECT value FROM json_each(?)) ORDER BY seq", JSON.stringify(seqs)),
     envioPendiente: () => JSON.parse(biblioteca.metaSync("envio") ?? "null"),
     anotarEnvio: envio => marca("envio", envio && JSON.stringify(envio)),
+    cierrePendiente: () => 0,
     asentar: (seqs, filas, perdidas) =>
       base.transaccion(() => {
         base.ejecutar(

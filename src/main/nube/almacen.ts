@@ -97,6 +97,7 @@ export function crearAlmacen(db: ObraDb, exigirAbierta: () => void = () => {}): 
       }
     },
     anotarEnvio: envio => db.setLocal(ENVIO, envio && JSON.stringify(envio)),
+    cierrePendiente: () => Number(sql.valor("SELECT max(seq) FROM outbox WHERE tbl = 'cierres'") ?? 0),
     asentar: (seqs, filas, perdidas) =>
       sql.transaccion(() => {
         db.borrarDelOutbox(seqs);

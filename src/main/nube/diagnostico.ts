@@ -1,6 +1,6 @@
 // Lo que ayuda a entender un fallo, sin datos de nadie: se muestra entero antes de guardarlo.
 import { readdirSync, readFileSync } from "node:fs";
-import { arch, homedir, release, totalmem, userInfo } from "node:os";
+import { arch, homedir, hostname, release, totalmem, userInfo } from "node:os";
 import { basename, extname, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
@@ -54,7 +54,7 @@ function ultimasLineas(carpeta: string): string[] {
   return lineas.slice(-LINEAS);
 }
 
-function preparar({ ent, escritorio, ventanas }: AppVantrel): string {
+function preparar({ ent, escritorio, nube, ventanas }: AppVantrel): string {
   const obras = [...ventanas.values()].flatMap(({ sesion }) => sesion ?? []);
   const conteos = obras.flatMap(({ db }, i) => [
     `Obra ${i + 1}:`,
@@ -63,8 +63,10 @@ function preparar({ ent, escritorio, ventanas }: AppVantrel): string {
       return n > 0 ? `  ${tabla}: ${n}` : [];
     }),
   ]);
-  const { usuario, empresaNombre, empresaRuc, empresaSub, recientes } = ent.cfg;
-  const nombres = [usuario, empresaNombre, empresaRuc, empresaSub, usuarioDelEquipo(), homedir()];
+  const { usuario, empresaNombre, empresaRuc, empresaSub, recientes, servidor } = ent.cfg;
+  const nombres = [usuario, empresaNombre, empresaRuc, empresaSub, usuarioDelEquipo(), homedir(), hostname()];
+  // Un fallo de red cita el servidor sin su https://.
+  nombres.push(nube?.cuenta?.usuario, URL.parse(servidor)?.hostname);
   for (const { nombre, db } of obras) {
     const proyecto = db.obtener("proyecto", "proyecto");
     nombres.push(nombre, ...Object.values(proyecto ?? {}).filter(v => typeof v === "string"));

@@ -55,6 +55,28 @@ it("solo guarda la clave que el servidor aceptó, en el llavero y para esa direc
   expect(secretos.size).toBe(0);
 });
 
+it("quien se desconecta mientras el programa arranca queda desconectado", async () => {
+  const acceso = JSON.stringify({ clave: "clave-de-ana", cuenta: { usuario: "ana", ia: true } });
+  let pedida = () => {};
+  let responder = () => {};
+  const llego = new Promise<void>(resolver => (pedida = resolver));
+  const espera = new Promise<void>(resolver => (responder = resolver));
+  const otro = await canalesDePrueba({
+    secretos: new Map([[new URL(p.app.ent.cfg.servidor).origin, acceso]]),
+    conexion: async (...pedido) => {
+      pedida();
+      await espera;
+      return servidor.conexion(...pedido);
+    },
+  });
+  await llego;
+  await otro.pedir("sync:configurar", { clave: "" });
+  responder();
+  await new Promise(resolver => setTimeout(resolver, 20));
+  expect(await otro.pedir("sync:estado")).toMatchObject({ conectado: false });
+  otro.escritorio.limpiar();
+});
+
 it("comparte la obra, recibe lo de otro equipo y recupera solo lo que se perdió", async () => {
   await conectar();
   const sesion = await p.abrirObra();

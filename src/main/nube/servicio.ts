@@ -68,12 +68,16 @@ export class ServicioNube {
 
   /** Al arrancar, sin esperar a nadie. */
   async recordar(): Promise<void> {
-    await this.claves.cargar(this.#origen);
-    if (!this.cuenta) return;
+    const origen = this.#origen;
+    await this.claves.cargar(origen);
+    const clave = this.claves.clave(origen);
+    if (!clave || origen !== this.#origen) return;
     this.#cambioConexion();
     try {
       const cuenta = leerCuenta(await this.cliente().get("/api/v1/cuenta"));
-      await this.claves.guardar(this.#origen, { clave: this.claves.clave(this.#origen)!, cuenta });
+      // Mientras respondía, el usuario pudo desconectarse o poner otra clave.
+      if (!cuenta.usuario || this.claves.clave(origen) !== clave) return;
+      await this.claves.guardar(origen, { clave, cuenta });
       this.#cambioConexion();
     } catch {
       // Sin red vale lo último que dijo; si la clave ya no sirve, lo dirá la próxima sincronización.

@@ -155,6 +155,16 @@ describe("un período cerrado", () => {
     expect(b.fila("c1", "cierres")).toMatchObject({ estado: "Cerrado" });
   });
 
+  it("cerrado mientras baja el avance de otro, tampoco vale sin él", async () => {
+    b.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
+    await b.sincronizar();
+    let pedidos = 0;
+    servidor.cortar = () => void (++pedidos === 2 && a.cerrar(1));
+    expect((await a.sincronizar()).rechazos).toEqual([expect.stringContaining("ese cierre no incluye")]);
+    expect(a.fila("c1", "cierres")).toBeNull();
+    expect(a.fila("v", "avances")).toMatchObject({ cant: 5 });
+  });
+
   it("no admite después el cambio de una penalidad: queda en los conflictos de quien lo hizo", async () => {
     a.editar("m", { per: 1, monto: 100 }, "penalidades");
     await a.sincronizar();

@@ -1,5 +1,6 @@
 // Un informe de miles de filas se imprime en varias partes a la vez, y después se juntan sus hojas. Donde las
 // hojas no salgan como se previeron, no hay resultado: quien llama imprime el informe entero.
+import type { PDFDocument } from "@cantoo/pdf-lib";
 import type { HojaAbierta, OpcionesPdf } from "../escritorio/contrato";
 import { MARGEN_LATERAL } from "./estilos";
 
@@ -186,6 +187,12 @@ function ajustarEnPagina({ quitar, poner, hojasAntes, hojasDespues }: Ajuste): v
   document.body.insertAdjacentHTML("beforeend", '<div style="break-before:page"></div>'.repeat(hojasDespues));
 }
 
+function alargarEnPagina(hojas: number): void {
+  const vacia = document.body.lastElementChild!;
+  for (let i = 0; i < hojas; i++) vacia.before(vacia.cloneNode());
+  for (let i = 0; i > hojas; i--) document.body.lastElementChild!.remove();
+}
+
 const enPagina = <A, R>(hoja: HojaAbierta, funcion: (dato: A) => R, dato: A): Promise<Awaited<R>> =>
   hoja.evaluar(`(${funcion})(${JSON.stringify(dato)})`);
 
@@ -239,33 +246,49 @@ async function imprimir(
   const cortes = partes.map((_, k) => (k === 0 ? 0 : (inicios.find(i => i >= k * n) ?? unidades.length)));
   cortes.push(unidades.length);
   const hojaDe = (corte: number) => (corte === 0 ? 0 : previas + inicios.indexOf(corte) + 1);
-  const impresas = await Promise.all(
-    hojas.map(async (hoja, k) => {
-      const desde = hojaDe(cortes[k]!);
-      const hasta = k === hojas.length - 1 ? total : hojaDe(cortes[k + 1]!);
-      await enPagina(hoja, ajustarEnPagina, {
+  const tramos = cortes.slice(0, -1).map((corte, k): Tramo => {
+    const esUltimo = k === hojas.length - 1;
+    return { desde: hojaDe(corte), hasta: esUltimo ? undefined : hojaDe(cortes[k + 1]!) };
+  });
+  await Promise.all(
+    hojas.map((hoja, k) =>
+      enPagina(hoja, ajustarEnPagina, {
         quitar: cortes[k]! - k * n,
         poner: unidades.slice((k + 1) * n, cortes[k + 1]).join(""),
-        hojasAntes: desde,
-        hojasDespues: total - hasta,
-      });
-      return { pdf: await hoja.pdf(opciones), desde, hasta };
-    }),
+        hojasAntes: tramos[k]!.desde,
+        hojasDespues: total - (tramos[k]!.hasta ?? total),
+      }),
+    ),
   );
-  return juntar(impresas, total);
+  const imprimirHoja = (hoja: HojaAbierta) => hoja.pdf(opciones).then(abrirPdf);
+  const impresas = await Promise.all(hojas.map(imprimirHoja));
+  // Lo que sigue a la lista puede ocupar otra hoja que la prevista, y la última parte ya lo dice.
+  const hay = impresas.at(-1)!.getPageCount();
+  if (hay !== total) {
+    const otras = hojas.slice(0, -1).map(async (hoja, k) => {
+      await enPagina(hoja, alargarEnPagina, hay - total);
+      impresas[k] = await imprimirHoja(hoja);
+    });
+    await Promise.all(otras);
+  }
+  process.stderr.write(`@@ previstas ${total} ultima ${hay} ${impresas.map(p => p.getPageCount())} previas ${previas} ${JSON.stringify(tramos)} ${JSON.stringify(medidas.map(m => [m.previas, m.inicio, m.cabeza, m.cola]))}\n`);
+  return impresas.every(pdf => pdf.getPageCount() === hay) ? juntar(impresas, tramos) : null;
 }
 
-async function juntar(
-  impresas: readonly { pdf: Uint8Array; desde: number; hasta: number }[],
-  total: number,
-): Promise<Uint8Array | null> {
-  const { PDFDocument } = await import("@cantoo/pdf-lib");
-  const junto = await PDFDocument.create();
-  for (const { pdf, desde, hasta } of impresas) {
-    const suyo = await PDFDocument.load(pdf, { updateMetadata: false });
-    if (suyo.getPageCount() !== total) return null;
-    const copiadas = await junto.copyPages(suyo, suyo.getPageIndices().slice(desde, hasta));
-    for (const pagina of copiadas) junto.addPage(pagina);
+/** Las hojas que pone cada parte; la última, hasta el final. */
+interface Tramo {
+  desde: number;
+  hasta: number | undefined;
+}
+
+const abrirPdf = async (pdf: Uint8Array): Promise<PDFDocument> =>
+  (await import("@cantoo/pdf-lib")).PDFDocument.load(pdf, { updateMetadata: false });
+
+async function juntar(impresas: readonly PDFDocument[], tramos: readonly Tramo[]): Promise<Uint8Array> {
+  const junto = await (await import("@cantoo/pdf-lib")).PDFDocument.create();
+  for (const [k, { desde, hasta }] of tramos.entries()) {
+    const suyas = impresas[k]!.getPageIndices().slice(desde, hasta);
+    for (const pagina of await junto.copyPages(impresas[k]!, suyas)) junto.addPage(pagina);
   }
   return junto.save({ useObjectStreams: false, objectsPerTick: Number.POSITIVE_INFINITY });
 }

@@ -3,10 +3,8 @@ import { basename, dirname, join } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
-import { pendientes } from "../../common/pendiente";
 import { agregarPartida } from "../servicios/presupuesto-de-prueba";
 import { CONSTRUCTORES } from "./constructores";
-import type { CtxReporte } from "./contexto";
 import { MARCA_FIRMAS } from "./firmas";
 
 let prueba: CanalesDePrueba;
@@ -76,17 +74,4 @@ it("cancelar el cuadro de guardar no escribe nada", async () => {
   prueba.escritorio.dialogos.responder(null);
   Object.defineProperty(prueba.app.ent, "test", { value: false });
   expect(await exportar("insumos")).toEqual({ ok: true, data: null });
-});
-
-it("los informes que faltan construir están anotados como pendientes", () => {
-  const faltan = Object.entries(CONSTRUCTORES).flatMap(([clave, armar]) => {
-    try {
-      Promise.resolve(armar({} as CtxReporte)).catch(() => {});
-    } catch (error) {
-      if ((error as ErrorUsuario).codigo === "pendiente") return [clave];
-    }
-    return [];
-  });
-  if (faltan.length > 0) console.info(`Faltan ${faltan.length} informes: ${faltan.join(", ")}`);
-  expect(pendientes()).toEqual(expect.arrayContaining(faltan.map(clave => `informe ${clave}`)));
 });

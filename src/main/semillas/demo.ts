@@ -213,6 +213,7 @@ function ampliarPlazo(obra: Obra): void {
 }
 
 function prepararMayo(obra: Obra): void {
+  const fecha = "2026-05-31";
   completarProyecto(obra, { corte: 2 });
-  completarACuenta(obra, "2026-05-31", "202604");
+  enFecha(obra, fecha, () => completarACuenta(obra, fecha, "202604"));
 }

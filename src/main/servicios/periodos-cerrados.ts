@@ -29,3 +29,11 @@ export const detallePorPeriodo = ({ db }: Lectura) => detalleAgrupado(db.listado
 /** El tipo de índice registrado hoy; si un período se repite, vale el último. */
 export const tiposDeIndice = ({ db }: Lectura): ReadonlyMap<number, string> =>
   new Map(db.listado("reajuste_tipo").flatMap(({ per, tipo }) => (per === null ? [] : [[per, texto(tipo)]])));
+
+/** Por qué la valorización de un período cerrado ya no se cambia; null si puede reabrirse. */
+export function motivoNoReabre({ db }: Lectura, per: number): string | null {
+  const estado = texto(db.listado("val_estado").find(tramite => tramite.per === per)?.estado);
+  return estado === "" || estado === "Borrador"
+    ? null
+    : `La valorización del período ${per} está ${estado.toLowerCase()} ante la entidad: no se reabre. La corrección va en la valorización siguiente (cantidad negativa aprobada o regularización), o cambie primero su estado en Valorización si la presentación no llegó a hacerse.`;
+}

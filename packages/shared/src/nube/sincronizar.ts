@@ -72,8 +72,9 @@ export class SyncClient {
       almacen.encolarTodo();
     }
     if (conocida !== epoca) almacen.fijarEpoca(epoca);
-    const subidas = await this.#subir();
-    await this.#bajar(epoca);
+    let subidas = 0;
+    do subidas += await this.#subir();
+    while (!(await this.#bajar(epoca)));
     return this.#resultado(reselladas, subidas);
   }
 
@@ -119,7 +120,7 @@ export class SyncClient {
       };
       const { ajustes } = await this.nube.post(this.#ruta, cuerpo);
       almacen.exigirAbierto();
-      this.#asentar(envio.seqs, cambios, lista(ajustes) as readonly AjusteNube[]);
+      this.#asentar(envio.seqs, cambios, lista(ajustes).filter(esFila) as unknown as readonly AjusteNube[]);
       subidas += cambios.length;
     }
   }
@@ -175,15 +176,19 @@ export class SyncClient {
     };
   }
 
-  async #bajar(epoca: string): Promise<void> {
+  /** Falso si se cerró un período mientras tanto: lo que falta bajar no entró en ese cierre, que sube antes. */
+  async #bajar(epoca: string): Promise<boolean> {
+    const cierre = this.almacen.cierrePendiente();
     for (let mas = true; mas; ) {
       const desde = this.almacen.cursor();
       const tramo = await this.#pedir(FILAS);
       if (tramo.epoca !== epoca) throw new ApiError(409, "epoca", MSG_RESTAURADO);
+      if (this.almacen.cierrePendiente() !== cierre) return false;
       // Un servidor que dice que hay más sin avanzar no termina nunca.
       mas = tramo.mas && tramo.hasta > desde;
       this.#recibir(tramo.filas, tramo.hasta, !mas);
     }
+    return true;
   }
 
   #recibir(recibidas: readonly unknown[], hasta: number, fin: boolean): void {

@@ -11,6 +11,7 @@ import { CeldaNumero } from "../../kit/Insignia";
 import { LineasImporte } from "../../kit/LineasImporte";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { TablaResumen } from "../../kit/TablaResumen";
+import { mostrarAviso } from "../../nucleo/avisos";
 import { navegarA, pedirIa, useEstado } from "../../nucleo/estado";
 import { textoCadena } from "../../nucleo/formato";
 import { suavizarMayusculas, textoPantalla } from "../../nucleo/palabras";
@@ -49,7 +50,7 @@ function usePuedeCerrar(): boolean {
 }
 
 function Cierre({ datos }: { datos: DatosCierre }) {
-  const { cierre, ultimoCerrado } = datos;
+  const { cierre, ultimoCerrado, noReabre } = datos;
   const { periodo, listo, estado } = cierre;
   const cierra = usePuedeCerrar();
   const cerrado = estado.startsWith("PERÍODO");
@@ -72,7 +73,9 @@ function Cierre({ datos }: { datos: DatosCierre }) {
               icono="reabrir"
               disabled={ultimoCerrado === null}
               title={ultimoCerrado === null ? "Todavía no hay períodos cerrados" : undefined}
-              onClick={() => pedirReaperturaUltimo(ultimoCerrado!)}
+              onClick={() =>
+                noReabre ? mostrarAviso("aviso", noReabre) : pedirReaperturaUltimo(ultimoCerrado!)
+              }
             >
               {ultimoCerrado === null ? "Reabrir último" : `Reabrir último (P${ultimoCerrado})`}
             </Boton>
@@ -106,8 +109,9 @@ function Cierre({ datos }: { datos: DatosCierre }) {
         <Bloque titulo={cerrado ? "Cierre guardado" : "Condiciones"}>
           {cerrado && (
             <p className="bloque-nota">
-              Este período ya está cerrado: sus importes se conservan en Cierres y no se recalculan. Para
-              corregirlo, use Reabrir último (pide el motivo y queda en el Registro).
+              Este período ya está cerrado: sus importes se conservan en Cierres y no se recalculan.{" "}
+              {(per === ultimoCerrado && noReabre) ||
+                "Para corregirlo, use Reabrir último (pide el motivo y queda en el Registro)."}
             </p>
           )}
           <TablaResumen columnas={CONDICIONES} filas={cierre.condiciones} />

@@ -95,10 +95,14 @@ export function PantallaActualizaciones() {
       {update?.automatica ? (
         <Automatica update={update} />
       ) : (
-        <p className="pref-texto">
-          Para actualizar, cierre Marevia, reemplace la carpeta del programa por la nueva versión y ábralo con{" "}
-          <code>npm start</code>. Sus obras, respaldos y preferencias están en otra carpeta.
-        </p>
+        <div className="preferencias">
+          <Seccion titulo="Esta copia" nota="Se actualiza reemplazando su carpeta.">
+            <p>
+              Para actualizar, cierre Marevia, reemplace la carpeta del programa por la nueva versión y ábralo
+              con <code>npm start</code>. Sus obras, respaldos y preferencias están en otra carpeta.
+            </p>
+          </Seccion>
+        </div>
       )}
     </>
   );

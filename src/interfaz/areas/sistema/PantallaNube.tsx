@@ -92,7 +92,13 @@ export function PantallaNube() {
       <div className="preferencias">
         <Seccion
           titulo="Esta obra"
-          nota={enlazada ? "En este equipo y en la nube." : "Se guarda solo en este equipo."}
+          nota={
+            !abierta
+              ? "No hay una obra abierta."
+              : enlazada
+                ? "En este equipo y en la nube."
+                : "Se guarda solo en este equipo."
+          }
         >
           <EstaObra />
         </Seccion>

@@ -8,7 +8,7 @@ import type { FilaEntrada, ResultadoOperacion } from "@marevia/engine/tipos";
 import { FIXED } from "@marevia/engine/util/xl";
 import { texto } from "@marevia/shared/leer";
 import { cita } from "@marevia/shared/regimen";
-import { cierresCerrados } from "../../servicios/periodos-cerrados";
+import { cierresCerrados, motivoNoReabre } from "../../servicios/periodos-cerrados";
 import type { PuenteMotor } from "../puente";
 import type { ArgsOperacion } from "./cierre";
 
@@ -22,15 +22,10 @@ export interface ArgsReapertura extends ArgsOperacion {
 const MAX_DETALLE = 500;
 
 export function reabrirUltimo(motor: PuenteMotor, args: ArgsReapertura): ResultadoOperacion {
-  const { db } = motor.sesion;
   const cerrados = cierresCerrados(motor.sesion);
   const per = Math.max(0, ...cerrados.keys());
-  const estado = texto(db.listado("val_estado").find(v => v.per === per)?.estado);
-  if (estado !== "" && estado !== "Borrador")
-    return negar(
-      `La valorización del período ${per} está ${estado.toLowerCase()} ante la entidad: no se reabre. La corrección va en la valorización siguiente (cantidad negativa aprobada o regularización), o cambie primero su estado en Valorización si la presentación no llegó a hacerse.`,
-      "",
-    );
+  const presentada = motivoNoReabre(motor.sesion, per);
+  if (presentada) return negar(presentada, "");
 
   const cierre = cerrados.get(per);
   const previa = cierre && texto(cierre.ver_calc) === "1" ? motor.previaReapertura(per, cierre) : null;

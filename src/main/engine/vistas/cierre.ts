@@ -11,6 +11,7 @@ import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
 import type { ClaveF01, F01Subpresupuesto } from "../../servicios/cierre/liquidacion-tipos";
 import { metradoFinal } from "../../servicios/cierre/metrado-final";
 import { estadoRecepcion } from "../../servicios/cierre/recepcion";
+import { motivoNoReabre } from "../../servicios/periodos-cerrados";
 import { fechasRegistro, filasRegistro, sinNombresInternos, TIPOS_REGISTRO } from "../../servicios/registro";
 import { cierrePresentado } from "../cierre-presentacion";
 import { liquidacionPresentada } from "../revision";
@@ -68,6 +69,7 @@ function cierre(c: Contexto) {
   const { sesion, r, hoy, proyecto } = c;
   const { detalle, ...estado } = estadoCierre(sesion, r, proyecto, cierrePresentado(sesion, r));
   const { periodo } = estado;
+  const ultimo = ultimoCerrado(sesion);
   const fila = typeof periodo === "number" ? r.calendario[periodo - 1] : undefined;
   const ajustes = AJUSTES.flatMap(campo => {
     const valor = fila?.[campo];
@@ -78,7 +80,8 @@ function cierre(c: Contexto) {
     fechaSugerida: fechaPe(fila?.fin) || fechaPe(hoy),
     cierre: { ...textosVista(estado), detalle },
     revision: { bloqueos: revisionDe(c).bloqueos },
-    ultimoCerrado: ultimoCerrado(sesion),
+    ultimoCerrado: ultimo,
+    noReabre: ultimo === null ? null : motivoNoReabre(sesion, ultimo),
     ajustes: Object.fromEntries(ajustes),
     pen: penalidadDe(fila),
     pago: fila && "detr" in fila ? { detr: fila.detr, abono: fila.abono } : null,

@@ -9,7 +9,7 @@ import { type Contexto, estadoCierre, primerosPasos, revisionDe } from "./comune
 
 /** Los capítulos que tiene el presupuesto, con su ítem, y con su subpresupuesto cuando lo tienen. */
 function conCapitulos(panel: HojaPanel, { presupuesto }: ResultadoMotor): HojaPanel {
-  const { categorias, series } = panel.graficos.capitulos;
+  const { categorias, series, ...propio } = panel.graficos.capitulos;
   // El motor siempre da la misma cantidad: los lugares que sobran dejarían medio gráfico en blanco.
   const hay = (_: unknown, i: number) => categorias[i] !== "";
   const rotulos = categorias.map((rotulo, i) => {
@@ -19,6 +19,7 @@ function conCapitulos(panel: HojaPanel, { presupuesto }: ResultadoMotor): HojaPa
     return `${subp}${capitulo.item} ${capitulo.desc}`.trim();
   });
   const capitulos = {
+    ...propio,
     categorias: rotulos.filter(hay),
     series: series.map(serie => ({ ...serie, valores: serie.valores.filter(hay) })),
   };

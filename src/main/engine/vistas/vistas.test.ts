@@ -116,6 +116,18 @@ it("una obra sin reajuste no espera su fórmula entre los primeros pasos", () =>
   ]);
 });
 
+it("el gráfico de capítulos solo lleva los que hay", () => {
+  const { sesion, ver } = ventana(ObraSesion.nueva(ctx));
+  sesion.guardarFilas("partidas", [{ item: "01", tipo: "Título", desc: "Estructuras" }]);
+  agregarPartida(sesion, { item: "01.01", cod: "P1" }, 2, 50);
+  const capitulos = {
+    titulo: "Contrato vigente por capítulo",
+    categorias: ["01 Estructuras"],
+    series: [{ valores: [expect.anything()] }],
+  };
+  expect(ver("panel")).toMatchObject({ panel: { graficos: { capitulos } } });
+});
+
 it("los recursos no están listos hasta que las partidas tienen precio", () => {
   const hechos = (preparar: (sesion: ObraSesion) => void) => {
     const { sesion, ver } = ventana(ObraSesion.nueva(ctx));

@@ -1,8 +1,7 @@
 import { expect, it } from "vitest";
-import { motivoPendiente } from "../../../common/pendiente";
 import type { ObraSesion } from "../../db/sesion";
-import { calcular, escribir, obraVacia } from "../../servicios/presupuesto-de-prueba";
-import { type TipoLibro, VISTAS_XLSX } from "../claves";
+import { calcular, escribir } from "../../servicios/presupuesto-de-prueba";
+import type { TipoLibro } from "../claves";
 import { libroXlsx } from "./libro";
 import { obraConDecimales, obraEnMarcha } from "./obra-de-prueba";
 import { abrirLibro, recalcular } from "./recalculo-de-prueba";
@@ -113,12 +112,4 @@ it("el libro del presupuesto trae una hoja por subpresupuesto, aunque su código
   const nombres = libro.worksheets.map(({ name }) => name);
   expect(nombres).toEqual(["Resumen", "Presupuesto", "Gastos generales", "A-B", "resumen (2)"]);
   expect(recalcular(libro).distintas).toEqual([]);
-});
-
-it("un libro que todavía no existe lo dice", async () => {
-  const s = obraVacia();
-  const pendientes = VISTAS_XLSX.filter(vista => motivoPendiente(`libro ${vista}`) !== null);
-  for (const vista of pendientes)
-    await expect(exportar(s, vista)).rejects.toHaveProperty("codigo", "pendiente");
-  if (pendientes.length > 0) console.info(`Libros pendientes: ${pendientes.join(", ")}`);
 });

@@ -39,7 +39,7 @@ const COLUMNAS: readonly ColumnaTramos<LineaDetalle>[] = [
   importe("Precio unitario", "pu", 104),
   {
     titulo: "Parcial",
-    ancho: 122,
+    ancho: 124,
     num: true,
     celda: linea => (esGrupo(linea) ? formatoNumero(linea.cd) : <CeldaNumero v={linea.parc} />),
   },
