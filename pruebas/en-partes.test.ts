@@ -15,7 +15,8 @@ const raiz = mkdtempSync(join(tmpdir(), "partes-"));
 const navegador = new ImpresoraNavegador(join(raiz, "perfil"));
 const abiertas: ObraSesion[] = [];
 
-async function obraLarga(partidasPorHacer: number) {
+/** `subp`: casi todas las partidas en un subpresupuesto, y el resto en otro que ocupa varias hojas. */
+async function obraLarga(partidasPorHacer: number, subp = false) {
   const s = ObraSesion.nueva(await contextoDePrueba());
   abiertas.push(s);
   const filas = obraGrande({ partidas: partidasPorHacer });
@@ -27,6 +28,21 @@ async function obraLarga(partidasPorHacer: number) {
     partidas.map(({ id }, i) => ({ id, desc: largo.repeat(1 + (i % 4)).trim() })),
     "Textos largos",
   );
+  if (subp) {
+    s.guardarFilas("subpresupuestos", [
+      { cod: "001", desc: "Estructuras", tipo: "Expediente" },
+      { cod: "002", desc: "Arquitectura", tipo: "Expediente" },
+    ]);
+    const todas = s.db.listado("partidas");
+    s.guardarFilas(
+      "partidas",
+      todas.map(({ id, metd }, i) => ({
+        id,
+        metd: metd && metd / 100,
+        subp: i < todas.length * 0.85 ? "001" : "002",
+      })),
+    );
+  }
   return { s, motor: new PuenteMotor(s, () => {}) };
 }
 afterAll(async () => {
@@ -66,12 +82,14 @@ async function textosDe(pdf: Uint8Array): Promise<string[]> {
 }
 
 it.each([
-  ["presupuesto", 1600],
-  ["fichas", 250],
+  ["presupuesto", 1600, false],
+  ["presupuesto", 2010, true],
+  ["valorizacion", 1600, false],
+  ["fichas", 250, false],
 ])(
-  "%s: impreso en partes, cada hoja dice lo mismo que impreso entero",
-  async (reporte, partidas) => {
-    const obra = await obraLarga(partidas);
+  "%s de %i partidas (con subpresupuestos: %s): impreso en partes, cada hoja dice lo mismo que impreso entero",
+  async (reporte, partidas, subp) => {
+    const obra = await obraLarga(partidas, subp);
     const partes = await imprimir(obra, reporte, true);
     const entero = await imprimir(obra, reporte, false);
     expect([partes.enPartes, entero.enPartes]).toEqual([true, false]);

@@ -105,6 +105,20 @@ it("comparte la obra, recibe lo de otro equipo y recupera solo lo que se perdió
   expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa aligerada", metd: 12 });
 });
 
+it("otro servidor, que no conoce la obra, no la deja en solo lectura; el suyo, sí", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const ajeno = new ServidorNube();
+  ajeno.cuentas.set("otra", { usuario: "ana", ia: false });
+  const con = (direccion: string, { conexion }: ServidorNube, clave: string) =>
+    sincronizarObra(new NubeClient(direccion, conexion, async () => clave), sesion.db, () => {});
+  await expect(con("https://otra.example", ajeno, "otra")).rejects.toThrow(/se comparte en https:\/\/nube/);
+  expect(sesion.db.rolGuardado().pendiente).toBe(false);
+  await expect(con(DIRECCION, servidor, "clave-de-luis")).rejects.toThrow(/acceso/);
+  expect(sesion.db.rolGuardado().pendiente).toBe(true);
+});
+
 it("dos equipos crean la misma fila de un período: queda una, la misma en los dos", async () => {
   await conectar();
   const sesion = await p.abrirObra();

@@ -1,4 +1,5 @@
 // Una obra al día con la nube: sube, baja, y deja en ella el rol y una sola fila por clave.
+import { ErrorUsuario } from "@marevia/shared/errores";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import { type ResultadoSync, SyncClient } from "@marevia/shared/nube/sincronizar";
 import { SCHEMA_VERSION } from "../db/esquema";
@@ -7,6 +8,8 @@ import { crearAlmacen } from "./almacen";
 import { quitarRepetidas } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
+/** El servidor que da el rol en esta obra. */
+const SERVIDOR = "sync_servidor";
 
 const clienteDe = (nube: NubeClient, db: ObraDb, exigirAbierta?: () => void) =>
   new SyncClient(nube, db.meta().cloud_obra_id ?? "", crearAlmacen(db, exigirAbierta), SCHEMA_VERSION);
@@ -19,6 +22,7 @@ export async function sincronizarObra(
   try {
     let resultado = await clienteDe(nube, db, exigirAbierta).sincronizar();
     fijarRol(db, resultado.rol);
+    anotar(db, SERVIDOR, nube.servidor);
     const repetidas = quitarRepetidas(db, resultado.tablas);
     if (repetidas.length > 0) {
       const { tablas, rechazos } = await clienteDe(nube, db, exigirAbierta).sincronizar();
@@ -33,6 +37,14 @@ export async function sincronizarObra(
   } catch (error) {
     if (error instanceof ApiError && error.codigo === "sin_acceso") {
       exigirAbierta();
+      const suyo = db.getLocal(SERVIDOR);
+      // Otro servidor no conoce la obra: no es quien para dejarla en solo lectura.
+      if (suyo && suyo !== nube.servidor) {
+        throw new ErrorUsuario(
+          `Esta obra se comparte en ${suyo}, y este equipo está conectado a ${nube.servidor}. Puede seguir trabajándola aquí; sus cambios subirán cuando se conecte a su servidor.`,
+          "otro_servidor",
+        );
+      }
       fijarRol(db, null);
     }
     throw error;
@@ -42,12 +54,16 @@ export async function sincronizarObra(
 /** Llena una base recién creada con la obra de la nube. */
 export async function bajarObra(nube: NubeClient, db: ObraDb): Promise<void> {
   fijarRol(db, (await clienteDe(nube, db).pull()).rol);
+  anotar(db, SERVIDOR, nube.servidor);
   db.limpiarOutbox(Number.MAX_SAFE_INTEGER);
 }
 
 /** Sin rol, la obra queda en solo lectura. */
-export function fijarRol(db: ObraDb, rol: string | null): void {
-  if (db.getLocal("rol_nube") === (rol || null)) return;
-  db.setLocal("rol_nube", rol || null);
+export const fijarRol = (db: ObraDb, rol: string | null): void => anotar(db, "rol_nube", rol || null);
+
+/** Cuenta como un cambio por guardar solo si es otro. */
+function anotar(db: ObraDb, nombre: string, valor: string | null): void {
+  if (db.getLocal(nombre) === valor) return;
+  db.setLocal(nombre, valor);
   db.version++;
 }

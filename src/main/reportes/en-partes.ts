@@ -41,6 +41,8 @@ interface Medida {
   unidades: [alto: number, margen: number, unida: boolean][];
   /** Lo que sigue a la última, cortado en los saltos de página. */
   cola: number[];
+  /** Algo no cabe a lo ancho: el navegador achicaría esta parte y no las demás. */
+  seSale: boolean;
 }
 
 function recortar(html: string): Recorte | null {
@@ -153,6 +155,7 @@ async function medirEnPagina(altoUtil: number): Promise<Medida> {
       estilos[i]!.breakAfter === "avoid" || estilos[i + 1]?.breakBefore === "avoid",
     ]),
     cola: cortes.slice(1).map((fin, i) => fin - cortes[i]!),
+    seSale: document.body.scrollWidth > document.body.clientWidth + 1,
   };
 }
 
@@ -240,6 +243,7 @@ async function imprimir(
 ): Promise<Uint8Array | null> {
   const altoUtil = ((opciones.horizontal ? A4_MM.ancho : A4_MM.alto) - MARGENES_MM) * PX_POR_MM;
   const medidas = await Promise.all(hojas.map(hoja => enPagina(hoja, medirEnPagina, altoUtil)));
+  if (medidas.some(({ seSale }) => seSale)) return null;
   const { inicios, previas, total } = repartir(medidas, altoUtil);
   const n = partes[0]!.n;
   // Cada corte se corre hasta la unidad con que empieza la hoja siguiente.
@@ -271,7 +275,6 @@ async function imprimir(
     });
     await Promise.all(otras);
   }
-  process.stderr.write(`@@ previstas ${total} ultima ${hay} ${impresas.map(p => p.getPageCount())} previas ${previas} ${JSON.stringify(tramos)} ${JSON.stringify(medidas.map(m => [m.previas, m.inicio, m.cabeza, m.cola]))}\n`);
   return impresas.every(pdf => pdf.getPageCount() === hay) ? juntar(impresas, tramos) : null;
 }
 

@@ -60,7 +60,8 @@ export function subpresupuestosReporte(
     conPie ? (s.pieMotor ? notaPiePropio(s.sumaPies) : PIE_GENERAL) : "",
     !s.cuadra || s.sinSubp.n > 0 ? NO_CUADRA : "",
   ];
-  const html = `<table class="resumen">${cabecera(conPie ? [...titulos, "GG", "Utilidad", "IGV", "Total"] : titulos, 3)}<tbody>${filas.join("")}
+  // Más ancha que la hoja, el navegador achicaría el informe entero.
+  const html = `<table class="${conPie ? "compacta" : "resumen"}">${cabecera(conPie ? [...titulos, "GG", "Utilidad", "IGV", "Total"] : titulos, 3)}<tbody>${filas.join("")}
 <tr class="tot"><td colspan="3">Total</td>${celda(monto(s.sumaCd))}<td></td>${celdasPie(s.pie)}</tr></tbody></table><p class="nota">${conImpuesto(nota.join(""))}</p>`;
   return { grupos, html };
 }

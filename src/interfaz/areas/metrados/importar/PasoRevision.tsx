@@ -8,14 +8,17 @@ const MAX_OMITIDAS = 50;
 
 /** Lo que se leyó, de un vistazo; las que piden atención, solo si las hay. */
 function Insignias({ resumen: r }: Pick<RevisionPlanilla, "resumen">) {
+  const partidas = textoConteo(r.partidas, "partida", "partidas");
   const textos: readonly (readonly [texto: string, n?: number])[] = [
-    [`${r.titulos} títulos`],
-    [`${r.partidas} partidas: ${r.existen} ya existen, ${r.posibles} por confirmar, ${r.nuevas} nuevas`],
-    [`${r.subtitulos} subtítulos`],
-    [`${r.filas} filas (${r.descuentos} descuentos, ${r.directas} cantidades directas)`],
-    [`${r.noCuadran} filas no cuadran`, r.noCuadran],
-    [`${r.errores} filas por revisar`, r.errores],
-    [`${r.omitidas} filas omitidas`, r.omitidas],
+    [textoConteo(r.titulos, "título", "títulos")],
+    [`${partidas}: ${r.existen} ya existen, ${r.posibles} por confirmar, ${r.nuevas} nuevas`],
+    [textoConteo(r.subtitulos, "subtítulo", "subtítulos")],
+    [
+      `${textoConteo(r.filas, "fila", "filas")} (${r.descuentos} descuentos, ${r.directas} cantidades directas)`,
+    ],
+    [textoConteo(r.noCuadran, "fila no cuadra", "filas no cuadran"), r.noCuadran],
+    [textoConteo(r.errores, "fila por revisar", "filas por revisar"), r.errores],
+    [textoConteo(r.omitidas, "fila omitida", "filas omitidas"), r.omitidas],
   ];
   return (
     <p className="imp-insignias">
