@@ -87,12 +87,13 @@ export function pdfAdquisicion(sesion: ObraSesion, r: ResultadoMotor, np: number
   const porSubp = conSubp
     ? agruparPor(calendarioAdquisicion(sesion, r, np, { porSubp: true }), ({ subp }) => subp ?? "")
     : new Map<string, LineaAdquisicion[]>();
-  const grupos = gruposDe(sesion, porSubp.keys()).flatMap(({ cod, desc }) => {
-    const lineas = porSubp.get(cod);
-    if (!lineas) return [];
-    const titulo = cod === "" ? desc : `Subpresupuesto ${cod} · ${desc}`;
-    return `<h2 class="salto">${esc(titulo)}</h2>${tablasCam(lineas, meses)}`;
-  });
+  const grupos = gruposDe(sesion, porSubp.keys())
+    .filter(({ cod }) => porSubp.has(cod))
+    .map(({ cod, desc }, i) => {
+      const titulo = cod === "" ? desc : `Subpresupuesto ${cod} · ${desc}`;
+      // El primero cabe bajo los datos del contrato.
+      return `<h2${i > 0 ? ' class="salto"' : ""}>${esc(titulo)}</h2>${tablasCam(porSubp.get(cod)!, meses)}`;
+    });
   const consolidado = tablasCam(calendarioAdquisicion(sesion, r, np), meses);
   return [
     cabeceraContractual(sesion, r),
