@@ -65,9 +65,11 @@ function textoAtraso({ activa, dias, culminacion }: DatosAmpliaciones["atraso"])
 
 export function PlazoVigente({ datos }: { datos: DatosAmpliaciones }) {
   const { plazo, termino, atraso, regimen } = datos;
-  const { original, proyecto, registradas, difiere, difiereSusp } = plazo;
-  const porAplicar = registradas > 0 || difiereSusp;
-  const sinDocumentar = registradas === 0 && original !== null && proyecto !== null && proyecto > original;
+  const { original, proyecto, calculado, registradas, reducciones, difiere, difiereSusp } = plazo;
+  const porReducir = reducciones > 0 && calculado !== proyecto;
+  const porAplicar = registradas > 0 || difiereSusp || porReducir;
+  const sinDocumentar =
+    registradas === 0 && original !== null && proyecto !== null && proyecto + reducciones > original;
   return (
     <Bloque
       titulo="Plazo vigente"
@@ -86,7 +88,7 @@ export function PlazoVigente({ datos }: { datos: DatosAmpliaciones }) {
             title={
               porAplicar
                 ? "Lleva a Proyecto el plazo vigente calculado y los días de las suspensiones del plazo (corren el término)"
-                : "No hay ampliaciones ni suspensiones por aplicar."
+                : "No hay ampliaciones, reducciones ni suspensiones por aplicar."
             }
             onClick={() => operar("aplicarPlazo")}
           >
