@@ -27,7 +27,7 @@ afterAll(async () => {
 /** Cierra el período de corte; da el neto que se consintió. */
 async function cerrar(u: Usuario, per: number): Promise<string> {
   await u.ir("Cierre");
-  await u.ve("Listo para cerrar");
+  await u.ve("Fila resumen del cierre");
   await u.clic("Cerrar período");
   await u.ve("Neto a pagar: S/");
   const neto = await u.leer<string>("document.querySelector('.dialogo b').innerText");
@@ -101,7 +101,9 @@ it("lleva un mes de los metrados al expediente sin callejones sin salida", async
   expect(await u.leer("document.querySelector('.rev-filas')")).toBeNull();
 
   await u.ir("Valorización");
-  const neto = await u.leer<string>("document.querySelector('[data-concepto=neto]').innerText");
+  const neto = await hasta("No llegó el neto a pagar.", () =>
+    u.leer<string>("document.querySelector('[data-concepto=neto]')?.innerText"),
+  );
   expect(neto).toMatch(/^S\/ [\d,]+\.\d\d$/);
   expect(await cerrar(u, 3)).toBe(neto);
 

@@ -132,7 +132,8 @@ it("lleva una obra de su presupuesto a su liquidación", async () => {
   await u.ir("Recepción");
   await anotar("entregables", "tipo", "Plano post construcción | PC-01 | | 31/03/2026", "PC-01");
   await u.ir("Cierre");
-  await u.ve("Listo para cerrar");
+  // La barra del período lo dice antes de que llegue la pantalla con su botón.
+  await u.ve("Fila resumen del cierre");
   await aceptar("Cerrar período");
   await u.ve("Período 1 cerrado y conservado.");
   await u.ir("Recepción");
