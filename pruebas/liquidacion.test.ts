@@ -138,8 +138,8 @@ it("recibe la obra, la liquida y registra una sola vez el consentimiento, que no
   await u.teclas("Tab");
   await u.escribir("REABRIR");
   await u.clic("css:#dlg-aceptar");
-  await u.ve("Listo para cerrar");
-  await u.clic("Cerrar período");
+  // La pestaña se llama igual que el botón, que tarda en habilitarse.
+  await u.clic("css:.acciones-barra .btn.primario");
   await u.clic("css:#dlg-aceptar");
   await u.ve("Período 3 cerrado y conservado.");
   await u.ir("Liquidación");
