@@ -52,6 +52,7 @@ function leerAcceso(secreto: string): Acceso | null {
 /** Va por el origen del servidor: otra dirección nunca la recibe. */
 export class ClavesNube {
   readonly #accesos = new Map<string, Acceso>();
+  readonly #enLlavero = new Set<string>();
 
   /** `abrir` falla en un equipo sin llavero; entonces la clave dura lo que el programa abierto. */
   constructor(private readonly abrir: () => Promise<Llavero>) {}
@@ -68,7 +69,9 @@ export class ClavesNube {
     try {
       const secreto = await (await this.abrir()).leer(origen);
       const acceso = secreto ? leerAcceso(secreto) : null;
-      if (acceso) this.#accesos.set(origen, acceso);
+      if (!acceso) return;
+      this.#accesos.set(origen, acceso);
+      this.#enLlavero.add(origen);
     } catch {}
   }
 
@@ -77,16 +80,24 @@ export class ClavesNube {
     this.#accesos.set(origen, acceso);
     try {
       await (await this.abrir()).guardar(origen, JSON.stringify(acceso));
+      this.#enLlavero.add(origen);
       return true;
     } catch {
       return false;
     }
   }
 
-  async olvidar(origen: string): Promise<void> {
+  /** Falso si la clave sigue en el llavero: volvería al abrir el programa. */
+  async olvidar(origen: string): Promise<boolean> {
     this.#accesos.delete(origen);
     try {
-      await (await this.abrir()).borrar(origen);
-    } catch {}
+      const llavero = await this.abrir();
+      await llavero.borrar(origen);
+      if (await llavero.leer(origen)) return false;
+      this.#enLlavero.delete(origen);
+      return true;
+    } catch {
+      return !this.#enLlavero.has(origen);
+    }
   }
 }

@@ -111,7 +111,13 @@ export class ServicioNube {
   }
 
   async desconectar(): Promise<void> {
-    await this.claves.olvidar(this.#origen);
+    if (!(await this.claves.olvidar(this.#origen))) {
+      this.app.aviso(
+        null,
+        "aviso",
+        "El llavero de este equipo no dejó borrar la clave: al volver a abrir Marevia, pulse otra vez «Desconectar».",
+      );
+    }
     this.#cambioConexion();
   }
 
