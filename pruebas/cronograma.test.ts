@@ -1,21 +1,11 @@
 // Reprogramar la obra con el ratón: nada cambia hasta confirmarlo, y se deshace sin tocar otra pantalla.
-import type { ChildProcess } from "node:child_process";
-import { rmSync } from "node:fs";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { leerGestion } from "../src/main/gestion/servicio";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
-import { abrirPrograma, cerrarPrograma, type EnMarcha, hasta, usuarioDe } from "./apoyo-programa";
+import { type EnMarcha, hasta, usuarioDe } from "./apoyo-programa";
+import { programaDePrueba } from "./programa-de-prueba";
 
-const carpeta = carpetaTemporal();
-let pantalla: ChildProcess | null;
+const { abrir } = programaDePrueba();
 let programa: EnMarcha;
-
-beforeAll(async () => void (pantalla = await asegurarPantalla()));
-afterAll(async () => {
-  await cerrarPrograma(programa);
-  pantalla?.kill();
-  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
-});
 
 /** La barra de una actividad sin terminar, ya quieta y a la vista. */
 const BARRA = `(() => {
@@ -26,7 +16,7 @@ const BARRA = `(() => {
 })()`;
 
 it("alargar una barra se revisa, se confirma y se deshace", async () => {
-  programa = await abrirPrograma(carpeta);
+  programa = await abrir();
   const u = await usuarioDe(programa, "Nueva obra");
   await u.clic("Abrir la Demo");
   await u.ve("Panel de obra");

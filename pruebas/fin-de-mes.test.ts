@@ -1,28 +1,12 @@
 // El residente cierra el mes: escribe lo ejecutado, lo aprueba, corrige lo observado y deja la valorización cerrada.
-import type { ChildProcess } from "node:child_process";
-import { readdirSync, readFileSync, rmSync } from "node:fs";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { readdirSync, readFileSync } from "node:fs";
+import { expect, it } from "vitest";
 import { textoDePdf } from "../src/main/servicios/texto-pdf";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
-import {
-  abrirPrograma,
-  cerrarPrograma,
-  type EnMarcha,
-  hasta,
-  type Usuario,
-  usuarioDe,
-} from "./apoyo-programa";
+import { type EnMarcha, hasta, type Usuario, usuarioDe } from "./apoyo-programa";
+import { programaDePrueba } from "./programa-de-prueba";
 
-const carpeta = carpetaTemporal();
-let pantalla: ChildProcess | null;
+const { carpeta, abrir } = programaDePrueba();
 let programa: EnMarcha;
-
-beforeAll(async () => void (pantalla = await asegurarPantalla()));
-afterAll(async () => {
-  await cerrarPrograma(programa);
-  pantalla?.kill();
-  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
-});
 
 /** Cierra el período de corte; da el neto que se consintió. */
 async function cerrar(u: Usuario, per: number): Promise<string> {
@@ -50,7 +34,7 @@ const DEL_ADICIONAL = [
 ] as const;
 
 it("lleva un mes de los metrados al expediente sin callejones sin salida", async () => {
-  programa = await abrirPrograma(carpeta);
+  programa = await abrir();
   programa.escritorio.dialogos.guardarArchivo = async (_, { propuesta }) => propuesta;
   programa.escritorio.dialogos.elegirCarpeta = async () => carpeta;
   const u = await usuarioDe(programa, "Nueva obra");

@@ -1,13 +1,12 @@
 // La hoja del programa de verdad, con teclado, ratón y portapapeles.
-import type { ChildProcess } from "node:child_process";
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
-import { abrirPrograma, cerrarPrograma, type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
+import { beforeAll, beforeEach, expect, it } from "vitest";
+import { type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
+import { programaDePrueba } from "./programa-de-prueba";
 import { leerObra, obraEnDisco } from "./sesion-de-prueba";
 
-const carpeta = carpetaTemporal();
+const { carpeta, abrir } = programaDePrueba();
 const obras = join(carpeta, "Marevia", "Obras");
 const recurso = (cod: string, desc: string, precio: number) => ({
   cod,
@@ -18,24 +17,17 @@ const recurso = (cod: string, desc: string, precio: number) => ({
   iu: "03",
 });
 
-let pantalla: ChildProcess | null;
 let programa: EnMarcha;
 let u: Usuario;
 
 beforeAll(async () => {
-  pantalla = await asegurarPantalla();
   mkdirSync(obras, { recursive: true });
   const ruta = await obraEnDisco(join(obras, "A.vantrel"), {
     recursos: [recurso("R1", "Acero", 4.3), recurso("R2", "Alambre", 5.1)],
   });
-  programa = await abrirPrograma(carpeta, ruta);
+  programa = await abrir(ruta);
   u = await usuarioDe(programa, "Panel de obra");
   await u.ir("Recursos");
-});
-afterAll(async () => {
-  await cerrarPrograma(programa);
-  pantalla?.kill();
-  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
 });
 beforeEach(() => u.celda("recursos", "R1", "precio"));
 

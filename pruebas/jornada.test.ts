@@ -1,29 +1,13 @@
 // El primer día de una ingeniera de costos: de la obra vacía al presupuesto impreso, y otra vez al abrirla.
-import type { ChildProcess } from "node:child_process";
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import ExcelJS from "exceljs";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { textoDePdf } from "../src/main/servicios/texto-pdf";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
-import {
-  abrirPrograma,
-  cerrarPrograma,
-  type EnMarcha,
-  hasta,
-  type Usuario,
-  usuarioDe,
-} from "./apoyo-programa";
+import { type EnMarcha, hasta, type Usuario, usuarioDe } from "./apoyo-programa";
+import { programaDePrueba } from "./programa-de-prueba";
 
-const carpeta = carpetaTemporal();
-let pantalla: ChildProcess | null;
+const { abrir } = programaDePrueba();
 let programa: EnMarcha;
-
-beforeAll(async () => void (pantalla = await asegurarPantalla()));
-afterAll(async () => {
-  await cerrarPrograma(programa);
-  pantalla?.kill();
-  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
-});
 
 // Filas como salen de una hoja de cálculo.
 const hoja = (texto: string) => texto.trim().replaceAll(/ *\| */g, "\t");
@@ -135,7 +119,7 @@ async function exportar(u: Usuario, boton: "PDF" | "Excel"): Promise<Buffer> {
 }
 
 it("presupuesta una obra nueva y da las mismas cifras en todas partes, también al volver a abrirla", async () => {
-  programa = await abrirPrograma(carpeta);
+  programa = await abrir();
   // El cuadro de archivos es del sistema: se acepta lo que propone.
   programa.escritorio.dialogos.guardarArchivo = async (_, { propuesta }) => propuesta;
   const u = await usuarioDe(programa, "Nueva obra");
@@ -288,6 +272,6 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   const ruta = u.ventana.sesion!.ruta!;
   programa.escritorio.salir();
   expect(await programa.final).toBe(0);
-  programa = await abrirPrograma(carpeta, ruta);
+  programa = await abrir(ruta);
   await comprobarPantallas(await usuarioDe(programa, "Panel de obra"));
 });

@@ -1,38 +1,23 @@
 // La obra terminó: se recibe, se liquida y, si el contrato se resolvió, se liquida con lo que se halló en ella.
-import type { ChildProcess } from "node:child_process";
-import { readFileSync, rmSync } from "node:fs";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { readFileSync } from "node:fs";
+import { beforeAll, expect, it } from "vitest";
 import { conPermisoAcotado } from "../src/main/db/permisos";
 import { textoDePdf } from "../src/main/servicios/texto-pdf";
 import type { VentanaObra } from "../src/main/ventana";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
-import {
-  abrirPrograma,
-  cerrarPrograma,
-  type EnMarcha,
-  hasta,
-  type Usuario,
-  usuarioDe,
-} from "./apoyo-programa";
+import { type EnMarcha, hasta, type Usuario, usuarioDe } from "./apoyo-programa";
+import { programaDePrueba } from "./programa-de-prueba";
 
-const carpeta = carpetaTemporal();
-let pantalla: ChildProcess | null;
+const { abrir } = programaDePrueba();
 let programa: EnMarcha;
 let u: Usuario;
 
 beforeAll(async () => {
-  pantalla = await asegurarPantalla();
-  programa = await abrirPrograma(carpeta);
+  programa = await abrir();
   programa.escritorio.dialogos.guardarArchivo = async (_, { propuesta }) => propuesta;
   u = await usuarioDe(programa, "Nueva obra");
   await u.clic("Abrir la Demo");
   await u.ve("Panel de obra");
   terminarObra(u.ventana);
-});
-afterAll(async () => {
-  await cerrarPrograma(programa);
-  pantalla?.kill();
-  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const FECHA = "2026-07-05";

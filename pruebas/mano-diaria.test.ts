@@ -1,33 +1,25 @@
 // Lo que se hace cien veces al día: buscar, escribir códigos, ir y volver, e imprimir.
-import type { ChildProcess } from "node:child_process";
-import { mkdirSync, readdirSync, rmSync } from "node:fs";
+import { mkdirSync, readdirSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
-import { abrirPrograma, cerrarPrograma, type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
+import { beforeAll, beforeEach, expect, it } from "vitest";
+import { type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
 import { obraGrande } from "./obra-grande";
+import { programaDePrueba } from "./programa-de-prueba";
 import { obraEnDisco } from "./sesion-de-prueba";
 
-const carpeta = carpetaTemporal();
+const { carpeta, abrir } = programaDePrueba();
 const obras = join(carpeta, "Marevia", "Obras");
-let pantalla: ChildProcess | null;
 let programa: EnMarcha;
 let u: Usuario;
 
 beforeAll(async () => {
-  pantalla = await asegurarPantalla();
   mkdirSync(obras, { recursive: true });
   const ruta = await obraEnDisco(
     join(obras, "Hospital.vantrel"),
     obraGrande({ partidas: 400, recursos: 60 }),
   );
-  programa = await abrirPrograma(carpeta, ruta);
+  programa = await abrir(ruta);
   u = await usuarioDe(programa, "Panel de obra");
-});
-afterAll(async () => {
-  await cerrarPrograma(programa);
-  pantalla?.kill();
-  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
 });
 beforeEach(() => u.ir("Partidas y APU"));
 

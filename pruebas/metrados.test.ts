@@ -1,21 +1,11 @@
 // Medir una partida con teclado y portapapeles, como en una hoja de cálculo.
-import type { ChildProcess } from "node:child_process";
-import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
-import {
-  abrirPrograma,
-  cerrarPrograma,
-  type EnMarcha,
-  hasta,
-  type Usuario,
-  usuarioDe,
-} from "./apoyo-programa";
+import { beforeAll, expect, it } from "vitest";
+import { type EnMarcha, hasta, type Usuario, usuarioDe } from "./apoyo-programa";
+import { programaDePrueba } from "./programa-de-prueba";
 import { obraEnDisco } from "./sesion-de-prueba";
 
-const carpeta = carpetaTemporal();
-let pantalla: ChildProcess | null;
+const { carpeta, abrir } = programaDePrueba();
 let programa: EnMarcha;
 let u: Usuario;
 
@@ -28,7 +18,6 @@ const partida = (item: string, cod: string, desc: string, und: string) => ({
 });
 
 beforeAll(async () => {
-  pantalla = await asegurarPantalla();
   const ruta = await obraEnDisco(join(carpeta, "Muros.vantrel"), {
     partidas: [
       { item: "01", tipo: "Título", desc: "ARQUITECTURA" },
@@ -36,14 +25,9 @@ beforeAll(async () => {
       partida("01.02", "A02", "Acero en columnas", "kg"),
     ],
   });
-  programa = await abrirPrograma(carpeta, ruta);
+  programa = await abrir(ruta);
   u = await usuarioDe(programa, "Panel de obra");
   await u.ir("Metrados");
-});
-afterAll(async () => {
-  await cerrarPrograma(programa);
-  pantalla?.kill();
-  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const filas = () =>

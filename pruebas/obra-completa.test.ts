@@ -1,21 +1,11 @@
 // Una obra pequeña, del presupuesto a la liquidación, con las cifras hechas a mano según el D.S. 011-79-VC.
-import type { ChildProcess } from "node:child_process";
-import { rmSync } from "node:fs";
-import { afterAll, beforeAll, expect, it } from "vitest";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
-import { abrirPrograma, cerrarPrograma, type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
+import { expect, it } from "vitest";
+import { type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
+import { programaDePrueba } from "./programa-de-prueba";
 
-const carpeta = carpetaTemporal();
-let pantalla: ChildProcess | null;
+const { abrir } = programaDePrueba();
 let programa: EnMarcha;
 let u: Usuario;
-
-beforeAll(async () => void (pantalla = await asegurarPantalla()));
-afterAll(async () => {
-  await cerrarPrograma(programa);
-  pantalla?.kill();
-  rmSync(carpeta, { recursive: true, force: true, maxRetries: 5 });
-});
 
 /** Pega filas en la fila nueva de una hoja y espera a que estén. */
 async function anotar(grilla: string, campo: string, filas: string, visto: string): Promise<void> {
@@ -56,7 +46,7 @@ const MES = {
 };
 
 it("lleva una obra de su presupuesto a su liquidación", async () => {
-  programa = await abrirPrograma(carpeta);
+  programa = await abrir();
   u = await usuarioDe(programa, "Nueva obra");
   await u.clic("Nueva obra");
   await u.clic("css:.dialogo input");

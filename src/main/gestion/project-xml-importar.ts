@@ -10,7 +10,7 @@ import {
   type LineaBase,
 } from "@marevia/shared/gestion/modelo";
 import { esFecha, redondear } from "@marevia/shared/gestion/modelo-lectores";
-import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { fechaPe } from "../../common/plazos-habiles";
 import { leerCalendario } from "./project-xml-calendario";
 import {
@@ -145,19 +145,12 @@ class Importacion {
     if (resumen) {
       const { desde = this.config.inicio, minutoInicio = 0, sinRestriccion = true } = previa ?? {};
       return {
+        ...ACTIVIDAD_VACIA,
         ...comun,
         ...{ desde, minutoInicio, sinRestriccion },
         resumen,
         frente: previa?.frente ?? "",
         responsable: previa?.responsable ?? "",
-        partida: "",
-        cantidad: 0,
-        unidad: "",
-        duracion: 0,
-        inicioReal: "",
-        finReal: "",
-        avanceDuracion: 0,
-        restante: "",
       };
     }
     const restante = valor(e, "RemainingDuration");

@@ -2,7 +2,7 @@
 import { sha256 } from "./huella";
 import { type DocumentoGestion, fijar, gestionVacia } from "./modelo";
 import type { Entrada } from "./modelo-lectores";
-import type { ActividadGestion, TablaG } from "./modelo-tablas";
+import { ACTIVIDAD_VACIA, type ActividadGestion, type TablaG } from "./modelo-tablas";
 import { aplicarGestion } from "./operaciones";
 import type { AccionGestion, ContextoGestion } from "./operaciones-borrador";
 
@@ -67,26 +67,14 @@ export const actividadDePrueba = (
   codigo: string,
   datos: Partial<ActividadGestion> = {},
 ): ActividadGestion => ({
+  ...ACTIVIDAD_VACIA,
   id: codigo,
   codigo,
   nombre: codigo,
   frente: "f",
-  partida: "",
   responsable: "p",
   cantidad: 10,
   unidad: "m3",
   duracion: 1,
-  desde: "",
-  predecesoras: "",
-  sinRestriccion: false,
-  projectUID: "",
-  resumen: false,
-  padre: "",
-  orden: 0,
-  minutoInicio: 0,
-  inicioReal: "",
-  finReal: "",
-  avanceDuracion: 0,
-  restante: "",
   ...datos,
 });

@@ -336,3 +336,27 @@ export type RegistroG<T extends TablaG = TablaG> = T extends TablaG
   : never;
 export type ActividadGestion = RegistroG<"actividades">;
 export type ParteGestion = RegistroG<"partes">;
+
+export const ACTIVIDAD_VACIA: ActividadGestion = {
+  id: "",
+  codigo: "",
+  nombre: "",
+  frente: "",
+  partida: "",
+  responsable: "",
+  cantidad: 0,
+  unidad: "",
+  duracion: 0,
+  desde: "",
+  predecesoras: "",
+  sinRestriccion: false,
+  projectUID: "",
+  resumen: false,
+  padre: "",
+  orden: 0,
+  minutoInicio: 0,
+  inicioReal: "",
+  finReal: "",
+  avanceDuracion: 0,
+  restante: "",
+};

@@ -4,7 +4,7 @@ import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-
 import { esResumen } from "@marevia/shared/gestion/cronograma-enlaces";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
-import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import { diasEntre, fechaPe, sumarDias } from "../../../common/plazos-habiles";
 import { deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
@@ -36,25 +36,6 @@ export interface ActividadFragnet {
   desde?: string;
 }
 
-const VACIA: Omit<ActividadGestion, "id" | "codigo" | "nombre" | "duracion"> = {
-  frente: "",
-  partida: "",
-  responsable: "",
-  cantidad: 0,
-  unidad: "",
-  desde: "",
-  predecesoras: "",
-  sinRestriccion: false,
-  projectUID: "",
-  resumen: false,
-  padre: "",
-  orden: 0,
-  minutoInicio: 0,
-  inicioReal: "",
-  finReal: "",
-  avanceDuracion: 0,
-  restante: "",
-};
 /** Al final de la primera jerarquía. */
 const ORDEN_FINAL = 1_000_000;
 
@@ -89,7 +70,7 @@ export function insertarFragnet(
       throw new ErrorUsuario(`El código ${codigo} del fragnet ya existe en el cronograma.`);
     const sucesora = sucesoraDe(actividades, texto(datos.sucesora));
     const nueva: ActividadGestion = {
-      ...VACIA,
+      ...ACTIVIDAD_VACIA,
       id: `fragnet-${codigo}`,
       codigo,
       nombre,

@@ -10,7 +10,7 @@ import {
 } from "@marevia/shared/gestion/cronograma-enlaces";
 import { avisosSeguimiento } from "@marevia/shared/gestion/cronograma-seguimiento";
 import type { ConfigGestion, DocumentoGestion, LineaBase } from "@marevia/shared/gestion/modelo";
-import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
+import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 
 type Actividades = readonly ActividadGestion[];
@@ -80,27 +80,16 @@ function codigoLibre({ actividades }: DocumentoGestion, letra: string): string {
 }
 
 export const actividadNueva = (g: DocumentoGestion, inicioObra: string): ActividadGestion => ({
+  ...ACTIVIDAD_VACIA,
   id: crypto.randomUUID(),
   codigo: codigoLibre(g, "A"),
-  nombre: "",
   frente: g.frentes[0]?.id ?? "",
-  partida: "",
   responsable: g.personas[0]?.id ?? "",
   cantidad: 1,
   unidad: "m",
   duracion: 1,
   desde: inicioObra > g.config.inicio ? inicioObra : g.config.inicio,
-  predecesoras: "",
-  sinRestriccion: false,
-  projectUID: "",
-  resumen: false,
-  padre: "",
   orden: g.actividades.length,
-  minutoInicio: 0,
-  inicioReal: "",
-  finReal: "",
-  avanceDuracion: 0,
-  restante: "",
 });
 
 const con = (actividades: Actividades, nueva: ActividadGestion): ActividadGestion[] =>
