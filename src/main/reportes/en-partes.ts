@@ -1,10 +1,10 @@
-// Un informe de miles de filas se imprime en varias partes a la vez, y después se juntan sus hojas. Donde las
+// Un informe de muchas filas se imprime en varias partes a la vez, y después se juntan sus hojas. Donde las
 // hojas no salgan como se previeron, no hay resultado: quien llama imprime el informe entero.
 import type { PDFDocument } from "@cantoo/pdf-lib";
 import type { HojaAbierta, OpcionesPdf } from "../escritorio/contrato";
 import { MARGEN_LATERAL } from "./estilos";
 
-const FILAS_MINIMAS = 1500;
+const FILAS_MINIMAS = 800;
 const PARTES = 4;
 const MUCHAS_FILAS = 10_000;
 const PARTES_DE_MUCHAS = 6;
@@ -45,14 +45,16 @@ interface Medida {
   seSale: boolean;
 }
 
+const contarFilas = (unidades: readonly string[]): number =>
+  unidades.reduce((suma, unidad) => suma + unidad.split("<tr").length - 1, 0);
+
 function recortar(html: string): Recorte | null {
   if (/<a\s[^>]*href=/.test(html)) return null;
   const recorte = fichas(html) ?? tablaMasLarga(html);
   if (!recorte) return null;
   const propio = recorte.unidades.reduce((suma, unidad) => suma + unidad.length, 0);
   const documento = html.length - html.indexOf("<body>");
-  const filas = recorte.unidades.reduce((suma, unidad) => suma + unidad.split("<tr").length - 1, 0);
-  return filas >= FILAS_MINIMAS && propio > documento * PESO_MINIMO ? recorte : null;
+  return contarFilas(recorte.unidades) >= FILAS_MINIMAS && propio > documento * PESO_MINIMO ? recorte : null;
 }
 
 const FICHA = '<div class="apu-s10';
@@ -105,7 +107,7 @@ function filasGuia(filas: readonly string[]): string {
 }
 
 function partir({ antes, abre, unidades, cierra, despues }: Recorte, horizontal: boolean): Parte[] {
-  const cuantas = unidades.length >= MUCHAS_FILAS ? PARTES_DE_MUCHAS : PARTES;
+  const cuantas = contarFilas(unidades) >= MUCHAS_FILAS ? PARTES_DE_MUCHAS : PARTES;
   const n = Math.ceil(unidades.length / cuantas);
   const ancho = (horizontal ? A4_MM.alto : A4_MM.ancho) - 2 * Number.parseFloat(MARGEN_LATERAL);
   const estilo = `html:not(.lista) body{display:none}html{width:${ancho}mm}.vacia{height:1px;break-after:page}.sigue>table{margin-top:0}`;
