@@ -30,7 +30,7 @@ const clienteGuardado = (ruta: string) =>
   leerObra(ruta, ({ db }) => db.obtener("proyecto", "proyecto")!.cliente);
 
 const arrancar = (archivo: string, entorno: NodeJS.ProcessEnv = {}) =>
-  spawn(process.execPath, [join(CONSTRUIDO, "principal/main.js"), archivo], {
+  spawn(process.execPath, [join(CONSTRUIDO, "principal/arranque.js"), archivo], {
     cwd: obras,
     env: { ...process.env, VANTREL_USER_DATA: join(carpeta, "usuario"), VANTREL_DOCS: obras, ...entorno },
     stdio: "inherit",

@@ -97,7 +97,13 @@ export async function construir() {
       ssr: { noExternal: [/^@marevia\//] },
       build: salida("principal", {
         ssr: true,
-        rollupOptions: { input: { main: "src/main/main.ts", semillas: "src/main/semillas/index.ts" } },
+        rollupOptions: {
+          input: {
+            arranque: "src/main/arranque.ts",
+            main: "src/main/main.ts",
+            semillas: "src/main/semillas/index.ts",
+          },
+        },
         minify: false,
         sourcemap: true,
       }),

@@ -16,6 +16,6 @@ if (!estaConstruido()) {
 const origen = process.env.INIT_CWD ?? process.cwd();
 const argumentos = process.argv.slice(2).map(a => (a.startsWith("-") ? a : resolve(origen, a)));
 // El programa corre en este mismo proceso: otro tardaría más en arrancar.
-const programa = join(RAIZ, "dist/principal/main.js");
+const programa = join(RAIZ, "dist/principal/arranque.js");
 process.argv = [process.execPath, programa, ...argumentos];
 await import(pathToFileURL(programa).href);

@@ -1,5 +1,5 @@
 // El arranque del programa, lo que atiende del sistema y cómo termina.
-import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, extname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -11,10 +11,10 @@ import { CLAVES_ACTUALIZACION, EMPAQUETADA } from "./construccion";
 import { EXT } from "./db/respaldos";
 import { cargarSql } from "./db/sqlite";
 import { APP_VERSION, conexionPrincipal, Entorno } from "./entorno";
+import type { Adelanto } from "./escritorio/adelanto";
 import type { Escritorio, RespuestaPagina } from "./escritorio/contrato";
 import { cuadroError } from "./escritorio/cuadros-sistema";
 import { iniciarEscritorio } from "./escritorio/escritorio";
-import { carpetaAplicaciones } from "./escritorio/sistema";
 import { registrarGestion } from "./gestion/ipc";
 import { registrarBasicos } from "./ipc/basicos";
 import { atenderInvocacion, mensajeUsuario } from "./ipc/registro";
@@ -219,7 +219,7 @@ export async function iniciar(
   return obra;
 }
 
-async function arrancar(): Promise<void> {
+export async function arrancar(carpetaUsuario: string, adelanto: Promise<Adelanto | null>): Promise<void> {
   let ent: Entorno | undefined;
   let obra: AppVantrel | undefined;
   const anotar = (texto: string, error: unknown) => {
@@ -238,13 +238,9 @@ async function arrancar(): Promise<void> {
 
   const dirMain = dirname(fileURLToPath(import.meta.url));
   const construido = resolve(dirMain, "..");
-  const carpetaUsuario = process.env.VANTREL_USER_DATA || join(carpetaAplicaciones(), "Marevia-Selvan");
   try {
-    const escritorio = await iniciarEscritorio({
-      carpetaUsuario,
-      puente: readFileSync(join(construido, "enlace/enlace.js"), "utf8"),
-      variasInstancias: !EMPAQUETADA && process.env.VANTREL_MULTI === "1",
-    });
+    const puente = readFileSync(join(construido, "enlace/enlace.js"), "utf8");
+    const escritorio = await iniciarEscritorio({ carpetaUsuario, puente }, adelanto);
     if (!escritorio) return;
     const recursos = join(construido, "recursos");
     const { usuario: userData, documentos } = escritorio.rutas;
@@ -263,10 +259,4 @@ async function arrancar(): Promise<void> {
     await cuadroError("Marevia", `No se pudo iniciar: ${motivo}${consejo}`);
     process.exit(1);
   }
-}
-
-// Las pruebas importan este módulo sin abrir el programa.
-const entrada = process.argv[1];
-if (entrada && existsSync(entrada) && realpathSync(entrada) === fileURLToPath(import.meta.url)) {
-  await arrancar();
 }

@@ -7,6 +7,7 @@ import type { ObraSesion } from "./db/sesion";
 import type { EventosSesion } from "./db/sesion-archivo";
 import { PuenteMotor } from "./engine/puente";
 import { construirVista, type Parametros } from "./engine/vistas";
+import { FONDO_VENTANA } from "./escritorio/adelanto";
 import type { Escritorio, Marco, Pagina, VentanaNativa } from "./escritorio/contrato";
 
 export const ORIGEN_APP = "app://vantrel";
@@ -67,7 +68,7 @@ export class VentanaObra {
       titulo: this.#titulo,
       marco: bounds ?? { w: 1440, h: 900 },
       minimo: { w: 1024, h: 640 },
-      fondo: "#eef1f6",
+      fondo: FONDO_VENTANA,
       icono,
       mostrar,
     });

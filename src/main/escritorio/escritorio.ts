@@ -1,6 +1,6 @@
-import { join } from "node:path";
 import type { RespuestaIpc } from "../../common/ipc";
 import { ORIGEN_WEB } from "../../enlace/mensajes";
+import { adelantar, type OpcionesAdelanto } from "./adelanto";
 import type {
   Escritorio,
   Invocacion,
@@ -13,22 +13,17 @@ import { cuadroError } from "./cuadros-sistema";
 import { crearDialogos } from "./dialogos";
 import { codecImagen } from "./imagen";
 import { ImpresoraNavegador } from "./impresora";
-import { type Instancia, tomarInstancia } from "./instancia";
-import { Navegador, type OpcionesNavegador } from "./navegador";
+import type { Instancia } from "./instancia";
+import type { OpcionesNavegador } from "./lanzar";
+import { Navegador } from "./navegador";
 import { atenderRed } from "./red";
 import { ConSalida } from "./salida";
 import { rutasSistema, sistema } from "./sistema";
 import { VentanaNavegador } from "./ventana-nativa";
 
-interface OpcionesEscritorio {
-  /** Datos propios del programa; de aquí cuelgan también los perfiles de los navegadores. */
-  carpetaUsuario: string;
+interface OpcionesEscritorio extends OpcionesAdelanto {
   /** Guion del puente de la página, ya construido. */
   puente: string;
-  /** No se junta con otro arranque; cada uno necesita su carpeta. */
-  variasInstancias?: boolean;
-  /** Sin ventanas a la vista. */
-  invisible?: boolean;
   /** Cómo termina el proceso. */
   terminar?: (codigo: number) => void;
 }
@@ -155,15 +150,15 @@ class EscritorioNavegador extends ConSalida<VentanaNavegador> implements Escrito
  * Pone en marcha el escritorio. Da null si el programa ya estaba abierto: la otra instancia recibió
  * los argumentos y este proceso no tiene nada más que hacer.
  */
-export async function iniciarEscritorio(opciones: OpcionesEscritorio): Promise<Escritorio | null> {
-  const arranque = { argumentos: process.argv, carpeta: process.cwd() };
-  const instancia = opciones.variasInstancias
-    ? null
-    : await tomarInstancia(opciones.carpetaUsuario, arranque);
-  if (!instancia && !opciones.variasInstancias) return null;
-  const perfil = { perfil: join(opciones.carpetaUsuario, "navegador"), invisible: opciones.invisible };
+export async function iniciarEscritorio(
+  opciones: OpcionesEscritorio,
+  empezado = adelantar(opciones),
+): Promise<Escritorio | null> {
+  const adelanto = await empezado;
+  if (!adelanto) return null;
+  const { instancia, perfil, lanzado } = adelanto;
   const [navegador, rutas] = await Promise.all([
-    Navegador.iniciar(perfil),
+    Navegador.iniciar(perfil, lanzado),
     rutasSistema(opciones.carpetaUsuario),
   ]);
   return new EscritorioNavegador(opciones, instancia, rutas, perfil, navegador);

@@ -147,6 +147,7 @@ export class PaginaNavegador extends Sucesos<SucesosInternos> implements Pagina 
       sesion.send("Emulation.setLocaleOverride", { locale: "es-PE" }).catch(() => {}),
       sesion.send("Runtime.runIfWaitingForDebugger"),
     ]);
+    if (abierta.vacia) await this.#navegar();
   }
 
   #escuchar(sesion: Sesion): void {
@@ -193,8 +194,13 @@ export class PaginaNavegador extends Sucesos<SucesosInternos> implements Pagina 
 
   #alCargar(): void {
     if (!this.#direccion.startsWith("app:")) {
-      void this.#navegar();
+      if (!this.#navegando) void this.#navegar();
       return;
+    }
+    if (this.#abierta?.vacia) {
+      // Sin esto se podría volver atrás, a la página vacía.
+      this.#abierta.vacia = false;
+      void this.sesion?.send("Page.resetNavigationHistory").catch(() => {});
     }
     // El navegador solo pide confirmar la salida si hubo alguna acción del usuario en la página.
     void this.sesion?.send("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
