@@ -193,6 +193,24 @@ export async function abrirObra(
   return app.estadoObra(ventana);
 }
 
+/** La que se abrió desde el sistema: la página no la pidió y no puede ofrecer otro modo. */
+export async function abrirRecibida(app: AppVantrel, ventana: VentanaObra, ruta: string): Promise<void> {
+  try {
+    await app.abrirObra(ventana, ruta);
+  } catch (error) {
+    const texto = mensajeUsuario(mensajeDe(error));
+    if (!(error instanceof ErrorUsuario && error.codigo === "abierta")) {
+      app.aviso(ventana, "error", texto);
+      return;
+    }
+    const detalle = "Puede abrirla en solo lectura para verla, imprimirla o exportarla.";
+    if (!(await confirmar(app, ventana, texto, detalle, "Abrir en solo lectura"))) return;
+    await app.abrirObra(ventana, ruta, "lectura").catch(otro => {
+      app.aviso(ventana, "error", mensajeUsuario(mensajeDe(otro)));
+    });
+  }
+}
+
 /** Un aviso se va solo: aquí puede estar el trabajo de una noche. */
 async function ofrecerApartados(
   app: AppVantrel,

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { tomarDesdeOtroEquipo } from "../../pruebas/sesion-de-prueba";
 import type { AvisoVentana } from "../common/ipc";
 import type { AppVantrel } from "./app";
 import { rutaLock } from "./db/lock";
@@ -121,6 +122,15 @@ describe("otro inicio del programa", () => {
       ]),
     );
   });
+});
+
+it("una obra que usa otro equipo se ofrece en solo lectura", async () => {
+  const ruta = await obra("A.vantrel");
+  tomarDesdeOtroEquipo(ruta);
+  escritorio.dialogos.responder("Abrir en solo lectura");
+  const app = await arrancar(ruta);
+  await vi.waitFor(() => expect(nombres(app)).toEqual(["A"]));
+  expect([...app.ventanas.values()][0]!.sesion!.soloLectura).toBe(true);
 });
 
 describe("salir", () => {

@@ -5,7 +5,7 @@ import { dirname, extname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { AppVantrel } from "./app";
-import { ventanaDeObra } from "./app-obras";
+import { abrirRecibida, ventanaDeObra } from "./app-obras";
 import { componer } from "./composicion";
 import { CLAVES_ACTUALIZACION, EMPAQUETADA } from "./construccion";
 import { EXT } from "./db/respaldos";
@@ -79,10 +79,7 @@ export function servirRenderer(escritorio: Escritorio, dirRenderer: string): voi
 const porAbrir = new WeakMap<VentanaObra, string>();
 
 function abrirAlCargar(obra: AppVantrel, ventana: VentanaObra, archivo: string): void {
-  const abrir = () =>
-    obra.abrirObra(ventana, archivo).catch(error => {
-      obra.aviso(ventana, "error", mensajeUsuario(error.message));
-    });
+  const abrir = () => abrirRecibida(obra, ventana, archivo);
   if (!ventana.wc.cargando) {
     void abrir();
     return;
