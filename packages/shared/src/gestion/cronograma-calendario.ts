@@ -18,7 +18,7 @@ function turnosValidos(turnos: unknown, minutos: number): boolean {
     return false;
   let fin = 0;
   let total = 0;
-  for (const { desde, hasta } of turnos as Turno[]) {
+  for (const { desde, hasta } of turnos as unknown as Turno[]) {
     if (!Number.isInteger(desde) || !Number.isInteger(hasta)) return false;
     if (desde < fin || hasta <= desde || hasta > 1440) return false;
     total += hasta - desde;
