@@ -43,7 +43,7 @@ export const CRONOGRAMA: readonly Grupo[] = [
       ["P04", "01.01.04", 5, "INI"],
       ["P05", "01.01.05", 3, "P04:CC+2"],
       ["P06", "01.02.01", 3, "INI"],
-      ["P07", "01.02.02", 4, "P03"],
+      ["P07", "01.02.02", 90, "P03"],
     ],
   },
   {
@@ -212,6 +212,7 @@ export const COMPROMISOS: { readonly [lunes in (typeof SEMANAS)[number]]: readon
 export const EN_MARCHA: {
   readonly [tarea: string]: readonly [inicio: string, avance: number, restante: number];
 } = {
+  P07: ["2026-04-10", 50, 45],
   E16: ["2026-05-18", 54, 7],
   E17: ["2026-05-19", 52, 7],
   E18: ["2026-05-30", 53, 4],

@@ -10,6 +10,9 @@ const [IZQUIERDA, DERECHA, TECHO, SUELO] = [58, 850, 24, 216];
 const LARGO = DERECHA - IZQUIERDA;
 const ALTURA = SUELO - TECHO;
 const MAX_ROTULOS = 14;
+/** Del nombre de la línea base: el resto de la leyenda va en la misma línea. */
+const MAX_NOMBRE = 50;
+const ANCHO_LETRA = 5.6;
 
 const altura = (pct: number): number => (ALTURA * Math.min(100, Math.max(0, pct))) / 100;
 const px = (n: number): string => n.toFixed(1);
@@ -51,7 +54,7 @@ export function svgCurvaSemanal({
   const en = (i: number): number => (n === 1 ? IZQUIERDA + LARGO / 2 : IZQUIERDA + (LARGO * i) / (n - 1));
   const reglas = [0, 25, 50, 75, 100].map(pct => {
     const y = SUELO - altura(pct);
-    return `<line x1="${IZQUIERDA}" y1="${y}" x2="${DERECHA}" y2="${y}" stroke="#dbe1ea"/>${texto(50, y + 4, `${pct} %`, 'text-anchor="end"')}`;
+    return `<line x1="${IZQUIERDA}" y1="${y}" x2="${DERECHA}" y2="${y}" stroke="#dbe1ea"/>${texto(IZQUIERDA - 15, y + 4, `${pct} %`, 'text-anchor="end"')}`;
   });
   const w = Math.max(3, Math.min(12, LARGO / Math.max(2.4 * n, 8)));
   const barras = semanas.map(
@@ -80,7 +83,10 @@ export function svgCurvaSemanal({
   );
   const leyenda = (desde: number, { trazo }: Serie, rotulo: string): string =>
     `<line x1="${desde}" y1="248" x2="${desde + 24}" y2="248" ${trazo}/>${texto(desde + 30, 251.5, rotulo)}`;
-  const trasBase = IZQUIERDA + (tieneLineaBase ? 210 : 0);
+  const nombre = nombreLineaBase || "Base";
+  const corto = nombre.length > MAX_NOMBRE ? `${nombre.slice(0, MAX_NOMBRE - 1)}…` : nombre;
+  const rotuloBase = `Línea base (${corto})`;
+  const trasBase = IZQUIERDA + (tieneLineaBase ? Math.max(210, 42 + ANCHO_LETRA * rotuloBase.length) : 0);
   return [
     `<svg viewBox="0 0 ${ANCHO} ${ALTO}" width="100%" style="max-height:265px;border:1px solid #d5dce6;border-radius:4px;background:#fff">`,
     ...reglas,
@@ -90,7 +96,7 @@ export function svgCurvaSemanal({
     linea(PLAN),
     linea(REAL),
     ...rotulos,
-    tieneLineaBase ? leyenda(IZQUIERDA, BASE, `Línea base (${nombreLineaBase || "Base"})`) : "",
+    tieneLineaBase ? leyenda(IZQUIERDA, BASE, rotuloBase) : "",
     leyenda(trasBase, PLAN, "Plan vigente (Meta acum. %)"),
     leyenda(trasBase + 190, REAL, "Producción real al corte (%)"),
     "</svg>",
