@@ -16,7 +16,8 @@ function turnosValidos(turnos: unknown, minutos: number): boolean {
   if (!Array.isArray(turnos) || turnos.length < 1 || turnos.length > 8) return false;
   let fin = 0;
   let total = 0;
-  for (const { desde, hasta } of turnos) {
+  for (const turno of turnos) {
+    const { desde, hasta } = turno ?? {};
     if (!Number.isInteger(desde) || !Number.isInteger(hasta)) return false;
     if (desde < fin || hasta <= desde || hasta > 1440) return false;
     total += hasta - desde;

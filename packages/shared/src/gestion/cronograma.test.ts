@@ -4,7 +4,7 @@ import { calendarioPlan, jornada } from "./cronograma-calendario";
 import { aclararPredecesora, enlacesActividad, predecesorasAmbiguas } from "./cronograma-enlaces";
 import { avisosSeguimiento, validarSeguimiento } from "./cronograma-seguimiento";
 import { actividadDePrueba as act, LUNES } from "./gestion-de-prueba";
-import { type ConfigGestion, gestionVacia } from "./modelo";
+import { type ConfigGestion, gestionVacia, type Turno } from "./modelo";
 import type { ActividadGestion } from "./modelo-tablas";
 
 const plan = (actividades: ActividadGestion[], config: Partial<ConfigGestion> = {}) => ({
@@ -147,6 +147,7 @@ test("lo que no se puede programar dice por qué", () => {
         ],
       },
     ],
+    ["Los turnos deben coincidir", [], { turnos: [null as unknown as Turno] }],
   ];
   const dichos = casos.map(([, ...args]) => {
     try {

@@ -70,7 +70,10 @@ export function aplicarGestion(
   contexto: ContextoGestion,
 ): DocumentoGestion {
   const valida =
-    esRegistro(operacion) && /^[\w-]{8,80}$/.test(String(operacion.id)) && esRegistro(operacion.datos);
+    esRegistro(operacion) &&
+    typeof operacion.id === "string" &&
+    /^[\w-]{8,80}$/.test(operacion.id) &&
+    esRegistro(operacion.datos);
   if (!valida) throw new ErrorUsuario("Operación de gestión no válida.");
   if (yaAplicada(previo, operacion, contexto.huella)) return previo;
   if (operacion.revision !== previo.revision) {
