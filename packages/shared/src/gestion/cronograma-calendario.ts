@@ -1,9 +1,8 @@
 // Los días que se trabajan y la jornada del plan.
 import { DAY, parseIso, toIso } from "../dates";
 import { ErrorUsuario } from "../errores";
-import { esRegistro } from "../leer";
 import { memorizar } from "../memorizar";
-import type { ConfigGestion, DocumentoGestion, Turno } from "./modelo";
+import type { ConfigGestion, DocumentoGestion } from "./modelo";
 import { esFecha } from "./modelo-lectores";
 
 const MAX_LABORABLES = 5000;
@@ -14,11 +13,11 @@ const diaSemana = (instante: number): number => (((instante / DAY + 4) % 7) + 7)
 type ConConfig = Pick<DocumentoGestion, "config">;
 
 function turnosValidos(turnos: unknown, minutos: number): boolean {
-  if (!Array.isArray(turnos) || turnos.length < 1 || turnos.length > 8 || !turnos.every(esRegistro))
-    return false;
+  if (!Array.isArray(turnos) || turnos.length < 1 || turnos.length > 8) return false;
   let fin = 0;
   let total = 0;
-  for (const { desde, hasta } of turnos as unknown as Turno[]) {
+  for (const turno of turnos) {
+    const { desde, hasta } = turno ?? {};
     if (!Number.isInteger(desde) || !Number.isInteger(hasta)) return false;
     if (desde < fin || hasta <= desde || hasta > 1440) return false;
     total += hasta - desde;
