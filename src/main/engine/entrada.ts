@@ -1,13 +1,13 @@
 // De la base de datos de la obra a la entrada del motor, sin rehacer lo que no cambió.
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput } from "@marevia/engine/tipos";
+import { conservarLista } from "@marevia/engine/util/memoria";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraSesion } from "../db/sesion";
 import { penalidadesParaMotor } from "../servicios/contrato/penalidades-montos";
 import { type AdaptacionMetrados, AdaptadorMetrados } from "../servicios/metrados/metrados-motor";
 import { sinPresupuestosPropios } from "../servicios/presupuesto/subpresupuestos-filas";
-import { conservarLista } from "./memoria";
 
 const CLAVES = (Object.keys(TABLA_DE_CLAVE) as (keyof ObraInput)[]).filter(
   (clave): clave is ClaveLista => clave !== "proyecto",

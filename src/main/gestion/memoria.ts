@@ -1,9 +1,8 @@
 // Lo que se calculó de una obra abierta y vale mientras no cambie lo que se leyó.
-import { Memoria } from "@marevia/engine/util/memoria";
+import { conservarLista, Memoria } from "@marevia/engine/util/memoria";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import type { ObraDb } from "../db/obra-db";
-import { conservarLista } from "../engine/memoria";
 
 const memorias = new WeakMap<ObraDb, Memoria>();
 

@@ -61,6 +61,20 @@ export function porId<F extends ConId>(filas: readonly F[]): ReadonlyMap<string,
   return hecho as ReadonlyMap<string, F>;
 }
 
+/** La fila de la primera lista que corresponde a cada posición de la segunda: casi siempre, la misma. */
+export function alineadas<F extends { readonly id?: unknown }>(
+  filas: readonly F[],
+  otras: readonly { readonly id?: unknown }[],
+) {
+  let porId: Map<unknown, F> | undefined;
+  return (i: number): F | undefined => {
+    const { id } = otras[i]!;
+    if (filas[i]?.id === id) return filas[i];
+    porId ??= new Map(filas.map(fila => [fila.id, fila]));
+    return porId.get(id);
+  };
+}
+
 const indices = new WeakMap<readonly object[], Map<PropertyKey, Map<string, unknown>>>();
 
 /**

@@ -12,7 +12,7 @@ import type {
   FilaContrato,
   PartidaDelAvance,
 } from "../tipos";
-import { porValor, rehacerTramo, type Tramo, tramoCambiado } from "../util/memoria";
+import { dicenLoMismo, porValor, rehacerTramo, type Tramo, tramoCambiado } from "../util/memoria";
 import { Acc, add, blank, countaRow, eq, isErr, isnum, NAE, num2, ROUND } from "../util/xl";
 import { ESTADOS_FILA_VALIDOS, unoDe } from "./contrato";
 import { type Ctx, periodoDesde } from "./ctx";
@@ -52,14 +52,20 @@ interface Dia {
   mal: string;
 }
 
-/** Lo que rige a todos los avances. Es el mismo objeto mientras nada de eso cambie. */
-interface Reglas {
-  partida(cod: Dato): Partida;
-  conAlDia: readonly { cod: Dato; partida: Partida }[];
+/** Lo que rige a los avances de todas las partidas. Es el mismo objeto mientras no cambie. */
+interface Plazos {
   dia(fecha: Dato): Dia;
   cerrado(per: number): boolean;
   /** Períodos cerrados; el siguiente es el primero abierto. */
   cerrados: number;
+}
+
+interface Reglas {
+  plazos: Plazos;
+  partida(cod: Dato): Partida;
+  /** Las ya leídas, por su código en minúsculas. */
+  leidas: ReadonlyMap<Dato, Partida>;
+  conAlDia: readonly { cod: Dato; partida: Partida }[];
 }
 
 /** Monto que falta cuando un cierre valorizó más de lo vigente entonces y hoy la cantidad alcanza. */
@@ -83,13 +89,28 @@ function revisarFecha({ inicio, pFin, pCulm, pNH, atraso }: Plazo, fecha: Dato, 
   return per > num2(pNH) ? `Revisar: fecha fuera del horizonte de valorización (${num2(pNH)} períodos)` : "";
 }
 
+function prepararPlazos(ctx: Ctx, periodosCerrados: ReadonlySet<number>, cerrados: number): Plazos {
+  const { pFin, pCulm, pNH, atraso } = ctx;
+  const plazo: Plazo = { inicio: ctx.P.pInicio, pFin, pCulm, pNH, atraso };
+  return {
+    dia: porValor(escrita => {
+      const fecha = normDate(escrita);
+      const per = periodoConInicio(plazo.inicio, fecha);
+      return { per, mal: revisarFecha(plazo, fecha, per) };
+    }),
+    cerrado: per => periodosCerrados.has(per),
+    cerrados,
+  };
+}
+
+/** Las partidas de `anterior` que no cambiaron siguen siendo el mismo objeto, y sus avances no se repiten. */
 function prepararReglas(
   ctx: Ctx,
   contrato: readonly FilaContrato[],
   calculadas: readonly CalcContrato[],
   detalle: readonly FilaDetalle[],
-  periodosCerrados: ReadonlySet<number>,
-  cerrados: number,
+  plazos: Plazos,
+  anterior: Reglas | undefined,
 ): Reglas {
   const posiciones = posicionesDeContrato(ctx, contrato);
   const cerradas = detalleCierres(ctx, detalle);
@@ -113,12 +134,21 @@ function prepararReglas(
       alDia: pos > 0 ? montoAlDia(cvig, pu, cerrado) : 0,
     };
   };
-  const { pFin, pCulm, pNH, atraso } = ctx;
-  const plazo: Plazo = { inicio: ctx.P.pInicio, pFin, pCulm, pNH, atraso };
-  const porClave = porValor(crear);
-  const partida = porValor((cod: Dato) => porClave(typeof cod === "string" ? cod.toLowerCase() : cod));
+  const leidas = new Map<Dato, Partida>();
+  for (const [codigo, previa] of anterior?.leidas ?? []) {
+    const nueva = crear(codigo);
+    leidas.set(codigo, dicenLoMismo(previa, nueva) ? previa : nueva);
+  }
+  const partida = porValor((cod: Dato) => {
+    const codigo = typeof cod === "string" ? cod.toLowerCase() : cod;
+    const leida = leidas.get(codigo) ?? crear(codigo);
+    leidas.set(codigo, leida);
+    return leida;
+  });
   return {
+    plazos,
     partida,
+    leidas,
     conAlDia:
       detalle.length === 0
         ? []
@@ -126,13 +156,6 @@ function prepararReglas(
             .filter(f => !blank(f.cod))
             .map(f => ({ cod: f.cod, partida: partida(f.cod) }))
             .filter(p => p.partida.alDia > 0),
-    dia: porValor(escrita => {
-      const fecha = normDate(escrita);
-      const per = periodoConInicio(plazo.inicio, fecha);
-      return { per, mal: revisarFecha(plazo, fecha, per) };
-    }),
-    cerrado: per => periodosCerrados.has(per),
-    cerrados,
   };
 }
 
@@ -154,7 +177,7 @@ function observarAcumulado(p: Partida, acum: number): string {
 
 /** El costo directo de una partida en un período abierto: lo acumulado, sin pasar de lo vigente, menos lo ya valorizado. */
 function costoDirecto(
-  r: Reglas,
+  r: Plazos,
   p: Partida,
   per: number,
   cantidades: { antes: number; hasta: number },
@@ -174,7 +197,7 @@ export const aPrecioDeContrato = ({ estado, cant }: FilaAvance, { partida }: Cal
   isnum(cant) && isnum(partida.pu) && eq(estado, "Aprobado") ? cant * partida.pu : 0;
 
 /** Un avance sin su acumulado; `aprobado` dice si cuenta en su partida. */
-function nuevoAvance(r: Reglas, p: Partida, f: FilaAvance, aprobado: boolean): CalcAvance {
+function nuevoAvance(r: Plazos, p: Partida, f: FilaAvance, aprobado: boolean): CalcAvance {
   const dia = r.dia(f.fecha);
   const val = observar(p, f, dia, aprobado);
   const monto: Celda = val === "" ? "" : !aprobado ? 0 : NAE;
@@ -190,7 +213,7 @@ function nuevoAvance(r: Reglas, p: Partida, f: FilaAvance, aprobado: boolean): C
 
 /** Los avances de una partida, que solo dependen unos de otros. */
 function calcularPartida(
-  r: Reglas,
+  r: Plazos,
   p: Partida,
   filas: readonly FilaAvance[],
   posiciones: readonly number[],
@@ -279,20 +302,23 @@ function partidasDelTramo(r: Reglas, filas: readonly FilaAvance[], previo: Estad
   return { partidas, enSuLugar };
 }
 
-/** Al editar un avance solo se rehacen los de su partida. */
+/** Al editar un avance o una partida solo se rehacen los de esa partida. */
 function calcular(reglas: Reglas, filas: readonly FilaAvance[], anterior: Estado | undefined): Estado {
-  const previo = anterior?.reglas === reglas ? anterior : null;
+  const { plazos } = reglas;
+  const previo = anterior?.reglas.plazos === plazos ? anterior : null;
   const tramo = tramoCambiado(previo?.filas ?? [], filas);
   const cambio = previo && partidasDelTramo(reglas, filas, previo, tramo);
-  const posiciones = cambio?.enSuLugar ? previo!.posiciones : agruparPorPartida(reglas, filas);
+  const enSuLugar = cambio?.enSuLugar && previo!.reglas === reglas;
+  const posiciones = enSuLugar ? previo!.posiciones : agruparPorPartida(reglas, filas);
+  const nuevas = enSuLugar ? [] : [...posiciones.keys()].filter(p => !previo?.posiciones.has(p));
   const salida = rehacerTramo<FilaAvance, CalcAvance>(
     previo?.calculadas ?? [],
     filas,
     tramo,
     () => SIN_CALCULAR,
   );
-  for (const p of cambio?.partidas ?? posiciones.keys())
-    calcularPartida(reglas, p as Partida, filas, posiciones.get(p) ?? [], salida);
+  for (const p of new Set([...(cambio?.partidas ?? []), ...nuevas]))
+    calcularPartida(plazos, p as Partida, filas, posiciones.get(p) ?? [], salida);
   const calculadas = Object.assign(salida, { alDia: ponerAlDia(reglas, salida) });
   return { reglas, filas, posiciones, calculadas };
 }
@@ -300,7 +326,7 @@ function calcular(reglas: Reglas, filas: readonly FilaAvance[], anterior: Estado
 /** Una partida con avances aprobados en el primer período abierto ya se pone al día con ellos. */
 function ponerAlDia(r: Reglas, calculadas: readonly CalcAvance[]): AlDia[] {
   if (r.conAlDia.length === 0) return [];
-  const per = r.cerrados + 1;
+  const per = r.plazos.cerrados + 1;
   const conAvance = new Set(calculadas.filter(c => c.per === per && c.acum !== "").map(c => c.partida));
   return r.conAlDia
     .filter(({ partida }) => !conAvance.has(partida))
@@ -318,21 +344,15 @@ export function avances(
 ): CalcAvances {
   const cerradosPer = ctx.periodos.filter(n => eq(cieEstado(ctx, cierres, n), "Cerrado"));
   const { pInicio } = ctx.P;
-  const reglas = ctx.memoria.etapa(
+  const plazos = ctx.memoria.etapa(
+    "avances.plazos",
+    [cerradosPer.join(), cerrados, pInicio, ctx.pFin, ctx.pCulm, ctx.atraso, ctx.pNH],
+    () => prepararPlazos(ctx, new Set(cerradosPer), cerrados),
+  );
+  const reglas = ctx.memoria.etapa<Reglas>(
     "avances.reglas",
-    [
-      contrato,
-      calculadas,
-      detalle,
-      cerradosPer.join(),
-      cerrados,
-      pInicio,
-      ctx.pFin,
-      ctx.pCulm,
-      ctx.atraso,
-      ctx.pNH,
-    ],
-    () => prepararReglas(ctx, contrato, calculadas, detalle, new Set(cerradosPer), cerrados),
+    [contrato, calculadas, detalle, plazos],
+    anterior => prepararReglas(ctx, contrato, calculadas, detalle, plazos, anterior),
   );
   return ctx.memoria.etapa<Estado>("avances", [reglas, filas], anterior => calcular(reglas, filas, anterior))
     .calculadas;

@@ -1,5 +1,5 @@
 // Reparte lo valorizado y lo programado de cada partida entre los documentos que la pagan.
-import { porValor } from "../util/memoria";
+import { conservar, conservarLista, porValor } from "../util/memoria";
 import { R2 } from "../util/round";
 import { NAE } from "../util/xl";
 import type { Ctx } from "./ctx";
@@ -13,7 +13,7 @@ import {
   segmentosDelContrato,
   segmentosDelPrograma,
 } from "./particion/segmentos";
-import { agruparPorTasas, type ParteSumada, sumarPorTasas } from "./particion/sumas";
+import { agruparPorTasas, type GruposDeTasas, type ParteSumada, sumarPorTasas } from "./particion/sumas";
 import type { Valorizado } from "./particion/valorizado";
 import { reglasGgPublicas } from "./reglas-regimen";
 
@@ -58,10 +58,26 @@ function comoLineas(repartir: (recibir: Recibir) => void): LineaPeriodo[] {
   return lineas;
 }
 
+interface Tramos extends Pick<Particion, "segmentos" | "compartida"> {
+  /** Con gastos generales también en los mayores metrados. */
+  delPrograma: readonly Segmentos[];
+  gruposDe(segmentos: readonly Segmentos[]): GruposDeTasas;
+}
+
+/** Casi ninguna edición cambia a qué documento se debe una partida. */
+const conservarTramos = (
+  anteriores: readonly Segmentos[] | undefined,
+  segmentos: readonly Segmentos[],
+): readonly Segmentos[] =>
+  conservarLista(
+    anteriores,
+    segmentos.map((suyos, i) => conservar(anteriores?.[i], suyos)),
+  );
+
 export function particionContrato(ctx: Ctx, contratado: Contratado): Particion {
   const { contrato, calcContrato, mods, calcMods } = contratado;
   const { input, memoria, P } = ctx;
-  const { segmentos, compartida, delPrograma, gruposDe } = memoria.etapa(
+  const { segmentos, compartida, delPrograma, gruposDe } = memoria.etapa<Tramos>(
     "particion",
     [
       contrato,
@@ -78,9 +94,13 @@ export function particionContrato(ctx: Ctx, contratado: Contratado): Particion {
       P.pRegimen,
       reglasGgPublicas(ctx),
     ],
-    () => {
-      const segmentos = segmentosDelContrato(ctx, contratado);
-      const delPrograma = segmentosDelPrograma(ctx, contrato, segmentos);
+    anterior => {
+      const segmentos = conservarTramos(anterior?.segmentos, segmentosDelContrato(ctx, contratado));
+      const delPrograma = conservarTramos(
+        anterior?.delPrograma,
+        segmentosDelPrograma(ctx, contrato, segmentos),
+      );
+      if (segmentos === anterior?.segmentos && delPrograma === anterior.delPrograma) return anterior;
       return {
         segmentos,
         compartida: segmentos.some(s => s.length > 1),

@@ -127,7 +127,7 @@ export interface IndiceMonomio {
 export type CalcModificacion = Celdas<"val" | "csig" | "monto">;
 
 export interface CalcModificaciones {
-  filas: CalcModificacion[];
+  filas: readonly CalcModificacion[];
   adic: Celda;
   ded: Celda;
   neto: Celda;

@@ -59,21 +59,32 @@ export function mismosCampos<F extends object>(
   return iguales ? anterior : filas;
 }
 
+/** La lista anterior cuando la nueva tiene lo mismo: quien calculó con ella no repite nada. */
+export function conservarLista<T>(anterior: readonly T[] | undefined, nueva: readonly T[]): readonly T[] {
+  const igual = anterior?.length === nueva.length && nueva.every((dato, i) => dato === anterior[i]);
+  return igual ? anterior : nueva;
+}
+
+export const dicenLoMismo = <T extends object>(a: T, b: T, campos = Object.keys(b) as (keyof T)[]): boolean =>
+  a === b || campos.every(campo => a[campo] === b[campo]);
+
 /**
  * Las filas nuevas, con el objeto anterior de cada una cuando dice lo mismo: quien lo usó no se repite. Se busca
- * en su posición, también contada desde el final: una fila insertada o borrada corre a las que la siguen.
+ * en su posición, también contada desde el final: una fila insertada o borrada corre a las que la siguen. Si todas
+ * dicen lo mismo, es la lista anterior.
  */
-export function conservar<T extends object>(anteriores: readonly T[] | undefined, filas: T[]): T[] {
-  const campos = Object.keys(filas[0] ?? {}) as (keyof T)[];
+export function conservar<T extends object>(
+  anteriores: readonly T[] | undefined,
+  filas: readonly T[],
+): readonly T[] {
   if (!anteriores) return filas;
+  const campos = Object.keys(filas[0] ?? {}) as (keyof T)[];
   const corrida = anteriores.length - filas.length;
-  for (let i = 0; i < filas.length; i++) {
-    const fila = filas[i]!;
-    const dicenLoMismo = (previa?: T) =>
-      previa && (previa === fila || campos.every(c => previa[c] === fila[c])) ? previa : undefined;
-    filas[i] = dicenLoMismo(anteriores[i]) ?? dicenLoMismo(anteriores[i + corrida]) ?? fila;
-  }
-  return filas;
+  const lista = filas.map((fila, i) => {
+    const igual = (previa?: T) => (previa && dicenLoMismo(previa, fila, campos) ? previa : undefined);
+    return igual(anteriores[i]) ?? igual(anteriores[i + corrida]) ?? fila;
+  });
+  return conservarLista(anteriores, lista);
 }
 
 interface Resultado {

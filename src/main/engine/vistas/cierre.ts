@@ -11,6 +11,7 @@ import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
 import type { ClaveF01, F01Subpresupuesto } from "../../servicios/cierre/liquidacion-tipos";
 import { metradoFinal } from "../../servicios/cierre/metrado-final";
 import { estadoRecepcion } from "../../servicios/cierre/recepcion";
+import { alineadas } from "../../servicios/filas";
 import { motivoNoReabre } from "../../servicios/periodos-cerrados";
 import { fechasRegistro, filasRegistro, sinNombresInternos, TIPOS_REGISTRO } from "../../servicios/registro";
 import { cierrePresentado } from "../cierre-presentacion";
@@ -25,7 +26,7 @@ import {
   ultimoCerrado,
   type Vista,
 } from "./comunes";
-import { alineadas, anexador, unir } from "./filas";
+import { anexador, unir } from "./filas";
 
 const TABLAS_REVISADAS = [
   "recursos",

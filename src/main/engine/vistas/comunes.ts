@@ -3,6 +3,7 @@
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import { SIN_PROGRAMA } from "@marevia/engine/sheets/definiciones";
 import type { FilaCalendario, HojaCierre, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { conservarLista } from "@marevia/engine/util/memoria";
 import { periodosEnCerrado, ultimoDe } from "@marevia/shared/cierres/politica";
 import { positivo } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -14,17 +15,15 @@ import type { ObraDb } from "../../db/obra-db";
 import { lectorDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { cierreConPlanos } from "../../servicios/cierre/recepcion-planos";
-import { proyectoDe } from "../../servicios/filas";
+import { alineadas, proyectoDe } from "../../servicios/filas";
 import { mesDelIndice, rotuloMes } from "../../servicios/indices/indices-codigos";
 import { todosSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
 import { bloqueoCierre } from "../bloqueos-cierre";
 import { datosExpediente } from "../expediente";
 import { horizonte, periodoDeLaObra, topeHorizonte } from "../horizonte";
-import { conservarLista } from "../memoria";
 import type { PuenteMotor } from "../puente";
 import { cierreConControles, revisionPresentada } from "../revision";
 import { textoApp } from "../textos";
-import { alineadas } from "./filas";
 
 export type Parametros = Readonly<Record<string, unknown>>;
 

@@ -7,7 +7,7 @@ import { itemAgrupar } from "../../../common/agrupar";
 import type { Fila, NombreTabla } from "../../../common/schema/index";
 import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
-import type { Registro } from "../../servicios/filas";
+import { alineadas, type Registro } from "../../servicios/filas";
 
 type ConId = { readonly id?: unknown };
 
@@ -44,17 +44,6 @@ const sinPrevias = (): Unidas => ({
   filas: [],
 });
 const unidas = new WeakMap<ObraDb, Map<string, Unidas>>();
-
-/** La fila de la primera lista que corresponde a cada posición de la segunda: casi siempre, la misma. */
-export function alineadas<F extends ConId>(filas: readonly F[], otras: readonly ConId[]) {
-  let porId: Map<unknown, F> | undefined;
-  return (i: number): F | undefined => {
-    const { id } = otras[i]!;
-    if (filas[i]?.id === id) return filas[i];
-    porId ??= new Map(filas.map(fila => [fila.id, fila]));
-    return porId.get(id);
-  };
-}
 
 /** Sin los lugares que numera el motor: una fila insertada o borrada cambiaría todas las que la siguen. */
 const sinLugares = ({ idx, ordcap, ...resto }: Registro = {}) => resto;

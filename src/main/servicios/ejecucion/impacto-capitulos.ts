@@ -1,5 +1,6 @@
 // Qué capítulos adelantan o atrasan la obra frente a su programa.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { mismosCampos } from "@marevia/engine/util/memoria";
 import { memorizar } from "@marevia/shared/memorizar";
 import { r2 } from "@marevia/shared/round";
 import type { Fila } from "../../../common/schema/index";
@@ -7,7 +8,7 @@ import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
 import { periodoDeLaObra } from "../../engine/horizonte";
 import { subpDeDetalle, subpDelContrato } from "../cierre/cierres-subpresupuesto";
-import { clave, numero, porId, texto } from "../filas";
+import { alineadas, clave, numero, texto } from "../filas";
 import { cierresCerrados } from "../periodos-cerrados";
 
 /** Avance de un capítulo y cuánto pesa su atraso en la obra; los porcentajes, de 0 a 100. */
@@ -95,6 +96,14 @@ const lugaresDe = memorizar(
     return lugares;
   },
 );
+const previas = new WeakMap<ObraDb, readonly Fila<"partidas">[]>();
+/** La misma lista mientras ninguna cambie de lugar: escribir un metrado no agrupa otra vez lo cerrado. */
+function partidasEnSuLugar(db: ObraDb): readonly Fila<"partidas">[] {
+  const partidas = mismosCampos(previas.get(db), db.listado("partidas"), ["cod", "subp", "item"]);
+  previas.set(db, partidas);
+  return partidas;
+}
+
 const SIN_CAPITULO: Lugar = { subp: "", item: SIN_RAIZ };
 const lugarDe = (lugares: Lugares, cod: unknown): Lugar => lugares.get(clave(cod)) ?? SIN_CAPITULO;
 
@@ -139,10 +148,10 @@ const programado = memorizar(
   ): { montos: Montos; totales: readonly number[] } => {
     const montos = new Montos();
     const totales: number[] = [];
-    const calculadas = porId(calculado);
-    for (const { id, par } of programa) {
+    const calculada = alineadas(calculado, programa);
+    for (const [fila, { par }] of programa.entries()) {
       const { periodos } = montos.de(lugarDe(lugares, par));
-      for (const [i, valor] of (calculadas.get(id)?.p ?? []).entries()) {
+      for (const [i, valor] of (calculada(fila)?.p ?? []).entries()) {
         const monto = numero(valor) ?? 0;
         periodos[i] = (periodos[i] ?? 0) + monto;
         totales[i] = (totales[i] ?? 0) + monto;
@@ -159,11 +168,11 @@ const vigente = memorizar(
     lugares: Lugares,
   ): Montos => {
     const montos = new Montos();
-    const calculadas = porId(calculado);
-    for (const { id, cod, item, estado } of contrato)
+    const calculada = alineadas(calculado, contrato);
+    for (const [fila, { cod, item, estado }] of contrato.entries())
       if (estado === "Aprobado") {
         const lugar = texto(cod) ? lugarDe(lugares, cod) : { subp: "", item: raizItem(item) || SIN_RAIZ };
-        montos.sumar(lugar, 1, numero(calculadas.get(id)?.mvig) ?? 0);
+        montos.sumar(lugar, 1, numero(calculada(fila)?.mvig) ?? 0);
       }
     return montos;
   },
@@ -196,7 +205,7 @@ export function impactoCapitulos(
   if (corte === null) return [];
   const { db } = sesion;
   const contrato = db.listado("contrato");
-  const lugares = lugaresDe(db.listado("partidas"), contrato);
+  const lugares = lugaresDe(partidasEnSuLugar(db), contrato);
   const cerrados = cierresCerrados(sesion);
   const vigentes = vigente(contrato, r.contrato, lugares);
   const cerrado = valorizadoEnCierres(resumenDetalleCierres(sesion), lugares, subpDelContrato(contrato));

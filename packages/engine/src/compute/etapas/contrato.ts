@@ -7,6 +7,7 @@ import type {
   Tasas,
   TasasOferta,
 } from "../../tipos";
+import { conservar } from "../../util/memoria";
 import { cell, eq, ROUND, SUM } from "../../util/xl";
 import { contrato, modificaciones } from "../contrato";
 import type { Ctx } from "../ctx";
@@ -62,13 +63,22 @@ function columnaVigente(ctx: Ctx, cd: Celda, contratado: Contratado): ColumnaPre
 
 export function calcularContrato(ctx: Ctx, filas: Filas, ppto: Presupuesto): Contrato {
   const { memoria, input } = ctx;
-  const mods = memoria.etapa("modificaciones", [filas.modificaciones, filas.contrato], () =>
-    modificaciones(ctx, filas.modificaciones, filas.contrato),
+  const mods = memoria.etapa<CalcModificaciones>(
+    "modificaciones",
+    [filas.modificaciones, filas.contrato],
+    anterior => {
+      const mods = modificaciones(ctx, filas.modificaciones, filas.contrato);
+      return { ...mods, filas: conservar(anterior?.filas, mods.filas) };
+    },
   );
-  const calc = memoria.etapa(
+  const calc = memoria.etapa<readonly CalcContrato[]>(
     "contrato",
-    [filas.contrato, filas.modificaciones, mods, input.cierreDetalle],
-    () => contrato(ctx, filas.contrato, filas.modificaciones, mods.filas, input.cierreDetalle),
+    [filas.contrato, filas.modificaciones, mods.filas, input.cierreDetalle],
+    anterior =>
+      conservar(
+        anterior,
+        contrato(ctx, filas.contrato, filas.modificaciones, mods.filas, input.cierreDetalle),
+      ),
   );
   const contratado: Contratado = {
     contrato: filas.contrato,

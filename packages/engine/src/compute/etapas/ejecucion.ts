@@ -11,7 +11,7 @@ import type {
   ManualPeriodo,
   ResultadoReajuste,
 } from "../../tipos";
-import { porValor } from "../../util/memoria";
+import { conservar, conservarLista, porValor } from "../../util/memoria";
 import { cell, crit, eq, isnum, NAE, nb, num2, ROUND, type Valor } from "../../util/xl";
 import { avances } from "../avances";
 import { calendario } from "../calendario";
@@ -164,10 +164,17 @@ export function calcularEjecucion(
 
   const { prog_congelado, prog_reparto } = input.proyecto;
   const plazo = [ctx.np, ctx.pNP, ctx.pFin, ctx.P.pInicio, prog_congelado, prog_reparto];
-  const prg = memoria.etapa(
+  const prg = memoria.etapa<readonly CalcPrograma[]>(
     "programa",
     [filas.programa, input.programa, filas.contrato, con.filas, ...plazo],
-    () => programa(ctx, filas.programa, filas.contrato, con.filas),
+    anterior => {
+      const calculado = programa(ctx, filas.programa, filas.contrato, con.filas);
+      const montos = ({ p }: CalcPrograma, i: number) => conservarLista(anterior?.[i]?.p, p);
+      return conservar(
+        anterior,
+        calculado.map((c, i) => ({ ...c, p: montos(c, i) })),
+      );
+    },
   );
   const rj = reajuste(ctx);
   const calcAvances = avances(

@@ -88,7 +88,7 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
   const medidas = memoria.etapa(
     "partidas.medidas",
     [numeradas, reparto, cMetrados],
-    (anteriores: Medida[] | undefined) =>
+    (anteriores: readonly Medida[] | undefined) =>
       conservar(
         anteriores,
         numeradas.map(({ cod }) => medir(cod, reparto, cMetrados)),

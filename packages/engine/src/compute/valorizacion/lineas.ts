@@ -99,15 +99,19 @@ const igual = (l: Linea, m: Medida, v: { qn: number; qant: number } | undefined)
 
 type Lineas = Pick<CalcValorizacion, "lineas" | "conIdx">;
 
-/** `previas` son las del mismo contrato: al editar un avance solo cambia la línea de su partida. */
+/** Una edición cambia la línea de una partida o de unas pocas: las demás conservan la suya. */
 function lineasAbiertas(
   ctx: Ctx,
   obra: ObraValorizada,
   corte: number,
   valorizado: Valorizado,
-  previas: readonly Linea[],
+  anterior: Estado | undefined,
 ): Lineas {
   const { contrato, calcContrato } = obra;
+  const mismaPartida = (i: number) =>
+    anterior !== undefined &&
+    anterior.contrato[i] === contrato[i] &&
+    anterior.calcContrato[i] === calcContrato[i];
   const medidas = medidasDelContrato(ctx, obra, corte);
   const lineas: Linea[] = [];
   const conIdx: number[] = [];
@@ -115,9 +119,9 @@ function lineasAbiertas(
     const f = contrato[i]!;
     if (blank(f.cod)) continue;
     const m = medidas[i]!;
-    const previa = previas[lineas.length];
+    const previa = anterior?.lineas[lineas.length];
     lineas.push(
-      previa && igual(previa, m, valorizado.get(i + 1))
+      previa?.fila === i + 1 && mismaPartida(i) && igual(previa, m, valorizado.get(i + 1))
         ? previa
         : lineaAbierta(f, i, calcContrato[i]!, m, valorizado),
     );
@@ -179,25 +183,24 @@ const SIN_LINEAS: LineasDelCorte = {
   totales: { mvig: NAE, m_ant: NAE, m_act: NAE, m_acum: NAE, m_pend: NAE },
 };
 
-interface Estado extends LineasDelCorte {
-  /** El contrato y el período de los que salieron. */
-  de: readonly unknown[];
+interface Estado extends LineasDelCorte, Pick<ObraValorizada, "contrato" | "calcContrato"> {
+  corte: number;
+  cerrado: Celda;
 }
 
 export function lineasDelCorte(ctx: Ctx, obra: ObraValorizada, cerrado: Celda): LineasDelCorte {
   const { Corte: corte, memoria, np } = ctx;
   if (isErr(cerrado) || isErr(corte)) return SIN_LINEAS;
   const { contrato, calcContrato, avances, calcAvances, detalle } = obra;
-  const de = [contrato, calcContrato, corte, cerrado];
   return memoria.etapa<Estado>(
     "valorizacion.lineas",
-    [...de, avances, calcAvances, detalle, np],
+    [contrato, calcContrato, corte, cerrado, avances, calcAvances, detalle, np],
     anterior => {
       const valorizado = valorizadoPorFila(ctx, contrato, calcContrato, avances, calcAvances)(corte);
-      const previas = anterior?.de.every((v, i) => v === de[i]) ? anterior.lineas : [];
+      const previo = anterior?.corte === corte && anterior.cerrado === cerrado ? anterior : undefined;
       const { lineas, conIdx } = cerrado
         ? lineasCerradas(ctx, obra, corte, valorizado)
-        : lineasAbiertas(ctx, obra, corte, valorizado, previas);
+        : lineasAbiertas(ctx, obra, corte, valorizado, previo);
       const totales = {
         mvig: sumar(lineas, "mvig"),
         m_ant: sumar(lineas, "m_ant"),
@@ -205,7 +208,7 @@ export function lineasDelCorte(ctx: Ctx, obra: ObraValorizada, cerrado: Celda): 
         m_acum: sumar(lineas, "m_acum"),
         m_pend: cell(() => ROUND(sumar(lineas, "m_pend"), 2)),
       };
-      return { lineas, conIdx, totales, de };
+      return { lineas, conIdx, totales, contrato, calcContrato, corte, cerrado };
     },
   );
 }
