@@ -1,6 +1,6 @@
 // Cuánto mide cada entidad de un dibujo, en sus unidades, y la huella que delata a dos dibujadas encima.
 import { contornosHatch } from "./dxf-sombreado";
-import { f4g, menor, num, numero, pt3g, type Registro, textoDxf, valor } from "./dxf-valores";
+import { f4g, menor, numero, pt3g, type Registro, textoDxf, valor } from "./dxf-valores";
 import {
   areaLazos,
   areaPoligonoConSigno,
@@ -15,7 +15,6 @@ import {
   type Punto3,
   type Vertice,
 } from "./geometria";
-import { copiar } from "./textos";
 
 export interface MedidaDxf {
   readonly tipo: string;
@@ -137,11 +136,13 @@ const MEDIR: Readonly<Record<string, (entidad: Entidad) => Medicion>> = {
   },
   LWPOLYLINE(e) {
     const vertices: { x: number; y: number; b: number }[] = [];
-    for (const { codigo, valor } of e.registro) {
+    const { registro } = e;
+    for (let i = 0; i < registro.largo; i++) {
+      const codigo = registro.codigo(i);
       const ultimo = vertices.at(-1);
-      if (codigo === 10) vertices.push({ x: num(valor), y: 0, b: 0 });
-      else if (codigo === 20 && ultimo) ultimo.y = num(valor);
-      else if (codigo === 42 && ultimo) ultimo.b = num(valor);
+      if (codigo === 10) vertices.push({ x: registro.num(i), y: 0, b: 0 });
+      else if (codigo === 20 && ultimo) ultimo.y = registro.num(i);
+      else if (codigo === 42 && ultimo) ultimo.b = registro.num(i);
     }
     return poli(e.tipo, vertices, (numero(e.registro, 70) & CERRADA) !== 0);
   },
@@ -206,7 +207,7 @@ function insercion({ tipo, registro, hijos, nombreBloque }: Entidad): MedidaDxf 
   const atributos = new Map<string, string>();
   for (const hijo of hijos) {
     const rotulo = textoDxf(valor(hijo, 2) ?? "");
-    if (rotulo) atributos.set(copiar(rotulo), copiar(textoDxf(valor(hijo, 1) ?? "")));
+    if (rotulo) atributos.set(rotulo, textoDxf(valor(hijo, 1) ?? ""));
   }
   const escalas = `${f4g(numero(registro, 41, 1))},${f4g(numero(registro, 42, 1))}`;
   const giro = f4g(numero(registro, 50));
@@ -237,14 +238,15 @@ function puntosSpline(registro: Registro): Punto3[] {
   const nudos: number[] = [];
   const pesos: number[] = [];
   const listas: Readonly<Record<0 | 1, [number, number, number][]>> = { 0: [], 1: [] };
-  for (const { codigo, valor } of registro) {
-    if (codigo === 40) nudos.push(num(valor));
-    else if (codigo === 41) pesos.push(num(valor));
+  for (let i = 0; i < registro.largo; i++) {
+    const codigo = registro.codigo(i)!;
+    if (codigo === 40) nudos.push(registro.num(i));
+    else if (codigo === 41) pesos.push(registro.num(i));
     else if (codigo >= 10 && codigo < 40 && codigo % 10 < 2) {
       const lista = listas[(codigo % 10) as 0 | 1];
       const eje = Math.floor(codigo / 10) - 1;
-      if (eje === 0) lista.push([num(valor), 0, 0]);
-      else if (lista.length > 0) lista.at(-1)![eje] = num(valor);
+      if (eje === 0) lista.push([registro.num(i), 0, 0]);
+      else if (lista.length > 0) lista.at(-1)![eje] = registro.num(i);
     }
   }
   const { 0: control, 1: ajuste } = listas;

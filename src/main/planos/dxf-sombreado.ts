@@ -1,5 +1,5 @@
 // Los contornos de un sombreado: polilíneas ya hechas o tramos sueltos que hay que unir.
-import { num, type Registro } from "./dxf-valores";
+import type { Registro } from "./dxf-valores";
 import { barrido, muestrearSpline, type Punto, type Punto3, type Vertice } from "./geometria";
 
 /** Un tramo del borde. `adelante` lo traza de `ini` a `fin` y `atras` al revés, sin el punto de llegada. */
@@ -14,38 +14,33 @@ type Tramo = TramoContorno | { readonly cerrado: readonly Vertice[] };
 
 class Lector {
   #i = 0;
-  constructor(readonly pares: Registro) {}
+  constructor(readonly registro: Registro) {}
 
   get quedan(): boolean {
-    return this.#i < this.pares.length;
+    return this.#i < this.registro.largo;
   }
   /** Pasa al próximo par con ese código; sin ninguno, al final. */
-  buscar(codigo: number): string | undefined {
-    while (this.quedan) {
-      const par = this.pares[this.#i++]!;
-      if (par.codigo === codigo) return par.valor;
-    }
-    return undefined;
+  buscar(codigo: number): number | null {
+    const lugar = this.registro.buscar(codigo, this.#i);
+    this.#i = lugar < 0 ? this.registro.largo : lugar + 1;
+    return lugar < 0 ? null : this.registro.num(lugar);
   }
   leer(codigo: number, defecto = 0): number {
-    return num(this.buscar(codigo), defecto);
+    return this.buscar(codigo) ?? defecto;
   }
   leerPunto(codigo: number): Punto {
     return [this.leer(codigo), this.leer(codigo + 10)];
   }
   /** El par que sigue, solo si lleva ese código. */
   siSigue(codigo: number): number | null {
-    const par = this.pares[this.#i];
-    if (par?.codigo !== codigo) return null;
-    this.#i++;
-    return num(par.valor);
+    return this.registro.codigo(this.#i) === codigo ? this.siguiente() : null;
   }
   siguiente(): number {
-    return num(this.pares[this.#i++]?.valor);
+    return this.quedan ? this.registro.num(this.#i++) : 0;
   }
   /** Ninguna lista puede tener más elementos que pares el registro. */
   contar(codigo: number): number {
-    return Math.min(Math.max(0, this.leer(codigo)), this.pares.length);
+    return Math.min(Math.max(0, this.leer(codigo)), this.registro.largo);
   }
 }
 
@@ -58,9 +53,8 @@ export function contornosHatch(registro: Registro): Vertice[][] {
   const lazos: Vertice[][] = [];
   const caminos = lector.contar(91);
   for (let i = 0; i < caminos; i++) {
-    const escritas = lector.buscar(92);
-    if (escritas === undefined) break;
-    const marcas = num(escritas);
+    const marcas = lector.buscar(92);
+    if (marcas === null) break;
     const propios = marcas & ES_POLILINEA ? [leerPolilinea(lector)] : unirTramos(leerTramos(lector));
     if (!(marcas & ES_ROTULO)) lazos.push(...propios);
   }

@@ -1,10 +1,9 @@
 // El texto de un archivo DXF: cómo se decodifica, cómo se parte en pares y qué dice de sí mismo.
-import type { Par } from "./dxf-valores";
+import { Registro, type TextoDxf } from "./dxf-valores";
 import { ErrorPlano } from "./error-plano";
 
 const CABECERA = 256 * 1024;
 const CON_IDENTIDAD = 512 * 1024;
-const TROZO = 512 * 1024;
 /** AutoCAD 2007: desde esa versión el archivo es UTF-8. */
 const PRIMERA_UTF8 = 1021;
 
@@ -22,37 +21,33 @@ const esDibujo = (inicio: string): string => {
   return inicio;
 };
 
-/** El texto del archivo en trozos de líneas enteras: de una sola vez detendría a las demás ventanas. */
-export function* decodificarDxf(bytes: Buffer): Generator<string, void> {
+/** El archivo sin su marca inicial; los textos se descifran uno a uno, cuando hacen falta. */
+export function decodificarDxf(bytes: Buffer): TextoDxf {
   const inicio = esDibujo(bytes.toString("latin1", 0, CABECERA));
   const [, version = 0] = /\$ACADVER[ \t]*\r?\n[ \t]*1[ \t]*\r?\n[ \t]*AC(\d{4})/.exec(inicio) ?? [];
   const codificacion = Number(version) >= PRIMERA_UTF8 ? "utf8" : "latin1";
   const marca = codificacion === "utf8" && bytes.toString("utf8", 0, 3) === "\uFEFF";
-  for (let i = marca ? 3 : 0; i < bytes.length; ) {
-    const salto = bytes.indexOf(10, i + TROZO);
-    const fin = salto < 0 ? bytes.length : salto + 1;
-    yield bytes.toString(codificacion, i, fin);
-    i = fin;
-  }
+  return { bytes: marca ? bytes.subarray(3) : bytes, codificacion };
 }
 
 const CERO = 48;
 const ESPACIO = 32;
 const RETORNO = 13;
+const SALTO = 10;
 
 /** El código de grupo de la línea que va de `desde` a `hasta`. */
-function codigoDeGrupo(texto: string, desde: number, hasta: number): number {
+function codigoDeGrupo(bytes: Buffer, desde: number, hasta: number): number {
   let i = desde;
-  while (texto.charCodeAt(i) === ESPACIO) i++;
+  while (bytes[i] === ESPACIO) i++;
   const primera = i;
   let codigo = 0;
   for (; i < hasta; i++) {
-    const cifra = texto.charCodeAt(i) - CERO;
+    const cifra = bytes[i]! - CERO;
     if (cifra < 0 || cifra > 9) break;
     codigo = codigo * 10 + cifra;
   }
-  if (i > primera && (i === hasta || (i === hasta - 1 && texto.charCodeAt(i) === RETORNO))) return codigo;
-  const linea = texto.slice(desde, hasta).trim();
+  if (i > primera && (i === hasta || (i === hasta - 1 && bytes[i] === RETORNO))) return codigo;
+  const linea = bytes.toString("latin1", desde, hasta).trim();
   const n = Number(linea);
   if (linea === "" || !Number.isFinite(n)) {
     throw new ErrorPlano("El archivo no es un DXF válido (código de grupo ilegible).");
@@ -60,25 +55,36 @@ function codigoDeGrupo(texto: string, desde: number, hasta: number): number {
   return n;
 }
 
-/** Las líneas van de dos en dos: un código y su valor. Cada trozo trae líneas enteras. */
-export function* pares(trozos: Iterable<string>): Generator<Par, void> {
-  let codigo: number | null = null;
-  for (const texto of trozos) {
-    for (let i = 0; i < texto.length; ) {
-      const salto = texto.indexOf("\n", i);
-      const fin = salto < 0 ? texto.length : salto;
-      if (codigo === null) {
-        // Un código al final del archivo no tiene valor.
-        if (salto < 0) return;
-        codigo = codigoDeGrupo(texto, i, fin);
-      } else {
-        const conRetorno = fin > i && texto.charCodeAt(fin - 1) === RETORNO;
-        yield { codigo, valor: texto.slice(i, conRetorno ? fin - 1 : fin) };
-        codigo = null;
-      }
-      i = fin + 1;
+function finDeLinea(bytes: Buffer, desde: number): number {
+  let i = desde;
+  while (i < bytes.length && bytes[i] !== SALTO) i++;
+  return i;
+}
+
+/**
+ * Las líneas van de dos en dos, un código y su valor, y cada código 0 empieza un registro. Da siempre el
+ * mismo, ya con otros pares: quien lo necesite después debe copiarlo.
+ */
+export function* pares(texto: TextoDxf): Generator<Registro, void> {
+  const { bytes } = texto;
+  const registro = new Registro(texto);
+  for (let i = 0; ; ) {
+    const finCodigo = finDeLinea(bytes, i);
+    // Un código al final del archivo no tiene valor.
+    if (finCodigo === bytes.length) break;
+    const codigo = codigoDeGrupo(bytes, i, finCodigo);
+    const desde = finCodigo + 1;
+    const hasta = finDeLinea(bytes, desde);
+    if (codigo === 0) {
+      if (registro.largo > 0) yield registro;
+      registro.empezar(desde, hasta);
+      if (registro.tipo === "EOF") return;
     }
+    // Lo que venga antes del primer registro son comentarios.
+    else if (registro.largo > 0) registro.agregar(codigo, desde, hasta);
+    i = hasta + 1;
   }
+  if (registro.largo > 0) yield registro;
 }
 
 /** El identificador que el dibujo conserva aunque cambie de nombre. */

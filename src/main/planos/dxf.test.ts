@@ -1,9 +1,10 @@
 import { describe, expect, it } from "vitest";
 import { leerDxf } from "./dxf";
 import { decodificarDxf, huellaDxf } from "./dxf-texto";
-import { cuadrado, type DibujoEscrito, dibujo, type EntidadEscrita } from "./planos-de-prueba";
+import { cuadrado, type DibujoEscrito, dibujo, type EntidadEscrita, leerTextoDxf } from "./planos-de-prueba";
 
-const leer = (dado: DibujoEscrito, explotarBloques = false) => leerDxf([dibujo(dado)], { explotarBloques });
+const leer = (dado: DibujoEscrito, explotarBloques = false) =>
+  leerTextoDxf(dibujo(dado), { explotarBloques });
 const medirUna = (entidad: EntidadEscrita) => leer({ entidades: [entidad] }).entidades[0]!;
 
 /** Un sombreado: cada contorno con sus marcas y sus pares. */
@@ -206,13 +207,11 @@ describe("leer", () => {
 });
 
 describe("el archivo", () => {
-  const texto = (bytes: Buffer) => [...decodificarDxf(bytes)].join("");
-
   it.each([
     ["AutoCAD Binary DXF\r\n", "formato binario"],
     ["AC1032\0\0", "es un DWG"],
   ])("rechaza %j y dice cómo guardarlo", (inicio, motivo) =>
-    expect(() => texto(Buffer.from(inicio))).toThrow(motivo),
+    expect(() => decodificarDxf(Buffer.from(inicio))).toThrow(motivo),
   );
 
   it.each([
@@ -226,18 +225,25 @@ describe("el archivo", () => {
     });
   });
 
-  it("uno largo se decodifica por partes sin perder pares", () => {
-    const lineas = Array.from({ length: 60_000 }, (): EntidadEscrita => ["LINE", 8, "Año", 11, 1]);
-    const bytes = Buffer.from(dibujo({ entidades: lineas }).replaceAll("\n", "\r\n"), "latin1");
-    expect([...decodificarDxf(bytes)].length).toBeGreaterThan(2);
-    const { entidades } = leerDxf(decodificarDxf(bytes));
-    expect(entidades).toHaveLength(60_000);
-    expect(entidades.every(({ capa, longitud }) => capa === "Año" && longitud === 1)).toBe(true);
+  it.each([
+    ["12.5 ", 12.5],
+    ["-0.1", -0.1],
+    ["1.2345678901234567890", 1.2345678901234567],
+    ["9.87654321098765432", 9.876543210987654],
+    ["2.5E+03", 2500],
+    ["+7", 7],
+    [".5", 0.5],
+    ["-", 0],
+    ["1.2.3", 0],
+    ["", 0],
+  ])("el número %j se lee entero", (escrito, longitud) => {
+    const texto = dibujo({ entidades: [["LINE", 11, escrito]] }).replaceAll("\n", "\r\n");
+    expect(leerTextoDxf(texto).entidades[0]!.longitud).toBe(Math.abs(longitud));
   });
 
   it("un código ilegible lo descarta; un código sin valor al final, no", () => {
-    expect(() => leerDxf(["0\nSECTION\nabc\nHEADER\n"])).toThrow("código de grupo ilegible");
-    expect(leerDxf(["0\nSECTION\nabc"]).entidades).toEqual([]);
+    expect(() => leerTextoDxf("0\nSECTION\nabc\nHEADER\n")).toThrow("código de grupo ilegible");
+    expect(leerTextoDxf("0\nSECTION\nabc").entidades).toEqual([]);
   });
 
   it("lleva su identificador dentro", () => {

@@ -2,9 +2,9 @@
 import { type BloqueDxf, explotar, type InsercionDxf, referenciasExternas } from "./dxf-bloques";
 import { type EntidadDxf, type Medicion, type MedidaDxf, medir, situar } from "./dxf-medir";
 import { pares } from "./dxf-texto";
-import { num, numero, type Par, textoDxf, valor } from "./dxf-valores";
+import { numero, type Registro, type TextoDxf, textoDxf, valor } from "./dxf-valores";
 import { deCorrido } from "./en-tramos";
-import { almacenTextos, copiar } from "./textos";
+import { almacenTextos } from "./textos";
 
 export interface LecturaDxf {
   readonly formato: "dxf";
@@ -20,19 +20,18 @@ export interface OpcionesDxf {
   readonly explotarBloques?: boolean;
 }
 
-export const leerDxf = (trozos: Iterable<string>, opciones?: OpcionesDxf): LecturaDxf =>
-  deCorrido(recorrerDxf(trozos, opciones));
+export const leerDxf = (texto: TextoDxf, opciones?: OpcionesDxf): LecturaDxf =>
+  deCorrido(recorrerDxf(texto, opciones));
 
 /** Se detiene después de cada registro, para quien no pueda esperar hasta el final. */
 export function* recorrerDxf(
-  trozos: Iterable<string>,
+  texto: TextoDxf,
   { explotarBloques = false }: OpcionesDxf = {},
 ): Generator<undefined, LecturaDxf> {
   const recorrido = new Recorrido();
-  for (const par of pares(trozos)) {
-    if (par.codigo !== 0) recorrido.seguir(par);
-    else if (recorrido.empezar(par.valor.trim())) yield;
-    else break;
+  for (const registro of pares(texto)) {
+    recorrido.seguir(registro);
+    yield;
   }
   recorrido.terminar();
   const { version, insunits, entidades, omitidas, enPapel, bloques, inserciones } = recorrido;
@@ -55,15 +54,11 @@ function resolver(
   return (nombre.startsWith("*") && registros.get(anonimos.get(nombre) ?? "")) || nombre;
 }
 
-interface Abierto {
-  readonly tipo: string;
-  readonly registro: Par[];
-}
-interface Compuesto extends Abierto {
-  readonly hijos: Par[][];
+interface Compuesto {
+  readonly registro: Registro;
+  readonly hijos: Registro[];
 }
 
-const SECCIONES = ["ENTITIES", "TABLES", "BLOCKS"];
 const HIJOS = ["VERTEX", "ATTRIB"];
 const SIN_MEDIDA = ["VIEWPORT", "SEQEND", ...HIJOS];
 const INSERCIONES = ["INSERT", "MINSERT"];
@@ -82,9 +77,6 @@ class Recorrido {
   readonly #registrosBloque = new Map<string, string>();
   readonly #anonimos = new Map<string, string>();
   #seccion = "";
-  #esperaSeccion = false;
-  #variable = "";
-  #abierto: Abierto | null = null;
   /** Una polilínea o una inserción cuyos vértices o atributos vienen después. */
   #compuesto: Compuesto | null = null;
   #bloque: BloqueDxf | null = null;
@@ -96,48 +88,23 @@ class Recorrido {
     this.omitidas.set(clave, (this.omitidas.get(clave) ?? 0) + 1);
   }
 
-  /** Empieza un registro; falso al llegar al final del archivo. */
-  empezar(tipo: string): boolean {
-    this.#cerrar();
-    if (tipo === "EOF") return false;
-    if (tipo === "SECTION") this.#esperaSeccion = true;
-    else if (tipo === "ENDSEC") {
+  seguir(registro: Registro): void {
+    const { tipo } = registro;
+    if (tipo === "SECTION") {
+      this.#seccion = (valor(registro, 2) ?? "").trim();
+      if (this.#seccion === "HEADER") this.#leerCabecera(registro);
+      return;
+    }
+    if (tipo === "ENDSEC") {
       this.#procesarCompuesto();
       this.#seccion = "";
-    } else if (SECCIONES.includes(this.#seccion)) {
-      this.#abierto = { tipo: this.#propio(tipo), registro: [] };
+      return;
     }
-    return true;
-  }
-
-  seguir(par: Par): void {
-    if (this.#abierto) this.#abierto.registro.push(par);
-    else if (this.#esperaSeccion && par.codigo === 2) {
-      this.#seccion = par.valor.trim();
-      this.#esperaSeccion = false;
-    } else if (this.#seccion === "HEADER") this.#leerVariable(par);
-  }
-
-  terminar(): void {
-    this.#cerrar();
-    this.#procesarCompuesto();
-  }
-
-  #leerVariable({ codigo, valor }: Par): void {
-    if (codigo === 9) this.#variable = valor.trim();
-    else if (codigo === 1 && this.#variable === "$ACADVER") this.version = copiar(valor.trim());
-    else if (codigo === 70 && this.#variable === "$INSUNITS") this.insunits = num(valor);
-  }
-
-  #cerrar(): void {
-    const abierto = this.#abierto;
-    this.#abierto = null;
-    if (!abierto) return;
-    const { tipo, registro } = abierto;
     if (this.#seccion === "TABLES") {
       if (tipo === "BLOCK_RECORD") this.#anotarRegistroBloque(registro);
       return;
     }
+    if (this.#seccion !== "ENTITIES" && this.#seccion !== "BLOCKS") return;
     if (this.#seccion === "BLOCKS" && (tipo === "BLOCK" || tipo === "ENDBLK")) {
       this.#procesarCompuesto();
       this.#bloque = tipo === "BLOCK" ? this.#abrirBloque(registro) : null;
@@ -145,27 +112,45 @@ class Recorrido {
     }
     if (this.#compuesto) {
       if (HIJOS.includes(tipo)) {
-        this.#compuesto.hijos.push(registro);
+        this.#compuesto.hijos.push(registro.copia());
         return;
       }
       this.#procesarCompuesto();
     }
     const conHijos = tipo === "POLYLINE" || (INSERCIONES.includes(tipo) && numero(registro, 66) === 1);
-    if (conHijos) this.#compuesto = { tipo, registro, hijos: [] };
-    else this.#procesar({ tipo, registro, hijos: [] });
+    if (conHijos) this.#compuesto = { registro: registro.copia(), hijos: [] };
+    else this.#procesar({ registro, hijos: [] });
   }
 
-  #anotarRegistroBloque(registro: readonly Par[]): void {
+  terminar(): void {
+    this.#procesarCompuesto();
+  }
+
+  /** Cada variable es un código 9 con su nombre y, detrás, su valor. */
+  #leerCabecera(registro: Registro): void {
+    let variable = "";
+    for (let i = 0; i < registro.largo; i++) {
+      const codigo = registro.codigo(i);
+      if (codigo === 9) variable = registro.valor(i).trim();
+      else if (codigo === 1 && variable === "$ACADVER") this.version = registro.valor(i).trim();
+      else if (codigo === 70 && variable === "$INSUNITS") this.insunits = registro.num(i);
+    }
+  }
+
+  #anotarRegistroBloque(registro: Registro): void {
     const nombre = this.#propio(textoDxf(valor(registro, 2) ?? ""));
     const id = identificador(registro);
     if (!nombre) return;
     if (id) this.#registrosBloque.set(id, nombre);
-    const marca = registro.findIndex(p => p.codigo === 1001 && p.valor.trim() === "AcDbBlockRepBTag");
-    const original = marca < 0 ? undefined : valor(registro.slice(marca), 1005);
-    if (original !== undefined) this.#anonimos.set(nombre, copiar(original.trim().toUpperCase()));
+    let marca = registro.buscar(1001);
+    while (marca >= 0 && registro.valor(marca).trim() !== "AcDbBlockRepBTag") {
+      marca = registro.buscar(1001, marca + 1);
+    }
+    const original = marca < 0 ? -1 : registro.buscar(1005, marca);
+    if (original >= 0) this.#anonimos.set(nombre, registro.valor(original).trim().toUpperCase());
   }
 
-  #abrirBloque(registro: readonly Par[]): BloqueDxf | null {
+  #abrirBloque(registro: Registro): BloqueDxf | null {
     const nombre = this.#propio(textoDxf(valor(registro, 2) ?? ""));
     if (SIN_GUARDAR.test(nombre)) return null;
     const bloque: BloqueDxf = { marcas: numero(registro, 70), entidades: [], inserciones: [] };
@@ -180,7 +165,8 @@ class Recorrido {
   }
 
   #procesar(entidad: Compuesto): void {
-    const { tipo, registro } = entidad;
+    const { registro } = entidad;
+    const { tipo } = registro;
     if (SIN_MEDIDA.includes(tipo)) return;
     if (this.#seccion === "BLOCKS") {
       // Un bloque dinámico guarda todos sus estados y oculta los que no se ven.
@@ -198,7 +184,8 @@ class Recorrido {
     else this.#alModelo(entidad, medido);
   }
 
-  #medir({ tipo, registro, hijos }: Compuesto): Medicion {
+  #medir({ registro, hijos }: Compuesto): Medicion {
+    const tipo = this.#propio(registro.tipo);
     const nombreBloque = (escrito: string) => this.nombreVisible(this.#propio(escrito));
     try {
       return medir({ tipo, registro, hijos, nombreBloque }) ?? { omitida: tipo || "?" };
@@ -207,32 +194,31 @@ class Recorrido {
     }
   }
 
-  #capa(registro: readonly Par[]): string {
+  #capa(registro: Registro): string {
     return this.#propio(textoDxf(valor(registro, 8) ?? "0"));
   }
 
-  #insercion(id: string, capa: string, registro: readonly Par[], n: number): InsercionDxf {
+  #insercion(id: string, capa: string, registro: Registro, n: number): InsercionDxf {
     const bloque = this.#propio(textoDxf(valor(registro, 2) ?? ""));
     return { id, capa, bloque, sx: numero(registro, 41, 1), sy: numero(registro, 42, 1), n };
   }
 
-  #alBloque(bloque: BloqueDxf, { tipo, registro }: Compuesto, medida: MedidaDxf): void {
+  #alBloque(bloque: BloqueDxf, { registro }: Compuesto, medida: MedidaDxf): void {
     const id = identificador(registro);
     const capa = this.#capa(registro);
-    if (INSERCIONES.includes(tipo)) {
+    if (INSERCIONES.includes(medida.tipo)) {
       bloque.inserciones.push(this.#insercion(id, capa, registro, medida.cantidad));
     } else bloque.entidades.push({ id, capa, medida });
   }
 
-  #alModelo({ tipo, registro }: Compuesto, medida: MedidaDxf): void {
+  #alModelo({ registro }: Compuesto, medida: MedidaDxf): void {
     const id = identificador(registro) || `E${this.entidades.length + 1}`;
     const capa = this.#capa(registro);
     this.entidades.push(situar(medida, { id, capa }));
-    if (INSERCIONES.includes(tipo)) {
+    if (INSERCIONES.includes(medida.tipo)) {
       this.inserciones.push(this.#insercion(id, capa, registro, medida.cantidad));
     }
   }
 }
 
-const identificador = (registro: readonly Par[]): string =>
-  copiar((valor(registro, 5) ?? "").trim().toUpperCase());
+const identificador = (registro: Registro): string => (valor(registro, 5) ?? "").trim().toUpperCase();

@@ -1,16 +1,15 @@
 import { describe, expect, it } from "vitest";
 import type { MedidaPlano } from "../../common/unidades";
 import { kgPorMetro, nombreDiametro } from "./acero-plano";
-import { leerDxf } from "./dxf";
 import { deCorrido } from "./en-tramos";
 import { type Asignacion, filasDeAsignacion, filasDeVanos } from "./filas";
 import { type GrupoPlano, gruposIfc } from "./grupos";
 import type { ElementoIfc } from "./ifc";
 import { type PlanoLeido, planoDesdeDxf } from "./plano-leido";
-import { cuadrado, dibujo, type EntidadEscrita } from "./planos-de-prueba";
+import { cuadrado, dibujo, type EntidadEscrita, leerTextoDxf } from "./planos-de-prueba";
 
 const planoDe = (entidades: EntidadEscrita[], f = 1): PlanoLeido =>
-  deCorrido(planoDesdeDxf("Planta.dxf", leerDxf([dibujo({ entidades })]), f, null));
+  deCorrido(planoDesdeDxf("Planta.dxf", leerTextoDxf(dibujo({ entidades })), f, null));
 const barra = (diametro: number, longitud: number, kgm?: number): ElementoIfc => ({
   ...{ id: `b${diametro}-${longitud}`, clase: "IFCREINFORCINGBAR", nombre: "B:7", tipo: "B", nivel: "" },
   ...{ marca: "", fuente: "atributos", cantidades: { diametro, longitud }, kgm },

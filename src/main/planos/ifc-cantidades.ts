@@ -75,9 +75,9 @@ export function medirElemento(
   tipo: Ficha | null,
   definiciones: readonly number[],
 ): MedidoIfc {
-  const fichas = definiciones.flatMap(id => modelo.ficha(id) ?? []);
-  const base = deConjuntos(modelo, unidades, elemento, fichas);
-  const sueltas = dePropiedades(modelo, unidades, elemento, fichas);
+  const conjuntos = definiciones.map(id => modelo.conjunto(id));
+  const base = deConjuntos(unidades, elemento, conjuntos);
+  const sueltas = dePropiedades(unidades, elemento, conjuntos.flat());
   const cantidades: CantidadesIfc = { ...sueltas, ...base };
   let fuente: MedidoIfc["fuente"] = "ninguna";
   if (Object.keys(base).length > 0) fuente = "base";
@@ -125,17 +125,14 @@ interface Cantidad {
 }
 
 function deConjuntos(
-  modelo: ModeloIfc,
   unidades: UnidadesIfc,
   { tipo }: Ficha,
-  fichas: readonly Ficha[],
+  conjuntos: readonly (readonly Ficha[])[],
 ): CantidadesIfc {
   const halladas = new Map<string, Map<string, number>>();
-  for (const conjunto of fichas) {
-    if (conjunto.tipo !== "IFCELEMENTQUANTITY") continue;
-    const cantidades = conjunto.refs(5).flatMap((id): Cantidad[] => {
-      const ficha = modelo.ficha(id);
-      const magnitud = ficha && MAGNITUD[ficha.tipo];
+  for (const conjunto of conjuntos) {
+    const cantidades = conjunto.flatMap((ficha): Cantidad[] => {
+      const magnitud = MAGNITUD[ficha.tipo];
       const escrita = magnitud ? ficha.numero(3) : null;
       if (!magnitud || escrita === null) return [];
       const nombre = ficha.texto(0).toLowerCase();
@@ -185,30 +182,21 @@ function factorReal(cantidad: Cantidad, conjunto: readonly Cantidad[]): number {
   return cantidad.factor;
 }
 
-function dePropiedades(
-  modelo: ModeloIfc,
-  unidades: UnidadesIfc,
-  { tipo }: Ficha,
-  fichas: readonly Ficha[],
-): CantidadesIfc {
+function dePropiedades(unidades: UnidadesIfc, { tipo }: Ficha, fichas: readonly Ficha[]): CantidadesIfc {
   const medidas: CantidadesIfc = {};
-  for (const conjunto of fichas) {
-    if (conjunto.tipo !== "IFCPROPERTYSET") continue;
-    for (const id of conjunto.refs(4)) {
-      const ficha = modelo.ficha(id);
-      const valor = ficha?.tipo === PROPIEDAD ? ficha.numero(2) : null;
-      if (!ficha || valor === null) continue;
-      const clave = tipadoDe(ficha.valores[2])?.tipo ?? "";
-      const nombre = ficha.texto(0).toLowerCase();
-      const regla = PROPIEDADES.find(
-        r =>
-          medidas[r.medida] === undefined &&
-          r.clave.test(clave) &&
-          r.nombre.test(nombre) &&
-          (!r.soloBarras || tipo === BARRA),
-      );
-      if (regla) medidas[regla.medida] = valor * unidades.factor(ficha, 3, regla.magnitud);
-    }
+  for (const ficha of fichas) {
+    const valor = ficha.tipo === PROPIEDAD ? ficha.numero(2) : null;
+    if (valor === null) continue;
+    const clave = tipadoDe(ficha.valores[2])?.tipo ?? "";
+    const nombre = ficha.texto(0).toLowerCase();
+    const regla = PROPIEDADES.find(
+      r =>
+        medidas[r.medida] === undefined &&
+        r.clave.test(clave) &&
+        r.nombre.test(nombre) &&
+        (!r.soloBarras || tipo === BARRA),
+    );
+    if (regla) medidas[regla.medida] = valor * unidades.factor(ficha, 3, regla.magnitud);
   }
   return medidas;
 }

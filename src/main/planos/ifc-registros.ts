@@ -1,14 +1,14 @@
 // Los registros de un modelo IFC que hacen falta para medirlo; los demás se descartan al pasar.
-import { turnos } from "./en-tramos";
 import { ErrorPlano } from "./error-plano";
 import { conservarTipo, PROPIEDAD } from "./ifc-clases";
+import { RelacionesIfc } from "./ifc-relaciones";
 import { argumentos, numeroDe, refDe, refsDe, registrosStep, textoDe, type ValorStep } from "./step";
 import { copiar } from "./textos";
 
 interface RegistroIfc {
   readonly tipo: string;
+  /** Tal como está en el archivo: ya descifrado ocupa varias veces más. */
   readonly texto: string;
-  valores?: readonly ValorStep[];
 }
 
 /** Un registro con sus argumentos, que se cuentan desde cero. */
@@ -35,7 +35,7 @@ export class Ficha {
 /** Las propiedades sueltas que traen medidas, tal como están escritas en el archivo. */
 const PROPIEDAD_CON_MEDIDA =
   /^\s*'(?:volume|volumen|area|área|\\X2\\00C1\\X0\\rea|length|longitud|largo|perimeter|perímetro|per\\X2\\00ED\\X0\\metro|total weight)'/i;
-const INSTANCIA = /^#(\d+)\s*=\s*(\w+)\s*\(/;
+const INSTANCIA = /^#(\d+)\s*=\s*\w+\s*\(/;
 const CUERPO_REPETIDO = /^[^,]*,\s*'Body'\s*,\s*'MappedRepresentation'/i;
 
 export class ModeloIfc {
@@ -46,6 +46,9 @@ export class ModeloIfc {
   /** Cuántas copias dibuja una representación hecha de piezas repetidas. */
   readonly #copias = new Map<number, number>();
   readonly #formas = new Map<number, readonly number[]>();
+  /** Las cantidades o las propiedades de cada conjunto. */
+  readonly #conjuntos = new Map<number, readonly number[]>();
+  readonly relaciones = new RelacionesIfc();
 
   get vacio(): boolean {
     return this.esquema === "" && this.#registros.size === 0;
@@ -54,8 +57,11 @@ export class ModeloIfc {
   ficha(id: number | null): Ficha | null {
     const registro = id === null ? undefined : this.#registros.get(id);
     if (!registro) return null;
-    registro.valores ??= argumentos(registro.texto);
-    return new Ficha(id!, registro.tipo, registro.valores);
+    return new Ficha(id!, registro.tipo, argumentos(registro.texto));
+  }
+
+  conjunto(id: number): Ficha[] {
+    return (this.#conjuntos.get(id) ?? []).flatMap(suya => this.ficha(suya) ?? []);
   }
 
   /** En el orden del archivo. */
@@ -79,17 +85,21 @@ export class ModeloIfc {
   }
 
   anotar(registro: string): void {
-    const instancia = INSTANCIA.exec(registro);
-    if (!instancia) return;
-    const [inicio, id, escrito] = instancia as unknown as [string, string, string];
-    const tipo = this.#tipo(escrito);
-    if (tipo === null) return;
+    // La mayoría es geometría: se descarta con solo ver su tipo.
+    const igual = registro.indexOf("=");
+    const tipo = this.#tipo(registro.slice(igual + 1, registro.indexOf("(", igual)).trim());
+    const instancia = tipo === null ? null : INSTANCIA.exec(registro);
+    if (tipo === null || !instancia) return;
+    const [inicio, id] = instancia as unknown as [string, string];
     const texto = registro.slice(inicio.length, registro.lastIndexOf(")"));
+    const refs = (argumento: number) => refsDe(argumentos(texto)[argumento]);
     if (tipo === "IFCSHAPEREPRESENTATION") {
-      if (CUERPO_REPETIDO.test(texto)) this.#copias.set(Number(id), refsDe(argumentos(texto)[3]).length);
-    } else if (tipo === "IFCPRODUCTDEFINITIONSHAPE") {
-      this.#formas.set(Number(id), refsDe(argumentos(texto)[2]));
-    } else if (tipo !== PROPIEDAD || PROPIEDAD_CON_MEDIDA.test(texto)) {
+      if (CUERPO_REPETIDO.test(texto)) this.#copias.set(Number(id), refs(3).length);
+    } else if (tipo === "IFCPRODUCTDEFINITIONSHAPE") this.#formas.set(Number(id), refs(2));
+    else if (tipo === "IFCPROPERTYSET") this.#conjuntos.set(Number(id), refs(4));
+    else if (tipo === "IFCELEMENTQUANTITY") this.#conjuntos.set(Number(id), refs(5));
+    else if (this.relaciones.anotar(tipo, texto)) return;
+    else if (tipo !== PROPIEDAD || PROPIEDAD_CON_MEDIDA.test(texto)) {
       this.#registros.set(Number(id), { tipo, texto: copiar(texto) });
     }
   }
@@ -109,23 +119,21 @@ const FORMAS = ["IFCSHAPEREPRESENTATION", "IFCPRODUCTDEFINITIONSHAPE"];
 
 export async function leerRegistros(trozos: AsyncIterable<string>): Promise<ModeloIfc> {
   const modelo = new ModeloIfc();
-  const ceder = turnos();
   let primero = true;
   let enDatos = false;
-  for await (const registro of registrosStep(trozos)) {
-    if (primero && !registro.startsWith("ISO-10303-21")) {
-      throw new ErrorPlano(
-        "El archivo no es un IFC (STEP) válido. Exporte el modelo a IFC desde Revit (Archivo → Exportar → IFC).",
-      );
+  for await (const registros of registrosStep(trozos))
+    for (const registro of registros) {
+      if (primero && !registro.startsWith("ISO-10303-21")) {
+        throw new ErrorPlano(
+          "El archivo no es un IFC (STEP) válido. Exporte el modelo a IFC desde Revit (Archivo → Exportar → IFC).",
+        );
+      }
+      primero = false;
+      if (registro === "DATA") enDatos = true;
+      else if (registro === "ENDSEC") enDatos = false;
+      else if (enDatos) modelo.anotar(registro);
+      else modelo.anotarCabecera(registro);
     }
-    primero = false;
-    if (registro === "DATA") enDatos = true;
-    else if (registro === "ENDSEC") enDatos = false;
-    else if (enDatos) modelo.anotar(registro);
-    else modelo.anotarCabecera(registro);
-    const turno = ceder();
-    if (turno) await turno;
-  }
   if (modelo.vacio) throw new ErrorPlano("El archivo IFC no tiene datos.");
   return modelo;
 }

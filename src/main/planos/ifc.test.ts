@@ -32,7 +32,7 @@ const propiedades = (elemento: number, desde: number, ...valores: string[]) =>
 describe("el texto", () => {
   const registros = async (texto: string, largo?: number) => {
     const leidos: string[] = [];
-    for await (const registro of registrosStep(enTrozos(texto, largo))) leidos.push(registro);
+    for await (const deUnTrozo of registrosStep(enTrozos(texto, largo))) leidos.push(...deUnTrozo);
     return leidos;
   };
   it.each([undefined, 1, 3])("se parte en registros aunque llegue en trozos de %s", async largo => {

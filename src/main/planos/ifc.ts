@@ -3,8 +3,8 @@ import { enTramos } from "./en-tramos";
 import { type MedidoIfc, medirElemento } from "./ifc-cantidades";
 import { AMBIENTE, CLASES_IFC, NIVEL } from "./ifc-clases";
 import { type Ficha, leerRegistros, type ModeloIfc } from "./ifc-registros";
+import type { RelacionesIfc } from "./ifc-relaciones";
 import { UnidadesIfc } from "./ifc-unidades";
-import { refDe, refsDe, tipadoDe } from "./step";
 import { almacenTextos, copiar } from "./textos";
 
 export interface ElementoIfc extends MedidoIfc {
@@ -32,7 +32,7 @@ export async function leerIfc(trozos: AsyncIterable<string>): Promise<LecturaIfc
 
 function* elementosDe(modelo: ModeloIfc): Generator<undefined, LecturaIfc> {
   const unidades = new UnidadesIfc(modelo);
-  const relaciones = yield* leerRelaciones(modelo);
+  const { relaciones } = modelo;
   const niveles = new Map<number, { nombre: string; cota: number }>();
   for (const nivel of modelo.fichas(tipo => tipo === NIVEL)) {
     const nombre = copiar(nivel.texto(2)) || `Nivel #${nivel.id}`;
@@ -72,55 +72,13 @@ function nombreTipo(elemento: Ficha, tipo: Ficha | null): string {
   return tipo?.texto(2) || elemento.texto(4) || sinNumero(elemento.texto(2));
 }
 
-// ——— Relaciones ———
-
-interface Relaciones {
-  readonly contenedor: Map<number, number>;
-  readonly tipo: Map<number, number>;
-  readonly padre: Map<number, number>;
-  readonly definiciones: Map<number, number[]>;
-}
-
-function* leerRelaciones(modelo: ModeloIfc): Generator<undefined, Relaciones> {
-  const relaciones: Relaciones = {
-    contenedor: new Map(),
-    tipo: new Map(),
-    padre: new Map(),
-    definiciones: new Map(),
-  };
-  const { contenedor, tipo, padre, definiciones } = relaciones;
-  const enlazar = (mapa: Map<number, number>, de: readonly number[], a: number | null) => {
-    if (a !== null) for (const id of de) mapa.set(id, a);
-  };
-  const LEER: Readonly<Record<string, (r: Ficha) => void>> = {
-    IFCRELCONTAINEDINSPATIALSTRUCTURE: r => enlazar(contenedor, r.refs(4), r.ref(5)),
-    IFCRELDEFINESBYTYPE: r => enlazar(tipo, r.refs(4), r.ref(5)),
-    IFCRELAGGREGATES: r => enlazar(padre, r.refs(5), r.ref(4)),
-    IFCRELDEFINESBYPROPERTIES(r) {
-      const dadas = r.valores[5];
-      const una = refDe(dadas);
-      const varias = una === null ? refsDe(tipadoDe(dadas)?.valor ?? dadas) : [una];
-      for (const id of r.refs(4)) {
-        const previas = definiciones.get(id);
-        if (previas) previas.push(...varias);
-        else definiciones.set(id, [...varias]);
-      }
-    },
-  };
-  for (const relacion of modelo.fichas(nombre => Object.hasOwn(LEER, nombre))) {
-    LEER[relacion.tipo]!(relacion);
-    yield;
-  }
-  return relaciones;
-}
-
 const MAX_LUGARES = 12;
 
 /** Sube por quien lo contiene o lo agrupa hasta dar con un nivel. */
 function nivelDe(
   id: number,
   niveles: ReadonlyMap<number, { nombre: string }>,
-  { contenedor, padre }: Relaciones,
+  { contenedor, padre }: RelacionesIfc,
 ): string {
   let lugar: number | undefined = id;
   for (let i = 0; i < MAX_LUGARES && lugar !== undefined; i++) {

@@ -1,4 +1,6 @@
 // Dibujos y modelos pequeños para las pruebas, escritos solo con lo que importa.
+import { leerDxf, type OpcionesDxf } from "./dxf";
+import { decodificarDxf } from "./dxf-texto";
 
 type Valor = string | number;
 /** Una entidad DXF: su tipo y sus códigos con sus valores, de dos en dos. */
@@ -38,6 +40,9 @@ export function dibujo({
     escribir(0, "EOF"),
   ].join("");
 }
+
+export const leerTextoDxf = (texto: string, opciones?: OpcionesDxf) =>
+  leerDxf(decodificarDxf(Buffer.from(texto, "latin1")), opciones);
 
 /** Un cuadrado cerrado, con una esquina en (x, y). */
 export const cuadrado = (lado: number, x = 0, y = 0, ...resto: Valor[]): EntidadEscrita => [

@@ -1,10 +1,11 @@
 // El texto de un modelo IFC: sus registros, leídos de a pocos, y los valores que traen.
+import { isAscii } from "node:buffer";
 import { open } from "node:fs/promises";
 import { ErrorPlano } from "./error-plano";
 
 const MB = 1024 * 1024;
-const MUESTRA = MB;
-const TROZO = MB;
+/** Textos más largos van a memoria nueva, que cuesta más que leerlos. */
+const TROZO = 64 * 1024;
 const MAX_PENDIENTE = 64 * MB;
 
 // ——— El archivo ———
@@ -23,14 +24,22 @@ function codificacion(muestra: Uint8Array): string {
 export async function* trozosArchivo(ruta: string): AsyncGenerator<string, void> {
   const archivo = await open(ruta);
   try {
-    const bytes = new Uint8Array(TROZO);
-    const muestra = await archivo.read(bytes, 0, MUESTRA, 0);
+    const bytes = Buffer.allocUnsafe(MB);
+    const muestra = await archivo.read(bytes, 0, MB, 0);
     const decodificador = new TextDecoder(codificacion(bytes.subarray(0, muestra.bytesRead)));
+    /** El trozo anterior pudo cortar una letra. */
+    let aMedias = false;
     for (let lugar = 0; ; ) {
-      const { bytesRead } = await archivo.read(bytes, 0, TROZO, lugar);
+      const { bytesRead } = await archivo.read(bytes, 0, MB, lugar);
       if (bytesRead === 0) break;
       lugar += bytesRead;
-      yield decodificador.decode(bytes.subarray(0, bytesRead), { stream: true });
+      for (let i = 0; i < bytesRead; i += TROZO) {
+        const trozo = bytes.subarray(i, Math.min(i + TROZO, bytesRead));
+        // Casi todo modelo es ASCII, que no hay que descifrar.
+        const directo = !aMedias && isAscii(trozo);
+        aMedias = trozo.at(-1)! > 127;
+        yield directo ? trozo.toString("latin1") : decodificador.decode(trozo, { stream: true });
+      }
     }
     const resto = decodificador.decode();
     if (resto) yield resto;
@@ -41,23 +50,34 @@ export async function* trozosArchivo(ruta: string): AsyncGenerator<string, void>
 
 // ——— Los registros ———
 
-/** Donde acaba un registro o empieza un texto o un comentario. */
-const ESPECIAL = /[;'/]/g;
-function proximoEspecial(texto: string, desde: number): number {
-  ESPECIAL.lastIndex = desde;
-  return ESPECIAL.test(texto) ? ESPECIAL.lastIndex - 1 : texto.length;
+/** Donde acaba un registro o empieza un texto o un comentario. Cada signo se busca una vez, no a cada paso. */
+function buscadorSignos(texto: string): (desde: number) => number {
+  const signos = [";", "'", "/"].map(signo => ({ signo, lugar: -1 }));
+  return desde => {
+    let proximo = texto.length;
+    for (const s of signos) {
+      if (s.lugar < desde) {
+        const lugar = texto.indexOf(s.signo, desde);
+        s.lugar = lugar < 0 ? texto.length : lugar;
+      }
+      if (s.lugar < proximo) proximo = s.lugar;
+    }
+    return proximo;
+  };
 }
 
-/** Los registros, sin su punto y coma ni sus comentarios. */
-export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenerator<string, void> {
+/** Los registros que cierra cada trozo, sin su punto y coma ni sus comentarios. */
+export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenerator<string[], void> {
   let texto = "";
   let i = 0;
-  let inicio = 0;
   /** Lo que el registro lleva antes de un comentario. */
   let previo = "";
   let estado: "normal" | "texto" | "comentario" = "normal";
   for await (const trozo of trozos) {
+    const registros: string[] = [];
     texto += trozo;
+    let inicio = 0;
+    const proximoSigno = buscadorSignos(texto);
     while (i < texto.length) {
       if (estado === "texto") {
         const fin = texto.indexOf("'", i);
@@ -76,10 +96,10 @@ export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenera
         estado = "normal";
         continue;
       }
-      i = proximoEspecial(texto, i);
+      i = proximoSigno(i);
       const caracter = texto[i];
       if (caracter === ";") {
-        yield (previo + texto.slice(inicio, i)).trim();
+        registros.push((previo + texto.slice(inicio, i)).trim());
         previo = "";
         inicio = i + 1;
       } else if (caracter === "'") estado = "texto";
@@ -94,15 +114,15 @@ export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenera
       }
       if (caracter !== undefined) i++;
     }
+    yield registros;
     texto = texto.slice(inicio);
     i -= inicio;
-    inicio = 0;
     if (previo.length + texto.length > MAX_PENDIENTE) {
       throw new ErrorPlano("El archivo IFC tiene un registro demasiado largo o está dañado.");
     }
   }
   const ultimo = (previo + texto).trim();
-  if (ultimo) yield ultimo;
+  if (ultimo) yield [ultimo];
 }
 
 // ——— Los valores ———
