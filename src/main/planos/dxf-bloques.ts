@@ -1,5 +1,5 @@
 // El contenido de los bloques insertados, medido con la escala de cada inserción.
-import { type EntidadDxf, type MedidaDxf, situar } from "./dxf-medir";
+import { type EntidadDxf, situar } from "./dxf-medir";
 import { ErrorPlano } from "./error-plano";
 
 export interface InsercionDxf {
@@ -14,7 +14,7 @@ export interface InsercionDxf {
 }
 export interface BloqueDxf {
   readonly marcas: number;
-  readonly entidades: { readonly id: string; readonly capa: string; readonly medida: MedidaDxf }[];
+  readonly entidades: EntidadDxf[];
   readonly inserciones: InsercionDxf[];
 }
 type Bloques = ReadonlyMap<string, BloqueDxf>;
@@ -104,15 +104,15 @@ export function* explotar(explosion: Explosion): Generator<undefined, number> {
 
   function* expandir(bloque: BloqueDxf, profundidad: number, copia: Copia): Generator<undefined, void> {
     const { enBloque, uniforme } = copia;
-    for (const [k, { id: propio, capa: suya, medida }] of bloque.entidades.entries()) {
-      const id = `${copia.id}/${propio || `e${k + 1}`}`;
-      const capa = heredada(suya, copia);
+    for (const [k, entidad] of bloque.entidades.entries()) {
+      const id = `${copia.id}/${entidad.id || `e${k + 1}`}`;
+      const capa = heredada(entidad.capa, copia);
       if (!uniforme) {
         noUniformes++;
-        if (medida.medida !== "superficie") continue;
+        if (entidad.medida !== "superficie") continue;
       }
       const soloArea = uniforme ? undefined : true;
-      entidades.push(situar(medida, { id, capa, enBloque, soloArea, escala: copia }));
+      entidades.push(situar(entidad, { id, capa, enBloque, soloArea, escala: copia }));
     }
     yield* insertar(bloque.inserciones, profundidad + 1, copia);
   }

@@ -23,12 +23,12 @@ export interface MedidaDxf {
   readonly longitud: number;
   readonly area: number;
   readonly cantidad: number;
-  /** Igual en dos entidades dibujadas una encima de la otra. Se olvida cuando ya se avisó de ellas. */
-  huellaGeom?: string;
+  /** Igual en dos entidades dibujadas una encima de la otra. */
+  readonly huellaGeom?: string;
   readonly bloque?: string;
   readonly atributos?: Readonly<Record<string, string>>;
 }
-export interface EntidadDxf extends MedidaDxf {
+export interface EntidadDxf extends Omit<MedidaDxf, "huellaGeom"> {
   readonly id: string;
   readonly capa: string;
   /** El bloque insertado del que sale. */
@@ -45,7 +45,7 @@ const TAL_CUAL = { largo: 1, area: 1 };
 
 /** Nombra cada campo: con cientos de miles de entidades, copiar el objeto entero cuesta más que medirlas. */
 export const situar = (
-  { tipo, medida, longitud, area, cantidad, huellaGeom, bloque, atributos }: MedidaDxf,
+  { tipo, medida, longitud, area, cantidad, bloque, atributos }: Omit<MedidaDxf, "huellaGeom">,
   { id, capa, enBloque, soloArea, escala = TAL_CUAL }: Lugar,
 ): EntidadDxf => ({
   id,
@@ -55,7 +55,6 @@ export const situar = (
   longitud: soloArea ? 0 : longitud * escala.largo,
   area: area * escala.area,
   cantidad,
-  huellaGeom,
   bloque,
   atributos,
   enBloque,

@@ -58,18 +58,25 @@ describe("medir", () => {
     expect(medido.area).toBeCloseTo(area, 4);
   });
 
-  it("lo mismo dibujado de otra forma tiene la misma huella", () => {
-    const huella = (entidad: EntidadEscrita) => medirUna(entidad).huellaGeom;
-    expect(huella(["LINE", 11, 3, 21, 4])).toBe("LINE|0,0,0|3,4,0");
-    expect(huella(["LINE", 10, 3, 20, 4])).toBe("LINE|0,0,0|3,4,0");
-    const horario = [70, 1, 10, 1, 20, 1, 10, 1, 20, 0, 10, 0, 20, 0, 10, 0, 20, 1];
-    expect(huella(["LWPOLYLINE", ...horario])).toBe(huella(cuadrado(1)));
-    expect(huella(["LWPOLYLINE", 10, 0, 20, 0, 42, 1, 10, 2, 20, 0])).toBe(
-      huella(["LWPOLYLINE", 10, 2, 20, 0, 42, -1, 10, 0, 20, 0]),
-    );
-    expect(huella(cuadrado(1, 0.5))).not.toBe(huella(cuadrado(1)));
-    expect(huella(["LINE"])).toBeUndefined();
-  });
+  it.each<[string, EntidadEscrita, EntidadEscrita, boolean]>([
+    ["una línea al revés", ["LINE", 11, 3, 21, 4], ["LINE", 10, 3, 20, 4], true],
+    [
+      "un cuadrado desde otra esquina y en otro sentido",
+      cuadrado(1),
+      ["LWPOLYLINE", 70, 1, 10, 1, 20, 1, 10, 1, 20, 0, 10, 0, 20, 0, 10, 0, 20, 1],
+      true,
+    ],
+    [
+      "un arco al revés",
+      ["LWPOLYLINE", 10, 0, 20, 0, 42, 1, 10, 2, 20, 0],
+      ["LWPOLYLINE", 10, 2, 20, 0, 42, -1, 10, 0, 20, 0],
+      true,
+    ],
+    ["el mismo cuadrado en otro lugar", cuadrado(1), cuadrado(1, 0.5), false],
+    ["dos líneas sin largo", ["LINE"], ["LINE"], false],
+  ])("%s: ¿está encima de la otra?", (_, una, otra, encima) =>
+    expect(leer({ entidades: [una, otra] }).superpuestas).toEqual(new Map(encima ? [["0", 1]] : [])),
+  );
 });
 
 describe("leer", () => {

@@ -4,7 +4,7 @@ import { type EntidadDxf, type Medicion, type MedidaDxf, medir, situar } from ".
 import { pares } from "./dxf-texto";
 import { numero, type Registro, type TextoDxf, textoDxf, valor } from "./dxf-valores";
 import { deCorrido } from "./en-tramos";
-import { almacenTextos } from "./textos";
+import { almacenTextos, resumenNumerico } from "./textos";
 
 export interface LecturaDxf {
   readonly formato: "dxf";
@@ -12,6 +12,8 @@ export interface LecturaDxf {
   readonly insunits: number;
   readonly entidades: readonly EntidadDxf[];
   readonly omitidas: ReadonlyMap<string, number>;
+  /** Cuántas entidades de cada capa están dibujadas encima de otra igual. */
+  readonly superpuestas: ReadonlyMap<string, number>;
   readonly enPapel: number;
   readonly xrefs: readonly string[];
   readonly noUniformes: number;
@@ -34,7 +36,7 @@ export function* recorrerDxf(
     yield;
   }
   recorrido.terminar();
-  const { version, insunits, entidades, omitidas, enPapel, bloques, inserciones } = recorrido;
+  const { version, insunits, entidades, omitidas, superpuestas, enPapel, bloques, inserciones } = recorrido;
   const nombreVisible = (nombre: string) => recorrido.nombreVisible(nombre);
   const xrefs = referenciasExternas(bloques, inserciones, nombreVisible);
   let noUniformes = 0;
@@ -42,7 +44,17 @@ export function* recorrerDxf(
     const omitir = (clave: string) => recorrido.omitir(clave);
     noUniformes = yield* explotar({ bloques, inserciones, nombreVisible, entidades, omitir });
   }
-  return { formato: "dxf", version, insunits, entidades, omitidas, enPapel, xrefs, noUniformes };
+  return {
+    formato: "dxf",
+    version,
+    insunits,
+    entidades,
+    omitidas,
+    superpuestas,
+    enPapel,
+    xrefs,
+    noUniformes,
+  };
 }
 
 /** El nombre con que el usuario conoce un bloque: el de un bloque dinámico está en el original. */
@@ -70,10 +82,12 @@ class Recorrido {
   enPapel = 0;
   readonly entidades: EntidadDxf[] = [];
   readonly omitidas = new Map<string, number>();
+  readonly superpuestas = new Map<string, number>();
   readonly bloques = new Map<string, BloqueDxf>();
   readonly inserciones: InsercionDxf[] = [];
 
   readonly #propio = almacenTextos();
+  readonly #dibujadas = new Map<string, Set<number>>();
   readonly #registrosBloque = new Map<string, string>();
   readonly #anonimos = new Map<string, string>();
   #seccion = "";
@@ -194,6 +208,13 @@ class Recorrido {
     }
   }
 
+  #comparar(capa: string, dibujo: number): void {
+    const deCapa = this.#dibujadas.get(capa) ?? new Set();
+    this.#dibujadas.set(capa, deCapa);
+    if (deCapa.has(dibujo)) this.superpuestas.set(capa, (this.superpuestas.get(capa) ?? 0) + 1);
+    else deCapa.add(dibujo);
+  }
+
   #capa(registro: Registro): string {
     return this.#propio(textoDxf(valor(registro, 8) ?? "0"));
   }
@@ -208,13 +229,14 @@ class Recorrido {
     const capa = this.#capa(registro);
     if (INSERCIONES.includes(medida.tipo)) {
       bloque.inserciones.push(this.#insercion(id, capa, registro, medida.cantidad));
-    } else bloque.entidades.push({ id, capa, medida });
+    } else bloque.entidades.push(situar(medida, { id, capa }));
   }
 
   #alModelo({ registro }: Compuesto, medida: MedidaDxf): void {
     const id = identificador(registro) || `E${this.entidades.length + 1}`;
     const capa = this.#capa(registro);
     this.entidades.push(situar(medida, { id, capa }));
+    if (medida.huellaGeom !== undefined) this.#comparar(capa, resumenNumerico(medida.huellaGeom));
     if (INSERCIONES.includes(medida.tipo)) {
       this.inserciones.push(this.#insercion(id, capa, registro, medida.cantidad));
     }

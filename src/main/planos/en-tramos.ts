@@ -3,26 +3,19 @@
 import { setImmediate } from "node:timers/promises";
 
 const TRAMO_MS = 15;
+/** Los pasos son de microsegundos: mirar el reloj en cada uno cuesta tanto como darlos. */
+const PASOS = 16;
 
 /** Corre el trabajo hasta el final y cede el paso cada pocos milisegundos. */
 export async function enTramos<T>(trabajo: Generator<unknown, T>): Promise<T> {
-  const ceder = turnos();
-  for (;;) {
+  let hasta = performance.now() + TRAMO_MS;
+  for (let n = 1; ; n++) {
     const paso = trabajo.next();
     if (paso.done) return paso.value;
-    await ceder();
+    if (n % PASOS !== 0 || performance.now() < hasta) continue;
+    await setImmediate();
+    hasta = performance.now() + TRAMO_MS;
   }
-}
-
-/** Cede el paso solo si ya pasó un tramo desde la última vez. */
-export function turnos(): () => Promise<void> | undefined {
-  let hasta = performance.now() + TRAMO_MS;
-  return () => {
-    if (performance.now() < hasta) return undefined;
-    return setImmediate().then(() => {
-      hasta = performance.now() + TRAMO_MS;
-    });
-  };
 }
 
 export function deCorrido<T>(trabajo: Generator<unknown, T>): T {

@@ -1,5 +1,5 @@
 // Lee el archivo de un plano entero, con la unidad en que está dibujado.
-import { open, readFile, stat } from "node:fs/promises";
+import { open, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { type LecturaDxf, recorrerDxf } from "./dxf";
@@ -67,14 +67,30 @@ const conAvisos = (plano: PlanoLeido, primeros: readonly (string | false)[]): Pl
   avisos: [...primeros.filter(aviso => aviso !== false), ...plano.avisos],
 });
 
+/** De un solo golpe: por trozos, un dibujo de 300 MB tarda segundos solo en llegar a la memoria. */
+async function leerEntero(ruta: string): Promise<Buffer> {
+  const archivo = await open(ruta);
+  try {
+    const bytes = Buffer.allocUnsafe((await archivo.stat()).size);
+    let leidos = 0;
+    while (leidos < bytes.length) {
+      const { bytesRead } = await archivo.read(bytes, leidos);
+      if (bytesRead === 0) break;
+      leidos += bytesRead;
+    }
+    return bytes.subarray(0, leidos);
+  } finally {
+    await archivo.close();
+  }
+}
+
 async function leerDibujo(ruta: string, pedida: number | null, explotar: boolean): Promise<LecturaPlano> {
-  const bytes = await readFile(ruta);
+  const bytes = await leerEntero(ruta);
   const huella = huellaDxf(bytes);
   const r = await enTramos(recorrerDxf(decodificarDxf(bytes), { explotarBloques: explotar }));
   const detectada = metrosPorUnidadDxf(r.insunits);
   const unidad = pedida ?? detectada ?? 1;
   const leido = await enTramos(planoDesdeDxf(basename(ruta), r, unidad, huella));
-  for (const entidad of r.entidades) entidad.huellaGeom = undefined;
   const plano = conAvisos(leido, [
     r.entidades.length === 0 && "No se encontraron entidades medibles en el espacio modelo.",
     detectada === null &&

@@ -97,17 +97,7 @@ function avisoOmitidas(omitidas: LecturaDxf["omitidas"]): string | null {
 
 const CITADOS = 5;
 
-function* avisoDuplicadas(entidades: LecturaDxf["entidades"]): Generator<undefined, string | null> {
-  const vistas = new Map<string, Set<string>>();
-  const repetidas = new Map<string, number>();
-  for (const { capa, enBloque, huellaGeom } of entidades) {
-    if (enBloque || huellaGeom === undefined) continue;
-    yield;
-    const deCapa = vistas.get(capa) ?? new Set();
-    vistas.set(capa, deCapa);
-    if (deCapa.has(huellaGeom)) repetidas.set(capa, (repetidas.get(capa) ?? 0) + 1);
-    else deCapa.add(huellaGeom);
-  }
+function avisoDuplicadas(repetidas: LecturaDxf["superpuestas"]): string | null {
   if (repetidas.size === 0) return null;
   const n = [...repetidas.values()].reduce((suma, r) => suma + r, 0);
   const capas = [...repetidas].slice(0, CITADOS).map(([capa, r]) => `${capa} (${r})`);
@@ -122,7 +112,7 @@ export function* planoDesdeDxf(
   f: number,
   identidad: string | null,
 ): Generator<undefined, PlanoLeido> {
-  const { enPapel, omitidas, noUniformes, xrefs, entidades, version, insunits } = lectura;
+  const { enPapel, omitidas, superpuestas, noUniformes, xrefs, entidades, version, insunits } = lectura;
   const avisos = [
     enPapel > 0 &&
       `${contar(enPapel, "entidad", "es")} del espacio papel (presentaciones y rótulos) no se miden.`,
@@ -131,7 +121,7 @@ export function* planoDesdeDxf(
       `${contar(noUniformes, "entidad", "es")} dentro de bloques con distinta escala en X e Y: se mide su área, no su longitud ni su perímetro.`,
     xrefs.length > 0 &&
       `El plano inserta referencias externas (${xrefs.slice(0, CITADOS).join(", ")}): su geometría no está en este archivo. Únalas con el comando BIND (Unir) antes de exportar.`,
-    yield* avisoDuplicadas(entidades),
+    avisoDuplicadas(superpuestas),
   ].filter(aviso => !!aviso) as string[];
   return {
     archivo,
