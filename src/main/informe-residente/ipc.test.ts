@@ -3,6 +3,7 @@ import sharp from "sharp";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { ObraSesion } from "../db/sesion";
+import { bytesGaleria } from "../galeria/almacen";
 
 let prueba: CanalesDePrueba;
 let sesion: ObraSesion;
@@ -33,7 +34,7 @@ it("solo el residente y el administrador escriben el informe; los demás lo leen
   });
 });
 
-it("el informe sale en el formato pedido y con las fotos del período; para medirlo van en blanco", async () => {
+it("el informe sale en el formato pedido y con las fotos del período", async () => {
   const rojo = sharp({ create: { width: 9, height: 9, channels: 3, background: "red" } });
   const bytes = new Uint8Array(await rojo.jpeg().toBuffer());
   const { id } = await prueba.pedir<{ id: string }>("galeria:agregar", { nombre: "a.jpg", bytes });
@@ -44,8 +45,8 @@ it("el informe sale en el formato pedido y con las fotos del período; para medi
   const { ruta, fotos } = await exportar("pdf");
   expect(basename(ruta)).toBe("Puente - Informe del residente N° 03 (período 3).pdf");
   expect(fotos).toBe(1);
-  const impresos = prueba.escritorio.impresora.impresos.map(({ html }) => html.includes("data:image/jpeg"));
-  expect(impresos).toEqual([false, true]);
+  const guardada = Buffer.from(bytesGaleria(sesion, id)!).toString("base64");
+  expect(prueba.escritorio.impresora.impresos.at(-1)!.html).toContain(guardada);
   expect(basename((await exportar("docx")).ruta)).toMatch(/\.docx$/);
   expect((await prueba.pedir<{ html: string }>("ir:vistaPrevia", { per: 3 })).html).toContain(
     "data:image/jpeg",

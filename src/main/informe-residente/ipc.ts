@@ -11,7 +11,7 @@ import type { ObraSesion } from "../db/sesion";
 import { conObra, exigirMismaObra, type ObraDeVentana, obraDe } from "../ipc/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../ipc/registro";
 import type { OpcionesSistema } from "../ipc/sistema";
-import { uriJpeg } from "../reportes/fotos";
+import { uriJpeg } from "../reportes/fotos-pdf";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { proyectoDe } from "../servicios/filas";
 import { guardarSeccion } from "./almacen";

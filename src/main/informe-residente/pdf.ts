@@ -1,7 +1,7 @@
 // El informe y el panel fotográfico en PDF, con el número de página de cada sección en el índice.
 import type { IdentidadReporte } from "../../common/membrete";
 import type { Escritorio } from "../escritorio/contrato";
-import { type FotoPanel, type Imagenes, uriJpeg } from "../reportes/fotos";
+import type { FotoPanel } from "../reportes/fotos";
 import { marcoDeHoja, paginaHtml } from "../reportes/pagina";
 import { buscarFuentes, conArchivos, imprimirHtml } from "../reportes/pdf";
 import { leerAparte } from "../servicios/leer-aparte";
@@ -37,22 +37,10 @@ async function leerPaginas(pdf: Uint8Array, cargar: NodeJS.Require): Promise<Pag
   return { total: documento.numPages, destinos };
 }
 
-const EN_BLANCO = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
-
 export const fotosDe = ({ secciones }: ModeloInforme) =>
   secciones.flatMap(({ bloques }) =>
     bloques.flatMap(bloque => (bloque.tipo === "fotos" ? bloque.fotos : [])),
   );
-
-/** Un texto del usuario no puede tenerlo: sus comillas van escapadas. */
-const LUGAR_FOTO = /(?<=src=")foto:(\d+)(?=")/;
-
-/** La página con sus fotos, de una en una. */
-function* conFotos(html: string, fotos: readonly FotoPanel[]): Iterable<string> {
-  // Los trozos impares son los números de las fotos.
-  for (const [i, trozo] of html.split(LUGAR_FOTO).entries())
-    yield i % 2 ? uriJpeg(fotos[Number(trozo)]!.bytes!) : trozo;
-}
 
 export async function pdfInforme(
   { escritorio, dirRenderer, identidad }: Taller,
@@ -60,22 +48,19 @@ export async function pdfInforme(
 ): Promise<{ bytes: Uint8Array; paginas: number | null }> {
   const titulo = `${modelo.titulo} · Período ${modelo.per}`;
   const estilos = CSS_DOC + marcoDeHoja(modelo.obra, titulo, identidad.membrete, identidad);
-  const fotos = fotosDe(modelo);
-  const conImagen = (imagen: (i: number) => string): Imagenes =>
-    Object.fromEntries(fotos.flatMap(({ id, bytes }, i) => (bytes ? [[id, imagen(i)]] : [])));
-  const imprimir = (imagenes: Imagenes, paginas?: Paginas["destinos"]) => {
-    const cuerpo = cuerpoInforme(modelo, { identidad, paginas, imagenes });
+  const imprimir = (fotos: readonly FotoPanel[], paginas?: Paginas["destinos"]) => {
+    const cuerpo = cuerpoInforme(modelo, { identidad, paginas });
     const html = paginaHtml({ titulo, estilos, cuerpo }, buscarFuentes(dirRenderer));
-    return imprimirHtml(escritorio, conFotos(html, fotos), {});
+    return imprimirHtml(escritorio, html, {}, fotos);
   };
-  const reales = conImagen(i => `foto:${i}`);
+  const fotos = fotosDe(modelo);
   if (!modelo.indice) {
-    const bytes = await imprimir(reales);
+    const bytes = await imprimir(fotos);
     return { bytes, paginas: (await paginasDe(bytes))?.total ?? null };
   }
-  // Las cajas de las fotos tienen alto fijo: vacías, cada sección empieza en la misma página y cuesta mucho menos.
-  const medidas = await paginasDe(await imprimir(conImagen(() => EN_BLANCO)));
-  return { bytes: await imprimir(reales, medidas?.destinos), paginas: medidas?.total ?? null };
+  // Para saber en qué página empieza cada sección bastan los lugares de las fotos.
+  const medidas = await paginasDe(await imprimir([]));
+  return { bytes: await imprimir(fotos, medidas?.destinos), paginas: medidas?.total ?? null };
 }
 
 const NITIDEZ = 2;

@@ -4,10 +4,10 @@ import { fotosPanel, fotosVinculadas } from "../galeria/reportes";
 import { fotosDocumento } from "../galeria/vinculos";
 import type { TipoReporte } from "./claves";
 import type { CtxReporte } from "./contexto";
-import { hojasFotos } from "./fotos";
+import { type FotoPanel, hojasFotos } from "./fotos";
 import { seccion } from "./piezas";
 
-type Contexto = Pick<CtxReporte, "sesion" | "resultado" | "opciones">;
+type Contexto = Pick<CtxReporte, "sesion" | "resultado" | "opciones" | "fotos">;
 
 const corte = ({ resultado }: Contexto): number => Number(resultado().config.corte) || 1;
 const delMes = (documento: "informe" | "valorizacion") => (c: Contexto) => ({
@@ -26,15 +26,20 @@ const DOCUMENTO = {
   }),
 };
 
+function hojas(c: Contexto, fotos: readonly FotoPanel[]): string {
+  c.fotos.push(...fotos);
+  return hojasFotos(fotos);
+}
+
 export function anexoFotos(clave: TipoReporte, c: Contexto): string {
   if (!Object.hasOwn(DOCUMENTO, clave)) return "";
   const destino = DOCUMENTO[clave as keyof typeof DOCUMENTO](c);
   const fotos = fotosVinculadas(c.sesion, destino);
-  return fotos.length > 0 ? seccion("Registro fotográfico", hojasFotos(fotos), "anexo-fotos") : "";
+  return fotos.length > 0 ? seccion("Registro fotográfico", hojas(c, fotos), "anexo-fotos") : "";
 }
 
 /** Las vistas fotográficas del expediente para el SEACE; vacías mientras el período no tenga ninguna. */
 export function panelValorizacion(c: Contexto): string {
   const destino = DOCUMENTO.valorizacion(c);
-  return fotosDocumento(c.sesion, destino).length > 0 ? hojasFotos(fotosPanel(c.sesion, { destino })) : "";
+  return fotosDocumento(c.sesion, destino).length > 0 ? hojas(c, fotosPanel(c.sesion, { destino })) : "";
 }

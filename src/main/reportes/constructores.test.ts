@@ -25,7 +25,16 @@ const puenteDe = (sesion: ObraSesion) =>
 function armar(motor: PuenteMotor, clave: ClaveCuerpo, opciones = {}): Cuerpo {
   const { sesion } = motor;
   const cuerpo = CONSTRUCTORES[clave]({
-    ...{ sesion, motor, opciones, np: 3, moneda: "S/", hoy: HOY, proyecto: proyectoDe(sesion) ?? {} },
+    ...{
+      sesion,
+      motor,
+      opciones,
+      fotos: [],
+      np: 3,
+      moneda: "S/",
+      hoy: HOY,
+      proyecto: proyectoDe(sesion) ?? {},
+    },
     resultado: () => motor.resultado(),
     construir: () => Promise.reject(),
   });

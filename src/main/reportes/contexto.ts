@@ -4,6 +4,7 @@ import type { ObraSesion } from "../db/sesion";
 import type { PuenteMotor } from "../engine/puente";
 import type { Proyecto } from "../servicios/filas";
 import type { ClaveCuerpo } from "./claves";
+import type { FotoPanel } from "./fotos";
 
 export type Opciones = Readonly<Record<string, unknown>>;
 
@@ -19,6 +20,8 @@ export interface CtxReporte {
   hoy: string;
   proyecto: Proyecto;
   opciones: Opciones;
+  /** Cada parte del informe agrega las que muestra. */
+  fotos: FotoPanel[];
   /** Otro informe de la misma obra, con sus firmas. */
   construir(clave: ClaveCuerpo, opciones?: Opciones): Promise<Cuerpo>;
 }

@@ -33,7 +33,16 @@ afterAll(async () => {
 
 async function armar(clave: ClaveCuerpo, opciones = {}): Promise<Cuerpo> {
   const cuerpo = await CONSTRUCTORES[clave]({
-    ...{ sesion, motor, opciones, np: 5, moneda: "S/", hoy: HOY, proyecto: proyectoDe(sesion) ?? {} },
+    ...{
+      sesion,
+      motor,
+      opciones,
+      fotos: [],
+      np: 5,
+      moneda: "S/",
+      hoy: HOY,
+      proyecto: proyectoDe(sesion) ?? {},
+    },
     resultado: () => motor.resultado(),
     construir: armar,
   });

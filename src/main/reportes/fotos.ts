@@ -1,4 +1,5 @@
 // Hojas de fotos con su leyenda.
+import { uriCabecera } from "./fotos-pdf";
 import { esc } from "./pagina";
 
 export interface FotoPanel {
@@ -19,17 +20,16 @@ export type FotosPorPagina = 2 | 4 | 6;
 /** Por foto, la dirección de una imagen que reemplaza a la suya. */
 export type Imagenes = Readonly<Record<string, string>>;
 
-export const uriJpeg = (bytes: Uint8Array): string =>
-  `data:image/jpeg;base64,${Buffer.from(bytes).toString("base64")}`;
-
-function figura({ id, n, leyenda, pie, bytes }: FotoPanel, imagenes: Imagenes): string {
-  const src = imagenes[id] ?? (bytes && uriJpeg(bytes));
+function figura(foto: FotoPanel, imagenes: Imagenes): string {
+  const { id, n, leyenda, pie, bytes } = foto;
+  const src = imagenes[id] ?? (bytes && uriCabecera(foto));
   const imagen = src
     ? `<img src="${esc(src)}" alt="${esc(leyenda)}">`
     : "<div>Imagen no disponible (el adjunto fue quitado)</div>";
   return `<figure data-foto="${esc(id)}">${imagen}<figcaption><b>Foto ${n}.</b> ${esc(leyenda)}<small>${esc(pie)}</small></figcaption></figure>`;
 }
 
+/** Para imprimir, sin `imagenes`, cada una lleva solo su cabecera: `imprimirHtml` recibe también las fotos. */
 export function hojasFotos(
   fotos: readonly FotoPanel[],
   porPagina: FotosPorPagina = 4,

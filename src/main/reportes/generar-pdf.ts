@@ -35,6 +35,7 @@ function contexto(sesion: ObraSesion, motor: PuenteMotor): Omit<CtxReporte, "opc
     moneda: simboloMoneda(proyecto),
     hoy: motor.hoyIso(),
     proyecto,
+    fotos: [],
     async construir(clave, opciones = {}): Promise<Cuerpo> {
       const armado = await sesion.db.conMemoria(() => CONSTRUCTORES[clave]({ ...c, opciones }));
       const cuerpo = typeof armado === "string" ? { cuerpo: armado } : armado;
@@ -85,6 +86,7 @@ export async function armarInforme(
     titulo,
     subtitulo,
     cuerpo: cuerpo + anexo,
+    fotos: c.fotos,
     horizontal: propio.horizontal ?? HORIZONTAL.has(clave),
     pie: DEL_PRESUPUESTO.has(clave) ? costoAl(proyecto) : undefined,
   };

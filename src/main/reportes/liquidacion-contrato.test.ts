@@ -24,7 +24,7 @@ afterAll(() => rmSync(ctx.raiz, { recursive: true }));
 
 async function armar({ sesion, puente, r }: ObraCerrada, clave: ClaveCuerpo): Promise<Cuerpo> {
   const cuerpo = await CONSTRUCTORES[clave]({
-    ...{ sesion, motor: puente, opciones: {}, np: 3, moneda: "S/", hoy: HOY },
+    ...{ sesion, motor: puente, opciones: {}, fotos: [], np: 3, moneda: "S/", hoy: HOY },
     proyecto: proyectoDe(sesion) ?? {},
     resultado: r,
     construir: () => Promise.reject(new Error("No incluye otros informes")),

@@ -4,12 +4,15 @@ import { hoyIso } from "../../common/hora-local";
 import { fechaPe } from "../../common/plazos-habiles";
 import { MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
 import { estilosPagina, GRIS, REGLA_CLARA, TIPOGRAFIA } from "./estilos";
+import type { FotoPanel } from "./fotos";
 
 export interface DocumentoReporte {
   titulo: string;
   subtitulo?: string;
   /** HTML ya armado: entra tal cual. */
   cuerpo: string;
+  /** Las que muestra el cuerpo. */
+  fotos?: readonly FotoPanel[];
   horizontal: boolean;
   /** Una línea por renglón; dentro de cada una, los datos van separados por "  ·  ". */
   identificacion?: string;

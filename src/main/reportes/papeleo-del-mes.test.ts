@@ -29,7 +29,16 @@ async function armar(sesion: ObraSesion, clave: ClaveCuerpo, opciones = {}): Pro
     () => HOY,
   );
   const cuerpo = await CONSTRUCTORES[clave]({
-    ...{ sesion, motor, opciones, np: 3, moneda: "S/", hoy: HOY, proyecto: proyectoDe(sesion) ?? {} },
+    ...{
+      sesion,
+      motor,
+      opciones,
+      fotos: [],
+      np: 3,
+      moneda: "S/",
+      hoy: HOY,
+      proyecto: proyectoDe(sesion) ?? {},
+    },
     resultado: () => motor.resultado(),
     construir: (otra, suyas) => armar(sesion, otra, suyas),
   });

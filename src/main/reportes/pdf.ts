@@ -6,6 +6,8 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Escritorio, OpcionesPdf } from "../escritorio/contrato";
 import { enPartes } from "./en-partes";
+import type { FotoPanel } from "./fotos";
+import { conFotos, ponerFotos } from "./fotos-pdf";
 import { type DocumentoReporte, documento, type Fuentes } from "./pagina";
 
 const halladas = new Map<string, Fuentes>();
@@ -31,13 +33,10 @@ export function buscarFuentes(dirRenderer: string): Fuentes {
 /** Un documento grande ocupa varios GB mientras se imprime: van de uno en uno. */
 let turno: Promise<unknown> = Promise.resolve();
 
-/** El documento o, si sus fotos lo hacen enorme, sus trozos: juntarlos detendría el programa. */
-type Html = string | Iterable<string>;
-
 /** Deja cada documento en un archivo propio, que solo dura el trabajo. */
 export async function conArchivos<T>(
   carpeta: string,
-  documentos: readonly Html[],
+  documentos: readonly string[],
   trabajo: (archivos: string[]) => Promise<T>,
 ): Promise<T> {
   const archivos = documentos.map(() => join(carpeta, `vantrel-rep-${process.pid}-${randomUUID()}.html`));
@@ -53,16 +52,21 @@ export async function conArchivos<T>(
 /** Imprime una página ya armada. */
 export function imprimirHtml(
   { impresora, rutas }: Pick<Escritorio, "impresora" | "rutas">,
-  html: Html,
+  html: string,
   opciones: OpcionesPdf,
+  fotos: readonly FotoPanel[] = [],
 ): Promise<Uint8Array> {
+  const conImagen = fotos.filter(({ bytes }) => bytes);
+  const entero = (pagina: string) =>
+    conArchivos(rutas.temporal, [pagina], ([archivo]) => impresora.pdf(archivo!, opciones));
   const imprimir = async (): Promise<Uint8Array> => {
-    const partes = typeof html === "string" ? enPartes(html, opciones) : null;
+    const partes = enPartes(html, opciones);
     const rapido =
       partes && conArchivos(rutas.temporal, partes.html, a => impresora.conHojas(a, partes.imprimir));
     // Si algo impidió imprimirlo en partes, queda imprimirlo entero.
-    const pdf = await rapido?.catch(() => null);
-    return pdf ?? conArchivos(rutas.temporal, [html], ([archivo]) => impresora.pdf(archivo!, opciones));
+    const pdf = (await rapido?.catch(() => null)) ?? (await entero(html));
+    if (conImagen.length === 0) return pdf;
+    return (await ponerFotos(pdf, conImagen).catch(() => null)) ?? entero(conFotos(html, conImagen));
   };
   const impreso = turno.then(imprimir);
   turno = impreso.catch(() => {});
@@ -75,5 +79,5 @@ export function htmlAPdf(
   dirRenderer: string,
 ): Promise<Uint8Array> {
   const html = documento(doc, buscarFuentes(dirRenderer));
-  return imprimirHtml(escritorio, html, { horizontal: doc.horizontal });
+  return imprimirHtml(escritorio, html, { horizontal: doc.horizontal }, doc.fotos);
 }

@@ -21,6 +21,7 @@ function ctx(sesion: Obra, opciones: CtxReporte["opciones"] = {}): CtxReporte {
       sesion,
       motor,
       opciones,
+      fotos: [],
       np: 1,
       moneda: "S/",
       hoy: "2026-03-01",
