@@ -195,3 +195,50 @@ it("con la imagen llena el cambio no se hace y lo anterior sigue entero", () => 
   obra.guardarFilas("recursos", [{ id: obra.db.listar("recursos")[0]!.id, cod: "M2" }]);
   expect(obra.opcionesFuente("recursos")).toEqual(["M2"]);
 });
+
+describe("una edición larga se hace aparte", () => {
+  const recursos = (n: number) => Array.from({ length: n }, (_, i) => ({ cod: `R${i}` }));
+  const importar = () =>
+    obra.editarVariasAparte("Importar", () => [
+      { tabla: "recursos", borrar: obra.db.listado("recursos").map(({ id }) => id), filas: recursos(3000) },
+    ]);
+  const cuantos = () => [obra.db.contar("recursos"), obra.db.listado("recursos").length];
+
+  it("hasta el final la obra sigue como estaba, y se deshace de una vez", async () => {
+    obra.guardarFilas("recursos", [{ cod: "A" }, { cod: "B" }]);
+    const previos = obra.db.listado("recursos");
+    const hecha = importar();
+    await new Promise(setImmediate);
+    expect(obra.db.listado("recursos")).toBe(previos);
+    await hecha;
+    expect(cuantos()).toEqual([3000, 3000]);
+    expect(obra.opcionesFuente("recursos")).toHaveLength(3000);
+    expect(obra.sucio).toBe(true);
+    expect(obra.deshacer()).toBe("Importar");
+    expect(obra.db.listado("recursos").map(({ cod }) => cod)).toEqual(["A", "B"]);
+  });
+
+  it("no pierde lo que se edite entre tanto", async () => {
+    const hecha = importar();
+    await new Promise(setImmediate);
+    obra.guardarFilas("recursos", [{ cod: "A" }]);
+    obra.guardarFilas("apu", [{ cant: 7 }]);
+    await hecha;
+    expect(cuantos()).toEqual([3000, 3000]);
+    expect(obra.db.listado("apu")).toMatchObject([{ cant: 7 }]);
+    expect([obra.deshacer(), obra.deshacer(), obra.deshacer()]).toEqual([
+      "Importar",
+      "Editar APU",
+      "Editar Recursos",
+    ]);
+  });
+
+  it("si algo no se admite o la obra se cierra, nada cambió", async () => {
+    const mala = [{ tabla: "recursos", filas: [...recursos(50), { precio: "x" }] }];
+    await expect(obra.editarVariasAparte("Importar", () => mala)).rejects.toThrow();
+    expect(cuantos()).toEqual([0, 0]);
+    const hecha = importar();
+    await obra.cerrar({ guardar: false });
+    await expect(hecha).rejects.toThrow("La obra se cerró antes de terminar");
+  });
+});

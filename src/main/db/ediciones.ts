@@ -2,6 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
+import { deCorrido, enTramos } from "../en-tramos";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import type { FilaParcial } from "./filas-db";
@@ -9,6 +10,7 @@ import { codigosDeFuente } from "./fuentes";
 import type { ResultadoDeshacer, Sentido } from "./historial";
 import { completarCatalogoIu } from "./lista-iu";
 import type { ObraDb } from "./obra-db";
+import { heredarPermisos } from "./permisos";
 import { sellarAprobaciones } from "./registro";
 import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./reglas";
 import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
@@ -62,6 +64,8 @@ const esDeRegla = (error: unknown): boolean =>
 /** SQLite no deja crecer más una imagen abierta en memoria. */
 const MSG_LLENA =
   "La obra llegó a 1 GB, el tamaño máximo de su archivo, y este cambio no se hizo. Quite sustentos o fotos que ya no necesite y vuelva a intentar.";
+const conocido = (error: unknown): unknown =>
+  (error as { code?: string }).code === "SQLITE_FULL" ? new ErrorUsuario(MSG_LLENA) : error;
 
 export class SesionEdiciones extends SesionArchivo {
   #enOperacion = 0;
@@ -164,26 +168,91 @@ export class SesionEdiciones extends SesionArchivo {
       this.verificarEditable(tabla);
       if (borrar.length > 0) exigirBorrable(tabla);
     }
-    const ids: Record<string, string[]> = {};
-    const avisos: AvisoCampo[] = [];
-    const cambios = this.enTransaccion(() =>
-      pasos.flatMap(({ tabla, filas = [], borrar = [] }) => {
-        const revisadas = this.validarFilas(tabla, filas);
-        const borrados = this.#borrar(tabla, borrar);
-        const escrito = this.#escribir(tabla, revisadas.limpias);
-        const propios = [...borrados, ...escrito.cambios];
-        verificarPeriodos(this.db, tabla, propios);
-        avisos.push(...revisadas.avisos);
-        (ids[tabla] ??= []).push(...escrito.ids);
-        return [...propios, ...this.#borrarSustentosDe(tabla, borrar)];
-      }),
-    );
+    const { cambios, ...resultado } = this.enTransaccion(() => deCorrido(this.#porPasos(pasos)));
     this.#terminar(
       etiqueta,
       cambios,
       pasos.map(({ tabla }) => tabla),
     );
-    return { ids, avisos };
+    return resultado;
+  }
+
+  /**
+   * Como `editarVarias`, para decenas de miles de filas. Se escriben a tramos en una copia que la obra toma de una
+   * vez: mientras tanto las ventanas responden, y nadie ve ni guarda nada a medias. `adelantar` trabaja, también a
+   * tramos, con la copia ya escrita.
+   */
+  async editarVariasAparte(
+    etiqueta: string,
+    pasosDe: () => readonly PasoEdicion[],
+    adelantar?: (copia: ObraDb) => Generator<undefined, void>,
+  ): Promise<void> {
+    const pasos = pasosDe();
+    for (const { tabla } of pasos) this.verificarEditable(tabla);
+    const estado = this.db.estado();
+    const copia = this.db.copiar(this.ctx.SQL);
+    let cambios: CambioFila[];
+    try {
+      heredarPermisos(copia, this.db);
+      const aparte = new SesionEdiciones({ ...this.ctx, autoguardadoMs: 0, renovarLockMs: 0 }, copia);
+      cambios = await enTramos(aparte.#enCopia(pasos));
+      if (adelantar) await enTramos(adelantar(copia));
+      if (this.estaCerrada) throw new ErrorUsuario("La obra se cerró antes de terminar: no se cambió nada.");
+      this.#exigirEscritura();
+    } catch (error) {
+      copia.cerrar();
+      throw conocido(error);
+    }
+    if (this.db.estado() !== estado) {
+      // Lo editado entre tanto vale: esto se hace sobre ello, sin esperar más.
+      copia.cerrar();
+      this.editarVarias(etiqueta, pasosDe());
+      return;
+    }
+    this.db.tomar(copia);
+    this.#terminar(etiqueta, cambios, tablasDe(cambios));
+  }
+
+  *#enCopia(pasos: readonly PasoEdicion[]): Generator<undefined, CambioFila[]> {
+    const { db } = this;
+    db.sql.guion("BEGIN");
+    const marcar = db.marcarSalida();
+    const { cambios } = yield* this.#porPasos(pasos);
+    marcar?.();
+    db.sql.guion("COMMIT");
+    for (const tabla of tablasDe(cambios)) {
+      db.listado(tabla);
+      yield;
+    }
+    return cambios;
+  }
+
+  *#porPasos(
+    pasos: readonly PasoEdicion[],
+  ): Generator<undefined, { ids: Record<string, string[]>; avisos: AvisoCampo[]; cambios: CambioFila[] }> {
+    const ids: Record<string, string[]> = {};
+    const avisos: AvisoCampo[] = [];
+    const cambios: CambioFila[][] = [];
+    for (const { tabla, filas = [], borrar = [] } of pasos) {
+      const revisadas = this.validarFilas(tabla, filas);
+      const propios: CambioFila[] = [];
+      for (const id of borrar) {
+        yield;
+        propios.push(...this.#borrar(tabla, [id]));
+      }
+      const escribir = escritorConClaveUnica(this.db, tabla);
+      const escritos = (ids[tabla] ??= []);
+      for (const fila of revisadas.limpias) {
+        yield;
+        const suyos = escribir(fila);
+        escritos.push(suyos[0]!.id);
+        propios.push(...suyos);
+      }
+      verificarPeriodos(this.db, tabla, propios);
+      avisos.push(...revisadas.avisos);
+      cambios.push(propios, this.#borrarSustentosDe(tabla, borrar));
+    }
+    return { ids, avisos, cambios: cambios.flat() };
   }
 
   borrarFilas(tabla: string, ids: readonly string[], etiqueta?: string): number {
@@ -304,8 +373,7 @@ export class SesionEdiciones extends SesionArchivo {
       return this.db.transaccion(fn);
     } catch (error) {
       if (!sucio) this.versionGuardada = this.db.version;
-      if ((error as { code?: string }).code === "SQLITE_FULL") throw new ErrorUsuario(MSG_LLENA);
-      throw error;
+      throw conocido(error);
     }
   }
 

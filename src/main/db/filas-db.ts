@@ -194,6 +194,21 @@ export class FilasDb {
     }
   }
 
+  /** Sigue con el contenido de una copia y con las filas que ella ya leyó de las tablas que cambió. */
+  tomar(copia: FilasDb): void {
+    this.sql.tomar(copia.sql);
+    for (const [tabla, { version }] of copia.#escrituras) {
+      if (version === 0) continue;
+      const escrituras = this.#escriturasDe(tabla);
+      escrituras.anular();
+      this.#ordMax.delete(tabla);
+      const leido = copia.#listados.get(tabla);
+      if (leido?.version === version) this.#listados.set(tabla, { ...leido, version: escrituras.version });
+      else this.#listados.delete(tabla);
+    }
+    this.version++;
+  }
+
   #escriturasDe(tabla: string): EscriturasTabla {
     let escrituras = this.#escrituras.get(tabla);
     if (!escrituras) {

@@ -75,6 +75,19 @@ export class ObraDb extends RemotasDb {
     return db;
   }
 
+  /** La obra entera en otra base de datos, para trabajar aparte: `tomar` trae lo que quede en ella. */
+  copiar(motor: MotorSql): ObraDb {
+    const copia = new ObraDb(motor.abrir(this.sql.exportar()), this.nodeId, this.now);
+    copia.reloj = this.reloj;
+    copia.conOutbox = this.conOutbox;
+    return copia;
+  }
+
+  /** Cambia con cualquier escritura, también la de lo que no son filas. */
+  estado(): string {
+    return `${this.version}:${this.sql.valor("SELECT total_changes()")}`;
+  }
+
   // ——— Datos de la obra como archivo ———
 
   metaOrNull(): MetaObra | null {

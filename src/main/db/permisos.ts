@@ -45,6 +45,9 @@ function estadoDe(db: ObraDb): EstadoSesion {
   return estado;
 }
 
+/** Una copia de la obra se edita con el mismo autor y los mismos permisos. */
+export const heredarPermisos = (copia: ObraDb, db: ObraDb): void => void estados.set(copia, estadoDe(db));
+
 export const concederPermiso = (
   db: ObraDb,
   ambito: AmbitoPermiso,

@@ -139,14 +139,12 @@ export class SalidaDb extends FilasDb {
    */
   override transaccion<R>(fn: () => R): R {
     const { conOutbox } = this;
-    const marcar = conOutbox && this.profundidad === 0;
+    const primera = this.profundidad === 0;
     try {
       return super.transaccion(() => {
-        if (!marcar) return fn();
-        const ultima = Number(this.sql.valor("SELECT max(seq) FROM outbox") ?? 0);
-        this.#completarInstantaneas();
+        const marcar = primera ? this.marcarSalida() : undefined;
         const resultado = fn();
-        this.#marcarOperacion(ultima);
+        marcar?.();
         return resultado;
       });
     } catch (error) {
@@ -154,6 +152,14 @@ export class SalidaDb extends FilasDb {
       this.#faltanInstantaneas = true;
       throw error;
     }
+  }
+
+  /** Se llama a lo que devuelve cuando está escrito todo lo de la operación. */
+  marcarSalida(): (() => void) | undefined {
+    if (!this.conOutbox) return undefined;
+    const ultima = Number(this.sql.valor("SELECT max(seq) FROM outbox") ?? 0);
+    this.#completarInstantaneas();
+    return () => this.#marcarOperacion(ultima);
   }
 
   /** Lo que ya esperaba subir se fija antes de que esta transacción lo cambie. */

@@ -67,9 +67,9 @@ function enlazar(valor: unknown): Enlazable {
 }
 
 export class BaseSql {
-  readonly #db: Database.Database;
-  readonly #sentencias = new Map<string, Database.Statement<Enlazable[]>>();
-  readonly #listas = new Map<string, Database.Statement<Enlazable[]>>();
+  #db: Database.Database;
+  #sentencias = new Map<string, Database.Statement<Enlazable[]>>();
+  #listas = new Map<string, Database.Statement<Enlazable[]>>();
 
   constructor(db: Database.Database) {
     this.#db = db;
@@ -126,6 +126,14 @@ export class BaseSql {
 
   cerrar(): void {
     this.#db.close();
+  }
+
+  /** Sigue con la base de datos de otra, que deja de servir. */
+  tomar(otra: BaseSql): void {
+    this.cerrar();
+    this.#db = otra.#db;
+    this.#sentencias = otra.#sentencias;
+    this.#listas = otra.#listas;
   }
 
   #preparar(sql: string) {

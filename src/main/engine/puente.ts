@@ -4,8 +4,10 @@ import { cuaderno, type DatosCuaderno } from "@marevia/engine/sheets/cuaderno";
 import { type DatosFichaApu, fichaApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
 import { ahoraLocalIso, hoyIso } from "../../common/hora-local";
+import type { ObraDb } from "../db/obra-db";
 import type { ObraSesion } from "../db/sesion";
 import type { AdaptacionMetrados } from "../servicios/metrados/metrados-motor";
+import { calcularDeAPocos } from "./de-a-pocos";
 import { CacheInput } from "./entrada";
 import { type ArgsCierre, type ArgsOperacion, cerrarPeriodo, registrarCierre } from "./operaciones/cierre";
 import {
@@ -95,6 +97,10 @@ export class PuenteMotor {
     this.#msConVistas = performance.now() - inicio;
     return res;
   }
+
+  /** Deja casi hecho el cálculo de una copia que la obra está por tomar. */
+  adelantarCopia = (copia: ObraDb): Generator<undefined, void> =>
+    calcularDeAPocos(copia, this.hoy(), this.#cache);
 
   // ——— Lo calculado ———
 

@@ -3,10 +3,12 @@ import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { soloTexto } from "@marevia/shared/leer";
+import { hoyIso } from "../../common/hora-local";
 import type { CanalInvoke, EstadoObra } from "../../common/ipc";
 import type { AppVantrel } from "../app";
 import { cerrarSinGuardar } from "../app-obras";
 import { ObraSesion } from "../db/sesion";
+import { calcularDeAPocos } from "../engine/de-a-pocos";
 import type { Invocacion } from "../escritorio/contrato";
 import { elegirArchivo, recordarCarpeta } from "../ipc/archivos";
 import { editable, exigirMismaObra } from "../ipc/guardas";
@@ -112,7 +114,7 @@ async function importarS10Nueva(
   const sesion = ObraSesion.nueva(app.ctxSesion(), ruta);
   let mensaje: string;
   try {
-    ({ mensaje } = aplicarS10EnSesion(sesion, lectura));
+    ({ mensaje } = await aplicarS10EnSesion(sesion, lectura, {}, db => calcularDeAPocos(db, hoyIso())));
     if (pedido) {
       sesion.guardarFilas("proyecto", [{ id: "proyecto", nombre: pedido }], "Nombre de la obra S10");
     }
@@ -132,10 +134,11 @@ async function importarS10EnObra(app: AppVantrel, remitente: Invocacion, datos: 
   const obra = editable(app, remitente, "partidas");
   const lectura = await previaConfirmada(obra.v, datos);
   exigirMismaObra(obra);
-  const { mensaje } = aplicarS10EnSesion(obra.s, lectura, {
+  const opciones = {
     reemplazar: datos.reemplazar !== false,
     actualizarProyecto: datos.actualizarProyecto !== false,
-  });
+  };
+  const { mensaje } = await aplicarS10EnSesion(obra.s, lectura, opciones, obra.motor.adelantarCopia);
   const { nota, avisos } = guardarEnBiblioteca(app, lectura, datos);
   olvidarPrevia(datos.token);
   app.notificarObra(obra.v);

@@ -1,9 +1,10 @@
 // Lee un dibujo DXF: lo que se puede medir en el espacio modelo y la cuenta de lo que no.
+
+import { deCorrido } from "../en-tramos";
 import { type BloqueDxf, explotar, type InsercionDxf, referenciasExternas } from "./dxf-bloques";
 import { type EntidadDxf, type Medicion, type MedidaDxf, medir, situar } from "./dxf-medir";
 import { pares } from "./dxf-texto";
 import { num, numero, type Par, textoDxf, valor } from "./dxf-valores";
-import { deCorrido } from "./en-tramos";
 import { almacenTextos, copiar } from "./textos";
 
 export interface LecturaDxf {

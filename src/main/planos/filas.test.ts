@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import type { MedidaPlano } from "../../common/unidades";
+import { deCorrido } from "../en-tramos";
 import { kgPorMetro, nombreDiametro } from "./acero-plano";
 import { leerDxf } from "./dxf";
-import { deCorrido } from "./en-tramos";
 import { type Asignacion, filasDeAsignacion, filasDeVanos } from "./filas";
 import { type GrupoPlano, gruposIfc } from "./grupos";
 import type { ElementoIfc } from "./ifc";

@@ -1,5 +1,5 @@
 // Los registros de un modelo IFC que hacen falta para medirlo; los demás se descartan al pasar.
-import { turnos } from "./en-tramos";
+import { turnos } from "../en-tramos";
 import { ErrorPlano } from "./error-plano";
 import { conservarTipo, PROPIEDAD } from "./ifc-clases";
 import { argumentos, numeroDe, refDe, refsDe, registrosStep, textoDe, type ValorStep } from "./step";

@@ -1,5 +1,5 @@
 // Lee un modelo IFC como una lista de elementos de obra con lo que el modelo dice que miden.
-import { enTramos } from "./en-tramos";
+import { enTramos } from "../en-tramos";
 import { type MedidoIfc, medirElemento } from "./ifc-cantidades";
 import { AMBIENTE, CLASES_IFC, NIVEL } from "./ifc-clases";
 import { type Ficha, leerRegistros, type ModeloIfc } from "./ifc-registros";

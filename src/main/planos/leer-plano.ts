@@ -2,9 +2,9 @@
 import { open, readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { enTramos } from "../en-tramos";
 import { type LecturaDxf, recorrerDxf } from "./dxf";
 import { decodificarDxf, huellaDxf, metrosPorUnidadDxf } from "./dxf-texto";
-import { enTramos } from "./en-tramos";
 import { leerIfc } from "./ifc";
 import { type PlanoLeido, planoDesdeDxf, planoDesdeIfc } from "./plano-leido";
 import { trozosArchivo } from "./step";

@@ -1,5 +1,7 @@
 // Los libros de Excel que llegan de fuera, en celdas simples. Todo lector de libros empieza aquí.
+import { deserialize } from "node:v8";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { enTramos } from "../en-tramos";
 import { leerAparte } from "./leer-aparte";
 import { tamanoDescomprimido } from "./zip-tamano";
 
@@ -53,8 +55,9 @@ export async function leerLibro(
 ): Promise<HojaLibro[]> {
   const causa = causaEvidente(bytes);
   if (causa) throw new ErrorLibro(causa);
+  let leidas: HojaEnTrozos[];
   try {
-    return await leerAparte(leerHojas, { bytes, filas, columnas }, PLAZO_MS);
+    leidas = await leerAparte(leerHojas, { bytes, filas, columnas }, PLAZO_MS);
   } catch (error) {
     const { name, code, message } = error as NodeJS.ErrnoException;
     const sinSitio =
@@ -63,6 +66,20 @@ export async function leerLibro(
       /string longer|array length|allocation failed|cells\), over/i.test(message);
     throw new ErrorLibro(sinSitio ? "grande" : "dañado", message);
   }
+  return enTramos(juntar(leidas));
+}
+
+function* juntar(leidas: readonly HojaEnTrozos[]): Generator<undefined, HojaLibro[]> {
+  const hojas: HojaLibro[] = [];
+  for (const { trozos, ...hoja } of leidas) {
+    const filas: ValorCelda[][] = [];
+    for (const trozo of trozos) {
+      filas.push(...deserialize(trozo));
+      yield;
+    }
+    hojas.push({ ...hoja, filas });
+  }
+  return hojas;
 }
 
 /** Lo que impide leerlo y se sabe sin abrirlo. */
@@ -78,9 +95,16 @@ function causaEvidente(bytes: Uint8Array): keyof typeof CAUSAS | null {
 }
 
 type Entrada = { bytes: Uint8Array } & Required<LimitesLibro>;
+/** Recibir de una vez las celdas de un libro grande detendría las ventanas. */
+type HojaEnTrozos = Omit<HojaLibro, "filas"> & { trozos: Uint8Array[] };
 
-async function leerHojas({ bytes, filas, columnas }: Entrada, cargar: NodeJS.Require): Promise<HojaLibro[]> {
+async function leerHojas(
+  { bytes, filas, columnas }: Entrada,
+  cargar: NodeJS.Require,
+): Promise<HojaEnTrozos[]> {
   const { readXlsx, colToLetter }: typeof import("hucre/xlsx") = cargar("hucre/xlsx");
+  const { serialize }: typeof import("node:v8") = cargar("node:v8");
+  const POR_TROZO = 1000;
   const { sheets } = await readXlsx(bytes, { range: `A1:${colToLetter(columnas - 1)}1048576` });
   return sheets.map(({ name, hidden, veryHidden, rows, cells = new Map(), merges = [] }) => {
     for (const { startRow, startCol, endRow, endCol } of merges) {
@@ -108,6 +132,8 @@ async function leerHojas({ bytes, filas, columnas }: Entrada, cargar: NodeJS.Req
     const cortada = rows.length > filas;
     if (cortada) rows.length = filas;
     const estado = veryHidden ? "muy oculta" : hidden ? "oculta" : "visible";
-    return { nombre: name, estado, filas: rows, formulas, errores, cortada };
+    const trozos: Uint8Array[] = [];
+    for (let f = 0; f < rows.length; f += POR_TROZO) trozos.push(serialize(rows.slice(f, f + POR_TROZO)));
+    return { nombre: name, estado, trozos, formulas, errores, cortada };
   });
 }

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
+import { deCorrido } from "../../en-tramos";
 import { hojaDePrueba } from "../libro-de-prueba";
 import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
 import { aplicarS10EnSesion } from "./importar-s10";
@@ -7,23 +8,27 @@ import { libroS10 } from "./s10-de-prueba";
 import { interpretarLibroS10, type LecturaS10 } from "./s10-hojas";
 
 const lectura = (partidas: number, semilla: number): LecturaS10 =>
-  interpretarLibroS10(
-    Object.entries(libroS10({ partidas, semilla, subpartidas: 3 })).map(([nombre, filas]) =>
-      hojaDePrueba(nombre, filas),
+  deCorrido(
+    interpretarLibroS10(
+      Object.entries(libroS10({ partidas, semilla, subpartidas: 3 })).map(([nombre, filas]) =>
+        hojaDePrueba(nombre, filas),
+      ),
+      `/x/Libro ${semilla}.xlsx`,
     ),
-    `/x/Libro ${semilla}.xlsx`,
   );
 /** Partidas a un precio directo, sin análisis. */
 const sinAnalisis = (...precios: number[]): LecturaS10 =>
-  interpretarLibroS10(
-    [
-      hojaDePrueba("Presupuesto", [
-        ["Ítem", "Descripción", "Und.", "Metrado", "Precio", "Parcial"],
-        ["01", "ESTRUCTURAS"],
-        ...precios.map((pu, i) => [`01.0${i + 1}`, `PARTIDA ${i}`, "m3", 1, pu]),
-      ]),
-    ],
-    "/x/Directo.xlsx",
+  deCorrido(
+    interpretarLibroS10(
+      [
+        hojaDePrueba("Presupuesto", [
+          ["Ítem", "Descripción", "Und.", "Metrado", "Precio", "Parcial"],
+          ["01", "ESTRUCTURAS"],
+          ...precios.map((pu, i) => [`01.0${i + 1}`, `PARTIDA ${i}`, "m3", 1, pu]),
+        ]),
+      ],
+      "/x/Directo.xlsx",
+    ),
   );
 
 function presupuesto(sesion: ObraSesion) {
@@ -32,11 +37,11 @@ function presupuesto(sesion: ObraSesion) {
 }
 const cdDe = ({ previa }: LecturaS10): number => previa.totalesCalculados.cd;
 
-it("reemplaza el presupuesto de la obra en un paso que se deshace", () => {
+it("reemplaza el presupuesto de la obra en un paso que se deshace", async () => {
   const sesion = obraVacia();
-  aplicarS10EnSesion(sesion, sinAnalisis(100, 200));
+  await aplicarS10EnSesion(sesion, sinAnalisis(100, 200));
   const leido = lectura(30, 1);
-  const { mensaje } = aplicarS10EnSesion(sesion, leido);
+  const { mensaje } = await aplicarS10EnSesion(sesion, leido);
   expect(presupuesto(sesion)).toEqual({ cd: cdDe(leido), observadas: 0 });
   expect(mensaje).toMatch(
     /^Presupuesto S10 importado: 30 partidas, 1 títulos, \d+ recursos y \d+ líneas de APU \(CD S\/ [\d,]+\.\d\d\)\. Puede deshacer con Ctrl\+Z\.$/,
@@ -54,20 +59,20 @@ describe("agregar a un presupuesto", () => {
     ["dos con análisis", lectura(50, 1), lectura(45, 2)],
     ["dos a precio directo", sinAnalisis(100, 200), sinAnalisis(7, 200, 5)],
     ["el mismo dos veces", lectura(20, 3), lectura(20, 3)],
-  ])("%s: se suman los costos directos", (_, primero, segundo) => {
+  ])("%s: se suman los costos directos", async (_, primero, segundo) => {
     const sesion = obraVacia();
-    aplicarS10EnSesion(sesion, primero);
-    aplicarS10EnSesion(sesion, segundo, { reemplazar: false });
+    await aplicarS10EnSesion(sesion, primero);
+    await aplicarS10EnSesion(sesion, segundo, { reemplazar: false });
     expect(presupuesto(sesion)).toEqual({
       cd: expect.closeTo(cdDe(primero) + cdDe(segundo), 2),
       observadas: 0,
     });
   });
 
-  it("sus capítulos siguen a los de la obra y sus filas van al final", () => {
+  it("sus capítulos siguen a los de la obra y sus filas van al final", async () => {
     const sesion = obraVacia();
-    aplicarS10EnSesion(sesion, sinAnalisis(100));
-    aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
+    await aplicarS10EnSesion(sesion, sinAnalisis(100));
+    await aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
     expect(sesion.db.listado("partidas").map(({ item, cod }) => [item, cod])).toEqual([
       ["01", null],
       ["01.01", "P-01.01"],
@@ -76,14 +81,14 @@ describe("agregar a un presupuesto", () => {
     ]);
   });
 
-  it("en una obra con subpresupuestos entra en el primero del expediente", () => {
+  it("en una obra con subpresupuestos entra en el primero del expediente", async () => {
     const sesion = obraVacia();
     escribir(sesion, "subpresupuestos", { cod: "009", tipo: "Adicional", doc: "AD-01" }, { cod: "001" });
-    aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
+    await aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
     expect(sesion.db.listado("partidas").map(({ subp }) => subp)).toEqual(["001", "001"]);
   });
 
-  it("una partida a precio directo no toma el recurso de otra que cuesta lo mismo", () => {
+  it("una partida a precio directo no toma el recurso de otra que cuesta lo mismo", async () => {
     const sesion = obraVacia();
     escribir(sesion, "recursos", {
       cod: "S10-P0101",
@@ -92,7 +97,7 @@ describe("agregar a un presupuesto", () => {
       und: "m3",
       precio: 7,
     });
-    aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
+    await aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
     expect(sesion.db.listado("recursos").map(({ cod, desc }) => [cod, desc])).toEqual([
       ["S10-P0101", "EXCAVACIÓN"],
       ["S10-P0101-2", "PARTIDA 0"],
@@ -100,22 +105,22 @@ describe("agregar a un presupuesto", () => {
   });
 });
 
-it("no toca los datos que la obra ya tiene, ni una obra con contrato", () => {
+it("no toca los datos que la obra ya tiene, ni una obra con contrato", async () => {
   const sesion = obraVacia();
   sesion.guardarFilas("proyecto", [{ id: "proyecto", nombre: "Puente", cliente: "Región", base_io: "2025" }]);
-  aplicarS10EnSesion(sesion, lectura(5, 1), { reemplazar: false });
+  await aplicarS10EnSesion(sesion, lectura(5, 1), { reemplazar: false });
   expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({
     ...{ nombre: "Puente", cliente: "Región", codigo: "0102003", base_io: "2025" },
   });
   escribir(sesion, "contrato", { cod: "P-01.01" });
-  expect(() => aplicarS10EnSesion(sesion, lectura(5, 1))).toThrow("ya tiene un contrato aprobado");
+  await expect(aplicarS10EnSesion(sesion, lectura(5, 1))).rejects.toThrow("ya tiene un contrato aprobado");
 });
 
-it("lleva los índices de los recursos a la base de la obra", () => {
+it("lleva los índices de los recursos a la base de la obra", async () => {
   const sesion = obraVacia();
   const leido = sinAnalisis(7);
   leido.recursos = ["23", "47", "99"].map((iu, i) => ({ ...leido.recursos[0]!, cod: `R${i}`, iu }));
   leido.apu = [];
-  aplicarS10EnSesion(sesion, leido);
+  await aplicarS10EnSesion(sesion, leido);
   expect(sesion.db.listado("recursos").map(({ iu }) => iu)).toEqual(["21", "47", null]);
 });

@@ -21,17 +21,35 @@ const DATOS_DE_OBRA = ["codigo", "cliente", "ubic", "fecha_ppto"] as const;
 /** La planilla de metrados se va con las partidas que mide. */
 const TABLAS_PRESUPUESTO = ["apu", "metrados", "partidas", "recursos"] as const;
 
-export function aplicarS10EnSesion(
+export async function aplicarS10EnSesion(
   sesion: ObraSesion,
   lectura: LecturaS10,
-  { reemplazar = true, actualizarProyecto = true }: OpcionesS10 = {},
-): { mensaje: string } {
-  const { db } = sesion;
+  opciones: OpcionesS10 = {},
+  adelantar?: Parameters<ObraSesion["editarVariasAparte"]>[2],
+): Promise<{ mensaje: string }> {
   if (conContrato(sesion)) {
     throw new ErrorUsuario(
       "Esta obra ya tiene un contrato aprobado. Cree una obra nueva desde Inicio → «Importar presupuesto S10» para no alterar el contrato vigente.",
     );
   }
+  const { archivo, conteo, totalesCalculados } = lectura.previa;
+  await sesion.editarVariasAparte(
+    `Importar presupuesto S10 (${archivo})`,
+    () => pasosDe(sesion, lectura, opciones),
+    adelantar,
+  );
+  const cd = `${simboloMoneda(proyectoDe(sesion))} ${f2(totalesCalculados.cd)}`;
+  return {
+    mensaje: `Presupuesto S10 importado: ${conteo.partidas} partidas, ${conteo.titulos} títulos, ${conteo.recursos} recursos y ${conteo.lineasApu} líneas de APU (CD ${cd}). Puede deshacer con Ctrl+Z.`,
+  };
+}
+
+function pasosDe(
+  sesion: ObraSesion,
+  lectura: LecturaS10,
+  { reemplazar = true, actualizarProyecto = true }: OpcionesS10,
+): PasoEdicion[] {
+  const { db } = sesion;
   const proyecto = proyectoDe(sesion);
   const fecha = texto(lectura.proyectoPatch.fecha_ppto);
   const anterior = reemplazar && actualizarProyecto && fecha !== "" && fecha < PRIMER_DIA_BASE_2025;
@@ -58,15 +76,7 @@ export function aplicarS10EnSesion(
     { tabla: "partidas", filas: partidas },
     { tabla: "apu", filas: apu },
   ];
-  const { archivo, conteo, totalesCalculados } = lectura.previa;
-  sesion.editarVarias(
-    `Importar presupuesto S10 (${archivo})`,
-    pasos.filter(({ filas = [], borrar = [] }) => filas.length + borrar.length > 0),
-  );
-  const cd = `${simboloMoneda(proyectoDe(sesion))} ${f2(totalesCalculados.cd)}`;
-  return {
-    mensaje: `Presupuesto S10 importado: ${conteo.partidas} partidas, ${conteo.titulos} títulos, ${conteo.recursos} recursos y ${conteo.lineasApu} líneas de APU (CD ${cd}). Puede deshacer con Ctrl+Z.`,
-  };
+  return pasos.filter(({ filas = [], borrar = [] }) => filas.length + borrar.length > 0);
 }
 
 /** Los datos que la obra ya tiene no se pisan; su nombre, solo si se reemplaza el presupuesto. */

@@ -6,6 +6,7 @@ import { esLibro050 } from "@marevia/xlsx050/index";
 import { ObraDb } from "../../db/obra-db";
 import { EXT } from "../../db/respaldos";
 import type { ContextoSesion } from "../../db/sesion";
+import { enTramos } from "../../en-tramos";
 import type { LotePartidas } from "../biblioteca/biblioteca";
 import { type Registro, texto } from "../filas";
 import type { HojaLibro } from "../leer-libro";
@@ -39,7 +40,9 @@ export async function leerArchivoCatalogoBiblioteca(
   if (!esObra && ruta.toLowerCase().endsWith(EXT)) {
     throw new ErrorUsuario(`"${archivo}" no es un archivo de obra válido de Marevia.`);
   }
-  const leido = esObra ? deObra(app.ctxSesion(), bytes) : deLibro(await abrirLibroS10(ruta, bytes), ruta);
+  const leido = esObra
+    ? deObra(app.ctxSesion(), bytes)
+    : await deLibro(await abrirLibroS10(ruta, bytes), ruta);
   const nombreOrigen = leido.nombreOrigen || basename(ruta, extname(ruta));
   return { ...leido, nombreOrigen, ruta, archivo };
 }
@@ -70,9 +73,9 @@ function deObra({ SQL, appVersion }: ContextoSesion, bytes: Uint8Array): Conteni
   }
 }
 
-function deLibro(libro: readonly HojaLibro[], ruta: string): Contenido {
+async function deLibro(libro: readonly HojaLibro[], ruta: string): Promise<Contenido> {
   if (esLibro050(libro)) return deLibro050(libro, basename(ruta));
-  const { previa, partidas, apu, recursos } = interpretarLibroS10(libro, ruta);
+  const { previa, partidas, apu, recursos } = await enTramos(interpretarLibroS10(libro, ruta));
   const { conteo, encabezado, modoDetectado } = previa;
   return {
     partidas,

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { deCorrido } from "../../en-tramos";
 import { rearmarPresupuesto } from "./s10-analisis";
 import type { BloqueApuS10, FilaPresupuestoS10, LineaApuS10 } from "./s10-tipos";
 
@@ -30,7 +31,7 @@ function rearmar({ partidas, subpartidas = {} }: Caso) {
     analisis: Object.entries(partidas).map(([item, [, ...lineas]]) => bloque(item, lineas)),
     presupuesto: Object.entries(partidas).map(([item, [pu]]) => partida(item, pu)),
   };
-  const { apu, recursos, muestra } = rearmarPresupuesto(hojas, "clasico", null, avisos);
+  const { apu, recursos, muestra } = deCorrido(rearmarPresupuesto(hojas, "clasico", null, avisos));
   return {
     avisos,
     recursos,

@@ -88,12 +88,12 @@ function rendimientos({ principal, equipo, jor }: Rendimiento) {
   return { ...(principal !== null && { rend: principal }), ...(aparte && { rend_eq: equipo }), jor };
 }
 
-export function rearmarPresupuesto(
+export function* rearmarPresupuesto(
   { insumos, subpartidas: bloques, analisis, presupuesto }: HojasS10,
   esquema: EsquemaCodigosS10,
   ius: ReadonlySet<string> | null,
   avisos: string[],
-): PresupuestoRearmado {
+): Generator<undefined, PresupuestoRearmado> {
   const catalogo = new CatalogoS10(esquema, ius);
   for (const { cod, desc, und, precio, seccion } of insumos) {
     const tipo = tipoDesdeSeccionOCodigo(seccion, cod, und, esquema);
@@ -140,6 +140,7 @@ export function rearmarPresupuesto(
   };
 
   for (const fila of presupuesto) {
+    yield;
     const { item, desc, und, metrado, pu } = fila;
     const ord = partidas.length + 1;
     if (fila.tipo === "Título") {

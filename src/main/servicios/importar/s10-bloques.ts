@@ -12,7 +12,7 @@ const A_PRESUPUESTO = /presupuesto'?!\$?[a-z]+\$?(\d+)/i;
 /** Entre la cabecera de un bloque y sus líneas no hay más filas que estas. */
 const FILAS_CABECERA = 6;
 
-export function leerHojaApu(hoja: HojaLibro, revisor: RevisorS10): BloqueApuS10[] {
+export function* leerHojaApu(hoja: HojaLibro, revisor: RevisorS10): Generator<undefined, BloqueApuS10[]> {
   const texto = (fila: number, columna: number) => revisor.texto(hoja, fila, columna);
   const numero = (fila: number, columna: number) => revisor.numero(hoja, fila, columna);
   const ultima = hoja.filas.length;
@@ -82,6 +82,7 @@ export function leerHojaApu(hoja: HojaLibro, revisor: RevisorS10): BloqueApuS10[
       else if (SECCION.test(desc)) seccion = desc;
     }
     bloques.push(bloque);
+    yield;
   }
   return bloques;
 }

@@ -1,13 +1,16 @@
 import { describe, expect, it } from "vitest";
+import { deCorrido } from "../../en-tramos";
 import { type CeldaDePrueba, hojaDePrueba } from "../libro-de-prueba";
 import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
 import { type LibroDePrueba, libroS10 } from "./s10-de-prueba";
 import { interpretarLibroS10, type LecturaS10 } from "./s10-hojas";
 
 const leer = (libro: LibroDePrueba, ruta = "/x/Presupuesto_Colegio.xlsx"): LecturaS10 =>
-  interpretarLibroS10(
-    Object.entries(libro).map(([nombre, filas]) => hojaDePrueba(nombre, filas)),
-    ruta,
+  deCorrido(
+    interpretarLibroS10(
+      Object.entries(libro).map(([nombre, filas]) => hojaDePrueba(nombre, filas)),
+      ruta,
+    ),
   );
 
 function presupuestoDelMotor({ proyectoPatch, recursos, partidas, apu }: LecturaS10) {

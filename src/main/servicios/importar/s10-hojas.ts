@@ -5,6 +5,7 @@ import { basename, extname } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esLibro050 } from "@marevia/xlsx050/index";
 import { SOLES } from "../../../common/moneda";
+import { enTramos } from "../../en-tramos";
 import { segun } from "../item-control";
 import { type HojaLibro, leerLibro } from "../leer-libro";
 import { type HojasS10, type PresupuestoRearmado, rearmarPresupuesto } from "./s10-analisis";
@@ -72,7 +73,7 @@ export async function leerLibroS10(
       "Este es un libro de Marevia 0.5.0. Impórtelo desde Inicio → «Migrar libro compatible 0.5.0 (.xlsm)».",
     );
   }
-  return interpretarLibroS10(libro, ruta, ius, esquema);
+  return enTramos(interpretarLibroS10(libro, ruta, ius, esquema));
 }
 
 /** Sus hojas; si ya se leyó el archivo, de sus bytes. */
@@ -117,7 +118,7 @@ interface LibroLeido {
   revisor: RevisorS10;
 }
 
-function leerHojas(libro: readonly HojaLibro[]): LibroLeido {
+function* leerHojas(libro: readonly HojaLibro[]): Generator<undefined, LibroLeido> {
   const hoja = hojaDe(libro, HOJAS.presupuesto) ?? hojaDe(libro, /^/);
   if (!hoja) throw new ErrorUsuario("El archivo Excel no contiene hojas.");
   const revisor = new RevisorS10(crearLector(libro));
@@ -137,10 +138,11 @@ function leerHojas(libro: readonly HojaLibro[]): LibroLeido {
   for (const otra of [hojaApu, hojaInsumos]) {
     if (otra) encabezado.fechaPpto ??= buscarFecha(otra, revisor);
   }
-  const subpartidas = hojaSubpartidas ? leerHojaApu(hojaSubpartidas, revisor) : [];
+  yield;
+  const subpartidas = hojaSubpartidas ? yield* leerHojaApu(hojaSubpartidas, revisor) : [];
   const hojas = {
     insumos: hojaInsumos ? leerHojaInsumos(hojaInsumos, revisor) : [],
-    analisis: hojaApu ? leerHojaApu(hojaApu, revisor) : [],
+    analisis: hojaApu ? yield* leerHojaApu(hojaApu, revisor) : [],
     subpartidas: new Map(subpartidas.map(bloque => [bloque.identificador, bloque])),
     presupuesto: tabla.filas,
   };
@@ -152,18 +154,20 @@ function muestrasDe({ insumos, analisis, subpartidas }: HojasS10): MuestraCodigo
   return [...insumos, ...lineas.filter(({ cod }) => !subpartidas.has(cod))];
 }
 
-export function interpretarLibroS10(
+/** A tramos: un libro grande detendría las ventanas. */
+export function* interpretarLibroS10(
   libro: readonly HojaLibro[],
   ruta: string,
   ius: Ius = null,
   elegido: EsquemaCodigosS10 | null = null,
-): LecturaS10 {
-  const leido = leerHojas(libro);
+): Generator<undefined, LecturaS10> {
+  const leido = yield* leerHojas(libro);
   const { encabezado, hojas, tabla, revisor } = leido;
   const muestras = muestrasDe(hojas);
   const ciclos: string[] = [];
+  yield;
   const esquema = elegido ?? detectarEsquemaCodigosS10(muestras, ius);
-  const rearmado = rearmarPresupuesto(hojas, esquema, ius, ciclos);
+  const rearmado = yield* rearmarPresupuesto(hojas, esquema, ius, ciclos);
 
   const { recursos, partidas, apu, muestra, cdCalculado } = rearmado;
   const { cd, gg, ut, igv, total } = tabla.pie;

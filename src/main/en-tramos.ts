@@ -1,4 +1,4 @@
-// Los planos grandes tardan segundos en leerse. Se leen a tramos cortos para que las demás ventanas sigan
+// Un plano o un presupuesto grande tarda segundos. Se trabaja a tramos cortos para que las demás ventanas sigan
 // respondiendo; en otro hilo costaría más traer el resultado.
 import { setImmediate } from "node:timers/promises";
 
