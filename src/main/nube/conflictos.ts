@@ -16,10 +16,11 @@ const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
 const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
 
+const MSG_LO_ULTIMO = "Dos equipos cambiaron lo mismo: quedó lo último.";
 const MOTIVOS: Readonly<Record<string, string>> = {
-  combinada: "Otro equipo cambió lo mismo después.",
-  superada: "Otro equipo cambió lo mismo después.",
-  pull: "Otro equipo cambió lo mismo después.",
+  combinada: MSG_LO_ULTIMO,
+  superada: MSG_LO_ULTIMO,
+  pull: MSG_LO_ULTIMO,
   [MOTIVO_REPETIDA]: "Dos equipos crearon la misma fila: quedó una.",
 };
 
@@ -66,7 +67,7 @@ function camposDe(tabla: string, { gana, pierde, difieren }: Versiones): Conflic
 function motivoDe(tabla: string, origen: string | null): string {
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
   const motivo = MOTIVOS[detalle] ?? detalle;
-  return DE_CIERRE.includes(tabla) ? `${motivo} ${MSG_CERRAR_DE_NUEVO}` : motivo;
+  return tabla === "cierres" ? `${motivo} ${MSG_CERRAR_DE_NUEVO}` : motivo;
 }
 
 export const listarConflictos = ({ db }: ObraSesion): ConflictoVisible[] =>

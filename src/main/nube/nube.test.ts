@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { NubeClient } from "@marevia/shared/nube/cliente";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
 import type { EstadoObra } from "../../common/ipc";
@@ -103,6 +103,38 @@ it("comparte la obra, recibe lo de otro equipo y recupera solo lo que se perdió
   expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa maciza", metd: 12 });
   sesion.deshacer();
   expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa aligerada", metd: 12 });
+});
+
+it("cerrada de golpe a medio compartir, la obra sigue siendo una sola en el servidor", async () => {
+  await conectar();
+  const { ruta } = await p.abrirObra();
+  servidor.cortar = metodo => (metodo === "PUT" ? "despues" : undefined);
+  expect(await p.invocar("sync:subirObra")).toMatchObject({ codigo: "red" });
+  const enDisco = readFileSync(ruta!);
+  await p.app.cerrarTodo();
+  writeFileSync(ruta!, enDisco);
+
+  servidor.cortar = () => undefined;
+  await p.app.abrirObra(p.ventana, ruta!);
+  expect(await p.pedir("sync:subirObra")).toMatchObject({ estado: "listo" });
+  expect(servidor.obras.size).toBe(1);
+});
+
+it("un cierre que la nube no acepta se dice con su período, que queda abierto", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  otro.db.escribir("avances", { par: "01", cant: 5 });
+  await otro.sincronizar();
+  sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+  const avisos = vi.spyOn(p.app, "aviso");
+  await p.pedir("sync:ahora");
+  expect(sesion.db.listado("cierres")).toEqual([]);
+  expect(avisos.mock.calls.map(([, , texto]) => texto)).toEqual([
+    "La nube no aceptó el cierre del período 1, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.",
+  ]);
 });
 
 it("otro servidor, que no conoce la obra, no la deja en solo lectura; el suyo, sí", async () => {

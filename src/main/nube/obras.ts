@@ -28,6 +28,9 @@ export async function subirObra(nube: ServicioNube, obra: ObraDeVentana): Promis
   if (!db.meta().cloud_obra_id) {
     const id = db.getLocal(POR_COMPARTIR) ?? randomUUID();
     db.setLocal(POR_COMPARTIR, id);
+    // Si el programa se cierra a medio subir, al abrirlo otra vez sigue siendo la misma.
+    await s.guardar();
+    exigirMismaObra(obra);
     const { rol } = await nube.cliente().put(`${OBRAS}/${id}`, { nombre: s.nombre, tipo: "obra" });
     exigirMismaObra(obra);
     db.transaccion(() => {

@@ -105,7 +105,11 @@ export class ServicioNube {
       }
     } catch (error) {
       ent.setConfig({ servidor: anterior });
-      throw error;
+      if (!(error instanceof ApiError) || error.codigo !== "red") throw error;
+      throw new ErrorUsuario(
+        "En esa dirección no respondió un servidor de Marevia Cloud. Revísela, y también su internet.",
+        "red",
+      );
     }
     this.#cambioConexion();
   }
@@ -205,11 +209,12 @@ export class ServicioNube {
       if (ventana) this.anunciar(ventana);
     };
     anotar({ sincronizando: true });
+    const cerrados = periodosCerrados(sesion);
     try {
       const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta);
       sesion.db.setLocal("sync_ultima", new Date().toISOString());
       anotar({});
-      this.#contar(sesion, ventana, resultado);
+      this.#contar(sesion, ventana, resultado, cerrados);
       return resultado;
     } catch (error) {
       const sinRed = error instanceof ApiError && error.codigo === "red";
@@ -223,13 +228,19 @@ export class ServicioNube {
     sesion: ObraSesion,
     ventana: VentanaObra | undefined,
     { tablas, reselladas, rechazos }: ResultadoSync,
+    cerrados: readonly number[],
   ): void {
     if (tablas.size > 0) sesion.emit("cambio", { tablas: [...tablas], remoto: true });
     if (!ventana) return;
     this.#tomarRol(ventana, sesion);
     if (reselladas > 0) this.app.aviso(ventana, "aviso", "El reloj del equipo estuvo adelantado.");
     if (rechazos.length > 0) {
-      const texto = "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos.";
+      const siguen = periodosCerrados(sesion);
+      const abierto = cerrados.find(per => !siguen.includes(per));
+      const texto =
+        abierto === undefined
+          ? "La nube no aceptó algunos cambios de este equipo. Véalos en Nube → Conflictos."
+          : `La nube no aceptó el cierre del período ${abierto}, que quedó abierto otra vez. Revíselo y vuelva a cerrarlo.`;
       this.app.aviso(ventana, "aviso", texto, rechazos.join("\n"));
     }
   }
@@ -288,6 +299,9 @@ export class ServicioNube {
     return { descargados: this.app.servicios.biblioteca.cargarValoresIu(valores) };
   }
 }
+
+const periodosCerrados = ({ db }: ObraSesion): number[] =>
+  db.listado("cierres").flatMap(({ per, estado }) => (estado === "Cerrado" ? Number(per) : []));
 
 function situacion({ sincronizando, fallo }: Marcha, pendientes: number): EstadoNube["estado"] {
   if (sincronizando) return "sincronizando";

@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { navegarA, useEstado } from "../../nucleo/estado";
-import { fechaHora } from "../../nucleo/formato";
+import { fechaHora, textoConteo } from "../../nucleo/formato";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { invocar } from "../../nucleo/puente";
 import { Seccion } from "./piezas";
@@ -67,6 +67,14 @@ function EstaObra() {
   );
 }
 
+const Conectar = () => (
+  <div className="pref-acciones">
+    <Boton chico onClick={() => navegarA("preferencias")}>
+      Conectar
+    </Boton>
+  </div>
+);
+
 const SinServidor = () => (
   <Seccion titulo="Trabajar entre varios" nota="Sin servidor, una persona a la vez.">
     <p>
@@ -74,13 +82,22 @@ const SinServidor = () => (
       después la abre en solo lectura.
     </p>
     <p>Si su empresa tiene un servidor de Marevia, conéctelo para compartir obras.</p>
-    <div className="pref-acciones">
-      <Boton chico onClick={() => navegarA("preferencias")}>
-        Conectar
-      </Boton>
-    </div>
+    <Conectar />
   </Seccion>
 );
+
+function CompartidaSinConectar() {
+  const pendientes = useEstado(e => e.sync.pendientes) ?? 0;
+  return (
+    <Seccion titulo="Sincronización" nota="Sin conexión se sigue trabajando: los cambios suben después.">
+      <p>
+        Esta obra se comparte en la nube y este equipo no está conectado.{" "}
+        {pendientes > 0 && `${textoConteo(pendientes, "cambio espera", "cambios esperan")} subir.`}
+      </p>
+      <Conectar />
+    </Seccion>
+  );
+}
 
 export function PantallaNube() {
   const abierta = useEstado(e => e.obra.abierta);
@@ -103,9 +120,10 @@ export function PantallaNube() {
           <EstaObra />
         </Seccion>
         {conectado && abierta && <SeccionSincronizar />}
+        {!conectado && enlazada && <CompartidaSinConectar />}
         {conectado && enlazada && <SeccionParticipantes />}
         {enlazada && <SeccionConflictos />}
-        {conectado ? <SeccionObrasNube /> : <SinServidor />}
+        {conectado ? <SeccionObrasNube /> : !enlazada && <SinServidor />}
       </div>
     </>
   );

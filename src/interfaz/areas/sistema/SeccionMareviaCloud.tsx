@@ -45,6 +45,7 @@ export function SeccionMareviaCloud() {
 function Conexion() {
   const [servidor, fijarServidor] = useState("");
   const [clave, fijarClave] = useState("");
+  const completo = servidor.trim() !== "" && clave.trim() !== "";
   const conectar = () =>
     invocarConAviso("sync:configurar", { servidor, clave }, ({ usuario }) => `Conectado como ${usuario}.`);
   return (
@@ -70,7 +71,11 @@ function Conexion() {
         />
       </div>
       <div className="pref-acciones">
-        <Boton onClick={conectar} disabled={!servidor.trim() || !clave.trim()}>
+        <Boton
+          onClick={conectar}
+          disabled={!completo}
+          title={completo ? undefined : "Escriba la dirección del servidor y su clave de acceso."}
+        >
           Conectar
         </Boton>
       </div>

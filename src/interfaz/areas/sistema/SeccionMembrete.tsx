@@ -54,6 +54,12 @@ export function SeccionMembrete({ ajustes, cambiar, alCambiarLogo }: Props) {
       >
         Nombrar a Marevia junto a la empresa
       </Marca>
+      <Marca
+        marcada={ajustes.reportesSinPreguntar === true}
+        alCambiar={reportesSinPreguntar => cambiar({ reportesSinPreguntar })}
+      >
+        Guardar los reportes sin preguntar dónde
+      </Marca>
     </Seccion>
   );
 }

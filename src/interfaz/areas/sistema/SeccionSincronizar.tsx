@@ -14,7 +14,12 @@ async function compartir() {
 }
 
 async function sincronizar() {
-  if (await vaciarConAviso()) await invocarConAviso("sync:ahora", {}, "La obra está al día con la nube.");
+  if (!(await vaciarConAviso())) return;
+  await invocarConAviso("sync:ahora", {}, ({ conflictos }) =>
+    conflictos > 0
+      ? `La obra está al día con la nube. Abajo hay ${textoConteo(conflictos, "conflicto", "conflictos")} por revisar.`
+      : "La obra está al día con la nube.",
+  );
 }
 
 const ESTADOS = {

@@ -13,6 +13,7 @@ export interface Ajustes extends Partial<ContextoInternacional> {
   empresaSub?: string;
   empresaLogo?: string;
   marcaSoftwareReportes?: boolean;
+  reportesSinPreguntar?: boolean;
   iaPanelAbierto?: boolean;
   /** De dónde llegan las versiones nuevas. */
   canal?: "estable" | "beta";
