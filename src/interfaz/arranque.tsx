@@ -4,6 +4,9 @@ import "./estilos/index.css";
 import { createRoot } from "react-dom/client";
 import { Aplicacion } from "./marco/Aplicacion";
 import { LimiteVentana } from "./marco/limites";
+import { leerEstado } from "./nucleo/estado";
+
+document.documentElement.dataset.tema = leerEstado().tema;
 
 // Las grillas y los gráficos miden sus textos: con otra letra quedarían cortados o corridos.
 await Promise.allSettled([400, 600].map(peso => document.fonts.load(`${peso} 13px Inter`)));

@@ -10,6 +10,7 @@ import type { ContextoSesion, ObraSesion } from "./db/sesion";
 import type { MotorSql } from "./db/sqlite";
 import { APP_VERSION, type Entorno, type NivelLog } from "./entorno";
 import type { Escritorio, Invocacion, VentanaNativa } from "./escritorio/contrato";
+import { fondoDe } from "./fondo";
 import { configurarContextoEscritura } from "./ipc/registro";
 import type { Biblioteca } from "./servicios/biblioteca/biblioteca";
 import { ORIGEN_APP, VentanaObra } from "./ventana";
@@ -85,6 +86,7 @@ export class AppVantrel {
     const ventana = new VentanaObra(this.escritorio, {
       icono: this.rutas.icono,
       bounds: this.ent.cfg.ventana,
+      fondo: fondoDe(this.ent.cfg),
     });
     this.ventanas.set(ventana.wc.id, ventana);
     ventana.win.al("cerrar", peticion => cierre.alPedirCierre(this, ventana, peticion));

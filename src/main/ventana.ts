@@ -7,8 +7,8 @@ import type { ObraSesion } from "./db/sesion";
 import type { EventosSesion } from "./db/sesion-archivo";
 import { PuenteMotor } from "./engine/puente";
 import { construirVista, type Parametros } from "./engine/vistas";
-import { FONDO_VENTANA } from "./escritorio/adelanto";
 import type { Escritorio, Marco, Pagina, VentanaNativa } from "./escritorio/contrato";
+import { fondoDe } from "./fondo";
 
 export const ORIGEN_APP = "app://vantrel";
 export const MSG_OTRA_OBRA = "La obra ya no está abierta en esta ventana.";
@@ -35,6 +35,7 @@ export const CSP = [
 export interface OpcionesVentana {
   icono?: string;
   bounds?: Marco;
+  fondo?: string;
   /** `false` la deja oculta. */
   mostrar?: boolean;
 }
@@ -63,12 +64,12 @@ export class VentanaObra {
   cerrando = false;
   #titulo = "Marevia";
 
-  constructor(escritorio: Escritorio, { icono, bounds, mostrar }: OpcionesVentana) {
+  constructor(escritorio: Escritorio, { icono, bounds, fondo = fondoDe({}), mostrar }: OpcionesVentana) {
     this.win = escritorio.crearVentana({
       titulo: this.#titulo,
       marco: bounds ?? { w: 1440, h: 900 },
       minimo: { w: 1024, h: 640 },
-      fondo: FONDO_VENTANA,
+      fondo,
       icono,
       mostrar,
     });

@@ -6,6 +6,7 @@ import type { EstadoObra, TipoAviso } from "../../common/ipc";
 import type { EstadoNube } from "../../common/nube";
 import type { PerfilTrabajo } from "../../common/perfiles";
 import type { CabeceraVista, ListasOpciones } from "../../common/tipos-vistas";
+import { leerLocal } from "./local";
 import { crearSenal } from "./senal";
 
 export type Tema = "claro" | "oscuro";
@@ -59,7 +60,8 @@ const estado = crearSenal<EstadoApp>({
   pantalla: "inicio",
   params: {},
   iaAbierto: false,
-  tema: "claro",
+  // El de la última vez, hasta leer las preferencias: una página clara deslumbra a quien usa la oscura.
+  tema: leerLocal("tema") === "oscuro" ? "oscuro" : "claro",
   avisos: [],
   sync: { estado: "sin_nube" },
   update: null,

@@ -1,6 +1,7 @@
 // El tema que se ve, según lo que eligió el usuario y, si lo prefiere, según su sistema.
 
 import { fijarEstado } from "./estado";
+import { escribirLocal } from "./local";
 
 export type AjusteTema = "claro" | "oscuro" | "sistema";
 
@@ -15,7 +16,9 @@ const temaDe = (ajuste: AjusteTema) => (temaOscuro(ajuste) ? "oscuro" : "claro")
 
 export function elegirTema(ajuste: AjusteTema): void {
   elegido = ajuste;
-  fijarEstado({ tema: temaDe(ajuste) });
+  const tema = temaDe(ajuste);
+  fijarEstado({ tema });
+  escribirLocal("tema", tema);
 }
 
 /** Sigue al sistema mientras el ajuste sea "sistema". */

@@ -10,6 +10,8 @@ export interface OpcionesAdelanto {
   variasInstancias?: boolean;
   /** Sin ventanas a la vista. */
   invisible?: boolean;
+  /** Color de la primera ventana mientras no tenga página. */
+  fondo?: string;
 }
 
 export interface Adelanto {
@@ -18,15 +20,12 @@ export interface Adelanto {
   lanzado: NavegadorLanzado;
 }
 
-/** Color de una ventana que aún no muestra su página. */
-export const FONDO_VENTANA = "#eef1f6";
-
 /** Null si el programa ya estaba abierto y recibió los argumentos. */
 export async function adelantar(opciones: OpcionesAdelanto): Promise<Adelanto | null> {
-  const { carpetaUsuario, variasInstancias, invisible } = opciones;
+  const { carpetaUsuario, variasInstancias, invisible, fondo = "#ffffff" } = opciones;
   const arranque = { argumentos: process.argv, carpeta: process.cwd() };
   const instancia = variasInstancias ? null : await tomarInstancia(carpetaUsuario, arranque);
   if (!instancia && !variasInstancias) return null;
   const perfil = { perfil: join(carpetaUsuario, "navegador"), invisible };
-  return { instancia, perfil, lanzado: lanzarNavegador(perfil, FONDO_VENTANA) };
+  return { instancia, perfil, lanzado: lanzarNavegador(perfil, fondo) };
 }
