@@ -72,3 +72,13 @@ it("un cambio contractual se habilita con su documento y queda a nombre del usua
     { usuario: "Rosa", doc: "Adenda 1" },
   ]);
 });
+
+it("lo que cambia un servicio se calcula enseguida, sin la espera de las ráfagas", async () => {
+  const { ventana } = prueba;
+  ventana.sesion!.db.escribir("partidas", { tipo: "Partida", item: "01", cod: "P1", und: "m" });
+  ventana.motor!.recalcular();
+  const enviar = vi.spyOn(ventana, "enviarVistas");
+  await prueba.pedir("metrados:operar", { op: "agregarFila", cod: "P1" });
+  await new Promise(setImmediate);
+  expect(enviar).toHaveBeenCalledOnce();
+});

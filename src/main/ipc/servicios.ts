@@ -242,6 +242,8 @@ const manejador =
     const obra = principal ? editable(app, remitente, principal) : obraDe(app, remitente);
     for (const otra of otras) exigirRol(obra.v, otra);
     const { motor } = obra;
+    // Lo que el servicio cambie se ve enseguida, pero después de que la respuesta salga hacia la página.
+    setImmediate(() => motor.adelantar());
     return atender({ ...obra, app, datos, resultado: () => motor.resultado(), hoy: motor.hoyIso() });
   };
 
