@@ -11,9 +11,13 @@ import { BloqueRenovaciones } from "./garantias/BloqueRenovaciones";
 
 const VIGENTE = { estado: "Vigente" };
 
-function contexto({ tipo, forma, numero, monto, vence }: FilaGrilla): string {
+function contexto({ tipo, forma, numero, monto, vence, est }: FilaGrilla): string {
   const garantia = unirPuntos(tipo, [forma, numero].filter(Boolean).join(" "));
-  return `${garantia} — ${unirPuntos(`Monto ${numeroOGuion(monto)}`, vence ? `vence ${fechaCorta(vence)}` : "")}`;
+  return `${garantia} — ${unirPuntos(
+    `Monto ${numeroOGuion(monto)}`,
+    vence ? `vence ${fechaCorta(vence)}` : "",
+    est === "OK" ? "" : est,
+  )}`;
 }
 
 export function PantallaGarantias() {

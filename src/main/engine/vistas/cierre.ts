@@ -66,8 +66,11 @@ function filasPorRevisar({ sesion, r }: Contexto) {
 
 const AJUSTES = ["aav", "dav", "dr", "rad", "drAj"] as const;
 
+const SIN_BLOQUEOS = "Sin bloqueos en Revisión";
+
 function cierre(c: Contexto) {
   const { sesion, r, hoy, proyecto } = c;
+  const { bloqueos } = revisionDe(c);
   const { detalle, ...estado } = estadoCierre(sesion, r, proyecto, cierrePresentado(sesion, r));
   const { periodo } = estado;
   const ultimo = ultimoCerrado(sesion);
@@ -79,8 +82,15 @@ function cierre(c: Contexto) {
   return {
     _cab: cabeceraCorte(c),
     fechaSugerida: fechaPe(fila?.fin) || fechaPe(hoy),
-    cierre: { ...textosVista(estado), detalle },
-    revision: { bloqueos: revisionDe(c).bloqueos },
+    cierre: {
+      ...textosVista(estado),
+      detalle,
+      // El motor solo ve los suyos.
+      condiciones: estado.condiciones.map(fila =>
+        fila.condicion === SIN_BLOQUEOS && bloqueos !== 0 ? { ...fila, estado: "Revisar" } : fila,
+      ),
+    },
+    revision: { bloqueos },
     ultimoCerrado: ultimo,
     noReabre: ultimo === null ? null : motivoNoReabre(sesion, ultimo),
     ajustes: Object.fromEntries(ajustes),

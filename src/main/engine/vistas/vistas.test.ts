@@ -173,6 +173,16 @@ describe("el mes cerrado", () => {
     expect(filas(ver("cierres"))[0]).not.toHaveProperty("bases_fad");
   });
 
+  it("no da por libre de bloqueos lo que impide el contrato", () => {
+    const { ver } = abrir({ proyecto: [{ oferta_ggf: 1, oferta_monto: 1 }] });
+    expect(ver("cierre")).toMatchObject({
+      cierre: {
+        listo: false,
+        condiciones: expect.arrayContaining([{ condicion: "Sin bloqueos en Revisión", estado: "Revisar" }]),
+      },
+    });
+  });
+
   it("queda en el registro, de lo último a lo primero", () => {
     const { ver, puente } = conMesCerrado();
     puente.reabrirUltimo({ usuario: "Ana", motivo: "Metrado" });

@@ -177,7 +177,7 @@ function rutaCritica(sesion: ObraSesion, hoy: string, cod: string, proyecto: Pro
 function tablaComparacion(c: ComparacionRutaCritica): string {
   const fila = (rotulo: string, valor: (corte: CorteRutaCritica) => unknown) =>
     `<tr>${textos(rotulo, valor(c.antes) || "—", valor(c.despues) || "—")}</tr>`;
-  return `<table>${cabecera(["", "Sin la ampliación", rotuloConAmpliacion(c)], 3)}<tbody>
+  return `<table><colgroup><col style="width:30%"><col style="width:35%"></colgroup>${cabecera(["", "Sin la ampliación", rotuloConAmpliacion(c)], 3)}<tbody>
 ${fila("Plazo vigente", ({ plazo }) => plazo)}${fila("Término vigente", ({ termino }) => fechaPe(termino))}${fila("Fin del cronograma operativo", ({ finCpm }) => fechaPe(finCpm))}
 ${fila("Actividades con holgura negativa contra el término", ({ atrasadas }) => listaActividades(atrasadas))}
 <tr><td>Ruta crítica del cronograma</td><td colspan="2">${esc(listaActividades(c.criticas))}</td></tr></tbody></table>`;

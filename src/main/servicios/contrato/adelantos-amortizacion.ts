@@ -15,6 +15,7 @@ import type { ObraSesion } from "../../db/sesion";
 import { armarInput } from "../../engine/entrada";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { amortizadoHasta } from "./adelantos";
+import { proyectoEnPeriodo } from "./mayores-cierre";
 import { TIPOS_ADELANTO, type TipoAdelanto } from "./tipos-adelanto";
 
 export const BASE_OP = "Obra principal / contrato original" satisfies Opcion<"proyecto", "amort_base">;
@@ -71,13 +72,24 @@ const enAvances = memorizar(
   },
 );
 
+type Valorizado = readonly [
+  Listado<"cierre_detalle">,
+  Listado<"cierres">,
+  Listado<"avances">,
+  Listado<"proyecto">,
+];
+const leerValorizado = ({ db }: Lectura): Valorizado => [
+  db.listado("cierre_detalle"),
+  db.listado("cierres"),
+  db.listado("avances"),
+  db.listado("proyecto"),
+];
+
 /** Lo valorizado de una partida hasta ese período. */
-function valorizadoDe({ db }: Lectura): (cod: unknown, hasta: number) => number {
-  const cierres = db.listado("cierres");
-  const partes = [
-    enCierres(db.listado("cierre_detalle"), cierres),
-    enAvances(db.listado("avances"), cierres, db.listado("proyecto")),
-  ];
+function valorizadoDe(
+  ...[detalle, cierres, avances, proyecto]: Valorizado
+): (cod: unknown, hasta: number) => number {
+  const partes = [enCierres(detalle, cierres), enAvances(avances, cierres, proyecto)];
   return (cod, hasta) => {
     let suma = 0;
     for (const parte of partes)
@@ -90,30 +102,45 @@ const DEDUCTIVOS: readonly unknown[] = ["Deductivo", "Deductivo vinculante", "De
 const esPrincipal = ({ cod, origen }: Readonly<Fila<"contrato">>): boolean =>
   clave(cod) !== "" && origen !== "Adicional";
 
+const obraPrincipal = memorizar(
+  (
+    contrato: Listado<"contrato">,
+    modificaciones: Listado<"modificaciones">,
+    ...valorizaciones: Valorizado
+  ) => {
+    const valorizado = valorizadoDe(...valorizaciones);
+    const deducido = agruparPor(
+      modificaciones.filter(f => f.estado === "Aprobado" && DEDUCTIVOS.includes(f.tipo)),
+      ({ par }) => clave(par),
+    );
+    return porValor((hasta: number) => {
+      let total = 0;
+      for (const fila of contrato) {
+        if (!esPrincipal(fila)) continue;
+        const menos = (deducido.get(clave(fila.cod)) ?? []).reduce((suma, { cant }) => suma + (cant ?? 0), 0);
+        const limite = Math.max(0, (fila.cbase ?? 0) - menos);
+        total += Math.min(Math.max(valorizado(fila.cod, hasta), 0), limite) * (fila.pu ?? 0);
+      }
+      return importeVisible(total);
+    });
+  },
+);
+
 /** Costo directo valorizado de la obra principal: los mayores metrados no son parte de ella. */
-export function cdObraPrincipal(sesion: Lectura, hasta: number): number {
-  if (hasta <= 0) return 0;
-  const { db } = sesion;
-  const valorizado = valorizadoDe(sesion);
-  const deducido = agruparPor(
-    db.listado("modificaciones").filter(f => f.estado === "Aprobado" && DEDUCTIVOS.includes(f.tipo)),
-    ({ par }) => clave(par),
-  );
-  let total = 0;
-  for (const fila of db.listado("contrato")) {
-    if (!esPrincipal(fila)) continue;
-    const menos = (deducido.get(clave(fila.cod)) ?? []).reduce((suma, { cant }) => suma + (cant ?? 0), 0);
-    const limite = Math.max(0, (fila.cbase ?? 0) - menos);
-    total += Math.min(Math.max(valorizado(fila.cod, hasta), 0), limite) * (fila.pu ?? 0);
-  }
-  return importeVisible(total);
-}
+export const cdObraPrincipal = (sesion: Lectura, hasta: number): number =>
+  hasta <= 0
+    ? 0
+    : obraPrincipal(
+        sesion.db.listado("contrato"),
+        sesion.db.listado("modificaciones"),
+        ...leerValorizado(sesion),
+      )(hasta);
 
 const corteDe = ({ cierre }: ResultadoMotor): number => numero(cierre.periodo) ?? 0;
 
 export function adicionalesValorizados(sesion: Lectura, r: ResultadoMotor): boolean {
   const adicionales = sesion.db.listado("contrato").filter(({ origen }) => origen === "Adicional");
-  const valorizado = valorizadoDe(sesion);
+  const valorizado = valorizadoDe(...leerValorizado(sesion));
   return adicionales.some(({ cod }) => valorizado(cod, corteDe(r)) > 0);
 }
 
@@ -124,7 +151,7 @@ export interface ControlAmortizacion extends Pick<TipoAdelanto, "tipo"> {
   adelanto: number;
   /** Parte del adelanto ya amortizada. */
   ratio: number;
-  /** Parte de la obra principal valorizada desde el pago. */
+  /** Parte de la obra principal valorizada desde el pago; lo entregado después del cierre de un mes no cuenta en él. */
   avance: number;
 }
 
@@ -137,6 +164,24 @@ function amortizaEnProporcion(r: ResultadoMotor, corte: number): boolean {
   return !!fila && (np === null || corte < np) && (vigente === null || ejecutado < vigente - 0.005);
 }
 
+/** Lo valorizado de la obra principal entre dos períodos, en proporción a lo que cada uno tenía entregado. */
+function valorizadoConAdelanto(
+  sesion: Lectura,
+  campo: TipoAdelanto["campo"],
+  [desde, hasta]: readonly [number, number],
+): number {
+  const entregado = (per: number) => numero(proyectoEnPeriodo(sesion, per)[campo]) ?? 0;
+  let total = 0;
+  let inicio = desde;
+  for (let per = desde; per <= hasta; per++) {
+    const monto = entregado(per);
+    if (per < hasta && entregado(per + 1) === monto) continue;
+    total += monto * (cdObraPrincipal(sesion, per) - cdObraPrincipal(sesion, inicio - 1));
+    inicio = per + 1;
+  }
+  return total;
+}
+
 export function controlAmortizacion(sesion: Lectura, r: ResultadoMotor): ControlAmortizacion[] {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const corte = corteDe(r);
@@ -147,12 +192,12 @@ export function controlAmortizacion(sesion: Lectura, r: ResultadoMotor): Control
   return TIPOS_ADELANTO.flatMap(({ tipo, campo, fecha, amort }) => {
     const adelanto = numero(proyecto[campo]) ?? 0;
     const utilizado = tipo === "Materiales" && (proyecto.amort_mat || proyecto.amort) === AMORT_MAT_UTILIZADO;
-    const desde = periodoDeFecha(proyecto.inicio, proyecto[fecha]) ?? 1;
+    const desde = Math.max(1, periodoDeFecha(proyecto.inicio, proyecto[fecha]) ?? 1);
     if (tipo === "Avance" || adelanto <= 0 || utilizado || desde > corte) return [];
     const amortizado = amortizadoHasta(r, amort, corte);
     if (amortizado >= adelanto - 0.01) return [];
-    const valorizado = cdObraPrincipal(sesion, corte) - cdObraPrincipal(sesion, desde - 1);
-    return { tipo, amortizado, adelanto, ratio: amortizado / adelanto, avance: valorizado / original };
+    const avance = valorizadoConAdelanto(sesion, campo, [desde, corte]) / adelanto / original;
+    return { tipo, amortizado, adelanto, ratio: amortizado / adelanto, avance };
   });
 }
 
@@ -174,8 +219,8 @@ export interface AjusteCambioBase {
 }
 
 /** Nada de esto cambia lo que amortiza un período. */
-const AJENAS: ReadonlySet<string> = new Set(["costos", "cobros", "bitacora", "registro", "avances"]);
-const LEIDAS = Object.values(TABLA_DE_CLAVE).filter(tabla => !AJENAS.has(tabla));
+const AJENAS = ["costos", "cobros", "bitacora", "registro", "penalidades", "avances"];
+const LEIDAS = Object.values(TABLA_DE_CLAVE).filter(tabla => !AJENAS.includes(tabla));
 
 interface Calculo {
   lee: readonly unknown[];

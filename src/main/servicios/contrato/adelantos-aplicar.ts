@@ -64,7 +64,7 @@ export function aplicarAdelantos(
   const permiso = permisoDespuesDelCierre(sesion, proyecto, conCambios);
   if (confirmado !== true)
     return porConfirmar(
-      `Se actualizan en Proyecto: ${cambios.map(describir).join("; ")}. Cambian las amortizaciones de los períodos abiertos; los cerrados no cambian.`,
+      `Se actualizan en Proyecto: ${cambios.map(describir).join("; ")}. Cambian las amortizaciones de los períodos abiertos; los cerrados no cambian.${permiso ? " No se deshace con Ctrl+Z: para volver atrás, corrija el registro y aplíquelo otra vez." : ""}`,
     );
   const fila = { id: "proyecto", ...Object.fromEntries(cambios.map(({ campo, valor }) => [campo, valor])) };
   const escribir = () =>

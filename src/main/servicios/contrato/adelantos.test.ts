@@ -10,7 +10,12 @@ import { abrirObra } from "../../engine/obra-de-prueba";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { saldosAdelantos } from "./adelantos";
-import { ajusteCambioBase, BASE_OP } from "./adelantos-amortizacion";
+import {
+  ajusteCambioBase,
+  BASE_OP,
+  type ControlAmortizacion,
+  controlAmortizacion,
+} from "./adelantos-amortizacion";
 import { aplicarAdelantos } from "./adelantos-aplicar";
 
 type Campos = Readonly<Record<string, string | number | null>>;
@@ -180,9 +185,11 @@ describe("con un período cerrado", () => {
   const aplicarHoy = (s: ObraSesion) =>
     aplicarAdelantos(s, { confirmado: true }, compute(armarInput(s), { hoy: "2024-04-10" }));
 
-  function cerrada() {
+  function cerrada(proyecto: object = {}) {
     const s = abrirObra(ctx, {
-      proyecto: [{ ad_dir: 1000, fecha_ad_dir: "2024-03-04", amort: "Proporcional", reaj: "No" }],
+      proyecto: [
+        { ad_dir: 1000, fecha_ad_dir: "2024-03-04", amort: "Proporcional", reaj: "No", ...proyecto },
+      ],
     });
     pagar(s, "1", "2024-03-04", 1000);
     const cierre = closePeriod(armarInput(s), 1, { fecha: "2024-04-02T10:00:00-05:00", usuario: "Ana" });
@@ -203,6 +210,19 @@ describe("con un período cerrado", () => {
       doc: "Adelanto directo N° 2 del 05/04/2024; Adelanto directo N° 3 del 05/04/2024",
     });
     expect(s.db.listado("cierres")[0]!.adir).toBeGreaterThan(0);
+  });
+
+  it("un pago posterior no deja por revisar lo que amortizaron los cierres", () => {
+    const s = cerrada({ amort_base: BASE_OP });
+    pagar(s, "2", "2024-04-05", 400);
+    aplicarHoy(s);
+    for (const corte of [1, 2]) {
+      const [{ ratio, avance }] = controlAmortizacion(
+        s,
+        compute(armarInput(s), { hoy: "2024-04-30", corte }),
+      ) as [ControlAmortizacion];
+      expect(ratio).toBeCloseTo(avance, 4);
+    }
   });
 
   it("lo ya amortizado no cambia, tampoco después de una adenda que lo corrigió", () => {

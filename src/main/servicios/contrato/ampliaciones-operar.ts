@@ -92,7 +92,8 @@ function aplicarPlazo({ sesion, r, datos, hoy }: Operacion): RespuestaConfirmabl
   const doc = texto(datos.doc);
 
   if (datos.confirmado !== true) {
-    const sinDocumento = !doc && sustentos.length === 0 && periodosCerrados(sesion.db).size > 0;
+    const conCerrados = periodosCerrados(sesion.db).size > 0;
+    const sinDocumento = !doc && sustentos.length === 0 && conCerrados;
     const frases = [
       cambiaPlazo &&
         `El plazo vigente pasa de ${c.proyecto ?? "—"} a ${c.calculado} días (original ${c.original} + ampliaciones ${c.ampliaciones} − reducciones ${c.reducciones}): cambian el factor y la penalidad diaria de los períodos abiertos.`,
@@ -101,6 +102,8 @@ function aplicarPlazo({ sesion, r, datos, hoy }: Operacion): RespuestaConfirmabl
         `No hay ${cambiaPlazo ? "ninguna ampliación aprobada" : "ninguna suspensión"} registrada que sustente el cambio: el Registro lo anotará sin documento. Si lo ordena un documento (anulación, laudo, adenda), regístrelo con «Cambios contractuales…» en Proyecto.`,
       fraseTermino(dia(r.config.fin), termino),
       "Los períodos cerrados no cambian.",
+      conCerrados &&
+        "No se deshace con Ctrl+Z: para volver atrás, corrija la ampliación o la suspensión y aplique el plazo otra vez.",
       seAtrasa &&
         "Hay avances después del nuevo término: se activa «Obra atrasada» para valorizarlos sin cambiar el plazo.",
     ];

@@ -124,6 +124,8 @@ export const plazoCalculado = porEscritura((sesion: Lectura, hoy: string): Plazo
   const vigente = calculado ?? (registradas === 0 && reducciones === 0 ? proyecto : null);
   const suspension = diasSuspendidos(inicio, suspensiones);
   const suspAplicada = Math.max(0, Math.trunc(monto("dias_susp")));
+  // Un plazo subido a mano se documenta antes de reducirlo.
+  const porReducir = reducciones > 0 && proyecto === original;
   return {
     original,
     ampliaciones,
@@ -132,7 +134,7 @@ export const plazoCalculado = porEscritura((sesion: Lectura, hoy: string): Plazo
     proyecto,
     registradas,
     termino: terminoDe(inicio, vigente, suspensiones) || null,
-    difiere: registradas > 0 && calculado !== null && calculado !== proyecto,
+    difiere: (registradas > 0 || porReducir) && calculado !== null && calculado !== proyecto,
     suspension,
     suspAplicada,
     suspEnCurso: estadoSuspensiones(sesion, hoy).filter(({ enCurso }) => enCurso).length,

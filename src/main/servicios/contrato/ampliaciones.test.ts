@@ -83,11 +83,21 @@ describe("aplicar el plazo calculado", () => {
       despues: "122",
       doc: "RD 15",
     });
-    expect(operar(abrir({ plazo: 100 }, { cierres }), { op: "aplicarPlazo" })).toMatchObject({
-      confirmar: expect.stringContaining(
-        "No hay ninguna ampliación aprobada registrada que sustente el cambio",
-      ),
-    });
+    const { confirmar } = operar(abrir({ plazo: 100 }, { cierres }), { op: "aplicarPlazo" }) as {
+      confirmar: string;
+    };
+    expect(confirmar).toContain("No hay ninguna ampliación aprobada registrada que sustente el cambio");
+    expect(confirmar).toContain("No se deshace con Ctrl+Z");
+  });
+
+  it("una reducción aprobada se pide aplicar, y deja de pedirse", () => {
+    const modif_docs = [{ cod: "RD-01", tipo: "Reducción", plazo_dias: 2, res_fecha: "2024-04-01" }];
+    const sesion = abrir({}, { modif_docs });
+    const pedido = () =>
+      controlesAmpliaciones(sesion, calcular(sesion), HOY).filter(({ texto }) => texto.includes("= 90 días"));
+    expect(pedido()).toMatchObject([{ valor: 92, esperado: 90, ir: "Ampliaciones de plazo" }]);
+    operar(sesion, APLICAR);
+    expect(pedido()).toEqual([]);
   });
 
   it("activa «Obra atrasada» si quedan avances después del nuevo término", () => {

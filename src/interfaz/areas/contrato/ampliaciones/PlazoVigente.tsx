@@ -69,7 +69,11 @@ export function PlazoVigente({ datos }: { datos: DatosAmpliaciones }) {
   const porReducir = reducciones > 0 && calculado !== proyecto;
   const porAplicar = registradas > 0 || difiereSusp || porReducir;
   const sinDocumentar =
-    registradas === 0 && original !== null && proyecto !== null && proyecto + reducciones > original;
+    registradas === 0 &&
+    !difiere &&
+    original !== null &&
+    proyecto !== null &&
+    proyecto + reducciones > original;
   return (
     <Bloque
       titulo="Plazo vigente"
