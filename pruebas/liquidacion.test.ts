@@ -180,7 +180,8 @@ it("liquida un contrato resuelto con las cantidades de su constatación", async 
 }, 120_000);
 
 /** Registros y plazos que solo rigen en las obras públicas. */
-const SOLO_PUBLICO = /\bCUI\b|SEACE|Pladicop|hasta \d+ días|(INFOBRAS|12-B) hasta/;
+const SOLO_PUBLICO =
+  /\bCUI\b|SEACE|Pladicop|hasta \d+ días|(INFOBRAS|12-B) hasta|a la Contraloría|en el Formato 08-A|Límite de/;
 
 it("una obra privada no muestra plazos ni registros de las obras públicas", async () => {
   const sesion = u.ventana.sesion!;
@@ -194,6 +195,7 @@ it("una obra privada no muestra plazos ni registros de las obras públicas", asy
     Liquidación: "(Privado)",
     "INFOBRAS y Formato 12-B": "no se aplican",
     "Ampliaciones de plazo": "según contrato",
+    Modificaciones: "Documentos de modificación",
     Reajuste: "a cuenta (según contrato)",
     Cuaderno: "para revisión previa;",
   };

@@ -108,7 +108,10 @@ export class DatosGrilla {
 
     // Con una fila a medio escribir no aparece ni se va ninguna columna.
     if (!this.nuevas.enCurso()) this.sinDatos = camposSinDatos(this.props.columnas, this.props.filas);
-    const columnas = this.props.columnas.filter(({ campo, oculta }) => !oculta && !this.sinDatos.has(campo));
+    const privada = this.regimen === "Privado";
+    const columnas = this.props.columnas.filter(
+      ({ campo, oculta, soloPublica }) => !oculta && !(privada && soloPublica) && !this.sinDatos.has(campo),
+    );
     if (!iguales(columnas, this.columnas)) {
       this.columnas = columnas;
       this.pasa = null;

@@ -30,6 +30,8 @@ export interface ColumnaGrilla {
   oculta?: boolean;
   /** Solo se muestra cuando alguna fila trae un valor en ella. */
   siDatos?: boolean;
+  /** Trámite o registro ante el Estado: no se muestra en una obra privada. */
+  soloPublica?: boolean;
   /** Toma el ancho que sobra. */
   crecer?: boolean;
   total?: boolean;

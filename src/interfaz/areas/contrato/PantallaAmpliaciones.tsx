@@ -22,7 +22,7 @@ const EN_TRAMITE = { estado: "En trámite" };
 
 /** Una obra privada sigue los de su contrato. */
 const PLAZOS_DE_LEY =
-  "Ley 32069: solicitud hasta 10 días hábiles desde el fin de la causal (o desde la notificación del adicional), +10 con prórroga; supervisor 5; entidad 10. Ley 30225: solicitud hasta 15 días calendario desde el fin de la causal (si vence en día inhábil, el primer día hábil siguiente); supervisor 5 días hábiles; entidad 15. Si la entidad no se pronuncia, queda aprobado lo informado por el supervisor o, sin su opinión, lo solicitado. ";
+  "Plazos en días hábiles (sin sábados, domingos ni feriados nacionales; registre en Proyecto los regionales y los días no laborables). Ley 32069: solicitud hasta 10 días hábiles desde el fin de la causal (o desde la notificación del adicional), +10 con prórroga; supervisor 5; entidad 10. Ley 30225: solicitud hasta 15 días calendario desde el fin de la causal (si vence en día inhábil, el primer día hábil siguiente); supervisor 5 días hábiles; entidad 15. Si la entidad no se pronuncia, queda aprobado lo informado por el supervisor o, sin su opinión, lo solicitado. ";
 
 /** El RLCE no cuenta el plazo desde la notificación del adicional. */
 const SIN_NOTIFICACION = COLUMNAS_GRILLA.ampliaciones.filter(({ campo }) => campo !== "f_notif");
@@ -78,7 +78,7 @@ export function PantallaAmpliaciones() {
       valoresNuevaFila={EN_TRAMITE}
       contexto={contextoDe(regimen)}
       apiRef={grilla}
-      nota={`Ampliaciones de plazo (${citas}): causal, fechas y asientos, solicitud, opinión del supervisor y resolución. Plazos en días hábiles (sin sábados, domingos ni feriados nacionales; registre en Proyecto los regionales y los días no laborables). ${plazos}Solo una ampliación aprobada cambia el plazo; un atraso sin ampliación se valoriza como «obra atrasada».`}
+      nota={`Ampliaciones de plazo (${citas}): causal, fechas y asientos, solicitud, opinión del supervisor y resolución. ${plazos}Solo una ampliación aprobada cambia el plazo; un atraso sin ampliación se valoriza como «obra atrasada».`}
       acciones={
         <>
           <Boton

@@ -99,7 +99,12 @@ const alAgrupar = (_: readonly FilaGrilla[], datos: DatosModificaciones) => fila
 
 export function PantallaModificaciones() {
   const editable = usePermisoEdicion("modificaciones");
-  const norma = useTextoRegimen()("RLGCP 194", "RLCE 205 y 206", "según contrato");
+  const segunRegimen = useTextoRegimen();
+  const norma = segunRegimen(
+    "Directiva de la Contraloría; RLGCP 194",
+    "Directiva de la Contraloría; RLCE 205 y 206",
+  );
+  const deContraloria = segunRegimen(" de la Contraloría", " de la Contraloría", "");
   const columnas = useMemo(() => columnasModificaciones(norma), [norma]);
   const grilla = useRef<ApiGrilla>(null);
   const [conPlanilla, verPlanilla] = useState(true);
@@ -165,14 +170,14 @@ export function PantallaModificaciones() {
           </Boton>
           <Boton
             icono="pdf"
-            title="Expediente del adicional (1.0.16): hoja resumen con la incidencia y su tramo, presupuesto, deductivo vinculado, APU y acta, GG, fórmula, metrados y duración, cuadro del monto del contrato, programa y hoja de verificación de la Contraloría"
+            title={`Expediente del adicional (1.0.16): hoja resumen con la incidencia y su tramo, presupuesto, deductivo vinculado, APU y acta, GG, fórmula, metrados y duración, cuadro del monto del contrato, programa y hoja de verificación${deContraloria}`}
             onClick={conDocumento(doc => exportarPdf("expediente_adicional", { doc }))}
           >
             Expediente del documento
           </Boton>
           <Boton
             icono="xlsx"
-            title="Hojas editables: resumen, presupuesto, gastos generales, APU, fórmula, metrados, duración y verificación de la Contraloría"
+            title={`Hojas editables: resumen, presupuesto, gastos generales, APU, fórmula, metrados, duración y verificación${deContraloria}`}
             onClick={conDocumento(doc => exportarXlsx("expediente_adicional", { doc }))}
           >
             Expediente (Excel)
@@ -197,7 +202,7 @@ export function PantallaModificaciones() {
           {conPlanilla && <Sustento hoja={sustento} />}
           <Incidencia {...resto} />
           <BloqueGrilla
-            titulo="Documentos de modificación (resolución, Contraloría, asientos, plazos y GG propio del adicional)"
+            titulo={`Documentos de modificación (resolución, ${deContraloria && "Contraloría, "}asientos, plazos y GG propio del adicional)`}
             tabla="modif_docs"
             filas={docs}
             filaNueva

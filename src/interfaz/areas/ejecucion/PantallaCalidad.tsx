@@ -2,12 +2,14 @@ import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";
 import { unirPuntos } from "../../nucleo/formato";
+import { useTextoRegimen } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import { ResumenCalidad } from "./calidad/ResumenCalidad";
 
-const NOTA =
-  "Ensayos de laboratorio, protocolos y pruebas, ligados a la partida y al período por su fecha. Arman el documento «Controles de calidad del período» del expediente de la valorización (Directiva 018-2025-OECE-CD, ítem 12) y la tabla de calidad del Informe del residente. Un control no conforme pide la acción correctiva antes de valorizar lo observado.";
+const notaDe = (norma: string) =>
+  `Ensayos de laboratorio, protocolos y pruebas, ligados a la partida y al período por su fecha. Arman el documento «Controles de calidad del período» del expediente de la valorización${norma} y la tabla de calidad del Informe del residente. Un control no conforme pide la acción correctiva antes de valorizar lo observado.`;
+const DIRECTIVA = " (Directiva 018-2025-OECE-CD, ítem 12)";
 
 function contexto({ ref, tipo, par, resultado, conforme, est }: FilaGrilla): string {
   const hallado = [resultado, conforme && `(${conforme})`].filter(Boolean).join(" ");
@@ -23,7 +25,7 @@ export const PantallaCalidad = () => (
     tabla="ensayos"
     columnas={COLUMNAS_GRILLA.ensayos}
     contexto={contexto}
-    nota={NOTA}
+    nota={notaDe(useTextoRegimen()(DIRECTIVA, DIRECTIVA, ""))}
     acciones={
       <Boton icono="pdf" onClick={() => exportarPdf("calidad")}>
         Controles del período

@@ -1,9 +1,11 @@
 // Los ensayos y protocolos del período de corte.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { fechaPe } from "../../../common/plazos-habiles";
+import { cita } from "../../../common/regimen";
 import type { ObraSesion } from "../../db/sesion";
 import { ensayosDelPeriodo } from "../../servicios/ejecucion/calidad";
-import { numero } from "../../servicios/filas";
+import { numero, proyectoDe } from "../../servicios/filas";
+import { plural } from "../../servicios/item-control";
 import { columnas, lista } from "../lista";
 import { esc } from "../pagina";
 
@@ -27,8 +29,12 @@ export function pdfCalidad(sesion: ObraSesion, r: ResultadoMotor): string {
   const ensayos = ensayosDelPeriodo(sesion, per);
   const cabeza = `<div class="sub">${esc(`Valorización N° ${per} · ${mes}`)}</div>`;
   if (ensayos.length === 0) return `${cabeza}<p>No hay ensayos ni protocolos registrados en el período.</p>`;
-  const noConformes = ensayos.filter(({ conforme }) => conforme === "No conforme").length;
-  const observados = noConformes > 0 ? `; ${noConformes} no conformes` : "";
+  const [n, noConformes] = [
+    ensayos.length,
+    ensayos.filter(({ conforme }) => conforme === "No conforme").length,
+  ];
+  const observados = noConformes > 0 ? `; ${noConformes} no conforme${plural(noConformes)}` : "";
+  const directiva = " (Directiva 018-2025-OECE-CD)";
   return `${cabeza}${lista(COLUMNAS, ensayos)}
-<p>${ensayos.length} controles en el período${observados}. Adjunte los certificados al expediente (Directiva 018-2025-OECE-CD).</p>`;
+<p>${n} control${n > 1 ? "es" : ""} en el período${observados}. Adjunte los certificados al expediente${cita(proyectoDe(sesion), directiva, directiva, "")}.</p>`;
 }

@@ -54,7 +54,7 @@ export const columnasModificaciones = (norma: string): ColumnaGrilla[] => [
   columnaSimple("_tot", "Total con IGV", "num", 12),
   columnaSimple("_pac", "% acumulado", "pct", 9, {
     dec: 2,
-    ayuda: `(ΣPA + ΣMM − ΣPDV) ÷ contrato original con IGV: adicionales (con su GG y utilidad) y mayores metrados (con utilidad) menos deductivos vinculados, aprobados más este documento (Directiva de la Contraloría; ${norma}).`,
+    ayuda: `(ΣPA + ΣMM − ΣPDV) ÷ contrato original con IGV: adicionales (con su GG y utilidad) y mayores metrados (con utilidad) menos deductivos vinculados, aprobados más este documento (${norma}).`,
   }),
   columnaSimple("_aprueba", "Aprueba", "texto", 18),
   ...["doc", "fecha", "estado", "motivo"].map(columna),

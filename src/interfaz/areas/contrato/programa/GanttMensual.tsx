@@ -1,6 +1,6 @@
 // Lo programado de cada partida, mes a mes.
 
-import { useMemo } from "react";
+import { useDeferredValue, useMemo } from "react";
 import { simboloMoneda } from "../../../../common/moneda";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
@@ -80,7 +80,13 @@ function pieDe(meses: DatosPrograma["calendario"]): FilaPie[] {
   ];
 }
 
+/** Va bajo la grilla, que se dibuja primero. */
 export function GanttMensual({ datos }: { datos: DatosPrograma }) {
+  const listos = useDeferredValue<DatosPrograma | null>(datos, null);
+  return listos && <Gantt datos={listos} />;
+}
+
+function Gantt({ datos }: { datos: DatosPrograma }) {
   const { filas: tramos, titulos, calendario, _cab } = datos;
   const { np, horizonte, corte, periodos, moneda } = _cab;
   const n = Math.min(np ?? 0, horizonte);

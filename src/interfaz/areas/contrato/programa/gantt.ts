@@ -29,7 +29,8 @@ const SUBPRESUPUESTO = /^s:[^.]*\./;
 const sumarMontos = (filas: readonly (readonly unknown[])[]): number[] => {
   const suma: number[] = [];
   for (const montos of filas) {
-    for (const [i, monto] of montos.entries()) {
+    for (let i = 0; i < montos.length; i++) {
+      const monto = montos[i];
       suma[i] = (suma[i] ?? 0) + (esNumeroFinito(monto) ? monto : 0);
     }
   }
