@@ -30,7 +30,7 @@ describe("diámetros", () => {
   });
 
   it("uno fuera de la tabla se nombra por su peso", () => {
-    expect([etiquetaDiam("1/2"), etiquetaDiam("otro", 2.5), etiquetaDiam(null)]).toEqual([
+    expect([etiquetaDiam("1/2"), etiquetaDiam("otro", 2.500039), etiquetaDiam(null)]).toEqual([
       '1/2"',
       "otro (2.5 kg/m)",
       "",

@@ -1,5 +1,6 @@
 // Fierro corrugado en las planillas de metrados: diámetros, pesos, ganchos y la tabla propia de cada obra.
 import { esRegistro, numero, vacio } from "@marevia/shared/leer";
+import { roundHalfAwayFromZero } from "@marevia/shared/round";
 
 export interface Diametro {
   readonly k: string;
@@ -119,9 +120,14 @@ export function normalizarDiam(escrito: unknown): string | null {
   return ASTM.get(t.replace(/\s/g, "")) ?? conocido(t.replace(/\s*-\s*/g, " "));
 }
 
+/** Las tablas de barras dan el peso con tres decimales. */
+export const kgmVisible = (kgm: number): number => roundHalfAwayFromZero(kgm, 3);
+
 export function etiquetaDiam(diam: unknown, kgm?: unknown): string {
   if (vacio(diam)) return "";
-  if (diam === DIAM_OTRO) return vacio(kgm) ? DIAM_OTRO : `${DIAM_OTRO} (${kgm} kg/m)`;
+  if (diam === DIAM_OTRO) {
+    return vacio(kgm) ? DIAM_OTRO : `${DIAM_OTRO} (${typeof kgm === "number" ? kgmVisible(kgm) : kgm} kg/m)`;
+  }
   return POR_CLAVE.get(diam as string)?.lbl ?? String(diam);
 }
 

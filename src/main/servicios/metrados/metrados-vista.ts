@@ -3,7 +3,13 @@
 import type { MetradoCalculado } from "@marevia/engine/tipos";
 import { numero, texto, vacio } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
-import { DIAM_OTRO, diamDePeso, etiquetaDiam, ordenDiametro } from "../../../common/metrados-acero";
+import {
+  DIAM_OTRO,
+  diamDePeso,
+  etiquetaDiam,
+  kgmVisible,
+  ordenDiametro,
+} from "../../../common/metrados-acero";
 import {
   type FilaMetrado,
   type FilaPartida,
@@ -192,7 +198,8 @@ function conAnteriores(
 ): ResumenDiametro[] {
   const porClave = new Map(barras.map(barra => [claveDe(barra.diam, barra.kgm), barra]));
   for (const { _diam, _kgm, _longitud, _parcial } of anteriores) {
-    const kgm = _kgm ?? 0;
+    // Las que vienen de un modelo llevan el peso exacto de cada lote de barras.
+    const kgm = kgmVisible(_kgm ?? 0);
     const diam = _diam ?? DIAM_OTRO;
     const clave = claveDe(diam, kgm);
     const previo = porClave.get(clave) ?? {

@@ -168,6 +168,13 @@ describe("filas", () => {
     expect(() => operar("convertirAcero", { cod: "ACE" })).toThrow("no tiene filas de acero anteriores");
   });
 
+  it("los lotes de una misma barra, que un modelo pesa uno por uno, se resumen juntos", () => {
+    const lote = (largo: number, peso: number) => ({ par: "ACE", metodo: "Acero", largo, peso });
+    obra.guardarFilas("metrados", [lote(156.55, 0.617039), lote(172.205, 0.617036)]);
+    const { planilla } = vistaMetrados(obra, motor, { par: "ACE" });
+    expect(planilla!.diametros).toMatchObject([{ lbl: "otro (0.617 kg/m)", longitud: 328.76, peso: 202.86 }]);
+  });
+
   it("las filas solo entran en un grupo de su partida", () => {
     const { id: grupo } = operar("agregarFila", { cod: "CON", tipo: "Grupo" });
     const { id: otra } = operar("agregarFila", { cod: "ACE", tipo: "Barra" });

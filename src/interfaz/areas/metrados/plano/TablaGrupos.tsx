@@ -51,23 +51,23 @@ const COLUMNAS: readonly Columna[] = [
   { titulo: "Usar", ancho: 44 },
   { titulo: "Grupo" },
   { titulo: "Elem.", ancho: 50, num: true },
-  { titulo: "Medida", ancho: 120 },
+  { titulo: "Medida", ancho: 124 },
   { titulo: "Total", ancho: 92, num: true },
-  { titulo: "Veces", ancho: 56, ayuda: "Multiplicador sin unidad (caras, pisos típicos…)" },
-  { titulo: "Factor 1", ancho: 74 },
+  { titulo: "Veces", ancho: 48, ayuda: "Multiplicador sin unidad (caras, pisos típicos…)" },
+  { titulo: "Factor 1", ancho: 78 },
   {
     titulo: "Factor 2",
-    ancho: 60,
+    ancho: 56,
     ayuda: "Solo para longitudes: longitud × factor 1 × factor 2 = volumen",
   },
   {
     titulo: "Vanos",
-    ancho: 112,
+    ancho: 128,
     ayuda:
       "Norma de Metrados: muros, tabiques y tarrajeos con áreas netas. Elija el grupo de vanos (puertas y ventanas) que se resta, o «Área bruta»",
   },
-  { titulo: "Partida", ancho: 196 },
-  { titulo: "Filas", ancho: 130 },
+  { titulo: "Partida", ancho: 192 },
+  { titulo: "Filas", ancho: 138 },
   { titulo: "", ancho: 58 },
 ];
 
