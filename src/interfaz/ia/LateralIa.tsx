@@ -1,6 +1,6 @@
 // El panel del asistente, al lado de cualquier pantalla.
 
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useState } from "react";
 import { Boton } from "../kit/Boton";
 import { abrirPanelIa } from "../kit/BotonIa";
 import { Icono } from "../kit/Icono";
@@ -50,6 +50,12 @@ export function LateralIa({ modulo = "general" }: { modulo?: string }) {
   const pedido = useEstado(e => e.iaPedido);
   const [pestana, elegir] = useState<Pestana>("Conversación");
   useEffect(() => entrarEnObra(obraId), [obraId]);
+  // Los avisos salen a su lado, no sobre lo que se escribe.
+  useLayoutEffect(() => {
+    const { style } = document.documentElement;
+    style.setProperty("--ancho-ia", `${ancho}px`);
+    return () => void style.removeProperty("--ancho-ia");
+  }, [ancho]);
   useEffect(() => {
     if (!pedido) return;
     fijarEstado({ iaPedido: null });

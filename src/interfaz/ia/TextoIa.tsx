@@ -1,6 +1,6 @@
 // Lo que escribe el modelo, como texto y tablas. Nada de lo que escriba es HTML ni un enlace.
 
-import { celdasTabla, esSeparadorTabla } from "../textos/ia";
+import { bloquesDe, celdasTabla } from "../../common/texto-ia";
 
 /** Las cifras que no salen de los datos llegan entre ⟦ y ⟧; lo destacado, entre asteriscos. */
 export const ConMarcas = ({ texto }: { texto: string }) =>
@@ -16,22 +16,6 @@ export const ConMarcas = ({ texto }: { texto: string }) =>
     // biome-ignore lint/suspicious/noArrayIndexKey: los trozos de un texto fijo no cambian de lugar.
     return trozo.startsWith("**") ? <strong key={i}>{trozo.slice(2, -2)}</strong> : trozo;
   });
-
-const esFila = (linea: string): boolean => /^\s*\|.*\|\s*$/.test(linea);
-
-/** Las líneas seguidas de una misma clase; una tabla necesita su separador en la segunda. */
-function bloques(texto: string): { tabla: boolean; lineas: string[] }[] {
-  const lineas = texto.split("\n");
-  const hechos: { tabla: boolean; lineas: string[] }[] = [];
-  for (const [i, linea] of lineas.entries()) {
-    const ultimo = hechos.at(-1);
-    const empieza = esFila(linea) && esSeparadorTabla(lineas[i + 1] ?? "");
-    const sigue = ultimo && (ultimo.tabla ? esFila(linea) : !empieza);
-    if (sigue) ultimo.lineas.push(linea);
-    else hechos.push({ tabla: empieza, lineas: [linea] });
-  }
-  return hechos;
-}
 
 const Tabla = ({ lineas: [cabecera = "", , ...filas] }: { lineas: readonly string[] }) => (
   <div className="ia-tabla">
@@ -60,19 +44,14 @@ const Tabla = ({ lineas: [cabecera = "", , ...filas] }: { lineas: readonly strin
 );
 
 export const TextoIa = ({ texto }: { texto: string }) =>
-  bloques(texto.trim()).map(({ tabla, lineas }, i) =>
+  bloquesDe(texto).map(({ tabla, lineas }, i) =>
     tabla ? (
       // biome-ignore lint/suspicious/noArrayIndexKey: los bloques de un texto fijo no cambian de lugar.
       <Tabla key={i} lineas={lineas} />
     ) : (
       // biome-ignore lint/suspicious/noArrayIndexKey: los bloques de un texto fijo no cambian de lugar.
       <p key={i} className="ia-texto">
-        <ConMarcas
-          texto={lineas
-            .map(linea => linea.replace(/^#+ (.*)$/, "**$1**"))
-            .join("\n")
-            .trim()}
-        />
+        <ConMarcas texto={lineas.join("\n").trim()} />
       </p>
     ),
   );

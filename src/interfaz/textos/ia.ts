@@ -46,16 +46,6 @@ export const SUGERENCIAS: Readonly<Record<string, readonly string[]>> = {
   ayuda: ["¿Cómo pego desde Excel?", "¿Cómo reabro un período?"],
 };
 
-/** La línea que separa la cabecera de una tabla escrita con barras. */
-export const esSeparadorTabla = (linea: string): boolean => /^\|[|\s:-]*-[|\s:-]*\|$/.test(linea.trim());
-
-export const celdasTabla = (linea: string): string[] =>
-  linea
-    .trim()
-    .replace(/^\||\|$/g, "")
-    .split("|")
-    .map(celda => celda.trim());
-
 const CUATRO_DECIMALES = new Intl.NumberFormat("en-US", { maximumFractionDigits: 4 });
 
 /** Un valor antes o después de un cambio propuesto. */

@@ -1,14 +1,16 @@
 import { TABLES } from "@marevia/shared/catalogo";
 import { afterEach, expect, it } from "vitest";
 import { PANTALLA_DE_HOJA } from "../../common/hojas";
+
 import { fijarContextoInternacional } from "../../common/internacional";
+import { celdasTabla, esSeparadorTabla } from "../../common/texto-ia";
 import { FICHAS_PANTALLA, GRUPOS_CON_OBRA } from "../marco/fichas";
 import { formatoNumero, redondearCentimos, unirPuntos, valorKpi } from "../nucleo/formato";
 import { documentoAprobacion } from "./contrato";
 import { claseFilaTitulo, columnasPorPeriodo, conSangria } from "./filas";
 import { erroresNuevaObra, validadorFormulario } from "./formularios";
 import { pantallaDeHoja, tituloDeHoja } from "./hojas";
-import { celdasTabla, esSeparadorTabla, valorPropuesta } from "./ia";
+import { valorPropuesta } from "./ia";
 import { formatoK, textoNumeroAplica } from "./k";
 import {
   CAMPOS_ESENCIALES,

@@ -11,10 +11,14 @@ it("el informe descuenta la penalidad del período antes del neto", () => {
 });
 
 it("el informe del asistente resalta sus cifras y no deja pasar etiquetas", () => {
-  const parrafos = ["Van ⟦S/ 10⟧ de ⟦S/ 20⟧ <b>"];
+  const parrafos = ["Van ⟦S/ 10⟧ de ⟦S/ 20⟧ <b>", "| Mes | Monto |\n|---|---:|\n| **Mayo** | 30 |"];
   const html = informeIa([{ titulo: "Avance", parrafos }], ["50 %", "K"], { ocultarMarcaSoftware: true });
   expect(html.match(/<span style="background:#fdf1d6">S\/ \d0<\/span>/g)).toHaveLength(2);
   expect(html).toContain("&lt;b&gt;");
+  expect(filasDe(html)).toEqual([
+    ["Mes", "Monto"],
+    ["Mayo", "30"],
+  ]);
   expect(html).not.toMatch(/[⟦⟧]|Marevia/);
   expect(html).toContain("Cifras por revisar: 50 %; K");
 });
