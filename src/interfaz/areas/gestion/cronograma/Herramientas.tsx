@@ -1,4 +1,5 @@
 // Las dos barras del cronograma y su leyenda.
+import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { useState } from "react";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
@@ -19,8 +20,15 @@ export const AVISO_PASOS = "Hasta 20 pasos de esta sesión. Se pierden al cerrar
 const ayudaPaso = (verbo: string, etiqueta: string | null, pasos: number): string =>
   `${etiqueta ? `${verbo}: ${etiqueta} · ` : ""}${textoConteo(pasos, "paso", "pasos")}. ${AVISO_PASOS}`;
 
-export function BarraPlan({ gestion: { libre, vista }, editor }: PropsHerramientas) {
+const PASOS = [
+  ["deshacer", "Deshacer", "siguienteDeshacer"],
+  ["rehacer", "Rehacer", "siguienteRehacer"],
+] as const;
+
+export function BarraPlan({ gestion: { libre, vista, rol }, editor }: PropsHerramientas) {
   const { historial } = vista;
+  // Quien planifica no siempre puede volver atrás lo planificado.
+  const vedado = permisoGestion(rol, "revertir_planificacion");
   const { ampliado, elegida, abrirVentana } = editor;
   return (
     <div className="banda">
@@ -38,22 +46,17 @@ export function BarraPlan({ gestion: { libre, vista }, editor }: PropsHerramient
         >
           Editar selección
         </Boton>
-        <Boton
-          icono="deshacer"
-          disabled={!libre || historial.deshacer === 0}
-          title={ayudaPaso("Deshacer", historial.siguienteDeshacer, historial.deshacer)}
-          onClick={() => editor.mover("deshacer")}
-        >
-          Deshacer cambio
-        </Boton>
-        <Boton
-          icono="rehacer"
-          disabled={!libre || historial.rehacer === 0}
-          title={ayudaPaso("Rehacer", historial.siguienteRehacer, historial.rehacer)}
-          onClick={() => editor.mover("rehacer")}
-        >
-          Rehacer cambio
-        </Boton>
+        {PASOS.map(([que, verbo, siguiente]) => (
+          <Boton
+            key={que}
+            icono={que}
+            disabled={!libre || vedado !== null || historial[que] === 0}
+            title={vedado ?? ayudaPaso(verbo, historial[siguiente], historial[que])}
+            onClick={() => editor.mover(que)}
+          >
+            {verbo} cambio
+          </Boton>
+        ))}
         <Boton
           title="Propuestas: programación valorizada, adquisición de materiales y curva S"
           onClick={() => abrirVentana({ que: "propuestas" })}
