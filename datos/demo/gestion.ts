@@ -306,3 +306,44 @@ export const SALIDAS: readonly [fecha: string, material: string, tarea: string, 
   ["2026-05-27", "MT-LKK", "A02", 1600],
   ["2026-05-29", "MT-CEM", "E18", 98],
 ];
+
+/** Del presupuesto, los que están en la obra. */
+export const EQUIPOS = [
+  { codigo: "EQ-MEZ", estado: "Disponible", observacion: "" },
+  { codigo: "EQ-VIB", estado: "Disponible", observacion: "" },
+  { codigo: "EQ-WIN", estado: "Mantenimiento", observacion: "Cambio de cable: vuelve el 03/06/2026" },
+] as const;
+
+export const INCIDENCIAS = [
+  {
+    tarea: "E13",
+    tipo: "Calidad",
+    detalle: "Cangrejera al pie de la columna C-7: resanar con mortero epóxico",
+    fecha: "2026-05-18",
+    hasta: "2026-05-22",
+    cerrada: "Resane recibido, asiento 12",
+  },
+  {
+    tarea: "E16",
+    tipo: "Seguridad",
+    detalle: "Línea de vida para el encofrado de vigas del pabellón 2",
+    fecha: "2026-05-27",
+    hasta: "2026-06-03",
+  },
+] as const;
+
+export const DOCUMENTOS = [
+  { codigo: "E-03", nombre: "Vigas y losa aligerada", tarea: "E16" },
+  { codigo: "A-05", nombre: "Detalles de cobertura y canaletas", tarea: "A03" },
+] as const;
+
+export const SUBCONTRATOS = [
+  {
+    codigo: "SC-01",
+    proveedor: "Vidrios y Aluminios de la Demo S.A.C.",
+    tarea: "A18",
+    precio: 165,
+    retencionPct: 10,
+    documento: "Contrato SC-01 del 25/05/2026",
+  },
+] as const;

@@ -38,7 +38,7 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
   const almacen = guardar(inicio, "almacenes", { codigo: "ALM", nombre: "Almacén de obra" });
 
   planificar();
-  const hechos = [...comprar(), ...abastecer(), ...ejecutar(), ...trabajar(), ...despejar()];
+  const hechos = [...comprar(), ...abastecer(), ...ejecutar(), ...trabajar(), ...despejar(), ...anotar()];
   hechos.sort((a, b) => (a.fecha < b.fecha ? -1 : a.fecha > b.fecha ? 1 : 0));
   for (const { fecha, hacer } of hechos) hacer(fecha);
   seguir();
@@ -278,5 +278,37 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
         }),
     }));
     return [...restricciones, ...necesidades];
+  }
+
+  /** Equipos, documentos y subcontratos, y lo que hubo que corregir en el terreno. */
+  function anotar(): Hecho[] {
+    const insumos = new Map(db.listado("recursos").map(({ cod, desc }) => [cod, desc]));
+    const registrar = (hoy: string) => {
+      for (const equipo of datos.EQUIPOS) {
+        guardar(hoy, "equipos", { ...equipo, nombre: insumos.get(equipo.codigo) });
+      }
+      for (const { tarea: actividad, codigo, nombre } of datos.DOCUMENTOS) {
+        const referencia = `Expediente técnico, lámina ${codigo}`;
+        const plano = { codigo, nombre, actividad, referencia, revision: "0", estado: "Vigente" };
+        guardar(hoy, "documentos", { ...plano, fecha: inicio });
+      }
+    };
+    const incidencias = datos.INCIDENCIAS.flatMap(({ tarea: actividad, fecha, ...incidencia }): Hecho[] => {
+      let id = "";
+      const abrir = (hoy: string) => {
+        id = guardar(hoy, "incidencias", { ...incidencia, actividad, responsable: responsableDe(actividad) });
+      };
+      const evidencia = "cerrada" in incidencia ? incidencia.cerrada : null;
+      const cerrar = (hoy: string) => void operar(hoy, "liberar", { tabla: "incidencias", id, evidencia });
+      return [{ fecha, hacer: abrir }, ...(evidencia ? [{ fecha: incidencia.hasta, hacer: cerrar }] : [])];
+    });
+    const contratar = (hoy: string) => {
+      const tareas = leerGestion(sesion).actividades;
+      for (const { tarea, ...subcontrato } of datos.SUBCONTRATOS) {
+        const { id: actividad, cantidad, unidad } = tareas.find(({ codigo }) => codigo === tarea)!;
+        guardar(hoy, "subcontratos", { ...subcontrato, actividad, cantidad, unidad, avance: 0, pagado: 0 });
+      }
+    };
+    return [{ fecha: inicio, hacer: registrar }, ...incidencias, { fecha: "2026-05-25", hacer: contratar }];
   }
 }
