@@ -209,11 +209,18 @@ export function etiquetaGestion(g: DocumentoGestion, clave: string, valor: unkno
 // ——— La hoja ———
 
 const ANCHO = 25;
-const TITULO: Estilo = {
+const titulo = (horizontal: "left" | "right"): Estilo => ({
   font: LETRA.columnas,
   fill: RELLENO.columnas,
   border: BORDE.cierre,
-  alignment: { vertical: "middle" },
+  alignment: { horizontal, vertical: "middle" },
+});
+const TITULO = { texto: titulo("left"), cifras: titulo("right") } as const;
+
+/** Se sabe por lo primero que trae. */
+const esDeCifras = (registros: readonly object[], clave: string): boolean => {
+  const valores = registros as readonly Readonly<Record<string, unknown>>[];
+  return typeof valores.find(r => (r[clave] ?? "") !== "")?.[clave] === "number";
 };
 
 /** Una fila de títulos y una por registro. */
@@ -231,7 +238,10 @@ export function hojaColeccion(
     1,
     new Fila(
       titulos,
-      titulos.map(() => TITULO),
+      titulos.map((_, i) => {
+        const columna = columnas[i];
+        return columna && esDeCifras(registros, columna.clave) ? TITULO.cifras : TITULO.texto;
+      }),
       20,
     ),
   );
@@ -239,7 +249,12 @@ export function hojaColeccion(
   const estilos = new Map<string | undefined, Estilo>();
   const estiloDe = (formato?: string): Estilo => {
     let estilo = estilos.get(formato);
-    if (!estilo) estilos.set(formato, (estilo = { font: LETRA.dato, ...(formato && { numFmt: formato }) }));
+    if (!estilo) {
+      // Una fecha va como un texto: a la derecha se pegaría a la columna siguiente.
+      const alignment = formato?.startsWith("dd/") ? { horizontal: "left" as const } : undefined;
+      estilo = { font: LETRA.dato, ...(formato && { numFmt: formato }), ...(alignment && { alignment }) };
+      estilos.set(formato, estilo);
+    }
     return estilo;
   };
   hoja.ponerTabla(2, registros.length, n => {
