@@ -18,6 +18,7 @@ import type { OpcionesSistema } from "../ipc/sistema";
 import { informeSemanal } from "../reportes/informes/informe-semanal-pdf";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { libroGestion } from "../reportes/xlsx/gestion";
+import { cederTurno } from "../reportes/xlsx/turnos";
 import { type FilaEmpresa, gestionEmpresa } from "./empresa";
 import {
   adjuntarEvidencia,
@@ -66,6 +67,13 @@ async function ejecutar(
 ): Promise<DocumentoGestion> {
   const completa = conVersionPrograma(s, operacion);
   return compartida ? gestionNube.operar(s, completa) : ejecutarGestion(s, completa, autor);
+}
+
+/** Una de muchas seguidas: entre una y otra, las ventanas siguen respondiendo. */
+async function ejecutarEnSerie(p: Pedido, operacion: OperacionGestion): Promise<DocumentoGestion> {
+  await cederTurno();
+  exigirMismaObra(p);
+  return ejecutar(p, operacion);
 }
 
 const exigirTabla = (tabla: unknown): TablaG => {
@@ -123,7 +131,7 @@ async function catalogoInsumos(p: Pedido) {
       datos,
     } as const;
     exigirEdicion(p, operacion);
-    g = await ejecutar(p, operacion);
+    g = await ejecutarEnSerie(p, operacion);
   }
   exigirMismaObra(p);
   return { ...vista(p), creados: faltan.length };
@@ -137,7 +145,7 @@ async function sembrar(p: Pedido) {
     p.s,
     g,
     inicioObra(p.s, g),
-    operacion => ejecutar(p, operacion),
+    operacion => ejecutarEnSerie(p, operacion),
     modo,
     p.motor.resultado(),
   );
