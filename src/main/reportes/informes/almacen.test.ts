@@ -1,5 +1,5 @@
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
-import { type DocumentoGestion, fijar } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, fijar, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
 import { calcular, escribir, obraVacia } from "../../servicios/presupuesto-de-prueba";
 import { filasDe } from "../html-de-prueba";
@@ -9,27 +9,35 @@ import { hojaKardex } from "../xlsx/kardex";
 import { abrirLibro, recalcular } from "../xlsx/recalculo-de-prueba";
 import { balanceMateriales, kardex, pdfBalanceMateriales, pdfKardex } from "./almacen";
 
+type Paso = readonly [tipo: TipoMovimiento, cantidad: number, centimos: number, fecha: string];
+
 /** Dos compras a distinto precio, una salida, un traslado y una compra que se revierte. */
-function almacenConMovimientos(): DocumentoGestion {
+const VARIOS: readonly Paso[] = [
+  ["Recepción", 7, 2333, LUNES],
+  ["Recepción", 5, 2050, LUNES],
+  ["Salida", 5, 1826, "2026-03-03"],
+  ["Traslado", 2, 731, "2026-03-03"],
+  ["Recepción", 1, 1000, "2026-03-04"],
+  ["Reversión", -1, 1000, "2026-03-04"],
+];
+
+function almacenConMovimientos(pasos = VARIOS): DocumentoGestion {
   const { obra, almacen, material, actividad } = GestionDePrueba.conBase();
   const tarea = actividad("A");
   const destino = obra.guardar("almacenes", { codigo: "PAT", nombre: "Patio" });
-  const movimientos = (
-    [
-      ["Recepción", 7, 2333, LUNES],
-      ["Recepción", 5, 2050, LUNES],
-      ["Salida", 5, 1826, "2026-03-03"],
-      ["Traslado", 2, 731, "2026-03-03"],
-      ["Recepción", 1, 1000, "2026-03-04"],
-      ["Reversión", -1, 1000, "2026-03-04"],
-    ] as const
-  ).map(([tipo, cantidad, valor, fecha], i) => ({
+  const movimientos = pasos.map(([tipo, cantidad, valor, fecha], i) => ({
     ...{ id: `m${i}`, tipo, material, almacen, cantidad, valor, fecha, documento: `Guía ${i}` },
     ...{ compra: "", reserva: "", actividad: tipo === "Salida" ? tarea : "" },
     destino: tipo === "Traslado" ? destino : "",
     referencia: tipo === "Reversión" ? `m${i - 1}` : "",
   }));
   return fijar({ ...obra.g, movimientos });
+}
+
+async function recalcularHoja(g: DocumentoGestion) {
+  const libro = new Libro();
+  hojaKardex(libro, g, "Obra", null);
+  return recalcular(await abrirLibro(await bytesDelLibro(libro)));
 }
 
 it("el kárdex lleva saldo y valor por almacén, y su hoja los recalcula", async () => {
@@ -46,11 +54,14 @@ it("el kárdex lleva saldo y valor por almacén, y su hoja los recalcula", async
     "Recepción ALM 1 0 6 28.26 10",
     "Reversión ALM 0 1 5 18.26 -10",
   ]);
-  const libro = new Libro();
-  hojaKardex(libro, g, "Obra", null);
-  const { formulas, distintas } = recalcular(await abrirLibro(await bytesDelLibro(libro)));
-  expect(distintas).toEqual([]);
-  expect(formulas).toBe(21);
+  expect(await recalcularHoja(g)).toMatchObject({ distintas: [], formulas: 21 });
+});
+
+it("un almacén que queda vacío no deja restos de redondeo", async () => {
+  const tercio = ["Recepción", 0.333333, 100, LUNES] as const;
+  const g = almacenConMovimientos([tercio, tercio, tercio, ["Salida", 0.999999, 300, LUNES]]);
+  expect(kardex(g).at(-1)).toMatchObject({ saldo: 0, promedio: 0, valor: 0 });
+  expect(await recalcularHoja(g)).toMatchObject({ distintas: [] });
 });
 
 it("el balance no cuenta lo revertido ni lo que pasó a otro almacén", () => {

@@ -4,6 +4,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
 import { inventario } from "@marevia/shared/gestion/modelo-almacen";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
+import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { nombreMoneda, SOLES, simboloMoneda } from "../../../common/moneda";
@@ -51,8 +52,10 @@ export function kardex(g: DocumentoGestion): LineaKardex[] {
   const linea = (m: MovimientoAlmacen, almacen: string, signo: number): LineaKardex => {
     const clave = `${m.material}\n${almacen}`;
     const previo = saldos.get(clave) ?? { cantidad: 0, centimos: 0 };
-    const cambio = cuatro(signo * Math.abs(m.cantidad));
-    const cantidad = cuatro(previo.cantidad + cambio);
+    // Con los seis decimales del almacén: redondear cada paso dejaría un resto donde ya no queda nada.
+    const cambio = redondear(signo * Math.abs(m.cantidad));
+    const cantidad = redondear(previo.cantidad + cambio);
+    const saldo = cuatro(cantidad);
     const centimos = previo.centimos + signo * m.valor;
     saldos.set(clave, { cantidad, centimos });
     return {
@@ -64,8 +67,8 @@ export function kardex(g: DocumentoGestion): LineaKardex[] {
       almacen: rotulo(g.almacenes, almacen),
       entrada: Math.max(0, cambio),
       salida: Math.max(0, -cambio),
-      saldo: cantidad,
-      promedio: cantidad === 0 ? 0 : cuatro(centimos / cantidad / 100),
+      saldo,
+      promedio: saldo === 0 ? 0 : cuatro(centimos / saldo / 100),
       valor: importeVisible(centimos / 100),
       movimiento: importeVisible((signo * m.valor) / 100),
     };
