@@ -119,7 +119,7 @@ it("la biblioteca guarda las partidas sin pisar las de otro presupuesto, y si no
     ["P-01.01-2", "COLUMNAS", 50],
   ]);
 
-  vi.spyOn(biblioteca, "guardarLotePartidas").mockImplementation(() => {
+  vi.spyOn(biblioteca, "guardarLoteEnTramos").mockImplementation(() => {
     throw new Error("ENOSPC: no space left on device");
   });
   const { mensaje, avisos } = await importar("LOSAS");

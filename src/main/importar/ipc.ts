@@ -76,15 +76,15 @@ async function previaS10(app: AppVantrel, remitente: Invocacion, datos: Datos) {
 }
 
 /** Lo que se dice después del mensaje de la importación, que ya está hecha: un fallo aquí no la deshace. */
-function guardarEnBiblioteca(
+async function guardarEnBiblioteca(
   { servicios: { biblioteca } }: AppVantrel,
   lectura: LecturaS10,
   { guardarEnBiblioteca: pedido, categoriaBiblioteca }: Datos,
-): { nota: string; avisos: string[] } {
+): Promise<{ nota: string; avisos: string[] }> {
   const { previa, partidas, apu, recursos } = lectura;
   if (pedido !== true) return { nota: "", avisos: previa.avisos };
   try {
-    const guardado = biblioteca.guardarLotePartidas({
+    const guardado = await biblioteca.guardarLoteEnTramos({
       ...sinPisarLaBiblioteca(biblioteca, { partidas, apu, recursos }),
       categoria: soloTexto(categoriaBiblioteca),
       origen: `S10: ${previa.archivo}`,
@@ -112,7 +112,7 @@ async function importarS10Nueva(
   const ruta = destino ?? app.rutaUnica(app.ent.carpetaObras, nombre);
 
   const { sesion, mensaje } = await usarPrevia(datos.token, () => crearObraS10(app, lectura, ruta, pedido));
-  const { nota, avisos } = guardarEnBiblioteca(app, lectura, datos);
+  const { nota, avisos } = await guardarEnBiblioteca(app, lectura, datos);
   await app.asociarSesion(ventana, sesion);
   app.log("info", `Importado presupuesto S10 como obra nueva → ${ruta}`, conteo);
   return { ...app.estadoObra(ventana), mensaje: mensaje + nota, avisos };
@@ -142,7 +142,7 @@ async function importarS10EnObra(app: AppVantrel, remitente: Invocacion, datos: 
   const { mensaje } = await usarPrevia(datos.token, () =>
     aplicarS10EnSesion(obra.s, lectura, opciones, obra.motor.adelantarCopia),
   );
-  const { nota, avisos } = guardarEnBiblioteca(app, lectura, datos);
+  const { nota, avisos } = await guardarEnBiblioteca(app, lectura, datos);
   app.notificarObra(obra.v);
   return { mensaje: mensaje + nota, avisos };
 }
