@@ -214,8 +214,21 @@ describe("una edición larga se hace aparte", () => {
     expect(cuantos()).toEqual([3000, 3000]);
     expect(obra.opcionesFuente("recursos")).toHaveLength(3000);
     expect(obra.sucio).toBe(true);
-    expect(obra.deshacer()).toBe("Importar");
-    expect(obra.db.listado("recursos").map(({ cod }) => cod)).toEqual(["A", "B"]);
+    const codigos = () => obra.db.listado("recursos").map(({ cod }) => cod);
+    const deshecha = obra.deshacerRehacerAparte("deshacer");
+    expect(codigos()).toHaveLength(3000);
+    expect(await deshecha).toMatchObject({ etiqueta: "Importar", omitidos: 0 });
+    expect(codigos()).toEqual(["A", "B"]);
+    await obra.deshacerRehacerAparte("rehacer");
+    expect(codigos()).toHaveLength(3000);
+  });
+
+  it("deshacer dos veces seguidas deshace dos pasos", async () => {
+    obra.guardarFilas("recursos", [{ cod: "A" }]);
+    await importar();
+    const hechas = await Promise.all([1, 2].map(() => obra.deshacerRehacerAparte("deshacer")));
+    expect(hechas.map(hecha => hecha?.etiqueta).sort()).toEqual(["Editar Recursos", "Importar"]);
+    expect(cuantos()).toEqual([0, 0]);
   });
 
   it("no pierde lo que se edite entre tanto", async () => {

@@ -67,6 +67,10 @@ const MSG_LLENA =
 const conocido = (error: unknown): unknown =>
   (error as { code?: string }).code === "SQLITE_FULL" ? new ErrorUsuario(MSG_LLENA) : error;
 
+/** Lo que conviene tener hecho con la copia de una edición larga antes de que la obra la tome. */
+type Adelantar = (copia: ObraDb) => Generator<undefined, void>;
+const MUCHOS_CAMBIOS = 2000;
+
 export class SesionEdiciones extends SesionArchivo {
   #enOperacion = 0;
   /** Lo que queda por avisar de las ediciones juntas en curso. */
@@ -177,54 +181,52 @@ export class SesionEdiciones extends SesionArchivo {
     return resultado;
   }
 
-  /**
-   * Como `editarVarias`, para decenas de miles de filas. Se escriben a tramos en una copia que la obra toma de una
-   * vez: mientras tanto las ventanas responden, y nadie ve ni guarda nada a medias. `adelantar` trabaja, también a
-   * tramos, con la copia ya escrita.
-   */
+  /** Como `editarVarias`, para miles de filas: mientras se escriben, las ventanas responden. */
   async editarVariasAparte(
     etiqueta: string,
     pasosDe: () => readonly PasoEdicion[],
-    adelantar?: (copia: ObraDb) => Generator<undefined, void>,
+    adelantar?: Adelantar,
   ): Promise<void> {
     const pasos = pasosDe();
     for (const { tabla } of pasos) this.verificarEditable(tabla);
+    const hecho = await this.#aparte(copia => copia.#porPasos(pasos), adelantar);
+    if (hecho) this.#terminar(etiqueta, hecho.cambios, tablasDe(hecho.cambios));
+    else this.editarVarias(etiqueta, pasosDe());
+  }
+
+  /**
+   * Trabaja a tramos en una copia, que la obra toma de una vez: nadie ve ni guarda nada a medias. Si la obra cambió
+   * entre tanto, lo hecho no vale y devuelve null: hay que repetirlo sobre ella, sin más espera.
+   */
+  async #aparte<T>(
+    trabajo: (copia: SesionEdiciones) => Generator<undefined, T>,
+    adelantar?: Adelantar,
+  ): Promise<T | null> {
     const estado = this.db.estado();
-    const copia = this.db.copiar(this.ctx.SQL);
-    let cambios: CambioFila[];
+    const db = this.db.copiar(this.ctx.SQL);
+    let hecho: T;
     try {
-      heredarPermisos(copia, this.db);
-      const aparte = new SesionEdiciones({ ...this.ctx, autoguardadoMs: 0, renovarLockMs: 0 }, copia);
-      cambios = await enTramos(aparte.#enCopia(pasos));
-      if (adelantar) await enTramos(adelantar(copia));
+      heredarPermisos(db, this.db);
+      const copia = new SesionEdiciones({ ...this.ctx, autoguardadoMs: 0, renovarLockMs: 0 }, db);
+      db.sql.guion("BEGIN");
+      const marcar = db.marcarSalida();
+      hecho = await enTramos(trabajo(copia));
+      marcar?.();
+      db.sql.guion("COMMIT");
+      await enTramos(db.leerCambiadas());
+      if (adelantar) await enTramos(adelantar(db));
       if (this.estaCerrada) throw new ErrorUsuario("La obra se cerró antes de terminar: no se cambió nada.");
       this.#exigirEscritura();
     } catch (error) {
-      copia.cerrar();
+      db.cerrar();
       throw conocido(error);
     }
-    if (this.db.estado() !== estado) {
-      // Lo editado entre tanto vale: esto se hace sobre ello, sin esperar más.
-      copia.cerrar();
-      this.editarVarias(etiqueta, pasosDe());
-      return;
+    if (this.db.estado() === estado) {
+      this.db.tomar(db);
+      return hecho;
     }
-    this.db.tomar(copia);
-    this.#terminar(etiqueta, cambios, tablasDe(cambios));
-  }
-
-  *#enCopia(pasos: readonly PasoEdicion[]): Generator<undefined, CambioFila[]> {
-    const { db } = this;
-    db.sql.guion("BEGIN");
-    const marcar = db.marcarSalida();
-    const { cambios } = yield* this.#porPasos(pasos);
-    marcar?.();
-    db.sql.guion("COMMIT");
-    for (const tabla of tablasDe(cambios)) {
-      db.listado(tabla);
-      yield;
-    }
-    return cambios;
+    db.cerrar();
+    return null;
   }
 
   *#porPasos(
@@ -385,8 +387,19 @@ export class SesionEdiciones extends SesionArchivo {
 
   deshacerRehacer(sentido: Sentido): ResultadoDeshacer | null {
     if (this.soloLectura) return null;
-    const resultado = this.enTransaccion(() => this.historial[sentido](this.db));
+    const resultado = this.enTransaccion(() => this.historial.mover(this.db, sentido));
     if (resultado) this.#avisarCambio(resultado.tablas);
+    return resultado;
+  }
+
+  /** Un paso de miles de cambios no detiene las ventanas. */
+  async deshacerRehacerAparte(sentido: Sentido, adelantar?: Adelantar): Promise<ResultadoDeshacer | null> {
+    if (this.soloLectura || this.historial.cambios(sentido) < MUCHOS_CAMBIOS)
+      return this.deshacerRehacer(sentido);
+    const terminar = await this.#aparte(({ db }) => this.historial.aplicar(db, sentido), adelantar);
+    if (!terminar) return this.deshacerRehacer(sentido);
+    const resultado = terminar();
+    this.#avisarCambio(resultado.tablas);
     return resultado;
   }
 

@@ -194,6 +194,14 @@ export class FilasDb {
     }
   }
 
+  /** De tabla en tabla, para que quien la tome ya tenga leídas las que cambió. */
+  *leerCambiadas(): Generator<undefined, void> {
+    for (const [tabla, { version }] of this.#escrituras) {
+      if (version > 0) this.listado(tabla);
+      yield;
+    }
+  }
+
   /** Sigue con el contenido de una copia y con las filas que ella ya leyó de las tablas que cambió. */
   tomar(copia: FilasDb): void {
     this.sql.tomar(copia.sql);

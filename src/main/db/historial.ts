@@ -1,6 +1,7 @@
 // Deshacer y rehacer, campo por campo: lo que otro cambió después se respeta.
 import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
+import { deCorrido } from "../en-tramos";
 import type { ObraDb } from "./obra-db";
 import { SIN_PERMISOS_SESION } from "./permisos";
 import { anotarCambiosProtegidos } from "./registro";
@@ -62,11 +63,45 @@ export class Historial {
     return this.#deshechos.at(-1)?.etiqueta ?? null;
   }
 
-  deshacer(db: ObraDb): ResultadoDeshacer | null {
-    return mover(db, "deshacer", this.#hechos, this.#deshechos);
+  #pilas(sentido: Sentido): [de: Paso[], a: Paso[]] {
+    return sentido === "deshacer" ? [this.#hechos, this.#deshechos] : [this.#deshechos, this.#hechos];
   }
-  rehacer(db: ObraDb): ResultadoDeshacer | null {
-    return mover(db, "rehacer", this.#deshechos, this.#hechos);
+
+  /** Cuántos cambios tiene el paso que sigue. */
+  cambios(sentido: Sentido): number {
+    return this.#pilas(sentido)[0].at(-1)?.cambios.length ?? 0;
+  }
+
+  mover(db: ObraDb, sentido: Sentido): ResultadoDeshacer | null {
+    if (this.cambios(sentido) === 0) return null;
+    return db.transaccion(() => deCorrido(this.aplicar(db, sentido)))();
+  }
+
+  /** Aplica el último paso de una pila; lo que devuelve lo pasa a la otra, salvo que las reglas lo impidan entero. */
+  *aplicar(db: ObraDb, sentido: Sentido): Generator<undefined, () => ResultadoDeshacer> {
+    const [de, a] = this.#pilas(sentido);
+    const paso = de.at(-1)!;
+    const resultados: Resultado[] = [];
+    for (const cambio of sentido === "deshacer" ? paso.cambios.toReversed() : paso.cambios) {
+      const { antes, despues } = cambio;
+      const [desde, hasta] = sentido === "deshacer" ? [despues, antes] : [antes, despues];
+      resultados.push(aplicar(db, cambio, desde, hasta, sentido));
+      yield;
+    }
+    return () => {
+      const bloqueos = resultados.flatMap(r => (typeof r === "object" ? [r.bloqueo] : []));
+      const ajenos = resultados.filter(r => r === "ajeno").length;
+      de.pop();
+      if (bloqueos.length < resultados.length) a.push(paso);
+      return {
+        etiqueta: paso.etiqueta,
+        omitidos: ajenos + bloqueos.length,
+        ajenos,
+        bloqueados: [...new Set(bloqueos)],
+        total: resultados.length,
+        tablas: [...new Set(paso.cambios.map(({ tbl }) => tbl))],
+      };
+    };
   }
 
   limpiar(): void {
@@ -76,32 +111,6 @@ export class Historial {
 }
 
 type Resultado = "hecho" | "ajeno" | { bloqueo: string };
-
-/** Aplica el último paso de una pila y lo pasa a la otra, salvo que las reglas lo impidan entero. */
-function mover(db: ObraDb, sentido: Sentido, de: Paso[], a: Paso[]): ResultadoDeshacer | null {
-  const paso = de.at(-1);
-  if (!paso) return null;
-  const cambios = sentido === "deshacer" ? [...paso.cambios].reverse() : paso.cambios;
-  const resultados = db.transaccion(() =>
-    cambios.map(cambio =>
-      sentido === "deshacer"
-        ? aplicar(db, cambio, cambio.despues, cambio.antes, sentido)
-        : aplicar(db, cambio, cambio.antes, cambio.despues, sentido),
-    ),
-  );
-  const bloqueos = resultados.flatMap(r => (typeof r === "object" ? [r.bloqueo] : []));
-  const ajenos = resultados.filter(r => r === "ajeno").length;
-  de.pop();
-  if (bloqueos.length < resultados.length) a.push(paso);
-  return {
-    etiqueta: paso.etiqueta,
-    omitidos: ajenos + bloqueos.length,
-    ajenos,
-    bloqueados: [...new Set(bloqueos)],
-    total: resultados.length,
-    tablas: [...new Set(paso.cambios.map(({ tbl }) => tbl))],
-  };
-}
 
 function aplicar(
   db: ObraDb,

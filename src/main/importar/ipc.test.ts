@@ -74,6 +74,16 @@ it("una vista previa es de su ventana y dura hasta que otra la encuentra vieja",
   expect(await prueba.invocar("s10:importarEnObra", { token: segunda.token })).toMatchObject({ ok: false });
 });
 
+it("dos pedidos a la vez importan una sola vez", async () => {
+  const ruta = await escribirLibro("s10.xlsx", { Presupuesto: PRESUPUESTO });
+  const sesion = await prueba.abrirObra();
+  const { token } = await previa(ruta);
+  const pedidos = [1, 2].map(() => prueba.invocar("s10:importarEnObra", { token, reemplazar: false }));
+  const respuestas = await Promise.all(pedidos);
+  expect(respuestas.map(({ ok }) => ok)).toEqual([true, false]);
+  expect(sesion.db.contar("partidas")).toBe(2);
+});
+
 it("unos códigos de dos lecturas piden elegir una, sobre el mismo archivo", async () => {
   const ruta = await escribirLibro("s10.xlsx", AMBIGUO);
   const sesion = await prueba.abrirObra();
@@ -109,7 +119,7 @@ it("la biblioteca guarda las partidas sin pisar las de otro presupuesto, y si no
     ["P-01.01-2", "COLUMNAS", 50],
   ]);
 
-  vi.spyOn(biblioteca, "guardarLotePartidas").mockImplementation(() => {
+  vi.spyOn(biblioteca, "guardarLoteEnTramos").mockImplementation(() => {
     throw new Error("ENOSPC: no space left on device");
   });
   const { mensaje, avisos } = await importar("LOSAS");

@@ -18,7 +18,7 @@ import { importarLibro050 } from "../servicios/importar/importacion";
 import { aplicarS10EnSesion } from "../servicios/importar/importar-s10";
 import type { LecturaS10 } from "../servicios/importar/s10-hojas";
 import type { VentanaObra } from "../ventana";
-import { guardarPrevia, olvidarPrevia, previaConfirmada } from "./previas-s10";
+import { guardarPrevia, previaConfirmada, usarPrevia } from "./previas-s10";
 
 const MAX_BYTES = 60 * 1024 * 1024;
 const TARDA_MS = 500;
@@ -76,15 +76,15 @@ async function previaS10(app: AppVantrel, remitente: Invocacion, datos: Datos) {
 }
 
 /** Lo que se dice después del mensaje de la importación, que ya está hecha: un fallo aquí no la deshace. */
-function guardarEnBiblioteca(
+async function guardarEnBiblioteca(
   { servicios: { biblioteca } }: AppVantrel,
   lectura: LecturaS10,
   { guardarEnBiblioteca: pedido, categoriaBiblioteca }: Datos,
-): { nota: string; avisos: string[] } {
+): Promise<{ nota: string; avisos: string[] }> {
   const { previa, partidas, apu, recursos } = lectura;
   if (pedido !== true) return { nota: "", avisos: previa.avisos };
   try {
-    const guardado = biblioteca.guardarLotePartidas({
+    const guardado = await biblioteca.guardarLoteEnTramos({
       ...sinPisarLaBiblioteca(biblioteca, { partidas, apu, recursos }),
       categoria: soloTexto(categoriaBiblioteca),
       origen: `S10: ${previa.archivo}`,
@@ -111,23 +111,24 @@ async function importarS10Nueva(
   const nombre = pedido || encabezado.nombre || basename(archivo, extname(archivo));
   const ruta = destino ?? app.rutaUnica(app.ent.carpetaObras, nombre);
 
+  const { sesion, mensaje } = await usarPrevia(datos.token, () => crearObraS10(app, lectura, ruta, pedido));
+  const { nota, avisos } = await guardarEnBiblioteca(app, lectura, datos);
+  await app.asociarSesion(ventana, sesion);
+  app.log("info", `Importado presupuesto S10 como obra nueva → ${ruta}`, conteo);
+  return { ...app.estadoObra(ventana), mensaje: mensaje + nota, avisos };
+}
+
+async function crearObraS10(app: AppVantrel, lectura: LecturaS10, ruta: string, nombre: string) {
   const sesion = ObraSesion.nueva(app.ctxSesion(), ruta);
-  let mensaje: string;
   try {
-    ({ mensaje } = await aplicarS10EnSesion(sesion, lectura, {}, db => calcularDeAPocos(db, hoyIso())));
-    if (pedido) {
-      sesion.guardarFilas("proyecto", [{ id: "proyecto", nombre: pedido }], "Nombre de la obra S10");
-    }
+    const hecho = await aplicarS10EnSesion(sesion, lectura, {}, db => calcularDeAPocos(db, hoyIso()));
+    if (nombre) sesion.guardarFilas("proyecto", [{ id: "proyecto", nombre }], "Nombre de la obra S10");
     await sesion.guardar();
+    return { sesion, ...hecho };
   } catch (error) {
     await cerrarSinGuardar(app, sesion);
     throw error;
   }
-  const { nota, avisos } = guardarEnBiblioteca(app, lectura, datos);
-  olvidarPrevia(datos.token);
-  await app.asociarSesion(ventana, sesion);
-  app.log("info", `Importado presupuesto S10 como obra nueva → ${ruta}`, conteo);
-  return { ...app.estadoObra(ventana), mensaje: mensaje + nota, avisos };
 }
 
 async function importarS10EnObra(app: AppVantrel, remitente: Invocacion, datos: Datos) {
@@ -138,9 +139,10 @@ async function importarS10EnObra(app: AppVantrel, remitente: Invocacion, datos: 
     reemplazar: datos.reemplazar !== false,
     actualizarProyecto: datos.actualizarProyecto !== false,
   };
-  const { mensaje } = await aplicarS10EnSesion(obra.s, lectura, opciones, obra.motor.adelantarCopia);
-  const { nota, avisos } = guardarEnBiblioteca(app, lectura, datos);
-  olvidarPrevia(datos.token);
+  const { mensaje } = await usarPrevia(datos.token, () =>
+    aplicarS10EnSesion(obra.s, lectura, opciones, obra.motor.adelantarCopia),
+  );
+  const { nota, avisos } = await guardarEnBiblioteca(app, lectura, datos);
   app.notificarObra(obra.v);
   return { mensaje: mensaje + nota, avisos };
 }

@@ -37,7 +37,20 @@ export async function guardarPrevia(
   return { token, datos };
 }
 
-export const olvidarPrevia = (token: unknown): boolean => cacheS10.delete(String(token));
+const MSG_EXPIRO = "La vista previa expiró. Vuelva a elegir el archivo Excel de S10.";
+
+/** Una vista previa se importa una sola vez, aunque lleguen dos pedidos; si no se pudo, sigue valiendo. */
+export async function usarPrevia<T>(token: unknown, importar: () => Promise<T>): Promise<T> {
+  const guardada = cacheS10.get(String(token));
+  if (!guardada) throw new ErrorUsuario(MSG_EXPIRO);
+  cacheS10.delete(String(token));
+  try {
+    return await importar();
+  } catch (error) {
+    cacheS10.set(String(token), guardada);
+    throw error;
+  }
+}
 
 /** La lectura que vio esa ventana, con el esquema de códigos que eligió. */
 export async function previaConfirmada(
@@ -46,7 +59,7 @@ export async function previaConfirmada(
 ): Promise<LecturaS10> {
   const guardada = cacheS10.get(String(token));
   if (guardada?.pagina !== wc.id) {
-    throw new ErrorUsuario("La vista previa expiró. Vuelva a elegir el archivo Excel de S10.");
+    throw new ErrorUsuario(MSG_EXPIRO);
   }
   await confirmarEsquema(guardada, esquema);
   return guardada.datos;

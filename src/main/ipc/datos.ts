@@ -74,17 +74,18 @@ function conVencimiento({ s, motor }: ObraDeVentana, filas: readonly Datos[]): r
   });
 }
 
-function deshacerRehacer(
+async function deshacerRehacer(
   app: AppVantrel,
   remitente: Invocacion,
   sentido: "deshacer" | "rehacer",
-): string | null {
+): Promise<string | null> {
   const obra = obraDe(app, remitente);
   const { v, s } = obra;
   if (v.rolPendiente) {
     throw new ErrorUsuario("Obra compartida en solo lectura hasta conocer su rol.", "rol_pendiente");
   }
-  const resultado = editar(obra, () => s.deshacerRehacer(sentido));
+  const resultado = await s.deshacerRehacerAparte(sentido, obra.motor.adelantarCopia);
+  setImmediate(() => obra.motor.adelantar());
   const { hecho, avisos } = mensajesDeshacer(sentido, resultado, !!s.db.meta().cloud_obra_id);
   for (const { texto, detalle } of avisos) app.aviso(v, "aviso", texto, detalle);
   return hecho;

@@ -60,7 +60,7 @@ export async function importarCatalogo(app: AppVantrel, ventana: VentanaObra, da
   }
   const { biblioteca } = app.servicios;
   const catalogo = { partidas, apu, recursos };
-  const guardado = biblioteca.guardarLotePartidas({
+  const guardado = await biblioteca.guardarLoteEnTramos({
     ...(leido.deS10 ? sinPisarLaBiblioteca(biblioteca, catalogo) : catalogo),
     categoria: datos.categoria ? String(datos.categoria) : undefined,
     etiquetas: datos.etiquetas ? String(datos.etiquetas) : undefined,

@@ -17,7 +17,7 @@ vi.mock("../servicios/indices/iu-csv", () => ({ leerCsvIu: vi.fn() }));
 
 const biblioteca = {
   buscar: vi.fn(),
-  guardarLotePartidas: vi.fn(() => ({ partidas: 1, lineas: 2, recursos: 3 })),
+  guardarLoteEnTramos: vi.fn(() => ({ partidas: 1, lineas: 2, recursos: 3 })),
   cargarValoresIu: vi.fn(() => 1),
   ultimoMesIu: () => "202603",
 };
@@ -64,14 +64,14 @@ describe("catálogo para la biblioteca", () => {
     expect(await importar()).toEqual({ ok: true, data: { previa: true, ruta: fichaDe(libro), ...catalogo } });
     for (const ruta of [libro, fichaDe("/otra/ventana.xlsx")])
       expect(await importar({ ruta, confirmado: true })).toMatchObject({ ok: false, codigo: "ruta" });
-    expect(biblioteca.guardarLotePartidas).not.toHaveBeenCalled();
+    expect(biblioteca.guardarLoteEnTramos).not.toHaveBeenCalled();
 
     const { archivo, formato } = catalogo;
     expect(await importar({ ruta: fichaDe(libro), confirmado: true, categoria: "Muros" })).toEqual({
       ok: true,
       data: { previa: false, archivo, formato, partidas: 1, lineas: 2, recursos: 3 },
     });
-    expect(biblioteca.guardarLotePartidas).toHaveBeenCalledWith({
+    expect(biblioteca.guardarLoteEnTramos).toHaveBeenCalledWith({
       ...contenido,
       categoria: "Muros",
       etiquetas: undefined,

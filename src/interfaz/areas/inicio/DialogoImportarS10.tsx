@@ -108,7 +108,7 @@ function Verificacion({ totalesS10, totalesCalculados }: PreviaS10) {
 const Muestra = ({ partidas, total }: { partidas: PreviaS10["muestraPartidas"]; total: number }) => (
   <details open>
     <summary>
-      Vista previa de partidas ({Math.min(MAX_MUESTRA, partidas.length)} de {total})
+      Vista previa de partidas ({Math.min(MAX_MUESTRA, partidas.length)} de {formatoNumero(total, 0)})
     </summary>
     <div className="s10-muestra">
       <table className="tabla">

@@ -114,8 +114,12 @@ function planilla(partida: PartidaConPlanilla): string {
   const nota = vista.diametros.some(({ legado }) => legado)
     ? `<div class="nota">Incluye filas anteriores a la 1.0.13: su peso se calcula fila por fila.</div>`
     : "";
-  return `<h3>${esc(`${nodo.item} ${nodo.desc}`)} (${esc(und)})</h3><table class="pl"><thead><tr>${cabeza}</tr></thead><tbody>${metd}${vista.filas.map(fila).join("")}${pies.join("")}</tbody></table>${nota}`;
+  // Entera en una hoja si es corta: su total solo en la siguiente no dice de qué es.
+  const caja = vista.filas.length <= FILAS_JUNTAS ? ' class="bloque"' : "";
+  return `<section${caja}><h3>${esc(`${nodo.item} ${nodo.desc}`)} (${esc(und)})</h3><table class="pl"><thead><tr>${cabeza}</tr></thead><tbody>${metd}${vista.filas.map(fila).join("")}${pies.join("")}</tbody></table>${nota}</section>`;
 }
+
+const FILAS_JUNTAS = 10;
 
 const orden = (diam: string): number => (diam === DIAM_OTRO ? -1 : ordenDiametro(diam));
 

@@ -18,7 +18,7 @@ table.pl :is(th, td) { padding-inline: 3pt; }
 table.pl td { overflow-wrap: anywhere; }
 table.pl td.n, table.pl td:first-child { overflow-wrap: normal; }
 table.pl tr.par > td { border-top: .65pt solid #1e293b; background: #f8fafc; font-weight: 600; }
-table.pl tr.par { break-after: avoid; }
+table.pl tr.par:not(:last-child) { break-after: avoid; }
 table.pl tr.esp { break-after: avoid; }
 table.pl tr.esp > td { background: #1e293b; color: #fff; font-weight: 700; }
 table.pl tr.grp > td { color: #334155; font-weight: 600; font-style: italic; }

@@ -4,6 +4,7 @@ import { toIso } from "@marevia/shared/dates";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { TablaBiblioteca } from "@marevia/shared/sync/tablas";
 import type { ObraSesion } from "../../db/sesion";
+import { deCorrido, enTramos } from "../../en-tramos";
 import { proyectoDe, type Registro, texto } from "../filas";
 import type { FilasBiblioteca } from "./biblioteca-filas";
 
@@ -25,6 +26,22 @@ export interface ConteoLote {
 }
 
 export function guardarLotePartidas(biblioteca: FilasBiblioteca, lote: LotePartidas): ConteoLote {
+  const conteo = biblioteca.base.transaccion(() => deCorrido(escribirLote(biblioteca, lote)));
+  biblioteca.publicar();
+  return conteo;
+}
+
+/** Miles de partidas, sin detener las ventanas. Llegan al disco todas juntas. */
+export async function guardarLoteEnTramos(
+  biblioteca: FilasBiblioteca,
+  lote: LotePartidas,
+): Promise<ConteoLote> {
+  const conteo = await enTramos(escribirLote(biblioteca, lote));
+  biblioteca.publicar();
+  return conteo;
+}
+
+function* escribirLote(biblioteca: FilasBiblioteca, lote: LotePartidas): Generator<undefined, ConteoLote> {
   const partidas = partidasValidas(lote);
   const lineas = agruparPor(
     lote.apu.filter(({ par, rec }) => texto(rec) && partidas.has(texto(par))),
@@ -38,17 +55,14 @@ export function guardarLotePartidas(biblioteca: FilasBiblioteca, lote: LoteParti
   const marca = { origen: texto(lote.origen) || "Usuario", actualizado: toIso(Date.now()) };
   const etiquetas = texto(lote.etiquetas);
   const escribir = escritor(biblioteca);
-  biblioteca.base.transaccion(() => {
-    escribir("bib_partidas", partidas, partida => ({
-      ...partida,
-      item: null,
-      etiquetas: etiquetas || partida.etiquetas,
-      ...marca,
-    }));
-    reemplazarAnalisis(biblioteca, partidas.keys(), lineas);
-    escribir("bib_recursos", recursos, recurso => ({ ...recurso, ...marca }));
-  });
-  biblioteca.publicar();
+  yield* escribir("bib_partidas", partidas, partida => ({
+    ...partida,
+    item: null,
+    etiquetas: etiquetas || partida.etiquetas,
+    ...marca,
+  }));
+  yield* reemplazarAnalisis(biblioteca, partidas.keys(), lineas);
+  yield* escribir("bib_recursos", recursos, recurso => ({ ...recurso, ...marca }));
   return {
     partidas: partidas.size,
     lineas: [...lineas.values()].reduce((total, suyas) => total + suyas.length, 0),
@@ -105,11 +119,11 @@ function recursosValidos(lote: LotePartidas, usados: ReadonlySet<string>): PorCo
 
 /** Lo que ya estaba conserva su lugar; lo nuevo va al final. */
 function escritor(biblioteca: FilasBiblioteca) {
-  return (
+  return function* (
     tabla: "bib_partidas" | "bib_recursos",
     filas: PorCodigo,
     preparar: (fila: Registro) => Registro,
-  ): void => {
+  ): Generator<undefined, void> {
     const previas = agruparPor(
       biblioteca.base.filas<{ id: string; cod: string; ord: number }>(
         `SELECT id, cod, ord FROM ${tabla} WHERE deleted = 0 ORDER BY ord, rowid`,
@@ -121,15 +135,16 @@ function escritor(biblioteca: FilasBiblioteca) {
       const suyas = previas.get(cod) ?? [];
       const id = biblioteca.insertar(tabla, preparar(fila), suyas[0]?.ord ?? ++ultimo);
       for (const previa of suyas) if (previa.id !== id) biblioteca.borrar(tabla, previa.id);
+      yield;
     }
   };
 }
 
-function reemplazarAnalisis(
+function* reemplazarAnalisis(
   biblioteca: FilasBiblioteca,
   codigos: Iterable<string>,
   lineas: ReadonlyMap<string, readonly Registro[]>,
-): void {
+): Generator<undefined, void> {
   const tabla: TablaBiblioteca = "bib_apu";
   for (const cod of codigos) {
     const previas = biblioteca.base.listas(`SELECT id FROM ${tabla} WHERE deleted = 0 AND par = ?`, cod);
@@ -139,6 +154,7 @@ function reemplazarAnalisis(
       ),
     );
     for (const [id] of previas) if (!escritas.has(String(id))) biblioteca.borrar(tabla, String(id));
+    yield;
   }
 }
 

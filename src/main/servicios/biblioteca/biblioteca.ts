@@ -13,7 +13,13 @@ import {
 } from "./biblioteca-buscar";
 import { FilasBiblioteca } from "./biblioteca-filas";
 import * as iu from "./biblioteca-iu";
-import { type ConteoLote, guardarLotePartidas, guardarObra, type LotePartidas } from "./biblioteca-lote";
+import {
+  type ConteoLote,
+  guardarLoteEnTramos,
+  guardarLotePartidas,
+  guardarObra,
+  type LotePartidas,
+} from "./biblioteca-lote";
 import { guardarPartida, insertarPartida, type PartidaInsertada } from "./biblioteca-partidas";
 import { sembrar } from "./biblioteca-semilla";
 
@@ -67,6 +73,9 @@ export class Biblioteca extends FilasBiblioteca {
   }
   guardarLotePartidas(lote: LotePartidas): ConteoLote {
     return guardarLotePartidas(this, lote);
+  }
+  guardarLoteEnTramos(lote: LotePartidas): Promise<ConteoLote> {
+    return guardarLoteEnTramos(this, lote);
   }
   guardarObra(sesion: ObraSesion, datos: Registro): ConteoLote {
     return guardarObra(this, sesion, datos);

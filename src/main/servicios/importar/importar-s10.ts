@@ -1,7 +1,7 @@
 // Un presupuesto leído de S10 entra a una obra en un solo paso, que se puede deshacer.
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { type BaseIu, REAGRUPADOS_2025 } from "@marevia/shared/iu";
-import { f2 } from "../../../common/formato-num";
+import { cifra, f2 } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
 import { completarCatalogoIu } from "../../db/lista-iu";
 import type { ObraSesion, PasoEdicion } from "../../db/sesion";
@@ -38,9 +38,10 @@ export async function aplicarS10EnSesion(
     () => pasosDe(sesion, lectura, opciones),
     adelantar,
   );
+  const { partidas, titulos, recursos, lineasApu } = conteo;
   const cd = `${simboloMoneda(proyectoDe(sesion))} ${f2(totalesCalculados.cd)}`;
   return {
-    mensaje: `Presupuesto S10 importado: ${conteo.partidas} partidas, ${conteo.titulos} títulos, ${conteo.recursos} recursos y ${conteo.lineasApu} líneas de APU (CD ${cd}). Puede deshacer con Ctrl+Z.`,
+    mensaje: `Presupuesto S10 importado: ${cifra(partidas, 0)} partidas, ${cifra(titulos, 0)} títulos, ${cifra(recursos, 0)} recursos y ${cifra(lineasApu, 0)} líneas de APU (CD ${cd}). Puede deshacer con Ctrl+Z.`,
   };
 }
 

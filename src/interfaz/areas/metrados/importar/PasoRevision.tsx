@@ -9,13 +9,13 @@ const MAX_OMITIDAS = 50;
 /** Lo que se leyó, de un vistazo; las que piden atención, solo si las hay. */
 function Insignias({ resumen: r }: Pick<RevisionPlanilla, "resumen">) {
   const partidas = textoConteo(r.partidas, "partida", "partidas");
+  const descuentos = textoConteo(r.descuentos, "descuento", "descuentos");
+  const directas = textoConteo(r.directas, "cantidad directa", "cantidades directas");
   const textos: readonly (readonly [texto: string, n?: number])[] = [
     [textoConteo(r.titulos, "título", "títulos")],
     [`${partidas}: ${r.existen} ya existen, ${r.posibles} por confirmar, ${r.nuevas} nuevas`],
     [textoConteo(r.subtitulos, "subtítulo", "subtítulos")],
-    [
-      `${textoConteo(r.filas, "fila", "filas")} (${r.descuentos} descuentos, ${r.directas} cantidades directas)`,
-    ],
+    [`${textoConteo(r.filas, "fila", "filas")} (${descuentos}, ${directas})`],
     [textoConteo(r.noCuadran, "fila no cuadra", "filas no cuadran"), r.noCuadran],
     [textoConteo(r.errores, "fila por revisar", "filas por revisar"), r.errores],
     [textoConteo(r.omitidas, "fila omitida", "filas omitidas"), r.omitidas],
