@@ -109,7 +109,7 @@ export const COLUMNAS_CONTRATO = {
     c("tipo", 18),
     c("forma", 14),
     c("emisor", 22, { crecer: true }),
-    c("numero", 14),
+    c("numero", 14, { tipo: "codigo" }),
     c("monto", 12),
     columnaSimple("exigido", "Monto exigido", "num", 12),
     columnaSimple("diferencia", "Diferencia", "num", 11),

@@ -160,7 +160,8 @@ function filasPie(caov: readonly FilaCaov[], np: number, r: ResultadoMotor, proy
     montos.map(monto => porcentaje(totalObra === 0 ? null : monto / totalObra));
   const importes = (montos: readonly number[]) => montos.map(monto => n4(monto));
   const linea = (rotulo: string, valores: readonly string[], clase = "", parcial = "") => ({
-    attrs: clase && `class="${clase}"`,
+    // Del costo directo al total, en una sola hoja.
+    attrs: `class="${clase}" style="break-before:avoid"`,
     fijas: `<td colspan="5">${esc(rotulo)}</td>${celda(parcial)}`,
     cols: valores.map(celda),
   });

@@ -23,29 +23,38 @@ export const BASE_OP = "Obra principal / contrato original" satisfies Opcion<"pr
 // ——— Lo valorizado de cada partida ———
 
 type Listado<T extends NombreTabla> = readonly Readonly<Fila<T>>[];
-/** Cantidad de cada período, por partida. */
-type PorPartida = ReadonlyMap<string, ReadonlyMap<number, number>>;
+/** La cantidad de cada partida, por su clave, hasta un período. */
+type Acumulado = (hasta: number) => ReadonlyMap<string, number>;
 
-function sumarPorPartida(filas: Iterable<readonly [cod: unknown, per: number, cant: number]>): PorPartida {
-  const porPartida = new Map<string, Map<number, number>>();
-  const deCodigo = porValor(clave);
-  for (const [cod, per, cant] of filas) {
-    const partida = deCodigo(cod);
-    let periodos = porPartida.get(partida);
-    if (!periodos) porPartida.set(partida, (periodos = new Map()));
-    periodos.set(per, (periodos.get(per) ?? 0) + cant);
-  }
-  return porPartida;
+interface Lector<F> {
+  cod(fila: F): unknown;
+  cant(fila: F): number | null;
+  /** Cero si la fila no cuenta. */
+  per(fila: F): number;
+}
+
+function acumular<F>(filas: readonly F[], { cod, cant, per }: Lector<F>): Acumulado {
+  const partidaDe = porValor(clave);
+  return porValor((hasta: number) => {
+    const sumas = new Map<string, number>();
+    for (const fila of filas) {
+      const suyo = per(fila);
+      if (suyo < 1 || suyo > hasta) continue;
+      const partida = partidaDe(cod(fila));
+      sumas.set(partida, (sumas.get(partida) ?? 0) + (cant(fila) ?? 0));
+    }
+    return sumas;
+  });
 }
 
 /** Lo de un período cerrado vale como lo guardó su cierre. */
-const enCierres = memorizar((detalle: Listado<"cierre_detalle">, cierres: Listado<"cierres">): PorPartida => {
+const enCierres = memorizar((detalle: Listado<"cierre_detalle">, cierres: Listado<"cierres">) => {
   const cerrados = conFilaDeCierre(cierres);
-  return sumarPorPartida(
-    detalle.flatMap(({ cod, per, cper }) =>
-      per !== null && cerrados.has(per) ? [[cod, per, cper ?? 0] as const] : [],
-    ),
-  );
+  return acumular(detalle, {
+    cod: ({ cod }) => cod,
+    cant: ({ cper }) => cper,
+    per: ({ per }) => (per !== null && cerrados.has(per) ? per : 0),
+  });
 });
 
 /** El primer día del mes de un período, en fecha ISO. */
@@ -55,7 +64,7 @@ function inicioDe(per: number, { inicio }: Proyecto): string {
 }
 
 const enAvances = memorizar(
-  (avances: Listado<"avances">, cierres: Listado<"cierres">, proyecto: Listado<"proyecto">): PorPartida => {
+  (avances: Listado<"avances">, cierres: Listado<"cierres">, proyecto: Listado<"proyecto">) => {
     const cerrados = conFilaDeCierre(cierres);
     let primerAbierto = 1;
     while (cerrados.has(primerAbierto)) primerAbierto++;
@@ -63,12 +72,11 @@ const enAvances = memorizar(
     const desde = inicioDe(primerAbierto, proyecto[0] ?? {});
     const abiertos = avances.filter(f => f.estado === "Aprobado" && f.fecha !== null && f.fecha >= desde);
     const periodo = porValor((fecha: string | null) => periodoDeFecha(proyecto[0]?.inicio, fecha) ?? 0);
-    return sumarPorPartida(
-      abiertos.flatMap(({ par, fecha, cant }) => {
-        const per = periodo(fecha);
-        return per < 1 || cerrados.has(per) ? [] : [[par, per, cant ?? 0] as const];
-      }),
-    );
+    return acumular(abiertos, {
+      cod: ({ par }) => par,
+      cant: ({ cant }) => cant,
+      per: ({ fecha }) => (cerrados.has(periodo(fecha)) ? 0 : periodo(fecha)),
+    });
   },
 );
 
@@ -85,63 +93,61 @@ const leerValorizado = ({ db }: Lectura): Valorizado => [
   db.listado("proyecto"),
 ];
 
-/** Lo valorizado de una partida hasta ese período. */
-function valorizadoDe(
+/** Lo valorizado hasta ese período de la partida de esa clave. */
+function valorizadoHasta(
+  hasta: number,
   ...[detalle, cierres, avances, proyecto]: Valorizado
-): (cod: unknown, hasta: number) => number {
-  const partes = [enCierres(detalle, cierres), enAvances(avances, cierres, proyecto)];
-  return (cod, hasta) => {
-    let suma = 0;
-    for (const parte of partes)
-      for (const [per, cant] of parte.get(clave(cod)) ?? []) if (per <= hasta) suma += cant;
-    return suma;
-  };
+): (partida: string) => number {
+  const [cerrado, abierto] = [
+    enCierres(detalle, cierres)(hasta),
+    enAvances(avances, cierres, proyecto)(hasta),
+  ];
+  return partida => (cerrado.get(partida) ?? 0) + (abierto.get(partida) ?? 0);
 }
 
 const DEDUCTIVOS: readonly unknown[] = ["Deductivo", "Deductivo vinculante", "Deductivo vinculado"];
-const esPrincipal = ({ cod, origen }: Readonly<Fila<"contrato">>): boolean =>
-  clave(cod) !== "" && origen !== "Adicional";
 
-const obraPrincipal = memorizar(
-  (
-    contrato: Listado<"contrato">,
-    modificaciones: Listado<"modificaciones">,
-    ...valorizaciones: Valorizado
-  ) => {
-    const valorizado = valorizadoDe(...valorizaciones);
+/** Las partidas de la obra principal, con lo más que puede valorizar cada una. */
+const partidasPrincipales = memorizar(
+  (contrato: Listado<"contrato">, modificaciones: Listado<"modificaciones">) => {
     const deducido = agruparPor(
       modificaciones.filter(f => f.estado === "Aprobado" && DEDUCTIVOS.includes(f.tipo)),
       ({ par }) => clave(par),
     );
-    return porValor((hasta: number) => {
-      let total = 0;
-      for (const fila of contrato) {
-        if (!esPrincipal(fila)) continue;
-        const menos = (deducido.get(clave(fila.cod)) ?? []).reduce((suma, { cant }) => suma + (cant ?? 0), 0);
-        const limite = Math.max(0, (fila.cbase ?? 0) - menos);
-        total += Math.min(Math.max(valorizado(fila.cod, hasta), 0), limite) * (fila.pu ?? 0);
-      }
-      return importeVisible(total);
+    return contrato.flatMap(({ cod, origen, cbase, pu }) => {
+      const partida = clave(cod);
+      if (partida === "" || origen === "Adicional") return [];
+      const menos = (deducido.get(partida) ?? []).reduce((suma, { cant }) => suma + (cant ?? 0), 0);
+      return { partida, limite: Math.max(0, (cbase ?? 0) - menos), pu: pu ?? 0 };
     });
   },
 );
 
+const valorizadaPorPeriodo = memorizar(
+  (partidas: ReturnType<typeof partidasPrincipales>, ...valorizaciones: Valorizado) =>
+    porValor((hasta: number) => {
+      const valorizado = valorizadoHasta(hasta, ...valorizaciones);
+      const montos = partidas.map(
+        ({ partida, limite, pu }) => Math.min(Math.max(valorizado(partida), 0), limite) * pu,
+      );
+      return importeVisible(montos.reduce((total, monto) => total + monto, 0));
+    }),
+);
+
 /** Costo directo valorizado de la obra principal: los mayores metrados no son parte de ella. */
-export const cdObraPrincipal = (sesion: Lectura, hasta: number): number =>
-  hasta <= 0
-    ? 0
-    : obraPrincipal(
-        sesion.db.listado("contrato"),
-        sesion.db.listado("modificaciones"),
-        ...leerValorizado(sesion),
-      )(hasta);
+export function cdObraPrincipal(sesion: Lectura, hasta: number): number {
+  if (hasta <= 0) return 0;
+  const { db } = sesion;
+  const partidas = partidasPrincipales(db.listado("contrato"), db.listado("modificaciones"));
+  return valorizadaPorPeriodo(partidas, ...leerValorizado(sesion))(hasta);
+}
 
 const corteDe = ({ cierre }: ResultadoMotor): number => numero(cierre.periodo) ?? 0;
 
 export function adicionalesValorizados(sesion: Lectura, r: ResultadoMotor): boolean {
   const adicionales = sesion.db.listado("contrato").filter(({ origen }) => origen === "Adicional");
-  const valorizado = valorizadoDe(...leerValorizado(sesion));
-  return adicionales.some(({ cod }) => valorizado(cod, corteDe(r)) > 0);
+  const valorizado = valorizadoHasta(corteDe(r), ...leerValorizado(sesion));
+  return adicionales.some(({ cod }) => valorizado(clave(cod)) > 0);
 }
 
 // ——— Amortización frente a avance ———
