@@ -18,7 +18,7 @@ const idsDe = (valor: unknown): string[] =>
   Array.isArray(valor) ? valor.filter(id => typeof id === "string") : [];
 
 /** Recalcula enseguida, pero después de que la respuesta salga hacia la página. */
-function editar<R>({ motor }: { motor: PuenteMotor }, cambio: () => R): R {
+export function editar<R>({ motor }: { motor: PuenteMotor }, cambio: () => R): R {
   const respuesta = cambio();
   setImmediate(() => motor.adelantar());
   return respuesta;

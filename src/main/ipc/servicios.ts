@@ -32,6 +32,7 @@ import { operarGastos } from "../servicios/presupuesto/gastos-generales";
 import { operarManoObra } from "../servicios/presupuesto/mano-obra";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos";
 import { type Eleccion, elegirArchivo } from "./archivos";
+import { editar } from "./datos";
 import { editable, exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "./guardas";
 import { type Datos, type Manejador, manejarGrupo } from "./registro";
 
@@ -242,9 +243,8 @@ const manejador =
     const obra = principal ? editable(app, remitente, principal) : obraDe(app, remitente);
     for (const otra of otras) exigirRol(obra.v, otra);
     const { motor } = obra;
-    // Lo que el servicio cambie se ve enseguida, pero después de que la respuesta salga hacia la página.
-    setImmediate(() => motor.adelantar());
-    return atender({ ...obra, app, datos, resultado: () => motor.resultado(), hoy: motor.hoyIso() });
+    const pedido = { ...obra, app, datos, resultado: () => motor.resultado(), hoy: motor.hoyIso() };
+    return editar(obra, () => atender(pedido));
   };
 
 export const registrarServicios = (app: AppVantrel): void =>

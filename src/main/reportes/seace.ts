@@ -4,6 +4,7 @@ import { paqueteSeace } from "../servicios/ejecucion/seace";
 import { texto } from "../servicios/filas";
 import { HORIZONTAL } from "./claves";
 import type { CtxReporte, Cuerpo } from "./contexto";
+import { esc } from "./pagina";
 import { nota, seccion } from "./piezas";
 
 export async function cuerpoSeace(c: CtxReporte): Promise<Cuerpo> {
@@ -22,8 +23,10 @@ export async function cuerpoSeace(c: CtxReporte): Promise<Cuerpo> {
     const { titulo } = partes[i]!;
     const clase = i === 0 ? "" : "salto";
     // Un período sin fotos no lleva la hoja de fotos.
-    if (armada.status === "fulfilled")
-      return armada.value.cuerpo === "" ? [] : seccion(titulo, armada.value.cuerpo, clase);
+    if (armada.status === "fulfilled") {
+      const cuerpo = armada.value.cuerpo.replace(`<h2>${esc(titulo)}</h2>`, "");
+      return cuerpo === "" ? [] : seccion(titulo, cuerpo, clase);
+    }
     const error: unknown = armada.reason;
     if (!(error instanceof ErrorUsuario)) throw error;
     motivos.push(`${titulo}: ${error.message}`);

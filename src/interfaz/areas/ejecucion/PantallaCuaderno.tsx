@@ -51,7 +51,12 @@ export function PantallaCuaderno() {
           Redactar con IA
         </BotonIa>
         <SeparadorCabecera />
-        <Boton icono="pdf" disabled={!ref} onClick={() => exportarPdf("cuaderno", { ref })}>
+        <Boton
+          icono="pdf"
+          disabled={!ref}
+          title={ref ? undefined : "Elija un registro de Bitácora."}
+          onClick={() => exportarPdf("cuaderno", { ref })}
+        >
           PDF
         </Boton>
         <BotonMostrarAyuda />

@@ -45,6 +45,11 @@ export function curvaS(sesion: Lectura, r: ResultadoMotor, np: number): string {
     const puntos = valores.flatMap((valor, i) =>
       valor === null ? [] : `${en(i).toFixed(1)},${alturaDe(valor / vigente).toFixed(1)}`,
     );
+    // El primer mes es un solo punto, y una línea de un punto no se ve.
+    if (puntos.length === 1) {
+      const [x, y] = puntos[0]!.split(",");
+      return `<circle cx="${x}" cy="${y}" r="3" fill="${color}"/>`;
+    }
     return puntos.length === 0
       ? ""
       : `<polyline fill="none" stroke="${color}" stroke-width="1.8"${extra} points="${puntos.join(" ")}"/>`;

@@ -55,10 +55,7 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
     <>
       <div className="ava-partida">
         <span className="ava-nombre" title={desc}>
-          <b>
-            {item} {cod}
-          </b>{" "}
-          {desc}
+          <b>{item === cod ? cod : `${item} ${cod}`}</b> {desc}
         </span>
         {registros.map(registro => (
           <Boton

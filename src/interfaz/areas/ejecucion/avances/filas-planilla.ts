@@ -104,7 +104,7 @@ export function contextoPlanilla(fila: FilaGrilla): string {
     `Acumulado ${numeroOGuion(acum)}`,
     `Saldo ${numeroOGuion(saldo)}`,
   );
-  return `${unirPuntos(item, cod, desc)} (${und}) — ${cifras}`;
+  return `${unirPuntos(item === cod ? "" : item, cod, desc)} (${und}) — ${cifras}`;
 }
 
 /** Los cambios de cada partida, como los pide la operación. */
