@@ -3,6 +3,7 @@
 import { useId } from "react";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
+import { BotonEdicion } from "../../../kit/BotonEdicion";
 import { CampoAutoguardado } from "../../../kit/CampoAutoguardado";
 import { operarConConfirmacion } from "../../../kit/dialogos";
 import { CeldaNumero, Insignia } from "../../../kit/Insignia";
@@ -56,9 +57,7 @@ interface PropsSupervisor {
 export function BloqueSupervisor({ supervisor, checklist }: PropsSupervisor) {
   const { per, mes, porRevisar, duplicados, informe, plazo } = supervisor;
   const porRegimen = useTextoRegimen();
-  const revisa = usePermisoEdicion("sup_revision");
   const informa = usePermisoEdicion("sup_informe");
-  const tramita = usePermisoEdicion("val_estado");
   const id = useId();
 
   const operar = (op: string) =>
@@ -76,12 +75,18 @@ export function BloqueSupervisor({ supervisor, checklist }: PropsSupervisor) {
           ) : (
             <Insignia texto="Partidas revisadas" clase="est-ok" />
           )}
-          <Boton chico disabled={!revisa || porRevisar === 0} onClick={() => operar("conforme")}>
+          <BotonEdicion
+            chico
+            tabla="sup_revision"
+            disabled={porRevisar === 0}
+            title={porRevisar === 0 ? "No queda ninguna partida por revisar." : undefined}
+            onClick={() => operar("conforme")}
+          >
             Todo conforme
-          </Boton>
-          <Boton chico disabled={!tramita} onClick={() => operar("aplicar")}>
+          </BotonEdicion>
+          <BotonEdicion chico tabla="val_estado" onClick={() => operar("aplicar")}>
             Aplicar al trámite
-          </Boton>
+          </BotonEdicion>
           <Boton chico icono="pdf" onClick={() => exportarPdf("informe_supervisor")}>
             PDF
           </Boton>
@@ -92,9 +97,9 @@ export function BloqueSupervisor({ supervisor, checklist }: PropsSupervisor) {
         <p className="bloque-nota nota-aviso">
           Revisar: se muestran juntos los campos de {duplicados + 1} informes del período. Las discrepancias
           se conservan en las observaciones.{" "}
-          <Boton chico disabled={!informa} onClick={() => operar("conciliar")}>
+          <BotonEdicion chico tabla="sup_informe" onClick={() => operar("conciliar")}>
             Conciliar informe
-          </Boton>
+          </BotonEdicion>
         </p>
       )}
       {informe?.obs && <p className="bloque-nota val-obs">{informe.obs}</p>}

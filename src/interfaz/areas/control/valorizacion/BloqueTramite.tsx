@@ -2,10 +2,10 @@
 // valorizaciones independientes.
 
 import { motivoSoloPublico } from "../../../../common/regimen";
-import { Boton } from "../../../kit/Boton";
+import { BotonEdicion } from "../../../kit/BotonEdicion";
 import { operarConConfirmacion } from "../../../kit/dialogos";
 import { useEstado } from "../../../nucleo/estado";
-import { usePermisoEdicion, useRegimen, useTextoRegimen } from "../../../nucleo/permisos";
+import { useRegimen, useTextoRegimen } from "../../../nucleo/permisos";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
 import { textoPlazosValorizacion } from "../../../textos/regimen";
 import { BloqueExpediente } from "./BloqueExpediente";
@@ -20,7 +20,6 @@ export function BloqueTramite({ datos, per }: { datos: DatosValorizacion; per: n
   const internacional = useEstado(e => e.modoInternacional);
   const regimen = useRegimen();
   const porRegimen = useTextoRegimen();
-  const editable = usePermisoEdicion("val_estado");
   const norma = internacional
     ? "según el contrato"
     : porRegimen("RLGCP 210", "RLCE 194", "según el contrato");
@@ -31,13 +30,13 @@ export function BloqueTramite({ datos, per }: { datos: DatosValorizacion; per: n
         tabla="val_estado"
         filas={tramiteFilas}
         extra={
-          <Boton
+          <BotonEdicion
             chico
-            disabled={!editable}
+            tabla="val_estado"
             onClick={() => operarConConfirmacion("valorizacion:operar", { op: "filas", per }, "Valorización")}
           >
             Agregar los períodos cerrados
-          </Boton>
+          </BotonEdicion>
         }
         nota={internacional ? NOTA_INTERNACIONAL : textoPlazosValorizacion(regimen)}
         vacio="Se llena al cerrar el primer período: use «Agregar los períodos cerrados»."
