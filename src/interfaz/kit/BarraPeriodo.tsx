@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useRef } from "react";
 import type { PeriodoCabecera } from "../../common/tipos-vistas";
 import { navegarA, useEstado } from "../nucleo/estado";
 import { fechaCorta, formatoNumero, mesAnio } from "../nucleo/formato";
+import { SIN_PERMISO_EDICION, usePermisoEdicion } from "../nucleo/permisos";
 import { guardarEnTabla } from "../nucleo/peticiones";
 import { useVista } from "../nucleo/vistas";
 import { Insignia } from "./Insignia";
@@ -47,7 +48,7 @@ interface PropsRegla {
 
 export function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
   const cab = useEstado(e => e.cab);
-  const soloLectura = useEstado(e => e.obra.soloLectura === true);
+  const editaObra = usePermisoEdicion("proyecto");
   const grupo = useRef<HTMLDivElement>(null);
   const elegido = actual ?? cab?.corte ?? null;
   // El corte pedido que la regla aún no muestra: la siguiente tecla o pulsación parte de él.
@@ -66,7 +67,7 @@ export function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
 
   const periodos = cab?.periodos ?? [];
   if (periodos.length === 0) return null;
-  const cambiable = onCambiar !== undefined || !soloLectura;
+  const cambiable = onCambiar !== undefined || editaObra;
   const elegir = async (per: number) => {
     if (!cambiable || per === (pedido.current ?? elegido)) return;
     if (onCambiar) return onCambiar(per);
@@ -104,7 +105,7 @@ export function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
               aria-checked={corte}
               data-per={per}
               className={["regla-per", CLASE_REGLA[estado ?? ""], corte && "corte"].filter(Boolean).join(" ")}
-              title={globoPeriodo(periodo)}
+              title={cambiable ? globoPeriodo(periodo) : `${globoPeriodo(periodo)}. ${SIN_PERMISO_EDICION}`}
               tabIndex={corte || (elegido === null && i === 0) ? 0 : -1}
               disabled={!cambiable && !corte}
               onClick={() => elegir(per)}

@@ -11,6 +11,9 @@ export function puedeEditar(obra: EstadoObra, tabla?: string): boolean {
   return !tabla || !esRolObra(rol) || (tablasEditables(rol) as readonly string[]).includes(tabla);
 }
 
+/** Por qué no se puede pulsar lo que escribe. */
+export const SIN_PERMISO_EDICION = "La obra está en solo lectura o su rol no cambia estos datos.";
+
 /** Sin tabla: si la obra admite alguna edición. */
 export const usePermisoEdicion = (tabla?: string): boolean =>
   useEstado(({ obra }) => puedeEditar(obra, tabla));

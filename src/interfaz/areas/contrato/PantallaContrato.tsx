@@ -2,6 +2,7 @@ import { conTitulos, esSintetica } from "../../../common/agrupar";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";
+import { BotonEdicion } from "../../kit/BotonEdicion";
 import { useEstado } from "../../nucleo/estado";
 import { numeroOGuion, unirPuntos } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
@@ -50,8 +51,9 @@ export function PantallaContrato() {
       contexto={contexto}
       nota={NOTA}
       acciones={
-        <Boton
-          disabled={!editable || aprobado}
+        <BotonEdicion
+          tabla="contrato"
+          disabled={aprobado}
           title={
             aprobado
               ? "El contrato ya tiene partidas. Registre los cambios en Modificaciones."
@@ -60,7 +62,7 @@ export function PantallaContrato() {
           onClick={aprobarPresupuesto}
         >
           {rotulo}
-        </Boton>
+        </BotonEdicion>
       }
       accionVacia={
         editable && (

@@ -22,7 +22,7 @@ export function saldoGG(c: CtxF01): SaldoGastos {
   const porValorizar = numero(r.liquidacion.valores.ggPorValorizar);
   if (gg <= 0 || cd <= 0 || porValorizar === null) return { monto: 0, base: "" };
 
-  const articulo = norma("RLGCP 210.8", "RLCE 209.8");
+  const articulo = c.privado ? "contrato" : norma("RLGCP 210.8", "RLCE 209.8");
   const valorizado = importeVisible(gg - porValorizar);
   const parte = importeVisible(c.valor("valorizadoCerrado") + c.mf.difCd) / cd;
   const pct = `${(parte * 100).toFixed(2)} %`;

@@ -1,9 +1,10 @@
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
+import { BotonEdicion } from "../../../kit/BotonEdicion";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
 import { TablaResumen } from "../../../kit/TablaResumen";
 import { numeroOGuion } from "../../../nucleo/formato";
-import { usePermisoEdicion, useTextoRegimen } from "../../../nucleo/permisos";
+import { useTextoRegimen } from "../../../nucleo/permisos";
 import { exportarPdf } from "../../../nucleo/peticiones";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
 import { aplicarRegularizaciones, proponerRegularizaciones } from "./acciones";
@@ -29,7 +30,6 @@ const COLUMNAS: readonly ColumnaLectura<Origen>[] = [
 
 export function BloqueRegularizaciones({ datos }: { datos: DatosReajuste }) {
   const { reajDif, porOrigen, regularizaciones } = datos;
-  const editable = usePermisoEdicion("reajuste_monomio");
   const norma = useTextoRegimen()("RLGCP 209.2", "RLCE 38.3", "según contrato");
   const tabla = porOrigen.length > 0 && <TablaResumen columnas={COLUMNAS} filas={porOrigen} corta />;
   if (reajDif) {
@@ -53,22 +53,24 @@ export function BloqueRegularizaciones({ datos }: { datos: DatosReajuste }) {
       filaNueva
       extra={
         <>
-          <Boton
+          <BotonEdicion
             chico
-            disabled={!editable || !hayPendientes}
+            tabla="reajuste_monomio"
+            disabled={!hayPendientes}
             title={hayPendientes ? undefined : "No hay regularizaciones pendientes."}
             onClick={proponerRegularizaciones}
           >
             Proponer regularizaciones
-          </Boton>
-          <Boton
+          </BotonEdicion>
+          <BotonEdicion
             chico
-            disabled={!editable || regularizaciones.length === 0}
+            tabla="reajuste_monomio"
+            disabled={regularizaciones.length === 0}
             title={regularizaciones.length > 0 ? undefined : "Registre primero una regularización."}
             onClick={aplicarRegularizaciones}
           >
             Aplicar al Calendario
-          </Boton>
+          </BotonEdicion>
           <Boton chico icono="pdf" onClick={() => exportarPdf("reajuste_regularizaciones")}>
             PDF
           </Boton>
