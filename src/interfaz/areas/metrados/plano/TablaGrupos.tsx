@@ -1,6 +1,6 @@
 // Los grupos del plano y la partida a la que va cada uno.
 
-import { memo, useCallback, useMemo } from "react";
+import { type CSSProperties, memo, useCallback, useMemo } from "react";
 import type { MedidaPlano } from "../../../../common/unidades";
 import { Boton } from "../../../kit/Boton";
 import { formatoNumero } from "../../../nucleo/formato";
@@ -41,7 +41,7 @@ const SIN_FACTORES = "Esta medida no lleva factores";
 
 interface Columna {
   titulo: string;
-  /** En píxeles. Con anchos fijos, escribir en una fila no mide de nuevo las otras. */
+  /** En píxeles; la que no lo tiene ocupa el resto. */
   ancho?: number;
   ayuda?: string;
   num?: boolean;
@@ -70,6 +70,10 @@ const COLUMNAS: readonly Columna[] = [
   { titulo: "Filas", ancho: 138 },
   { titulo: "", ancho: 58 },
 ];
+
+const ANCHOS = {
+  "--plano-columnas": COLUMNAS.map(({ ancho }) => (ancho ? `${ancho}px` : "minmax(0, 1fr)")).join(" "),
+} as CSSProperties;
 
 const enAlto = (unidad: string): string => unidad.replace("2", "²").replace("3", "³");
 const LARGO_DESC = 40;
@@ -303,8 +307,8 @@ export function TablaGrupos({ filas, grupos, partidas, cambiarFilas }: PropsTabl
     () => (
       <thead>
         <tr>
-          {COLUMNAS.map(({ titulo, ancho, ayuda, num }) => (
-            <th key={titulo} title={ayuda} className={num ? "num" : undefined} style={{ width: ancho }}>
+          {COLUMNAS.map(({ titulo, ayuda, num }) => (
+            <th key={titulo} title={ayuda} className={num ? "num" : undefined}>
               {titulo}
             </th>
           ))}
@@ -315,7 +319,7 @@ export function TablaGrupos({ filas, grupos, partidas, cambiarFilas }: PropsTabl
   );
   return (
     <div className="plano-tabla">
-      <table className="tabla">
+      <table className="tabla" style={ANCHOS}>
         {cabecera}
         <tbody>
           {filas.map(fila => {
