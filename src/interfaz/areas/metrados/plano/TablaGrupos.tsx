@@ -1,6 +1,6 @@
 // Los grupos del plano y la partida a la que va cada uno.
 
-import { type CSSProperties, memo, useCallback, useMemo } from "react";
+import { type CSSProperties, memo, useCallback, useDeferredValue, useMemo } from "react";
 import type { MedidaPlano } from "../../../../common/unidades";
 import { Boton } from "../../../kit/Boton";
 import { formatoNumero } from "../../../nucleo/formato";
@@ -72,10 +72,11 @@ const COLUMNAS: readonly Columna[] = [
 ];
 
 const ANCHOS = {
-  "--plano-columnas": COLUMNAS.map(({ ancho }) => (ancho ? `${ancho}px` : "minmax(0, 1fr)")).join(" "),
+  "--columnas": COLUMNAS.map(({ ancho }) => (ancho ? `${ancho}px` : "minmax(0, 1fr)")).join(" "),
 } as CSSProperties;
 
 const enAlto = (unidad: string): string => unidad.replace("2", "²").replace("3", "³");
+const PRIMERAS = 30;
 const LARGO_DESC = 40;
 const rotuloPartida = ({ cod, desc, und }: PartidaPlano): string =>
   `${cod} — ${desc.slice(0, LARGO_DESC)} (${und})`;
@@ -303,6 +304,8 @@ export function TablaGrupos({ filas, grupos, partidas, cambiarFilas }: PropsTabl
     (key: string) => cambiarFilas(antes => antes.filter(fila => fila.key !== key)),
     [cambiarFilas],
   );
+  // Los primeros grupos se ven enseguida; con cientos, los demás llegan un momento después.
+  const cuantas = useDeferredValue(filas.length, PRIMERAS);
   const cabecera = useMemo(
     () => (
       <thead>
@@ -319,10 +322,10 @@ export function TablaGrupos({ filas, grupos, partidas, cambiarFilas }: PropsTabl
   );
   return (
     <div className="plano-tabla">
-      <table className="tabla" style={ANCHOS}>
+      <table className="tabla met-larga" style={ANCHOS}>
         {cabecera}
         <tbody>
-          {filas.map(fila => {
+          {filas.slice(0, cuantas).map(fila => {
             const grupo = grupos.get(fila.clave);
             return (
               grupo && (
