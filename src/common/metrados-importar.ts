@@ -95,10 +95,10 @@ const FILAS_DE_ENCABEZADO = 40;
 const LARGO_DE_ENCABEZADO = 40;
 
 /** En una línea: una celda puede traer saltos. */
-const textoDe = (celda: Celda | undefined): string =>
-  String(celda ?? "")
-    .replace(/\s*[\r\n]+\s*/g, " ")
-    .trim();
+function textoDe(celda: Celda | undefined): string {
+  const escrito = String(celda ?? "").trim();
+  return /[\r\n]/.test(escrito) ? escrito.replace(/\s*[\r\n]+\s*/g, " ") : escrito;
+}
 
 function mapear(fila: readonly Celda[], conocidas: MapeoColumnas = {}): MapeoColumnas {
   const mapeo: { [C in ColumnaPlanilla]?: number } = { ...conocidas };

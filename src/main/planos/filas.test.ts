@@ -43,7 +43,9 @@ describe("los grupos", () => {
   });
 
   it("de barras van por diámetro; el peso que declara el modelo manda", () => {
-    const grupos = gruposIfc({ elementos: [barra(0.0127, 2), barra(0.0126, 1), barra(0.012, 10, 0.617)] });
+    const grupos = deCorrido(
+      gruposIfc({ elementos: [barra(0.0127, 2), barra(0.0126, 1), barra(0.012, 10, 0.617)] }),
+    );
     expect(grupos.map(({ titulo, totales }) => [titulo, totales.acero])).toEqual([
       ['Acero de refuerzo · B · Ø 1/2"', 3 * 0.994],
       ["Acero de refuerzo · B · Ø 12 mm", 6.17],
@@ -113,7 +115,7 @@ describe("las filas", () => {
   });
 
   it("barras de distinto peso en una sola fila pesan lo que suman", () => {
-    const grupos = gruposIfc({ elementos: [barra(0.012, 10, 0.6), barra(0.012, 30, 0.8)] });
+    const grupos = deCorrido(gruposIfc({ elementos: [barra(0.012, 10, 0.6), barra(0.012, 30, 0.8)] }));
     const [fila] = filasDeAsignacion({ ...plano, grupos }, grupos[0]!, {
       ...{ par: "01.01", medida: "acero", agrupar: true },
     });

@@ -190,10 +190,11 @@ function elementoIfc(e: ElementoIfc, id: string): ElementoPlano {
   return { id, etiqueta, kgm, m: { ...m, acero: longitud * kgm } };
 }
 
-export function gruposIfc({ elementos }: Pick<LecturaIfc, "elementos">): GrupoPlano[] {
+export function* gruposIfc({ elementos }: Pick<LecturaIfc, "elementos">): Generator<undefined, GrupoPlano[]> {
   const grupos = new Grupos();
   const idUnico = idsUnicos();
   for (const e of elementos) {
+    yield;
     const elemento = elementoIfc(e, idUnico(e.id));
     const categoria = CLASES_IFC.get(e.clase)?.categoria ?? e.clase;
     const barra = elemento.kgm === undefined ? null : nombreDiametro(e.cantidades.diametro!);
@@ -205,7 +206,10 @@ export function gruposIfc({ elementos }: Pick<LecturaIfc, "elementos">): GrupoPl
     });
     grupos.sumar(`ifc|${categoria}|${e.tipo}${barra === null ? "" : `|${barra}`}`, cabecera, elemento);
   }
-  for (const grupo of grupos.todos()) completar(grupo);
+  for (const grupo of grupos.todos()) {
+    yield;
+    completar(grupo);
+  }
   return grupos.ordenados();
 }
 

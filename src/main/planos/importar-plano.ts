@@ -2,6 +2,7 @@
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { clave as claveCodigo, texto } from "@marevia/shared/leer";
 import type { ValorFila } from "@marevia/shared/tipos";
+import { cifra } from "../../common/formato-num";
 import type { FilaMetrado } from "../../common/metrados-planilla";
 import type { AsignacionGrupo, OpcionesImportarPlano } from "../../common/planos";
 import { AVISO_PLANOS_SIN_VALIDAR } from "../../common/planos-ia";
@@ -330,7 +331,9 @@ export function importarEnSesion(
     [borradas, "quitada", "quitadas"],
     [renombradas.length, "pasa al archivo nuevo", "pasan al archivo nuevo"],
   ] as const;
-  const hecho = partes.flatMap(([n, uno, varios]) => (n > 0 ? `${n} ${n === 1 ? uno : varios}` : []));
+  const hecho = partes.flatMap(([n, uno, varios]) =>
+    n > 0 ? `${cifra(n, 0)} ${n === 1 ? uno : varios}` : [],
+  );
   const como = datos.renombrado ? ` (en «Plano / sustento» como «${datos.identidad}»)` : "";
   const mensaje = `Metrados desde ${archivo}${como}: ${hecho.join(", ")}. ${AVISO_PLANOS_SIN_VALIDAR} Ctrl+Z deshace la importación.`;
   return { ...datos, borradas, mensaje };

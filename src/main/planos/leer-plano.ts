@@ -101,7 +101,8 @@ async function leerDibujo(ruta: string, pedida: number | null, explotar: boolean
 
 async function leerModelo(ruta: string): Promise<LecturaPlano> {
   const lectura = await leerIfc(trozosArchivo(ruta));
-  const plano = conAvisos(planoDesdeIfc(basename(ruta), lectura, await idProyectoIfc(ruta)), [
+  const leido = await enTramos(planoDesdeIfc(basename(ruta), lectura, await idProyectoIfc(ruta)));
+  const plano = conAvisos(leido, [
     lectura.elementos.length === 0 && "El IFC no tiene elementos de construcción para metrar.",
   ]);
   return { ruta, plano, unidad: 1, explotar: false };

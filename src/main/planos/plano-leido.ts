@@ -135,7 +135,11 @@ export function* planoDesdeDxf(
 
 // ——— Modelos ———
 
-export function planoDesdeIfc(archivo: string, lectura: LecturaIfc, idProyecto: string | null): PlanoLeido {
+export function* planoDesdeIfc(
+  archivo: string,
+  lectura: LecturaIfc,
+  idProyecto: string | null,
+): Generator<undefined, PlanoLeido> {
   const { elementos, sinCantidades, esquema, aplicacion, niveles } = lectura;
   const avisos: string[] = [];
   if (elementos.length > 0 && !elementos.some(({ fuente }) => fuente === "base")) {
@@ -150,7 +154,7 @@ export function planoDesdeIfc(archivo: string, lectura: LecturaIfc, idProyecto: 
     archivo,
     formato: "ifc",
     huella: resumenCorto(`ifc:${idProyecto ?? archivo}`),
-    grupos: gruposIfc(lectura),
+    grupos: yield* gruposIfc(lectura),
     avisos,
     info: { esquema, aplicacion, elementos: elementos.length, niveles: niveles.join(", ") },
   };

@@ -5,7 +5,7 @@ import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { NotasAviso } from "../../kit/NotasAviso";
 import { leerEstado, useEstado } from "../../nucleo/estado";
-import { textoConteo } from "../../nucleo/formato";
+import { formatoNumero, textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { recuerdoDeObra } from "../../nucleo/recuerdo";
 import { useCabeceraVista } from "../../nucleo/vistas";
@@ -154,7 +154,7 @@ function resumen(arbol: readonly NodoMetrados[]): string {
   const partidas = arbol.filter(esPartida);
   const porRevisar = partidas.filter(({ est }) => est && est !== "OK").length;
   const cuantas = textoConteo(partidas.length, "partida", "partidas");
-  return porRevisar > 0 ? `${cuantas} · ${porRevisar} por revisar` : cuantas;
+  return porRevisar > 0 ? `${cuantas} · ${formatoNumero(porRevisar, 0)} por revisar` : cuantas;
 }
 
 interface PropsElegido {

@@ -85,12 +85,15 @@ export function revisarPlanilla(sesion: ObraSesion, fuente: FuentePlanilla, dato
   const elegida = planillaElegida(fuente, datos);
   const suyas = delSubp<FilaPartida>(db.listado("partidas"), subpDeImportacion(sesion, datos.subp));
   const { titulos, partidas, omitidas } = clasificarElegida(elegida, suyas);
+  const porCodigo = new Map(suyas.filter(esPartida).map(fila => [clave(fila.cod), fila]));
   for (const partida of partidas) {
     const { destino, filas, forma } = partida;
     if (destino.tipo === "nueva" || filas.every(({ directa }) => directa)) continue;
     const { cod } = destino;
-    const enObra = suyas.find(fila => esPartida(fila) && clave(fila.cod) === clave(cod))!;
-    const suForma = formaPartida(enObra, deCodigo(db.listado<string>("metrados"), "par", cod));
+    const suForma = formaPartida(
+      porCodigo.get(clave(cod))!,
+      deCodigo(db.listado<string>("metrados"), "par", cod),
+    );
     if (suForma !== forma)
       partida.aviso = `La partida ${cod} de la obra usa la planilla ${NOMBRE_FORMA[suForma]} y estas filas son ${NOMBRE_FORMA[forma]}: elija otra partida o «Crear como partida nueva».`;
   }

@@ -24,7 +24,7 @@ export function PasoPartidas({ fuente, elegidas, elegir, ...destino }: PropsPart
         no se importa pasa a cantidad directa con su valor.
       </p>
       <div className="imp-tabla">
-        <table className="tabla">
+        <table className="tabla met-larga imp-de-obra">
           <thead>
             <tr>
               <th>

@@ -1,19 +1,21 @@
-import { Fragment, useEffect, useRef, useState } from "react";
+import { Fragment, useDeferredValue, useEffect, useRef, useState } from "react";
 import type { FilaImportada, PartidaImportada } from "../../../../common/metrados-importar";
 import { formatoNumero, textoConteo } from "../../../nucleo/formato";
 import { controlPartida, type RevisionPlanilla } from "./destinos";
 import { type PropsDestino, SelectorDestino } from "./SelectorDestino";
 
 const MAX_OMITIDAS = 50;
+const PRIMERAS = 50;
 
 /** Lo que se leyó, de un vistazo; las que piden atención, solo si las hay. */
 function Insignias({ resumen: r }: Pick<RevisionPlanilla, "resumen">) {
   const partidas = textoConteo(r.partidas, "partida", "partidas");
   const descuentos = textoConteo(r.descuentos, "descuento", "descuentos");
   const directas = textoConteo(r.directas, "cantidad directa", "cantidades directas");
+  const n = (cuantas: number) => formatoNumero(cuantas, 0);
   const textos: readonly (readonly [texto: string, n?: number])[] = [
     [textoConteo(r.titulos, "título", "títulos")],
-    [`${partidas}: ${r.existen} ya existen, ${r.posibles} por confirmar, ${r.nuevas} nuevas`],
+    [`${partidas}: ${n(r.existen)} ya existen, ${n(r.posibles)} por confirmar, ${n(r.nuevas)} nuevas`],
     [textoConteo(r.subtitulos, "subtítulo", "subtítulos")],
     [`${textoConteo(r.filas, "fila", "filas")} (${descuentos}, ${directas})`],
     [textoConteo(r.noCuadran, "fila no cuadra", "filas no cuadran"), r.noCuadran],
@@ -83,6 +85,8 @@ interface PropsRevision extends PropsDestino {
 export function PasoRevision({ revision, ...destino }: PropsRevision) {
   const [abierta, abrir] = useState<string | null>(null);
   const { partidas, omitidas, resumen } = revision;
+  // Las primeras se ven enseguida; con miles, las demás llegan un momento después.
+  const cuantas = useDeferredValue(partidas.length, PRIMERAS);
   const paso = useRef<HTMLElement>(null);
   useEffect(() => {
     paso.current?.scrollIntoView({ block: "start" });
@@ -96,7 +100,7 @@ export function PasoRevision({ revision, ...destino }: PropsRevision) {
       </p>
       <Insignias resumen={resumen} />
       <div className="imp-tabla">
-        <table className="tabla">
+        <table className="tabla met-larga imp-revisadas">
           <thead>
             <tr>
               <th className="num">Fila</th>
@@ -111,7 +115,7 @@ export function PasoRevision({ revision, ...destino }: PropsRevision) {
             </tr>
           </thead>
           <tbody>
-            {partidas.map(partida => {
+            {partidas.slice(0, cuantas).map(partida => {
               const { clave, fila, item, desc, und, filas, totalExcel, totalCalc } = partida;
               const control = controlPartida(partida, destino.decisiones);
               const vista = abierta === clave;

@@ -1,6 +1,6 @@
 // Los grupos del plano y la partida a la que va cada uno.
 
-import { memo, useCallback, useMemo } from "react";
+import { type CSSProperties, memo, useCallback, useDeferredValue, useMemo } from "react";
 import type { MedidaPlano } from "../../../../common/unidades";
 import { Boton } from "../../../kit/Boton";
 import { formatoNumero } from "../../../nucleo/formato";
@@ -41,7 +41,7 @@ const SIN_FACTORES = "Esta medida no lleva factores";
 
 interface Columna {
   titulo: string;
-  /** En píxeles. Con anchos fijos, escribir en una fila no mide de nuevo las otras. */
+  /** En píxeles; la que no lo tiene ocupa el resto. */
   ancho?: number;
   ayuda?: string;
   num?: boolean;
@@ -71,7 +71,12 @@ const COLUMNAS: readonly Columna[] = [
   { titulo: "", ancho: 58 },
 ];
 
+const ANCHOS = {
+  "--columnas": COLUMNAS.map(({ ancho }) => (ancho ? `${ancho}px` : "minmax(0, 1fr)")).join(" "),
+} as CSSProperties;
+
 const enAlto = (unidad: string): string => unidad.replace("2", "²").replace("3", "³");
+const PRIMERAS = 30;
 const LARGO_DESC = 40;
 const rotuloPartida = ({ cod, desc, und }: PartidaPlano): string =>
   `${cod} — ${desc.slice(0, LARGO_DESC)} (${und})`;
@@ -299,12 +304,14 @@ export function TablaGrupos({ filas, grupos, partidas, cambiarFilas }: PropsTabl
     (key: string) => cambiarFilas(antes => antes.filter(fila => fila.key !== key)),
     [cambiarFilas],
   );
+  // Los primeros grupos se ven enseguida; con cientos, los demás llegan un momento después.
+  const cuantas = useDeferredValue(filas.length, PRIMERAS);
   const cabecera = useMemo(
     () => (
       <thead>
         <tr>
-          {COLUMNAS.map(({ titulo, ancho, ayuda, num }) => (
-            <th key={titulo} title={ayuda} className={num ? "num" : undefined} style={{ width: ancho }}>
+          {COLUMNAS.map(({ titulo, ayuda, num }) => (
+            <th key={titulo} title={ayuda} className={num ? "num" : undefined}>
               {titulo}
             </th>
           ))}
@@ -315,10 +322,10 @@ export function TablaGrupos({ filas, grupos, partidas, cambiarFilas }: PropsTabl
   );
   return (
     <div className="plano-tabla">
-      <table className="tabla">
+      <table className="tabla met-larga" style={ANCHOS}>
         {cabecera}
         <tbody>
-          {filas.map(fila => {
+          {filas.slice(0, cuantas).map(fila => {
             const grupo = grupos.get(fila.clave);
             return (
               grupo && (
