@@ -38,7 +38,8 @@ export async function ponerFotos(pdf: Uint8Array, fotos: readonly FotoPanel[]): 
     puestas.add(cabecera);
   }
   if (puestas.size < enteras.size) return null;
-  return documento.save({ useObjectStreams: false, objectsPerTick: Number.POSITIVE_INFINITY });
+  // De a pocos objetos, para no detener las ventanas mientras se copian.
+  return documento.save({ useObjectStreams: false });
 }
 
 /** La misma página con las fotos dentro. */

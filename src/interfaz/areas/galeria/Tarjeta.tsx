@@ -26,7 +26,10 @@ export function Tarjeta({ foto, elegida, alElegir, alAmpliar }: PropsTarjeta) {
       <div className="gal-datos">
         <strong title={titulo}>{titulo}</strong>
         <span>{fecha ? `${fechaCorta(fecha)} · ${fuente}` : "Sin fecha de toma"}</span>
-        <span>{unirPuntos(frente || "Sin frente", par)}</span>
+        <span className="gal-lugar" title={unirPuntos(frente, par)}>
+          <span>{frente || "Sin frente"}</span>
+          {par && <span>&nbsp;· {par}</span>}
+        </span>
         {foto.partidaFaltante && (
           <span className="est-err">La partida ya no existe. Revise la etiqueta.</span>
         )}

@@ -13,8 +13,8 @@ import type { ColumnaTramos } from "../../kit/TablaTramos";
 
 const ALTO_FILA = 30;
 /** Filas ya dibujadas a cada lado, y cuántas se avanza de una vez. */
-const MARGEN = 12;
-const PASO = 6;
+const MARGEN = 8;
+const PASO = 3;
 
 interface PropsFila<F> {
   fila: F;

@@ -73,7 +73,7 @@ function BotonInforme({ partes }: { partes: number }) {
     if (hecho) avisarArchivo("Informe ejecutivo de reunión semanal exportado en PDF.", hecho.ruta);
   };
   return (
-    <Boton chico onClick={imprimir}>
+    <Boton chico disabled={imprimiendo} onClick={imprimir}>
       {imprimiendo ? "PDF…" : `Informe PDF (${textoConteo(partes, "parte", "partes")})`}
     </Boton>
   );

@@ -145,7 +145,7 @@ export function TrenActividades({ gestion: { g, vista } }: PropsGestion) {
           },
           {
             etq: "Compresión Lean lograda",
-            valor: `−${ahorroDias} d (${formatoNumero(ahorroPct, 1)} %)`,
+            valor: `${ahorroDias > 0 ? "−" : ""}${ahorroDias} d (${formatoNumero(ahorroPct, 1)} %)`,
             sub: "Reducción por flujo continuo de cuadrillas",
           },
         ]}
