@@ -3,14 +3,13 @@
 import { normaliza } from "@marevia/shared/leer";
 import { type ReactNode, useState } from "react";
 import { AYUDAS_FLUJO, type GuiaFlujo } from "../../../common/ayuda";
-import { CuerpoGuia } from "../../kit/AyudaFlujo";
+import { CuerpoGuia, guardarGuia } from "../../kit/AyudaFlujo";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../kit/Insignia";
 import { ATAJOS } from "../../marco/atajos";
 import { FICHAS_PANTALLA, GRUPOS_CON_OBRA, GRUPOS_NAV } from "../../marco/fichas";
 import { navegarA, useEstado } from "../../nucleo/estado";
-import { invocarConAviso } from "../../nucleo/peticiones";
 import { guardarDiagnostico } from "./diagnostico";
 import "./ayuda.css";
 
@@ -106,17 +105,7 @@ function Guia({ id, grupo, guia }: GuiaDeGrupo) {
         >
           Ir a la pantalla
         </Boton>
-        <Boton
-          chico
-          icono="pdf"
-          onClick={() =>
-            invocarConAviso<{ ruta: string }>(
-              "ayuda:pdf",
-              { pantalla: id },
-              ({ ruta }) => `Guía guardada: ${ruta}`,
-            )
-          }
-        >
+        <Boton chico icono="pdf" onClick={() => guardarGuia(id)}>
           Guardar en PDF
         </Boton>
       </div>
