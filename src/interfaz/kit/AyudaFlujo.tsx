@@ -15,7 +15,7 @@ const Seccion = ({ titulo, children }: { titulo: string; children: ReactNode }) 
   </section>
 );
 
-const Lista = ({ textos = [] }: { textos?: readonly string[] }) => (
+const Lista = ({ textos }: { textos: readonly string[] }) => (
   <ul>
     {textos.map(texto => (
       <li key={texto}>{texto}</li>
