@@ -28,6 +28,7 @@ export const CIERRE: Guias = {
     titulo: "Historial de cierres",
     consulta: true,
     fin: "Ver las cifras con que se cerró cada mes y comprobar que nadie las cambió.",
+    antes: ["Cierre al menos un período: hasta entonces no hay nada que ver."],
     pasos: [
       "Busque el mes y lea su neto: es el que se presentó.",
       "Vaya a la derecha hasta la columna Integridad. Si no dice OK, alguien cambió algo después del cierre.",
@@ -47,6 +48,7 @@ export const CIERRE: Guias = {
     titulo: "Detalle de cierres",
     consulta: true,
     fin: "Saber cuánto se valorizó de cada partida en un mes ya cerrado.",
+    antes: ["Cierre al menos un período: el detalle se guarda con él."],
     pasos: [
       "Elija el período arriba, o todos para seguir una partida desde el principio.",
       "Pulse el embudo y escriba el código o el nombre de la partida.",
@@ -63,6 +65,7 @@ export const CIERRE: Guias = {
     titulo: "Registro",
     consulta: true,
     fin: "Saber quién cambió algo importante del contrato, cuándo y con qué documento.",
+    antes: ["Tenga una idea de la fecha del cambio que busca."],
     pasos: [
       "Elija el tipo de anotación y las fechas, para no leerlo todo.",
       "Elija una fila: abajo se lee entera.",
@@ -135,6 +138,7 @@ export const CIERRE: Guias = {
     titulo: "Liquidación económica",
     consulta: true,
     fin: "Ver en una sola página qué se contrató, qué se valorizó, qué se cobró y qué falta.",
+    antes: ["Cierre los períodos y anote los cobros: las cifras salen de ellos."],
     pasos: [
       "Lea la línea de color: dice si la obra está conciliada o qué falta.",
       "Si una cifra no le cuadra, pulse uno de los cuatro botones de arriba para ir a sus datos.",

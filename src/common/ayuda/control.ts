@@ -75,6 +75,7 @@ export const CONTROL: Guias = {
     titulo: "Revisión",
     consulta: true,
     fin: "Saber qué impide cerrar el mes, qué conviene corregir y dónde se corrige cada cosa.",
+    antes: ["Registre los avances y los índices del mes: sin ellos casi todo aparece por corregir."],
     pasos: [
       "Empiece por las filas que necesitan revisión: pulse una y se abre su pantalla con la fila elegida.",
       "Corrija el dato y vuelva con la marca de bloqueos, a la derecha de la regla «Corte». Lo corregido ya no está en la lista.",
@@ -115,6 +116,7 @@ export const CONTROL: Guias = {
       ["Índice de plazo (SPI)", "Lo valorizado entre lo programado. Menos de 1 es atraso."],
       ["Índice de costo (CPI)", "Lo valorizado entre el costo real. Menos de 1 es pérdida."],
     ],
+    errores: ["Enviar el de otro período: el informe sale del que está elegido en la regla «Corte»."],
     revisar: ["Que el neto sea el de Valorización y que el período sea el que va a informar."],
   },
 
@@ -179,6 +181,7 @@ export const CONTROL: Guias = {
     titulo: "Índices IU",
     consulta: true,
     fin: "Consultar los códigos con que el INEI agrupa los insumos. Cada recurso lleva uno, y con él entra en la fórmula de reajuste.",
+    antes: ["Tenga a mano la lista de insumos que todavía no llevan su código."],
     pasos: [
       "Escriba en el buscador parte del nombre: cemento, acero, madera.",
       "Anote el código y póngalo en el recurso, en la columna IU de Recursos.",
@@ -221,6 +224,7 @@ export const CONTROL: Guias = {
   costos: {
     titulo: "Costos",
     fin: "Saber si la obra gana o pierde, comparando lo que gasta con lo que valoriza.",
+    antes: ["Reúna las facturas, las planillas y los alquileres del mes."],
     pasos: [
       "Anote cada gasto con su fecha, tipo, importe sin IGV y documento. Puede pegarlos desde Excel.",
       "Si usa el almacén y los subcontratos, pulse «Traer de Operación y campo» en lugar de escribirlos de nuevo.",

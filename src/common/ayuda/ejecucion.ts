@@ -30,6 +30,7 @@ export const EJECUCION: Guias = {
   galeria: {
     titulo: "Galería de fotos",
     fin: "Guardar las fotos de la obra una sola vez y usarlas en el informe, la valorización y la Bitácora.",
+    antes: ["Use las fotos originales: las que se reenvían por mensajería suelen perder su fecha."],
     pasos: [
       "Arrastre JPG/PNG o pulse «Agregar fotos». Para el celular use «Cargar por QR» con ambos equipos en la misma red local de confianza.",
       "Revise la fecha de toma: EXIF indica que vino de la foto; Sin fecha requiere revisión. La fecha de carga se guarda aparte.",
@@ -82,6 +83,7 @@ export const EJECUCION: Guias = {
   bitacora: {
     titulo: "Bitácora y cuaderno",
     fin: "Dejar escrito el mismo día lo que pasó en obra. Es la prueba de una ampliación, un adicional o un reclamo.",
+    antes: ["Tenga a mano la hora, el lugar y quién estuvo presente: sin eso un asiento prueba poco."],
     pasos: [
       "Escriba en la última fila lo ocurrido: fecha, frente y hechos.",
       "Para un asiento formal, pulse «Asistente asiento CDI», elija la ocurrencia y complete lo que está entre corchetes.",
@@ -119,6 +121,7 @@ export const EJECUCION: Guias = {
       ["Tipo y responsable", "La clase del registro, quién lo anota y con qué rol."],
       ["Acción", "Lo que queda pendiente y hasta cuándo."],
     ],
+    errores: ["Corregir a mano el papel impreso: el registro de Bitácora sigue con el dato anterior."],
     revisar: ["Que diga quién, dónde y cuándo: lo demás se puede discutir."],
   },
 };

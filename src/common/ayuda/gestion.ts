@@ -5,6 +5,7 @@ export const GESTION: Guias = {
     titulo: "Guía de gestión",
     consulta: true,
     fin: "Ver de una vez el recorrido de una obra, del presupuesto a la liquidación, y en qué pantalla se hace cada paso.",
+    antes: ["Complete Proyecto: los pasos parten de sus fechas y su plazo."],
     pasos: [
       "Lea los nueve pasos en orden si la obra empieza.",
       "Si ya está en marcha, busque el paso en que va y abra la pantalla que nombra.",
@@ -15,6 +16,7 @@ export const GESTION: Guias = {
       ["PPC", "De lo que se prometió para la semana, cuánto se terminó a tiempo."],
       ["Restricción", "Lo que falta para poder empezar una actividad: un plano, un permiso, un material."],
     ],
+    errores: ["Saltarse un paso: el siguiente pide datos que todavía no existen."],
     revisar: ["Que cada paso anterior al suyo esté hecho."],
   },
 
@@ -106,6 +108,7 @@ export const GESTION: Guias = {
   gestion_operacion: {
     titulo: "Operación y campo",
     fin: "Llevar quién trabaja, con qué equipos, cuánto rinde y qué se observó en obra.",
+    antes: ["Complete los recursos del presupuesto: de ahí se traen los responsables y los equipos."],
     pasos: [
       "Traiga los responsables y los equipos con «⚡ Traer de Presupuesto / HM» y complete el resto a mano.",
       "Compare en Productividad IP / ISP las horas que da el presupuesto con las que costó el trabajo.",
@@ -127,6 +130,7 @@ export const GESTION: Guias = {
     titulo: "Dirección de obra",
     consulta: true,
     fin: "Ver en un minuto si la obra cumple lo que promete y qué la detiene.",
+    antes: ["Registre los partes y los compromisos de la semana: las cifras salen de ellos."],
     pasos: [
       "Lea las cifras en rojo del Panel de obra: son las que piden una decisión.",
       "En Producción y consumos compare el material gastado con el requerido.",

@@ -5,12 +5,12 @@ export interface GuiaFlujo {
   consulta?: boolean;
   /** Para qué sirve la pantalla. */
   fin: string;
-  antes?: readonly string[];
+  antes: readonly string[];
   pasos: readonly string[];
   ejemplo: string;
   /** Dato y significado. */
   campos: readonly (readonly [string, string])[];
-  errores?: readonly string[];
+  errores: readonly string[];
   revisar: readonly string[];
 }
 

@@ -60,6 +60,7 @@ export const SISTEMA: Guias = {
     titulo: "Ayuda",
     consulta: true,
     fin: "Encontrar cómo se hace algo, aunque no se recuerde en qué pantalla está.",
+    antes: ["No hace falta internet ni una obra abierta."],
     pasos: [
       "Escriba lo que busca, por ejemplo adelanto o plazo.",
       "Elija la guía y pulse «Ir a la pantalla», o guárdela en PDF para leerla en la obra.",
@@ -69,12 +70,14 @@ export const SISTEMA: Guias = {
     campos: [
       ["Diagnóstico", "Versión, equipo, cantidad de datos y últimas anotaciones, sin nombres ni rutas."],
     ],
+    errores: ["Escribir la pregunta entera: con una o dos palabras se encuentra más."],
     revisar: ["Que el diagnóstico no tenga nada que prefiera no compartir."],
   },
   actualizaciones: {
     titulo: "Actualizaciones",
     consulta: true,
     fin: "Saber qué versión usa y cómo pasar a la siguiente.",
+    antes: ["Guarde y cierre sus obras."],
     pasos: [
       "Compare la versión con la que le entregaron.",
       "Cierre Marevia, reemplace la carpeta del programa y ábralo de nuevo.",
@@ -88,6 +91,7 @@ export const SISTEMA: Guias = {
     titulo: "Nube y sincronización",
     consulta: true,
     fin: "Ver dónde está guardada la obra y cómo trabajarla entre varias personas.",
+    antes: ["Si su empresa tiene un servidor, pida la dirección y su clave de acceso a quien lo administra."],
     pasos: [
       "Vea la carpeta del archivo con «Mostrar el archivo».",
       "Revise la fecha del último respaldo; con «Ver respaldos» se recupera uno.",

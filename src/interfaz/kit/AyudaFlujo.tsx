@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } f
 import { createPortal } from "react-dom";
 import { AYUDAS_FLUJO, type GuiaFlujo } from "../../common/ayuda";
 import { useEstado } from "../nucleo/estado";
-import { invocarConAviso } from "../nucleo/peticiones";
+import { avisarArchivo, invocarConAviso } from "../nucleo/peticiones";
 import { Boton } from "./Boton";
 import { Icono } from "./Icono";
 
@@ -15,7 +15,7 @@ const Seccion = ({ titulo, children }: { titulo: string; children: ReactNode }) 
   </section>
 );
 
-const Lista = ({ textos = [] }: { textos?: readonly string[] }) => (
+const Lista = ({ textos }: { textos: readonly string[] }) => (
   <ul>
     {textos.map(texto => (
       <li key={texto}>{texto}</li>
@@ -62,6 +62,11 @@ export const CuerpoGuia = ({ guia }: { guia: GuiaFlujo }) => (
   </>
 );
 
+export async function guardarGuia(pantalla: string): Promise<void> {
+  const hecho = await invocarConAviso<{ ruta: string }>("ayuda:pdf", { pantalla });
+  if (hecho) avisarArchivo("Guía guardada", hecho.ruta);
+}
+
 interface PropsPanel {
   id: string;
   pantalla: string;
@@ -103,9 +108,6 @@ function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
     return () => document.removeEventListener("focusin", alEnfocar);
   }, [alCerrar]);
 
-  const guardarPdf = () =>
-    invocarConAviso<{ ruta: string }>("ayuda:pdf", { pantalla }, ({ ruta }) => `Guía guardada: ${ruta}`);
-
   return createPortal(
     <aside ref={panel} id={id} className="guia" aria-label={`Ayuda de ${guia.titulo}`} tabIndex={-1}>
       <header>
@@ -116,7 +118,7 @@ function PanelGuia({ id, pantalla, guia, alCerrar }: PropsPanel) {
         </button>
       </header>
       <div className="guia-cuerpo">
-        <Boton chico icono="pdf" onClick={guardarPdf}>
+        <Boton chico icono="pdf" onClick={() => guardarGuia(pantalla)}>
           Guardar esta guía en PDF
         </Boton>
         <CuerpoGuia guia={guia} />

@@ -1,5 +1,6 @@
 // Al pie de la ventana: cómo está la obra, su copia en la nube y el programa.
 
+import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
 import type { EstadoUpdate } from "../../common/actualizaciones";
 import type { ObraAbierta } from "../../common/ipc";
 import { type EstadoSync, navegarA, useEstado } from "../nucleo/estado";
@@ -133,7 +134,7 @@ export function BarraEstado() {
       <BloqueObra />
       <BloqueSync />
       {abierta && <span data-estado="corte">Período de corte {corte ?? "—"}</span>}
-      {rol && <span>Rol: {rol}</span>}
+      {rol && <span>Rol: {esRolObra(rol) ? NOMBRE_ROL[rol] : rol}</span>}
       <span className="hueco" />
       <BloqueUpdate />
     </footer>

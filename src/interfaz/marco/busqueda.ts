@@ -7,13 +7,20 @@ import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_NAV, tituloPantalla } from 
 
 type Contexto = Pick<EstadoApp, "obra" | "modoInternacional" | "internacionalObraCompleta">;
 
-function alcanzable(ficha: FichaPantalla, contexto: Contexto): boolean {
-  const { id, grupo, padre = id, sinObra } = ficha;
-  if (id === "inicio" || grupo === "sistema") return true;
-  if (!contexto.obra.abierta && !sinObra) return false;
-  if (!contexto.modoInternacional) return true;
-  return !PANTALLAS_SOLO_PERU.has(id) && disponibleInternacional(padre, contexto.internacionalObraCompleta);
+const siempre = ({ id, grupo }: FichaPantalla): boolean => id === "inicio" || grupo === "sistema";
+
+/** El modo internacional deja de ofrecer algunas. */
+export function seOfrece(
+  ficha: FichaPantalla,
+  { modoInternacional, internacionalObraCompleta }: Omit<Contexto, "obra">,
+): boolean {
+  const { id, padre = id } = ficha;
+  if (siempre(ficha) || !modoInternacional) return true;
+  return !PANTALLAS_SOLO_PERU.has(id) && disponibleInternacional(padre, internacionalObraCompleta);
 }
+
+const alcanzable = (ficha: FichaPantalla, contexto: Contexto): boolean =>
+  siempre(ficha) || ((contexto.obra.abierta || ficha.sinObra === true) && seOfrece(ficha, contexto));
 
 /** Primero las que empiezan por lo escrito; en cada parte, el orden del registro. */
 export function buscarPantallas(consulta: string, contexto: Contexto): FichaPantalla[] {

@@ -136,11 +136,10 @@ export class ServicioNormativa {
     let paginas: string[];
     try {
       paginas = await leerAparte(leerPaginas, bytes, PLAZO_MS);
-    } catch (error) {
+    } catch {
       throw new ErrorUsuario(
         "No se pudo leer el PDF: está dañado o tiene contraseña. Su biblioteca no cambió; pruebe con otra copia de la norma.",
         "pdf",
-        String(error),
       );
     }
     mkdirSync(this.carpeta, { recursive: true });

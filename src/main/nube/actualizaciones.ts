@@ -97,7 +97,8 @@ class ServicioActualizaciones {
     } catch (error) {
       this.#hallada = undefined;
       this.#anunciar({ estado: "error", mensaje: MSG_SIN_BUSCAR });
-      throw new ErrorUsuario(MSG_SIN_BUSCAR, "actualizacion", mensajeDe(error));
+      this.app.log("warn", "Buscar actualizaciones", error);
+      throw new ErrorUsuario(MSG_SIN_BUSCAR, "actualizacion");
     }
   }
 
@@ -109,7 +110,8 @@ class ServicioActualizaciones {
       return this.#anunciar({ estado: "descargada", version });
     } catch (error) {
       this.#anunciar({ estado: "disponible", version });
-      throw new ErrorUsuario(MSG_SIN_BAJAR, "actualizacion", mensajeDe(error));
+      this.app.log("warn", "Descargar actualización", error);
+      throw new ErrorUsuario(MSG_SIN_BAJAR, "actualizacion");
     }
   }
 
@@ -195,7 +197,8 @@ class ServicioActualizaciones {
     const buscar = () => {
       // Una ya descargada espera a que se cierre el programa.
       if (this.#estado.estado === "descargada") return;
-      this.buscar().catch(error => this.app.log("warn", "Buscar actualizaciones", error));
+      // Quien no la pidió no necesita saber que falló.
+      this.buscar().catch(() => {});
     };
     setTimeout(buscar, PRIMERA_MS).unref();
     setInterval(buscar, CADA_MS).unref();

@@ -7,7 +7,7 @@ import { esc } from "./pagina";
 import { htmlAPdf } from "./pdf";
 import { escribirSalida, rutaSalida } from "./salida";
 
-const lista = (etiqueta: "ol" | "ul", textos: readonly string[] = []): string =>
+const lista = (etiqueta: "ol" | "ul", textos: readonly string[]): string =>
   `<${etiqueta}>${textos.map(texto => `<li>${esc(texto)}</li>`).join("")}</${etiqueta}>`;
 
 const cuerpoGuia = ({ fin, antes, pasos, ejemplo, campos, errores, revisar }: GuiaFlujo): string =>

@@ -1,11 +1,12 @@
 // El texto de una página de una norma, con los apuntes del usuario al lado.
 
-import { type FormEvent, useCallback, useEffect, useState } from "react";
+import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
 import type { Respuestas } from "../../../main/ipc/respuestas";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
+import { pedirConfirmacion } from "../../kit/dialogos";
 import { fechaHora } from "../../nucleo/formato";
-import { invocarConAviso } from "../../nucleo/peticiones";
+import { avisarArchivo, invocarConAviso } from "../../nucleo/peticiones";
 import { escuchar } from "../../nucleo/puente";
 
 export interface LugarNorma {
@@ -45,7 +46,10 @@ export function LectorNorma({ lugar: { id, pagina }, alIr, alVolver }: PropsLect
         <Boton onClick={() => invocarConAviso("norma:abrir", { id })}>Abrir el PDF</Boton>
         <Boton
           icono="pdf"
-          onClick={() => invocarConAviso("norma:pdf", { id }, ({ ruta }) => `Norma guardada: ${ruta}`)}
+          onClick={async () => {
+            const hecho = await invocarConAviso("norma:pdf", { id });
+            if (hecho) avisarArchivo("Norma guardada", hecho.ruta);
+          }}
         >
           Guardar una copia
         </Boton>
@@ -72,6 +76,28 @@ function Apuntes({ id, pagina, alIr }: LugarNorma & Pick<PropsLector, "alIr">) {
     return escuchar("norma:apuntesCambiaron", () => void pedir());
   }, [pedir]);
 
+  const escrito = useRef("");
+  escrito.current = texto;
+  // Lo que se quedó sin guardar es de la página donde se escribió.
+  useEffect(
+    () => () => {
+      if (!escrito.current.trim()) return;
+      const apunte = { norma: id, pagina, texto: escrito.current };
+      fijarTexto("");
+      void invocarConAviso("norma:guardarApunte", apunte, `Apunte de la página ${pagina} guardado.`);
+    },
+    [id, pagina],
+  );
+
+  const borrar = async (apunte: Respuestas["norma:apuntes"][number]) => {
+    const acepta = await pedirConfirmacion(
+      "Borrar apunte",
+      `«${apunte.texto.slice(0, 200)}». No se puede deshacer.`,
+      "Borrar",
+      true,
+    );
+    if (acepta) await invocarConAviso("norma:borrarApunte", { id: apunte.id }, "Apunte borrado.");
+  };
   const guardar = async (evento: FormEvent) => {
     evento.preventDefault();
     if (await invocarConAviso("norma:guardarApunte", { norma: id, pagina, texto })) fijarTexto("");
@@ -105,7 +131,7 @@ function Apuntes({ id, pagina, alIr }: LugarNorma & Pick<PropsLector, "alIr">) {
               chico
               variante="fantasma"
               ariaLabel={`Borrar el apunte «${apunte.texto.slice(0, 40)}»`}
-              onClick={() => invocarConAviso("norma:borrarApunte", { id: apunte.id }, "Apunte borrado.")}
+              onClick={() => borrar(apunte)}
             >
               Borrar
             </Boton>

@@ -3,32 +3,31 @@
 import { normaliza } from "@marevia/shared/leer";
 import { type ReactNode, useState } from "react";
 import { AYUDAS_FLUJO, type GuiaFlujo } from "../../../common/ayuda";
-import { CuerpoGuia } from "../../kit/AyudaFlujo";
+import { CuerpoGuia, guardarGuia } from "../../kit/AyudaFlujo";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { EstadoVacio } from "../../kit/Insignia";
 import { ATAJOS } from "../../marco/atajos";
-import { FICHAS_PANTALLA, GRUPOS_CON_OBRA, GRUPOS_NAV } from "../../marco/fichas";
+import { seOfrece } from "../../marco/busqueda";
+import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_CON_OBRA, GRUPOS_NAV } from "../../marco/fichas";
 import { navegarA, useEstado } from "../../nucleo/estado";
-import { invocarConAviso } from "../../nucleo/peticiones";
 import { guardarDiagnostico } from "./diagnostico";
 import "./ayuda.css";
 
-interface GuiaDeGrupo {
-  id: string;
-  grupo: string;
+interface GuiaDePantalla {
+  ficha: FichaPantalla;
   guia: GuiaFlujo;
 }
 
-const GUIAS: readonly GuiaDeGrupo[] = FICHAS_PANTALLA.flatMap(({ id, grupo }) => {
-  const guia = AYUDAS_FLUJO[id];
-  return guia ? { id, grupo, guia } : [];
+const GUIAS: readonly GuiaDePantalla[] = FICHAS_PANTALLA.flatMap(ficha => {
+  const guia = AYUDAS_FLUJO[ficha.id];
+  return guia ? { ficha, guia } : [];
 });
 
-const textoDe = ({ titulo, fin, pasos, campos, errores = [], ejemplo }: GuiaFlujo) =>
+const textoDe = ({ titulo, fin, pasos, campos, errores, ejemplo }: GuiaFlujo) =>
   normaliza([titulo, fin, ...pasos, ...campos.flat(), ...errores, ejemplo].join(" "));
 
-const buscar = (texto: string): readonly GuiaDeGrupo[] => {
+const buscar = (texto: string): readonly GuiaDePantalla[] => {
   const palabras = normaliza(texto).split(/\s+/).filter(Boolean);
   return GUIAS.filter(({ guia }) => {
     const suyo = textoDe(guia);
@@ -91,7 +90,7 @@ function Teclas() {
   );
 }
 
-function Guia({ id, grupo, guia }: GuiaDeGrupo) {
+function Guia({ ficha: { id, grupo }, guia }: GuiaDePantalla) {
   const abierta = useEstado(e => e.obra.abierta);
   const necesitaObra = [...GRUPOS_CON_OBRA].some(conObra => conObra === grupo) && id !== "inicio";
   return (
@@ -106,17 +105,7 @@ function Guia({ id, grupo, guia }: GuiaDeGrupo) {
         >
           Ir a la pantalla
         </Boton>
-        <Boton
-          chico
-          icono="pdf"
-          onClick={() =>
-            invocarConAviso<{ ruta: string }>(
-              "ayuda:pdf",
-              { pantalla: id },
-              ({ ruta }) => `Guía guardada: ${ruta}`,
-            )
-          }
-        >
+        <Boton chico icono="pdf" onClick={() => guardarGuia(id)}>
           Guardar en PDF
         </Boton>
       </div>
@@ -128,8 +117,12 @@ function Guia({ id, grupo, guia }: GuiaDeGrupo) {
 export function PantallaAyuda() {
   const [texto, fijarTexto] = useState("");
   const [elegida, elegir] = useState<string | null>(null);
-  const halladas = buscar(texto);
-  const guia = halladas.find(({ id }) => id === elegida);
+  const modoInternacional = useEstado(e => e.modoInternacional);
+  const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
+  const halladas = buscar(texto).filter(({ ficha }) =>
+    seOfrece(ficha, { modoInternacional, internacionalObraCompleta }),
+  );
+  const guia = halladas.find(({ ficha }) => ficha.id === elegida);
   return (
     <>
       <CabeceraPantalla titulo="Ayuda" sub="Guías, teclas y diagnóstico. No necesita internet.">
@@ -151,16 +144,16 @@ export function PantallaAyuda() {
             </button>
           )}
           {GRUPOS_NAV.map(({ id, titulo }) => {
-            const suyas = halladas.filter(({ grupo }) => grupo === id);
+            const suyas = halladas.filter(({ ficha }) => ficha.grupo === id);
             return (
               suyas.length > 0 && (
                 <section key={id}>
                   <h2>{titulo}</h2>
-                  {suyas.map(({ id: pantalla, guia: { titulo: nombre } }) => (
+                  {suyas.map(({ ficha: { id: pantalla }, guia: { titulo: nombre } }) => (
                     <button
                       key={pantalla}
                       type="button"
-                      aria-current={pantalla === guia?.id || undefined}
+                      aria-current={pantalla === guia?.ficha.id || undefined}
                       onClick={() => elegir(pantalla)}
                     >
                       {nombre}
@@ -172,7 +165,7 @@ export function PantallaAyuda() {
           })}
           {halladas.length === 0 && <EstadoVacio titulo={`Nada coincide con «${texto.trim()}».`} />}
         </nav>
-        <div className="ayu-texto">{guia ? <Guia key={guia.id} {...guia} /> : <Teclas />}</div>
+        <div className="ayu-texto">{guia ? <Guia key={guia.ficha.id} {...guia} /> : <Teclas />}</div>
       </div>
     </>
   );

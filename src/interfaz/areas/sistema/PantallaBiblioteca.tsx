@@ -171,7 +171,7 @@ export function PantallaBiblioteca() {
         <input
           type="search"
           className="bibl-buscar"
-          placeholder="Buscar por código o descripción"
+          placeholder="Código o descripción"
           aria-label="Buscar por código o descripción"
           value={texto}
           onChange={evento => fijarTexto(evento.target.value)}

@@ -36,14 +36,17 @@ export function SeccionMareviaCloud() {
           </div>
         </>
       ) : (
-        <Conexion />
+        <Conexion ultimo={servidor} />
       )}
     </Seccion>
   );
 }
 
-function Conexion() {
-  const [servidor, fijarServidor] = useState("");
+/** Mientras no se conecte a ninguno, el configurado es uno de ejemplo. */
+const ES_EJEMPLO = /\.example$/;
+
+function Conexion({ ultimo = "" }: { ultimo?: string }) {
+  const [servidor, fijarServidor] = useState(ES_EJEMPLO.test(ultimo) ? "" : ultimo);
   const [clave, fijarClave] = useState("");
   const completo = servidor.trim() !== "" && clave.trim() !== "";
   const conectar = () =>

@@ -1,6 +1,7 @@
 import { abrirDialogo, type BotonDialogo } from "../../kit/dialogos";
+import { mostrarAviso } from "../../nucleo/avisos";
 import { leerEstado } from "../../nucleo/estado";
-import { invocarConAviso } from "../../nucleo/peticiones";
+import { avisarArchivo, invocarConAviso } from "../../nucleo/peticiones";
 
 /** Sale del equipo solo lo que el usuario pudo leer. */
 export async function guardarDiagnostico(): Promise<void> {
@@ -25,9 +26,10 @@ export async function guardarDiagnostico(): Promise<void> {
   ];
   const destino = await abrirDialogo("Diagnóstico", contenido, botones, true);
   if (!destino) return;
-  await invocarConAviso<{ ruta: string | null }>(
-    "diagnostico:enviar",
-    { alServidor: destino === "servidor" },
-    ({ ruta }) => (ruta ? `Diagnóstico guardado: ${ruta}` : "Diagnóstico enviado a su servidor."),
-  );
+  const hecho = await invocarConAviso<{ ruta: string | null }>("diagnostico:enviar", {
+    alServidor: destino === "servidor",
+  });
+  if (!hecho) return;
+  if (hecho.ruta) avisarArchivo("Diagnóstico guardado", hecho.ruta);
+  else mostrarAviso("ok", "Diagnóstico enviado a su servidor.");
 }
