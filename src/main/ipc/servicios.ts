@@ -96,7 +96,7 @@ export const SERVICIOS = {
   },
   "metrados:importarAplicar": {
     tabla: ["metrados", "partidas"],
-    atender: c => importarMetrados.aplicar(c.s, c.datos),
+    atender: c => importarMetrados.aplicar(c.s, c.datos, c.motor.adelantarCopia),
   },
   "sustentos:operar": {
     tabla: ({ amb }) => {
@@ -237,14 +237,16 @@ async function origenPedido(
 
 const manejador =
   (app: AppVantrel, { tabla = [], atender }: Servicio): Manejador =>
-  (remitente, datos) => {
+  async (remitente, datos) => {
     const [principal, ...otras] = [typeof tabla === "function" ? tabla(datos) : tabla].flat();
     const obra = principal ? editable(app, remitente, principal) : obraDe(app, remitente);
     for (const otra of otras) exigirRol(obra.v, otra);
     const { motor } = obra;
-    // Lo que el servicio cambie se ve enseguida, pero después de que la respuesta salga hacia la página.
+    const pedido = { ...obra, app, datos, resultado: () => motor.resultado(), hoy: motor.hoyIso() };
+    const respuesta = await atender(pedido);
+    // Lo que el servicio cambió se ve enseguida, pero después de que la respuesta salga hacia la página.
     setImmediate(() => motor.adelantar());
-    return atender({ ...obra, app, datos, resultado: () => motor.resultado(), hoy: motor.hoyIso() });
+    return respuesta;
   };
 
 export const registrarServicios = (app: AppVantrel): void =>
