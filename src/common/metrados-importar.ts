@@ -173,16 +173,13 @@ function leerFilas(tabla: Tabla, elegida: number, mapeo: MapeoColumnas): FilaLei
     const numero = (columna: ColumnaPlanilla) => leerNumero(celda(columna), estilo);
     const [n, l, a, h, parcialExcel] = CIFRAS.map(numero) as [Cifra, Cifra, Cifra, Cifra, Cifra];
     const cifras = [n, l, a, h, parcialExcel].filter(cifra => cifra !== null);
-    const leida = {
-      fila: encabezado + i + 2,
-      item: textoDe(celda("item")),
-      desc: textoDe(celda("desc")),
-      und: textoDe(celda("und")),
-      total: numero("total"),
-      conCifras: cifras.length > 0,
-    };
-    if (!(leida.item || leida.desc || leida.und || leida.conCifras || leida.total !== null)) return [];
-    return [{ ...leida, n, l, a, h, parcialExcel, descuento: cifras.some(cifra => cifra < 0) }];
+    const [item, desc, und] = [textoDe(celda("item")), textoDe(celda("desc")), textoDe(celda("und"))];
+    const total = numero("total");
+    const conCifras = cifras.length > 0;
+    if (!(item || desc || und || conCifras || total !== null)) return [];
+    const descuento = cifras.some(cifra => cifra < 0);
+    const fila = encabezado + i + 2;
+    return [{ fila, item, desc, und, total, conCifras, n, l, a, h, parcialExcel, descuento }];
   });
 }
 type Cifra = number | null;

@@ -68,7 +68,7 @@ const conocido = (error: unknown): unknown =>
   (error as { code?: string }).code === "SQLITE_FULL" ? new ErrorUsuario(MSG_LLENA) : error;
 
 /** Lo que conviene tener hecho con la copia de una edición larga antes de que la obra la tome. */
-type Adelantar = (copia: ObraDb) => Generator<undefined, void>;
+export type Adelantar = (copia: ObraDb) => Generator<undefined, void>;
 const MUCHOS_CAMBIOS = 2000;
 
 export class SesionEdiciones extends SesionArchivo {

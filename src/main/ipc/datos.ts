@@ -18,8 +18,8 @@ const idsDe = (valor: unknown): string[] =>
   Array.isArray(valor) ? valor.filter(id => typeof id === "string") : [];
 
 /** Recalcula enseguida, pero después de que la respuesta salga hacia la página. */
-export function editar<R>({ motor }: { motor: PuenteMotor }, cambio: () => R): R {
-  const respuesta = cambio();
+export async function editar<R>({ motor }: { motor: PuenteMotor }, cambio: () => R | Promise<R>): Promise<R> {
+  const respuesta = await cambio();
   setImmediate(() => motor.adelantar());
   return respuesta;
 }

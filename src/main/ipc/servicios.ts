@@ -97,7 +97,7 @@ export const SERVICIOS = {
   },
   "metrados:importarAplicar": {
     tabla: ["metrados", "partidas"],
-    atender: c => importarMetrados.aplicar(c.s, c.datos),
+    atender: c => importarMetrados.aplicar(c.s, c.datos, c.motor.adelantarCopia),
   },
   "sustentos:operar": {
     tabla: ({ amb }) => {
@@ -238,7 +238,7 @@ async function origenPedido(
 
 const manejador =
   (app: AppVantrel, { tabla = [], atender }: Servicio): Manejador =>
-  (remitente, datos) => {
+  async (remitente, datos) => {
     const [principal, ...otras] = [typeof tabla === "function" ? tabla(datos) : tabla].flat();
     const obra = principal ? editable(app, remitente, principal) : obraDe(app, remitente);
     for (const otra of otras) exigirRol(obra.v, otra);

@@ -4,7 +4,7 @@ import { type BaseIu, REAGRUPADOS_2025 } from "@marevia/shared/iu";
 import { cifra, f2 } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
 import { completarCatalogoIu } from "../../db/lista-iu";
-import type { ObraSesion, PasoEdicion } from "../../db/sesion";
+import type { Adelantar, ObraSesion, PasoEdicion } from "../../db/sesion";
 import { conContrato, proyectoDe, type Registro, texto } from "../filas";
 import { agregarAlPresupuesto } from "./s10-agregar";
 import type { LecturaS10 } from "./s10-hojas";
@@ -25,7 +25,7 @@ export async function aplicarS10EnSesion(
   sesion: ObraSesion,
   lectura: LecturaS10,
   opciones: OpcionesS10 = {},
-  adelantar?: Parameters<ObraSesion["editarVariasAparte"]>[2],
+  adelantar?: Adelantar,
 ): Promise<{ mensaje: string }> {
   if (conContrato(sesion)) {
     throw new ErrorUsuario(

@@ -1,4 +1,4 @@
-// Lleva a la obra las partidas elegidas de una fuente, en una sola edición.
+// Las partidas elegidas de una fuente, como la edición que las lleva a la obra.
 import { randomUUID } from "node:crypto";
 import { clave, numero, texto, vacio } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
@@ -17,7 +17,7 @@ import type { Pedido } from "../operaciones";
 import {
   type Destino,
   EdicionImportada,
-  type ResultadoImportacion,
+  type ImportacionArmada,
   recortar,
 } from "./importar-metrados-edicion";
 import type { FuenteObra, FuentePlanilla } from "./importar-metrados-leer";
@@ -30,17 +30,11 @@ import {
   revisarObra,
 } from "./importar-metrados-revisar";
 
-export type { ResultadoImportacion } from "./importar-metrados-edicion";
-
 const MAX_ELEMENTO = 250;
 
 // ——— Una planilla ———
 
-export function aplicarPlanilla(
-  sesion: ObraSesion,
-  fuente: FuentePlanilla,
-  datos: Pedido,
-): ResultadoImportacion {
+export function armarPlanilla(sesion: ObraSesion, fuente: FuentePlanilla, datos: Pedido): ImportacionArmada {
   const { nombre } = fuente;
   const edicion = new EdicionImportada(sesion, nombre, datos);
   const { titulos, partidas } = clasificarElegida(planillaElegida(fuente, datos), edicion.partidas);
@@ -122,7 +116,7 @@ const COPIADOS = [
   "vinc",
 ] as const;
 
-export function aplicarObra(sesion: ObraSesion, fuente: FuenteObra, datos: Pedido): ResultadoImportacion {
+export function armarObra(sesion: ObraSesion, fuente: FuenteObra, datos: Pedido): ImportacionArmada {
   const edicion = new EdicionImportada(sesion, fuente.nombre, datos);
   const elegidas = Array.isArray(datos.partidas) ? new Set(datos.partidas.map(clave)) : null;
   const sugeridos = new Map(revisarObra(sesion, fuente, datos.subp).map(p => [p.clave, p.destino]));

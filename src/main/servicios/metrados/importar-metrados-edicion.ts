@@ -14,7 +14,7 @@ import {
   siguienteItem,
 } from "../../../common/metrados-planilla";
 import type { FilaParcial } from "../../db/obra-db";
-import type { ObraSesion } from "../../db/sesion";
+import type { ObraSesion, PasoEdicion } from "../../db/sesion";
 import { deCodigo } from "../filas";
 import type { Pedido } from "../operaciones";
 import { delSubp, NOMBRE_FORMA, subpDeImportacion } from "./importar-metrados-revisar";
@@ -27,6 +27,11 @@ export interface ResultadoImportacion {
   readonly filas: number;
   readonly borradas: number;
   readonly mensaje: string;
+}
+
+export interface ImportacionArmada {
+  readonly pasos: readonly PasoEdicion[];
+  readonly resultado: ResultadoImportacion;
 }
 
 /** Un título de la fuente y el de la obra que le corresponde. */
@@ -223,7 +228,7 @@ export class EdicionImportada {
     return id;
   }
 
-  terminar(): ResultadoImportacion {
+  terminar(): ImportacionArmada {
     if (this.#filas.length === 0 && this.#partidasNuevas === 0)
       throw new ErrorUsuario("No hay filas para importar con las opciones elegidas.");
     const medidas = this.#filas.filter(({ tipo }) => tipo !== "Grupo");
@@ -231,11 +236,11 @@ export class EdicionImportada {
     const refs = referenciasNuevas(quedan, medidas.length);
     const conRef = new Map(medidas.map((fila, i) => [fila, refs[i]!]));
     const filas = this.#filas.map(fila => ({ ...fila, ref: conRef.get(fila) ?? null }));
-    this.sesion.editarVarias(`Importar metrados de ${this.nombre}`, [
+    const pasos = [
       { tabla: "partidas", filas: [...this.#nuevas, ...this.#cambios.values()] },
       { tabla: "metrados", filas, borrar: [...this.#borrar] },
-    ]);
-    return this.#contar(medidas.length);
+    ];
+    return { pasos, resultado: this.#contar(medidas.length) };
   }
 
   #contar(filas: number): ResultadoImportacion {

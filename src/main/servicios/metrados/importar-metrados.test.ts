@@ -54,11 +54,11 @@ describe("una planilla", () => {
     expect(revisar(obra, pedido)).toMatchObject({
       resumen: { partidas: 3, existen: 1, posibles: 1, nuevas: 1, filas: 4, descuentos: 1, errores: 0 },
     });
-    expect(() => aplicar(obra, pedido)).toThrow(
+    await expect(aplicar(obra, pedido)).rejects.toThrow(
       "Confirme el destino de «Muro de ladrillo de cabeza»: se parece a la partida CAN",
     );
     const antes = obra.historial.tamano;
-    expect(aplicar(obra, { ...pedido, decisiones: { p7: "nueva" } }).mensaje).toBe(
+    expect((await aplicar(obra, { ...pedido, decisiones: { p7: "nueva" } })).mensaje).toBe(
       "Importado de Rango pegado: 3 partidas (2 nuevas, sin APU) y 4 filas. Ctrl+Z deshace la importación.",
     );
     expect(["MUR", "P0001", "P0002"].map(metrado)).toEqual([17.82, 10, 192]);
@@ -83,14 +83,14 @@ describe("una planilla", () => {
     );
     const conItem = { ...pedido, mapeo: { ...pedido.mapeo, item: 0 } };
     const decisiones = { p2: "usar:PIS" };
-    aplicar(obra, { ...conItem, decisiones });
+    await aplicar(obra, { ...conItem, decisiones });
     expect(metrado("PIS")).toBe(20);
     expect(obra.db.listado("metrados").map(({ tipo, elem }) => `${tipo} ${elem}`)).toEqual([
       "Fila Metrado directo",
       "Grupo Importado: Rango pegado",
       "Fila Aulas",
     ]);
-    aplicar(obra, { ...conItem, decisiones, existentes: "reemplazar", noCuadran: "parcial" });
+    await aplicar(obra, { ...conItem, decisiones, existentes: "reemplazar", noCuadran: "parcial" });
     expect([metrado("PIS"), obra.db.contar("metrados")]).toEqual([9, 1]);
   });
 
@@ -98,19 +98,19 @@ describe("una planilla", () => {
     const pedido = await leerTextoDePrueba(
       "Item\tDescripción\tUnd\tVeces\tLargo\n01\tZócalo\tm\n\tAula\t\t-0\n",
     );
-    aplicar(obra, { ...pedido, decisiones: { p2: "nueva" } });
+    await aplicar(obra, { ...pedido, decisiones: { p2: "nueva" } });
     expect(metrado("P0001")).toBe("#N/A");
   });
 
   it("dice qué falta para importar", async () => {
     const pedido = await leerTextoDePrueba(PLANILLA);
-    const decidir = (decisiones: object) => () => aplicar(obra, { ...pedido, decisiones });
+    const decidir = (decisiones: object) => aplicar(obra, { ...pedido, decisiones });
     const omitir = { p3: "omitir", p7: "omitir", p10: "omitir" };
-    expect(decidir(omitir)).toThrow("No hay filas para importar");
-    expect(decidir({ ...omitir, p3: "usar:X" })).toThrow("La partida X no existe en la obra.");
-    expect(decidir({ ...omitir, p3: "otra" })).toThrow("Decisión de importación no válida.");
+    await expect(decidir(omitir)).rejects.toThrow("No hay filas para importar");
+    await expect(decidir({ ...omitir, p3: "usar:X" })).rejects.toThrow("La partida X no existe en la obra.");
+    await expect(decidir({ ...omitir, p3: "otra" })).rejects.toThrow("Decisión de importación no válida.");
     obra.guardarFilas("partidas", [{ tipo: "Partida", item: "02.02", cod: "ZOC", desc: "Zócalo", und: "m" }]);
-    expect(decidir({ ...omitir, p3: "usar:ZOC" })).toThrow(
+    await expect(decidir({ ...omitir, p3: "usar:ZOC" })).rejects.toThrow(
       "sus filas son en m2 (dos medidas) y la partida ZOC de esta obra usa la planilla en metros (largo)",
     );
     expect(() => revisar(obra, { ...pedido, mapeo: { item: 0 } })).toThrow("Indique qué columna");
@@ -171,14 +171,14 @@ describe("archivos", () => {
       ],
     });
     const { token } = leida;
-    aplicar(obra, { token });
+    await aplicar(obra, { token });
     expect(obra.db.listado("metrados").map(({ vinc, cdir }) => [vinc, cdir])).toEqual([
       [null, null],
       ["P0001", null],
       [null, 7],
     ]);
     expect(metrado("P0002")).toBe(12);
-    aplicar(obra, { token, partidas: ["B"], decisiones: { B: "nueva" } });
+    await aplicar(obra, { token, partidas: ["B"], decisiones: { B: "nueva" } });
     expect(metrado("P0003")).toBe(12);
   });
 });

@@ -2,10 +2,11 @@
 import { randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { detectarEncabezado, type EncabezadoDetectado } from "../../../common/metrados-importar";
-import type { ObraSesion } from "../../db/sesion";
+import type { Adelantar, ObraSesion } from "../../db/sesion";
 import type { MotorSql } from "../../db/sqlite";
 import type { Pedido } from "../operaciones";
-import { aplicarObra, aplicarPlanilla, type ResultadoImportacion } from "./importar-metrados-aplicar";
+import { armarObra, armarPlanilla } from "./importar-metrados-aplicar";
+import type { ResultadoImportacion } from "./importar-metrados-edicion";
 import { type FuenteImportacion, leerArchivo, leerPegado } from "./importar-metrados-leer";
 import { type PartidaDeObraImportada, revisarObra, revisarPlanilla } from "./importar-metrados-revisar";
 
@@ -69,7 +70,19 @@ export function revisar(sesion: ObraSesion, datos: Pedido) {
     : revisarPlanilla(sesion, fuente, datos);
 }
 
-export function aplicar(sesion: ObraSesion, datos: Pedido): ResultadoImportacion {
+export async function aplicar(
+  sesion: ObraSesion,
+  datos: Pedido,
+  adelantar?: Adelantar,
+): Promise<ResultadoImportacion> {
   const fuente = fuenteDe(sesion, datos);
-  return fuente.tipo === "obra" ? aplicarObra(sesion, fuente, datos) : aplicarPlanilla(sesion, fuente, datos);
+  let resultado!: ResultadoImportacion;
+  const armar = () => {
+    const armada =
+      fuente.tipo === "obra" ? armarObra(sesion, fuente, datos) : armarPlanilla(sesion, fuente, datos);
+    resultado = armada.resultado;
+    return armada.pasos;
+  };
+  await sesion.editarVariasAparte(`Importar metrados de ${fuente.nombre}`, armar, adelantar);
+  return resultado;
 }
