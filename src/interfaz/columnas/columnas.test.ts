@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { celdaEditable } from "../grilla/celda";
 import { COLUMNAS_GRILLA } from ".";
 
 const columna = (distribucion: keyof typeof COLUMNAS_GRILLA, campo: string) =>
@@ -30,4 +31,13 @@ it("K lleva los decimales con que se valorizó cada período", () => {
   const { formato } = columna("cierres", "k");
   expect(formato!(1.0234567, { id: "1", modo: { inei: true } })).toBe("1.0235");
   expect(formato!(1.0234567, { id: "2", modo: { inei: false } })).toBe("1.023");
+});
+
+it("el monto y el vencimiento de una garantía renovada se corrigen en su renovación", () => {
+  const editables = (renovada: boolean) =>
+    COLUMNAS_GRILLA.garantias.flatMap(c =>
+      c.entrada && celdaEditable(c, { id: "g", renovada }) ? c.campo : [],
+    );
+  const todas = editables(false);
+  expect(todas.filter(campo => !editables(true).includes(campo))).toEqual(["monto", "vence"]);
 });

@@ -1,5 +1,6 @@
 // Columnas de las grillas del contrato y de sus cambios.
 
+import type { FilaGrilla } from "../grilla/tipos";
 import {
   columnaDescPartida,
   columnaSimple,
@@ -9,6 +10,11 @@ import {
 } from "./base";
 
 const PUBLICA = { soloPublica: true };
+/** Lo que muestra una garantía renovada es de su última renovación: se corrige en ella. */
+const DE_SU_RENOVACION = {
+  editableEn: ({ renovada }: FilaGrilla) => renovada !== true,
+  ayuda: "Si la garantía tiene renovaciones, el de la última: corríjalo en «Renovaciones de garantías».",
+};
 
 export const COLUMNAS_CONTRATO = {
   contrato: columnasDe("contrato", c => [
@@ -110,11 +116,11 @@ export const COLUMNAS_CONTRATO = {
     c("forma", 14),
     c("emisor", 22, { crecer: true }),
     c("numero", 14, { tipo: "codigo" }),
-    c("monto", 12),
+    c("monto", 12, DE_SU_RENOVACION),
     columnaSimple("exigido", "Monto exigido", "num", 12),
     columnaSimple("diferencia", "Diferencia", "num", 11),
     c("emision", 10),
-    c("vence", 10),
+    c("vence", 10, DE_SU_RENOVACION),
     columnaSimple("dias", "Días por vencer", "int", 9),
     c("renueva", 12),
     c("estado", 10),

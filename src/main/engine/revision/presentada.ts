@@ -4,7 +4,7 @@ import { r2 } from "@marevia/shared/round";
 import { cifra } from "../../../common/formato-num";
 import { cita, regimenDe } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { estaBajo80 } from "../../servicios/contrato/indicadores-80";
+import { estaBajo80, porcentaje80 } from "../../servicios/contrato/indicadores-80";
 import { type Leible, leer, numero, texto } from "../../servicios/filas";
 import { notable } from "../../servicios/indices/regularizaciones";
 import { conforme, enRevision, revisar, segun } from "../../servicios/item-control";
@@ -92,7 +92,7 @@ function avanceProgramado(r: ResultadoMotor, proyecto: Obra): ItemControl[] {
   return [
     (estaBajo80(razon) ? revisar : conforme)(
       `Avance valorizado acumulado frente al programado (base: ${base}; atraso si es menor al 80 %; ${norma}). No declara por sí solo responsabilidad ni penalidad`,
-      r2(razon * 100),
+      porcentaje80(razon),
       "≥ 80",
       "Calendario",
     ),

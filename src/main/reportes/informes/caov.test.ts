@@ -24,7 +24,7 @@ describe("la curva S", () => {
 
   it("lo que pasa del 110 % queda en el borde, y lo valorizado termina en su último mes", () => {
     const svg = curvaS(obraVacia(), conAvance(150), 2);
-    expect(svg).toContain('stroke="#38761d" stroke-width="1.8" points="46.0,10.0"');
+    expect(svg).toContain('<circle cx="46.0" cy="10.0" r="3" fill="#38761d"/>');
     expect(svg).toContain('<text x="166" y="20" font-size="8" fill="#38761d">— Valorizado');
   });
 

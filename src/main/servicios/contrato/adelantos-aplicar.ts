@@ -64,7 +64,7 @@ export function aplicarAdelantos(
   const permiso = permisoDespuesDelCierre(sesion, proyecto, conCambios);
   if (confirmado !== true)
     return porConfirmar(
-      `Se actualizan en Proyecto: ${cambios.map(describir).join("; ")}. Cambian las amortizaciones de los períodos abiertos; los cerrados no cambian.${permiso ? " No se deshace con Ctrl+Z: para volver atrás, corrija el registro y aplíquelo otra vez." : ""}`,
+      `Se actualizan en Proyecto: ${cambios.map(describir).join("; ")}. Cambian las amortizaciones de los períodos abiertos; los cerrados no cambian.${permiso ? " No se deshace con Ctrl+Z: para volver atrás, corrija el registro y aplíquelo otra vez." : ""}${amortizaAntesDePagar(sesion, proyecto, conCambios)}`,
     );
   const fila = { id: "proyecto", ...Object.fromEntries(cambios.map(({ campo, valor }) => [campo, valor])) };
   const escribir = () =>
@@ -84,6 +84,25 @@ function cambiosDe({ campo, fecha, tipo }: TipoAdelanto, pagos: Adelantos, proye
   const mono = tipo === "Materiales" ? pagos[0]?.mono : null;
   if (mono && mono !== proyecto.mono_mat) cambios.push({ campo: "mono_mat", valor: mono });
   return cambios;
+}
+
+/** El cálculo amortiza el total desde el primer pago: un mes abierto no debe contar lo que se pagó después de él. */
+function amortizaAntesDePagar(
+  { db }: ObraSesion,
+  { inicio }: Proyecto,
+  conCambios: readonly CambiosDeTipo[],
+): string {
+  const abierto = Math.max(0, ...periodosCerrados(db)) + 1;
+  const periodo = ({ fecha }: { readonly fecha: string | null }) => periodoDeFecha(inicio, fecha) ?? 0;
+  const posteriores = conCambios.flatMap(({ tipo, pagos }) =>
+    pagos.some(pago => periodo(pago) <= abierto)
+      ? pagos.filter(pago => periodo(pago) > abierto).map(({ numero }) => nombrar(tipo, numero))
+      : [],
+  );
+  const conAvance = () => db.listado("avances").some(avance => periodo(avance) === abierto);
+  return posteriores.length > 0 && conAvance()
+    ? ` El período ${abierto} sigue abierto y amortizaría también lo que se pagó después de él (${posteriores.join("; ")}): ciérrelo antes de aplicar.`
+    : "";
 }
 
 function describir({ campo, valor }: Cambio): string {

@@ -212,6 +212,20 @@ describe("con un período cerrado", () => {
     expect(s.db.listado("cierres")[0]!.adir).toBeGreaterThan(0);
   });
 
+  it("avisa si el mes por cerrar amortizaría un pago que aún no se había hecho", () => {
+    const s = cerrada();
+    const pregunta = () => {
+      const r = compute(armarInput(s), { hoy: "2024-05-10" });
+      return (aplicarAdelantos(s, {}, r) as { confirmar: string }).confirmar;
+    };
+    pagar(s, "2", "2024-04-05", 400);
+    expect(pregunta()).not.toContain("sigue abierto");
+    pagar(s, "3", "2024-05-05", 400);
+    expect(pregunta()).toContain(
+      "El período 2 sigue abierto y amortizaría también lo que se pagó después de él (Adelanto directo N° 3)",
+    );
+  });
+
   it("un pago posterior no deja por revisar lo que amortizaron los cierres", () => {
     const s = cerrada({ amort_base: BASE_OP });
     pagar(s, "2", "2024-04-05", 400);

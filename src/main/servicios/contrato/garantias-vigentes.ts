@@ -8,6 +8,8 @@ import { clave, type Lectura, texto } from "../filas";
 export type GarantiaVigente = Readonly<Fila<"garantias">> & {
   /** Cuántas tiene. */
   readonly renovaciones: number;
+  /** Su monto y su vencimiento son los de la última, y no los de su fila. */
+  readonly renovada: boolean;
 };
 type Renovacion = Readonly<Fila<"garantia_renov">>;
 
@@ -27,11 +29,12 @@ const renovadas = memorizar(
       const suyas = numero === "" ? [] : (porNumero.get(numero) ?? []);
       const ultima = suyas.toSorted(porFecha).at(-1);
       // A medias, no renueva nada.
-      const vale = ultima && ultima.monto !== null && esFecha(ultima.vence);
+      const vale = ultima !== undefined && ultima.monto !== null && esFecha(ultima.vence);
       return {
         ...garantia,
         ...(vale && { monto: ultima.monto, vence: ultima.vence }),
         renovaciones: suyas.length,
+        renovada: vale,
       };
     });
   },

@@ -90,6 +90,7 @@ describe("la garantía de un adelanto", () => {
     const estado = (proyecto: Campos) =>
       estadoGarantias(obra({ ad_dir: 100_000, ...proyecto }, tablas), resultado(), HOY)[0]!;
     expect(estado({})).toMatchObject({ monto: 118_000, vence: "2026-12-31", renovaciones: 2, diferencia: 0 });
+    expect(estado({}).renovada).toBe(true);
     expect(estado({}).est).toContain(
       "vence el 01/03/2026, antes de los tres meses desde su emisión (02/01/2026)",
     );

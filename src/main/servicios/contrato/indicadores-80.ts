@@ -18,6 +18,10 @@ export const rotuloBase80 = (base: Base80): string =>
 export const estaBajo80 = (ia: number | null | undefined): boolean =>
   typeof ia === "number" && ia < 0.8 - 1e-9;
 
+/** En porcentaje; lo que no llega al 80 % nunca se lee como 80.00. */
+export const porcentaje80 = (ia: number): number =>
+  estaBajo80(ia) ? Math.min(r2(ia * 100), 79.99) : r2(ia * 100);
+
 /** Los montos son acumulados; los de la base elegida, en `prog` y `ejec`. */
 export interface Indicador80 {
   per: number;

@@ -20,6 +20,7 @@ import {
   estaBajo80,
   type Indicador80,
   indicadores80,
+  porcentaje80,
   rotuloBase80,
 } from "./indicadores-80";
 import { dia } from "./observar";
@@ -294,8 +295,7 @@ const reinicioSinPrograma = ({ publica, proyecto, porReiniciar }: Marco): ItemCo
 
 // ——— El 80 % ———
 
-/** Una razón que no llega al 80 % nunca se lee como 80.00. */
-const bajo80 = (ia: number): string => f2(Math.min(r2(ia * 100), 79.99));
+const bajo80 = (ia: number): string => f2(porcentaje80(ia));
 
 function avanceBajo80(m: Marco): ItemControl[] {
   const { publica, proyecto, r, corte, alCorte, versiones, porReiniciar } = m;
