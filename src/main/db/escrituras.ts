@@ -1,5 +1,5 @@
-/** Más filas que estas se vuelven a leer enteras: recordarlas no ahorra nada. */
-const RECORDADAS = 5000;
+/** Alcanza para el detalle del cierre de una obra grande. Si son más, se vuelve a leer la tabla. */
+const RECORDADAS = 20_000;
 
 /** Cuántas veces se escribió una tabla y qué filas fueron, para renovar lo leído sin leerla entera. */
 export class EscriturasTabla {

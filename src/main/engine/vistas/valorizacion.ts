@@ -40,7 +40,8 @@ const conEstado = anexador<{ est: string }>();
 export const valorizacion = (c: Contexto) => {
   const { sesion, r, hoy, cab, proyecto } = c;
   const n = cab.corte ?? 1;
-  const { lineas, ...hoja } = r.valorizacion;
+  // El reparto por documento son miles de líneas que la pantalla no muestra: le basta con «independientes».
+  const { lineas, partes: _, ...hoja } = r.valorizacion;
   return {
     _cab: cabeceraCorte(c),
     valorizacion: {

@@ -162,9 +162,9 @@ function mayoresMetrados(sesion: Lectura, registrados: ReadonlyMap<number, Asien
     const documento = texto(doc) || "—";
     const registro = deCodigo(db.listado("modif_docs"), "cod", doc)[0];
     const autorizado = dia(registro?.as_aut_fecha);
-    const exceso = fechaExceso(sesion, par);
+    const exceso = autorizado && fechaExceso(sesion, par);
     const hallazgos: ItemControl[] = [];
-    if (exceso !== null && autorizado > exceso)
+    if (exceso && autorizado > exceso)
       hallazgos.push(
         revisar(
           `Mayor metrado ${documento} (${texto(par)}): el asiento de autorización (${fechaPe(autorizado)}) es posterior al primer avance que excede el metrado contractual (${fechaPe(exceso)}); el supervisor lo autoriza antes de ejecutarse (${norma})`,
