@@ -1,5 +1,7 @@
 // Los textos del motor, con las palabras y los colores de la página.
 
+import { esErrorMotor } from "../../common/valor-motivo";
+
 const CLASES_ESTADO: readonly (readonly [RegExp, string])[] = [
   [/^(?:OK|Íntegro|Coincide con Partidas|LISTO PARA CERRAR)$|^Conciliado/, "est-ok"],
   [/^(?:REVISAR|Sin aprobación)$|^(?:Revisar|Pendiente|NO DISPONIBLE)/, "est-rev"],
@@ -48,5 +50,8 @@ const VOCABULARIO: readonly (readonly [RegExp, string])[] = [
   [/\s+\(¿se ordenó la hoja\?\)/g, ""],
 ];
 
+/** Lo que el motor no pudo escribir no se lee. */
 export const textoPantalla = (texto: unknown): string =>
-  VOCABULARIO.reduce((dicho, [forma, cambio]) => dicho.replace(forma, cambio), String(texto ?? ""));
+  esErrorMotor(texto)
+    ? ""
+    : VOCABULARIO.reduce((dicho, [forma, cambio]) => dicho.replace(forma, cambio), String(texto ?? ""));

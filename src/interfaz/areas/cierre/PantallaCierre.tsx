@@ -13,7 +13,6 @@ import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { TablaResumen } from "../../kit/TablaResumen";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { navegarA, pedirIa, useEstado } from "../../nucleo/estado";
-import { textoCadena } from "../../nucleo/formato";
 import { suavizarMayusculas, textoPantalla } from "../../nucleo/palabras";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
@@ -137,7 +136,9 @@ function ResumenCierre({ datos }: { datos: DatosCierre }) {
           <CeldaNumero v={resumen.cdprog} motivo={motivo} />
         </dd>
         <dt>Tipo de índice</dt>
-        <dd>{textoCadena(resumen.tipoidx)}</dd>
+        <dd>
+          <CeldaNumero v={resumen.tipoidx} motivo={motivo} />
+        </dd>
         <dt title={AYUDA_CONTROL}>Suma de control</dt>
         <dd title={AYUDA_CONTROL}>
           <CeldaNumero v={resumen.ctrl} motivo={motivo} />

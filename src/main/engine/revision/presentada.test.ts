@@ -188,6 +188,11 @@ describe("la Revisión completada", () => {
   });
 });
 
+test("una liquidación con importes sin calcular dice dónde ver lo que falta", () => {
+  const { estado } = liquidacionPresentada(resultadoDePrueba({ liquidacion: { estado: "#N/A" } }));
+  expect(estado).toMatch(/^Pendiente: .* Revisión/);
+});
+
 test("una liquidación de la versión 1 no se da por conciliada con regularizaciones sin registrar", () => {
   const estado = (calendario: Partial<FilaCalendario>[], valores = {}) =>
     liquidacionPresentada(

@@ -4,6 +4,7 @@ import { r2 } from "@marevia/shared/round";
 import { cifra } from "../../../common/formato-num";
 import { cita, regimenDe } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
+import { esErrorMotor } from "../../../common/valor-motivo";
 import { estaBajo80, porcentaje80 } from "../../servicios/contrato/indicadores-80";
 import { type Leible, leer, numero, texto } from "../../servicios/filas";
 import { notable } from "../../servicios/indices/regularizaciones";
@@ -114,6 +115,12 @@ function sumaAlzada(proyecto: Obra, modificaciones: readonly Leible<"modificacio
 
 /** En la versión de cálculo 1 el motor da por conciliada una obra con regularizaciones sin registrar. */
 export function liquidacionPresentada({ liquidacion, calendario }: ResultadoMotor): HojaLiquidacion {
+  const calculado: unknown = liquidacion.estado;
+  if (esErrorMotor(calculado))
+    return {
+      ...liquidacion,
+      estado: "Pendiente: hay importes que no se pueden calcular. Vea en Revisión qué dato les falta.",
+    };
   if ("regularizacionPendiente" in liquidacion.valores || !liquidacion.estado.startsWith("Conciliado"))
     return liquidacion;
   const pendientes = calendario.flatMap(({ per, rsug, rsugf, rsugp }) => {
