@@ -10,13 +10,14 @@ const PRIMERAS = 50;
 /** Lo que se leyó, de un vistazo; las que piden atención, solo si las hay. */
 function Insignias({ resumen: r }: Pick<RevisionPlanilla, "resumen">) {
   const partidas = textoConteo(r.partidas, "partida", "partidas");
-  const n = (cuantas: number) => formatoNumero(cuantas, 0);
   const textos: readonly (readonly [texto: string, n?: number])[] = [
     [textoConteo(r.titulos, "título", "títulos")],
-    [`${partidas}: ${n(r.existen)} ya existen, ${n(r.posibles)} por confirmar, ${n(r.nuevas)} nuevas`],
+    [
+      `${partidas}: ${textoConteo(r.existen, "ya existe", "ya existen")}, ${formatoNumero(r.posibles, 0)} por confirmar, ${textoConteo(r.nuevas, "nueva", "nuevas")}`,
+    ],
     [textoConteo(r.subtitulos, "subtítulo", "subtítulos")],
     [
-      `${textoConteo(r.filas, "fila", "filas")} (${n(r.descuentos)} descuentos, ${n(r.directas)} cantidades directas)`,
+      `${textoConteo(r.filas, "fila", "filas")} (${textoConteo(r.descuentos, "descuento", "descuentos")}, ${textoConteo(r.directas, "cantidad directa", "cantidades directas")})`,
     ],
     [textoConteo(r.noCuadran, "fila no cuadra", "filas no cuadran"), r.noCuadran],
     [textoConteo(r.errores, "fila por revisar", "filas por revisar"), r.errores],
