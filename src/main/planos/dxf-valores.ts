@@ -31,12 +31,16 @@ export class Registro {
     this.#lugares[2 * this.largo + 1] = hasta;
     this.largo++;
   }
+  /** Con sus propios bytes: los del archivo se pisan con lo que sigue. */
   copia(): Registro {
-    const copia = new Registro(this.#texto);
+    const { bytes, codificacion } = this.#texto;
+    const desde = this.#lugares[0]!;
+    const suyos = Buffer.from(bytes.subarray(desde, this.#lugares[2 * this.largo - 1]));
+    const copia = new Registro({ bytes: suyos, codificacion });
     copia.tipo = this.tipo;
     copia.largo = this.largo;
     copia.#codigos = this.#codigos.slice(0, this.largo);
-    copia.#lugares = this.#lugares.slice(0, 2 * this.largo);
+    copia.#lugares = this.#lugares.slice(0, 2 * this.largo).map(lugar => lugar - desde);
     return copia;
   }
 

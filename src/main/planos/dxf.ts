@@ -22,20 +22,37 @@ export interface OpcionesDxf {
   readonly explotarBloques?: boolean;
 }
 
-export const leerDxf = (texto: TextoDxf, opciones?: OpcionesDxf): LecturaDxf =>
-  deCorrido(recorrerDxf(texto, opciones));
+export const leerDxf = (texto: TextoDxf, opciones?: OpcionesDxf): LecturaDxf => {
+  const lector = new LectorDxf();
+  deCorrido(lector.leer(texto));
+  return deCorrido(lector.terminar(opciones));
+};
 
-/** Se detiene después de cada registro, para quien no pueda esperar hasta el final. */
-export function* recorrerDxf(
-  texto: TextoDxf,
-  { explotarBloques = false }: OpcionesDxf = {},
-): Generator<undefined, LecturaDxf> {
-  const recorrido = new Recorrido();
-  for (const registro of pares(texto)) {
-    recorrido.seguir(registro);
-    yield;
+/** Un dibujo que llega de a pocos. Se detiene en cada registro, para quien no pueda esperar hasta el final. */
+export class LectorDxf {
+  readonly #recorrido = new Recorrido();
+
+  /** Devuelve desde dónde debe repetirse el texto que quedó a medias, o null si el dibujo terminó. */
+  *leer(texto: TextoDxf, esFinal = true): Generator<undefined, number | null> {
+    const registros = pares(texto, esFinal);
+    for (;;) {
+      const paso = registros.next();
+      if (paso.done) return paso.value;
+      this.#recorrido.seguir(paso.value);
+      yield;
+    }
   }
-  recorrido.terminar();
+
+  *terminar(opciones: OpcionesDxf = {}): Generator<undefined, LecturaDxf> {
+    this.#recorrido.terminar();
+    return yield* reunir(this.#recorrido, opciones);
+  }
+}
+
+function* reunir(
+  recorrido: Recorrido,
+  { explotarBloques = false }: OpcionesDxf,
+): Generator<undefined, LecturaDxf> {
   const { version, insunits, entidades, omitidas, superpuestas, enPapel, bloques, inserciones } = recorrido;
   const nombreVisible = (nombre: string) => recorrido.nombreVisible(nombre);
   const xrefs = referenciasExternas(bloques, inserciones, nombreVisible);
