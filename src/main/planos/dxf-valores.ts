@@ -123,7 +123,7 @@ export const textoDxf = (escrito: string): string =>
     : escrito
   ).trim();
 
-/** Hasta diez milésimas: así dos dibujos de lo mismo dan el mismo texto. */
-export const f4g = (x: number): string => String(Math.round(x * 10000) / 10000 || 0);
+/** En diezmilésimas enteras: así dos dibujos de lo mismo dan el mismo texto. */
+export const f4g = (x: number): string => String(Math.round(x * 10000) || 0);
 export const pt3g = ([x, y, z]: Punto3): string => `${f4g(x)},${f4g(y)},${f4g(z)}`;
 export const menor = (a: string, b: string): string => (a < b ? a : b);

@@ -4,7 +4,7 @@ import { type EntidadDxf, type Medicion, type MedidaDxf, medir, situar } from ".
 import { pares } from "./dxf-texto";
 import { numero, type Registro, type TextoDxf, textoDxf, valor } from "./dxf-valores";
 import { deCorrido } from "./en-tramos";
-import { almacenTextos, resumenNumerico } from "./textos";
+import { almacenTextos, Resumenes, resumenNumerico } from "./textos";
 
 export interface LecturaDxf {
   readonly formato: "dxf";
@@ -104,7 +104,7 @@ class Recorrido {
   readonly inserciones: InsercionDxf[] = [];
 
   readonly #propio = almacenTextos();
-  readonly #dibujadas = new Map<string, Set<number>>();
+  readonly #dibujadas = new Map<string, Resumenes>();
   readonly #registrosBloque = new Map<string, string>();
   readonly #anonimos = new Map<string, string>();
   #seccion = "";
@@ -226,10 +226,12 @@ class Recorrido {
   }
 
   #comparar(capa: string, dibujo: number): void {
-    const deCapa = this.#dibujadas.get(capa) ?? new Set();
-    this.#dibujadas.set(capa, deCapa);
-    if (deCapa.has(dibujo)) this.superpuestas.set(capa, (this.superpuestas.get(capa) ?? 0) + 1);
-    else deCapa.add(dibujo);
+    let deCapa = this.#dibujadas.get(capa);
+    if (!deCapa) {
+      deCapa = new Resumenes();
+      this.#dibujadas.set(capa, deCapa);
+    }
+    if (!deCapa.agregar(dibujo)) this.superpuestas.set(capa, (this.superpuestas.get(capa) ?? 0) + 1);
   }
 
   #capa(registro: Registro): string {
