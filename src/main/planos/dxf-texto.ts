@@ -21,13 +21,13 @@ const esDibujo = (inicio: string): string => {
   return inicio;
 };
 
-/** El archivo sin su marca inicial; los textos se descifran uno a uno, cuando hacen falta. */
+/** En qué se escribió el archivo, por su principio. Los textos se descifran uno a uno, cuando hacen falta. */
 export function decodificarDxf(bytes: Buffer): TextoDxf {
   const inicio = esDibujo(bytes.toString("latin1", 0, CABECERA));
   const [, version = 0] = /\$ACADVER[ \t]*\r?\n[ \t]*1[ \t]*\r?\n[ \t]*AC(\d{4})/.exec(inicio) ?? [];
   const codificacion = Number(version) >= PRIMERA_UTF8 ? "utf8" : "latin1";
-  const marca = codificacion === "utf8" && bytes.toString("utf8", 0, 3) === "\uFEFF";
-  return { bytes: marca ? bytes.subarray(3) : bytes, codificacion };
+  if (codificacion === "utf8" && bytes.toString("utf8", 0, 3) === "\uFEFF") bytes.fill(" ", 0, 3);
+  return { bytes, codificacion };
 }
 
 const CERO = 48;
@@ -63,28 +63,34 @@ function finDeLinea(bytes: Buffer, desde: number): number {
 
 /**
  * Las líneas van de dos en dos, un código y su valor, y cada código 0 empieza un registro. Da siempre el
- * mismo, ya con otros pares: quien lo necesite después debe copiarlo.
+ * mismo, ya con otros pares: quien lo necesite después debe copiarlo. Devuelve desde dónde seguir cuando haya
+ * más archivo, o null si el dibujo terminó.
  */
-export function* pares(texto: TextoDxf): Generator<Registro, void> {
+export function* pares(texto: TextoDxf, esFinal = true): Generator<Registro, number | null> {
   const { bytes } = texto;
   const registro = new Registro(texto);
+  let inicio = 0;
   for (let i = 0; ; ) {
     const finCodigo = finDeLinea(bytes, i);
-    // Un código al final del archivo no tiene valor.
-    if (finCodigo === bytes.length) break;
-    const codigo = codigoDeGrupo(bytes, i, finCodigo);
     const desde = finCodigo + 1;
     const hasta = finDeLinea(bytes, desde);
+    // Un código al final del archivo no tiene valor.
+    if (finCodigo === bytes.length || (hasta >= bytes.length && !esFinal)) break;
+    const codigo = codigoDeGrupo(bytes, i, finCodigo);
     if (codigo === 0) {
       if (registro.largo > 0) yield registro;
       registro.empezar(desde, hasta);
-      if (registro.tipo === "EOF") return;
+      if (registro.tipo === "EOF") return null;
+      inicio = i;
     }
     // Lo que venga antes del primer registro son comentarios.
     else if (registro.largo > 0) registro.agregar(codigo, desde, hasta);
     i = hasta + 1;
+    if (registro.largo === 0) inicio = i;
   }
+  if (!esFinal) return inicio;
   if (registro.largo > 0) yield registro;
+  return null;
 }
 
 /** El identificador que el dibujo conserva aunque cambie de nombre. */

@@ -31,12 +31,16 @@ export class Registro {
     this.#lugares[2 * this.largo + 1] = hasta;
     this.largo++;
   }
+  /** Con sus propios bytes: los del archivo se pisan con lo que sigue. */
   copia(): Registro {
-    const copia = new Registro(this.#texto);
+    const { bytes, codificacion } = this.#texto;
+    const desde = this.#lugares[0]!;
+    const suyos = Buffer.from(bytes.subarray(desde, this.#lugares[2 * this.largo - 1]));
+    const copia = new Registro({ bytes: suyos, codificacion });
     copia.tipo = this.tipo;
     copia.largo = this.largo;
     copia.#codigos = this.#codigos.slice(0, this.largo);
-    copia.#lugares = this.#lugares.slice(0, 2 * this.largo);
+    copia.#lugares = this.#lugares.slice(0, 2 * this.largo).map(lugar => lugar - desde);
     return copia;
   }
 
@@ -119,7 +123,7 @@ export const textoDxf = (escrito: string): string =>
     : escrito
   ).trim();
 
-/** Hasta diez milésimas: así dos dibujos de lo mismo dan el mismo texto. */
-export const f4g = (x: number): string => String(Math.round(x * 10000) / 10000 || 0);
+/** En diezmilésimas enteras: así dos dibujos de lo mismo dan el mismo texto. */
+export const f4g = (x: number): string => String(Math.round(x * 10000) || 0);
 export const pt3g = ([x, y, z]: Punto3): string => `${f4g(x)},${f4g(y)},${f4g(z)}`;
 export const menor = (a: string, b: string): string => (a < b ? a : b);

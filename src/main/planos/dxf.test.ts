@@ -1,5 +1,9 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { leerDxf } from "./dxf";
+import { leerArchivoDxf } from "./dxf-archivo";
 import { decodificarDxf, huellaDxf } from "./dxf-texto";
 import { cuadrado, type DibujoEscrito, dibujo, type EntidadEscrita, leerTextoDxf } from "./planos-de-prueba";
 
@@ -251,6 +255,33 @@ describe("el archivo", () => {
   it("un código ilegible lo descarta; un código sin valor al final, no", () => {
     expect(() => leerTextoDxf("0\nSECTION\nabc\nHEADER\n")).toThrow("código de grupo ilegible");
     expect(leerTextoDxf("0\nSECTION\nabc").entidades).toEqual([]);
+  });
+
+  it("leído de a pocos da lo mismo que de una vez", async () => {
+    const vertices = Array.from({ length: 40 }, (_, i): EntidadEscrita => ["VERTEX", 10, i, 20, i % 2]);
+    const texto = dibujo({
+      cabecera: [9, "$ACADVER", 1, "AC1021", 9, "$INSUNITS", 70, 4],
+      bloques: { PUERTA: [cuadrado(1)] },
+      entidades: [
+        ["POLYLINE", 8, "Año"],
+        ...vertices,
+        ["SEQEND"],
+        ["INSERT", 2, "PUERTA", 66, 1, 8, "VANOS"],
+        ["ATTRIB", 2, "TIPO", 1, "Pino"],
+        ["SEQEND"],
+        cuadrado(3, 0, 0, ...Array.from({ length: 200 }, () => [1070, 7]).flat()),
+        ["LINE", 11, 5],
+      ],
+    });
+    const carpeta = mkdtempSync(join(tmpdir(), "marevia-"));
+    const ruta = join(carpeta, "plano.dxf");
+    writeFileSync(ruta, `\uFEFF${texto}`);
+    const entero = leerDxf(decodificarDxf(readFileSync(ruta)), { explotarBloques: true });
+    expect(entero.entidades).toHaveLength(5);
+    for (const trozo of [150, 151, 512, 4096]) {
+      expect((await leerArchivoDxf(ruta, { explotarBloques: true }, trozo)).r).toEqual(entero);
+    }
+    rmSync(carpeta, { recursive: true });
   });
 
   it("lleva su identificador dentro", () => {

@@ -5,7 +5,7 @@ import { type BloqueDxf, explotar, type InsercionDxf, referenciasExternas } from
 import { type EntidadDxf, type Medicion, type MedidaDxf, medir, situar } from "./dxf-medir";
 import { pares } from "./dxf-texto";
 import { numero, type Registro, type TextoDxf, textoDxf, valor } from "./dxf-valores";
-import { almacenTextos, resumenNumerico } from "./textos";
+import { almacenTextos, Resumenes, resumenNumerico } from "./textos";
 
 export interface LecturaDxf {
   readonly formato: "dxf";
@@ -23,20 +23,37 @@ export interface OpcionesDxf {
   readonly explotarBloques?: boolean;
 }
 
-export const leerDxf = (texto: TextoDxf, opciones?: OpcionesDxf): LecturaDxf =>
-  deCorrido(recorrerDxf(texto, opciones));
+export const leerDxf = (texto: TextoDxf, opciones?: OpcionesDxf): LecturaDxf => {
+  const lector = new LectorDxf();
+  deCorrido(lector.leer(texto));
+  return deCorrido(lector.terminar(opciones));
+};
 
-/** Se detiene después de cada registro, para quien no pueda esperar hasta el final. */
-export function* recorrerDxf(
-  texto: TextoDxf,
-  { explotarBloques = false }: OpcionesDxf = {},
-): Generator<undefined, LecturaDxf> {
-  const recorrido = new Recorrido();
-  for (const registro of pares(texto)) {
-    recorrido.seguir(registro);
-    yield;
+/** Un dibujo que llega de a pocos. Se detiene en cada registro, para quien no pueda esperar hasta el final. */
+export class LectorDxf {
+  readonly #recorrido = new Recorrido();
+
+  /** Devuelve desde dónde debe repetirse el texto que quedó a medias, o null si el dibujo terminó. */
+  *leer(texto: TextoDxf, esFinal = true): Generator<undefined, number | null> {
+    const registros = pares(texto, esFinal);
+    for (;;) {
+      const paso = registros.next();
+      if (paso.done) return paso.value;
+      this.#recorrido.seguir(paso.value);
+      yield;
+    }
   }
-  recorrido.terminar();
+
+  *terminar(opciones: OpcionesDxf = {}): Generator<undefined, LecturaDxf> {
+    this.#recorrido.terminar();
+    return yield* reunir(this.#recorrido, opciones);
+  }
+}
+
+function* reunir(
+  recorrido: Recorrido,
+  { explotarBloques = false }: OpcionesDxf,
+): Generator<undefined, LecturaDxf> {
   const { version, insunits, entidades, omitidas, superpuestas, enPapel, bloques, inserciones } = recorrido;
   const nombreVisible = (nombre: string) => recorrido.nombreVisible(nombre);
   const xrefs = referenciasExternas(bloques, inserciones, nombreVisible);
@@ -88,7 +105,7 @@ class Recorrido {
   readonly inserciones: InsercionDxf[] = [];
 
   readonly #propio = almacenTextos();
-  readonly #dibujadas = new Map<string, Set<number>>();
+  readonly #dibujadas = new Map<string, Resumenes>();
   readonly #registrosBloque = new Map<string, string>();
   readonly #anonimos = new Map<string, string>();
   #seccion = "";
@@ -210,10 +227,12 @@ class Recorrido {
   }
 
   #comparar(capa: string, dibujo: number): void {
-    const deCapa = this.#dibujadas.get(capa) ?? new Set();
-    this.#dibujadas.set(capa, deCapa);
-    if (deCapa.has(dibujo)) this.superpuestas.set(capa, (this.superpuestas.get(capa) ?? 0) + 1);
-    else deCapa.add(dibujo);
+    let deCapa = this.#dibujadas.get(capa);
+    if (!deCapa) {
+      deCapa = new Resumenes();
+      this.#dibujadas.set(capa, deCapa);
+    }
+    if (!deCapa.agregar(dibujo)) this.superpuestas.set(capa, (this.superpuestas.get(capa) ?? 0) + 1);
   }
 
   #capa(registro: Registro): string {

@@ -38,12 +38,15 @@ export const idGrupo = (clave: string): string => `G-${resumenCorto(clave)}`;
  * espacio partiría el sustento.
  */
 function idsUnicos(): (id: string) => string {
-  const veces = new Map<string, number>();
+  const vistos = new Set<string>();
+  const repetidos = new Map<string, number>();
   return escrito => {
-    const id = escrito.replace(/\s/g, "_");
-    const n = (veces.get(id) ?? 0) + 1;
-    veces.set(id, n);
-    return n === 1 ? id : `${id}~${n}`;
+    const id = /\s/.test(escrito) ? escrito.replace(/\s/g, "_") : escrito;
+    const cuantos = vistos.size;
+    if (vistos.add(id).size > cuantos) return id;
+    const n = (repetidos.get(id) ?? 1) + 1;
+    repetidos.set(id, n);
+    return `${id}~${n}`;
   };
 }
 

@@ -3,8 +3,9 @@ import { open, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { enTramos } from "../en-tramos";
-import { type LecturaDxf, recorrerDxf } from "./dxf";
-import { decodificarDxf, huellaDxf, metrosPorUnidadDxf } from "./dxf-texto";
+import type { LecturaDxf } from "./dxf";
+import { leerArchivoDxf } from "./dxf-archivo";
+import { metrosPorUnidadDxf } from "./dxf-texto";
 import { leerIfc } from "./ifc";
 import { type PlanoLeido, planoDesdeDxf, planoDesdeIfc } from "./plano-leido";
 import { trozosArchivo } from "./step";
@@ -67,27 +68,8 @@ const conAvisos = (plano: PlanoLeido, primeros: readonly (string | false)[]): Pl
   avisos: [...primeros.filter(aviso => aviso !== false), ...plano.avisos],
 });
 
-/** De un solo golpe: por trozos, un dibujo de 300 MB tarda segundos solo en llegar a la memoria. */
-async function leerEntero(ruta: string): Promise<Buffer> {
-  const archivo = await open(ruta);
-  try {
-    const bytes = Buffer.allocUnsafe((await archivo.stat()).size);
-    let leidos = 0;
-    while (leidos < bytes.length) {
-      const { bytesRead } = await archivo.read(bytes, leidos);
-      if (bytesRead === 0) break;
-      leidos += bytesRead;
-    }
-    return bytes.subarray(0, leidos);
-  } finally {
-    await archivo.close();
-  }
-}
-
 async function leerDibujo(ruta: string, pedida: number | null, explotar: boolean): Promise<LecturaPlano> {
-  const bytes = await leerEntero(ruta);
-  const huella = huellaDxf(bytes);
-  const r = await enTramos(recorrerDxf(decodificarDxf(bytes), { explotarBloques: explotar }));
+  const { r, huella } = await leerArchivoDxf(ruta, { explotarBloques: explotar });
   const detectada = metrosPorUnidadDxf(r.insunits);
   const unidad = pedida ?? detectada ?? 1;
   const leido = await enTramos(planoDesdeDxf(basename(ruta), r, unidad, huella));

@@ -68,17 +68,19 @@ function buscadorSignos(texto: string): (desde: number) => number {
 
 /** Los registros que cierra cada trozo, sin su punto y coma ni sus comentarios. */
 export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenerator<string[], void> {
-  let texto = "";
-  let i = 0;
-  /** Lo que el registro lleva antes de un comentario. */
+  /** Lo que el registro abierto ya trajo. No se vuelve a buscar en él: puede ser muy largo. */
   let previo = "";
+  /** Un signo de dos letras que quizá siga en el próximo trozo. */
+  let aMedias = "";
+  let comentado = 0;
   let estado: "normal" | "texto" | "comentario" = "normal";
   for await (const trozo of trozos) {
     const registros: string[] = [];
-    texto += trozo;
-    let inicio = 0;
+    const texto = aMedias + trozo;
+    aMedias = "";
     const proximoSigno = buscadorSignos(texto);
-    while (i < texto.length) {
+    let inicio = 0;
+    for (let i = 0; i < texto.length; ) {
       if (estado === "texto") {
         const fin = texto.indexOf("'", i);
         if (fin >= 0) estado = "normal";
@@ -88,40 +90,38 @@ export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenera
       if (estado === "comentario") {
         const fin = texto.indexOf("*/", i);
         if (fin < 0) {
-          // El "*" final puede cerrar con lo que siga.
-          i = Math.max(i, texto.length - 1);
+          if (texto.endsWith("*")) aMedias = "*";
+          comentado += texto.length - i;
           break;
         }
         inicio = i = fin + 2;
+        comentado = 0;
         estado = "normal";
         continue;
       }
       i = proximoSigno(i);
-      const caracter = texto[i];
-      if (caracter === ";") {
+      const signo = texto[i];
+      if (signo === ";") {
         registros.push((previo + texto.slice(inicio, i)).trim());
         previo = "";
         inicio = i + 1;
-      } else if (caracter === "'") estado = "texto";
-      else if (caracter === "/") {
-        if (i === texto.length - 1) break;
-        if (texto[i + 1] === "*") {
-          previo += texto.slice(inicio, i);
-          inicio = i;
-          i++;
-          estado = "comentario";
-        }
+      } else if (signo === "'") estado = "texto";
+      else if (signo === "/" && i === texto.length - 1) {
+        aMedias = "/";
+      } else if (signo === "/" && texto[i + 1] === "*") {
+        previo += texto.slice(inicio, i);
+        i++;
+        estado = "comentario";
       }
-      if (caracter !== undefined) i++;
+      i++;
     }
+    if (estado !== "comentario") previo += texto.slice(inicio, texto.length - aMedias.length);
     yield registros;
-    texto = texto.slice(inicio);
-    i -= inicio;
-    if (previo.length + texto.length > MAX_PENDIENTE) {
+    if (previo.length + comentado > MAX_PENDIENTE) {
       throw new ErrorPlano("El archivo IFC tiene un registro demasiado largo o está dañado.");
     }
   }
-  const ultimo = (previo + texto).trim();
+  const ultimo = (previo + aMedias).trim();
   if (ultimo) yield [ultimo];
 }
 

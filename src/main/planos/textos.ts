@@ -26,3 +26,33 @@ export function resumenNumerico(texto: string): number {
   }
   return (a >>> 0) * 2 ** 21 + (b >>> 11);
 }
+
+/** Un conjunto que no pide memoria por cada número. */
+export class Resumenes {
+  /** Cada uno en su lugar o en el primero libre que le siga; cero, ninguno. */
+  #tabla = new Float64Array(256);
+  #cuantos = 0;
+
+  /** Falso si ya estaba. */
+  agregar(resumen: number): boolean {
+    if (this.#cuantos * 2 >= this.#tabla.length) this.#crecer();
+    const nuevo = this.#poner(resumen || 1);
+    if (nuevo) this.#cuantos++;
+    return nuevo;
+  }
+
+  #poner(resumen: number): boolean {
+    const tabla = this.#tabla;
+    let i = (resumen / 2 ** 21) & (tabla.length - 1);
+    while (tabla[i] !== 0 && tabla[i] !== resumen) i = (i + 1) & (tabla.length - 1);
+    const libre = tabla[i] === 0;
+    tabla[i] = resumen;
+    return libre;
+  }
+
+  #crecer(): void {
+    const antes = this.#tabla;
+    this.#tabla = new Float64Array(4 * antes.length);
+    for (const resumen of antes) if (resumen !== 0) this.#poner(resumen);
+  }
+}

@@ -8,7 +8,7 @@ import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { SelectorCabecera } from "../../kit/SelectorCabecera";
 import { navegarA, useEstado } from "../../nucleo/estado";
-import { formatoNumero, textoConteo } from "../../nucleo/formato";
+import { textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { invocar } from "../../nucleo/puente";
 import { AsignacionAsistida } from "./plano/AsignacionAsistida";
@@ -52,21 +52,19 @@ const VERSIONES_DXF: Readonly<Record<string, string>> = {
   AC1032: "2018",
 };
 
-const entero = (n: number): string => formatoNumero(n, 0);
-
 export function textoInfoPlano({ info, grupos }: Pick<VistaPlano, "info" | "grupos">): string {
   const partes =
     "esquema" in info
       ? [
           `Modelo ${info.esquema || "IFC"}`,
           info.aplicacion && `exportado con ${info.aplicacion}`,
-          `${entero(info.elementos)} elementos`,
+          textoConteo(info.elementos, "elemento", "elementos"),
           info.niveles && `niveles: ${info.niveles}`,
         ]
       : [
           info.version ? `DXF de AutoCAD ${VERSIONES_DXF[info.version] ?? info.version}` : "DXF",
-          `${entero(info.entidades)} entidades medidas`,
-          `${entero(grupos.length)} grupos`,
+          textoConteo(info.entidades, "entidad medida", "entidades medidas"),
+          textoConteo(grupos.length, "grupo", "grupos"),
         ];
   return partes.filter(Boolean).join(" · ");
 }

@@ -15,7 +15,9 @@ function Insignias({ resumen: r }: Pick<RevisionPlanilla, "resumen">) {
   const n = (cuantas: number) => formatoNumero(cuantas, 0);
   const textos: readonly (readonly [texto: string, n?: number])[] = [
     [textoConteo(r.titulos, "título", "títulos")],
-    [`${partidas}: ${n(r.existen)} ya existen, ${n(r.posibles)} por confirmar, ${n(r.nuevas)} nuevas`],
+    [
+      `${partidas}: ${textoConteo(r.existen, "ya existe", "ya existen")}, ${formatoNumero(r.posibles, 0)} por confirmar, ${textoConteo(r.nuevas, "nueva", "nuevas")}`,
+    ],
     [textoConteo(r.subtitulos, "subtítulo", "subtítulos")],
     [`${textoConteo(r.filas, "fila", "filas")} (${descuentos}, ${directas})`],
     [textoConteo(r.noCuadran, "fila no cuadra", "filas no cuadran"), r.noCuadran],
