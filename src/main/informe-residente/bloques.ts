@@ -82,14 +82,3 @@ export function fechaLarga(iso: string): string {
   const [anio, mes, dia] = iso.split("-").map(Number);
   return anio && mes && dia ? `${dia} de ${MESES[mes - 1]} de ${anio}` : "";
 }
-
-/** Sin los caracteres de control que llegan en lo que se pega: se ven como cajas, y Word rechaza el documento. */
-export const limpio = (texto: string): string =>
-  texto
-    .toWellFormed()
-    .replace(/\r\n?|[\v\u2028]/g, "\n")
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: son los que hay que quitar.
-    .replace(/[\x00-\x08\f\x0e-\x1f\ufffe\uffff]/g, "");
-
-/** Una marca de cifra por revisar, con su texto. */
-export const MARCADA = /⟦([^⟦⟧]*)⟧/g;

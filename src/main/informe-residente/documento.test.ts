@@ -20,10 +20,10 @@ const modelo = (...bloques: BloqueInforme[]): ModeloInforme => ({
 const TEXTO = "Vigas < 3 m al ⟦60 %⟧\vpor lluvia\u0007 & viento";
 
 it("un texto pegado se lee igual en la página, con sus cifras por revisar marcadas", () => {
-  const html = bloqueHtml({ tipo: "parrafos", textos: [TEXTO] });
-  expect(html).toBe(
-    '<p>Vigas &lt; 3 m al <mark title="Cifra por revisar">60 %</mark>\npor lluvia &amp; viento</p>',
-  );
+  const leido = 'Vigas &lt; 3 m al <mark title="Cifra por revisar">60 %</mark>\npor lluvia &amp; viento';
+  expect(bloqueHtml({ tipo: "parrafos", textos: [TEXTO] })).toBe(`<p>${leido}</p>`);
+  const foto = { id: "gu-1", n: 1, leyenda: TEXTO, pie: "", ancho: 4, alto: 3, bytes: null };
+  expect(bloqueHtml({ tipo: "fotos", porPagina: 4, fotos: [foto] })).toContain(`<b>Foto 1.</b> ${leido}`);
 });
 
 it("el índice guarda el lugar de los números hasta conocerlos", () => {

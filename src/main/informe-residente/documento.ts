@@ -2,16 +2,15 @@
 import type { IdentidadReporte } from "../../common/membrete";
 import { estilosPagina, GRIS, REGLA_CLARA } from "../reportes/estilos";
 import { hojasFotos, type Imagenes } from "../reportes/fotos";
+import { conMarcas } from "../reportes/marcas";
 import { esc } from "../reportes/pagina";
-import {
-  type BloqueInforme,
-  type ColumnaBloque,
-  type Firma,
-  limpio,
-  MARCADA,
-  type ModeloInforme,
-  type SeccionModelo,
-  type TablaInforme,
+import type {
+  BloqueInforme,
+  ColumnaBloque,
+  Firma,
+  ModeloInforme,
+  SeccionModelo,
+  TablaInforme,
 } from "./bloques";
 
 const AZUL = "#1f56c9";
@@ -30,7 +29,6 @@ export const CSS_DOC = `${estilosPagina(false)}
 .irdoc table.pares td:first-child { width: 42%; font-weight: 400; }
 .irdoc table.pares .fuerte > td { font-weight: 600; color: inherit; }
 .irdoc td.vacia { font-style: italic; color: ${GRIS}; }
-.irdoc mark { background: #fdf1d6; color: inherit; }
 .irdoc dl { margin: 0 0 5pt; }
 .irdoc dl > div { margin-bottom: 6pt; break-inside: avoid; }
 .irdoc dt { font-size: 9pt; font-weight: 600; }
@@ -71,9 +69,6 @@ export const textoMarca = ({ membrete, empresaSub }: IdentidadReporte): string =
 
 /** El destino de una sección dentro del documento. */
 export const anclaDe = (clave: string): string => `sec-${clave}`;
-
-const conMarcas = (texto: string): string =>
-  esc(limpio(texto)).replace(MARCADA, '<mark title="Cifra por revisar">$1</mark>');
 
 // ——— Los bloques ———
 

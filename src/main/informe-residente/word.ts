@@ -30,17 +30,9 @@ import {
 } from "docx";
 import type { Escritorio } from "../escritorio/contrato";
 import type { FotoPanel, FotosPorPagina } from "../reportes/fotos";
+import { limpio, MARCADA } from "../reportes/marcas";
 import { leerAparte } from "../servicios/leer-aparte";
-import {
-  type BloqueInforme,
-  type ColumnaBloque,
-  type Firma,
-  limpio,
-  MARCADA,
-  type ModeloInforme,
-  type Par,
-  type TablaInforme,
-} from "./bloques";
+import type { BloqueInforme, ColumnaBloque, Firma, ModeloInforme, Par, TablaInforme } from "./bloques";
 import { celdasTotal, esDeFotos, textoMarca } from "./documento";
 import { fotosDe, svgAPng, type Taller } from "./pdf";
 

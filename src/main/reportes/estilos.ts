@@ -49,6 +49,7 @@ table + .nota { break-before: avoid; }
 .ok { color: #15703a; }
 .rev { color: #a04d06; }
 .neg { color: #b42318; }
+mark { background: #fdf1d6; color: inherit; }
 
 table { width: 100%; margin: 2pt 0 6pt; border-collapse: collapse; }
 thead { display: table-header-group; }

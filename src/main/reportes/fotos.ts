@@ -1,5 +1,6 @@
 // Hojas de fotos con su leyenda.
 import { uriCabecera } from "./fotos-pdf";
+import { conMarcas } from "./marcas";
 import { esc } from "./pagina";
 
 export interface FotoPanel {
@@ -26,7 +27,7 @@ function figura(foto: FotoPanel, imagenes: Imagenes): string {
   const imagen = src
     ? `<img src="${esc(src)}" alt="${esc(leyenda)}">`
     : "<div>Imagen no disponible (el adjunto fue quitado)</div>";
-  return `<figure data-foto="${esc(id)}">${imagen}<figcaption><b>Foto ${n}.</b> ${esc(leyenda)}<small>${esc(pie)}</small></figcaption></figure>`;
+  return `<figure data-foto="${esc(id)}">${imagen}<figcaption><b>Foto ${n}.</b> ${conMarcas(leyenda)}<small>${conMarcas(pie)}</small></figcaption></figure>`;
 }
 
 /** Para imprimir, sin `imagenes`, cada una lleva solo su cabecera: `imprimirHtml` recibe también las fotos. */

@@ -103,7 +103,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
       </>
     );
   }
-  const { vista, g, editable, libre, ocupado, operar } = gestion;
+  const { vista, g, editable, permite, ocupado, operar } = gestion;
   return (
     <div className="ges-pantalla">
       <CabeceraPantalla titulo={titulo} sub={resumenDe(gestion)}>
@@ -117,7 +117,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
         </Boton>
         <Boton onClick={pantalla.actualizar}>Actualizar</Boton>
         {seccion === "logistica" && (
-          <Boton disabled={!libre} onClick={pantalla.crearCatalogo}>
+          <Boton {...permite("guardar", "materiales")} onClick={pantalla.crearCatalogo}>
             Crear catálogo desde Insumos
           </Boton>
         )}

@@ -1,6 +1,5 @@
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { NOMBRES_G, type RegistroG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
-import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { normaliza } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
 import { useDeferredValue, useMemo, useState } from "react";
@@ -44,9 +43,8 @@ export function TablaRegistros({ gestion }: PropsGestion) {
   const tabla = gestion.pestana as TablaG;
   const [filtro, filtrar] = useState("");
   const buscado = useDeferredValue(filtro);
-  const { g, libre, rol, abrirFormulario } = gestion;
+  const { g, permite, abrirFormulario } = gestion;
   const { pantalla } = NOMBRES_G[tabla];
-  const motivo = permisoGestion(rol, "guardar", tabla);
   const filas = useMemo(() => filtrarRegistros(g, tabla, buscado), [g, tabla, buscado]);
   const { dibujo, abrir } = useMenuAcciones(tabla, gestion);
   const columnas = useMemo(
@@ -75,12 +73,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
           onChange={({ target }) => filtrar(target.value)}
         />
         <span className="banda-nota">{textoConteo(filas.length, "registro", "registros")}</span>
-        <Boton
-          variante="primario"
-          disabled={!libre || motivo !== null}
-          title={motivo ?? undefined}
-          onClick={() => abrirFormulario(tabla)}
-        >
+        <Boton variante="primario" {...permite("guardar", tabla)} onClick={() => abrirFormulario(tabla)}>
           + Nuevo registro
         </Boton>
       </div>

@@ -33,6 +33,8 @@ export interface Gestion {
   /** Se puede pulsar lo que escribe: editable y sin nada en marcha. */
   libre: boolean;
   rol: string | null | undefined;
+  /** Para el botón que lleva a una operación: apagado, y con su razón si es el rol quien no puede. */
+  permite: (accion: AccionGestion, tabla?: TablaG) => { disabled: boolean; title?: string };
   moneda: string;
   pestana: string;
   irATab: (pestana: string) => void;

@@ -1,6 +1,7 @@
 // El estado de una pantalla de gestión y las operaciones que pide al proceso principal.
 import { mensajeDe } from "@marevia/shared/errores";
 import { NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";
+import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { useMemo, useRef, useState } from "react";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { useEstado } from "../../nucleo/estado";
@@ -87,6 +88,7 @@ export function useGestion(primera: string) {
     if (!vista) return null;
     const { gestion: g, compartida, historial } = vista;
     const { pedir, sembrar } = operaciones;
+    const libre = editable && !ocupado;
     const abrirEditor = (pedido: PedidoEditor) => {
       fijarError("");
       fijarEditor(pedido);
@@ -96,8 +98,12 @@ export function useGestion(primera: string) {
       g,
       editable,
       ocupado,
-      libre: editable && !ocupado,
+      libre,
       rol,
+      permite(accion, tabla) {
+        const motivo = permisoGestion(rol, accion, tabla);
+        return { disabled: !libre || motivo !== null, title: motivo ?? undefined };
+      },
       moneda,
       pestana,
       sembrar,

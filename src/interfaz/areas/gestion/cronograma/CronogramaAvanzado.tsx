@@ -1,13 +1,14 @@
 // El editor del cronograma de obra: todo cambio se revisa antes de confirmarlo.
 import { mensajeDe } from "@marevia/shared/errores";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
+import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
 import { EstadoVacio } from "../../../kit/Insignia";
 import { TarjetaKpi } from "../../../kit/TarjetaKpi";
 import { fechaCorta, fechaDmaOGuion, formatoNumero, textoConteo } from "../../../nucleo/formato";
-import type { PropsGestion } from "../gestion";
+import type { Gestion, PropsGestion } from "../gestion";
 import { AvisosPlan } from "./AvisosPlan";
 import { CorregirSeguimiento } from "./CorregirSeguimiento";
 import { guardarActividad, quitarVinculo } from "./cambios";
@@ -98,13 +99,14 @@ function Errores({ gestion: { g }, editor }: PropsGestion & { editor: EditorPlan
 }
 
 function Pie({
-  gestion: { editable, libre, operar, vista },
+  gestion: { editable, permite, operar, vista },
   editor,
   hay,
 }: PropsGestion & { editor: EditorPlan; hay: boolean }) {
   const [nombre, nombrar] = useState("");
   const { elegida, abrirVentana } = editor;
   const { deshacer, rehacer } = vista.historial;
+  const conservar = permite("linea_base");
   const guardar = async () => {
     if (await operar("linea_base", { nombre })) nombrar("");
   };
@@ -123,14 +125,17 @@ function Pie({
           />
         </label>
         <Boton
-          disabled={!libre || !hay || !nombre.trim()}
-          title={nombre.trim() ? undefined : "Escriba el nombre de la línea base."}
+          disabled={conservar.disabled || !hay || !nombre.trim()}
+          title={conservar.title ?? (nombre.trim() ? undefined : "Escriba el nombre de la línea base.")}
           onClick={guardar}
         >
           Guardar línea base
         </Boton>
         {elegida && !elegida.resumen && (
-          <Boton disabled={!libre} onClick={() => abrirVentana({ que: "seguimiento", fila: elegida })}>
+          <Boton
+            {...permite("corregir_seguimiento")}
+            onClick={() => abrirVentana({ que: "seguimiento", fila: elegida })}
+          >
             Corregir seguimiento / reabrir
           </Boton>
         )}
@@ -193,7 +198,16 @@ function Ventanas({ gestion, editor, base }: PropsGestion & { editor: EditorPlan
   }
 }
 
-export function CronogramaAvanzado({ gestion }: PropsGestion) {
+/** Quien no planifica lee el cronograma. */
+function useParaPlanificar(gestion: Gestion): Gestion {
+  return useMemo(() => {
+    const puede = permisoGestion(gestion.rol, "planificar") === null;
+    return puede ? gestion : { ...gestion, editable: false, libre: false };
+  }, [gestion]);
+}
+
+export function CronogramaAvanzado(props: PropsGestion) {
+  const gestion = useParaPlanificar(props.gestion);
   const { g, libre, editable } = gestion;
   const editor = useEditorPlan(gestion);
   const plan = usePlan({ gestion }, editor);

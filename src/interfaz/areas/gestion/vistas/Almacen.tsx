@@ -45,7 +45,7 @@ const cifra = <F,>(titulo: string, valor: (fila: F) => string, ancho = 100): Col
 type Existencia = VistaGestion["inventario"][number] & { id: string; bajo: boolean };
 
 export function Existencias({ gestion }: PropsGestion) {
-  const { g, vista, libre, abrirMovimiento } = gestion;
+  const { g, vista, permite, abrirMovimiento } = gestion;
   const { resumen, inventario } = vista;
   const filas = useMemo(() => {
     const materiales = porId(g.materiales);
@@ -90,7 +90,7 @@ export function Existencias({ gestion }: PropsGestion) {
         <span className="banda-nota">
           Disponible = existencia física − reservas pendientes. Las compras sin recibir no suman stock.
         </span>
-        <Boton variante="primario" disabled={!libre} onClick={() => abrirMovimiento("Inicial")}>
+        <Boton variante="primario" {...permite("movimiento")} onClick={() => abrirMovimiento("Inicial")}>
           + Inventario inicial
         </Boton>
       </div>
@@ -121,7 +121,7 @@ const columnaReferencia = <F extends { id: string; ref: string }>(): ColumnaTram
 });
 
 export function Movimientos({ gestion }: PropsGestion) {
-  const { g, libre, abrirMovimiento } = gestion;
+  const { g, permite, abrirMovimiento } = gestion;
   const filas = useMemo(() => recientes("MOV", g.movimientos), [g.movimientos]);
   const columnas = useMemo(
     (): ColumnaTramos<MovimientoAlmacen & { ref: string }>[] => [
@@ -141,7 +141,7 @@ export function Movimientos({ gestion }: PropsGestion) {
       <div className="banda">
         <Acciones>
           {MOVIMIENTOS.map(([tipo, rotulo]) => (
-            <Boton key={tipo} disabled={!libre} onClick={() => abrirMovimiento(tipo)}>
+            <Boton key={tipo} {...permite("movimiento")} onClick={() => abrirMovimiento(tipo)}>
               {rotulo}
             </Boton>
           ))}
@@ -159,9 +159,10 @@ export function Movimientos({ gestion }: PropsGestion) {
 // ——— Reservas ———
 
 export function Reservas({ gestion }: PropsGestion) {
-  const { g, libre, operar, abrirEditor } = gestion;
+  const { g, permite, operar, abrirEditor } = gestion;
   const filas = useMemo(() => recientes("RES", g.reservas).reverse(), [g.reservas]);
   const columnas = useMemo((): ColumnaTramos<ReservaMaterial & { ref: string }>[] => {
+    const { disabled, title } = permite("liberar_reserva");
     return [
       columnaReferencia(),
       columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 170),
@@ -180,13 +181,18 @@ export function Reservas({ gestion }: PropsGestion) {
         ancho: 118,
         clase: "ges-columna-acciones",
         celda: ({ id, cancelada }) => (
-          <Boton chico disabled={!libre || cancelada} onClick={() => operar("liberar_reserva", { id })}>
+          <Boton
+            chico
+            disabled={disabled || cancelada}
+            title={title}
+            onClick={() => operar("liberar_reserva", { id })}
+          >
             Liberar saldo
           </Boton>
         ),
       },
     ];
-  }, [g, libre, operar]);
+  }, [g, permite, operar]);
   const nueva = () =>
     abrirEditor({ titulo: "Reservar material", accion: "reservar", campos: CAMPOS_RESERVA, datos: {} });
   return (
@@ -195,7 +201,7 @@ export function Reservas({ gestion }: PropsGestion) {
         <span className="banda-nota">
           Separa material disponible para una actividad sin generar un consumo.
         </span>
-        <Boton variante="primario" disabled={!libre} onClick={nueva}>
+        <Boton variante="primario" {...permite("reservar")} onClick={nueva}>
           + Reserva
         </Boton>
       </div>

@@ -6,7 +6,8 @@ import type { PropsGestion } from "../gestion";
 const DIAS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
 
 /** Los días y las horas con que se programa el trabajo. */
-export function CalendarioTrabajo({ gestion: { g, editable, libre, operar } }: PropsGestion) {
+export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }: PropsGestion) {
+  const configurar = permite("configurar");
   const [valores, fijar] = useState(() => {
     const { inicio, laborables, feriados, horasDia, alertaReaperturaDias = 30 } = g.config;
     return {
@@ -33,7 +34,7 @@ export function CalendarioTrabajo({ gestion: { g, editable, libre, operar } }: P
       <p className="ges-rotulo">
         La secuencia del cronograma respeta estos días. Los feriados se ingresan y sustentan para la obra.
       </p>
-      <fieldset className="campos dos-columnas" disabled={!editable}>
+      <fieldset className="campos dos-columnas" disabled={!editable || configurar.title !== undefined}>
         <div className="campo">
           <label htmlFor="ges-inicio">Inicio operativo</label>
           <input
@@ -95,7 +96,7 @@ export function CalendarioTrabajo({ gestion: { g, editable, libre, operar } }: P
           </p>
         </div>
       </fieldset>
-      <button type="submit" className="btn primario" disabled={!libre}>
+      <button type="submit" className="btn primario" {...configurar}>
         Aplicar calendario
       </button>
     </form>

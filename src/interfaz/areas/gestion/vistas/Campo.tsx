@@ -34,7 +34,7 @@ const TONO_ISP: Readonly<Record<EstadoIsp, string>> = {
 const horas = (valor: number): string => `${formatoNumero(valor, 1)} hh`;
 
 export function TiraCampo({ gestion }: PropsGestion) {
-  const { g, vista, libre, ocupado, pestana, irATab, sembrar } = gestion;
+  const { g, vista, permite, ocupado, pestana, irATab, sembrar } = gestion;
   const { ispGlobal, hhGanadasTotal, hhRealesTotal } = consolidadoDe(gestion);
   const { recursosEq } = vista.leanMeta.disponible;
   const { personas, equipos, incidencias, documentos } = g;
@@ -92,7 +92,7 @@ export function TiraCampo({ gestion }: PropsGestion) {
           id="btn-sincronizar-campo"
           chico
           variante={faltan ? "primario" : undefined}
-          disabled={!libre}
+          disabled={permite("guardar", "personas").disabled}
           title="Traer Residente/Supervisor de Proyecto y los equipos de Recursos / Calculadora HM"
           onClick={() => sembrar("campo")}
         >

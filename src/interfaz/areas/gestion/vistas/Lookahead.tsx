@@ -114,7 +114,9 @@ function BarraDias({ diasActivos, actividad, estadoIte }: FilaLookahead) {
 }
 
 function columnasDe(gestion: Gestion, dias: DatosLookahead["dias"]): readonly ColumnaTramos<Fila>[] {
-  const { libre, abrirFormulario } = gestion;
+  const { permite, abrirFormulario } = gestion;
+  const restringir = permite("guardar", "restricciones");
+  const prometer = permite("guardar", "compromisos");
   return [
     {
       titulo: "Actividad / Frente",
@@ -170,19 +172,20 @@ function columnasDe(gestion: Gestion, dias: DatosLookahead["dias"]): readonly Co
         <span className="ges-acciones">
           <Boton
             chico
-            disabled={!libre}
-            title="Registrar restricción para liberar antes de ejecutar"
+            disabled={restringir.disabled}
+            title={restringir.title ?? "Registrar restricción para liberar antes de ejecutar"}
             onClick={() => abrirFormulario("restricciones", { actividad: fila.id })}
           >
             + Restricc.
           </Boton>
           <Boton
             chico
-            disabled={!libre || fila.estadoIte !== "ite_libre"}
+            disabled={prometer.disabled || fila.estadoIte !== "ite_libre"}
             title={
-              fila.estadoIte === "ite_libre"
+              prometer.title ??
+              (fila.estadoIte === "ite_libre"
                 ? "Pasar al Plan Semanal como compromiso"
-                : "Libere primero las restricciones para comprometer en semana"
+                : "Libere primero las restricciones para comprometer en semana")
             }
             onClick={() => comprometer(gestion, fila)}
           >

@@ -15,7 +15,10 @@ import type { Gestion, PropsGestion } from "../gestion";
 import { hoyDe } from "./fecha-base";
 import { Parte } from "./piezas";
 
-const columnasDe = (gestion: Gestion): readonly ColumnaTramos<CompromisoIncumplido>[] => [
+const columnasDe = (
+  gestion: Gestion,
+  registrar = gestion.permite("causa"),
+): readonly ColumnaTramos<CompromisoIncumplido>[] => [
   { titulo: "Semana", ancho: 110, campo: "semanaNombre" },
   { titulo: "Actividad", ancho: 220, crecer: true, campo: "actividadNombre" },
   { titulo: "Responsable", ancho: 150, campo: "responsableNombre" },
@@ -40,11 +43,11 @@ const columnasDe = (gestion: Gestion): readonly ColumnaTramos<CompromisoIncumpli
     celda: ({ id, causa, accion, semanaEstado }) => (
       <Boton
         chico
-        disabled={!gestion.libre || semanaEstado === "Cerrada"}
+        disabled={registrar.disabled || semanaEstado === "Cerrada"}
         title={
           semanaEstado === "Cerrada"
             ? "La semana está cerrada: reábrala con motivo para corregir."
-            : undefined
+            : registrar.title
         }
         onClick={() => registrarCausa(gestion, id, causa, accion)}
       >

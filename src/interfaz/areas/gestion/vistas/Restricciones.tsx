@@ -33,7 +33,7 @@ export function plazoRestriccion(
 }
 
 function columnasDe(gestion: Gestion): readonly ColumnaTramos<Restriccion>[] {
-  const { g, libre, abrirFormulario } = gestion;
+  const { g, permite, abrirFormulario } = gestion;
   const hoy = hoyDe(gestion);
   return [
     {
@@ -69,12 +69,16 @@ function columnasDe(gestion: Gestion): readonly ColumnaTramos<Restriccion>[] {
             <>
               <Boton
                 chico
-                disabled={!libre}
+                {...permite("liberar")}
                 onClick={() => cerrarConEvidencia(gestion, "restricciones", restriccion.id)}
               >
                 Liberar
               </Boton>
-              <Boton chico disabled={!libre} onClick={() => abrirFormulario("restricciones", restriccion)}>
+              <Boton
+                chico
+                {...permite("guardar", "restricciones")}
+                onClick={() => abrirFormulario("restricciones", restriccion)}
+              >
                 Editar
               </Boton>
             </>
@@ -92,7 +96,8 @@ function columnasDe(gestion: Gestion): readonly ColumnaTramos<Restriccion>[] {
 }
 
 export function MatrizRestricciones({ gestion }: PropsGestion) {
-  const { g, libre, abrirFormulario } = gestion;
+  const { g, permite, abrirFormulario } = gestion;
+  const { disabled, title } = permite("guardar", "restricciones");
   const hoy = hoyDe(gestion);
   const [filtro, filtrar] = useState("Abiertas");
   const [categoria, clasificar] = useState("");
@@ -124,8 +129,8 @@ export function MatrizRestricciones({ gestion }: PropsGestion) {
         />
         <Boton
           variante="primario"
-          disabled={!libre || g.actividades.length === 0}
-          title={g.actividades.length === 0 ? "Registre primero una actividad." : undefined}
+          disabled={disabled || g.actividades.length === 0}
+          title={g.actividades.length === 0 ? "Registre primero una actividad." : title}
           onClick={() => abrirFormulario("restricciones")}
         >
           + Registrar restricción

@@ -14,7 +14,7 @@ import { fechaBase, hoyDe } from "./fecha-base";
 import { Tarjetas } from "./piezas";
 
 function Bienvenida({ gestion }: PropsGestion) {
-  const { vista, libre, ocupado, sembrar, abrirFormulario } = gestion;
+  const { vista, permite, ocupado, sembrar, abrirFormulario } = gestion;
   const { partidasConMetrado, capitulos } = vista.leanMeta.disponible;
   const pasos = [
     ["Plan Maestro y Frentes", `${capitulos || 1} capítulos detectados en presupuesto`],
@@ -34,14 +34,14 @@ function Bienvenida({ gestion }: PropsGestion) {
         <b>PPC %</b>.
       </p>
       <div className="banda">
-        <Boton variante="primario" disabled={!libre} onClick={() => sembrar("lean")}>
+        <Boton variante="primario" {...permite("guardar", "personas")} onClick={() => sembrar("lean")}>
           {ocupado
             ? "Inicializando Last Planner…"
             : partidasConMetrado > 0
               ? `⚡ Inicializar Last Planner con ${partidasConMetrado} partidas`
               : "⚡ Crear estructura guía Last Planner"}
         </Boton>
-        <Boton disabled={!libre} onClick={() => abrirFormulario("semanas")}>
+        <Boton {...permite("guardar", "semanas")} onClick={() => abrirFormulario("semanas")}>
           + Plan semanal manual
         </Boton>
         <Boton onClick={() => navegarA("gestion_plan")}>Ir a Cronograma operativo →</Boton>
@@ -73,14 +73,14 @@ function BotonInforme({ partes }: { partes: number }) {
     if (hecho) avisarArchivo("Informe ejecutivo de reunión semanal exportado en PDF.", hecho.ruta);
   };
   return (
-    <Boton chico disabled={imprimiendo} onClick={imprimir}>
+    <Boton chico onClick={imprimir}>
       {imprimiendo ? "PDF…" : `Informe PDF (${textoConteo(partes, "parte", "partes")})`}
     </Boton>
   );
 }
 
 function Tira({ gestion }: PropsGestion) {
-  const { g, vista, editable, ocupado, pestana, irATab, sembrar } = gestion;
+  const { g, vista, editable, permite, pestana, irATab, sembrar } = gestion;
   const hoy = hoyDe(gestion);
   const inicio = fechaBase(gestion);
   const consolidado = useMemo(() => calcularConsolidadoPpc(g, hoy), [g, hoy]);
@@ -146,7 +146,7 @@ function Tira({ gestion }: PropsGestion) {
         {editable && vista.leanMeta.disponible.partidasConMetrado > tareas && (
           <Boton
             chico
-            disabled={ocupado}
+            disabled={permite("guardar", "personas").disabled}
             title="Incorporar partidas faltantes del presupuesto como actividades operativas"
             onClick={() => sembrar("lean")}
           >

@@ -41,7 +41,8 @@ interface PropsCompromiso extends PropsGestion {
 }
 
 function FichaCompromiso({ gestion, compromiso, enCurso }: PropsCompromiso) {
-  const { g, libre } = gestion;
+  const { g, permite } = gestion;
+  const { disabled, title } = permite("guardar", "partes");
   const { id, actividad, cantidad, responsable, criterio } = compromiso;
   const impedimentos = impedimentosDe(g, actividad);
   return (
@@ -65,8 +66,8 @@ function FichaCompromiso({ gestion, compromiso, enCurso }: PropsCompromiso) {
       <small title={criterio}>{criterio}</small>
       <Boton
         chico
-        disabled={!libre || !enCurso}
-        title={enCurso ? undefined : "Los partes se registran en una semana comprometida."}
+        disabled={disabled || !enCurso}
+        title={enCurso ? title : "Los partes se registran en una semana comprometida."}
         onClick={() => abrirParte(gestion, compromiso)}
       >
         Parte de campo
@@ -77,7 +78,8 @@ function FichaCompromiso({ gestion, compromiso, enCurso }: PropsCompromiso) {
 
 /** Un plan semanal, día por día. */
 export function VistaSemana({ gestion }: PropsGestion) {
-  const { g, libre, abrirFormulario } = gestion;
+  const { g, permite, abrirFormulario } = gestion;
+  const { disabled, title } = permite("guardar", "compromisos");
   const [elegida, elegir] = useState("");
   const plan = porId(g.semanas).get(elegida) ?? planInicial(g);
   if (!plan) {
@@ -116,8 +118,8 @@ export function VistaSemana({ gestion }: PropsGestion) {
         </dl>
         <Boton
           variante="primario"
-          disabled={!libre || !enBorrador}
-          title={enBorrador ? undefined : "Solo un plan en borrador admite compromisos nuevos."}
+          disabled={disabled || !enBorrador}
+          title={enBorrador ? title : "Solo un plan en borrador admite compromisos nuevos."}
           onClick={() => abrirFormulario("compromisos", { semana: id })}
         >
           + Compromiso
