@@ -169,7 +169,7 @@ export function BarraContexto({ ficha }: { ficha: FichaPantalla }) {
         className="mv-icono"
         title={ayuda}
         aria-label={ayuda}
-        onClick={() => navegarConVaciado("ayuda")}
+        onClick={() => navegarConVaciado("ayuda", ficha.id === "ayuda" ? {} : { guia: ficha.id })}
       >
         <Icono n="ayuda" t={18} />
       </button>

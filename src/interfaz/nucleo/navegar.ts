@@ -2,12 +2,12 @@
 
 import type { EstadoObra } from "../../common/ipc";
 import { mostrarAviso } from "./avisos";
-import { navegarA } from "./estado";
+import { navegarA, type ParametrosPantalla } from "./estado";
 import { hayPendientes } from "./pendientes";
 import { invocarConAviso, vaciarConAviso } from "./peticiones";
 
-export async function navegarConVaciado(pantalla: string): Promise<void> {
-  if (!hayPendientes() || (await vaciarConAviso())) navegarA(pantalla);
+export async function navegarConVaciado(pantalla: string, params?: ParametrosPantalla): Promise<void> {
+  if (!hayPendientes() || (await vaciarConAviso())) navegarA(pantalla, params);
 }
 
 export async function guardarObraComo(): Promise<void> {

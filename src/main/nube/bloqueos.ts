@@ -12,6 +12,9 @@ interface RespuestaBloqueo {
   bloqueos?: readonly never[];
 }
 
+/** El módulo que cada ventana tiene a la vista. */
+const aLaVista = new WeakMap<VentanaObra, string>();
+
 export async function reservarModulo(
   nube: ServicioNube,
   ventana: VentanaObra,
@@ -22,24 +25,29 @@ export async function reservarModulo(
   if (!obra || !nube.cuenta || !modulo || accion === "listar") return { bloqueado: false, bloqueos: [] };
   const ruta = (cual: string) =>
     `/api/v1/obras/${encodeURIComponent(obra)}/bloqueos/${encodeURIComponent(cual)}`;
-  const soltar = async () => {
+  // El que no se suelte vence solo.
+  const soltar = (cual: string) =>
+    nube
+      .cliente()
+      .delete(ruta(cual))
+      .catch(() => {});
+  const soltarElSuyo = async () => {
     const { bloqueo } = ventana;
     ventana.bloqueo = null;
-    // El que no se suelte vence solo.
-    if (bloqueo)
-      await nube
-        .cliente()
-        .delete(ruta(bloqueo))
-        .catch(() => {});
+    if (bloqueo) await soltar(bloqueo);
   };
   if (accion === "liberar") {
-    if (ventana.bloqueo === modulo) await soltar();
+    if (aLaVista.get(ventana) === modulo) aLaVista.delete(ventana);
+    if (ventana.bloqueo === modulo) await soltarElSuyo();
     return { bloqueado: false };
   }
-  if (ventana.bloqueo !== modulo) await soltar();
+  aLaVista.set(ventana, modulo);
+  if (ventana.bloqueo !== modulo) await soltarElSuyo();
   try {
     await nube.cliente().put(ruta(modulo));
-    ventana.bloqueo = modulo;
+    // Quien solo pasó por la pantalla no la deja cerrada a los demás.
+    if (aLaVista.get(ventana) === modulo) ventana.bloqueo = modulo;
+    else await soltar(modulo);
     return { bloqueado: false };
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;

@@ -208,6 +208,10 @@ it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () =
   const tomar = (modulo: string) => p.pedir("sync:bloqueo", { modulo, accion: "tomar" });
   expect(await tomar("partidas")).toEqual({ bloqueado: true, por: "luis", mensaje: "Editando: luis" });
   expect(await tomar("apu")).toEqual({ bloqueado: false });
+  const alPasar = tomar("recursos");
+  await p.pedir("sync:bloqueo", { modulo: "recursos", accion: "liberar" });
+  await alPasar;
+  expect([...[...servidor.obras.values()][0]!.bloqueos.keys()]).toEqual(["partidas"]);
   servidor.cortar = () => "antes";
   expect(await tomar("apu")).toEqual({ bloqueado: false, sinRed: true });
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "red" });

@@ -126,7 +126,11 @@ const PrimerosPasos = ({ conObra }: { conObra: boolean }) => (
     <h2>Primeros pasos</h2>
     <div className="lista-lateral pasos">
       {PRIMEROS_PASOS.map(([texto, pantalla], i) => (
-        <button key={texto} type="button" onClick={() => navegarA(conObra ? pantalla : "ayuda")}>
+        <button
+          key={texto}
+          type="button"
+          onClick={() => (conObra ? navegarA(pantalla) : navegarA("ayuda", { guia: pantalla }))}
+        >
           <b>{i + 1}</b> {texto}
         </button>
       ))}

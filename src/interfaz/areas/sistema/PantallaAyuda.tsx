@@ -1,7 +1,7 @@
 // Todas las guías del programa, sus teclas y lo que se envía cuando algo falla.
 
 import { normaliza } from "@marevia/shared/leer";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { AYUDAS_FLUJO, type GuiaFlujo } from "../../../common/ayuda";
 import { CuerpoGuia, guardarGuia } from "../../kit/AyudaFlujo";
 import { Boton } from "../../kit/Boton";
@@ -116,7 +116,13 @@ function Guia({ ficha: { id, grupo }, guia }: GuiaDePantalla) {
 
 export function PantallaAyuda() {
   const [texto, fijarTexto] = useState("");
-  const [elegida, elegir] = useState<string | null>(null);
+  // Quien pide ayuda desde una pantalla llega a su guía.
+  const pedida = useEstado(e => e.params.guia);
+  const [elegida, elegir] = useState(typeof pedida === "string" ? pedida : null);
+  const indice = useRef<HTMLElement>(null);
+  useEffect(() => {
+    indice.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+  }, []);
   const modoInternacional = useEstado(e => e.modoInternacional);
   const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
   const halladas = buscar(texto).filter(({ ficha }) =>
@@ -137,7 +143,7 @@ export function PantallaAyuda() {
         <Boton onClick={guardarDiagnostico}>Enviar diagnóstico…</Boton>
       </CabeceraPantalla>
       <div className="ayu-cuerpo">
-        <nav className="ayu-indice" aria-label="Guías">
+        <nav ref={indice} className="ayu-indice" aria-label="Guías">
           {!texto && (
             <button type="button" aria-current={!guia || undefined} onClick={() => elegir(null)}>
               Atajos de teclado

@@ -1,12 +1,11 @@
 // La biblioteca de precios del usuario, que sirve a todas sus obras.
 
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
-import type { ColumnaLectura } from "../../kit/columnas-lectura";
 import { pedirDatos } from "../../kit/dialogos";
 import { EstadoVacio } from "../../kit/Insignia";
-import { TablaResumen } from "../../kit/TablaResumen";
+import { type ColumnaTramos, TablaTramos } from "../../kit/TablaTramos";
 import { useEstado } from "../../nucleo/estado";
 import { formatoNumero, textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
@@ -50,14 +49,44 @@ interface Hallados {
 }
 
 const ESPERA_MS = 180;
+const LIMITE = 1000;
+const NADA: readonly never[] = [];
 
-const COLUMNAS_RECURSOS: readonly ColumnaLectura<Recurso>[] = [
-  { titulo: "Código", campo: "cod" },
-  { titulo: "Descripción", campo: "desc" },
-  { titulo: "Tipo", campo: "tipo" },
-  { titulo: "Und.", campo: "und" },
-  { titulo: "Precio", campo: "precio", formato: "num" },
-  { titulo: "Origen", campo: "origen" },
+const CODIGO = { titulo: "Código", campo: "cod", ancho: 84 } as const;
+const DESCRIPCION = { titulo: "Descripción", campo: "desc", ancho: 180, crecer: true } as const;
+const UNIDAD = { titulo: "Und.", campo: "und", ancho: 52 } as const;
+const ORIGEN = { titulo: "Origen", campo: "origen", ancho: 122 } as const;
+
+const COLUMNAS_PARTIDAS: readonly ColumnaTramos<Partida>[] = [
+  CODIGO,
+  DESCRIPCION,
+  UNIDAD,
+  { titulo: "Precio", ancho: 72, num: true, celda: ({ pu }) => (pu ? formatoNumero(pu) : "—") },
+  { titulo: "Líneas", campo: "lineas", formato: "num", dec: 0, ancho: 60 },
+  ORIGEN,
+];
+
+const COLUMNAS_RECURSOS: readonly ColumnaTramos<Recurso>[] = [
+  CODIGO,
+  DESCRIPCION,
+  { titulo: "Tipo", campo: "tipo", ancho: 110 },
+  UNIDAD,
+  { titulo: "Precio", campo: "precio", formato: "num", ancho: 72 },
+  ORIGEN,
+];
+
+/** `insertar` conviene estable, como las columnas. */
+const conInsertar = (insertar: (cod: string) => unknown): readonly ColumnaTramos<Partida>[] => [
+  ...COLUMNAS_PARTIDAS,
+  {
+    titulo: "Obra",
+    ancho: 146,
+    celda: ({ cod }) => (
+      <Boton chico onClick={() => insertar(cod)} ariaLabel={`Insertar ${cod} en la obra`}>
+        Insertar en la obra
+      </Boton>
+    ),
+  },
 ];
 
 /** Lo que la búsqueda trae; se repite cuando cambia la biblioteca. */
@@ -67,7 +96,7 @@ function useBusqueda(texto: string, vuelta: number): Hallados | null {
   useEffect(() => {
     let vigente = true;
     const espera = setTimeout(async () => {
-      const respuesta = await invocarConAviso<Hallados>("bib:buscar", { texto, limite: 200 });
+      const respuesta = await invocarConAviso<Hallados>("bib:buscar", { texto, limite: LIMITE });
       if (vigente && respuesta) fijar(respuesta);
     }, ESPERA_MS);
     return () => {
@@ -135,28 +164,14 @@ export function PantallaBiblioteca() {
   const editable = usePermisoEdicion("partidas");
   const actualizar = useCallback(() => fijarVuelta(n => n + 1), []);
 
-  const insertar = (cod: string) =>
-    obra && insertarPartida(cod, { subpresupuestos: obra.subpresupuestos, subp: null });
-  const columnas: readonly ColumnaLectura<Partida>[] = [
-    { titulo: "Código", campo: "cod" },
-    { titulo: "Descripción", campo: "desc" },
-    { titulo: "Und.", campo: "und" },
-    { titulo: "Precio", num: true, celda: ({ pu }) => (pu ? formatoNumero(pu) : "—") },
-    { titulo: "Líneas", campo: "lineas", formato: "num", dec: 0 },
-    { titulo: "Origen", campo: "origen" },
-    ...(abierta && editable
-      ? [
-          {
-            titulo: "Obra",
-            celda: ({ cod }: Partida) => (
-              <Boton chico onClick={() => insertar(cod)} ariaLabel={`Insertar ${cod} en la obra`}>
-                Insertar en la obra
-              </Boton>
-            ),
-          },
-        ]
-      : []),
-  ];
+  const subpresupuestos = useRef(obra?.subpresupuestos);
+  subpresupuestos.current = obra?.subpresupuestos;
+  const puedeInsertar = abierta && editable;
+  const columnas = useMemo(() => {
+    const insertar = (cod: string) =>
+      insertarPartida(cod, { subpresupuestos: subpresupuestos.current ?? [], subp: null });
+    return puedeInsertar ? conInsertar(insertar) : COLUMNAS_PARTIDAS;
+  }, [puedeInsertar]);
   const filas = hallados?.[vista] ?? [];
 
   return (
@@ -168,14 +183,6 @@ export function PantallaBiblioteca() {
           `${textoConteo(resumen.partidas, "partida", "partidas")} · ${textoConteo(resumen.recursos, "recurso", "recursos")} · ${textoConteo(resumen.valores, "índice publicado", "índices publicados")}`
         }
       >
-        <input
-          type="search"
-          className="bibl-buscar"
-          placeholder="Código o descripción"
-          aria-label="Buscar por código o descripción"
-          value={texto}
-          onChange={evento => fijarTexto(evento.target.value)}
-        />
         <Boton variante="primario" onClick={async () => (await importarCatalogo()) && actualizar()}>
           Importar catálogo…
         </Boton>
@@ -196,13 +203,23 @@ export function PantallaBiblioteca() {
           </Boton>
         )}
       </CabeceraPantalla>
-      <fieldset className="segmentos bibl-vistas" aria-label="Qué se busca">
-        {(["partidas", "recursos"] as const).map(id => (
-          <Boton key={id} chico presionado={vista === id} onClick={() => elegir(id)}>
-            {id === "partidas" ? "Partidas" : "Recursos"}
-          </Boton>
-        ))}
-      </fieldset>
+      <div className="banda">
+        <input
+          type="search"
+          className="bibl-buscar"
+          placeholder="Buscar por código o descripción"
+          aria-label="Buscar por código o descripción"
+          value={texto}
+          onChange={evento => fijarTexto(evento.target.value)}
+        />
+        <fieldset className="segmentos" aria-label="Qué se busca">
+          {(["partidas", "recursos"] as const).map(id => (
+            <Boton key={id} chico presionado={vista === id} onClick={() => elegir(id)}>
+              {id === "partidas" ? "Partidas" : "Recursos"}
+            </Boton>
+          ))}
+        </fieldset>
+      </div>
       <div className="bibl-lista">
         {hallados && filas.length === 0 ? (
           <EstadoVacio
@@ -211,9 +228,9 @@ export function PantallaBiblioteca() {
             {!texto.trim() && "Importe un catálogo, o guarde en ella las partidas de una obra terminada."}
           </EstadoVacio>
         ) : vista === "partidas" ? (
-          <TablaResumen columnas={columnas} filas={hallados?.partidas ?? []} />
+          <TablaTramos rotulo="Partidas" columnas={columnas} filas={hallados?.partidas ?? NADA} />
         ) : (
-          <TablaResumen columnas={COLUMNAS_RECURSOS} filas={hallados?.recursos ?? []} />
+          <TablaTramos rotulo="Recursos" columnas={COLUMNAS_RECURSOS} filas={hallados?.recursos ?? NADA} />
         )}
       </div>
     </>

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { ConflictoVisible } from "../../../common/nube";
 import { Boton } from "../../kit/Boton";
 import { useEstado } from "../../nucleo/estado";
-import { fechaHora } from "../../nucleo/formato";
+import { fechaHora, textoConteo } from "../../nucleo/formato";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { invocar } from "../../nucleo/puente";
 import { Seccion } from "./piezas";
@@ -21,10 +21,16 @@ const Version = ({ campos, lado }: { campos: ConflictoVisible["campos"]; lado: L
   </dl>
 );
 
+/** Los más recientes bastan casi siempre; el resto se pide. */
+const A_LA_VISTA = 50;
+
 /** Lo que se perdió cuando dos personas cambiaron lo mismo. Verlo lo da por visto. */
 export function SeccionConflictos() {
   const ultima = useEstado(e => e.sync.ultima);
   const [conflictos, fijar] = useState<readonly ConflictoVisible[]>([]);
+  const [todos, fijarTodos] = useState(false);
+  const visibles = todos ? conflictos : conflictos.slice(0, A_LA_VISTA);
+  const ocultos = conflictos.length - visibles.length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: cada sincronización puede traer otros.
   useEffect(() => {
     let vigente = true;
@@ -73,7 +79,7 @@ export function SeccionConflictos() {
               </tr>
             </thead>
             <tbody>
-              {conflictos.map(({ id, fecha, tabla, fila, campos, motivo, recuperable }) => (
+              {visibles.map(({ id, fecha, tabla, fila, campos, motivo, recuperable }) => (
                 <tr key={id}>
                   <td className="justa">{fechaHora(fecha)}</td>
                   <td>
@@ -98,6 +104,13 @@ export function SeccionConflictos() {
               ))}
             </tbody>
           </table>
+        </div>
+      )}
+      {ocultos > 0 && (
+        <div className="pref-acciones">
+          <Boton chico onClick={() => fijarTodos(true)}>
+            Ver {textoConteo(ocultos, "conflicto más", "conflictos más")}
+          </Boton>
         </div>
       )}
     </Seccion>
