@@ -57,7 +57,7 @@ export class Navegador extends Sucesos<SucesosNavegador> {
     );
     const version = await Promise.race([conexion.send("Browser.getVersion"), fallo]).catch(cause => {
       proceso.kill("SIGKILL");
-      throw new Error(`El navegador no arrancó: ${ejecutable}`, { cause });
+      throw new Error(`el navegador no arrancó: ${ejecutable}`, { cause });
     });
     return new Navegador(lanzado, opciones.invisible === true, conexion, version);
   }
