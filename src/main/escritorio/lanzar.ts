@@ -93,7 +93,9 @@ export function lanzarNavegador(
     env: { ...process.env, LANGUAGE: "es_PE:es" },
   });
   const fallo = new Promise<never>((_, rechazar) => {
-    proceso.once("error", rechazar).once("exit", codigo => rechazar(new Error(`Terminó con código ${codigo}.`)));
+    proceso
+      .once("error", rechazar)
+      .once("exit", codigo => rechazar(new Error(`Terminó con código ${codigo}.`)));
   });
   fallo.catch(() => {});
   return { ejecutable, comunes, proceso, fallo, primera };
