@@ -102,12 +102,14 @@ describe("otro inicio del programa", () => {
     await vi.waitFor(() => expect(nombres(app)).toEqual(["A", "B", "C"]));
   });
 
-  it("durante el arranque solo deja dicho qué abrir", async () => {
-    await obra("A.vantrel");
-    const arranque = arrancar();
+  it("lo que se pide durante el arranque se abre después, sin olvidar lo primero", async () => {
+    for (const nombre of ["A.vantrel", "B.vantrel"]) await obra(nombre);
+    const arranque = arrancar(join(ent.carpetaObras, "A.vantrel"));
+    otroInicio();
+    otroInicio("B.vantrel");
     otroInicio("A.vantrel");
     const app = await arranque;
-    await vi.waitFor(() => expect(nombres(app)).toEqual(["A"]));
+    await vi.waitFor(() => expect(nombres(app)).toEqual(["A", "B"]));
   });
 
   it("un archivo que no se puede abrir se explica en su ventana", async () => {

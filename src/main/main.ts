@@ -171,10 +171,10 @@ export async function iniciar(
   argumentos: readonly string[] = process.argv,
 ): Promise<AppVantrel> {
   let enMarcha: AppVantrel | undefined;
-  let pendienteAbrir = archivoDeArgv(argumentos);
+  const pendientes = [archivoDeArgv(argumentos)];
   const alPedirInicio = (archivo: string | undefined) => {
     if (enMarcha) atenderInicio(enMarcha, archivo);
-    else pendienteAbrir = archivo;
+    else pendientes.push(archivo);
   };
   escritorio.al("segundoInicio", otro => alPedirInicio(archivoDeArgv(otro.argumentos, otro.carpeta)));
   escritorio.al("abrirArchivo", alPedirInicio);
@@ -212,7 +212,7 @@ export async function iniciar(
     ent.log("warn", texto, detalle);
     obra.aviso(ventana, "aviso", texto, detalle);
   }
-  if (pendienteAbrir) abrirAlCargar(obra, ventana, pendienteAbrir);
+  for (const archivo of pendientes) if (archivo) atenderInicio(obra, archivo);
   return obra;
 }
 

@@ -51,7 +51,7 @@ export interface NavegadorLanzado {
   /** Lo que también necesita el proceso que encarga otra ventana. */
   comunes: string[];
   proceso: ChildProcess;
-  /** Termina mal si el proceso no llegó a existir. */
+  /** Termina mal si el proceso no llegó a existir o acabó: nadie lo escucha mientras el programa se carga. */
   fallo: Promise<never>;
   /** Identifica a la ventana que abre por sí mismo, aún vacía. */
   primera: string | null;
@@ -92,7 +92,11 @@ export function lanzarNavegador(
     detached: process.platform !== "win32",
     env: { ...process.env, LANGUAGE: "es_PE:es" },
   });
-  const fallo = new Promise<never>((_, rechazar) => proceso.once("error", rechazar));
+  const fallo = new Promise<never>((_, rechazar) => {
+    proceso
+      .once("error", rechazar)
+      .once("exit", codigo => rechazar(new Error(`Terminó con código ${codigo}.`)));
+  });
   fallo.catch(() => {});
   return { ejecutable, comunes, proceso, fallo, primera };
 }

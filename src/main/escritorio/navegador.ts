@@ -28,10 +28,10 @@ const PLAZO_ABRIR_MS = 30_000;
 
 /** Un proceso de navegador gobernado por su tubería; nunca abre un puerto. */
 export class Navegador extends Sucesos<SucesosNavegador> {
-  readonly #esperas = new Map<string, (abierta: PaginaAbierta) => void>();
+  readonly #esperas = new Map<string, (abierta: PaginaAbierta | null) => void>();
   #cerrando = false;
   /** La ventana con que arrancó, hasta que alguien la pide. */
-  #primera: Promise<PaginaAbierta> | null = null;
+  #primera: Promise<PaginaAbierta | null> | null = null;
 
   private constructor(
     private readonly lanzado: NavegadorLanzado,
@@ -57,7 +57,7 @@ export class Navegador extends Sucesos<SucesosNavegador> {
     );
     const version = await Promise.race([conexion.send("Browser.getVersion"), fallo]).catch(cause => {
       proceso.kill("SIGKILL");
-      throw new Error(`El navegador no arrancó: ${ejecutable}`, { cause });
+      throw new Error(`el navegador no arrancó: ${ejecutable}`, { cause });
     });
     return new Navegador(lanzado, opciones.invisible === true, conexion, version);
   }
@@ -92,25 +92,29 @@ export class Navegador extends Sucesos<SucesosNavegador> {
         filter: [{ type: "page" }],
       }),
     ]);
+    // Quien arranca pudo cerrarla ya: se abrirá otra en lugar de esperarla.
+    const { targetInfos } = await this.conexion.send("Target.getTargets");
+    if (!targetInfos.some(({ type }) => type === "page")) this.#esperas.get(primera ?? "")?.(null);
   }
 
   async abrirPagina(direccion: string): Promise<PaginaAbierta> {
-    const primera = this.#primera;
+    const esperada = this.#primera;
     this.#primera = null;
+    const primera = await esperada;
     if (primera) return primera;
     const marca = randomUUID();
     const completa = new URL(direccion);
     completa.searchParams.set("v", marca);
     const abierta = this.#esperar(marca);
     await Promise.race([abierta, this.#pedirPagina(completa.href)]);
-    return abierta;
+    return (await abierta)!;
   }
 
   /** La página de esa marca, cuando se abra. */
-  async #esperar(marca: string): Promise<PaginaAbierta> {
+  async #esperar(marca: string): Promise<PaginaAbierta | null> {
     let plazo: NodeJS.Timeout | undefined;
     try {
-      return await new Promise<PaginaAbierta>((resolver, rechazar) => {
+      return await new Promise<PaginaAbierta | null>((resolver, rechazar) => {
         this.#esperas.set(marca, resolver);
         plazo = setTimeout(() => rechazar(new Error("El navegador no abrió la ventana.")), PLAZO_ABRIR_MS);
       });

@@ -131,9 +131,10 @@ export class VentanaNavegador extends Sucesos<SucesosVentana> implements Ventana
   async #abrir(direccion: string): Promise<void> {
     const intento = ++this.#intento;
     const vigente = () => intento === this.#intento && !this.destruida;
+    let abierta: PaginaAbierta | undefined;
     try {
       const navegador = await this.entorno.navegador();
-      const abierta = await navegador.abrirPagina(direccion);
+      abierta = await navegador.abrirPagina(direccion);
       if (!vigente()) {
         await navegador.cerrarPagina(abierta.objetivo);
         return;
@@ -142,13 +143,17 @@ export class VentanaNavegador extends Sucesos<SucesosVentana> implements Ventana
       await Promise.all([this.#colocar(abierta), this.pagina.conectar(abierta, navegador.version.userAgent)]);
     } catch (error) {
       if (!vigente()) return;
-      this.entorno.alFallar(error);
+      // Quien la cerró antes de que mostrara nada ya sabe por qué no se abre.
+      if (!abierta?.sesion.detached) this.entorno.alFallar(error);
       this.destruir();
     }
   }
 
   async #colocar({ sesion, objetivo }: PaginaAbierta): Promise<void> {
     const { conexion } = this.#navegador!;
+    // Antes que nada: la página que llega se ve de este color desde que reemplaza a la vacía.
+    const color = colorDe(this.opciones.fondo);
+    await sesion.send("Emulation.setDefaultBackgroundColorOverride", { color });
     const { windowId } = await conexion.send("Browser.getWindowForTarget", { targetId: objetivo });
     this.#idVentana = windowId;
     const { left, top, width = 0, height = 0 } = this.#limites;
@@ -167,7 +172,6 @@ export class VentanaNavegador extends Sucesos<SucesosVentana> implements Ventana
         top + ASIDERO < pantalla.availTop + pantalla.availHeight,
     );
     if (alaVista) await this.#cambiarLimites({ left, top });
-    await sesion.send("Emulation.setDefaultBackgroundColorOverride", { color: colorDe(this.opciones.fondo) });
     if (this.opciones.mostrar === false) await this.#cambiarLimites({ windowState: "minimized" });
   }
 
