@@ -2,7 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { deCorrido, enTramos } from "../en-tramos";
+import { deCorrido, deUnoEnUno, enTramos } from "../en-tramos";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import type { FilaParcial } from "./filas-db";
@@ -68,7 +68,7 @@ const conocido = (error: unknown): unknown =>
   (error as { code?: string }).code === "SQLITE_FULL" ? new ErrorUsuario(MSG_LLENA) : error;
 
 /** Lo que conviene tener hecho con la copia de una edición larga antes de que la obra la tome. */
-export type Adelantar = (copia: ObraDb) => Generator<undefined, void>;
+export type Adelantar = (copia: ObraDb) => Iterable<unknown>;
 const MUCHOS_CAMBIOS = 2000;
 
 export class SesionEdiciones extends SesionArchivo {
@@ -213,8 +213,8 @@ export class SesionEdiciones extends SesionArchivo {
       hecho = await enTramos(trabajo(copia));
       marcar?.();
       db.sql.guion("COMMIT");
-      await enTramos(db.leerCambiadas());
-      if (adelantar) await enTramos(adelantar(db));
+      await deUnoEnUno(db.leerCambiadas());
+      if (adelantar) await deUnoEnUno(adelantar(db));
       if (this.estaCerrada) throw new ErrorUsuario("La obra se cerró antes de terminar: no se cambió nada.");
       this.#exigirEscritura();
     } catch (error) {
