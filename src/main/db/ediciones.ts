@@ -70,6 +70,7 @@ const conocido = (error: unknown): unknown =>
 /** Lo que conviene tener hecho con la copia de una edición larga antes de que la obra la tome. */
 export type Adelantar = (copia: ObraDb) => Iterable<unknown>;
 const MUCHOS_CAMBIOS = 2000;
+const MSG_CAMBIO = "La obra cambió mientras se deshacía y no se deshizo nada. Vuelva a pulsar Ctrl+Z.";
 
 export class SesionEdiciones extends SesionArchivo {
   #enOperacion = 0;
@@ -394,10 +395,15 @@ export class SesionEdiciones extends SesionArchivo {
 
   /** Un paso de miles de cambios no detiene las ventanas. */
   async deshacerRehacerAparte(sentido: Sentido, adelantar?: Adelantar): Promise<ResultadoDeshacer | null> {
-    if (this.soloLectura || this.historial.cambios(sentido) < MUCHOS_CAMBIOS)
+    const paso = this.historial.siguiente(sentido);
+    if (this.soloLectura || !paso || paso.cambios.length < MUCHOS_CAMBIOS)
       return this.deshacerRehacer(sentido);
     const terminar = await this.#aparte(({ db }) => this.historial.aplicar(db, sentido), adelantar);
-    if (!terminar) return this.deshacerRehacer(sentido);
+    if (!terminar) {
+      // Lo escrito después de pedirlo no es lo que se quería deshacer.
+      if (this.historial.tapado(sentido, paso)) throw new ErrorUsuario(MSG_CAMBIO);
+      return this.deshacerRehacer(sentido);
+    }
     const resultado = terminar();
     this.#avisarCambio(resultado.tablas);
     return resultado;
