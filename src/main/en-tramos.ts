@@ -18,6 +18,11 @@ export async function enTramos<T>(trabajo: Generator<unknown, T>): Promise<T> {
   }
 }
 
+/** Para pasos que ya son largos: cede tras cada uno. */
+export async function deUnoEnUno(trabajo: Iterable<unknown>): Promise<void> {
+  for (const _ of trabajo) await setImmediate();
+}
+
 export function deCorrido<T>(trabajo: Generator<unknown, T>): T {
   for (;;) {
     const paso = trabajo.next();

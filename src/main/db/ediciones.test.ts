@@ -231,6 +231,14 @@ describe("una edición larga se hace aparte", () => {
     expect(cuantos()).toEqual([0, 0]);
   });
 
+  it("lo que se escribe mientras se deshace no se deshace en su lugar", async () => {
+    await importar();
+    const deshecha = obra.deshacerRehacerAparte("deshacer");
+    obra.guardarFilas("recursos", [{ cod: "NUEVO" }]);
+    await expect(deshecha).rejects.toThrow("no se deshizo nada");
+    expect(cuantos()).toEqual([3001, 3001]);
+  });
+
   it("no pierde lo que se edite entre tanto", async () => {
     const hecha = importar();
     await new Promise(setImmediate);

@@ -2,7 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { deCorrido, enTramos } from "../en-tramos";
+import { deCorrido, deUnoEnUno, enTramos } from "../en-tramos";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import type { FilaParcial } from "./filas-db";
@@ -68,8 +68,9 @@ const conocido = (error: unknown): unknown =>
   (error as { code?: string }).code === "SQLITE_FULL" ? new ErrorUsuario(MSG_LLENA) : error;
 
 /** Lo que conviene tener hecho con la copia de una edición larga antes de que la obra la tome. */
-export type Adelantar = (copia: ObraDb) => Generator<undefined, void>;
+export type Adelantar = (copia: ObraDb) => Iterable<unknown>;
 const MUCHOS_CAMBIOS = 2000;
+const MSG_CAMBIO = "La obra cambió mientras se deshacía y no se deshizo nada. Vuelva a pulsar Ctrl+Z.";
 
 export class SesionEdiciones extends SesionArchivo {
   #enOperacion = 0;
@@ -213,8 +214,8 @@ export class SesionEdiciones extends SesionArchivo {
       hecho = await enTramos(trabajo(copia));
       marcar?.();
       db.sql.guion("COMMIT");
-      await enTramos(db.leerCambiadas());
-      if (adelantar) await enTramos(adelantar(db));
+      await deUnoEnUno(db.leerCambiadas());
+      if (adelantar) await deUnoEnUno(adelantar(db));
       if (this.estaCerrada) throw new ErrorUsuario("La obra se cerró antes de terminar: no se cambió nada.");
       this.#exigirEscritura();
     } catch (error) {
@@ -394,10 +395,15 @@ export class SesionEdiciones extends SesionArchivo {
 
   /** Un paso de miles de cambios no detiene las ventanas. */
   async deshacerRehacerAparte(sentido: Sentido, adelantar?: Adelantar): Promise<ResultadoDeshacer | null> {
-    if (this.soloLectura || this.historial.cambios(sentido) < MUCHOS_CAMBIOS)
+    const paso = this.historial.siguiente(sentido);
+    if (this.soloLectura || !paso || paso.cambios.length < MUCHOS_CAMBIOS)
       return this.deshacerRehacer(sentido);
     const terminar = await this.#aparte(({ db }) => this.historial.aplicar(db, sentido), adelantar);
-    if (!terminar) return this.deshacerRehacer(sentido);
+    if (!terminar) {
+      // Lo escrito después de pedirlo no es lo que se quería deshacer.
+      if (this.historial.tapado(sentido, paso)) throw new ErrorUsuario(MSG_CAMBIO);
+      return this.deshacerRehacer(sentido);
+    }
     const resultado = terminar();
     this.#avisarCambio(resultado.tablas);
     return resultado;

@@ -67,13 +67,17 @@ export class Historial {
     return sentido === "deshacer" ? [this.#hechos, this.#deshechos] : [this.#deshechos, this.#hechos];
   }
 
-  /** Cuántos cambios tiene el paso que sigue. */
-  cambios(sentido: Sentido): number {
-    return this.#pilas(sentido)[0].at(-1)?.cambios.length ?? 0;
+  siguiente(sentido: Sentido): Paso | undefined {
+    return this.#pilas(sentido)[0].at(-1);
+  }
+
+  /** Se hizo otro paso encima de él. */
+  tapado(sentido: Sentido, paso: Paso): boolean {
+    return this.siguiente(sentido) !== paso && this.#pilas(sentido)[0].includes(paso);
   }
 
   mover(db: ObraDb, sentido: Sentido): ResultadoDeshacer | null {
-    if (this.cambios(sentido) === 0) return null;
+    if (!this.siguiente(sentido)) return null;
     return db.transaccion(() => deCorrido(this.aplicar(db, sentido)))();
   }
 

@@ -99,8 +99,7 @@ export class PuenteMotor {
   }
 
   /** Deja casi hecho el cálculo de una copia que la obra está por tomar. */
-  adelantarCopia = (copia: ObraDb): Generator<undefined, void> =>
-    calcularDeAPocos(copia, this.hoy(), this.#cache);
+  adelantarCopia = (copia: ObraDb): Iterable<unknown> => calcularDeAPocos(copia, this.hoy(), this.#cache);
 
   // ——— Lo calculado ———
 

@@ -66,7 +66,7 @@ it("la plantilla que se exporta se importa con las cantidades de su ejemplo", as
   rmSync(carpeta, { recursive: true });
   if (leida.tipo !== "planilla") throw new Error("Se esperaba una planilla.");
   const { token, hoja, encabezado } = leida;
-  aplicar(obra, { token, hoja, filaEncabezado: encabezado!.fila, mapeo: encabezado!.mapeo });
+  await aplicar(obra, { token, hoja, filaEncabezado: encabezado!.fila, mapeo: encabezado!.mapeo });
   const medidas = modeloDe(obra).nodos.map(({ item, desc, met }) => [item, desc, met]);
   expect(medidas).toEqual([
     ["01", "MOVIMIENTO DE TIERRAS", null],

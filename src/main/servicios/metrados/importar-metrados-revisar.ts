@@ -71,11 +71,22 @@ export function planillaElegida({ hojas }: FuentePlanilla, datos: Pedido): Plani
   };
 }
 
+/** Lo último que se clasificó de cada hoja: lo que se revisa es lo que después se importa. */
+const hechas = new WeakMap<HojaImportada, { columnas: string; clasificada: ClasificacionPlanilla }>();
+
 export function clasificarElegida(
   { hoja, encabezado, mapeo }: PlanillaElegida,
   partidas: readonly FilaPartida[],
 ): ClasificacionPlanilla {
-  const clasificada = clasificar(hoja.filas, encabezado, mapeo);
+  const columnas = JSON.stringify([encabezado, mapeo]);
+  let hecha = hechas.get(hoja);
+  if (hecha?.columnas !== columnas) {
+    hecha = { columnas, clasificada: clasificar(hoja.filas, encabezado, mapeo) };
+    hechas.set(hoja, hecha);
+  }
+  const copiar = <F extends object>(filas: readonly F[]): F[] => filas.map(fila => ({ ...fila }));
+  const { titulos, partidas: leidas, omitidas } = hecha.clasificada;
+  const clasificada = { titulos: copiar(titulos), partidas: copiar(leidas), omitidas };
   emparejar(clasificada, partidas);
   return clasificada;
 }
