@@ -166,6 +166,10 @@ export const montoOTexto = (valor: unknown, dec = 2): string =>
 export const unirPuntos = (...partes: unknown[]): string =>
   partes.map(textoCadena).filter(Boolean).join(" · ");
 
+/** Muchas obras usan el ítem como código: se escribe una sola vez. */
+export const itemYCodigo = (item: unknown, cod: unknown): string =>
+  [...new Set([textoCadena(item), textoCadena(cod)])].filter(Boolean).join(" ");
+
 export interface CodigoYNombre {
   cod: string;
   desc: string | null;

@@ -1,4 +1,5 @@
 // Los códigos que admite un campo que señala a otra tabla.
+import { mismosCampos } from "@marevia/engine/util/memoria";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "./obra-db";
 
@@ -16,15 +17,20 @@ const FUENTES: Readonly<Record<string, (fila: FilaObra) => unknown>> = {
 const nombreDe = ({ desc, und, titulo, hechos }: FilaObra): string =>
   [desc ?? titulo ?? hechos, und].filter(Boolean).join(" · ").split("\n", 1)[0]!;
 
+/** Todo lo que se lee de una fila: escribir un metrado o un precio no cambia ningún código ni su nombre. */
+const CAMPOS = ["tipo", "cod", "ref", "desc", "titulo", "hechos", "und"];
+
 interface Codigos {
   version: number;
+  /** De las que salieron. */
+  filas: readonly FilaObra[];
   codigos: ReadonlySet<string>;
   /** En el mismo orden. */
   nombres: readonly string[];
 }
 const guardados = new WeakMap<ObraDb, Map<string, Codigos>>();
 
-const NINGUNO: Codigos = { version: 0, codigos: new Set(), nombres: [] };
+const NINGUNO: Codigos = { version: 0, filas: [], codigos: new Set(), nombres: [] };
 
 function deFuente(db: ObraDb, fuente: string): Codigos {
   if (!Object.hasOwn(FUENTES, fuente)) return NINGUNO;
@@ -33,13 +39,18 @@ function deFuente(db: ObraDb, fuente: string): Codigos {
   const version = db.versionTabla(fuente);
   const previos = porFuente.get(fuente);
   if (previos?.version === version) return previos;
+  const filas = mismosCampos(previos?.filas, db.listado(fuente), CAMPOS);
+  if (previos && previos.filas === filas) {
+    previos.version = version;
+    return previos;
+  }
   const nombres = new Map<string, string>();
-  for (const fila of db.listado(fuente)) {
+  for (const fila of filas) {
     const codigo = FUENTES[fuente]!(fila);
     if (codigo === null || codigo === "" || nombres.has(String(codigo))) continue;
     nombres.set(String(codigo), nombreDe(fila));
   }
-  const nuevos = { version, codigos: new Set(nombres.keys()), nombres: [...nombres.values()] };
+  const nuevos = { version, filas, codigos: new Set(nombres.keys()), nombres: [...nombres.values()] };
   porFuente.set(fuente, nuevos);
   return nuevos;
 }

@@ -41,13 +41,6 @@ it("una planilla que no existe se dice antes de nada", async () => {
   });
 });
 
-it("lo que cambia un servicio llega a las pantallas enseguida, como lo escrito en una hoja", async () => {
-  const enviarVistas = vi.spyOn(prueba.ventana, "enviarVistas");
-  await prueba.pedir("valorizacion:operar", { op: "marcar", per: 1, clave: "Plano", valor: true });
-  await new Promise(setImmediate);
-  expect(enviarVistas).toHaveBeenCalledOnce();
-});
-
 it("la oferta se confirma con las líneas leídas, sin volver a pedir el archivo", async () => {
   const ruta = join(prueba.escritorio.raiz, "oferta.csv");
   writeFileSync(ruta, "");

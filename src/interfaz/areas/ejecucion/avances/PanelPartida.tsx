@@ -3,7 +3,7 @@
 import { useState } from "react";
 import { refAvanceVisible } from "../../../../common/ref-avance";
 import { Boton } from "../../../kit/Boton";
-import { fechaCorta, numeroOGuion, unirPuntos } from "../../../nucleo/formato";
+import { fechaCorta, itemYCodigo, numeroOGuion, unirPuntos } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { invocarConAviso } from "../../../nucleo/peticiones";
 import { useVista } from "../../../nucleo/vistas";
@@ -55,7 +55,7 @@ export function PanelPartida({ linea, periodo, alAbrir }: PropsPanel) {
     <>
       <div className="ava-partida">
         <span className="ava-nombre" title={desc}>
-          <b>{item === cod ? cod : `${item} ${cod}`}</b> {desc}
+          <b>{itemYCodigo(item, cod)}</b> {desc}
         </span>
         {registros.map(registro => (
           <Boton

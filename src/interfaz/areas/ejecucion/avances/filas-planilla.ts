@@ -5,7 +5,14 @@ import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { columnaSimple } from "../../../columnas/base";
 import { columnaDeCampo } from "../../../grilla/campos";
 import type { ColumnaGrilla, FilaGrilla, FilaParcial } from "../../../grilla/tipos";
-import { formatoNumero, numeroOGuion, porCien, textoConteo, unirPuntos } from "../../../nucleo/formato";
+import {
+  formatoNumero,
+  itemYCodigo,
+  numeroOGuion,
+  porCien,
+  textoConteo,
+  unirPuntos,
+} from "../../../nucleo/formato";
 import { conSangria } from "../../../textos/filas";
 import type { LineaAvances, RegistroAvance } from "./datos";
 
@@ -104,7 +111,7 @@ export function contextoPlanilla(fila: FilaGrilla): string {
     `Acumulado ${numeroOGuion(acum)}`,
     `Saldo ${numeroOGuion(saldo)}`,
   );
-  return `${unirPuntos(item === cod ? "" : item, cod, desc)} (${und}) — ${cifras}`;
+  return `${unirPuntos(itemYCodigo(item, cod), desc)} (${und}) — ${cifras}`;
 }
 
 /** Los cambios de cada partida, como los pide la operación. */

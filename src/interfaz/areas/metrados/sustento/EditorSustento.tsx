@@ -3,7 +3,7 @@
 import { useRef } from "react";
 import type { Vistas } from "../../../../main/engine/vistas";
 import type { ApiGrilla, FilaGrilla } from "../../../grilla/tipos";
-import { fechaCorta, numeroOGuion, textoConteo, unirPuntos } from "../../../nucleo/formato";
+import { fechaCorta, itemYCodigo, numeroOGuion, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { invocarConAviso } from "../../../nucleo/peticiones";
 import type { FilaPlanilla, RespuestaPlanilla } from "../datos";
 import { EditorPlanilla } from "../planilla/EditorPlanilla";
@@ -108,7 +108,7 @@ export function EditorSustento({ hoja, editable }: PropsSustento) {
           <span className="met-total num">{totalDicho}</span>
         </div>
         <p className="met-regla">
-          {partida.item} {partida.cod} · {partida.desc} ({und || "sin unidad"})
+          {itemYCodigo(partida.item, partida.cod)} · {partida.desc} ({und || "sin unidad"})
         </p>
       </header>
       {avisos.map(aviso => (
