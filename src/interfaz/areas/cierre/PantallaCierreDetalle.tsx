@@ -40,7 +40,14 @@ export function PantallaCierreDetalle() {
       titulo="Detalle de cierres"
       vista="cierredetalle"
       params={per ? { per: per === "todos" ? per : Number(per) } : {}}
-      extra={selector}
+      extra={datos => (
+        <>
+          {per === "todos" && datos && datos.per !== null && (
+            <span role="status">Reuniendo los períodos…</span>
+          )}
+          {selector}
+        </>
+      )}
       nota={NOTA}
       contexto={contexto}
     />
