@@ -12,7 +12,6 @@ function Insignias({ resumen: r }: Pick<RevisionPlanilla, "resumen">) {
   const partidas = textoConteo(r.partidas, "partida", "partidas");
   const descuentos = textoConteo(r.descuentos, "descuento", "descuentos");
   const directas = textoConteo(r.directas, "cantidad directa", "cantidades directas");
-  const n = (cuantas: number) => formatoNumero(cuantas, 0);
   const textos: readonly (readonly [texto: string, n?: number])[] = [
     [textoConteo(r.titulos, "título", "títulos")],
     [
