@@ -1,6 +1,6 @@
 // El foco no sale de una ventana modal y, al cerrarla, vuelve a donde estaba.
 
-import { type RefObject, useEffect } from "react";
+import { type RefObject, useLayoutEffect } from "react";
 
 const ENFOCABLES =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
@@ -19,7 +19,7 @@ export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[o
 
 export function useFocoModal(caja: RefObject<HTMLElement | null>, preferencias: readonly string[]): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: el foco se coloca una vez, al abrir.
-  useEffect(() => {
+  useLayoutEffect(() => {
     const elemento = caja.current;
     if (!elemento) return;
     const anterior = document.activeElement;
