@@ -15,6 +15,10 @@ export const SISTEMA: Guias = {
       "Ayer borró varios recursos por error y siguió trabajando. En «Respaldos», elija una copia anterior y pulse «Restaurar». Se abre la obra restaurada: copie de Recursos las filas que faltan, vuelva a abrir la suya desde Inicio y péguelas en la fila +.",
     campos: [
       ["Membrete", "Empresa, RUC y línea inferior que encabezan los PDF y los libros de Excel."],
+      [
+        "Guardar los reportes sin preguntar dónde",
+        "Quedan todos en la carpeta Reportes, al lado de la de sus obras.",
+      ],
       ["Densidad compacta", "Filas más bajas y textos algo menores: caben más partidas en pantalla."],
       [
         "Marevia Cloud",
@@ -80,7 +84,8 @@ export const SISTEMA: Guias = {
     antes: ["Guarde y cierre sus obras."],
     pasos: [
       "Compare la versión con la que le entregaron.",
-      "Cierre Marevia, reemplace la carpeta del programa y ábralo de nuevo.",
+      "Si ve «Buscar ahora», púlselo: la versión nueva se descarga y se instala sola.",
+      "Si no, cierre Marevia, reemplace la carpeta del programa y ábralo de nuevo.",
     ],
     ejemplo: "Recibió la carpeta de la versión nueva en una memoria: cópiela encima de la anterior.",
     campos: [["Versión", "La que queda escrita en cada obra que guarda."]],

@@ -1,5 +1,6 @@
 // El cuerpo de un informe redactado por el asistente, con sus cifras a la vista.
 import { bloquesDe, celdasTabla } from "../../../common/texto-ia";
+import { MARCADA } from "../marcas";
 import { esc } from "../pagina";
 import { nota, seccion } from "../piezas";
 
@@ -11,7 +12,7 @@ export interface SeccionInforme {
 
 const resaltar = (escrito: string): string =>
   esc(escrito)
-    .replace(/⟦([^⟦⟧]*)⟧/g, '<span style="background:#fdf1d6">$1</span>')
+    .replace(MARCADA, '<span style="background:#fdf1d6">$1</span>')
     .replace(/\*\*([^*\n]+)\*\*/g, "<b>$1</b>");
 
 const fila = (celda: "td" | "th", linea: string): string =>
