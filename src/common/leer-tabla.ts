@@ -5,12 +5,17 @@ type Separador = "\t" | ";" | ",";
 const SALTO = /\r\n?|\n/y;
 /** Entre comillas puede haber saltos de línea; una comilla sin cerrar es parte del texto y acaba con su línea. */
 const CELDA: Readonly<Record<Separador, RegExp>> = {
-  "\t": /"((?:[^"]|"")*)"(?=\t|\r|\n|$)|[^\t\r\n]*/y,
-  ";": /"((?:[^"]|"")*)"(?=;|\r|\n|$)|[^;\r\n]*/y,
-  ",": /"((?:[^"]|"")*)"(?=,|\r|\n|$)|[^,\r\n]*/y,
+  "\t": /"([^"]*(?:""[^"]*)*)"(?=\t|\r|\n|$)|[^\t\r\n]*/y,
+  ";": /"([^"]*(?:""[^"]*)*)"(?=;|\r|\n|$)|[^;\r\n]*/y,
+  ",": /"([^"]*(?:""[^"]*)*)"(?=,|\r|\n|$)|[^,\r\n]*/y,
 };
 
-export function leerTabla(texto: string, separador: Separador = "\t"): string[][] {
+/** Con `maximo`, lo que pase de esas filas no se mira. */
+export function leerTabla(
+  texto: string,
+  separador: Separador = "\t",
+  maximo = Number.POSITIVE_INFINITY,
+): string[][] {
   const celda = CELDA[separador];
   const filas: string[][] = [[]];
   let i = 0;
@@ -24,6 +29,7 @@ export function leerTabla(texto: string, separador: Separador = "\t"): string[][
     if (i >= texto.length) break;
     SALTO.lastIndex = i;
     const salto = SALTO.exec(texto)?.[0].length;
+    if (salto && filas.length === maximo) break;
     if (salto) filas.push([]);
     i += salto ?? 1;
   }

@@ -295,8 +295,8 @@ function separadorDe(texto: string): "\t" | ";" | "," {
 }
 
 /** Un rango pegado o un archivo CSV, en celdas; lo vacío del final no cuenta. */
-export function leerTexto(texto: string): Celda[][] {
-  const filas = leerTabla(texto, separadorDe(texto)).map(celdas =>
+export function leerTexto(texto: string, maximo?: number): Celda[][] {
+  const filas = leerTabla(texto, separadorDe(texto), maximo).map(celdas =>
     celdas.map(celda => textoDe(celda) || null),
   );
   const ultima = filas.findLastIndex(celdas => celdas.some(celda => celda !== null));

@@ -1,7 +1,7 @@
 // Las celdas de una línea de un archivo delimitado. Un separador dentro de comillas es parte del valor.
-const ENTRE_COMILLAS = /"(?:[^"]|"")*"/g;
+const ENTRE_COMILLAS = /"[^"]*(?:""[^"]*)*"/g;
 /** Una celda entre comillas completa, hasta el siguiente separador. */
-const CELDA = / *"((?:[^"]|"")*)" */y;
+const CELDA = / *"([^"]*(?:""[^"]*)*)" */y;
 
 /** Los separadores van por orden de preferencia; el último vale cuando la línea no tiene ninguno. */
 export function celdasDe(linea: string, separadores: readonly [string, ...string[]]): string[] {

@@ -2,6 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { normaliza } from "@marevia/shared/leer";
 import { centimos } from "../../../common/centimos";
+import { cifra } from "../../../common/formato-num";
 import { clave, texto } from "../filas";
 import { ErrorLibro, type HojaLibro, leerLibro } from "../leer-libro";
 import { leerLimitado } from "../leer-limitado";
@@ -48,27 +49,36 @@ export function lineasDeOferta({ principal, apu, gastos }: Fuente): LineaOferta[
 // ——— De dónde se lee ———
 
 const MAX_MB = 50;
+/** De los análisis, que son la hoja más larga. */
+const MAX_FILAS = 100_000;
+
+const demasiadasFilas = (): ErrorUsuario =>
+  new ErrorUsuario(
+    `El archivo tiene más de ${cifra(MAX_FILAS, 0)} filas. No se importó nada: elija el que solo tiene la oferta.`,
+  );
 
 async function abrir({ texto: escrito, ruta = "" }: { texto?: string; ruta?: string }): Promise<Fuente> {
   if (escrito !== undefined) return fuenteDeTexto(escrito);
   const bytes = await leerLimitado(ruta, MAX_MB, "elija el archivo que solo tiene la oferta.");
   if (!/\.xls[xm]$/i.test(ruta)) return fuenteDeTexto(decodificarTexto(bytes));
   try {
-    return fuenteDeLibro(await leerLibro(bytes));
+    const hojas = await leerLibro(bytes, { filas: MAX_FILAS });
+    if (hojas.some(({ cortada }) => cortada)) throw demasiadasFilas();
+    return fuenteDeLibro(hojas);
   } catch (error) {
     if (!(error instanceof ErrorLibro)) throw error;
     throw new ErrorUsuario(`No se pudo leer la oferta: ${error.message}`);
   }
 }
 
-export const fuenteDeTexto = (escrito: string): Fuente => ({
-  principal: Array.from(lineasDe(escrito), ({ n, linea }) => ({
-    n,
-    celdas: celdasDe(linea, ["\t", ";", ","]),
-  })),
-  apu: [],
-  gastos: [],
-});
+export function fuenteDeTexto(escrito: string): Fuente {
+  const principal: FilaLeida[] = [];
+  for (const { n, linea } of lineasDe(escrito)) {
+    if (principal.length === MAX_FILAS) throw demasiadasFilas();
+    principal.push({ n, celdas: celdasDe(linea, ["\t", ";", ","]) });
+  }
+  return { principal, apu: [], gastos: [] };
+}
 
 export function fuenteDeLibro(hojas: readonly HojaLibro[]): Fuente {
   const llamada = (...comienzos: readonly string[]) =>

@@ -101,6 +101,10 @@ describe("leer la oferta", () => {
     expect(deTexto("Cod,PU", 'A01,"12,50"')).toMatchObject([{ pu: 12.5, cant: null }]);
   });
 
+  it("un texto interminable se rechaza sin leerlo entero", () => {
+    expect(() => deTexto("Cod;PU", ..."A;1 ".repeat(100_001).split(" "))).toThrow("más de 100,000 filas");
+  });
+
   it.each([
     ["una partida repetida, con sus dos filas", ["Cod;PU", "A;1", "", "a;2"], "en las filas 2 y 4"],
     ["un precio que no es número", ["Cod;PU", "", "A;1.234,56"], "precio unitario de la fila 3 (código A)"],

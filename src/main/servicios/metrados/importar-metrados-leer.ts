@@ -80,7 +80,7 @@ const LECTORES: ReadonlyMap<string, Lector> = new Map([
 // ——— Texto ———
 
 function hojaDeTexto(nombre: string, texto: string): HojaImportada {
-  const filas = leerTexto(texto);
+  const filas = leerTexto(texto, MAX_FILAS + 1);
   return { nombre, filas: filas.slice(0, MAX_FILAS), cortada: filas.length > MAX_FILAS };
 }
 
