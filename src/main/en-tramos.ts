@@ -5,6 +5,8 @@ import { setImmediate } from "node:timers/promises";
 const TRAMO_MS = 15;
 /** Los pasos son de microsegundos: mirar el reloj en cada uno cuesta tanto como darlos. */
 const PASOS = 16;
+/** Lo que da un paso de milisegundos, para que se mire el reloj tras él. */
+export const LARGO = Symbol("largo");
 
 /** Corre el trabajo hasta el final y cede el paso cada pocos milisegundos. */
 export async function enTramos<T>(trabajo: Generator<unknown, T>): Promise<T> {
@@ -12,15 +14,10 @@ export async function enTramos<T>(trabajo: Generator<unknown, T>): Promise<T> {
   for (let n = 1; ; n++) {
     const paso = trabajo.next();
     if (paso.done) return paso.value;
-    if (n % PASOS !== 0 || performance.now() < hasta) continue;
+    if ((n % PASOS !== 0 && paso.value !== LARGO) || performance.now() < hasta) continue;
     await setImmediate();
     hasta = performance.now() + TRAMO_MS;
   }
-}
-
-/** Para pasos que ya son largos: cede tras cada uno. */
-export async function deUnoEnUno(trabajo: Iterable<unknown>): Promise<void> {
-  for (const _ of trabajo) await setImmediate();
 }
 
 export function deCorrido<T>(trabajo: Generator<unknown, T>): T {

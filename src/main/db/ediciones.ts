@@ -2,7 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { deCorrido, deUnoEnUno, enTramos } from "../en-tramos";
+import { deCorrido, enTramos } from "../en-tramos";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import type { FilaParcial } from "./filas-db";
@@ -68,7 +68,7 @@ const conocido = (error: unknown): unknown =>
   (error as { code?: string }).code === "SQLITE_FULL" ? new ErrorUsuario(MSG_LLENA) : error;
 
 /** Lo que conviene tener hecho con la copia de una edición larga antes de que la obra la tome. */
-export type Adelantar = (copia: ObraDb) => Iterable<unknown>;
+export type Adelantar = (copia: ObraDb) => Generator<unknown, void>;
 const MUCHOS_CAMBIOS = 2000;
 const MSG_CAMBIO = "La obra cambió mientras se deshacía y no se deshizo nada. Vuelva a pulsar Ctrl+Z.";
 
@@ -214,8 +214,8 @@ export class SesionEdiciones extends SesionArchivo {
       hecho = await enTramos(trabajo(copia));
       marcar?.();
       db.sql.guion("COMMIT");
-      await deUnoEnUno(db.leerCambiadas());
-      if (adelantar) await deUnoEnUno(adelantar(db));
+      await enTramos(db.leerCambiadas());
+      if (adelantar) await enTramos(adelantar(db));
       if (this.estaCerrada) throw new ErrorUsuario("La obra se cerró antes de terminar: no se cambió nada.");
       this.#exigirEscritura();
     } catch (error) {

@@ -1,6 +1,7 @@
 // Las filas de la obra: lecturas, versiones de cada tabla, transacciones y la única escritura de bajo nivel.
 import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
 import type { Fila, NombreTabla } from "../../common/schema/index";
+import { LARGO } from "../en-tramos";
 import { EscriturasTabla } from "./escrituras";
 import { armarFila, citar, type Desempate, planDe } from "./plan-tabla";
 import type { BaseSql, ValorSql } from "./sqlite";
@@ -195,10 +196,10 @@ export class FilasDb {
   }
 
   /** De tabla en tabla, para que quien la tome ya tenga leídas las que cambió. */
-  *leerCambiadas(): Generator<undefined, void> {
+  *leerCambiadas(): Generator<unknown, void> {
     for (const [tabla, { version }] of this.#escrituras) {
       if (version > 0) this.listado(tabla);
-      yield;
+      yield LARGO;
     }
   }
 

@@ -2,6 +2,7 @@
 // cuantas filas más cada vez, ningún paso es largo.
 import { compute } from "@marevia/engine/compute";
 import type { ObraDb } from "../db/obra-db";
+import { LARGO } from "../en-tramos";
 import { CacheInput } from "./entrada";
 
 const FILAS = 6000;
@@ -13,11 +14,12 @@ export function* calcularDeAPocos(
 ): Generator<unknown, void> {
   try {
     const entrada = cache.armar({ db });
-    const calcular = (apu: number, metrados: number) => {
+    const calcular = (apu: number, metrados: number): typeof LARGO => {
       const hasta = <F>(filas: readonly F[], n: number) =>
         n < filas.length ? (Object.freeze(filas.slice(0, n)) as F[]) : filas;
       const parte = { apu: hasta(entrada.apu, apu), metrados: hasta(entrada.metrados, metrados) };
       compute({ ...entrada, ...parte }, { hoy });
+      return LARGO;
     };
     for (let n = 0; n < entrada.metrados.length; n += FILAS) yield calcular(0, n);
     for (let n = 0; n < entrada.apu.length; n += FILAS) yield calcular(n, entrada.metrados.length);

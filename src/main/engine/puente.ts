@@ -99,7 +99,8 @@ export class PuenteMotor {
   }
 
   /** Deja casi hecho el cálculo de una copia que la obra está por tomar. */
-  adelantarCopia = (copia: ObraDb): Iterable<unknown> => calcularDeAPocos(copia, this.hoy(), this.#cache);
+  adelantarCopia = (copia: ObraDb): Generator<unknown, void> =>
+    calcularDeAPocos(copia, this.hoy(), this.#cache);
 
   // ——— Lo calculado ———
 

@@ -1,7 +1,7 @@
 // Los libros de Excel que llegan de fuera, en celdas simples. Todo lector de libros empieza aquí.
 import { deserialize } from "node:v8";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { enTramos } from "../en-tramos";
+import { enTramos, LARGO } from "../en-tramos";
 import { leerAparte } from "./leer-aparte";
 import { tamanoDescomprimido } from "./zip-tamano";
 
@@ -69,13 +69,13 @@ export async function leerLibro(
   return enTramos(juntar(leidas));
 }
 
-function* juntar(leidas: readonly HojaEnTrozos[]): Generator<undefined, HojaLibro[]> {
+function* juntar(leidas: readonly HojaEnTrozos[]): Generator<unknown, HojaLibro[]> {
   const hojas: HojaLibro[] = [];
   for (const { trozos, ...hoja } of leidas) {
     const filas: ValorCelda[][] = [];
     for (const trozo of trozos) {
       filas.push(...deserialize(trozo));
-      yield;
+      yield LARGO;
     }
     hojas.push({ ...hoja, filas });
   }

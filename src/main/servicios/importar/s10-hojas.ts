@@ -5,7 +5,7 @@ import { basename, extname } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esLibro050 } from "@marevia/xlsx050/index";
 import { SOLES } from "../../../common/moneda";
-import { enTramos } from "../../en-tramos";
+import { enTramos, LARGO } from "../../en-tramos";
 import { segun } from "../item-control";
 import { type HojaLibro, leerLibro } from "../leer-libro";
 import { type HojasS10, type PresupuestoRearmado, rearmarPresupuesto } from "./s10-analisis";
@@ -118,7 +118,7 @@ interface LibroLeido {
   revisor: RevisorS10;
 }
 
-function* leerHojas(libro: readonly HojaLibro[]): Generator<undefined, LibroLeido> {
+function* leerHojas(libro: readonly HojaLibro[]): Generator<unknown, LibroLeido> {
   const hoja = hojaDe(libro, HOJAS.presupuesto) ?? hojaDe(libro, /^/);
   if (!hoja) throw new ErrorUsuario("El archivo Excel no contiene hojas.");
   const revisor = new RevisorS10(crearLector(libro));
@@ -138,7 +138,7 @@ function* leerHojas(libro: readonly HojaLibro[]): Generator<undefined, LibroLeid
   for (const otra of [hojaApu, hojaInsumos]) {
     if (otra) encabezado.fechaPpto ??= buscarFecha(otra, revisor);
   }
-  yield;
+  yield LARGO;
   const subpartidas = hojaSubpartidas ? yield* leerHojaApu(hojaSubpartidas, revisor) : [];
   const hojas = {
     insumos: hojaInsumos ? leerHojaInsumos(hojaInsumos, revisor) : [],
@@ -160,13 +160,14 @@ export function* interpretarLibroS10(
   ruta: string,
   ius: Ius = null,
   elegido: EsquemaCodigosS10 | null = null,
-): Generator<undefined, LecturaS10> {
+): Generator<unknown, LecturaS10> {
   const leido = yield* leerHojas(libro);
   const { encabezado, hojas, tabla, revisor } = leido;
   const muestras = muestrasDe(hojas);
   const ciclos: string[] = [];
-  yield;
+  yield LARGO;
   const esquema = elegido ?? detectarEsquemaCodigosS10(muestras, ius);
+  yield LARGO;
   const rearmado = yield* rearmarPresupuesto(hojas, esquema, ius, ciclos);
 
   const { recursos, partidas, apu, muestra, cdCalculado } = rearmado;
