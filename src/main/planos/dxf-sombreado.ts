@@ -200,20 +200,16 @@ function porPuntos(puntos: readonly Punto[]): Tramo {
 
 /** Une los tramos por sus extremos más cercanos: pueden venir en cualquier orden y sentido. */
 function unirTramos(tramos: readonly Tramo[]): Vertice[][] {
-  const lazos: Vertice[][] = [];
-  const libres: TramoContorno[] = [];
-  for (const tramo of tramos) {
-    if ("cerrado" in tramo) lazos.push(limpiarLazo(tramo.cerrado));
-    else libres.push(tramo);
-  }
-  while (libres.length > 0) {
-    const primero = libres.shift()!;
+  const lazos = tramos.flatMap(tramo => ("cerrado" in tramo ? [limpiarLazo(tramo.cerrado)] : []));
+  const libres = new TramosLibres(tramos.flatMap(tramo => ("cerrado" in tramo ? [] : [tramo])));
+  while (libres.quedan > 0) {
+    const primero = libres.tomarPrimero();
     const lazo = [...primero.adelante];
     let punta = primero.fin;
-    while (libres.length > 0) {
-      const { lugar, alReves, lejos } = masCercano(libres, punta);
+    while (libres.quedan > 0) {
+      const { lugar, alReves, lejos } = libres.masCercano(punta);
       if (lejos > 1e-4 && distancia(punta, primero.ini) <= 1e-6) break;
-      const [tramo] = libres.splice(lugar, 1) as [TramoContorno];
+      const tramo = libres.tomar(lugar);
       for (const vertice of alReves ? tramo.atras : tramo.adelante) lazo.push(vertice);
       punta = alReves ? tramo.ini : tramo.fin;
     }
@@ -223,17 +219,51 @@ function unirTramos(tramos: readonly Tramo[]): Vertice[][] {
   return lazos.filter(({ length }) => length > 0);
 }
 
-function masCercano(libres: readonly TramoContorno[], punta: Punto) {
-  let mejor = { lugar: 0, alReves: false, lejos: Number.POSITIVE_INFINITY };
-  for (const [lugar, { ini, fin }] of libres.entries()) {
-    const alIni = distancia(ini, punta);
-    if (alIni < mejor.lejos) mejor = { lugar, alReves: false, lejos: alIni };
-    const alFin = distancia(fin, punta);
-    if (alFin < mejor.lejos) mejor = { lugar, alReves: true, lejos: alFin };
-    // Casi todos los dibujos traen los tramos en orden.
-    if (mejor.lejos === 0) break;
+class TramosLibres {
+  quedan: number;
+  #primero = 0;
+  readonly #tramos: (TramoContorno | null)[];
+  /** Casi siempre uno empieza justo donde acaba otro: así no hay que medir la distancia a todos. */
+  readonly #porExtremo = new Map<string, number[]>();
+
+  constructor(tramos: readonly TramoContorno[]) {
+    this.#tramos = [...tramos];
+    this.quedan = tramos.length;
+    for (const [lugar, { ini, fin }] of tramos.entries()) {
+      for (const extremo of [String(ini), String(fin)]) {
+        const previos = this.#porExtremo.get(extremo);
+        if (previos) previos.push(lugar);
+        else this.#porExtremo.set(extremo, [lugar]);
+      }
+    }
   }
-  return mejor;
+
+  tomar(lugar: number): TramoContorno {
+    const tramo = this.#tramos[lugar]!;
+    this.#tramos[lugar] = null;
+    this.quedan--;
+    return tramo;
+  }
+  tomarPrimero(): TramoContorno {
+    while (!this.#tramos[this.#primero]) this.#primero++;
+    return this.tomar(this.#primero);
+  }
+
+  masCercano(punta: Punto) {
+    const justo = this.#porExtremo.get(String(punta))?.find(lugar => this.#tramos[lugar]);
+    if (justo !== undefined) {
+      return { lugar: justo, alReves: distancia(this.#tramos[justo]!.ini, punta) > 0, lejos: 0 };
+    }
+    let mejor = { lugar: 0, alReves: false, lejos: Number.POSITIVE_INFINITY };
+    for (const [lugar, tramo] of this.#tramos.entries()) {
+      if (!tramo) continue;
+      const alIni = distancia(tramo.ini, punta);
+      if (alIni < mejor.lejos) mejor = { lugar, alReves: false, lejos: alIni };
+      const alFin = distancia(tramo.fin, punta);
+      if (alFin < mejor.lejos) mejor = { lugar, alReves: true, lejos: alFin };
+    }
+    return mejor;
+  }
 }
 
 function limpiarLazo(vertices: readonly Vertice[]): Vertice[] {

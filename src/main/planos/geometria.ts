@@ -208,8 +208,8 @@ function medirLazo(vertices: readonly Vertice[]): Lazo {
   return { vertices, muestra, caja: [x0, y0, x1, y1] };
 }
 
-const enCaja = ([x, y]: Punto, [x0, y0, x1, y1]: Lazo["caja"]): boolean =>
-  x >= x0 && x <= x1 && y >= y0 && y <= y1;
+const enCaja = (p: Punto, caja: Lazo["caja"]): boolean =>
+  p[0] >= caja[0] && p[0] <= caja[2] && p[1] >= caja[1] && p[1] <= caja[3];
 
 /** Contornos menos sus islas: cada lazo suma o resta según cuántos lo contienen. */
 export function areaLazos(lazos: readonly (readonly Vertice[])[]): number {

@@ -7,7 +7,8 @@ type Valor = string | number;
 export type EntidadEscrita = readonly [tipo: string, ...pares: Valor[]];
 
 const escribir = (...valores: readonly Valor[]): string => valores.map(valor => `${valor}\n`).join("");
-const escribirEntidad = ([tipo, ...pares]: EntidadEscrita): string => escribir(0, tipo, ...pares);
+const escribirEntidad = (entidad: EntidadEscrita): string =>
+  `0\n${entidad.map(valor => `${valor}\n`).join("")}`;
 const seccion = (nombre: string, ...partes: readonly string[]): string =>
   escribir(0, "SECTION", 2, nombre) + partes.join("") + escribir(0, "ENDSEC");
 
