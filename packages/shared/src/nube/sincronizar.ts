@@ -42,8 +42,18 @@ interface Tramo {
 }
 
 const lista = (valor: unknown): readonly unknown[] => (Array.isArray(valor) ? valor : []);
+/** «30/12/2026 16:05». */
 const fecha = (ms: number): string =>
-  new Date(ms).toLocaleString("es-PE", { dateStyle: "short", timeStyle: "short" });
+  new Date(ms)
+    .toLocaleString("es-PE", {
+      day: "2-digit",
+      month: "2-digit",
+      year: "numeric",
+      hour: "2-digit",
+      minute: "2-digit",
+      hourCycle: "h23",
+    })
+    .replace(",", "");
 
 export class SyncClient {
   #rol = "";

@@ -85,6 +85,7 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
 
   const libre = editable && !subiendo;
   const conSeleccion = libre && seleccion.length > 0;
+  const sinElegir = libre && !conSeleccion ? "Elija primero las fotos." : undefined;
   const { length: total } = galeria.fotos;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: quien no arrastra tiene el botón.
@@ -157,10 +158,10 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
                   <Boton chico disabled={seleccion.length === 0} onClick={() => elegir([])}>
                     Quitar selección
                   </Boton>
-                  <Boton chico disabled={!conSeleccion} onClick={() => abrir("editar")}>
+                  <Boton chico disabled={!conSeleccion} title={sinElegir} onClick={() => abrir("editar")}>
                     Editar datos
                   </Boton>
-                  <Boton chico icono="borrar" disabled={!conSeleccion} onClick={eliminar}>
+                  <Boton chico icono="borrar" disabled={!conSeleccion} title={sinElegir} onClick={eliminar}>
                     Eliminar
                   </Boton>
                 </Acciones>

@@ -20,6 +20,7 @@ export function BandaManoObra({ datos }: { datos: DatosManoObra }) {
   const editable = usePermisoEdicion("mo_categorias");
   const internacional = useEstado(e => e.modoInternacional);
   const sinCategorias = filas.length === 0;
+  const conCategorias = sinCategorias ? undefined : "La obra ya tiene sus categorías de mano de obra.";
   const faltanValores = componentes.some(({ valor }) => !esNumeroFinito(valor));
   // Un recurso recién traído de la biblioteca no tiene precio: también lo recibe.
   const porActualizar = recursos.some(({ actual, nuevo, dif }) =>
@@ -33,6 +34,7 @@ export function BandaManoObra({ datos }: { datos: DatosManoObra }) {
             <Boton
               id="btn-mo-internacional"
               disabled={!editable || !sinCategorias}
+              title={conCategorias}
               onClick={() => operar("cargarInternacional")}
             >
               Cargar plantilla internacional
@@ -42,6 +44,7 @@ export function BandaManoObra({ datos }: { datos: DatosManoObra }) {
               <Boton
                 id="btn-mo-2026"
                 disabled={!editable || !sinCategorias}
+                title={conCategorias}
                 onClick={() => operar("cargar2026")}
               >
                 Cargar tabla 2026
@@ -63,6 +66,11 @@ export function BandaManoObra({ datos }: { datos: DatosManoObra }) {
             id="btn-mo-aplicar"
             variante="primario"
             disabled={!editable || !porActualizar}
+            title={
+              porActualizar
+                ? undefined
+                : "Los precios de mano de obra de Recursos ya coinciden con el cálculo."
+            }
             onClick={() => operar("aplicar")}
           >
             Actualizar precios de MO en Recursos
