@@ -1,7 +1,9 @@
-// Los meses con avances que siguen abiertos: el F-01 solo reconoce las valorizaciones cerradas.
+// Lo que falta registrar antes de presentar el F-01: meses por cerrar y la culminación de la obra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
+import { simboloMoneda } from "../../../common/moneda";
+import { fechaPe } from "../../../common/plazos-habiles";
 import { type Lectura, leerProyecto, numero } from "../filas";
 import { segun } from "../item-control";
 import { notable, sumar } from "./liquidacion-contexto";
@@ -38,4 +40,13 @@ export function avisoPeriodosAbiertos(sesion: Lectura, r: ResultadoMotor): strin
       ? "este cuadro ya cuenta ese metrado como metrado final, pero no la amortización, la retención ni las penalidades de su valorización"
       : `este cuadro solo cuenta las valorizaciones cerradas y no incluye ${segun(n, "ese período", "esos períodos")} (su valorización, su reajuste ni su amortización de adelantos)`;
   return `${segun(n, "El período", "Los períodos")} ${pers.map(({ per, mes }) => `${per} (${mes})`).join(", ")} ${segun(n, "sigue abierto", "siguen abiertos")} con avances aprobados por ${f2(cd)} de costo directo: ${alcance}. Cierre ${segun(n, "el período", "los períodos")} antes de presentar la liquidación`;
+}
+
+/** Sin la culminación, una obra que terminó a tiempo lleva mora hasta el período de corte. */
+export function avisoMoraSinCulminacion(sesion: Lectura, r: ResultadoMotor): string | null {
+  const { proyecto, txt, num } = leerProyecto(sesion);
+  const { dias = 0, mora } = r.liquidacion.penalidades ?? {};
+  const contados = txt("fecha_culminacion") === "" && num("dias_atraso") === null;
+  if (!contados || !notable(mora ?? 0) || txt("estado_obra") === "Resuelta") return null;
+  return `La penalidad por mora (${simboloMoneda(proyecto)} ${f2(mora)}) cuenta ${dias} ${segun(dias, "día", "días")} de atraso porque falta la «Fecha de culminación de la obra». Regístrela en Proyecto → Plazo: si no es posterior al término vigente (${fechaPe(r.config.fin)}), no hay mora`;
 }

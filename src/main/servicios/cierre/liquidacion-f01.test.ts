@@ -215,6 +215,24 @@ describe("con un mes abierto que tiene avances", () => {
   ])("%s", (_, tablas, texto) => expect(aviso(tablas)).toContain(`este cuadro ${texto}`));
 });
 
+it.each<[string, object, string | undefined]>([
+  ["falta la culminación", {}, "cuenta 16 días de atraso porque falta la «Fecha de culminación de la obra»"],
+  ["la culminación está registrada", { fecha_culminacion: "2024-04-20" }, undefined],
+  ["los días los escribió el usuario", { dias_atraso: 5 }, undefined],
+])("avisa de la mora cuando %s", (_, proyecto, texto) => {
+  const atrasada = {
+    regimen: "Ley 32069",
+    plazo: 45,
+    obra_atrasada: "Sí",
+    bloq_planos: "No",
+    ...proyecto,
+  } as const;
+  const { f01, fila } = liquidar({ proyecto: [atrasada], programa: [] }, 2);
+  expect(fila("penalidades")!.calculado).toBeLessThan(0);
+  const aviso = f01.avisoAbiertos?.match(/cuenta \d+ días .*?»/)?.[0];
+  expect(aviso).toBe(texto);
+});
+
 it.each([
   ["1", {}, true, "La versión de cálculo 1 no calcula"],
   ["2", {}, false, "Sin valorizaciones cerradas."],

@@ -8,7 +8,7 @@ import { fielCumplimientoVigente } from "../contrato/garantias";
 import { porEscritura } from "../contrato/observar";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
 import { cuentaMancomunada } from "./cuenta-mancomunada";
-import { avisoPeriodosAbiertos } from "./liquidacion-abiertos";
+import { avisoMoraSinCulminacion, avisoPeriodosAbiertos } from "./liquidacion-abiertos";
 import { type CobrosF01, cobrosF01 } from "./liquidacion-cobros";
 import { conceptosConIgv } from "./liquidacion-con-igv";
 import { type ConceptoF01, type CtxF01, contextoF01, notable, sumar } from "./liquidacion-contexto";
@@ -93,7 +93,9 @@ function armar(c: CtxF01, vacio: LiquidacionF01): LiquidacionF01 {
   const neto = totalF01([total, ...tras]);
   const saldo = importeVisible(neto.calculado - cobrado);
   const garantia = garantiaF01(c, saldo);
-  const aviso = avisoPeriodosAbiertos(c.sesion, c.r);
+  const aviso = [avisoPeriodosAbiertos(c.sesion, c.r), avisoMoraSinCulminacion(c.sesion, c.r)]
+    .filter(Boolean)
+    .join(". ");
   const otrasTasas = c.r.liquidacion.reajusteDiferido?.some(entrada => entrada.tasaIgv !== tasaIgv);
   const filas: FilaF01[] = [
     ...conIgv,

@@ -93,7 +93,7 @@ export interface LiquidacionF01 {
   diferenciaMotor: number;
   garantia: GarantiaF01;
   plantilla: "privado" | "publico";
-  /** Hay meses abiertos con avances. */
+  /** Meses abiertos con avances, o mora que solo se cuenta por faltar la culminación. */
   avisoAbiertos?: string;
 }
 

@@ -13,6 +13,7 @@ import { interesesDelPeriodo, numeroDeIntereses } from "./seace-intereses";
 import { valorizacionesIndependientes } from "./valorizaciones-independientes";
 import {
   type BloqueValorizacion,
+  type DelReajuste,
   nombreBloque,
   type ValorizacionPorTipo,
 } from "./valorizaciones-independientes-tipos";
@@ -87,6 +88,18 @@ function delMes(
   ];
 }
 
+/** Sin ella, lo declarado no suma el subtotal. */
+const deRegularizacion = (regularizacion: number): Campos =>
+  notable(regularizacion) ? [["Regularización de reajuste", f2(regularizacion)]] : [];
+
+const SIN_REAJUSTE: DelReajuste = { reaj: 0, deducciones: 0, otros: 0 };
+/** El reajuste que se paga en la liquidación no entra en el subtotal. */
+const informativo = ({ reaj, deducciones, otros }: DelReajuste): Campos => [
+  ["Reajuste informativo (se paga en la liquidación)", f2(reaj)],
+  ["Deducciones informativas (se pagan en la liquidación)", f2(deducciones)],
+  ["Regularización informativa (se paga en la liquidación)", f2(otros)],
+];
+
 /** Cuando las modificaciones se valorizan por separado. */
 function delBloque(bloque: BloqueValorizacion, independientes: ValorizacionPorTipo): Campos {
   const { pen, info } = bloque;
@@ -98,14 +111,9 @@ function delBloque(bloque: BloqueValorizacion, independientes: ValorizacionPorTi
     ["Reajuste", f2(bloque.reaj)],
     ["Deducciones de reajuste", f2(bloque.deducciones)],
     ["Amortizaciones", f2(bloque.amortizaciones)],
+    ...deRegularizacion(r2(bloque.otros + (pen ?? 0))),
     ...(pen === undefined ? [] : ([["Penalidad del período (antes del IGV)", f2(pen)]] satisfies Campos)),
-    ...(info
-      ? ([
-          ["Reajuste informativo (se paga en la liquidación)", f2(info.reaj)],
-          ["Deducciones informativas (se pagan en la liquidación)", f2(info.deducciones)],
-          ["Regularización informativa (se paga en la liquidación)", f2(info.otros)],
-        ] satisfies Campos)
-      : []),
+    ...(info ? informativo(info) : []),
     ...(aviso ? ([["Revisar", aviso]] satisfies Campos) : []),
     ["Subtotal", f2(bloque.sub)],
     ["IGV", f2(bloque.igv)],
@@ -115,15 +123,24 @@ function delBloque(bloque: BloqueValorizacion, independientes: ValorizacionPorTi
 
 function delCalendario(r: ResultadoMotor, per: number): Campos {
   const fila = r.calendario[per - 1];
-  const sumar = (...montos: unknown[]) => f2(r2(montos.reduce<number>((s, v) => s + monto(v), 0)));
+  const sumar = (...montos: unknown[]) => r2(montos.reduce<number>((s, v) => s + monto(v), 0));
   const pen = numero(fila?.pen);
-  const antesDelIgv = pen !== null && modoDelPeriodo(r, per).penAntesIgv;
+  const { penAntesIgv, reajDif } = modoDelPeriodo(r, per);
+  const antesDelIgv = pen !== null && penAntesIgv;
+  const reajuste = {
+    reaj: monto(fila?.reaj),
+    deducciones: sumar(fila?.ddir, fila?.dmat, fila?.dav, fila?.dr),
+    otros: monto(fila?.rreg),
+  };
+  const { reaj, deducciones, otros } = reajDif ? SIN_REAJUSTE : reajuste;
   return [
     ["N° de valorización", String(per)],
     ["Valorización (sin IGV)", f2(fila?.v)],
-    ["Reajuste", f2(fila?.reaj)],
-    ["Deducciones de reajuste", sumar(fila?.ddir, fila?.dmat, fila?.dav, fila?.dr)],
-    ["Amortizaciones", sumar(fila?.adir, fila?.amat, fila?.aav)],
+    ["Reajuste", f2(reaj)],
+    ["Deducciones de reajuste", f2(deducciones)],
+    ["Amortizaciones", f2(sumar(fila?.adir, fila?.amat, fila?.aav))],
+    ...deRegularizacion(otros),
+    ...(reajDif ? informativo(reajuste) : []),
     ["Subtotal", f2(fila?.sub)],
     ...(antesDelIgv
       ? ([

@@ -53,6 +53,25 @@ describe("el paquete", () => {
   });
 
   it.each([
+    ["Conjunta", "En cada valorización", "1,234.56"],
+    ["Independiente", "En cada valorización", "1,234.56"],
+    ["Conjunta", "En la liquidación", undefined],
+    ["Independiente", "En la liquidación", undefined],
+  ])(
+    "valorizada en forma %s, con el reajuste %s, sus cifras suman su subtotal",
+    (modif_val, reaj_momento, reg) => {
+      const sesion = abrir({ modif_val, reaj_momento });
+      escribir(sesion, "calendario_manual", { per: 1, rregm: 1234.56 });
+      const p = paquete(sesion, "OP");
+      const monto = (campo: string) => Number((valor(p, campo) ?? "0").replaceAll(",", ""));
+      expect(valor(p, "Regularización de reajuste")).toBe(reg);
+      expect(
+        monto("Valorización (sin IGV)") + monto("Reajuste") + monto("Regularización de reajuste"),
+      ).toBeCloseTo(monto("Subtotal") + monto("Deducciones de reajuste") + monto("Amortizaciones"), 6);
+    },
+  );
+
+  it.each([
     ["XX", "", {}, "Tipo de valorización desconocido: XX."],
     ["OP", "", { regimen: "Privado" }, /^Obra privada: el expediente para el SEACE/],
     ["MGG", "", {}, "Elija el documento de mayores gastos generales (MGG-01)."],
