@@ -1,6 +1,6 @@
 // Lo programado de cada partida, mes a mes.
 
-import { useDeferredValue, useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { simboloMoneda } from "../../../../common/moneda";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
@@ -80,10 +80,20 @@ function pieDe(meses: DatosPrograma["calendario"]): FilaPie[] {
   ];
 }
 
-/** Va bajo la grilla, que se dibuja primero. */
+/** Va bajo la grilla: espera a que ella se vea. */
 export function GanttMensual({ datos }: { datos: DatosPrograma }) {
-  const listos = useDeferredValue<DatosPrograma | null>(datos, null);
-  return listos && <Gantt datos={listos} />;
+  const [visible, mostrar] = useState(false);
+  useEffect(() => {
+    let espera: ReturnType<typeof setTimeout> | undefined;
+    const cuadro = requestAnimationFrame(() => {
+      espera = setTimeout(() => mostrar(true));
+    });
+    return () => {
+      cancelAnimationFrame(cuadro);
+      clearTimeout(espera);
+    };
+  }, []);
+  return visible && <Gantt datos={datos} />;
 }
 
 function Gantt({ datos }: { datos: DatosPrograma }) {
