@@ -245,7 +245,9 @@ describe("la conexión se corta", () => {
 describe("lo que no cuadra", () => {
   it("un equipo con la fecha equivocada no sincroniza: perdería lo suyo y rechazaría lo ajeno", async () => {
     a.desfase = -3 * 24 * 60 * MINUTO;
-    await expect(a.sincronizar()).rejects.toThrow(/es \d\d\/\d\d\/\d{4} \d\d:\d\d y la del servidor .*\d\. Corríjala/);
+    await expect(a.sincronizar()).rejects.toThrow(
+      /es \d\d\/\d\d\/\d{4} \d\d:\d\d y la del servidor .*\d\. Corríjala/,
+    );
   });
 
   it("una fila recibida que no vale queda en Conflictos, y las demás entran", async () => {
