@@ -165,12 +165,9 @@ function deLaObra(r: ResultadoMotor, per: number, bloque: BloqueValorizacion | n
   };
   const programado = numero(fila?.cdp);
   const si = (cumple: boolean, campo: string, valor: unknown): Campos => (cumple ? [[campo, f2(valor)]] : []);
+  const conOtras = bloque !== null && notable(monto(fila?.tot) - bloque.tot);
   return [
-    ...si(
-      bloque !== null && notable(monto(fila?.tot) - bloque.tot),
-      "Total del período (con las demás valorizaciones del período)",
-      fila?.tot,
-    ),
+    ...si(conOtras, "Total del período (con las demás valorizaciones del período)", fila?.tot),
     ...si(notable(fila?.ret), "Retención de garantía", fila?.ret),
     ...si(notable(fila?.pen) && !modoDelPeriodo(r, per).penAntesIgv, "Penalidad del período", fila?.pen),
     ...si(
@@ -178,7 +175,8 @@ function deLaObra(r: ResultadoMotor, per: number, bloque: BloqueValorizacion | n
       "Penalidad del período que no cupo en el pago (se descuenta en la liquidación)",
       fila?.penPend,
     ),
-    ["Neto a pagar", f2(fila?.neto)],
+    // Puede pasar del total de la obra principal: es el del mes.
+    [conOtras ? "Neto a pagar del período" : "Neto a pagar", f2(fila?.neto)],
     ["% de avance físico acumulado programado", avance(fila?.cdpa)],
     ["% de avance físico acumulado ejecutado", avance(fila?.cdea)],
     [

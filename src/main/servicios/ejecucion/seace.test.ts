@@ -41,6 +41,8 @@ describe("el paquete", () => {
     expect(valor(sinInforme, "Total del período (con las demás valorizaciones del período)")).toBe(
       "9,332.66",
     );
+    expect(valor(sinInforme, "Neto a pagar")).toBeUndefined();
+    expect(valor(sinInforme, "Neto a pagar del período")).toBeDefined();
     escribir(sesion, "sup_informe", { per: 1 });
     const { pdfs, adjuntos } = paquete(sesion, "OP");
     expect(pdfs.map(({ n }) => n)).toEqual([1, 2, 3]);
