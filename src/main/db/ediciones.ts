@@ -169,10 +169,7 @@ export class SesionEdiciones extends SesionArchivo {
     etiqueta: string,
     pasos: readonly PasoEdicion[],
   ): { ids: Record<string, string[]>; avisos: AvisoCampo[] } {
-    for (const { tabla, borrar = [] } of pasos) {
-      this.verificarEditable(tabla);
-      if (borrar.length > 0) exigirBorrable(tabla);
-    }
+    this.#exigirPasos(pasos);
     const { cambios, ...resultado } = this.enTransaccion(() => deCorrido(this.#porPasos(pasos)));
     this.#terminar(
       etiqueta,
@@ -182,6 +179,13 @@ export class SesionEdiciones extends SesionArchivo {
     return resultado;
   }
 
+  #exigirPasos(pasos: readonly PasoEdicion[]): void {
+    for (const { tabla, borrar = [] } of pasos) {
+      this.verificarEditable(tabla);
+      if (borrar.length > 0) exigirBorrable(tabla);
+    }
+  }
+
   /** Como `editarVarias`, para miles de filas: mientras se escriben, las ventanas responden. */
   async editarVariasAparte(
     etiqueta: string,
@@ -189,7 +193,7 @@ export class SesionEdiciones extends SesionArchivo {
     adelantar?: Adelantar,
   ): Promise<void> {
     const pasos = pasosDe();
-    for (const { tabla } of pasos) this.verificarEditable(tabla);
+    this.#exigirPasos(pasos);
     const hecho = await this.#aparte(copia => copia.#porPasos(pasos), adelantar);
     if (hecho) this.#terminar(etiqueta, hecho.cambios, tablasDe(hecho.cambios));
     else this.editarVarias(etiqueta, pasosDe());
