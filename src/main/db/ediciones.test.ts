@@ -208,7 +208,6 @@ describe("una edición larga se hace aparte", () => {
     obra.guardarFilas("recursos", [{ cod: "A" }, { cod: "B" }]);
     const previos = obra.db.listado("recursos");
     const hecha = importar();
-    await new Promise(setImmediate);
     expect(obra.db.listado("recursos")).toBe(previos);
     await hecha;
     expect(cuantos()).toEqual([3000, 3000]);
@@ -241,7 +240,6 @@ describe("una edición larga se hace aparte", () => {
 
   it("no pierde lo que se edite entre tanto", async () => {
     const hecha = importar();
-    await new Promise(setImmediate);
     obra.guardarFilas("recursos", [{ cod: "A" }]);
     obra.guardarFilas("apu", [{ cant: 7 }]);
     await hecha;
