@@ -2,6 +2,7 @@
 import { EventEmitter } from "node:events";
 import { existsSync, statSync } from "node:fs";
 import { basename } from "node:path";
+import { setImmediate as cederPaso } from "node:timers/promises";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { type ContextoSesion, copiaPreviaSiHaceFalta, independizar, motivoSinCopia } from "./apertura";
 import { escribirAparte, escribirAtomico, leerArchivo, sha256, sha256Aparte, sinEnlace } from "./archivos";
@@ -339,8 +340,12 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     try {
       if (mismo && !lockPropio) this.#exigirSinCambios(destino);
       if (!mismo) {
-        copia = ObraDb.abrir(this.ctx.SQL, this.db.exportar(), this.ctx);
+        const imagen = this.db.exportar();
+        // Con muchas fotos cada paso se nota: entre uno y otro responden las demás ventanas.
+        await cederPaso();
+        copia = ObraDb.abrir(this.ctx.SQL, imagen, this.ctx);
         independizar(copia);
+        await cederPaso();
       }
       bytes = (copia ?? this.db).exportar();
       huella = await this.#escribir(destino, bytes, () =>
