@@ -5,6 +5,9 @@ import { muestraAbono, ROTULO_ABONO, ROTULO_RETENCION_IGV } from "./moneda";
 import { type FilaPenalidad, lineasPenalidad } from "./penalidad-periodo";
 import type { LineaRotulo } from "./valor-motivo";
 
+export const NOTA_REAJ_DIFERIDO =
+  "El reajuste, sus deducciones y la retención por atraso se muestran como información: se pagan en la liquidación (RLGCP 209.4) y no entran en el subtotal.";
+
 export interface LineaResumen extends LineaRotulo {
   decimales?: number;
   /** Lo que se cobra. */

@@ -89,6 +89,22 @@ test("lo valorizado llena los documentos en orden y conserva el costo directo de
   ]);
 });
 
+test("el mayor metrado que completa una partida vale su cantidad por su precio", () => {
+  const partes = partesDe(
+    {
+      contrato: [{ cod: "A", cbase: 670.88, pu: 426.5 }],
+      modificaciones: [{ par: "A", cant: 11.79, doc: "MM-1", tipo: "Mayor metrado" }],
+      avances: [
+        { par: "A", fecha: "2025-01-20", cant: 482.769 },
+        { par: "A", fecha: "2025-02-20", cant: 199.901 },
+      ],
+    },
+    2,
+  );
+  // 11.79 × 426.50 = 5,028.435.
+  expect(resumen(partes)[1]).toEqual(["MM", 11.79, 5028.44]);
+});
+
 test("las partidas van en el orden de sus avances", () => {
   const lineas = partesDe(
     {

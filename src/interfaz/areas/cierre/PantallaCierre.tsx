@@ -1,5 +1,6 @@
 import { esRolObra, puedeCerrar } from "@marevia/shared/roles";
 import { simboloMoneda } from "../../../common/moneda";
+import { NOTA_REAJ_DIFERIDO } from "../../../common/resumen-mes";
 import { motivoFila } from "../../../common/valor-motivo";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
@@ -129,6 +130,7 @@ function ResumenCierre({ datos }: { datos: DatosCierre }) {
   const motivo = motivoFila(resumen);
   return (
     <Bloque titulo="Fila resumen del cierre" simbolo={simboloMoneda(datos._cab)}>
+      {datos.reajDif && <p className="bloque-nota">{NOTA_REAJ_DIFERIDO}</p>}
       <dl className="lineas-importe">
         <LineasImporte atributo="data-concepto" lineas={lineasCierre(datos)} motivo={motivo} />
         <dt>CD programado</dt>

@@ -9,6 +9,7 @@ import { claveRegimen, enNoPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { numero } from "../../servicios/filas";
 import { conforme, informar, revisar, segun } from "../../servicios/item-control";
+import { periodosDelReporte } from "../horizonte";
 import { citaAvance, etiquetas, type ObraV2, sumar } from "./obra";
 
 const MINIMO_FISICO = 0.6;
@@ -174,11 +175,12 @@ export function saldoPorAvance(obra: ObraV2): ItemControl[] {
   const { r, n } = obra;
   const adelanto = obra.monto("ad_av");
   if (adelanto <= 0) return [];
-  const np = numero(r.config.np) ?? 0;
-  const delPlazo = r.calendario.filter(({ per }) => per <= np);
-  const amortizado = sumar(delPlazo, "aav");
+  // Una obra atrasada sigue amortizando después del plazo.
+  const ultimo = periodosDelReporte(r, 0);
+  const valorizables = r.calendario.filter(({ per }) => per <= ultimo);
+  const amortizado = sumar(valorizables, "aav");
   const pendiente = r2(adelanto - amortizado);
-  const alFinal = np > 0 && n >= np;
+  const alFinal = ultimo > 0 && n >= ultimo;
   const norma = citaAvance(obra, "RLGCP 180.4");
 
   if (modoDe(obra) === AMORT_MANUAL) {
@@ -202,7 +204,7 @@ export function saldoPorAvance(obra: ObraV2): ItemControl[] {
     modoDe(obra) === AMORT_AV_CONTRATO
       ? " (con «Proporcional al monto del contrato» la parte del contrato valorizada antes de la entrega no lo amortiza)"
       : "";
-  const consejo = delPlazo.some(({ estado }) => estado !== "Cerrado")
+  const consejo = valorizables.some(({ estado }) => estado !== "Cerrado")
     ? "Ingrese ese monto en Calendario («Amort. adel. por avance (ingreso)») en una valorización abierta o descuéntelo en la liquidación"
     : "Todos los períodos están cerrados: descuéntelo en la liquidación";
   return [

@@ -196,6 +196,17 @@ examinar([
     ],
   ],
   [
+    "una obra atrasada lo termina de amortizar después del plazo",
+    { ...LEY, fecha_ad_av: "2025-02-10" },
+    {
+      ...conCorte(3),
+      presupuesto: PRESUPUESTO,
+      config: { np: 2, nv: 3 },
+      calendario: meses({ cdea: 600, cdpa: 600 }, { aav: 40 }, { aav: 60 }),
+    },
+    [[contiene("Adelanto por avance"), 0, "OK", "Proyecto"]],
+  ],
+  [
     "con «Manual» se ingresó de más",
     { ...LEY, amort_av: "Manual" },
     {

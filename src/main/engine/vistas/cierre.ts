@@ -1,5 +1,5 @@
 // Las vistas del control de cada mes, sus cierres y la liquidación.
-import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
+import { modoDelPeriodo, modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { filasContratoSubp, subpDeDetalle } from "../../servicios/cierre/cierres-subpresupuesto";
 import { inventarioValorizado, resolucionDe } from "../../servicios/cierre/constatacion";
@@ -95,6 +95,7 @@ function cierre(c: Contexto) {
     noReabre: ultimo === null ? null : motivoNoReabre(sesion, ultimo),
     ajustes: Object.fromEntries(ajustes),
     pen: penalidadDe(fila),
+    reajDif: modoValorizacion(r).reajDif,
     pago: fila && "detr" in fila ? { detr: fila.detr, abono: fila.abono } : null,
     ajustesRotulos: fila
       ? { ingresados: fila.ingresados ?? [], draj: fila.draj ?? 0, drdoc: fila.drdoc ?? null }

@@ -35,9 +35,12 @@ export function filasPenalidad(
   return (despues ? lineas.despues : lineas.antes).map(l => linea(l, l.valor)).join("");
 }
 
-export const lineasV2 = (periodo: (FilaAjustes & { readonly k?: unknown }) | null | undefined): string =>
+export const lineasV2 = (
+  periodo: (FilaAjustes & { readonly k?: unknown }) | null | undefined,
+  fila: PartesResumen["fila"] = (_, rotulo) => ({ rotulo }),
+): string =>
   lineasAjustesV2(periodo)
-    .map(l => linea(l, l.valor, motivoFila(periodo!)))
+    .map(({ clave, rotulo, valor }) => linea(fila(clave, rotulo), valor, motivoFila(periodo!)))
     .join("");
 
 export function textoKa(valor: unknown, decimales: number, aplica: unknown, seUsa = true): string {
@@ -53,24 +56,27 @@ interface PartesResumen {
   /** Cómo se llama la detracción en la moneda de la obra. */
   detraccion: string;
   /** Cambia el rótulo o la clase de una fila. */
-  fila?(clave: string, rotulo: string): FilaResumen;
-  /** HTML de las filas que van justo antes del subtotal. */
-  antesDelSubtotal?: string;
+  fila(clave: string, rotulo: string): FilaResumen;
 }
 
+/** Lo que no entra en el subtotal cuando el reajuste se paga en la liquidación. */
+const EN_LIQUIDACION = new Set(["reaj", "ddir", "dmat", "dav", "dr", "rreg"]);
+const NOTA_DIFERIDO = `<tr><td colspan="2"><small>El reajuste, sus deducciones, la retención por atraso y las regularizaciones se muestran como información: se pagan en la liquidación (RLGCP 209.4) y no entran en el subtotal.</small></td></tr>`;
+
 export function filasResumen(r: ResultadoMotor, partes: PartesResumen): string {
-  const { periodo, resumen, detraccion, antesDelSubtotal = "" } = partes;
-  const { fila = (_, rotulo) => ({ rotulo }) } = partes;
-  const { penAntesIgv } = modoValorizacion(r);
+  const { periodo, resumen, detraccion } = partes;
+  const { penAntesIgv, reajDif } = modoValorizacion(r);
+  const fila = (clave: string, rotulo: string) =>
+    partes.fila(clave, reajDif && EN_LIQUIDACION.has(clave) ? `${rotulo} (en la liquidación)` : rotulo);
   const motivo = motivoFila(periodo ?? resumen);
   const penalidad = (clave: string, despues?: boolean) =>
     filasPenalidad(clave, periodo, penAntesIgv, resumen.sub, despues);
 
   const filas = etqVal(r).map(([clave, rotulo, decimales]) =>
     [
-      clave === "sub" ? lineasV2(periodo) : "",
+      clave === "sub" ? lineasV2(periodo, fila) : "",
       penalidad(clave),
-      clave === "sub" ? antesDelSubtotal : "",
+      clave === "sub" && reajDif ? NOTA_DIFERIDO : "",
       linea(fila(clave, rotulo), resumen[clave], motivo, decimales),
       penalidad(clave, true),
       clave === "reaj" && Number(periodo?.rad ?? 0) !== 0

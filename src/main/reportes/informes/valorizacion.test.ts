@@ -53,7 +53,8 @@ it("la penalidad que va antes del impuesto se lee justo encima de él", () => {
 });
 
 it("el reajuste que se paga en la liquidación se muestra como información", () => {
-  const filas = rotulos(imprimir({ modo: { ...modo, reajDif: true } }, { rad: 12 }));
+  const filas = rotulos(imprimir({ modo: { ...modo, reajDif: true } }, { rad: 12, dav: 5 }));
+  expect(filas).toContain("Deducción de reajuste por adelanto por avance (en la liquidación)");
   const reajuste = filas.indexOf("Reajuste (en la liquidación)");
   expect(filas[reajuste + 1]).toContain("reajuste de adicionales con fórmula propia");
   expect(filas[filas.indexOf("Subtotal") - 1]).toMatch(

@@ -153,20 +153,11 @@ export function valorizacion(
 
 // ——— Resumen ———
 
-const EN_LIQUIDACION = new Set(["reaj", "ddir", "dmat", "rreg"]);
-const NOTA_DIFERIDO = `<tr><td colspan="2"><small>El reajuste, sus deducciones, la retención por atraso y las regularizaciones se muestran como información: se pagan en la liquidación (RLGCP 209.4) y no entran en el subtotal.</small></td></tr>`;
-
 function cierreValorizacion(r: ResultadoMotor, { detraccion }: TextosMoneda, rotuloIgv?: string): string {
   const { resumen, nota: general, firmas: quienes, lineas } = r.valorizacion;
-  const { reajDif } = modoValorizacion(r);
   const { corte } = r.config;
   const fila = (clave: string, rotulo: string): FilaResumen => ({
-    rotulo:
-      reajDif && EN_LIQUIDACION.has(clave)
-        ? `${rotulo} (en la liquidación)`
-        : clave === "igv" && rotuloIgv
-          ? rotuloIgv
-          : rotulo,
+    rotulo: clave === "igv" && rotuloIgv ? rotuloIgv : rotulo,
     clase: clave === "neto" ? "neto" : clave === "v" || clave === "tot" ? "tot" : undefined,
   });
   const filas = filasResumen(r, {
@@ -174,7 +165,6 @@ function cierreValorizacion(r: ResultadoMotor, { detraccion }: TextosMoneda, rot
     resumen,
     detraccion,
     fila,
-    antesDelSubtotal: reajDif ? NOTA_DIFERIDO : "",
   });
   const pendiente = lineaMmPendiente(r.valorizacion);
   const filaPendiente = pendiente

@@ -9,12 +9,15 @@ export type Segmentos = readonly SegmentoParte[];
 
 export type Recibir = (s: SegmentoParte, porcion: Porcion) => void;
 
+/** Restar una cantidad de otra parecida deja un error que, por su precio, cambia un céntimo. */
+const resta = (a: number, b: number): number => (b === 0 ? a : xround(a - b, 9));
+
 /** Llena los tramos en orden; lo que pasa de todos ellos no se atribuye. */
 function llenar(segmentos: Segmentos, cantidad: number): number[] {
   let resto = Math.max(0, cantidad);
   return segmentos.map(s => {
     const parte = Math.min(resto, s.limite);
-    resto -= parte;
+    resto = resta(resto, parte);
     return parte;
   });
 }

@@ -3,7 +3,7 @@
 import { etiquetasValorizacion } from "../../../../common/ka";
 import { lineaMmPendiente, notasMmPendiente } from "../../../../common/mm-pendiente";
 import { rotuloDetraccion, simboloMoneda } from "../../../../common/moneda";
-import { type LineaResumen, lineasResumenMes } from "../../../../common/resumen-mes";
+import { type LineaResumen, lineasResumenMes, NOTA_REAJ_DIFERIDO } from "../../../../common/resumen-mes";
 import { motivoFila } from "../../../../common/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
 import { CeldaNumero } from "../../../kit/Insignia";
@@ -37,9 +37,6 @@ const RotuloOrigen = ({ clave, rotulo }: LineaResumen) => {
     rotulo
   );
 };
-
-const NOTA_DIFERIDO =
-  "El reajuste, sus deducciones y la retención por atraso se muestran como información: se pagan en la liquidación (RLGCP 209.4) y no entran en el subtotal.";
 
 interface PropsGrupo {
   titulo: string;
@@ -119,7 +116,7 @@ export function ResumenValorizacion({ datos, cabecera }: PropsResumen) {
         <Grupo
           titulo="Reajuste y amortizaciones"
           lineas={lineas.slice(desde("reaj"), desde("sub"))}
-          nota={reajDif && NOTA_DIFERIDO}
+          nota={reajDif && NOTA_REAJ_DIFERIDO}
           {...comunes}
         />
         <Grupo titulo="Pago" lineas={lineas.slice(desde("sub"))} {...comunes} />
