@@ -47,6 +47,8 @@ interface ServicioGestion {
 export class AppVantrel {
   /** Por el número de su página, en orden de creación. */
   readonly ventanas = new Map<number, VentanaObra>();
+  /** Las obras que aún se guardan y cuya ventana ya no existe: el programa no termina antes. */
+  readonly despedidas = new Set<Promise<void>>();
   /** Se llena al arrancar, antes de registrar los canales. */
   readonly servicios = {} as { biblioteca: Biblioteca };
   actualizaciones: ServicioActualizaciones | null = null;
@@ -90,7 +92,10 @@ export class AppVantrel {
     });
     this.ventanas.set(ventana.wc.id, ventana);
     ventana.win.al("cerrar", peticion => cierre.alPedirCierre(this, ventana, peticion));
-    ventana.win.al("cerrada", () => void cierre.alDesaparecer(this, ventana));
+    ventana.win.al("cerrada", () => {
+      const despedida = cierre.alDesaparecer(this, ventana).finally(() => this.despedidas.delete(despedida));
+      this.despedidas.add(despedida);
+    });
     ventana.wc.cargar(`${ORIGEN_APP}/index.html`);
     return ventana;
   }

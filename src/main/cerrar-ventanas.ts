@@ -217,6 +217,7 @@ function recuperarVentana(app: AppVantrel, sesion: ObraSesion, motivo: string): 
 
 /** Pregunta ventana por ventana. Lo descartado se pierde en `cerrarTodo`, cuando ya todas aceptaron. */
 export async function prepararSalida(app: AppVantrel): Promise<boolean> {
+  await Promise.all(app.despedidas);
   const descartes = new Map<ObraSesion, number>();
   let porPreguntar = [...app.ventanas.values()];
   while (porPreguntar.length > 0) {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { tomarDesdeOtroEquipo } from "../../pruebas/sesion-de-prueba";
@@ -9,7 +9,7 @@ import { ObraSesion } from "./db/sesion";
 import { Entorno } from "./entorno";
 import { EscritorioFalso, type VentanaFalsa } from "./escritorio/falso";
 import { archivoDeArgv, cargarSql, iniciar } from "./main";
-import { CSP } from "./ventana";
+import { CSP, type VentanaObra } from "./ventana";
 
 let escritorio: EscritorioFalso;
 let ent: Entorno;
@@ -158,6 +158,19 @@ describe("salir", () => {
     const app = await arrancar();
     for (const ventana of app.todas()) ventana.cerrar();
     await vi.waitFor(() => expect(escritorio.salidas).toEqual([0]));
+  });
+
+  it("si la última ventana desaparece y su obra no se puede guardar, el programa sigue con otra ventana", async () => {
+    const ruta = await obra("A.vantrel");
+    const app = await arrancar(ruta);
+    await vi.waitFor(() => expect(nombres(app)).toEqual(["A"]));
+    const [{ sesion, win }] = [...app.ventanas.values()] as [VentanaObra];
+    sesion!.guardarFilas("proyecto", [{ id: "proyecto", cliente: "MTC" }]);
+    renameSync(ruta, `${ruta}.fuera`);
+    win.destruir();
+    await vi.waitFor(() => expect([...app.ventanas.values()].map(v => v.sesion)).toEqual([sesion]));
+    await Promise.all(app.despedidas);
+    expect([escritorio.salidas, sesion!.estaCerrada]).toEqual([[], false]);
   });
 
   it("una actualización descargada termina ella el programa, aunque la biblioteca no se guarde", async () => {

@@ -141,7 +141,8 @@ function atenderSalida(escritorio: Escritorio, obraActual: () => AppVantrel | un
   });
   // Una obra que no se pudo guardar vuelve a abrir su ventana.
   escritorio.al("ventanasCerradas", () => {
-    setImmediate(() => {
+    setImmediate(async () => {
+      await Promise.all(obraActual()?.despedidas ?? []);
       if (escritorio.ventanas.length === 0) escritorio.salir();
     });
   });
