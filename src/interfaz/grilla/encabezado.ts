@@ -28,7 +28,8 @@ function columnaDeHoja({ campo, titulo, globo, clase }: ColumnaDibujada, i: numb
   return {
     id: campo,
     field: campo,
-    name: titulo,
+    // Un código de ejemplo, «AP-01», no se parte en su guion.
+    name: titulo.replaceAll("-", "-\u2060"),
     toolTip: globo,
     width: ancho,
     minWidth: MINIMO,

@@ -8,14 +8,15 @@ import { estaVacio, textoCelda } from "./celda";
 import { type ValoresEnCurso, valoresPorMostrar } from "./guardado";
 import { type ColumnaGrilla, type FilaGrilla, ID_FILA_NUEVA } from "./tipos";
 
-/** Campos que no se muestran porque ninguna fila trae nada en ellos. */
+/** Campos que no se muestran porque ninguna fila trae nada en ellos. Sin filas, la descripción llena la hoja. */
 export const camposSinDatos = (
   columnas: readonly ColumnaGrilla[],
   filas: readonly FilaGrilla[],
 ): ReadonlySet<string> =>
   new Set(
     columnas
-      .filter(({ siDatos, campo }) => siDatos && !filas.some(fila => !estaVacio(fila[campo])))
+      .filter(({ siDatos, crecer }) => siDatos && (filas.length > 0 || !crecer))
+      .filter(({ campo }) => filas.every(fila => estaVacio(fila[campo])))
       .map(({ campo }) => campo),
   );
 

@@ -10,9 +10,9 @@ import type { Gestion } from "./gestion";
 import { textoEstadoParte } from "./partes";
 import { numeroGestion, rotuloCompleto } from "./rotulos";
 
-const ANCHOS = { number: 88, date: 98, textarea: 190, text: 120, checkbox: 90 } as const;
+const ANCHOS = { number: 88, date: 98, textarea: 190, text: 114, checkbox: 90 } as const;
 const ANCHO_NOMBRE = 190;
-const ANCHO_REFERENCIA = 140;
+const ANCHO_REFERENCIA = 115;
 const NOMBRES: ReadonlySet<string> = new Set(["nombre", "proveedor", "detalle"]);
 
 const valorDe = (registro: RegistroG, { k }: CampoRegistro) =>

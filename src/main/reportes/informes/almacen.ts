@@ -27,6 +27,7 @@ export interface LineaKardex {
   /** Número del adelanto para materiales que la financió. */
   readonly adelanto: string;
   readonly material: string;
+  readonly unidad: string;
   readonly almacen: string;
   readonly entrada: number;
   readonly salida: number;
@@ -64,6 +65,7 @@ export function kardex(g: DocumentoGestion): LineaKardex[] {
       documento: m.documento,
       adelanto: texto(m.adelanto),
       material: rotulo(g.materiales, m.material),
+      unidad: porId(g.materiales).get(m.material)?.unidad ?? "",
       almacen: rotulo(g.almacenes, almacen),
       entrada: Math.max(0, cambio),
       salida: Math.max(0, -cambio),
@@ -94,7 +96,7 @@ export function pdfKardex(g: DocumentoGestion, simbolo = SOLES): string {
     l =>
       `<tr>${[
         junto(fecha2(l.fecha)),
-        textos(l.material, l.almacen, l.tipo, l.documento),
+        textos([l.material, l.unidad].filter(Boolean).join(" · "), l.almacen, l.tipo, l.documento),
         celda(cantidadOVacio(l.entrada)),
         celda(cantidadOVacio(l.salida)),
         ...[l.saldo, l.promedio, l.valor].map(x => celda(f2(x))),

@@ -9,6 +9,7 @@ import { codigoYDescripcion, pctOGuion } from "../../../nucleo/formato";
 import { usePermisoEdicion, useTextoRegimen } from "../../../nucleo/permisos";
 import { type DatosGastos, type GastosPresupuesto, type ModoGastos, presupuestoElegido } from "./datos";
 import { preguntaModo } from "./modo";
+import "../presupuesto.css";
 
 const TITULO = "Gastos generales";
 
@@ -98,14 +99,16 @@ function ModoDelExpediente({ datos }: { datos: DatosGastos }) {
   });
   return (
     <>
-      <span>Gastos generales del presupuesto:</span>
-      <span className="segmentos">
-        <Boton id="btn-gg-porcentaje" {...enModo("Porcentaje")}>
-          Porcentaje único
-        </Boton>
-        <Boton id="btn-gg-desagregado" {...enModo("Desagregado")}>
-          Desagregado
-        </Boton>
+      <span className="gg-modo">
+        Gastos generales del presupuesto:
+        <span className="segmentos">
+          <Boton id="btn-gg-porcentaje" {...enModo("Porcentaje")}>
+            Porcentaje único
+          </Boton>
+          <Boton id="btn-gg-desagregado" {...enModo("Desagregado")}>
+            Desagregado
+          </Boton>
+        </span>
       </span>
       <Acciones>
         <Boton id="btn-gg-plantilla" disabled={!editable} onClick={() => operar({ op: "plantilla" })}>
