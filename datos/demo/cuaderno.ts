@@ -23,7 +23,7 @@ export const CUADERNO: readonly Asiento[] = [
     tipo_cdi: "q. Adelantos",
     titulo: "Recepción del adelanto directo",
     hechos:
-      "La entidad pagó el adelanto directo de S/ 60 000.00 sin IGV, garantizado con la carta fianza CF-0002.",
+      "La entidad pagó el adelanto directo de S/ 60,000.00 sin IGV, garantizado con la carta fianza CF-0002.",
   },
   {
     ...RESIDENTE,

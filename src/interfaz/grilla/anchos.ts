@@ -25,6 +25,17 @@ export function repartirAncho(
 ): number[] {
   const anchos = columnas.map(({ campo, justo }) => ajustados.get(campo) ?? justo);
   let sobra = disponible - sumarAnchos(anchos);
+  // Si por poco no cabe, la descripción cede antes que dejar fuera de la vista la última columna.
+  const cesiones = columnas.map(({ campo, crece }, i) =>
+    crece && !ajustados.has(campo) ? Math.max(0, anchos[i]! - TEXTO_LEGIBLE) : 0,
+  );
+  if (sobra < 0 && sobra + cesiones.reduce((suma, cede) => suma + cede, 0) >= 0) {
+    return anchos.map((ancho, i) => {
+      const cede = Math.min(cesiones[i]!, -sobra);
+      sobra += cede;
+      return ancho - cede;
+    });
+  }
   // Si de todos modos hay que desplazar la hoja, cortar un texto corto no gana nada.
   if (sobra < 0) {
     return columnas.map(({ campo, entero }, i) =>

@@ -9,7 +9,7 @@ const importancia = (boton: HTMLButtonElement): number =>
 
 const botonesDe = (barra: HTMLElement) => [
   ...barra.querySelectorAll<HTMLButtonElement>(
-    ".btn:not(.breve, .solo-icono, .primario:enabled, [aria-pressed=true])",
+    ".btn:not(.breve, .solo-icono, .primario:enabled, [aria-pressed=true], .segmentos > *)",
   ),
 ];
 

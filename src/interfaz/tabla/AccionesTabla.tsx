@@ -23,6 +23,7 @@ interface PropsExportaciones {
 interface PropsAcciones extends PropsExportaciones {
   vista: string;
   tabla: string;
+  eleccion?: ReactNode;
   acciones?: ReactNode;
   editable: boolean;
   /** Se pueden registrar filas nuevas. */
@@ -81,6 +82,8 @@ export function AccionesTabla(props: PropsAcciones) {
   const { vista, tabla, acciones, editable, agregar, seleccionadas } = props;
   return (
     <>
+      {props.eleccion}
+      {props.eleccion && <SeparadorCabecera />}
       {agregar && tieneAlta(tabla) && (
         <Boton id={`btn-alta-${tabla}`} variante="primario" icono="nuevo" onClick={props.alAgregar}>
           {TITULO_ALTA[tabla]}

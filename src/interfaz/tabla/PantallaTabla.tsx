@@ -52,6 +52,8 @@ interface PropsPantallaTabla<N extends NombreVista> extends DeLaGrilla {
   bloquearFila?: (fila: FilaGrilla, cabecera: CabeceraTabla) => boolean;
   transformar?: (filas: readonly FilaGrilla[], datos: Vistas[N]) => readonly FilaGrilla[];
   regla?: boolean;
+  /** La elección de vista, antes de los botones. */
+  eleccion?: ReactNode;
   acciones?: ReactNode;
   xlsx?: string;
   xlsxRotulo?: string;

@@ -10,6 +10,7 @@ export const NOMBRE_PANTALLA = {
   Modificaciones: "Modificaciones",
   Avances: "Avances",
   Programa: "Programa",
+  Polinomica: "Polinómica",
   Reajuste: "Reajuste",
   Calendario: "Calendario valorizado",
   Valorizacion: "Valorización",

@@ -33,7 +33,7 @@ const EVENTOS: readonly ColumnaLectura<Evento>[] = [
   { titulo: "Aprobación", campo: "fecha", formato: "fecha" },
   { titulo: "INFOBRAS hasta", campo: "limite", formato: "fecha" },
   { titulo: "Registrado", campo: "fInfobras", formato: "fecha" },
-  { titulo: "Formato 08-A", campo: "f08a", formato: "fecha" },
+  { titulo: "Formato 08‑A", campo: "f08a", formato: "fecha" },
   {
     titulo: "Aviso",
     celda: ({ avanceAntes }) => avanceAntes && `Avance del ${fechaCorta(avanceAntes)} antes del 08-A`,

@@ -72,6 +72,7 @@ export function TablaVentana<F extends { readonly id: string }>(props: PropsTabl
     "--tramos-columnas": columnas
       .map(({ ancho, crecer }) => (crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`))
       .join(" "),
+    "--ges-ultima": `${columnas.at(-1)!.ancho}px`,
     minWidth: columnas.reduce((suma, { ancho }) => suma + ancho, 0),
   } as CSSProperties;
   return (

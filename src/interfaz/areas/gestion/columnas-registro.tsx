@@ -10,9 +10,11 @@ import type { Gestion } from "./gestion";
 import { textoEstadoParte } from "./partes";
 import { numeroGestion, rotuloCompleto } from "./rotulos";
 
-const ANCHOS = { number: 88, date: 98, textarea: 190, text: 114, checkbox: 90 } as const;
+const ANCHOS = { number: 100, date: 98, textarea: 190, text: 120, checkbox: 90 } as const;
 const ANCHO_NOMBRE = 190;
-const ANCHO_REFERENCIA = 115;
+const ANCHO_REFERENCIA = 140;
+/** Un título de varias palabras, en dos líneas. */
+const ANCHO_TITULO_LARGO = 124;
 const NOMBRES: ReadonlySet<string> = new Set(["nombre", "proveedor", "detalle"]);
 
 const valorDe = (registro: RegistroG, { k }: CampoRegistro) =>
@@ -54,15 +56,16 @@ export const tonoEstado = (texto: string): string | undefined =>
 
 function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): ColumnaTramos<RegistroG> {
   const { k, l, t = "text", ref } = campo;
+  const titulo = l.replace(/:.*| \(.*| \/ .*/, "");
   const ancho = NOMBRES.has(k)
     ? ANCHO_NOMBRE
     : ref
       ? ANCHO_REFERENCIA
       : k === "codigo" || k === "unidad"
         ? 90
-        : ANCHOS[t];
+        : Math.max(ANCHOS[t], titulo.length > 18 ? ANCHO_TITULO_LARGO : 0);
   return {
-    titulo: l.replace(/:.*| \(.*| \/ .*/, ""),
+    titulo,
     ayuda: l,
     ancho,
     crecer: ancho >= ANCHO_REFERENCIA,
@@ -72,10 +75,17 @@ function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): Column
 }
 
 export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaTramos<RegistroG>[] => [
-  ...CAMPOS_COLECCION[tabla].filter(({ k }) => k !== "estado").map(campo => columnaCampo(gestion, campo)),
+  ...CAMPOS_COLECCION[tabla]
+    .filter(({ k }) => k !== "estado")
+    .map((campo, i) => {
+      const columna = columnaCampo(gestion, campo);
+      // La primera queda a la vista al desplazar la tabla: dice de qué es la fila.
+      return i === 0 && campo.ref ? { ...columna, ancho: ANCHO_NOMBRE } : columna;
+    }),
   {
     titulo: "Estado / seguimiento",
-    ancho: CON_DETALLE.has(tabla) ? 250 : 130,
+    ancho: CON_DETALLE.has(tabla) ? 195 : 130,
+    clase: "ges-columna-estado",
     celda: registro => {
       const texto = textoEstado(tabla, registro, gestion);
       return <Insignia texto={texto} clase={tonoEstado(texto)} />;

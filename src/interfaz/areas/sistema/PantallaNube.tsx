@@ -52,14 +52,14 @@ function EstaObra() {
       <dl className="pares">
         <dt>Archivo</dt>
         <dd>{obra.ruta}</dd>
-        <dt>Último respaldo</dt>
+        <dt>Último&nbsp;respaldo</dt>
         <dd>{respaldo ? fechaHora(respaldo) : "—"}</dd>
       </dl>
       <div className="pref-acciones">
         <Boton chico onClick={() => invocarConAviso("app:mostrarArchivo", { ruta: obra.ruta })}>
           Mostrar el archivo
         </Boton>
-        <Boton chico onClick={() => navegarA("preferencias")}>
+        <Boton chico onClick={() => navegarA("preferencias", { seccion: "pref-respaldos" })}>
           Ver respaldos
         </Boton>
       </div>
@@ -69,7 +69,7 @@ function EstaObra() {
 
 const Conectar = () => (
   <div className="pref-acciones">
-    <Boton chico onClick={() => navegarA("preferencias")}>
+    <Boton chico onClick={() => navegarA("preferencias", { seccion: "pref-nube" })}>
       Conectar
     </Boton>
   </div>

@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useState } from "react";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
+import { useEstado } from "../../nucleo/estado";
 import "./preferencias.css";
 import { type Ajustes, type CambiarAjustes, guardarAjustes, leerAjustes } from "./ajustes";
 import { SeccionAspecto } from "./SeccionAspecto";
@@ -26,6 +27,12 @@ export function PantallaPreferencias() {
     if (nuevos) fijarAjustes(nuevos);
     return nuevos !== null;
   }, []);
+
+  const pedida = useEstado(e => e.params.seccion);
+  const completa = ajustes !== null;
+  useEffect(() => {
+    if (completa && typeof pedida === "string") document.getElementById(pedida)?.scrollIntoView();
+  }, [completa, pedida]);
 
   return (
     <>

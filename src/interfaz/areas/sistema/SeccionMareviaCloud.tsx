@@ -9,6 +9,7 @@ export function SeccionMareviaCloud() {
   const { conectado, usuario, servidor } = useEstado(e => e.sync);
   return (
     <Seccion
+      id="pref-nube"
       titulo="Marevia Cloud"
       nota="El servidor de su empresa, para compartir obras entre varios equipos."
     >

@@ -64,6 +64,7 @@ export function SeccionRespaldos() {
   const ocultos = (respaldos?.length ?? 0) - (visibles?.length ?? 0);
   return (
     <Seccion
+      id="pref-respaldos"
       ancha
       titulo="Respaldos"
       nota="Copias que Marevia guarda sola. Restaurar una crea siempre una obra nueva."

@@ -3,6 +3,8 @@
 import type { ReactNode } from "react";
 
 interface PropsSeccion {
+  /** Para llegar a ella desde otra pantalla. */
+  id?: string;
   titulo: string;
   nota: string;
   /** El contenido va debajo del título, a todo lo ancho. */
@@ -10,8 +12,8 @@ interface PropsSeccion {
   children: ReactNode;
 }
 
-export const Seccion = ({ titulo, nota, ancha, children }: PropsSeccion) => (
-  <section className={ancha ? "pref-seccion ancha" : "pref-seccion"}>
+export const Seccion = ({ id, titulo, nota, ancha, children }: PropsSeccion) => (
+  <section id={id} className={ancha ? "pref-seccion ancha" : "pref-seccion"}>
     <div className="pref-rotulo">
       <h2>{titulo}</h2>
       <p>{nota}</p>

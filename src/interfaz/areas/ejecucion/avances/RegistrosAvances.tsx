@@ -50,7 +50,7 @@ export const RegistrosAvances = (modo: PropsModo) => (
     tabla="avances"
     columnas={COLUMNAS}
     regla
-    acciones={<ModoAvances {...modo} />}
+    eleccion={<ModoAvances {...modo} />}
     bloquearFila={enPeriodoCerrado}
     contexto={contexto}
     nota={NOTA}

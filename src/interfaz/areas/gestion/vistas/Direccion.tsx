@@ -164,12 +164,12 @@ export function Historial({ gestion: { g, vista } }: PropsGestion) {
       { titulo: "Fecha", ancho: 142, celda: ({ fecha }) => fechaHoraLima(fecha) },
       {
         titulo: "Responsable",
-        ancho: 210,
+        ancho: 180,
         celda: ({ autor }) =>
           autor.toLowerCase() === "root" ? responsableObra || "Responsable de obra" : autor,
       },
-      { titulo: "Operación", ancho: 180, celda: ({ accion }) => ROTULOS_ACCION[accion] ?? accion },
-      { titulo: "Registro", ancho: 240, crecer: true, celda: ({ detalle }) => leerDetalle(detalle) },
+      { titulo: "Operación", ancho: 150, celda: ({ accion }) => ROTULOS_ACCION[accion] ?? accion },
+      { titulo: "Registro", ancho: 180, crecer: true, celda: ({ detalle }) => leerDetalle(detalle) },
       { titulo: "Referencia", ancho: 92, celda: ({ id, ref }) => <span title={id}>{ref}</span> },
     ],
     [responsableObra, leerDetalle],

@@ -27,7 +27,7 @@ const RITMOS = [
 const ANCHO_DIA = 30;
 
 const Sector = ({ n }: { n: number }) => (
-  <i className="ges-sector" style={{ background: colorSector(n) }}>
+  <i className="ges-sector" style={{ backgroundColor: colorSector(n) }}>
     S{n}
   </i>
 );
