@@ -1,6 +1,6 @@
 // La amortización de los adelantos y la deducción del reajuste que ya no les corresponde.
 import type { Celda, ColumnaCal, FilaCal, FilaMonomio, ResultadoReajuste } from "../../tipos";
-import { alzaDeK, R2 } from "../../util/round";
+import { R2 } from "../../util/round";
 import { blank, eq, esPositivo, exigir, isnum, NAE, nb, num2, ROUND } from "../../util/xl";
 import { type AdelantoMateriales, AMORT_AV_CONTRATO, AMORT_MANUAL, seDeduceAvance } from "../ctx";
 import { iamEnBasePeriodoMonomio, imrMonomio } from "../enlace-iu";
@@ -96,7 +96,7 @@ const porAvance = (c: Cal): Adelanto => ({ fecha: c.ctx.P.pFAdAv, ka: rj => rj.k
 /** Parte del monto amortizado que se deduce, antes de aplicarla a la porción que se reajusta. */
 function tasa(c: Cal, f: FilaCal, k: number, { fecha, ka }: Adelanto): number {
   const { rj } = c.d;
-  if (!c.ctx.inei && c.ctx.dedLiteral) return alzaDeK(k);
+  if (!c.ctx.inei && c.ctx.dedLiteral) return k - 1;
   const total = k / exigir(ka(rj)) - 1;
   if (!c.ctx.inei || !rj.inei?.conMo || !isnum(fecha)) return total;
   return total - (exigir(rj.inei.kMoP[f.per - 1]) / exigir(rj.inei.kMoFecha(fecha)) - 1);
@@ -110,7 +110,7 @@ function partesPorFormula(c: Cal, f: FilaCal, { ka }: Adelanto): { fraccion: num
   return c.adicionales(f.per).flatMap(({ formula, base, k }) => {
     const kf = exigir(k);
     const fraccion = base / total;
-    if (c.ctx.dedLiteral) return [{ fraccion, tasa: alzaDeK(kf) }];
+    if (c.ctx.dedLiteral) return [{ fraccion, tasa: kf - 1 }];
     const kaF = ka(formula.rj);
     return esPositivo(kaF) ? [{ fraccion, tasa: kf / kaF - 1 }] : [];
   });

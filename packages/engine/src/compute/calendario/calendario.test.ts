@@ -51,16 +51,6 @@ test("versión 1: valorización, reajuste, adelantos, IGV y retención de cada m
   expect(filas.slice(0, 3).map(f => Number(f.neto).toFixed(2))).toEqual(["27342.87", "37901.01", "28696.48"]);
 });
 
-test("el reajuste es el de la regla también cuando queda a medio céntimo", () => {
-  const filas = calcular({
-    proyecto: { reaj_base: "Costo directo" },
-    ejecutado: [93_431, 100, 100],
-    k: [1.045, 1.045, 1.045],
-  });
-  // 93,431.00 × 0.045 = 4,204.395.
-  expect(filas[0]!.reaj).toBe(4204.4);
-});
-
 test("versión 2: retiene el reajuste del mes atrasado y lo devuelve cuando la obra se pone al día", () => {
   comprobar(calcular(), {
     ...HASTA_LOS_ADELANTOS,

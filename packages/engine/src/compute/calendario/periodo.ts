@@ -1,6 +1,5 @@
 import { normDate } from "../../entrada";
 import type { Celda, FilaCal } from "../../tipos";
-import { alzaDeK } from "../../util/round";
 import {
   add,
   blank,
@@ -134,7 +133,7 @@ const seReajusta = (c: Cal, f: FilaCal): boolean => c.conReajuste && !eq(f.cde, 
 export function reajustar(c: Cal, f: FilaCal, kContrato: Celda): number {
   const bases = c.adicionales(f.per);
   const principal = c.baseK(f) - bases.reduce((s, b) => s + b.base, 0);
-  const propio = ROUND(principal * alzaDeK(num2(kContrato)), 2);
+  const propio = ROUND(principal * (num2(kContrato) - 1), 2);
   return ROUND(propio + sumarReajustes(c, f), 2);
 }
 

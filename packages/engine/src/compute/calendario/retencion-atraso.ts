@@ -3,7 +3,7 @@
 import { clave, texto } from "@marevia/shared/leer";
 import { esPublico } from "@marevia/shared/regimen";
 import type { Celda, FilaCal, FormulaAdicional } from "../../tipos";
-import { alzaDeK, R2 } from "../../util/round";
+import { R2 } from "../../util/round";
 import { add, blank, eq, iferror, isnum, NAE, nb, num2, ROUND } from "../../util/xl";
 import { programaDelCierre } from "../bases-cierre";
 import { ATRASO_NO_APLICAR, ATRASO_SOLO_MIENTRAS } from "../ctx";
@@ -60,7 +60,7 @@ export const rprog: Regla = (c, f) => {
     principal -= base;
     adicionales += reajusteDeFormula(base, formula.rj.kP[f.per - 1]);
   }
-  return ROUND(ROUND(principal * alzaDeK(k), 2) + adicionales, 2);
+  return ROUND(ROUND(principal * (k - 1), 2) + adicionales, 2);
 };
 
 /** El reajuste del período como se valorizaría hoy: un cierre puede haber usado índices provisionales. */

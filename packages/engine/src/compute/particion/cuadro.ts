@@ -1,7 +1,7 @@
 // El cuadro de una valorización por documento, que cuadra con la fila del calendario.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { Celda, FilaCal, LineaParte, ParteValorizada } from "../../tipos";
-import { alzaDeK, R2 } from "../../util/round";
+import { R2 } from "../../util/round";
 import { exigir } from "../../util/xl";
 import type { LineaPeriodo } from "./segmentos";
 
@@ -38,7 +38,7 @@ function parteDe(lineas: readonly LineaPeriodo[], reajuste: ReajusteDelCuadro): 
   /** Cuánto sube K con una fórmula. */
   const alza = (formula: string): number => {
     let x = alzas.get(formula);
-    if (x === undefined) alzas.set(formula, (x = alzaDeK(exigir(reajuste.coeficiente(formula)))));
+    if (x === undefined) alzas.set(formula, (x = exigir(reajuste.coeficiente(formula)) - 1));
     return x;
   };
   const total = { cd: 0, gg: 0, ut: 0 };
