@@ -195,6 +195,8 @@ it("una pregunta espera la acción del usuario", async () => {
     botones: ["Reintentar", "Guardar como…", "Cerrar sin guardar", "Cancelar"],
   });
   await expect.poll(() => enPagina(`document.querySelector("dialog")?.open`), ESPERA).toBe(true);
+  // El navegador descarta las teclas que llegan antes del primer cuadro.
+  await enPagina("new Promise(seguir => requestAnimationFrame(() => requestAnimationFrame(seguir)))");
   for (const key of ["Tab", "Enter"]) {
     const tecla = {
       key,
