@@ -196,6 +196,7 @@ export function configurarGrafico({
       display: !sinDatos(datos),
       maxTicksLimit: 6,
       maxRotation: 0,
+      autoSkipPadding: 10,
       color: variableCss("--g-eje"),
       font: FUENTE,
       callback: (valor: string | number, _: number, marcas: Tick[]) => textoMarca(valor, marcas, porcentaje),

@@ -29,7 +29,7 @@ export const monto = (valor: unknown): string =>
 
 /** Las primeras `textos` columnas a la izquierda; las demás son cifras. */
 export const cabecera = (titulos: readonly string[], textos: number): string =>
-  `<thead><tr>${titulos.map((t, i) => `<th${i < textos ? "" : ' class="n"'}>${esc(conImpuesto(t)).replace(" %", "\u00a0%")}</th>`).join("")}</tr></thead>`;
+  `<thead><tr>${titulos.map((t, i) => `<th${i < textos ? "" : ' class="n"'}>${esc(conImpuesto(t))}</th>`).join("")}</tr></thead>`;
 
 /**
  * Un título con lo suyo. En su propia caja: sueltos en la página, el navegador no sabe pasarlos a la otra hoja

@@ -96,7 +96,7 @@ export function pdfKardex(g: DocumentoGestion, simbolo = SOLES): string {
     l =>
       `<tr>${[
         junto(fecha2(l.fecha)),
-        textos([l.material, l.unidad].filter(Boolean).join(" · "), l.almacen, l.tipo, l.documento),
+        textos([l.material, l.unidad].filter(Boolean).join(", "), l.almacen, l.tipo, l.documento),
         celda(cantidadOVacio(l.entrada)),
         celda(cantidadOVacio(l.salida)),
         ...[l.saldo, l.promedio, l.valor].map(x => celda(f2(x))),

@@ -18,6 +18,8 @@ table.pl :is(th, td) { padding-inline: 3pt; }
 table.pl td { overflow-wrap: anywhere; }
 table.pl td.n, table.pl td:first-child { overflow-wrap: normal; }
 table.pl tr.par > td { border-top: .65pt solid #1e293b; background: #f8fafc; font-weight: 600; }
+/* Sus celdas siguientes están vacías: en la hoja vertical cabe en una línea. */
+table.pl tr.directo > td { white-space: nowrap; }
 table.pl tr.par:not(:last-child) { break-after: avoid; }
 table.pl tr.esp { break-after: avoid; }
 table.pl tr.esp > td { background: #1e293b; color: #fff; font-weight: 700; }
@@ -107,7 +109,8 @@ export function filasPartida(vista: PlanillaPartida, nodo: { readonly metd: numb
     if (fila.tipo === "Grupo") return acero ? [] : filaDeGrupo(fila);
     return acero && esDeAcero(fila) ? [] : filaMedida(fila);
   });
-  if (usaMetd(vista, nodo)) filas.unshift(filaPlanilla("", METRADO_DIRECTO, SIN_MEDIDAS, n4(nodo.metd), ""));
+  if (usaMetd(vista, nodo))
+    filas.unshift(filaPlanilla("directo", METRADO_DIRECTO, SIN_MEDIDAS, n4(nodo.metd), ""));
   if (vista.forma === "secc")
     filas.unshift(
       `<tr class="nota"><td></td><td colspan="9">Por secciones: Largo = distancia; Ancho y Alto = áreas inicial y final (m2).</td></tr>`,

@@ -82,12 +82,12 @@ export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): v
   const titulos = titulosDe(lectura.db.listado("partidas"), todosSubpresupuestos(lectura));
   const meses = Array.from({ length: n }, (_, i): ColumnaHoja => {
     const titulo = r.calendario[i]?.mes || `Mes ${i + 1}`;
-    return { clave: `m${i}`, titulo, ancho: 12, tipo: "num" };
+    return { clave: `m${i}`, titulo, ancho: 14, tipo: "num" };
   });
   const columnas: ColumnaHoja[] = [
     ...FIJAS,
     ...meses,
-    { clave: "prog", titulo: "Total programado", ancho: 13, tipo: "num" },
+    { clave: "prog", titulo: "Total programado", ancho: 14, tipo: "num" },
   ];
   const totales = ["mvig", ...meses.map(mes => mes.clave), "prog"];
   const [primero, ultimo] = [letraDe(FIJAS.length + 1), letraDe(FIJAS.length + n)];
