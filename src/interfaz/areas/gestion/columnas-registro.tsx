@@ -84,7 +84,7 @@ export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaTra
     }),
   {
     titulo: "Estado / seguimiento",
-    ancho: CON_DETALLE.has(tabla) ? 195 : 130,
+    ancho: CON_DETALLE.has(tabla) ? 215 : 130,
     clase: "ges-columna-estado",
     celda: registro => {
       const texto = textoEstado(tabla, registro, gestion);

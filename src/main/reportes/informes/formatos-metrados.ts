@@ -59,12 +59,12 @@ export function formatoF04(sesion: Lectura, r: ResultadoMotor): FormatoLiquidaci
       { clave: "cod", titulo: "Partida", ancho: 10 },
       { clave: "desc", titulo: "Descripción", ancho: 34 },
       { clave: "und", titulo: "Und.", ancho: 6 },
-      { clave: "vigente", titulo: "Metrado vigente", tipo: "num4", ancho: 11 },
+      { clave: "vigente", titulo: "Metrado vigente", tipo: "num4", ancho: 14 },
       ...periodos.map(
         ({ per, columna }) =>
-          ({ clave: columna, titulo: `Val. ${per}`, tipo: "num4", ancho: 10, porPeriodo: true }) as const,
+          ({ clave: columna, titulo: `Val. ${per}`, tipo: "num4", ancho: 14, porPeriodo: true }) as const,
       ),
-      { clave: "acum", titulo: "Valorizado acumulado", tipo: "num4", ancho: 12 },
+      { clave: "acum", titulo: "Valorizado acumulado", tipo: "num4", ancho: 14 },
       {
         clave: "final",
         titulo: comoMetradoFinal ? "Metrado final (inventario)" : "Metrado final",

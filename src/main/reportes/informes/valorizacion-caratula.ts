@@ -12,7 +12,7 @@ import { seccion } from "../piezas";
 
 const o = (valor: unknown): string => texto(valor) || "—";
 const entreParentesis = (nombre: unknown, dato: unknown): string =>
-  texto(nombre) + (texto(dato) && ` (${texto(dato)})`);
+  o(nombre) + (texto(dato) && ` (${texto(dato)})`);
 
 export function caratulaValorizacion(
   sesion: Lectura,
@@ -21,11 +21,13 @@ export function caratulaValorizacion(
   const p: Proyecto = proyectoDe(sesion) ?? {};
   const n = numero(cierre.periodo);
   const periodo = n === null ? undefined : calendario[n - 1];
+  const inicio = fechaPe(periodo?.ini);
+  const fechas = inicio && `${inicio} al ${fechaPe(periodo!.fin)}`;
   const dias = (plazo: unknown) => String(numero(plazo) || "—");
   const fecha = texto(p.contrato_fecha) && ` del ${fechaPe(p.contrato_fecha)}`;
   const ficha = filasFicha(
     [
-      ["Entidad", texto(p.cliente)],
+      ["Entidad", o(p.cliente)],
       ["Obra", texto(p.nombre)],
       ["CUI / código INFOBRAS", `${o(p.cui)} / ${o(p.infobras)}`],
       ["Contrato", o(p.contrato_num) + fecha],
@@ -53,7 +55,7 @@ export function caratulaValorizacion(
       ],
       ...filaSuspension(sesion),
       ["Valorización", `N° ${n ?? "—"} · Obra principal`],
-      ["Período", periodo ? `del ${fechaPe(periodo.ini)} al ${fechaPe(periodo.fin)} (${periodo.mes})` : "—"],
+      ["Período", fechas ? `del ${fechas} (${periodo!.mes})` : o(periodo?.mes)],
     ],
     p,
   );

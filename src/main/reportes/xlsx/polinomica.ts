@@ -132,7 +132,7 @@ function hojaAgrupamiento(
   const nombre = nombreDe("Agrupamiento", propuesta);
   const titulo = "Fórmula polinómica: agrupamiento preliminar";
   const deFormula = propuesta.partidas ? ` (${propuesta.formula})` : "";
-  const h = cabecera(libro, nombre, titulo + deFormula, ident, [12, 44, 10, 16, 14, 14]);
+  const h = cabecera(libro, nombre, titulo + deFormula, ident, [12, 44, 10, 16, 14, 16]);
 
   subtitulo(h, 5, "Insumos del presupuesto (costo directo, sin IGV)");
   filaCab(h, 6, ["Código", "Recurso", "IU", "Costo total"], [0, 1, 2]);
