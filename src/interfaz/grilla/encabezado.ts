@@ -23,13 +23,24 @@ const NUMERO_DE_FILA: Column = {
   headerCellAttrs: { "aria-colindex": 1 },
 };
 
+/** Un código de ejemplo, «AP-01», no se parte en su guion. */
+function rotulo(titulo: string): string | HTMLElement {
+  if (!titulo.includes("-")) return titulo;
+  const entero = crear("span");
+  titulo.split(/(\S*-\S*)/).forEach((parte, i) => {
+    const junta = i % 2 === 1 && crear("span", "gr-junto");
+    if (junta) junta.textContent = parte;
+    entero.append(junta || parte);
+  });
+  return entero;
+}
+
 function columnaDeHoja({ campo, titulo, globo, clase }: ColumnaDibujada, i: number, ancho: number): Column {
   const atributos = { "data-campo": campo, "aria-colindex": i + 2 };
   return {
     id: campo,
     field: campo,
-    // Un código de ejemplo, «AP-01», no se parte en su guion.
-    name: titulo.replaceAll("-", "-\u2060"),
+    name: rotulo(titulo),
     toolTip: globo,
     width: ancho,
     minWidth: MINIMO,
