@@ -5,6 +5,7 @@ import { bien, ponerPuente } from "../nucleo/puente.doble";
 import { suscribirCalculo } from "../nucleo/vistas";
 import type { ControlGrilla } from "./control";
 import { DatosGrilla } from "./datos";
+import { camposSinDatos } from "./filas";
 import { moverCelda } from "./edicion";
 import { pegarTexto } from "./portapapeles";
 import { unaCelda } from "./seleccion";
@@ -229,6 +230,13 @@ describe("DatosGrilla", () => {
     datos.terminarFilaNueva();
     datos.componer();
     expect(datos.columnas).toHaveLength(3);
+  });
+
+  it("una hoja vacía muestra la descripción que la llena, y con filas solo si trae algo", () => {
+    const descripcion: ColumnaGrilla = { campo: "pdesc", titulo: "", tipo: "texto", siDatos: true, crecer: true };
+    const ocultas = (filas: FilaGrilla[]) => [...camposSinDatos([...columnas, descripcion], filas)];
+    expect(ocultas([])).toEqual(["aprob"]);
+    expect(ocultas([{ id: "a" }])).toEqual(["aprob", "pdesc"]);
   });
 
   it("busca en el texto que se ve; la línea nueva siempre queda, y se avisa si esconde lo recién creado", async () => {
