@@ -5,8 +5,8 @@ import { bien, ponerPuente } from "../nucleo/puente.doble";
 import { suscribirCalculo } from "../nucleo/vistas";
 import type { ControlGrilla } from "./control";
 import { DatosGrilla } from "./datos";
-import { camposSinDatos } from "./filas";
 import { moverCelda } from "./edicion";
+import { camposSinDatos } from "./filas";
 import { pegarTexto } from "./portapapeles";
 import { unaCelda } from "./seleccion";
 import type { ColumnaGrilla, FilaGrilla, FilaParcial, PropsGrilla } from "./tipos";
@@ -233,7 +233,13 @@ describe("DatosGrilla", () => {
   });
 
   it("una hoja vacía muestra la descripción que la llena, y con filas solo si trae algo", () => {
-    const descripcion: ColumnaGrilla = { campo: "pdesc", titulo: "", tipo: "texto", siDatos: true, crecer: true };
+    const descripcion: ColumnaGrilla = {
+      campo: "pdesc",
+      titulo: "",
+      tipo: "texto",
+      siDatos: true,
+      crecer: true,
+    };
     const ocultas = (filas: FilaGrilla[]) => [...camposSinDatos([...columnas, descripcion], filas)];
     expect(ocultas([])).toEqual(["aprob"]);
     expect(ocultas([{ id: "a" }])).toEqual(["aprob", "pdesc"]);
