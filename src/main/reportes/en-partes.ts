@@ -45,8 +45,11 @@ interface Medida {
   seSale: boolean;
 }
 
-const contarFilas = (unidades: readonly string[]): number =>
-  unidades.reduce((suma, unidad) => suma + unidad.split("<tr").length - 1, 0);
+function contarFilas(html: string): number {
+  let filas = 0;
+  for (let i = html.indexOf("<tr"); i >= 0; i = html.indexOf("<tr", i + 1)) filas++;
+  return filas;
+}
 
 function recortar(html: string): Recorte | null {
   if (/<a\s[^>]*href=/.test(html)) return null;
@@ -54,7 +57,7 @@ function recortar(html: string): Recorte | null {
   if (!recorte) return null;
   const propio = recorte.unidades.reduce((suma, unidad) => suma + unidad.length, 0);
   const documento = html.length - html.indexOf("<body>");
-  return contarFilas(recorte.unidades) >= FILAS_MINIMAS && propio > documento * PESO_MINIMO ? recorte : null;
+  return propio > documento * PESO_MINIMO ? recorte : null;
 }
 
 const FICHA = '<div class="apu-s10';
@@ -106,8 +109,11 @@ function filasGuia(filas: readonly string[]): string {
     .join("");
 }
 
-function partir({ antes, abre, unidades, cierra, despues }: Recorte, horizontal: boolean): Parte[] {
-  const cuantas = contarFilas(unidades) >= MUCHAS_FILAS ? PARTES_DE_MUCHAS : PARTES;
+function partir(
+  { antes, abre, unidades, cierra, despues }: Recorte,
+  cuantas: number,
+  horizontal: boolean,
+): Parte[] {
   const n = Math.ceil(unidades.length / cuantas);
   const ancho = (horizontal ? A4_MM.alto : A4_MM.ancho) - 2 * Number.parseFloat(MARGEN_LATERAL);
   const estilo = `html:not(.lista) body{display:none}html{width:${ancho}mm}.vacia{height:1px;break-after:page}.sigue>table{margin-top:0}`;
@@ -306,9 +312,11 @@ interface EnPartes {
 
 /** Null si el informe no es una lista larga: se imprime entero. */
 export function enPartes(html: string, opciones: OpcionesPdf): EnPartes | null {
-  const recorte = recortar(html);
+  const filas = contarFilas(html);
+  const recorte = filas >= FILAS_MINIMAS ? recortar(html) : null;
   if (!recorte) return null;
-  const partes = partir(recorte, opciones.horizontal === true);
+  const cuantas = filas >= MUCHAS_FILAS ? PARTES_DE_MUCHAS : PARTES;
+  const partes = partir(recorte, cuantas, opciones.horizontal === true);
   return {
     html: partes.map(parte => parte.html),
     imprimir: hojas => imprimir(hojas, partes, recorte.unidades, opciones),
