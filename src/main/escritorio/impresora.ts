@@ -7,6 +7,8 @@ import { Navegador, type Sesion } from "./navegador";
 const A4 = { ancho: 210 / 25.4, alto: 297 / 25.4 };
 /** El navegador de impresión tarda en arrancar: se conserva mientras se siga usando. */
 const REPOSO_MS = 5 * 60_000;
+/** Los documentos van de uno en uno: uno que no termina dejaría sin imprimir a los demás. */
+const PLAZO_MS = 10 * 60_000;
 /** Las etiquetas de accesibilidad multiplican por dos el tiempo y por catorce el tamaño: los grandes van sin ellas. */
 const MAXIMO_ETIQUETADO = 1_000_000;
 
@@ -128,7 +130,7 @@ const hojaDe = (sesion: Sesion): HojaAbierta => ({
     const { result, exceptionDetails } = await sesion.send(
       "Runtime.evaluate",
       { expression: expresion, returnByValue: true, awaitPromise: true },
-      { timeout: 0 },
+      { timeout: PLAZO_MS },
     );
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value as T;
@@ -152,7 +154,7 @@ async function imprimir(
       generateTaggedPDF: etiquetado,
       transferMode: "ReturnAsStream",
     },
-    { timeout: 0 },
+    { timeout: PLAZO_MS },
   );
   return leer(sesion, stream!);
 }

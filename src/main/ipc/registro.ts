@@ -88,7 +88,7 @@ const TEXTOS: readonly (readonly [RegExp, string])[] = [
   [/ENAMETOOLONG/, "El nombre del archivo es demasiado largo. Elija uno más corto."],
   [/ENOENT/, "No se encontró el archivo o la carpeta."],
   [/EBUSY/, "El archivo está en uso por otro programa. Vuelva a intentar en unos segundos."],
-  [/^Protocol error/, "El navegador no pudo preparar el documento. Vuelva a intentar."],
+  [/^Protocol error|protocolTimeout/, "El navegador no pudo preparar el documento. Vuelva a intentar."],
 ];
 
 export const mensajeUsuario = (mensaje: string): string =>
