@@ -134,7 +134,7 @@ export function paginaHtml({ titulo, estilos, cuerpo }: Pagina, fuentes: Fuentes
 export function documento(doc: DocumentoReporte, fuentes: Fuentes): string {
   const estilos = estilosPagina(doc.horizontal) + marcoDeHoja(doc.obra, doc.titulo, doc.membrete, doc);
   // Un «%» no empieza línea.
-  const cuerpo = (cajetin(doc) + doc.cuerpo).replace(/(?<=\d) %/g, "\u00a0%");
+  const cuerpo = (cajetin(doc) + doc.cuerpo).replaceAll(" %", "\u00a0%");
   return paginaHtml({ titulo: doc.titulo, estilos, cuerpo }, fuentes);
 }
 
