@@ -4,6 +4,7 @@
 import { mensajeDe } from "@marevia/shared/errores";
 import { clave } from "@marevia/shared/leer";
 import { useEffect, useState } from "react";
+import type { Respuestas } from "../../main/ipc/respuestas";
 import { Boton } from "../kit/Boton";
 import { Modal } from "../kit/Modal";
 import { mostrarAviso } from "../nucleo/avisos";
@@ -12,16 +13,7 @@ import { guardarEnTabla } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
 import "./tabla.css";
 
-interface RecursoBiblioteca {
-  id: string;
-  cod: string;
-  desc: string;
-  tipo: string;
-  und: string;
-  precio: number | null;
-  iu: string | null;
-  origen: string | null;
-}
+type RecursoBiblioteca = Respuestas["bib:buscar"]["recursos"][number];
 
 const TIPOS = ["Material", "Mano de obra", "Equipo", "Subcontrato"];
 const ESPERA_MS = 180;
@@ -50,7 +42,7 @@ function useBusqueda(texto: string, alFallar: (texto: string) => void) {
     fijarBuscando(true);
     const espera = setTimeout(async () => {
       try {
-        const hallado = await invocar<{ recursos: RecursoBiblioteca[] }>("bib:buscar", { texto });
+        const hallado = await invocar("bib:buscar", { texto });
         if (vigente) fijarRecursos(hallado.recursos);
       } catch (error) {
         if (vigente) alFallar(mensajeDe(error));

@@ -9,6 +9,7 @@ import type { RespuestasNormativa } from "../normativa/ipc";
 import type { RespuestasActualizaciones } from "../nube/actualizaciones";
 import type { RespuestasNube } from "../nube/ipc";
 import type { RespuestasPlanos } from "../planos/ipc";
+import type { RespuestasBiblioteca } from "../servicios/biblioteca/biblioteca";
 import type { SERVICIOS } from "./servicios";
 
 type Servicios = typeof SERVICIOS;
@@ -16,6 +17,7 @@ type Servicios = typeof SERVICIOS;
 export type Respuestas = {
   readonly [C in keyof Servicios]: Awaited<ReturnType<Servicios[C]["atender"]>>;
 } & RespuestasActualizaciones &
+  RespuestasBiblioteca &
   RespuestasGaleria &
   RespuestasGestion &
   RespuestasIa &

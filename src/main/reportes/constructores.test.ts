@@ -4,10 +4,8 @@ import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import { type ContextoSesion, ObraSesion } from "../db/sesion";
 import { abrirObra } from "../engine/obra-de-prueba";
 import { PuenteMotor } from "../engine/puente";
-import { proyectoDe } from "../servicios/filas";
+import { armar } from "./armar-de-prueba";
 import type { ClaveCuerpo } from "./claves";
-import { CONSTRUCTORES } from "./constructores";
-import type { Cuerpo } from "./contexto";
 import { filasDe } from "./html-de-prueba";
 
 const HOY = "2024-04-05";
@@ -21,25 +19,6 @@ const puenteDe = (sesion: ObraSesion) =>
     () => {},
     () => HOY,
   );
-
-function armar(motor: PuenteMotor, clave: ClaveCuerpo, opciones = {}): Cuerpo {
-  const { sesion } = motor;
-  const cuerpo = CONSTRUCTORES[clave]({
-    ...{
-      sesion,
-      motor,
-      opciones,
-      fotos: [],
-      np: 3,
-      moneda: "S/",
-      hoy: HOY,
-      proyecto: proyectoDe(sesion) ?? {},
-    },
-    resultado: () => motor.resultado(),
-    construir: () => Promise.reject(),
-  });
-  return typeof cuerpo === "string" ? { cuerpo } : (cuerpo as Cuerpo);
-}
 
 const DEL_MES: readonly ClaveCuerpo[] = [
   ...(["calendario", "valorizacion", "reajuste", "cierre", "liquidacion", "resultado_interno"] as const),
@@ -57,16 +36,19 @@ it.each([
       return motor;
     },
   ],
-])("los documentos del mes salen de una obra %s sin errores del motor a la vista", (_, abrir) => {
+])("los documentos del mes salen de una obra %s sin errores del motor a la vista", async (_, abrir) => {
   const motor = abrir();
-  for (const clave of DEL_MES) expect(armar(motor, clave).cuerpo, clave).not.toMatch(/#N\/A|undefined|NaN/);
+  for (const clave of DEL_MES)
+    expect((await armar(motor, clave)).cuerpo, clave).not.toMatch(/#N\/A|undefined|NaN/);
 });
 
-it("el cierre no se imprime como listo si el programa no deja cerrarlo", () => {
-  const cierreCon = (pen_igv: string) =>
-    armar(puenteDe(abrirObra(ctx, { proyecto: [{ regimen: "Ley 32069", pen_igv }] })), "cierre").cuerpo;
-  expect(cierreCon("Después del IGV")).toContain("Período 1 · LISTO PARA CERRAR");
-  expect(cierreCon("Antes del IGV")).toContain("Período 1 · NO DISPONIBLE: ");
+it("el cierre no se imprime como listo si el programa no deja cerrarlo", async () => {
+  const cierreCon = async (pen_igv: string) => {
+    const sesion = abrirObra(ctx, { proyecto: [{ regimen: "Ley 32069", pen_igv }] });
+    return (await armar(puenteDe(sesion), "cierre")).cuerpo;
+  };
+  expect(await cierreCon("Después del IGV")).toContain("Período 1 · LISTO PARA CERRAR");
+  expect(await cierreCon("Antes del IGV")).toContain("Período 1 · NO DISPONIBLE: ");
 });
 
 describe("el asiento del cuaderno", () => {
@@ -78,8 +60,8 @@ describe("el asiento del cuaderno", () => {
       }),
     );
 
-  it("lleva los datos de su registro y el nombre que le da el régimen", () => {
-    const { titulo, cuerpo } = armar(abrir(), "cuaderno", { ref: "AS-1" });
+  it("lleva los datos de su registro y el nombre que le da el régimen", async () => {
+    const { titulo, cuerpo } = await armar(abrir(), "cuaderno", { ref: "AS-1" });
     expect(titulo).toBe("Borrador para cuaderno de incidencias");
     expect(filasDe(cuerpo)).toEqual(
       expect.arrayContaining([
@@ -89,7 +71,7 @@ describe("el asiento del cuaderno", () => {
     );
   });
 
-  it("hay que elegirlo", () => {
-    expect(() => armar(abrir(), "cuaderno")).toThrow("Elija un registro de Bitácora.");
+  it("hay que elegirlo", async () => {
+    await expect(armar(abrir(), "cuaderno")).rejects.toThrow("Elija un registro de Bitácora.");
   });
 });

@@ -4,11 +4,9 @@ import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion, ObraSesion } from "../db/sesion";
 import { PuenteMotor } from "../engine/puente";
 import { abrirObraPorTipos } from "../servicios/ejecucion/obra-por-tipos-de-prueba";
-import { proyectoDe } from "../servicios/filas";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
+import { armar } from "./armar-de-prueba";
 import type { ClaveCuerpo } from "./claves";
-import { CONSTRUCTORES } from "./constructores";
-import type { Cuerpo } from "./contexto";
 import { filasDe } from "./html-de-prueba";
 import { pieCierre } from "./informes/pie-cierre";
 import { xlsxInfobras } from "./xlsx/infobras";
@@ -22,28 +20,16 @@ afterAll(() => rmSync(ctx.raiz, { recursive: true }));
 const HOY = "2024-04-20";
 const abrir = (proyecto: object = {}) => abrirObraPorTipos(ctx, { cui: "245", ...proyecto });
 
-async function armar(sesion: ObraSesion, clave: ClaveCuerpo, opciones = {}): Promise<Cuerpo> {
-  const motor = new PuenteMotor(
-    sesion,
-    () => {},
-    () => HOY,
-  );
-  const cuerpo = await CONSTRUCTORES[clave]({
-    ...{
+const armarCon = (sesion: ObraSesion, clave: ClaveCuerpo, opciones = {}) =>
+  armar(
+    new PuenteMotor(
       sesion,
-      motor,
-      opciones,
-      fotos: [],
-      np: 3,
-      moneda: "S/",
-      hoy: HOY,
-      proyecto: proyectoDe(sesion) ?? {},
-    },
-    resultado: () => motor.resultado(),
-    construir: (otra, suyas) => armar(sesion, otra, suyas),
-  });
-  return typeof cuerpo === "string" ? { cuerpo } : cuerpo;
-}
+      () => {},
+      () => HOY,
+    ),
+    clave,
+    opciones,
+  );
 
 const DEL_MES = [
   "valorizacion",
@@ -60,23 +46,23 @@ it.each(["Ley 32069", "Ley 30225", "Otro"])(
   async regimen => {
     const sesion = abrir({ regimen });
     for (const clave of DEL_MES)
-      expect((await armar(sesion, clave)).cuerpo, clave).not.toMatch(/#N\/A|undefined|NaN|null/);
+      expect((await armarCon(sesion, clave)).cuerpo, clave).not.toMatch(/#N\/A|undefined|NaN|null/);
   },
 );
 
 it("una obra privada no lleva los datos de las públicas, ni sus hojas", async () => {
   const sesion = abrir({ regimen: "Privado" });
   for (const clave of ["valorizacion", "informe_supervisor"] as const)
-    expect((await armar(sesion, clave)).cuerpo, clave).not.toContain("CUI");
+    expect((await armarCon(sesion, clave)).cuerpo, clave).not.toContain("CUI");
   for (const clave of ["infobras", "f12b", "f08a"] as const)
-    await expect(armar(sesion, clave), clave).rejects.toThrow("Obra privada: INFOBRAS");
+    await expect(armarCon(sesion, clave), clave).rejects.toThrow("Obra privada: INFOBRAS");
 });
 
 it("la valorización de un adicional suma sus partidas y dice cuánto paga el período entero", async () => {
-  const { cuerpo } = await armar(abrir(), "val_bloque", { tipo: "AD", doc: "AD-01" });
+  const { cuerpo } = await armarCon(abrir(), "val_bloque", { tipo: "AD", doc: "AD-01" });
   expect(filasDe(cuerpo)).toContainEqual(["N", "Partida N", "4.01", "482.52"]);
   expect(cuerpo).toContain("es la suma de las valorizaciones del período: 9,332.66.");
-  await expect(armar(abrir(), "val_bloque", { tipo: "OP" })).rejects.toThrow(
+  await expect(armarCon(abrir(), "val_bloque", { tipo: "OP" })).rejects.toThrow(
     "No hay valorización OP en el período 1.",
   );
 });
@@ -85,21 +71,21 @@ it("los intereses de un pago tardío; si falta la tasa, el total lo dice", async
   const sesion = abrir({ int_metodo: "TEA referencial", int_tea: null });
   const cobro = { ref: "C-1", per: 1, concepto: "Valorización", estado: "Confirmado", importe: 1000 };
   escribir(sesion, "cobros", { ...cobro, vence: "2024-03-01", fecha: "2024-03-31" });
-  const { cuerpo } = await armar(sesion, "val_intereses", { per: 1 });
+  const { cuerpo } = await armarCon(sesion, "val_intereses", { per: 1 });
   expect(filasDe(cuerpo)[1]!.slice(0, 6)).toEqual(["C-1", "1", "1,000.00", "01/03/2024", "31/03/2024", "30"]);
   expect(cuerpo).toContain("el total no incluye un pago.");
-  await expect(armar(sesion, "val_intereses", { per: 2 })).rejects.toThrow("No hay pagos tardíos");
+  await expect(armarCon(sesion, "val_intereses", { per: 2 })).rejects.toThrow("No hay pagos tardíos");
 });
 
 describe("cada PDF del expediente para el SEACE", () => {
   it("reúne sus documentos, y el que falla deja su motivo", async () => {
     const sesion = abrir({ reaj: "No" });
     escribir(sesion, "sup_informe", { per: 1 });
-    const { titulo, cuerpo, horizontal } = await armar(sesion, "seace", { tipo: "OP", pdf: 1 });
+    const { titulo, cuerpo, horizontal } = await armarCon(sesion, "seace", { tipo: "OP", pdf: 1 });
     expect([titulo, horizontal]).toEqual(["Valorización 1 · Obra principal", true]);
     expect(cuerpo).toContain("<h2>Resumen y planilla de la valorización</h2>");
-    expect((await armar(sesion, "seace", { tipo: "OP", pdf: 3 })).horizontal).toBe(false);
-    await expect(armar(sesion, "seace", { tipo: "MM", pdf: 9 })).rejects.toThrow(
+    expect((await armarCon(sesion, "seace", { tipo: "OP", pdf: 3 })).horizontal).toBe(false);
+    await expect(armarCon(sesion, "seace", { tipo: "MM", pdf: 9 })).rejects.toThrow(
       "El expediente Mayores metrados · período 1 no tiene el PDF 9.",
     );
   });

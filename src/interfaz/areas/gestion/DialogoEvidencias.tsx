@@ -1,4 +1,3 @@
-import { mensajeDe } from "@marevia/shared/errores";
 import { useCallback, useEffect, useState } from "react";
 import type { Respuestas } from "../../../main/ipc/respuestas";
 import { Boton } from "../../kit/Boton";
@@ -6,6 +5,7 @@ import { Modal } from "../../kit/Modal";
 import { fechaCorta, formatoNumero } from "../../nucleo/formato";
 import { invocar } from "../../nucleo/puente";
 import type { RegistroConEvidencias } from "./gestion";
+import { usePedido } from "./pedido";
 
 type Evidencia = Respuestas["gestion:evidencias"][number];
 
@@ -20,26 +20,18 @@ export function DialogoEvidencias(props: PropsEvidencias) {
   const { tabla, registro, revision, editable, cerrar, actualizar } = props;
   const [archivos, fijarArchivos] = useState<readonly Evidencia[] | null>(null);
   const [imagen, mostrar] = useState("");
-  const [error, fijarError] = useState("");
+  const { error, pedir } = usePedido();
   const [adjuntando, ocupar] = useState(false);
 
   const listar = useCallback(
     async () => fijarArchivos(await invocar("gestion:evidencias", { tabla, registro })),
     [tabla, registro],
   );
-  const intentar = useCallback(async (hacer: () => Promise<unknown>) => {
-    fijarError("");
-    try {
-      await hacer();
-    } catch (fallo) {
-      fijarError(mensajeDe(fallo));
-    }
-  }, []);
-  useEffect(() => void intentar(listar), [intentar, listar]);
+  useEffect(() => void pedir(listar), [pedir, listar]);
 
   const adjuntar = async () => {
     ocupar(true);
-    await intentar(async () => {
+    await pedir(async () => {
       if (!(await invocar("gestion:adjuntar", { tabla, registro, revision }))) return;
       await listar();
       await actualizar();
@@ -47,7 +39,7 @@ export function DialogoEvidencias(props: PropsEvidencias) {
     ocupar(false);
   };
   const abrir = ({ id, mime }: Evidencia) =>
-    intentar(async () => {
+    pedir(async () => {
       const abierta = await invocar("gestion:evidencia", { id, guardar: mime === "application/pdf" });
       if (abierta?.imagen) mostrar(abierta.imagen);
     });

@@ -1,21 +1,14 @@
 // Elegir una partida de la biblioteca del usuario.
 
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import type { Respuestas } from "../../../main/ipc/respuestas";
 import { abrirDialogo } from "../../kit/dialogos";
 import { formatoNumero } from "../../nucleo/formato";
 import { mostrarError } from "../../nucleo/peticiones";
 import { invocar } from "../../nucleo/puente";
 import "./presupuesto.css";
 
-interface PartidaBiblioteca {
-  id: string;
-  cod: string;
-  desc: string;
-  und: string;
-  /** Precio de referencia. */
-  pu: number | null;
-  origen: string | null;
-}
+type PartidaBiblioteca = Respuestas["bib:buscar"]["partidas"][number];
 
 const ID_ELEGIR = "dlg-aceptar";
 const aceptar = () => document.getElementById(ID_ELEGIR)?.click();
@@ -48,7 +41,7 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
 
   useEffect(() => {
     let vigente = true;
-    invocar<{ partidas: readonly PartidaBiblioteca[] }>("bib:buscar", { texto }).then(
+    invocar("bib:buscar", { texto }).then(
       hallado => vigente && fijarPartidas(hallado.partidas),
       error => vigente && mostrarError(error),
     );

@@ -1,6 +1,7 @@
 // La biblioteca de precios del usuario, que sirve a todas sus obras.
 
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import type { Respuestas } from "../../../main/ipc/respuestas";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { pedirDatos } from "../../kit/dialogos";
@@ -14,39 +15,9 @@ import { useVista } from "../../nucleo/vistas";
 import { guardarObraEnBiblioteca, insertarPartida } from "../presupuesto/partidas/biblioteca";
 import "./biblioteca.css";
 
-interface Resumen {
-  partidas: number;
-  recursos: number;
-  apu: number;
-  iu: number;
-  valores: number;
-  ultimoMes: string | null;
-}
-
-interface Partida {
-  id: string;
-  cod: string;
-  desc: string;
-  und: string;
-  pu: number | null;
-  lineas: number;
-  origen: string | null;
-}
-
-interface Recurso {
-  id: string;
-  cod: string;
-  desc: string;
-  tipo: string;
-  und: string;
-  precio: number | null;
-  origen: string | null;
-}
-
-interface Hallados {
-  partidas: readonly Partida[];
-  recursos: readonly Recurso[];
-}
+type Hallados = Respuestas["bib:buscar"];
+type Partida = Hallados["partidas"][number];
+type Recurso = Hallados["recursos"][number];
 
 const ESPERA_MS = 180;
 const LIMITE = 1000;
@@ -96,7 +67,7 @@ function useBusqueda(texto: string, vuelta: number): Hallados | null {
   useEffect(() => {
     let vigente = true;
     const espera = setTimeout(async () => {
-      const respuesta = await invocarConAviso<Hallados>("bib:buscar", { texto, limite: LIMITE });
+      const respuesta = await invocarConAviso("bib:buscar", { texto, limite: LIMITE });
       if (vigente && respuesta) fijar(respuesta);
     }, ESPERA_MS);
     return () => {
@@ -107,11 +78,11 @@ function useBusqueda(texto: string, vuelta: number): Hallados | null {
   return hallados;
 }
 
-function useResumen(vuelta: number): Resumen | null {
-  const [resumen, fijar] = useState<Resumen | null>(null);
+function useResumen(vuelta: number): Respuestas["bib:resumen"] | null {
+  const [resumen, fijar] = useState<Respuestas["bib:resumen"] | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `vuelta` pide lo mismo otra vez.
   useEffect(() => {
-    void invocarConAviso<Resumen>("bib:resumen").then(fijar);
+    void invocarConAviso("bib:resumen").then(fijar);
   }, [vuelta]);
   return resumen;
 }

@@ -37,6 +37,12 @@ interface ResumenBiblioteca {
   ultimoMes: string | null;
 }
 
+/** Lo que la página recibe de estos canales. */
+export interface RespuestasBiblioteca {
+  "bib:resumen": ReturnType<Biblioteca["resumen"]>;
+  "bib:buscar": ReturnType<Biblioteca["buscar"]>;
+}
+
 export class Biblioteca extends FilasBiblioteca {
   constructor(SQL: MotorSql, ruta: string, nodeId: string, semilla?: unknown) {
     super(SQL, ruta, nodeId);

@@ -1,8 +1,8 @@
-import { mensajeDe } from "@marevia/shared/errores";
 import { useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { invocar } from "../../../nucleo/puente";
+import { usePedido } from "../pedido";
 import { Alerta, CamposPlan, type DatosCampo } from "./CampoPlan";
 import { finDelPlan } from "./filas";
 import type { PropsVentanaPlan } from "./IntercambioMsProject";
@@ -48,19 +48,11 @@ export function ImprimirCronograma({ g, base, cerrar, informar }: PropsImprimir)
     return { papel: "A3", orientacion: "horizontal", desde: inicio, hasta, escala: "semana" };
   });
   const [html, fijarHtml] = useState("");
-  const [error, fijarError] = useState("");
-  const intentar = async (hacer: () => Promise<void>) => {
-    fijarError("");
-    try {
-      await hacer();
-    } catch (fallo) {
-      fijarError(mensajeDe(fallo));
-    }
-  };
+  const { error, pedir } = usePedido();
   const pedido = { ...opciones, base };
-  const ver = () => intentar(async () => fijarHtml((await invocar("plan:vistaPdf", pedido)).html));
+  const ver = () => pedir(async () => fijarHtml((await invocar("plan:vistaPdf", pedido)).html));
   const generar = () =>
-    intentar(async () => {
+    pedir(async () => {
       const hecho = await invocar("plan:pdf", pedido);
       if (!hecho) return;
       informar(`Cronograma PDF: ${hecho.ruta}`);

@@ -1,4 +1,3 @@
-import { mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { useState } from "react";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
@@ -6,6 +5,7 @@ import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
+import { usePedido } from "../pedido";
 import { Alerta, CamposPlan, Pronosticos } from "./CampoPlan";
 import type { CambioPlan } from "./cambios";
 
@@ -30,20 +30,8 @@ export function IntercambioMsProject({ g, libre, cerrar, informar, proponer }: P
     responsable: g.personas[0]?.id ?? "",
   });
   const [analisis, fijarAnalisis] = useState<Analisis | null>(null);
-  const [ocupado, ocupar] = useState(false);
-  const [error, fijarError] = useState("");
+  const { ocupado, error, fijarError, pedir } = usePedido();
 
-  const pedir = async (hacer: () => Promise<void>) => {
-    fijarError("");
-    ocupar(true);
-    try {
-      await hacer();
-    } catch (fallo) {
-      fijarError(mensajeDe(fallo));
-    } finally {
-      ocupar(false);
-    }
-  };
   const analizar = () =>
     pedir(async () => {
       const leido = await invocar("plan:importarXML", asignar);

@@ -1,5 +1,3 @@
-// Lo que el cronograma propone al programa valorizado, con su curva y las compras que pide.
-import { mensajeDe } from "@marevia/shared/errores";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { simboloMoneda } from "../../../../common/moneda";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
@@ -17,6 +15,7 @@ import {
   unirPuntos,
 } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
+import { usePedido } from "../pedido";
 import { Alerta } from "./CampoPlan";
 import { formatoCantidadMaterial } from "./materiales";
 
@@ -164,21 +163,12 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
   const [propuesta, fijarPropuesta] = useState<Propuesta | null>(null);
   const [pestana, fijarPestana] = useState<(typeof PESTANAS)[number]>(PESTANAS[0]);
   const [confirmando, confirmar] = useState(false);
-  const [ocupado, ocupar] = useState(false);
-  const [error, fijarError] = useState("");
+  const { ocupado, error, pedir: intentar } = usePedido();
   const [informe, informar] = useState("");
 
-  const pedir = async (hacer: () => Promise<void>) => {
-    ocupar(true);
-    fijarError("");
+  const pedir = (hacer: () => Promise<void>) => {
     informar("");
-    try {
-      await hacer();
-    } catch (fallo) {
-      fijarError(mensajeDe(fallo));
-    } finally {
-      ocupar(false);
-    }
+    return intentar(hacer);
   };
   const generar = () =>
     pedir(async () => {
