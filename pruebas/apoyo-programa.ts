@@ -3,14 +3,14 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { KeyInput } from "puppeteer-core";
 import { CdpKeyboard, CdpMouse } from "puppeteer-core/internal/cdp/Input.js";
-import type { AppVantrel } from "../src/main/app";
-import { Entorno } from "../src/main/entorno";
 import type { Escritorio } from "../src/main/escritorio/contrato";
 import { iniciarEscritorio } from "../src/main/escritorio/escritorio";
 import type { Sesion } from "../src/main/escritorio/navegador";
 import type { PaginaNavegador } from "../src/main/escritorio/pagina";
 import { iniciar } from "../src/main/main";
-import type { VentanaObra } from "../src/main/ventana";
+import type { AppVantrel } from "../src/main/programa/app";
+import { Entorno } from "../src/main/programa/entorno";
+import type { VentanaObra } from "../src/main/programa/ventana";
 
 export const CONSTRUIDO = join(import.meta.dirname, "../dist");
 /** Holgura para una máquina ocupada. */

@@ -1,11 +1,11 @@
 // El núcleo del programa sobre el doble del escritorio, con archivos de verdad en una carpeta propia.
 import { join } from "node:path";
-import { AppVantrel } from "../src/main/app";
 import { componer } from "../src/main/composicion";
 import { cargarSql } from "../src/main/db/sqlite";
-import { Entorno } from "../src/main/entorno";
 import { EscritorioFalso, type VentanaFalsa } from "../src/main/escritorio/falso";
-import type { VentanaObra } from "../src/main/ventana";
+import { AppVantrel } from "../src/main/programa/app";
+import { Entorno } from "../src/main/programa/entorno";
+import type { VentanaObra } from "../src/main/programa/ventana";
 
 export interface AppDePrueba {
   app: AppVantrel;

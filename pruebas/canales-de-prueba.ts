@@ -2,12 +2,12 @@
 import type { CanalInvoke, RespuestaIpc } from "../src/common/ipc";
 import type { ObraSesion } from "../src/main/db/sesion";
 import type { VentanaFalsa } from "../src/main/escritorio/falso";
-import { registrarGestion } from "../src/main/gestion/ipc";
 import { registrarBasicos } from "../src/main/ipc/basicos";
-import { atenderInvocacion } from "../src/main/ipc/registro";
+import { registrarGestion } from "../src/main/ipc/gestion";
 import { registrarSistema } from "../src/main/ipc/sistema";
+import { atenderInvocacion } from "../src/main/programa/registro";
+import type { VentanaObra } from "../src/main/programa/ventana";
 import { Biblioteca } from "../src/main/servicios/biblioteca/biblioteca";
-import type { VentanaObra } from "../src/main/ventana";
 import { type AppDePrueba, appDePrueba } from "./app-de-prueba";
 
 export interface CanalesDePrueba extends AppDePrueba {

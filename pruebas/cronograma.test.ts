@@ -1,6 +1,6 @@
 // Reprogramar la obra con el ratón: nada cambia hasta confirmarlo, y se deshace sin tocar otra pantalla.
 import { expect, it } from "vitest";
-import { leerGestion } from "../src/main/gestion/servicio";
+import { leerGestion } from "../src/main/servicios/gestion/servicio";
 import { type EnMarcha, hasta, usuarioDe } from "./apoyo-programa";
 import { programaDePrueba } from "./programa-de-prueba";
 

@@ -2,8 +2,8 @@
 import { readFileSync } from "node:fs";
 import { beforeAll, expect, it } from "vitest";
 import { conPermisoAcotado } from "../src/main/db/permisos";
+import type { VentanaObra } from "../src/main/programa/ventana";
 import { textoDePdf } from "../src/main/servicios/texto-pdf";
-import type { VentanaObra } from "../src/main/ventana";
 import { type EnMarcha, hasta, type Usuario, usuarioDe } from "./apoyo-programa";
 import { programaDePrueba } from "./programa-de-prueba";
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { buscarNavegador } from "../scripts/buscar-navegador.mjs";
 import { rutaLock } from "../src/main/db/lock";
-import type { VentanaObra } from "../src/main/ventana";
+import type { VentanaObra } from "../src/main/programa/ventana";
 import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
 import { abrirPrograma, CONSTRUIDO, type EnMarcha, enPagina, sesionPagina } from "./apoyo-programa";
 import { leerObra, obraEnDisco } from "./sesion-de-prueba";

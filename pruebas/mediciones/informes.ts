@@ -2,9 +2,9 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { ObraSesion } from "../../src/main/db/sesion";
-import { PuenteMotor } from "../../src/main/engine/puente";
 import type { Impresora } from "../../src/main/escritorio/contrato";
 import { ImpresoraNavegador } from "../../src/main/escritorio/impresora";
+import { PuenteMotor } from "../../src/main/puente/puente";
 import { generarPdf } from "../../src/main/reportes/generar-pdf";
 import { obraGrande } from "../obra-grande";
 import { contextoDePrueba } from "../sesion-de-prueba";

@@ -1,7 +1,7 @@
 // Los libros de un presupuesto grande: lo que se espera el archivo y lo que su armado detiene al programa.
 import { rmSync } from "node:fs";
 import { ObraSesion } from "../../src/main/db/sesion";
-import { PuenteMotor } from "../../src/main/engine/puente";
+import { PuenteMotor } from "../../src/main/puente/puente";
 import type { TipoLibro } from "../../src/main/reportes/claves";
 import { libroXlsx } from "../../src/main/reportes/xlsx/libro";
 import { obraGrande } from "../obra-grande";

@@ -2,8 +2,8 @@
 // pantallas tras una edición.
 import { rmSync } from "node:fs";
 import { ObraSesion } from "../../src/main/db/sesion";
-import { PuenteMotor } from "../../src/main/engine/puente";
-import { construirVista } from "../../src/main/engine/vistas";
+import { PuenteMotor } from "../../src/main/puente/puente";
+import { construirVista } from "../../src/main/puente/vistas";
 import { operarPeriodo } from "../../src/main/servicios/ejecucion/avances-periodo-operar";
 import { type ObraGrande, obraGrande } from "../obra-grande";
 import { contextoDePrueba } from "../sesion-de-prueba";

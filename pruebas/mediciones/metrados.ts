@@ -1,8 +1,8 @@
 // Editar una medida con 25 000 filas de planilla: de guardarla a tener la hoja continua rehecha.
 import { rmSync } from "node:fs";
 import { ObraSesion } from "../../src/main/db/sesion";
-import { PuenteMotor } from "../../src/main/engine/puente";
-import { construirVista } from "../../src/main/engine/vistas";
+import { PuenteMotor } from "../../src/main/puente/puente";
+import { construirVista } from "../../src/main/puente/vistas";
 import { obraGrande } from "../obra-grande";
 import { contextoDePrueba } from "../sesion-de-prueba";
 

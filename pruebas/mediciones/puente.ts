@@ -4,9 +4,9 @@ import { rmSync } from "node:fs";
 import type { NombreVista } from "../../src/common/ipc";
 import type { FilaParcial } from "../../src/main/db/filas-db";
 import { ObraSesion } from "../../src/main/db/sesion";
-import { CacheInput } from "../../src/main/engine/entrada";
-import { PuenteMotor } from "../../src/main/engine/puente";
-import { construirVista, type Parametros } from "../../src/main/engine/vistas";
+import { PuenteMotor } from "../../src/main/puente/puente";
+import { construirVista, type Parametros } from "../../src/main/puente/vistas";
+import { CacheInput } from "../../src/main/servicios/entrada";
 import { obraGrande } from "../obra-grande";
 import { contextoDePrueba } from "../sesion-de-prueba";
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { EMPAQUETADA } from "./construccion";
 import { adelantar } from "./escritorio/adelanto";
 import { carpetaAplicaciones } from "./escritorio/sistema";
-import { fondoGuardado } from "./fondo";
+import { fondoGuardado } from "./programa/fondo";
 
 const carpetaUsuario = process.env.VANTREL_USER_DATA || join(carpetaAplicaciones(), "Marevia-Selvan");
 const adelanto = adelantar({

@@ -3,13 +3,13 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { tomarDesdeOtroEquipo } from "../../pruebas/sesion-de-prueba";
 import type { AvisoVentana } from "../common/ipc";
-import type { AppVantrel } from "./app";
 import { rutaLock } from "./db/lock";
 import { ObraSesion } from "./db/sesion";
-import { Entorno } from "./entorno";
 import { EscritorioFalso, type VentanaFalsa } from "./escritorio/falso";
 import { archivoDeArgv, cargarSql, iniciar } from "./main";
-import { CSP, type VentanaObra } from "./ventana";
+import type { AppVantrel } from "./programa/app";
+import { Entorno } from "./programa/entorno";
+import { CSP, type VentanaObra } from "./programa/ventana";
 
 let escritorio: EscritorioFalso;
 let ent: Entorno;

@@ -3,7 +3,7 @@
 import { mensajeDe } from "@marevia/shared/errores";
 import { useCallback, useEffect, useState } from "react";
 import type { NombreVista, RespuestaVista } from "../../common/ipc";
-import type { Vistas } from "../../main/engine/vistas";
+import type { Vistas } from "../../main/puente/vistas";
 import { type CabeceraPeriodos, fijarCabecera, useEstado } from "./estado";
 import { vaciarPendientes } from "./pendientes";
 import { escuchar, invocar } from "./puente";

@@ -2,7 +2,7 @@
 
 import { type ReactNode, useMemo } from "react";
 import type { NombreVista } from "../../common/ipc";
-import type { Vistas } from "../../main/engine/vistas";
+import type { Vistas } from "../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../columnas";
 import { conTituloK } from "../columnas/ejecucion";
 import { Grilla } from "../grilla/Grilla";

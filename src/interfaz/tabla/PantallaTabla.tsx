@@ -5,7 +5,7 @@ import { COMO_CORREGIR_AVANCES } from "@marevia/shared/periodos";
 import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef, useState } from "react";
 import { esSintetica } from "../../common/agrupar";
 import type { NombreVista } from "../../common/ipc";
-import type { Vistas } from "../../main/engine/vistas";
+import type { Vistas } from "../../main/puente/vistas";
 import { AVISO_ELEGIR_FILAS, borrarAbiertas } from "../grilla/borrado";
 import { Grilla } from "../grilla/Grilla";
 import {

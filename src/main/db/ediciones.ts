@@ -2,9 +2,9 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { deCorrido, enTramos } from "../en-tramos";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
+import { deCorrido, enTramos } from "./en-tramos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
 import type { ResultadoDeshacer, Sentido } from "./historial";

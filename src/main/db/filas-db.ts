@@ -1,7 +1,7 @@
 // Las filas de la obra: lecturas, versiones de cada tabla, transacciones y la única escritura de bajo nivel.
 import type { FilaObra, ValorFila } from "@marevia/shared/tipos";
 import type { Fila, NombreTabla } from "../../common/schema/index";
-import { LARGO } from "../en-tramos";
+import { LARGO } from "./en-tramos";
 import { EscriturasTabla } from "./escrituras";
 import { armarFila, citar, type Desempate, planDe } from "./plan-tabla";
 import type { BaseSql, ValorSql } from "./sqlite";

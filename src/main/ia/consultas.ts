@@ -2,8 +2,8 @@
 import { clave, esRegistro, normaliza, soloTexto } from "@marevia/shared/leer";
 import type { NombreVista } from "../../common/ipc";
 import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
-import { construirVista } from "../engine/vistas/index";
-import type { ObraDeVentana } from "../ipc/guardas";
+import type { ObraDeVentana } from "../programa/guardas";
+import { construirVista } from "../puente/vistas/index";
 import { legible, type Pagina, paginar } from "./paginas";
 
 type Fila = Readonly<Record<string, unknown>>;

@@ -5,8 +5,8 @@ import { clave, normaliza, soloTexto } from "@marevia/shared/leer";
 import type { Llamada } from "@marevia/shared/nube/ia";
 import { AYUDAS_FLUJO } from "../../common/ayuda/index";
 import type { NombreVista } from "../../common/ipc";
-import type { AppVantrel } from "../app";
-import type { ObraDeVentana } from "../ipc/guardas";
+import type { AppVantrel } from "../programa/app";
+import type { ObraDeVentana } from "../programa/guardas";
 import { consultarVista } from "./consultas";
 import { MAX_CAMBIOS, revisarCambios } from "./propuestas";
 

@@ -5,7 +5,7 @@ import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-
 import { ServidorNube } from "../../../pruebas/servidor-nube";
 import type { SugerenciasPlano } from "../../common/planos-ia";
 import type { ObraSesion } from "../db/sesion";
-import { dibujo } from "../planos/planos-de-prueba";
+import { dibujo } from "../servicios/planos/planos-de-prueba";
 
 const MUROS = "dxf|L|MUROS h=2.50|";
 const EJES = "dxf|L|EJES|";

@@ -11,13 +11,13 @@ import {
   type SugerenciasPlano,
 } from "../../common/planos-ia";
 import { esMedidaPlano } from "../../common/unidades";
-import type { AppVantrel } from "../app";
 import type { ObraSesion } from "../db/sesion";
-import type { ObraDeVentana } from "../ipc/guardas";
-import type { GrupoPlano } from "../planos/grupos";
-import type { LecturaPlano } from "../planos/leer-plano";
-import { preparar } from "../planos/preparar";
-import type { VentanaObra } from "../ventana";
+import type { AppVantrel } from "../programa/app";
+import type { ObraDeVentana } from "../programa/guardas";
+import type { VentanaObra } from "../programa/ventana";
+import type { GrupoPlano } from "../servicios/planos/grupos";
+import type { LecturaPlano } from "../servicios/planos/leer-plano";
+import { preparar } from "../servicios/planos/preparar";
 import { cabe, paginar } from "./paginas";
 import { factoresQueFaltan, llevaFactor, loDice } from "./planos-factores";
 import { exigirAsistente, preguntar } from "./turno";

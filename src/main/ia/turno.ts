@@ -3,7 +3,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { HERRAMIENTAS } from "@marevia/shared/ia/herramientas";
 import { AiClient, type PedidoTurno, type RespuestaTurno } from "@marevia/shared/nube/ia";
 import type { ObraSesion } from "../db/sesion";
-import { exigirMismaObra } from "../ipc/guardas";
+import { exigirMismaObra } from "../programa/guardas";
 import { proyectoDe } from "../servicios/filas";
 import { type Consulta, ejecutarHerramienta } from "./herramientas";
 

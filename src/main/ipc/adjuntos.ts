@@ -3,12 +3,12 @@
 import { basename } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { TABLAS_CON_SUSTENTOS } from "../../common/schema/index";
-import type { AppVantrel } from "../app";
 import { EXT } from "../db/respaldos";
+import type { AppVantrel } from "../programa/app";
+import { conObra, exigirMismaObra } from "../programa/guardas";
+import { manejarGrupo } from "../programa/registro";
 import { abrirAdjunto, agregarAdjunto, quitarAdjunto } from "../servicios/adjuntos";
 import { abrirFuera, elegirArchivo, seAbre } from "./archivos";
-import { conObra, exigirMismaObra } from "./guardas";
-import { manejarGrupo } from "./registro";
 
 export function registrarAdjuntos(app: AppVantrel): void {
   manejarGrupo(app, {

@@ -1,11 +1,11 @@
 // El programa: sus datos, sus preferencias y los archivos que abre fuera.
 import { existsSync } from "node:fs";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import type { AppVantrel } from "../app";
-import { APP_VERSION } from "../entorno";
+import type { AppVantrel } from "../programa/app";
+import { APP_VERSION } from "../programa/entorno";
+import { manejarGrupo } from "../programa/registro";
 import { abrirFuera, seAbre } from "./archivos";
 import { cambiarLogo } from "./logo";
-import { manejarGrupo } from "./registro";
 
 const recortado = (valor: unknown, largo: number): string => String(valor ?? "").slice(0, largo);
 

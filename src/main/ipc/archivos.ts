@@ -1,10 +1,10 @@
 // Los archivos que el usuario elige o abre desde una petición.
 import { dirname, extname } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import type { AppVantrel } from "../app";
 import { EXT } from "../db/respaldos";
 import type { FiltroArchivos } from "../escritorio/contrato";
-import type { VentanaObra } from "../ventana";
+import type { AppVantrel } from "../programa/app";
+import type { VentanaObra } from "../programa/ventana";
 
 /** Solo estos se abren con el programa del sistema; los demás se muestran en su carpeta. */
 const ABRIBLES: ReadonlySet<string> = new Set([

@@ -1,12 +1,12 @@
 // Los canales que usa toda pantalla.
 import { type NombreVista, VISTAS } from "../../common/ipc";
-import type { AppVantrel } from "../app";
+import type { AppVantrel } from "../programa/app";
+import { type Datos, manejarGrupo } from "../programa/registro";
 import { registrarAdjuntos } from "./adjuntos";
 import { registrarAplicacion } from "./aplicacion";
 import { registrarDatos } from "./datos";
 import { registrarObra } from "./obra";
 import { registrarOperaciones } from "./operaciones";
-import { type Datos, manejarGrupo } from "./registro";
 import { registrarServicios } from "./servicios";
 
 const esVista = (nombre: unknown): nombre is NombreVista => VISTAS.includes(nombre as NombreVista);

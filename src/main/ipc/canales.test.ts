@@ -4,8 +4,8 @@ import { CANALES_INVOKE } from "../../common/ipc";
 
 const atendidos = vi.hoisted(() => [] as string[]);
 
-vi.mock("./registro", async original => {
-  const real = await original<typeof import("./registro")>();
+vi.mock("../programa/registro", async original => {
+  const real = await original<typeof import("../programa/registro")>();
   const manejarGrupo: typeof real.manejarGrupo = (app, grupo) => {
     atendidos.push(...Object.keys(grupo));
     real.manejarGrupo(app, grupo);

@@ -2,10 +2,10 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { NP_MAX } from "@marevia/shared/periodos";
-import { horizonte } from "../engine/horizonte";
-import type { PuenteMotor } from "../engine/puente";
-import type { ObraDeVentana } from "./guardas";
-import type { Datos } from "./registro";
+import type { ObraDeVentana } from "../programa/guardas";
+import type { Datos } from "../programa/registro";
+import type { PuenteMotor } from "../puente/puente";
+import { horizonte } from "../servicios/horizonte";
 
 interface Recordado {
   version: number;

@@ -2,17 +2,17 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { isTableName } from "../../common/schema/index";
-import type { AppVantrel } from "../app";
 import type { FilaParcial } from "../db/obra-db";
 import { mensajesDeshacer } from "../db/sesion";
-import type { PuenteMotor } from "../engine/puente";
 import type { Invocacion } from "../escritorio/contrato";
+import type { AppVantrel } from "../programa/app";
+import { editable, type ObraDeVentana, obraDe } from "../programa/guardas";
+import { type Datos, manejarGrupo } from "../programa/registro";
+import type { PuenteMotor } from "../puente/puente";
 import { venceSugerido } from "../servicios/ejecucion/valorizacion-tramite";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
 import { previsualizarFila } from "../servicios/presupuesto/previa-formulario";
 import { contextoAvance } from "./contexto-avance";
-import { editable, type ObraDeVentana, obraDe } from "./guardas";
-import { type Datos, manejarGrupo } from "./registro";
 
 const idsDe = (valor: unknown): string[] =>
   Array.isArray(valor) ? valor.filter(id => typeof id === "string") : [];

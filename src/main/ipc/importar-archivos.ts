@@ -3,17 +3,17 @@
 import { statSync } from "node:fs";
 import { basename } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import type { AppVantrel } from "../app";
 import type { Invocacion } from "../escritorio/contrato";
+import type { AppVantrel } from "../programa/app";
+import { conObra, exigirMismaObra } from "../programa/guardas";
+import type { Datos } from "../programa/registro";
+import type { VentanaObra } from "../programa/ventana";
 import { sinPisarLaBiblioteca } from "../servicios/importar/biblioteca-s10";
 import { type CatalogoLeido, leerArchivoCatalogoBiblioteca } from "../servicios/importar/importar";
 import { aplicarFactoresInei, leerFactoresInei } from "../servicios/indices/importar-inei";
 import { leerCsvIu } from "../servicios/indices/iu-csv";
 import { leerLimitado } from "../servicios/leer-limitado";
-import type { VentanaObra } from "../ventana";
 import { type Eleccion, elegirArchivo, recordarCarpeta } from "./archivos";
-import { conObra, exigirMismaObra } from "./guardas";
-import type { Datos } from "./registro";
 
 /** El último archivo que cada ventana vio antes de confirmar: la página solo puede volver a nombrar ese, por su ficha. */
 type Vistos = WeakMap<VentanaObra, string>;

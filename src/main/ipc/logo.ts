@@ -2,12 +2,12 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { validarLogoDataUri } from "../../common/membrete";
-import type { AppVantrel } from "../app";
-import type { ConfigUsuario } from "../entorno";
 import type { CodecImagen } from "../escritorio/contrato";
-import type { VentanaObra } from "../ventana";
+import type { AppVantrel } from "../programa/app";
+import type { ConfigUsuario } from "../programa/entorno";
+import type { Datos } from "../programa/registro";
+import type { VentanaObra } from "../programa/ventana";
 import { elegirArchivo } from "./archivos";
-import type { Datos } from "./registro";
 
 const MAX_BYTES = 5 * 1024 * 1024;
 const RECUADRO = { ancho: 420, alto: 140 };

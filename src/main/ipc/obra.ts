@@ -4,15 +4,15 @@ import { access } from "node:fs/promises";
 import { basename } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { EstadoObra } from "../../common/ipc";
-import type { AppVantrel } from "../app";
-import { cerrarSinGuardar, type ModoApertura } from "../app-obras";
 import { claveRuta } from "../db/lock";
 import { EXT, listarRespaldos } from "../db/respaldos";
 import type { Invocacion } from "../escritorio/contrato";
-import type { VentanaObra } from "../ventana";
+import type { AppVantrel } from "../programa/app";
+import { cerrarSinGuardar, type ModoApertura } from "../programa/app-obras";
+import { exigirMismaObra, obraDe } from "../programa/guardas";
+import { type Datos, manejarGrupo, mensajeUsuario } from "../programa/registro";
+import type { VentanaObra } from "../programa/ventana";
 import { elegirArchivo, recordarCarpeta } from "./archivos";
-import { exigirMismaObra, obraDe } from "./guardas";
-import { type Datos, manejarGrupo, mensajeUsuario } from "./registro";
 
 const MODOS: readonly ModoApertura[] = ["lectura", "forzar"];
 /** Reemplazan una copia de trabajo dañada, que el programa ya mostró con su ficha. */

@@ -7,7 +7,6 @@ import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { soloTexto } from "@marevia/shared/leer";
 import { cita, noPublicoMin } from "@marevia/shared/regimen";
 import { esRolObra, NOMBRE_ROL, puedeCerrar } from "@marevia/shared/roles";
-import type { AppVantrel } from "../app";
 import type { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import {
@@ -16,8 +15,9 @@ import {
   MSG_MIGRAR_SIN_SINCRONIZAR,
   sincronizarAntesDeCerrar,
 } from "../nube/antes-de-cerrar";
-import { conObra, editable, exigirMismaObra, type ObraDeVentana, opRes } from "./guardas";
-import { type Datos, manejarGrupo } from "./registro";
+import type { AppVantrel } from "../programa/app";
+import { conObra, editable, exigirMismaObra, type ObraDeVentana, opRes } from "../programa/guardas";
+import { type Datos, manejarGrupo } from "../programa/registro";
 
 type Respuesta = { ok?: boolean; mensaje: string } | { ok: false; confirmar: string };
 

@@ -1,15 +1,16 @@
 // Lo que responde cada canal, como lo declara quien lo atiende. La página toma de aquí sus tipos.
-import type { RespuestasGaleria } from "../galeria/ipc";
-import type { RespuestasGestion } from "../gestion/ipc";
-import type { RespuestasPlan } from "../gestion/plan-ipc";
-import type { RespuestasIa } from "../ia/ipc";
-import type { RespuestasImportar } from "../importar/ipc";
-import type { RespuestasInforme } from "../informe-residente/ipc";
-import type { RespuestasNormativa } from "../normativa/ipc";
+
 import type { RespuestasActualizaciones } from "../nube/actualizaciones";
-import type { RespuestasNube } from "../nube/ipc";
-import type { RespuestasPlanos } from "../planos/ipc";
 import type { RespuestasBiblioteca } from "../servicios/biblioteca/biblioteca";
+import type { RespuestasGaleria } from "./galeria";
+import type { RespuestasGestion } from "./gestion";
+import type { RespuestasPlan } from "./gestion-plan";
+import type { RespuestasIa } from "./ia";
+import type { RespuestasImportar } from "./importar";
+import type { RespuestasInforme } from "./informe-residente";
+import type { RespuestasNormativa } from "./normativa";
+import type { RespuestasNube } from "./nube";
+import type { RespuestasPlanos } from "./planos";
 import type { SERVICIOS } from "./servicios";
 
 type Servicios = typeof SERVICIOS;

@@ -1,22 +1,23 @@
 // La biblioteca, los índices de precios y la ayuda; y el registro de todas las demás áreas.
-import type { AppVantrel } from "../app";
-import { registrarGaleria } from "../galeria/ipc";
-import { registrarIa } from "../ia/ipc";
-import { registrarImportar } from "../importar/ipc";
-import { registrarInformeResidente } from "../informe-residente/ipc";
-import { registrarNormativa } from "../normativa/ipc";
+
 import { registrarActualizaciones } from "../nube/actualizaciones";
 import type { Llavero } from "../nube/clave";
 import { registrarDiagnostico } from "../nube/diagnostico";
-import { registrarNube } from "../nube/ipc";
-import { registrarPlanos } from "../planos/ipc";
+import type { AppVantrel } from "../programa/app";
+import { exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "../programa/guardas";
+import { manejarGrupo } from "../programa/registro";
 import { imprimirGuia } from "../reportes/guia";
-import { registrarReportes } from "../reportes/ipc";
 import { completarIndices, enlazarBaseIu } from "../servicios/indices/indices";
 import { cargarBoletinesOficialesEnBiblioteca } from "../servicios/indices/iu-boletines-inei";
-import { exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "./guardas";
+import { registrarGaleria } from "./galeria";
+import { registrarIa } from "./ia";
+import { registrarImportar } from "./importar";
 import { importarCatalogo, importarFactoresInei, importarValoresIu } from "./importar-archivos";
-import { manejarGrupo } from "./registro";
+import { registrarInformeResidente } from "./informe-residente";
+import { registrarNormativa } from "./normativa";
+import { registrarNube } from "./nube";
+import { registrarPlanos } from "./planos";
+import { registrarReportes } from "./reportes";
 
 export interface OpcionesSistema {
   /** Solo llega al servidor configurado. */

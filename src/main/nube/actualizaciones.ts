@@ -5,10 +5,10 @@ import { mkdir, open, rm } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { EstadoUpdate } from "../../common/actualizaciones";
-import type { AppVantrel } from "../app";
-import { APP_VERSION } from "../entorno";
-import { manejarGrupo } from "../ipc/registro";
 import type { OpcionesSistema } from "../ipc/sistema";
+import type { AppVantrel } from "../programa/app";
+import { APP_VERSION } from "../programa/entorno";
+import { manejarGrupo } from "../programa/registro";
 import { comprobarOferta, esElArchivo, leerOferta, type Oferta, type Version } from "./manifiesto";
 
 const MSG_SIN_CLAVES = "Esta copia se actualiza reemplazando su carpeta.";

@@ -6,7 +6,7 @@ import { ApiError } from "@marevia/shared/nube/cliente";
 import { SyncClient } from "@marevia/shared/nube/sincronizar";
 import type { EstadoBiblioteca } from "../../common/nube";
 import { SCHEMA_VERSION } from "../db/esquema";
-import { manejarGrupo } from "../ipc/registro";
+import { manejarGrupo } from "../programa/registro";
 import { almacenBiblioteca } from "./almacen-biblioteca";
 import type { ServicioNube } from "./servicio";
 

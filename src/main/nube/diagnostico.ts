@@ -5,9 +5,9 @@ import { basename, extname, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { TABLE_NAMES } from "../../common/schema/index";
-import type { AppVantrel } from "../app";
-import { APP_VERSION } from "../entorno";
-import { manejarGrupo } from "../ipc/registro";
+import type { AppVantrel } from "../programa/app";
+import { APP_VERSION } from "../programa/entorno";
+import { manejarGrupo } from "../programa/registro";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 
 const LINEAS = 300;

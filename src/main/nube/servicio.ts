@@ -4,10 +4,10 @@ import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { ApiError, NubeClient } from "@marevia/shared/nube/cliente";
 import type { ResultadoSync } from "@marevia/shared/nube/sincronizar";
 import type { EstadoNube } from "../../common/nube";
-import type { AppVantrel } from "../app";
-import { tomarRol } from "../app-obras";
 import type { ObraSesion } from "../db/sesion";
-import { MSG_OTRA_OBRA, type VentanaObra } from "../ventana";
+import type { AppVantrel } from "../programa/app";
+import { tomarRol } from "../programa/app-obras";
+import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
 import { sincronizarObra } from "./sincronizar";
 

@@ -1,10 +1,11 @@
 // Las fotos que la galería vinculó a un documento, al final de su informe.
 import { texto } from "@marevia/shared/leer";
-import { fotosPanel, fotosVinculadas } from "../galeria/reportes";
-import { fotosDocumento } from "../galeria/vinculos";
+import type { FotoPanel } from "../servicios/galeria/reportes";
+import { fotosPanel, fotosVinculadas } from "../servicios/galeria/reportes";
+import { fotosDocumento } from "../servicios/galeria/vinculos";
 import type { TipoReporte } from "./claves";
 import type { CtxReporte } from "./contexto";
-import { type FotoPanel, hojasFotos } from "./fotos";
+import { hojasFotos } from "./fotos";
 import { seccion } from "./piezas";
 
 type Contexto = Pick<CtxReporte, "sesion" | "resultado" | "opciones" | "fotos">;

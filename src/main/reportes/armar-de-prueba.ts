@@ -1,4 +1,4 @@
-import type { PuenteMotor } from "../engine/puente";
+import type { PuenteMotor } from "../puente/puente";
 import { proyectoDe } from "../servicios/filas";
 import type { ClaveCuerpo } from "./claves";
 import { CONSTRUCTORES } from "./constructores";

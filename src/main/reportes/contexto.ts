@@ -1,10 +1,10 @@
 // Lo que recibe quien arma el cuerpo de un informe, y lo que devuelve.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { ObraSesion } from "../db/sesion";
-import type { PuenteMotor } from "../engine/puente";
+import type { PuenteMotor } from "../puente/puente";
 import type { Proyecto } from "../servicios/filas";
+import type { FotoPanel } from "../servicios/galeria/reportes";
 import type { ClaveCuerpo } from "./claves";
-import type { FotoPanel } from "./fotos";
 
 export type Opciones = Readonly<Record<string, unknown>>;
 

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { ObraSesion } from "../db/sesion";
-import { PuenteMotor } from "../engine/puente";
+import { PuenteMotor } from "../puente/puente";
 import { armarDemo } from "../semillas/demo";
 import { proyectoDe } from "../servicios/filas";
 import type { ClaveCuerpo } from "./claves";

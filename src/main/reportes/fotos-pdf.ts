@@ -1,5 +1,6 @@
+import type { FotoPanel } from "../servicios/galeria/reportes";
+
 // Las fotos de un informe entran a su PDF ya impreso: el navegador tardaría más de un décimo de segundo en cada una.
-import type { FotoPanel } from "./fotos";
 
 /** Lo que basta de un JPEG para que el navegador sepa su tamaño y sus colores. */
 const CABECERA = 2048;

@@ -1,20 +1,8 @@
 // Hojas de fotos con su leyenda.
+import type { FotoPanel } from "../servicios/galeria/reportes";
 import { uriCabecera } from "./fotos-pdf";
 import { conMarcas } from "./marcas";
 import { esc } from "./pagina";
-
-export interface FotoPanel {
-  id: string;
-  /** Desde 1, en el orden en que se leen. */
-  n: number;
-  leyenda: string;
-  /** Cuándo y dónde se tomó. */
-  pie: string;
-  ancho: number;
-  alto: number;
-  /** JPEG; null si la imagen ya no está. */
-  bytes: Uint8Array | null;
-}
 
 export type FotosPorPagina = 2 | 4 | 6;
 

@@ -1,8 +1,8 @@
 // La guía de una pantalla en papel, con los mismos títulos que en el programa.
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { AYUDAS_FLUJO, type GuiaFlujo } from "../../common/ayuda";
-import type { AppVantrel } from "../app";
-import type { VentanaObra } from "../ventana";
+import type { AppVantrel } from "../programa/app";
+import type { VentanaObra } from "../programa/ventana";
 import { esc } from "./pagina";
 import { htmlAPdf } from "./pdf";
 import { escribirSalida, rutaSalida } from "./salida";

@@ -1,8 +1,8 @@
 // Una obra con una partida de cada forma de planilla, para los informes y los libros.
 import type { ObraSesion } from "../db/sesion";
-import { CacheInput } from "../engine/entrada";
+import { CacheInput } from "../servicios/entrada";
 import { calcular, escribir, obraVacia } from "../servicios/presupuesto-de-prueba";
-import { type ModeloMetrados, modeloMetrados } from "./informes/metrados-modelo";
+import { type ModeloMetrados, modeloMetrados } from "./informes/metrados/metrados-modelo";
 
 export const modeloDe = (obra: ObraSesion): ModeloMetrados =>
   modeloMetrados(obra, {

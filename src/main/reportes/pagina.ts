@@ -3,8 +3,8 @@ import { cifra } from "../../common/formato-num";
 import { hoyIso } from "../../common/hora-local";
 import { fechaPe } from "../../common/plazos-habiles";
 import { MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
+import type { FotoPanel } from "../servicios/galeria/reportes";
 import { estilosPagina, GRIS, REGLA_CLARA, TIPOGRAFIA } from "./estilos";
-import type { FotoPanel } from "./fotos";
 
 export interface DocumentoReporte {
   titulo: string;

@@ -2,14 +2,14 @@ import { rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion, ObraSesion } from "../db/sesion";
-import { PuenteMotor } from "../engine/puente";
+import { PuenteMotor } from "../puente/puente";
 import { abrirObraPorTipos } from "../servicios/ejecucion/obra-por-tipos-de-prueba";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
 import { armar } from "./armar-de-prueba";
 import type { ClaveCuerpo } from "./claves";
 import { filasDe } from "./html-de-prueba";
-import { pieCierre } from "./informes/pie-cierre";
-import { xlsxInfobras } from "./xlsx/infobras";
+import { pieCierre } from "./informes/cierre/pie-cierre";
+import { xlsxInfobras } from "./xlsx/ejecucion/infobras";
 import { libroXlsx } from "./xlsx/libro";
 import { abrirLibro, recalcular } from "./xlsx/recalculo-de-prueba";
 

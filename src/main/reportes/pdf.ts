@@ -5,8 +5,8 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Escritorio, OpcionesPdf } from "../escritorio/contrato";
+import type { FotoPanel } from "../servicios/galeria/reportes";
 import { enPartes } from "./en-partes";
-import type { FotoPanel } from "./fotos";
 import { conFotos, ponerFotos } from "./fotos-pdf";
 import { type DocumentoReporte, documento, type Fuentes } from "./pagina";
 

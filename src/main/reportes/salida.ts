@@ -1,9 +1,9 @@
 // Dónde se escribe lo que se exporta.
 import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { AppVantrel } from "../app";
 import { escribirAparte, sinVedados } from "../db/archivos";
-import type { VentanaObra } from "../ventana";
+import type { AppVantrel } from "../programa/app";
+import type { VentanaObra } from "../programa/ventana";
 
 // ——— Nombres ———
 

@@ -8,7 +8,7 @@ import { esTitulo } from "../../../datos/demo/tipos";
 import type { NombreTabla } from "../../common/schema/index";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraSesion } from "../db/sesion";
-import type { PuenteMotor } from "../engine/puente";
+import type { PuenteMotor } from "../puente/puente";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { numero } from "../servicios/filas";
 import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos";

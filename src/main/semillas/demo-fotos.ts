@@ -3,8 +3,8 @@ import sharp from "sharp";
 import { FOTOS, type FotoDemo } from "../../../datos/demo/fotos";
 import type { ObraSesion } from "../db/sesion";
 import { codecImagen } from "../escritorio/imagen";
-import { filasFoto } from "../galeria/filas-foto";
-import { comprimirFoto, type FotoGuardada } from "../informe-residente/imagen";
+import { filasFoto } from "../servicios/galeria/filas-foto";
+import { comprimirFoto, type FotoGuardada } from "../servicios/galeria/imagen";
 import { escenaSvg } from "./dibujo";
 
 export interface FotoDibujada extends FotoDemo {

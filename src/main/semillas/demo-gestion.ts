@@ -8,8 +8,8 @@ import { AVANCES } from "../../../datos/demo/avances";
 import * as datos from "../../../datos/demo/gestion";
 import { fechaPe, feriadosNacionales } from "../../common/plazos-habiles";
 import type { ObraSesion } from "../db/sesion";
-import { ejecutarGestion, leerGestion } from "../gestion/servicio";
 import { texto } from "../servicios/filas";
+import { ejecutarGestion, leerGestion } from "../servicios/gestion/servicio";
 
 const CORTE = "2026-05-30";
 const AUTOR = datos.PERSONAS[0].nombre;

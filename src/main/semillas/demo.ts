@@ -17,7 +17,7 @@ import { INFORME_DE_ABRIL } from "../../../datos/demo/supervision";
 import type { Registro } from "../../../datos/demo/tipos";
 import type { NombreTabla } from "../../common/schema/index";
 import type { ObraSesion } from "../db/sesion";
-import { PuenteMotor } from "../engine/puente";
+import { PuenteMotor } from "../puente/puente";
 import { operarAmpliaciones } from "../servicios/contrato/ampliaciones-operar";
 import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
 import { operarSupervisor } from "../servicios/ejecucion/supervisor";

@@ -7,10 +7,10 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { type ContextoSesion, ObraSesion } from "../db/sesion";
 import { exigirSoloDatos } from "../db/solo-datos";
 import { cargarSql } from "../db/sqlite";
-import { PuenteMotor } from "../engine/puente";
-import { construirVista } from "../engine/vistas/index";
-import { leerGestion } from "../gestion/servicio";
+import { PuenteMotor } from "../puente/puente";
+import { construirVista } from "../puente/vistas/index";
 import { partesVsAvances } from "../servicios/ejecucion/lean-contraste";
+import { leerGestion } from "../servicios/gestion/servicio";
 import { escribirSemillas } from "./index";
 
 const carpeta = mkdtempSync(join(tmpdir(), "semillas-prueba-"));

@@ -10,7 +10,7 @@ import { borrarArchivo, sha256, sinVedados } from "../db/archivos";
 import { esIdObra } from "../db/carpetas-respaldo";
 import type { ObraSesion } from "../db/sesion";
 import type { CodecImagen } from "../escritorio/contrato";
-import { comprimirFoto, esFoto } from "../informe-residente/imagen";
+import { comprimirFoto, esFoto } from "./galeria/imagen";
 
 const MIME: Readonly<Record<string, string>> = {
   ".pdf": "application/pdf",

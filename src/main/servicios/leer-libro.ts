@@ -1,7 +1,7 @@
 // Los libros de Excel que llegan de fuera, en celdas simples. Todo lector de libros empieza aquí.
 import { deserialize } from "node:v8";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { enTramos, LARGO } from "../en-tramos";
+import { enTramos, LARGO } from "../db/en-tramos";
 import { leerAparte } from "./leer-aparte";
 import { tamanoDescomprimido } from "./zip-tamano";
 

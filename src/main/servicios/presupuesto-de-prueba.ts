@@ -3,7 +3,7 @@ import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ObraSesion } from "../db/sesion";
 import { cargarSql } from "../db/sqlite";
-import { armarInput } from "../engine/entrada";
+import { armarInput } from "./entrada";
 
 type Campos = Readonly<Record<string, string | number | null>>;
 

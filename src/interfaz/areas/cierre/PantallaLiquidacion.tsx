@@ -1,7 +1,7 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { conImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
-import type { Vistas } from "../../../main/engine/vistas";
+import type { Vistas } from "../../../main/puente/vistas";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { BotonIa } from "../../kit/BotonIa";

@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { rotuloLista } from "../../../common/regimen";
-import type { Vistas } from "../../../main/engine/vistas";
+import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";
 import { Boton } from "../../kit/Boton";

@@ -1,5 +1,5 @@
 import { simboloMoneda } from "../../../common/moneda";
-import type { Vistas } from "../../../main/engine/vistas";
+import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { Bloque } from "../../kit/Bloque";

@@ -1,6 +1,6 @@
 import { conImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
-import type { Vistas } from "../../../main/engine/vistas";
+import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { BotonEdicion } from "../../kit/BotonEdicion";

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { conMoneda } from "../../../common/moneda";
 import { motivoSoloPublico } from "../../../common/regimen";
-import type { Vistas } from "../../../main/engine/vistas";
+import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import { ALTO_FILAS } from "../../grilla/tipos";
 import { Bloque } from "../../kit/Bloque";

@@ -2,7 +2,7 @@ import { conImpuesto, etiquetaImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
 import { lineasResumenMes } from "../../../common/resumen-mes";
 import { esNumeroFinito } from "../../../common/valor-motivo";
-import type { Vistas } from "../../../main/engine/vistas";
+import type { Vistas } from "../../../main/puente/vistas";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { abrirPanelIa, BotonIa } from "../../kit/BotonIa";

@@ -1,7 +1,7 @@
 // Lo que la pantalla recibe del informe, y cómo guarda cada parte.
 import type { ClaveGuardada } from "../../../common/informe-residente";
 import { parseFecha } from "../../../common/valores";
-import type { Vistas } from "../../../main/engine/vistas";
+import type { Vistas } from "../../../main/puente/vistas";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { invocarConAviso } from "../../nucleo/peticiones";
 

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { porTipoRecurso, sumar } from "../../../common/agrupar";
 import { esNumeroFinito } from "../../../common/valor-motivo";
-import type { Vistas } from "../../../main/engine/vistas";
+import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { FiltroSubpresupuesto } from "../../kit/SelectorCabecera";

@@ -4,7 +4,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { IdentidadReporte } from "../../../common/membrete";
 import type { SesionLectura } from "../../db/lectura";
 import type { ObraSesion } from "../../db/sesion";
-import type { ModeloMetrados } from "../informes/metrados-modelo";
+import type { ModeloMetrados } from "../informes/metrados/metrados-modelo";
 import type { Libro } from "./documento";
 
 /** Con qué se pide un libro. */

@@ -1,7 +1,7 @@
 // Una obra pequeña con cifras que no son redondas: dos subpresupuestos, sus análisis y sus gastos generales.
 import { closePeriod } from "@marevia/engine/ops/cierres";
 import type { ObraSesion } from "../../db/sesion";
-import { armarInput } from "../../engine/entrada";
+import { armarInput } from "../../servicios/entrada";
 import { calcular, escribir, obraVacia } from "../../servicios/presupuesto-de-prueba";
 
 type Campos = Readonly<Record<string, string | number | null>>;

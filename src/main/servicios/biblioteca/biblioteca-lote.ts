@@ -3,8 +3,8 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { toIso } from "@marevia/shared/dates";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { TablaBiblioteca } from "@marevia/shared/sync/tablas";
+import { deCorrido, enTramos } from "../../db/en-tramos";
 import type { ObraSesion } from "../../db/sesion";
-import { deCorrido, enTramos } from "../../en-tramos";
 import { proyectoDe, type Registro, texto } from "../filas";
 import type { FilasBiblioteca } from "./biblioteca-filas";
 

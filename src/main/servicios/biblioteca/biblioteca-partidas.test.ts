@@ -4,7 +4,7 @@ import { compute } from "@marevia/engine/compute";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { ObraSesion } from "../../db/sesion";
-import { armarInput } from "../../engine/entrada";
+import { armarInput } from "../entrada";
 import { Biblioteca } from "./biblioteca";
 
 const EJEMPLOS = JSON.parse(

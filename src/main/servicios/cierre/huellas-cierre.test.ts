@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { controlesCierres } from "./huellas-cierre";
 

@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../../db/sesion";
-import { cerrarObra, HOY } from "../../engine/obra-cerrada-de-prueba";
+import { cerrarObra, HOY } from "../../puente/obra-cerrada-de-prueba";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { comparativoLiquidacion } from "./liquidacion-comparativo";

@@ -12,7 +12,7 @@ import { importeVisible } from "../../../common/centimos";
 import { AMORT_MAT_UTILIZADO, type Fila, type NombreTabla, type Opcion } from "../../../common/schema/index";
 import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
-import { armarInput } from "../../engine/entrada";
+import { armarInput } from "../entrada";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { amortizadoHasta } from "./adelantos";
 import { proyectoEnPeriodo } from "./mayores-cierre";

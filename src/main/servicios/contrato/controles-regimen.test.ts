@@ -3,7 +3,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, test, vi } from 
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { fijarContextoInternacional } from "../../../common/internacional";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import {
   bloqueoCierreRegimen,

@@ -9,8 +9,8 @@ import { diasEntre, fechaPe, sumarDias } from "../../../common/plazos-habiles";
 import { cita } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
-import { leerGestion } from "../../gestion/servicio";
 import { proyectoDe } from "../filas";
+import { leerGestion } from "../gestion/servicio";
 import { revisar, segun } from "../item-control";
 import { dia } from "./observar";
 

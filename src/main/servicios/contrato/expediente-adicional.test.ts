@@ -2,7 +2,7 @@ import { GestionDePrueba } from "@marevia/shared/gestion/gestion-de-prueba";
 import { describe, expect, it } from "vitest";
 import { componer } from "../../composicion";
 import type { ObraSesion } from "../../db/sesion";
-import { leerGestion } from "../../gestion/servicio";
+import { leerGestion } from "../gestion/servicio";
 import { agregarPartida, calcular, escribir, obraDeMil } from "../presupuesto-de-prueba";
 import { datosExpedienteAdicional } from "./expediente-adicional";
 import {

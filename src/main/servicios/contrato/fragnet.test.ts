@@ -4,8 +4,8 @@ import { type DocumentoGestion, fijar, gestionVacia } from "@marevia/shared/gest
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
-import { ponerGestion } from "../../gestion/servicio";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
+import { ponerGestion } from "../gestion/servicio";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { controlesCronograma, resumenContractual } from "./cronograma-contrato";
 import { impactoFragnet, insertarFragnet, rutaCriticaAmpliacion, rutaCriticaPlazo } from "./fragnet";

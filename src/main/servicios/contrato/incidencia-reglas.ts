@@ -11,7 +11,7 @@ import { fechaPe, Habiles } from "../../../common/plazos-habiles";
 import { TABLES } from "../../../common/schema/index";
 import { ErrorReglaContrato } from "../../db/errores";
 import type { ObraDb } from "../../db/obra-db";
-import { armarInput } from "../../engine/entrada";
+import { armarInput } from "../entrada";
 import { clave, deCodigo, proyectoDe, texto } from "../filas";
 import { fechaRecepcion } from "./garantias";
 import { type IncidenciaContrato, incidenciaModificaciones } from "./incidencia";

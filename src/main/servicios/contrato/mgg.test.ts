@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { Fila } from "../../../common/schema/index";
-import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { mayoresGuardados, proyectoEnPeriodo } from "./mayores-cierre";
 import { criterioReajusteMayores, intervencionDe } from "./mayores-reglas";

@@ -4,9 +4,9 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion } from "../../db/sesion";
-import { armarInput } from "../../engine/entrada";
-import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import * as cuenta from "../cierre/cuenta-mancomunada";
+import { armarInput } from "../entrada";
 import * as garantias from "./garantias-vigentes";
 import { controlesEstadoObra, kpisContractuales } from "./panel-contractual";
 

@@ -8,8 +8,8 @@ import { fechaPe, Habiles, venceCalendario } from "../../../common/plazos-habile
 import { cita, claveRegimen, esPublico, ordenAcelerado } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { topeHorizonte } from "../../engine/horizonte";
 import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
+import { topeHorizonte } from "../horizonte";
 import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 import { estadoSuspensiones } from "./ampliaciones-plazos";

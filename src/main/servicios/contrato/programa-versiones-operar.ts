@@ -8,7 +8,7 @@ import { fechaPe } from "../../../common/plazos-habiles";
 import { type ConRegimen, cita } from "../../../common/regimen";
 import { conPermisoAcotado } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
-import { armarInput } from "../../engine/entrada";
+import { armarInput } from "../entrada";
 import { clave, numero, porId, proyectoDe, texto } from "../filas";
 import { segun } from "../item-control";
 import {

@@ -4,8 +4,8 @@ import { esRegistro } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
 import { r2 } from "@marevia/shared/round";
 import type { Fila } from "../../../common/schema/index";
-import { horizonte, topeHorizonte } from "../../engine/horizonte";
 import { clave, type Lectura, numero, porId, texto } from "../filas";
+import { horizonte, topeHorizonte } from "../horizonte";
 
 export type VersionPrograma = Readonly<Fila<"programa_version">>;
 

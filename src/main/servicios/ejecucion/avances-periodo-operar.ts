@@ -7,7 +7,7 @@ import { idsAprobables } from "../../../common/aprobar-avances";
 import { hoyIso } from "../../../common/hora-local";
 import type { FilaParcial } from "../../db/filas-db";
 import type { ObraSesion } from "../../db/sesion";
-import { periodoDeLaObra } from "../../engine/horizonte";
+import { periodoDeLaObra } from "../horizonte";
 import type { Pedido } from "../operaciones";
 import { type HojaAvancesPeriodo, type LineaAvancesPeriodo, periodoAvances } from "./avances-periodo";
 import { resultadoDelPeriodo } from "./resultado-periodo";

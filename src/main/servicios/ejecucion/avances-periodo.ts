@@ -3,8 +3,8 @@ import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
-import { periodoDeLaObra } from "../../engine/horizonte";
 import { numero, porResultado, texto } from "../filas";
+import { periodoDeLaObra } from "../horizonte";
 import { subpPorCod } from "../presupuesto/subpresupuestos";
 import { filasPorRegistro } from "./sustentos";
 

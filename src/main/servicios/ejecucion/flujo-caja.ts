@@ -3,8 +3,8 @@ import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { esFecha } from "../../../common/plazos-habiles";
 import type { ObraSesion } from "../../db/sesion";
-import { periodoDeLaObra, periodosDelReporte } from "../../engine/horizonte";
 import { leerProyecto, numero, type ProyectoLeido, porResultado, texto } from "../filas";
+import { periodoDeLaObra, periodosDelReporte } from "../horizonte";
 
 export interface PeriodoFlujo {
   per: number;

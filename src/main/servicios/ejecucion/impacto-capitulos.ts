@@ -6,9 +6,9 @@ import { r2 } from "@marevia/shared/round";
 import type { Fila } from "../../../common/schema/index";
 import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
-import { periodoDeLaObra } from "../../engine/horizonte";
 import { subpDeDetalle, subpDelContrato } from "../cierre/cierres-subpresupuesto";
 import { alineadas, clave, numero, texto } from "../filas";
+import { periodoDeLaObra } from "../horizonte";
 import { cierresCerrados } from "../periodos-cerrados";
 
 /** Avance de un capítulo y cuánto pesa su atraso en la obra; los porcentajes, de 0 a 100. */

@@ -7,9 +7,9 @@ import { avisoSoloPublico, esPublico, motivoSoloPublico } from "@marevia/shared/
 import { r2 } from "@marevia/shared/round";
 import { esFecha, fechaPe, Habiles } from "../../../common/plazos-habiles";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { periodosDelReporte } from "../../engine/horizonte";
 import { leerSnapshot } from "../contrato/programa-versiones";
 import { deCodigo, type Lectura, type Leible, leerProyecto, numero, texto } from "../filas";
+import { periodosDelReporte } from "../horizonte";
 import { informar, revisar } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 import { tramiteDelPeriodo } from "./expediente-documentos";

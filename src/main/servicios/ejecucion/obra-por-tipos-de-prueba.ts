@@ -1,6 +1,6 @@
 // Una obra que valoriza por separado su adicional y sus mayores metrados.
 import type { ContextoSesion, ObraSesion } from "../../db/sesion";
-import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 
 const partida = (cod: string, cbase: number, pu: number, propio = {}) => ({
   ...{ item: `01.${cod}`, cod, desc: `Partida ${cod}`, und: "m3", cbase, pu, origen: "Base" },

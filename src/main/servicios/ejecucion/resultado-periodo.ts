@@ -1,7 +1,7 @@
 import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { ObraSesion } from "../../db/sesion";
-import { armarInput } from "../../engine/entrada";
+import { armarInput } from "../entrada";
 
 /** El resultado visto desde otro período de corte, sin mover el de la obra. */
 export const resultadoDelPeriodo = (

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
+import { deCorrido } from "../../db/en-tramos";
 import type { ObraSesion } from "../../db/sesion";
-import { deCorrido } from "../../en-tramos";
 import { hojaDePrueba } from "../libro-de-prueba";
 import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
 import { aplicarS10EnSesion } from "./importar-s10";

@@ -5,7 +5,7 @@ import { basename, extname } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esLibro050 } from "@marevia/xlsx050/index";
 import { SOLES } from "../../../common/moneda";
-import { enTramos, LARGO } from "../../en-tramos";
+import { enTramos, LARGO } from "../../db/en-tramos";
 import { segun } from "../item-control";
 import { type HojaLibro, leerLibro } from "../leer-libro";
 import { type HojasS10, type PresupuestoRearmado, rearmarPresupuesto } from "./s10-analisis";

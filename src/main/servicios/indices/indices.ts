@@ -6,8 +6,8 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import type { FilaParcial } from "../../db/filas-db";
 import { indiceProtegido } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
-import { periodosDelReporte } from "../../engine/horizonte";
 import { proyectoDe, type Registro, texto } from "../filas";
+import { periodosDelReporte } from "../horizonte";
 import { indicesDeAdelantos, indicesDelAdelantoUnico } from "./indices-adelantos";
 import {
   codigoDe,

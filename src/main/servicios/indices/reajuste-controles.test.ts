@@ -3,7 +3,7 @@ import type { FilaCalendario } from "@marevia/engine/tipos";
 import { afterAll, beforeAll, describe, expect, it, test } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import {
   bloqueoRegularizaciones,

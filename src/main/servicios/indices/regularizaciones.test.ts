@@ -4,8 +4,8 @@ import { closePeriod } from "@marevia/engine/ops/cierres";
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { afterAll, beforeAll, describe, expect, it, test } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import { armarInput } from "../../engine/entrada";
-import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
+import { armarInput } from "../entrada";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import {
   aplicarRegularizaciones,

@@ -1,7 +1,7 @@
 import { compute } from "@marevia/engine/compute";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
-import { CacheInput } from "../../engine/entrada";
+import { CacheInput } from "../entrada";
 import { obraVacia } from "../presupuesto-de-prueba";
 import { operarMetrados, vistaMetrados } from "./metrados";
 import type { MotorMetrados } from "./metrados-propios";

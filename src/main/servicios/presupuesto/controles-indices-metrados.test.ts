@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { masMeses } from "../../../common/plazos-habiles";
 import { unidadCanonica } from "../../../common/unidades";
-import { abrirObra, type Tablas } from "../../engine/obra-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { antiguedadPresupuesto, controlesIndicesMetrados } from "./controles-indices-metrados";
 

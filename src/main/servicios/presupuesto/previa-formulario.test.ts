@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion, ObraSesion } from "../../db/sesion";
-import { abrirObra } from "../../engine/obra-de-prueba";
+import { abrirObra } from "../../puente/obra-de-prueba";
 import { previsualizarFila } from "./previa-formulario";
 
 let ctx: ContextoSesion & { raiz: string };

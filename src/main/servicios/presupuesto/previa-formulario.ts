@@ -8,7 +8,7 @@ import { type DefCampo, TABLES } from "../../../common/schema/index";
 import { validarValorTipado } from "../../../common/valores";
 import { codigosDeFuente } from "../../db/fuentes";
 import type { ObraSesion } from "../../db/sesion";
-import { armarInput } from "../../engine/entrada";
+import { armarInput } from "../entrada";
 import { clave, type Registro } from "../filas";
 import { adaptarMetrados } from "../metrados/metrados-motor";
 import { presupuestoPropio } from "./presupuesto-adicional";

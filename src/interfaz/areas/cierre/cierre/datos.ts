@@ -1,3 +1,3 @@
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 
 export type DatosCierre = Vistas["cierre"];

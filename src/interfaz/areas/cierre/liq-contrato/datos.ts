@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import type { ColumnaGrilla } from "../../../grilla/tipos";
 import { useEstado } from "../../../nucleo/estado";
 

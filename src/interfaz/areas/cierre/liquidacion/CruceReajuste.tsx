@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import { numeroOGuion, numeroONulo, redondearCentimos } from "../../../nucleo/formato";
 
 /** Desde cuándo una cifra se lee distinta de 0.00. */

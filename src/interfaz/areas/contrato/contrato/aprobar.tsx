@@ -1,7 +1,7 @@
 // El presupuesto pasa a ser la base del contrato, con sus precios o con los de la oferta.
 
 import { mensajeDe } from "@marevia/shared/errores";
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import { operarConConfirmacion, pedirDatos } from "../../../kit/dialogos";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { mostrarAviso } from "../../../nucleo/avisos";

@@ -1,7 +1,7 @@
 // El documento del contrato principal va una vez, sobre la grilla: sus columnas solo se muestran si hacen falta.
 
 import { claveRegimen } from "../../../../common/regimen";
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import type { ColumnaGrilla } from "../../../grilla/tipos";
 import { fechaCorta } from "../../../nucleo/formato";

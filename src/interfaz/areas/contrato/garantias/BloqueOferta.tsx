@@ -1,6 +1,6 @@
 // La oferta del contratista frente a la cuantía y al contrato que se calcula con ella.
 
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import { Acciones } from "../../../kit/Acciones";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";

@@ -2,7 +2,7 @@
 
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave } from "@marevia/shared/leer";
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
 import { textoCadena, textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { esDeductivoVinculado, tiposQueSuman } from "../../../textos/contrato";

@@ -4,7 +4,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { memorizar } from "@marevia/shared/memorizar";
 import { conTitulos, esSintetica, type Titulo } from "../../../../common/agrupar";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import { formatoMiles } from "../../../nucleo/formato";
 
 export type DatosPrograma = Vistas["programa"];

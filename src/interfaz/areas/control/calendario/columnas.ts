@@ -2,7 +2,7 @@
 
 import { decimalesKDelPeriodo, rotuloKDePeriodos } from "../../../../common/ka";
 import { baseImponiblePeriodo, columnasPenalidadPeriodos } from "../../../../common/penalidad-periodo";
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import {
   COLUMNAS_AJUSTES_V2,
   COLUMNAS_AJUSTES_V2_MANUALES,

@@ -2,7 +2,7 @@
 
 import { conImpuesto } from "../../../../common/internacional";
 import { esPublico, rotuloNoPublico } from "../../../../common/regimen";
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";

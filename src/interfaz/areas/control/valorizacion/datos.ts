@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 
 export type DatosValorizacion = Vistas["valorizacion"];
 export type CabeceraValorizacion = DatosValorizacion["_cab"];

@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 
 type Planilla = Extract<Vistas["avances"], { periodo: unknown }>;
 

@@ -1,5 +1,5 @@
 import { type ReactNode, useId, useState } from "react";
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { mostrarAviso } from "../../../nucleo/avisos";

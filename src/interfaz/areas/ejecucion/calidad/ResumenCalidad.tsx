@@ -1,4 +1,4 @@
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import { Boton } from "../../../kit/Boton";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";

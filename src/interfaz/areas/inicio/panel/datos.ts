@@ -1,5 +1,5 @@
 // Las partes de la vista del panel, como las nombra cada pieza que las dibuja.
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 
 export type DatosPanel = Vistas["panel"];
 export type HojaPanel = DatosPanel["panel"];

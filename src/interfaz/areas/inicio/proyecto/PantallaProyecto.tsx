@@ -1,7 +1,7 @@
 // Los parámetros de la obra, que gobiernan presupuesto, valorización, reajuste y liquidación.
 
 import { type ReactNode, useState } from "react";
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 import { Boton } from "../../../kit/Boton";
 import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda, useNotaOculta } from "../../../kit/NotaAyuda";

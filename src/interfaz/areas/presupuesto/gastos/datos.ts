@@ -1,5 +1,5 @@
 // Las partes de la vista de los gastos generales.
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 
 export type DatosGastos = Vistas["gastos"];
 export type ModoGastos = DatosGastos["modo"];

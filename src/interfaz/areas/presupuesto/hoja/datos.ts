@@ -1,7 +1,7 @@
 // Las partes de la vista del presupuesto estimado.
 
 import { etiquetaImpuesto } from "../../../../common/internacional";
-import type { Vistas } from "../../../../main/engine/vistas";
+import type { Vistas } from "../../../../main/puente/vistas";
 
 export type DatosPresupuesto = Vistas["presupuesto"];
 export type CabeceraPresupuesto = DatosPresupuesto["_cab"];

@@ -1,0 +1,256 @@
+// Los canales de la gestión de obra.
+import { randomUUID } from "node:crypto";
+import { extname, join } from "node:path";
+import { base64Encode } from "@marevia/shared/codec";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { permisoGestion } from "@marevia/shared/gestion/permisos";
+import { soloTexto } from "@marevia/shared/leer";
+import type { CanalInvoke } from "../../common/ipc";
+import type { AppVantrel } from "../programa/app";
+import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
+import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
+import { informeSemanal } from "../reportes/informes/gestion/informe-semanal-pdf";
+import { escribirSalida, rutaSalida } from "../reportes/salida";
+import { libroGestion } from "../reportes/xlsx/gestion/gestion";
+import { cederTurno } from "../reportes/xlsx/turnos";
+import { dimensionesSeguras } from "../servicios/galeria/imagen";
+import { type FilaEmpresa, gestionEmpresa } from "../servicios/gestion/empresa";
+import {
+  adjuntarEvidencia,
+  extensionesDe,
+  leerEvidencia,
+  listarEvidencias,
+  tieneExtension,
+} from "../servicios/gestion/evidencias";
+import { materialesPorCrear } from "../servicios/gestion/materiales";
+import { gestionNube } from "../servicios/gestion/nube";
+import { type ModoSiembra, sembrarLeanDesdeObra } from "../servicios/gestion/sembrar";
+import { ejecutarGestion, leerGestion } from "../servicios/gestion/servicio";
+import { CON_AVANCES } from "../servicios/gestion/servicio-avances";
+import {
+  comandoHistorial,
+  confirmarHistorial,
+  registrarPasoPlan,
+  type SentidoHistorial,
+} from "../servicios/gestion/servicio-historial";
+import { conVersionPrograma } from "../servicios/gestion/servicio-programa";
+import { autorGestion, fechaCorteSemanalDe, inicioObra, vistaGestion } from "../servicios/gestion/vista";
+import { elegirArchivo } from "./archivos";
+import { registrarPlan } from "./gestion-plan";
+import type { OpcionesSistema } from "./sistema";
+
+interface Pedido extends ObraDeVentana {
+  app: AppVantrel;
+  datos: Datos;
+  compartida: boolean;
+  autor: string;
+}
+
+const vista = ({ s, motor, app }: Pedido, aviso?: string) =>
+  vistaGestion(s, motor.resultado(), app.ent.cfg.usuario, aviso);
+
+/** Antes de operar: la ventana puede escribir, y su rol puede hacer justo eso. */
+function exigirEdicion({ v }: Pedido, { accion, tabla }: Pick<OperacionGestion, "accion" | "tabla">): void {
+  if (v.rolPendiente) {
+    throw new ErrorUsuario("Conéctese para verificar su rol antes de editar la gestión.", "rol");
+  }
+  const motivo = permisoGestion(v.rol, accion, tabla);
+  if (motivo) throw new ErrorUsuario(motivo, "rol");
+}
+
+async function ejecutar(
+  { s, compartida, autor }: Pedido,
+  operacion: OperacionGestion,
+): Promise<DocumentoGestion> {
+  const completa = conVersionPrograma(s, operacion);
+  return compartida ? gestionNube.operar(s, completa) : ejecutarGestion(s, completa, autor);
+}
+
+/** Una de muchas seguidas: entre una y otra, las ventanas siguen respondiendo. */
+async function ejecutarEnSerie(p: Pedido, operacion: OperacionGestion): Promise<DocumentoGestion> {
+  await cederTurno();
+  exigirMismaObra(p);
+  return ejecutar(p, operacion);
+}
+
+const exigirTabla = (tabla: unknown): TablaG => {
+  if (!esTablaG(tabla)) throw new ErrorUsuario("Registro no válido.");
+  return tabla;
+};
+
+// ——— Leer y operar ———
+
+async function leer(p: Pedido) {
+  let aviso = "";
+  if (p.compartida && !p.s.soloLectura) {
+    try {
+      await gestionNube.refrescar(p.s);
+    } catch (error) {
+      aviso = `Mostrando la última copia local. ${mensajeDe(error)}`;
+    }
+    exigirMismaObra(p);
+  }
+  return vista(p, aviso);
+}
+
+async function operar(p: Pedido) {
+  const { etiqueta, ...datos } = p.datos;
+  const operacion = datos as unknown as OperacionGestion;
+  exigirEdicion(p, operacion);
+  if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.sincronizar(p.v);
+  const antes = leerGestion(p.s);
+  const despues = await ejecutar(p, operacion);
+  exigirMismaObra(p);
+  registrarPasoPlan(p.s, operacion, antes, despues, soloTexto(etiqueta));
+  return vista(p);
+}
+
+async function historial(p: Pedido) {
+  const que: SentidoHistorial = p.datos.que === "rehacer" ? "rehacer" : "deshacer";
+  const operacion = comandoHistorial(p.s, leerGestion(p.s), que);
+  exigirEdicion(p, operacion);
+  await ejecutar(p, operacion);
+  confirmarHistorial(p.s, que);
+  exigirMismaObra(p);
+  return vista(p);
+}
+
+async function catalogoInsumos(p: Pedido) {
+  let g = leerGestion(p.s);
+  const faltan = materialesPorCrear(p.s, g);
+  for (const { codigo, nombre, unidad } of faltan) {
+    const datos = { codigo, nombre: nombre || codigo, unidad: unidad || "und", minimo: 0 };
+    const operacion = {
+      id: randomUUID(),
+      revision: g.revision,
+      accion: "guardar",
+      tabla: "materiales",
+      datos,
+    } as const;
+    exigirEdicion(p, operacion);
+    g = await ejecutarEnSerie(p, operacion);
+  }
+  exigirMismaObra(p);
+  return { ...vista(p), creados: faltan.length };
+}
+
+async function sembrar(p: Pedido) {
+  exigirEdicion(p, { accion: "guardar", tabla: "personas" });
+  const modo = (["campo", "todo"] as const).find(m => m === p.datos.modo) ?? ("lean" satisfies ModoSiembra);
+  const g = leerGestion(p.s);
+  const { creados } = await sembrarLeanDesdeObra(
+    p.s,
+    g,
+    inicioObra(p.s, g),
+    operacion => ejecutarEnSerie(p, operacion),
+    modo,
+    p.motor.resultado(),
+  );
+  exigirMismaObra(p);
+  return { ...vista(p), creados };
+}
+
+// ——— Documentos ———
+
+async function exportar(p: Pedido) {
+  const g = leerGestion(p.s);
+  const nombre = `${p.s.nombre} - Registros de gestión`;
+  const ruta = await rutaSalida(p.app, p.v, nombre, "xlsx", p.datos.ruta);
+  if (!ruta) return null;
+  if (extname(ruta).toLowerCase() !== ".xlsx") throw new ErrorUsuario("Elija un archivo .xlsx.");
+  exigirMismaObra(p);
+  await escribirSalida(ruta, await libroGestion(p.app, p.s, g, p.motor.resultado()));
+  return { ruta };
+}
+
+async function informeSemanalPdf(p: Pedido) {
+  const g = leerGestion(p.s);
+  const r = p.motor.resultado();
+  const corte = fechaCorteSemanalDe(p.s, r);
+  const nombre = `${p.s.nombre} - Informe reunion semanal ${corte}`;
+  const ruta = await rutaSalida(p.app, p.v, nombre, "pdf", p.datos.ruta);
+  if (!ruta) return null;
+  exigirMismaObra(p);
+  await escribirSalida(ruta, await informeSemanal(p.app, p.s, g, corte, p.autor));
+  return { ruta };
+}
+
+// ——— Evidencias ———
+
+async function adjuntar(p: Pedido) {
+  if (p.s.soloLectura || p.v.rolPendiente) {
+    throw new ErrorUsuario("Se requiere una obra editable y un rol confirmado.");
+  }
+  const tabla = exigirTabla(p.datos.tabla);
+  const registro = soloTexto(p.datos.registro);
+  const revision = Number(p.datos.revision);
+  const ruta = await elegirArchivo(p.app, p.v, {
+    titulo: "Adjuntar evidencia de campo",
+    filtro: ["Fotografías y PDF", "pdf", "png", "jpg", "jpeg"],
+  });
+  if (!ruta) return null;
+  if (p.v.sesion !== p.s || p.s.estaCerrada || p.s.soloLectura) {
+    throw new ErrorUsuario("La obra cambió mientras se elegía el archivo.");
+  }
+  return p.compartida
+    ? gestionNube.adjuntar(p.s, tabla, registro, ruta, revision)
+    : adjuntarEvidencia(p.s, tabla, registro, ruta, revision, p.autor);
+}
+
+async function evidencia({ s, v, app, datos }: Pedido) {
+  const { nombre, mime, bytes } = leerEvidencia(s, soloTexto(datos.id));
+  if (!datos.guardar) {
+    if (mime === "application/pdf") {
+      throw new ErrorUsuario("Guarde una copia para consultar este documento.");
+    }
+    dimensionesSeguras(bytes);
+    return { imagen: `data:${mime};base64,${base64Encode(bytes)}` };
+  }
+  const ruta = await app.escritorio.dialogos.guardarArchivo(v.win, {
+    titulo: "Guardar copia de evidencia",
+    propuesta: join(app.ent.carpetaObras, nombre),
+    filtros: [{ nombre: "Evidencia", extensiones: [extensionesDe(mime)[0]!] }],
+  });
+  if (!ruta) return null;
+  if (!tieneExtension(ruta, mime)) throw new ErrorUsuario("Conserve la extensión del archivo de evidencia.");
+  await escribirSalida(ruta, bytes);
+  return { ruta };
+}
+
+const CANALES = {
+  "gestion:leer": leer,
+  "gestion:operar": operar,
+  "gestion:historial": historial,
+  "gestion:exportar": exportar,
+  "gestion:informeSemanalPdf": informeSemanalPdf,
+  "gestion:catalogoInsumos": catalogoInsumos,
+  "gestion:sembrarDesdeObra": sembrar,
+  "gestion:evidencias": ({ s, datos }: Pedido) =>
+    listarEvidencias(s, exigirTabla(datos.tabla), soloTexto(datos.registro)),
+  "gestion:adjuntar": adjuntar,
+  "gestion:evidencia": evidencia,
+} satisfies Partial<Record<CanalInvoke, (pedido: Pedido) => unknown>>;
+
+export type RespuestasGestion = {
+  readonly [C in keyof typeof CANALES]: Awaited<ReturnType<(typeof CANALES)[C]>>;
+} & { readonly "gestion:empresa": readonly FilaEmpresa[] };
+
+export function registrarGestion(app: AppVantrel, _opciones: Pick<OpcionesSistema, "fetch">): void {
+  registrarPlan(app);
+  app.gestion = gestionNube;
+  const conObra =
+    (atender: (pedido: Pedido) => unknown): Manejador =>
+    (remitente, datos) => {
+      const obra = obraDe(app, remitente);
+      const compartida = !!obra.s.db.meta().cloud_obra_id;
+      return atender({ ...obra, app, datos, compartida, autor: autorGestion(obra.s, app.ent.cfg.usuario) });
+    };
+  const conSesion = Object.entries(CANALES).map(([canal, atender]) => [canal, conObra(atender)]);
+  manejarGrupo(app, {
+    ...Object.fromEntries(conSesion),
+    "gestion:empresa": () => gestionEmpresa(app.SQL, app.ent.cfg.recientes),
+  });
+}

@@ -1,0 +1,136 @@
+// Obras compartidas en Marevia Cloud.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { soloTexto } from "@marevia/shared/leer";
+import type { ConflictoVisible, EstadoBiblioteca, EstadoNube, Miembro, ObraEnNube } from "../../common/nube";
+import type { ObraSesion } from "../db/sesion";
+import { registrarBibliotecaNube } from "../nube/biblioteca";
+import { reservarModulo } from "../nube/bloqueos";
+import { ClavesNube, llaveroDelSistema } from "../nube/clave";
+import { conflictoDe, listarConflictos, recuperarConflicto } from "../nube/conflictos";
+import {
+  agregarMiembro,
+  descargarObra,
+  leerMiembros,
+  obrasRemotas,
+  quitarMiembro,
+  subirObra,
+} from "../nube/obras";
+import { ServicioNube } from "../nube/servicio";
+import type { AppVantrel } from "../programa/app";
+import { conObra, obraDe } from "../programa/guardas";
+import { manejarGrupo } from "../programa/registro";
+import { instalarConexionGestion } from "../servicios/gestion/nube";
+import type { OpcionesSistema } from "./sistema";
+
+export interface RespuestasNube {
+  "sync:estado": EstadoNube;
+  "sync:configurar": EstadoNube;
+  "sync:ahora": EstadoNube;
+  "sync:subirObra": EstadoNube;
+  "sync:obrasRemotas": ObraEnNube[];
+  "sync:miembros": Miembro[];
+  "sync:compartir": Miembro[];
+  "sync:quitarMiembro": Miembro[];
+  "sync:conflictos": ConflictoVisible[];
+  "sync:recuperarConflicto": ConflictoVisible[];
+  "bib:sincronizar": EstadoBiblioteca;
+  "bib:estadoSync": EstadoBiblioteca;
+}
+
+const EN_ESTE_EQUIPO = "Los respaldos de esta obra están en este equipo: Preferencias → Respaldos.";
+
+/** En las pruebas, el llavero de quien las corre no se toca. */
+const sinLlavero = () => Promise.reject(new Error("Sin llavero"));
+
+export async function registrarNube(
+  app: AppVantrel,
+  {
+    fetch,
+    llavero = app.ent.test ? sinLlavero : llaveroDelSistema,
+  }: Pick<OpcionesSistema, "fetch" | "llavero">,
+): Promise<void> {
+  const nube = new ServicioNube(app, fetch, new ClavesNube(llavero));
+  app.nube = nube;
+  instalarConexionGestion(sesion => {
+    const cliente = nube.cliente();
+    return {
+      get: ruta => cliente.get(ruta),
+      post: (ruta, cuerpo) => cliente.post(ruta, cuerpo),
+      pull: () => nube.ponerAlDia(sesion),
+    };
+  });
+
+  const sinRol = new WeakSet<ObraSesion>();
+  app.alCambiarObra.push(ventana => {
+    nube.anunciar(ventana);
+    const { sesion, rolPendiente } = ventana;
+    if (!sesion || !rolPendiente || sinRol.has(sesion)) return;
+    // Hasta saber su rol, la obra está en solo lectura.
+    sinRol.add(sesion);
+    nube.intentar(ventana);
+  });
+  app.alCierre.push(ventana => nube.intentar(ventana));
+  nube.programar();
+
+  manejarGrupo(app, {
+    "sync:estado": remitente => nube.estado(app.ventanaDe(remitente)),
+    "sync:configurar": async (remitente, { servidor, clave, syncAuto }) => {
+      if (typeof syncAuto === "boolean") {
+        app.ent.configDesdeRenderer({ syncAuto });
+        for (const ventana of app.ventanas.values()) nube.anunciar(ventana);
+      }
+      if (clave === "") await nube.desconectar();
+      else if (clave !== undefined) await nube.conectar(soloTexto(servidor), soloTexto(clave));
+      return nube.estado(app.ventanaDe(remitente));
+    },
+    "sync:ahora": async remitente => {
+      const ventana = app.ventanaDe(remitente);
+      await nube.sincronizar(ventana);
+      return nube.estado(ventana);
+    },
+    "sync:subirObra": async remitente => {
+      const obra = obraDe(app, remitente);
+      await subirObra(nube, obra);
+      return nube.estado(obra.v);
+    },
+    "sync:obrasRemotas": () => obrasRemotas(nube),
+    "sync:descargarObra": async (remitente, { id, nombre }) => {
+      if (!soloTexto(id)) throw new ErrorUsuario("Elija la obra que quiere descargar.");
+      const ventana = app.ventanaDe(remitente);
+      await descargarObra(nube, ventana, soloTexto(id), soloTexto(nombre));
+      return app.estadoObra(ventana);
+    },
+
+    "sync:miembros": remitente => leerMiembros(nube, app.ventanaDe(remitente)),
+    "sync:compartir": (remitente, { usuario, rol }) =>
+      agregarMiembro(nube, app.ventanaDe(remitente), soloTexto(usuario), rol),
+    "sync:quitarMiembro": (remitente, { usuario }) =>
+      quitarMiembro(nube, app.ventanaDe(remitente), soloTexto(usuario)),
+    "sync:bloqueo": (remitente, { modulo, accion }) =>
+      reservarModulo(nube, app.ventanaDe(remitente), soloTexto(modulo), accion),
+
+    "sync:conflictos": remitente => listarConflictos(app.sesionDe(remitente).s),
+    "sync:marcarConflictos": remitente => {
+      const { v, s } = app.sesionDe(remitente);
+      s.db.marcarConflictosVistos();
+      app.notificarObra(v);
+      return true;
+    },
+    "sync:recuperarConflicto": (remitente, { id }) => {
+      const conflicto = conflictoDe(app.sesionDe(remitente).s, id);
+      const { s } = conObra(app, remitente, conflicto.tbl);
+      recuperarConflicto(s, conflicto);
+      return listarConflictos(s);
+    },
+
+    "sync:respaldos": () => {
+      throw new ErrorUsuario(EN_ESTE_EQUIPO);
+    },
+    "sync:restaurarRespaldo": () => {
+      throw new ErrorUsuario(EN_ESTE_EQUIPO);
+    },
+  });
+  registrarBibliotecaNube(nube);
+  // Ni la red ni el llavero hacen esperar al arranque.
+  void nube.recordar();
+}

@@ -1,0 +1,429 @@
+// Abrir, crear, copiar y restaurar las obras de una ventana.
+import { existsSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
+import { dirname, join, resolve, sep } from "node:path";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { soloTexto } from "@marevia/shared/leer";
+import type { EstadoObra } from "../../common/ipc";
+import { explicacionRestaurar } from "../../common/restaurar";
+import { sinVedados } from "../db/archivos";
+import { ErrorArchivo } from "../db/errores";
+import { claveRuta, ErrorAbierta, ErrorLockPerdido, fechaHoraLocal, MSG_ABIERTA } from "../db/lock";
+import { fijarAutor } from "../db/permisos";
+import { EXT } from "../db/respaldos";
+import { ObraSesion } from "../db/sesion";
+import type { CambiosApartados } from "../db/sin-guardar";
+import type { AppVantrel } from "./app";
+import {
+  copiaGestion,
+  dentroDeGestion,
+  ErrorCopiaDanada,
+  nombreCorto,
+  resolverCopiaDanada,
+  restaurarCopia as restaurarArchivo,
+  rutaCopiaGestion,
+} from "./copias";
+import { mensajeUsuario } from "./registro";
+import { MSG_YA_EXISTE } from "./restaurar";
+import { MSG_OTRA_OBRA, type VentanaObra } from "./ventana";
+
+/** `forzar`: aunque otro la tenga abierta. Las dos últimas reemplazan una copia de trabajo dañada. */
+export type ModoApertura = "normal" | "lectura" | "forzar" | "recuperarRespaldo" | "reimportar";
+
+export interface OpcionesObraNueva {
+  plantilla?: unknown;
+  nombre?: unknown;
+  ruta?: unknown;
+}
+
+const EN_OTRA_VENTANA = " (en otra ventana de Marevia de este equipo).";
+const FILTROS = [{ nombre: "Obras de Marevia", extensiones: [EXT.slice(1)] }];
+
+// ——— La obra de una ventana ———
+
+export async function cerrarSinGuardar(app: AppVantrel, sesion: ObraSesion): Promise<void> {
+  try {
+    await sesion.cerrar({ guardar: false });
+  } catch (error) {
+    app.log("error", "Cerrar obra", error);
+  }
+}
+
+/** Pone la obra en la ventana, después de guardar y cerrar la que hubiera. */
+export async function asociarSesion(
+  app: AppVantrel,
+  ventana: VentanaObra,
+  sesion: ObraSesion,
+): Promise<void> {
+  let libre = true;
+  // Mientras se espera, otra petición puede poner otra obra en la ventana.
+  while (libre && ventana.sesion) libre = await dejarObra(app, ventana);
+  if (!libre || ventana.win.destruida) {
+    await cerrarSinGuardar(app, sesion);
+    throw new ErrorUsuario(
+      "No se abrió la otra obra: la obra actual tiene cambios sin guardar.",
+      "cancelado",
+    );
+  }
+  enlazarSesion(app, ventana, sesion);
+}
+
+/** Falso si la obra de la ventana tiene que seguir en ella. */
+async function dejarObra(app: AppVantrel, ventana: VentanaObra): Promise<boolean> {
+  if (!(await app.guardarAntesDeCerrar(ventana))) return false;
+  const { sesion } = ventana;
+  try {
+    await sesion?.cerrar();
+  } catch (error) {
+    app.log("error", "Cerrar obra", error);
+    return false;
+  }
+  if (ventana.sesion === sesion) ventana.soltar();
+  return true;
+}
+
+/** El que el usuario tiene en la obra; ninguno si no se comparte. */
+export function tomarRol(ventana: VentanaObra, { db }: ObraSesion): void {
+  const { rol, pendiente } = db.rolGuardado();
+  ventana.rol = rol;
+  ventana.rolPendiente = pendiente;
+}
+
+export const avisarSinGuardar = (app: AppVantrel, ventana: VentanaObra, motivo: string): void =>
+  app.aviso(ventana, "error", "No se pudo guardar la obra. Sus cambios siguen abiertos en Marevia.", motivo);
+
+export function enlazarSesion(app: AppVantrel, ventana: VentanaObra, sesion: ObraSesion): void {
+  tomarRol(ventana, sesion);
+  fijarAutor(sesion.db, () => ({ usuario: app.ent.cfg.usuario, rol: ventana.rol }));
+  ventana.asociar(sesion, () => app.notificarObra(ventana));
+  avisarGuardados(app, ventana, sesion);
+  if (sesion.errorRespaldo) {
+    app.aviso(ventana, "aviso", "La obra está guardada, pero falta su respaldo.", sesion.errorRespaldo);
+  }
+  if (sesion.ruta) anotarReciente(app, sesion.ruta);
+  const { relojAdelantado } = sesion.db;
+  if (relojAdelantado) {
+    const hasta = fechaHoraLocal(relojAdelantado.hasta);
+    app.aviso(
+      ventana,
+      "aviso",
+      "El reloj del equipo estuvo adelantado.",
+      `La obra tenía cambios fechados hasta ${hasta}. Marevia los volvió a fechar con la hora actual para que la sincronización no los rechace. Revise la fecha y hora de Windows.`,
+    );
+  }
+  try {
+    ventana.motor?.recalcular();
+  } catch (error) {
+    // La obra ya está en la ventana: sus datos se pueden ver y corregir.
+    app.log("error", "Calcular al abrir", error);
+    app.aviso(ventana, "error", "No se pudo calcular la obra.", mensajeDe(error));
+  }
+  app.notificarObra(ventana);
+}
+
+function avisarGuardados(app: AppVantrel, ventana: VentanaObra, sesion: ObraSesion): void {
+  ventana.alOcurrir("errorRespaldo", error => {
+    app.log("error", "Respaldo incompleto", error);
+    const detalle = `${error.message} Revise espacio y permisos en Preferencias → Respaldos.`;
+    app.aviso(ventana, "aviso", "La obra se guardó, pero su respaldo no se completó.", detalle);
+    app.notificarObra(ventana);
+  });
+  ventana.alOcurrir("errorGuardado", error => {
+    app.log("error", "Guardado fallido", error);
+    app.notificarObra(ventana);
+    if (!(error instanceof ErrorLockPerdido)) {
+      avisarSinGuardar(app, ventana, error.message);
+    } else if (sesion.sucio) void app.ofrecerGuardarComo(ventana);
+    else app.aviso(ventana, "aviso", "Otra PC tomó esta obra: quedó en solo lectura.", error.message);
+  });
+  ventana.alOcurrir("guardadoRecuperado", () => {
+    app.aviso(ventana, "ok", "La obra se guardó correctamente.");
+    app.notificarObra(ventana);
+  });
+}
+
+/** Que la lista no se pueda escribir no impide trabajar en la obra. */
+function anotarReciente(app: AppVantrel, ruta: string): void {
+  try {
+    app.ent.agregarReciente(ruta);
+  } catch (error) {
+    app.log("warn", "No se anotó la obra reciente", error);
+  }
+}
+
+// ——— Abrir ———
+
+/** Una obra de fuera de la carpeta de trabajo se abre como copia; en las pruebas, solo si se pide. */
+const esExterna = ({ ent }: AppVantrel, ruta: string): boolean =>
+  (!ent.test || process.env.GESTION_PROBAR_COPIAS === "1") &&
+  existsSync(ruta) &&
+  !dentroDeGestion(ruta, ent.carpetaObras);
+
+/** La ventana que muestra esa obra o, si es externa, su copia de trabajo. */
+export const ventanaDeObra = (app: AppVantrel, ruta: string): VentanaObra | undefined =>
+  app.ventanaConRuta(esExterna(app, ruta) ? rutaCopiaGestion(ruta, app.ent.carpetaObras) : ruta);
+
+export async function abrirObra(
+  app: AppVantrel,
+  ventana: VentanaObra,
+  ruta: string,
+  modo: ModoApertura = "normal",
+): Promise<EstadoObra> {
+  if (!ruta.toLowerCase().endsWith(EXT)) throw new ErrorUsuario("Elija un archivo de obra (.vantrel).");
+  const externa = esExterna(app, ruta);
+  const otra = ventanaDeObra(app, ruta);
+  if (otra === ventana) return app.estadoObra(ventana);
+  if (otra && !externa) {
+    otra.traerAlFrente();
+    throw new ErrorUsuario(MSG_ABIERTA + EN_OTRA_VENTANA, "abierta");
+  }
+  let sesion: ObraSesion;
+  try {
+    sesion = externa
+      ? abrirCopia(app, ruta, modo)
+      : ObraSesion.abrir(app.ctxSesion(), ruta, opcionesDe(modo));
+  } catch (error) {
+    throw errorDeApertura(app, ruta, error, !!otra);
+  }
+  await app.asociarSesion(ventana, sesion);
+  const aviso =
+    sesion.avisoApertura ??
+    (externa ? "Se abrió una copia independiente. La obra original permanece intacta." : undefined);
+  if (aviso) app.aviso(ventana, sesion.avisoAperturaTipo, aviso);
+  if (sesion.apartados) void ofrecerApartados(app, ventana, sesion.nombre, sesion.apartados);
+  return app.estadoObra(ventana);
+}
+
+/** La que se abrió desde el sistema: la página no la pidió y no puede ofrecer otro modo. */
+export async function abrirRecibida(app: AppVantrel, ventana: VentanaObra, ruta: string): Promise<void> {
+  try {
+    await app.abrirObra(ventana, ruta);
+  } catch (error) {
+    const texto = mensajeUsuario(mensajeDe(error));
+    if (!(error instanceof ErrorUsuario && error.codigo === "abierta")) {
+      app.aviso(ventana, "error", texto);
+      return;
+    }
+    const detalle = "Puede abrirla en solo lectura para verla, imprimirla o exportarla.";
+    if (!(await confirmar(app, ventana, texto, detalle, "Abrir en solo lectura"))) return;
+    await app.abrirObra(ventana, ruta, "lectura").catch(otro => {
+      app.aviso(ventana, "error", mensajeUsuario(mensajeDe(otro)));
+    });
+  }
+}
+
+/** Un aviso se va solo: aquí puede estar el trabajo de una noche. */
+async function ofrecerApartados(
+  app: AppVantrel,
+  ventana: VentanaObra,
+  nombre: string,
+  { archivo, fecha }: CambiosApartados,
+): Promise<void> {
+  const mensaje = "La última vez, esta obra se cerró sin poder guardar sus cambios";
+  const detalle = `No se perdieron: están en el respaldo del ${fechaHoraLocal(fecha)}. Puede recuperarlos ahora en una obra nueva, sin tocar esta, o más tarde desde Preferencias → Respaldos.`;
+  try {
+    if (await confirmar(app, ventana, mensaje, detalle, "Recuperar en una obra nueva", "Más tarde")) {
+      await app.restaurarCopia(ventana, readFileSync(archivo), nombre, null, "operacion");
+    }
+  } catch (error) {
+    app.aviso(ventana, "error", mensajeUsuario(mensajeDe(error)));
+  }
+}
+
+const opcionesDe = (modo: ModoApertura) => ({ soloLectura: modo === "lectura", forzar: modo === "forzar" });
+
+function abrirCopia(app: AppVantrel, ruta: string, modo: ModoApertura): ObraSesion {
+  const { carpetaObras } = app.ent;
+  const ctx = app.ctxSesion();
+  if (modo === "recuperarRespaldo") return resolverCopiaDanada(ctx, ruta, carpetaObras, "respaldo");
+  if (modo === "reimportar") return resolverCopiaDanada(ctx, ruta, carpetaObras, "reimportar");
+  const { soloLectura, ...opciones } = opcionesDe(modo);
+  return copiaGestion(ctx, ruta, carpetaObras, soloLectura, opciones);
+}
+
+/** Con la ficha, la página puede pedir la misma obra de otro modo. */
+function errorDeApertura(app: AppVantrel, ruta: string, error: unknown, enOtraVentana: boolean): unknown {
+  const ficha = app.ficha(ruta);
+  if (error instanceof ErrorAbierta) {
+    const texto = enOtraVentana ? MSG_ABIERTA + EN_OTRA_VENTANA : error.message;
+    return new ErrorUsuario(texto, "abierta", { info: error.info, ficha, soloLectura: enOtraVentana });
+  }
+  if (error instanceof ErrorCopiaDanada) {
+    const { message, codigo, respaldo } = error;
+    return new ErrorUsuario(message, codigo, {
+      ficha,
+      respaldo: respaldo ? { fecha: respaldo.fecha, nombre: respaldo.nombre } : null,
+    });
+  }
+  if (error instanceof ErrorArchivo) return new ErrorUsuario(error.message, error.codigo);
+  return error;
+}
+
+// ——— Crear ———
+
+/** Una ruta libre en la carpeta para una obra con ese nombre. */
+export function rutaUnica(carpeta: string, nombre: string): string {
+  const base = nombreCorto(sinVedados(nombre).trim()).trim() || "Obra";
+  mkdirSync(carpeta, { recursive: true });
+  let ruta = join(carpeta, base + EXT);
+  for (let n = 2; existsSync(ruta); n++) ruta = join(carpeta, `${base} (${n})${EXT}`);
+  return ruta;
+}
+
+function semilla({ rutas }: AppVantrel, demo: boolean): Uint8Array | null {
+  const archivo = join(rutas.semillas, demo ? "demo.vantrel" : "nueva.vantrel");
+  return existsSync(archivo) ? readFileSync(archivo) : null;
+}
+
+export async function nuevaObra(
+  app: AppVantrel,
+  ventana: VentanaObra,
+  opciones: OpcionesObraNueva,
+): Promise<EstadoObra | null> {
+  const demo = opciones.plantilla === "demo";
+  const partida = semilla(app, demo);
+  if (demo && !partida) throw new ErrorUsuario("La obra Demo no está incluida en esta instalación.");
+  const pedido = soloTexto(opciones.nombre);
+  const nombre = pedido || (demo ? "Demo Marevia" : "Obra nueva");
+  const elegida = app.rutaDelRenderer(opciones.ruta);
+  if (ventana.sesion && !(await app.guardarAntesDeCerrar(ventana))) return null;
+  const ruta = elegida ?? rutaUnica(app.ent.carpetaObras, nombre);
+  const sesion = ObraSesion.nueva(app.ctxSesion(), ruta, partida);
+  try {
+    if (!demo && pedido) {
+      sesion.guardarFilas("proyecto", [{ id: "proyecto", nombre: pedido }]);
+      sesion.historial.limpiar();
+    }
+    await sesion.guardar();
+  } catch (error) {
+    await cerrarSinGuardar(app, sesion);
+    throw error;
+  }
+  await app.asociarSesion(ventana, sesion);
+  return app.estadoObra(ventana);
+}
+
+// ——— Otro archivo ———
+
+const conExtension = (ruta: string): string => (ruta.toLowerCase().endsWith(EXT) ? ruta : ruta + EXT);
+
+const elegirDestino = (
+  { escritorio, ent }: AppVantrel,
+  { win }: VentanaObra,
+  titulo: string,
+  nombre: string,
+) =>
+  escritorio.dialogos.guardarArchivo(win, {
+    titulo,
+    propuesta: rutaUnica(ent.carpetaObras, nombre),
+    filtros: FILTROS,
+  });
+
+function protegerExternas({ ent }: AppVantrel, destino: string): void {
+  if (ent.test || !existsSync(destino) || dentroDeGestion(destino, ent.carpetaObras)) return;
+  throw new ErrorUsuario(
+    "No se pueden reemplazar obras externas existentes desde esta instalación. Elija un nombre nuevo en su carpeta de trabajo.",
+  );
+}
+
+/** Verdadero si el usuario elige el primer botón. */
+async function confirmar(
+  { escritorio }: AppVantrel,
+  { win }: VentanaObra,
+  mensaje: string,
+  detalle: string,
+  aceptar: string,
+  rechazar = "Cancelar",
+): Promise<boolean> {
+  const botones = [aceptar, rechazar];
+  const pregunta = { tipo: "pregunta", titulo: "Marevia", mensaje, detalle, botones } as const;
+  return (await escritorio.dialogos.preguntar(win, pregunta)) === 0;
+}
+
+export async function guardarComo(
+  app: AppVantrel,
+  ventana: VentanaObra,
+  ruta?: string | null,
+): Promise<EstadoObra | null> {
+  const { sesion } = ventana;
+  if (!sesion) throw new ErrorUsuario("No hay una obra abierta.");
+  const elegida = ruta || (await elegirDestino(app, ventana, "Guardar obra como", sesion.nombre));
+  if (!elegida) return null;
+  const destino = conExtension(elegida);
+  protegerExternas(app, destino);
+  const otra = app.ventanaConRuta(destino);
+  if (otra && otra !== ventana) {
+    throw new ErrorUsuario(`${MSG_ABIERTA}: ciérrela antes de reemplazarla.`, "abierta");
+  }
+  if (!ruta && !otra && !app.aceptaRutasDelRenderer && sesion.db.meta().cloud_obra_id) {
+    const mensaje = "Guardar como crea una copia independiente";
+    const detalle =
+      "La copia no se sincroniza con Marevia Cloud; la obra en la nube sigue en el archivo original. Desde aquí trabajará en la copia.";
+    if (!(await confirmar(app, ventana, mensaje, detalle, "Crear copia independiente"))) return null;
+  }
+  if (ventana.sesion !== sesion) throw new ErrorUsuario(MSG_OTRA_OBRA);
+  try {
+    await sesion.guardarComo(destino);
+  } catch (error) {
+    const { codigo } = error as { codigo?: string };
+    if (codigo) throw new ErrorUsuario(mensajeDe(error), codigo);
+    // Lo que dice el sistema no tranquiliza a nadie.
+    const motivo = mensajeUsuario(mensajeDe(error));
+    throw new ErrorUsuario(`${motivo} Sus cambios siguen abiertos en Marevia.`, "guardado");
+  }
+  // En su mismo archivo sigue siendo la obra compartida.
+  tomarRol(ventana, sesion);
+  anotarReciente(app, destino);
+  app.notificarObra(ventana);
+  return app.estadoObra(ventana);
+}
+
+export async function restaurarCopia(
+  app: AppVantrel,
+  ventana: VentanaObra,
+  bytes: Uint8Array,
+  nombre: string,
+  ruta: string | null | undefined,
+  tipo: string,
+): Promise<EstadoObra | null> {
+  const base = nombre.toLowerCase().endsWith(EXT) ? nombre.slice(0, -EXT.length) : nombre;
+  const titulo = "Restaurar copia — Guardar como";
+  const elegida = ruta || (await elegirDestino(app, ventana, titulo, `${base} restaurada`));
+  if (!elegida) return null;
+  const destino = conExtension(elegida);
+  protegerExternas(app, destino);
+  if (existsSync(destino)) {
+    throw new ErrorUsuario(MSG_YA_EXISTE);
+  }
+  if (!(await app.guardarAntesDeCerrar(ventana))) return null;
+  await restaurarArchivo(app.ctxSesion(), bytes, destino);
+  const estado = await app.abrirObra(ventana, destino);
+  app.aviso(ventana, "ok", "Copia restaurada.", explicacionRestaurar(tipo).despues);
+  return estado;
+}
+
+// ——— Carpetas del programa ———
+
+/** Si el archivo, sin enlaces de por medio, está donde el programa guarda los suyos. */
+export function rutaDeLaApp({ ent, escritorio }: AppVantrel, ruta: string): boolean {
+  const carpetas = [
+    ent.carpetaObras,
+    join(dirname(ent.carpetaObras), "Reportes"),
+    ent.carpetaRespaldos,
+    join(escritorio.rutas.temporal, "vantrel-adjuntos"),
+    ...ent.cfg.recientes.map(reciente => dirname(reciente)),
+  ];
+  const pedida = claveRuta(sinEnlaces(ruta));
+  return carpetas.some(carpeta => {
+    const suya = claveRuta(sinEnlaces(carpeta));
+    // La raíz de una memoria USB ya termina en la barra.
+    return pedida.startsWith(suya.endsWith(sep) ? suya : suya + sep);
+  });
+}
+
+function sinEnlaces(ruta: string): string {
+  try {
+    return realpathSync(ruta);
+  } catch {
+    return resolve(ruta);
+  }
+}

@@ -1,0 +1,95 @@
+// Toda petición de una página pasa por aquí: su origen, el permiso de escritura y el sobre de la respuesta.
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { esRegistro } from "@marevia/shared/leer";
+import { CANALES_INVOKE, type CanalInvoke, type RespuestaIpc } from "../../common/ipc";
+import { ErrorValidacion } from "../db/errores";
+import type { Invocacion } from "../escritorio/contrato";
+import type { NivelLog } from "./entorno";
+import { type ContextoEscritura, verificarCanal } from "./permisos";
+import { ORIGEN_APP } from "./ventana";
+
+/** Lo que envía la página, sin comprobar. */
+export type Datos = Readonly<Record<string, unknown>>;
+export type Manejador = (remitente: Invocacion, datos: Datos) => unknown;
+type Anotar = (mensaje: string, error: unknown) => void;
+
+const registrados = new Map<string, { canal: CanalInvoke; manejador: Manejador; anotar?: Anotar }>();
+let contextoDe: (remitente: Invocacion) => ContextoEscritura | null = () => null;
+
+/** Nulo para una ventana sin obra: no hay nada que proteger. */
+export function configurarContextoEscritura(proveedor: typeof contextoDe): void {
+  contextoDe = proveedor;
+}
+
+/** Un segundo manejador del mismo canal reemplaza al primero. */
+export function manejar(canal: CanalInvoke, manejador: Manejador, anotar?: Anotar): void {
+  if (!CANALES_INVOKE.includes(canal)) throw new Error(`Canal no declarado: ${canal}`);
+  registrados.set(canal, { canal, manejador, anotar });
+}
+
+/** Los canales de un área; sus fallos inesperados van al registro del programa. */
+export function manejarGrupo(
+  app: { log(nivel: NivelLog, mensaje: string, datos?: unknown): void },
+  grupo: Partial<Record<CanalInvoke, Manejador>>,
+): void {
+  for (const [canal, manejador] of Object.entries(grupo)) {
+    manejar(canal as CanalInvoke, manejador, (mensaje, error) => app.log("error", mensaje, error));
+  }
+}
+
+/** Nunca falla: todo error es una respuesta. */
+export async function atenderInvocacion(invocacion: Invocacion): Promise<RespuestaIpc> {
+  if (!invocacion.direccion.startsWith(`${ORIGEN_APP}/`)) return { ok: false, error: "Origen no permitido." };
+  const registrado = registrados.get(invocacion.canal);
+  if (!registrado) return { ok: false, error: `Canal no permitido: ${invocacion.canal}` };
+  const { canal, manejador, anotar } = registrado;
+  try {
+    const contexto = contextoDe(invocacion);
+    if (contexto) verificarCanal(canal, contexto);
+    const data = await manejador(invocacion, esRegistro(invocacion.datos) ? invocacion.datos : {});
+    return { ok: true, data: data ?? null };
+  } catch (error) {
+    const respuesta = sobreDeError(error);
+    if (!respuesta.codigo && !(error instanceof ErrorUsuario)) {
+      anotar?.(`IPC ${canal}: ${mensajeDe(error)}`, error);
+    }
+    return respuesta;
+  }
+}
+
+function sobreDeError(error: unknown): RespuestaIpc & { ok: false } {
+  if (error instanceof ErrorValidacion) {
+    const { errores, message } = error;
+    return { ok: false, error: errores[0]?.mensaje ?? message, codigo: "validacion", detalle: errores };
+  }
+  if (error instanceof ErrorUsuario) {
+    return { ok: false, error: error.message, codigo: error.codigo, detalle: error.detalle };
+  }
+  const codigo = (error as { codigo?: unknown } | null)?.codigo;
+  return {
+    ok: false,
+    error: mensajeUsuario(mensajeDe(error)),
+    codigo: typeof codigo === "string" ? codigo : undefined,
+  };
+}
+
+// ——— Lo que el sistema dice, en palabras del usuario ———
+
+const TEXTOS: readonly (readonly [RegExp, string])[] = [
+  [
+    /file is not a database|malformed/i,
+    "El archivo de la obra está dañado. Abra el último respaldo desde Preferencias → Respaldos.",
+  ],
+  [/ENOSPC|disk is full/, "El disco está lleno: libere espacio y vuelva a intentar."],
+  [
+    /EACCES|EPERM|EROFS|unable to open database|readonly database/,
+    "No hay permiso para usar ese archivo o carpeta (puede estar abierto en otro programa o ser de solo lectura).",
+  ],
+  [/ENAMETOOLONG/, "El nombre del archivo es demasiado largo. Elija uno más corto."],
+  [/ENOENT/, "No se encontró el archivo o la carpeta."],
+  [/EBUSY/, "El archivo está en uso por otro programa. Vuelva a intentar en unos segundos."],
+  [/^Protocol error|protocolTimeout/, "El navegador no pudo preparar el documento. Vuelva a intentar."],
+];
+
+export const mensajeUsuario = (mensaje: string): string =>
+  TEXTOS.find(([causa]) => causa.test(mensaje))?.[1] ?? mensaje;

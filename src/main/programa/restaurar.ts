@@ -1,0 +1,88 @@
+// Una copia de respaldo vuelve siempre como una obra nueva: nunca reemplaza un archivo.
+import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { gunzipSync } from "node:zlib";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { tieneCabecera } from "../db/apertura";
+import { borrarArchivo, codigoDe } from "../db/archivos";
+import { ErrorVersion } from "../db/errores";
+import { lockVigente } from "../db/lock";
+import { type ContextoSesion, ObraSesion } from "../db/sesion";
+
+const MAX_DESCOMPRIMIDA = 200 * 1024 * 1024;
+export const MSG_YA_EXISTE = "Ya existe un archivo con ese nombre. Elija otro para conservar el original.";
+const MSG_DANADA =
+  "La copia está dañada (la comprobación interna encontró errores) y no se restaura. Elija otra copia de respaldo.";
+
+export async function restaurarCopia(
+  ctx: ContextoSesion,
+  recibida: Uint8Array,
+  destino: string,
+): Promise<void> {
+  if (existsSync(destino)) {
+    throw new ErrorUsuario(MSG_YA_EXISTE);
+  }
+  if (lockVigente(destino)) {
+    throw new ErrorUsuario("El archivo de destino está abierto. Elija otro nombre.");
+  }
+  const bytes = recibida[0] === 31 && recibida[1] === 139 ? descomprimir(recibida) : recibida;
+  if (!tieneCabecera(bytes)) {
+    throw new ErrorUsuario("La copia no contiene una obra de Marevia válida.");
+  }
+  const sesion = abrirComoNueva(ctx, bytes);
+  try {
+    verificar(sesion);
+    escribirNuevo(destino, sesion.db.exportar());
+  } finally {
+    await sesion.cerrar({ guardar: false });
+  }
+}
+
+function descomprimir(bytes: Uint8Array): Uint8Array {
+  try {
+    return gunzipSync(bytes, { maxOutputLength: MAX_DESCOMPRIMIDA });
+  } catch (error) {
+    const excede = codigoDe(error) === "ERR_BUFFER_TOO_LARGE";
+    throw new ErrorUsuario(excede ? "La copia supera los 200 MB y no se puede restaurar." : MSG_DANADA);
+  }
+}
+
+/** Queda en el formato actual, con identidad nueva y sin vínculo con la nube. */
+function abrirComoNueva(ctx: ContextoSesion, bytes: Uint8Array): ObraSesion {
+  try {
+    return ObraSesion.nueva({ ...ctx, autoguardadoMs: 0, renovarLockMs: 0 }, null, bytes);
+  } catch (error) {
+    throw new ErrorUsuario(error instanceof ErrorVersion ? error.message : MSG_DANADA);
+  }
+}
+
+function verificar({ db }: ObraSesion): void {
+  let estado: unknown;
+  try {
+    estado = db.sql.valor("PRAGMA quick_check");
+  } catch {}
+  if (estado !== "ok") throw new ErrorUsuario(MSG_DANADA);
+  if (!db.obtener("proyecto", "proyecto")) {
+    throw new ErrorUsuario("La copia no contiene los datos de un proyecto.");
+  }
+}
+
+function escribirNuevo(destino: string, bytes: Uint8Array): void {
+  mkdirSync(dirname(destino), { recursive: true });
+  let archivo: number;
+  try {
+    archivo = openSync(destino, "wx");
+  } catch (error) {
+    if (codigoDe(error) !== "EEXIST") throw error;
+    throw new ErrorUsuario("Ya existe un archivo con ese nombre. Elija otro.");
+  }
+  let completo = false;
+  try {
+    writeFileSync(archivo, bytes);
+    fsyncSync(archivo);
+    completo = true;
+  } finally {
+    closeSync(archivo);
+    if (!completo) borrarArchivo(destino);
+  }
+}

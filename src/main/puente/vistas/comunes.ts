@@ -1,0 +1,170 @@
+// Lo que comparten las vistas: la cabecera, el estado del cierre y los primeros pasos.
+
+import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
+import { SIN_PROGRAMA } from "@marevia/engine/sheets/definiciones";
+import type { FilaCalendario, HojaCierre, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { conservarLista } from "@marevia/engine/util/memoria";
+import { periodosEnCerrado, ultimoDe } from "@marevia/shared/cierres/politica";
+import { positivo } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
+import { type Titulo, titulosDe } from "../../../common/agrupar";
+import type { Fila } from "../../../common/schema/index";
+import type { CabeceraVista, ListasOpciones } from "../../../common/tipos-vistas";
+import { codigosDeFuente, nombresDeFuente } from "../../db/fuentes";
+import type { ObraDb } from "../../db/obra-db";
+import { lectorDe } from "../../db/permisos";
+import type { ObraSesion } from "../../db/sesion";
+import { cierreConPlanos } from "../../servicios/cierre/recepcion-planos";
+import { alineadas, proyectoDe } from "../../servicios/filas";
+import { horizonte, periodoDeLaObra, topeHorizonte } from "../../servicios/horizonte";
+import { mesDelIndice, rotuloMes } from "../../servicios/indices/indices-codigos";
+import { todosSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-filas";
+import { bloqueoCierre } from "../bloqueos-cierre";
+import { datosExpediente } from "../expediente";
+import type { PuenteMotor } from "../puente";
+import { cierreConControles, revisionPresentada } from "../revision";
+import { textoApp } from "../textos";
+
+export type Parametros = Readonly<Record<string, unknown>>;
+
+/** Con qué se arma una vista. */
+export interface Contexto {
+  readonly sesion: ObraSesion;
+  readonly motor: PuenteMotor;
+  readonly r: ResultadoMotor;
+  readonly params: Parametros;
+  readonly hoy: string;
+  readonly cab: CabeceraVista;
+  readonly proyecto: Fila<"proyecto"> | null;
+}
+/** Los campos propios de una vista. Con `_cab`, reemplaza la cabecera común. */
+export type Vista = (c: Contexto) => object;
+
+const FUENTES = ["partidas", "recursos", "contrato", "bitacora", "iu", "subpresupuestos"] as const;
+
+type Ofrecidas = Pick<CabeceraVista, "listas" | "nombres">;
+const ofrecidas = new WeakMap<ObraDb, Ofrecidas & { versiones: readonly number[] }>();
+
+/** Una edición que no cambia los códigos deja las mismas listas, que así no viajan otra vez. */
+export function listasOfrecidas({ db }: ObraSesion): Ofrecidas {
+  const previas = ofrecidas.get(db);
+  const versiones = FUENTES.map(fuente => db.versionTabla(fuente));
+  const cambiaron = FUENTES.filter((_, i) => versiones[i] !== previas?.versiones[i]);
+  if (previas && cambiaron.length === 0) return previas;
+  const renovar = (campo: keyof Ofrecidas, reunir: (fuente: string) => Iterable<string>): ListasOpciones => {
+    const antes = previas?.[campo];
+    const nuevas = { ...antes } as Record<(typeof FUENTES)[number], readonly string[]>;
+    for (const fuente of cambiaron) {
+      nuevas[fuente] = conservarLista(nuevas[fuente], Object.freeze([...reunir(fuente)]));
+    }
+    return antes && cambiaron.every(fuente => nuevas[fuente] === antes[fuente]) ? antes : nuevas;
+  };
+  const vigentes = {
+    versiones,
+    listas: renovar("listas", fuente => codigosDeFuente(db, fuente)),
+    nombres: renovar("nombres", fuente => nombresDeFuente(db, fuente)),
+  };
+  ofrecidas.set(db, vigentes);
+  return vigentes;
+}
+
+export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
+  const { config, calendario, liquidacion } = r;
+  const proyecto = proyectoDe(sesion);
+  const corte = periodoDeLaObra(r, config.corte);
+  const np = topeHorizonte(r, config.np, null);
+  const nv = topeHorizonte(r, config.nv, null) || null;
+  const { listas, nombres } = listasOfrecidas(sesion);
+  return {
+    corte,
+    np,
+    horizonte: horizonte(r),
+    nv,
+    tipo_cambio: proyecto?.tipo_cambio ?? null,
+    moneda: proyecto?.moneda === "USD" ? "USD" : "PEN",
+    identificacion: textoApp(config.identificacion ?? ""),
+    configOk: config.ok,
+    inei: config.inei === true,
+    penAntesIgv: liquidacion.penalidades?.antesIgv === true,
+    periodos: calendario
+      .slice(0, Math.max(np ?? 0, corte ?? 0, nv ?? 0, 1))
+      .map(({ per, mes, estado, ini, fin }) => ({ per, mes, estado, ini, fin })),
+    listas,
+    nombres,
+  };
+}
+
+/** La cabecera de una vista del período de corte, que pudo cerrarse con otras reglas que las de hoy. */
+export function cabeceraCorte({ cab, r }: Contexto): CabeceraVista {
+  const { penAntesIgv, inei } = modoValorizacion(r);
+  return { ...cab, penAntesIgv, inei };
+}
+
+/** La penalidad descontada en un período; null si no descontó ninguna. */
+export const penalidadDe = (fila: FilaCalendario | undefined) =>
+  typeof fila?.pen === "number" ? { pen: fila.pen, penPend: fila.penPend ?? null } : null;
+
+/** Los títulos bajo los que se agrupan las partidas del contrato y del programa. */
+export const titulos = (sesion: ObraSesion): readonly Titulo[] =>
+  armarTitulos(sesion.db.listado("partidas"), todosSubpresupuestos(sesion));
+const armarTitulos = memorizar(titulosDe);
+
+/** El cierre como se ofrece en pantalla: con todo lo que el motor no ve y puede impedirlo. */
+export function estadoCierre(
+  sesion: ObraSesion,
+  r: ResultadoMotor,
+  proyecto: Fila<"proyecto"> | null,
+  base: HojaCierre = r.cierre,
+): HojaCierre {
+  const cierre = cierreConControles(base, proyecto, r);
+  const { listo, periodo } = cierre;
+  const bloqueo = listo && typeof periodo === "number" ? bloqueoCierre(sesion, r, periodo) : null;
+  const conBloqueo = bloqueo ? { ...cierre, listo: false, estado: `NO DISPONIBLE: ${bloqueo}` } : cierre;
+  return cierreConPlanos(conBloqueo, sesion, r);
+}
+
+/** La revisión del motor con las comprobaciones de todas las áreas. */
+export function revisionDe({
+  sesion,
+  r,
+  proyecto,
+  hoy,
+}: Pick<Contexto, "sesion" | "r" | "proyecto" | "hoy">): HojaRevision {
+  const { db } = sesion;
+  return revisionPresentada(
+    r,
+    proyecto,
+    db.listado("modificaciones"),
+    db.listado("contrato"),
+    db.listado("cierres"),
+    datosExpediente(sesion, r, hoy),
+  );
+}
+
+/** Lo que falta para tener una obra en marcha. */
+export function primerosPasos(sesion: ObraSesion, r: ResultadoMotor): { id: string; hecho: boolean }[] {
+  const conFilas = (tabla: string) => sesion.db.listado(tabla).length > 0;
+  const guardada = alineadas(sesion.db.listado("partidas"), r.partidas);
+  const partidas = r.partidas.filter((_, i) => guardada(i)?.tipo === "Partida");
+  const sinPrograma = r.revision.checks.find(({ comprobacion }) => comprobacion === SIN_PROGRAMA);
+  const { sumaCoef } = r.reajuste;
+  const pasos = {
+    proyecto: r.config.ok,
+    recursos: conFilas("recursos") && partidas.length > 0 && partidas.every(p => positivo(p.pu)),
+    partidas: partidas.length > 0,
+    metrados: partidas.length > 0 && partidas.every(p => positivo(p.met)),
+    contrato: conFilas("contrato"),
+    programa: conFilas("programa") && (!sinPrograma || sinPrograma.resultado === 0),
+    reajuste:
+      proyectoDe(sesion)?.reaj === "No" || (typeof sumaCoef === "number" && Math.abs(sumaCoef - 1) < 0.0005),
+  };
+  return Object.entries(pasos).map(([id, hecho]) => ({ id, hecho }));
+}
+
+export const ultimoCerrado = ({ db }: ObraSesion): number | null =>
+  ultimoDe(periodosEnCerrado(lectorDe(db))) || null;
+
+export { MESES as MESES_IU } from "@marevia/engine/util/textos";
+
+/** El mes que sigue al de la fecha: el del índice con que se reajusta ese período. */
+export const rotuloMesIndice = (fecha: string): string => rotuloMes(mesDelIndice(fecha, true)!);

@@ -1,0 +1,102 @@
+// Lo que leen todas las secciones del informe de un período.
+import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { MESES } from "../../../common/formato-num";
+import type { OpcionesInforme } from "../../../common/informe-residente";
+import { simboloMoneda } from "../../../common/moneda";
+import { fechaPe } from "../../../common/plazos-habiles";
+import type { Fila } from "../../../common/schema/index";
+import type { ObraSesion } from "../../db/sesion";
+import type { PuenteMotor } from "../../puente/puente";
+import { leerProyecto, type ProyectoLeido, texto } from "../../servicios/filas";
+import type { FotoDocumento } from "../../servicios/galeria/vinculos";
+import { cierresCerrados } from "../../servicios/periodos-cerrados";
+import {
+  type EstadoSeccion,
+  estadoSeccion,
+  type FilasPeriodo,
+  filasPeriodo,
+  opcionesInforme,
+} from "./almacen";
+import { fotosPeriodo } from "./fotos";
+
+export type Asiento = Readonly<Fila<"bitacora">> & { readonly incluida: boolean };
+
+export interface Contexto extends ProyectoLeido {
+  sesion: ObraSesion;
+  per: number;
+  /** Con este período como corte. */
+  r: ResultadoMotor;
+  periodo: FilaCalendario | undefined;
+  simbolo: string;
+  filas: FilasPeriodo;
+  cerrado: boolean;
+  /** La del cierre, ISO; null si no lo hay o no la guardó. */
+  fechaCierre: string | null;
+  opciones: OpcionesInforme;
+  bitacora: readonly Asiento[];
+  fotos: readonly FotoDocumento[];
+}
+
+/** El último calculado con otro corte, mientras el resultado vigente de la obra sea el mismo. */
+const otros = new WeakMap<ResultadoMotor, { per: number; r: ResultadoMotor }>();
+
+function resultadoDe(motor: PuenteMotor, per: number): ResultadoMotor {
+  const vigente = motor.resultado();
+  const hecho = otros.get(vigente);
+  if (hecho?.per === per) return hecho.r;
+  const r = motor.resultadoCon(per);
+  otros.set(vigente, { per, r });
+  return r;
+}
+
+function asientos({ db }: ObraSesion, periodo: FilaCalendario | undefined, excluir: unknown): Asiento[] {
+  const { ini, fin } = periodo ?? {};
+  if (!ini || !fin) return [];
+  const fuera = new Set(Array.isArray(excluir) ? excluir : []);
+  return db
+    .listado("bitacora")
+    .filter(({ fecha }) => fecha && fecha >= ini && fecha <= fin)
+    .map(asiento => ({ ...asiento, incluida: !fuera.has(asiento.id) }));
+}
+
+export function contexto(sesion: ObraSesion, motor: PuenteMotor, per: number, hoy: string): Contexto {
+  const r = resultadoDe(motor, per);
+  const periodo = r.calendario[per - 1];
+  const proyecto = leerProyecto(sesion);
+  const filas = filasPeriodo(sesion, per);
+  const cierre = cierresCerrados(sesion).get(per);
+  const fechaCierre = texto(cierre?.fecha).slice(0, 10) || null;
+  const fecha = fechaCierre ?? (periodo?.fin && hoy > periodo.fin ? periodo.fin : hoy);
+  return {
+    ...proyecto,
+    sesion,
+    per,
+    r,
+    periodo,
+    simbolo: simboloMoneda(proyecto.proyecto),
+    filas,
+    cerrado: cierre !== undefined,
+    fechaCierre,
+    opciones: opcionesInforme(filas, per, { fecha, lugar: proyecto.txt("ubic") }),
+    bitacora: asientos(sesion, periodo, estadoSeccion(filas, "ocurrencias").opciones.excluir),
+    fotos: fotosPeriodo(sesion, per),
+  };
+}
+
+export const estadoDe = (c: Contexto, clave: Parameters<typeof estadoSeccion>[1]): EstadoSeccion =>
+  estadoSeccion(c.filas, clave);
+
+/** Qué período se informa: su valorización, su mes y sus fechas. */
+export function rotuloPeriodo({ per, periodo }: Contexto): string {
+  const { ini, fin, mes } = periodo ?? {};
+  const partes = [
+    `Valorización N° ${per}`,
+    ini ? `${MESES[Number(ini.slice(5, 7)) - 1]} de ${ini.slice(0, 4)}` : mes,
+    ini && fin && `del ${fechaPe(ini)} al ${fechaPe(fin)}`,
+  ];
+  return partes.filter(Boolean).join(" · ");
+}
+
+/** «Cerrado el 30/04/2026», para la ficha y las notas. */
+export const textoCerrado = ({ fechaCierre }: Contexto): string =>
+  fechaCierre ? `Cerrado el ${fechaPe(fechaCierre)}` : "Cerrado";

@@ -1,0 +1,56 @@
+// Qué obra es, cuánto vale y en qué plazo.
+import { conImpuesto } from "../../../../common/internacional";
+import { fechaPe } from "../../../../common/plazos-habiles";
+import { filasFicha } from "../../../../common/regimen";
+import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
+import { numero } from "../../../servicios/filas";
+import { type BloqueInforme, dinero, type Par } from "../bloques";
+import { type Contexto, rotuloPeriodo, textoCerrado } from "../contexto";
+
+const FICHA = [
+  ["Obra", "nombre"],
+  ["Código", "codigo"],
+  ["Entidad", "cliente"],
+  ["Contratista", "contratista"],
+  ["Ubicación", "ubic"],
+  ["Residente de obra", "resp"],
+  ["Supervisor / inspector", "sup"],
+  ["Sistema de contratación", "sistema"],
+  ["Régimen", "regimen"],
+  ["N° del contrato", "contrato_num"],
+  ["Modalidad de ejecución", "modalidad"],
+  ["CUI", "cui"],
+  ["Código INFOBRAS", "infobras"],
+  ["Fuente de financiamiento", "fuente_fin"],
+] as const;
+
+export const enDias = (dias: number | null): string => (dias === null ? "—" : `${dias} días calendario`);
+
+function plazoVigente({ num }: Contexto): string {
+  const [original, vigente] = [num("plazo_orig"), num("plazo")];
+  const ampliado = original === null || vigente === null ? 0 : vigente - original;
+  return `${enDias(vigente)}${ampliado === 0 ? "" : ` (ampliación: ${ampliado} días)`}`;
+}
+
+/** El término y las suspensiones que lo corren. */
+export const filasTermino = ({ sesion, r }: Contexto): Par[] => [
+  ["Fecha de término vigente", fechaPe(r.config.fin) || "—"],
+  ...filaSuspension(sesion),
+];
+
+export function datosGenerales(c: Contexto): BloqueInforme[] {
+  const { proyecto, txt, num, r, simbolo, periodo, cerrado } = c;
+  const monto = (columna: "original" | "vigente") => dinero(simbolo, numero(r.presupuesto[columna].tot));
+  const filas: Par[] = [
+    ...FICHA.map(([rotulo, campo]): Par => [rotulo, txt(campo) || "—"]),
+    [conImpuesto("Monto del contrato original (con IGV)"), monto("original")],
+    [conImpuesto("Monto del contrato vigente (con IGV)"), monto("vigente")],
+    ["Fecha de inicio del plazo", fechaPe(proyecto.inicio) || "—"],
+    ["Plazo original", enDias(num("plazo_orig"))],
+    ["Plazo vigente", plazoVigente(c)],
+    ...filasTermino(c),
+    ["Período informado", rotuloPeriodo(c)],
+    ["Estado del período", cerrado ? textoCerrado(c) : periodo?.estado || "—"],
+  ];
+  return [{ tipo: "pares", filas: filasFicha(filas, proyecto) }];
+}

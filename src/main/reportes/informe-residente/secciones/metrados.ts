@@ -1,0 +1,77 @@
+// Cuánto se hizo de cada partida en el período.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { memorizar } from "@marevia/shared/memorizar";
+import { simboloMoneda } from "../../../../common/moneda";
+import { fechaPe } from "../../../../common/plazos-habiles";
+import { refAvanceVisible } from "../../../../common/ref-avance";
+import type { Fila } from "../../../../common/schema/index";
+import { numero, porId, texto } from "../../../servicios/filas";
+import { type BloqueInforme, num, pct, type TablaInforme } from "../bloques";
+import type { Contexto } from "../contexto";
+
+/** Las partidas con algo valorizado en el período. */
+export const lineasPeriodo = ({ valorizacion }: ResultadoMotor) =>
+  valorizacion.lineas.filter(({ cant_act }) => numero(cant_act));
+
+const valorizados = memorizar((r: ResultadoMotor, proyecto: object): TablaInforme => {
+  const lineas = lineasPeriodo(r);
+  return {
+    tipo: "tabla",
+    titulo: "Metrados valorizados en el período",
+    columnas: [
+      { t: "Ítem", ancho: 44 },
+      { t: "Código", ancho: 46 },
+      { t: "Descripción" },
+      { t: "Und.", ancho: 30 },
+      ...["Anterior", "Período", "Acumulado"].map(t => ({ t, num: true, ancho: 52 })),
+      { t: "% avance", num: true, ancho: 42 },
+      { t: `Monto período (${simboloMoneda(proyecto)})`, num: true, ancho: 62 },
+    ],
+    filas: lineas.map(({ item, cod, desc, und, cant_ant, cant_act, cant_acum, pav, m_act }) => [
+      ...[item, cod, desc, und],
+      ...[cant_ant, cant_act, cant_acum].map(cantidad => num(cantidad)),
+      pct(pav, 1),
+      num(m_act),
+    ]),
+    total: lineas.length > 0 ? rotuloTotal(num(r.valorizacion.totales.m_act)) : undefined,
+    vacio: "Sin metrados valorizados en el período.",
+  };
+});
+
+const rotuloTotal = (monto: string): string[] => [
+  "Total del período (costo directo)",
+  ...Array<string>(7).fill(""),
+  monto,
+];
+
+function registrados({ sesion, r, per }: Contexto): BloqueInforme[] {
+  const guardados = porId(sesion.db.listado("avances"));
+  const filas = r.avances.flatMap(avance => {
+    const fila = avance.per === per && (guardados.get(avance.id) as Fila<"avances"> | undefined);
+    if (!fila) return [];
+    const { ref, fecha, par, cant, estado, resp, doc } = fila;
+    return [
+      [refAvanceVisible(ref), fechaPe(fecha), texto(par), num(cant), texto(estado), texto(resp), texto(doc)],
+    ];
+  });
+  if (filas.length === 0) return [];
+  return [
+    {
+      tipo: "tabla",
+      titulo: "Avances registrados en el período",
+      columnas: [
+        { t: "Ref.", ancho: 40 },
+        { t: "Fecha", ancho: 54 },
+        { t: "Partida", ancho: 50 },
+        { t: "Cantidad", num: true, ancho: 52 },
+        { t: "Estado", ancho: 52 },
+        { t: "Responsable" },
+        { t: "Documento / planilla" },
+      ],
+      filas,
+      nota: "Solo los avances aprobados se valorizan.",
+    },
+  ];
+}
+
+export const metrados = (c: Contexto): BloqueInforme[] => [valorizados(c.r, c.proyecto), ...registrados(c)];

@@ -1,0 +1,134 @@
+// Los formatos que sustentan el F-01, y cómo se imprimen.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { cifra, f2 } from "../../../../common/formato-num";
+import { conImpuesto } from "../../../../common/internacional";
+import { fechaPe } from "../../../../common/plazos-habiles";
+import { cuadroF01 } from "../../../servicios/cierre/liquidacion-f01";
+import type { LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
+import type { Lectura } from "../../../servicios/filas";
+import { esc } from "../../pagina";
+import { nota, seccion } from "../../piezas";
+import { rotuloBloques, tablaAncha } from "../../tabla-ancha";
+import { formatoF12 } from "../contrato/formatos-adicionales";
+import type { ColumnaFormato, FilaFormato, FormatoLiquidacion } from "../formatos-tipos";
+import { formatoF05, formatoF13 } from "../indices/formatos-reajuste";
+import { formatoF04 } from "../metrados/formatos-metrados";
+import { formatoF02, formatoF03 } from "../presupuesto/formatos-costo";
+
+export function formatosLiquidacion(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  hoy: string,
+  f01: LiquidacionF01 = cuadroF01(sesion, r, hoy),
+): FormatoLiquidacion[] {
+  if (!f01.aplica) return [];
+  return [
+    formatoF02(sesion, r, f01),
+    formatoF03(sesion, r),
+    formatoF04(sesion, r),
+    formatoF05(sesion, r, f01),
+    formatoF12(sesion, r, f01),
+    formatoF13(sesion),
+  ].map(conSuImpuesto);
+}
+
+/** Con el nombre del impuesto de su país. */
+const conSuImpuesto = (formato: FormatoLiquidacion): FormatoLiquidacion => ({
+  ...formato,
+  filas: formato.filas.map(fila =>
+    typeof fila.concepto === "string" ? { ...fila, concepto: conImpuesto(fila.concepto) } : fila,
+  ),
+  nota: conImpuesto(formato.nota),
+});
+
+// ——— Impresos ———
+
+const siNumero = (valor: unknown, escribir: (x: number) => string): string =>
+  typeof valor === "number" && Number.isFinite(valor) ? escribir(valor) : "—";
+
+const ESCRIBIR: Record<NonNullable<ColumnaFormato["tipo"]>, (valor: unknown) => string> = {
+  num: f2,
+  num3: valor => siNumero(valor, x => x.toFixed(3)),
+  num4: valor => siNumero(valor, x => cifra(x, 0, 4)),
+  int: valor => String(valor ?? ""),
+  fecha: valor => fechaPe(valor) || "—",
+};
+
+const esCifra = ({ tipo }: ColumnaFormato): boolean => tipo !== undefined && tipo !== "fecha";
+const contenido = ({ clave, tipo }: ColumnaFormato, fila: FilaFormato): string =>
+  esc(tipo ? ESCRIBIR[tipo](fila[clave]) : (fila[clave] ?? ""));
+const celda = (columna: ColumnaFormato, fila: FilaFormato): string => {
+  const texto = contenido(columna, fila);
+  const sangria = texto.startsWith("  ") ? ' style="padding-left:14pt"' : "";
+  return `<td${esCifra(columna) ? ' class="n"' : sangria}>${texto.trimStart()}</td>`;
+};
+const SIN_DATOS = "Sin datos.";
+
+export const htmlFormatos = (formatos: readonly FormatoLiquidacion[]): string =>
+  formatos
+    .map((formato, i) => {
+      const porPeriodo = formato.cols.some(columna => columna.porPeriodo);
+      return seccion(
+        formato.titulo,
+        (porPeriodo ? tablaPorValorizacion(formato) : tablaSimple(formato)) + nota(formato.nota),
+        // Empiezan en su hoja: la anterior termina con las firmas.
+        i === 0 ? "salto" : porPeriodo ? "" : "bloque",
+      );
+    })
+    .join("");
+
+function tablaSimple({ cols, filas, total }: FormatoLiquidacion): string {
+  const cabeza = cols.map(
+    columna => `<th${esCifra(columna) ? ' class="n"' : ""}>${esc(conImpuesto(columna.titulo))}</th>`,
+  );
+  const cuerpo = filas.map(
+    fila => `<tr${fila._tot ? ' class="tot"' : ""}>${cols.map(c => celda(c, fila)).join("")}</tr>`,
+  );
+  // El total solo lleva las columnas que suma.
+  const pie =
+    total &&
+    `<tr class="tot">${cols.map(c => (c.clave in total ? celda(c, total) : "<td></td>")).join("")}</tr>`;
+  const vacia = filas.length === 0 ? `<tr><td colspan="${cols.length}">${SIN_DATOS}</td></tr>` : "";
+  return `<table class="compacta"><thead><tr>${cabeza.join("")}</tr></thead><tbody>${cuerpo.join("")}${vacia}${pie ?? ""}</tbody></table>`;
+}
+
+/** Lo que la descripción necesita para leerse en pocas líneas, en puntos. */
+const ANCHO_DESC = { minimo: 110, previsto: 120 };
+
+function tablaPorValorizacion({ cols, filas, total }: FormatoLiquidacion): string {
+  if (filas.length === 0) return `<table><tbody><tr><td>${SIN_DATOS}</td></tr></tbody></table>`;
+  const primera = cols.findIndex(columna => columna.porPeriodo);
+  const ultima = cols.findLastIndex(columna => columna.porPeriodo);
+  const [fijas, porPeriodo, finales] = [
+    cols.slice(0, primera),
+    cols.slice(primera, ultima + 1),
+    cols.slice(ultima + 1),
+  ];
+  const th = (columna: ColumnaFormato) => {
+    const titulo = esc(conImpuesto(columna.titulo));
+    if (columna.clave === "desc") return `<th style="min-width:${ANCHO_DESC.minimo}pt">${titulo}</th>`;
+    return `<th${esCifra(columna) ? ' class="n env"' : ""}>${titulo}</th>`;
+  };
+  const todas = total ? [...filas, { ...total, _tot: true }] : filas;
+  return tablaAncha({
+    fijas: fijas.map(columna => ({
+      th: th(columna),
+      ...(columna.clave === "desc"
+        ? { pt: ANCHO_DESC.previsto }
+        : { textos: todas.map(fila => contenido(columna, fila)) }),
+    })),
+    cols: porPeriodo.map(columna => ({ th: th(columna) })),
+    finales: finales.map(columna => ({ th: th(columna) })),
+    filas: todas.map(fila => ({
+      attrs: fila._tot ? 'class="tot"' : "",
+      fijas: fijas.map(c => celda(c, fila)).join(""),
+      cols: porPeriodo.map(c => celda(c, fila)),
+      finales: finales.map(c => celda(c, fila)),
+    })),
+    rotulo: rotuloBloques(
+      porPeriodo.map(({ titulo }) => titulo.replace("Val. ", "N° ")),
+      "Valorizaciones",
+      "Valorización",
+    ),
+  });
+}

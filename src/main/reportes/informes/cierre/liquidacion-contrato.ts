@@ -1,0 +1,259 @@
+// La liquidación del contrato: su ficha, el cuadro F-01, el trámite y el comparativo de las partes.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { f2 } from "../../../../common/formato-num";
+import { conImpuesto } from "../../../../common/internacional";
+import { fechaPe } from "../../../../common/plazos-habiles";
+import {
+  cita,
+  esPublico,
+  filasFicha,
+  notaDevolucionRetencion,
+  regimenDe,
+  rotuloNoPublico,
+} from "../../../../common/regimen";
+import {
+  type EstadoResolucion,
+  inventarioValorizado,
+  resolucionDe,
+} from "../../../servicios/cierre/constatacion";
+import {
+  comparativoLiquidacion,
+  type FilaComparativo,
+} from "../../../servicios/cierre/liquidacion-comparativo";
+import { tramiteLiquidacion } from "../../../servicios/cierre/liquidacion-contrato";
+import { textoGarantiaF01 } from "../../../servicios/cierre/liquidacion-f01-controles";
+import { f01Subpresupuestos } from "../../../servicios/cierre/liquidacion-subp";
+import type {
+  ClaveF01,
+  F01Subpresupuesto,
+  FilaF01,
+  LiquidacionF01,
+} from "../../../servicios/cierre/liquidacion-tipos";
+import { estadoRecepcion } from "../../../servicios/cierre/recepcion";
+import { APROBADAS } from "../../../servicios/contrato/ampliaciones-tramite";
+import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
+import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
+import { firmasRoles } from "../../firmas";
+import { columnas, lista, pares, siHay } from "../../lista";
+import { esc } from "../../pagina";
+import { celda, nota, seccion } from "../../piezas";
+
+const o = (valor: unknown): string => texto(valor) || "—";
+const fecha = (valor: unknown): string => fechaPe(valor) || "—";
+const parrafo = (contenido: string): string => `<p>${esc(contenido)}</p>`;
+const rotulo = (contenido: string): string => esc(conImpuesto(contenido));
+
+export function pdfLiquidacionContrato(sesion: Lectura, r: ResultadoMotor, hoy: string): string {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const { f01, filas: comparativo } = comparativoLiquidacion(sesion, r, hoy);
+  const resolucion = resolucionDe(sesion);
+  return [
+    seccion("Ficha técnica", enDosColumnas(ficha(sesion, r, hoy, resolucion))),
+    ...(f01.aplica
+      ? [
+          seccion("Resumen de la liquidación (F-01)", resumen(f01, proyecto)),
+          seccion("Conciliación con el saldo del motor", conciliacion(f01), "bloque"),
+          siHay(f01Subpresupuestos(sesion, r, hoy, f01), grupos =>
+            seccion("F-01 por subpresupuesto", porSubpresupuesto(f01, grupos)),
+          ),
+        ]
+      : [parrafo(f01.motivo)]),
+    seccion("Trámite", pares(tramite(sesion, r, hoy)), "bloque"),
+    siHay(comparativo, tablaComparativo),
+    resolucion.comoMetradoFinal ? notaInventario(sesion, resolucion) : "",
+    firmasRoles([
+      { nombre: texto(proyecto.contratista), rol: "Contratista (representante legal)" },
+      { nombre: texto(proyecto.resp), cip: texto(proyecto.resp_cip), rol: "Residente de obra" },
+      { nombre: texto(proyecto.cliente), rol: "Conformidad de la entidad" },
+    ]),
+    nota(
+      `Cuadro según el modelo F-01 de la Directiva 003-2005-MTC/14 (referencia). Calculado: lo que corresponde según la liquidación; Valorizado: lo reconocido en las valorizaciones cerradas; Pagado: lo cobrado por concepto (Cobros). ${f01.plantilla === "privado" ? `${rotuloNoPublico(proyecto)}: conceptos y plazos según el contrato. ` : ""}El resultado interno de la obra (costos y margen) no forma parte de este documento.`,
+    ),
+  ].join("");
+}
+
+// ——— La ficha ———
+
+function ficha(sesion: Lectura, r: ResultadoMotor, hoy: string, resolucion: EstadoResolucion) {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const { db } = sesion;
+  const firmado = fechaPe(proyecto.contrato_fecha);
+  const contrato = [texto(proyecto.contrato_num), firmado && `del ${firmado}`].filter(Boolean).join(" ");
+  const modificaciones = db
+    .listado("modif_docs")
+    .filter(({ resolucion: res }) => texto(res) !== "")
+    .map(({ tipo, cod, resolucion: res }) => `${texto(tipo)} ${texto(cod)} (${texto(res)})`);
+  const ampliaciones = db
+    .listado("ampliaciones")
+    .filter(({ estado }) => APROBADAS.includes(estado ?? ""))
+    .map(({ cod, dias_apr, resolucion: res }) => `${texto(cod)}: ${dias_apr ?? "—"} d (${texto(res)})`);
+  const { original, vigente } = r.presupuesto;
+  const recepcion = fecha(estadoRecepcion(sesion, r, hoy).recepcion);
+  const acta = resolucion.acta && ` (acta ${resolucion.acta})`;
+  return filasFicha<readonly [string, string]>(
+    [
+      ["Obra", texto(proyecto.nombre)],
+      ["Entidad", o(proyecto.cliente)],
+      ["CUI / INFOBRAS", `${o(proyecto.cui)} / ${o(proyecto.infobras)}`],
+      ["Contrato", contrato || "—"],
+      ["Contratista / supervisor", `${o(proyecto.contratista)} / ${o(proyecto.sup)}`],
+      [
+        "Régimen · sistema · modalidad",
+        [regimenDe(proyecto), proyecto.sistema, proyecto.modalidad].map(o).join(" · "),
+      ],
+      ["Monto contratado / vigente con IGV", `${f2(original.tot)} / ${f2(vigente.tot)}`],
+      ["Modificaciones con resolución", modificaciones.join("; ") || "—"],
+      ["Ampliaciones de plazo", ampliaciones.join("; ") || "—"],
+      ["Entrega del terreno / inicio", `${fecha(proyecto.entrega_terreno)} / ${fecha(proyecto.inicio)}`],
+      [
+        "Término vigente / culminación / recepción",
+        `${fecha(r.config.fin)} / ${fecha(proyecto.fecha_culminacion)} / ${recepcion}`,
+      ],
+      ...filaSuspension(sesion),
+      ...(resolucion.resuelta
+        ? [
+            [
+              "Resolución del contrato",
+              `constatación física ${fecha(resolucion.fecha)}${acta}; causa atribuible a: ${o(resolucion.imputable)}`,
+            ] as const,
+          ]
+        : []),
+    ],
+    proyecto,
+  );
+}
+
+/** Para que el F-01 empiece y termine en la misma hoja. */
+function enDosColumnas(filas: readonly (readonly [string, string])[]): string {
+  const mitad = Math.ceil(filas.length / 2);
+  return `<div class="dos" style="align-items:start">${pares(filas.slice(0, mitad))}${pares(filas.slice(mitad))}</div>`;
+}
+
+// ——— El F-01 ———
+
+const F01 = ["Concepto", "Base", "Calculado", "Valorizado", "Diferencia", "Pagado", "Por pagar"];
+const CABEZA_F01 = `<thead><tr>${F01.map((t, i) => `<th${i < 2 ? "" : ' class="n"'}>${t}</th>`).join("")}</tr></thead>`;
+
+function filaF01({ concepto, base, tipo, calculado, valorizado, saldo, pagado, porPagar }: FilaF01): string {
+  if (tipo === "info")
+    return `<tr><td colspan="7"><i>${rotulo(concepto)}${base && ` · ${rotulo(base)}`}</i></td></tr>`;
+  const importes = [calculado, valorizado, saldo, pagado, porPagar].map(importe => celda(f2(importe)));
+  const celdaBase = `<td${tipo ? ' style="font-weight:400"' : ""}>${rotulo(base)}</td>`;
+  return `<tr${tipo ? ' class="tot"' : ""}><td>${rotulo(concepto)}</td>${celdaBase}${importes.join("")}</tr>`;
+}
+
+function resumen(f01: LiquidacionF01, proyecto: Proyecto): string {
+  const { aFavor, saldo, garantia } = f01;
+  const favor = aFavor === "saldado" ? "(saldado)" : `A FAVOR ${aFavor.toUpperCase()}`;
+  const vacias = "<td></td>".repeat(4);
+  const cubierto =
+    aFavor !== "de la entidad"
+      ? ""
+      : garantia.cubre
+        ? ` Saldo a favor de la entidad cubierto con la garantía de fiel cumplimiento vigente (${f2(garantia.monto)}).`
+        : ` Saldo a favor de la entidad mayor que la garantía de fiel cumplimiento vigente (${textoGarantiaF01(f01)}).`;
+  return [
+    f01.avisoAbiertos ? `<div class="nota rev"><b>Aviso:</b> ${esc(f01.avisoAbiertos)}.</div>` : "",
+    `<table class="compacta">${CABEZA_F01}<tbody>${f01.filas.map(filaF01).join("")}`,
+    `<tr style="break-before:avoid"><td colspan="2">Cobrado (valorizaciones, detracciones, regularizaciones, MGG, MCD, intereses, devoluciones y pagos de la liquidación)</td>${celda(f2(f01.cobrado))}${vacias}</tr>`,
+    `<tr class="neto"><td colspan="2">SALDO DE LA LIQUIDACIÓN ${favor}</td>${celda(f2(Math.abs(saldo)))}${vacias}</tr></tbody></table>`,
+    nota(
+      `Incluye la retención de garantía por devolver (${f2(f01.retencionPorDevolver)}): ${notaDevolucionRetencion(proyecto)}${cubierto}`,
+    ),
+  ].join("");
+}
+
+function conciliacion({ conciliacion: lineas, diferenciaMotor, saldo }: LiquidacionF01): string {
+  const filas = lineas.map(
+    ({ concepto, importe }) => `<tr><td>${rotulo(concepto)}</td>${celda(f2(importe))}</tr>`,
+  );
+  return `<table class="resumen"><tbody>${filas.join("")}<tr class="tot"><td>Saldo del F-01 (diferencia ${f2(diferenciaMotor)})</td>${celda(f2(saldo))}</tr></tbody></table>`;
+}
+
+const calculadoDe = ({ filas }: LiquidacionF01, clave: ClaveF01): number =>
+  filas.find(fila => fila.clave === clave)?.calculado ?? 0;
+
+const SUBPRESUPUESTO = columnas<F01Subpresupuesto>(
+  ["Subpresupuesto", rotuloSubp],
+  ["Valorización", g => calculadoDe(g, "valorizacion"), f2],
+  ["Reajuste neto", g => calculadoDe(g, "reajuste"), f2],
+  ["Neto", g => g.netoCalculado, f2],
+  ["Cobrado", g => g.cobrado, f2],
+  ["Saldo", g => g.saldo, f2],
+);
+
+function rotuloSubp({ subp, desc, doc }: F01Subpresupuesto): string {
+  return subp ? `${[subp, desc].filter(Boolean).join(" · ")}${doc && ` (${doc})`}` : desc;
+}
+
+function porSubpresupuesto(f01: LiquidacionF01, grupos: readonly F01Subpresupuesto[]): string {
+  const obra = SUBPRESUPUESTO.slice(1).map(({ dato }) => celda(f2(dato(f01 as F01Subpresupuesto))));
+  return (
+    lista(SUBPRESUPUESTO, grupos, `<tr class="tot"><td>Obra (F-01)</td>${obra.join("")}</tr>`) +
+    nota(
+      "Valorización por sus partidas (lo valorizado en los cierres, con el GG y la utilidad de cada cierre repartidos con las tasas del cálculo); reajuste con la base de su fórmula; los demás conceptos prorrateados por su valorización (criterio del programa). La suma de los subpresupuestos es el F-01 de la obra al céntimo.",
+    )
+  );
+}
+
+// ——— El trámite y el comparativo ———
+
+function tramite(sesion: Lectura, r: ResultadoMotor, hoy: string): (readonly [string, string])[] {
+  const t = tramiteLiquidacion(sesion, r, hoy);
+  return [
+    ["Inicio del cómputo", `${fecha(t.inicio)} ${texto(t.fila?.inicio_tipo)}`.trim()],
+    ["Presentar hasta", fecha(t.limPresenta)],
+    ["Presentada", fecha(t.fila?.f_presenta)],
+    ["Pronunciamiento hasta", fecha(t.limPronuncia)],
+    ["Estado", t.estado],
+    ["Entregables que faltan", t.faltan.join("; ") || "Ninguno"],
+  ];
+}
+
+const COMPARATIVO = columnas<FilaComparativo>(
+  ["Concepto", f => f.concepto],
+  ["Programa (F-01)", f => f.programa, f2],
+  ["Contratista", f => f.contratista, f2],
+  ["Supervisor", f => f.supervisor, f2],
+  ["Entidad", f => f.entidad, f2],
+  ["Dif. supervisor", f => f.difSupervisor, f2],
+  ["Dif. entidad", f => f.difEntidad, f2],
+  ["Observaciones", f => f.obs],
+);
+const tablaComparativo = (filas: readonly FilaComparativo[]): string =>
+  seccion("Comparativo por concepto", lista(COMPARATIVO, filas), "bloque");
+
+function notaInventario(sesion: Lectura, { fecha: cuando, inventario }: EstadoResolucion): string {
+  const { partidas } = inventarioValorizado(sesion);
+  return nota(
+    `Metrado final: inventario de la constatación física del ${fechaPe(cuando)} (${inventario.length} filas; avance constatado ${f2(partidas)} a costo directo).`,
+  );
+}
+
+export function pdfComparativoLiquidacion(sesion: Lectura, r: ResultadoMotor, hoy: string): string {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const { f01, filas } = comparativoLiquidacion(sesion, r, hoy);
+  const favor = f01.aFavor === "saldado" ? "saldado" : `a favor ${f01.aFavor}`;
+  return [
+    filas.length > 0
+      ? tablaComparativo(filas)
+      : parrafo(
+          "Registre los conceptos en «Comparativo por concepto» (Liquidación del contrato) o precárguelos desde el F-01.",
+        ),
+    f01.aplica ? nota(`Saldo calculado por el programa: ${f2(f01.saldo)} (${favor}).`) : "",
+    firmasRoles([
+      { nombre: texto(proyecto.contratista), rol: "Contratista (representante legal)" },
+      { nombre: texto(proyecto.sup), cip: texto(proyecto.sup_cip), rol: "Supervisor o inspector" },
+      { nombre: texto(proyecto.cliente), rol: "Entidad" },
+    ]),
+    nota(`Montos con signo: a favor del contratista, positivos. ${comoSeCompara(proyecto)}`),
+  ].join("");
+}
+
+function comoSeCompara(proyecto: Proyecto): string {
+  if (!esPublico(proyecto))
+    return `Cálculos comparativos entre las partes (${cita(proyecto, "RLGCP 215.3 y 215.7", "RLCE 209.1 y 209.2")}).`;
+  const plazo = cita(proyecto, "30 días", "60 días o 1/10 del plazo vigente");
+  const articulos = cita(proyecto, "RLGCP 215.3 y 215.7, mod. D.S. 001-2026-EF", "RLCE 209.1 y 209.2");
+  return `Cuando el contrato cuenta con supervisión, dentro del mismo plazo de presentación de la liquidación (${plazo}) el supervisor presenta a la entidad sus propios cálculos sobre el contrato, excluyendo controversias, y la entidad se pronuncia con cálculos detallados (${articulos}).`;
+}

@@ -1,0 +1,39 @@
+// Quiénes firman el cierre y hasta cuándo se presenta su valorización.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { cita } from "@marevia/shared/regimen";
+import { esFecha } from "../../../../common/plazos-habiles";
+import { tramiteDelPeriodo } from "../../../servicios/ejecucion/expediente-documentos";
+import { estadoValorizaciones, limitePresentacion } from "../../../servicios/ejecucion/valorizacion-tramite";
+import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
+
+/** Cuándo se presenta la valorización y quiénes la firman. */
+export interface PieCierre {
+  /** Fechas ISO. */
+  presentacion: string | null;
+  presentarHasta: string | null;
+  /** Norma que fija el plazo. */
+  cita: string;
+  residente: string;
+  residenteCip: string;
+  supervisor: string;
+  supervisorCip: string;
+}
+
+export function pieCierre(sesion: Lectura, r: ResultadoMotor, hoy: string): PieCierre {
+  const p: Proyecto = proyectoDe(sesion) ?? {};
+  const n = numero(r.cierre.periodo);
+  const presentada = n === null ? null : tramiteDelPeriodo(sesion, n)?.f_presenta;
+  const fin = n === null ? null : r.calendario[n - 1]?.fin;
+  return {
+    presentacion: esFecha(presentada) ? presentada.slice(0, 10) : null,
+    presentarHasta:
+      estadoValorizaciones(sesion, r, hoy).find(({ per }) => per === n)?.limPresentacion ||
+      (esFecha(fin) && limitePresentacion(p, fin)) ||
+      null,
+    cita: cita(p, "RLGCP 210.2", "RLCE 194.6"),
+    residente: texto(p.resp),
+    residenteCip: texto(p.resp_cip),
+    supervisor: texto(p.sup),
+    supervisorCip: texto(p.sup_cip),
+  };
+}

@@ -1,0 +1,131 @@
+// El calendario valorizado: un período por fila y un importe por columna.
+import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
+import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "../../../../common/centimos";
+import { conImpuesto } from "../../../../common/internacional";
+import { decimalesK } from "../../../../common/ka";
+import { muestraAbono } from "../../../../common/moneda";
+import { baseImponiblePeriodo, columnasPenalidadPeriodos } from "../../../../common/penalidad-periodo";
+import { conMotivos, esErrorMotor, esNumeroFinito, TOTALES_SIN } from "../../../../common/valor-motivo";
+import type { ObraSesion } from "../../../db/sesion";
+import { calendarioPorFormula } from "../../../servicios/presupuesto/subpresupuestos";
+import type { CtxReporte } from "../../contexto";
+import { esc, n4 } from "../../pagina";
+import { celda, conSigno, num, seccion, textos } from "../../piezas";
+import { tablaAncha, tablaPeriodos } from "../../tabla-ancha";
+import { penAntesIgv } from "../ejecucion/resumen-periodo";
+import { anexoCalendario } from "./caov";
+
+export function cuerpoCalendario({ sesion, resultado, np }: CtxReporte): string {
+  const r = resultado();
+  return porPeriodos(sesion, r, np) + anexoCalendario(sesion, r, np);
+}
+
+function porPeriodos(sesion: ObraSesion, r: ResultadoMotor, np: number): string {
+  const formulas = calendarioPorFormula(sesion, r, np);
+  if (formulas.length === 0) return calendario(r, np);
+  const porFormula = tablaPeriodos(
+    np,
+    [{ th: "<th>Fórmula</th>", textos: formulas.map(({ formula }) => formula) }],
+    formulas.map(({ formula, p, total }) => ({
+      fijas: textos(formula),
+      cols: Array.from({ length: np }, (_, i) => num(p[i])),
+      finales: [num(total)],
+    })),
+    [{ th: '<th class="n">Total</th>' }],
+  );
+  const titulo = "Calendario de avance valorizado por fórmula polinómica (costo directo programado)";
+  return calendario(r, np) + seccion(titulo, porFormula, "salto");
+}
+
+type Clave = keyof FilaCalendario | "bimp";
+type Columna = readonly [clave: Clave, rotulo: string];
+
+const INDICES: ReadonlySet<Clave> = new Set<Clave>(["k", "spi", "cpi"]);
+const DE_LA_PENALIDAD: ReadonlySet<Clave> = new Set<Clave>(["pen", "bimp"]);
+
+function columnasDe(r: ResultadoMotor, periodos: readonly FilaCalendario[]): Columna[] {
+  const siHay = (...columnas: readonly (readonly [keyof FilaCalendario, string])[]) =>
+    columnas.filter(([clave]) => periodos.some(fila => Number(fila[clave] ?? 0) !== 0));
+  const penalidad = periodos.some(fila => "pen" in fila)
+    ? columnasPenalidadPeriodos(periodos, penAntesIgv(r))
+    : null;
+  const penalidadAntesDe = (clave: Clave): Columna[] =>
+    penalidad?.delanteDe === clave ? penalidad.columnas.map(c => [c.clave, c.rotulo]) : [];
+  const conAbono = r.calendario.some(muestraAbono);
+  return [
+    ["cdp", "CD prog."],
+    ["cde", "CD valoriz."],
+    ["v", "Valoriz."],
+    ["k", "K"],
+    ["reaj", "Reajuste"],
+    ["ddir", "Ded. dir."],
+    ["dmat", "Ded. mat."],
+    ["adir", "Amort. dir."],
+    ["amat", "Amort. mat."],
+    ...siHay(["rreg", "Regulariz."], ["aav", "Amort. avance"], ["dav", "Ded. avance"], ["dr", "Ret. atraso"]),
+    ["sub", "Subtotal"],
+    ...penalidadAntesDe("igv"),
+    ["igv", "IGV"],
+    ["tot", "Total"],
+    ["ret", "Retención"],
+    ...penalidadAntesDe("neto"),
+    ["neto", "Neto"],
+    ...(conAbono ? ([["detr", "Detracción"] as const, ["abono", "Abono"] as const] satisfies Columna[]) : []),
+    ["spi", "SPI"],
+    ["cpi", "CPI"],
+  ];
+}
+
+export function calendario(r: ResultadoMotor, np: number): string {
+  const periodos = r.calendario.slice(0, np);
+  const columnas = columnasDe(r, periodos);
+  const sumables = columnas.filter(([clave]) => !INDICES.has(clave));
+  const sumas = new Map<Clave, number>();
+
+  const filas = periodos.map(periodo => {
+    const modo = modoDelPeriodo(r, periodo.per);
+    const legible = conMotivos(periodo);
+    const celdas = columnas.map(([clave]) => {
+      const valor = clave === "bimp" ? baseImponiblePeriodo(legible, modo.penAntesIgv) : legible[clave];
+      if (esNumeroFinito(valor) && !INDICES.has(clave)) sumas.set(clave, (sumas.get(clave) ?? 0) + valor);
+      return conSigno(valor, clave === "k" ? decimalesK(modo.inei) : 2);
+    });
+    return {
+      fijas: textos(periodo.per, legible.mes, legible.estado),
+      cols: celdas,
+    };
+  });
+
+  const sinValor = periodos
+    .filter(periodo => sumables.some(([clave]) => clave !== "bimp" && esErrorMotor(periodo[clave])))
+    .map(({ per }) => per);
+  const aviso = sinValor.length > 0 ? `<br><small>${esc(TOTALES_SIN(sinValor))}</small>` : "";
+  const total = (clave: Clave) => {
+    const suma = sumas.get(clave);
+    return celda(suma === undefined ? "" : n4(importeVisible(suma)));
+  };
+
+  return tablaAncha({
+    fijas: [
+      { th: "<th>Per.</th>" },
+      { th: "<th>Mes</th>", textos: periodos.map(({ mes }) => mes) },
+      { th: "<th>Estado</th>", textos: periodos.map(({ estado }) => estado) },
+    ],
+    cols: columnas.map(([clave, rotulo]) => ({
+      th: DE_LA_PENALIDAD.has(clave)
+        ? `<th class="n env" style="width:56pt">${esc(conImpuesto(rotulo))}</th>`
+        : `<th class="n">${esc(conImpuesto(rotulo))}</th>`,
+    })),
+    filas: [
+      ...filas,
+      {
+        attrs: 'class="tot"',
+        fijas: `<td colspan="3">Totales${aviso}</td>`,
+        cols: columnas.map(([clave]) => total(clave)),
+      },
+    ],
+    rotulo: (primera, ultima, bloque, bloques) =>
+      `Parte ${bloque + 1} de ${bloques}: ${esc(columnas[primera]![1])} a ${esc(columnas[ultima]![1])}`,
+  });
+}

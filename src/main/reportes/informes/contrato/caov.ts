@@ -1,0 +1,184 @@
+// El calendario de avance de obra valorizado, y el avance programado y valorizado de cada mes.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { filasFicha } from "@marevia/shared/regimen";
+import { conTitulos, titulosDe } from "../../../../common/agrupar";
+import { sumaVisible } from "../../../../common/centimos";
+import { porcentaje } from "../../../../common/formato-num";
+import { fechaPe } from "../../../../common/plazos-habiles";
+import { cita, ordenAcelerado } from "../../../../common/regimen";
+import {
+  base80De,
+  estaBajo80,
+  indicadores80,
+  rotuloBase80,
+} from "../../../servicios/contrato/indicadores-80";
+import {
+  type FilaCaov,
+  filasCaov,
+  type PieCaov,
+  pieDelContrato,
+} from "../../../servicios/contrato/programa-calculo";
+import { versionesVigentes } from "../../../servicios/contrato/programa-versiones";
+import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
+import { type Lectura, numero, type Proyecto, proyectoDe } from "../../../servicios/filas";
+import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
+import { pares } from "../../lista";
+import { esc, n4 } from "../../pagina";
+import { cabecera, celda, nota, num, seccion, textos } from "../../piezas";
+import { rotuloBloques, tablaAncha } from "../../tabla-ancha";
+import { curvaS } from "../gestion/curva-s";
+
+// ——— El contrato ———
+
+export function cabeceraContractual(sesion: Lectura, r: ResultadoMotor): string {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const { contrato_num, contrato_fecha, plazo_orig, plazo } = proyecto;
+  const { vigente, acelerado } = versionesVigentes(sesion);
+  const fecha = fechaPe(contrato_fecha);
+  return pares(
+    filasFicha(
+      [
+        ["Contrato", (contrato_num || "—") + (fecha && ` del ${fecha}`)],
+        ["CUI", proyecto.cui || "—"],
+        ["Plazo original / vigente", `${plazo_orig ?? "—"} / ${plazo ?? "—"} días`],
+        ["Inicio / término vigente", `${fechaPe(proyecto.inicio)} / ${fechaPe(r.config.fin)}`],
+        ...filaSuspension(sesion),
+        [
+          "Versión del programa",
+          vigente
+            ? `${vigente.cod} · ${vigente.tipo} (aprobada el ${fechaPe(vigente.f_aprobacion)})`
+            : "Programa vigente sin versión aprobada registrada",
+        ],
+        ...(acelerado
+          ? [
+              [
+                `Programa acelerado (${cita(proyecto, "RLGCP 207", "RLCE 203")})`,
+                `${acelerado.cod} (aprobado el ${fechaPe(acelerado.f_aprobacion)}): solo control del avance reprogramado`,
+              ] as const,
+            ]
+          : []),
+      ],
+      proyecto,
+    ),
+  );
+}
+
+// ——— El avance de cada mes ———
+
+const AVANCE = [
+  ...["Per.", "Mes", "CD programado", "Prog. acumulado", "% prog. acum.", "CD valorizado"],
+  ...["Valoriz. acumulado", "% valoriz. acum.", "IA (valoriz. ÷ prog.)", "GG", "Utilidad"],
+];
+
+/** Con esto termina el calendario valorizado. */
+export function anexoCalendario(sesion: Lectura, r: ResultadoMotor, np: number): string {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const vigente = numero(r.presupuesto.vigente.cd);
+  const parte = (acumulado: unknown) =>
+    celda(porcentaje(vigente && typeof acumulado === "number" ? acumulado / vigente : null));
+  const indicadores = indicadores80(sesion, r);
+  const filas = r.calendario.slice(0, np).map((p, i) => {
+    const ia = indicadores[i]?.ia ?? null;
+    return `<tr${estaBajo80(ia) ? ' class="rev"' : ""}>${textos(p.per, p.mes)}${num(p.cdp)}${num(p.cdpa)}${parte(p.cdpa)}${num(p.cde)}${num(p.cdea)}${parte(p.cdea)}${celda(porcentaje(ia))}${num(p.gg)}${num(p.ut)}</tr>`;
+  });
+  const base = rotuloBase80(base80De(proyecto));
+  return (
+    seccion(
+      "Avance programado y valorizado (acumulados)",
+      `${cabeceraContractual(sesion, r)}<table>${cabecera(AVANCE, 2)}<tbody>${filas.join("")}</tbody></table>` +
+        nota(
+          `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}.`,
+        ),
+      "salto",
+    ) + curvaS(sesion, r, np)
+  );
+}
+
+// ——— El calendario por partida ———
+
+export const notaCaov = ({ prog_reparto }: Proyecto): string =>
+  `Montos del programa vigente (tabla Programación valorizada). GG y utilidad proporcionales al costo directo del contrato vigente; GG, utilidad e IGV se distribuyen por diferencia de acumulados redondeados al céntimo; el GG del desagregado puede repartirse de otra forma según las bases. Cada tramo se reparte ${prog_reparto === "Por días calendario" ? "según los días calendario de cada mes" : "en cuotas iguales"}.`;
+
+/** Los rótulos de las tasas del pie. */
+export const rotulosPie = ({ ggR, utR }: PieCaov, igv: number | null) => ({
+  gg: `Gastos generales (${porcentaje(ggR)} del CD)`,
+  ut: `Utilidad (${porcentaje(utR)} del CD)`,
+  igv: `IGV (${porcentaje(igv ?? 0, 0)})`,
+});
+
+const sumas = (filas: readonly FilaCaov[], np: number) => ({
+  mvig: sumaVisible(filas.map(({ mvig }) => mvig ?? 0)),
+  montos: Array.from({ length: np }, (_, i) => sumaVisible(filas.map(({ montos }) => montos[i] ?? 0))),
+});
+
+export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string {
+  const proyecto: Proyecto = proyectoDe(sesion) ?? {};
+  const caov = filasCaov(sesion, r, np);
+  const titulos = titulosDe(sesion.db.listado("partidas"), todosSubpresupuestos(sesion));
+  const meses = r.calendario.slice(0, np);
+  const siNoEsCero = (monto: number) => celda(monto === 0 ? "" : n4(monto));
+
+  const filas = conTitulos(caov, titulos, { extra: debajo => sumas(debajo, np) }).map(fila => {
+    const { item, desc, mvig, montos } = fila as FilaCaov;
+    const cols = montos.map(siNoEsCero);
+    if ("_tipo" in fila)
+      return {
+        attrs: 'class="tit"',
+        fijas: `${textos(item)}<td colspan="4">${esc(desc)}</td>${num(mvig)}`,
+        cols,
+      };
+    const { und, cvig, pu } = fila;
+    return { fijas: textos(item, desc, und) + num(cvig) + num(pu) + num(mvig), cols };
+  });
+
+  return [
+    cabeceraContractual(sesion, r),
+    nota(notaCaov(proyecto)),
+    tablaAncha({
+      fijas: [
+        { th: "<th>Ítem</th>", textos: caov.map(({ item }) => item) },
+        { th: '<th style="min-width:110pt">Partida</th>', pt: 120 },
+        { th: "<th>Und.</th>", textos: caov.map(({ und }) => und) },
+        { th: '<th class="n">Metrado</th>', textos: caov.map(({ cvig }) => n4(cvig)) },
+        { th: '<th class="n">P.U.</th>', textos: caov.map(({ pu }) => n4(pu)) },
+        { th: '<th class="n">Parcial</th>', textos: [n4(sumas(caov, 0).mvig)] },
+      ],
+      cols: meses.map(({ mes, ini, fin }) => ({
+        th: `<th class="n">${esc(mes)}<br><small>${fechaPe(ini)}–<br>${fechaPe(fin)}</small></th>`,
+      })),
+      filas: [...filas, ...filasPie(caov, np, r, proyecto)],
+      rotulo: rotuloBloques(
+        meses.map(({ mes }) => mes),
+        "Meses",
+        "Mes",
+      ),
+    }),
+    curvaS(sesion, r, np),
+  ].join("");
+}
+
+function filasPie(caov: readonly FilaCaov[], np: number, r: ResultadoMotor, proyecto: Proyecto) {
+  const pie = pieDelContrato(caov, np, r, numero(proyecto.igv));
+  const { totM, acumM, totalObra } = pie;
+  const rotulos = rotulosPie(pie, numero(proyecto.igv));
+  const parte = (montos: readonly number[]) =>
+    montos.map(monto => porcentaje(totalObra === 0 ? null : monto / totalObra));
+  const importes = (montos: readonly number[]) => montos.map(monto => n4(monto));
+  const linea = (rotulo: string, valores: readonly string[], clase = "", parcial = "") => ({
+    // Del costo directo al total, en una sola hoja.
+    attrs: `class="${clase}" style="break-before:avoid"`,
+    fijas: `<td colspan="5">${esc(rotulo)}</td>${celda(parcial)}`,
+    cols: valores.map(celda),
+  });
+  return [
+    linea("Costo directo", importes(pie.cdM), "tot", n4(sumas(caov, 0).mvig)),
+    linea(rotulos.gg, importes(pie.ggM)),
+    linea(rotulos.ut, importes(pie.utM)),
+    linea("Subtotal", importes(pie.subM), "tot"),
+    linea(rotulos.igv, importes(pie.igvM)),
+    linea("Total del mes", importes(totM), "tot"),
+    linea("Total acumulado", importes(acumM)),
+    linea("% del mes", parte(totM)),
+    linea("% acumulado", parte(acumM)),
+  ];
+}

@@ -1,0 +1,208 @@
+// El expediente de un documento de modificación: un índice, sus nueve secciones y lo que comprueba la Contraloría.
+import { cita, rotuloNoPublico } from "@marevia/shared/regimen";
+import { r2 } from "@marevia/shared/round";
+import { f2 } from "../../../../common/formato-num";
+import { fechaPe } from "../../../../common/plazos-habiles";
+import {
+  type DatosExpedienteAdicional,
+  datosExpedienteAdicional,
+  partidasNuevas,
+} from "../../../servicios/contrato/expediente-adicional";
+import {
+  cotejarCronograma,
+  cronogramaConAdicional,
+  MSG_SIN_PROGRAMA_OBRA,
+} from "../../../servicios/contrato/expediente-adicional-cronograma";
+import { verificacionCgr } from "../../../servicios/contrato/expediente-adicional-verificacion";
+import { type EtapaPlazo, plazosAdicional } from "../../../servicios/contrato/incidencia-plazos";
+import { fmtPctIncidencia } from "../../../servicios/contrato/incidencia-tramos";
+import { resumenMayores, type TotalesMayores } from "../../../servicios/contrato/mayores-valorizaciones";
+import { numero, texto } from "../../../servicios/filas";
+import { cifras } from "../../cifras";
+import type { CtxReporte, Cuerpo } from "../../contexto";
+import { firmasObra } from "../../firmas";
+import { columnas, lista, pares } from "../../lista";
+import { esc } from "../../pagina";
+import { nota, seccion } from "../../piezas";
+import {
+  filasTotales,
+  seccionAnalisis,
+  seccionDeductivo,
+  seccionFormula,
+  seccionGastos,
+  seccionMetrados,
+  seccionPresupuesto,
+} from "./expediente-adicional-presupuesto";
+
+export function pdfExpedienteAdicional(c: CtxReporte): Cuerpo {
+  const doc = texto(c.opciones.doc);
+  const datos = datosExpedienteAdicional(c.sesion, c.resultado(), doc);
+  if (!datos)
+    return {
+      cuerpo: `<p>${esc(`El documento ${doc} no está en Modificaciones ni tiene su presupuesto propio en Subpresupuestos.`)}</p>`,
+      subtitulo: doc,
+    };
+  const tipo = datos.tipo.toLowerCase();
+  const secciones: readonly (readonly [titulo: string, cuerpo: string])[] = [
+    ["Hoja resumen", hojaResumen(c, datos)],
+    [`Presupuesto del ${tipo} ${datos.doc}`, seccionPresupuesto(c, datos)],
+    ["Presupuesto del deductivo vinculado", seccionDeductivo(c, datos)],
+    ["APU de las partidas nuevas y acta de precios pactados", seccionAnalisis(c, datos)],
+    ["Desagregado de gastos generales", seccionGastos(datos)],
+    ["Fórmula polinómica del adicional", seccionFormula(c, datos)],
+    ["Planilla de metrados y cuadro de duración por partida", seccionMetrados(c, datos)],
+    ["Cuadro resumen de las modificaciones del monto del contrato", cuadroMontos(c, datos)],
+    ["Anexo: programa vigente con el adicional (MS Project)", programa(c, datos)],
+  ];
+  const indice = `<ol>${secciones.map(([titulo]) => `<li>${esc(titulo)}</li>`).join("")}</ol>`;
+  const hoja = verificacionCgr(c.sesion, datos, c.hoy);
+  return {
+    cuerpo: [
+      seccion("Índice", indice),
+      ...secciones.map(([titulo, cuerpo], i) => seccion(`${i + 1}. ${titulo}`, cuerpo, "salto")),
+      hoja ? seccion(hoja.titulo, lista(COLUMNAS_CGR, hoja.items), "salto") : "",
+      firmasObra(c.proyecto),
+    ].join(""),
+    subtitulo: datos.doc,
+  };
+}
+
+type ItemCgr = NonNullable<ReturnType<typeof verificacionCgr>>["items"][number];
+const COLUMNAS_CGR = columnas<ItemCgr>(
+  ["N°", ({ n }) => n],
+  ["Ítem", ({ item }) => item],
+  ["Estado", ({ estado }) => estado],
+);
+
+// ——— 1. Hoja resumen ———
+
+function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
+  const { doc, tipo, regimen, reg, pp, inc, p } = d;
+  const plazo = numero(reg?.plazo_dias);
+  const contraloria = [
+    texto(reg?.cgr_sol) && `solicitud del ${fechaPe(reg?.cgr_sol)}`,
+    texto(reg?.cgr_resp) && `pronunciamiento del ${fechaPe(reg?.cgr_resp)}`,
+    texto(reg?.cgr_res),
+    texto(reg?.cgr_doc) && `${texto(reg?.cgr_doc)} ${fechaPe(reg?.cgr_fecha)}`,
+  ].filter(Boolean);
+  const ficha = pares([
+    ["Documento", `${doc} · ${tipo}${pp ? ` · subpresupuesto ${pp.cod}` : ""}`],
+    ["Causal", texto(reg?.causal)],
+    ["Resolución", `${texto(reg?.resolucion)} ${fechaPe(reg?.res_fecha)}`.trim()],
+    ["Autoridad", texto(reg?.autoridad)],
+    ["Plazo del adicional", plazo === null ? "—" : `${plazo} días`],
+    [
+      "Presupuesto",
+      pp ? "Propio (con APU y desagregado de GG)" : "Heredado (migración): PU escrito en Contrato",
+    ],
+    ...(contraloria.length > 0 ? [["Contraloría", contraloria.join(" · ")] as const] : []),
+  ]);
+  const pct = d.acumuladaExacta ?? d.acumulada;
+  const montos = cifras([
+    ...filasTotales(d),
+    ["Incidencia parcial", d.parcial === null ? "—" : `${f2(d.parcial)} %`],
+    [
+      `Incidencia acumulada ${d.enTramite ? "(si se aprobara)" : "(hasta este documento)"}`,
+      pct === null ? "—" : `${fmtPctIncidencia(pct)} %`,
+    ],
+    ["Tramo y aprobación", `${d.tramo} · ${d.aprobador}`],
+  ]);
+  const base = cita(
+    regimen,
+    "Anexo 1 de la Directiva 003-2026-CG/SCP",
+    "RLCE 205.1 y 206.1 (restándole los deductivos vinculados; con los mayores metrados en precios unitarios)",
+    `${rotuloNoPublico(p)}: según el contrato; como referencia, Anexo 1 de la Directiva 003-2026-CG/SCP`,
+  );
+  return [
+    ficha,
+    montos,
+    nota(
+      `${base}. I % = (ΣPA + ΣMM − ΣPDV) ÷ MC: ΣPA ${f2(inc.sumPA)} · ΣMM ${f2(inc.sumMM)} · ΣPDV ${f2(inc.sumPDV)} · MC (contrato original con IGV) ${f2(inc.mc)}. Los reajustes y los mayores gastos generales no entran.`,
+    ),
+    reg && tipo === "Adicional" ? plazos(c, d) : "",
+  ].join("");
+}
+
+const COLUMNAS_PLAZOS = columnas<EtapaPlazo>(
+  ["Etapa", ({ etapa }) => etapa],
+  ["Desde", ({ desde }) => fechaPe(desde)],
+  ["Hasta", ({ hasta }) => fechaPe(hasta)],
+  ["Días", ({ dias }) => dias ?? "—"],
+  ["Plazo", ({ plazo }) => plazo],
+  ["Vence", ({ vence }) => fechaPe(vence)],
+  ["Norma", etapa => etapa.cita],
+  ["Estado", ({ est }) => est],
+);
+
+function plazos({ hoy }: CtxReporte, { regimen, reg, p, d, nivel }: DatosExpedienteAdicional): string {
+  const requiereCgr = nivel === 3 && d !== null && d.estado !== "Borrador";
+  const etapas = plazosAdicional(reg!, { regimen, habiles: p.dias_no_habiles, hoy, requiereCgr });
+  const norma = cita(regimen, "RLGCP 194.2", "RLCE 205.2 a 205.6");
+  return `<h3>Plazos del procedimiento (${esc(norma)})</h3>${lista(COLUMNAS_PLAZOS, etapas)}`;
+}
+
+// ——— 8. Cuadro resumen ———
+
+function cuadroMontos(c: CtxReporte, { doc, inc, enTramite, tot }: DatosExpedienteAdicional): string {
+  const r = c.resultado();
+  const { original, vigente } = r.presupuesto;
+  const reajustes = r2(r.calendario.reduce((suma, { reaj }) => suma + (numero(reaj) ?? 0), 0));
+  const menos = (monto: number) => (monto === 0 ? f2(0) : `−${f2(monto)}`);
+  return cifras([
+    ["Contrato original (con IGV)", f2(original.tot)],
+    ["Adicionales aprobados", f2(inc.sumPA)],
+    ...(enTramite ? [[`${doc} en trámite (si se aprobara)`, f2(tot)] as const] : []),
+    ["Mayores metrados aprobados", f2(inc.sumMM)],
+    ["Deductivos vinculados aprobados", menos(inc.sumPDV)],
+    ["Reducciones", menos(inc.reducciones.total)],
+    ...mayores(c),
+    ["Contrato vigente (con IGV, según el programa)", f2(vigente.tot), "tot"],
+    ["Reajustes valorizados (dato aparte, fuera de la incidencia)", f2(reajustes)],
+  ]);
+}
+
+function mayores({ sesion, resultado, hoy }: CtxReporte): (readonly [string, string])[] {
+  let totales: { mgg: TotalesMayores; mcd: TotalesMayores };
+  try {
+    totales = resumenMayores(sesion, resultado(), hoy);
+  } catch {
+    return [];
+  }
+  return [
+    ["Mayores gastos generales aprobados (sin IGV)", f2(totales.mgg.sub)],
+    ["Mayores costos directos aprobados (sin IGV)", f2(totales.mcd.sub)],
+  ];
+}
+
+// ——— 9. Programa ———
+
+function programa({ sesion, resultado }: CtxReporte, datos: DatosExpedienteAdicional): string {
+  const cronograma = cronogramaConAdicional(sesion, resultado(), datos.doc);
+  if (!cronograma || !datos.pp)
+    return nota(
+      "El programa vigente con el adicional se exporta desde Gestión (Cronograma → MS Project XML).",
+    );
+  const { g, agregadas, propias } = cronograma;
+  const { suyas } = cotejarCronograma(g, partidasNuevas(datos));
+  const n = agregadas.length;
+  const [s, plural] = n === 1 ? ["", ""] : ["s", "n"];
+  const nuevas =
+    n === 0
+      ? ""
+      : ` ${n} partida${s} del adicional no está${plural} en el cronograma: se agrega${plural} desde la fecha de la resolución con la duración del cuadro; revise sus predecesoras en Gestión.`;
+  return [
+    lista(
+      columnas<(typeof suyas)[number]>(
+        ["Código", ({ codigo }) => codigo],
+        ["Actividad", ({ nombre }) => nombre],
+        ["Duración (días laborables)", ({ duracion }) => duracion],
+        ["Desde", ({ desde }) => fechaPe(desde)],
+      ),
+      suyas,
+    ),
+    propias === 0 ? nota(MSG_SIN_PROGRAMA_OBRA, true) : "",
+    nota(
+      `El programa vigente con el adicional se exporta en MS Project XML (Modificaciones → «Programa (MS Project)», con el exportador del cronograma de Gestión).${nuevas}`,
+    ),
+  ].join("");
+}

@@ -1,0 +1,130 @@
+// F-12: el F-01 en un bloque por adicional y otro con el resto, que es del contrato principal.
+import { modoDelCierre } from "@marevia/engine/compute/modo-cierre";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "../../../../common/centimos";
+import { repartoCierres } from "../../../servicios/cierre/cierres-subpresupuesto-reparto";
+import { sumar } from "../../../servicios/cierre/liquidacion-contexto";
+import type { ClaveF01, LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
+import { desgloseMetradoFinal } from "../../../servicios/cierre/metrado-final-desglose";
+import { clave, type Lectura, leerProyecto, proyectoDe } from "../../../servicios/filas";
+import { cierresCerrados } from "../../../servicios/periodos-cerrados";
+import type { FilaFormato, FormatoLiquidacion } from "../formatos-tipos";
+
+interface Bloque {
+  doc: string;
+  valorizacion: number;
+  reajuste: number;
+  subtotal: number;
+  igv: number;
+}
+
+function bloques(sesion: Lectura, r: ResultadoMotor): Bloque[] {
+  const tasa = leerProyecto(sesion).monto("igv");
+  const proyecto = proyectoDe(sesion);
+  const cierres = cierresCerrados(sesion);
+  const periodos = repartoCierres(sesion, r);
+  const { porDocAd } = desgloseMetradoFinal(sesion, r);
+  const tasaDe = (per: number): number => {
+    const cierre = cierres.get(per);
+    return (cierre && proyecto ? modoDelCierre(cierre, proyecto).igv : null) ?? tasa;
+  };
+  const documentos = new Set([
+    ...sesion.db
+      .listado("contrato")
+      .filter(({ origen }) => origen === "Adicional")
+      .map(({ doc }) => clave(doc)),
+    ...periodos.flatMap(({ filas }) => filas.map(({ doc }) => clave(doc))),
+    ...porDocAd.keys(),
+  ]);
+  documentos.delete("");
+  return [...documentos].map(doc => {
+    const { ajusteVal, reajMf } = porDocAd.get(doc) ?? { ajusteVal: 0, reajMf: 0 };
+    const suyos = periodos.map(({ per, filas }) => {
+      const propias = filas.filter(fila => clave(fila.doc) === doc);
+      return { per, v: sumar(propias.map(({ v }) => v)), reaj: sumar(propias.map(({ reaj }) => reaj)) };
+    });
+    const valorizacion = sumar([...suyos.map(({ v }) => v), ajusteVal]);
+    const reajuste = sumar([...suyos.map(({ reaj }) => reaj), reajMf]);
+    const igv = [
+      ...suyos.map(({ per, v, reaj }) => importeVisible((v + reaj) * tasaDe(per))),
+      ...[ajusteVal, reajMf].map(importe => importeVisible(importe * tasa)),
+    ];
+    return {
+      doc,
+      valorizacion,
+      reajuste,
+      subtotal: importeVisible(valorizacion + reajuste),
+      igv: sumar(igv),
+    };
+  });
+}
+
+export function formatoF12(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF01): FormatoLiquidacion {
+  const adicionales = bloques(sesion, r);
+  const de = (campo: Exclude<keyof Bloque, "doc">) => sumar(adicionales.map(bloque => bloque[campo]));
+  const calculado = (cual: ClaveF01) => f01.filas.find(fila => fila.clave === cual)?.calculado ?? 0;
+  const resto = (cual: ClaveF01, campo: Exclude<keyof Bloque, "doc">) =>
+    importeVisible(calculado(cual) - de(campo));
+  const tasa = leerProyecto(sesion).monto("igv");
+
+  const principal = (concepto: string, importe: number, _tot?: true): FilaFormato => ({
+    ...{ bloque: "Contrato principal", concepto, importe },
+    ...(_tot && { _tot }),
+  });
+  const conceptos = (seccion: "igv" | "post") =>
+    f01.filas
+      .filter(fila => fila.seccion === seccion && fila.clave !== "valorizacion" && fila.clave !== "reajuste")
+      .map(fila => principal(fila.concepto, fila.calculado));
+  const subtotal = resto("subtotal", "subtotal");
+  const igv = resto("igv", "igv");
+  return {
+    id: "F-12",
+    titulo: "F-12 · Resumen por contrato principal y adicionales",
+    cols: [
+      { clave: "bloque", titulo: "Contrato", ancho: 22 },
+      { clave: "concepto", titulo: "Concepto", ancho: 52 },
+      { clave: "importe", titulo: "Importe", tipo: "num", ancho: 16 },
+    ],
+    filas: [
+      principal("Valorización de obra (CD + GG + U)", resto("valorizacion", "valorizacion")),
+      principal("Reajuste neto de deducciones por adelantos", resto("reajuste", "reajuste")),
+      ...conceptos("igv"),
+      principal("Subtotal sin IGV", subtotal, true),
+      principal(`IGV (${(tasa * 100).toFixed(0)} %)`, igv),
+      principal("Total con IGV", importeVisible(subtotal + igv), true),
+      ...conceptos("post"),
+      principal(
+        "Neto del contrato principal",
+        importeVisible(f01.netoCalculado - de("subtotal") - de("igv")),
+        true,
+      ),
+      ...adicionales.flatMap(filasDelBloque),
+      {
+        bloque: "F-01",
+        concepto: "Neto de la liquidación (suma de los bloques)",
+        importe: f01.netoCalculado,
+        _tot: true,
+      },
+    ],
+    nota: "Cada adicional: los importes por documento guardados por el motor en los cierres (su CD, GG propio, utilidad y fórmula), también si comparte una partida con la obra principal, la diferencia con su metrado final (con la utilidad) y el reajuste de sus partidas con la base de su fórmula (la propia o la del contrato). El contrato principal lleva el resto de cada fila del F-01, con la amortización de los adelantos, los mayores gastos generales y demás conceptos: los bloques suman el F-01.",
+  };
+}
+
+function filasDelBloque({ doc, valorizacion, reajuste, subtotal, igv }: Bloque): FilaFormato[] {
+  const bloque = `Adicional ${doc}`;
+  return [
+    {
+      bloque,
+      concepto: "Valorización (CD con su GG y la utilidad; metrado final)",
+      importe: valorizacion,
+    },
+    {
+      bloque,
+      concepto: "Reajuste de sus partidas (con su fórmula propia o la del contrato)",
+      importe: reajuste,
+    },
+    { bloque, concepto: "Subtotal sin IGV", importe: subtotal, _tot: true },
+    { bloque, concepto: "IGV de los períodos y del ajuste final", importe: igv },
+    { bloque, concepto: "Total con IGV", importe: importeVisible(subtotal + igv), _tot: true },
+  ];
+}

@@ -1,0 +1,199 @@
+// Las planillas que sustentan lo ejecutado en un período y lo que modifica el contrato.
+
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { tipoModifVisible } from "@marevia/shared/catalogo";
+import { vacio } from "@marevia/shared/leer";
+import { conTitulos } from "../../../../common/agrupar";
+import { etiquetaDiam } from "../../../../common/metrados-acero";
+import { refAvanceVisible } from "../../../../common/ref-avance";
+import type { Fila } from "../../../../common/schema/index";
+import type { ObraSesion } from "../../../db/sesion";
+import { titulos } from "../../../puente/vistas/comunes";
+import { type LineaAvancesPeriodo, periodoAvances } from "../../../servicios/ejecucion/avances-periodo";
+import { type HojaSustento, vistaSustento } from "../../../servicios/ejecucion/sustentos";
+import { deCodigo, numero, porId, proyectoDe, texto } from "../../../servicios/filas";
+import { esResta, type FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
+import type { CtxReporte, Cuerpo } from "../../contexto";
+import { firmas } from "../../firmas";
+import { esc, fecha2, n4 } from "../../pagina";
+import { celda, nota, num, seccion, textos } from "../../piezas";
+import {
+  CSS_PLANILLA as CSS_METRADOS,
+  filasPartida,
+  filaTitulo,
+  metrado,
+  nombrada,
+} from "../metrados/metrados-piezas";
+import { CABEZA_PLANILLA } from "../metrados/metrados-planilla";
+
+/** Ni el encabezado de un registro se queda solo al pie de la página, ni las firmas en la siguiente. */
+const CSS_PLANILLA = `${CSS_METRADOS}<style>
+table.pl tr.reg { break-after: avoid; }
+table.pl tr.cierre { break-before: avoid; }
+table.pl tr.cierre > td { padding: 0; border: 0; }
+</style>`;
+
+// ——— Las filas de la tabla de diez columnas ———
+
+/** Una descripción que ocupa también las medidas. */
+const filaAncha = (
+  clase: string,
+  desc: string,
+  parcial: unknown,
+  total: unknown,
+  plano: unknown = "",
+): string =>
+  `<tr class="${clase}"><td></td><td class="s1" colspan="6">${desc}</td>${num(parcial)}${num(total)}${textos(plano)}</tr>`;
+
+/** Un código que no se parte por su guion. */
+const entreParentesis = (cod: unknown): string => `<span style="white-space:nowrap">(${esc(cod)})</span>`;
+
+const filaNota = (contenido: string | null): string =>
+  contenido ? `<tr class="nota"><td></td><td colspan="9">${esc(contenido)}</td></tr>` : "";
+
+/** Lo que la cierra va dentro: así la última partida pasa con las firmas a la otra hoja. */
+const tabla = (filas: readonly string[], cierre: string): string =>
+  `<table class="s10-ppto pl">${CABEZA_PLANILLA}<tbody>${filas.join("")}<tr class="cierre"><td colspan="10">${cierre}</td></tr></tbody></table>`;
+
+const banda = (datos: readonly (readonly [rotulo: string, valor: string])[]): string =>
+  `<div class="met-meta">${datos.map(([rotulo, valor]) => `<b>${esc(rotulo)}</b> ${valor}`).join(" &nbsp;·&nbsp; ")}</div>`;
+
+const firmasDe = (sesion: ObraSesion): string => {
+  const obra = proyectoDe(sesion);
+  return firmas(texto(obra?.resp), texto(obra?.sup));
+};
+
+/** El acero se pesa por diámetro, pero cada barra dice de dónde sale su longitud. */
+function filaBarra(fila: FilaVistaPlanilla): string {
+  const { elem, veces, np, peso, sust, _nivel, _diam, _longPieza, _longitud, _error } = fila;
+  const barra = `Ø ${esc(etiquetaDiam(_diam ?? fila.diam, peso))}: ${veces ?? 1} × ${np ?? 1} piezas × ${n4(_longPieza)} m = ${n4(_longitud)} m`;
+  const desc = `${nombrada(fila)}${vacio(elem) ? "" : " · "}${barra}${_error === null ? "" : ` <span class="rev">Revisar</span>`}`;
+  return `<tr class="${esResta(fila) ? "des" : ""}"><td></td><td class="s${_nivel === 2 ? 2 : 1}" colspan="8">${desc}</td>${textos(sust)}</tr>`;
+}
+
+const filaGrupo = ({ elem, veces, sust }: FilaVistaPlanilla): string =>
+  filaAncha("grp", `${esc(elem)}${vacio(veces) || veces === 1 ? "" : ` × ${esc(veces)}`}`, null, null, sust);
+
+export function filasSustento(hoja: HojaSustento): string {
+  const barras =
+    hoja.forma === "acero"
+      ? hoja.filas.flatMap(fila =>
+          fila.tipo === "Grupo" ? filaGrupo(fila) : fila.tipo === "Barra" ? filaBarra(fila) : [],
+        )
+      : [];
+  return barras.join("") + filasPartida(hoja, { metd: null });
+}
+
+/** Lo que dice la planilla de un registro o, si no tiene, que falta. */
+const planilla = (hoja: HojaSustento | null, sinPlanilla: string, cant: number | null): string =>
+  filaNota(hoja?.cambioForma ?? null) +
+  (hoja && hoja.filas.length > 0 ? filasSustento(hoja) : filaAncha("", sinPlanilla, cant, null));
+
+// ——— Lo ejecutado en el período ———
+
+const NOTA_AVANCES =
+  "Solo los avances aprobados se valorizan. Las cantidades salen de cada planilla de metrado ejecutado o, si no la tiene, de lo registrado en el avance.";
+
+export function pdfSustentoAvances({ sesion, resultado }: CtxReporte): string | Cuerpo {
+  const periodo = periodoAvances(sesion, resultado());
+  if (!periodo) return "<p>Elija el período de corte en la barra de períodos.</p>";
+  const { per, mes, estado, ini, fin, cerrado, lineas } = periodo;
+  const conAvance = lineas.filter(
+    ({ registros, act }) => registros.length > 0 || (cerrado && (act ?? 0) !== 0),
+  );
+  const subtitulo = [
+    `Valorización N° ${per}`,
+    ...(mes && mes !== "#N/A" ? [mes] : []),
+    `del ${fecha2(ini)} al ${fecha2(fin)}`,
+    estado,
+  ].join(" · ");
+  const cabeza = banda([
+    ["Período:", `${per} (${esc(estado)})`],
+    ["Del", `${fecha2(ini)} <b>al</b> ${fecha2(fin)}`],
+    ["Partidas con avance:", String(conAvance.length)],
+  ]);
+  const pie = firmasDe(sesion);
+  if (conAvance.length === 0)
+    return {
+      cuerpo: `${CSS_PLANILLA}${cabeza}<p>No hay avances registrados en el período.</p>${pie}`,
+      subtitulo,
+    };
+  const filas = conTitulos<LineaAvancesPeriodo>(conAvance, titulos(sesion)).map(fila =>
+    "_tipo" in fila
+      ? filaTitulo({ nivel: fila._nivel, item: texto(fila.item), desc: texto(fila.desc) }, 10)
+      : filasDeLinea(sesion, fila),
+  );
+  return {
+    cuerpo: `${CSS_PLANILLA}${cabeza}${tabla(filas, nota(NOTA_AVANCES) + pie)}`,
+    subtitulo,
+  };
+}
+
+function filasDeLinea(
+  sesion: ObraSesion,
+  { item, cod, desc, und, act, registros }: LineaAvancesPeriodo,
+): string {
+  const partida = `<tr class="par">${textos(item)}<td>${esc(desc)} ${entreParentesis(cod)}</td><td class="c">${esc(und)}</td>${"<td></td>".repeat(5)}${metrado(act)}<td></td></tr>`;
+  const avances = registros.map(({ id, ref, fecha, estado, doc, cant }) => {
+    const datos = [
+      `Avance ${refAvanceVisible(ref)}`,
+      fecha2(fecha),
+      ...(doc ? [doc] : []),
+      ...(estado === "Aprobado" ? [] : ["Borrador (no se valoriza)"]),
+    ];
+    return (
+      filaAncha("grp reg", esc(datos.join(" · ")), null, cant) +
+      planilla(
+        vistaSustento(sesion, "avance", id),
+        "Cantidad registrada sin planilla de metrado ejecutado",
+        cant,
+      )
+    );
+  });
+  return partida + avances.join("");
+}
+
+// ——— Lo que modifica el contrato ———
+
+type Modificacion = Readonly<Fila<"modificaciones">>;
+
+const distintos = (filas: readonly Modificacion[], leer: (fila: Modificacion) => string): string =>
+  [...new Set(filas.map(leer))].filter(Boolean).join(", ");
+
+export function pdfSustentoModif({ sesion, resultado, opciones }: CtxReporte): string | Cuerpo {
+  const doc = typeof opciones.doc === "string" ? opciones.doc.trim() : null;
+  const filas = sesion.db.listado("modificaciones").filter(fila => doc === null || texto(fila.doc) === doc);
+  const subtitulo = doc === null ? undefined : `Documento: ${doc || "sin documento"}`;
+  if (filas.length === 0) return "<p>No hay modificaciones que imprimir.</p>";
+
+  const calculadas = porId(resultado().modificaciones.filas);
+  const primeraFecha = ([, [primera]]: [string, Modificacion[]]) => texto(primera?.fecha);
+  const documentos = [...agruparPor(filas, fila => texto(fila.doc))].sort((a, b) =>
+    primeraFecha(a) < primeraFecha(b) ? -1 : Number(primeraFecha(a) > primeraFecha(b)),
+  );
+  const secciones = documentos.map(([documento, suyas], i) => {
+    const monto = suyas.reduce((suma, { id }) => suma + (numero(calculadas.get(id)?.monto) ?? 0), 0);
+    const cabeza = banda([
+      ["Fecha:", distintos(suyas, ({ fecha }) => fecha2(fecha))],
+      ["Estado:", esc(distintos(suyas, ({ estado }) => texto(estado)))],
+      ["Monto (CD):", n4(monto)],
+    ]);
+    const planillas = suyas.map(fila => filasDeModificacion(sesion, fila));
+    return seccion(
+      documento || "Sin documento",
+      cabeza + tabla(planillas, firmasDe(sesion)),
+      i > 0 ? "salto" : "",
+    );
+  });
+  return { cuerpo: CSS_PLANILLA + secciones.join(""), subtitulo };
+}
+
+function filasDeModificacion(sesion: ObraSesion, { id, num, tipo, par, cant, motivo }: Modificacion): string {
+  const [contratada] = deCodigo(sesion.db.listado("contrato"), "cod", par);
+  const desc = `${texto(num)} · ${tipoModifVisible(tipo)} · ${texto(contratada?.desc) || texto(par)}`;
+  const porque = texto(motivo) ? `<br><small>${esc(motivo)}</small>` : "";
+  const fila = `<tr class="par">${textos(contratada?.item)}<td>${esc(desc)} ${entreParentesis(par)}${porque}</td><td class="c">${esc(contratada?.und)}</td>${"<td></td>".repeat(5)}${celda(n4(cant))}<td></td></tr>`;
+  return (
+    fila + planilla(vistaSustento(sesion, "modif", id), "Cantidad registrada sin planilla de sustento", null)
+  );
+}

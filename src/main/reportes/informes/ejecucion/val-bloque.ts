@@ -1,0 +1,69 @@
+// La valorización propia de un adicional o de los mayores metrados, para su expediente.
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { f2 } from "../../../../common/formato-num";
+import { conImpuesto } from "../../../../common/internacional";
+import { esTipoValorizacion } from "../../../servicios/ejecucion/expediente-documentos";
+import { periodoDe, valorizacionDelTipo } from "../../../servicios/ejecucion/seace";
+import { mesDeLaObra } from "../../../servicios/ejecucion/seace-ficha";
+import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
+import {
+  type BloqueValorizacion,
+  nombreBloque,
+} from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
+import { proyectoDe, texto } from "../../../servicios/filas";
+import type { CtxReporte } from "../../contexto";
+import { firmasObra } from "../../firmas";
+import { esc } from "../../pagina";
+import { cabecera, conSigno, nota, num, seccion, textos } from "../../piezas";
+
+export function htmlValorizacionBloque({ sesion, resultado, hoy, opciones }: CtxReporte): string {
+  const [tipo, doc] = [texto(opciones.tipo), texto(opciones.doc)];
+  const r = resultado();
+  if (!esTipoValorizacion(tipo)) throw new ErrorUsuario(`Tipo de valorización desconocido: ${tipo}.`);
+  const { per } = periodoDe(sesion, r, tipo, doc, hoy);
+  const { bloque, motivo } = valorizacionDelTipo(sesion, r, tipo, doc, per);
+  if (!bloque) throw new ErrorUsuario(motivo ?? `No hay valorización ${tipo} en el período ${per}.`);
+
+  const { cita, notaMm, consolidado } = valorizacionesIndependientes(sesion, r);
+  const queLleva =
+    tipo === "MM"
+      ? notaMm
+      : "sus partidas con su gasto general y su utilidad, y el reajuste con su fórmula (la propia o la del contrato).";
+  return `<div class="sub">${esc(`Valorización ${nombreBloque(bloque)} · ${bloque.titulo} · período ${per} (${mesDeLaObra(sesion, per)})`)}</div>
+${partidas(bloque)}${seccion(
+  "Resumen",
+  `${resumen(bloque)}${nota(
+    `Valorización independiente del período (${cita}): ${queLleva} Las amortizaciones, las deducciones de reajuste, la retención por atraso y la regularización van en la valorización de obra principal. El total del período (lo que se paga) es la suma de las valorizaciones del período: ${f2(consolidado.tot)}.`,
+  )}${firmasObra(proyectoDe(sesion))}`,
+  "bloque",
+)}`;
+}
+
+function partidas({ lineas, cd }: BloqueValorizacion): string {
+  const filas = lineas.map(l => `<tr>${textos(l.cod, l.desc)}${num(l.cant)}${conSigno(l.monto)}</tr>`);
+  const titulos = ["Código", "Partida", "Cantidad del período", "Monto (costo directo)"];
+  return `<table>${cabecera(titulos, 2)}<tbody>${filas.join("")}<tr class="tot"><td colspan="3">Costo directo</td>${num(cd)}</tr></tbody></table>`;
+}
+
+function resumen(bloque: BloqueValorizacion): string {
+  const filas: [rotulo: string, monto: number, clase?: "tot" | "neto" | "si"][] = [
+    ["Costo directo", bloque.cd],
+    ["Gastos generales", bloque.gg],
+    ["Utilidad", bloque.ut],
+    ["Valorización (sin IGV)", bloque.v, "tot"],
+    ["Reajuste", bloque.reaj, "si"],
+    ["Deducciones de reajuste", 0 - bloque.deducciones, "si"],
+    ["Amortizaciones", 0 - bloque.amortizaciones, "si"],
+    ["Otros (regularización)", bloque.otros, "si"],
+    ["Subtotal", bloque.sub, "tot"],
+    ["IGV", bloque.igv],
+    ["Total", bloque.tot, "neto"],
+  ];
+  const html = filas
+    .filter(([, monto, clase]) => clase !== "si" || Math.abs(monto) >= 0.005)
+    .map(
+      ([rotulo, monto, clase]) =>
+        `<tr${clase && clase !== "si" ? ` class="${clase}"` : ""}><td>${esc(conImpuesto(rotulo))}</td>${conSigno(monto)}</tr>`,
+    );
+  return `<table class="resumen" style="width:60%"><tbody>${html.join("")}</tbody></table>`;
+}

@@ -1,0 +1,63 @@
+// La carátula de la valorización: qué obra, contrato y período se cobra.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { filasFicha } from "@marevia/shared/regimen";
+import { fichaMoneda } from "../../../../common/moneda";
+import { fechaPe } from "../../../../common/plazos-habiles";
+import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
+import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
+import { firmas } from "../../firmas";
+import { pares } from "../../lista";
+import { n4 } from "../../pagina";
+import { seccion } from "../../piezas";
+
+const o = (valor: unknown): string => texto(valor) || "—";
+const entreParentesis = (nombre: unknown, dato: unknown): string =>
+  o(nombre) + (texto(dato) && ` (${texto(dato)})`);
+
+export function caratulaValorizacion(
+  sesion: Lectura,
+  { cierre, calendario, presupuesto, config }: ResultadoMotor,
+): string {
+  const p: Proyecto = proyectoDe(sesion) ?? {};
+  const n = numero(cierre.periodo);
+  const periodo = n === null ? undefined : calendario[n - 1];
+  const inicio = fechaPe(periodo?.ini);
+  const fechas = inicio && `${inicio} al ${fechaPe(periodo!.fin)}`;
+  const dias = (plazo: unknown) => String(numero(plazo) || "—");
+  const fecha = texto(p.contrato_fecha) && ` del ${fechaPe(p.contrato_fecha)}`;
+  const ficha = filasFicha(
+    [
+      ["Entidad", o(p.cliente)],
+      ["Obra", texto(p.nombre)],
+      ["CUI / código INFOBRAS", `${o(p.cui)} / ${o(p.infobras)}`],
+      ["Contrato", o(p.contrato_num) + fecha],
+      ["Contratista (RUC)", entreParentesis(p.contratista, p.ruc)],
+      [
+        "Residente (CIP) / supervisor o inspector (CIP)",
+        `${entreParentesis(p.resp, p.resp_cip)} / ${entreParentesis(p.sup, p.sup_cip)}`,
+      ],
+      [
+        "Régimen · sistema · modalidad",
+        [p.regimen, p.sistema, p.modalidad].map(texto).filter(Boolean).join(" · "),
+      ],
+      ["Moneda", fichaMoneda(p)],
+      [
+        "Monto contratado / vigente a la fecha de impresión (con IGV)",
+        `${n4(presupuesto.original.tot)} / ${n4(presupuesto.vigente.tot)}`,
+      ],
+      [
+        "Entrega del terreno · inicio · término vigente a la fecha de impresión",
+        `${fechaPe(p.entrega_terreno) || "—"} · ${fechaPe(p.inicio)} · ${fechaPe(config.fin)}`,
+      ],
+      [
+        "Plazo original / vigente a la fecha de impresión",
+        `${dias(p.plazo_orig)} / ${dias(p.plazo)} días calendario`,
+      ],
+      ...filaSuspension(sesion),
+      ["Valorización", `N° ${n ?? "—"} · Obra principal`],
+      ["Período", fechas ? `del ${fechas} (${periodo!.mes})` : o(periodo?.mes)],
+    ],
+    p,
+  );
+  return seccion(`Valorización N° ${n ?? "—"}`, pares(ficha) + firmas(texto(p.resp), texto(p.sup)), "bloque");
+}

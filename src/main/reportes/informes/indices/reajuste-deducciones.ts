@@ -1,0 +1,317 @@
+// El reajuste que se deduce por los adelantos: de dónde sale cada importe y si las cifras a la vista lo dan.
+
+import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import {
+  AMORT_MAT_UTILIZADO,
+  DED_LITERAL,
+  DMAT_TEXTO,
+  REAJ_TIPO_INEI,
+} from "@marevia/shared/catalogo/rotulos";
+import { cita } from "@marevia/shared/regimen";
+import { importeVisible } from "../../../../common/centimos";
+import { decimalesK, SIN_REAJUSTE } from "../../../../common/ka";
+import { simboloMoneda } from "../../../../common/moneda";
+import type { SesionLectura } from "../../../db/lectura";
+import { leerProyecto, numero, type Proyecto } from "../../../servicios/filas";
+import { esc, n4 } from "../../pagina";
+import { deIndices, junto, nota, num, textos } from "../../piezas";
+import {
+  adelantosDeMateriales,
+  type IndicesMaterial,
+  indicesVisibles,
+  type MonomioMateriales,
+  monomioMateriales,
+} from "./indices-material";
+
+export interface FilaDeduccion extends Partial<IndicesMaterial> {
+  per: number;
+  mes: string;
+  estado: string;
+  k: unknown;
+  adelanto: "Directo" | "Por avance" | "Para materiales";
+  /** Qué es el importe `a`. */
+  rotuloA: string;
+  a: unknown;
+  ka: unknown;
+  metodo: string;
+  formula: string;
+  /** La deducción del motor. */
+  d: unknown;
+  comprobacion: string;
+}
+
+export interface ModeloDeducciones {
+  /** Si hay algo que deducir. */
+  aplica: boolean;
+  /** Por qué no lo hay. */
+  motivo?: string;
+  filas: FilaDeduccion[];
+  totales: Record<"ddir" | "dmat" | "dav", number>;
+  notas: string[];
+  decK: number;
+  moneda: string;
+}
+
+const SIN_DEDUCCION =
+  "«¿Deducir el reajuste por adelantos?» está en No (Proyecto): no se deduce el reajuste que corresponde a los adelantos.";
+
+const AMORTIZACION = "Amortización del período";
+
+/** Cómo se deduce en esta obra. */
+interface Reglas {
+  version2: boolean;
+  inei: boolean;
+  /** El adelanto en dinero se deduce sin Ka. */
+  literal: boolean;
+  /** K se aplica solo al costo directo. */
+  sobreCd: boolean;
+  amortMateriales: string;
+  materialUtilizado: boolean;
+  /** Con el texto del artículo 7 D b en lugar del Formato 21. */
+  texto7D: boolean;
+  variosAdelantos: boolean;
+}
+
+function reglasDe(sesion: SesionLectura, r: ResultadoMotor): Reglas {
+  const { txt, monto } = leerProyecto(sesion);
+  const version2 = txt("version_calculo") === "2";
+  const inei = r.config.inei === true || txt("reaj_tipo") === REAJ_TIPO_INEI;
+  const amortMateriales = txt("amort_mat") || txt("amort");
+  const materialUtilizado = version2 && amortMateriales === AMORT_MAT_UTILIZADO;
+  const adelantos = adelantosDeMateriales(sesion);
+  const suma = adelantos.reduce((total, adelanto) => total + (adelanto.monto ?? 0), 0);
+  return {
+    version2,
+    inei,
+    literal: version2 && !inei && txt("ded_metodo").startsWith(DED_LITERAL),
+    sobreCd: txt("reaj_base") === "Costo directo",
+    amortMateriales,
+    materialUtilizado,
+    texto7D: materialUtilizado && !inei && txt("dmat_metodo").startsWith(DMAT_TEXTO),
+    variosAdelantos: version2 && adelantos.length >= 2 && Math.abs(suma - monto("ad_mat")) < 0.01,
+  };
+}
+
+export function modeloDeducciones(sesion: SesionLectura, r: ResultadoMotor, np: number): ModeloDeducciones {
+  const { proyecto, txt } = leerProyecto(sesion);
+  const periodos = r.calendario.slice(0, np);
+  const sumar = (campo: "ddir" | "dmat" | "dav") =>
+    importeVisible(periodos.reduce((suma, fila) => suma + (numero(fila[campo]) ?? 0), 0));
+  const modelo: ModeloDeducciones = {
+    aplica: false,
+    filas: [],
+    totales: { ddir: sumar("ddir"), dmat: sumar("dmat"), dav: sumar("dav") },
+    notas: [],
+    decK: decimalesK(r.config.inei === true),
+    moneda: simboloMoneda(proyecto),
+  };
+  if (txt("reaj") !== "Sí") return { ...modelo, motivo: SIN_REAJUSTE };
+  if (txt("ded_ad") !== "Sí") return { ...modelo, motivo: SIN_DEDUCCION };
+
+  const reglas = reglasDe(sesion, r);
+  const materiales = monomioMateriales(sesion);
+  const filas = periodos.flatMap(fila => [
+    ...enDinero(fila, r, reglas),
+    ...deMateriales(fila, r, reglas, materiales),
+  ]);
+  return { ...modelo, aplica: true, filas, notas: notasDe(reglas, materiales) };
+}
+
+// ——— Una fila ———
+
+const conValor = (v: unknown): boolean => (numero(v) ?? 0) !== 0;
+const POR_CD = " × CD/V";
+
+/** Lo que la base del reajuste quita a la deducción del período. */
+function factorCd({ cde, v }: FilaCalendario, { sobreCd }: Reglas): number {
+  const valorizado = numero(v);
+  return sobreCd && valorizado ? (numero(cde) ?? 0) / valorizado : 1;
+}
+
+/** a × (b / c − 1) × factor; null si falta algo. */
+function deduccion(a: unknown, b: unknown, c: unknown, factor = 1): number | null {
+  const [monto, arriba, abajo] = [numero(a), numero(b), numero(c)];
+  if (monto === null || arriba === null || !abajo) return null;
+  return importeVisible(monto * (arriba / abajo - 1) * factor);
+}
+
+function comprobar({ estado }: FilaCalendario, d: unknown, recalculada: number | null): string {
+  const motor = numero(d);
+  if (estado === "Cerrado") return "Del cierre";
+  if (recalculada === null || motor === null) return "—";
+  if (Math.abs(recalculada - motor) < 0.005) return "OK";
+  return `Con los datos mostrados: ${n4(recalculada)} (índices enlazados a la base del período o monto ingresado)`;
+}
+
+const comunes = ({ per, mes, estado, k }: FilaCalendario) => ({ per, mes, estado, k });
+
+function enDinero(fila: FilaCalendario, { reajuste }: ResultadoMotor, reglas: Reglas): FilaDeduccion[] {
+  const { version2, inei, literal, sobreCd } = reglas;
+  const factor = factorCd(fila, reglas);
+  const porCd = sobreCd ? POR_CD : "";
+  const adelantos = [
+    { adelanto: "Directo", nombre: "directo", a: fila.adir, ka: reajuste.kaDir, d: fila.ddir },
+    ...(version2
+      ? [
+          {
+            adelanto: "Por avance",
+            nombre: "por avance",
+            a: fila.aav,
+            ka: reajuste.kaAv,
+            d: fila.dav,
+          } as const,
+        ]
+      : []),
+  ] as const;
+  return adelantos
+    .filter(({ a, d }) => conValor(a) || conValor(d))
+    .map(({ adelanto, nombre, a, ka, d }) => {
+      const [metodo, formula] = inei
+        ? [
+            "Factores del INEI (R.J. del INEI, art. 5): el adelanto en dinero se reajusta solo por la mano de obra",
+            "A·(K/Ka − 1), menos el reajuste de la mano de obra si hay factor M.O.",
+          ]
+        : literal
+          ? [
+              "Literal del D.S. 011-79-VC art. 7 E: el adelanto se deduce antes de aplicar la fórmula",
+              `A·(K − 1)${porCd}`,
+            ]
+          : [`Con el K del adelanto ${nombre} (Ka)`, `A·(K/Ka − 1)${porCd}`];
+      const recalculada = inei ? null : deduccion(a, fila.k, literal ? 1 : ka, factor);
+      return {
+        ...comunes(fila),
+        ...{ adelanto, rotuloA: AMORTIZACION, a, d, metodo, formula },
+        ka: literal ? "No se usa" : ka,
+        comprobacion: comprobar(fila, d, recalculada),
+      };
+    });
+}
+
+interface Caso {
+  rotuloA: string;
+  a: unknown;
+  metodo: string;
+  formula: string;
+  recalculada: number | null;
+  ka?: unknown;
+}
+
+function deMateriales(
+  fila: FilaCalendario,
+  r: ResultadoMotor,
+  reglas: Reglas,
+  { indicesMatPer }: MonomioMateriales,
+): FilaDeduccion[] {
+  const { amat, dmatA, dmat: d } = fila;
+  const { inei, variosAdelantos, texto7D } = reglas;
+  if (!conValor(amat) && !(texto7D && conValor(dmatA)) && !conValor(d)) return [];
+  const indices = indicesMatPer(fila);
+  const { recalculada, ...caso } = casoMateriales(fila, r, reglas, indices);
+  return [
+    {
+      ...comunes(fila),
+      ...caso,
+      ...(inei ? {} : indicesVisibles(indices)),
+      adelanto: "Para materiales",
+      ka: caso.ka,
+      d,
+      comprobacion: variosAdelantos ? "Varios adelantos (7 D c)" : comprobar(fila, d, recalculada),
+    },
+  ];
+}
+
+function casoMateriales(
+  fila: FilaCalendario,
+  { reajuste: { kaMat } }: ResultadoMotor,
+  reglas: Reglas,
+  { ima, imr }: IndicesMaterial,
+): Caso {
+  const { amat, dmatA, k } = fila;
+  const factor = factorCd(fila, reglas);
+  if (reglas.inei)
+    return {
+      rotuloA: AMORTIZACION,
+      a: amat,
+      ka: kaMat,
+      metodo: "Factores del INEI: K del período frente al del adelanto",
+      formula: "A·(K/Kam − 1)",
+      recalculada: deduccion(amat, k, kaMat, factor),
+    };
+  if (reglas.texto7D)
+    return {
+      rotuloA: "A = Ci × valorización, hasta completar el adelanto",
+      a: dmatA,
+      metodo: "Texto del D.S. 011-79-VC art. 7 D b",
+      formula: "A·(Imr − Ima)/Ima",
+      recalculada: deduccion(dmatA, imr, ima),
+    };
+  if (reglas.materialUtilizado)
+    return {
+      rotuloA: "Amortización (Ci × V × Ima/Imo)",
+      a: amat,
+      metodo: "Formato 21 (material utilizado)",
+      formula: "amortización × (Imr/Ima − 1) = A·(Imr − Ima)/Imo, con A = Ci × V",
+      recalculada: deduccion(amat, imr, ima),
+    };
+  const modo = reglas.amortMateriales.toLowerCase() || "proporcional";
+  return {
+    rotuloA: AMORTIZACION,
+    a: amat,
+    metodo: `Amortización ${modo}, con el índice del monomio del material`,
+    formula: `A·(Imr/Ima − 1)${reglas.sobreCd ? POR_CD : ""}`,
+    recalculada: deduccion(amat, imr, ima, factor),
+  };
+}
+
+// ——— Notas ———
+
+function notasDe({ variosAdelantos, sobreCd }: Reglas, { monomio, huboEnlace }: MonomioMateriales): string[] {
+  const notas: string[] = [];
+  if (monomio && huboEnlace())
+    notas.push(
+      `Enlace de cambio de base INEI (R.J. N° 016-2026-INEI, art. 8): en los períodos con índice en base diciembre 2025 = 100, Imo e Ima se muestran reexpresados a dicha base mediante el pivote de diciembre de 2025 en base 1992 (Io original: ${n4(monomio.io ?? 0)}; IU dic-2025: ${n4(monomio.iu_dic25 ?? 0)}).`,
+    );
+  if (variosAdelantos)
+    notas.push(
+      "Varios adelantos para materiales (D.S. 011-79-VC art. 7 D c): cada parte de la amortización se deduce con el índice de la fecha de su adelanto; se muestra el Ima del monomio y la deducción total del período.",
+    );
+  if (sobreCd)
+    notas.push(
+      "K se aplica al costo directo («Base del reajuste» = Costo directo): la deducción lleva el factor CD/V del período.",
+    );
+  notas.push(
+    "Índices del monomio del material como están registrados en Reajuste (en la versión de cálculo 2, el del mes de pago de cada valorización). Los períodos cerrados conservan la deducción de su cierre; la diferencia con los índices vigentes va en la regularización.",
+  );
+  return notas;
+}
+
+// ——— Informe ———
+
+export function htmlDeducciones(modelo: ModeloDeducciones, proyecto: Proyecto | null): string {
+  const { aplica, motivo, filas, totales, notas, decK, moneda } = modelo;
+  if (!aplica) return `<p>${esc(motivo)}</p>`;
+  if (filas.length === 0)
+    return "<p>Sin amortizaciones ni deducciones de reajuste por adelantos en los períodos valorizables.</p>";
+
+  const celdas = (f: FilaDeduccion) =>
+    [
+      textos(f.per),
+      junto(f.mes),
+      textos(f.estado, f.adelanto, f.rotuloA),
+      deIndices(f.a),
+      deIndices(f.ka, decK),
+      deIndices(f.k, decK),
+      ...[f.imo, f.ima, f.imr].map(indice => deIndices(indice)),
+      `<td>${esc(f.metodo)}: <b>${esc(f.formula)}</b></td>`,
+      deIndices(f.d),
+      textos(f.comprobacion),
+    ].join("");
+  const total = (rotulo: string, monto: number) =>
+    `<tr class="tot"><td colspan="12">${rotulo}</td>${num(monto)}<td></td></tr>`;
+  const conAvance = totales.dav !== 0 || filas.some(({ adelanto }) => adelanto === "Por avance");
+  const numericos = [`A (${esc(moneda)})`, "Ka", "K", "Imo", "Ima", "Imr"];
+  return `<p>Deducción del reajuste que corresponde a los adelantos (D.S. 011-79-VC, art. 7 D y E; ${cita(proyecto, "RLGCP 209.2", "RLCE 195")}).</p>
+<table style="font-size:7.6pt"><thead><tr>${["Per.", "Mes", "Estado", "Adelanto", "A"].map(t => `<th>${t}</th>`).join("")}${numericos.map(t => `<th class="n">${t}</th>`).join("")}<th style="min-width:120pt">Método y fórmula</th><th class="n">D</th><th>Comprobación</th></tr></thead>
+<tbody>${filas.map(f => `<tr>${celdas(f)}</tr>`).join("")}${total("Total deducción por el adelanto directo (Σ del Calendario)", totales.ddir)}${total("Total deducción por el adelanto para materiales", totales.dmat)}${conAvance ? total("Total deducción por el adelanto por avance", totales.dav) : ""}</tbody></table>
+${notas.map(texto => nota(texto)).join("")}`;
+}

@@ -1,0 +1,104 @@
+// El reajuste que los períodos dejan para la liquidación.
+import { modoDelPeriodo, tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
+import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "../../../../common/centimos";
+import { decimalesK } from "../../../../common/ka";
+import type { SesionLectura } from "../../../db/lectura";
+import { numero } from "../../../servicios/filas";
+import { estaCerrado, sumar } from "../../../servicios/indices/regularizaciones";
+import { tiposDeIndice } from "../../../servicios/periodos-cerrados";
+import { n4 } from "../../pagina";
+import { cabecera, deIndices, junto, nota, num, textos } from "../../piezas";
+
+type Importes = { readonly [C in "reaj" | "ddir" | "dmat" | "dav" | "dr"]?: unknown };
+
+export interface FilaReajusteDiferido extends Importes {
+  per: number;
+  mes: string;
+  estado: string;
+  /** Del índice; vacío si no se registró. */
+  tipo: string;
+  k: unknown;
+  kvig: unknown;
+  /** Regularización. */
+  reg?: number;
+  neto: number;
+  /** Ya se cobró en su valorización. */
+  pagado: boolean;
+  abierto: boolean;
+}
+
+export interface ModeloReajusteDiferido {
+  filas: FilaReajusteDiferido[];
+  /** Lo de los períodos cerrados. */
+  total: number;
+  /** Lo que calcula la liquidación. */
+  motor: number | null;
+}
+
+const netoDe = ({ reaj, ddir, dmat, dav, dr }: FilaCalendario): number =>
+  importeVisible(
+    [ddir, dmat, dav, dr].reduce<number>((neto, v) => neto - (numero(v) ?? 0), numero(reaj) ?? 0),
+  );
+
+export function modeloReajusteDiferido(sesion: SesionLectura, r: ResultadoMotor): ModeloReajusteDiferido {
+  const tipos = tiposDeIndice(sesion);
+  const diferidos = new Map(r.liquidacion.reajusteDiferido?.map(entrada => [entrada.per, entrada]));
+  const filas = r.calendario.flatMap((fila): FilaReajusteDiferido[] => {
+    const { per, mes, estado, k, reaj, ddir, dmat, dav, dr } = fila;
+    const entrada = diferidos.get(per);
+    const cerrado = estaCerrado(fila);
+    if (numero(reaj) === null || !(cerrado ? entrada : modoDelPeriodo(r, per).reajDif)) return [];
+    const pagado = entrada?.pagado ?? false;
+    return [
+      {
+        ...{ per, mes, estado, k, pagado },
+        tipo: tipos.get(per) ?? "",
+        kvig: cerrado ? fila.kvig : null,
+        ...(pagado ? {} : { reaj, ddir, dmat, dav, dr }),
+        reg: entrada?.reg,
+        neto: entrada?.neto ?? netoDe(fila),
+        abierto: !cerrado,
+      },
+    ];
+  });
+  return {
+    filas,
+    total: sumar(filas.filter(({ abierto }) => !abierto).map(({ neto }) => neto)),
+    motor: numero(r.liquidacion.valores.reajusteDiferido),
+  };
+}
+
+const DESDE_VIGENTES =
+  "La regularización usa los índices vigentes del período y descuenta lo ya pagado en las valorizaciones.";
+const DESDE_CIERRES =
+  "La regularización de esta tabla es la registrada en los cierres diferidos sin haberla pagado. Las regularizaciones posteriores siguen el pago por valorización y se muestran en su reporte.";
+
+export function htmlReajusteDiferido(sesion: SesionLectura, r: ResultadoMotor): string {
+  if (!tieneReajusteEnLiquidacion(r))
+    return "<p>El reajuste se paga en cada valorización («Pago del reajuste» en Proyecto): no hay reajuste diferido a la liquidación.</p>";
+  const { filas, total, motor } = modeloReajusteDiferido(sesion, r);
+  const cuerpo = filas.map(f => {
+    const decK = decimalesK(modoDelPeriodo(r, f.per).inei);
+    const cuando = f.pagado
+      ? " (cobrado en su valorización)"
+      : f.abierto
+        ? " (entra en la liquidación al cerrarlo)"
+        : "";
+    const importes = [f.reaj, f.ddir, f.dmat, f.dav, f.dr, f.reg].map(v => deIndices(v)).join("");
+    return `<tr>${textos(f.per)}${junto(f.mes)}${textos(f.estado + cuando, f.tipo || "—")}${deIndices(f.k, decK)}${deIndices(f.kvig, decK)}${importes}${num(f.neto)}</tr>`;
+  });
+  const titulos = [
+    ...["Per.", "Mes", "Estado", "Índice", "K", "K con índices vigentes", "Reajuste", "Ded. directo"],
+    ...["Ded. materiales", "Ded. avance", "Ret. por atraso", "Regularización", "Neto"],
+  ];
+  const revisar =
+    motor === null
+      ? "Revisar: la liquidación no calcula el reajuste diferido (faltan índices o hay datos con error)."
+      : Math.abs(motor - total) >= 0.005
+        ? `Revisar: la suma de las filas (${n4(total)}) no coincide con el reajuste diferido de la liquidación.`
+        : "";
+  return `<p>Reajuste que los períodos dejaron para la liquidación (RLGCP 209.4), sin IGV: reajuste − deducciones por adelantos − retención por atraso. Cada fila conserva la modalidad de su cierre.</p>
+<p>${r.config.reajDif ? DESDE_VIGENTES : DESDE_CIERRES}</p>
+<table>${cabecera(titulos, 4)}<tbody>${cuerpo.join("")}<tr class="tot"><td colspan="12">Reajuste que se paga en la liquidación (sin IGV)</td>${num(motor ?? total)}</tr></tbody></table>${revisar && nota(revisar, true)}`;
+}

@@ -1,0 +1,47 @@
+// El acero de todas las partidas, por diámetro.
+import { r2 } from "@marevia/shared/round";
+import { factorUnidadAcero } from "../../../../common/metrados-planilla";
+import { esc, n4 } from "../../pagina";
+import { cabecera, celda, num, textos } from "../../piezas";
+import { type ModeloMetrados, planillasDeAcero } from "./metrados-modelo";
+
+interface Suma {
+  readonly lbl: string;
+  readonly kgm: number;
+  readonly longitud: number;
+  readonly peso: number | null;
+}
+const sumar = (a: number | null, b: number | null) => (a === null || b === null ? null : r2(a + b));
+
+export function resumenDeAcero(modelo: ModeloMetrados, esp: string | null): string {
+  const porUnidad = { kg: new Map<string, Suma>(), t: new Map<string, Suma>() };
+  for (const { nodo, vista } of planillasDeAcero(modelo, esp)) {
+    const suyas = porUnidad[factorUnidadAcero(nodo.und) === 1 ? "kg" : "t"];
+    for (const { diam, lbl, kgm, longitud, peso } of vista.diametros) {
+      const clave = `${diam}|${kgm}`;
+      const previa = suyas.get(clave) ?? { lbl, kgm, longitud: 0, peso: 0 };
+      suyas.set(clave, {
+        ...previa,
+        longitud: r2(previa.longitud + longitud),
+        peso: sumar(previa.peso, peso),
+      });
+    }
+  }
+  let conDiferencia = false;
+  const filas = Object.entries(porUnidad).flatMap(([und, diametros]) => {
+    if (diametros.size === 0) return [];
+    const factor = und === "t" ? 0.001 : 1;
+    const suyas = [...diametros.values()].map(({ lbl, kgm, longitud, peso }) => {
+      const difiere = peso !== null && Math.abs(peso - r2(longitud * kgm * factor)) > 0.004;
+      conDiferencia ||= difiere;
+      return `<tr>${textos(`Ø ${lbl}`)}${num(longitud)}${num(kgm, 3)}${celda(n4(peso) + (difiere ? " *" : ""))}${textos(und)}</tr>`;
+    });
+    const total = [...diametros.values()].map(({ peso }) => peso).reduce(sumar, 0);
+    return [...suyas, `<tr class="tot"><td colspan="3">Total</td>${num(total)}${textos(und)}</tr>`];
+  });
+  if (filas.length === 0) return "";
+  const nota = conDiferencia
+    ? `<div class="nota">${esc("* Suma de los pesos de cada partida: cada partida redondea su peso por diámetro (y las filas de acero anteriores a la 1.0.13, fila por fila), por eso difiere en céntimos de longitud × kg/m.")}</div>`
+    : "";
+  return `<h2>Acero de refuerzo por diámetro</h2><table style="width:66%">${cabecera(["Diámetro", "Longitud (m)", "kg/m", "Peso", "Und."], 1)}<tbody>${filas.join("")}</tbody></table>${nota}`;
+}

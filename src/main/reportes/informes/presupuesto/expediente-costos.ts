@@ -1,0 +1,69 @@
+// El expediente de costos: todos los documentos del presupuesto en uno.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/round";
+import { f2, porcentaje } from "../../../../common/formato-num";
+import { numero } from "../../../servicios/filas";
+import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
+import type { CtxReporte } from "../../contexto";
+import { insumosVisibles } from "../../importes";
+import { esc } from "../../pagina";
+import { cabecera, celda } from "../../piezas";
+import { planillaYResumen } from "../metrados/metrados";
+import { pdfCotizaciones } from "./cotizaciones";
+import { htmlFichas } from "./fichas";
+import { pdfGastosGenerales } from "./gastos";
+import { comparativoViable } from "./hoja-resumen";
+import { listasInsumos } from "./insumos";
+import { pdfPolinomica } from "./polinomica";
+import { leerPresupuesto } from "./presupuesto";
+
+/** Suma los costos como se imprimen: estos totales se comparan con los de la relación de insumos. */
+function costoPorTipo(r: ResultadoMotor): string {
+  const costos = new Map<string, number>();
+  for (const { tipo, costo } of insumosVisibles(r)) {
+    const grupo = tipo || "Otros";
+    costos.set(grupo, (costos.get(grupo) ?? 0) + (numero(costo) ?? 0));
+  }
+  const total = [...costos.values()].reduce((a, b) => a + b, 0);
+  const fila = (tipo: string, costo: number, pct: number | null, clase = "") =>
+    `<tr${clase}><td>${esc(tipo)}</td>${celda(f2(r2(costo)))}${celda(pct === null ? "— %" : porcentaje(pct))}</tr>`;
+  const filas = [...costos].map(([tipo, costo]) => fila(tipo, costo, total === 0 ? null : costo / total));
+  return `<table class="resumen">${cabecera(["Tipo de insumo", "Costo directo", "%"], 1)}<tbody>${filas.join("")}${fila("Total", total, 1, ' class="tot"')}</tbody></table>`;
+}
+
+export function cuerpoExpedienteCostos(c: CtxReporte): string {
+  const { sesion, motor, moneda, proyecto } = c;
+  const { r, hoja, resumen, resumenGeneral, detalle } = leerPresupuesto(c);
+  const conSubps = listaSubpresupuestos(sesion).length > 0;
+  const general = resumenGeneral
+    ? `<h3>Por subpresupuesto</h3>${resumenGeneral}<h3>Presupuesto general</h3>`
+    : "";
+  const fichas = htmlFichas(
+    c,
+    r.listas.partidas.map(cod => motor.ficha(cod)),
+  );
+  const secciones: [titulo: string, html: string][] = [
+    ["Hoja resumen general", general + resumen],
+    ["Costo directo por tipo de insumo", costoPorTipo(r)],
+    [conSubps ? "Presupuesto por subpresupuesto" : "Presupuesto", detalle(false)],
+    ["Desagregado de gastos generales", pdfGastosGenerales(sesion, r)],
+    ["Análisis de precios unitarios", fichas || "<p>Sin partidas.</p>"],
+    [
+      conSubps ? "Relación de insumos, general y por subpresupuesto" : "Relación de insumos",
+      listasInsumos(c, "h3"),
+    ],
+    ["Fórmula polinómica: agrupamiento y fórmula", pdfPolinomica(sesion, r)],
+    ["Planilla y resumen de metrados", planillaYResumen(c)],
+    ["Resumen de cotizaciones", pdfCotizaciones(sesion, r)],
+    [
+      "Comparativo con el monto de inversión viable y costo por m²",
+      comparativoViable(proyecto, hoja, moneda),
+    ],
+  ];
+  const indice = secciones.map(([titulo]) => `<li>${esc(titulo)}</li>`).join("");
+  const cuerpos = secciones.map(([titulo, html], i) => {
+    const salto = /<(table|svg)\b/.test(html) ? ' class="salto"' : "";
+    return `<h2${salto}>${i + 1}. ${esc(titulo)}</h2>${html}`;
+  });
+  return `<h2>Índice</h2><ol>${indice}</ol>${cuerpos.join("")}`;
+}

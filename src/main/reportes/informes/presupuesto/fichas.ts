@@ -1,0 +1,97 @@
+// Los análisis de precios unitarios, uno por ficha.
+import type { BloqueFicha, DatosFichaApu, LineaFicha } from "@marevia/engine/sheets/ficha-apu";
+import { ErrorUsuario } from "@marevia/shared/errores";
+import { clave, numero, texto } from "../../../servicios/filas";
+import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
+import type { CtxReporte } from "../../contexto";
+import { ajusteVisible, ROTULO_REDONDEO } from "../../importes";
+import { esc, n4 } from "../../pagina";
+import { nota, num } from "../../piezas";
+
+const partidasConCodigo = ({ sesion }: CtxReporte) =>
+  sesion.db.listado("partidas").filter(({ tipo, cod }) => tipo === "Partida" && texto(cod) !== "");
+
+export function htmlFichas(c: CtxReporte, lista: readonly DatosFichaApu[]): string {
+  const rendEq = new Map(partidasConCodigo(c).map(({ cod, rend_eq }) => [String(cod), numero(rend_eq)]));
+  const tipoS10 = texto(c.proyecto.apu_redondeo) === "Tipo S10";
+  const redondeo = tipoS10 ? "Tipo S10 (cantidad a 4 decimales, parciales a 2)" : "Exacto";
+  return fichas(lista, c.moneda, { rendEq, redondeo });
+}
+
+export function cuerpoFichas(c: CtxReporte): string {
+  const { sesion, motor, opciones } = c;
+  const pedida = texto(opciones.cod);
+  const codigos = pedida ? [pedida] : c.resultado().listas.partidas;
+  if (codigos.length === 0) throw new ErrorUsuario("No hay partidas con código para imprimir fichas.");
+  const subps = listaSubpresupuestos(sesion).map(({ cod }) => clave(cod));
+  const subpDe = new Map(partidasConCodigo(c).map(({ cod, subp }) => [clave(cod), texto(subp)]));
+  /** Lo que no tiene subpresupuesto va al final. */
+  const lugar = (cod: string) => {
+    const i = subps.indexOf(clave(subpDe.get(clave(cod))));
+    return i < 0 ? subps.length : i;
+  };
+  const ordenados = codigos.toSorted((a, b) => lugar(a) - lugar(b));
+  const lista = ordenados.map(cod => {
+    const ficha = motor.ficha(cod);
+    const subp = subps.length > 0 && subpDe.get(clave(cod));
+    return subp ? { ...ficha, item: `${subp} · ${ficha.item}` } : ficha;
+  });
+  return htmlFichas(c, lista);
+}
+
+interface ExtrasFichas {
+  /** Rendimiento del equipo por código de partida; sin él, el de la mano de obra. */
+  rendEq: ReadonlyMap<string, number | null>;
+  redondeo: string;
+}
+
+/** Una ficha más larga puede partirse entre dos hojas. */
+const LINEAS_JUNTAS = 24;
+
+export const fichas = (lista: readonly DatosFichaApu[], moneda: string, extras: ExtrasFichas): string =>
+  lista.map(ficha => htmlFicha(ficha, esc(moneda), extras)).join("");
+
+const rendimiento = (valor: unknown): string => (valor === 0 ? "" : n4(valor)) || "—";
+
+function htmlFicha(f: DatosFichaApu, moneda: string, { rendEq, redondeo }: ExtrasFichas): string {
+  const lineas = f.bloques.reduce((n, b) => n + (b.lineas.length > 0 ? b.lineas.length + 2 : 0), 0);
+  const item = f.item ? `${f.item} (${f.cod})` : f.cod;
+  const equipo = rendEq.get(f.cod) ?? f.rend;
+  const jornada = typeof f.jore === "number" ? `&ensp;(${n4(f.jore, 1)} h)` : "";
+  const costo = f.total ?? f.cu;
+  const control = [
+    f.met === null ? "" : `Metrado: ${n4(f.met)} ${esc(f.und)}`,
+    esc(f.control),
+    redondeo && `Redondeo: ${esc(redondeo)}`,
+  ];
+  const entreSubtotales = ajusteVisible(
+    f.bloques.map(b => b.subtotal),
+    costo,
+  );
+  const avisos = f.bloques.flatMap(b => b.aviso || []);
+  return `<div class="apu-s10${lineas <= LINEAS_JUNTAS ? " bloque" : ""}">
+<table class="s10-apu-cab"><colgroup><col style="width:13%"><col style="width:39%"><col style="width:31%"><col style="width:17%"></colgroup><tbody>
+<tr class="b1"><td>Partida</td><td colspan="3">${esc(item)}&ensp;${esc(f.desc)}</td></tr>
+<tr class="b2"><td>Rendimiento</td><td>${esc(f.und)}/DIA&ensp;MO. ${rendimiento(f.rend)}&ensp;EQ. ${rendimiento(equipo)}${jornada}</td><td style="text-align:right;font-weight:600">Costo unitario directo por : ${esc(f.undPor)}</td><td class="n" style="font-weight:700">${typeof costo === "number" ? `${moneda} ` : ""}${n4(costo)}</td></tr>
+</tbody></table>
+<table class="s10-apu-det"><colgroup><col style="width:12%"><col style="width:39%"><col style="width:7%"><col style="width:10%"><col style="width:10%"><col style="width:11%"><col style="width:11%"></colgroup>
+<thead><tr><th>Código</th><th>Descripción Recurso</th><th class="c">Unidad</th><th class="n">Cuadrilla</th><th class="n">Cantidad</th><th class="n">Precio ${moneda}</th><th class="n">Parcial ${moneda}</th></tr></thead>
+<tbody>${f.bloques.map(filasBloque).join("")}${filaAjuste(`${ROTULO_REDONDEO} entre subtotales y costo unitario`, entreSubtotales)}
+<tr class="s10-tot"><td class="ctrl" colspan="5">${control.filter(Boolean).join(" · ")}</td><td class="n">Costo unitario</td>${num(costo)}</tr></tbody></table>
+${avisos.length > 0 ? nota(avisos.join(" · "), true) : ""}</div>`;
+}
+
+const filaAjuste = (rotulo: string, ajuste: number): string =>
+  ajuste === 0 ? "" : `<tr><td colspan="6">${rotulo}</td>${num(ajuste)}</tr>`;
+
+function filasBloque({ titulo, lineas, subtotal }: BloqueFicha): string {
+  if (lineas.length === 0 && (subtotal === null || subtotal === 0)) return "";
+  const ajuste = ajusteVisible(
+    lineas.map(l => l.parcial),
+    subtotal,
+  );
+  return `<tr class="s10-cat"><td colspan="7">${titulo}</td></tr>${lineas.map(filaLinea).join("")}${filaAjuste(ROTULO_REDONDEO, ajuste)}<tr class="s10-sub"><td class="n" colspan="6">Subtotal ${titulo}</td>${num(subtotal)}</tr>`;
+}
+
+const filaLinea = (l: LineaFicha): string =>
+  `<tr><td>${esc(l.rec)}</td><td>${esc(l.desc)}</td><td class="c">${esc(l.und)}</td>${num(l.cuad, 4)}${num(l.aporte, 4)}${num(l.precio)}${num(l.parcial)}</tr>`;

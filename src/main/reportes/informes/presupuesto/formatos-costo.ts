@@ -1,0 +1,115 @@
+// F-02 y F-03: el costo final de la obra y los pagos por adelantos.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { importeVisible } from "../../../../common/centimos";
+import { fechaPe } from "../../../../common/plazos-habiles";
+import { sumar } from "../../../servicios/cierre/liquidacion-contexto";
+import type { FilaF01, LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
+import { cerradosDe } from "../../../servicios/cierre/metrado-final";
+import { type Lectura, leerProyecto, numero, texto } from "../../../servicios/filas";
+import type { FilaFormato, FormatoLiquidacion } from "../formatos-tipos";
+
+const ADELANTOS = [
+  ["Adelanto directo", "adir", "ad_dir", "fecha_ad_dir"],
+  ["Adelanto para materiales", "amat", "ad_mat", "fecha_ad_mat"],
+  ["Adelanto por avance", "aav", "ad_av", "fecha_ad_av"],
+] as const;
+
+const sangrar = (concepto: string): string => `  ${concepto}`;
+
+// ——— F-02 ———
+
+/** Los que suman el neto: ni la retención ni los pagos a cuenta. */
+const sumanElNeto = ({ tipo, clave, seccion }: FilaF01): boolean =>
+  !tipo && clave !== "retencion" && seccion !== "pago";
+
+export function formatoF02(sesion: Lectura, _r: ResultadoMotor, f01: LiquidacionF01): FormatoLiquidacion {
+  const { monto, txt } = leerProyecto(sesion);
+  const tasa = monto("igv");
+  const pct = `${(tasa * 100).toFixed(0)} %`;
+  const conIgv = txt("ad_con_igv") !== "No";
+  const entregado = sumar(ADELANTOS.map(([, , campo]) => monto(campo)));
+  const igvEntregado = conIgv ? importeVisible(entregado * tasa) : 0;
+
+  const fila = ({ concepto, calculado }: FilaF01) => ({ concepto, importe: calculado });
+  const conceptos = f01.filas.filter(sumanElNeto);
+  const igv = f01.filas.find(({ clave }) => clave === "igv")?.calculado ?? 0;
+  const sumandos = [
+    ...conceptos.filter(({ seccion }) => seccion !== "post").map(fila),
+    { concepto: `IGV (${pct}) del F-01`, importe: igv },
+    ...conceptos.filter(({ seccion }) => seccion === "post").map(fila),
+  ];
+  const redondeo = importeVisible(f01.netoCalculado - sumar(sumandos.map(({ importe }) => importe)));
+  if (Math.abs(redondeo) >= 0.005) sumandos.push({ concepto: "Redondeo del F-01", importe: redondeo });
+  return {
+    id: "F-02",
+    titulo: "F-02 · Costo final de la obra",
+    cols: [
+      { clave: "concepto", titulo: "Concepto", ancho: 60 },
+      { clave: "importe", titulo: "Importe", tipo: "num", ancho: 16 },
+    ],
+    filas: [
+      ...sumandos.map(({ concepto, importe }) => ({ concepto: sangrar(concepto), importe })),
+      { concepto: "Neto de la liquidación (F-01)", importe: f01.netoCalculado, _tot: true },
+      { concepto: sangrar("Adelantos entregados (sin IGV)"), importe: entregado },
+      ...(conIgv
+        ? [{ concepto: sangrar(`IGV (${pct}) de los adelantos entregados`), importe: igvEntregado }]
+        : []),
+      {
+        concepto: "Costo final de la obra",
+        importe: importeVisible(f01.netoCalculado + entregado + igvEntregado),
+        _tot: true,
+      },
+    ],
+    nota: `Conceptos del F-01 (calculado), con la amortización de los adelantos y el IGV del F-01: suman el neto de la liquidación. El costo final le suma los adelantos entregados${conIgv ? " y su IGV" : " (sin IGV: Proyecto «Adelantos con IGV» = No)"}, que son pagos a cuenta de la obra; la amortización (negativa) y los adelantos se compensan.`,
+  };
+}
+
+// ——— F-03 ———
+
+export function formatoF03(sesion: Lectura, r: ResultadoMotor): FormatoLiquidacion {
+  const { monto, proyecto } = leerProyecto(sesion);
+  const cerrados = cerradosDe(sesion);
+  const periodos = r.calendario.filter(({ per }) => cerrados.has(per));
+  const adelantos = ADELANTOS.flatMap(([nombre, columna, campo, campoFecha]): FilaFormato[] => {
+    const entregado = monto(campo);
+    const amortizados = periodos.flatMap(({ per, mes, ...fila }) => {
+      const importe = numero(fila[columna]) ?? 0;
+      return importe === 0 ? [] : [{ per, mes, importe }];
+    });
+    if (entregado <= 0 && !amortizados.some(({ importe }) => importe > 0)) return [];
+    const cuando = fechaPe(proyecto[campoFecha]);
+    let acum = 0;
+    return [
+      { concepto: `${nombre}: entregado${cuando && ` el ${cuando}`}`, importe: entregado, _tot: true },
+      ...amortizados.map(({ per, mes, importe }) => {
+        acum = importeVisible(acum + importe);
+        const concepto = sangrar(`Amortizado en la valorización ${per} (${mes})`);
+        return { concepto, per, importe: importeVisible(-importe), acum };
+      }),
+      {
+        concepto: `${nombre}: pendiente de amortizar (se deduce en la liquidación)`,
+        importe: importeVisible(entregado - acum),
+        _tot: true,
+      },
+    ];
+  });
+  const cobros = sesion.db
+    .listado("cobros")
+    .filter(({ estado, concepto }) => estado === "Confirmado" && texto(concepto).startsWith("Adelanto"))
+    .map(({ concepto, doc, fecha, importe }) => ({
+      concepto: `Cobro: ${concepto} ${texto(doc)} del ${fechaPe(fecha)}`.trim(),
+      importe: importe ?? 0,
+    }));
+  return {
+    id: "F-03",
+    titulo: "F-03 · Pagos por adelantos",
+    cols: [
+      { clave: "concepto", titulo: "Concepto", ancho: 60 },
+      { clave: "per", titulo: "Valorización N°", tipo: "int", ancho: 10 },
+      { clave: "importe", titulo: "Importe (sin IGV)", tipo: "num", ancho: 15 },
+      { clave: "acum", titulo: "Amortizado acumulado", tipo: "num", ancho: 15 },
+    ],
+    filas: [...adelantos, ...cobros],
+    nota: "Amortización de cada valorización cerrada (Calendario). Los cobros de los adelantos son los registrados en Cobros (con su IGV si se facturaron con IGV).",
+  };
+}

@@ -1,0 +1,71 @@
+// El panel fotográfico como documento aparte: unas fotos con su portada.
+import { type DestinoFoto, DOCUMENTOS } from "../../common/galeria";
+import { identidadDeApp } from "../../common/membrete";
+import type { ObraSesion } from "../db/sesion";
+import type { AppVantrel } from "../programa/app";
+import { numero, proyectoDe, texto } from "../servicios/filas";
+import { ErrorGaleria } from "../servicios/galeria/almacen";
+import { fotosPanel } from "../servicios/galeria/reportes";
+import type { FotosPorPagina } from "./fotos";
+import type { ModeloInforme, Par } from "./informe-residente/bloques";
+import { pdfInforme } from "./informe-residente/pdf";
+
+export interface PedidoPanel {
+  porPagina?: unknown;
+  destino?: DestinoFoto;
+  ids?: unknown;
+}
+
+const PROCEDENCIA =
+  "Imágenes optimizadas guardadas en el archivo de obra. Fecha de toma según EXIF o registro manual; sin GPS en este reporte.";
+const esPorPagina = (v: unknown): v is FotosPorPagina => v === 2 || v === 4 || v === 6;
+
+export function modeloPanel(sesion: ObraSesion, pedido: PedidoPanel): ModeloInforme {
+  const { porPagina = 4, destino } = pedido;
+  if (!esPorPagina(porPagina)) throw new ErrorGaleria("Elija 2, 4 o 6 fotos por página.");
+  const fotos = fotosPanel(sesion, pedido);
+  const proyecto = proyectoDe(sesion);
+  const per = destino?.per ?? numero(proyecto?.corte) ?? 1;
+  const portada: Par[] = [
+    ["Obra", sesion.nombre],
+    ["Ubicación", texto(proyecto?.ubic) || "—"],
+    ["Residente", texto(proyecto?.resp) || "—"],
+    ["Fotografías", String(fotos.length)],
+    ["Procedencia", PROCEDENCIA],
+  ];
+  return {
+    per,
+    titulo: "Panel fotográfico de obra",
+    subtitulo: destino
+      ? `${DOCUMENTOS[destino.documento]} · Período ${per}`
+      : "Registro fotográfico seleccionado",
+    obra: sesion.nombre,
+    portada,
+    indice: false,
+    secciones: [
+      {
+        clave: "fotos",
+        num: 1,
+        titulo: "Registro fotográfico",
+        bloques: [{ tipo: "fotos", porPagina, fotos }],
+      },
+    ],
+  };
+}
+
+export async function exportarPanel(
+  app: AppVantrel,
+  dirRenderer: string,
+  sesion: ObraSesion,
+  { formato, ...pedido }: PedidoPanel & { formato: "pdf" | "docx" },
+): Promise<Uint8Array> {
+  const modelo = modeloPanel(sesion, pedido);
+  const taller = {
+    escritorio: app.escritorio,
+    dirRenderer,
+    identidad: identidadDeApp(app, proyectoDe(sesion)),
+  };
+  if (formato === "pdf") return (await pdfInforme(taller, modelo)).bytes;
+  const { informeWord } = await import("./informe-residente/word");
+  return informeWord(taller, modelo);
+}

@@ -1,0 +1,77 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import type { ObraSesion } from "../../../db/sesion";
+import { cargarSql } from "../../../db/sqlite";
+import { aplicar, leer } from "../../../servicios/metrados/importar-metrados";
+import { calcular, escribir, obraVacia } from "../../../servicios/presupuesto-de-prueba";
+import { modeloDe, obraConPlanillas } from "../../metrados-de-prueba";
+import type { DatosLibro } from "../contexto";
+import { libroXlsx } from "../libro";
+import { abrirLibro, recalcular } from "../recalculo-de-prueba";
+
+const datosDe = (obra: ObraSesion): DatosLibro => ({
+  ident: "Obra: Escuela",
+  np: 1,
+  filasTabla: tabla => obra.db.listado(tabla),
+  tipos: new Map(),
+  sesion: obra,
+  metrados: () => modeloDe(obra),
+});
+
+it("recalculado da las cifras del programa, y lo que está por revisar lo dice", async () => {
+  const obra = obraConPlanillas();
+  const libro = await abrirLibro(await libroXlsx("metrados", calcular(obra), datosDe(obra)));
+  expect(libro.worksheets.map(({ name }) => name)).toEqual(["Planilla", "Acero", "Resumen"]);
+  const { formulas, distintas } = recalcular(libro);
+  expect(distintas).toEqual([]);
+  expect(formulas).toBeGreaterThan(25);
+
+  const totales = new Map<unknown, unknown>();
+  libro.getWorksheet("Planilla")!.eachRow(fila => {
+    const celda = fila.getCell("L");
+    if (fila.getCell("A").value) totales.set(fila.getCell("B").value, celda.result ?? celda.value);
+  });
+  const esperados = modeloDe(obra).nodos.filter(({ tipo }) => tipo === "Partida");
+  expect(esperados.map(({ desc }) => totales.get(desc))).toEqual(
+    esperados.map(({ met }) => (typeof met === "number" ? met : "Revisar")),
+  );
+  expect(totales.get("MAL")).toBe("Revisar");
+  // El vínculo sigue a la partida que copia, aunque esté más abajo.
+  expect(libro.getWorksheet("Planilla")!.getCell("H8").formula).toMatch(/^L\d+$/);
+});
+
+it("el acero por revisar no deja fórmulas que dependan de sí mismas ni de un texto", async () => {
+  const obra = obraVacia();
+  escribir(obra, "partidas", { tipo: "Partida", item: "01", cod: "ACE", desc: "Acero", und: "kg" });
+  escribir(
+    obra,
+    "metrados",
+    { par: "ACE", metodo: "Acero", largo: 9, elem: "Sin kg/m" },
+    { par: "ACE", tipo: "Barra", diam: "1/2", largo: 5, oper: "Resta", elem: "Más descuento que barras" },
+  );
+  const libro = await abrirLibro(await libroXlsx("metrados", calcular(obra), datosDe(obra)));
+  expect(recalcular(libro)).toEqual({ formulas: 4, distintas: [] });
+});
+
+it("la plantilla que se exporta se importa con las cantidades de su ejemplo", async () => {
+  const obra = obraVacia();
+  const bytes = await libroXlsx("plantilla_metrados", calcular(obra), datosDe(obra));
+  expect(recalcular(await abrirLibro(bytes))).toEqual({ formulas: 6, distintas: [] });
+  const carpeta = mkdtempSync(join(tmpdir(), "plantilla-"));
+  const ruta = join(carpeta, "Metrados.xlsx");
+  writeFileSync(ruta, bytes);
+  const leida = await leer(obra, await cargarSql(), { ruta });
+  rmSync(carpeta, { recursive: true });
+  if (leida.tipo !== "planilla") throw new Error("Se esperaba una planilla.");
+  const { token, hoja, encabezado } = leida;
+  await aplicar(obra, { token, hoja, filaEncabezado: encabezado!.fila, mapeo: encabezado!.mapeo });
+  const medidas = modeloDe(obra).nodos.map(({ item, desc, met }) => [item, desc, met]);
+  expect(medidas).toEqual([
+    ["01", "MOVIMIENTO DE TIERRAS", null],
+    ["01.01", "Excavación de zanjas para cimientos", 20.16],
+    ["02", "MUROS Y TABIQUES", null],
+    ["02.01", "Muro de ladrillo KK de soga", 17.82],
+  ]);
+});

@@ -1,0 +1,149 @@
+import { createHash } from "node:crypto";
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
+import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { ObraSesion } from "../../db/sesion";
+import { adjuntarEvidencia, listarEvidencias } from "./evidencias";
+import { gestionNube, instalarConexionGestion } from "./nube";
+import { ejecutarGestion, leerGestion } from "./servicio";
+
+const BASE = "/api/v1/obras/obra%201/gestion";
+
+/** Guarda la gestión y las evidencias como el servicio, y aplica las operaciones. */
+class ServidorFalso {
+  g: DocumentoGestion | null = null;
+  readonly archivos = new Map<string, Record<string, string>>();
+  readonly pedidos: string[] = [];
+  readonly pull = vi.fn(async () => {});
+
+  async get(ruta: string): Promise<unknown> {
+    this.pedidos.push(`GET ${ruta.slice(BASE.length)}`);
+    if (ruta === BASE) return { gestion: this.g };
+    if (ruta === `${BASE}/evidencias`) return { archivos: [...this.archivos.values()] };
+    return this.archivos.get(ruta.split("/").at(-1)!);
+  }
+
+  async post(ruta: string, cuerpo: unknown): Promise<unknown> {
+    this.pedidos.push(`POST ${ruta.slice(BASE.length)}`);
+    const copia = JSON.parse(JSON.stringify(cuerpo));
+    if (ruta === `${BASE}/iniciar`) this.g = copia;
+    else if (ruta === BASE) this.aplicar(copia);
+    else {
+      const { comando, nombre, mime, bytes } = copia;
+      if (!this.g!.auditoria.some(({ id }) => id === comando.id)) this.aplicar(comando);
+      const sha256 = createHash("sha256").update(Buffer.from(bytes, "base64")).digest("hex");
+      const { id, tabla, datos } = comando;
+      this.archivos.set(id, {
+        id,
+        tabla,
+        registro: datos.id,
+        nombre,
+        mime,
+        sha256,
+        bytes,
+        fecha: "2026-03-02",
+      });
+      return { gestion: this.g, id };
+    }
+    return { gestion: this.g };
+  }
+
+  aplicar(operacion: OperacionGestion): void {
+    this.g = aplicarGestion(this.g!, operacion, { autor: "Nube", ahora: "", hoy: "2026-03-02", huella: "h" });
+  }
+}
+
+let servidor: ServidorFalso;
+let sesion: ObraSesion;
+let raiz: string;
+
+beforeEach(async () => {
+  const { raiz: carpeta, ...ctx } = await contextoDePrueba();
+  raiz = carpeta;
+  sesion = ObraSesion.nueva(ctx);
+  sesion.db.setMeta({ cloud_obra_id: "obra 1" });
+  servidor = new ServidorFalso();
+  instalarConexionGestion(() => servidor);
+});
+afterEach(async () => {
+  await sesion.cerrar({ guardar: false });
+  rmSync(raiz, { recursive: true, force: true });
+});
+
+const frente = (codigo: string, id = `operacion-${codigo}`): OperacionGestion => ({
+  id,
+  revision: leerGestion(sesion).revision,
+  accion: "guardar",
+  tabla: "frentes",
+  datos: { codigo, nombre: codigo },
+});
+const documento = (nombre: string, texto = "%PDF-1.7"): string => {
+  const ruta = join(raiz, nombre);
+  writeFileSync(ruta, texto);
+  return ruta;
+};
+
+test("la primera vez sube lo que la obra ya tenía; después, el servidor aplica y aquí queda la copia", async () => {
+  ejecutarGestion(sesion, frente("F1"), "Ana");
+  const { id } = leerGestion(sesion).frentes[0]!;
+  adjuntarEvidencia(sesion, "frentes", id, documento("acta.pdf"), leerGestion(sesion).revision, "Ana");
+  await gestionNube.refrescar(sesion);
+  expect(servidor.pedidos).toEqual([
+    "GET ",
+    "POST /iniciar",
+    "GET /evidencias",
+    "POST /evidencias",
+    "GET /evidencias",
+  ]);
+  expect(servidor.archivos.size).toBe(1);
+
+  const alCambio = vi.fn();
+  sesion.on("cambio", alCambio);
+  await gestionNube.operar(sesion, frente("F2"));
+  expect(leerGestion(sesion).frentes.map(f => f.codigo)).toEqual(["F1", "F2"]);
+  expect(sesion.db.sql.valor("SELECT count(*) FROM gestion_eventos")).toBe(3);
+  expect(alCambio).toHaveBeenCalledWith({ tablas: [], remoto: true });
+  expect(servidor.pull).not.toHaveBeenCalled();
+  // Un aviso sin cambios haría que la página volviera a leer, y así sin fin.
+  alCambio.mockClear();
+  const { reservas: _, ...deOtraVersion } = servidor.g!;
+  for (const g of [servidor.g, deOtraVersion as DocumentoGestion]) {
+    servidor.g = g;
+    await gestionNube.refrescar(sesion);
+  }
+  expect(alCambio).not.toHaveBeenCalled();
+});
+
+test("las órdenes van una tras otra, y una que falla no detiene a las demás", async () => {
+  await gestionNube.refrescar(sesion);
+  const vieja = { ...frente("F2"), revision: 0 };
+  const resultados = await Promise.allSettled([
+    gestionNube.operar(sesion, frente("F1")),
+    gestionNube.operar(sesion, vieja),
+    gestionNube.refrescar(sesion),
+  ]);
+  expect(resultados.map(({ status }) => status)).toEqual(["fulfilled", "rejected", "fulfilled"]);
+  expect(leerGestion(sesion).revision).toBe(1);
+});
+
+test("una evidencia del servidor se guarda con un nombre y una clase conocidos, o no se guarda", async () => {
+  ejecutarGestion(sesion, frente("F1"), "Ana");
+  await gestionNube.refrescar(sesion);
+  const { id: registro } = leerGestion(sesion).frentes[0]!;
+  const { revision } = leerGestion(sesion);
+  const { id } = await gestionNube.adjuntar(sesion, "frentes", registro, documento("plano.pdf"), revision);
+  const archivo = servidor.archivos.get(id)!;
+  const ajena = (cambios: Record<string, string>) => {
+    servidor.archivos.set("ajena", { ...archivo, id: "ajena", ...cambios });
+    return gestionNube.refrescar(sesion);
+  };
+  await expect(ajena({ bytes: "AAAA" })).rejects.toThrow("firma de integridad");
+  await expect(ajena({ mime: "text/html" })).rejects.toThrow("firma de integridad");
+  await ajena({ nombre: "../../plano:1.pdf" });
+  const nombres = listarEvidencias(sesion, "frentes", registro).map(e => e.nombre);
+  expect(nombres.sort()).toEqual([".._.._plano_1.pdf", "plano.pdf"]);
+});

@@ -1,0 +1,161 @@
+// Lo que las pantallas de gestión reciben tras leer u operar: el documento y las cifras que lo acompañan.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { cronograma, type FilaCronograma } from "@marevia/shared/gestion/cronograma";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { inventario, type SaldoInventario } from "@marevia/shared/gestion/modelo-almacen";
+import { type ResumenGestion, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
+import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
+import { referenciaDe } from "@marevia/shared/gestion/vinculos";
+import { memorizar } from "@marevia/shared/memorizar";
+import { hoyGestion } from "../../../common/hora-local";
+import type { Fila } from "../../../common/schema/index";
+import { tablaExiste } from "../../db/esquema";
+import type { ObraSesion } from "../../db/sesion";
+import type { BaseSql } from "../../db/sqlite";
+import { partesVsAvances } from "../ejecucion/lean-contraste";
+import { clave, numero, proyectoDe, texto } from "../filas";
+import { extraerMetasLean, type MetasLean } from "./lean-obra";
+import { memoriaDe, partesExportados } from "./memoria";
+import { leerGestion } from "./servicio";
+import { type VinculoParteAvance, vinculosAvances } from "./servicio-avances";
+import { type EstadoHistorial, estadoHistorial } from "./servicio-historial";
+
+export interface AvanceContrato {
+  readonly par: string;
+  readonly fecha: string;
+  readonly cant: number;
+}
+export interface ContextoDemo {
+  readonly fecha: string;
+  readonly descripcion: string;
+}
+
+export interface VistaGestion {
+  gestion: DocumentoGestion;
+  hoy: string;
+  fechaCorteSemanal: string;
+  inicioObra: string;
+  responsableObra: string;
+  /** Por código de partida en mayúsculas. */
+  montosPartida: Readonly<Record<string, number>>;
+  /** Los que no vienen de un parte de campo: esos ya se cuentan con él. */
+  avancesContrato: readonly AvanceContrato[];
+  leanMeta: MetasLean;
+  contraste: ReturnType<typeof partesVsAvances>;
+  demo: ContextoDemo | null;
+  nombre: string;
+  cronograma: readonly FilaCronograma[];
+  inventario: readonly SaldoInventario[];
+  resumen: ResumenGestion;
+  aviso: string;
+  compartida: boolean;
+  historial: EstadoHistorial;
+  vinculos: Readonly<Record<string, VinculoParteAvance>>;
+}
+
+const montosDe = memorizar((contrato: readonly Readonly<Fila<"contrato">>[]) => {
+  const montos: Record<string, number> = {};
+  for (const { estado, cod, cbase, pu } of contrato) {
+    const monto = (numero(cbase) ?? 0) * (numero(pu) ?? 0);
+    if (estado !== "Aprobado" || clave(cod) === "" || !(monto > 0)) continue;
+    montos[clave(cod)] = (montos[clave(cod)] ?? 0) + monto;
+  }
+  return Object.freeze(montos);
+});
+export const montosPartida = ({ db }: Pick<ObraSesion, "db">): Readonly<Record<string, number>> =>
+  montosDe(db.listado("contrato"));
+
+type Avance = Readonly<Fila<"avances">>;
+const cortos = new WeakMap<Avance, readonly [] | readonly [AvanceContrato]>();
+
+/** Vacío si no cuenta como avance. */
+function corto(avance: Avance): readonly [] | readonly [AvanceContrato] {
+  let hecho = cortos.get(avance);
+  if (!hecho) {
+    const { par, fecha, estado } = avance;
+    const cant = numero(avance.cant) ?? 0;
+    const cuenta = texto(estado) !== "Rechazado" && cant > 0 && esFecha(fecha);
+    hecho = cuenta ? [Object.freeze({ par: texto(par), fecha, cant })] : [];
+    cortos.set(avance, hecho);
+  }
+  return hecho;
+}
+
+export function avancesContrato({ db }: ObraSesion, g: DocumentoGestion): readonly AvanceContrato[] {
+  const avances = db.listado("avances");
+  const exportados = partesExportados(db, g);
+  return memoriaDe(db).etapa(
+    "avances",
+    [avances, exportados],
+    () => {
+      const deUnParte = new Set(exportados.map(parte => parte.avanceId || referenciaDe(parte)));
+      return Object.freeze(
+        avances.flatMap(a => (deUnParte.has(a.id) || deUnParte.has(texto(a.ref)) ? [] : corto(a))),
+      );
+    },
+    1,
+  );
+}
+
+/** Una obra de demostración se lee como si fuera siempre el mismo día. */
+export function contextoDemo(sql: BaseSql): ContextoDemo | null {
+  if (!tablaExiste(sql, "demo_contexto")) return null;
+  const fila = sql.fila("SELECT fecha, descripcion FROM demo_contexto WHERE id = 1");
+  return esFecha(fila?.fecha) ? { fecha: fila.fecha, descripcion: texto(fila.descripcion) } : null;
+}
+
+/** El fin del período de corte si aún no llega; si no, hoy. */
+export function fechaCorteSemanalDe(sesion: ObraSesion, r: ResultadoMotor | null): string {
+  const demo = contextoDemo(sesion.db.sql);
+  if (demo) return demo.fecha;
+  const hoy = hoyGestion();
+  const corte = numero(proyectoDe(sesion)?.corte) ?? 0;
+  const fin = corte > 0 ? r?.calendario[corte - 1]?.fin?.slice(0, 10) : undefined;
+  return esFecha(fin) && fin > hoy ? fin : hoy;
+}
+
+export function inicioObra(sesion: ObraSesion, { config }: DocumentoGestion): string {
+  const inicio = texto(proyectoDe(sesion)?.inicio).slice(0, 10);
+  return esFecha(inicio) ? inicio : config.inicio;
+}
+
+/** Quien firma lo que se opera desde este equipo. */
+export function autorGestion(sesion: ObraSesion, usuario: string): string {
+  const delEquipo = usuario.trim();
+  return (
+    texto(proyectoDe(sesion)?.resp) ||
+    (delEquipo.toLowerCase() === "root" ? "" : delEquipo) ||
+    "Responsable de obra"
+  );
+}
+
+export function vistaGestion(
+  sesion: ObraSesion,
+  r: ResultadoMotor | null,
+  usuario: string,
+  aviso = "",
+): VistaGestion {
+  const g = leerGestion(sesion);
+  const hoy = hoyGestion();
+  const demo = contextoDemo(sesion.db.sql);
+  return {
+    gestion: g,
+    hoy,
+    fechaCorteSemanal: fechaCorteSemanalDe(sesion, r),
+    inicioObra: inicioObra(sesion, g),
+    responsableObra: autorGestion(sesion, usuario),
+    montosPartida: montosPartida(sesion),
+    avancesContrato: avancesContrato(sesion, g),
+    leanMeta: extraerMetasLean(sesion, r),
+    contraste: partesVsAvances(sesion, g),
+    demo,
+    nombre: sesion.nombre,
+    cronograma: cronograma(g),
+    inventario: inventario(g),
+    resumen: resumenGestion(g, demo?.fecha ?? hoy),
+    aviso,
+    compartida: !!sesion.db.meta().cloud_obra_id,
+    historial: estadoHistorial(sesion),
+    vinculos: vinculosAvances(sesion, g),
+  };
+}
