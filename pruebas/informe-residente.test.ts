@@ -5,7 +5,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, expect, it } from "vitest";
 import { ImpresoraNavegador } from "../src/main/escritorio/impresora";
-import type { BloqueInforme, ModeloInforme } from "../src/main/reportes/informe-residente/bloques";
+import type { BloqueInforme, ModeloInforme } from "../src/main/puente/informe-residente/bloques";
 import { pdfInforme } from "../src/main/reportes/informe-residente/pdf";
 import { textoDePdf } from "../src/main/servicios/texto-pdf";
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { codecImagen } from "../../src/main/escritorio/imagen";
 import { ImpresoraNavegador } from "../../src/main/escritorio/impresora";
-import type { ModeloInforme } from "../../src/main/reportes/informe-residente/bloques";
+import type { ModeloInforme } from "../../src/main/puente/informe-residente/bloques";
 import { pdfInforme } from "../../src/main/reportes/informe-residente/pdf";
 import { informeWord } from "../../src/main/reportes/informe-residente/word";
 import type { FotoPanel } from "../../src/main/servicios/galeria/reportes";

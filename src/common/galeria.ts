@@ -13,6 +13,7 @@ export const MAX_BYTES_GALERIA = 500 * MB;
 export const MAX_ELEGIDAS = 100;
 export const MAX_FOTOS_DOCUMENTO = 120;
 export const MAX_FOTOS_SEACE = 2;
+export type FotosPorPagina = 2 | 4 | 6;
 
 export const LARGOS = { titulo: 160, descripcion: 400, etiquetas: 400, frente: 120, par: 100 } as const;
 export const MAX_LEYENDA = 400;

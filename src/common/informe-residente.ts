@@ -1,4 +1,5 @@
 // Las secciones del informe mensual del residente, en su orden.
+import type { FotosPorPagina } from "./galeria";
 
 export type ClaveSeccion =
   | "datos_generales"
@@ -185,7 +186,7 @@ export interface OpcionesInforme {
   /** Fecha ISO del informe. */
   fecha: string;
   lugar: string;
-  fotosPorPagina: 2 | 4 | 6;
+  fotosPorPagina: FotosPorPagina;
   indice: boolean;
   /** Números de colegiatura. */
   cipResidente: string;

@@ -1,7 +1,6 @@
 // Cómo se reparte el peso de cada actividad entre las semanas, y lo que se produjo en cada una.
 import { addDays, DAY, diffDays, parseIso, toIso } from "@marevia/shared/dates";
-import type { FilaCronograma } from "@marevia/shared/gestion/cronograma";
-import type { ConfigGestion } from "@marevia/shared/gestion/modelo";
+import type { ConfigGestion, FilaCronograma } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { lunesDeFecha } from "./lps-calculos";
 

@@ -1,4 +1,3 @@
-// biome-ignore lint/style/noRestrictedImports: la prueba lee la hoja de estilos del disco.
 import { readFileSync } from "node:fs";
 import { expect, it } from "vitest";
 

@@ -1,7 +1,7 @@
 // Corrige los sellos que dejó en el futuro un equipo con el reloj adelantado.
 import { fmtHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { TABLE_NAMES } from "../../common/schema/index";
-import type { ObraDb } from "./obra-db";
+import type { RemotasDb } from "./remotas";
 import type { InstantaneaOutbox } from "./salida";
 
 /** Filas que se volvieron a sellar y la fecha más lejana que tenían. */
@@ -9,6 +9,8 @@ export interface RelojAdelantado {
   hasta: string;
   filas: number;
 }
+
+type ConReloj = RemotasDb & { relojAdelantado: RelojAdelantado | null };
 
 interface Sellada {
   tbl: string;
@@ -24,7 +26,7 @@ interface Envio {
 }
 
 /** Lo que se está subiendo ahora mismo no cambia de sello: la nube ya lo recibió con ese. */
-function envioEnCurso(db: ObraDb): Envio {
+function envioEnCurso(db: ConReloj): Envio {
   try {
     const { filas = [], seqs = [] } = JSON.parse(db.getLocal("sync_envio_pendiente") ?? "{}");
     return {
@@ -36,7 +38,7 @@ function envioEnCurso(db: ObraDb): Envio {
   }
 }
 
-function filasDelFuturo(db: ObraDb, limite: SelloHlc, enCurso: Envio): Sellada[] {
+function filasDelFuturo(db: ConReloj, limite: SelloHlc, enCurso: Envio): Sellada[] {
   return TABLE_NAMES.flatMap(tbl =>
     db.sql
       .filas<Sellada>(`SELECT id, hlc FROM "${tbl}" WHERE hlc > ? ORDER BY hlc`, limite)
@@ -48,7 +50,7 @@ function filasDelFuturo(db: ObraDb, limite: SelloHlc, enCurso: Envio): Sellada[]
 }
 
 /** Vuelve a sellar con la hora actual lo que está más de `margen` ms adelante; devuelve cuántas filas. */
-export function realinear(db: ObraDb, margen: number): number {
+export function realinear(db: ConReloj, margen: number): number {
   const limite = fmtHlc(db.now() + margen, 9999, "\uffff");
   const enCurso = envioEnCurso(db);
   const filas = filasDelFuturo(db, limite, enCurso);
@@ -77,7 +79,7 @@ export function realinear(db: ObraDb, margen: number): number {
 }
 
 /** Los cambios en cola con un sello del futuro toman uno nuevo, en su orden. */
-function resellarCola(db: ObraDb, limite: SelloHlc, enCurso: Envio): Map<string, SelloHlc> {
+function resellarCola(db: ConReloj, limite: SelloHlc, enCurso: Envio): Map<string, SelloHlc> {
   const nuevos = new Map<string, SelloHlc>();
   const cola = db.sql.filas<{ seq: number; tbl: string; id: string; valor: string }>(
     `SELECT seq, tbl, row_id AS id, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq

@@ -2,8 +2,8 @@
 import { esClaveSeccion, SECCION } from "../../common/informe-residente";
 import type { AppVantrel } from "../programa/app";
 import type { ObraDeVentana } from "../programa/guardas";
-import { contexto, estadoDe } from "../reportes/informe-residente/contexto";
-import { ErrorInforme } from "../reportes/informe-residente/error";
+import { contexto, estadoDe } from "../puente/informe-residente/contexto";
+import { ErrorInforme } from "../puente/informe-residente/error";
 import { numero } from "../servicios/filas";
 import { datosInforme, procesarInforme, seccionesDe } from "./informes";
 import { exigirAsistente, preguntar } from "./turno";

@@ -3,8 +3,8 @@ import { numero } from "@marevia/shared/leer";
 import type { RespuestaTurno, SeccionInformeIa } from "@marevia/shared/nube/ia";
 import { leerSecciones } from "@marevia/shared/nube/ia";
 import type { ObraSesion } from "../db/sesion";
+import { contexto } from "../puente/informe-residente/contexto";
 import type { PuenteMotor } from "../puente/puente";
-import { contexto } from "../reportes/informe-residente/contexto";
 import { comprobador } from "./cifras";
 import { legible } from "./paginas";
 

@@ -32,7 +32,7 @@ import {
   vincularFotos,
 } from "../servicios/galeria/vinculos";
 import { horizonte } from "../servicios/horizonte";
-import type { OpcionesSistema } from "./sistema";
+import type { OpcionesSistema } from "./opciones";
 
 interface Pedido extends ObraDeVentana {
   app: AppVantrel;

@@ -40,7 +40,7 @@ import { conVersionPrograma } from "../servicios/gestion/servicio-programa";
 import { autorGestion, fechaCorteSemanalDe, inicioObra, vistaGestion } from "../servicios/gestion/vista";
 import { elegirArchivo } from "./archivos";
 import { registrarPlan } from "./gestion-plan";
-import type { OpcionesSistema } from "./sistema";
+import type { OpcionesSistema } from "./opciones";
 
 interface Pedido extends ObraDeVentana {
   app: AppVantrel;

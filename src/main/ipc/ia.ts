@@ -15,7 +15,7 @@ import type { AppVantrel } from "../programa/app";
 import { editable, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, manejarGrupo } from "../programa/registro";
 import { completar } from "./datos";
-import type { OpcionesSistema } from "./sistema";
+import type { OpcionesSistema } from "./opciones";
 
 interface Pedido extends ObraDeVentana {
   app: AppVantrel;

@@ -11,22 +11,22 @@ import { redactarSeccion } from "../ia/informe-residente";
 import type { AppVantrel } from "../programa/app";
 import { conObra, exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
-import { uriJpeg } from "../reportes/fotos-pdf";
-import { guardarSeccion } from "../reportes/informe-residente/almacen";
-import { CSS_DOC, cuerpoInforme } from "../reportes/informe-residente/documento";
+import { guardarSeccion } from "../puente/informe-residente/almacen";
 import {
   actualizarFoto,
   borrarFoto,
   bytesFoto,
   girar,
   reordenarFotos,
-} from "../reportes/informe-residente/fotos";
-import { armarInforme } from "../reportes/informe-residente/modelo";
+} from "../puente/informe-residente/fotos";
+import { armarInforme } from "../puente/informe-residente/modelo";
+import { uriJpeg } from "../reportes/fotos-pdf";
+import { CSS_DOC, cuerpoInforme } from "../reportes/informe-residente/documento";
 import { fotosDe, pdfInforme } from "../reportes/informe-residente/pdf";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { proyectoDe } from "../servicios/filas";
 import { miniatura } from "../servicios/galeria/imagen";
-import type { OpcionesSistema } from "./sistema";
+import type { OpcionesSistema } from "./opciones";
 
 interface Pedido extends ObraDeVentana {
   app: AppVantrel;

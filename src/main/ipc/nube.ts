@@ -20,7 +20,7 @@ import type { AppVantrel } from "../programa/app";
 import { conObra, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
 import { instalarConexionGestion } from "../servicios/gestion/nube";
-import type { OpcionesSistema } from "./sistema";
+import type { OpcionesSistema } from "./opciones";
 
 export interface RespuestasNube {
   "sync:estado": EstadoNube;

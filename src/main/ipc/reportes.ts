@@ -24,7 +24,7 @@ import { archivosSeace } from "../servicios/ejecucion/seace-archivos";
 import { proyectoDe, texto } from "../servicios/filas";
 import { fotosSeace } from "../servicios/galeria/fotos-seace";
 import { periodosDelReporte } from "../servicios/horizonte";
-import type { OpcionesSistema } from "./sistema";
+import type { OpcionesSistema } from "./opciones";
 
 export async function generarXlsx(
   app: AppVantrel,

@@ -1,7 +1,6 @@
 // La biblioteca, los índices de precios y la ayuda; y el registro de todas las demás áreas.
 
 import { registrarActualizaciones } from "../nube/actualizaciones";
-import type { Llavero } from "../nube/clave";
 import { registrarDiagnostico } from "../nube/diagnostico";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "../programa/guardas";
@@ -16,20 +15,9 @@ import { importarCatalogo, importarFactoresInei, importarValoresIu } from "./imp
 import { registrarInformeResidente } from "./informe-residente";
 import { registrarNormativa } from "./normativa";
 import { registrarNube } from "./nube";
+import type { OpcionesSistema } from "./opciones";
 import { registrarPlanos } from "./planos";
 import { registrarReportes } from "./reportes";
-
-export interface OpcionesSistema {
-  /** Solo llega al servidor configurado. */
-  fetch: typeof fetch;
-  recursos: string;
-  /** Carpeta de la página. */
-  dirRenderer: string;
-  /** Claves que firman las actualizaciones. */
-  publicas: readonly string[];
-  /** Donde se guarda la clave de la nube; sin él, el del sistema. */
-  llavero?: () => Promise<Llavero>;
-}
 
 export async function registrarSistema(app: AppVantrel, opciones: OpcionesSistema): Promise<void> {
   const { biblioteca } = app.servicios;

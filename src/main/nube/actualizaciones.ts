@@ -5,7 +5,6 @@ import { mkdir, open, rm } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { EstadoUpdate } from "../../common/actualizaciones";
-import type { OpcionesSistema } from "../ipc/sistema";
 import type { AppVantrel } from "../programa/app";
 import { APP_VERSION } from "../programa/entorno";
 import { manejarGrupo } from "../programa/registro";
@@ -21,7 +20,10 @@ const PRIMERA_MS = 5000;
 const CADA_MS = 6 * 3_600_000;
 const BUSCAR_MS = 60_000;
 
-interface Opciones extends Pick<OpcionesSistema, "fetch" | "publicas"> {
+interface Opciones {
+  fetch: typeof fetch;
+  /** Claves que firman las versiones. */
+  publicas: readonly string[];
   /** Pone en marcha el instalador y no lo espera. */
   lanzar?: (programa: string, argumentos: string[]) => Promise<void>;
 }

@@ -12,7 +12,6 @@ import { fijarAutor } from "../db/permisos";
 import { EXT } from "../db/respaldos";
 import { ObraSesion } from "../db/sesion";
 import type { CambiosApartados } from "../db/sin-guardar";
-import type { AppVantrel } from "./app";
 import {
   copiaGestion,
   dentroDeGestion,
@@ -22,12 +21,10 @@ import {
   restaurarCopia as restaurarArchivo,
   rutaCopiaGestion,
 } from "./copias";
+import type { ModoApertura, NucleoApp } from "./nucleo";
 import { mensajeUsuario } from "./registro";
 import { MSG_YA_EXISTE } from "./restaurar";
 import { MSG_OTRA_OBRA, type VentanaObra } from "./ventana";
-
-/** `forzar`: aunque otro la tenga abierta. Las dos últimas reemplazan una copia de trabajo dañada. */
-export type ModoApertura = "normal" | "lectura" | "forzar" | "recuperarRespaldo" | "reimportar";
 
 export interface OpcionesObraNueva {
   plantilla?: unknown;
@@ -40,7 +37,7 @@ const FILTROS = [{ nombre: "Obras de Marevia", extensiones: [EXT.slice(1)] }];
 
 // ——— La obra de una ventana ———
 
-export async function cerrarSinGuardar(app: AppVantrel, sesion: ObraSesion): Promise<void> {
+export async function cerrarSinGuardar(app: NucleoApp, sesion: ObraSesion): Promise<void> {
   try {
     await sesion.cerrar({ guardar: false });
   } catch (error) {
@@ -49,11 +46,7 @@ export async function cerrarSinGuardar(app: AppVantrel, sesion: ObraSesion): Pro
 }
 
 /** Pone la obra en la ventana, después de guardar y cerrar la que hubiera. */
-export async function asociarSesion(
-  app: AppVantrel,
-  ventana: VentanaObra,
-  sesion: ObraSesion,
-): Promise<void> {
+export async function asociarSesion(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): Promise<void> {
   let libre = true;
   // Mientras se espera, otra petición puede poner otra obra en la ventana.
   while (libre && ventana.sesion) libre = await dejarObra(app, ventana);
@@ -68,7 +61,7 @@ export async function asociarSesion(
 }
 
 /** Falso si la obra de la ventana tiene que seguir en ella. */
-async function dejarObra(app: AppVantrel, ventana: VentanaObra): Promise<boolean> {
+async function dejarObra(app: NucleoApp, ventana: VentanaObra): Promise<boolean> {
   if (!(await app.guardarAntesDeCerrar(ventana))) return false;
   const { sesion } = ventana;
   try {
@@ -88,10 +81,10 @@ export function tomarRol(ventana: VentanaObra, { db }: ObraSesion): void {
   ventana.rolPendiente = pendiente;
 }
 
-export const avisarSinGuardar = (app: AppVantrel, ventana: VentanaObra, motivo: string): void =>
+export const avisarSinGuardar = (app: NucleoApp, ventana: VentanaObra, motivo: string): void =>
   app.aviso(ventana, "error", "No se pudo guardar la obra. Sus cambios siguen abiertos en Marevia.", motivo);
 
-export function enlazarSesion(app: AppVantrel, ventana: VentanaObra, sesion: ObraSesion): void {
+export function enlazarSesion(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): void {
   tomarRol(ventana, sesion);
   fijarAutor(sesion.db, () => ({ usuario: app.ent.cfg.usuario, rol: ventana.rol }));
   ventana.asociar(sesion, () => app.notificarObra(ventana));
@@ -120,7 +113,7 @@ export function enlazarSesion(app: AppVantrel, ventana: VentanaObra, sesion: Obr
   app.notificarObra(ventana);
 }
 
-function avisarGuardados(app: AppVantrel, ventana: VentanaObra, sesion: ObraSesion): void {
+function avisarGuardados(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): void {
   ventana.alOcurrir("errorRespaldo", error => {
     app.log("error", "Respaldo incompleto", error);
     const detalle = `${error.message} Revise espacio y permisos en Preferencias → Respaldos.`;
@@ -142,7 +135,7 @@ function avisarGuardados(app: AppVantrel, ventana: VentanaObra, sesion: ObraSesi
 }
 
 /** Que la lista no se pueda escribir no impide trabajar en la obra. */
-function anotarReciente(app: AppVantrel, ruta: string): void {
+function anotarReciente(app: NucleoApp, ruta: string): void {
   try {
     app.ent.agregarReciente(ruta);
   } catch (error) {
@@ -153,17 +146,17 @@ function anotarReciente(app: AppVantrel, ruta: string): void {
 // ——— Abrir ———
 
 /** Una obra de fuera de la carpeta de trabajo se abre como copia; en las pruebas, solo si se pide. */
-const esExterna = ({ ent }: AppVantrel, ruta: string): boolean =>
+const esExterna = ({ ent }: NucleoApp, ruta: string): boolean =>
   (!ent.test || process.env.GESTION_PROBAR_COPIAS === "1") &&
   existsSync(ruta) &&
   !dentroDeGestion(ruta, ent.carpetaObras);
 
 /** La ventana que muestra esa obra o, si es externa, su copia de trabajo. */
-export const ventanaDeObra = (app: AppVantrel, ruta: string): VentanaObra | undefined =>
+export const ventanaDeObra = (app: NucleoApp, ruta: string): VentanaObra | undefined =>
   app.ventanaConRuta(esExterna(app, ruta) ? rutaCopiaGestion(ruta, app.ent.carpetaObras) : ruta);
 
 export async function abrirObra(
-  app: AppVantrel,
+  app: NucleoApp,
   ventana: VentanaObra,
   ruta: string,
   modo: ModoApertura = "normal",
@@ -184,7 +177,7 @@ export async function abrirObra(
   } catch (error) {
     throw errorDeApertura(app, ruta, error, !!otra);
   }
-  await app.asociarSesion(ventana, sesion);
+  await asociarSesion(app, ventana, sesion);
   const aviso =
     sesion.avisoApertura ??
     (externa ? "Se abrió una copia independiente. La obra original permanece intacta." : undefined);
@@ -194,7 +187,7 @@ export async function abrirObra(
 }
 
 /** La que se abrió desde el sistema: la página no la pidió y no puede ofrecer otro modo. */
-export async function abrirRecibida(app: AppVantrel, ventana: VentanaObra, ruta: string): Promise<void> {
+export async function abrirRecibida(app: NucleoApp, ventana: VentanaObra, ruta: string): Promise<void> {
   try {
     await app.abrirObra(ventana, ruta);
   } catch (error) {
@@ -213,7 +206,7 @@ export async function abrirRecibida(app: AppVantrel, ventana: VentanaObra, ruta:
 
 /** Un aviso se va solo: aquí puede estar el trabajo de una noche. */
 async function ofrecerApartados(
-  app: AppVantrel,
+  app: NucleoApp,
   ventana: VentanaObra,
   nombre: string,
   { archivo, fecha }: CambiosApartados,
@@ -222,7 +215,7 @@ async function ofrecerApartados(
   const detalle = `No se perdieron: están en el respaldo del ${fechaHoraLocal(fecha)}. Puede recuperarlos ahora en una obra nueva, sin tocar esta, o más tarde desde Preferencias → Respaldos.`;
   try {
     if (await confirmar(app, ventana, mensaje, detalle, "Recuperar en una obra nueva", "Más tarde")) {
-      await app.restaurarCopia(ventana, readFileSync(archivo), nombre, null, "operacion");
+      await restaurarCopia(app, ventana, readFileSync(archivo), nombre, null, "operacion");
     }
   } catch (error) {
     app.aviso(ventana, "error", mensajeUsuario(mensajeDe(error)));
@@ -231,7 +224,7 @@ async function ofrecerApartados(
 
 const opcionesDe = (modo: ModoApertura) => ({ soloLectura: modo === "lectura", forzar: modo === "forzar" });
 
-function abrirCopia(app: AppVantrel, ruta: string, modo: ModoApertura): ObraSesion {
+function abrirCopia(app: NucleoApp, ruta: string, modo: ModoApertura): ObraSesion {
   const { carpetaObras } = app.ent;
   const ctx = app.ctxSesion();
   if (modo === "recuperarRespaldo") return resolverCopiaDanada(ctx, ruta, carpetaObras, "respaldo");
@@ -241,7 +234,7 @@ function abrirCopia(app: AppVantrel, ruta: string, modo: ModoApertura): ObraSesi
 }
 
 /** Con la ficha, la página puede pedir la misma obra de otro modo. */
-function errorDeApertura(app: AppVantrel, ruta: string, error: unknown, enOtraVentana: boolean): unknown {
+function errorDeApertura(app: NucleoApp, ruta: string, error: unknown, enOtraVentana: boolean): unknown {
   const ficha = app.ficha(ruta);
   if (error instanceof ErrorAbierta) {
     const texto = enOtraVentana ? MSG_ABIERTA + EN_OTRA_VENTANA : error.message;
@@ -269,13 +262,13 @@ export function rutaUnica(carpeta: string, nombre: string): string {
   return ruta;
 }
 
-function semilla({ rutas }: AppVantrel, demo: boolean): Uint8Array | null {
+function semilla({ rutas }: NucleoApp, demo: boolean): Uint8Array | null {
   const archivo = join(rutas.semillas, demo ? "demo.vantrel" : "nueva.vantrel");
   return existsSync(archivo) ? readFileSync(archivo) : null;
 }
 
 export async function nuevaObra(
-  app: AppVantrel,
+  app: NucleoApp,
   ventana: VentanaObra,
   opciones: OpcionesObraNueva,
 ): Promise<EstadoObra | null> {
@@ -298,7 +291,7 @@ export async function nuevaObra(
     await cerrarSinGuardar(app, sesion);
     throw error;
   }
-  await app.asociarSesion(ventana, sesion);
+  await asociarSesion(app, ventana, sesion);
   return app.estadoObra(ventana);
 }
 
@@ -307,7 +300,7 @@ export async function nuevaObra(
 const conExtension = (ruta: string): string => (ruta.toLowerCase().endsWith(EXT) ? ruta : ruta + EXT);
 
 const elegirDestino = (
-  { escritorio, ent }: AppVantrel,
+  { escritorio, ent }: NucleoApp,
   { win }: VentanaObra,
   titulo: string,
   nombre: string,
@@ -318,7 +311,7 @@ const elegirDestino = (
     filtros: FILTROS,
   });
 
-function protegerExternas({ ent }: AppVantrel, destino: string): void {
+function protegerExternas({ ent }: NucleoApp, destino: string): void {
   if (ent.test || !existsSync(destino) || dentroDeGestion(destino, ent.carpetaObras)) return;
   throw new ErrorUsuario(
     "No se pueden reemplazar obras externas existentes desde esta instalación. Elija un nombre nuevo en su carpeta de trabajo.",
@@ -327,7 +320,7 @@ function protegerExternas({ ent }: AppVantrel, destino: string): void {
 
 /** Verdadero si el usuario elige el primer botón. */
 async function confirmar(
-  { escritorio }: AppVantrel,
+  { escritorio }: NucleoApp,
   { win }: VentanaObra,
   mensaje: string,
   detalle: string,
@@ -340,7 +333,7 @@ async function confirmar(
 }
 
 export async function guardarComo(
-  app: AppVantrel,
+  app: NucleoApp,
   ventana: VentanaObra,
   ruta?: string | null,
 ): Promise<EstadoObra | null> {
@@ -378,7 +371,7 @@ export async function guardarComo(
 }
 
 export async function restaurarCopia(
-  app: AppVantrel,
+  app: NucleoApp,
   ventana: VentanaObra,
   bytes: Uint8Array,
   nombre: string,
@@ -404,7 +397,7 @@ export async function restaurarCopia(
 // ——— Carpetas del programa ———
 
 /** Si el archivo, sin enlaces de por medio, está donde el programa guarda los suyos. */
-export function rutaDeLaApp({ ent, escritorio }: AppVantrel, ruta: string): boolean {
+export function rutaDeLaApp({ ent, escritorio }: NucleoApp, ruta: string): boolean {
   const carpetas = [
     ent.carpetaObras,
     join(dirname(ent.carpetaObras), "Reportes"),

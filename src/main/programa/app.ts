@@ -1,89 +1,13 @@
-// El núcleo del programa: sus ventanas, lo que cada página sabe de su obra y los avisos.
-import { randomUUID } from "node:crypto";
-import { ErrorUsuario } from "@marevia/shared/errores";
-import type { NubeClient } from "@marevia/shared/nube/cliente";
-import type { AvisoVentana, EstadoObra, TipoAviso } from "../../common/ipc";
-import { claveRuta } from "../db/lock";
-import type { ContextoSesion, ObraSesion } from "../db/sesion";
-import type { MotorSql } from "../db/sqlite";
-import type { Escritorio, Invocacion, VentanaNativa } from "../escritorio/contrato";
-import type { Biblioteca } from "../servicios/biblioteca/biblioteca";
+// El núcleo del programa con todo lo que se hace en sus ventanas.
+import type { EstadoObra } from "../../common/ipc";
+import type { ObraSesion } from "../db/sesion";
 import * as obras from "./app-obras";
 import * as cierre from "./cerrar-ventanas";
-import { APP_VERSION, type Entorno, type NivelLog } from "./entorno";
 import { fondoDe } from "./fondo";
-import { configurarContextoEscritura } from "./registro";
+import { type ModoApertura, NucleoApp } from "./nucleo";
 import { ORIGEN_APP, VentanaObra } from "./ventana";
 
-interface RutasApp {
-  icono?: string;
-  /** Carpeta de las obras de partida. */
-  semillas: string;
-  /** Carpeta de la página. */
-  dirRenderer: string;
-}
-
-/** De una petición solo hace falta saber qué página la envió. */
-type Remitente = Pick<Invocacion, "pagina">;
-
-interface ServicioActualizaciones {
-  /** Verdadero si instala una actualización: entonces termina el programa ella misma. */
-  instalarAlSalir(): boolean | Promise<boolean>;
-}
-
-interface ServicioNube {
-  readonly conectado: boolean;
-  readonly cuenta: { usuario: string } | null;
-  /** Falla si este equipo no está conectado. `limiteMs`: cuánto espera sin recibir nada. */
-  cliente(limiteMs?: number): NubeClient;
-  sincronizar(ventana: VentanaObra): Promise<unknown>;
-  descargarIndices(sesion: ObraSesion): Promise<{ descargados: number }>;
-}
-
-interface ServicioGestion {
-  refrescar(sesion: ObraSesion, primera?: boolean): Promise<unknown>;
-}
-
-export class AppVantrel {
-  /** Por el número de su página, en orden de creación. */
-  readonly ventanas = new Map<number, VentanaObra>();
-  /** Las obras que aún se guardan y cuya ventana ya no existe: el programa no termina antes. */
-  readonly despedidas = new Set<Promise<void>>();
-  /** Se llena al arrancar, antes de registrar los canales. */
-  readonly servicios = {} as { biblioteca: Biblioteca };
-  actualizaciones: ServicioActualizaciones | null = null;
-  nube: ServicioNube | null = null;
-  gestion: ServicioGestion | null = null;
-  /** Corren tras cada aviso del estado de una obra. */
-  readonly alCambiarObra: ((ventana: VentanaObra) => void)[] = [];
-  readonly alCierre: ((ventana: VentanaObra, periodo: number) => void)[] = [];
-  /** Rutas elegidas en cuadros del programa, que la página solo puede nombrar por su ficha. */
-  readonly fichas = new Map<string, string>();
-
-  constructor(
-    readonly escritorio: Escritorio,
-    readonly ent: Entorno,
-    readonly SQL: MotorSql,
-    readonly rutas: RutasApp,
-  ) {
-    configurarContextoEscritura(({ pagina }: Remitente) => {
-      const ventana = this.ventanas.get(pagina);
-      const { sesion } = ventana ?? {};
-      if (!ventana || !sesion || sesion.estaCerrada) return null;
-      const rolPendiente = ventana.rolPendiente || sesion.db.rolGuardado().pendiente;
-      return { rol: ventana.rol, rolPendiente, soloLectura: sesion.soloLectura };
-    });
-    escritorio.al("finSesion", () => {
-      for (const { sesion } of this.ventanas.values()) void sesion?.autoguardar();
-    });
-  }
-
-  log(nivel: NivelLog, mensaje: string, datos?: unknown): void {
-    this.ent.log(nivel, mensaje, datos);
-  }
-
-  // ——— Ventanas y sesiones ———
-
+export class AppVantrel extends NucleoApp {
   nuevaVentana(): VentanaObra {
     const ventana = new VentanaObra(this.escritorio, {
       icono: this.rutas.icono,
@@ -98,106 +22,6 @@ export class AppVantrel {
     });
     ventana.wc.cargar(`${ORIGEN_APP}/index.html`);
     return ventana;
-  }
-
-  ventanaDe({ pagina }: Remitente): VentanaObra {
-    const ventana = this.ventanas.get(pagina);
-    if (!ventana) throw new Error("Ventana desconocida.");
-    return ventana;
-  }
-
-  sesionDe(remitente: Remitente): { v: VentanaObra; s: ObraSesion } {
-    const v = this.ventanaDe(remitente);
-    if (!v.sesion) throw new ErrorUsuario("No hay una obra abierta.", "sin_obra");
-    return { v, s: v.sesion };
-  }
-
-  ventanaConRuta(ruta: string): VentanaObra | undefined {
-    return [...this.ventanas.values()].find(
-      ({ sesion }) => sesion?.ruta && !sesion.estaCerrada && claveRuta(sesion.ruta) === claveRuta(ruta),
-    );
-  }
-
-  todas(): VentanaNativa[] {
-    return [...this.ventanas.values()].map(({ win }) => win);
-  }
-
-  ctxSesion(): ContextoSesion {
-    return {
-      SQL: this.SQL,
-      nodeId: this.ent.cfg.nodeId,
-      appVersion: APP_VERSION,
-      carpetaRespaldos: this.ent.carpetaRespaldos,
-      autoguardadoMs: Number(this.ent.envPrueba("VANTREL_AUTOGUARDADO_MS") || 60_000),
-    };
-  }
-
-  // ——— Estado y avisos ———
-
-  estadoObra({ sesion, rol, rolPendiente }: VentanaObra): EstadoObra {
-    if (!sesion || sesion.estaCerrada) return { abierta: false };
-    const { db, historial } = sesion;
-    const meta = db.meta();
-    const proyecto = db.obtener("proyecto", "proyecto");
-    const enNube = !!meta.cloud_obra_id;
-    return {
-      abierta: true,
-      nombre: sesion.nombre,
-      ruta: sesion.ruta ?? null,
-      obraId: meta.obra_id,
-      sucio: sesion.sucio,
-      soloLectura: sesion.soloLectura || rolPendiente,
-      puedeDeshacer: historial.siguienteDeshacer ?? null,
-      puedeRehacer: historial.siguienteRehacer ?? null,
-      corte: typeof proyecto?.corte === "number" ? proyecto.corte : 1,
-      moneda: proyecto?.moneda === "USD" ? "USD" : "PEN",
-      regimen: typeof proyecto?.regimen === "string" ? proyecto.regimen : "",
-      iaActiva: proyecto?.ia_activa !== 0,
-      nube: {
-        obraId: meta.cloud_obra_id,
-        pendientes: enNube ? db.contarPendientes() : 0,
-        conflictos: enNube ? Number(db.sql.valor("SELECT count(*) FROM conflictos WHERE visto = 0")) : 0,
-      },
-      rol,
-      rolPendiente,
-      errorGuardado: sesion.errorGuardado,
-      cerrojoPerdido: sesion.cerrojoPerdido,
-      errorRespaldo: sesion.errorRespaldo,
-    };
-  }
-
-  notificarObra(ventana: VentanaObra): void {
-    ventana.enviar("obra:cambio", this.estadoObra(ventana));
-    ventana.actualizarTitulo();
-    for (const accion of this.alCambiarObra) accion(ventana);
-  }
-
-  /** A una ventana, o a todas. */
-  aviso(ventana: VentanaObra | null, tipo: TipoAviso, texto: string, detalle?: string): void {
-    const aviso: AvisoVentana = { tipo, texto, detalle };
-    for (const destino of ventana ? [ventana] : this.ventanas.values()) destino.enviar("aviso", aviso);
-  }
-
-  // ——— Rutas que nombra la página ———
-
-  get aceptaRutasDelRenderer(): boolean {
-    return this.ent.test && !this.ent.empaquetada;
-  }
-
-  /** La ruta de una ficha entregada antes; cualquier otra, solo en las pruebas. */
-  rutaDelRenderer(valor: unknown): string | null {
-    if (valor === undefined || valor === null || valor === "") return null;
-    const conocida = this.fichas.get(String(valor));
-    if (conocida) return conocida;
-    if (this.aceptaRutasDelRenderer) return String(valor);
-    throw new ErrorUsuario("Ruta no permitida: elija el archivo en el cuadro de diálogo.", "ruta");
-  }
-
-  ficha(ruta: string): string {
-    for (const [ficha, suya] of this.fichas) if (suya === ruta) return ficha;
-    const ficha = randomUUID();
-    this.fichas.set(ficha, ruta);
-    return ficha;
   }
 
   // ——— Cerrar sin perder trabajo: cerrar-ventanas ———
@@ -228,7 +52,7 @@ export class AppVantrel {
     return obras.asociarSesion(this, ventana, sesion);
   }
 
-  abrirObra(ventana: VentanaObra, ruta: string, modo?: obras.ModoApertura): Promise<EstadoObra> {
+  abrirObra(ventana: VentanaObra, ruta: string, modo?: ModoApertura): Promise<EstadoObra> {
     return obras.abrirObra(this, ventana, ruta, modo);
   }
 

@@ -2,8 +2,8 @@
 import { mensajeDe } from "@marevia/shared/errores";
 import type { ObraSesion } from "../db/sesion";
 import type { Peticion } from "../escritorio/contrato";
-import type { AppVantrel } from "./app";
 import { avisarSinGuardar, cerrarSinGuardar, enlazarSesion } from "./app-obras";
+import type { NucleoApp } from "./nucleo";
 import type { VentanaObra } from "./ventana";
 
 const PLAZO_VACIADO_MS = 15_000;
@@ -42,7 +42,7 @@ export async function vaciarRenderer({ win, wc }: VentanaObra): Promise<void> {
   }
 }
 
-async function vaciarOAvisar(app: AppVantrel, ventana: VentanaObra): Promise<boolean> {
+async function vaciarOAvisar(app: NucleoApp, ventana: VentanaObra): Promise<boolean> {
   try {
     await vaciarRenderer(ventana);
     return true;
@@ -56,7 +56,7 @@ async function vaciarOAvisar(app: AppVantrel, ventana: VentanaObra): Promise<boo
 // ——— Preguntas ———
 
 async function preguntar(
-  app: AppVantrel,
+  app: NucleoApp,
   ventana: VentanaObra,
   mensaje: string,
   detalle: string,
@@ -66,7 +66,7 @@ async function preguntar(
   return botones[await app.escritorio.dialogos.preguntar(ventana.win, pregunta)];
 }
 
-const preguntarGuardado = (app: AppVantrel, ventana: VentanaObra, motivo: string) =>
+const preguntarGuardado = (app: NucleoApp, ventana: VentanaObra, motivo: string) =>
   preguntar(
     app,
     ventana,
@@ -75,7 +75,7 @@ const preguntarGuardado = (app: AppVantrel, ventana: VentanaObra, motivo: string
     [REINTENTAR, GUARDAR_COMO, SIN_GUARDAR, CANCELAR],
   );
 
-function preguntarCerrojoPerdido(app: AppVantrel, ventana: VentanaObra, alCerrar: boolean) {
+function preguntarCerrojoPerdido(app: NucleoApp, ventana: VentanaObra, alCerrar: boolean) {
   const detalle = `${ventana.sesion?.errorGuardado ?? "Otra PC tomó esta obra."}\n\nMarevia no escribe sobre el trabajo de la otra PC. Sus cambios sin guardar siguen abiertos aquí: guárdelos como una copia para no perderlos.`;
   return alCerrar
     ? preguntar(
@@ -88,7 +88,7 @@ function preguntarCerrojoPerdido(app: AppVantrel, ventana: VentanaObra, alCerrar
     : preguntar(app, ventana, "Otra PC tomó esta obra", detalle, [GUARDAR_COMO, "Más tarde"]);
 }
 
-async function guardarComoOAvisar(app: AppVantrel, ventana: VentanaObra): Promise<void> {
+async function guardarComoOAvisar(app: NucleoApp, ventana: VentanaObra): Promise<void> {
   try {
     await app.guardarComo(ventana);
   } catch (error) {
@@ -97,7 +97,7 @@ async function guardarComoOAvisar(app: AppVantrel, ventana: VentanaObra): Promis
 }
 
 /** Cuando otro equipo toma una obra con cambios que aquí ya no se pueden guardar. */
-export async function ofrecerGuardarComo(app: AppVantrel, ventana: VentanaObra): Promise<void> {
+export async function ofrecerGuardarComo(app: NucleoApp, ventana: VentanaObra): Promise<void> {
   if (ventana.preguntandoCerrojo || ventana.cerrando || decisiones.has(ventana)) return;
   ventana.preguntandoCerrojo = true;
   try {
@@ -111,7 +111,7 @@ export async function ofrecerGuardarComo(app: AppVantrel, ventana: VentanaObra):
 
 // ——— Dejar una obra ———
 
-function decidir(app: AppVantrel, ventana: VentanaObra): Promise<Decision> {
+function decidir(app: NucleoApp, ventana: VentanaObra): Promise<Decision> {
   const enCurso = decisiones.get(ventana);
   if (enCurso) return enCurso;
   const decision = guardarOPreguntar(app, ventana).finally(() => decisiones.delete(ventana));
@@ -119,7 +119,7 @@ function decidir(app: AppVantrel, ventana: VentanaObra): Promise<Decision> {
   return decision;
 }
 
-async function guardarOPreguntar(app: AppVantrel, ventana: VentanaObra): Promise<Decision> {
+async function guardarOPreguntar(app: NucleoApp, ventana: VentanaObra): Promise<Decision> {
   // El cuadro que ya está en la ventana ofrece lo mismo.
   if (ventana.preguntandoCerrojo || !(await vaciarOAvisar(app, ventana))) return { que: "cancelar" };
   for (;;) {
@@ -148,7 +148,7 @@ async function guardarOPreguntar(app: AppVantrel, ventana: VentanaObra): Promise
 }
 
 /** Verdadero cuando la ventana puede cerrarse o cambiar de obra. */
-export async function guardarAntesDeCerrar(app: AppVantrel, ventana: VentanaObra): Promise<boolean> {
+export async function guardarAntesDeCerrar(app: NucleoApp, ventana: VentanaObra): Promise<boolean> {
   const { que, sesion } = await decidir(app, ventana);
   if (sesion) {
     if (ventana.sesion === sesion) ventana.soltar();
@@ -160,7 +160,7 @@ export async function guardarAntesDeCerrar(app: AppVantrel, ventana: VentanaObra
 
 // ——— Cerrar una ventana ———
 
-export function alPedirCierre(app: AppVantrel, ventana: VentanaObra, peticion: Peticion): void {
+export function alPedirCierre(app: NucleoApp, ventana: VentanaObra, peticion: Peticion): void {
   const { sesion, cerrando } = ventana;
   const hayObra = sesion && !sesion.estaCerrada;
   // También sin cambios: la página puede tener algo a medio escribir.
@@ -177,7 +177,7 @@ export function alPedirCierre(app: AppVantrel, ventana: VentanaObra, peticion: P
   }
 }
 
-async function cerrarVentana(app: AppVantrel, ventana: VentanaObra): Promise<void> {
+async function cerrarVentana(app: NucleoApp, ventana: VentanaObra): Promise<void> {
   try {
     if (!(await guardarAntesDeCerrar(app, ventana)) || ventana.win.destruida) return;
     ventana.cerrando = true;
@@ -189,7 +189,7 @@ async function cerrarVentana(app: AppVantrel, ventana: VentanaObra): Promise<voi
 }
 
 /** La ventana ya no existe, se haya pedido o no: lo que su obra tenga sin guardar se guarda ahora. */
-export async function alDesaparecer(app: AppVantrel, ventana: VentanaObra): Promise<void> {
+export async function alDesaparecer(app: NucleoApp, ventana: VentanaObra): Promise<void> {
   const { sesion } = ventana;
   ventana.soltar();
   app.ventanas.delete(ventana.wc.id);
@@ -206,7 +206,7 @@ export async function alDesaparecer(app: AppVantrel, ventana: VentanaObra): Prom
   await cerrarSinGuardar(app, sesion);
 }
 
-function recuperarVentana(app: AppVantrel, sesion: ObraSesion, motivo: string): void {
+function recuperarVentana(app: NucleoApp, sesion: ObraSesion, motivo: string): void {
   const ventana = app.nuevaVentana();
   enlazarSesion(app, ventana, sesion);
   if (sesion.cerrojoPerdido) void ofrecerGuardarComo(app, ventana);
@@ -216,7 +216,7 @@ function recuperarVentana(app: AppVantrel, sesion: ObraSesion, motivo: string): 
 // ——— Salir del programa ———
 
 /** Pregunta ventana por ventana. Lo descartado se pierde en `cerrarTodo`, cuando ya todas aceptaron. */
-export async function prepararSalida(app: AppVantrel): Promise<boolean> {
+export async function prepararSalida(app: NucleoApp): Promise<boolean> {
   await Promise.all(app.despedidas);
   const descartes = new Map<ObraSesion, number>();
   let porPreguntar = [...app.ventanas.values()];
@@ -237,7 +237,7 @@ export async function prepararSalida(app: AppVantrel): Promise<boolean> {
   return true;
 }
 
-export async function cerrarTodo(app: AppVantrel): Promise<void> {
+export async function cerrarTodo(app: NucleoApp): Promise<void> {
   for (const ventana of app.ventanas.values()) {
     const { sesion } = ventana;
     ventana.soltar();

@@ -3,8 +3,9 @@ import * as motor from "@marevia/engine/compute";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion, ObraSesion } from "../db/sesion";
+import { RETARDO_MS } from "./motor";
 import { abrirObra } from "./obra-de-prueba";
-import { PuenteMotor, RETARDO_MS } from "./puente";
+import { PuenteMotor } from "./puente";
 
 vi.mock("@marevia/engine/compute", { spy: true });
 

@@ -1,10 +1,9 @@
 // Hojas de fotos con su leyenda.
+import type { FotosPorPagina } from "../../common/galeria";
 import type { FotoPanel } from "../servicios/galeria/reportes";
 import { uriCabecera } from "./fotos-pdf";
 import { conMarcas } from "./marcas";
 import { esc } from "./pagina";
-
-export type FotosPorPagina = 2 | 4 | 6;
 
 /** Por foto, la dirección de una imagen que reemplaza a la suya. */
 export type Imagenes = Readonly<Record<string, string>>;

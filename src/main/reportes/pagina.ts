@@ -1,6 +1,7 @@
 // La página A4 en que se imprime todo informe, y cómo se escriben sus cifras, textos y fechas.
 import { cifra } from "../../common/formato-num";
 import { hoyIso } from "../../common/hora-local";
+import { escaparHtml } from "../../common/html";
 import { fechaPe } from "../../common/plazos-habiles";
 import { MOTIVO_REVISAR, valorOMotivo } from "../../common/valor-motivo";
 import type { FotoPanel } from "../servicios/galeria/reportes";
@@ -33,13 +34,8 @@ export interface Fuentes {
 
 // ——— Valores ———
 
-const ENTIDADES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-
 /** Texto para HTML; un error del motor se lee como su motivo. */
-export function esc(valor: unknown): string {
-  const texto = String(valorOMotivo(valor) ?? "");
-  return /[&<>"]/.test(texto) ? texto.replace(/[&<>"]/g, c => ENTIDADES[c]!) : texto;
-}
+export const esc = (valor: unknown): string => escaparHtml(String(valorOMotivo(valor) ?? ""));
 
 /** Una cifra con sus decimales. Redondea la forma decimal del número, no la binaria: 1.005 da 1.01. */
 export function n4(valor: unknown, decimales = 2, motivo: string = MOTIVO_REVISAR): string {

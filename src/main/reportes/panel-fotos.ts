@@ -1,13 +1,12 @@
 // El panel fotográfico como documento aparte: unas fotos con su portada.
-import { type DestinoFoto, DOCUMENTOS } from "../../common/galeria";
+import { type DestinoFoto, DOCUMENTOS, type FotosPorPagina } from "../../common/galeria";
 import { identidadDeApp } from "../../common/membrete";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
+import type { ModeloInforme, Par } from "../puente/informe-residente/bloques";
 import { numero, proyectoDe, texto } from "../servicios/filas";
 import { ErrorGaleria } from "../servicios/galeria/almacen";
 import { fotosPanel } from "../servicios/galeria/reportes";
-import type { FotosPorPagina } from "./fotos";
-import type { ModeloInforme, Par } from "./informe-residente/bloques";
 import { pdfInforme } from "./informe-residente/pdf";
 
 export interface PedidoPanel {

@@ -2,7 +2,7 @@
 // aquí se decide cuál lo representa.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { FilaEntrada } from "../entrada";
-import type { Ctx } from "./ctx";
+import type { ObraInput } from "../tipos";
 
 type FilaCierre = { readonly [campo: string]: unknown };
 
@@ -27,8 +27,10 @@ export const cierreDelPeriodo = <F extends FilaCierre>(cierres: readonly F[], pe
   elegir(cierres.filter(f => perDe(f) === per));
 
 /** El registro en estado Cerrado de un período, con todos sus campos. */
-export const cierreGuardado = ({ input }: Pick<Ctx, "input">, per: number): FilaEntrada | undefined =>
-  input.cierres.find(f => perDe(f) === per && esCerradoExacto(f));
+export const cierreGuardado = (
+  { input }: { input: Pick<ObraInput, "cierres"> },
+  per: number,
+): FilaEntrada | undefined => input.cierres.find(f => perDe(f) === per && esCerradoExacto(f));
 
 /** Los cierres con una sola fila por período; la misma lista cuando no hay repetidos. */
 export function cierresCanonicos<F extends FilaCierre>(cierres: readonly F[]): readonly F[] {

@@ -5,35 +5,9 @@ import { ErrorUsuario } from "../errores";
 import { memorizar } from "../memorizar";
 import { calendarioPlan, indiceDesde, jornada } from "./cronograma-calendario";
 import { type EnlacePredecesora, enlacesActividad, esResumen } from "./cronograma-enlaces";
-import { type ConfigGestion, type DocumentoGestion, LIMITES_G } from "./modelo";
+import { type ConfigGestion, type DocumentoGestion, type FilaCronograma, LIMITES_G } from "./modelo";
 import { esFecha } from "./modelo-lectores";
 import type { ActividadGestion } from "./modelo-tablas";
-
-export interface FilaCronograma {
-  readonly id: string;
-  readonly codigo: string;
-  readonly nombre: string;
-  readonly frente: string;
-  readonly responsable: string;
-  readonly cantidad: number;
-  readonly unidad: string;
-  /** En días laborables; la de un resumen abarca a sus hijos. */
-  readonly duracion: number;
-  readonly inicio: string;
-  readonly fin: string;
-  readonly temprano: number;
-  readonly tardio: number;
-  readonly holgura: number;
-  readonly critica: boolean;
-  readonly predecesoras: string;
-  /** Minutos trabajados del día en que empieza y en que termina. Un resumen no los lleva. */
-  readonly minutoInicio?: number;
-  readonly minutoFin?: number;
-  readonly resumen: boolean;
-  readonly padre: string;
-  readonly edt: string;
-  readonly nivel: number;
-}
 
 type Actividades = readonly ActividadGestion[];
 type Plan = Pick<DocumentoGestion, "actividades" | "config">;

@@ -1,7 +1,6 @@
 // El documento de gestión de obra. Nadie lo cambia: una operación da otro, que comparte con él lo que no tocó.
 import { ErrorUsuario } from "../errores";
 import { memorizar } from "../memorizar";
-import type { FilaCronograma } from "./cronograma";
 import { sha256 } from "./huella";
 import { type RegistroG, TABLAS_G, type TablaG } from "./modelo-tablas";
 
@@ -64,6 +63,32 @@ export interface ReservaMaterial {
   readonly cantidad: number;
   readonly usada: number;
   readonly cancelada: boolean;
+}
+
+export interface FilaCronograma {
+  readonly id: string;
+  readonly codigo: string;
+  readonly nombre: string;
+  readonly frente: string;
+  readonly responsable: string;
+  readonly cantidad: number;
+  readonly unidad: string;
+  /** En días laborables; la de un resumen abarca a sus hijos. */
+  readonly duracion: number;
+  readonly inicio: string;
+  readonly fin: string;
+  readonly temprano: number;
+  readonly tardio: number;
+  readonly holgura: number;
+  readonly critica: boolean;
+  readonly predecesoras: string;
+  /** Minutos trabajados del día en que empieza y en que termina. Un resumen no los lleva. */
+  readonly minutoInicio?: number;
+  readonly minutoFin?: number;
+  readonly resumen: boolean;
+  readonly padre: string;
+  readonly edt: string;
+  readonly nivel: number;
 }
 
 export interface ProgramaDeLineaBase {

@@ -1,11 +1,12 @@
 // El cronograma: sus actividades, su calendario y sus líneas base.
 import { ErrorUsuario } from "../errores";
 import { esRegistro } from "../leer";
-import { cronograma, type FilaCronograma } from "./cronograma";
+import { cronograma } from "./cronograma";
 import { validarSeguimiento } from "./cronograma-seguimiento";
 import {
   type ConfigGestion,
   type DocumentoGestion,
+  type FilaCronograma,
   fijar,
   huellaPlan,
   LIMITES_G,

@@ -6,16 +6,12 @@ import { Insignia } from "../../kit/Insignia";
 import { navegarA } from "../../nucleo/estado";
 import { BloqueInforme } from "./BloqueInforme";
 import { CamposInforme } from "./DatosDelInforme";
-import type { PropsParte, SeccionInforme } from "./datos";
+import type { PropsSeccion, SeccionInforme } from "./datos";
 import { ListaBitacora } from "./ListaBitacora";
 import { PanelFotos } from "./PanelFotos";
 import { TablaLibre } from "./TablaLibre";
 import { TextoSeccion } from "./TextoSeccion";
 import { useRedaccion } from "./useRedaccion";
-
-export interface PropsSeccion extends PropsParte {
-  seccion: SeccionInforme;
-}
 
 export function EditorSeccion(props: PropsSeccion) {
   const { datos, seccion, editable } = props;

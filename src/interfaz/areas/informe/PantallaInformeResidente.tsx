@@ -14,11 +14,10 @@ import { DatosDelInforme } from "./DatosDelInforme";
 import type { DatosInforme } from "./datos";
 import { EditorSeccion } from "./EditorSeccion";
 import { ListaSecciones } from "./ListaSecciones";
-import { type Previa, VistaPrevia } from "./VistaPrevia";
+import { type Formato, type Previa, VistaPrevia } from "./VistaPrevia";
 import "./informe.css";
 
 const TITULO = "Informe del residente";
-export type Formato = "pdf" | "docx";
 
 export function PantallaInformeResidente() {
   const [per, elegirPeriodo] = useState(() => numeroONulo(leerEstado().params.per));

@@ -3,8 +3,8 @@ import { Boton } from "../../kit/Boton";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { useBorrador } from "../../nucleo/borrador";
 import { unirPuntos } from "../../nucleo/formato";
+import type { PropsSeccion } from "./datos";
 import { type DatosInforme, guardarSeccion } from "./datos";
-import type { PropsSeccion } from "./EditorSeccion";
 import { EstadoGuardadoInforme } from "./TextoSeccion";
 
 type Tabla = readonly (readonly string[])[];

@@ -1,8 +1,8 @@
 import { useId } from "react";
 import { MAX_TEXTO_SECCION, SECCION } from "../../../common/informe-residente";
 import { type EstadoGuardado, useBorrador } from "../../nucleo/borrador";
+import type { PropsSeccion } from "./datos";
 import { guardarSeccion } from "./datos";
-import type { PropsSeccion } from "./EditorSeccion";
 
 const DICE: Readonly<Record<EstadoGuardado, string>> = {
   guardando: "Guardando…",

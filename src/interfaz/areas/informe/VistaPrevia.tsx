@@ -3,9 +3,10 @@ import semibold from "@fontsource/inter/files/inter-latin-600-normal.woff2";
 import type { Respuestas } from "../../../main/ipc/respuestas";
 import { Boton } from "../../kit/Boton";
 import { Modal } from "../../kit/Modal";
-import type { Formato } from "./PantallaInformeResidente";
 
 export type Previa = Respuestas["ir:vistaPrevia"];
+
+export type Formato = "pdf" | "docx";
 
 interface PropsPrevia {
   previa: Previa;

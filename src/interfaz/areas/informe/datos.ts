@@ -15,6 +15,10 @@ export interface PropsParte {
   editable: boolean;
 }
 
+export interface PropsSeccion extends PropsParte {
+  seccion: SeccionInforme;
+}
+
 interface Cambio {
   incluir?: boolean;
   texto?: string;

@@ -16,7 +16,7 @@ import { valorizacionesIndependientes } from "../../servicios/ejecucion/valoriza
 import { independientesParaCierre } from "../../servicios/ejecucion/valorizaciones-independientes-guardado";
 import { horizonte } from "../../servicios/horizonte";
 import { bloqueoCierre } from "../bloqueos-cierre";
-import type { PuenteMotor } from "../puente";
+import type { MotorObra } from "../motor";
 import { controlCoeficientes } from "../revision";
 
 export interface ArgsOperacion {
@@ -29,7 +29,7 @@ export interface ArgsCierre extends ArgsOperacion {
   obs?: string;
 }
 
-export function cerrarPeriodo(motor: PuenteMotor, args: ArgsCierre): ResultadoOperacion {
+export function cerrarPeriodo(motor: MotorObra, args: ArgsCierre): ResultadoOperacion {
   const { sesion } = motor;
   const r = motor.resultado();
   const input = motor.input();
@@ -45,12 +45,12 @@ export function cerrarPeriodo(motor: PuenteMotor, args: ArgsCierre): ResultadoOp
   const resp = args.resp || texto(input.proyecto.resp);
   const fecha = motor.fecha(args.fecha);
   const cierre = closePeriod(input, per, { usuario, fecha, resp, obs });
-  return motor.registrarCierre(cierre, per, input, r, { usuario, fecha });
+  return registrarCierre(motor, cierre, per, input, r, { usuario, fecha });
 }
 
 /** Completa el cierre que dio el motor y lo escribe; `r` es el resultado de antes de cerrar. */
 export function registrarCierre(
-  motor: PuenteMotor,
+  motor: MotorObra,
   cierre: ResultadoOperacion,
   per: number,
   input: ObraInput,

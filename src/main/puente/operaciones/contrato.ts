@@ -12,7 +12,7 @@ import { segun, sinGravedad } from "../../servicios/item-control";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import { antiguedadPresupuesto } from "../../servicios/presupuesto/controles-indices-metrados";
 import { resumenSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos";
-import type { PuenteMotor } from "../puente";
+import type { MotorObra } from "../motor";
 import type { ArgsOperacion } from "./cierre";
 import { type IndicePublicado, sugerirIo } from "./indices-base";
 
@@ -23,7 +23,7 @@ export interface ArgsAprobacion extends ArgsOperacion {
   aprobado?: boolean;
 }
 
-export function aprobarContrato(motor: PuenteMotor, args: ArgsAprobacion): ResultadoOperacion {
+export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): ResultadoOperacion {
   const { sesion } = motor;
   const { proyecto } = motor.input();
   const fecha = motor.fecha(args.fecha);
@@ -75,7 +75,7 @@ export interface ArgsFormula extends ArgsOperacion {
   indice?: IndicePublicado;
 }
 
-export function copiarPolinomica(motor: PuenteMotor, args: ArgsFormula): ResultadoOperacion {
+export function copiarPolinomica(motor: MotorObra, args: ArgsFormula): ResultadoOperacion {
   const { sesion } = motor;
   if (cierresCerrados(sesion).size > 0 && !permisoVigente(sesion.db, "formula"))
     return negar(MSG_FORMULA, "");

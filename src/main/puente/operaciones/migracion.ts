@@ -1,7 +1,7 @@
 // Pasar la obra a la versión de cálculo 2.
 import { migrarAVersion2 } from "@marevia/engine/ops/migracion";
 import type { FilaSalida, ResultadoOperacion } from "@marevia/engine/tipos";
-import type { PuenteMotor } from "../puente";
+import type { MotorObra } from "../motor";
 import type { ArgsOperacion } from "./cierre";
 
 /** Lo único que la migración cambia de cada tabla; las anotaciones del registro van enteras. */
@@ -18,7 +18,7 @@ const soloCampos = (fila: FilaSalida, campos: readonly string[]): FilaSalida => 
   return reducida;
 };
 
-export function migrarVersion2(motor: PuenteMotor, { usuario, fecha }: ArgsOperacion): ResultadoOperacion {
+export function migrarVersion2(motor: MotorObra, { usuario, fecha }: ArgsOperacion): ResultadoOperacion {
   const input = motor.input();
   const r = migrarAVersion2(input, { usuario, fecha: motor.fecha(fecha) });
   const etiqueta = "Migrar a la versión de cálculo 2";

@@ -4,7 +4,8 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ContextoSesion, ObraSesion } from "../../db/sesion";
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
-import { PuenteMotor, sugerirIo } from "../puente";
+import { PuenteMotor } from "../puente";
+import { sugerirIo } from "./indices-base";
 
 const ANA = { usuario: "Ana", fecha: "2024-04-05" };
 let ctx: ContextoSesion & { raiz: string };

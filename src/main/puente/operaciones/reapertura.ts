@@ -9,7 +9,7 @@ import { FIXED } from "@marevia/engine/util/xl";
 import { texto } from "@marevia/shared/leer";
 import { cita } from "@marevia/shared/regimen";
 import { cierresCerrados, motivoNoReabre } from "../../servicios/periodos-cerrados";
-import type { PuenteMotor } from "../puente";
+import type { MotorObra } from "../motor";
 import type { ArgsOperacion } from "./cierre";
 
 export interface ArgsReapertura extends ArgsOperacion {
@@ -21,14 +21,14 @@ export interface ArgsReapertura extends ArgsOperacion {
 /** Lo que cabe en una anotación del registro. */
 const MAX_DETALLE = 500;
 
-export function reabrirUltimo(motor: PuenteMotor, args: ArgsReapertura): ResultadoOperacion {
+export function reabrirUltimo(motor: MotorObra, args: ArgsReapertura): ResultadoOperacion {
   const cerrados = cierresCerrados(motor.sesion);
   const per = Math.max(0, ...cerrados.keys());
   const presentada = motivoNoReabre(motor.sesion, per);
   if (presentada) return negar(presentada, "");
 
   const cierre = cerrados.get(per);
-  const previa = cierre && texto(cierre.ver_calc) === "1" ? motor.previaReapertura(per, cierre) : null;
+  const previa = cierre && texto(cierre.ver_calc) === "1" ? previaReapertura(motor, per, cierre) : null;
   if (cierre && !args.confirmado) {
     const advertencias = [previa, avisoRegularizaciones(motor, per)].filter(aviso => aviso !== null);
     const mensaje = advertencias.join("\n\n");
@@ -47,7 +47,7 @@ export function reabrirUltimo(motor: PuenteMotor, args: ArgsReapertura): Resulta
   return motor.aplicar("Reabrir último período", r);
 }
 
-function avisoRegularizaciones({ sesion }: PuenteMotor, per: number): string | null {
+function avisoRegularizaciones({ sesion }: MotorObra, per: number): string | null {
   const suyas = sesion.db.listado("regularizaciones").filter(({ origen }) => origen === per);
   if (suyas.length === 0) return null;
   const cobros = [...new Set(suyas.map(({ cobro }) => `P${cobro ?? ""}`))].join(", ");
@@ -60,7 +60,7 @@ const cifra = (v: unknown, decimales: number): string =>
 export type CierrePrevio = Readonly<Record<"k" | "reaj" | "neto", unknown>>;
 
 /** Qué cambia al reabrir un período que se cerró con la versión de cálculo 1. */
-export function previaReapertura(motor: PuenteMotor, per: number, cierre: CierrePrevio): string {
+export function previaReapertura(motor: MotorObra, per: number, cierre: CierrePrevio): string {
   const input = motor.input();
   const sinPeriodo = (filas: readonly FilaEntrada[]) => filas.filter(fila => perDe(fila) !== per);
   const abierta = {

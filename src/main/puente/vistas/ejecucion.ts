@@ -1,6 +1,5 @@
 // Las vistas de la ejecución: avances, costos, cobros, cuaderno e informes.
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
-import { vistaInforme } from "../../reportes/informe-residente/modelo";
 import { periodoAvances } from "../../servicios/ejecucion/avances-periodo";
 import { estEnsayo, partidasValidasEnsayo } from "../../servicios/ejecucion/calidad";
 import { conciliacionCobros, indicadoresCosto } from "../../servicios/ejecucion/costos";
@@ -8,6 +7,7 @@ import { estadoFilasBitacora } from "../../servicios/ejecucion/cuaderno";
 import { calcularFlujoCajaObra } from "../../servicios/ejecucion/flujo-caja";
 import { avanceMensual, eventosRegistro } from "../../servicios/ejecucion/infobras";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
+import { vistaInforme } from "../informe-residente/modelo";
 import { nombreCuaderno } from "../revision";
 import { textoApp, textosVista } from "../textos";
 import { type Contexto, cabeceraCorte, penalidadDe, titulos, type Vista } from "./comunes";

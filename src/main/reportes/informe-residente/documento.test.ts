@@ -1,9 +1,9 @@
 import { inflateRawSync } from "node:zlib";
 import { expect, it } from "vitest";
 import { EscritorioFalso } from "../../escritorio/falso";
-import type { BloqueInforme, ModeloInforme } from "./bloques";
+import type { BloqueInforme, ModeloInforme } from "../../puente/informe-residente/bloques";
+import { curvaS } from "../../puente/informe-residente/grafico";
 import { bloqueHtml, celdasTotal, cuerpoInforme } from "./documento";
-import { curvaS } from "./grafico";
 import { anchos, encajar, informeWord } from "./word";
 
 const identidad = { membrete: "Andina", empresaSub: "", logoDataUri: null, ocultarMarcaSoftware: true };

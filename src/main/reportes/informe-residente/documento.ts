@@ -1,9 +1,5 @@
 // El informe como página: la misma se imprime y se muestra antes de exportarla.
 import type { IdentidadReporte } from "../../../common/membrete";
-import { estilosPagina, GRIS, REGLA_CLARA } from "../estilos";
-import { hojasFotos, type Imagenes } from "../fotos";
-import { conMarcas } from "../marcas";
-import { esc } from "../pagina";
 import type {
   BloqueInforme,
   ColumnaBloque,
@@ -11,7 +7,11 @@ import type {
   ModeloInforme,
   SeccionModelo,
   TablaInforme,
-} from "./bloques";
+} from "../../puente/informe-residente/bloques";
+import { estilosPagina, GRIS, REGLA_CLARA } from "../estilos";
+import { hojasFotos, type Imagenes } from "../fotos";
+import { conMarcas } from "../marcas";
+import { esc } from "../pagina";
 
 const AZUL = "#1f56c9";
 /** Las tablas hasta este largo van enteras en una página. */

@@ -1,11 +1,11 @@
 // El informe y el panel fotográfico en PDF, con el número de página de cada sección en el índice.
 import type { IdentidadReporte } from "../../../common/membrete";
 import type { Escritorio } from "../../escritorio/contrato";
+import type { BloqueInforme, ModeloInforme } from "../../puente/informe-residente/bloques";
 import type { FotoPanel } from "../../servicios/galeria/reportes";
 import { leerAparte } from "../../servicios/leer-aparte";
 import { marcoDeHoja, paginaHtml } from "../pagina";
 import { buscarFuentes, conArchivos, imprimirHtml } from "../pdf";
-import type { BloqueInforme, ModeloInforme } from "./bloques";
 import { CSS_DOC, cuerpoInforme } from "./documento";
 
 type Imprime = Pick<Escritorio, "impresora" | "rutas">;

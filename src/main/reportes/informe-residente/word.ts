@@ -28,12 +28,19 @@ import {
   VerticalAlign,
   WidthType,
 } from "docx";
+import type { FotosPorPagina } from "../../../common/galeria";
 import type { Escritorio } from "../../escritorio/contrato";
+import type {
+  BloqueInforme,
+  ColumnaBloque,
+  Firma,
+  ModeloInforme,
+  Par,
+  TablaInforme,
+} from "../../puente/informe-residente/bloques";
 import type { FotoPanel } from "../../servicios/galeria/reportes";
 import { leerAparte } from "../../servicios/leer-aparte";
-import type { FotosPorPagina } from "../fotos";
 import { limpio, MARCADA } from "../marcas";
-import type { BloqueInforme, ColumnaBloque, Firma, ModeloInforme, Par, TablaInforme } from "./bloques";
 import { celdasTotal, esDeFotos, textoMarca } from "./documento";
 import { fotosDe, svgAPng, type Taller } from "./pdf";
 

@@ -4,8 +4,8 @@ import { r2 } from "@marevia/shared/round";
 import { conImpuesto } from "../../../common/internacional";
 import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
 import { numero } from "../../servicios/filas";
-import type { CeldaFormula, Hoja, Libro, OpcionesPagina } from "./documento";
-import { altoDe, type Estilo, estilar, estilarFila, FMT, FMT_PIE, LETRA, lineasDe, RELLENO } from "./estilos";
+import type { CeldaFormula, Estilo, Hoja, Libro, OpcionesPagina } from "./documento";
+import { altoDe, estilar, estilarFila, FMT, FMT_PIE, LETRA, lineasDe, RELLENO } from "./estilos";
 import { doceCifras } from "./hoja";
 import { decorarCabeceraHoja, escribirParrafo } from "./identidad";
 

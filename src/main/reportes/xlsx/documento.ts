@@ -1,6 +1,9 @@
 // El libro en memoria. Guarda lo justo de cada celda: el detalle de los cierres de una obra grande pasa de dos
 // millones. Los nombres son los de la biblioteca que lo escribe.
-import type { Estilo } from "./estilos";
+import type { Style } from "exceljs";
+
+/** Muchas celdas comparten un mismo estilo: no se modifica, se asigna otro. */
+export type Estilo = Readonly<Partial<Style>>;
 
 /** Una fórmula en inglés, sin "=", con el resultado que ya calculó el motor. */
 export interface CeldaFormula {

@@ -2,8 +2,7 @@
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import type { AddWorksheetOptions, AutoFilter, CellValue, Column, ImagePosition } from "exceljs";
-import type { Fila, Hoja, Libro, Logo, ValorCelda } from "./documento";
-import type { Estilo } from "./estilos";
+import type { Estilo, Fila, Hoja, Libro, Logo, ValorCelda } from "./documento";
 import { cederTurno } from "./turnos";
 
 interface DatosObrero {

@@ -1,9 +1,6 @@
 // Letras, rellenos y formatos de los libros.
-import type { Border, Fill, Font, Style } from "exceljs";
-import type { Celda, Hoja } from "./documento";
-
-/** Muchas celdas comparten un mismo estilo: no se modifica, se asigna otro. */
-export type Estilo = Readonly<Partial<Style>>;
+import type { Border, Fill, Font } from "exceljs";
+import type { Celda, Estilo, Hoja } from "./documento";
 
 /** Texto de los documentos y de sus filas de títulos. */
 const TINTA = "FF0F172A";

@@ -2,8 +2,16 @@
 import { esSintetica } from "../../../common/agrupar";
 import { conImpuesto } from "../../../common/internacional";
 import { esNumeroFinito, valorOMotivo } from "../../../common/valor-motivo";
-import { type CeldaFormula, Fila, type Hoja, type Libro, letraDe, type ValorCelda } from "./documento";
-import { altoDe, BORDE, type Estilo, FMT, LETRA, lineasDe, RELLENO } from "./estilos";
+import {
+  type CeldaFormula,
+  type Estilo,
+  Fila,
+  type Hoja,
+  type Libro,
+  letraDe,
+  type ValorCelda,
+} from "./documento";
+import { altoDe, BORDE, FMT, LETRA, lineasDe, RELLENO } from "./estilos";
 import { decorarCabeceraHoja } from "./identidad";
 
 export interface ColumnaHoja {

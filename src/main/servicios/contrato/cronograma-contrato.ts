@@ -1,9 +1,9 @@
 // El cronograma de obra frente al plazo del contrato.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cronograma, type FilaCronograma } from "@marevia/shared/gestion/cronograma";
+import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
 import { esResumen } from "@marevia/shared/gestion/cronograma-enlaces";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import type { DocumentoGestion, FilaCronograma } from "@marevia/shared/gestion/modelo";
 import { r2 } from "@marevia/shared/round";
 import { diasEntre, fechaPe, sumarDias } from "../../../common/plazos-habiles";
 import { cita } from "../../../common/regimen";

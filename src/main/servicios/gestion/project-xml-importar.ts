@@ -1,11 +1,12 @@
 // Un plan propuesto a partir de un archivo XML de MS Project. No escribe nada en la obra.
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { cronograma, type FilaCronograma } from "@marevia/shared/gestion/cronograma";
+import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
 import { enlacesActividad } from "@marevia/shared/gestion/cronograma-enlaces";
 import {
   type ConfigGestion,
   type DocumentoGestion,
+  type FilaCronograma,
   LIMITES_G,
   type LineaBase,
 } from "@marevia/shared/gestion/modelo";

@@ -1,7 +1,6 @@
 // Las líneas base que trae un archivo de MS Project y la obra todavía no tiene.
 import { createHash } from "node:crypto";
-import type { FilaCronograma } from "@marevia/shared/gestion/cronograma";
-import type { LineaBase, Turno } from "@marevia/shared/gestion/modelo";
+import type { FilaCronograma, LineaBase, Turno } from "@marevia/shared/gestion/modelo";
 import { esFecha, redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { MAX_LINEAS_BASE } from "./project-xml";
 import { leerDur, leerHora, minutosAntesDe } from "./project-xml-formatos";

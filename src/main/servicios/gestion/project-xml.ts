@@ -1,11 +1,11 @@
 // El cronograma como archivo XML de MS Project.
 import { createHash } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { cronograma, type FilaCronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
+import { cronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { jornada } from "@marevia/shared/gestion/cronograma-calendario";
 import { enlacesActividad, esResumen } from "@marevia/shared/gestion/cronograma-enlaces";
 import type { ConfigGestion, DocumentoGestion, Turno } from "@marevia/shared/gestion/modelo";
-import { porId } from "@marevia/shared/gestion/modelo";
+import { type FilaCronograma, porId } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import {
   ESPACIO_XML,

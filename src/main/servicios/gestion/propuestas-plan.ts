@@ -6,9 +6,9 @@ import type { FilaCalendario, ObraInput, ResultadoMotor, Salida } from "@marevia
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { addDays } from "@marevia/shared/dates";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { cronograma, type FilaCronograma } from "@marevia/shared/gestion/cronograma";
+import { cronograma } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan } from "@marevia/shared/gestion/cronograma-calendario";
-import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, type FilaCronograma, porId } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { esNumeroFinito } from "../../../common/valor-motivo";

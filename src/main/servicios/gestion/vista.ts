@@ -1,7 +1,7 @@
 // Lo que las pantallas de gestión reciben tras leer u operar: el documento y las cifras que lo acompañan.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cronograma, type FilaCronograma } from "@marevia/shared/gestion/cronograma";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { cronograma } from "@marevia/shared/gestion/cronograma";
+import type { DocumentoGestion, FilaCronograma } from "@marevia/shared/gestion/modelo";
 import { inventario, type SaldoInventario } from "@marevia/shared/gestion/modelo-almacen";
 import { type ResumenGestion, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";

@@ -1,7 +1,7 @@
 // Las próximas semanas: qué actividades tocan y cuáles ya se pueden ejecutar.
 import { addDays, diffDays } from "@marevia/shared/dates";
-import { cronograma, type FilaCronograma } from "@marevia/shared/gestion/cronograma";
-import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { cronograma } from "@marevia/shared/gestion/cronograma";
+import { type DocumentoGestion, type FilaCronograma, porId } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { producidoActividad } from "@marevia/shared/gestion/modelo-partes";
 import { lunesDeFecha } from "../../../../common/gestion/lps-calculos";

@@ -1,4 +1,4 @@
-import type { FilaCronograma } from "@marevia/shared/gestion/cronograma";
+import type { FilaCronograma } from "@marevia/shared/gestion/modelo";
 import { useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";

@@ -1,7 +1,7 @@
 // Lo que el editor propone al plan. Ninguna función escribe: cada una da el plan como quedaría.
 import { addDays } from "@marevia/shared/dates";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { cronograma, type FilaCronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
+import { cronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { calendarioPlan, indiceDesde } from "@marevia/shared/gestion/cronograma-calendario";
 import {
   aclararPredecesora,
@@ -9,7 +9,12 @@ import {
   type TipoEnlace,
 } from "@marevia/shared/gestion/cronograma-enlaces";
 import { avisosSeguimiento } from "@marevia/shared/gestion/cronograma-seguimiento";
-import type { ConfigGestion, DocumentoGestion, LineaBase } from "@marevia/shared/gestion/modelo";
+import type {
+  ConfigGestion,
+  DocumentoGestion,
+  FilaCronograma,
+  LineaBase,
+} from "@marevia/shared/gestion/modelo";
 import { ACTIVIDAD_VACIA, type ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 

@@ -1,8 +1,13 @@
 // Lo que muestra cada fila del diagrama, y las flechas entre ellas.
-import { cronograma, type FilaCronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
+import { cronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { type EnlacePredecesora, enlacesActividad } from "@marevia/shared/gestion/cronograma-enlaces";
 import { avanceActividad } from "@marevia/shared/gestion/cronograma-seguimiento";
-import { type DocumentoGestion, type LineaBase, porId } from "@marevia/shared/gestion/modelo";
+import {
+  type DocumentoGestion,
+  type FilaCronograma,
+  type LineaBase,
+  porId,
+} from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import type { Tramo } from "./geometria";
 

@@ -2,7 +2,6 @@
 // el último botón.
 
 import { useMemo, useState } from "react";
-import type { MapeoColumnas } from "../../../../common/metrados-importar";
 import { Boton } from "../../../kit/Boton";
 import { Opciones } from "../../../kit/Opciones";
 import { mostrarAviso } from "../../../nucleo/avisos";
@@ -16,19 +15,13 @@ import {
   type RevisionPlanilla,
   resumenImportacion,
 } from "./destinos";
-import { PasoColumnas } from "./PasoColumnas";
+import { type HojaElegida, PasoColumnas } from "./PasoColumnas";
 import { PasoOrigen } from "./PasoOrigen";
 import { PasoPartidas } from "./PasoPartidas";
 import { PasoRevision } from "./PasoRevision";
 import "./importar.css";
 
 /** De una hoja, dónde están su encabezado y sus columnas; la fila va desde 1. */
-export interface HojaElegida {
-  hoja: string;
-  fila: number;
-  mapeo: MapeoColumnas;
-}
-
 const hojaElegida = (fuente: Extract<Fuente, { tipo: "planilla" }>, nombre: string): HojaElegida => {
   const hoja = fuente.hojas.find(hoja => hoja.nombre === nombre) ?? fuente.hojas[0]!;
   const { encabezado } = hoja;

@@ -1,7 +1,12 @@
-import type { ColumnaPlanilla } from "../../../../common/metrados-importar";
+import type { ColumnaPlanilla, MapeoColumnas } from "../../../../common/metrados-importar";
 import { Boton } from "../../../kit/Boton";
-import type { HojaElegida } from "./AsistenteImportarMetrados";
 import { type FuentePlanilla, letraColumna } from "./destinos";
+
+export interface HojaElegida {
+  hoja: string;
+  fila: number;
+  mapeo: MapeoColumnas;
+}
 
 const CAMPOS: readonly (readonly [ColumnaPlanilla, string])[] = [
   ["item", "Ítem"],

@@ -1,10 +1,10 @@
 // El cronograma de obra en barras: hojas A3 o A4 que se cortan por fechas y por grupos de actividades.
 import { addDays, diffDays } from "@marevia/shared/dates";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { cronograma, type FilaCronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
+import { cronograma, ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { jornada } from "@marevia/shared/gestion/cronograma-calendario";
 import { type EnlacePredecesora, enlacesActividad } from "@marevia/shared/gestion/cronograma-enlaces";
-import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, type FilaCronograma, porId } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { cifra } from "../../../../common/formato-num";

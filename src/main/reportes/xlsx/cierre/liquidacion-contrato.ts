@@ -10,8 +10,8 @@ import { formatosLiquidacion } from "../../informes/cierre/formatos-liquidacion"
 import type { FormatoLiquidacion } from "../../informes/formatos-tipos";
 import { cabecera, enFormula, filaCab, fx, montoEn, nota, ref, rotular, sumaDe } from "../basico";
 import type { CtxLibro } from "../contexto";
-import type { Hoja, Libro } from "../documento";
-import { altoDe, type Estilo, estilar, FMT, FMT_PIE, LETRA, lineasDe, RELLENO } from "../estilos";
+import type { Estilo, Hoja, Libro } from "../documento";
+import { altoDe, estilar, FMT, FMT_PIE, LETRA, lineasDe, RELLENO } from "../estilos";
 import { type ColumnaHoja, doceCifras, hoja, PRIMERA } from "../hoja";
 
 export function hojasLiquidacionContrato({ libro, lectura, resultado, ident }: CtxLibro, hoy: string): void {

@@ -20,7 +20,8 @@ import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupue
 import { MONTOS, porTitulos } from "../../informes/ejecucion/valorizacion";
 import { firmasHoja, fx, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
-import { type Estilo, estilar, FMT, LETRA } from "../estilos";
+import type { Estilo } from "../documento";
+import { estilar, FMT, LETRA } from "../estilos";
 import { type ColumnaHoja, hoja, valor } from "../hoja";
 import { hojaIndependientes } from "./independientes";
 

@@ -3,8 +3,8 @@ import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { texto } from "../../../servicios/filas";
-import { Fila, type Hoja, type Libro, letraDe, type ValorCelda } from "../documento";
-import { BORDE, type Estilo, FMT, LETRA, RELLENO } from "../estilos";
+import { type Estilo, Fila, type Hoja, type Libro, letraDe, type ValorCelda } from "../documento";
+import { BORDE, FMT, LETRA, RELLENO } from "../estilos";
 import { doceCifras } from "../hoja";
 
 export interface ColumnaColeccion {

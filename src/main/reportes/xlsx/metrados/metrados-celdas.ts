@@ -1,7 +1,7 @@
 // Las filas de los libros de metrados: miles, así que cada clase comparte sus estilos.
 import { r2 } from "@marevia/shared/round";
-import { Fila, type Hoja, type ValorCelda } from "../documento";
-import { altoDe, type Estilo, FMT, LETRA, lineasDe, RELLENO } from "../estilos";
+import { type Estilo, Fila, type Hoja, type ValorCelda } from "../documento";
+import { altoDe, FMT, LETRA, lineasDe, RELLENO } from "../estilos";
 import { doceCifras } from "../hoja";
 
 export type ClaseFila =

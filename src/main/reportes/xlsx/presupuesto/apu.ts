@@ -10,8 +10,8 @@ import { clave, porId, type Registro, texto } from "../../../servicios/filas";
 import { ajusteVisible, ROTULO_REDONDEO } from "../../importes";
 import { cabecera, fx } from "../basico";
 import type { CtxLibro } from "../contexto";
-import { Fila, type Hoja, type ValorCelda } from "../documento";
-import { BORDE, type Estilo, FMT, LETRA, RELLENO } from "../estilos";
+import { type Estilo, Fila, type Hoja, type ValorCelda } from "../documento";
+import { BORDE, FMT, LETRA, RELLENO } from "../estilos";
 import { type ColumnaHoja, type FilaHoja, hoja, valor } from "../hoja";
 import { cederTurno } from "../turnos";
 

@@ -7,8 +7,8 @@ import { conImpuesto } from "../../../../common/internacional";
 import type { SesionLectura } from "../../../db/lectura";
 import { numero, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { enFormula, fx, montoEn, nota, productoVisible, rotular, sumaDe } from "../basico";
-import type { CeldaFormula, Libro } from "../documento";
-import { type Estilo, estilar, FMT, FMT_PIE, LETRA } from "../estilos";
+import type { CeldaFormula, Estilo, Libro } from "../documento";
+import { estilar, FMT, FMT_PIE, LETRA } from "../estilos";
 import { type ColumnaHoja, doceCifras, hoja, PRIMERA } from "../hoja";
 
 const COLUMNAS: readonly ColumnaHoja[] = [

@@ -13,8 +13,8 @@ import {
 } from "../../../servicios/presupuesto/hoja-resumen";
 import type { ResumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import { enFormula, filaCab, montoEn, ref, rotular, subtitulo } from "../basico";
-import type { Hoja } from "../documento";
-import { type Estilo, estilarFila, LETRA } from "../estilos";
+import type { Estilo, Hoja } from "../documento";
+import { estilarFila, LETRA } from "../estilos";
 import type { CeldasGastos } from "./gastos";
 import type { CeldasPie, ClavePie, GrupoLibro } from "./presupuesto-pie";
 

@@ -6,8 +6,8 @@ import { etiquetasValorizacion } from "../../../../common/ka";
 import { rotuloDetraccion } from "../../../../common/moneda";
 import { lineasResumenMes } from "../../../../common/resumen-mes";
 import { motivoFila } from "../../../../common/valor-motivo";
-import { textoApp } from "../../../puente/textos";
 import { numero } from "../../../servicios/filas";
+import { textoApp } from "../../textos";
 import { type BloqueInforme, num, pct, type TablaInforme } from "../bloques";
 import { type Contexto, textoCerrado } from "../contexto";
 

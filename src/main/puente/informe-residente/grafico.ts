@@ -1,5 +1,5 @@
 // La curva S del informe: lo programado y lo valorizado hasta cada período.
-import { esc } from "../pagina";
+import { escaparHtml } from "../../../common/html";
 
 export interface DatosCurva {
   /** El rótulo de cada período. */
@@ -28,7 +28,7 @@ const px = (n: number): string => n.toFixed(1);
 const linea = (x1: number, y1: number, x2: number, y2: number, trazo: string): string =>
   `<line x1="${px(x1)}" y1="${px(y1)}" x2="${px(x2)}" y2="${px(y2)}" ${trazo}/>`;
 const texto = (x: number, y: number, tamano: number, contenido: string, atributos = ""): string =>
-  `<text x="${px(x)}" y="${px(y)}" font-size="${tamano}" fill="${COLOR.programado}" ${atributos}>${esc(contenido)}</text>`;
+  `<text x="${px(x)}" y="${px(y)}" font-size="${tamano}" fill="${COLOR.programado}" ${atributos}>${escaparHtml(contenido)}</text>`;
 const punto = (x: number, y: number): string =>
   `<circle cx="${px(x)}" cy="${px(y)}" r="3" fill="${COLOR.ejecutado}" stroke="#FFFFFF" stroke-width="1.2"/>`;
 

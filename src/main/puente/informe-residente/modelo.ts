@@ -1,10 +1,10 @@
 // El informe mensual del residente: como documento y como lo muestra su pantalla.
 import { SECCIONES } from "../../../common/informe-residente";
 import type { ObraSesion } from "../../db/sesion";
-import type { PuenteMotor } from "../../puente/puente";
 import { numero, texto } from "../../servicios/filas";
 import { horizonte } from "../../servicios/horizonte";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
+import type { PuenteMotor } from "../puente";
 import { fechaLarga, type ModeloInforme, num, type Par } from "./bloques";
 import { type Contexto, contexto, estadoDe, rotuloPeriodo } from "./contexto";
 import { esVinculo } from "./fotos";

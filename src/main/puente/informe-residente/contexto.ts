@@ -6,10 +6,10 @@ import { simboloMoneda } from "../../../common/moneda";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
-import type { PuenteMotor } from "../../puente/puente";
 import { leerProyecto, type ProyectoLeido, texto } from "../../servicios/filas";
 import type { FotoDocumento } from "../../servicios/galeria/vinculos";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
+import type { PuenteMotor } from "../puente";
 import {
   type EstadoSeccion,
   estadoSeccion,

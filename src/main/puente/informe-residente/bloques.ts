@@ -1,8 +1,8 @@
 // De qué está hecho un informe: textos ya escritos, que la página, el PDF y Word solo distribuyen.
 import { cifra, MESES } from "../../../common/formato-num";
+import type { FotosPorPagina } from "../../../common/galeria";
 import { valorOMotivo } from "../../../common/valor-motivo";
 import type { FotoPanel } from "../../servicios/galeria/reportes";
-import type { FotosPorPagina } from "../fotos";
 
 export type Par = readonly [rotulo: string, valor: string];
 
