@@ -3,8 +3,9 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { componer } from "../src/main/composicion";
+import type { ContextoSesion } from "../src/main/db/apertura";
 import { rutaLock } from "../src/main/db/lock";
-import { type ContextoSesion, ObraSesion } from "../src/main/db/sesion";
+import { ObraSesion } from "../src/main/db/sesion";
 import { cargarSql } from "../src/main/db/sqlite";
 
 /** Sin relojes: la prueba decide cuándo se guarda. `raiz` la borra quien la pidió. */

@@ -10,7 +10,7 @@ export const RAIZ = dirname(dirname(fileURLToPath(import.meta.url)));
 const MARCA = join(RAIZ, "node_modules", ".marevia-instalado");
 
 /** Termina con una frase que el usuario pueda seguir, sin traza. */
-export function terminar(mensaje) {
+function terminar(mensaje) {
   console.error(mensaje);
   process.exit(1);
 }

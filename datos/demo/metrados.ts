@@ -30,7 +30,7 @@ const barra = (elem: string, veces: number, diam: string, np: number, largo: num
 });
 
 /** Lo que se repite `veces` veces, en un sector de la obra. */
-export interface GrupoDeMedidas {
+interface GrupoDeMedidas {
   grupo: string;
   veces: number;
   sector: string;

@@ -75,7 +75,7 @@ export function sumar(filas: readonly Fila[], campo: string, alCentimo = true): 
   return alCentimo ? r2(suma) : Number(suma.toPrecision(12));
 }
 
-export interface FilaSintetica {
+interface FilaSintetica {
   id: string;
   _tipo: "titulo" | "grupo";
   _nivel: number;
@@ -168,13 +168,13 @@ export function conTitulos<F extends Fila>(
   return salida;
 }
 
-export const GRUPOS_TIPO_RECURSO: readonly (readonly [tipo: string, rotulo: string])[] = [
+const GRUPOS_TIPO_RECURSO: readonly (readonly [tipo: string, rotulo: string])[] = [
   ["Mano de obra", "Mano de obra"],
   ["Material", "Materiales"],
   ["Equipo", "Equipos y herramientas"],
   ["Subcontrato", "Subcontratos"],
 ];
-export const SIN_TIPO = "Sin tipo (revise el recurso)";
+const SIN_TIPO = "Sin tipo (revise el recurso)";
 export const ROTULO_SIN_CAPITULO =
   "Fuera de los capítulos de primer nivel (adicionales con presupuesto propio y partidas sin capítulo)";
 

@@ -2,7 +2,7 @@
 import { cifra } from "./formato-num";
 import type { LineaRotulo } from "./valor-motivo";
 
-export const AJUSTES_V2 = [
+const AJUSTES_V2 = [
   ["aav", "Amortización del adelanto por avance"],
   ["dav", "Deducción de reajuste por adelanto por avance"],
   ["dr", "Retención de reajuste por atraso (D.S. 011-79-VC 7.B; negativo = reintegro)"],
@@ -11,7 +11,7 @@ export const AJUSTES_V2 = [
 export const ROTULO_RAD =
   "· de ello, reajuste de adicionales con fórmula propia (D.S. 011-79-VC, art. 7 A a)";
 
-export const rotuloDrAj = (importe: number): string =>
+const rotuloDrAj = (importe: number): string =>
   `· de ello, ${importe > 0 ? "retención" : "devolución"} que correspondía a períodos ya cerrados`;
 
 type ClaveAjuste = (typeof AJUSTES_V2)[number][0];
@@ -20,7 +20,7 @@ export type FilaAjustes = { readonly [C in ClaveAjuste | "drAj" | "draj" | "drdo
   readonly ingresados?: readonly string[];
 };
 
-export function rotuloAjusteV2(clave: string, rotulo: string, fila: FilaAjustes): string {
+function rotuloAjusteV2(clave: string, rotulo: string, fila: FilaAjustes): string {
   if (!fila.ingresados?.includes(clave)) return rotulo;
   if (clave !== "dr") return `${rotulo} (ingresado)`;
   const doc = String(fila.drdoc ?? "").trim();

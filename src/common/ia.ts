@@ -1,7 +1,7 @@
 // Lo que la página y el proceso principal dicen del asistente.
 import type { CuotaIa, SeccionInformeIa } from "@marevia/shared/nube/ia";
 
-export type { CuotaIa, SeccionInformeIa } from "@marevia/shared/nube/ia";
+export type { CuotaIa } from "@marevia/shared/nube/ia";
 
 /** Un campo que cambia, o una fila nueva con todos los suyos. Se acepta o no entero. */
 export interface RenglonPropuesto {

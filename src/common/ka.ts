@@ -4,7 +4,7 @@ import { positivo } from "@marevia/shared/leer";
 import { etiquetaImpuesto } from "./internacional";
 
 export const decimalesK = (inei: boolean): number => (inei ? 4 : 3);
-export const rotuloK = (inei: boolean): string => (inei ? "K (factores del INEI)" : "K (fórmula polinómica)");
+const rotuloK = (inei: boolean): string => (inei ? "K (factores del INEI)" : "K (fórmula polinómica)");
 export const tituloReajuste = (inei: boolean): string =>
   inei ? "Reajuste por factores del INEI" : "Reajuste por fórmula polinómica";
 
@@ -12,7 +12,7 @@ export const SIN_REAJUSTE = "La obra no tiene reajuste por fórmula polinómica 
 
 type FilaPeriodo = { readonly modo?: { readonly inei?: boolean } | null };
 
-export const ineiDelPeriodo = (fila: FilaPeriodo | null | undefined, porDefecto = false): boolean =>
+const ineiDelPeriodo = (fila: FilaPeriodo | null | undefined, porDefecto = false): boolean =>
   fila?.modo?.inei ?? porDefecto;
 export const decimalesKDelPeriodo = (fila: FilaPeriodo | null | undefined, porDefecto?: boolean): number =>
   decimalesK(ineiDelPeriodo(fila, porDefecto));

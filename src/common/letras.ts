@@ -17,7 +17,7 @@ const CENTENAS =
 const unir = (...partes: (string | undefined)[]): string => partes.filter(Boolean).join(" ");
 
 /** De 0 a 999, con la forma corta "UN". */
-export function tresCifras(n: number): string {
+function tresCifras(n: number): string {
   if (n === 100) return "CIEN";
   const resto = n % 100;
   const unidad = UNIDADES[resto % 10];

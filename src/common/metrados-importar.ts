@@ -57,7 +57,7 @@ export interface PartidaImportada {
   destino: DestinoImportado;
   aviso?: string;
 }
-export interface FilaOmitida {
+interface FilaOmitida {
   readonly fila: number;
   readonly desc: string;
   readonly motivo: "fila de total" | "antes de cualquier partida";

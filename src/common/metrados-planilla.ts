@@ -21,7 +21,7 @@ export const esPartida = ({ tipo }: { readonly [campo: string]: unknown }): bool
 // ——— Formas de medir ———
 
 export type FormaPlanilla = "lin" | "area" | "vol" | "secc" | "acero" | "cant";
-export const DIMENSIONES = ["largo", "ancho", "alto"] as const;
+const DIMENSIONES = ["largo", "ancho", "alto"] as const;
 export type Dimension = (typeof DIMENSIONES)[number];
 
 export const METODO_FORMA: Readonly<Record<FormaPlanilla, string>> = {

@@ -2,8 +2,8 @@
 import { numero } from "@marevia/shared/leer";
 import { esNumeroFinito, type LineaRotulo } from "./valor-motivo";
 
-export const ROTULO_MM_PENDIENTE = "Mayores metrados presentados, pendientes de aprobación para pago";
-export const NOTA_MM_PENDIENTE =
+const ROTULO_MM_PENDIENTE = "Mayores metrados presentados, pendientes de aprobación para pago";
+const NOTA_MM_PENDIENTE =
   "Costo directo acumulado, fuera del neto a cobrar: entra en la valorización del período en que se apruebe para pago";
 
 type LineaValorizada = {
@@ -37,7 +37,7 @@ interface CantidadesMm {
 
 const r6 = (x: number): number => Math.round(x * 1e6) / 1e6;
 
-export function cantidadesMm(linea: LineaValorizada | null | undefined): CantidadesMm | null {
+function cantidadesMm(linea: LineaValorizada | null | undefined): CantidadesMm | null {
   const pendiente = numero(linea?.cant_pend) ?? 0;
   if (!linea || pendiente <= 0) return null;
   const acum = numero(linea.cant_acum) ?? 0;
@@ -57,7 +57,7 @@ export function cantidadesMm(linea: LineaValorizada | null | undefined): Cantida
 
 type Formato = (x: number) => string;
 
-export function textoFilaMm(linea: LineaValorizada | null | undefined, formato: Formato): string | null {
+function textoFilaMm(linea: LineaValorizada | null | undefined, formato: Formato): string | null {
   const c = cantidadesMm(linea);
   if (!c) return null;
   const und = String(linea?.und ?? "").trim();

@@ -7,8 +7,8 @@ import {
 } from "./internacional";
 
 export const SOLES = "S/";
-export const DOLARES = "US$";
-export const ROTULO_DETRACCION = "Detracción (depósito en el Banco de la Nación)";
+const DOLARES = "US$";
+const ROTULO_DETRACCION = "Detracción (depósito en el Banco de la Nación)";
 
 type Obra = { readonly moneda?: unknown; readonly tipo_cambio?: unknown } | null | undefined;
 
@@ -16,7 +16,7 @@ const codigoMoneda = (obra: Obra): string => String(obra?.moneda ?? "").trim();
 const esDolar = (obra: Obra) => codigoMoneda(obra) === "USD";
 
 /** La moneda del modo internacional, salvo que la obra esté expresamente en soles. */
-export function monIntl(obra: Obra): MonedaInternacional | null {
+function monIntl(obra: Obra): MonedaInternacional | null {
   const { modoInternacional, monedaInternacional } = contextoInternacional();
   if (!modoInternacional || codigoMoneda(obra).toUpperCase() === "PEN") return null;
   return monedaInternacionalDe(monedaInternacional);

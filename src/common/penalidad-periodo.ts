@@ -5,7 +5,7 @@ import type { LineaRotulo } from "./valor-motivo";
 export const ROT_PEN = "Penalidad del período";
 export const ROT_PEN_ANTES = "Penalidad del período (antes del IGV)";
 export const ROT_BASE_IGV = "Base imponible del IGV (subtotal − penalidad)";
-export const ROT_BASE_IGV_COL = "Base imponible (subtotal − penalidad)";
+const ROT_BASE_IGV_COL = "Base imponible (subtotal − penalidad)";
 export const ROT_PEN_PEND = "Penalidad del período que no cupo en el pago (se descuenta en la liquidación)";
 
 export type FilaPenalidad = { readonly [C in "sub" | "pen" | "penPend"]?: unknown } & {
@@ -13,7 +13,7 @@ export type FilaPenalidad = { readonly [C in "sub" | "pen" | "penPend"]?: unknow
 };
 type Fila = FilaPenalidad | null | undefined;
 
-export const baseImponiblePen = (subtotal: unknown, penalidad: unknown): number | null =>
+const baseImponiblePen = (subtotal: unknown, penalidad: unknown): number | null =>
   typeof subtotal === "number" && typeof penalidad === "number" ? importeVisible(subtotal - penalidad) : null;
 
 export const penalidadAntesDelPeriodo = (fila: Fila, porDefecto = false): boolean =>
@@ -28,7 +28,7 @@ interface ColumnasPenalidad {
   columnas: { clave: "pen" | "bimp"; rotulo: string }[];
 }
 
-export const columnasPenalidad = (antesDelIgv: boolean): ColumnasPenalidad =>
+const columnasPenalidad = (antesDelIgv: boolean): ColumnasPenalidad =>
   antesDelIgv
     ? {
         delanteDe: "igv",

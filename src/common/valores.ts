@@ -8,8 +8,8 @@ import { cifra } from "./formato-num";
 export { normaliza };
 
 export const MAX_TEXTO_LINEA = 2000;
-export const MAX_TEXTO_MEMO = MAX_TEXTO_CELDA;
-export const MAX_CODIGO = 500;
+const MAX_TEXTO_MEMO = MAX_TEXTO_CELDA;
+const MAX_CODIGO = 500;
 const TOLERANCIA = 1e-12;
 const PRIMER_DIA = "2000-01-01";
 const ULTIMO_DIA = "2100-12-31";
@@ -83,7 +83,7 @@ const pideNumero = (campo: DefCampo): string =>
   campo.kind === "int" ? "Escriba un número entero." : "Escriba un número.";
 
 /** El rango admitido, en palabras. */
-export function rango(campo: DefCampo): string {
+function rango(campo: DefCampo): string {
   const { min, max } = campo;
   if (min === undefined) return pideNumero(campo);
   const valor = campo.kind === "int" ? "Valor entero" : "Valor";
@@ -95,7 +95,7 @@ const esNumerico = ({ kind }: DefCampo) =>
   kind === "num" || kind === "int" || kind === "pct" || kind === "any";
 
 /** Un porcentaje llega aquí ya como fracción. */
-export function validarNumero(campo: DefCampo, n: number): ResultadoValidacion {
+function validarNumero(campo: DefCampo, n: number): ResultadoValidacion {
   if (!esNumerico(campo)) return acepta(String(n));
   const { min, max, mensaje } = campo;
   if (!Number.isFinite(n)) {
@@ -118,7 +118,7 @@ const NOMBRE_FUENTE: Readonly<Record<string, string>> = {
   iu: "índices IU",
   bitacora: "registros de bitácora",
 };
-export const nombreFuente = (fuente: string): string => NOMBRE_FUENTE[fuente] ?? fuente;
+const nombreFuente = (fuente: string): string => NOMBRE_FUENTE[fuente] ?? fuente;
 
 function validarCodigo(campo: DefCampo, texto: string, codigos?: Codigos): ResultadoValidacion {
   // Las hojas de cálculo anteponen un apóstrofo a lo que es texto.

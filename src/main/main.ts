@@ -6,7 +6,7 @@ import { fileURLToPath } from "node:url";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { componer } from "./composicion";
 import { CLAVES_ACTUALIZACION, EMPAQUETADA } from "./construccion";
-import { EXT } from "./db/respaldos";
+import { EXT } from "./db/carpetas-respaldo";
 import { cargarSql } from "./db/sqlite";
 import type { Adelanto } from "./escritorio/adelanto";
 import type { Escritorio, RespuestaPagina } from "./escritorio/contrato";
@@ -17,7 +17,8 @@ import { registrarGestion } from "./ipc/gestion";
 import { registrarSistema } from "./ipc/sistema";
 import { AppVantrel } from "./programa/app";
 import { abrirRecibida, ventanaDeObra } from "./programa/app-obras";
-import { APP_VERSION, conexionPrincipal, Entorno } from "./programa/entorno";
+import { conexionPrincipal } from "./programa/conexion";
+import { APP_VERSION, Entorno } from "./programa/entorno";
 import { atenderInvocacion, mensajeUsuario } from "./programa/registro";
 import { CSP, rutaSegura, type VentanaObra } from "./programa/ventana";
 import { Biblioteca } from "./servicios/biblioteca/biblioteca";
@@ -25,7 +26,7 @@ import { Biblioteca } from "./servicios/biblioteca/biblioteca";
 export { cargarSql };
 
 /** Por extensión; lo demás se sirve como bytes sin tipo. */
-export const TIPOS: Readonly<Record<string, string>> = {
+const TIPOS: Readonly<Record<string, string>> = {
   ".html": "text/html; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
   ".mjs": "text/javascript; charset=utf-8",
@@ -52,7 +53,7 @@ export const archivoDeArgv = (argumentos: readonly string[], carpeta = process.c
 
 const NO_ENCONTRADO: RespuestaPagina = { estado: 404, cabeceras: {}, cuerpo: "No encontrado" };
 
-export function servirRenderer(escritorio: Escritorio, dirRenderer: string): void {
+function servirRenderer(escritorio: Escritorio, dirRenderer: string): void {
   const leidos = new Map<string, Buffer>();
   escritorio.servirPaginas(async direccion => {
     const { host, pathname } = new URL(direccion);

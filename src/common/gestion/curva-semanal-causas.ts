@@ -12,7 +12,7 @@ export interface CausaPareto {
   readonly acumPct: number;
 }
 
-export const SIN_CAUSA = "Sin causa registrada";
+const SIN_CAUSA = "Sin causa registrada";
 export const causaDe = ({ causa }: Pick<RegistroG<"compromisos">, "causa">): string =>
   causa?.trim() || SIN_CAUSA;
 

@@ -18,7 +18,7 @@ export const sumar = (valores: Iterable<number>): number => [...valores].reduce(
 const diaSemana = (instante: number): number => (instante / DAY + 4) % 7;
 
 /** Los días que se trabajan de una actividad dentro de una semana. */
-export function diasActivosEnRango(
+function diasActivosEnRango(
   inicio: string,
   fin: string,
   lunes: string,

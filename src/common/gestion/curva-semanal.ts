@@ -42,7 +42,7 @@ export interface SemanaCurva {
   readonly ritmoSemanas: number | null;
 }
 
-export interface FrenteCurva {
+interface FrenteCurva {
   readonly id: string;
   readonly codigo: string;
   readonly nombre: string;

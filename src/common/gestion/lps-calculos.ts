@@ -17,7 +17,7 @@ export function lunesDeFecha(fecha: string): string {
   return addDays(fecha, -((dia + 7) % 7));
 }
 
-export interface SemanaPpc {
+interface SemanaPpc {
   readonly id: string;
   readonly etiqueta: string;
   readonly inicio: string;
@@ -28,7 +28,7 @@ export interface SemanaPpc {
   readonly ppcSemanal: number | null;
   readonly ppcAcumulado: number | null;
 }
-export interface CausaCnc {
+interface CausaCnc {
   readonly causa: string;
   readonly frecuencia: number;
   readonly porcentaje: number;

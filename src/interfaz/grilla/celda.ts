@@ -110,7 +110,7 @@ export const opcionVisible = ({ opciones, alias }: DefCampo, valor: unknown): un
   (alias && opciones?.find(opcion => alias[opcion] === valor)) ?? valor;
 
 /** Del rótulo que se ve a la opción que se guarda. */
-export function opcionDeRotulo(texto: string, opciones: readonly string[], regimen: string): string {
+function opcionDeRotulo(texto: string, opciones: readonly string[], regimen: string): string {
   const buscado = texto.trim();
   return opciones.find(opcion => opcion !== texto && rotuloOpcion(opcion, regimen) === buscado) ?? texto;
 }

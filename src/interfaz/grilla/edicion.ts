@@ -54,7 +54,7 @@ export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntr
 }
 
 /** Guarda el valor de una celda, o borra su fila si era la clave y quedó vacía. */
-export function guardarCelda(
+function guardarCelda(
   control: ControlGrilla,
   fila: FilaGrilla,
   columna: ColumnaGrilla,

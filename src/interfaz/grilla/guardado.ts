@@ -69,7 +69,7 @@ export function colaFila(
 }
 
 /** Un valor escrito que la vista recalculada todavía no confirma. */
-export interface ValorEnCurso {
+interface ValorEnCurso {
   campo: string;
   valor: unknown;
   estado: "pendiente" | "guardado";

@@ -26,7 +26,7 @@ const camposDesde = ({ datos }: ControlGrilla, desde: number, cuantas: number) =
     .join("\t");
 
 /** El texto del rango elegido; null si no hay nada elegido. */
-export function copiarRango(control: ControlGrilla): string | null {
+function copiarRango(control: ControlGrilla): string | null {
   if (!control.rango) return null;
   const { arriba, abajo, izquierda, derecha } = limitesDe(control.rango);
   const columnas = control.datos.columnas.slice(izquierda, derecha + 1);

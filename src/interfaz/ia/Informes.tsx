@@ -12,7 +12,7 @@ import { avisarArchivo, invocarConAviso, vaciarConAviso } from "../nucleo/petici
 import { fijarCuota } from "./conversacion";
 import { ConMarcas, TextoIa } from "./TextoIa";
 
-export const VistaInformeIa = ({ secciones, observaciones }: InformeIa) => (
+const VistaInformeIa = ({ secciones, observaciones }: InformeIa) => (
   <div className="ia-informe">
     {observaciones.length > 0 && (
       <div className="ia-observaciones" role="note">
@@ -38,7 +38,7 @@ export const VistaInformeIa = ({ secciones, observaciones }: InformeIa) => (
   </div>
 );
 
-export const abrirInformeIa = (informe: InformeIa) =>
+const abrirInformeIa = (informe: InformeIa) =>
   abrirDialogo(
     informe.titulo,
     <VistaInformeIa {...informe} />,

@@ -9,7 +9,7 @@ import { escuchar, invocar } from "../nucleo/puente";
 import { crearSenal } from "../nucleo/senal";
 import { TAREA_DE_SUGERENCIA, TEXTO_HERRAMIENTA } from "../textos/ia";
 
-export interface Dicho {
+interface Dicho {
   n: number;
   rol: "usuario" | "asistente" | "fallo";
   texto: string;

@@ -21,7 +21,7 @@ const CLASE_REGLA: Readonly<Record<string, string>> = {
 };
 
 /** Clase de la insignia de un período; los demás estados son neutros. */
-export const CLASE_ESTADO_PERIODO: Readonly<Record<string, string>> = {
+const CLASE_ESTADO_PERIODO: Readonly<Record<string, string>> = {
   Cerrado: "est-cerrado",
   Abierto: "neutra",
   Programado: "neutra",
@@ -46,7 +46,7 @@ interface PropsRegla {
   actual?: number | null;
 }
 
-export function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
+function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
   const cab = useEstado(e => e.cab);
   const editaObra = usePermisoEdicion("proyecto");
   const grupo = useRef<HTMLDivElement>(null);

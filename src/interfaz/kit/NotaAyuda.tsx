@@ -16,7 +16,7 @@ const ocultas = crearSenal<ReadonlySet<string>>(
   ),
 );
 
-export function ocultarNota(pantalla: string, ocultar: boolean): void {
+function ocultarNota(pantalla: string, ocultar: boolean): void {
   const nuevas = new Set(ocultas.leer());
   if (ocultar) {
     nuevas.add(pantalla);

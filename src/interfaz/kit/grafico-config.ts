@@ -132,7 +132,7 @@ const conjuntoBarras = (serie: SerieGrafico, color: string, mixto: boolean): Con
 });
 
 /** Línea vertical con el rótulo "Corte" sobre el período de corte. */
-export const pluginLineaCorte = (indice: number | undefined, color: string): Plugin => ({
+const pluginLineaCorte = (indice: number | undefined, color: string): Plugin => ({
   id: "lineaCorte",
   afterDatasetsDraw({ ctx, chartArea: { left, right, top, bottom }, scales, data }) {
     if (indice === undefined || indice < 0 || indice >= (data.labels?.length ?? 0)) return;

@@ -19,7 +19,7 @@ export const numerosONulos = (valores: readonly unknown[]): (number | null)[] =>
 export const etiquetaCategoria = (valor: unknown): string =>
   typeof valor === "string" && valor !== "#N/A" ? valor : "";
 
-export const recortarEtiqueta = (texto: string, largo = 30): string =>
+const recortarEtiqueta = (texto: string, largo = 30): string =>
   texto.length > largo ? texto.slice(0, largo - 1) + ELIPSIS : texto;
 
 /** Un rótulo largo en dos líneas, cortado en el último espacio que deja la primera corta. */

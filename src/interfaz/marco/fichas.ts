@@ -192,7 +192,7 @@ const pestanas = (id: string, ...items: readonly (readonly [string, string])[]):
   items: items.map(([pantalla, etiqueta]) => ({ pantalla, etiqueta })),
 });
 
-export const GRUPOS_PESTANAS: readonly GrupoPestanas[] = [
+const GRUPOS_PESTANAS: readonly GrupoPestanas[] = [
   pestanas(
     "tarifas_insumos",
     ["recursos", "Catálogo de recursos"],

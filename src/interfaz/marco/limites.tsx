@@ -8,13 +8,13 @@ const comoError = (fallo: unknown): Error => (fallo instanceof Error ? fallo : n
 
 const resumen = ({ name, message }: Error) => `${name}: ${message}`;
 
-export function reportarErrorPantalla(pantalla: string, error: Error, info?: ErrorInfo): void {
+function reportarErrorPantalla(pantalla: string, error: Error, info?: ErrorInfo): void {
   const componentes = info?.componentStack ? `\n${info.componentStack}` : "";
   const informe = { pantalla, mensaje: resumen(error), pila: (error.stack ?? "") + componentes };
   invocar("app:registrarError", informe).catch(() => {});
 }
 
-export const textoDetalleError = (pantalla: string, error: Error, pila?: string | null): string =>
+const textoDetalleError = (pantalla: string, error: Error, pila?: string | null): string =>
   [`Pantalla: ${pantalla}`, resumen(error), error.stack, pila && `Componentes:${pila}`]
     .filter(Boolean)
     .join("\n");

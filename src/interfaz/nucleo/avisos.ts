@@ -5,7 +5,7 @@ import { type Aviso, fijarEstado, leerEstado, quitarAviso } from "./estado";
 import { textoPantalla } from "./palabras";
 
 /** Milisegundos en pantalla. */
-export const DURACION_AVISO: Readonly<Record<TipoAviso, number>> = {
+const DURACION_AVISO: Readonly<Record<TipoAviso, number>> = {
   ok: 3500,
   info: 3500,
   aviso: 6000,

@@ -9,7 +9,7 @@ import type { CabeceraVista, ListasOpciones } from "../../common/tipos-vistas";
 import { leerLocal } from "./local";
 import { crearSenal } from "./senal";
 
-export type Tema = "claro" | "oscuro";
+type Tema = "claro" | "oscuro";
 export type ParametrosPantalla = Readonly<Record<string, unknown>>;
 
 export interface Aviso {
@@ -25,7 +25,7 @@ export interface Aviso {
 
 export type EstadoSync = Pick<EstadoNube, "estado"> & Partial<EstadoNube>;
 
-export interface PedidoIa {
+interface PedidoIa {
   texto: string;
   tarea?: string;
   /** Crece en cada pedido: la misma pregunta hecha dos veces son dos pedidos. */

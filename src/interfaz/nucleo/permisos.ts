@@ -5,7 +5,7 @@ import type { EstadoObra } from "../../common/ipc";
 import { cita } from "../../common/regimen";
 import { useEstado } from "./estado";
 
-export function puedeEditar(obra: EstadoObra, tabla?: string): boolean {
+function puedeEditar(obra: EstadoObra, tabla?: string): boolean {
   if (!obra.abierta || obra.soloLectura) return false;
   const { rol } = obra;
   return !tabla || !esRolObra(rol) || (tablasEditables(rol) as readonly string[]).includes(tabla);

@@ -7,7 +7,7 @@ export type AjusteTema = "claro" | "oscuro" | "sistema";
 
 const sistemaOscuro = () => window.matchMedia("(prefers-color-scheme: dark)");
 
-export const temaOscuro = (ajuste: AjusteTema): boolean =>
+const temaOscuro = (ajuste: AjusteTema): boolean =>
   ajuste === "oscuro" || (ajuste === "sistema" && sistemaOscuro().matches);
 
 let elegido: AjusteTema = "claro";

@@ -31,15 +31,7 @@ export function tipoAdjunto(mime: string | null | undefined, nombre: string): st
   return conocido?.[0] ?? extension.toUpperCase();
 }
 
-export function PanelSustentos({
-  tabla,
-  fila,
-  editable,
-}: {
-  tabla: string;
-  fila: string;
-  editable: boolean;
-}) {
+function PanelSustentos({ tabla, fila, editable }: { tabla: string; fila: string; editable: boolean }) {
   const [lista, fijarLista] = useState<readonly Sustento[] | null>(null);
   const ref = { ref_tbl: tabla, ref_id: fila };
 

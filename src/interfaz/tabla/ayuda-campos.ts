@@ -4,7 +4,7 @@ import type { DefCampo } from "@marevia/shared/catalogo";
 
 type Ayudas = Readonly<Record<string, Readonly<Record<string, string>>>>;
 
-export const AYUDA_CAMPOS: Ayudas = {
+const AYUDA_CAMPOS: Ayudas = {
   recursos: {
     cod: "Un código que no se repita en esta obra. Ejemplo de formato: MAT-001.",
     desc: "Nombre que permita reconocer el recurso. Ejemplo: Cemento Portland tipo I.",

@@ -33,7 +33,7 @@ const DEFECTOS: Partial<Record<TablaAlta, ValoresAlta>> = {
 
 export const defectosFilaNueva = (tabla: TablaAlta): ValoresAlta => DEFECTOS[tabla] ?? {};
 
-export const CAMPOS_OBLIGATORIOS: Readonly<Record<TablaAlta, readonly string[]>> = {
+const CAMPOS_OBLIGATORIOS: Readonly<Record<TablaAlta, readonly string[]>> = {
   recursos: ["cod", "desc", "tipo", "und"],
   partidas: ["item", "tipo", "desc"],
   apu: ["par", "rec", "met"],

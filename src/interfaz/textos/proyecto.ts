@@ -110,7 +110,7 @@ export function tituloSeccion(titulo: string, internacional: boolean): string {
   }
 }
 
-export const tieneValor = (valor: unknown): boolean => !vacio(valor);
+const tieneValor = (valor: unknown): boolean => !vacio(valor);
 
 type FilaProyecto = Readonly<Record<string, unknown>>;
 

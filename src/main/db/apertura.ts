@@ -4,12 +4,11 @@ import { basename } from "node:path";
 import { mensajeDe } from "@marevia/shared/errores";
 import { TABLE_NAMES, TABLES } from "../../common/schema/index";
 import { sha256 } from "./archivos";
-import { esIdObra } from "./carpetas-respaldo";
+import { EXT, esIdObra } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorEspacio, ErrorVersion, enMB } from "./errores";
 import { columnasDe, SCHEMA_VERSION } from "./esquema";
 import { ObraDb } from "./obra-db";
 import { respaldoMigracion } from "./respaldo-migracion";
-import { EXT } from "./respaldos";
 import { exigirSoloDatos } from "./solo-datos";
 import type { BaseSql, MotorSql } from "./sqlite";
 
@@ -28,7 +27,7 @@ export interface ContextoSesion {
   respaldosRotativos?: number;
 }
 
-export const MSG_DANADO =
+const MSG_DANADO =
   "Abra el último respaldo desde Preferencias → Respaldos, o el original si lo tiene en otra carpeta.";
 
 const CABECERA = "SQLite format 3\0";

@@ -23,8 +23,6 @@ import { Worker } from "node:worker_threads";
 import { mensajeDe } from "@marevia/shared/errores";
 import { ErrorGuardado } from "./errores";
 
-export { ErrorGuardado } from "./errores";
-
 /** Fallos de un destino que otro programa tiene tomado por un momento. */
 export const REINTENTABLES: ReadonlySet<string> = new Set([
   "EPERM",

@@ -1,7 +1,7 @@
+import { claveUnicaFila } from "@marevia/shared/claves-unicas";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import {
   avisosDeRepetidas,
-  claveUnicaFila,
   escribirConClaveUnica,
   escritorConClaveUnica,
   limpiarDuplicadosUnicos,

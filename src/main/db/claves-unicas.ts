@@ -13,8 +13,6 @@ import type { FilaParcial } from "./filas-db";
 import type { ObraDb } from "./obra-db";
 import type { AvisoCampo } from "./validar-filas";
 
-export { claveUnicaFila, TABLAS_CLAVE_UNICA } from "@marevia/shared/claves-unicas";
-
 type Fila = Readonly<Record<string, unknown>>;
 
 /**

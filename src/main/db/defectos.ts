@@ -11,7 +11,7 @@ const PORCENTAJE = "Porcentaje de cada pago";
 
 const conRetencion = (fila: Fila): boolean => typeof fila.ret === "number" && fila.ret > 0;
 
-export function defectosPorRegimen(regimen: string, proyecto: Fila): Record<CampoDefecto, string | null> {
+function defectosPorRegimen(regimen: string, proyecto: Fila): Record<CampoDefecto, string | null> {
   const publico = regimen === "Ley 32069" || regimen === "Ley 30225";
   const garantia = publico && conRetencion(proyecto) && texto(proyecto.version_calculo) === "2";
   return {
@@ -20,9 +20,9 @@ export function defectosPorRegimen(regimen: string, proyecto: Fila): Record<Camp
     ret_modo: garantia ? RET_MODO_GARANTIA : PORCENTAJE,
   };
 }
-export const CAMPOS_DEFECTO_REGIMEN: readonly CampoDefecto[] = ["modif_val", "mgg_reaj", "ret_modo"];
+const CAMPOS_DEFECTO_REGIMEN: readonly CampoDefecto[] = ["modif_val", "mgg_reaj", "ret_modo"];
 
-export function textoDefecto(campo: CampoDefecto, valor: string | null, regimen: string): string {
+function textoDefecto(campo: CampoDefecto, valor: string | null, regimen: string): string {
   const ley30225 = regimen === "Ley 30225";
   switch (campo) {
     case "modif_val":
@@ -79,7 +79,7 @@ export function plazoDelExpediente(db: ObraDb, filas: readonly FilaLimpia[]): vo
   }
 }
 
-export const TRIBUTOS_POR_CLIENTE: Readonly<Record<string, { comprobante: string; ret_igv?: string }>> = {
+const TRIBUTOS_POR_CLIENTE: Readonly<Record<string, { comprobante: string; ret_igv?: string }>> = {
   "Entidad pública": { comprobante: "Factura", ret_igv: "Sí" },
   "Empresa privada": { comprobante: "Factura" },
   "Persona natural": { comprobante: "Boleta de venta", ret_igv: "No" },

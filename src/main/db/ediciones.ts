@@ -24,14 +24,6 @@ import {
   tablaSustentoDe,
 } from "./vias-edicion";
 
-export type { AvisoCampo } from "./validar-filas";
-export {
-  liberarMontosFijos,
-  sinContenidoCongelado,
-  sinViaGeneral,
-  tablaSustentoDe,
-} from "./vias-edicion";
-
 export interface ResultadoEdicion {
   /** El id escrito por cada fila dada. */
   ids: string[];

@@ -10,8 +10,6 @@ import {
 import { ErrorVersion } from "./errores";
 import type { BaseSql } from "./sqlite";
 
-export { ErrorVersion } from "./errores";
-
 export const SCHEMA_VERSION = 13;
 
 const TIPO_SQL: Partial<Record<TipoCampo, string>> = {
@@ -34,7 +32,7 @@ export const COLUMNAS_SISTEMA = [
   "deleted INTEGER NOT NULL DEFAULT 0",
 ];
 
-export function ddlTabla(tabla: NombreTabla): string {
+function ddlTabla(tabla: NombreTabla): string {
   const columnas = [...COLUMNAS_SISTEMA, ...TABLES[tabla].fields.map(ddlCampo)];
   return `CREATE TABLE IF NOT EXISTS "${tabla}" (${columnas.join(", ")})`;
 }
@@ -77,7 +75,7 @@ export const tablaExiste = (base: BaseSql, nombre: string): boolean =>
 export const columnasDe = (base: BaseSql, tabla: string): string[] =>
   base.listas("SELECT name FROM pragma_table_info(?)", tabla).map(([nombre]) => String(nombre));
 
-export function versionActual(base: BaseSql): number {
+function versionActual(base: BaseSql): number {
   if (!tablaExiste(base, "meta")) return 0;
   return Number(base.valor("SELECT schema_version FROM meta LIMIT 1") ?? 0);
 }
@@ -108,7 +106,7 @@ function rehacer(base: BaseSql, tabla: NombreTabla, hay: Set<string>): void {
 }
 
 /** Crea lo que le falta a la obra para el catálogo actual y dice qué agregó. */
-export function asegurarColumnas(base: BaseSql): string[] {
+function asegurarColumnas(base: BaseSql): string[] {
   const agregado: string[] = [];
   for (const tabla of TABLE_NAMES) {
     const hay = new Set(columnasDe(base, tabla));

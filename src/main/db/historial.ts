@@ -1,9 +1,10 @@
 // Deshacer y rehacer, campo por campo: lo que otro cambió después se respeta.
+
+import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/politica";
 import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
 import { deCorrido } from "./en-tramos";
 import type { ObraDb } from "./obra-db";
-import { SIN_PERMISOS_SESION } from "./permisos";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
 

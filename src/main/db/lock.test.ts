@@ -12,13 +12,10 @@ import { hostname, tmpdir, uptime } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { sha256 } from "./archivos";
+import { ErrorAbierta, ErrorLockPerdido } from "./errores";
 import {
-  describirLock,
-  ErrorAbierta,
-  ErrorLockPerdido,
   estadoLock,
   forzarLock,
-  type InfoLock,
   leerLock,
   lockVigente,
   olvidarLock,
@@ -27,6 +24,7 @@ import {
   soltarLock,
   tomarLock,
 } from "./lock";
+import { describirLock, type InfoLock } from "./titular";
 
 vi.mock("node:os", async original => {
   const os = await original<typeof import("node:os")>();

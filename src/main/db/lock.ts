@@ -5,11 +5,8 @@ import { borrarArchivo, codigoDe, intentar, leerArchivo, sha256, sinEnlace, temp
 import { ErrorAbierta } from "./errores";
 import type { InfoLock } from "./titular";
 
-export { ErrorAbierta, ErrorLockPerdido, MSG_ABIERTA } from "./errores";
-export { describirLock, fechaHoraLocal, type InfoLock } from "./titular";
-
 /** Sin renovarse durante este tiempo, el bloqueo de otro equipo ya no cuenta. */
-export const LOCK_VENCE_MS = 5 * 60_000;
+const LOCK_VENCE_MS = 5 * 60_000;
 const APP = "Marevia";
 
 /** `sinArchivo`: la obra ya no está en su carpeta; `sinVerificar`: la obra no se pudo leer. */
@@ -122,7 +119,7 @@ function rechazarSiEsPropio(archivo: string): void {
   if (propio) throw new ErrorAbierta(propio);
 }
 
-export function escribirLock(archivo: string, appName = APP, exclusivo = false): InfoLock {
+function escribirLock(archivo: string, appName = APP, exclusivo = false): InfoLock {
   const info: InfoLock = {
     pid: process.pid,
     host: hostname(),
@@ -175,7 +172,7 @@ export function huellaArchivo(archivo: string): string | null {
 
 const noExiste = (error: unknown): boolean => ["ENOENT", "ENOTDIR"].includes(codigoDe(error));
 
-export function archivoAusente(archivo: string): boolean {
+function archivoAusente(archivo: string): boolean {
   try {
     statSync(archivo);
     return false;
@@ -209,7 +206,7 @@ export function estadoLock(archivo: string, huella?: string | null): EstadoLock 
   return "propio";
 }
 
-export const lockEsPropio = (archivo: string, huella?: string | null): boolean =>
+const lockEsPropio = (archivo: string, huella?: string | null): boolean =>
   estadoLock(archivo, huella) !== "ajeno";
 
 /** Falla si otro tomó la obra. */

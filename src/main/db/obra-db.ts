@@ -12,8 +12,6 @@ import { RemotasDb } from "./remotas";
 import { exigirSoloDatos } from "./solo-datos";
 import type { BaseSql, MotorSql } from "./sqlite";
 
-export type { FilaParcial } from "./filas-db";
-
 export interface MetaObra {
   obra_id: string;
   schema_version: number;

@@ -11,10 +11,6 @@ import { fieldOf } from "../../common/schema/index";
 import { ErrorReglaContrato, ErrorRol } from "./errores";
 import type { ObraDb } from "./obra-db";
 
-export type { AmbitoPermiso } from "@marevia/shared/cierres/contrato";
-export { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/politica";
-export { ErrorReglaContrato, ErrorRol } from "./errores";
-
 export interface PermisoContractual {
   doc: string;
   motivo: string;

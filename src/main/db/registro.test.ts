@@ -1,7 +1,8 @@
 import { beforeAll, beforeEach, describe, expect, it, test } from "vitest";
+import { ahoraLocalIso as ahoraLocal } from "../../common/hora-local";
 import { ObraDb } from "./obra-db";
 import { concederPermiso, fijarAutor } from "./permisos";
-import { ahoraLocal, anotarCambiosProtegidos, sellarAprobaciones } from "./registro";
+import { anotarCambiosProtegidos, sellarAprobaciones } from "./registro";
 import { cargarSql, type MotorSql } from "./sqlite";
 
 let motor: MotorSql;

@@ -10,8 +10,6 @@ import { autorDe } from "./permisos";
 
 type Como = "deshacer" | "rehacer";
 
-export { ahoraLocalIso as ahoraLocal } from "../../common/hora-local";
-
 export const rolVisible = (rol: unknown): string => (esRolObra(rol) ? NOMBRE_ROL[rol] : "Propietario");
 
 function detalleDe(nota: NotaRegistro): string {
@@ -19,7 +17,7 @@ function detalleDe(nota: NotaRegistro): string {
   return [nota.quien, cambio, nota.doc, nota.extra].filter(Boolean).join(" · ").slice(0, 500);
 }
 
-export function escribir(db: ObraDb, notas: readonly NotaRegistro[], { como }: { como?: Como } = {}): void {
+function escribir(db: ObraDb, notas: readonly NotaRegistro[], { como }: { como?: Como } = {}): void {
   if (!notas.length) return;
   const { usuario, rol } = autorDe(db);
   const comunes = { fecha: ahoraLocalIso(db.now()), usuario, rol: rolVisible(rol) };

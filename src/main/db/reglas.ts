@@ -16,16 +16,6 @@ import type { ObraDb } from "./obra-db";
 import { conErrorLocal, lectorDe, permisosDe, verificarReglasContractuales } from "./permisos";
 import { anotarCambiosProtegidos } from "./registro";
 
-export {
-  ACCION_CIERRE,
-  ACCION_MIGRACION_V2,
-  ACCION_REAPERTURA,
-  ESTADOS_APROBACION,
-  OPERACIONES_PERMISO,
-} from "@marevia/shared/cierres/contrato";
-export { periodoDeFecha, periodosDelPlazo } from "@marevia/shared/cierres/politica";
-export { ErrorPeriodoCerrado } from "./errores";
-
 type Cambios = readonly CambioFila[];
 
 interface Edicion {

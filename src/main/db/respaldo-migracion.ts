@@ -40,7 +40,7 @@ export function respaldoMigracion(
 }
 
 /** Conserva la copia dañada con sus datos para el diagnóstico; null si no se pudo renombrar. */
-export function apartarDanada(archivo: string, esperado: string, ahora = Date.now()): string | null {
+function apartarDanada(archivo: string, esperado: string, ahora = Date.now()): string | null {
   const original = basename(archivo);
   const apartada = nombreLibre(dirname(archivo), `${original}.danada-${ts(ahora)}`, "");
   const bytes = leerArchivo(archivo);

@@ -13,16 +13,14 @@ import { basename, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { sha256 } from "./archivos";
+import { carpetaRespaldo, RESERVA_RESPALDO, verificarEspacioRespaldo } from "./carpetas-respaldo";
+import { respaldoMigracion } from "./respaldo-migracion";
 import {
-  carpetaRespaldo,
   listarRespaldos,
-  RESERVA_RESPALDO,
   respaldoCierre,
   respaldoDiario,
-  respaldoMigracion,
   respaldoOperacion,
   respaldoRotativo,
-  verificarEspacioRespaldo,
 } from "./respaldos";
 
 vi.mock("node:fs", async original => {

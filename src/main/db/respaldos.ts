@@ -14,22 +14,10 @@ import {
   verificarEspacioRespaldo,
 } from "./carpetas-respaldo";
 
-export {
-  carpetaRespaldo,
-  carpetasRespaldos,
-  EXT,
-  nombreLibre,
-  RESERVA_RESPALDO,
-  ts,
-  verificarEspacioRespaldo,
-} from "./carpetas-respaldo";
-export { ErrorEspacio } from "./errores";
-export { apartarDanada, respaldoMigracion } from "./respaldo-migracion";
-
 export const RESPALDOS_ROTATIVOS = 10;
 export const RESPALDOS_DIARIOS = 7;
 
-export type TipoRespaldo = "cierre" | "premigracion" | "diario" | "rotativo" | "operacion";
+type TipoRespaldo = "cierre" | "premigracion" | "diario" | "rotativo" | "operacion";
 
 export interface EntradaRespaldo {
   archivo: string;

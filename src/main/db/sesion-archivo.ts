@@ -6,6 +6,7 @@ import { setImmediate as cederPaso } from "node:timers/promises";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { type ContextoSesion, copiaPreviaSiHaceFalta, independizar, motivoSinCopia } from "./apertura";
 import { escribirAparte, escribirAtomico, leerArchivo, sha256, sha256Aparte, sinEnlace } from "./archivos";
+import { EXT } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorGuardado, ErrorLockPerdido } from "./errores";
 import { Historial } from "./historial";
 import {
@@ -23,7 +24,6 @@ import {
 } from "./lock";
 import { ObraDb } from "./obra-db";
 import {
-  EXT,
   RESPALDOS_DIARIOS,
   RESPALDOS_ROTATIVOS,
   respaldoCierre,

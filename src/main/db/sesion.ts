@@ -26,20 +26,6 @@ import { PROYECTO_DEFECTO } from "./proyecto-defecto";
 import { type EstadoInicial, soltar } from "./sesion-archivo";
 import { type CambiosApartados, tomarApartados } from "./sin-guardar";
 
-export {
-  abrirBytes,
-  avisoSinRespaldo,
-  type ContextoSesion,
-  copiaPreviaSiHaceFalta,
-  independizar,
-  MSG_DANADO,
-  motivoSinCopia,
-} from "./apertura";
-export * from "./ediciones";
-export { ErrorArchivo, type ErrorCampo, ErrorValidacion, ErrorViaSustento } from "./errores";
-export { mensajesDeshacer, type ResultadoDeshacer } from "./historial";
-export { PROYECTO_DEFECTO } from "./proyecto-defecto";
-
 export interface OpcionesApertura {
   /** Sin bloqueo: otro puede tenerla abierta. */
   soloLectura?: boolean;

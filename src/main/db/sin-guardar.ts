@@ -2,9 +2,9 @@
 import { renameSync } from "node:fs";
 import { dirname } from "node:path";
 import { borrarArchivo, escribirAparte, leerArchivo, sha256 } from "./archivos";
-import { escribirEnLibre } from "./carpetas-respaldo";
+import { carpetaRespaldo, escribirEnLibre, nombreLibre, ts } from "./carpetas-respaldo";
 import type { ObraDb } from "./obra-db";
-import { carpetaRespaldo, listarRespaldos, nombreLibre, ts } from "./respaldos";
+import { listarRespaldos } from "./respaldos";
 
 const NOMBRE = "sin-guardar";
 /** La de otra obra abierta con la misma identidad (una copia hecha a mano) lleva un número. */

@@ -14,10 +14,11 @@ import {
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba, tomarDesdeOtroEquipo } from "../../../pruebas/sesion-de-prueba";
-import { ErrorAbierta, ErrorLockPerdido } from "./errores";
+import type { ContextoSesion } from "./apertura";
+import { ErrorAbierta, ErrorLockPerdido, ErrorValidacion } from "./errores";
 import { rutaLock } from "./lock";
 import { listarRespaldos } from "./respaldos";
-import { type ContextoSesion, ErrorValidacion, ObraSesion } from "./sesion";
+import { ObraSesion } from "./sesion";
 
 let raiz: string;
 let ctx: ContextoSesion;

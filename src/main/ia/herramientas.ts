@@ -11,7 +11,7 @@ import { consultarVista } from "./consultas";
 import { MAX_CAMBIOS, revisarCambios } from "./propuestas";
 
 type Datos = Llamada["datos"];
-export type Herramientas = Readonly<Record<string, (datos: Datos) => unknown>>;
+type Herramientas = Readonly<Record<string, (datos: Datos) => unknown>>;
 
 export interface Consulta {
   app: AppVantrel;

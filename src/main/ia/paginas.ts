@@ -27,7 +27,7 @@ export function paginar<T, F>(todas: readonly T[], desde: number, leer: (fila: T
   return { filas, total: todas.length, siguiente: fin < todas.length ? fin : null };
 }
 
-export const bytesDe = (fila: unknown): number => Buffer.byteLength(JSON.stringify(fila));
+const bytesDe = (fila: unknown): number => Buffer.byteLength(JSON.stringify(fila));
 export const cabe = (fila: unknown): boolean => bytesDe(fila) <= MAX_BYTES;
 
 /** Sin vacíos, bytes ni sustentos, con los textos largos cortados y las cifras sin restos binarios. */

@@ -3,7 +3,7 @@
 import { basename } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { TABLAS_CON_SUSTENTOS } from "../../common/schema/index";
-import { EXT } from "../db/respaldos";
+import { EXT } from "../db/carpetas-respaldo";
 import type { AppVantrel } from "../programa/app";
 import { conObra, exigirMismaObra } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";

@@ -2,8 +2,8 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { isTableName } from "../../common/schema/index";
-import type { FilaParcial } from "../db/obra-db";
-import { mensajesDeshacer } from "../db/sesion";
+import type { FilaParcial } from "../db/filas-db";
+import { mensajesDeshacer } from "../db/historial";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import { editable, type ObraDeVentana, obraDe } from "../programa/guardas";

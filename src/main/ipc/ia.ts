@@ -2,11 +2,12 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { leerCuota, type Mensaje } from "@marevia/shared/nube/ia";
+import { ahoraLocalIso as ahoraLocal } from "../../common/hora-local";
 import { type RespuestaChat, TIPOS_INFORME_IA } from "../../common/ia";
 import type { CanalInvoke } from "../../common/ipc";
 import { PERIODOS_MAX } from "../../common/schema/index";
 import { autorDe } from "../db/permisos";
-import { ahoraLocal, rolVisible } from "../db/registro";
+import { rolVisible } from "../db/registro";
 import { abrirInforme, exportarInforme, guardarInforme, listarInformes } from "../ia/historial";
 import { datosInforme, procesarInforme, seccionesDe } from "../ia/informes";
 import { Propuestas, pasosDe } from "../ia/propuestas";

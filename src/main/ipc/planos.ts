@@ -31,7 +31,7 @@ function guardarPlano(ventana: VentanaObra, l: LecturaPlano): void {
 }
 
 /** Solo mientras siga abierta la obra para la que se leyó. */
-export function planoCargado(ventana: VentanaObra): LecturaPlano | null {
+function planoCargado(ventana: VentanaObra): LecturaPlano | null {
   const cargado = cargados.get(ventana);
   return cargado && cargado.sesion === ventana.sesion && !cargado.sesion.estaCerrada ? cargado.l : null;
 }

@@ -26,7 +26,7 @@ import { fotosSeace } from "../servicios/galeria/fotos-seace";
 import { periodosDelReporte } from "../servicios/horizonte";
 import type { OpcionesSistema } from "./opciones";
 
-export async function generarXlsx(
+async function generarXlsx(
   app: AppVantrel,
   { s, motor }: Pick<ObraDeVentana, "s" | "motor">,
   vista: unknown,

@@ -25,14 +25,17 @@ import { esAmbito, TABLA_SUSTENTO } from "../servicios/ejecucion/sustentos-ambit
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { operarValorizacion } from "../servicios/ejecucion/valorizacion-tramite";
 import { leerGestion } from "../servicios/gestion/servicio";
-import { aplicarRegularizaciones, proponerRegularizaciones } from "../servicios/indices/reajuste-controles";
+import {
+  aplicarRegularizaciones,
+  proponerRegularizaciones,
+} from "../servicios/indices/regularizaciones-operar";
 import * as importarMetrados from "../servicios/metrados/importar-metrados";
 import { operarMetrados } from "../servicios/metrados/metrados";
 import { operarCotizaciones } from "../servicios/presupuesto/cotizaciones";
-import { operarEquiposHm } from "../servicios/presupuesto/equipos-hm";
+import { operarEquiposHm } from "../servicios/presupuesto/equipos-hm-operar";
 import { operarGastos } from "../servicios/presupuesto/gastos-generales";
-import { operarManoObra } from "../servicios/presupuesto/mano-obra";
-import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos";
+import { operarManoObra } from "../servicios/presupuesto/mano-obra-operar";
+import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { type Eleccion, elegirArchivo } from "./archivos";
 import { editar } from "./datos";
 

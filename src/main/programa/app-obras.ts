@@ -6,24 +6,24 @@ import { soloTexto } from "@marevia/shared/leer";
 import type { EstadoObra } from "../../common/ipc";
 import { explicacionRestaurar } from "../../common/restaurar";
 import { sinVedados } from "../db/archivos";
-import { ErrorArchivo } from "../db/errores";
-import { claveRuta, ErrorAbierta, ErrorLockPerdido, fechaHoraLocal, MSG_ABIERTA } from "../db/lock";
+import { EXT } from "../db/carpetas-respaldo";
+import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/errores";
+import { claveRuta } from "../db/lock";
 import { fijarAutor } from "../db/permisos";
-import { EXT } from "../db/respaldos";
 import { ObraSesion } from "../db/sesion";
 import type { CambiosApartados } from "../db/sin-guardar";
+import { fechaHoraLocal } from "../db/titular";
 import {
   copiaGestion,
   dentroDeGestion,
   ErrorCopiaDanada,
   nombreCorto,
   resolverCopiaDanada,
-  restaurarCopia as restaurarArchivo,
   rutaCopiaGestion,
 } from "./copias";
 import type { ModoApertura, NucleoApp } from "./nucleo";
 import { mensajeUsuario } from "./registro";
-import { MSG_YA_EXISTE } from "./restaurar";
+import { MSG_YA_EXISTE, restaurarCopia as restaurarArchivo } from "./restaurar";
 import { MSG_OTRA_OBRA, type VentanaObra } from "./ventana";
 
 export interface OpcionesObraNueva {

@@ -14,16 +14,17 @@ import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
-import { ErrorAbierta } from "../db/lock";
-import { type ContextoSesion, ObraSesion } from "../db/sesion";
+import type { ContextoSesion } from "../db/apertura";
+import { ErrorAbierta } from "../db/errores";
+import { ObraSesion } from "../db/sesion";
 import {
   copiaGestion,
   dentroDeGestion,
   ErrorCopiaDanada,
   resolverCopiaDanada,
-  restaurarCopia,
   rutaCopiaGestion,
 } from "./copias";
+import { restaurarCopia } from "./restaurar";
 
 let raiz: string;
 let ctx: ContextoSesion;

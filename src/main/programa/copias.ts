@@ -13,14 +13,15 @@ import {
 } from "node:fs";
 import { basename, dirname, extname, isAbsolute, join, relative, sep } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { abrirBytes, type ContextoSesion } from "../db/apertura";
 import { escribirAtomico, leerArchivo, recortar, sha256 } from "../db/archivos";
-import { ErrorArchivo, ErrorVersion } from "../db/errores";
-import { ErrorAbierta, fechaHoraLocal, lockVigente } from "../db/lock";
-import { type EntradaRespaldo, EXT, listarRespaldos, nombreLibre, ts } from "../db/respaldos";
-import { abrirBytes, type ContextoSesion, ObraSesion, type OpcionesApertura } from "../db/sesion";
+import { EXT, nombreLibre, ts } from "../db/carpetas-respaldo";
+import { ErrorAbierta, ErrorArchivo, ErrorVersion } from "../db/errores";
+import { lockVigente } from "../db/lock";
+import { type EntradaRespaldo, listarRespaldos } from "../db/respaldos";
+import { ObraSesion, type OpcionesApertura } from "../db/sesion";
 import { exigirSoloDatos } from "../db/solo-datos";
-
-export { restaurarCopia } from "./restaurar";
+import { fechaHoraLocal } from "../db/titular";
 
 const MAX_EXTERNA = 1024 ** 3;
 /** Con los añadidos que lleva (copia, bloqueo, temporal), cabe en cualquier sistema de archivos. */
@@ -90,7 +91,7 @@ function escribirOrigen(copia: string, origen: Origen): void {
 }
 
 /** Si el archivo externo ya no es el que se importó. */
-export function origenCambio(externo: string, copia: string): boolean {
+function origenCambio(externo: string, copia: string): boolean {
   const origen = leerOrigen(copia);
   if (!origen) return false;
   try {
@@ -104,7 +105,7 @@ export function origenCambio(externo: string, copia: string): boolean {
 
 // ——— Respaldos de la copia ———
 
-export function obraIdDeCopia({ SQL }: ContextoSesion, copia: string): string | null {
+function obraIdDeCopia({ SQL }: ContextoSesion, copia: string): string | null {
   const anotado = leerOrigen(copia)?.obraId;
   if (typeof anotado === "string") return anotado;
   try {
@@ -121,7 +122,7 @@ export function obraIdDeCopia({ SQL }: ContextoSesion, copia: string): string | 
   }
 }
 
-export function respaldoValido(ctx: ContextoSesion, archivo: string, obraId: string): boolean {
+function respaldoValido(ctx: ContextoSesion, archivo: string, obraId: string): boolean {
   try {
     const db = abrirBytes(ctx, leerArchivo(archivo), archivo);
     const suya = db.meta().obra_id === obraId;
@@ -132,10 +133,7 @@ export function respaldoValido(ctx: ContextoSesion, archivo: string, obraId: str
   }
 }
 
-export const ultimoRespaldoValido = (
-  ctx: ContextoSesion,
-  obraId: string | null,
-): EntradaRespaldo | undefined =>
+const ultimoRespaldoValido = (ctx: ContextoSesion, obraId: string | null): EntradaRespaldo | undefined =>
   obraId === null
     ? undefined
     : listarRespaldos(ctx.carpetaRespaldos, obraId).find(({ archivo }) =>

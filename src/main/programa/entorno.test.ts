@@ -2,7 +2,9 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { conexionPrincipal, Entorno, SERVIDOR_DEFECTO } from "./entorno";
+import { SERVIDOR_DEFECTO } from "../construccion";
+import { conexionPrincipal } from "./conexion";
+import { Entorno } from "./entorno";
 
 let raiz: string;
 let userData: string;

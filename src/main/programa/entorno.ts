@@ -12,10 +12,6 @@ import { claveRuta, usuarioDelSistema } from "../db/lock";
 import { admitidos, type ConfigUsuario, REGLAS_PAGINA, REGLAS_PROGRAMA } from "./ajustes";
 import { esLocal } from "./conexion";
 
-export { SERVIDOR_DEFECTO } from "../construccion";
-export type { ConfigUsuario } from "./ajustes";
-export { conexionPrincipal } from "./conexion";
-
 /** La que queda escrita en cada obra. */
 export const APP_VERSION = "1.0.23";
 

@@ -4,9 +4,9 @@ import type { CanalInvoke } from "../../common/ipc";
 import { comprobarRolDeEscritura } from "../db/permisos";
 
 /** Solo `edicion` exige poder escribir; con las demás, cada manejador comprueba lo suyo. */
-export type ClaseCanal = "consulta" | "edicion" | "archivo" | "persistencia" | "sincronizacion" | "otro";
+type ClaseCanal = "consulta" | "edicion" | "archivo" | "persistencia" | "sincronizacion" | "otro";
 
-export const CLASE_CANAL: Readonly<Record<CanalInvoke, ClaseCanal>> = {
+const CLASE_CANAL: Readonly<Record<CanalInvoke, ClaseCanal>> = {
   "app:info": "consulta",
   "app:settings:get": "consulta",
   "app:settings:set": "otro",

@@ -17,7 +17,7 @@ interface Recepcion {
   qr: string;
 }
 
-export type EstadoRecepcion = EstadoReceptorQr & Partial<Pick<Recepcion, "url" | "qr">>;
+type EstadoRecepcion = EstadoReceptorQr & Partial<Pick<Recepcion, "url" | "qr">>;
 
 const abiertas = new Map<VentanaObra, Recepcion>();
 

@@ -3,11 +3,11 @@ import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, writeFileSync } 
 import { dirname } from "node:path";
 import { gunzipSync } from "node:zlib";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { tieneCabecera } from "../db/apertura";
+import { type ContextoSesion, tieneCabecera } from "../db/apertura";
 import { borrarArchivo, codigoDe } from "../db/archivos";
 import { ErrorVersion } from "../db/errores";
 import { lockVigente } from "../db/lock";
-import { type ContextoSesion, ObraSesion } from "../db/sesion";
+import { ObraSesion } from "../db/sesion";
 
 const MAX_DESCOMPRIMIDA = 200 * 1024 * 1024;
 export const MSG_YA_EXISTE = "Ya existe un archivo con ese nombre. Elija otro para conservar el original.";

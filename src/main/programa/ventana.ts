@@ -7,7 +7,8 @@ import type { ObraSesion } from "../db/sesion";
 import type { EventosSesion } from "../db/sesion-archivo";
 import type { Escritorio, Marco, Pagina, VentanaNativa } from "../escritorio/contrato";
 import { PuenteMotor } from "../puente/puente";
-import { construirVista, type Parametros } from "../puente/vistas";
+import { construirVista } from "../puente/vistas";
+import type { Parametros } from "../puente/vistas/comunes";
 import { fondoDe } from "./fondo";
 
 export const ORIGEN_APP = "app://vantrel";
@@ -173,7 +174,7 @@ export class VentanaObra {
 }
 
 /** La página no sale del programa; un enlace https se abre en el navegador del usuario. */
-export function endurecer(pagina: Pagina, abrirFuera: (direccion: string) => void): void {
+function endurecer(pagina: Pagina, abrirFuera: (direccion: string) => void): void {
   pagina.filtrarNavegacion(direccion => direccion.startsWith(`${ORIGEN_APP}/`));
   pagina.alPedirVentana(direccion => {
     if (direccion.startsWith("https://")) abrirFuera(direccion);

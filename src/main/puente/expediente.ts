@@ -29,9 +29,9 @@ import { controlesReajuste } from "../servicios/indices/reajuste-controles";
 import type { Controlar } from "../servicios/item-control";
 import { controlesIndicesMetrados } from "../servicios/presupuesto/controles-indices-metrados";
 import { controlesRecursos } from "../servicios/presupuesto/controles-recursos";
-import { controlesPresupuestosPropios } from "../servicios/presupuesto/presupuesto-adicional";
-import { resumenSubpresupuestos } from "../servicios/presupuesto/subpresupuestos";
+import { controlesPresupuestosPropios } from "../servicios/presupuesto/presupuesto-adicional-controles";
 import { listaSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-filas";
+import { resumenSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-resumen";
 import type { DatosExpediente } from "./revision/expediente/datos";
 
 const memorias = new WeakMap<ObraDb, Memoria>();
@@ -64,7 +64,7 @@ const controlesDeGestion: Controlar = sesion => {
 };
 
 /** En el orden en que se leen en la Revisión. */
-export const ORDEN_CONTROLES: readonly Controlar[] = [
+const ORDEN_CONTROLES: readonly Controlar[] = [
   recursosSiCambian,
   controlesIndicesMetrados,
   controlesApuOferta,

@@ -153,6 +153,6 @@ export class MotorObra {
 }
 
 /** Una negativa del motor, en las palabras de las pantallas. */
-export function traducir(r: ResultadoOperacion): ResultadoOperacion {
+function traducir(r: ResultadoOperacion): ResultadoOperacion {
   return r.ok ? r : { ...r, mensaje: textoApp(r.mensaje), detalle: textoApp(r.detalle) };
 }

@@ -1,6 +1,7 @@
 // Una obra con sus meses ya cerrados por el motor, lista para recibirse y liquidarse.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import type { ContextoSesion, ObraSesion } from "../db/sesion";
+import type { ContextoSesion } from "../db/apertura";
+import type { ObraSesion } from "../db/sesion";
 import { abrirObra, type Tablas } from "./obra-de-prueba";
 import { PuenteMotor } from "./puente";
 

@@ -1,5 +1,5 @@
 // Quién arma cada informe. El título, la hoja, las firmas y la identificación están en `claves`.
-import { liquidacionPresentada } from "../puente/revision";
+import { liquidacionPresentada } from "../puente/revision/presentada";
 import { texto } from "../servicios/filas";
 import { leerGestion } from "../servicios/gestion/servicio";
 import { panelValorizacion } from "./anexo-fotos";

@@ -14,7 +14,7 @@ export const TIPOGRAFIA = `Inter, "Segoe UI", Arial, sans-serif`;
 export const MARGEN_LATERAL = "11mm";
 
 /** Con la leyenda más larga bajo cada foto, la hoja todavía cabe en una página. */
-export const ESTILOS_FOTOS = `
+const ESTILOS_FOTOS = `
 .hoja-fotos { display: grid; grid-template-columns: 1fr 1fr; gap: 5mm; break-inside: avoid; }
 .hoja-fotos[data-fotos="2"] { grid-template-columns: 1fr; }
 .hoja-fotos + .hoja-fotos { break-before: page; }

@@ -17,7 +17,7 @@ import { identMetrados, identPresupuesto } from "./identificacion";
 import { htmlAPdf } from "./pdf";
 
 /** El pie de los informes del presupuesto. */
-export function costoAl({ fecha_ppto }: Proyecto): string {
+function costoAl({ fecha_ppto }: Proyecto): string {
   const fecha = fechaPe(texto(fecha_ppto));
   return fecha ? `Costo al ${fecha}` : "Costo al: —";
 }

@@ -10,7 +10,7 @@ const unir = (valores: readonly unknown[], con: string): string =>
 const codigoYNombre = ({ codigo, nombre }: Proyecto): string => unir([codigo, nombre], " ") || "Sin nombre";
 const fecha = (valor: unknown): string => fechaPe(valor) || texto(valor) || "—";
 
-export const lugarObra = ({ dpto, prov, dist, ubic }: Proyecto): string =>
+const lugarObra = ({ dpto, prov, dist, ubic }: Proyecto): string =>
   unir([unir([dpto, prov, dist], " - "), ubic], " · ");
 
 const clienteYLugar = (proyecto: Proyecto): string =>

@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
 import { sumaVisible } from "../../common/centimos";
-import type { ContextoSesion } from "../db/sesion";
+import type { ContextoSesion } from "../db/apertura";
 import { cerrarMeses, cerrarObra, HOY, type ObraCerrada } from "../puente/obra-cerrada-de-prueba";
 import type { Tablas } from "../puente/obra-de-prueba";
 import { cuadroF01 } from "../servicios/cierre/liquidacion-f01";

@@ -64,7 +64,7 @@ function campoIdentificacion(texto: string): string {
   return `<span class="id-k">${nombre}</span> : <span class="id-v">${dato}</span>`;
 }
 
-export const formatearIdentS10 = (texto?: string): string =>
+const formatearIdentS10 = (texto?: string): string =>
   (texto ?? "")
     .split("\n")
     .map(linea =>

@@ -19,7 +19,7 @@ const PROCEDENCIA =
   "Imágenes optimizadas guardadas en el archivo de obra. Fecha de toma según EXIF o registro manual; sin GPS en este reporte.";
 const esPorPagina = (v: unknown): v is FotosPorPagina => v === 2 || v === 4 || v === 6;
 
-export function modeloPanel(sesion: ObraSesion, pedido: PedidoPanel): ModeloInforme {
+function modeloPanel(sesion: ObraSesion, pedido: PedidoPanel): ModeloInforme {
   const { porPagina = 4, destino } = pedido;
   if (!esPorPagina(porPagina)) throw new ErrorGaleria("Elija 2, 4 o 6 fotos por página.");
   const fotos = fotosPanel(sesion, pedido);

@@ -1,7 +1,8 @@
 import { rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
-import type { ContextoSesion, ObraSesion } from "../db/sesion";
+import type { ContextoSesion } from "../db/apertura";
+import type { ObraSesion } from "../db/sesion";
 import { PuenteMotor } from "../puente/puente";
 import { abrirObraPorTipos } from "../servicios/ejecucion/obra-por-tipos-de-prueba";
 import { calcular, escribir } from "../servicios/presupuesto-de-prueba";

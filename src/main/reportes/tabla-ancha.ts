@@ -1,7 +1,7 @@
 // Tablas con más columnas de las que caben en la hoja: se reparten en bloques que repiten las columnas fijas.
 import { esc } from "./pagina";
 
-export interface ColumnaAncha {
+interface ColumnaAncha {
   /** Celda de cabecera, en HTML. */
   th: string;
   /** Ancho fijo, en puntos. */

@@ -11,7 +11,7 @@ import type { ObraSesion } from "../db/sesion";
 import type { PuenteMotor } from "../puente/puente";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
 import { numero } from "../servicios/filas";
-import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos";
+import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
 import { analisis } from "./demo-filas";
 
 const { cod: doc, ...tramite } = datos.DOCUMENTO;

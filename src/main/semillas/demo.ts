@@ -25,7 +25,7 @@ import { numero, texto } from "../servicios/filas";
 import { completarIndices } from "../servicios/indices/indices";
 import type { Pedido } from "../servicios/operaciones";
 import { operarCotizaciones } from "../servicios/presupuesto/cotizaciones";
-import { operarManoObra } from "../servicios/presupuesto/mano-obra";
+import { operarManoObra } from "../servicios/presupuesto/mano-obra-operar";
 import { aprobarAdicional, programarAdicional } from "./demo-adicional";
 import * as filas from "./demo-filas";
 import { type FotoDibujada, guardarFotos } from "./demo-fotos";

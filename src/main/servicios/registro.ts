@@ -24,7 +24,7 @@ export interface FiltroRegistro {
 
 // ——— Cuándo ———
 
-export interface MomentoRegistro {
+interface MomentoRegistro {
   /** Para ordenar; infinito si la fecha no se puede leer. */
   ms: number;
   /** DD/MM/AAAA, con la hora si la tiene. */
@@ -36,7 +36,7 @@ export interface MomentoRegistro {
 const DIA = /^\d{4}-\d{2}-\d{2}$/;
 const INSTANTE = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/;
 
-export function momentoRegistro(valor: unknown): MomentoRegistro {
+function momentoRegistro(valor: unknown): MomentoRegistro {
   const escrita = texto(valor);
   const soloDia = DIA.test(escrita);
   const fecha = new Date(soloDia ? `${escrita}T00:00` : INSTANTE.test(escrita) ? escrita : Number.NaN);

@@ -39,13 +39,13 @@ const entre = (tabla: TablaG, k: string, l: string) => {
   return campoRegistro(k, l, { op: opciones });
 };
 
-export const CAMPO_ACTIVIDAD = de("actividades", "actividad", "Actividad");
-export const CAMPO_RESPONSABLE = de("personas", "responsable", "Responsable");
-export const CAMPO_CANTIDAD = cifra("cantidad", "Cantidad");
-export const CAMPO_HASTA = dia("hasta", "Fecha necesaria / límite");
-export const CAMPO_MATERIAL = de("materiales", "material", "Material");
-export const CAMPO_ALMACEN = de("almacenes", "almacen", "Almacén");
-export const CAMPO_DOCUMENTO = texto("documento", "Documento / sustento");
+const CAMPO_ACTIVIDAD = de("actividades", "actividad", "Actividad");
+const CAMPO_RESPONSABLE = de("personas", "responsable", "Responsable");
+const CAMPO_CANTIDAD = cifra("cantidad", "Cantidad");
+const CAMPO_HASTA = dia("hasta", "Fecha necesaria / límite");
+const CAMPO_MATERIAL = de("materiales", "material", "Material");
+const CAMPO_ALMACEN = de("almacenes", "almacen", "Almacén");
+const CAMPO_DOCUMENTO = texto("documento", "Documento / sustento");
 
 const CODIGO = texto("codigo", "Código");
 const NOMBRE = texto("nombre", "Nombre");

@@ -35,7 +35,7 @@ const ESTADOS: { readonly [T in TablaG]?: (registro: RegistroG<T>, gestion: Gest
     `Faltante ${numeroGestion(faltantes(g, actividad).find(n => n.id === id)?.faltante ?? 0)}`,
 };
 
-export function textoEstado(tabla: TablaG, registro: RegistroG, gestion: Gestion): string {
+function textoEstado(tabla: TablaG, registro: RegistroG, gestion: Gestion): string {
   const propio = ESTADOS[tabla] as ((registro: RegistroG, gestion: Gestion) => string) | undefined;
   if (propio) return propio(registro, gestion);
   return "estado" in registro && registro.estado ? registro.estado : "Registrado";

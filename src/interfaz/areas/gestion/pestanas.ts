@@ -88,7 +88,7 @@ interface DatosPestana {
 }
 
 /** Las que no son una lista del documento. */
-export const PESTANAS_PROPIAS: Readonly<Record<string, DatosPestana>> = {
+const PESTANAS_PROPIAS: Readonly<Record<string, DatosPestana>> = {
   cronograma: { titulo: "Cronograma operativo", Vista: CronogramaAvanzado },
   preparacion: { titulo: "Próximas semanas", Vista: RevisionAnticipada },
   restricciones: { titulo: "Restricciones", Vista: MatrizRestricciones },

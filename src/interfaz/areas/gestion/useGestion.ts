@@ -21,7 +21,7 @@ const CREADOS = {
   equipos: ["equipo", "equipos"],
 } as const;
 
-export function textoSembrado(creados: Readonly<Partial<Record<string, number>>>): string {
+function textoSembrado(creados: Readonly<Partial<Record<string, number>>>): string {
   const partes = Object.entries(CREADOS).flatMap(([clave, [uno, varios]]) =>
     creados[clave] ? textoConteo(creados[clave], uno, varios) : [],
   );

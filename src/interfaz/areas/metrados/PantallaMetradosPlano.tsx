@@ -52,7 +52,7 @@ const VERSIONES_DXF: Readonly<Record<string, string>> = {
   AC1032: "2018",
 };
 
-export function textoInfoPlano({ info, grupos }: Pick<VistaPlano, "info" | "grupos">): string {
+function textoInfoPlano({ info, grupos }: Pick<VistaPlano, "info" | "grupos">): string {
   const partes =
     "esquema" in info
       ? [

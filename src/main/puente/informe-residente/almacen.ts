@@ -18,7 +18,7 @@ const MAX_CELDAS = 12;
 const MAX_CELDA = 4000;
 const MAX_EXCLUIDOS = 2000;
 
-export type FilaSeccion = Readonly<Fila<"informe_residente">>;
+type FilaSeccion = Readonly<Fila<"informe_residente">>;
 export type FilasPeriodo = ReadonlyMap<string, FilaSeccion>;
 type Opciones = Readonly<Record<string, unknown>>;
 

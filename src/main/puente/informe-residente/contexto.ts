@@ -19,7 +19,7 @@ import {
 } from "./almacen";
 import { fotosPeriodo } from "./fotos";
 
-export type Asiento = Readonly<Fila<"bitacora">> & { readonly incluida: boolean };
+type Asiento = Readonly<Fila<"bitacora">> & { readonly incluida: boolean };
 
 export interface Contexto extends ProyectoLeido {
   sesion: ObraSesion;

@@ -34,7 +34,7 @@ function fotoPropia({ db }: ObraSesion, id: string): Fila<"informe_foto"> {
 }
 
 /** Primero las imágenes, y de ellas la última que se guardó. */
-export const adjuntosDeFoto = ({ db }: ObraSesion, id: string): string[] =>
+const adjuntosDeFoto = ({ db }: ObraSesion, id: string): string[] =>
   db.sql
     .listas(
       `SELECT id FROM adjuntos WHERE deleted = 0 AND ref_tbl = ? AND ref_id = ?

@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import type { ContextoSesion } from "../../db/sesion";
+import type { ContextoSesion } from "../../db/apertura";
 import { abrirObraPorTipos } from "../../servicios/ejecucion/obra-por-tipos-de-prueba";
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import type { ValorizacionIndependiente } from "../../servicios/ejecucion/valorizaciones-independientes-tipos";

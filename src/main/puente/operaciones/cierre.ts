@@ -17,7 +17,7 @@ import { independientesParaCierre } from "../../servicios/ejecucion/valorizacion
 import { horizonte } from "../../servicios/horizonte";
 import { bloqueoCierre } from "../bloqueos-cierre";
 import type { MotorObra } from "../motor";
-import { controlCoeficientes } from "../revision";
+import { controlCoeficientes } from "../revision/coeficientes";
 
 export interface ArgsOperacion {
   usuario: string;
@@ -49,7 +49,7 @@ export function cerrarPeriodo(motor: MotorObra, args: ArgsCierre): ResultadoOper
 }
 
 /** Completa el cierre que dio el motor y lo escribe; `r` es el resultado de antes de cerrar. */
-export function registrarCierre(
+function registrarCierre(
   motor: MotorObra,
   cierre: ResultadoOperacion,
   per: number,

@@ -11,7 +11,7 @@ import type { Registro } from "../../servicios/filas";
 import { segun, sinGravedad } from "../../servicios/item-control";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import { antiguedadPresupuesto } from "../../servicios/presupuesto/controles-indices-metrados";
-import { resumenSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos";
+import { resumenSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-resumen";
 import type { MotorObra } from "../motor";
 import type { ArgsOperacion } from "./cierre";
 import { type IndicePublicado, sugerirIo } from "./indices-base";

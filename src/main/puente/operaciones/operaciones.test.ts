@@ -1,7 +1,8 @@
 import { existsSync, rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import type { ContextoSesion, ObraSesion } from "../../db/sesion";
+import type { ContextoSesion } from "../../db/apertura";
+import type { ObraSesion } from "../../db/sesion";
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { abrirObra, type Tablas } from "../obra-de-prueba";
 import { PuenteMotor } from "../puente";

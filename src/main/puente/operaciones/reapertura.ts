@@ -57,10 +57,10 @@ function avisoRegularizaciones({ sesion }: MotorObra, per: number): string | nul
 const cifra = (v: unknown, decimales: number): string =>
   typeof v === "number" && Number.isFinite(v) ? FIXED(v, decimales) : "—";
 
-export type CierrePrevio = Readonly<Record<"k" | "reaj" | "neto", unknown>>;
+type CierrePrevio = Readonly<Record<"k" | "reaj" | "neto", unknown>>;
 
 /** Qué cambia al reabrir un período que se cerró con la versión de cálculo 1. */
-export function previaReapertura(motor: MotorObra, per: number, cierre: CierrePrevio): string {
+function previaReapertura(motor: MotorObra, per: number, cierre: CierrePrevio): string {
   const input = motor.input();
   const sinPeriodo = (filas: readonly FilaEntrada[]) => filas.filter(fila => perDe(fila) !== per);
   const abierta = {

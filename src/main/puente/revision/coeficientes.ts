@@ -3,7 +3,7 @@ import type { HojaCierre, ResultadoMotor, Salida } from "@marevia/engine/tipos";
 import { cifra } from "../../../common/formato-num";
 import { type Leible, leer, numero } from "../../servicios/filas";
 
-export const RANGO_K = { min: 0.5, max: 2 } as const;
+const RANGO_K = { min: 0.5, max: 2 } as const;
 
 const MINIMO_A_MAXIMO = `${cifra(RANGO_K.min, 3)} a ${cifra(RANGO_K.max, 3)}`;
 

@@ -2,13 +2,8 @@ import type { FilaCalendario, HojaCierre } from "@marevia/engine/tipos";
 import { describe, expect, it, test } from "vitest";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { resultadoDePrueba } from "../../servicios/resultado-de-prueba";
-import {
-  cierreConControles,
-  controlCoeficientes,
-  liquidacionPresentada,
-  nombreCuaderno,
-  revisionPresentada,
-} from ".";
+import { cierreConControles, controlCoeficientes } from "./coeficientes";
+import { liquidacionPresentada, nombreCuaderno, revisionPresentada } from "./presentada";
 
 type Partes = NonNullable<Parameters<typeof resultadoDePrueba>[0]>;
 const contiene = (texto: string) => expect.stringContaining(texto);

@@ -1,7 +1,7 @@
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { expect, test, vi } from "vitest";
 import { resultadoDePrueba } from "../../servicios/resultado-de-prueba";
-import { controlesV2 } from ".";
+import { controlesV2 } from "./v2";
 
 const { retencionProcede } = vi.hoisted(() => ({ retencionProcede: vi.fn() }));
 vi.mock("../../servicios/contrato/retencion-garantia", () => ({ retencionProcede }));

@@ -15,7 +15,7 @@ import { alineadas } from "../../servicios/filas";
 import { motivoNoReabre } from "../../servicios/periodos-cerrados";
 import { fechasRegistro, filasRegistro, sinNombresInternos, TIPOS_REGISTRO } from "../../servicios/registro";
 import { cierrePresentado } from "../cierre-presentacion";
-import { liquidacionPresentada } from "../revision";
+import { liquidacionPresentada } from "../revision/presentada";
 import { textoApp, textosVista } from "../textos";
 import {
   type Contexto,

@@ -22,7 +22,8 @@ import { todosSubpresupuestos } from "../../servicios/presupuesto/subpresupuesto
 import { bloqueoCierre } from "../bloqueos-cierre";
 import { datosExpediente } from "../expediente";
 import type { PuenteMotor } from "../puente";
-import { cierreConControles, revisionPresentada } from "../revision";
+import { cierreConControles } from "../revision/coeficientes";
+import { revisionPresentada } from "../revision/presentada";
 import { textoApp } from "../textos";
 
 export type Parametros = Readonly<Record<string, unknown>>;
@@ -46,7 +47,7 @@ type Ofrecidas = Pick<CabeceraVista, "listas" | "nombres">;
 const ofrecidas = new WeakMap<ObraDb, Ofrecidas & { versiones: readonly number[] }>();
 
 /** Una edición que no cambia los códigos deja las mismas listas, que así no viajan otra vez. */
-export function listasOfrecidas({ db }: ObraSesion): Ofrecidas {
+function listasOfrecidas({ db }: ObraSesion): Ofrecidas {
   const previas = ofrecidas.get(db);
   const versiones = FUENTES.map(fuente => db.versionTabla(fuente));
   const cambiaron = FUENTES.filter((_, i) => versiones[i] !== previas?.versiones[i]);
@@ -163,8 +164,6 @@ export function primerosPasos(sesion: ObraSesion, r: ResultadoMotor): { id: stri
 
 export const ultimoCerrado = ({ db }: ObraSesion): number | null =>
   ultimoDe(periodosEnCerrado(lectorDe(db))) || null;
-
-export { MESES as MESES_IU } from "@marevia/engine/util/textos";
 
 /** El mes que sigue al de la fecha: el del índice con que se reajusta ese período. */
 export const rotuloMesIndice = (fecha: string): string => rotuloMes(mesDelIndice(fecha, true)!);

@@ -18,7 +18,7 @@ import { vistaMayores } from "../../servicios/contrato/mayores-controles";
 import { vistaPenalidades } from "../../servicios/contrato/penalidades";
 import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
-import { regularizacionesPorOrigen } from "../../servicios/indices/reajuste-controles";
+import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
 import { type Contexto, rotuloMesIndice, titulos, type Vista } from "./comunes";
 import { anexador, conDescripcion, conItem, contarAdjuntos, unir } from "./filas";
 

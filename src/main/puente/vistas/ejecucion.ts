@@ -8,7 +8,7 @@ import { calcularFlujoCajaObra } from "../../servicios/ejecucion/flujo-caja";
 import { avanceMensual, eventosRegistro } from "../../servicios/ejecucion/infobras";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { vistaInforme } from "../informe-residente/modelo";
-import { nombreCuaderno } from "../revision";
+import { nombreCuaderno } from "../revision/presentada";
 import { textoApp, textosVista } from "../textos";
 import { type Contexto, cabeceraCorte, penalidadDe, titulos, type Vista } from "./comunes";
 import { anexador, conDescripcion, contarAdjuntos, unir } from "./filas";

@@ -11,8 +11,6 @@ import { VISTAS_CONTRATO } from "./contrato";
 import { VISTAS_EJECUCION } from "./ejecucion";
 import { VISTAS_PRESUPUESTO } from "./presupuesto";
 
-export type { Parametros } from "./comunes";
-
 const VISTAS = {
   ...VISTAS_PRESUPUESTO,
   ...VISTAS_CONTRATO,
@@ -33,7 +31,7 @@ export const construirVista = (
   params: Parametros = {},
 ): DatosVista => construirVistaCon(sesion, motor, vista, params, motor.resultado());
 
-export function construirVistaCon(
+function construirVistaCon(
   sesion: ObraSesion,
   motor: PuenteMotor,
   vista: NombreVista,

@@ -13,15 +13,12 @@ import { vistaGastos } from "../../servicios/presupuesto/gastos-generales";
 import { hojaResumen, leerFirmasPresupuesto } from "../../servicios/presupuesto/hoja-resumen";
 import { vistaManoObra } from "../../servicios/presupuesto/mano-obra";
 import { calculoPropios, fichaPropia } from "../../servicios/presupuesto/presupuesto-adicional";
-import {
-  insumosPorSubp,
-  resumenSubpresupuestos,
-  vistaSubpresupuestos,
-} from "../../servicios/presupuesto/subpresupuestos";
+import { insumosPorSubp, vistaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos";
 import {
   listaSubpresupuestos,
   todosSubpresupuestos,
 } from "../../servicios/presupuesto/subpresupuestos-filas";
+import { resumenSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-resumen";
 import { textosVista } from "../textos";
 import { type Contexto, ultimoCerrado, type Vista } from "./comunes";
 import { anexador, contarAdjuntos, type FilaVista, unir, unirDePartida } from "./filas";

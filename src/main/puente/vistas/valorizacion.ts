@@ -18,7 +18,7 @@ import { anexador } from "./filas";
 const monto = (v: unknown): number => numero(v) ?? 0;
 
 /** Al 100 %, los céntimos que el redondeo de cada mes deja entre lo valorizado y el presupuesto. */
-export function notaRedondeo100({ presupuesto, calendario }: ResultadoMotor, n: number): string | null {
+function notaRedondeo100({ presupuesto, calendario }: ResultadoMotor, n: number): string | null {
   const { cd, ut, sub } = presupuesto.vigente;
   let ejecutado = 0;
   let utilidad = 0;

@@ -68,7 +68,7 @@ export const textoMarca = ({ membrete, empresaSub }: IdentidadReporte): string =
   [membrete, empresaSub].filter(Boolean).join(" · ");
 
 /** El destino de una sección dentro del documento. */
-export const anclaDe = (clave: string): string => `sec-${clave}`;
+const anclaDe = (clave: string): string => `sec-${clave}`;
 
 // ——— Los bloques ———
 

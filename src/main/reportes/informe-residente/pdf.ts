@@ -18,7 +18,7 @@ export interface Taller {
   identidad: IdentidadReporte;
 }
 
-export interface Paginas {
+interface Paginas {
   total: number;
   /** La página de cada destino con nombre, desde 1. */
   destinos: Map<string, number>;

@@ -90,7 +90,7 @@ export function anchos(columnas: readonly ColumnaBloque[], total = ANCHO_UTIL): 
 
 type Formato = Pick<IRunOptions, "bold" | "italics" | "color"> & { pt?: number };
 
-export function runs(texto: string, { pt = 10, ...formato }: Formato = {}): TextRun[] {
+function runs(texto: string, { pt = 10, ...formato }: Formato = {}): TextRun[] {
   return limpio(texto)
     .split("\n")
     .flatMap((linea, i) =>

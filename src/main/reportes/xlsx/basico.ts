@@ -14,7 +14,7 @@ import { decorarCabeceraHoja, escribirParrafo } from "./identidad";
 export const fx = (formula: string, result: unknown): CeldaFormula =>
   typeof result === "string" || esNumeroFinito(result) ? { formula, result } : { formula };
 
-export const valorCelda = (dato: unknown): string | number | null =>
+const valorCelda = (dato: unknown): string | number | null =>
   typeof dato === "number" ? numero(dato) : valorOMotivo(dato);
 
 export function montoEn(

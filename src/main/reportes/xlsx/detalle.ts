@@ -41,7 +41,7 @@ export const filasDetalle = (
     }));
 
 /** Las fórmulas de la columna Parcial, por posición. Los títulos se resuelven de dentro hacia fuera. */
-export function detalleConFormulas(
+function detalleConFormulas(
   filas: readonly FilaDetalle[],
   primera = PRIMERA,
 ): ReadonlyMap<number, CeldaFormula> {

@@ -4,7 +4,7 @@ import { centimos } from "../../../common/centimos";
 import { normaliza } from "../../../common/valores";
 import type { BaseSql } from "../../db/sqlite";
 
-export interface ItemBiblioteca {
+interface ItemBiblioteca {
   id: string;
   cod: string;
   desc: string;
@@ -16,7 +16,7 @@ export interface ItemBiblioteca {
   /** Precio unitario de referencia; el de la obra lo da el motor. */
   pu: number | null;
 }
-export interface RecursoBiblioteca {
+interface RecursoBiblioteca {
   id: string;
   cod: string;
   desc: string;

@@ -23,10 +23,6 @@ import {
 import { guardarPartida, insertarPartida, type PartidaInsertada } from "./biblioteca-partidas";
 import { sembrar } from "./biblioteca-semilla";
 
-export { idBiblioteca } from "./biblioteca-esquema";
-export { adaptarIuSegunBase, type ValorIndiceIu } from "./biblioteca-iu";
-export type { LotePartidas } from "./biblioteca-lote";
-
 interface ResumenBiblioteca {
   partidas: number;
   recursos: number;

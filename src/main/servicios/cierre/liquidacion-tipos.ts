@@ -27,7 +27,7 @@ export type ClaveF01 =
   | "neto";
 
 /** El impuesto de lo que falta reconocer de un concepto. */
-export interface DetalleIgvF01 {
+interface DetalleIgvF01 {
   dif: number;
   /** El que reconocieron valorizaciones que el motor no cuenta. */
   val: number;

@@ -18,7 +18,7 @@ export const metrado4 = (x: number): number => Math.floor(x * 1e4 + 0.5) / 1e4 +
 
 // ——— Lo valorizado ———
 
-export interface PartidaValorizada {
+interface PartidaValorizada {
   clave: string;
   linea: LineaValorizacion;
   vigente: number | null;

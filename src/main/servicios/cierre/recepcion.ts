@@ -49,7 +49,7 @@ export interface PlazosRecepcion {
   obs: ObservacionesRecepcion;
 }
 
-export interface ObservacionesRecepcion {
+interface ObservacionesRecepcion {
   total: number;
   pendientes: number;
   /** De las que subsanó la entidad con cargo al contratista. */

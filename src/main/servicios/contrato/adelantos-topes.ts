@@ -29,7 +29,7 @@ interface Componentes {
 }
 
 /** El subtotal se reparte como el costo directo de los subpresupuestos de diseño y de obra. */
-export function componentesDisenoYObra(sesion: Lectura, subtotal: number, proyecto: Proyecto): Componentes {
+function componentesDisenoYObra(sesion: Lectura, subtotal: number, proyecto: Proyecto): Componentes {
   const todo = { diseno: 0, obra: subtotal };
   if (!esDisenoYObra(proyecto)) return todo;
   const conCodigo = todosSubpresupuestos(sesion).filter(({ cod }) => clave(cod) !== "");

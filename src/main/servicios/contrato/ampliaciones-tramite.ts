@@ -21,7 +21,7 @@ const PRORROGA_MAXIMA = 10;
 type Ampliacion = Readonly<Partial<Fila<"ampliaciones">>>;
 
 /** Días hábiles que se añaden al plazo para presentar la solicitud. */
-export function diasProrroga(fila: Ampliacion): number {
+function diasProrroga(fila: Ampliacion): number {
   const { txt, num } = leer<"ampliaciones">(fila);
   if (txt("prorroga") !== "Sí") return 0;
   const dias = num("prorroga_dias");

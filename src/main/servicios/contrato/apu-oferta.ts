@@ -25,7 +25,7 @@ const PARCIALES_REDONDEADOS = "Tipo S10" satisfies Opcion<"proyecto", "apu_redon
 export const redondeaParciales = (sesion: Lectura): boolean =>
   proyectoDe(sesion)?.apu_redondeo === PARCIALES_REDONDEADOS;
 
-export const parcialApu = (cant: number, precio: number, redondeado: boolean): number =>
+const parcialApu = (cant: number, precio: number, redondeado: boolean): number =>
   redondeado ? r2(roundHalfAwayFromZero(cant, 4) * precio) : cant * precio;
 
 export const puApu = (lineas: readonly Cantidades[], redondeado: boolean): number =>
@@ -51,7 +51,7 @@ const utilizables = (filas: Listado<"apu_oferta">): (LineaApuOferta & { id: stri
 /** Las que tienen partida, cantidad y precio. */
 export const lineasApuOferta = ({ db }: Lectura) => utilizables(db.listado("apu_oferta"));
 
-export interface PartidaApuOferta {
+interface PartidaApuOferta {
   par: string;
   desc: string;
   und: string;

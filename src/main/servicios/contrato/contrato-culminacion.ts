@@ -28,11 +28,7 @@ interface SinCulminacion {
   hasta: string | null;
 }
 
-export function obraCompletaSinCulminacion(
-  sesion: Lectura,
-  r: ResultadoMotor,
-  per: number,
-): SinCulminacion | null {
+function obraCompletaSinCulminacion(sesion: Lectura, r: ResultadoMotor, per: number): SinCulminacion | null {
   const fila = filaDe(r, per);
   if (!fila || esFecha(proyectoDe(sesion)?.fecha_culminacion) || !obraAl100(r, per)) return null;
   const abierto = fila.estado !== "Cerrado";

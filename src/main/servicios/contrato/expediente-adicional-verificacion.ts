@@ -14,7 +14,7 @@ import { cotejarCronograma, leerGestionSegura } from "./expediente-adicional-cro
 import { autorizacionCgr } from "./incidencia-plazos";
 import { dia } from "./observar";
 
-export interface ItemVerificacionCgr {
+interface ItemVerificacionCgr {
   n: string;
   item: string;
   estado: string;

@@ -93,14 +93,14 @@ interface Actividad {
   nombre: string;
 }
 
-export interface RutaCritica {
+interface RutaCritica {
   /** Fecha ISO; vacía sin actividades. */
   fin: string;
   finLaborable: number;
   criticas: readonly Actividad[];
 }
 
-export function rutaCritica(documento: DocumentoGestion): RutaCritica {
+function rutaCritica(documento: DocumentoGestion): RutaCritica {
   const tareas = tareasDe(documento);
   const criticas = tareas
     .filter(({ critica }) => critica)

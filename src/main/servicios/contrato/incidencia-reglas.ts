@@ -50,7 +50,7 @@ const rechazar = (mensaje: string): never => {
 };
 
 /** Lo que quedaría si se admite la edición; null si no se puede calcular. */
-export function incidenciaDe(db: ObraDb): IncidenciaContrato | null {
+function incidenciaDe(db: ObraDb): IncidenciaContrato | null {
   try {
     return incidenciaModificaciones({ db }, compute(armarInput({ db }), { hoy: hoyIso() }));
   } catch {
@@ -178,7 +178,7 @@ function verificarAntesDeRecepcion(db: ObraDb, doc: string, fecha: string): void
 }
 
 /** Un deductivo vinculado necesita su adicional, y no puede ser anterior a él. */
-export function verificarVinculo(db: ObraDb, doc: string): void {
+function verificarVinculo(db: ObraDb, doc: string): void {
   const registro = registroDe({ db }, doc, "primera");
   const adicional = texto(registro?.vinculado);
   if (!adicional)
@@ -199,7 +199,7 @@ export function verificarVinculo(db: ObraDb, doc: string): void {
 }
 
 /** No se quita del contrato lo que ya se ejecutó. */
-export function verificarNoEjecutado(db: ObraDb, par: string, regimen: string, vinculado: boolean): void {
+function verificarNoEjecutado(db: ObraDb, par: string, regimen: string, vinculado: boolean): void {
   const partida = deCodigo(db.listado("contrato"), "cod", par)[0];
   if (!partida) return;
   const aprobadas = <F extends { estado: string | null }>(filas: readonly F[]) =>

@@ -147,7 +147,7 @@ function numerar(documentos: readonly Documento[], presentadas: readonly Valoriz
   return numeros;
 }
 
-export function tituloDe(tipo: ValorizacionMayor["tipo"], regimen: string, n: number | null): string {
+function tituloDe(tipo: ValorizacionMayor["tipo"], regimen: string, n: number | null): string {
   const variables = regimen === "Ley 30225" ? " variables" : "";
   const que = tipo === "MGG" ? `mayores gastos generales${variables}` : "mayores costos directos";
   return `Valorización de ${que}${n === null ? "" : ` N° ${n}`}`;

@@ -8,7 +8,7 @@ import { APROBADAS } from "./ampliaciones-tramite";
 import { conNumeroAjeno, conservarMayores, numeroAjeno, proyectoEnPeriodo } from "./mayores-cierre";
 import { dia, observar, porEscritura } from "./observar";
 
-export interface ComprobanteMcd {
+interface ComprobanteMcd {
   id: string;
   mcd: string;
   /** Fecha ISO o vacía. */

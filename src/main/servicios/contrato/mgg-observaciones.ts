@@ -11,7 +11,7 @@ import type { EstadoSuspension } from "./suspensiones";
 export const FUERA_DEL_PERIODO = "Observado: fuera del período de la causal (no suma)";
 
 /** Los orígenes que la Ley 30225 paga solo con gastos acreditados, y por qué. */
-export const ACREDITADOS_30225: Readonly<Record<string, string>> = {
+const ACREDITADOS_30225: Readonly<Record<string, string>> = {
   "Suspensión por falta de pago (R 202.3)":
     "la suspensión por falta de pago da lugar al pago de mayores gastos generales variables directamente vinculados y debidamente acreditados (RLCE 178.5)",
   "Demora en la recepción (R 212.11)":

@@ -19,7 +19,7 @@ import { estadoDeMgg, FUERA_DEL_PERIODO, razonDeAcreditar } from "./mgg-observac
 import { dia, porEscritura } from "./observar";
 import type { EstadoSuspension } from "./suspensiones";
 
-export interface ComprobanteMgg {
+interface ComprobanteMgg {
   id: string;
   reconocido: number | null;
   est: string;

@@ -3,7 +3,7 @@ import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
-import type { ContextoSesion } from "../../db/sesion";
+import type { ContextoSesion } from "../../db/apertura";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import * as cuenta from "../cierre/cuenta-mancomunada";
 import { armarInput } from "../entrada";

@@ -39,7 +39,7 @@ export function estPenalidad(fila: Fila<"penalidades">): string {
 
 // ——— La regla ———
 
-export function rotuloDiaria(detalle: Detalle, proyecto: Proyecto | null): string {
+function rotuloDiaria(detalle: Detalle, proyecto: Proyecto | null): string {
   const formula = (segun: string) => `Penalidad diaria = 0.10 × monto ÷ (F × plazo) (${segun})`;
   switch (detalle?.regla) {
     case PEN_PRIV_DIA:

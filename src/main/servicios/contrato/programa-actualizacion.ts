@@ -7,7 +7,7 @@ import { base80De, estaBajo80, indicadores80, rotuloBase80 } from "./indicadores
 import { dia } from "./observar";
 import { leerSnapshot, programaCongelado, versionesVigentes } from "./programa-versiones";
 
-export interface PlazosActualizacion {
+interface PlazosActualizacion {
   contratista: number;
   supervisor: number;
   /** En días hábiles, salvo en la Ley 30225. */
@@ -16,7 +16,7 @@ export interface PlazosActualizacion {
 
 const MONTO_MAYOR = 5_000_000;
 
-export const plazosActualizacion = (original: number | null): PlazosActualizacion =>
+const plazosActualizacion = (original: number | null): PlazosActualizacion =>
   (original ?? 0) > MONTO_MAYOR
     ? { contratista: 7, supervisor: 7, entidad: 10 }
     : { contratista: 5, supervisor: 5, entidad: 5 };

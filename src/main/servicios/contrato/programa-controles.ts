@@ -268,7 +268,7 @@ const tablaDistinta = ({ sesion: { db }, versiones, vigente }: Marco): ItemContr
 // ——— El reinicio tras una suspensión ———
 
 /** Las suspensiones que esperan que se apruebe el programa con que se reinicia la obra. */
-export function suspensionesSinPrograma(sesion: Lectura, hoy: string): readonly EstadoSuspension[] {
+function suspensionesSinPrograma(sesion: Lectura, hoy: string): readonly EstadoSuspension[] {
   const reinicios = sesion.db
     .listado("programa_version")
     .filter(({ tipo, estado }) => tipo === "Reinicio tras suspensión" && estado === "Aprobada")

@@ -9,7 +9,7 @@ import { horizonte, topeHorizonte } from "../horizonte";
 
 export type VersionPrograma = Readonly<Fila<"programa_version">>;
 
-export const ACELERADO = "Acelerado (R 207)";
+const ACELERADO = "Acelerado (R 207)";
 /** El acelerado sirve para controlar el avance, pero nunca es el programa vigente. */
 export const esAcelerado = ({ tipo }: { readonly tipo?: unknown }): boolean => texto(tipo) === ACELERADO;
 

@@ -39,7 +39,7 @@ const CITAS: readonly (readonly [marca: string, rlgcp: string, rlce: string])[] 
   ["(R 202.5)", "RLGCP 202.5", "RLCE 178.3"],
 ];
 
-export function normaSuspension(proyecto: ConRegimen, causal: string): string {
+function normaSuspension(proyecto: ConRegimen, causal: string): string {
   const [, ...propias] = CITAS.find(([marca]) => causal.includes(marca)) ?? ["", ...CITA_GENERAL];
   const [rlgcp, rlce] = propias;
   return cita(proyecto, rlgcp, rlce, "según el contrato");

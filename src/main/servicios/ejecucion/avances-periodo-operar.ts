@@ -67,7 +67,7 @@ export interface LimitesFecha {
 
 const dia = (v: unknown): string | null => /^\d{4}-\d{2}-\d{2}/.exec(texto(v))?.[0] ?? null;
 
-export const limitesDeFecha = ({ config }: ResultadoMotor): LimitesFecha => ({
+const limitesDeFecha = ({ config }: ResultadoMotor): LimitesFecha => ({
   fin: dia(config.fin),
   culminacion: dia(config.culminacion),
 });

@@ -12,7 +12,7 @@ import { informar, revisar, segun } from "../item-control";
 
 type Ensayo = Readonly<Fila<"ensayos">>;
 
-export const MAX_FOTOS_SEACE = 2;
+const MAX_FOTOS_SEACE = 2;
 
 export interface PartidasEnsayo {
   codigos: ReadonlySet<string>;

@@ -15,7 +15,7 @@ import { proyectoDe, texto } from "../filas";
 import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "../operaciones";
 
 type Costo = Readonly<Fila<"costos">>;
-export type CostoNuevo = Pick<Fila<"costos">, "ref" | "fecha" | "tipo" | "importe" | "doc" | "par"> & {
+type CostoNuevo = Pick<Fila<"costos">, "ref" | "fecha" | "tipo" | "importe" | "doc" | "par"> & {
   importe: number;
   posterior?: "Sí";
 };
@@ -106,7 +106,7 @@ function costosSubcontratos(g: DocumentoGestion, hoy: string, costos: readonly C
 // ——— Traerlos ———
 
 /** Los que la obra todavía no tiene. */
-export function costosDesdeGestion(sesion: ObraSesion, g: DocumentoGestion, hoy: string): CostoNuevo[] {
+function costosDesdeGestion(sesion: ObraSesion, g: DocumentoGestion, hoy: string): CostoNuevo[] {
   const costos = sesion.db.listado("costos");
   return [
     ...costosAlmacen(g, new Set(costos.map(({ ref }) => texto(ref)))),

@@ -8,7 +8,7 @@ import { clave, deCodigo, type Lectura, leerProyecto, numero, texto } from "../f
 import { informar, revisar } from "../item-control";
 
 type TipoAsiento = (typeof LISTAS.tipoCdi)[number];
-export const TIPO_MM = "l. Ejecución de mayores metrados" satisfies TipoAsiento;
+const TIPO_MM = "l. Ejecución de mayores metrados" satisfies TipoAsiento;
 
 type Asiento = Readonly<Fila<"bitacora">>;
 interface Numerado {

@@ -12,7 +12,7 @@ export type TipoValorizacion = (typeof LISTAS.tipoValorizacion)[number];
 export const esTipoValorizacion = (v: unknown): v is TipoValorizacion =>
   (LISTAS.tipoValorizacion as readonly unknown[]).includes(v);
 
-export interface DocumentoExpediente {
+interface DocumentoExpediente {
   /** Con ella se guarda su marca. */
   clave: string;
   doc: string;
@@ -75,7 +75,7 @@ const mayores = (que: string, acreditan: DocumentoExpediente): DocumentoExpedien
   acreditan,
 ];
 
-export function documentosExpediente(
+function documentosExpediente(
   tipo: TipoValorizacion,
   primerPeriodo: boolean,
   { paralizacionTotal = false } = {},

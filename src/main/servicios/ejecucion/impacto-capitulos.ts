@@ -45,7 +45,7 @@ interface DetalleAgrupado {
 const agrupados = new WeakMap<ObraDb, { version: number; grupos: readonly DetalleAgrupado[] }>();
 
 /** Una fila por partida y período cerrado son decenas de miles: se agrupan una vez mientras no cambien. */
-export function resumenDetalleCierres({ db }: ObraSesion): readonly DetalleAgrupado[] {
+function resumenDetalleCierres({ db }: ObraSesion): readonly DetalleAgrupado[] {
   const version = db.versionTabla("cierre_detalle");
   const previo = agrupados.get(db);
   if (previo?.version === version) return previo.grupos;

@@ -19,7 +19,7 @@ export interface ContrasteParte {
 }
 
 /** La diferencia que no se observa. */
-export const TOLERANCIA_PARTES = 0.05;
+const TOLERANCIA_PARTES = 0.05;
 
 const r4 = (x: number): number => Math.round(x * 1e4) / 1e4;
 

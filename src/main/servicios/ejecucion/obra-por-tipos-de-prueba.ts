@@ -1,5 +1,7 @@
 // Una obra que valoriza por separado su adicional y sus mayores metrados.
-import type { ContextoSesion, ObraSesion } from "../../db/sesion";
+
+import type { ContextoSesion } from "../../db/apertura";
+import type { ObraSesion } from "../../db/sesion";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 
 const partida = (cod: string, cbase: number, pu: number, propio = {}) => ({

@@ -20,7 +20,7 @@ export interface ArchivoSeace {
   bytes: Uint8Array;
 }
 
-export function textoFicha(paquete: ExpedienteSeace, obra: string): string {
+function textoFicha(paquete: ExpedienteSeace, obra: string): string {
   const { titulo, ficha, pdfs, fotos, adjuntos, avisos } = paquete;
   const lista = (rotulo: string, elementos: readonly string[]) =>
     elementos.length > 0 ? ["", rotulo, ...elementos.map(elemento => `- ${elemento}`)] : [];

@@ -17,7 +17,7 @@ import { interesesDelPeriodo, MSG_SIN_INTERESES } from "./seace-intereses";
 import { valorizacionesIndependientes } from "./valorizaciones-independientes";
 import { type BloqueValorizacion, docDeBloque, nombreBloque } from "./valorizaciones-independientes-tipos";
 
-export interface ParteSeace {
+interface ParteSeace {
   reporte:
     | "valorizacion"
     | "reajuste"

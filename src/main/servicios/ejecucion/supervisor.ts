@@ -32,7 +32,7 @@ import { estadoValorizaciones } from "./valorizacion-tramite";
 
 export const SIN_PERIODO = "Elija en el Panel el período de la valorización.";
 
-export interface LineaSupervisor {
+interface LineaSupervisor {
   cod: string;
   desc: string;
   und: string;

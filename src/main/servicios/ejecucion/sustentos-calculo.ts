@@ -59,7 +59,7 @@ type DelPresupuesto = Codificada & {
 type DelContrato = Codificada & { readonly [C in "desc" | "und" | "item"]: ValorFila };
 
 /** El contrato manda sobre el presupuesto. */
-export function partidaSustento(
+function partidaSustento(
   cod: string,
   partidas: readonly DelPresupuesto[],
   metrados: readonly FilaMetrado[],

@@ -21,7 +21,7 @@ import {
   partidaDe,
 } from "./sustentos-calculo";
 
-export interface ResultadoSustento {
+interface ResultadoSustento {
   total: number | null;
   /** La del registro después de la edición. */
   cant: number | null;

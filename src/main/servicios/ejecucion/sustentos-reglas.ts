@@ -7,7 +7,7 @@ import type { ObraDb } from "../../db/obra-db";
 import { type AmbitoSustento, DUENO_SUSTENTO, refDe, TABLA_SUSTENTO } from "./sustentos-ambito";
 import { calcularSustento, mismaCantidad, partidaDe } from "./sustentos-calculo";
 
-export class ErrorSustento extends ErrorUsuario {
+class ErrorSustento extends ErrorUsuario {
   override name = "ErrorSustento";
   constructor(mensaje: string) {
     super(mensaje, "sustento");
@@ -17,7 +17,7 @@ export class ErrorSustento extends ErrorUsuario {
 const planillaDe = (db: ObraDb, ambito: AmbitoSustento, id: string) =>
   db.listarDonde(TABLA_SUSTENTO[ambito], "reg", id);
 
-export function totalSustento(
+function totalSustento(
   db: ObraDb,
   ambito: AmbitoSustento,
   dueno: FilaObra,

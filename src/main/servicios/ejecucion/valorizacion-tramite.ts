@@ -234,8 +234,7 @@ const IMPAGAS: Readonly<Record<string, ReglaImpagas>> = {
   },
 };
 
-export const reglaImpagas = (obra: Leible<"proyecto">): ReglaImpagas | null =>
-  IMPAGAS[texto(obra.regimen)] ?? null;
+const reglaImpagas = (obra: Leible<"proyecto">): ReglaImpagas | null => IMPAGAS[texto(obra.regimen)] ?? null;
 
 /** `periodos` va en orden. */
 export const consecutivas = (periodos: readonly number[], n: number): boolean =>

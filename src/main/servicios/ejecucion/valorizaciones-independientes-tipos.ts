@@ -18,7 +18,7 @@ type Cifras = { [C in (typeof CIFRAS)[number]]: number };
 
 export type DelReajuste = Pick<Cifras, "reaj" | "deducciones" | "otros">;
 
-export interface LineaBloque {
+interface LineaBloque {
   cod: string;
   desc: string;
   /** Cantidad y costo directo del período. */
@@ -53,7 +53,7 @@ interface Comun extends Citas {
   redondeo: number;
 }
 
-export interface ValorizacionConjunta extends Comun {
+interface ValorizacionConjunta extends Comun {
   activo: false;
 }
 

@@ -33,7 +33,7 @@ const esMarco = (marca: number): boolean =>
   marca >= 0xc0 && marca <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marca);
 
 /** El de la cabecera del marco; null si falta, se repite o está cortada. */
-export function tamanoJpeg(bytes: Uint8Array): Tamano | null {
+function tamanoJpeg(bytes: Uint8Array): Tamano | null {
   if (!esJpeg(bytes)) return null;
   const datos = vistaDe(bytes);
   let hallado: Tamano | null = null;

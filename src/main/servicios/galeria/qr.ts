@@ -14,8 +14,8 @@ import { dimensionesSeguras, ErrorFoto, esFoto } from "./imagen";
 import guion from "./telefono/guion.js?raw";
 import pagina from "./telefono/pagina.html?raw";
 
-export const VIDA_QR = 15 * 60_000;
-export const MAX_COLA = 300 * 1024 * 1024;
+const VIDA_QR = 15 * 60_000;
+const MAX_COLA = 300 * 1024 * 1024;
 const MAX_RECIBIDAS = 100;
 const MAX_INTENTOS = 400;
 const MAX_CODIGOS_MALOS = 20;

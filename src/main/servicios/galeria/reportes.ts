@@ -30,7 +30,7 @@ interface DatosFoto {
   alto: number | null;
 }
 
-export const pieFoto = ({ fecha, frente, par }: Pick<DatosFoto, "fecha" | "frente" | "par">): string =>
+const pieFoto = ({ fecha, frente, par }: Pick<DatosFoto, "fecha" | "frente" | "par">): string =>
   [fechaPe(fecha) || "Sin fecha de toma", frente && `Frente: ${frente}`, par && `Partida: ${par}`]
     .filter(Boolean)
     .join(" · ");

@@ -1,5 +1,6 @@
 // Las fotos de cada documento del mes: un vínculo guarda su propia leyenda, su fecha y su lugar.
 import { randomUUID } from "node:crypto";
+import { periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { soloTexto, texto } from "@marevia/shared/leer";
 import {
   type DestinoFoto,
@@ -11,7 +12,7 @@ import {
   type TipoDocumento,
 } from "../../../common/galeria";
 import { type Fila, NP } from "../../../common/schema/index";
-import { periodoDeFecha, periodosCerrados } from "../../db/reglas";
+import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { porId, proyectoDe } from "../filas";
 import {

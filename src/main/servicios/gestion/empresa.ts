@@ -3,7 +3,7 @@ import { statSync } from "node:fs";
 import { basename } from "node:path";
 import { type ResumenGestion, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
 import { hoyGestion } from "../../../common/hora-local";
-import { EXT } from "../../db/respaldos";
+import { EXT } from "../../db/carpetas-respaldo";
 import { exigirSoloDatos } from "../../db/solo-datos";
 import type { MotorSql } from "../../db/sqlite";
 import { texto } from "../filas";

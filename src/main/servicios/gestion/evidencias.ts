@@ -40,7 +40,7 @@ export const tieneExtension = (ruta: string, mime: TipoEvidencia): boolean =>
 export const sha256DeBytes = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
 
 /** La clase del archivo, si su extensión y su contenido dicen lo mismo. */
-export function tipoEvidencia(bytes: Uint8Array, ruta: string): TipoEvidencia {
+function tipoEvidencia(bytes: Uint8Array, ruta: string): TipoEvidencia {
   const tipo = (Object.keys(TIPOS_EVIDENCIA) as TipoEvidencia[]).find(
     mime => tieneExtension(ruta, mime) && TIPOS_EVIDENCIA[mime].firma.every((byte, i) => bytes[i] === byte),
   );

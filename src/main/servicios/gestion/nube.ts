@@ -20,7 +20,7 @@ import {
 import { anotarEventos, documentoDeTexto, leerGestion, ponerGestion } from "./servicio";
 
 /** Lo que hace falta del servicio en la nube. */
-export interface ConexionGestion {
+interface ConexionGestion {
   get(ruta: string): Promise<unknown>;
   post(ruta: string, cuerpo: unknown): Promise<unknown>;
   /** Trae a la obra las filas que cambiaron en el servidor. */
@@ -36,7 +36,7 @@ export const instalarConexionGestion = (propia: Conectar): void => void (conecta
 // ——— La copia local ———
 
 /** Deja en la obra el documento del servidor. */
-export function copiar(sesion: ObraSesion, recibido: unknown): DocumentoGestion {
+function copiar(sesion: ObraSesion, recibido: unknown): DocumentoGestion {
   const texto = JSON.stringify(recibido) ?? "";
   const documento = documentoDeTexto(texto);
   if (sesion.estaCerrada) return documento;

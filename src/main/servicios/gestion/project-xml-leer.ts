@@ -9,7 +9,7 @@ export interface Elemento {
   readonly hijos: Elemento[];
 }
 
-export const MAX_XML = 8 * 1024 * 1024;
+const MAX_XML = 8 * 1024 * 1024;
 const MAX_ELEMENTOS = 200_000;
 const MAX_NIVEL = 40;
 const ESPACIOS: ReadonlySet<string> = new Set([ESPACIO_XML, `${ESPACIO_XML}/2007`]);

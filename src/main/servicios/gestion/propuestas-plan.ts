@@ -15,7 +15,7 @@ import { esNumeroFinito } from "../../../common/valor-motivo";
 import { numero, texto } from "../filas";
 
 /** Una fila de la tabla del programa. */
-export interface TramoPropuesto {
+interface TramoPropuesto {
   readonly id: string;
   readonly ord: number;
   readonly par: string;
@@ -24,7 +24,7 @@ export interface TramoPropuesto {
   readonly pct: number | null;
   readonly monto_fijo: number | null;
 }
-export interface PeriodoPropuesto {
+interface PeriodoPropuesto {
   readonly per: number;
   readonly mes: string;
   readonly anterior: Salida;
@@ -35,7 +35,7 @@ export interface PeriodoPropuesto {
   readonly real: Salida;
   readonly cerrado: boolean;
 }
-export interface AdquisicionPropuesta {
+interface AdquisicionPropuesta {
   /** Código de la actividad que lo necesita. */
   readonly actividad: string;
   readonly partida: string;

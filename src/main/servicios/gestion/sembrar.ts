@@ -25,14 +25,14 @@ const MAX = { equipos: 40, frentes: 12, actividades: 60, cadena: 8, compromisos:
 // ——— Códigos ———
 
 /** Solo lo que admite un código de actividad. */
-export const limpiarCodigoAct = (codigo: unknown, respaldo: string): string =>
+const limpiarCodigoAct = (codigo: unknown, respaldo: string): string =>
   texto(codigo)
     .replace(/\s+/g, "-")
     .replace(/[^\w.-]/g, "")
     .slice(0, 36) || respaldo;
 
 /** El código, o el primero libre con -2, -3…; queda anotado como usado. */
-export function codigoUnico(deseado: unknown, usados: Set<string>, respaldo: string): string {
+function codigoUnico(deseado: unknown, usados: Set<string>, respaldo: string): string {
   const base = limpiarCodigoAct(deseado, respaldo);
   let codigo = base;
   for (let n = 2; usados.has(normalizarCodigo(codigo)); n++) codigo = `${base}-${n}`;

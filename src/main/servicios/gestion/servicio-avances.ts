@@ -1,5 +1,6 @@
 // Los partes de campo y sus filas de Avances: qué escribe o borra cada operación, y cómo está cada vínculo.
 import { randomUUID } from "node:crypto";
+import { periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { type DocumentoGestion, deId, fijar, porId } from "@marevia/shared/gestion/modelo";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
@@ -15,14 +16,14 @@ import {
   vinculoAvance,
 } from "@marevia/shared/gestion/vinculos";
 import { soloTexto, texto } from "@marevia/shared/leer";
-import { avanceProtegido, periodoDeFecha, periodosCerrados } from "../../db/reglas";
+import { avanceProtegido, periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { memoriaDe, partesExportados, partidasDe } from "./memoria";
 
 const inicioDe = ({ db }: ObraSesion): string => texto(db.listado("proyecto")[0]?.inicio);
 
 /** El parte con el estado de su fila de Avances; null si no existe. */
-export function vinculoLocal(
+function vinculoLocal(
   { db }: ObraSesion,
   g: DocumentoGestion,
   id: string,

@@ -12,7 +12,7 @@ import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borra
 import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
 import type { ObraSesion } from "../../db/sesion";
 
-export const LIMITE_HISTORIAL = { pasos: 20, bytes: 20 * 1024 * 1024 } as const;
+const LIMITE_HISTORIAL = { pasos: 20, bytes: 20 * 1024 * 1024 } as const;
 export type SentidoHistorial = "deshacer" | "rehacer";
 
 interface PasoPlan {
@@ -43,7 +43,7 @@ function historialDe(sesion: ObraSesion): Historial {
   return historial;
 }
 
-export const vaciarHistorial = (sesion: ObraSesion): void => void historiales.delete(sesion);
+const vaciarHistorial = (sesion: ObraSesion): void => void historiales.delete(sesion);
 
 const pesoDe = ({ antes, despues }: PasoPlan): number => largoPlan(antes) + largoPlan(despues);
 

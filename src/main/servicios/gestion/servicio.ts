@@ -137,7 +137,7 @@ function exigirLargo({ accion, ...resto }: OperacionGestion): void {
   }
 }
 
-export const huellaOperacion = ({ accion, tabla, datos }: OperacionGestion): string =>
+const huellaOperacion = ({ accion, tabla, datos }: OperacionGestion): string =>
   createHash("sha256").update(JSON.stringify({ accion, tabla, datos })).digest("hex");
 
 export interface OpcionesGestion {

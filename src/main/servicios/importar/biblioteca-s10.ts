@@ -1,5 +1,6 @@
 // Lo leído de S10 pasa a la biblioteca de partidas sin pisar lo de otro presupuesto.
-import type { Biblioteca, LotePartidas } from "../biblioteca/biblioteca";
+import type { Biblioteca } from "../biblioteca/biblioteca";
+import type { LotePartidas } from "../biblioteca/biblioteca-lote";
 import { type Registro, texto } from "../filas";
 import { mismos, repartirCodigos } from "./codigos-libres";
 

@@ -5,7 +5,8 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { type Lectura050, readWorkbook050 } from "@marevia/xlsx050/index";
 import type { Fila050, Input050 } from "@marevia/xlsx050/input";
 import { type NombreTabla, TABLES } from "../../../common/schema/index";
-import { type ContextoSesion, ObraSesion } from "../../db/sesion";
+import type { ContextoSesion } from "../../db/apertura";
+import { ObraSesion } from "../../db/sesion";
 import { leerLibro } from "../leer-libro";
 
 interface Importacion050 {
@@ -54,7 +55,7 @@ export function mensajeImportacion(error: unknown): string {
 }
 
 /** Escribe todo tal como estaba en el libro: ni las validaciones ni las reglas de cierre le tocan. */
-export function volcarInput({ db, historial }: ObraSesion, input: Partial<Input050>): Record<string, number> {
+function volcarInput({ db, historial }: ObraSesion, input: Partial<Input050>): Record<string, number> {
   const cuentas: Record<string, number> = {};
   db.transaccion(() => {
     for (const { id } of db.listado("iu")) db.borrar("iu", id);
@@ -71,7 +72,7 @@ export function volcarInput({ db, historial }: ObraSesion, input: Partial<Input0
 }
 
 /** Todos los campos de la tabla: los que el libro no tiene quedan vacíos. */
-export function aFila(tabla: NombreTabla, fila: Partial<Fila050>, posicion: number): FilaObra {
+function aFila(tabla: NombreTabla, fila: Partial<Fila050>, posicion: number): FilaObra {
   const campos = TABLES[tabla].fields.map(({ key }) => {
     const valor = fila[key];
     return [key, valor === undefined || valor === "" || valor === "#N/A" ? null : valor];

@@ -22,13 +22,13 @@ export interface HojasS10 {
   presupuesto: readonly FilaPresupuestoS10[];
 }
 
-export type PartidaS10 = { item: string; desc: string; ord: number } & (
+type PartidaS10 = { item: string; desc: string; ord: number } & (
   | { tipo: "Título"; esp?: Especialidad }
   | { tipo: "Partida"; cod: string; und: string; rend?: number; rend_eq?: number; jor: number; metd: number }
 );
-export type ApuS10 = LineaEnCurso & { par: string; rec: string; ord: number };
+type ApuS10 = LineaEnCurso & { par: string; rec: string; ord: number };
 
-export interface MuestraPartidaS10 {
+interface MuestraPartidaS10 {
   item: string;
   cod: string;
   desc: string;

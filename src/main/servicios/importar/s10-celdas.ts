@@ -45,7 +45,7 @@ export function fechaIsoDeValor(valor: ValorCelda): string | null {
   return dia && mes ? `${anio}-${mes.padStart(2, "0")}-${dia.padStart(2, "0")}` : null;
 }
 
-export const strDe = (valor: ValorCelda): string =>
+const strDe = (valor: ValorCelda): string =>
   valor instanceof Date ? (fechaIsoDeValor(valor) ?? "") : texto(valor);
 
 export function unidadNormalS10(und: string): string {
@@ -61,7 +61,7 @@ const normalizarNombreHoja = (nombre: string): string =>
     .trim()
     .toLowerCase();
 
-export const colANum = (letras: string): number =>
+const colANum = (letras: string): number =>
   [...letras.toUpperCase()].reduce((n, letra) => n * 26 + letra.charCodeAt(0) - 64, 0);
 
 // Sin comillas, el nombre de una hoja no lleva signos de operación: "A1*Costos!B2" es un producto.

@@ -14,9 +14,7 @@ export interface MuestraCodigoS10 {
   seccion: string;
 }
 
-export const IUS_INEI: ReadonlySet<string> = new Set(
-  [...CATALOGO_IU_2025, ...CATALOGO_IU_1992].map(([cod]) => cod),
-);
+const IUS_INEI: ReadonlySet<string> = new Set([...CATALOGO_IU_2025, ...CATALOGO_IU_1992].map(([cod]) => cod));
 
 // ——— Clase de recurso ———
 

@@ -4,7 +4,7 @@ import { fechaIsoDeValor } from "./s10-celdas";
 import type { RevisorS10 } from "./s10-revisor";
 
 const COLUMNAS = { item: 2, desc: 3, und: 4, metrado: 5, pu: 6, parcial: 7 };
-export type ColumnasS10 = typeof COLUMNAS;
+type ColumnasS10 = typeof COLUMNAS;
 
 const TITULOS: readonly (readonly [RegExp, keyof ColumnasS10])[] = [
   [/^[íi]tem$/, "item"],

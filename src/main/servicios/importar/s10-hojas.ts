@@ -22,7 +22,7 @@ import type { MotivoIgv } from "./s10-pie";
 import { leerTablaPresupuesto, type TablaS10 } from "./s10-presupuesto";
 import { RevisorS10 } from "./s10-revisor";
 
-export interface PreviaS10 {
+interface PreviaS10 {
   /** Los códigos admiten dos lecturas y nadie eligió una. */
   esquemaAmbiguo: boolean;
   archivo: string;

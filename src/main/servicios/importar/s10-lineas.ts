@@ -18,7 +18,7 @@ export function rendimientoDe({ jor, rendMo, rendEq }: BloqueApuS10): Rendimient
   return { jor: positivo(jor) ?? 8, principal: positivo(rendMo) ?? equipo, equipo };
 }
 
-export const rendimientoPara = ({ principal, equipo }: Rendimiento, und: string): number | null =>
+const rendimientoPara = ({ principal, equipo }: Rendimiento, und: string): number | null =>
   und === "hm" ? (equipo ?? principal) : principal;
 
 /** El aporte de una cuadrilla; null si falta ella o el rendimiento. */

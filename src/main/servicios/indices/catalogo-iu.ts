@@ -1,8 +1,6 @@
 import { estadoIu } from "../../db/lista-iu";
 import type { ObraSesion } from "../../db/sesion";
 
-export { completarCatalogoIu, estadoIu, filasCatalogoIu } from "../../db/lista-iu";
-
 /** El estado de cada índice de la obra, para la pantalla que los lista. */
 export function vistaCatalogoIu(sesion: ObraSesion): { id: string; estado: string }[] {
   const base = sesion.db.obtener("proyecto", "proyecto")?.base_io;

@@ -7,16 +7,10 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { concederPermiso } from "../../db/permisos";
 import { ObraSesion } from "../../db/sesion";
 import { leerAparte } from "../leer-aparte";
-import {
-  aplicarFactoresInei,
-  type FactorInei,
-  filasDeTexto,
-  leerFactoresInei,
-  leerTablaFactores,
-  mesInei,
-  numeroInei,
-  parsearRjInei,
-} from "./importar-inei";
+import { aplicarFactoresInei, leerFactoresInei } from "./importar-inei";
+import { type FactorInei, mesInei, numeroInei } from "./inei-factores";
+import { parsearRjInei } from "./inei-resolucion";
+import { filasDeTexto, leerTablaFactores } from "./inei-tabla";
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
 beforeAll(async () => void (ctx = await contextoDePrueba()));

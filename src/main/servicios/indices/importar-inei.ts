@@ -12,11 +12,6 @@ import { errorInei, type FactorInei, mesInei } from "./inei-factores";
 import { factorDeRj, parsearRjInei } from "./inei-resolucion";
 import { filasDeTexto, leerTablaFactores, MAX_FILAS } from "./inei-tabla";
 
-export { textoDePdf } from "../texto-pdf";
-export { type FactorInei, mesInei, numeroInei } from "./inei-factores";
-export { type CuadroRjInei, factorDeRj, parsearRjInei } from "./inei-resolucion";
-export { filasDeTexto, leerTablaFactores } from "./inei-tabla";
-
 // ——— Leer ———
 
 type OrigenFactores = { ruta: string } | { texto: string; nombre?: string };

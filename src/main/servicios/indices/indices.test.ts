@@ -5,14 +5,9 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { concederPermiso } from "../../db/permisos";
 import { ObraSesion } from "../../db/sesion";
 import { armarInput } from "../entrada";
-import {
-  codigoEnBase,
-  completarIndices,
-  enlazarBaseIu,
-  mesDelIndice,
-  type OpcionesCompletar,
-  rotuloMes,
-} from "./indices";
+import { completarIndices, type OpcionesCompletar } from "./indices";
+import { codigoEnBase, mesDelIndice, rotuloMes } from "./indices-codigos";
+import { enlazarBaseIu } from "./indices-enlace";
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
 let obra: ObraSesion;

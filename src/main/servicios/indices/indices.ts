@@ -23,9 +23,6 @@ import {
   siPositivo,
 } from "./indices-codigos";
 
-export { codigoEnBase, indiceACuenta, mesDelIndice, rotuloMes } from "./indices-codigos";
-export { enlazarBaseIu } from "./indices-enlace";
-
 interface IndiceFaltante {
   num: number;
   per: number;

@@ -4,7 +4,7 @@ import { pad } from "../../../common/valores";
 import { texto } from "../filas";
 import { errorInei, esFactor, type FactorInei, numeroDeMes, numeroInei } from "./inei-factores";
 
-export const TIPOS_RJ: readonly string[] = LISTAS.ineiTipo;
+const TIPOS_RJ: readonly string[] = LISTAS.ineiTipo;
 
 interface FactoresTipo {
   mo: number;

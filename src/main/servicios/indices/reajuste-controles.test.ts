@@ -5,12 +5,9 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
-import {
-  bloqueoRegularizaciones,
-  controlesReajuste,
-  controlesRegularizaciones,
-  mesDe,
-} from "./reajuste-controles";
+import { controlesReajuste } from "./reajuste-controles";
+import { mesDe } from "./reajuste-factores-inei";
+import { bloqueoRegularizaciones, controlesRegularizaciones } from "./regularizaciones-controles";
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
 beforeAll(async () => {

@@ -20,16 +20,6 @@ import { controlesFactoresInei } from "./reajuste-factores-inei";
 import { conIndiceDefinitivo, estaCerrado, notable, regularizacionesPorOrigen } from "./regularizaciones";
 import { controlesRegularizaciones } from "./regularizaciones-controles";
 
-export { mesDe } from "./reajuste-factores-inei";
-export {
-  conIndiceDefinitivo,
-  imputacionSinTabla,
-  type RegularizacionOrigen,
-  regularizacionesPorOrigen,
-} from "./regularizaciones";
-export { bloqueoRegularizaciones, controlesRegularizaciones } from "./regularizaciones-controles";
-export { aplicarRegularizaciones, proponerRegularizaciones } from "./regularizaciones-operar";
-
 /** Períodos cuyo reajuste va a la liquidación y todavía no tienen índices definitivos. */
 export function indicesPendientesLiquidacion(sesion: Lectura, r: ResultadoMotor): number[] {
   if (!tieneReajusteEnLiquidacion(r)) return [];

@@ -7,13 +7,9 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { armarInput } from "../entrada";
 import { resultadoDePrueba } from "../resultado-de-prueba";
-import {
-  aplicarRegularizaciones,
-  bloqueoRegularizaciones,
-  imputacionSinTabla,
-  proponerRegularizaciones,
-  regularizacionesPorOrigen,
-} from "./reajuste-controles";
+import { imputacionSinTabla, regularizacionesPorOrigen } from "./regularizaciones";
+import { bloqueoRegularizaciones } from "./regularizaciones-controles";
+import { aplicarRegularizaciones, proponerRegularizaciones } from "./regularizaciones-operar";
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
 beforeAll(async () => {

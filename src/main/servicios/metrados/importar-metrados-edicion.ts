@@ -13,8 +13,9 @@ import {
   siguienteCodigo,
   siguienteItem,
 } from "../../../common/metrados-planilla";
-import type { FilaParcial } from "../../db/obra-db";
-import type { ObraSesion, PasoEdicion } from "../../db/sesion";
+import type { PasoEdicion } from "../../db/ediciones";
+import type { FilaParcial } from "../../db/filas-db";
+import type { ObraSesion } from "../../db/sesion";
 import { deCodigo } from "../filas";
 import type { Pedido } from "../operaciones";
 import { delSubp, NOMBRE_FORMA, subpDeImportacion } from "./importar-metrados-revisar";

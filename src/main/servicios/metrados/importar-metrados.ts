@@ -2,7 +2,8 @@
 import { randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { detectarEncabezado, type EncabezadoDetectado } from "../../../common/metrados-importar";
-import type { Adelantar, ObraSesion } from "../../db/sesion";
+import type { Adelantar } from "../../db/ediciones";
+import type { ObraSesion } from "../../db/sesion";
 import type { MotorSql } from "../../db/sqlite";
 import type { Pedido } from "../operaciones";
 import { armarObra, armarPlanilla } from "./importar-metrados-aplicar";

@@ -10,7 +10,7 @@ import {
   type FilaPartida,
   plantillaAFijar,
 } from "../../../common/metrados-planilla";
-import type { FilaParcial } from "../../db/obra-db";
+import type { FilaParcial } from "../../db/filas-db";
 import { proyectoDe } from "../filas";
 import type { Pedido } from "../operaciones";
 import { metradoDe } from "./metrados-filas";

@@ -4,7 +4,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, texto, vacio } from "@marevia/shared/leer";
 import { compararItem } from "../../../common/agrupar";
 import { type FilaPartida, siguienteCodigo, siguienteItem } from "../../../common/metrados-planilla";
-import type { FilaParcial } from "../../db/obra-db";
+import type { FilaParcial } from "../../db/filas-db";
 import type { Pedido } from "../operaciones";
 import { enOrden, referencias } from "./metrados-arbol";
 import { ordTrasTitulo } from "./metrados-lugar";

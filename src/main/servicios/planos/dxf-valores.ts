@@ -105,7 +105,7 @@ export function valor(registro: Registro, codigo: number): string | undefined {
   return i < 0 ? undefined : registro.valor(i);
 }
 
-export function num(escrito: string, defecto = 0): number {
+function num(escrito: string, defecto = 0): number {
   const n = Number(escrito);
   return Number.isFinite(n) ? n : defecto;
 }

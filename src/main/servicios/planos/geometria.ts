@@ -19,7 +19,7 @@ export const dist3 = (a: Punto3, b: Punto3): number => Math.hypot(b[0] - a[0], b
 
 // ——— Polilíneas con arcos ———
 
-export function largoTramo(a: Vertice, z: Vertice): number {
+function largoTramo(a: Vertice, z: Vertice): number {
   const c = cuerda(a, z);
   if (esRecto(a.b) || c === 0) return c;
   const angulo = 4 * Math.atan(Math.abs(a.b));
@@ -27,7 +27,7 @@ export function largoTramo(a: Vertice, z: Vertice): number {
 }
 
 /** Lo que encierra el arco con su cuerda; negativo si el arco gira como un reloj. */
-export function areaSegmentoArco(a: Vertice, z: Vertice): number {
+function areaSegmentoArco(a: Vertice, z: Vertice): number {
   const c = cuerda(a, z);
   if (esRecto(a.b) || c === 0) return 0;
   const angulo = 4 * Math.atan(a.b);
@@ -53,11 +53,7 @@ export function areaPolilineaConSigno(vertices: readonly Vertice[]): number {
 }
 
 /** La polilínea como puntos, cada arco partido en `porArco` cuerdas. */
-export function muestrearPolilinea(
-  vertices: readonly Vertice[],
-  cerrada: boolean,
-  porArco = SUBARCOS,
-): Punto[] {
+function muestrearPolilinea(vertices: readonly Vertice[], cerrada: boolean, porArco = SUBARCOS): Punto[] {
   const puntos: Punto[] = [];
   const n = vertices.length;
   const tramos = cerrada ? n : n - 1;

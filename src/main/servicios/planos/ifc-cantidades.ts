@@ -4,7 +4,7 @@ import type { Ficha, ModeloIfc } from "./ifc-registros";
 import type { Magnitud, UnidadesIfc } from "./ifc-unidades";
 import { tipadoDe } from "./step";
 
-export interface CantidadesIfc {
+interface CantidadesIfc {
   volumen?: number;
   area?: number;
   longitud?: number;

@@ -47,7 +47,7 @@ export interface VistaPlano extends Pick<PlanoLeido, "archivo" | "formato" | "hu
   readonly explotar: boolean;
   readonly grupos: readonly GrupoVista[];
 }
-export interface GrupoVista extends Omit<GrupoPlano, "elementos"> {
+interface GrupoVista extends Omit<GrupoPlano, "elementos"> {
   /** Las etiquetas de los primeros elementos. */
   readonly muestra: readonly string[];
 }

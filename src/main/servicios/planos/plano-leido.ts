@@ -13,12 +13,12 @@ export interface PlanoLeido {
   readonly avisos: readonly string[];
   readonly info: InfoDxf | InfoIfc;
 }
-export interface InfoDxf {
+interface InfoDxf {
   readonly version: string | null;
   readonly insunits: number;
   readonly entidades: number;
 }
-export interface InfoIfc {
+interface InfoIfc {
   readonly esquema: string;
   readonly aplicacion: string | null;
   readonly elementos: number;

@@ -11,8 +11,6 @@ import { informar, segun } from "../item-control";
 import { controlesCodigosIu } from "./controles-codigos-iu";
 import { controlesPartidas, partidasGlobales } from "./controles-norma-metrados";
 
-export { UNIDADES_NORMA } from "./controles-norma-metrados";
-
 export function controlesIndicesMetrados(
   sesion: ObraSesion,
   r: ResultadoMotor,

@@ -12,7 +12,7 @@ import { informar, listaCorta, revisar, segun } from "../item-control";
 const ACERO = /\bacero\b.*(refuerzo|corrugad|fy|grado)|\barmadura\b/i;
 
 /** Vale la primera que reconoce la descripción. */
-export const UNIDADES_NORMA: readonly { tipo: string; patron: RegExp; und: string }[] = [
+const UNIDADES_NORMA: readonly { tipo: string; patron: RegExp; und: string }[] = [
   { tipo: "encofrado y desencofrado", patron: /encofrad/i, und: "m2" },
   { tipo: "acero de refuerzo", patron: ACERO, und: "kg" },
   { tipo: "concreto", patron: /\bconcreto\b/i, und: "m3" },

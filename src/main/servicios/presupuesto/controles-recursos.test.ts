@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { agregarPartida, calcular, escribir, obraDeMil } from "../presupuesto-de-prueba";
 import { controlesRecursos } from "./controles-recursos";
-import { operarManoObra } from "./mano-obra";
+import { operarManoObra } from "./mano-obra-operar";
 
 /** Cada comprobación halla algo. */
 function obraPorRevisar(regimen: string) {

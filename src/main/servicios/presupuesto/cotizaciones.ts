@@ -24,7 +24,7 @@ import {
   type RespuestaConfirmable,
 } from "../operaciones";
 
-export const MIN_COTIZACIONES = 2;
+const MIN_COTIZACIONES = 2;
 /** Desde qué parte del costo de los insumos un material necesita el mínimo de cotizaciones. */
 export const INCIDENCIA_COTIZAR = 0.02;
 

@@ -59,7 +59,7 @@ export const llevaBae = ({ potenciaHp }: FichaHm): boolean => potenciaHp >= 15;
 
 // ——— Lectura de la ficha ———
 
-export function numRango(valor: unknown, campo: string, min: number, max: number, decimales = 4): number {
+function numRango(valor: unknown, campo: string, min: number, max: number, decimales = 4): number {
   const leido = typeof valor === "string" ? (parseNumero(valor) ?? 0) : valor;
   if (typeof leido !== "number" || !Number.isFinite(leido) || leido < min || leido > max)
     throw new ErrorUsuario(`${campo}: ingrese un número válido entre ${min} y ${max}.`);

@@ -53,7 +53,7 @@ const PALABRAS_COMUNES = new Set([
   "equipo",
 ]);
 
-export const tokensClave = (nombre: string): string[] =>
+const tokensClave = (nombre: string): string[] =>
   normaliza(nombre)
     .split(/[^a-z0-9]+/)
     .filter(palabra => palabra.length >= 4 && !PALABRAS_COMUNES.has(palabra));

@@ -2,11 +2,12 @@ import { describe, expect, it } from "vitest";
 import { EQUIPOS_HM } from "../../db/apertura";
 import type { ObraSesion } from "../../db/sesion";
 import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
-import { operarEquiposHm, vistaEquiposHm } from "./equipos-hm";
+import { vistaEquiposHm } from "./equipos-hm";
 import { catalogoReferenciaHm2026 } from "./equipos-hm-catalogo";
 import { calcularEquipoHm, normalizarFicha, precioSegunUnidad } from "./equipos-hm-ficha";
 import { leerEquiposHm } from "./equipos-hm-guardado";
-import { operarManoObra } from "./mano-obra";
+import { operarEquiposHm } from "./equipos-hm-operar";
+import { operarManoObra } from "./mano-obra-operar";
 
 const BASE = { codigo: "M-1", nombre: "Grúa", valorAdquisicion: 100_000 };
 const operar = (sesion: ObraSesion, op: string, datos: object = {}) =>

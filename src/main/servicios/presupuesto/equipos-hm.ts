@@ -21,20 +21,7 @@ import {
   recursosEquipo,
 } from "./equipos-hm-recursos";
 
-export { catalogoReferenciaHm2026 } from "./equipos-hm-catalogo";
-export {
-  type CalculoEquipoHm,
-  calcularEquipoHm,
-  type FichaHm,
-  normalizarFicha,
-  numRango,
-  precioSegunUnidad,
-} from "./equipos-hm-ficha";
-export { escribirEquiposHm, leerEquiposHm } from "./equipos-hm-guardado";
-export { operarEquiposHm } from "./equipos-hm-operar";
-export { hhOperarioDeObra, type RecursoEquipo, tokensClave } from "./equipos-hm-recursos";
-
-export interface FilaEquipoHm extends FichaHm, CalculoEquipoHm {
+interface FilaEquipoHm extends FichaHm, CalculoEquipoHm {
   recursoDesc: string;
   recursoUnd: string;
   precioActual: number | null;

@@ -1,7 +1,8 @@
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
 import { agregarPartida, calcular, escribir, obraDeMil, obraVacia } from "../presupuesto-de-prueba";
-import { operarGastos, plantillaGg, vistaGastos } from "./gastos-generales";
+import { operarGastos, vistaGastos } from "./gastos-generales";
+import { plantillaGg } from "./gastos-generales-plantilla";
 
 const operar = (sesion: ObraSesion, op: string, modo?: string) =>
   operarGastos(sesion, calcular(sesion), { op, modo });

@@ -17,8 +17,6 @@ import {
   lineasCalculadas,
 } from "./gastos-generales-presupuestos";
 
-export { plantillaGg } from "./gastos-generales-plantilla";
-
 interface DatosGastos {
   proyecto: Proyecto | null;
   /** Las del expediente, sin las de un subpresupuesto o un adicional. */
@@ -98,7 +96,7 @@ function resumir(cd: number | null, plazo: number | null, gastos: DesagregadoGg 
 // ——— Operaciones ———
 
 /** Cuánto mueven el presupuesto las líneas nuevas; vacío si no lo mueven. */
-export function cambioGg(
+function cambioGg(
   proyecto: Proyecto | null,
   antes: readonly Registro[],
   nuevas: readonly LineaGg[],

@@ -3,8 +3,9 @@ import { uitDeFecha } from "../../../common/datos-anuales";
 import { fijarContextoInternacional } from "../../../common/internacional";
 import type { ObraSesion } from "../../db/sesion";
 import { calcular, escribir, obraDeMil, obraVacia } from "../presupuesto-de-prueba";
-import { operarManoObra, vistaManoObra } from "./mano-obra";
+import { vistaManoObra } from "./mano-obra";
 import { calcularManoObra } from "./mano-obra-calculo";
+import { operarManoObra } from "./mano-obra-operar";
 import { CATEGORIAS_2026 } from "./mano-obra-tablas";
 
 const operar = (sesion: ObraSesion, op: string, confirmado = true) =>

@@ -14,11 +14,6 @@ import {
   horaPorCategoria,
 } from "./mano-obra-calculo";
 
-export { AVISO_MONEDA_HH, requiereRevisionMoneda } from "./mano-obra-avisos";
-export { type CostoCategoria, calcularManoObra, compararHH2026 } from "./mano-obra-calculo";
-export { operarManoObra } from "./mano-obra-operar";
-export * from "./mano-obra-tablas";
-
 type FilaCategoria = FilaObra & { dia: number | null; hh: number | null; est: string };
 
 interface RecursoDeManoObra {

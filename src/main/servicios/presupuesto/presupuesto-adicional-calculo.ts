@@ -39,7 +39,7 @@ export function presupuestoPropio(
   return propio;
 }
 
-export function calcularPropio(sesion: ObraSesion, r: ResultadoMotor, subp: FilaObra): PresupuestoPropio {
+function calcularPropio(sesion: ObraSesion, r: ResultadoMotor, subp: FilaObra): PresupuestoPropio {
   const { db } = sesion;
   const { cod, doc } = subp;
   const tasas = tasasContrato(sesion, r);
@@ -143,11 +143,7 @@ function partidasPropias(
 }
 
 /** Un deductivo no tiene partidas nuevas: sus cifras son las que sus modificaciones quitan del contrato. */
-export function conDeductivo(
-  sesion: ObraSesion,
-  r: ResultadoMotor,
-  empezado: PresupuestoPropio,
-): PresupuestoPropio {
+function conDeductivo(sesion: ObraSesion, r: ResultadoMotor, empezado: PresupuestoPropio): PresupuestoPropio {
   const { cod, doc } = empezado;
   const asignadas = deCodigo(sesion.db.listado("partidas"), "subp", cod);
   const propio = { ...empezado, n: asignadas.filter(({ tipo }) => tipo === "Partida").length };

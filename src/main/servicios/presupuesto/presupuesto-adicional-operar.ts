@@ -32,7 +32,7 @@ export function siguiente(usados: ReadonlySet<string>, prefijo: string, desde = 
 }
 
 /** Una fórmula en la que agrupar los índices del adicional. F1 es siempre del expediente. */
-export function formulaLibre(sesion: Lectura, excepto?: string): string | null {
+function formulaLibre(sesion: Lectura, excepto?: string): string | null {
   const otros = todosSubpresupuestos(sesion).filter(
     fila => excepto === undefined || clave(fila.cod) !== clave(excepto),
   );

@@ -36,7 +36,7 @@ export function deflactarPrecioPactado(
 const MARCA = /^\[Deflactación (\d{4}-\d{2}) (\d{4}-\d{2}) ([\d.]+) ([\d.]+) ([\d.]+)(?: ([\d.]+))?\]\s+\S/;
 
 /** El motor usa siempre el precio guardado; la marca solo prueba de dónde salió. */
-export function recursoDeflactado(
+function recursoDeflactado(
   fila: Registro,
   fechaPpto: unknown,
 ): { precio: number | null; deflactado: boolean } {

@@ -2,16 +2,13 @@ import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
 import { agregarPartida, calcular, escribir, obraDeMil } from "../presupuesto-de-prueba";
 import { vistaGastos } from "./gastos-generales";
-import {
-  calculoPropios,
-  controlesPresupuestosPropios,
-  fichaPropia,
-  presupuestoPropio,
-  recursosPactadosSinDeflactar,
-} from "./presupuesto-adicional";
+import { calculoPropios, fichaPropia } from "./presupuesto-adicional";
+import { presupuestoPropio } from "./presupuesto-adicional-calculo";
+import { controlesPresupuestosPropios } from "./presupuesto-adicional-controles";
 import { siguiente } from "./presupuesto-adicional-operar";
-import { deflactarPrecioPactado } from "./presupuesto-adicional-precios";
-import { operarSubpresupuestos, vistaSubpresupuestos } from "./subpresupuestos";
+import { deflactarPrecioPactado, recursosPactadosSinDeflactar } from "./presupuesto-adicional-precios";
+import { vistaSubpresupuestos } from "./subpresupuestos";
+import { operarSubpresupuestos } from "./subpresupuestos-operar";
 
 const operar = (sesion: ObraSesion, op: string, datos: object = {}) =>
   operarSubpresupuestos(sesion, { op, cod: "002", confirmado: true, ...datos }, calcular(sesion));

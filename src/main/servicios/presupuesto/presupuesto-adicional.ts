@@ -7,28 +7,6 @@ import { presupuestoPropio } from "./presupuesto-adicional-calculo";
 import { PROPIO_VACIO, type PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { SUBP_SIN_REGISTRAR, subpresupuestosPropios } from "./subpresupuestos-filas";
 
-export { type GastosDePresupuesto, gastosPorPresupuesto } from "./gastos-generales-presupuestos";
-export { calcularPropio, conDeductivo, presupuestoPropio } from "./presupuesto-adicional-calculo";
-export {
-  type AdicionalHeredado,
-  adicionalesHeredados,
-  controlesPresupuestosPropios,
-} from "./presupuesto-adicional-controles";
-export { inputPropio, type TasasContrato, tasasContrato } from "./presupuesto-adicional-entrada";
-export {
-  aprobarAdicional,
-  formulaLibre,
-  nuevoAdicional,
-  proponerFormulaAdicional,
-  siguiente,
-} from "./presupuesto-adicional-operar";
-export {
-  deflactarPrecioPactado,
-  recursoDeflactado,
-  recursosPactadosSinDeflactar,
-} from "./presupuesto-adicional-precios";
-export type { PresupuestoPropio } from "./presupuesto-adicional-tipos";
-
 interface CalculoPropios {
   partidas: PartidaCalculada[];
   apu: ApuCalculado[];

@@ -11,7 +11,7 @@ import type { ObraSesion } from "../../db/sesion";
 import { armarInput } from "../entrada";
 import { clave, type Registro } from "../filas";
 import { adaptarMetrados } from "../metrados/metrados-motor";
-import { presupuestoPropio } from "./presupuesto-adicional";
+import { presupuestoPropio } from "./presupuesto-adicional-calculo";
 import { subpresupuestosPropios } from "./subpresupuestos-filas";
 
 type Tabla = "apu" | "metrados" | "modificaciones";
@@ -101,7 +101,7 @@ function deLinea({ apu }: ResultadoMotor, id: string): Previa {
 }
 
 /** La de una partida del presupuesto propio de un adicional, que el presupuesto de la obra no incluye. */
-export function previaPropia(
+function previaPropia(
   sesion: ObraSesion,
   tabla: string,
   nueva: FilaObra,

@@ -19,7 +19,7 @@ interface Capitulo {
 /** "01" y "1" son el mismo número de ítem. */
 const normSegmento = (segmento: string): string =>
   /^\d+$/.test(segmento) ? segmento.replace(/^0+(?=\d)/, "") : segmento.toUpperCase();
-export const capitulo = (item: unknown): string => normSegmento(texto(item).split(".")[0]!);
+const capitulo = (item: unknown): string => normSegmento(texto(item).split(".")[0]!);
 export const normItem = (item: unknown): string => texto(item).split(".").map(normSegmento).join(".");
 
 export const codigoDeTres = (n: number): string => String(n).padStart(3, "0");

@@ -28,8 +28,6 @@ import {
 } from "./subpresupuestos-filas";
 import { type PieImportes, pieDeCadaUno, pieGeneral, tasaValida } from "./subpresupuestos-pie";
 
-export type { PieImportes } from "./subpresupuestos-pie";
-
 /** Con los campos de su fila guardada, si la tiene. */
 export interface FilaResumenSubp extends Partial<PieImportes>, Registro {
   id: string;

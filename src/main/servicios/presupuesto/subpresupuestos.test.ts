@@ -2,12 +2,8 @@ import { r2 } from "@marevia/shared/round";
 import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
 import { agregarPartida, calcular, escribir, obraDeMil } from "../presupuesto-de-prueba";
-import {
-  calendarioPorFormula,
-  insumosPorSubp,
-  operarSubpresupuestos,
-  vistaSubpresupuestos,
-} from "./subpresupuestos";
+import { calendarioPorFormula, insumosPorSubp, vistaSubpresupuestos } from "./subpresupuestos";
+import { operarSubpresupuestos } from "./subpresupuestos-operar";
 
 const operar = (sesion: ObraSesion, op: string, datos: object = {}) =>
   operarSubpresupuestos(sesion, { op, ...datos }, calcular(sesion));

@@ -9,21 +9,12 @@ import { importeVisible } from "../../../common/centimos";
 import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, type Lectura, numero, porId, porResultado, texto } from "../filas";
-import { adicionalesHeredados, type ResumenPropio, resumenPropio } from "./presupuesto-adicional";
+import { type ResumenPropio, resumenPropio } from "./presupuesto-adicional";
 import type { AdicionalHeredado } from "./presupuesto-adicional-controles";
+import { adicionalesHeredados } from "./presupuesto-adicional-controles";
 import { esSubpPropio, subpresupuestosPropios, todosSubpresupuestos } from "./subpresupuestos-filas";
 import {
   type FilaResumenSubp,
-  type ResumenSubpresupuestos,
-  resumenSubpresupuestos,
-} from "./subpresupuestos-resumen";
-
-export { type PropuestaDivision, propuestaDivision } from "./subpresupuestos-division";
-export * from "./subpresupuestos-filas";
-export { operarSubpresupuestos } from "./subpresupuestos-operar";
-export {
-  type FilaResumenSubp,
-  type PieImportes,
   type ResumenSubpresupuestos,
   resumenSubpresupuestos,
 } from "./subpresupuestos-resumen";

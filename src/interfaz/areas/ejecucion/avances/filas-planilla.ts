@@ -25,7 +25,7 @@ const porMonto = (lineas: readonly Valorizada[], campo: "acum" | "cvig"): number
   }, 0);
 
 /** El avance de un título, por montos; null si no hay nada contratado. */
-export function avancePorMontos(lineas: readonly Valorizada[]): number | null {
+function avancePorMontos(lineas: readonly Valorizada[]): number | null {
   const vigente = porMonto(lineas, "cvig");
   return vigente === 0 ? null : porMonto(lineas, "acum") / vigente;
 }

@@ -8,9 +8,9 @@ import { lunesDeFecha } from "../../../../common/gestion/lps-calculos";
 import { unirPuntos } from "../../../nucleo/formato";
 import { faltantesDe, impedimentosDe, restriccionesAbiertas } from "./preparacion";
 
-export type EstadoIte = "con_restricciones" | "material_faltante" | "ite_libre";
+type EstadoIte = "con_restricciones" | "material_faltante" | "ite_libre";
 
-export interface DiaLookahead {
+interface DiaLookahead {
   fecha: string;
   semanaIdx: number;
   letraDia: string;

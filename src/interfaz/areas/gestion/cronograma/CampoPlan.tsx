@@ -20,7 +20,7 @@ interface PropsCampo {
 
 const MAX_TEXTO = 500;
 
-export function CampoPlan({ campo, valor, alCambiar }: PropsCampo) {
+function CampoPlan({ campo, valor, alCambiar }: PropsCampo) {
   const { rotulo, tipo = "text", opciones, obligatorio, max } = campo;
   const id = useId();
   const comunes = { id, value: String(valor ?? ""), "aria-required": obligatorio };

@@ -22,10 +22,7 @@ const FILTROS: readonly (readonly [string, (restriccion: Restriccion, hoy: strin
   ["Todas", () => true],
 ];
 
-export function plazoRestriccion(
-  restriccion: Restriccion,
-  hoy: string,
-): readonly [texto: string, tono: string] {
+function plazoRestriccion(restriccion: Restriccion, hoy: string): readonly [texto: string, tono: string] {
   if (!abierta(restriccion)) return ["Liberada", "est-ok"];
   const dias = diffDays(restriccion.hasta, hoy);
   if (dias < 0) return [`Vencida (${-dias} d)`, "est-err"];

@@ -20,9 +20,7 @@ const DIAS = ["dom", "lun", "mar", "mié", "jue", "vie", "sáb"];
 const nombreDia = (fecha: string): string => DIAS[new Date(`${fecha}T12:00:00Z`).getUTCDay()]!;
 
 /** La última semana cerrada: es la que ya se puede juzgar. */
-export const planInicial = ({
-  semanas,
-}: Pick<DocumentoGestion, "semanas">): RegistroG<"semanas"> | undefined =>
+const planInicial = ({ semanas }: Pick<DocumentoGestion, "semanas">): RegistroG<"semanas"> | undefined =>
   semanas.findLast(({ estado }) => estado === "Cerrada") ?? semanas.at(-1);
 
 function abrirParte({ abrirEditor }: Gestion, { id, actividad, responsable }: Compromiso): void {

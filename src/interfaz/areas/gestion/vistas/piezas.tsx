@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { Bloque } from "../../../kit/Bloque";
 import { TarjetaKpi } from "../../../kit/TarjetaKpi";
 
-export interface Tarjeta {
+interface Tarjeta {
   etq: string;
   valor: ReactNode;
   sub?: string;

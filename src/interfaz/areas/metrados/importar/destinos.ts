@@ -20,8 +20,8 @@ interface PorImportar {
   readonly destino: DestinoImportado;
 }
 
-export const SIN_DECIDIR = "";
-export const usar = (cod: string): string => `usar:${cod}`;
+const SIN_DECIDIR = "";
+const usar = (cod: string): string => `usar:${cod}`;
 
 /** Lo elegido o, mientras no se elija, lo que propone el programa; una partida parecida espera respuesta. */
 export function decisionActual({ clave, destino }: PorImportar, decisiones: Decisiones): string {

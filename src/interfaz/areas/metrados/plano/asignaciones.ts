@@ -52,7 +52,7 @@ export const llevaFactor1 = (medida: MedidaPlano): boolean => UN_FACTOR.includes
 export const llevaFactor2 = (medida: MedidaPlano): boolean => DOS_FACTORES.includes(medida);
 
 /** Null si está en blanco; NaN si no es un número. */
-export function numeroOpcional(escrito: string): number | null {
+function numeroOpcional(escrito: string): number | null {
   if (escrito.trim() === "") return null;
   const n = parseNumero(escrito);
   return n !== null && Number.isFinite(n) ? n : Number.NaN;

@@ -22,7 +22,7 @@ export interface Revision {
 export const valorRevision = ({ huella, archivo }: ImportacionAnterior): ModoRevision =>
   `rev:${huella}|${archivo}`;
 
-export const importacionRevisada = (
+const importacionRevisada = (
   modo: ModoRevision,
   anteriores: readonly ImportacionAnterior[],
 ): ImportacionAnterior | undefined => anteriores.find(anterior => valorRevision(anterior) === modo);
@@ -38,7 +38,7 @@ export const importacionMisma = (
   ) ?? anteriores.find(({ mismoArchivo }) => mismoArchivo);
 
 const comparable = (ruta: string): string => ruta.replaceAll("\\", "/").toLowerCase();
-export const mismaRuta = (a: string, b: string): boolean => comparable(a) === comparable(b);
+const mismaRuta = (a: string, b: string): boolean => comparable(a) === comparable(b);
 
 export interface Recuerdos {
   identidadDe(ruta: string): string | null;

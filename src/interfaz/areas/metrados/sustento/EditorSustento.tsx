@@ -13,7 +13,7 @@ import { ResumenAcero } from "../planilla/ResumenAcero";
 import "../metrados.css";
 
 type ConSustento = Extract<Vistas["avances"], { readonly sustento: unknown }>;
-export type HojaSustento = NonNullable<ConSustento["sustento"]>;
+type HojaSustento = NonNullable<ConSustento["sustento"]>;
 
 const AMBITOS = {
   avance: {

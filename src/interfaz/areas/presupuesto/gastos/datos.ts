@@ -5,7 +5,6 @@ export type DatosGastos = Vistas["gastos"];
 export type ModoGastos = DatosGastos["modo"];
 /** Los gastos de un subpresupuesto, o del presupuesto propio de un adicional. */
 export type GastosPresupuesto = DatosGastos["porPresupuesto"][number];
-export type ResumenExpediente = DatosGastos["resumen"];
 
 /** Vacío es el expediente, que no tiene entrada propia. */
 export const presupuestoElegido = (datos: DatosGastos, cod: string): GastosPresupuesto | undefined =>

@@ -6,7 +6,6 @@ import type { Vistas } from "../../../../main/puente/vistas";
 export type DatosPresupuesto = Vistas["presupuesto"];
 export type CabeceraPresupuesto = DatosPresupuesto["_cab"];
 export type FilaDetalle = DatosPresupuesto["presupuesto"]["detalle"][number];
-export type Capitulo = DatosPresupuesto["presupuesto"]["capitulos"][number];
 export type ResumenSubpresupuestos = DatosPresupuesto["subp"];
 export type FilaSubpresupuesto = ResumenSubpresupuestos["filas"][number];
 export type HojaResumen = DatosPresupuesto["hoja"];

@@ -10,7 +10,7 @@ export type DatosPolinomica = Vistas["polinomica"];
 export type Propuesta = DatosPolinomica["polinomica"] & { formula?: string; partidas?: readonly string[] };
 export type IndicePropuesto = Propuesta["filas"][number];
 export type Monomio = Propuesta["monomios"][number];
-export type Asignaciones = Readonly<DatosPolinomica["asignaciones"]>;
+type Asignaciones = Readonly<DatosPolinomica["asignaciones"]>;
 export type AjusteMonomio = DatosPolinomica["monoCfg"][number];
 
 export const PRINCIPAL = "F1";

@@ -11,10 +11,8 @@ import { controlesDeFormulas } from "./formulas";
 import { controlesDeProyecto } from "./proyecto";
 import { controlesDeSubpresupuestos } from "./subpresupuestos";
 
-export { INICIO_LEY_32069 } from "./proyecto";
-
 /** "OK" no dice qué se espera de una fila por revisar. */
-export const criterioVisible = (criterio: string, estado: string, hoja: string): string =>
+const criterioVisible = (criterio: string, estado: string, hoja: string): string =>
   criterio.trim() === "OK" && estado !== "OK"
     ? `Sin observaciones en ${hoja || "la pantalla de origen"}`
     : criterio;
@@ -40,7 +38,7 @@ export function controlesExpediente(
 }
 
 /** Con sus propios límites de palabra: `\b` toma una vocal con tilde por un separador. */
-export const PALABRAS_GG =
+const PALABRAS_GG =
   /(?<![\p{L}\p{N}])(residente|cartas? fianza|sctr del personal t[eé]cnico|oficina central|sede central|p[oó]liza car|gastos generales)(?![\p{L}\p{N}])/iu;
 
 const sospechosas = memorizar((partidas: readonly FilaObra[]) =>

@@ -11,7 +11,7 @@ import { informar, revisar } from "../../../servicios/item-control";
 import type { Expediente } from "./datos";
 
 /** Primera convocatoria que se rige por la Ley 32069. */
-export const INICIO_LEY_32069 = "2025-04-22";
+const INICIO_LEY_32069 = "2025-04-22";
 const PRIMER_MES_BASE_2025 = "2026-01";
 
 export const controlesDeProyecto = (e: Expediente): ItemControl[] => [

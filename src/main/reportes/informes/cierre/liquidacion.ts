@@ -15,7 +15,7 @@ export const seccionInterna = (seccion: string): boolean => seccion.startsWith("
 export const tituloSeccion = (seccion: string): string =>
   seccion.slice(0, 1) + seccion.slice(1).toLowerCase();
 
-export function tablasLiquidacion(filas: readonly Filas[number][], moneda: string): string {
+function tablasLiquidacion(filas: readonly Filas[number][], moneda: string): string {
   const bloques: { nombre: string; html: string }[] = [];
   for (const { seccion: nombre, rotulo, valor } of filas) {
     if (bloques.at(-1)?.nombre !== nombre) bloques.push({ nombre, html: "" });

@@ -25,7 +25,7 @@ export const TITULOS_CAM = {
 const numerica = (titulo: string) => ({ th: `<th class="n env">${esc(titulo)}</th>` });
 
 /** Una tabla de materiales y otra de equipos; la que no tiene líneas no sale. */
-export const tablasCam = (lineas: readonly LineaAdquisicion[], meses: Meses): string =>
+const tablasCam = (lineas: readonly LineaAdquisicion[], meses: Meses): string =>
   (["Material", "Equipo"] as const)
     .map(tipo => {
       const suyas = lineas.filter(linea => linea.tipo === tipo);

@@ -48,7 +48,7 @@ export const rotuloConAmpliacion = ({ dias, origen }: ComparacionRutaCritica): s
   `Con la ampliación (+${dias} días ${origen})`;
 
 /** Lo que dice el cronograma de la causal; vacío si no hay cronograma. */
-export const textoFragnet = (ruta: RutaCriticaAmpliacion): string =>
+const textoFragnet = (ruta: RutaCriticaAmpliacion): string =>
   "error" in ruta ? ruta.error : "sinCronograma" in ruta ? "" : ruta.texto;
 
 export function cuerpoAmpliacion({ sesion, hoy, opciones }: CtxReporte): Cuerpo {

@@ -2,7 +2,7 @@
 import type { DatosCuaderno } from "@marevia/engine/sheets/cuaderno";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { Fila } from "../../../../common/schema/index";
-import { nombreCuaderno } from "../../../puente/revision";
+import { nombreCuaderno } from "../../../puente/revision/presentada";
 import { contarAdjuntos } from "../../../puente/vistas/filas";
 import { texto } from "../../../servicios/filas";
 import type { CtxReporte, Cuerpo } from "../../contexto";

@@ -13,7 +13,7 @@ import { conSigno } from "../../piezas";
 /** La valorización del corte descuenta la penalidad antes del impuesto. */
 export const penAntesIgv = (r: ResultadoMotor): boolean => modoValorizacion(r).penAntesIgv;
 
-export const etqVal = (r: ResultadoMotor) => etiquetasValorizacion(modoValorizacion(r).inei);
+const etqVal = (r: ResultadoMotor) => etiquetasValorizacion(modoValorizacion(r).inei);
 
 export interface FilaResumen {
   rotulo: string;

@@ -74,7 +74,7 @@ function filaBarra(fila: FilaVistaPlanilla): string {
 const filaGrupo = ({ elem, veces, sust }: FilaVistaPlanilla): string =>
   filaAncha("grp", `${esc(elem)}${vacio(veces) || veces === 1 ? "" : ` × ${esc(veces)}`}`, null, null, sust);
 
-export function filasSustento(hoja: HojaSustento): string {
+function filasSustento(hoja: HojaSustento): string {
   const barras =
     hoja.forma === "acero"
       ? hoja.filas.flatMap(fila =>

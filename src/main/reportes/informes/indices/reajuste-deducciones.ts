@@ -23,7 +23,7 @@ import {
   monomioMateriales,
 } from "./indices-material";
 
-export interface FilaDeduccion extends Partial<IndicesMaterial> {
+interface FilaDeduccion extends Partial<IndicesMaterial> {
   per: number;
   mes: string;
   estado: string;

@@ -12,7 +12,7 @@ import { cabecera, deIndices, junto, nota, num, textos } from "../../piezas";
 
 type Importes = { readonly [C in "reaj" | "ddir" | "dmat" | "dav" | "dr"]?: unknown };
 
-export interface FilaReajusteDiferido extends Importes {
+interface FilaReajusteDiferido extends Importes {
   per: number;
   mes: string;
   estado: string;
@@ -28,7 +28,7 @@ export interface FilaReajusteDiferido extends Importes {
   abierto: boolean;
 }
 
-export interface ModeloReajusteDiferido {
+interface ModeloReajusteDiferido {
   filas: FilaReajusteDiferido[];
   /** Lo de los períodos cerrados. */
   total: number;
@@ -41,7 +41,7 @@ const netoDe = ({ reaj, ddir, dmat, dav, dr }: FilaCalendario): number =>
     [ddir, dmat, dav, dr].reduce<number>((neto, v) => neto - (numero(v) ?? 0), numero(reaj) ?? 0),
   );
 
-export function modeloReajusteDiferido(sesion: SesionLectura, r: ResultadoMotor): ModeloReajusteDiferido {
+function modeloReajusteDiferido(sesion: SesionLectura, r: ResultadoMotor): ModeloReajusteDiferido {
   const tipos = tiposDeIndice(sesion);
   const diferidos = new Map(r.liquidacion.reajusteDiferido?.map(entrada => [entrada.per, entrada]));
   const filas = r.calendario.flatMap((fila): FilaReajusteDiferido[] => {

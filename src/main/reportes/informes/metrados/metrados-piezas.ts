@@ -34,7 +34,7 @@ h2.esp { color: #1e3a6e; text-transform: uppercase; }
 .met-firmas { margin-top: 14pt; }
 </style>`;
 
-export const meta = (esp: string | null, fecha: string): string =>
+const meta = (esp: string | null, fecha: string): string =>
   `<div class="met-meta"><b>Especialidad:</b> ${esc(esp ?? "Todas")} &nbsp;·&nbsp; <b>Fecha:</b> ${esc(fecha)}</div>`;
 
 export const firmasMetrados = ({ firmas }: ModeloMetrados, esp: string | null): string => {

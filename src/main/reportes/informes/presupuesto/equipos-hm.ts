@@ -4,7 +4,8 @@ import { conImpuesto } from "../../../../common/internacional";
 import { simboloMoneda } from "../../../../common/moneda";
 import type { ObraSesion } from "../../../db/sesion";
 import { proyectoDe } from "../../../servicios/filas";
-import { calcularEquipoHm, type FichaHm, leerEquiposHm } from "../../../servicios/presupuesto/equipos-hm";
+import { calcularEquipoHm, type FichaHm } from "../../../servicios/presupuesto/equipos-hm-ficha";
+import { leerEquiposHm } from "../../../servicios/presupuesto/equipos-hm-guardado";
 import { esc, n4 } from "../../pagina";
 import { cabecera, celda } from "../../piezas";
 

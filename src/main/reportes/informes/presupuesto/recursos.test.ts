@@ -1,7 +1,7 @@
 // Los informes que sustentan el precio de los recursos.
 import { expect, it } from "vitest";
-import { operarEquiposHm } from "../../../servicios/presupuesto/equipos-hm";
-import { operarManoObra } from "../../../servicios/presupuesto/mano-obra";
+import { operarEquiposHm } from "../../../servicios/presupuesto/equipos-hm-operar";
+import { operarManoObra } from "../../../servicios/presupuesto/mano-obra-operar";
 import { calcular, escribir, obraDeMil, obraVacia } from "../../../servicios/presupuesto-de-prueba";
 import { filasDe } from "../../html-de-prueba";
 import { pdfCotizaciones } from "./cotizaciones";

@@ -5,10 +5,8 @@ import { conImpuesto } from "../../../../common/internacional";
 import { notaPiePropio } from "../../../../common/pie-subpresupuesto";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, texto } from "../../../servicios/filas";
-import {
-  type PieImportes,
-  resumenSubpresupuestos,
-} from "../../../servicios/presupuesto/subpresupuestos-resumen";
+import type { PieImportes } from "../../../servicios/presupuesto/subpresupuestos-pie";
+import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import { esc } from "../../pagina";
 import { cabecera, celda, monto } from "../../piezas";
 

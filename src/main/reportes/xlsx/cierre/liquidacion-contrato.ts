@@ -225,7 +225,7 @@ function hojaComparativo(libro: Libro, ident: string, filas: readonly FilaCompar
 
 const ANCHO = 14;
 
-export function hojaFormato(libro: Libro, ident: string, formato: FormatoLiquidacion): void {
+function hojaFormato(libro: Libro, ident: string, formato: FormatoLiquidacion): void {
   const { id, titulo, cols, total } = formato;
   const columnas = cols.map(({ clave, titulo: rotulo, ancho = ANCHO, tipo }) => ({
     ...{ clave, titulo: rotulo, ancho, tipo },

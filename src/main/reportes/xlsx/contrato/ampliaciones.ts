@@ -25,7 +25,7 @@ export function libroAmpliaciones(c: CtxLibro, hoy = hoyGestion()): void {
   hojasMayores(c.libro, c.lectura, c.resultado(), c.ident, hoy, true);
 }
 
-export function hojasAmpliaciones(c: CtxAmpliaciones, hoy: string): void {
+function hojasAmpliaciones(c: CtxAmpliaciones, hoy: string): void {
   for (const hojaDe of [ampliaciones, cronologia, plazoVigente, suspensiones, mayoresGastos, rutaCritica])
     hojaDe(c, hoy);
 }

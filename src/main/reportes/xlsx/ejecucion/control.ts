@@ -3,7 +3,7 @@
 import { conImpuesto } from "../../../../common/internacional";
 import { ROT_PEN } from "../../../../common/penalidad-periodo";
 import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "../../../../common/titulos-periodo";
-import { liquidacionPresentada } from "../../../puente/revision";
+import { liquidacionPresentada } from "../../../puente/revision/presentada";
 import { TITULOS } from "../../claves";
 import { seccionInterna, tituloSeccion } from "../../informes/cierre/liquidacion";
 import { lineaFirma, rotular } from "../basico";

@@ -70,7 +70,7 @@ export class EscritorFilas {
 export const CONTEO = "General";
 export const MEDIDA = FMT.num;
 
-export const TOLERANCIA = 0.001;
+const TOLERANCIA = 0.001;
 export const REVISAR = "Revisar";
 
 /** La fórmula, si da la cifra del programa; si no, la cifra, o que está por revisar. */

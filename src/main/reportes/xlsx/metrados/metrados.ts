@@ -33,7 +33,7 @@ export function libroMetrados(c: CtxLibro): void {
   else hojaMetrados(c);
 }
 
-export function libroPlanilla(libro: Libro, modelo: ModeloMetrados, ident: string): void {
+function libroPlanilla(libro: Libro, modelo: ModeloMetrados, ident: string): void {
   hojaPlanilla(libro, modelo, ident);
   if (planillasDeAcero(modelo, null).length > 0) hojaAcero(libro, modelo, ident);
   hojaResumen(libro, modelo, ident);
