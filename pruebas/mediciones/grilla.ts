@@ -42,9 +42,10 @@ export async function medir(): Promise<{ nombre: string; ms: number }[]> {
       document.head.append(Object.assign(document.createElement("style"), { textContent: ${JSON.stringify(estilos)} }));
       ${codigo}
       medir()`;
-    const { result } = await conexion
+    const { result, exceptionDetails } = await conexion
       .sesion(sessionId)
       .send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
     const tiempos = result.value as Record<string, number[]>;
     return Object.entries(tiempos).map(([nombre, valores]) => ({ nombre, ms: mediana(valores) }));
   } finally {
