@@ -205,8 +205,15 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   private fijarColumnas(): void {
     const { datos, widget } = this;
     const letra = (this.letra = Number.parseFloat(getComputedStyle(this.raiz).fontSize));
-    const columnas = datos.columnas.map(columna =>
-      columnaDibujada(columna, datos.editable, datos.rotulo(columna.titulo), datos.props.filas, letra),
+    const columnas = datos.columnas.map((columna, i) =>
+      columnaDibujada(
+        columna,
+        datos.editable,
+        datos.rotulo(columna.titulo),
+        datos.props.filas,
+        letra,
+        datos.columnas[i - 1],
+      ),
     );
     // Las columnas de dos grillas que se desplazan juntas miden lo mismo.
     if (datos.props.sinCabecera || datos.props.onScrollX) {
@@ -214,7 +221,11 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     }
     const filtros = this.conFiltros;
     const pie = datos.columnas.some(({ total }) => total);
-    const firma = JSON.stringify([columnas.map(({ justo, entero, ancho, ...resto }) => resto), filtros, pie]);
+    const firma = JSON.stringify([
+      columnas.map(({ justo, entero, ancho, estrecha, ...resto }) => resto),
+      filtros,
+      pie,
+    ]);
     const otras = this.hayOtrasFilas();
     if (firma !== this.firma) {
       this.firma = firma;

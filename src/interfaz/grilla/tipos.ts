@@ -32,8 +32,13 @@ export interface ColumnaGrilla {
   siDatos?: boolean;
   /** Trámite o registro ante el Estado: no se muestra en una obra privada. */
   soloPublica?: boolean;
-  /** Toma el ancho que sobra. */
+  /** La descripción: toma el ancho que sobra. */
   crecer?: boolean;
+  /**
+   * Lo que se viene a ver: si la hoja no cabe, se queda en su borde derecho. Donde ninguna lo dice, los
+   * últimos totales.
+   */
+  aLaVista?: boolean;
   total?: boolean;
   clase?: (valor: unknown, fila: FilaGrilla) => string | undefined;
   editableEn?: (fila: FilaGrilla) => boolean;
