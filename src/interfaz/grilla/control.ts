@@ -11,7 +11,14 @@ import { textoTotal } from "./filas";
 import { lugarDe, type Posicion } from "./lugar";
 import { altoMemo, medir } from "./medidas";
 import { type Celda, Eleccion, limitesDe, type Rango, unaCelda } from "./seleccion";
-import { type ApiGrilla, EVENTO_BUSCAR, type FilaGrilla, ID_FILA_NUEVA, type PropsGrilla } from "./tipos";
+import {
+  type ApiGrilla,
+  EVENTO_BUSCAR,
+  type FilaGrilla,
+  ID_FILA_NUEVA,
+  type PropsGrilla,
+  SIN_FILAS,
+} from "./tipos";
 import { type CeldaDibujada, type FilaDibujada, type Modelo, Widget } from "./widget";
 
 /** Lo que obliga a componer las filas de nuevo; lo demás solo se vuelve a dibujar. */
@@ -28,7 +35,6 @@ const CAMBIAN_FILAS = [
   "revelarFila",
 ] as const satisfies (keyof PropsGrilla)[];
 
-const SIN_FILAS = "Sin filas registradas.";
 const SIN_COINCIDENCIAS = "Ninguna fila coincide con la búsqueda o los filtros.";
 const SIN_ELECCION = "Elija una celda para ver la fila completa aquí.";
 

@@ -102,6 +102,8 @@ export const ALTO_FILAS = "var(--gr-entera)";
 /** Id de la línea en que se escribe una fila nueva; siempre es la última. */
 export const ID_FILA_NUEVA = "__nueva__";
 
+export const SIN_FILAS = "Sin filas registradas.";
+
 /** Lo recibe una grilla cuando se pide buscar y la pantalla no tiene dónde. */
 export const EVENTO_BUSCAR = "buscar-en-columnas";
 
