@@ -117,6 +117,10 @@ export class Encabezado {
     });
     this.marco.classList.toggle("gr-con-borde", this.alBorde.length > 0);
     this.hoja.getFooterRowColumn(0).textContent = "Σ";
+    // La biblioteca los hace parada del tabulador, y aquí no se pulsan.
+    for (const titulo of this.marco.querySelectorAll(".slick-header-column")) {
+      titulo.removeAttribute("tabindex");
+    }
   }
 
   fijarTotales(totales: readonly (string | undefined)[]): void {

@@ -5,9 +5,13 @@ import { type RefObject, useLayoutEffect } from "react";
 const ENFOCABLES =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
 
-/** Enfoca el primer selector que exista dentro de la caja, por orden de preferencia. */
+/**
+ * Enfoca el primer selector que exista dentro de la caja, por orden de preferencia. Con un botón principal que
+ * aún no se puede pulsar, Intro no debe pulsar otro.
+ */
 function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
-  for (const selector of [...preferencias, ENFOCABLES]) {
+  const espera = caja.querySelector(".btn.primario:disabled") !== null;
+  for (const selector of espera ? preferencias : [...preferencias, ENFOCABLES]) {
     const elemento = caja.querySelector<HTMLElement>(selector);
     if (elemento) return elemento.focus();
   }
@@ -16,6 +20,39 @@ function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
 
 /** Una ventana o una pregunta tapa la pantalla. */
 export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[open]") !== null;
+
+/** Si lo que tenía el foco ya no está, lo toma la ventana abierta o la grilla de la pantalla. */
+function recogerFoco() {
+  const { activeElement } = document;
+  if (activeElement && activeElement !== document.body && !activeElement.matches(":disabled")) return;
+  const ventana = [...document.querySelectorAll<HTMLElement>("[aria-modal=true]")].at(-1);
+  // Fuera de la vista, se escribiría en ella sin saberlo.
+  const grilla = [...document.querySelectorAll<HTMLElement>(".pantalla .gr-marco")].find(marco => {
+    const { top, bottom } = marco.getBoundingClientRect();
+    return top < window.innerHeight && bottom > 0;
+  });
+  (ventana ?? grilla)?.focus({ preventScroll: true });
+}
+
+/** El foco no se pierde cuando el botón que se pulsó se va o se apaga. */
+export function cuidarFoco(): () => void {
+  const alSalir = ({ target, relatedTarget }: FocusEvent) => {
+    if (relatedTarget) return;
+    queueMicrotask(() => {
+      if (target instanceof Element && !target.isConnected) recogerFoco();
+    });
+  };
+  // Al apagarse un botón, el navegador le quita el foco sin decirlo.
+  const apagados = new MutationObserver(cambios => {
+    if (cambios.some(({ target }) => target === document.activeElement)) recogerFoco();
+  });
+  document.addEventListener("focusout", alSalir);
+  apagados.observe(document.body, { subtree: true, attributeFilter: ["disabled"] });
+  return () => {
+    document.removeEventListener("focusout", alSalir);
+    apagados.disconnect();
+  };
+}
 
 export function useFocoModal(caja: RefObject<HTMLElement | null>, preferencias: readonly string[]): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: el foco se coloca una vez, al abrir.
