@@ -1,4 +1,4 @@
-import { HORIZONTAL, moverFocoConFlechas } from "./foco-lista";
+import { HORIZONTAL, moverFocoConFlechas } from "../marco/foco-lista";
 
 interface PropsPestanas<T extends string> {
   /** Lo que reúnen, para los lectores de pantalla. */

@@ -4,7 +4,6 @@ import { type KeyboardEvent, useEffect, useState } from "react";
 import { PestanaIa } from "../ia/LateralIa";
 import { hayAsistente } from "../kit/BotonIa";
 import { hayDialogo } from "../kit/foco";
-import { moverFocoConFlechas } from "../kit/foco-lista";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
 import { Modal } from "../kit/Modal";
@@ -13,6 +12,7 @@ import { useEstado } from "../nucleo/estado";
 import { navegarConVaciado } from "../nucleo/navegar";
 import { buscarPantallas, leyendaPantalla } from "./busqueda";
 import { type FichaPantalla, ICONO_GRUPO, tituloPantalla } from "./fichas";
+import { moverFocoConFlechas } from "./foco-lista";
 
 function BotonMenu() {
   const [oculto, fijarOculto] = useState(false);

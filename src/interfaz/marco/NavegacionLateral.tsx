@@ -2,7 +2,6 @@
 
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { PERFILES, type PerfilTrabajo } from "../../common/perfiles";
-import { moverFocoConFlechas } from "../kit/foco-lista";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
 import { LogoApp } from "../kit/LogoApp";
@@ -12,6 +11,7 @@ import { mostrarError } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
 import { AvisoUpdate } from "./AvisoUpdate";
 import { FICHAS_PANTALLA, type FichaPantalla, ICONO_GRUPO, tituloPantalla } from "./fichas";
+import { moverFocoConFlechas } from "./foco-lista";
 import { type GrupoListado, gruposListados, plegarGrupos, representante } from "./plegado";
 
 /** Guarda la preferencia y solo entonces cambia el menú. */

@@ -3,7 +3,6 @@ import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { Icono } from "../../kit/Icono";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
-import { Pestanas } from "../../kit/Pestanas";
 import { fechaCorta } from "../../nucleo/formato";
 import { exportarPdf, exportarXlsx, invocarConAviso } from "../../nucleo/peticiones";
 import { avisarArchivo } from "./archivo";
@@ -53,6 +52,26 @@ function Avisos({ gestion: { g, vista, pestana } }: PropsGestion) {
     </>
   );
 }
+
+const Pestanas = ({ seccion, gestion }: PropsGestion & { seccion: Seccion }) => (
+  <div className="pestanas ges-pestanas" role="tablist" aria-label="Vistas de gestión">
+    {SECCIONES_GESTION[seccion].pestanas.map(id => {
+      const activa = id === gestion.pestana;
+      return (
+        <button
+          key={id}
+          type="button"
+          role="tab"
+          aria-selected={activa}
+          className={activa ? "activa" : undefined}
+          onClick={() => gestion.irATab(id)}
+        >
+          {pestanaDe(id).titulo}
+        </button>
+      );
+    })}
+  </div>
+);
 
 function Contenido({ seccion, gestion }: PropsGestion & { seccion: Seccion }) {
   const { pestana } = gestion;
@@ -120,15 +139,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
         )}
         <BotonMostrarAyuda />
       </CabeceraPantalla>
-      {pestanas.length > 1 && (
-        <Pestanas
-          className="pestanas ges-pestanas"
-          rotulo="Vistas de gestión"
-          pestanas={pestanas.map(id => ({ id, titulo: pestanaDe(id).titulo }))}
-          actual={gestion.pestana}
-          alElegir={gestion.irATab}
-        />
-      )}
+      {pestanas.length > 1 && <Pestanas seccion={seccion} gestion={gestion} />}
       {error && !editor && (
         <div className="ges-error" role="alert">
           <Icono n="alerta" />
