@@ -64,7 +64,7 @@ it("la descripción toma lo que sus datos piden, y una lista cabe entera desde l
   );
 });
 
-it("una columna sin nada que leer cede su ancho: vacía, o igual a la de su izquierda", () => {
+it("una columna sin nada que leer cede su ancho: vacía, o con el código de otra", () => {
   const item: ColumnaGrilla = { campo: "item", titulo: "Ítem", tipo: "codigo" };
   const estrecha = (...filas: [item: string, cod: string | null][]) =>
     columnaDibujada(
@@ -73,7 +73,7 @@ it("una columna sin nada que leer cede su ancho: vacía, o igual a la de su izqu
       "Código",
       filas.map(([valor, cod], i) => ({ id: String(i), item: valor, cod })),
       13,
-      item,
+      [item],
     ).estrecha;
   expect(estrecha()).toBe(false);
   expect(estrecha(["01", null], ["01.01", "01.01"])).toBe(true);

@@ -19,7 +19,7 @@ export interface ColumnaDibujada {
   crece: boolean;
   /** Cifras, códigos y fechas: a medias dirían otra cosa. */
   exacta: boolean;
-  /** Nada que leer: está vacía en todas las filas o repite a la de su izquierda. */
+  /** Nada que leer: está vacía en todas las filas o repite otro código de su izquierda. */
   estrecha: boolean;
   aLaVista: boolean | undefined;
   total: boolean;
@@ -60,14 +60,13 @@ function claseColumna(columna: ColumnaGrilla, editable: boolean): string {
 
 function sinNadaQueLeer(
   { campo, tipo }: ColumnaGrilla,
-  anterior: ColumnaGrilla | undefined,
+  anteriores: readonly ColumnaGrilla[],
   filas: readonly FilaGrilla[],
 ): boolean {
-  const repetible = anterior !== undefined && (tipo === "codigo" || tipo === "texto");
-  return (
-    filas.length > 0 &&
-    filas.every(fila => estaVacio(fila[campo]) || (repetible && fila[campo] === fila[anterior.campo]))
-  );
+  if (filas.length === 0) return false;
+  const todas = (otra?: string) =>
+    filas.every(fila => estaVacio(fila[campo]) || (otra !== undefined && fila[campo] === fila[otra]));
+  return todas() || (tipo === "codigo" && anteriores.some(otra => otra.tipo === tipo && todas(otra.campo)));
 }
 
 export function columnaDibujada(
@@ -76,7 +75,7 @@ export function columnaDibujada(
   titulo: string,
   filas: readonly FilaGrilla[],
   letra: number,
-  anterior?: ColumnaGrilla,
+  anteriores: readonly ColumnaGrilla[] = [],
 ): ColumnaDibujada {
   const { campo, tipo, ayuda, crecer = false } = columna;
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
@@ -91,7 +90,7 @@ export function columnaDibujada(
   const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO + 1;
   const minimo =
     filas.length > 0 ? Math.min(MINIMO_CRECE, Math.max(dato, MINIMO_CRECE_CON_DATOS)) : MINIMO_CRECE;
-  const estrecha = !crecer && sinNadaQueLeer(columna, anterior, filas);
+  const estrecha = !crecer && sinNadaQueLeer(columna, anteriores, filas);
   const justo = estrecha
     ? ESTRECHA
     : Math.max(rotulo, crecer ? minimo : exacto ? dato : Math.min(entero, TEXTO_CORTO));
@@ -101,7 +100,7 @@ export function columnaDibujada(
     globo: ayuda ? `${titulo}\n${ayuda}` : titulo,
     justo: Math.ceil(justo),
     entero: estrecha ? ESTRECHA : Math.ceil(Math.max(justo, entero)),
-    ancho: Math.ceil(estrecha ? rotulo : Math.max(justo, entero, crecer ? 0 : preferido)),
+    ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, entero, crecer ? 0 : preferido)),
     crece: crecer,
     exacta: exacto,
     estrecha,

@@ -218,7 +218,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
         datos.rotulo(columna.titulo),
         datos.props.filas,
         letra,
-        datos.columnas[i - 1],
+        datos.columnas.slice(0, i),
       ),
     );
     // Las columnas de dos grillas que se desplazan juntas miden lo mismo.

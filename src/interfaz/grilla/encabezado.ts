@@ -185,6 +185,9 @@ export class Encabezado {
       });
       this.hoja.reRenderColumns();
     }
+    this.columnas.forEach(({ campo, estrecha, ancho }, i) => {
+      this.hoja.getHeaderColumn(campo).classList.toggle("gr-estrecha", estrecha && anchos[i]! < ancho);
+    });
     const { style, classList } = this.marco;
     const { clientWidth } = this.visor;
     style.setProperty("--gr-fija", `${anchos[0]}px`);
