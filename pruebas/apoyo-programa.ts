@@ -166,6 +166,16 @@ export class Usuario {
   async celda(grilla: string, fila: string, campo: string): Promise<void> {
     const datos = [grilla, fila, campo].map(texto => JSON.stringify(texto));
     const celdas = `(${BUSCAR_CELDA})(${datos})`;
+    // Sin filas, la tabla de un bloque es una línea con su botón.
+    const agregar = `.grilla-plegada[data-grid="${grilla}"] button`;
+    if (fila === "+") {
+      await hasta(`No se abrió la tabla ${grilla}.`, async () => {
+        if (await this.leer(`document.querySelector('.grilla[data-grid="${grilla}"]') !== null`)) return true;
+        if (await this.leer(`document.querySelector('${agregar}') !== null`))
+          await this.clic(`css:${agregar}`);
+        return false;
+      });
+    }
     // La hoja puede moverse entre que se halla la celda y se pulsa.
     await hasta(`No se pudo elegir ${campo} de ${fila}.`, async () => {
       await this.#pulsar(`${campo} de ${fila}`, celdas);

@@ -7,6 +7,7 @@ import { LateralIa } from "../ia/LateralIa";
 import { Boton } from "../kit/Boton";
 import { hayAsistente } from "../kit/BotonIa";
 import { VeloDialogo } from "../kit/dialogos";
+import { cuidarFoco } from "../kit/foco";
 import { EstadoVacio } from "../kit/Insignia";
 import { ListaAvisos } from "../kit/ListaAvisos";
 import { useVistaCompacta } from "../nucleo/densidad";
@@ -64,8 +65,10 @@ function useArranque(): boolean {
     });
     window.addEventListener("keydown", atenderAtajo);
     window.addEventListener("beforeunload", protegerSalida);
+    const dejarFoco = cuidarFoco();
     return () => {
       terminar();
+      dejarFoco();
       window.removeEventListener("keydown", atenderAtajo);
       window.removeEventListener("beforeunload", protegerSalida);
       if (pagina.__vantrelVaciarPendientes === vaciarPendientes) delete pagina.__vantrelVaciarPendientes;

@@ -81,8 +81,15 @@ export const guardarEnTabla = (
     }
   });
 
-export const borrarDeTabla = (tabla: string, ids: readonly string[]): Promise<boolean> =>
-  conAviso(() => invocar("datos:borrar", { tabla, ids }));
+const borradas = new Set<string>();
+
+/** Se pidió borrarla en esta ventana. */
+export const fueBorrada = (id: string): boolean => borradas.has(id);
+
+export function borrarDeTabla(tabla: string, ids: readonly string[]): Promise<boolean> {
+  for (const id of ids) borradas.add(id);
+  return conAviso(() => invocar("datos:borrar", { tabla, ids }));
+}
 
 /** Guarda lo que se está escribiendo. */
 export const vaciarConAviso = (): Promise<boolean> => conAviso(vaciarPendientes);

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from "react";
+import { CampoCifra } from "../../../kit/CampoCifra";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { fechaCorta, leerListaFechas, listaAcotada } from "../../../nucleo/formato";
 import type { PropsGestion } from "../gestion";
@@ -10,11 +11,14 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
   const configurar = permite("configurar");
   const [valores, fijar] = useState(() => {
     const { inicio, laborables, feriados, horasDia, alertaReaperturaDias = 30 } = g.config;
+    const cifras: Record<"horasDia" | "alertaReaperturaDias", number | string> = {
+      horasDia: horasDia || 8,
+      alertaReaperturaDias,
+    };
     return {
       inicio,
       laborables,
-      horasDia: horasDia || 8,
-      alertaReaperturaDias,
+      ...cifras,
       feriados: feriados.map(fechaCorta).join("\n"),
     };
   });
@@ -46,15 +50,7 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
         </div>
         <div className="campo">
           <label htmlFor="ges-horas">Horas laborables por día</label>
-          <input
-            id="ges-horas"
-            type="number"
-            min={1}
-            max={16}
-            step={0.5}
-            value={horasDia}
-            onChange={({ target }) => cambiar({ horasDia: Number(target.value) })}
-          />
+          <CampoCifra id="ges-horas" valor={horasDia} alCambiar={valor => cambiar({ horasDia: valor })} />
         </div>
         <fieldset className="ges-dias ancho">
           <legend>Días laborables</legend>
@@ -83,13 +79,10 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
         </div>
         <div className="campo ancho">
           <label htmlFor="ges-alerta">Alertar al reabrir una semana terminada hace más de (días)</label>
-          <input
+          <CampoCifra
             id="ges-alerta"
-            type="number"
-            min={1}
-            max={3650}
-            value={alertaReaperturaDias}
-            onChange={({ target }) => cambiar({ alertaReaperturaDias: Number(target.value) })}
+            valor={alertaReaperturaDias}
+            alCambiar={valor => cambiar({ alertaReaperturaDias: valor })}
           />
           <p className="campo-ayuda">
             Es una alerta, no un bloqueo: la reapertura sigue exigiendo motivo y queda en el historial.
