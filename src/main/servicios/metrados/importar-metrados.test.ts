@@ -83,7 +83,10 @@ describe("una planilla", () => {
     );
     const conItem = { ...pedido, mapeo: { ...pedido.mapeo, item: 0 } };
     const decisiones = { p2: "usar:PIS" };
-    await aplicar(obra, { ...conItem, decisiones });
+    await expect(aplicar(obra, { ...conItem, decisiones })).rejects.toThrow(
+      "La partida PIS ya tiene metrado.",
+    );
+    await aplicar(obra, { ...conItem, decisiones, existentes: "agregar" });
     expect(metrado("PIS")).toBe(20);
     expect(obra.db.listado("metrados").map(({ tipo, elem }) => `${tipo} ${elem}`)).toEqual([
       "Fila Metrado directo",
