@@ -20,6 +20,7 @@ import {
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo } from "../filas";
 import type { Pedido } from "../operaciones";
+import { reunirAcero } from "./importar-metrados-acero";
 import {
   type Destino,
   EdicionImportada,
@@ -161,8 +162,10 @@ export function armarObra(sesion: ObraSesion, fuente: FuenteObra, datos: Pedido)
   }
 
   const vincular = convertidorDeVinculos(fuente, destinos);
+  const traidas: FilaMetrado[] = [];
   for (const [cod, destino] of destinos) {
     const filas = deCodigo(fuente.metrados, "par", cod);
+    traidas.push(...filas);
     const ids = new Map(filas.map(({ id }) => [id, randomUUID()]));
     for (const fila of filas) {
       const copia = Object.fromEntries(COPIADOS.map(campo => [campo, fila[campo] ?? null]));
@@ -177,7 +180,27 @@ export function armarObra(sesion: ObraSesion, fuente: FuenteObra, datos: Pedido)
       });
     }
   }
-  return edicion.terminar();
+  return conAcero(sesion, fuente, traidas, edicion.terminar());
+}
+
+function conAcero(
+  { db }: ObraSesion,
+  { nombre, proyecto }: FuenteObra,
+  traidas: readonly FilaMetrado[],
+  { pasos, resultado }: ImportacionArmada,
+): ImportacionArmada {
+  const borradas = new Set(pasos.flatMap(({ borrar = [] }) => borrar));
+  const quedan = db.listado<string>("metrados").filter(({ id }) => !borradas.has(id));
+  const deObra = db.obtener("proyecto", "proyecto")?.met_acero;
+  const { tabla, distintos } = reunirAcero(proyecto?.met_acero, deObra, traidas, quedan);
+  const nota =
+    distintos.length > 0
+      ? ` El acero Ø ${distintos.join(", ")} se mide con la tabla de esta obra, que no es la de ${nombre}.`
+      : "";
+  return {
+    pasos: tabla ? [...pasos, { tabla: "proyecto", filas: [{ id: "proyecto", met_acero: tabla }] }] : pasos,
+    resultado: { ...resultado, mensaje: resultado.mensaje + nota },
+  };
 }
 
 /** Los títulos que contienen a una partida de la fuente, con los de la obra que dicen lo mismo. */

@@ -55,6 +55,14 @@ it("el acero por revisar no deja fórmulas que dependan de sí mismas ni de un t
   expect(recalcular(libro)).toEqual({ formulas: 4, distintas: [] });
 });
 
+it("las barras de la planilla anterior tienen su longitud, por fino que sea su peso", async () => {
+  const obra = obraVacia();
+  escribir(obra, "partidas", { tipo: "Partida", item: "01", cod: "ACE", desc: "Acero", und: "kg" });
+  escribir(obra, "metrados", { par: "ACE", metodo: "Acero", veces: 2, largo: 9, peso: 1.23456 });
+  const libro = await abrirLibro(await libroXlsx("metrados", calcular(obra), datosDe(obra)));
+  expect(libro.getWorksheet("Acero")!.getCell("F7").result).toBe(18);
+});
+
 /** Exporta un libro de una obra y lo trae a otra, o a la misma. */
 async function traer(
   vista: "metrados" | "plantilla_metrados",
