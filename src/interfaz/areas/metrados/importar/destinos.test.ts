@@ -64,7 +64,7 @@ it("las que se llaman igual se distinguen por su título", () => {
     opcionesPorUnidad(arbol, "")
       .get("m2")!
       .map(([, rotulo]) => rotulo),
-  ).toEqual(["01.01 Encofrado (Zapatas)", "02.01 Encofrado (Vigas)", "02.02 Tarrajeo"]);
+  ).toEqual(["01.01 Zapatas › Encofrado", "02.01 Vigas › Encofrado", "02.02 Tarrajeo"]);
 });
 
 it("dice qué tiene cada partida de destino y cuánto le llega", () => {

@@ -47,7 +47,7 @@ export function opcionesPorUnidad(arbol: readonly NodoMetrados[], subp: string):
   // A las que se llaman igual las distingue su título.
   const nombreDe = ({ item, desc, unidad, titulo }: (typeof partidas)[number]) =>
     iguales.get(`${unidad}|${desc}`)!.length > 1 && titulo
-      ? `${item} ${desc} (${titulo})`
+      ? `${item} ${titulo} › ${desc}`
       : `${item} ${desc}`;
   const porUnidad = agruparPor(partidas, ({ unidad }) => unidad);
   return new Map(
