@@ -77,7 +77,7 @@ function enComun(unos: readonly string[], otros: readonly string[]): number {
 
 // ——— Partidas ———
 
-export interface PorUbicar {
+interface PorUbicar {
   readonly desc: unknown;
   readonly und: unknown;
   /** Como los da `titulosDe`. */

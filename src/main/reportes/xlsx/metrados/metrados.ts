@@ -35,12 +35,7 @@ export function libroMetrados(c: CtxLibro): void {
   else hojaMetrados(c);
 }
 
-function libroPlanilla(
-  libro: Libro,
-  modelo: ModeloMetrados,
-  ident: string,
-  { db }: SesionLectura,
-): void {
+function libroPlanilla(libro: Libro, modelo: ModeloMetrados, ident: string, { db }: SesionLectura): void {
   const subps = db.listado("subpresupuestos").map(({ cod, desc }) => [clave(cod), texto(desc)] as const);
   hojaPlanilla(libro, modelo, ident, new Map(subps));
   if (planillasDeAcero(modelo, null).length > 0) hojaAcero(libro, modelo, ident);
