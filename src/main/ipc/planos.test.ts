@@ -94,6 +94,18 @@ describe("abrir", () => {
     }),
   );
 
+  it.each([
+    ["dxf", dibujo({ cabecera: [9, "$INSUNITS", 70, 6], entidades: MUROS.slice(0, 2) })],
+    ["ifc", modelo("#1=IFCWALL('m',$,'x',$,'x',$,$,'1')", "#2=IFCWALL('n',$,'x',$,'x',$,$,'2')")],
+  ])("de un %s cortado se lee lo que está entero, y se dice", async (formato, texto) => {
+    const hasta = texto.lastIndexOf(formato === "dxf" ? "\n20\n" : "#2=");
+    const { avisos, grupos } = await pedir("planos:abrir", {
+      ruta: escribir(`Cortado.${formato}`, texto.slice(0, hasta)),
+    });
+    expect(avisos[0]).toMatch(/^El archivo está incompleto/);
+    expect(grupos.map(grupo => grupo.n)).toEqual([1]);
+  });
+
   it("el plano es de la obra para la que se leyó", async () => {
     const sinPlano = { codigo: "plano", error: "Cargue primero un plano." };
     expect(await falla("planos:vistaPrevia", { asignaciones: [zocalo] })).toMatchObject(sinPlano);

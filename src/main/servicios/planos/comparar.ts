@@ -221,18 +221,23 @@ export interface ImportacionAnterior {
   readonly filas: number;
   readonly mismoDibujo: boolean;
   readonly mismoArchivo: boolean;
+  /** Alguna de sus filas mide un elemento que este plano también tiene. */
+  readonly comparte: boolean;
 }
 
 export function importacionesAnteriores(
   existentes: readonly FilaExistente[],
-  { archivo, formato, huella }: Pick<PlanoLeido, "archivo" | "formato" | "huella">,
+  plano: PlanoLeido,
 ): ImportacionAnterior[] {
-  const cuentas = new Map<string, OrigenPlano & { filas: number }>();
+  const { archivo, formato, huella } = plano;
+  const enPlano = mapaGrupos(plano);
+  const cuentas = new Map<string, OrigenPlano & { filas: number; comparte: boolean }>();
   for (const { origen } of existentes) {
     if (!origen?.archivo.toLowerCase().endsWith(`.${formato}`)) continue;
     const clave = `${origen.archivo}|${origen.huella}`;
-    const cuenta = cuentas.get(clave) ?? { ...origen, filas: 0 };
+    const cuenta = cuentas.get(clave) ?? { ...origen, filas: 0, comparte: false };
     cuenta.filas++;
+    cuenta.comparte ||= enPlano.has(origen.id);
     cuentas.set(clave, cuenta);
   }
   const propio = nombreId(archivo);
@@ -247,6 +252,7 @@ export function importacionesAnteriores(
         filas: cuenta.filas,
         mismoDibujo,
         mismoArchivo,
+        comparte: cuenta.comparte,
       };
     })
     .sort(

@@ -97,6 +97,22 @@ describe("los elementos", () => {
     expect(elementos[2]!.cantidades).toEqual({ volumen: 0.4 });
   });
 
+  it("de una cantidad repetida en el mismo conjunto vale la última", async () => {
+    const { elementos } = await leer(
+      ...EN_MILIMETROS,
+      "#20=IFCWALL('muro',$,'Muro',$,$,$,$,'1')",
+      ...cantidades(
+        20,
+        40,
+        "IFCQUANTITYAREA('NetSideArea',$,$,12000000.)",
+        "IFCQUANTITYVOLUME('NetVolume',$,$,1800000000.)",
+        "IFCQUANTITYAREA('NetSideArea',$,$,10.)",
+        "IFCQUANTITYVOLUME('NetVolume',$,$,1.5)",
+      ),
+    );
+    expect(elementos).toMatchObject([{ cantidades: { area: 10, volumen: 1.5 } }]);
+  });
+
   it("un juego de barras escrito como una sola pesa lo que todas", async () => {
     const { elementos } = await leer(
       ...EN_MILIMETROS,

@@ -110,8 +110,11 @@ describe("asignaciones", () => {
     expect(primerProblema([incompleta], PARTIDAS, GRUPOS)).toMatch(/complete la medida/);
   });
 
-  it("otra versión del plano conserva lo asignado", () => {
-    const antes = conCopia([fila({ medida: "area" }), fila({ key: "x", clave: "techo" })], EN_BLANCO!.key);
+  it("otra versión del plano conserva lo asignado, salvo los vanos que ya no están", () => {
+    const antes = conCopia(
+      [fila({ medida: "area", vanos: "ventanas" }), fila({ key: "x", clave: "techo" })],
+      EN_BLANCO!.key,
+    );
     const grupos = [grupo("nuevo"), grupo("muros", { medidas: ["longitud"] })];
     const filas = filasDelPlano({ grupos }, antes);
     expect(filas.map(({ clave, medida, par, copia }) => [clave, medida, par, copia])).toEqual([
@@ -120,6 +123,7 @@ describe("asignaciones", () => {
       ["muros", "longitud", "", true],
     ]);
     expect(new Set(filas.map(({ key }) => key)).size).toBe(3);
+    expect(filas.every(({ vanos }) => vanos === "")).toBe(true);
   });
 });
 
@@ -130,10 +134,12 @@ describe("un plano que ya se importó", () => {
     filas: 2,
     mismoDibujo: false,
     mismoArchivo: false,
+    comparte: false,
     ...resto,
   });
   const MISMO = anterior("Piso.dxf", { mismoDibujo: true, mismoArchivo: true });
   const RENOMBRADO = anterior("Piso (2).dxf", { mismoDibujo: true });
+  const VERSION = anterior("Piso rev B.dxf", { mismoDibujo: true, comparte: true });
   const VIEJO = anterior("Piso v1.dxf", { filas: 1 });
   const leer = (anteriores: ImportacionAnterior[], ids = {}, rutas = {}) =>
     revisionInicial(
@@ -163,6 +169,8 @@ describe("un plano que ya se importó", () => {
       true,
     ],
     ["es distinto si nadie lo importó", [VIEJO], {}, {}, "distinto", false],
+    ["es distinto si es otra parte del mismo dibujo", [RENOMBRADO], {}, {}, "distinto", false],
+    ["se pregunta si otra versión midió lo mismo", [VERSION], {}, {}, "", false],
   ] as const)("%s", (_, anteriores, ids, rutas, modo, incluir) => {
     expect(leer([...anteriores], ids, rutas)).toMatchObject({ modo, incluir });
   });

@@ -120,7 +120,7 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     if (revision.modo === "") {
       enfocarRevision();
       return avisar(
-        "Indique primero si este archivo es el mismo plano ya importado u otro plano que se llama igual.",
+        "Indique primero qué es este archivo: un plano ya importado, su versión nueva u otro plano distinto.",
       );
     }
     const nueva = await ocupandose("Preparando la vista previa…", () =>
