@@ -4,7 +4,7 @@ import { clave as claveCodigo, texto } from "@marevia/shared/leer";
 import type { ValorFila } from "@marevia/shared/tipos";
 import type { FilaMetrado } from "../../../common/metrados-planilla";
 import type { FilaPlano } from "./filas";
-import { idGrupo } from "./grupos";
+import { idGrupo, resumenCorto } from "./grupos";
 import type { PlanoLeido } from "./plano-leido";
 import { MARCA_ACERO, MARCA_BRUTA, nombreId, type OrigenPlano, origenDe, sustento } from "./sustento";
 
@@ -36,11 +36,22 @@ export interface ContextoComparacion {
   readonly asignados: ReadonlyMap<string, ReadonlySet<string>>;
 }
 
-type CamposAntes = Readonly<Record<(typeof CAMPOS)[number] | "sust", ValorFila>>;
+export type CamposAntes = Readonly<Record<(typeof CAMPOS)[number], ValorFila>>;
+export interface FilaQueCambia {
+  readonly fila: FilaPlano;
+  readonly id: string;
+  readonly antes: CamposAntes;
+  /** Alguien la corrigió, o no se sabe: el plano no la pisa sin preguntar. */
+  readonly aMano: boolean;
+  /** El de la fila si se queda como está. */
+  readonly sust: string;
+}
 export interface ComparacionPlano {
   readonly nuevas: FilaPlano[];
-  readonly cambian: { readonly fila: FilaPlano; readonly id: string; readonly antes: CamposAntes }[];
+  readonly cambian: FilaQueCambia[];
   readonly iguales: FilaPlano[];
+  /** El plano da lo mismo que la otra vez: lo que difiere lo corrigió alguien y se queda. */
+  readonly corregidas: FilaPlano[];
   readonly renombradas: { readonly id: string; readonly sust: string }[];
   readonly reemplazadas: FilaMetrado[];
   readonly ausentes: FilaMetrado[];
@@ -82,6 +93,15 @@ const difiere = (existente: FilaExistente, nueva: FilaPlano): boolean =>
   esBruta(existente) !== (nueva.bruta === true) ||
   CAMPOS.some(campo => !igual(existente.fila[campo], nueva[campo]));
 
+/** Las medidas de una fila, para saber después si siguen como las dio el plano. */
+export function huellaMedidas(fila: FilaPlano | FilaMetrado, bruta: boolean): string {
+  const medidas = CAMPOS.map(campo => {
+    const valor = fila[campo] ?? null;
+    return typeof valor === "number" ? Number(valor.toFixed(6)) : texto(valor);
+  });
+  return resumenCorto(JSON.stringify([...medidas, esResta(fila), bruta]));
+}
+
 type DePlano = FilaExistente & { readonly origen: OrigenPlano };
 interface Elegida {
   readonly elegida: DePlano;
@@ -104,6 +124,7 @@ export function comparar(
     nuevas: [],
     cambian: [],
     iguales: [],
+    corregidas: [],
     renombradas: [],
     reemplazadas: [],
     ausentes: [],
@@ -118,12 +139,16 @@ export function comparar(
       continue;
     }
     usadas.add(existente);
-    const { id } = existente.fila;
+    const { id, plano } = existente.fila;
     if (difiere(existente, fila)) {
-      resultado.cambian.push({ fila, id, antes: camposDe(existente.fila) });
-      continue;
-    }
-    resultado.iguales.push(fila);
+      if (plano !== huellaMedidas(fila, fila.bruta === true)) {
+        const aMano = plano !== huellaMedidas(existente.fila, esBruta(existente));
+        const sust = fila.sust + existente.marcas;
+        resultado.cambian.push({ fila, id, antes: camposDe(existente.fila), aMano, sust });
+        continue;
+      }
+      resultado.corregidas.push(fila);
+    } else resultado.iguales.push(fila);
     if (!esActual(existente.origen)) {
       resultado.renombradas.push({ id, sust: fila.sust + existente.marcas });
     }
@@ -160,7 +185,7 @@ export function comparar(
 }
 
 const camposDe = (fila: FilaMetrado): CamposAntes =>
-  Object.fromEntries([...CAMPOS, "sust"].map(campo => [campo, fila[campo as "par"] ?? null])) as CamposAntes;
+  Object.fromEntries(CAMPOS.map(campo => [campo, fila[campo] ?? null])) as CamposAntes;
 
 /** De cada elemento y partida, la fila que más se parece a la nueva; prefiere la de este mismo plano. */
 function elegir(

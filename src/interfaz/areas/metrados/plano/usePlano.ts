@@ -19,7 +19,14 @@ import {
   sinConfirmarUnidad,
   type VistaPlano,
 } from "./asignaciones";
-import { type PreviaPlano, textoConfirmacionImportar } from "./confirmacion";
+import {
+  type Casillas,
+  casillasIniciales,
+  decisionesDe,
+  faltaDecidir,
+  type PreviaPlano,
+  textoConfirmacionImportar,
+} from "./confirmacion";
 import {
   asignacionesDe,
   guardarAsignaciones,
@@ -36,17 +43,12 @@ const TEXTO_SUGERIR =
 /** La segunda lleva la confirmación del acero. */
 const MAX_INTENTOS = 3;
 
-export interface Casillas {
-  quitarAusentes: boolean;
-  reemplazarManuales: boolean;
-}
-
 export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
   const [plano, fijarPlano] = useState<VistaPlano | null>(null);
   const [filas, fijarFilas] = useState<readonly Asignacion[]>([]);
   const [revision, fijarRevision] = useState(SIN_REVISION);
   const [previa, fijarPrevia] = useState<PreviaPlano | null>(null);
-  const [casillas, marcar] = useState<Casillas>({ quitarAusentes: false, reemplazarManuales: false });
+  const [casillas, marcar] = useState<Casillas>(casillasIniciales({ manuales: [] }));
   const [sugerencias, fijarSugerencias] = useState<SugerenciasPlano | null>(null);
   const [ocupado, ocupar] = useState<string | null>(null);
   const vigentes = useRef({ plano, filas });
@@ -127,6 +129,7 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
       invocarConAviso("planos:vistaPrevia", opciones()),
     );
     fijarPrevia(nueva);
+    if (nueva) marcar(casillasIniciales(nueva));
     return nueva;
   };
 
@@ -164,16 +167,21 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     }
     const vista = previa ?? (await verPrevia(grupos));
     if (!vista || !plano) return;
-    const { nuevas, cambian, reemplazadas, renombradas, ausentes } = vista.resumen;
-    const quitarAusentes = casillas.quitarAusentes && ausentes > 0;
-    const reemplazarManuales = casillas.reemplazarManuales && vista.manuales.length > 0;
-    if (nuevas + cambian + reemplazadas + renombradas === 0 && !quitarAusentes && !reemplazarManuales) {
+    const respondidas = previa ? casillas : casillasIniciales(vista);
+    if (faltaDecidir(vista, respondidas)) {
+      avisar("Elija en la vista previa qué se hace con lo que las partidas ya tienen.");
+      return;
+    }
+    const decisiones = decisionesDe(vista, respondidas);
+    const { nuevas, cambian, reemplazadas, renombradas } = vista.resumen;
+    const cambios = nuevas + cambian + reemplazadas + renombradas + vista.manuales.length;
+    if (cambios === 0 && !decisiones.quitarAusentes) {
       mostrarAviso("info", "La planilla ya coincide con el plano: no hay cambios.");
       return;
     }
-    const texto = textoConfirmacionImportar(vista, quitarAusentes, reemplazarManuales);
+    const texto = textoConfirmacionImportar(vista, decisiones);
     if (!(await pedirConfirmacion("Importar metrados", texto, "Importar"))) return;
-    const hecho = await enviar({ ...opciones(), quitarAusentes, reemplazarManuales });
+    const hecho = await enviar({ ...opciones(), ...decisiones });
     if (!hecho) return;
     guardarIdentidad(plano.ruta, hecho.identidad, hecho.renombrado);
     mostrarAviso("ok", hecho.mensaje);
