@@ -4,7 +4,6 @@ import { useCallback, useRef, useState } from "react";
 import type { SugerenciaPlano, SugerenciasPlano } from "../../../../common/planos-ia";
 import { pedirConfirmacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
-import { navegarA } from "../../../nucleo/estado";
 import { invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
 import { ErrorIpc, invocar } from "../../../nucleo/puente";
 import {
@@ -76,7 +75,9 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     );
 
   const abrir = async () => {
-    const leido = await ocupandose("Leyendo el plano…", () => invocarConAviso("planos:abrir", {}));
+    const leido = await ocupandose("Elija el plano; leerlo puede tardar…", () =>
+      invocarConAviso("planos:abrir", {}),
+    );
     if (!leido) return;
     const unidad = leido.formato === "dxf" ? unidadDe(leido.huella) : null;
     const convertido = unidad !== null && unidad !== leido.unidad ? await convertir({ unidad }) : null;
@@ -185,7 +186,13 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     if (!hecho) return;
     guardarIdentidad(plano.ruta, hecho.identidad, hecho.renombrado);
     mostrarAviso("ok", hecho.mensaje);
-    navegarA("metrados", { par: vista.porPartida[0]?.par });
+    // El plano sigue abierto para llevar otro grupo; sus filas ya son de este archivo.
+    const importado = await ocupandose("Actualizando el plano…", () =>
+      invocarConAviso("planos:recalcular", {}),
+    );
+    if (!importado) return;
+    cargar(importado, vigentes.current.filas);
+    fijarRevision(revisionInicial(importado, RECUERDOS));
   };
 
   const sugerir = async () => {
