@@ -4,7 +4,8 @@ import { clave as claveCodigo, texto } from "@marevia/shared/leer";
 import type { ValorFila } from "@marevia/shared/tipos";
 import type { FilaMetrado } from "../../../common/metrados-planilla";
 import type { FilaPlano } from "./filas";
-import { idGrupo, resumenCorto } from "./grupos";
+import { idGrupo } from "./grupos";
+import { resumenMedidas } from "./medidas-dadas";
 import type { PlanoLeido } from "./plano-leido";
 import { MARCA_ACERO, MARCA_BRUTA, nombreId, type OrigenPlano, origenDe, sustento } from "./sustento";
 
@@ -34,6 +35,8 @@ export interface ContextoComparacion {
   readonly grupoDe: ReadonlyMap<string, string>;
   /** A qué partidas va cada grupo asignado, vanos incluidos. */
   readonly asignados: ReadonlyMap<string, ReadonlySet<string>>;
+  /** Lo que los planos dieron hasta hoy. */
+  readonly dadas?: ReadonlySet<string>;
 }
 
 export type CamposAntes = Readonly<Record<(typeof CAMPOS)[number], ValorFila>>;
@@ -43,15 +46,15 @@ export interface FilaQueCambia {
   readonly antes: CamposAntes;
   /** Alguien la corrigió, o no se sabe: el plano no la pisa sin preguntar. */
   readonly aMano: boolean;
-  /** El de la fila si se queda como está. */
-  readonly sust: string;
+  /** El de la fila si se queda como está; null si ya lo tiene. */
+  readonly sust: string | null;
 }
 export interface ComparacionPlano {
   readonly nuevas: FilaPlano[];
   readonly cambian: FilaQueCambia[];
   readonly iguales: FilaPlano[];
-  /** El plano da lo mismo que la otra vez: lo que difiere lo corrigió alguien y se queda. */
-  readonly corregidas: FilaPlano[];
+  /** El plano da lo mismo que la otra vez: lo que difiere lo corrigió alguien y se queda, salvo que se pida. */
+  readonly corregidas: FilaQueCambia[];
   readonly renombradas: { readonly id: string; readonly sust: string }[];
   readonly reemplazadas: FilaMetrado[];
   readonly ausentes: FilaMetrado[];
@@ -93,14 +96,9 @@ const difiere = (existente: FilaExistente, nueva: FilaPlano): boolean =>
   esBruta(existente) !== (nueva.bruta === true) ||
   CAMPOS.some(campo => !igual(existente.fila[campo], nueva[campo]));
 
-/** Las medidas de una fila, para saber después si siguen como las dio el plano. */
-export function huellaMedidas(fila: FilaPlano | FilaMetrado, bruta: boolean): string {
-  const medidas = CAMPOS.map(campo => {
-    const valor = fila[campo] ?? null;
-    return typeof valor === "number" ? Number(valor.toFixed(6)) : texto(valor);
-  });
-  return resumenCorto(JSON.stringify([...medidas, esResta(fila), bruta]));
-}
+/** El resumen con que se recuerda lo que el plano dio a un elemento. */
+export const huellaMedidas = (id: string, fila: FilaPlano | FilaMetrado, bruta: boolean): string =>
+  resumenMedidas(id, [...CAMPOS.map(campo => fila[campo] ?? null), String(esResta(fila)), String(bruta)]);
 
 type DePlano = FilaExistente & { readonly origen: OrigenPlano };
 interface Elegida {
@@ -139,16 +137,16 @@ export function comparar(
       continue;
     }
     usadas.add(existente);
-    const { id, plano } = existente.fila;
+    const { id } = existente.fila;
     if (difiere(existente, fila)) {
-      if (plano !== huellaMedidas(fila, fila.bruta === true)) {
-        const aMano = plano !== huellaMedidas(existente.fila, esBruta(existente));
-        const sust = fila.sust + existente.marcas;
-        resultado.cambian.push({ fila, id, antes: camposDe(existente.fila), aMano, sust });
-        continue;
-      }
-      resultado.corregidas.push(fila);
-    } else resultado.iguales.push(fila);
+      const aMano = !ctx.dadas?.has(huellaMedidas(fila.id, existente.fila, esBruta(existente)));
+      const daLoMismo = ctx.dadas?.has(huellaMedidas(fila.id, fila, fila.bruta === true));
+      const sust = esActual(existente.origen) ? null : fila.sust + existente.marcas;
+      const lista = aMano && daLoMismo ? resultado.corregidas : resultado.cambian;
+      lista.push({ fila, id, antes: camposDe(existente.fila), aMano, sust });
+      continue;
+    }
+    resultado.iguales.push(fila);
     if (!esActual(existente.origen)) {
       resultado.renombradas.push({ id, sust: fila.sust + existente.marcas });
     }

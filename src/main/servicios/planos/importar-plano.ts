@@ -38,6 +38,7 @@ import type { FilaPlano } from "./filas";
 import type { GrupoPlano } from "./grupos";
 import { type IdentidadPlano, identidad } from "./identidad";
 import type { LecturaPlano } from "./leer-plano";
+import { medidasDadas, recordarMedidas } from "./medidas-dadas";
 import type { PlanoLeido } from "./plano-leido";
 import { type ImportacionPreparada, plural, preparar, type ResumenPartidaPlano } from "./preparar";
 import { MARCA_ACERO, MARCA_BRUTA, nombreId } from "./sustento";
@@ -113,7 +114,10 @@ function prepararYComparar(
   const preparada = preparar(plano, sesion, asignaciones);
   const asignados = gruposAsignados(asignaciones);
   const grupoDe = mapaGrupos(plano);
-  const contexto = { ...suya, huella: plano.huella, grupoDe, asignados };
+  const contexto = {
+    ...{ ...suya, huella: plano.huella, grupoDe, asignados },
+    dadas: medidasDadas(sesion.db),
+  };
   const comparacion = comparar(contexto, preparada.filas, existentes);
 
   const partidas = new Map(preparada.porPartida.map(({ par }) => [claveCodigo(par), par]));
@@ -251,7 +255,7 @@ export function vistaPrevia(
   const porEstado: Readonly<Record<Estado, readonly FilaPrevia[]>> = {
     cambia: cambian.map(({ fila, antes }) => ({ ...fila, antes, estado: "cambia" })),
     nueva: nuevas.map(fila => ({ ...fila, estado: "nueva" })),
-    corregida: corregidas.map(fila => ({ ...fila, estado: "corregida" })),
+    corregida: corregidas.map(({ fila, antes }) => ({ ...fila, antes, estado: "corregida" })),
     igual: iguales.map(fila => ({ ...fila, estado: "igual" })),
   };
   return {
@@ -297,9 +301,11 @@ function conMetrados(sesion: ObraSesion, preparado: Preparado): PartidaPrevia[] 
   const posibles = (hay: boolean) => (hay ? [false, true] : [false]);
   const decisiones = posibles(comparacion.ausentes.length > 0).flatMap(quitarAusentes =>
     posibles(manuales.length > 0).flatMap(reemplazarManuales =>
-      posibles(comparacion.cambian.some(({ aMano }) => aMano)).map(tomarPlano => ({
-        ...{ quitarAusentes, reemplazarManuales, tomarPlano },
-      })),
+      posibles([...comparacion.cambian, ...comparacion.corregidas].some(({ aMano }) => aMano)).map(
+        tomarPlano => ({
+          ...{ quitarAusentes, reemplazarManuales, tomarPlano },
+        }),
+      ),
     ),
   );
   const hoy = medir(metrados, partidas);
@@ -343,7 +349,6 @@ function filaGuardada(fila: FilaPlano): Record<string, ValorFila> {
     ...VACIOS,
     oper: fila.oper ?? "Suma",
     sust: fila.sust + marca,
-    plano: huellaMedidas(fila, fila.bruta === true),
   };
 }
 
@@ -373,7 +378,7 @@ function cambiosDe(
   { comparacion, existentes, manuales }: Preparado,
   { quitarAusentes, reemplazarManuales, tomarPlano }: DecisionesPlano,
 ): CambiosPlanilla {
-  const { nuevas, cambian, reemplazadas, ausentes, renombradas } = comparacion;
+  const { nuevas, cambian, corregidas, reemplazadas, ausentes, renombradas } = comparacion;
   const borrar = new Set([...reemplazadas, ...(quitarAusentes ? ausentes : [])].map(({ id }) => id));
   if (reemplazarManuales) for (const id of manualesPorBorrar(existentes, manuales, borrar)) borrar.add(id);
 
@@ -390,9 +395,9 @@ function cambiosDe(
   return {
     borrar,
     filas: [
-      ...cambian.map(({ fila, id, aMano, sust }) => {
-        const { plano, ...medidas } = filaGuardada(fila);
-        return aMano && !tomarPlano ? { id, sust, plano } : { id, plano, ...medidas };
+      ...[...cambian, ...corregidas].flatMap(({ fila, id, aMano, sust }): FilaParcial[] => {
+        if (!aMano || tomarPlano) return [{ id, ...filaGuardada(fila) }];
+        return sust === null ? [] : [{ id, sust }];
       }),
       ...renombradas.filter(({ id }) => !borrar.has(id)),
       ...agregadas.map((fila, i) => ({ ...fila, ref: referencias[i]!, ord: ordenes[i]! })),
@@ -425,7 +430,9 @@ export function importarEnSesion(
   }
 
   const { nuevas, iguales, renombradas } = comparacion;
-  const cambian = comparacion.cambian.filter(({ aMano }) => !aMano || decisiones.tomarPlano);
+  const cambian = [...comparacion.cambian, ...comparacion.corregidas].filter(
+    ({ aMano }) => !aMano || decisiones.tomarPlano,
+  );
   const { borrar, filas, sinDirecto } = cambiosDe(preparado, decisiones);
   const datos = {
     nuevas: nuevas.length,
@@ -434,7 +441,14 @@ export function importarEnSesion(
     identidad: nombreId(identidad.archivo),
     renombrado: identidad.renombrado,
   };
+  const recordar = () =>
+    recordarMedidas(
+      sesion.db,
+      preparado.filas.map(fila => huellaMedidas(fila.id, fila, fila.bruta === true)),
+    );
   if (filas.length + borrar.size + sinDirecto.length === 0) {
+    // Conservar lo corregido también es una decisión: no se pregunta otra vez.
+    if (comparacion.cambian.length > 0) recordar();
     return { ...datos, borradas: 0, mensaje: "La planilla ya coincide con el plano: no hay cambios." };
   }
 
@@ -443,6 +457,7 @@ export function importarEnSesion(
     { tabla: "partidas", filas: sinDirecto.map(id => ({ id, metd: null })) },
     { tabla: "metrados", filas, borrar: [...borrar] },
   ]);
+  recordar();
   const borradas = borrar.size;
 
   const partes = [

@@ -18,7 +18,7 @@ const MAX_AUSENTES = 50;
 const ESTADOS = {
   nueva: ["Nueva", "est-ok"],
   cambia: ["Cambia", "est-rev"],
-  corregida: ["Corregida a mano: se conserva", ""],
+  corregida: ["Corregida a mano", ""],
   igual: ["Sin cambio", ""],
 } as const;
 
@@ -105,6 +105,7 @@ interface PropsPrevia {
 export function VistaPreviaPlano({ previa, casillas, marcar }: PropsPrevia) {
   const { filas, resumen, ausentes, porPartida, avisos, manuales, identidad, renombrado } = previa;
   const { reemplazadas, renombradas } = resumen;
+  const corregidas = resumen.aMano + resumen.corregidas;
   const caja = useRef<HTMLDivElement>(null);
   // Sale bajo la tabla de grupos: sin esto, parece que el botón no hizo nada.
   // biome-ignore lint/correctness/useExhaustiveDependencies: una vez por vista previa.
@@ -149,9 +150,9 @@ export function VistaPreviaPlano({ previa, casillas, marcar }: PropsPrevia) {
             alElegir={elegido => marcar({ manuales: elegido })}
           />
         )}
-        {resumen.aMano > 0 && (
+        {corregidas > 0 && (
           <Opciones
-            etiqueta={`${textoConteo(resumen.aMano, "fila difiere", "filas difieren")} del plano y pueden estar corregidas a mano:`}
+            etiqueta={`${textoConteo(corregidas, "fila difiere", "filas difieren")} del plano y pueden estar corregidas a mano:`}
             valor={casillas.corregidas}
             opciones={[
               ["planilla", "Conservar lo que dice la planilla"],

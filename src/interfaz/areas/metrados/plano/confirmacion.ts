@@ -14,17 +14,18 @@ export interface Casillas {
 }
 type ParaDecidir = Pick<PreviaPlano, "resumen" | "manuales">;
 
-export const casillasIniciales = ({ manuales }: Pick<PreviaPlano, "manuales">): Casillas => ({
+export const casillasIniciales = ({ resumen, manuales }: ParaDecidir): Casillas => ({
   quitarAusentes: false,
   manuales: manuales.every(({ convive }) => convive) ? "agregar" : "",
-  corregidas: "",
+  // Si el plano da lo mismo que la otra vez, lo corregido ya se decidió.
+  corregidas: resumen.aMano > 0 ? "" : "planilla",
 });
 
 /** Lo respondido que hace al caso. */
 export const decisionesDe = ({ resumen, manuales }: ParaDecidir, casillas: Casillas): DecisionesPlano => ({
   quitarAusentes: casillas.quitarAusentes && resumen.ausentes > 0,
   reemplazarManuales: casillas.manuales === "reemplazar" && manuales.length > 0,
-  tomarPlano: casillas.corregidas === "plano" && resumen.aMano > 0,
+  tomarPlano: casillas.corregidas === "plano",
 });
 
 export const faltaDecidir = ({ resumen, manuales }: ParaDecidir, casillas: Casillas): boolean =>
@@ -45,7 +46,7 @@ export function textoConfirmacionImportar(
   { quitarAusentes, reemplazarManuales, tomarPlano }: DecisionesPlano,
 ): string {
   const { nuevas, reemplazadas, ausentes } = resumen;
-  const cambian = resumen.cambian - (tomarPlano ? 0 : resumen.aMano);
+  const cambian = resumen.cambian + (tomarPlano ? resumen.corregidas : -resumen.aMano);
   const lista = manuales.map(textoManual).join(", ");
   const partes = [
     nuevas > 0 && `agregará ${filas(nuevas)}`,

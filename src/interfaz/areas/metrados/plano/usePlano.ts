@@ -39,6 +39,7 @@ import { opcionesIdentidad, type Revision, revisionInicial } from "./revision";
 const SIN_REVISION: Revision = { modo: "distinto", recordada: null, otraRuta: null, incluir: false };
 const TEXTO_SUGERIR =
   "Se enviarán nombres de capas, bloques, categorías y tipos, muestras y totales por grupo, junto con las partidas y el resumen del presupuesto. El archivo y su geometría no se envían. Consume 1 consulta. Revise cada sugerencia: nada se escribe en Metrados hasta pulsar Importar.";
+const SIN_RESPONDER: Casillas = { quitarAusentes: false, manuales: "", corregidas: "" };
 /** La segunda lleva la confirmación del acero. */
 const MAX_INTENTOS = 3;
 
@@ -47,7 +48,7 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
   const [filas, fijarFilas] = useState<readonly Asignacion[]>([]);
   const [revision, fijarRevision] = useState(SIN_REVISION);
   const [previa, fijarPrevia] = useState<PreviaPlano | null>(null);
-  const [casillas, marcar] = useState<Casillas>(casillasIniciales({ manuales: [] }));
+  const [casillas, marcar] = useState<Casillas>(SIN_RESPONDER);
   const [sugerencias, fijarSugerencias] = useState<SugerenciasPlano | null>(null);
   const [ocupado, ocupar] = useState<string | null>(null);
   const vigentes = useRef({ plano, filas });
@@ -176,7 +177,7 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     const decisiones = decisionesDe(vista, respondidas);
     const { nuevas, cambian, reemplazadas, renombradas } = vista.resumen;
     const cambios = nuevas + cambian + reemplazadas + renombradas + vista.manuales.length;
-    if (cambios === 0 && !decisiones.quitarAusentes) {
+    if (cambios === 0 && !decisiones.quitarAusentes && !decisiones.tomarPlano) {
       mostrarAviso("info", "La planilla ya coincide con el plano: no hay cambios.");
       return;
     }
