@@ -159,8 +159,6 @@ export const metrados = tabla("metrados", "Metrados", { ordenable: true }, [
   num("nemp", "N° de empalmes"),
   t("dist", "Distribución de estribos", 24),
   code("vinc", "Partida vinculada", 10, "partidas", true),
-  // Una huella de las medidas que dio el plano: lo que después difiera de ella lo corrigió alguien.
-  t("plano", "Medidas del plano"),
 ]);
 
 export const polinomica = tabla("polinomica", "Polinómica", {}, [

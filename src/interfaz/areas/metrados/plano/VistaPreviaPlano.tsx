@@ -24,21 +24,18 @@ const ESTADOS = {
 
 type CampoMedida = "veces" | "largo" | "ancho" | "alto" | "cdir" | "peso";
 
-/** En una fila que cambia, lo que dice hoy la planilla y lo que da el plano. */
-const cambio = (antes: string, ahora: string) =>
-  antes === ahora ? (
-    ahora
-  ) : (
-    <>
-      <s>{antes || "—"}</s> {ahora || "—"}
-    </>
-  );
+/** Lo que dice hoy la planilla y lo que da el plano, si no es lo mismo. */
+const cambio = (estado: Fila["estado"], antes: string, ahora: string): string => {
+  if (antes === ahora) return ahora;
+  const [hoy, delPlano] = [antes || "—", ahora || "—"];
+  return estado === "corregida" ? `${hoy} (plano: ${delPlano})` : `${hoy} → ${delPlano}`;
+};
 
 const num = (titulo: string, campo: CampoMedida, dec: number): ColumnaLectura<Fila> => ({
   titulo,
   num: true,
-  celda: ({ antes, [campo]: ahora }) =>
-    cambio(formatoNumero(antes ? antes[campo] : ahora, dec), formatoNumero(ahora, dec)),
+  celda: ({ estado, antes, [campo]: ahora }) =>
+    cambio(estado, formatoNumero(antes ? antes[campo] : ahora, dec), formatoNumero(ahora, dec)),
 });
 const COLUMNAS: readonly ColumnaLectura<Fila>[] = [
   {
@@ -51,7 +48,7 @@ const COLUMNAS: readonly ColumnaLectura<Fila>[] = [
   { titulo: "Partida", campo: "par" },
   {
     titulo: "Elemento",
-    celda: ({ antes, elem }) => cambio(String(antes ? (antes.elem ?? "") : elem), elem),
+    celda: ({ estado, antes, elem }) => cambio(estado, String(antes ? (antes.elem ?? "") : elem), elem),
   },
   { titulo: "Método", campo: "metodo" },
   num("Veces", "veces", 2),
@@ -152,7 +149,7 @@ export function VistaPreviaPlano({ previa, casillas, marcar }: PropsPrevia) {
         )}
         {corregidas > 0 && (
           <Opciones
-            etiqueta={`${textoConteo(corregidas, "fila difiere", "filas difieren")} del plano y pueden estar corregidas a mano:`}
+            etiqueta={`${textoConteo(corregidas, "fila no coincide", "filas no coinciden")} con el plano; quizá se corrigió a mano:`}
             valor={casillas.corregidas}
             opciones={[
               ["planilla", "Conservar lo que dice la planilla"],
