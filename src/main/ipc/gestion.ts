@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { extname, join } from "node:path";
 import { base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { CON_AVANCES } from "@marevia/shared/gestion/avances";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
@@ -29,7 +30,6 @@ import { materialesPorCrear } from "../servicios/gestion/materiales";
 import { gestionNube } from "../servicios/gestion/nube";
 import { type ModoSiembra, sembrarLeanDesdeObra } from "../servicios/gestion/sembrar";
 import { ejecutarGestion, leerGestion } from "../servicios/gestion/servicio";
-import { CON_AVANCES } from "../servicios/gestion/servicio-avances";
 import {
   comandoHistorial,
   confirmarHistorial,
@@ -87,7 +87,7 @@ async function leer(p: Pedido) {
   let aviso = "";
   if (p.compartida && !p.s.soloLectura) {
     try {
-      await gestionNube.refrescar(p.s);
+      await p.app.nube?.ponerGestionAlDia(p.s, p.v);
     } catch (error) {
       aviso = `Mostrando la última copia local. ${mensajeDe(error)}`;
     }

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
+import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
@@ -7,6 +9,8 @@ import { ServidorNube } from "../../../pruebas/servidor-nube";
 import type { EstadoObra } from "../../common/ipc";
 import type { ConflictoVisible, EstadoNube, ObraEnNube } from "../../common/nube";
 import { ObraDb } from "../db/obra-db";
+import { leerGestion } from "../servicios/gestion/servicio";
+import type { VistaGestion } from "../servicios/gestion/vista";
 import { sincronizarObra } from "./sincronizar";
 
 const DIRECCION = "https://nube.empresa.example";
@@ -216,6 +220,62 @@ it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () =
   expect(await tomar("apu")).toEqual({ bloqueado: false, sinRed: true });
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "red" });
   expect(await p.pedir("sync:estado")).toMatchObject({ estado: "desconectado", conectado: true });
+});
+
+it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  sesion.db.escribir("contrato", { cod: "01", und: "m2", estado: "Aprobado" });
+  await p.pedir("sync:subirObra");
+  const { obra, responsable, actividad: crear } = GestionDePrueba.conBase();
+  const actividad = crear("A1", { partida: "01", unidad: "m2" });
+  const parte = obra.guardar("partes", {
+    actividad,
+    responsable,
+    fecha: LUNES,
+    cantidad: 8,
+    horas: 8,
+    horasEquipo: 0,
+    evidencia: "Foto",
+  });
+  obra.operar("confirmar_parte", { id: parte });
+  [...servidor.obras.values()][0]!.gestion = obra.g;
+  const operar = async (accion: string, datos: object) => {
+    const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
+    await p.pedir("gestion:operar", { id: randomUUID(), revision, accion, datos });
+  };
+  await operar("marcar_avance", { id: parte });
+  const avances = () => sesion.db.listado("avances");
+  expect(avances()).toMatchObject([
+    { par: "01", fecha: LUNES, cant: 8, estado: "Borrador", resp: "ana", ref: `GEST-${parte}` },
+  ]);
+  await operar("anular_parte", { id: parte, motivo: "Otra partida" });
+  expect(avances()).toEqual([]);
+});
+
+it("la gestión que no subió no deja la obra al día, y la copia vacía de otro no la borra", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const frente = { codigo: "F1", nombre: "Torre" };
+  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos: frente };
+  await p.pedir("gestion:operar", operacion);
+  servidor.cortar = (_, ruta) => (ruta.includes("/gestion") ? "antes" : undefined);
+  expect(await p.invocar("sync:subirObra")).toMatchObject({ codigo: "red" });
+  expect(await p.pedir("sync:estado")).toMatchObject({
+    estado: "desconectado",
+    mensaje: expect.stringContaining("La gestión de obra no se sincronizó"),
+  });
+  const [obra] = [...servidor.obras.values()];
+  servidor.cortar = () => undefined;
+  servidor.atender(
+    "POST",
+    `/api/v1/obras/${obra!.id}/gestion/iniciar`,
+    JSON.stringify(gestionVacia()),
+    "clave-de-ana",
+  );
+  expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
+  expect(obra!.gestion?.frentes).toMatchObject([frente]);
+  expect(leerGestion(sesion).frentes).toMatchObject([frente]);
 });
 
 it("la gestión, los índices y el diagnóstico van por la misma conexión", async () => {

@@ -21,10 +21,20 @@ const ANUNCIAR_MS = 200;
 /** Lo que cabe en una cabecera. */
 const CLAVE = /^[\x21-\x7e]{1,1000}$/;
 
+interface Fallo {
+  sinRed: boolean;
+  mensaje: string;
+}
 interface Marcha {
   sincronizando?: boolean;
-  fallo?: { sinRed: boolean; mensaje: string };
+  fallo?: Fallo;
+  /** Los datos subieron, pero la gestión de obra no. */
+  deGestion?: Fallo;
 }
+const falloDe = (error: unknown): Fallo => ({
+  sinRed: error instanceof ApiError && error.codigo === "red",
+  mensaje: mensajeDe(error),
+});
 
 export class ServicioNube {
   readonly #marchas = new WeakMap<ObraSesion, Marcha>();
@@ -145,7 +155,7 @@ export class ServicioNube {
       estado: !nube?.obraId ? "sin_nube" : !cuenta ? "desconectado" : situacion(marcha, pendientes),
       pendientes,
       conflictos,
-      mensaje: nube?.obraId ? marcha.fallo?.mensaje : sesion ? MSG_LOCAL : undefined,
+      mensaje: nube?.obraId ? (marcha.fallo ?? marcha.deGestion)?.mensaje : sesion ? MSG_LOCAL : undefined,
       ultima: nube?.obraId ? (sesion?.db.getLocal("sync_ultima") ?? undefined) : undefined,
       conectado: cuenta !== null,
       ia: cuenta?.ia ?? false,
@@ -177,13 +187,32 @@ export class ServicioNube {
     const sesion = exigirEnlazada(ventana);
     const resultado = await this.ponerAlDia(sesion, ventana);
     try {
+      await this.ponerGestionAlDia(sesion, ventana);
+    } finally {
+      if (resultado.subidas + resultado.tablas.size > 0) void sesion.autoguardar();
+    }
+    return resultado;
+  }
+
+  /** Mientras falle, la obra no está al día aunque sus datos lo estén. */
+  async ponerGestionAlDia(sesion: ObraSesion, ventana: VentanaObra): Promise<void> {
+    let deGestion: Fallo | undefined;
+    try {
       await this.app.gestion?.refrescar(sesion);
     } catch (error) {
-      // La pantalla de gestión dice por sí misma que muestra la última copia.
       this.app.log("warn", "Gestión tras sincronizar", error);
+      const { sinRed, mensaje } = falloDe(error);
+      deGestion = { sinRed, mensaje: `La gestión de obra no se sincronizó. ${mensaje}` };
+      throw error;
+    } finally {
+      this.#marchas.set(sesion, { ...this.#marchas.get(sesion), deGestion });
+      this.anunciar(ventana);
     }
-    if (resultado.subidas + resultado.tablas.size > 0) void sesion.autoguardar();
-    return resultado;
+  }
+
+  avisar(sesion: ObraSesion, texto: string): void {
+    const ventana = this.#ventanaDe(sesion);
+    if (ventana) this.app.aviso(ventana, "aviso", texto);
   }
 
   /** Los datos de la obra, sin la gestión. */
@@ -205,7 +234,7 @@ export class ServicioNube {
     if (!this.cuenta) throw new ErrorUsuario(MOTIVO_SIN_CONECTAR, "sin_clave");
     const nube = this.cliente();
     const anotar = (marcha: Marcha) => {
-      this.#marchas.set(sesion, marcha);
+      this.#marchas.set(sesion, { deGestion: this.#marchas.get(sesion)?.deGestion, ...marcha });
       if (ventana) this.anunciar(ventana);
     };
     anotar({ sincronizando: true });
@@ -217,8 +246,7 @@ export class ServicioNube {
       this.#contar(sesion, ventana, resultado, cerrados);
       return resultado;
     } catch (error) {
-      const sinRed = error instanceof ApiError && error.codigo === "red";
-      anotar({ fallo: { sinRed, mensaje: mensajeDe(error) } });
+      anotar({ fallo: falloDe(error) });
       if (ventana && !sesion.estaCerrada) this.#tomarRol(ventana, sesion);
       throw error;
     }
@@ -303,8 +331,12 @@ export class ServicioNube {
 const periodosCerrados = ({ db }: ObraSesion): number[] =>
   db.listado("cierres").flatMap(({ per, estado }) => (estado === "Cerrado" ? Number(per) : []));
 
-function situacion({ sincronizando, fallo }: Marcha, pendientes: number): EstadoNube["estado"] {
+function situacion(
+  { sincronizando, fallo: deDatos, deGestion }: Marcha,
+  pendientes: number,
+): EstadoNube["estado"] {
   if (sincronizando) return "sincronizando";
+  const fallo = deDatos ?? deGestion;
   if (fallo) return fallo.sinRed ? "desconectado" : "error";
   return pendientes > 0 ? "pendiente" : "listo";
 }
