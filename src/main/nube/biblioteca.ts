@@ -94,7 +94,7 @@ class BibliotecaNube {
     biblioteca.base.transaccion(() => {
       // Lo que subió a otra cuenta falta en esta.
       if (conocida) almacenBiblioteca(biblioteca, "").encolarTodo();
-      const marcas = { obra: id, fuente, iniciada: null, cursor: null, epoca: null, envio: null };
+      const marcas = { obra: id, fuente, cursor: null, epoca: null, envio: null };
       for (const [nombre, valor] of Object.entries(marcas)) biblioteca.setMetaSync(nombre, valor);
     });
     return id;
