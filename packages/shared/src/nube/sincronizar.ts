@@ -1,4 +1,5 @@
 // Sube lo que cambió en este equipo y baja lo de los demás. En ese orden: un cierre vale con lo que se sabía al cerrar.
+import { agruparPor } from "../agrupar-por";
 import { ErrorUsuario } from "../errores";
 import { parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
@@ -170,9 +171,7 @@ export class SyncClient {
     causadas: readonly PerdidaNube[],
   ): void {
     const { almacen } = this;
-    // De varios cambios de una fila, el último: es como quedó aquí.
-    const enviados = new Map(cambios.map(cambio => [claveFila(cambio), cambio]));
-    const porSello = new Map(cambios.map(cambio => [`${claveFila(cambio)} ${cambio.hlc}`, cambio]));
+    const enviados = agruparPor(cambios, claveFila);
     const finales = new Map<string, AjusteNube>();
     const perdidas = causadas.filter(({ para }) => para === almacen.equipo).map(comoPerdida);
     const ajenas = causadas.filter(({ para }) => para !== almacen.equipo);
@@ -182,9 +181,11 @@ export class SyncClient {
       almacen.anotarCausadas([...recientes, ...ajenas]);
     }
     for (const ajuste of ajustes) {
-      const enviado =
-        porSello.get(`${claveFila(ajuste)} ${ajuste.enviado}`) ?? enviados.get(claveFila(ajuste));
-      if (!enviado) continue;
+      const suyos = enviados.get(claveFila(ajuste));
+      if (!suyos) continue;
+      const sello = ajuste.enviado ?? ajuste.perdedor?.hlc;
+      const exacto = suyos.find(cambio => cambio.hlc === sello);
+      const enviado = exacto ?? suyos.at(-1)!;
       const { tbl, id, motivo, detalle, hlc, deleted, data } = ajuste;
       // Lo que se sube otra vez lo escribieron todos: a cada uno le toca lo suyo.
       const ajeno = enviado.sellos && parseHlc(enviado.hlc)?.nodo !== this.almacen.equipo;
@@ -197,7 +198,7 @@ export class SyncClient {
       }
       if (perdedor) {
         const ganador = { hlc, deleted, data };
-        const perdida = soloLoPerdido(ganador, perdedor, enviado.base);
+        const perdida = soloLoPerdido(ganador, perdedor, (exacto ?? suyos[0]!).base);
         perdidas.push({
           tbl,
           id,
@@ -209,7 +210,8 @@ export class SyncClient {
       // De dos ajustes de una fila, vale el último.
       finales.set(claveFila(ajuste), ajuste);
     }
-    const filas = [...finales].map(([clave, fila]) => ({ ...fila, enviado: enviados.get(clave)!.hlc }));
+    // De varios cambios de una fila, el último es como quedó aquí.
+    const filas = [...finales].map(([clave, fila]) => ({ ...fila, enviado: enviados.get(clave)!.at(-1)!.hlc }));
     this.#anotar(this.almacen.asentar(seqs, filas, perdidas.filter(vale)));
   }
 
