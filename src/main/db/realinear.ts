@@ -79,7 +79,7 @@ export function realinear(db: ConReloj, margen: number): number {
   return filas.length;
 }
 
-function resellarColumnas(db: ObraDb, { tbl, id }: Sellada, limite: SelloHlc, sello: SelloHlc): void {
+function resellarColumnas(db: ConReloj, { tbl, id }: Sellada, limite: SelloHlc, sello: SelloHlc): void {
   const sellos = db.sellosDe(tbl, id);
   if (!sellos) return;
   const alDia = Object.entries(sellos).map(([columna, suyo]) => [columna, suyo > limite ? sello : suyo]);

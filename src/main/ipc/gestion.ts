@@ -10,6 +10,7 @@ import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borra
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { soloTexto } from "@marevia/shared/leer";
 import type { CanalInvoke } from "../../common/ipc";
+import { comprobarRolDeEscritura } from "../db/permisos";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
@@ -54,9 +55,7 @@ const vista = ({ s, motor, app }: Pedido, aviso?: string) =>
 
 /** Antes de operar: la ventana puede escribir, y su rol puede hacer justo eso. */
 function exigirEdicion({ v }: Pedido, { accion, tabla }: Pick<OperacionGestion, "accion" | "tabla">): void {
-  if (v.rolPendiente) {
-    throw new ErrorUsuario("Conéctese para verificar su rol antes de editar la gestión.", "rol");
-  }
+  if (v.rolPendiente) comprobarRolDeEscritura(v);
   const motivo = permisoGestion(v.rol, accion, tabla);
   if (motivo) throw new ErrorUsuario(motivo, "rol");
 }

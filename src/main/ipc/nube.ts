@@ -86,6 +86,7 @@ export async function registrarNube(
     },
     "sync:ahora": async remitente => {
       const ventana = app.ventanaDe(remitente);
+      nube.reintentarClave();
       await nube.sincronizar(ventana);
       return nube.estado(ventana);
     },

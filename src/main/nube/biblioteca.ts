@@ -114,7 +114,10 @@ export function registrarBibliotecaNube(nube: ServicioNube): void {
   const enNube = new BibliotecaNube(nube);
   nube.app.servicios.biblioteca.alCambiar.push(() => enNube.alCambiar());
   manejarGrupo(nube.app, {
-    "bib:sincronizar": () => enNube.sincronizar(),
+    "bib:sincronizar": () => {
+      nube.reintentarClave();
+      return enNube.sincronizar();
+    },
     "bib:estadoSync": () => enNube.estado(),
   });
 }

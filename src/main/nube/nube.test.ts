@@ -200,6 +200,26 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "sin_acceso" });
   expect(p.app.estadoObra(p.ventana)).toMatchObject({ soloLectura: true, rolPendiente: true });
+  expect(await p.invocar("datos:guardar", { tabla: "partidas", filas: [{ desc: "Losa" }] })).toMatchObject({
+    error: expect.stringContaining("Ya no participa en esta obra"),
+  });
+});
+
+it("una clave que el servidor rechazó no vuelve a salir hasta que el usuario lo pida", async () => {
+  await conectar();
+  await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const cuenta = servidor.cuentas.get("clave-de-ana")!;
+  servidor.cuentas.delete("clave-de-ana");
+  const pedidos = vi.fn();
+  servidor.cortar = () => void pedidos();
+  expect(await p.invocar("sync:ahora")).toMatchObject({ codigo: "sesion" });
+  const salieron = pedidos.mock.calls.length;
+  await expect(p.app.nube!.sincronizar(p.ventana)).rejects.toThrow("no aceptó la clave");
+  await p.invocar("sync:bloqueo", { modulo: "partidas", accion: "tomar" });
+  expect(pedidos).toHaveBeenCalledTimes(salieron);
+  servidor.cuentas.set("clave-de-ana", cuenta);
+  expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
 });
 
 it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () => {

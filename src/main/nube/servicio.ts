@@ -41,6 +41,8 @@ export class ServicioNube {
   readonly #turnos = new WeakMap<ObraSesion, Promise<unknown>>();
   readonly #anunciados = new WeakMap<VentanaObra, string>();
   readonly #porAnunciar = new Set<VentanaObra>();
+  /** La clave que el servidor no aceptó: por sí sola no vuelve a salir de este equipo. */
+  #rechazada: string | null = null;
 
   constructor(
     readonly app: AppVantrel,
@@ -66,14 +68,26 @@ export class ServicioNube {
     return this.cuenta !== null;
   }
 
+  /** Lo pide el usuario: una clave que el servidor rechazó se prueba otra vez. */
+  reintentarClave(): void {
+    this.#rechazada = null;
+  }
+
   cliente(limiteMs?: number): NubeClient {
     const origen = this.#origen;
     if (!this.claves.clave(origen)) throw new ErrorUsuario(MSG_SIN_CONECTAR, "sin_clave");
     const token = async (renovar?: boolean) => {
       if (renovar) await this.claves.cargar(origen);
-      return this.claves.clave(origen);
+      const clave = this.claves.clave(origen);
+      return clave === this.#rechazada ? null : clave;
     };
-    return new NubeClient(this.servidor, this.conexion, token, limiteMs);
+    const conexion: typeof fetch = async (...pedido) => {
+      const clave = this.claves.clave(origen);
+      const respuesta = await this.conexion(...pedido);
+      if (respuesta.status === 401) this.#rechazada = clave;
+      return respuesta;
+    };
+    return new NubeClient(this.servidor, conexion, token, limiteMs);
   }
 
   /** Al arrancar, sin esperar a nadie. */
@@ -136,6 +150,7 @@ export class ServicioNube {
   }
 
   #cambioConexion(): void {
+    this.reintentarClave();
     for (const ventana of this.app.ventanas.values()) {
       this.anunciar(ventana);
       if (ventana.rolPendiente) this.intentar(ventana);

@@ -2,6 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import { type ResultadoSync, SyncClient } from "@marevia/shared/nube/sincronizar";
+import { SIN_ACCESO } from "@marevia/shared/roles";
 import { SCHEMA_VERSION } from "../db/esquema";
 import type { ObraDb } from "../db/obra-db";
 import { crearAlmacen } from "./almacen";
@@ -45,7 +46,7 @@ export async function sincronizarObra(
           "otro_servidor",
         );
       }
-      fijarRol(db, null);
+      fijarRol(db, SIN_ACCESO);
     }
     throw error;
   }

@@ -211,7 +211,10 @@ export class SyncClient {
       finales.set(claveFila(ajuste), ajuste);
     }
     // De varios cambios de una fila, el último es como quedó aquí.
-    const filas = [...finales].map(([clave, fila]) => ({ ...fila, enviado: enviados.get(clave)!.at(-1)!.hlc }));
+    const filas = [...finales].map(([clave, fila]) => ({
+      ...fila,
+      enviado: enviados.get(clave)!.at(-1)!.hlc,
+    }));
     this.#anotar(this.almacen.asentar(seqs, filas, perdidas.filter(vale)));
   }
 
