@@ -1,5 +1,6 @@
 // La sincronización sobre la base de datos de una obra.
 import type { Almacen, EntradaSalida, Envio, Perdida } from "@marevia/shared/nube/almacen";
+import type { FilaNube } from "@marevia/shared/nube/formato";
 import { filaAJson } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
 
@@ -10,8 +11,12 @@ const EPOCA = "cloud_epoca";
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 
-/** `exigirAbierta` falla si la obra se cerró durante una espera. */
-export function crearAlmacen(db: ObraDb, exigirAbierta: () => void = () => {}): Almacen {
+/** `exigirAbierta` falla si la obra se cerró durante una espera; `mirar` ve cada fila que llega, antes de escribirla. */
+export function crearAlmacen(
+  db: ObraDb,
+  exigirAbierta: () => void = () => {},
+  mirar: (fila: FilaNube) => void = () => {},
+): Almacen {
   const { sql } = db;
 
   function entradas(cuantas: number): EntradaSalida[] {
@@ -118,7 +123,9 @@ export function crearAlmacen(db: ObraDb, exigirAbierta: () => void = () => {}): 
     selloDe: ({ tbl, id }) => (db.pendienteDe(tbl, id) ? "pendiente" : db.hlcDe(tbl, id)),
     recibir: (filas, perdidas, hasta) =>
       sql.transaccion(() => {
-        for (const { tbl, id, hlc, deleted, data, sellos } of filas) {
+        for (const fila of filas) {
+          mirar(fila);
+          const { tbl, id, hlc, deleted, data, sellos } = fila;
           db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
         }
         registrar(perdidas);

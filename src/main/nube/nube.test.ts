@@ -205,6 +205,37 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   });
 });
 
+it("lo que llega y una hoja no admitiría entra como en los demás equipos, y se dice", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  otro.db.escribir("partidas", { id: "p", cod: "01", desc: "Losa", metd: -5 });
+  await otro.sincronizar();
+  const avisos = vi.spyOn(p.app, "aviso");
+  await p.pedir("sync:ahora");
+  expect(sesion.db.obtener("partidas", "p")).toMatchObject({ metd: -5 });
+  expect(avisos.mock.calls.map(([, , , detalle]) => detalle)).toEqual([
+    expect.stringMatching(/^Partidas 01 Losa: Metrado.* = -5\. /),
+  ]);
+  await p.pedir("sync:ahora");
+  expect(avisos).toHaveBeenCalledOnce();
+});
+
+it("un registro de obra cuya respuesta se perdió se repite sin hacerse dos veces", async () => {
+  await conectar();
+  await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const datos = { codigo: "F1", nombre: "Torre" };
+  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos };
+  servidor.cortar = () => "despues";
+  expect(await p.invocar("gestion:operar", operacion)).toMatchObject({ codigo: "red" });
+  servidor.cortar = () => undefined;
+  const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
+  const repetida = await p.pedir<VistaGestion>("gestion:operar", { ...operacion, revision });
+  expect(repetida.gestion.frentes).toMatchObject([datos]);
+});
+
 it("una clave que el servidor rechazó no vuelve a salir hasta que el usuario lo pida", async () => {
   await conectar();
   await p.abrirObra();

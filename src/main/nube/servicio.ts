@@ -9,7 +9,7 @@ import type { AppVantrel } from "../programa/app";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
-import { sincronizarObra } from "./sincronizar";
+import { type ResultadoObra, sincronizarObra } from "./sincronizar";
 
 /** Va dentro de otra frase. */
 const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";
@@ -18,6 +18,7 @@ export const MSG_SIN_CONECTAR =
 const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
 const CADA_MS = 120_000;
 const ANUNCIAR_MS = 200;
+const OBSERVADOS_MAX = 20;
 /** Lo que cabe en una cabecera. */
 const CLAVE = /^[\x21-\x7e]{1,1000}$/;
 
@@ -270,13 +271,21 @@ export class ServicioNube {
   #contar(
     sesion: ObraSesion,
     ventana: VentanaObra | undefined,
-    { tablas, reselladas, rechazos }: ResultadoSync,
+    { tablas, reselladas, rechazos, observados }: ResultadoObra,
     cerrados: readonly number[],
   ): void {
     if (tablas.size > 0) sesion.emit("cambio", { tablas: [...tablas], remoto: true });
     if (!ventana) return;
     this.#tomarRol(ventana, sesion);
     if (reselladas > 0) this.app.aviso(ventana, "aviso", "El reloj del equipo estuvo adelantado.");
+    if (observados.length > 0) {
+      this.app.aviso(
+        ventana,
+        "aviso",
+        "Otro equipo envió valores que las hojas no admiten. Revíselos.",
+        observados.slice(0, OBSERVADOS_MAX).join("\n"),
+      );
+    }
     if (rechazos.length > 0) {
       const siguen = periodosCerrados(sesion);
       const abierto = cerrados.find(per => !siguen.includes(per));

@@ -282,17 +282,18 @@ describe("lo que no cuadra", () => {
 
   it("una fila recibida que no vale queda en Conflictos, y las demás entran", async () => {
     const mala = { tbl: "partidas", id: "x", hlc: `${ahora}:0000:zzzz`, deleted: 0, data: { metd: {} } };
+    const otra = { ...mala, tbl: "proyecto", id: "otro", data: { nombre: "Otro" } };
     const futura = { ...mala, id: "y", hlc: `${ahora + 48 * 60 * MINUTO}:0000:zzzz`, data: { metd: 1 } };
-    for (const fila of [mala, futura, { ...mala, id: "z", data: { metd: 3 } }]) {
+    for (const fila of [mala, otra, futura, { ...mala, id: "z", data: { metd: 3 } }]) {
       const obra = servidor.obras.get("puente")!;
       obra.filas.set(fila.id, { ...fila, seq: ++obra.seq, equipo: "zzzz" } as never);
     }
     await a.sincronizar();
     expect(["x", "y", "z"].map(id => a.fila(id)?.metd)).toEqual([undefined, undefined, 3]);
-    expect(a.conflictos().map(c => c.origen?.slice(0, 44))).toEqual([
-      "La fila recibida de la nube necesita revisió",
-      "La fila recibida de la nube necesita revisió",
-    ]);
+    expect(a.db.contar("proyecto")).toBe(1);
+    expect(a.conflictos().map(c => c.origen)).toEqual(
+      Array(3).fill(expect.stringMatching(/^La fila recibida de la nube necesita revisión/)),
+    );
   });
 
   it("un servidor restaurado de un respaldo recupera lo que los equipos ya tenían", async () => {

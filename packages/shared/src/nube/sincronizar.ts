@@ -4,7 +4,7 @@ import { ErrorUsuario } from "../errores";
 import { parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
 import { type DatosSync, mismoValor, soloCambia, validarDatosFila } from "../sync/filas";
-import { ORDEN_SUBIDA } from "../sync/tablas";
+import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, Perdida } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
 import { cambiadas } from "./combinar";
@@ -283,10 +283,11 @@ export class SyncClient {
     this.#anotar(almacen.recibir(filas, perdidas.filter(vale), hasta));
   }
 
-  #fallo({ tbl, hlc, data }: FilaNube): string | null {
+  #fallo({ tbl, id, hlc, data }: FilaNube): string | null {
     const sello = parseHlc(hlc);
     if (!sello) return "su sello no es válido.";
     if (sello.ms > this.almacen.ahora() + ADELANTO_MAX) return "está fechada en el futuro.";
+    if ((UNICA[tbl] ?? id) !== id) return "la obra ya tiene la suya.";
     const revisada = validarDatosFila(tbl, data);
     return revisada.ok ? null : revisada.motivo;
   }
