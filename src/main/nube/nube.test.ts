@@ -155,23 +155,29 @@ it("otro servidor, que no conoce la obra, no la deja en solo lectura; el suyo, s
   expect(sesion.db.rolGuardado().pendiente).toBe(true);
 });
 
-it("dos equipos crean la misma fila de un período: queda una, la misma en los dos", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-  await otro.sincronizar();
-  sesion.guardarFilas("reajuste_tipo", [{ per: 1, tipo: "Provisional" }]);
-  otro.db.escribir("reajuste_tipo", { per: 1, tipo: "Definitivo" });
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
-  const [aqui, alla] = [sesion.db, otro.db].map(db => db.listado("reajuste_tipo").map(({ id }) => id));
-  expect([aqui, aqui!.length]).toEqual([alla, 1]);
-  const perdidas = [sesion.db, otro.db].flatMap(db => db.conflictos());
-  expect(perdidas).toHaveLength(1);
-});
+it.each([
+  ["este", "b", "a"],
+  ["el otro", "a", "b"],
+])(
+  "dos equipos crean la misma fila de un período: queda una, y lo sabe quien perdió la suya, %s",
+  async (pierde, mia, suya) => {
+    await conectar();
+    const sesion = await p.abrirObra();
+    await p.pedir("sync:subirObra");
+    const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+    await otro.sincronizar();
+    sesion.guardarFilas("reajuste_tipo", [{ id: mia, per: 1, tipo: "Provisional" }]);
+    otro.db.escribir("reajuste_tipo", { id: suya, per: 1, tipo: "Definitivo" });
+    await p.pedir("sync:ahora");
+    await otro.sincronizar();
+    await p.pedir("sync:ahora");
+    await otro.sincronizar();
+    const filas = [sesion.db, otro.db].map(db => db.listado("reajuste_tipo").map(({ id }) => id));
+    expect(filas).toEqual([["a"], ["a"]]);
+    const conflictos = [sesion.db, otro.db].map(db => db.conflictos().map(c => JSON.parse(c.perdedor).tipo));
+    expect(conflictos).toEqual(pierde === "este" ? [["Provisional"], []] : [[], ["Definitivo"]]);
+  },
+);
 
 it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre", async () => {
   servidor.atender("PUT", "/api/v1/obras/o1", '{"nombre":"Canal","tipo":"obra"}', "clave-de-luis");

@@ -8,7 +8,7 @@ import { SCHEMA_VERSION } from "../db/esquema";
 import type { ObraDb } from "../db/obra-db";
 import { crearAlmacen } from "./almacen";
 import { observar } from "./observar";
-import { quitarRepetidas } from "./repetidas";
+import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
 /** El servidor que da el rol en esta obra. */
@@ -28,10 +28,15 @@ export async function sincronizarObra(
   exigirAbierta: () => void,
 ): Promise<ResultadoObra> {
   const observados: string[] = [];
+  const sobrantes: NonNullable<ReturnType<typeof sobranteDe>>[] = [];
+  const mirar = (fila: FilaNube) => {
+    observados.push(...observar(db, fila));
+    const sobrante = sobranteDe(db, fila);
+    if (sobrante) sobrantes.push(sobrante);
+  };
   try {
-    let resultado = await clienteDe(nube, db, exigirAbierta, fila =>
-      observados.push(...observar(db, fila)),
-    ).sincronizar();
+    let resultado = await clienteDe(nube, db, exigirAbierta, mirar).sincronizar();
+    anotarSobrantes(db, sobrantes);
     fijarRol(db, resultado.rol);
     anotar(db, SERVIDOR, nube.servidor);
     const repetidas = quitarRepetidas(db, resultado.tablas);

@@ -107,7 +107,7 @@ class Importacion {
       throw new ErrorUsuario("El XML no contiene un inicio de proyecto válido.");
     }
     const comienzos = this.tareas.filter(({ resumen }) => !resumen).map(this.#comienzoEscrito);
-    const inicio = comienzos.reduce((a, b) => (b < a ? b : a), this.#inicioEscrito);
+    const inicio = comienzos.sort()[0] ?? this.#inicioEscrito;
     const estado = partirMomento(valor(this.proyecto, "StatusDate")).fecha;
     const fechaEstado = esFecha(estado) ? estado : this.hoy;
     if (fechaEstado > this.hoy) {
