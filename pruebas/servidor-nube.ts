@@ -41,8 +41,8 @@ interface ObraNube {
   seq: number;
   epoca: string;
   envios: Map<string, unknown>;
-  /** De cada edición examinada, por su fila y su sello, la época en que llegó. */
-  examinadas: Map<string, string>;
+  /** De cada edición examinada, por su fila y su sello, cuándo llegó; 0 si volvió con una obra subida otra vez. */
+  examinadas: Map<string, number>;
   perdidas: (PerdidaNube & { seq: number })[];
   bloqueos: Map<string, { por: string; hasta: number }>;
   gestion: DocumentoGestion | null;
@@ -332,7 +332,7 @@ export class ServidorNube {
   }
 
   #recibir(obra: ObraNube, rol: string, envioNube: EnvioNube): unknown {
-    const { equipo, envio, visto, cambios } = envioNube;
+    const { equipo, envio, cambios } = envioNube;
     const clave = `${equipo} ${envio}`;
     const primera = obra.envios.get(clave);
     if (primera) return primera;
@@ -343,7 +343,7 @@ export class ServidorNube {
       let fin = i + 1;
       while (operacion && cambios[fin]?.operacion === operacion) fin++;
       const juntos = cambios.slice(i, fin);
-      const detalle = this.#aplicar(obra, rol, equipo, visto, juntos);
+      const detalle = this.#aplicar(obra, rol, envioNube, juntos);
       if (detalle) {
         ajustes.push(
           ...juntos.map(c => ({ ...como(obra, c), motivo: "rechazada", detalle, enviado: c.hlc }) as const),
@@ -369,8 +369,7 @@ export class ServidorNube {
   #aplicar(
     obra: ObraNube,
     rol: string,
-    equipo: string,
-    visto: number,
+    { equipo, visto, alDia = 0 }: EnvioNube,
     cambios: readonly CambioNube[],
   ): string | null {
     const efectos = cambios.map(cambio => {
@@ -382,7 +381,7 @@ export class ServidorNube {
           return this.#reloj.tick();
         },
         examinada: sello => obra.examinadas.has(`${clave} ${sello}`),
-        reciente: sello => obra.examinadas.get(`${clave} ${sello}`) === obra.epoca,
+        reciente: sello => (obra.examinadas.get(`${clave} ${sello}`) || -1) >= alDia,
       });
     });
     const motivo = this.#rechazo(obra, rol, equipo, visto, cambios, efectos);
@@ -390,10 +389,9 @@ export class ServidorNube {
     efectos.forEach(({ fila, perdidas }, i) => {
       const { hlc, sellos } = cambios[i]!;
       const clave = claveFila(cambios[i]!);
-      // Lo que vuelve tras un respaldo queda visto, pero no es de esta época.
       for (const sello of sellos ? (fila ? [hlc, ...Object.values(sellos)] : []) : [hlc]) {
         const examinada = `${clave} ${sello}`;
-        if (!obra.examinadas.has(examinada)) obra.examinadas.set(examinada, sellos ? "" : obra.epoca);
+        if (!obra.examinadas.has(examinada)) obra.examinadas.set(examinada, sellos ? 0 : this.ahora());
       }
       // Una fila combinada tiene algo que quien la envió no conocía.
       if (fila) this.#guardar(obra, fila, fila.hlc === hlc ? equipo : "");

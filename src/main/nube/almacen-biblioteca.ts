@@ -104,6 +104,8 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
         return [...new Set(vigentes.map(({ tbl }) => tbl))];
       }),
 
+    alDia: () => Number(biblioteca.metaSync("al_dia") ?? 0),
+    fijarAlDia: hora => marca("al_dia", String(hora)),
     causadas: () => JSON.parse(biblioteca.metaSync("causadas") ?? "[]"),
     anotarCausadas: perdidas => marca("causadas", JSON.stringify(perdidas)),
 

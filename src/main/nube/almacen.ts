@@ -6,6 +6,7 @@ import type { ObraDb } from "../db/obra-db";
 
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
+const AL_DIA = "sync_al_dia";
 const CAUSADAS = "sync_causadas";
 const EPOCA = "cloud_epoca";
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
@@ -117,6 +118,8 @@ export function crearAlmacen(
         return filas.length > 0 ? db.alinearRemotas(filas) : [];
       }),
 
+    alDia: () => Number(db.getLocal(AL_DIA) ?? 0),
+    fijarAlDia: hora => db.setLocal(AL_DIA, String(hora)),
     causadas: () => JSON.parse(db.getLocal(CAUSADAS) ?? "[]"),
     anotarCausadas: perdidas => db.setLocal(CAUSADAS, JSON.stringify(perdidas)),
 

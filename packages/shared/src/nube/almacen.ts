@@ -56,6 +56,9 @@ export interface Almacen {
     perdidas: readonly Perdida[],
   ): string[];
 
+  /** La hora del servidor en la última bajada completa; 0 si no hubo. */
+  alDia(): number;
+  fijarAlDia(hora: number): void;
   /** Lo que este equipo hizo perder a otros: el servidor puede volver a un respaldo antes de decírselo. */
   causadas(): readonly PerdidaNube[];
   anotarCausadas(perdidas: readonly PerdidaNube[]): void;

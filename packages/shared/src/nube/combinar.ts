@@ -29,7 +29,7 @@ export interface MemoriaNube {
   sellar(...vistos: SelloHlc[]): SelloHlc;
   /** Ya examinó algo de la fila con ese sello. */
   examinada(sello: SelloHlc): boolean;
-  /** Y fue una edición de esta época: de después de volver al último respaldo. */
+  /** Y fue una edición que llegó después de la última bajada completa de ese equipo. */
   reciente(sello: SelloHlc): boolean;
 }
 
@@ -94,7 +94,7 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube)
   return { fila, perdidas: perdidas.lista(fila ?? actual) };
 }
 
-/** De lo que se sube otra vez, el autor se entera si no quedó por algo que llegó después de volver al respaldo. */
+/** De lo que se sube otra vez, el autor se entera si no quedó por algo que llegó sin conocerlo. */
 const esNoticia = (memoria: MemoriaNube, perdido: SelloHlc, ganador: SelloHlc): boolean =>
   autorDe(perdido) === memoria.equipo && !memoria.examinada(perdido) && memoria.reciente(ganador);
 

@@ -73,6 +73,7 @@ const fecha = (ms: number): string =>
 
 export class SyncClient {
   #rol = "";
+  #hora = 0;
   readonly #tablas = new Set<string>();
   readonly #rechazos = new Set<string>();
   readonly #ruta: string;
@@ -105,6 +106,7 @@ export class SyncClient {
     let subidas = 0;
     do subidas += await this.#subir(epoca);
     while (!(await this.#bajar(epoca)));
+    almacen.fijarAlDia(this.#hora);
     return this.#resultado(reselladas, subidas);
   }
 
@@ -147,7 +149,7 @@ export class SyncClient {
         visto: envio.visto,
         esquema,
         cambios,
-        ...(envio.visto === 0 && { perdidas: almacen.causadas() }),
+        ...(envio.visto === 0 && { alDia: almacen.alDia(), perdidas: almacen.causadas() }),
       };
       const datos = await this.nube.post(this.#ruta, cuerpo);
       almacen.exigirAbierto();
@@ -237,6 +239,7 @@ export class SyncClient {
       throw new ApiError(502, "respuesta", MSG_INCOMPLETA);
     }
     this.#rol = soloTexto(datos.rol);
+    this.#hora = hora ?? almacen.ahora();
     return {
       epoca: soloTexto(datos.epoca),
       rol: this.#rol,
