@@ -218,7 +218,8 @@ export class ServicioNube {
     } catch (error) {
       this.app.log("warn", "Gestión tras sincronizar", error);
       const { sinRed, mensaje } = falloDe(error);
-      deGestion = { sinRed, mensaje: `La gestión de obra no se sincronizó. ${mensaje}` };
+      // Sin conectar no hay nada que falle: el estado ya lo dice.
+      if (this.cuenta) deGestion = { sinRed, mensaje: `La gestión de obra no se sincronizó. ${mensaje}` };
       throw error;
     } finally {
       this.#marchas.set(sesion, { ...this.#marchas.get(sesion), deGestion });
