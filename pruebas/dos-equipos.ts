@@ -15,19 +15,23 @@ import { ServidorNube } from "./servidor-nube";
 
 const MINUTO = 60_000;
 const OBRA = "puente";
-const COLUMNAS = ["desc", "und", "metd"] as const;
-type Columna = (typeof COLUMNAS)[number];
+/** Las columnas que se escriben de cada tabla. Los avances los fija el cierre de su mes. */
+const COLUMNAS = { partidas: ["desc", "und", "metd"], avances: ["resp", "doc", "cant"] } as const;
+type Tabla = keyof typeof COLUMNAS;
+const TABLAS = Object.keys(COLUMNAS) as readonly Tabla[];
+const DE_NUMEROS: readonly string[] = ["metd", "cant"];
 
 /** Lo que alguien hizo en una fila, hasta dónde llegó. */
 interface Accion {
   equipo: Equipo;
+  tabla: Tabla;
   fila: string;
   sello: string;
   /** El programa terminó de golpe antes de guardarla. */
   olvidada?: boolean;
 }
 interface Valor extends Accion {
-  columna: Columna;
+  columna: string;
   valor: string | number;
   confirmado?: boolean;
   /** Quien lo vio y puso otra cosa en su lugar. */
@@ -43,6 +47,11 @@ function azarDe(semilla: number): () => number {
     t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
     return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32;
   };
+}
+
+interface Fila {
+  tabla: Tabla;
+  id: string;
 }
 
 class Equipo {
@@ -164,54 +173,84 @@ class Juego {
   // ——— Lo que hace cada uno ———
 
   /** Los valores que ese equipo tiene a la vista en la fila. */
-  #aLaVista({ db }: Equipo, id: string, columnas: readonly Columna[] = COLUMNAS): Valor[] {
-    const fila = db.obtener("partidas", id);
+  #aLaVista({ db }: Equipo, { tabla, id }: Fila, columnas: readonly string[] = COLUMNAS[tabla]): Valor[] {
+    const fila = db.obtener(tabla, id) as Record<string, unknown> | null;
     return this.valores.filter(
       v => v.fila === id && columnas.includes(v.columna) && fila?.[v.columna] === v.valor,
     );
   }
 
-  escribir(equipo: Equipo, id: string | undefined): void {
-    const columna = this.uno(COLUMNAS)!;
-    const n = ++this.#cuenta;
-    const valor = columna === "metd" ? n : `v${n}`;
-    const vistos = id ? this.#aLaVista(equipo, id, [columna]) : [];
-    const fila = id ?? `p${n}`;
-    equipo.sesion.guardarFilas("partidas", [{ id: fila, [columna]: valor }]);
-    const sello = equipo.db.hlcDe("partidas", fila)!;
-    const nuevo = equipo.anotar<Valor>({ equipo, fila, sello, columna, valor, relevos: [] });
-    this.valores.push(nuevo);
-    for (const visto of vistos) visto.relevos.push(nuevo);
-    this.decir(equipo, `${fila}.${columna} = ${valor}`);
+  #accion(equipo: Equipo, { tabla, id }: Fila): Accion {
+    return { equipo, tabla, fila: id, sello: equipo.db.hlcDe(tabla, id)! };
   }
 
-  borrar(equipo: Equipo, id: string): void {
-    const vistos = this.#aLaVista(equipo, id);
-    equipo.sesion.borrarFilas("partidas", [id]);
-    const accion = equipo.anotar({ equipo, fila: id, sello: equipo.db.hlcDe("partidas", id)! });
+  /** Lo que hace el usuario, si su mes no está cerrado. */
+  #intentar(equipo: Equipo, que: string, hacer: () => unknown): boolean {
+    try {
+      hacer();
+    } catch (error) {
+      if (!/per[íi]odo|cerrad/.test(String(error))) throw error;
+      this.decir(equipo, `${que}: no puede, el mes está cerrado`);
+      return false;
+    }
+    this.decir(equipo, que);
+    return true;
+  }
+
+  escribir(equipo: Equipo, existente: Fila | undefined): void {
+    const tabla = existente?.tabla ?? this.uno(TABLAS)!;
+    const columna = this.uno<string>(COLUMNAS[tabla])!;
+    const n = ++this.#cuenta;
+    const valor = DE_NUMEROS.includes(columna) ? n : `v${n}`;
+    const fila = existente ?? { tabla, id: `${tabla[0]}${n}` };
+    const vistos = existente ? this.#aLaVista(equipo, fila, [columna]) : [];
+    const nueva = !existente &&
+      tabla === "avances" && { fecha: this.azar() < 0.7 ? "2026-03-10" : "2026-04-10" };
+    const guardar = () => equipo.sesion.guardarFilas(tabla, [{ id: fila.id, ...nueva, [columna]: valor }]);
+    if (!this.#intentar(equipo, `${fila.id}.${columna} = ${valor}`, guardar)) return;
+    const escrito = equipo.anotar<Valor>({ ...this.#accion(equipo, fila), columna, valor, relevos: [] });
+    this.valores.push(escrito);
+    for (const visto of vistos) visto.relevos.push(escrito);
+  }
+
+  borrar(equipo: Equipo, fila: Fila): void {
+    const vistos = this.#aLaVista(equipo, fila);
+    const borrar = () => equipo.sesion.borrarFilas(fila.tabla, [fila.id]);
+    if (!this.#intentar(equipo, `borra ${fila.id}`, borrar)) return;
+    const accion = equipo.anotar(this.#accion(equipo, fila));
     for (const visto of vistos) visto.relevos.push(accion);
-    this.decir(equipo, `borra ${id}`);
   }
 
   deshacer(equipo: Equipo): void {
-    const ids = new Set(this.valores.map(({ fila }) => fila));
-    const antes = [...ids].map(id => [id, this.#aLaVista(equipo, id)] as const);
-    const hecho = equipo.sesion.deshacer();
-    if (!hecho) return;
-    for (const [id, vistos] of antes) {
-      const siguen = this.#aLaVista(equipo, id);
+    const filas = new Map(this.valores.map(({ tabla, fila }) => [fila, { tabla, id: fila }]));
+    const antes = [...filas.values()].map(fila => [fila, this.#aLaVista(equipo, fila)] as const);
+    if (!this.#intentar(equipo, "deshace", () => equipo.sesion.deshacer())) return;
+    for (const [fila, vistos] of antes) {
+      const siguen = this.#aLaVista(equipo, fila);
       const idos = vistos.filter(visto => !siguen.includes(visto));
       if (idos.length === 0) continue;
-      const accion = equipo.anotar({ equipo, fila: id, sello: equipo.db.hlcDe("partidas", id)! });
+      const accion = equipo.anotar(this.#accion(equipo, fila));
       for (const visto of idos) visto.relevos.push(accion);
     }
-    this.decir(equipo, `deshace «${hecho}»`);
   }
 
+  /** Cierra el mes que sigue, o reabre el último. */
   cerrarMes(equipo: Equipo): void {
     const { db } = equipo;
-    const per = db.contar("cierres") + 1;
-    const id = `${per}-${++this.#cuenta}`;
+    const ultimo = db.listado("cierres").at(-1);
+    const id = ++this.#cuenta;
+    if (ultimo && this.azar() < 0.4) {
+      db.transaccion(() => {
+        for (const { id, per } of db.listado("cierre_detalle")) {
+          if (per === ultimo.per) db.borrar("cierre_detalle", id);
+        }
+        db.borrar("cierres", ultimo.id);
+        db.escribir("registro", { id: `r${id}`, accion: "Reapertura", per: ultimo.per });
+      });
+      this.decir(equipo, `reabre ${ultimo.per}`);
+      return;
+    }
+    const per = Number(ultimo?.per ?? 0) + 1;
     db.transaccion(() => {
       db.escribir("cierre_detalle", { id: `d${id}`, per });
       db.escribir("cierres", { id: `c${id}`, per, estado: "Cerrado" });
@@ -262,7 +301,9 @@ class Juego {
     }
   }
 
-  #algunaFila = ({ db }: Equipo): string | undefined => this.uno(db.listado("partidas"))?.id;
+  #algunaFila({ db }: Equipo): Fila | undefined {
+    return this.uno(TABLAS.flatMap(tabla => db.listado(tabla).map(({ id }) => ({ tabla, id }))));
+  }
 
   async paso(): Promise<void> {
     this.reloj += Math.ceil(this.azar() * 90) * MINUTO;
@@ -272,7 +313,7 @@ class Juego {
     if (suerte < 45) this.escribir(equipo, this.azar() < 0.15 ? undefined : fila);
     else if (suerte < 50) fila && this.borrar(equipo, fila);
     else if (suerte < 56) this.deshacer(equipo);
-    else if (suerte < 58) this.cerrarMes(equipo);
+    else if (suerte < 59) this.cerrarMes(equipo);
     else if (suerte < 62) await this.#sinFallar(this.operarGestion(equipo));
     else if (suerte < 66) equipo.guardar();
     else if (suerte < 71) {
@@ -294,7 +335,7 @@ class Juego {
     const [a, b] = this.equipos;
     for (const equipo of [a, b, a, b, a]) await equipo.sincronizar();
     const fallos: string[] = [];
-    for (const tabla of ["partidas", "cierres", "cierre_detalle", "registro"]) {
+    for (const tabla of [...TABLAS, "cierres", "cierre_detalle", "registro"]) {
       const [enA, enB] = [a, b].map(({ db }) => JSON.stringify(db.listado(tabla)));
       if (enA !== enB) fallos.push(`${tabla} difiere:\n${enA}\n${enB}`);
     }
@@ -317,8 +358,9 @@ class Juego {
     return fallos;
   }
 
-  #seSabe({ equipo, fila, columna, valor, relevos }: Valor): boolean {
-    if (equipo.db.obtener("partidas", fila)?.[columna] === valor) return true;
+  #seSabe({ equipo, tabla, fila, columna, valor, relevos }: Valor): boolean {
+    const actual = equipo.db.obtener(tabla, fila) as Record<string, unknown> | null;
+    if (actual?.[columna] === valor) return true;
     const vale = ({ equipo: quien, fila: id, sello, olvidada }: Accion) =>
       !olvidada || (this.llegaron.get(`${quien.nombre} ${id}`) ?? "") >= sello;
     if (relevos.some(vale)) return true;
@@ -337,6 +379,7 @@ class Juego {
 export async function jugar(SQL: MotorSql, semilla: number, pasos: number): Promise<string[]> {
   const juego = new Juego(SQL, azarDe(semilla));
   try {
+    juego.equipos[0].db.escribir("proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 300 });
     for (const equipo of juego.equipos) await equipo.sincronizar();
     for (let i = 0; i < pasos; i++) await juego.paso();
     const fallos = await juego.terminar();

@@ -166,7 +166,7 @@ describe("un período cerrado", () => {
       null,
     ]);
     expect(a.fila("v", "avances")).toMatchObject({ cant: 5 });
-    expect(a.conflictos().map(c => c.fila)).not.toContain("cierre_detalle d1");
+    expect(a.conflictos().map(c => c.fila)).toEqual(["cierres c1"]);
 
     a.cerrar(1);
     expect((await a.sincronizar()).rechazos).toEqual([]);

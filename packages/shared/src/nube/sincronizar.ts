@@ -198,7 +198,8 @@ export class SyncClient {
         perdidas.push({ tbl, id, ganador: null, perdedor: ajuste, motivo: MSG_CUARENTENA + fallo });
         continue;
       }
-      if (perdedor) {
+      // De una operación rechazada, la anotación en el registro no dice nada que no digan sus filas.
+      if (perdedor && !(tbl === "registro" && enviado.operacion)) {
         const ganador = { hlc, deleted, data };
         const perdida = soloLoPerdido(ganador, perdedor, (exacto ?? suyos[0]!).base);
         perdidas.push({
