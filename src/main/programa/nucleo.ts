@@ -35,11 +35,15 @@ interface ServicioNube {
   /** Falla si este equipo no está conectado. `limiteMs`: cuánto espera sin recibir nada. */
   cliente(limiteMs?: number): NubeClient;
   sincronizar(ventana: VentanaObra): Promise<unknown>;
+  /** Solo los datos de la obra. */
+  ponerAlDia(sesion: ObraSesion, ventana?: VentanaObra): Promise<unknown>;
+  /** Solo la gestión de obra. */
+  ponerGestionAlDia(sesion: ObraSesion, ventana: VentanaObra): Promise<void>;
   descargarIndices(sesion: ObraSesion): Promise<{ descargados: number }>;
 }
 
 interface ServicioGestion {
-  refrescar(sesion: ObraSesion, primera?: boolean): Promise<unknown>;
+  refrescar(sesion: ObraSesion): Promise<unknown>;
 }
 
 /** `forzar`: aunque otro la tenga abierta. Las dos últimas reemplazan una copia de trabajo dañada. */
