@@ -1,12 +1,12 @@
 // Cierre de un período y reapertura del último.
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
+import { ampliarBases, leerJson } from "@marevia/shared/cierres/bases";
 import { isIsoDate } from "@marevia/shared/dates";
 import { numero, positivo, texto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
 import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { completa, compute } from "../compute";
-import { ampliarBases, leerJson } from "../compute/bases-cierre";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
 import { formulasDelCierre, huellaFormula, huellaIndices } from "../compute/huellas";
 import { PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
@@ -22,6 +22,7 @@ import type {
   ResultadoOperacion,
 } from "../tipos";
 import { fmt, idGen, materialIncompatible, negar, nextOrd, registro, soloFecha, textoONull } from "./comun";
+import { usadoAlCerrar } from "./usado";
 
 export interface OpcionesCierre extends OpcionesOperacion {
   resp?: string;
@@ -98,6 +99,7 @@ function basesDelCierre(input: ObraInput, resultado: ResultadoMotor, fila: FilaC
       "~fin": isIsoDate(fila.fin) ? fila.fin : undefined,
       "~par": parametrosAlCerrar(input.proyecto),
       "~adelantos": input.adelantos.map(a => a.id),
+      "~usado": usadoAlCerrar(input, fila),
     }),
   });
 }
