@@ -3,7 +3,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
-import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
+import { defectosDeRegimen, origenDeLaPartida, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import { deCorrido, enTramos } from "./en-tramos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
@@ -108,6 +108,7 @@ export class SesionEdiciones extends SesionArchivo {
     const { limpias, avisos } = revisarFilas(db, conocida(tabla).nombre, filas);
     sellarAprobaciones(db, tabla, limpias);
     liberarMontosFijos(db, tabla, limpias);
+    if (tabla === "contrato") origenDeLaPartida(db, limpias);
     if (tabla === "proyecto") {
       plazoDelExpediente(db, limpias);
       avisos.push(...defectosDeRegimen(db, limpias), ...preseleccionTributos(db, limpias));

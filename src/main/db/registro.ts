@@ -1,7 +1,8 @@
 // El registro de cambios: qué cambió en los datos protegidos, quién y con qué documento.
+import { siCompleta } from "@marevia/shared/cierres/completas";
 import { ESTADOS_APROBACION, valorRegistro } from "@marevia/shared/cierres/contrato";
 import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
-import type { CambioFila } from "@marevia/shared/tipos";
+import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { ahoraLocalIso } from "../../common/hora-local";
 import { type DefTabla, isTableName, TABLES } from "../../common/schema/index";
 import { type NotaRegistro, notasDe } from "./notas-registro";
@@ -59,7 +60,8 @@ export function sellarAprobaciones(db: ObraDb, tabla: string, filas: readonly Fi
     delete fila.aprob_rol;
     const guardada = fila.id ? db.obtener(tabla, fila.id) : null;
     if (!aprobados) {
-      if (!guardada && fila.monto !== undefined && fila.monto !== null) Object.assign(fila, sello);
+      const queda = { id: "", ord: 0, ...guardada, ...fila } as FilaObra;
+      if (!siCompleta(tabla, guardada) && siCompleta(tabla, queda)) Object.assign(fila, sello);
       continue;
     }
     if (fila.estado === undefined) continue;

@@ -148,7 +148,8 @@ function filaCierre(input: ObraInput, per: number, args: OpcionesCierre, resulta
     ctrl: numero(ctrl),
     resp: textoONull(args.resp) ?? textoONull(resp),
     obs: textoONull(args.obs),
-    tipoidx: textoONull(tipoidx),
+    // Sin tipo elegido, sus índices todavía esperan los definitivos.
+    tipoidx: textoONull(tipoidx) ?? (texto(input.proyecto.reaj) === "Sí" ? "Provisional" : null),
     cdprog: numero(cdprog),
     estado: "Cerrado",
     ...importesDelCalendario(calendario, dinero),

@@ -14,7 +14,7 @@ const DE_INDICE = campos("valor valor2 valor3");
 const ENLACES = campos("iu_dic25 iu_dic25_2 iu_dic25_3");
 const DE_FACTOR = campos("factor factor_mo");
 const DE_PENALIDAD = campos("tipo fecha per formula valor cant monto momento");
-const DE_ADELANTO = campos("tipo fecha monto");
+const DE_ADELANTO = campos("tipo fecha monto mono iam");
 const DE_REGULARIZACION = campos("origen cobro monto");
 
 const conValor = (filas: Filas, cuales: readonly string[]): { [id: string]: string[] } =>

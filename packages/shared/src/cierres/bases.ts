@@ -91,15 +91,15 @@ export function amortizadoDelCierre(cierre: Registro): ReadonlyMap<string, numbe
 }
 
 interface Uso {
-  /** Por tabla y por id. */
-  filas: ReadonlyMap<string, ReadonlyMap<string, ReadonlySet<string>>>;
+  /** Los períodos que usaron cada campo, por tabla y por id; el campo "" es la fila. */
+  filas: ReadonlyMap<string, ReadonlyMap<string, readonly number[]>>;
   /** Los períodos cuyo cierre dice lo que usó. */
   conocidos: ReadonlySet<number>;
   ultimo: number;
 }
 
 const usos = memorizar((cierres: readonly FilaObra[]): Uso => {
-  const filas = new Map<string, Map<string, Set<string>>>();
+  const filas = new Map<string, Map<string, number[]>>();
   const conocidos = new Set<number>();
   let ultimo = 0;
   for (const cierre of cierres) {
@@ -110,27 +110,40 @@ const usos = memorizar((cierres: readonly FilaObra[]): Uso => {
     if (!esRegistro(usado)) continue;
     conocidos.add(per);
     for (const [tabla, suyas] of Object.entries(usado as Usado)) {
-      let deTabla = filas.get(tabla);
-      if (!deTabla) filas.set(tabla, (deTabla = new Map()));
+      const deTabla = filas.get(tabla) ?? new Map<string, number[]>();
+      filas.set(tabla, deTabla);
       for (const [id, campos] of Object.entries(suyas))
-        deTabla.set(id, new Set([...(deTabla.get(id) ?? []), ...campos]));
+        for (const campo of ["", ...campos]) {
+          const clave = `${id}|${campo}`;
+          deTabla.set(clave, [...(deTabla.get(clave) ?? []), per]);
+        }
     }
   }
   return { filas, conocidos, ultimo };
 });
 
+interface Alcance {
+  campo?: string;
+  /** Lo de un período lo dice su cierre; lo que vale para toda la obra, el último. */
+  per?: number;
+}
+
 /**
- * Si un cierre usó la fila, o ese campo suyo; null cuando no se sabe, porque el cierre que lo diría es de antes de
- * guardarlo: el de su período o, en lo que vale para toda la obra, el último.
+ * Los períodos cerrados que usaron la fila, o ese campo suyo; null cuando no se sabe, porque el cierre que lo diría
+ * es de antes de guardarlo.
  */
-export function fueUsado(
+export function periodosQueUsaron(
   lector: LectorObra,
   tabla: string,
   id: string,
-  { campo, per }: { campo?: string; per?: number } = {},
-): boolean | null {
+  { campo = "", per }: Alcance = {},
+): readonly number[] | null {
   const { filas, conocidos, ultimo } = usos(lector.listar("cierres"));
-  const campos = filas.get(tabla)?.get(id);
-  if (campos && (campo === undefined || campos.has(campo))) return true;
-  return conocidos.has(per ?? ultimo) ? false : null;
+  return filas.get(tabla)?.get(`${id}|${campo}`) ?? (conocidos.has(per ?? ultimo) ? [] : null);
+}
+
+/** Si algún cierre la usó; null cuando no se sabe. */
+export function fueUsado(lector: LectorObra, tabla: string, id: string, alcance?: Alcance): boolean | null {
+  const periodos = periodosQueUsaron(lector, tabla, id, alcance);
+  return periodos && periodos.length > 0;
 }

@@ -3,8 +3,10 @@ import type { NombreTabla } from "../catalogo";
 import { texto, vacio } from "../leer";
 import { memorizar } from "../memorizar";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { fueUsado } from "./bases";
 import { periodoDeFecha } from "./calendario";
 import { camposCambiados, enteroDe } from "./comparar";
+import { siCompleta } from "./completas";
 
 export { mesAaaamm, periodoDeFecha, periodosDelPlazo } from "./calendario";
 
@@ -45,6 +47,8 @@ export interface PoliticaTabla {
   mensaje?: (per: number) => string;
   /** Solo la fila que ya existía se ata a su período. */
   soloExistentes?: true;
+  /** Vacíos también dicen algo: no se completan. */
+  conVacio?: ReadonlySet<string>;
   periodos?: PeriodosDeFila;
   motivo?: string;
 }
@@ -91,12 +95,14 @@ export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
     libres: new Set(["supuesto", "doc", "asiento", "aprob_por", "aprob_rol", "ord"]),
     mensaje: mensajePenalidad,
     soloExistentes: true,
+    conVacio: new Set(["momento"]),
     periodos: f => (texto(f.momento) === "Liquidación" || vacio(f.per) ? [] : [enteroDe(f.per)]),
   },
   adelantos: {
     clase: "periodo",
     nombre: "el adelanto para materiales",
-    libres: new Set(["numero", "garantia", "sust", "asiento", "ord"]),
+    // El monomio y su índice tienen la suya: cuentan desde que se amortiza.
+    libres: new Set(["numero", "garantia", "sust", "asiento", "ord", "mono", "iam"]),
     periodos: (f, lector) =>
       texto(f.tipo) === "Materiales" ? [periodoDeFecha(proyectoDe(lector)?.inicio, f.fecha)] : [],
   },
@@ -207,15 +213,24 @@ export function reglasGeneralesCierres(
   if (!cambios.length || (politica && (politica.clase !== "periodo" || politica.propia))) return;
   const cerrados = periodosEnCerrado(lector);
   if (!cerrados.size || permisos.para(tabla)) return;
-  if (politica) for (const cambio of cambios) examinar(lector, politica, cambio, cerrados);
+  if (politica) for (const cambio of cambios) examinar(lector, tabla, politica, cambio, cerrados);
   else if (cambios.some(c => camposCambiados(c, SOLO_ORDEN).length > 0))
     throw rechazoPeriodo(
       `Hay períodos cerrados y la tabla ${tabla} no está clasificada en las reglas de los períodos cerrados: no se modifica hasta que Marevia se actualice. Si un documento lo ordena, use «Cambios contractuales…» en Proyecto.`,
     );
 }
 
-function examinar(lector: LectorObra, politica: PoliticaTabla, cambio: CambioFila, cerrados: Periodos): void {
-  const { antes, despues } = cambio;
+export const mensajePeriodo = (per: number, nombre: string | undefined): string =>
+  `El período ${per} está cerrado: ${nombre} de ese período no se agrega, cambia ni borra (los cierres conservan lo que se valorizó). Registre la corrección en un período abierto o en la liquidación; si un documento la ordena, use «Cambios contractuales…» en Proyecto (queda en el Registro).`;
+
+function examinar(
+  lector: LectorObra,
+  tabla: string,
+  politica: PoliticaTabla,
+  cambio: CambioFila,
+  cerrados: Periodos,
+): void {
+  const [antes, despues] = [siCompleta(tabla, cambio.antes), siCompleta(tabla, cambio.despues)];
   const cerradoDe = (fila: FilaObra | null): number | undefined =>
     (fila && politica.periodos ? politica.periodos(fila, lector) : [])
       .map(per => per ?? ultimoDe(cerrados))
@@ -228,11 +243,17 @@ function examinar(lector: LectorObra, politica: PoliticaTabla, cambio: CambioFil
         `La penalidad es del período ${per}, que está cerrado: se registra con su documento (la notificación de la entidad) y se descuenta en una valorización posterior o en la liquidación (RLGCP 119.3). Complete «Documento».`,
       );
   }
-  if (!camposCambiados(cambio, politica.libres).length) return;
-  const per = cerradoDe(antes) ?? (politica.soloExistentes ? undefined : cerradoDe(despues));
+  const campos = camposCambiados({ antes, despues }, politica.libres);
+  if (!campos.length) return;
+  const deAntes = cerradoDe(antes);
+  const entroEnElCierre = (campo: string): boolean => {
+    const conVacio = politica.conVacio?.has(campo);
+    const usado = fueUsado(lector, tabla, cambio.id, { campo: conVacio ? "" : campo, per: deAntes });
+    return usado ?? (conVacio || !vacio(antes?.[campo]));
+  };
+  const aDonde = politica.soloExistentes ? undefined : cerradoDe(despues);
+  const protegida = deAntes !== undefined && campos.some(entroEnElCierre);
+  const per = protegida ? deAntes : aDonde === deAntes ? undefined : aDonde;
   if (per === undefined) return;
-  throw rechazoPeriodo(
-    politica.mensaje?.(per) ??
-      `El período ${per} está cerrado: ${politica.nombre} de ese período no se agrega, cambia ni borra (los cierres conservan lo que se valorizó). Registre la corrección en un período abierto o en la liquidación; si un documento la ordena, use «Cambios contractuales…» en Proyecto (queda en el Registro).`,
-  );
+  throw rechazoPeriodo(politica.mensaje?.(per) ?? mensajePeriodo(per, politica.nombre));
 }
