@@ -75,7 +75,7 @@ const COMPLETABLES = new Set(["area_iu", "area_iu25", "base_io"]);
 const DATOS_POR_COMPLETAR = new Set([
   ...COMPLETABLES,
   ...lista(`
-  regimen inei_tipo plazo_orig mono_mat tasa_interes int_factores sup_costo_diario cuantia contrato_fecha
+  regimen fecha_ppto inei_tipo plazo_orig mono_mat tasa_interes int_factores sup_costo_diario cuantia contrato_fecha
   pen_priv_tipo pen_priv_valor pen_priv_tope fecha_ad_dir fecha_ad_mat fecha_ad_av fecha_culminacion`),
 ]);
 
@@ -156,7 +156,8 @@ export function reglaProyectoConCierres(
     for (const campo of camposCambiados(cambio, SIN_DOCUMENTO)) {
       if (!cambiaParametro(campo, antes[campo], despues[campo])) continue;
       if (permisos.para("proyecto", campo)) continue;
-      if (esperabaDato(lector, campo, antes[campo]) || esDelMes(lector, campo)) continue;
+      const fechaDelK = campo === "fecha_ppto" && texto(despues.reaj_tipo) === REAJ_TIPO_INEI;
+      if (!fechaDelK && (esperabaDato(lector, campo, antes[campo]) || esDelMes(lector, campo))) continue;
       if (campo === "fecha_ppto" && (permisos.formula() || soloCompletaFechaPpto(antes, despues))) continue;
       throw rechazoContrato(
         `Hay períodos cerrados: «${etiqueta?.(campo) ?? campo}» es un parámetro del contrato y solo se cambia con su documento (adenda, resolución o laudo). Use «Cambios contractuales…» en Proyecto. ${CIERRES_CONSERVADOS}`,
@@ -171,10 +172,9 @@ export function reglaProyectoConCierres(
   }
 }
 
-/** Vacía, la fecha del presupuesto ya valía la del contrato, y solo la leen los factores del INEI. */
+/** Vacía, los factores del INEI ya usaban la del contrato. */
 function soloCompletaFechaPpto(antes: FilaObra, despues: FilaObra): boolean {
   if (!vacio(antes.fecha_ppto) && !vacio(despues.fecha_ppto)) return false;
-  if (vacio(antes.fecha_ppto) && texto(despues.reaj_tipo) !== REAJ_TIPO_INEI) return true;
   return texto(antes.fecha_ppto) + texto(despues.fecha_ppto) === texto(despues.contrato_fecha);
 }
 
