@@ -2,6 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
+import { avisosDeCitas } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import { defectosDeRegimen, origenDeLaPartida, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import { deCorrido, enTramos } from "./en-tramos";
@@ -133,7 +134,8 @@ export class SesionEdiciones extends SesionArchivo {
     });
     const pasos = tabla === "proyecto" && cambios.every(cambiaSoloCorte) ? [] : cambios;
     this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
-    return { ids, avisos: [...avisos, ...avisosDeRepetidas(this.db, tabla, limpias)] };
+    avisos.push(...avisosDeRepetidas(this.db, tabla, limpias), ...avisosDeCitas(this.db, tabla, cambios));
+    return { ids, avisos };
   }
 
   editarLote(
