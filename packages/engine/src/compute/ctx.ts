@@ -26,6 +26,7 @@ export const AMORT_AV_CONTRATO = "Proporcional al monto del contrato";
 export const AMORT_MANUAL = "Manual";
 
 export interface AdelantoMateriales {
+  id: string;
   mono: number;
   monto: number;
   fecha: Celda;
@@ -60,6 +61,7 @@ function adelantosDeMateriales(input: ObraInput, monoMat: Celda): AdelantoMateri
     if (soloTexto(a.tipo) !== "Materiales" || typeof a.monto !== "number" || a.monto <= 0) continue;
     const mono = normText(a.mono);
     lista.push({
+      id: a.id,
       mono: esMonomio(mono) ? mono : isnum(monoMat) ? monoMat : 1,
       monto: a.monto,
       fecha: normDate(a.fecha),

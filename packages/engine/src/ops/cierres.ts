@@ -100,6 +100,7 @@ function basesDelCierre(input: ObraInput, resultado: ResultadoMotor, fila: FilaC
       "~par": parametrosAlCerrar(input.proyecto),
       "~adelantos": input.adelantos.map(a => a.id),
       "~usado": usadoAlCerrar(input, fila),
+      "~amort": leerJson(fila.amatPor ?? "") ?? undefined,
     }),
   });
 }
