@@ -179,6 +179,14 @@ describe("el adelanto para materiales", () => {
       null,
     ],
   ]);
+
+  it("completar lo que el mes no usó no pasa por un cambio de la fórmula", () => {
+    const { sesion, motor } = conMarzoCerrado(obra);
+    teclear(sesion, "adelantos", "a2", celdas({ mono: 2, iam: 119.1 }));
+    const [monomio] = sesion.db.listado("reajuste_monomio");
+    teclear(sesion, "reajuste_monomio", monomio!.id, [["iad", 205]]);
+    expect(controlesCierres(sesion, motor.resultado())).toEqual([]);
+  });
 });
 
 describe("las modificaciones del contrato", () => {

@@ -1,6 +1,6 @@
 // Cierre de un período y reapertura del último.
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
-import { ampliarBases, leerJson } from "@marevia/shared/cierres/bases";
+import { ampliarBases, leerJson, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { isIsoDate } from "@marevia/shared/dates";
 import { numero, positivo, texto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
@@ -8,7 +8,7 @@ import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { completa, compute } from "../compute";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
-import { formulasDelCierre, huellaFormula, huellaIndices } from "../compute/huellas";
+import { formulasDelCierre, huellaFormula, huellaIndices, soloLoUsado } from "../compute/huellas";
 import { PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
 import type { FilaEntrada } from "../entrada";
 import type {
@@ -122,8 +122,9 @@ function importesDelCalendario(fila: FilaCalendario, dinero: (v: unknown) => num
   return campos;
 }
 
-function huellas(input: ObraInput, per: number, detalle: FilaSalida[], cierre: Campos): Campos {
-  if (texto(input.proyecto.reaj) !== "Sí") return {};
+function huellas(obra: ObraInput, per: number, detalle: FilaSalida[], cierre: Campos): Campos {
+  if (texto(obra.proyecto.reaj) !== "Sí") return {};
+  const input = soloLoUsado(obra, usadoDelCierre(cierre));
   const formulas = formulasDelCierre(input, () => detalle);
   const { adir, amat, aav } = cierre;
   return {

@@ -1,21 +1,19 @@
 // El monomio y el índice de un adelanto para materiales: abiertos hasta que un cierre lo amortiza.
 import { numero, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
-import { amortizadoDelCierre, periodosQueUsaron } from "./bases";
+import { periodosQueUsaron } from "./bases";
 import { camposCambiados, enteroDe } from "./comparar";
 import { periodosConIndicesFijos } from "./indices";
 import { mensajePeriodo, rechazoPeriodo } from "./politica";
 
-/** Los períodos que lo amortizaron con ese dato; sin su reparto guardado, los que amortizaron materiales. */
-function amortizaron(lector: LectorObra, adelanto: FilaObra, campo: string): number[] {
-  const conDato = periodosQueUsaron(lector, "adelantos", adelanto.id, { campo });
-  return lector.listar("cierres").flatMap(cierre => {
-    const per = enteroDe(cierre.per) ?? 0;
-    const reparto = amortizadoDelCierre(cierre);
-    const amortizado = reparto ? (reparto.get(adelanto.id) ?? 0) : numero(cierre.amat);
-    const tenia = conDato ? conDato.includes(per) : !vacio(adelanto[campo]);
-    return texto(cierre.estado) === "Cerrado" && tenia && amortizado !== 0 ? [per] : [];
-  });
+/** Los períodos que lo amortizaron con ese dato; sin saberlo, los que amortizaron materiales cuando ya lo tenía. */
+function amortizaron(lector: LectorObra, adelanto: FilaObra, campo: string): readonly number[] {
+  const usaron = periodosQueUsaron(lector, "adelantos", adelanto.id, { campo });
+  if (usaron || vacio(adelanto[campo])) return usaron ?? [];
+  return lector
+    .listar("cierres")
+    .filter(cierre => texto(cierre.estado) === "Cerrado" && numero(cierre.amat) !== 0)
+    .map(cierre => enteroDe(cierre.per) ?? 0);
 }
 
 /** Si el dato ya no cambia: el monomio, desde la primera amortización; un índice provisional aún espera el definitivo. */

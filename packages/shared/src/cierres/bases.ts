@@ -83,6 +83,12 @@ export function ampliarBases(
 /** Las filas que entraron en un cierre: por tabla y por id, sus campos que tenían un valor y se usaron. */
 export type Usado = { readonly [tabla: string]: { readonly [id: string]: readonly string[] } };
 
+/** Null en los cierres de antes de guardarlo. */
+export function usadoDelCierre(cierre: Registro): Usado | null {
+  const usado = leerBase(cierre, "~usado");
+  return esRegistro(usado) ? (usado as Usado) : null;
+}
+
 /** Lo que se amortizó de cada adelanto en el mes, por id; null si el cierre no lo guardó. */
 export function amortizadoDelCierre(cierre: Registro): ReadonlyMap<string, number> | null {
   const amort = leerBase(cierre, "~amort");
@@ -106,10 +112,10 @@ const usos = memorizar((cierres: readonly FilaObra[]): Uso => {
     const per = enteroDe(cierre.per) ?? 0;
     if (cierre.estado !== "Cerrado" || per <= 0) continue;
     ultimo = Math.max(ultimo, per);
-    const usado = leerBase(cierre, "~usado");
-    if (!esRegistro(usado)) continue;
+    const usado = usadoDelCierre(cierre);
+    if (!usado) continue;
     conocidos.add(per);
-    for (const [tabla, suyas] of Object.entries(usado as Usado)) {
+    for (const [tabla, suyas] of Object.entries(usado)) {
       const deTabla = filas.get(tabla) ?? new Map<string, number[]>();
       filas.set(tabla, deTabla);
       for (const [id, campos] of Object.entries(suyas))
