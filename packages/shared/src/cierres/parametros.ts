@@ -172,8 +172,9 @@ export function reglaProyectoConCierres(
   }
 }
 
-/** Vacía, los factores del INEI ya usaban la del contrato. */
+/** Vacía, los factores del INEI ya usaban la del contrato; sin ninguna no había K. */
 function soloCompletaFechaPpto(antes: FilaObra, despues: FilaObra): boolean {
+  if (vacio(antes.fecha_ppto) && vacio(antes.contrato_fecha)) return true;
   if (!vacio(antes.fecha_ppto) && !vacio(despues.fecha_ppto)) return false;
   return texto(antes.fecha_ppto) + texto(despues.fecha_ppto) === texto(despues.contrato_fecha);
 }

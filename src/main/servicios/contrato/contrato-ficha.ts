@@ -152,7 +152,7 @@ function controlesCierre(sesion: Lectura, r: ResultadoMotor, proyecto: Proyecto)
       ? []
       : [
           revisar(
-            "Elija cómo se aplica la penalidad por mora: en cada valorización o solo en la liquidación (decisión del contrato). En los dos casos se calcula y se muestra cada mes",
+            `Elija cómo se aplica la penalidad por mora: en cada valorización o solo en la liquidación (decisión del contrato). En los dos casos se calcula y se muestra cada mes${porSuDocumento(sesion.db.listado("cierres"))}`,
             "Sin elegir",
             "Elegida",
             "Proyecto",
