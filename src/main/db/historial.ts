@@ -187,6 +187,9 @@ const REVERTIBLES: ReadonlySet<string> = new Set([
   "modificaciones",
   "contrato",
   "modif_docs",
+  "penalidades",
+  "adelantos",
+  "regularizaciones",
 ]);
 
 /** El mensaje de la regla que impide el cambio, o null. */

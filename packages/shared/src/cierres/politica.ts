@@ -1,6 +1,6 @@
 // Cómo protege un período cerrado a cada tabla, y la regla de las que no tienen una propia.
 import type { NombreTabla } from "../catalogo";
-import { texto, vacio } from "../leer";
+import { numero, texto, vacio } from "../leer";
 import { memorizar } from "../memorizar";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { fueUsado } from "./bases";
@@ -49,6 +49,8 @@ export interface PoliticaTabla {
   soloExistentes?: true;
   /** Vacíos también dicen algo: no se completan. */
   conVacio?: ReadonlySet<string>;
+  /** Si los importes de un cierre que no guardó lo que usó ya se explican sin la fila. */
+  sobra?: (fila: FilaObra, lector: LectorObra) => boolean;
   periodos?: PeriodosDeFila;
   motivo?: string;
 }
@@ -64,6 +66,19 @@ const LIQUIDACION = libre(
 );
 const DOCUMENTACION = libre("Documenta o comprueba; no cambia ningún importe.");
 const COMPROBANTES = libre("Sustentan una valorización propia, no la del período.");
+
+const CENTIMO = 0.005;
+
+/** Las demás penalidades del mes suman justo lo que descontó su cierre: esta se registró después. */
+function sobraEnElCierre(fila: FilaObra, lector: LectorObra): boolean {
+  const delMes = (f: FilaObra) => enteroDe(f.per) === enteroDe(fila.per);
+  const descontado = numero(lector.listar("cierres").find(delMes)?.peno);
+  const otras = lector
+    .listar("penalidades")
+    .filter(p => p.id !== fila.id && delMes(p) && texto(p.momento) !== "Liquidación")
+    .reduce((suma, p) => suma + (numero(p.monto) ?? 0), 0);
+  return descontado !== null && Math.abs(otras - descontado) < CENTIMO;
+}
 
 const mensajePenalidad = (per: number) =>
   `La penalidad es del período ${per}, que está cerrado: entró en su valorización (la descontó o quedó pendiente para la liquidación) y no cambia de monto ni de período, ni se quita. Registre otra penalidad en un período abierto o en la liquidación; para anularla con su documento, use «Cambios contractuales…» en Proyecto (queda en el Registro).`;
@@ -96,6 +111,7 @@ export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
     mensaje: mensajePenalidad,
     soloExistentes: true,
     conVacio: new Set(["momento"]),
+    sobra: sobraEnElCierre,
     periodos: f => (texto(f.momento) === "Liquidación" || vacio(f.per) ? [] : [enteroDe(f.per)]),
   },
   adelantos: {
@@ -249,7 +265,7 @@ function examinar(
   const entroEnElCierre = (campo: string): boolean => {
     const conVacio = politica.conVacio?.has(campo);
     const usado = fueUsado(lector, tabla, cambio.id, { campo: conVacio ? "" : campo, per: deAntes });
-    return usado ?? (conVacio || !vacio(antes?.[campo]));
+    return usado ?? ((conVacio || !vacio(antes?.[campo])) && !(antes && politica.sobra?.(antes, lector)));
   };
   const aDonde = politica.soloExistentes ? undefined : cerradoDe(despues);
   const protegida = deAntes !== undefined && campos.some(entroEnElCierre);
