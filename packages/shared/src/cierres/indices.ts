@@ -91,9 +91,13 @@ export function reglaIndicesCerrados(
       tabla === "reajuste_tipo"
         ? admiteTipo(cambio, abierto || sinCobrar, tipoRegistrado(previo, per))
         : admiteIndice(cambio, abierto, campo => fueUsado(lector, tabla, id, { campo, per }) === false);
+    const comoSeguir =
+      !abierto && sinCobrar
+        ? " Si lo marcó «Definitivo» antes de escribirlo, vuelva su tipo a «Provisional»."
+        : "";
     if (!admite)
       throw rechazoContrato(
-        `El período ${per} está cerrado con índices definitivos (o sin tipo): su índice no se cambia; uno provisional solo admite su valor definitivo (regístrelo antes de marcar el tipo «Definitivo»). Si el INEI corrigió el índice publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI.`,
+        `El período ${per} está cerrado con índices definitivos (o sin tipo): su índice no se cambia; uno provisional solo admite su valor definitivo (regístrelo antes de marcar el tipo «Definitivo»). Si el INEI corrigió el índice publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI.${comoSeguir}`,
       );
   }
 }
