@@ -58,7 +58,7 @@ const PASOS_CIERRES: readonly Paso[] = [
   { tablas: ["costos"], verificar: e => verificarCostos(e.db, e.cambios) },
   compartida(reglasDocumentosAprobados, ["modif_docs", "contrato", "modificaciones"]),
   {
-    tablas: ["modif_docs", "modificaciones", "avances"],
+    tablas: ["modif_docs", "contrato", "modificaciones", "avances"],
     verificar: e => e.externas.verificarAprobacionModificacion(e.db, e.tabla, e.cambios, e.deshacer),
   },
   compartida(

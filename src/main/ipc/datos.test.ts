@@ -160,3 +160,27 @@ it("anticipa lo que daría una fila sin guardarla", async () => {
   expect(sesion.db.contar("apu")).toBe(0);
   expect(await prueba.invocar("datos:previsualizar", { tabla: "cobros", fila })).toMatchObject({ ok: false });
 });
+
+describe("el período de corte", () => {
+  const OBRA = { inicio: "2026-01-01", plazo: 120, corte: 1 };
+  const corte = async () =>
+    (await prueba.pedir<{ datos: { _cab: { corte: number } } }>("calc:vista", { vista: "panel" })).datos._cab
+      .corte;
+
+  it("quien no edita la obra mira otro mes solo en su ventana", async () => {
+    await prueba.pedir("datos:guardar", { tabla: "proyecto", filas: [OBRA] });
+    prueba.ventana.rol = "supervisor";
+    const { version } = sesion.db;
+    await prueba.pedir("calc:periodo", { per: 3 });
+    expect(await corte()).toBe(3);
+    expect(await prueba.pedir("obra:estado")).toMatchObject({ corte: 3 });
+    expect([sesion.db.obtener("proyecto", "proyecto")!.corte, sesion.db.version]).toEqual([1, version]);
+    // Lo que otro cambia en la obra sigue llegando.
+    sesion.guardarFilas("proyecto", [{ corte: 2, nombre: "Puente nuevo" }]);
+    expect(await corte()).toBe(3);
+    // Con permiso, el mes es otra vez el de todos.
+    prueba.ventana.rol = "residente";
+    await prueba.pedir("datos:guardar", { tabla: "proyecto", filas: [{ corte: 4 }] });
+    expect(await corte()).toBe(4);
+  });
+});

@@ -38,6 +38,8 @@ export function registrarDatos(app: AppVantrel): void {
     "datos:guardar": (remitente, { tabla, filas, etiqueta }) => {
       const nombre = String(tabla);
       const obra = editable(app, remitente, nombre);
+      // Quien ya puede elegir el período de la obra deja de mirar el suyo.
+      if (nombre === "proyecto") obra.motor.mirarPeriodo(null);
       // Lo que no sean filas lo rechaza la sesión, que dice por qué.
       const completas =
         Array.isArray(filas) && filas.every(esRegistro) ? completar(nombre, obra, filas) : filas;

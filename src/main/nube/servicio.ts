@@ -302,7 +302,10 @@ export class ServicioNube {
     if (ventana.sesion !== sesion) return;
     const { rol, rolPendiente } = ventana;
     tomarRol(ventana, sesion);
-    if (rol !== ventana.rol || rolPendiente !== ventana.rolPendiente) this.app.notificarObra(ventana);
+    if (rol === ventana.rol && rolPendiente === ventana.rolPendiente) return;
+    // Con otro rol quizá ya elija el período de la obra.
+    ventana.motor?.mirarPeriodo(null);
+    this.app.notificarObra(ventana);
   }
 
   #ventanaDe(sesion: ObraSesion): VentanaObra | undefined {

@@ -8,7 +8,7 @@ import {
 } from "@marevia/shared/catalogo/rotulos";
 import { soloTexto } from "@marevia/shared/leer";
 import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
-import { eligio, normDate, normText } from "../entrada";
+import { eligio, type FilaEntrada, normDate, normText } from "../entrada";
 import type { Celda, ObraInput, OpcionesCalculo, Tasas } from "../tipos";
 import { Memoria, porValor } from "../util/memoria";
 import { blank, EOMONTH, eq, esPositivo, esSerie, isnum, MONTH, NAE, siNumero, YEAR } from "../util/xl";
@@ -26,6 +26,7 @@ export const AMORT_AV_CONTRATO = "Proporcional al monto del contrato";
 export const AMORT_MANUAL = "Manual";
 
 export interface AdelantoMateriales {
+  id: string;
   mono: number;
   monto: number;
   fecha: Celda;
@@ -60,6 +61,7 @@ function adelantosDeMateriales(input: ObraInput, monoMat: Celda): AdelantoMateri
     if (soloTexto(a.tipo) !== "Materiales" || typeof a.monto !== "number" || a.monto <= 0) continue;
     const mono = normText(a.mono);
     lista.push({
+      id: a.id,
       mono: esMonomio(mono) ? mono : isnum(monoMat) ? monoMat : 1,
       monto: a.monto,
       fecha: normDate(a.fecha),
@@ -134,11 +136,12 @@ export class Ctx {
     this.ggSinTasa = this.ggDesagregado && !isnum(P.pGG);
     if (this.ggSinTasa) P.pGG = 0;
     this.apuS10 = eligio(p, "apu_redondeo", "Tipo S10");
-    this.conSubp = input.partidas.some(f => soloTexto(f.subp) !== "" || typeof f.subp === "number");
+    const tieneSubp = (f: FilaEntrada) => soloTexto(f.subp) !== "" || typeof f.subp === "number";
+    this.conSubp = input.partidas.some(tieneSubp);
+    // El contrato firmado conserva su pie aunque después cambien las partidas del presupuesto.
+    const conPies = this.conSubp || input.contrato.some(tieneSubp);
     this.pieSubp =
-      v2 && this.conSubp && eligio(p, "pie_modo", PIE_POR_SUBPRESUPUESTO)
-        ? piePorSubpresupuesto(input)
-        : null;
+      v2 && conPies && eligio(p, "pie_modo", PIE_POR_SUBPRESUPUESTO) ? piePorSubpresupuesto(input) : null;
     this.amortBase = !v2
       ? ""
       : eligio(p, "amort_base", "Obra principal / contrato original")

@@ -2,6 +2,7 @@
 import { texto } from "../leer";
 import { roundHalfAwayFromZero } from "../round";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { reglaDatosDelAdelanto } from "./adelantos";
 import { reglasDocumentosAprobados } from "./documentos";
 import { reglaIndiceSinMonomio, reglaIuConCierres, reglaMonomios } from "./formulas";
 import { reglaFactoresInei, reglaIndicesCerrados } from "./indices";
@@ -47,6 +48,7 @@ const CON_CIERRES = new Map<string, readonly Regla[]>([
   ["reajuste_indice", [(l, c, p) => reglaIndicesCerrados(l, "reajuste_indice", c, p), reglaIndiceSinMonomio]],
   ["reajuste_tipo", [(l, c, p) => reglaIndicesCerrados(l, "reajuste_tipo", c, p)]],
   ["factores_inei", [reglaFactoresInei]],
+  ["adelantos", [reglaDatosDelAdelanto]],
   ["iu", [reglaIuConCierres]],
   ["programa_version", [(_, c, p) => reglaVersionesNuevas(c, p)]],
 ]);

@@ -1,9 +1,10 @@
 // Cerrar el período de corte: lo que el motor no ve puede impedirlo, y lo que calculan las otras áreas se
 // guarda con el cierre para que nada posterior lo cambie.
-import { ampliarBases } from "@marevia/engine/compute/bases-cierre";
+
 import { closePeriod } from "@marevia/engine/ops/cierres";
 import { negar } from "@marevia/engine/ops/comun";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
+import { ampliarBases } from "@marevia/shared/cierres/bases";
 import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { bloqueoPlanos } from "../../servicios/cierre/recepcion-planos";

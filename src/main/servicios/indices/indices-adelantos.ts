@@ -1,8 +1,9 @@
 // El índice del elemento a la fecha en que se pagó un adelanto para materiales.
 
-import { periodoDeFecha } from "@marevia/shared/cierres/politica";
+import { datoDelAdelantoFijo } from "@marevia/shared/cierres/adelantos";
 import { positivo } from "@marevia/shared/leer";
 import type { FilaParcial } from "../../db/filas-db";
+import { lectorDe } from "../../db/permisos";
 import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, type Registro, texto } from "../filas";
@@ -24,11 +25,13 @@ export function indicesDeAdelantos(
   biblioteca: LectorIu,
 ): FilaParcial[] {
   const proyecto: Registro = proyectoDe(sesion) ?? {};
-  const cerrados = periodosCerrados(sesion.db);
-  return sesion.db.listado("adelantos").flatMap(({ id, tipo, fecha, iam, mono }) => {
+  const conCierres = periodosCerrados(sesion.db).size > 0;
+  return sesion.db.listado("adelantos").flatMap(adelanto => {
+    const { id, tipo, fecha, iam, mono } = adelanto;
     if (tipo !== "Materiales" || positivo(iam) || !fecha) return [];
-    const per = periodoDeFecha(proyecto.inicio, fecha);
-    if (cerrados.size > 0 && (per === null || cerrados.has(per))) return [];
+    // Al de la fecha del proyecto no le falta: los cierres lo amortizan con el índice del monomio.
+    if (conCierres && fecha === proyecto.fecha_ad_mat) return [];
+    if (datoDelAdelantoFijo(lectorDe(sesion.db), adelanto, "iam") !== undefined) return [];
     const monomio = delContrato(monomios, mono ?? proyecto.mono_mat);
     const plaza = plazaDelPago(proyecto, fecha);
     const valor = monomio && plaza && indiceDe(monomio, plaza, biblioteca);
