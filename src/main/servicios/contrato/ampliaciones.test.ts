@@ -21,7 +21,10 @@ const OBRA = { regimen: "Ley 32069", plazo: 92, plazo_orig: 92, obra_atrasada: "
 const abrir = (proyecto: object = {}, tablas: object = {}) =>
   abrirObra(ctx, { proyecto: [{ ...OBRA, ...proyecto }], ...tablas } as Tablas);
 const calcular = (sesion: ObraSesion) => compute(armarInput(sesion), { hoy: HOY });
-const VALORES = { "39|202602|2025": 101.5, "39|202512|1992": 600 } as Record<string, number>;
+const VALORES = { "39|202602|2025": 101.5, "39|202603|2025": 103, "39|202512|1992": 600 } as Record<
+  string,
+  number
+>;
 const BIBLIOTECA = {
   valorIu: (area: unknown, cod: string, mes: string, base?: string) => {
     const valor = VALORES[`${cod}|${mes}|${base}`];
@@ -140,6 +143,26 @@ describe("completar el índice de precios al consumidor", () => {
       mensaje:
         "Se completaron 1 documento. Sin valor en la Biblioteca: MGG-01 Io 2025-06. Regístrelos a mano con su fuente.",
     });
+  });
+  it("el mes corregido trae su índice; el escrito a mano se queda y se nombra", () => {
+    const sesion = abrir(AREAS, { mgg: [{ cod: "MGG-01", desde: "2026-02-10", io: 590 }] });
+    const corregir = (campos: object) => {
+      sesion.guardarFilas("mgg", [{ id: sesion.db.listado("mgg")[0]!.id, ...campos }]);
+      const { mensaje } = operar(sesion, { op: "completarIpc" }) as { mensaje: string };
+      return [sesion.db.listado("mgg")[0]!.ip, mensaje];
+    };
+    expect(corregir({})[0]).toBe(101.5);
+    expect(corregir({ ip_mes: "2026-03" })).toEqual([103, "Se completaron 1 documento."]);
+    expect(corregir({ ip: 110 })).toEqual([
+      110,
+      "No había índices por completar. Se conservó lo escrito a mano: MGG-01 Ip 2026-03 (110.00; el publicado es 103.00).",
+    ]);
+    // Un mes sin publicar no se queda con el índice de otro.
+    corregir({ ip: 103 });
+    expect(corregir({ ip_mes: "2026-04" })).toEqual([
+      null,
+      "Se completaron 1 documento. Sin valor en la Biblioteca: MGG-01 Ip 2026-04. Regístrelos a mano con su fuente.",
+    ]);
   });
   it("un mes que no existe detiene todo", () => {
     expect(() => completar({ ip_mes: "2026-13" })).toThrow("Mes inválido: use AAAAMM.");
