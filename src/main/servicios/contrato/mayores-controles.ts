@@ -125,8 +125,8 @@ export function controlesMayores(sesion: Lectura, r: ResultadoMotor, hoy: string
   const aprobadas = valorizaciones.filter(({ estado }) => estado === "Aprobado");
   const cerrados = cierresCerrados(sesion);
   const guardadas = guardadosPorIdentidad(sesion, "valorizaciones");
-  const sinGuardar = ({ per, clave }: ValorizacionMayor) =>
-    per !== null && cerrados.has(per) && !guardadas.has(clave);
+  const sinGuardar = ({ per, clave, monto }: ValorizacionMayor) =>
+    per !== null && cerrados.has(per) && monto !== null && !guardadas.has(clave);
   const registrados = sesion.db.contar("mgg") + sesion.db.contar("mcd") > 0;
   return [
     ...observados(NOMBRES.MCD, PANTALLA, calculoMcd(sesion, hoy), ({ monto }) => monto, conAviso),

@@ -127,6 +127,24 @@ describe("el número de cada valorización", () => {
   });
 });
 
+it("sin ampliación aprobada no se numera ni se paga", () => {
+  const { sesion, r } = abrir({
+    mcd: [{ ...MCD, cod: "MCD-01", per: 1 }],
+    mcd_comprobantes: [gasto("MCD-01", "2024-04-05")],
+  } as Tablas);
+  const [{ id }] = sesion.db.listado("ampliaciones") as [{ id: string }];
+  sesion.guardarFilas("ampliaciones", [{ id, estado: "Denegada" }]);
+  expect(valorizacionesMayores(sesion, r, HOY)).toMatchObject([
+    { numero: null, tot: null, est: "Revisar: sin ampliación aprobada no hay mayores costos directos" },
+  ]);
+  expect(resumenMayores(sesion, r, HOY).mcd.tot).toBe(0);
+  const [fila] = sesion.db.listado("mcd");
+  sesion.guardarFilas("mcd", [{ id: fila!.id, estado: "Borrador" }]);
+  expect(() => sesion.guardarFilas("mcd", [{ id: fila!.id, estado: "Aprobado" }])).toThrow(
+    "No se puede aprobar MCD-01: sin ampliación aprobada no hay mayores costos directos, y AP-01 está «Denegada».",
+  );
+});
+
 describe("un N° repetido", () => {
   const mcd = [
     { ...MCD, cod: "MCD-01", per: 1 },

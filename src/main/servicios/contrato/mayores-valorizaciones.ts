@@ -8,11 +8,13 @@ import { fechaPe } from "../../../common/plazos-habiles";
 import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "../../../common/regimen";
 import { type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { tiposDeIndice } from "../periodos-cerrados";
+import { delCodigo, estadoAmpliaciones } from "./ampliaciones-plazos";
+import { APROBADAS } from "./ampliaciones-tramite";
 import { clavesDe, conservarMayores, guardadosPorIdentidad, proyectoEnPeriodo } from "./mayores-cierre";
 import { type KDelMes, kDelMes, mesDe, mesDelPeriodo, mesSiguiente, mesTexto } from "./mayores-meses";
 import { type CriterioMayores, criterioReajusteMayores } from "./mayores-reglas";
 import { calculoMcd } from "./mcd";
-import { calculoMgg, esAcreditacion } from "./mgg";
+import { calculoMgg, esAcreditacion, esDeAmpliacion } from "./mgg";
 import { dia, observar, porEscritura } from "./observar";
 
 export interface ComprobanteValorizado {
@@ -68,6 +70,12 @@ type Documento = Pick<
   "tipo" | "clave" | "cod" | "amp" | "estado" | "per" | "aprobacion" | "monto" | "est"
 > & { gastos: readonly { ref: string; fecha: string; base: number }[] };
 
+/** Lo que nace de una ampliación sin aprobar todavía no se paga, aunque su documento diga «Aprobado». */
+function conAmpliacionAprobada(sesion: Lectura, hoy: string): (cod: string) => boolean {
+  const ampliaciones = estadoAmpliaciones(sesion, hoy);
+  return cod => APROBADAS.includes(delCodigo(ampliaciones, cod)?.estado ?? "");
+}
+
 const unir = (...partes: readonly string[]): string => partes.filter(Boolean).join(" ");
 
 function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documento[] {
@@ -75,10 +83,11 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
   const comprobantes = porId(sesion.db.listado("mgg_comprobantes"));
   const inicio = proyectoDe(sesion)?.inicio;
   const claveDe = clavesDe(sesion, "MGG");
+  const aprobada = conAmpliacionAprobada(sesion, hoy);
   return sesion.db.listado("mgg").map(fila => {
     const m = calculados.get(fila.id)!;
     const per = periodoDeFecha(inicio, fila.res_fecha);
-    const aprobada = fechaPe(fila.res_fecha);
+    const fecha = fechaPe(fila.res_fecha);
     const reconocidos = esAcreditacion(m.metodo) ? m.comprobantes.filter(c => c.est === "OK") : [];
     return {
       tipo: "MGG",
@@ -87,8 +96,8 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
       amp: m.amp,
       estado: fila.estado || "Borrador",
       per: per !== null && per >= 1 ? per : null,
-      aprobacion: unir(texto(fila.resolucion), aprobada && `del ${aprobada}`),
-      monto: m.monto,
+      aprobacion: unir(texto(fila.resolucion), fecha && `del ${fecha}`),
+      monto: esDeAmpliacion(fila) && !aprobada(m.amp) ? null : m.monto,
       est: m.est,
       gastos: reconocidos.map(({ id, reconocido }) => {
         const c = comprobantes.get(id);
@@ -105,6 +114,7 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
 function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
   const calculados = porId(calculoMcd(sesion, hoy));
   const claveDe = clavesDe(sesion, "MCD");
+  const aprobada = conAmpliacionAprobada(sesion, hoy);
   return sesion.db.listado("mcd").map(fila => {
     const m = calculados.get(fila.id)!;
     const validos = m.comprobantes.filter(c => c.est === "OK");
@@ -116,7 +126,7 @@ function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
       estado: fila.estado || "Borrador",
       per: numero(fila.per),
       aprobacion: texto(fila.doc),
-      monto: m.monto,
+      monto: aprobada(m.amp) ? m.monto : null,
       est: m.est,
       gastos: validos.map(({ doc, fecha, monto }) => ({ ref: doc || "—", fecha, base: monto ?? 0 })),
     };
