@@ -132,8 +132,8 @@ it("sin ampliación aprobada no se numera ni se paga", () => {
     mcd: [{ ...MCD, cod: "MCD-01", per: 1 }],
     mcd_comprobantes: [gasto("MCD-01", "2024-04-05")],
   } as Tablas);
-  const [{ id }] = sesion.db.listado("ampliaciones") as [{ id: string }];
-  sesion.guardarFilas("ampliaciones", [{ id, estado: "Denegada" }]);
+  const [ampliacion] = sesion.db.listado("ampliaciones");
+  sesion.guardarFilas("ampliaciones", [{ id: ampliacion!.id, estado: "Denegada" }]);
   expect(valorizacionesMayores(sesion, r, HOY)).toMatchObject([
     { numero: null, tot: null, est: "Revisar: sin ampliación aprobada no hay mayores costos directos" },
   ]);
