@@ -1,6 +1,6 @@
 // Lo que la obra cuesta frente a lo que valoriza, y lo cobrado frente a lo que se debía pagar.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { periodoDeFecha } from "@marevia/shared/cierres/politica";
+import { periodoDelCosto } from "@marevia/shared/cierres/costos";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
 import { diasEntre, fechaPe } from "../../../common/plazos-habiles";
@@ -41,7 +41,7 @@ export function indicadoresCosto(sesion: ObraSesion, r: ResultadoMotor): Indicad
   const inicio = proyectoDe(sesion)?.inicio;
   const hasta = (per: number) => corte === null || per <= corte;
   const costos = sesion.db.listado("costos").filter(({ fecha }) => {
-    const per = periodoDeFecha(inicio, fecha);
+    const per = periodoDelCosto(inicio, fecha);
     return per !== null && hasta(per);
   });
   const calendario = r.calendario.filter(({ per }) => hasta(per));
