@@ -209,7 +209,7 @@ function sumarMayores(c: CtxF01, tipo: keyof typeof MAYORES, todas: ResumenMayor
   }
   const cerradas = partes.filter(({ cerrada }) => cerrada);
   return {
-    n: numeradas.length,
+    n: numeradas.filter(v => !v.regulariza).length,
     calculado: sumar(partes.map(({ importe }) => importe)),
     valorizado: sumar(cerradas.map(({ importe }) => importe)),
     igvCalc: sumar(partes.filter(({ cerrada }) => !cerrada).map(({ igv }) => igv)),

@@ -15,7 +15,12 @@ import {
   MGG_REAJ_SIN,
   textoIntervencion,
 } from "./mayores-reglas";
-import { motivoSinMayores, type ValorizacionMayor, valorizacionesMayores } from "./mayores-valorizaciones";
+import {
+  estadoDeHoy,
+  motivoSinMayores,
+  type ValorizacionMayor,
+  valorizacionesMayores,
+} from "./mayores-valorizaciones";
 import { calculoMcd } from "./mcd";
 import { calculoMgg } from "./mgg";
 import { conAviso, conMayuscula, observados } from "./observar";
@@ -25,9 +30,9 @@ const NOMBRES = { MGG: "Mayores gastos generales", MCD: "Mayores costos directos
 
 const POR_COMPLETAR = /^Falta: (fecha de aprobación|K|comprobantes con fecha)/;
 
-function controlesDeValorizacion(v: ValorizacionMayor): ItemControl[] {
+function controlesDeValorizacion(v: ValorizacionMayor, est: string): ItemControl[] {
   const nombre = `${NOMBRES[v.tipo]} ${v.cod || "(sin N°)"}`;
-  const { est, reajuste } = v;
+  const { reajuste } = v;
   if (est.startsWith("Sin mayores"))
     return [
       revisar(
@@ -132,7 +137,7 @@ export function controlesMayores(sesion: Lectura, r: ResultadoMotor, hoy: string
     ...observados(NOMBRES.MCD, PANTALLA, calculoMcd(sesion, hoy), ({ monto }) => monto, conAviso),
     ...aprobadas.flatMap(v => [
       ...(sinGuardar(v) ? [controlSinGuardar(v)] : []),
-      ...controlesDeValorizacion(v),
+      ...controlesDeValorizacion(v, estadoDeHoy(sesion, r, v)),
     ]),
     ...(registrados ? controlesDeIntervencion(sesion, r, hoy, valorizaciones) : []),
     ...(registrados ? controlDelCriterio(sesion) : []),
@@ -171,7 +176,7 @@ export function vistaMayores(sesion: Lectura, r: ResultadoMotor, hoy: string) {
       sub: v.sub,
       igv: v.igv,
       tot: v.tot,
-      est: v.est,
+      est: estadoDeHoy(sesion, r, v),
     })),
     criterioMayores: { rotulo, texto: explicacion },
     intervencion: intervencion.incumplimiento ? textoIntervencion(proyecto, intervencion) : null,

@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import { compute } from "@marevia/engine/compute";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { HOY as CIERRE, cerrarObra, type ObraCerrada } from "../../puente/obra-cerrada-de-prueba";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { armarInput } from "../entrada";
 import { controlesMayores, vistaMayores } from "./mayores-controles";
@@ -99,11 +100,11 @@ describe("el número de cada valorización", () => {
     const { sesion, r } = abrir({ ...tablas, ...mas } as Tablas, { mgg_reaj: null });
     return valorizacionesMayores(sesion, r, HOY).map(v => [v.cod, v.numero]);
   };
-  it("sigue los períodos y luego el código, en una serie por tipo", () => {
+  it("sigue los períodos y las aprobaciones, en una serie por tipo", () => {
     expect(numeros()).toEqual([
-      ["MGG-02", 2],
+      ["MGG-02", 1],
       ["MGG-03", 3],
-      ["MGG-01", 1],
+      ["MGG-01", 2],
       ["MCD-01", 1],
     ]);
   });
@@ -118,9 +119,9 @@ describe("el número de cada valorización", () => {
       },
     ];
     expect(numeros({ cierres })).toEqual([
-      ["MGG-02", 3],
+      ["MGG-02", 2],
       ["MGG-03", 4],
-      ["MGG-01", 2],
+      ["MGG-01", 3],
       ["MCD-01", 1],
       ["MGG-00", 1],
     ]);
@@ -225,6 +226,61 @@ describe("el reajuste", () => {
     expect(
       ["2024-02", "2024-03", "2024-04", "2029-04", "abril"].map(mes => kDelMes(r, proyecto, mes).per),
     ).toEqual([null, null, 1, null, null]);
+  });
+});
+
+describe("con los meses que se cierran", () => {
+  const KMES = { regimen: "Ley 32069", mgg_reaj: "Con K del mes", bloq_planos: "No" } as const;
+  const aprobado = { ...MGG, res_fecha: "2024-03-28", cod: "MGG-01" };
+  const recibo = { mgg: "MGG-01", fecha: "2024-03-05", importe: 1000, concepto: "Residente" };
+  const TABLAS = {
+    proyecto: [KMES],
+    ampliaciones: [AP],
+    mgg: [aprobado],
+    mgg_comprobantes: [recibo],
+  } as Tablas;
+  const lineas = ({ sesion, r }: ObraCerrada) =>
+    valorizacionesMayores(sesion, r(), CIERRE).map(v => [v.per, v.numero, v.monto, v.reajuste, v.tot, v.est]);
+
+  it("lo que se registró tarde lo guarda el cierre siguiente, y nada lo cambia después", () => {
+    const obra = cerrarObra(ctx, { proyecto: [KMES], ampliaciones: [AP] } as Tablas, 1);
+    const { sesion, puente } = obra;
+    sesion.guardarFilas("mgg", [aprobado]);
+    sesion.guardarFilas("mgg_comprobantes", [recibo]);
+    const presentada = lineas(obra);
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+    expect(puente.cerrarPeriodo({ usuario: "Ana", fecha: CIERRE })).toMatchObject({ ok: true });
+    sesion.guardarFilas("mgg_comprobantes", [
+      { id: sesion.db.listado("mgg_comprobantes")[0]!.id, importe: 500 },
+    ]);
+    expect(presentada).toMatchObject([[1, 1, 1000, 38, 1224.84, "OK"]]);
+    expect(lineas(obra)).toEqual(presentada);
+  });
+
+  it("el K definitivo se regulariza en una línea del primer mes abierto, una sola vez", () => {
+    const obra = cerrarObra(ctx, { ...TABLAS, reajuste_tipo: [{ per: 1, tipo: "Provisional" }] }, 1);
+    const { sesion, puente } = obra;
+    const PRESENTADA = [1, 1, 1000, 38, 1224.84];
+    expect(lineas(obra)).toEqual([[...PRESENTADA, expect.stringContaining("es provisional")]]);
+
+    const indice = sesion.db.listado("reajuste_indice").find(({ num, per }) => num === 1 && per === 1)!;
+    sesion.guardarFilas("reajuste_indice", [{ id: indice.id, valor: 220 }]);
+    sesion.guardarFilas("reajuste_tipo", [
+      { id: sesion.db.listado("reajuste_tipo")[0]!.id, tipo: "Definitivo" },
+    ]);
+    // K pasa de 1.038 a 1.068.
+    const REGULARIZADA = [2, 1, 0, 30, 35.4, "OK"];
+    expect(lineas(obra).slice(1)).toEqual([REGULARIZADA]);
+    expect(resumenMayores(sesion, obra.r(), CIERRE).mgg).toMatchObject({
+      monto: 1000,
+      reajuste: 68,
+      tot: 1260.24,
+    });
+    expect(vistaMayores(sesion, obra.r(), CIERRE).valMayores.map(({ est }) => est)).toEqual(["OK", "OK"]);
+
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+    expect(puente.cerrarPeriodo({ usuario: "Ana", fecha: CIERRE })).toMatchObject({ ok: true });
+    expect(lineas(obra).slice(1)).toEqual([REGULARIZADA]);
   });
 });
 

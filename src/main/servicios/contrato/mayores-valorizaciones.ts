@@ -7,7 +7,7 @@ import { importeVisible } from "../../../common/centimos";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "../../../common/regimen";
 import { type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
-import { tiposDeIndice } from "../periodos-cerrados";
+import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
 import { delCodigo, estadoAmpliaciones } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";
 import { clavesDe, conservarMayores, guardadosPorIdentidad, proyectoEnPeriodo } from "./mayores-cierre";
@@ -15,7 +15,7 @@ import { type KDelMes, kDelMes, mesDe, mesDelPeriodo, mesSiguiente, mesTexto } f
 import { type CriterioMayores, criterioReajusteMayores } from "./mayores-reglas";
 import { calculoMcd } from "./mcd";
 import { calculoMgg, esAcreditacion, esDeAmpliacion } from "./mgg";
-import { dia, observar, porEscritura } from "./observar";
+import { conAviso, dia, observar, porEscritura } from "./observar";
 
 export interface ComprobanteValorizado {
   ref: string;
@@ -61,6 +61,8 @@ export interface ValorizacionMayor {
   tot: number | null;
   comprobantes: readonly ComprobanteValorizado[];
   est: string;
+  /** Clave de la valorización cerrada cuyo reajuste regulariza; las demás no la tienen. */
+  regulariza?: string;
 }
 
 // ——— Los documentos ———
@@ -68,7 +70,11 @@ export interface ValorizacionMayor {
 type Documento = Pick<
   ValorizacionMayor,
   "tipo" | "clave" | "cod" | "amp" | "estado" | "per" | "aprobacion" | "monto" | "est"
-> & { gastos: readonly { ref: string; fecha: string; base: number }[] };
+> & {
+  /** De su aprobación, si su tabla la registra. */
+  fecha: string;
+  gastos: readonly { ref: string; fecha: string; base: number }[];
+};
 
 /** Lo que nace de una ampliación sin aprobar todavía no se paga, aunque su documento diga «Aprobado». */
 function conAmpliacionAprobada(sesion: Lectura, hoy: string): (cod: string) => boolean {
@@ -96,6 +102,7 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
       amp: m.amp,
       estado: fila.estado || "Borrador",
       per: per !== null && per >= 1 ? per : null,
+      fecha: dia(fila.res_fecha),
       aprobacion: unir(texto(fila.resolucion), fecha && `del ${fecha}`),
       monto: esDeAmpliacion(fila) && !aprobada(m.amp) ? null : m.monto,
       est: m.est,
@@ -125,6 +132,7 @@ function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
       amp: m.amp,
       estado: fila.estado || "Borrador",
       per: numero(fila.per),
+      fecha: "",
       aprobacion: texto(fila.doc),
       monto: aprobada(m.amp) ? m.monto : null,
       est: m.est,
@@ -138,7 +146,10 @@ function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
 const conValorizacion = ({ estado, per, monto, est }: Documento): boolean =>
   estado === "Aprobado" && per !== null && (monto ?? 0) > 0 && !est.startsWith("Sin mayores");
 
-/** Una serie por tipo, en el orden de los períodos. Los números ya presentados no se repiten. */
+/**
+ * Una serie por tipo, en el orden de los períodos y de las aprobaciones: la que ya se imprimió no cambia porque
+ * después se apruebe otra. Los números ya presentados no se repiten.
+ */
 function numerar(documentos: readonly Documento[], presentadas: readonly ValorizacionMayor[]) {
   const numeros = new Map<string, number>();
   const fijas = new Set(presentadas.map(v => v.clave));
@@ -146,7 +157,7 @@ function numerar(documentos: readonly Documento[], presentadas: readonly Valoriz
     const usados = new Set(presentadas.filter(v => v.tipo === tipo).map(v => v.numero));
     const porNumerar = documentos
       .filter(d => d.tipo === tipo && !fijas.has(d.clave) && conValorizacion(d))
-      .sort((a, b) => a.per! - b.per! || a.cod.localeCompare(b.cod, "es"));
+      .sort((a, b) => a.per! - b.per! || a.fecha.localeCompare(b.fecha) || a.cod.localeCompare(b.cod, "es"));
     let n = 0;
     for (const documento of porNumerar) {
       do n++;
@@ -265,10 +276,10 @@ const SIN_CONTRATO = "Aviso: el contrato no tiene reajuste (Proyecto → Reajust
 function valorizar(
   sesion: Lectura,
   r: ResultadoMotor,
-  { gastos, ...d }: Documento,
+  { gastos, fecha, ...d }: Documento,
   n: number | null,
 ): ValorizacionMayor {
-  const documento = { gastos, ...d };
+  const documento = { gastos, fecha, ...d };
   const proyecto = proyectoEnPeriodo(sesion, d.per);
   const criterio = criterioReajusteMayores(proyecto);
   const tasaIgv = numero(proyecto.igv) ?? 0;
@@ -320,6 +331,58 @@ function valorizar(
   };
 }
 
+// ——— Regularizar ———
+
+/** Un cierre dañado puede traer una valorización incompleta. */
+const conK = ({ criterio, comprobantes, reajuste }: Partial<ValorizacionMayor>): boolean =>
+  typeof reajuste === "number" &&
+  Array.isArray(comprobantes) &&
+  (criterio?.clave === "kmes" || criterio?.clave === "kgasto");
+
+/** Una presentada, con los índices de hoy. */
+const conIndicesDeHoy = (sesion: Lectura, r: ResultadoMotor, v: ValorizacionMayor): ValorizacionMayor =>
+  valorizar(sesion, r, { ...v, fecha: "", est: "OK", gastos: v.comprobantes }, v.numero);
+
+/**
+ * Lo que los índices definitivos cambian del reajuste de las ya presentadas: una línea propia en el primer mes
+ * abierto. La que guardó un cierre cuenta como pagada.
+ */
+function regularizaciones(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  guardadas: readonly ValorizacionMayor[],
+): ValorizacionMayor[] {
+  const per = Math.max(0, ...cierresCerrados(sesion).keys()) + 1;
+  const proyecto = proyectoEnPeriodo(sesion, per);
+  const tasaIgv = numero(proyecto.igv) ?? 0;
+  const mes = mesDelPeriodo(proyecto, per);
+  return guardadas
+    .filter(v => !v.regulariza && v.numero !== null && conK(v))
+    .flatMap(v => {
+      const hoy = conIndicesDeHoy(sesion, r, v);
+      if (hoy.est !== "OK") return [];
+      const pagado = guardadas.reduce(
+        (suma, otra) => suma + (otra.regulariza === v.clave ? otra.reajuste! : 0),
+        v.reajuste!,
+      );
+      const reajuste = importeVisible(hoy.reajuste! - pagado);
+      if (reajuste === 0) return [];
+      const igv = importeVisible(reajuste * tasaIgv);
+      return {
+        ...hoy,
+        clave: `${v.clave}·${per}`,
+        regulariza: v.clave,
+        titulo: `Regularización del reajuste: ${v.titulo}`,
+        ...{ per, mes, mesPago: mesSiguiente(mes), comprobantes: [] },
+        ...{ monto: 0, reajuste, sub: reajuste, tasaIgv, igv, tot: importeVisible(reajuste + igv) },
+      };
+    });
+}
+
+/** El aviso de que un K es provisional vale mientras lo sea. */
+export const estadoDeHoy = (sesion: Lectura, r: ResultadoMotor, v: ValorizacionMayor): string =>
+  conAviso(v.est) && conK(v) ? conIndicesDeHoy(sesion, r, v).est : v.est;
+
 /** Las que un cierre guardó no se vuelven a calcular: valen como se presentaron. */
 export const valorizacionesMayores = porEscritura(
   (sesion: Lectura, r: ResultadoMotor, hoy: string): readonly ValorizacionMayor[] => {
@@ -329,7 +392,10 @@ export const valorizacionesMayores = porEscritura(
     const valorizadas = documentos.map(
       d => guardadas.get(d.clave) ?? valorizar(sesion, r, d, numeros.get(d.clave) ?? null),
     );
-    return conservarMayores(sesion, "valorizaciones", valorizadas);
+    return [
+      ...conservarMayores(sesion, "valorizaciones", valorizadas),
+      ...regularizaciones(sesion, r, [...guardadas.values()]),
+    ];
   },
 );
 
