@@ -229,6 +229,13 @@ describe("lo que se dice del plazo", () => {
       "Proyecto",
     ],
     [
+      "avances tras culminar",
+      { fecha_culminacion: "2024-05-21" },
+      {},
+      "Hay 1 avance aprobado después de la culminación registrada (21/05/2024)",
+      "Proyecto",
+    ],
+    [
       "obra atrasada",
       { plazo: 60, plazo_orig: 60, obra_atrasada: "Sí", corte: 3 },
       {},

@@ -100,12 +100,28 @@ describe("el número de cada valorización", () => {
     const { sesion, r } = abrir({ ...tablas, ...mas } as Tablas, { mgg_reaj: null });
     return valorizacionesMayores(sesion, r, HOY).map(v => [v.cod, v.numero]);
   };
-  it("sigue los períodos y las aprobaciones, en una serie por tipo", () => {
+  it("sigue los períodos y luego el código, en una serie por tipo", () => {
     expect(numeros()).toEqual([
-      ["MGG-02", 1],
+      ["MGG-02", 2],
       ["MGG-03", 3],
-      ["MGG-01", 2],
+      ["MGG-01", 1],
       ["MCD-01", 1],
+    ]);
+  });
+
+  it("el impreso en un mes abierto no cambia al aprobar otro de menor código", () => {
+    const { sesion } = abrir({
+      mcd: ["MCD-01", "MCD-02"].map(cod => ({ ...MCD, cod, per: 1, estado: "Borrador" })),
+      mcd_comprobantes: ["MCD-01", "MCD-02"].map(cod => gasto(cod, "2024-03-05")),
+    } as Tablas);
+    const aprobar = (i: number) => {
+      sesion.guardarFilas("mcd", [{ id: sesion.db.listado("mcd")[i]!.id, estado: "Aprobado" }]);
+      const r = compute(armarInput(sesion), { hoy: HOY });
+      return valorizacionesMayores(sesion, r, HOY).map(v => v.numero);
+    };
+    expect([aprobar(1), aprobar(0)]).toEqual([
+      [null, 1],
+      [2, 1],
     ]);
   });
 
@@ -119,9 +135,9 @@ describe("el número de cada valorización", () => {
       },
     ];
     expect(numeros({ cierres })).toEqual([
-      ["MGG-02", 2],
+      ["MGG-02", 3],
       ["MGG-03", 4],
-      ["MGG-01", 3],
+      ["MGG-01", 2],
       ["MCD-01", 1],
       ["MGG-00", 1],
     ]);

@@ -3,10 +3,12 @@ import { resultadoConParametrosDelCierre } from "@marevia/engine/compute";
 import { modoDeHoy } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { memorizar } from "@marevia/shared/memorizar";
 import { importeVisible } from "../../../common/centimos";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "../../../common/regimen";
-import { type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
+import type { Fila } from "../../../common/schema/index";
+import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
 import { delCodigo, estadoAmpliaciones } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";
@@ -70,11 +72,7 @@ export interface ValorizacionMayor {
 type Documento = Pick<
   ValorizacionMayor,
   "tipo" | "clave" | "cod" | "amp" | "estado" | "per" | "aprobacion" | "monto" | "est"
-> & {
-  /** De su aprobación, si su tabla la registra. */
-  fecha: string;
-  gastos: readonly { ref: string; fecha: string; base: number }[];
-};
+> & { gastos: readonly { ref: string; fecha: string; base: number }[] };
 
 /** Lo que nace de una ampliación sin aprobar todavía no se paga, aunque su documento diga «Aprobado». */
 function conAmpliacionAprobada(sesion: Lectura, hoy: string): (cod: string) => boolean {
@@ -102,7 +100,6 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
       amp: m.amp,
       estado: fila.estado || "Borrador",
       per: per !== null && per >= 1 ? per : null,
-      fecha: dia(fila.res_fecha),
       aprobacion: unir(texto(fila.resolucion), fecha && `del ${fecha}`),
       monto: esDeAmpliacion(fila) && !aprobada(m.amp) ? null : m.monto,
       est: m.est,
@@ -132,7 +129,6 @@ function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
       amp: m.amp,
       estado: fila.estado || "Borrador",
       per: numero(fila.per),
-      fecha: "",
       aprobacion: texto(fila.doc),
       monto: aprobada(m.amp) ? m.monto : null,
       est: m.est,
@@ -146,18 +142,35 @@ function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
 const conValorizacion = ({ estado, per, monto, est }: Documento): boolean =>
   estado === "Aprobado" && per !== null && (monto ?? 0) > 0 && !est.startsWith("Sin mayores");
 
+/** En qué orden se aprobaron los documentos, según el registro de la obra. */
+const aprobaciones = memorizar((registro: readonly Readonly<Fila<"registro">>[]) => {
+  const orden = new Map<string, number>();
+  registro.forEach(({ tabla, campo, despues, detalle }, i) => {
+    if ((tabla !== "mgg" && tabla !== "mcd") || campo !== "estado" || despues !== "Aprobado") return;
+    // El detalle empieza por el N° del documento.
+    orden.set(`${tabla} ${clave(texto(detalle).split(" · ")[0])}`, i);
+  });
+  return ({ tipo, cod }: Pick<Documento, "tipo" | "cod">): number =>
+    orden.get(`${tipo.toLowerCase()} ${clave(cod)}`) ?? -1;
+});
+
 /**
  * Una serie por tipo, en el orden de los períodos y de las aprobaciones: la que ya se imprimió no cambia porque
  * después se apruebe otra. Los números ya presentados no se repiten.
  */
-function numerar(documentos: readonly Documento[], presentadas: readonly ValorizacionMayor[]) {
+function numerar(
+  { db }: Lectura,
+  documentos: readonly Documento[],
+  presentadas: readonly ValorizacionMayor[],
+) {
+  const aprobada = aprobaciones(db.listado("registro"));
   const numeros = new Map<string, number>();
   const fijas = new Set(presentadas.map(v => v.clave));
   for (const tipo of ["MGG", "MCD"] as const) {
     const usados = new Set(presentadas.filter(v => v.tipo === tipo).map(v => v.numero));
     const porNumerar = documentos
       .filter(d => d.tipo === tipo && !fijas.has(d.clave) && conValorizacion(d))
-      .sort((a, b) => a.per! - b.per! || a.fecha.localeCompare(b.fecha) || a.cod.localeCompare(b.cod, "es"));
+      .sort((a, b) => a.per! - b.per! || aprobada(a) - aprobada(b) || a.cod.localeCompare(b.cod, "es"));
     let n = 0;
     for (const documento of porNumerar) {
       do n++;
@@ -276,10 +289,10 @@ const SIN_CONTRATO = "Aviso: el contrato no tiene reajuste (Proyecto → Reajust
 function valorizar(
   sesion: Lectura,
   r: ResultadoMotor,
-  { gastos, fecha, ...d }: Documento,
+  { gastos, ...d }: Documento,
   n: number | null,
 ): ValorizacionMayor {
-  const documento = { gastos, fecha, ...d };
+  const documento = { gastos, ...d };
   const proyecto = proyectoEnPeriodo(sesion, d.per);
   const criterio = criterioReajusteMayores(proyecto);
   const tasaIgv = numero(proyecto.igv) ?? 0;
@@ -341,7 +354,7 @@ const conK = ({ criterio, comprobantes, reajuste }: Partial<ValorizacionMayor>):
 
 /** Una presentada, con los índices de hoy. */
 const conIndicesDeHoy = (sesion: Lectura, r: ResultadoMotor, v: ValorizacionMayor): ValorizacionMayor =>
-  valorizar(sesion, r, { ...v, fecha: "", est: "OK", gastos: v.comprobantes }, v.numero);
+  valorizar(sesion, r, { ...v, est: "OK", gastos: v.comprobantes }, v.numero);
 
 /**
  * Lo que los índices definitivos cambian del reajuste de las ya presentadas: una línea propia en el primer mes
@@ -388,7 +401,7 @@ export const valorizacionesMayores = porEscritura(
   (sesion: Lectura, r: ResultadoMotor, hoy: string): readonly ValorizacionMayor[] => {
     const guardadas = guardadosPorIdentidad<ValorizacionMayor>(sesion, "valorizaciones");
     const documentos = [...documentosMgg(sesion, r, hoy), ...documentosMcd(sesion, hoy)];
-    const numeros = numerar(documentos, [...guardadas.values()]);
+    const numeros = numerar(sesion, documentos, [...guardadas.values()]);
     const valorizadas = documentos.map(
       d => guardadas.get(d.clave) ?? valorizar(sesion, r, d, numeros.get(d.clave) ?? null),
     );

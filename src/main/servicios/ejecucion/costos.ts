@@ -116,6 +116,8 @@ function estadoDe(
   if (esperado === null || diferencia === null) return "Sin valorización";
   if (Math.abs(diferencia) <= MEDIO_CENTIMO)
     return atraso === null ? "Pagado" : `Pagado con ${atraso} días de atraso`;
+  // Un mes que solo corrige a otro no se cobra: su importe se descuenta de los demás.
+  if (esperado < 0 && cobrado === 0) return "Por descontar";
   if (diferencia < 0) return "Cobrado de más";
   if (cobrado !== 0) return "Pago parcial";
   return vence !== null && hoy > vence ? "Vencido" : "Por cobrar";
