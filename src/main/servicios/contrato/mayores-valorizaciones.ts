@@ -385,7 +385,7 @@ function regularizaciones(
         ...hoy,
         clave: `${v.clave}·${per}`,
         regulariza: v.clave,
-        titulo: `Regularización del reajuste: ${v.titulo}`,
+        titulo: `Regularización del reajuste de la ${v.titulo.replace(/^V/, "v")}`,
         ...{ per, mes, mesPago: mesSiguiente(mes), comprobantes: [] },
         ...{ monto: 0, reajuste, sub: reajuste, tasaIgv, igv, tot: importeVisible(reajuste + igv) },
       };
