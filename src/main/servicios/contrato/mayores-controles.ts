@@ -52,7 +52,7 @@ function controlesDeValorizacion(v: ValorizacionMayor, est: string): ItemControl
 /** Aprobada en un período cerrado que no la guardó: se reconstruye con los parámetros del cierre. */
 const controlSinGuardar = ({ tipo, cod, per, tot }: ValorizacionMayor): ItemControl =>
   revisar(
-    `${NOMBRES[tipo]} ${cod || "(sin N°)"}: el cierre del período ${per} no guardó esta valorización propia. Se reconstruye con los parámetros disponibles de ese cierre; coteje sus cifras e índices con el documento presentado antes de liquidar`,
+    `${NOMBRES[tipo]} ${cod || "(sin N°)"}: el cierre del período ${per} no guardó esta valorización propia. Se reconstruye con los parámetros disponibles de ese cierre; coteje sus cifras e índices con el documento presentado antes de liquidar. Si queda un mes por cerrar, su cierre la guardará`,
     tot,
     "Documento presentado cotejado",
     PANTALLA,
