@@ -16,6 +16,7 @@ import { esCerradoLaxo, perDe } from "./cerrados";
 import { esMonomio, identificar, revisarConfiguracion } from "./configuracion";
 import { modoDeHoy } from "./modo-cierre";
 import { leerParametros, type Parametros } from "./parametros";
+import { MEDIO_CENTIMO } from "./regularizaciones";
 import { diasEnIntervalos, type Intervalo, suspensionesDelPlazo } from "./suspensiones";
 
 export { suspensionesDelPlazo, tramosDeSuspension } from "./suspensiones";
@@ -263,6 +264,17 @@ export class Ctx {
   /** Hasta cuándo corre el atraso; null mientras no tenga fin. */
   finDelAtraso(): number | null {
     return isnum(this.pCulm) ? this.pCulm : this.ultimoAvanceCompleta;
+  }
+
+  /**
+   * La última valorización es la que completa la obra: la que llega al costo directo vigente o la del mes en que
+   * culminó. El fin del plazo solo bastaba en la versión 1.
+   */
+  esUltima(per: number, ejecutado: number, cdVigente: number): boolean {
+    const { pInicio } = this.P;
+    const culmina = isnum(pInicio) && isnum(this.pCulm) ? periodoDesde(pInicio, this.pCulm) : null;
+    const final = this.v2 ? culmina : this.atraso ? this.pUlt : this.pNP;
+    return (isnum(final) && per >= final) || ejecutado >= cdVigente - MEDIO_CENTIMO;
   }
 
   /** El período está después del plazo de una obra atrasada y aún se valoriza. */

@@ -148,6 +148,8 @@ export type ColumnaCal =
   | "fdd"
   | "fdm"
   | "fda"
+  /** Lo que los índices de hoy cambian de lo retenido hasta el último cierre; 0 en los demás períodos. */
+  | "drPend"
   /** `reaj` como se valorizaría hoy: un cierre puede haber usado índices provisionales. */
   | "reajv"
   /** Columnas cuyo monto se ingresó a mano, separadas por comas. */

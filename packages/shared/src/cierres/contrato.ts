@@ -6,7 +6,7 @@ import { reglaDatosDelAdelanto } from "./adelantos";
 import { reglasDocumentosAprobados } from "./documentos";
 import { reglaIndiceSinMonomio, reglaIuConCierres, reglaMonomios } from "./formulas";
 import { reglaFactoresInei, reglaIndicesCerrados } from "./indices";
-import { reglaDiasMayoresGastos } from "./mayores-gastos";
+import { reglaAmpliacionAprobada, reglaDiasMayoresGastos } from "./mayores-gastos";
 import { type OpcionesReglas, reglaProyectoConCierres } from "./parametros";
 import { reglasPeriodos } from "./periodos";
 import { hayCierres, proyectoDe, rechazoContrato, reglasGeneralesCierres, SIN_PERMISOS } from "./politica";
@@ -54,7 +54,14 @@ const CON_CIERRES = new Map<string, readonly Regla[]>([
 ]);
 
 const SIEMPRE = new Map<string, Regla>([
-  ["mgg", (l, c) => reglaDiasMayoresGastos(l, "mgg", c)],
+  [
+    "mgg",
+    (l, c) => {
+      reglaAmpliacionAprobada(l, "mgg", c);
+      reglaDiasMayoresGastos(l, "mgg", c);
+    },
+  ],
+  ["mcd", (l, c) => reglaAmpliacionAprobada(l, "mcd", c)],
   ["ampliaciones", (l, c) => reglaDiasMayoresGastos(l, "ampliaciones", c)],
   ["suspensiones", (l, c) => reglaDiasMayoresGastos(l, "suspensiones", c)],
   ["programa_version", (_, cambios) => reglaVersionesAprobadas(cambios)],

@@ -181,7 +181,9 @@ export function saldoPorAvance(obra: ObraV2): ItemControl[] {
   const valorizables = r.calendario.filter(({ per }) => per <= ultimo);
   const amortizado = sumar(valorizables, "aav");
   const pendiente = r2(adelanto - amortizado);
-  const alFinal = ultimo > 0 && n >= ultimo;
+  const ejecutado = numero(obra.corte?.cdea) ?? obra.cdVigente;
+  const sinTerminar = ejecutado < obra.cdVigente - MARGEN && !r.config.culminacion;
+  const alFinal = ultimo > 0 && n >= ultimo && !sinTerminar;
   const norma = citaAvance(obra, "RLGCP 180.4");
 
   if (modoDe(obra) === AMORT_MANUAL) {

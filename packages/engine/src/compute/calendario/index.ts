@@ -74,6 +74,7 @@ export const COLUMNAS: readonly (Columna | Paso)[] = [
   { col: "drdocv", regla: atraso.documentoRetencion, siempre: true, solo: v2 },
   { col: "dr", regla: atraso.dr, cerrado: "crudo", solo: v2 },
   { col: "drAj", regla: atraso.drAj, cerrado: "vacio", solo: v2 },
+  { col: "drPend", regla: atraso.drPend, conError: 0, solo: v2 },
 
   { col: "rreg", regla: per.rreg, cerrado: "guardado", siempre: true },
   { col: "sub", regla: pago.subtotal, cerrado: "guardado" },
