@@ -13,7 +13,11 @@ import { vistaGastos } from "../../servicios/presupuesto/gastos-generales";
 import { hojaResumen, leerFirmasPresupuesto } from "../../servicios/presupuesto/hoja-resumen";
 import { vistaManoObra } from "../../servicios/presupuesto/mano-obra";
 import { calculoPropios, fichaPropia } from "../../servicios/presupuesto/presupuesto-adicional";
-import { insumosPorSubp, vistaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos";
+import {
+  insumosPorSubp,
+  redondeoInsumos,
+  vistaSubpresupuestos,
+} from "../../servicios/presupuesto/subpresupuestos";
 import {
   listaSubpresupuestos,
   todosSubpresupuestos,
@@ -144,6 +148,7 @@ export const VISTAS_PRESUPUESTO = {
     const subp = textoLleno(params.subp);
     return {
       filas: subp === null ? r.insumos : insumosPorSubp(sesion, r, subp),
+      redondeo: redondeoInsumos(sesion, r, subp),
       subp,
       subpresupuestos: codigoYNombre(listaSubpresupuestos(sesion)),
     };
@@ -155,6 +160,7 @@ export const VISTAS_PRESUPUESTO = {
     return {
       polinomica: r.polinomica,
       polinomicas: r.polinomicas ?? null,
+      subtotal: r.presupuesto.estimado.sub,
       asignaciones: asignacionesPor.F1 ?? {},
       asignacionesPor,
       monoCfg: sesion.db.listado("polinomica_mono"),

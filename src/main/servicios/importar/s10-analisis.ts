@@ -47,6 +47,8 @@ export interface PresupuestoRearmado {
   cdCalculado: number;
   /** Partidas que quedaron a un céntimo o poco más del precio de S10. */
   ajustadas: number;
+  /** La mayor de esas diferencias. */
+  mayorAjuste: number;
   /** Partidas que encontraron su análisis. */
   conAnalisis: number;
   subpartidasUsadas: number;
@@ -109,6 +111,7 @@ export function* rearmarPresupuesto(
   const muestra: MuestraPartidaS10[] = [];
   let cdCalculado = 0;
   let ajustadas = 0;
+  let mayorAjuste = 0;
   let conAnalisis = 0;
 
   const anotarLineas = (par: string, lineas: ReadonlyMap<RecursoS10, LineaEnCurso>) => {
@@ -123,7 +126,10 @@ export function* rearmarPresupuesto(
     anotarLineas(cod, enCurso.lineas);
     const { pu } = enCurso.costo();
     const diferencia = Math.abs(R2(pu - puS10));
-    if (diferencia >= 0.01 && diferencia <= 0.05) ajustadas++;
+    if (diferencia >= 0.01 && diferencia <= 0.05) {
+      ajustadas++;
+      mayorAjuste = Math.max(mayorAjuste, diferencia);
+    }
     return pu;
   };
   const ponerPrecioDirecto = (cod: string, { desc, und, pu }: FilaPresupuestoS10): number => {
@@ -169,6 +175,7 @@ export function* rearmarPresupuesto(
     muestra,
     cdCalculado,
     ajustadas,
+    mayorAjuste,
     conAnalisis,
     subpartidasUsadas: subpartidas.usadas.size,
   };
