@@ -28,6 +28,7 @@ export const PANTALLA_DE_HOJA = {
   Programa: "programa",
   "Programación valorizada": "programa",
   Modificaciones: "modificaciones",
+  "Documentos de modificación": "modificaciones",
   Ampliaciones: "ampliaciones",
   "Ampliaciones de plazo": "ampliaciones",
 

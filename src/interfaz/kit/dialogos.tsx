@@ -3,6 +3,7 @@
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import type { CanalInvoke } from "../../common/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
+import { irA, lugarPorAbrir } from "../nucleo/lugares";
 import { invocarConAviso } from "../nucleo/peticiones";
 import type { CanalConRespuesta, OtroCanal } from "../nucleo/puente";
 import { crearSenal } from "../nucleo/senal";
@@ -79,8 +80,11 @@ export const pedirConfirmacion = async (
 ): Promise<boolean> =>
   (await abrirDialogo(titulo, texto, [CANCELAR, aceptar(rotulo, peligro ? "peligro" : "primario")])) === true;
 
+/** Si el texto nombra dónde se sigue, ofrece ir ahí. */
 export async function mostrarInformacion(titulo: string, texto: ReactNode): Promise<void> {
-  await abrirDialogo(titulo, texto, [aceptar("Entendido")]);
+  const lugar = typeof texto === "string" ? lugarPorAbrir(texto) : null;
+  const ir: BotonDialogo<boolean>[] = lugar ? [{ texto: `Ir a ${lugar.nombre}`, valor: false }] : [];
+  if ((await abrirDialogo(titulo, texto, [...ir, aceptar("Entendido")])) === false) irA(lugar!);
 }
 
 /** Pide varios datos y vuelve a preguntar, con lo escrito, hasta que `validar` no encuentre errores. */

@@ -21,6 +21,8 @@ export interface ArgsAprobacion extends ArgsOperacion {
   doc: string;
   fechaDoc?: string;
   aprobado?: boolean;
+  /** Solo dice si se puede: no aprueba nada. */
+  revisar?: boolean;
 }
 
 export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): ResultadoOperacion {
@@ -30,11 +32,14 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
   const r = approveBudgetAsContract(motor.input(), { ...args, fecha });
   if (r.ok) {
     const resultado = motor.resultado();
-    const falta =
-      faltaEnProyecto(proyecto) ??
-      faltaEnSubpresupuestos(sesion, resultado) ??
-      faltaEnGastos(proyecto, resultado);
-    if (falta !== null) return negar(`Antes de aprobar el presupuesto como contrato, ${falta}.`, "");
+    const faltas = [
+      faltaEnProyecto(proyecto),
+      faltaEnSubpresupuestos(sesion, resultado),
+      faltaEnGastos(proyecto, resultado),
+    ].filter(falta => falta !== null);
+    if (faltas.length > 0)
+      return negar(`Antes de aprobar el presupuesto como contrato, ${faltas.join("; ")}.`, "");
+    if (args.revisar) return r;
     const pct = resultado.gastosGenerales?.pct ?? null;
     if (proyecto.gg_modo === "Desagregado" && typeof proyecto.gg !== "number" && pct !== null)
       r.upserts.proyecto = [{ id: "proyecto", ord: proyecto.ord, gg: pct }];

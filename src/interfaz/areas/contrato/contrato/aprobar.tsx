@@ -66,6 +66,8 @@ function LoQueSeCopia({ filas, presupuesto, _cab }: DatosPartidas) {
 }
 
 export async function aprobarPresupuesto(): Promise<void> {
+  // Lo que falte se dice antes de que alguien llene los datos.
+  if (!(await invocarConAviso("ops:aprobarContrato", { revisar: true }))) return;
   let datos: DatosPartidas;
   try {
     datos = await leerPartidas();
