@@ -97,7 +97,6 @@ it("recibe la obra, la liquida y registra una sola vez el consentimiento, que no
   await u.clic("Usar el valorizado acumulado donde falte");
   await u.clic("css:#dlg-aceptar");
   await u.ve("partidas con metrado final.");
-  await u.clic("Entendido");
   const finales = u.ventana.sesion!.db.listado("metrado_final");
   expect(finales.slice(0, 4).map(({ par, cant_final, sust }) => [par, cant_final, sust])).toEqual([
     ["01.01.02", 50, "Acta 7"],
@@ -142,7 +141,6 @@ it("recibe la obra, la liquida y registra una sola vez el consentimiento, que no
   await u.clic(consentir);
   await u.clic("css:#dlg-aceptar");
   await u.ve("Liquidación consentida.");
-  await u.clic("Entendido");
   await hasta("Se pide otra vez el consentimiento.", () =>
     u.leer(`!document.body.innerText.includes(${JSON.stringify(consentir)})`),
   );
@@ -160,7 +158,6 @@ it("liquida un contrato resuelto con las cantidades de su constatación", async 
   await u.ve("constatación del 30/06/2026");
   await u.clic("Precargar desde el contrato");
   await u.clic("css:#dlg-aceptar");
-  await u.clic("Entendido");
   await u.celda("inventario-obra", "01.01.02", "cant");
   for (const cantidad of ["46.35", "121.85"]) {
     await u.escribir(cantidad);

@@ -3,6 +3,7 @@
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import type { CanalInvoke } from "../../common/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
+import { mostrarAviso } from "../nucleo/avisos";
 import { irA, lugarPorAbrir } from "../nucleo/lugares";
 import { invocarConAviso } from "../nucleo/peticiones";
 import type { CanalConRespuesta, OtroCanal } from "../nucleo/puente";
@@ -158,17 +159,30 @@ export async function operarConPermiso<C extends CanalInvoke>(
   }
 }
 
-/** Además espera a que el usuario lea cómo terminó. */
+const LECTURA_MS_LETRA = 70;
+const LECTURA_MIN_MS = 5000;
+
+/** Un aviso que dura lo que se tarda en leerlo, con el camino a donde se sigue. */
+function avisarTermino(mensaje: string): void {
+  const [texto = "", ...resto] = mensaje.split("\n\n");
+  const lugar = lugarPorAbrir(mensaje);
+  mostrarAviso("ok", texto, resto.join("\n") || undefined, {
+    duracion: Math.max(LECTURA_MIN_MS, mensaje.length * LECTURA_MS_LETRA),
+    ...(lugar && { accion: { rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) } }),
+  });
+}
+
+/** Además dice cómo terminó. */
 export async function operarConConfirmacion<C extends CanalInvoke>(
   canal: C,
   datos: object,
   titulo: string,
   boton?: string,
-  { final = titulo, ...opciones }: OpcionesOperacion & { /** Título de cómo terminó. */ final?: string } = {},
+  opciones?: OpcionesOperacion,
 ): Promise<RespuestaDe<C> | null> {
   const respuesta = await operarConPermiso(canal, datos, titulo, boton, opciones);
   const { mensaje } = (respuesta ?? {}) as RespuestaOperacion;
-  if (mensaje) await mostrarInformacion(final, mensaje);
+  if (mensaje) avisarTermino(mensaje);
   return respuesta;
 }
 

@@ -150,15 +150,12 @@ export async function importarFactores(): Promise<void> {
   mostrarAviso(ok ? "ok" : "aviso", mensaje, detalle);
 }
 
-const FINAL = { final: "Regularizaciones del reajuste" };
-
 export const proponerRegularizaciones = () =>
   operarConConfirmacion(
     "reajuste:regularizaciones",
     { op: "proponer" },
     "Proponer regularizaciones",
     "Agregar",
-    FINAL,
   );
 export const aplicarRegularizaciones = () =>
-  operarConConfirmacion("reajuste:regularizaciones", {}, FINAL.final, "Aplicar");
+  operarConConfirmacion("reajuste:regularizaciones", {}, "Regularizaciones del reajuste", "Aplicar");
