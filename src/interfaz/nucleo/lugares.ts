@@ -22,7 +22,6 @@ const FORMAS = [
   "(?<![\\p{L}])# →",
   "→ «?#",
   "(?:\\b[Ee]n|[Dd]esde|[Aa]bra|\\(|pantalla) (?:la pantalla )?«?#",
-  "\\(#",
 ].map(buscar);
 
 const palabras = (texto: string): string[] =>
@@ -53,6 +52,15 @@ export function lugarEn(texto: string): Lugar | null {
   }
   return null;
 }
+
+const NOMBRADOS = new RegExp(`(?<=(?<!\\p{L})(?:[Ee]n|[Dd]esde|→) )(${NOMBRES})(?![\\p{L}\\d])`, "u");
+
+/** La frase partida en texto y pantallas nombradas. */
+export const trozosConLugar = (texto: string): (string | Lugar)[] =>
+  texto.split(NOMBRADOS).map((trozo, i) => {
+    const pantalla = PANTALLA_DE_HOJA[trozo as keyof typeof PANTALLA_DE_HOJA];
+    return i % 2 === 1 ? { nombre: trozo, pantalla, params: {} } : trozo;
+  });
 
 export const irA = ({ pantalla, params }: Lugar): void => navegarA(pantalla, params);
 
