@@ -1,10 +1,13 @@
 // Las vistas de la obra y su presupuesto.
+
+import { FALTA_PRECIO } from "@marevia/engine/compute/presupuesto/recursos";
 import { lineasApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { Fila } from "../../../common/schema/index";
 import { plazoCalculado } from "../../servicios/contrato/ampliaciones-plazos";
 import { estadoPermisos } from "../../servicios/contrato/cambios-contractuales";
+import { deCodigo } from "../../servicios/filas";
 import { vistaCatalogoIu } from "../../servicios/indices/catalogo-iu";
 import { vistaMetrados } from "../../servicios/metrados/metrados";
 import { vistaCotizaciones } from "../../servicios/presupuesto/cotizaciones";
@@ -101,8 +104,11 @@ export const VISTAS_PRESUPUESTO = {
     const par = textoLleno(c.params.par);
     const filas = unirConPropios(c, "apu", par);
     if (par === null) return { filas, par, partida: null };
+    const sinPrecio = filas.find(({ est }) => String(est).startsWith(FALTA_PRECIO));
     return {
       filas,
+      /** El primer recurso de la partida que no tiene precio. */
+      recursoSinPrecio: deCodigo(c.sesion.db.listado("recursos"), "cod", sinPrecio?.rec)[0]?.id,
       par,
       partida: unirConPropios(c, "partidas").find(p => p.tipo === "Partida" && p.cod === par) ?? null,
     };
