@@ -9,10 +9,12 @@ import { exportarPdf, exportarXlsx, guardarEnTabla, invocarConAviso } from "../.
 import { useVista } from "../../nucleo/vistas";
 import { BloqueGrilla } from "../../tabla/BloqueGrilla";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
+import { unica } from "../../textos/filas";
 import { EditorSustento } from "../metrados/sustento/EditorSustento";
 import { agregarPartida } from "./modificaciones/agregar";
 import { columnasModificaciones } from "./modificaciones/columnas";
 import {
+  agruparDocumentos,
   type DatosModificaciones,
   esDocumento,
   filasDocumento,
@@ -118,7 +120,7 @@ export function PantallaModificaciones() {
 
   const elegida = () => grilla.current?.filasSeleccionadas()[0];
   const conDocumento = (hacer: (doc: string) => unknown) => () => {
-    const doc = grupoDeFila(elegida())?.doc;
+    const doc = (grupoDeFila(elegida()) ?? unica(datos && agruparDocumentos(datos)))?.doc;
     if (doc) return hacer(doc);
     mostrarAviso("aviso", "Seleccione un documento (o una de sus partidas).");
   };

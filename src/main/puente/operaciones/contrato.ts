@@ -41,8 +41,15 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
       return negar(`Antes de aprobar el presupuesto como contrato, ${faltas.join("; ")}.`, "");
     if (args.revisar) return r;
     const pct = resultado.gastosGenerales?.pct ?? null;
-    if (proyecto.gg_modo === "Desagregado" && typeof proyecto.gg !== "number" && pct !== null)
-      r.upserts.proyecto = [{ id: "proyecto", ord: proyecto.ord, gg: pct }];
+    const sinTasa = proyecto.gg_modo === "Desagregado" && typeof proyecto.gg !== "number" && pct !== null;
+    const enProyecto = {
+      ...(sinTasa && { gg: pct }),
+      // El número y la fecha se escriben una sola vez.
+      ...(!texto(proyecto.contrato_num) && { contrato_num: args.doc.replace(/^Contrato\s+(N°\s*)?/i, "") }),
+      ...(!texto(proyecto.contrato_fecha) && args.fechaDoc && { contrato_fecha: args.fechaDoc }),
+    };
+    if (Object.keys(enProyecto).length > 0)
+      r.upserts.proyecto = [{ id: "proyecto", ord: proyecto.ord, ...enProyecto }];
     sesion.respaldarOperacion("antes-de-aprobar-contrato");
   }
   return motor.aplicar("Aprobar presupuesto como contrato", r);

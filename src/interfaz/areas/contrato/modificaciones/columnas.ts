@@ -28,6 +28,7 @@ const CAMBIOS: Readonly<Record<string, Partial<ColumnaGrilla>>> = {
   fecha: delDocumento("fecha"),
   estado: {
     ...delDocumento("estado"),
+    aLaVista: true,
     clase: (estado, fila) => (estado === "Borrador" && esDocumento(fila) ? "est-rev" : undefined),
   },
   motivo: { editableEn: dePartida, crecer: false, ancho: 180 },
@@ -56,7 +57,7 @@ export const columnasModificaciones = (norma: string): ColumnaGrilla[] => [
   ...["num", "tipo", "par"].map(columna),
   { ...conSangria(columna("pdesc")), crecer: true },
   ...["cant", "monto"].map(columna),
-  columnaSimple("_tot", "Total con IGV", "num", 12),
+  columnaSimple("_tot", "Total con IGV", "num", 12, { aLaVista: true }),
   columnaSimple("_pac", "% acumulado", "pct", 9, {
     dec: 2,
     ayuda: `(ΣPA + ΣMM − ΣPDV) ÷ contrato original con IGV: adicionales (con su GG y utilidad) y mayores metrados (con utilidad) menos deductivos vinculados, aprobados más este documento (${norma}).`,

@@ -7,6 +7,7 @@ import { SeparadorCabecera } from "../../../kit/CabeceraPantalla";
 import { mostrarInformacion, operarConConfirmacion } from "../../../kit/dialogos";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { exportarPdf, exportarXlsx } from "../../../nucleo/peticiones";
+import { unica } from "../../../textos/filas";
 import type { DatosSubpresupuestos, PresupuestoPropio } from "./datos";
 import "./subpresupuestos.css";
 
@@ -39,7 +40,7 @@ export function BandaDivision({ datos, elegida }: PropsBanda) {
   /** Las operaciones de un adicional son sobre la fila elegida en la grilla. */
   const conAdicional = (accion: (propio: PresupuestoPropio) => unknown) => () => {
     const cod = elegida()?.cod;
-    const propio = adicionales.find(adicional => adicional.cod === cod);
+    const propio = adicionales.find(adicional => adicional.cod === cod) ?? unica(adicionales);
     return propio
       ? accion(propio)
       : mostrarInformacion(
