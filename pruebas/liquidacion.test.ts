@@ -114,7 +114,7 @@ it("recibe la obra, la liquida y registra una sola vez el consentimiento, que no
   const obra = partes.pop()!;
   expect([1, 2, 3, 4, 5].map(columna => suma(partes, columna))).toEqual(obra.slice(1));
   // El título diría la diferencia.
-  await u.ve("Conciliación con el saldo neto por cobrar del motor (S/)");
+  await u.ve("Conciliación con el saldo neto por cobrar del cálculo (S/)");
 
   await u.ir("Cierre");
   await u.clic("Reabrir último (P3)");
@@ -166,9 +166,9 @@ it("liquida un contrato resuelto con las cantidades de su constatación", async 
   await u.ve("El inventario de las partidas");
   await u.clic("Acta de constatación");
   const acta = await exportado("Acta de constatación");
-  await u.clic("Contrato (F-01)");
+  await u.clic("css:.pestanas [role=tab]");
   await u.ve(F01);
-  await u.clic("Liquidación del contrato", { n: -1 });
+  await u.clic("css:.cab-titulo .btn.primario");
   const liquidacion = await exportado("Liquidación");
   for (const cantidad of ["46.35", "121.85"]) {
     expect(acta).toContain(cantidad);

@@ -135,5 +135,5 @@ it("lleva una obra de su presupuesto a su liquidación", async () => {
   await u.ir("Liquidación");
   await u.ve(`saldo a favor del contratista: ${MES.Total}`);
   // El título diría la diferencia.
-  await u.ve("Conciliación con el saldo neto por cobrar del motor (S/)");
+  await u.ve("Conciliación con el saldo neto por cobrar del cálculo (S/)");
 }, 120_000);

@@ -68,6 +68,7 @@ export const PANTALLA_DE_HOJA = {
   Liquidación: "liq_contrato",
   "Liquidación del contrato": "liq_contrato",
   Liquidacion: "liquidacion",
+  "Liquidación económica": "liquidacion",
   "Constatación física e inventario": "constatacion",
   Registro: "registro",
 } as const;

@@ -172,7 +172,7 @@ export function PantallaModificaciones() {
           </Boton>
           <Boton
             icono="pdf"
-            title={`Expediente del adicional (1.0.16): hoja resumen con la incidencia y su tramo, presupuesto, deductivo vinculado, APU y acta, GG, fórmula, metrados y duración, cuadro del monto del contrato, programa y hoja de verificación${deContraloria}`}
+            title={`Expediente del adicional: hoja resumen con la incidencia y su tramo, presupuesto, deductivo vinculado, APU y acta, GG, fórmula, metrados y duración, cuadro del monto del contrato, programa y hoja de verificación${deContraloria}`}
             onClick={conDocumento(doc => exportarPdf("expediente_adicional", { doc }))}
           >
             Expediente del documento

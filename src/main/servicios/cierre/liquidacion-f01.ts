@@ -221,7 +221,7 @@ function conciliar(
       ? []
       : [{ concepto: "Retención de garantía por devolver (incluida en el F-01)", importe: porDevolver }]),
     ...conceptos.map(({ clave, concepto, seccion, calculado, valorizado, igvCalc, igvVal, motor }) => {
-      // El saldo del motor no lleva mayores gastos ni costos: de ellos falta todo.
+      // El saldo del cálculo no lleva mayores gastos ni costos: de ellos falta todo.
       const reconocido = clave === "mgg" || clave === "mcd" ? 0 : valorizado;
       return {
         concepto: seccion === "igv" ? `${concepto} (con IGV)` : concepto,
@@ -230,12 +230,12 @@ function conciliar(
     }),
     {
       concepto:
-        "Cobros que el saldo del motor no descuenta (mayores gastos generales, mayores costos directos, intereses y cobros incompletos)",
+        "Cobros que el saldo del cálculo no descuenta (mayores gastos generales, mayores costos directos, intereses y cobros incompletos)",
       importe: importeVisible(-otrosCobros),
     },
   ];
   const conciliacion = [
-    { concepto: "Saldo neto por cobrar del motor (Liquidación)", importe: valor("saldoPorCobrar") },
+    { concepto: "Saldo neto por cobrar del cálculo (Liquidación)", importe: valor("saldoPorCobrar") },
     ...lineas.filter(({ importe }) => notable(importe)),
   ];
   return {

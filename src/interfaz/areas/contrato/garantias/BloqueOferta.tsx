@@ -77,6 +77,7 @@ const lineasOferta = (oferta: Oferta, moneda: string): Linea[] => [
 ];
 
 export function BloqueOferta({ datos: { oferta, exigidos, _cab } }: { datos: DatosGarantias }) {
+  const sinOferta = oferta.monto === null;
   const porRevisar = oferta.estado === "Fuera" || Math.abs(oferta.diferencia ?? 0) > 0.01;
   const exigido = (tipo: keyof typeof exigidos) => numeroOGuion(exigidos[tipo]);
   return (
@@ -84,7 +85,7 @@ export function BloqueOferta({ datos: { oferta, exigidos, _cab } }: { datos: Dat
       titulo="Oferta del contrato"
       extra={
         <>
-          <Insignia texto={oferta.estado} clase={porRevisar ? "est-rev" : "est-ok"} />
+          <Insignia texto={oferta.estado} clase={porRevisar ? "est-rev" : sinOferta ? "neutra" : "est-ok"} />
           <Acciones>
             <BotonEdicion chico tabla="contrato" onClick={importarPreciosOferta}>
               Importar precios de la oferta

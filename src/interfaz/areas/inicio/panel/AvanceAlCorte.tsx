@@ -98,7 +98,7 @@ export const ImpactoCapitulos = ({
                   {capitulo.desvCapPct === null ? "—" : `${conSigno(capitulo.desvCapPct, 1)} %`}
                 </td>
                 <td className={claseImpacto(capitulo.impactoGlobalPts)}>
-                  <b>{conSigno(capitulo.impactoGlobalPts)} pts %</b>
+                  <b>{conSigno(capitulo.impactoGlobalPts)} puntos</b>
                 </td>
               </tr>
             ))}

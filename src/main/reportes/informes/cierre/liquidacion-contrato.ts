@@ -52,7 +52,7 @@ export function pdfLiquidacionContrato(sesion: Lectura, r: ResultadoMotor, hoy: 
     ...(f01.aplica
       ? [
           seccion("Resumen de la liquidación (F-01)", resumen(f01, proyecto)),
-          seccion("Conciliación con el saldo del motor", conciliacion(f01), "bloque"),
+          seccion("Conciliación con el saldo del cálculo", conciliacion(f01), "bloque"),
           siHay(f01Subpresupuestos(sesion, r, hoy, f01), grupos =>
             seccion("F-01 por subpresupuesto", porSubpresupuesto(f01, grupos)),
           ),
