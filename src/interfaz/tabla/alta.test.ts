@@ -68,7 +68,7 @@ describe("leerFormulario", () => {
 
   it("pide la unidad sin repetir el punto de su rótulo", () => {
     const { errores } = leerFormulario({ tabla: "partidas", valores: { tipo: "Partida" }, codigos }, true);
-    expect(errores.und).toBe("Complete und.");
+    expect(errores.und).toBe("Complete «Und».");
   });
 
   it("un registro vuelve igual: porcentajes, nombres visibles y estado", () => {

@@ -138,7 +138,7 @@ describe("las fichas de la obra", () => {
     const hh = ver(sesion).hhOperario!;
     expect(operar(sesion, "sincronizarOperario")).toMatchObject({
       mensaje: expect.stringMatching(
-        /^Tarifa referencial de Operario actualizada a \d+\.\d\d \/ hh en 1 ficha\(s\)\. En maquinaria/,
+        /^Tarifa referencial de Operario actualizada a \d+\.\d\d \/ hh en 1 ficha\. En maquinaria/,
       ),
     });
     expect(ver(sesion).filas[0]!.operadorHh).toBe(hh);
