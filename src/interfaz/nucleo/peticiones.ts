@@ -5,6 +5,7 @@ import type { CanalInvoke } from "../../common/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
 import type { FilaParcial } from "../grilla/tipos";
 import { mostrarAviso } from "./avisos";
+import { irA, lugarPorAbrir } from "./lugares";
 import { vaciarPendientes } from "./pendientes";
 import { type CanalConRespuesta, ErrorIpc, invocar, type OtroCanal } from "./puente";
 
@@ -26,7 +27,9 @@ function detalleDe(error: unknown): string | undefined {
 /** Aviso de error; el prefijo dice qué se intentaba. */
 export function mostrarError(error: unknown, prefijo?: string): void {
   const texto = mensajeDe(error);
-  mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error));
+  const lugar = lugarPorAbrir(texto);
+  const accion = lugar && { rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) };
+  mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error), accion ? { accion } : {});
 }
 
 /** Los datos de la respuesta, o null si falló (ya avisado) o si el usuario canceló. */

@@ -214,7 +214,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
               Ver resultado antes de guardar
             </Boton>
             {previa && <ValoresPrevios previa={previa} />}
-            <p className="campo-ayuda">Vista previa del motor actual. No guarda ni aprueba el registro.</p>
+            <p className="campo-ayuda">Vista previa del cálculo. No guarda ni aprueba el registro.</p>
           </section>
         )}
         {errores.general && (

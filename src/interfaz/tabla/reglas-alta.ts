@@ -127,9 +127,3 @@ export function campoObligatorio(tabla: TablaAlta, campo: string, valores: Valor
       return false;
   }
 }
-
-/** "Código" se lee "código" dentro de una frase; "IU" sigue siendo "IU". */
-export const minusculaInicial = (rotulo: string): string =>
-  /^[A-ZÁÉÍÓÚÑ][a-záéíóúñ]/.test(rotulo)
-    ? rotulo.charAt(0).toLocaleLowerCase("es") + rotulo.slice(1)
-    : rotulo;

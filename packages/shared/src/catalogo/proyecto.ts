@@ -50,7 +50,7 @@ export const proyecto = tabla("proyecto", "Proyecto", { singleton: "proyecto" },
   campo("ia_activa", "Asistente de IA activo en esta obra", "int", { min: 0, max: 1 }),
   lst(
     "version_calculo",
-    "Versión de cálculo (2 = reglas verificadas 2026; 1 = reglas 0.5.0)",
+    "Versión de cálculo (2 = reglas verificadas 2026; 1 = reglas anteriores)",
     LISTAS.versionCalculo,
   ),
   date("fecha_ad_dir", "Fecha de pago del adelanto directo"),

@@ -21,6 +21,8 @@ export interface ArgsAprobacion extends ArgsOperacion {
   doc: string;
   fechaDoc?: string;
   aprobado?: boolean;
+  /** Solo dice si se puede: no aprueba nada. */
+  revisar?: boolean;
 }
 
 export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): ResultadoOperacion {
@@ -30,13 +32,23 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
   const r = approveBudgetAsContract(motor.input(), { ...args, fecha });
   if (r.ok) {
     const resultado = motor.resultado();
-    const falta =
-      faltaEnProyecto(proyecto) ??
-      faltaEnSubpresupuestos(sesion, resultado) ??
-      faltaEnGastos(proyecto, resultado);
-    if (falta !== null) return negar(`Antes de aprobar el presupuesto como contrato, ${falta}.`, "");
+    const faltas = [
+      faltaEnProyecto(proyecto),
+      faltaEnSubpresupuestos(sesion, resultado),
+      faltaEnGastos(proyecto, resultado),
+    ].filter(falta => falta !== null);
+    if (faltas.length > 0)
+      return negar(`Antes de aprobar el presupuesto como contrato, ${faltas.join("; ")}.`, "");
+    if (args.revisar) return r;
     const gg = gastosPorFijar(proyecto, resultado);
-    if (gg !== null) r.upserts.proyecto = [{ id: "proyecto", ord: proyecto.ord, gg }];
+    const enProyecto = {
+      ...(gg !== null && { gg }),
+      // El número y la fecha se escriben una sola vez.
+      ...(!texto(proyecto.contrato_num) && { contrato_num: args.doc.replace(/^Contrato\s+(N°\s*)?/i, "") }),
+      ...(!texto(proyecto.contrato_fecha) && args.fechaDoc && { contrato_fecha: args.fechaDoc }),
+    };
+    if (Object.keys(enProyecto).length > 0)
+      r.upserts.proyecto = [{ id: "proyecto", ord: proyecto.ord, ...enProyecto }];
     sesion.respaldarOperacion("antes-de-aprobar-contrato");
   }
   return motor.aplicar("Aprobar presupuesto como contrato", r);

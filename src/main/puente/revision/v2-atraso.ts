@@ -84,7 +84,7 @@ function puestaAlDia({ corte, n, cierres }: ObraV2): ItemControl[] {
   const m = sinRetencion.length;
   const causa =
     m > 0
-      ? `${segun(m, "el período", "los períodos")} P${sinRetencion.join(", P")}, cerrado${segun(m, "", "s")} antes de la 1.0.10 sin esta retención`
+      ? `${segun(m, "el período", "los períodos")} P${sinRetencion.join(", P")}, cerrado${segun(m, "", "s")} sin esta retención`
       : "períodos ya cerrados (cambió el régimen, el criterio de retención o los índices después de cerrarlos)";
   const [correspondia, hace] =
     previo > 0 ? ["correspondía retener", "descuenta"] : ["corresponde devolver", "devuelve"];

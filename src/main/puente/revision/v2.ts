@@ -58,7 +58,7 @@ function deVersion1(
   cierres: readonly Leible<"cierres">[],
 ): ItemControl[] {
   const version = informar(
-    "Versión de cálculo 1: reglas de la 0.5.0 (índice del mes ejecutado; GG sobre todo el CD; retención por porcentaje de cada pago)",
+    "Versión de cálculo 1: reglas anteriores (índice del mes ejecutado; GG sobre todo el CD; retención por porcentaje de cada pago)",
     "1",
     "—",
     "Proyecto",
@@ -96,7 +96,7 @@ function fechasDePago({ r, txt, monto }: ObraV2): ItemControl[] {
   if (sinFecha.length > 0)
     filas.push(
       revisar(
-        `Fecha de pago del ${sinFecha.map(({ nombre }) => nombre).join(" y del ")}: define la base de su índice y desde qué período se amortiza. Sin ella se usa el supuesto de la 0.5.0`,
+        `Fecha de pago del ${sinFecha.map(({ nombre }) => nombre).join(" y del ")}: define la base de su índice y desde qué período se amortiza. Sin ella se usa el supuesto anterior`,
         sinFecha.length,
         "0",
         "Proyecto",

@@ -238,7 +238,7 @@ function controlesModificaciones(
   if (proyecto.regimen === "Ley 32069" && !proyecto.modif_val)
     items.push(
       revisar(
-        "Elija en Proyecto cómo se valorizan las modificaciones (G3-02; RLGCP 210.1): «Independiente» (los adicionales y los mayores metrados en valorizaciones propias, lo de las obras nuevas) o «Conjunta» con la obra principal, que es como la valoriza hoy (comportamiento de la 1.0.15). «Conjunta» se confirma sin documento; con períodos cerrados, «Independiente» se activa con «Cambios contractuales…»",
+        "Elija en Proyecto cómo se valorizan las modificaciones (G3-02; RLGCP 210.1): «Independiente» (los adicionales y los mayores metrados en valorizaciones propias, lo de las obras nuevas) o «Conjunta» con la obra principal, que es como la valoriza hoy (forma anterior). «Conjunta» se confirma sin documento; con períodos cerrados, «Independiente» se activa con «Cambios contractuales…»",
         "Sin elegir",
         "Independiente o Conjunta",
         "Proyecto",

@@ -31,7 +31,7 @@ function criterioSinElegir(sesion: Lectura, { proyecto, txt }: ProyectoLeido): I
   if (txt("version_calculo") !== "2" || !esPrivada(regimenDe(proyecto)) || txt("gg_mm_priv")) return [];
   return [
     informar(
-      `${rotuloNoPublico(proyecto)}: el GG se valoriza con reglas de la Ley 32069 (mayores metrados sin GG y tope del GG vigente, RLGCP 197.2 y 210.8), como hasta la 1.0.15. En un contrato privado rige lo pactado: elija el criterio en Proyecto («Régimen Privado u Otro: gastos generales de los mayores metrados y tope»)${porSuDocumento(sesion.db.listado("cierres"))}`,
+      `${rotuloNoPublico(proyecto)}: el GG se valoriza con reglas de la Ley 32069 (mayores metrados sin GG y tope del GG vigente, RLGCP 197.2 y 210.8), como se hacía antes. En un contrato privado rige lo pactado: elija el criterio en Proyecto («Régimen Privado u Otro: gastos generales de los mayores metrados y tope»)${porSuDocumento(sesion.db.listado("cierres"))}`,
       "Vacío",
       "Según contrato o Reglas de la Ley 32069",
       "Proyecto",

@@ -107,7 +107,7 @@ function controlDelCriterio(sesion: Lectura): ItemControl[] {
   if ((regimen === "Ley 32069" || regimen === "") && !valor)
     return [
       revisar(
-        `Los mayores gastos generales y costos directos acreditados se valorizan sin reajuste (criterio de la 1.0.15). El RLGCP 201.2 dice que «contemplan el reconocimiento de reajustes»: las obras nuevas usan «${MGG_REAJ_KGASTO}» (cada comprobante × K del mes de pago ÷ K del mes del gasto, con la fórmula del contrato). Elija el criterio en Proyecto → Reajuste («Sin reajuste (montos acreditados)» confirma el actual); con períodos cerrados, el cambio se registra con «Cambios contractuales…». ${AVISO_ASESOR}`,
+        `Los mayores gastos generales y costos directos acreditados se valorizan sin reajuste (criterio anterior). El RLGCP 201.2 dice que «contemplan el reconocimiento de reajustes»: las obras nuevas usan «${MGG_REAJ_KGASTO}» (cada comprobante × K del mes de pago ÷ K del mes del gasto, con la fórmula del contrato). Elija el criterio en Proyecto → Reajuste («Sin reajuste (montos acreditados)» confirma el actual); con períodos cerrados, el cambio se registra con «Cambios contractuales…». ${AVISO_ASESOR}`,
         "Vacío",
         "Criterio elegido",
         "Proyecto",

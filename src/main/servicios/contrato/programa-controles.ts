@@ -110,7 +110,7 @@ function criterioSinElegir({ proyecto, programada, hayCierres }: Marco): ItemCon
   if (!programada || texto(proyecto.prog_congelado)) return [];
   return [
     revisar(
-      `El programa se reprograma solo al aprobar modificaciones (comportamiento 1.0.15): el monto programado de los períodos abiertos sigue al contrato vigente sin una versión aprobada del programa (${cita(proyecto, "RLGCP 206.1 b y 206.2", "RLCE 198.7 y 202.3")}). Para que cambie solo al aprobar una versión, elija «Sí» en «Programa: el monto programado cambia solo con una versión aprobada» (Proyecto) y apruebe la versión vigente; «No» confirma el criterio actual${hayCierres ? registroDocumentado("Sí") : ""}`,
+      `El programa se reprograma solo al aprobar modificaciones (forma anterior): el monto programado de los períodos abiertos sigue al contrato vigente sin una versión aprobada del programa (${cita(proyecto, "RLGCP 206.1 b y 206.2", "RLCE 198.7 y 202.3")}). Para que cambie solo al aprobar una versión, elija «Sí» en «Programa: el monto programado cambia solo con una versión aprobada» (Proyecto) y apruebe la versión vigente; «No» confirma el criterio actual${hayCierres ? registroDocumentado("Sí") : ""}`,
       "",
       "Sí o No",
       "Proyecto",
@@ -340,7 +340,7 @@ function baseSinElegir(m: Marco): ItemControl[] {
   const [p, pv] = [ia, enValorizacion].map(v => (typeof v === "number" ? `${f2(v * 100)} %` : ""));
   return [
     revisar(
-      `El control del 80 % se mide con el costo directo (criterio de la 1.0.15: ${p} al período ${corte}); el ${cita(proyecto, "RLGCP 207.1", "RLCE 203.1")} compara la valorización acumulada ejecutada con la programada${pv ? ` (con la valorización sin IGV: ${pv})` : ""}. Elija la base en Proyecto («Base del control del 80 % de lo programado»): «${BASE80_VALORIZACION}» aplica la norma; «Costo directo» confirma el criterio actual${hayCierres ? registroDocumentado(BASE80_VALORIZACION) : ""}`,
+      `El control del 80 % se mide con el costo directo (criterio anterior: ${p} al período ${corte}); el ${cita(proyecto, "RLGCP 207.1", "RLCE 203.1")} compara la valorización acumulada ejecutada con la programada${pv ? ` (con la valorización sin IGV: ${pv})` : ""}. Elija la base en Proyecto («Base del control del 80 % de lo programado»): «${BASE80_VALORIZACION}» aplica la norma; «Costo directo» confirma el criterio actual${hayCierres ? registroDocumentado(BASE80_VALORIZACION) : ""}`,
       p ?? "",
       "Base elegida",
       "Proyecto",

@@ -170,7 +170,7 @@ describe("la regla del 80 %", () => {
 
   it("sin base elegida se dan las dos cifras", () => {
     expect(delAvance(44_000, { prog_congelado: "No", base80: null })[0]!.texto).toContain(
-      "1.0.15: 88.00 % al período 1); el RLGCP 207.1 compara la valorización acumulada ejecutada con la programada (con la valorización sin IGV: 80.00 %)",
+      "criterio anterior: 88.00 % al período 1); el RLGCP 207.1 compara la valorización acumulada ejecutada con la programada (con la valorización sin IGV: 80.00 %)",
     );
   });
 

@@ -55,6 +55,8 @@ export interface PresupuestoRearmado {
   cdCalculado: number;
   /** Partidas que quedaron a un céntimo o poco más del precio de S10. */
   ajustadas: number;
+  /** La mayor de esas diferencias. */
+  mayorAjuste: number;
   /** Partidas que encontraron su análisis. */
   conAnalisis: number;
   subpartidasUsadas: number;
@@ -117,6 +119,7 @@ export function* rearmarPresupuesto(
   const muestra: MuestraPartidaS10[] = [];
   let cdCalculado = 0;
   let ajustadas = 0;
+  let mayorAjuste = 0;
   let conAnalisis = 0;
 
   const anotarLineas = (par: string, lineas: ReadonlyMap<RecursoS10, LineaEnCurso>) => {
@@ -131,7 +134,10 @@ export function* rearmarPresupuesto(
     anotarLineas(cod, enCurso.lineas);
     const { pu } = enCurso.costo();
     const diferencia = Math.abs(R2(pu - puS10));
-    if (diferencia >= 0.01 && diferencia <= 0.05) ajustadas++;
+    if (diferencia >= 0.01 && diferencia <= 0.05) {
+      ajustadas++;
+      mayorAjuste = Math.max(mayorAjuste, diferencia);
+    }
     return pu;
   };
   const ponerPrecioDirecto = (cod: string, { desc, und, pu }: FilaPresupuestoS10): number => {
@@ -177,6 +183,7 @@ export function* rearmarPresupuesto(
     muestra,
     cdCalculado,
     ajustadas,
+    mayorAjuste,
     conAnalisis,
     subpartidasUsadas: subpartidas.usadas.size,
   };

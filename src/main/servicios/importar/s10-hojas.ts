@@ -4,6 +4,7 @@ import { readFile } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esLibro050 } from "@marevia/xlsx050/index";
+import { f2 } from "../../../common/formato-num";
 import { SOLES } from "../../../common/moneda";
 import { enTramos, LARGO } from "../../db/en-tramos";
 import { segun } from "../item-control";
@@ -286,7 +287,7 @@ const PRECIO_DIRECTO =
   "cada partida se importó con su precio unitario directo para que pueda programar y valorizar, o completar sus APU después.";
 
 function advertir(
-  { conAnalisis, subpartidasUsadas: sub, ajustadas }: PresupuestoRearmado,
+  { conAnalisis, subpartidasUsadas: sub, ajustadas, mayorAjuste }: PresupuestoRearmado,
   { conHojaApu, tabla: { pie, conCosto } }: LibroLeido,
   diferenciaCd: number,
 ): string[] {
@@ -309,7 +310,9 @@ function advertir(
   }
   if (ajustadas > 0) {
     const presentan = segun(ajustadas, "partida presenta", "partidas presentan");
-    avisos.push(`${ajustadas} ${presentan} diferencia de redondeo de ±0.01 en su PU frente a S10.`);
+    avisos.push(
+      `${ajustadas} ${presentan} diferencia de redondeo de ${mayorAjuste > 0.01 ? "hasta " : ""}±${f2(mayorAjuste)} en su PU frente a S10.`,
+    );
   }
   if (!conCosto) {
     avisos.push(

@@ -246,7 +246,7 @@ export function convertirAcero(c: ContextoMetrados, { cod: pedido, aplicar }: Pe
   const { cod } = partida;
   const barras = filasDe(c, cod).filter(esAceroAnterior).map(enBarra);
   if (barras.length === 0)
-    throw new ErrorUsuario("La partida no tiene filas de acero anteriores a la 1.0.13.");
+    throw new ErrorUsuario("La partida no tiene filas de acero de una versión anterior.");
   const cambios = new Map(barras.map(barra => [barra.id, barra]));
   const { db } = c.sesion;
   const convertidas = db

@@ -6,7 +6,7 @@ import { Grafico } from "../../../kit/Grafico";
 import { Insignia } from "../../../kit/Insignia";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { navegarA } from "../../../nucleo/estado";
-import { formatoNumero } from "../../../nucleo/formato";
+import { formatoNumero, textoConteo } from "../../../nucleo/formato";
 import {
   consolidadoProductividad,
   type EstadoIsp,
@@ -79,7 +79,7 @@ export function TiraCampo({ gestion }: PropsGestion) {
         },
         {
           etq: "Calidad y Seguridad",
-          valor: `${abiertas} abiertas`,
+          valor: textoConteo(abiertas, "abierta", "abiertas"),
           sub: `${cerradas} liberadas · ${documentos.length} planos/docs`,
           alerta: abiertas > 0,
           pestana: "incidencias",

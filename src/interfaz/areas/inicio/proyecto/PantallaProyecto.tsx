@@ -1,14 +1,15 @@
 // Los parámetros de la obra, que gobiernan presupuesto, valorización, reajuste y liquidación.
 
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda, useNotaOculta } from "../../../kit/NotaAyuda";
-import { useEstado } from "../../../nucleo/estado";
+import { type ParametrosPantalla, useEstado } from "../../../nucleo/estado";
+import { textoCadena } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
 import { EsperaVista } from "../../../tabla/EsperaVista";
-import { CAMPOS_ESENCIALES } from "../../../textos/proyecto";
+import { CAMPOS_ESENCIALES, SECCIONES_PROYECTO } from "../../../textos/proyecto";
 import { idCampo } from "./CampoProyecto";
 import { Esenciales } from "./Esenciales";
 import { Lateral } from "./Lateral";
@@ -44,6 +45,18 @@ function Avisos({ conMigracion }: { conMigracion: boolean }) {
   );
 }
 
+function enfocarCampo(clave: string): void {
+  setTimeout(() => {
+    const campo = document.getElementById(idCampo(clave));
+    campo?.scrollIntoView({ behavior: "smooth", block: "center" });
+    campo?.focus({ preventScroll: true });
+  }, ESPERA_FOCO_MS);
+}
+
+const campoPedido = ({ campo, seccion }: ParametrosPantalla): string | undefined =>
+  textoCadena(campo) ||
+  SECCIONES_PROYECTO.find(({ titulo }) => seccion && titulo.startsWith(textoCadena(seccion)))?.campos[0];
+
 const VISTA_INICIAL = { filtro: "todas", busqueda: "", todas: false };
 
 export function PantallaProyecto() {
@@ -52,6 +65,15 @@ export function PantallaProyecto() {
   const puedeEditar = usePermisoEdicion("proyecto");
   const internacional = useEstado(e => e.modoInternacional);
   const [elegido, elegir] = useState(VISTA_INICIAL);
+  const params = useEstado(e => e.params);
+  const hayDatos = datos !== null;
+  // Un mensaje de otra pantalla trajo aquí para llenar ese campo.
+  useEffect(() => {
+    const pedido = hayDatos && campoPedido(params);
+    if (!pedido) return;
+    elegir(VISTA_INICIAL);
+    enfocarCampo(pedido);
+  }, [params, hayDatos]);
   if (!datos) return <EsperaVista titulo="Proyecto" error={error} recargar={recargar} />;
 
   const vista: VistaFormulario = { ...elegido, internacional };
@@ -68,11 +90,7 @@ export function PantallaProyecto() {
   const irACampo = (clave: string) => {
     const aLaVista = esenciales && CAMPOS_ESENCIALES.has(clave);
     cambiar({ filtro: aLaVista ? "esenciales" : "todas", busqueda: "" });
-    setTimeout(() => {
-      const campo = document.getElementById(idCampo(clave));
-      campo?.scrollIntoView({ behavior: "smooth", block: "center" });
-      campo?.focus({ preventScroll: true });
-    }, ESPERA_FOCO_MS);
+    enfocarCampo(clave);
   };
 
   return (
@@ -88,6 +106,7 @@ export function PantallaProyecto() {
       <div className="proyecto">
         <Esenciales
           proyecto={proyecto}
+          config={datos.config}
           internacional={internacional}
           activo={esenciales}
           alAlternar={() => cambiar({ filtro: esenciales ? "todas" : "esenciales", busqueda: "" })}

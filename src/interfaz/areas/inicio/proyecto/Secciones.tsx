@@ -2,6 +2,7 @@
 
 import { Boton } from "../../../kit/Boton";
 import { Pestanas } from "../../../kit/Pestanas";
+import { textoConteo } from "../../../nucleo/formato";
 import { FILTROS_SECCIONES } from "../../../textos/proyecto";
 import { CampoProyecto } from "./CampoProyecto";
 import {
@@ -75,7 +76,7 @@ const Indice = ({ secciones }: { secciones: readonly SeccionVisible[] }) => (
 function textoGuia({ filtro, busqueda }: VistaFormulario, visibles: number): string {
   const buscado = busqueda.trim();
   if (buscado) {
-    return `Mostrando ${visibles} parámetro(s) que coinciden con «${buscado}» (incluye campos condicionales).`;
+    return `Mostrando ${textoConteo(visibles, "parámetro", "parámetros")} con «${buscado}» (incluye campos condicionales).`;
   }
   return filtro === "esenciales"
     ? "Modo Inicio rápido activo: viendo únicamente los 19 parámetros esenciales de arranque. Pulse «Ver las 12 secciones completas» para condiciones contractuales avanzadas."

@@ -2,6 +2,7 @@
 import type { BloqueFicha, DatosFichaApu, LineaFicha } from "@marevia/engine/sheets/ficha-apu";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, numero, texto } from "../../../servicios/filas";
+import { fichaPropia } from "../../../servicios/presupuesto/presupuesto-adicional";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../../contexto";
 import { ajusteVisible, ROTULO_REDONDEO } from "../../importes";
@@ -32,7 +33,7 @@ export function cuerpoFichas(c: CtxReporte): string {
   };
   const ordenados = codigos.toSorted((a, b) => lugar(a) - lugar(b));
   const lista = ordenados.map(cod => {
-    const ficha = motor.ficha(cod);
+    const ficha = fichaPropia(sesion, c.resultado(), cod) ?? motor.ficha(cod);
     const subp = subps.length > 0 && subpDe.get(clave(cod));
     return subp ? { ...ficha, item: `${subp} · ${ficha.item}` } : ficha;
   });
