@@ -1,13 +1,12 @@
 // Lo que una importación escribe y borra en la planilla, y cuánto tendrá después cada partida.
 import { clave as claveCodigo } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { esPartida } from "../../../common/metrados-planilla";
 import { claveDecisiones, type DecisionesPlano } from "../../../common/planos";
 import type { FilaParcial } from "../../db/filas-db";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe } from "../filas";
-import { metradoDe } from "../metrados/metrados-filas";
+import { metradoEnFuente } from "../metrados/importar-metrados-revisar";
 import { adaptarMetrados } from "../metrados/metrados-motor";
 import { referenciasNuevas } from "../metrados/metrados-refs";
 import { CAMPOS, type FilaExistente, ordenesNuevas } from "./comparar";
@@ -106,11 +105,7 @@ export function conMetrados(sesion: ObraSesion, preparado: Preparado): PartidaPr
     const vaciadas = partidas.map(fila => (sinDirecto.has(fila.id) ? { ...fila, metd: null } : fila));
     const porCodigo = new Map(vaciadas.filter(esPartida).map(fila => [claveCodigo(fila.cod), fila]));
     const adaptacion = adaptarMetrados(filas, vaciadas, proyecto);
-    return (par: string): number | null => {
-      const salidas = adaptacion.planilla(par)?.filas.flatMap(({ salida }) => salida ?? []) ?? [];
-      const total = metradoDe(salidas, porCodigo.get(claveCodigo(par))?.metd);
-      return total === null ? null : r2(total);
-    };
+    return (par: string) => metradoEnFuente(adaptacion, porCodigo.get(claveCodigo(par))!);
   };
   const hoy = medir(metrados, new Set());
   const despues = decisionesPosibles(preparado).map(decision => {
