@@ -63,7 +63,8 @@ const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
   incidencias: soloMientras("Abierta"),
   compromisos: {
     admitir(g, datos, previo) {
-      const planes = [texto(datos, "semana"), ...(previo ? [previo.semana] : [])];
+      // Quien edita solo envía lo que cambia.
+      const planes = [texto({ ...previo, ...datos }, "semana"), ...(previo ? [previo.semana] : [])];
       rechazar(
         planes.some(plan => buscar(g, "semanas", plan).estado !== "Borrador"),
         "El plan semanal ya está comprometido; su contenido se conserva.",

@@ -7,6 +7,7 @@ import { fechaCorta } from "../../nucleo/formato";
 import { exportarPdf, exportarXlsx, invocarConAviso } from "../../nucleo/peticiones";
 import { avisarArchivo } from "./archivo";
 import { avisoAmbiguas, lineasColisiones } from "./avisos";
+import { datosEscritos } from "./campos";
 import { DialogoEvidencias } from "./DialogoEvidencias";
 import { FormularioRegistro } from "./FormularioRegistro";
 import type { Gestion, PropsGestion } from "./gestion";
@@ -174,7 +175,8 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
           error={error}
           cerrar={pantalla.cerrarEditor}
           guardar={async valores => {
-            if (await operar(editor.accion, valores, editor.tabla, undefined, editor.despues)) {
+            const datos = datosEscritos(editor, valores);
+            if (await operar(editor.accion, datos, editor.tabla, undefined, editor.despues)) {
               pantalla.cerrarEditor();
             }
           }}

@@ -60,6 +60,8 @@ export function useGestion(primera: string) {
         return true;
       } catch (fallo) {
         fijarError(mensajeDe(fallo));
+        // Si otro se adelantó, repetir ya parte de lo suyo.
+        void leer();
         return false;
       } finally {
         enMarcha.current = false;
@@ -82,7 +84,7 @@ export function useGestion(primera: string) {
               : "Todos los materiales de Recursos ya están en el catálogo.",
         ),
     };
-  }, [poner]);
+  }, [poner, leer]);
 
   const gestion = useMemo((): Gestion | null => {
     if (!vista) return null;
