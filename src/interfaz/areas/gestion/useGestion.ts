@@ -1,34 +1,26 @@
 // El estado de una pantalla de gestión y las operaciones que pide al proceso principal.
 import { mensajeDe } from "@marevia/shared/errores";
+import type { Entrada } from "@marevia/shared/gestion/modelo-lectores";
 import { NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { useEstado } from "../../nucleo/estado";
 import { textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { invocar } from "../../nucleo/puente";
 import { CAMPOS_COLECCION, camposMovimiento } from "./campos";
+import { type Confirmacion, confirmacionDe } from "./confirmaciones";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
+import { confirmacionSiembra, consentirSiembra, haySembrados } from "./siembra";
+import { useTeclasHistorial } from "./teclas-historial";
 import { useVistaGestion, type VistaGestion } from "./vista-gestion";
 
-const CREADOS = {
-  frentes: ["frente", "frentes"],
-  actividades: ["actividad", "actividades"],
-  semanas: ["plan semanal", "planes semanales"],
-  compromisos: ["compromiso", "compromisos"],
-  personas: ["responsable", "responsables"],
-  equipos: ["equipo", "equipos"],
-} as const;
+/** Para leer el aviso y alcanzar su botón. */
+const CON_PASO_MS = 9000;
 
-function textoSembrado(creados: Readonly<Partial<Record<string, number>>>): string {
-  const partes = Object.entries(CREADOS).flatMap(([clave, [uno, varios]]) =>
-    creados[clave] ? textoConteo(creados[clave], uno, varios) : [],
-  );
-  return partes.length > 0
-    ? `Estructura actualizada: ${partes.join(", ")}. Guarde con Ctrl+S.`
-    : "Todos los registros del presupuesto ya estaban incorporados.";
-}
+const SIN_DESHACER =
+  "Los registros de obra quedan en el historial y no se deshacen con Ctrl+Z. Corríjalos con «Editar» o con su operación de corrección.";
 
 export function useGestion(primera: string) {
   const { vista, error: errorLectura, leer, poner } = useVistaGestion();
@@ -42,12 +34,24 @@ export function useGestion(primera: string) {
   const [evidencias, abrirEvidencias] = useState<RegistroConEvidencias | null>(null);
   // Un segundo clic llega antes de que la página se dibuje de nuevo.
   const enMarcha = useRef(false);
+  /** La de ahora, para el botón de un aviso que salió antes. */
+  const vigente = useRef<Gestion | null>(null);
+  const retirar = useRef(() => {});
   const editable = admite && rol !== "lector";
 
   const operaciones = useMemo(() => {
+    function decir({ texto, sigue }: Confirmacion): void {
+      retirar.current();
+      const accion = sigue && {
+        rotulo: sigue.rotulo,
+        hacer: () => void (vigente.current && sigue.hacer(vigente.current)),
+      };
+      retirar.current = mostrarAviso("ok", texto, undefined, accion && { accion, duracion: CON_PASO_MS });
+    }
+    /** `hacer` da null si no se consintió. */
     async function pedir<R extends VistaGestion>(
-      hacer: () => Promise<R>,
-      textoOk: (respuesta: R) => string,
+      hacer: () => Promise<R | null>,
+      confirmar: (respuesta: R) => Confirmacion,
     ): Promise<boolean> {
       if (enMarcha.current) return false;
       enMarcha.current = true;
@@ -55,8 +59,9 @@ export function useGestion(primera: string) {
       fijarError("");
       try {
         const respuesta = await hacer();
+        if (!respuesta) return false;
         poner(respuesta);
-        mostrarAviso("ok", textoOk(respuesta));
+        decir(confirmar(respuesta));
         return true;
       } catch (fallo) {
         fijarError(mensajeDe(fallo));
@@ -72,23 +77,29 @@ export function useGestion(primera: string) {
       pedir,
       sembrar: (modo: "lean" | "campo") =>
         pedir(
-          () => invocar("gestion:sembrarDesdeObra", { modo }),
-          ({ creados }) => textoSembrado(creados),
+          async () => {
+            const previa = await invocar("gestion:sembrarDesdeObra", { modo, previa: true });
+            if (!haySembrados(previa.creados)) return previa;
+            return (await consentirSiembra(previa)) ? invocar("gestion:sembrarDesdeObra", { modo }) : null;
+          },
+          ({ creados }) => confirmacionSiembra(creados),
         ),
       crearCatalogo: () =>
         pedir(
           () => invocar("gestion:catalogoInsumos"),
-          ({ creados }) =>
-            creados > 0
-              ? `Se agregaron ${textoConteo(creados, "material", "materiales")} de Recursos al catálogo.`
-              : "Todos los materiales de Recursos ya están en el catálogo.",
+          ({ creados }) => ({
+            texto:
+              creados > 0
+                ? `Se agregaron ${textoConteo(creados, "material", "materiales")} de Recursos al catálogo.`
+                : "Todos los materiales de Recursos ya están en el catálogo.",
+          }),
         ),
     };
   }, [poner, leer]);
 
   const gestion = useMemo((): Gestion | null => {
     if (!vista) return null;
-    const { gestion: g, compartida, historial } = vista;
+    const { gestion: g, historial } = vista;
     const { pedir, sembrar } = operaciones;
     const libre = editable && !ocupado;
     const abrirEditor = (pedido: PedidoEditor) => {
@@ -115,24 +126,16 @@ export function useGestion(primera: string) {
         fijarError("");
         fijarPestana(nueva);
       },
-      operar: (accion, datos, tabla, etiqueta, despues) =>
-        pedir(
-          () =>
-            invocar("gestion:operar", {
-              id: crypto.randomUUID(),
-              revision: g.revision,
-              accion,
-              tabla,
-              datos,
-              etiqueta,
-            }),
-          () =>
-            `${despues ? `${despues} ` : ""}${
-              compartida
-                ? "Registro confirmado en la nube. Guarde su copia con Ctrl+S."
-                : "Registro confirmado. Guarde la obra con Ctrl+S."
-            }`,
-        ),
+      operar(accion, datos, tabla, etiqueta, despues) {
+        const id = crypto.randomUUID();
+        const pedida = { accion, tabla, datos: datos as Entrada };
+        const suyo = "id" in datos && datos.id ? String(datos.id) : id;
+        return pedir(
+          () => invocar("gestion:operar", { id, revision: g.revision, ...pedida, etiqueta }),
+          ({ gestion: nuevo }) =>
+            despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta),
+        );
+      },
       historialPlan(que) {
         const [hecho, paso] =
           que === "deshacer"
@@ -140,8 +143,9 @@ export function useGestion(primera: string) {
             : ["Rehecho", historial.siguienteRehacer];
         return pedir(
           () => invocar("gestion:historial", { que }),
-          () =>
-            `${hecho}: ${paso || "cambio del cronograma"}. Queda en el historial de la obra. Guarde con Ctrl+S.`,
+          () => ({
+            texto: `${hecho}: ${paso || "cambio del cronograma"}. Queda en el historial de la obra.`,
+          }),
         );
       },
       abrirFormulario(tabla, registro) {
@@ -164,6 +168,16 @@ export function useGestion(primera: string) {
       },
     };
   }, [vista, operaciones, editable, ocupado, rol, moneda, pestana]);
+
+  // Las pestañas con historial propio atienden antes estas teclas.
+  useTeclasHistorial(que => {
+    const historial = gestion?.vista.historial;
+    if (!gestion || !historial) return;
+    if (que === "deshacer" ? historial.alFinal : historial.rehacer > 0) return gestion.historialPlan(que);
+    mostrarAviso("info", que === "deshacer" ? SIN_DESHACER : "No hay cambios para rehacer.");
+  });
+  useLayoutEffect(() => void (vigente.current = gestion), [gestion]);
+  useEffect(() => () => retirar.current(), []);
 
   return {
     gestion,

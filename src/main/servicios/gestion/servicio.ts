@@ -16,7 +16,7 @@ import { esRegistro, texto } from "@marevia/shared/leer";
 import { hoyGestion } from "../../../common/hora-local";
 import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
-import { prepararAvance } from "./servicio-avances";
+import { CON_AVANCES, prepararAvance } from "./servicio-avances";
 import { conVersionPrograma } from "./servicio-programa";
 
 interface EnMemoria {
@@ -80,7 +80,7 @@ export function leerGestion({ db }: ConDb): DocumentoGestion {
 
 // ——— Escribir ———
 
-function escribir({ sql }: ObraDb, documento: DocumentoGestion): void {
+function volcar({ sql }: ObraDb, documento: DocumentoGestion): void {
   sql.ejecutar(
     `INSERT INTO gestion_estado (id, documento, revision) VALUES (1, ?, ?)
      ON CONFLICT (id) DO UPDATE SET documento = excluded.documento, revision = excluded.revision`,
@@ -96,7 +96,7 @@ export function ponerGestion(db: ObraDb, documento: DocumentoGestion): void {
   db.antesDeExportar = () => {
     // Una transacción deshecha pudo llevarse lo escrito.
     const guardada = db.sql.valor("SELECT revision FROM gestion_estado WHERE id = 1");
-    if (!escrito || guardada !== documento.revision) escribir(db, documento);
+    if (!escrito || guardada !== documento.revision) volcar(db, documento);
     escrito = true;
   };
 }
@@ -109,7 +109,7 @@ const CASI_LLENA = 850_000_000;
  */
 function reservarLugar(db: ObraDb, documento: DocumentoGestion): void {
   const [paginas, bytes] = ["page_count", "page_size"].map(dato => Number(db.sql.valor(`PRAGMA ${dato}`)));
-  if (paginas! * bytes! > CASI_LLENA) escribir(db, documento);
+  if (paginas! * bytes! > CASI_LLENA) volcar(db, documento);
 }
 
 export const anotarEventos = (db: ObraDb, eventos: DocumentoGestion["auditoria"]): void => {
@@ -160,7 +160,7 @@ export function ejecutarGestion(
   const operacion = conVersionPrograma(sesion, pedida);
   exigirLargo(operacion);
   const previo = leerGestion(sesion);
-  const documento = sesion.operacion(() =>
+  const escribir = () =>
     sesion.edicionesJuntas(() => {
       const repetida = previo.auditoria.some(({ id }) => id === operacion.id);
       const avance = repetida ? {} : prepararAvance(sesion, previo, operacion, autor);
@@ -184,8 +184,9 @@ export function ejecutarGestion(
       reservarLugar(db, nuevo);
       db.version++;
       return nuevo;
-    }),
-  );
+    });
+  // Un registro de obra no toca ninguna grilla: lo que se deshace en ellas sigue ahí. Con Avances podría chocar.
+  const documento = CON_AVANCES.includes(operacion.accion) ? sesion.operacion(escribir) : escribir();
   if (documento !== previo) ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [] });
   return documento;

@@ -181,7 +181,7 @@ function Ventanas({ gestion, editor, base }: PropsGestion & { editor: EditorPlan
             const etiqueta = `Corrección de seguimiento de ${ventana.fila.codigo}`;
             if (!(await operar("corregir_seguimiento", correccion, undefined, etiqueta))) return;
             cerrar();
-            informar("Corrección registrada con motivo, autor y valores anteriores. Guarde con Ctrl+S.");
+            informar("Corrección registrada con motivo, autor y valores anteriores.");
           }}
         />
       );

@@ -185,7 +185,7 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
       await invocar("plan:aplicarPropuesta", { token });
       confirmar(false);
       fijarPropuesta(null);
-      informar("Programación valorizada aplicada. Guarde la obra con Ctrl+S.");
+      informar("Programación valorizada aplicada.");
     });
 
   const alAbrir = useRef(generar);
