@@ -150,7 +150,7 @@ export function vistaGestion(
     leanMeta: extraerMetasLean(sesion, r),
     contraste: partesVsAvances(sesion, g),
     demo,
-    nombre: sesion.nombre,
+    nombre: sesion.titulo,
     cronograma: cronograma(g),
     inventario: inventario(g),
     resumen: resumenGestion(g, demo?.fecha ?? hoy),
