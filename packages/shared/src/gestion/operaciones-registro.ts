@@ -96,6 +96,16 @@ const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
   },
 };
 
+/** Si el registro todavía se edita; lo confirmado tiene sus propias operaciones. */
+export function admiteEdicion(g: DocumentoGestion, tabla: TablaG, previo: RegistroG): boolean {
+  try {
+    (REGLAS[tabla] as Regla<TablaG> | undefined)?.admitir?.(g, {}, previo);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 function guardarEn<T extends TablaG>(g: Borrador, tabla: T, datos: Entrada, idNuevo: string): void {
   const regla = REGLAS[tabla] as Regla<T> | undefined;
   const id = texto(datos, "id", { opcional: true }) || idNuevo;

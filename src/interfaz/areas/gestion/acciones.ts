@@ -2,10 +2,12 @@
 import { alertaReapertura } from "@marevia/shared/gestion/modelo-lean";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { admiteEdicion } from "@marevia/shared/gestion/operaciones-registro";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { campoRegistro } from "./campos";
 import type { Gestion } from "./gestion";
 import {
+  enviarAvance,
   motivoSinAnular,
   pedidoAnular,
   pedidoCorregir,
@@ -124,7 +126,9 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
       hacer: (parte, gestion) => gestion.abrirEditor(pedidoReconciliar(parte, vinculoDe(parte, gestion)!)),
     },
     {
-      ...directa("Enviar a Avances", "marcar_avance", "Confirmado"),
+      rotulo: "Enviar a Avances",
+      permiso: "marcar_avance",
+      hacer: enviarAvance,
       cuando: ({ estado, avanceExportado }) => estado === "Confirmado" && !avanceExportado,
     },
     {
@@ -185,6 +189,7 @@ export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion)
   const propias = (PROPIAS[tabla] ?? []) as readonly AccionRegistro[];
   const editar: AccionRegistro = {
     rotulo: "Editar",
+    cuando: (r, { g }) => admiteEdicion(g, tabla, r),
     permiso: "guardar",
     hacer: r => gestion.abrirFormulario(tabla, r),
   };
@@ -193,11 +198,8 @@ export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion)
     lectura: true,
     hacer: ({ id }) => gestion.abrirEvidencias({ tabla, registro: id }),
   };
-  return [
-    ...propias.filter(({ cuando }) => !cuando || cuando(registro, gestion)),
-    editar,
-    ...(CON_EVIDENCIAS.has(tabla) ? [evidencias] : []),
-  ];
+  const todas = [...propias, editar, ...(CON_EVIDENCIAS.has(tabla) ? [evidencias] : [])];
+  return todas.filter(({ cuando }) => !cuando || cuando(registro, gestion));
 }
 
 /** Por qué una acción visible no se puede pulsar; vacío si se puede. */

@@ -6,6 +6,7 @@ import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/op
 import { navegarA } from "../../nucleo/estado";
 import { formatoNumero } from "../../nucleo/formato";
 import type { Gestion } from "./gestion";
+import { enviarAvance } from "./partes";
 import { numeroGestion, rotuloRegistro } from "./rotulos";
 
 export interface Confirmacion {
@@ -105,7 +106,9 @@ const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
     const enContrato = g.actividades.find(a => a.id === actividad)?.partida;
     return {
       texto: "Parte confirmado: su producción ya cuenta.",
-      sigue: enContrato ? operacion("Enviar a Avances", "marcar_avance", id) : undefined,
+      sigue: enContrato
+        ? { rotulo: "Enviar a Avances", hacer: gestion => enviarAvance({ id }, gestion) }
+        : undefined,
     };
   },
   anular_parte: () => ({ texto: "Parte anulado. Se conserva con su motivo." }),

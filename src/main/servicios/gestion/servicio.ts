@@ -144,6 +144,8 @@ export interface OpcionesGestion {
   /** Fecha y hora en UTC; la de este momento si falta. */
   ahora?: string;
   hoy?: string;
+  /** La fila de Avances que ya tiene lo del parte: se vincula en vez de escribir otra. */
+  avance?: ContextoGestion["avance"];
   /** Lo último de la transacción: si falla, no queda nada de la operación. */
   alFinal?: () => void;
 }
@@ -153,7 +155,7 @@ export function ejecutarGestion(
   sesion: ObraSesion,
   pedida: OperacionGestion,
   autor: string,
-  { ahora = new Date().toISOString(), hoy = hoyGestion(), alFinal }: OpcionesGestion = {},
+  { ahora = new Date().toISOString(), hoy = hoyGestion(), avance: previa, alFinal }: OpcionesGestion = {},
 ): DocumentoGestion {
   const { db } = sesion;
   if (sesion.soloLectura || sesion.cerrojoPerdido) throw new ErrorUsuario("La obra está en solo lectura.");
@@ -163,7 +165,11 @@ export function ejecutarGestion(
   const escribir = () =>
     sesion.edicionesJuntas(() => {
       const repetida = previo.auditoria.some(({ id }) => id === operacion.id);
-      const avance = repetida ? {} : prepararAvance(sesion, previo, operacion, autor);
+      const avance = previa
+        ? { contexto: { avance: previa } }
+        : repetida
+          ? {}
+          : prepararAvance(sesion, previo, operacion, autor);
       const contexto: ContextoGestion = {
         autor,
         ahora,
