@@ -7,6 +7,7 @@ import { estaVacio } from "../grilla/celda";
 import type { FilaGrilla, FilaParcial } from "../grilla/tipos";
 import { Boton } from "../kit/Boton";
 import { Modal } from "../kit/Modal";
+import { useDescarte } from "../kit/useDescarte";
 import { mostrarAviso } from "../nucleo/avisos";
 import { useEstado } from "../nucleo/estado";
 import { formatoNumero } from "../nucleo/formato";
@@ -67,7 +68,6 @@ export function AltaFlujo(props: PropsAltaFlujo) {
   const [valores, fijarValores] = useState<ValoresAlta>({ ...limpio, ...props.escrito });
   const [errores, fijarErrores] = useState<ErroresAlta>({});
   const [previa, fijarPrevia] = useState<Record<string, unknown> | null>(null);
-  const [descartando, fijarDescartando] = useState(false);
   const [guardando, fijarGuardando] = useState(false);
   const [intentos, fijarIntentos] = useState(0);
   const unidadDe = useUnidades(tabla);
@@ -92,7 +92,6 @@ export function AltaFlujo(props: PropsAltaFlujo) {
         : { ...antes, [clave]: valor },
     );
     fijarErrores(({ [clave]: _, ...resto }) => resto);
-    fijarDescartando(false);
     fijarPrevia(null);
   };
 
@@ -102,15 +101,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
     formulario.current?.querySelector<HTMLElement>("[aria-invalid]")?.focus();
   }, [intentos]);
 
-  useEffect(() => {
-    if (descartando) formulario.current?.querySelector<HTMLElement>(".alta-pie .btn")?.focus();
-  }, [descartando]);
-
-  const pedirCierre = () => {
-    if (guardando) return;
-    if (sinCambios(tabla, valores, limpio)) cerrar();
-    else fijarDescartando(true);
-  };
+  const { pedirCierre, pregunta } = useDescarte(valores, () => !sinCambios(tabla, valores, limpio), cerrar);
 
   const verPrevia = async () => {
     const { fila, errores: hallados } = leerFormulario({ tabla, valores, codigos, registro }, false);
@@ -170,7 +161,14 @@ export function AltaFlujo(props: PropsAltaFlujo) {
         : TITULO_ALTA[tabla];
 
   return (
-    <Modal titulo={titulo} alCerrar={pedirCierre} cerrarRotulo="Cerrar formulario" className="alta">
+    <Modal
+      titulo={titulo}
+      alCerrar={() => {
+        if (!guardando) pedirCierre();
+      }}
+      cerrarRotulo="Cerrar formulario"
+      className="alta"
+    >
       <form ref={formulario} onSubmit={enviar} noValidate>
         <p className="alta-marca">REGISTRO GUIADO</p>
         <p>Complete los campos obligatorios. La tabla sigue disponible para editar rápidamente.</p>
@@ -222,15 +220,7 @@ export function AltaFlujo(props: PropsAltaFlujo) {
           </p>
         )}
         <footer className="alta-pie">
-          {descartando ? (
-            <>
-              <span>Hay datos sin guardar. ¿Quiere descartarlos?</span>
-              <Boton onClick={() => fijarDescartando(false)}>Seguir editando</Boton>
-              <Boton variante="peligro" onClick={cerrar}>
-                Descartar y cerrar
-              </Boton>
-            </>
-          ) : (
+          {pregunta || (
             <>
               <span>Después, guarde la obra con Ctrl+S.</span>
               <Boton onClick={pedirCierre} disabled={guardando}>

@@ -1,7 +1,10 @@
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { type FormEvent, useId, useMemo, useRef, useState } from "react";
 import { Boton } from "../../kit/Boton";
+import { CampoCifra } from "../../kit/CampoCifra";
 import { Modal } from "../../kit/Modal";
+import { useDescarte } from "../../kit/useDescarte";
+import { igualJson } from "../../nucleo/pendientes";
 import {
   type CampoRegistro,
   type ValoresRegistro,
@@ -17,6 +20,8 @@ interface PropsCampo {
   g: DocumentoGestion;
   campo: CampoRegistro;
   valor: unknown;
+  /** Por qué no se puede enviar. */
+  problema?: string;
   alCambiar: (valor: unknown) => void;
 }
 
@@ -27,24 +32,38 @@ function opcionesCampo(
   return opciones ?? (ref ? opcionesDe(g, ref) : op?.map(texto => ({ v: texto, l: texto })));
 }
 
-function Campo({ g, campo, valor, alCambiar }: PropsCampo) {
+function Campo({ g, campo, valor, problema, alCambiar }: PropsCampo) {
   const { k, l, t = "text", opcional, valor: marcado } = campo;
   const id = useId();
   const opciones = useMemo(() => opcionesCampo(g, campo), [g, campo]);
   const texto = String(valor ?? "");
+  const marcas = {
+    id,
+    name: k,
+    "aria-required": !opcional,
+    "aria-invalid": problema ? true : undefined,
+    "aria-describedby": problema && `${id}-error`,
+  };
+  const error = problema && (
+    <p id={`${id}-error`} className="campo-error">
+      {problema}
+    </p>
+  );
   if (t === "checkbox") {
     return (
       <label className="marca-casilla ancho">
         <input
+          {...marcas}
           type="checkbox"
           checked={valor === marcado}
           onChange={({ target }) => alCambiar(target.checked ? marcado : "")}
         />
         {l}
+        {error}
       </label>
     );
   }
-  const comunes = { id, name: k, value: texto, "aria-required": !opcional };
+  const comunes = { ...marcas, value: texto };
   return (
     <div className={t === "textarea" ? "campo ancho" : "campo"}>
       <label htmlFor={id}>
@@ -68,15 +87,7 @@ function Campo({ g, campo, valor, alCambiar }: PropsCampo) {
           onChange={({ target }) => alCambiar(target.value)}
         />
       ) : t === "number" ? (
-        <input
-          {...comunes}
-          type="number"
-          className="num"
-          min={0}
-          step="any"
-          onFocus={({ target }) => target.select()}
-          onChange={({ target }) => alCambiar(target.value === "" ? "" : Number(target.value))}
-        />
+        <CampoCifra {...marcas} valor={valor} alCambiar={alCambiar} />
       ) : (
         <input
           {...comunes}
@@ -85,6 +96,7 @@ function Campo({ g, campo, valor, alCambiar }: PropsCampo) {
           onChange={({ target }) => alCambiar(target.value)}
         />
       )}
+      {error}
     </div>
   );
 }
@@ -104,17 +116,20 @@ interface PropsFormulario {
 export function FormularioRegistro(props: PropsFormulario) {
   const { pedido, g, hoy, inicioObra, ocupado, error, cerrar, guardar } = props;
   const { titulo, campos, nota } = pedido;
-  const [valores, fijarValores] = useState(() => valoresIniciales(pedido, { hoy, inicioObra }));
-  const [problema, fijarProblema] = useState("");
+  const [limpio] = useState(() => valoresIniciales(pedido, { hoy, inicioObra }));
+  const [valores, fijarValores] = useState(limpio);
+  const [problema, fijarProblema] = useState<{ k: string; mensaje: string } | null>(null);
   const enviando = useRef(false);
+  const formulario = useRef<HTMLFormElement>(null);
   const idFormulario = useId();
+  const { pedirCierre, pregunta } = useDescarte(valores, () => !igualJson(valores, limpio), cerrar);
 
   const enviar = async (evento: FormEvent) => {
     evento.preventDefault();
     if (enviando.current || ocupado) return;
-    const mensaje = validarFormularioRegistro(campos, valores);
-    fijarProblema(mensaje);
-    if (mensaje) return;
+    const hallado = validarFormularioRegistro(campos, valores);
+    fijarProblema(hallado);
+    if (hallado) return formulario.current?.querySelector<HTMLElement>(`[name="${hallado.k}"]`)?.focus();
     enviando.current = true;
     try {
       await guardar(valores);
@@ -122,43 +137,45 @@ export function FormularioRegistro(props: PropsFormulario) {
       enviando.current = false;
     }
   };
-  const alerta = problema || error;
   return (
     <Modal
       titulo={titulo}
       cerrarRotulo="Cerrar formulario"
       className="ges-formulario"
       alCerrar={() => {
-        if (!ocupado) cerrar();
+        if (!ocupado) pedirCierre();
       }}
       pie={
-        <>
-          <span className="ges-pie-nota">Los datos se validan antes de confirmarse.</span>
-          <Boton disabled={ocupado} onClick={cerrar}>
-            Cancelar
-          </Boton>
-          <button type="submit" form={idFormulario} className="btn primario" disabled={ocupado}>
-            {ocupado ? "Validando…" : "Guardar registro"}
-          </button>
-        </>
+        pregunta || (
+          <>
+            <span className="ges-pie-nota">Los datos se validan antes de confirmarse.</span>
+            <Boton disabled={ocupado} onClick={pedirCierre}>
+              Cancelar
+            </Boton>
+            <button type="submit" form={idFormulario} className="btn primario" disabled={ocupado}>
+              {ocupado ? "Validando…" : "Guardar registro"}
+            </button>
+          </>
+        )
       }
     >
       {nota && <p className="dlg-explicacion">{nota}</p>}
-      {alerta && (
+      {error && (
         <p className="dlg-errores" role="alert">
-          {alerta}
+          {error}
         </p>
       )}
-      <form id={idFormulario} className="campos dos-columnas" noValidate onSubmit={enviar}>
+      <form ref={formulario} id={idFormulario} className="campos dos-columnas" noValidate onSubmit={enviar}>
         {campos.map(campo => (
           <Campo
             key={campo.k}
             g={g}
             campo={campo}
             valor={valores[campo.k]}
+            problema={problema?.k === campo.k ? problema.mensaje : undefined}
             alCambiar={valor => {
               fijarValores(antes => ({ ...antes, [campo.k]: valor }));
-              fijarProblema("");
+              fijarProblema(null);
             }}
           />
         ))}

@@ -80,15 +80,16 @@ test("se dice el primer campo que falta, en su orden", () => {
   ];
   const bien = { nota: "", frente: "f", cantidad: 0, motivo: "Lluvia", si: "x1" };
   const casos = [
-    [{}, ""],
+    [{}, undefined],
     [{ frente: "", cantidad: "" }, "Seleccione una opción en «Frente»."],
     [{ cantidad: "" }, "Ingrese un valor numérico en «Cantidad»."],
+    [{ cantidad: "12 kg" }, "Ingrese un valor numérico en «Cantidad»."],
     [{ cantidad: -1 }, "«Cantidad» no puede ser negativo."],
     [{ motivo: "  " }, "Complete el campo obligatorio «Motivo»."],
     [{ si: "x0" }, "Confirme la casilla «Confirmo» para continuar."],
   ] as const;
   for (const [cambio, mensaje] of casos) {
-    expect(validarFormularioRegistro(campos, { ...bien, ...cambio })).toBe(mensaje);
+    expect(validarFormularioRegistro(campos, { ...bien, ...cambio })?.mensaje).toBe(mensaje);
   }
 });
 

@@ -250,14 +250,15 @@ function problema({ l, t, ref, op, opciones, valor }: CampoRegistro, dado: unkno
   return vacio(dado) ? `Complete el campo obligatorio «${l}».` : "";
 }
 
-/** El primer problema, o vacío si se puede enviar. */
+/** El primer campo por corregir y su problema; null si se puede enviar. */
 export function validarFormularioRegistro(
   campos: readonly CampoRegistro[],
   valores: ValoresRegistro,
-): string {
+): { k: string; mensaje: string } | null {
   for (const campo of campos) {
-    const mensaje = campo.opcional ? "" : problema(campo, valores[campo.k]);
-    if (mensaje) return mensaje;
+    const dado = valores[campo.k];
+    const mensaje = campo.opcional && vacio(dado) ? "" : problema(campo, dado);
+    if (mensaje) return { k: campo.k, mensaje };
   }
-  return "";
+  return null;
 }

@@ -1,5 +1,6 @@
 // El campo de las ventanas del cronograma.
 import { useId } from "react";
+import { CampoCifra } from "../../../kit/CampoCifra";
 
 export interface DatosCampo<K extends string = string> {
   clave: K;
@@ -42,18 +43,10 @@ function CampoPlan({ campo, valor, alCambiar }: PropsCampo) {
           maxLength={MAX_TEXTO}
           onChange={({ target }) => alCambiar(target.value)}
         />
+      ) : tipo === "number" ? (
+        <CampoCifra id={id} aria-required={obligatorio} valor={valor} alCambiar={alCambiar} />
       ) : (
-        <input
-          {...comunes}
-          type={tipo}
-          className={tipo === "number" ? "num" : undefined}
-          min={tipo === "number" ? 0 : undefined}
-          max={max}
-          step={tipo === "number" ? "any" : undefined}
-          onChange={({ target: { value } }) =>
-            alCambiar(tipo === "number" && value !== "" ? Number(value) : value)
-          }
-        />
+        <input {...comunes} type={tipo} max={max} onChange={({ target }) => alCambiar(target.value)} />
       )}
     </div>
   );

@@ -3,6 +3,8 @@ import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
+import { useDescarte } from "../../../kit/useDescarte";
+import { igualJson } from "../../../nucleo/pendientes";
 import { avisosConCambio } from "./actividad";
 import { Alerta, CamposPlan, type DatosCampo, Pronosticos } from "./CampoPlan";
 
@@ -34,7 +36,7 @@ interface PropsCorregir {
 
 export function CorregirSeguimiento({ fila, g, hoy, libre, cerrar, guardar }: PropsCorregir) {
   const { id, codigo, inicioReal, finReal, avanceDuracion, restante } = fila;
-  const [correccion, corregir] = useState<CorreccionSeguimiento>({
+  const [limpia] = useState<CorreccionSeguimiento>({
     id,
     inicioReal,
     finReal,
@@ -42,31 +44,35 @@ export function CorregirSeguimiento({ fila, g, hoy, libre, cerrar, guardar }: Pr
     restante,
     motivo: "",
   });
+  const [correccion, corregir] = useState(limpia);
   const [error, fijarError] = useState("");
   const avisos = useMemo(() => {
     const { motivo: _, ...seguimiento } = correccion;
     return avisosConCambio(g, { ...fila, ...seguimiento }, hoy);
   }, [g, fila, correccion, hoy]);
+  const { pedirCierre, pregunta } = useDescarte(correccion, () => !igualJson(correccion, limpia), cerrar);
   return (
     <Modal
       titulo={`Corregir seguimiento · ${codigo}`}
       cerrarRotulo="Cerrar diálogo"
       className="crono-ventana"
-      alCerrar={cerrar}
+      alCerrar={pedirCierre}
       pie={
-        <>
-          <Boton onClick={cerrar}>Cancelar</Boton>
-          <Boton
-            variante="primario"
-            disabled={!libre}
-            onClick={() => {
-              if (correccion.motivo.trim()) return guardar(correccion);
-              fijarError("Complete el campo obligatorio «Motivo de corrección».");
-            }}
-          >
-            Confirmar corrección auditada
-          </Boton>
-        </>
+        pregunta || (
+          <>
+            <Boton onClick={pedirCierre}>Cancelar</Boton>
+            <Boton
+              variante="primario"
+              disabled={!libre}
+              onClick={() => {
+                if (correccion.motivo.trim()) return guardar(correccion);
+                fijarError("Complete el campo obligatorio «Motivo de corrección».");
+              }}
+            >
+              Confirmar corrección auditada
+            </Boton>
+          </>
+        )
       }
     >
       <p className="dlg-explicacion">

@@ -3,6 +3,7 @@ import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { type FormEvent, useId, useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
+import { useDescarte } from "../../../kit/useDescarte";
 import {
   type ActividadEditada,
   avisosConCambio,
@@ -28,6 +29,8 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
   const idFormulario = useId();
   const campos = useMemo(() => camposActividad(g, fila, hoy), [g, fila, hoy]);
   const avisos = useMemo(() => avisosConCambio(g, editada, hoy), [g, editada, hoy]);
+  const conCambios = () => Object.keys(cambiosActividad(fila, editada)).length > 0;
+  const { pedirCierre, pregunta } = useDescarte(editada, conCambios, cerrar);
   const enviar = (evento: FormEvent) => {
     evento.preventDefault();
     if (libre) fijarError(problemaActividad(campos, editada) || revisar(cambiosActividad(fila, editada)));
@@ -37,14 +40,16 @@ export function FormularioActividad({ fila, g, hoy, libre, cerrar, revisar }: Pr
       titulo={`Actividad · ${fila.codigo}`}
       cerrarRotulo="Cerrar diálogo"
       className="crono-ventana"
-      alCerrar={cerrar}
+      alCerrar={pedirCierre}
       pie={
-        <>
-          <Boton onClick={cerrar}>Cancelar</Boton>
-          <button type="submit" form={idFormulario} className="btn primario" disabled={!libre}>
-            Revisar cambio
-          </button>
-        </>
+        pregunta || (
+          <>
+            <Boton onClick={pedirCierre}>Cancelar</Boton>
+            <button type="submit" form={idFormulario} className="btn primario" disabled={!libre}>
+              Revisar cambio
+            </button>
+          </>
+        )
       }
     >
       <Alerta texto={error} />

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { simboloMoneda } from "../../../../common/moneda";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
 import { Boton } from "../../../kit/Boton";
+import { CampoCifra } from "../../../kit/CampoCifra";
 import { Grafico } from "../../../kit/Grafico";
 import { Modal } from "../../../kit/Modal";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
@@ -159,7 +160,7 @@ interface PropsPropuestas {
 
 export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
   const moneda = useEstado(({ obra }) => obra.moneda) ?? "PEN";
-  const [anticipacion, fijarAnticipacion] = useState("7");
+  const [anticipacion, fijarAnticipacion] = useState<number | string>(7);
   const [propuesta, fijarPropuesta] = useState<Propuesta | null>(null);
   const [pestana, fijarPestana] = useState<(typeof PESTANAS)[number]>(PESTANAS[0]);
   const [confirmando, confirmar] = useState(false);
@@ -237,15 +238,7 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
       </p>
       <div className="crono-generar">
         <label htmlFor="crono-anticipacion">Plazo de suministro de referencia (días calendario)</label>
-        <input
-          id="crono-anticipacion"
-          type="number"
-          className="num"
-          min={0}
-          max={365}
-          value={anticipacion}
-          onChange={({ target }) => fijarAnticipacion(target.value)}
-        />
+        <CampoCifra id="crono-anticipacion" valor={anticipacion} alCambiar={fijarAnticipacion} />
         <Boton disabled={ocupado} onClick={generar}>
           Generar propuesta
         </Boton>

@@ -65,8 +65,8 @@ export function camposActividad(
 /** El primer problema, o vacío. */
 export function problemaActividad(campos: readonly CampoActividad[], editada: ActividadEditada): string {
   for (const { clave, rotulo, tipo, opciones, obligatorio } of campos) {
-    if (!obligatorio) continue;
     const valor = String(editada[clave] ?? "").trim();
+    if (!obligatorio && valor === "") continue;
     const nombre = `«${rotulo.replace(/ \(.*/, "")}»`;
     if (tipo === "number") {
       if (valor === "" || !Number.isFinite(Number(valor))) return `Ingrese un valor numérico en ${nombre}.`;

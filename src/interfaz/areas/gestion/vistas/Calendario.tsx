@@ -1,5 +1,6 @@
 import type { ConfigGestion } from "@marevia/shared/gestion/modelo";
 import { type FormEvent, useState } from "react";
+import { CampoCifra } from "../../../kit/CampoCifra";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { fechaCorta, leerListaFechas, listaAcotada } from "../../../nucleo/formato";
 import type { PropsGestion } from "../gestion";
@@ -9,8 +10,8 @@ const DIAS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
 const valoresDe = ({ inicio, laborables, feriados, horasDia, alertaReaperturaDias = 30 }: ConfigGestion) => ({
   inicio,
   laborables,
-  horasDia: horasDia || 8,
-  alertaReaperturaDias,
+  horasDia: (horasDia || 8) as number | string,
+  alertaReaperturaDias: alertaReaperturaDias as number | string,
   feriados: feriados.map(fechaCorta).join("\n"),
 });
 
@@ -51,15 +52,7 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
         </div>
         <div className="campo">
           <label htmlFor="ges-horas">Horas laborables por día</label>
-          <input
-            id="ges-horas"
-            type="number"
-            min={1}
-            max={16}
-            step={0.5}
-            value={horasDia}
-            onChange={({ target }) => cambiar({ horasDia: Number(target.value) })}
-          />
+          <CampoCifra id="ges-horas" valor={horasDia} alCambiar={valor => cambiar({ horasDia: valor })} />
         </div>
         <fieldset className="ges-dias ancho">
           <legend>Días laborables</legend>
@@ -88,13 +81,10 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
         </div>
         <div className="campo ancho">
           <label htmlFor="ges-alerta">Alertar al reabrir una semana terminada hace más de (días)</label>
-          <input
+          <CampoCifra
             id="ges-alerta"
-            type="number"
-            min={1}
-            max={3650}
-            value={alertaReaperturaDias}
-            onChange={({ target }) => cambiar({ alertaReaperturaDias: Number(target.value) })}
+            valor={alertaReaperturaDias}
+            alCambiar={valor => cambiar({ alertaReaperturaDias: valor })}
           />
           <p className="campo-ayuda">
             Es una alerta, no un bloqueo: la reapertura sigue exigiendo motivo y queda en el historial.
