@@ -17,6 +17,7 @@ import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { libroGestion } from "../reportes/xlsx/gestion/gestion";
 import { cederTurno } from "../reportes/xlsx/turnos";
 import { dimensionesSeguras } from "../servicios/galeria/imagen";
+import { dosPlanes, segunContrato } from "../servicios/gestion/dos-planes";
 import { type FilaEmpresa, gestionEmpresa } from "../servicios/gestion/empresa";
 import {
   adjuntarEvidencia,
@@ -62,8 +63,11 @@ interface Pedido extends ObraDeVentana {
   autor: string;
 }
 
-const vista = ({ s, motor, app }: Pedido, aviso?: string) =>
-  vistaGestion(s, motor.resultado(), app.ent.cfg.usuario, aviso);
+const vista = ({ s, motor, app }: Pedido, aviso?: string) => ({
+  ...vistaGestion(s, motor.resultado(), app.ent.cfg.usuario, aviso),
+  /** Puntos que la obra va por encima del programa valorizado. */
+  segunContrato: segunContrato(motor.resultado()),
+});
 
 /** Antes de operar: la ventana puede escribir, y su rol puede hacer justo eso. */
 function exigirEdicion({ v }: Pedido, { accion, tabla }: Pick<OperacionGestion, "accion" | "tabla">): void {
@@ -194,7 +198,14 @@ async function informeSemanalPdf(p: Pedido) {
   exigirMismaObra(p);
   await escribirSalida(
     ruta,
-    await informeSemanal(p.app, p.s, g, corte, responsableObra(p.s, p.app.ent.cfg.usuario)),
+    await informeSemanal(
+      p.app,
+      p.s,
+      g,
+      corte,
+      responsableObra(p.s, p.app.ent.cfg.usuario),
+      dosPlanes(p.s, r),
+    ),
   );
   return { ruta };
 }

@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState } from "react";
 import { type DestinoFoto, MAX_BYTES_GALERIA, MAX_ELEGIDAS } from "../../../common/galeria";
 import { Acciones } from "../../kit/Acciones";
+import { traeArchivos } from "../../kit/arrastre";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { pedirConfirmacion } from "../../kit/dialogos";
@@ -94,7 +95,7 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
       onDragOver={evento => evento.preventDefault()}
       onDrop={evento => {
         evento.preventDefault();
-        cargar(evento.dataTransfer.files);
+        if (traeArchivos(evento)) cargar(evento.dataTransfer.files);
       }}
     >
       <CabeceraPantalla

@@ -7,6 +7,7 @@ import {
   type ResultadoCurvaSemanal,
   type SemanaCurva,
 } from "../../../../common/gestion/curva-semanal";
+import { notaDelPlan } from "../../../../common/gestion/dos-planes";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
@@ -247,9 +248,11 @@ export interface PropsCurvaSemanal {
   montosPartida?: Readonly<Record<string, number>>;
   avancesContrato?: readonly AvanceFechado[];
   hoy?: string;
+  segunContrato?: number | null;
 }
 
-export function CurvaSemanal({ g, corte, montosPartida, avancesContrato, hoy }: PropsCurvaSemanal) {
+export function CurvaSemanal(props: PropsCurvaSemanal) {
+  const { g, corte, montosPartida, avancesContrato, hoy, segunContrato = null } = props;
   const [barras, mostrarBarras] = useState(true);
   const [tabla, mostrarTabla] = useState(true);
   const curva = useMemo(
@@ -292,6 +295,9 @@ export function CurvaSemanal({ g, corte, montosPartida, avancesContrato, hoy }: 
               series: seriesDe(curva, barras),
             }}
           />
+          <p className="bloque-nota">
+            {notaDelPlan("cronograma", { contrato: segunContrato, cronograma: null })}
+          </p>
           {tabla && <TablaSemanal curva={curva} />}
           {frentes.length > 0 && (
             <Bloque titulo="Impacto ponderado por frente / sector al corte">
@@ -319,7 +325,7 @@ export function CurvaSemanalObra() {
       </p>
     );
   }
-  const { gestion, fechaCorteSemanal, montosPartida, avancesContrato, hoy } = vista;
+  const { gestion, fechaCorteSemanal, montosPartida, avancesContrato, hoy, segunContrato } = vista;
   return (
     <CurvaSemanal
       g={gestion}
@@ -327,6 +333,7 @@ export function CurvaSemanalObra() {
       montosPartida={montosPartida}
       avancesContrato={avancesContrato}
       hoy={hoy}
+      segunContrato={segunContrato}
     />
   );
 }

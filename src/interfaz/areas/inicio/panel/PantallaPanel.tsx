@@ -154,6 +154,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
             cdVigente={cdVigente}
             tablaInicial={false}
             barrasInicial={false}
+            planes={datos.planes}
             compacto
           />
         ) : (

@@ -117,41 +117,40 @@ function firmas({ txt, opciones }: Contexto): BloqueInforme[] {
 
 // ——— Cada sección ———
 
+/** Callar no es declarar que no pasó nada: lo que nadie escribió se dice como lo que es. */
+const POR_COMPLETAR = "Por completar";
+/** De un mes cerrado, que ya no se completa. */
 const SIN_INFORMACION = "Sin información registrada para el período.";
 
 interface Armado {
   armar: (c: Contexto, conBytes: boolean) => BloqueInforme[];
   /** Lo que se lee si no hay nada. */
-  vacia?: string;
+  vacia?: (c: Contexto) => string;
 }
 
 /** Las cifras van antes del comentario del residente. */
 const calculada = (clave: ClaveSeccion, armar: (c: Contexto) => BloqueInforme[]): Armado => ({
   armar: c => [...armar(c), ...parrafos(c, clave)],
 });
-const escrita = (
-  clave: ClaveSeccion,
-  despues: (c: Contexto) => BloqueInforme[] = () => [],
-  vacia = SIN_INFORMACION,
-): Armado => ({ armar: c => [...parrafos(c, clave), ...despues(c)], vacia });
+const sinEscribir = ({ cerrado }: Contexto) => (cerrado ? SIN_INFORMACION : POR_COMPLETAR);
+const escrita = (clave: ClaveSeccion, despues: (c: Contexto) => BloqueInforme[] = () => []): Armado => ({
+  armar: c => [...parrafos(c, clave), ...despues(c)],
+  vacia: sinEscribir,
+});
 
 const ARMADO: Readonly<Record<ClaveSeccion, Armado>> = {
   datos_generales: calculada("datos_generales", datosGenerales),
   valorizacion: calculada("valorizacion", valorizacion),
   avance: calculada("avance", avance),
   metrados: calculada("metrados", metrados),
-  trabajos: { armar: trabajos, vacia: "Sin descripción registrada para el período." },
+  trabajos: { armar: trabajos, vacia: sinEscribir },
   ocurrencias: calculada("ocurrencias", c => [ocurrencias(c)]),
   calidad: escrita("calidad", c => [...ensayos(c), ...tablaLibre(c, "calidad", "Ensayos y protocolos")]),
   sst: escrita("sst"),
   personal: escrita("personal", c => tablaLibre(c, "personal")),
-  problemas: escrita(
-    "problemas",
-    c => tablaLibre(c, "problemas"),
-    "Sin problemas registrados en el período.",
-  ),
+  problemas: escrita("problemas", c => tablaLibre(c, "problemas")),
   modificaciones: calculada("modificaciones", modificaciones),
-  fotos: { armar: fotos, vacia: "No se agregaron fotos para este período." },
+  fotos: { armar: fotos, vacia: () => "No se agregaron fotos para este período." },
   conclusiones: escrita("conclusiones"),
   firmas: { armar: firmas },
 };
@@ -159,5 +158,8 @@ const ARMADO: Readonly<Record<ClaveSeccion, Armado>> = {
 export function bloquesDe(c: Contexto, clave: ClaveSeccion, conBytes: boolean): BloqueInforme[] {
   const { armar, vacia } = ARMADO[clave];
   const bloques = armar(c, conBytes);
-  return bloques.length === 0 && vacia ? [{ tipo: "nota", texto: vacia }] : bloques;
+  return bloques.length === 0 && vacia ? [{ tipo: "nota", texto: vacia(c) }] : bloques;
 }
+
+export const estaPorCompletar = ({ bloques }: { readonly bloques: readonly BloqueInforme[] }): boolean =>
+  bloques.some(bloque => bloque.tipo === "nota" && bloque.texto === POR_COMPLETAR);
