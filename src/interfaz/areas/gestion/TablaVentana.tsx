@@ -1,6 +1,7 @@
 // Una tabla de lectura con decenas de miles de filas de una línea: solo existen las que se ven.
 import {
   type CSSProperties,
+  type KeyboardEvent,
   type MouseEvent,
   memo,
   type ReactNode,
@@ -10,6 +11,7 @@ import {
 } from "react";
 import { claveColumna, contenidoCelda, esCifra } from "../../kit/columnas-lectura";
 import type { ColumnaTramos } from "../../kit/TablaTramos";
+import { recordado, recordar, useRecordado } from "./recordado";
 
 const ALTO_FILA = 30;
 /** Filas ya dibujadas a cada lado, y cuántas se avanza de una vez. */
@@ -20,14 +22,15 @@ interface PropsFila<F> {
   fila: F;
   columnas: readonly ColumnaTramos<F>[];
   clase?: string;
+  elegida: boolean;
 }
 
 const claseCelda = <F,>(columna: ColumnaTramos<F>, i: number): string =>
   [i === 0 && "fija", esCifra(columna) && "num", columna.clase].filter(Boolean).join(" ");
 
-const Fila = memo(function Fila<F>({ fila, columnas, clase }: PropsFila<F>) {
+const Fila = memo(function Fila<F extends ConId>({ fila, columnas, clase, elegida }: PropsFila<F>) {
   return (
-    <tr className={clase}>
+    <tr data-fila={fila.id} className={clase} tabIndex={elegida ? 0 : -1} aria-selected={elegida}>
       {columnas.map((columna, i) => (
         <td key={claveColumna(columna)} className={claseCelda(columna, i)}>
           {contenidoCelda(columna, fila)}
@@ -35,7 +38,7 @@ const Fila = memo(function Fila<F>({ fila, columnas, clase }: PropsFila<F>) {
       ))}
     </tr>
   );
-}) as <F>(props: PropsFila<F>) => ReactNode;
+}) as <F extends ConId>(props: PropsFila<F>) => ReactNode;
 
 /** El texto entero de una celda cortada, solo cuando alguien se detiene en ella. */
 function completar({ target }: MouseEvent): void {
@@ -43,8 +46,14 @@ function completar({ target }: MouseEvent): void {
   if (celda && !celda.title && celda.scrollWidth > celda.clientWidth) celda.title = celda.textContent ?? "";
 }
 
+interface ConId {
+  readonly id: string;
+}
+
 interface PropsTablaVentana<F> {
   rotulo: string;
+  /** Con qué se recuerda el lugar en que se dejó. */
+  recuerdo?: string;
   /** Conviene estable: rehace las filas a la vista. */
   columnas: readonly ColumnaTramos<F>[];
   filas: readonly F[];
@@ -52,10 +61,37 @@ interface PropsTablaVentana<F> {
   vacio?: ReactNode;
 }
 
-export function TablaVentana<F extends { readonly id: string }>(props: PropsTablaVentana<F>) {
-  const { rotulo, columnas, filas, claseFila, vacio } = props;
+export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
+  const { rotulo, columnas, filas, claseFila, vacio, recuerdo = rotulo } = props;
   const marco = useRef<HTMLDivElement>(null);
   const [primera, mover] = useState(0);
+  const [pedida, elegir] = useRecordado(`fila:${recuerdo}`, "");
+  const lugar = Math.max(
+    0,
+    filas.findIndex(({ id }) => id === pedida),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: solo al llegar se vuelve adonde se estaba.
+  useLayoutEffect(() => void marco.current!.scrollTo(0, recordado(`alto:${recuerdo}`, 0)), []);
+
+  const irA = (destino: number) => {
+    const fila = filas[destino];
+    if (!fila) return;
+    elegir(fila.id);
+    const caja = marco.current!;
+    const arriba = destino * ALTO_FILA;
+    const cabe = caja.clientHeight - 2 * ALTO_FILA;
+    if (arriba < caja.scrollTop) caja.scrollTop = arriba;
+    else if (arriba > caja.scrollTop + cabe) caja.scrollTop = arriba - cabe;
+    requestAnimationFrame(() =>
+      caja.querySelector<HTMLElement>(`[data-fila="${CSS.escape(fila.id)}"]`)?.focus(),
+    );
+  };
+  const alTeclear = (evento: KeyboardEvent) => {
+    const pasos = { ArrowDown: 1, ArrowUp: -1, PageDown: caben - 2, PageUp: 2 - caben }[evento.key];
+    if (!pasos || !(evento.target as Element).matches("[data-fila]")) return;
+    evento.preventDefault();
+    irA(Math.max(0, Math.min(filas.length - 1, lugar + pasos)));
+  };
   const [caben, medir] = useState(0);
   useLayoutEffect(() => {
     const caja = marco.current!;
@@ -79,11 +115,19 @@ export function TablaVentana<F extends { readonly id: string }>(props: PropsTabl
     <div
       ref={marco}
       className="tramos-marco"
-      onScroll={({ currentTarget }) => mover(Math.floor(currentTarget.scrollTop / ALTO_FILA / PASO) * PASO)}
+      onScroll={({ currentTarget: { scrollTop } }) => {
+        recordar(`alto:${recuerdo}`, scrollTop);
+        mover(Math.floor(scrollTop / ALTO_FILA / PASO) * PASO);
+      }}
     >
       {/* biome-ignore lint/a11y/useKeyWithMouseEvents: quien no usa ratón oye el texto entero. */}
       <table
         onMouseOver={completar}
+        onClick={({ target }) => {
+          const fila = (target as Element).closest<HTMLElement>("[data-fila]");
+          if (fila) elegir(fila.dataset.fila!);
+        }}
+        onKeyDown={alTeclear}
         className="tabla tramos ges-ventana"
         aria-label={rotulo}
         aria-rowcount={filas.length}
@@ -99,8 +143,14 @@ export function TablaVentana<F extends { readonly id: string }>(props: PropsTabl
           </tr>
         </thead>
         <tbody style={{ paddingTop: desde * ALTO_FILA, paddingBottom: (filas.length - hasta) * ALTO_FILA }}>
-          {filas.slice(desde, hasta).map(fila => (
-            <Fila key={fila.id} fila={fila} columnas={columnas} clase={claseFila?.(fila)} />
+          {filas.slice(desde, hasta).map((fila, i) => (
+            <Fila
+              key={fila.id}
+              fila={fila}
+              columnas={columnas}
+              clase={claseFila?.(fila)}
+              elegida={desde + i === lugar}
+            />
           ))}
         </tbody>
       </table>

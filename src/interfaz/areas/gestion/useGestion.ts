@@ -12,9 +12,13 @@ import { invocar } from "../../nucleo/puente";
 import { CAMPOS_COLECCION, camposMovimiento } from "./campos";
 import { type Confirmacion, confirmacionDe } from "./confirmaciones";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
+import { useRecordado } from "./recordado";
 import { confirmacionSiembra, consentirSiembra, haySembrados } from "./siembra";
+import { sugeridos } from "./sugeridos";
 import { useTeclasHistorial } from "./teclas-historial";
+import { SECCIONES, type Seccion } from "./titulos";
 import { useVistaGestion, type VistaGestion } from "./vista-gestion";
+import { hoyDe } from "./vistas/fecha-base";
 
 /** Para leer el aviso y alcanzar su botón. */
 const CON_PASO_MS = 9000;
@@ -22,14 +26,20 @@ const CON_PASO_MS = 9000;
 const SIN_DESHACER =
   "Los registros de obra quedan en el historial y no se deshacen con Ctrl+Z. Corríjalos con «Editar» o con su operación de corrección.";
 
-export function useGestion(primera: string) {
+export function useGestion(seccion: Seccion) {
   const { vista, error: errorLectura, leer, poner } = useVistaGestion();
   const admite = usePermisoEdicion();
   const rol = useEstado(({ obra }) => obra.rol);
   const moneda = useEstado(({ obra }) => obra.moneda) ?? "PEN";
   const [error, fijarError] = useState("");
   const [ocupado, ocupar] = useState(false);
-  const [pestana, fijarPestana] = useState(primera);
+  const { pestanas } = SECCIONES[seccion];
+  const [pestana, fijarPestana] = useRecordado(`pestana:${seccion}`, pestanas[0]!);
+  const pedida = useEstado(e => e.params);
+  useEffect(() => {
+    const { pestana: suya } = pedida;
+    if (typeof suya === "string" && pestanas.includes(suya)) fijarPestana(suya);
+  }, [pedida, pestanas, fijarPestana]);
   const [editor, fijarEditor] = useState<PedidoEditor | null>(null);
   const [evidencias, abrirEvidencias] = useState<RegistroConEvidencias | null>(null);
   // Un segundo clic llega antes de que la página se dibuje de nuevo.
@@ -104,7 +114,7 @@ export function useGestion(primera: string) {
     const libre = editable && !ocupado;
     const abrirEditor = (pedido: PedidoEditor) => {
       fijarError("");
-      fijarEditor(pedido);
+      fijarEditor({ ...pedido, datos: sugeridos(g, pedido, hoyDe({ vista })) });
     };
     return {
       vista,
@@ -167,7 +177,7 @@ export function useGestion(primera: string) {
         });
       },
     };
-  }, [vista, operaciones, editable, ocupado, rol, moneda, pestana]);
+  }, [vista, operaciones, editable, ocupado, rol, moneda, pestana, fijarPestana]);
 
   // Las pestañas con historial propio atienden antes estas teclas.
   useTeclasHistorial(que => {
@@ -179,10 +189,17 @@ export function useGestion(primera: string) {
   useLayoutEffect(() => void (vigente.current = gestion), [gestion]);
   useEffect(() => () => retirar.current(), []);
 
+  // En un formulario se lee dentro de él; fuera, en un aviso que no mueve lo que se va a pulsar.
+  const suelto = editor ? "" : error || errorLectura;
+  useEffect(() => {
+    if (!suelto || !vista) return;
+    mostrarAviso("error", suelto);
+    fijarError("");
+  }, [suelto, vista]);
+
   return {
     gestion,
     error: error || errorLectura,
-    fijarError,
     actualizar: leer,
     crearCatalogo: operaciones.crearCatalogo,
     editor,
