@@ -35,8 +35,8 @@ function opcionesCampo(
   return opciones ?? (ref ? opcionesDe(g, ref) : op?.map(texto => ({ v: texto, l: texto })));
 }
 
-/** De más, se busca escribiendo. */
-const MAX_LISTA = 10;
+/** De más, se busca escribiendo: un material se pide por su nombre, no por su código. */
+const MAX_LISTA = 4;
 
 function Buscador({ marcas, opciones, valor, alCambiar }: PropsBuscador) {
   const rotulos = useMemo(() => opciones.map(({ l }) => l), [opciones]);
@@ -97,7 +97,7 @@ function Campo({ g, campo, valor, problema, ayuda, alCambiar }: PropsCampo) {
         {l}
         {opcional && !l.endsWith("(opcional)") && <span className="campo-marca"> · opcional</span>}
       </label>
-      {opciones && opciones.length > MAX_LISTA ? (
+      {opciones && (campo.ref || campo.opciones) && opciones.length > MAX_LISTA ? (
         <Buscador marcas={marcas} opciones={opciones} valor={texto} alCambiar={alCambiar} />
       ) : opciones ? (
         <select {...comunes} onChange={({ target }) => alCambiar(target.value)}>

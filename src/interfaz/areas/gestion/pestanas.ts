@@ -29,7 +29,10 @@ interface Franja {
 }
 
 const FRANJAS: Readonly<Partial<Record<Seccion, Franja>>> = {
-  planificacion: { Vista: FranjaPlan },
+  planificacion: {
+    Vista: FranjaPlan,
+    en: ["preparacion", "actividades", "frentes", "restricciones", "bases", "calendario"],
+  },
   produccion: { Vista: ResumenLps },
   logistica: { Vista: EmbudoProcura, en: ["requerimientos", "cotizaciones", "compras", "movimientos"] },
   operacion: {

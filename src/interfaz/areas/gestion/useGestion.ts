@@ -179,12 +179,19 @@ export function useGestion(seccion: Seccion) {
     };
   }, [vista, operaciones, editable, ocupado, rol, moneda, pestana, fijarPestana]);
 
-  // Las pestañas con historial propio atienden antes estas teclas.
   useTeclasHistorial(que => {
-    const historial = gestion?.vista.historial;
-    if (!gestion || !historial) return;
-    if (que === "deshacer" ? historial.alFinal : historial.rehacer > 0) return gestion.historialPlan(que);
-    mostrarAviso("info", que === "deshacer" ? SIN_DESHACER : "No hay cambios para rehacer.");
+    if (!gestion) return;
+    const { historial } = gestion.vista;
+    // Donde se ve el plan se vuelve atrás en él; en otra pestaña, solo si fue lo último que se hizo.
+    const enPlan = pestana === "cronograma";
+    const sePuede = enPlan || que === "rehacer" ? historial[que] > 0 : historial.alFinal;
+    if (sePuede) return gestion.libre && gestion.historialPlan(que);
+    mostrarAviso(
+      "info",
+      enPlan || que === "rehacer"
+        ? `No hay cambios del cronograma para ${que} en esta sesión.`
+        : SIN_DESHACER,
+    );
   });
   useLayoutEffect(() => void (vigente.current = gestion), [gestion]);
   useEffect(() => () => retirar.current(), []);

@@ -6,7 +6,6 @@ import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { recuerdoDeObra } from "../../../nucleo/recuerdo";
 import type { Gestion } from "../gestion";
-import { useTeclasHistorial } from "../teclas-historial";
 import {
   actividadNueva,
   type CambioPlan,
@@ -130,8 +129,6 @@ export function useEditorPlan(gestion: Gestion) {
     }),
     [],
   );
-
-  useTeclasHistorial(mover);
 
   return {
     ...{ mirada, mirar, error, fijarError, informar, ventana, abrirVentana, previa, cerrarPrevia, confirmar },
