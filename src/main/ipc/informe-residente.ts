@@ -86,9 +86,14 @@ async function exportar({ app, dirRenderer, v, s, motor, datos }: Pedido) {
   const formato = datos.formato === "docx" ? "docx" : "pdf";
   if (datos.revisar === true) {
     const { secciones } = armarInforme(s, motor, per, { hoy: motor.hoyIso(), conBytes: false });
-    const porCompletar = secciones
-      .filter(estaPorCompletar)
-      .map(({ clave, num, titulo }) => ({ clave, num, titulo }));
+    const porCompletar = secciones.filter(estaPorCompletar).map(({ clave, num, titulo }) => ({
+      clave,
+      num,
+      titulo:
+        clave === "fotos"
+          ? `${titulo}: este equipo no tiene fotos del período (las de una obra compartida están en el que las agregó)`
+          : titulo,
+    }));
     if (porCompletar.length > 0) return { porCompletar };
   }
   // La obra puede cambiar o cerrarse mientras se elige el lugar: antes de esperar ya se leyó todo.

@@ -7,6 +7,7 @@ import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { pedirConfirmacion } from "../../kit/dialogos";
 import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
+import { mostrarAviso } from "../../nucleo/avisos";
 import { leerEstado, useEstado } from "../../nucleo/estado";
 import { textoConteo, textoTamano } from "../../nucleo/formato";
 import { invocarConAviso } from "../../nucleo/peticiones";
@@ -80,7 +81,18 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
   const eliminar = async () => {
     const texto = `¿Quitar ${textoConteo(seleccion.length, "foto", "fotos")} de esta obra? Los archivos originales del equipo se conservan. Las fotos vinculadas a documentos no se eliminarán. Puede deshacer con Ctrl+Z.`;
     if (!(await pedirConfirmacion("Eliminar fotos", texto, "Eliminar", true))) return;
-    await invocarConAviso("galeria:borrar", { ids: seleccion });
+    const hecho = await invocarConAviso("galeria:borrar", { ids: seleccion });
+    if (hecho) {
+      const { borradas, vinculadas } = hecho;
+      const quedan =
+        vinculadas > 0
+          ? ` ${textoConteo(vinculadas, "vinculada a documentos sigue", "vinculadas a documentos siguen")} en la galería.`
+          : "";
+      mostrarAviso(
+        "ok",
+        `Se ${borradas === 1 ? "quitó" : "quitaron"} ${textoConteo(borradas, "foto", "fotos")}.${quedan}`,
+      );
+    }
     await recargar();
   };
 

@@ -1,5 +1,6 @@
 // Lo que se puede hacer con cada registro, según su lista y su estado.
-import { alertaReapertura } from "@marevia/shared/gestion/modelo-lean";
+import { porId } from "@marevia/shared/gestion/modelo";
+import { alertaReapertura, faltantes } from "@marevia/shared/gestion/modelo-lean";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { admiteEdicion } from "@marevia/shared/gestion/operaciones-registro";
@@ -96,6 +97,11 @@ function reabrirSemana(semana: RegistroG<"semanas">, gestion: Gestion): void {
 
 const vinculoDe = ({ id }: { id: string }, { vista }: Gestion) => vista.vinculos[id];
 
+const faltanteDe = (
+  g: Gestion["g"],
+  { id, actividad }: Pick<RegistroG<"necesidades">, "id" | "actividad">,
+): number => faltantes(g, actividad).find(necesidad => necesidad.id === id)?.faltante ?? 0;
+
 /** Primero lo que hace avanzar el registro. */
 const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
   restricciones: [resolver("restricciones")],
@@ -129,7 +135,8 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
       rotulo: "Enviar a Avances",
       permiso: "marcar_avance",
       hacer: enviarAvance,
-      cuando: ({ estado, avanceExportado }) => estado === "Confirmado" && !avanceExportado,
+      cuando: ({ estado, avanceExportado, actividad }, { g }) =>
+        estado === "Confirmado" && !avanceExportado && porId(g.actividades).get(actividad)?.partida,
     },
     {
       rotulo: "Corregir producción",
@@ -149,6 +156,16 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
       permiso: "anular_parte",
       impide: (parte, gestion) => motivoSinAnular(vinculoDe(parte, gestion)),
       hacer: (parte, gestion) => gestion.abrirEditor(pedidoAnular(parte, vinculoDe(parte, gestion))),
+    },
+  ],
+  necesidades: [
+    {
+      rotulo: "Pedir lo que falta",
+      cuando: (necesidad, { g }) => faltanteDe(g, necesidad) > 0,
+      hacer: ({ actividad, material, almacen, hasta, ...necesidad }, { g, abrirFormulario }) => {
+        const cantidad = faltanteDe(g, { actividad, ...necesidad });
+        abrirFormulario("requerimientos", { actividad, material, almacen, hasta, cantidad });
+      },
     },
   ],
   requerimientos: [directa("Aprobar", "aprobar_requerimiento", "Borrador")],
@@ -177,6 +194,7 @@ const ANCHO_ACCIONES: Partial<Record<TablaG, number>> = {
   semanas: 204,
   compromisos: 178,
   partes: 194,
+  necesidades: 206,
   requerimientos: 142,
   compras: 174,
   incidencias: 150,

@@ -5,6 +5,7 @@ import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
+import { avisarArchivo } from "../archivo";
 import type { Gestion } from "../gestion";
 import { usePedido } from "../pedido";
 import { Alerta, CamposPlan, Pronosticos } from "./CampoPlan";
@@ -34,7 +35,7 @@ interface PropsIntercambio extends PropsVentanaPlan {
 }
 
 export function IntercambioMsProject(props: PropsIntercambio) {
-  const { g, libre, cerrar, informar, operar, proponer } = props;
+  const { g, libre, cerrar, operar, proponer } = props;
   const [elegidos, elegir] = useState<Partial<typeof SIN_REGISTRAR>>({});
   const [nuevos, nombrar] = useState(SIN_REGISTRAR);
   const asignar = { frente: g.frentes[0]?.id ?? "", responsable: g.personas[0]?.id ?? "", ...elegidos };
@@ -57,7 +58,7 @@ export function IntercambioMsProject(props: PropsIntercambio) {
     pedir(async () => {
       const hecho = await invocar("plan:exportarXML");
       if (!hecho) return;
-      informar(`XML exportado: ${hecho.ruta}`);
+      avisarArchivo(`XML exportado: ${hecho.ruta}`, hecho.ruta);
       cerrar();
     });
   const revisar = ({ plan, avisos }: Analisis) =>

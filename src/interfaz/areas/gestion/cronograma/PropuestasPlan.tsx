@@ -16,6 +16,7 @@ import {
   unirPuntos,
 } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
+import { avisarArchivo } from "../archivo";
 import { usePedido } from "../pedido";
 import { Alerta } from "./CampoPlan";
 import { formatoCantidadMaterial } from "./materiales";
@@ -179,7 +180,7 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
   const exportar = ({ token }: Propuesta) =>
     pedir(async () => {
       const hecho = await invocar("plan:exportarPropuesta", { token });
-      if (hecho) informar(`Propuesta exportada: ${hecho.ruta}`);
+      if (hecho) avisarArchivo(`Propuesta exportada: ${hecho.ruta}`, hecho.ruta);
     });
   const aplicar = ({ token }: Propuesta) =>
     pedir(async () => {

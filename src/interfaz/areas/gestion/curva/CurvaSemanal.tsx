@@ -15,10 +15,10 @@ import { Grafico } from "../../../kit/Grafico";
 import type { SerieGrafico } from "../../../kit/grafico-config";
 import { TablaResumen } from "../../../kit/TablaResumen";
 import { TarjetaKpi } from "../../../kit/TarjetaKpi";
-import { mostrarAviso } from "../../../nucleo/avisos";
 import { conSigno, fechaCorta, formatoNumero } from "../../../nucleo/formato";
 import { mostrarError } from "../../../nucleo/peticiones";
 import { invocar } from "../../../nucleo/puente";
+import { avisarArchivo } from "../archivo";
 import { useVistaGestion } from "../vista-gestion";
 import "./curva.css";
 
@@ -73,7 +73,7 @@ function Origen({
 async function exportarInforme(): Promise<void> {
   try {
     const hecho = await invocar("gestion:informeSemanalPdf", {});
-    if (hecho?.ruta) mostrarAviso("ok", "Informe ejecutivo de reunión semanal exportado en PDF.", hecho.ruta);
+    if (hecho?.ruta) avisarArchivo("Informe ejecutivo de reunión semanal exportado en PDF.", hecho.ruta);
   } catch (error) {
     mostrarError(error);
   }

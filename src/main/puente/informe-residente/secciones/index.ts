@@ -42,7 +42,16 @@ function trabajos(c: Contexto): BloqueInforme[] {
   const items = filasEscritas(c, "trabajos").flatMap(([titulo = "", detalle = ""]) =>
     titulo.trim() || detalle.trim() ? [{ titulo: titulo.trim(), texto: detalle.trim() }] : [],
   );
-  return [...parrafos(c, "trabajos"), ...(items.length > 0 ? [{ tipo: "detalle", items } as const] : [])];
+  // Una partida sin descripción es una línea de una lista, no un título de nada.
+  const conTexto = items.filter(({ texto: detalle }) => detalle);
+  const filas = items.flatMap(({ titulo, texto: detalle }) => (detalle ? [] : [[titulo]]));
+  return [
+    ...parrafos(c, "trabajos"),
+    ...(conTexto.length > 0 ? [{ tipo: "detalle", items: conTexto } as const] : []),
+    ...(filas.length > 0
+      ? [{ tipo: "tabla", columnas: [{ t: "Partidas ejecutadas" }], filas } as const]
+      : []),
+  ];
 }
 
 // ——— Lo que se registró en la obra ———
@@ -133,6 +142,9 @@ const calculada = (clave: ClaveSeccion, armar: (c: Contexto) => BloqueInforme[])
   armar: c => [...armar(c), ...parrafos(c, clave)],
 });
 const sinEscribir = ({ cerrado }: Contexto) => (cerrado ? SIN_INFORMACION : POR_COMPLETAR);
+/** Las fotos no viajan con una obra compartida: pueden estar en el equipo que las agregó. */
+const sinFotos = ({ sesion, cerrado }: Contexto) =>
+  sesion.db.meta().cloud_obra_id && !cerrado ? POR_COMPLETAR : "No se agregaron fotos para este período.";
 const escrita = (clave: ClaveSeccion, despues: (c: Contexto) => BloqueInforme[] = () => []): Armado => ({
   armar: c => [...parrafos(c, clave), ...despues(c)],
   vacia: sinEscribir,
@@ -150,7 +162,7 @@ const ARMADO: Readonly<Record<ClaveSeccion, Armado>> = {
   personal: escrita("personal", c => tablaLibre(c, "personal")),
   problemas: escrita("problemas", c => tablaLibre(c, "problemas")),
   modificaciones: calculada("modificaciones", modificaciones),
-  fotos: { armar: fotos, vacia: () => "No se agregaron fotos para este período." },
+  fotos: { armar: fotos, vacia: sinFotos },
   conclusiones: escrita("conclusiones"),
   firmas: { armar: firmas },
 };
