@@ -100,6 +100,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
           columnas={columnas}
           filas={filas}
           claseFila={claseResumen}
+          reciente={gestion.reciente}
           vacio={<p className="ges-sin-filas">Ningún registro dice «{buscado}».</p>}
         />
       )}

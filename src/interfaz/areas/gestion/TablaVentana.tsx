@@ -5,6 +5,7 @@ import {
   type MouseEvent,
   memo,
   type ReactNode,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -59,10 +60,12 @@ interface PropsTablaVentana<F> {
   filas: readonly F[];
   claseFila?: (fila: F) => string | undefined;
   vacio?: ReactNode;
+  /** Al aparecer, su fila se elige y toma el foco. */
+  reciente?: string;
 }
 
 export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
-  const { rotulo, columnas, filas, claseFila, vacio, recuerdo = rotulo } = props;
+  const { rotulo, columnas, filas, claseFila, vacio, recuerdo = rotulo, reciente = "" } = props;
   const marco = useRef<HTMLDivElement>(null);
   const [primera, mover] = useState(0);
   const [pedida, elegir] = useRecordado(`fila:${recuerdo}`, "");
@@ -86,6 +89,14 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
       caja.querySelector<HTMLElement>(`[data-fila="${CSS.escape(fila.id)}"]`)?.focus(),
     );
   };
+  const mostrada = useRef(reciente);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: una vez por registro, cuando ya está en la tabla.
+  useEffect(() => {
+    const suya = mostrada.current === reciente ? -1 : filas.findIndex(({ id }) => id === reciente);
+    if (suya < 0) return;
+    mostrada.current = reciente;
+    irA(suya);
+  }, [reciente, filas]);
   const alTeclear = (evento: KeyboardEvent) => {
     const pasos = { ArrowDown: 1, ArrowUp: -1, PageDown: caben - 2, PageUp: 2 - caben }[evento.key];
     if (!pasos || !(evento.target as Element).matches("[data-fila]")) return;

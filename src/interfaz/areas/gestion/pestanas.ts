@@ -37,7 +37,7 @@ const FRANJAS: Readonly<Partial<Record<Seccion, Franja>>> = {
   logistica: { Vista: EmbudoProcura, en: ["requerimientos", "cotizaciones", "compras", "movimientos"] },
   operacion: {
     Vista: TiraCampo,
-    en: ["personas", "equipos", "productividad_ip", "incidencias", "documentos"],
+    en: ["personas", "equipos", "incidencias", "documentos"],
   },
 };
 

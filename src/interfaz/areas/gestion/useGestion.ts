@@ -12,6 +12,7 @@ import { invocar } from "../../nucleo/puente";
 import { CAMPOS_COLECCION, camposMovimiento } from "./campos";
 import { type Confirmacion, confirmacionDe } from "./confirmaciones";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
+import { idDelIntento, terminarIntento } from "./intento";
 import { useRecordado } from "./recordado";
 import { confirmacionSiembra, consentirSiembra, haySembrados } from "./siembra";
 import { sugeridos } from "./sugeridos";
@@ -40,6 +41,7 @@ export function useGestion(seccion: Seccion) {
     const { pestana: suya } = pedida;
     if (typeof suya === "string" && pestanas.includes(suya)) fijarPestana(suya);
   }, [pedida, pestanas, fijarPestana]);
+  const [reciente, mostrarRegistro] = useState("");
   const [editor, fijarEditor] = useState<PedidoEditor | null>(null);
   const [evidencias, abrirEvidencias] = useState<RegistroConEvidencias | null>(null);
   // Un segundo clic llega antes de que la página se dibuje de nuevo.
@@ -69,6 +71,7 @@ export function useGestion(seccion: Seccion) {
       fijarError("");
       try {
         const respuesta = await hacer();
+        terminarIntento();
         if (!respuesta) return false;
         poner(respuesta);
         decir(confirmar(respuesta));
@@ -113,6 +116,7 @@ export function useGestion(seccion: Seccion) {
     const { pedir, sembrar } = operaciones;
     const libre = editable && !ocupado;
     const abrirEditor = (pedido: PedidoEditor) => {
+      terminarIntento();
       fijarError("");
       fijarEditor({ ...pedido, datos: sugeridos(g, pedido, hoyDe({ vista })) });
     };
@@ -129,6 +133,7 @@ export function useGestion(seccion: Seccion) {
       },
       moneda,
       pestana,
+      reciente,
       sembrar,
       abrirEditor,
       abrirEvidencias,
@@ -137,13 +142,15 @@ export function useGestion(seccion: Seccion) {
         fijarPestana(nueva);
       },
       operar(accion, datos, tabla, etiqueta, despues) {
-        const id = crypto.randomUUID();
         const pedida = { accion, tabla, datos: datos as Entrada };
+        const id = idDelIntento(pedida);
         const suyo = "id" in datos && datos.id ? String(datos.id) : id;
         return pedir(
           () => invocar("gestion:operar", { id, revision: g.revision, ...pedida, etiqueta }),
-          ({ gestion: nuevo }) =>
-            despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta),
+          ({ gestion: nuevo }) => {
+            if (accion === "guardar") mostrarRegistro(suyo);
+            return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta);
+          },
         );
       },
       historialPlan(que) {
@@ -177,7 +184,7 @@ export function useGestion(seccion: Seccion) {
         });
       },
     };
-  }, [vista, operaciones, editable, ocupado, rol, moneda, pestana, fijarPestana]);
+  }, [vista, operaciones, editable, ocupado, rol, moneda, pestana, reciente, fijarPestana]);
 
   useTeclasHistorial(que => {
     if (!gestion) return;
