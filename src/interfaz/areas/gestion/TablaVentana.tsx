@@ -14,6 +14,8 @@ import { claveColumna, contenidoCelda, esCifra } from "../../kit/columnas-lectur
 import type { ColumnaTramos } from "../../kit/TablaTramos";
 import { recordado, recordar, useRecordado } from "./recordado";
 
+/** Donde falta ancho, las acciones no reservan el suyo. */
+const ULTIMA = "var(--ges-ultima)";
 const ALTO_FILA = 30;
 /** Filas ya dibujadas a cada lado, y cuántas se avanza de una vez. */
 const MARGEN = 8;
@@ -117,9 +119,13 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
   const hasta = Math.min(filas.length, desde + caben + 2 * MARGEN + PASO);
   const estilo = {
     "--tramos-columnas": columnas
-      .map(({ ancho, crecer }) => (crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`))
+      .map(({ ancho, crecer }, i) =>
+        i === columnas.length - 1 ? ULTIMA : crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`,
+      )
       .join(" "),
-    "--ges-ultima": `${columnas.at(-1)!.ancho}px`,
+    "--ges-ancho": columnas.at(-1)!.crecer
+      ? `minmax(${columnas.at(-1)!.ancho}px, 1fr)`
+      : `${columnas.at(-1)!.ancho}px`,
     minWidth: columnas.reduce((suma, { ancho }) => suma + ancho, 0),
   } as CSSProperties;
   return (

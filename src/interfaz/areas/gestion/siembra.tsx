@@ -53,7 +53,7 @@ export const consentirSiembra = ({ creados, nuevos }: Sembrada): Promise<boolean
 export const confirmacionSiembra = (creados: Creados): Confirmacion =>
   haySembrados(creados)
     ? {
-        texto: `Se crearon ${conteos(creados)
+        texto: `Se crearon: ${conteos(creados)
           .map(({ texto }) => texto)
           .join(", ")}.`,
         sigue: { rotulo: "Deshacer", hacer: ({ historialPlan }) => historialPlan("deshacer") },

@@ -20,7 +20,10 @@ export function derivados(g: DocumentoGestion, campo: string, elegido: unknown):
   if (campo === "cotizacion") {
     const requerimiento = porId(g.cotizaciones).get(suyo)?.requerimiento ?? "";
     const pedido = porId(g.requerimientos).get(requerimiento);
-    return pedido ? { cantidad: pedido.cantidad } : {};
+    const ordenado = g.compras
+      .filter(compra => compra.requerimiento === requerimiento)
+      .reduce((suma, { cantidad }) => suma + cantidad, 0);
+    return pedido ? { cantidad: Math.max(0, redondear(pedido.cantidad - ordenado)) } : {};
   }
   if (campo === "compromiso") {
     const compromiso = porId(g.compromisos).get(suyo);

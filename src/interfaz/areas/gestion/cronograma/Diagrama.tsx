@@ -27,6 +27,9 @@ import {
   ventana,
 } from "./geometria";
 
+const VENTANA_ANGOSTA = 1200;
+const anchoInicial = (): number =>
+  window.innerWidth < VENTANA_ANGOSTA ? ANCHO_NOMBRES.angosto : ANCHO_NOMBRES.inicial;
 const AREA_MINIMA = 400;
 const MARGEN_BARRA = 60;
 const HOLGURA = { filas: 6, marcas: 4 } as const;
@@ -222,7 +225,7 @@ function Flechas({ vinculos, filas, eje, editable, quitarVinculo }: PropsFlechas
 export function Diagrama(props: PropsDiagrama) {
   const { filas, vinculos, tramos, inicioCalendario, escala, corte, elegida, plegadas, pendiente } = props;
   const { editable, manos, quitarVinculo } = props;
-  const [fijo, ensanchar] = useRecordado("crono:nombres", ANCHO_NOMBRES.inicial as number);
+  const [fijo, ensanchar] = useRecordado<number>("crono:nombres", anchoInicial);
   const { marco, vista, medir } = useVista(fijo);
   const { area } = vista;
   const eje = useMemo(

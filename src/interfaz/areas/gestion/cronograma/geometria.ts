@@ -3,7 +3,7 @@ import { DAY, parseIso, toIso } from "@marevia/shared/dates";
 import type { TipoEnlace } from "@marevia/shared/gestion/cronograma-enlaces";
 
 /** La columna de los nombres, que quien mira ensancha. */
-export const ANCHO_NOMBRES = { inicial: 480, minimo: 220, maximo: 900 } as const;
+export const ANCHO_NOMBRES = { inicial: 480, angosto: 340, minimo: 220, maximo: 900 } as const;
 export const ALTO_FILA_GANTT = 28;
 export const ALTO_CABECERA_GANTT = 36;
 /** A qué altura de su fila llega y sale una flecha. */
