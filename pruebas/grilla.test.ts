@@ -105,7 +105,7 @@ it("Ctrl+S dentro de una celda guarda también lo que se está escribiendo", asy
 
 it("al desplazar una hoja ancha, cada título sigue sobre su columna", async () => {
   await u.ir("Modificaciones");
-  await u.ve("Documento (AD");
+  await u.celda("modif-docs", "+", "cod");
   const lugares = await u.leer<number[]>(`new Promise(listo => {
     const hoja = document.querySelector('[data-grid="modif-docs"]');
     hoja.querySelector(".slick-viewport").scrollLeft = 500;

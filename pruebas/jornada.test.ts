@@ -217,7 +217,6 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   await u.ir("Cotizaciones");
   await u.clic("Aplicar a Recursos");
   await u.clic("Continuar");
-  await u.clic("Entendido");
 
   await u.ir("Gastos generales");
   await u.celda("gg-desagregado", "+", "tipo");
@@ -228,7 +227,6 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
 
   await u.ir("Subpresupuestos");
   await u.clic("Un solo subpresupuesto (001)");
-  await u.clic("Entendido");
   await u.celda("subpresupuestos", "+", "cod");
   await u.pegar(hoja("002 | Arquitectura"));
   await u.ve("2 registros");

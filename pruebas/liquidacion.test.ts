@@ -97,7 +97,6 @@ it("recibe la obra, la liquida y registra una sola vez el consentimiento, que no
   await u.clic("Usar el valorizado acumulado donde falte");
   await u.clic("css:#dlg-aceptar");
   await u.ve("partidas con metrado final.");
-  await u.clic("Entendido");
   const finales = u.ventana.sesion!.db.listado("metrado_final");
   expect(finales.slice(0, 4).map(({ par, cant_final, sust }) => [par, cant_final, sust])).toEqual([
     ["01.01.02", 50, "Acta 7"],
@@ -115,7 +114,7 @@ it("recibe la obra, la liquida y registra una sola vez el consentimiento, que no
   const obra = partes.pop()!;
   expect([1, 2, 3, 4, 5].map(columna => suma(partes, columna))).toEqual(obra.slice(1));
   // El título diría la diferencia.
-  await u.ve("Conciliación con el saldo neto por cobrar del motor (S/)");
+  await u.ve("Conciliación con el saldo neto por cobrar del cálculo (S/)");
 
   await u.ir("Cierre");
   await u.clic("Reabrir último (P3)");
@@ -142,7 +141,6 @@ it("recibe la obra, la liquida y registra una sola vez el consentimiento, que no
   await u.clic(consentir);
   await u.clic("css:#dlg-aceptar");
   await u.ve("Liquidación consentida.");
-  await u.clic("Entendido");
   await hasta("Se pide otra vez el consentimiento.", () =>
     u.leer(`!document.body.innerText.includes(${JSON.stringify(consentir)})`),
   );
@@ -160,7 +158,6 @@ it("liquida un contrato resuelto con las cantidades de su constatación", async 
   await u.ve("constatación del 30/06/2026");
   await u.clic("Precargar desde el contrato");
   await u.clic("css:#dlg-aceptar");
-  await u.clic("Entendido");
   await u.celda("inventario-obra", "01.01.02", "cant");
   for (const cantidad of ["46.35", "121.85"]) {
     await u.escribir(cantidad);
@@ -169,9 +166,9 @@ it("liquida un contrato resuelto con las cantidades de su constatación", async 
   await u.ve("El inventario de las partidas");
   await u.clic("Acta de constatación");
   const acta = await exportado("Acta de constatación");
-  await u.clic("Contrato (F-01)");
+  await u.clic("css:.pestanas [role=tab]");
   await u.ve(F01);
-  await u.clic("Liquidación del contrato", { n: -1 });
+  await u.clic("css:.cab-titulo .btn.primario");
   const liquidacion = await exportado("Liquidación");
   for (const cantidad of ["46.35", "121.85"]) {
     expect(acta).toContain(cantidad);

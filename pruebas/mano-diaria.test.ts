@@ -2,7 +2,7 @@
 import { mkdirSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, expect, it } from "vitest";
-import { type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
+import { type EnMarcha, sesionPagina, type Usuario, usuarioDe } from "./apoyo-programa";
 import { obraGrande } from "./obra-grande";
 import { programaDePrueba } from "./programa-de-prueba";
 import { obraEnDisco } from "./sesion-de-prueba";
@@ -63,6 +63,48 @@ it("un recurso se elige por su nombre, y las columnas no se mueven al escribir",
   expect(lineas().at(-1)!.rec).toBe(recurso.cod);
   await u.ve("Revisar");
   expect(await anchos("apu")).toBe(medidas);
+});
+
+it("sin ratón, una partida está a pocas teclas de su análisis y de su metrado", async () => {
+  await u.teclas("Control+Home", "ArrowDown", "ArrowDown", "Escape");
+  let paradas = 0;
+  while (!(await enfocado()).startsWith("apu") && paradas < 12) {
+    await u.teclas("Tab");
+    paradas++;
+  }
+  expect(await enfocado()).toContain("apu");
+
+  await u.ir("Metrados");
+  await u.clic("css:[aria-label='Buscar partida']");
+  const enArbol = () => u.leer<boolean>(`document.activeElement.matches(".met-nodo")`);
+  for (let i = 0; i < 4 && !(await enArbol()); i++) await u.teclas("Tab");
+  await u.teclas("ArrowDown", "ArrowDown");
+  expect(await enArbol()).toBe(true);
+  await u.teclas("Enter");
+  await expect.poll(enfocado).toContain("metrados");
+});
+
+it("en una ventana angosta el importe de cada partida está a la vista, bajo su título", async () => {
+  const pagina = sesionPagina(u.ventana);
+  const medidas = { width: 1024, height: 640, deviceScaleFactor: 1, mobile: false };
+  await pagina.send("Emulation.setDeviceMetricsOverride", medidas);
+  const lugares = (x: number) =>
+    u.leer<number[]>(`new Promise(listo => {
+      const hoja = document.querySelector('[data-grid="partidas"]');
+      const visor = hoja.querySelector(".slick-viewport");
+      visor.scrollLeft = ${x};
+      setTimeout(() => listo(
+        [".slick-header-column[data-id=parc]", ".gr-fila [data-campo=parc]"]
+          .map(cual => Math.round(hoja.querySelector(cual).getBoundingClientRect().right))
+          .concat(Math.round(visor.getBoundingClientRect().left + visor.clientWidth)),
+      ), 200);
+    })`);
+  for (const x of [0, 60, 5000]) {
+    const [titulo, celda, borde] = await lugares(x);
+    expect(celda).toBe(titulo);
+    expect(celda).toBeLessThanOrEqual(borde!);
+  }
+  await pagina.send("Emulation.clearDeviceMetricsOverride");
 });
 
 it("al volver, la grilla está donde se dejó", async () => {

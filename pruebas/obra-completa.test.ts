@@ -104,7 +104,6 @@ it("lleva una obra de su presupuesto a su liquidación", async () => {
   await u.ir("Garantías y oferta");
   await anotar("adelantos", "tipo", "Directo | 1 | 09/03/2026 | 3000", "09/03/2026");
   await aceptar("Aplicar a Proyecto");
-  await u.clic("Entendido");
   await u.ir("Programación valorizada");
   await anotar("programa", "par", "C01 | 1 | 1\nA01 | 1 | 1", "A01");
 
@@ -132,10 +131,9 @@ it("lleva una obra de su presupuesto a su liquidación", async () => {
   await u.teclas("Enter");
   await u.ve("Recibida el 15/04/2026");
   await aceptar("Usar el valorizado acumulado donde falte");
-  await u.clic("Entendido");
 
   await u.ir("Liquidación");
   await u.ve(`saldo a favor del contratista: ${MES.Total}`);
   // El título diría la diferencia.
-  await u.ve("Conciliación con el saldo neto por cobrar del motor (S/)");
+  await u.ve("Conciliación con el saldo neto por cobrar del cálculo (S/)");
 }, 120_000);

@@ -28,6 +28,7 @@ export const PANTALLA_DE_HOJA = {
   Programa: "programa",
   "Programación valorizada": "programa",
   Modificaciones: "modificaciones",
+  "Documentos de modificación": "modificaciones",
   Ampliaciones: "ampliaciones",
   "Ampliaciones de plazo": "ampliaciones",
 
@@ -67,6 +68,7 @@ export const PANTALLA_DE_HOJA = {
   Liquidación: "liq_contrato",
   "Liquidación del contrato": "liq_contrato",
   Liquidacion: "liquidacion",
+  "Liquidación económica": "liquidacion",
   "Constatación física e inventario": "constatacion",
   Registro: "registro",
 } as const;

@@ -49,7 +49,7 @@ export const SECCIONES: readonly Seccion[] = [
     porDefecto: true,
     rotuloTexto: "Comentario (opcional)",
     ayuda:
-      "Cifras del motor: las mismas de la pantalla Valorización. Si el período está cerrado, son las conservadas en el cierre.",
+      "Cifras del cálculo: las mismas de la pantalla Valorización. Si el período está cerrado, son las conservadas en el cierre.",
     ia: "Explique cómo se llega al neto a pagar del período (valorización, reajuste, deducciones, amortizaciones, IGV y retención) y el control de valorizaciones y adelantos.",
   },
   {
@@ -138,7 +138,7 @@ export const SECCIONES: readonly Seccion[] = [
     porDefecto: true,
     rotuloTexto: "Estado de los trámites (opcional)",
     ayuda:
-      "Modificaciones registradas y plazo original y vigente, del motor. Anote aquí el estado de los trámites de ampliación.",
+      "Modificaciones registradas y plazo original y vigente, del cálculo. Anote aquí el estado de los trámites de ampliación.",
     ia: "Resuma el estado de los adicionales, los deductivos y las ampliaciones a partir de las modificaciones registradas y del plazo vigente.",
   },
   {

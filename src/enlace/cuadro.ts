@@ -10,7 +10,8 @@ const ESTILO = `
   p { margin: 0 0 16px; white-space: pre-line; overflow-wrap: anywhere; }
   ul { margin: 0 0 12px; padding: 4px; max-height: 45vh; overflow: auto; list-style: none;
     border: 1px solid #8a97a6; border-radius: 7px; }
-  li button { width: 100%; border: 0; text-align: left; }
+  li button { display: flex; justify-content: space-between; gap: 16px; width: 100%; border: 0; text-align: left; }
+  li small { flex: none; opacity: .75; font-variant-numeric: tabular-nums; }
   li button:hover { background: #1f5fae22; }
   input { font: inherit; box-sizing: border-box; width: 100%; padding: 7px 10px; margin: 0 0 16px; color: inherit;
     background: transparent; border: 1px solid #8a97a6; border-radius: 7px; }
@@ -53,7 +54,7 @@ export function crearCuadros(responder: (respuesta: RespuestaCuadro) => void) {
   };
 
   const dibujar = (
-    { mensaje, detalle, botones, porDefecto, lista, nombre }: Cuadro,
+    { mensaje, detalle, botones, porDefecto, alCerrar, lista, notas, nombre }: Cuadro,
     anfitrion: HTMLElement,
   ) => {
     const seccion = elemento("section");
@@ -64,9 +65,12 @@ export function crearCuadros(responder: (respuesta: RespuestaCuadro) => void) {
       const elementos = elemento("ul");
       lista.forEach((texto, posicion) => {
         const fila = elemento("li");
-        fila.append(
-          boton(texto, () => elegir({ boton: porDefecto, elemento: posicion, nombre: campo.value })),
+        const suyo = boton(texto, () =>
+          elegir({ boton: porDefecto, elemento: posicion, nombre: campo.value }),
         );
+        suyo.append(elemento("small", notas?.[posicion]));
+        suyo.autofocus = posicion === 0 && porDefecto === alCerrar;
+        fila.append(suyo);
         elementos.append(fila);
       });
       seccion.append(elementos);
@@ -82,8 +86,9 @@ export function crearCuadros(responder: (respuesta: RespuestaCuadro) => void) {
     botones.forEach((texto, posicion) => {
       const propio = boton(texto, () => elegir({ boton: posicion, nombre: campo.value }));
       if (posicion === porDefecto) {
-        propio.className = "principal";
-        propio.autofocus = nombre === undefined;
+        // Cancelar recibe el foco ante lo que destruye, pero no es la acción.
+        if (posicion !== alCerrar) propio.className = "principal";
+        propio.autofocus = nombre === undefined && !lista;
       }
       // Como en las ventanas de la página: cancelar primero y la acción al final.
       pie.prepend(propio);

@@ -43,6 +43,8 @@ export interface Cuadro {
   alCerrar: number;
   /** Elementos para elegir uno. */
   lista?: string[];
+  /** Lo que se lee a la derecha de cada uno: su fecha. */
+  notas?: string[];
   /** Texto de partida de un campo para escribir un nombre. */
   nombre?: string;
 }

@@ -150,7 +150,7 @@ export const CIERRE: Guias = {
       ["Saldo neto por cobrar", "Lo valorizado menos lo cobrado y lo que se descuenta en la liquidación."],
       ["Margen", "Lo valorizado menos lo que costó, solo de los meses cerrados."],
     ],
-    errores: ["Presentarla a la entidad: la que se presenta está en la pestaña «Contrato (F-01)»."],
+    errores: ["Presentarla a la entidad: la que se presenta está en la pestaña «Liquidación del contrato»."],
     revisar: ["Que la línea de color empiece por Conciliado."],
   },
 

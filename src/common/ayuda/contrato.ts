@@ -12,6 +12,7 @@ export const CONTRATO: Guias = {
       "Pulse «Aprobar presupuesto como contrato». Revise cuántas partidas se copian y su costo directo.",
       "Escriba el documento y su fecha. Si ganó con otros precios, elija los de la oferta: después se le pide su archivo.",
       "Compare el total de «Monto original» con el costo directo del contrato firmado.",
+      "Una partida nueva llega con su adicional: su presupuesto se hace en Subpresupuestos y entra al pulsar «Aprobar adicional».",
       "Si el contrato se renueva con otro número, pulse «Editar documento»: cambia en todas sus partidas.",
     ],
     ejemplo:
@@ -69,10 +70,11 @@ export const CONTRATO: Guias = {
     titulo: "Modificaciones",
     fin: "Registrar lo que cambia el contrato: adicionales, mayores metrados y deductivos, cada uno con el documento que lo aprueba.",
     antes: [
-      "Para una partida que el contrato no tiene, créela primero en Contrato con origen Adicional y cantidad base 0.",
+      "Un adicional con partidas nuevas lleva su propio presupuesto: pulse «Nuevo presupuesto adicional» en Subpresupuestos y llene sus partidas en Partidas y APU.",
     ],
     pasos: [
-      "Pulse «Nuevo documento» y escriba la resolución o la carta, la partida y cuánto cambia. Siempre en positivo: el tipo dice si suma o resta.",
+      "Para un adicional, elija su presupuesto en Subpresupuestos y pulse «Aprobar adicional»: sus partidas pasan a Contrato y su documento llega aquí.",
+      "Para un mayor metrado o un deductivo, pulse «Nuevo documento» y escriba la resolución o la carta, la partida y cuánto cambia. Siempre en positivo: el tipo dice si suma o resta.",
       "Con esa fila elegida, pulse «Agregar partida al documento» por cada una de las demás.",
       "Cuando lo aprueben, cambie el estado en la fila del documento: pasa a todas sus partidas.",
       "Lea en «% acumulado» y «Aprueba» cuánto pesa en el contrato y quién puede aprobarlo.",

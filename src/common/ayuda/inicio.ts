@@ -64,7 +64,7 @@ export const INICIO: Guias = {
       "Sumar una ampliación al plazo original: va solo en el vigente.",
     ],
     revisar: [
-      "En «Validación del motor», que la configuración esté completa.",
+      "En «Validación del cálculo», que la configuración esté completa.",
       "Ahí mismo, la fecha de término y el número de meses.",
     ],
   },

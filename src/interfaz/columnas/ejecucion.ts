@@ -205,7 +205,9 @@ export const COLUMNAS_EJECUCION = {
     deCierre("detr", "num", 11, { siDatos: true }),
     deCierre("rigv", "num", 11, { siDatos: true }),
     deCierre("abono", "num", 12, { siDatos: true }),
-    columnaSimple("ctrl", "Suma de control", "num", 12),
+    columnaSimple("ctrl", "Suma de control", "num", 12, {
+      ayuda: "Permite detectar cambios posteriores al cierre. No es una firma.",
+    }),
     deCierre("resp", "texto", 16),
     deCierre("obs", "texto", 20),
     deCierre("tipoidx", "texto", 11),

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { repartirAncho } from "./anchos";
+import { columnasDeBorde, medirBordes, repartirAncho } from "./anchos";
 import { columnaDibujada } from "./columna-dibujada";
 import type { ColumnaGrilla } from "./tipos";
 
@@ -24,6 +24,27 @@ it.each([
 vi.stubGlobal("document", {
   createElement: () => ({ getContext: () => ({ measureText: (t: string) => ({ width: t.length * 60 }) }) }),
 });
+it("a la vista queda lo que la pantalla pide, o si no los últimos totales", () => {
+  const columna = { total: false, aLaVista: undefined };
+  const totales = [1, 2, 3, 4].map(() => ({ ...columna, total: true }));
+  expect(columnasDeBorde(totales)).toEqual([2, 3]);
+  expect(columnasDeBorde([...totales.slice(1), { total: true, aLaVista: false }])).toEqual([1, 2]);
+  expect(columnasDeBorde([columna, { ...columna, aLaVista: true }, ...totales])).toEqual([1]);
+});
+
+it("una columna espera en el borde derecho hasta que la hoja llega a su lugar", () => {
+  const anchos = [66, 300, 100, 80, 60];
+  const recorridos = (visible: number) =>
+    medirBordes(anchos, [2, 3], visible).map(({ salto, derecha, recorrido }) => [salto, derecha, recorrido]);
+  expect(recorridos(450)).toEqual([
+    [300, 80, 130],
+    [0, 0, 130],
+  ]);
+  expect(recorridos(640).map(([, , recorrido]) => recorrido)).toEqual([0, 0]);
+  // Taparían casi toda la hoja: se desplazan como las demás.
+  expect(recorridos(300).map(([, , recorrido]) => recorrido)).toEqual([0, 0]);
+});
+
 const ancho = (columna: Partial<ColumnaGrilla>, ...valores: string[]) =>
   columnaDibujada(
     { campo: "c", titulo: "C", tipo: "texto", ...columna },
@@ -41,4 +62,20 @@ it("la descripción toma lo que sus datos piden, y una lista cabe entera desde l
   expect(ancho({ tipo: "lista", opciones })).toBeGreaterThanOrEqual(
     ancho({ tipo: "lista", opciones }, "Borrador"),
   );
+});
+
+it("una columna sin nada que leer cede su ancho: vacía, o con el código de otra", () => {
+  const item: ColumnaGrilla = { campo: "item", titulo: "Ítem", tipo: "codigo" };
+  const estrecha = (...filas: [item: string, cod: string | null][]) =>
+    columnaDibujada(
+      { campo: "cod", titulo: "Código", tipo: "codigo" },
+      true,
+      "Código",
+      filas.map(([valor, cod], i) => ({ id: String(i), item: valor, cod })),
+      13,
+      [item],
+    ).estrecha;
+  expect(estrecha()).toBe(false);
+  expect(estrecha(["01", null], ["01.01", "01.01"])).toBe(true);
+  expect(estrecha(["01", null], ["01.01", "C-5"])).toBe(false);
 });

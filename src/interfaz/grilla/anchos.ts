@@ -56,3 +56,49 @@ export function repartirAncho(
   }
   return anchos;
 }
+
+// Más de dos, o más de la mitad de la hoja, no dejarían ver lo demás.
+const MAX_BORDE = 2;
+const PARTE_BORDE = 0.4;
+
+/** Las columnas que, si la hoja no cabe, se quedan en su borde derecho. La primera ya está siempre a la vista. */
+export function columnasDeBorde(
+  columnas: readonly Pick<ColumnaDibujada, "aLaVista" | "total">[],
+): readonly number[] {
+  const cuales = (elige: (columna: (typeof columnas)[number]) => boolean | undefined) =>
+    columnas.flatMap((columna, i) => (i > 0 && elige(columna) ? [i] : []));
+  const pedidas = cuales(({ aLaVista }) => aLaVista);
+  return (pedidas.length > 0 ? pedidas : cuales(({ total, aLaVista }) => total && aLaVista !== false)).slice(
+    -MAX_BORDE,
+  );
+}
+
+interface Borde {
+  columna: number;
+  ancho: number;
+  /** Lo que hay entre ella y la anterior de las que no se desplazan. */
+  salto: number;
+  /** A qué distancia del borde derecho se queda. */
+  derecha: number;
+  /** Cuánto hay que desplazar la hoja para que ocupe su lugar; 0 si ya está en él. */
+  recorrido: number;
+}
+
+export function medirBordes(
+  anchos: readonly number[],
+  alBorde: readonly number[],
+  visible: number,
+): readonly Borde[] {
+  const hasta = (columna: number) => sumarAnchos(anchos.slice(0, columna));
+  const caben = alBorde.reduce((suma, i) => suma + anchos[i]!, 0) <= visible * PARTE_BORDE;
+  let fin = hasta(1);
+  return alBorde.map((columna, n) => {
+    const ancho = anchos[columna]!;
+    const salto = hasta(columna) - fin;
+    fin = hasta(columna + 1);
+    const derecha = alBorde.slice(n + 1).reduce((suma, i) => suma + anchos[i]!, 0);
+    const recorrido = caben ? Math.max(0, fin + derecha - visible) : 0;
+    // Lejos del borde, la columna se desplaza como las demás.
+    return { columna, ancho, salto, derecha: caben ? derecha : -1e5, recorrido };
+  });
+}

@@ -6,9 +6,9 @@ import { pedirConfirmacion } from "../kit/dialogos";
 import { mostrarAviso } from "../nucleo/avisos";
 import { textoConteo } from "../nucleo/formato";
 import { borrarDeTabla } from "../nucleo/peticiones";
-import { estaVacio } from "./celda";
+import { campoGuardado, columnaEditable, estaVacio } from "./celda";
 import type { ControlGrilla } from "./control";
-import type { FilaGrilla } from "./tipos";
+import type { ColumnaGrilla, FilaGrilla } from "./tipos";
 
 export const AVISO_ELEGIR_FILAS =
   "Elija primero las filas que desea eliminar: haga clic en una celda o en el número de la fila (Mayús + clic para varias).";
@@ -56,6 +56,26 @@ export async function borrarAbiertas(
       tabla,
       abiertas.map(({ id }) => id),
     );
+  }
+}
+
+/** Vacía celdas de la fila a medio escribir; sin nada escrito en ella, desaparece sin preguntar. */
+export async function vaciarFilaNueva(
+  { datos }: ControlGrilla,
+  columnas: readonly ColumnaGrilla[],
+  entera = false,
+): Promise<void> {
+  const linea = datos.filas.at(-1)!;
+  const elegidas = columnas.filter(
+    columna => columnaEditable(columna) && !estaVacio(linea[campoGuardado(columna)]),
+  );
+  const vacios = new Set(elegidas.map(campoGuardado));
+  const escrito = Object.entries(datos.filaEnCurso?.escrito ?? {});
+  if (entera || escrito.every(([campo, valor]) => vacios.has(campo) || estaVacio(valor))) {
+    const id = await datos.descartarFilaNueva();
+    if (id) await borrarDeTabla(datos.props.tabla!, [id]);
+  } else {
+    for (const columna of elegidas) void datos.guardarCelda(linea, columna, null);
   }
 }
 

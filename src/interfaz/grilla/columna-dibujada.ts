@@ -1,7 +1,7 @@
 // De una columna de la grilla a lo que la hoja necesita para dibujarla.
 
 import { MOTIVO_REVISAR } from "../../common/valor-motivo";
-import { columnaEditable, esTipoNumerico } from "./celda";
+import { columnaEditable, esTipoNumerico, estaVacio } from "./celda";
 import { medir, medirDatos, medirMayor } from "./medidas";
 import { ANCHO_MIN_COLUMNA, type ColumnaGrilla, type FilaGrilla } from "./tipos";
 
@@ -19,6 +19,10 @@ export interface ColumnaDibujada {
   crece: boolean;
   /** Cifras, códigos y fechas: a medias dirían otra cosa. */
   exacta: boolean;
+  /** Nada que leer: está vacía en todas las filas o repite otro código de su izquierda. */
+  estrecha: boolean;
+  aLaVista: boolean | undefined;
+  total: boolean;
   /** Clases de sus celdas y de su encabezado. */
   clase: string;
 }
@@ -35,6 +39,7 @@ const LINEAS_TITULO = 2.4;
 // Donde no hay lugar para todo, un texto se corta antes que dejar fuera de la vista a un importe.
 const TEXTO_CORTO = 80;
 const TEXTO_LARGO = 260;
+const ESTRECHA = 40;
 
 const CLASE_TIPO: Partial<Record<ColumnaGrilla["tipo"], string>> = {
   estado: " gr-estado",
@@ -53,12 +58,24 @@ function claseColumna(columna: ColumnaGrilla, editable: boolean): string {
   return uso + (esTipoNumerico(columna.tipo) ? " gr-num" : (CLASE_TIPO[columna.tipo] ?? ""));
 }
 
+function sinNadaQueLeer(
+  { campo, tipo }: ColumnaGrilla,
+  anteriores: readonly ColumnaGrilla[],
+  filas: readonly FilaGrilla[],
+): boolean {
+  if (filas.length === 0) return false;
+  const todas = (otra?: string) =>
+    filas.every(fila => estaVacio(fila[campo]) || (otra !== undefined && fila[campo] === fila[otra]));
+  return todas() || (tipo === "codigo" && anteriores.some(otra => otra.tipo === tipo && todas(otra.campo)));
+}
+
 export function columnaDibujada(
   columna: ColumnaGrilla,
   editable: boolean,
   titulo: string,
   filas: readonly FilaGrilla[],
   letra: number,
+  anteriores: readonly ColumnaGrilla[] = [],
 ): ColumnaDibujada {
   const { campo, tipo, ayuda, crecer = false } = columna;
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
@@ -73,16 +90,22 @@ export function columnaDibujada(
   const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO + 1;
   const minimo =
     filas.length > 0 ? Math.min(MINIMO_CRECE, Math.max(dato, MINIMO_CRECE_CON_DATOS)) : MINIMO_CRECE;
-  const justo = Math.max(rotulo, crecer ? minimo : exacto ? dato : Math.min(entero, TEXTO_CORTO));
+  const estrecha = !crecer && sinNadaQueLeer(columna, anteriores, filas);
+  const justo = estrecha
+    ? ESTRECHA
+    : Math.max(rotulo, crecer ? minimo : exacto ? dato : Math.min(entero, TEXTO_CORTO));
   return {
     campo,
     titulo,
     globo: ayuda ? `${titulo}\n${ayuda}` : titulo,
     justo: Math.ceil(justo),
-    entero: Math.ceil(Math.max(justo, entero)),
-    ancho: Math.ceil(Math.max(justo, entero, crecer ? 0 : preferido)),
+    entero: estrecha ? ESTRECHA : Math.ceil(Math.max(justo, entero)),
+    ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, entero, crecer ? 0 : preferido)),
     crece: crecer,
     exacta: exacto,
+    estrecha,
+    aLaVista: columna.aLaVista,
+    total: columna.total ?? false,
     clase: claseColumna(columna, editable),
   };
 }

@@ -11,7 +11,14 @@ import { textoTotal } from "./filas";
 import { lugarDe, type Posicion } from "./lugar";
 import { altoMemo, medir } from "./medidas";
 import { type Celda, Eleccion, limitesDe, type Rango, unaCelda } from "./seleccion";
-import { type ApiGrilla, EVENTO_BUSCAR, type FilaGrilla, ID_FILA_NUEVA, type PropsGrilla } from "./tipos";
+import {
+  type ApiGrilla,
+  EVENTO_BUSCAR,
+  type FilaGrilla,
+  ID_FILA_NUEVA,
+  type PropsGrilla,
+  SIN_FILAS,
+} from "./tipos";
 import { type CeldaDibujada, type FilaDibujada, type Modelo, Widget } from "./widget";
 
 /** Lo que obliga a componer las filas de nuevo; lo demás solo se vuelve a dibujar. */
@@ -28,7 +35,6 @@ const CAMBIAN_FILAS = [
   "revelarFila",
 ] as const satisfies (keyof PropsGrilla)[];
 
-const SIN_FILAS = "Sin filas registradas.";
 const SIN_COINCIDENCIAS = "Ninguna fila coincide con la búsqueda o los filtros.";
 const SIN_ELECCION = "Elija una celda para ver la fila completa aquí.";
 
@@ -207,8 +213,15 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   private fijarColumnas(): void {
     const { datos, widget } = this;
     const letra = (this.letra = Number.parseFloat(getComputedStyle(this.raiz).fontSize));
-    const columnas = datos.columnas.map(columna =>
-      columnaDibujada(columna, datos.editable, datos.rotulo(columna.titulo), datos.props.filas, letra),
+    const columnas = datos.columnas.map((columna, i) =>
+      columnaDibujada(
+        columna,
+        datos.editable,
+        datos.rotulo(columna.titulo),
+        datos.props.filas,
+        letra,
+        datos.columnas.slice(0, i),
+      ),
     );
     // Las columnas de dos grillas que se desplazan juntas miden lo mismo.
     if (datos.props.sinCabecera || datos.props.onScrollX) {
@@ -216,7 +229,11 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     }
     const filtros = this.conFiltros;
     const pie = datos.columnas.some(({ total }) => total);
-    const firma = JSON.stringify([columnas.map(({ justo, entero, ancho, ...resto }) => resto), filtros, pie]);
+    const firma = JSON.stringify([
+      columnas.map(({ justo, entero, ancho, estrecha, ...resto }) => resto),
+      filtros,
+      pie,
+    ]);
     const otras = this.hayOtrasFilas();
     if (firma !== this.firma) {
       this.firma = firma;

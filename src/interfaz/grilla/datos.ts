@@ -5,6 +5,7 @@ import { type DefTabla, fieldOf, TABLES } from "@marevia/shared/catalogo";
 import { tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { mostrarAviso } from "../nucleo/avisos";
 import { movimientosHistorial } from "../nucleo/historial";
+import { fueBorrada } from "../nucleo/peticiones";
 import { invocar } from "../nucleo/puente";
 import { ultimoRecalculo } from "../nucleo/vistas";
 import { campoDeColumna } from "./campos";
@@ -145,7 +146,7 @@ export class DatosGrilla {
 
   /** Se editó hace un momento: si ya no está en la lista, puede ser por lo que se escribió en ella. */
   recienEditada(id: string): boolean {
-    return this.enCurso.has(id);
+    return this.enCurso.has(id) && !fueBorrada(id);
   }
 
   /** Guarda una fila que salió de la pantalla mientras se editaba: quizá la borraron, quizá solo cambió de grupo. */
@@ -241,6 +242,7 @@ export class DatosGrilla {
     for (const [i, { id, ...escrita }] of filas.entries()) {
       if (!id) continue;
       if (!cambios[i]!.id) this.mostrarPegada(id, envio);
+      if (id === nueva?.cola.id) Object.assign(nueva.escrito, escrita);
       const escritos = Object.entries(escrita).map(([campo, valor]) => {
         const definicion = this.props.tabla && fieldOf(this.props.tabla, campo);
         return [campo, { campo, valor: definicion ? opcionVisible(definicion, valor) : valor }];

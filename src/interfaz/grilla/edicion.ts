@@ -4,7 +4,7 @@ import { esSintetica } from "../../common/agrupar";
 import type { ListasOpciones } from "../../common/tipos-vistas";
 import { leerEstado } from "../nucleo/estado";
 import { mismoValor } from "../nucleo/pendientes";
-import { borrarFilasGrilla } from "./borrado";
+import { borrarFilasGrilla, vaciarFilaNueva } from "./borrado";
 import { campoDeColumna } from "./campos";
 import {
   campoGuardado,
@@ -65,8 +65,9 @@ function guardarCelda(
   const campo = campoGuardado(columna);
   const antes = fila[campo];
   const nueva = fila.id === ID_FILA_NUEVA;
-  if (nueva && !datos.filaEnCurso && valor === null) return;
-  if (!nueva && valor === null && !estaVacio(antes) && esCampoClave(datos.props.tabla, campo, fila)) {
+  if (nueva && valor === null) {
+    if (datos.filaEnCurso) void vaciarFilaNueva(control, [columna]);
+  } else if (!nueva && valor === null && !estaVacio(antes) && esCampoClave(datos.props.tabla, campo, fila)) {
     void borrarFilasGrilla(control, [fila]);
   } else if (escribio || !mismoValor(valor, antes)) {
     void datos.guardarCelda(fila, columna, valor);

@@ -1,7 +1,7 @@
 // Las columnas de la hoja: sus anchos, su filtro y su total.
 
 import type { Column, SlickGrid } from "slickgrid";
-import { ANCHO_NUMERO, repartirAncho, sumarAnchos } from "./anchos";
+import { ANCHO_NUMERO, columnasDeBorde, medirBordes, repartirAncho, sumarAnchos } from "./anchos";
 import type { ColumnaDibujada } from "./columna-dibujada";
 import { crear } from "./dom";
 
@@ -35,7 +35,12 @@ function rotulo(titulo: string): string | HTMLElement {
   return entero;
 }
 
-function columnaDeHoja({ campo, titulo, globo, clase }: ColumnaDibujada, i: number, ancho: number): Column {
+function columnaDeHoja(
+  { campo, titulo, globo, clase }: ColumnaDibujada,
+  i: number,
+  ancho: number,
+  borde: number,
+): Column {
   const atributos = { "data-campo": campo, "aria-colindex": i + 2 };
   return {
     id: campo,
@@ -44,8 +49,8 @@ function columnaDeHoja({ campo, titulo, globo, clase }: ColumnaDibujada, i: numb
     toolTip: globo,
     width: ancho,
     minWidth: MINIMO,
-    alwaysRenderColumn: i === 0,
-    cssClass: clase,
+    alwaysRenderColumn: i === 0 || borde >= 0,
+    cssClass: borde >= 0 ? `${clase} gr-borde gr-b${borde}` : clase,
     headerCssClass: clase,
     cellAttrs: atributos,
     headerCellAttrs: atributos,
@@ -72,6 +77,10 @@ export interface OrdenesFiltro {
 export class Encabezado {
   private columnas: readonly ColumnaDibujada[] = [];
   private filtros: HTMLInputElement[] = [];
+  /** Las que se quedan en el borde derecho. */
+  private alBorde: readonly number[] = [];
+  /** De ellas, las que hoy no caben en su lugar. */
+  private quietas: readonly number[] = [];
   /** Anchos que el usuario cambió, por campo. */
   ajustados = new Map<string, number>();
 
@@ -88,14 +97,30 @@ export class Encabezado {
   fijarColumnas(columnas: readonly ColumnaDibujada[], conFiltros: boolean, conPie: boolean): void {
     this.columnas = columnas;
     this.filtros = [];
+    this.alBorde = columnasDeBorde(columnas);
     this.hoja.setHeaderRowVisibility(conFiltros, false);
     this.hoja.setFooterRowVisibility(conPie, false);
     const anchos = this.anchos();
     this.hoja.setColumns([
       { ...NUMERO_DE_FILA },
-      ...columnas.map((columna, i) => columnaDeHoja(columna, i, anchos[i]!)),
+      ...columnas.map((columna, i) => columnaDeHoja(columna, i, anchos[i]!, this.alBorde.indexOf(i))),
     ]);
+    this.alBorde.forEach((i, n) => {
+      const { campo } = columnas[i]!;
+      for (const nodo of [
+        this.hoja.getHeaderColumn(campo),
+        this.hoja.getHeaderRowColumn(campo),
+        this.hoja.getFooterRowColumn(campo),
+      ]) {
+        nodo?.classList.add("gr-borde", `gr-b${n}`);
+      }
+    });
+    this.marco.classList.toggle("gr-con-borde", this.alBorde.length > 0);
     this.hoja.getFooterRowColumn(0).textContent = "Σ";
+    // La biblioteca los hace parada del tabulador, y aquí no se pulsan.
+    for (const titulo of this.marco.querySelectorAll(".slick-header-column")) {
+      titulo.removeAttribute("tabindex");
+    }
   }
 
   fijarTotales(totales: readonly (string | undefined)[]): void {
@@ -127,8 +152,9 @@ export class Encabezado {
     const borde = (columnas: number) => anchos.slice(0, columnas).reduce((a, b) => a + b, 0);
     const fijo = borde(marco.classList.contains("gr-sin-fija") ? 1 : 2);
     const izquierda = borde(columna + 1);
-    if (izquierda < fijo) return;
-    const x = Math.max(visor.scrollLeft, borde(columna + 2) - visor.clientWidth);
+    if (izquierda < fijo || this.quietas.includes(columna)) return;
+    const tapado = this.quietas.reduce((suma, i) => (i > columna ? suma + anchos[i + 1]! : suma), 0);
+    const x = Math.max(visor.scrollLeft, borde(columna + 2) + tapado - visor.clientWidth);
     visor.scrollLeft = Math.min(x, izquierda - fijo);
   }
 
@@ -137,7 +163,8 @@ export class Encabezado {
    * cifra o un código, a costa de la descripción.
    */
   conservar(columnas: readonly ColumnaDibujada[]): void {
-    const corta = ({ exacta, justo }: ColumnaDibujada, i: number) => exacta && justo > this.ancho(i);
+    const corta = ({ exacta, justo }: ColumnaDibujada, i: number) =>
+      (exacta || this.columnas[i]!.estrecha) && justo > this.ancho(i);
     if (!columnas.some(corta)) return;
     const quietas = columnas.flatMap((columna, i) =>
       columna.crece || corta(columna, i) ? [] : [[columna.campo, this.ancho(i)] as const],
@@ -158,11 +185,25 @@ export class Encabezado {
       });
       this.hoja.reRenderColumns();
     }
+    this.columnas.forEach(({ campo, estrecha, ancho }, i) => {
+      this.hoja.getHeaderColumn(campo).classList.toggle("gr-estrecha", estrecha && anchos[i]! < ancho);
+    });
     const { style, classList } = this.marco;
     const { clientWidth } = this.visor;
     style.setProperty("--gr-fija", `${anchos[0]}px`);
     style.setProperty("--gr-recorrido", `${Math.max(0, sumarAnchos(anchos) - clientWidth)}px`);
-    classList.toggle("gr-sin-fija", ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA);
+    const sinFija = ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA;
+    classList.toggle("gr-sin-fija", sinFija);
+    const bordes = medirBordes(anchos, this.alBorde, clientWidth);
+    this.quietas = bordes.filter(({ recorrido }) => recorrido > 0).map(({ columna }) => columna);
+    bordes.forEach(({ ancho, salto, derecha, recorrido }, n) => {
+      style.setProperty(`--gr-b${n}`, `${ancho}px`);
+      style.setProperty(`--gr-b${n}-salto`, `${salto}px`);
+      style.setProperty(`--gr-b${n}-derecha`, `${derecha}px`);
+      style.setProperty(`--gr-b${n}-recorrido`, `${recorrido}px`);
+    });
+    const barra = this.visor.offsetWidth - clientWidth;
+    style.setProperty("--gr-tapado", `${this.quietas.reduce((suma, i) => suma + anchos[i]!, barra)}px`);
   }
 
   private anchos(fijos = this.ajustados): number[] {
@@ -179,12 +220,12 @@ export class Encabezado {
     this.repartir();
   }
 
-  private ponerFiltro(celda: HTMLElement, { id, name }: Column): void {
+  private ponerFiltro(celda: HTMLElement, { id }: Column): void {
     const i = this.hoja.getColumnIndex(id) - 1;
     if (i < 0) return;
     const entrada = crear("input", "gr-filtro");
     entrada.type = "text";
-    entrada.ariaLabel = `Filtrar ${name}`;
+    entrada.ariaLabel = `Filtrar ${this.columnas[i]!.titulo}`;
     entrada.addEventListener("input", () => this.ordenes.filtrar(i, entrada.value));
     entrada.addEventListener("keydown", ({ key }) => {
       if (key === "Escape") this.ordenes.salir();

@@ -140,6 +140,8 @@ export interface FilaEnCurso {
   clave: string;
   ctx: ContextoFilaNueva;
   valores: ValoresEnCurso;
+  /** Lo que puso el usuario, por campo: lo demás lo completó el programa. */
+  readonly escrito: Record<string, unknown>;
   cerrada: boolean;
   /** La fila ya apareció en los datos de la grilla. */
   vista: boolean;
@@ -163,6 +165,7 @@ export function sesionesFilaNueva({
       clave: contexto.clave,
       ctx: contexto,
       valores: new Map(),
+      escrito: {},
       cerrada: false,
       vista: false,
       cola: colaFila(
@@ -186,6 +189,7 @@ export function sesionesFilaNueva({
       if (!ctx) throw new Error("fila nueva sin contexto");
       const actual = enCurso() ?? empezar(ctx, etiqueta);
       fila = actual;
+      actual.escrito[campo] = valor;
       const escrito = { [columna]: { campo, valor: mostrado } };
       const guardado = anotarValores(actual.valores, escrito, actual.cola.editar(campo, valor));
       return { fila: actual, guardado };

@@ -30,6 +30,7 @@ const pegar = (texto: string, fila: number, col: number, cambios: Partial<Pedido
     columnas,
     nuevas: { estado: "Borrador" },
     mismasColumnas: false,
+    sinTitulos: false,
     lector: columna => lectorDeColumna(campoDeColumna("avances", columna), undefined, ""),
     titulo: ({ titulo }) => titulo,
     ...cambios,
@@ -63,6 +64,36 @@ describe("planPegado", () => {
     expect(pegar("1\n2", 1, CANT!).filas).toEqual([
       { id: "a", cant: 1 },
       { id: "b", cant: 2 },
+    ]);
+  });
+
+  // Título, a, b, título, título, c, d.
+  const grupos = ["T1", "a", "b", "T2", "T3", "c", "d"].map(id =>
+    id.startsWith("T") ? { id, _bloq: true, _tipo: "titulo" } : { id },
+  );
+  it.each([
+    ["con sus títulos, desde el primero", "\n1\n2\n\n\n3\n4", 0, { a: 1, b: 2, c: 3, d: 4 }],
+    [
+      "con sus títulos, en la primera celda que se escribe",
+      "\n1\n2\n\n\n3\n4",
+      1,
+      { a: 1, b: 2, c: 3, d: 4 },
+    ],
+    ["con sus títulos, una parte", "2\n\n\n3", 2, { b: 2, c: 3 }],
+    ["solo las partidas, una sin cantidad", "1\n\n3\n4", 1, { a: 1, b: null, c: 3, d: 4 }],
+    ["filas vacías que no son los títulos", "1\n\n2\n\n3", 1, null],
+  ])("una columna copiada %s", (_, texto, fila, esperado) => {
+    const plan = pegar(texto, fila, CANT!, { filas: grupos, nuevas: null });
+    expect(plan.desalineado).toBe(esperado === null);
+    expect(Object.fromEntries(plan.filas.map(({ id, cant }) => [id, cant]))).toEqual(esperado ?? {});
+  });
+
+  it("en lo copiado de una hoja con títulos, cada fila vacía es de una partida", () => {
+    const plan = pegar("1\n\n3", 1, CANT!, { filas: grupos, sinTitulos: true });
+    expect(plan.filas.map(({ id, cant }) => [id, cant])).toEqual([
+      ["a", 1],
+      ["b", null],
+      ["c", 3],
     ]);
   });
 

@@ -14,6 +14,8 @@ export interface PedidoPegado {
   nuevas: Record<string, unknown> | null;
   /** Las celdas salieron de estas mismas columnas: cada una vuelve a la suya. */
   mismasColumnas: boolean;
+  /** Se copiaron de una grilla con títulos, que los deja fuera: sus filas vacías son de partidas. */
+  sinTitulos: boolean;
   lector: (columna: ColumnaGrilla) => LectorColumna;
   titulo: (columna: ColumnaGrilla) => string;
 }
@@ -25,6 +27,8 @@ interface PlanPegado {
   omitidas: number;
   cerradas: number;
   sinteticas: number;
+  /** Sus filas vacías no caen donde están los títulos: no se sabe a qué fila va cada valor. */
+  desalineado: boolean;
 }
 
 /** Columnas de destino; las calculadas se saltan si a la derecha caben todos los valores. */
@@ -39,6 +43,41 @@ function columnasDestino(
   return editables.length >= ancho ? editables.slice(0, ancho) : seguidas;
 }
 
+interface Alineacion {
+  /** La fila que recibe la primera del texto. */
+  desde: number;
+  /** El texto trae una fila, vacía, por cada título. */
+  conTitulos: boolean;
+}
+
+/** A qué filas va cada una del texto; null si sus filas vacías no permiten saberlo. */
+function alinear(
+  { celdas, rango, filas, sinTitulos }: PedidoPegado,
+  columnas: readonly ColumnaGrilla[],
+): Alineacion | null {
+  const { arriba, abajo } = rango;
+  const salteando = { desde: arriba, conTitulos: false };
+  const escribible = columnas.map(columnaEditable);
+  const vacias = celdas.map(linea => linea.every((texto, c) => texto.trim() === "" || !escribible[c]));
+  if (sinTitulos || !vacias.includes(true)) return salteando;
+
+  const calza = (desde: number) => vacias.every((vacia, i) => vacia || !esTitulo(filas[desde + i]));
+  const posibles = [arriba];
+  // Quien copia desde un título suele pegar en la primera celda que se puede escribir.
+  for (let i = 1; vacias[i - 1] && esTitulo(filas[arriba - i]); i++) posibles.push(arriba - i);
+  const alineadas = posibles.filter(calza);
+  const fin = filas.length - (filas.at(-1)?.id === ID_FILA_NUEVA ? 1 : 0);
+  const partidas = (hasta: number) => filas.slice(arriba, hasta).filter(fila => !esTitulo(fila)).length;
+  const completa = alineadas.find(desde => desde + celdas.length === fin);
+  if (completa === undefined && [abajo + 1, fin].some(hasta => partidas(hasta) === celdas.length)) {
+    return salteando;
+  }
+  const desde = completa ?? alineadas[0];
+  return desde === undefined ? null : { desde, conTitulos: true };
+}
+
+const esTitulo = (fila: FilaGrilla | undefined): boolean => fila !== undefined && esSintetica(fila);
+
 export function planPegado(pedido: PedidoPegado): PlanPegado {
   const { celdas, rango, filas, nuevas, lector, titulo } = pedido;
   const unico = celdas.length === 1 && celdas[0]!.length === 1 ? celdas[0]![0]! : null;
@@ -49,13 +88,22 @@ export function planPegado(pedido: PedidoPegado): PlanPegado {
   // Un lector prepara la lista de códigos de la obra: uno por columna, no por celda.
   const lectores = columnas.map(lector);
 
-  const plan: PlanPegado = { filas: [], errores: [], omitidas: 0, cerradas: 0, sinteticas: 0 };
+  const alineacion = unico === null ? alinear(pedido, columnas) : { desde: rango.arriba, conTitulos: true };
+  const plan: PlanPegado = {
+    filas: [],
+    errores: [],
+    omitidas: 0,
+    cerradas: 0,
+    sinteticas: 0,
+    desalineado: alineacion === null,
+  };
+  if (!alineacion) return plan;
   const cambios = new Map<string, FilaParcial>();
   const altas: FilaParcial[] = [];
 
-  let destino = rango.arriba;
+  let destino = alineacion.desde;
   for (let i = 0; i < alto; i++, destino++) {
-    if (unico === null) {
+    if (!alineacion.conTitulos) {
       for (let fila = filas[destino]; fila && esSintetica(fila); fila = filas[++destino]) plan.sinteticas++;
     }
     const fila = filas[destino];

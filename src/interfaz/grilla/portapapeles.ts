@@ -4,18 +4,17 @@ import { esSintetica } from "../../common/agrupar";
 import { leerTabla } from "../../common/leer-tabla";
 import { mostrarAviso } from "../nucleo/avisos";
 import { listaAcotada, textoConteo, textoCopia } from "../nucleo/formato";
-import { borrarDeTabla } from "../nucleo/peticiones";
-import { borrarFilasGrilla } from "./borrado";
-import { campoGuardado, columnaEditable, estaVacio } from "./celda";
+import { borrarFilasGrilla, vaciarFilaNueva } from "./borrado";
+import { columnaEditable } from "./celda";
 import type { ControlGrilla } from "./control";
 import { lectorDe } from "./edicion";
 import { planPegado } from "./pegado";
-import { type Limites, limitesDe } from "./seleccion";
+import { limitesDe } from "./seleccion";
 import { ID_FILA_NUEVA } from "./tipos";
-import { planVaciado, quedaVacia } from "./vaciado";
+import { planVaciado } from "./vaciado";
 
 /** Lo último copiado aquí: al pegarlo en las mismas columnas, cada valor vuelve a la suya. */
-let copiado = { texto: "", campos: "" };
+let copiado = { texto: "", campos: "", sinTitulos: false };
 // El portapapeles del sistema puede cambiar los saltos de línea.
 const sinRetornos = (texto: string) => texto.replaceAll("\r", "");
 
@@ -35,7 +34,11 @@ function copiarRango(control: ControlGrilla): string | null {
     .filter(fila => !esSintetica(fila))
     .map(fila => columnas.map(({ campo, tipo, dec }) => textoCopia(fila[campo], tipo, dec)).join("\t"))
     .join("\r\n");
-  copiado = { texto: sinRetornos(texto), campos: camposDesde(control, izquierda, columnas.length) };
+  copiado = {
+    texto: sinRetornos(texto),
+    campos: camposDesde(control, izquierda, columnas.length),
+    sinTitulos: control.datos.filas.some(esSintetica),
+  };
   return texto;
 }
 
@@ -49,6 +52,11 @@ function avisarSinCambios({ cerradas, sinteticas, omitidas }: ReturnType<typeof 
   }
 }
 
+const NO_CALZA =
+  "No se pegó: las filas vacías de lo copiado no coinciden con los títulos de esta tabla, y los valores caerían en otras filas.";
+const COMO_CALZAR =
+  "Elija la fila que corresponde a la primera copiada, aunque sea un título, o copie solo las partidas.";
+
 /** El último pegado rechazado sigue en pantalla hasta que otro sale bien. */
 let olvidarRechazo = () => {};
 
@@ -60,6 +68,7 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
   const enCurso = datos.filaEnCurso;
   const rango = limitesDe(control.rango);
   const ancho = celdas[0]!.length;
+  const copiadoAqui = sinRetornos(texto) === copiado.texto;
   const plan = planPegado({
     celdas,
     rango,
@@ -68,12 +77,17 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
     ),
     columnas: datos.columnas,
     nuevas: datos.admiteNuevas ? (datos.props.valoresNuevaFila ?? {}) : null,
-    mismasColumnas:
-      sinRetornos(texto) === copiado.texto && camposDesde(control, rango.izquierda, ancho) === copiado.campos,
+    mismasColumnas: copiadoAqui && camposDesde(control, rango.izquierda, ancho) === copiado.campos,
+    sinTitulos: copiadoAqui && copiado.sinTitulos,
     lector: columna => lectorDe(control, columna),
     titulo: ({ titulo }) => datos.rotulo(titulo),
   });
 
+  if (plan.desalineado) {
+    olvidarRechazo();
+    olvidarRechazo = mostrarAviso("error", NO_CALZA, COMO_CALZAR);
+    return;
+  }
   const { length: errores } = plan.errores;
   if (errores > 0) {
     const cuantos = textoConteo(errores, "valor no válido", "valores no válidos");
@@ -105,21 +119,6 @@ export async function pegarTexto(control: ControlGrilla, texto: string): Promise
   }
 }
 
-/** Vacía celdas de la fila a medio escribir; si queda sin datos, desaparece sin preguntar. */
-async function vaciarFilaNueva({ datos, filasEnteras }: ControlGrilla, { izquierda, derecha }: Limites) {
-  const linea = datos.filas.at(-1)!;
-  const elegidas = datos.columnas
-    .slice(izquierda, derecha + 1)
-    .filter(columna => columnaEditable(columna) && !estaVacio(linea[campoGuardado(columna)]));
-  const vacias = Object.fromEntries(elegidas.map(columna => [campoGuardado(columna), null]));
-  if (filasEnteras || quedaVacia(linea, datos.columnas, { ...datos.props.valoresNuevaFila, ...vacias })) {
-    const id = await datos.descartarFilaNueva();
-    if (id) await borrarDeTabla(datos.props.tabla!, [id]);
-  } else {
-    for (const columna of elegidas) void datos.guardarCelda(linea, columna, null);
-  }
-}
-
 /** Vacía las celdas elegidas, o borra sus filas si eso es lo que se pide. */
 export async function borrarCeldas(control: ControlGrilla): Promise<void> {
   const { datos } = control;
@@ -129,11 +128,6 @@ export async function borrarCeldas(control: ControlGrilla): Promise<void> {
   const { filasEnteras } = control;
   const todas =
     datos.columnas.length >= 2 && rango.izquierda === 0 && rango.derecha === datos.columnas.length - 1;
-
-  if (datos.filaEnCurso && datos.filas[rango.abajo]?.id === ID_FILA_NUEVA) {
-    void vaciarFilaNueva(control, rango);
-    control.refrescar();
-  }
 
   const { soloOperaciones, soloAgregar, singleton } = datos.tabla!;
   const plan = planVaciado({
@@ -146,6 +140,11 @@ export async function borrarCeldas(control: ControlGrilla): Promise<void> {
       Boolean(datos.props.onEliminarFilas) ||
       (datos.admiteNuevas && !soloOperaciones && !soloAgregar && !singleton),
   });
+  // Con el plan ya hecho: al irse la fila a medio escribir, las demás cambian de lugar.
+  if (datos.filaEnCurso && datos.filas[rango.abajo]?.id === ID_FILA_NUEVA) {
+    void vaciarFilaNueva(control, datos.columnas.slice(rango.izquierda, rango.derecha + 1), filasEnteras);
+    control.refrescar();
+  }
   if ("borrar" in plan) await borrarFilasGrilla(control, plan.borrar);
   else if (plan.vaciar.length > 0) await datos.guardarVarias(plan.vaciar, "Borrar celdas");
 }

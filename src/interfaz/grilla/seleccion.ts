@@ -146,8 +146,13 @@ export class Eleccion {
       { ancla: posicion(ancla), foco: posicion(foco) },
       { filas: hoja.filas.length, columnas: hoja.columnas.length },
     );
-    if (nuevo) this.anotar(nuevo, hoja);
-    else this.rango = null;
+    if (!nuevo) {
+      this.rango = null;
+      return;
+    }
+    // De la fila que ocupa el lugar de una borrada solo queda elegida una celda.
+    if (hoja.columnas.length > 1 && nuevo.ancla.col === nuevo.foco.col) this.filasEnteras = false;
+    this.anotar(nuevo, hoja);
   }
 
   private anotar(rango: Rango, hoja: Hoja): void {

@@ -3,7 +3,7 @@
 import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
 import { borrarCeldas } from "./portapapeles";
-import { type Celda, type Direccion, destino } from "./seleccion";
+import { type Celda, type Direccion, destino, type Rango, unaCelda } from "./seleccion";
 
 const MOVIMIENTOS: Readonly<Record<string, Direccion>> = {
   ArrowUp: "arriba",
@@ -15,6 +15,8 @@ const MOVIMIENTOS: Readonly<Record<string, Direccion>> = {
   PageUp: "arriba",
   PageDown: "abajo",
 };
+
+const ORIGEN: Celda = { fila: 0, col: 0 };
 
 /** Con Ctrl se llega al borde de los datos. */
 function hasta(control: ControlGrilla, desde: Celda, tecla: string, conCtrl: boolean): Celda {
@@ -32,8 +34,11 @@ function hasta(control: ControlGrilla, desde: Celda, tecla: string, conCtrl: boo
 }
 
 function desplazar(control: ControlGrilla, evento: KeyboardEvent, conCtrl: boolean) {
-  const { rango } = control;
-  if (!rango) return moverCelda(control, "arriba");
+  const { datos } = control;
+  if (datos.filas.length === 0 || datos.columnas.length === 0) return;
+  const simple = !conCtrl && !evento.shiftKey && evento.key.startsWith("Arrow");
+  if (!control.rango && simple) return control.seleccionar(unaCelda(ORIGEN));
+  const rango = control.rango ?? unaCelda(ORIGEN);
   const foco = hasta(control, evento.shiftKey ? rango.foco : rango.ancla, evento.key, conCtrl);
   control.seleccionar({ ancla: evento.shiftKey ? rango.ancla : foco, foco });
 }
@@ -42,7 +47,15 @@ function elegirTodo(control: ControlGrilla) {
   const { filas, columnas } = control.datos;
   if (filas.length === 0 || columnas.length === 0) return;
   const foco = { fila: filas.length - 1, col: columnas.length - 1 };
-  control.seleccionar({ ancla: { fila: 0, col: 0 }, foco }, { mostrar: false });
+  control.seleccionar({ ancla: ORIGEN, foco }, { mostrar: false });
+}
+
+function elegirFilas(control: ControlGrilla, { ancla, foco }: Rango) {
+  const col = control.datos.columnas.length - 1;
+  control.seleccionar(
+    { ancla: { fila: ancla.fila, col: 0 }, foco: { fila: foco.fila, col } },
+    { filasEnteras: true, mostrar: false },
+  );
 }
 
 /** Da si la tecla era de la grilla. */
@@ -65,6 +78,10 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
 
   const activa = control.rango?.ancla;
   if (!activa) return false;
+  if (key === " " && shiftKey) {
+    elegirFilas(control, control.rango!);
+    return true;
+  }
   const editable = control.esEditable(activa);
   switch (key) {
     case "Escape":

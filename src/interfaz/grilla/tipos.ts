@@ -32,8 +32,13 @@ export interface ColumnaGrilla {
   siDatos?: boolean;
   /** Trámite o registro ante el Estado: no se muestra en una obra privada. */
   soloPublica?: boolean;
-  /** Toma el ancho que sobra. */
+  /** La descripción: toma el ancho que sobra. */
   crecer?: boolean;
+  /**
+   * Lo que se viene a ver: si la hoja no cabe, se queda en su borde derecho. Donde ninguna lo dice, los
+   * últimos totales.
+   */
+  aLaVista?: boolean;
   total?: boolean;
   clase?: (valor: unknown, fila: FilaGrilla) => string | undefined;
   editableEn?: (fila: FilaGrilla) => boolean;
@@ -98,6 +103,8 @@ export const ALTO_FILAS = "var(--gr-entera)";
 
 /** Id de la línea en que se escribe una fila nueva; siempre es la última. */
 export const ID_FILA_NUEVA = "__nueva__";
+
+export const SIN_FILAS = "Sin filas registradas.";
 
 /** Lo recibe una grilla cuando se pide buscar y la pantalla no tiene dónde. */
 export const EVENTO_BUSCAR = "buscar-en-columnas";

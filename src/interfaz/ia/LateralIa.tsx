@@ -4,6 +4,7 @@ import { useEffect, useLayoutEffect, useState } from "react";
 import { Boton } from "../kit/Boton";
 import { abrirPanelIa } from "../kit/BotonIa";
 import { Icono } from "../kit/Icono";
+import { Pestanas } from "../kit/Pestanas";
 import { fijarEstado, useEstado } from "../nucleo/estado";
 import { invocar } from "../nucleo/puente";
 import { Conversacion } from "./Conversacion";
@@ -76,20 +77,12 @@ export function LateralIa({ modulo = "general" }: { modulo?: string }) {
           onClick={() => abrirPanelIa(false)}
         />
       </header>
-      <div className="pestanas" role="tablist" aria-label="Asistente">
-        {PESTANAS.map(nombre => (
-          <button
-            key={nombre}
-            type="button"
-            role="tab"
-            aria-selected={nombre === pestana}
-            className={nombre === pestana ? "activa" : undefined}
-            onClick={() => elegir(nombre)}
-          >
-            {nombre}
-          </button>
-        ))}
-      </div>
+      <Pestanas
+        rotulo="Asistente"
+        pestanas={PESTANAS.map(nombre => ({ id: nombre, titulo: nombre }))}
+        actual={pestana}
+        alElegir={elegir}
+      />
       {pestana === "Informes" ? <Informes key={obraId} /> : <Conversacion modulo={modulo} />}
     </aside>
   );

@@ -8,7 +8,7 @@ export const ConMarcas = ({ texto }: { texto: string }) =>
     if (trozo.startsWith("⟦")) {
       return (
         // biome-ignore lint/suspicious/noArrayIndexKey: los trozos de un texto fijo no cambian de lugar.
-        <mark key={i} className="ia-marca" title="Cifra no encontrada en los datos del motor">
+        <mark key={i} className="ia-marca" title="Cifra no encontrada en los datos del cálculo">
           {trozo.slice(1, -1)}
         </mark>
       );

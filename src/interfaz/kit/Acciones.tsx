@@ -3,13 +3,13 @@
 import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import { Icono } from "./Icono";
 
-/** Deja su lugar antes lo que ahora no se puede pulsar, y después lo que menos se usa. */
+/** Deja su lugar antes lo que ahora no se puede pulsar; después, lo que menos se usa; al final, lo que menos ocupa. */
 const importancia = (boton: HTMLButtonElement): number =>
-  boton.disabled ? 0 : boton.classList.contains("fantasma") ? 1 : 2;
+  boton.disabled ? 0 : boton.classList.contains("fantasma") ? 1 : boton.classList.contains("breve") ? 3 : 2;
 
 const botonesDe = (barra: HTMLElement) => [
   ...barra.querySelectorAll<HTMLButtonElement>(
-    ".btn:not(.breve, .solo-icono, .primario:enabled, [aria-pressed=true], .segmentos > *)",
+    ".btn:not(.solo-icono, .primario:enabled, [aria-pressed=true], .segmentos > *)",
   ),
 ];
 

@@ -7,6 +7,7 @@ import { useEstado } from "../nucleo/estado";
 import { avisarArchivo, invocarConAviso } from "../nucleo/peticiones";
 import { Boton } from "./Boton";
 import { Icono } from "./Icono";
+import { TextoConLugares } from "./TextoConLugares";
 
 const Seccion = ({ titulo, children }: { titulo: string; children: ReactNode }) => (
   <section>
@@ -18,7 +19,9 @@ const Seccion = ({ titulo, children }: { titulo: string; children: ReactNode }) 
 const Lista = ({ textos }: { textos: readonly string[] }) => (
   <ul>
     {textos.map(texto => (
-      <li key={texto}>{texto}</li>
+      <li key={texto}>
+        <TextoConLugares texto={texto} />
+      </li>
     ))}
   </ul>
 );
@@ -32,7 +35,9 @@ export const CuerpoGuia = ({ guia }: { guia: GuiaFlujo }) => (
     <Seccion titulo="Pasos para trabajar">
       <ol>
         {guia.pasos.map(paso => (
-          <li key={paso}>{paso}</li>
+          <li key={paso}>
+            <TextoConLugares texto={paso} />
+          </li>
         ))}
       </ol>
     </Seccion>

@@ -15,6 +15,7 @@ export interface PropsBoton {
   disabled?: boolean;
   title?: string;
   ariaLabel?: string;
+  tabIndex?: number;
   /** Solo en los botones que quedan pulsados. */
   presionado?: boolean;
 }
@@ -31,6 +32,7 @@ export function Boton({
   disabled,
   title,
   ariaLabel,
+  tabIndex,
   presionado,
 }: PropsBoton) {
   const [ocupado, ocupar] = useState(false);
@@ -56,6 +58,7 @@ export function Boton({
       title={title}
       aria-label={ariaLabel ?? (soloIcono ? title : undefined)}
       aria-pressed={presionado}
+      tabIndex={tabIndex}
     >
       {icono && <Icono n={icono} />}
       {children}

@@ -7,13 +7,15 @@ import { claseEstado, suavizarMayusculas } from "../nucleo/palabras";
 import { Icono } from "./Icono";
 
 const LARGO_SIN_GLOBO = 24;
+/** Lo que ya es una frase se lee como texto, no dentro de una pastilla. */
+const LARGO_FRASE = 36;
 
 export function Insignia({ texto, clase }: { texto: string | null | undefined; clase?: string }) {
   if (!texto) return null;
   const dicho = suavizarMayusculas(texto);
   return (
     <span
-      className={`insignia ${clase ?? claseEstado(texto) ?? "neutra"}`}
+      className={`insignia ${clase ?? claseEstado(texto) ?? "neutra"}${texto.length > LARGO_FRASE ? " frase" : ""}`}
       title={texto.length > LARGO_SIN_GLOBO ? dicho : undefined}
     >
       {dicho}

@@ -29,9 +29,13 @@ export function ListaAvisos() {
           </button>
           {detalle && <div className="aviso-detalle">{detalle}</div>}
           {accion && (
-            <button type="button" className="enlace" onClick={accion.hacer}>
-              {accion.rotulo}
-            </button>
+            <div className="aviso-acciones">
+              {[accion].flat().map(({ rotulo, hacer }) => (
+                <button key={rotulo} type="button" className="enlace" onClick={hacer}>
+                  {rotulo}
+                </button>
+              ))}
+            </div>
           )}
         </div>
       ))}

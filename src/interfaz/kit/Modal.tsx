@@ -30,7 +30,11 @@ export function Modal({
 }: PropsModal) {
   const idTitulo = useId();
   const caja = useRef<HTMLDivElement>(null);
-  useFocoModal(caja, ["[data-autofoco]", ".modal-cuerpo :is(input, select, textarea):enabled"]);
+  useFocoModal(caja, [
+    "[data-autofoco]",
+    ".modal-cuerpo :is(input, select, textarea):enabled",
+    ".modal-pie .btn.primario:enabled",
+  ]);
   return createPortal(
     <div className="velo velo-modal">
       <div

@@ -1,5 +1,6 @@
 import { pestanasVigentes } from "../marco/fichas";
 import { navegarA, useEstado } from "../nucleo/estado";
+import { Pestanas } from "./Pestanas";
 
 /** Pestañas que unen a las pantallas de un mismo asunto. */
 export function PestanasHermanas() {
@@ -8,24 +9,11 @@ export function PestanasHermanas() {
   const grupo = pestanasVigentes(internacional).find(({ items }) => items.some(i => i.pantalla === pantalla));
   if (!grupo || grupo.items.length < 2) return null;
   return (
-    <div className="pestanas" role="tablist" aria-label="Vistas relacionadas">
-      {grupo.items.map(item => {
-        const activa = item.pantalla === pantalla;
-        return (
-          <button
-            key={item.pantalla}
-            type="button"
-            role="tab"
-            aria-selected={activa}
-            className={activa ? "activa" : undefined}
-            onClick={() => {
-              if (!activa) navegarA(item.pantalla);
-            }}
-          >
-            {item.etiqueta}
-          </button>
-        );
-      })}
-    </div>
+    <Pestanas
+      rotulo="Vistas relacionadas"
+      pestanas={grupo.items.map(item => ({ id: item.pantalla, titulo: item.etiqueta }))}
+      actual={pantalla}
+      alElegir={navegarA}
+    />
   );
 }

@@ -12,6 +12,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { formatoNumero } from "../nucleo/formato";
 import { type ColumnaLectura, claveColumna, contenidoCelda, esCifra } from "./columnas-lectura";
 
 const FILAS_POR_TRAMO = 50;
@@ -23,6 +24,8 @@ export interface ColumnaTramos<F> extends ColumnaLectura<F> {
   ancho: number;
   /** Toma el ancho que sobra. */
   crecer?: boolean;
+  /** Lo que muestra en cada fila, para medirla: con `ancho` como máximo, y si no dice nada no se ve. */
+  texto?: (fila: F) => string;
   /** Título que comparte con las columnas de al lado. */
   grupo?: string;
   clase?: string;
@@ -54,6 +57,25 @@ interface PropsTablaTramos<F> {
 
 interface ConId {
   id: string;
+}
+
+/** En píxeles: lo que ocupan un dígito y los márgenes de la celda. */
+const LETRA = 7.4;
+const MARGENES = 16;
+
+/** El ancho que piden los datos de una columna, o 0 si no tiene ninguno que mostrar. */
+function medir<F>(columna: ColumnaTramos<F>, filas: readonly F[]): number {
+  const { campo, titulo, formato, dec = 2, celda, texto, ancho } = columna;
+  const largoDe = (largo: number) =>
+    Math.ceil(Math.max(largo, ...titulo.split(" ").map(({ length }) => length)) * LETRA) + MARGENES;
+  if (texto) {
+    const largo = filas.reduce((mayor, fila) => Math.max(mayor, texto(fila).length), 0);
+    return largo && Math.min(ancho, largoDe(largo));
+  }
+  if (!campo || celda || !esCifra(columna)) return ancho;
+  const mayor = filas.reduce((m, fila) => Math.max(m, Math.abs(Number(fila[campo]) || 0)), 0);
+  const pct = formato === "pct";
+  return largoDe(formatoNumero(pct ? mayor * 100 : mayor, dec).length + Number(pct));
 }
 
 type Forma<F> = Pick<PropsTablaTramos<F>, "columnas" | "claseFila" | "abarca" | "elegible"> & {
@@ -166,8 +188,21 @@ const PASOS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
 const filaDe = (destino: EventTarget) => (destino as Element).closest<HTMLElement>("[data-fila]");
 
 export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
-  const { rotulo, columnas, filas, fijas = 0, total, claseFila, abarca, elegible } = props;
+  const { rotulo, filas, total, claseFila, abarca, elegible } = props;
   const { elegida = null, alElegir, vacio } = props;
+
+  // Como texto: mientras no cambie ninguno, un recálculo no rehace las filas.
+  const anchos = useMemo(() => {
+    const todas = [...filas, ...[total ?? []].flat()] as F[];
+    return props.columnas.map(columna => (abarca ? columna.ancho : medir(columna, todas))).join();
+  }, [props.columnas, filas, total, abarca]);
+  const [columnas, fijas] = useMemo(() => {
+    const medidas = anchos.split(",").map(Number);
+    const visibles = props.columnas.flatMap((columna, i) =>
+      medidas[i] ? { ...columna, ancho: medidas[i] } : [],
+    );
+    return [visibles, medidas.slice(0, props.fijas ?? 0).filter(Boolean).length];
+  }, [props.columnas, props.fijas, anchos]);
 
   const forma = useMemo((): Forma<F> => {
     let izquierda = 0;

@@ -1,6 +1,6 @@
 // Las columnas con que empieza toda tabla de lectura de partidas del contrato.
 
-import { sangriaFila } from "../textos/filas";
+import { textoCadena } from "../nucleo/formato";
 import type { ColumnaTramos } from "./TablaTramos";
 
 interface Partida {
@@ -11,22 +11,25 @@ interface Partida {
   _nivel?: number;
 }
 
+const SANGRIA_PX = 10;
+
 /** Las tres primeras siguen a la vista al desplazarse a los lados. */
 export const COLUMNAS_FIJAS = 3;
 
-/** La descripción va en una línea; entera, en su globo. */
+const itemDe = ({ item }: Partida): string => textoCadena(item);
+/** Muchas obras usan el ítem como código: se escribe una sola vez. */
+const codigoDe = ({ item, cod }: Partida): string => (cod === item ? "" : textoCadena(cod));
+
 export const columnasPartida = <F extends Partida>(): ColumnaTramos<F>[] => [
-  { titulo: "Ítem", campo: "item", ancho: 92 },
-  { titulo: "Código", campo: "cod", ancho: 90 },
+  { titulo: "Ítem", campo: "item", texto: itemDe, ancho: 92 },
+  { titulo: "Código", campo: "cod", celda: codigoDe, texto: codigoDe, ancho: 90 },
   {
     titulo: "Descripción",
-    ancho: 250,
+    ancho: 200,
     crecer: true,
-    clase: "tramos-corta",
-    celda: fila => {
-      const desc = String(fila.desc ?? "");
-      return <span title={desc}>{sangriaFila(fila) + desc}</span>;
-    },
+    celda: ({ desc, _nivel = 1 }) => (
+      <div style={{ paddingLeft: (_nivel - 1) * SANGRIA_PX }}>{textoCadena(desc)}</div>
+    ),
   },
   { titulo: "Und.", campo: "und", ancho: 50 },
 ];

@@ -3,6 +3,8 @@
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import type { CanalInvoke } from "../../common/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
+import { mostrarAviso } from "../nucleo/avisos";
+import { irA, lugarPorAbrir } from "../nucleo/lugares";
 import { invocarConAviso } from "../nucleo/peticiones";
 import type { CanalConRespuesta, OtroCanal } from "../nucleo/puente";
 import { crearSenal } from "../nucleo/senal";
@@ -79,8 +81,11 @@ export const pedirConfirmacion = async (
 ): Promise<boolean> =>
   (await abrirDialogo(titulo, texto, [CANCELAR, aceptar(rotulo, peligro ? "peligro" : "primario")])) === true;
 
+/** Si el texto nombra dónde se sigue, ofrece ir ahí. */
 export async function mostrarInformacion(titulo: string, texto: ReactNode): Promise<void> {
-  await abrirDialogo(titulo, texto, [aceptar("Entendido")]);
+  const lugar = typeof texto === "string" ? lugarPorAbrir(texto) : null;
+  const ir: BotonDialogo<boolean>[] = lugar ? [{ texto: `Ir a ${lugar.nombre}`, valor: false }] : [];
+  if ((await abrirDialogo(titulo, texto, [...ir, aceptar("Entendido")])) === false) irA(lugar!);
 }
 
 /** Pide varios datos y vuelve a preguntar, con lo escrito, hasta que `validar` no encuentre errores. */
@@ -154,17 +159,30 @@ export async function operarConPermiso<C extends CanalInvoke>(
   }
 }
 
-/** Además espera a que el usuario lea cómo terminó. */
+const LECTURA_MS_LETRA = 70;
+const LECTURA_MIN_MS = 5000;
+
+/** Un aviso que dura lo que se tarda en leerlo, con el camino a donde se sigue. */
+function avisarTermino(mensaje: string): void {
+  const [texto = "", ...resto] = mensaje.split("\n\n");
+  const lugar = lugarPorAbrir(mensaje);
+  mostrarAviso("ok", texto, resto.join("\n") || undefined, {
+    duracion: Math.max(LECTURA_MIN_MS, mensaje.length * LECTURA_MS_LETRA),
+    ...(lugar && { accion: { rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) } }),
+  });
+}
+
+/** Además dice cómo terminó. */
 export async function operarConConfirmacion<C extends CanalInvoke>(
   canal: C,
   datos: object,
   titulo: string,
   boton?: string,
-  { final = titulo, ...opciones }: OpcionesOperacion & { /** Título de cómo terminó. */ final?: string } = {},
+  opciones?: OpcionesOperacion,
 ): Promise<RespuestaDe<C> | null> {
   const respuesta = await operarConPermiso(canal, datos, titulo, boton, opciones);
   const { mensaje } = (respuesta ?? {}) as RespuestaOperacion;
-  if (mensaje) await mostrarInformacion(final, mensaje);
+  if (mensaje) avisarTermino(mensaje);
   return respuesta;
 }
 

@@ -5,9 +5,13 @@ import { type RefObject, useLayoutEffect } from "react";
 const ENFOCABLES =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex]:not([tabindex="-1"])';
 
-/** Enfoca el primer selector que exista dentro de la caja, por orden de preferencia. */
+/**
+ * Enfoca el primer selector que exista dentro de la caja, por orden de preferencia. Con un botón principal que
+ * aún no se puede pulsar, Intro no debe pulsar otro.
+ */
 function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
-  for (const selector of [...preferencias, ENFOCABLES]) {
+  const espera = caja.querySelector(".btn.primario:disabled") !== null;
+  for (const selector of espera ? preferencias : [...preferencias, ENFOCABLES]) {
     const elemento = caja.querySelector<HTMLElement>(selector);
     if (elemento) return elemento.focus();
   }
@@ -16,6 +20,56 @@ function enfocarPrimero(caja: HTMLElement, preferencias: readonly string[]) {
 
 /** Una ventana o una pregunta tapa la pantalla. */
 export const hayDialogo = (): boolean => document.querySelector(".velo, dialog[open]") !== null;
+
+const PULSABLE = "button:enabled";
+
+/**
+ * El foco no se pierde cuando el botón que se pulsó se va o se apaga: lo toma la ventana abierta, otro botón de
+ * su fila o la grilla de la pantalla.
+ */
+export function cuidarFoco(): () => void {
+  let fila: Element | null = null;
+  let perdido = false;
+
+  /** `deHoja`: era de una grilla que se va; la que llegue en su lugar lo toma de la pantalla. */
+  function recoger(deHoja = false) {
+    const { activeElement } = document;
+    if (activeElement && activeElement !== document.body && !activeElement.matches(":disabled")) return;
+    const ventana = [...document.querySelectorAll<HTMLElement>("[aria-modal=true]")].at(-1);
+    const vecino = fila?.isConnected ? fila.querySelector<HTMLElement>(PULSABLE) : null;
+    // Fuera de la vista, se escribiría en ella sin saberlo.
+    const grilla = [...document.querySelectorAll<HTMLElement>(".pantalla .gr-marco")].find(marco => {
+      const { top, bottom } = marco.getBoundingClientRect();
+      return top < window.innerHeight && bottom > 0;
+    });
+    const pantalla = deHoja ? document.querySelector<HTMLElement>(".pantalla") : null;
+    (ventana ?? vecino ?? grilla ?? pantalla)?.focus({ preventScroll: true });
+  }
+  const alEntrar = ({ target }: FocusEvent) => {
+    fila = (target as Element).closest("tr");
+    perdido = false;
+  };
+  const alSalir = ({ target, relatedTarget }: FocusEvent) => {
+    if (relatedTarget || !(target instanceof Element)) return;
+    const deHoja = target.closest(".grilla") !== null;
+    queueMicrotask(() => {
+      if (!target.isConnected) recoger(deHoja);
+    });
+  };
+  // Al apagarse un botón, el navegador le quita el foco sin decirlo.
+  const apagados = new MutationObserver(() => {
+    perdido ||= document.activeElement?.matches(":disabled") ?? false;
+    if (perdido) recoger();
+  });
+  document.addEventListener("focusin", alEntrar);
+  document.addEventListener("focusout", alSalir);
+  apagados.observe(document.body, { subtree: true, attributeFilter: ["disabled"] });
+  return () => {
+    document.removeEventListener("focusin", alEntrar);
+    document.removeEventListener("focusout", alSalir);
+    apagados.disconnect();
+  };
+}
 
 export function useFocoModal(caja: RefObject<HTMLElement | null>, preferencias: readonly string[]): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: el foco se coloca una vez, al abrir.

@@ -7,6 +7,7 @@ import { LateralIa } from "../ia/LateralIa";
 import { Boton } from "../kit/Boton";
 import { hayAsistente } from "../kit/BotonIa";
 import { VeloDialogo } from "../kit/dialogos";
+import { cuidarFoco } from "../kit/foco";
 import { EstadoVacio } from "../kit/Insignia";
 import { ListaAvisos } from "../kit/ListaAvisos";
 import { useVistaCompacta } from "../nucleo/densidad";
@@ -22,6 +23,7 @@ import { iniciarPagina } from "./inicio";
 import { LimitePantalla } from "./limites";
 import { NavegacionLateral } from "./NavegacionLateral";
 import { type EntradaPantalla, PANTALLAS } from "./pantallas";
+import { SinProteccion } from "./SinProteccion";
 
 const PANTALLA_ERROR = "__prueba_error";
 
@@ -64,8 +66,10 @@ function useArranque(): boolean {
     });
     window.addEventListener("keydown", atenderAtajo);
     window.addEventListener("beforeunload", protegerSalida);
+    const dejarFoco = cuidarFoco();
     return () => {
       terminar();
+      dejarFoco();
       window.removeEventListener("keydown", atenderAtajo);
       window.removeEventListener("beforeunload", protegerSalida);
       if (pagina.__vantrelVaciarPendientes === vaciarPendientes) delete pagina.__vantrelVaciarPendientes;
@@ -167,6 +171,7 @@ export function Aplicacion() {
       <NavegacionLateral ficha={entrada} abierta={abierta} />
       <main className="trabajo" id="trabajo" data-pantalla={pantalla}>
         <BarraContexto ficha={entrada} />
+        <SinProteccion />
         <div ref={caja} className="pantalla" tabIndex={-1}>
           <LimitePantalla key={clave} pantalla={pantalla} volver={() => alInicio(abierta)}>
             <Pantalla />

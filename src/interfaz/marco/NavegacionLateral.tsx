@@ -1,6 +1,6 @@
 // El menú: qué pantallas hay, en qué grupos, y cuáles caben sin desplazarse.
 
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { PERFILES, type PerfilTrabajo } from "../../common/perfiles";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
@@ -117,9 +117,15 @@ function usePlegados(grupos: readonly GrupoListado[], grupoActual: string) {
   const lista = useRef<HTMLDivElement>(null);
   const elegidos = useEstado(e => e.navPlegados);
   const [automaticos, fijarAutomaticos] = useState<readonly string[]>([]);
+  // Un grupo por el que se pasó queda abierto: al ir a otro, el menú no salta bajo el ratón.
+  const [visitados, fijarVisitados] = useState<readonly string[]>([]);
+  useEffect(
+    () => fijarVisitados(antes => (antes.includes(grupoActual) ? antes : [...antes, grupoActual])),
+    [grupoActual],
+  );
   const medida = grupos.map(({ id, pantallas }) => `${id}${pantallas.length}`).join();
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `medida` resume los grupos.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `medida` resume los grupos; el actual ya está abierto.
   useLayoutEffect(() => {
     if (elegidos) return;
     const ajustar = () => {
@@ -131,10 +137,14 @@ function usePlegados(grupos: readonly GrupoListado[], grupoActual: string) {
     ajustar();
     window.addEventListener("resize", ajustar);
     return () => window.removeEventListener("resize", ajustar);
-  }, [elegidos, medida, grupoActual]);
+  }, [elegidos, medida]);
 
-  const plegados = elegidos ?? automaticos;
+  const plegados = useMemo(
+    () => (elegidos ?? automaticos).filter(id => !visitados.includes(id)),
+    [elegidos, automaticos, visitados],
+  );
   const alternar = (id: string) => {
+    fijarVisitados(antes => antes.filter(visitado => visitado !== id));
     const navPlegados = plegados.includes(id) ? plegados.filter(p => p !== id) : [...plegados, id];
     fijarEstado({ navPlegados });
     invocar("app:settings:set", { navPlegados }).catch(() => {});

@@ -160,7 +160,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     pdf: "acta_recepcion",
     ayuda: "Comité, pliego de observaciones y acta de recepción de obra",
   }),
-  cierre("liq_contrato", "Liquidación", {
+  cierre("liq_contrato", "Liquidación del contrato", {
     pdf: "liquidacion_contrato",
     ayuda: "Expediente F-01, liquidación económica final y constatación física",
   }),
@@ -168,7 +168,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
     pdf: "acta_constatacion",
     ayuda: "Acta de constatación física e inventario ante resolución contractual",
   }),
-  cierre("liquidacion", "Liquidación", {
+  cierre("liquidacion", "Liquidación económica", {
     ia: "liquidacion",
     pdf: "liquidacion",
     ayuda: "Cálculo económico final del saldo a favor o a cargo del contratista",
@@ -213,7 +213,7 @@ const GRUPOS_PESTANAS: readonly GrupoPestanas[] = [
   ),
   pestanas(
     "liquidacion",
-    ["liq_contrato", "Contrato (F-01)"],
+    ["liq_contrato", "Liquidación del contrato"],
     ["liquidacion", "Liquidación económica"],
     ["constatacion", "Constatación física"],
   ),

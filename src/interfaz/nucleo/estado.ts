@@ -12,13 +12,18 @@ import { crearSenal } from "./senal";
 type Tema = "claro" | "oscuro";
 export type ParametrosPantalla = Readonly<Record<string, unknown>>;
 
+/** Un botón que sigue desde un aviso. */
+export interface AccionAviso {
+  rotulo: string;
+  hacer: () => unknown;
+}
+
 export interface Aviso {
   id: number;
   tipo: TipoAviso;
   texto: string;
   detalle?: string;
-  /** Un botón que sigue desde aquí. */
-  accion?: { rotulo: string; hacer: () => unknown };
+  accion?: AccionAviso | readonly AccionAviso[];
   /** En un aviso que reúne a otros: los que representa, del más antiguo al último. */
   resumen?: readonly Aviso[];
 }

@@ -81,7 +81,7 @@ const dmaLocal = (fecha: Date) =>
 /** De una fecha ISO; cualquier otro texto queda como está. */
 export function fechaCorta(valor: unknown): string {
   if (typeof valor !== "string") return "";
-  const m = /^(\d{4})-(\d{2})-(\d{2})/.exec(valor);
+  const m = /^(\d{4})-(\d{2})-(\d{2})(?:T|$)/.exec(valor);
   return m ? `${m[3]}/${m[2]}/${m[1]}` : valor;
 }
 

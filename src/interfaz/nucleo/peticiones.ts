@@ -6,6 +6,7 @@ import type { Respuestas } from "../../main/ipc/respuestas";
 import type { FilaParcial } from "../grilla/tipos";
 import { mostrarAviso } from "./avisos";
 import { ErrorBorrador } from "./borrador";
+import { irA, lugarPorAbrir } from "./lugares";
 import { vaciarPendientes } from "./pendientes";
 import { type CanalConRespuesta, ErrorIpc, invocar, type OtroCanal } from "./puente";
 
@@ -27,7 +28,9 @@ function detalleDe(error: unknown): string | undefined {
 /** Aviso de error; el prefijo dice qué se intentaba. */
 export function mostrarError(error: unknown, prefijo?: string): void {
   const texto = mensajeDe(error);
-  mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error));
+  const lugar = lugarPorAbrir(texto);
+  const accion = lugar && { rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) };
+  mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error), accion ? { accion } : {});
 }
 
 /** Los datos de la respuesta, o null si falló (ya avisado) o si el usuario canceló. */
@@ -82,8 +85,15 @@ export const guardarEnTabla = (
     }
   });
 
-export const borrarDeTabla = (tabla: string, ids: readonly string[]): Promise<boolean> =>
-  conAviso(() => invocar("datos:borrar", { tabla, ids }));
+const borradas = new Set<string>();
+
+/** Se pidió borrarla en esta ventana. */
+export const fueBorrada = (id: string): boolean => borradas.has(id);
+
+export function borrarDeTabla(tabla: string, ids: readonly string[]): Promise<boolean> {
+  for (const id of ids) borradas.add(id);
+  return conAviso(() => invocar("datos:borrar", { tabla, ids }));
+}
 
 function rotuloDe(campo: HTMLElement): string {
   const { labels } = campo as HTMLInputElement;

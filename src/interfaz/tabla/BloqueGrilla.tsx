@@ -1,11 +1,12 @@
 // La grilla de una tabla dentro de una pantalla: el nombre de la tabla da lo demás.
 
 import type { NombreTabla } from "@marevia/shared/catalogo";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { COLUMNAS_GRILLA } from "../columnas";
 import { Grilla } from "../grilla/Grilla";
-import { ALTO_FILAS, type ColumnaGrilla, type PropsGrilla } from "../grilla/tipos";
+import { ALTO_FILAS, type ColumnaGrilla, ID_FILA_NUEVA, type PropsGrilla, SIN_FILAS } from "../grilla/tipos";
 import { Bloque, type PropsBloque } from "../kit/Bloque";
+import { Boton } from "../kit/Boton";
 import { NotaAyuda } from "../kit/NotaAyuda";
 import { useEstado } from "../nucleo/estado";
 import { usePermisoEdicion } from "../nucleo/permisos";
@@ -27,15 +28,45 @@ export interface PropsGrillaTabla extends Partial<PropsGrilla> {
 const distribucion = (tabla: string) =>
   (COLUMNAS_GRILLA as Readonly<Record<string, readonly ColumnaGrilla[]>>)[tabla]!;
 
-/** Sabe por su tabla qué columnas lleva, quién la edita, qué ofrecen sus listas y dónde guarda. */
+/**
+ * Sin filas es una línea, con el botón que la abre. Sabe por su tabla qué columnas lleva, quién la edita, qué
+ * ofrecen sus listas y dónde guarda.
+ */
 export function GrillaTabla(props: PropsGrillaTabla) {
   const { permiso, claveDe, etiqueta: propia, ...grilla } = props;
   const { tabla, filas, editable = true } = grilla;
   const permitido = usePermisoEdicion(permiso ?? tabla);
   const listas = useEstado(e => e.listas);
+  const id = grilla.id ?? tabla.replaceAll("_", "-");
+  const [abierta, abrir] = useState(filas.length > 0);
+  if (!abierta && filas.length > 0) abrir(true);
+  const porEscribir = useRef(false);
+  if (!abierta && filas.length === 0) {
+    return (
+      <p className="grilla-plegada" data-grid={id}>
+        {grilla.vacio ?? SIN_FILAS}
+        {grilla.filaNueva && editable && permitido && (
+          <Boton
+            chico
+            icono="nuevo"
+            onClick={() => {
+              porEscribir.current = true;
+              abrir(true);
+            }}
+          >
+            Agregar fila
+          </Boton>
+        )}
+      </p>
+    );
+  }
   return (
     <Grilla
-      id={tabla.replaceAll("_", "-")}
+      id={id}
+      apiRef={api => {
+        if (porEscribir.current) api?.irAFila(ID_FILA_NUEVA);
+        porEscribir.current = false;
+      }}
       columnas={grilla.columnas ?? distribucion(tabla)}
       opciones={listas}
       altura={ALTO_FILAS}

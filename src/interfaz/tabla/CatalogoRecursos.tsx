@@ -33,6 +33,8 @@ const filaDe = ({ cod, desc, tipo, und, precio, iu, origen }: RecursoBiblioteca)
   sust: `Biblioteca: ${origen || "origen no informado"}. Verificar precio y cotización para esta obra.`,
 });
 
+const MAX_HALLADOS = 200;
+
 /** Busca al dejar de escribir; una respuesta a un texto anterior no cuenta. */
 function useBusqueda(texto: string, alFallar: (texto: string) => void) {
   const [recursos, fijarRecursos] = useState<readonly RecursoBiblioteca[]>([]);
@@ -42,7 +44,7 @@ function useBusqueda(texto: string, alFallar: (texto: string) => void) {
     fijarBuscando(true);
     const espera = setTimeout(async () => {
       try {
-        const hallado = await invocar("bib:buscar", { texto });
+        const hallado = await invocar("bib:buscar", { texto, limite: MAX_HALLADOS });
         if (vigente) fijarRecursos(hallado.recursos);
       } catch (error) {
         if (vigente) alFallar(mensajeDe(error));
@@ -65,6 +67,9 @@ export function CatalogoRecursos({ cerrar }: { cerrar: () => void }) {
   const [agregando, fijarAgregando] = useState(false);
   const [error, fijarError] = useState("");
   const { recursos, buscando } = useBusqueda(texto, fijarError);
+
+  const visibles = recursos.filter(recurso => !tipo || recurso.tipo === tipo);
+  const unico = visibles.length === 1 && !enObra.has(clave(visibles[0]!.cod)) ? visibles[0] : undefined;
 
   useEffect(() => {
     codigosDeObra().then(fijarEnObra, fallo => fijarError(mensajeDe(fallo)));
@@ -121,6 +126,7 @@ export function CatalogoRecursos({ cerrar }: { cerrar: () => void }) {
           aria-label="Buscar por código o descripción"
           value={texto}
           onChange={evento => fijarTexto(evento.target.value)}
+          onKeyDown={({ key }) => key === "Enter" && unico && alternar(unico)}
           data-autofoco=""
         />
         <label>
@@ -145,38 +151,39 @@ export function CatalogoRecursos({ cerrar }: { cerrar: () => void }) {
           </tr>
         </thead>
         <tbody>
-          {recursos
-            .filter(recurso => !tipo || recurso.tipo === tipo)
-            .map(recurso => {
-              const existe = enObra.has(clave(recurso.cod));
-              return (
-                <tr key={recurso.id}>
-                  <td className="justa">
-                    <label>
-                      <input
-                        type="checkbox"
-                        aria-label={`Elegir ${recurso.cod}`}
-                        checked={elegidos.has(recurso.cod)}
-                        disabled={agregando || existe}
-                        onChange={() => alternar(recurso)}
-                      />
-                      {existe && " Ya existe"}
-                    </label>
-                  </td>
-                  <td>
-                    <b>{recurso.cod}</b>
-                    <br />
-                    {recurso.desc}
-                  </td>
-                  <td>{recurso.tipo}</td>
-                  <td>{recurso.und}</td>
-                  <td className="num">{formatoNumero(recurso.precio) || "Por completar"}</td>
-                  <td>{recurso.origen || "Sin fuente"}</td>
-                </tr>
-              );
-            })}
+          {visibles.map(recurso => {
+            const existe = enObra.has(clave(recurso.cod));
+            return (
+              <tr key={recurso.id}>
+                <td className="justa">
+                  <label>
+                    <input
+                      type="checkbox"
+                      aria-label={`Elegir ${recurso.cod}`}
+                      checked={elegidos.has(recurso.cod)}
+                      disabled={agregando || existe}
+                      onChange={() => alternar(recurso)}
+                    />
+                    {existe && " Ya existe"}
+                  </label>
+                </td>
+                <td>
+                  <b>{recurso.cod}</b>
+                  <br />
+                  {recurso.desc}
+                </td>
+                <td>{recurso.tipo}</td>
+                <td>{recurso.und}</td>
+                <td className="num">{formatoNumero(recurso.precio) || "Por completar"}</td>
+                <td>{recurso.origen || "Sin fuente"}</td>
+              </tr>
+            );
+          })}
         </tbody>
       </table>
+      {recursos.length === MAX_HALLADOS && (
+        <p>Se muestran los primeros {MAX_HALLADOS}: escriba algo más para acortar la lista.</p>
+      )}
       {buscando ? (
         <p role="status">Buscando…</p>
       ) : (

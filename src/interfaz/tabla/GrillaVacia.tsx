@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
+import { TextoConLugares } from "../kit/TextoConLugares";
 import { VACIOS_GRILLA } from "./vacios";
 import "./tabla.css";
 
@@ -14,7 +15,9 @@ export function GrillaVacia({ vista, accion }: { vista: string; accion?: ReactNo
     <div className="grilla-vacia">
       <Icono n={iconoDe(vista)} t={23} />
       <strong>{vacio.titulo}</strong>
-      <p>{vacio.texto}</p>
+      <p>
+        <TextoConLugares texto={vacio.texto} />
+      </p>
       {accion && <div className="grilla-vacia-accion">{accion}</div>}
     </div>
   );

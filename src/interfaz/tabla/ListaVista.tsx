@@ -30,7 +30,7 @@ interface PropsListaVista<N extends NombreVista> {
   /** Opciones de las dos exportaciones. */
   opciones?: object;
   /** Conviene estable: rehace todas las filas. */
-  transformar?: (filas: readonly FilaGrilla[]) => readonly FilaGrilla[];
+  transformar?: (filas: readonly FilaGrilla[], datos: Vistas[N]) => readonly FilaGrilla[];
   contexto?: (fila: FilaGrilla, cabecera: CabeceraTabla) => string;
   claseFila?: (fila: FilaGrilla) => string | undefined;
   nota?: ReactNode;
@@ -49,8 +49,8 @@ export function ListaVista<N extends NombreVista>(props: PropsListaVista<N>) {
 
   const filas = useMemo(() => {
     const recibidas = datos?.filas ?? [];
-    return transformar ? transformar(recibidas) : recibidas;
-  }, [datos, transformar]);
+    return transformar && recibidos ? transformar(recibidas, recibidos) : recibidas;
+  }, [datos, recibidos, transformar]);
   const visibles = useMemo(() => {
     const base = columnas ?? distribucion(vista);
     return vista === "cierres" ? conTituloK(base, filas, cabecera?.inei) : base;

@@ -10,7 +10,6 @@ import {
   campoObligatorio,
   campoVisible,
   elegirRecurso,
-  minusculaInicial,
   type TablaAlta,
   type ValoresAlta,
 } from "./reglas-alta";
@@ -61,7 +60,7 @@ describe("leerFormulario", () => {
     const valores = { ref: "AV-1", fecha: "", par: "P9", cant: "-2" };
     const { errores } = leerFormulario({ tabla: "avances", valores, codigos }, true);
     expect(errores).toEqual({
-      fecha: "Complete fecha.",
+      fecha: "Complete «Fecha».",
       par: '"P9" no está en la lista de partidas del contrato.',
       doc: "Indique el documento que sustenta la corrección negativa.",
     });
@@ -69,7 +68,7 @@ describe("leerFormulario", () => {
 
   it("pide la unidad sin repetir el punto de su rótulo", () => {
     const { errores } = leerFormulario({ tabla: "partidas", valores: { tipo: "Partida" }, codigos }, true);
-    expect(errores.und).toBe("Complete und.");
+    expect(errores.und).toBe("Complete «Und».");
   });
 
   it("un registro vuelve igual: porcentajes, nombres visibles y estado", () => {
@@ -155,10 +154,3 @@ it("escribir y borrar deja el formulario como estaba: se cierra sin preguntar", 
   expect(sinCambios("apu", { ...limpio, cant: "" }, limpio)).toBe(true);
   expect(sinCambios("apu", { ...limpio, cant: "1" }, limpio)).toBe(false);
 });
-
-it.each([
-  ["Código", "código"],
-  ["Índice", "índice"],
-  ["IU", "IU"],
-  ["N°", "N°"],
-])("minusculaInicial de %s", (rotulo, esperado) => expect(minusculaInicial(rotulo)).toBe(esperado));

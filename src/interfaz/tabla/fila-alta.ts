@@ -14,7 +14,6 @@ import {
   campoObligatorio,
   campoVisible,
   defectosFilaNueva,
-  minusculaInicial,
   naceBorrador,
   type TablaAlta,
   type ValoresAlta,
@@ -81,7 +80,7 @@ export function leerFormulario(
     }
     const texto = valores[key] ?? "";
     if (exigir && texto.trim() === "" && campoObligatorio(tabla, key, valores)) {
-      errores[key] = `Complete ${minusculaInicial(campo.label).replace(/\.$/, "")}.`;
+      errores[key] = `Complete «${campo.label.replace(/\.$/, "")}».`;
       continue;
     }
     const leido = validarEntrada(campo, texto, fuente ? codigos[fuente] : undefined);

@@ -48,7 +48,8 @@ export const VACIOS_GRILLA: Readonly<Record<string, VacioGrilla>> = {
   },
   modificaciones: {
     titulo: "Sin modificaciones registradas",
-    texto: "Registre cada adicional, mayor metrado o deductivo con la partida, la cantidad y su documento.",
+    texto:
+      "Registre cada mayor metrado o deductivo con la partida, la cantidad y su documento. Un adicional con partidas nuevas empieza en Subpresupuestos, con «Nuevo presupuesto adicional», y llega aquí al pulsar «Aprobar adicional».",
   },
   programa: {
     titulo: "Sin programación valorizada",

@@ -43,3 +43,7 @@ export const columnasPorPeriodo = (
     ancho: ANCHO_PERIODO,
     ...resto,
   }));
+
+/** La que se entiende elegida cuando no hay otra. */
+export const unica = <F>(filas: readonly F[] | null | undefined): F | undefined =>
+  filas?.length === 1 ? filas[0] : undefined;

@@ -77,19 +77,23 @@ interface ResultadoEnsayo {
   nota: string | null;
 }
 
+const conMiles = (texto: string): string =>
+  texto.replace(/(?<![\d.,])\d{4,}(?![\d,])/g, entero => entero.replace(/\B(?=(?:\d{3})+$)/g, ","));
+
 export function resultadoEnsayo(
   fila: { readonly resultado?: unknown; readonly criterio?: unknown },
   formato: (valor: number, dec: number) => string,
 ): ResultadoEnsayo {
   const criterio = textoCadena(fila.criterio).trim();
   const esNota = criterio.length > LARGO_NOTA && criterio.includes(" ");
+  const esCifra = !esNota && /^[\d\s.,%≥≤<>=±–-]+$/.test(criterio);
   const { resultado } = fila;
   const sinDecimales = (criterio === "0" || esNota) && Number.isInteger(resultado);
   return {
     resultado:
       typeof resultado === "number" ? formato(resultado, sinDecimales ? 0 : 2) : textoCadena(resultado),
-    criterio: esNota ? "—" : criterio,
-    criterioNum: !esNota && /^[\d\s.,%≥≤<>=±–-]+$/.test(criterio),
+    criterio: esNota ? "—" : esCifra ? conMiles(criterio) : criterio,
+    criterioNum: esCifra,
     nota: esNota ? criterio : null,
   };
 }

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
-import { mkdir, readdir } from "node:fs/promises";
+import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
+import { fechaHoraPe } from "../../common/hora-local";
 import type { FiltroArchivos } from "./contrato";
 import type { PedidoArchivo } from "./cuadros-sistema";
 import type { PaginaNavegador } from "./pagina";
@@ -24,6 +25,15 @@ async function listar(carpeta: string, filtros: FiltroArchivos[], soloCarpetas: 
     Number(b.esCarpeta) - Number(a.esCarpeta) || a.nombre.localeCompare(b.nombre, "es");
   return [{ nombre: "..", esCarpeta: true }, ...entradas.sort(orden)];
 }
+
+/** Cuándo se guardó cada archivo. */
+const fechas = (carpeta: string, entradas: readonly Entrada[]): Promise<string[]> =>
+  Promise.all(
+    entradas.map(async ({ nombre, esCarpeta }) => {
+      const datos = esCarpeta ? null : await stat(join(carpeta, nombre)).catch(() => null);
+      return datos ? fechaHoraPe(datos.mtime) : "";
+    }),
+  );
 
 /** Un nombre escrito sin extensión recibe la de su tipo de archivo, como en los cuadros de Windows. */
 export function conExtension(ruta: string, filtros: FiltroArchivos[]): string {
@@ -51,6 +61,7 @@ export async function explorar(pagina: PaginaNavegador, pedido: PedidoArchivo): 
       porDefecto: 0,
       alCerrar,
       lista: entradas.map(({ nombre, esCarpeta }) => (esCarpeta ? `${nombre}/` : nombre)),
+      notas: await fechas(carpeta, entradas),
       nombre,
     });
     const elegida = entradas[respuesta.elemento ?? -1];

@@ -26,9 +26,9 @@ export function registrarOperaciones(app: AppVantrel): void {
     "ops:cerrarPeriodo": (remitente, datos) => cerrarPeriodo(app, conObra(app, remitente, "cierres"), datos),
     "ops:reabrirUltimo": (remitente, datos) => reabrirUltimo(app, conObra(app, remitente, "cierres"), datos),
 
-    "ops:aprobarContrato": (remitente, { doc, fechaDoc, aprobado }) => {
+    "ops:aprobarContrato": (remitente, { doc, fechaDoc, aprobado, revisar }) => {
       const { v, motor } = conObra(app, remitente, "contrato");
-      const documento = soloTexto(doc);
+      const documento = revisar ? "—" : soloTexto(doc);
       if (!documento) throw new ErrorUsuario("Indique el documento que aprueba la base contractual.");
       const fecha = fechaDoc || undefined;
       if (fecha !== undefined && !isIsoDate(fecha)) {
@@ -42,6 +42,7 @@ export function registrarOperaciones(app: AppVantrel): void {
         doc: documento,
         fechaDoc: fecha,
         aprobado: aprobado !== false,
+        revisar: revisar === true,
       });
       return opRes(app, v, resultado);
     },
@@ -63,7 +64,7 @@ export function registrarOperaciones(app: AppVantrel): void {
 
 const sincronizar = (app: AppVantrel, { v, s }: ObraDeVentana) => {
   const { nube } = app;
-  return sincronizarAntesDeCerrar(s, nube && (() => nube.sincronizar(v)));
+  return sincronizarAntesDeCerrar(s, nube && (() => nube.ponerAlDia(s, v)));
 };
 
 // ——— Cerrar ———

@@ -130,7 +130,7 @@ describe("observaciones", () => {
     const r = calcular({}, { recursos: malo });
     expect(r.partidas.map(p => [p.parc, p.est])).toEqual([
       ["#N/A", "OK"],
-      ["#N/A", "Revisar: APU con observaciones"],
+      ["#N/A", "Revisar: falta precio: Cemento"],
       [998.32, "OK"],
     ]);
     expect(r.presupuesto.estimado.tot).toBe("#N/A");

@@ -71,7 +71,7 @@ export function approveBudgetAsContract(
   const n = contrato.length;
   return {
     ok: true,
-    mensaje: `${n} partidas copiadas a Contrato como valores (${estado}).`,
+    mensaje: `${n} ${n === 1 ? "partida copiada" : "partidas copiadas"} a Contrato como valores (${estado}).`,
     upserts: {
       contrato,
       registro: [

@@ -10,6 +10,8 @@ export const tipoModifVisible = <T>(tipo: T) =>
 /** Solo para los mayores metrados: aprobarlos es aprobar su pago. */
 export const ALIAS_ESTADO_MODIF = { "Aprobado para pago": "Aprobado" } as const;
 export const estadoModifVisible = <T>(estado: T) => (estado === "Aprobado" ? "Aprobado para pago" : estado);
+export const estadoModifGuardado = (estado: string): string =>
+  estado === "Aprobado para pago" ? ALIAS_ESTADO_MODIF[estado] : estado;
 
 /** La retención que hace de garantía de fiel cumplimiento; el nombre guardado cita una ley y el visible no. */
 export const RET_MODO_GARANTIA = LISTAS.retModo[1];

@@ -36,7 +36,8 @@ export function PantallaLiquidacion() {
   // Cambian el símbolo de la moneda y el nombre del impuesto.
   useEstado(e => e.modoInternacional);
   useEstado(e => e.impuestoEtiqueta);
-  if (!datos || !cabecera) return <EsperaVista titulo="Liquidación" error={error} recargar={recargar} />;
+  if (!datos || !cabecera)
+    return <EsperaVista titulo="Liquidación económica" error={error} recargar={recargar} />;
   return <Liquidacion datos={datos} />;
 }
 
@@ -48,7 +49,7 @@ function Liquidacion({ datos: { liquidacion, _cab } }: { datos: Datos }) {
   const conciliado = estado.startsWith("Conciliado");
   return (
     <>
-      <CabeceraPantalla titulo="Liquidación" sub="Liquidación económica">
+      <CabeceraPantalla titulo="Liquidación económica">
         <Boton variante="primario" icono="pdf" onClick={() => exportarPdf("liquidacion")}>
           PDF
         </Boton>

@@ -95,9 +95,7 @@ function Recepcion({ datos }: { datos: DatosRecepcion }) {
 }
 
 const llevarMora = () =>
-  operarConConfirmacion("recepcion:operar", { op: "llevarMora" }, "Recepción", "Aceptar", {
-    final: "Penalidades",
-  });
+  operarConConfirmacion("recepcion:operar", { op: "llevarMora" }, "Recepción", "Aceptar");
 
 function EstadoRecepcion({ datos }: { datos: DatosRecepcion }) {
   const escribeProyecto = usePermisoEdicion("proyecto");

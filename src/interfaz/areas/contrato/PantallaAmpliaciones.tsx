@@ -11,6 +11,7 @@ import { useRegimen, useTextoRegimen } from "../../nucleo/permisos";
 import { exportarPdf, exportarXlsx } from "../../nucleo/peticiones";
 import { useVista } from "../../nucleo/vistas";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
+import { unica } from "../../textos/filas";
 import { BloqueMcd } from "./ampliaciones/BloqueMcd";
 import { BloqueMgg } from "./ampliaciones/BloqueMgg";
 import { BloqueSuspensiones } from "./ampliaciones/BloqueSuspensiones";
@@ -55,7 +56,7 @@ export function PantallaAmpliaciones() {
   const [mcd, elegirMcd] = useElegido(datos?.mcd);
 
   const exportarExpediente = () => {
-    const doc = textoCadena(grilla.current?.filasSeleccionadas()[0]?.cod);
+    const doc = textoCadena((grilla.current?.filasSeleccionadas()[0] ?? unica(datos?.filas))?.cod);
     return doc
       ? exportarPdf("ampliacion", { doc })
       : mostrarInformacion(TITULO, "Seleccione una ampliación con su N°.");

@@ -9,10 +9,12 @@ import { exportarPdf, exportarXlsx, guardarEnTabla, invocarConAviso } from "../.
 import { useVista } from "../../nucleo/vistas";
 import { BloqueGrilla } from "../../tabla/BloqueGrilla";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
+import { unica } from "../../textos/filas";
 import { EditorSustento } from "../metrados/sustento/EditorSustento";
 import { agregarPartida } from "./modificaciones/agregar";
 import { columnasModificaciones } from "./modificaciones/columnas";
 import {
+  agruparDocumentos,
   type DatosModificaciones,
   esDocumento,
   filasDocumento,
@@ -118,7 +120,7 @@ export function PantallaModificaciones() {
 
   const elegida = () => grilla.current?.filasSeleccionadas()[0];
   const conDocumento = (hacer: (doc: string) => unknown) => () => {
-    const doc = grupoDeFila(elegida())?.doc;
+    const doc = (grupoDeFila(elegida()) ?? unica(datos && agruparDocumentos(datos)))?.doc;
     if (doc) return hacer(doc);
     mostrarAviso("aviso", "Seleccione un documento (o una de sus partidas).");
   };
@@ -170,7 +172,7 @@ export function PantallaModificaciones() {
           </Boton>
           <Boton
             icono="pdf"
-            title={`Expediente del adicional (1.0.16): hoja resumen con la incidencia y su tramo, presupuesto, deductivo vinculado, APU y acta, GG, fórmula, metrados y duración, cuadro del monto del contrato, programa y hoja de verificación${deContraloria}`}
+            title={`Expediente del adicional: hoja resumen con la incidencia y su tramo, presupuesto, deductivo vinculado, APU y acta, GG, fórmula, metrados y duración, cuadro del monto del contrato, programa y hoja de verificación${deContraloria}`}
             onClick={conDocumento(doc => exportarPdf("expediente_adicional", { doc }))}
           >
             Expediente del documento

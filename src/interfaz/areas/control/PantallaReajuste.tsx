@@ -68,7 +68,7 @@ function Reajuste({ datos }: { datos: DatosReajuste }) {
           <>
             <Boton onClick={enlazarBase}>Enlazar a base dic. 2025</Boton>
             <Boton
-              title="Incorpora los boletines oficiales publicados por el INEI (Oct 2025 – Abr 2026, incluyendo el pivote Dic-2025 base 1992 y las 13 áreas base dic-2025)"
+              title="Incorpora los índices del INEI que trae el programa; los demás se cargan con «Índices desde archivo»"
               onClick={cargarBoletines}
             >
               Boletines INEI 2025-2026

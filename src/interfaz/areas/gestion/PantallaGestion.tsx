@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
+import { Pestanas } from "../../kit/Pestanas";
 import { fechaCorta } from "../../nucleo/formato";
 import { exportarPdf, exportarXlsx, invocarConAviso } from "../../nucleo/peticiones";
 import { avisarArchivo } from "./archivo";
@@ -27,7 +28,7 @@ function Avisos({ gestion: { g, vista, pestana } }: PropsGestion) {
   const { aviso, demo } = vista;
   return (
     <>
-      {aviso && <p className="ges-aviso">{aviso} La edición compartida necesita conexión.</p>}
+      {aviso && <p className="ges-aviso">{aviso} Mientras tanto, aquí solo se consulta.</p>}
       {ambiguas && pestana !== "cronograma" && <p className="ges-aviso">{ambiguas}</p>}
       {colisiones.length > 0 && (
         <details className="ges-aviso">
@@ -53,26 +54,6 @@ function Avisos({ gestion: { g, vista, pestana } }: PropsGestion) {
     </>
   );
 }
-
-const Pestanas = ({ seccion, gestion }: PropsGestion & { seccion: Seccion }) => (
-  <div className="pestanas ges-pestanas" role="tablist" aria-label="Vistas de gestión">
-    {SECCIONES[seccion].pestanas.map(id => {
-      const activa = id === gestion.pestana;
-      return (
-        <button
-          key={id}
-          type="button"
-          role="tab"
-          aria-selected={activa}
-          className={activa ? "activa" : undefined}
-          onClick={() => gestion.irATab(id)}
-        >
-          {tituloPestana(id)}
-        </button>
-      );
-    })}
-  </div>
-);
 
 function Contenido({ seccion, gestion }: PropsGestion & { seccion: Seccion }) {
   const { pestana } = gestion;
@@ -140,7 +121,15 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
         )}
         <BotonMostrarAyuda />
       </CabeceraPantalla>
-      {pestanas.length > 1 && <Pestanas seccion={seccion} gestion={gestion} />}
+      {pestanas.length > 1 && (
+        <Pestanas
+          className="pestanas ges-pestanas"
+          rotulo="Vistas de gestión"
+          pestanas={pestanas.map(id => ({ id, titulo: tituloPestana(id) }))}
+          actual={gestion.pestana}
+          alElegir={gestion.irATab}
+        />
+      )}
       <Avisos gestion={gestion} />
       <Contenido seccion={seccion} gestion={gestion} />
       {evidencias && (

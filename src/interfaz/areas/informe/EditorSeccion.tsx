@@ -27,7 +27,7 @@ export function EditorSeccion(props: PropsSeccion) {
           {ia && editable && (
             <BotonIa
               chico
-              title="Redacta esta sección con los datos del motor (usa 1 informe de su cuota de IA)"
+              title="Redacta esta sección con los datos del cálculo (usa 1 informe de su cuota de IA)"
               onClick={redactar}
             >
               Redactar con IA
@@ -38,7 +38,7 @@ export function EditorSeccion(props: PropsSeccion) {
     >
       {observaciones.length > 0 && (
         <div className="ir-observaciones" role="alert">
-          Revise antes de emitir: la IA escribió cifras que no están en los datos del motor (marcadas en el
+          Revise antes de emitir: la IA escribió cifras que no están en los datos del cálculo (marcadas en el
           texto).
           <ul>
             {observaciones.map((observacion, i) => (

@@ -6,7 +6,7 @@ import { invocarConAviso, vaciarConAviso } from "../../nucleo/peticiones";
 import { guardarSeccion, type SeccionInforme } from "./datos";
 
 const REEMPLAZA =
-  "La IA toma su texto actual como borrador y lo reemplaza con su redacción. Las cifras salen del motor y las que no se puedan verificar quedan marcadas. Puede deshacerlo con Ctrl+Z.";
+  "La IA toma su texto actual como borrador y lo reemplaza con su redacción. Las cifras salen del cálculo y las que no se puedan verificar quedan marcadas. Puede deshacerlo con Ctrl+Z.";
 
 const SIN_OBSERVACIONES = { de: "", lista: [] as readonly string[] };
 
@@ -31,7 +31,7 @@ export function useRedaccion(per: number, { clave, texto }: Pick<SeccionInforme,
     if (hecho.observaciones.length > 0) {
       mostrarAviso("aviso", "Texto redactado: revise las cifras marcadas antes de emitir.");
     } else {
-      mostrarAviso("ok", `Texto redactado: ${hecho.verificados} cifras coinciden con los datos del motor.`);
+      mostrarAviso("ok", `Texto redactado: ${hecho.verificados} cifras coinciden con los datos del cálculo.`);
     }
   };
   return { observaciones: observaciones.de === de ? observaciones.lista : [], redactar };

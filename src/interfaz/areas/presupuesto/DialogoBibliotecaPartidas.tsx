@@ -10,6 +10,7 @@ import "./presupuesto.css";
 
 type PartidaBiblioteca = Respuestas["bib:buscar"]["partidas"][number];
 
+const MAX_HALLADAS = 200;
 const ID_ELEGIR = "dlg-aceptar";
 const aceptar = () => document.getElementById(ID_ELEGIR)?.click();
 
@@ -41,7 +42,7 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
 
   useEffect(() => {
     let vigente = true;
-    invocar("bib:buscar", { texto }).then(
+    invocar("bib:buscar", { texto, limite: MAX_HALLADAS }).then(
       hallado => vigente && fijarPartidas(hallado.partidas),
       error => vigente && mostrarError(error),
     );
@@ -51,7 +52,8 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
   }, [texto]);
 
   // Una partida que la búsqueda ya no muestra no se elige a ciegas.
-  const elegida = partidas?.some(({ cod }) => cod === marcada) ? marcada : null;
+  const unica = partidas?.length === 1 ? partidas[0]!.cod : null;
+  const elegida = partidas?.some(({ cod }) => cod === marcada) ? marcada : unica;
   useEffect(() => alMarcar(elegida), [elegida, alMarcar]);
   useEffect(() => {
     if (elegida) lista.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
@@ -118,6 +120,11 @@ function BuscadorPartidas({ alMarcar }: { alMarcar: (cod: string | null) => void
             ))}
           </tbody>
         </table>
+        {partidas?.length === MAX_HALLADAS && (
+          <p className="bloque-nota">
+            Se muestran las primeras {MAX_HALLADAS}: escriba algo más para acortar la lista.
+          </p>
+        )}
         {partidas?.length === 0 && <p className="bloque-nota">No hay partidas que coincidan.</p>}
       </div>
     </>

@@ -6,7 +6,7 @@ import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { NotasAviso } from "../../kit/NotasAviso";
 import { TarjetaKpi } from "../../kit/TarjetaKpi";
-import { formatoNumero } from "../../nucleo/formato";
+import { formatoNumero, textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { exportarPdf } from "../../nucleo/peticiones";
 import { useCabeceraVista, useVista } from "../../nucleo/vistas";
@@ -83,7 +83,7 @@ function Cabecera({ datos: { filas, moneda, hhOperario }, editable, alCrear }: P
   return (
     <CabeceraPantalla
       titulo={TITULO}
-      sub={`${filas.length} ficha(s) calculadas · ${vinculados(filas)} vinculada(s) a Recursos`}
+      sub={`${textoConteo(filas.length, "ficha calculada", "fichas calculadas")} · ${textoConteo(vinculados(filas), "vinculada", "vinculadas")} a Recursos`}
     >
       <BotonMostrarAyuda />
       <Boton

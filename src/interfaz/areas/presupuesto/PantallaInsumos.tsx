@@ -18,8 +18,13 @@ const COLUMNAS = COLUMNAS_GRILLA.insumos.map(columna => {
   return columna.campo === "desc" ? conSangria(columna) : columna;
 });
 
-const agrupar = (filas: readonly FilaGrilla[]): readonly FilaGrilla[] =>
-  porTipoRecurso(filas, { sumas: ["costo"], extra: suyos => ({ inc: sumar(suyos, "inc", false) }) });
+const agrupar = (
+  filas: readonly FilaGrilla[],
+  { redondeo }: Pick<Vistas["insumos"], "redondeo">,
+): readonly FilaGrilla[] => [
+  ...porTipoRecurso(filas, { sumas: ["costo"], extra: suyos => ({ inc: sumar(suyos, "inc", false) }) }),
+  ...redondeo,
+];
 
 function contexto({ _tipo, cod, desc, und, cant, costo, inc }: FilaGrilla): string {
   const total = `Costo total ${numeroOGuion(costo)}`;

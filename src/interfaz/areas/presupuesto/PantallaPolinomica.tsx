@@ -18,6 +18,7 @@ import {
   indicesALaVista,
   PRINCIPAL,
   propuestaDe,
+  redondeoDe,
 } from "./polinomica/propuesta";
 import { TablaMonomios } from "./polinomica/TablaMonomios";
 import "./polinomica/polinomica.css";
@@ -109,6 +110,7 @@ function Polinomica({ datos }: { datos: DatosPolinomica }) {
           />
           <TablaMonomios
             propuesta={propuesta}
+            redondeo={redondeoDe(datos)}
             alElegirIndice={editable ? num => void elegirIndice(datos, vista, num) : undefined}
           />
         </div>

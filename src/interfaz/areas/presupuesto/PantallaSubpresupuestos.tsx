@@ -2,7 +2,7 @@ import { useRef } from "react";
 import { etiquetaImpuesto } from "../../../common/internacional";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { ApiGrilla, FilaGrilla } from "../../grilla/tipos";
-import { numeroOGuion } from "../../nucleo/formato";
+import { numeroOGuion, textoConteo } from "../../nucleo/formato";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import { BandaDivision } from "./subpresupuestos/BandaDivision";
 import { ResumenDivision } from "./subpresupuestos/ResumenDivision";
@@ -21,7 +21,7 @@ const FILA_NUEVA = { tipo: "Expediente", formula: "F1" };
 
 function contexto({ cod, desc, n, cd, est }: FilaGrilla): string {
   const observacion = est && est !== "OK" ? ` · ${est}` : "";
-  return `${cod ?? ""} · ${desc ?? ""} — ${n ?? 0} partidas · CD ${numeroOGuion(cd)}${observacion}`;
+  return `${cod ?? ""} · ${desc ?? ""} — ${textoConteo(Number(n ?? 0), "partida", "partidas")} · CD ${numeroOGuion(cd)}${observacion}`;
 }
 
 export function PantallaSubpresupuestos() {

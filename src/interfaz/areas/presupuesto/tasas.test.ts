@@ -35,7 +35,7 @@ it("la respuesta corrige la tasa, y «12%» se entiende desde el principio", asy
   fijarEstado({ avisos: [] });
   const { pedidos } = ponerPuente(() => bien());
   await guardarConTasas("mo_componentes", VISTA)([{ id: "cts", valor: 12 }], "");
-  await leerEstado().avisos[0]?.accion?.hacer();
+  await [leerEstado().avisos[0]!.accion!].flat()[0]!.hacer();
   expect(pedidos.at(-1)).toEqual([
     "datos:guardar",
     { tabla: "mo_componentes", filas: [{ id: "cts", valor: 0.12 }], etiqueta: "Corregir a 12 %" },

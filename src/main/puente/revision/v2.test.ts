@@ -322,7 +322,7 @@ examinar([
     { ...conCorte(3), calendario: meses({}, {}, { drAj: -120, dr: 0 }) },
     [
       [
-        "La retención por atraso del período 3 (0.00) incluye -120.00 que corresponde devolver por los períodos P1, P2, cerrados antes de la 1.0.10 sin esta retención. El acumulado es el que pide el 7.B, pero se devuelve de una vez en esta valorización: coordine con la entidad antes de presentarla",
+        "La retención por atraso del período 3 (0.00) incluye -120.00 que corresponde devolver por los períodos P1, P2, cerrados sin esta retención. El acumulado es el que pide el 7.B, pero se devuelve de una vez en esta valorización: coordine con la entidad antes de presentarla",
         -120,
         "Revisar",
         "Calendario",

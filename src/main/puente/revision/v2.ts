@@ -8,6 +8,7 @@ import { cita, esPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Leible, leer, numero, texto } from "../../servicios/filas";
 import { enRevision, informar, revisar, segun } from "../../servicios/item-control";
+import { porSuDocumento } from "../../servicios/periodos-cerrados";
 import { etiquetas, leerObra, type ObraV2 } from "./obra";
 import { retencionPorAtraso } from "./v2-atraso";
 import { adelantoOtorgable, adelantoPorAvance, saldoPorAvance } from "./v2-avance";
@@ -57,7 +58,7 @@ function deVersion1(
   cierres: readonly Leible<"cierres">[],
 ): ItemControl[] {
   const version = informar(
-    "Versión de cálculo 1: reglas de la 0.5.0 (índice del mes ejecutado; GG sobre todo el CD; retención por porcentaje de cada pago)",
+    "Versión de cálculo 1: reglas anteriores (índice del mes ejecutado; GG sobre todo el CD; retención por porcentaje de cada pago)",
     "1",
     "—",
     "Proyecto",
@@ -95,7 +96,7 @@ function fechasDePago({ r, txt, monto }: ObraV2): ItemControl[] {
   if (sinFecha.length > 0)
     filas.push(
       revisar(
-        `Fecha de pago del ${sinFecha.map(({ nombre }) => nombre).join(" y del ")}: define la base de su índice y desde qué período se amortiza. Sin ella se usa el supuesto de la 0.5.0`,
+        `Fecha de pago del ${sinFecha.map(({ nombre }) => nombre).join(" y del ")}: define la base de su índice y desde qué período se amortiza. Sin ella se usa el supuesto anterior`,
         sinFecha.length,
         "0",
         "Proyecto",
@@ -120,17 +121,25 @@ function fechasDePago({ r, txt, monto }: ObraV2): ItemControl[] {
   return filas;
 }
 
-function amortizacionDeMateriales({ r, txt, monto }: ObraV2): ItemControl[] {
+function amortizacionDeMateriales({ r, txt, monto, cierres }: ObraV2): ItemControl[] {
   if (monto("ad_mat") <= 0) return [];
   const modo = txt("amort_mat") || txt("amort");
+  const porDocumento = porSuDocumento(cierres);
   if (txt("reaj_tipo") === REAJ_TIPO_INEI)
     return modo === AMORT_MAT_UTILIZADO
-      ? [revisar(AVISO_MATERIAL_INEI, AMORT_MAT_UTILIZADO, "Proporcional o Manual", "Proyecto")]
+      ? [
+          revisar(
+            AVISO_MATERIAL_INEI + porDocumento,
+            AMORT_MAT_UTILIZADO,
+            "Proporcional o Manual",
+            "Proyecto",
+          ),
+        ]
       : [];
   if (modo === "Proporcional")
     return [
       revisar(
-        "Adelanto para materiales amortizado en forma proporcional a la valorización. El D.S. 011-79-VC (modificado por el D.S. 022-80-VC, art. 3) la vincula al material utilizado: elija «Material utilizado (D.S. 022-80-VC)» en «Amortización del adelanto para materiales», o «Manual» con los montos del contrato",
+        `Adelanto para materiales amortizado en forma proporcional a la valorización. El D.S. 011-79-VC (modificado por el D.S. 022-80-VC, art. 3) la vincula al material utilizado: elija «Material utilizado (D.S. 022-80-VC)» en «Amortización del adelanto para materiales», o «Manual» con los montos del contrato${porDocumento}`,
         "Proporcional",
         "Material utilizado o Manual",
         "Proyecto",

@@ -35,7 +35,7 @@ export const panel = (c: Contexto) => {
   const { estado, listo } = estadoCierre(sesion, r, proyecto);
   const datos = {
     panel: conCapitulos(r.panel, r),
-    impactoCapitulos: impactoCapitulos(sesion, r, subp),
+    impactoCapitulos: impactoCapitulos(sesion, r),
     calendarioCurva: r.calendario
       .slice(0, Math.max(cab.np ?? 0, cab.nv ?? 0, 1))
       .map(({ per, mes, estado, cdp, cdpa, cde, cdea, cr, cra }) => ({

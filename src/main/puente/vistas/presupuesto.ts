@@ -1,10 +1,12 @@
 // Las vistas de la obra y su presupuesto.
+
+import { FALTA_PRECIO } from "@marevia/engine/compute/presupuesto/recursos";
 import { lineasApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { Fila } from "../../../common/schema/index";
 import { plazoCalculado } from "../../servicios/contrato/ampliaciones-plazos";
-import { estadoPermisos } from "../../servicios/contrato/cambios-contractuales";
+import { deCodigo } from "../../servicios/filas";
 import { vistaCatalogoIu } from "../../servicios/indices/catalogo-iu";
 import { vistaMetrados } from "../../servicios/metrados/metrados";
 import { vistaCotizaciones } from "../../servicios/presupuesto/cotizaciones";
@@ -13,7 +15,11 @@ import { vistaGastos } from "../../servicios/presupuesto/gastos-generales";
 import { hojaResumen, leerFirmasPresupuesto } from "../../servicios/presupuesto/hoja-resumen";
 import { vistaManoObra } from "../../servicios/presupuesto/mano-obra";
 import { calculoPropios, fichaPropia } from "../../servicios/presupuesto/presupuesto-adicional";
-import { insumosPorSubp, vistaSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos";
+import {
+  insumosPorSubp,
+  redondeoInsumos,
+  vistaSubpresupuestos,
+} from "../../servicios/presupuesto/subpresupuestos";
 import {
   listaSubpresupuestos,
   todosSubpresupuestos,
@@ -74,7 +80,6 @@ export const VISTAS_PRESUPUESTO = {
       config: r.config,
       inicioBloqueado: ultimoCerrado(sesion) !== null,
       conContrato: conFilas(c, "contrato"),
-      permisos: estadoPermisos(sesion),
       plazoCalculado: conFilas(c, "ampliaciones") ? plazoCalculado(sesion, hoy) : null,
     };
     return { ...textosVista(datos), proyecto };
@@ -97,8 +102,11 @@ export const VISTAS_PRESUPUESTO = {
     const par = textoLleno(c.params.par);
     const filas = unirConPropios(c, "apu", par);
     if (par === null) return { filas, par, partida: null };
+    const sinPrecio = filas.find(({ est }) => String(est).startsWith(FALTA_PRECIO));
     return {
       filas,
+      /** El primer recurso de la partida que no tiene precio. */
+      recursoSinPrecio: deCodigo(c.sesion.db.listado("recursos"), "cod", sinPrecio?.rec)[0]?.id,
       par,
       partida: unirConPropios(c, "partidas").find(p => p.tipo === "Partida" && p.cod === par) ?? null,
     };
@@ -144,6 +152,7 @@ export const VISTAS_PRESUPUESTO = {
     const subp = textoLleno(params.subp);
     return {
       filas: subp === null ? r.insumos : insumosPorSubp(sesion, r, subp),
+      redondeo: redondeoInsumos(sesion, r, subp),
       subp,
       subpresupuestos: codigoYNombre(listaSubpresupuestos(sesion)),
     };
@@ -155,6 +164,7 @@ export const VISTAS_PRESUPUESTO = {
     return {
       polinomica: r.polinomica,
       polinomicas: r.polinomicas ?? null,
+      subtotal: r.presupuesto.estimado.sub,
       asignaciones: asignacionesPor.F1 ?? {},
       asignacionesPor,
       monoCfg: sesion.db.listado("polinomica_mono"),

@@ -1,6 +1,7 @@
 // La relación de insumos y la lista de metrados: lo calculado, tal cual.
 import { porTipoRecurso, sumar } from "../../../common/agrupar";
 import { porId } from "../../servicios/filas";
+import { redondeoInsumos } from "../../servicios/presupuesto/subpresupuestos";
 import { insumosVisibles } from "../importes";
 import { fx } from "./basico";
 import type { CtxLibro } from "./contexto";
@@ -18,12 +19,13 @@ const COLUMNAS_INSUMOS: readonly ColumnaHoja[] = [
   { clave: "inc", titulo: "Incidencia", ancho: 10, tipo: "pct" },
 ];
 
-export function hojaInsumos({ libro, resultado, ident }: CtxLibro): void {
+export function hojaInsumos({ libro, lectura, resultado, ident }: CtxLibro): void {
   const insumos = insumosVisibles(resultado());
-  const filas = porTipoRecurso(insumos, {
+  const porTipo = porTipoRecurso(insumos, {
     sumas: ["costo"],
     extra: suyos => ({ inc: sumar(suyos, "inc", false) }),
   });
+  const filas = [...porTipo, ...redondeoInsumos(lectura, resultado())];
   hoja(libro, "Insumos", "Relación de insumos", ident, COLUMNAS_INSUMOS, filas, {
     totales: ["costo"],
     sangria: "desc",

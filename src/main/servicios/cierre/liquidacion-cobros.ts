@@ -2,6 +2,7 @@
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import type { Periodos } from "@marevia/shared/cierres/politica";
 import { importeVisible } from "../../../common/centimos";
+import { f2 } from "../../../common/formato-num";
 import type { Fila, Opcion } from "../../../common/schema/index";
 import { type Lectura, numero } from "../filas";
 import { MAYORES, penDeCierres, reajusteNeto } from "./liquidacion-con-igv";
@@ -160,7 +161,7 @@ export function cobrosF01(c: CtxF01, calculados: readonly ConceptoF01[]): Cobros
       trasIgv({
         clave: "retencion",
         concepto: "Retención de garantía",
-        base: `Retenida en las valorizaciones; se devuelve con el consentimiento de la liquidación (${c.norma("RLGCP 215.5", "RLCE 149.5")})`,
+        base: `Retenida en las valorizaciones; se devuelve con el consentimiento de la liquidación (${c.norma("RLGCP 215.5", "RLCE 149.5")}). Por devolver: ${f2(c.valor("retencionPendiente"))}, ya contado en lo valorizado`,
         calculado: 0,
       }),
     );

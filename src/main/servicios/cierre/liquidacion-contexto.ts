@@ -64,7 +64,7 @@ export interface ConceptoF01 {
   igvVal: number;
   partes?: readonly number[];
   tasas?: readonly number[];
-  /** La parte que ya está en el saldo del motor, con IGV. */
+  /** La parte que ya está en el saldo del cálculo, con IGV. */
   motor: number;
 }
 

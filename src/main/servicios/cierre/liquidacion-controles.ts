@@ -72,7 +72,7 @@ function adelantosPendientes({ r, txt, norma }: Caso): ItemControl[] {
   const impuesto = txt("ad_con_igv") === "No" ? "sin IGV: adelantos entregados sin IGV" : "con IGV";
   return [
     informar(
-      `Liquidación: ${v2 ? "el saldo" : "el «Saldo neto después de adelantos»"} deduce la amortización pendiente de los adelantos (${f2(pendiente)} ${impuesto}) y el reajuste de esa parte (${f2(numero(valores.dedReajPendiente) ?? 0)}) (${norma("RLGCP 178.4 y 180.4", "RLCE 183.1 y 183.3")}).${v2 ? " Desde la 1.0.15 el saldo ya no los deja aparte" : ""}`,
+      `Liquidación: ${v2 ? "el saldo" : "el «Saldo neto después de adelantos»"} deduce la amortización pendiente de los adelantos (${f2(pendiente)} ${impuesto}) y el reajuste de esa parte (${f2(numero(valores.dedReajPendiente) ?? 0)}) (${norma("RLGCP 178.4 y 180.4", "RLCE 183.1 y 183.3")}).`,
       pendiente,
       "—",
       LIQUIDACION,

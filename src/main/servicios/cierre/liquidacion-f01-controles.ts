@@ -52,7 +52,7 @@ const conciliacion = ({ f01: { diferenciaMotor, saldo } }: Caso): ItemControl[] 
     ? []
     : [
         revisar(
-          `Liquidación: el saldo del F-01 (${f2(saldo)}) no concilia con el saldo del motor y los conceptos de la liquidación (diferencia ${f2(diferenciaMotor)})`,
+          `Liquidación: el saldo del F-01 (${f2(saldo)}) no concilia con el saldo del cálculo y los conceptos de la liquidación (diferencia ${f2(diferenciaMotor)})`,
           diferenciaMotor,
           0,
           LIQUIDACION,
@@ -73,7 +73,7 @@ function cobros({ sesion, r, f01 }: Caso): ItemControl[] {
     const cuales = incompletos.slice(0, MAX_COBROS).map(({ ref, concepto }) => texto(ref) || concepto);
     filas.push(
       revisar(
-        `Liquidación: ${n} ${segun(n, "cobro confirmado está incompleto", "cobros confirmados están incompletos")} (${cuales.join(", ")}): el F-01 los cuenta como cobrados, pero el saldo neto por cobrar del motor no; complete su documento y, si pagan una valorización, su N°`,
+        `Liquidación: ${n} ${segun(n, "cobro confirmado está incompleto", "cobros confirmados están incompletos")} (${cuales.join(", ")}): el F-01 los cuenta como cobrados, pero el saldo neto por cobrar del cálculo no; complete su documento y, si pagan una valorización, su N°`,
         n,
         0,
         "Cobros",

@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
-import { claveRegimen } from "../../../common/regimen";
+import { type ConRegimen, claveRegimen } from "../../../common/regimen";
 import { fielCumplimientoVigente } from "../contrato/garantias";
 import { porEscritura } from "../contrato/observar";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
@@ -37,8 +37,11 @@ const VACIO: Omit<LiquidacionF01, "tasaIgv" | "plantilla"> = {
   ...{ conciliacion: [], diferenciaMotor: 0, garantia: { monto: 0, cubre: null } },
 };
 
-export const favorDe = (saldo: number): AFavor =>
-  notable(saldo) ? (saldo > 0 ? "del contratista" : "de la entidad") : "saldado";
+export function favorDe(saldo: number, obra: ConRegimen): AFavor {
+  if (!notable(saldo)) return "saldado";
+  if (saldo > 0) return "del contratista";
+  return claveRegimen(obra) === "Privado" ? "del cliente" : "de la entidad";
+}
 
 // ——— Filas y totales ———
 
@@ -126,7 +129,7 @@ function armar(c: CtxF01, vacio: LiquidacionF01): LiquidacionF01 {
     ...{ aplica: true, filas, cobrado, saldo, igvValorizaciones },
     netoCalculado: neto.calculado,
     netoValorizado: neto.valorizado,
-    aFavor: favorDe(saldo),
+    aFavor: favorDe(saldo, c.proyecto),
     retencionPorDevolver: valor("retencionPendiente"),
     igvDiferencias: conceptos
       .filter(({ seccion, igvCalc }) => seccion === "igv" && igvCalc !== 0)
@@ -160,7 +163,7 @@ const dinero = ({ proyecto }: CtxF01, importe: number): string => `${simboloMone
 
 function garantiaF01(c: CtxF01, saldo: number): { estado: GarantiaF01; notas: FilaF01[] } {
   const { fianzas, montoFianzas, porRetencion, retenido } = fielCumplimientoVigente(c.sesion, c.r, c.hoy);
-  const cubre = favorDe(saldo) === "de la entidad" ? montoFianzas + 0.005 >= -saldo : null;
+  const cubre = notable(saldo) && saldo < 0 ? montoFianzas + 0.005 >= -saldo : null;
   const cuales = fianzas.map(({ numero, forma }) => texto(numero) || texto(forma)).join("; ");
   return {
     estado: { monto: montoFianzas, cubre, ...(porRetencion && { porRetencion: true, retenido }) },
@@ -221,7 +224,7 @@ function conciliar(
       ? []
       : [{ concepto: "Retención de garantía por devolver (incluida en el F-01)", importe: porDevolver }]),
     ...conceptos.map(({ clave, concepto, seccion, calculado, valorizado, igvCalc, igvVal, motor }) => {
-      // El saldo del motor no lleva mayores gastos ni costos: de ellos falta todo.
+      // El saldo del cálculo no lleva mayores gastos ni costos: de ellos falta todo.
       const reconocido = clave === "mgg" || clave === "mcd" ? 0 : valorizado;
       return {
         concepto: seccion === "igv" ? `${concepto} (con IGV)` : concepto,
@@ -230,12 +233,12 @@ function conciliar(
     }),
     {
       concepto:
-        "Cobros que el saldo del motor no descuenta (mayores gastos generales, mayores costos directos, intereses y cobros incompletos)",
+        "Cobros que el saldo del cálculo no descuenta (mayores gastos generales, mayores costos directos, intereses y cobros incompletos)",
       importe: importeVisible(-otrosCobros),
     },
   ];
   const conciliacion = [
-    { concepto: "Saldo neto por cobrar del motor (Liquidación)", importe: valor("saldoPorCobrar") },
+    { concepto: "Saldo neto por cobrar del cálculo (Liquidación)", importe: valor("saldoPorCobrar") },
     ...lineas.filter(({ importe }) => notable(importe)),
   ];
   return {

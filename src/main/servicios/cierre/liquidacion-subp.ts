@@ -2,7 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../common/centimos";
 import { repartirConSigno } from "../../../common/repartir";
-import { clave, type Lectura } from "../filas";
+import { clave, type Lectura, proyectoDe } from "../filas";
 import { filasContratoSubp, type GrupoSubp, gruposSubp } from "./cierres-subpresupuesto";
 import { repartoCierres } from "./cierres-subpresupuesto-reparto";
 import { notable, sumar } from "./liquidacion-contexto";
@@ -157,7 +157,7 @@ export function f01PorSubpresupuesto(
       netoValorizado: neto.valorizado,
       cobrado: cobrado[i]!,
       saldo,
-      aFavor: favorDe(saldo),
+      aFavor: favorDe(saldo, proyectoDe(sesion)),
       retencionPorDevolver: porDevolver[i]!,
       motivo: `${rotuloGrupo(grupo)}: ${CRITERIO}`,
       igvValorizaciones: deClave(i, "igv")[0]!.valorizado,

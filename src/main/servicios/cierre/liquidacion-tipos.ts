@@ -59,7 +59,7 @@ export interface FilaF01 extends ImportesF01 {
   igv?: DetalleIgvF01;
 }
 
-export type AFavor = "saldado" | "del contratista" | "de la entidad";
+export type AFavor = "saldado" | "del contratista" | "de la entidad" | "del cliente";
 
 export interface GarantiaF01 {
   /** Fianzas vigentes. */

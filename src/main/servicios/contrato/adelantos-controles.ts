@@ -120,8 +120,8 @@ function controlBase(sesion: ObraSesion, r: ResultadoMotor, proyecto: Proyecto):
       : "";
   return [
     revisar(
-      `Amortización de adelantos: esta obra amortiza sobre la valorización total ÷ el contrato original (comportamiento 1.0.14) y tiene adicionales valorizados, así que también amortiza sobre ellos. La norma descuenta en proporción a la obra principal (${cita(proyecto, "RLGCP 180.1", "RLCE 183.1")}); las obras nuevas usan «Obra principal / contrato original». Elija la base en Proyecto («Base de la amortización proporcional»)${cerrados}`,
-      "Vacío (1.0.14)",
+      `Amortización de adelantos: esta obra amortiza sobre la valorización total ÷ el contrato original (forma anterior) y tiene adicionales valorizados, así que también amortiza sobre ellos. La norma descuenta en proporción a la obra principal (${cita(proyecto, "RLGCP 180.1", "RLCE 183.1")}); las obras nuevas usan «Obra principal / contrato original». Elija la base en Proyecto («Base de la amortización proporcional»)${cerrados}`,
+      "Vacío",
       BASE_OP,
       "Proyecto",
     ),

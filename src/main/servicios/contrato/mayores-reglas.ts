@@ -68,7 +68,7 @@ export function criterioReajusteMayores(proyecto: Obra): CriterioMayores {
       texto: `Reajuste = monto × (K − 1), con el K de la fórmula del contrato que se aplica a la valorización del período (${norma}). Los montos acreditados ya están a precios del mes del gasto: este criterio los reajusta también desde la fecha del presupuesto. ${AVISO_ASESOR}`,
     };
   }
-  const sinElegir = valor ? "" : " (criterio de la 1.0.15; Proyecto → Reajuste)";
+  const sinElegir = valor ? "" : " (criterio anterior; Proyecto → Reajuste)";
   const porque = privada
     ? `${rotuloNoPublico(regimen)}: según el contrato (como referencia, RLGCP 201.2: ${RECONOCEN}).`
     : `${norma}: ${RECONOCEN}; las obras nuevas de la Ley 32069 usan «${MGG_REAJ_KGASTO}».`;

@@ -88,7 +88,7 @@ export function estadoDeMgg(d: DatosMgg): string {
     ],
     [
       d.legado && !acredita,
-      `Revisar: ${razon}; este MGG aprobado sin método ni comprobantes se calcula como hasta la 1.0.15 (GG variable diario × días): registre los comprobantes y elija «Acreditación» en Método`,
+      `Revisar: ${razon}; este MGG aprobado sin método ni comprobantes se calcula como se hacía antes (GG variable diario × días): registre los comprobantes y elija «Acreditación» en Método`,
     ],
     [
       razon && !acredita,

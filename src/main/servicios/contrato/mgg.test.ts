@@ -121,7 +121,7 @@ describe("los gastos acreditados", () => {
     const paralizacion = { origen: "Paralización total", estado: "Aprobado", dias: 10, amp: null };
     expect(uno(paralizacion)).toMatchObject({
       monto: 42,
-      est: expect.stringContaining("se calcula como hasta la 1.0.15"),
+      est: expect.stringContaining("se calcula como se hacía antes"),
     });
     expect(uno(paralizacion, { mgg_comprobantes: [gasto("2026-03-05")] })).toMatchObject({
       monto: 100,
@@ -233,7 +233,7 @@ describe("la obra intervenida", () => {
 
 describe("el criterio de reajuste", () => {
   it.each([
-    ["Ley 32069", null, "sin", "criterio de la 1.0.15"],
+    ["Ley 32069", null, "sin", "criterio anterior"],
     ["Ley 32069", "Con K del mes del gasto al de pago", "kgasto", "(RLGCP 201.2: los conceptos reconocidos"],
     ["Privado", "Con K del mes", "kmes", "(según el contrato)"],
     ["Otro", "Sin reajuste (montos acreditados)", "sin", "Régimen «Otro»: según el contrato"],

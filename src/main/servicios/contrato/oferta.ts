@@ -150,6 +150,9 @@ export function aplicarOferta(
 
   if (!confirmado) return porConfirmar(queCambia(sesion, partidas, cambios.length, gastos));
 
+  const aprobadas = db
+    .listado("contrato")
+    .filter(({ estado, origen }) => estado === "Borrador" && origen !== "Adicional");
   const conApu = cambios.filter(({ linea }) => linea.apuLineas);
   const apu = db.listado("apu_oferta");
   sesion.editarVarias("Contrato: precios de la oferta", [
@@ -160,6 +163,8 @@ export function aplicarOferta(
         ...(cant !== null && { cbase: cant }),
       })),
     },
+    // El contrato que esperaba los precios de la oferta ya los tiene.
+    { tabla: "contrato", filas: aprobadas.map(({ id }) => ({ id, estado: "Aprobado" })) },
     {
       tabla: "apu_oferta",
       borrar: conApu.flatMap(({ fila }) => deCodigo(apu, "par", fila.cod).map(({ id }) => id)),

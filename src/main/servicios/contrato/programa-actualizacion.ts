@@ -62,7 +62,7 @@ export function vistaVersiones(sesion: Lectura, r: ResultadoMotor) {
   const { vigente, acelerado } = versionesVigentes(sesion);
   const { contratista, supervisor, entidad, texto: regla } = reglaActualizacion(proyecto, totalOriginal(r));
   const base80 = base80De(proyecto);
-  const sinElegir = texto(proyecto?.base80) ? "" : " (criterio de la 1.0.15: elija la base en Proyecto)";
+  const sinElegir = texto(proyecto?.base80) ? "" : " (criterio anterior: elija la base en Proyecto)";
   const fechas = [proyecto?.contrato_fecha, proyecto?.fecha_conv, proyecto?.fecha_ppto, proyecto?.inicio];
   const valorizables = numero(r.config.nv) ?? numero(r.config.np) ?? 1;
   return {

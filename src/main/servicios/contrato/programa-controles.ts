@@ -12,7 +12,7 @@ import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } 
 import { topeHorizonte } from "../horizonte";
 import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
-import { estadoSuspensiones } from "./ampliaciones-plazos";
+import { estadoAmpliaciones, estadoSuspensiones } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";
 import {
   BASE80_VALORIZACION,
@@ -110,7 +110,7 @@ function criterioSinElegir({ proyecto, programada, hayCierres }: Marco): ItemCon
   if (!programada || texto(proyecto.prog_congelado)) return [];
   return [
     revisar(
-      `El programa se reprograma solo al aprobar modificaciones (comportamiento 1.0.15): el monto programado de los períodos abiertos sigue al contrato vigente sin una versión aprobada del programa (${cita(proyecto, "RLGCP 206.1 b y 206.2", "RLCE 198.7 y 202.3")}). Para que cambie solo al aprobar una versión, elija «Sí» en «Programa: el monto programado cambia solo con una versión aprobada» (Proyecto) y apruebe la versión vigente; «No» confirma el criterio actual${hayCierres ? registroDocumentado("Sí") : ""}`,
+      `El programa se reprograma solo al aprobar modificaciones (forma anterior): el monto programado de los períodos abiertos sigue al contrato vigente sin una versión aprobada del programa (${cita(proyecto, "RLGCP 206.1 b y 206.2", "RLCE 198.7 y 202.3")}). Para que cambie solo al aprobar una versión, elija «Sí» en «Programa: el monto programado cambia solo con una versión aprobada» (Proyecto) y apruebe la versión vigente; «No» confirma el criterio actual${hayCierres ? registroDocumentado("Sí") : ""}`,
       "",
       "Sí o No",
       "Proyecto",
@@ -172,16 +172,22 @@ const ACTUALIZAN = ["Adicional", "Reducción"];
 const ACTUALIZAN_CONGELADO = [...ACTUALIZAN, "Mayor metrado", "Deductivo vinculado"];
 
 /** Lo aprobado que obliga a actualizar el programa. */
-function eventosAprobados({ sesion: { db }, congelado }: Marco): Evento[] {
+function eventosAprobados({ sesion, hoy, congelado }: Marco): Evento[] {
+  const { db } = sesion;
   const documentos = db.listado("modif_docs");
   const tipos = congelado ? ACTUALIZAN_CONGELADO : ACTUALIZAN;
   const deDocumentos = documentos
     .filter(({ tipo, estado }) => tipos.includes(texto(tipo)) && estado !== "Anulado")
     .map(({ cod, res_fecha }) => ({ cod: texto(cod), fecha: dia(res_fecha), ampliacion: false }));
+  // Una aprobación ficta no tiene resolución: opera al vencer el plazo de la entidad.
+  const vencimientos = porId(estadoAmpliaciones(sesion, hoy));
   const deAmpliaciones = db
     .listado("ampliaciones")
     .filter(({ estado }) => APROBADAS.includes(texto(estado)))
-    .map(({ cod, res_fecha }) => ({ cod: texto(cod), fecha: dia(res_fecha), ampliacion: true }));
+    .map(({ id, cod, estado, res_fecha }) => {
+      const ficta = estado === "Aprobada (ficta)" ? vencimientos.get(id)!.limEnt : "";
+      return { cod: texto(cod), fecha: dia(res_fecha) || ficta, ampliacion: true };
+    });
   const sueltas = congelado ? modificacionesSueltas(db.listado("modificaciones"), documentos) : [];
   return [...deDocumentos, ...sueltas, ...deAmpliaciones].filter(({ fecha }) => fecha);
 }
@@ -334,7 +340,7 @@ function baseSinElegir(m: Marco): ItemControl[] {
   const [p, pv] = [ia, enValorizacion].map(v => (typeof v === "number" ? `${f2(v * 100)} %` : ""));
   return [
     revisar(
-      `El control del 80 % se mide con el costo directo (criterio de la 1.0.15: ${p} al período ${corte}); el ${cita(proyecto, "RLGCP 207.1", "RLCE 203.1")} compara la valorización acumulada ejecutada con la programada${pv ? ` (con la valorización sin IGV: ${pv})` : ""}. Elija la base en Proyecto («Base del control del 80 % de lo programado»): «${BASE80_VALORIZACION}» aplica la norma; «Costo directo» confirma el criterio actual${hayCierres ? registroDocumentado(BASE80_VALORIZACION) : ""}`,
+      `El control del 80 % se mide con el costo directo (criterio anterior: ${p} al período ${corte}); el ${cita(proyecto, "RLGCP 207.1", "RLCE 203.1")} compara la valorización acumulada ejecutada con la programada${pv ? ` (con la valorización sin IGV: ${pv})` : ""}. Elija la base en Proyecto («Base del control del 80 % de lo programado»): «${BASE80_VALORIZACION}» aplica la norma; «Costo directo» confirma el criterio actual${hayCierres ? registroDocumentado(BASE80_VALORIZACION) : ""}`,
       p ?? "",
       "Base elegida",
       "Proyecto",

@@ -170,7 +170,7 @@ describe("la regla del 80 %", () => {
 
   it("sin base elegida se dan las dos cifras", () => {
     expect(delAvance(44_000, { prog_congelado: "No", base80: null })[0]!.texto).toContain(
-      "1.0.15: 88.00 % al período 1); el RLGCP 207.1 compara la valorización acumulada ejecutada con la programada (con la valorización sin IGV: 80.00 %)",
+      "criterio anterior: 88.00 % al período 1); el RLGCP 207.1 compara la valorización acumulada ejecutada con la programada (con la valorización sin IGV: 80.00 %)",
     );
   });
 
@@ -281,6 +281,16 @@ describe("lo que se dice del programa", () => {
       },
       HOY,
       "después de AP-01 (aprobada el 08/03/2024): el contratista presenta la programación CPM y el calendario actualizados en 7 días desde la notificación de la aprobación (hasta el 15/03/2024)",
+    ],
+    [
+      "aprobación ficta",
+      {},
+      {
+        programa_version: [version],
+        ampliaciones: [{ cod: "AP-01", estado: "Aprobada (ficta)", f_solicitud: "2024-02-16", dias_sol: 5 }],
+      },
+      HOY,
+      "El programa no se actualizó después de AP-01 (aprobado el 08/03/2024)",
     ],
     [
       "cerrado con otra versión",

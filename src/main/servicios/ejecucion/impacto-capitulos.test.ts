@@ -43,11 +43,11 @@ function obra(corte = 2) {
       { id: "vB", per: 3, cd: 999 },
     ],
   });
-  return (subp?: string) => impactoCapitulos(sesion, r, subp);
+  return impactoCapitulos(sesion, r);
 }
 
 it("primero los capítulos que más atrasan la obra", () => {
-  const filas = obra()();
+  const filas = obra();
   expect(filas.map(f => [f.titulo, f.cdVigente, f.progAlCorte, f.valAlCorte, f.impactoGlobalPts])).toEqual([
     // Del mes 1 se programaron 90: los reparte el programa de hoy, 30 y 70.
     ["E01 · 02 Estructuras", 600, 127, 20, -10.7],
@@ -63,9 +63,4 @@ it("primero los capítulos que más atrasan la obra", () => {
   });
 });
 
-it("de un subpresupuesto, sin repetir su código", () => {
-  expect(obra()("e01").map(({ titulo }) => titulo)).toEqual(["02 Estructuras", "03 Capítulo 03"]);
-  expect(obra()("E02")).toEqual([]);
-});
-
-it("sin período de corte no hay nada que medir", () => expect(obra(0)()).toEqual([]));
+it("sin período de corte no hay nada que medir", () => expect(obra(0)).toEqual([]));

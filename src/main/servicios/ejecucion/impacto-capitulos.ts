@@ -196,11 +196,7 @@ function valorizadoAbierto(
   return montos;
 }
 
-export function impactoCapitulos(
-  sesion: ObraSesion,
-  r: ResultadoMotor,
-  subp = "*",
-): readonly ImpactoCapitulo[] {
+export function impactoCapitulos(sesion: ObraSesion, r: ResultadoMotor): readonly ImpactoCapitulo[] {
   const corte = periodoDeLaObra(r, r.config.corte);
   if (corte === null) return [];
   const { db } = sesion;
@@ -231,25 +227,20 @@ export function impactoCapitulos(
     return suma;
   };
 
-  const filtro = subp === "*" ? "" : clave(subp);
   const todos = new Map(
     [vigentes, programa.montos, cerrado, abierto].flatMap(({ capitulos }) =>
       [...capitulos].map(([id, { lugar }]) => [id, lugar] as const),
     ),
   );
-  const capitulos = [...todos].flatMap(([id, lugar]): Capitulo[] =>
-    filtro && lugar.subp !== filtro
-      ? []
-      : [
-          {
-            ...lugar,
-            vigente: vigentes.hasta(id, 1),
-            programado: progAlCorte(id),
-            valorizado: cerradoAlCorte(id) + abierto.hasta(id, corte),
-          },
-        ],
+  const capitulos = [...todos].map(
+    ([id, lugar]): Capitulo => ({
+      ...lugar,
+      vigente: vigentes.hasta(id, 1),
+      programado: progAlCorte(id),
+      valorizado: cerradoAlCorte(id) + abierto.hasta(id, corte),
+    }),
   );
-  return medir(capitulos, filtro, titulosCapitulos(sesion, r));
+  return medir(capitulos, titulosCapitulos(sesion, r));
 }
 
 interface Capitulo extends Lugar {
@@ -270,11 +261,7 @@ function titulosCapitulos({ db }: ObraSesion, r: ResultadoMotor): ReadonlyMap<st
   return titulos;
 }
 
-function medir(
-  capitulos: readonly Capitulo[],
-  filtro: string,
-  titulos: ReadonlyMap<string, string>,
-): ImpactoCapitulo[] {
+function medir(capitulos: readonly Capitulo[], titulos: ReadonlyMap<string, string>): ImpactoCapitulo[] {
   const cdObra = capitulos.reduce((suma, { vigente }) => suma + vigente, 0);
   if (cdObra <= 0) return [];
   return capitulos
@@ -286,7 +273,7 @@ function medir(
       const id = claveDe(capitulo);
       return [
         {
-          ...{ clave: id, item, subp, titulo: titular(capitulo, titulos.get(id), filtro) },
+          ...{ clave: id, item, subp, titulo: titular(capitulo, titulos.get(id)) },
           cdVigente: r2(vigente),
           pesoPct: r2((vigente / cdObra) * 100),
           progAlCorte: r2(programado),
@@ -302,8 +289,8 @@ function medir(
     .sort((a, b) => a.impactoGlobalPts - b.impactoGlobalPts || b.pesoPct - a.pesoPct);
 }
 
-function titular({ subp, item }: Lugar, guardado: string | undefined, filtro: string): string {
+function titular({ subp, item }: Lugar, guardado: string | undefined): string {
   const desc = guardado ?? (item === SIN_RAIZ ? "Partidas sin capítulo raíz" : `Capítulo ${item}`);
-  if (subp && !filtro) return `${subp} · ${item} ${desc}`;
+  if (subp) return `${subp} · ${item} ${desc}`;
   return item === SIN_RAIZ ? desc : `${item} ${desc}`;
 }

@@ -24,7 +24,15 @@ export interface HojasS10 {
 
 type PartidaS10 = { item: string; desc: string; ord: number } & (
   | { tipo: "Título"; esp?: Especialidad }
-  | { tipo: "Partida"; cod: string; und: string; rend?: number; rend_eq?: number; jor: number; metd: number }
+  | {
+      tipo: "Partida";
+      cod: string;
+      und: string;
+      rend?: number;
+      rend_eq?: number;
+      jor: number;
+      metd: number | null;
+    }
 );
 type ApuS10 = LineaEnCurso & { par: string; rec: string; ord: number };
 
@@ -33,7 +41,7 @@ interface MuestraPartidaS10 {
   cod: string;
   desc: string;
   und: string;
-  metrado: number;
+  metrado: number | null;
   puS10: number;
   puCalc: number;
   parcial: number;
@@ -47,6 +55,8 @@ export interface PresupuestoRearmado {
   cdCalculado: number;
   /** Partidas que quedaron a un céntimo o poco más del precio de S10. */
   ajustadas: number;
+  /** La mayor de esas diferencias. */
+  mayorAjuste: number;
   /** Partidas que encontraron su análisis. */
   conAnalisis: number;
   subpartidasUsadas: number;
@@ -109,6 +119,7 @@ export function* rearmarPresupuesto(
   const muestra: MuestraPartidaS10[] = [];
   let cdCalculado = 0;
   let ajustadas = 0;
+  let mayorAjuste = 0;
   let conAnalisis = 0;
 
   const anotarLineas = (par: string, lineas: ReadonlyMap<RecursoS10, LineaEnCurso>) => {
@@ -123,7 +134,10 @@ export function* rearmarPresupuesto(
     anotarLineas(cod, enCurso.lineas);
     const { pu } = enCurso.costo();
     const diferencia = Math.abs(R2(pu - puS10));
-    if (diferencia >= 0.01 && diferencia <= 0.05) ajustadas++;
+    if (diferencia >= 0.01 && diferencia <= 0.05) {
+      ajustadas++;
+      mayorAjuste = Math.max(mayorAjuste, diferencia);
+    }
     return pu;
   };
   const ponerPrecioDirecto = (cod: string, { desc, und, pu }: FilaPresupuestoS10): number => {
@@ -155,7 +169,7 @@ export function* rearmarPresupuesto(
     const rendimiento = conLineas ? rendimientos(rendimientoDe(bloque)) : { jor: 8 };
     partidas.push({ item, tipo: "Partida", cod, desc, und, ...rendimiento, metd: metrado, ord });
     const puCalc = conLineas ? analizar(cod, fila, bloque) : ponerPrecioDirecto(cod, fila);
-    const parcial = R2(metrado * puCalc);
+    const parcial = R2((metrado ?? 0) * puCalc);
     cdCalculado = R2(cdCalculado + parcial);
     if (muestra.length < MAX_MUESTRA) {
       muestra.push({ item, cod, desc, und, metrado, parcial, puS10: R2(pu), puCalc });
@@ -169,6 +183,7 @@ export function* rearmarPresupuesto(
     muestra,
     cdCalculado,
     ajustadas,
+    mayorAjuste,
     conAnalisis,
     subpartidasUsadas: subpartidas.usadas.size,
   };

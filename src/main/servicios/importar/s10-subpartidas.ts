@@ -64,7 +64,7 @@ export class SubpartidasS10 {
     if (this.#ciclos.has(clave)) return;
     this.#ciclos.add(clave);
     this.avisos.push(
-      `Referencia circular detectada en APU_Subpartidas (${[...ciclo, ciclo[0]].join(" → ")}): se omitió el enlace recursivo y no se cacheó el resultado truncado.`,
+      `Referencia circular detectada en APU_Subpartidas (${[...ciclo, ciclo[0]].join(" → ")}): una subpartida se contiene a sí misma, y esa repetición no se sumó. Revise su APU.`,
     );
   }
 

@@ -1,9 +1,11 @@
 // Lo que se hace con las fichas de equipos. Solo crear un recurso y llevar precios a Recursos se deshace.
+
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { centimos } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, type Registro, texto } from "../filas";
+import { segun } from "../item-control";
 import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "../operaciones";
 import { catalogoReferenciaHm2026 } from "./equipos-hm-catalogo";
 import {
@@ -80,7 +82,7 @@ function sincronizarOperario(sesion: ObraSesion, fichas: FichaHm[]): RespuestaCo
     ? " En maquinaria mediana o pesada considere adicionar la Bonificación por Alta Especialización (BAE: +8 % o +10 % del jornal básico; R.M. 197-2025-TR)."
     : "";
   return hecho(
-    `Tarifa referencial de Operario actualizada a ${f2(hh)} / hh en ${fichas.length} ficha(s).${aviso}`,
+    `Tarifa referencial de Operario actualizada a ${f2(hh)} / hh en ${fichas.length} ${segun(fichas.length, "ficha", "fichas")}.${aviso}`,
   );
 }
 
@@ -95,7 +97,9 @@ function vincular(sesion: ObraSesion, fichas: FichaHm[]): RespuestaConfirmable {
       "No se hallaron coincidencias automáticas nuevas; puede elegir el recurso manualmente al editar cada ficha.",
     );
   escribirEquiposHm(sesion, vinculadas);
-  return hecho(`Se vincularon ${n} ficha(s) con recursos de Equipo por coincidencia de nombre/código.`);
+  return hecho(
+    `Se vincularon ${n} ${segun(n, "ficha", "fichas")} con recursos de Equipo por coincidencia de nombre/código.`,
+  );
 }
 
 const IU_EQUIPO = {
@@ -159,8 +163,8 @@ function aplicar(sesion: ObraSesion, fichas: FichaHm[], datos: Pedido): Respuest
   if (n === 0) return hecho("Todos los equipos vinculados en Recursos ya tienen la tarifa HM vigente.");
   if (conContrato(sesion) && datos.confirmado !== true)
     return porConfirmar(
-      `La obra tiene un contrato aprobado: actualizar ${n} tarifa(s) de equipo en Recursos modificará el presupuesto estimado (no el contrato cerrado). ¿Continuar?`,
+      `La obra tiene un contrato aprobado: actualizar ${n} ${segun(n, "tarifa", "tarifas")} de equipo en Recursos modificará el presupuesto estimado (no el contrato cerrado). ¿Continuar?`,
     );
   sesion.guardarFilas("recursos", cambios, "Costo horario de equipos (HM) → Recursos");
-  return hecho(`Se actualizaron ${n} tarifa(s) de maquinaria/equipo en Recursos.`);
+  return hecho(`Se actualizaron ${n} ${segun(n, "tarifa", "tarifas")} de maquinaria/equipo en Recursos.`);
 }

@@ -138,7 +138,7 @@ describe("las fichas de la obra", () => {
     const hh = ver(sesion).hhOperario!;
     expect(operar(sesion, "sincronizarOperario")).toMatchObject({
       mensaje: expect.stringMatching(
-        /^Tarifa referencial de Operario actualizada a \d+\.\d\d \/ hh en 1 ficha\(s\)\. En maquinaria/,
+        /^Tarifa referencial de Operario actualizada a \d+\.\d\d \/ hh en 1 ficha\. En maquinaria/,
       ),
     });
     expect(ver(sesion).filas[0]!.operadorHh).toBe(hh);
@@ -159,7 +159,7 @@ describe("los recursos", () => {
     equipo(sesion, "EQ-2", "Mini excavadóra");
     equipo(sesion, "HERR", "Vibrador", "%MO");
     expect(operar(sesion, "vincular")).toMatchObject({
-      mensaje: "Se vincularon 2 ficha(s) con recursos de Equipo por coincidencia de nombre/código.",
+      mensaje: "Se vincularon 2 fichas con recursos de Equipo por coincidencia de nombre/código.",
     });
     expect(ver(sesion).filas.map(({ recursoCod }) => recursoCod)).toEqual([
       "EQ-1",
@@ -213,7 +213,7 @@ describe("los recursos", () => {
     operar(sesion, "guardarFicha", { ficha: { ...segunda, recursoCod: "E-2" } });
     escribir(sesion, "contrato", { cod: "C" });
     expect(operar(sesion, "aplicar")).toMatchObject({
-      confirmar: expect.stringContaining("actualizar 1 tarifa(s) de equipo en Recursos"),
+      confirmar: expect.stringContaining("actualizar 1 tarifa de equipo en Recursos"),
     });
     operar(sesion, "aplicar", { confirmado: true });
     expect([precioDe(sesion, porDia), precioDe(sesion, igual)]).toEqual([1061.84, 240.674]);

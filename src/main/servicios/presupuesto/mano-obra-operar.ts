@@ -4,7 +4,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { f2 } from "../../../common/formato-num";
 import type { ObraSesion } from "../../db/sesion";
 import { notaDelContrato, numero, proyectoDe, texto } from "../filas";
-import { plural } from "../item-control";
+import { plural, segun } from "../item-control";
 import {
   hecho,
   operacionDesconocida,
@@ -105,7 +105,7 @@ function cargarBae(sesion: ObraSesion): RespuestaConfirmable {
     { tabla: "mo_componentes", filas: desde(componentesNuevos, componentes.length) },
   ]);
   return hecho(
-    `Se agregaron ${categoriasNuevas.length} categoría(s) con Bonificación por Alta Especialización (BAE, R.M. 197-2025-TR).`,
+    `Se agregaron ${categoriasNuevas.length} ${segun(categoriasNuevas.length, "categoría", "categorías")} con Bonificación por Alta Especialización (BAE, R.M. 197-2025-TR).`,
   );
 }
 

@@ -252,21 +252,14 @@ function exigirAprobable(sesion: ObraSesion, propio: PresupuestoPropio): void {
     `En la versión de cálculo 1 el adicional se valoriza con el GG y la fórmula del contrato. Migre la obra a la versión 2 (Proyecto) para aprobarlo con su presupuesto propio (${cita(propio.regimen, "RLGCP 196.1 y 209.2", "RLCE 205.9 y 38.3")}).`,
   );
   exigir(propio.enContrato === 0, `El adicional ${doc} ya está en Contrato.`);
-  exigir(
-    texto(reg?.res_fecha) !== "",
-    `Registre en Documentos de modificación la resolución del ${doc} y su fecha: es la fecha de las partidas en Contrato y en Modificaciones.`,
-  );
-  const porRevisar = estados
-    .filter(estado => estado.startsWith("Revisar"))
-    .map(estado => sinGravedad(estado));
-  exigir(
-    porRevisar.length === 0,
-    `Antes de aprobar el adicional ${doc}, corrija su presupuesto: ${porRevisar.join("; ")}.`,
-  );
-  exigir(
-    soloPartidas(propio.partidas).every(({ pu, met }) => pu !== null && pu >= 0 && met !== null && met > 0),
-    "Cada partida del adicional necesita su PU (APU) y un metrado mayor que cero.",
-  );
+  const faltan = estados.filter(estado => estado.startsWith("Revisar")).map(estado => sinGravedad(estado));
+  if (reg && texto(reg.res_fecha) === "")
+    faltan.unshift(
+      "registre en Documentos de modificación (Modificaciones) su resolución y la fecha, que es la de las partidas en Contrato",
+    );
+  if (soloPartidas(propio.partidas).some(({ pu, met }) => pu === null || pu < 0 || met === null || met <= 0))
+    faltan.push("cada partida necesita su PU (APU) y un metrado mayor que cero");
+  exigir(faltan.length === 0, `Antes de aprobar el adicional ${doc}: ${faltan.join("; ")}.`);
   exigir(
     cd !== null && cd > 0 && gg !== null && ggPct !== null && tot !== null,
     "El presupuesto del adicional no tiene costo directo o gastos generales.",

@@ -285,16 +285,16 @@ describe("aprobar un adicional", () => {
       "cod",
       "AD-01",
       { res_fecha: null },
-      "Registre en Documentos de modificación la resolución",
+      "registre en Documentos de modificación (Modificaciones) su resolución",
     ],
     [
       "modif_docs",
       "cod",
       "AD-01",
       { plazo_dias: null },
-      "corrija su presupuesto: gastos generales del adicional (en la pantalla Gastos generales, selector «Presupuesto» → «002 · Adicional AD-01» (cada línea que registre ahí queda con ese presupuesto)): una línea con observaciones; registre el plazo del adicional (días) en Documentos de modificación.",
+      "Antes de aprobar el adicional AD-01: gastos generales del adicional (en la pantalla Gastos generales, selector «Presupuesto» → «002 · Adicional AD-01» (cada línea que registre ahí queda con ese presupuesto)): una línea con observaciones; registre el plazo del adicional (días) en Documentos de modificación.",
     ],
-    ["partidas", "cod", "N-1", { metd: 0 }, "Cada partida del adicional necesita su PU (APU)"],
+    ["partidas", "cod", "N-1", { metd: 0 }, "cada partida necesita su PU (APU)"],
   ])("con %s %s %s %j se rechaza", (tabla, campo, valor, cambio, mensaje) => {
     const sesion = obraConAdicional();
     escribir(sesion, tabla, { id: fila(sesion, tabla, campo, valor).id, ...cambio });

@@ -1,5 +1,4 @@
-// La propuesta que divide un presupuesto por especialidades: un subpresupuesto por cada una, con su propia
-// numeración.
+// La numeración de los ítems al dividir un presupuesto por especialidades, cada una desde 01, y al volver a unirlo.
 import { CODIGO_ESPECIALIDAD } from "@marevia/shared/catalogo";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, type Registro, texto } from "../filas";
@@ -86,4 +85,22 @@ export function contratoDividido(
     const cambio = cambioDe.get(porCodigo.get(clave(cod)) ?? "");
     return cambio ? { id, subp: cambio.subp, item: cambio.item } : { id, subp: subps[0]!.cod };
   });
+}
+
+/** El ítem de cada fila en un solo presupuesto: los capítulos en secuencia. Nulo si ninguno se repetía. */
+export function numeracionUnida(partidas: readonly Fila[]): ((fila: Registro) => string) | null {
+  const items = partidas.map(({ item }) => normItem(item)).filter(Boolean);
+  if (new Set(items).size === items.length) return null;
+  const deCapitulo = ({ subp, item }: Registro) => `${clave(subp)} ${capitulo(item)}`;
+  const numeros = new Map<string, string>();
+  for (const fila of partidas)
+    if (texto(fila.item) !== "" && !numeros.has(deCapitulo(fila)))
+      numeros.set(deCapitulo(fila), String(numeros.size + 1).padStart(2, "0"));
+  return fila => {
+    const item = texto(fila.item);
+    const numero = item && numeros.get(deCapitulo(fila));
+    if (!numero) return item;
+    const punto = item.indexOf(".");
+    return numero + (punto < 0 ? "" : item.slice(punto));
+  };
 }

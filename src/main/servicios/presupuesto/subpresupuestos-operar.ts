@@ -1,12 +1,17 @@
 // Lo que se hace con los subpresupuestos: crearlos, dividir la obra, asignarles partidas y quitarlos.
 
+import { compute } from "@marevia/engine/compute";
 import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
-import type { ResultadoMotor } from "@marevia/engine/tipos";
+import type { FilaEntrada, ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { FilaObra } from "@marevia/shared/tipos";
+import { f2 } from "../../../common/formato-num";
+import { hoyIso } from "../../../common/hora-local";
+import { simboloMoneda } from "../../../common/moneda";
 import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
+import { armarInput } from "../entrada";
 import { clave, conContrato, proyectoDe, texto } from "../filas";
 import {
   hecho,
@@ -17,7 +22,12 @@ import {
 } from "../operaciones";
 import { tasaDelMonto } from "./gastos-generales-plantilla";
 import { aprobarAdicional, nuevoAdicional, proponerFormulaAdicional } from "./presupuesto-adicional-operar";
-import { conContenido, contratoDividido, normItem, propuestaDivision } from "./subpresupuestos-division";
+import {
+  conContenido,
+  contratoDividido,
+  numeracionUnida,
+  propuestaDivision,
+} from "./subpresupuestos-division";
 import {
   codigosSubpPropios,
   conSubpresupuestos,
@@ -152,30 +162,55 @@ function quitar(sesion: ObraSesion, datos: Pedido, resultado: ResultadoMotor | n
   const subps = listaSubpresupuestos(sesion);
   if (subps.length === 0) throw new ErrorUsuario("La obra no tiene subpresupuestos.");
   const partidas = partidasExpediente(sesion);
-  const items = partidas.map(({ item }) => normItem(item)).filter(Boolean);
-  if (new Set(items).size < items.length)
-    throw new ErrorUsuario(
-      "Hay ítems que se repiten entre subpresupuestos (por ejemplo, 01.01 en 001 y en 002). Renumérelos antes de volver a un solo presupuesto.",
-    );
-  // Sin subpresupuestos rigen las tasas generales: el total puede ser otro.
-  const cifras =
-    resultado && resumenSubpresupuestos(sesion, resultado).pieMotor
-      ? "El presupuesto pasa al pie general: revise su GG, su utilidad y su total."
-      : LAS_CIFRAS;
-  if (conContrato(sesion) && datos.confirmado !== true)
-    return porConfirmar(
-      `Hay un contrato aprobado: también se quita el subpresupuesto de sus partidas. ${cifras}`,
-    );
   const propios = codigosSubpPropios(todosSubpresupuestos(sesion));
+  const contrato = sesion.db.listado("contrato").filter(({ subp }) => !propios.has(clave(subp)));
+  const itemUnido = numeracionUnida(partidas);
+  const cerrados = periodosCerrados(sesion.db).size;
+  if (itemUnido && contrato.length > 0 && cerrados > 0)
+    throw new ErrorUsuario(
+      `Hay ${cerrados} ${cerrados > 1 ? "períodos cerrados" : "período cerrado"}: los subpresupuestos repiten ítems, y unirlos renumeraría las partidas del contrato. Las valorizaciones cerradas conservan su numeración.`,
+    );
   const sinSubp = (filas: readonly FilaObra[]) =>
-    filas.filter(({ subp }) => texto(subp) !== "").map(({ id }) => ({ id, subp: null }));
-  const delContrato = sesion.db.listado("contrato").filter(({ subp }) => !propios.has(clave(subp)));
+    filas
+      .filter(({ subp }) => texto(subp) !== "" || itemUnido)
+      .map(fila => ({ id: fila.id, subp: null, ...(itemUnido && { item: itemUnido(fila) || null }) }));
+  const unidas = { partidas: sinSubp(partidas), contrato: sinSubp(contrato) };
+  const cifras = resultado ? cifrasUnidas(sesion, resultado) : LAS_CIFRAS;
+  if (datos.confirmado !== true) {
+    const preguntas = [
+      "La obra vuelve a ser un solo presupuesto: se quitan los subpresupuestos y la asignación de las partidas.",
+      itemUnido && "Los capítulos se renumeran en secuencia (los códigos no cambian).",
+      contrato.length > 0 &&
+        `Hay un contrato aprobado: ${itemUnido ? "también cambian el subpresupuesto y el ítem" : "también se quita el subpresupuesto"} de sus partidas.`,
+      cifras,
+    ];
+    return porConfirmar(preguntas.filter(Boolean).join(" "));
+  }
   sesion.editarVarias("Subpresupuestos: volver a un solo presupuesto", [
-    { tabla: "partidas", filas: sinSubp(partidas) },
-    { tabla: "contrato", filas: sinSubp(delContrato) },
+    { tabla: "partidas", filas: unidas.partidas },
+    { tabla: "contrato", filas: unidas.contrato },
     { tabla: "subpresupuestos", borrar: subps.map(({ id }) => id) },
   ]);
   return hecho(`La obra vuelve a ser un solo presupuesto. ${cifras}`);
+}
+
+/** Sin subpresupuestos rigen las tasas generales: el total puede ser otro. */
+function cifrasUnidas(sesion: ObraSesion, r: ResultadoMotor): string {
+  if (!resumenSubpresupuestos(sesion, r).pieMotor) return LAS_CIFRAS;
+  const input = armarInput(sesion);
+  const sinSubp = (filas: readonly FilaEntrada[]) => filas.map(fila => ({ ...fila, subp: null }));
+  const { partidas, contrato } = input;
+  const unida = compute(
+    { ...input, partidas: sinSubp(partidas), contrato: sinSubp(contrato), subpresupuestos: [] },
+    { hoy: hoyIso() },
+  );
+  const moneda = simboloMoneda(proyectoDe(sesion));
+  const cambio = (rotulo: string, columna: "estimado" | "vigente") => {
+    const [antes, despues] = [r, unida].map(({ presupuesto }) => `${moneda} ${f2(presupuesto[columna].tot)}`);
+    return antes === despues ? `${rotulo} sigue en ${antes}` : `${rotulo} pasa de ${antes} a ${despues}`;
+  };
+  const delContrato = conContrato(sesion) ? `; ${cambio("el del contrato", "vigente")}` : "";
+  return `Rigen los gastos generales y la utilidad de Proyecto: ${cambio("el total del presupuesto", "estimado")}${delContrato}.`;
 }
 
 // ——— Asignación de partidas ———

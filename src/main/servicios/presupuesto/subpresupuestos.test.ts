@@ -153,9 +153,18 @@ describe("dividir la obra", () => {
       ["001", "02.01"],
       ["001", "x"],
     ]);
-    expect(() => operar(sesion, "quitar", { confirmado: true })).toThrow(
-      "Hay ítems que se repiten entre subpresupuestos",
-    );
+    expect(operar(sesion, "quitar")).toMatchObject({
+      confirmar: expect.stringContaining("también cambian el subpresupuesto y el ítem"),
+    });
+    operar(sesion, "quitar", { confirmado: true });
+    expect(items(sesion)).toEqual(antes);
+    expect(sesion.db.listado("contrato").map(({ subp, item }) => [subp, item])).toEqual([
+      [null, "03.01"],
+      [null, "x"],
+    ]);
+    sesion.deshacer();
+    escribir(sesion, "cierres", { per: 1, estado: "Cerrado" });
+    expect(() => operar(sesion, "quitar", { confirmado: true })).toThrow("Hay 1 período cerrado");
     sesion.deshacer();
     expect([items(sesion), sesion.db.contar("subpresupuestos")]).toEqual([antes, 0]);
   });
@@ -175,7 +184,7 @@ describe("dividir la obra", () => {
     });
     expect(items(sesion).every(item => item.startsWith("001"))).toBe(true);
     expect(() => operar(sesion, "unico")).toThrow("La obra ya tiene subpresupuestos.");
-    expect(operar(sesion, "quitar")).toEqual({
+    expect(operar(sesion, "quitar", { confirmado: true })).toEqual({
       ok: true,
       mensaje: "La obra vuelve a ser un solo presupuesto. Las cifras no cambian.",
     });
@@ -189,9 +198,9 @@ describe("dividir la obra", () => {
     const total = () => calcular(sesion).presupuesto.estimado.tot;
     expect(total()).toBe(1475);
     expect(operar(sesion, "quitar")).toMatchObject({
-      mensaje:
-        "La obra vuelve a ser un solo presupuesto. El presupuesto pasa al pie general: revise su GG, su utilidad y su total.",
+      confirmar: expect.stringContaining("el total del presupuesto pasa de S/ 1,475.00 a S/ 1,357.00"),
     });
+    operar(sesion, "quitar", { confirmado: true });
     expect(total()).toBe(1357);
   });
 });

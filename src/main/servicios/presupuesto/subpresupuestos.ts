@@ -5,7 +5,7 @@ import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { formulaDe } from "@marevia/shared/cierres/partidas";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { importeVisible } from "../../../common/centimos";
+import { importeVisible, sumaVisible } from "../../../common/centimos";
 import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, type Lectura, numero, porId, porResultado, texto } from "../filas";
@@ -82,6 +82,19 @@ export function insumosPorSubp(sesion: Lectura, r: ResultadoMotor, cod: string):
   });
   const total = insumos.reduce((suma, { costo }) => suma + costo, 0);
   return insumos.map(insumo => ({ ...insumo, inc: total === 0 ? null : insumo.costo / total }));
+}
+
+/** Lo que separa la suma de los insumos, como se leen, del costo directo del presupuesto o de un subpresupuesto. */
+export function redondeoInsumos(sesion: Lectura, r: ResultadoMotor, cod: string | null = null) {
+  const cd =
+    cod === null
+      ? numero(r.presupuesto.estimado.cd)
+      : resumenSubpresupuestos(sesion, r).filas.find(fila => clave(fila.cod) === clave(cod))?.cd;
+  const insumos = cod === null ? r.insumos : insumosPorSubp(sesion, r, cod);
+  const costos = insumos.filter(insumo => insumo.cod !== "").map(({ costo }) => numero(costo));
+  if (typeof cd !== "number" || costos.includes(null)) return [];
+  const costo = importeVisible(cd - sumaVisible(costos as number[]));
+  return costo === 0 ? [] : [{ id: "redondeo", cod: "", desc: "Redondeo de los precios unitarios", costo }];
 }
 
 // ——— El subpresupuesto de cada partida ———

@@ -11,6 +11,7 @@ import type {
   ModoPeriodo,
   ParteValorizada,
 } from "../../tipos";
+import { ROUND } from "../../util/valores";
 import { cell, countifs, eq, isErr, SUM } from "../../util/xl";
 import { cierreGuardado } from "../cerrados";
 import { cierre, informe, liquidacion, type ObraValorizada, panel, revision } from "../control";
@@ -154,7 +155,10 @@ export function calcularControl(
     metrados: ppto.metrados,
     hoja,
     control: ejec.control,
-    costoInsumos: cell(() => SUM(ppto.insumos.map(i => i.costo))),
+    // Como se lee en Insumos, para que la diferencia con el presupuesto sea la que se ve.
+    costoInsumos: cell(() =>
+      SUM(ppto.insumos.map(i => (typeof i.costo === "number" ? ROUND(i.costo, 2) : i.costo))),
+    ),
     cdEstimado: con.estimado.cd,
     costoSinIu: ppto.formulas.principal.propuesta.sinIu.costo,
   });

@@ -3,7 +3,7 @@ import type { CalcApu, Celda, FilaApu, FilaPartida, FilaRecurso } from "../../ti
 import { claveDe } from "../../util/agg";
 import { blank, cell, countaRow, empty, eq, esPositivo, NAE, ROUND, SUM } from "../../util/xl";
 import { esJornada, isNonNeg } from "./comun";
-import { UND_MO } from "./recursos";
+import { FALTA_PRECIO, SIN_PRECIO, UND_MO } from "./recursos";
 
 const CAMPOS = ["par", "rec", "met", "cant", "cuad", "pct", "desp"] as const;
 
@@ -105,6 +105,7 @@ function observar(
   if (!partida) return "Revisar: partida";
   if (!eq(partida.fila.tipo, "Partida")) return "Revisar: el código no es una partida";
   if (!r) return "Revisar: recurso";
+  if (r.est === SIN_PRECIO) return `${FALTA_PRECIO}: ${r.fila.desc || r.fila.cod}`;
   if (r.est !== "OK") return "Revisar: recurso con observaciones";
   if (recursos.indexOf(r) !== recursos.lastIndexOf(r)) return "Revisar: recurso repetido en la partida";
   const { und } = r.fila;

@@ -8,6 +8,7 @@ import { CODIGO_NUMERICO, CODIGO_REPETIDO } from "../observaciones";
 import type { HojaApu } from "./apu";
 import { chapterOf, critSubp, esJornada, itemText, Suma } from "./comun";
 import type { Medida } from "./metrados";
+import { FALTA_PRECIO } from "./recursos";
 
 const CAMPOS = ["item", "tipo", "cod", "desc", "und", "rend", "jor", "metd", "rend_eq"] as const;
 const DATOS_DE_PARTIDA = ["cod", "und", "rend", "jor", "metd", "rend_eq"] as const;
@@ -162,5 +163,10 @@ function observarCosto(f: FilaPartida, b: CalcPartidaBase, analisis: AnalisisPar
   }
   if (isnum(b.met) && b.met < 0) return "Revisar: metrado negativo";
   if (analisis.lineas === 0) return "Revisar: falta APU";
-  return isnum(analisis.parcial) ? "OK" : "Revisar: APU con observaciones";
+  if (isnum(analisis.parcial)) return "OK";
+  const sinPrecio = analisis.observadas
+    .map(({ est }) => String(est))
+    .filter(est => est.startsWith(FALTA_PRECIO))
+    .map(est => est.slice(FALTA_PRECIO.length + 2));
+  return sinPrecio.length > 0 ? `${FALTA_PRECIO}: ${sinPrecio.join(", ")}` : "Revisar: APU con observaciones";
 }

@@ -8,6 +8,10 @@ import { isNonNeg } from "./comun";
 
 const CAMPOS = ["cod", "desc", "tipo", "und", "precio", "iu", "sust"] as const;
 const TIPOS = ["Mano de obra", "Material", "Equipo", "Subcontrato"] as const;
+export const SIN_PRECIO = "Revisar: precio";
+/** Lo dicen las líneas que usan ese recurso y sus partidas, con su nombre. */
+export const FALTA_PRECIO = "Revisar: falta precio";
+
 /** Unidad de las herramientas: un porcentaje de la mano de obra, sin precio propio. */
 export const UND_MO = "%MO";
 
@@ -35,7 +39,7 @@ export function recursos(filas: readonly FilaRecurso[], indices: readonly Dato[]
     if (porCodigo.count(f.cod) !== 1 || porValor(f.cod) > 1) return CODIGO_REPETIDO;
     if (blank(f.desc) || blank(f.tipo) || blank(f.und)) return "Revisar: datos requeridos";
     if (!TIPOS.some(t => eq(f.tipo, t))) return "Revisar: tipo";
-    if (!eq(f.und, UND_MO) && !isNonNeg(f.precio)) return "Revisar: precio";
+    if (!eq(f.und, UND_MO) && !isNonNeg(f.precio)) return SIN_PRECIO;
     if (nb(f.iu) && porIu.count(f.iu) === 0) return "Revisar: IU no catalogado";
     return "OK";
   };

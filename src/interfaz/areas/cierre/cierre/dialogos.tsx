@@ -5,8 +5,9 @@ import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { parseFecha } from "../../../../common/valores";
 import { operarConPermiso, pedirDatos } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
+import { navegarA } from "../../../nucleo/estado";
 import { formatoNumero, prefijoSiNumero } from "../../../nucleo/formato";
-import { invocarConAviso } from "../../../nucleo/peticiones";
+import { exportarPdf, guardarEnTabla, invocarConAviso } from "../../../nucleo/peticiones";
 import type { DatosCierre } from "./datos";
 import { penalidadDelCierre } from "./resumen";
 
@@ -48,7 +49,28 @@ export async function pedirCierrePeriodo(datos: DatosCierre): Promise<void> {
   );
   if (!valores) return;
   const pedido = { fecha: parseFecha(valores.fecha!), obs: valores.obs?.trim() || undefined };
-  await invocarConAviso<{ mensaje: string }>("ops:cerrarPeriodo", pedido, ({ mensaje }) => mensaje);
+  const cerrado = await invocarConAviso<{ mensaje: string }>("ops:cerrarPeriodo", pedido);
+  if (cerrado) avisarCierre(cerrado.mensaje, datos);
+}
+
+const PARA_SEGUIR_MS = 20_000;
+
+/** Lo que sigue a un cierre: su documento, su trámite y el mes que viene. */
+function avisarCierre(mensaje: string, { cierre: { periodo }, _cab }: DatosCierre): void {
+  const siguiente = Number(periodo) + 1;
+  const acciones = [
+    { rotulo: "PDF del cierre", hacer: () => exportarPdf("cierre") },
+    { rotulo: "Trámite de la valorización", hacer: () => navegarA("valorizacion") },
+  ];
+  if (siguiente <= _cab.periodos.length)
+    acciones.push({
+      rotulo: `Pasar al período ${siguiente}`,
+      hacer: async () => {
+        if (await guardarEnTabla("proyecto", [{ id: "proyecto", corte: siguiente }], "Período de corte"))
+          navegarA("avances");
+      },
+    });
+  mostrarAviso("ok", mensaje, undefined, { duracion: PARA_SEGUIR_MS, accion: acciones });
 }
 
 export const confirmaReapertura = (texto: string): boolean => texto.trim().toUpperCase() === "REABRIR";

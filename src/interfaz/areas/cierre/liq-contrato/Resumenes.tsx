@@ -62,7 +62,7 @@ export function Conciliacion({ datos: { f01, _cab } }: { datos: DatosLiquidacion
   const diferencia = hayDiferencia(diferenciaMotor) ? ` · diferencia ${numeroOGuion(diferenciaMotor)}` : "";
   return (
     <Bloque
-      titulo={`Conciliación con el saldo neto por cobrar del motor${diferencia}`}
+      titulo={`Conciliación con el saldo neto por cobrar del cálculo${diferencia}`}
       simbolo={simboloMoneda(_cab)}
     >
       <TablaResumen

@@ -9,9 +9,7 @@ import type { DatosRecepcion } from "./estado";
 const claveDe = ({ cod }: FilaGrilla) => ({ par: cod });
 
 const usarValorizado = () =>
-  operarConConfirmacion("recepcion:operar", { op: "metradoAcumulado" }, "Recepción", "Aceptar", {
-    final: "Metrado final",
-  });
+  operarConConfirmacion("recepcion:operar", { op: "metradoAcumulado" }, "Recepción", "Aceptar");
 
 /** Una línea por partida del contrato, tenga o no su metrado final. */
 export function MetradoFinal({ metrado }: Pick<DatosRecepcion, "metrado">) {

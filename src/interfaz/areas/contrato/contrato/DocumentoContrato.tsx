@@ -9,6 +9,7 @@ import { guardarEnTabla } from "../../../nucleo/peticiones";
 import { campoFechaContrato, documentoAprobacion } from "../../../textos/contrato";
 import { erroresFormulario, valorValidado } from "../../../textos/formularios";
 import type { DatosContrato } from "./columnas";
+import { importarPreciosOferta } from "./oferta";
 
 type Documento = NonNullable<ReturnType<typeof documentoAprobacion>>;
 
@@ -52,19 +53,26 @@ export function DocumentoContrato({ filas }: Pick<DatosContrato, "filas">) {
   const documento = documentoAprobacion(filas);
   if (!documento) return null;
   const { doc, fecha, estado, ids, uniforme } = documento;
+  const enBorrador = uniforme && estado === "Borrador";
   return (
     <div className="banda">
       {uniforme ? (
         <span title={textoConteo(ids.length, "partida", "partidas")}>
           <b>Contrato principal:</b> {doc || <i>sin documento</i>}
           {fecha && ` · ${fechaCorta(fecha)}`} {estado && "· "}
-          <Insignia texto={estado} />
+          <Insignia texto={estado} clase={enBorrador ? "est-rev" : undefined} />
+          {enBorrador && " Sus precios son los del presupuesto: todavía no se valoriza."}
         </span>
       ) : (
         <span>
           Las partidas del contrato principal tienen documentos, fechas o estados distintos: se muestran en
           cada fila.
         </span>
+      )}
+      {editable && enBorrador && (
+        <Boton chico variante="primario" onClick={importarPreciosOferta}>
+          Importar precios de la oferta
+        </Boton>
       )}
       {editable && (
         <Boton chico onClick={() => editarDocumento(documento)}>

@@ -2,26 +2,27 @@
 
 import { mensajeDe } from "@marevia/shared/errores";
 import type { Vistas } from "../../../../main/puente/vistas";
-import { operarConConfirmacion, pedirDatos } from "../../../kit/dialogos";
+import { pedirDatos } from "../../../kit/dialogos";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { leerEstado } from "../../../nucleo/estado";
-import { codigoYDescripcion, formatoMoneda, textoConteo } from "../../../nucleo/formato";
+import { codigoYDescripcion, fechaCorta, formatoMoneda, textoConteo } from "../../../nucleo/formato";
 import { invocarConAviso } from "../../../nucleo/peticiones";
 import { abrirVista } from "../../../nucleo/vistas";
 import { campoFechaContrato } from "../../../textos/contrato";
 import { erroresFormulario, valorValidado } from "../../../textos/formularios";
 import { CAMPO_DOCUMENTO, CAMPO_FECHA } from "./DocumentoContrato";
+import { importarPreciosOferta } from "./oferta";
 
 type DatosPartidas = Vistas["partidas"];
 type Partida = DatosPartidas["filas"][number];
 
-const leerPartidas = () =>
-  new Promise<DatosPartidas>((resolver, rechazar) => {
-    const cerrar = abrirVista("partidas", "{}", {
+const leerVista = <N extends "partidas" | "proyecto">(nombre: N) =>
+  new Promise<Vistas[N]>((resolver, rechazar) => {
+    const cerrar = abrirVista(nombre, "{}", {
       datos: datos => {
         cerrar();
-        resolver(datos as unknown as DatosPartidas);
+        resolver(datos as unknown as Vistas[N]);
       },
       error: mensaje => rechazar(new Error(mensaje)),
     });
@@ -36,6 +37,9 @@ const COLUMNAS: readonly ColumnaTramos<Partida>[] = [
 ];
 
 const PREFIJO = "Contrato N° ";
+
+const documentoDe = (numero?: string | null): string =>
+  /^contrato/i.test(numero ?? "") ? numero! : PREFIJO + (numero ?? "");
 
 const PRECIOS = [
   ["Expediente", "Expediente técnico (metrados y precios del presupuesto)"],
@@ -66,9 +70,12 @@ function LoQueSeCopia({ filas, presupuesto, _cab }: DatosPartidas) {
 }
 
 export async function aprobarPresupuesto(): Promise<void> {
+  // Lo que falte se dice antes de que alguien llene los datos.
+  if (!(await invocarConAviso("ops:aprobarContrato", { revisar: true }))) return;
   let datos: DatosPartidas;
+  let proyecto: Vistas["proyecto"]["proyecto"];
   try {
-    datos = await leerPartidas();
+    [datos, { proyecto }] = await Promise.all([leerVista("partidas"), leerVista("proyecto")]);
   } catch (error) {
     mostrarAviso("error", mensajeDe(error));
     return;
@@ -77,8 +84,8 @@ export async function aprobarPresupuesto(): Promise<void> {
   const valores = await pedirDatos(
     "Aprobar presupuesto como contrato",
     [
-      { ...CAMPO_DOCUMENTO, valor: PREFIJO, obligatorio: true },
-      CAMPO_FECHA,
+      { ...CAMPO_DOCUMENTO, valor: documentoDe(proyecto?.contrato_num), obligatorio: true },
+      { ...CAMPO_FECHA, valor: fechaCorta(proyecto?.contrato_fecha) },
       { clave: "precios", etiqueta: "Precios del contrato", opciones: PRECIOS },
     ],
     "Aprobar",
@@ -93,7 +100,10 @@ export async function aprobarPresupuesto(): Promise<void> {
       ),
   );
   if (!valores) return;
+  const conOferta = valores.precios === "Oferta";
   const pedido = {
+    // Hasta leer la oferta tiene los precios del expediente: todavía no es el contrato.
+    aprobado: !conOferta,
     doc: valores.doc!.trim(),
     fechaDoc: valorValidado(valores, "fecha", campoFechaContrato) ?? undefined,
   };
@@ -102,8 +112,5 @@ export async function aprobarPresupuesto(): Promise<void> {
     pedido,
     ({ mensaje }) => mensaje,
   );
-  if (!aprobado || valores.precios !== "Oferta" || !leerEstado().obra.abierta) return;
-  await operarConConfirmacion("contrato:oferta", {}, "Precios de la oferta", "Aplicar", {
-    devolver: ["lineas"],
-  });
+  if (aprobado && conOferta && leerEstado().obra.abierta) await importarPreciosOferta();
 }

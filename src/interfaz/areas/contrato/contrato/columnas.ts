@@ -4,7 +4,7 @@ import { claveRegimen } from "../../../../common/regimen";
 import type { Vistas } from "../../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import type { ColumnaGrilla } from "../../../grilla/tipos";
-import { fechaCorta } from "../../../nucleo/formato";
+import { fechaCorta, textoCadena } from "../../../nucleo/formato";
 import { documentoAprobacion } from "../../../textos/contrato";
 import { conSangria } from "../../../textos/filas";
 
@@ -20,7 +20,10 @@ const esAdicional = (fila: object): boolean => "origen" in fila && fila.origen =
 const soloAdicionales = (columna: ColumnaGrilla): ColumnaGrilla => ({
   ...columna,
   ...(columna.campo === "doc" && { titulo: "Documento (adicionales)" }),
-  formato: (valor, fila) => (esAdicional(fila) ? fechaCorta(valor) : ""),
+  formato: (valor, fila) => {
+    if (!esAdicional(fila)) return "";
+    return columna.tipo === "fecha" ? fechaCorta(valor) : textoCadena(valor);
+  },
   editableEn: esAdicional,
 });
 

@@ -6,7 +6,6 @@ import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
-import { operarConConfirmacion } from "../../../kit/dialogos";
 import { Insignia } from "../../../kit/Insignia";
 import { TablaResumen } from "../../../kit/TablaResumen";
 import {
@@ -17,12 +16,10 @@ import {
   textoRangoOferta,
 } from "../../../nucleo/formato";
 import { exportarXlsx, invocarConAviso } from "../../../nucleo/peticiones";
+import { importarPreciosOferta } from "../contrato/oferta";
 
 export type DatosGarantias = Vistas["garantias"];
 type Oferta = DatosGarantias["oferta"];
-
-const importarPrecios = () =>
-  operarConConfirmacion("contrato:oferta", {}, "Precios de la oferta", "Aplicar", { devolver: ["lineas"] });
 
 const exportarPaquete = () =>
   invocarConAviso<{ carpeta: string; archivos: readonly string[] }>(
@@ -80,6 +77,7 @@ const lineasOferta = (oferta: Oferta, moneda: string): Linea[] => [
 ];
 
 export function BloqueOferta({ datos: { oferta, exigidos, _cab } }: { datos: DatosGarantias }) {
+  const sinOferta = oferta.monto === null;
   const porRevisar = oferta.estado === "Fuera" || Math.abs(oferta.diferencia ?? 0) > 0.01;
   const exigido = (tipo: keyof typeof exigidos) => numeroOGuion(exigidos[tipo]);
   return (
@@ -87,9 +85,9 @@ export function BloqueOferta({ datos: { oferta, exigidos, _cab } }: { datos: Dat
       titulo="Oferta del contrato"
       extra={
         <>
-          <Insignia texto={oferta.estado} clase={porRevisar ? "est-rev" : "est-ok"} />
+          <Insignia texto={oferta.estado} clase={porRevisar ? "est-rev" : sinOferta ? "neutra" : "est-ok"} />
           <Acciones>
-            <BotonEdicion chico tabla="contrato" onClick={importarPrecios}>
+            <BotonEdicion chico tabla="contrato" onClick={importarPreciosOferta}>
               Importar precios de la oferta
             </BotonEdicion>
             <Boton

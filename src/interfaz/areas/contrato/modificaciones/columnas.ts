@@ -1,7 +1,7 @@
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { columnaSimple } from "../../../columnas/base";
 import type { ColumnaGrilla, FilaGrilla } from "../../../grilla/tipos";
-import { fechaCorta, textoConteo } from "../../../nucleo/formato";
+import { fechaCorta, textoCadena, textoConteo } from "../../../nucleo/formato";
 import { conSangria } from "../../../textos/filas";
 import { esDocumento, grupoDeFila } from "./documentos";
 
@@ -9,20 +9,26 @@ const dePartida = (fila: FilaGrilla): boolean => !esDocumento(fila);
 const esMayorMetrado = (fila: FilaGrilla): boolean => dePartida(fila) && fila.tipo === "Mayor metrado";
 const filasPlanilla = ({ _npl }: FilaGrilla): number => Number(_npl ?? 0);
 
-/** Lo que dice la fila del documento no se repite en sus partidas. */
-const delDocumento: Partial<ColumnaGrilla> = {
-  formato: (valor, fila) => (dePartida(fila) && grupoDeFila(fila)?.uniforme ? "" : fechaCorta(valor)),
-};
+/** Lo que dice la fila del documento no se repite en sus partidas; ella resume las que difieren. */
+const delDocumento = (campo: "doc" | "fecha" | "estado"): Partial<ColumnaGrilla> => ({
+  formato: (valor, fila) => {
+    const grupo = grupoDeFila(fila);
+    if (dePartida(fila) && grupo?.uniforme) return "";
+    const dicho = valor ?? (esDocumento(fila) ? grupo?.[campo] : null);
+    return campo === "fecha" ? fechaCorta(dicho) : textoCadena(dicho);
+  },
+});
 
 const CAMBIOS: Readonly<Record<string, Partial<ColumnaGrilla>>> = {
   num: { editableEn: dePartida },
   tipo: { editableEn: dePartida },
   par: { editableEn: dePartida },
   cant: { editableEn: fila => dePartida(fila) && filasPlanilla(fila) === 0 },
-  doc: { ...delDocumento, ancho: 130 },
-  fecha: delDocumento,
+  doc: { ...delDocumento("doc"), ancho: 130 },
+  fecha: delDocumento("fecha"),
   estado: {
-    ...delDocumento,
+    ...delDocumento("estado"),
+    aLaVista: true,
     clase: (estado, fila) => (estado === "Borrador" && esDocumento(fila) ? "est-rev" : undefined),
   },
   motivo: { editableEn: dePartida, crecer: false, ancho: 180 },
@@ -51,7 +57,7 @@ export const columnasModificaciones = (norma: string): ColumnaGrilla[] => [
   ...["num", "tipo", "par"].map(columna),
   { ...conSangria(columna("pdesc")), crecer: true },
   ...["cant", "monto"].map(columna),
-  columnaSimple("_tot", "Total con IGV", "num", 12),
+  columnaSimple("_tot", "Total con IGV", "num", 12, { aLaVista: true }),
   columnaSimple("_pac", "% acumulado", "pct", 9, {
     dec: 2,
     ayuda: `(ΣPA + ΣMM − ΣPDV) ÷ contrato original con IGV: adicionales (con su GG y utilidad) y mayores metrados (con utilidad) menos deductivos vinculados, aprobados más este documento (${norma}).`,

@@ -30,6 +30,11 @@ it("los documentos van por fecha; lo que no tiene documento, al final", () => {
   ]);
 });
 
+it("un mayor metrado aprobado para su pago está tan aprobado como el adicional de su documento", () => {
+  const mixto = datosDe([fila("m1", "R-01", null), fila("m2", "R-01", null, "Aprobado para pago")]);
+  expect(agruparDocumentos(mixto)).toMatchObject([{ uniforme: true, estado: "Aprobado" }]);
+});
+
 it("sin incidencia calculada, el acumulado suma lo aprobado antes y todo lo del documento", () => {
   const acumulados = filasDocumento(OBRA).filter(({ _tipo }) => _tipo === "doc");
   expect(acumulados.map(({ _pac }) => _pac)).toEqual([0.2, 0.2, expect.closeTo(0.3)]);

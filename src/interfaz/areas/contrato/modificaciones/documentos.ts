@@ -1,6 +1,7 @@
 // Las modificaciones bajo el documento que las aprueba, y lo que cada documento pesa en el contrato.
 
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { estadoModifGuardado } from "@marevia/shared/catalogo";
 import { clave } from "@marevia/shared/leer";
 import type { Vistas } from "../../../../main/puente/vistas";
 import type { FilaGrilla, FilaParcial } from "../../../grilla/tipos";
@@ -30,13 +31,14 @@ function grupoDe(filas: readonly Modificacion[], docs: readonly Incidencia[]): G
   const [primera] = filas as [Modificacion];
   const doc = textoCadena(primera.doc).trim();
   const fechas = filas.map(({ fecha }) => textoCadena(fecha));
-  const estados = filas.map(({ estado }) => textoCadena(estado));
-  const uniforme = new Set(fechas).size === 1 && new Set(estados).size === 1;
+  const vistos = new Set(filas.map(({ estado }) => textoCadena(estado)));
+  const estados = new Set([...vistos].map(estadoModifGuardado));
+  const uniforme = new Set(fechas).size === 1 && estados.size === 1;
   return {
     doc,
     uniforme,
     fecha: fechas.filter(Boolean).sort()[0] ?? "",
-    estado: new Set(estados).size === 1 ? estados[0]! : "Varios",
+    estado: estados.size > 1 ? "Varios" : [...(vistos.size > 1 ? estados : vistos)][0]!,
     filas,
     monto: filas.reduce((suma, fila) => suma + montoDe(fila), 0),
     incidencia: docs.find(suyo => clave(suyo.doc) === clave(doc || SIN_DOCUMENTO)),

@@ -14,6 +14,7 @@ import { mostrarAviso } from "../../../nucleo/avisos";
 import { usePermisoEdicion, useTextoRegimen } from "../../../nucleo/permisos";
 import { exportarPdf, exportarXlsx } from "../../../nucleo/peticiones";
 import { GrillaTabla } from "../../../tabla/BloqueGrilla";
+import { unica } from "../../../textos/filas";
 import { hayCerrados } from "./AvisoActualizacion";
 import type { DatosPrograma } from "./gantt";
 import { pedirVersionPrograma, TIPOS_VERSION } from "./versiones";
@@ -35,7 +36,7 @@ export function VersionesPrograma({ datos }: { datos: DatosPrograma }) {
     if (pedido) await operar(pedido);
   };
   const conElegida = (pedir: (version: FilaGrilla) => object) => () => {
-    const elegida = grilla.current?.filasSeleccionadas()[0];
+    const elegida = grilla.current?.filasSeleccionadas()[0] ?? unica(datos.versiones);
     if (!elegida) return mostrarAviso("aviso", "Seleccione una versión.");
     return operar(pedir(elegida));
   };

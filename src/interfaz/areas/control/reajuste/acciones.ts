@@ -2,7 +2,7 @@
 
 import { operarConConfirmacion, pedirConfirmacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
-import { textoConteo } from "../../../nucleo/formato";
+import { mesAnio, textoConteo } from "../../../nucleo/formato";
 import { invocarConAviso } from "../../../nucleo/peticiones";
 
 interface IndicesCompletados {
@@ -25,8 +25,14 @@ function textoFaltantes(faltantes: IndicesCompletados["faltantes"]): string {
     .slice(0, FALTANTES_A_LA_VISTA)
     .map(({ iu, mes, formula }) => `IU ${iu} ${mes}${formula ? ` (adicional ${formula})` : ""}`);
   const resto = faltantes.length - primeros.length;
-  return `Sin valor publicado: ${primeros.join(", ")}${resto > 0 ? ` y ${resto} más` : ""}`;
+  return `Sin valor en la biblioteca: ${primeros.join(", ")}${resto > 0 ? ` y ${resto} más` : ""}`;
 }
+
+/** Lo que el programa no trae está en las publicaciones del INEI. */
+const DESDE_ARCHIVO = {
+  duracion: 20_000,
+  accion: { rotulo: "Índices desde archivo", hacer: () => importarIndices() },
+};
 
 function avisarCompletados({ nube, ...indices }: IndicesCompletados) {
   const { completados, aCuenta, actualizados, faltantes, conservados } = indices;
@@ -41,7 +47,12 @@ function avisarCompletados({ nube, ...indices }: IndicesCompletados) {
     ".",
   ];
   const detalle = [faltantes.length > 0 ? textoFaltantes(faltantes) : "", ...conservados].filter(Boolean);
-  mostrarAviso(detalle.length > 0 ? "aviso" : "ok", partes.join(""), detalle.join("\n") || undefined);
+  mostrarAviso(
+    detalle.length > 0 ? "aviso" : "ok",
+    partes.join(""),
+    detalle.join("\n") || undefined,
+    faltantes.length > 0 ? DESDE_ARCHIVO : undefined,
+  );
 }
 
 const completar = (datos: object) => invocarConAviso<IndicesCompletados>("iu:completarIndices", datos);
@@ -97,13 +108,17 @@ export async function enlazarBase(): Promise<void> {
 }
 
 export async function cargarBoletines(): Promise<void> {
-  const respuesta = await invocarConAviso<{ agregados: number; omitidos: number }>("iu:cargarBoletinesInei");
+  const respuesta = await invocarConAviso<{ agregados: number; omitidos: number; meses: readonly string[] }>(
+    "iu:cargarBoletinesInei",
+  );
   if (!respuesta) return;
-  const { agregados, omitidos } = respuesta;
+  const { agregados, omitidos, meses } = respuesta;
+  const deMeses = meses.map(mes => mesAnio(`${mes.slice(0, 4)}-${mes.slice(4)}-01`)).join(", ");
   mostrarAviso(
     "ok",
-    `Boletines oficiales INEI (Oct-2025 a Abr-2026): ${textoConteo(agregados, "valor incorporado", "valores incorporados")} a la biblioteca (${omitidos} ya existentes conservados).`,
-    "Ahora puede usar «Enlazar a base dic. 2025» y «Completar índices» sin conexión.",
+    `Boletines oficiales INEI: ${textoConteo(agregados, "valor incorporado", "valores incorporados")} a la biblioteca (${omitidos} ya existentes conservados).`,
+    `El programa trae algunos índices de ${deMeses}. Los demás se cargan de la publicación del INEI.`,
+    DESDE_ARCHIVO,
   );
 }
 
@@ -135,15 +150,12 @@ export async function importarFactores(): Promise<void> {
   mostrarAviso(ok ? "ok" : "aviso", mensaje, detalle);
 }
 
-const FINAL = { final: "Regularizaciones del reajuste" };
-
 export const proponerRegularizaciones = () =>
   operarConConfirmacion(
     "reajuste:regularizaciones",
     { op: "proponer" },
     "Proponer regularizaciones",
     "Agregar",
-    FINAL,
   );
 export const aplicarRegularizaciones = () =>
-  operarConConfirmacion("reajuste:regularizaciones", {}, FINAL.final, "Aplicar");
+  operarConConfirmacion("reajuste:regularizaciones", {}, "Regularizaciones del reajuste", "Aplicar");

@@ -1,7 +1,7 @@
 import { TextoOk } from "../../../kit/Insignia";
-import { navegarA } from "../../../nucleo/estado";
 import { formatoNumero } from "../../../nucleo/formato";
-import { pantallaDeHoja, tituloDeHoja } from "../../../textos/hojas";
+import { irA } from "../../../nucleo/lugares";
+import { tituloDeHoja } from "../../../textos/hojas";
 import { resultadoEnsayo } from "../../../textos/regimen";
 import { type Comprobacion, dondeSeCorrige } from "./datos";
 
@@ -10,11 +10,10 @@ const NUMERICAS = new Set(["Resultado", "Criterio"]);
 
 function Fila({ check }: { check: Comprobacion }) {
   const { comprobacion, bloquea, estado } = check;
-  const hoja = dondeSeCorrige(check);
+  const lugar = dondeSeCorrige(check);
   const { resultado, criterio, nota } = resultadoEnsayo(check, formatoNumero);
-  const pantalla = pantallaDeHoja(hoja);
-  const titulo = tituloDeHoja(hoja);
-  const ir = pantalla ? () => navegarA(pantalla) : undefined;
+  const titulo = lugar ? tituloDeHoja(lugar.nombre) : "";
+  const ir = lugar ? () => irA(lugar) : undefined;
   return (
     <tr className={ir && "rev-fila"} title={ir && `Ir a ${titulo}`} onClick={ir}>
       <td>

@@ -1,6 +1,7 @@
 // Lo que la Revisión separa: lo que impide cerrar, lo que conviene ver y lo que está bien.
 
 import type { Vistas } from "../../../../main/puente/vistas";
+import { type Lugar, lugarEn } from "../../../nucleo/lugares";
 import { pantallaDeHoja } from "../../../textos/hojas";
 
 export type DatosRevision = Vistas["revision"];
@@ -8,9 +9,14 @@ export type Comprobacion = DatosRevision["revision"]["checks"][number];
 export type FilaPorRevisar = DatosRevision["filas"][number];
 
 /** Una comprobación reúne causas de varias pantallas y dice «→ Reajuste»: ahí se corrige la primera. */
-export function dondeSeCorrige({ comprobacion, hoja }: Pick<Comprobacion, "comprobacion" | "hoja">): string {
-  const [, dicha = ""] = /→ (\p{L}+)/u.exec(comprobacion) ?? [];
-  return pantallaDeHoja(dicha) ? dicha : hoja;
+export function dondeSeCorrige({
+  comprobacion,
+  hoja,
+}: Pick<Comprobacion, "comprobacion" | "hoja">): Lugar | null {
+  const dicho = lugarEn(comprobacion);
+  const pantalla = pantallaDeHoja(hoja);
+  if (dicho && (comprobacion.includes("→") || dicho.pantalla === pantalla)) return dicho;
+  return pantalla ? { nombre: hoja, pantalla, params: {} } : null;
 }
 
 interface Grupo {

@@ -30,11 +30,16 @@ it("separa lo que impide cerrar de lo demás y no deja grupos vacíos", () => {
 });
 
 it("lleva a donde la comprobación dice que se corrige", () => {
-  const hoja = (comprobacion: string) => dondeSeCorrige({ comprobacion, hoja: "Calendario" });
-  expect(hoja("Calendario con error. Período 3: falta el índice → Reajuste; y otro → Avances")).toBe(
-    "Reajuste",
-  );
-  expect(hoja("Insumos → total")).toBe("Calendario");
+  const lugar = (comprobacion: string) => {
+    const { pantalla, params } = dondeSeCorrige({ comprobacion, hoja: "Calendario" })!;
+    return [pantalla, params];
+  };
+  expect(lugar("Calendario con error. Período 3: falta el índice → Reajuste; y otro → Avances")).toEqual([
+    "reajuste",
+    {},
+  ]);
+  expect(lugar("Sin tope de penalidad (Proyecto → Contrato)")).toEqual(["proyecto", { seccion: "Contrato" }]);
+  expect(lugar("Registre el régimen en Proyecto")).toEqual(["calendario", {}]);
 });
 
 it.each([

@@ -41,7 +41,7 @@ const COLUMNAS: readonly ColumnaTramos<Linea>[] = [
   cifra("Acumulado", "Monto", "m_acum"),
   cifra("Acumulado", "%", "pav", { formato: "pct", dec: 1, ancho: 74 }),
   cifra("Saldo", "Cantidad", "saldo"),
-  { titulo: "Estado", campo: "est", formato: "estado", ancho: 150 },
+  { titulo: "Estado", campo: "est", formato: "estado", texto: ({ est }) => est ?? "", ancho: 150 },
 ];
 
 /** El avance de un título, por montos. */

@@ -5,6 +5,7 @@ import { Boton } from "../../../kit/Boton";
 import { CampoCifra } from "../../../kit/CampoCifra";
 import { Grafico } from "../../../kit/Grafico";
 import { Modal } from "../../../kit/Modal";
+import { Pestanas } from "../../../kit/Pestanas";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { useEstado } from "../../../nucleo/estado";
 import {
@@ -276,20 +277,13 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
           </p>
           <p className="crono-nota">{propuesta.fuente}</p>
           <Observaciones propuesta={propuesta} />
-          <div className="pestanas crono-pestanas" role="tablist" aria-label="Propuesta">
-            {PESTANAS.map(titulo => (
-              <button
-                key={titulo}
-                type="button"
-                role="tab"
-                aria-selected={titulo === pestana}
-                className={titulo === pestana ? "activa" : undefined}
-                onClick={() => fijarPestana(titulo)}
-              >
-                {titulo}
-              </button>
-            ))}
-          </div>
+          <Pestanas
+            className="pestanas crono-pestanas"
+            rotulo="Propuesta"
+            pestanas={PESTANAS.map(titulo => ({ id: titulo, titulo }))}
+            actual={pestana}
+            alElegir={fijarPestana}
+          />
           {pestana === PESTANAS[0] && (
             <CurvaPropuesta periodos={periodos} simbolo={simboloMoneda({ moneda })} />
           )}

@@ -113,7 +113,7 @@ function AlCorte({ semana }: { semana: SemanaCurva }) {
       />
       <TarjetaKpi
         etq="Desviación Δ (Real − Meta)"
-        valor={<Cifra tono={signo(desvPtsPct, "neg")}>{signado(desvPtsPct, "pts %")}</Cifra>}
+        valor={<Cifra tono={signo(desvPtsPct, "neg")}>{signado(desvPtsPct, "puntos")}</Cifra>}
       />
       <TarjetaKpi
         etq="Ritmo equivalente"
@@ -169,7 +169,7 @@ const FILAS: readonly FilaSemanal[] = [
   { concepto: "Meta vigente acum. (%)", texto: s => conUnidad(s.metaAcumPct, "%") },
   { concepto: "Real confirmado acum. (%)", texto: s => conUnidad(s.realAcumPct, "%") },
   {
-    concepto: "Desviación Δ (pts %)",
+    concepto: "Desviación Δ (puntos)",
     texto: s => signado(s.desvPtsPct, "pts"),
     tono: s => tono(s.desvPtsPct, 0.000001),
   },
@@ -228,7 +228,7 @@ const FRENTES: readonly ColumnaLectura<Frente>[] = [
     titulo: "Impacto en obra",
     num: true,
     celda: ({ impactoGlobalPts: puntos }) => (
-      <strong data-tono={tono(puntos, 0.05)}>{signado(puntos, "pts %")}</strong>
+      <strong data-tono={tono(puntos, 0.05)}>{signado(puntos, "puntos")}</strong>
     ),
   },
   { titulo: "Horas-persona", num: true, celda: f => formatoNumero(f.horasPersona, 1) },

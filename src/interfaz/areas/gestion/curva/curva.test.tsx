@@ -13,7 +13,7 @@ it("sin actividades dice cómo empezar", () => {
 it("la semana de corte resume el atraso; antes de la primera no hay nada que comparar", () => {
   actividad("A01", { duracion: 12 });
   const alCorte = dibujar("2026-03-07");
-  for (const texto of ["SEM 01 ★", "Semana de corte", "-50.00 pts %", "-1.0 sem", "SEM 02"]) {
+  for (const texto of ["SEM 01 ★", "Semana de corte", "-50.00 puntos", "-1.0 sem", "SEM 02"]) {
     expect(alCorte).toContain(texto);
   }
   const antes = dibujar("2026-02-20");

@@ -79,7 +79,7 @@ export function TiraCampo({ gestion }: PropsGestion) {
         },
         {
           etq: "Calidad y Seguridad",
-          valor: `${abiertas} abiertas`,
+          valor: textoConteo(abiertas, "abierta", "abiertas"),
           sub: `${cerradas} liberadas · ${documentos.length} planos/docs`,
           alerta: abiertas > 0,
           pestana: "incidencias",

@@ -66,43 +66,44 @@ export const ImpactoCapitulos = ({
 }: {
   capitulos: readonly ImpactoCapitulo[];
   moneda: string;
-}) => (
-  <section>
-    <h2>Impacto ponderado por capítulo en la Curva S al corte</h2>
-    <p className="tenue">
-      Peso (%) × Desviación capítulo (%) = Puntos de atraso o adelanto sobre el CD vigente
-    </p>
-    <div className="panel-tabla">
-      <table className="tabla">
-        <thead>
-          <tr>
-            <th>Capítulo</th>
-            <th className="num">CD vigente</th>
-            <th className="num">Peso (%)</th>
-            <th className="num">Prog. corte (%)</th>
-            <th className="num">Valoriz. corte (%)</th>
-            <th className="num">Desv. capítulo</th>
-            <th className="num">Impacto en Curva S</th>
-          </tr>
-        </thead>
-        <tbody>
-          {capitulos.map(capitulo => (
-            <tr key={capitulo.clave}>
-              <th scope="row">{capitulo.titulo}</th>
-              <td className="num justa">{formatoMoneda(capitulo.cdVigente, moneda)}</td>
-              <td className="num">{pct1(capitulo.pesoPct)}</td>
-              <td className="num">{pct1(capitulo.progPct)}</td>
-              <td className="num">{pct1(capitulo.valPct)}</td>
-              <td className="num">
-                {capitulo.desvCapPct === null ? "—" : `${conSigno(capitulo.desvCapPct, 1)} %`}
-              </td>
-              <td className={claseImpacto(capitulo.impactoGlobalPts)}>
-                <b>{conSigno(capitulo.impactoGlobalPts)} pts %</b>
-              </td>
+}) =>
+  capitulos.length > 0 && (
+    <section>
+      <h2>Impacto ponderado por capítulo en la Curva S al corte</h2>
+      <p className="tenue">
+        Peso (%) × Desviación capítulo (%) = Puntos de atraso o adelanto sobre el CD vigente
+      </p>
+      <div className="panel-tabla">
+        <table className="tabla">
+          <thead>
+            <tr>
+              <th>Capítulo</th>
+              <th className="num">CD vigente</th>
+              <th className="num">Peso (%)</th>
+              <th className="num">Prog. corte (%)</th>
+              <th className="num">Valoriz. corte (%)</th>
+              <th className="num">Desv. capítulo</th>
+              <th className="num">Impacto en Curva S</th>
             </tr>
-          ))}
-        </tbody>
-      </table>
-    </div>
-  </section>
-);
+          </thead>
+          <tbody>
+            {capitulos.map(capitulo => (
+              <tr key={capitulo.clave}>
+                <th scope="row">{capitulo.titulo}</th>
+                <td className="num justa">{formatoMoneda(capitulo.cdVigente, moneda)}</td>
+                <td className="num">{pct1(capitulo.pesoPct)}</td>
+                <td className="num">{pct1(capitulo.progPct)}</td>
+                <td className="num">{pct1(capitulo.valPct)}</td>
+                <td className="num">
+                  {capitulo.desvCapPct === null ? "—" : `${conSigno(capitulo.desvCapPct, 1)} %`}
+                </td>
+                <td className={claseImpacto(capitulo.impactoGlobalPts)}>
+                  <b>{conSigno(capitulo.impactoGlobalPts)} puntos</b>
+                </td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </div>
+    </section>
+  );

@@ -63,7 +63,7 @@ function ResumenCorte({ fila, simbolo }: { fila: FilaCurvaS; simbolo: string }) 
       <Dato rotulo="Valorizado acumulado (EV)" valor={pctOGuion(valPct)} lado={monto(valAcum)} />
       <Dato
         rotulo="Desviación Δ (Real − Prog.)"
-        valor={desvPtsPct === null ? "—" : `${conSigno(desvPtsPct)} pts %`}
+        valor={desvPtsPct === null ? "—" : `${conSigno(desvPtsPct)} puntos`}
         clase={bueno(desvPtsPct, "est-err")}
         lado={desvMonto === null ? undefined : `(${simbolo} ${conSigno(desvMonto)})`}
       />

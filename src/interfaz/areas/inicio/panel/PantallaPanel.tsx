@@ -140,6 +140,10 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
       {subpPanel && (
         <>
           <TarjetasSubpresupuesto subp={subpPanel} moneda={moneda} />
+          <ImpactoCapitulos
+            capitulos={capitulos.filter(({ subp }) => subp === subpPanel.cod)}
+            moneda={moneda}
+          />
           <h2>Toda la obra</h2>
         </>
       )}
@@ -162,7 +166,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
         )}
         <AvanceAlCorte fila={filaCorte} capitulo={atrasado} kpis={panel.kpis} moneda={moneda} />
       </div>
-      {capitulos.length > 0 && <ImpactoCapitulos capitulos={capitulos} moneda={moneda} />}
+      {!subpPanel && <ImpactoCapitulos capitulos={capitulos} moneda={moneda} />}
       <Asistente atrasado={atrasado} />
       <h2>Seguimiento del contrato</h2>
       {contractual && <KpisContractuales contractual={contractual} gastos={kpiGg} moneda={moneda} />}

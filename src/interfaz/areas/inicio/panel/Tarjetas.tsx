@@ -117,7 +117,7 @@ export function KpisContractuales({ contractual, gastos, moneda }: PropsContract
         id="ia80"
         etq="Valorizado / programado vigente"
         valor={oMotivo("ia80", ia80, formatoPorcentaje)}
-        sub={`Menos del 80 %: calendario acelerado (${textoRegimen("RLGCP 207.1", "RLCE 203.1")})`}
+        sub={`${contractual.ia80Alerta ? "Menos del 80 %: calendario acelerado" : "Mínimo 80 %"} (${textoRegimen("RLGCP 207.1", "RLCE 203.1")})`}
         alerta={contractual.ia80Alerta}
       />
       <TarjetaKpi

@@ -24,7 +24,7 @@ const curva = (corte: number, compacto = false) =>
 it("el resumen del corte dice cuánto se va del plan, en avance y en semanas", () => {
   expect(curva(1)).toContain("En fecha (0.0 sem)");
   const atrasada = curva(2);
-  for (const texto of ["-20.00 pts %", "(S/ -200.00)", "-2.9 sem", "IA 50.0 %"]) {
+  for (const texto of ["-20.00 puntos", "(S/ -200.00)", "-2.9 sem", "IA 50.0 %"]) {
     expect(atrasada).toContain(texto);
   }
   for (const sinResumen of [curva(0), curva(2, true)]) expect(sinResumen).not.toContain("curva-resumen");

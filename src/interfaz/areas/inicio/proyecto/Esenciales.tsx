@@ -1,12 +1,15 @@
 // Qué falta para poder presupuestar y programar, y el atajo a cada dato.
 
+import type { Vistas } from "../../../../main/puente/vistas";
 import { Boton } from "../../../kit/Boton";
 import { Progreso } from "../../../kit/Progreso";
-import { hitosVigentes } from "../../../textos/proyecto";
+import { textoPantalla } from "../../../nucleo/palabras";
+import { campoDeMensaje, hitosVigentes } from "../../../textos/proyecto";
 import type { FilaProyecto } from "./reglas";
 
 interface PropsEsenciales {
   proyecto: FilaProyecto;
+  config: Vistas["proyecto"]["config"];
   internacional: boolean;
   /** Solo se ven los parámetros esenciales. */
   activo: boolean;
@@ -14,10 +17,21 @@ interface PropsEsenciales {
   irACampo: (clave: string) => void;
 }
 
-export function Esenciales({ proyecto, internacional, activo, alAlternar, irACampo }: PropsEsenciales) {
+export function Esenciales({
+  proyecto,
+  config,
+  internacional,
+  activo,
+  alAlternar,
+  irACampo,
+}: PropsEsenciales) {
   const hitos = hitosVigentes(internacional).map(hito => ({ ...hito, listo: hito.listo(proyecto) }));
   const listos = hitos.filter(({ listo }) => listo).length;
   const completo = listos === hitos.length;
+  const porCompletar = completo
+    ? textoPantalla(config.mensaje) || (config.ok ? "" : "revise la configuración")
+    : "";
+  const campo = campoDeMensaje(config.mensaje, proyecto);
   return (
     <section className="esenciales">
       <div className="esenciales-cab">
@@ -27,8 +41,13 @@ export function Esenciales({ proyecto, internacional, activo, alAlternar, irACam
           </h2>
           <p>
             {completo
-              ? "Datos base completos para presupuestar y programar."
+              ? `Datos base completos para presupuestar y programar.${porCompletar && " Para valorizar y cerrar: "}`
               : "Complete primero los hitos pendientes o active Inicio rápido para ocultar parámetros avanzados."}
+            {porCompletar && (
+              <button type="button" className="enlace" onClick={() => irACampo(campo ?? "moneda")}>
+                {porCompletar}
+              </button>
+            )}
           </p>
         </div>
         <Boton variante={activo ? undefined : "primario"} onClick={alAlternar}>
@@ -38,7 +57,7 @@ export function Esenciales({ proyecto, internacional, activo, alAlternar, irACam
       <Progreso
         rotulo="Configuración esencial"
         valor={Math.round((listos / hitos.length) * 100)}
-        tono={completo ? "bien" : undefined}
+        tono={completo && !porCompletar ? "bien" : undefined}
       />
       <ul className="hitos">
         {hitos.map(({ id, etiqueta, campo, listo }) => (

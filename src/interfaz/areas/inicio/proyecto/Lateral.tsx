@@ -24,7 +24,7 @@ function Validacion({ config, proyecto, irACampo }: Omit<PropsLateral, "puedeEdi
   const campo = campoDeMensaje(mensaje, proyecto);
   return (
     <section className="validacion">
-      <h2>Validación del motor</h2>
+      <h2>Validación del cálculo</h2>
       <p className={bien ? "est-ok" : "est-rev"}>
         <Icono n={bien ? "check" : "alerta"} />
         {campo ? (

@@ -1,51 +1,36 @@
 // Los parámetros de la obra, que gobiernan presupuesto, valorización, reajuste y liquidación.
 
-import { type ReactNode, useState } from "react";
-import type { Vistas } from "../../../../main/puente/vistas";
+import { useEffect, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda, useNotaOculta } from "../../../kit/NotaAyuda";
-import { useEstado } from "../../../nucleo/estado";
+import { type ParametrosPantalla, useEstado } from "../../../nucleo/estado";
+import { textoCadena } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { useCabeceraVista, useVista } from "../../../nucleo/vistas";
 import { EsperaVista } from "../../../tabla/EsperaVista";
-import { CAMPOS_ESENCIALES } from "../../../textos/proyecto";
+import { CAMPOS_ESENCIALES, SECCIONES_PROYECTO } from "../../../textos/proyecto";
 import { idCampo } from "./CampoProyecto";
 import { Esenciales } from "./Esenciales";
 import { Lateral } from "./Lateral";
-import { habilitarCambioContractual, migrarAVersion2, terminarCambioContractual } from "./operaciones";
+import { habilitarCambioContractual, migrarAVersion2 } from "./operaciones";
 import { esVersion2, type SituacionObra, type VistaFormulario } from "./reglas";
 import { Buscador, Filtros, Secciones } from "./Secciones";
 import "./proyecto.css";
 
-type Permiso = Vistas["proyecto"]["permisos"][number];
-
 // Con lo que tarda la página en mostrar el campo si estaba filtrado.
 const ESPERA_FOCO_MS = 30;
 
-const Franja = ({ children }: { children: ReactNode }) => <div className="franja">{children}</div>;
-
-function Avisos({ permisos, conMigracion }: { permisos: readonly Permiso[]; conMigracion: boolean }) {
+function Avisos({ conMigracion }: { conMigracion: boolean }) {
   const ayudaOculta = useNotaOculta("proyecto");
   return (
     <>
-      {/* Mientras dure, lo cerrado está sin protección: no se oculta con la ayuda. */}
-      {permisos.map(({ ambito, nombre, doc }) => (
-        <Franja key={ambito}>
-          <span>
-            {nombre} habilitado con {doc}.{" "}
-          </span>
-          <Boton chico onClick={() => terminarCambioContractual(ambito)}>
-            Terminar
-          </Boton>
-        </Franja>
-      ))}
       <NotaAyuda>
         Una obra por archivo. Los parámetros gobiernan presupuesto, valorización, reajuste, amortización y
         retención. Revise el contrato antes de definirlos.
       </NotaAyuda>
       {conMigracion && !ayudaOculta && (
-        <Franja>
+        <div className="franja">
           <span>
             Esta obra calcula con la versión 1. La versión 2 aplica las reglas vigentes (índice del mes de
             pago, mayores metrados sin GG, retención, penalidades, intereses y deducciones por adelantos según
@@ -54,11 +39,23 @@ function Avisos({ permisos, conMigracion }: { permisos: readonly Permiso[]; conM
           <Boton chico onClick={migrarAVersion2}>
             Migrar a la versión 2…
           </Boton>
-        </Franja>
+        </div>
       )}
     </>
   );
 }
+
+function enfocarCampo(clave: string): void {
+  setTimeout(() => {
+    const campo = document.getElementById(idCampo(clave));
+    campo?.scrollIntoView({ behavior: "smooth", block: "center" });
+    campo?.focus({ preventScroll: true });
+  }, ESPERA_FOCO_MS);
+}
+
+const campoPedido = ({ campo, seccion }: ParametrosPantalla): string | undefined =>
+  textoCadena(campo) ||
+  SECCIONES_PROYECTO.find(({ titulo }) => seccion && titulo.startsWith(textoCadena(seccion)))?.campos[0];
 
 const VISTA_INICIAL = { filtro: "todas", busqueda: "", todas: false };
 
@@ -68,6 +65,15 @@ export function PantallaProyecto() {
   const puedeEditar = usePermisoEdicion("proyecto");
   const internacional = useEstado(e => e.modoInternacional);
   const [elegido, elegir] = useState(VISTA_INICIAL);
+  const params = useEstado(e => e.params);
+  const hayDatos = datos !== null;
+  // Un mensaje de otra pantalla trajo aquí para llenar ese campo.
+  useEffect(() => {
+    const pedido = hayDatos && campoPedido(params);
+    if (!pedido) return;
+    elegir(VISTA_INICIAL);
+    enfocarCampo(pedido);
+  }, [params, hayDatos]);
   if (!datos) return <EsperaVista titulo="Proyecto" error={error} recargar={recargar} />;
 
   const vista: VistaFormulario = { ...elegido, internacional };
@@ -84,11 +90,7 @@ export function PantallaProyecto() {
   const irACampo = (clave: string) => {
     const aLaVista = esenciales && CAMPOS_ESENCIALES.has(clave);
     cambiar({ filtro: aLaVista ? "esenciales" : "todas", busqueda: "" });
-    setTimeout(() => {
-      const campo = document.getElementById(idCampo(clave));
-      campo?.scrollIntoView({ behavior: "smooth", block: "center" });
-      campo?.focus({ preventScroll: true });
-    }, ESPERA_FOCO_MS);
+    enfocarCampo(clave);
   };
 
   return (
@@ -100,10 +102,11 @@ export function PantallaProyecto() {
           <Boton onClick={habilitarCambioContractual}>Cambios contractuales…</Boton>
         )}
       </CabeceraPantalla>
-      <Avisos permisos={datos.permisos} conMigracion={puedeEditar && !esVersion2(proyecto)} />
+      <Avisos conMigracion={puedeEditar && !esVersion2(proyecto)} />
       <div className="proyecto">
         <Esenciales
           proyecto={proyecto}
+          config={datos.config}
           internacional={internacional}
           activo={esenciales}
           alAlternar={() => cambiar({ filtro: esenciales ? "todas" : "esenciales", busqueda: "" })}

@@ -1,6 +1,8 @@
 // El formulario: filtros, búsqueda y las secciones con sus campos.
 
 import { Boton } from "../../../kit/Boton";
+import { Pestanas } from "../../../kit/Pestanas";
+import { textoConteo } from "../../../nucleo/formato";
 import { FILTROS_SECCIONES } from "../../../textos/proyecto";
 import { CampoProyecto } from "./CampoProyecto";
 import {
@@ -36,19 +38,16 @@ export const Buscador = ({ vista: { busqueda, internacional }, cambiar }: PropsF
 );
 
 export const Filtros = ({ vista: { filtro, busqueda, internacional }, cambiar }: PropsFiltros) => (
-  <div className="filtros-proyecto" role="tablist" aria-label="Grupos de parámetros">
-    {FILTROS_SECCIONES.map(({ id, etiqueta }) => (
-      <button
-        key={id}
-        type="button"
-        role="tab"
-        aria-selected={id === filtro && !busqueda.trim()}
-        onClick={() => cambiar({ filtro: id, busqueda: "" })}
-      >
-        {id === "identificacion" && internacional ? "1. Identificación" : etiqueta}
-      </button>
-    ))}
-  </div>
+  <Pestanas
+    className="filtros-proyecto"
+    rotulo="Grupos de parámetros"
+    pestanas={FILTROS_SECCIONES.map(({ id, etiqueta }) => ({
+      id,
+      titulo: id === "identificacion" && internacional ? "1. Identificación" : etiqueta,
+    }))}
+    actual={busqueda.trim() ? null : filtro}
+    alElegir={id => cambiar({ filtro: id, busqueda: "" })}
+  />
 );
 
 const idSeccion = (numero: number) => `proyecto-paso-${numero - 1}`;
@@ -77,7 +76,7 @@ const Indice = ({ secciones }: { secciones: readonly SeccionVisible[] }) => (
 function textoGuia({ filtro, busqueda }: VistaFormulario, visibles: number): string {
   const buscado = busqueda.trim();
   if (buscado) {
-    return `Mostrando ${visibles} parámetro(s) que coinciden con «${buscado}» (incluye campos condicionales).`;
+    return `Mostrando ${textoConteo(visibles, "parámetro", "parámetros")} con «${buscado}» (incluye campos condicionales).`;
   }
   return filtro === "esenciales"
     ? "Modo Inicio rápido activo: viendo únicamente los 19 parámetros esenciales de arranque. Pulse «Ver las 12 secciones completas» para condiciones contractuales avanzadas."

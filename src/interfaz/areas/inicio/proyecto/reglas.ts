@@ -81,7 +81,7 @@ const NO_CORRESPONDE: Tabla = [
   ["igv_motivo", ({ igv }) => igv !== 0],
   ["diversa_just", ({ diversa }) => diversa !== "Sí"],
   ["mype", ({ regimen }) => regimen === "Privado"],
-  ...["cui", "infobras", "monto_viable"].map(
+  ...["cui", "infobras", "monto_viable", "seace"].map(
     clave => [clave, (obra: FilaProyecto) => obra.regimen === "Privado" && sinDato(obra[clave])] as const,
   ),
   ["dias_susp", enCero("dias_susp")],

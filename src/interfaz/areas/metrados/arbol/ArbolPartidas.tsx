@@ -1,6 +1,15 @@
-import { type CSSProperties, useEffect, useMemo, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
+import { moverFocoConFlechas } from "../../../marco/foco-lista";
 import { numeroOGuion } from "../../../nucleo/formato";
 import type { NodoMetrados } from "../datos";
 import { agregarEnTitulo, nuevoTituloPrincipal } from "./agregar";
@@ -62,6 +71,17 @@ function Arbol({ nodos, elegido, elegir, mostrar, editable, subps }: PropsArbol)
       if (!ahora.delete(id)) ahora.add(id);
       return ahora;
     });
+  /** Con el teclado, elegir una partida es ir a llenar su planilla: la que llegue toma el foco de la pantalla. */
+  const abrir = (nodo: NodoMetrados, conTeclado: boolean) => {
+    elegir(nodo.id);
+    if (!conTeclado || !esPartida(nodo)) return;
+    const pantalla = lista.current?.closest<HTMLElement>(".pantalla");
+    const hoja = nodo.id === elegido && pantalla?.querySelector<HTMLElement>(".gr-marco");
+    (hoja || pantalla)?.focus({ preventScroll: true });
+  };
+  const dibujadas = lineas.slice(desde, hasta);
+  const parada = (dibujadas.find(({ id }) => id === elegido) ?? dibujadas.find(linea => !("rotulo" in linea)))
+    ?.id;
   const nuevoTitulo = async () => {
     const id = await nuevoTituloPrincipal({ subps, subp, esp });
     if (id) elegir(id);
@@ -118,9 +138,10 @@ function Arbol({ nodos, elegido, elegir, mostrar, editable, subps }: PropsArbol)
           </select>
         )}
       </div>
-      <div ref={lista} className="met-nodos">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: las flechas mueven el foco entre los botones. */}
+      <div ref={lista} className="met-nodos" onKeyDown={evento => moverFocoConFlechas(evento, ".met-nodo")}>
         <ul style={{ height: lineas.length * ALTO_LINEA }}>
-          {lineas.slice(desde, hasta).map((linea, i) => {
+          {dibujadas.map((linea, i) => {
             const lugar = { top: (desde + i) * ALTO_LINEA };
             return "rotulo" in linea ? (
               <li key={linea.id} className="met-separador" style={lugar} title={linea.rotulo}>
@@ -132,6 +153,8 @@ function Arbol({ nodos, elegido, elegir, mostrar, editable, subps }: PropsArbol)
                 nodo={linea}
                 lugar={lugar}
                 elegido={linea.id === elegido}
+                parada={linea.id === parada}
+                abrir={abrir}
                 elegir={elegir}
                 plegado={plegados.has(linea.id)}
                 alternar={alternar}
@@ -152,13 +175,19 @@ interface PropsNodo {
   nodo: NodoMetrados;
   lugar: CSSProperties;
   elegido: boolean;
+  /** El árbol es una sola parada del tabulador. */
+  parada: boolean;
+  abrir: (nodo: NodoMetrados, conTeclado: boolean) => void;
   elegir: (id: string) => void;
   plegado: boolean;
   alternar: (id: string) => void;
   editable: boolean;
 }
 
-function Nodo({ nodo, lugar, elegido, elegir, plegado, alternar, editable }: PropsNodo) {
+/** Un clic del teclado no cuenta pulsaciones del ratón. */
+const conTeclado = ({ detail }: MouseEvent) => detail === 0;
+
+function Nodo({ nodo, lugar, elegido, parada, abrir, elegir, plegado, alternar, editable }: PropsNodo) {
   const { id, item, desc, nivel, und, met, est } = nodo;
   const estilo = { ...lugar, paddingLeft: (nivel - 1) * SANGRIA };
   const nombre = (
@@ -168,18 +197,29 @@ function Nodo({ nodo, lugar, elegido, elegir, plegado, alternar, editable }: Pro
     </>
   );
   if (!esPartida(nodo)) {
+    const plegarConFlechas = ({ key }: KeyboardEvent) => {
+      if (key === (plegado ? "ArrowRight" : "ArrowLeft")) alternar(id);
+    };
     return (
       <li className="met-nodo-titulo" data-elegido={elegido || undefined} style={estilo}>
         <button
           type="button"
           className="met-plegar"
+          tabIndex={-1}
           aria-expanded={!plegado}
           aria-label={`${plegado ? "Desplegar" : "Plegar"} ${item}`}
           onClick={() => alternar(id)}
         >
           <Icono n={plegado ? "flecha" : "chevron"} t={11} />
         </button>
-        <button type="button" className="met-nodo" title={desc} onClick={() => elegir(id)}>
+        <button
+          type="button"
+          className="met-nodo"
+          title={desc}
+          tabIndex={parada ? 0 : -1}
+          onClick={evento => abrir(nodo, conTeclado(evento))}
+          onKeyDown={plegarConFlechas}
+        >
           {nombre}
         </button>
         {editable && (
@@ -187,6 +227,7 @@ function Nodo({ nodo, lugar, elegido, elegir, plegado, alternar, editable }: Pro
             chico
             variante="fantasma"
             icono="mas"
+            tabIndex={parada ? 0 : -1}
             title={`Agregar partida en ${item}`}
             onClick={() => agregarEnTitulo(nodo, elegir)}
           />
@@ -202,7 +243,8 @@ function Nodo({ nodo, lugar, elegido, elegir, plegado, alternar, editable }: Pro
         className="met-nodo met-hoja-arbol"
         aria-current={elegido || undefined}
         title={porRevisar ? est! : desc}
-        onClick={() => elegir(id)}
+        tabIndex={parada ? 0 : -1}
+        onClick={evento => abrir(nodo, conTeclado(evento))}
       >
         {nombre}
         <span className={porRevisar ? "num est-rev" : "num"}>

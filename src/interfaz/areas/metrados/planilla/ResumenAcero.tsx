@@ -60,7 +60,7 @@ export function ResumenAcero({ diametros, und, convertir }: PropsResumen) {
       />
       {convertir && (
         <p className="bloque-nota">
-          Esta partida tiene filas de acero anteriores a la 1.0.13: su peso se redondea fila por fila.{" "}
+          Esta partida tiene filas de acero de una versión anterior: su peso se redondea fila por fila.{" "}
           <Boton chico onClick={convertir}>
             Pasar a la planilla de acero
           </Boton>

@@ -51,7 +51,7 @@ export function textoFormulaFila(fila: Fila): TextoCelda {
       ? { texto: "Cantidad directa sin sustento", clase: "est-rev" }
       : { texto: "Cantidad directa" };
   }
-  if (esAceroAnterior(fila)) return { texto: "Acero anterior a la 1.0.13", clase: "est-rev" };
+  if (esAceroAnterior(fila)) return { texto: "Acero de una versión anterior", clase: "est-rev" };
   if (!estaVacio(_legado)) return { texto: `Método ${_legado} (anterior)`, clase: "est-rev" };
   return esDescuento(fila) ? { texto: "Descuento", clase: "neg" } : { texto: "" };
 }

@@ -57,7 +57,7 @@ it.each([
   [{ tipo: "Vínculo", vinc: "P0003", _vinculado: 12.5 }, "= P0003 (12.50)"],
   [{ tipo: "Vínculo", vinc: "P0003", factor: 0.5, _vinculado: 12.5 }, "= P0003 × 0.5 (12.50)"],
   [{ tipo: "Fila", _directa: true }, "Cantidad directa sin sustento"],
-  [{ metodo: "Acero" }, "Acero anterior a la 1.0.13"],
+  [{ metodo: "Acero" }, "Acero de una versión anterior"],
   [{ _legado: "Volumen" }, "Método Volumen (anterior)"],
   [{ tipo: "Fila", oper: "Resta" }, "Descuento"],
 ])("observación de %j", (fila, texto) => {

@@ -1,15 +1,17 @@
 // Los datos de la hoja resumen como se guardan y como se muestran.
 
 import type { FilaGrilla } from "../../../grilla/tipos";
+import { textoCadena } from "../../../nucleo/formato";
 import type { Firma, HojaResumen } from "./datos";
 
-/** Cada concepto con el importe que le dio el cálculo, que lo nombra por el comienzo. */
-export const conMontos = (conceptos: readonly FilaGrilla[], fuera: HojaResumen["fuera"]): FilaGrilla[] =>
-  conceptos.map(fila => {
-    const desc = String(fila.desc ?? "").trim();
-    const linea = desc ? fuera.find(({ concepto }) => concepto.startsWith(desc)) : undefined;
+/** Cada concepto con el importe que le dio el cálculo: una línea, en el mismo orden, por cada uno que tiene nombre. */
+export function conMontos(conceptos: readonly FilaGrilla[], fuera: HojaResumen["fuera"]): FilaGrilla[] {
+  let n = 0;
+  return conceptos.map(fila => {
+    const linea = textoCadena(fila.desc).trim() ? fuera[n++] : undefined;
     return { ...fila, monto: linea?.monto ?? null };
   });
+}
 
 /** De cargo a nombre, en un texto; nulo si nadie firma. */
 export function firmasPorGuardar(firmas: readonly Firma[]): string | null {

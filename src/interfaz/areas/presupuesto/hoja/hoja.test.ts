@@ -39,17 +39,17 @@ it("la búsqueda mira ítem y descripción y deja los grupos", () => {
   expect(buscarEnDetalle(lineas, "  ")).toBe(lineas);
 });
 
-it("cada concepto fuera de la obra toma el importe de la línea que empieza como él", () => {
+it("cada concepto fuera de la obra toma su importe aunque otro empiece igual", () => {
   const fuera = [
-    { concepto: "Supervisión (3.00 %)", monto: 30 },
-    { concepto: "Expediente técnico", monto: 5 },
+    { concepto: "Supervisión de obra (3.00 %)", monto: 30 },
+    { concepto: "Supervisión", monto: 5 },
   ];
   const conceptos = [
-    { id: "1", desc: "Expediente técnico" },
-    { id: "2", desc: "Supervisión" },
-    { id: "3", desc: null },
+    { id: "1", desc: "Supervisión de obra" },
+    { id: "2", desc: null },
+    { id: "3", desc: "Supervisión" },
   ];
-  expect(conMontos(conceptos, fuera).map(({ monto }) => monto)).toEqual([5, 30, null]);
+  expect(conMontos(conceptos, fuera).map(({ monto }) => monto)).toEqual([30, null, 5]);
 });
 
 it("las firmas guardan solo los cargos con nombre; sin ninguno, nada", () => {

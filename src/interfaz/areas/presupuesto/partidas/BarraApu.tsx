@@ -4,7 +4,7 @@ import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { BotonIa } from "../../../kit/BotonIa";
 import { Insignia } from "../../../kit/Insignia";
-import { pedirIa } from "../../../nucleo/estado";
+import { navegarA, pedirIa } from "../../../nucleo/estado";
 import { formatoMoneda, formatoNumero, numeroOGuion } from "../../../nucleo/formato";
 import { exportarPdf } from "../../../nucleo/peticiones";
 import { guardarPartidaEnBiblioteca } from "./biblioteca";
@@ -23,6 +23,8 @@ function datosDe({ desc, rend, und, jore, jor, met }: FilaPartida): string {
 
 interface PropsBarra {
   partida: FilaPartida | null;
+  /** El recurso al que le falta precio. */
+  sinPrecio?: string;
   /** La elegida aún no tiene con qué nombrar su análisis. */
   sinCodigo: boolean;
   moneda: string;
@@ -33,7 +35,7 @@ interface PropsBarra {
   alEliminar: () => void;
 }
 
-export function BarraApu({ partida, sinCodigo, moneda, editable, ...acciones }: PropsBarra) {
+export function BarraApu({ partida, sinPrecio, sinCodigo, moneda, editable, ...acciones }: PropsBarra) {
   if (!partida) {
     return (
       <header className="apu-barra">
@@ -58,6 +60,11 @@ export function BarraApu({ partida, sinCodigo, moneda, editable, ...acciones }: 
           Costo unitario <b>{formatoMoneda(partida.pu, moneda)}</b>
         </span>
         <Insignia texto={partida.est as string | null} />
+        {sinPrecio && (
+          <Boton chico onClick={() => navegarA("recursos", { fila: sinPrecio })}>
+            Ponerle precio
+          </Boton>
+        )}
       </div>
       <Acciones>
         {editable && (

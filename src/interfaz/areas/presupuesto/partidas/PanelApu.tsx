@@ -43,6 +43,7 @@ export function PanelApu({ cod, fila, cabecera, editable, grilla, despachar, ...
       <div className="apu-cuerpo">
         <BarraApu
           partida={cod ? partida : null}
+          sinPrecio={apu && "recursoSinPrecio" in apu ? apu.recursoSinPrecio : undefined}
           sinCodigo={resto.sinCodigo}
           moneda={moneda}
           editable={editable}

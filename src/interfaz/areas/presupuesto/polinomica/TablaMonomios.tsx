@@ -44,10 +44,12 @@ function FilaMonomio({ monomio, alElegirIndice }: PropsFila) {
 
 interface PropsTabla {
   propuesta: Propuesta;
+  /** Lo que separa la suma de los costos, como se leen, del subtotal del presupuesto. */
+  redondeo: number;
   alElegirIndice?: (num: number) => void;
 }
 
-export function TablaMonomios({ propuesta, alElegirIndice }: PropsTabla) {
+export function TablaMonomios({ propuesta, redondeo, alElegirIndice }: PropsTabla) {
   const { monomios, estado, suma, sinMonomio, sinIu, partidas, formula } = propuesta;
   return (
     <section className="monomios" aria-label="Monomios">
@@ -88,6 +90,12 @@ export function TablaMonomios({ propuesta, alElegirIndice }: PropsTabla) {
         <dd className="num">
           <CeldaNumero v={sinIu.costo} />
         </dd>
+        {redondeo !== 0 && (
+          <>
+            <dt>Redondeo frente al subtotal del presupuesto</dt>
+            <dd className="num">{formatoNumero(redondeo)}</dd>
+          </>
+        )}
       </dl>
       {formula && (
         <p className="bloque-nota">

@@ -1,5 +1,6 @@
 // La fórmula propuesta: cuál se muestra, cómo se leen sus índices y qué filas guarda cada cambio.
 
+import { importeVisible, sumaVisible } from "../../../../common/centimos";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import type { Vistas } from "../../../../main/puente/vistas";
 import type { FilaParcial } from "../../../grilla/tipos";
@@ -41,6 +42,14 @@ export function propuestaDe(datos: DatosPolinomica, elegida: string): PropuestaV
 /** Los índices que pesan en el presupuesto, también si falta calcular cuánto, y los que ya tienen monomio. */
 export const indicesALaVista = ({ filas }: Propuesta): readonly IndicePropuesto[] =>
   filas.filter(({ costo, mono }) => Boolean(costo) || mono !== null);
+
+/** Lo que separa la suma de los costos, como se leen, del subtotal del presupuesto. Con varias fórmulas, de todas. */
+export function redondeoDe({ polinomicas, polinomica, subtotal }: DatosPolinomica): number {
+  const costos = (polinomicas ?? [polinomica]).flatMap(({ filas }) => filas.map(({ costo }) => costo));
+  if (typeof subtotal !== "number" || costos.some(costo => typeof costo === "string" && costo !== ""))
+    return 0;
+  return importeVisible(subtotal - sumaVisible(costos.filter(costo => typeof costo === "number")));
+}
 
 /**
  * Las filas de la tabla que cambia una edición de la columna Monomio. `creadas` recuerda el id de las

@@ -4,9 +4,10 @@ import type { FilaGrilla } from "../../../grilla/tipos";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { SeparadorCabecera } from "../../../kit/CabeceraPantalla";
-import { mostrarInformacion, operarConConfirmacion, pedirConfirmacion } from "../../../kit/dialogos";
+import { mostrarInformacion, operarConConfirmacion } from "../../../kit/dialogos";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { exportarPdf, exportarXlsx } from "../../../nucleo/peticiones";
+import { unica } from "../../../textos/filas";
 import type { DatosSubpresupuestos, PresupuestoPropio } from "./datos";
 import "./subpresupuestos.css";
 
@@ -21,14 +22,9 @@ type Operacion =
   | "aprobarAdicional"
   | "tasasDesagregado";
 
-const operar = (op: Operacion, datos: object = {}) =>
-  operarConConfirmacion("subp:operar", { op, ...datos }, TITULO);
-
-async function volverAUno() {
-  const texto =
-    "La obra vuelve a ser un solo presupuesto: se quitan los subpresupuestos y la asignación de las partidas. Las cifras no cambian.";
-  if (await pedirConfirmacion(TITULO, texto, "Quitar")) await operar("quitar");
-}
+const operar = (op: Operacion, boton?: string) => operarConConfirmacion("subp:operar", { op }, TITULO, boton);
+const operarAdicional = (op: Operacion, { cod }: PresupuestoPropio) =>
+  operarConConfirmacion("subp:operar", { op, cod }, TITULO);
 
 interface PropsBanda {
   datos: DatosSubpresupuestos;
@@ -44,7 +40,7 @@ export function BandaDivision({ datos, elegida }: PropsBanda) {
   /** Las operaciones de un adicional son sobre la fila elegida en la grilla. */
   const conAdicional = (accion: (propio: PresupuestoPropio) => unknown) => () => {
     const cod = elegida()?.cod;
-    const propio = adicionales.find(adicional => adicional.cod === cod);
+    const propio = adicionales.find(adicional => adicional.cod === cod) ?? unica(adicionales);
     return propio
       ? accion(propio)
       : mostrarInformacion(
@@ -93,14 +89,14 @@ export function BandaDivision({ datos, elegida }: PropsBanda) {
           <Boton
             disabled={!editable || !conPropios}
             title="Propuesta polinómica con los insumos del adicional, copiada a Reajuste como su fórmula propia"
-            onClick={conAdicional(({ cod }) => operar("formulaAdicional", { cod }))}
+            onClick={conAdicional(propio => operarAdicional("formulaAdicional", propio))}
           >
             Proponer fórmula del adicional
           </Boton>
           <Boton
             disabled={!editable || !conPropios}
             title="Pasa sus partidas a Contrato y sus metrados a Modificaciones con el PU de su APU y su GG propio"
-            onClick={conAdicional(({ cod }) => operar("aprobarAdicional", { cod }))}
+            onClick={conAdicional(propio => operarAdicional("aprobarAdicional", propio))}
           >
             Aprobar adicional
           </Boton>
@@ -127,7 +123,7 @@ export function BandaDivision({ datos, elegida }: PropsBanda) {
                 ? "Quita los subpresupuestos y consolida las partidas en un solo presupuesto"
                 : "La obra ya es un solo presupuesto"
             }
-            onClick={volverAUno}
+            onClick={() => operar("quitar", "Quitar")}
           >
             Volver a un solo presupuesto
           </Boton>

@@ -50,7 +50,7 @@ export function controlesDeSubpresupuestos({ subp, contrato }: Expediente): Item
         : "";
     filas.push(
       revisar(
-        `Pie por subpresupuesto: el GG, la utilidad y el IGV se redondean una vez sobre el total (criterio de la 1.0.15; total ${cifra(total)}). La suma de los pies de cada subpresupuesto (D.S. 011-79-VC, art. 4) da ${cifra(alternativa)} (diferencia ${cifra(alternativa - total)}). Para usarla, elija «Suma de los pies de cada subpresupuesto» en Proyecto → «Pie por subpresupuesto: redondeo»${conDocumento}`,
+        `Pie por subpresupuesto: el GG, la utilidad y el IGV se redondean una vez sobre el total (criterio anterior; total ${cifra(total)}). La suma de los pies de cada subpresupuesto (D.S. 011-79-VC, art. 4) da ${cifra(alternativa)} (diferencia ${cifra(alternativa - total)}). Para usarla, elija «Suma de los pies de cada subpresupuesto» en Proyecto → «Pie por subpresupuesto: redondeo»${conDocumento}`,
         cifra(total),
         cifra(alternativa),
         "Proyecto",

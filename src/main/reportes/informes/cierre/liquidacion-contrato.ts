@@ -52,7 +52,7 @@ export function pdfLiquidacionContrato(sesion: Lectura, r: ResultadoMotor, hoy: 
     ...(f01.aplica
       ? [
           seccion("Resumen de la liquidación (F-01)", resumen(f01, proyecto)),
-          seccion("Conciliación con el saldo del motor", conciliacion(f01), "bloque"),
+          seccion("Conciliación con el saldo del cálculo", conciliacion(f01), "bloque"),
           siHay(f01Subpresupuestos(sesion, r, hoy, f01), grupos =>
             seccion("F-01 por subpresupuesto", porSubpresupuesto(f01, grupos)),
           ),
@@ -147,11 +147,11 @@ function resumen(f01: LiquidacionF01, proyecto: Proyecto): string {
   const favor = aFavor === "saldado" ? "(saldado)" : `A FAVOR ${aFavor.toUpperCase()}`;
   const vacias = "<td></td>".repeat(4);
   const cubierto =
-    aFavor !== "de la entidad"
+    aFavor === "saldado" || aFavor === "del contratista"
       ? ""
       : garantia.cubre
-        ? ` Saldo a favor de la entidad cubierto con la garantía de fiel cumplimiento vigente (${f2(garantia.monto)}).`
-        : ` Saldo a favor de la entidad mayor que la garantía de fiel cumplimiento vigente (${textoGarantiaF01(f01)}).`;
+        ? ` Saldo a favor ${aFavor} cubierto con la garantía de fiel cumplimiento vigente (${f2(garantia.monto)}).`
+        : ` Saldo a favor ${aFavor} mayor que la garantía de fiel cumplimiento vigente (${textoGarantiaF01(f01)}).`;
   return [
     f01.avisoAbiertos ? `<div class="nota rev"><b>Aviso:</b> ${esc(f01.avisoAbiertos)}.</div>` : "",
     `<table class="compacta">${CABEZA_F01}<tbody>${f01.filas.map(filaF01).join("")}`,

@@ -136,7 +136,7 @@ function seccionCurva(curva: ResultadoCurvaSemanal, planes: DosPlanes): string {
       : "",
     linea("Meta vigente acum. (%)", ({ metaAcumPct }) => celda(negrita(fmt(metaAcumPct)))),
     linea("Real confirmado acum. (%)", ({ realAcumPct }) => celda(negrita(fmt(realAcumPct)))),
-    linea("Desviación Δ (pts %)", desvio),
+    linea("Desviación Δ (puntos)", desvio),
     linea("Ritmo (semanas)", ({ ritmoSemanas }) => celda(signo(ritmoSemanas, 1)), false),
   ];
   return `${titulo}<table class="compacta" style="font-size:10px;margin-top:6px"><thead><tr><th>Concepto</th>${columnas.join("")}</tr></thead><tbody>${filas.join("")}</tbody></table>`;

@@ -112,7 +112,7 @@ function planilla(partida: PartidaConPlanilla): string {
     ? `<tr><td colspan="${6 + diametros.length}">${METRADO_DIRECTO}${aclarar(`${n4(nodo.metd)} ${und}`)}</td></tr>`
     : "";
   const nota = vista.diametros.some(({ legado }) => legado)
-    ? `<div class="nota">Incluye filas anteriores a la 1.0.13: su peso se calcula fila por fila.</div>`
+    ? `<div class="nota">Incluye filas de una versión anterior: su peso se calcula fila por fila.</div>`
     : "";
   // Entera en una hoja si es corta: su total solo en la siguiente no dice de qué es.
   const caja = vista.filas.length <= FILAS_JUNTAS ? ' class="bloque"' : "";

@@ -41,7 +41,7 @@ export function resumenDeAcero(modelo: ModeloMetrados, esp: string | null): stri
   });
   if (filas.length === 0) return "";
   const nota = conDiferencia
-    ? `<div class="nota">${esc("* Suma de los pesos de cada partida: cada partida redondea su peso por diámetro (y las filas de acero anteriores a la 1.0.13, fila por fila), por eso difiere en céntimos de longitud × kg/m.")}</div>`
+    ? `<div class="nota">${esc("* Suma de los pesos de cada partida: cada partida redondea su peso por diámetro (y las filas de acero de una versión anterior, fila por fila), por eso difiere en céntimos de longitud × kg/m.")}</div>`
     : "";
   return `<h2>Acero de refuerzo por diámetro</h2><table style="width:66%">${cabecera(["Diámetro", "Longitud (m)", "kg/m", "Peso", "Und."], 1)}<tbody>${filas.join("")}</tbody></table>${nota}`;
 }

@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porTipoRecurso } from "../../../../common/agrupar";
 import { sumaVisible } from "../../../../common/centimos";
 import { texto } from "../../../servicios/filas";
-import { insumosPorSubp } from "../../../servicios/presupuesto/subpresupuestos";
+import { insumosPorSubp, redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../../contexto";
 import { insumosVisibles } from "../../importes";
@@ -14,12 +14,13 @@ import { num } from "../../piezas";
 export function listasInsumos({ sesion, resultado }: CtxReporte, nivel: "h2" | "h3"): string {
   const r = resultado();
   const subps = listaSubpresupuestos(sesion);
-  if (subps.length === 0) return insumos(r);
+  const todos = insumos(r, redondeoInsumos(sesion, r));
+  if (subps.length === 0) return todos;
   const porSubp = subps.map(
     ({ cod, desc }) =>
-      `<${nivel} class="salto">Subpresupuesto ${esc(cod)} ${esc(desc)}</${nivel}>${insumos({ insumos: insumosPorSubp(sesion, r, texto(cod)) })}`,
+      `<${nivel} class="salto">Subpresupuesto ${esc(cod)} ${esc(desc)}</${nivel}>${insumos({ insumos: insumosPorSubp(sesion, r, texto(cod)) }, redondeoInsumos(sesion, r, texto(cod)))}`,
   );
-  return `<${nivel}>Consolidado</${nivel}>${insumos(r)}${porSubp.join("")}`;
+  return `<${nivel}>Consolidado</${nivel}>${todos}${porSubp.join("")}`;
 }
 
 export const cuerpoInsumos = (c: CtxReporte): string => listasInsumos(c, "h2");
@@ -35,9 +36,12 @@ const sumarInc = (filas: readonly { readonly inc: unknown }[]): unknown =>
   sinCifra(filas.map(({ inc }) => inc)) ??
   filas.reduce((suma, { inc }) => suma + (typeof inc === "number" ? inc : 0), 0);
 
-export function insumos(r: Pick<ResultadoMotor, "insumos">): string {
+export function insumos(
+  r: Pick<ResultadoMotor, "insumos">,
+  redondeo: ReturnType<typeof redondeoInsumos> = [],
+): string {
   const visibles = insumosVisibles(r);
-  const costos = visibles.map(({ costo }) => costo);
+  const costos = [...visibles, ...redondeo].map(({ costo }) => costo);
   const total = sinCifra(costos) ?? sumaVisible(costos.filter(c => typeof c === "number"));
   const filas = porTipoRecurso(visibles, { sumas: ["costo"], extra: suyas => ({ inc: sumarInc(suyas) }) });
   const cuerpo = filas.map(f =>
@@ -45,6 +49,7 @@ export function insumos(r: Pick<ResultadoMotor, "insumos">): string {
       ? `<tr class="tit"><td colspan="6">${esc(f.desc)}</td>${num(f.costo)}<td class="n">${pct3(f.inc)}</td></tr>`
       : `<tr><td>${esc(f.cod)}</td><td>${esc(f.desc)}</td><td class="c">${esc(f.und)}</td><td class="c">${esc(f.iu)}</td>${num(f.cant)}${num(f.precio)}${num(f.costo)}<td class="n">${pct3(f.inc)}</td></tr>`,
   );
+  const ajuste = redondeo.map(f => `<tr><td colspan="6">${f.desc}</td>${num(f.costo)}<td></td></tr>`);
   return `<table>${CABEZA_INSUMOS}
-<tbody>${cuerpo.join("")}<tr class="tot"><td colspan="6">Total</td>${num(total)}<td></td></tr></tbody></table>`;
+<tbody>${cuerpo.join("")}${ajuste.join("")}<tr class="tot"><td colspan="6">Total</td>${num(total)}<td></td></tr></tbody></table>`;
 }

@@ -181,7 +181,7 @@ function hojaConciliacion(libro: Libro, ident: string, f01: LiquidacionF01, sald
     concepto: conImpuesto(concepto),
     importe,
   }));
-  const titulo = "Conciliación del saldo del F-01 con el saldo del motor";
+  const titulo = "Conciliación del saldo del F-01 con el saldo del cálculo";
   const h = hoja(libro, "Conciliación", titulo, ident, CONCILIACION, lineas);
   const ultima = PRIMERA - 1 + lineas.length;
   const suma = lineas.reduce((total, { importe }) => total + importe, 0);

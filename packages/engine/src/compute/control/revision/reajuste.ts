@@ -92,7 +92,7 @@ export const ineiMesEjecutado: Situacion = (ctx, { calendario }) => {
     : "regístrela en una valorización posterior o en la liquidación";
   return {
     lbl: `Factores del INEI: diferencia de ${n === 1 ? "un período cerrado" : `${n} períodos cerrados`} con el K del mes ejecutado (${lista})`,
-    crit: `Los factores del INEI se aplican «sobre el monto de la obra ejecutada en el período correspondiente» (R.J. del INEI, art. 2): el K de cada período es el producto de los factores hasta el mes ejecutado. ${n === 1 ? "Ese período se cerró" : "Esos períodos se cerraron"} con el K hasta el mes siguiente (versión 2 hasta la 1.0.15) o con factores que cambiaron después; los cierres no cambian y la diferencia (${FIXED(total, 2)} sin IGV) es su regularización de reajuste: ${donde}`,
+    crit: `Los factores del INEI se aplican «sobre el monto de la obra ejecutada en el período correspondiente» (R.J. del INEI, art. 2): el K de cada período es el producto de los factores hasta el mes ejecutado. ${n === 1 ? "Ese período se cerró" : "Esos períodos se cerraron"} con el K hasta el mes siguiente o con factores que cambiaron después; los cierres no cambian y la diferencia (${FIXED(total, 2)} sin IGV) es su regularización de reajuste: ${donde}`,
     tipo: "info",
     hoja: "Calendario",
     valor: total,

@@ -1,0 +1,5 @@
+import { operarConConfirmacion } from "../../../kit/dialogos";
+
+/** Pide el archivo de la oferta y pone sus precios en el contrato; nulo si no se llegó a aplicar. */
+export const importarPreciosOferta = () =>
+  operarConConfirmacion("contrato:oferta", {}, "Precios de la oferta", "Aplicar", { devolver: ["lineas"] });
