@@ -202,6 +202,8 @@ function tirarVinculo(evento: PointerEvent<HTMLButtonElement>, desde: Extremo, m
   );
 }
 
+/** Junto a la barra, no sobre ella: sus bordes se arrastran para cambiarla. */
+const FUERA = 8;
 const PUNTAS: readonly (readonly [Punta, string])[] = [
   ["C", "inicio"],
   ["F", "fin"],
@@ -218,7 +220,7 @@ function Puntos({ fila, eje, editable, pendiente, manos }: Omit<PropsFila, "luga
       aria-pressed={pendiente === punta}
       disabled={!editable}
       title={`Enlazar ${extremo} de ${actividad.codigo}`}
-      style={{ left: izquierdaPunto(punta === "C" ? izq : izq + ancho, eje) }}
+      style={{ left: izquierdaPunto(punta === "C" ? izq - FUERA : izq + ancho + FUERA, eje) }}
       data-id={id}
       data-punta={punta}
       onPointerDown={evento => tirarVinculo(evento, { id, punta }, manos)}
