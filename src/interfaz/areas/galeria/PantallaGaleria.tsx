@@ -11,6 +11,7 @@ import { mostrarAviso } from "../../nucleo/avisos";
 import { leerEstado, useEstado } from "../../nucleo/estado";
 import { textoConteo, textoTamano } from "../../nucleo/formato";
 import { invocarConAviso } from "../../nucleo/peticiones";
+import { useRecordado } from "../../nucleo/recordado";
 import {
   type Foto,
   filtrar,
@@ -51,8 +52,8 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
   const editable = usePuedeEditar();
   const obra = useEstado(e => e.obra.obraId);
   const { subiendo } = useLote(obra);
-  const [filtros, fijarFiltros] = useState(SIN_FILTROS);
-  const [pagina, irAPagina] = useState(0);
+  const [filtros, fijarFiltros] = useRecordado("galeria:filtros", SIN_FILTROS);
+  const [pagina, irAPagina] = useRecordado("galeria:pagina", 0);
   const [marcadas, elegir] = useState<readonly string[]>([]);
   const [original, conservarOriginal] = useState(false);
   const [destino, fijarDestino] = useState(() => destinoInicial(galeria));

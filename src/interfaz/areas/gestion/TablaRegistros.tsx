@@ -6,12 +6,12 @@ import { useDeferredValue, useMemo } from "react";
 import { Boton } from "../../kit/Boton";
 import { EstadoVacio } from "../../kit/Insignia";
 import { textoConteo } from "../../nucleo/formato";
+import { useRecordado } from "../../nucleo/recordado";
 import { AccionesRegistro, useMenuAcciones } from "./AccionesRegistro";
 import { anchoAcciones } from "./acciones";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import { columnasDe, textoCampo } from "./columnas-registro";
 import type { PropsGestion } from "./gestion";
-import { useRecordado } from "./recordado";
 import { TablaVentana } from "./TablaVentana";
 
 /** Lo que cada registro guarda y lo que la tabla muestra de él, listo para buscar. */

@@ -12,7 +12,7 @@ import {
 } from "react";
 import { claveColumna, contenidoCelda, esCifra } from "../../kit/columnas-lectura";
 import type { ColumnaTramos } from "../../kit/TablaTramos";
-import { recordado, recordar, useRecordado } from "./recordado";
+import { recordado, recordar, useRecordado } from "../../nucleo/recordado";
 
 /** Donde falta ancho, las acciones no reservan el suyo. */
 const ULTIMA = "var(--ges-ultima)";

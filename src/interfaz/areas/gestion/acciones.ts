@@ -196,7 +196,7 @@ const ANCHO_ACCIONES: Partial<Record<TablaG, number>> = {
   partes: 194,
   necesidades: 206,
   requerimientos: 142,
-  compras: 174,
+  compras: 216,
   incidencias: 150,
   documentos: 150,
   subcontratos: 150,

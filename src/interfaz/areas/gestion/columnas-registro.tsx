@@ -11,7 +11,7 @@ import type { Gestion } from "./gestion";
 import { textoEstadoParte } from "./partes";
 import { numeroGestion, rotuloCompleto } from "./rotulos";
 
-const ANCHOS = { number: 100, date: 98, textarea: 190, text: 120, checkbox: 90 } as const;
+const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 } as const;
 const ANCHO_PRINCIPAL = 320;
 const ANCHO_SIN_DATOS = 76;
 const ANCHO_REFERENCIA = 140;

@@ -10,7 +10,7 @@ import {
   useState,
 } from "react";
 import { fechaCorta } from "../../../nucleo/formato";
-import { useRecordado } from "../recordado";
+import { useRecordado } from "../../../nucleo/recordado";
 import type { Extremo } from "./cambios";
 import { FilaDiagrama, type Manos } from "./FilaDiagrama";
 import type { FilaGantt, Vinculo } from "./filas";

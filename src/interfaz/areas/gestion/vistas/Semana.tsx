@@ -7,11 +7,11 @@ import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { fechaCorta, formatoNumero, textoConteo } from "../../../nucleo/formato";
+import { useRecordado } from "../../../nucleo/recordado";
 import { impedimentosDe } from "../calculo/preparacion";
 import { CAMPOS_COLECCION } from "../campos";
 import { tonoEstado } from "../columnas-registro";
 import type { Gestion, PropsGestion } from "../gestion";
-import { useRecordado } from "../recordado";
 import { numeroGestion, rotuloRegistro } from "../rotulos";
 import { hoyDe } from "./fecha-base";
 

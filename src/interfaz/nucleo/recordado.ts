@@ -1,6 +1,6 @@
-// Cómo se dejó cada vista de gestión: su pestaña, su filtro, su semana.
+// Cómo se dejó cada vista: su pestaña, su filtro, su semana.
 import { useCallback, useState } from "react";
-import { recuerdoDeObra } from "../../nucleo/recuerdo";
+import { recuerdoDeObra } from "./recuerdo";
 
 const recuerdos = recuerdoDeObra(() => new Map<string, unknown>());
 
