@@ -9,6 +9,7 @@ import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas
 import { recepciones } from "../programa/recepciones";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
 import { MSG_OTRA_OBRA } from "../programa/ventana";
+import { uriJpeg } from "../reportes/fotos-pdf";
 import { exportarPanel } from "../reportes/panel-fotos";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import {
@@ -159,6 +160,8 @@ const CANALES = {
     recepciones.iniciar(p, texto(p.datos.ip), () => exigirEdicion(p)),
   ),
   "galeria:qrEstado": ({ v, s }: Pedido) => recepciones.estado(v, s),
+  "galeria:qrMiniatura": async ({ app, v, s, datos }: Pedido) =>
+    uriJpeg(await recepciones.miniaturaDe(v, s, texto(datos.id), app.escritorio.imagen)),
   "galeria:qrAceptar": editar(p =>
     recepciones.aceptar(p, texto(p.datos.id), p.app.escritorio.imagen, () => exigirEdicion(p)),
   ),
