@@ -122,7 +122,9 @@ async function exportar(p: Pedido) {
   const ruta = await rutaSalida(app, v, `${s.nombre} - Panel fotográfico`, formato, datos.ruta);
   if (!ruta) return null;
   exigirMismaObra(p);
-  await escribirSalida(ruta, await exportarPanel(app, dirRenderer, s, { formato, porPagina, destino, ids }));
+  const { corte } = app.estadoObra(v);
+  const pedido = { formato, porPagina, destino, ids, corte } as const;
+  await escribirSalida(ruta, await exportarPanel(app, dirRenderer, s, pedido));
   return { ruta };
 }
 

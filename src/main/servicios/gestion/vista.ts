@@ -109,7 +109,7 @@ export function fechaCorteSemanalDe(sesion: ObraSesion, r: ResultadoMotor | null
   const demo = contextoDemo(sesion.db.sql);
   if (demo) return demo.fecha;
   const hoy = hoyGestion();
-  const corte = numero(proyectoDe(sesion)?.corte) ?? 0;
+  const corte = numero(r?.config.corte) ?? 0;
   const fin = corte > 0 ? r?.calendario[corte - 1]?.fin?.slice(0, 10) : undefined;
   return esFecha(fin) && fin > hoy ? fin : hoy;
 }
