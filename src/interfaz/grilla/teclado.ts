@@ -4,6 +4,7 @@ import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
 import { borrarCeldas } from "./portapapeles";
 import { type Celda, type Direccion, destino, type Rango, unaCelda } from "./seleccion";
+import { ID_FILA_NUEVA } from "./tipos";
 
 const MOVIMIENTOS: Readonly<Record<string, Direccion>> = {
   ArrowUp: "arriba",
@@ -58,6 +59,14 @@ function elegirFilas(control: ControlGrilla, { ancla, foco }: Rango) {
   );
 }
 
+/** En una hoja sin registros, lo escrito solo puede ser de la fila nueva. */
+function elegirUnica(control: ControlGrilla) {
+  const { filas, columnas } = control.datos;
+  if (filas.length !== 1 || filas[0]!.id !== ID_FILA_NUEVA) return;
+  const col = columnas.findIndex((_, i) => control.esEditable({ fila: 0, col: i }));
+  if (col >= 0) control.seleccionar(unaCelda({ fila: 0, col }));
+}
+
 /** Da si la tecla era de la grilla. */
 function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
   const { key, shiftKey } = evento;
@@ -76,6 +85,7 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
     return true;
   }
 
+  if (!control.rango && key.length === 1) elegirUnica(control);
   const activa = control.rango?.ancla;
   if (!activa) return false;
   if (key === " " && shiftKey) {
