@@ -1,16 +1,15 @@
 // El programa construido, con su navegador y su página de verdad, y quien lo usa con teclado y ratón.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { KeyInput } from "puppeteer-core";
-import { CdpKeyboard, CdpMouse } from "puppeteer-core/internal/cdp/Input.js";
+import type { Sesion } from "../src/main/escritorio/conexion";
 import type { Escritorio } from "../src/main/escritorio/contrato";
 import { iniciarEscritorio } from "../src/main/escritorio/escritorio";
-import type { Sesion } from "../src/main/escritorio/navegador";
 import type { PaginaNavegador } from "../src/main/escritorio/pagina";
 import { iniciar } from "../src/main/main";
 import type { AppVantrel } from "../src/main/programa/app";
 import { Entorno } from "../src/main/programa/entorno";
 import type { VentanaObra } from "../src/main/programa/ventana";
+import { Raton, Teclado } from "./apoyo-manos";
 
 export const CONSTRUIDO = join(import.meta.dirname, "../dist");
 /** Holgura para una máquina ocupada. */
@@ -115,18 +114,18 @@ export async function usuarioDe({ app }: EnMarcha, texto: string, posicion = 0):
 
 export class Usuario {
   #sesion: Sesion | null = null;
-  #teclado!: CdpKeyboard;
-  #raton!: CdpMouse;
+  #teclado!: Teclado;
+  #raton!: Raton;
 
   constructor(readonly ventana: VentanaObra) {}
 
   /** La página puede volver en otro navegador. */
-  get manos(): { teclado: CdpKeyboard; raton: CdpMouse } {
+  get manos(): { teclado: Teclado; raton: Raton } {
     const sesion = sesionPagina(this.ventana);
     if (sesion !== this.#sesion) {
       this.#sesion = sesion;
-      this.#teclado = new CdpKeyboard(sesion);
-      this.#raton = new CdpMouse(sesion, this.#teclado);
+      this.#teclado = new Teclado(sesion);
+      this.#raton = new Raton(sesion, this.#teclado);
     }
     return { teclado: this.#teclado, raton: this.#raton };
   }
@@ -139,7 +138,7 @@ export class Usuario {
   async teclas(...combinaciones: string[]): Promise<void> {
     const { teclado } = this.manos;
     for (const combinacion of combinaciones) {
-      const partes = combinacion.split("+") as KeyInput[];
+      const partes = combinacion.split("+");
       const ultima = partes.pop()!;
       for (const parte of partes) await teclado.down(parte);
       await teclado.press(ultima);

@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { RAIZ } from "./preparar.mjs";
+import { preparar, RAIZ } from "./preparar.mjs";
 
 const DIST = join(RAIZ, "dist");
 const MARCA = join(DIST, ".construido");
@@ -114,4 +114,7 @@ export async function construir() {
   console.log(`Construido en ${((Date.now() - inicio) / 1000).toFixed(1)} s.`);
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await construir();
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  await preparar();
+  await construir();
+}

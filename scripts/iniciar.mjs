@@ -5,7 +5,7 @@ import { pathToFileURL } from "node:url";
 import { estaConstruido } from "./construir.mjs";
 import { preparar, RAIZ } from "./preparar.mjs";
 
-preparar();
+await preparar();
 if (!estaConstruido()) {
   // Aparte: lo que hace falta para construir no se queda en la memoria del programa.
   const { status } = spawnSync(process.execPath, [join(RAIZ, "scripts/construir.mjs")], { stdio: "inherit" });

@@ -5,7 +5,7 @@ import { pathToFileURL } from "node:url";
 import { construir, estaConstruido } from "./construir.mjs";
 import { preparar, RAIZ } from "./preparar.mjs";
 
-preparar({ pruebas: true });
+await preparar({ pruebas: true });
 if (!estaConstruido()) await construir();
 
 const pedidas = process.argv.slice(2);

@@ -1,13 +1,14 @@
-// Deja el equipo listo: paquetes y navegador. Solo módulos de Node: corre antes de instalar nada.
-import { execFileSync, spawnSync } from "node:child_process";
+// Deja el equipo listo: paquetes, Node.js y navegador. Solo módulos de Node: corre antes de instalar nada.
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { buscarNavegador } from "./buscar-navegador.mjs";
 
 export const RAIZ = dirname(dirname(fileURLToPath(import.meta.url)));
-const MARCA = join(RAIZ, "node_modules", ".marevia-instalado");
+const PAQUETES = join(RAIZ, "node_modules");
+const MARCA = join(PAQUETES, ".marevia-instalado");
 
 /** Termina con una frase que el usuario pueda seguir, sin traza. */
 function terminar(mensaje) {
@@ -15,27 +16,54 @@ function terminar(mensaje) {
   process.exit(1);
 }
 
-/** Qué paquetes se instalaron y para qué Node. Las fechas no sirven: las de un ZIP son las de quien lo hizo. */
+/** Las fechas no sirven: las de un ZIP son las de quien lo hizo. */
 const sello = () =>
-  `${process.versions.modules} ${createHash("sha256")
+  createHash("sha256")
     .update(readFileSync(join(RAIZ, "package-lock.json")))
-    .digest("hex")}`;
+    .digest("hex");
 
 /** npm deja su copia de la lista al terminar de instalar, y quita la marca anterior. */
 const estaInstalado = () =>
-  existsSync(join(RAIZ, "node_modules/.package-lock.json")) &&
+  existsSync(join(PAQUETES, ".package-lock.json")) &&
   (!existsSync(MARCA) || readFileSync(MARCA, "utf8") === sello());
 
+/** El Node.js que viene con los paquetes; npm instala solo el de este equipo. */
+function nodePropio() {
+  const { optionalDependencies } = JSON.parse(readFileSync(join(RAIZ, "package.json"), "utf8"));
+  const archivo = process.platform === "win32" ? "bin/node.exe" : "bin/node";
+  return Object.keys(optionalDependencies)
+    .map(paquete => join(PAQUETES, paquete, archivo))
+    .find(existsSync);
+}
+
+const enUso = ejecutable => realpathSync.native(ejecutable) === realpathSync.native(process.execPath);
+
 function instalarPaquetes() {
-  if (!estaInstalado()) {
-    console.log("Instalando los paquetes del programa (la primera vez tarda unos minutos)…");
-    const npm = spawnSync("npm ci --no-audit --no-fund", { cwd: RAIZ, stdio: "inherit", shell: true });
-    if (npm.status !== 0)
-      terminar(
-        "No se pudieron instalar los paquetes. Cierre Marevia si está abierta, revise la conexión a internet y vuelva a intentarlo.",
-      );
-  }
-  if (!existsSync(MARCA)) writeFileSync(MARCA, sello());
+  console.log("Instalando los paquetes del programa…");
+  const propio = nodePropio();
+  // Windows no deja borrar un programa que está corriendo, pero sí cambiarlo de lugar.
+  if (process.platform === "win32" && propio && enUso(propio))
+    renameSync(propio, join(RAIZ, ".node-anterior.exe"));
+  // Los avisos de npm son sobre el Node.js del equipo, que solo instala.
+  const npm = spawnSync("npm ci --no-audit --no-fund --loglevel=error", {
+    cwd: RAIZ,
+    stdio: "inherit",
+    shell: true,
+  });
+  if (npm.status !== 0)
+    terminar(
+      "No se pudieron instalar los paquetes. Cierre Marevia si está abierta, revise la conexión a internet y vuelva a intentarlo.",
+    );
+}
+
+/** La misma orden, en otro Node.js; este solo espera a que termine. */
+async function seguirEn(ejecutable) {
+  const proceso = spawn(ejecutable, [...process.execArgv, ...process.argv.slice(1)], { stdio: "inherit" });
+  // Lo que pasa en la consola, como Ctrl+C o cerrarla, les llega a los dos.
+  process.on("SIGINT", () => {}).on("SIGHUP", () => {});
+  process.on("SIGTERM", () => proceso.kill());
+  const codigo = await new Promise(resolver => proceso.once("exit", resolver));
+  process.exit(codigo ?? 1);
 }
 
 /** Prefijo para instalar paquetes del sistema sin preguntar, o null si no se puede. */
@@ -65,11 +93,19 @@ function instalarDeSistema(paquetes) {
 const hay = orden => spawnSync(orden, ["-help"], { stdio: "ignore" }).error === undefined;
 
 /** Con `pruebas` se instala también la pantalla virtual en que se abren las ventanas de prueba. */
-export function preparar({ pruebas = false } = {}) {
-  const [mayor = 0, menor = 0] = process.versions.node.split(".").map(Number);
-  if (mayor < 20 || (mayor === 20 && menor < 19))
-    terminar(`Marevia necesita Node.js 20.19 o más reciente; este equipo tiene ${process.versions.node}.`);
-  instalarPaquetes();
+export async function preparar({ pruebas = false } = {}) {
+  const falta = !estaInstalado();
+  if (falta) instalarPaquetes();
+  if (!existsSync(MARCA)) writeFileSync(MARCA, sello());
+  const propio = nodePropio();
+  if (propio && (falta || !enUso(propio))) await seguirEn(propio);
+  if (!propio && Number.parseInt(process.versions.node, 10) < 22) {
+    // npm no avisa si no pudo bajar lo que no sirve a todos los equipos: la próxima vez se instala de nuevo.
+    writeFileSync(MARCA, "");
+    terminar(
+      "Falta el Node.js que trae Marevia. Vuelva a intentarlo; si se repite, instale Node.js 22 o más reciente.",
+    );
+  }
   const pedido = process.env.VANTREL_NAVEGADOR;
   if (pedido && !buscarNavegador())
     terminar(
@@ -85,4 +121,4 @@ export function preparar({ pruebas = false } = {}) {
     );
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) preparar({ pruebas: true });
+if (process.argv[1] === fileURLToPath(import.meta.url)) await preparar({ pruebas: true });

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { construir, estaConstruido } from "./construir.mjs";
 import { preparar, RAIZ } from "./preparar.mjs";
 
-preparar({ pruebas: true });
+await preparar({ pruebas: true });
 if (!estaConstruido()) await construir();
 
 const informe = join(RAIZ, "node_modules", ".pruebas.json");

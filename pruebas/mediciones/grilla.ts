@@ -1,6 +1,7 @@
-import puppeteer from "puppeteer-core";
+import { rmSync } from "node:fs";
 import { build } from "vite";
-import { buscarNavegador } from "../../scripts/buscar-navegador.mjs";
+import { Navegador } from "../../src/main/escritorio/navegador";
+import { carpetaTemporal } from "../apoyo-escritorio";
 
 const PAGINA = "src/interfaz/grilla/grilla.medicion.tsx";
 
@@ -26,18 +27,29 @@ const mediana = (tiempos: number[]) => tiempos.sort((a, b) => a - b)[tiempos.len
 
 export async function medir(): Promise<{ nombre: string; ms: number }[]> {
   const { codigo, estilos } = await construirPagina();
-  const navegador = await puppeteer.launch({
-    executablePath: buscarNavegador() ?? undefined,
-    args: ["--no-sandbox"],
-    defaultViewport: { width: 1440, height: 900 },
-  });
+  const perfil = carpetaTemporal();
+  const navegador = await Navegador.iniciar({ perfil, invisible: true });
   try {
-    const pagina = await navegador.newPage();
-    await pagina.setContent(`<style>${estilos}</style><div id="raiz"></div>`);
-    await pagina.addScriptTag({ content: codigo });
-    const tiempos = (await pagina.evaluate("medir()")) as Record<string, number[]>;
+    const { conexion } = navegador;
+    const { targetId } = await conexion.send("Target.createTarget", {
+      url: "about:blank",
+      width: 1440,
+      height: 900,
+    });
+    const { sessionId } = await conexion.send("Target.attachToTarget", { targetId, flatten: true });
+    const expression = `
+      document.body.innerHTML = '<div id="raiz"></div>';
+      document.head.append(Object.assign(document.createElement("style"), { textContent: ${JSON.stringify(estilos)} }));
+      ${codigo}
+      medir()`;
+    const { result, exceptionDetails } = await conexion
+      .sesion(sessionId)
+      .send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
+    const tiempos = result.value as Record<string, number[]>;
     return Object.entries(tiempos).map(([nombre, valores]) => ({ nombre, ms: mediana(valores) }));
   } finally {
-    await navegador.close();
+    await navegador.cerrar();
+    rmSync(perfil, { recursive: true, force: true });
   }
 }

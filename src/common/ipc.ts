@@ -39,6 +39,7 @@ export const CANALES_INVOKE = [
   "adj:borrar",
   "calc:vista",
   "calc:cerrarVista",
+  "calc:periodo",
   "ops:cerrarPeriodo",
   "ops:reabrirUltimo",
   "ops:aprobarContrato",
@@ -264,6 +265,8 @@ export interface ObraAbierta {
   moneda: "PEN" | "USD";
   regimen: string;
   iaActiva: boolean;
+  /** Los cambios con documento en curso: mientras duren, lo cerrado está sin protección. */
+  sinProteccion: readonly { ambito: string; nombre: string; doc: string }[];
   nube: { obraId: string | null; pendientes: number; conflictos: number };
   rol: string | null;
   rolPendiente: boolean;

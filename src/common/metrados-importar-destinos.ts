@@ -1,6 +1,6 @@
 // A qué partida o título de la obra corresponde cada uno de los importados.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/leer";
 import type { ClasificacionPlanilla, DestinoImportado } from "./metrados-importar";
 import { esPartida, type FilaPartida, unidadNormal } from "./metrados-planilla";
 
@@ -50,47 +50,132 @@ function masParecida(desc: string, entre: readonly Candidata[], minimo: number) 
   return mejor;
 }
 
-type Buscada = { readonly desc: unknown; readonly und: unknown };
-const datosDe = ({ cod, item, desc }: FilaPartida) => ({
-  cod: texto(cod),
-  item: texto(item),
-  desc: texto(desc),
-});
+// ——— Títulos ———
 
-/**
- * Busca entre las partidas de la obra: la misma, una parecida de la misma unidad o ninguna. `repetir` deja que
- * varias encuentren la misma.
- */
-export function buscadorDePartidas(filas: readonly FilaPartida[], repetir: boolean) {
-  const conCodigo = filas.filter(fila => esPartida(fila) && texto(fila.cod) !== "");
-  const porUnidad = agruparPor(conCodigo.map(candidata), ({ fila }) => unidadNormal(fila.und));
-  return ({ desc, und }: Buscada): DestinoImportado => {
-    const forma = normalizarDesc(desc);
-    const unidad = unidadNormal(und);
-    const suyas = porUnidad.get(unidad) ?? [];
-    const igual = suyas.find(candidata => candidata.forma === forma);
-    if (igual) {
-      if (!repetir)
-        porUnidad.set(
-          unidad,
-          suyas.filter(candidata => candidata !== igual),
-        );
-      return { tipo: "existe", ...datosDe(igual.fila) };
-    }
-    const posible = masParecida(forma, suyas, PARECIDA);
-    if (!posible) return { tipo: "nueva" };
-    const puntaje = Math.round(posible.puntaje * 100) / 100;
-    return { tipo: "posible", ...datosDe(posible.fila), puntaje };
+/** Las descripciones de los títulos que contienen a cada partida, de la más cercana a la más externa. */
+export function titulosDe(filas: readonly FilaPartida[]): (partida: FilaPartida) => readonly string[] {
+  const lugar = (subp: unknown, item: string) => `${clave(subp)}|${item}`;
+  const porItem = new Map(
+    filas
+      .filter(({ tipo }) => tipo === "Título")
+      .map(({ subp, item, desc }) => [lugar(subp, texto(item)), texto(desc)]),
+  );
+  return ({ subp, item }) => {
+    const niveles = texto(item).split(".");
+    return niveles.slice(1).flatMap((_, i) => {
+      const padre = niveles.slice(0, -1 - i).join(".");
+      return porItem.get(lugar(subp, padre)) ?? [];
+    });
   };
 }
 
+/** Cuántos títulos seguidos comparten, desde el más cercano. */
+function enComun(unos: readonly string[], otros: readonly string[]): number {
+  const distinto = unos.findIndex((titulo, i) => titulo !== otros[i]);
+  return distinto < 0 ? unos.length : distinto;
+}
+
+// ——— Partidas ———
+
+interface PorUbicar {
+  readonly desc: unknown;
+  readonly und: unknown;
+  /** Como los da `titulosDe`. */
+  readonly titulos: readonly string[];
+}
+
+function destinoA(
+  tipo: "existe" | "posible",
+  { cod, item, desc }: FilaPartida,
+  puntaje?: number,
+): DestinoImportado {
+  const datos = { cod: texto(cod), item: texto(item), desc: texto(desc) };
+  return { tipo, ...datos, ...(puntaje !== undefined && { puntaje: Math.round(puntaje * 100) / 100 }) };
+}
+
+/**
+ * A qué partida de la obra va cada una. Los presupuestos repiten nombres —el encofrado de las zapatas, de las
+ * columnas, de las vigas—: entre iguales vale la del mismo título y, si quedan varias, decide el usuario.
+ */
+export function ubicarPartidas(
+  importadas: readonly PorUbicar[],
+  filas: readonly FilaPartida[],
+): DestinoImportado[] {
+  const conCodigo = filas.filter(fila => esPartida(fila) && texto(fila.cod) !== "").map(candidata);
+  const porUnidad = agruparPor(conCodigo, ({ fila }) => unidadNormal(fila.und));
+  const buscadas = importadas.map(({ desc, und, titulos }, i) => ({
+    ...{ i, forma: normalizarDesc(desc), unidad: unidadNormal(und) },
+    titulos: titulos.map(normalizarDesc),
+  }));
+  const destinos: (DestinoImportado | undefined)[] = importadas.map(() => undefined);
+  const usadas = new Set<Candidata>();
+  const usar = (i: number, igual: Candidata) => {
+    usadas.add(igual);
+    destinos[i] = destinoA("existe", igual.fila);
+  };
+
+  const iguales = agruparPor(conCodigo, ({ fila, forma }) => `${unidadNormal(fila.und)}|${forma}`);
+  const titulosEnObra = titulosDe(filas);
+  for (const [cual, mismas] of agruparPor(buscadas, ({ unidad, forma }) => `${unidad}|${forma}`)) {
+    const suyas = iguales.get(cual) ?? [];
+    if (suyas.length === 0) continue;
+    if (mismas.length === 1 && suyas.length === 1) {
+      usar(mismas[0]!.i, suyas[0]!);
+      continue;
+    }
+    const lugares = suyas.map(({ fila }) => titulosEnObra(fila).map(normalizarDesc));
+    const conLugar = mismas.map(buscada => {
+      const puntajes = lugares.map(titulos => enComun(buscada.titulos, titulos));
+      const mayor = Math.max(...puntajes);
+      return { ...buscada, entre: mayor === 0 ? [] : suyas.filter((_, k) => puntajes[k] === mayor) };
+    });
+    // Dos veces la misma bajo los mismos títulos, aquí y allá: van en su orden.
+    for (const grupo of agruparPor(conLugar, ({ entre }) =>
+      entre.map(({ fila }) => fila.id).join(),
+    ).values()) {
+      const { entre } = grupo[0]!;
+      if (entre.length === grupo.length) for (const [k, { i }] of grupo.entries()) usar(i, entre[k]!);
+    }
+    const faltan = conLugar.filter(({ i }) => destinos[i] === undefined);
+    const unSoloLugar = new Set(faltan.map(({ titulos }) => titulos.join("|"))).size === 1;
+    if (suyas.length === 1 && unSoloLugar && !usadas.has(suyas[0]!)) usar(faltan.shift()!.i, suyas[0]!);
+    const libres = suyas.filter(igual => !usadas.has(igual));
+    for (const [k, { i, entre }] of faltan.entries()) {
+      const posible = entre.find(igual => !usadas.has(igual)) ?? libres[k] ?? libres[0];
+      if (posible) destinos[i] = destinoA("posible", posible.fila, 1);
+    }
+  }
+
+  return buscadas.map(({ i, forma, unidad }) => {
+    const hecho = destinos[i];
+    if (hecho) return hecho;
+    const libres = (porUnidad.get(unidad) ?? []).filter(otra => !usadas.has(otra));
+    const parecida = masParecida(forma, libres, PARECIDA);
+    return parecida ? destinoA("posible", parecida.fila, parecida.puntaje) : { tipo: "nueva" };
+  });
+}
+
+// ——— Una planilla ———
+
+/** Sus títulos y partidas encuentran los suyos entre las filas de la obra. */
 export function emparejar({ titulos, partidas }: ClasificacionPlanilla, filas: readonly FilaPartida[]): void {
-  const buscar = buscadorDePartidas(filas, false);
-  for (const partida of partidas) partida.destino = buscar(partida);
+  const porClave = new Map(titulos.map(titulo => [titulo.clave, titulo]));
+  const cadena = (desde: string | null): string[] => {
+    const titulo = porClave.get(desde ?? "");
+    return titulo ? [titulo.desc, ...cadena(titulo.padre)] : [];
+  };
+  const porUbicar = partidas.map(({ desc, und, titulo }) => ({ desc, und, titulos: cadena(titulo) }));
+  for (const [i, destino] of ubicarPartidas(porUbicar, filas).entries()) partidas[i]!.destino = destino;
+
   const deTitulo = filas.filter(({ tipo }) => tipo === "Título").map(candidata);
+  const titulosEnObra = titulosDe(filas);
   for (const titulo of titulos) {
     const forma = normalizarDesc(titulo.desc);
-    const igual = deTitulo.find(candidata => candidata.forma === forma);
+    const encima = cadena(titulo.padre).map(normalizarDesc);
+    const [igual] = deTitulo
+      .filter(candidata => candidata.forma === forma)
+      .map(({ fila }) => ({ fila, comunes: enComun(encima, titulosEnObra(fila).map(normalizarDesc)) }))
+      .sort((a, b) => b.comunes - a.comunes);
     const fila = (igual ?? masParecida(forma, deTitulo, TITULO_PARECIDO))?.fila;
     titulo.destino = fila ? { id: fila.id, item: texto(fila.item), desc: texto(fila.desc) } : null;
   }

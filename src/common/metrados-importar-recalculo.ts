@@ -12,6 +12,7 @@ export interface MedidasLeidas {
   readonly l: number | null;
   readonly a: number | null;
   readonly h: number | null;
+  readonly factor: number | null;
   readonly parcialExcel: number | null;
   /** Alguna es negativa. */
   readonly descuento: boolean;
@@ -45,7 +46,13 @@ const PARES: readonly (readonly [a: Dimension, b: Dimension, sobra: Dimension])[
   ["ancho", "alto", "largo"],
 ];
 
-export function recalcular(fila: MedidasLeidas, forma: FormaPlanilla): RecalculoFila {
+/** Lo que una cantidad ya multiplicada por las veces de su grupo vale una vez. */
+export const unaVez = (cantidad: number, veces: number): number =>
+  veces === 1 ? cantidad : Number((cantidad / veces).toFixed(DECIMALES_UNA_VEZ));
+const DECIMALES_UNA_VEZ = 6;
+
+/** `vecesGrupo` multiplica a todas las filas de un grupo; el parcial de la planilla ya las cuenta. */
+export function recalcular(fila: MedidasLeidas, forma: FormaPlanilla, vecesGrupo = 1): RecalculoFila {
   const veces = Math.abs(fila.n ?? 1);
   const signo = fila.descuento ? -1 : 1;
   const parcial = fila.parcialExcel === null ? null : Math.abs(fila.parcialExcel);
@@ -58,23 +65,28 @@ export function recalcular(fila: MedidasLeidas, forma: FormaPlanilla): Recalculo
 
   const directa = (cantidad: number, nota?: string): RecalculoFila => ({
     ...VACIO,
-    calc: r2(signo * cantidad),
+    calc: r2(signo * cantidad * vecesGrupo),
     directa: true,
     cdir: cantidad,
     ...(nota ? { nota } : {}),
   });
+  const delParcial = (cantidad: number, nota?: string) => directa(unaVez(cantidad, vecesGrupo), nota);
   const elParcial = (nota?: string): RecalculoFila =>
-    parcial === null ? { ...VACIO, error: "sin medidas ni parcial" } : directa(parcial, nota);
+    parcial === null ? { ...VACIO, error: "sin medidas ni parcial" } : delParcial(parcial, nota);
+  const cantidadDe = (usadas: readonly Dimension[]): number =>
+    forma === "secc"
+      ? (medidas.largo! * (medidas.ancho! + medidas.alto!)) / 2
+      : usadas.reduce((p, d) => p * medidas[d]!, 1);
   const producto = (usadas: readonly Dimension[], nota?: string): RecalculoFila => ({
     ...VACIO,
     ...Object.fromEntries(usadas.map(d => [d, medidas[d]])),
-    calc: r2(usadas.reduce((p, d) => p * medidas[d]!, signo * veces)),
+    calc: r2(cantidadDe(usadas) * signo * veces * Math.abs(fila.factor ?? 1) * vecesGrupo),
     ...(nota ? { nota } : {}),
   });
 
   if (llenas.length === 0 || forma === "cant" || forma === "acero") {
     if (llenas.length > 0)
-      return parcial === null ? { ...VACIO, error: "sin parcial" } : directa(parcial, TOMA_PARCIAL);
+      return parcial === null ? { ...VACIO, error: "sin parcial" } : delParcial(parcial, TOMA_PARCIAL);
     return forma === "cant" && parcial === null && fila.n !== null ? directa(veces) : elParcial();
   }
   if (forma === "lin") {

@@ -111,6 +111,34 @@ describe("filas de una planilla", () => {
     ]);
   });
 
+  it("una fila con solo sus veces multiplica a las de debajo; sin medidas debajo, es una cantidad", () => {
+    const { partidas } = leer(
+      "01\tMuro\tm2",
+      "\tBloque típico\t\t3",
+      "\tEje 1\t\t2\t4\t\t2.5\t60",
+      "\tEje 2\t\t\t\t\t\t12",
+      "02\tPuertas\tund",
+      "\tP-1\t\t4",
+      "\tP-2\t\t3",
+    );
+    expect(partidas.map(({ subtitulos, totalCalc }) => [subtitulos, totalCalc])).toEqual([
+      [[{ clave: "g3", fila: 3, desc: "Bloque típico", veces: 3 }], 72],
+      [[], 7],
+    ]);
+    expect(partidas[0]!.filas).toMatchObject([
+      { calc: 60, cuadra: true },
+      { cdir: 4, calc: 12 },
+    ]);
+  });
+
+  it("una partida numerada con letras no suma su cantidad a la de encima", () => {
+    const { partidas } = leer("OE.3.1\tMuro\tm2", "\tEje\t\t1\t2\t\t3\t6", "OE.3.2\tPiso\tm2\t\t\t\t\t50");
+    expect(partidas.map(({ item, totalCalc }) => [item, totalCalc])).toEqual([
+      ["OE.3.1", 6],
+      ["OE.3.2", null],
+    ]);
+  });
+
   it.each([
     ["m2", "\t\t\t1\t9\t0.15\t2.4\t21.6", { calc: 21.6, ancho: null, nota: "no se usa el ancho (0.15)" }],
     [
@@ -175,4 +203,55 @@ it("cada importada encuentra la misma partida, una parecida o ninguna", () => {
   ]);
   expect(clasificada.titulos[0]!.destino).toEqual({ id: "t", item: "05", desc: "Muros y tabiques" });
   expect(normalizarDesc("Tarrajeo de la Viga, f'c 1.5")).toBe("tarrajeo viga fc 1.5");
+});
+
+describe("varias partidas con el mismo nombre", () => {
+  const fila = (tipo: string, item: string, desc: string): FilaPartida => ({
+    ...{ id: item, ord: 1, tipo, item, desc },
+    ...(tipo === "Partida" && { cod: item, und: "m2" }),
+  });
+  const OBRA = ["Zapatas", "Columnas", "Vigas"].flatMap((titulo, i) => [
+    fila("Título", `01.0${i + 1}`, titulo),
+    fila("Partida", `01.0${i + 1}.01`, "Encofrado y desencofrado"),
+  ]);
+  const destinos = (titulos: readonly string[], obra = OBRA) => {
+    const clasificada = leer(
+      ...titulos.flatMap((titulo, i) => [
+        ...(titulo ? [`0${i + 1}\t${titulo}`] : []),
+        `0${i + 1}.01\tENCOFRADO Y DESENCOFRADO\tm2`,
+      ]),
+    );
+    emparejar(clasificada, obra);
+    return clasificada.partidas.map(({ destino }) =>
+      destino.tipo === "nueva" ? "nueva" : `${destino.tipo} ${destino.cod}`,
+    );
+  };
+
+  it.each([
+    ["cada una va a la de su título", ["VIGAS", "ZAPATAS"], ["existe 01.03.01", "existe 01.01.01"]],
+    ["con otro título, se pregunta", ["Columnas", "Losas"], ["existe 01.02.01", "posible 01.01.01"]],
+    ["sin título, se pregunta", [""], ["posible 01.01.01"]],
+  ])("%s", (_, titulos, esperados) => expect(destinos(titulos)).toEqual(esperados));
+
+  it("si en la obra hay una sola, dos de títulos distintos no la toman sin preguntar", () => {
+    expect(destinos(["Columnas"], OBRA.slice(0, 2))).toEqual(["existe 01.01.01"]);
+    expect(destinos(["Columnas", "Vigas"], OBRA.slice(0, 2))).toEqual([
+      "posible 01.01.01",
+      "posible 01.01.01",
+    ]);
+  });
+
+  it("en módulos iguales manda también el título de encima", () => {
+    const obra = ["Módulo A", "Módulo B"].flatMap((modulo, i) => [
+      fila("Título", `0${i + 1}`, modulo),
+      fila("Título", `0${i + 1}.01`, "Zapatas"),
+      fila("Partida", `0${i + 1}.01.01`, "Encofrado"),
+    ]);
+    const clasificada = leer("05\tMÓDULO B", "05.01\tZAPATAS", "05.01.01\tEncofrado\tm2");
+    emparejar(clasificada, obra);
+    expect(clasificada).toMatchObject({
+      partidas: [{ destino: { tipo: "existe", cod: "02.01.01" } }],
+      titulos: [{ destino: { id: "02" } }, { destino: { id: "02.01" } }],
+    });
+  });
 });

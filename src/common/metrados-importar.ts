@@ -28,12 +28,16 @@ export interface TituloImportado {
   readonly item: string;
   readonly desc: string;
   readonly padre: string | null;
+  /** La fila que encabeza su subpresupuesto, si la planilla los separa. */
+  readonly subp: string | null;
   destino: { readonly id: string; readonly item: string; readonly desc: string } | null;
 }
 interface GrupoImportado {
   readonly clave: string;
   readonly fila: number;
   readonly desc: string;
+  /** Multiplica a sus filas. */
+  readonly veces: number;
 }
 export interface FilaImportada extends MedidasLeidas, RecalculoFila {
   readonly fila: number;
@@ -49,9 +53,10 @@ export interface PartidaImportada {
   readonly desc: string;
   readonly und: string;
   readonly titulo: string | null;
-  readonly forma: FormaPlanilla;
+  readonly subp: string | null;
+  forma: FormaPlanilla;
   readonly subtitulos: GrupoImportado[];
-  readonly filas: FilaImportada[];
+  filas: FilaImportada[];
   totalExcel: number | null;
   totalCalc: number | null;
   destino: DestinoImportado;
@@ -78,6 +83,7 @@ const ENCABEZADOS = [
   ["l", /^(?:larg|long)|^l$/iu],
   ["a", /^anch|^a$/iu],
   ["h", /^(?:alt|prof|espes)|^[he]$/iu],
+  ["factor", /^factor$/iu],
   ["parcial", /^parc|^(?:metrado|[áa]rea|volumen)$/iu],
   ["total", /^total/iu],
 ] as const;
@@ -141,8 +147,15 @@ export function detectarEncabezado(tabla: Tabla): EncabezadoDetectado | null {
 // ——— Filas ———
 
 const ES_ITEM = /^\d{1,3}(?:\.\d{1,3}){0,6}\.?$/;
+/** "OE.3.2", como numeran las partidas las normas de metrados. */
+const ES_ITEM_CON_LETRAS = /^[a-z]{1,3}\.\d{1,3}(?:\.\d{1,3}){0,6}\.?$/i;
+/** La fila que separa un subpresupuesto de los demás en la planilla que exporta el programa. */
+export const rotuloSubpresupuesto = (cod: string, desc: string): string =>
+  `Subpresupuesto ${cod} · ${desc}`.replace(/ · $/, "");
+const ES_SUBPRESUPUESTO = /^subpresupuesto\s/i;
 const ES_TOTAL = /^(?:(?:sub\s*-?\s*)?total(?:es)?\b|resumen\b|metrado\s+total)/i;
 const CIFRAS = ["n", "l", "a", "h", "parcial"] as const;
+const MEDIDAS = ["l", "a", "h", "parcial"] as const;
 
 interface FilaLeida extends MedidasLeidas {
   readonly fila: number;
@@ -151,6 +164,8 @@ interface FilaLeida extends MedidasLeidas {
   readonly und: string;
   readonly conCifras: boolean;
   readonly total: number | null;
+  /** De sus cifras, solo trae las veces. */
+  readonly soloVeces: boolean;
 }
 
 /** Las filas con datos. El encabezado que se repite en cada página impresa no es una. */
@@ -163,7 +178,7 @@ function leerFilas(tabla: Tabla, elegida: number, mapeo: MapeoColumnas): FilaLei
   const titulos = columnas.map(i => textoDe(tabla[encabezado]?.[i]));
   const esEncabezado = (celdas: readonly Celda[]) =>
     conTitulos && columnas.every((columna, i) => textoDe(celdas[columna]) === titulos[i]);
-  const numericas = [...CIFRAS, "total" as const].flatMap(columna => mapeo[columna] ?? []);
+  const numericas = [...CIFRAS, "factor" as const, "total" as const].flatMap(columna => mapeo[columna] ?? []);
   const estilo = estiloDecimal(datos.flatMap(celdas => numericas.map(i => celdas[i] ?? null)));
 
   return datos.flatMap((celdas, i): FilaLeida[] => {
@@ -179,7 +194,10 @@ function leerFilas(tabla: Tabla, elegida: number, mapeo: MapeoColumnas): FilaLei
     if (!(item || desc || und || conCifras || total !== null)) return [];
     const descuento = cifras.some(cifra => cifra < 0);
     const fila = encabezado + i + 2;
-    return [{ fila, item, desc, und, total, conCifras, n, l, a, h, parcialExcel, descuento }];
+    const soloVeces =
+      n !== null && n > 0 && desc !== "" && MEDIDAS.every(columna => textoDe(celda(columna)) === "");
+    const [factor, medidas] = [numero("factor"), { n, l, a, h, parcialExcel }];
+    return [{ fila, item, desc, und, total, conCifras, soloVeces, factor, ...medidas, descuento }];
   });
 }
 type Cifra = number | null;
@@ -187,8 +205,26 @@ type Cifra = number | null;
 /** `encabezado` es la posición de su fila, o -1 si la tabla no tiene. */
 export function clasificar(tabla: Tabla, encabezado: number, mapeo: MapeoColumnas): ClasificacionPlanilla {
   const clasificador = new Clasificador();
-  for (const fila of leerFilas(tabla, encabezado, mapeo)) clasificador.leer(fila);
+  const filas = leerFilas(tabla, encabezado, mapeo);
+  const grupos = gruposConVeces(filas);
+  for (const fila of filas) clasificador.leer(fila, grupos.has(fila));
   return clasificador.terminar();
+}
+
+const conItem = ({ item, und }: FilaLeida): boolean =>
+  ES_ITEM.test(item) || (und !== "" && ES_ITEM_CON_LETRAS.test(item));
+const abrePartida = (fila: FilaLeida): boolean => fila.item !== "" && (conItem(fila) || !fila.conCifras);
+
+/** Las filas con solo un texto y sus veces que tienen medidas debajo: las multiplican. */
+function gruposConVeces(filas: readonly FilaLeida[]): ReadonlySet<FilaLeida> {
+  const grupos = new Set<FilaLeida>();
+  let midenDebajo = false;
+  for (const fila of filas.toReversed()) {
+    if (abrePartida(fila)) midenDebajo = false;
+    else if (!fila.soloVeces) midenDebajo ||= fila.conCifras;
+    else if (midenDebajo) grupos.add(fila);
+  }
+  return grupos;
 }
 
 class Clasificador {
@@ -198,17 +234,21 @@ class Clasificador {
   /** Partidas que traen una cifra en su propia fila. */
   readonly #conCifra = new Set<PartidaImportada>();
   #cadena: TituloImportado[] = [];
+  #subp: string | null = null;
   #partida: PartidaImportada | null = null;
   #grupo: GrupoImportado | null = null;
 
-  leer(f: FilaLeida): void {
-    const conItem = ES_ITEM.test(f.item);
-    if (!conItem && (ES_TOTAL.test(f.desc) || ES_TOTAL.test(f.item)))
+  leer(f: FilaLeida, esGrupo: boolean): void {
+    if (f.item === "" && !f.conCifras && ES_SUBPRESUPUESTO.test(f.desc)) {
+      this.#subp = f.desc;
+      this.#partida = null;
+      this.#cadena = [];
+    } else if (!conItem(f) && (ES_TOTAL.test(f.desc) || ES_TOTAL.test(f.item)))
       this.#omitidas.push({ fila: f.fila, desc: f.desc || f.item, motivo: "fila de total" });
-    else if (f.item !== "" && (conItem || !f.conCifras)) this.#abrir(f);
+    else if (abrePartida(f)) this.#abrir(f);
     else if (!this.#partida)
       this.#omitidas.push({ fila: f.fila, desc: f.desc, motivo: "antes de cualquier partida" });
-    else if (f.conCifras) this.#medir(f, this.#partida);
+    else if (f.conCifras && !esGrupo) this.#medir(f, this.#partida);
     else this.#agrupar(f, this.#partida);
   }
 
@@ -220,7 +260,15 @@ class Clasificador {
     if (und === "") {
       while (this.#cadena.length > 0 && !item.startsWith(`${this.#cadena.at(-1)!.item}.`)) this.#cadena.pop();
       const padre = this.#cadena.at(-1)?.clave ?? null;
-      const titulo: TituloImportado = { clave: `t${fila}`, fila, item, desc, padre, destino: null };
+      const titulo: TituloImportado = {
+        clave: `t${fila}`,
+        fila,
+        item,
+        desc,
+        padre,
+        subp: this.#subp,
+        destino: null,
+      };
       this.#cadena.push(titulo);
       this.#titulos.push(titulo);
       return;
@@ -232,6 +280,7 @@ class Clasificador {
       desc,
       und,
       titulo: this.#cadena.at(-1)?.clave ?? null,
+      subp: this.#subp,
       forma: formaDeUnidad(und),
       subtitulos: [],
       filas: [],
@@ -243,25 +292,27 @@ class Clasificador {
     this.#partidas.push(this.#partida);
   }
 
-  #agrupar({ fila, desc, total }: FilaLeida, partida: PartidaImportada): void {
+  #agrupar({ fila, desc, total, n }: FilaLeida, partida: PartidaImportada): void {
     partida.totalExcel ??= total;
     if (desc === "") return;
-    this.#grupo = { clave: `g${fila}`, fila, desc };
+    this.#grupo = { clave: `g${fila}`, fila, desc, veces: n ?? 1 };
     partida.subtitulos.push(this.#grupo);
   }
 
   #medir(f: FilaLeida, partida: PartidaImportada): void {
-    const { fila, desc, n, l, a, h, parcialExcel, descuento } = f;
+    const { fila, n, l, a, h, factor, parcialExcel, descuento } = f;
     partida.totalExcel = f.total ?? partida.totalExcel;
-    const recalculo = recalcular(f, partida.forma);
-    const { calc } = recalculo;
-    const cuadra = calc === null || parcialExcel === null ? null : concuerdan(calc, parcialExcel);
+    const medidas = { n, l, a, h, factor, parcialExcel, descuento };
     const grupo = this.#grupo?.clave ?? null;
-    partida.filas.push({ fila, desc, n, l, a, h, parcialExcel, descuento, ...recalculo, cuadra, grupo });
+    partida.filas.push(medida({ fila, desc: f.desc.replace(ROTULOS, ""), grupo, ...medidas }, partida));
   }
 
   terminar(): ClasificacionPlanilla {
     for (const partida of this.#partidas) {
+      if (midePorSecciones(partida)) {
+        partida.forma = "secc";
+        partida.filas = partida.filas.map(fila => medida(fila, partida));
+      }
       const { filas } = partida;
       partida.totalCalc = sumar(filas.map(({ calc }) => calc));
       partida.totalExcel ??= sumar(
@@ -276,6 +327,34 @@ class Clasificador {
     return { titulos: this.#titulos, partidas: this.#partidas, omitidas: this.#omitidas };
   }
 }
+
+/** Lo que la planilla que exporta el programa agrega a la descripción de una fila. */
+const ROTULOS = /^descuento:\s*|\s*\(cantidad directa\)$/gi;
+
+type SinMedir = Omit<FilaImportada, keyof RecalculoFila | "cuadra">;
+
+function medida(
+  fila: SinMedir,
+  { forma, subtitulos }: Pick<PartidaImportada, "forma" | "subtitulos">,
+): FilaImportada {
+  const recalculo = recalcular(fila, forma, vecesDe(fila, subtitulos));
+  const { calc } = recalculo;
+  const { parcialExcel } = fila;
+  const cuadra = calc === null || parcialExcel === null ? null : concuerdan(calc, parcialExcel);
+  return { ...fila, ...recalculo, cuadra };
+}
+
+/** Las veces del grupo de una fila; 1 si no tiene. */
+export const vecesDe = (
+  { grupo }: Pick<FilaImportada, "grupo">,
+  subtitulos: PartidaImportada["subtitulos"],
+): number => subtitulos.find(({ clave }) => clave === grupo)?.veces ?? 1;
+
+/** Una distancia y dos áreas: los parciales de la planilla solo salen así. */
+const midePorSecciones = ({ forma, filas, subtitulos }: PartidaImportada): boolean =>
+  forma === "vol" &&
+  filas.some(({ cuadra }) => cuadra === false) &&
+  filas.every(fila => medida(fila, { forma: "secc", subtitulos }).cuadra !== false);
 
 /** Nula si falta alguna cantidad o no hay ninguna. */
 function sumar(cantidades: readonly (number | null)[]): number | null {

@@ -29,5 +29,16 @@ export interface OpcionesImportarPlano {
   /** Es otro plano, que solo se llama igual. */
   readonly distinto: boolean;
   readonly aceroConGanchos: boolean;
-  readonly reemplazarManuales: boolean;
 }
+
+/** Qué se hace con lo que las partidas ya tienen. */
+export interface DecisionesPlano {
+  /** Quitar las filas de importaciones anteriores cuyo elemento ya no sale del plano. */
+  readonly quitarAusentes: boolean;
+  /** Quitar lo escrito a mano, también el metrado directo; si no, el plano se le suma. */
+  readonly reemplazarManuales: boolean;
+  /** En las filas corregidas a mano, tomar la medida nueva del plano. */
+  readonly tomarPlano: boolean;
+}
+export const claveDecisiones = (d: DecisionesPlano): string =>
+  [d.quitarAusentes, d.reemplazarManuales, d.tomarPlano].map(Number).join("");

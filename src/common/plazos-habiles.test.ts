@@ -51,9 +51,9 @@ it.each([
 );
 
 test("días no laborables de la obra: lo que no es fecha se ignora", () => {
-  const extra = "2026-03-02; 2026-03-03, huelga 2026-13-01";
+  const extra = "2026-03-02; 3/3/2026, huelga 2026-13-01";
   const propios = [...feriadosDe(extra, [2026, 2026])].filter(d => /-(03|13)-/.test(d));
-  expect(propios).toEqual(["2026-03-02", "2026-03-03", "2026-13-01"]);
+  expect(propios).toEqual(["2026-03-02", "2026-03-03"]);
   expect(new Habiles(7).extra).toBe("");
 });
 

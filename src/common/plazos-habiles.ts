@@ -1,5 +1,6 @@
 // Días hábiles del Perú: de lunes a viernes, sin feriados nacionales ni los no laborables de la obra.
 import { addDays, DAY, diffDays, month, parseIso, toIso, year } from "@marevia/shared/dates";
+import { parseFechas } from "./valores";
 
 const FIJOS = [
   "01-01",
@@ -54,10 +55,8 @@ export function feriadosNacionales(anio: number): string[] {
   return [...FIJOS.map(f => `${anio}-${f}`), addDays(domingo, -3), addDays(domingo, -2)].sort();
 }
 
-const diasDe = (extra: string): string[] => extra.split(/[,;\s]+/).filter(d => /^\d{4}-\d{2}-\d{2}$/.test(d));
-
 export const feriadosDe = (extra: string, anios: Iterable<number>): Set<string> =>
-  new Set([...[...new Set(anios)].flatMap(feriadosNacionales), ...diasDe(extra)]);
+  new Set([...[...new Set(anios)].flatMap(feriadosNacionales), ...parseFechas(extra)]);
 
 /** Calendario de una obra; carga los feriados de cada año la primera vez que hacen falta. */
 export class Habiles {

@@ -8,6 +8,10 @@ import type { LineaRotulo } from "./valor-motivo";
 export const NOTA_REAJ_DIFERIDO =
   "El reajuste, sus deducciones y la retención por atraso se muestran como información: se pagan en la liquidación (RLGCP 209.4) y no entran en el subtotal.";
 
+/** En el informe, que solo lleva el neto. */
+export const rotuloReajusteNeto = (enLiquidacion: boolean): string =>
+  `Reajuste neto de deducciones${enLiquidacion ? " (se paga en la liquidación: no entra en el subtotal)" : ""}`;
+
 export interface LineaResumen extends LineaRotulo {
   decimales?: number;
   /** Lo que se cobra. */

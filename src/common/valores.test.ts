@@ -105,6 +105,12 @@ describe("lo escrito en un campo", () => {
     [campo("code"), "'", bien(null)],
     [campo("code"), "x".repeat(501), mal("Código demasiado largo: hasta 500 caracteres.")],
     [campo("text"), ` ${"x".repeat(2000)} `, bien("x".repeat(2000))],
+    [{ ...campo("text"), fechas: true }, "15/08/2024; 2024-08-30", bien("2024-08-15, 2024-08-30")],
+    [
+      { ...campo("text"), fechas: true },
+      "15/08/2024, 31/02/2024",
+      mal("«31/02/2024» no es una fecha: escriba dd/mm/aaaa, y separe las fechas con comas."),
+    ],
     [campo("text"), "x".repeat(2001), mal("Texto demasiado largo: hasta 2,000 caracteres.")],
     [campo("memo"), ` a\n${"x".repeat(99_997)}`, bien(` a\n${"x".repeat(99_997)}`)],
     [campo("memo"), "x".repeat(100_001), mal("Texto demasiado largo: hasta 100,000 caracteres.")],

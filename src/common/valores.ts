@@ -76,6 +76,10 @@ export function parseFecha(texto: string): string | null {
   return isIsoDate(fecha) ? fecha : "invalida";
 }
 
+/** Las fechas de un texto que trae varias, cada una como la lee `parseFecha`. */
+export const parseFechas = (texto: string): string[] =>
+  texto.split(/[,;\s]+/).flatMap(parte => parseFecha(parte) ?? []);
+
 const limite = (campo: DefCampo, n: number): string =>
   campo.kind === "pct" ? `${Number((n * 100).toPrecision(10))}%` : String(n);
 
@@ -170,6 +174,14 @@ function validarFecha(campo: DefCampo, texto: string): ResultadoValidacion {
   return rechazaCampo(campo, `Fecha no válida: escriba ${forma}`, `Escriba la fecha como ${forma}`);
 }
 
+function validarFechas(texto: string): ResultadoValidacion {
+  const fechas = parseFechas(texto);
+  const mala = texto.split(/[,;\s]+/).filter(Boolean)[fechas.indexOf("invalida")];
+  return mala === undefined
+    ? acepta(fechas.join(", "))
+    : rechaza(`«${mala}» no es una fecha: escriba dd/mm/aaaa, y separe las fechas con comas.`);
+}
+
 /** La fracción de un porcentaje escrito con su signo o sin él. */
 function porCiento(texto: string): number | null {
   const n = parseNumero(texto.replace(/%$/, ""));
@@ -188,6 +200,7 @@ export function validarEntrada(
   if (texto === "") return acepta(null);
   switch (campo.kind) {
     case "text":
+      if (campo.fechas) return validarFechas(texto);
       return texto.length > MAX_TEXTO_LINEA
         ? rechaza("Texto demasiado largo: hasta 2,000 caracteres.")
         : acepta(texto);

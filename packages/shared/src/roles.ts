@@ -14,6 +14,9 @@ export const ROLES_OBRA = Object.keys(NOMBRE_ROL) as readonly RolObra[];
 export const esRolObra = (valor: unknown): valor is RolObra =>
   typeof valor === "string" && Object.hasOwn(NOMBRE_ROL, valor);
 
+/** En lugar de un rol, cuando el servidor dice que la cuenta ya no participa en la obra. */
+export const SIN_ACCESO = "sin_acceso";
+
 /** Cerrar y reabrir períodos, y migrar la versión de cálculo. */
 export const puedeCerrar = (rol: unknown): boolean => rol === "admin" || rol === "residente";
 

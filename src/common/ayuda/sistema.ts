@@ -109,7 +109,7 @@ export const SISTEMA: Guias = {
       ["Último respaldo", "Copia que Marevia guardó sola en este equipo."],
       [
         "Conflictos",
-        "Lo que se perdió cuando dos personas cambiaron lo mismo. «Recuperar» lo trae de vuelta, sin tocar lo demás.",
+        "Lo que usted escribió y no quedó porque otra persona cambió lo mismo. «Recuperar» lo trae de vuelta, sin tocar lo demás.",
       ],
     ],
     errores: ["Copiar la obra a dos equipos y editar las dos: no se vuelven a juntar."],

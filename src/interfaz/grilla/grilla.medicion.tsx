@@ -86,5 +86,5 @@ async function medir() {
   };
 }
 
-createRoot(document.getElementById("raiz")!).render(<Pagina />);
+flushSync(() => createRoot(document.getElementById("raiz")!).render(<Pagina />));
 Object.assign(window, { medir });

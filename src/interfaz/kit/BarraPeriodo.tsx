@@ -4,8 +4,8 @@ import { type KeyboardEvent, useEffect, useRef } from "react";
 import type { PeriodoCabecera } from "../../common/tipos-vistas";
 import { navegarA, useEstado } from "../nucleo/estado";
 import { fechaCorta, formatoNumero, mesAnio } from "../nucleo/formato";
-import { SIN_PERMISO_EDICION, usePermisoEdicion } from "../nucleo/permisos";
-import { guardarEnTabla } from "../nucleo/peticiones";
+import { usePermisoEdicion } from "../nucleo/permisos";
+import { guardarEnTabla, invocarConAviso } from "../nucleo/peticiones";
 import { useVista } from "../nucleo/vistas";
 import { Insignia } from "./Insignia";
 
@@ -40,6 +40,8 @@ const globoPeriodo = ({ per, mes, estado }: PeriodoCabecera) =>
 
 const guardarCorte = (per: number) =>
   guardarEnTabla("proyecto", [{ id: "proyecto", corte: per }], "Período de corte");
+/** Quien no puede cambiar la obra mira el suyo, solo en su ventana. */
+const mirarPeriodo = (per: number) => invocarConAviso("calc:periodo", { per });
 
 interface PropsRegla {
   onCambiar?: (per: number) => void;
@@ -67,12 +69,11 @@ function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
 
   const periodos = cab?.periodos ?? [];
   if (periodos.length === 0) return null;
-  const cambiable = onCambiar !== undefined || editaObra;
   const elegir = async (per: number) => {
-    if (!cambiable || per === (pedido.current ?? elegido)) return;
+    if (per === (pedido.current ?? elegido)) return;
     if (onCambiar) return onCambiar(per);
     pedido.current = per;
-    if (!(await guardarCorte(per))) pedido.current = null;
+    if (!(await (editaObra ? guardarCorte : mirarPeriodo)(per))) pedido.current = null;
   };
 
   const alPulsar = (evento: KeyboardEvent) => {
@@ -105,9 +106,8 @@ function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
               aria-checked={corte}
               data-per={per}
               className={["regla-per", CLASE_REGLA[estado ?? ""], corte && "corte"].filter(Boolean).join(" ")}
-              title={cambiable ? globoPeriodo(periodo) : `${globoPeriodo(periodo)}. ${SIN_PERMISO_EDICION}`}
+              title={globoPeriodo(periodo)}
               tabIndex={corte || (elegido === null && i === 0) ? 0 : -1}
-              disabled={!cambiable && !corte}
               onClick={() => elegir(per)}
             >
               {per}

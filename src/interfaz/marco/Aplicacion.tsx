@@ -23,6 +23,7 @@ import { iniciarPagina } from "./inicio";
 import { LimitePantalla } from "./limites";
 import { NavegacionLateral } from "./NavegacionLateral";
 import { type EntradaPantalla, PANTALLAS } from "./pantallas";
+import { SinProteccion } from "./SinProteccion";
 
 const PANTALLA_ERROR = "__prueba_error";
 
@@ -170,6 +171,7 @@ export function Aplicacion() {
       <NavegacionLateral ficha={entrada} abierta={abierta} />
       <main className="trabajo" id="trabajo" data-pantalla={pantalla}>
         <BarraContexto ficha={entrada} />
+        <SinProteccion />
         <div ref={caja} className="pantalla" tabIndex={-1}>
           <LimitePantalla key={clave} pantalla={pantalla} volver={() => alInicio(abierta)}>
             <Pantalla />

@@ -1,6 +1,6 @@
 // Al pie de la ventana: cómo está la obra, su copia en la nube y el programa.
 
-import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
+import { esRolObra, NOMBRE_ROL, SIN_ACCESO } from "@marevia/shared/roles";
 import type { EstadoUpdate } from "../../common/actualizaciones";
 import type { ObraAbierta } from "../../common/ipc";
 import { type EstadoSync, navegarA, useEstado } from "../nucleo/estado";
@@ -9,7 +9,8 @@ import { guardarObraComo } from "../nucleo/navegar";
 
 const Punto = ({ clase }: { clase: string }) => <span className={`punto ${clase}`} />;
 
-function situacionGuardado({ rolPendiente, soloLectura, sucio }: ObraAbierta): string {
+function situacionGuardado({ rol, rolPendiente, soloLectura, sucio }: ObraAbierta): string {
+  if (rol === SIN_ACCESO) return "Solo lectura (ya no participa)";
   if (rolPendiente) return "Solo lectura (sin rol)";
   if (soloLectura) return "Solo lectura";
   return sucio ? "Sin guardar" : "Guardada";
@@ -134,7 +135,7 @@ export function BarraEstado() {
       <BloqueObra />
       <BloqueSync />
       {abierta && <span data-estado="corte">Período de corte {corte ?? "—"}</span>}
-      {rol && <span>Rol: {esRolObra(rol) ? NOMBRE_ROL[rol] : rol}</span>}
+      {esRolObra(rol) && <span>Rol: {NOMBRE_ROL[rol]}</span>}
       <span className="hueco" />
       <BloqueUpdate />
     </footer>

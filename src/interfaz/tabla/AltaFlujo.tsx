@@ -27,6 +27,7 @@ import {
   valoresIniciales,
 } from "./fila-alta";
 import {
+  CON_CIERRES,
   campoObligatorio,
   campoVisible,
   elegirRecurso,
@@ -64,7 +65,9 @@ const CON_VISTA_PREVIA: ReadonlySet<TablaAlta> = new Set(["apu", "metrados", "mo
 export function AltaFlujo(props: PropsAltaFlujo) {
   const { tabla, opciones: codigos, filas, inicial, preseleccion, registro, cerrar, guardar } = props;
   const formulario = useRef<HTMLFormElement>(null);
-  const [limpio] = useState(() => valoresIniciales(tabla, preseleccion, inicial, registro));
+  const conCierres = useEstado(e => e.cab?.periodos.some(({ estado }) => estado === "Cerrado"));
+  const propuesto = { ...(conCierres && CON_CIERRES[tabla]), ...preseleccion };
+  const [limpio] = useState(() => valoresIniciales(tabla, propuesto, inicial, registro));
   const [valores, fijarValores] = useState<ValoresAlta>({ ...limpio, ...props.escrito });
   const [errores, fijarErrores] = useState<ErroresAlta>({});
   const [previa, fijarPrevia] = useState<Record<string, unknown> | null>(null);

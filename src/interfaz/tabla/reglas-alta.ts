@@ -31,6 +31,11 @@ const DEFECTOS: Partial<Record<TablaAlta, ValoresAlta>> = {
   contrato: { origen: "Base", estado: "Borrador" },
 };
 
+/** Con períodos cerrados el contrato original ya no recibe partidas: la nueva es de un adicional. */
+export const CON_CIERRES: Partial<Record<TablaAlta, ValoresAlta>> = {
+  contrato: { origen: "Adicional", cbase: "0" },
+};
+
 export const defectosFilaNueva = (tabla: TablaAlta): ValoresAlta => DEFECTOS[tabla] ?? {};
 
 const CAMPOS_OBLIGATORIOS: Readonly<Record<TablaAlta, readonly string[]>> = {

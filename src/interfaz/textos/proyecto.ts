@@ -205,7 +205,7 @@ export const NOTAS_PROYECTO: readonly string[] = [
   "Precios de estimación: Recursos y APU. Precios reconocidos: Contrato. Un período cerrado conserva sus cantidades, precios e importes.",
   'Reajuste: K y cada monomio se redondean al milésimo (DS 011-79-VC). Si la base es "Valorización", K se aplica a CD+GG+U sin IGV.',
   "Plazo en días calendario desde la fecha de inicio (inclusive). Cada mes calendario del plazo es un período de valorización; el último termina en la fecha de término.",
-  "Amortización proporcional: valorización del período x adelanto / monto contractual original sin IGV, sin exceder el saldo. En el último período del plazo, o al completar la obra, se amortiza el saldo hasta el monto de la valorización del período; lo que no alcance queda pendiente para la liquidación. Un monto escrito en Calendario reemplaza el cálculo de ese período.",
+  "Amortización proporcional: valorización del período x adelanto / monto contractual original sin IGV, sin exceder el saldo. En la valorización que completa la obra se amortiza el saldo hasta el monto de la valorización del período; lo que no alcance queda pendiente para la liquidación. Un monto escrito en Calendario reemplaza el cálculo de ese período.",
   "Las amortizaciones y deducciones se restan antes del IGV. La retención se calcula sobre la base elegida y respeta el tope; en la forma «Garantía prorrateada» se distribuye según el régimen. Para la MYPE acogida a la Ley 32077 bajo Ley 30225 se reparte en todos los pagos.",
 ];
 

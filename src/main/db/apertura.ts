@@ -144,7 +144,8 @@ export function avisoApartadas(apartadas: readonly string[]): string {
   return `La copia previa a la migración que ya existía estaba dañada: se apartó como ${nombres} (con su huella) para diagnóstico, y se creó otra copia verificada del original antes de migrar.`;
 }
 
-/** Las fichas de equipos son del usuario y viajan con la obra; lo demás de `local` es de su vida en la nube. */
+/** Las fichas de equipos y las medidas de los planos viajan con la obra; lo demás de `local` es de su vida en la nube. */
+export const MEDIDAS_PLANOS = "planos_medidas";
 export const EQUIPOS_HM = "equipos_hm_v1";
 /** Lo que no se pudo leer, tal como estaba. */
 export const EQUIPOS_HM_DANADO = `${EQUIPOS_HM}_danado`;
@@ -154,6 +155,7 @@ export function independizar(db: ObraDb, obraId: string = randomUUID()): void {
   db.transaccion(() => {
     db.setMeta({ obra_id: obraId, cloud_obra_id: null, last_pull_seq: 0 });
     db.sql.guion("DELETE FROM outbox; DELETE FROM conflictos");
-    db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?)", EQUIPOS_HM, EQUIPOS_HM_DANADO);
+    const propias = [MEDIDAS_PLANOS, EQUIPOS_HM, EQUIPOS_HM_DANADO];
+    db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?, ?)", ...propias);
   });
 }

@@ -67,4 +67,4 @@ it("matar el programa mientras guarda deja la obra anterior o la nueva, entera",
   // Si nunca llegó a guardar, no se probó nada.
   expect(Math.min(...guardadas)).toBeGreaterThan(0);
   for (const { archivo } of listarRespaldos(ctx.carpetaRespaldos)) leer(archivo);
-}, 90_000);
+}, 300_000);

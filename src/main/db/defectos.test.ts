@@ -80,16 +80,24 @@ it.each([
   ["Entidad pública", {}, { comprobante: "Factura", ret_igv: "Sí" }],
   ["Empresa privada", {}, { comprobante: "Factura" }],
   ["Persona natural", { comprobante: "Factura" }, { ret_igv: "No" }],
+  [
+    "Persona natural",
+    { cliente_tipo: "Entidad pública", comprobante: "Factura", ret_igv: "Sí" },
+    { comprobante: "Boleta de venta", ret_igv: "No" },
+  ],
   ["constructor", {}, {}],
-])("el tipo de cliente %s preselecciona los tributos vacíos", (cliente_tipo, antes, agregado) => {
-  guardado(antes);
-  const fila: FilaLimpia = { cliente_tipo };
-  const [aviso] = preseleccionTributos(db, [fila]);
-  expect(fila).toEqual({ cliente_tipo, ...agregado });
-  expect(aviso?.mensaje.match(/«[^»]+»/g)?.slice(1) ?? []).toEqual(
-    Object.values(agregado).map(v => `«${v}»`),
-  );
-});
+] as [string, object, object][])(
+  "el tipo de cliente %s preselecciona los tributos vacíos",
+  (cliente_tipo, antes, agregado) => {
+    guardado(antes);
+    const fila: FilaLimpia = { cliente_tipo };
+    const [aviso] = preseleccionTributos(db, [fila]);
+    expect(fila).toEqual({ cliente_tipo, ...agregado });
+    expect(aviso?.mensaje.match(/«[^»]+»/g)?.slice(1) ?? []).toEqual(
+      Object.values(agregado).map(v => `«${v}»`),
+    );
+  },
+);
 
 it("el plazo del expediente sigue al vigente mientras son uno y no hay contrato", () => {
   const alCorregir = () => {

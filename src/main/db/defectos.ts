@@ -85,24 +85,38 @@ const TRIBUTOS_POR_CLIENTE: Readonly<Record<string, { comprobante: string; ret_i
   "Persona natural": { comprobante: "Boleta de venta", ret_igv: "No" },
 };
 
+/** Completa el comprobante y la retención del cliente elegido; lo que puso el tipo anterior también cambia. */
 export function preseleccionTributos(db: ObraDb, filas: readonly FilaLimpia[]): AvisoCampo[] {
   if (!filas.some(fila => Object.hasOwn(fila, "cliente_tipo")) || periodosCerrados(db).size > 0) return [];
   const antes: Fila = db.obtener("proyecto", "proyecto") ?? {};
   return filas.flatMap(fila => {
-    const tipo = texto(fila.cliente_tipo);
-    if (tipo === texto(antes.cliente_tipo) || !Object.hasOwn(TRIBUTOS_POR_CLIENTE, tipo)) return [];
-    const { comprobante, ret_igv } = TRIBUTOS_POR_CLIENTE[tipo]!;
-    const completar = (campo: string, valor: string | undefined, rotulo: string): string[] => {
-      if (!valor || Object.hasOwn(fila, campo) || texto(antes[campo]) !== "") return [];
+    const [previo, tipo] = [texto(antes.cliente_tipo), texto(fila.cliente_tipo)];
+    if (tipo === previo || !Object.hasOwn(TRIBUTOS_POR_CLIENTE, tipo)) return [];
+    const [puesto, nuevo] = [TRIBUTOS_POR_CLIENTE[previo], TRIBUTOS_POR_CLIENTE[tipo]!];
+    const completar = (campo: "comprobante" | "ret_igv", rotulo: string): string[] => {
+      const valor = nuevo[campo] ?? null;
+      const guardado = texto(antes[campo]);
+      const elegido = guardado !== "" && guardado !== puesto?.[campo];
+      if (Object.hasOwn(fila, campo) || elegido || guardado === texto(valor)) return [];
       fila[campo] = valor;
-      return [`${rotulo} «${valor}»`];
+      return [valor === null ? `${rotulo} sin elegir` : `${rotulo} «${valor}»`];
     };
     const puestos = [
-      ...completar("comprobante", comprobante, "comprobante"),
-      ...completar("ret_igv", ret_igv, "agente de retención del IGV"),
+      ...completar("comprobante", "comprobante"),
+      ...completar("ret_igv", "agente de retención del IGV"),
     ];
     if (puestos.length === 0) return [];
     const mensaje = `Tipo de cliente «${tipo}»: se preseleccionó ${puestos.join(" y ")}. Confírmelo con su contador; puede cambiarlo en Proyecto.`;
     return [{ id: "proyecto", campo: "Tipo de cliente", mensaje }];
   });
+}
+
+/** Con períodos cerrados ya no hay partidas nuevas del contrato original: la que se empieza a escribir es de un adicional. */
+export function origenDeLaPartida(db: ObraDb, filas: readonly FilaLimpia[]): void {
+  if (periodosCerrados(db).size === 0) return;
+  for (const fila of filas) {
+    if ((fila.id && db.obtener("contrato", fila.id)) || texto(fila.origen)) continue;
+    fila.origen = "Adicional";
+    fila.cbase ??= 0;
+  }
 }

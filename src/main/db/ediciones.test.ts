@@ -62,6 +62,16 @@ describe("guardar", () => {
     expect(obra.opcionesFuente("partidas")).toEqual(["01", "02"]);
   });
 
+  it("cambiar un código dice qué filas siguen con el anterior", () => {
+    obra.guardarFilas("partidas", [{ tipo: "Partida", cod: "01" }]);
+    const [id] = obra.guardarFilas("recursos", [{ cod: "MT1", desc: "Cemento" }]).ids;
+    obra.guardarFilas("apu", [{ par: "01", rec: "MT1" }]);
+    const alCambiar = (cod: string) =>
+      obra.guardarFilas("recursos", [{ id, cod }]).avisos.map(({ mensaje }) => mensaje);
+    expect(alCambiar("MT01")).toEqual([expect.stringContaining("todavía lo usan: APU (01)")]);
+    expect(alCambiar("MT1")).toEqual([]);
+  });
+
   it("cambiar solo el período de corte no deja paso que deshacer; elegir la base de índices sí, y trae sus códigos", () => {
     obra.guardarFilas("proyecto", [{ corte: 3 }]);
     expect([obra.historial.puedeDeshacer, obra.db.obtener("proyecto", "proyecto")!.corte]).toEqual([

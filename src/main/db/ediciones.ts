@@ -2,8 +2,9 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
+import { avisosDeCitas } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
-import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
+import { defectosDeRegimen, origenDeLaPartida, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import { deCorrido, enTramos } from "./en-tramos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
@@ -108,6 +109,7 @@ export class SesionEdiciones extends SesionArchivo {
     const { limpias, avisos } = revisarFilas(db, conocida(tabla).nombre, filas);
     sellarAprobaciones(db, tabla, limpias);
     liberarMontosFijos(db, tabla, limpias);
+    if (tabla === "contrato") origenDeLaPartida(db, limpias);
     if (tabla === "proyecto") {
       plazoDelExpediente(db, limpias);
       avisos.push(...defectosDeRegimen(db, limpias), ...preseleccionTributos(db, limpias));
@@ -132,7 +134,8 @@ export class SesionEdiciones extends SesionArchivo {
     });
     const pasos = tabla === "proyecto" && cambios.every(cambiaSoloCorte) ? [] : cambios;
     this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
-    return { ids, avisos: [...avisos, ...avisosDeRepetidas(this.db, tabla, limpias)] };
+    avisos.push(...avisosDeRepetidas(this.db, tabla, limpias), ...avisosDeCitas(this.db, tabla, cambios));
+    return { ids, avisos };
   }
 
   editarLote(

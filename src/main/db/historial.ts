@@ -182,10 +182,14 @@ const REVERTIBLES: ReadonlySet<string> = new Set([
   "proyecto",
   "reajuste_monomio",
   "reajuste_indice",
+  "reajuste_tipo",
   "factores_inei",
   "modificaciones",
   "contrato",
   "modif_docs",
+  "penalidades",
+  "adelantos",
+  "regularizaciones",
 ]);
 
 /** El mensaje de la regla que impide el cambio, o null. */

@@ -1,6 +1,7 @@
 // Qué cambios de cada tabla protegida dejan una anotación en el registro.
 import { ACCION_PARAMETRO, ACCION_PROGRAMA, CON_DOCUMENTO } from "@marevia/shared/cierres/anotaciones";
 import { camposCambiados, difierenNum, enteroDe } from "@marevia/shared/cierres/comparar";
+import { siCompleta } from "@marevia/shared/cierres/completas";
 import { ESTADOS_APROBACION, verificarReglasCierre } from "@marevia/shared/cierres/contrato";
 import {
   claveFormula,
@@ -68,7 +69,7 @@ const notasDeCampos = (
 ): NotaRegistro[] =>
   campos.map(campo => ({ ...nota, campo, antes: antes?.[campo], despues: despues?.[campo] }));
 
-const HECHOS = ["obra_atrasada", "fecha_culminacion"];
+const HECHOS = ["obra_atrasada", "fecha_culminacion", "tipo_cambio"];
 
 function notasProyecto({ db, cambios, conCierres }: Examen): NotaRegistro[] {
   const notas: NotaRegistro[] = [];
@@ -135,9 +136,13 @@ const DE_PENALIDAD = ["tipo", "per", "formula", "valor", "cant", "monto", "momen
 
 function notasPenalidades({ db, tabla, cambios, conCierres }: Examen): NotaRegistro[] {
   const permiso = conCierres ? permisoPara(db, tabla) : null;
-  return cambios.flatMap(cambio => {
-    const { antes, despues } = cambio;
+  return cambios.flatMap(escrito => {
+    // Mientras se escribe no hay penalidad que anotar.
+    const antes = siCompleta(tabla, escrito.antes);
+    const despues = siCompleta(tabla, escrito.despues);
+    const cambio = { ...escrito, antes, despues };
     const fila = despues ?? antes;
+    if (!fila) return [];
     const campos = antes && despues ? DE_PENALIDAD.filter(c => difierenNum(antes[c], despues[c])) : ["monto"];
     const que = !antes ? "registrada" : !despues ? "quitada" : "cambiada";
     return notasDeCampos(cambio, campos, {

@@ -194,6 +194,7 @@ export class ObraDb extends RemotasDb {
   #purgar(limite: string): number {
     let quitadas = 0;
     for (const tabla of TABLE_NAMES) {
+      this.olvidarSellos(tabla, limite);
       quitadas += this.sql.ejecutar(
         `DELETE FROM "${tabla}" WHERE deleted = 1 AND hlc < ?
          AND NOT EXISTS (SELECT 1 FROM outbox WHERE tbl = ? AND row_id = "${tabla}".id)`,

@@ -65,6 +65,7 @@ export function realinear(db: ConReloj, margen: number): number {
       db.sql.ejecutar("UPDATE outbox SET hlc = ? WHERE tbl = ? AND row_id = ?", sello, tbl, id);
     }
     db.sql.ejecutar(`UPDATE "${tbl}" SET hlc = ? WHERE id = ?`, sello, id);
+    resellarColumnas(db, fila, limite, sello);
   }
   if (filas.length > 0) {
     const mayor = filas
@@ -76,6 +77,13 @@ export function realinear(db: ConReloj, margen: number): number {
     db.version++;
   }
   return filas.length;
+}
+
+function resellarColumnas(db: ConReloj, { tbl, id }: Sellada, limite: SelloHlc, sello: SelloHlc): void {
+  const sellos = db.sellosDe(tbl, id);
+  if (!sellos) return;
+  const alDia = Object.entries(sellos).map(([columna, suyo]) => [columna, suyo > limite ? sello : suyo]);
+  db.guardarSellos(tbl, id, Object.fromEntries(alDia));
 }
 
 /** Los cambios en cola con un sello del futuro toman uno nuevo, en su orden. */

@@ -1,5 +1,6 @@
 // El registro de cambios: qué cambió en los datos protegidos, quién y con qué documento.
 import { ESTADOS_APROBACION, valorRegistro } from "@marevia/shared/cierres/contrato";
+import { numero } from "@marevia/shared/leer";
 import { esRolObra, NOMBRE_ROL } from "@marevia/shared/roles";
 import type { CambioFila } from "@marevia/shared/tipos";
 import { ahoraLocalIso } from "../../common/hora-local";
@@ -48,6 +49,10 @@ export function anotarCambiosProtegidos(
 
 type FilaLimpia = { id?: string; [campo: string]: unknown };
 
+/** Una penalidad la aprueba quien escribe su monto, o el valor con que se calcula. */
+const conMonto = (fila: FilaLimpia | null): boolean =>
+  numero(fila?.monto) !== null || numero(fila?.valor) !== null;
+
 /** Pone quién aprobó cada documento; lo que traiga la fila no cuenta. */
 export function sellarAprobaciones(db: ObraDb, tabla: string, filas: readonly FilaLimpia[]): void {
   const aprobados = Object.hasOwn(ESTADOS_APROBACION, tabla) ? ESTADOS_APROBACION[tabla] : undefined;
@@ -59,7 +64,7 @@ export function sellarAprobaciones(db: ObraDb, tabla: string, filas: readonly Fi
     delete fila.aprob_rol;
     const guardada = fila.id ? db.obtener(tabla, fila.id) : null;
     if (!aprobados) {
-      if (!guardada && fila.monto !== undefined && fila.monto !== null) Object.assign(fila, sello);
+      if (!conMonto(guardada) && conMonto(fila)) Object.assign(fila, sello);
       continue;
     }
     if (fila.estado === undefined) continue;

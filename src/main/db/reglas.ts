@@ -2,6 +2,7 @@
 
 import { diaDe } from "@marevia/shared/cierres/calendario";
 import { reglasDocumentosAprobados } from "@marevia/shared/cierres/contrato";
+import { periodoDelCosto } from "@marevia/shared/cierres/costos";
 import { reglasPeriodos, reglasSubpresupuestos } from "@marevia/shared/cierres/periodos";
 import {
   periodoDeFecha,
@@ -58,7 +59,7 @@ const PASOS_CIERRES: readonly Paso[] = [
   { tablas: ["costos"], verificar: e => verificarCostos(e.db, e.cambios) },
   compartida(reglasDocumentosAprobados, ["modif_docs", "contrato", "modificaciones"]),
   {
-    tablas: ["modif_docs", "modificaciones", "avances"],
+    tablas: ["modif_docs", "contrato", "modificaciones", "avances"],
     verificar: e => e.externas.verificarAprobacionModificacion(e.db, e.tabla, e.cambios, e.deshacer),
   },
   compartida(
@@ -121,7 +122,7 @@ export function verificarCostos(db: ObraDb, cambios: Cambios): void {
   if (!cerrados.size) return;
   const inicio = lector.obtener("proyecto", "proyecto")?.inicio;
   const cerradoDe = (fila: FilaObra | null): number | null => {
-    const per = fila && periodoDeFecha(inicio, fila.fecha);
+    const per = fila && periodoDelCosto(inicio, fila.fecha);
     return per && cerrados.has(per) ? per : null;
   };
   for (const { antes, despues } of cambios) {

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode } from "@marevia/shared/codec";
 import type { SelloHlc } from "@marevia/shared/hlc";
+import type { Sellos } from "@marevia/shared/nube/formato";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName } from "../../common/schema/index";
@@ -15,6 +16,7 @@ interface FilaRemota {
   hlc: SelloHlc;
   deleted: boolean | 0 | 1;
   data: Datos | null;
+  sellos?: Sellos;
 }
 
 export interface FilaConflicto {
@@ -42,8 +44,16 @@ const enJson = (fila: Datos): string =>
 
 export class RemotasDb extends SalidaDb {
   /** Guarda una fila recibida, sin volver a encolarla. Lo que no trae conserva su valor. */
-  escribirRemota(tabla: string, id: string, sello: SelloHlc, borrada: boolean, datos: Datos | null): void {
+  escribirRemota(
+    tabla: string,
+    id: string,
+    sello: SelloHlc,
+    borrada: boolean,
+    datos: Datos | null,
+    sellos?: Sellos,
+  ): void {
     if (!isTableName(tabla)) return;
+    this.guardarSellos(tabla, id, sellos);
     this.reloj.receive(sello);
     this.upsertRaw(tabla, { ...this.obtenerDb(tabla, id), ...valoresDe(datos), id }, sello, borrada);
     this.version++;
@@ -53,9 +63,9 @@ export class RemotasDb extends SalidaDb {
   alinearRemotas(filas: readonly (FilaRemota & { enviado: SelloHlc })[]): string[] {
     return this.transaccion(() => {
       const tablas = new Set<string>();
-      for (const { tbl, id, hlc, deleted, data, enviado } of filas) {
+      for (const { tbl, id, hlc, deleted, data, sellos, enviado } of filas) {
         if (this.hlcDe(tbl, id) !== enviado) continue;
-        this.escribirRemota(tbl, id, hlc, !!deleted, data);
+        this.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
         tablas.add(tbl);
       }
       return [...tablas];

@@ -33,7 +33,9 @@ describe("cola de subida", () => {
     ]);
     expect([db.baseSync("partidas", "a")?.cod, db.contarPendientes()]).toEqual(["01", 1]);
     db.borrarDelOutbox(cola().map(e => e.seq));
-    expect(db.sql.valor("SELECT count(*) FROM local")).toBe(0);
+    // De lo que ya subió solo queda cuándo se escribió cada columna.
+    expect(db.sql.valor("SELECT count(*) FROM local WHERE clave NOT LIKE 'sync_sellos%'")).toBe(0);
+    expect(db.sellosDe("partidas", "a")).toMatchObject({ cod: db.hlcDe("partidas", "a") });
   });
 
   it("los adjuntos viajan con sus bytes, salvo los de la galería", () => {

@@ -2,6 +2,8 @@
 import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
 import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { cambiadas, LAS_DEMAS, sellosTras } from "@marevia/shared/nube/combinar";
+import type { Sellos } from "@marevia/shared/nube/formato";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
@@ -19,6 +21,10 @@ export interface InstantaneaOutbox {
   base?: DatosSync | null;
   /** Común a las entradas que la nube aplica juntas o no aplica. */
   operacion?: string;
+  /** En lo que se sube otra vez porque el servidor volvió a un respaldo. */
+  sellos?: Sellos;
+  /** En el primer cambio por subir, de cuándo era la versión que la nube ya tenía. */
+  previa?: { hlc: SelloHlc; sellos?: Sellos | null };
 }
 
 interface EntradaOutbox {
@@ -29,6 +35,7 @@ interface EntradaOutbox {
   deleted: 0 | 1;
   fila: Record<string, ValorFila> | null;
   instantanea: InstantaneaOutbox | null;
+  sellos?: Sellos;
 }
 
 /** Una fila como sube entera: los bytes, en texto Base64. */
@@ -48,14 +55,15 @@ const SIN_BASE: ReadonlySet<string> = new Set(["adjuntos", "cierres", "cierre_de
 const ADJUNTOS_QUE_VIAJAN = `ref_tbl IS NULL OR ref_tbl IN (${TABLAS_OBRA.map(tabla => `'${tabla}'`)})`;
 const SEPARADOR = "\u001f";
 const claveInstantanea = (seq: number): string => `sync_fila:${seq}`;
+const claveSellos = (tabla: string, id: string): string => ["sync_sellos", tabla, id].join(SEPARADOR);
+/** Hasta qué entrada de la cola se sube otra vez lo que la nube ya había confirmado. */
+const REENVIO = "sync_reenvio";
 const claveBase = (tabla: string, id: string): string => ["sync_base", tabla, id].join(SEPARADOR);
 const POR_SENTENCIA = 500;
 
 export class SalidaDb extends FilasDb {
   reloj: RelojHlc;
   protected conOutbox = false;
-  /** Puede haber entradas sin instantánea: las de la primera subida o de un archivo anterior. */
-  #faltanInstantaneas = true;
 
   constructor(
     sql: BaseSql,
@@ -114,23 +122,76 @@ export class SalidaDb extends FilasDb {
   /** Encola la fila recién escrita; `previa` es la guardada antes. */
   outbox(tabla: string, id: string, sello: SelloHlc, previa: FilaDb | null): void {
     if (!this.conOutbox || !this.seSincroniza(tabla, id)) return;
-    const base = previa && !previa.deleted ? filaAJson(previa) : null;
+    const antes = previa && filaAJson(previa);
+    const base = previa?.deleted ? null : antes;
     const combinable = !SIN_BASE.has(tabla);
-    if (base && combinable && !this.pendienteDe(tabla, id)) {
-      this.setLocal(claveBase(tabla, id), JSON.stringify(base));
-    }
+    const primera = !this.pendienteDe(tabla, id);
+    if (base && combinable && primera) this.setLocal(claveBase(tabla, id), JSON.stringify(base));
+    if (previa && !primera) this.#fijarEnCola(tabla, id, previa);
     const { ultimo } = this.sql.ejecutar(
       "INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)",
       tabla,
       id,
       sello,
     );
-    this.#guardarInstantanea(ultimo, this.obtenerDb(tabla, id)!, combinable ? base : undefined);
+    const fila = this.obtenerDb(tabla, id)!;
+    const instantanea = { hlc: fila.hlc, deleted: fila.deleted ? 1 : 0, data: filaAJson(fila) } as const;
+    if (!combinable) {
+      this.#guardarInstantanea(ultimo, instantanea);
+      return;
+    }
+    const sellos = this.sellosDe(tabla, id);
+    const anterior = base && primera ? { hlc: previa!.hlc, sellos } : undefined;
+    this.#guardarInstantanea(ultimo, { ...instantanea, base, previa: anterior });
+    this.guardarSellos(
+      tabla,
+      id,
+      antes && sellosTras({ hlc: previa!.hlc, sellos }, cambiadas(antes, instantanea.data), sello),
+    );
   }
 
-  #guardarInstantanea(seq: number, fila: FilaDb, base?: DatosSync | null): void {
-    const { hlc, deleted } = fila;
-    this.setLocal(claveInstantanea(seq), JSON.stringify({ hlc, deleted, data: filaAJson(fila), base }));
+  /** Lo que esperaba subir se fija como estaba, antes de esta escritura. */
+  #fijarEnCola(tabla: string, id: string, { hlc, deleted, ...fila }: FilaDb): void {
+    const sin = this.sql.filas<EnCola>(
+      `SELECT * FROM outbox WHERE tbl = ? AND row_id = ?
+       AND NOT EXISTS (SELECT 1 FROM local WHERE clave = 'sync_fila:' || seq)`,
+      tabla,
+      id,
+    );
+    for (const { seq } of sin) {
+      const sellos = this.#sellosDeReenvio(seq, tabla, id, hlc);
+      const base = sellos ? undefined : this.baseSync(tabla, id);
+      this.#guardarInstantanea(seq, { hlc, deleted: deleted ? 1 : 0, data: filaAJson(fila), base, sellos });
+    }
+  }
+
+  #guardarInstantanea(seq: number, instantanea: InstantaneaOutbox): void {
+    this.setLocal(claveInstantanea(seq), JSON.stringify(instantanea));
+  }
+
+  // ——— Cuándo se escribió cada columna ———
+
+  sellosDe(tabla: string, id: string): Sellos | undefined {
+    return this.#getJson<Sellos>(claveSellos(tabla, id)) ?? undefined;
+  }
+
+  guardarSellos(tabla: string, id: string, sellos: Sellos | null | undefined): void {
+    this.setLocal(claveSellos(tabla, id), sellos ? JSON.stringify(sellos) : null);
+  }
+
+  /** Los de filas borradas hasta ese sello, que van a quitarse. */
+  protected olvidarSellos(tabla: string, limite: SelloHlc): void {
+    this.sql.ejecutar(
+      `DELETE FROM local WHERE clave IN
+         (SELECT 'sync_sellos' || char(31) || ? || char(31) || id FROM "${tabla}" WHERE deleted = 1 AND hlc < ?)`,
+      tabla,
+      limite,
+    );
+  }
+
+  #sellosDeReenvio(seq: number, tabla: string, id: string, hlc: SelloHlc): Sellos | undefined {
+    if (seq > Number(this.getLocal(REENVIO) ?? Number.NEGATIVE_INFINITY)) return undefined;
+    return this.sellosDe(tabla, id) ?? { [LAS_DEMAS]: hlc };
   }
 
   /**
@@ -149,7 +210,6 @@ export class SalidaDb extends FilasDb {
       });
     } catch (error) {
       this.conOutbox = conOutbox;
-      this.#faltanInstantaneas = true;
       throw error;
     }
   }
@@ -158,21 +218,7 @@ export class SalidaDb extends FilasDb {
   marcarSalida(): (() => void) | undefined {
     if (!this.conOutbox) return undefined;
     const ultima = Number(this.sql.valor("SELECT max(seq) FROM outbox") ?? 0);
-    this.#completarInstantaneas();
     return () => this.#marcarOperacion(ultima);
-  }
-
-  /** Lo que ya esperaba subir se fija antes de que esta transacción lo cambie. */
-  #completarInstantaneas(): void {
-    if (!this.#faltanInstantaneas) return;
-    const sin = this.sql.filas<EnCola>(
-      "SELECT * FROM outbox WHERE NOT EXISTS (SELECT 1 FROM local WHERE clave = 'sync_fila:' || seq)",
-    );
-    for (const { seq, tbl, row_id } of sin) {
-      const fila = isTableName(tbl) ? this.obtenerDb(tbl, row_id) : null;
-      if (fila) this.#guardarInstantanea(seq, fila, this.baseSync(tbl, row_id));
-    }
-    this.#faltanInstantaneas = false;
   }
 
   #marcarOperacion(desde: number): void {
@@ -198,7 +244,8 @@ export class SalidaDb extends FilasDb {
           return { seq, tbl, id, hlc, deleted, fila: jsonAFila(data), instantanea };
         }
         const actual = this.leerParaSync(tbl, id) ?? { hlc: "", deleted: 1 as const, fila: null };
-        return { seq, tbl, id, ...actual, instantanea };
+        const sellos = this.#sellosDeReenvio(seq, tbl, id, actual.hlc);
+        return { seq, tbl, id, ...actual, instantanea, ...(sellos && { sellos }) };
       });
   }
 
@@ -303,7 +350,7 @@ export class SalidaDb extends FilasDb {
   encolarTodo(): number {
     return this.transaccion(() => {
       this.conOutbox = true;
-      this.#faltanInstantaneas = true;
+      this.setLocal(REENVIO, null);
       this.sql.guion("DELETE FROM outbox");
       this.limpiarBases();
       let encoladas = 0;
@@ -320,5 +367,47 @@ export class SalidaDb extends FilasDb {
       }
       return encoladas;
     });
+  }
+
+  /**
+   * El servidor volvió a un respaldo: sube otra vez lo que ya había confirmado, y después lo que esperaba subir,
+   * como esperaba. `encolar` pone toda la obra en la cola.
+   */
+  reencolar(encolar: () => void): void {
+    // No es una edición: sus entradas no forman una operación.
+    this.sql.transaccion(() => {
+      const esperan = this.sql.filas<EnCola & { valor: string }>(
+        `SELECT outbox.*, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+         WHERE json_valid(valor) ORDER BY seq`,
+      );
+      encolar();
+      this.setLocal(REENVIO, String(this.sql.valor("SELECT max(seq) FROM outbox") ?? 0));
+      const vistas = new Set<string>();
+      for (const { tbl, row_id, hlc, valor } of esperan) {
+        const instantanea: InstantaneaOutbox = JSON.parse(valor);
+        if (!vistas.has(claveBase(tbl, row_id))) this.#reponerConfirmada(tbl, row_id, instantanea);
+        vistas.add(claveBase(tbl, row_id));
+        const { ultimo } = this.sql.ejecutar(
+          "INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)",
+          tbl,
+          row_id,
+          hlc,
+        );
+        this.setLocal(claveInstantanea(ultimo), valor);
+      }
+    });
+  }
+
+  /** De una fila con cambios por subir, la que la nube conocía es la de antes del primero. */
+  #reponerConfirmada(tabla: string, id: string, { base, previa }: InstantaneaOutbox): void {
+    const seq = Number(
+      this.sql.valor("SELECT seq FROM outbox WHERE tbl = ? AND row_id = ? LIMIT 1", tabla, id) ?? 0,
+    );
+    if (!base || !previa) {
+      this.sql.ejecutar("DELETE FROM outbox WHERE seq = ?", seq);
+      return;
+    }
+    const sellos = previa.sellos ?? { [LAS_DEMAS]: previa.hlc };
+    this.#guardarInstantanea(seq, { hlc: previa.hlc, deleted: 0, data: base, sellos });
   }
 }

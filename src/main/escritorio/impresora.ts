@@ -1,8 +1,8 @@
 import { stat } from "node:fs/promises";
 import { pathToFileURL } from "node:url";
-import { CDPSessionEvent } from "puppeteer-core/internal/api/CDPSession.js";
+import type { Sesion } from "./conexion";
 import type { HojaAbierta, Impresora, OpcionesPdf, Tamano } from "./contrato";
-import { Navegador, type Sesion } from "./navegador";
+import { Navegador } from "./navegador";
 
 const A4 = { ancho: 210 / 25.4, alto: 297 / 25.4 };
 /** El navegador de impresión tarda en arrancar: se conserva mientras se siga usando. */
@@ -81,7 +81,7 @@ export class ImpresoraNavegador implements Impresora {
             browserContextId,
           });
           const { sessionId } = await conexion.send("Target.attachToTarget", { targetId, flatten: true });
-          const sesion = conexion.session(sessionId)!;
+          const sesion = conexion.sesion(sessionId);
           await abrir(sesion, pathToFileURL(archivo).href);
           return sesion;
         });
@@ -99,8 +99,8 @@ export class ImpresoraNavegador implements Impresora {
 
 /** Carga el documento sin guiones; de fuera solo admite tipografías locales. */
 async function abrir(sesion: Sesion, direccion: string): Promise<void> {
-  // Sin memoria muere solo la página, y el navegador no responde por ella: soltarla termina lo que espera.
-  sesion.once("Inspector.targetCrashed", () => void sesion.detach().catch(() => {}));
+  // Sin memoria muere solo la página, y el navegador no responde por ella.
+  sesion.once("Inspector.targetCrashed", () => sesion.cerrar());
   sesion.on("Fetch.requestPaused", ({ requestId, request, resourceType }) => {
     const tipografia = resourceType === "Font" && request.url.startsWith("file:");
     const paso =
@@ -117,7 +117,7 @@ async function abrir(sesion: Sesion, direccion: string): Promise<void> {
   const cargado = new Promise((resolver, rechazar) => {
     sesion.once("Page.loadEventFired", resolver);
     // Si el navegador muere a medio cargar, este documento y los que esperan turno no terminarían nunca.
-    sesion.once(CDPSessionEvent.Disconnected, () => rechazar(new Error("Protocol error: Target closed")));
+    sesion.once("cerrada", () => rechazar(new Error("Protocol error: Target closed")));
   });
   cargado.catch(() => {});
   const { errorText } = await sesion.send("Page.navigate", { url: direccion });

@@ -1,12 +1,10 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import type { Protocol } from "puppeteer-core";
-import { Connection } from "puppeteer-core/internal/cdp/Connection.js";
-import { PipeTransport } from "puppeteer-core/internal/node/PipeTransport.js";
+import type { Readable, Writable } from "node:stream";
+import type { Protocol } from "devtools-protocol";
+import { Conexion, type Sesion } from "./conexion";
 import { lanzarNavegador, type NavegadorLanzado, type OpcionesNavegador } from "./lanzar";
 import { Sucesos } from "./sucesos";
-
-export type Sesion = NonNullable<ReturnType<Connection["session"]>>;
 
 /** Una página recién abierta, detenida antes de su primer documento. */
 export interface PaginaAbierta {
@@ -36,7 +34,7 @@ export class Navegador extends Sucesos<SucesosNavegador> {
   private constructor(
     private readonly lanzado: NavegadorLanzado,
     private readonly invisible: boolean,
-    readonly conexion: Connection,
+    readonly conexion: Conexion,
     readonly version: Protocol.Browser.GetVersionResponse,
   ) {
     super();
@@ -51,10 +49,7 @@ export class Navegador extends Sucesos<SucesosNavegador> {
   static async iniciar(opciones: OpcionesNavegador, lanzado = lanzarNavegador(opciones)): Promise<Navegador> {
     const { proceso, fallo, ejecutable } = lanzado;
     const [, , , escribir, leer] = proceso.stdio;
-    const conexion = new Connection(
-      "",
-      new PipeTransport(escribir as NodeJS.WritableStream, leer as NodeJS.ReadableStream),
-    );
+    const conexion = new Conexion(escribir as Writable, leer as Readable);
     const version = await Promise.race([conexion.send("Browser.getVersion"), fallo]).catch(cause => {
       proceso.kill("SIGKILL");
       throw new Error(`el navegador no arrancó: ${ejecutable}`, { cause });
@@ -72,7 +67,7 @@ export class Navegador extends Sucesos<SucesosNavegador> {
       // Una ventana que abrió la página sigue detenida: se cierra sin haber corrido nada.
       if (!abrir) void this.cerrarPagina(targetInfo.targetId);
       else {
-        const sesion = this.conexion.session(sessionId)!;
+        const sesion = this.conexion.sesion(sessionId);
         abrir({ sesion, objetivo: targetInfo.targetId, vacia: marca === primera });
       }
     });

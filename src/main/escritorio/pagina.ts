@@ -1,4 +1,4 @@
-import type { Protocol } from "puppeteer-core";
+import type { Protocol } from "devtools-protocol";
 import type { NombreEvento, RespuestaIpc } from "../../common/ipc";
 import {
   type Cuadro,
@@ -7,9 +7,10 @@ import {
   RECIBIR,
   type RespuestaCuadro,
 } from "../../enlace/mensajes";
+import type { Sesion } from "./conexion";
 import type { Invocacion, Pagina, SucesosPagina } from "./contrato";
 import { aApp, aWeb } from "./direcciones";
-import type { PaginaAbierta, Sesion } from "./navegador";
+import type { PaginaAbierta } from "./navegador";
 import { Sucesos } from "./sucesos";
 import { Transporte } from "./transporte";
 

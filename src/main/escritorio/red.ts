@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import type { Protocol } from "puppeteer-core";
+import type { Protocol } from "devtools-protocol";
 import { ORIGEN_WEB, RUTA_MENSAJES } from "../../enlace/mensajes";
 import type { RespuestaPagina, ServidorPaginas } from "./contrato";
 import { aApp } from "./direcciones";

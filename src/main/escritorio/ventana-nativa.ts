@@ -1,4 +1,4 @@
-import type { Protocol } from "puppeteer-core";
+import type { Protocol } from "devtools-protocol";
 import type { Marco, OpcionesVentanaNativa, SucesosVentana } from "./contrato";
 import type { Navegador, PaginaAbierta } from "./navegador";
 import { type EntornoPagina, PaginaNavegador } from "./pagina";
@@ -144,7 +144,7 @@ export class VentanaNavegador extends Sucesos<SucesosVentana> implements Ventana
     } catch (error) {
       if (!vigente()) return;
       // Quien la cerró antes de que mostrara nada ya sabe por qué no se abre.
-      if (!abierta?.sesion.detached) this.entorno.alFallar(error);
+      if (!abierta?.sesion.cerrada) this.entorno.alFallar(error);
       this.destruir();
     }
   }

@@ -1,6 +1,7 @@
 // Los canales que usa toda pantalla.
 import { type NombreVista, VISTAS } from "../../common/ipc";
 import type { AppVantrel } from "../programa/app";
+import { obraDe } from "../programa/guardas";
 import { type Datos, manejarGrupo } from "../programa/registro";
 import { registrarAdjuntos } from "./adjuntos";
 import { registrarAplicacion } from "./aplicacion";
@@ -23,6 +24,12 @@ export function registrarBasicos(app: AppVantrel): void {
     },
     "calc:cerrarVista": (remitente, { clave }) => {
       app.ventanaDe(remitente).cerrarVista(String(clave));
+      return true;
+    },
+    "calc:periodo": (remitente, { per }) => {
+      const { v, motor } = obraDe(app, remitente);
+      motor.mirarPeriodo(typeof per === "number" ? per : null);
+      app.notificarObra(v);
       return true;
     },
   });

@@ -76,6 +76,35 @@ describe("guardar filas", () => {
   });
 });
 
+it("un contrato escrito a mano no sigue a los precios del presupuesto", async () => {
+  await guardar("proyecto", { id: "proyecto", gg_modo: "Desagregado", ut: 0.05, igv: 0.18, plazo: 90 });
+  await guardar("recursos", {
+    id: "r",
+    cod: "MT1",
+    desc: "Cemento",
+    tipo: "Material",
+    und: "m3",
+    precio: 50,
+  });
+  await guardar("partidas", { item: "01", cod: "A", desc: "Muro", tipo: "Partida", und: "m3", metd: 100 });
+  await guardar("apu", { par: "A", rec: "MT1", met: "Cantidad", cant: 1 });
+  await guardar("gg_desagregado", { tipo: "Fijo", desc: "Oficina", und: "glb", cant: 1, pu: 1000 });
+  const partida = { id: "c", item: "01", cod: "A", desc: "Muro", und: "m3", cbase: 100, pu: 50 };
+  await guardar("contrato", {
+    ...partida,
+    origen: "Base",
+    doc: "C-15",
+    fecha: "2024-02-10",
+    estado: "Borrador",
+  });
+  await guardar("contrato", { id: "c", estado: "Aprobado" });
+  const original = () => prueba.ventana.motor!.resultado().presupuesto.original.sub;
+  const firmado = original();
+  expect(firmado).toBe(6250);
+  await guardar("recursos", { id: "r", precio: 60 });
+  expect(original()).toBe(firmado);
+});
+
 it.each([
   ["galeria_foto", undefined, "Use la Galería de fotos"],
   ["adjuntos", "adjuntos", "Los sustentos se agregan y quitan"],
@@ -159,4 +188,28 @@ it("anticipa lo que daría una fila sin guardarla", async () => {
   });
   expect(sesion.db.contar("apu")).toBe(0);
   expect(await prueba.invocar("datos:previsualizar", { tabla: "cobros", fila })).toMatchObject({ ok: false });
+});
+
+describe("el período de corte", () => {
+  const OBRA = { inicio: "2026-01-01", plazo: 120, corte: 1 };
+  const corte = async () =>
+    (await prueba.pedir<{ datos: { _cab: { corte: number } } }>("calc:vista", { vista: "panel" })).datos._cab
+      .corte;
+
+  it("quien no edita la obra mira otro mes solo en su ventana", async () => {
+    await prueba.pedir("datos:guardar", { tabla: "proyecto", filas: [OBRA] });
+    prueba.ventana.rol = "supervisor";
+    const { version } = sesion.db;
+    await prueba.pedir("calc:periodo", { per: 3 });
+    expect(await corte()).toBe(3);
+    expect(await prueba.pedir("obra:estado")).toMatchObject({ corte: 3 });
+    expect([sesion.db.obtener("proyecto", "proyecto")!.corte, sesion.db.version]).toEqual([1, version]);
+    // Lo que otro cambia en la obra sigue llegando.
+    sesion.guardarFilas("proyecto", [{ corte: 2, nombre: "Puente nuevo" }]);
+    expect(await corte()).toBe(3);
+    // Con permiso, el mes es otra vez el de todos.
+    prueba.ventana.rol = "residente";
+    await prueba.pedir("datos:guardar", { tabla: "proyecto", filas: [{ corte: 4 }] });
+    expect(await corte()).toBe(4);
+  });
 });

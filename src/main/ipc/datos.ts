@@ -8,6 +8,7 @@ import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import { editable, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, manejarGrupo } from "../programa/registro";
+import { fijarGastosAlAprobar } from "../puente/operaciones/contrato";
 import type { PuenteMotor } from "../puente/puente";
 import { venceSugerido } from "../servicios/ejecucion/valorizacion-tramite";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
@@ -38,11 +39,19 @@ export function registrarDatos(app: AppVantrel): void {
     "datos:guardar": (remitente, { tabla, filas, etiqueta }) => {
       const nombre = String(tabla);
       const obra = editable(app, remitente, nombre);
+      // Quien ya puede elegir el período de la obra deja de mirar el suyo.
+      if (nombre === "proyecto") obra.motor.mirarPeriodo(null);
       // Lo que no sean filas lo rechaza la sesión, que dice por qué.
       const completas =
         Array.isArray(filas) && filas.every(esRegistro) ? completar(nombre, obra, filas) : filas;
+      const guardar = () =>
+        obra.s.guardarFilas(nombre, completas as FilaParcial[], etiqueta ? String(etiqueta) : undefined);
+      if (nombre !== "contrato") return editar(obra, guardar);
       return editar(obra, () =>
-        obra.s.guardarFilas(nombre, completas as FilaParcial[], etiqueta ? String(etiqueta) : undefined),
+        obra.s.edicionesJuntas(() => {
+          fijarGastosAlAprobar(obra.motor, completas);
+          return guardar();
+        }),
       );
     },
     "datos:borrar": (remitente, { tabla, ids }) => {

@@ -3,12 +3,14 @@ import { randomUUID } from "node:crypto";
 import { extname, join } from "node:path";
 import { base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
+import { CON_AVANCES } from "@marevia/shared/gestion/avances";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { soloTexto } from "@marevia/shared/leer";
 import type { CanalInvoke } from "../../common/ipc";
+import { comprobarRolDeEscritura } from "../db/permisos";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
@@ -29,7 +31,6 @@ import { materialesPorCrear } from "../servicios/gestion/materiales";
 import { gestionNube } from "../servicios/gestion/nube";
 import { type ModoSiembra, sembrarLeanDesdeObra } from "../servicios/gestion/sembrar";
 import { ejecutarGestion, leerGestion } from "../servicios/gestion/servicio";
-import { CON_AVANCES } from "../servicios/gestion/servicio-avances";
 import {
   comandoHistorial,
   confirmarHistorial,
@@ -54,9 +55,7 @@ const vista = ({ s, motor, app }: Pedido, aviso?: string) =>
 
 /** Antes de operar: la ventana puede escribir, y su rol puede hacer justo eso. */
 function exigirEdicion({ v }: Pedido, { accion, tabla }: Pick<OperacionGestion, "accion" | "tabla">): void {
-  if (v.rolPendiente) {
-    throw new ErrorUsuario("Conéctese para verificar su rol antes de editar la gestión.", "rol");
-  }
+  if (v.rolPendiente) comprobarRolDeEscritura(v);
   const motivo = permisoGestion(v.rol, accion, tabla);
   if (motivo) throw new ErrorUsuario(motivo, "rol");
 }
@@ -87,7 +86,7 @@ async function leer(p: Pedido) {
   let aviso = "";
   if (p.compartida && !p.s.soloLectura) {
     try {
-      await gestionNube.refrescar(p.s);
+      await p.app.nube?.ponerGestionAlDia(p.s, p.v);
     } catch (error) {
       aviso = `Mostrando la última copia local. ${mensajeDe(error)}`;
     }

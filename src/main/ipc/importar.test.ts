@@ -1,8 +1,22 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { TABLA_DE_CLAVE } from "@marevia/engine/entrada";
+import type { FilaObra } from "@marevia/shared/tipos";
+import {
+  CIERRES,
+  COLUMNA_PROYECTO,
+  FILA_TIPOS_INDICE,
+  PARAMETROS,
+  REAJUSTE,
+  TABLAS,
+  type Tabla050,
+} from "@marevia/xlsx050/layout";
+import { libro050 } from "@marevia/xlsx050/libro-de-prueba";
 import ExcelJS from "exceljs";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import type { ObraSesion } from "../db/sesion";
+import { obraEnMarcha } from "../reportes/xlsx/obra-de-prueba";
 import type { LibroDePrueba } from "../servicios/importar/s10-de-prueba";
 
 let prueba: CanalesDePrueba;
@@ -127,6 +141,51 @@ it("la biblioteca guarda las partidas sin pisar las de otro presupuesto, y si no
   expect(mensaje).toMatch(/^Presupuesto S10 importado: 1 partidas/);
   expect(mensaje).toContain(falta);
   expect(avisos[0]).toBe(falta);
+});
+
+/** La obra como la guardaba la edición anterior, con el número de control que ponía aquel libro. */
+async function escribirLibro050(nombre: string, { db }: ObraSesion): Promise<string> {
+  const libro = new ExcelJS.Workbook();
+  for (const { nombre } of libro050()) libro.addWorksheet(nombre);
+  const escribir = (hoja: string, fila: number, columna: number, valor: unknown) => {
+    if (valor != null) libro.getWorksheet(hoja)!.getCell(fila, columna).value = valor as ExcelJS.CellValue;
+  };
+  const ponerFila = ({ hoja, columnas }: Tabla050, n: number, fila: FilaObra) => {
+    for (const { clave, columna, tipo } of columnas) if (tipo) escribir(hoja, n, columna, fila[clave]);
+  };
+  const proyecto: FilaObra = db.obtener("proyecto", "proyecto")!;
+  for (const { campo, fila } of PARAMETROS) escribir("Proyecto", fila, COLUMNA_PROYECTO, proyecto[campo]);
+  escribir("Panel", 3, 18, 2);
+  for (const [clave, tabla] of Object.entries(TABLAS)) {
+    const filas = db.listado(TABLA_DE_CLAVE[clave as keyof typeof TABLAS]);
+    for (const [i, fila] of filas.entries()) ponerFila(tabla, tabla.primera + i, fila);
+  }
+  for (const fila of db.listado("cierres"))
+    ponerFila(CIERRES, CIERRES.primera + Number(fila.per) - 1, { ...fila, ctrl: 123.45 });
+  const indices = db.listado("reajuste_indice");
+  for (const fila of db.listado("reajuste_monomio")) {
+    const suyos = indices.filter(({ num }) => num === fila.num).map(({ per, valor }) => [`i${per}`, valor]);
+    ponerFila(REAJUSTE, REAJUSTE.primera + Number(fila.num) - 1, { ...fila, ...Object.fromEntries(suyos) });
+  }
+  const primero = REAJUSTE.columnas.find(({ clave }) => clave === "i1")!.columna;
+  for (const { per, tipo } of db.listado("reajuste_tipo"))
+    escribir(REAJUSTE.hoja, FILA_TIPOS_INDICE, primero + Number(per) - 1, tipo);
+  const ruta = join(prueba.escritorio.raiz, nombre);
+  writeFileSync(ruta, new Uint8Array(await libro.xlsx.writeBuffer()));
+  return ruta;
+}
+
+it("una obra de la edición anterior cierra su mes siguiente, salvo que su cierre esté alterado", async () => {
+  const obra = obraEnMarcha({ version_calculo: null });
+  const importar = async (nombre: string) =>
+    prueba.pedir("obra:importar050", { ruta: await escribirLibro050(nombre, obra) });
+  await importar("Escuela.xlsx");
+  expect(await prueba.invocar("ops:cerrarPeriodo", {})).toMatchObject({ ok: true });
+  const [detalle] = obra.db.listado("cierre_detalle");
+  obra.db.escribir("cierre_detalle", { id: detalle!.id, mper: 1 });
+  await importar("Alterada.xlsx");
+  expect(prueba.ventana.sesion!.db.listado("cierres")).toMatchObject([{ ctrl: 123.45 }]);
+  expect(await prueba.invocar("ops:cerrarPeriodo", {})).toMatchObject({ ok: false });
 });
 
 it("un libro que no es de la edición anterior no deja ninguna obra", async () => {

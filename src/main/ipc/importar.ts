@@ -13,9 +13,10 @@ import { editable, exigirMismaObra } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo, mensajeUsuario } from "../programa/registro";
 import type { VentanaObra } from "../programa/ventana";
 import { calcularDeAPocos } from "../puente/de-a-pocos";
+import { proyectoDe } from "../servicios/filas";
 import { sinPisarLaBiblioteca } from "../servicios/importar/biblioteca-s10";
 import { importarLibro050 } from "../servicios/importar/importacion";
-import { aplicarS10EnSesion } from "../servicios/importar/importar-s10";
+import { aplicarS10EnSesion, conGastosDetallados } from "../servicios/importar/importar-s10";
 import type { LecturaS10 } from "../servicios/importar/s10-hojas";
 import { elegirArchivo, recordarCarpeta } from "./archivos";
 import { guardarPrevia, previaConfirmada, usarPrevia } from "./previas-s10";
@@ -72,7 +73,13 @@ async function previaS10(app: AppVantrel, remitente: Invocacion, datos: Datos) {
   }
   await exigirTamano(ruta, "El archivo Excel supera el tamaño máximo permitido (60 MB).");
   const { token, datos: leido } = await leyendo(app, ventana, ruta, guardarPrevia(ventana, ruta));
-  return { token, previa: leido.previa };
+  return { token, previa: leido.previa, gastosDeObra: gastosDetallados(ventana) };
+}
+
+/** Lo que suman los gastos generales detallados de la obra abierta; null si no los usa. */
+function gastosDetallados({ sesion, motor }: VentanaObra): number | null {
+  if (!sesion || !motor || !conGastosDetallados(proyectoDe(sesion))) return null;
+  return motor.resultado().gastosGenerales?.total ?? 0;
 }
 
 /** Lo que se dice después del mensaje de la importación, que ya está hecha: un fallo aquí no la deshace. */
@@ -138,6 +145,7 @@ async function importarS10EnObra(app: AppVantrel, remitente: Invocacion, datos: 
   const opciones = {
     reemplazar: datos.reemplazar !== false,
     actualizarProyecto: datos.actualizarProyecto !== false,
+    gastosDelLibro: datos.gastos === "libro",
   };
   const { mensaje } = await usarPrevia(datos.token, () =>
     aplicarS10EnSesion(obra.s, lectura, opciones, obra.motor.adelantarCopia),

@@ -57,6 +57,7 @@ export async function registrarNube(
       get: ruta => cliente.get(ruta),
       post: (ruta, cuerpo) => cliente.post(ruta, cuerpo),
       pull: () => nube.ponerAlDia(sesion),
+      avisar: texto => nube.avisar(sesion, texto),
     };
   });
 
@@ -85,6 +86,7 @@ export async function registrarNube(
     },
     "sync:ahora": async remitente => {
       const ventana = app.ventanaDe(remitente);
+      nube.reintentarClave();
       await nube.sincronizar(ventana);
       return nube.estado(ventana);
     },

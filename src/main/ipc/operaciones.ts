@@ -64,7 +64,7 @@ export function registrarOperaciones(app: AppVantrel): void {
 
 const sincronizar = (app: AppVantrel, { v, s }: ObraDeVentana) => {
   const { nube } = app;
-  return sincronizarAntesDeCerrar(s, nube && (() => nube.sincronizar(v)));
+  return sincronizarAntesDeCerrar(s, nube && (() => nube.ponerAlDia(s, v)));
 };
 
 // ——— Cerrar ———

@@ -94,6 +94,18 @@ describe("abrir", () => {
     }),
   );
 
+  it.each([
+    ["dxf", dibujo({ cabecera: [9, "$INSUNITS", 70, 6], entidades: MUROS.slice(0, 2) })],
+    ["ifc", modelo("#1=IFCWALL('m',$,'x',$,'x',$,$,'1')", "#2=IFCWALL('n',$,'x',$,'x',$,$,'2')")],
+  ])("de un %s cortado se lee lo que está entero, y se dice", async (formato, texto) => {
+    const hasta = texto.lastIndexOf(formato === "dxf" ? "\n20\n" : "#2=");
+    const { avisos, grupos } = await pedir("planos:abrir", {
+      ruta: escribir(`Cortado.${formato}`, texto.slice(0, hasta)),
+    });
+    expect(avisos[0]).toMatch(/^El archivo está incompleto/);
+    expect(grupos.map(grupo => grupo.n)).toEqual([1]);
+  });
+
   it("el plano es de la obra para la que se leyó", async () => {
     const sinPlano = { codigo: "plano", error: "Cargue primero un plano." };
     expect(await falla("planos:vistaPrevia", { asignaciones: [zocalo] })).toMatchObject(sinPlano);
@@ -157,6 +169,47 @@ describe("importar", () => {
     expect(quedan).toContain(pisos);
     expect(quedan).not.toContain(vacio);
     expect(quedan).not.toContain(suelta);
+  });
+
+  it("sobre un metrado directo, se le suma o lo reemplaza, y la vista previa dice cuánto tendrá", async () => {
+    const { id } = sesion.db.listado("partidas").find(({ cod }) => cod === "02")!;
+    sesion.guardarFilas("partidas", [{ id, metd: 210 }]);
+    const { porPartida, manuales } = await pedir("planos:vistaPrevia", { asignaciones: [zocalo] });
+    expect(manuales).toMatchObject([{ par: "02", filas: 0, metd: 210, convive: false }]);
+    expect(porPartida).toMatchObject([{ hoy: 210, tendra: { "000": 240, "010": 30 } }]);
+    const metrado = () => prueba.ventana.motor!.resultado().partidas.find(p => p.id === id)!.met;
+    await importar([zocalo]);
+    expect(metrado()).toBe(240);
+    sesion.deshacer();
+    expect(metrado()).toBe(210);
+    await importar([zocalo], { reemplazarManuales: true });
+    expect(metrado()).toBe(30);
+  });
+
+  it("una fila corregida a mano se queda mientras el plano no cambie; si cambia, se decide", async () => {
+    await importar([zocalo]);
+    const [corregida] = filas();
+    sesion.guardarFilas("metrados", [{ id: corregida!.id, elem: "Zócalo del patio", largo: 34.5 }]);
+    expect(await importar([zocalo])).toMatchObject({ cambian: 0 });
+    const [primera, , ...resto] = MUROS;
+    const nuevo = [...primera!.slice(0, -1), 14] as unknown as EntidadEscrita;
+    await pedir("planos:abrir", { ruta: plano([nuevo, ["LINE", 5, "A1", 8, "EJES", 11, 21], ...resto]) });
+    const { resumen, filas: previas } = await pedir("planos:vistaPrevia", { asignaciones: [zocalo] });
+    expect(resumen).toMatchObject({ cambian: 2, aMano: 1 });
+    expect(previas[0]).toMatchObject({ estado: "cambia", largo: 14, antes: { largo: 34.5 } });
+    await importar([zocalo]);
+    expect(filas().map(({ largo }) => largo)).toEqual([34.5, 21]);
+    expect(await importar([zocalo])).toMatchObject({ cambian: 0 });
+    sesion.deshacer();
+    await importar([zocalo], { tomarPlano: true });
+    expect(filas().map(({ largo }) => largo)).toEqual([14, 21]);
+  });
+
+  it("la vista previa cuenta lo que ya no está en el plano hasta que se quite", async () => {
+    await importar([zocalo]);
+    await pedir("planos:abrir", { ruta: plano(MUROS.toSpliced(1, 1)) });
+    const { porPartida } = await pedir("planos:vistaPrevia", { asignaciones: [zocalo] });
+    expect(porPartida).toMatchObject([{ total: 10, hoy: 30, tendra: { "000": 30, "100": 10 } }]);
   });
 
   it("una unidad distinta se confirma", async () => {

@@ -104,7 +104,6 @@ const opcionesDe = (datos: Datos): OpcionesImportarPlano => ({
   incluirMismo: datos.incluirMismo === true,
   distinto: datos.distinto === true,
   aceroConGanchos: datos.aceroConGanchos === true,
-  reemplazarManuales: datos.reemplazarManuales === true,
 });
 /** Cada una se comprueba al preparar la importación. */
 const asignacionesDe = ({ asignaciones }: Datos): AsignacionGrupo[] =>
@@ -115,8 +114,12 @@ const previa = (p: Pedido) => vistaPrevia(exigirPlano(p), p.s, asignacionesDe(p.
 function importar(p: Pedido) {
   const { app, v, s, datos } = p;
   const l = exigirPlano(p);
-  const quitar = Boolean(datos.quitarAusentes);
-  const resultado = importarEnSesion(l, s, asignacionesDe(datos), quitar, opcionesDe(datos));
+  const decisiones = {
+    quitarAusentes: datos.quitarAusentes === true,
+    reemplazarManuales: datos.reemplazarManuales === true,
+    tomarPlano: datos.tomarPlano === true,
+  };
+  const resultado = importarEnSesion(l, s, asignacionesDe(datos), decisiones, opcionesDe(datos));
   app.notificarObra(v);
   app.log("info", `Metrados desde plano ${basename(l.ruta)}`, resultado);
   return resultado;

@@ -75,10 +75,13 @@ it("un cambio contractual se habilita con su documento y queda a nombre del usua
 
 it("lo que cambia un servicio se calcula enseguida, sin la espera de las ráfagas", async () => {
   const { ventana } = prueba;
+  const reloj = vi.spyOn(performance, "now").mockReturnValue(0);
   ventana.sesion!.db.escribir("partidas", { tipo: "Partida", item: "01", cod: "P1", und: "m" });
   ventana.motor!.recalcular();
   const enviar = vi.spyOn(ventana, "enviarVistas");
+  reloj.mockReturnValue(1000);
   await prueba.pedir("metrados:operar", { op: "agregarFila", cod: "P1" });
   await new Promise(setImmediate);
   expect(enviar).toHaveBeenCalledOnce();
+  reloj.mockRestore();
 });

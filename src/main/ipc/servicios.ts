@@ -161,7 +161,11 @@ export const SERVICIOS = {
         confirmado: confirmado === true,
         terminar: terminar === true,
       };
-      return operarCambiosContractuales(c.s, c.app.ent.cfg.usuario, ahoraLocalIso(), pedido, c.resultado);
+      const { usuario } = c.app.ent.cfg;
+      const respuesta = operarCambiosContractuales(c.s, usuario, ahoraLocalIso(), pedido, c.resultado);
+      // El permiso rige desde ahora: la página lo dice en todas sus pantallas.
+      c.app.notificarObra(c.v);
+      return respuesta;
     },
   },
   "adelantos:aplicar": {

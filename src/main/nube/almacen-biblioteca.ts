@@ -53,9 +53,6 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
 
   return {
     equipo,
-    get mandaLaNube() {
-      return biblioteca.metaSync("iniciada") !== "1";
-    },
     ahora: Date.now,
     exigirAbierto: () => {},
     realinear: () => biblioteca.realinear(),
@@ -107,18 +104,22 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
         return [...new Set(vigentes.map(({ tbl }) => tbl))];
       }),
 
+    alDia: () => Number(biblioteca.metaSync("al_dia") ?? 0),
+    fijarAlDia: hora => marca("al_dia", String(hora)),
+    causadas: () => JSON.parse(biblioteca.metaSync("causadas") ?? "[]"),
+    anotarCausadas: perdidas => marca("causadas", JSON.stringify(perdidas)),
+
     selloDe({ tbl, id }) {
       if (!esSuya(tbl)) return "pendiente";
       if (base.valor("SELECT 1 FROM outbox WHERE tbl = ? AND row_id = ? LIMIT 1", tbl, id))
         return "pendiente";
       return leer(tbl, id)?.hlc ?? null;
     },
-    recibir: (filas, perdidas, hasta, fin) =>
+    recibir: (filas, perdidas, hasta) =>
       base.transaccion(() => {
         filas.forEach(escribir);
         registrar(perdidas);
         marca("cursor", String(hasta));
-        if (fin) marca("iniciada", "1");
         return [...new Set(filas.map(({ tbl }) => tbl))];
       }),
   };

@@ -94,7 +94,7 @@ class BibliotecaNube {
     biblioteca.base.transaccion(() => {
       // Lo que subió a otra cuenta falta en esta.
       if (conocida) almacenBiblioteca(biblioteca, "").encolarTodo();
-      const marcas = { obra: id, fuente, iniciada: null, cursor: null, epoca: null, envio: null };
+      const marcas = { obra: id, fuente, cursor: null, epoca: null, envio: null };
       for (const [nombre, valor] of Object.entries(marcas)) biblioteca.setMetaSync(nombre, valor);
     });
     return id;
@@ -114,7 +114,10 @@ export function registrarBibliotecaNube(nube: ServicioNube): void {
   const enNube = new BibliotecaNube(nube);
   nube.app.servicios.biblioteca.alCambiar.push(() => enNube.alCambiar());
   manejarGrupo(nube.app, {
-    "bib:sincronizar": () => enNube.sincronizar(),
+    "bib:sincronizar": () => {
+      nube.reintentarClave();
+      return enNube.sincronizar();
+    },
     "bib:estadoSync": () => enNube.estado(),
   });
 }

@@ -44,9 +44,12 @@ function versionesDe({ ganador, perdedor }: FilaConflicto): Versiones {
 
 // ——— Verlos ———
 
-const nombreDe = (fila: DatosSync): string => {
+export const nombreDe = (fila: DatosSync): string => {
   const primero = (...campos: string[]) => campos.map(campo => texto(fila[campo])).find(Boolean);
-  return [primero("cod", "ref", "num", "par", "per"), primero("desc", "nombre", "detalle", "asunto")]
+  return [
+    primero("cod", "codigo", "ref", "num", "par", "per"),
+    primero("desc", "nombre", "detalle", "asunto"),
+  ]
     .filter(Boolean)
     .join(" ");
 };

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
+import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
@@ -7,6 +9,8 @@ import { ServidorNube } from "../../../pruebas/servidor-nube";
 import type { EstadoObra } from "../../common/ipc";
 import type { ConflictoVisible, EstadoNube, ObraEnNube } from "../../common/nube";
 import { ObraDb } from "../db/obra-db";
+import { leerGestion } from "../servicios/gestion/servicio";
+import type { VistaGestion } from "../servicios/gestion/vista";
 import { sincronizarObra } from "./sincronizar";
 
 const DIRECCION = "https://nube.empresa.example";
@@ -151,23 +155,29 @@ it("otro servidor, que no conoce la obra, no la deja en solo lectura; el suyo, s
   expect(sesion.db.rolGuardado().pendiente).toBe(true);
 });
 
-it("dos equipos crean la misma fila de un período: queda una, la misma en los dos", async () => {
-  await conectar();
-  const sesion = await p.abrirObra();
-  await p.pedir("sync:subirObra");
-  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
-  await otro.sincronizar();
-  sesion.guardarFilas("reajuste_tipo", [{ per: 1, tipo: "Provisional" }]);
-  otro.db.escribir("reajuste_tipo", { per: 1, tipo: "Definitivo" });
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
-  await p.pedir("sync:ahora");
-  await otro.sincronizar();
-  const [aqui, alla] = [sesion.db, otro.db].map(db => db.listado("reajuste_tipo").map(({ id }) => id));
-  expect([aqui, aqui!.length]).toEqual([alla, 1]);
-  const perdidas = [sesion.db, otro.db].flatMap(db => db.conflictos());
-  expect(perdidas).toHaveLength(1);
-});
+it.each([
+  ["este", "b", "a"],
+  ["el otro", "a", "b"],
+])(
+  "dos equipos crean la misma fila de un período: queda una, y lo sabe quien perdió la suya, %s",
+  async (pierde, mia, suya) => {
+    await conectar();
+    const sesion = await p.abrirObra();
+    await p.pedir("sync:subirObra");
+    const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+    await otro.sincronizar();
+    sesion.guardarFilas("reajuste_tipo", [{ id: mia, per: 1, tipo: "Provisional" }]);
+    otro.db.escribir("reajuste_tipo", { id: suya, per: 1, tipo: "Definitivo" });
+    await p.pedir("sync:ahora");
+    await otro.sincronizar();
+    await p.pedir("sync:ahora");
+    await otro.sincronizar();
+    const filas = [sesion.db, otro.db].map(db => db.listado("reajuste_tipo").map(({ id }) => id));
+    expect(filas).toEqual([["a"], ["a"]]);
+    const conflictos = [sesion.db, otro.db].map(db => db.conflictos().map(c => JSON.parse(c.perdedor).tipo));
+    expect(conflictos).toEqual(pierde === "este" ? [["Provisional"], []] : [[], ["Definitivo"]]);
+  },
+);
 
 it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre", async () => {
   servidor.atender("PUT", "/api/v1/obras/o1", '{"nombre":"Canal","tipo":"obra"}', "clave-de-luis");
@@ -196,6 +206,57 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "sin_acceso" });
   expect(p.app.estadoObra(p.ventana)).toMatchObject({ soloLectura: true, rolPendiente: true });
+  expect(await p.invocar("datos:guardar", { tabla: "partidas", filas: [{ desc: "Losa" }] })).toMatchObject({
+    error: expect.stringContaining("Ya no participa en esta obra"),
+  });
+});
+
+it("lo que llega y una hoja no admitiría entra como en los demás equipos, y se dice", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  otro.db.escribir("partidas", { id: "p", cod: "01", desc: "Losa", metd: -5 });
+  await otro.sincronizar();
+  const avisos = vi.spyOn(p.app, "aviso");
+  await p.pedir("sync:ahora");
+  expect(sesion.db.obtener("partidas", "p")).toMatchObject({ metd: -5 });
+  expect(avisos.mock.calls.map(([, , , detalle]) => detalle)).toEqual([
+    expect.stringMatching(/^Partidas 01 Losa: Metrado.* = -5\. /),
+  ]);
+  await p.pedir("sync:ahora");
+  expect(avisos).toHaveBeenCalledOnce();
+});
+
+it("un registro de obra cuya respuesta se perdió se repite sin hacerse dos veces", async () => {
+  await conectar();
+  await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const datos = { codigo: "F1", nombre: "Torre" };
+  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos };
+  servidor.cortar = () => "despues";
+  expect(await p.invocar("gestion:operar", operacion)).toMatchObject({ codigo: "red" });
+  servidor.cortar = () => undefined;
+  const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
+  const repetida = await p.pedir<VistaGestion>("gestion:operar", { ...operacion, revision });
+  expect(repetida.gestion.frentes).toMatchObject([datos]);
+});
+
+it("una clave que el servidor rechazó no vuelve a salir hasta que el usuario lo pida", async () => {
+  await conectar();
+  await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const cuenta = servidor.cuentas.get("clave-de-ana")!;
+  servidor.cuentas.delete("clave-de-ana");
+  const pedidos = vi.fn();
+  servidor.cortar = () => void pedidos();
+  expect(await p.invocar("sync:ahora")).toMatchObject({ codigo: "sesion" });
+  const salieron = pedidos.mock.calls.length;
+  await expect(p.app.nube!.sincronizar(p.ventana)).rejects.toThrow("no aceptó la clave");
+  await p.invocar("sync:bloqueo", { modulo: "partidas", accion: "tomar" });
+  expect(pedidos).toHaveBeenCalledTimes(salieron);
+  servidor.cuentas.set("clave-de-ana", cuenta);
+  expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
 });
 
 it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () => {
@@ -216,6 +277,62 @@ it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () =
   expect(await tomar("apu")).toEqual({ bloqueado: false, sinRed: true });
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "red" });
   expect(await p.pedir("sync:estado")).toMatchObject({ estado: "desconectado", conectado: true });
+});
+
+it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  sesion.db.escribir("contrato", { cod: "01", und: "m2", estado: "Aprobado" });
+  await p.pedir("sync:subirObra");
+  const { obra, responsable, actividad: crear } = GestionDePrueba.conBase();
+  const actividad = crear("A1", { partida: "01", unidad: "m2" });
+  const parte = obra.guardar("partes", {
+    actividad,
+    responsable,
+    fecha: LUNES,
+    cantidad: 8,
+    horas: 8,
+    horasEquipo: 0,
+    evidencia: "Foto",
+  });
+  obra.operar("confirmar_parte", { id: parte });
+  [...servidor.obras.values()][0]!.gestion = obra.g;
+  const operar = async (accion: string, datos: object) => {
+    const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
+    await p.pedir("gestion:operar", { id: randomUUID(), revision, accion, datos });
+  };
+  await operar("marcar_avance", { id: parte });
+  const avances = () => sesion.db.listado("avances");
+  expect(avances()).toMatchObject([
+    { par: "01", fecha: LUNES, cant: 8, estado: "Borrador", resp: "ana", ref: `GEST-${parte}` },
+  ]);
+  await operar("anular_parte", { id: parte, motivo: "Otra partida" });
+  expect(avances()).toEqual([]);
+});
+
+it("la gestión que no subió no deja la obra al día, y la copia vacía de otro no la borra", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const frente = { codigo: "F1", nombre: "Torre" };
+  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos: frente };
+  await p.pedir("gestion:operar", operacion);
+  servidor.cortar = (_, ruta) => (ruta.includes("/gestion") ? "antes" : undefined);
+  expect(await p.invocar("sync:subirObra")).toMatchObject({ codigo: "red" });
+  expect(await p.pedir("sync:estado")).toMatchObject({
+    estado: "desconectado",
+    mensaje: expect.stringContaining("La gestión de obra no se sincronizó"),
+  });
+  const [obra] = [...servidor.obras.values()];
+  servidor.cortar = () => undefined;
+  servidor.atender(
+    "POST",
+    `/api/v1/obras/${obra!.id}/gestion/iniciar`,
+    JSON.stringify(gestionVacia()),
+    "clave-de-ana",
+  );
+  expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
+  expect(obra!.gestion?.frentes).toMatchObject([frente]);
+  expect(leerGestion(sesion).frentes).toMatchObject([frente]);
 });
 
 it("la gestión, los índices y el diagnóstico van por la misma conexión", async () => {

@@ -102,7 +102,7 @@ export async function descargarObra(
   const { sesion } = ventana;
   if (!sesion) return;
   try {
-    await app.gestion?.refrescar(sesion);
+    await nube.ponerGestionAlDia(sesion, ventana);
     await sesion.autoguardar();
   } catch (error) {
     app.log("warn", "Gestión de la obra descargada", error);

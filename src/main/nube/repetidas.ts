@@ -1,8 +1,11 @@
 // Dos equipos pueden crear a la vez la misma fila de un período o de un índice: queda una, la misma en todos.
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
+import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import type { FilaNube } from "@marevia/shared/nube/formato";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, soloCambia } from "@marevia/shared/sync/filas";
+import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 
 export const MOTIVO_REPETIDA = "repetida";
@@ -14,7 +17,33 @@ const editables = (db: ObraDb): ((tabla: string) => boolean) => {
   return tabla => suyas.includes(tabla);
 };
 
-/** Conserva la de menor id; lo que las otras tenían distinto pasa a Conflictos. Devuelve las tablas que cambió. */
+type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc];
+
+const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => parseHlc(hlc ?? "")?.nodo === db.nodeId;
+
+function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
+  if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;
+  db.registrarConflicto(tabla, sobra.id, queda, sobra, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
+}
+
+/** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
+export function sobranteDe(db: ObraDb, { tbl, id, deleted }: FilaNube): Sobrante | null {
+  const hlc = deleted && tieneClaveUnica(tbl) ? db.hlcDe(tbl, id) : null;
+  const fila = hlc && esDeAqui(db, hlc) ? db.obtener(tbl, id) : null;
+  return fila && [tbl, fila, hlc!];
+}
+
+/** Lo que otro equipo quitó porque ya había una fila con su clave: lo sabe quien lo escribió. */
+export function anotarSobrantes(db: ObraDb, sobrantes: readonly Sobrante[]): void {
+  for (const sobrante of sobrantes) {
+    const [tabla, sobra] = sobrante;
+    const clave = claveUnicaFila(tabla, sobra);
+    const queda = clave !== null && db.listado(tabla).find(fila => claveUnicaFila(tabla, fila) === clave);
+    if (queda) anotar(db, queda, sobrante);
+  }
+}
+
+/** Conserva la de menor id; lo que las otras de este equipo tenían distinto pasa a Conflictos. Devuelve las tablas que cambió. */
 export function quitarRepetidas(db: ObraDb, tablas: Iterable<string>): string[] {
   const puede = editables(db);
   const repetidas = [...tablas]
@@ -29,10 +58,8 @@ export function quitarRepetidas(db: ObraDb, tablas: Iterable<string>): string[] 
     for (const { tabla, filas } of repetidas) {
       const [queda, ...sobran] = [...filas].sort((a, b) => (a.id < b.id ? -1 : 1));
       for (const sobra of sobran) {
-        if (!soloCambia(filaAJson(queda!), filaAJson(sobra), ["ord"])) {
-          const sellos = [db.hlcDe(tabla, queda!.id), db.hlcDe(tabla, sobra.id)] as const;
-          db.registrarConflicto(tabla, sobra.id, queda!, sobra, ...sellos, MOTIVO_REPETIDA);
-        }
+        const hlc = db.hlcDe(tabla, sobra.id);
+        if (hlc && esDeAqui(db, hlc)) anotar(db, queda!, [tabla, sobra, hlc]);
         db.borrar(tabla, sobra.id);
       }
     }

@@ -9,7 +9,7 @@ import type { AppVantrel } from "../programa/app";
 import { tomarRol } from "../programa/app-obras";
 import { MSG_OTRA_OBRA, type VentanaObra } from "../programa/ventana";
 import { type ClavesNube, type Cuenta, leerCuenta } from "./clave";
-import { sincronizarObra } from "./sincronizar";
+import { type ResultadoObra, sincronizarObra } from "./sincronizar";
 
 /** Va dentro de otra frase. */
 const MOTIVO_SIN_CONECTAR = "este equipo no está conectado a Marevia Cloud";
@@ -18,19 +18,32 @@ export const MSG_SIN_CONECTAR =
 const MSG_LOCAL = "Esta obra se guarda solo en este equipo.";
 const CADA_MS = 120_000;
 const ANUNCIAR_MS = 200;
+const OBSERVADOS_MAX = 20;
 /** Lo que cabe en una cabecera. */
 const CLAVE = /^[\x21-\x7e]{1,1000}$/;
 
+interface Fallo {
+  sinRed: boolean;
+  mensaje: string;
+}
 interface Marcha {
   sincronizando?: boolean;
-  fallo?: { sinRed: boolean; mensaje: string };
+  fallo?: Fallo;
+  /** Los datos subieron, pero la gestión de obra no. */
+  deGestion?: Fallo;
 }
+const falloDe = (error: unknown): Fallo => ({
+  sinRed: error instanceof ApiError && error.codigo === "red",
+  mensaje: mensajeDe(error),
+});
 
 export class ServicioNube {
   readonly #marchas = new WeakMap<ObraSesion, Marcha>();
   readonly #turnos = new WeakMap<ObraSesion, Promise<unknown>>();
   readonly #anunciados = new WeakMap<VentanaObra, string>();
   readonly #porAnunciar = new Set<VentanaObra>();
+  /** La clave que el servidor no aceptó: por sí sola no vuelve a salir de este equipo. */
+  #rechazada: string | null = null;
 
   constructor(
     readonly app: AppVantrel,
@@ -56,14 +69,26 @@ export class ServicioNube {
     return this.cuenta !== null;
   }
 
+  /** Lo pide el usuario: una clave que el servidor rechazó se prueba otra vez. */
+  reintentarClave(): void {
+    this.#rechazada = null;
+  }
+
   cliente(limiteMs?: number): NubeClient {
     const origen = this.#origen;
     if (!this.claves.clave(origen)) throw new ErrorUsuario(MSG_SIN_CONECTAR, "sin_clave");
     const token = async (renovar?: boolean) => {
       if (renovar) await this.claves.cargar(origen);
-      return this.claves.clave(origen);
+      const clave = this.claves.clave(origen);
+      return clave === this.#rechazada ? null : clave;
     };
-    return new NubeClient(this.servidor, this.conexion, token, limiteMs);
+    const conexion: typeof fetch = async (...pedido) => {
+      const clave = this.claves.clave(origen);
+      const respuesta = await this.conexion(...pedido);
+      if (respuesta.status === 401) this.#rechazada = clave;
+      return respuesta;
+    };
+    return new NubeClient(this.servidor, conexion, token, limiteMs);
   }
 
   /** Al arrancar, sin esperar a nadie. */
@@ -126,6 +151,7 @@ export class ServicioNube {
   }
 
   #cambioConexion(): void {
+    this.reintentarClave();
     for (const ventana of this.app.ventanas.values()) {
       this.anunciar(ventana);
       if (ventana.rolPendiente) this.intentar(ventana);
@@ -145,7 +171,7 @@ export class ServicioNube {
       estado: !nube?.obraId ? "sin_nube" : !cuenta ? "desconectado" : situacion(marcha, pendientes),
       pendientes,
       conflictos,
-      mensaje: nube?.obraId ? marcha.fallo?.mensaje : sesion ? MSG_LOCAL : undefined,
+      mensaje: nube?.obraId ? (marcha.fallo ?? marcha.deGestion)?.mensaje : sesion ? MSG_LOCAL : undefined,
       ultima: nube?.obraId ? (sesion?.db.getLocal("sync_ultima") ?? undefined) : undefined,
       conectado: cuenta !== null,
       ia: cuenta?.ia ?? false,
@@ -177,13 +203,33 @@ export class ServicioNube {
     const sesion = exigirEnlazada(ventana);
     const resultado = await this.ponerAlDia(sesion, ventana);
     try {
+      await this.ponerGestionAlDia(sesion, ventana);
+    } finally {
+      if (resultado.subidas + resultado.tablas.size > 0) void sesion.autoguardar();
+    }
+    return resultado;
+  }
+
+  /** Mientras falle, la obra no está al día aunque sus datos lo estén. */
+  async ponerGestionAlDia(sesion: ObraSesion, ventana: VentanaObra): Promise<void> {
+    let deGestion: Fallo | undefined;
+    try {
       await this.app.gestion?.refrescar(sesion);
     } catch (error) {
-      // La pantalla de gestión dice por sí misma que muestra la última copia.
       this.app.log("warn", "Gestión tras sincronizar", error);
+      const { sinRed, mensaje } = falloDe(error);
+      // Sin conectar no hay nada que falle: el estado ya lo dice.
+      if (this.cuenta) deGestion = { sinRed, mensaje: `La gestión de obra no se sincronizó. ${mensaje}` };
+      throw error;
+    } finally {
+      this.#marchas.set(sesion, { ...this.#marchas.get(sesion), deGestion });
+      this.anunciar(ventana);
     }
-    if (resultado.subidas + resultado.tablas.size > 0) void sesion.autoguardar();
-    return resultado;
+  }
+
+  avisar(sesion: ObraSesion, texto: string): void {
+    const ventana = this.#ventanaDe(sesion);
+    if (ventana) this.app.aviso(ventana, "aviso", texto);
   }
 
   /** Los datos de la obra, sin la gestión. */
@@ -205,7 +251,7 @@ export class ServicioNube {
     if (!this.cuenta) throw new ErrorUsuario(MOTIVO_SIN_CONECTAR, "sin_clave");
     const nube = this.cliente();
     const anotar = (marcha: Marcha) => {
-      this.#marchas.set(sesion, marcha);
+      this.#marchas.set(sesion, { deGestion: this.#marchas.get(sesion)?.deGestion, ...marcha });
       if (ventana) this.anunciar(ventana);
     };
     anotar({ sincronizando: true });
@@ -217,8 +263,7 @@ export class ServicioNube {
       this.#contar(sesion, ventana, resultado, cerrados);
       return resultado;
     } catch (error) {
-      const sinRed = error instanceof ApiError && error.codigo === "red";
-      anotar({ fallo: { sinRed, mensaje: mensajeDe(error) } });
+      anotar({ fallo: falloDe(error) });
       if (ventana && !sesion.estaCerrada) this.#tomarRol(ventana, sesion);
       throw error;
     }
@@ -227,13 +272,21 @@ export class ServicioNube {
   #contar(
     sesion: ObraSesion,
     ventana: VentanaObra | undefined,
-    { tablas, reselladas, rechazos }: ResultadoSync,
+    { tablas, reselladas, rechazos, observados }: ResultadoObra,
     cerrados: readonly number[],
   ): void {
     if (tablas.size > 0) sesion.emit("cambio", { tablas: [...tablas], remoto: true });
     if (!ventana) return;
     this.#tomarRol(ventana, sesion);
     if (reselladas > 0) this.app.aviso(ventana, "aviso", "El reloj del equipo estuvo adelantado.");
+    if (observados.length > 0) {
+      this.app.aviso(
+        ventana,
+        "aviso",
+        "Otro equipo envió valores que las hojas no admiten. Revíselos.",
+        observados.slice(0, OBSERVADOS_MAX).join("\n"),
+      );
+    }
     if (rechazos.length > 0) {
       const siguen = periodosCerrados(sesion);
       const abierto = cerrados.find(per => !siguen.includes(per));
@@ -249,7 +302,10 @@ export class ServicioNube {
     if (ventana.sesion !== sesion) return;
     const { rol, rolPendiente } = ventana;
     tomarRol(ventana, sesion);
-    if (rol !== ventana.rol || rolPendiente !== ventana.rolPendiente) this.app.notificarObra(ventana);
+    if (rol === ventana.rol && rolPendiente === ventana.rolPendiente) return;
+    // Con otro rol quizá ya elija el período de la obra.
+    ventana.motor?.mirarPeriodo(null);
+    this.app.notificarObra(ventana);
   }
 
   #ventanaDe(sesion: ObraSesion): VentanaObra | undefined {
@@ -303,8 +359,12 @@ export class ServicioNube {
 const periodosCerrados = ({ db }: ObraSesion): number[] =>
   db.listado("cierres").flatMap(({ per, estado }) => (estado === "Cerrado" ? Number(per) : []));
 
-function situacion({ sincronizando, fallo }: Marcha, pendientes: number): EstadoNube["estado"] {
+function situacion(
+  { sincronizando, fallo: deDatos, deGestion }: Marcha,
+  pendientes: number,
+): EstadoNube["estado"] {
   if (sincronizando) return "sincronizando";
+  const fallo = deDatos ?? deGestion;
   if (fallo) return fallo.sinRed ? "desconectado" : "error";
   return pendientes > 0 ? "pendiente" : "listo";
 }

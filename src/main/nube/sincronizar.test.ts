@@ -24,8 +24,8 @@ class Equipo {
     this.db.setMeta({ cloud_obra_id: "puente" });
   }
 
-  sincronizar() {
-    const nube = new NubeClient("http://nube", servidor.conexion, async () => "clave");
+  sincronizar(conexion = servidor.conexion) {
+    const nube = new NubeClient("http://nube", conexion, async () => "clave");
     return new SyncClient(nube, "puente", crearAlmacen(this.db), SCHEMA_VERSION).sincronizar();
   }
 
@@ -99,11 +99,30 @@ describe("dos equipos editan sin conexión", () => {
       ["Nueva", 11],
       ["Nueva", 11],
     ]);
-    const perdidos = [...a.conflictos(), ...b.conflictos()];
-    expect(perdidos).toHaveLength(1);
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    // Lo sabe quien lo perdió, y nadie más.
+    const perdidos = antes.conflictos();
+    expect([perdidos.length, despues.conflictos().length]).toEqual([1, 0]);
     // Solo difieren en lo que se perdió: recuperarlo no deshace el metrado.
     expect(perdidos[0]!.gana).toMatchObject({ desc: "Nueva", metd: 11 });
     expect(perdidos[0]!.pierde).toMatchObject({ desc: "Vieja", metd: 11 });
+  });
+
+  it("corregir otra columna no hace más nuevo lo que se escribió antes", async () => {
+    a.editar("p", { metd: 11 });
+    b.editar("p", { metd: 20 });
+    a.editar("p", { desc: "Losa maciza" });
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ metd: 20, desc: "Losa maciza" });
+    expect([a.conflictos().map(c => c.pierde.metd), b.conflictos()]).toEqual([[11], []]);
+  });
+
+  it("lo que se escribió y se deshizo no tapa lo de otro", async () => {
+    a.editar("p", { metd: 25 });
+    b.editar("p", { metd: 99 });
+    b.editar("p", { metd: 10 });
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([25, 25]);
   });
 
   it("dos filas de igual posición salen en el mismo orden en los dos, también al reescribir una", async () => {
@@ -147,7 +166,7 @@ describe("un período cerrado", () => {
       null,
     ]);
     expect(a.fila("v", "avances")).toMatchObject({ cant: 5 });
-    expect(a.conflictos().map(c => c.fila)).not.toContain("cierre_detalle d1");
+    expect(a.conflictos().map(c => c.fila)).toEqual(["cierres c1"]);
 
     a.cerrar(1);
     expect((await a.sincronizar()).rechazos).toEqual([]);
@@ -243,6 +262,17 @@ describe("la conexión se corta", () => {
 });
 
 describe("lo que no cuadra", () => {
+  it.each([1, 2, 3])("una respuesta vacía en el pedido %i no dice nada: se repite", async pedido => {
+    a.editar("p", { metd: 12 });
+    let van = 0;
+    const conVacia: typeof fetch = async (...p) =>
+      ++van === pedido ? Response.json({}) : servidor.conexion(...p);
+    await expect(a.sincronizar(conVacia)).rejects.toThrow("llegó incompleta");
+    b.editar("p", { desc: "Otra" });
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ metd: 12, desc: "Otra" });
+  });
+
   it("un equipo con la fecha equivocada no sincroniza: perdería lo suyo y rechazaría lo ajeno", async () => {
     a.desfase = -3 * 24 * 60 * MINUTO;
     await expect(a.sincronizar()).rejects.toThrow(
@@ -252,17 +282,18 @@ describe("lo que no cuadra", () => {
 
   it("una fila recibida que no vale queda en Conflictos, y las demás entran", async () => {
     const mala = { tbl: "partidas", id: "x", hlc: `${ahora}:0000:zzzz`, deleted: 0, data: { metd: {} } };
+    const otra = { ...mala, tbl: "proyecto", id: "otro", data: { nombre: "Otro" } };
     const futura = { ...mala, id: "y", hlc: `${ahora + 48 * 60 * MINUTO}:0000:zzzz`, data: { metd: 1 } };
-    for (const fila of [mala, futura, { ...mala, id: "z", data: { metd: 3 } }]) {
+    for (const fila of [mala, otra, futura, { ...mala, id: "z", data: { metd: 3 } }]) {
       const obra = servidor.obras.get("puente")!;
       obra.filas.set(fila.id, { ...fila, seq: ++obra.seq, equipo: "zzzz" } as never);
     }
     await a.sincronizar();
     expect(["x", "y", "z"].map(id => a.fila(id)?.metd)).toEqual([undefined, undefined, 3]);
-    expect(a.conflictos().map(c => c.origen?.slice(0, 44))).toEqual([
-      "La fila recibida de la nube necesita revisió",
-      "La fila recibida de la nube necesita revisió",
-    ]);
+    expect(a.db.contar("proyecto")).toBe(1);
+    expect(a.conflictos().map(c => c.origen)).toEqual(
+      Array(3).fill(expect.stringMatching(/^La fila recibida de la nube necesita revisión/)),
+    );
   });
 
   it("un servidor restaurado de un respaldo recupera lo que los equipos ya tenían", async () => {

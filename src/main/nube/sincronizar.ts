@@ -1,26 +1,42 @@
 // Una obra al día con la nube: sube, baja, y deja en ella el rol y una sola fila por clave.
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
+import type { FilaNube } from "@marevia/shared/nube/formato";
 import { type ResultadoSync, SyncClient } from "@marevia/shared/nube/sincronizar";
+import { SIN_ACCESO } from "@marevia/shared/roles";
 import { SCHEMA_VERSION } from "../db/esquema";
 import type { ObraDb } from "../db/obra-db";
 import { crearAlmacen } from "./almacen";
-import { quitarRepetidas } from "./repetidas";
+import { observar } from "./observar";
+import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
 /** El servidor que da el rol en esta obra. */
 const SERVIDOR = "sync_servidor";
 
-const clienteDe = (nube: NubeClient, db: ObraDb, exigirAbierta?: () => void) =>
-  new SyncClient(nube, db.meta().cloud_obra_id ?? "", crearAlmacen(db, exigirAbierta), SCHEMA_VERSION);
+const clienteDe = (nube: NubeClient, db: ObraDb, ...resto: [(() => void)?, ((fila: FilaNube) => void)?]) =>
+  new SyncClient(nube, db.meta().cloud_obra_id ?? "", crearAlmacen(db, ...resto), SCHEMA_VERSION);
+
+export interface ResultadoObra extends ResultadoSync {
+  /** Valores que llegaron y una hoja no admitiría. */
+  observados: readonly string[];
+}
 
 export async function sincronizarObra(
   nube: NubeClient,
   db: ObraDb,
   exigirAbierta: () => void,
-): Promise<ResultadoSync> {
+): Promise<ResultadoObra> {
+  const observados: string[] = [];
+  const sobrantes: NonNullable<ReturnType<typeof sobranteDe>>[] = [];
+  const mirar = (fila: FilaNube) => {
+    observados.push(...observar(db, fila));
+    const sobrante = sobranteDe(db, fila);
+    if (sobrante) sobrantes.push(sobrante);
+  };
   try {
-    let resultado = await clienteDe(nube, db, exigirAbierta).sincronizar();
+    let resultado = await clienteDe(nube, db, exigirAbierta, mirar).sincronizar();
+    anotarSobrantes(db, sobrantes);
     fijarRol(db, resultado.rol);
     anotar(db, SERVIDOR, nube.servidor);
     const repetidas = quitarRepetidas(db, resultado.tablas);
@@ -33,7 +49,7 @@ export async function sincronizarObra(
       };
     }
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    return resultado;
+    return { ...resultado, observados };
   } catch (error) {
     if (error instanceof ApiError && error.codigo === "sin_acceso") {
       exigirAbierta();
@@ -45,7 +61,7 @@ export async function sincronizarObra(
           "otro_servidor",
         );
       }
-      fijarRol(db, null);
+      fijarRol(db, SIN_ACCESO);
     }
     throw error;
   }

@@ -365,6 +365,8 @@ export async function guardarComo(
   }
   // En su mismo archivo sigue siendo la obra compartida.
   tomarRol(ventana, sesion);
+  // La copia ya es suya: elige su período como en cualquier obra.
+  ventana.motor?.mirarPeriodo(null);
   anotarReciente(app, destino);
   app.notificarObra(ventana);
   return app.estadoObra(ventana);

@@ -9,6 +9,7 @@ import type { ObraSesion } from "../db/sesion";
 import type { MotorSql } from "../db/sqlite";
 import type { Escritorio, Invocacion, VentanaNativa } from "../escritorio/contrato";
 import type { Biblioteca } from "../servicios/biblioteca/biblioteca";
+import { estadoPermisos } from "../servicios/contrato/cambios-contractuales";
 import { APP_VERSION, type Entorno, type NivelLog } from "./entorno";
 import { configurarContextoEscritura } from "./registro";
 import type { VentanaObra } from "./ventana";
@@ -35,11 +36,15 @@ interface ServicioNube {
   /** Falla si este equipo no está conectado. `limiteMs`: cuánto espera sin recibir nada. */
   cliente(limiteMs?: number): NubeClient;
   sincronizar(ventana: VentanaObra): Promise<unknown>;
+  /** Solo los datos de la obra. */
+  ponerAlDia(sesion: ObraSesion, ventana?: VentanaObra): Promise<unknown>;
+  /** Solo la gestión de obra. */
+  ponerGestionAlDia(sesion: ObraSesion, ventana: VentanaObra): Promise<void>;
   descargarIndices(sesion: ObraSesion): Promise<{ descargados: number }>;
 }
 
 interface ServicioGestion {
-  refrescar(sesion: ObraSesion, primera?: boolean): Promise<unknown>;
+  refrescar(sesion: ObraSesion): Promise<unknown>;
 }
 
 /** `forzar`: aunque otro la tenga abierta. Las dos últimas reemplazan una copia de trabajo dañada. */
@@ -120,7 +125,7 @@ export abstract class NucleoApp {
 
   // ——— Estado y avisos ———
 
-  estadoObra({ sesion, rol, rolPendiente }: VentanaObra): EstadoObra {
+  estadoObra({ sesion, motor, rol, rolPendiente }: VentanaObra): EstadoObra {
     if (!sesion || sesion.estaCerrada) return { abierta: false };
     const { db, historial } = sesion;
     const meta = db.meta();
@@ -135,10 +140,11 @@ export abstract class NucleoApp {
       soloLectura: sesion.soloLectura || rolPendiente,
       puedeDeshacer: historial.siguienteDeshacer ?? null,
       puedeRehacer: historial.siguienteRehacer ?? null,
-      corte: typeof proyecto?.corte === "number" ? proyecto.corte : 1,
+      corte: motor?.periodoPropio ?? (typeof proyecto?.corte === "number" ? proyecto.corte : 1),
       moneda: proyecto?.moneda === "USD" ? "USD" : "PEN",
       regimen: typeof proyecto?.regimen === "string" ? proyecto.regimen : "",
       iaActiva: proyecto?.ia_activa !== 0,
+      sinProteccion: estadoPermisos(sesion),
       nube: {
         obraId: meta.cloud_obra_id,
         pendientes: enNube ? db.contarPendientes() : 0,

@@ -43,6 +43,7 @@ const CLASE_CANAL: Readonly<Record<CanalInvoke, ClaseCanal>> = {
   "adj:borrar": "edicion",
   "calc:vista": "consulta",
   "calc:cerrarVista": "consulta",
+  "calc:periodo": "consulta",
   "ops:cerrarPeriodo": "edicion",
   "ops:reabrirUltimo": "edicion",
   "ops:aprobarContrato": "edicion",

@@ -29,6 +29,7 @@ export class MotorObra {
   #ultimoCambio = Number.NEGATIVE_INFINITY;
   #enRafaga = false;
   #msConVistas = 0;
+  #propio: { per: number; de?: ObraInput["proyecto"]; proyecto?: ObraInput["proyecto"] } | null = null;
 
   constructor(
     readonly sesion: ObraSesion,
@@ -67,7 +68,7 @@ export class MotorObra {
   recalcular(): ResultadoMotor {
     const inicio = performance.now();
     const { version } = this.sesion.db;
-    const inp = this.#cache.armar(this.sesion);
+    const inp = this.#conPeriodoPropio(this.#cache.armar(this.sesion));
     const hoy = this.hoy();
     const previo = this.#calculado;
     // Lo que se anota fuera de las tablas del motor no le da nada que calcular.
@@ -78,6 +79,31 @@ export class MotorObra {
     this.alListo(res);
     this.#msConVistas = performance.now() - inicio;
     return res;
+  }
+
+  // ——— El período que mira quien no puede elegir el de la obra ———
+
+  get periodoPropio(): number | null {
+    return this.#propio?.per ?? null;
+  }
+
+  /** Solo para esta ventana: la obra no cambia. Null vuelve al período de la obra. */
+  mirarPeriodo(per: number | null): void {
+    if (per === this.periodoPropio) return;
+    this.#propio = per === null ? null : { per };
+    this.cancelar();
+    this.recalcular();
+  }
+
+  /** La fila copiada se conserva mientras la obra no cambie la suya: una nueva pediría otro cálculo. */
+  #conPeriodoPropio(inp: ObraInput): ObraInput {
+    const propio = this.#propio;
+    if (!propio) return inp;
+    if (propio.de !== inp.proyecto) {
+      propio.de = inp.proyecto;
+      propio.proyecto = Object.freeze({ ...inp.proyecto, corte: propio.per });
+    }
+    return { ...inp, proyecto: propio.proyecto! };
   }
 
   /** Deja casi hecho el cálculo de una copia que la obra está por tomar. */

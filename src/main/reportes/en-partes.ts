@@ -116,7 +116,9 @@ function partir(
 ): Parte[] {
   const n = Math.ceil(unidades.length / cuantas);
   const ancho = (horizontal ? A4_MM.alto : A4_MM.ancho) - 2 * Number.parseFloat(MARGEN_LATERAL);
-  const estilo = `html:not(.lista) body{display:none}html{width:${ancho}mm}.vacia{height:1px;break-after:page}.sigue>table{margin-top:0}`;
+  // Al imprimir, el navegador redondea hacia arriba el ancho útil de la hoja.
+  const px = Math.ceil(ancho * PX_POR_MM);
+  const estilo = `html:not(.lista) body{display:none}html{width:${px}px}.vacia{height:1px;break-after:page}.sigue>table{margin-top:0}`;
   const primera = antes.replace("</style>", `${estilo}</style>`);
   const cabecera = primera.slice(0, primera.indexOf("<body>") + "<body>".length);
   const guia = abre && filasGuia(unidades);
@@ -133,6 +135,9 @@ function partir(
 async function medirEnPagina(altoUtil: number): Promise<Medida> {
   await Promise.all([...document.fonts].map(tipografia => tipografia.load()));
   document.documentElement.className = "lista";
+  // Lo que se ve por primera vez puede pedir otra vez su letra.
+  document.body.getBoundingClientRect();
+  await document.fonts.ready;
   const parte = document.querySelector(".parte")!;
   const unidades = [
     ...parte.querySelectorAll(":scope > .apu-s10, :scope > table > tbody > tr:not([data-guia])"),
@@ -183,14 +188,16 @@ function ajustarEnPagina({ quitar, poner, hojasAntes, hojasDespues }: Ajuste): v
   const guias = [...parte.querySelectorAll<HTMLTableRowElement>("[data-guia]")];
   const completa = guias.find(fila => [...fila.cells].every(celda => celda.colSpan === 1));
   if (tabla && completa) {
-    const columnas = [...completa.cells].map(
-      celda => `<col style="width:${celda.getBoundingClientRect().width}px">`,
-    );
+    const anchos = [...completa.cells].map(celda => celda.getBoundingClientRect().width);
+    // La más ancha toma lo que queda: con la suma redondeada de todas, la tabla podría salirse de la hoja.
+    const ancha = anchos.indexOf(Math.max(...anchos));
+    const columnas = anchos.map((ancho, i) => (i === ancha ? "<col>" : `<col style="width:${ancho}px">`));
     tabla.querySelector("colgroup")?.remove();
     tabla.insertAdjacentHTML("afterbegin", `<colgroup>${columnas.join("")}</colgroup>`);
     tabla.style.tableLayout = "fixed";
   }
   for (const fila of guias) fila.remove();
+  document.documentElement.style.width = "auto";
   const lista = parte.querySelector(":scope > table > tbody") ?? parte;
   for (let i = 0; i < quitar; i++) lista.firstElementChild!.remove();
   lista.insertAdjacentHTML("beforeend", poner);

@@ -68,7 +68,7 @@ it("lo que no se puede imprimir se dice, y no se escribe nada", async () => {
   const reportes = join(dirname(prueba.app.ent.carpetaObras), "Reportes");
   expect(existsSync(reportes) ? readdirSync(reportes) : []).toEqual([]);
   garantias.mockRestore();
-}, 20_000);
+});
 
 it("cancelar el cuadro de guardar no escribe nada", async () => {
   prueba.escritorio.dialogos.responder(null);

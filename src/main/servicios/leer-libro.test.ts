@@ -48,6 +48,23 @@ it("da de cada celda su valor simple, y aparte sus fórmulas y errores", async (
   ]);
 });
 
+it("da la numeración de las filas con los ceros que se ven", async () => {
+  const bytes = await libro(nuevo => {
+    const hoja = nuevo.addWorksheet("Presupuesto");
+    for (const [i, formato] of ["0.00", "00", "00.00", "General", "#,##0.00"].entries()) {
+      hoja.getRow(i + 1).values = [null, 1.1, 2.5];
+      hoja.getCell(i + 1, 2).numFmt = formato;
+      hoja.getCell(i + 1, 3).numFmt = "0.00";
+    }
+  });
+  const [hoja] = await leerLibro(bytes, { numeracion: true });
+  expect([...hoja!.numeracion!]).toEqual([
+    [1, "1.10"],
+    [2, "01"],
+    [3, "01.10"],
+  ]);
+});
+
 it("lee hasta el límite y dice qué hoja seguía", async () => {
   const bytes = await libro(nuevo => {
     nuevo.addWorksheet("Larga").addRows([[1, 2, 3], [], [4, 5, 6]]);

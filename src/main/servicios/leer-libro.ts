@@ -18,12 +18,15 @@ export interface HojaLibro {
   readonly errores: ReadonlySet<string>;
   /** Tenía más filas que el límite pedido. */
   readonly cortada: boolean;
+  /** Por fila, el número que la abre con los ceros que le pone su formato: 1.10, 01. Solo si se pidieron. */
+  readonly numeracion?: ReadonlyMap<number, string>;
 }
 
 export interface LimitesLibro {
   /** Por hoja; las que siguen no se leen. */
   filas?: number;
   columnas?: number;
+  numeracion?: boolean;
 }
 
 const CAUSAS = {
@@ -51,13 +54,13 @@ const PLAZO_MS = 90_000;
 
 export async function leerLibro(
   bytes: Uint8Array,
-  { filas = Number.POSITIVE_INFINITY, columnas = MAX_COLUMNAS }: LimitesLibro = {},
+  { filas = Number.POSITIVE_INFINITY, columnas = MAX_COLUMNAS, numeracion = false }: LimitesLibro = {},
 ): Promise<HojaLibro[]> {
   const causa = causaEvidente(bytes);
   if (causa) throw new ErrorLibro(causa);
   let leidas: HojaEnTrozos[];
   try {
-    leidas = await leerAparte(leerHojas, { bytes, filas, columnas }, PLAZO_MS);
+    leidas = await leerAparte(leerHojas, { bytes, filas, columnas, numeracion }, PLAZO_MS);
   } catch (error) {
     const { name, code, message } = error as NodeJS.ErrnoException;
     const sinSitio =
@@ -99,13 +102,17 @@ type Entrada = { bytes: Uint8Array } & Required<LimitesLibro>;
 type HojaEnTrozos = Omit<HojaLibro, "filas"> & { trozos: Uint8Array[] };
 
 async function leerHojas(
-  { bytes, filas, columnas }: Entrada,
+  { bytes, filas, columnas, numeracion: conNumeracion }: Entrada,
   cargar: NodeJS.Require,
 ): Promise<HojaEnTrozos[]> {
   const { readXlsx, colToLetter }: typeof import("hucre/xlsx") = cargar("hucre/xlsx");
   const { serialize }: typeof import("node:v8") = cargar("node:v8");
   const POR_TROZO = 1000;
-  const { sheets } = await readXlsx(bytes, { range: `A1:${colToLetter(columnas - 1)}1048576` });
+  const CEROS = /^(0+)(?:\.(0+))?(?=_|;|$)/;
+  const { sheets } = await readXlsx(bytes, {
+    range: `A1:${colToLetter(columnas - 1)}1048576`,
+    readStyles: conNumeracion,
+  });
   return sheets.map(({ name, hidden, veryHidden, rows, cells = new Map(), merges = [] }) => {
     for (const { startRow, startCol, endRow, endCol } of merges) {
       for (let f = startRow; f <= Math.min(endRow, rows.length - 1); f++) {
@@ -114,12 +121,20 @@ async function leerHojas(
     }
     const formulas = new Map<string, string>();
     const errores = new Set<string>();
-    for (const [lugar, { formula, type }] of cells) {
-      if (formula === undefined && type !== "error") continue;
+    const numeracion = new Map<number, string>();
+    for (const [lugar, { formula, type, style }] of cells) {
+      const [, enteros, decimales = ""] = CEROS.exec(style?.numFmt ?? "") ?? [];
+      if (formula === undefined && type !== "error" && !enteros) continue;
       const coma = lugar.indexOf(",");
       const f = Number(lugar.slice(0, coma));
       const c = Number(lugar.slice(coma + 1));
       if (f >= filas) continue;
+      const valor = rows[f]?.[c];
+      if (enteros && typeof valor === "number" && rows[f]!.findIndex(celda => celda !== null) === c) {
+        const largo = enteros.length + decimales.length + Math.sign(decimales.length);
+        numeracion.set(f + 1, valor.toFixed(decimales.length).padStart(largo, "0"));
+      }
+      if (formula === undefined && type !== "error") continue;
       const clave = `${f + 1},${c + 1}`;
       if (formula !== undefined) formulas.set(clave, formula);
       if (type === "error") {
@@ -134,6 +149,6 @@ async function leerHojas(
     const estado = veryHidden ? "muy oculta" : hidden ? "oculta" : "visible";
     const trozos: Uint8Array[] = [];
     for (let f = 0; f < rows.length; f += POR_TROZO) trozos.push(serialize(rows.slice(f, f + POR_TROZO)));
-    return { nombre: name, estado, trozos, formulas, errores, cortada };
+    return { nombre: name, estado, trozos, formulas, errores, cortada, numeracion };
   });
 }

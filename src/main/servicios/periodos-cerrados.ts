@@ -30,6 +30,10 @@ export const detallePorPeriodo = ({ db }: Lectura) => detalleAgrupado(db.listado
 export const tiposDeIndice = ({ db }: Lectura): ReadonlyMap<number, string> =>
   new Map(db.listado("reajuste_tipo").flatMap(({ per, tipo }) => (per === null ? [] : [[per, texto(tipo)]])));
 
+/** Con cierres, un término del contrato no se escribe en Proyecto: quien pide cambiarlo dice por dónde. */
+export const porSuDocumento = (cierres: { readonly length: number }): string =>
+  cierres.length > 0 ? ". Con períodos cerrados se registra con «Cambios contractuales…»" : "";
+
 /** Por qué la valorización de un período cerrado ya no se cambia; null si puede reabrirse. */
 export function motivoNoReabre({ db }: Lectura, per: number): string | null {
   const estado = texto(db.listado("val_estado").find(tramite => tramite.per === per)?.estado);

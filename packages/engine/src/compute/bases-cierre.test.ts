@@ -1,13 +1,7 @@
+import { ampliarBases, leerBase } from "@marevia/shared/cierres/bases";
 import { describe, expect, it } from "vitest";
 import type { ParteValorizada } from "../tipos";
-import {
-  ampliarBases,
-  basesDeFormulas,
-  finDelCierre,
-  leerBase,
-  leerPartesCierre,
-  programaDelCierre,
-} from "./bases-cierre";
+import { basesDeFormulas, finDelCierre, leerPartesCierre, programaDelCierre } from "./bases-cierre";
 
 const partes = [
   { tipo: "OP", clave: "OP", lineas: [{ cod: "A", desc: 'muro],"~fin":"x' }] },

@@ -8,8 +8,7 @@ const PARTIDAS = [
 ];
 
 /** Presupuesto de S/ 1,500 y contrato de S/ 500. */
-const columnas = (campos: Campos, subpresupuestos: Campos[] = []) => {
-  const conSubp = subpresupuestos.length > 0;
+const columnas = (campos: Campos, subpresupuestos: Campos[] = [], conSubp = subpresupuestos.length > 0) => {
   const r = compute(
     {
       proyecto: proyecto({ regimen: "Privado", gg: 0.1, ut: 0.05, igv: 0.18, ...campos }),
@@ -83,4 +82,6 @@ it("con pie por subpresupuesto cada uno aporta con su tasa", () => {
   expect(columnas({ ...pie, pie_redondeo: "Suma de los pies de cada subpresupuesto" }, pies)).toEqual(
     esperado,
   );
+  // El contrato firmado conserva el suyo aunque el presupuesto deje de tener subpresupuestos.
+  expect(columnas(pie, pies, false)).toEqual([[150, 75], ...esperado.slice(1)]);
 });

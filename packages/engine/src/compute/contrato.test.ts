@@ -64,6 +64,14 @@ describe("contrato y modificaciones", () => {
     expect(contrato[1]).toMatchObject({ val: "OK", mvig: 0, idx: 2, idxap: "" });
   });
 
+  it("una partida a medio escribir no deja sin monto al contrato", () => {
+    const { contrato } = calcular({ contrato: tabla([partida({}), { cod: "C-9", origen: "Adicional" }]) });
+    expect(contrato.map(c => [c.val, c.mvig])).toEqual([
+      ["OK", 123.4],
+      ["Revisar: código, descripción o unidad", ""],
+    ]);
+  });
+
   it.each<[string, Campos, Campos[]]>([
     ["Revisar: código, descripción o unidad", { und: null }, []],
     ["Revisar: cantidad o precio", { pu: -1 }, []],

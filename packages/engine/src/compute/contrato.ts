@@ -147,8 +147,10 @@ export function contrato(
     const aprobada = eq(f.estado, "Aprobado");
     const bien = val === "OK";
     const cantidad: Celda = bien ? add(num2(f.cbase), num2(cmod)) : conCodigo ? NAE : "";
+    // La que se está escribiendo todavía no es del contrato: no deja sin cálculo a las demás.
+    const escribiendose = blank(f.estado) || eq(f.estado, "Borrador");
     const monto = (x: Celda): Celda =>
-      !bien ? (val === "" ? "" : NAE) : aprobada ? ROUND(num2(x) * num2(f.pu), 2) : 0;
+      !bien ? (escribiendose ? "" : NAE) : aprobada ? ROUND(num2(x) * num2(f.pu), 2) : 0;
     return {
       cmod,
       val,

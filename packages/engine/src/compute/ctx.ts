@@ -8,7 +8,7 @@ import {
 } from "@marevia/shared/catalogo/rotulos";
 import { soloTexto } from "@marevia/shared/leer";
 import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
-import { eligio, normDate, normText } from "../entrada";
+import { eligio, type FilaEntrada, normDate, normText } from "../entrada";
 import type { Celda, ObraInput, OpcionesCalculo, Tasas } from "../tipos";
 import { Memoria, porValor } from "../util/memoria";
 import { blank, EOMONTH, eq, esPositivo, esSerie, isnum, MONTH, NAE, siNumero, YEAR } from "../util/xl";
@@ -16,6 +16,7 @@ import { esCerradoLaxo, perDe } from "./cerrados";
 import { esMonomio, identificar, revisarConfiguracion } from "./configuracion";
 import { modoDeHoy } from "./modo-cierre";
 import { leerParametros, type Parametros } from "./parametros";
+import { MEDIO_CENTIMO } from "./regularizaciones";
 import { diasEnIntervalos, type Intervalo, suspensionesDelPlazo } from "./suspensiones";
 
 export { suspensionesDelPlazo, tramosDeSuspension } from "./suspensiones";
@@ -26,6 +27,7 @@ export const AMORT_AV_CONTRATO = "Proporcional al monto del contrato";
 export const AMORT_MANUAL = "Manual";
 
 export interface AdelantoMateriales {
+  id: string;
   mono: number;
   monto: number;
   fecha: Celda;
@@ -60,6 +62,7 @@ function adelantosDeMateriales(input: ObraInput, monoMat: Celda): AdelantoMateri
     if (soloTexto(a.tipo) !== "Materiales" || typeof a.monto !== "number" || a.monto <= 0) continue;
     const mono = normText(a.mono);
     lista.push({
+      id: a.id,
       mono: esMonomio(mono) ? mono : isnum(monoMat) ? monoMat : 1,
       monto: a.monto,
       fecha: normDate(a.fecha),
@@ -134,11 +137,12 @@ export class Ctx {
     this.ggSinTasa = this.ggDesagregado && !isnum(P.pGG);
     if (this.ggSinTasa) P.pGG = 0;
     this.apuS10 = eligio(p, "apu_redondeo", "Tipo S10");
-    this.conSubp = input.partidas.some(f => soloTexto(f.subp) !== "" || typeof f.subp === "number");
+    const tieneSubp = (f: FilaEntrada) => soloTexto(f.subp) !== "" || typeof f.subp === "number";
+    this.conSubp = input.partidas.some(tieneSubp);
+    // El contrato firmado conserva su pie aunque después cambien las partidas del presupuesto.
+    const conPies = this.conSubp || input.contrato.some(tieneSubp);
     this.pieSubp =
-      v2 && this.conSubp && eligio(p, "pie_modo", PIE_POR_SUBPRESUPUESTO)
-        ? piePorSubpresupuesto(input)
-        : null;
+      v2 && conPies && eligio(p, "pie_modo", PIE_POR_SUBPRESUPUESTO) ? piePorSubpresupuesto(input) : null;
     this.amortBase = !v2
       ? ""
       : eligio(p, "amort_base", "Obra principal / contrato original")
@@ -260,6 +264,17 @@ export class Ctx {
   /** Hasta cuándo corre el atraso; null mientras no tenga fin. */
   finDelAtraso(): number | null {
     return isnum(this.pCulm) ? this.pCulm : this.ultimoAvanceCompleta;
+  }
+
+  /**
+   * La última valorización es la que completa la obra: la que llega al costo directo vigente o la del mes en que
+   * culminó. El fin del plazo solo bastaba en la versión 1.
+   */
+  esUltima(per: number, ejecutado: number, cdVigente: number): boolean {
+    const { pInicio } = this.P;
+    const culmina = isnum(pInicio) && isnum(this.pCulm) ? periodoDesde(pInicio, this.pCulm) : null;
+    const final = this.v2 ? culmina : this.atraso ? this.pUlt : this.pNP;
+    return (isnum(final) && per >= final) || ejecutado >= cdVigente - MEDIO_CENTIMO;
   }
 
   /** El período está después del plazo de una obra atrasada y aún se valoriza. */

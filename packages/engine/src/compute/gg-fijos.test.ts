@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from "vitest";
 import { NAE } from "../util/xl";
 import { ggFijoEnPeriodo, ggFijosContrato, incentivoCulminacion } from "./gg-fijos";
-import { type Campos, preparar, proyecto } from "./obra-de-prueba";
+import { type Campos, preparar, proyecto, tabla } from "./obra-de-prueba";
 
 const obra = (campos: Campos) => preparar({ proyecto: proyecto(campos) }).ctx;
 
@@ -30,4 +30,11 @@ describe("incentivo por culminar antes, con S/ 9,000 de gastos variables en 90 d
   ])("%s", (_, campos, variable, esperado) =>
     expect(incentivoCulminacion(obra(campos), variable)).toBe(esperado),
   );
+
+  it("no lo hay si se siguió valorizando después", () => {
+    const avances = (estado: string) => tabla([{ fecha: "2025-03-25", par: "A", cant: 1, estado }]);
+    const incentivo = (estado: string) =>
+      incentivoCulminacion(preparar({ proyecto: proyecto(ley), avances: avances(estado) }).ctx, 9000);
+    expect([incentivo("Aprobado"), incentivo("Borrador")]).toEqual([0, 1000]);
+  });
 });

@@ -1,5 +1,6 @@
 // La parte fija de los gastos generales y el incentivo por culminar antes del plazo.
-import { eligio } from "../entrada";
+import { soloTexto } from "@marevia/shared/leer";
+import { eligio, normDate } from "../entrada";
 import type { Celda, DesagregadoGg, TasasOferta } from "../tipos";
 import { R2 } from "../util/round";
 import { isnum, NAE } from "../util/xl";
@@ -42,6 +43,18 @@ export function ggFijoEnPeriodo(
   return { per, ggf, tasaV: Math.max(0, ggOriginal - ggf) / cdOriginal };
 }
 
+/** Se valorizó trabajo posterior a la culminación registrada: esa fecha no dice cuándo terminó la obra. */
+function siguioDespues({ input, memoria }: Ctx, culminacion: number): boolean {
+  const ultimo = memoria.etapa("avances.ultimoAprobado", [input.avances], () =>
+    input.avances.reduce(
+      (u, f) => (f.estado === "Aprobado" && soloTexto(f.fecha) > u ? soloTexto(f.fecha) : u),
+      "",
+    ),
+  );
+  const serie = normDate(ultimo);
+  return isnum(serie) && serie > culminacion;
+}
+
 /** Ley 32069: los gastos generales variables de los días que se ganaron. */
 export function incentivoCulminacion(ctx: Ctx, ggVariable: number | null): Celda {
   const { pInicio, pPlazo } = ctx.P;
@@ -53,6 +66,6 @@ export function incentivoCulminacion(ctx: Ctx, ggVariable: number | null): Celda
   if (!aplica || !isnum(ctx.pCulm) || !isnum(pInicio) || !isnum(pPlazo) || pPlazo < 1) return 0;
   const plazo = Math.trunc(pPlazo);
   const ganados = Math.max(0, plazo - (ctx.pCulm - pInicio + 1 - ctx.diasSusp));
-  if (ganados === 0) return 0;
+  if (ganados === 0 || siguioDespues(ctx, ctx.pCulm)) return 0;
   return ggVariable === null ? NAE : R2((ggVariable / plazo) * ganados);
 }

@@ -56,8 +56,10 @@ export function historicoDe(ctx: Ctx, lee: readonly unknown[], recalcular: Recal
 
   return n => {
     const cierre = cierreGuardado(ctx, n);
-    const proyecto = cierre && proyectoDelCierre(input.proyecto, cierre);
-    if (!cierre || !proyecto) return null;
+    const deEntonces = cierre && proyectoDelCierre(input.proyecto, cierre);
+    if (!cierre || !deEntonces) return null;
+    // Cambia cada mes y solo decide la detracción, que el cierre guarda: no vale un calendario más.
+    const proyecto = { ...deEntonces, tipo_cambio: input.proyecto.tipo_cambio };
     const parametros = JSON.stringify(parametrosAlCerrar(proyecto));
     const guardados = adelantosDelCierre(cierre);
     const ids = guardados && JSON.stringify(guardados);

@@ -1,7 +1,10 @@
 // Las huellas que guarda un cierre con reajuste: revelan que su fórmula o sus índices cambiaron después.
 // No son una firma.
+import { type Usado, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { ENLACES_DE_BASE } from "@marevia/shared/cierres/formulas";
 import { clave, texto } from "@marevia/shared/leer";
+import type { FilaEntrada } from "../entrada";
 import type { ObraInput } from "../tipos";
 import { isnum } from "../util/xl";
 import { perDe } from "./cerrados";
@@ -23,9 +26,11 @@ export const CAMPOS_KA = {
 } as const;
 export const CAMPOS_HUELLA_FORMULA = [
   ...CAMPOS_HUELLA_FORMULA_H1,
-  ...campos("iu_dic25 iu_dic25_2 iu_dic25_3"),
+  ...ENLACES_DE_BASE,
   ...Object.values(CAMPOS_KA).flat(),
 ];
+/** Con qué se amortiza un adelanto para materiales. */
+export const CAMPOS_DEL_ADELANTO = campos("mono iam");
 export const FECHA_AD = {
   directo: "fecha_ad_dir",
   materiales: "fecha_ad_mat",
@@ -165,9 +170,27 @@ export function huellaIndices(
   return `${version}:${hash(JSON.stringify(ordenar(indices)))}`;
 }
 
+/** Lo que el cierre no usó se completa o se corrige después: en su huella va vacío. */
+export function soloLoUsado(input: ObraInput, usado: Usado | null): ObraInput {
+  if (!usado) return input;
+  const vaciar = (tabla: string, cuales: readonly string[]) => {
+    const suyas = usado[tabla] ?? {};
+    return <F extends FilaEntrada>(fila: F): F => {
+      const sobran = cuales.filter(campo => !suyas[fila.id]?.includes(campo));
+      return { ...fila, ...Object.fromEntries(sobran.map(campo => [campo, null])) };
+    };
+  };
+  const delMonomio = [...ENLACES_DE_BASE, ...Object.values(CAMPOS_KA).flat()];
+  return {
+    ...input,
+    reajusteMonomios: input.reajusteMonomios.map(vaciar("reajuste_monomio", delMonomio)),
+    adelantos: input.adelantos.map(vaciar("adelantos", CAMPOS_DEL_ADELANTO)),
+  };
+}
+
 /** Qué cambió desde que se cerró el período. `detalle` da sus filas de detalle. */
 export function huellaCambiada(
-  input: ObraInput,
+  obra: ObraInput,
   per: number,
   detalle: () => readonly Fila[],
   cierre: Fila,
@@ -177,6 +200,7 @@ export function huellaCambiada(
   const indices = guardada(cierre.huella_indices);
   if (formula === "" && indices === "") return { formula: false, indices: false };
 
+  const input = soloLoUsado(obra, usadoDelCierre(cierre));
   const versionDe = (huella: string): VersionHuella => (huella.startsWith("h1:") ? "h1" : "h2");
   const version = versionDe(formula || indices);
   const versionIndices = versionDe(indices || formula);

@@ -2,7 +2,7 @@
 import { soloTexto } from "@marevia/shared/leer";
 import { COND_DEF, filasLiquidacion } from "../sheets/definiciones";
 import type { OpcionesCalculo, ResultadoMotor } from "../tipos";
-import { oNum, oTxt } from "../util/xl";
+import { oNum, oTxt, siNumero } from "../util/xl";
 import { cierreGuardado } from "./cerrados";
 import { hayReajusteDiferido } from "./control";
 import type { Ctx } from "./ctx";
@@ -56,6 +56,7 @@ function liquidacionPublica({ ctx, control }: Calculo): ResultadoMotor["liquidac
   const filas = filasLiquidacion({
     v2: ctx.v2,
     reajDif: ctx.reajDif || hayReajusteDiferido(ctx),
+    retenidoPorIndices: siNumero(control.liquidacion.valores.retenidoPorIndices ?? null) !== 0,
     libro050: !modeloActual(ctx),
     adSinIgv: soloTexto(proyecto.ad_con_igv) === "No",
     regimen,

@@ -220,12 +220,24 @@ describe("costos y cobros", () => {
     [{}, ""],
     [{ fecha: "ayer" }, "Revisar: fecha"],
     [{ importe: -1 }, "Revisar: importe, tipo o documento"],
+    [{ importe: -1, posterior: "Sí" }, "OK"],
+    [{ importe: -1, ref: "ALM-7" }, "OK"],
     [{ par: "Z" }, "Revisar: partida"],
     [{ par: "a" }, "OK"],
   ])("un costo con %j", (campos, est) => {
     const costo = { fecha: "2024-02-03", tipo: "Material", importe: 5, doc: "F-1", ...campos };
     const lista = filas("costos", est === "" ? {} : costo).filasCostos;
     expect(costos(ctx, lista, obra.contrato)[0]?.est).toBe(est);
+  });
+
+  it("lo comprado antes de empezar la obra es del primer período", () => {
+    const { filasCostos } = filas("costos", {
+      fecha: "2023-11-20",
+      tipo: "Material",
+      importe: 5,
+      doc: "F-1",
+    });
+    expect(costos(ctx, filasCostos, obra.contrato)).toEqual([{ per: 1, est: "OK" }]);
   });
 
   it.each<[Campos, string]>([

@@ -1,4 +1,5 @@
 // La valorización del período de corte, y la revisión de los costos, los cobros y la bitácora.
+import { puedeRestar } from "@marevia/shared/cierres/costos";
 import type {
   CalcValorizacion,
   Celda,
@@ -108,7 +109,7 @@ export function valorizacion(
 
 const CAMPOS_COSTO = ["ref", "fecha", "tipo", "importe", "doc", "par"] as const;
 
-/** El período y la revisión de cada costo. */
+/** El período y la revisión de cada costo. Lo comprado antes de empezar es del primero. */
 export function costos(
   ctx: Ctx,
   filas: readonly FilaCosto[],
@@ -118,13 +119,15 @@ export function costos(
   const revisar = (f: FilaCosto, per: Celda): string => {
     if (countaRow(f, CAMPOS_COSTO) === 0) return "";
     if (!isnum(per)) return "Revisar: fecha";
-    if (!isnum(f.importe) || f.importe < 0 || blank(f.doc) || blank(f.tipo)) {
+    const conImporte = isnum(f.importe) && (f.importe >= 0 || puedeRestar(f));
+    if (!conImporte || blank(f.doc) || blank(f.tipo)) {
       return "Revisar: importe, tipo o documento";
     }
     return nb(f.par) && !posiciones.has(f.par) ? "Revisar: partida" : "OK";
   };
   return filas.map(f => {
-    const per = periodoDe(ctx, f.fecha);
+    const suyo = periodoDe(ctx, f.fecha);
+    const per = isnum(suyo) ? Math.max(1, suyo) : suyo;
     return { per, est: revisar(f, per) };
   });
 }

@@ -1,3 +1,4 @@
+import { texto } from "@marevia/shared/leer";
 import { describe, expect, it } from "vitest";
 import { compute } from "../compute";
 import { aplicar, type Campos, proyecto, tabla } from "../compute/obra-de-prueba";
@@ -134,6 +135,32 @@ describe("cerrar y reabrir períodos", () => {
       ...Array(3).fill(["Íntegro", "OK"]),
       ["", ""],
     ]);
+  });
+
+  it("con dos adelantos para materiales, cerrar un mes no cambia lo que pagan los siguientes", () => {
+    const entrada: EntradaParcial = {
+      ...obra({
+        ...{ ad_dir: 0, ad_mat: 3000, mono_mat: 1, fecha_ad_mat: "2024-03-01" },
+        amort_mat: "Material utilizado (D.S. 022-80-VC)",
+      }),
+      adelantos: tabla([
+        { tipo: "Materiales", monto: 500, fecha: "2024-03-01", mono: 1, iam: 205 },
+        { tipo: "Materiales", monto: 2500, fecha: "2024-03-05", mono: 2, iam: 101 },
+      ]),
+    };
+    const meses = (e: EntradaParcial) =>
+      compute(e, { hoy: "2024-06-05", corte: 3 })
+        .calendario.slice(0, 3)
+        .map(f => [f.amat, f.dmat, f.sub]);
+    const antes = meses(entrada);
+    const cerrada = cerrar(entrada, 1);
+    expect(meses(cerrada)).toEqual(antes);
+    expect(compute(cerrada, { hoy: "2024-06-05", corte: 2 }).calendario[0]!.rsug).toBe(0);
+    // Un cierre que no guardó a quién amortizó se sigue repartiendo por el tamaño de los adelantos.
+    const sinReparto = cerrada.cierres!.map(c =>
+      Object.freeze({ ...c, bases_fad: texto(c.bases_fad).replace('"~amort"', '"~otro"') }),
+    );
+    expect(meses({ ...cerrada, cierres: Object.freeze(sinReparto) })).not.toEqual(antes);
   });
 
   it("cierra un contrato de 2000 partidas con avance en la última", () => {

@@ -1,14 +1,14 @@
 // Cierre de un período y reapertura del último.
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
+import { ampliarBases, leerJson, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { isIsoDate } from "@marevia/shared/dates";
 import { numero, positivo, texto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
 import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { completa, compute } from "../compute";
-import { ampliarBases, leerJson } from "../compute/bases-cierre";
 import { cierreDelPeriodo, esCerradoExacto, perDe } from "../compute/cerrados";
-import { formulasDelCierre, huellaFormula, huellaIndices } from "../compute/huellas";
+import { formulasDelCierre, huellaFormula, huellaIndices, soloLoUsado } from "../compute/huellas";
 import { PEN_ANTES_DEL_IGV, parametrosAlCerrar } from "../compute/modo-cierre";
 import type { FilaEntrada } from "../entrada";
 import type {
@@ -22,6 +22,7 @@ import type {
   ResultadoOperacion,
 } from "../tipos";
 import { fmt, idGen, materialIncompatible, negar, nextOrd, registro, soloFecha, textoONull } from "./comun";
+import { usadoAlCerrar } from "./usado";
 
 export interface OpcionesCierre extends OpcionesOperacion {
   resp?: string;
@@ -98,6 +99,8 @@ function basesDelCierre(input: ObraInput, resultado: ResultadoMotor, fila: FilaC
       "~fin": isIsoDate(fila.fin) ? fila.fin : undefined,
       "~par": parametrosAlCerrar(input.proyecto),
       "~adelantos": input.adelantos.map(a => a.id),
+      "~usado": usadoAlCerrar(input, fila),
+      "~amort": leerJson(fila.amatPor ?? "") ?? undefined,
     }),
   });
 }
@@ -119,8 +122,9 @@ function importesDelCalendario(fila: FilaCalendario, dinero: (v: unknown) => num
   return campos;
 }
 
-function huellas(input: ObraInput, per: number, detalle: FilaSalida[], cierre: Campos): Campos {
-  if (texto(input.proyecto.reaj) !== "Sí") return {};
+function huellas(obra: ObraInput, per: number, detalle: FilaSalida[], cierre: Campos): Campos {
+  if (texto(obra.proyecto.reaj) !== "Sí") return {};
+  const input = soloLoUsado(obra, usadoDelCierre(cierre));
   const formulas = formulasDelCierre(input, () => detalle);
   const { adir, amat, aav } = cierre;
   return {
@@ -146,7 +150,8 @@ function filaCierre(input: ObraInput, per: number, args: OpcionesCierre, resulta
     ctrl: numero(ctrl),
     resp: textoONull(args.resp) ?? textoONull(resp),
     obs: textoONull(args.obs),
-    tipoidx: textoONull(tipoidx),
+    // Sin tipo elegido, sus índices todavía esperan los definitivos.
+    tipoidx: textoONull(tipoidx) ?? (texto(input.proyecto.reaj) === "Sí" ? "Provisional" : null),
     cdprog: numero(cdprog),
     estado: "Cerrado",
     ...importesDelCalendario(calendario, dinero),

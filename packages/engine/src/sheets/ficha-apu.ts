@@ -5,10 +5,10 @@ import type { ApuCalculado, CalcApu, Celda, EntradaParcial, FilaApu, ResultadoMo
 import { cell, eq, isnum, NA, oNum, oTxt, ROUND, SUM } from "../util/xl";
 
 export const BLOQUES = [
-  { tipo: "Mano de obra", titulo: "MANO DE OBRA", capacidad: 14 },
-  { tipo: "Material", titulo: "MATERIALES", capacidad: 28 },
-  { tipo: "Equipo", titulo: "EQUIPOS Y HERRAMIENTAS", capacidad: 14 },
-  { tipo: "Subcontrato", titulo: "SUBCONTRATOS", capacidad: 8 },
+  { tipo: "Mano de obra", titulo: "MANO DE OBRA" },
+  { tipo: "Material", titulo: "MATERIALES" },
+  { tipo: "Equipo", titulo: "EQUIPOS Y HERRAMIENTAS" },
+  { tipo: "Subcontrato", titulo: "SUBCONTRATOS" },
 ] as const;
 
 export interface LineaFicha {
@@ -24,10 +24,8 @@ export interface LineaFicha {
 export interface BloqueFicha {
   tipo: string;
   titulo: string;
-  capacidad: number;
   lineas: LineaFicha[];
   subtotal: Salida;
-  aviso: string;
 }
 
 export interface DatosFichaApu {
@@ -84,7 +82,7 @@ export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: 
   const fila = filas.partidas[i];
   const calc = ppto.partidas[i];
   if (!fila || !calc) {
-    const bloques = BLOQUES.map(b => ({ ...b, lineas: [], subtotal: null, aviso: "" }));
+    const bloques = BLOQUES.map(b => ({ ...b, lineas: [], subtotal: null }));
     const sinDatos = { item: "", desc: "", und: "", rend: null, jore: null, met: null, undPor: "", cu: null };
     return { cod, ...sinDatos, bloques, total: null, control: "" };
   }
@@ -95,15 +93,9 @@ export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: 
   const subtotales: Celda[] = [];
   const bloques = BLOQUES.map((b): BloqueFicha => {
     const suyas = lineas.filter(l => typeof l.calc.tipo === "string" && eq(l.calc.tipo, b.tipo));
-    const sobran = suyas.length - b.capacidad;
     const subtotal = cell(() => SUM(suyas.map(l => l.calc.parcial)));
     subtotales.push(subtotal);
-    return {
-      ...b,
-      lineas: suyas.slice(0, b.capacidad).map(publicarLinea),
-      subtotal: oNum(subtotal),
-      aviso: sobran > 0 ? `Hay ${sobran} líneas que no caben en la ficha; el subtotal sí las incluye.` : "",
-    };
+    return { ...b, lineas: suyas.map(publicarLinea), subtotal: oNum(subtotal) };
   });
   const cu = isnum(calc.pu) ? calc.pu : "Revisar APU";
   return {

@@ -22,14 +22,13 @@ describe("ficha de análisis", () => {
   };
   const resultado = compute(obra, { hoy: "2026-01-15" });
 
-  it("muestra lo que cabe y suma todas las líneas", () => {
+  it("muestra y suma todas las líneas", () => {
     const ficha = fichaApu(obra, resultado, "p-1");
     expect(ficha).toMatchObject({ desc: "Muro", met: 4, cu: 81, control: "Coincide con Partidas" });
     const [mo, mat, equipo] = ficha.bloques;
     expect(mo!.lineas[0]).toMatchObject({ rec: "MO", cuad: 1, aporte: 1, parcial: 20 });
     expect(equipo!.lineas[0]).toMatchObject({ cuad: null, aporte: 5, precio: 20, parcial: 1 });
-    expect([mat!.lineas.length, mat!.subtotal]).toEqual([28, 60]);
-    expect(mat!.aviso).toBe("Hay 2 líneas que no caben en la ficha; el subtotal sí las incluye.");
+    expect([mat!.lineas.length, mat!.subtotal]).toEqual([30, 60]);
   });
 
   it("un código desconocido da una ficha vacía, y un resultado ajeno se calcula", () => {

@@ -159,6 +159,11 @@ const LIQ_FILAS_V2: readonly FilaLiquidacion[] = [
   ),
 ];
 
+const RETENIDO_POR_INDICES = suelta(
+  "retenidoPorIndices",
+  POR_AVANCE,
+  "Retención por atraso que cambió con los índices definitivos después del último cierre, sin IGV: se descuenta en la liquidación o, si es negativa, se devuelve (incluida en el saldo neto por cobrar)",
+);
 const REAJUSTE_DIFERIDO = suelta(
   "reajusteDiferido",
   REGULARIZACION,
@@ -249,6 +254,8 @@ export interface OpcionesLiquidacion {
   v2: boolean;
   /** Algún período se paga, o se cerró, con el reajuste en la liquidación. */
   reajDif: boolean;
+  /** Los índices definitivos cambiaron la retención por atraso después del último cierre. */
+  retenidoPorIndices?: boolean;
   /** La obra viene de un libro de la edición anterior y conserva su hoja. */
   libro050: boolean;
   /** Los adelantos se entregaron sin IGV. */
@@ -278,6 +285,7 @@ export function filasLiquidacion(o: OpcionesLiquidacion): readonly FilaLiquidaci
   );
   const deV2 = [
     ...LIQ_FILAS_V2,
+    ...(o.retenidoPorIndices ? [RETENIDO_POR_INDICES] : []),
     ...(o.reajDif ? [REAJUSTE_DIFERIDO] : []),
     ...(texto(o.regimen) === "Ley 32069" ? [INCENTIVO] : []),
   ];

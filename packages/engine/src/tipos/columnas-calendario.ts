@@ -140,12 +140,16 @@ export type ColumnaCal =
   | "bfad"
   /** Texto JSON: lo programado con cada fórmula propia, por su clave. */
   | "bprog"
+  /** Texto JSON: lo que `amat` amortizó de cada adelanto, por su id, cuando hay varios. */
+  | "amatPor"
   /** Material utilizado según el texto del D.S. 011-79-VC: base de `dmat` cuando la obra lo elige. */
   | "dmatA"
   /** Factor con que se deduce el reajuste de lo amortizado: adelanto directo, para materiales y por avance. */
   | "fdd"
   | "fdm"
   | "fda"
+  /** Lo que los índices de hoy cambian de lo retenido hasta el último cierre; 0 en los demás períodos. */
+  | "drPend"
   /** `reaj` como se valorizaría hoy: un cierre puede haber usado índices provisionales. */
   | "reajv"
   /** Columnas cuyo monto se ingresó a mano, separadas por comas. */

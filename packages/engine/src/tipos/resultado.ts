@@ -173,6 +173,7 @@ export type FilaCalendario = {
   modo?: ModoPeriodo;
   bfad?: string;
   bprog?: string;
+  amatPor?: string;
   /** Qué cambió después del cierre. */
   huella?: { formula: boolean; indices: boolean };
 };

@@ -19,6 +19,8 @@ export interface DefCampo {
   readonly aviso?: boolean;
   /** Puede ser una tasa, que se guarda como fracción: «12%» es 0.12. */
   readonly tasa?: boolean;
+  /** Es una lista de fechas. */
+  readonly fechas?: boolean;
 }
 export interface DefTabla {
   readonly name: string;

@@ -68,8 +68,12 @@ describe("días de los mayores gastos generales", () => {
     ampliaciones: [
       { cod: "AP-01", estado: "Aprobada", dias_apr: 10 },
       { cod: "AP-02", estado: "Aprobada (ficta)", dias_sol: 5 },
-      { cod: "AP-03", estado: "En trámite", dias_sol: 1 },
+      { cod: "AP-03", estado: "Denegada", dias_sol: 1 },
+      { cod: "AP-04", estado: "Aprobada" },
+      { cod: "AP-05", estado: "Aprobada (ficta)", dias_sol: 5, dias_apr: 30 },
     ],
+    mcd: [{ ampliacion: "AP-03", estado: "Borrador" }],
+    proyecto: [{ id: "proyecto", regimen: "Ley 32069" }],
     suspensiones: [{ cod: "SU-01", f_ini: "2024-02-25", f_reinicio: "2024-03-05" }],
     mgg: [
       { amp: "AP-01", origen: "Ampliación de plazo", dias: 8, estado: "Aprobado" },
@@ -94,7 +98,10 @@ describe("días de los mayores gastos generales", () => {
     ["aprobar lo que alcanza", "mgg", "2", { estado: "Aprobado", dias: 2 }, null],
     ["reducir la ampliación", "ampliaciones", "1", { dias_apr: 7 }, "acumulan 8 días y superan los 7"],
     ["una ficta vale lo solicitado", "mgg", null, nuevo("ap-02", "Ampliación de plazo", 6), "superan los 5"],
-    ["sin días autorizados no hay tope", "mgg", null, nuevo("AP-03", "Ampliación de plazo", 6), null],
+    ["unos días escritos no la aumentan", "mgg", null, nuevo("AP-05", null, 6), "superan los 5"],
+    ["sin días autorizados no hay tope", "mgg", null, nuevo("AP-04", "Ampliación de plazo", 6), null],
+    ["los de una ampliación denegada", "mgg", null, nuevo("ap-03", null, 1), "AP-03 está «Denegada»"],
+    ["sus costos directos", "mcd", "1", { estado: "Aprobado" }, "no hay mayores costos directos"],
     ["una suspensión, de fecha a fecha", "mgg", null, nuevo("SU-01", SUSPENSION, 10), "superan los 9"],
     [
       "sin origen es de la ampliación",

@@ -2,10 +2,11 @@
 import { texto } from "../leer";
 import { roundHalfAwayFromZero } from "../round";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { reglaDatosDelAdelanto } from "./adelantos";
 import { reglasDocumentosAprobados } from "./documentos";
 import { reglaIndiceSinMonomio, reglaIuConCierres, reglaMonomios } from "./formulas";
 import { reglaFactoresInei, reglaIndicesCerrados } from "./indices";
-import { reglaDiasMayoresGastos } from "./mayores-gastos";
+import { reglaAmpliacionAprobada, reglaDiasMayoresGastos } from "./mayores-gastos";
 import { type OpcionesReglas, reglaProyectoConCierres } from "./parametros";
 import { reglasPeriodos } from "./periodos";
 import { hayCierres, proyectoDe, rechazoContrato, reglasGeneralesCierres, SIN_PERMISOS } from "./politica";
@@ -47,12 +48,20 @@ const CON_CIERRES = new Map<string, readonly Regla[]>([
   ["reajuste_indice", [(l, c, p) => reglaIndicesCerrados(l, "reajuste_indice", c, p), reglaIndiceSinMonomio]],
   ["reajuste_tipo", [(l, c, p) => reglaIndicesCerrados(l, "reajuste_tipo", c, p)]],
   ["factores_inei", [reglaFactoresInei]],
+  ["adelantos", [reglaDatosDelAdelanto]],
   ["iu", [reglaIuConCierres]],
   ["programa_version", [(_, c, p) => reglaVersionesNuevas(c, p)]],
 ]);
 
 const SIEMPRE = new Map<string, Regla>([
-  ["mgg", (l, c) => reglaDiasMayoresGastos(l, "mgg", c)],
+  [
+    "mgg",
+    (l, c) => {
+      reglaAmpliacionAprobada(l, "mgg", c);
+      reglaDiasMayoresGastos(l, "mgg", c);
+    },
+  ],
+  ["mcd", (l, c) => reglaAmpliacionAprobada(l, "mcd", c)],
   ["ampliaciones", (l, c) => reglaDiasMayoresGastos(l, "ampliaciones", c)],
   ["suspensiones", (l, c) => reglaDiasMayoresGastos(l, "suspensiones", c)],
   ["programa_version", (_, cambios) => reglaVersionesAprobadas(cambios)],

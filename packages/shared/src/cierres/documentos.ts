@@ -1,12 +1,16 @@
 // Los documentos de modificación aprobados cuyas partidas ya se valorizaron.
 import { clave, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
-import { camposCambiados, conCambios, difieren } from "./comparar";
+import { fueUsado } from "./bases";
+import { cantidadVigente, partidasCerradas, TOLERANCIA_CANTIDAD } from "./cantidades";
+import { camposCambiados, conCambios, difieren, difierenNum } from "./comparar";
 import { partidasConCierre, ROTULOS } from "./partidas";
 import { CIERRES_CONSERVADOS, rechazoPeriodo } from "./politica";
 
 interface EstadoDocumento {
   partidas: Set<string>;
+  /** Algún cierre ya contenía filas suyas aprobadas. */
+  entro: boolean;
   filas: number;
   aprobadas: number;
   /** El que resulta de sus filas. */
@@ -16,6 +20,22 @@ interface EstadoDocumento {
 }
 
 const aprobada = (fila: FilaObra | null): boolean => texto(fila?.estado) === "Aprobado";
+
+const deLosCierres = (lector: LectorObra) =>
+  partidasCerradas(lector.listar("cierre_detalle"), lector.listar("cierres"));
+
+/** Lo que se aprobó después del último cierre no estaba en él, aunque su partida ya tuviera avance. */
+function entroEnUnCierre(lector: LectorObra, tabla: string, fila: FilaObra): boolean {
+  const usada = fueUsado(lector, tabla, fila.id);
+  if (usada !== null) return usada;
+  // Un cierre que no guardó lo que usó lo dice con sus cantidades.
+  const cerradas = deLosCierres(lector);
+  if (!cerradas.size) return true;
+  if (tabla === "contrato") return cerradas.has(clave(fila.cod));
+  if ([fila.tipo, fila.cant, fila.fecha].some(vacio)) return false;
+  const partida = lector.listar("contrato").find(c => clave(c.cod) === clave(fila.par));
+  return difierenNum(cerradas.get(clave(fila.par))?.vigente, partida?.cbase);
+}
 
 /** Los documentos como estaban antes de los cambios, por su clave. */
 export function documentosAntes(
@@ -28,18 +48,22 @@ export function documentosAntes(
     return t === tabla ? conCambios(filas, cambios, "antes") : filas;
   };
   const documentos = new Map<string, EstadoDocumento>();
-  const sumar = (fila: FilaObra, partida: unknown) => {
+  const sumar = (de: string, fila: FilaObra, partida: unknown) => {
     const doc = clave(fila.doc);
     if (!doc) return;
     let d = documentos.get(doc);
     if (!d)
-      documentos.set(doc, (d = { partidas: new Set(), filas: 0, aprobadas: 0, derivado: "", estado: "" }));
+      documentos.set(
+        doc,
+        (d = { partidas: new Set(), entro: false, filas: 0, aprobadas: 0, derivado: "", estado: "" }),
+      );
     d.partidas.add(clave(partida));
+    d.entro ||= entroEnUnCierre(lector, de, fila);
     d.filas++;
     if (aprobada(fila)) d.aprobadas++;
   };
-  for (const f of antes("contrato")) if (texto(f.origen) === "Adicional") sumar(f, f.cod);
-  for (const f of antes("modificaciones")) sumar(f, f.par);
+  for (const f of antes("contrato")) if (texto(f.origen) === "Adicional") sumar("contrato", f, f.cod);
+  for (const f of antes("modificaciones")) sumar("modificaciones", f, f.par);
   for (const d of documentos.values())
     d.estado = d.derivado = d.aprobadas === d.filas ? "Aprobado" : "Borrador";
   for (const f of antes("modif_docs")) {
@@ -65,8 +89,9 @@ export function reglasDocumentosAprobados(
   else if (tabla === "contrato" || tabla === "modificaciones") reglaFilas(lector, tabla, cambios);
 }
 
+/** Un cierre contenía lo aprobado por el documento, y alguna de sus partidas ya se valorizó. */
 const seValorizo = (documento: EstadoDocumento, valorizadas: ReadonlySet<string>): boolean =>
-  [...documento.partidas].some(par => valorizadas.has(par));
+  documento.entro && [...documento.partidas].some(par => valorizadas.has(par));
 
 function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): void {
   const valorizadas = partidasConCierre(lector);
@@ -83,6 +108,10 @@ function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): vo
         `El documento ${doc} está aprobado y sus filas de Contrato y Modificaciones lo citan por su código: no se renombra. Si el código está mal, anúlelo con su motivo y registre el documento con el código correcto.`,
       );
     if (!seValorizo(documento, valorizadas)) continue;
+    if (documento.estado === "Aprobado" && despues && difierenNum(antes?.gg_monto, despues.gg_monto))
+      throw rechazoPeriodo(
+        `El documento ${doc} está aprobado y sus partidas se valorizaron en períodos cerrados con su GG propio: no cambia. Si una adenda, resolución o laudo lo rectifica, use «Cambios contractuales…» en Proyecto. ${CIERRES_CONSERVADOS}`,
+      );
     const queda = texto(despues?.estado) || documento.derivado;
     if (documento.estado === "Aprobado" && queda !== "Aprobado" && queda !== "Anulado")
       throw rechazoPeriodo(
@@ -108,7 +137,7 @@ function reglaFilas(lector: LectorObra, tabla: string, cambios: readonly CambioF
   };
   for (const cambio of suyos) {
     const { antes, despues } = cambio;
-    if (deDocumento(antes) && protegido(antes)) {
+    if (deDocumento(antes) && protegido(antes) && entroEnUnCierre(lector, tabla, antes)) {
       const campos = camposCambiados(cambio, LIBRES[tabla]).filter(
         campo => tabla !== "contrato" || !ROTULOS.has(campo) || vacio(despues?.[campo]),
       );
@@ -120,5 +149,25 @@ function reglaFilas(lector: LectorObra, tabla: string, cambios: readonly CambioF
       throw rechazoPeriodo(
         `El documento ${texto(despues.doc)} está aprobado y sus partidas se valorizaron en períodos cerrados: no se le agregan filas aprobadas. Registre las nuevas con otro documento.`,
       );
+  }
+  if (tabla === "modificaciones") reglaCantidadValorizada(lector, suyos);
+}
+
+/** También lo que aprobó un documento ya anulado: sin ello, el contrato tendría menos de lo que se valorizó. */
+function reglaCantidadValorizada(lector: LectorObra, cambios: readonly CambioFila[]): void {
+  const [antes, despues] = (["antes", "despues"] as const).map(lado =>
+    conCambios(lector.listar("modificaciones"), cambios, lado),
+  );
+  const contrato = lector.listar("contrato");
+  for (const fila of cambios.map(c => c.antes)) {
+    const partida = clave(fila?.par);
+    const valorizada = deLosCierres(lector).get(partida)?.valorizada ?? 0;
+    if (!fila || !aprobada(fila) || !valorizada) continue;
+    const queda = cantidadVigente(contrato, despues!, partida);
+    const alcanza = queda >= valorizada - TOLERANCIA_CANTIDAD;
+    if (alcanza || queda >= cantidadVigente(contrato, antes!, partida)) continue;
+    throw rechazoPeriodo(
+      `La partida ${texto(fila.par)} se valorizó en períodos cerrados con lo que aprobó ${texto(fila.doc)}: sin esta fila, el contrato tendría menos de lo valorizado. Para quitar lo que no se ejecutó, registre un deductivo en Modificaciones.`,
+    );
   }
 }

@@ -1,8 +1,10 @@
 // Las fórmulas polinómicas que ya valorizaron algún período cerrado.
-import { clave, texto, vacio } from "../leer";
+import { clave, numero, texto, vacio } from "../leer";
 import { memorizar } from "../memorizar";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { periodosQueUsaron } from "./bases";
 import { camposCambiados, difierenNum, enteroDe } from "./comparar";
+import { periodosConIndicesFijos } from "./indices";
 import { formulaDe, subpresupuestosPorClave } from "./partidas";
 import { enEstadoCerrado, rechazoContrato } from "./politica";
 
@@ -48,8 +50,37 @@ export const ENLACES_DE_BASE: readonly string[] = ["iu_dic25", "iu_dic25_2", "iu
 export const INDICES_DE_ADELANTOS: readonly string[] = "iad iad2 iad3 iam iam2 iam3 iaav iaav2 iaav3".split(
   " ",
 );
-const COMPLETABLES = new Set([...ENLACES_DE_BASE, ...INDICES_DE_ADELANTOS]);
 const LIBRES = new Set(["iu25", "ord"]);
+
+/** Lo que amortizó y dedujo un cierre de cada adelanto, según el índice que lo reajusta. */
+const MONTOS_DEL_ADELANTO = [
+  [/^iad/, "adir", "ddir"],
+  [/^iam/, "amat", "dmat"],
+  [/^iaav/, "aav", "dav"],
+] as const;
+
+/** Un cierre que no guardó lo que usó lo dice con sus importes; si le faltan, cuenta. */
+function cierresQueReajustaron(lector: LectorObra, campo: string): number[] {
+  const [, ...montos] = MONTOS_DEL_ADELANTO.find(([indice]) => indice.test(campo))!;
+  return lector
+    .listar("cierres")
+    .filter(c => texto(c.estado) === "Cerrado" && montos.some(monto => numero(c[monto]) !== 0))
+    .map(c => enteroDe(c.per) ?? 0);
+}
+
+/**
+ * Lo que un monomio recibe después de la fórmula, y desde cuándo ya no cambia: el enlace de base, cuando un cierre lo
+ * usó; el índice de un adelanto, cuando lo usó uno con índices definitivos.
+ */
+function sigueAbierto(lector: LectorObra, antes: FilaObra, campo: string): boolean {
+  const enlace = ENLACES_DE_BASE.includes(campo);
+  if (!enlace && !INDICES_DE_ADELANTOS.includes(campo)) return false;
+  if (vacio(antes[campo])) return true;
+  const usaron = periodosQueUsaron(lector, "reajuste_monomio", antes.id, { campo });
+  if (enlace) return usaron?.length === 0;
+  const fijos = periodosConIndicesFijos(lector);
+  return !(usaron ?? cierresQueReajustaron(lector, campo)).some(per => fijos.has(per));
+}
 
 export function reglaMonomios(
   lector: LectorObra,
@@ -63,7 +94,7 @@ export function reglaMonomios(
     const { antes, despues } = cambio;
     if (!enUso(antes) && !enUso(despues)) continue;
     if (!antes || !despues) throw rechazoContrato(MSG_FORMULA);
-    const campos = camposCambiados(cambio, LIBRES).filter(c => !COMPLETABLES.has(c) || !vacio(antes[c]));
+    const campos = camposCambiados(cambio, LIBRES).filter(campo => !sigueAbierto(lector, antes, campo));
     if (campos.some(c => !ENLACES_DE_BASE.includes(c))) throw rechazoContrato(MSG_FORMULA);
     if (campos.length && !permisos.indices())
       throw rechazoContrato(

@@ -1,9 +1,11 @@
 // Los índices, sus tipos y los factores del INEI que ya entraron en el K de un período cerrado.
 import { REAJ_TIPO_INEI } from "../catalogo/rotulos";
-import { clave, texto, vacio } from "../leer";
+import { clave, numero, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { fueUsado } from "./bases";
 import { mesAaaamm, mesDelPeriodo, textoMes } from "./calendario";
 import { camposCambiados, conCambios, difierenNum, enteroDe } from "./comparar";
+import { siCompleta } from "./completas";
 import {
   CIERRES_CONSERVADOS,
   periodoCerrado,
@@ -18,7 +20,10 @@ type Filas = readonly FilaObra[];
 const tipoRegistrado = (tipos: Filas, per: number): string =>
   texto(tipos.find(t => enteroDe(t.per) === per)?.tipo);
 
-/** Período cerrado → tipo de índice con que cerró; `previo` son los tipos antes del cambio que se examina. */
+/**
+ * Período cerrado → tipo de índice con que cerró; sin tipo, era provisional. `previo` son los tipos antes del cambio
+ * que se examina.
+ */
 export function tiposIndiceCerrados(
   lector: LectorObra,
   previo: Filas = lector.listar("reajuste_tipo"),
@@ -27,7 +32,8 @@ export function tiposIndiceCerrados(
   for (const cierre of lector.listar("cierres")) {
     const per = enteroDe(cierre.per);
     if (!per || texto(cierre.estado) !== "Cerrado") continue;
-    tipos.set(per, texto(cierre.ver_calc) === "1" ? tipoRegistrado(previo, per) : texto(cierre.tipoidx));
+    const tipo = texto(cierre.ver_calc) === "1" ? tipoRegistrado(previo, per) : texto(cierre.tipoidx);
+    tipos.set(per, tipo || "Provisional");
   }
   return tipos;
 }
@@ -41,6 +47,10 @@ export function periodosConIndicesFijos(
     tipo !== "Provisional" || tipoRegistrado(previo, per) === "Definitivo";
   return new Set(cerrados.filter(([per, tipo]) => fijo(per, tipo)).map(([per]) => per));
 }
+
+/** Un cierre posterior ya cobró la diferencia de sus índices definitivos. */
+const seRegularizo = (lector: LectorObra, per: number): boolean =>
+  lector.listar("cierres").some(c => (enteroDe(c.per) ?? 0) > per && (numero(c.rreg) ?? 0) !== 0);
 
 const VALORES = new Set(["valor", "valor2", "valor3"]);
 const IDENTIDAD = ["per", "num", "formula"];
@@ -59,21 +69,35 @@ export function reglaIndicesCerrados(
   const tipos = lector.listar("reajuste_tipo");
   const previo = tabla === "reajuste_tipo" ? conCambios(tipos, cambios, "antes") : tipos;
   const fijos = periodosConIndicesFijos(lector, previo);
-  for (const cambio of cambios) {
-    const { antes, despues } = cambio;
+  const conTipo = tiposIndiceCerrados(lector, previo);
+  // Un índice que se escribió después del cierre se corrige como si fuera nuevo.
+  const usada = (fila: FilaObra | null): FilaObra | null => {
+    const per = enteroDe(fila?.per) ?? 0;
+    const posterior = tabla === "reajuste_indice" && cerrados.has(per);
+    return posterior && fueUsado(lector, tabla, fila!.id, { per }) === false ? null : fila;
+  };
+  for (const { tbl, id, ...filas } of cambios) {
+    const despues = siCompleta(tabla, filas.despues);
+    const cambio = { tbl, id, antes: usada(siCompleta(tabla, filas.antes)), despues };
     const per = periodoCerrado(cambio, cerrados);
     if (!per) continue;
-    if (!antes && despues && seRepite(lector, tabla, cambios, despues))
+    if (!cambio.antes && despues && seRepite(lector, tabla, cambios, despues))
       throw rechazoContrato(
         `El período ${per} está cerrado y ya tiene ese índice: no se agrega otra fila con el mismo período, monomio y fórmula (el cálculo usa la primera y el cierre cambiaría). Si el INEI corrigió el índice publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado).`,
       );
+    const abierto = !fijos.has(per);
+    const sinCobrar = conTipo.get(per) === "Provisional" && !seRegularizo(lector, per);
     const admite =
       tabla === "reajuste_tipo"
-        ? admiteTipo(cambio, !fijos.has(per), tipoRegistrado(previo, per))
-        : admiteIndice(cambio, !fijos.has(per));
+        ? admiteTipo(cambio, abierto || sinCobrar, tipoRegistrado(previo, per))
+        : admiteIndice(cambio, abierto, campo => fueUsado(lector, tabla, id, { campo, per }) === false);
+    const comoSeguir =
+      !abierto && sinCobrar
+        ? " Si lo marcó «Definitivo» antes de escribirlo, vuelva su tipo a «Provisional»."
+        : "";
     if (!admite)
       throw rechazoContrato(
-        `El período ${per} está cerrado con índices definitivos (o sin tipo): su índice no se cambia; uno provisional solo admite su valor definitivo (regístrelo antes de marcar el tipo «Definitivo»). Si el INEI corrigió el índice publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI.`,
+        `El período ${per} está cerrado con índices definitivos (o sin tipo): su índice no se cambia; uno provisional solo admite su valor definitivo (regístrelo antes de marcar el tipo «Definitivo»). Si el INEI corrigió el índice publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI.${comoSeguir}`,
       );
   }
 }
@@ -99,11 +123,13 @@ function admiteTipo(cambio: CambioFila, abierto: boolean, tipoPrevio: string): b
   return tipoPrevio === "" && tipo === "Definitivo";
 }
 
-function admiteIndice(cambio: CambioFila, abierto: boolean): boolean {
+function admiteIndice(cambio: CambioFila, abierto: boolean, posterior: (campo: string) => boolean): boolean {
   if (!conservaSuLugar(cambio)) return false;
   const { antes, despues } = cambio;
   return camposCambiados(cambio, SOLO_IDENTIDAD).every(
-    campo => VALORES.has(campo) && (abierto ? !vacio(despues?.[campo]) : vacio(antes?.[campo])),
+    campo =>
+      VALORES.has(campo) &&
+      (posterior(campo) || (abierto ? !vacio(despues?.[campo]) : vacio(antes?.[campo]))),
   );
 }
 
@@ -127,15 +153,17 @@ export function reglaFactoresInei(
   if (permisos.indices() || !usaFactoresInei(lector)) return;
   const limite = limiteFactoresInei(lector);
   if (!limite) return;
-  const protegido = (fila: FilaObra) => (mesAaaamm(fila.mes) ?? 0) <= limite.mes;
+  const protegido = (fila: FilaObra) => (mesAaaamm(fila.mes) ?? 999999) <= limite.mes;
   for (const cambio of cambios) {
     const { antes, despues } = cambio;
-    if (antes && protegido(antes)) {
-      if (despues && !camposCambiados(cambio, SOLO_RESOLUCION).length) continue;
+    const entro = (campo: string): boolean =>
+      fueUsado(lector, "factores_inei", cambio.id, { campo: campo === "mes" ? "" : campo }) ??
+      !vacio(antes?.[campo]);
+    const previo = siCompleta("factores_inei", antes);
+    if (previo && protegido(previo) && camposCambiados(cambio, SOLO_RESOLUCION).some(entro))
       throw rechazoContrato(
-        `El factor del INEI de ${mesDe(antes)} ya entra en el K de los períodos cerrados (hasta el período ${limite.per}; los factores son acumulativos por multiplicación desde la fecha del presupuesto, R.J. del INEI, art. 6): no se cambia ni se borra. Si el INEI corrigió el factor publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI. ${CIERRES_CONSERVADOS}`,
+        `El factor del INEI de ${mesDe(previo)} ya entra en el K de los períodos cerrados (hasta el período ${limite.per}; los factores son acumulativos por multiplicación desde la fecha del presupuesto, R.J. del INEI, art. 6): no se cambia ni se borra. Si el INEI corrigió el factor publicado, use «Cambios contractuales…» en Proyecto (Corregir índice publicado) con la resolución jefatural del INEI. ${CIERRES_CONSERVADOS}`,
       );
-    }
     if (!despues || !protegido(despues)) continue;
     const mes = mesAaaamm(despues.mes);
     const yaEsta = conCambios(lector.listar("factores_inei"), cambios, "despues").some(

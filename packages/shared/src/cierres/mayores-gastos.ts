@@ -1,14 +1,19 @@
-// Los días de gastos generales no superan los que autorizó la ampliación o la suspensión.
+// Los mayores gastos y costos nacen de una ampliación aprobada, y sus días no superan los que autorizó ella o la
+// suspensión.
 import { diffDays } from "../dates";
 import { clave, numero, texto } from "../leer";
+import { esPublico } from "../regimen";
 import type { CambioFila, FilaObra, LectorObra } from "../tipos";
 import { diaDe } from "./calendario";
-import { conCambios } from "./comparar";
-import { rechazoContrato } from "./politica";
+import { camposCambiados, conCambios } from "./comparar";
+import { proyectoDe, rechazoContrato } from "./politica";
 
-function diasDeAmpliacion(f: FilaObra): number | null {
-  if (numero(f.dias_apr) !== null || texto(f.estado) !== "Aprobada (ficta)") return numero(f.dias_apr);
-  return numero(f.dias_sup) ?? numero(f.dias_sol);
+/** Una aprobación ficta vale lo que informó el supervisor o, sin su opinión, lo solicitado. */
+function diasDeAmpliacion(f: FilaObra, lector: LectorObra): number | null {
+  const escritos = numero(f.dias_apr);
+  if (texto(f.estado) !== "Aprobada (ficta)") return escritos;
+  const informados = (diaDe(f.f_opinion) ? numero(f.dias_sup) : null) ?? numero(f.dias_sol);
+  return esPublico(texto(proyectoDe(lector)?.regimen)) ? (informados ?? escritos) : (escritos ?? informados);
 }
 
 function diasDeSuspension(f: FilaObra): number | null {
@@ -17,9 +22,11 @@ function diasDeSuspension(f: FilaObra): number | null {
   return inicio && reinicio ? diffDays(reinicio, inicio) : null;
 }
 
+/** Sin origen escrito es una ampliación. */
+const POR_AMPLIACION = /^(Ampliación de plazo)?$/;
+
 const EVENTOS = [
-  // Sin origen escrito es una ampliación.
-  { tabla: "ampliaciones", origen: /^(Ampliación de plazo)?$/, autorizados: diasDeAmpliacion },
+  { tabla: "ampliaciones", origen: POR_AMPLIACION, autorizados: diasDeAmpliacion },
   { tabla: "suspensiones", origen: /^Suspensión/, autorizados: diasDeSuspension },
 ];
 
@@ -30,6 +37,11 @@ function diasDelDocumento(g: FilaObra, tope: number): number {
   return Math.max(0, numero(g.dias) ?? dePeriodo ?? tope);
 }
 
+/** De lo que dependen los días; corregir otro campo no los vuelve a medir. */
+const LEIDOS = new Set(
+  "cod estado amp origen dias desde hasta dias_apr dias_sup dias_sol f_opinion f_ini f_reinicio".split(" "),
+);
+
 export function reglaDiasMayoresGastos(
   lector: LectorObra,
   tabla: string,
@@ -37,7 +49,9 @@ export function reglaDiasMayoresGastos(
 ): void {
   const filas = (t: string) =>
     t === tabla ? conCambios(lector.listar(t), cambios, "despues") : lector.listar(t);
-  const cambiadas = new Set(cambios.map(c => c.id));
+  const cambiadas = new Set(
+    cambios.filter(c => camposCambiados(c).some(campo => LEIDOS.has(campo))).map(c => c.id),
+  );
   const aprobados = filas("mgg").filter(f => texto(f.estado) === "Aprobado");
   for (const evento of EVENTOS) {
     if (tabla !== "mgg" && tabla !== evento.tabla) continue;
@@ -45,7 +59,7 @@ export function reglaDiasMayoresGastos(
       const cod = clave(fila.cod);
       const suyos = aprobados.filter(g => evento.origen.test(texto(g.origen)) && clave(g.amp) === cod);
       if (!cod || !(tabla === "mgg" ? suyos : [fila]).some(f => cambiadas.has(f.id))) continue;
-      const tope = evento.autorizados(fila);
+      const tope = evento.autorizados(fila, lector);
       if (tope === null) continue;
       const dias = suyos.reduce((suma, g) => suma + diasDelDocumento(g, tope), 0);
       if (dias > tope)
@@ -54,5 +68,32 @@ export function reglaDiasMayoresGastos(
           "regla_contrato",
         );
     }
+  }
+}
+
+const DE_AMPLIACION = {
+  mgg: { ampliacion: "amp", que: "mayores gastos generales" },
+  mcd: { ampliacion: "ampliacion", que: "mayores costos directos" },
+} as const;
+
+/** No se aprueban los de una ampliación que no lo está. */
+export function reglaAmpliacionAprobada(
+  lector: LectorObra,
+  tabla: keyof typeof DE_AMPLIACION,
+  cambios: readonly CambioFila[],
+): void {
+  const { ampliacion, que } = DE_AMPLIACION[tabla];
+  /** La ampliación de la que nace un documento aprobado. */
+  const origen = (f: FilaObra | null): string =>
+    f && texto(f.estado) === "Aprobado" && POR_AMPLIACION.test(texto(f.origen)) ? clave(f[ampliacion]) : "";
+  for (const { antes, despues } of cambios) {
+    const cod = origen(despues);
+    if (cod === "" || cod === origen(antes)) continue;
+    const fila = lector.listar("ampliaciones").find(f => clave(f.cod) === cod);
+    if (!fila || texto(fila.estado).startsWith("Aprobada")) continue;
+    throw rechazoContrato(
+      `No se puede aprobar ${texto(despues!.cod) || "el documento"}: sin ampliación aprobada no hay ${que}, y ${texto(fila.cod)} está «${texto(fila.estado) || "En trámite"}». Si la entidad la aprobó, regístrelo primero en Ampliaciones de plazo.`,
+      "regla_contrato",
+    );
   }
 }

@@ -50,6 +50,8 @@ describe("el proyecto con períodos cerrados", () => {
         version_calculo: "2",
         detraccion: 0.04,
         sistema: "Precios unitarios",
+        reaj_tipo: "Factores INEI de edificación",
+        fecha_culminacion: "2024-05-03",
       },
     ],
     cierres: [1, 2, 3, 4].map(per => ({ per, estado: "Cerrado" })),

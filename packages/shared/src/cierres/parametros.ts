@@ -1,7 +1,9 @@
 // Qué campos de la fila del proyecto son parámetros del contrato y cuándo cambian de verdad.
 import type { Valores } from "../catalogo/index";
-import { texto, vacio } from "../leer";
+import { REAJ_TIPO_INEI } from "../catalogo/rotulos";
+import { esRegistro, numero, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { leerBase } from "./bases";
 import { periodoDeFecha, periodoDelTermino } from "./calendario";
 import { camposCambiados, difieren } from "./comparar";
 import {
@@ -69,6 +71,14 @@ export const EQUIVALENTE_VACIO: Readonly<Record<string, string>> = {
 
 const COMPLETABLES = new Set(["area_iu", "area_iu25", "base_io"]);
 
+/** Con períodos cerrados también se completan estos: vacíos, ningún cierre los usó. */
+const DATOS_POR_COMPLETAR = new Set([
+  ...COMPLETABLES,
+  ...lista(`
+  regimen fecha_ppto inei_tipo plazo_orig mono_mat tasa_interes int_factores sup_costo_diario cuantia contrato_fecha
+  pen_priv_tipo pen_priv_valor pen_priv_tope fecha_ad_dir fecha_ad_mat fecha_ad_av fecha_culminacion`),
+]);
+
 const factores = (v: unknown): Map<string, string> =>
   new Map(
     texto(v)
@@ -111,6 +121,23 @@ const SIN_DOCUMENTO = new Set([
   ...["ord", "inicio", "version_calculo", "detraccion", "obra_atrasada", "fecha_culminacion"],
 ]);
 
+const cierresCerrados = (lector: LectorObra): FilaObra[] =>
+  lector.listar("cierres").filter(c => texto(c.estado) === "Cerrado");
+
+/** El dato estaba vacío en todos los cierres: se completa, y se corrige hasta que uno lo guarde. */
+function esperabaDato(lector: LectorObra, campo: string, antes: unknown): boolean {
+  if (!DATOS_POR_COMPLETAR.has(campo)) return false;
+  if (vacio(antes)) return true;
+  return cierresCerrados(lector).every(cierre => {
+    const parametros = leerBase(cierre, "~par");
+    return esRegistro(parametros) && vacio(parametros[campo]);
+  });
+}
+
+/** El tipo de cambio es de cada mes: no importa a los cierres que guardaron su detracción. */
+const esDelMes = (lector: LectorObra, campo: string): boolean =>
+  campo === "tipo_cambio" && cierresCerrados(lector).every(c => numero(c.abono) !== null);
+
 export interface OpcionesReglas {
   /** Cómo se nombra un campo en los mensajes; sin él, por su clave. */
   etiqueta?: (campo: string) => string | undefined;
@@ -129,6 +156,8 @@ export function reglaProyectoConCierres(
     for (const campo of camposCambiados(cambio, SIN_DOCUMENTO)) {
       if (!cambiaParametro(campo, antes[campo], despues[campo])) continue;
       if (permisos.para("proyecto", campo)) continue;
+      const fechaDelK = campo === "fecha_ppto" && texto(despues.reaj_tipo) === REAJ_TIPO_INEI;
+      if (!fechaDelK && (esperabaDato(lector, campo, antes[campo]) || esDelMes(lector, campo))) continue;
       if (campo === "fecha_ppto" && (permisos.formula() || soloCompletaFechaPpto(antes, despues))) continue;
       throw rechazoContrato(
         `Hay períodos cerrados: «${etiqueta?.(campo) ?? campo}» es un parámetro del contrato y solo se cambia con su documento (adenda, resolución o laudo). Use «Cambios contractuales…» en Proyecto. ${CIERRES_CONSERVADOS}`,
@@ -137,12 +166,15 @@ export function reglaProyectoConCierres(
     const ultimo = ultimoDe(periodosEnCerrado(lector));
     if (!ultimo) continue;
     if (!permisos.para("proyecto", "obra_atrasada")) reglaObraAtrasada(antes, despues, ultimo);
-    if (!permisos.para("proyecto", "fecha_culminacion")) reglaCulminacion(antes, despues, ultimo);
+    if (permisos.para("proyecto", "fecha_culminacion")) continue;
+    if (!esperabaDato(lector, "fecha_culminacion", antes.fecha_culminacion))
+      reglaCulminacion(antes, despues, ultimo);
   }
 }
 
-/** Vacía, la fecha del presupuesto ya valía la del contrato. */
+/** Vacía, los factores del INEI ya usaban la del contrato; sin ninguna no había K. */
 function soloCompletaFechaPpto(antes: FilaObra, despues: FilaObra): boolean {
+  if (vacio(antes.fecha_ppto) && vacio(antes.contrato_fecha)) return true;
   if (!vacio(antes.fecha_ppto) && !vacio(despues.fecha_ppto)) return false;
   return texto(antes.fecha_ppto) + texto(despues.fecha_ppto) === texto(despues.contrato_fecha);
 }

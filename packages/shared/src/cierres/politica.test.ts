@@ -112,6 +112,14 @@ describe("tablas atadas a un período", () => {
     ["regularización sin cobrar", "regularizaciones", "2", { monto: 2 }, null],
   ])("%s", (...caso) => comprobar(obra, caso));
 
+  test("un cierre que no guardó lo que usó lo dice con sus importes", () => {
+    const conImporte = { ...obra, cierres: [{ per: 1, estado: "Cerrado", peno: 100 }] };
+    expect(rechazo(conImporte, "penalidades", "1", null)).toContain("entró en su valorización");
+    const tardia = { tipo: "Otra", per: 1, monto: 30, momento: "Valorización", doc: "C-2" };
+    const conTardia = { ...conImporte, penalidades: [...obra.penalidades!, tardia] };
+    expect(rechazo(conTardia, "penalidades", "4", { monto: 3 })).toBeNull();
+    expect(rechazo(conTardia, "penalidades", "1", { monto: 3 })).toContain("entró en su valorización");
+  });
   test("sin fecha de inicio, el adelanto cuenta en el último período cerrado", () => {
     const sinInicio = { ...obra, proyecto: [{}] };
     expect(rechazo(sinInicio, "adelantos", "1", null)).toContain("El período 2 está cerrado");

@@ -1,10 +1,12 @@
 // Cómo protege un período cerrado a cada tabla, y la regla de las que no tienen una propia.
 import type { NombreTabla } from "../catalogo";
-import { texto, vacio } from "../leer";
+import { numero, texto, vacio } from "../leer";
 import { memorizar } from "../memorizar";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { fueUsado } from "./bases";
 import { periodoDeFecha } from "./calendario";
 import { camposCambiados, enteroDe } from "./comparar";
+import { siCompleta } from "./completas";
 
 export { mesAaaamm, periodoDeFecha, periodosDelPlazo } from "./calendario";
 
@@ -45,6 +47,10 @@ export interface PoliticaTabla {
   mensaje?: (per: number) => string;
   /** Solo la fila que ya existía se ata a su período. */
   soloExistentes?: true;
+  /** Vacíos también dicen algo: no se completan. */
+  conVacio?: ReadonlySet<string>;
+  /** Si los importes de un cierre que no guardó lo que usó ya se explican sin la fila. */
+  sobra?: (fila: FilaObra, lector: LectorObra) => boolean;
   periodos?: PeriodosDeFila;
   motivo?: string;
 }
@@ -60,6 +66,19 @@ const LIQUIDACION = libre(
 );
 const DOCUMENTACION = libre("Documenta o comprueba; no cambia ningún importe.");
 const COMPROBANTES = libre("Sustentan una valorización propia, no la del período.");
+
+const CENTIMO = 0.005;
+
+/** Las demás penalidades del mes suman justo lo que descontó su cierre: esta se registró después. */
+function sobraEnElCierre(fila: FilaObra, lector: LectorObra): boolean {
+  const delMes = (f: FilaObra) => enteroDe(f.per) === enteroDe(fila.per);
+  const descontado = numero(lector.listar("cierres").find(delMes)?.peno);
+  const otras = lector
+    .listar("penalidades")
+    .filter(p => p.id !== fila.id && delMes(p) && texto(p.momento) !== "Liquidación")
+    .reduce((suma, p) => suma + (numero(p.monto) ?? 0), 0);
+  return descontado !== null && Math.abs(otras - descontado) < CENTIMO;
+}
 
 const mensajePenalidad = (per: number) =>
   `La penalidad es del período ${per}, que está cerrado: entró en su valorización (la descontó o quedó pendiente para la liquidación) y no cambia de monto ni de período, ni se quita. Registre otra penalidad en un período abierto o en la liquidación; para anularla con su documento, use «Cambios contractuales…» en Proyecto (queda en el Registro).`;
@@ -91,12 +110,15 @@ export const POLITICA_CIERRES: Readonly<Record<NombreTabla, PoliticaTabla>> = {
     libres: new Set(["supuesto", "doc", "asiento", "aprob_por", "aprob_rol", "ord"]),
     mensaje: mensajePenalidad,
     soloExistentes: true,
+    conVacio: new Set(["momento"]),
+    sobra: sobraEnElCierre,
     periodos: f => (texto(f.momento) === "Liquidación" || vacio(f.per) ? [] : [enteroDe(f.per)]),
   },
   adelantos: {
     clase: "periodo",
     nombre: "el adelanto para materiales",
-    libres: new Set(["numero", "garantia", "sust", "asiento", "ord"]),
+    // El monomio y su índice tienen la suya: cuentan desde que se amortiza.
+    libres: new Set(["numero", "garantia", "sust", "asiento", "ord", "mono", "iam"]),
     periodos: (f, lector) =>
       texto(f.tipo) === "Materiales" ? [periodoDeFecha(proyectoDe(lector)?.inicio, f.fecha)] : [],
   },
@@ -207,15 +229,24 @@ export function reglasGeneralesCierres(
   if (!cambios.length || (politica && (politica.clase !== "periodo" || politica.propia))) return;
   const cerrados = periodosEnCerrado(lector);
   if (!cerrados.size || permisos.para(tabla)) return;
-  if (politica) for (const cambio of cambios) examinar(lector, politica, cambio, cerrados);
+  if (politica) for (const cambio of cambios) examinar(lector, tabla, politica, cambio, cerrados);
   else if (cambios.some(c => camposCambiados(c, SOLO_ORDEN).length > 0))
     throw rechazoPeriodo(
       `Hay períodos cerrados y la tabla ${tabla} no está clasificada en las reglas de los períodos cerrados: no se modifica hasta que Marevia se actualice. Si un documento lo ordena, use «Cambios contractuales…» en Proyecto.`,
     );
 }
 
-function examinar(lector: LectorObra, politica: PoliticaTabla, cambio: CambioFila, cerrados: Periodos): void {
-  const { antes, despues } = cambio;
+export const mensajePeriodo = (per: number, nombre: string | undefined): string =>
+  `El período ${per} está cerrado: ${nombre} de ese período no se agrega, cambia ni borra (los cierres conservan lo que se valorizó). Registre la corrección en un período abierto o en la liquidación; si un documento la ordena, use «Cambios contractuales…» en Proyecto (queda en el Registro).`;
+
+function examinar(
+  lector: LectorObra,
+  tabla: string,
+  politica: PoliticaTabla,
+  cambio: CambioFila,
+  cerrados: Periodos,
+): void {
+  const [antes, despues] = [siCompleta(tabla, cambio.antes), siCompleta(tabla, cambio.despues)];
   const cerradoDe = (fila: FilaObra | null): number | undefined =>
     (fila && politica.periodos ? politica.periodos(fila, lector) : [])
       .map(per => per ?? ultimoDe(cerrados))
@@ -228,11 +259,17 @@ function examinar(lector: LectorObra, politica: PoliticaTabla, cambio: CambioFil
         `La penalidad es del período ${per}, que está cerrado: se registra con su documento (la notificación de la entidad) y se descuenta en una valorización posterior o en la liquidación (RLGCP 119.3). Complete «Documento».`,
       );
   }
-  if (!camposCambiados(cambio, politica.libres).length) return;
-  const per = cerradoDe(antes) ?? (politica.soloExistentes ? undefined : cerradoDe(despues));
+  const campos = camposCambiados({ antes, despues }, politica.libres);
+  if (!campos.length) return;
+  const deAntes = cerradoDe(antes);
+  const entroEnElCierre = (campo: string): boolean => {
+    const conVacio = politica.conVacio?.has(campo);
+    const usado = fueUsado(lector, tabla, cambio.id, { campo: conVacio ? "" : campo, per: deAntes });
+    return usado ?? ((conVacio || !vacio(antes?.[campo])) && !(antes && politica.sobra?.(antes, lector)));
+  };
+  const aDonde = politica.soloExistentes ? undefined : cerradoDe(despues);
+  const protegida = deAntes !== undefined && campos.some(entroEnElCierre);
+  const per = protegida ? deAntes : aDonde === deAntes ? undefined : aDonde;
   if (per === undefined) return;
-  throw rechazoPeriodo(
-    politica.mensaje?.(per) ??
-      `El período ${per} está cerrado: ${politica.nombre} de ese período no se agrega, cambia ni borra (los cierres conservan lo que se valorizó). Registre la corrección en un período abierto o en la liquidación; si un documento la ordena, use «Cambios contractuales…» en Proyecto (queda en el Registro).`,
-  );
+  throw rechazoPeriodo(politica.mensaje?.(per) ?? mensajePeriodo(per, politica.nombre));
 }

@@ -141,7 +141,7 @@ describe("factores del INEI, con febrero de 2024 como último mes cerrado", () =
       "ya está registrado",
       "indices",
     ],
-    ["uno sin mes legible", "factores_inei", "3", null, "El factor del INEI de ¿? ya entra", "indices"],
+    ["uno sin mes legible aún no es de ninguno", "factores_inei", "3", null, null],
     ["un mes anterior que faltaba", "factores_inei", null, { mes: "2024-01", factor: 1 }, null],
   ])("%s", (...caso) => comprobar(conFactores, caso));
 });

@@ -1,6 +1,6 @@
 // Lo que la sincronización necesita de una base de datos: la de una obra o la biblioteca.
 import type { SelloHlc } from "../hlc";
-import type { CambioNube, FilaNube, VersionNube } from "./formato";
+import type { CambioNube, FilaNube, PerdidaNube, VersionNube } from "./formato";
 
 /** Un cambio que espera subir, con su lugar en la cola. */
 export interface EntradaSalida extends CambioNube {
@@ -37,7 +37,7 @@ export interface Almacen {
   cursor(): number;
   epoca(): string | null;
   fijarEpoca(epoca: string): void;
-  /** El servidor volvió a un respaldo: se baja todo otra vez. */
+  /** El servidor volvió a un respaldo: se baja y se sube todo otra vez. */
   reiniciar(): void;
   encolarTodo(): void;
 
@@ -56,9 +56,14 @@ export interface Almacen {
     perdidas: readonly Perdida[],
   ): string[];
 
+  /** La hora del servidor en la última bajada completa; 0 si no hubo. */
+  alDia(): number;
+  fijarAlDia(hora: number): void;
+  /** Lo que este equipo hizo perder a otros: el servidor puede volver a un respaldo antes de decírselo. */
+  causadas(): readonly PerdidaNube[];
+  anotarCausadas(perdidas: readonly PerdidaNube[]): void;
+
   /** El sello guardado; null si no está, y "pendiente" si espera subir. */
   selloDe(fila: Pick<FilaNube, "tbl" | "id">): SelloHlc | "pendiente" | null;
-  /** En la primera bajada, lo que hay aquí sin tocar cede ante la nube aunque sea más nuevo. */
-  readonly mandaLaNube: boolean;
-  recibir(filas: readonly FilaNube[], perdidas: readonly Perdida[], hasta: number, fin: boolean): string[];
+  recibir(filas: readonly FilaNube[], perdidas: readonly Perdida[], hasta: number): string[];
 }

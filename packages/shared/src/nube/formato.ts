@@ -8,9 +8,13 @@ export interface VersionNube {
   data: DatosSync | null;
 }
 
+/** Cuándo se escribió cada columna; `*` es el de las que no aparecen. Sin ellos, todas son del `hlc` de la fila. */
+export type Sellos = Readonly<Record<string, SelloHlc>>;
+
 export interface FilaNube extends VersionNube {
   tbl: string;
   id: string;
+  sellos?: Sellos;
 }
 
 export interface CambioNube extends FilaNube {
@@ -22,12 +26,24 @@ export interface CambioNube extends FilaNube {
 
 export type MotivoAjuste = "combinada" | "superada" | "rechazada";
 
-/** Una fila que no quedó como se envió, o que dejó una versión perdida. */
+/** Una fila que no quedó como se envió. */
 export interface AjusteNube extends FilaNube {
   motivo: MotivoAjuste;
   detalle?: string;
-  /** Sin él, en una rechazada se perdió lo que se envió. */
+  /** En una rechazada, el sello del cambio que no se aceptó. */
+  enviado?: SelloHlc;
+  /** Solo de un servidor anterior, que no lo entrega a quien lo perdió. */
   perdedor?: VersionNube;
+}
+
+/** Lo que un equipo escribió y otro cambio reemplazó sin conocerlo. */
+export interface PerdidaNube {
+  tbl: string;
+  id: string;
+  ganador: VersionNube;
+  perdedor: VersionNube;
+  /** El equipo que lo escribió. */
+  para: string;
 }
 
 export interface EnvioNube {
@@ -36,6 +52,10 @@ export interface EnvioNube {
   visto: number;
   esquema: number;
   cambios: CambioNube[];
+  /** Solo mientras se sube todo otra vez: la hora del servidor en la última bajada completa de este equipo. */
+  alDia?: number;
+  /** Las que causó este equipo, para un servidor que volvió a un respaldo y quizá no las entregó. */
+  perdidas?: readonly PerdidaNube[];
 }
 
 export const claveFila = ({ tbl, id }: Pick<FilaNube, "tbl" | "id">): string => `${tbl}\u001f${id}`;

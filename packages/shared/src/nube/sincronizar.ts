@@ -1,17 +1,20 @@
 // Sube lo que cambió en este equipo y baja lo de los demás. En ese orden: un cierre vale con lo que se sabía al cerrar.
+import { agruparPor } from "../agrupar-por";
 import { ErrorUsuario } from "../errores";
 import { parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
 import { type DatosSync, mismoValor, soloCambia, validarDatosFila } from "../sync/filas";
-import { ORDEN_SUBIDA } from "../sync/tablas";
+import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, Perdida } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
+import { cambiadas } from "./combinar";
 import {
   type AjusteNube,
   type CambioNube,
   claveFila,
   type EnvioNube,
   type FilaNube,
+  type PerdidaNube,
   type VersionNube,
 } from "./formato";
 
@@ -20,8 +23,12 @@ const BYTES = 4 * 2 ** 20;
 const HORA = 3_600_000;
 const MARGEN_RELOJ = 23 * HORA;
 const ADELANTO_MAX = 24 * HORA;
+/** Nadie vuelve a un respaldo más viejo. */
+const CAUSADAS_MS = 30 * 24 * HORA;
 const MSG_CUARENTENA = "La fila recibida de la nube necesita revisión y se conservó en Conflictos: ";
 const MSG_RESTAURADO = "El servidor se acaba de restaurar de un respaldo. Sincronice otra vez.";
+const MSG_INCOMPLETA =
+  "La respuesta del servidor llegó incompleta y no se usó. Su trabajo sigue en este equipo: sincronice otra vez y, si se repite, avise a quien administra el servidor.";
 
 export interface ResultadoSync {
   tablas: ReadonlySet<string>;
@@ -39,9 +46,18 @@ interface Tramo {
   filas: readonly unknown[];
   hasta: number;
   mas: boolean;
+  /** Las de este equipo; ausente en un servidor anterior, que decide por filas enteras. */
+  perdidas: readonly unknown[] | undefined;
 }
 
-const lista = (valor: unknown): readonly unknown[] => (Array.isArray(valor) ? valor : []);
+/** Una respuesta a medias no dice que el servidor esté vacío ni que aceptó algo. */
+function exigirCampos(datos: Readonly<Record<string, unknown>>, textos: string[], listas: string[]): void {
+  const completa =
+    textos.every(campo => soloTexto(datos[campo]) !== "") &&
+    listas.every(campo => Array.isArray(datos[campo]));
+  if (!completa) throw new ApiError(502, "respuesta", MSG_INCOMPLETA);
+}
+
 /** «30/12/2026 16:05». */
 const fecha = (ms: number): string =>
   new Date(ms)
@@ -57,6 +73,7 @@ const fecha = (ms: number): string =>
 
 export class SyncClient {
   #rol = "";
+  #hora = 0;
   readonly #tablas = new Set<string>();
   readonly #rechazos = new Set<string>();
   readonly #ruta: string;
@@ -73,18 +90,23 @@ export class SyncClient {
   async sincronizar(): Promise<ResultadoSync> {
     const { almacen } = this;
     const reselladas = almacen.realinear();
-    const { epoca } = await this.#pedir(0);
+    const { epoca, hasta, perdidas } = await this.#pedir(0);
     const conocida = almacen.epoca();
-    if (conocida !== null && conocida !== epoca) {
+    const porColumnas = perdidas !== undefined;
+    // Un respaldo puesto sin cambiar la época también se nota: le faltan números que aquí ya se vieron.
+    const volvio = conocida !== epoca || (porColumnas && hasta < almacen.cursor());
+    if (conocida !== null && volvio) {
       almacen.reiniciar();
-      await this.#bajar(epoca);
+      // El que decide por filas enteras taparía lo más nuevo con lo de aquí: antes se toma.
+      if (!porColumnas) await this.#bajar(epoca, true);
       // La época se fija al final: si algo falla antes, se repite todo.
       almacen.encolarTodo();
     }
     if (conocida !== epoca) almacen.fijarEpoca(epoca);
     let subidas = 0;
-    do subidas += await this.#subir();
+    do subidas += await this.#subir(epoca);
     while (!(await this.#bajar(epoca)));
+    almacen.fijarAlDia(this.#hora);
     return this.#resultado(reselladas, subidas);
   }
 
@@ -102,7 +124,7 @@ export class SyncClient {
 
   // ——— Subir ———
 
-  async #subir(): Promise<number> {
+  async #subir(epoca: string): Promise<number> {
     const { almacen, esquema } = this;
     let subidas = 0;
     for (;;) {
@@ -127,32 +149,59 @@ export class SyncClient {
         visto: envio.visto,
         esquema,
         cambios,
+        ...(envio.visto === 0 && { alDia: almacen.alDia(), perdidas: almacen.causadas() }),
       };
-      const { ajustes } = await this.nube.post(this.#ruta, cuerpo);
+      const datos = await this.nube.post(this.#ruta, cuerpo);
       almacen.exigirAbierto();
-      this.#asentar(envio.seqs, cambios, lista(ajustes).filter(esFila) as unknown as readonly AjusteNube[]);
+      exigirCampos(datos, ["epoca"], ["ajustes"]);
+      if (datos.epoca !== epoca) throw new ApiError(409, "epoca", MSG_RESTAURADO);
+      const perdidas = Array.isArray(datos.perdidas) ? datos.perdidas.filter(esPerdida) : [];
+      this.#asentar(
+        envio.seqs,
+        cambios,
+        (datos.ajustes as unknown[]).filter(esFila) as AjusteNube[],
+        perdidas,
+      );
       subidas += cambios.length;
     }
   }
 
-  #asentar(seqs: readonly number[], cambios: readonly CambioNube[], ajustes: readonly AjusteNube[]): void {
-    const enviados = new Map(cambios.map(cambio => [claveFila(cambio), cambio]));
+  #asentar(
+    seqs: readonly number[],
+    cambios: readonly CambioNube[],
+    ajustes: readonly AjusteNube[],
+    causadas: readonly PerdidaNube[],
+  ): void {
+    const { almacen } = this;
+    const enviados = agruparPor(cambios, claveFila);
     const finales = new Map<string, AjusteNube>();
-    const perdidas: Perdida[] = [];
+    const perdidas = causadas.filter(({ para }) => para === almacen.equipo).map(comoPerdida);
+    const ajenas = causadas.filter(({ para }) => para !== almacen.equipo);
+    if (ajenas.length > 0) {
+      const desde = almacen.ahora() - CAUSADAS_MS;
+      const recientes = almacen.causadas().filter(({ ganador }) => (parseHlc(ganador.hlc)?.ms ?? 0) > desde);
+      almacen.anotarCausadas([...recientes, ...ajenas]);
+    }
     for (const ajuste of ajustes) {
-      const enviado = enviados.get(claveFila(ajuste));
-      if (!enviado) continue;
+      const suyos = enviados.get(claveFila(ajuste));
+      if (!suyos) continue;
+      const sello = ajuste.enviado ?? ajuste.perdedor?.hlc;
+      const exacto = suyos.find(cambio => cambio.hlc === sello);
+      const enviado = exacto ?? suyos.at(-1)!;
       const { tbl, id, motivo, detalle, hlc, deleted, data } = ajuste;
-      const perdedor = ajuste.perdedor ?? (motivo === "rechazada" ? enviado : null);
+      // Lo que se sube otra vez lo escribieron todos: a cada uno le toca lo suyo.
+      const ajeno = enviado.sellos && parseHlc(enviado.hlc)?.nodo !== this.almacen.equipo;
+      const perdedor = ajuste.perdedor ?? (motivo === "rechazada" && !ajeno ? enviado : null);
       if (motivo === "rechazada" && detalle) this.#rechazos.add(detalle);
       const fallo = this.#fallo(ajuste);
       if (fallo) {
         perdidas.push({ tbl, id, ganador: null, perdedor: ajuste, motivo: MSG_CUARENTENA + fallo });
         continue;
       }
-      if (perdedor) {
+      // De una operación rechazada, la anotación en el registro no dice nada que no digan sus filas.
+      if (perdedor && !(tbl === "registro" && enviado.operacion)) {
         const ganador = { hlc, deleted, data };
-        const perdida = soloLoPerdido(ganador, perdedor, enviado.base);
+        const perdida = soloLoPerdido(ganador, perdedor, (exacto ?? suyos[0]!).base);
         perdidas.push({
           tbl,
           id,
@@ -164,7 +213,11 @@ export class SyncClient {
       // De dos ajustes de una fila, vale el último.
       finales.set(claveFila(ajuste), ajuste);
     }
-    const filas = [...finales].map(([clave, fila]) => ({ ...fila, enviado: enviados.get(clave)!.hlc }));
+    // De varios cambios de una fila, el último es como quedó aquí.
+    const filas = [...finales].map(([clave, fila]) => ({
+      ...fila,
+      enviado: enviados.get(clave)!.at(-1)!.hlc,
+    }));
     this.#anotar(this.almacen.asentar(seqs, filas, perdidas.filter(vale)));
   }
 
@@ -173,21 +226,33 @@ export class SyncClient {
   async #pedir(limite: number): Promise<Tramo> {
     const { almacen } = this;
     const desde = almacen.cursor();
-    const { datos, hora } = await this.nube.pedir("GET", `${this.#ruta}?desde=${desde}&limite=${limite}`);
+    const consulta = new URLSearchParams({
+      desde: String(desde),
+      limite: String(limite),
+      equipo: almacen.equipo,
+    });
+    const { datos, hora } = await this.nube.pedir("GET", `${this.#ruta}?${consulta}`);
     almacen.exigirAbierto();
     if (hora !== null) exigirFecha(almacen.ahora(), hora);
+    exigirCampos(datos, ["epoca", "rol"], ["filas"]);
+    const { hasta, mas, perdidas } = datos;
+    if (typeof hasta !== "number" || typeof mas !== "boolean") {
+      throw new ApiError(502, "respuesta", MSG_INCOMPLETA);
+    }
     this.#rol = soloTexto(datos.rol);
+    this.#hora = hora ?? almacen.ahora();
     return {
       epoca: soloTexto(datos.epoca),
       rol: this.#rol,
-      filas: lista(datos.filas),
-      hasta: typeof datos.hasta === "number" ? datos.hasta : desde,
-      mas: datos.mas === true,
+      filas: datos.filas as unknown[],
+      hasta,
+      mas,
+      perdidas: Array.isArray(perdidas) ? perdidas : undefined,
     };
   }
 
   /** Falso si se cerró un período mientras tanto: lo que falta bajar no entró en ese cierre, que sube antes. */
-  async #bajar(epoca: string): Promise<boolean> {
+  async #bajar(epoca: string, soloNuevas = false): Promise<boolean> {
     const cierre = this.almacen.cierrePendiente();
     for (let mas = true; mas; ) {
       const desde = this.almacen.cursor();
@@ -196,37 +261,37 @@ export class SyncClient {
       if (this.almacen.cierrePendiente() !== cierre) return false;
       // Un servidor que dice que hay más sin avanzar no termina nunca.
       mas = tramo.mas && tramo.hasta > desde;
-      this.#recibir(tramo.filas, tramo.hasta, !mas);
+      this.#recibir(tramo, soloNuevas);
     }
     return true;
   }
 
-  #recibir(recibidas: readonly unknown[], hasta: number, fin: boolean): void {
+  #recibir({ filas: recibidas, perdidas: propias = [], hasta }: Tramo, soloNuevas: boolean): void {
     const { almacen } = this;
     const filas: FilaNube[] = [];
     const perdidas: Perdida[] = [];
     for (const recibida of recibidas) {
       if (!esFila(recibida)) continue;
-      const { tbl, id } = recibida;
+      const { tbl, id, hlc } = recibida;
       const fallo = this.#fallo(recibida);
       if (fallo) {
         perdidas.push({ tbl, id, ganador: null, perdedor: recibida, motivo: MSG_CUARENTENA + fallo });
         continue;
       }
       const sello = almacen.selloDe(recibida);
-      // Lo que espera subir se combina en el servidor con lo que llega.
-      if (sello === "pendiente") continue;
-      if (sello === null || recibida.hlc > sello || (almacen.mandaLaNube && recibida.hlc !== sello)) {
-        filas.push(recibida);
-      }
+      // Lo que espera subir se combina en el servidor con lo que llega; en lo demás manda la nube.
+      if (sello === "pendiente" || sello === hlc || (soloNuevas && sello !== null && hlc < sello)) continue;
+      filas.push(recibida);
     }
-    this.#anotar(almacen.recibir(filas, perdidas.filter(vale), hasta, fin));
+    perdidas.push(...propias.filter(esPerdida).map(comoPerdida));
+    this.#anotar(almacen.recibir(filas, perdidas.filter(vale), hasta));
   }
 
-  #fallo({ tbl, hlc, data }: FilaNube): string | null {
+  #fallo({ tbl, id, hlc, data }: FilaNube): string | null {
     const sello = parseHlc(hlc);
     if (!sello) return "su sello no es válido.";
     if (sello.ms > this.almacen.ahora() + ADELANTO_MAX) return "está fechada en el futuro.";
+    if ((UNICA[tbl] ?? id) !== id) return "la obra ya tiene la suya.";
     const revisada = validarDatosFila(tbl, data);
     return revisada.ok ? null : revisada.motivo;
   }
@@ -249,6 +314,24 @@ const esFila = (valor: unknown): valor is FilaNube =>
   esRegistro(valor) &&
   [valor.tbl, valor.id, valor.hlc].every(texto => typeof texto === "string" && texto !== "");
 
+const esVersion = (valor: unknown): valor is VersionNube =>
+  esRegistro(valor) && soloTexto(valor.hlc) !== "" && (valor.data === null || esRegistro(valor.data));
+
+const comoPerdida = ({ tbl, id, ganador, perdedor }: PerdidaNube): Perdida => ({
+  tbl,
+  id,
+  ganador,
+  perdedor,
+  motivo: "superada",
+});
+
+const esPerdida = (valor: unknown): valor is PerdidaNube =>
+  esRegistro(valor) &&
+  esVersion(valor.ganador) &&
+  esVersion(valor.perdedor) &&
+  typeof valor.id === "string" &&
+  validarDatosFila(soloTexto(valor.tbl), valor.perdedor.data).ok;
+
 /** La fila que quedó, con los valores perdidos en su sitio: recuperarlos no deshace las demás columnas. */
 function soloLoPerdido(
   ganador: VersionNube,
@@ -268,18 +351,32 @@ const vale = ({ tbl, ganador, perdedor }: Perdida): boolean =>
 
 const orden = new Map(ORDEN_SUBIDA.map((tabla, i) => [tabla, i]));
 
-/** Los cambios sueltos seguidos de una fila suben como uno; los de una operación, juntos. */
+const REENVIO = "reenvio";
+
+/** Una fila tiene un solo sello por cambio: dos se juntan si el segundo vuelve a escribir todo lo del primero. */
+function seJuntan(previo: CambioNube, cambio: CambioNube): boolean {
+  if (cambio.operacion) return true;
+  if (previo.sellos) return false;
+  if (!previo.base || cambio.deleted || !cambio.base) return true;
+  const otra = new Set(cambiadas(previo.data, cambio.data));
+  return cambiadas(previo.base, previo.data).every(columna => otra.has(columna));
+}
+
+/** Los cambios sueltos seguidos de una fila suben como uno si se puede; los de una operación, juntos. */
 export function agruparCambios(entradas: readonly EntradaSalida[]): CambioNube[] {
-  const tramos: { operacion: string | undefined; filas: Map<string, CambioNube> }[] = [];
+  const tramos: { clase: string; cambios: CambioNube[]; lugares: Map<string, number> }[] = [];
   for (const { seq: _, ...cambio } of entradas) {
+    const clase = cambio.operacion ?? (cambio.sellos ? REENVIO : "");
     let tramo = tramos.at(-1);
-    if (!tramo || tramo.operacion !== cambio.operacion) {
-      tramos.push((tramo = { operacion: cambio.operacion, filas: new Map() }));
-    }
-    const previo = tramo.filas.get(claveFila(cambio));
-    tramo.filas.set(claveFila(cambio), previo ? { ...cambio, base: previo.base } : cambio);
+    if (tramo?.clase !== clase) tramos.push((tramo = { clase, cambios: [], lugares: new Map() }));
+    const { cambios, lugares } = tramo;
+    const lugar = lugares.get(claveFila(cambio));
+    const previo = lugar === undefined ? undefined : cambios[lugar];
+    if (previo && seJuntan(previo, cambio)) cambios[lugar!] = { ...cambio, base: previo.base };
+    else lugares.set(claveFila(cambio), cambios.push(cambio) - 1);
   }
-  return tramos.flatMap(({ filas }) =>
-    [...filas.values()].sort((a, b) => (orden.get(a.tbl) ?? 0) - (orden.get(b.tbl) ?? 0)),
+  return tramos.flatMap(({ clase, cambios }) =>
+    // Lo que se sube otra vez ya viene en su orden.
+    clase === REENVIO ? cambios : cambios.sort((a, b) => (orden.get(a.tbl) ?? 0) - (orden.get(b.tbl) ?? 0)),
   );
 }

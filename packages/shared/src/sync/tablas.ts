@@ -1,6 +1,6 @@
 // Qué tablas viajan a la nube, quién las escribe, en qué orden suben y qué columnas llevan.
 
-import { type NombreTabla, TABLES, type TipoCampo } from "../catalogo/index";
+import { type DefTabla, type NombreTabla, TABLES, type TipoCampo } from "../catalogo/index";
 
 type GrupoTabla = "presupuesto" | "contrato" | "ejecucion" | "cierre" | "registro" | "biblioteca";
 /** Las fotos de la galería se quedan en el archivo. */
@@ -94,6 +94,14 @@ export const GRUPO_TABLA: Readonly<Record<string, GrupoTabla>> = {
   ...GRUPO_OBRA,
   ...Object.fromEntries(TABLAS_BIBLIOTECA.map(t => [t, "biblioteca" as const])),
 };
+
+/** El id de la fila de las tablas que tienen una sola. */
+export const UNICA: Readonly<Record<string, string>> = Object.fromEntries(
+  TABLAS_OBRA.flatMap(tabla => {
+    const { singleton }: DefTabla = TABLES[tabla];
+    return singleton ? [[tabla, singleton]] : [];
+  }),
+);
 
 /** El detalle de un cierre sube antes que su cierre, y el registro al final. */
 const CIERRE_DE_SUBIDA: readonly TablaObra[] = ["cierre_detalle", "cierres", "registro"];

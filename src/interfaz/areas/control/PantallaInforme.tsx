@@ -1,6 +1,6 @@
 import { conImpuesto, etiquetaImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
-import { lineasResumenMes } from "../../../common/resumen-mes";
+import { lineasResumenMes, rotuloReajusteNeto } from "../../../common/resumen-mes";
 import { esNumeroFinito } from "../../../common/valor-motivo";
 import type { Vistas } from "../../../main/puente/vistas";
 import { Bloque } from "../../kit/Bloque";
@@ -30,10 +30,10 @@ const AVANCE = [
   ["cpi", "Índice de costo (CPI)"],
 ] as const;
 
-const filasValorizacion = () =>
+const filasValorizacion = (reajDif: boolean) =>
   [
     ["v", `Valorización sin ${etiquetaImpuesto()}`],
-    ["reajNeto", "Reajuste neto de deducciones"],
+    ["reajNeto", rotuloReajusteNeto(reajDif)],
     ["amort", "Amortizaciones"],
     ["sub", "Subtotal"],
     ["igv", etiquetaImpuesto()],
@@ -52,7 +52,7 @@ export function PantallaInforme() {
 }
 
 function Informe({ datos }: { datos: DatosInforme }) {
-  const { _cab, informe, pen } = datos;
+  const { _cab, informe, pen, reajDif } = datos;
   const { izquierda, derecha } = informe;
   const destino = { documento: "informe", per: _cab.corte ?? 1 };
   const conIa = () => {
@@ -86,7 +86,7 @@ function Informe({ datos }: { datos: DatosInforme }) {
             <LineasImporte
               atributo="data-concepto"
               lineas={lineasResumenMes({
-                filas: filasValorizacion(),
+                filas: filasValorizacion(reajDif),
                 valores: derecha,
                 penalidad: pen,
                 penAntesIgv: _cab.penAntesIgv,

@@ -26,7 +26,7 @@ function Avisos({ gestion: { g, vista, pestana } }: PropsGestion) {
   const { aviso, demo } = vista;
   return (
     <>
-      {aviso && <p className="ges-aviso">{aviso} La edición compartida necesita conexión.</p>}
+      {aviso && <p className="ges-aviso">{aviso} Mientras tanto, aquí solo se consulta.</p>}
       {ambiguas && pestana !== "cronograma" && <p className="ges-aviso">{ambiguas}</p>}
       {colisiones.length > 0 && (
         <details className="ges-aviso">

@@ -10,6 +10,7 @@ import { usePermisoEdicion } from "../../nucleo/permisos";
 import { invocar } from "../../nucleo/puente";
 import { CAMPOS_COLECCION, camposMovimiento } from "./campos";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
+import { idDelIntento, terminarIntento } from "./intento";
 import { useVistaGestion, type VistaGestion } from "./vista-gestion";
 
 const CREADOS = {
@@ -55,6 +56,7 @@ export function useGestion(primera: string) {
       fijarError("");
       try {
         const respuesta = await hacer();
+        terminarIntento();
         poner(respuesta);
         mostrarAviso("ok", textoOk(respuesta));
         return true;
@@ -90,6 +92,7 @@ export function useGestion(primera: string) {
     const { pedir, sembrar } = operaciones;
     const libre = editable && !ocupado;
     const abrirEditor = (pedido: PedidoEditor) => {
+      terminarIntento();
       fijarError("");
       fijarEditor(pedido);
     };
@@ -117,7 +120,7 @@ export function useGestion(primera: string) {
         pedir(
           () =>
             invocar("gestion:operar", {
-              id: crypto.randomUUID(),
+              id: idDelIntento({ accion, tabla, datos }),
               revision: g.revision,
               accion,
               tabla,

@@ -48,6 +48,30 @@ const Marca = ({ marcada, alCambiar, bloqueada, children }: PropsMarca) => (
   </label>
 );
 
+interface PropsEleccion {
+  id: string;
+  pregunta: string;
+  opciones: Readonly<Record<string, string>>;
+  elegida: string;
+  alElegir: (opcion: string) => void;
+  bloqueada: boolean;
+}
+
+/** Algo que el libro no resuelve: sin elegirlo no se importa. */
+const Eleccion = ({ id, pregunta, opciones, elegida, alElegir, bloqueada }: PropsEleccion) => (
+  <div className="s10-aviso">
+    <label htmlFor={id}>{pregunta}</label>
+    <select id={id} value={elegida} disabled={bloqueada} onChange={evento => alElegir(evento.target.value)}>
+      <option value="">Seleccione…</option>
+      {Object.entries(opciones).map(([valor, rotulo]) => (
+        <option key={valor} value={valor}>
+          {rotulo}
+        </option>
+      ))}
+    </select>
+  </div>
+);
+
 const Pares = ({ pares }: { pares: readonly (readonly [rotulo: string, valor: ReactNode])[] }) => (
   <dl className="s10-pares">
     {pares.map(([rotulo, valor]) => (
@@ -77,27 +101,32 @@ const Estructura = ({ conteo }: Pick<PreviaS10, "conteo">) => (
   </section>
 );
 
+/** Lo que el libro no dice no cambia lo de la obra. */
+const porcentajeOGuion = (tasa: number | null): string => (tasa === null ? "—" : formatoPorcentaje(tasa));
+
 function Verificacion({ totalesS10, totalesCalculados }: PreviaS10) {
   const { cd, diferenciaCd } = totalesCalculados;
-  const cuadra = Math.abs(diferenciaCd) < CENTIMO;
+  const comparable = totalesS10.cd !== null;
+  const cuadra = comparable && Math.abs(diferenciaCd) < CENTIMO;
+  const diferencia = comparable ? `Dif. ${formatoMoneda(diferenciaCd)}` : "Sin costo con que comparar";
   return (
     <section>
       <h3>
         Verificación aritmética (Tipo S10){" "}
         <Insignia
-          texto={cuadra ? `Cuadre exacto ${formatoMoneda(0)}` : `Dif. ${formatoMoneda(diferenciaCd)}`}
+          texto={cuadra ? `Cuadre exacto ${formatoMoneda(0)}` : diferencia}
           clase={cuadra ? "est-ok" : "est-rev"}
         />
       </h3>
       <Pares
         pares={[
-          ["Costo directo S10", formatoMoneda(totalesS10.cd)],
+          ["Costo directo S10", comparable ? formatoMoneda(totalesS10.cd) : "—"],
           ["Costo directo calculado", <b key="cd">{formatoMoneda(cd)}</b>],
           [
             "Gastos generales / Utilidad",
-            `${formatoPorcentaje(totalesS10.ggPct)} · ${formatoPorcentaje(totalesS10.utPct)}`,
+            `${porcentajeOGuion(totalesS10.ggPct)} · ${porcentajeOGuion(totalesS10.utPct)}`,
           ],
-          ["IGV", formatoPorcentaje(totalesS10.igvPct)],
+          ["IGV", porcentajeOGuion(totalesS10.igvPct)],
           ["Presupuesto total S10", formatoMoneda(totalesS10.total)],
         ]}
       />
@@ -143,22 +172,27 @@ const Muestra = ({ partidas, total }: { partidas: PreviaS10["muestraPartidas"]; 
 );
 
 function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: PreviaAbierta }) {
-  const { token, previa } = abierto;
+  const { token, previa, gastosDeObra } = abierto;
   const { encabezado, esquemaAmbiguo, avisos, conteo } = previa;
   const esNueva = modo === "nueva";
   const [nombre, fijarNombre] = useState(encabezado.nombre ?? "");
   const [esquema, fijarEsquema] = useState("");
   const [reemplazar, fijarReemplazar] = useState(true);
   const [conPie, fijarConPie] = useState(true);
+  const [gastos, fijarGastos] = useState("");
   const [enBiblioteca, fijarEnBiblioteca] = useState(false);
   const [ocupado, fijarOcupado] = useState(false);
   const [error, fijarError] = useState("");
+
+  const { ggPct } = previa.totalesS10;
+  const preguntarGastos = !esNueva && conPie && ggPct !== null && gastosDeObra !== null;
+  const falta = (esquemaAmbiguo && !esquema) || (preguntarGastos && !gastos);
 
   const pedir = (): Promise<{ mensaje: string } | null> => {
     const comunes = { token, esquema, guardarEnBiblioteca: enBiblioteca };
     return esNueva
       ? invocar("s10:importarNueva", { ...comunes, nombre: nombre.trim() })
-      : invocar("s10:importarEnObra", { ...comunes, reemplazar, actualizarProyecto: conPie });
+      : invocar("s10:importarEnObra", { ...comunes, reemplazar, actualizarProyecto: conPie, gastos });
   };
 
   const importar = async () => {
@@ -212,7 +246,7 @@ function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: Prev
           <Boton disabled={ocupado} onClick={cancelar}>
             Cancelar
           </Boton>
-          <Boton variante="primario" disabled={ocupado || (esquemaAmbiguo && !esquema)} onClick={importar}>
+          <Boton variante="primario" disabled={ocupado || falta} onClick={importar}>
             {ocupado ? "Importando…" : esNueva ? "Crear obra e importar S10" : "Importar en esta obra"}
           </Boton>
         </>
@@ -258,21 +292,30 @@ function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: Prev
         <Verificacion {...previa} />
       </div>
       {esquemaAmbiguo && (
-        <div className="s10-aviso">
-          <label htmlFor="s10-esquema">
-            Confirme la posición del IU. Los códigos admiten dos interpretaciones y el conteo es provisional.
-          </label>
-          <select
-            id="s10-esquema"
-            value={esquema}
-            disabled={ocupado}
-            onChange={evento => fijarEsquema(evento.target.value)}
-          >
-            <option value="">Seleccione…</option>
-            <option value="clasico">Clásico · dos primeros dígitos</option>
-            <option value="prefijado">Con prefijo · tercer y cuarto dígito</option>
-          </select>
-        </div>
+        <Eleccion
+          id="s10-esquema"
+          pregunta="Confirme la posición del IU. Los códigos admiten dos interpretaciones y el conteo es provisional."
+          opciones={{
+            clasico: "Clásico · dos primeros dígitos",
+            prefijado: "Con prefijo · tercer y cuarto dígito",
+          }}
+          elegida={esquema}
+          alElegir={fijarEsquema}
+          bloqueada={ocupado}
+        />
+      )}
+      {preguntarGastos && (
+        <Eleccion
+          id="s10-gastos"
+          pregunta="Esta obra tiene sus gastos generales detallados y el libro trae una tasa. Elija cuáles valen."
+          opciones={{
+            obra: `Los de la obra, detallados · ${formatoMoneda(gastosDeObra)}`,
+            libro: `Los del libro · ${formatoPorcentaje(ggPct)} del costo directo`,
+          }}
+          elegida={gastos}
+          alElegir={fijarGastos}
+          bloqueada={ocupado}
+        />
       )}
       {avisos.length > 0 && (
         <ul className="s10-aviso">

@@ -46,11 +46,6 @@ export function FichaApu({ ficha, moneda }: { ficha: Ficha | null; moneda: strin
         {desc}
       </p>
       <Insignia texto={control} />
-      {bloques
-        .filter(({ aviso }) => aviso)
-        .map(({ tipo, aviso }) => (
-          <small key={tipo}>{aviso}</small>
-        ))}
     </aside>
   );
 }

@@ -7,7 +7,7 @@ import { navegarA, useEstado } from "../../nucleo/estado";
 import { fechaHora, textoConteo } from "../../nucleo/formato";
 import { invocarConAviso } from "../../nucleo/peticiones";
 import { invocar } from "../../nucleo/puente";
-import { Seccion } from "./piezas";
+import { NOTA_SIN_CONEXION, Seccion } from "./piezas";
 import { SeccionConflictos } from "./SeccionConflictos";
 import { SeccionObrasNube } from "./SeccionObrasNube";
 import { SeccionParticipantes } from "./SeccionParticipantes";
@@ -89,7 +89,7 @@ const SinServidor = () => (
 function CompartidaSinConectar() {
   const pendientes = useEstado(e => e.sync.pendientes) ?? 0;
   return (
-    <Seccion titulo="Sincronización" nota="Sin conexión se sigue trabajando: los cambios suben después.">
+    <Seccion titulo="Sincronización" nota={NOTA_SIN_CONEXION}>
       <p>
         Esta obra se comparte en la nube y este equipo no está conectado.{" "}
         {pendientes > 0 && `${textoConteo(pendientes, "cambio espera", "cambios esperan")} subir.`}

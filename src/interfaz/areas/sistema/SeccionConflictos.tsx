@@ -59,7 +59,7 @@ export function SeccionConflictos() {
     <Seccion
       ancha
       titulo="Conflictos"
-      nota="Cuando dos personas cambian lo mismo queda lo más reciente, y lo otro se conserva aquí."
+      nota="Cuando dos personas cambian lo mismo queda lo más reciente. Lo que usted escribió y no quedó se conserva aquí."
     >
       {conflictos.length === 0 ? (
         <p className="tenue">Ningún cambio se perdió.</p>

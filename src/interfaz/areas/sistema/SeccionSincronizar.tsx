@@ -2,7 +2,7 @@ import { Boton } from "../../kit/Boton";
 import { useEstado } from "../../nucleo/estado";
 import { fechaHora, textoConteo } from "../../nucleo/formato";
 import { invocarConAviso, vaciarConAviso } from "../../nucleo/peticiones";
-import { Marca, Seccion } from "./piezas";
+import { Marca, NOTA_SIN_CONEXION, Seccion } from "./piezas";
 
 async function compartir() {
   if (!(await vaciarConAviso())) return;
@@ -48,7 +48,7 @@ export function SeccionSincronizar() {
   }
   const fallo = estado === "error" || estado === "desconectado";
   return (
-    <Seccion titulo="Sincronización" nota="Sin conexión se sigue trabajando: los cambios suben después.">
+    <Seccion titulo="Sincronización" nota={NOTA_SIN_CONEXION}>
       <dl className="pares">
         <dt>Estado</dt>
         <dd>

@@ -2,6 +2,9 @@
 
 import type { ReactNode } from "react";
 
+export const NOTA_SIN_CONEXION =
+  "Sin conexión se siguen editando las hojas, y los cambios suben después. La planificación, los partes y el almacén sí la necesitan.";
+
 interface PropsSeccion {
   /** Para llegar a ella desde otra pantalla. */
   id?: string;

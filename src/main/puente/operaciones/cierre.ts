@@ -1,13 +1,14 @@
 // Cerrar el período de corte: lo que el motor no ve puede impedirlo, y lo que calculan las otras áreas se
 // guarda con el cierre para que nada posterior lo cambie.
-import { ampliarBases } from "@marevia/engine/compute/bases-cierre";
+
 import { closePeriod } from "@marevia/engine/ops/cierres";
 import { negar } from "@marevia/engine/ops/comun";
 import type { ObraInput, ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
+import { ampliarBases } from "@marevia/shared/cierres/bases";
 import { texto } from "@marevia/shared/leer";
 import type { ObraSesion } from "../../db/sesion";
 import { bloqueoPlanos } from "../../servicios/cierre/recepcion-planos";
-import { clavesDe } from "../../servicios/contrato/mayores-cierre";
+import { clavesDe, guardadosPorIdentidad } from "../../servicios/contrato/mayores-cierre";
 import { valorizacionesMayores } from "../../servicios/contrato/mayores-valorizaciones";
 import { calculoMcd } from "../../servicios/contrato/mcd";
 import { calculoMgg } from "../../servicios/contrato/mgg";
@@ -81,11 +82,16 @@ function registrarCierre(
   return hecho.ok ? { ...hecho, per } : hecho;
 }
 
-/** Los mayores gastos y costos que este período reconoce, con las filas que los calcularon. */
+/**
+ * Los mayores gastos y costos aprobados que ningún cierre guardó, con las filas que los calcularon: los del período
+ * y los de uno anterior que se registraron después de cerrarlo.
+ */
 function mayoresDelCierre(sesion: ObraSesion, r: ResultadoMotor, per: number, hoy: string) {
   // Lo guardado ya no cambia: a lo que le falta un comprobante o un índice no se le fija un importe vacío.
+  const enCierres = guardadosPorIdentidad(sesion, "valorizaciones");
   const valorizaciones = valorizacionesMayores(sesion, r, hoy).filter(
-    v => v.per === per && v.estado === "Aprobado" && v.tot !== null,
+    v =>
+      v.per !== null && v.per <= per && v.estado === "Aprobado" && v.tot !== null && !enCierres.has(v.clave),
   );
   const claves = new Set(valorizaciones.map(v => v.clave));
   const deTipo = (tipo: "MGG" | "MCD", filas: readonly { readonly id: string; readonly cod: string }[]) => {

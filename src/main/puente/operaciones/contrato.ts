@@ -4,7 +4,7 @@ import { approveBudgetAsContract } from "@marevia/engine/ops/contrato";
 import { copyPolinomicaToReajuste } from "@marevia/engine/ops/polinomica";
 import type { ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
 import { MSG_FORMULA } from "@marevia/shared/cierres/formulas";
-import { texto } from "@marevia/shared/leer";
+import { esRegistro, texto } from "@marevia/shared/leer";
 import { permisoVigente } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import type { Registro } from "../../servicios/filas";
@@ -40,10 +40,9 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
     if (faltas.length > 0)
       return negar(`Antes de aprobar el presupuesto como contrato, ${faltas.join("; ")}.`, "");
     if (args.revisar) return r;
-    const pct = resultado.gastosGenerales?.pct ?? null;
-    const sinTasa = proyecto.gg_modo === "Desagregado" && typeof proyecto.gg !== "number" && pct !== null;
+    const gg = gastosPorFijar(proyecto, resultado);
     const enProyecto = {
-      ...(sinTasa && { gg: pct }),
+      ...(gg !== null && { gg }),
       // El número y la fecha se escriben una sola vez.
       ...(!texto(proyecto.contrato_num) && { contrato_num: args.doc.replace(/^Contrato\s+(N°\s*)?/i, "") }),
       ...(!texto(proyecto.contrato_fecha) && args.fechaDoc && { contrato_fecha: args.fechaDoc }),
@@ -53,6 +52,25 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
     sesion.respaldarOperacion("antes-de-aprobar-contrato");
   }
   return motor.aplicar("Aprobar presupuesto como contrato", r);
+}
+
+/** La tasa del desagregado que el contrato aún no hizo suya: sin fijarla, seguiría a los precios del presupuesto. */
+const gastosPorFijar = (proyecto: Registro, { gastosGenerales: gastos }: ResultadoMotor): number | null =>
+  proyecto.gg_modo === "Desagregado" && typeof proyecto.gg !== "number" && gastos?.estado === "OK"
+    ? gastos.pct
+    : null;
+
+/** Un contrato escrito a mano fija sus gastos generales al aprobar su primera partida. */
+export function fijarGastosAlAprobar(motor: MotorObra, filas: unknown): void {
+  const { sesion } = motor;
+  // Lo que no sean filas lo rechaza después la sesión.
+  const seAprueba = (Array.isArray(filas) ? filas.filter(esRegistro) : []).some(fila => {
+    const { estado, origen } = { ...sesion.db.obtener("contrato", texto(fila.id)), ...fila };
+    return estado === "Aprobado" && origen !== "Adicional";
+  });
+  if (!seAprueba || cierresCerrados(sesion).size > 0) return;
+  const gg = gastosPorFijar(sesion.db.listado("proyecto")[0] ?? {}, motor.resultado());
+  if (gg !== null) sesion.guardarFilas("proyecto", [{ id: "proyecto", gg }], "Gastos generales del contrato");
 }
 
 function faltaEnProyecto(proyecto: Registro): string | null {

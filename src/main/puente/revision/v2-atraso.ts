@@ -9,6 +9,7 @@ import type { ItemControl } from "../../../common/tipos-vistas";
 import { numero } from "../../servicios/filas";
 import { notable } from "../../servicios/indices/regularizaciones";
 import { informar, revisar, segun } from "../../servicios/item-control";
+import { porSuDocumento } from "../../servicios/periodos-cerrados";
 import { type ObraV2, sumar } from "./obra";
 
 const [TOPE_ACUMULADO] = LISTAS.reajAtraso;
@@ -49,7 +50,7 @@ function retenido(obra: ObraV2): ItemControl[] {
   if (adelantadaHoy && !soloMientras)
     return [
       revisar(
-        `Reajuste retenido por atraso al período de corte: ${f2(monto)}. La obra estuvo atrasada y hoy está adelantada. Con el criterio del programa por defecto («${TOPE_ACUMULADO}»), el tope del 7.B.a sigue y el reintegro queda sujeto a él (7.B.c), también para el reajuste del avance adelantado: es una interpretación. Con el criterio del Formato 09 de la Directiva 003-2005-MTC/14 («${ATRASO_SOLO_MIENTRAS}») se devolvería al dejar de estar atrasada. Coordine con la entidad y elija el criterio en Proyecto («Retención de reajuste en obras atrasadas»)${conAjustes}`,
+        `Reajuste retenido por atraso al período de corte: ${f2(monto)}. La obra estuvo atrasada y hoy está adelantada. Con el criterio del programa por defecto («${TOPE_ACUMULADO}»), el tope del 7.B.a sigue y el reintegro queda sujeto a él (7.B.c), también para el reajuste del avance adelantado: es una interpretación. Con el criterio del Formato 09 de la Directiva 003-2005-MTC/14 («${ATRASO_SOLO_MIENTRAS}») se devolvería al dejar de estar atrasada. Coordine con la entidad y elija el criterio en Proyecto («Retención de reajuste en obras atrasadas»)${conAjustes}${porSuDocumento(obra.cierres)}`,
         r2(monto),
         "0",
         "Calendario",

@@ -10,6 +10,7 @@ import type { ItemControl } from "../../../common/tipos-vistas";
 import { numero } from "../../servicios/filas";
 import { periodosDelReporte } from "../../servicios/horizonte";
 import { conforme, informar, revisar, segun } from "../../servicios/item-control";
+import { porSuDocumento } from "../../servicios/periodos-cerrados";
 import { citaAvance, etiquetas, type ObraV2, sumar } from "./obra";
 
 const MINIMO_FISICO = 0.6;
@@ -180,7 +181,9 @@ export function saldoPorAvance(obra: ObraV2): ItemControl[] {
   const valorizables = r.calendario.filter(({ per }) => per <= ultimo);
   const amortizado = sumar(valorizables, "aav");
   const pendiente = r2(adelanto - amortizado);
-  const alFinal = ultimo > 0 && n >= ultimo;
+  const ejecutado = numero(obra.corte?.cdea) ?? obra.cdVigente;
+  const sinTerminar = ejecutado < obra.cdVigente - MARGEN && !r.config.culminacion;
+  const alFinal = ultimo > 0 && n >= ultimo && !sinTerminar;
   const norma = citaAvance(obra, "RLGCP 180.4");
 
   if (modoDe(obra) === AMORT_MANUAL) {
@@ -217,14 +220,14 @@ export function saldoPorAvance(obra: ObraV2): ItemControl[] {
   ];
 }
 
-export function adelantoOtorgable({ monto, regimen, cdVigente, corte }: ObraV2): ItemControl[] {
+export function adelantoOtorgable({ monto, regimen, cdVigente, corte, cierres }: ObraV2): ItemControl[] {
   const valorizado = numero(corte?.cdea);
   if (monto("ad_av") > 0 || regimen !== "Ley 32069" || cdVigente <= 0 || valorizado === null) return [];
   const avance = valorizado / cdVigente;
   if (avance < MINIMO_FISICO || (numero(corte?.cdpa) ?? 0) > valorizado) return [];
   return [
     informar(
-      `Avance valorizado acumulado de ${porcentaje(avance, 0, 1)}, igual o mayor al programado: la entidad puede otorgar el adelanto por avance (hasta el 10 % del contrato original; RLGCP 178.3.b y 178.5). La norma exige el avance FÍSICO real: verifíquelo. Si se otorga, regístrelo en Proyecto («Adelanto por avance» y su fecha de entrega) y sus índices en Reajuste`,
+      `Avance valorizado acumulado de ${porcentaje(avance, 0, 1)}, igual o mayor al programado: la entidad puede otorgar el adelanto por avance (hasta el 10 % del contrato original; RLGCP 178.3.b y 178.5). La norma exige el avance FÍSICO real: verifíquelo. Si se otorga, regístrelo en Proyecto («Adelanto por avance» y su fecha de entrega) y sus índices en Reajuste${porSuDocumento(cierres)}`,
       r2(avance * 100),
       "≥ 60",
       "Calendario",

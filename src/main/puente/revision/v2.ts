@@ -8,6 +8,7 @@ import { cita, esPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Leible, leer, numero, texto } from "../../servicios/filas";
 import { enRevision, informar, revisar, segun } from "../../servicios/item-control";
+import { porSuDocumento } from "../../servicios/periodos-cerrados";
 import { etiquetas, leerObra, type ObraV2 } from "./obra";
 import { retencionPorAtraso } from "./v2-atraso";
 import { adelantoOtorgable, adelantoPorAvance, saldoPorAvance } from "./v2-avance";
@@ -120,17 +121,25 @@ function fechasDePago({ r, txt, monto }: ObraV2): ItemControl[] {
   return filas;
 }
 
-function amortizacionDeMateriales({ r, txt, monto }: ObraV2): ItemControl[] {
+function amortizacionDeMateriales({ r, txt, monto, cierres }: ObraV2): ItemControl[] {
   if (monto("ad_mat") <= 0) return [];
   const modo = txt("amort_mat") || txt("amort");
+  const porDocumento = porSuDocumento(cierres);
   if (txt("reaj_tipo") === REAJ_TIPO_INEI)
     return modo === AMORT_MAT_UTILIZADO
-      ? [revisar(AVISO_MATERIAL_INEI, AMORT_MAT_UTILIZADO, "Proporcional o Manual", "Proyecto")]
+      ? [
+          revisar(
+            AVISO_MATERIAL_INEI + porDocumento,
+            AMORT_MAT_UTILIZADO,
+            "Proporcional o Manual",
+            "Proyecto",
+          ),
+        ]
       : [];
   if (modo === "Proporcional")
     return [
       revisar(
-        "Adelanto para materiales amortizado en forma proporcional a la valorización. El D.S. 011-79-VC (modificado por el D.S. 022-80-VC, art. 3) la vincula al material utilizado: elija «Material utilizado (D.S. 022-80-VC)» en «Amortización del adelanto para materiales», o «Manual» con los montos del contrato",
+        `Adelanto para materiales amortizado en forma proporcional a la valorización. El D.S. 011-79-VC (modificado por el D.S. 022-80-VC, art. 3) la vincula al material utilizado: elija «Material utilizado (D.S. 022-80-VC)» en «Amortización del adelanto para materiales», o «Manual» con los montos del contrato${porDocumento}`,
         "Proporcional",
         "Material utilizado o Manual",
         "Proyecto",

@@ -1,4 +1,5 @@
 // Las vistas de la ejecución: avances, costos, cobros, cuaderno e informes.
+import { reajusteDelPeriodoEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
 import { periodoAvances } from "../../servicios/ejecucion/avances-periodo";
 import { estEnsayo, partidasValidasEnsayo } from "../../servicios/ejecucion/calidad";
@@ -70,6 +71,7 @@ export const VISTAS_EJECUCION = {
     informe: textosVista(c.r.informe),
     proyecto: c.proyecto,
     pen: penalidadDe(c.r.calendario[(c.cab.corte ?? 0) - 1]),
+    reajDif: c.cab.corte !== null && reajusteDelPeriodoEnLiquidacion(c.r, c.cab.corte),
   }),
 
   informe_residente: ({ sesion, motor, params, hoy }) => vistaInforme(sesion, motor, params.per, hoy),

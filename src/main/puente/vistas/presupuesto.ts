@@ -6,7 +6,6 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { Fila } from "../../../common/schema/index";
 import { plazoCalculado } from "../../servicios/contrato/ampliaciones-plazos";
-import { estadoPermisos } from "../../servicios/contrato/cambios-contractuales";
 import { deCodigo } from "../../servicios/filas";
 import { vistaCatalogoIu } from "../../servicios/indices/catalogo-iu";
 import { vistaMetrados } from "../../servicios/metrados/metrados";
@@ -81,7 +80,6 @@ export const VISTAS_PRESUPUESTO = {
       config: r.config,
       inicioBloqueado: ultimoCerrado(sesion) !== null,
       conContrato: conFilas(c, "contrato"),
-      permisos: estadoPermisos(sesion),
       plazoCalculado: conFilas(c, "ampliaciones") ? plazoCalculado(sesion, hoy) : null,
     };
     return { ...textosVista(datos), proyecto };

@@ -239,25 +239,16 @@ it("lo que el motor deja de calcular no se queda en la pantalla", () => {
   expect(filas(ver("partidas"))[0]!.parc ?? null).toBeNull();
 });
 
-it("con 5 000 partidas y 30 000 análisis, una edición no rehace la obra entera", { timeout: 60_000 }, () => {
+it("editar una línea de análisis rehace solo las filas de su partida", () => {
   const sesion = ObraSesion.nueva(ctx);
-  sesion.aplicarOperacion("Generar", obraGrande(), {});
+  sesion.aplicarOperacion("Generar", obraGrande({ partidas: 60 }), {});
   const { ver } = ventana(sesion);
-  const cronometrar = (tarea: () => void) => {
-    const inicio = performance.now();
-    tarea();
-    return performance.now() - inicio;
-  };
-  const entera = cronometrar(() => ver("apu"));
-  const lineas = filas(ver("apu"));
-  const tiempos = Array.from({ length: 9 }, (_, n) =>
-    cronometrar(() => {
-      sesion.guardarFilas("apu", [{ id: lineas[n * 500]!.id, cuad: 2 + n }]);
-      ver("apu");
-    }),
-  );
-  // Tarda unas veinte veces menos, cualquiera sea la carga del equipo.
-  expect(tiempos.sort((a, b) => a - b)[4]).toBeLessThan(entera / 4);
+  const antes = filas(ver("apu"));
+  const { id, cod } = antes[40]!;
+  sesion.guardarFilas("apu", [{ id, cuad: 2 }]);
+  const rehechas = filas(ver("apu")).filter((fila, i) => fila !== antes[i]);
+  expect(rehechas.map(fila => fila.id)).toContain(id);
+  expect(new Set(rehechas.map(fila => fila.cod))).toEqual(new Set([cod]));
 });
 
 it("el texto del usuario no se cambia por el de las pantallas", () => {

@@ -32,7 +32,7 @@ async function leerPaginas(pdf: Uint8Array, cargar: NodeJS.Require): Promise<Pag
   const { getDocumentProxy }: typeof import("unpdf") = cargar("unpdf");
   const documento = await getDocumentProxy(pdf, { verbosity: 0 });
   const destinos = new Map<string, number>();
-  for (const [nombre, destino] of Object.entries(await documento.getDestinations()))
+  for (const [nombre, destino] of await documento.getDestinations())
     destinos.set(decodeURIComponent(nombre), (await documento.getPageIndex(destino[0])) + 1);
   return { total: documento.numPages, destinos };
 }

@@ -1,21 +1,22 @@
 import { expect, it } from "vitest";
 import type { ObraSesion } from "../../db/sesion";
+import { fuenteDeLibro, lineasDeOferta } from "../../servicios/contrato/oferta-lectura";
+import { leerLibro } from "../../servicios/leer-libro";
 import { calcular, escribir } from "../../servicios/presupuesto-de-prueba";
 import type { TipoLibro } from "../claves";
 import { libroXlsx } from "./libro";
 import { obraConDecimales, obraEnMarcha } from "./obra-de-prueba";
 import { abrirLibro, recalcular } from "./recalculo-de-prueba";
 
-const exportar = async (s: ObraSesion, vista: TipoLibro) =>
-  abrirLibro(
-    await libroXlsx(vista, calcular(s), {
-      ident: "Obra: Escuela",
-      np: 5,
-      filasTabla: tabla => s.db.listado(tabla),
-      tipos: new Map(s.db.listado("partidas").map(({ id, tipo }) => [id, tipo ?? ""])),
-      sesion: s,
-    }),
-  );
+const bytesDe = (s: ObraSesion, vista: TipoLibro) =>
+  libroXlsx(vista, calcular(s), {
+    ident: "Obra: Escuela",
+    np: 5,
+    filasTabla: tabla => s.db.listado(tabla),
+    tipos: new Map(s.db.listado("partidas").map(({ id, tipo }) => [id, tipo ?? ""])),
+    sesion: s,
+  });
+const exportar = async (s: ObraSesion, vista: TipoLibro) => abrirLibro(await bytesDe(s, vista));
 
 const SUBPS: Parameters<typeof obraConDecimales>[1] = [
   { cod: "001", desc: "Estructuras", formula: "F1", gg_pct: 0.0913 },
@@ -112,4 +113,16 @@ it("el libro del presupuesto trae una hoja por subpresupuesto, aunque su código
   const nombres = libro.worksheets.map(({ name }) => name);
   expect(nombres).toEqual(["Resumen", "Presupuesto", "Gastos generales", "A-B", "resumen (2)"]);
   expect(recalcular(libro).distintas).toEqual([]);
+});
+
+it.each([
+  ["antes del contrato", () => obraConDecimales({}, SUBPS)],
+  ["del contrato", obraEnMarcha],
+])("el libro de la oferta %s vuelve con sus precios", async (_, obra) => {
+  const libro = await leerLibro(await bytesDe(obra(), "oferta"));
+  expect(lineasDeOferta(fuenteDeLibro(libro))).toEqual([
+    { cod: "E1", cant: 87.456, pu: 294.29 },
+    { cod: "E2", cant: 4378.92, pu: 5.96 },
+    { cod: "A1", cant: 518.66, pu: 36.24 },
+  ]);
 });

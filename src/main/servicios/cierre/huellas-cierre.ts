@@ -1,5 +1,6 @@
 // La fórmula o los índices que cambiaron después de un cierre, con el documento que lo ordenó.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { cantidadVigente, partidasCerradas, TOLERANCIA_CANTIDAD } from "@marevia/shared/cierres/cantidades";
 import { cifra, f2 } from "../../../common/formato-num";
 import { decimalesK } from "../../../common/ka";
 import { cita } from "../../../common/regimen";
@@ -78,14 +79,27 @@ function cambiosDespuesDelCierre(sesion: Lectura, r: ResultadoMotor): ItemContro
   );
 }
 
+/** El contrato ya bajó hasta lo que se valorizó de la partida: de su fila no queda nada por quitar. */
+function yaSeRegularizo(db: Lectura["db"], partida: string): boolean {
+  const valorizada =
+    partidasCerradas(db.listado("cierre_detalle"), db.listado("cierres")).get(partida)?.valorizada ?? 0;
+  const vigente = cantidadVigente(db.listado("contrato"), db.listado("modificaciones"), partida);
+  return valorizada > 0 && vigente <= valorizada + TOLERANCIA_CANTIDAD;
+}
+
 function documentosAnulados({ db }: Lectura): ItemControl[] {
   const anulados = db
     .listado("modif_docs")
     .filter(({ cod, estado }) => texto(cod) && texto(estado) === "Anulado");
   if (anulados.length === 0) return [];
   const citas = new Map<string, number>();
-  for (const { doc, estado } of [...db.listado("contrato"), ...db.listado("modificaciones")])
-    if (texto(estado) === "Aprobado") citas.set(clave(doc), (citas.get(clave(doc)) ?? 0) + 1);
+  const citar = (doc: unknown, partida: unknown) => {
+    if (!yaSeRegularizo(db, clave(partida))) citas.set(clave(doc), (citas.get(clave(doc)) ?? 0) + 1);
+  };
+  for (const { doc, estado, cod } of db.listado("contrato"))
+    if (texto(estado) === "Aprobado") citar(doc, cod);
+  for (const { doc, estado, par } of db.listado("modificaciones"))
+    if (texto(estado) === "Aprobado") citar(doc, par);
 
   return anulados.flatMap(({ cod, motivo_anula }) => {
     const n = citas.get(clave(cod));

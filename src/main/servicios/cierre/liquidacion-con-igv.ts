@@ -61,7 +61,7 @@ function reajuste(c: CtxF01): ConceptoF01 {
       );
   const final = valor("regularizacionFinal");
   const pendiente = valor("regularizacionPendiente");
-  const porDeducir = valor("dedReajPendiente");
+  const porDeducir = importeVisible(valor("dedReajPendiente") + valor("retenidoPorIndices"));
   const delMetrado = c.unitarios ? c.mf.reajMf : 0;
   const entradas = diferido ? (r.liquidacion.reajusteDiferido ?? []) : [];
   const netoDiferido = diferido ? valor("reajusteDiferido") : 0;
@@ -103,10 +103,13 @@ function baseReajuste({ privado, diferido, valor, norma }: CtxF01): string {
     !diferido && notable(retenido)
       ? ` (descontada la retención por atraso D.S. 011-79-VC 7.B de ${f2(retenido)})`
       : "";
+  const porIndices = notable(valor("retenidoPorIndices"))
+    ? ` − cambio de la retención por atraso con los índices definitivos (${f2(valor("retenidoPorIndices"))})`
+    : "";
   if (privado)
-    return `Valorizado${nota} + regularización con los índices definitivos − reajuste de la amortización pendiente (según contrato)`;
-  if (diferido) return `Pagado en la liquidación (${norma("RLGCP 209.4", "RLCE 38.3")})`;
-  return `Valorizado${nota} + regularización con índices definitivos por período de origen (${norma("RLGCP 209.2", "RLCE 38.3")}) − reajuste de la amortización pendiente`;
+    return `Valorizado${nota} + regularización con los índices definitivos − reajuste de la amortización pendiente (según contrato)${porIndices}`;
+  if (diferido) return `Pagado en la liquidación (${norma("RLGCP 209.4", "RLCE 38.3")})${porIndices}`;
+  return `Valorizado${nota} + regularización con índices definitivos por período de origen (${norma("RLGCP 209.2", "RLCE 38.3")}) − reajuste de la amortización pendiente${porIndices}`;
 }
 
 export const adelantosConIgv = ({ txt }: Pick<CtxF01, "txt">): boolean => txt("ad_con_igv") !== "No";
@@ -206,7 +209,7 @@ function sumarMayores(c: CtxF01, tipo: keyof typeof MAYORES, todas: ResumenMayor
   }
   const cerradas = partes.filter(({ cerrada }) => cerrada);
   return {
-    n: numeradas.length,
+    n: numeradas.filter(v => !v.regulariza).length,
     calculado: sumar(partes.map(({ importe }) => importe)),
     valorizado: sumar(cerradas.map(({ importe }) => importe)),
     igvCalc: sumar(partes.filter(({ cerrada }) => !cerrada).map(({ igv }) => igv)),

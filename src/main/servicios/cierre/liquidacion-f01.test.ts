@@ -55,6 +55,7 @@ const MONOMIOS = [
   { num: 2, elem: "IPC", iu: "39", coef: 0.4, io: 100, iad: 101 },
 ];
 const ADELANTO = { ad_dir: 2000, fecha_ad_dir: "2024-03-05", amort: "Proporcional", ded_ad: "Sí" } as const;
+const RETENER = "Tope acumulado desde el primer atraso (D.S. 011-79-VC 7.B)";
 const PLANOS = [{ tipo: "Plano post construcción" }] as const;
 
 const CASOS: [string, Tablas, number?][] = [
@@ -151,6 +152,39 @@ it("los índices definitivos que llegan después del cierre se regularizan en la
   const despues = cuadroF01(sesion, r(), HOY);
   // K pasa de 1.038 a 1.068: 3,002.64 × 0.03, con su IGV.
   expect(importeVisible(despues.saldo - f01.saldo)).toBe(106.29);
+  expect(despues.diferenciaMotor).toBe(0);
+});
+
+it("la retención por atraso y el adelanto por amortizar siguen al índice definitivo", () => {
+  const ATRASADA: Tablas = {
+    proyecto: [
+      { ...ADELANTO, regimen: "Ley 32069", amort: "Manual", reaj_atraso: RETENER, bloq_planos: "No" },
+    ],
+    reajuste_monomio: MONOMIOS,
+    calendario_manual: [{ per: 1, adirm: 500 }],
+    programa: [
+      { par: "A", ini: 1, dur: 1 },
+      { par: "B", ini: 1, dur: 1 },
+    ],
+  };
+  // Todo se programó para el primer mes, con los índices bajos.
+  const indices = (segundo: number) =>
+    [205, segundo].flatMap((valor, i) => [
+      { num: 1, per: i + 1, valor },
+      { num: 2, per: i + 1, valor: 102 },
+    ]);
+  const definitivo = liquidar({ ...ATRASADA, reajuste_indice: indices(260) }, 2);
+  expect(definitivo.r().liquidacion.valores.reajusteRetenido).toBe(673.29);
+
+  const provisional = { ...ATRASADA, reajuste_tipo: [{ per: 2, tipo: "Provisional" } as const] };
+  const { sesion, r } = liquidar({ ...provisional, reajuste_indice: indices(240) }, 2);
+  const { id } = sesion.db.listado("reajuste_indice").find(({ num, per }) => num === 1 && per === 2)!;
+  sesion.guardarFilas("reajuste_indice", [{ id, valor: 260 }]);
+  sesion.guardarFilas("reajuste_tipo", [
+    { id: sesion.db.listado("reajuste_tipo")[0]!.id, tipo: "Definitivo" },
+  ]);
+  const despues = cuadroF01(sesion, r(), HOY);
+  expect(despues.saldo).toBe(definitivo.f01.saldo);
   expect(despues.diferenciaMotor).toBe(0);
 });
 

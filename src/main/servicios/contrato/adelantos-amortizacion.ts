@@ -1,10 +1,11 @@
 // Si los adelantos se amortizan como avanza la obra principal, y qué cambió al elegir otra base.
 import { compute } from "@marevia/engine/compute";
+import { AMORT_AV_CONTRATO, AMORT_MANUAL } from "@marevia/engine/compute/ctx";
 import { type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porValor, tramoCambiado } from "@marevia/engine/util/memoria";
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { valorRegistro } from "@marevia/shared/cierres/anotaciones";
+import { esAnotacionDeCierre, valorRegistro } from "@marevia/shared/cierres/anotaciones";
 import { mesDelPeriodo, periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -244,6 +245,29 @@ function soloPosteriores(antes: Listado<"avances">, ahora: Listado<"avances">, f
 
 const calculos = new WeakMap<ObraDb, Calculo>();
 
+const esCambioDeBase = ({ tabla, campo }: Readonly<Fila<"registro">>): boolean =>
+  tabla === "proyecto" && campo === "amort_base";
+
+/**
+ * Lo escrito en los meses cerrados después del primer cambio de base ya corrige a los anteriores: se aparta,
+ * o se volvería a pedir.
+ */
+function sinCorrecciones({ db }: Lectura, proyecto: Proyecto, escritos: readonly FilaEntrada[]) {
+  const registro = db.listado("registro");
+  const despues = registro.slice(registro.findIndex(esCambioDeBase));
+  const periodos = new Set(despues.filter(f => esAnotacionDeCierre(f.accion)).map(({ per }) => per));
+  const { amort, amort_mat, amort_av } = proyecto;
+  const sinBase: readonly unknown[] = [AMORT_MANUAL, AMORT_MAT_UTILIZADO];
+  const apartar = {
+    ...(!sinBase.includes(amort) && { adirm: null }),
+    ...(!sinBase.includes(amort_mat || amort) && { amatm: null }),
+    ...(amort_av === AMORT_AV_CONTRATO && { aavm: null }),
+  };
+  return Object.freeze(
+    escritos.map(fila => (periodos.has(numero(fila.per)) ? Object.freeze({ ...fila, ...apartar }) : fila)),
+  );
+}
+
 /** Lo que los períodos cerrados amortizarían hoy de cada adelanto. */
 function amortizadoConBaseNueva(sesion: ObraSesion, proyecto: Proyecto, hasta: number, hoy: string) {
   const { db } = sesion;
@@ -263,7 +287,12 @@ function amortizadoConBaseNueva(sesion: ObraSesion, proyecto: Proyecto, hasta: n
   const abiertos = (filas: readonly FilaEntrada[]) =>
     Object.freeze(filas.filter(({ per }) => typeof per !== "number" || per > hasta));
   const r = compute(
-    { ...input, cierres: abiertos(input.cierres), cierreDetalle: abiertos(input.cierreDetalle) },
+    {
+      ...input,
+      cierres: abiertos(input.cierres),
+      cierreDetalle: abiertos(input.cierreDetalle),
+      calendarioManual: sinCorrecciones(sesion, proyecto, input.calendarioManual),
+    },
     { hoy, corte: hasta },
   );
   const amortizado = TIPOS_ADELANTO.map(({ amort }) => amortizadoHasta(r, amort, hasta));
@@ -280,9 +309,7 @@ export function ajusteCambioBase(sesion: ObraSesion, hoy: string): AjusteCambioB
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const cierres = db.listado("cierres");
   const hasta = Math.max(0, ...conFilaDeCierre(cierres));
-  const cambios = db
-    .listado("registro")
-    .filter(({ tabla, campo }) => tabla === "proyecto" && campo === "amort_base");
+  const cambios = db.listado("registro").filter(esCambioDeBase);
   if (hasta === 0 || cambios.length === 0) return null;
   const ultimo = cambios.reduce((a, b) => (texto(b.fecha) >= texto(a.fecha) ? b : a));
   const conBaseNueva = amortizadoConBaseNueva(sesion, proyecto, hasta, hoy);

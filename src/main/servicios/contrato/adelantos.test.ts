@@ -5,6 +5,7 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import { concederPermiso, retirarPermiso } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
+import { cerrarObra, HOY } from "../../puente/obra-cerrada-de-prueba";
 import { abrirObra } from "../../puente/obra-de-prueba";
 import { armarInput } from "../entrada";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
@@ -281,5 +282,48 @@ describe("con un período cerrado", () => {
     s.guardarFilas("avances", [{ id: posterior.id, cant: 1 }]);
     expect(ajusteCambioBase(s, "2024-04-10")!.filas[0]!.diferencia).toBe(0);
     expect(adenda({ ad_dir: 2000 })!.filas[0]!.baseNueva).toBeCloseTo(2 * adir!, 1);
+  });
+
+  it("el ajuste que se escribió en el mes siguiente no se vuelve a pedir", () => {
+    const partida = {
+      und: "m3",
+      pu: 50,
+      doc: "Contrato 015",
+      fecha: "2024-02-10",
+      estado: "Aprobado",
+    } as const;
+    const { sesion, puente, r } = cerrarObra(
+      ctx,
+      {
+        proyecto: [
+          {
+            ...{ reaj: "No", ad_dir: 1000, fecha_ad_dir: "2024-03-04", amort: "Proporcional" },
+            amort_base: "Valorización total / contrato vigente",
+          },
+        ],
+        contrato: [
+          { ...partida, item: "01.A", cod: "A", desc: "A", cbase: 100, origen: "Base" },
+          { ...partida, item: "01.B", cod: "B", desc: "B", cbase: 0, origen: "Adicional" },
+        ],
+        modificaciones: [
+          {
+            ...{ num: "1", doc: "R-1", fecha: "2024-03-02", par: "B", cant: 200 },
+            ...{ tipo: "Adicional", estado: "Aprobado", motivo: "Adicional" },
+          },
+        ],
+      },
+      1,
+    );
+    concederPermiso(sesion.db, "parametros", { doc: "Adenda 1", motivo: "Corrige" });
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", amort_base: BASE_OP }]);
+    retirarPermiso(sesion.db, "parametros");
+    const diferencia = () => ajusteCambioBase(sesion, HOY)!.filas[0]!.diferencia;
+    expect(diferencia()).toBe(88.89);
+
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+    const propia = r().calendario[1]!.adir as number;
+    sesion.guardarFilas("calendario_manual", [{ per: 2, adirm: propia + 88.89 }]);
+    expect(puente.cerrarPeriodo({ usuario: "Ana", fecha: HOY })).toMatchObject({ ok: true });
+    expect(diferencia()).toBe(0);
   });
 });

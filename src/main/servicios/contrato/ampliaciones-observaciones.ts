@@ -35,6 +35,8 @@ export function estadoDeAmpliacion(
   const conDocumentoAprobado = dia(vinculado?.res_fecha) || dia(vinculado?.as_aut_fecha);
   const enTramite = a.estado === "En trámite";
   const aprobada = a.estado === "Aprobada";
+  // Denegarla es lo que corresponde a una solicitud tardía.
+  const porResolver = tarde && a.estado !== "Denegada";
   const esFicta = a.estado === "Aprobada (ficta)";
   const lapso = a.inicio && a.fin ? diasEntre(a.inicio, a.fin) + 1 : null;
 
@@ -60,11 +62,11 @@ export function estadoDeAmpliacion(
       `Falta: fin de la causal (o marque «ampliación parcial» si no tiene fecha prevista de fin, ${segun("RLGCP 200.2", "RLCE 198.6", "según el contrato")})`,
     ],
     [
-      tarde && clave === "Ley 32069",
+      porResolver && clave === "Ley 32069",
       `Revisar: solicitud extemporánea (vencía el ${fechaPe(limSol)}): se tiene por no presentada (RLGCP 200.1 a)`,
     ],
     [
-      tarde,
+      porResolver,
       `Revisar: solicitud fuera de los 15 días desde el fin de la causal (vencía el ${fechaPe(limSol)}; RLCE 198.1)`,
     ],
     [

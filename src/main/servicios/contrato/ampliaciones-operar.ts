@@ -3,6 +3,7 @@ import { suspensionesDelPlazo } from "@marevia/engine/compute/suspensiones";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { areaIuValida, baseIuDeMes } from "@marevia/shared/iu";
+import { f2 } from "../../../common/formato-num";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { cita } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
@@ -10,7 +11,7 @@ import { conPermisoAcotado } from "../../db/permisos";
 import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo, leerProyecto, texto } from "../filas";
-import type { LectorIu } from "../indices/indices-codigos";
+import { indiceDeFecha, type LectorIu } from "../indices/indices-codigos";
 import { plural } from "../item-control";
 import {
   hecho,
@@ -26,6 +27,7 @@ import {
   type PlazoContractual,
   plazoCalculado,
 } from "./ampliaciones-plazos";
+import { guardadosPorIdentidad } from "./mayores-cierre";
 import { dia, enDias, serieDe } from "./observar";
 
 interface Operacion {
@@ -228,8 +230,7 @@ const mesDeFecha = (fecha: unknown): string => dia(fecha).slice(0, 7);
 type Mgg = Readonly<Fila<"mgg">>;
 
 /** El valor del mes en la base con que se publica; un mes que no existe detiene la operación. */
-function ipcDelMes({ sesion, biblioteca }: Operacion, mes: string): number | null {
-  const yyyymm = mes.replace("-", "");
+function ipcDelMes({ sesion, biblioteca }: Operacion, yyyymm: string): number | null {
   let base: ReturnType<typeof baseIuDeMes>;
   try {
     base = baseIuDeMes(yyyymm);
@@ -241,8 +242,15 @@ function ipcDelMes({ sesion, biblioteca }: Operacion, mes: string): number | nul
   return areaIuValida(base, area) ? (biblioteca!.valorIu(area, IPC, yyyymm, base)?.valor ?? null) : null;
 }
 
-/** Lo que se completa de un documento, y los índices que la biblioteca no tiene. */
-function completar(o: Operacion, fila: Mgg): { cambios: Partial<Mgg>; faltan: string[] } {
+interface Completado {
+  cambios: Partial<Mgg>;
+  /** Índices que la biblioteca no tiene. */
+  faltan: string[];
+  /** Los escritos a mano que no son el de su mes. */
+  propios: string[];
+}
+
+function completar(o: Operacion, fila: Mgg): Completado {
   const { db } = o.sesion;
   const ampliacion = deCodigo(db.listado("ampliaciones"), "cod", fila.amp)[0];
   const { proyecto } = leerProyecto(o.sesion);
@@ -250,11 +258,15 @@ function completar(o: Operacion, fila: Mgg): { cambios: Partial<Mgg>; faltan: st
   const ioMes = mesEscrito(fila.io_mes) || mesDeFecha(proyecto.fecha_ppto);
   const cambios: { -readonly [C in keyof Mgg]?: Mgg[C] } = {};
   const faltan: string[] = [];
+  const propios: string[] = [];
   const traer = (campo: "ip" | "io" | "enlace", mes: string, nombre: string) => {
-    if (!mes || fila[campo] !== null) return;
-    const valor = ipcDelMes(o, mes);
-    if (valor === null) faltan.push(`${texto(fila.cod)} ${nombre}`);
-    else cambios[campo] = valor;
+    if (!mes) return;
+    const escrito = fila[campo];
+    const { valor, publicado } = indiceDeFecha(escrito, mes.replace("-", ""), otro => ipcDelMes(o, otro));
+    const rotulo = `${texto(fila.cod)} ${nombre}`;
+    if (valor === null) faltan.push(rotulo);
+    if (valor !== escrito) cambios[campo] = valor;
+    if (publicado !== undefined) propios.push(`${rotulo} (${f2(escrito)}; el publicado es ${f2(publicado)})`);
   };
   if (ipMes && ipMes !== fila.ip_mes) cambios.ip_mes = ipMes;
   if (ioMes && ioMes !== fila.io_mes) cambios.io_mes = ioMes;
@@ -262,12 +274,16 @@ function completar(o: Operacion, fila: Mgg): { cambios: Partial<Mgg>; faltan: st
   traer("io", ioMes, `Io ${ioMes}`);
   if (ipMes >= CAMBIO_DE_BASE && ioMes && ioMes < CAMBIO_DE_BASE)
     traer("enlace", "2025-12", "IU 39 dic-2025 (base 1992)");
-  return { cambios, faltan };
+  return { cambios, faltan, propios };
 }
 
 function completarIpc(o: Operacion): RespuestaConfirmable {
   if (!o.biblioteca) throw new ErrorUsuario("La biblioteca de índices no está disponible.");
-  const documentos = o.sesion.db.listado("mgg").map(fila => ({ id: fila.id, ...completar(o, fila) }));
+  const enCierres = guardadosPorIdentidad(o.sesion, "mgg");
+  const documentos = o.sesion.db
+    .listado("mgg")
+    .filter(({ id }) => !enCierres.has(id))
+    .map(fila => ({ id: fila.id, ...completar(o, fila) }));
   const filas = documentos.flatMap(({ id, cambios }) =>
     Object.keys(cambios).length > 0 ? [{ id, ...cambios }] : [],
   );
@@ -279,5 +295,7 @@ function completarIpc(o: Operacion): RespuestaConfirmable {
     faltan.length > 0
       ? ` Sin valor en la Biblioteca: ${faltan.join("; ")}. Regístrelos a mano con su fuente.`
       : "";
-  return hecho(`${resumen}${porRegistrar}`);
+  const propios = documentos.flatMap(documento => documento.propios);
+  const conservados = propios.length > 0 ? ` Se conservó lo escrito a mano: ${propios.join("; ")}.` : "";
+  return hecho(`${resumen}${porRegistrar}${conservados}`);
 }

@@ -71,14 +71,18 @@ describe("los plazos de una ampliación", () => {
   });
 
   it("presentada el último día está en plazo; al día siguiente ya no", () => {
-    const solicitud = (f_solicitud: string) => {
-      const { etapas, est } = una({ ...AP, f_solicitud, dias_sol: 12 }, "2026-08-10");
+    const solicitud = (f_solicitud: string, estado?: "Denegada") => {
+      const { etapas, est } = una(
+        { ...AP, f_solicitud, dias_sol: 12, ...(estado && { estado }) },
+        "2026-08-10",
+      );
       return [etapas.find(({ etapa }) => etapa === "Solicitud del contratista")!.cumple, est];
     };
     expect(solicitud("2026-08-05")).toEqual([
       "En plazo",
       "En trámite: la entidad resuelve hasta el 27/08/2026",
     ]);
+    expect(solicitud("2026-08-07", "Denegada")).toEqual(["Fuera de plazo", "OK"]);
     expect(solicitud("2026-08-07")).toEqual([
       "Fuera de plazo",
       "Revisar: solicitud extemporánea (vencía el 05/08/2026): se tiene por no presentada (RLGCP 200.1 a)",

@@ -70,12 +70,19 @@ export const estadoAmpliaciones = porEscritura(
       hoy,
     };
     const leidas = db.listado("ampliaciones").map(fila => ({ fila, a: leerAmpliacion(fila) }));
+    // Una denegada no suma días: su causal puede volver a pedirse.
+    const suma = ({ a }: (typeof leidas)[number]) => a.estado !== "Denegada";
     const lapso = ({ a }: (typeof leidas)[number]) => ({ desde: a.inicio, hasta: a.fin || hoy });
     return leidas.map(propia => {
       const { fila, a } = propia;
       const tramite = tramiteDe(fila, a, marco);
       const otra = leidas.find(
-        o => o !== propia && o.a.inicio && a.inicio && seSuperponen(lapso(o), lapso(propia)),
+        o =>
+          o !== propia &&
+          [o, propia].every(suma) &&
+          o.a.inicio &&
+          a.inicio &&
+          seSuperponen(lapso(o), lapso(propia)),
       );
       const { norma, limSol, limSup, limEnt, ficta, cuenta, etapas } = tramite;
       return {

@@ -21,7 +21,10 @@ const OBRA = { regimen: "Ley 32069", plazo: 92, plazo_orig: 92, obra_atrasada: "
 const abrir = (proyecto: object = {}, tablas: object = {}) =>
   abrirObra(ctx, { proyecto: [{ ...OBRA, ...proyecto }], ...tablas } as Tablas);
 const calcular = (sesion: ObraSesion) => compute(armarInput(sesion), { hoy: HOY });
-const VALORES = { "39|202602|2025": 101.5, "39|202512|1992": 600 } as Record<string, number>;
+const VALORES = { "39|202602|2025": 101.5, "39|202603|2025": 103, "39|202512|1992": 600 } as Record<
+  string,
+  number
+>;
 const BIBLIOTECA = {
   valorIu: (area: unknown, cod: string, mes: string, base?: string) => {
     const valor = VALORES[`${cod}|${mes}|${base}`];
@@ -141,6 +144,26 @@ describe("completar el índice de precios al consumidor", () => {
         "Se completaron 1 documento. Sin valor en la Biblioteca: MGG-01 Io 2025-06. Regístrelos a mano con su fuente.",
     });
   });
+  it("el mes corregido trae su índice; el escrito a mano se queda y se nombra", () => {
+    const sesion = abrir(AREAS, { mgg: [{ cod: "MGG-01", desde: "2026-02-10", io: 590 }] });
+    const corregir = (campos: object) => {
+      sesion.guardarFilas("mgg", [{ id: sesion.db.listado("mgg")[0]!.id, ...campos }]);
+      const { mensaje } = operar(sesion, { op: "completarIpc" }) as { mensaje: string };
+      return [sesion.db.listado("mgg")[0]!.ip, mensaje];
+    };
+    expect(corregir({})[0]).toBe(101.5);
+    expect(corregir({ ip_mes: "2026-03" })).toEqual([103, "Se completaron 1 documento."]);
+    expect(corregir({ ip: 110 })).toEqual([
+      110,
+      "No había índices por completar. Se conservó lo escrito a mano: MGG-01 Ip 2026-03 (110.00; el publicado es 103.00).",
+    ]);
+    // Un mes sin publicar no se queda con el índice de otro.
+    corregir({ ip: 103 });
+    expect(corregir({ ip_mes: "2026-04" })).toEqual([
+      null,
+      "Se completaron 1 documento. Sin valor en la Biblioteca: MGG-01 Ip 2026-04. Regístrelos a mano con su fuente.",
+    ]);
+  });
   it("un mes que no existe detiene todo", () => {
     expect(() => completar({ ip_mes: "2026-13" })).toThrow("Mes inválido: use AAAAMM.");
   });
@@ -203,6 +226,13 @@ describe("lo que se dice del plazo", () => {
       { plazo: 80, plazo_orig: 80 },
       {},
       "Hay 2 avances posteriores al término vigente (19/05/2024)",
+      "Proyecto",
+    ],
+    [
+      "avances tras culminar",
+      { fecha_culminacion: "2024-05-21" },
+      {},
+      "Hay 1 avance aprobado después de la culminación registrada (21/05/2024)",
       "Proyecto",
     ],
     [

@@ -107,6 +107,24 @@ function avancesPosteriores({ sesion, obra, fin }: Marco): ItemControl[] {
   ];
 }
 
+/** En una obra atrasada ya lo observa cada avance. */
+function avancesTrasCulminar({ sesion, obra, r }: Marco): ItemControl[] {
+  const culminacion = dia(obra.proyecto.fecha_culminacion);
+  if (!culminacion || r.config.atraso) return [];
+  const n = sesion.db
+    .listado("avances")
+    .filter(({ estado, fecha }) => estado === "Aprobado" && dia(fecha) > culminacion).length;
+  if (n === 0) return [];
+  return [
+    revisar(
+      `Hay ${n} avance${plural(n)} aprobado${plural(n)} después de la culminación registrada (${fechaPe(culminacion)}): corrija en Proyecto la «Fecha de culminación de la obra» o la fecha de esos avances. Mientras tanto no se calcula el incentivo por culminación anticipada`,
+      n,
+      0,
+      "Proyecto",
+    ),
+  ];
+}
+
 function obraAtrasada({ r: { config }, obra, fin }: Marco): ItemControl[] {
   const dias = numero(config.diasAtraso);
   if (obra.txt("obra_atrasada") !== "Sí") return [];
@@ -152,6 +170,7 @@ export function controlesAmpliaciones(sesion: Lectura, r: ResultadoMotor, hoy: s
     ),
     ...garantiaPorVencer(marco),
     ...avancesPosteriores(marco),
+    ...avancesTrasCulminar(marco),
     ...obraAtrasada(marco),
   ];
 }

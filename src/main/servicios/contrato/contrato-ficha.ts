@@ -10,6 +10,7 @@ import { RET_MODO_GARANTIA } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { conContrato, type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { informar, revisar, sinGravedad } from "../item-control";
+import { porSuDocumento } from "../periodos-cerrados";
 import { avisoCulminacion, bloqueoCulminacion } from "./contrato-culminacion";
 import { controlesSupervision } from "./contrato-supervision";
 import { estadoGarantias, fielCumplimientoVigente } from "./garantias";
@@ -134,7 +135,7 @@ function controlesOferta(sesion: Lectura, r: ResultadoMotor, proyecto: Proyecto)
   if (esPublico(proyecto) && numero(proyecto.oferta_ut) === null)
     items.push(
       informar(
-        "El contrato no tiene registrada la oferta (gastos generales fijos y variables y utilidad): el contrato original se calcula con las tasas del expediente técnico. Regístrela en Proyecto → Contrato",
+        `El contrato no tiene registrada la oferta (gastos generales fijos y variables y utilidad): el contrato original se calcula con las tasas del expediente técnico. Regístrela en Proyecto → Contrato${porSuDocumento(sesion.db.listado("cierres"))}`,
         "Sin oferta",
         "Oferta",
         "Proyecto",
@@ -151,7 +152,7 @@ function controlesCierre(sesion: Lectura, r: ResultadoMotor, proyecto: Proyecto)
       ? []
       : [
           revisar(
-            "Elija cómo se aplica la penalidad por mora: en cada valorización o solo en la liquidación (decisión del contrato). En los dos casos se calcula y se muestra cada mes",
+            `Elija cómo se aplica la penalidad por mora: en cada valorización o solo en la liquidación (decisión del contrato). En los dos casos se calcula y se muestra cada mes${porSuDocumento(sesion.db.listado("cierres"))}`,
             "Sin elegir",
             "Elegida",
             "Proyecto",

@@ -11,13 +11,13 @@ import { cita, esPublico, regimenDe, rotuloNoPublico } from "../../../common/reg
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Lectura, leerProyecto, numero, type ProyectoLeido, proyectoDe } from "../filas";
 import { informar, revisar } from "../item-control";
-import { cierresCerrados } from "../periodos-cerrados";
+import { cierresCerrados, porSuDocumento } from "../periodos-cerrados";
 
 export function controlesGgTributos(sesion: Lectura, r: ResultadoMotor): ItemControl[] {
   if (!proyectoDe(sesion)) return [];
   const obra = leerProyecto(sesion);
   return [
-    ...criterioSinElegir(obra),
+    ...criterioSinElegir(sesion, obra),
     ...sobreElTope(obra, r),
     ...fijosEnUnaValorizacion(sesion, obra, r),
     ...delCliente(obra),
@@ -27,11 +27,11 @@ export function controlesGgTributos(sesion: Lectura, r: ResultadoMotor): ItemCon
 
 const esPrivada = (regimen: string): boolean => regimen === "Privado" || regimen === "Otro";
 
-function criterioSinElegir({ proyecto, txt }: ProyectoLeido): ItemControl[] {
+function criterioSinElegir(sesion: Lectura, { proyecto, txt }: ProyectoLeido): ItemControl[] {
   if (txt("version_calculo") !== "2" || !esPrivada(regimenDe(proyecto)) || txt("gg_mm_priv")) return [];
   return [
     informar(
-      `${rotuloNoPublico(proyecto)}: el GG se valoriza con reglas de la Ley 32069 (mayores metrados sin GG y tope del GG vigente, RLGCP 197.2 y 210.8), como se hacía antes. En un contrato privado rige lo pactado: elija el criterio en Proyecto («Régimen Privado u Otro: gastos generales de los mayores metrados y tope»)`,
+      `${rotuloNoPublico(proyecto)}: el GG se valoriza con reglas de la Ley 32069 (mayores metrados sin GG y tope del GG vigente, RLGCP 197.2 y 210.8), como se hacía antes. En un contrato privado rige lo pactado: elija el criterio en Proyecto («Régimen Privado u Otro: gastos generales de los mayores metrados y tope»)${porSuDocumento(sesion.db.listado("cierres"))}`,
       "Vacío",
       "Según contrato o Reglas de la Ley 32069",
       "Proyecto",

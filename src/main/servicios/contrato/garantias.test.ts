@@ -1,5 +1,10 @@
+import { rmSync } from "node:fs";
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { describe, expect, it, vi } from "vitest";
+import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { RET_MODO_GARANTIA } from "../../../common/schema/index";
+import { concederPermiso } from "../../db/permisos";
+import { cerrarObra } from "../../puente/obra-cerrada-de-prueba";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
 import { estadoGarantias, fielCumplimientoVigente, montosExigidos } from "./garantias";
@@ -184,6 +189,16 @@ describe("la retención como garantía", () => {
     const s = obra({ ret: 0.1, ret_modo: "Garantía prorrateada (Ley 32069)", ...proyecto });
     const r = { ...resultado(), config: { ...resultado().config, np } };
     expect(estadoRetencion(s, r).mitad).toBe(pagos);
+  });
+
+  it("la cuota es la que retendrá el mes abierto, también cuando cambia el plazo", async () => {
+    const ctx = await contextoDePrueba();
+    const proyecto = { regimen: "Ley 32069", plazo: 170, ret: 0.1, ret_modo: RET_MODO_GARANTIA } as const;
+    const { sesion, r } = cerrarObra(ctx, { proyecto: [proyecto] }, 1);
+    concederPermiso(sesion.db, "parametros", { doc: "Adenda 1", motivo: "Ampliación" });
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", plazo: 300, corte: 2 }]);
+    expect(estadoRetencion(sesion, r())).toMatchObject({ mitad: 5, cuota: r().calendario[1]!.ret });
+    rmSync(ctx.raiz, { recursive: true });
   });
 
   it.each([

@@ -13,6 +13,7 @@ import { ErrorReglaContrato } from "../../db/errores";
 import type { ObraDb } from "../../db/obra-db";
 import { armarInput } from "../entrada";
 import { clave, deCodigo, proyectoDe, texto } from "../filas";
+import { verificarAprobacionCompleta } from "./aprobacion-completa";
 import { fechaRecepcion } from "./garantias";
 import { type IncidenciaContrato, incidenciaModificaciones } from "./incidencia";
 import {
@@ -41,8 +42,11 @@ export function verificarAprobacionModificacion(
   if (cambios.length === 0) return;
   if (tabla === "avances") verificarAvancesAdicional(db, cambios);
   else if (deshacer) return;
-  else if (tabla === "modificaciones") verificarFilasModificacion(db, cambios);
   else if (tabla === "modif_docs") verificarDocumentosModificacion(db, cambios);
+  else {
+    verificarAprobacionCompleta(tabla, cambios);
+    if (tabla === "modificaciones") verificarFilasModificacion(db, cambios);
+  }
 }
 
 const rechazar = (mensaje: string): never => {

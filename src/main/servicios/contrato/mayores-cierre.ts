@@ -1,6 +1,7 @@
 // Lo que un cierre guardó de los mayores gastos y costos: se presentó así y nada posterior lo cambia.
-import { leerBase } from "@marevia/engine/compute/bases-cierre";
+
 import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
+import { leerBase } from "@marevia/shared/cierres/bases";
 import { esRegistro } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { Fila } from "../../../common/schema/index";

@@ -15,7 +15,12 @@ import {
   MGG_REAJ_SIN,
   textoIntervencion,
 } from "./mayores-reglas";
-import { motivoSinMayores, type ValorizacionMayor, valorizacionesMayores } from "./mayores-valorizaciones";
+import {
+  estadoDeHoy,
+  motivoSinMayores,
+  type ValorizacionMayor,
+  valorizacionesMayores,
+} from "./mayores-valorizaciones";
 import { calculoMcd } from "./mcd";
 import { calculoMgg } from "./mgg";
 import { conAviso, conMayuscula, observados } from "./observar";
@@ -25,9 +30,9 @@ const NOMBRES = { MGG: "Mayores gastos generales", MCD: "Mayores costos directos
 
 const POR_COMPLETAR = /^Falta: (fecha de aprobación|K|comprobantes con fecha)/;
 
-function controlesDeValorizacion(v: ValorizacionMayor): ItemControl[] {
+function controlesDeValorizacion(v: ValorizacionMayor, est: string): ItemControl[] {
   const nombre = `${NOMBRES[v.tipo]} ${v.cod || "(sin N°)"}`;
-  const { est, reajuste } = v;
+  const { reajuste } = v;
   if (est.startsWith("Sin mayores"))
     return [
       revisar(
@@ -47,7 +52,7 @@ function controlesDeValorizacion(v: ValorizacionMayor): ItemControl[] {
 /** Aprobada en un período cerrado que no la guardó: se reconstruye con los parámetros del cierre. */
 const controlSinGuardar = ({ tipo, cod, per, tot }: ValorizacionMayor): ItemControl =>
   revisar(
-    `${NOMBRES[tipo]} ${cod || "(sin N°)"}: el cierre del período ${per} no guardó esta valorización propia. Se reconstruye con los parámetros disponibles de ese cierre; coteje sus cifras e índices con el documento presentado antes de liquidar`,
+    `${NOMBRES[tipo]} ${cod || "(sin N°)"}: el cierre del período ${per} no guardó esta valorización propia. Se reconstruye con los parámetros disponibles de ese cierre; coteje sus cifras e índices con el documento presentado antes de liquidar. Si queda un mes por cerrar, su cierre la guardará`,
     tot,
     "Documento presentado cotejado",
     PANTALLA,
@@ -125,14 +130,14 @@ export function controlesMayores(sesion: Lectura, r: ResultadoMotor, hoy: string
   const aprobadas = valorizaciones.filter(({ estado }) => estado === "Aprobado");
   const cerrados = cierresCerrados(sesion);
   const guardadas = guardadosPorIdentidad(sesion, "valorizaciones");
-  const sinGuardar = ({ per, clave }: ValorizacionMayor) =>
-    per !== null && cerrados.has(per) && !guardadas.has(clave);
+  const sinGuardar = ({ per, clave, monto }: ValorizacionMayor) =>
+    per !== null && cerrados.has(per) && monto !== null && !guardadas.has(clave);
   const registrados = sesion.db.contar("mgg") + sesion.db.contar("mcd") > 0;
   return [
     ...observados(NOMBRES.MCD, PANTALLA, calculoMcd(sesion, hoy), ({ monto }) => monto, conAviso),
     ...aprobadas.flatMap(v => [
       ...(sinGuardar(v) ? [controlSinGuardar(v)] : []),
-      ...controlesDeValorizacion(v),
+      ...controlesDeValorizacion(v, estadoDeHoy(sesion, r, v)),
     ]),
     ...(registrados ? controlesDeIntervencion(sesion, r, hoy, valorizaciones) : []),
     ...(registrados ? controlDelCriterio(sesion) : []),
@@ -171,7 +176,7 @@ export function vistaMayores(sesion: Lectura, r: ResultadoMotor, hoy: string) {
       sub: v.sub,
       igv: v.igv,
       tot: v.tot,
-      est: v.est,
+      est: estadoDeHoy(sesion, r, v),
     })),
     criterioMayores: { rotulo, texto: explicacion },
     intervencion: intervencion.incumplimiento ? textoIntervencion(proyecto, intervencion) : null,

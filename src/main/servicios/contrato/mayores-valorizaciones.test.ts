@@ -2,6 +2,7 @@ import { rmSync } from "node:fs";
 import { compute } from "@marevia/engine/compute";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import { HOY as CIERRE, cerrarObra, type ObraCerrada } from "../../puente/obra-cerrada-de-prueba";
 import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { armarInput } from "../entrada";
 import { controlesMayores, vistaMayores } from "./mayores-controles";
@@ -108,6 +109,22 @@ describe("el número de cada valorización", () => {
     ]);
   });
 
+  it("el impreso en un mes abierto no cambia al aprobar otro de menor código", () => {
+    const { sesion } = abrir({
+      mcd: ["MCD-01", "MCD-02"].map(cod => ({ ...MCD, cod, per: 1, estado: "Borrador" })),
+      mcd_comprobantes: ["MCD-01", "MCD-02"].map(cod => gasto(cod, "2024-03-05")),
+    } as Tablas);
+    const aprobar = (i: number) => {
+      sesion.guardarFilas("mcd", [{ id: sesion.db.listado("mcd")[i]!.id, estado: "Aprobado" }]);
+      const r = compute(armarInput(sesion), { hoy: HOY });
+      return valorizacionesMayores(sesion, r, HOY).map(v => v.numero);
+    };
+    expect([aprobar(1), aprobar(0)]).toEqual([
+      [null, 1],
+      [2, 1],
+    ]);
+  });
+
   it("no repite el de una ya presentada, aunque su documento se borrara", () => {
     const presentada = { tipo: "MGG", clave: "MGG:MGG-00", cod: "MGG-00", numero: 1 };
     const cierres = [
@@ -125,6 +142,24 @@ describe("el número de cada valorización", () => {
       ["MGG-00", 1],
     ]);
   });
+});
+
+it("sin ampliación aprobada no se numera ni se paga", () => {
+  const { sesion, r } = abrir({
+    mcd: [{ ...MCD, cod: "MCD-01", per: 1 }],
+    mcd_comprobantes: [gasto("MCD-01", "2024-04-05")],
+  } as Tablas);
+  const [ampliacion] = sesion.db.listado("ampliaciones");
+  sesion.guardarFilas("ampliaciones", [{ id: ampliacion!.id, estado: "Denegada" }]);
+  expect(valorizacionesMayores(sesion, r, HOY)).toMatchObject([
+    { numero: null, tot: null, est: "Revisar: sin ampliación aprobada no hay mayores costos directos" },
+  ]);
+  expect(resumenMayores(sesion, r, HOY).mcd.tot).toBe(0);
+  const [fila] = sesion.db.listado("mcd");
+  sesion.guardarFilas("mcd", [{ id: fila!.id, estado: "Borrador" }]);
+  expect(() => sesion.guardarFilas("mcd", [{ id: fila!.id, estado: "Aprobado" }])).toThrow(
+    "No se puede aprobar MCD-01: sin ampliación aprobada no hay mayores costos directos, y AP-01 está «Denegada».",
+  );
 });
 
 describe("un N° repetido", () => {
@@ -207,6 +242,61 @@ describe("el reajuste", () => {
     expect(
       ["2024-02", "2024-03", "2024-04", "2029-04", "abril"].map(mes => kDelMes(r, proyecto, mes).per),
     ).toEqual([null, null, 1, null, null]);
+  });
+});
+
+describe("con los meses que se cierran", () => {
+  const KMES = { regimen: "Ley 32069", mgg_reaj: "Con K del mes", bloq_planos: "No" } as const;
+  const aprobado = { ...MGG, res_fecha: "2024-03-28", cod: "MGG-01" };
+  const recibo = { mgg: "MGG-01", fecha: "2024-03-05", importe: 1000, concepto: "Residente" };
+  const TABLAS = {
+    proyecto: [KMES],
+    ampliaciones: [AP],
+    mgg: [aprobado],
+    mgg_comprobantes: [recibo],
+  } as Tablas;
+  const lineas = ({ sesion, r }: ObraCerrada) =>
+    valorizacionesMayores(sesion, r(), CIERRE).map(v => [v.per, v.numero, v.monto, v.reajuste, v.tot, v.est]);
+
+  it("lo que se registró tarde lo guarda el cierre siguiente, y nada lo cambia después", () => {
+    const obra = cerrarObra(ctx, { proyecto: [KMES], ampliaciones: [AP] } as Tablas, 1);
+    const { sesion, puente } = obra;
+    sesion.guardarFilas("mgg", [aprobado]);
+    sesion.guardarFilas("mgg_comprobantes", [recibo]);
+    const presentada = lineas(obra);
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+    expect(puente.cerrarPeriodo({ usuario: "Ana", fecha: CIERRE })).toMatchObject({ ok: true });
+    sesion.guardarFilas("mgg_comprobantes", [
+      { id: sesion.db.listado("mgg_comprobantes")[0]!.id, importe: 500 },
+    ]);
+    expect(presentada).toMatchObject([[1, 1, 1000, 38, 1224.84, "OK"]]);
+    expect(lineas(obra)).toEqual(presentada);
+  });
+
+  it("el K definitivo se regulariza en una línea del primer mes abierto, una sola vez", () => {
+    const obra = cerrarObra(ctx, { ...TABLAS, reajuste_tipo: [{ per: 1, tipo: "Provisional" }] }, 1);
+    const { sesion, puente } = obra;
+    const PRESENTADA = [1, 1, 1000, 38, 1224.84];
+    expect(lineas(obra)).toEqual([[...PRESENTADA, expect.stringContaining("es provisional")]]);
+
+    const indice = sesion.db.listado("reajuste_indice").find(({ num, per }) => num === 1 && per === 1)!;
+    sesion.guardarFilas("reajuste_indice", [{ id: indice.id, valor: 220 }]);
+    sesion.guardarFilas("reajuste_tipo", [
+      { id: sesion.db.listado("reajuste_tipo")[0]!.id, tipo: "Definitivo" },
+    ]);
+    // K pasa de 1.038 a 1.068.
+    const REGULARIZADA = [2, 1, 0, 30, 35.4, "OK"];
+    expect(lineas(obra).slice(1)).toEqual([REGULARIZADA]);
+    expect(resumenMayores(sesion, obra.r(), CIERRE).mgg).toMatchObject({
+      monto: 1000,
+      reajuste: 68,
+      tot: 1260.24,
+    });
+    expect(vistaMayores(sesion, obra.r(), CIERRE).valMayores.map(({ est }) => est)).toEqual(["OK", "OK"]);
+
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+    expect(puente.cerrarPeriodo({ usuario: "Ana", fecha: CIERRE })).toMatchObject({ ok: true });
+    expect(lineas(obra).slice(1)).toEqual([REGULARIZADA]);
   });
 });
 

@@ -3,17 +3,21 @@ import { resultadoConParametrosDelCierre } from "@marevia/engine/compute";
 import { modoDeHoy } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { memorizar } from "@marevia/shared/memorizar";
 import { importeVisible } from "../../../common/centimos";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "../../../common/regimen";
-import { type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
-import { tiposDeIndice } from "../periodos-cerrados";
+import type { Fila } from "../../../common/schema/index";
+import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
+import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
+import { delCodigo, estadoAmpliaciones } from "./ampliaciones-plazos";
+import { APROBADAS } from "./ampliaciones-tramite";
 import { clavesDe, conservarMayores, guardadosPorIdentidad, proyectoEnPeriodo } from "./mayores-cierre";
 import { type KDelMes, kDelMes, mesDe, mesDelPeriodo, mesSiguiente, mesTexto } from "./mayores-meses";
 import { type CriterioMayores, criterioReajusteMayores } from "./mayores-reglas";
 import { calculoMcd } from "./mcd";
-import { calculoMgg, esAcreditacion } from "./mgg";
-import { dia, observar, porEscritura } from "./observar";
+import { calculoMgg, esAcreditacion, esDeAmpliacion } from "./mgg";
+import { conAviso, dia, observar, porEscritura } from "./observar";
 
 export interface ComprobanteValorizado {
   ref: string;
@@ -59,6 +63,8 @@ export interface ValorizacionMayor {
   tot: number | null;
   comprobantes: readonly ComprobanteValorizado[];
   est: string;
+  /** Clave de la valorización cerrada cuyo reajuste regulariza; las demás no la tienen. */
+  regulariza?: string;
 }
 
 // ——— Los documentos ———
@@ -68,6 +74,12 @@ type Documento = Pick<
   "tipo" | "clave" | "cod" | "amp" | "estado" | "per" | "aprobacion" | "monto" | "est"
 > & { gastos: readonly { ref: string; fecha: string; base: number }[] };
 
+/** Lo que nace de una ampliación sin aprobar todavía no se paga, aunque su documento diga «Aprobado». */
+function conAmpliacionAprobada(sesion: Lectura, hoy: string): (cod: string) => boolean {
+  const ampliaciones = estadoAmpliaciones(sesion, hoy);
+  return cod => APROBADAS.includes(delCodigo(ampliaciones, cod)?.estado ?? "");
+}
+
 const unir = (...partes: readonly string[]): string => partes.filter(Boolean).join(" ");
 
 function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documento[] {
@@ -75,10 +87,11 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
   const comprobantes = porId(sesion.db.listado("mgg_comprobantes"));
   const inicio = proyectoDe(sesion)?.inicio;
   const claveDe = clavesDe(sesion, "MGG");
+  const aprobada = conAmpliacionAprobada(sesion, hoy);
   return sesion.db.listado("mgg").map(fila => {
     const m = calculados.get(fila.id)!;
     const per = periodoDeFecha(inicio, fila.res_fecha);
-    const aprobada = fechaPe(fila.res_fecha);
+    const fecha = fechaPe(fila.res_fecha);
     const reconocidos = esAcreditacion(m.metodo) ? m.comprobantes.filter(c => c.est === "OK") : [];
     return {
       tipo: "MGG",
@@ -87,8 +100,8 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
       amp: m.amp,
       estado: fila.estado || "Borrador",
       per: per !== null && per >= 1 ? per : null,
-      aprobacion: unir(texto(fila.resolucion), aprobada && `del ${aprobada}`),
-      monto: m.monto,
+      aprobacion: unir(texto(fila.resolucion), fecha && `del ${fecha}`),
+      monto: esDeAmpliacion(fila) && !aprobada(m.amp) ? null : m.monto,
       est: m.est,
       gastos: reconocidos.map(({ id, reconocido }) => {
         const c = comprobantes.get(id);
@@ -105,6 +118,7 @@ function documentosMgg(sesion: Lectura, r: ResultadoMotor, hoy: string): Documen
 function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
   const calculados = porId(calculoMcd(sesion, hoy));
   const claveDe = clavesDe(sesion, "MCD");
+  const aprobada = conAmpliacionAprobada(sesion, hoy);
   return sesion.db.listado("mcd").map(fila => {
     const m = calculados.get(fila.id)!;
     const validos = m.comprobantes.filter(c => c.est === "OK");
@@ -116,7 +130,7 @@ function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
       estado: fila.estado || "Borrador",
       per: numero(fila.per),
       aprobacion: texto(fila.doc),
-      monto: m.monto,
+      monto: aprobada(m.amp) ? m.monto : null,
       est: m.est,
       gastos: validos.map(({ doc, fecha, monto }) => ({ ref: doc || "—", fecha, base: monto ?? 0 })),
     };
@@ -128,15 +142,35 @@ function documentosMcd(sesion: Lectura, hoy: string): Documento[] {
 const conValorizacion = ({ estado, per, monto, est }: Documento): boolean =>
   estado === "Aprobado" && per !== null && (monto ?? 0) > 0 && !est.startsWith("Sin mayores");
 
-/** Una serie por tipo, en el orden de los períodos. Los números ya presentados no se repiten. */
-function numerar(documentos: readonly Documento[], presentadas: readonly ValorizacionMayor[]) {
+/** En qué orden se aprobaron los documentos, según el registro de la obra. */
+const aprobaciones = memorizar((registro: readonly Readonly<Fila<"registro">>[]) => {
+  const orden = new Map<string, number>();
+  registro.forEach(({ tabla, campo, despues, detalle }, i) => {
+    if ((tabla !== "mgg" && tabla !== "mcd") || campo !== "estado" || despues !== "Aprobado") return;
+    // El detalle empieza por el N° del documento.
+    orden.set(`${tabla} ${clave(texto(detalle).split(" · ")[0])}`, i);
+  });
+  return ({ tipo, cod }: Pick<Documento, "tipo" | "cod">): number =>
+    orden.get(`${tipo.toLowerCase()} ${clave(cod)}`) ?? -1;
+});
+
+/**
+ * Una serie por tipo, en el orden de los períodos y de las aprobaciones: la que ya se imprimió no cambia porque
+ * después se apruebe otra. Los números ya presentados no se repiten.
+ */
+function numerar(
+  { db }: Lectura,
+  documentos: readonly Documento[],
+  presentadas: readonly ValorizacionMayor[],
+) {
+  const aprobada = aprobaciones(db.listado("registro"));
   const numeros = new Map<string, number>();
   const fijas = new Set(presentadas.map(v => v.clave));
   for (const tipo of ["MGG", "MCD"] as const) {
     const usados = new Set(presentadas.filter(v => v.tipo === tipo).map(v => v.numero));
     const porNumerar = documentos
       .filter(d => d.tipo === tipo && !fijas.has(d.clave) && conValorizacion(d))
-      .sort((a, b) => a.per! - b.per! || a.cod.localeCompare(b.cod, "es"));
+      .sort((a, b) => a.per! - b.per! || aprobada(a) - aprobada(b) || a.cod.localeCompare(b.cod, "es"));
     let n = 0;
     for (const documento of porNumerar) {
       do n++;
@@ -310,16 +344,71 @@ function valorizar(
   };
 }
 
+// ——— Regularizar ———
+
+/** Un cierre dañado puede traer una valorización incompleta. */
+const conK = ({ criterio, comprobantes, reajuste }: Partial<ValorizacionMayor>): boolean =>
+  typeof reajuste === "number" &&
+  Array.isArray(comprobantes) &&
+  (criterio?.clave === "kmes" || criterio?.clave === "kgasto");
+
+/** Una presentada, con los índices de hoy. */
+const conIndicesDeHoy = (sesion: Lectura, r: ResultadoMotor, v: ValorizacionMayor): ValorizacionMayor =>
+  valorizar(sesion, r, { ...v, est: "OK", gastos: v.comprobantes }, v.numero);
+
+/**
+ * Lo que los índices definitivos cambian del reajuste de las ya presentadas: una línea propia en el primer mes
+ * abierto. La que guardó un cierre cuenta como pagada.
+ */
+function regularizaciones(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  guardadas: readonly ValorizacionMayor[],
+): ValorizacionMayor[] {
+  const per = Math.max(0, ...cierresCerrados(sesion).keys()) + 1;
+  const proyecto = proyectoEnPeriodo(sesion, per);
+  const tasaIgv = numero(proyecto.igv) ?? 0;
+  const mes = mesDelPeriodo(proyecto, per);
+  return guardadas
+    .filter(v => !v.regulariza && v.numero !== null && conK(v))
+    .flatMap(v => {
+      const hoy = conIndicesDeHoy(sesion, r, v);
+      if (hoy.est !== "OK") return [];
+      const pagado = guardadas.reduce(
+        (suma, otra) => suma + (otra.regulariza === v.clave ? otra.reajuste! : 0),
+        v.reajuste!,
+      );
+      const reajuste = importeVisible(hoy.reajuste! - pagado);
+      if (reajuste === 0) return [];
+      const igv = importeVisible(reajuste * tasaIgv);
+      return {
+        ...hoy,
+        clave: `${v.clave}·${per}`,
+        regulariza: v.clave,
+        titulo: `Regularización del reajuste de la ${v.titulo.replace(/^V/, "v")}`,
+        ...{ per, mes, mesPago: mesSiguiente(mes), comprobantes: [] },
+        ...{ monto: 0, reajuste, sub: reajuste, tasaIgv, igv, tot: importeVisible(reajuste + igv) },
+      };
+    });
+}
+
+/** El aviso de que un K es provisional vale mientras lo sea. */
+export const estadoDeHoy = (sesion: Lectura, r: ResultadoMotor, v: ValorizacionMayor): string =>
+  conAviso(v.est) && conK(v) ? conIndicesDeHoy(sesion, r, v).est : v.est;
+
 /** Las que un cierre guardó no se vuelven a calcular: valen como se presentaron. */
 export const valorizacionesMayores = porEscritura(
   (sesion: Lectura, r: ResultadoMotor, hoy: string): readonly ValorizacionMayor[] => {
     const guardadas = guardadosPorIdentidad<ValorizacionMayor>(sesion, "valorizaciones");
     const documentos = [...documentosMgg(sesion, r, hoy), ...documentosMcd(sesion, hoy)];
-    const numeros = numerar(documentos, [...guardadas.values()]);
+    const numeros = numerar(sesion, documentos, [...guardadas.values()]);
     const valorizadas = documentos.map(
       d => guardadas.get(d.clave) ?? valorizar(sesion, r, d, numeros.get(d.clave) ?? null),
     );
-    return conservarMayores(sesion, "valorizaciones", valorizadas);
+    return [
+      ...conservarMayores(sesion, "valorizaciones", valorizadas),
+      ...regularizaciones(sesion, r, [...guardadas.values()]),
+    ];
   },
 );
 

@@ -53,6 +53,8 @@ type Documento = Readonly<Fila<"mgg">>;
 
 export const esAcreditacion = (metodo: string): boolean => metodo.startsWith("Acreditación");
 const POR_AMPLIACION = "Ampliación de plazo";
+const origenDe = ({ origen }: Pick<Documento, "origen">): string => texto(origen) || POR_AMPLIACION;
+export const esDeAmpliacion = (fila: Pick<Documento, "origen">): boolean => origenDe(fila) === POR_AMPLIACION;
 const porSuspension = (origen: string): boolean => origen.startsWith("Suspensión");
 
 // ——— Índices ———
@@ -135,8 +137,8 @@ function vincular(sesion: Lectura, hoy: string): Vinculo[] {
   const ampliaciones = estadoAmpliaciones(sesion, hoy);
   const suspensiones = estadoSuspensiones(sesion, hoy);
   const vinculos = sesion.db.listado("mgg").map((fila): Vinculo => {
-    const origen = texto(fila.origen) || POR_AMPLIACION;
-    const deAmpliacion = origen === POR_AMPLIACION;
+    const origen = origenDe(fila);
+    const deAmpliacion = esDeAmpliacion(fila);
     const ampliacion = deAmpliacion ? delCodigo(ampliaciones, fila.amp) : undefined;
     const suspension = porSuspension(origen) ? delCodigo(suspensiones, fila.amp) : undefined;
     const [desde, hasta] = [dia(fila.desde), dia(fila.hasta)];

@@ -105,7 +105,10 @@ const filasHoja = (hoja: HojaLibro | undefined): FilaLeida[] =>
 // ——— Columnas ———
 
 type Titulos = readonly string[];
-const PRINCIPAL = { cod: ["cod", "codigo"], pu: ["pu", "p.u.", "precio", "precio unitario"] };
+const PRINCIPAL = {
+  cod: ["cod", "codigo"],
+  pu: ["pu", "p.u.", "precio", "precio unitario", "precio unitario ofertado"],
+};
 const METRADO = { cant: ["metrado", "cantidad"] };
 const APU = {
   par: ["partida", "cod", "codigo", "codigo de partida"],

@@ -70,6 +70,16 @@ describe("el resumen y los topes", () => {
     expect(lineas.get("Factor F")).toBeUndefined();
   });
 
+  it("lo que descontará el mes abierto no se espera también en la liquidación", () => {
+    const calendario = [
+      { per: 1, estado: "Cerrado", pen: 10 },
+      { per: 2, estado: "Abierto", pen: 30 },
+    ];
+    const liquidacion = { penalidades: { ...DETALLE, porDescontar: 35 } };
+    const r = resultadoDePrueba({ calendario, liquidacion, cierre: { periodo: 2 } });
+    expect(vistaPenalidades(obraVacia(), r)).toMatchObject({ porDescontarAbiertas: 30, porDescontar: 5 });
+  });
+
   it("sin período de corte no hay períodos", () => {
     const calendario = [{ per: 1, pen: 10, diasPen: 1 }];
     const periodos = (periodo: unknown) =>

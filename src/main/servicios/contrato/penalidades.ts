@@ -128,9 +128,20 @@ const linea = (
   nota = "",
 ): LineaPenalidades => ({ clave, concepto, valor: typeof valor === "string" ? valor : numero(valor), nota });
 
+/** Dónde se descuenta lo que ningún cierre descontó: en la valorización que sigue abierta y, el resto, al liquidar. */
+function porDescontar(r: ResultadoMotor): { abiertas: number; liquidacion: number | null } {
+  const total = r.liquidacion.penalidades?.porDescontar ?? null;
+  const proyectado = periodosPenalizados(r)
+    .filter(({ cerrado }) => !cerrado)
+    .reduce((suma, { pen }) => suma + (pen ?? 0), 0);
+  const abiertas = r2(Math.min(proyectado, Math.max(0, total ?? 0)));
+  return { abiertas, liquidacion: total === null ? null : r2(total - abiertas) };
+}
+
 export function resumenPenalidades(proyecto: Proyecto | null, r: ResultadoMotor): LineaPenalidades[] {
   const { penalidades: d, valores } = r.liquidacion;
   const monto = numero(r.presupuesto.vigente.tot);
+  const pendiente = porDescontar(r);
   const sinIgv = d?.antesIgv ? " (sin IGV; resta del saldo con su IGV)" : "";
   return [
     linea("regla", "Regla aplicada", reglaAplicada(d, proyecto)),
@@ -154,10 +165,13 @@ export function resumenPenalidades(proyecto: Proyecto | null, r: ResultadoMotor)
       d?.enValorizaciones,
       "Únicamente las de las valorizaciones cerradas, sea cual sea el modo actual; un período abierto solo proyecta el descuento",
     ),
+    ...(pendiente.abiertas > 0
+      ? [linea("otra", "Por descontar en la valorización que sigue abierta", pendiente.abiertas)]
+      : []),
     linea(
       "otra",
       `Por descontar en la liquidación${sinIgv}`,
-      d?.porDescontar,
+      pendiente.liquidacion,
       `${citaEnLiquidacion(proyecto)}: una sola vez`,
     ),
     linea("otra", "Se aplica", proyecto?.pen_modo || SIN_ELEGIR),
@@ -182,6 +196,7 @@ const periodosPenalizados = ({ calendario, cierre }: ResultadoMotor) =>
     .map(p => ({
       per: p.per,
       mes: p.mes,
+      cerrado: p.estado === "Cerrado",
       dias: valorOMotivo(p.diasPen),
       mora: numero(p.penm),
       otras: numero(p.peno),
@@ -199,6 +214,7 @@ export function vistaPenalidades(sesion: Lectura, r: ResultadoMotor) {
   const proyecto = proyectoDe(sesion);
   const { penalidades: detalle, valores } = r.liquidacion;
   const topes = topesPenalidad(detalle, numero(r.presupuesto.vigente.tot));
+  const pendiente = porDescontar(r);
   return {
     filas: sesion.db
       .listado("penalidades")
@@ -215,7 +231,8 @@ export function vistaPenalidades(sesion: Lectura, r: ResultadoMotor) {
     regla: detalle?.regla ?? null,
     f: detalle?.f ?? null,
     enValorizaciones: detalle?.enValorizaciones ?? null,
-    porDescontar: detalle?.porDescontar ?? null,
+    porDescontarAbiertas: pendiente.abiertas,
+    porDescontar: pendiente.liquidacion,
     antesIgv: detalle?.antesIgv ?? false,
     rotuloDiaria: rotuloDiaria(detalle, proyecto),
     intereses: interesesLegales(sesion),

@@ -12,7 +12,7 @@ import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } 
 import { topeHorizonte } from "../horizonte";
 import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
-import { estadoSuspensiones } from "./ampliaciones-plazos";
+import { estadoAmpliaciones, estadoSuspensiones } from "./ampliaciones-plazos";
 import { APROBADAS } from "./ampliaciones-tramite";
 import {
   BASE80_VALORIZACION,
@@ -172,16 +172,22 @@ const ACTUALIZAN = ["Adicional", "Reducción"];
 const ACTUALIZAN_CONGELADO = [...ACTUALIZAN, "Mayor metrado", "Deductivo vinculado"];
 
 /** Lo aprobado que obliga a actualizar el programa. */
-function eventosAprobados({ sesion: { db }, congelado }: Marco): Evento[] {
+function eventosAprobados({ sesion, hoy, congelado }: Marco): Evento[] {
+  const { db } = sesion;
   const documentos = db.listado("modif_docs");
   const tipos = congelado ? ACTUALIZAN_CONGELADO : ACTUALIZAN;
   const deDocumentos = documentos
     .filter(({ tipo, estado }) => tipos.includes(texto(tipo)) && estado !== "Anulado")
     .map(({ cod, res_fecha }) => ({ cod: texto(cod), fecha: dia(res_fecha), ampliacion: false }));
+  // Una aprobación ficta no tiene resolución: opera al vencer el plazo de la entidad.
+  const vencimientos = porId(estadoAmpliaciones(sesion, hoy));
   const deAmpliaciones = db
     .listado("ampliaciones")
     .filter(({ estado }) => APROBADAS.includes(texto(estado)))
-    .map(({ cod, res_fecha }) => ({ cod: texto(cod), fecha: dia(res_fecha), ampliacion: true }));
+    .map(({ id, cod, estado, res_fecha }) => {
+      const ficta = estado === "Aprobada (ficta)" ? vencimientos.get(id)!.limEnt : "";
+      return { cod: texto(cod), fecha: dia(res_fecha) || ficta, ampliacion: true };
+    });
   const sueltas = congelado ? modificacionesSueltas(db.listado("modificaciones"), documentos) : [];
   return [...deDocumentos, ...sueltas, ...deAmpliaciones].filter(({ fecha }) => fecha);
 }

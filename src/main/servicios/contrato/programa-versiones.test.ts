@@ -283,6 +283,16 @@ describe("lo que se dice del programa", () => {
       "después de AP-01 (aprobada el 08/03/2024): el contratista presenta la programación CPM y el calendario actualizados en 7 días desde la notificación de la aprobación (hasta el 15/03/2024)",
     ],
     [
+      "aprobación ficta",
+      {},
+      {
+        programa_version: [version],
+        ampliaciones: [{ cod: "AP-01", estado: "Aprobada (ficta)", f_solicitud: "2024-02-16", dias_sol: 5 }],
+      },
+      HOY,
+      "El programa no se actualizó después de AP-01 (aprobado el 08/03/2024)",
+    ],
+    [
       "cerrado con otra versión",
       {},
       {

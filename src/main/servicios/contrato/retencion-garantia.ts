@@ -9,6 +9,7 @@ import { enSoles, simboloMoneda } from "../../../common/moneda";
 import { esFecha } from "../../../common/plazos-habiles";
 import { type Fila, RET_MODO_GARANTIA } from "../../../common/schema/index";
 import { type Lectura, numero, proyectoDe } from "../filas";
+import { cierresCerrados } from "../periodos-cerrados";
 
 type Obra = Readonly<Partial<Fila<"proyecto">>>;
 
@@ -28,6 +29,7 @@ interface EstadoRetencion {
   np: number | null;
   mitad: number | null;
   enTodosLosPagos: boolean;
+  /** La del siguiente pago. */
   cuota: number | null;
   retenido: number;
   devuelto: number;
@@ -61,10 +63,18 @@ export function estadoRetencion(sesion: Lectura, r: ResultadoMotor): EstadoReten
   const mitad = np === null ? null : enTodosLosPagos ? np : Math.max(1, Math.floor(np / 2));
   return {
     ...{ aplica: true, enTodosLosPagos, base, garantia, np, mitad },
-    cuota: garantia === null || !mitad ? null : centimos(garantia / mitad),
+    cuota: garantia === null || !mitad ? null : cuotaSiguiente(sesion, r, garantia, mitad),
     porRetener: garantia === null ? null : centimos(Math.max(0, garantia - retenido)),
     ...comun,
   };
+}
+
+/** Lo que falta retener, entre los pagos que faltan: cambia con el plazo, como en las valorizaciones. */
+function cuotaSiguiente(sesion: Lectura, r: ResultadoMotor, garantia: number, pagos: number): number {
+  const cerrados = cierresCerrados(sesion);
+  const enCierres = r.calendario.filter(({ per }) => cerrados.has(per));
+  const falta = Math.max(0, garantia - enCierres.reduce((suma, { ret }) => suma + (numero(ret) ?? 0), 0));
+  return centimos(falta / Math.max(1, pagos - cerrados.size));
 }
 
 const maximo = (a: number | null, b: number | null): number | null =>

@@ -1,6 +1,7 @@
 // Los costos que ya están en Operación y campo: el material que sale del almacén y lo pagado a subcontratistas.
 import { createHash } from "node:crypto";
-import { periodoDeFecha, periodosEnCerrado } from "@marevia/shared/cierres/politica";
+import { periodoDelCosto, REF_ALMACEN, REF_SUBCONTRATO } from "@marevia/shared/cierres/costos";
+import { periodosEnCerrado } from "@marevia/shared/cierres/politica";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
 import { r2 } from "@marevia/shared/round";
@@ -25,7 +26,7 @@ const partidaDe = ({ actividades }: DocumentoGestion, actividad: string): string
 
 // ——— Almacén ———
 
-const refAlmacen = ({ id }: Pick<MovimientoAlmacen, "id">): string => `ALM-${id}`.slice(0, 24);
+const refAlmacen = ({ id }: Pick<MovimientoAlmacen, "id">): string => `${REF_ALMACEN}${id}`.slice(0, 24);
 const esSalida = (movimiento: MovimientoAlmacen | undefined): movimiento is MovimientoAlmacen =>
   movimiento?.tipo === "Salida" || movimiento?.tipo === "Merma";
 
@@ -67,10 +68,10 @@ function basesSubcontratos(subcontratos: readonly RegistroG<"subcontratos">[]): 
   const bases = new Map<string, string>();
   const usadas = new Set<string>();
   for (const { id, codigo } of subcontratos) {
-    let base = `SUBC-${texto(codigo) || id}`.slice(0, LARGO_BASE);
+    let base = `${REF_SUBCONTRATO}${texto(codigo) || id}`.slice(0, LARGO_BASE);
     if (usadas.has(base)) {
       const huella = createHash("sha256").update(id).digest("hex").slice(0, 6);
-      base = `SUBC-${(texto(codigo) || id).slice(0, 8)}-${huella}`;
+      base = `${REF_SUBCONTRATO}${(texto(codigo) || id).slice(0, 8)}-${huella}`;
     }
     usadas.add(base);
     bases.set(id, base);
@@ -123,7 +124,7 @@ export function traerCostos(
   const inicio = proyectoDe(sesion)?.inicio;
   const cerrados = periodosEnCerrado(lectorDe(sesion.db));
   const nuevos = costosDesdeGestion(sesion, g, hoy).map(costo =>
-    cerrados.has(periodoDeFecha(inicio, costo.fecha) ?? 0) ? { ...costo, posterior: "Sí" as const } : costo,
+    cerrados.has(periodoDelCosto(inicio, costo.fecha) ?? 0) ? { ...costo, posterior: "Sí" as const } : costo,
   );
   if (nuevos.length === 0)
     return hecho(

@@ -70,6 +70,13 @@ describe("cada valorización frente a sus cobros", () => {
   });
 });
 
+it("un mes que solo corrige a otro no se cobra ni se observa", () => {
+  const r = resultadoDePrueba({ calendario: [{ per: 1, neto: -717.18, abono: -717.18 }] });
+  const sesion = obra({});
+  expect(conciliacionCobros(sesion, r, HOY)).toMatchObject([{ esperado: -717.18, estado: "Por descontar" }]);
+  expect(controlesCostosCobros(sesion, r, HOY)).toEqual([]);
+});
+
 describe("el flujo de caja", () => {
   const r = resultadoDePrueba({
     config: { corte: 1, np: 2, horizonte: 36 },

@@ -1,6 +1,6 @@
 // Lo que la obra cuesta frente a lo que valoriza, y lo cobrado frente a lo que se debía pagar.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { periodoDeFecha } from "@marevia/shared/cierres/politica";
+import { periodoDelCosto } from "@marevia/shared/cierres/costos";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
 import { diasEntre, fechaPe } from "../../../common/plazos-habiles";
@@ -41,7 +41,7 @@ export function indicadoresCosto(sesion: ObraSesion, r: ResultadoMotor): Indicad
   const inicio = proyectoDe(sesion)?.inicio;
   const hasta = (per: number) => corte === null || per <= corte;
   const costos = sesion.db.listado("costos").filter(({ fecha }) => {
-    const per = periodoDeFecha(inicio, fecha);
+    const per = periodoDelCosto(inicio, fecha);
     return per !== null && hasta(per);
   });
   const calendario = r.calendario.filter(({ per }) => hasta(per));
@@ -116,6 +116,8 @@ function estadoDe(
   if (esperado === null || diferencia === null) return "Sin valorización";
   if (Math.abs(diferencia) <= MEDIO_CENTIMO)
     return atraso === null ? "Pagado" : `Pagado con ${atraso} días de atraso`;
+  // Un mes que solo corrige a otro no se cobra: su importe se descuenta de los demás.
+  if (esperado < 0 && cobrado === 0) return "Por descontar";
   if (diferencia < 0) return "Cobrado de más";
   if (cobrado !== 0) return "Pago parcial";
   return vence !== null && hoy > vence ? "Vencido" : "Por cobrar";

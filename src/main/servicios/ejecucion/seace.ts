@@ -295,7 +295,7 @@ export function expedientesDelPeriodo(
       return conMotivo({ tipo, doc, titulo, ...checklistPeriodo(sesion, per, tipo) }, motivoDe(tipo, doc));
     }),
     ...valorizacionesMayores(sesion, r, hoy)
-      .filter(v => v.numero !== null && v.per === per)
+      .filter(v => v.numero !== null && v.per === per && !v.regulariza)
       .map(({ tipo, cod, titulo }) => ({
         tipo,
         doc: texto(cod),

@@ -1,6 +1,6 @@
 // Las valorizaciones independientes como las guarda el cierre. Lo guardado vale para siempre: los períodos
 // siguientes se numeran y se reparten con ello.
-import { leerBase } from "@marevia/engine/compute/bases-cierre";
+import { leerBase } from "@marevia/shared/cierres/bases";
 import { clave, esRegistro, numero, texto } from "@marevia/shared/leer";
 import {
   type BloqueValorizacion,

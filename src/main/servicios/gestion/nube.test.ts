@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
-import { rmSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, gestionVacia } from "@marevia/shared/gestion/modelo";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -19,10 +19,17 @@ class ServidorFalso {
   readonly archivos = new Map<string, Record<string, string>>();
   readonly pedidos: string[] = [];
   readonly pull = vi.fn(async () => {});
+  readonly avisar = vi.fn();
+  /** Lo que responde en lugar de la gestión. */
+  respuesta: object | undefined;
 
-  async get(ruta: string): Promise<unknown> {
+  async get(pedida: string): Promise<unknown> {
+    const [ruta, consulta] = pedida.split("?") as [string, string?];
     this.pedidos.push(`GET ${ruta.slice(BASE.length)}`);
-    if (ruta === BASE) return { gestion: this.g };
+    if (ruta === BASE) {
+      const igual = this.g && consulta === `ultima=${this.g.auditoria.at(-1)?.id}`;
+      return this.respuesta ?? (igual ? { igual } : { gestion: this.g });
+    }
     if (ruta === `${BASE}/evidencias`) return { archivos: [...this.archivos.values()] };
     return this.archivos.get(ruta.split("/").at(-1)!);
   }
@@ -92,13 +99,7 @@ test("la primera vez sube lo que la obra ya tenía; después, el servidor aplica
   const { id } = leerGestion(sesion).frentes[0]!;
   adjuntarEvidencia(sesion, "frentes", id, documento("acta.pdf"), leerGestion(sesion).revision, "Ana");
   await gestionNube.refrescar(sesion);
-  expect(servidor.pedidos).toEqual([
-    "GET ",
-    "POST /iniciar",
-    "GET /evidencias",
-    "POST /evidencias",
-    "GET /evidencias",
-  ]);
+  expect(servidor.pedidos).toEqual(["GET ", "POST /iniciar", "GET /evidencias", "POST /evidencias"]);
   expect(servidor.archivos.size).toBe(1);
 
   const alCambio = vi.fn();
@@ -116,6 +117,49 @@ test("la primera vez sube lo que la obra ya tenía; después, el servidor aplica
     await gestionNube.refrescar(sesion);
   }
   expect(alCambio).not.toHaveBeenCalled();
+});
+
+/** Una copia de la gestión con esas operaciones. */
+const conFrentes = (...codigos: string[]): DocumentoGestion =>
+  codigos.reduce(
+    (g, codigo, revision) =>
+      aplicarGestion(
+        g,
+        { ...frente(codigo), revision },
+        { autor: "Nube", ahora: "", hoy: "2026-03-02", huella: codigo },
+      ),
+    gestionVacia(),
+  );
+const codigosDe = (g: DocumentoGestion | null) => g?.frentes.map(({ codigo }) => codigo).join(" ");
+
+test.each([
+  ["la nube no tenía ninguna", null, "F1 F2"],
+  ["la nube tiene una vacía", [], "F1 F2"],
+  ["la nube volvió a la de ayer", ["F1"], "F1 F2"],
+  ["la nube sabe más", ["F1", "F2", "F3"], "F1 F2 F3"],
+  ["cada una sabe algo que la otra no", ["F1", "F3"], "F1 F3"],
+])("%s: nada confirmado se pierde sin decirlo", async (_, enNube, queda) => {
+  servidor.g = conFrentes("F1", "F2");
+  await gestionNube.refrescar(sesion);
+  servidor.g = enNube && conFrentes(...enNube);
+  await gestionNube.refrescar(sesion);
+  expect([codigosDe(leerGestion(sesion)), codigosDe(servidor.g)]).toEqual([queda, queda]);
+  const perdidos = sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor).codigo);
+  const apartados = queda.includes("F2") ? [] : ["F2"];
+  expect(perdidos).toEqual(apartados);
+  expect(servidor.avisar).toHaveBeenCalledTimes(apartados.length);
+  const copias = join(raiz, "respaldos");
+  const archivos = existsSync(copias) ? readdirSync(copias, { recursive: true }).join() : "";
+  expect(archivos.includes("gestion-de-este-equipo")).toBe(apartados.length > 0);
+});
+
+test("una respuesta sin la gestión es un fallo, y no cambia ninguna de las dos", async () => {
+  servidor.g = conFrentes("F1");
+  await gestionNube.refrescar(sesion);
+  servidor.g = conFrentes("F1", "F2");
+  servidor.respuesta = {};
+  await expect(gestionNube.refrescar(sesion)).rejects.toThrow("no respondió con la gestión");
+  expect([codigosDe(leerGestion(sesion)), codigosDe(servidor.g)]).toEqual(["F1", "F1 F2"]);
 });
 
 test("las órdenes van una tras otra, y una que falla no detiene a las demás", async () => {

@@ -2,12 +2,15 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
-import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { leFaltan, ultimaOperacion } from "@marevia/shared/gestion/copias";
+import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { esTablaG, NOMBRES_G, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
+import type { ValorFila } from "@marevia/shared/tipos";
 import { sinVedados } from "../../db/archivos";
+import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
 import {
   guardarEvidencia,
@@ -25,7 +28,15 @@ interface ConexionGestion {
   post(ruta: string, cuerpo: unknown): Promise<unknown>;
   /** Trae a la obra las filas que cambiaron en el servidor. */
   pull(): Promise<unknown>;
+  /** Se lo dice a quien tiene la obra abierta. */
+  avisar(texto: string): void;
 }
+
+const MSG_SIN_GESTION =
+  "El servidor no respondió con la gestión de la obra. La de este equipo sigue completa; intente de nuevo.";
+const MSG_APARTADA =
+  "La gestión de obra de este equipo tenía registros que la nube no conoce. Quedó la de la nube; los de aquí están en Nube → Conflictos y en un respaldo de la obra.";
+
 type Conectar = (sesion: ObraSesion) => ConexionGestion;
 
 let conectar: Conectar = () => {
@@ -35,18 +46,19 @@ export const instalarConexionGestion = (propia: Conectar): void => void (conecta
 
 // ——— La copia local ———
 
-/** Deja en la obra el documento del servidor. */
-function copiar(sesion: ObraSesion, recibido: unknown): DocumentoGestion {
-  const texto = JSON.stringify(recibido) ?? "";
-  const documento = documentoDeTexto(texto);
+/** Deja en la obra el documento del servidor. Lo que solo estaba aquí se aparta y se dice. */
+function copiar(sesion: ObraSesion, documento: DocumentoGestion): DocumentoGestion {
   if (sesion.estaCerrada) return documento;
   const local = leerGestion(sesion);
   // No con el texto recibido: al leerlo se ordena y se completa.
   if (local.revision === documento.revision && JSON.stringify(local) === JSON.stringify(documento))
     return local;
   const { db } = sesion;
+  const aparta = leFaltan(documento, local);
+  if (aparta) sesion.respaldarOperacion("gestion-de-este-equipo");
   const conocidos = new Set(local.auditoria.map(({ id }) => id));
   sesion.enTransaccion(() => {
+    if (aparta) anotarPerdidos(db, local, documento);
     anotarEventos(
       db,
       documento.auditoria.filter(({ id }) => !conocidos.has(id)),
@@ -55,10 +67,51 @@ function copiar(sesion: ObraSesion, recibido: unknown): DocumentoGestion {
   });
   ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [], remoto: true });
+  if (aparta) conectar(sesion).avisar(MSG_APARTADA);
   return documento;
 }
 
+/** Cada registro que la nube no tiene, o tiene distinto, queda en los conflictos de este equipo. */
+function anotarPerdidos(db: ObraDb, local: DocumentoGestion, deNube: DocumentoGestion): void {
+  for (const tabla of [...TABLAS_G, "movimientos", "reservas"] as const) {
+    const enNube = porId<{ readonly id: string }>(deNube[tabla]);
+    for (const registro of local[tabla]) {
+      const queda = enNube.get(registro.id);
+      if (queda && JSON.stringify(queda) === JSON.stringify(registro)) continue;
+      const nombre = tabla in NOMBRES_G ? NOMBRES_G[tabla as TablaG].pantalla : "Almacén";
+      const [gana, pierde] = [queda ?? { borrada: 1 }, registro] as readonly Readonly<
+        Record<string, ValorFila>
+      >[];
+      db.registrarConflicto(
+        `Gestión de obra: ${nombre}`,
+        registro.id,
+        gana!,
+        pierde!,
+        null,
+        null,
+        MSG_APARTADA,
+      );
+    }
+  }
+}
+
 // ——— Lo que viaja ———
+
+const campo = (respuesta: unknown, nombre: string): unknown =>
+  esRegistro(respuesta) ? respuesta[nombre] : undefined;
+
+/** Nulo si el servidor todavía no tiene la gestión de la obra. Una respuesta sin ella no dice nada. */
+function gestionDe(respuesta: unknown): DocumentoGestion | null {
+  const recibida = campo(respuesta, "gestion");
+  if (recibida === undefined) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+  return recibida && documentoDeTexto(JSON.stringify(recibida));
+}
+
+function exigirGestion(respuesta: unknown): DocumentoGestion {
+  const documento = gestionDe(respuesta);
+  if (!documento) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+  return documento;
+}
 
 interface Enlace extends ConexionGestion {
   sesion: ObraSesion;
@@ -77,25 +130,24 @@ async function enlazar(sesion: ObraSesion): Promise<Enlace> {
     get: ruta => conexion.get(ruta),
     post: (ruta, cuerpo) => conexion.post(ruta, cuerpo),
     pull: () => conexion.pull(),
+    avisar: texto => conexion.avisar(texto),
   };
 }
-
-const campo = (respuesta: unknown, nombre: string): unknown =>
-  esRegistro(respuesta) ? respuesta[nombre] : undefined;
 
 interface EnNube {
   id: string;
   sha256: string;
 }
-async function evidenciasEnNube({ get, base }: Enlace): Promise<EnNube[]> {
+async function evidenciasEnNube({ get, base }: Enlace): Promise<readonly EnNube[]> {
   const archivos = campo(await get(`${base}/evidencias`), "archivos");
-  return Array.isArray(archivos) ? archivos : [];
+  if (!Array.isArray(archivos)) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+  return archivos;
 }
 
 /** Los datos vienen del servidor: se guardan con la misma forma que los de un archivo elegido. */
-async function bajarEvidencias(enlace: Enlace): Promise<void> {
+async function bajarEvidencias(enlace: Enlace, enNube: readonly EnNube[]): Promise<void> {
   const { sesion, base, get } = enlace;
-  for (const { id, sha256 } of await evidenciasEnNube(enlace)) {
+  for (const { id, sha256 } of enNube) {
     if (sesion.estaCerrada) return;
     const local = sesion.db.sql.valor("SELECT sha256 FROM gestion_archivos WHERE id = ?", id);
     if (local === sha256) continue;
@@ -131,10 +183,13 @@ const comandoEvidencia = (id: string, revision: number, tabla: string, registro:
   datos: { id: registro, nombre },
 });
 
-async function subirEvidencias(enlace: Enlace, { auditoria, revision }: DocumentoGestion): Promise<void> {
-  const { sesion, base, post } = enlace;
+async function subirEvidencias(
+  { sesion, base, post }: Enlace,
+  { auditoria, revision }: DocumentoGestion,
+  yaEstan: readonly EnNube[],
+): Promise<void> {
   const { sql } = sesion.db;
-  const enNube = new Set((await evidenciasEnNube(enlace)).map(({ id }) => id));
+  const enNube = new Set(yaEstan.map(({ id }) => id));
   const adjuntas = new Set(auditoria.filter(a => a.accion === "adjuntar_evidencia").map(({ id }) => id));
   for (const [clave] of sql.listas("SELECT id FROM gestion_archivos")) {
     const id = String(clave);
@@ -172,24 +227,32 @@ function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>): P
 const ESCRIBEN_AVANCES: readonly string[] = ["marcar_avance", "anular_parte", "reconciliar_avance"];
 
 export const gestionNube = {
-  /** Pone la copia local al día. La primera vez sube la gestión que la obra ya tenía. */
+  /** Pone la copia local al día. Si la nube no tiene nada que falte aquí, y aquí sí, sube la de este equipo. */
   refrescar: (sesion: ObraSesion): Promise<DocumentoGestion> =>
     enCola(sesion, async enlace => {
       const { base, get, post } = enlace;
-      let recibido = campo(await get(base), "gestion");
-      recibido ??= campo(await post(`${base}/iniciar`, leerGestion(sesion)), "gestion");
-      const documento = documentoDeTexto(JSON.stringify(recibido) ?? "");
-      await subirEvidencias(enlace, documento);
-      const copia = copiar(sesion, recibido);
-      await bajarEvidencias(enlace);
+      const local = leerGestion(sesion);
+      const respuesta = await get(`${base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
+      let documento = campo(respuesta, "igual") === true ? local : gestionDe(respuesta);
+      if (!documento || (leFaltan(documento, local) && !leFaltan(local, documento))) {
+        documento = exigirGestion(await post(`${base}/iniciar`, local));
+        if (leFaltan(documento, local) && !leFaltan(local, documento)) {
+          throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+        }
+      }
+      const copia = copiar(sesion, documento);
+      const enNube = await evidenciasEnNube(enlace);
+      await subirEvidencias(enlace, copia, enNube);
+      await bajarEvidencias(enlace, enNube);
       return copia;
     }),
 
   operar: (sesion: ObraSesion, operacion: OperacionGestion): Promise<DocumentoGestion> =>
     enCola(sesion, async ({ base, post, pull }) => {
-      const documento = copiar(sesion, campo(await post(base, operacion), "gestion"));
+      const documento = copiar(sesion, exigirGestion(await post(base, operacion)));
       if (ESCRIBEN_AVANCES.includes(operacion.accion)) {
-        await pull();
+        // La operación ya está hecha: si la fila no baja ahora, baja con la próxima sincronización.
+        await pull().catch(() => {});
         sesion.emit("cambio", { tablas: [], remoto: true });
       }
       return documento;
@@ -208,8 +271,8 @@ export const gestionNube = {
       const comando = comandoEvidencia(randomUUID(), revision, tabla, registro, nombre);
       const cuerpo = { comando, nombre, mime, bytes: base64Encode(bytes) };
       const respuesta = await post(`${base}/evidencias`, cuerpo);
-      copiar(sesion, campo(respuesta, "gestion"));
-      await bajarEvidencias(enlace);
+      copiar(sesion, exigirGestion(respuesta));
+      await bajarEvidencias(enlace, await evidenciasEnNube(enlace));
       return { id: soloTexto(campo(respuesta, "id")) };
     }),
 };

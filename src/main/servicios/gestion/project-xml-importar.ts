@@ -78,7 +78,6 @@ class Importacion {
     if (!(this.minutosDia >= 60 && this.minutosDia <= 960)) {
       throw new ErrorUsuario("Jornada XML fuera del intervalo admitido.");
     }
-    this.config = this.#leerConfig();
     const leidas = tareasDe(this.proyecto, this.avisar);
     if (leidas.length > LIMITES_G.actividades) {
       throw new ErrorUsuario(`El XML supera ${LIMITES_G.actividades} tareas.`);
@@ -92,6 +91,7 @@ class Importacion {
         `Las tareas inactivas no entran en el cronograma, ni los enlaces que pasan por ellas: ${nombres}.`,
       );
     }
+    this.config = this.#leerConfig();
     this.#identidades = identidadesDe(g, this.tareas);
   }
 
@@ -103,8 +103,11 @@ class Importacion {
   }
 
   #leerConfig(): ConfigGestion {
-    const inicio = partirMomento(valor(this.proyecto, "StartDate")).fecha;
-    if (!esFecha(inicio)) throw new ErrorUsuario("El XML no contiene un inicio de proyecto válido.");
+    if (!esFecha(this.#inicioEscrito)) {
+      throw new ErrorUsuario("El XML no contiene un inicio de proyecto válido.");
+    }
+    const comienzos = this.tareas.filter(({ resumen }) => !resumen).map(this.#comienzoEscrito);
+    const inicio = comienzos.sort()[0] ?? this.#inicioEscrito;
     const estado = partirMomento(valor(this.proyecto, "StatusDate")).fecha;
     const fechaEstado = esFecha(estado) ? estado : this.hoy;
     if (fechaEstado > this.hoy) {
@@ -117,6 +120,16 @@ class Importacion {
     const implicito = !previos && JSON.stringify(turnosDe(config, this.horasDia)) === JSON.stringify(turnos);
     return implicito || turnos.length === 0 ? config : { ...config, turnos };
   }
+
+  get #inicioEscrito(): string {
+    return partirMomento(valor(this.proyecto, "StartDate")).fecha;
+  }
+
+  /** Una tarea puede estar programada antes del inicio del proyecto. */
+  readonly #comienzoEscrito = ({ e }: TareaXml): string => {
+    const { fecha } = partirMomento(valor(e, "Start") || valor(e, "ConstraintDate"));
+    return esFecha(fecha) && fecha < this.#inicioEscrito ? fecha : this.#inicioEscrito;
+  };
 
   // ——— Las tareas ———
 
@@ -172,7 +185,8 @@ class Importacion {
     };
   }
 
-  #comienzo({ e, uid, conMarca }: TareaXml, previa: ActividadGestion | undefined) {
+  #comienzo(tarea: TareaXml, previa: ActividadGestion | undefined) {
+    const { e, uid, conMarca } = tarea;
     const bloquear = (motivo: string) => this.bloquear(`UID ${uid}: ${motivo}`);
     let tipo = Number(valor(e, "ConstraintType", "0"));
     if (tipo === DEBE_COMENZAR && conMarca) {
@@ -197,7 +211,9 @@ class Importacion {
       return { sinRestriccion, desde: previa.desde, minutoInicio: previa.minutoInicio };
     }
     if (tipo !== NO_ANTES_DE || !momento) {
-      return { sinRestriccion, desde: this.config.inicio, minutoInicio: 0 };
+      const desde = this.#comienzoEscrito(tarea);
+      // Si el plan empieza antes, «lo antes posible» la adelantaría.
+      return { sinRestriccion: sinRestriccion && desde === this.config.inicio, desde, minutoInicio: 0 };
     }
     const { fecha, hora } = partirMomento(momento);
     if (!esFecha(fecha)) throw new ErrorUsuario(`Fecha de tarea no válida: UID ${uid}`);
@@ -359,7 +375,7 @@ export function importarProject(
   const calculadas = filas.map((fila, i) => ({ fila, e: xml.tareas[i]!.e }));
   const { lineasBase } = g;
   const lineasBaseAgregar = lineasBaseXml(calculadas, {
-    ...{ lineasBase, minutosDia, turnos, hoy, avisar, bloquear },
+    ...{ lineasBase, minutosDia, turnos, hoy, avisar },
   });
   xml.resumir(lineasBaseAgregar);
   if (bloqueos.size === 0) xml.compararFines(calculadas);

@@ -11,7 +11,6 @@ interface Contexto {
   readonly minutosDia: number;
   readonly turnos: readonly Turno[];
   readonly hoy: string;
-  bloquear(motivo: string): void;
   avisar(aviso: string): void;
 }
 
@@ -27,7 +26,9 @@ function filaDe({ e, fila }: TareaCalculada, numero: number, c: Contexto): FilaC
   if (!base || (!desde && !hasta)) return null;
   const [inicio, fin] = [desde.slice(0, 10), hasta.slice(0, 10)];
   if (!esFecha(inicio) || !esFecha(fin) || fin < inicio) {
-    c.bloquear("Fechas de línea base XML no válidas.");
+    c.avisar(
+      `Línea base ${numero}: «${fila.nombre}» no tiene fechas completas en el archivo y no entra en ella.`,
+    );
     return null;
   }
   const minuto = (momento: string) => minutosAntesDe(leerHora(momento.slice(11, 19)), c.turnos);

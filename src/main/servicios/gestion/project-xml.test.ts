@@ -110,6 +110,33 @@ it("lee lo que las versiones nuevas escriben, y compara los fines por el trabajo
   expect(avisos.join()).not.toContain("MP1: fin");
 });
 
+it("el plan empieza con su primera tarea, aunque el proyecto diga después", () => {
+  const antes = "2026-02-23T08:00:00";
+  const restriccion = `<ConstraintType>4</ConstraintType><ConstraintDate>${antes}</ConstraintDate>`;
+  const { plan, avisos } = importar(
+    archivo(
+      tarea(1, `${dura(8)}<Start>${antes}</Start><Finish>2026-02-23T17:00:00</Finish>${restriccion}`) +
+        tarea(2, `${dura(8)}<Start>${LUNES}T08:00:00</Start><Finish>${LUNES}T17:00:00</Finish>`),
+    ),
+  );
+  expect(plan.config.inicio).toBe("2026-02-23");
+  expect(cronograma(plan).map(({ inicio }) => inicio)).toEqual(["2026-02-23", LUNES]);
+  expect(avisos.join()).not.toContain("recalculado");
+});
+
+it("una tarea con media línea base queda fuera de ella, con su nombre, y lo demás entra", () => {
+  const base = (fechas: string) => `${dura(8)}<Baseline><Number>0</Number>${fechas}</Baseline>`;
+  const inicio = `<Start>${LUNES}T08:00:00</Start>`;
+  const { plan, avisos, bloqueos } = importar(
+    archivo(tarea(1, base(inicio)) + tarea(2, base(`${inicio}<Finish>${LUNES}T17:00:00</Finish>`))),
+  );
+  expect(bloqueos).toEqual([]);
+  expect(plan.lineasBaseAgregar.map(({ cronograma: filas }) => filas.map(({ nombre }) => nombre))).toEqual([
+    ["T2"],
+  ]);
+  expect(avisos.join()).toContain("«T1» no tiene fechas completas");
+});
+
 it("avisa cuando otro cronograma toma el lugar de una actividad", () => {
   const { obra, actividad } = GestionDePrueba.conBase();
   actividad("EXC", { nombre: "Excavación", projectUID: 1 });

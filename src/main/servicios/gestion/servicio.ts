@@ -1,6 +1,7 @@
 // La gestión de la obra abierta: su documento vive en memoria y se escribe cuando sale la imagen de la obra.
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
 import {
   type DocumentoGestion,
   fijar,
@@ -12,11 +13,11 @@ import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { TABLAS_G } from "@marevia/shared/gestion/modelo-tablas";
 import { anotarTamano, aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { ContextoGestion, OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
-import { esRegistro, texto } from "@marevia/shared/leer";
+import { esRegistro } from "@marevia/shared/leer";
 import { hoyGestion } from "../../../common/hora-local";
 import type { ObraDb } from "../../db/obra-db";
+import { lectorDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
-import { prepararAvance } from "./servicio-avances";
 import { conVersionPrograma } from "./servicio-programa";
 
 interface EnMemoria {
@@ -160,25 +161,24 @@ export function ejecutarGestion(
   const operacion = conVersionPrograma(sesion, pedida);
   exigirLargo(operacion);
   const previo = leerGestion(sesion);
+  const lector = lectorDe(db);
   const documento = sesion.operacion(() =>
     sesion.edicionesJuntas(() => {
       const repetida = previo.auditoria.some(({ id }) => id === operacion.id);
-      const avance = repetida ? {} : prepararAvance(sesion, previo, operacion, autor);
+      const avance = repetida ? {} : prepararAvance(lector, previo, operacion, autor, randomUUID());
       const contexto: ContextoGestion = {
         autor,
         ahora,
         hoy,
         huella: huellaOperacion(operacion),
-        contratos: db.listado("contrato"),
-        adelantosMateriales: db
-          .listado("adelantos")
-          .filter(({ tipo, numero }) => tipo === "Materiales" && texto(numero) !== "")
-          .map(({ numero }) => texto(numero)),
+        ...contextoDeObra(lector),
         ...avance.contexto,
       };
       const nuevo = aplicarGestion(previo, operacion, contexto);
       if (nuevo === previo) return previo;
-      avance.alFinal?.();
+      const cambio = avance.alFinal?.();
+      if (cambio && "escribir" in cambio) sesion.guardarFilas("avances", [cambio.escribir]);
+      if (cambio && "borrar" in cambio) sesion.borrarFilas("avances", [cambio.borrar]);
       anotarEventos(db, nuevo.auditoria.slice(-1));
       alFinal?.();
       reservarLugar(db, nuevo);

@@ -1,4 +1,5 @@
 // Un libro de la edición anterior pasa a ser una obra nueva.
+import { controlDeImportados } from "@marevia/engine/compute/control/cierres";
 import { TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -54,8 +55,18 @@ export function mensajeImportacion(error: unknown): string {
   return enIngles ? "el libro no tiene el formato de Marevia 0.5.0 o está dañado." : mensaje;
 }
 
+/**
+ * El libro lleva en cada cierre su propio número de control. Los cierres íntegros toman el de este programa: sin
+ * él no se podría cerrar otro mes.
+ */
+function conControl({ cierres = [], cierreDetalle = [] }: Partial<Input050>): Input050["cierres"] {
+  const controles = controlDeImportados(cierres, cierreDetalle);
+  return cierres.map(cierre => ({ ...cierre, ctrl: controles.get(cierre.per as number) ?? cierre.ctrl! }));
+}
+
 /** Escribe todo tal como estaba en el libro: ni las validaciones ni las reglas de cierre le tocan. */
-function volcarInput({ db, historial }: ObraSesion, input: Partial<Input050>): Record<string, number> {
+function volcarInput({ db, historial }: ObraSesion, leida: Partial<Input050>): Record<string, number> {
+  const input = { ...leida, cierres: conControl(leida) };
   const cuentas: Record<string, number> = {};
   db.transaccion(() => {
     for (const { id } of db.listado("iu")) db.borrar("iu", id);

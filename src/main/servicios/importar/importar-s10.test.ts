@@ -116,6 +116,31 @@ it("no toca los datos que la obra ya tiene, ni una obra con contrato", async () 
   await expect(aplicarS10EnSesion(sesion, lectura(5, 1))).rejects.toThrow("ya tiene un contrato aprobado");
 });
 
+describe("las tasas del pie", () => {
+  const conGastos = { ...sinAnalisis(100), proyectoPatch: { ...sinAnalisis(100).proyectoPatch, gg: 0.05 } };
+  const tasasTras = async (lectura: LecturaS10, antes: object, opciones = {}) => {
+    const sesion = obraVacia();
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", ...antes }]);
+    await aplicarS10EnSesion(sesion, lectura, { reemplazar: false, ...opciones });
+    const { gg, ut, igv, gg_modo } = sesion.db.obtener("proyecto", "proyecto")!;
+    return { gg, ut, igv, gg_modo };
+  };
+
+  it("las que no trae no cambian las de la obra", async () => {
+    const suyas = { gg: 0.12, ut: 0.07, igv: 0, gg_modo: null };
+    expect(await tasasTras(sinAnalisis(100), suyas)).toEqual(suyas);
+    expect(await tasasTras(sinAnalisis(100), {})).toMatchObject({ gg: 0, ut: 0, igv: 0.18 });
+  });
+
+  it("con gastos generales detallados, la del libro solo vale si se elige", async () => {
+    const detallados = { gg: null, gg_modo: "Desagregado" };
+    expect(await tasasTras(conGastos, detallados)).toMatchObject(detallados);
+    expect(await tasasTras(conGastos, detallados, { gastosDelLibro: true })).toMatchObject({
+      ...{ gg: 0.05, gg_modo: "Porcentaje" },
+    });
+  });
+});
+
 it("lleva los índices de los recursos a la base de la obra", async () => {
   const sesion = obraVacia();
   const leido = sinAnalisis(7);

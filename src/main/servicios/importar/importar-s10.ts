@@ -9,12 +9,15 @@ import type { ObraSesion } from "../../db/sesion";
 import { conContrato, proyectoDe, type Registro, texto } from "../filas";
 import { agregarAlPresupuesto } from "./s10-agregar";
 import type { LecturaS10 } from "./s10-hojas";
+import { IGV } from "./s10-pie";
 
 export interface OpcionesS10 {
   /** En lugar del presupuesto de la obra; si no, además de él. */
   reemplazar?: boolean;
   /** También los porcentajes del pie y los datos de la cabecera. */
   actualizarProyecto?: boolean;
+  /** En una obra con sus gastos generales detallados, si en su lugar vale la tasa del libro. */
+  gastosDelLibro?: boolean;
 }
 
 const PRIMER_DIA_BASE_2025 = "2026-01-01";
@@ -49,7 +52,7 @@ export async function aplicarS10EnSesion(
 function pasosDe(
   sesion: ObraSesion,
   lectura: LecturaS10,
-  { reemplazar = true, actualizarProyecto = true }: OpcionesS10,
+  { reemplazar = true, actualizarProyecto = true, gastosDelLibro = false }: OpcionesS10,
 ): PasoEdicion[] {
   const { db } = sesion;
   const proyecto = proyectoDe(sesion);
@@ -58,7 +61,7 @@ function pasosDe(
   const base: BaseIu = anterior || texto(proyecto?.base_io) === "1992" ? "1992" : "2025";
 
   const parametros = actualizarProyecto
-    ? { ...parametrosDe(lectura, proyecto, reemplazar), ...(anterior && { base_io: "1992" }) }
+    ? { ...parametrosDe(lectura, proyecto, reemplazar, gastosDelLibro), ...(anterior && { base_io: "1992" }) }
     : { apu_redondeo: "Tipo S10" };
   const catalogo = completarCatalogoIu(db.listado("iu"), base).map((fila): Registro => ({ ...fila }));
   const indices = new Set([...db.listado("iu"), ...catalogo].map(fila => texto(fila.cod)));
@@ -81,22 +84,43 @@ function pasosDe(
   return pasos.filter(({ filas = [], borrar = [] }) => filas.length + borrar.length > 0);
 }
 
-/** Los datos que la obra ya tiene no se pisan; su nombre, solo si se reemplaza el presupuesto. */
-function parametrosDe(
+export const conGastosDetallados = (proyecto: Registro | null): boolean =>
+  proyecto?.gg_modo === "Desagregado";
+
+/** Las de una obra que no las tiene, si el pie tampoco las trae. */
+const TASAS = { gg: 0, ut: 0, igv: IGV } as const;
+
+/** Lo que el pie no trae no cambia nada. */
+function tasasDe(
   { proyectoPatch }: LecturaS10,
   proyecto: Registro | null,
-  reemplazar: boolean,
+  gastosDelLibro: boolean,
 ): Registro {
-  const { apu_redondeo, gg, ut, igv, igv_motivo, nombre } = proyectoPatch;
+  const tasas = Object.entries(TASAS).map(([campo, usual]) => {
+    const leida = proyectoPatch[campo as keyof typeof TASAS];
+    return [campo, leida ?? proyecto?.[campo] ?? usual];
+  });
+  const { gg, ...resto } = Object.fromEntries(tasas);
+  if (!conGastosDetallados(proyecto)) return { gg, ...resto };
+  return gastosDelLibro && proyectoPatch.gg !== undefined ? { gg, gg_modo: "Porcentaje", ...resto } : resto;
+}
+
+/** Los datos que la obra ya tiene no se pisan; su nombre, solo si se reemplaza el presupuesto. */
+function parametrosDe(
+  lectura: LecturaS10,
+  proyecto: Registro | null,
+  reemplazar: boolean,
+  gastosDelLibro: boolean,
+): Registro {
+  const { proyectoPatch } = lectura;
+  const { apu_redondeo, igv_motivo, nombre } = proyectoPatch;
   const vacio = (campo: string) => texto(proyecto?.[campo]) === "";
   const sinNombre = vacio("nombre") || texto(proyecto?.nombre) === "Nueva obra";
   const datos = DATOS_DE_OBRA.filter(campo => proyectoPatch[campo] && vacio(campo));
   return {
     apu_redondeo,
-    gg,
-    ut,
-    igv,
-    ...(igv === 0 && igv_motivo && vacio("igv_motivo") && { igv_motivo }),
+    ...tasasDe(lectura, proyecto, gastosDelLibro),
+    ...(igv_motivo && vacio("igv_motivo") && { igv_motivo }),
     ...(nombre && (reemplazar || sinNombre) && { nombre }),
     ...Object.fromEntries(datos.map(campo => [campo, proyectoPatch[campo]])),
   };

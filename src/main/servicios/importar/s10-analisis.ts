@@ -24,7 +24,15 @@ export interface HojasS10 {
 
 type PartidaS10 = { item: string; desc: string; ord: number } & (
   | { tipo: "Título"; esp?: Especialidad }
-  | { tipo: "Partida"; cod: string; und: string; rend?: number; rend_eq?: number; jor: number; metd: number }
+  | {
+      tipo: "Partida";
+      cod: string;
+      und: string;
+      rend?: number;
+      rend_eq?: number;
+      jor: number;
+      metd: number | null;
+    }
 );
 type ApuS10 = LineaEnCurso & { par: string; rec: string; ord: number };
 
@@ -33,7 +41,7 @@ interface MuestraPartidaS10 {
   cod: string;
   desc: string;
   und: string;
-  metrado: number;
+  metrado: number | null;
   puS10: number;
   puCalc: number;
   parcial: number;
@@ -161,7 +169,7 @@ export function* rearmarPresupuesto(
     const rendimiento = conLineas ? rendimientos(rendimientoDe(bloque)) : { jor: 8 };
     partidas.push({ item, tipo: "Partida", cod, desc, und, ...rendimiento, metd: metrado, ord });
     const puCalc = conLineas ? analizar(cod, fila, bloque) : ponerPrecioDirecto(cod, fila);
-    const parcial = R2(metrado * puCalc);
+    const parcial = R2((metrado ?? 0) * puCalc);
     cdCalculado = R2(cdCalculado + parcial);
     if (muestra.length < MAX_MUESTRA) {
       muestra.push({ item, cod, desc, und, metrado, parcial, puS10: R2(pu), puCalc });

@@ -69,7 +69,7 @@ export function* leerHojaApu(hoja: HojaLibro, revisor: RevisorS10): Generator<un
     const { lineas: desde, ...cabecera } = rendimientos(fila);
     const bloque: BloqueApuS10 = {
       filaPresupuestoRef: filaRef ? Number(filaRef) : null,
-      identificador: texto(fila, colItem),
+      identificador: revisor.item(hoja, fila, colItem),
       puCabecera: numero(fila, COL.I),
       ...cabecera,
       lineas: [],

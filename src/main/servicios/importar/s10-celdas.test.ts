@@ -55,7 +55,10 @@ it("lee números con separador de millares o con coma decimal", () => {
     ["12,5", 12.5],
     ["0,500", 0.5],
     ["1,23,456", null],
-    ["1.234,50", null],
+    ["1.234,50", 1234.5],
+    ["1 250,75", 1250.75],
+    ["S/ 250.00", 250],
+    ["según plano", null],
     [" 7 ", 7],
     ["", null],
   ];

@@ -2,6 +2,7 @@
 // pocas formas que S10 escribe.
 import { texto } from "@marevia/shared/leer";
 import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
+import { parseNumero } from "../../../common/valores";
 import type { HojaLibro, ValorCelda } from "../leer-libro";
 
 export interface LectorS10 {
@@ -22,16 +23,11 @@ export const R8 = (x: number): number => roundHalfAwayFromZero(x, 8);
 // ——— Valores ———
 
 const DECIMAL = /^[+-]?\d+(\.\d+)?$/;
-const CON_MILES = /^[+-]?[1-9]\d{0,2}(,\d{3})+(\.\d+)?$/;
-const CON_COMA_DECIMAL = /^[+-]?\d+,\d+$/;
 
+/** También el escrito como texto: "1,250.75", "1 250,75", "S/ 250.00". */
 export function numDe(valor: ValorCelda): number | null {
-  if (typeof valor === "number") return Number.isFinite(valor) ? valor : null;
-  if (typeof valor !== "string") return null;
-  const escrito = valor.trim();
-  if (DECIMAL.test(escrito)) return Number(escrito);
-  if (CON_MILES.test(escrito)) return Number(escrito.replaceAll(",", ""));
-  return CON_COMA_DECIMAL.test(escrito) ? Number(escrito.replace(",", ".")) : null;
+  const n = typeof valor === "string" ? parseNumero(valor) : valor;
+  return typeof n === "number" && Number.isFinite(n) ? n : null;
 }
 
 export function fechaIsoDeValor(valor: ValorCelda): string | null {

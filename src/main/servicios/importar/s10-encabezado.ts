@@ -3,17 +3,21 @@ import type { HojaLibro } from "../leer-libro";
 import { fechaIsoDeValor } from "./s10-celdas";
 import type { RevisorS10 } from "./s10-revisor";
 
-const COLUMNAS = { item: 2, desc: 3, und: 4, metrado: 5, pu: 6, parcial: 7 };
-type ColumnasS10 = typeof COLUMNAS;
+/** Dónde las pone S10, contadas desde la de la descripción. */
+const TRAS_DESC = { und: 1, metrado: 2, pu: 3, parcial: 4 } as const;
+type Medida = keyof typeof TRAS_DESC;
+/** Desde 1; 0 si la tabla no tiene esa columna. */
+type ColumnasS10 = Record<"item" | "desc" | Medida, number>;
 
-const TITULOS: readonly (readonly [RegExp, keyof ColumnasS10])[] = [
-  [/^[íi]tem$/, "item"],
-  [/^descrip/, "desc"],
-  [/^(unid|und\.?$)/, "und"],
-  [/^metrad/, "metrado"],
-  [/^(precio|p\.u\.$|pu$)/, "pu"],
-  [/^(parcial|subtotal$)/, "parcial"],
-];
+/** El título de cada columna, y el que solo vale si ninguna otra lo tiene. */
+const TITULOS: Readonly<Record<keyof ColumnasS10, readonly RegExp[]>> = {
+  item: [/^[íi]tem$/],
+  desc: [/^descrip/],
+  und: [/^(unid|und\.?$|u\.?\s*m\.?$)/],
+  metrado: [/^metrad/, /^cant/],
+  pu: [/^(?!.*(parcial|total))(precio|p\.?\s*u\b|.*\bunit)/],
+  parcial: [/parcial|^subtotal$/, /total|^importe|^monto/],
+};
 
 interface Datos {
   nombre: string;
@@ -26,6 +30,8 @@ export interface EncabezadoS10 extends Datos {
   /** Primera fila de la tabla. */
   desde: number;
   columnas: ColumnasS10;
+  /** Las que hacen falta para saber cuánto cuesta y no están. */
+  faltan: string[];
 }
 
 /** Cada rótulo, el dato que lo sigue y lo que no puede ser ese dato. */
@@ -61,8 +67,13 @@ export function leerEncabezado(hoja: HojaLibro, revisor: RevisorS10): Encabezado
   const datos: Datos = { nombre: "", subpresupuesto: "", ubicacion: "", cliente: "", fechaPpto: null };
   for (let fila = 1; fila <= Math.min(MAX_FILAS, hoja.filas.length); fila++) {
     const textos = textosDe(hoja, fila, revisor);
-    const columnas = columnasDe(textos);
-    if (columnas) return { ...datos, desde: fila + 1, columnas };
+    if (esTabla(textos)) {
+      const columnas = columnasDe(textos, textosDe(hoja, fila + 1, revisor), columna =>
+        hoja.filas.some((_, i) => i >= fila && revisor.texto(hoja, i + 1, columna) !== ""),
+      );
+      const faltan = NECESARIAS.flatMap(([columna, nombre]) => (columnas[columna] === 0 ? nombre : []));
+      return { ...datos, desde: fila + 1, columnas, faltan };
+    }
     for (const [i, { minusculas }] of textos.entries()) {
       const valor = textos.slice(i + 1).find(otro => otro.minusculas !== minusculas);
       if (!valor) break;
@@ -74,13 +85,45 @@ export function leerEncabezado(hoja: HojaLibro, revisor: RevisorS10): Encabezado
   return null;
 }
 
-function columnasDe(textos: readonly TextoDeFila[]): ColumnasS10 | null {
-  const es = (titulo: RegExp) => textos.some(({ minusculas }) => titulo.test(minusculas));
-  if (!es(/^[íi]tem$/) || !es(/^descrip/)) return null;
-  const columnas = { ...COLUMNAS };
-  for (const { columna, minusculas } of textos) {
-    const [, clave] = TITULOS.find(([titulo]) => titulo.test(minusculas)) ?? [];
-    if (clave) columnas[clave] = columna;
+const NECESARIAS = [
+  ["metrado", "metrado"],
+  ["pu", "precio unitario"],
+] as const;
+
+const tiene = (textos: readonly TextoDeFila[], titulo: RegExp): boolean =>
+  textos.some(({ minusculas }) => titulo.test(minusculas));
+const esTabla = (textos: readonly TextoDeFila[]): boolean =>
+  [...TITULOS.item, ...TITULOS.desc].every(titulo => tiene(textos, titulo));
+
+function columnasDe(
+  titulos: readonly TextoDeFila[],
+  debajo: readonly TextoDeFila[],
+  conDatos: (columna: number) => boolean,
+): ColumnasS10 {
+  const encima = new Map(titulos.map(({ columna, minusculas }) => [columna, minusculas]));
+  const columnas: ColumnasS10 = { item: 0, desc: 0, und: 0, metrado: 0, pu: 0, parcial: 0 };
+  const buscar = (vuelta: number) => {
+    for (const clave of Object.keys(columnas) as (keyof ColumnasS10)[]) {
+      const titulo = TITULOS[clave][vuelta];
+      if (!titulo || columnas[clave] > 0) continue;
+      const tomadas = new Set(Object.values(columnas));
+      for (const [columna, escrito] of encima) {
+        if (!tomadas.has(columna) && titulo.test(escrito)) columnas[clave] = columna;
+      }
+    }
+  };
+  buscar(0);
+  // Bajo un título combinado, como «COSTO», la fila siguiente nombra cada una de sus columnas.
+  if (!debajo.some(({ columna }) => columna === columnas.item || columna === columnas.desc)) {
+    for (const { columna, minusculas } of debajo) {
+      encima.set(columna, `${encima.get(columna) ?? ""} ${minusculas}`.trim());
+    }
+    buscar(0);
+  }
+  buscar(1);
+  for (const clave of Object.keys(TRAS_DESC) as Medida[]) {
+    const columna = columnas.desc + TRAS_DESC[clave];
+    if (columnas[clave] === 0 && !encima.has(columna) && conDatos(columna)) columnas[clave] = columna;
   }
   return columnas;
 }

@@ -49,6 +49,7 @@ type Fila = CeldaDePrueba[];
 const TABLA: Fila = [null, "Item", "Descripción", "Und.", "Metrado", "Precio S/", "Parcial S/"];
 const TITULO: Fila = [null, "01", "ESTRUCTURAS"];
 const PARTIDA: Fila = [null, "01.01", "CONCRETO", "m3", 10, 100, 1000];
+const OTRA: Fila = [null, "01.02", "OTRA", "m3", 1, 7];
 
 /** Un presupuesto de S/ 1,000 con ese pie. */
 const conPie = (...pie: Fila[]) => leer({ Presupuesto: [TABLA, TITULO, PARTIDA, ...pie] }).previa;
@@ -59,22 +60,24 @@ const pie = (rotulo: string, tasa: CeldaDePrueba, monto: CeldaDePrueba): Fila =>
 const CD = pie("COSTO DIRECTO", null, 1000);
 
 describe("el pie", () => {
-  it.each<[Fila, number]>([
-    [pie("GASTOS GENERALES", 0.1, null), 0.1],
-    [pie("G.G.", 10, null), 0.1],
-    [pie("Gastos generales 10%", null, "125,00"), 0.125],
-    [pie("Gastos generales 10%", null, null), 0],
-  ])("gastos generales de %j: %d", (fila, gg) => {
-    expect(conPie(CD, fila).totalesS10.ggPct).toBe(gg);
+  it.each<[Fila[], number | null]>([
+    [[pie("GASTOS GENERALES", 0.1, null)], 0.1],
+    [[pie("G.G.", 10, null)], 0.1],
+    [[pie("Gastos generales 10%", null, "125,00")], 0.125],
+    [[pie("Gastos generales 10%", null, null)], null],
+    [[pie("Gastos generales fijos", 0.95, 9.5), pie("Gastos generales variables", 7, 70)], 0.0795],
+    [[pie("GASTOS GENERALES", 8, 80), pie("Gastos fijos", 1, 10), pie("Gastos variables", 7, 70)], 0.08],
+  ])("gastos generales de %j: %d", (filas, gg) => {
+    expect(conPie(CD, ...filas).totalesS10.ggPct).toBe(gg);
   });
 
-  it.each<[Fila[], number]>([
+  it.each<[Fila[], number | null]>([
     [[pie("IGV (18%)", null, null)], 0.18],
     [[pie("I.G.V.", null, 180.4)], 0.18],
     [[pie("IGV", null, 181)], 0.181],
     [[pie("IGV EXONERADO", null, 0)], 0],
     [[pie("TOTAL PRESUPUESTO", null, 1000.01)], 0],
-    [[], 0.18],
+    [[], null],
   ])("impuesto de %j: %d", (filas, igv) => {
     expect(conPie(CD, ...filas).totalesS10.igvPct).toBe(igv);
   });
@@ -99,12 +102,50 @@ describe("el pie", () => {
       Presupuesto: [TABLA, PARTIDA, CD, TITULO, PARTIDA, PARTIDA, CD],
       "Presupuesto 2": [TABLA, PARTIDA],
       "Resumen del presupuesto": [["nada"]],
+      ARQUITECTURA: [TABLA, PARTIDA, PARTIDA],
+      Metrados: [["Ítem", "Descripción", "Und.", "N° veces", "Largo", "Parcial"], PARTIDA],
     }).previa;
     expect(conteo.partidas).toBe(1);
-    expect(avisos.slice(0, 2)).toEqual([
+    expect(avisos.filter(aviso => aviso.startsWith("No se import"))).toEqual([
       expect.stringMatching(/^No se importaron 2 partidas desde la fila 5 de la hoja Presupuesto/),
       expect.stringMatching(/^No se importó 1 partida de la hoja Presupuesto 2: es/),
+      expect.stringMatching(/^No se importaron 2 partidas de la hoja ARQUITECTURA: son/),
     ]);
+    const repetida = leer({ Presupuesto: [TABLA, PARTIDA, OTRA], Estructuras: [TABLA, PARTIDA] });
+    expect(repetida.previa.avisos).not.toContainEqual(expect.stringMatching(/^No se import/));
+  });
+});
+
+describe("los títulos de la tabla", () => {
+  const leerTabla = (titulos: string, ...filas: Fila[]) =>
+    leer({ Hoja1: [titulos.split(" | "), ...filas] }).previa;
+  const fila = ["01.01", "CONCRETO", "m3", 10, 137.85, 1378.5];
+
+  it.each([
+    "Ítem | Descripción | Und | Metrado | Costo Unitario | Costo Parcial",
+    "Item | Descripción | U.M. | Cantidad | P.UNIT. | Total",
+    "ITEM | DESCRIPCIÓN | UND. | Cant. | P.U. (S/) | IMPORTE",
+    "Ítem | Descripción | Unidad | Metrado | Precio unitario | Precio total",
+    "Ítem | Descripción | Unid. | Metrado | P. Unitario | P. Parcial",
+  ])("%s", titulos => {
+    const { muestraPartidas, totalesS10, totalesCalculados } = leerTabla(titulos, fila);
+    expect(muestraPartidas).toMatchObject([{ und: "m3", metrado: 10, puS10: 137.85, parcial: 1378.5 }]);
+    expect([totalesS10.cd, totalesCalculados]).toEqual([1378.5, { cd: 1378.5, diferenciaCd: 0 }]);
+  });
+
+  it("pueden ocupar dos filas", () => {
+    const debajo = [null, null, null, null, "Unitario", "Parcial"];
+    const { muestraPartidas } = leerTabla("Ítem | Descripción | Und | Metrado | COSTO (S/)", debajo, fila);
+    expect(muestraPartidas).toMatchObject([{ puS10: 137.85, parcial: 1378.5 }]);
+  });
+
+  it("sin el del precio o el del metrado no se importa, y sin ningún costo no hay con qué comparar", () => {
+    expect(() => leerTabla("Ítem | Descripción | Und | Metrado | Rubro | Parcial", fila)).toThrow(
+      "En la tabla de la hoja Hoja1 no se encontró la columna de precio unitario.",
+    );
+    const { totalesS10, avisos } = leerTabla("Ítem | Descripción | Und | Metrado | Precio | Nota", fila);
+    expect(totalesS10.cd).toBeNull();
+    expect(avisos).toContainEqual(expect.stringMatching(/^El libro no dice cuánto cuesta/));
   });
 });
 
@@ -128,13 +169,22 @@ it("toma los datos de la obra de lo que sigue a cada rótulo", () => {
 
 it("un valor que la obra no admite queda vacío y se dice dónde", () => {
   const { previa, partidas } = leer({
-    Presupuesto: [[null, "Costo al", "03/25/2024"], TABLA, TITULO, [null, "01.01", "MURO", "m2", -3, 50]],
+    Presupuesto: [
+      [null, "Costo al", "03/25/2024"],
+      ...[
+        TABLA,
+        TITULO,
+        [null, "01.01", "MURO", "m2", -3, 50],
+        [null, "01.02", "PISO", "m2", null, "a todo"],
+      ],
+    ],
   });
   expect(previa.encabezado.fechaPpto).toBeNull();
-  expect(partidas[1]).toMatchObject({ metd: 0 });
-  expect(previa.avisos.slice(0, 2)).toEqual([
+  expect(partidas.slice(1)).toMatchObject([{ metd: null }, { metd: null }]);
+  expect(previa.avisos.slice(0, 3)).toEqual([
     expect.stringMatching(/^Presupuesto, fila 1: «03\/25\/2024» no se admite como Fecha del presupuesto/),
     expect.stringMatching(/^Presupuesto, fila 4: «-3» no se admite como Metrado directo/),
+    expect.stringMatching(/^Presupuesto, fila 5: «a todo» no se admite como Precio/),
   ]);
 });
 
@@ -158,9 +208,8 @@ const bloque = (item: CeldaDePrueba, precio: number): Fila[] => [
 ];
 
 it("cada partida toma el análisis que apunta a su fila; las demás, el siguiente de su ítem", () => {
-  const otra: Fila = [null, "01.02", "OTRA", "m3", 1, 7];
   const { apu, recursos, previa } = leer({
-    Presupuesto: [TABLA, PARTIDA, PARTIDA, otra, [null, "01.03", "SIN ANÁLISIS", "m3", 1, 7]],
+    Presupuesto: [TABLA, PARTIDA, PARTIDA, OTRA, [null, "01.03", "SIN ANÁLISIS", "m3", 1, 7]],
     APU: [...bloque("01.01", 1), ...bloque("01.01", 2), ...bloque({ f: "Presupuesto!$B$4", v: "09" }, 3)],
   });
   const precioDe = new Map(recursos.map(({ cod, precio }) => [cod, precio]));

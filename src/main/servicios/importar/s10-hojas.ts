@@ -37,7 +37,14 @@ interface PreviaS10 {
     fechaPpto: string | null;
   };
   conteo: Record<"titulos" | "partidas" | "recursos" | "subpartidas" | "lineasApu" | "recursosConIu", number>;
-  totalesS10: { cd: number; ggPct: number; utPct: number; igvPct: number; total: number };
+  /** Lo que dice el libro; null lo que no dice. */
+  totalesS10: {
+    cd: number | null;
+    ggPct: number | null;
+    utPct: number | null;
+    igvPct: number | null;
+    total: number;
+  };
   totalesCalculados: { cd: number; diferenciaCd: number };
   muestraPartidas: PresupuestoRearmado["muestra"];
   avisos: string[];
@@ -48,9 +55,10 @@ export interface LecturaS10 extends Pick<PresupuestoRearmado, "recursos" | "part
   proyectoPatch: {
     id: "proyecto";
     apu_redondeo: "Tipo S10";
-    gg: number;
-    ut: number;
-    igv: number;
+    /** Las que el pie no trae no están. */
+    gg?: number;
+    ut?: number;
+    igv?: number;
     igv_motivo?: MotivoIgv;
     nombre?: string;
     codigo?: string;
@@ -89,7 +97,7 @@ export async function abrirLibroS10(ruta: string, bytes?: Uint8Array): Promise<H
     throw new ErrorUsuario("Seleccione un libro Excel (.xlsx) exportado desde S10.");
   }
   try {
-    return await leerLibro(bytes ?? (await readFile(ruta)));
+    return await leerLibro(bytes ?? (await readFile(ruta)), { numeracion: true });
   } catch (error) {
     throw new ErrorUsuario(`No se pudo abrir el archivo Excel: ${mensajeDe(error)}`);
   }
@@ -127,6 +135,11 @@ function* leerHojas(libro: readonly HojaLibro[]): Generator<unknown, LibroLeido>
   if (!encabezado) {
     throw new ErrorUsuario(
       "No se encontró la tabla de presupuesto (columnas «Ítem», «Descripción», «Unidad», «Metrado», «Precio» y «Parcial»).",
+    );
+  }
+  if (encabezado.faltan.length > 0) {
+    throw new ErrorUsuario(
+      `En la tabla de la hoja ${hoja.nombre} no se encontró la columna de ${encabezado.faltan.join(" ni la de ")}. Póngale ese título en el Excel, guárdelo y vuelva a importarlo.`,
     );
   }
   const tabla = leerTablaPresupuesto(hoja, encabezado, revisor);
@@ -191,7 +204,7 @@ export function* interpretarLibroS10(
       lineasApu: apu.length,
       recursosConIu: recursos.filter(({ iu }) => iu).length,
     },
-    totalesS10: { cd, ggPct: gg, utPct: ut, igvPct: igv, total },
+    totalesS10: { cd: tabla.conCosto ? cd : null, ggPct: gg, utPct: ut, igvPct: igv, total },
     totalesCalculados: { cd: cdCalculado, diferenciaCd },
     muestraPartidas: muestra,
     avisos: [
@@ -220,9 +233,9 @@ function parametros(obra: PreviaS10["encabezado"], pie: TablaS10["pie"]): Lectur
   return {
     id: "proyecto",
     apu_redondeo: "Tipo S10",
-    gg,
-    ut,
-    igv,
+    ...(gg !== null && { gg }),
+    ...(ut !== null && { ut }),
+    ...(igv !== null && { igv }),
     ...(motivo && { igv_motivo: motivo }),
     ...(nombre && { nombre }),
     ...(codigo && { codigo }),
@@ -234,7 +247,7 @@ function parametros(obra: PreviaS10["encabezado"], pie: TablaS10["pie"]): Lectur
 
 // ——— Avisos ———
 
-/** S10 exporta a veces varios subpresupuestos juntos; solo el primero entra. */
+/** Un libro trae a veces varios presupuestos, uno por especialidad; solo el primero entra. */
 function presupuestosFuera(libro: readonly HojaLibro[], leido: LibroLeido): string[] {
   const { fuera } = leido.tabla;
   // Lo que se rechace en las otras hojas no interesa: no se importan.
@@ -242,7 +255,7 @@ function presupuestosFuera(libro: readonly HojaLibro[], leido: LibroLeido): stri
   const avisos: string[] = [];
   const avisar = (n: number, donde: string) =>
     avisos.push(
-      `${segun(n, "No se importó 1 partida", `No se importaron ${n} partidas`)} ${donde}: ${segun(n, "es", "son")} de otro presupuesto. Exporte cada subpresupuesto de S10 a su propio archivo e impórtelos uno por uno.`,
+      `${segun(n, "No se importó 1 partida", `No se importaron ${n} partidas`)} ${donde}: ${segun(n, "es", "son")} de otro presupuesto. Guarde cada uno en su propio archivo e impórtelos uno por uno, sin reemplazar los anteriores.`,
     );
   if (fuera.partidas > 0) {
     avisar(
@@ -250,12 +263,21 @@ function presupuestosFuera(libro: readonly HojaLibro[], leido: LibroLeido): stri
       `desde la fila ${fuera.desde} de la hoja ${leido.hoja.nombre}, debajo de su costo directo`,
     );
   }
+  // Junto al presupuesto completo, algunos libros repiten cada una de sus partes en otra hoja.
+  const partidasDe = (filas: TablaS10["filas"]) =>
+    filas.flatMap(({ tipo, desc, und, metrado, pu }) =>
+      tipo === "Partida" ? JSON.stringify([desc, und, metrado, pu]) : [],
+    );
+  const importadas = partidasDe(leido.tabla.filas);
+  const entraron = new Set(importadas);
   for (const hoja of libro) {
-    if (hoja === leido.hoja || hoja.estado !== "visible" || !HOJAS.presupuesto.test(hoja.nombre)) continue;
+    if (hoja === leido.hoja || hoja.estado !== "visible") continue;
     const encabezado = leerEncabezado(hoja, revisor);
-    if (!encabezado) continue;
+    if (!encabezado || encabezado.faltan.length > 0) continue;
     const { filas, fuera: debajo } = leerTablaPresupuesto(hoja, encabezado, revisor);
-    const partidas = filas.filter(({ tipo }) => tipo === "Partida").length + debajo.partidas;
+    const suyas = partidasDe(filas);
+    const yaEntraron = suyas.length < importadas.length && suyas.every(fila => entraron.has(fila));
+    const partidas = (yaEntraron ? 0 : suyas.length) + debajo.partidas;
     if (partidas > 0) avisar(partidas, `de la hoja ${hoja.nombre}`);
   }
   return avisos;
@@ -266,7 +288,7 @@ const PRECIO_DIRECTO =
 
 function advertir(
   { conAnalisis, subpartidasUsadas: sub, ajustadas, mayorAjuste }: PresupuestoRearmado,
-  { conHojaApu, tabla: { pie } }: LibroLeido,
+  { conHojaApu, tabla: { pie, conCosto } }: LibroLeido,
   diferenciaCd: number,
 ): string[] {
   const avisos: string[] = [];
@@ -292,7 +314,11 @@ function advertir(
       `${ajustadas} ${presentan} diferencia de redondeo de ${mayorAjuste > 0.01 ? "hasta " : ""}±${f2(mayorAjuste)} en su PU frente a S10.`,
     );
   }
-  if (Math.abs(diferenciaCd) >= 0.01) {
+  if (!conCosto) {
+    avisos.push(
+      "El libro no dice cuánto cuesta: no trae su costo directo ni los parciales. Compare el costo calculado con el presupuesto impreso.",
+    );
+  } else if (Math.abs(diferenciaCd) >= 0.01) {
     avisos.push(
       `Diferencia de costo directo calculado frente al pie de S10: ${SOLES} ${diferenciaCd.toFixed(2)}.`,
     );

@@ -12,8 +12,10 @@ export interface FilaPie {
 
 interface Pie {
   cd: number | null;
-  gg: number;
-  ut: number;
+  gg: number | null;
+  /** La suma de los fijos y los variables, si van en filas separadas. */
+  ggPorPartes: number | null;
+  ut: number | null;
   igv: number;
   conFilaIgv: boolean;
   motivo: MotivoIgv | null;
@@ -21,13 +23,17 @@ interface Pie {
   total: number | null;
 }
 
+/** El que rige cuando el presupuesto no dice otro. */
+export const IGV = 0.18;
+
 export const pieVacio = (): Pie => ({
   cd: null,
   subtotal: null,
   total: null,
-  gg: 0,
-  ut: 0,
-  igv: 0.18,
+  gg: null,
+  ggPorPartes: null,
+  ut: null,
+  igv: IGV,
   conFilaIgv: false,
   motivo: null,
 });
@@ -41,7 +47,7 @@ const REGLAS: readonly (readonly [RegExp, (pie: Pie, fila: FilaPie) => void])[] 
     /^total(\b|_)|^(presupuesto|costo|monto)\s+total\b/,
     (pie, { monto }) => void (pie.total = monto ?? pie.total),
   ],
-  [/gastos generales|^g\.?\s*g\b/, (pie, fila) => void (pie.gg = tasaDe(fila, pie.cd) ?? pie.gg)],
+  [/gastos generales|^g\.?\s*g\b|^gastos (fijos|variables)\b/, leerGastos],
   [/utilidad/, (pie, fila) => void (pie.ut = tasaDe(fila, pie.cd) ?? pie.ut)],
   [/igv|i\.g\.v\.|impuesto/, leerIgv],
 ];
@@ -57,11 +63,29 @@ function fraccion(tasa: number | null): number | null {
   return tasa < 1 ? tasa : tasa / 100;
 }
 
-const tasaDe = ({ tasa, monto }: FilaPie, cd: number | null): number | null =>
-  fraccion(tasa) ?? (monto !== null && cd !== null && cd > 0 ? R8(monto / cd) : null);
+function tasaDe({ tasa, monto }: FilaPie, cd: number | null): number | null {
+  const delMonto = monto !== null && cd !== null && cd > 0 ? R8(monto / cd) : null;
+  const escrita = fraccion(tasa);
+  if (escrita === null || delMonto === null) return escrita ?? delMonto;
+  // Un 0.95 puede ser 95 % o 0.95 %: lo dice el monto.
+  const enPorcentaje = tasa! / 100;
+  return Math.abs(enPorcentaje - delMonto) < Math.abs(escrita - delMonto) ? enPorcentaje : escrita;
+}
 
-const antesDeImpuesto = ({ cd, gg, ut, subtotal }: Pie): number =>
-  subtotal ?? (cd === null ? 0 : R2(cd + R2(cd * gg) + R2(cd * ut)));
+/** Los fijos y los variables se suman, salvo que el pie traiga además su total. */
+function leerGastos(pie: Pie, fila: FilaPie): void {
+  const tasa = tasaDe(fila, pie.cd);
+  const [fijos, variables] = [/\bfij/, /\bvariab/].map(parte => parte.test(fila.rotulo));
+  if (tasa === null) return;
+  if (fijos === variables) pie.gg = tasa;
+  else pie.ggPorPartes = R8((pie.ggPorPartes ?? 0) + tasa);
+}
+const gastosDe = ({ gg, ggPorPartes }: Pie): number | null => gg ?? ggPorPartes;
+
+function antesDeImpuesto(pie: Pie): number {
+  const { cd, ut, subtotal } = pie;
+  return subtotal ?? (cd === null ? 0 : R2(cd + R2(cd * (gastosDe(pie) ?? 0)) + R2(cd * (ut ?? 0))));
+}
 
 function leerIgv(pie: Pie, { rotulo, tasa, monto }: FilaPie): void {
   pie.conFilaIgv = true;
@@ -83,7 +107,7 @@ function igvSinTasa(pie: Pie, rotulo: string, monto: number | null): number | nu
 
 const AMAZONIA = /loreto|ucayali|madre de dios|san mart[ií]n|amazonas/i;
 
-/** Lo que el pie no dice, deducido de lo demás. */
+/** Lo que el pie no dice, deducido de lo demás; una tasa que nada dice es null. */
 export function completarPie(pie: Pie, sumaPartidas: number, ubicacion: string) {
   const cd = pie.cd ?? R2(sumaPartidas);
   const subtotal = antesDeImpuesto({ ...pie, cd });
@@ -93,9 +117,9 @@ export function completarPie(pie: Pie, sumaPartidas: number, ubicacion: string) 
   const motivo = pie.motivo ?? (AMAZONIA.test(ubicacion) ? "Exonerado (Ley 27037)" : null);
   return {
     cd,
-    igv,
-    gg: pie.gg,
+    gg: gastosDe(pie),
     ut: pie.ut,
+    igv: pie.conFilaIgv || sinImpuesto ? igv : null,
     motivo: igv === 0 ? motivo : null,
     total: pie.total ?? R2(subtotal + R2(subtotal * igv)),
   };

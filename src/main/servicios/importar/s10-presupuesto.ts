@@ -11,6 +11,8 @@ const ES_ITEM = /^\d+(\.\d+)*$/;
 export interface TablaS10 {
   filas: FilaPresupuestoS10[];
   pie: ReturnType<typeof completarPie>;
+  /** La hoja dice cuánto cuesta, en su pie o en el parcial de cada partida: hay con qué comparar. */
+  conCosto: boolean;
   /** Las partidas que siguen debajo del primer pie, que son de otro presupuesto. */
   fuera: { desde: number; partidas: number };
 }
@@ -26,7 +28,7 @@ export function leerTablaPresupuesto(
   let filaPie = 0;
 
   for (let fila = desde; fila <= hoja.filas.length; fila++) {
-    const item = revisor.texto(hoja, fila, columnas.item);
+    const item = revisor.item(hoja, fila, columnas.item);
     const desc = revisor.texto(hoja, fila, columnas.desc);
     if (item === "" && desc === "") continue;
     const numero = (columna: keyof typeof columnas) => revisor.numero(hoja, fila, columnas[columna]);
@@ -48,20 +50,22 @@ export function leerTablaPresupuesto(
     if (!numerada) continue;
     const base = { filaExcel: fila, item, desc };
     if (escrita === "" && numero("metrado") === null && numero("pu") === null) {
-      filas.push({ ...base, tipo: "Título", und: "", metrado: 0, pu: 0, parcial: numero("parcial") ?? 0 });
+      filas.push({ ...base, tipo: "Título", und: "", metrado: null, pu: 0, parcial: null });
       continue;
     }
-    const metrado = revisor.numero(hoja, fila, columnas.metrado, "partidas.metd") ?? 0;
+    const metrado = revisor.numero(hoja, fila, columnas.metrado, "partidas.metd");
     const pu = revisor.numero(hoja, fila, columnas.pu, "recursos.precio") ?? 0;
-    const parcial = numero("parcial") ?? R2(metrado * pu);
+    const parcial = numero("parcial");
     filas.push({ ...base, tipo: "Partida", und: unidadNormalS10(escrita), metrado, pu, parcial });
   }
-  const suma = filas.reduce((total, { tipo, parcial }) => total + (tipo === "Partida" ? parcial : 0), 0);
+  const suma = filas.reduce((total, fila) => total + (fila.parcial ?? parcialDe(fila)), 0);
+  const conCosto = pie.cd !== null || filas.every(fila => fila.parcial !== null || parcialDe(fila) === 0);
   const { cd, gg, ut, igv, motivo, total } = completarPie(pie, suma, ubicacion);
-  const tasa = (campo: string, valor: number) => revisor.admitido(hoja, filaPie, campo, valor, valor) ?? 0;
+  const tasa = (campo: string, valor: number | null) => revisor.admitido(hoja, filaPie, campo, valor, valor);
   return {
     filas: sinNivelesVacios(filas),
     fuera,
+    conCosto,
     pie: {
       cd,
       motivo,
@@ -72,6 +76,8 @@ export function leerTablaPresupuesto(
     },
   };
 }
+
+const parcialDe = ({ metrado, pu }: FilaPresupuestoS10): number => R2((metrado ?? 0) * pu);
 
 /**
  * Los reportes antiguos completan con ceros el número de un título (01.00.00) y el de sus partidas (01.01.00):

@@ -1,6 +1,6 @@
 // Un valor que la obra no admite no impide importar el presupuesto: queda vacío y se dice dónde está.
 import { type DefCampo, fieldOf } from "@marevia/shared/catalogo";
-import { MAX_TEXTO_LINEA, validarValorTipado } from "../../../common/valores";
+import { MAX_TEXTO_LINEA, parseNumero, validarValorTipado } from "../../../common/valores";
 import type { HojaLibro } from "../leer-libro";
 import type { LectorS10 } from "./s10-celdas";
 
@@ -23,10 +23,23 @@ export class RevisorS10 {
     return strDe(leer(hoja, fila, columna)).slice(0, MAX_TEXTO_LINEA);
   }
 
+  /** El ítem escrito como número pierde sus ceros: vale el que se ve. */
+  item(hoja: HojaLibro, fila: number, columna: number): string {
+    const visto = hoja.numeracion?.get(fila);
+    const esEse = visto !== undefined && this.lector.leer(hoja, fila, columna) === Number(visto);
+    return esEse ? visto : this.texto(hoja, fila, columna);
+  }
+
   numero(hoja: HojaLibro, fila: number, columna: number, campo?: string): number | null {
     const { leer, numDe } = this.lector;
-    const n = numDe(leer(hoja, fila, columna));
-    return campo === undefined ? n : this.admitido(hoja, fila, campo, n, n);
+    const valor = leer(hoja, fila, columna);
+    const n = numDe(valor);
+    if (campo === undefined) return n;
+    const ilegible =
+      hoja.errores.has(`${fila},${columna}`) ||
+      (typeof valor === "string" && Number.isNaN(parseNumero(valor)));
+    if (ilegible) this.#rechazar(hoja, fila, campo, valor ?? "error", "No es un número.");
+    return this.admitido(hoja, fila, campo, n, n);
   }
 
   /** El valor, si cabe en el campo ("tabla.campo"); `escrito` es lo que el usuario ve en la celda. */
@@ -38,13 +51,17 @@ export class RevisorS10 {
     escrito: unknown,
   ): V | null {
     if (valor === null) return null;
-    const def = this.#definicion(campo);
-    const revisado = validarValorTipado(def, valor);
+    const revisado = validarValorTipado(this.#definicion(campo), valor);
     if (revisado.ok) return valor;
-    this.#rechazados.push(
-      `${hoja.nombre}, fila ${fila}: «${escrito}» no se admite como ${def.label} y quedó vacío. ${revisado.mensaje}`,
-    );
+    this.#rechazar(hoja, fila, campo, escrito, revisado.mensaje);
     return null;
+  }
+
+  #rechazar({ nombre }: HojaLibro, fila: number, campo: string, escrito: unknown, motivo: string): void {
+    const { label } = this.#definicion(campo);
+    this.#rechazados.push(
+      `${nombre}, fila ${fila}: «${escrito}» no se admite como ${label} y quedó vacío. ${motivo}`,
+    );
   }
 
   #definicion(campo: string): DefCampo {

@@ -6,9 +6,11 @@ export interface FilaPresupuestoS10 {
   tipo: "Título" | "Partida";
   desc: string;
   und: string;
-  metrado: number;
+  /** Null si su celda está vacía: la partida queda por medir. */
+  metrado: number | null;
   pu: number;
-  parcial: number;
+  /** El que dice la hoja. */
+  parcial: number | null;
 }
 
 export interface LineaApuS10 {

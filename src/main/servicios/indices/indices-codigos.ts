@@ -69,6 +69,32 @@ export function plazaDe(proyecto: Registro, mes: string): { mes: string; base: B
 }
 export type Plaza = NonNullable<ReturnType<typeof plazaDe>>;
 
+/** Hasta cuántos meses se corrige una fecha mal escrita. */
+const MESES_CORREGIDOS = 24;
+
+interface IndiceDeFecha {
+  /** El que le corresponde ahora; null si su mes no está publicado. */
+  valor: number | null;
+  /** El publicado de su mes, cuando el usuario escribió otro. */
+  publicado?: number;
+}
+
+/**
+ * El índice de una fecha de la obra. Uno ya escrito que es el publicado de un mes cercano lo trajo el programa
+ * antes de que se corrigiera la fecha, y la sigue; si no lo es de ninguno lo escribió el usuario, y se queda.
+ */
+export function indiceDeFecha(
+  escrito: number | null,
+  mes: string,
+  publicadoEn: (aaaamm: string) => number | null,
+): IndiceDeFecha {
+  const publicado = publicadoEn(mes);
+  if (escrito === null || escrito === publicado) return { valor: publicado };
+  for (let n = 1; n <= MESES_CORREGIDOS; n++)
+    if ([-n, n].some(k => publicadoEn(sumarMeses(mes, k)) === escrito)) return { valor: publicado };
+  return publicado === null ? { valor: escrito } : { valor: escrito, publicado };
+}
+
 const MESES_A_CUENTA = 3;
 
 /** El último publicado antes de ese mes, sin cambiar de base. */

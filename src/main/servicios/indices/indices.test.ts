@@ -142,6 +142,22 @@ describe("completar los índices", () => {
     publicar("1992/1/03/202511", 600);
     expect([completar().completados, obra.db.listar("adelantos")[0]!.iam]).toEqual([2, 540]);
     expect(obra.db.listar("reajuste_monomio")[1]).toMatchObject({ iam: 500, iam2: 600 });
+
+    // La fecha corregida trae el suyo; uno escrito a mano se queda, y se nombra.
+    publicar("1992/1/21/202510", 400);
+    publicar("1992/1/03/202510", 600);
+    const { id } = obra.db.listar("adelantos")[0]!;
+    obra.guardarFilas("adelantos", [{ id, fecha: "2025-10-20" }]);
+    obra.guardarFilas("proyecto", [{ fecha_ad_mat: "2025-10-20" }]);
+    expect([completar().conservados, obra.db.listar("adelantos")[0]!.iam]).toEqual([[], 480]);
+    expect(obra.db.listar("reajuste_monomio")[1]).toMatchObject({ iam: 400, iam2: 600 });
+    obra.guardarFilas("adelantos", [{ id, numero: "2", iam: 481 }]);
+    expect([completar().conservados, obra.db.listar("adelantos")[0]!.iam]).toEqual([
+      [
+        "Adelanto para materiales N° 2: se conservó el índice escrito a mano (481.00; el publicado de su fecha es 480.00)",
+      ],
+      481,
+    ]);
   });
 
   it("sin fórmula o sin plazo no hay qué completar", () => {

@@ -39,7 +39,7 @@ interface IndicesCompletados {
   /** Llenados con el índice de un mes anterior. */
   aCuenta: number;
   posiblesACuenta: number;
-  /** Un texto por cada período cerrado que conservó su índice. */
+  /** Un texto por cada índice que se quedó como estaba: el de un período cerrado o uno escrito a mano. */
   conservados: string[];
 }
 export interface OpcionesCompletar {
@@ -85,8 +85,8 @@ export function completarIndices(
     const tipo = llenado.tipo();
     if (tipo) tipos.push(tipo);
   }
-  const adelantos = indicesDeAdelantos(sesion, monomios, biblioteca);
-  const unico = indicesDelAdelantoUnico(sesion, monomios, biblioteca);
+  const adelantos = indicesDeAdelantos(sesion, monomios, biblioteca, cuenta.conservados);
+  const unico = indicesDelAdelantoUnico(sesion, monomios, biblioteca, cuenta.conservados);
   cuenta.completados += adelantos.length + (unico ? Object.keys(unico).length - 1 : 0);
 
   // Primero los valores: un período cerrado deja de admitirlos cuando su tipo pasa a definitivo.

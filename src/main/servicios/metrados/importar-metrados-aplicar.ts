@@ -3,8 +3,14 @@ import { randomUUID } from "node:crypto";
 import { clave, numero, texto, vacio } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 import { compararItem } from "../../../common/agrupar";
-import type { FilaImportada, TituloImportado } from "../../../common/metrados-importar";
+import {
+  type FilaImportada,
+  type PartidaImportada,
+  type TituloImportado,
+  vecesDe,
+} from "../../../common/metrados-importar";
 import { normalizarDesc } from "../../../common/metrados-importar-destinos";
+import { unaVez } from "../../../common/metrados-importar-recalculo";
 import {
   dimsLlenas,
   type FilaMetrado,
@@ -14,6 +20,7 @@ import {
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo } from "../filas";
 import type { Pedido } from "../operaciones";
+import { reunirAcero } from "./importar-metrados-acero";
 import {
   type Destino,
   EdicionImportada,
@@ -37,7 +44,7 @@ const MAX_ELEMENTO = 250;
 export function armarPlanilla(sesion: ObraSesion, fuente: FuentePlanilla, datos: Pedido): ImportacionArmada {
   const { nombre } = fuente;
   const edicion = new EdicionImportada(sesion, nombre, datos);
-  const { titulos, partidas } = clasificarElegida(planillaElegida(fuente, datos), edicion.partidas);
+  const { titulos, partidas } = clasificarElegida(planillaElegida(fuente, datos), sesion, edicion.sp);
   const porClave = new Map(titulos.map(titulo => [titulo.clave, titulo]));
   /** Las medidas que no dan su parcial, por decisión del usuario, se dejan. */
   const comoDirecta = ({ directa, cuadra }: FilaImportada) =>
@@ -47,7 +54,12 @@ export function armarPlanilla(sesion: ObraSesion, fuente: FuentePlanilla, datos:
   for (const partida of partidas) {
     if (partida.filas.length === 0) continue;
     const conMedidas = partida.filas.some(fila => !comoDirecta(fila));
-    const deFuente = { ...partida, conMedidas, titulos: cadenaDe(partida.titulo, porClave) };
+    const deFuente = {
+      ...partida,
+      conMedidas,
+      plantilla: partida.forma === "secc" ? "Secciones" : null,
+      titulos: cadenaDe(partida.titulo, porClave),
+    };
     const destino = edicion.destino(deFuente, partida.destino);
     if (!destino) continue;
     const par = destino.cod;
@@ -57,7 +69,10 @@ export function armarPlanilla(sesion: ObraSesion, fuente: FuentePlanilla, datos:
       if (!grupo) return destino.grupo();
       const hecho =
         grupos.get(claveGrupo) ??
-        edicion.escribir({ par, tipo: "Grupo", elem: recortar(grupo.desc), sust: sustento(grupo.fila) });
+        edicion.escribir({
+          ...{ par, tipo: "Grupo", elem: recortar(grupo.desc), sust: sustento(grupo.fila) },
+          veces: grupo.veces === 1 ? null : grupo.veces,
+        });
       grupos.set(claveGrupo, hecho);
       return hecho;
     };
@@ -70,19 +85,24 @@ export function armarPlanilla(sesion: ObraSesion, fuente: FuentePlanilla, datos:
         elem: recortar(fila.desc + nota, MAX_ELEMENTO).trim() || null,
         oper: fila.descuento ? "Resta" : null,
         sust: sustento(fila.fila),
-        ...(comoDirecta(fila) ? { cdir: Math.abs(fila.parcialExcel ?? fila.cdir ?? 0) } : medidasDe(fila)),
+        ...(comoDirecta(fila) ? { cdir: directaDe(fila, partida) } : medidasDe(fila)),
       });
     }
   }
   return edicion.terminar();
 }
 
+/** El parcial de la planilla ya cuenta las veces del grupo, que aquí lo multiplican. */
+const directaDe = (fila: FilaImportada, { subtitulos }: PartidaImportada): number =>
+  fila.cdir ?? unaVez(Math.abs(fila.parcialExcel ?? 0), vecesDe(fila, subtitulos));
+
 /** Una fila con error entra sin medidas: con sus veces, para que la planilla la observe y no sea una nota. */
-const medidasDe = ({ n, error, largo, ancho, alto }: FilaImportada) => ({
+const medidasDe = ({ n, error, largo, ancho, alto, factor }: FilaImportada) => ({
   veces: n === null ? (error === null ? null : 1) : Math.abs(n),
   largo,
   ancho,
   alto,
+  factor: factor === null ? null : Math.abs(factor),
 });
 
 function cadenaDe(desde: string | null, titulos: ReadonlyMap<string, TituloImportado>) {
@@ -142,8 +162,10 @@ export function armarObra(sesion: ObraSesion, fuente: FuenteObra, datos: Pedido)
   }
 
   const vincular = convertidorDeVinculos(fuente, destinos);
+  const traidas: FilaMetrado[] = [];
   for (const [cod, destino] of destinos) {
     const filas = deCodigo(fuente.metrados, "par", cod);
+    traidas.push(...filas);
     const ids = new Map(filas.map(({ id }) => [id, randomUUID()]));
     for (const fila of filas) {
       const copia = Object.fromEntries(COPIADOS.map(campo => [campo, fila[campo] ?? null]));
@@ -158,7 +180,27 @@ export function armarObra(sesion: ObraSesion, fuente: FuenteObra, datos: Pedido)
       });
     }
   }
-  return edicion.terminar();
+  return conAcero(sesion, fuente, traidas, edicion.terminar());
+}
+
+function conAcero(
+  { db }: ObraSesion,
+  { nombre, proyecto }: FuenteObra,
+  traidas: readonly FilaMetrado[],
+  { pasos, resultado }: ImportacionArmada,
+): ImportacionArmada {
+  const borradas = new Set(pasos.flatMap(({ borrar = [] }) => borrar));
+  const quedan = db.listado<string>("metrados").filter(({ id }) => !borradas.has(id));
+  const deObra = db.obtener("proyecto", "proyecto")?.met_acero;
+  const { tabla, distintos } = reunirAcero(proyecto?.met_acero, deObra, traidas, quedan);
+  const nota =
+    distintos.length > 0
+      ? ` El acero Ø ${distintos.join(", ")} se mide con la tabla de esta obra, que no es la de ${nombre}.`
+      : "";
+  return {
+    pasos: tabla ? [...pasos, { tabla: "proyecto", filas: [{ id: "proyecto", met_acero: tabla }] }] : pasos,
+    resultado: { ...resultado, mensaje: resultado.mensaje + nota },
+  };
 }
 
 /** Los títulos que contienen a una partida de la fuente, con los de la obra que dicen lo mismo. */

@@ -48,6 +48,8 @@ export interface PartidaDeFuente {
   readonly und: string;
   readonly plantilla?: unknown;
   readonly forma: FormaPlanilla;
+  /** El subpresupuesto que la recibe si es nueva; sin él, el elegido. */
+  readonly subp?: string | null;
   /** Alguna de sus filas entra con medidas, que solo valen en una planilla de su misma forma. */
   readonly conMedidas: boolean;
   /** Del más externo al que la contiene. */
@@ -73,13 +75,15 @@ export class EdicionImportada {
   readonly partidas: FilaPartida[];
   readonly #porCodigo: Map<string, Editable<FilaPartida>>;
   readonly #porId: Map<string, FilaPartida>;
+  readonly #ambitos = new Map<string, FilaPartida[]>();
   /** Lo último numerado bajo cada título: una planilla trae miles de partidas. */
   readonly #ultimoItem = new Map<string, FilaPartida>();
   #ultimoCodigo: FilaPartida | null = null;
   #ultima: { fila: FilaPartida; padre: FilaPartida | null; hueco: Hueco } | null = null;
   readonly #metrados: readonly FilaMetrado[];
   readonly #decisiones: Pedido;
-  readonly #reemplazar: boolean;
+  /** Qué se hace con el metrado que una partida ya tiene; sin decirlo, no se toca. */
+  readonly #existentes: unknown;
   readonly #nuevas: FilaParcial[] = [];
   readonly #cambios = new Map<string, FilaParcial>();
   readonly #filas: FilaParcial[] = [];
@@ -96,7 +100,7 @@ export class EdicionImportada {
   ) {
     this.sp = subpDeImportacion(sesion, subp);
     this.#partidas = sesion.db.listado<string>("partidas").map(fila => ({ ...fila }));
-    this.partidas = [...delSubp(this.#partidas, this.sp)];
+    this.partidas = this.#ambito(this.sp);
     this.#porId = new Map(this.#partidas.map(fila => [fila.id, fila]));
     this.#porCodigo = new Map(
       this.#partidas
@@ -106,8 +110,15 @@ export class EdicionImportada {
     );
     this.#metrados = sesion.db.listado<string>("metrados");
     this.#decisiones = esRegistro(decisiones) ? decisiones : {};
-    this.#reemplazar = existentes === "reemplazar";
+    this.#existentes = existentes;
     this.#ord = this.#metrados.reduce((mayor, { ord }) => Math.max(mayor, ord), 0);
+  }
+
+  /** Las partidas de un subpresupuesto, con las que se agregan. */
+  #ambito(subp: string): FilaPartida[] {
+    let ambito = this.#ambitos.get(subp);
+    if (!ambito) this.#ambitos.set(subp, (ambito = [...delSubp(this.#partidas, subp)]));
+    return ambito;
   }
 
   // ——— A qué partida va cada una ———
@@ -129,9 +140,10 @@ export class EdicionImportada {
     return this.#usar(existente, partida);
   }
 
-  #crear({ desc, und, plantilla, titulos }: PartidaDeFuente): Destino {
+  #crear({ desc, und, plantilla, titulos, subp }: PartidaDeFuente): Destino {
     const cod = siguienteCodigo(this.#ultimoCodigo ? [this.#ultimoCodigo] : this.#partidas);
-    this.#ultimoCodigo = this.#agregar(this.#tituloDe(titulos), {
+    const suyo = subp ?? this.sp;
+    this.#ultimoCodigo = this.#agregar(suyo, this.#tituloDe(suyo, titulos), {
       tipo: "Partida",
       cod,
       desc: desc || "Partida importada",
@@ -145,8 +157,13 @@ export class EdicionImportada {
   #usar(partida: Editable<FilaPartida>, { desc, forma, conMedidas }: PartidaDeFuente): Destino {
     const cod = texto(partida.cod);
     const suyas = deCodigo(this.#metrados, "par", cod).filter(({ id }) => !this.#borrar.has(id));
-    if (this.#reemplazar) for (const { id } of suyas) this.#borrar.add(id);
-    const quedan = this.#reemplazar ? [] : suyas;
+    const reemplazar = this.#existentes === "reemplazar";
+    if (!reemplazar && this.#existentes !== "agregar" && (suyas.length > 0 || !vacio(partida.metd)))
+      throw new ErrorUsuario(
+        `La partida ${cod} ya tiene metrado. Elija si lo importado se agrega a lo que tiene o lo reemplaza.`,
+      );
+    if (reemplazar) for (const { id } of suyas) this.#borrar.add(id);
+    const quedan = reemplazar ? [] : suyas;
     const suForma = formaPartida(partida, quedan);
     if (conMedidas && forma !== suForma)
       throw new ErrorUsuario(
@@ -158,7 +175,7 @@ export class EdicionImportada {
     let teniaFilas = quedan.length > 0;
     if (!vacio(partida.metd)) {
       const directo = numero(partida.metd);
-      if (!this.#reemplazar && directo !== null) {
+      if (!reemplazar && directo !== null) {
         const antes = { elem: "Metrado directo", cdir: directo, sust: "Antes en Partidas y APU" };
         this.escribir({ par: cod, tipo: "Fila", ...antes });
         teniaFilas = true;
@@ -179,40 +196,42 @@ export class EdicionImportada {
   }
 
   /** Una partida nueva cuelga del título de la obra que le corresponde; los que faltan se crean. */
-  #tituloDe(titulos: readonly TituloDeFuente[]): FilaPartida | null {
+  #tituloDe(subp: string, titulos: readonly TituloDeFuente[]): FilaPartida | null {
     const enObra = titulos.findLastIndex(titulo => titulo.enObra !== null);
     let padre: FilaPartida | null = null;
     for (const titulo of titulos.slice(Math.max(0, enObra))) {
       const id = titulo.enObra ?? this.#titulos.get(titulo.clave);
       const existente: FilaPartida | undefined = this.#porId.get(id ?? "");
-      padre = existente ?? this.#agregar(padre, { tipo: "Título", desc: titulo.desc || "IMPORTADO" });
+      padre = existente ?? this.#agregar(subp, padre, { tipo: "Título", desc: titulo.desc || "IMPORTADO" });
       this.#titulos.set(titulo.clave, padre.id);
     }
     return padre;
   }
 
   /** Lo que sigue a la última fila agregada no cambia mientras se agregue tras ella. */
-  #huecoTras(padre: FilaPartida | null): Hueco {
+  #huecoTras(subp: string, padre: FilaPartida | null): Hueco {
     const ultima = this.#ultima;
     return ultima && (padre === ultima.padre || padre === ultima.fila)
       ? { ...ultima.hueco, tras: ultima.fila.ord }
-      : huecoTrasTitulo(this.partidas, padre, this.#partidas);
+      : huecoTrasTitulo(this.#ambito(subp), padre, this.#partidas);
   }
 
-  #agregar(padre: FilaPartida | null, campos: Partial<Editable<FilaPartida>>): FilaPartida {
-    const hueco = this.#huecoTras(padre);
-    const ultima = this.#ultimoItem.get(padre?.id ?? "");
+  #agregar(subp: string, padre: FilaPartida | null, campos: Partial<Editable<FilaPartida>>): FilaPartida {
+    const ambito = this.#ambito(subp);
+    const hueco = this.#huecoTras(subp, padre);
+    const lugar = padre?.id ?? subp;
+    const ultima = this.#ultimoItem.get(lugar);
     const fila = {
       ...campos,
       id: randomUUID(),
-      item: siguienteItem(ultima ? [ultima] : this.partidas, texto(padre?.item)),
+      item: siguienteItem(ultima ? [ultima] : ambito, texto(padre?.item)),
       ord: ordEn(hueco),
-      ...(this.sp === "" ? {} : { subp: this.sp }),
+      ...(subp === "" ? {} : { subp }),
     };
     this.#ultima = { fila, padre, hueco };
-    this.#ultimoItem.set(padre?.id ?? "", fila);
+    this.#ultimoItem.set(lugar, fila);
     this.#partidas.push(fila);
-    this.partidas.push(fila);
+    ambito.push(fila);
     this.#porId.set(fila.id, fila);
     if (esPartida(fila)) this.#porCodigo.set(clave(fila.cod), fila);
     this.#nuevas.push(fila);

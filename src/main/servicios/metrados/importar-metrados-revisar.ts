@@ -9,8 +9,14 @@ import {
   clasificar,
   type DestinoImportado,
   type MapeoColumnas,
+  rotuloSubpresupuesto,
 } from "../../../common/metrados-importar";
-import { buscadorDePartidas, emparejar } from "../../../common/metrados-importar-destinos";
+import {
+  emparejar,
+  normalizarDesc,
+  titulosDe,
+  ubicarPartidas,
+} from "../../../common/metrados-importar-destinos";
 import {
   esPartida,
   type FilaPartida,
@@ -76,7 +82,8 @@ const hechas = new WeakMap<HojaImportada, { columnas: string; clasificada: Clasi
 
 export function clasificarElegida(
   { hoja, encabezado, mapeo }: PlanillaElegida,
-  partidas: readonly FilaPartida[],
+  { db }: ObraSesion,
+  subp: string,
 ): ClasificacionPlanilla {
   const columnas = JSON.stringify([encabezado, mapeo]);
   let hecha = hechas.get(hoja);
@@ -84,19 +91,32 @@ export function clasificarElegida(
     hecha = { columnas, clasificada: clasificar(hoja.filas, encabezado, mapeo) };
     hechas.set(hoja, hecha);
   }
-  const copiar = <F extends object>(filas: readonly F[]): F[] => filas.map(fila => ({ ...fila }));
-  const { titulos, partidas: leidas, omitidas } = hecha.clasificada;
-  const clasificada = { titulos: copiar(titulos), partidas: copiar(leidas), omitidas };
-  emparejar(clasificada, partidas);
-  return clasificada;
+  const nombrados = new Map(
+    db
+      .listado("subpresupuestos")
+      .map(({ cod, desc }) => [normalizarDesc(rotuloSubpresupuesto(texto(cod), texto(desc))), clave(cod)]),
+  );
+  /** Lo que la planilla pone bajo un subpresupuesto de la obra va a él; lo demás, al elegido. */
+  const enObra = <F extends { readonly subp: string | null }>(filas: readonly F[]): F[] =>
+    filas.map(fila => ({ ...fila, subp: nombrados.get(normalizarDesc(fila.subp)) ?? subp }));
+  const { omitidas, ...leidas } = hecha.clasificada;
+  const [titulos, partidas] = [enObra(leidas.titulos), enObra(leidas.partidas)];
+  const todas = db.listado<string>("partidas");
+  for (const suyo of new Set([...titulos, ...partidas].map(({ subp }) => subp))) {
+    const del = <F extends { readonly subp: string | null }>(filas: readonly F[]) =>
+      filas.filter(fila => fila.subp === suyo);
+    emparejar({ titulos: del(titulos), partidas: del(partidas), omitidas }, delSubp(todas, suyo ?? ""));
+  }
+  return { titulos, partidas, omitidas };
 }
 
 export function revisarPlanilla(sesion: ObraSesion, fuente: FuentePlanilla, datos: Pedido) {
   const { db } = sesion;
   const elegida = planillaElegida(fuente, datos);
-  const suyas = delSubp<FilaPartida>(db.listado("partidas"), subpDeImportacion(sesion, datos.subp));
-  const { titulos, partidas, omitidas } = clasificarElegida(elegida, suyas);
-  const porCodigo = new Map(suyas.filter(esPartida).map(fila => [clave(fila.cod), fila]));
+  const subp = subpDeImportacion(sesion, datos.subp);
+  const { titulos, partidas, omitidas } = clasificarElegida(elegida, sesion, subp);
+  const enObra: readonly FilaPartida[] = db.listado("partidas");
+  const porCodigo = new Map(enObra.filter(esPartida).map(fila => [clave(fila.cod), fila]));
   for (const partida of partidas) {
     const { destino, filas, forma } = partida;
     if (destino.tipo === "nueva" || filas.every(({ directa }) => directa)) continue;
@@ -163,15 +183,17 @@ export function metradoEnFuente(adaptacion: AdaptacionMetrados, { cod, metd }: F
 export function revisarObra(sesion: ObraSesion, fuente: FuenteObra, subp: unknown): PartidaDeObraImportada[] {
   const adaptacion = adaptarFuente(fuente);
   const suyas = delSubp(sesion.db.listado<string>("partidas"), subpDeImportacion(sesion, subp));
-  const buscar = buscadorDePartidas(suyas, true);
-  return partidasConCodigo(fuente)
+  const titulos = titulosDe(fuente.partidas);
+  const conPlanilla = partidasConCodigo(fuente)
     .toSorted((a, b) => compararItem(a.item, b.item))
     .flatMap(fila => {
       const nfilas = adaptacion.planilla(fila.cod)?.filas.length ?? 0;
       if (nfilas === 0) return [];
       const [cod, item, desc, und] = [fila.cod, fila.item, fila.desc, fila.und].map(texto) as Textos;
       const met = metradoEnFuente(adaptacion, fila);
-      return [{ clave: cod, item, desc, und, nfilas, met, destino: buscar({ desc, und }) }];
+      return [{ clave: cod, item, desc, und, nfilas, met, titulos: titulos(fila) }];
     });
+  const destinos = ubicarPartidas(conPlanilla, suyas);
+  return conPlanilla.map(({ titulos: _, ...partida }, i) => ({ ...partida, destino: destinos[i]! }));
 }
 type Textos = [cod: string, item: string, desc: string, und: string];

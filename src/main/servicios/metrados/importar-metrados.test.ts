@@ -83,7 +83,10 @@ describe("una planilla", () => {
     );
     const conItem = { ...pedido, mapeo: { ...pedido.mapeo, item: 0 } };
     const decisiones = { p2: "usar:PIS" };
-    await aplicar(obra, { ...conItem, decisiones });
+    await expect(aplicar(obra, { ...conItem, decisiones })).rejects.toThrow(
+      "La partida PIS ya tiene metrado.",
+    );
+    await aplicar(obra, { ...conItem, decisiones, existentes: "agregar" });
     expect(metrado("PIS")).toBe(20);
     expect(obra.db.listado("metrados").map(({ tipo, elem }) => `${tipo} ${elem}`)).toEqual([
       "Fila Metrado directo",
@@ -180,5 +183,23 @@ describe("archivos", () => {
     expect(metrado("P0002")).toBe(12);
     await aplicar(obra, { token, partidas: ["B"], decisiones: { B: "nueva" } });
     expect(metrado("P0003")).toBe(12);
+  });
+
+  it("de otra obra, las barras traen su tabla de acero sin cambiar la de las que ya hay", async () => {
+    const otra = obraVacia();
+    const acero = { "1/2": { kgm: 1, gancho: 0.25 }, "3/8": { kgm: 0.6 } };
+    otra.guardarFilas("proyecto", [{ id: "proyecto", met_acero: JSON.stringify(acero) }]);
+    otra.guardarFilas("partidas", [{ tipo: "Partida", item: "01", cod: "ACE", desc: "Acero", und: "kg" }]);
+    const barra = { tipo: "Barra", largo: 9 };
+    otra.guardarFilas("metrados", [
+      { par: "ACE", diam: "1/2", ng: 2, ...barra },
+      { par: "ACE", diam: "3/8", ...barra },
+    ]);
+    obra.guardarFilas("partidas", [{ tipo: "Partida", item: "03", cod: "MIO", desc: "Malla", und: "kg" }]);
+    obra.guardarFilas("metrados", [{ par: "MIO", diam: "3/8", ...barra }]);
+    const { token } = await escribir("Acero.vantrel", otra.db.exportar());
+    const { mensaje } = await aplicar(obra, { token, decisiones: { ACE: "nueva" } });
+    expect([metrado("P0001"), metrado("MIO")]).toEqual([9.5 + 5.04, 5.04]);
+    expect(mensaje).toContain('El acero Ø 3/8" se mide con la tabla de esta obra');
   });
 });

@@ -47,12 +47,20 @@ function agregar(
   return id;
 }
 
-export function pasarMetd(c: ContextoMetrados, { cod: pedido, aplicar }: Pedido) {
+/** Sin `aplicar` dice cuánto tendría. `quitar` lo borra en lugar de sumarlo a las filas que ya hay. */
+export function pasarMetd(c: ContextoMetrados, { cod: pedido, aplicar, quitar }: Pedido) {
   const partida = partidaPorCod(c, pedido);
   const antes = numero(partida.metd);
   if (antes === null) throw new ErrorUsuario("La partida no tiene metrado directo.");
-  if (aplicar) {
-    const [plantilla] = fijarPlantilla(c, partida);
+  const leidas = c.motor.planilla().planilla(partida.cod)?.filas ?? [];
+  const medidas = leidas.flatMap(({ salida }) => salida ?? []);
+  const enFilas = medidas.length === 0 ? null : metradoDe(medidas, null);
+  const partidas = () => [{ ...fijarPlantilla(c, partida)[0], id: partida.id, metd: null }];
+  if (aplicar && quitar)
+    c.sesion.editarVarias(`Quitar el metrado directo de ${partida.cod}`, [
+      { tabla: "partidas", filas: partidas() },
+    ]);
+  else if (aplicar)
     agregar(
       c,
       `Metrado directo de ${partida.cod} a la planilla`,
@@ -63,10 +71,9 @@ export function pasarMetd(c: ContextoMetrados, { cod: pedido, aplicar }: Pedido)
         cdir: antes,
         sust: "Antes en Partidas y APU",
       },
-      { partidas: [{ ...plantilla, id: partida.id, metd: null }] },
+      { partidas: partidas() },
     );
-  }
-  return { antes, despues: r2(antes) };
+  return { antes, enFilas: enFilas === null ? null : r2(enFilas), despues: r2(antes + (enFilas ?? 0)) };
 }
 
 /** El grupo pedido, si es de la partida. */

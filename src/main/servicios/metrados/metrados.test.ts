@@ -145,9 +145,14 @@ describe("filas", () => {
   it("el metrado directo pasa a la planilla con la misma cantidad", () => {
     obra.guardarFilas("partidas", [{ id: idDe("02.01"), metd: 12.5 }]);
     expect(() => operar("agregarFila", { cod: "PUE" })).toThrow("usa metrado directo (12.5 und)");
-    expect(operar("pasarMetd", { cod: "PUE" })).toEqual({ antes: 12.5, despues: 12.5 });
+    expect(operar("pasarMetd", { cod: "PUE" })).toEqual({ antes: 12.5, enFilas: null, despues: 12.5 });
     expect(metrados()).toHaveLength(0);
     operar("pasarMetd", { cod: "PUE", aplicar: true });
+    expect([partidas().at(-1)!.metd, metrado("PUE")]).toEqual([null, 12.5]);
+
+    obra.guardarFilas("partidas", [{ id: idDe("02.01"), metd: 12.5 }]);
+    expect(operar("pasarMetd", { cod: "PUE" })).toEqual({ antes: 12.5, enFilas: 12.5, despues: 25 });
+    operar("pasarMetd", { cod: "PUE", aplicar: true, quitar: true });
     expect([partidas().at(-1)!.metd, metrado("PUE")]).toEqual([null, 12.5]);
   });
 

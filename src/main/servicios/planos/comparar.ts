@@ -5,6 +5,7 @@ import type { ValorFila } from "@marevia/shared/tipos";
 import type { FilaMetrado } from "../../../common/metrados-planilla";
 import type { FilaPlano } from "./filas";
 import { idGrupo } from "./grupos";
+import { resumenMedidas } from "./medidas-dadas";
 import type { PlanoLeido } from "./plano-leido";
 import { MARCA_ACERO, MARCA_BRUTA, nombreId, type OrigenPlano, origenDe, sustento } from "./sustento";
 
@@ -34,13 +35,26 @@ export interface ContextoComparacion {
   readonly grupoDe: ReadonlyMap<string, string>;
   /** A qué partidas va cada grupo asignado, vanos incluidos. */
   readonly asignados: ReadonlyMap<string, ReadonlySet<string>>;
+  /** Lo que los planos dieron hasta hoy. */
+  readonly dadas?: ReadonlySet<string>;
 }
 
-type CamposAntes = Readonly<Record<(typeof CAMPOS)[number] | "sust", ValorFila>>;
+export type CamposAntes = Readonly<Record<(typeof CAMPOS)[number], ValorFila>>;
+export interface FilaQueCambia {
+  readonly fila: FilaPlano;
+  readonly id: string;
+  readonly antes: CamposAntes;
+  /** Alguien la corrigió, o no se sabe: el plano no la pisa sin preguntar. */
+  readonly aMano: boolean;
+  /** El de la fila si se queda como está; null si ya lo tiene. */
+  readonly sust: string | null;
+}
 export interface ComparacionPlano {
   readonly nuevas: FilaPlano[];
-  readonly cambian: { readonly fila: FilaPlano; readonly id: string; readonly antes: CamposAntes }[];
+  readonly cambian: FilaQueCambia[];
   readonly iguales: FilaPlano[];
+  /** El plano da lo mismo que la otra vez: lo que difiere lo corrigió alguien y se queda, salvo que se pida. */
+  readonly corregidas: FilaQueCambia[];
   readonly renombradas: { readonly id: string; readonly sust: string }[];
   readonly reemplazadas: FilaMetrado[];
   readonly ausentes: FilaMetrado[];
@@ -82,6 +96,10 @@ const difiere = (existente: FilaExistente, nueva: FilaPlano): boolean =>
   esBruta(existente) !== (nueva.bruta === true) ||
   CAMPOS.some(campo => !igual(existente.fila[campo], nueva[campo]));
 
+/** El resumen con que se recuerda lo que el plano dio a un elemento. */
+export const huellaMedidas = (id: string, fila: FilaPlano | FilaMetrado, bruta: boolean): string =>
+  resumenMedidas(id, [...CAMPOS.map(campo => fila[campo] ?? null), String(esResta(fila)), String(bruta)]);
+
 type DePlano = FilaExistente & { readonly origen: OrigenPlano };
 interface Elegida {
   readonly elegida: DePlano;
@@ -104,6 +122,7 @@ export function comparar(
     nuevas: [],
     cambian: [],
     iguales: [],
+    corregidas: [],
     renombradas: [],
     reemplazadas: [],
     ausentes: [],
@@ -120,7 +139,11 @@ export function comparar(
     usadas.add(existente);
     const { id } = existente.fila;
     if (difiere(existente, fila)) {
-      resultado.cambian.push({ fila, id, antes: camposDe(existente.fila) });
+      const aMano = !ctx.dadas?.has(huellaMedidas(fila.id, existente.fila, esBruta(existente)));
+      const daLoMismo = ctx.dadas?.has(huellaMedidas(fila.id, fila, fila.bruta === true));
+      const sust = esActual(existente.origen) ? null : fila.sust + existente.marcas;
+      const lista = aMano && daLoMismo ? resultado.corregidas : resultado.cambian;
+      lista.push({ fila, id, antes: camposDe(existente.fila), aMano, sust });
       continue;
     }
     resultado.iguales.push(fila);
@@ -160,7 +183,7 @@ export function comparar(
 }
 
 const camposDe = (fila: FilaMetrado): CamposAntes =>
-  Object.fromEntries([...CAMPOS, "sust"].map(campo => [campo, fila[campo as "par"] ?? null])) as CamposAntes;
+  Object.fromEntries(CAMPOS.map(campo => [campo, fila[campo] ?? null])) as CamposAntes;
 
 /** De cada elemento y partida, la fila que más se parece a la nueva; prefiere la de este mismo plano. */
 function elegir(
@@ -221,18 +244,23 @@ export interface ImportacionAnterior {
   readonly filas: number;
   readonly mismoDibujo: boolean;
   readonly mismoArchivo: boolean;
+  /** Alguna de sus filas mide un elemento que este plano también tiene. */
+  readonly comparte: boolean;
 }
 
 export function importacionesAnteriores(
   existentes: readonly FilaExistente[],
-  { archivo, formato, huella }: Pick<PlanoLeido, "archivo" | "formato" | "huella">,
+  plano: PlanoLeido,
 ): ImportacionAnterior[] {
-  const cuentas = new Map<string, OrigenPlano & { filas: number }>();
+  const { archivo, formato, huella } = plano;
+  const enPlano = mapaGrupos(plano);
+  const cuentas = new Map<string, OrigenPlano & { filas: number; comparte: boolean }>();
   for (const { origen } of existentes) {
     if (!origen?.archivo.toLowerCase().endsWith(`.${formato}`)) continue;
     const clave = `${origen.archivo}|${origen.huella}`;
-    const cuenta = cuentas.get(clave) ?? { ...origen, filas: 0 };
+    const cuenta = cuentas.get(clave) ?? { ...origen, filas: 0, comparte: false };
     cuenta.filas++;
+    cuenta.comparte ||= enPlano.has(origen.id);
     cuentas.set(clave, cuenta);
   }
   const propio = nombreId(archivo);
@@ -247,6 +275,7 @@ export function importacionesAnteriores(
         filas: cuenta.filas,
         mismoDibujo,
         mismoArchivo,
+        comparte: cuenta.comparte,
       };
     })
     .sort(

@@ -75,7 +75,7 @@ export function* pares(texto: TextoDxf, esFinal = true): Generator<Registro, num
     const desde = finCodigo + 1;
     const hasta = finDeLinea(bytes, desde);
     // Un código al final del archivo no tiene valor.
-    if (finCodigo === bytes.length || (hasta >= bytes.length && !esFinal)) break;
+    if (desde >= bytes.length || (hasta >= bytes.length && !esFinal)) break;
     const codigo = codigoDeGrupo(bytes, i, finCodigo);
     if (codigo === 0) {
       if (registro.largo > 0) yield registro;
@@ -88,9 +88,8 @@ export function* pares(texto: TextoDxf, esFinal = true): Generator<Registro, num
     i = hasta + 1;
     if (registro.largo === 0) inicio = i;
   }
-  if (!esFinal) return inicio;
-  if (registro.largo > 0) yield registro;
-  return null;
+  // Sin su fin, el archivo está cortado y su último registro también: medirlo daría otra cosa.
+  return esFinal ? null : inicio;
 }
 
 /** El identificador que el dibujo conserva aunque cambie de nombre. */

@@ -131,13 +131,16 @@ function deConjuntos(
 ): CantidadesIfc {
   const halladas = new Map<string, Map<string, number>>();
   for (const conjunto of conjuntos) {
-    const cantidades = conjunto.flatMap((ficha): Cantidad[] => {
+    const escritas = conjunto.flatMap((ficha): Cantidad[] => {
       const magnitud = MAGNITUD[ficha.tipo];
       const escrita = magnitud ? ficha.numero(3) : null;
       if (!magnitud || escrita === null) return [];
       const nombre = ficha.texto(0).toLowerCase();
       return [{ tipo: ficha.tipo, nombre, escrita, factor: unidades.factor(ficha, 2, magnitud) }];
     });
+    // Algún programa escribe dos veces el mismo nombre, primero en milímetros: vale la última.
+    const porNombre = new Map(escritas.map(cantidad => [`${cantidad.tipo} ${cantidad.nombre}`, cantidad]));
+    const cantidades = [...porNombre.values()];
     for (const cantidad of cantidades) {
       const delTipo = halladas.get(cantidad.tipo) ?? new Map<string, number>();
       halladas.set(cantidad.tipo, delTipo);

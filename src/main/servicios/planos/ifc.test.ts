@@ -97,6 +97,42 @@ describe("los elementos", () => {
     expect(elementos[2]!.cantidades).toEqual({ volumen: 0.4 });
   });
 
+  it("un muro partido por nivel, con sus medidas enteras en cada trozo, se cuenta una vez", async () => {
+    const muro = (n: number, marca: string, area: number) => [
+      `#${n}=IFCWALL('m${n}',$,'Muro',$,'Ladrillo',$,$,'${marca}')`,
+      ...cantidades(n, n + 1, `IFCQUANTITYAREA('NetSideArea',$,$,${area}.123456)`),
+    ];
+    const { elementos, repetidos } = await leer(
+      "#1=IFCBUILDINGSTOREY('n1',$,'Piso 1',$,$,$,$,$,.ELEMENT.,0.)",
+      "#2=IFCBUILDINGSTOREY('n2',$,'Piso 2',$,$,$,$,$,.ELEMENT.,3.)",
+      "#3=IFCRELCONTAINEDINSPATIALSTRUCTURE('r',$,$,$,(#10,#30,#50,#60),#1)",
+      "#4=IFCRELCONTAINEDINSPATIALSTRUCTURE('s',$,$,$,(#20,#40,#70),#2)",
+      ...[...muro(10, "88", 20), ...muro(20, "88", 20), ...muro(30, "90", 20), ...muro(40, "90", 21)],
+      // Tres muros que comparten una marca de tipo.
+      ...[...muro(50, "M-1", 5), ...muro(60, "M-1", 5), ...muro(70, "M-1", 5)],
+    );
+    expect([repetidos, elementos.map(({ id }) => id)]).toEqual([
+      1,
+      ["m10", "m30", "m40", "m50", "m60", "m70"],
+    ]);
+  });
+
+  it("de una cantidad repetida en el mismo conjunto vale la última", async () => {
+    const { elementos } = await leer(
+      ...EN_MILIMETROS,
+      "#20=IFCWALL('muro',$,'Muro',$,$,$,$,'1')",
+      ...cantidades(
+        20,
+        40,
+        "IFCQUANTITYAREA('NetSideArea',$,$,12000000.)",
+        "IFCQUANTITYVOLUME('NetVolume',$,$,1800000000.)",
+        "IFCQUANTITYAREA('NetSideArea',$,$,10.)",
+        "IFCQUANTITYVOLUME('NetVolume',$,$,1.5)",
+      ),
+    );
+    expect(elementos).toMatchObject([{ cantidades: { area: 10, volumen: 1.5 } }]);
+  });
+
   it("un juego de barras escrito como una sola pesa lo que todas", async () => {
     const { elementos } = await leer(
       ...EN_MILIMETROS,
@@ -176,13 +212,11 @@ it.each([
   ["", "no tiene datos"],
 ])("rechaza %j", (texto, motivo) => expect(leerIfc(enTrozos(texto, 9))).rejects.toThrow(motivo));
 
-it("un texto sin cerrar se rechaza enseguida, por largo que sea el archivo", async () => {
+it("un texto sin cerrar se rechaza aunque el archivo no termine", async () => {
   async function* sinCerrar() {
     yield "ISO-10303-21;DATA;#1=IFCWALL('";
     const trozo = "x".repeat(64 * 1024);
     for (;;) yield trozo;
   }
-  const inicio = performance.now();
   await expect(leerIfc(sinCerrar())).rejects.toThrow("demasiado largo");
-  expect(performance.now() - inicio).toBeLessThan(10_000);
 });

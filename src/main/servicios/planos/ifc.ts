@@ -1,4 +1,5 @@
 // Lee un modelo IFC como una lista de elementos de obra con lo que el modelo dice que miden.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { enTramos } from "../../db/en-tramos";
 import { type MedidoIfc, medirElemento } from "./ifc-cantidades";
 import { AMBIENTE, CLASES_IFC, NIVEL } from "./ifc-clases";
@@ -21,6 +22,8 @@ export interface LecturaIfc {
   readonly aplicacion: string | null;
   readonly elementos: readonly ElementoIfc[];
   readonly sinCantidades: number;
+  /** Trozos de un muro partido por nivel, cada uno con las medidas del muro entero: se cuenta uno. */
+  readonly repetidos: number;
   /** De abajo hacia arriba. */
   readonly niveles: readonly string[];
 }
@@ -59,9 +62,33 @@ function* elementosDe(modelo: ModeloIfc): Generator<undefined, LecturaIfc> {
       marca: esAmbiente ? "" : copiar(ficha.texto(7)),
     });
   }
+  const partes = murosRepetidos(elementos);
   const enOrden = [...niveles.values()].sort((a, b) => a.cota - b.cota).map(({ nombre }) => nombre);
   const { esquema, aplicacion } = modelo;
-  return { formato: "ifc", esquema, aplicacion, elementos, sinCantidades, niveles: enOrden };
+  return {
+    ...{ formato: "ifc", esquema, aplicacion, sinCantidades },
+    elementos: partes.size > 0 ? elementos.filter(elemento => !partes.has(elemento)) : elementos,
+    repetidos: partes.size,
+    niveles: enOrden,
+  };
+}
+
+const ES_MURO = /^IFCWALL/;
+
+/** Los que repiten en otro nivel la marca, el tipo y las medidas de un muro, cifra por cifra. */
+function murosRepetidos(elementos: readonly ElementoIfc[]): ReadonlySet<ElementoIfc> {
+  const muros = elementos.filter(({ clase, marca }) => marca !== "" && ES_MURO.test(clase));
+  const iguales = agruparPor(muros, ({ tipo, marca, cantidades }) =>
+    JSON.stringify([tipo, marca, cantidades]),
+  );
+  return new Set(
+    [...iguales.values()].flatMap(grupo => {
+      const { cantidades } = grupo[0]!;
+      // Dos con la misma marca en un nivel son dos muros: la marca no es de cada pieza.
+      const unoPorNivel = new Set(grupo.map(({ nivel }) => nivel)).size === grupo.length;
+      return unoPorNivel && Object.keys(cantidades).length > 0 ? grupo.slice(1) : [];
+    }),
+  );
 }
 
 /** Lo que el programa de origen añade al nombre para distinguir a cada elemento. */

@@ -1,20 +1,33 @@
 // Lleva a las planillas de metrados lo que el usuario asignó de un plano, en un solo paso que se deshace.
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { clave as claveCodigo, texto } from "@marevia/shared/leer";
+import { clave as claveCodigo, numero, texto } from "@marevia/shared/leer";
+import { r2 } from "@marevia/shared/round";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { cifra } from "../../../common/formato-num";
-import type { FilaMetrado } from "../../../common/metrados-planilla";
-import type { AsignacionGrupo, OpcionesImportarPlano } from "../../../common/planos";
+import { esPartida, type FilaMetrado } from "../../../common/metrados-planilla";
+import {
+  type AsignacionGrupo,
+  claveDecisiones,
+  type DecisionesPlano,
+  type OpcionesImportarPlano,
+} from "../../../common/planos";
 import { AVISO_PLANOS_SIN_VALIDAR } from "../../../common/planos-ia";
 import { TABLES } from "../../../common/schema/index";
+import type { PasoEdicion } from "../../db/ediciones";
 import { ErrorValidacion } from "../../db/errores";
+import type { FilaParcial } from "../../db/filas-db";
 import type { ObraSesion } from "../../db/sesion";
+import { proyectoDe } from "../filas";
+import { metradoDe } from "../metrados/metrados-filas";
+import { adaptarMetrados } from "../metrados/metrados-motor";
 import { referenciasNuevas } from "../metrados/metrados-refs";
 import {
   CAMPOS,
+  type CamposAntes,
   type ComparacionPlano,
   comparar,
   type FilaExistente,
+  huellaMedidas,
   type ImportacionAnterior,
   importacionesAnteriores,
   leerExistente,
@@ -25,6 +38,7 @@ import type { FilaPlano } from "./filas";
 import type { GrupoPlano } from "./grupos";
 import { type IdentidadPlano, identidad } from "./identidad";
 import type { LecturaPlano } from "./leer-plano";
+import { medidasDadas, recordarMedidas } from "./medidas-dadas";
 import type { PlanoLeido } from "./plano-leido";
 import { type ImportacionPreparada, plural, preparar, type ResumenPartidaPlano } from "./preparar";
 import { MARCA_ACERO, MARCA_BRUTA, nombreId } from "./sustento";
@@ -70,16 +84,22 @@ export function vista({ plano, ruta, dxf, unidad, explotar }: LecturaPlano, sesi
 
 // ——— Preparar y comparar ———
 
-interface FilasManuales {
+/** Lo que una partida tiene escrito a mano. */
+interface Manual {
   readonly par: string;
   readonly filas: number;
+  /** Su metrado directo, que no puede convivir con una planilla. */
+  readonly metd: number | null;
+  /** Ya convive con filas de un plano: el usuario lo decidió entonces. */
+  readonly convive: boolean;
   readonly ids: readonly string[];
+  readonly idPartida: string;
 }
 interface Preparado extends ImportacionPreparada {
   readonly comparacion: ComparacionPlano;
   readonly existentes: readonly FilaExistente[];
   readonly identidad: IdentidadPlano;
-  readonly manuales: readonly FilasManuales[];
+  readonly manuales: readonly Manual[];
 }
 
 function prepararYComparar(
@@ -94,12 +114,16 @@ function prepararYComparar(
   const preparada = preparar(plano, sesion, asignaciones);
   const asignados = gruposAsignados(asignaciones);
   const grupoDe = mapaGrupos(plano);
-  const contexto = { ...suya, huella: plano.huella, grupoDe, asignados };
+  const contexto = {
+    ...{ ...suya, huella: plano.huella, grupoDe, asignados },
+    dadas: medidasDadas(sesion.db),
+  };
   const comparacion = comparar(contexto, preparada.filas, existentes);
 
   const partidas = new Map(preparada.porPartida.map(({ par }) => [claveCodigo(par), par]));
   const vanosPrevios = new Map<string, number>();
   const manuales = new Map<string, string[]>();
+  const conPlano = new Set<string>();
   for (const { fila, origen } of existentes) {
     const par = partidas.get(claveCodigo(fila.par));
     if (par === undefined) continue;
@@ -109,6 +133,7 @@ function prepararYComparar(
       manuales.set(par, ids);
       continue;
     }
+    conPlano.add(par);
     const grupo = grupoDe.get(origen.id);
     const deEste = origen.archivo === nombreId(suya.archivo) && origen.huella === plano.huella;
     const olvidada = deEste && grupo !== undefined && !asignados.get(grupo)?.has(claveCodigo(par));
@@ -116,15 +141,19 @@ function prepararYComparar(
       vanosPrevios.set(par, (vanosPrevios.get(par) ?? 0) + 1);
     }
   }
+  const conManual = sesion.db.listado<string>("partidas").flatMap((fila): Manual[] => {
+    const par = esPartida(fila) ? partidas.get(claveCodigo(fila.cod)) : undefined;
+    const ids = manuales.get(par ?? "") ?? [];
+    const metd = numero(fila.metd);
+    if (par === undefined || (ids.length === 0 && metd === null)) return [];
+    const convive = metd === null && conPlano.has(par);
+    return [{ par, filas: ids.length, metd, convive, ids, idPartida: fila.id }];
+  });
   const avisos = [
     ...preparada.avisos,
     ...[...vanosPrevios].map(
       ([par, n]) =>
         `La partida ${par} tiene ${n} fila${plural(n)} de vanos (operación «Resta») de una importación anterior de este plano que esta importación no cambia: si ya no se descuentan, elija de nuevo el grupo de vanos o bórrela${plural(n)} en Metrados.`,
-    ),
-    ...[...manuales].map(
-      ([par, { length: n }]) =>
-        `La partida ${par} ya tiene ${n} fila${plural(n)} manual${n === 1 ? "" : "es"} en su planilla de Metrados: elija abajo si desea reemplazar esa planilla o sumarle las filas del plano.`,
     ),
   ];
   return {
@@ -133,7 +162,7 @@ function prepararYComparar(
     comparacion,
     existentes,
     identidad: suya,
-    manuales: [...manuales].map(([par, ids]) => ({ par, filas: ids.length, ids })),
+    manuales: conManual,
   };
 }
 
@@ -167,18 +196,41 @@ interface FilaAnterior {
   readonly elem: string;
   readonly sust: string | null;
 }
+type Estado = "cambia" | "nueva" | "corregida" | "igual";
+interface FilaPrevia extends FilaPlano {
+  readonly estado: Estado;
+  /** Lo que dice hoy la planilla, en las que cambian. */
+  readonly antes?: CamposAntes;
+}
+interface PartidaPrevia extends ResumenPartidaPlano {
+  readonly hoy: number | null;
+  /** Su metrado después de importar, según lo que se decida. */
+  readonly tendra: Readonly<Record<string, number | null>>;
+}
 export interface PreviaPlano {
-  readonly filas: readonly (FilaPlano & { readonly estado: "nueva" | "cambia" | "igual" })[];
+  /** Primero las que cambian. */
+  readonly filas: readonly FilaPrevia[];
   /** Cuántas filas no caben en la vista previa. */
   readonly recortadas: number;
   readonly resumen: Readonly<
-    Record<"filas" | "nuevas" | "cambian" | "iguales" | "renombradas" | "reemplazadas" | "ausentes", number>
+    Record<
+      | "filas"
+      | "nuevas"
+      | "cambian"
+      | "aMano"
+      | "corregidas"
+      | "iguales"
+      | "renombradas"
+      | "reemplazadas"
+      | "ausentes",
+      number
+    >
   >;
   readonly ausentes: readonly FilaAnterior[];
   readonly reemplazadas: readonly FilaAnterior[];
-  readonly porPartida: readonly ResumenPartidaPlano[];
+  readonly porPartida: readonly PartidaPrevia[];
   readonly avisos: readonly string[];
-  readonly manuales: readonly Omit<FilasManuales, "ids">[];
+  readonly manuales: readonly Pick<Manual, "par" | "filas" | "metd" | "convive">[];
   readonly identidad: string;
   readonly renombrado: boolean;
 }
@@ -197,24 +249,24 @@ export function vistaPrevia(
   asignaciones: readonly AsignacionGrupo[],
   opciones: OpcionesImportarPlano,
 ): PreviaPlano {
-  const { filas, comparacion, porPartida, avisos, manuales, identidad } = prepararYComparar(
-    lectura,
-    sesion,
-    asignaciones,
-    opciones,
-  );
-  const { nuevas, cambian, iguales, renombradas, reemplazadas, ausentes } = comparacion;
-  const sonNuevas = new Set(nuevas);
-  const sonIguales = new Set(iguales);
-  const estadoDe = (fila: FilaPlano) =>
-    sonNuevas.has(fila) ? "nueva" : sonIguales.has(fila) ? "igual" : "cambia";
+  const preparado = prepararYComparar(lectura, sesion, asignaciones, opciones);
+  const { filas, comparacion, avisos, manuales, identidad } = preparado;
+  const { nuevas, cambian, corregidas, iguales, renombradas, reemplazadas, ausentes } = comparacion;
+  const porEstado: Readonly<Record<Estado, readonly FilaPrevia[]>> = {
+    cambia: cambian.map(({ fila, antes }) => ({ ...fila, antes, estado: "cambia" })),
+    nueva: nuevas.map(fila => ({ ...fila, estado: "nueva" })),
+    corregida: corregidas.map(({ fila, antes }) => ({ ...fila, antes, estado: "corregida" })),
+    igual: iguales.map(fila => ({ ...fila, estado: "igual" })),
+  };
   return {
-    filas: filas.slice(0, MAX_PREVIA).map(fila => ({ ...fila, estado: estadoDe(fila) })),
+    filas: Object.values(porEstado).flat().slice(0, MAX_PREVIA),
     recortadas: Math.max(0, filas.length - MAX_PREVIA),
     resumen: {
       filas: filas.length,
       nuevas: nuevas.length,
       cambian: cambian.length,
+      aMano: cambian.filter(({ aMano }) => aMano).length,
+      corregidas: corregidas.length,
       iguales: iguales.length,
       renombradas: renombradas.length,
       reemplazadas: reemplazadas.length,
@@ -222,12 +274,57 @@ export function vistaPrevia(
     },
     ausentes: anteriores(ausentes),
     reemplazadas: anteriores(reemplazadas),
-    porPartida,
+    porPartida: conMetrados(sesion, preparado),
     avisos: [...avisos, ...avisosComparacion(lectura, comparacion)],
-    manuales: manuales.map(({ par, filas }) => ({ par, filas })),
+    manuales: manuales.map(({ par, filas, metd, convive }) => ({ par, filas, metd, convive })),
     identidad: nombreId(identidad.archivo),
     renombrado: identidad.renombrado,
   };
+}
+
+/** Cuánto tiene y tendrá cada partida: la planilla que quedaría, medida como las demás. */
+function conMetrados(sesion: ObraSesion, preparado: Preparado): PartidaPrevia[] {
+  const { porPartida, comparacion, manuales } = preparado;
+  const { db } = sesion;
+  const proyecto = proyectoDe(sesion);
+  const partidas = db.listado<string>("partidas");
+  const metrados = db.listado<string>("metrados");
+  const medir = (filas: typeof metrados, suyas: typeof partidas) => {
+    const adaptacion = adaptarMetrados(filas, suyas, proyecto);
+    const porCodigo = new Map(suyas.filter(esPartida).map(fila => [claveCodigo(fila.cod), fila]));
+    return (par: string): number | null => {
+      const salidas = adaptacion.planilla(par)?.filas.flatMap(({ salida }) => salida ?? []) ?? [];
+      const total = metradoDe(salidas, porCodigo.get(claveCodigo(par))?.metd);
+      return total === null ? null : r2(total);
+    };
+  };
+  const posibles = (hay: boolean) => (hay ? [false, true] : [false]);
+  const decisiones = posibles(comparacion.ausentes.length > 0).flatMap(quitarAusentes =>
+    posibles(manuales.length > 0).flatMap(reemplazarManuales =>
+      posibles([...comparacion.cambian, ...comparacion.corregidas].some(({ aMano }) => aMano)).map(
+        tomarPlano => ({
+          ...{ quitarAusentes, reemplazarManuales, tomarPlano },
+        }),
+      ),
+    ),
+  );
+  const hoy = medir(metrados, partidas);
+  const despues = decisiones.map(decision => {
+    const { borrar, filas, sinDirecto } = cambiosDe(preparado, decision);
+    const escritas = new Map(filas.flatMap(fila => (fila.id ? [[fila.id, fila]] : [])));
+    const quedan = metrados.flatMap(fila =>
+      borrar.has(fila.id) ? [] : { ...fila, ...escritas.get(fila.id) },
+    );
+    const nuevas = filas.flatMap((fila, i) => (fila.id ? [] : { ...fila, id: `nueva ${i}` }));
+    const vaciadas = new Set(sinDirecto);
+    const suyas = partidas.map(fila => (vaciadas.has(fila.id) ? { ...fila, metd: null } : fila));
+    return [claveDecisiones(decision), medir([...quedan, ...nuevas] as typeof metrados, suyas)] as const;
+  });
+  return porPartida.map(partida => ({
+    ...partida,
+    hoy: hoy(partida.par),
+    tendra: Object.fromEntries(despues.map(([clave, metrado]) => [clave, metrado(partida.par)])),
+  }));
 }
 
 // ——— Importar ———
@@ -258,7 +355,7 @@ function filaGuardada(fila: FilaPlano): Record<string, ValorFila> {
 /** Todas las manuales, menos los grupos que aún multiplican a filas que se quedan. */
 function manualesPorBorrar(
   existentes: readonly FilaExistente[],
-  manuales: readonly FilasManuales[],
+  manuales: readonly Manual[],
   borradas: ReadonlySet<string>,
 ): string[] {
   const ids = new Set(manuales.flatMap(({ ids }) => ids));
@@ -270,15 +367,54 @@ function manualesPorBorrar(
   return [...ids].filter(id => !enUso.has(id));
 }
 
+interface CambiosPlanilla {
+  readonly borrar: ReadonlySet<string>;
+  readonly filas: readonly FilaParcial[];
+  /** Las partidas cuyo metrado directo pasa a la planilla o se reemplaza. */
+  readonly sinDirecto: readonly string[];
+}
+
+function cambiosDe(
+  { comparacion, existentes, manuales }: Preparado,
+  { quitarAusentes, reemplazarManuales, tomarPlano }: DecisionesPlano,
+): CambiosPlanilla {
+  const { nuevas, cambian, corregidas, reemplazadas, ausentes, renombradas } = comparacion;
+  const borrar = new Set([...reemplazadas, ...(quitarAusentes ? ausentes : [])].map(({ id }) => id));
+  if (reemplazarManuales) for (const id of manualesPorBorrar(existentes, manuales, borrar)) borrar.add(id);
+
+  const directos = manuales.filter(({ metd }) => metd !== null);
+  const agregadas = [
+    ...(reemplazarManuales ? [] : directos).map(({ par, metd }) => ({
+      ...{ par, tipo: "Fila", elem: "Metrado directo", cdir: metd, sust: "Antes en Partidas y APU" },
+    })),
+    ...nuevas.map(fila => ({ ...filaGuardada(fila), par: fila.par })),
+  ];
+  const filasObra = existentes.map(({ fila }) => fila);
+  const ordenes = ordenesNuevas(agregadas, filasObra);
+  const referencias = referenciasNuevas(filasObra, agregadas.length);
+  return {
+    borrar,
+    filas: [
+      ...[...cambian, ...corregidas].flatMap(({ fila, id, aMano, sust }): FilaParcial[] => {
+        if (!aMano || tomarPlano) return [{ id, ...filaGuardada(fila) }];
+        return sust === null ? [] : [{ id, sust }];
+      }),
+      ...renombradas.filter(({ id }) => !borrar.has(id)),
+      ...agregadas.map((fila, i) => ({ ...fila, ref: referencias[i]!, ord: ordenes[i]! })),
+    ],
+    sinDirecto: directos.map(({ idPartida }) => idPartida),
+  };
+}
+
 export function importarEnSesion(
   lectura: LecturaPlano,
   sesion: ObraSesion,
   asignaciones: readonly AsignacionGrupo[],
-  quitarAusentes: boolean,
+  decisiones: DecisionesPlano,
   opciones: OpcionesImportarPlano,
 ): ResultadoImportarPlano {
   const preparado = prepararYComparar(lectura, sesion, asignaciones, opciones);
-  const { comparacion, confirmar, existentes, manuales, identidad } = preparado;
+  const { comparacion, confirmar, identidad } = preparado;
   if (confirmar.unidades.length > 0) {
     throw new ErrorUsuario(
       `Confirme en cada fila la unidad distinta (casilla «Importar con esta unidad»): ${confirmar.unidades.join(" ")}`,
@@ -293,12 +429,11 @@ export function importarEnSesion(
     );
   }
 
-  const { nuevas, cambian, iguales, reemplazadas, ausentes } = comparacion;
-  const borrar = new Set([...reemplazadas, ...(quitarAusentes ? ausentes : [])].map(({ id }) => id));
-  if (opciones.reemplazarManuales) {
-    for (const id of manualesPorBorrar(existentes, manuales, borrar)) borrar.add(id);
-  }
-  const renombradas = comparacion.renombradas.filter(({ id }) => !borrar.has(id));
+  const { nuevas, iguales, renombradas } = comparacion;
+  const cambian = [...comparacion.cambian, ...comparacion.corregidas].filter(
+    ({ aMano }) => !aMano || decisiones.tomarPlano,
+  );
+  const { borrar, filas, sinDirecto } = cambiosDe(preparado, decisiones);
   const datos = {
     nuevas: nuevas.length,
     cambian: cambian.length,
@@ -306,24 +441,24 @@ export function importarEnSesion(
     identidad: nombreId(identidad.archivo),
     renombrado: identidad.renombrado,
   };
-  if (nuevas.length + cambian.length + borrar.size + renombradas.length === 0) {
+  const recordar = () =>
+    recordarMedidas(
+      sesion.db,
+      preparado.filas.map(fila => huellaMedidas(fila.id, fila, fila.bruta === true)),
+    );
+  if (filas.length + borrar.size + sinDirecto.length === 0) {
+    // Conservar lo corregido también es una decisión: no se pregunta otra vez.
+    if (comparacion.cambian.length > 0) recordar();
     return { ...datos, borradas: 0, mensaje: "La planilla ya coincide con el plano: no hay cambios." };
   }
 
-  const filasObra = existentes.map(({ fila }) => fila);
-  const ordenes = ordenesNuevas(nuevas, filasObra);
-  const referencias = referenciasNuevas(filasObra, nuevas.length);
   const { archivo } = lectura.plano;
-  const { borradas } = editar(
-    sesion,
-    archivo,
-    [...borrar],
-    [
-      ...cambian.map(({ fila, id }) => ({ id, ...filaGuardada(fila) })),
-      ...renombradas,
-      ...nuevas.map((fila, i) => ({ ...filaGuardada(fila), ref: referencias[i]!, ord: ordenes[i]! })),
-    ],
-  );
+  editar(sesion, `Metrados desde ${archivo}`, [
+    { tabla: "partidas", filas: sinDirecto.map(id => ({ id, metd: null })) },
+    { tabla: "metrados", filas, borrar: [...borrar] },
+  ]);
+  recordar();
+  const borradas = borrar.size;
 
   const partes = [
     [nuevas.length, "fila nueva", "filas nuevas"],
@@ -339,14 +474,12 @@ export function importarEnSesion(
   return { ...datos, borradas, mensaje };
 }
 
-function editar(
-  sesion: ObraSesion,
-  archivo: string,
-  borrar: readonly string[],
-  filas: Parameters<ObraSesion["editarLote"]>[1],
-) {
+function editar(sesion: ObraSesion, etiqueta: string, pasos: readonly PasoEdicion[]): void {
   try {
-    return sesion.editarLote("metrados", filas, borrar, `Metrados desde ${archivo}`);
+    sesion.editarVarias(
+      etiqueta,
+      pasos.filter(({ filas = [], borrar = [] }) => filas.length + borrar.length > 0),
+    );
   } catch (error) {
     if (error instanceof ErrorValidacion) {
       const { campo, mensaje } = error.errores[0]!;

@@ -14,6 +14,7 @@ const MB = 1024 * 1024;
 const MAX_DXF = 300 * MB;
 const MAX_IFC = 2048 * MB;
 const CON_PROYECTO = 4 * MB;
+const CON_FIN = 4096;
 
 export interface LecturaPlano {
   readonly ruta: string;
@@ -74,6 +75,7 @@ async function leerDibujo(ruta: string, pedida: number | null, explotar: boolean
   const unidad = pedida ?? detectada ?? 1;
   const leido = await enTramos(planoDesdeDxf(basename(ruta), r, unidad, huella));
   const plano = conAvisos(leido, [
+    await avisoCortado(ruta, /\bEOF\b/),
     r.entidades.length === 0 && "No se encontraron entidades medibles en el espacio modelo.",
     detectada === null &&
       "El DXF no indica sus unidades: elija en qué unidades está dibujado (metros, centímetros o milímetros) antes de asignar.",
@@ -85,9 +87,26 @@ async function leerModelo(ruta: string): Promise<LecturaPlano> {
   const lectura = await leerIfc(trozosArchivo(ruta));
   const leido = await enTramos(planoDesdeIfc(basename(ruta), lectura, await idProyectoIfc(ruta)));
   const plano = conAvisos(leido, [
+    await avisoCortado(ruta, /END-ISO-10303-21/i),
     lectura.elementos.length === 0 && "El IFC no tiene elementos de construcción para metrar.",
   ]);
   return { ruta, plano, unidad: 1, explotar: false };
+}
+
+/** Un archivo a medio copiar se lee hasta donde llega, y lo primero que se dice es que falta el resto. */
+async function avisoCortado(ruta: string, fin: RegExp): Promise<string | false> {
+  const archivo = await open(ruta);
+  try {
+    const { size } = await archivo.stat();
+    const final = Buffer.alloc(Math.min(size, CON_FIN));
+    await archivo.read(final, 0, final.length, size - final.length);
+    return (
+      !fin.test(final.toString("latin1")) &&
+      "El archivo está incompleto: termina antes de tiempo y falta parte del plano. Cópielo o expórtelo de nuevo antes de usar sus cantidades."
+    );
+  } finally {
+    await archivo.close();
+  }
 }
 
 /** Solo se busca al principio: de ello dependen las huellas ya guardadas. */

@@ -140,11 +140,16 @@ export function* planoDesdeIfc(
   lectura: LecturaIfc,
   idProyecto: string | null,
 ): Generator<undefined, PlanoLeido> {
-  const { elementos, sinCantidades, esquema, aplicacion, niveles } = lectura;
+  const { elementos, sinCantidades, repetidos, esquema, aplicacion, niveles } = lectura;
   const avisos: string[] = [];
   if (elementos.length > 0 && !elementos.some(({ fuente }) => fuente === "base")) {
     avisos.push(
       "El IFC no trae cantidades base. En Revit, al exportar a IFC active «Exportar cantidades base» (Configuración → Conjuntos de propiedades) para obtener volúmenes y áreas netas.",
+    );
+  }
+  if (repetidos > 0) {
+    avisos.push(
+      `${contar(repetidos, "trozo")} de muros partidos por nivel no se cuenta${repetidos > 1 ? "n" : ""}: repite${repetidos > 1 ? "n" : ""} la marca, el tipo y las medidas del muro entero. Si son muros distintos, deles marcas distintas en el modelo.`,
     );
   }
   if (sinCantidades > 0) {

@@ -36,7 +36,7 @@ const rechazar = (mensaje: string): never => {
 export const plural = (n: number): string => (n === 1 ? "" : "s");
 const sinUnidad = (und: string): string => und || "(sin unidad)";
 
-type Partida = Readonly<Record<"par" | "desc" | "und", string>> & { readonly metd: unknown };
+type Partida = Readonly<Record<"par" | "desc" | "und", string>>;
 type ResumenAbierto = { -readonly [C in keyof ResumenPartidaPlano]: ResumenPartidaPlano[C] } & {
   unidades: string[];
 };
@@ -45,7 +45,6 @@ const leerPartida = (fila: Readonly<FilaObra>): Partida => ({
   par: texto(fila.cod),
   desc: texto(fila.desc),
   und: texto(fila.und),
-  metd: fila.metd,
 });
 
 export function preparar(
@@ -172,12 +171,7 @@ class Preparacion {
     return vanos;
   }
 
-  #avisarAreas(
-    { par, desc, metd }: Partida,
-    { bruta }: AsignacionGrupo,
-    unidad: string,
-    conVanos: boolean,
-  ): void {
+  #avisarAreas({ par, desc }: Partida, { bruta }: AsignacionGrupo, unidad: string, conVanos: boolean): void {
     const nombre = desc.toLowerCase();
     if (bruta) {
       this.#avisos.add(
@@ -186,11 +180,6 @@ class Preparacion {
     } else if (!conVanos && unidad === "m2" && /muro|tabique|tarraje/.test(nombre)) {
       this.#avisos.add(
         `La partida ${par} (área de ${nombre}): la Norma de Metrados mide muros, tabiques y tarrajeos con áreas netas, descontando vanos. Verifique que el área del plano ya los descuente, elija la capa de vanos en «Vanos» o marque «Área bruta».`,
-      );
-    }
-    if (numero(metd) !== null) {
-      this.#avisos.add(
-        `La partida ${par} tiene metrado directo (${metd}): con planilla de Metrados, bórrelo en Partidas o la partida quedará en «Revisar».`,
       );
     }
   }

@@ -132,11 +132,17 @@ function deduccionPorFormula(c: Cal, f: FilaCal, monto: number, k: number, adela
   return ROUND(deducido + deduccionSimple(c, f, ROUND(resto, 2), k, adelanto), 2);
 }
 
+/** El K con que se deduce lo que un cierre dejó por amortizar: el definitivo, aunque cerrara con otro. */
+function kDelFactor(c: Cal, f: FilaCal): number {
+  const vigente = c.v2 && c.cerrado(f.per) ? c.kDe(f.per) : null;
+  return isnum(vigente) ? vigente : exigir(f.k);
+}
+
 const factorEfectivo = (c: Cal, f: FilaCal, adelanto: Adelanto): number => {
   const partes = partesPorFormula(c, f, adelanto);
   const propio = partes.reduce((s, p) => s + p.fraccion * p.tasa, 0);
   const fracciones = partes.reduce((s, p) => s + p.fraccion, 0);
-  return (propio + (1 - fracciones) * tasa(c, f, exigir(f.k), adelanto)) * c.fac(f);
+  return (propio + (1 - fracciones) * tasa(c, f, kDelFactor(c, f), adelanto)) * c.fac(f);
 };
 
 export const seDeduce = (c: Cal): boolean => c.conReajuste && eq(c.ctx.P.pDedAd, "Sí");
@@ -230,7 +236,7 @@ export const fda: Regla = (c, f) => {
 
 export const fdm: Regla = (c, f) => {
   if (!seDeduce(c) || !esPositivo(c.ctx.P.pAdMat) || c.d.rj.estado !== "OK") return "";
-  const k = exigir(f.k);
+  const k = kDelFactor(c, f);
   if (!c.ctx.matMulti) return tasaMateriales(c, f, k, null);
   let saldos = 0;
   let deducido = 0;

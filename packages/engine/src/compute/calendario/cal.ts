@@ -17,7 +17,6 @@ import { type AdelantoMateriales, type Ctx, conReajuste } from "../ctx";
 import type { GgFijoEnPeriodo } from "../gg-fijos";
 import { Suma } from "../presupuesto";
 import { baseEsCostoDirecto, type ProgramaValorizado } from "../reglas-v2";
-import { MEDIO_CENTIMO } from "../regularizaciones";
 
 export interface CostoPeriodo {
   importe: Celda;
@@ -168,12 +167,9 @@ export class Cal {
     return v === 0 ? 1 : num2(f.cde) / v;
   }
 
-  /** La última valorización: la del fin del plazo o la que completa el costo directo vigente. */
-  esUltima({ per }: FilaCal): boolean {
-    const { atraso, pUlt, pNP } = this.ctx;
-    if (per === (atraso ? pUlt : pNP)) return true;
-    return this.sumPrev("cde", per, true) >= num2(this.d.xCDvig) - MEDIO_CENTIMO;
-  }
+  /** La valorización que completa la obra. */
+  esUltima = ({ per }: FilaCal): boolean =>
+    this.ctx.esUltima(per, this.sumPrev("cde", per, true), num2(this.d.xCDvig));
 
   /** K vigente de un período: un número, un texto o el error. */
   kDe = (n: number): Celda => this.d.rj.kP[n - 1] ?? null;

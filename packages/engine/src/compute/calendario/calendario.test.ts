@@ -164,6 +164,16 @@ describe("adelantos", () => {
       { amat: [6900, 9200, 6900], dmat: [69, 200, 217.14] },
     ],
     [
+      "al terminar el plazo sin terminar la obra se sigue amortizando en proporción",
+      { ejecutado: [30_000, 10_000, 5000] },
+      { adir: [3450, 1150, 575] },
+    ],
+    [
+      "la del mes en que culminó absorbe el saldo, aunque se ejecutara menos",
+      { ejecutado: [30_000, 40_000, 20_000], proyecto: { fecha_culminacion: "2025-03-20" } },
+      { adir: [3450, 4600, 3450] },
+    ],
+    [
       "ingresado a mano en un mes; el último absorbe el saldo",
       { manual: { 1: { adirm: 1000 } } },
       { adir: [1000, 4600, 5900], val: ["OK", "OK", "OK"] },

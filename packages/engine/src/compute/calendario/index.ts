@@ -5,7 +5,7 @@ import { blank, iferror, NAE } from "../../util/xl";
 import type { Ctx } from "../ctx";
 import * as ad from "./adelantos";
 import { Cal, type DatosCalendario, type Regla } from "./cal";
-import { montoDelTexto, repartirAmortizacion } from "./materiales";
+import { amortizadoPorAdelanto, montoDelTexto, repartirAmortizacion } from "./materiales";
 import * as pago from "./pago";
 import * as per from "./periodo";
 import * as reg from "./regularizacion";
@@ -74,10 +74,12 @@ export const COLUMNAS: readonly (Columna | Paso)[] = [
   { col: "drdocv", regla: atraso.documentoRetencion, siempre: true, solo: v2 },
   { col: "dr", regla: atraso.dr, cerrado: "crudo", solo: v2 },
   { col: "drAj", regla: atraso.drAj, cerrado: "vacio", solo: v2 },
+  { col: "drPend", regla: atraso.drPend, conError: 0, solo: v2 },
 
   { col: "rreg", regla: per.rreg, cerrado: "guardado", siempre: true },
   { col: "sub", regla: pago.subtotal, cerrado: "guardado" },
   corregirSubtotalNegativo,
+  { col: "amatPor", regla: amortizadoPorAdelanto, cerrado: "vacio", conError: "", solo: c => c.ctx.matMulti },
   { col: "diasPen", regla: pago.diasPen, solo: pago.enValorizacion },
   { col: "penm", regla: pago.penm, cerrado: "crudo", solo: pago.enValorizacion },
   { col: "peno", regla: pago.peno, cerrado: "crudo", solo: pago.enValorizacion },

@@ -1,6 +1,7 @@
 // El adelanto para materiales: cuánto se amortiza por el material utilizado y a qué adelanto se imputa cuando
 // hay varios.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { amortizadoDelCierre } from "@marevia/shared/cierres/bases";
 import { clave } from "@marevia/shared/leer";
 import type { Celda, FilaCal, FilaMonomio, ResultadoReajuste } from "../../tipos";
 import { R2 } from "../../util/round";
@@ -133,10 +134,30 @@ function llenar(
   return resto;
 }
 
+/** Lo que un cierre amortizó de cada adelanto; null si no lo guardó o ya no suma lo que amortizó. */
+function repartoDelCierre(c: Cal, n: number, total: number): Asignacion[] | null {
+  const cierre = c.cerrado(n) ? c.cierre(n) : undefined;
+  const guardado = cierre && amortizadoDelCierre(cierre);
+  if (!guardado) return null;
+  const partes = c.ctx.adelantosMat.flatMap(adelanto => {
+    const monto = guardado.get(adelanto.id) ?? 0;
+    return monto === 0 ? [] : [{ adelanto, monto }];
+  });
+  return sumar(partes) === total ? partes : null;
+}
+
+export const amortizadoPorAdelanto: Regla = (c, f) =>
+  JSON.stringify(Object.fromEntries((c.repartos.amat.get(f.per) ?? []).map(p => [p.adelanto.id, p.monto])));
+
 /** Con varios adelantos, reparte la amortización del período que no se imputó por material utilizado. */
 export function repartirAmortizacion(c: Cal, f: FilaCal): void {
   if (!c.ctx.matMulti || c.repartos.amat.has(f.per)) return;
   const total = isnum(f.amat) ? R2(f.amat) : 0;
+  const guardado = repartoDelCierre(c, f.per, total);
+  if (guardado) {
+    c.repartos.amat.set(f.per, guardado);
+    return;
+  }
   const montoDe = (lista: readonly AdelantoMateriales[]) => lista.reduce((s, a) => s + a.monto, 0);
   const porGrupo = grupos(c, f.per);
   const entregado = montoDe(entregados(c, f.per));

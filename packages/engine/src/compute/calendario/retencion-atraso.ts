@@ -192,6 +192,17 @@ export const dr: Regla = (c, f) => ROUND(retenido(c, f.per) - c.sumPrev("dr", f.
 export const drAj: Regla = (c, f) =>
   f.per === 1 ? 0 : ROUND(retenido(c, f.per - 1) - c.sumPrev("dr", f.per), 2);
 
+/**
+ * Lo que los índices de hoy cambian de lo retenido hasta el último cierre. Lo pone al día la valorización
+ * siguiente o, si no hay otra, la liquidación. Un cierre que no guardó su retención o su programa queda como está.
+ */
+export const drPend: Regla = (c, f) => {
+  if (!c.cerrado(f.per) || c.cerrado(f.per + 1)) return 0;
+  const cerradas = c.filas.filter(({ per }) => c.cerrado(per));
+  const conocidas = cerradas.every(({ per }) => isnum(c.cierre(per)?.dr) && programaGuardado(c, per));
+  return conocidas ? ROUND(retenido(c, f.per) - c.sumPrev("dr", f.per, true), 2) : 0;
+};
+
 const cercanos = (a: Celda | undefined, b: Celda | undefined): boolean =>
   isnum(a) && isnum(b) && Math.abs(a - b) < MEDIO_CENTIMO;
 

@@ -11,7 +11,7 @@ export { numeroDeControl } from "../detalle-cierres";
 const coincide = (a: number, b: number, tolerancia = 0.005): boolean => Math.abs(a - b) < tolerancia;
 
 /** Los importes guardados concuerdan entre sí y con el detalle. `cruda` trae los campos de la versión 2. */
-function importesConcuerdan(f: FilaCierre, bloque: Bloque, cruda: FilaEntrada | undefined): boolean {
+function importesConcuerdan(f: Partial<FilaCierre>, bloque: Bloque, cruda: FilaEntrada | undefined): boolean {
   const de = (campo: keyof FilaCierre) => siNumero(f[campo]);
   const deV2 = (campo: string) => siNumero(cruda?.[campo]);
   const diferido = cruda?.reaj_dif === "Sí";
@@ -33,7 +33,7 @@ function importesConcuerdan(f: FilaCierre, bloque: Bloque, cruda: FilaEntrada | 
  * por período, el de este programa para los que están íntegros; los demás deben conservar el suyo.
  */
 export function controlDeImportados(
-  cierres: readonly FilaCierre[],
+  cierres: readonly Partial<FilaCierre>[],
   detalle: readonly FilaDetalle[],
 ): Map<number, number> {
   const { bloques } = new DetalleCierres(detalle);

@@ -92,6 +92,7 @@ function valoresV2(ctx: Ctx, d: c.DatosLiquidacion): Formulas {
     deduccionesAvance: () => total("dav"),
     adelantoAvPendiente: () => R2(num2(P.pAdAv) - total("aav")),
     reajusteRetenido: () => total("dr"),
+    retenidoPorIndices: () => c.retenidoPorIndices(d),
     dedReajPendiente: () => c.dedReajPendiente(ctx, d),
   };
 }

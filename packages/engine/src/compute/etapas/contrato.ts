@@ -89,7 +89,10 @@ export function calcularContrato(ctx: Ctx, filas: Filas, ppto: Presupuesto): Con
 
   const presupuestadas = () =>
     filas.partidas.map((f, i): FilaPie => ({ subp: f.subp, monto: ppto.partidas[i]!.parcp }));
-  const estimado = columnaConPies(ctx, ppto.costoDirecto, presupuestadas, ppto.tasasEstimado);
+  const tasas = ppto.tasasEstimado;
+  const estimado = ctx.conSubp
+    ? columnaConPies(ctx, ppto.costoDirecto, presupuestadas, tasas)
+    : presCol(ctx, ppto.costoDirecto, { tasas });
 
   const oferta = ofertaDelContrato(input.proyecto, calc);
   // Desde aquí rigen las tasas del contrato; lo anterior recibió las suyas.

@@ -1,8 +1,10 @@
 // Lo que los cierres ya atribuyeron a cada documento. Lo cerrado nunca se vuelve a repartir.
+
+import { leerBase } from "@marevia/shared/cierres/bases";
 import { clave, esRegistro } from "@marevia/shared/leer";
 import type { FilaEntrada, ParteValorizada } from "../../tipos";
 import { eq, isnum } from "../../util/xl";
-import { leerBase, leerPartesCierre } from "../bases-cierre";
+import { leerPartesCierre } from "../bases-cierre";
 import { cierreGuardado, esCerradoExacto, perDe } from "../cerrados";
 import type { Ctx } from "../ctx";
 import { idDeParte } from "./segmentos";

@@ -76,6 +76,7 @@ function soloV2(
     ...(conRetencionIgv(ctx, f, cierre) && { rigv: oNum(f.rigv) }),
     ...(textoLleno(f.bfad) && { bfad: f.bfad }),
     ...(textoLleno(f.bprog) && { bprog: f.bprog }),
+    ...(textoLleno(f.amatPor) && { amatPor: f.amatPor }),
   };
 }
 

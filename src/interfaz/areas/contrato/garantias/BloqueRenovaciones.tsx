@@ -38,9 +38,9 @@ function Retencion({ retencion }: { retencion: DatosGarantias["retencion"] }) {
   return (
     <p className="bloque-nota">
       Retención como garantía: {numeroOGuion(garantia)} {reparto} {np ?? "—"} valorizaciones ({mitad ?? "—"}{" "}
-      cuotas de {numeroOGuion(cuota)}; se recalcula si cambia el plazo). Retenido {numeroOGuion(retenido)} ·
-      por retener {numeroOGuion(porRetener)} · devuelto {numeroOGuion(devuelto)} · saldo {numeroOGuion(saldo)}
-      .
+      cuotas; la siguiente, de {numeroOGuion(cuota)}; se recalcula si cambia el plazo). Retenido{" "}
+      {numeroOGuion(retenido)} · por retener {numeroOGuion(porRetener)} · devuelto {numeroOGuion(devuelto)} ·
+      saldo {numeroOGuion(saldo)}.
     </p>
   );
 }

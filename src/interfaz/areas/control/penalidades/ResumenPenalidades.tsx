@@ -24,7 +24,7 @@ const COLUMNAS: readonly ColumnaLectura<Linea>[] = [
 ];
 
 function lineasResumen(datos: DatosPenalidades): Linea[] {
-  const { topes, tope, enValorizaciones, porDescontar, antesIgv } = datos;
+  const { topes, tope, enValorizaciones, porDescontarAbiertas, porDescontar, antesIgv } = datos;
   const lineas: Linea[] = [
     { concepto: datos.rotuloDiaria || "Penalidad diaria", monto: datos.diaria },
     { concepto: "Mora", monto: datos.mora },
@@ -36,6 +36,11 @@ function lineasResumen(datos: DatosPenalidades): Linea[] {
   ];
   if (enValorizaciones !== null)
     lineas.push({ concepto: "Ya descontadas en las valorizaciones", monto: enValorizaciones });
+  if (porDescontarAbiertas > 0)
+    lineas.push({
+      concepto: "Por descontar en la valorización que sigue abierta",
+      monto: porDescontarAbiertas,
+    });
   if (porDescontar !== null)
     lineas.push({
       concepto: conImpuesto(`Por descontar en la liquidación${antesIgv ? " (antes del IGV)" : ""}`),

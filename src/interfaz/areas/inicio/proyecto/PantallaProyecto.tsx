@@ -1,7 +1,6 @@
 // Los parámetros de la obra, que gobiernan presupuesto, valorización, reajuste y liquidación.
 
-import { type ReactNode, useEffect, useState } from "react";
-import type { Vistas } from "../../../../main/puente/vistas";
+import { useEffect, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { CabeceraPantalla } from "../../../kit/CabeceraPantalla";
 import { BotonMostrarAyuda, NotaAyuda, useNotaOculta } from "../../../kit/NotaAyuda";
@@ -14,39 +13,24 @@ import { CAMPOS_ESENCIALES, SECCIONES_PROYECTO } from "../../../textos/proyecto"
 import { idCampo } from "./CampoProyecto";
 import { Esenciales } from "./Esenciales";
 import { Lateral } from "./Lateral";
-import { habilitarCambioContractual, migrarAVersion2, terminarCambioContractual } from "./operaciones";
+import { habilitarCambioContractual, migrarAVersion2 } from "./operaciones";
 import { esVersion2, type SituacionObra, type VistaFormulario } from "./reglas";
 import { Buscador, Filtros, Secciones } from "./Secciones";
 import "./proyecto.css";
 
-type Permiso = Vistas["proyecto"]["permisos"][number];
-
 // Con lo que tarda la página en mostrar el campo si estaba filtrado.
 const ESPERA_FOCO_MS = 30;
 
-const Franja = ({ children }: { children: ReactNode }) => <div className="franja">{children}</div>;
-
-function Avisos({ permisos, conMigracion }: { permisos: readonly Permiso[]; conMigracion: boolean }) {
+function Avisos({ conMigracion }: { conMigracion: boolean }) {
   const ayudaOculta = useNotaOculta("proyecto");
   return (
     <>
-      {/* Mientras dure, lo cerrado está sin protección: no se oculta con la ayuda. */}
-      {permisos.map(({ ambito, nombre, doc }) => (
-        <Franja key={ambito}>
-          <span>
-            {nombre} habilitado con {doc}.{" "}
-          </span>
-          <Boton chico onClick={() => terminarCambioContractual(ambito)}>
-            Terminar
-          </Boton>
-        </Franja>
-      ))}
       <NotaAyuda>
         Una obra por archivo. Los parámetros gobiernan presupuesto, valorización, reajuste, amortización y
         retención. Revise el contrato antes de definirlos.
       </NotaAyuda>
       {conMigracion && !ayudaOculta && (
-        <Franja>
+        <div className="franja">
           <span>
             Esta obra calcula con la versión 1. La versión 2 aplica las reglas vigentes (índice del mes de
             pago, mayores metrados sin GG, retención, penalidades, intereses y deducciones por adelantos según
@@ -55,7 +39,7 @@ function Avisos({ permisos, conMigracion }: { permisos: readonly Permiso[]; conM
           <Boton chico onClick={migrarAVersion2}>
             Migrar a la versión 2…
           </Boton>
-        </Franja>
+        </div>
       )}
     </>
   );
@@ -118,7 +102,7 @@ export function PantallaProyecto() {
           <Boton onClick={habilitarCambioContractual}>Cambios contractuales…</Boton>
         )}
       </CabeceraPantalla>
-      <Avisos permisos={datos.permisos} conMigracion={puedeEditar && !esVersion2(proyecto)} />
+      <Avisos conMigracion={puedeEditar && !esVersion2(proyecto)} />
       <div className="proyecto">
         <Esenciales
           proyecto={proyecto}

@@ -11,6 +11,7 @@ import type { NodoMetrados } from "../datos";
 import {
   type Decisiones,
   type Fuente,
+  llegadasDe,
   opcionesPorUnidad,
   type RevisionPlanilla,
   resumenImportacion,
@@ -41,7 +42,7 @@ export function AsistenteImportarMetrados({ arbol, cerrar }: PropsAsistente) {
   const [revision, fijarRevision] = useState<RevisionPlanilla | null>(null);
   const [decisiones, decidir] = useState<Decisiones>({});
   const [elegidas, elegir] = useState<ReadonlySet<string>>(new Set());
-  const [existentes, tratarExistentes] = useState<"agregar" | "reemplazar">("agregar");
+  const [existentes, tratarExistentes] = useState<"" | "agregar" | "reemplazar">("");
   const [noCuadran, tratarNoCuadran] = useState<"medidas" | "parcial">("medidas");
   const [ocupado, ocupar] = useState(false);
   const porUnidad = useMemo(() => opcionesPorUnidad(arbol, subp), [arbol, subp]);
@@ -64,6 +65,7 @@ export function AsistenteImportarMetrados({ arbol, cerrar }: PropsAsistente) {
       fijarFuente(leida);
       fijarRevision(null);
       decidir({});
+      tratarExistentes("");
       if (leida.tipo === "obra") return elegir(new Set(leida.partidas.map(({ clave }) => clave)));
       fijarElegida(hojaElegida(leida, leida.hoja));
       if (leida.aviso) mostrarAviso("aviso", leida.aviso);
@@ -108,7 +110,7 @@ export function AsistenteImportarMetrados({ arbol, cerrar }: PropsAsistente) {
         {
           token: fuente!.token,
           decisiones,
-          existentes,
+          existentes: existentes || undefined,
           ...enSubp(),
           ...(fuente!.tipo === "obra" ? { partidas: [...elegidas] } : { ...pedidoHoja(elegida!), noCuadran }),
         },
@@ -119,10 +121,15 @@ export function AsistenteImportarMetrados({ arbol, cerrar }: PropsAsistente) {
 
   const porImportar =
     fuente?.tipo === "obra"
-      ? fuente.partidas.filter(({ clave }) => elegidas.has(clave)).map(p => ({ ...p, n: p.nfilas }))
-      : revision?.partidas.map(p => ({ ...p, n: p.filas.length }));
+      ? fuente.partidas
+          .filter(({ clave }) => elegidas.has(clave))
+          .map(p => ({ ...p, n: p.nfilas, total: p.met }))
+      : revision?.partidas.map(p => ({ ...p, n: p.filas.length, total: p.totalCalc }));
   const resumen = porImportar && resumenImportacion(porImportar, decisiones);
+  const llegadas = llegadasDe(porImportar ?? [], decisiones, arbol);
+  const faltaElegir = llegadas.size > 0 && existentes === "";
   const comunes = {
+    llegadas,
     decisiones,
     decidir: (clave: string, valor: string) => decidir(antes => ({ ...antes, [clave]: valor })),
     porUnidad,
@@ -170,15 +177,17 @@ export function AsistenteImportarMetrados({ arbol, cerrar }: PropsAsistente) {
       {resumen && (
         <>
           <div className="imp-opciones">
-            <Opciones
-              etiqueta="Partidas que ya tienen metrado:"
-              valor={existentes}
-              opciones={[
-                ["agregar", `Agregar las filas en un grupo «Importado: ${fuente!.nombre}»`],
-                ["reemplazar", "Reemplazar sus filas"],
-              ]}
-              alElegir={tratarExistentes}
-            />
+            {llegadas.size > 0 && (
+              <Opciones
+                etiqueta={`${textoConteo(llegadas.size, "partida ya tiene", "partidas ya tienen")} metrado:`}
+                valor={existentes}
+                opciones={[
+                  ["agregar", `Agregar las filas en un grupo «Importado: ${fuente!.nombre}»`],
+                  ["reemplazar", "Reemplazar sus filas"],
+                ]}
+                alElegir={tratarExistentes}
+              />
+            )}
             {(revision?.resumen.noCuadran ?? 0) > 0 && (
               <Opciones
                 etiqueta="Filas que no cuadran:"
@@ -205,9 +214,12 @@ export function AsistenteImportarMetrados({ arbol, cerrar }: PropsAsistente) {
                 esta obra»).
               </span>
             )}
+            {faltaElegir && (
+              <span className="est-rev">Elija si el metrado que ya hay se conserva o se reemplaza.</span>
+            )}
             <Boton
               variante="primario"
-              disabled={ocupado || resumen.partidas === 0 || resumen.sinDecidir > 0}
+              disabled={ocupado || resumen.partidas === 0 || resumen.sinDecidir > 0 || faltaElegir}
               onClick={importar}
             >
               Importar {textoConteo(resumen.partidas, "partida", "partidas")} y{" "}

@@ -1,7 +1,10 @@
+import { formatoNumero } from "../../../nucleo/formato";
 import { ListaLarga } from "../ListaLarga";
 import {
   type Decisiones,
   decisionActual,
+  type Llegada,
+  type llegadasDe,
   opcionesDestino,
   type opcionesPorUnidad,
   rotuloDestino,
@@ -11,6 +14,7 @@ export interface PropsDestino {
   decisiones: Decisiones;
   decidir: (clave: string, valor: string) => void;
   porUnidad: ReturnType<typeof opcionesPorUnidad>;
+  llegadas: ReturnType<typeof llegadasDe>;
 }
 
 interface PropsSelector extends PropsDestino {
@@ -19,19 +23,33 @@ interface PropsSelector extends PropsDestino {
   sinFilas?: boolean;
 }
 
+/** Lo que la partida elegida ya tiene y lo que tendrá, según se agregue o se reemplace. */
+function LoQueTendra({ hoy, llega }: Llegada) {
+  const suma = hoy === null || llega === null ? null : hoy + llega;
+  return (
+    <small className="imp-llegada">
+      Tiene {formatoNumero(hoy)}. Agregar: {formatoNumero(suma)}. Reemplazar: {formatoNumero(llega)}.
+    </small>
+  );
+}
+
 /** La partida de la obra que recibe las filas. */
 export function SelectorDestino(props: PropsSelector) {
-  const { partida, decisiones, decidir, porUnidad, conOmitir = false, sinFilas } = props;
+  const { partida, decisiones, decidir, porUnidad, llegadas, conOmitir = false, sinFilas } = props;
   const valor = decisionActual(partida, decisiones);
+  const llegada = sinFilas ? undefined : llegadas.get(valor);
   return (
-    <ListaLarga
-      valor={valor}
-      rotulo={rotuloDestino(valor, partida, porUnidad)}
-      opciones={() => opcionesDestino(partida, porUnidad, conOmitir)}
-      alElegir={elegido => decidir(partida.clave, elegido)}
-      ariaLabel={`Destino de ${partida.desc}`}
-      disabled={sinFilas}
-      invalida={valor === "" && !sinFilas}
-    />
+    <>
+      <ListaLarga
+        valor={valor}
+        rotulo={rotuloDestino(valor, partida, porUnidad)}
+        opciones={() => opcionesDestino(partida, porUnidad, conOmitir)}
+        alElegir={elegido => decidir(partida.clave, elegido)}
+        ariaLabel={`Destino de ${partida.desc}`}
+        disabled={sinFilas}
+        invalida={valor === "" && !sinFilas}
+      />
+      {llegada && <LoQueTendra {...llegada} />}
+    </>
   );
 }

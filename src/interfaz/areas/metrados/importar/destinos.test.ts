@@ -5,6 +5,7 @@ import {
   controlPartida,
   decisionActual,
   letraColumna,
+  llegadasDe,
   opcionesDestino,
   opcionesPorUnidad,
   resumenImportacion,
@@ -47,6 +48,37 @@ it("ofrece las partidas de su unidad y de su subpresupuesto", () => {
   );
   const valores = opcionesDestino(partida({ destino: destino("posible") }), porUnidad, true).map(([v]) => v);
   expect(valores).toEqual(["", "usar:P1", "nueva", "omitir", "usar:P2"]);
+});
+
+it("las que se llaman igual se distinguen por su título", () => {
+  const nodo = (tipo: string, item: string, desc: string) =>
+    ({ tipo, item, desc, cod: item, und: "m2" }) as NodoMetrados;
+  const arbol = [
+    nodo("Título", "01", "Zapatas"),
+    nodo("Partida", "01.01", "Encofrado"),
+    nodo("Título", "02", "Vigas"),
+    nodo("Partida", "02.01", "Encofrado"),
+    nodo("Partida", "02.02", "Tarrajeo"),
+  ];
+  expect(
+    opcionesPorUnidad(arbol, "")
+      .get("m2")!
+      .map(([, rotulo]) => rotulo),
+  ).toEqual(["01.01 Zapatas › Encofrado", "02.01 Vigas › Encofrado", "02.02 Tarrajeo"]);
+});
+
+it("dice qué tiene cada partida de destino y cuánto le llega", () => {
+  const nodo = (cod: string, met: number, resto: object) =>
+    ({ tipo: "Partida", cod, met, nfilas: 0, metd: null, ...resto }) as unknown as NodoMetrados;
+  const arbol = [nodo("P1", 40, { nfilas: 2 }), nodo("P2", 5, { metd: 5 }), nodo("P3", 0, {})];
+  const importada = (clave: string, total: number | null) => ({
+    ...{ ...partida({ clave, destino: destino("existe") }), n: 1, total },
+  });
+  const varias = [importada("a", 10), importada("b", 2.5), importada("c", null), importada("d", 7)];
+  expect([...llegadasDe(varias, { c: "usar:P2", d: "usar:P3" }, arbol)]).toEqual([
+    ["usar:P1", { hoy: 40, llega: 12.5 }],
+    ["usar:P2", { hoy: 5, llega: null }],
+  ]);
 });
 
 it.each([

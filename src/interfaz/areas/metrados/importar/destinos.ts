@@ -1,5 +1,6 @@
 // A dónde va cada partida importada y cuánto se importará.
 
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { DestinoImportado, PartidaImportada } from "../../../../common/metrados-importar";
 import { unidadNormal } from "../../../../common/metrados-planilla";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
@@ -35,28 +36,41 @@ type Opcion = readonly [valor: string, rotulo: string];
 
 /** Las partidas de destino, por su unidad: una lista por fila revisada las recorrería todas cada vez. */
 export function opcionesPorUnidad(arbol: readonly NodoMetrados[], subp: string): PorUnidad {
-  const porUnidad = new Map<string, Opcion[]>();
-  for (const nodo of arbol) {
-    if (!esPartida(nodo) || nodo.cod === null || (subp !== "" && nodo.subp !== subp)) continue;
-    const unidad = unidadNormal(nodo.und);
-    const opciones = porUnidad.get(unidad) ?? [];
-    opciones.push([usar(nodo.cod), `${nodo.item} ${nodo.desc}`]);
-    porUnidad.set(unidad, opciones);
-  }
-  return porUnidad;
+  const titulos: NodoMetrados[] = [];
+  const partidas = arbol.flatMap(nodo => {
+    while (titulos.length > 0 && !nodo.item.startsWith(`${titulos.at(-1)!.item}.`)) titulos.pop();
+    if (!esPartida(nodo)) titulos.push(nodo);
+    const esDestino = esPartida(nodo) && nodo.cod !== null && (subp === "" || nodo.subp === subp);
+    return esDestino ? [{ ...nodo, unidad: unidadNormal(nodo.und), titulo: titulos.at(-1)?.desc }] : [];
+  });
+  const iguales = agruparPor(partidas, ({ unidad, desc }) => `${unidad}|${desc}`);
+  // A las que se llaman igual las distingue su título.
+  const nombreDe = ({ item, desc, unidad, titulo }: (typeof partidas)[number]) =>
+    iguales.get(`${unidad}|${desc}`)!.length > 1 && titulo
+      ? `${item} ${titulo} › ${desc}`
+      : `${item} ${desc}`;
+  const porUnidad = agruparPor(partidas, ({ unidad }) => unidad);
+  return new Map(
+    [...porUnidad].map(([unidad, suyas]) => [unidad, suyas.map(p => [usar(p.cod!), nombreDe(p)] as const)]),
+  );
 }
 
 /** Las que no dependen de las partidas de la obra. */
-function opcionesPropias({ destino }: PorImportar, conOmitir: boolean): Opcion[] {
+function opcionesPropias(partida: PorImportar, porUnidad: PorUnidad, conOmitir: boolean): Opcion[] {
+  const { destino } = partida;
   const fijas: Opcion[] = [
     ["nueva", "Crear como partida nueva"],
     ...(conOmitir ? [["omitir", "No importar"] as const] : []),
   ];
   if (destino.tipo === "nueva") return fijas;
-  const nombre = `${destino.item} ${destino.desc}`;
+  const suya = usar(destino.cod);
+  const [, nombre] = deSuUnidad(partida, porUnidad).find(([valor]) => valor === suya) ?? [
+    suya,
+    `${destino.item} ${destino.desc}`,
+  ];
   return destino.tipo === "existe"
-    ? [[usar(destino.cod), nombre], ...fijas]
-    : [[SIN_DECIDIR, `Elija: ¿es ${nombre}?`], [usar(destino.cod), `Sí, usar ${nombre}`], ...fijas];
+    ? [[suya, nombre], ...fijas]
+    : [[SIN_DECIDIR, `Elija: ¿es ${nombre}?`], [suya, `Sí, usar ${nombre}`], ...fijas];
 }
 
 type PorUnidad = ReadonlyMap<string, readonly Opcion[]>;
@@ -68,15 +82,46 @@ export function opcionesDestino(
   porUnidad: PorUnidad,
   conOmitir: boolean,
 ): readonly Opcion[] {
-  const propias = opcionesPropias(partida, conOmitir);
+  const propias = opcionesPropias(partida, porUnidad, conOmitir);
   const otras = deSuUnidad(partida, porUnidad).filter(([valor]) => !propias.some(([suyo]) => suyo === valor));
   return [...propias, ...otras];
 }
 
 export const rotuloDestino = (valor: string, partida: PorImportar, porUnidad: PorUnidad): string =>
-  [opcionesPropias(partida, true), deSuUnidad(partida, porUnidad)]
+  [opcionesPropias(partida, porUnidad, true), deSuUnidad(partida, porUnidad)]
     .map(opciones => opciones.find(([suyo]) => suyo === valor)?.[1])
     .find(Boolean) ?? "";
+
+/** Lo que una partida de la obra ya tiene y lo que le llega. */
+export interface Llegada {
+  readonly hoy: number | null;
+  readonly llega: number | null;
+}
+
+/** Por código, las partidas de destino que ya tienen metrado. */
+export function llegadasDe(
+  porImportar: readonly (PorImportar & { readonly n: number; readonly total: number | null })[],
+  decisiones: Decisiones,
+  arbol: readonly NodoMetrados[],
+): ReadonlyMap<string, Llegada> {
+  const conMetrado = new Map(
+    arbol.flatMap(({ cod, nfilas, metd, met }) =>
+      cod !== null && (nfilas > 0 || metd !== null)
+        ? [[usar(cod), typeof met === "number" ? met : null]]
+        : [],
+    ),
+  );
+  const llegadas = new Map<string, Llegada>();
+  for (const partida of porImportar) {
+    const valor = decisionActual(partida, decisiones);
+    const hoy = conMetrado.get(valor);
+    if (hoy === undefined || partida.n === 0) continue;
+    const previa = llegadas.get(valor)?.llega;
+    const llega = previa === null || partida.total === null ? null : (previa ?? 0) + partida.total;
+    llegadas.set(valor, { hoy, llega });
+  }
+  return llegadas;
+}
 
 export interface ResumenImportacion {
   partidas: number;

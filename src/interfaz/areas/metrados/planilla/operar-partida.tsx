@@ -49,16 +49,41 @@ async function previa<T>(op: string, cod: string): Promise<T | null> {
 }
 
 export async function pasarMetradoDirecto(cod: string, item: string): Promise<void> {
-  const cambio = await previa<{ antes: number; despues: number }>("pasarMetd", cod);
+  const cambio = await previa<{ antes: number; enFilas: number | null; despues: number }>("pasarMetd", cod);
   if (!cambio) return;
-  const { antes, despues } = cambio;
+  const { antes, enFilas, despues } = cambio;
+  const pasar = () =>
+    operar({ op: "pasarMetd", cod, aplicar: true }, "Metrado directo pasado a la planilla.");
+  if (enFilas !== null) {
+    const elegido = await abrirDialogo<"quitar" | "sumar" | null>(
+      "Metrado directo y planilla",
+      <p>
+        {item} tiene un metrado directo de {numeroOGuion(antes)} y filas que suman {numeroOGuion(enFilas)}. Si
+        miden lo mismo, quite el metrado directo: pasarlo a la planilla los suma y quedan{" "}
+        {numeroOGuion(despues)}. Ctrl+Z deshace.
+      </p>,
+      [
+        { texto: "Cancelar", valor: null },
+        { texto: `Sumarlo: ${numeroOGuion(despues)}`, valor: "sumar" },
+        {
+          texto: `Quitarlo: ${numeroOGuion(enFilas)}`,
+          valor: "quitar",
+          variante: "primario",
+          id: "dlg-aceptar",
+        },
+      ],
+    );
+    if (elegido === "sumar") await pasar();
+    if (elegido === "quitar")
+      await operar({ op: "pasarMetd", cod, aplicar: true, quitar: true }, "Metrado directo quitado.");
+    return;
+  }
   const redondeo =
     antes === despues
       ? ""
       : ` El metrado pasa de ${antes} a ${numeroOGuion(despues)} (la planilla redondea a 2 decimales).`;
   const texto = `El metrado directo de ${item} se convierte en una fila de cantidad directa de la planilla.${redondeo} Ctrl+Z deshace.`;
-  if (await pedirConfirmacion("Pasar a la planilla", texto, "Pasar"))
-    await operar({ op: "pasarMetd", cod, aplicar: true }, "Metrado directo pasado a la planilla.");
+  if (await pedirConfirmacion("Pasar a la planilla", texto, "Pasar")) await pasar();
 }
 
 export async function pasarAceroAnterior(cod: string, und: string | null, contrato: boolean): Promise<void> {

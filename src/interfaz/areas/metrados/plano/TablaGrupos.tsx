@@ -19,6 +19,7 @@ import {
   totalDe,
   unidadDe,
 } from "./asignaciones";
+import { CampoPartida, type CodigosPartida } from "./CampoPartida";
 
 export const ROTULO_MEDIDA: Readonly<Record<MedidaPlano, string>> = {
   longitud: "Longitud (m)",
@@ -92,6 +93,7 @@ interface PropsFila {
   grupo: GrupoPlano;
   grupos: Grupos;
   partidas: Partidas;
+  codigos: CodigosPartida;
   cambiar: Cambiar;
   copiar: (key: string) => void;
   quitar: (key: string) => void;
@@ -131,22 +133,18 @@ function Destino({
   fila,
   grupo,
   partidas,
+  codigos,
   cambiar,
-}: Pick<PropsFila, "fila" | "grupo" | "partidas" | "cambiar">) {
+}: Pick<PropsFila, "fila" | "grupo" | "partidas" | "codigos" | "cambiar">) {
   const { key, par, confirmaUnidad } = fila;
   const partida = partidas.get(par);
   const coincide = partida ? concordancia(fila, partidas) : "igual";
   const unidad = unidadDe(fila);
-  const opciones = () => [
-    ["", "— sin asignar —"] as const,
-    ...[...partidas.values()].map(suya => [suya.cod, rotuloPartida(suya)] as const),
-  ];
   return (
     <>
-      <ListaLarga
-        valor={par}
-        rotulo={partida ? rotuloPartida(partida) : par || "— sin asignar —"}
-        opciones={opciones}
+      <CampoPartida
+        codigos={codigos}
+        rotulo={partida ? rotuloPartida(partida) : par}
         alElegir={elegida => cambiar(key, { par: elegida, ...(elegida && { incluir: true }) })}
         ariaLabel={`Partida de ${grupo.titulo}`}
         title={
@@ -304,6 +302,13 @@ export function TablaGrupos({ filas, grupos, partidas, cambiarFilas }: PropsTabl
     (key: string) => cambiarFilas(antes => antes.filter(fila => fila.key !== key)),
     [cambiarFilas],
   );
+  const codigos = useMemo(
+    () => ({
+      valores: [...partidas.keys()],
+      nombres: [...partidas.values()].map(({ desc, und }) => `${desc} (${und})`),
+    }),
+    [partidas],
+  );
   // Los primeros grupos se ven enseguida; con cientos, los demás llegan un momento después.
   const cuantas = useDeferredValue(filas.length, PRIMERAS);
   const cabecera = useMemo(
@@ -335,6 +340,7 @@ export function TablaGrupos({ filas, grupos, partidas, cambiarFilas }: PropsTabl
                   grupo={grupo}
                   grupos={grupos}
                   partidas={partidas}
+                  codigos={codigos}
                   cambiar={cambiar}
                   copiar={copiar}
                   quitar={quitar}

@@ -1,12 +1,13 @@
 import { useEffect, useRef } from "react";
+import { claveDecisiones } from "../../../../common/planos";
 import { AVISO_PLANOS_SIN_VALIDAR } from "../../../../common/planos-ia";
 import { Bloque } from "../../../kit/Bloque";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
+import { Opciones } from "../../../kit/Opciones";
 import { TablaResumen } from "../../../kit/TablaResumen";
 import { formatoNumero, textoConteo } from "../../../nucleo/formato";
 import { Aviso } from "./Aviso";
-import type { PreviaPlano } from "./confirmacion";
-import type { Casillas } from "./usePlano";
+import { type Casillas, decisionesDe, type PreviaPlano, textoManual } from "./confirmacion";
 
 type Fila = PreviaPlano["filas"][number];
 type PorPartida = PreviaPlano["porPartida"][number];
@@ -17,13 +18,24 @@ const MAX_AUSENTES = 50;
 const ESTADOS = {
   nueva: ["Nueva", "est-ok"],
   cambia: ["Cambia", "est-rev"],
+  corregida: ["Corregida a mano", ""],
   igual: ["Sin cambio", ""],
 } as const;
 
-const num = (titulo: string, campo: keyof Fila & string, dec: number): ColumnaLectura<Fila> => ({
+type CampoMedida = "veces" | "largo" | "ancho" | "alto" | "cdir" | "peso";
+
+/** Lo que dice hoy la planilla y lo que da el plano, si no es lo mismo. */
+const cambio = (estado: Fila["estado"], antes: string, ahora: string): string => {
+  if (antes === ahora) return ahora;
+  const [hoy, delPlano] = [antes || "—", ahora || "—"];
+  return estado === "corregida" ? `${hoy} (plano: ${delPlano})` : `${hoy} → ${delPlano}`;
+};
+
+const num = (titulo: string, campo: CampoMedida, dec: number): ColumnaLectura<Fila> => ({
   titulo,
   num: true,
-  celda: fila => formatoNumero(fila[campo], dec),
+  celda: ({ estado, antes, [campo]: ahora }) =>
+    cambio(estado, formatoNumero(antes ? antes[campo] : ahora, dec), formatoNumero(ahora, dec)),
 });
 const COLUMNAS: readonly ColumnaLectura<Fila>[] = [
   {
@@ -34,7 +46,10 @@ const COLUMNAS: readonly ColumnaLectura<Fila>[] = [
     },
   },
   { titulo: "Partida", campo: "par" },
-  { titulo: "Elemento", campo: "elem" },
+  {
+    titulo: "Elemento",
+    celda: ({ estado, antes, elem }) => cambio(estado, String(antes ? (antes.elem ?? "") : elem), elem),
+  },
   { titulo: "Método", campo: "metodo" },
   num("Veces", "veces", 2),
   num("Largo", "largo", 3),
@@ -42,15 +57,21 @@ const COLUMNAS: readonly ColumnaLectura<Fila>[] = [
   num("Alto", "alto", 3),
   num("Cant. directa", "cdir", 3),
   num("kg/m", "peso", 3),
-  num("Metrado", "metrado", 2),
+  { titulo: "Metrado", num: true, celda: ({ metrado }) => formatoNumero(metrado, 2) },
   { titulo: "Plano / sustento", celda: ({ sust }) => <small>{sust}</small> },
 ];
-const POR_PARTIDA: readonly ColumnaLectura<PorPartida>[] = [
+const porPartidaSegun = (decisiones: string): readonly ColumnaLectura<PorPartida>[] => [
   { titulo: "Partida", campo: "par" },
   { titulo: "Descripción", campo: "desc" },
   { titulo: "Und", campo: "und" },
   { titulo: "Filas", campo: "filas", formato: "num", dec: 0 },
   { titulo: "Metrado (suma de filas)", campo: "total", formato: "num" },
+  { titulo: "Hoy tiene", campo: "hoy", formato: "num" },
+  {
+    titulo: "Tendrá",
+    num: true,
+    celda: ({ tendra }) => <b>{formatoNumero(tendra[decisiones]) || "Revisar"}</b>,
+  },
 ];
 
 function Insignias({ resumen: r }: PreviaPlano) {
@@ -81,12 +102,14 @@ interface PropsPrevia {
 export function VistaPreviaPlano({ previa, casillas, marcar }: PropsPrevia) {
   const { filas, resumen, ausentes, porPartida, avisos, manuales, identidad, renombrado } = previa;
   const { reemplazadas, renombradas } = resumen;
+  const corregidas = resumen.aMano + resumen.corregidas;
   const caja = useRef<HTMLDivElement>(null);
   // Sale bajo la tabla de grupos: sin esto, parece que el botón no hizo nada.
   // biome-ignore lint/correctness/useExhaustiveDependencies: una vez por vista previa.
   useEffect(() => void caja.current?.scrollIntoView({ block: "start" }), [previa]);
   const vistas = filas.slice(0, MAX_FILAS);
   const resto = resumen.filas - vistas.length;
+  const decisiones = claveDecisiones(decisionesDe(previa, casillas));
   const deVarias = reemplazadas === 1 ? ["fila", "se reemplaza"] : ["filas", "se reemplazan"];
   return (
     <div ref={caja} className="plano-resultado">
@@ -114,18 +137,28 @@ export function VistaPreviaPlano({ previa, casillas, marcar }: PropsPrevia) {
           </p>
         )}
         {manuales.length > 0 && (
-          <label className="marca-casilla plano-casilla">
-            <input
-              type="checkbox"
-              checked={casillas.reemplazarManuales}
-              onChange={evento => marcar({ reemplazarManuales: evento.target.checked })}
-            />
-            Reemplazar la planilla manual existente de{" "}
-            {manuales.map(({ par, filas: n }) => `${par} (${textoConteo(n, "fila", "filas")})`).join(", ")}{" "}
-            (desmarcado: sumar las filas del plano al final)
-          </label>
+          <Opciones
+            etiqueta={`Ya tienen metrado escrito a mano: ${manuales.map(textoManual).join(", ")}.`}
+            valor={casillas.manuales}
+            opciones={[
+              ["agregar", "Sumarle lo del plano"],
+              ["reemplazar", "Reemplazarlo por lo del plano"],
+            ]}
+            alElegir={elegido => marcar({ manuales: elegido })}
+          />
         )}
-        <TablaResumen columnas={POR_PARTIDA} filas={porPartida} />
+        {corregidas > 0 && (
+          <Opciones
+            etiqueta={`${textoConteo(corregidas, "fila no coincide", "filas no coinciden")} con el plano; quizá se corrigió a mano:`}
+            valor={casillas.corregidas}
+            opciones={[
+              ["planilla", "Conservar lo que dice la planilla"],
+              ["plano", "Tomar lo que da el plano"],
+            ]}
+            alElegir={elegido => marcar({ corregidas: elegido })}
+          />
+        )}
+        <TablaResumen columnas={porPartidaSegun(decisiones)} filas={porPartida} />
         {ausentes.length > 0 && (
           <div className="est-err plano-casilla">
             <label className="marca-casilla">

@@ -172,12 +172,15 @@ export function filasDelPlano(
   antes: readonly Asignacion[],
 ): Asignacion[] {
   const deGrupo = new Map<string, Asignacion[]>();
+  const enPlano = new Set(grupos.map(({ clave }) => clave));
   for (const fila of antes) deGrupo.set(fila.clave, [...(deGrupo.get(fila.clave) ?? []), fila]);
   return grupos.flatMap(grupo => {
     const suyas = deGrupo.get(grupo.clave) ?? [enBlanco(grupo)];
-    return suyas.map(fila =>
-      grupo.medidas.includes(fila.medida) ? fila : { ...fila, medida: grupo.sugerida },
-    );
+    return suyas.map(fila => ({
+      ...fila,
+      medida: grupo.medidas.includes(fila.medida) ? fila.medida : grupo.sugerida,
+      vanos: enPlano.has(fila.vanos) ? fila.vanos : "",
+    }));
   });
 }
 

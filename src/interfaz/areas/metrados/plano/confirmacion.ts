@@ -1,9 +1,40 @@
 // Lo que se lee antes de escribir en la planilla lo que sale de un plano.
 
+import type { DecisionesPlano } from "../../../../common/planos";
 import type { Respuestas } from "../../../../main/ipc/respuestas";
-import { textoConteo } from "../../../nucleo/formato";
+import { formatoNumero, textoConteo } from "../../../nucleo/formato";
 
 export type PreviaPlano = Respuestas["planos:vistaPrevia"];
+
+/** Lo que se responde en la vista previa; vacío, aún sin decidir. */
+export interface Casillas {
+  quitarAusentes: boolean;
+  manuales: "" | "agregar" | "reemplazar";
+  corregidas: "" | "planilla" | "plano";
+}
+type ParaDecidir = Pick<PreviaPlano, "resumen" | "manuales">;
+
+export const casillasIniciales = ({ resumen, manuales }: ParaDecidir): Casillas => ({
+  quitarAusentes: false,
+  manuales: manuales.every(({ convive }) => convive) ? "agregar" : "",
+  // Si el plano da lo mismo que la otra vez, lo corregido ya se decidió.
+  corregidas: resumen.aMano > 0 ? "" : "planilla",
+});
+
+/** Lo respondido que hace al caso. */
+export const decisionesDe = ({ resumen, manuales }: ParaDecidir, casillas: Casillas): DecisionesPlano => ({
+  quitarAusentes: casillas.quitarAusentes && resumen.ausentes > 0,
+  reemplazarManuales: casillas.manuales === "reemplazar" && manuales.length > 0,
+  tomarPlano: casillas.corregidas === "plano",
+});
+
+export const faltaDecidir = ({ resumen, manuales }: ParaDecidir, casillas: Casillas): boolean =>
+  (manuales.length > 0 && casillas.manuales === "") || (resumen.aMano > 0 && casillas.corregidas === "");
+
+export const textoManual = ({ par, filas: n, metd }: PreviaPlano["manuales"][number]): string => {
+  const partes = [n > 0 && filas(n), metd !== null && `metrado directo ${formatoNumero(metd)}`];
+  return `${par} (${partes.filter(Boolean).join(" y ")})`;
+};
 
 const filas = (n: number): string => textoConteo(n, "fila", "filas");
 
@@ -11,28 +42,23 @@ const unirConY = (partes: readonly string[]): string =>
   partes.length < 2 ? (partes[0] ?? "") : `${partes.slice(0, -1).join(", ")} y ${partes.at(-1)}`;
 
 export function textoConfirmacionImportar(
-  { resumen, manuales }: Pick<PreviaPlano, "resumen" | "manuales">,
-  quitarAusentes: boolean,
-  reemplazarManuales: boolean,
+  { resumen, manuales }: ParaDecidir,
+  { quitarAusentes, reemplazarManuales, tomarPlano }: DecisionesPlano,
 ): string {
-  const { nuevas, cambian, reemplazadas, ausentes } = resumen;
-  const aMano = manuales.reduce((suma, { filas }) => suma + filas, 0);
+  const { nuevas, reemplazadas, ausentes } = resumen;
+  const cambian = resumen.cambian + (tomarPlano ? resumen.corregidas : -resumen.aMano);
+  const lista = manuales.map(textoManual).join(", ");
   const partes = [
     nuevas > 0 && `agregará ${filas(nuevas)}`,
     cambian > 0 && `actualizará ${filas(cambian)}`,
     reemplazadas > 0 && `reemplazará ${filas(reemplazadas)} de la importación anterior`,
-    reemplazarManuales &&
-      aMano > 0 &&
-      `reemplazará ${textoConteo(aMano, "fila manual preexistente", "filas manuales preexistentes")}`,
+    manuales.length > 0 &&
+      (reemplazarManuales ? `reemplazará lo escrito a mano en ${lista}` : `sumará lo del plano a ${lista}`),
     quitarAusentes &&
       ausentes > 0 &&
       `quitará ${textoConteo(ausentes, "fila que ya no sale del plano", "filas que ya no salen del plano")}`,
   ].filter(parte => parte !== false);
-  const hace =
-    partes.length > 0
-      ? `Marevia ${unirConY(partes)} en Metrados. Puede deshacerlo con Ctrl+Z.`
-      : "Marevia actualizará el nombre del archivo en «Plano / sustento» de las filas ya importadas. Puede deshacerlo con Ctrl+Z.";
-  if (aMano === 0 || reemplazarManuales) return hace;
-  const lista = manuales.map(({ par, filas: n }) => `${par} (${filas(n)})`).join(", ");
-  return `${hace}\n\nATENCIÓN: ${lista} ya tiene planilla manual en Metrados y las filas del plano se sumarán a ella. Si desea sustituir la planilla manual, cancele y elija «Reemplazar la planilla manual existente» en la vista previa.`;
+  return partes.length > 0
+    ? `Marevia ${unirConY(partes)} en Metrados. Puede deshacerlo con Ctrl+Z.`
+    : "Marevia actualizará el nombre del archivo en «Plano / sustento» de las filas ya importadas. Puede deshacerlo con Ctrl+Z.";
 }

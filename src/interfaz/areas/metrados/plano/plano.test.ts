@@ -13,7 +13,13 @@ import {
   totalDe,
   unidadDe,
 } from "./asignaciones";
-import { type PreviaPlano, textoConfirmacionImportar } from "./confirmacion";
+import {
+  casillasIniciales,
+  decisionesDe,
+  faltaDecidir,
+  type PreviaPlano,
+  textoConfirmacionImportar,
+} from "./confirmacion";
 import {
   type ImportacionAnterior,
   notaRevision,
@@ -110,8 +116,11 @@ describe("asignaciones", () => {
     expect(primerProblema([incompleta], PARTIDAS, GRUPOS)).toMatch(/complete la medida/);
   });
 
-  it("otra versión del plano conserva lo asignado", () => {
-    const antes = conCopia([fila({ medida: "area" }), fila({ key: "x", clave: "techo" })], EN_BLANCO!.key);
+  it("otra versión del plano conserva lo asignado, salvo los vanos que ya no están", () => {
+    const antes = conCopia(
+      [fila({ medida: "area", vanos: "ventanas" }), fila({ key: "x", clave: "techo" })],
+      EN_BLANCO!.key,
+    );
     const grupos = [grupo("nuevo"), grupo("muros", { medidas: ["longitud"] })];
     const filas = filasDelPlano({ grupos }, antes);
     expect(filas.map(({ clave, medida, par, copia }) => [clave, medida, par, copia])).toEqual([
@@ -120,6 +129,7 @@ describe("asignaciones", () => {
       ["muros", "longitud", "", true],
     ]);
     expect(new Set(filas.map(({ key }) => key)).size).toBe(3);
+    expect(filas.every(({ vanos }) => vanos === "")).toBe(true);
   });
 });
 
@@ -130,10 +140,12 @@ describe("un plano que ya se importó", () => {
     filas: 2,
     mismoDibujo: false,
     mismoArchivo: false,
+    comparte: false,
     ...resto,
   });
   const MISMO = anterior("Piso.dxf", { mismoDibujo: true, mismoArchivo: true });
   const RENOMBRADO = anterior("Piso (2).dxf", { mismoDibujo: true });
+  const VERSION = anterior("Piso rev B.dxf", { mismoDibujo: true, comparte: true });
   const VIEJO = anterior("Piso v1.dxf", { filas: 1 });
   const leer = (anteriores: ImportacionAnterior[], ids = {}, rutas = {}) =>
     revisionInicial(
@@ -163,6 +175,8 @@ describe("un plano que ya se importó", () => {
       true,
     ],
     ["es distinto si nadie lo importó", [VIEJO], {}, {}, "distinto", false],
+    ["es distinto si es otra parte del mismo dibujo", [RENOMBRADO], {}, {}, "distinto", false],
+    ["se pregunta si otra versión midió lo mismo", [VERSION], {}, {}, "", false],
   ] as const)("%s", (_, anteriores, ids, rutas, modo, incluir) => {
     expect(leer([...anteriores], ids, rutas)).toMatchObject({ modo, incluir });
   });
@@ -190,19 +204,31 @@ describe("un plano que ya se importó", () => {
   });
 });
 
-it("antes de importar dice todo lo que hará", () => {
+describe("antes de importar", () => {
   const resumen = {
-    filas: 3,
-    nuevas: 1,
-    cambian: 2,
-    iguales: 0,
-    renombradas: 0,
-    reemplazadas: 0,
-    ausentes: 1,
+    ...{ filas: 3, nuevas: 1, cambian: 3, aMano: 1, corregidas: 0, iguales: 0 },
+    ...{ renombradas: 0, reemplazadas: 0, ausentes: 1 },
   };
-  const previa: Pick<PreviaPlano, "resumen" | "manuales"> = { resumen, manuales: [{ par: "P1", filas: 6 }] };
-  expect(textoConfirmacionImportar(previa, true, true)).toBe(
-    "Marevia agregará 1 fila, actualizará 2 filas, reemplazará 6 filas manuales preexistentes y quitará 1 fila que ya no sale del plano en Metrados. Puede deshacerlo con Ctrl+Z.",
-  );
-  expect(textoConfirmacionImportar(previa, false, false)).toContain("\n\nATENCIÓN: P1 (6 filas) ya tiene");
+  const manual = { par: "P1", filas: 6, metd: 12.5, convive: false };
+  const previa: Pick<PreviaPlano, "resumen" | "manuales"> = { resumen, manuales: [manual] };
+
+  it("dice todo lo que hará", () => {
+    const todo = decisionesDe(previa, { quitarAusentes: true, manuales: "reemplazar", corregidas: "plano" });
+    expect(textoConfirmacionImportar(previa, todo)).toBe(
+      "Marevia agregará 1 fila, actualizará 3 filas, reemplazará lo escrito a mano en P1 (6 filas y metrado directo 12.50) y quitará 1 fila que ya no sale del plano en Metrados. Puede deshacerlo con Ctrl+Z.",
+    );
+    const nada = decisionesDe(previa, { quitarAusentes: false, manuales: "agregar", corregidas: "planilla" });
+    expect(textoConfirmacionImportar(previa, nada)).toContain(
+      "actualizará 2 filas y sumará lo del plano a P1",
+    );
+  });
+
+  it("hay que decidir sobre lo escrito a mano, salvo que ya conviva con el plano", () => {
+    const sinCorregir = { ...resumen, aMano: 0 };
+    const falta = (convive: boolean, aMano = 0) => {
+      const vista = { resumen: { ...sinCorregir, aMano }, manuales: [{ ...manual, convive }] };
+      return faltaDecidir(vista, casillasIniciales(vista));
+    };
+    expect([falta(false), falta(true), falta(true, 1)]).toEqual([true, false, true]);
+  });
 });

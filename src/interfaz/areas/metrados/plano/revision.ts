@@ -45,6 +45,10 @@ export interface Recuerdos {
   rutaDe(identidad: string): string | null;
 }
 
+/** Las que pueden ser una versión anterior de este archivo: el mismo dibujo y los mismos elementos. */
+const versiones = (anteriores: readonly ImportacionAnterior[]): readonly ImportacionAnterior[] =>
+  anteriores.filter(({ mismoDibujo, comparte }) => mismoDibujo && comparte);
+
 /** Lo que se supone de un plano recién leído. */
 export function revisionInicial(
   { ruta, anteriores }: Pick<VistaPlano, "ruta" | "anteriores">,
@@ -60,7 +64,7 @@ export function revisionInicial(
   const desdeAqui = previa !== null && mismaRuta(previa, ruta);
   const otraRuta = previa !== null && !desdeAqui ? previa : null;
   return {
-    modo: !misma ? "distinto" : otraRuta ? "" : "mismo",
+    modo: misma ? (otraRuta ? "" : "mismo") : versiones(anteriores).length > 0 ? "" : "distinto",
     recordada,
     otraRuta,
     incluir: misma !== undefined && (recordada !== null || desdeAqui),
@@ -90,6 +94,9 @@ export function opcionesIdentidad(
 // ——— Lo que se lee ———
 
 const filas = (n: number): string => textoConteo(n, "fila", "filas");
+
+const nombrar = (anteriores: readonly ImportacionAnterior[]): string =>
+  anteriores.map(({ archivo }) => `«${archivo}»`).join(", ");
 
 /** «Plano (2).dxf» */
 const conNumero = (archivo: string): string => archivo.replace(/(\.[a-z0-9]{1,5})?$/i, " (2)$1");
@@ -141,7 +148,7 @@ export function notaRevision(
   if (modo === "")
     return misma && otraRuta
       ? `«${misma.archivo}» ya se importó desde otro archivo (${otraRuta}). Indique si este es el mismo plano (por ejemplo, su versión nueva guardada en otra carpeta) u otro plano que se llama igual.`
-      : "";
+      : `${nombrar(versiones(anteriores))} es el mismo dibujo y ya tiene estos elementos en Metrados. Si este archivo es su versión nueva, elija que es una revisión: como plano distinto, las cantidades se sumarían dos veces.`;
   if (modo === "mismo") {
     const renombrado =
       misma && misma.archivo !== archivo
@@ -155,10 +162,10 @@ export function notaRevision(
   }
   if (misma)
     return `Sus filas citarán un nombre propio en «Plano / sustento» (como «${conNumero(misma.archivo)}») para no mezclarse con las del otro.`;
-  const parientes = anteriores.filter(({ mismoDibujo }) => mismoDibujo).map(({ archivo }) => `«${archivo}»`);
+  const parientes = anteriores.filter(({ mismoDibujo }) => mismoDibujo);
   if (parientes.length === 0) return "";
   const vienen = parientes.length === 1 ? "viene" : "vienen";
-  return `${parientes.join(", ")} ${vienen} del mismo dibujo de origen: puede ser una versión anterior de este archivo o una parte distinta del mismo dibujo (otro piso u otro sector). Elíjalo solo si este archivo lo reemplaza.`;
+  return `${nombrar(parientes)} ${vienen} del mismo dibujo de origen: puede ser una versión anterior de este archivo o una parte distinta del mismo dibujo (otro piso u otro sector). Elíjalo solo si este archivo lo reemplaza.`;
 }
 
 /** La casilla que suma a una revisión las filas de este mismo archivo; vacío si no hace falta. */

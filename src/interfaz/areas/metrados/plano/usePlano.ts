@@ -4,7 +4,6 @@ import { useCallback, useRef, useState } from "react";
 import type { SugerenciaPlano, SugerenciasPlano } from "../../../../common/planos-ia";
 import { pedirConfirmacion } from "../../../kit/dialogos";
 import { mostrarAviso } from "../../../nucleo/avisos";
-import { navegarA } from "../../../nucleo/estado";
 import { invocarConAviso, mostrarError } from "../../../nucleo/peticiones";
 import { ErrorIpc, invocar } from "../../../nucleo/puente";
 import {
@@ -19,7 +18,14 @@ import {
   sinConfirmarUnidad,
   type VistaPlano,
 } from "./asignaciones";
-import { type PreviaPlano, textoConfirmacionImportar } from "./confirmacion";
+import {
+  type Casillas,
+  casillasIniciales,
+  decisionesDe,
+  faltaDecidir,
+  type PreviaPlano,
+  textoConfirmacionImportar,
+} from "./confirmacion";
 import {
   asignacionesDe,
   guardarAsignaciones,
@@ -33,20 +39,16 @@ import { opcionesIdentidad, type Revision, revisionInicial } from "./revision";
 const SIN_REVISION: Revision = { modo: "distinto", recordada: null, otraRuta: null, incluir: false };
 const TEXTO_SUGERIR =
   "Se enviarán nombres de capas, bloques, categorías y tipos, muestras y totales por grupo, junto con las partidas y el resumen del presupuesto. El archivo y su geometría no se envían. Consume 1 consulta. Revise cada sugerencia: nada se escribe en Metrados hasta pulsar Importar.";
+const SIN_RESPONDER: Casillas = { quitarAusentes: false, manuales: "", corregidas: "" };
 /** La segunda lleva la confirmación del acero. */
 const MAX_INTENTOS = 3;
-
-export interface Casillas {
-  quitarAusentes: boolean;
-  reemplazarManuales: boolean;
-}
 
 export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
   const [plano, fijarPlano] = useState<VistaPlano | null>(null);
   const [filas, fijarFilas] = useState<readonly Asignacion[]>([]);
   const [revision, fijarRevision] = useState(SIN_REVISION);
   const [previa, fijarPrevia] = useState<PreviaPlano | null>(null);
-  const [casillas, marcar] = useState<Casillas>({ quitarAusentes: false, reemplazarManuales: false });
+  const [casillas, marcar] = useState<Casillas>(SIN_RESPONDER);
   const [sugerencias, fijarSugerencias] = useState<SugerenciasPlano | null>(null);
   const [ocupado, ocupar] = useState<string | null>(null);
   const vigentes = useRef({ plano, filas });
@@ -74,7 +76,9 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     );
 
   const abrir = async () => {
-    const leido = await ocupandose("Leyendo el plano…", () => invocarConAviso("planos:abrir", {}));
+    const leido = await ocupandose("Elija el plano; leerlo puede tardar…", () =>
+      invocarConAviso("planos:abrir", {}),
+    );
     if (!leido) return;
     const unidad = leido.formato === "dxf" ? unidadDe(leido.huella) : null;
     const convertido = unidad !== null && unidad !== leido.unidad ? await convertir({ unidad }) : null;
@@ -120,13 +124,14 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     if (revision.modo === "") {
       enfocarRevision();
       return avisar(
-        "Indique primero si este archivo es el mismo plano ya importado u otro plano que se llama igual.",
+        "Indique primero qué es este archivo: un plano ya importado, su versión nueva u otro plano distinto.",
       );
     }
     const nueva = await ocupandose("Preparando la vista previa…", () =>
       invocarConAviso("planos:vistaPrevia", opciones()),
     );
     fijarPrevia(nueva);
+    if (nueva) marcar(casillasIniciales(nueva));
     return nueva;
   };
 
@@ -164,20 +169,31 @@ export function usePlano(partidas: Partidas, enfocarRevision: () => void) {
     }
     const vista = previa ?? (await verPrevia(grupos));
     if (!vista || !plano) return;
-    const { nuevas, cambian, reemplazadas, renombradas, ausentes } = vista.resumen;
-    const quitarAusentes = casillas.quitarAusentes && ausentes > 0;
-    const reemplazarManuales = casillas.reemplazarManuales && vista.manuales.length > 0;
-    if (nuevas + cambian + reemplazadas + renombradas === 0 && !quitarAusentes && !reemplazarManuales) {
+    const respondidas = previa ? casillas : casillasIniciales(vista);
+    if (faltaDecidir(vista, respondidas)) {
+      avisar("Elija en la vista previa qué se hace con lo que las partidas ya tienen.");
+      return;
+    }
+    const decisiones = decisionesDe(vista, respondidas);
+    const { nuevas, cambian, reemplazadas, renombradas } = vista.resumen;
+    const cambios = nuevas + cambian + reemplazadas + renombradas + vista.manuales.length;
+    if (cambios === 0 && !decisiones.quitarAusentes && !decisiones.tomarPlano) {
       mostrarAviso("info", "La planilla ya coincide con el plano: no hay cambios.");
       return;
     }
-    const texto = textoConfirmacionImportar(vista, quitarAusentes, reemplazarManuales);
+    const texto = textoConfirmacionImportar(vista, decisiones);
     if (!(await pedirConfirmacion("Importar metrados", texto, "Importar"))) return;
-    const hecho = await enviar({ ...opciones(), quitarAusentes, reemplazarManuales });
+    const hecho = await enviar({ ...opciones(), ...decisiones });
     if (!hecho) return;
     guardarIdentidad(plano.ruta, hecho.identidad, hecho.renombrado);
     mostrarAviso("ok", hecho.mensaje);
-    navegarA("metrados", { par: vista.porPartida[0]?.par });
+    // El plano sigue abierto para llevar otro grupo; sus filas ya son de este archivo.
+    const importado = await ocupandose("Actualizando el plano…", () =>
+      invocarConAviso("planos:recalcular", {}),
+    );
+    if (!importado) return;
+    cargar(importado, vigentes.current.filas);
+    fijarRevision(revisionInicial(importado, RECUERDOS));
   };
 
   const sugerir = async () => {

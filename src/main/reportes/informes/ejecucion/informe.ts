@@ -1,6 +1,8 @@
 // El informe del período: lo avanzado, lo valorizado y su lectura.
+import { reajusteDelPeriodoEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { conImpuesto } from "../../../../common/internacional";
+import { rotuloReajusteNeto } from "../../../../common/resumen-mes";
 import { firmas } from "../../firmas";
 import { esc, pct3 } from "../../pagina";
 import { num, seccion } from "../../piezas";
@@ -17,7 +19,7 @@ const AVANCE = [
 ] as const;
 const PAGO = [
   ["v", "Valorización sin IGV"],
-  ["reajNeto", "Reajuste neto de deducciones"],
+  ["reajNeto", rotuloReajusteNeto(false)],
   ["amort", "Amortizaciones"],
   ["sub", "Subtotal"],
   ["igv", "IGV"],
@@ -36,7 +38,9 @@ export function informe(r: ResultadoMotor, indicadores = ""): string {
     return `<tr><td>${rotulo}</td>${clave === "avance" ? `<td class="n">${pct3(valor, 1)}</td>` : num(valor)}</tr>`;
   });
   const antesDelIgv = penAntesIgv(r);
-  const pago = PAGO.map(([clave, rotulo]) => {
+  const diferido = typeof corte === "number" && reajusteDelPeriodoEnLiquidacion(r, corte);
+  const pago = PAGO.map(([clave, delPago]) => {
+    const rotulo = clave === "reajNeto" ? rotuloReajusteNeto(diferido) : delPago;
     const penalidad = (despues: boolean) => filasPenalidad(clave, periodo, antesDelIgv, derecha.sub, despues);
     const clase = clave === "neto" ? ' class="neto"' : "";
     return `${penalidad(false)}<tr${clase}><td>${esc(conImpuesto(rotulo))}</td>${num(derecha[clave])}</tr>${penalidad(true)}`;

@@ -1,5 +1,5 @@
 // Lo que comparten las planillas impresas: su estilo, sus firmas y las filas de una partida.
-import { numero, vacio } from "@marevia/shared/leer";
+import { numero, texto, vacio } from "@marevia/shared/leer";
 import { SIN_ESPECIALIDAD } from "../../../../common/metrados-planilla";
 import {
   esResta,
@@ -65,6 +65,9 @@ export const METRADO_DIRECTO = "Metrado directo (registrado en Partidas y APU)";
 
 const sangria = ({ _nivel }: FilaVistaPlanilla): string => (_nivel === 2 ? "s2" : "s1");
 
+/** La huella del dibujo solo le sirve al programa: impresa, parte cada fila en varias líneas. */
+const sinHuella = (plano: unknown): string => texto(plano).replace(/ \[[0-9A-F]{6}\](?= #)/, "");
+
 /** Diez celdas: ítem y total quedan vacíos. */
 const filaPlanilla = (
   clase: string,
@@ -74,7 +77,7 @@ const filaPlanilla = (
   plano: unknown,
   nivel = "s1",
 ): string =>
-  `<tr${clase && ` class="${clase}"`}><td></td><td class="${nivel}">${desc}</td><td></td>${medidas.map(celda).join("")}${celda(parcial)}<td></td>${textos(plano)}</tr>`;
+  `<tr${clase && ` class="${clase}"`}><td></td><td class="${nivel}">${desc}</td><td></td>${medidas.map(celda).join("")}${celda(parcial)}<td></td>${textos(sinHuella(plano))}</tr>`;
 const SIN_MEDIDAS = ["", "", "", ""];
 
 function filaDeGrupo({ elem, sector, _mult, _subtotal, sust }: FilaVistaPlanilla): string {

@@ -7,7 +7,6 @@ const textos = (html: string) => html.replace(/<[^>]+>/g, "|").split(/[|\s]*\|[|
 const bloque = (titulo: string, parciales: number[], subtotal: number | null): BloqueFicha => ({
   tipo: "",
   titulo,
-  capacidad: 14,
   lineas: parciales.map(parcial => ({
     rec: "R",
     desc: "",
@@ -18,7 +17,6 @@ const bloque = (titulo: string, parciales: number[], subtotal: number | null): B
     parcial,
   })),
   subtotal,
-  aviso: "",
 });
 const ficha = (bloques: BloqueFicha[], total: number): DatosFichaApu => ({
   ...{ cod: "P1", item: "01", desc: "Muro", und: "m2", rend: 20, jore: 8, met: 3, undPor: "m2" },

@@ -7,7 +7,7 @@ import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupue
 import type { CtxReporte } from "../../contexto";
 import { ajusteVisible, ROTULO_REDONDEO } from "../../importes";
 import { esc, n4 } from "../../pagina";
-import { nota, num } from "../../piezas";
+import { num } from "../../piezas";
 
 const partidasConCodigo = ({ sesion }: CtxReporte) =>
   sesion.db.listado("partidas").filter(({ tipo, cod }) => tipo === "Partida" && texto(cod) !== "");
@@ -69,7 +69,6 @@ function htmlFicha(f: DatosFichaApu, moneda: string, { rendEq, redondeo }: Extra
     f.bloques.map(b => b.subtotal),
     costo,
   );
-  const avisos = f.bloques.flatMap(b => b.aviso || []);
   return `<div class="apu-s10${lineas <= LINEAS_JUNTAS ? " bloque" : ""}">
 <table class="s10-apu-cab"><colgroup><col style="width:13%"><col style="width:39%"><col style="width:31%"><col style="width:17%"></colgroup><tbody>
 <tr class="b1"><td>Partida</td><td colspan="3">${esc(item)}&ensp;${esc(f.desc)}</td></tr>
@@ -78,8 +77,7 @@ function htmlFicha(f: DatosFichaApu, moneda: string, { rendEq, redondeo }: Extra
 <table class="s10-apu-det"><colgroup><col style="width:12%"><col style="width:39%"><col style="width:7%"><col style="width:10%"><col style="width:10%"><col style="width:11%"><col style="width:11%"></colgroup>
 <thead><tr><th>Código</th><th>Descripción Recurso</th><th class="c">Unidad</th><th class="n">Cuadrilla</th><th class="n">Cantidad</th><th class="n">Precio ${moneda}</th><th class="n">Parcial ${moneda}</th></tr></thead>
 <tbody>${f.bloques.map(filasBloque).join("")}${filaAjuste(`${ROTULO_REDONDEO} entre subtotales y costo unitario`, entreSubtotales)}
-<tr class="s10-tot"><td class="ctrl" colspan="5">${control.filter(Boolean).join(" · ")}</td><td class="n">Costo unitario</td>${num(costo)}</tr></tbody></table>
-${avisos.length > 0 ? nota(avisos.join(" · "), true) : ""}</div>`;
+<tr class="s10-tot"><td class="ctrl" colspan="5">${control.filter(Boolean).join(" · ")}</td><td class="n">Costo unitario</td>${num(costo)}</tr></tbody></table></div>`;
 }
 
 const filaAjuste = (rotulo: string, ajuste: number): string =>

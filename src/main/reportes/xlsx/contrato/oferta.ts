@@ -12,28 +12,34 @@ import { COLS_DET, type FilaDetalle, filasDetalle, hojaDetalle } from "../detall
 import type { Hoja, Libro } from "../documento";
 import { estilar, FMT_PIE, LETRA } from "../estilos";
 
+type FilaOferta = FilaDetalle & { cod: string };
 interface Fuente {
   /** Las partidas son las del contrato firmado. */
   deContrato: boolean;
-  filas: readonly FilaDetalle[];
+  filas: readonly FilaOferta[];
   pie: Columna<Salida>;
 }
 
 /** El contrato como se firmó; antes de tenerlo, el presupuesto. */
 function fuenteDe({ db }: SesionLectura, r: ResultadoMotor, tipos: ReadonlyMap<string, string>): Fuente {
   const calculadas = porId(r.contrato);
-  const filas = db.listado("contrato").flatMap((fila): FilaDetalle[] => {
+  const filas = db.listado("contrato").flatMap((fila): FilaOferta[] => {
     const parc = calculadas.get(fila.id)?.mbase ?? null;
     if (texto(fila.cod) === "" || (fila.origen === "Adicional" && !numero(parc))) return [];
-    const { item, desc, und, cbase, pu } = fila;
-    return [
-      { clase: "partida", item: texto(item), desc: texto(desc), und: texto(und), met: cbase, pu, parc },
-    ];
+    const { cbase: met, pu } = fila;
+    const [cod, item, desc, und] = [fila.cod, fila.item, fila.desc, fila.und].map(texto) as Textos;
+    return [{ clase: "partida", cod, item, desc, und, met, pu, parc }];
   });
   const { detalle, original, estimado } = r.presupuesto;
   if (filas.length > 0) return { deContrato: true, filas, pie: original };
-  return { deContrato: false, filas: filasDetalle(detalle, tipos), pie: estimado };
+  const partidas = porId(db.listado("partidas"));
+  const conCodigo = filasDetalle(detalle, tipos).map(fila => ({
+    ...fila,
+    cod: fila.clase === "partida" ? texto(partidas.get(fila.id)?.cod) : "",
+  }));
+  return { deContrato: false, filas: conCodigo, pie: estimado };
 }
+type Textos = [cod: string, item: string, desc: string, und: string];
 
 interface TasasOferta {
   /** Gastos generales de la oferta; null mientras no se registre con su utilidad. */
@@ -122,9 +128,13 @@ function lineasPie(pie: Fuente["pie"], tasas: TasasOferta, formulaCd: string | n
   ];
 }
 
-const COLUMNAS = COLS_DET.map(columna =>
-  columna.clave === "pu" ? { ...columna, titulo: "Precio unitario ofertado" } : columna,
-);
+/** El código es lo que reconoce «Importar oferta» cuando el libro vuelve con sus precios. */
+const COLUMNAS = [
+  ...COLS_DET.map(columna =>
+    columna.clave === "pu" ? { ...columna, titulo: "Precio unitario ofertado" } : columna,
+  ),
+  { clave: "cod", titulo: "Código", ancho: 11 },
+];
 
 export function libroOferta(
   libro: Libro,

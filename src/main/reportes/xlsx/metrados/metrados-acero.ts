@@ -1,9 +1,16 @@
 // La hoja de acero: cada elemento con sus barras y el peso de cada diámetro por partida.
 import { numero, texto, vacio } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
-import { DIAM_OTRO, esDiametro, etiquetaDiam, ordenDiametro } from "../../../../common/metrados-acero";
+import {
+  DIAM_OTRO,
+  esDiametro,
+  etiquetaDiam,
+  kgmVisible,
+  ordenDiametro,
+} from "../../../../common/metrados-acero";
 import { factorUnidadAcero } from "../../../../common/metrados-planilla";
 import {
+  esAceroAnterior,
   esResta,
   type FilaVistaPlanilla,
   type ResumenDiametro,
@@ -112,7 +119,9 @@ function escribirPartida(
     const barra = f.tipo === "Barra";
     const pieza = numero(barra ? f._longPieza : f.largo);
     const [veces, piezas] = [numero(f.veces) ?? 1, barra ? (numero(f.np) ?? 1) : 1];
-    const columna = claves.indexOf(claveDe(f._diam, f._kgm));
+    // El resumen junta las filas de la planilla anterior por el peso que se ve.
+    const kgm = f._kgm !== null && esAceroAnterior(f) ? kgmVisible(f._kgm) : f._kgm;
+    const columna = claves.indexOf(claveDe(f._diam, kgm));
     const longitud =
       pieza === null || f._longitud === null || columna < 0
         ? {}

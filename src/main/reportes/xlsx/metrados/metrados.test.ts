@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import type { ObraSesion } from "../../../db/sesion";
 import { cargarSql } from "../../../db/sqlite";
 import { aplicar, leer } from "../../../servicios/metrados/importar-metrados";
@@ -55,23 +55,79 @@ it("el acero por revisar no deja fórmulas que dependan de sí mismas ni de un t
   expect(recalcular(libro)).toEqual({ formulas: 4, distintas: [] });
 });
 
-it("la plantilla que se exporta se importa con las cantidades de su ejemplo", async () => {
+it("las barras de la planilla anterior tienen su longitud, por fino que sea su peso", async () => {
   const obra = obraVacia();
-  const bytes = await libroXlsx("plantilla_metrados", calcular(obra), datosDe(obra));
-  expect(recalcular(await abrirLibro(bytes))).toEqual({ formulas: 6, distintas: [] });
-  const carpeta = mkdtempSync(join(tmpdir(), "plantilla-"));
+  escribir(obra, "partidas", { tipo: "Partida", item: "01", cod: "ACE", desc: "Acero", und: "kg" });
+  escribir(obra, "metrados", { par: "ACE", metodo: "Acero", veces: 2, largo: 9, peso: 1.23456 });
+  const libro = await abrirLibro(await libroXlsx("metrados", calcular(obra), datosDe(obra)));
+  expect(libro.getWorksheet("Acero")!.getCell("F7").result).toBe(18);
+});
+
+/** Exporta un libro de una obra y lo trae a otra, o a la misma. */
+async function traer(
+  vista: "metrados" | "plantilla_metrados",
+  de: ObraSesion,
+  a: ObraSesion,
+  pedido: object = {},
+) {
+  const bytes = await libroXlsx(vista, calcular(de), datosDe(de));
+  const carpeta = mkdtempSync(join(tmpdir(), "planilla-"));
   const ruta = join(carpeta, "Metrados.xlsx");
   writeFileSync(ruta, bytes);
-  const leida = await leer(obra, await cargarSql(), { ruta });
+  const leida = await leer(a, await cargarSql(), { ruta });
   rmSync(carpeta, { recursive: true });
   if (leida.tipo !== "planilla") throw new Error("Se esperaba una planilla.");
   const { token, hoja, encabezado } = leida;
-  await aplicar(obra, { token, hoja, filaEncabezado: encabezado!.fila, mapeo: encabezado!.mapeo });
-  const medidas = modeloDe(obra).nodos.map(({ item, desc, met }) => [item, desc, met]);
-  expect(medidas).toEqual([
-    ["01", "MOVIMIENTO DE TIERRAS", null],
-    ["01.01", "Excavación de zanjas para cimientos", 20.16],
-    ["02", "MUROS Y TABIQUES", null],
-    ["02.01", "Muro de ladrillo KK de soga", 17.82],
+  const { fila: filaEncabezado, mapeo } = encabezado!;
+  await aplicar(a, { token, hoja, filaEncabezado, mapeo, ...pedido });
+  return bytes;
+}
+const metrados = (obra: ObraSesion) =>
+  modeloDe(obra).nodos.map(({ item, subp, desc, met }) => [subp, item, desc, met]);
+
+describe("la planilla exportada vuelve con las mismas cantidades", () => {
+  /** Como la obra de siempre, con dos subpresupuestos que numeran desde 01 y repiten sus nombres. */
+  function conSubpresupuestos(): ObraSesion {
+    const obra = obraConPlanillas();
+    escribir(obra, "subpresupuestos", { cod: "001", desc: "Bloque A" }, { cod: "002", desc: "Bloque B" });
+    for (const { id, item } of obra.db.listado("partidas"))
+      escribir(obra, "partidas", { id, subp: item!.startsWith("01") ? "001" : "002" });
+    for (const [cod, subp] of [
+      ["X1", "001"],
+      ["X2", "002"],
+    ] as const) {
+      escribir(obra, "partidas", { tipo: "Partida", item: "01.09", cod, desc: "Puertas", und: "und", subp });
+      escribir(obra, "metrados", { id: cod, par: cod, tipo: "Grupo", elem: "Piso 1" });
+      escribir(obra, "metrados", { par: cod, tipo: "Fila", grupo: cod, cdir: cod === "X1" ? 3 : 4 });
+    }
+    return obra;
+  }
+
+  it.each([
+    ["con grupos, factores, secciones y acero", obraConPlanillas],
+    ["con subpresupuestos", conSubpresupuestos],
+  ])("a la misma obra, %s", async (_, armar) => {
+    const obra = armar();
+    const antes = metrados(obra);
+    await traer("metrados", obra, obra, { existentes: "reemplazar" });
+    expect(metrados(obra)).toEqual(antes);
+  });
+
+  it("a otra obra", async () => {
+    const [obra, otra] = [obraConPlanillas(), obraVacia()];
+    await traer("metrados", obra, otra);
+    expect(metrados(otra)).toEqual(metrados(obra));
+  });
+});
+
+it("la plantilla que se exporta se importa con las cantidades de su ejemplo", async () => {
+  const obra = obraVacia();
+  const bytes = await traer("plantilla_metrados", obra, obra);
+  expect(recalcular(await abrirLibro(bytes))).toEqual({ formulas: 6, distintas: [] });
+  expect(metrados(obra)).toEqual([
+    [undefined, "01", "MOVIMIENTO DE TIERRAS", null],
+    [undefined, "01.01", "Excavación de zanjas para cimientos", 20.16],
+    [undefined, "02", "MUROS Y TABIQUES", null],
+    [undefined, "02.01", "Muro de ladrillo KK de soga", 17.82],
   ]);
 });

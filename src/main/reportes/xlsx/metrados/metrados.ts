@@ -1,7 +1,9 @@
 // El libro de las planillas de metrados: cada cantidad es una fórmula sobre las celdas de su fila.
 import { clave, numero, texto } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
+import { rotuloSubpresupuesto } from "../../../../common/metrados-importar";
 import { factorUnidadAcero } from "../../../../common/metrados-planilla";
+import type { SesionLectura } from "../../../db/lectura";
 import type { NodoMetrados } from "../../../servicios/metrados/metrados-arbol";
 import {
   esResta,
@@ -29,12 +31,13 @@ import {
 
 export function libroMetrados(c: CtxLibro): void {
   const modelo = c.metrados?.();
-  if (modelo) libroPlanilla(c.libro, modelo, c.ident);
+  if (modelo) libroPlanilla(c.libro, modelo, c.ident, c.lectura);
   else hojaMetrados(c);
 }
 
-function libroPlanilla(libro: Libro, modelo: ModeloMetrados, ident: string): void {
-  hojaPlanilla(libro, modelo, ident);
+function libroPlanilla(libro: Libro, modelo: ModeloMetrados, ident: string, { db }: SesionLectura): void {
+  const subps = db.listado("subpresupuestos").map(({ cod, desc }) => [clave(cod), texto(desc)] as const);
+  hojaPlanilla(libro, modelo, ident, new Map(subps));
   if (planillasDeAcero(modelo, null).length > 0) hojaAcero(libro, modelo, ident);
   hojaResumen(libro, modelo, ident);
 }
@@ -79,7 +82,13 @@ interface Vinculo {
   readonly total: number;
 }
 
-function hojaPlanilla(libro: Libro, modelo: ModeloMetrados, ident: string): void {
+/** `subps` da el nombre de cada subpresupuesto: cada uno vuelve a numerar sus ítems desde 01. */
+function hojaPlanilla(
+  libro: Libro,
+  modelo: ModeloMetrados,
+  ident: string,
+  subps: ReadonlyMap<string, string>,
+): void {
   const anchos = COLUMNAS.map(([, ancho]) => ancho);
   const h = cabecera(libro, "Planilla", "Planilla de metrados", ident, anchos, {
     horizontal: true,
@@ -99,8 +108,14 @@ function hojaPlanilla(libro: Libro, modelo: ModeloMetrados, ident: string): void
   const totales = new Map<string, number>();
   const vinculos: Vinculo[] = [];
   let n = PRIMERA;
+  let subp = "";
   for (const nodo of modelo.nodos) {
     const { item: A, desc: B, esp: N } = nodo;
+    if (clave(nodo.subp) !== subp) {
+      subp = clave(nodo.subp);
+      const rotulo = rotuloSubpresupuesto(texto(nodo.subp) || "(sin asignar)", subps.get(subp) ?? "");
+      escritor.escribir(n++, "titulo", enFila({ B: rotulo }));
+    }
     if (nodo.tipo === "Título") {
       escritor.escribir(n++, nodo.nivel > 1 ? "subtitulo" : "titulo", enFila({ A, B, N }));
       continue;
@@ -141,14 +156,19 @@ class FilasDePartida {
   ) {
     if (usaMetd(vista, nodo)) this.#poner("dato", { B: METRADO_DIRECTO, K: dato(nodo.metd) });
     if (!vista) return;
+    // Las barras ya cuentan las veces de su grupo: van fuera de todos.
+    for (const barra of vista.barras) this.#barras(barra, factorUnidadAcero(nodo.und));
     const grupos = new Map<string, number>();
+    const [deBarras, deMedidas] = [true, false].map(
+      barras => new Set(vista.filas.filter(({ tipo }) => (tipo === "Barra") === barras).map(f => f.grupo)),
+    );
+    const soloBarras = ({ id }: FilaVistaPlanilla) => deBarras!.has(id) && !deMedidas!.has(id);
     for (const fila of vista.filas) {
-      if (fila.tipo === "Barra") continue;
+      if (fila.tipo === "Barra" || soloBarras(fila)) continue;
       if (fila.tipo === "Grupo") grupos.set(fila.id, this.#grupo(fila));
       else this.#medida(fila, grupos.get(texto(fila.grupo)));
     }
     if (vista.forma !== "acero") for (const fila of vista.filas) this.#sumarGrupo(fila, grupos.get(fila.id));
-    for (const barra of vista.barras) this.#barras(barra, factorUnidadAcero(nodo.und));
   }
 
   get #n(): number {

@@ -56,6 +56,10 @@ export function amortPendienteConIgv(ctx: Ctx, { calendario }: DatosLiquidacion)
 export const dedReajPendiente = (ctx: Ctx, d: DatosLiquidacion): number =>
   reajusteAmortizacionPendiente(ctx, d.calendario).total;
 
+/** La retención por atraso que cambió con los índices definitivos y ninguna valorización puso al día. */
+export const retenidoPorIndices = ({ calendario }: DatosLiquidacion): number =>
+  R2(SUM(calendario.map(f => siNumero(f.drPend))));
+
 /** El saldo neto por cobrar cuando ya se cobró `cobrado`. */
 export function saldoSin(ctx: Ctx, d: DatosLiquidacion, cobrado: number): number {
   const neto = totalCerrado(ctx, d.calendario, "neto");
@@ -67,7 +71,7 @@ export function saldoSin(ctx: Ctx, d: DatosLiquidacion, cobrado: number): number
       R2(diferido) -
       penPorDescontarSaldo(ctx, d) -
       amortPendienteConIgv(ctx, d) -
-      conIgv(ctx, dedReajPendiente(ctx, d)) -
+      conIgv(ctx, R2(dedReajPendiente(ctx, d) + retenidoPorIndices(d))) -
       cobrado,
   );
 }

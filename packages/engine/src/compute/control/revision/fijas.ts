@@ -1,7 +1,7 @@
 // El valor de cada comprobación que la revisión siempre muestra.
 import { NP_MAX } from "@marevia/shared/periodos";
 import type { IdRevision } from "../../../sheets/definiciones";
-import type { Celda, FilaCal } from "../../../tipos";
+import type { Celda } from "../../../tipos";
 import { cell, chk, eq, iferror, isErr, isnum, N, num2, ROUND, SUM } from "../../../util/xl";
 import { type Ctx, conReajuste } from "../../ctx";
 import { detalleCierres } from "../../detalle-cierres";
@@ -57,17 +57,12 @@ function indicesCorte(ctx: Ctx, d: DatosRevision): number {
   return (valorizado || retiene) && !isnum(d.reajuste.kP[num2(ctx.Corte) - 1]) ? 1 : 0;
 }
 
-function esUltimaValorizacion(ctx: Ctx, fila: FilaCal, cdVigente: Celda): boolean {
-  const ultimo = ctx.atraso ? ctx.pUlt : ctx.pNP;
-  if (isnum(ultimo) && fila.per >= ultimo) return true;
-  const ejecutado = chk(fila.cdea);
-  return isnum(ejecutado) && ejecutado >= num2(cdVigente) - 0.005;
-}
-
 /** Lo que falta amortizar al terminar la obra. */
 function saldoAdelantos(ctx: Ctx, { calendario, cdVigente }: DatosRevision): number {
   const fila = filaDeCorte(ctx, calendario);
-  if (!esUltimaValorizacion(ctx, fila, cdVigente)) return 0;
+  const ejecutado = chk(fila.cdea);
+  if (!ctx.esUltima(fila.per, isnum(ejecutado) ? ejecutado : Number.NEGATIVE_INFINITY, num2(cdVigente)))
+    return 0;
   const saldo = (monto: Celda, columna: "adir" | "amat") =>
     Math.abs(ROUND(num2(monto) - countifsSum(calendario, columna, `<=${fila.per}`), 2));
   return saldo(ctx.P.pAdDir, "adir") + saldo(ctx.P.pAdMat, "amat");

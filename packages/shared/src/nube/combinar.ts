@@ -1,0 +1,188 @@
+// Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
+import { parseHlc, type SelloHlc } from "../hlc";
+import { type DatosSync, mismoValor } from "../sync/filas";
+import type { CambioNube, FilaNube, PerdidaNube, Sellos, VersionNube } from "./formato";
+
+/** El sello de las columnas que no tienen uno propio. */
+export const LAS_DEMAS = "*";
+
+type Sellada = Pick<FilaNube, "hlc" | "sellos">;
+
+export const selloDeColumna = ({ hlc, sellos }: Sellada, columna: string): SelloHlc =>
+  sellos?.[columna] ?? sellos?.[LAS_DEMAS] ?? hlc;
+
+/** Los sellos de una fila después de escribir esas columnas. */
+export const sellosTras = (previa: Sellada, escritas: Iterable<string>, sello: SelloHlc): Sellos => ({
+  [LAS_DEMAS]: previa.hlc,
+  ...previa.sellos,
+  ...Object.fromEntries([...escritas].map(columna => [columna, sello])),
+});
+
+export const cambiadas = (antes: DatosSync | null | undefined, despues: DatosSync | null): string[] =>
+  Object.keys({ ...antes, ...despues }).filter(columna => !mismoValor(antes?.[columna], despues?.[columna]));
+
+/** Lo que el servidor sabe además de la fila. */
+export interface MemoriaNube {
+  /** El equipo que envía el cambio. */
+  equipo: string;
+  /** Un sello mayor que esos. */
+  sellar(...vistos: SelloHlc[]): SelloHlc;
+  /** Ya examinó algo de la fila con ese sello. */
+  examinada(sello: SelloHlc): boolean;
+  /** Y fue una edición que llegó después de la última bajada completa de ese equipo. */
+  reciente(sello: SelloHlc): boolean;
+}
+
+interface Combinada {
+  /** Nula si la fila sigue como estaba. */
+  fila: FilaNube | null;
+  /** Lo que alguien escribió y no quedó, con el equipo al que hay que decírselo. */
+  perdidas: readonly PerdidaNube[];
+}
+
+const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
+const SIN_CAMBIO: Combinada = { fila: null, perdidas: [] };
+
+export function combinar(actual: FilaNube | undefined, cambio: CambioNube, memoria: MemoriaNube): Combinada {
+  const { tbl, id, hlc, deleted, data, sellos } = cambio;
+  const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
+  if (!sellos && memoria.examinada(hlc)) return SIN_CAMBIO;
+  if (!actual) return { fila: enviada, perdidas: [] };
+  if (actual.hlc === hlc && !sellos) return SIN_CAMBIO;
+  return deleted === actual.deleted
+    ? deleted
+      ? SIN_CAMBIO
+      : porColumnas(actual, cambio, memoria)
+    : conBorrado(actual, enviada, cambio, memoria);
+}
+
+// ——— Dos versiones vivas ———
+
+function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube): Combinada {
+  const { tbl, id, hlc, data, base } = cambio;
+  const final: DatosSync = { ...actual.data };
+  const tomadas: Record<string, SelloHlc> = {};
+  const perdidas = new Perdidas();
+  for (const columna of cambiadas(actual.data, data)) {
+    if (base && mismoValor(data?.[columna], base[columna])) continue;
+    const valor = data?.[columna] ?? null;
+    const previo = actual.data?.[columna] ?? null;
+    const [suyo, mio] = [selloDeColumna(actual, columna), selloDeColumna(cambio, columna)];
+    const sabia = base ? mismoValor(previo, base[columna]) : false;
+    if (sabia || mio > suyo) {
+      final[columna] = valor;
+      tomadas[columna] = mio;
+      if (!sabia && seDice(cambio, memoria.reciente(suyo))) perdidas.anotar(suyo, columna, previo);
+    } else if (!cambio.sellos || esNoticia(memoria, mio, suyo)) {
+      perdidas.anotar(mio, columna, valor, memoria.equipo);
+    }
+  }
+  const escritas = Object.keys(tomadas);
+  let fila: FilaNube | null = null;
+  if (escritas.length > 0) {
+    const comoSeEnvio = hlc > actual.hlc && cambiadas(final, data).length === 0;
+    const sellos = { ...sellosTras(actual, [], hlc), ...tomadas };
+    fila = {
+      tbl,
+      id,
+      hlc: comoSeEnvio ? hlc : memoria.sellar(hlc, actual.hlc),
+      deleted: 0,
+      data: final,
+      sellos,
+    };
+  }
+  return { fila, perdidas: perdidas.lista(fila ?? actual) };
+}
+
+/** De lo que se sube otra vez, el autor se entera si no quedó por algo que llegó sin conocerlo. */
+const esNoticia = (memoria: MemoriaNube, perdido: SelloHlc, ganador: SelloHlc): boolean =>
+  autorDe(perdido) === memoria.equipo && !memoria.examinada(perdido) && memoria.reciente(ganador);
+
+/** Lo mismo al revés: reemplazar lo que tenía el respaldo es ponerlo al día. Las filas sin `base` van enteras. */
+const seDice = ({ base, sellos }: CambioNube, reciente: boolean): boolean =>
+  sellos ? reciente : base !== undefined;
+
+// ——— Una borrada y la otra no ———
+
+function conBorrado(
+  actual: FilaNube,
+  enviada: FilaNube,
+  cambio: CambioNube,
+  memoria: MemoriaNube,
+): Combinada {
+  const { hlc, deleted, data, base, sellos } = cambio;
+  const perdidas = new Perdidas();
+  const escribio = base ? cambiadas(base, data) : Object.keys(data ?? {});
+  // Deshacer un borrado propio no trae de vuelta una fila que otro borró.
+  if (!deleted && escribio.length === 0) return SIN_CAMBIO;
+  if (hlc < actual.hlc) {
+    if (!sellos || (deleted && esNoticia(memoria, hlc, actual.hlc))) {
+      return { fila: null, perdidas: [perdida(actual, enviada, memoria.equipo)] };
+    }
+    for (const [columna, valor] of Object.entries(deleted ? {} : (data ?? {}))) {
+      const sello = selloDeColumna(enviada, columna);
+      if (valor !== null && esNoticia(memoria, sello, actual.hlc)) perdidas.anotar(sello, columna, valor);
+    }
+    return { fila: null, perdidas: perdidas.lista(actual, data) };
+  }
+  if (deleted) {
+    for (const columna of cambiadas(actual.data, base ?? actual.data)) {
+      perdidas.anotar(selloDeColumna(actual, columna), columna, actual.data?.[columna] ?? null);
+    }
+    if (sellos) {
+      for (const [columna, valor] of Object.entries(actual.data ?? {})) {
+        const sello = selloDeColumna(actual, columna);
+        if (memoria.reciente(sello)) perdidas.anotar(sello, columna, valor);
+      }
+    }
+    return { fila: heredar(enviada, actual, false), perdidas: perdidas.lista(enviada, actual.data) };
+  }
+  // Con `base`, quien la cambió no sabía que estaba borrada.
+  const loSabia = sellos ? !memoria.reciente(actual.hlc) : !base;
+  return {
+    fila: heredar(enviada, actual, true),
+    perdidas: loSabia ? [] : [perdida(enviada, actual, autorDe(actual.hlc))],
+  };
+}
+
+/** La fila enviada con los sellos que ya tenía lo que no cambia: borrarla y traerla de vuelta no escribe nada. */
+function heredar(enviada: FilaNube, actual: FilaNube, escribe: boolean): FilaNube {
+  if (enviada.sellos) return enviada;
+  const distintas = cambiadas(actual.data, enviada.data);
+  const sellos: Record<string, SelloHlc> = { ...sellosTras(actual, escribe ? distintas : [], enviada.hlc) };
+  // Quien la borró tenía en ellas un valor anterior.
+  if (!escribe) for (const columna of distintas) delete sellos[columna];
+  return { ...enviada, sellos };
+}
+
+// ——— Lo perdido ———
+
+const version = ({ hlc, deleted, data }: VersionNube): VersionNube => ({ hlc, deleted, data });
+
+const perdida = (ganador: FilaNube, perdedor: VersionNube, para: string) => ({
+  tbl: ganador.tbl,
+  id: ganador.id,
+  ganador: version(ganador),
+  perdedor: version(perdedor),
+  para,
+});
+
+/** Los valores perdidos de una fila, juntos por quien los escribió. */
+class Perdidas {
+  readonly #de = new Map<string, { hlc: SelloHlc; data: DatosSync }>();
+
+  anotar(sello: SelloHlc, columna: string, valor: DatosSync[string], para = autorDe(sello)): void {
+    // El lugar en la lista lo cambia cualquier fila nueva.
+    if (columna === "ord") return;
+    const previas = this.#de.get(para);
+    const hlc = previas && previas.hlc > sello ? previas.hlc : sello;
+    this.#de.set(para, { hlc, data: { ...previas?.data, [columna]: valor } });
+  }
+
+  /** Cada una es la fila que quedó con los valores perdidos en su sitio: recuperarlos no deshace lo demás. */
+  lista(queda: FilaNube, resto = queda.data): Combinada["perdidas"] {
+    return [...this.#de].map(([para, { hlc, data }]) =>
+      perdida(queda, { hlc, deleted: 0, data: { ...resto, ...data } }, para),
+    );
+  }
+}

@@ -1,0 +1,41 @@
+// Las filas que siguen citando un código después de cambiarlo: se dicen al guardar, porque dejan sin cálculo lo suyo.
+import { clave, texto } from "@marevia/shared/leer";
+import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import { TABLE_NAMES, TABLES } from "../../common/schema/index";
+import { codigosDeFuente } from "./fuentes";
+import type { ObraDb } from "./obra-db";
+import type { AvisoCampo } from "./validar-filas";
+
+const MAXIMO = 4;
+const DISTINTIVOS = ["par", "cod", "num", "ref", "item"];
+
+const distintivoDe = (fila: FilaObra, citado: string): string =>
+  DISTINTIVOS.filter(campo => campo !== citado)
+    .map(campo => texto(fila[campo]))
+    .find(Boolean) ?? "";
+
+/** Cada tabla que cita el código, con lo que distingue a sus filas. */
+function citasDe(db: ObraDb, fuente: string, codigo: string): string[] {
+  return TABLE_NAMES.flatMap(tabla =>
+    TABLES[tabla].fields
+      .filter(campo => "fuente" in campo && campo.fuente === fuente)
+      .flatMap(({ key }) => {
+        const filas = (db.listado(tabla) as readonly FilaObra[]).filter(f => clave(f[key]) === codigo);
+        if (filas.length === 0) return [];
+        const cuales = [...new Set(filas.map(fila => distintivoDe(fila, key)).filter(Boolean))];
+        const resto = cuales.length > MAXIMO ? ` y ${cuales.length - MAXIMO} más` : "";
+        return [`${TABLES[tabla].label} (${cuales.slice(0, MAXIMO).join(", ") + resto || filas.length})`];
+      }),
+  );
+}
+
+export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly CambioFila[]): AvisoCampo[] {
+  return cambios.flatMap(({ id, antes, despues }) => {
+    const [previo, nuevo] = [texto(antes?.cod), texto(despues?.cod)];
+    if (!previo || !despues || clave(previo) === clave(nuevo)) return [];
+    const citas = codigosDeFuente(db, tabla).has(previo) ? [] : citasDe(db, tabla, clave(previo));
+    if (citas.length === 0) return [];
+    const mensaje = `«${previo}» ahora es «${nuevo || "(vacío)"}», pero todavía lo usan: ${citas.join("; ")}. Cámbielo también ahí, o deshaga con Ctrl+Z: mientras tanto quedan sin cálculo.`;
+    return [{ id, campo: "Código", mensaje }];
+  });
+}
