@@ -60,7 +60,7 @@ export function filasIndice({ datos, formula, monomios }: FormulaElegida): FilaG
   return NUMEROS.flatMap(num => {
     const { elem = null, iu2 = null, iu3 = null } = monomios.get(num) ?? {};
     const suyos = guardados.filter(indice => indice.num === num);
-    const rotulos = [elem ?? "", iu2 && `  IU 2: ${iu2}`, iu3 && `  IU 3: ${iu3}`];
+    const rotulos = [elem || `Monomio ${num}`, iu2 && `  IU 2: ${iu2}`, iu3 && `  IU 3: ${iu3}`];
     return rotulos.flatMap((rotulo, i): FilaGrilla[] => {
       if (rotulo === null || (i > 0 && !rotulo)) return [];
       const campo = CAMPOS_INDICE[i]!;
