@@ -105,22 +105,27 @@ export class Encabezado {
       { ...NUMERO_DE_FILA },
       ...columnas.map((columna, i) => columnaDeHoja(columna, i, anchos[i]!, this.alBorde.indexOf(i))),
     ]);
-    this.alBorde.forEach((i, n) => {
-      const { campo } = columnas[i]!;
-      for (const nodo of [
-        this.hoja.getHeaderColumn(campo),
-        this.hoja.getHeaderRowColumn(campo),
-        this.hoja.getFooterRowColumn(campo),
-      ]) {
-        nodo?.classList.add("gr-borde", `gr-b${n}`);
-      }
-    });
-    this.marco.classList.toggle("gr-con-borde", this.alBorde.length > 0);
+    this.marcarBorde();
     this.hoja.getFooterRowColumn(0).textContent = "Σ";
     // La biblioteca los hace parada del tabulador, y aquí no se pulsan.
     for (const titulo of this.marco.querySelectorAll(".slick-header-column")) {
       titulo.removeAttribute("tabindex");
     }
+  }
+
+  /** Sus celdas ya traen la clase: faltan su título, su filtro y su total. */
+  private marcarBorde(): void {
+    const { hoja, marco, alBorde } = this;
+    marco.classList.toggle("gr-con-borde", alBorde.length > 0);
+    alBorde.forEach((i, n) => {
+      const { campo } = this.columnas[i]!;
+      const nodos = [
+        hoja.getHeaderColumn(campo),
+        hoja.getHeaderRowColumn(campo),
+        hoja.getFooterRowColumn(campo),
+      ];
+      for (const nodo of nodos) nodo?.classList.add("gr-borde", `gr-b${n}`);
+    });
   }
 
   fijarTotales(totales: readonly (string | undefined)[]): void {
@@ -192,8 +197,13 @@ export class Encabezado {
     const { clientWidth } = this.visor;
     style.setProperty("--gr-fija", `${anchos[0]}px`);
     style.setProperty("--gr-recorrido", `${Math.max(0, sumarAnchos(anchos) - clientWidth)}px`);
-    const sinFija = ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA;
-    classList.toggle("gr-sin-fija", sinFija);
+    classList.toggle("gr-sin-fija", ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA);
+    this.colocarBorde(anchos);
+  }
+
+  private colocarBorde(anchos: readonly number[]): void {
+    const { style } = this.marco;
+    const { clientWidth, offsetWidth } = this.visor;
     const bordes = medirBordes(anchos, this.alBorde, clientWidth);
     this.quietas = bordes.filter(({ recorrido }) => recorrido > 0).map(({ columna }) => columna);
     bordes.forEach(({ ancho, salto, derecha, recorrido }, n) => {
@@ -202,8 +212,8 @@ export class Encabezado {
       style.setProperty(`--gr-b${n}-derecha`, `${derecha}px`);
       style.setProperty(`--gr-b${n}-recorrido`, `${recorrido}px`);
     });
-    const barra = this.visor.offsetWidth - clientWidth;
-    style.setProperty("--gr-tapado", `${this.quietas.reduce((suma, i) => suma + anchos[i]!, barra)}px`);
+    const tapado = this.quietas.reduce((suma, i) => suma + anchos[i]!, offsetWidth - clientWidth);
+    style.setProperty("--gr-tapado", `${tapado}px`);
   }
 
   private anchos(fijos = this.ajustados): number[] {
