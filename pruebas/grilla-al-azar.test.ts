@@ -133,7 +133,7 @@ async function probar({ pantalla, tabla, campos, clave }: Hoja, semilla: number)
   async function borrar(fila: Fila | undefined, campo: string, enNueva: boolean) {
     const entera = numero(3) === 0;
     hechos.push(entera ? "Mayús+Espacio y Suprimir" : "Suprimir");
-    if (entera) await u.teclas("Shift+Space");
+    if (entera) await u.teclas("Shift+ ");
     await u.teclas("Delete");
     const suya = enNueva ? nueva : fila;
     if (!suya || (!entera && (suya[campo] ?? null) === null)) return;
