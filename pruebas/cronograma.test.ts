@@ -26,7 +26,7 @@ it("alargar una barra se revisa, se confirma y se deshace", async () => {
 
   await u.ir("Cronograma operativo");
   await u.ve("RUTA CRÍTICA");
-  await u.leer(`document.querySelector(".crono-marco").scrollTop = 28 * 40`);
+  await u.leer(`document.querySelector(".crono-marco").scrollTop = 28 * 28`);
   const [x, y] = await hasta("No se ve la barra de E19.", () => u.leer<[number, number] | null>(BARRA));
   const { raton } = u.manos;
   await raton.move(x - 2, y);
@@ -36,7 +36,7 @@ it("alargar una barra se revisa, se confirma y se deshace", async () => {
   await u.ve("Revisar cambio del cronograma");
   expect(duracion()).toBe(antes);
   await u.clic("Confirmar cambio");
-  await u.ve("Cambiar duración confirmado.");
+  await u.ve("Cronograma actualizado (cambiar duración).");
   expect(duracion()).toBeGreaterThan(antes);
 
   await u.teclas("Control+z");

@@ -93,6 +93,8 @@ export interface PropsGrilla {
   onGuardar?: GuardarFilas;
   seleccion?: string | null;
   revelarFila?: string | null;
+  /** La primera vez se abre por las últimas filas: lo que se anota cada día. */
+  porElFinal?: boolean;
   altura?: number | string;
   sinCabecera?: boolean;
   onScrollX?: (posicion: number) => void;
