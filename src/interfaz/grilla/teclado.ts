@@ -1,5 +1,9 @@
 // El teclado sobre la hoja. Con un editor abierto, las teclas son suyas.
 
+import { esSintetica } from "../../common/agrupar";
+import { mostrarAviso } from "../nucleo/avisos";
+import { irA, lugarPorAbrir } from "../nucleo/lugares";
+import { columnaEditable } from "./celda";
 import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
 import { borrarCeldas } from "./portapapeles";
@@ -67,6 +71,16 @@ function elegirUnica(control: ControlGrilla) {
   if (col >= 0) control.seleccionar(unaCelda({ fila: 0, col }));
 }
 
+/** Quien escribe sobre una cifra calculada sabe por qué no cambia y dónde se cambia. */
+function avisarCalculada({ datos }: ControlGrilla, { fila, col }: Celda): void {
+  const columna = datos.columnas[col]!;
+  if (!datos.editable || columnaEditable(columna) || esSintetica(datos.filas[fila]!)) return;
+  const texto = `«${columna.titulo}» no se escribe: ${columna.origen ?? "sale de los demás datos"}.`;
+  const lugar = lugarPorAbrir(texto);
+  const accion = lugar && { rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) };
+  mostrarAviso("info", texto, undefined, accion ? { accion, duracion: 8000 } : {});
+}
+
 /** Da si la tecla era de la grilla. */
 function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
   const { key, shiftKey } = evento;
@@ -109,7 +123,10 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
       else if (key === "Enter") moverCelda(control, "abajo", true);
       return true;
   }
-  if (!editable) return false;
+  if (!editable) {
+    if (key.length === 1 && key !== " ") avisarCalculada(control, activa);
+    return false;
+  }
   if (key.length === 1) {
     editorCelda(control, activa, key);
     return true;
