@@ -190,9 +190,9 @@ export class SyncClient {
       const enviado = exacto ?? suyos.at(-1)!;
       const { tbl, id, motivo, detalle, hlc, deleted, data } = ajuste;
       // Lo que se sube otra vez lo escribieron todos: a cada uno le toca lo suyo.
-      const ajeno = enviado.sellos && parseHlc(enviado.hlc)?.nodo !== this.almacen.equipo;
+      const ajeno = enviado.sellos && parseHlc(enviado.hlc)?.nodo !== almacen.equipo;
       const perdedor = ajuste.perdedor ?? (motivo === "rechazada" && !ajeno ? enviado : null);
-      if (motivo === "rechazada" && detalle) this.#rechazos.add(detalle);
+      if (motivo === "rechazada" && detalle && !ajeno) this.#rechazos.add(detalle);
       const fallo = this.#fallo(ajuste);
       if (fallo) {
         perdidas.push({ tbl, id, ganador: null, perdedor: ajuste, motivo: MSG_CUARENTENA + fallo });
@@ -218,7 +218,7 @@ export class SyncClient {
       ...fila,
       enviado: enviados.get(clave)!.at(-1)!.hlc,
     }));
-    this.#anotar(this.almacen.asentar(seqs, filas, perdidas.filter(vale)));
+    this.#anotar(almacen.asentar(seqs, filas, perdidas.filter(vale)));
   }
 
   // ——— Bajar ———
