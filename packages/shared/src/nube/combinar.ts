@@ -126,7 +126,9 @@ function conBorrado(
     return { fila: null, perdidas: perdidas.lista(actual, data) };
   }
   if (deleted) {
-    for (const columna of cambiadas(actual.data, base ?? actual.data)) {
+    // Lo que tenía a la vista quien la borró. En una fila sin `base` no se sabe.
+    const vista = base === undefined ? actual.data : (base ?? data);
+    for (const columna of cambiadas(actual.data, vista)) {
       perdidas.anotar(selloDeColumna(actual, columna), columna, actual.data?.[columna] ?? null);
     }
     if (sellos) {
