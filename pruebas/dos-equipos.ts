@@ -8,6 +8,7 @@ import type { EnvioNube } from "@marevia/shared/nube/formato";
 import { ObraDb } from "../src/main/db/obra-db";
 import { ObraSesion } from "../src/main/db/sesion";
 import type { MotorSql } from "../src/main/db/sqlite";
+import { encolarObra } from "../src/main/nube/almacen";
 import { sincronizarObra } from "../src/main/nube/sincronizar";
 import { gestionNube, instalarConexionGestion } from "../src/main/servicios/gestion/nube";
 import { leerGestion } from "../src/main/servicios/gestion/servicio";
@@ -170,6 +171,20 @@ class Juego {
     this.diario.push(`${equipo?.nombre ?? "servidor"}: ${que}`);
   }
 
+  /** El primero comparte una obra que ya tenía filas, y el otro empieza antes de que termine de subir. */
+  compartir(): void {
+    const [{ db }] = this.equipos;
+    db.setMeta({ cloud_obra_id: null });
+    db.escribir("proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 300 });
+    for (const id of ["x1", "x2", "x3"]) db.escribir("partidas", { id, cod: id, desc: "Losa" });
+    db.setMeta({ cloud_obra_id: OBRA });
+    encolarObra(db);
+    for (const equipo of this.equipos) {
+      equipo.db.setLocal("rol_nube", "propietario");
+      equipo.guardar();
+    }
+  }
+
   // ——— Lo que hace cada uno ———
 
   /** Los valores que ese equipo tiene a la vista en la fila. */
@@ -295,7 +310,7 @@ class Juego {
     try {
       await tarea;
     } catch (error) {
-      const esperado = /conexi[óo]n|incompleta|restaurar|no respondió|Otra ventana/.test(String(error));
+      const esperado = /conexi[óo]n|incompleta|restaurar|no respondió|Otra ventana|todavía no tiene gestión/.test(String(error));
       if (!esperado) throw error;
       this.decir(null, String(error).slice(0, 60));
     }
@@ -379,8 +394,7 @@ class Juego {
 export async function jugar(SQL: MotorSql, semilla: number, pasos: number): Promise<string[]> {
   const juego = new Juego(SQL, azarDe(semilla));
   try {
-    juego.equipos[0].db.escribir("proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 300 });
-    for (const equipo of juego.equipos) await equipo.sincronizar();
+    juego.compartir();
     for (let i = 0; i < pasos; i++) await juego.paso();
     const fallos = await juego.terminar();
     return fallos.length > 0 ? [`Semilla ${semilla}`, ...fallos, ...juego.diario] : [];
