@@ -101,10 +101,13 @@ class Equipo {
 
   async sincronizar(): Promise<void> {
     const antes = this.juego.valores.filter(valor => valor.equipo === this && !valor.olvidada);
-    await sincronizarObra(this.juego.cliente(this), this.db, () => {});
-    await gestionNube.refrescar(this.sesion);
-    for (const valor of antes) valor.confirmado = true;
-    this.guardar();
+    try {
+      await sincronizarObra(this.juego.cliente(this), this.db, () => {});
+      await gestionNube.refrescar(this.sesion);
+      for (const valor of antes) valor.confirmado = true;
+    } finally {
+      this.guardar();
+    }
   }
 }
 
@@ -310,7 +313,10 @@ class Juego {
     try {
       await tarea;
     } catch (error) {
-      const esperado = /conexi[óo]n|incompleta|restaurar|no respondió|Otra ventana|todavía no tiene gestión/.test(String(error));
+      const esperado =
+        /conexi[óo]n|incompleta|restaurar|no respondió|Otra ventana|todavía no tiene gestión/.test(
+          String(error),
+        );
       if (!esperado) throw error;
       this.decir(null, String(error).slice(0, 60));
     }
