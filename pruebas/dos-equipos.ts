@@ -81,6 +81,9 @@ class Equipo {
     return this.sesion.db;
   }
 
+  /** El programa termina de golpe en medio de una sincronización. */
+  cayendo = false;
+
   guardar(): void {
     this.#guardada = this.db.exportar();
     this.#sinGuardar = [];
@@ -88,6 +91,7 @@ class Equipo {
 
   /** El programa se cae: vuelve como se guardó. */
   async caer(): Promise<void> {
+    this.cayendo = false;
     for (const accion of this.#sinGuardar) accion.olvidada = true;
     this.#sinGuardar = [];
     await this.sesion.cerrar({ guardar: false });
@@ -106,7 +110,7 @@ class Equipo {
       await gestionNube.refrescar(this.sesion);
       for (const valor of antes) valor.confirmado = true;
     } finally {
-      this.guardar();
+      if (!this.cayendo) this.guardar();
     }
   }
 }
@@ -296,17 +300,31 @@ class Juego {
   /** Con alguna dificultad de vez en cuando. Un fallo se repite otro día. */
   async sincronizar(equipo: Equipo): Promise<void> {
     let falta = Math.floor(this.azar() * 6);
-    const dificultad = this.uno(["antes", "despues", "vacia", "otro", "edita", null, null, null] as const);
+    const dificultad = this.uno([
+      "antes",
+      "despues",
+      "vacia",
+      "otro",
+      "edita",
+      "cae",
+      null,
+      null,
+      null,
+    ] as const);
     this.decir(equipo, `sincroniza (${dificultad} en ${falta})`);
     this.estorbo = async () => {
       if (falta-- !== 0 || !dificultad) return undefined;
       if (dificultad === "otro") await this.#sinFallar(this.equipos.find(e => e !== equipo)!.sincronizar());
       else if (dificultad === "edita") this.escribir(equipo, this.#algunaFila(equipo));
-      else return dificultad;
+      else if (dificultad === "cae") {
+        equipo.cayendo = true;
+        return this.azar() < 0.5 ? "antes" : "despues";
+      } else return dificultad;
       return undefined;
     };
     await this.#sinFallar(equipo.sincronizar());
     this.estorbo = null;
+    if (equipo.cayendo) await equipo.caer();
   }
 
   async #sinFallar(tarea: Promise<unknown>): Promise<void> {
