@@ -61,9 +61,11 @@ it("un parte a medio escribir pregunta antes de irse, dice qué le falta y lee l
   await u.teclas("Enter", "Enter");
   await u.ve("Seleccione una opción en «Actividad».");
   expect(await u.leer("document.activeElement.name")).toBe("actividad");
-  await u.teclas("ArrowDown");
-  await u.leer("document.querySelector('[name=responsable]').focus()");
-  await u.teclas("ArrowDown");
+  await u.escribir("E18");
+  await u.teclas("Enter");
+  await u.clic("css:[name=responsable]");
+  await u.escribir("Maestro de obra de la Demo");
+  await u.teclas("Enter");
   await u.clic("css:[name=evidencia]");
   await u.escribir("Vale 7");
   await u.clic("Guardar registro");
