@@ -11,6 +11,11 @@ import type { ObraSesion } from "../../../db/sesion";
 import { titulos } from "../../../puente/vistas/comunes";
 import { type LineaAvancesPeriodo, periodoAvances } from "../../../servicios/ejecucion/avances-periodo";
 import { type HojaSustento, vistaSustento } from "../../../servicios/ejecucion/sustentos";
+import {
+  type AmbitoValorizacion,
+  ambitoValorizacion,
+} from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
+import { nombreBloque } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
 import { deCodigo, numero, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { esResta, type FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
 import type { CtxReporte, Cuerpo } from "../../contexto";
@@ -94,12 +99,14 @@ const planilla = (hoja: HojaSustento | null, sinPlanilla: string, cant: number |
 const NOTA_AVANCES =
   "Solo los avances aprobados se valorizan. Las cantidades salen de cada planilla de metrado ejecutado o, si no la tiene, de lo registrado en el avance.";
 
-export function pdfSustentoAvances({ sesion, resultado }: CtxReporte): string | Cuerpo {
+export function pdfSustentoAvances({ sesion, resultado, opciones }: CtxReporte): string | Cuerpo {
   const periodo = periodoAvances(sesion, resultado());
+  const ambito = ambitoValorizacion(sesion, resultado(), opciones.bloque);
   if (!periodo) return "<p>Elija el período de corte en la barra de períodos.</p>";
   const { per, mes, estado, ini, fin, cerrado, lineas } = periodo;
   const conAvance = lineas.filter(
-    ({ registros, act }) => registros.length > 0 || (cerrado && (act ?? 0) !== 0),
+    ({ cod, registros, act }) =>
+      (registros.length > 0 || (cerrado && (act ?? 0) !== 0)) && ambito?.deLaPartida(cod) !== null,
   );
   const subtitulo = [
     `Valorización N° ${per}`,
@@ -121,7 +128,7 @@ export function pdfSustentoAvances({ sesion, resultado }: CtxReporte): string | 
   const filas = conTitulos<LineaAvancesPeriodo>(conAvance, titulos(sesion)).map(fila =>
     "_tipo" in fila
       ? filaTitulo({ nivel: fila._nivel, item: texto(fila.item), desc: texto(fila.desc) }, 10)
-      : filasDeLinea(sesion, fila),
+      : filasDeLinea(sesion, fila, ambito),
   );
   return {
     cuerpo: `${CSS_PLANILLA}${cabeza}${tabla(filas, nota(NOTA_AVANCES) + pie)}`,
@@ -132,6 +139,7 @@ export function pdfSustentoAvances({ sesion, resultado }: CtxReporte): string | 
 function filasDeLinea(
   sesion: ObraSesion,
   { item, cod, desc, und, act, registros }: LineaAvancesPeriodo,
+  ambito: AmbitoValorizacion | null,
 ): string {
   const partida = `<tr class="par">${textos(item)}<td>${esc(desc)} ${entreParentesis(cod)}</td><td class="c">${esc(und)}</td>${"<td></td>".repeat(5)}${metrado(act)}<td></td></tr>`;
   const avances = registros.map(({ id, ref, fecha, estado, doc, cant }) => {
@@ -150,7 +158,14 @@ function filasDeLinea(
       )
     );
   });
-  return partida + avances.join("");
+  return partida + filaNota(compartida(act, cod, ambito)) + avances.join("");
+}
+
+/** Una partida con mayor metrado se mide entera, y cada valorización paga su parte. */
+function compartida(act: number | null, cod: string, ambito: AmbitoValorizacion | null): string | null {
+  const suya = ambito?.deLaPartida(cod);
+  if (!ambito || !suya || act === null || Math.abs(suya - act) < 1e-6) return null;
+  return `De lo ejecutado, la valorización ${nombreBloque(ambito.bloque)} paga ${n4(suya)}; el resto va en otra valorización.`;
 }
 
 // ——— Lo que modifica el contrato ———
