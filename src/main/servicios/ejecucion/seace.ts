@@ -155,7 +155,7 @@ const OBRA_PRINCIPAL: ParteSeace[] = [
   parte("valorizacion", "Resumen y planilla de la valorización", { bloque: "OP" }),
   REAJUSTE,
   parte("adelantos", "Cálculo de amortizaciones y deducciones"),
-  parte("calendario", "Cronograma valorizado y curva S"),
+  parte("calendario", "Cronograma valorizado y curva S", { paraLaEntidad: true }),
   parte("penalidades", "Cálculo de penalidades"),
 ];
 
