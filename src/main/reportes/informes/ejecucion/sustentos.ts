@@ -3,7 +3,9 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { tipoModifVisible } from "@marevia/shared/catalogo";
 import { vacio } from "@marevia/shared/leer";
+import { r2 } from "@marevia/shared/round";
 import { conTitulos } from "../../../../common/agrupar";
+import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../../common/centimos";
 import { etiquetaDiam } from "../../../../common/metrados-acero";
 import { refAvanceVisible } from "../../../../common/ref-avance";
 import type { Fila } from "../../../../common/schema/index";
@@ -16,7 +18,7 @@ import {
   ambitoValorizacion,
 } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
 import { nombreBloque } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
-import { deCodigo, numero, porId, proyectoDe, texto } from "../../../servicios/filas";
+import { clave, deCodigo, numero, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { esResta, type FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { firmas } from "../../firmas";
@@ -172,6 +174,28 @@ function compartida(act: number | null, cod: string, ambito: AmbitoValorizacion 
 
 type Modificacion = Readonly<Fila<"modificaciones">>;
 
+/** Un mayor metrado se paga por lo que aumenta el monto de su partida, que ya venía redondeado. */
+function redondeoDeMayores({ db }: ObraSesion): ReadonlyMap<string, number> {
+  const contrato = db.listado("contrato");
+  const hasta = new Map<string, number>();
+  const aprobadas = db
+    .listado("modificaciones")
+    .filter(({ estado, tipo }) => estado === "Aprobado" && tipo !== "Adicional")
+    .toSorted((a, b) => (texto(a.fecha) < texto(b.fecha) ? -1 : Number(texto(a.fecha) > texto(b.fecha))));
+  return new Map(
+    aprobadas.flatMap(({ id, tipo, par, cant }): [string, number][] => {
+      const [partida] = deCodigo(contrato, "cod", par);
+      if (!partida) return [];
+      const pu = partida.pu ?? 0;
+      const antes = hasta.get(clave(par)) ?? partida.cbase ?? 0;
+      const cambio = tipo === "Mayor metrado" ? (cant ?? 0) : -(cant ?? 0);
+      hasta.set(clave(par), antes + cambio);
+      const aumento = r2(r2((antes + cambio) * pu) - r2(antes * pu));
+      return tipo === "Mayor metrado" ? [[id, r2(aumento - r2(cambio * pu))]] : [];
+    }),
+  );
+}
+
 const distintos = (filas: readonly Modificacion[], leer: (fila: Modificacion) => string): string =>
   [...new Set(filas.map(leer))].filter(Boolean).join(", ");
 
@@ -182,16 +206,24 @@ export function pdfSustentoModif({ sesion, resultado, opciones }: CtxReporte): s
   if (filas.length === 0) return "<p>No hay modificaciones que imprimir.</p>";
 
   const calculadas = porId(resultado().modificaciones.filas);
+  const redondeos = redondeoDeMayores(sesion);
   const primeraFecha = ([, [primera]]: [string, Modificacion[]]) => texto(primera?.fecha);
   const documentos = [...agruparPor(filas, fila => texto(fila.doc))].sort((a, b) =>
     primeraFecha(a) < primeraFecha(b) ? -1 : Number(primeraFecha(a) > primeraFecha(b)),
   );
   const secciones = documentos.map(([documento, suyas], i) => {
     const monto = suyas.reduce((suma, { id }) => suma + (numero(calculadas.get(id)?.monto) ?? 0), 0);
+    const redondeo = r2(suyas.reduce((suma, { id }) => suma + (redondeos.get(id) ?? 0), 0));
     const cabeza = banda([
       ["Fecha:", distintos(suyas, ({ fecha }) => fecha2(fecha))],
       ["Estado:", esc(distintos(suyas, ({ estado }) => texto(estado)))],
       ["Monto (CD):", n4(monto)],
+      ...(esRedondeo(redondeo)
+        ? ([
+            [`${DIFERENCIA_REDONDEO}:`, n4(redondeo)],
+            ["Se valoriza:", n4(r2(monto + redondeo))],
+          ] as const)
+        : []),
     ]);
     const planillas = suyas.map(fila => filasDeModificacion(sesion, fila));
     return seccion(
