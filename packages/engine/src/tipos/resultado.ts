@@ -130,6 +130,8 @@ export interface HojaPolinomica {
   suma: Salida;
   sinMonomio: Salida;
   estado: string;
+  /** Gastos generales y utilidad de sus partidas, sobre el costo directo. */
+  tasas: { gg: Salida; ut: Salida };
 }
 
 export interface HojaPolinomicaFormula extends HojaPolinomica {
