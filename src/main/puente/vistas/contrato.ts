@@ -72,7 +72,7 @@ export const VISTAS_CONTRATO = {
 
   programa: ({ sesion, r }) => ({
     filas: conItem(sesion, conDescripcion(sesion, unir(sesion, "programa", r.programa))),
-    calendario: r.calendario.map(({ per, mes, cdp }) => ({ per, mes, cdp })),
+    calendario: r.calendario.map(({ per, mes, cdp, cdpa }) => ({ per, mes, cdp, cdpa })),
     titulos: titulos(sesion),
     ...vistaVersiones(sesion, r),
   }),

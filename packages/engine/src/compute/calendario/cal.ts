@@ -132,6 +132,10 @@ export class Cal {
   /** Costo directo programado de un período, sumado del programa. */
   programa = (n: number): Celda => this.#programa[n - 1] ?? 0;
 
+  /** Al medir el período `n`, lo cerrado antes de que la obra se reprogramara cuenta como se ejecutó. */
+  cuentaLoEjecutado = (per: number, n: number): boolean =>
+    per < this.ctx.reprogramadoDesde(n) && this.cerrado(per);
+
   /** Suma de una columna antes del período `n`, o hasta él. */
   sumPrev(col: ColumnaCal, n: number, hastaEl = false): number {
     return SUM(this.filas.slice(0, hastaEl ? n : n - 1).map(f => f[col]));

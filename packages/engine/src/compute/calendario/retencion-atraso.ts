@@ -151,8 +151,9 @@ function estaAtrasada(c: Cal, serie: Serie, m: number): boolean {
   let alTerminarPrograma = false;
   for (const f of c.filas.slice(0, m)) {
     const valorizado = nb(f.cde);
-    if (valorizado) ejecutado = add(ejecutado, serie.ejecutado(f));
-    programado = add(programado, serie.programado(f));
+    const hecho = valorizado ? serie.ejecutado(f) : 0;
+    ejecutado = add(ejecutado, hecho);
+    programado = add(programado, c.cuentaLoEjecutado(f.per, m) ? hecho : serie.programado(f));
     const porDebajo = ejecutado < programado - MEDIO_CENTIMO;
     ahora = valorizado && porDebajo;
     algunaVez ||= ahora;
@@ -166,9 +167,12 @@ function estaAtrasada(c: Cal, serie: Serie, m: number): boolean {
 function retenidoDeSerie(c: Cal, serie: Serie, m: number): number {
   const valorizadas = c.filas.slice(0, m).filter(f => nb(f.cde));
   if (valorizadas.length === 0 || !estaAtrasada(c, serie, m)) return 0;
-  const reajustes = valorizadas.map(serie.reajuste);
-  const real = reajustes.reduce((s, r) => s + r.real, 0);
-  const prog = reajustes.reduce((s, r) => s + r.prog, 0);
+  let [real, prog] = [0, 0];
+  for (const f of valorizadas) {
+    const reajuste = serie.reajuste(f);
+    real += reajuste.real;
+    prog += c.cuentaLoEjecutado(f.per, m) ? reajuste.real : reajuste.prog;
+  }
   return Math.min(Math.max(0, ROUND(real, 2)), Math.max(0, ROUND(real - prog, 2)));
 }
 

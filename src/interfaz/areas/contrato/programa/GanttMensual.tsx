@@ -57,8 +57,8 @@ function Mes({ fila, i, escala, simbolo }: PropsMes) {
 
 /** Las tres filas del pie: lo de cada mes, lo acumulado y qué parte del total es. */
 function pieDe(meses: DatosPrograma["calendario"]): FilaPie[] {
-  let acumulado = 0;
-  const acumulados = meses.map(({ cdp }) => (acumulado += esNumeroFinito(cdp) ? cdp : 0));
+  const acumulados = meses.map(({ cdpa }) => (esNumeroFinito(cdpa) ? cdpa : 0));
+  const acumulado = acumulados.at(-1) ?? 0;
   const avance = acumulados.map(monto => (acumulado > 0 ? monto / acumulado : 0));
   return [
     {
