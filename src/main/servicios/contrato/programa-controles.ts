@@ -29,10 +29,10 @@ import { dia } from "./observar";
 import { reglaActualizacion, totalOriginal } from "./programa-actualizacion";
 import {
   claveTramos,
-  costoProgramado,
   elegirVigentes,
   leerSnapshot,
   programaCongelado,
+  programaEntero,
   reprogramadaDesde,
   type VersionPrograma,
   versionesVigentes,
@@ -87,19 +87,18 @@ function margenDelReparto({ sesion: { db }, r, hayCierres }: Marco): number {
     .reduce((suma, { id }) => suma + (numero(tramos.get(id)?.mvig) ?? 0) * MEDIA_CENTESIMA, 0);
 }
 
-/** Lo programado en toda la obra. Con una reprogramación en borrador, como quedará al aprobarla. */
+/** Lo programado en toda la obra. */
 function acumuladoAlTermino({ sesion, r, versiones }: Marco): number | null {
   const np = topeHorizonte(r, r.config.np, null);
   const acumulado = np === null ? null : numero(r.calendario[np - 1]?.cdpa);
   if (np === null || acumulado === null) return null;
+  // Reprogramada, o por aprobarse, lo cerrado ya no se completa con el saldo: basta que el programa esté entero.
   const enCurso = versiones.find(v => reprograma(v) && !seAprobo(v));
-  const enPlazo = enCurso
-    ? sumar(costoProgramado(r, reprogramadaDesde(sesion, enCurso.tipo)).slice(0, np))
-    : acumulado;
+  if (reprogramadaDesde(sesion, enCurso?.tipo) > 0) return programaEntero(r);
   // En una obra atrasada, un adicional se programa en el mes en que va.
   const hasta = periodosDelReporte(r, np);
-  if (hasta <= np) return enPlazo;
-  return r2(enPlazo + sumar(r.programa.flatMap(({ p }) => p.slice(np, hasta)).map(numero)));
+  if (hasta <= np) return acumulado;
+  return r2(acumulado + sumar(r.programa.flatMap(({ p }) => p.slice(np, hasta)).map(numero)));
 }
 
 function programadoTotal(m: Marco): ItemControl[] {

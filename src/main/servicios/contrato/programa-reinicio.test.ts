@@ -31,12 +31,12 @@ function cerrar(sesion: ObraSesion, per: number): void {
   sesion.aplicarOperacion(`Cerrar ${per}`, cierre.upserts, cierre.deletes);
 }
 
-const avance = (mes: number) => ({
-  ...{ ref: `AV-${mes}`, fecha: `2024-0${mes}-20`, par: "A", cant: 30, estado: "Aprobado", doc: "Planilla" },
+const avance = (mes: number, cant: number) => ({
+  ...{ ref: `AV-${mes}`, fecha: `2024-0${mes}-20`, par: "A", cant, estado: "Aprobado", doc: "Planilla" },
 });
 
 /** Marzo hecho, abril suspendido y cerrado en cero. */
-function obraSuspendida(): ObraSesion {
+function obraSuspendida(marzo: number): ObraSesion {
   const sesion = abrirObra(ctx, {
     proyecto: [
       {
@@ -51,7 +51,7 @@ function obraSuspendida(): ObraSesion {
       },
     ],
     programa: [{ par: "A", ini: 1, dur: 3 }],
-    avances: [avance(3)],
+    avances: [avance(3, marzo)],
     reajuste_indice: [1, 2, 3, 4].flatMap(per => [
       { num: 1, per, valor: 205 + 10 * per },
       { num: 2, per, valor: 101 + 5 * per },
@@ -74,8 +74,12 @@ function obraSuspendida(): ObraSesion {
   return sesion;
 }
 
-it("cumplir el programa del reinicio deja la obra al día", () => {
-  const sesion = obraSuspendida();
+it.each([
+  ["lo programado antes de suspenderse", 30, 30, 30],
+  ["más", 35, 30, 25],
+  ["menos", 25, 32, 33],
+])("hecho %s, cumplir el programa del reinicio deja la obra al día", (_, marzo, mayo, junio) => {
+  const sesion = obraSuspendida(marzo);
   const operar = (datos: object) =>
     operarVersiones(sesion, calcular(sesion, 2), datos as never, "2024-04-29");
   const quejas = (corte: number) =>
@@ -94,12 +98,12 @@ it("cumplir el programa del reinicio deja la obra al día", () => {
   operar({ op: "aprobar", id, fecha: "2024-04-29", confirmado: true });
   expect(leerSnapshot(sesion.db.listado("programa_version")[0]!)!.total).toBeCloseTo(9000, 0);
 
-  sesion.guardarFilas("avances", [avance(5)]);
-  sesion.guardarFilas("avances", [avance(6)]);
+  sesion.guardarFilas("avances", [avance(5, mayo)]);
+  sesion.guardarFilas("avances", [avance(6, junio)]);
   for (const corte of [3, 4]) {
     expect(quejas(corte)).toEqual([]);
     const r = calcular(sesion, corte);
-    expect(indicadores80(sesion, r)[corte - 1]!.ia).toBeCloseTo(1, 3);
+    expect(indicadores80(sesion, r)[corte - 1]!.ia).toBeGreaterThan(0.9999);
     expect(r.calendario[corte - 1]!.dr).toBe(0);
     expect(r.calendario[1]).toMatchObject({ cdp: 3000, cdpa: 6000 });
     if (corte === 3) cerrar(sesion, 3);

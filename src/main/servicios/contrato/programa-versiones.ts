@@ -76,8 +76,12 @@ export function reprogramadaDesde(sesion: Lectura, porAprobar?: unknown): number
   return reprogramadoDesde(reprogramaciones(sesion.db.listado("programa_version")), NP_MAX);
 }
 
+/** Lo que suma el programa entero, también en los períodos cerrados. */
+export const programaEntero = ({ programa }: ResultadoMotor): number =>
+  programa.reduce((suma, { mprog }) => r2(suma + (numero(mprog) ?? 0)), 0);
+
 /** Lo programado en cada período; lo cerrado antes de reprogramar la obra va como se ejecutó. */
-export const costoProgramado = ({ calendario }: ResultadoMotor, desde: number): number[] =>
+const costoProgramado = ({ calendario }: ResultadoMotor, desde: number): number[] =>
   calendario.map(({ per, estado, cde, cdp }) =>
     r2(numero(per < desde && estado === "Cerrado" ? cde : cdp) ?? 0),
   );
@@ -100,12 +104,13 @@ export function capturarPrograma(
     for (const [i, monto] of (calculados.get(id)?.p ?? []).slice(0, h).entries())
       if (typeof monto === "number") montos[i] = r2(montos[i]! + monto);
   }
-  const cd = costoProgramado(r, reprogramadaDesde(sesion, tipo));
+  const desde = reprogramadaDesde(sesion, tipo);
+  const cd = costoProgramado(r, desde);
   return {
     tramos: filas.map(({ par, ini, dur, pct }) => ({ par: texto(par), ini, dur, pct })),
     partidas,
     cd,
-    total: r2(cd.slice(0, np).reduce((suma, monto) => suma + monto, 0)),
+    total: desde > 0 ? programaEntero(r) : r2(cd.slice(0, np).reduce((suma, monto) => suma + monto, 0)),
     np,
     capturado: hoy,
     montos: filas.map(({ id }) => numero(calculados.get(id)?.mprog)),

@@ -71,8 +71,10 @@ export const cdp: Regla = (c, { per }) => {
   return c.ctx.atrasoPer(per) ? 0 : c.programa(per);
 };
 
-export const cdpa: Regla = (c, { per: n }) =>
-  SUM(c.filas.slice(0, n).map(f => (c.cuentaLoEjecutado(f.per, n) ? f.cde : f.cdp)));
+export const cdpa: Regla = (c, { per: n }) => {
+  const acumulado = SUM(c.filas.slice(0, n).map(f => (c.cuentaLoEjecutado(f.per, n) ? f.cde : f.cdp)));
+  return Math.min(acumulado, c.topeProgramado(n, c.programaEntero));
+};
 
 const avancesPorPeriodo = (c: Cal) => ejecutadoPorPeriodo(c.ctx, c.d.avRows);
 
