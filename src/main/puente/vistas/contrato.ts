@@ -17,6 +17,7 @@ import { incidenciaModificaciones } from "../../servicios/contrato/incidencia";
 import { vistaMayores } from "../../servicios/contrato/mayores-controles";
 import { vistaPenalidades } from "../../servicios/contrato/penalidades";
 import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion";
+import { reprogramadaDesde } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
@@ -74,6 +75,7 @@ export const VISTAS_CONTRATO = {
     filas: conItem(sesion, conDescripcion(sesion, unir(sesion, "programa", r.programa))),
     calendario: r.calendario.map(({ per, mes, cdp, cdpa }) => ({ per, mes, cdp, cdpa })),
     titulos: titulos(sesion),
+    reprogramada: reprogramadaDesde(sesion) > 0,
     ...vistaVersiones(sesion, r),
   }),
 

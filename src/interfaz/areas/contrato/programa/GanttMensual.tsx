@@ -2,6 +2,7 @@
 
 import { useEffect, useMemo, useState } from "react";
 import { simboloMoneda } from "../../../../common/moneda";
+import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
@@ -140,6 +141,7 @@ function Gantt({ datos }: { datos: DatosPrograma }) {
         claseFila={claseFilaTitulo}
         total={pie as Partial<Fila>[]}
       />
+      {datos.reprogramada && <p className="bloque-nota">{ACUMULADO_REPROGRAMADO}</p>}
     </Bloque>
   );
 }

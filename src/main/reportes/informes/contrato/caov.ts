@@ -6,6 +6,7 @@ import { importeVisible, sumaVisible } from "../../../../common/centimos";
 import { porcentaje } from "../../../../common/formato-num";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { cita, ordenAcelerado } from "../../../../common/regimen";
+import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
 import {
   base80De,
   estaBajo80,
@@ -18,7 +19,7 @@ import {
   type PieCaov,
   pieDelContrato,
 } from "../../../servicios/contrato/programa-calculo";
-import { versionesVigentes } from "../../../servicios/contrato/programa-versiones";
+import { reprogramadaDesde, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../../../servicios/filas";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
@@ -87,7 +88,7 @@ export function anexoCalendario(sesion: Lectura, r: ResultadoMotor, np: number):
       "Avance programado y valorizado (acumulados)",
       `${cabeceraContractual(sesion, r)}<table>${cabecera(AVANCE, 2)}<tbody>${filas.join("")}</tbody></table>` +
         nota(
-          `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}.`,
+          `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}.${reprogramadaDesde(sesion) > 0 ? ` ${ACUMULADO_REPROGRAMADO}` : ""}`,
         ),
       "salto",
     ) + curvaS(sesion, r, np)
