@@ -32,3 +32,13 @@ export const reprogramaciones = memorizar<[readonly Version[]], readonly number[
  */
 export const reprogramadoDesde = (desde: readonly number[], n: number): number =>
   desde.findLast(d => d <= n) ?? 0;
+
+/**
+ * Los períodos cerrados antes de este ya no se completan con el programa: la obra se reprogramó, o lo hará al
+ * aprobarse la versión en curso. 0 si nadie la reprograma.
+ */
+export function seReprogramaDesde(proyecto: Version | null, versiones: readonly Version[]): number {
+  if (texto(proyecto?.version_calculo) !== "2") return 0;
+  if (versiones.some(v => reprograma(v) && !seAprobo(v))) return Number.POSITIVE_INFINITY;
+  return reprogramaciones(versiones).at(-1) ?? 0;
+}

@@ -1,7 +1,7 @@
 // Lo que la Revisión dice del programa: si está al día, con qué versión se controla y la regla del 80 %.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { esAcelerado, reprograma, seAprobo } from "@marevia/shared/cierres/versiones-programa";
+import { esAcelerado, seAprobo, seReprogramaDesde } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
 import { r2 } from "@marevia/shared/round";
 import { cifra, f2 } from "../../../common/formato-num";
@@ -33,7 +33,6 @@ import {
   leerSnapshot,
   programaCongelado,
   programaEntero,
-  reprogramadaDesde,
   type VersionPrograma,
   versionesVigentes,
 } from "./programa-versiones";
@@ -88,13 +87,11 @@ function margenDelReparto({ sesion: { db }, r, hayCierres }: Marco): number {
 }
 
 /** Lo programado en toda la obra. */
-function acumuladoAlTermino({ sesion, r, versiones }: Marco): number | null {
+function acumuladoAlTermino({ proyecto, r, versiones }: Marco): number | null {
   const np = topeHorizonte(r, r.config.np, null);
   const acumulado = np === null ? null : numero(r.calendario[np - 1]?.cdpa);
   if (np === null || acumulado === null) return null;
-  // Reprogramada, o por aprobarse, lo cerrado ya no se completa con el saldo: basta que el programa esté entero.
-  const enCurso = versiones.find(v => reprograma(v) && !seAprobo(v));
-  if (reprogramadaDesde(sesion, enCurso?.tipo) > 0) return programaEntero(r);
+  if (seReprogramaDesde(proyecto, versiones) > 0) return programaEntero(r);
   // En una obra atrasada, un adicional se programa en el mes en que va.
   const hasta = periodosDelReporte(r, np);
   if (hasta <= np) return acumulado;
