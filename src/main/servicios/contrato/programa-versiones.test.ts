@@ -205,7 +205,7 @@ describe("la regla del 80 %", () => {
       false,
     ],
     ["con uno ordenado que espera su aprobación", [{ ...ACELERADO, estado: "Presentada" }], false],
-  ])("%s, un avance del 20 %% manda acelerar: %s", (_, conVersiones, ordena) => {
+  ])("si un avance del 20 %% manda acelerar, %s", (_, conVersiones, ordena) => {
     const suspensiones = conVersiones.some(({ tipo }) => tipo === REINICIO.tipo) ? [SUSPENSION] : [];
     const textos = delAvance(11_000, BASE, { suspensiones, programa_version: conVersiones }).map(
       c => c.texto,
