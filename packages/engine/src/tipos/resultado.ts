@@ -29,6 +29,7 @@ import type {
   ClaveIzquierda,
   ClaveKpi,
   DetallePenalidades,
+  EjecutadoAbierto,
   FilaReajusteDiferido,
   ModoPeriodo,
   ParteValorizada,
@@ -130,6 +131,8 @@ export interface HojaPolinomica {
   suma: Salida;
   sinMonomio: Salida;
   estado: string;
+  /** Gastos generales y utilidad de sus partidas, sobre el costo directo. */
+  tasas: { gg: Salida; ut: Salida };
 }
 
 export interface HojaPolinomicaFormula extends HojaPolinomica {
@@ -287,6 +290,7 @@ export interface HojaLiquidacion {
   valores: { [clave: string]: Salida };
   estado: string;
   firmas: Firmas;
+  abiertos: readonly EjecutadoAbierto[];
   penalidades?: DetallePenalidades;
   reajusteDiferido?: FilaReajusteDiferido[];
 }

@@ -18,6 +18,7 @@ import { vistaMayores } from "../../servicios/contrato/mayores-controles";
 import { vistaPenalidades } from "../../servicios/contrato/penalidades";
 import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
+import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
 import { type Contexto, rotuloMesIndice, titulos, type Vista } from "./comunes";
 import { anexador, conDescripcion, conItem, contarAdjuntos, unir } from "./filas";
@@ -92,6 +93,7 @@ export const VISTAS_CONTRATO = {
       amortAv: (v2 && proyecto?.amort_av) || null,
       ingAv: v2 && ((proyecto?.ad_av ?? 0) > 0 || ingresado("aavm", "davm")),
       ingRet: v2 && (retiene || ingresado("drajm")),
+      planes: dosPlanes(sesion, r),
     };
   },
 

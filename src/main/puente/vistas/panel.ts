@@ -4,6 +4,7 @@ import { gruposSubp } from "../../servicios/cierre/cierres-subpresupuesto";
 import { kpiGastosGenerales, panelSubpresupuesto } from "../../servicios/cierre/panel-subpresupuesto";
 import { kpisContractuales } from "../../servicios/contrato/panel-contractual";
 import { impactoCapitulos } from "../../servicios/ejecucion/impacto-capitulos";
+import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { textosVista } from "../textos";
 import { type Contexto, estadoCierre, primerosPasos, revisionDe } from "./comunes";
 
@@ -57,6 +58,7 @@ export const panel = (c: Contexto) => {
     revisionBloqueos: revisionDe(c).bloqueos,
     cierre: { estado, listo },
     pasos: primerosPasos(sesion, r),
+    planes: dosPlanes(sesion, r),
   };
   return { ...textosVista(datos), proyecto };
 };

@@ -57,7 +57,7 @@ export const CABEZA_PLANILLA = cabezaFija([
   ["Alto", 37, "n"],
   ["Parcial", 48, "n"],
   ["Total", 50, "n"],
-  ["Plano", "14%"],
+  ["Plano", "15%"],
 ]);
 
 export const pdfPlanilla: CuerpoPlanilla = (modelo, esp) => {

@@ -8,6 +8,7 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { porcentaje } from "../../../../common/formato-num";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
+import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import { type FormulaPropuesta, formulasPropuestas } from "../../informes/presupuesto/polinomica";
 import {
   cabecera,
@@ -47,8 +48,10 @@ export function libroPolinomica(
   const insumosDe = r.polinomicas
     ? insumosPorFormula(lectura, r, r.polinomicas)
     : insumosDeLaObra(lectura, r);
-  const tasas = tasasDe(proyectoDe(lectura) ?? {}, r);
+  const proyecto = proyectoDe(lectura) ?? {};
+  const { pieMotor } = resumenSubpresupuestos(lectura, r);
   for (const propuesta of propuestas) {
+    const tasas = tasasDe(proyecto, r, propuesta, pieMotor);
     const incidencias = hojaAgrupamiento(libro, ident, propuesta, insumosDe(propuesta.formula), tasas);
     hojaFormula(libro, ident, propuesta, incidencias);
   }
@@ -104,19 +107,29 @@ function insumosPorFormula(
 interface Tasas {
   gg: number;
   ut: number;
+  origenGg: string;
+  origenUt: string;
   /** De qué cociente sale la de gastos generales. */
   desagregado: { total: number; cd: number } | null;
-  conDesagregado: boolean;
 }
 
-function tasasDe(proyecto: Proyecto, r: ResultadoMotor): Tasas {
-  const ut = proyecto.ut ?? 0;
-  const conDesagregado = proyecto.gg_modo === "Desagregado";
-  if (!conDesagregado) return { gg: proyecto.gg ?? 0, ut, desagregado: null, conDesagregado };
-  const cd = numero(r.presupuesto.estimado.cd) ?? 0;
-  const total = r.gastosGenerales?.total;
-  if (total === undefined || cd <= 0) return { gg: 0, ut, desagregado: null, conDesagregado };
-  return { gg: total / cd, ut, desagregado: { total, cd }, conDesagregado };
+function tasasDe(
+  { gg_modo }: Proyecto,
+  { presupuesto, gastosGenerales }: ResultadoMotor,
+  propuesta: FormulaPropuesta,
+  porSubp: boolean,
+): Tasas {
+  const gg = numero(propuesta.tasas.gg) ?? 0;
+  const ut = numero(propuesta.tasas.ut) ?? 0;
+  if (porSubp) {
+    const origen = "(promedio de sus subpresupuestos, por su costo directo)";
+    return { gg, ut, origenGg: origen, origenUt: origen, desagregado: null };
+  }
+  const origenUt = "(% de Proyecto)";
+  if (gg_modo !== "Desagregado") return { gg, ut, origenGg: origenUt, origenUt, desagregado: null };
+  const cd = numero(presupuesto.estimado.cd) ?? 0;
+  const desagregado = gastosGenerales && cd > 0 ? { total: gastosGenerales.total, cd } : null;
+  return { gg, ut, origenGg: "del expediente (GG desagregado ÷ CD)", origenUt, desagregado };
 }
 
 // ——— Agrupamiento ———
@@ -185,15 +198,14 @@ function hojaAgrupamiento(
   });
 }
 
-function escribirTasas(h: Hoja, fila: number, { gg, ut, desagregado, conDesagregado }: Tasas): void {
-  const origen = conDesagregado ? "del expediente (GG desagregado ÷ CD)" : "(% de Proyecto)";
-  escribirFila(h, fila, [`Gastos generales ${origen}`]);
+function escribirTasas(h: Hoja, fila: number, { gg, ut, origenGg, origenUt, desagregado }: Tasas): void {
+  escribirFila(h, fila, [`Gastos generales ${origenGg}`]);
   montoEn(h, `D${fila}`, desagregado && `E${fila}/F${fila}`, gg, TASA);
   if (desagregado) {
     montoEn(h, `E${fila}`, null, desagregado.total);
     montoEn(h, `F${fila}`, null, desagregado.cd);
   }
-  escribirFila(h, fila + 1, ["Utilidad (% de Proyecto)"]);
+  escribirFila(h, fila + 1, [`Utilidad ${origenUt}`]);
   montoEn(h, `D${fila + 1}`, null, ut, TASA);
 }
 
