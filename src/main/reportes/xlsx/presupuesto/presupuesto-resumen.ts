@@ -104,6 +104,8 @@ function porSubpresupuesto(h: Hoja, inicio: number, datos: DatosResumen): number
     LETRA.total,
   );
 
+  // Mientras falte una tasa no hay pies que comparar.
+  if (!subps.pie) return total;
   const { estimado } = r.presupuesto;
   const diferencias = CLAVES.map((k, i) => r2((numero(estimado[k]) ?? sumas[i]!) - sumas[i]!));
   if (diferencias.slice(1).every(d => Math.abs(d) < 0.005)) return total;
