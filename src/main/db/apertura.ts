@@ -153,8 +153,9 @@ export const EQUIPOS_HM_DANADO = `${EQUIPOS_HM}_danado`;
 
 /** De cuándo es el respaldo del que salió la obra. Guardarla con otro nombre lo olvida. */
 export const COPIA_DEL = "copia_del";
+/** Va delante: un nombre largo se corta por el final. */
 export const conFechaDeCopia = (nombre: string, fecha: unknown): string =>
-  typeof fecha === "string" ? `${nombre} (copia del ${fechaHoraLocal(fecha)})` : nombre;
+  typeof fecha === "string" ? `Copia del ${fechaHoraLocal(fecha)} · ${nombre}` : nombre;
 
 /** Hace de la obra otra distinta: sin enlace a la nube, ni cambios por subir, ni conflictos. */
 export function independizar(db: ObraDb, obraId: string = randomUUID()): void {

@@ -234,7 +234,7 @@ it("un respaldo se restaura como otra obra y queda abierta", async () => {
   const fecha = "2026-03-01T15:05:00.000Z";
   expect(await prueba.app.restaurarCopia(ventana, respaldo, "Puente", null, "diario", fecha)).toMatchObject({
     ruta: propuesta,
-    nombre: `${ventana.sesion!.nombre} (copia del ${fechaHoraLocal(fecha)})`,
+    nombre: `Copia del ${fechaHoraLocal(fecha)} · ${ventana.sesion!.nombre}`,
   });
   expect(avisos(ventana).at(-1)).toEqual({
     tipo: "ok",

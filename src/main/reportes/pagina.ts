@@ -57,6 +57,8 @@ export const fechaHoyPe = (momento?: Date): string => fechaPe(hoyIso(momento));
 
 // ——— La página ———
 
+export const IDIOMA = "es-PE";
+
 function campoIdentificacion(texto: string): string {
   const i = texto.indexOf(":");
   if (i < 1 || i > 31) return esc(texto);
@@ -120,7 +122,7 @@ export function paginaHtml({ titulo, estilos, cuerpo }: Pagina, fuentes: Fuentes
       : [],
   );
   return `<!DOCTYPE html>
-<html lang="es-PE"><head><meta charset="UTF-8">
+<html lang="${IDIOMA}"><head><meta charset="UTF-8">
 <meta http-equiv="Content-Security-Policy" content="${POLITICA}">
 <title>${esc(titulo)}</title>
 <style>${caras.join("")}${estilos}</style></head>

@@ -13,7 +13,7 @@ import type {
   PartidaDelAvance,
 } from "../tipos";
 import { dicenLoMismo, porValor, rehacerTramo, type Tramo, tramoCambiado } from "../util/memoria";
-import { Acc, add, blank, countaRow, eq, isErr, isnum, NAE, num2, ROUND } from "../util/xl";
+import { Acc, add, blank, countaRow, eq, isErr, isnum, NAE, num2, ROUND, SUM } from "../util/xl";
 import { ESTADOS_FILA_VALIDOS, unoDe } from "./contrato";
 import { type Ctx, periodoDesde } from "./ctx";
 import { detalleCierres, type FilaDetalle, type PartidaCerrada } from "./detalle-cierres";
@@ -357,3 +357,18 @@ export function avances(
   return ctx.memoria.etapa<Estado>("avances", [reglas, filas], anterior => calcular(reglas, filas, anterior))
     .calculadas;
 }
+
+/** Costo directo de los avances de cada período, con lo que pone al día a cada partida. */
+export const ejecutadoPorPeriodo = ({ memoria }: Ctx, avances: CalcAvances): ReadonlyMap<number, Celda> =>
+  memoria.etapa("avances.periodo", [avances], () => {
+    const montos = new Map<number, Celda[]>();
+    const cargar = (per: Celda, cd: Celda) => {
+      if (!isnum(per) || cd === 0 || cd === "") return;
+      const suyos = montos.get(per);
+      if (suyos) suyos.push(cd);
+      else montos.set(per, [cd]);
+    };
+    for (let i = 0; i < avances.length; i++) cargar(avances[i]!.per, avances[i]!.cd);
+    for (const a of avances.alDia) cargar(a.per, a.monto);
+    return new Map([...montos].map(([per, cds]) => [per, cds.some(isErr) ? NAE : SUM(cds)]));
+  });

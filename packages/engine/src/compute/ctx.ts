@@ -321,7 +321,8 @@ export function diasDeAtraso(ctx: Ctx, finCorte: number | null): number | null {
   return Math.max(0, Math.round(fin - pFin) - ctx.diasSuspendidosEn(pFin, fin));
 }
 
-export function diasDeAtrasoAlCorte(ctx: Ctx): number | null {
+/** Días de atraso hasta el fin de un período. */
+export function diasDeAtrasoEn(ctx: Ctx, per: Celda): number | null {
   const { pInicio } = ctx.P;
-  return diasDeAtraso(ctx, isnum(ctx.Corte) && isnum(pInicio) ? EOMONTH(pInicio, ctx.Corte - 1) : null);
+  return diasDeAtraso(ctx, isnum(per) && isnum(pInicio) ? EOMONTH(pInicio, per - 1) : null);
 }

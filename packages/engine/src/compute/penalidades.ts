@@ -1,10 +1,10 @@
 // Las penalidades del contratista: la diaria por mora según el régimen, las otras y sus topes.
 import type { Opcion } from "@marevia/shared/catalogo";
 import { texto } from "@marevia/shared/leer";
-import type { Celda, FilaCal } from "../tipos";
+import type { Celda } from "../tipos";
 import { R2 } from "../util/round";
 import { blank, esPositivo, isnum, NAE, num2 } from "../util/xl";
-import { type Ctx, diasDeAtrasoAlCorte } from "./ctx";
+import { type Ctx, diasDeAtraso, diasDeAtrasoEn } from "./ctx";
 import { PEN_ANTES_DEL_IGV } from "./modo-cierre";
 import { obraPrivada } from "./reglas-regimen";
 
@@ -83,28 +83,25 @@ export function reglaPenalidad(ctx: Ctx): ReglaPenalidad {
 
 const enteroPositivo = (v: unknown): number => (esPositivo(v) ? Math.trunc(v) : 0);
 
-/** Días que el calendario no contó: los registrados o, sin registro, los que resultan de las fechas. */
-function diasDeMora(ctx: Ctx, filas: readonly FilaCal[] | null): number {
+/**
+ * Los días registrados o los que resultan de las fechas: hasta la culminación y, sin ella, hasta el último mes
+ * ejecutado. Los que se descuentan en cada valorización se suman a los registrados.
+ */
+function diasDeMora(ctx: Ctx, ultimoMes: number): number {
   const { pDiasAtraso } = ctx.P;
   const registrados = enteroPositivo(pDiasAtraso);
-  if (!ctx.atraso) return registrados;
-  if (ctx.penVal && filas) {
-    return filas.reduce((s, f) => (isnum(f.diasPen) ? s + f.diasPen : s), registrados);
-  }
-  if (!blank(pDiasAtraso) || !isnum(ctx.pFin)) return registrados;
-  if (!isnum(ctx.pCulm)) return diasDeAtrasoAlCorte(ctx) ?? 0;
-  const suspendidos = ctx.diasSuspendidosEn(ctx.pFin, ctx.pCulm);
-  return Math.max(0, Math.round(ctx.pCulm - ctx.pFin) - suspendidos);
+  if (!ctx.atraso || (!ctx.penVal && !blank(pDiasAtraso))) return registrados;
+  const dias = isnum(ctx.pCulm) ? diasDeAtraso(ctx, null) : diasDeAtrasoEn(ctx, ultimoMes || null);
+  return registrados + (dias ?? 0);
 }
 
-/** Penalidades de toda la obra. `monto` es el contrato vigente con IGV y solo se pide si hay penalidades. */
-export function penalidades(
-  ctx: Ctx,
-  monto: () => Celda,
-  filas: readonly FilaCal[] | null = null,
-): ResultadoPenalidades {
+/**
+ * Penalidades de toda la obra. `monto` es el contrato vigente con IGV y solo se pide si hay penalidades;
+ * `ultimoMes`, el último período cerrado o con avances, 0 si no hay ninguno.
+ */
+export function penalidades(ctx: Ctx, monto: () => Celda, ultimoMes = 0): ResultadoPenalidades {
   const { proyecto, penalidades: registradas } = ctx.input;
-  const dias = diasDeMora(ctx, filas) + enteroPositivo(proyecto.dias_mora_rec);
+  const dias = diasDeMora(ctx, ultimoMes) + enteroPositivo(proyecto.dias_mora_rec);
   const otras = R2(
     registradas.reduce((s, p) => s + (positivo(p.monto) ?? 0), positivo(ctx.P.pOtrasPen) ?? 0),
   );

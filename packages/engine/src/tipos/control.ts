@@ -184,10 +184,17 @@ export interface DetallePenalidades {
   antesIgv: boolean;
 }
 
+/** Costo directo ejecutado en un período sin cerrar. */
+export interface EjecutadoAbierto {
+  per: number;
+  cd: number;
+}
+
 export interface CalcLiquidacion {
   valores: { [clave: string]: Celda };
   estado: Celda;
   firmas: Celdas<"residente" | "supervisor">;
+  abiertos: readonly EjecutadoAbierto[];
   penalidades?: DetallePenalidades;
   reajusteDiferido?: FilaReajusteDiferido[];
 }

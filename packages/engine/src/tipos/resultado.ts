@@ -29,6 +29,7 @@ import type {
   ClaveIzquierda,
   ClaveKpi,
   DetallePenalidades,
+  EjecutadoAbierto,
   FilaReajusteDiferido,
   ModoPeriodo,
   ParteValorizada,
@@ -290,6 +291,7 @@ export interface HojaLiquidacion {
   valores: { [clave: string]: Salida };
   estado: string;
   firmas: Firmas;
+  abiertos: readonly EjecutadoAbierto[];
   penalidades?: DetallePenalidades;
   reajusteDiferido?: FilaReajusteDiferido[];
 }

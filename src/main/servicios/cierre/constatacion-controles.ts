@@ -4,9 +4,10 @@ import { f2 } from "../../../common/formato-num";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { cita, esPublico } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { clave, type Lectura, numero, proyectoDe, texto } from "../filas";
+import { clave, type Lectura, proyectoDe, texto } from "../filas";
 import { informar, revisar, segun } from "../item-control";
 import { inventarioValorizado, montoDistinto, resolucionDe } from "./constatacion";
+import { partidasVigentes } from "./metrado-final";
 
 const CONSTATACION = "Constatación física e inventario";
 
@@ -63,7 +64,7 @@ export function controlesConstatacion(sesion: Lectura, r: ResultadoMotor): reado
     );
   }
 
-  const precios = new Map(r.valorizacion.lineas.map(({ cod, pu }) => [clave(cod), numero(pu)]));
+  const precios = new Map(partidasVigentes(sesion, r).map(({ cod, pu }) => [clave(cod), pu]));
   const otroPu = inventario.flatMap(({ cod, pu }) => {
     const contractual = precios.get(clave(cod)) ?? null;
     if (!texto(cod) || pu === null || contractual === null || Math.abs(pu - contractual) < 0.005) return [];

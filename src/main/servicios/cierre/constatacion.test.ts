@@ -10,19 +10,12 @@ type Campos = Parameters<typeof escribir>[2];
 
 beforeAll(componer);
 
-const r = resultadoDePrueba({
-  valorizacion: {
-    lineas: [
-      { cod: "A", desc: "Zanja", und: "m3", pu: 10 },
-      { cod: "B", desc: "Muro", und: "m2", pu: 20 },
-    ],
-  },
-});
+const r = resultadoDePrueba();
 
 function abrir(proyecto: Campos, tablas: Readonly<Record<string, readonly Campos[]>> = {}) {
   const sesion = obraVacia();
   escribir(sesion, "proyecto", { id: "proyecto", regimen: "Ley 32069", ...proyecto });
-  escribir(sesion, "contrato", { cod: "A" }, { cod: "B" });
+  escribir(sesion, "contrato", { cod: "A", pu: 10 }, { cod: "B", pu: 20 });
   for (const [tabla, filas] of Object.entries(tablas)) escribir(sesion, tabla, ...filas);
   return sesion;
 }

@@ -8,9 +8,10 @@ import { fechaPe } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
 import { dia } from "../contrato/observar";
-import { clave, type Lectura, leer, leerProyecto, numero, texto } from "../filas";
+import { clave, type Lectura, leer, leerProyecto, texto } from "../filas";
 import { segun } from "../item-control";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
+import { partidasVigentes } from "./metrado-final";
 
 export const INICIO_RESOLUCION = "Resolución del contrato consentida";
 
@@ -125,22 +126,19 @@ export const metradoVisible = (x: number): number =>
   (Math.sign(x) * Math.floor((Math.abs(x) + 1e-11) * 1e4 + 0.5)) / 1e4 + 0;
 
 /** Todas las partidas del contrato, con lo ejecutado hasta la constatación. */
-function inventarioPrecarga({ db }: Lectura, r: ResultadoMotor, corte: string) {
+function inventarioPrecarga(sesion: Lectura, r: ResultadoMotor, corte: string) {
   const ejecutado = new Map<string, number>();
-  for (const { estado, fecha, par, cant } of db.listado("avances")) {
+  for (const { estado, fecha, par, cant } of sesion.db.listado("avances")) {
     const cuando = dia(fecha);
     if (estado === "Aprobado" && cuando !== "" && cuando <= corte)
       ejecutado.set(clave(par), (ejecutado.get(clave(par)) ?? 0) + (cant ?? 0));
   }
-  return r.valorizacion.lineas
-    .filter(({ cod }) => texto(cod) !== "")
-    .map(({ cod, desc, und, pu }) => ({
-      ...{ cod, desc, und },
-      cant: metradoVisible(ejecutado.get(clave(cod)) ?? 0),
-      pu: numero(pu),
-      monto: null,
-      obs: "Precargado: avances aprobados hasta la constatación",
-    }));
+  return partidasVigentes(sesion, r).map(({ cod, desc, und, pu }) => ({
+    ...{ cod, desc, und, pu },
+    cant: metradoVisible(ejecutado.get(clave(cod)) ?? 0),
+    monto: null,
+    obs: "Precargado: avances aprobados hasta la constatación",
+  }));
 }
 
 export function operarConstatacion(

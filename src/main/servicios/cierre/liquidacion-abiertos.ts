@@ -1,10 +1,9 @@
 // Lo que falta registrar antes de presentar el F-01: meses por cerrar y la culminación de la obra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
 import { fechaPe } from "../../../common/plazos-habiles";
-import { type Lectura, leerProyecto, numero } from "../filas";
+import { type Lectura, leerProyecto } from "../filas";
 import { segun } from "../item-control";
 import { notable, sumar } from "./liquidacion-contexto";
 import { cerradosDe } from "./metrado-final";
@@ -17,13 +16,12 @@ interface PeriodosAbiertos {
 
 export function periodosAbiertosConAvance(
   sesion: Lectura,
-  { calendario }: Pick<ResultadoMotor, "calendario">,
+  { calendario, liquidacion }: Pick<ResultadoMotor, "calendario" | "liquidacion">,
 ): PeriodosAbiertos {
   const cerrados = cerradosDe(sesion);
-  const pers = calendario.flatMap(({ per, mes, estado, cde }) => {
-    const cd = importeVisible(numero(cde) ?? 0);
-    return cerrados.has(per) || estado === "Cerrado" || !notable(cd) ? [] : [{ per, mes, cd }];
-  });
+  const pers = liquidacion.abiertos.flatMap(({ per, cd }) =>
+    cerrados.has(per) || !notable(cd) ? [] : [{ per, mes: calendario[per - 1]?.mes ?? `P${per}`, cd }],
+  );
   return { pers, cd: sumar(pers.map(({ cd }) => cd)) };
 }
 
@@ -42,7 +40,7 @@ export function avisoPeriodosAbiertos(sesion: Lectura, r: ResultadoMotor): strin
   return `${segun(n, "El período", "Los períodos")} ${pers.map(({ per, mes }) => `${per} (${mes})`).join(", ")} ${segun(n, "sigue abierto", "siguen abiertos")} con avances aprobados por ${f2(cd)} de costo directo: ${alcance}. Cierre ${segun(n, "el período", "los períodos")} antes de presentar la liquidación`;
 }
 
-/** Sin la culminación, una obra que terminó a tiempo lleva mora hasta el período de corte. */
+/** Sin la culminación, una obra que terminó a tiempo lleva mora hasta su último mes ejecutado. */
 export function avisoMoraSinCulminacion(sesion: Lectura, r: ResultadoMotor): string | null {
   const { proyecto, txt, num } = leerProyecto(sesion);
   const { dias = 0, mora } = r.liquidacion.penalidades ?? {};

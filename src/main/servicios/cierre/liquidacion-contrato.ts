@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { esFecha, Habiles, sumarDias, venceCalendario } from "../../../common/plazos-habiles";
 import { claveRegimen, esPublico } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
-import { obraAl100 } from "../contrato/contrato-culminacion";
+import { obraCompleta } from "../contrato/contrato-culminacion";
 import { fechaRecepcion } from "../contrato/garantias";
 import { garantiasVigentes } from "../contrato/garantias-vigentes";
 import { dia } from "../contrato/observar";
@@ -123,7 +123,6 @@ export function liquidacionEnTramite(sesion: Lectura, r?: ResultadoMotor): boole
   if (sesion.db.contar("liquidacion_tramite") > 0 || fechaRecepcion(sesion)) return true;
   if (esFecha(proyectoDe(sesion)?.fecha_culminacion)) return true;
   if (!r) return false;
-  const corte = numero(r.cierre.periodo) ?? 0;
   const np = numero(r.config.np);
-  return (corte > 0 && obraAl100(r, corte)) || (np !== null && cerradosDe(sesion).size >= np);
+  return obraCompleta(r) || (np !== null && cerradosDe(sesion).size >= np);
 }

@@ -250,7 +250,7 @@ describe("con un mes abierto que tiene avances", () => {
 });
 
 it.each<[string, object, string | undefined]>([
-  ["falta la culminación", {}, "cuenta 16 días de atraso porque falta la «Fecha de culminación de la obra»"],
+  ["falta la culminación", {}, "cuenta 41 días de atraso porque falta la «Fecha de culminación de la obra»"],
   ["la culminación está registrada", { fecha_culminacion: "2024-04-30" }, undefined],
   ["los días los escribió el usuario", { dias_atraso: 5 }, undefined],
 ])("avisa de la mora cuando %s", (_, proyecto, texto) => {

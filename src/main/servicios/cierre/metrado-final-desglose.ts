@@ -4,7 +4,7 @@ import { diferenciasPartesFinales } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { importeVisible } from "../../../common/centimos";
-import { clave, type Lectura, leerProyecto, numero, porResultado } from "../filas";
+import { clave, type Lectura, leerProyecto, porResultado } from "../filas";
 import { tasasContrato } from "../presupuesto/presupuesto-adicional-entrada";
 import { filasContratoSubp } from "./cierres-subpresupuesto";
 import { metradosConstatados, resolucionDe } from "./constatacion";
@@ -73,7 +73,7 @@ const LEE = [
   ...["metrado_final", "inventario_obra", "constatacion", "liquidacion_tramite"],
 ] as const;
 
-const diferencias = siCambia(LEE, r => [r.contrato, r.valorizacion.lineas], comparar);
+const diferencias = siCambia(LEE, r => [r.contrato], comparar);
 
 function comparar(sesion: Lectura, r: ResultadoMotor): Diferencias {
   const resolucion = resolucionDe(sesion);
@@ -89,7 +89,7 @@ function comparar(sesion: Lectura, r: ResultadoMotor): Diferencias {
       );
   const { conDetalle, partidas } = metradosValorizados(sesion, r);
   const filas = partidas.flatMap(({ clave: cod, linea, cerrado, ejecutado }): Diferencia[] => {
-    const pu = numero(linea.pu);
+    const { pu } = linea;
     const final = finales.get(cod) ?? (inventario ? cerrado : ejecutado);
     const dif = metrado4(final - cerrado);
     if (pu === null || dif === 0) return [];

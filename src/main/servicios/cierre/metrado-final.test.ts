@@ -24,9 +24,10 @@ const avance = (par: string, fecha: string | null, cant: number) => ({
 function abrir(tablas: Readonly<Record<string, readonly Campos[]>>, proyecto: Campos = {}) {
   const sesion = obraVacia();
   escribir(sesion, "proyecto", { id: "proyecto", inicio: "2025-01-10", ut: 0.05, ...proyecto });
-  escribir(sesion, "contrato", ...LINEAS.map(({ cod, pu }) => ({ cod, pu, estado: "Aprobado" })));
+  escribir(sesion, "contrato", ...LINEAS.map(({ cvig: _, ...fila }) => ({ ...fila, estado: "Aprobado" })));
   for (const [tabla, filas] of Object.entries(tablas)) escribir(sesion, tabla, ...filas);
-  return { sesion, r: resultadoDePrueba({ valorizacion: { lineas: LINEAS } }) };
+  const contrato = sesion.db.listado("contrato").map(({ id }, i) => ({ id, cvig: LINEAS[i]!.cvig }));
+  return { sesion, r: resultadoDePrueba({ contrato }) };
 }
 const valorizado = (tablas: Parameters<typeof abrir>[0]) => {
   const { sesion, r } = abrir(tablas);

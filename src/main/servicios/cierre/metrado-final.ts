@@ -1,12 +1,12 @@
 // Lo valorizado de cada partida hasta hoy y su metrado final: lo usan la recepción y la liquidación.
-import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { porValor } from "@marevia/engine/util/memoria";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { enEstadoCerrado, type Periodos, ultimoDe } from "@marevia/shared/cierres/politica";
 import { memorizar } from "@marevia/shared/memorizar";
 import { importeVisible } from "../../../common/centimos";
 import type { Fila, NombreTabla } from "../../../common/schema/index";
-import { clave, type Lectura, numero, texto } from "../filas";
+import { clave, type Lectura, numero, porId, texto } from "../filas";
 import { detallePorPeriodo } from "../periodos-cerrados";
 
 type Filas<T extends NombreTabla> = readonly Readonly<Fila<T>>[];
@@ -16,11 +16,37 @@ export const cerradosDe = ({ db }: Lectura): Periodos => enEstadoCerrado(db.list
 /** A cuatro decimales; los empates suben. */
 export const metrado4 = (x: number): number => Math.floor(x * 1e4 + 0.5) / 1e4 + 0;
 
+// ——— El contrato vigente ———
+
+export interface PartidaVigente {
+  cod: string;
+  desc: string;
+  und: string;
+  pu: number | null;
+  cvig: number | null;
+}
+
+const vigentes = memorizar(
+  (contrato: Filas<"contrato">, calculadas: ResultadoMotor["contrato"]): readonly PartidaVigente[] => {
+    const porFila = porId(calculadas);
+    return contrato
+      .filter(({ cod }) => texto(cod) !== "")
+      .map(({ id, cod, desc, und, pu }) => ({
+        ...{ cod: texto(cod), desc: texto(desc), und: texto(und), pu },
+        cvig: numero(porFila.get(id)?.cvig),
+      }));
+  },
+);
+
+/** Las partidas con lo que el contrato reconoce hoy: las de la valorización son las del mes que se elige. */
+export const partidasVigentes = ({ db }: Lectura, r: ResultadoMotor): readonly PartidaVigente[] =>
+  vigentes(db.listado("contrato"), r.contrato);
+
 // ——— Lo valorizado ———
 
 interface PartidaValorizada {
   clave: string;
-  linea: LineaValorizacion;
+  linea: PartidaVigente;
   vigente: number | null;
   /** Lo que reconocen las valorizaciones cerradas. */
   cerrado: number;
@@ -86,7 +112,7 @@ const SIN_DETALLE: Filas<"cierre_detalle"> = [];
 
 const valorizar = memorizar(
   (
-    lineas: readonly LineaValorizacion[],
+    lineas: readonly PartidaVigente[],
     avances: ReadonlyMap<number | null, PorPartida>,
     cerrados: Periodos,
     delUltimo: Filas<"cierre_detalle">,
@@ -99,8 +125,7 @@ const valorizar = memorizar(
 
     const partidas = lineas.flatMap(linea => {
       const cod = clave(linea.cod);
-      if (!cod) return [];
-      const vigente = numero(linea.cvig);
+      const vigente = linea.cvig;
       const cerrado = conDetalle
         ? (acumulados.get(cod) ?? 0)
         : hastaVigente(enCerrados.get(cod) ?? 0, vigente);
@@ -115,7 +140,7 @@ const valorizar = memorizar(
 export function metradosValorizados(sesion: Lectura, r: ResultadoMotor): MetradosValorizados {
   const cerrados = cerradosDe(sesion);
   const delUltimo = detallePorPeriodo(sesion).get(ultimoDe(cerrados)) ?? SIN_DETALLE;
-  return valorizar(r.valorizacion.lineas, avancesPorPeriodo(sesion), cerrados, delUltimo);
+  return valorizar(partidasVigentes(sesion, r), avancesPorPeriodo(sesion), cerrados, delUltimo);
 }
 
 // ——— El metrado final ———
@@ -145,7 +170,7 @@ const comparar = memorizar(
     const porPartida = new Map(guardados.map(fila => [clave(fila.par), fila]));
     return partidas.map(({ clave: cod, linea, vigente, ejecutado }) => {
       const guardado = porPartida.get(cod);
-      const pu = numero(linea.pu);
+      const { pu } = linea;
       const valorizado = metrado4(ejecutado);
       const final = guardado?.cant_final ?? null;
       const dif = final === null ? null : metrado4(final - valorizado);

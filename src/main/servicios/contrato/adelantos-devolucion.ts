@@ -6,8 +6,9 @@ import { f2 } from "../../../common/formato-num";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { ObraSesion } from "../../db/sesion";
 import { AVISO_PEN_SIN_DEDUCIR, estadoRecepcion } from "../cierre/recepcion";
-import { numero, proyectoDe, texto } from "../filas";
+import { proyectoDe, texto } from "../filas";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
+import { retenidoEnCierres } from "./retencion-garantia";
 
 const CONCEPTO = "Devolución de retención";
 
@@ -24,9 +25,7 @@ export function devolucionPendiente(sesion: ObraSesion, r: ResultadoMotor): Devo
   const recepcion = recibida.recepcion;
   const cincoPorCiento = recibida.devolucionRetencion;
   if (!recepcion || cincoPorCiento === null) return null;
-  const corte = numero(r.cierre.periodo);
-  const valorizados = corte === null ? r.calendario : r.calendario.filter(({ per }) => per <= corte);
-  const retenido = valorizados.reduce((suma, { ret }) => suma + (numero(ret) ?? 0), 0);
+  const retenido = retenidoEnCierres(sesion, r);
   const cobro = sesion.db.listado("cobros").find(({ concepto }) => concepto === CONCEPTO);
   return {
     monto: importeVisible(retenido > 0 ? Math.min(cincoPorCiento, retenido) : cincoPorCiento),

@@ -18,6 +18,14 @@ export function obraAl100(r: ResultadoMotor, per: number): boolean {
   return vigente > 0 && ejecutado !== null && ejecutado + 0.005 >= vigente;
 }
 
+/** Lo valorizado en los meses cerrados y lo aprobado en los abiertos llegan al contrato vigente. */
+export function obraCompleta({ liquidacion, presupuesto }: ResultadoMotor): boolean {
+  const vigente = numero(presupuesto.vigente.cd) ?? 0;
+  const cerrado = numero(liquidacion.valores.valorizadoCerrado) ?? 0;
+  const ejecutado = liquidacion.abiertos.reduce((suma, { cd }) => suma + cd, cerrado);
+  return vigente > 0 && ejecutado + 0.005 >= vigente;
+}
+
 interface SinCulminacion {
   /** Fecha ISO del último avance aprobado. */
   ultimoAvance: string | null;

@@ -141,6 +141,7 @@ describe("el fiel cumplimiento", () => {
           { tipo: "Fiel cumplimiento", forma: "Carta fianza", numero: "G-9", monto: 500, vence: HOY },
         ],
         cobros: [{ concepto: "Devolución de retención", estado: "Confirmado", importe: 30 }],
+        cierres: [{ per: 1, estado: "Cerrado" }],
       },
     );
     const r = resultado(1000, undefined, [

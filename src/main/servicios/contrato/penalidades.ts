@@ -153,7 +153,7 @@ export function resumenPenalidades(proyecto: Proyecto | null, r: ResultadoMotor)
       "dias",
       "Días de atraso imputables",
       d?.dias,
-      "Los posteriores al término vigente hasta la culminación (sin ella, hasta el período de corte), más los ingresados y los de la subsanación tardía de la recepción",
+      "Los posteriores al término vigente hasta la culminación (sin ella, hasta el último mes ejecutado), más los ingresados y los de la subsanación tardía de la recepción",
     ),
     linea("mora", "Penalidad por mora (diaria × días)", d?.mora),
     linea("otra", "Otras penalidades", d?.otras),
@@ -192,7 +192,7 @@ export const conPenalidad = (periodo: FilaCalendario): boolean => "pen" in perio
 
 const periodosPenalizados = ({ calendario, cierre }: ResultadoMotor) =>
   calendario
-    .filter(p => p.per <= (numero(cierre.periodo) ?? 0) && conPenalidad(p))
+    .filter(p => (p.estado === "Cerrado" || p.per <= (numero(cierre.periodo) ?? 0)) && conPenalidad(p))
     .map(p => ({
       per: p.per,
       mes: p.mes,

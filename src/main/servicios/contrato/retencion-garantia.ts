@@ -42,11 +42,17 @@ export const devolucionesConfirmadas = ({ db }: Lectura) =>
     .listado("cobros")
     .filter(({ concepto, estado }) => concepto === "Devolución de retención" && estado === "Confirmado");
 
+/** Lo retenido en las valorizaciones cerradas. */
+export function retenidoEnCierres(sesion: Lectura, { calendario }: ResultadoMotor): number {
+  const cerrados = cierresCerrados(sesion);
+  const retenciones = calendario.filter(({ per }) => cerrados.has(per)).map(({ ret }) => numero(ret) ?? 0);
+  return centimos(retenciones.reduce((suma, ret) => suma + ret, 0));
+}
+
 export function estadoRetencion(sesion: Lectura, r: ResultadoMotor): EstadoRetencion {
   const proyecto: Obra = proyectoDe(sesion) ?? {};
-  const corte = numero(r.cierre.periodo) ?? 0;
-  const alCorte = r.calendario.filter(({ per }) => per <= corte);
-  const retenido = centimos(alCorte.reduce((suma, { ret }) => suma + (numero(ret) ?? 0), 0));
+  const cerrados = cierresCerrados(sesion);
+  const retenido = retenidoEnCierres(sesion, r);
   const devuelto = centimos(
     devolucionesConfirmadas(sesion).reduce((suma, { importe }) => suma + (importe ?? 0), 0),
   );
@@ -63,19 +69,15 @@ export function estadoRetencion(sesion: Lectura, r: ResultadoMotor): EstadoReten
   const mitad = np === null ? null : enTodosLosPagos ? np : Math.max(1, Math.floor(np / 2));
   return {
     ...{ aplica: true, enTodosLosPagos, base, garantia, np, mitad },
-    cuota: garantia === null || !mitad ? null : cuotaSiguiente(sesion, r, garantia, mitad),
+    cuota: garantia === null || !mitad ? null : cuotaSiguiente(garantia - retenido, mitad - cerrados.size),
     porRetener: garantia === null ? null : centimos(Math.max(0, garantia - retenido)),
     ...comun,
   };
 }
 
 /** Lo que falta retener, entre los pagos que faltan: cambia con el plazo, como en las valorizaciones. */
-function cuotaSiguiente(sesion: Lectura, r: ResultadoMotor, garantia: number, pagos: number): number {
-  const cerrados = cierresCerrados(sesion);
-  const enCierres = r.calendario.filter(({ per }) => cerrados.has(per));
-  const falta = Math.max(0, garantia - enCierres.reduce((suma, { ret }) => suma + (numero(ret) ?? 0), 0));
-  return centimos(falta / Math.max(1, pagos - cerrados.size));
-}
+const cuotaSiguiente = (falta: number, pagos: number): number =>
+  centimos(Math.max(0, falta) / Math.max(1, pagos));
 
 const maximo = (a: number | null, b: number | null): number | null =>
   a === null || b === null ? (a ?? b) : Math.max(a, b);

@@ -16,11 +16,11 @@ import {
   NAE,
   num2,
   ROUND,
-  SUM,
   str,
   text00,
   YEAR,
 } from "../../util/xl";
+import { ejecutadoPorPeriodo } from "../avances";
 import { finDelCierre } from "../bases-cierre";
 import { reajusteDeFormula } from "../reglas-v2";
 import { MEDIO_CENTIMO } from "../regularizaciones";
@@ -70,22 +70,7 @@ export const cdp: Regla = (c, { per }) => {
   return c.ctx.atrasoPer(per) ? 0 : c.programa(per);
 };
 
-/** Costo directo de los avances de cada período, con lo que pone al día a cada partida. */
-function avancesPorPeriodo(c: Cal): Map<number, Celda> {
-  const { avRows } = c.d;
-  return c.ctx.memoria.etapa("avances.periodo", [avRows], () => {
-    const montos = new Map<number, Celda[]>();
-    const cargar = (per: Celda, cd: Celda) => {
-      if (!isnum(per) || cd === 0 || cd === "") return;
-      const suyos = montos.get(per);
-      if (suyos) suyos.push(cd);
-      else montos.set(per, [cd]);
-    };
-    for (let i = 0; i < avRows.length; i++) cargar(avRows[i]!.per, avRows[i]!.cd);
-    for (const a of avRows.alDia) cargar(a.per, a.monto);
-    return new Map([...montos].map(([per, cds]) => [per, cds.some(isErr) ? NAE : SUM(cds)]));
-  });
-}
+const avancesPorPeriodo = (c: Cal) => ejecutadoPorPeriodo(c.ctx, c.d.avRows);
 
 export const cde: Regla = (c, { per }) => {
   if (!le(per, c.ctx.Corte) || !(enPlazo(c, per) || c.ctx.atrasoPer(per))) return "";

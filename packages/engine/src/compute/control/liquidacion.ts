@@ -141,6 +141,7 @@ export function liquidacion(ctx: Ctx, d: c.DatosLiquidacion): CalcLiquidacion {
     valores,
     estado: cell(() => estadoLiquidacion(ctx, d, valores)),
     firmas: { residente: pResp, supervisor: pSup },
+    abiertos: c.ejecutadoAbierto(ctx, d),
     ...(ctx.v2 && { penalidades: detallePenalidades(ctx, d) }),
     ...(Array.isArray(diferido) && { reajusteDiferido: diferido }),
   };

@@ -2,7 +2,7 @@
 import type { ConfigCalculo, ModoPeriodo, OpcionesCalculo } from "../../tipos";
 import type { Memoria } from "../../util/memoria";
 import { type Celda, isnum, oFecha, oNum, oTxt } from "../../util/xl";
-import { type Ctx, diasDeAtrasoAlCorte, periodosValorizables } from "../ctx";
+import { type Ctx, diasDeAtrasoEn, periodosValorizables } from "../ctx";
 
 export function config(ctx: Ctx, { hoy }: OpcionesCalculo, modo: ModoPeriodo | undefined): ConfigCalculo {
   const { ultimoAvanceCompleta } = ctx;
@@ -20,7 +20,7 @@ export function config(ctx: Ctx, { hoy }: OpcionesCalculo, modo: ModoPeriodo | u
       atraso: true,
       nv: periodosValorizables(ctx),
       culminacion: oFecha(ctx.pCulm),
-      diasAtraso: diasDeAtrasoAlCorte(ctx),
+      diasAtraso: diasDeAtrasoEn(ctx, ctx.Corte),
     }),
     ...(ultimoAvanceCompleta !== null && {
       culminacionFalta: true,

@@ -162,6 +162,7 @@ export function hojaLiquidacion(
     valores: Object.fromEntries(publicas.map(f => [f.clave, f.valor])),
     estado: oTxt(l.estado),
     firmas: firmas(l.firmas),
+    abiertos: l.abiertos,
     ...(l.penalidades && { penalidades: l.penalidades }),
     ...(l.reajusteDiferido && { reajusteDiferido: l.reajusteDiferido }),
   };

@@ -12,7 +12,13 @@ it("la liquidación no muestra el resultado del contratista, ni este lo firma el
     fila("SALDOS", "#N/A"),
     fila("RESULTADO — INTERNO"),
   ];
-  const hoja = { filas, valores: {}, estado: "Conciliado", firmas: { residente: "Ana", supervisor: "Luis" } };
+  const hoja = {
+    filas,
+    valores: {},
+    estado: "Conciliado",
+    firmas: { residente: "Ana", supervisor: "Luis" },
+    abiertos: [],
+  };
   const contrato = liquidacion({ liquidacion: hoja }, "S/");
   expect(titulosDe(contrato)).toEqual(["Saldos", "Otros", "Saldos"]);
   expect(filasDe(contrato).map(([, valor]) => valor)).toEqual(["S/ 1.00", "S/ 1.00", "S/ 1.00", "Revisar"]);

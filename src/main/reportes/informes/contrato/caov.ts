@@ -2,7 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { filasFicha } from "@marevia/shared/regimen";
 import { conTitulos, titulosDe } from "../../../../common/agrupar";
-import { sumaVisible } from "../../../../common/centimos";
+import { importeVisible, sumaVisible } from "../../../../common/centimos";
 import { porcentaje } from "../../../../common/formato-num";
 import { conImpuesto, etiquetaImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
@@ -98,10 +98,25 @@ export function anexoCalendario(sesion: Lectura, r: ResultadoMotor, np: number):
 
 // ——— El calendario por partida ———
 
-export const notaCaov = ({ prog_reparto }: Proyecto): string =>
+export const notaCaov = ({ prog_reparto }: Proyecto, filas: readonly FilaCaov[]): string =>
   conImpuesto(
-    `Montos del programa vigente (tabla Programación valorizada). GG y utilidad proporcionales al costo directo del contrato vigente; GG, utilidad e IGV se distribuyen por diferencia de acumulados redondeados al céntimo; el GG del desagregado puede repartirse de otra forma según las bases. Cada tramo se reparte ${prog_reparto === "Por días calendario" ? "según los días calendario de cada mes" : "en cuotas iguales"}.`,
+    `${sinProgramar(filas)}Montos del programa vigente (tabla Programación valorizada). GG y utilidad proporcionales al costo directo del contrato vigente; GG, utilidad e IGV se distribuyen por diferencia de acumulados redondeados al céntimo; el GG del desagregado puede repartirse de otra forma según las bases. Cada tramo se reparte ${prog_reparto === "Por días calendario" ? "según los días calendario de cada mes" : "en cuotas iguales"}.`,
   );
+
+const NOMBRADAS = 5;
+
+/** Lo que un mayor metrado agregó al contrato y ningún mes tiene: los meses no suman el parcial. */
+function sinProgramar(filas: readonly FilaCaov[]): string {
+  const faltan = filas.flatMap(({ item, mvig, montos }) => {
+    const falta = importeVisible((mvig ?? 0) - montos.reduce((suma, monto) => suma + monto, 0));
+    return Math.abs(falta) > UN_CENTIMO ? [{ item, falta }] : [];
+  });
+  if (faltan.length === 0) return "";
+  const partidas = faltan.slice(0, NOMBRADAS).map(({ item, falta }) => `${item}: ${n4(falta)}`);
+  const resto = faltan.length > NOMBRADAS ? ` y ${faltan.length - NOMBRADAS} partidas más` : "";
+  return `El programa no reparte ${n4(sumaVisible(faltan.map(({ falta }) => falta)))} del costo directo vigente (${partidas.join("; ")}${resto}): los porcentajes son de lo programado. `;
+}
+const UN_CENTIMO = 0.015;
 
 /** Los rótulos de las tasas del pie. */
 export const rotulosPie = ({ ggR, utR }: PieCaov, igv: number | null) => ({
@@ -137,7 +152,7 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
 
   return [
     cabeceraContractual(sesion, r),
-    nota(notaCaov(proyecto)),
+    nota(notaCaov(proyecto, caov)),
     tablaAncha({
       fijas: [
         { th: "<th>Ítem</th>", textos: caov.map(({ item }) => item) },

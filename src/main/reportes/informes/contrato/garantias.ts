@@ -82,7 +82,7 @@ function retencion({ retencion: r }: Vista, proyecto: Proyecto): string {
       ["Valorizaciones del plazo vigente", r.np ?? "—"],
       [reparto, r.mitad ?? "—"],
       ["Cuota por pago", f2(r.cuota)],
-      ["Retenido al corte", f2(r.retenido)],
+      ["Retenido en los períodos cerrados", f2(r.retenido)],
       ["Por retener", f2(r.porRetener)],
       ["Devuelto", f2(r.devuelto)],
       ["Saldo retenido", f2(r.saldo)],

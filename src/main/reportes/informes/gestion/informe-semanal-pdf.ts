@@ -124,7 +124,7 @@ function seccionCurva(curva: ResultadoCurvaSemanal, planes: DosPlanes): string {
   if (semanas.length === 0) return titulo;
   const columnas = semanas.map(
     ({ etiqueta, esCorte, inicio }) =>
-      `<th class="n">${esc(etiqueta)}${esCorte ? " ★" : ""}<br><span style="font-weight:400">${inicio.slice(5)}</span></th>`,
+      `<th class="n">${esc(etiqueta)}${esCorte ? " ★" : ""}<br><span style="font-weight:400">${fecha(inicio).slice(0, 5)}</span></th>`,
   );
   const linea = (rotulo: string, valor: (semana: SemanaCurva) => string, fuerte = true) =>
     fila(`<td>${fuerte ? negrita(rotulo) : rotulo}</td>${semanas.map(semana => valor(semana)).join("")}`);
@@ -336,7 +336,7 @@ export function informeSemanal(
   });
   const documento = {
     titulo: "Informe ejecutivo de reunión semanal de obra",
-    subtitulo: `Corte semanal al ${corte}`,
+    subtitulo: `Corte semanal al ${fecha(corte)}`,
     identificacion: texto(proyectoDe(sesion)?.codigo) || "Seguimiento semanal Lean + Curva S",
     cuerpo,
     horizontal: true,

@@ -1,5 +1,5 @@
 // F-04: lo valorizado de cada partida en cada valorización cerrada.
-import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
+import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { metradosConstatados, metradoVisible, resolucionDe } from "../../../servicios/cierre/constatacion";
 import {
@@ -8,8 +8,10 @@ import {
   cerradosDe,
   hastaVigente,
   metradoFinal,
+  type PartidaVigente,
+  partidasVigentes,
 } from "../../../servicios/cierre/metrado-final";
-import { clave, type Lectura, numero, texto } from "../../../servicios/filas";
+import { clave, type Lectura } from "../../../servicios/filas";
 import { detallePorPeriodo } from "../../../servicios/periodos-cerrados";
 import type { FormatoLiquidacion } from "../formatos-tipos";
 
@@ -32,9 +34,8 @@ export function formatoF04(sesion: Lectura, r: ResultadoMotor): FormatoLiquidaci
   // Con tantas columnas, lo que nace de un constructor propio ocupa mucho menos que un registro suelto.
   const Fila = class {
     [columna: string]: unknown;
-    constructor({ cod, desc, und, cvig, pu }: LineaValorizacion) {
+    constructor({ cod, desc, und, cvig: vigente, pu }: PartidaVigente) {
       const partida = clave(cod);
-      const vigente = numero(cvig);
       Object.assign(this, { cod, desc, und, vigente });
       let acum = 0;
       for (const { columna, acumulados, avances } of periodos) {
@@ -48,10 +49,10 @@ export function formatoF04(sesion: Lectura, r: ResultadoMotor): FormatoLiquidaci
       const constatado = constatados.get(partida);
       this.acum = metradoVisible(acum);
       this.final = constatado === undefined ? (finales.get(partida) ?? null) : metradoVisible(constatado);
-      this.pu = numero(pu);
+      this.pu = pu;
     }
   };
-  const filas = r.valorizacion.lineas.filter(({ cod }) => texto(cod) !== "").map(linea => new Fila(linea));
+  const filas = partidasVigentes(sesion, r).map(linea => new Fila(linea));
   return {
     id: "F-04",
     titulo: "F-04 · Metrados valorizados por mes",

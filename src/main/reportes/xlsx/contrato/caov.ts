@@ -201,7 +201,7 @@ function escribirPie(
   montoEn(h, `${programado}${cd}`, registros === 0 ? null : sumaProgramada, programados);
   montoEn(h, `${programado}${tot}`, `SUM(G${tot}:${columna(np - 1)}${tot})`, pie.totalObra);
 
-  rotular(h, bases + 8, notaCaov(proyecto), LETRA.nota, 2);
+  rotular(h, bases + 8, notaCaov(proyecto, filas), LETRA.nota, 2);
   firmasHoja(h, bases + 11, proyecto.resp, proyecto.sup);
 }
 

@@ -133,7 +133,7 @@ function lineasRetencion({ retencion: r }: Vista, proyecto: Proyecto): Linea[] {
   ];
   return [
     ...(r.aplica ? comoGarantia : []),
-    ["Retenido al corte", r.retenido],
+    ["Retenido en los períodos cerrados", r.retenido],
     ...(r.aplica ? ([["Por retener", r.porRetener]] as const) : []),
     ["Devuelto (Cobros «Devolución de retención»)", r.devuelto],
     ["Saldo retenido", r.saldo],

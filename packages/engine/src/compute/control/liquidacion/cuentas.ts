@@ -1,9 +1,10 @@
 // Los saldos de la liquidación: lo valorizado en períodos cerrados, lo cobrado y lo que falta descontar.
 import type { Opcion } from "@marevia/shared/catalogo";
 import { texto } from "@marevia/shared/leer";
-import type { Celda, FilaReajusteDiferido } from "../../../tipos";
+import type { Celda, EjecutadoAbierto, FilaReajusteDiferido } from "../../../tipos";
 import { R2 } from "../../../util/round";
-import { eq, N, num2, SUM, siNumero } from "../../../util/xl";
+import { eq, isnum, N, num2, SUM, siNumero } from "../../../util/xl";
+import { ejecutadoPorPeriodo } from "../../avances";
 import { cierreGuardado } from "../../cerrados";
 import type { Ctx } from "../../ctx";
 import { penalidadAntesIgv, penalidades, type ResultadoPenalidades } from "../../penalidades";
@@ -26,9 +27,26 @@ export interface DatosLiquidacion extends ObraValorizada {
 
 export const conIgv = (ctx: Ctx, monto: number): number => R2(monto * (1 + num2(ctx.P.pIGV)));
 
+/** El costo directo de los meses que siguen abiertos, también de los que están después del período de corte. */
+export function ejecutadoAbierto(ctx: Ctx, d: DatosLiquidacion): EjecutadoAbierto[] {
+  const ejecutado = [...ejecutadoPorPeriodo(ctx, d.calcAvances)].sort(([a], [b]) => a - b);
+  return ejecutado.flatMap(([per, monto]) => {
+    const cd = isnum(monto) ? R2(monto) : 0;
+    return cd === 0 || d.calendario[per - 1]?.estado === "Cerrado" ? [] : [{ per, cd }];
+  });
+}
+
+/** El último mes que cuenta para toda la obra, sea cual sea el período de corte. */
+const ultimoMes = (ctx: Ctx, d: DatosLiquidacion): number =>
+  Math.max(
+    0,
+    ...d.calendario.filter(f => f.estado === "Cerrado").map(f => f.per),
+    ...ejecutadoAbierto(ctx, d).map(({ per }) => per),
+  );
+
 /** Las penalidades de la obra y la parte que las valorizaciones todavía no descontaron. */
 export const penalidadesDeObra = (ctx: Ctx, d: DatosLiquidacion): ResultadoPenalidades =>
-  penalidades(ctx, () => d.totalVigente, d.calendario);
+  penalidades(ctx, () => d.totalVigente, ultimoMes(ctx, d));
 
 export const penEnValorizaciones = (ctx: Ctx, { calendario }: DatosLiquidacion): number =>
   R2(SUM(calendario.filter(f => f.estado === "Cerrado").map(f => siNumero(cierreGuardado(ctx, f.per)?.pen))));
