@@ -82,6 +82,7 @@ const LIBROS: readonly (readonly [TipoLibro, string, () => ObraSesion, number])[
   ["gastos", "de cada subpresupuesto", conGastosPorSubpresupuesto, 20],
   ["polinomica", "de una fórmula", obraEnMarcha, 60],
   ["polinomica", "de dos fórmulas", () => obraConDecimales(DESAGREGADO, SUBPS), 100],
+  ["polinomica", "con un promedio ponderado en el contrato", obraDeTresFormulas, 100],
   ["oferta", "antes del contrato, con sus gastos registrados", () => obraConDecimales(OFERTA), 8],
   ["oferta", "del contrato", obraEnMarcha, 8],
   ["oferta", "del contrato con tasas por subpresupuesto", conContratoPorSubpresupuesto, 6],
