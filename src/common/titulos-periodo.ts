@@ -51,7 +51,7 @@ export const TITULOS_CIERRES = {
   aav: "Amort. adel. por avance",
   dav: "Ded. reaj. adel. por avance",
   dr: "Retención reaj. por atraso",
-  rad: "Reajuste de adicionales (incluido)",
+  rad: "Reajuste con otras fórmulas (incluido)",
   sub: "Subtotal",
   igv: "IGV",
   tot: "Total",
