@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { ObraSesion } from "../db/sesion";
 import { llenarObra } from "../puente/obra-de-prueba";
+import type { Vistas } from "../puente/vistas/index";
 import { cuadroF01 } from "../servicios/cierre/liquidacion-f01";
 
 let prueba: CanalesDePrueba;
@@ -91,4 +92,24 @@ it("lo que el contratista devuelve salda la liquidación", async () => {
   expect(antes).toBeLessThan(0);
   await escribir("cobros", "fin", { ...cobro(1, antes), per: null, concepto: "Liquidación" });
   expect([saldo(), r().liquidacion.valores.saldoPorCobrar]).toEqual([0, 0]);
+});
+
+it("los borradores se nombran antes de cerrar, y el que quedó atrás pasa a un mes abierto", async () => {
+  for (const { id, fecha } of sesion.db.listado("avances"))
+    if (fecha!.startsWith("2024-03")) await escribir("avances", id, { estado: "Borrador" });
+  const vista = () => prueba.pedir<{ datos: Vistas["cierre"] }>("calc:vista", { vista: "cierre" });
+  expect((await vista()).datos.avisos).toEqual([
+    "2 avances en borrador no entrarán en esta valorización",
+    "El período 1 no tiene avances aprobados: se cerraría sin nada valorizado",
+  ]);
+  await cerrar(1);
+  const { id } = sesion.db.listado("avances")[0]!;
+  expect(await prueba.invocar("datos:guardar", { tabla: "avances", filas: [{ id, cant: 5 }] })).toMatchObject(
+    {
+      ok: false,
+      codigo: "periodo_cerrado",
+    },
+  );
+  await escribir("avances", id, { fecha: "2024-04-02", estado: "Aprobado" });
+  expect(r().liquidacion.abiertos[0]!.cd).toBeGreaterThan(0);
 });

@@ -11,6 +11,7 @@ import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
 import type { ClaveF01, F01Subpresupuesto } from "../../servicios/cierre/liquidacion-tipos";
 import { metradoFinal } from "../../servicios/cierre/metrado-final";
 import { estadoRecepcion } from "../../servicios/cierre/recepcion";
+import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { alineadas } from "../../servicios/filas";
 import { motivoNoReabre } from "../../servicios/periodos-cerrados";
 import { fechasRegistro, filasRegistro, sinNombresInternos, TIPOS_REGISTRO } from "../../servicios/registro";
@@ -92,6 +93,7 @@ function cierre(c: Contexto) {
     },
     revision: { bloqueos },
     ultimoCerrado: ultimo,
+    avisos: avisosDelCierre(sesion, r).avisos,
     noReabre: ultimo === null ? null : motivoNoReabre(sesion, ultimo),
     ajustes: Object.fromEntries(ajustes),
     pen: penalidadDe(fila),

@@ -4,7 +4,7 @@ import { esFecha, Habiles, sumarDias, venceCalendario } from "../../../common/pl
 import { claveRegimen, esPublico } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
 import { obraCompleta } from "../contrato/contrato-culminacion";
-import { fechaRecepcion } from "../contrato/garantias";
+import { fechaRecepcion } from "../contrato/garantias-fiel";
 import { garantiasVigentes } from "../contrato/garantias-vigentes";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
