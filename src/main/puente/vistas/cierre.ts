@@ -7,6 +7,7 @@ import { controlesConstatacion } from "../../servicios/cierre/constatacion-contr
 import { cuentaMancomunada } from "../../servicios/cierre/cuenta-mancomunada";
 import { comparativoLiquidacion } from "../../servicios/cierre/liquidacion-comparativo";
 import { tramiteLiquidacion } from "../../servicios/cierre/liquidacion-contrato";
+import { cuadroF01 } from "../../servicios/cierre/liquidacion-f01";
 import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
 import type { ClaveF01, F01Subpresupuesto } from "../../servicios/cierre/liquidacion-tipos";
 import { metradoFinal } from "../../servicios/cierre/metrado-final";
@@ -209,7 +210,11 @@ export const VISTAS_CIERRE = {
   },
 
   cierredetalle: detalleDeCierres,
-  liquidacion: ({ r, proyecto }) => ({ liquidacion: liquidacionPresentada(r), proyecto }),
+  liquidacion: ({ sesion, r, hoy, proyecto }) => ({
+    liquidacion: liquidacionPresentada(r),
+    f01: cuadroF01(sesion, r, hoy),
+    proyecto,
+  }),
   registro,
 
   recepcion: ({ sesion, r, hoy, proyecto }) => ({
