@@ -1,4 +1,4 @@
-// Reprogramar la obra con el ratón: nada cambia hasta confirmarlo, y se deshace sin tocar otra pantalla.
+// La gestión de la obra: reprogramar se revisa, se confirma y se deshace, y un parte no se pierde a medias.
 import { expect, it } from "vitest";
 import { leerGestion } from "../src/main/servicios/gestion/servicio";
 import { type EnMarcha, hasta, usuarioDe } from "./apoyo-programa";
@@ -26,7 +26,7 @@ it("alargar una barra se revisa, se confirma y se deshace", async () => {
 
   await u.ir("Cronograma operativo");
   await u.ve("RUTA CRÍTICA");
-  await u.leer(`document.querySelector(".crono-marco").scrollTop = 28 * 40`);
+  await u.leer(`document.querySelector(".crono-marco").scrollTop = 28 * 28`);
   const [x, y] = await hasta("No se ve la barra de E19.", () => u.leer<[number, number] | null>(BARRA));
   const { raton } = u.manos;
   await raton.move(x - 2, y);
@@ -36,7 +36,7 @@ it("alargar una barra se revisa, se confirma y se deshace", async () => {
   await u.ve("Revisar cambio del cronograma");
   expect(duracion()).toBe(antes);
   await u.clic("Confirmar cambio");
-  await u.ve("Cambiar duración confirmado.");
+  await u.ve("Cronograma actualizado (cambiar duración).");
   expect(duracion()).toBeGreaterThan(antes);
 
   await u.teclas("Control+z");
@@ -44,4 +44,20 @@ it("alargar una barra se revisa, se confirma y se deshace", async () => {
   expect(duracion()).toBe(antes);
   await u.teclas("Control+z");
   await u.ve("No hay cambios del cronograma para deshacer en esta sesión.");
+});
+
+it("un parte a medio escribir pregunta antes de irse y dice qué le falta", async () => {
+  const u = await usuarioDe(programa, "Cronograma operativo");
+  await u.ir("Producción");
+  await u.clic("Partes de campo");
+  await u.clic("+ Nuevo registro");
+  await u.clic("css:[name=cantidad]");
+  await u.escribir("12,5");
+  await u.teclas("Escape");
+  await u.ve("Hay datos sin guardar. ¿Quiere descartarlos?");
+  // Intro sigue editando, en el mismo campo; después envía.
+  await u.teclas("Enter", "Enter");
+  await u.ve("Seleccione una opción en «Actividad».");
+  expect(await u.leer("document.activeElement.name")).toBe("actividad");
+  expect(await u.leer("document.querySelector('[name=cantidad]').value")).toBe("12,5");
 });

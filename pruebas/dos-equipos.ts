@@ -8,6 +8,7 @@ import type { EnvioNube } from "@marevia/shared/nube/formato";
 import { ObraDb } from "../src/main/db/obra-db";
 import { ObraSesion } from "../src/main/db/sesion";
 import type { MotorSql } from "../src/main/db/sqlite";
+import { encolarObra } from "../src/main/nube/almacen";
 import { sincronizarObra } from "../src/main/nube/sincronizar";
 import { gestionNube, instalarConexionGestion } from "../src/main/servicios/gestion/nube";
 import { leerGestion } from "../src/main/servicios/gestion/servicio";
@@ -80,6 +81,9 @@ class Equipo {
     return this.sesion.db;
   }
 
+  /** El programa termina de golpe en medio de una sincronización. */
+  cayendo = false;
+
   guardar(): void {
     this.#guardada = this.db.exportar();
     this.#sinGuardar = [];
@@ -87,6 +91,7 @@ class Equipo {
 
   /** El programa se cae: vuelve como se guardó. */
   async caer(): Promise<void> {
+    this.cayendo = false;
     for (const accion of this.#sinGuardar) accion.olvidada = true;
     this.#sinGuardar = [];
     await this.sesion.cerrar({ guardar: false });
@@ -100,10 +105,13 @@ class Equipo {
 
   async sincronizar(): Promise<void> {
     const antes = this.juego.valores.filter(valor => valor.equipo === this && !valor.olvidada);
-    await sincronizarObra(this.juego.cliente(this), this.db, () => {});
-    await gestionNube.refrescar(this.sesion);
-    for (const valor of antes) valor.confirmado = true;
-    this.guardar();
+    try {
+      await sincronizarObra(this.juego.cliente(this), this.db, () => {});
+      await gestionNube.refrescar(this.sesion);
+      for (const valor of antes) valor.confirmado = true;
+    } finally {
+      if (!this.cayendo) this.guardar();
+    }
   }
 }
 
@@ -168,6 +176,20 @@ class Juego {
 
   decir(equipo: Equipo | null, que: string): void {
     this.diario.push(`${equipo?.nombre ?? "servidor"}: ${que}`);
+  }
+
+  /** El primero comparte una obra que ya tenía filas, y el otro empieza antes de que termine de subir. */
+  compartir(): void {
+    const [{ db }] = this.equipos;
+    db.setMeta({ cloud_obra_id: null });
+    db.escribir("proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 300 });
+    for (const id of ["x1", "x2", "x3"]) db.escribir("partidas", { id, cod: id, desc: "Losa" });
+    db.setMeta({ cloud_obra_id: OBRA });
+    encolarObra(db);
+    for (const equipo of this.equipos) {
+      equipo.db.setLocal("rol_nube", "propietario");
+      equipo.guardar();
+    }
   }
 
   // ——— Lo que hace cada uno ———
@@ -278,24 +300,41 @@ class Juego {
   /** Con alguna dificultad de vez en cuando. Un fallo se repite otro día. */
   async sincronizar(equipo: Equipo): Promise<void> {
     let falta = Math.floor(this.azar() * 6);
-    const dificultad = this.uno(["antes", "despues", "vacia", "otro", "edita", null, null, null] as const);
+    const dificultad = this.uno([
+      "antes",
+      "despues",
+      "vacia",
+      "otro",
+      "edita",
+      "cae",
+      null,
+      null,
+      null,
+    ] as const);
     this.decir(equipo, `sincroniza (${dificultad} en ${falta})`);
     this.estorbo = async () => {
       if (falta-- !== 0 || !dificultad) return undefined;
       if (dificultad === "otro") await this.#sinFallar(this.equipos.find(e => e !== equipo)!.sincronizar());
       else if (dificultad === "edita") this.escribir(equipo, this.#algunaFila(equipo));
-      else return dificultad;
+      else if (dificultad === "cae") {
+        equipo.cayendo = true;
+        return this.azar() < 0.5 ? "antes" : "despues";
+      } else return dificultad;
       return undefined;
     };
     await this.#sinFallar(equipo.sincronizar());
     this.estorbo = null;
+    if (equipo.cayendo) await equipo.caer();
   }
 
   async #sinFallar(tarea: Promise<unknown>): Promise<void> {
     try {
       await tarea;
     } catch (error) {
-      const esperado = /conexi[óo]n|incompleta|restaurar|no respondió|Otra ventana/.test(String(error));
+      const esperado =
+        /conexi[óo]n|incompleta|restaurar|no respondió|Otra ventana|todavía no tiene gestión/.test(
+          String(error),
+        );
       if (!esperado) throw error;
       this.decir(null, String(error).slice(0, 60));
     }
@@ -379,8 +418,7 @@ class Juego {
 export async function jugar(SQL: MotorSql, semilla: number, pasos: number): Promise<string[]> {
   const juego = new Juego(SQL, azarDe(semilla));
   try {
-    juego.equipos[0].db.escribir("proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 300 });
-    for (const equipo of juego.equipos) await equipo.sincronizar();
+    juego.compartir();
     for (let i = 0; i < pasos; i++) await juego.paso();
     const fallos = await juego.terminar();
     return fallos.length > 0 ? [`Semilla ${semilla}`, ...fallos, ...juego.diario] : [];

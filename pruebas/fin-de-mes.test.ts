@@ -53,6 +53,10 @@ it("lleva un mes de los metrados al expediente sin callejones sin salida", async
   await u.clic("Aprobar todo el período");
   await u.ve("exceso 85.49");
   await u.clic("Aprobar todos (2)");
+  // El botón ya no está: sigue la planilla.
+  await hasta("El foco se perdió.", () =>
+    u.leer(`document.activeElement.closest('[data-grid="avances-periodo"]') !== null`),
+  );
 
   await u.ir("Reajuste");
   await u.celda("reajuste-indice", "Mano de obra (incluye leyes sociales)", "p3");

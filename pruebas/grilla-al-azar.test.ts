@@ -19,6 +19,8 @@ interface Hoja {
   campos: Record<string, (n: number) => string | number>;
   /** Vaciarlo es borrar la fila. */
   clave?: string;
+  /** Las filas se muestran juntas por este campo; las que no lo tienen, al final. */
+  grupo?: string;
 }
 
 const HOJAS: Hoja[] = [
@@ -32,6 +34,7 @@ const HOJAS: Hoja[] = [
   {
     pantalla: "Programación valorizada",
     tabla: "programa",
+    grupo: "par",
     campos: { par: n => `P${(n % 4) + 1}`, ini: n => (n % 20) + 1, dur: n => (n % 6) + 1 },
   },
 ];
@@ -40,15 +43,12 @@ let u: Usuario;
 beforeAll(async () => {
   const obras = join(carpeta, "Marevia", "Obras");
   mkdirSync(obras, { recursive: true });
-  const partida = (item: string, cod: string) => ({ item, cod, tipo: "Partida", desc: `Partida ${cod}` });
-  const titulo = (item: string) => ({ item, tipo: "Título", desc: `Capítulo ${item}` });
+  const titulos = ["01", "02"].map(item => ({ item, tipo: "Título", desc: `Capítulo ${item}` }));
+  const partidas = ["01.01", "01.02", "02.01", "02.02"].map((item, i) => ({ item, cod: `P${i + 1}` }));
   const ruta = await obraEnDisco(join(obras, "A.vantrel"), {
     recursos: [1, 2, 3, 4, 5].map(n => ({ cod: `R${n}`, desc: `Insumo ${n}`, precio: n })),
-    partidas: [
-      ...[titulo("01"), partida("01.01", "P1"), partida("01.02", "P2")],
-      ...[titulo("02"), partida("02.01", "P3"), partida("02.02", "P4")],
-    ],
-    contrato: ["P1", "P2", "P3", "P4"].map(cod => ({ cod, cbase: 10, pu: 5, estado: "Aprobado" })),
+    partidas: [...titulos, ...partidas.map(partida => ({ ...partida, tipo: "Partida" }))],
+    contrato: partidas.map(partida => ({ ...partida, cbase: 10, pu: 5, estado: "Aprobado" })),
     programa: ["P1", "P3", "P2", "P4"].map((par, i) => ({ par, ini: i + 1, dur: 1 })),
   });
   u = await usuarioDe(await abrir(ruta), "Panel de obra");
@@ -70,7 +70,7 @@ interface Vista {
   activa: { id: string; campo: string } | null;
 }
 
-async function probar({ pantalla, tabla, campos, clave }: Hoja, semilla: number) {
+async function probar({ pantalla, tabla, campos, clave, grupo }: Hoja, semilla: number) {
   const { numero, uno } = azar(semilla);
   const nombres = Object.keys(campos);
   const hechos: string[] = [];
@@ -102,9 +102,13 @@ async function probar({ pantalla, tabla, campos, clave }: Hoja, semilla: number)
     return hasta(`La hoja no muestra lo guardado.\n${hechos.join("\n")}`, async () => {
       const vista = await ver();
       if (vista.activa && vista.activa.id !== NUEVA) nueva = null;
-      const suyas = filas.filter(fila => fila !== nueva).map(({ id }) => id);
-      const vistas = new Set(vista.filas.filter(({ titulo }) => !titulo).map(({ id }) => id));
-      return vistas.size === suyas.length + 1 && suyas.every(id => vistas.has(id!)) && vista;
+      const delGrupo = (fila: Fila) => String((grupo && fila[grupo]) ?? "~");
+      const suyas = filas
+        .filter(fila => fila !== nueva)
+        .sort((a, b) => (delGrupo(a) < delGrupo(b) ? -1 : delGrupo(a) > delGrupo(b) ? 1 : 0))
+        .map(({ id }) => id);
+      const vistas = vista.filas.filter(({ titulo }) => !titulo).map(({ id }) => id);
+      return vistas.join() === [...suyas, NUEVA].join() && vista;
     });
   }
 
@@ -133,7 +137,7 @@ async function probar({ pantalla, tabla, campos, clave }: Hoja, semilla: number)
   async function borrar(fila: Fila | undefined, campo: string, enNueva: boolean) {
     const entera = numero(3) === 0;
     hechos.push(entera ? "Mayús+Espacio y Suprimir" : "Suprimir");
-    if (entera) await u.teclas("Shift+Space");
+    if (entera) await u.teclas("Shift+ ");
     await u.teclas("Delete");
     const suya = enNueva ? nueva : fila;
     if (!suya || (!entera && (suya[campo] ?? null) === null)) return;

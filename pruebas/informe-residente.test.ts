@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, expect, it } from "vitest";
+import type { ClaveSeccion } from "../src/common/informe-residente";
 import { ImpresoraNavegador } from "../src/main/escritorio/impresora";
 import type { BloqueInforme, ModeloInforme } from "../src/main/puente/informe-residente/bloques";
 import { pdfInforme } from "../src/main/reportes/informe-residente/pdf";
@@ -18,7 +19,7 @@ afterAll(async () => {
 
 const informe = { per: 1, titulo: "Informe", subtitulo: "", obra: "Puente", portada: [] };
 const filas = Array.from({ length: 130 }, (_, i) => [`Partida ${i + 1}`]);
-const secciones: [clave: string, bloque: BloqueInforme][] = [
+const secciones: [clave: ClaveSeccion, bloque: BloqueInforme][] = [
   ["metrados", { tipo: "tabla", columnas: [{ t: "Partida" }], filas }],
   ["sst", { tipo: "nota", texto: "Sin accidentes" }],
 ];
@@ -64,7 +65,7 @@ it("cada foto llega al PDF como está guardada, también las que se parecen", as
     return { id: `gu-${i}`, n: i + 1, leyenda: "", pie: "", ancho: 400, alto: 300, bytes: suya };
   });
   const bloques = [{ tipo: "fotos" as const, porPagina: 4 as const, fotos }];
-  const secciones = [{ clave: "fotos", num: 1, titulo: "Fotos", bloques }];
+  const secciones = [{ clave: "fotos" as const, num: 1, titulo: "Fotos", bloques }];
   const { bytes } = await pdfInforme(taller, { ...informe, indice: false, secciones });
   const pdf = Buffer.from(bytes);
   expect(fotos.map(foto => pdf.includes(foto.bytes))).toEqual([true, true, true]);

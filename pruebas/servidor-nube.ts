@@ -389,7 +389,7 @@ export class ServidorNube {
     efectos.forEach(({ fila, perdidas }, i) => {
       const { hlc, sellos } = cambios[i]!;
       const clave = claveFila(cambios[i]!);
-      for (const sello of sellos ? (fila ? [hlc, ...Object.values(sellos)] : []) : [hlc]) {
+      for (const sello of [...(fila || !sellos ? [hlc] : []), ...Object.values(fila?.sellos ?? {})]) {
         const examinada = `${clave} ${sello}`;
         if (!obra.examinadas.has(examinada)) obra.examinadas.set(examinada, sellos ? 0 : this.ahora());
       }

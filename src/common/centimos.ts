@@ -23,3 +23,9 @@ export function cuotasVisibles(bases: readonly number[], tasa: number): number[]
     return importeVisible(parte - anterior);
   });
 }
+
+/** Lo que separa un total de la suma de sus partes, cada una llevada al céntimo. */
+export const DIFERENCIA_REDONDEO = "Diferencia por redondeo";
+/** Más de un sol no lo deja el redondeo: le falta una parte. */
+export const esRedondeo = (diferencia: number): boolean =>
+  Math.abs(diferencia) >= 0.005 && Math.abs(diferencia) < 1;

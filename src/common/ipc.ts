@@ -135,6 +135,7 @@ export const CANALES_INVOKE = [
   "galeria:redes",
   "galeria:qrIniciar",
   "galeria:qrEstado",
+  "galeria:qrMiniatura",
   "galeria:qrAceptar",
   "galeria:qrDescartar",
   "galeria:qrCerrar",

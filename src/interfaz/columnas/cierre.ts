@@ -63,7 +63,11 @@ export const COLUMNAS_CIERRE = {
     c("und", 7),
     c("cant", 12),
     c("pu", 11),
-    c("monto", 13, { titulo: "Monto (solo sin metrado o PU)" }),
+    c("monto", 13, {
+      titulo: "Monto (solo sin metrado o PU)",
+      ayuda:
+        "Escríbalo solo en un renglón sin metrado o sin PU (un lote de materiales, un equipo). Con metrado y PU, el importe se calcula.",
+    }),
     columnaSimple("importe", "Importe (metrado × PU)", "num", 13, { total: true }),
     c("obs", 22),
     columnaSimple("est", "Estado", "estado", 22),

@@ -12,7 +12,7 @@ const NUMERO = 34;
 
 it.each([
   ["si no caben, la hoja se desplaza y solo se cortan los textos largos", 200, {}, [60, 200, 45]],
-  ["si por poco no caben, cede la descripción", 250, {}, [60, 150, 40]],
+  ["si por poco no caben, cede la descripción", 285, {}, [60, 185, 40]],
   ["primero se leen enteros los datos cortados, y antes los que por poco no caben", 350, {}, [60, 245, 45]],
   ["después dejan de estar apretadas las demás", 421, {}, [68, 300, 53]],
   ["y lo que queda es de la descripción", 600, {}, [80, 460, 60]],

@@ -6,6 +6,11 @@ type Medidas = Pick<ColumnaDibujada, "campo" | "justo" | "entero" | "ancho" | "c
 
 export const ANCHO_NUMERO = 34;
 const TEXTO_LEGIBLE = 130;
+// Por debajo no se sabe de qué partida es la fila: antes se desplaza la hoja.
+const DESCRIPCION_MINIMA = 180;
+const DESCRIPCION_LEGIBLE = 340;
+// Más ancha, al abrir la hoja no se vería casi nada más.
+const PARTE_DESCRIPCION = 0.36;
 
 export const sumarAnchos = (anchos: readonly number[]): number =>
   anchos.reduce((suma, ancho) => suma + ancho, ANCHO_NUMERO);
@@ -27,7 +32,7 @@ export function repartirAncho(
   let sobra = disponible - sumarAnchos(anchos);
   // Si por poco no cabe, la descripción cede antes que dejar fuera de la vista la última columna.
   const cesiones = columnas.map(({ campo, crece }, i) =>
-    crece && !ajustados.has(campo) ? Math.max(0, anchos[i]! - TEXTO_LEGIBLE) : 0,
+    crece && !ajustados.has(campo) ? Math.max(0, anchos[i]! - DESCRIPCION_MINIMA) : 0,
   );
   if (sobra < 0 && sobra + cesiones.reduce((suma, cede) => suma + cede, 0) >= 0) {
     return anchos.map((ancho, i) => {
@@ -36,11 +41,13 @@ export function repartirAncho(
       return ancho - cede;
     });
   }
-  // Si de todos modos hay que desplazar la hoja, cortar un texto corto no gana nada.
+  // Si de todos modos hay que desplazar la hoja, cortar un texto no gana nada.
   if (sobra < 0) {
-    return columnas.map(({ campo, entero }, i) =>
-      ajustados.has(campo) ? anchos[i]! : Math.max(anchos[i]!, Math.min(entero, TEXTO_LEGIBLE)),
-    );
+    const descripcion = Math.min(DESCRIPCION_LEGIBLE, Math.floor(disponible * PARTE_DESCRIPCION));
+    return columnas.map(({ campo, entero, crece }, i) => {
+      const legible = Math.min(entero, crece ? descripcion : TEXTO_LEGIBLE);
+      return ajustados.has(campo) ? anchos[i]! : Math.max(anchos[i]!, legible);
+    });
   }
   for (const tope of TOPES) {
     const faltas = columnas

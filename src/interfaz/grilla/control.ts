@@ -148,11 +148,13 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     lugarDe(id).posicion = { elegido, x: scrollLeft, y: scrollTop, contexto: contextoNueva };
   }
 
-  private retomarLugar({ id, contextoNueva, revelarFila }: PropsGrilla): void {
+  private retomarLugar({ id, contextoNueva, revelarFila, porElFinal }: PropsGrilla): void {
     const { anchos, posicion } = lugarDe(id);
     this.widget.encabezado.ajustados = anchos;
     // Quien llega por un enlace viene a ver otra fila.
-    this.porRetomar = posicion?.contexto === contextoNueva && !revelarFila ? posicion : null;
+    const recordado = posicion?.contexto === contextoNueva ? posicion : null;
+    const ultimas = porElFinal ? { elegido: null, x: 0, y: 1e9, contexto: contextoNueva } : null;
+    this.porRetomar = revelarFila ? null : (recordado ?? ultimas);
   }
 
   /** Con un editor abierto espera a que termine. */

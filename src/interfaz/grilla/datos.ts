@@ -339,7 +339,9 @@ export class DatosGrilla {
   private agregarTerminadas(filas: FilaGrilla[], ahora: number): void {
     if (this.terminadas.size === 0) return;
     const llegadas = new Set(filas.map(({ id }) => id));
-    for (const [id, fila] of this.terminadas) {
+    // En el orden en que se empezaron, que es el que tendrán en la obra.
+    const porLlegar = [...this.terminadas].sort(([, a], [, b]) => a.cola.nacida - b.cola.nacida);
+    for (const [id, fila] of porLlegar) {
       // La línea de otra partida no se muestra en esta.
       if (fila.clave !== this.clave) continue;
       const llego = llegadas.has(id);

@@ -32,8 +32,20 @@ function filasHastaEscribible(control: ControlGrilla, { fila, col }: Celda): num
   return siguiente < 0 ? 1 : siguiente - fila;
 }
 
+/** Lo calculado se salta: lo que se tecleara ahí se perdería. Si ya no queda dónde escribir, se va a la de al lado. */
+function columnasHastaEscribible(
+  control: ControlGrilla,
+  { fila, col }: Celda,
+  direccion: "derecha" | "izquierda",
+): number {
+  const paso = direccion === "derecha" ? 1 : -1;
+  for (let n = 1; control.datos.columnas[col + n * paso]; n++)
+    if (control.esEditable({ fila, col: col + n * paso })) return n;
+  return 1;
+}
+
 /** Mueve la celda activa; `conIntro`: lo pidió la tecla Intro, que en la fila nueva la da por terminada. */
-export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntro = false, saltos = 1): void {
+export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntro = false): void {
   const { filas, columnas } = control.datos;
   if (filas.length === 0 || columnas.length === 0) return;
   const origen = control.rango?.ancla;
@@ -48,7 +60,12 @@ export function moverCelda(control: ControlGrilla, direccion: Direccion, conIntr
     control.seleccionar(unaCelda({ fila, col: habiaFila ? 0 : col }));
   } else {
     const tamano = { filas: filas.length, columnas: columnas.length };
-    const pasos = conIntro && direccion === "abajo" ? filasHastaEscribible(control, origen) : saltos;
+    const pasos =
+      conIntro && direccion === "abajo"
+        ? filasHastaEscribible(control, origen)
+        : direccion === "derecha" || direccion === "izquierda"
+          ? columnasHastaEscribible(control, origen, direccion)
+          : 1;
     control.seleccionar(unaCelda(destino(origen, direccion, tamano, pasos)));
   }
 }

@@ -105,22 +105,27 @@ export class Encabezado {
       { ...NUMERO_DE_FILA },
       ...columnas.map((columna, i) => columnaDeHoja(columna, i, anchos[i]!, this.alBorde.indexOf(i))),
     ]);
-    this.alBorde.forEach((i, n) => {
-      const { campo } = columnas[i]!;
-      for (const nodo of [
-        this.hoja.getHeaderColumn(campo),
-        this.hoja.getHeaderRowColumn(campo),
-        this.hoja.getFooterRowColumn(campo),
-      ]) {
-        nodo?.classList.add("gr-borde", `gr-b${n}`);
-      }
-    });
-    this.marco.classList.toggle("gr-con-borde", this.alBorde.length > 0);
+    this.marcarBorde();
     this.hoja.getFooterRowColumn(0).textContent = "Σ";
     // La biblioteca los hace parada del tabulador, y aquí no se pulsan.
     for (const titulo of this.marco.querySelectorAll(".slick-header-column")) {
       titulo.removeAttribute("tabindex");
     }
+  }
+
+  /** Sus celdas ya traen la clase: faltan su título, su filtro y su total. */
+  private marcarBorde(): void {
+    const { hoja, marco, alBorde } = this;
+    marco.classList.toggle("gr-con-borde", alBorde.length > 0);
+    alBorde.forEach((i, n) => {
+      const { campo } = this.columnas[i]!;
+      const nodos = [
+        hoja.getHeaderColumn(campo),
+        hoja.getHeaderRowColumn(campo),
+        hoja.getFooterRowColumn(campo),
+      ];
+      for (const nodo of nodos) nodo?.classList.add("gr-borde", `gr-b${n}`);
+    });
   }
 
   fijarTotales(totales: readonly (string | undefined)[]): void {
@@ -178,22 +183,37 @@ export class Encabezado {
     this.columnas = columnas.map((columna, i) => sinEstrechar(columna, this.columnas[i]));
     if (columnas.length === 0) return;
     const anchos = this.anchos(fijos);
+    const otrosTitulos = this.cortarTitulos(anchos);
     const [, ...deHoja] = this.hoja.getColumns();
-    if (deHoja.some(({ width }, i) => width !== anchos[i])) {
+    if (otrosTitulos || deHoja.some(({ width }, i) => width !== anchos[i])) {
       deHoja.forEach((columna, i) => {
         columna.width = anchos[i];
       });
       this.hoja.reRenderColumns();
     }
-    this.columnas.forEach(({ campo, estrecha, ancho }, i) => {
-      this.hoja.getHeaderColumn(campo).classList.toggle("gr-estrecha", estrecha && anchos[i]! < ancho);
-    });
     const { style, classList } = this.marco;
     const { clientWidth } = this.visor;
     style.setProperty("--gr-fija", `${anchos[0]}px`);
     style.setProperty("--gr-recorrido", `${Math.max(0, sumarAnchos(anchos) - clientWidth)}px`);
-    const sinFija = ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA;
-    classList.toggle("gr-sin-fija", sinFija);
+    classList.toggle("gr-sin-fija", ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA);
+    this.colocarBorde(anchos);
+  }
+
+  /** Los que no caben ocupan una sola línea; da si la hoja debe medir otra vez su encabezado. */
+  private cortarTitulos(anchos: readonly number[]): boolean {
+    const cambios = this.columnas.filter(({ campo, estrecha, ancho }, i) => {
+      const { classList } = this.hoja.getHeaderColumn(campo);
+      const cortado = estrecha && anchos[i]! < ancho;
+      return (
+        classList.contains("gr-estrecha") !== cortado && classList.toggle("gr-estrecha", cortado) === cortado
+      );
+    });
+    return cambios.length > 0;
+  }
+
+  private colocarBorde(anchos: readonly number[]): void {
+    const { style } = this.marco;
+    const { clientWidth, offsetWidth } = this.visor;
     const bordes = medirBordes(anchos, this.alBorde, clientWidth);
     this.quietas = bordes.filter(({ recorrido }) => recorrido > 0).map(({ columna }) => columna);
     bordes.forEach(({ ancho, salto, derecha, recorrido }, n) => {
@@ -202,8 +222,8 @@ export class Encabezado {
       style.setProperty(`--gr-b${n}-derecha`, `${derecha}px`);
       style.setProperty(`--gr-b${n}-recorrido`, `${recorrido}px`);
     });
-    const barra = this.visor.offsetWidth - clientWidth;
-    style.setProperty("--gr-tapado", `${this.quietas.reduce((suma, i) => suma + anchos[i]!, barra)}px`);
+    const tapado = this.quietas.reduce((suma, i) => suma + anchos[i]!, offsetWidth - clientWidth);
+    style.setProperty("--gr-tapado", `${tapado}px`);
   }
 
   private anchos(fijos = this.ajustados): number[] {

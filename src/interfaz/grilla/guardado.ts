@@ -6,6 +6,8 @@ import type { FilaGrilla, FilaParcial, GuardarFilas } from "./tipos";
 
 interface ColaFila {
   readonly id: string;
+  /** Cuándo se empezó la fila. */
+  readonly nacida: number;
   /** La fila ya existe en la obra. */
   readonly creada: boolean;
   readonly ocupada: boolean;
@@ -53,6 +55,7 @@ export function colaFila(
 
   return {
     id,
+    nacida: performance.now(),
     get creada() {
       return creada;
     },

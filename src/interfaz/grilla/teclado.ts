@@ -1,9 +1,14 @@
 // El teclado sobre la hoja. Con un editor abierto, las teclas son suyas.
 
+import { esSintetica } from "../../common/agrupar";
+import { mostrarAviso } from "../nucleo/avisos";
+import { irA, lugarPorAbrir } from "../nucleo/lugares";
+import { columnaEditable } from "./celda";
 import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
 import { borrarCeldas } from "./portapapeles";
 import { type Celda, type Direccion, destino, type Rango, unaCelda } from "./seleccion";
+import { ID_FILA_NUEVA } from "./tipos";
 
 const MOVIMIENTOS: Readonly<Record<string, Direccion>> = {
   ArrowUp: "arriba",
@@ -58,6 +63,24 @@ function elegirFilas(control: ControlGrilla, { ancla, foco }: Rango) {
   );
 }
 
+/** En una hoja sin registros, lo escrito solo puede ser de la fila nueva. */
+function elegirUnica(control: ControlGrilla) {
+  const { filas, columnas } = control.datos;
+  if (filas.length !== 1 || filas[0]!.id !== ID_FILA_NUEVA) return;
+  const col = columnas.findIndex((_, i) => control.esEditable({ fila: 0, col: i }));
+  if (col >= 0) control.seleccionar(unaCelda({ fila: 0, col }));
+}
+
+/** Quien escribe sobre una cifra calculada sabe por qué no cambia y dónde se cambia. */
+function avisarCalculada({ datos }: ControlGrilla, { fila, col }: Celda): void {
+  const columna = datos.columnas[col]!;
+  if (!datos.editable || columnaEditable(columna) || esSintetica(datos.filas[fila]!)) return;
+  const texto = `«${columna.titulo}» no se escribe: ${columna.origen ?? "sale de los demás datos"}.`;
+  const lugar = lugarPorAbrir(texto);
+  const accion = lugar && { rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) };
+  mostrarAviso("info", texto, undefined, accion ? { accion, duracion: 8000 } : {});
+}
+
 /** Da si la tecla era de la grilla. */
 function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
   const { key, shiftKey } = evento;
@@ -76,6 +99,7 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
     return true;
   }
 
+  if (!control.rango && key.length === 1) elegirUnica(control);
   const activa = control.rango?.ancla;
   if (!activa) return false;
   if (key === " " && shiftKey) {
@@ -99,7 +123,10 @@ function atender(control: ControlGrilla, evento: KeyboardEvent): boolean {
       else if (key === "Enter") moverCelda(control, "abajo", true);
       return true;
   }
-  if (!editable) return false;
+  if (!editable) {
+    if (key.length === 1 && key !== " ") avisarCalculada(control, activa);
+    return false;
+  }
   if (key.length === 1) {
     editorCelda(control, activa, key);
     return true;

@@ -52,6 +52,8 @@ export interface ColumnaGrilla {
   def?: Partial<DefCampo>;
   /** Explicación que se añade al globo del encabezado. */
   ayuda?: string;
+  /** De dónde sale una cifra que no se escribe: «es el precio del insumo en Recursos». */
+  origen?: string;
 }
 
 /** Fila parcial que se guarda: con `id` actualiza, sin él inserta. */
@@ -91,6 +93,8 @@ export interface PropsGrilla {
   onGuardar?: GuardarFilas;
   seleccion?: string | null;
   revelarFila?: string | null;
+  /** La primera vez se abre por las últimas filas: lo que se anota cada día. */
+  porElFinal?: boolean;
   altura?: number | string;
   sinCabecera?: boolean;
   onScrollX?: (posicion: number) => void;

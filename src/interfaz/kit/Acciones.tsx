@@ -5,7 +5,7 @@ import { Icono } from "./Icono";
 
 /** Deja su lugar antes lo que ahora no se puede pulsar; después, lo que menos se usa; al final, lo que menos ocupa. */
 const importancia = (boton: HTMLButtonElement): number =>
-  boton.disabled ? 0 : boton.classList.contains("fantasma") ? 1 : boton.classList.contains("breve") ? 3 : 2;
+  boton.disabled ? 0 : boton.classList.contains("breve") ? 3 : boton.classList.contains("fantasma") ? 1 : 2;
 
 const botonesDe = (barra: HTMLElement) => [
   ...barra.querySelectorAll<HTMLButtonElement>(

@@ -21,12 +21,14 @@ interface PropsCampoAutoguardado {
 
 export function CampoAutoguardado(props: PropsCampoAutoguardado) {
   const { valor, guardar, contexto, ariaLabel, opciones, tipo = "text", ...resto } = props;
-  const { local, cambiar, vaciar, estado } = useBorrador(valor, guardar, null, contexto);
+  const { local, cambiar, descartar, vaciar, estado, ref } = useBorrador(valor, guardar, null, contexto);
   // Mientras se teclea el año, el navegador entrega fechas como 0002-03-15.
   const alInstante = (texto: string) => opciones !== undefined || (tipo === "date" && !texto.startsWith("0"));
   const comunes = {
     ...resto,
+    ref,
     "aria-label": ariaLabel,
+    "aria-invalid": estado === "error" || undefined,
     value: local,
     onChange: (evento: ChangeEvent<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>) => {
       cambiar(evento.target.value);
@@ -35,7 +37,9 @@ export function CampoAutoguardado(props: PropsCampoAutoguardado) {
     onBlur: vaciar,
   };
   const alPulsar = (evento: KeyboardEvent) => {
-    if (evento.key !== "Enter" || evento.nativeEvent.isComposing) return;
+    if (evento.nativeEvent.isComposing) return;
+    if (evento.key === "Escape" && estado === "error") descartar();
+    if (evento.key !== "Enter" || tipo === "textarea") return;
     evento.preventDefault();
     vaciar();
   };
@@ -49,7 +53,7 @@ export function CampoAutoguardado(props: PropsCampoAutoguardado) {
           ))}
         </select>
       ) : tipo === "textarea" ? (
-        <textarea {...comunes} />
+        <textarea {...comunes} onKeyDown={alPulsar} />
       ) : (
         <input {...comunes} type={tipo} onKeyDown={alPulsar} />
       )}

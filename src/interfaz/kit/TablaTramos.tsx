@@ -60,8 +60,8 @@ interface ConId {
 }
 
 /** En píxeles: lo que ocupan un dígito y los márgenes de la celda. */
-const LETRA = 7.4;
-const MARGENES = 16;
+const LETRA = 7.2;
+const MARGENES = 15;
 
 /** El ancho que piden los datos de una columna, o 0 si no tiene ninguno que mostrar. */
 function medir<F>(columna: ColumnaTramos<F>, filas: readonly F[]): number {
@@ -70,7 +70,7 @@ function medir<F>(columna: ColumnaTramos<F>, filas: readonly F[]): number {
     Math.ceil(Math.max(largo, ...titulo.split(" ").map(({ length }) => length)) * LETRA) + MARGENES;
   if (texto) {
     const largo = filas.reduce((mayor, fila) => Math.max(mayor, texto(fila).length), 0);
-    return largo && Math.min(ancho, largoDe(largo));
+    return largo && Math.min(ancho, largoDe(largo) + (formato === "estado" ? MARGENES : 0));
   }
   if (!campo || celda || !esCifra(columna)) return ancho;
   const mayor = filas.reduce((m, fila) => Math.max(m, Math.abs(Number(fila[campo]) || 0)), 0);

@@ -28,7 +28,9 @@ export const columnasPartida = <F extends Partida>(): ColumnaTramos<F>[] => [
     ancho: 200,
     crecer: true,
     celda: ({ desc, _nivel = 1 }) => (
-      <div style={{ paddingLeft: (_nivel - 1) * SANGRIA_PX }}>{textoCadena(desc)}</div>
+      <div className="tramos-desc" style={{ paddingLeft: (_nivel - 1) * SANGRIA_PX }}>
+        {textoCadena(desc)}
+      </div>
     ),
   },
   { titulo: "Und.", campo: "und", ancho: 50 },

@@ -10,7 +10,7 @@ import { Modal } from "../kit/Modal";
 import { fijarVistaCompacta, useVistaCompacta } from "../nucleo/densidad";
 import { useEstado } from "../nucleo/estado";
 import { navegarConVaciado } from "../nucleo/navegar";
-import { buscarPantallas, leyendaPantalla } from "./busqueda";
+import { buscarPantallas, buscarPestanas, leyendaPantalla, parametrosDe } from "./busqueda";
 import { type FichaPantalla, ICONO_GRUPO, tituloPantalla } from "./fichas";
 import { moverFocoConFlechas } from "./foco-lista";
 
@@ -71,12 +71,30 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
   const obra = useEstado(e => e.obra);
   const modoInternacional = useEstado(e => e.modoInternacional);
   const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
-  const halladas = buscarPantallas(consulta, { obra, modoInternacional, internacionalObraCompleta });
+  const contexto = { obra, modoInternacional, internacionalObraCompleta };
+  const halladas = [
+    ...buscarPantallas(consulta, contexto).map(ficha => ({
+      clave: ficha.id,
+      pantalla: ficha.id,
+      icono: iconoFicha(ficha),
+      titulo: tituloPantalla(ficha.id, ficha.titulo, modoInternacional),
+      leyenda: leyendaPantalla(ficha),
+      params: parametrosDe(ficha),
+    })),
+    ...buscarPestanas(consulta, contexto).map(({ pantalla, pestana, titulo, seccion }) => ({
+      clave: `${pantalla}:${pestana}`,
+      pantalla,
+      icono: ICONO_PANTALLA[pantalla]!,
+      titulo,
+      leyenda: seccion,
+      params: { pestana },
+    })),
+  ];
 
-  const elegir = (ficha: FichaPantalla | undefined) => {
-    if (!ficha) return;
+  const elegir = (destino: (typeof halladas)[number] | undefined) => {
+    if (!destino) return;
     alCerrar();
-    void navegarConVaciado(ficha.id);
+    void navegarConVaciado(destino.pantalla, destino.params);
   };
   const alPulsar = (evento: KeyboardEvent) => {
     if (evento.key !== "Enter" || evento.nativeEvent.isComposing) return;
@@ -103,11 +121,16 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
           onKeyDown={alPulsar}
         />
         {halladas.length === 0 && <p className="mv-sin-resultados">No se encontraron páginas disponibles.</p>}
-        {halladas.map(ficha => (
-          <button key={ficha.id} type="button" data-destino={ficha.id} onClick={() => elegir(ficha)}>
-            <Icono n={iconoFicha(ficha)} />
-            <span>{tituloPantalla(ficha.id, ficha.titulo, modoInternacional)}</span>
-            <small>{leyendaPantalla(ficha)}</small>
+        {halladas.map(destino => (
+          <button
+            key={destino.clave}
+            type="button"
+            data-destino={destino.clave}
+            onClick={() => elegir(destino)}
+          >
+            <Icono n={destino.icono} />
+            <span>{destino.titulo}</span>
+            <small>{destino.leyenda}</small>
           </button>
         ))}
       </div>

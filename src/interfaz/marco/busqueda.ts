@@ -2,6 +2,7 @@
 
 import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "../../common/perfiles";
 import { normaliza } from "../../common/valores";
+import { PESTANAS_BUSCABLES, type PestanaBuscable } from "../areas/gestion/titulos";
 import type { EstadoApp } from "../nucleo/estado";
 import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_NAV, tituloPantalla } from "./fichas";
 
@@ -26,13 +27,46 @@ const alcanzable = (ficha: FichaPantalla, contexto: Contexto): boolean =>
 export function buscarPantallas(consulta: string, contexto: Contexto): FichaPantalla[] {
   const buscado = normaliza(consulta);
   const halladas = FICHAS_PANTALLA.filter(ficha => {
-    const { id, titulo, ayuda = "" } = ficha;
-    const texto = `${tituloPantalla(id, titulo, contexto.modoInternacional)} ${ayuda} ${id}`;
+    const { id, titulo, ayuda = "", palabras = "" } = ficha;
+    const texto = `${tituloPantalla(id, titulo, contexto.modoInternacional)} ${ayuda} ${palabras} ${id}`;
     return alcanzable(ficha, contexto) && normaliza(texto).includes(buscado);
   });
   const empieza = ({ titulo }: FichaPantalla) => normaliza(titulo).startsWith(buscado);
   return [...halladas.filter(empieza), ...halladas.filter(ficha => !empieza(ficha))];
 }
+
+/** La raíz de una palabra: «orden» halla «Órdenes». */
+const raiz = (palabra: string): string => (palabra.length > 4 ? palabra.replace(/(?:es|s)$/, "") : palabra);
+const VACIAS: ReadonlySet<string> = new Set(["de", "del", "la", "el", "los", "las", "y", "en", "por"]);
+
+/** Las pestañas que hablan de lo escrito, en cualquier orden de palabras. */
+export function buscarPestanas(consulta: string, contexto: Contexto): PestanaBuscable[] {
+  const palabras = normaliza(consulta)
+    .split(/\s+/)
+    .filter(palabra => palabra && !VACIAS.has(palabra));
+  if (palabras.length === 0) return [];
+  return PESTANAS_BUSCABLES.filter(({ pantalla, titulo, seccion, palabras: otras }) => {
+    const ficha = FICHAS_PANTALLA.find(({ id }) => id === pantalla);
+    // La que se llama como su pantalla ya está entre las pantallas.
+    if (!ficha || ficha.titulo === titulo || !alcanzable(ficha, contexto)) return false;
+    const dichas = normaliza(`${titulo} ${otras} ${seccion}`).split(/[^\p{L}\d]+/u);
+    const propias = normaliza(`${titulo} ${otras}`).split(/[^\p{L}\d]+/u);
+    const dice = (en: readonly string[]) => (palabra: string) =>
+      en.some(otra => otra.startsWith(raiz(palabra)));
+    return palabras.every(dice(dichas)) && palabras.some(dice(propias));
+  });
+}
+
+const esSuPestana =
+  ({ id, titulo }: FichaPantalla) =>
+  (pestana: PestanaBuscable): boolean =>
+    pestana.pantalla === id && pestana.titulo === titulo;
+
+/** La pantalla que se llama como una de sus pestañas se abre en ella, no donde se dejó. */
+export const parametrosDe = (ficha: FichaPantalla): { pestana?: string } => {
+  const propia = PESTANAS_BUSCABLES.find(esSuPestana(ficha));
+  return propia ? { pestana: propia.pestana } : {};
+};
 
 // Dos pantallas se titulan "Liquidación".
 const LEYENDAS: Readonly<Record<string, string>> = {

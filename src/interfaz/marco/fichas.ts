@@ -43,6 +43,8 @@ export interface FichaPantalla {
   /** Reporte que imprime Ctrl+P. */
   pdf?: string;
   ayuda?: string;
+  /** Otras con que se busca. */
+  palabras?: string;
   /** La pantalla que la representa en el menú. */
   padre?: string;
   /** Fuera del menú; se llega por enlaces, pestañas o la búsqueda. */
@@ -110,7 +112,7 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   ficha("abastecimiento")("gestion_logistica", "Abastecimiento y almacén"),
 
   ejecucion("gestion_operacion", "Operación y campo"),
-  ejecucion("gestion_produccion", "Producción Lean"),
+  ejecucion("gestion_produccion", "Producción Lean", { palabras: "producción y seguimiento lean" }),
   ejecucion("avances", "Avances", { ia: "avances" }),
   ejecucion("calidad", "Controles de calidad", { pdf: "calidad" }),
   ejecucion("bitacora", "Bitácora y cuaderno", { ia: "bitacora" }),
@@ -178,7 +180,11 @@ export const FICHAS_PANTALLA: readonly FichaPantalla[] = [
   sistema("nube", "Nube y sincronización", { ia: "general", icono: "nube" }),
   sistema("actualizaciones", "Actualizaciones", { ia: "general", icono: "sync" }),
   sistema("biblioteca", "Biblioteca", { ia: "biblioteca", icono: "biblioteca" }),
-  sistema("preferencias", "Preferencias", { ia: "general", icono: "ajustes" }),
+  sistema("preferencias", "Preferencias", {
+    ia: "general",
+    icono: "ajustes",
+    palabras: "respaldos, copias de seguridad, restaurar, tema, usuario, carpeta",
+  }),
   sistema("ayuda", "Ayuda", { ia: "ayuda", icono: "ayuda" }),
 ];
 

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { EstadoObra } from "../../common/ipc";
 import { ICONO_PANTALLA, ICONOS } from "../kit/iconos";
-import { buscarPantallas, leyendaPantalla } from "./busqueda";
+import { buscarPantallas, buscarPestanas, leyendaPantalla } from "./busqueda";
 import { FICHAS_PANTALLA, pestanasVigentes, tituloPantalla } from "./fichas";
 import { gruposListados, pantallaVisible, plegarGrupos } from "./plegado";
 
@@ -81,6 +81,17 @@ it("pone delante lo que empieza por lo escrito y no ofrece lo que no se puede ab
     "ayuda",
   ]);
   expect(buscarPantallas("normativa", contexto(true, true))).toEqual([]);
+});
+
+it.each([
+  ["kardex", "existencias"],
+  ["orden de compra", "compras"],
+  ["plan semanal", "semana"],
+  ["Feriados", "calendario"],
+  ["partes", "partes"],
+])("«%s» lleva a su pestaña", (consulta, pestana) => {
+  expect(buscarPestanas(consulta, contexto(true))[0]).toMatchObject({ pestana });
+  expect(buscarPestanas(consulta, contexto(false))).toEqual([]);
 });
 
 it("toda pantalla tiene un icono dibujado y toda pestaña lleva a una pantalla", () => {

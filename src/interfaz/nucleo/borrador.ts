@@ -11,8 +11,19 @@ export type GuardarBorrador<T> = (valor: T, guardado: T) => Promise<boolean> | b
 
 const DEMORA_MS = 900;
 
+export class ErrorBorrador extends Error {
+  constructor(
+    /** Donde se escribió, si sigue en pantalla. */
+    readonly campo: HTMLElement | null,
+  ) {
+    super("El borrador no se pudo guardar.");
+  }
+}
+
 /** Un valor en edición: lo escrito se muestra siempre y nunca hay dos guardados a la vez. */
 export class Borrador<T> implements PendienteEdicion {
+  /** Donde se escribe. */
+  campo: HTMLElement | null = null;
   readonly visto: Senal<{ valor: T; estado: EstadoGuardado }>;
   #ultimo: T;
   #recibido: T;
@@ -103,7 +114,7 @@ export class Borrador<T> implements PendienteEdicion {
 
   async vaciar(): Promise<void> {
     await this.guardarYa();
-    if (this.visto.leer().estado === "error") throw new Error("El borrador no se pudo guardar.");
+    if (this.visto.leer().estado === "error") throw new ErrorBorrador(this.campo);
   }
 }
 
@@ -114,6 +125,8 @@ interface BorradorUsado<T> {
   vaciar: () => void;
   vaciarAsync: () => Promise<void>;
   estado: EstadoGuardado;
+  /** Para el campo: si no se puede guardar, se lleva a él. */
+  ref: (campo: HTMLElement | null) => void;
 }
 
 /** `contexto` dice qué se edita: al cambiar, lo anterior se guarda y se empieza con el valor nuevo. */
@@ -147,5 +160,6 @@ export function useBorrador<T>(
     descartar: () => borrador.descartar(),
     vaciar: useCallback(() => void borrador.guardarYa(), [borrador]),
     vaciarAsync: useCallback(() => borrador.guardarYa(), [borrador]),
+    ref: useCallback(campo => void (borrador.campo = campo), [borrador]),
   };
 }

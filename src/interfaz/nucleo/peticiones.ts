@@ -5,6 +5,7 @@ import type { CanalInvoke } from "../../common/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
 import type { FilaParcial } from "../grilla/tipos";
 import { mostrarAviso } from "./avisos";
+import { ErrorBorrador } from "./borrador";
 import { irA, lugarPorAbrir } from "./lugares";
 import { vaciarPendientes } from "./pendientes";
 import { type CanalConRespuesta, ErrorIpc, invocar, type OtroCanal } from "./puente";
@@ -94,8 +95,30 @@ export function borrarDeTabla(tabla: string, ids: readonly string[]): Promise<bo
   return conAviso(() => invocar("datos:borrar", { tabla, ids }));
 }
 
-/** Guarda lo que se está escribiendo. */
-export const vaciarConAviso = (): Promise<boolean> => conAviso(vaciarPendientes);
+function rotuloDe(campo: HTMLElement): string {
+  const { labels } = campo as HTMLInputElement;
+  return labels?.[0]?.firstChild?.textContent?.trim() || campo.ariaLabel || "";
+}
+
+/** Guarda lo que se está escribiendo; si algo lo impide, lleva a ello. */
+export async function vaciarConAviso(): Promise<boolean> {
+  try {
+    await vaciarPendientes();
+    return true;
+  } catch (error) {
+    const campo = error instanceof ErrorBorrador ? error.campo : null;
+    if (!campo) {
+      mostrarError(error);
+      return false;
+    }
+    const rotulo = rotuloDe(campo);
+    const cual = rotulo ? `Corrija «${rotulo}»` : "Corrija lo escrito";
+    mostrarAviso("error", `${cual} para continuar: no se pudo guardar. Con Escape vuelve a como estaba.`);
+    campo.scrollIntoView({ block: "center" });
+    campo.focus();
+    return false;
+  }
+}
 
 /** Lo que se está exportando: pedirlo otra vez no da un segundo archivo. */
 const exportando = new Set<string>();

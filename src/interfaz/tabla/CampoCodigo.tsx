@@ -57,12 +57,12 @@ export function CampoCodigo({ id, valor, codigos, nombres, alCambiar, ...resto }
   return (
     <>
       <input
+        placeholder="Escriba el código o el nombre"
         {...resto}
         ref={entrada}
         id={id}
         type="text"
         autoComplete="off"
-        placeholder="Escriba el código o el nombre"
         value={texto}
         onChange={({ target }) => {
           escribir(target.value);

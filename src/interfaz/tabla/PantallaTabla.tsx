@@ -37,7 +37,7 @@ import type { CabeceraTabla, DatosTabla } from "./vista-tabla";
 
 type DeLaGrilla = Pick<
   PropsGrilla,
-  "claseFila" | "valoresNuevaFila" | "contextoNueva" | "contexto" | "onSeleccionar" | "vacio"
+  "claseFila" | "valoresNuevaFila" | "contextoNueva" | "contexto" | "onSeleccionar" | "vacio" | "porElFinal"
 >;
 
 /** Las funciones que rehacen filas o columnas conviene que sean estables: corren sobre toda la vista. */
@@ -188,6 +188,7 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
             onGuardar={props.onGuardar ?? ((nuevas, etiqueta) => guardarEnTabla(tabla, nuevas, etiqueta))}
             seleccion={idFila}
             revelarFila={idFila}
+            porElFinal={props.porElFinal}
             altura={props.abajo && ALTO_FILAS}
           />
         )}

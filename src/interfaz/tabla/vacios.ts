@@ -53,7 +53,8 @@ export const VACIOS_GRILLA: Readonly<Record<string, VacioGrilla>> = {
   },
   programa: {
     titulo: "Sin programación valorizada",
-    texto: "Indique en la fila nueva la partida, el período en que empieza y cuántos períodos dura.",
+    texto:
+      "Tráigala del plan, con «Propuestas» en Cronograma operativo. O pegue desde Excel el código de cada partida, el período en que empieza y cuántos dura.",
   },
   garantias: {
     titulo: "Sin garantías registradas",

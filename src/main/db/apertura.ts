@@ -11,6 +11,7 @@ import { ObraDb } from "./obra-db";
 import { respaldoMigracion } from "./respaldo-migracion";
 import { exigirSoloDatos } from "./solo-datos";
 import type { BaseSql, MotorSql } from "./sqlite";
+import { fechaHoraLocal } from "./titular";
 
 export interface ContextoSesion {
   SQL: MotorSql;
@@ -149,6 +150,12 @@ export const MEDIDAS_PLANOS = "planos_medidas";
 export const EQUIPOS_HM = "equipos_hm_v1";
 /** Lo que no se pudo leer, tal como estaba. */
 export const EQUIPOS_HM_DANADO = `${EQUIPOS_HM}_danado`;
+
+/** De cuándo es el respaldo del que salió la obra. Guardarla con otro nombre lo olvida. */
+export const COPIA_DEL = "copia_del";
+/** Va delante: un nombre largo se corta por el final. */
+export const conFechaDeCopia = (nombre: string, fecha: unknown): string =>
+  typeof fecha === "string" ? `Copia del ${fechaHoraLocal(fecha)} · ${nombre}` : nombre;
 
 /** Hace de la obra otra distinta: sin enlace a la nube, ni cambios por subir, ni conflictos. */
 export function independizar(db: ObraDb, obraId: string = randomUUID()): void {

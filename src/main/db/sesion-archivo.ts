@@ -4,7 +4,14 @@ import { existsSync, statSync } from "node:fs";
 import { basename } from "node:path";
 import { setImmediate as cederPaso } from "node:timers/promises";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { type ContextoSesion, copiaPreviaSiHaceFalta, independizar, motivoSinCopia } from "./apertura";
+import {
+  COPIA_DEL,
+  type ContextoSesion,
+  conFechaDeCopia,
+  copiaPreviaSiHaceFalta,
+  independizar,
+  motivoSinCopia,
+} from "./apertura";
 import { escribirAparte, escribirAtomico, leerArchivo, sha256, sha256Aparte, sinEnlace } from "./archivos";
 import { EXT } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorGuardado, ErrorLockPerdido } from "./errores";
@@ -130,6 +137,11 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     return nombre || (this.ruta ? basename(this.ruta, EXT) : "Obra sin guardar");
   }
 
+  /** El nombre en pantalla. Una copia restaurada dice que lo es, pero no en sus papeles. */
+  get titulo(): string {
+    return conFechaDeCopia(this.nombre, this.db.getLocal(COPIA_DEL));
+  }
+
   // ——— Guardar ———
 
   async guardar({ forzarRespaldo = false } = {}): Promise<void> {
@@ -190,7 +202,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   }
 
   async #apartar(): Promise<void> {
-    if (this.sucio) await this.#sinGuardar.escribir(this.ctx.carpetaRespaldos, this.db, this.nombre);
+    if (this.sucio) await this.#sinGuardar.escribir(this.ctx.carpetaRespaldos, this.db, this.titulo);
   }
 
   /** La imagen se toma de una vez; su huella y su escritura no detienen las ventanas. */
@@ -266,7 +278,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
 
   /** Un respaldo que falla no hace fallar el guardado. */
   async #respaldar(bytes: Uint8Array): Promise<void> {
-    const { ctx, nombre, obraId } = this;
+    const { ctx, titulo: nombre, obraId } = this;
     const ahora = this.#ahora();
     const fallos: string[] = [];
     const intentar = async (cual: string, respaldo: () => Promise<unknown>) => {
@@ -294,7 +306,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
 
   /** Copia fija antes de una operación que cambia las reglas de la obra; si falla, la operación no va. */
   respaldarOperacion(etiqueta: string): string {
-    const { ctx, obraId, nombre } = this;
+    const { ctx, obraId, titulo: nombre } = this;
     return respaldoOperacion(
       ctx.carpetaRespaldos,
       obraId,
@@ -306,7 +318,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   }
 
   respaldarCierre(per: number): Promise<string> {
-    const { ctx, obraId, nombre } = this;
+    const { ctx, obraId, titulo: nombre } = this;
     const bytes = this.db.exportar();
     return this.#enTurno(async () => {
       try {

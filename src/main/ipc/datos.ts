@@ -91,6 +91,12 @@ function conVencimiento({ s, motor }: ObraDeVentana, filas: readonly Datos[]): r
   });
 }
 
+const MSG_NADA = {
+  deshacer:
+    "No queda nada que deshacer. Los cierres, las aprobaciones y lo enviado desde el campo a Avances no se deshacen con Ctrl+Z.",
+  rehacer: "No hay cambios para rehacer.",
+} as const;
+
 async function deshacerRehacer(
   app: AppVantrel,
   remitente: Invocacion,
@@ -103,6 +109,7 @@ async function deshacerRehacer(
   }
   const resultado = await s.deshacerRehacerAparte(sentido, obra.motor.adelantarCopia);
   setImmediate(() => obra.motor.adelantar());
+  if (!resultado) app.aviso(v, "info", MSG_NADA[sentido]);
   const { hecho, avisos } = mensajesDeshacer(sentido, resultado, !!s.db.meta().cloud_obra_id);
   for (const { texto, detalle } of avisos) app.aviso(v, "aviso", texto, detalle);
   return hecho;

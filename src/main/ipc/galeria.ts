@@ -9,6 +9,7 @@ import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas
 import { recepciones } from "../programa/recepciones";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
 import { MSG_OTRA_OBRA } from "../programa/ventana";
+import { uriJpeg } from "../reportes/fotos-pdf";
 import { exportarPanel } from "../reportes/panel-fotos";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import {
@@ -121,7 +122,9 @@ async function exportar(p: Pedido) {
   const ruta = await rutaSalida(app, v, `${s.nombre} - Panel fotográfico`, formato, datos.ruta);
   if (!ruta) return null;
   exigirMismaObra(p);
-  await escribirSalida(ruta, await exportarPanel(app, dirRenderer, s, { formato, porPagina, destino, ids }));
+  const { corte } = app.estadoObra(v);
+  const pedido = { formato, porPagina, destino, ids, corte } as const;
+  await escribirSalida(ruta, await exportarPanel(app, dirRenderer, s, pedido));
   return { ruta };
 }
 
@@ -157,6 +160,8 @@ const CANALES = {
     recepciones.iniciar(p, texto(p.datos.ip), () => exigirEdicion(p)),
   ),
   "galeria:qrEstado": ({ v, s }: Pedido) => recepciones.estado(v, s),
+  "galeria:qrMiniatura": async ({ app, v, s, datos }: Pedido) =>
+    uriJpeg(await recepciones.miniaturaDe(v, s, texto(datos.id), app.escritorio.imagen)),
   "galeria:qrAceptar": editar(p =>
     recepciones.aceptar(p, texto(p.datos.id), p.app.escritorio.imagen, () => exigirEdicion(p)),
   ),

@@ -125,8 +125,12 @@ async function importarXML(p: Pedido): Promise<PlanImportado | null> {
   exigirExtension(ruta, ".xml", "Seleccione un archivo XML de hasta 8 MB.");
   const bytes = await leerLimitado(ruta, 8, "seleccione un archivo XML de hasta 8 MB.");
   exigirMismaObra(p);
-  const asignar = { frente: soloTexto(datos.frente), responsable: soloTexto(datos.responsable) };
-  return importarProject(new TextDecoder().decode(bytes), leerGestion(s), asignar, hoyGestion());
+  const g = leerGestion(s);
+  const asignar = {
+    frente: soloTexto(datos.frente) || (g.frentes[0]?.id ?? ""),
+    responsable: soloTexto(datos.responsable) || (g.personas[0]?.id ?? ""),
+  };
+  return importarProject(new TextDecoder().decode(bytes), g, asignar, hoyGestion());
 }
 
 async function exportarXML(p: Pedido): Promise<{ ruta: string } | null> {

@@ -121,15 +121,46 @@ it("un cambio del cronograma se deshace con su rótulo", async () => {
   const [primera] = gestion.actividades;
   const datos = { id: primera!.id, duracion: 9 };
   expect(await operar(datos, { tabla: "actividades", etiqueta: "Alargar losa" })).toMatchObject({
-    data: { historial: { deshacer: 1, siguienteDeshacer: "Alargar losa" } },
+    data: { historial: { deshacer: 2, siguienteDeshacer: "Alargar losa" } },
   });
   prueba.ventana.rol = "presupuestista";
   expect(await prueba.invocar("gestion:historial", { que: "deshacer" })).toMatchObject({ codigo: "rol" });
   prueba.ventana.rol = null;
   expect(await prueba.pedir("gestion:historial", { que: "deshacer" })).toMatchObject({
     gestion: { actividades: [{ duracion: 24 }, {}] },
-    historial: { deshacer: 0, siguienteRehacer: "Alargar losa" },
+    historial: { deshacer: 1, siguienteRehacer: "Alargar losa" },
   });
+});
+
+it("lo que se trae del presupuesto se nombra antes de crearlo y se retira de una vez", async () => {
+  type Sembrada = RespuestasGestion["gestion:sembrarDesdeObra"];
+  await operar({ nombre: "Rosa Quispe", funcion: "Almacenero" }, { tabla: "personas" });
+  const previa = await prueba.pedir<Sembrada>("gestion:sembrarDesdeObra", { modo: "todo", previa: true });
+  expect(previa.nuevos).toMatchObject({ personas: expect.arrayContaining(["Maestro / Capataz General"]) });
+  expect(previa.gestion).toMatchObject({ revision: 1, actividades: [] });
+
+  const { creados, gestion } = await prueba.pedir<Sembrada>("gestion:sembrarDesdeObra", { modo: "todo" });
+  expect(creados).toEqual(previa.creados);
+  // Un paso del cronograma encima no impide retirarlos; otro registro, sí.
+  await operar({ id: gestion.actividades[0]!.id, duracion: 9 }, { tabla: "actividades" });
+  const deshacer = () => prueba.pedir<VistaGestion>("gestion:historial", { que: "deshacer" });
+  await deshacer();
+  const { gestion: vacia, historial } = await deshacer();
+  expect(vacia).toMatchObject({ actividades: [], frentes: [], equipos: [], semanas: [], compromisos: [] });
+  expect(vacia.personas).toMatchObject([{ nombre: "Rosa Quispe" }]);
+  expect(historial).toMatchObject({ deshacer: 0, rehacer: 0 });
+
+  await prueba.pedir("gestion:sembrarDesdeObra", {});
+  await operar({ codigo: "F9", nombre: "Patio" });
+  expect(await prueba.invocar("gestion:historial", { que: "deshacer" })).toMatchObject({
+    error: expect.stringContaining("ya no se retiran de una vez"),
+  });
+});
+
+it("un registro de obra no quita lo que se puede deshacer en las grillas", async () => {
+  sesion.guardarFilas("recursos", [{ cod: "AR", desc: "Arena" }], "Agregar arena");
+  await operar({ codigo: "F1", nombre: "Torre" });
+  expect(await prueba.pedir("datos:deshacer")).toBe("Agregar arena");
 });
 
 const PNG = Buffer.from(

@@ -19,6 +19,7 @@ import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { libroGestion } from "../reportes/xlsx/gestion/gestion";
 import { cederTurno } from "../reportes/xlsx/turnos";
 import { dimensionesSeguras } from "../servicios/galeria/imagen";
+import { dosPlanes, segunContrato } from "../servicios/gestion/dos-planes";
 import { type FilaEmpresa, gestionEmpresa } from "../servicios/gestion/empresa";
 import {
   adjuntarEvidencia,
@@ -29,16 +30,29 @@ import {
 } from "../servicios/gestion/evidencias";
 import { materialesPorCrear } from "../servicios/gestion/materiales";
 import { gestionNube } from "../servicios/gestion/nube";
-import { type ModoSiembra, sembrarLeanDesdeObra } from "../servicios/gestion/sembrar";
+import {
+  type Ejecutar,
+  ensayar,
+  type ModoSiembra,
+  nombresNuevos,
+  sembrarLeanDesdeObra,
+} from "../servicios/gestion/sembrar";
 import { ejecutarGestion, leerGestion } from "../servicios/gestion/servicio";
 import {
   comandoHistorial,
   confirmarHistorial,
   registrarPasoPlan,
+  registrarSiembra,
   type SentidoHistorial,
 } from "../servicios/gestion/servicio-historial";
 import { conVersionPrograma } from "../servicios/gestion/servicio-programa";
-import { autorGestion, fechaCorteSemanalDe, inicioObra, vistaGestion } from "../servicios/gestion/vista";
+import {
+  autorGestion,
+  fechaCorteSemanalDe,
+  inicioObra,
+  responsableObra,
+  vistaGestion,
+} from "../servicios/gestion/vista";
 import { elegirArchivo } from "./archivos";
 import { registrarPlan } from "./gestion-plan";
 import type { OpcionesSistema } from "./opciones";
@@ -50,8 +64,11 @@ interface Pedido extends ObraDeVentana {
   autor: string;
 }
 
-const vista = ({ s, motor, app }: Pedido, aviso?: string) =>
-  vistaGestion(s, motor.resultado(), app.ent.cfg.usuario, aviso);
+const vista = ({ s, motor, app }: Pedido, aviso?: string) => ({
+  ...vistaGestion(s, motor.resultado(), app.ent.cfg.usuario, aviso),
+  /** Puntos que la obra va por encima del programa valorizado. */
+  segunContrato: segunContrato(motor.resultado()),
+});
 
 /** Antes de operar: la ventana puede escribir, y su rol puede hacer justo eso. */
 function exigirEdicion({ v }: Pedido, { accion, tabla }: Pick<OperacionGestion, "accion" | "tabla">): void {
@@ -136,20 +153,25 @@ async function catalogoInsumos(p: Pedido) {
   return { ...vista(p), creados: faltan.length };
 }
 
+/** Con `previa` nada se escribe: la respuesta nombra lo que se crearía. */
 async function sembrar(p: Pedido) {
   exigirEdicion(p, { accion: "guardar", tabla: "personas" });
   const modo = (["campo", "todo"] as const).find(m => m === p.datos.modo) ?? ("lean" satisfies ModoSiembra);
   const g = leerGestion(p.s);
-  const { creados } = await sembrarLeanDesdeObra(
-    p.s,
-    g,
-    inicioObra(p.s, g),
-    operacion => ejecutarEnSerie(p, operacion),
-    modo,
-    p.motor.resultado(),
-  );
-  exigirMismaObra(p);
-  return { ...vista(p), creados };
+  const sembrarCon = (ejecutar: Ejecutar) =>
+    sembrarLeanDesdeObra(p.s, g, inicioObra(p.s, g), ejecutar, modo, p.motor.resultado());
+  if (p.datos.previa === true) {
+    const { g: despues, creados } = await sembrarCon(ensayar(p.s, g, p.autor));
+    return { ...vista(p), creados, nuevos: nombresNuevos(g, despues) };
+  }
+  try {
+    const { creados } = await sembrarCon(operacion => ejecutarEnSerie(p, operacion));
+    exigirMismaObra(p);
+    return { ...vista(p), creados, nuevos: {} };
+  } finally {
+    // También lo que alcanzó a crearse antes de un rechazo.
+    if (!p.s.estaCerrada) registrarSiembra(p.s, g, leerGestion(p.s));
+  }
 }
 
 // ——— Documentos ———
@@ -173,7 +195,17 @@ async function informeSemanalPdf(p: Pedido) {
   const ruta = await rutaSalida(p.app, p.v, nombre, "pdf", p.datos.ruta);
   if (!ruta) return null;
   exigirMismaObra(p);
-  await escribirSalida(ruta, await informeSemanal(p.app, p.s, g, corte, p.autor));
+  await escribirSalida(
+    ruta,
+    await informeSemanal(
+      p.app,
+      p.s,
+      g,
+      corte,
+      responsableObra(p.s, p.app.ent.cfg.usuario),
+      dosPlanes(p.s, r),
+    ),
+  );
   return { ruta };
 }
 

@@ -52,3 +52,22 @@ it("el informe sale en el formato pedido y con las fotos del período", async ()
     "data:image/jpeg",
   );
 }, 30_000);
+
+it("antes de exportar se dice qué falta escribir; un mes cerrado ya no lo pide", async () => {
+  const revisar = (per: number) =>
+    prueba.pedir<{ porCompletar?: { clave: string }[] }>("ir:exportar", {
+      per,
+      formato: "docx",
+      revisar: true,
+    });
+  const html = async (per: number) => (await prueba.pedir<{ html: string }>("ir:vistaPrevia", { per })).html;
+  await guardar({ texto: "Vaciado de zapatas." });
+  const faltan = (await revisar(3)).porCompletar!.map(({ clave }) => clave);
+  expect(faltan).toContain("problemas");
+  expect(faltan).not.toContain("trabajos");
+  expect(await html(3)).toContain("Por completar");
+
+  sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado" }] }, {});
+  expect((await revisar(1)).porCompletar).toBeUndefined();
+  expect(await html(1)).toContain("Sin información registrada para el período.");
+}, 30_000);

@@ -42,6 +42,7 @@ export function registrarObra(app: AppVantrel): void {
         respaldo.nombreObra,
         app.rutaDelRenderer(ruta),
         respaldo.tipo,
+        respaldo.fecha,
       );
     },
   });

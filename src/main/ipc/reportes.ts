@@ -7,6 +7,7 @@ import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
 import {
+  deQueTrata,
   esTipoLibro,
   PAQUETE_PERFECCIONAMIENTO,
   TITULOS_XLSX,
@@ -47,6 +48,9 @@ async function generarXlsx(
   });
   return { bytes, titulo: TITULOS_XLSX[vista] };
 }
+
+const sufijo = ({ motor }: Pick<ObraDeVentana, "motor">, clave: unknown, doc: unknown): string =>
+  deQueTrata(texto(clave), doc, motor.resultado().config.corte);
 
 interface Archivo {
   nombre: string;
@@ -104,15 +108,17 @@ export function registrarReportes(
     "obra:exportarPdf": async (remitente, datos) => {
       const obra = obraDe(app, remitente);
       const { nombre } = obra.s;
+      const { doc, ruta } = Object(datos.opciones);
       const { titulo, imprimir } = await armarInforme(app, dirRenderer, obra, datos);
-      return guardar(obra, `${nombre} - ${titulo}`, "pdf", imprimir, Object(datos.opciones).ruta);
+      const base = `${nombre} - ${titulo}${sufijo(obra, datos.reporte, doc)}`;
+      return guardar(obra, base, "pdf", imprimir, ruta);
     },
     "obra:exportarXlsx": async (remitente, datos) => {
       const obra = obraDe(app, remitente);
       const { nombre } = obra.s;
       const { bytes, titulo } = await generarXlsx(app, obra, datos.vista, datos);
-      const doc = typeof datos.doc === "string" && datos.doc ? ` ${datos.doc}` : "";
-      return guardar(obra, `${nombre} - ${titulo}${doc}`, "xlsx", async () => bytes, datos.ruta);
+      const base = `${nombre} - ${titulo}${sufijo(obra, datos.vista, datos.doc)}`;
+      return guardar(obra, base, "xlsx", async () => bytes, datos.ruta);
     },
     "obra:exportarPaquete": async (remitente, { carpeta: pedida }) => {
       const obra = obraDe(app, remitente);

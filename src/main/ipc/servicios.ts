@@ -7,6 +7,7 @@ import { identidadDeApp } from "../../common/membrete";
 import type { AppVantrel } from "../programa/app";
 import { editable, exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
+import { deQueTrata } from "../reportes/claves";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { xlsxInfobras } from "../reportes/xlsx/ejecucion/infobras";
 import { operarLiquidacion } from "../servicios/cierre/liquidacion-operar";
@@ -219,7 +220,7 @@ export const SERVICIOS = {
   },
   "infobras:exportar": {
     atender: async c => {
-      const nombre = `${c.s.nombre} - INFOBRAS y 12-B`;
+      const nombre = `${c.s.nombre} - INFOBRAS y 12-B${deQueTrata("infobras", "", c.resultado().config.corte)}`;
       const ruta = await rutaSalida(c.app, c.v, nombre, "xlsx", c.datos.ruta);
       if (!ruta) return null;
       exigirMismaObra(c);

@@ -201,13 +201,14 @@ export class ServicioNube {
   /** Una por obra a la vez. Quien la pide espera una vuelta entera, aunque hubiera otra en marcha. */
   async sincronizar(ventana: VentanaObra): Promise<ResultadoSync> {
     const sesion = exigirEnlazada(ventana);
-    const resultado = await this.ponerAlDia(sesion, ventana);
     try {
+      const resultado = await this.ponerAlDia(sesion, ventana);
       await this.ponerGestionAlDia(sesion, ventana);
+      return resultado;
     } finally {
-      if (resultado.subidas + resultado.tablas.size > 0) void sesion.autoguardar();
+      // También tras un fallo: lo que el servidor alcanzó a responder no se repite.
+      void sesion.autoguardar();
     }
-    return resultado;
   }
 
   /** Mientras falle, la obra no está al día aunque sus datos lo estén. */

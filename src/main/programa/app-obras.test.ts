@@ -14,6 +14,7 @@ import { type AppDePrueba, appDePrueba } from "../../../pruebas/app-de-prueba";
 import type { AvisoVentana } from "../../common/ipc";
 import { rutaLock } from "../db/lock";
 import { ObraSesion } from "../db/sesion";
+import { fechaHoraLocal } from "../db/titular";
 import type { VentanaFalsa } from "../escritorio/falso";
 import type { VentanaObra } from "./ventana";
 
@@ -230,8 +231,10 @@ it("un respaldo se restaura como otra obra y queda abierta", async () => {
   const propuesta = join(obras, "Puente restaurada (2).vantrel");
   expect(prueba.escritorio.dialogos.vistos[0]!.opciones).toMatchObject({ propuesta });
   prueba.escritorio.dialogos.responder(propuesta);
-  expect(await prueba.app.restaurarCopia(ventana, respaldo, "Puente", null, "diario")).toMatchObject({
+  const fecha = "2026-03-01T15:05:00.000Z";
+  expect(await prueba.app.restaurarCopia(ventana, respaldo, "Puente", null, "diario", fecha)).toMatchObject({
     ruta: propuesta,
+    nombre: `Copia del ${fechaHoraLocal(fecha)} · ${ventana.sesion!.nombre}`,
   });
   expect(avisos(ventana).at(-1)).toEqual({
     tipo: "ok",

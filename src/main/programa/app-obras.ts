@@ -215,7 +215,7 @@ async function ofrecerApartados(
   const detalle = `No se perdieron: están en el respaldo del ${fechaHoraLocal(fecha)}. Puede recuperarlos ahora en una obra nueva, sin tocar esta, o más tarde desde Preferencias → Respaldos.`;
   try {
     if (await confirmar(app, ventana, mensaje, detalle, "Recuperar en una obra nueva", "Más tarde")) {
-      await restaurarCopia(app, ventana, readFileSync(archivo), nombre, null, "operacion");
+      await restaurarCopia(app, ventana, readFileSync(archivo), nombre, null, "operacion", fecha);
     }
   } catch (error) {
     app.aviso(ventana, "error", mensajeUsuario(mensajeDe(error)));
@@ -379,6 +379,7 @@ export async function restaurarCopia(
   nombre: string,
   ruta: string | null | undefined,
   tipo: string,
+  fecha?: string,
 ): Promise<EstadoObra | null> {
   const base = nombre.toLowerCase().endsWith(EXT) ? nombre.slice(0, -EXT.length) : nombre;
   const titulo = "Restaurar copia — Guardar como";
@@ -390,7 +391,7 @@ export async function restaurarCopia(
     throw new ErrorUsuario(MSG_YA_EXISTE);
   }
   if (!(await app.guardarAntesDeCerrar(ventana))) return null;
-  await restaurarArchivo(app.ctxSesion(), bytes, destino);
+  await restaurarArchivo(app.ctxSesion(), bytes, destino, fecha);
   const estado = await app.abrirObra(ventana, destino);
   app.aviso(ventana, "ok", "Copia restaurada.", explicacionRestaurar(tipo).despues);
   return estado;

@@ -78,7 +78,8 @@ export class AppVantrel extends NucleoApp {
     nombre: string,
     ruta: string | null | undefined,
     tipo: string,
+    fecha?: string,
   ): Promise<EstadoObra | null> {
-    return obras.restaurarCopia(this, ventana, bytes, nombre, ruta, tipo);
+    return obras.restaurarCopia(this, ventana, bytes, nombre, ruta, tipo, fecha);
   }
 }

@@ -133,7 +133,7 @@ export abstract class NucleoApp {
     const enNube = !!meta.cloud_obra_id;
     return {
       abierta: true,
-      nombre: sesion.nombre,
+      nombre: sesion.titulo,
       ruta: sesion.ruta ?? null,
       obraId: meta.obra_id,
       sucio: sesion.sucio,

@@ -139,6 +139,7 @@ const CLASE_CANAL: Readonly<Record<CanalInvoke, ClaseCanal>> = {
   "galeria:redes": "consulta",
   "galeria:qrIniciar": "consulta",
   "galeria:qrEstado": "consulta",
+  "galeria:qrMiniatura": "consulta",
   "galeria:qrAceptar": "edicion",
   "galeria:qrDescartar": "consulta",
   "galeria:qrCerrar": "consulta",

@@ -4,6 +4,7 @@ import QRCode from "qrcode";
 import type { ObraSesion } from "../db/sesion";
 import type { CodecImagen } from "../escritorio/contrato";
 import { agregarFotoGaleria, ErrorGaleria, type FotoAgregada } from "../servicios/galeria/almacen";
+import { miniatura } from "../servicios/galeria/imagen";
 import { type EstadoReceptorQr, ReceptorQr } from "../servicios/galeria/qr";
 import type { AppVantrel } from "./app";
 import type { ObraDeVentana } from "./guardas";
@@ -95,6 +96,16 @@ async function aceptar(
   return agregada;
 }
 
+/** Lo recibido, antes de que entre a la obra. */
+async function miniaturaDe(
+  ventana: VentanaObra,
+  sesion: ObraSesion,
+  id: string,
+  codec: CodecImagen,
+): Promise<Uint8Array> {
+  return miniatura(await readFile(pendienteDe(ventana, sesion, id).foto.ruta), codec, 240);
+}
+
 function descartar(ventana: VentanaObra, sesion: ObraSesion, id: string): true {
   pendienteDe(ventana, sesion, id).receptor.quitar(id);
   return true;
@@ -104,4 +115,4 @@ function cerrarTodas(): void {
   for (const ventana of [...abiertas.keys()]) cerrar(ventana);
 }
 
-export const recepciones = { iniciar, estado, aceptar, descartar, cerrar, cerrarTodas };
+export const recepciones = { iniciar, estado, miniaturaDe, aceptar, descartar, cerrar, cerrarTodas };

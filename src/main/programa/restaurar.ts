@@ -3,7 +3,7 @@ import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, writeFileSync } 
 import { dirname } from "node:path";
 import { gunzipSync } from "node:zlib";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { type ContextoSesion, tieneCabecera } from "../db/apertura";
+import { COPIA_DEL, type ContextoSesion, tieneCabecera } from "../db/apertura";
 import { borrarArchivo, codigoDe } from "../db/archivos";
 import { ErrorVersion } from "../db/errores";
 import { lockVigente } from "../db/lock";
@@ -18,6 +18,8 @@ export async function restaurarCopia(
   ctx: ContextoSesion,
   recibida: Uint8Array,
   destino: string,
+  /** De cuándo es la copia. */
+  fecha = new Date().toISOString(),
 ): Promise<void> {
   if (existsSync(destino)) {
     throw new ErrorUsuario(MSG_YA_EXISTE);
@@ -32,6 +34,7 @@ export async function restaurarCopia(
   const sesion = abrirComoNueva(ctx, bytes);
   try {
     verificar(sesion);
+    sesion.db.setLocal(COPIA_DEL, fecha);
     escribirNuevo(destino, sesion.db.exportar());
   } finally {
     await sesion.cerrar({ guardar: false });

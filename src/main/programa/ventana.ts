@@ -124,7 +124,7 @@ export class VentanaObra {
 
   actualizarTitulo(): void {
     const { sesion } = this;
-    const titulo = sesion ? `${sesion.sucio ? "● " : ""}${sesion.nombre} — Marevia` : "Marevia";
+    const titulo = sesion ? `${sesion.sucio ? "● " : ""}${sesion.titulo} — Marevia` : "Marevia";
     if (this.win.destruida || titulo === this.#titulo) return;
     this.#titulo = titulo;
     this.win.titulo(titulo);

@@ -88,6 +88,12 @@ describe("índices", () => {
         null,
       ],
     ]));
+  it("y la diferencia queda por regularizar", () => {
+    const { sesion, motor } = conMarzoCerrado(conTipo());
+    teclear(sesion, "reajuste_indice", "i1", [["valor", 215]]);
+    // K pasa de 1.038 a 0.6 × 215/200 + 0.4 × 102/100 = 1.053, sobre 3002.64.
+    expect(motor.resultado().calendario[0]).toMatchObject({ k: 1.038, rsugp: 45.04 });
+  });
   describe("de un mes que cerró con los definitivos", () =>
     probar(conTipo("Definitivo"), [
       ["no cambian", "reajuste_indice", "i1", [["valor", 9]], FIJO],

@@ -136,6 +136,11 @@ export class MotorObra {
     return res.config.corte === corte ? res : compute(inp, { hoy: this.hoy(), corte });
   }
 
+  /** Con otras filas: la obra como fue o como sería. */
+  resultadoDe(entrada: ObraInput, corte: number): ResultadoMotor {
+    return compute(entrada, { hoy: this.hoy(), corte });
+  }
+
   /** Las planillas de metrado en las filas que leyó el motor. */
   planilla(): AdaptacionMetrados {
     this.#alDia();

@@ -1,5 +1,6 @@
 // Las fotos que la galería vinculó a un documento, al final de su informe.
 import { texto } from "@marevia/shared/leer";
+import { ambitoValorizacion } from "../servicios/ejecucion/valorizaciones-independientes-ambito";
 import type { FotoPanel } from "../servicios/galeria/reportes";
 import { fotosPanel, fotosVinculadas } from "../servicios/galeria/reportes";
 import { fotosDocumento } from "../servicios/galeria/vinculos";
@@ -39,8 +40,22 @@ export function anexoFotos(clave: TipoReporte, c: Contexto): string {
   return fotos.length > 0 ? seccion("Registro fotográfico", hojas(c, fotos), "anexo-fotos") : "";
 }
 
-/** Las vistas fotográficas del expediente para el SEACE; vacías mientras el período no tenga ninguna. */
+/**
+ * Las vistas fotográficas del expediente para el SEACE; vacías mientras el período no tenga ninguna. Cada
+ * valorización lleva las de sus partidas y las que no nombran ninguna.
+ */
 export function panelValorizacion(c: Contexto): string {
   const destino = DOCUMENTO.valorizacion(c);
-  return fotosDocumento(c.sesion, destino).length > 0 ? hojas(c, fotosPanel(c.sesion, { destino })) : "";
+  const ambito = ambitoValorizacion(c.sesion, c.resultado(), c.opciones.bloque);
+  const suyas = new Set(
+    fotosDocumento(c.sesion, destino).flatMap(({ id, par }) =>
+      !par || ambito?.deLaPartida(par) !== null ? [id] : [],
+    ),
+  );
+  if (suyas.size === 0) return "";
+  const fotos = fotosPanel(c.sesion, { destino }).filter(({ id }) => suyas.has(id));
+  return hojas(
+    c,
+    fotos.map((foto, i) => ({ ...foto, n: i + 1 })),
+  );
 }

@@ -1,8 +1,10 @@
 // Los informes y libros que se pueden pedir: su título, su hoja, cómo se identifican y quién los firma.
+import { texto } from "@marevia/shared/leer";
 
 /**
  * Título y marcas de cada informe. H: hoja apaisada (otros lo deciden al armarse); F: termina con las firmas
- * de la obra, salvo que ya traiga las suyas; P: se identifica por el presupuesto y su fecha de costo.
+ * de la obra, salvo que ya traiga las suyas; P: se identifica por el presupuesto y su fecha de costo; M: es de
+ * un mes, y su archivo lo nombra.
  */
 const INFORMES = {
   presupuesto: ["Presupuesto", "FP"],
@@ -10,14 +12,14 @@ const INFORMES = {
   insumos: ["Relación de insumos", "FP"],
   polinomica: ["Fórmula polinómica propuesta", "FP"],
   metrados: ["Planilla de metrados", "HF"],
-  calendario: ["Calendario valorizado", "HF"],
-  valorizacion: ["Valorización del período", "HF"],
-  reajuste: ["Reajuste por fórmula polinómica", "HF"],
-  cierre: ["Cierre del período", "HF"],
+  calendario: ["Calendario valorizado", "HFM"],
+  valorizacion: ["Valorización del período", "HFM"],
+  reajuste: ["Reajuste por fórmula polinómica", "HFM"],
+  cierre: ["Cierre del período", "HFM"],
   liquidacion: ["Liquidación económica", "F"],
-  informe: ["Informe del período", "F"],
+  informe: ["Informe del período", "FM"],
   cuaderno: ["Borrador para cuaderno de obra", ""],
-  sustento_avances: ["Planilla de metrados ejecutados", "F"],
+  sustento_avances: ["Planilla de metrados ejecutados", "FM"],
   sustento_modif: ["Planilla de sustento de modificaciones", "F"],
   gastos: ["Desagregado de gastos generales", "FP"],
   cotizaciones: ["Resumen de cotizaciones", "P"],
@@ -34,24 +36,24 @@ const INFORMES = {
   adquisicion: ["Calendario de adquisición de materiales y utilización de equipos", "HF"],
   balance_materiales: ["Balance de materiales", "H"],
   kardex: ["Kárdex de almacén", "H"],
-  adelantos: ["Adelantos y retención de garantía", "HF"],
-  penalidades: ["Cálculo de penalidades e intereses", "F"],
-  informe_supervisor: ["Informe del supervisor sobre la valorización", "F"],
-  calidad: ["Controles de calidad del período", "F"],
-  infobras: ["Ficha INFOBRAS del mes", ""],
-  f12b: ["Formato 12-B: avance mensual", ""],
+  adelantos: ["Adelantos y retención de garantía", "HFM"],
+  penalidades: ["Cálculo de penalidades e intereses", "FM"],
+  informe_supervisor: ["Informe del supervisor sobre la valorización", "FM"],
+  calidad: ["Controles de calidad del período", "FM"],
+  infobras: ["Ficha INFOBRAS del mes", "M"],
+  f12b: ["Formato 12-B: avance mensual", "M"],
   f08a: ["Formato 08-A: modificaciones", ""],
   acta_recepcion: ["Acta de recepción de obra", "F"],
   metrado_final: ["Metrado final de obra", "F"],
   liquidacion_contrato: ["Liquidación del contrato de obra", "F"],
   registro: ["Registro de la obra", ""],
   expediente_costos: ["Expediente de costos y presupuestos", "FP"],
-  revision: ["Hoja de verificación (Revisión)", ""],
+  revision: ["Hoja de verificación (Revisión)", "M"],
   acta_constatacion: ["Acta de constatación física e inventario", "F"],
   liquidacion_comparativo: ["Comparativo de la liquidación por concepto", "F"],
   resultado_interno: ["Resultado económico — uso interno", "F"],
-  reajuste_deducciones: ["Deducciones de reajuste por adelantos", "F"],
-  reajuste_regularizaciones: ["Regularizaciones de reajuste", "F"],
+  reajuste_deducciones: ["Deducciones de reajuste por adelantos", "FM"],
+  reajuste_regularizaciones: ["Regularizaciones de reajuste", "FM"],
   reajuste_diferido: ["Reajuste diferido por valorización", "F"],
 } as const;
 
@@ -69,6 +71,11 @@ export const TITULOS = Object.fromEntries(entradas.map(([clave, [titulo]]) => [c
 export const HORIZONTAL: ReadonlySet<string> = new Set(conMarca("H"));
 export const DOCUMENTOS_FORMALES: ReadonlySet<string> = new Set([...conMarca("F"), "val_bloque"]);
 export const DEL_PRESUPUESTO: ReadonlySet<string> = new Set(conMarca("P"));
+const DEL_MES: ReadonlySet<string> = new Set(conMarca("M"));
+
+/** Cómo termina el nombre de su archivo: el documento de que trata o el mes, para que otro no lo reemplace. */
+export const deQueTrata = (clave: string, doc: unknown, corte: unknown): string =>
+  (texto(doc) && ` ${texto(doc)}`) + (DEL_MES.has(clave) ? ` - valorización ${texto(corte) || 1}` : "");
 
 export const esTipoReporte = (clave: string): clave is TipoReporte => Object.hasOwn(INFORMES, clave);
 

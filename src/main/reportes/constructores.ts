@@ -100,7 +100,7 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   panel_fotos: panelValorizacion,
   seace: cuerpoSeace,
   informe_supervisor: pdfInformeSupervisor,
-  calidad: c => pdfCalidad(c.sesion, c.resultado()),
+  calidad: c => pdfCalidad(c.sesion, c.resultado(), c.opciones.bloque),
   infobras: pdfInfobras,
   f12b: pdf12b,
   f08a: pdf08a,

@@ -3,6 +3,7 @@
 import type { PDFDocument } from "@cantoo/pdf-lib";
 import type { HojaAbierta, OpcionesPdf } from "../escritorio/contrato";
 import { MARGEN_LATERAL } from "./estilos";
+import { IDIOMA } from "./pagina";
 
 const FILAS_MINIMAS = 800;
 const PARTES = 4;
@@ -303,7 +304,13 @@ const abrirPdf = async (pdf: Uint8Array): Promise<PDFDocument> =>
   (await import("@cantoo/pdf-lib")).PDFDocument.load(pdf, { updateMetadata: false });
 
 async function juntar(impresas: readonly PDFDocument[], tramos: readonly Tramo[]): Promise<Uint8Array> {
-  const junto = await (await import("@cantoo/pdf-lib")).PDFDocument.create();
+  const { PDFDict, PDFDocument } = await import("@cantoo/pdf-lib");
+  const junto = await PDFDocument.create({ updateMetadata: false });
+  // El título y el autor son los que puso el navegador, como en un informe impreso entero.
+  const { context } = impresas[0]!;
+  const datos = context.lookup(context.trailerInfo.Info, PDFDict);
+  junto.context.trailerInfo.Info = junto.context.register(datos.clone(junto.context));
+  junto.setLanguage(IDIOMA);
   for (const [k, { desde, hasta }] of tramos.entries()) {
     const suyas = impresas[k]!.getPageIndices().slice(desde, hasta);
     for (const pagina of await junto.copyPages(impresas[k]!, suyas)) junto.addPage(pagina);

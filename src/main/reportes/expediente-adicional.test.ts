@@ -123,3 +123,8 @@ it("los controles de calidad son los del período", async () => {
   ]);
   expect(cuerpo).toContain("2 controles en el período. Adjunte los certificados");
 });
+
+it("el análisis de una partida del adicional se imprime con sus insumos y su precio", async () => {
+  const { cuerpo } = await armar("fichas", { cod: "AD1-01" });
+  expect(cuerpo).toContain("Peón");
+});

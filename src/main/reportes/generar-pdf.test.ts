@@ -36,6 +36,19 @@ it("escribe el informe con su título, su identificación y su pie", async () =>
   expect(html).toContain("Andina");
 });
 
+it("el archivo de un informe mensual dice de qué mes es", async () => {
+  const nombres = [];
+  for (const corte of [1, 2]) {
+    prueba.ventana.sesion!.guardarFilas("proyecto", [{ id: "proyecto", corte }]);
+    const respuesta = await exportar("reajuste");
+    if (!respuesta.ok) throw new Error(respuesta.error);
+    nombres.push(basename(respuesta.data.ruta));
+  }
+  expect(nombres).toEqual(
+    [1, 2].map(per => `Puente - Reajuste por fórmula polinómica - valorización ${per}.pdf`),
+  );
+});
+
 it("pregunta dónde antes de imprimir: sin lugar, no imprime", async () => {
   const { dialogos, impresora } = prueba.escritorio;
   Object.assign(prueba.app.ent, { test: false });

@@ -57,6 +57,8 @@ export const fechaHoyPe = (momento?: Date): string => fechaPe(hoyIso(momento));
 
 // ——— La página ———
 
+export const IDIOMA = "es-PE";
+
 function campoIdentificacion(texto: string): string {
   const i = texto.indexOf(":");
   if (i < 1 || i > 31) return esc(texto);
@@ -85,8 +87,9 @@ const formatearIdentS10 = (texto?: string): string =>
 const nombreMembrete = (membrete: string, ocultarMarcaSoftware = false): string =>
   membrete.trim() || (ocultarMarcaSoftware ? "EXPEDIENTE TÉCNICO" : "Marevia");
 
-/** Para que el nombre y su RUC se partan entre sí antes que por dentro. */
-const enPartes = (nombre: string): string => `<span>${nombre.split(" · ").join(" ·</span> <span>")}</span>`;
+/** Para que el nombre y su RUC se partan entre sí antes que por dentro; el punto va solo entre dos de una línea. */
+const enPartes = (nombre: string): string =>
+  `<div class="emp-partes"><span>${nombre.split(" · ").join("</span><span>")}</span></div>`;
 
 function cajetin(doc: DocumentoReporte): string {
   const { titulo, subtitulo, logoDataUri } = doc;
@@ -120,7 +123,7 @@ export function paginaHtml({ titulo, estilos, cuerpo }: Pagina, fuentes: Fuentes
       : [],
   );
   return `<!DOCTYPE html>
-<html lang="es-PE"><head><meta charset="UTF-8">
+<html lang="${IDIOMA}"><head><meta charset="UTF-8">
 <meta http-equiv="Content-Security-Policy" content="${POLITICA}">
 <title>${esc(titulo)}</title>
 <style>${caras.join("")}${estilos}</style></head>

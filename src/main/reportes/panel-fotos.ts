@@ -4,7 +4,7 @@ import { identidadDeApp } from "../../common/membrete";
 import type { ObraSesion } from "../db/sesion";
 import type { AppVantrel } from "../programa/app";
 import type { ModeloInforme, Par } from "../puente/informe-residente/bloques";
-import { numero, proyectoDe, texto } from "../servicios/filas";
+import { proyectoDe, texto } from "../servicios/filas";
 import { ErrorGaleria } from "../servicios/galeria/almacen";
 import { fotosPanel } from "../servicios/galeria/reportes";
 import { pdfInforme } from "./informe-residente/pdf";
@@ -13,6 +13,8 @@ export interface PedidoPanel {
   porPagina?: unknown;
   destino?: DestinoFoto;
   ids?: unknown;
+  /** El período que se mira; sin destino, es el de la portada. */
+  corte?: number;
 }
 
 const PROCEDENCIA =
@@ -20,11 +22,11 @@ const PROCEDENCIA =
 const esPorPagina = (v: unknown): v is FotosPorPagina => v === 2 || v === 4 || v === 6;
 
 function modeloPanel(sesion: ObraSesion, pedido: PedidoPanel): ModeloInforme {
-  const { porPagina = 4, destino } = pedido;
+  const { porPagina = 4, destino, corte = 1 } = pedido;
   if (!esPorPagina(porPagina)) throw new ErrorGaleria("Elija 2, 4 o 6 fotos por página.");
   const fotos = fotosPanel(sesion, pedido);
   const proyecto = proyectoDe(sesion);
-  const per = destino?.per ?? numero(proyecto?.corte) ?? 1;
+  const per = destino?.per ?? corte;
   const portada: Par[] = [
     ["Obra", sesion.nombre],
     ["Ubicación", texto(proyecto?.ubic) || "—"],

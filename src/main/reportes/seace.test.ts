@@ -25,6 +25,9 @@ it("la carpeta del SEACE es de un solo mes, aunque se cambie de período mientra
   expect(impresos.length).toBeGreaterThan(1);
   for (const { html } of impresos) expect(html).toContain("Obra principal · período 1");
   expect(impresos.some(({ html }) => html.includes("No se generó"))).toBe(false);
+  // Lo que gastó el contratista no se publica.
+  expect(impresos[0]!.html).toContain('<th class="n">SPI</th>');
+  expect(impresos[0]!.html).not.toContain("CPI");
   expect(impresos[0]!.html.split("<h2>Cálculo de penalidades</h2>")).toHaveLength(2);
 
   const { carpeta } = respuesta.data;

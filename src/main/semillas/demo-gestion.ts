@@ -9,7 +9,7 @@ import * as datos from "../../../datos/demo/gestion";
 import { fechaPe, feriadosNacionales } from "../../common/plazos-habiles";
 import type { ObraSesion } from "../db/sesion";
 import { texto } from "../servicios/filas";
-import { ejecutarGestion, leerGestion } from "../servicios/gestion/servicio";
+import { ejecutarGestion, leerGestion, type OpcionesGestion } from "../servicios/gestion/servicio";
 
 const CORTE = "2026-05-30";
 const AUTOR = datos.PERSONAS[0].nombre;
@@ -22,10 +22,16 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
   const { db } = sesion;
   let n = 0;
   /** Devuelve el id de la operación, que es el del registro que crea. */
-  const operar = (hoy: string, accion: AccionGestion, entrada: Entrada, tabla?: TablaG): string => {
+  const operar = (
+    hoy: string,
+    accion: AccionGestion,
+    entrada: Entrada,
+    tabla?: TablaG,
+    avance?: OpcionesGestion["avance"],
+  ): string => {
     const id = `demo-${String(++n).padStart(4, "0")}`;
     const operacion = { id, revision: leerGestion(sesion).revision, accion, tabla, datos: entrada };
-    ejecutarGestion(sesion, operacion, AUTOR, { ahora: `${hoy}T22:00:00.000Z`, hoy });
+    ejecutarGestion(sesion, operacion, AUTOR, { ahora: `${hoy}T22:00:00.000Z`, hoy, avance });
     return id;
   };
   const guardar = (hoy: string, tabla: TablaG, entrada: Entrada) => operar(hoy, "guardar", entrada, tabla);
@@ -121,7 +127,16 @@ export function llevarGestion(sesion: ObraSesion, inicio: string): void {
 
   function producir(hoy: string, parte: Entrada & { actividad: string }): void {
     const propio = { fecha: hoy, horasEquipo: 0, responsable: responsableDe(parte.actividad) };
-    operar(hoy, "confirmar_parte", { id: guardar(hoy, "partes", { ...propio, ...parte }) });
+    const id = guardar(hoy, "partes", { ...propio, ...parte });
+    operar(hoy, "confirmar_parte", { id });
+    const avance = avanceDe(parte.actividad, hoy);
+    if (avance) operar(hoy, "marcar_avance", { id }, undefined, { id: avance.id, datos: { ...avance } });
+  }
+
+  /** El de la planilla en que se juntó lo de ese día. */
+  function avanceDe(tarea: string, hoy: string) {
+    const partida = leerGestion(sesion).actividades.find(({ id }) => id === tarea)?.partida;
+    return db.listado("avances").find(({ par, fecha }) => partida && par === partida && texto(fecha) >= hoy);
   }
 
   /** Antes de los planes semanales, un parte por planilla de avance, sin horas. */

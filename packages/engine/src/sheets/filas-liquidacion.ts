@@ -137,7 +137,7 @@ const LIQ_FILAS_V2: readonly FilaLiquidacion[] = [
   suelta(
     "reajusteAdicionales",
     INFORMATIVO,
-    "Reajuste de adicionales con fórmula propia (RLGCP 209.2; incluido en Reajustes)",
+    "Reajuste de subpresupuestos y adicionales con fórmula propia (RLGCP 209.2; incluido en Reajustes)",
   ),
   suelta("amortAvance", POR_AVANCE, "Amortización del adelanto por avance (RLGCP 178.5 y 180.3)"),
   suelta("deduccionesAvance", POR_AVANCE, "Deducciones de reajuste por el adelanto por avance"),
@@ -227,9 +227,9 @@ const ROTULOS: { readonly [clave: string]: PorRegimen } = {
     `Intereses legales por pagos tardíos ${INTERESES_REF}; según contrato y Código Civil)`,
   ],
   reajusteAdicionales: () => [
-    "Reajuste de adicionales con fórmula propia (RLGCP 209.2; incluido en Reajustes)",
-    "Reajuste de adicionales con fórmula propia (RLCE 38.3; incluido en Reajustes)",
-    "Reajuste de adicionales con fórmula propia (según contrato; incluido en Reajustes)",
+    "Reajuste de subpresupuestos y adicionales con fórmula propia (RLGCP 209.2; incluido en Reajustes)",
+    "Reajuste de subpresupuestos y adicionales con fórmula propia (RLCE 38.3; incluido en Reajustes)",
+    "Reajuste de subpresupuestos y adicionales con fórmula propia (según contrato; incluido en Reajustes)",
   ],
   amortAvance: () => [
     "Amortización del adelanto por avance (RLGCP 178.5 y 180.3)",

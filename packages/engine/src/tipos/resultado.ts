@@ -132,6 +132,8 @@ export interface HojaPolinomica {
   suma: Salida;
   sinMonomio: Salida;
   estado: string;
+  /** Gastos generales y utilidad de sus partidas, sobre el costo directo. */
+  tasas: { gg: Salida; ut: Salida };
 }
 
 export interface HojaPolinomicaFormula extends HojaPolinomica {
@@ -196,12 +198,13 @@ export interface HojaReajuste {
 
 export interface FormulaAdicionalPublica {
   formula: string;
-  periodos: { per: number; base: Salida; reaj: Salida }[];
+  /** En un mes cerrado, con el K y el reajuste de su cierre. */
+  periodos: { per: number; base: Salida; k: Salida; reaj: Salida }[];
   monomios: { num: number; est: string }[];
   sumaCoef: Salida;
   estado: string;
   terminos: { num: number; elem: string; p: Salida[] }[];
-  k: { p: Salida[] };
+  k: { iad: Salida; iaav: Salida; p: Salida[] };
 }
 
 export interface AvanceCalculado {

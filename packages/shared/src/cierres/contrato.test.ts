@@ -63,6 +63,23 @@ describe("documentos de modificación", () => {
   ])("%s", (...caso) => comprobar(obra, caso));
 });
 
+describe("con un cierre que solo guardó sus cantidades", () => {
+  const modificacion = (cant: number, doc: string) => ({
+    ...{ num: doc, tipo: "Mayor metrado", par: "C", cant, doc, fecha: "2024-02-01", estado: "Aprobado" },
+  });
+  const obra: Obra = {
+    ...cerrada,
+    proyecto: [{ inicio: "2024-01-10", sistema: "Precios unitarios" }],
+    cierre_detalle: [{ per: 1, cod: "C", cvig: 120, cacum: 10 }],
+    contrato: [{ cod: "C", cbase: 100, pu: 1, origen: "Base", estado: "Aprobado" }],
+    modificaciones: [modificacion(20, "MM-01"), modificacion(100, "MM-02")],
+  };
+  it.each<Caso>([
+    ["lo que ya contenía", "modificaciones", "1", { cant: 2 }, "sus filas no cambian", "modificaciones"],
+    ["lo que se aprobó después", "modificaciones", "2", { cant: 10 }, null],
+  ])("%s", (...caso) => comprobar(obra, caso));
+});
+
 describe("días de los mayores gastos generales", () => {
   const obra: Obra = {
     ampliaciones: [

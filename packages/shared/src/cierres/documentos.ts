@@ -9,10 +9,9 @@ import { CIERRES_CONSERVADOS, rechazoPeriodo } from "./politica";
 
 interface EstadoDocumento {
   partidas: Set<string>;
-  /** Algún cierre ya contenía filas suyas aprobadas. */
-  entro: boolean;
-  filas: number;
-  aprobadas: number;
+  filas: { tabla: string; fila: FilaObra }[];
+  /** Algún cierre ya contenía filas suyas aprobadas; se averigua al preguntarlo. */
+  entro?: boolean;
   /** El que resulta de sus filas. */
   derivado: string;
   /** El de su fila en `modif_docs` o, sin él, el derivado. */
@@ -28,17 +27,20 @@ const deLosCierres = (lector: LectorObra) =>
 function entroEnUnCierre(lector: LectorObra, tabla: string, fila: FilaObra): boolean {
   const usada = fueUsado(lector, tabla, fila.id);
   if (usada !== null) return usada;
-  // Un cierre que no guardó lo que usó lo dice con sus cantidades.
+  // Un cierre que no guardó lo que usó lo dice con sus cantidades: sin la fila suman lo que él tenía.
   const cerradas = deLosCierres(lector);
   if (!cerradas.size) return true;
   if (tabla === "contrato") return cerradas.has(clave(fila.cod));
-  if ([fila.tipo, fila.cant, fila.fecha].some(vacio)) return false;
-  const partida = lector.listar("contrato").find(c => clave(c.cod) === clave(fila.par));
-  return difierenNum(cerradas.get(clave(fila.par))?.vigente, partida?.cbase);
+  const partida = clave(fila.par);
+  const vigente = cerradas.get(partida)?.vigente;
+  if (typeof vigente !== "number" || [fila.tipo, fila.cant, fila.fecha].some(vacio)) return false;
+  const otras = lector.listar("modificaciones").filter(m => m.id !== fila.id);
+  const sinElla = cantidadVigente(lector.listar("contrato"), otras, partida);
+  return Math.abs(vigente - sinElla) > TOLERANCIA_CANTIDAD;
 }
 
 /** Los documentos como estaban antes de los cambios, por su clave. */
-export function documentosAntes(
+function documentosAntes(
   lector: LectorObra,
   tabla: string,
   cambios: readonly CambioFila[],
@@ -52,20 +54,14 @@ export function documentosAntes(
     const doc = clave(fila.doc);
     if (!doc) return;
     let d = documentos.get(doc);
-    if (!d)
-      documentos.set(
-        doc,
-        (d = { partidas: new Set(), entro: false, filas: 0, aprobadas: 0, derivado: "", estado: "" }),
-      );
+    if (!d) documentos.set(doc, (d = { partidas: new Set(), filas: [], derivado: "", estado: "" }));
     d.partidas.add(clave(partida));
-    d.entro ||= entroEnUnCierre(lector, de, fila);
-    d.filas++;
-    if (aprobada(fila)) d.aprobadas++;
+    d.filas.push({ tabla: de, fila });
   };
   for (const f of antes("contrato")) if (texto(f.origen) === "Adicional") sumar("contrato", f, f.cod);
   for (const f of antes("modificaciones")) sumar("modificaciones", f, f.par);
   for (const d of documentos.values())
-    d.estado = d.derivado = d.aprobadas === d.filas ? "Aprobado" : "Borrador";
+    d.estado = d.derivado = d.filas.every(f => aprobada(f.fila)) ? "Aprobado" : "Borrador";
   for (const f of antes("modif_docs")) {
     const d = documentos.get(clave(f.cod));
     if (d && !vacio(f.estado)) d.estado = texto(f.estado);
@@ -90,8 +86,15 @@ export function reglasDocumentosAprobados(
 }
 
 /** Un cierre contenía lo aprobado por el documento, y alguna de sus partidas ya se valorizó. */
-const seValorizo = (documento: EstadoDocumento, valorizadas: ReadonlySet<string>): boolean =>
-  documento.entro && [...documento.partidas].some(par => valorizadas.has(par));
+function seValorizo(
+  lector: LectorObra,
+  documento: EstadoDocumento,
+  valorizadas: ReadonlySet<string>,
+): boolean {
+  if (![...documento.partidas].some(par => valorizadas.has(par))) return false;
+  documento.entro ??= documento.filas.some(({ tabla, fila }) => entroEnUnCierre(lector, tabla, fila));
+  return documento.entro;
+}
 
 function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): void {
   const valorizadas = partidasConCierre(lector);
@@ -107,7 +110,7 @@ function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): vo
       throw rechazoPeriodo(
         `El documento ${doc} está aprobado y sus filas de Contrato y Modificaciones lo citan por su código: no se renombra. Si el código está mal, anúlelo con su motivo y registre el documento con el código correcto.`,
       );
-    if (!seValorizo(documento, valorizadas)) continue;
+    if (!seValorizo(lector, documento, valorizadas)) continue;
     if (documento.estado === "Aprobado" && despues && difierenNum(antes?.gg_monto, despues.gg_monto))
       throw rechazoPeriodo(
         `El documento ${doc} está aprobado y sus partidas se valorizaron en períodos cerrados con su GG propio: no cambia. Si una adenda, resolución o laudo lo rectifica, use «Cambios contractuales…» en Proyecto. ${CIERRES_CONSERVADOS}`,
@@ -133,7 +136,7 @@ function reglaFilas(lector: LectorObra, tabla: string, cambios: readonly CambioF
   const documentos = documentosAntes(lector, tabla, cambios);
   const protegido = (fila: FilaObra): boolean => {
     const documento = documentos.get(clave(fila.doc));
-    return documento?.estado === "Aprobado" && seValorizo(documento, valorizadas);
+    return documento?.estado === "Aprobado" && seValorizo(lector, documento, valorizadas);
   };
   for (const cambio of suyos) {
     const { antes, despues } = cambio;

@@ -17,7 +17,7 @@ import {
   type Turno,
 } from "./modelo";
 import { type Entrada, esFecha, fecha, numero, texto } from "./modelo-lectores";
-import type { ActividadGestion } from "./modelo-tablas";
+import { type ActividadGestion, TABLAS_G } from "./modelo-tablas";
 import {
   type AplicarAccion,
   agregar,
@@ -216,14 +216,48 @@ export const lineaBase: AplicarAccion = (g, { id, datos }, { ahora, autor }) => 
   agregar(g, "lineasBase", linea);
 };
 
-/** Vuelve a la versión del plan que había antes, o después, de un cambio que consta en el historial. */
+/**
+ * Falso si algo más que el plan cambió después de esas operaciones: lo que crearon ya puede estar en uso.
+ */
+export function siembraIntacta(
+  { auditoria }: Pick<DocumentoGestion, "auditoria">,
+  siembra: readonly unknown[],
+): boolean {
+  const desde = auditoria.findIndex(({ id }) => id === siembra[0]);
+  const despues = auditoria.slice(desde + siembra.length);
+  return (
+    desde >= 0 &&
+    siembra.every((id, i) => auditoria[desde + i]?.id === id) &&
+    despues.every(({ planDespues }) => planDespues !== undefined)
+  );
+}
+
+/** Un registro lleva el id de la operación que lo creó. */
+function retirarSembrados(g: Borrador, siembra: readonly unknown[]): void {
+  if (!siembraIntacta(g, siembra)) {
+    throw new ErrorUsuario("Esos registros ya no se pueden retirar: la gestión de la obra cambió después.");
+  }
+  const creados = new Set(siembra);
+  const listas = TABLAS_G.filter(tabla => g[tabla].some(({ id }) => creados.has(id)));
+  const quedan = listas.map(tabla => [tabla, g[tabla].filter(({ id }) => !creados.has(id))]);
+  Object.assign(g, fijar(Object.fromEntries(quedan)));
+}
+
+/**
+ * Vuelve a la versión del plan que había antes, o después, de un cambio que consta en el historial; con `siembra`,
+ * también retira los registros que esas operaciones crearon de una vez.
+ */
 export const revertirPlanificacion: AplicarAccion = (g, { datos }, contexto) => {
-  const { plan } = datos;
+  const { plan, siembra } = datos;
   if (!esRegistro(plan) || !Array.isArray(plan.actividades) || !esRegistro(plan.config)) {
     throw new ErrorUsuario("Indique la versión del cronograma que desea recuperar.");
   }
   const pedida = { actividades: plan.actividades, config: plan.config } as unknown as PlanGestion;
   const [actual, anterior] = [huellaPlan(g), huellaPlan(pedida)];
+  if (Array.isArray(siembra)) {
+    retirarSembrados(g, siembra);
+    if (actual === anterior) return;
+  }
   if (!g.auditoria.some(({ planAntes, planDespues }) => planDespues === actual && planAntes === anterior)) {
     throw new ErrorUsuario(
       "Ese cambio ya no se puede deshacer: el cronograma cambió después (otra ventana o persona) o la versión no corresponde a esta obra.",

@@ -63,7 +63,8 @@ const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
   incidencias: soloMientras("Abierta"),
   compromisos: {
     admitir(g, datos, previo) {
-      const planes = [texto(datos, "semana"), ...(previo ? [previo.semana] : [])];
+      // Quien edita solo envía lo que cambia.
+      const planes = [texto({ ...previo, ...datos }, "semana"), ...(previo ? [previo.semana] : [])];
       rechazar(
         planes.some(plan => buscar(g, "semanas", plan).estado !== "Borrador"),
         "El plan semanal ya está comprometido; su contenido se conserva.",
@@ -94,6 +95,16 @@ const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
       ),
   },
 };
+
+/** Si el registro todavía se edita; lo confirmado tiene sus propias operaciones. */
+export function admiteEdicion(g: DocumentoGestion, tabla: TablaG, previo: RegistroG): boolean {
+  try {
+    (REGLAS[tabla] as Regla<TablaG> | undefined)?.admitir?.(g, {}, previo);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 function guardarEn<T extends TablaG>(g: Borrador, tabla: T, datos: Entrada, idNuevo: string): void {
   const regla = REGLAS[tabla] as Regla<T> | undefined;

@@ -57,7 +57,9 @@ export const cerrarSemana: AplicarAccion = (g, { datos }, { ahora, hoy }) => {
   if (plan.estado !== "Comprometida") throw new ErrorUsuario("Primero comprometa el plan semanal.");
   if (hoy < finSemana(plan)) throw new ErrorUsuario("La semana todavía no ha terminado.");
   if (compromisosDe(g, plan.id).some(c => !c.causa && !cumplido(g, c))) {
-    throw new ErrorUsuario("Registre la causa y acción de cada compromiso incumplido.");
+    throw new ErrorUsuario(
+      "Registre la causa y acción de cada compromiso incumplido: en Compromisos, botón «Causa / mejora».",
+    );
   }
   cambiar(g, "semanas", plan, { estado: "Cerrada", fechaCierre: ahora, ppc: ppc(g, plan.id).ppc });
 };

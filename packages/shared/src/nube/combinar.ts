@@ -1,5 +1,5 @@
 // Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
-import { parseHlc, type SelloHlc } from "../hlc";
+import { fmtHlc, parseHlc, type SelloHlc } from "../hlc";
 import { type DatosSync, mismoValor } from "../sync/filas";
 import type { CambioNube, FilaNube, PerdidaNube, Sellos, VersionNube } from "./formato";
 
@@ -41,6 +41,10 @@ interface Combinada {
 }
 
 const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
+const deAutor = (sello: SelloHlc, autor: string): SelloHlc => {
+  const { ms, c } = parseHlc(sello)!;
+  return fmtHlc(ms, c, autor);
+};
 const SIN_CAMBIO: Combinada = { fila: null, perdidas: [] };
 
 export function combinar(actual: FilaNube | undefined, cambio: CambioNube, memoria: MemoriaNube): Combinada {
@@ -63,6 +67,8 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube)
   const final: DatosSync = { ...actual.data };
   const tomadas: Record<string, SelloHlc> = {};
   const perdidas = new Perdidas();
+  let nuevo: SelloHlc | undefined;
+  const sellar = () => (nuevo ??= memoria.sellar(hlc, actual.hlc));
   for (const columna of cambiadas(actual.data, data)) {
     if (base && mismoValor(data?.[columna], base[columna])) continue;
     const valor = data?.[columna] ?? null;
@@ -71,7 +77,8 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube)
     const sabia = base ? mismoValor(previo, base[columna]) : false;
     if (sabia || mio > suyo) {
       final[columna] = valor;
-      tomadas[columna] = mio;
+      // Otro pudo escribir después lo mismo que ya había: lo que entra tiene que quedar como lo último.
+      tomadas[columna] = mio > suyo ? mio : deAutor(sellar(), autorDe(mio));
       if (!sabia && seDice(cambio, memoria.reciente(suyo))) perdidas.anotar(suyo, columna, previo);
     } else if (!cambio.sellos || esNoticia(memoria, mio, suyo)) {
       perdidas.anotar(mio, columna, valor, memoria.equipo);
@@ -80,12 +87,12 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube)
   const escritas = Object.keys(tomadas);
   let fila: FilaNube | null = null;
   if (escritas.length > 0) {
-    const comoSeEnvio = hlc > actual.hlc && cambiadas(final, data).length === 0;
+    const comoSeEnvio = !nuevo && hlc > actual.hlc && cambiadas(final, data).length === 0;
     const sellos = { ...sellosTras(actual, [], hlc), ...tomadas };
     fila = {
       tbl,
       id,
-      hlc: comoSeEnvio ? hlc : memoria.sellar(hlc, actual.hlc),
+      hlc: comoSeEnvio ? hlc : sellar(),
       deleted: 0,
       data: final,
       sellos,
@@ -126,7 +133,9 @@ function conBorrado(
     return { fila: null, perdidas: perdidas.lista(actual, data) };
   }
   if (deleted) {
-    for (const columna of cambiadas(actual.data, base ?? actual.data)) {
+    // Lo que tenía a la vista quien la borró. En una fila sin `base` no se sabe.
+    const vista = base === undefined ? actual.data : (base ?? data);
+    for (const columna of cambiadas(actual.data, vista)) {
       perdidas.anotar(selloDeColumna(actual, columna), columna, actual.data?.[columna] ?? null);
     }
     if (sellos) {

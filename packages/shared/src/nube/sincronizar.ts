@@ -1,7 +1,7 @@
 // Sube lo que cambió en este equipo y baja lo de los demás. En ese orden: un cierre vale con lo que se sabía al cerrar.
 import { agruparPor } from "../agrupar-por";
 import { ErrorUsuario } from "../errores";
-import { parseHlc } from "../hlc";
+import { fmtHlc, parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
 import { type DatosSync, mismoValor, soloCambia, validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
@@ -25,6 +25,8 @@ const MARGEN_RELOJ = 23 * HORA;
 const ADELANTO_MAX = 24 * HORA;
 /** Nadie vuelve a un respaldo más viejo. */
 const CAUSADAS_MS = 30 * 24 * HORA;
+/** De una fila que el servidor no tiene: si después llega de otro equipo, es más nueva. */
+const SIN_FILA = fmtHlc(0, 0, "nube");
 const MSG_CUARENTENA = "La fila recibida de la nube necesita revisión y se conservó en Conflictos: ";
 const MSG_RESTAURADO = "El servidor se acaba de restaurar de un respaldo. Sincronice otra vez.";
 const MSG_INCOMPLETA =
@@ -190,9 +192,9 @@ export class SyncClient {
       const enviado = exacto ?? suyos.at(-1)!;
       const { tbl, id, motivo, detalle, hlc, deleted, data } = ajuste;
       // Lo que se sube otra vez lo escribieron todos: a cada uno le toca lo suyo.
-      const ajeno = enviado.sellos && parseHlc(enviado.hlc)?.nodo !== this.almacen.equipo;
+      const ajeno = enviado.sellos && parseHlc(enviado.hlc)?.nodo !== almacen.equipo;
       const perdedor = ajuste.perdedor ?? (motivo === "rechazada" && !ajeno ? enviado : null);
-      if (motivo === "rechazada" && detalle) this.#rechazos.add(detalle);
+      if (motivo === "rechazada" && detalle && !ajeno) this.#rechazos.add(detalle);
       const fallo = this.#fallo(ajuste);
       if (fallo) {
         perdidas.push({ tbl, id, ganador: null, perdedor: ajuste, motivo: MSG_CUARENTENA + fallo });
@@ -211,14 +213,14 @@ export class SyncClient {
         });
       }
       // De dos ajustes de una fila, vale el último.
-      finales.set(claveFila(ajuste), ajuste);
+      finales.set(claveFila(ajuste), deleted && !data ? { ...ajuste, hlc: SIN_FILA } : ajuste);
     }
     // De varios cambios de una fila, el último es como quedó aquí.
     const filas = [...finales].map(([clave, fila]) => ({
       ...fila,
       enviado: enviados.get(clave)!.at(-1)!.hlc,
     }));
-    this.#anotar(this.almacen.asentar(seqs, filas, perdidas.filter(vale)));
+    this.#anotar(almacen.asentar(seqs, filas, perdidas.filter(vale)));
   }
 
   // ——— Bajar ———

@@ -134,6 +134,7 @@ function Curva({ datos, filas, compacta }: PropsParte & { compacta: boolean }) {
           corte={datos._cab.corte ?? 0}
           simboloMoneda={simboloMoneda(datos._cab)}
           cdVigente={datos.cdVigente}
+          planes={datos.planes}
           compacto={compacta}
           tablaInicial={!compacta}
         />

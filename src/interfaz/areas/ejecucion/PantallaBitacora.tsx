@@ -40,6 +40,7 @@ export function PantallaBitacora() {
       titulo={internacional ? "Bitácora de obra" : "Bitácora"}
       vista="bitacora"
       tabla="bitacora"
+      porElFinal
       columnas={internacional ? SIN_CUADERNO : COLUMNAS_GRILLA.bitacora}
       contexto={contexto}
       nota={internacional ? NOTA_SIN_CUADERNO : segunRegimen(NOTA, NOTA, NOTA_SIN_CUADERNO)}

@@ -23,6 +23,7 @@ export const PantallaCalidad = () => (
     titulo="Controles de calidad"
     vista="ensayos"
     tabla="ensayos"
+    porElFinal
     columnas={COLUMNAS_GRILLA.ensayos}
     contexto={contexto}
     nota={notaDe(useTextoRegimen()(DIRECTIVA, DIRECTIVA, ""))}

@@ -17,6 +17,9 @@ export function Miniatura({ foto, grande = false }: { foto: Foto; grande?: boole
   }, [id, huella, grande]);
 
   const actual = imagen?.huella === huella ? imagen : null;
-  if (actual?.uri) return <img className="gal-imagen" src={actual.uri} alt={tituloDe(foto)} loading="lazy" />;
+  if (actual?.uri)
+    return (
+      <img draggable={false} className="gal-imagen" src={actual.uri} alt={tituloDe(foto)} loading="lazy" />
+    );
   return <span className="gal-imagen">{actual ? "Imagen no disponible" : "Cargando imagen…"}</span>;
 }

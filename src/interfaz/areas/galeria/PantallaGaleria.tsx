@@ -1,14 +1,17 @@
 import { useMemo, useRef, useState } from "react";
 import { type DestinoFoto, MAX_BYTES_GALERIA, MAX_ELEGIDAS } from "../../../common/galeria";
 import { Acciones } from "../../kit/Acciones";
+import { traeArchivos } from "../../kit/arrastre";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
 import { pedirConfirmacion } from "../../kit/dialogos";
 import { EstadoVacio } from "../../kit/Insignia";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
+import { mostrarAviso } from "../../nucleo/avisos";
 import { leerEstado, useEstado } from "../../nucleo/estado";
 import { textoConteo, textoTamano } from "../../nucleo/formato";
 import { invocarConAviso } from "../../nucleo/peticiones";
+import { useRecordado } from "../../nucleo/recordado";
 import {
   type Foto,
   filtrar,
@@ -49,8 +52,8 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
   const editable = usePuedeEditar();
   const obra = useEstado(e => e.obra.obraId);
   const { subiendo } = useLote(obra);
-  const [filtros, fijarFiltros] = useState(SIN_FILTROS);
-  const [pagina, irAPagina] = useState(0);
+  const [filtros, fijarFiltros] = useRecordado("galeria:filtros", SIN_FILTROS);
+  const [pagina, irAPagina] = useRecordado("galeria:pagina", 0);
   const [marcadas, elegir] = useState<readonly string[]>([]);
   const [original, conservarOriginal] = useState(false);
   const [destino, fijarDestino] = useState(() => destinoInicial(galeria));
@@ -79,7 +82,18 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
   const eliminar = async () => {
     const texto = `¿Quitar ${textoConteo(seleccion.length, "foto", "fotos")} de esta obra? Los archivos originales del equipo se conservan. Las fotos vinculadas a documentos no se eliminarán. Puede deshacer con Ctrl+Z.`;
     if (!(await pedirConfirmacion("Eliminar fotos", texto, "Eliminar", true))) return;
-    await invocarConAviso("galeria:borrar", { ids: seleccion });
+    const hecho = await invocarConAviso("galeria:borrar", { ids: seleccion });
+    if (hecho) {
+      const { borradas, vinculadas } = hecho;
+      const quedan =
+        vinculadas > 0
+          ? ` ${textoConteo(vinculadas, "vinculada a documentos sigue", "vinculadas a documentos siguen")} en la galería.`
+          : "";
+      mostrarAviso(
+        "ok",
+        `Se ${borradas === 1 ? "quitó" : "quitaron"} ${textoConteo(borradas, "foto", "fotos")}.${quedan}`,
+      );
+    }
     await recargar();
   };
 
@@ -94,7 +108,7 @@ function Contenido({ galeria, recargar }: { galeria: Galeria; recargar: () => Pr
       onDragOver={evento => evento.preventDefault()}
       onDrop={evento => {
         evento.preventDefault();
-        cargar(evento.dataTransfer.files);
+        if (traeArchivos(evento)) cargar(evento.dataTransfer.files);
       }}
     >
       <CabeceraPantalla

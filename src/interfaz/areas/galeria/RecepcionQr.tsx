@@ -17,7 +17,7 @@ const PASOS = [
   "Conecte ambos equipos al mismo Wi-Fi o punto de acceso local.",
   "Elija la red de la laptop y genere el QR. Si Windows pregunta, permita solo la red privada de confianza.",
   "Escanee con la cámara del celular, elija las fotos y envíelas.",
-  "Revise los nombres y acepte las recibidas. Luego guarde la obra.",
+  "Revise las fotos y acepte las recibidas. Luego guarde la obra.",
 ];
 
 /** Fotos que llegan de un teléfono. Al salir de la ventana nada queda escuchando. */
@@ -160,6 +160,7 @@ export function RecepcionQr({ alCerrar }: { alCerrar: () => void }) {
       <ul className="gal-recibidas">
         {pendientes.map(foto => (
           <li key={foto.id}>
+            <Recibida id={foto.id} nombre={foto.nombre} />
             <span>
               {foto.nombre} · {textoTamano(foto.bytes)}
             </span>
@@ -182,6 +183,22 @@ export function RecepcionQr({ alCerrar }: { alCerrar: () => void }) {
       </ul>
     </Modal>
   );
+}
+
+/** Se acepta lo que se ve. */
+function Recibida({ id, nombre }: { id: string; nombre: string }) {
+  const [src, mostrar] = useState("");
+  useEffect(() => {
+    let vigente = true;
+    invocar("galeria:qrMiniatura", { id }).then(
+      leida => vigente && mostrar(leida),
+      () => {},
+    );
+    return () => {
+      vigente = false;
+    };
+  }, [id]);
+  return src ? <img src={src} alt={nombre} draggable={false} /> : <i className="gal-recibida" />;
 }
 
 const CodigoQr = ({ estado: { qr, url, expira } }: { estado: Estado }) => (

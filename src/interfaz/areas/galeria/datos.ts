@@ -54,7 +54,9 @@ export type Filtros = typeof SIN_FILTROS;
 
 export function filtrar(fotos: readonly Foto[], { texto, fecha, frente, par }: Filtros): readonly Foto[] {
   const buscado = normaliza(texto);
-  return fotos.filter(foto => {
+  // Lo último que se fotografió, primero.
+  const ordenadas = fotos.toReversed().sort((a, b) => (b.fecha ?? "").localeCompare(a.fecha ?? ""));
+  return ordenadas.filter(foto => {
     if ((fecha && foto.fecha !== fecha) || (frente && foto.frente !== frente) || (par && foto.par !== par))
       return false;
     const { titulo, nombre, descripcion, etiquetas } = foto;

@@ -56,6 +56,7 @@ export async function seguirLote(): Promise<void> {
     marcar(i, await subir(archivo));
   }
   cambiar({ subiendo: false });
+  avisarRepetidas();
   avisarFuera();
 }
 
@@ -77,6 +78,14 @@ async function subir(archivo: File): Promise<Omit<Subida, "archivo">> {
   } catch (error) {
     return { estado: "error", mensaje: mensajeDe(error) };
   }
+}
+
+/** Una foto que ya estaba no aparece dos veces: si nadie lo dice, parece que no llegó. */
+function avisarRepetidas(): void {
+  const repetidas = lote.leer().subidas.filter(({ estado }) => estado === "duplicada");
+  if (repetidas.length === 0) return;
+  const cuantas = textoConteo(repetidas.length, "foto ya estaba", "fotos ya estaban");
+  mostrarAviso("info", `${cuantas} en la galería.`, repetidas.map(({ archivo }) => archivo.name).join(", "));
 }
 
 /** Quien se fue a otra pantalla también se entera de que terminó. */

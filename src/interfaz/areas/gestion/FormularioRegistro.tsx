@@ -5,6 +5,7 @@ import { CampoCifra } from "../../kit/CampoCifra";
 import { Modal } from "../../kit/Modal";
 import { useDescarte } from "../../kit/useDescarte";
 import { igualJson } from "../../nucleo/pendientes";
+import { CampoCodigo } from "../../tabla/CampoCodigo";
 import {
   type CampoRegistro,
   type ValoresRegistro,
@@ -13,6 +14,7 @@ import {
 } from "./campos";
 import type { PedidoEditor } from "./gestion";
 import { type Opcion, opcionesDe } from "./rotulos";
+import { ayudaDeCampo, derivados } from "./sugeridos";
 
 const MAX_TEXTO = 500;
 
@@ -22,6 +24,7 @@ interface PropsCampo {
   valor: unknown;
   /** Por qué no se puede enviar. */
   problema?: string;
+  ayuda: string;
   alCambiar: (valor: unknown) => void;
 }
 
@@ -32,7 +35,31 @@ function opcionesCampo(
   return opciones ?? (ref ? opcionesDe(g, ref) : op?.map(texto => ({ v: texto, l: texto })));
 }
 
-function Campo({ g, campo, valor, problema, alCambiar }: PropsCampo) {
+/** De más, se busca escribiendo: un material se pide por su nombre, no por su código. */
+const MAX_LISTA = 4;
+
+function Buscador({ marcas, opciones, valor, alCambiar }: PropsBuscador) {
+  const rotulos = useMemo(() => opciones.map(({ l }) => l), [opciones]);
+  return (
+    <CampoCodigo
+      {...marcas}
+      valor={opciones.find(({ v }) => v === valor)?.l ?? ""}
+      codigos={rotulos}
+      nombres={SIN_NOMBRES}
+      placeholder="Escriba parte del nombre"
+      alCambiar={escrito => alCambiar(opciones.find(({ l }) => l === escrito)?.v ?? "")}
+    />
+  );
+}
+const SIN_NOMBRES: readonly string[] = [];
+interface PropsBuscador {
+  marcas: { id: string };
+  opciones: readonly Opcion[];
+  valor: string;
+  alCambiar: (valor: string) => void;
+}
+
+function Campo({ g, campo, valor, problema, ayuda, alCambiar }: PropsCampo) {
   const { k, l, t = "text", opcional, valor: marcado } = campo;
   const id = useId();
   const opciones = useMemo(() => opcionesCampo(g, campo), [g, campo]);
@@ -70,7 +97,9 @@ function Campo({ g, campo, valor, problema, alCambiar }: PropsCampo) {
         {l}
         {opcional && !l.endsWith("(opcional)") && <span className="campo-marca"> · opcional</span>}
       </label>
-      {opciones ? (
+      {opciones && (campo.ref || campo.opciones) && opciones.length > MAX_LISTA ? (
+        <Buscador marcas={marcas} opciones={opciones} valor={texto} alCambiar={alCambiar} />
+      ) : opciones ? (
         <select {...comunes} onChange={({ target }) => alCambiar(target.value)}>
           <option value="">{campo.opciones && opcional ? "— Ninguno —" : "Seleccionar…"}</option>
           {opciones.map(opcion => (
@@ -96,6 +125,7 @@ function Campo({ g, campo, valor, problema, alCambiar }: PropsCampo) {
           onChange={({ target }) => alCambiar(target.value)}
         />
       )}
+      {ayuda && <p className="campo-ayuda">{ayuda}</p>}
       {error}
     </div>
   );
@@ -124,6 +154,12 @@ export function FormularioRegistro(props: PropsFormulario) {
   const idFormulario = useId();
   const { pedirCierre, pregunta } = useDescarte(valores, () => !igualJson(valores, limpio), cerrar);
 
+  /** Al corregir un registro, cada campo conserva lo suyo. */
+  const alElegir = ({ k, ref }: CampoRegistro, valor: unknown): ValoresRegistro => {
+    if (!ref || pedido.datos.id) return {};
+    const pide = new Set(campos.map(campo => campo.k));
+    return Object.fromEntries(Object.entries(derivados(g, k, valor)).filter(([otro]) => pide.has(otro)));
+  };
   const enviar = async (evento: FormEvent) => {
     evento.preventDefault();
     if (enviando.current || ocupado) return;
@@ -173,8 +209,9 @@ export function FormularioRegistro(props: PropsFormulario) {
             campo={campo}
             valor={valores[campo.k]}
             problema={problema?.k === campo.k ? problema.mensaje : undefined}
+            ayuda={ayudaDeCampo(g, campo, valores)}
             alCambiar={valor => {
-              fijarValores(antes => ({ ...antes, [campo.k]: valor }));
+              fijarValores(antes => ({ ...antes, ...alElegir(campo, valor), [campo.k]: valor }));
               fijarProblema(null);
             }}
           />

@@ -1,16 +1,18 @@
 import { useMemo } from "react";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
-import { Icono } from "../../kit/Icono";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
+import { Pestanas } from "../../kit/Pestanas";
 import { fechaCorta } from "../../nucleo/formato";
 import { exportarPdf, exportarXlsx, invocarConAviso } from "../../nucleo/peticiones";
 import { avisarArchivo } from "./archivo";
 import { avisoAmbiguas, lineasColisiones } from "./avisos";
+import { datosEscritos } from "./campos";
 import { DialogoEvidencias } from "./DialogoEvidencias";
 import { FormularioRegistro } from "./FormularioRegistro";
 import type { Gestion, PropsGestion } from "./gestion";
-import { pestanaDe, SECCIONES_GESTION, type Seccion } from "./pestanas";
+import { franjaDe, vistaDe } from "./pestanas";
+import { SECCIONES, type Seccion, tituloPestana } from "./titulos";
 import { useGestion } from "./useGestion";
 import { hoyDe } from "./vistas/fecha-base";
 import "./gestion.css";
@@ -53,33 +55,13 @@ function Avisos({ gestion: { g, vista, pestana } }: PropsGestion) {
   );
 }
 
-const Pestanas = ({ seccion, gestion }: PropsGestion & { seccion: Seccion }) => (
-  <div className="pestanas ges-pestanas" role="tablist" aria-label="Vistas de gestión">
-    {SECCIONES_GESTION[seccion].pestanas.map(id => {
-      const activa = id === gestion.pestana;
-      return (
-        <button
-          key={id}
-          type="button"
-          role="tab"
-          aria-selected={activa}
-          className={activa ? "activa" : undefined}
-          onClick={() => gestion.irATab(id)}
-        >
-          {pestanaDe(id).titulo}
-        </button>
-      );
-    })}
-  </div>
-);
-
 function Contenido({ seccion, gestion }: PropsGestion & { seccion: Seccion }) {
   const { pestana } = gestion;
-  const { franja } = SECCIONES_GESTION[seccion];
-  const { Vista } = pestanaDe(pestana);
+  const Franja = franjaDe(seccion, pestana);
+  const Vista = vistaDe(pestana);
   return (
     <>
-      {franja && (franja.en?.includes(pestana) ?? true) && <franja.Vista gestion={gestion} />}
+      {Franja && <Franja gestion={gestion} />}
       <Vista key={pestana} gestion={gestion} />
     </>
   );
@@ -90,8 +72,8 @@ const resumenDe = ({ vista, g }: Gestion): string =>
 
 /** Una de las seis pantallas del documento de gestión: la sección dice cuál. */
 export function PantallaGestion({ seccion }: { seccion: Seccion }) {
-  const { titulo, pestanas } = SECCIONES_GESTION[seccion];
-  const pantalla = useGestion(pestanas[0]!);
+  const { titulo, pestanas } = SECCIONES[seccion];
+  const pantalla = useGestion(seccion);
   const { gestion, error, editor, evidencias } = pantalla;
   if (!gestion) {
     return (
@@ -139,18 +121,14 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
         )}
         <BotonMostrarAyuda />
       </CabeceraPantalla>
-      {pestanas.length > 1 && <Pestanas seccion={seccion} gestion={gestion} />}
-      {error && !editor && (
-        <div className="ges-error" role="alert">
-          <Icono n="alerta" />
-          <span>{error}</span>
-          <Boton
-            variante="fantasma"
-            icono="cerrar"
-            title="Cerrar aviso"
-            onClick={() => pantalla.fijarError("")}
-          />
-        </div>
+      {pestanas.length > 1 && (
+        <Pestanas
+          className="pestanas ges-pestanas"
+          rotulo="Vistas de gestión"
+          pestanas={pestanas.map(id => ({ id, titulo: tituloPestana(id) }))}
+          actual={gestion.pestana}
+          alElegir={gestion.irATab}
+        />
       )}
       <Avisos gestion={gestion} />
       <Contenido seccion={seccion} gestion={gestion} />
@@ -174,7 +152,8 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
           error={error}
           cerrar={pantalla.cerrarEditor}
           guardar={async valores => {
-            if (await operar(editor.accion, valores, editor.tabla, undefined, editor.despues)) {
+            const datos = datosEscritos(editor, valores);
+            if (await operar(editor.accion, datos, editor.tabla, undefined, editor.despues)) {
               pantalla.cerrarEditor();
             }
           }}

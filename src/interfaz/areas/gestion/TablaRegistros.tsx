@@ -2,10 +2,11 @@ import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { NOMBRES_G, type RegistroG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { normaliza } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
-import { useDeferredValue, useMemo, useState } from "react";
+import { useDeferredValue, useMemo } from "react";
 import { Boton } from "../../kit/Boton";
 import { EstadoVacio } from "../../kit/Insignia";
 import { textoConteo } from "../../nucleo/formato";
+import { useRecordado } from "../../nucleo/recordado";
 import { AccionesRegistro, useMenuAcciones } from "./AccionesRegistro";
 import { anchoAcciones } from "./acciones";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
@@ -35,17 +36,29 @@ export function filtrarRegistros(g: DocumentoGestion, tabla: TablaG, filtro: str
   return registros.filter((_, i) => textos[i]!.includes(buscado));
 }
 
+/** Lo que se anota cada día, con lo último primero. */
+const DE_CADA_DIA: ReadonlySet<TablaG> = new Set([
+  ...(["semanas", "compromisos", "requerimientos", "cotizaciones", "compras"] as const),
+  ...(["partes", "incidencias"] as const),
+]);
+const fechaDe = (registro: RegistroG): string => ("fecha" in registro ? registro.fecha : "");
+
+const enOrden = (tabla: TablaG, registros: readonly RegistroG[]): readonly RegistroG[] =>
+  DE_CADA_DIA.has(tabla)
+    ? registros.toReversed().sort((a, b) => fechaDe(b).localeCompare(fechaDe(a)))
+    : registros;
+
 const claseResumen = (registro: RegistroG) =>
   "resumen" in registro && registro.resumen ? "fila-titulo-2" : undefined;
 
 /** La tabla de la lista que da nombre a la pestaña. */
 export function TablaRegistros({ gestion }: PropsGestion) {
   const tabla = gestion.pestana as TablaG;
-  const [filtro, filtrar] = useState("");
+  const [filtro, filtrar] = useRecordado(`filtro:${tabla}`, "");
   const buscado = useDeferredValue(filtro);
   const { g, permite, abrirFormulario } = gestion;
   const { pantalla } = NOMBRES_G[tabla];
-  const filas = useMemo(() => filtrarRegistros(g, tabla, buscado), [g, tabla, buscado]);
+  const filas = useMemo(() => enOrden(tabla, filtrarRegistros(g, tabla, buscado)), [g, tabla, buscado]);
   const { dibujo, abrir } = useMenuAcciones(tabla, gestion);
   const columnas = useMemo(
     () => [
@@ -87,6 +100,7 @@ export function TablaRegistros({ gestion }: PropsGestion) {
           columnas={columnas}
           filas={filas}
           claseFila={claseResumen}
+          reciente={gestion.reciente}
           vacio={<p className="ges-sin-filas">Ningún registro dice «{buscado}».</p>}
         />
       )}

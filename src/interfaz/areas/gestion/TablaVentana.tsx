@@ -1,16 +1,21 @@
 // Una tabla de lectura con decenas de miles de filas de una línea: solo existen las que se ven.
 import {
   type CSSProperties,
+  type KeyboardEvent,
   type MouseEvent,
   memo,
   type ReactNode,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
 } from "react";
 import { claveColumna, contenidoCelda, esCifra } from "../../kit/columnas-lectura";
 import type { ColumnaTramos } from "../../kit/TablaTramos";
+import { recordado, recordar, useRecordado } from "../../nucleo/recordado";
 
+/** Donde falta ancho, las acciones no reservan el suyo. */
+const ULTIMA = "var(--ges-ultima)";
 const ALTO_FILA = 30;
 /** Filas ya dibujadas a cada lado, y cuántas se avanza de una vez. */
 const MARGEN = 8;
@@ -20,14 +25,15 @@ interface PropsFila<F> {
   fila: F;
   columnas: readonly ColumnaTramos<F>[];
   clase?: string;
+  elegida: boolean;
 }
 
 const claseCelda = <F,>(columna: ColumnaTramos<F>, i: number): string =>
   [i === 0 && "fija", esCifra(columna) && "num", columna.clase].filter(Boolean).join(" ");
 
-const Fila = memo(function Fila<F>({ fila, columnas, clase }: PropsFila<F>) {
+const Fila = memo(function Fila<F extends ConId>({ fila, columnas, clase, elegida }: PropsFila<F>) {
   return (
-    <tr className={clase}>
+    <tr data-fila={fila.id} className={clase} tabIndex={elegida ? 0 : -1} aria-selected={elegida}>
       {columnas.map((columna, i) => (
         <td key={claveColumna(columna)} className={claseCelda(columna, i)}>
           {contenidoCelda(columna, fila)}
@@ -35,7 +41,7 @@ const Fila = memo(function Fila<F>({ fila, columnas, clase }: PropsFila<F>) {
       ))}
     </tr>
   );
-}) as <F>(props: PropsFila<F>) => ReactNode;
+}) as <F extends ConId>(props: PropsFila<F>) => ReactNode;
 
 /** El texto entero de una celda cortada, solo cuando alguien se detiene en ella. */
 function completar({ target }: MouseEvent): void {
@@ -43,19 +49,62 @@ function completar({ target }: MouseEvent): void {
   if (celda && !celda.title && celda.scrollWidth > celda.clientWidth) celda.title = celda.textContent ?? "";
 }
 
+interface ConId {
+  readonly id: string;
+}
+
 interface PropsTablaVentana<F> {
   rotulo: string;
+  /** Con qué se recuerda el lugar en que se dejó. */
+  recuerdo?: string;
   /** Conviene estable: rehace las filas a la vista. */
   columnas: readonly ColumnaTramos<F>[];
   filas: readonly F[];
   claseFila?: (fila: F) => string | undefined;
   vacio?: ReactNode;
+  /** Al aparecer, su fila se elige y toma el foco. */
+  reciente?: string;
 }
 
-export function TablaVentana<F extends { readonly id: string }>(props: PropsTablaVentana<F>) {
-  const { rotulo, columnas, filas, claseFila, vacio } = props;
+export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
+  const { rotulo, columnas, filas, claseFila, vacio, recuerdo = rotulo, reciente = "" } = props;
   const marco = useRef<HTMLDivElement>(null);
   const [primera, mover] = useState(0);
+  const [pedida, elegir] = useRecordado(`fila:${recuerdo}`, "");
+  const lugar = Math.max(
+    0,
+    filas.findIndex(({ id }) => id === pedida),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: solo al llegar se vuelve adonde se estaba.
+  useLayoutEffect(() => void marco.current!.scrollTo(0, recordado(`alto:${recuerdo}`, 0)), []);
+
+  const irA = (destino: number) => {
+    const fila = filas[destino];
+    if (!fila) return;
+    elegir(fila.id);
+    const caja = marco.current!;
+    const arriba = destino * ALTO_FILA;
+    const cabe = caja.clientHeight - 2 * ALTO_FILA;
+    if (arriba < caja.scrollTop) caja.scrollTop = arriba;
+    else if (arriba > caja.scrollTop + cabe) caja.scrollTop = arriba - cabe;
+    requestAnimationFrame(() =>
+      caja.querySelector<HTMLElement>(`[data-fila="${CSS.escape(fila.id)}"]`)?.focus(),
+    );
+  };
+  const mostrada = useRef(reciente);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: una vez por registro, cuando ya está en la tabla.
+  useEffect(() => {
+    const suya = mostrada.current === reciente ? -1 : filas.findIndex(({ id }) => id === reciente);
+    if (suya < 0) return;
+    mostrada.current = reciente;
+    irA(suya);
+  }, [reciente, filas]);
+  const alTeclear = (evento: KeyboardEvent) => {
+    const pasos = { ArrowDown: 1, ArrowUp: -1, PageDown: caben - 2, PageUp: 2 - caben }[evento.key];
+    if (!pasos || !(evento.target as Element).matches("[data-fila]")) return;
+    evento.preventDefault();
+    irA(Math.max(0, Math.min(filas.length - 1, lugar + pasos)));
+  };
   const [caben, medir] = useState(0);
   useLayoutEffect(() => {
     const caja = marco.current!;
@@ -70,20 +119,32 @@ export function TablaVentana<F extends { readonly id: string }>(props: PropsTabl
   const hasta = Math.min(filas.length, desde + caben + 2 * MARGEN + PASO);
   const estilo = {
     "--tramos-columnas": columnas
-      .map(({ ancho, crecer }) => (crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`))
+      .map(({ ancho, crecer }, i) =>
+        i === columnas.length - 1 ? ULTIMA : crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`,
+      )
       .join(" "),
-    "--ges-ultima": `${columnas.at(-1)!.ancho}px`,
+    "--ges-ancho": columnas.at(-1)!.crecer
+      ? `minmax(${columnas.at(-1)!.ancho}px, 1fr)`
+      : `${columnas.at(-1)!.ancho}px`,
     minWidth: columnas.reduce((suma, { ancho }) => suma + ancho, 0),
   } as CSSProperties;
   return (
     <div
       ref={marco}
       className="tramos-marco"
-      onScroll={({ currentTarget }) => mover(Math.floor(currentTarget.scrollTop / ALTO_FILA / PASO) * PASO)}
+      onScroll={({ currentTarget: { scrollTop } }) => {
+        recordar(`alto:${recuerdo}`, scrollTop);
+        mover(Math.floor(scrollTop / ALTO_FILA / PASO) * PASO);
+      }}
     >
       {/* biome-ignore lint/a11y/useKeyWithMouseEvents: quien no usa ratón oye el texto entero. */}
       <table
         onMouseOver={completar}
+        onClick={({ target }) => {
+          const fila = (target as Element).closest<HTMLElement>("[data-fila]");
+          if (fila) elegir(fila.dataset.fila!);
+        }}
+        onKeyDown={alTeclear}
         className="tabla tramos ges-ventana"
         aria-label={rotulo}
         aria-rowcount={filas.length}
@@ -99,8 +160,14 @@ export function TablaVentana<F extends { readonly id: string }>(props: PropsTabl
           </tr>
         </thead>
         <tbody style={{ paddingTop: desde * ALTO_FILA, paddingBottom: (filas.length - hasta) * ALTO_FILA }}>
-          {filas.slice(desde, hasta).map(fila => (
-            <Fila key={fila.id} fila={fila} columnas={columnas} clase={claseFila?.(fila)} />
+          {filas.slice(desde, hasta).map((fila, i) => (
+            <Fila
+              key={fila.id}
+              fila={fila}
+              columnas={columnas}
+              clase={claseFila?.(fila)}
+              elegida={desde + i === lugar}
+            />
           ))}
         </tbody>
       </table>

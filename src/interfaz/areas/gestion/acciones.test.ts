@@ -9,10 +9,10 @@ const rotulos = (tabla: TablaG, registro: object, gestion = gestionDe(null)) =>
 
 test.each<[TablaG, object, string[]]>([
   ["compras", { estado: "Borrador" }, ["Aprobar compra", "Editar", "Evidencias"]],
-  ["compras", { estado: "Aprobada" }, ["Recibir material", "Editar", "Evidencias"]],
-  ["semanas", { estado: "Cerrada" }, ["Reabrir con motivo", "Editar"]],
-  ["incidencias", { estado: "Cerrada" }, ["Editar", "Evidencias"]],
-  ["partes", { estado: "Anulado" }, ["Editar", "Evidencias"]],
+  ["compras", { estado: "Aprobada" }, ["Recibir material", "Evidencias"]],
+  ["semanas", { estado: "Cerrada" }, ["Reabrir con motivo"]],
+  ["incidencias", { estado: "Cerrada" }, ["Evidencias"]],
+  ["partes", { estado: "Anulado" }, ["Evidencias"]],
   ["frentes", {}, ["Editar"]],
 ])("en %s, %j ofrece %j", (tabla, registro, esperados) => {
   expect(rotulos(tabla, registro)).toEqual(esperados);
@@ -20,16 +20,10 @@ test.each<[TablaG, object, string[]]>([
 
 test("un parte sin su avance se reconcilia o se desvincula: no se anula", () => {
   const enviado = { estado: "Confirmado", avanceExportado: true };
-  const corregir = ["Corregir producción", "Anular con motivo", "Editar", "Evidencias"];
+  const corregir = ["Corregir producción", "Anular con motivo", "Evidencias"];
   expect(rotulos("partes", enviado)).toEqual(corregir);
   const perdido = rotulos("partes", enviado, gestionDe(null, { r: { falta: true } }));
-  expect(perdido).toEqual([
-    "Reconciliar avance",
-    "Corregir producción",
-    "Desvincular avance",
-    "Editar",
-    "Evidencias",
-  ]);
+  expect(perdido).toEqual(["Reconciliar avance", "Corregir producción", "Desvincular avance", "Evidencias"]);
 });
 
 test("el supervisor confirma partes y los demás botones le dicen por qué no", () => {

@@ -1,11 +1,14 @@
 // Lo que se puede hacer con cada registro, según su lista y su estado.
-import { alertaReapertura } from "@marevia/shared/gestion/modelo-lean";
+import { porId } from "@marevia/shared/gestion/modelo";
+import { alertaReapertura, faltantes } from "@marevia/shared/gestion/modelo-lean";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { admiteEdicion } from "@marevia/shared/gestion/operaciones-registro";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { campoRegistro } from "./campos";
 import type { Gestion } from "./gestion";
 import {
+  enviarAvance,
   motivoSinAnular,
   pedidoAnular,
   pedidoCorregir,
@@ -94,6 +97,11 @@ function reabrirSemana(semana: RegistroG<"semanas">, gestion: Gestion): void {
 
 const vinculoDe = ({ id }: { id: string }, { vista }: Gestion) => vista.vinculos[id];
 
+const faltanteDe = (
+  g: Gestion["g"],
+  { id, actividad }: Pick<RegistroG<"necesidades">, "id" | "actividad">,
+): number => faltantes(g, actividad).find(necesidad => necesidad.id === id)?.faltante ?? 0;
+
 /** Primero lo que hace avanzar el registro. */
 const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
   restricciones: [resolver("restricciones")],
@@ -124,8 +132,11 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
       hacer: (parte, gestion) => gestion.abrirEditor(pedidoReconciliar(parte, vinculoDe(parte, gestion)!)),
     },
     {
-      ...directa("Enviar a Avances", "marcar_avance", "Confirmado"),
-      cuando: ({ estado, avanceExportado }) => estado === "Confirmado" && !avanceExportado,
+      rotulo: "Enviar a Avances",
+      permiso: "marcar_avance",
+      hacer: enviarAvance,
+      cuando: ({ estado, avanceExportado, actividad }, { g }) =>
+        estado === "Confirmado" && !avanceExportado && porId(g.actividades).get(actividad)?.partida,
     },
     {
       rotulo: "Corregir producción",
@@ -145,6 +156,16 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
       permiso: "anular_parte",
       impide: (parte, gestion) => motivoSinAnular(vinculoDe(parte, gestion)),
       hacer: (parte, gestion) => gestion.abrirEditor(pedidoAnular(parte, vinculoDe(parte, gestion))),
+    },
+  ],
+  necesidades: [
+    {
+      rotulo: "Pedir lo que falta",
+      cuando: (necesidad, { g }) => faltanteDe(g, necesidad) > 0,
+      hacer: ({ actividad, material, almacen, hasta, ...necesidad }, { g, abrirFormulario }) => {
+        const cantidad = faltanteDe(g, { actividad, ...necesidad });
+        abrirFormulario("requerimientos", { actividad, material, almacen, hasta, cantidad });
+      },
     },
   ],
   requerimientos: [directa("Aprobar", "aprobar_requerimiento", "Borrador")],
@@ -173,8 +194,9 @@ const ANCHO_ACCIONES: Partial<Record<TablaG, number>> = {
   semanas: 204,
   compromisos: 178,
   partes: 194,
+  necesidades: 206,
   requerimientos: 142,
-  compras: 174,
+  compras: 216,
   incidencias: 150,
   documentos: 150,
   subcontratos: 150,
@@ -185,6 +207,7 @@ export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion)
   const propias = (PROPIAS[tabla] ?? []) as readonly AccionRegistro[];
   const editar: AccionRegistro = {
     rotulo: "Editar",
+    cuando: (r, { g }) => admiteEdicion(g, tabla, r),
     permiso: "guardar",
     hacer: r => gestion.abrirFormulario(tabla, r),
   };
@@ -193,11 +216,8 @@ export function accionesDe(tabla: TablaG, registro: RegistroG, gestion: Gestion)
     lectura: true,
     hacer: ({ id }) => gestion.abrirEvidencias({ tabla, registro: id }),
   };
-  return [
-    ...propias.filter(({ cuando }) => !cuando || cuando(registro, gestion)),
-    editar,
-    ...(CON_EVIDENCIAS.has(tabla) ? [evidencias] : []),
-  ];
+  const todas = [...propias, editar, ...(CON_EVIDENCIAS.has(tabla) ? [evidencias] : [])];
+  return todas.filter(({ cuando }) => !cuando || cuando(registro, gestion));
 }
 
 /** Por qué una acción visible no se puede pulsar; vacío si se puede. */

@@ -5,6 +5,7 @@ import {
   CAMPOS_COLECCION,
   campoRegistro,
   camposMovimiento,
+  datosEscritos,
   validarFormularioRegistro,
   valoresIniciales,
 } from "./campos";
@@ -43,6 +44,30 @@ test("un registro que se edita conserva sus valores y los que no se piden", () =
     ...{ id: "c1", estado: "Aprobada", cantidad: 4 },
     ...{ cotizacion: "", documento: "" },
   });
+});
+
+test("al editar se envía lo escrito, y lo que otro guardó mientras tanto queda", () => {
+  const { obra, actividad: crear } = GestionDePrueba.conBase();
+  const base = {
+    codigo: "S1",
+    proveedor: "Andes",
+    actividad: crear("A1"),
+    unidad: "m3",
+    cantidad: 10,
+    precio: 1000,
+  };
+  const id = obra.guardar("subcontratos", { ...base, avance: 8, pagado: 0, documento: "Contrato 1" });
+  const pedido = {
+    campos: CAMPOS_COLECCION.subcontratos,
+    datos: { ...obra.g.subcontratos[0]! },
+    accion: "guardar",
+  };
+  const valores = valoresIniciales(pedido, { hoy: LUNES, inicioObra: "" });
+  obra.operar("guardar", { id, pagado: 4000 }, "subcontratos");
+  const datos = datosEscritos(pedido, { ...valores, proveedor: "Andes SAC" });
+  expect(datos).toEqual({ id, proveedor: "Andes SAC" });
+  obra.operar("guardar", datos, "subcontratos");
+  expect(obra.g.subcontratos[0]).toMatchObject({ ...base, proveedor: "Andes SAC", pagado: 4000 });
 });
 
 test("se dice el primer campo que falta, en su orden", () => {

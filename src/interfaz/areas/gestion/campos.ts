@@ -222,6 +222,22 @@ export function valoresIniciales(
   return { ...Object.fromEntries(campos.map(campo => [campo.k, inicial(campo)])), ...datos };
 }
 
+/**
+ * Lo que se envía al guardar: de un registro que ya estaba, solo lo que se escribió. Lo demás pudo cambiarlo otra
+ * persona mientras el formulario seguía abierto.
+ */
+export function datosEscritos(
+  { campos, datos, accion }: { campos: readonly CampoRegistro[]; datos: ValoresRegistro; accion: string },
+  valores: ValoresRegistro,
+): ValoresRegistro {
+  const { id } = datos;
+  if (accion !== "guardar" || !id) return valores;
+  // Un registro antiguo puede no tener un campo obligatorio: va el valor que se mostró.
+  const escrito = ({ k, opcional }: CampoRegistro) =>
+    k in datos ? valores[k] !== datos[k] : !opcional || !!valores[k];
+  return { id, ...Object.fromEntries(campos.filter(escrito).map(({ k }) => [k, valores[k]])) };
+}
+
 const vacio = (valor: unknown): boolean => String(valor ?? "").trim() === "";
 
 function problema({ l, t, ref, op, opciones, valor }: CampoRegistro, dado: unknown): string {

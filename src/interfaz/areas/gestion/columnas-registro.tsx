@@ -1,4 +1,5 @@
 // Las columnas de la tabla de una lista salen de su formulario.
+import { porId } from "@marevia/shared/gestion/modelo";
 import { recibido } from "@marevia/shared/gestion/modelo-almacen";
 import { faltantes } from "@marevia/shared/gestion/modelo-lean";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
@@ -10,8 +11,9 @@ import type { Gestion } from "./gestion";
 import { textoEstadoParte } from "./partes";
 import { numeroGestion, rotuloCompleto } from "./rotulos";
 
-const ANCHOS = { number: 100, date: 98, textarea: 190, text: 120, checkbox: 90 } as const;
-const ANCHO_NOMBRE = 190;
+const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 } as const;
+const ANCHO_PRINCIPAL = 320;
+const ANCHO_SIN_DATOS = 76;
 const ANCHO_REFERENCIA = 140;
 /** Un título de varias palabras, en dos líneas. */
 const ANCHO_TITULO_LARGO = 124;
@@ -20,10 +22,22 @@ const NOMBRES: ReadonlySet<string> = new Set(["nombre", "proveedor", "detalle"])
 const valorDe = (registro: RegistroG, { k }: CampoRegistro) =>
   (registro as unknown as Readonly<Record<string, unknown>>)[k];
 
+/** En qué se mide la cantidad de un registro que no lo dice en otra columna. */
+function unidadDe(g: Gestion["g"], registro: RegistroG): string {
+  if ("unidad" in registro) return "";
+  const requerimiento =
+    "requerimiento" in registro ? porId(g.requerimientos).get(registro.requerimiento) : registro;
+  if (requerimiento && "material" in requerimiento)
+    return porId(g.materiales).get(requerimiento.material)?.unidad ?? "";
+  return "actividad" in registro ? (porId(g.actividades).get(registro.actividad)?.unidad ?? "") : "";
+}
+const unirPalabras = (...palabras: readonly string[]): string => palabras.filter(Boolean).join(" ");
+
 /** Como se lee en la tabla, y como se busca. */
 export function textoCampo({ g }: Pick<Gestion, "g">, registro: RegistroG, campo: CampoRegistro): string {
   const valor = valorDe(registro, campo);
   if (campo.ref) return valor ? rotuloCompleto(g, campo.ref, String(valor)) : "";
+  if (campo.k === "cantidad") return unirPalabras(numeroGestion(valor), unidadDe(g, registro));
   return typeof valor === "number" ? numeroGestion(valor) : fechaCorta(String(valor ?? ""));
 }
 
@@ -54,33 +68,41 @@ const TONOS: readonly (readonly [RegExp, string])[] = [
 export const tonoEstado = (texto: string): string | undefined =>
   TONOS.find(([forma]) => forma.test(texto))?.[1];
 
-function columnaCampo(gestion: Pick<Gestion, "g">, campo: CampoRegistro): ColumnaTramos<RegistroG> {
+/** Ninguno de los registros lo usa: a su columna le basta el título. */
+const sinDatos = (registros: readonly RegistroG[], campo: CampoRegistro): boolean =>
+  registros.every(registro => !valorDe(registro, campo));
+
+function columnaCampo(
+  gestion: Pick<Gestion, "g">,
+  campo: CampoRegistro,
+  registros: readonly RegistroG[],
+): ColumnaTramos<RegistroG> {
   const { k, l, t = "text", ref } = campo;
   const titulo = l.replace(/:.*| \(.*| \/ .*/, "");
-  const ancho = NOMBRES.has(k)
-    ? ANCHO_NOMBRE
-    : ref
-      ? ANCHO_REFERENCIA
-      : k === "codigo" || k === "unidad"
-        ? 90
-        : Math.max(ANCHOS[t], titulo.length > 18 ? ANCHO_TITULO_LARGO : 0);
+  const ancho = ref
+    ? ANCHO_REFERENCIA
+    : k === "codigo" || k === "unidad"
+      ? 90
+      : Math.max(ANCHOS[t], titulo.length > 18 ? ANCHO_TITULO_LARGO : 0);
   return {
     titulo,
     ayuda: l,
-    ancho,
-    crecer: ancho >= ANCHO_REFERENCIA,
+    ancho: sinDatos(registros, campo) ? ANCHO_SIN_DATOS : ancho,
+    crecer: t === "textarea",
     num: t === "number",
     celda: registro => textoCampo(gestion, registro, campo),
   };
 }
 
+/** De qué es cada fila: toma el ancho que sobra. */
+const esPrincipal = ({ k, ref }: CampoRegistro, i: number): boolean => NOMBRES.has(k) || (i === 0 && !!ref);
+
 export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaTramos<RegistroG>[] => [
   ...CAMPOS_COLECCION[tabla]
     .filter(({ k }) => k !== "estado")
     .map((campo, i) => {
-      const columna = columnaCampo(gestion, campo);
-      // La primera queda a la vista al desplazar la tabla: dice de qué es la fila.
-      return i === 0 && campo.ref ? { ...columna, ancho: ANCHO_NOMBRE } : columna;
+      const columna = columnaCampo(gestion, campo, gestion.g[tabla]);
+      return esPrincipal(campo, i) ? { ...columna, ancho: ANCHO_PRINCIPAL, crecer: true } : columna;
     }),
   {
     titulo: "Estado / seguimiento",

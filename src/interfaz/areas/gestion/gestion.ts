@@ -37,6 +37,8 @@ export interface Gestion {
   permite: (accion: AccionGestion, tabla?: TablaG) => { disabled: boolean; title?: string };
   moneda: string;
   pestana: string;
+  /** El último registro guardado: su fila queda elegida. */
+  reciente: string;
   irATab: (pestana: string) => void;
   /** Da si se pudo; si no, la pantalla ya dice por qué. */
   operar: (

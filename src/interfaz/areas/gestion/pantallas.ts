@@ -1,6 +1,6 @@
 import { createElement } from "react";
 import { PantallaGestion } from "./PantallaGestion";
-import type { Seccion } from "./pestanas";
+import type { Seccion } from "./titulos";
 
 const deSeccion = (seccion: Seccion) => () => createElement(PantallaGestion, { seccion });
 

@@ -1,10 +1,12 @@
 // Un parte de campo confirmado y su avance: en qué estado están y cómo se corrigen.
+import { porId } from "@marevia/shared/gestion/modelo";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { textoDiferencias } from "@marevia/shared/gestion/vinculos";
-import { fechaCorta } from "../../nucleo/formato";
+import { pedirConfirmacion } from "../../kit/dialogos";
+import { fechaCorta, mesAnio } from "../../nucleo/formato";
 import { campoRegistro } from "./campos";
-import type { PedidoEditor } from "./gestion";
+import type { Gestion, PedidoEditor } from "./gestion";
 import { numeroGestion, unirSi } from "./rotulos";
 import type { VistaGestion } from "./vista-gestion";
 
@@ -113,3 +115,31 @@ export const pedidoDesvincular = ({ id }: ParteGestion): PedidoEditor => ({
   campos: [MOTIVO],
   nota: "El parte queda sin avance vinculado y podrá enviarse otra vez a Avances. Queda en el historial con su motivo.",
 });
+
+/**
+ * Lo que la partida del parte ya tiene en Avances ese mes sin que lo enviara ningún parte: puede ser el mismo trabajo.
+ */
+export function yaEscrito({ g, vista }: Pick<Gestion, "g" | "vista">, { actividad, fecha }: ParteGestion) {
+  const { partida = "", unidad = "" } = porId(g.actividades).get(actividad) ?? {};
+  const mes = fecha.slice(0, 7);
+  const cantidad = vista.avancesContrato
+    .filter(avance => avance.par === partida && avance.fecha.startsWith(mes))
+    .reduce((suma, { cant }) => suma + cant, 0);
+  return { partida, unidad, cantidad };
+}
+
+/** Lo escrito a mano y lo de campo se pagarían los dos: antes de sumar, se pregunta. */
+export async function enviarAvance({ id }: Pick<ParteGestion, "id">, gestion: Gestion): Promise<boolean> {
+  const parte = porId(gestion.g.partes).get(id);
+  const { partida, unidad, cantidad } = parte ? yaEscrito(gestion, parte) : { cantidad: 0 };
+  if (parte && cantidad > 0) {
+    const suyo = `${numeroGestion(cantidadParte(parte))} ${unidad}`;
+    const seguir = await pedirConfirmacion(
+      "Enviar a Avances",
+      `${partida} ya tiene ${numeroGestion(cantidad)} ${unidad} en ${mesAnio(parte.fecha)}, escritos a mano. ¿Sumar ${suyo} más? Si es el mismo trabajo, se valorizaría dos veces.`,
+      `Sumar ${suyo}`,
+    );
+    if (!seguir) return false;
+  }
+  return gestion.operar("marcar_avance", { id });
+}

@@ -1,54 +1,69 @@
 // El estado de una pantalla de gestión y las operaciones que pide al proceso principal.
 import { mensajeDe } from "@marevia/shared/errores";
+import type { Entrada } from "@marevia/shared/gestion/modelo-lectores";
 import { NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { useEstado } from "../../nucleo/estado";
 import { textoConteo } from "../../nucleo/formato";
 import { usePermisoEdicion } from "../../nucleo/permisos";
 import { invocar } from "../../nucleo/puente";
+import { useRecordado } from "../../nucleo/recordado";
 import { CAMPOS_COLECCION, camposMovimiento } from "./campos";
+import { type Confirmacion, confirmacionDe } from "./confirmaciones";
 import type { Gestion, PedidoEditor, RegistroConEvidencias } from "./gestion";
 import { idDelIntento, terminarIntento } from "./intento";
+import { confirmacionSiembra, consentirSiembra, haySembrados } from "./siembra";
+import { sugeridos } from "./sugeridos";
+import { useTeclasHistorial } from "./teclas-historial";
+import { SECCIONES, type Seccion } from "./titulos";
 import { useVistaGestion, type VistaGestion } from "./vista-gestion";
+import { hoyDe } from "./vistas/fecha-base";
 
-const CREADOS = {
-  frentes: ["frente", "frentes"],
-  actividades: ["actividad", "actividades"],
-  semanas: ["plan semanal", "planes semanales"],
-  compromisos: ["compromiso", "compromisos"],
-  personas: ["responsable", "responsables"],
-  equipos: ["equipo", "equipos"],
-} as const;
+/** Para leer el aviso y alcanzar su botón. */
+const CON_PASO_MS = 9000;
 
-function textoSembrado(creados: Readonly<Partial<Record<string, number>>>): string {
-  const partes = Object.entries(CREADOS).flatMap(([clave, [uno, varios]]) =>
-    creados[clave] ? textoConteo(creados[clave], uno, varios) : [],
-  );
-  return partes.length > 0
-    ? `Estructura actualizada: ${partes.join(", ")}. Guarde con Ctrl+S.`
-    : "Todos los registros del presupuesto ya estaban incorporados.";
-}
+const SIN_DESHACER =
+  "Los registros de obra quedan en el historial y no se deshacen con Ctrl+Z. Corríjalos con «Editar» o con su operación de corrección.";
 
-export function useGestion(primera: string) {
+export function useGestion(seccion: Seccion) {
   const { vista, error: errorLectura, leer, poner } = useVistaGestion();
   const admite = usePermisoEdicion();
   const rol = useEstado(({ obra }) => obra.rol);
   const moneda = useEstado(({ obra }) => obra.moneda) ?? "PEN";
   const [error, fijarError] = useState("");
   const [ocupado, ocupar] = useState(false);
-  const [pestana, fijarPestana] = useState(primera);
+  const { pestanas } = SECCIONES[seccion];
+  const [pestana, fijarPestana] = useRecordado(`pestana:${seccion}`, pestanas[0]!);
+  const pedida = useEstado(e => e.params);
+  useEffect(() => {
+    const { pestana: suya } = pedida;
+    if (typeof suya === "string" && pestanas.includes(suya)) fijarPestana(suya);
+  }, [pedida, pestanas, fijarPestana]);
+  const [reciente, mostrarRegistro] = useState("");
   const [editor, fijarEditor] = useState<PedidoEditor | null>(null);
   const [evidencias, abrirEvidencias] = useState<RegistroConEvidencias | null>(null);
   // Un segundo clic llega antes de que la página se dibuje de nuevo.
   const enMarcha = useRef(false);
+  /** La de ahora, para el botón de un aviso que salió antes. */
+  const vigente = useRef<Gestion | null>(null);
+  const retirar = useRef(() => {});
   const editable = admite && rol !== "lector";
 
   const operaciones = useMemo(() => {
+    function decir({ texto, sigue }: Confirmacion): void {
+      retirar.current();
+      const accion = sigue && {
+        rotulo: sigue.rotulo,
+        hacer: () => void (vigente.current && sigue.hacer(vigente.current)),
+      };
+      retirar.current = mostrarAviso("ok", texto, undefined, accion && { accion, duracion: CON_PASO_MS });
+    }
+    /** `hacer` da null si no se consintió. */
     async function pedir<R extends VistaGestion>(
-      hacer: () => Promise<R>,
-      textoOk: (respuesta: R) => string,
+      hacer: () => Promise<R | null>,
+      confirmar: (respuesta: R) => Confirmacion,
     ): Promise<boolean> {
       if (enMarcha.current) return false;
       enMarcha.current = true;
@@ -57,11 +72,14 @@ export function useGestion(primera: string) {
       try {
         const respuesta = await hacer();
         terminarIntento();
+        if (!respuesta) return false;
         poner(respuesta);
-        mostrarAviso("ok", textoOk(respuesta));
+        decir(confirmar(respuesta));
         return true;
       } catch (fallo) {
         fijarError(mensajeDe(fallo));
+        // Si otro se adelantó, repetir ya parte de lo suyo.
+        void leer();
         return false;
       } finally {
         enMarcha.current = false;
@@ -72,29 +90,35 @@ export function useGestion(primera: string) {
       pedir,
       sembrar: (modo: "lean" | "campo") =>
         pedir(
-          () => invocar("gestion:sembrarDesdeObra", { modo }),
-          ({ creados }) => textoSembrado(creados),
+          async () => {
+            const previa = await invocar("gestion:sembrarDesdeObra", { modo, previa: true });
+            if (!haySembrados(previa.creados)) return previa;
+            return (await consentirSiembra(previa)) ? invocar("gestion:sembrarDesdeObra", { modo }) : null;
+          },
+          ({ creados }) => confirmacionSiembra(creados),
         ),
       crearCatalogo: () =>
         pedir(
           () => invocar("gestion:catalogoInsumos"),
-          ({ creados }) =>
-            creados > 0
-              ? `Se agregaron ${textoConteo(creados, "material", "materiales")} de Recursos al catálogo.`
-              : "Todos los materiales de Recursos ya están en el catálogo.",
+          ({ creados }) => ({
+            texto:
+              creados > 0
+                ? `Se agregaron ${textoConteo(creados, "material", "materiales")} de Recursos al catálogo.`
+                : "Todos los materiales de Recursos ya están en el catálogo.",
+          }),
         ),
     };
-  }, [poner]);
+  }, [poner, leer]);
 
   const gestion = useMemo((): Gestion | null => {
     if (!vista) return null;
-    const { gestion: g, compartida, historial } = vista;
+    const { gestion: g, historial } = vista;
     const { pedir, sembrar } = operaciones;
     const libre = editable && !ocupado;
     const abrirEditor = (pedido: PedidoEditor) => {
       terminarIntento();
       fijarError("");
-      fijarEditor(pedido);
+      fijarEditor({ ...pedido, datos: sugeridos(g, pedido, hoyDe({ vista })) });
     };
     return {
       vista,
@@ -109,6 +133,7 @@ export function useGestion(primera: string) {
       },
       moneda,
       pestana,
+      reciente,
       sembrar,
       abrirEditor,
       abrirEvidencias,
@@ -116,24 +141,18 @@ export function useGestion(primera: string) {
         fijarError("");
         fijarPestana(nueva);
       },
-      operar: (accion, datos, tabla, etiqueta, despues) =>
-        pedir(
-          () =>
-            invocar("gestion:operar", {
-              id: idDelIntento({ accion, tabla, datos }),
-              revision: g.revision,
-              accion,
-              tabla,
-              datos,
-              etiqueta,
-            }),
-          () =>
-            `${despues ? `${despues} ` : ""}${
-              compartida
-                ? "Registro confirmado en la nube. Guarde su copia con Ctrl+S."
-                : "Registro confirmado. Guarde la obra con Ctrl+S."
-            }`,
-        ),
+      operar(accion, datos, tabla, etiqueta, despues) {
+        const pedida = { accion, tabla, datos: datos as Entrada };
+        const id = idDelIntento(pedida);
+        const suyo = "id" in datos && datos.id ? String(datos.id) : id;
+        return pedir(
+          () => invocar("gestion:operar", { id, revision: g.revision, ...pedida, etiqueta }),
+          ({ gestion: nuevo }) => {
+            if (accion === "guardar") mostrarRegistro(suyo);
+            return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta);
+          },
+        );
+      },
       historialPlan(que) {
         const [hecho, paso] =
           que === "deshacer"
@@ -141,8 +160,9 @@ export function useGestion(primera: string) {
             : ["Rehecho", historial.siguienteRehacer];
         return pedir(
           () => invocar("gestion:historial", { que }),
-          () =>
-            `${hecho}: ${paso || "cambio del cronograma"}. Queda en el historial de la obra. Guarde con Ctrl+S.`,
+          () => ({
+            texto: `${hecho}: ${paso || "cambio del cronograma"}. Queda en el historial de la obra.`,
+          }),
         );
       },
       abrirFormulario(tabla, registro) {
@@ -164,12 +184,36 @@ export function useGestion(primera: string) {
         });
       },
     };
-  }, [vista, operaciones, editable, ocupado, rol, moneda, pestana]);
+  }, [vista, operaciones, editable, ocupado, rol, moneda, pestana, reciente, fijarPestana]);
+
+  useTeclasHistorial(que => {
+    if (!gestion) return;
+    const { historial } = gestion.vista;
+    // Donde se ve el plan se vuelve atrás en él; en otra pestaña, solo si fue lo último que se hizo.
+    const enPlan = pestana === "cronograma";
+    const sePuede = enPlan || que === "rehacer" ? historial[que] > 0 : historial.alFinal;
+    if (sePuede) return gestion.libre && gestion.historialPlan(que);
+    mostrarAviso(
+      "info",
+      enPlan || que === "rehacer"
+        ? `No hay cambios del cronograma para ${que} en esta sesión.`
+        : SIN_DESHACER,
+    );
+  });
+  useLayoutEffect(() => void (vigente.current = gestion), [gestion]);
+  useEffect(() => () => retirar.current(), []);
+
+  // En un formulario se lee dentro de él; fuera, en un aviso que no mueve lo que se va a pulsar.
+  const suelto = editor ? "" : error || errorLectura;
+  useEffect(() => {
+    if (!suelto || !vista) return;
+    mostrarAviso("error", suelto);
+    fijarError("");
+  }, [suelto, vista]);
 
   return {
     gestion,
     error: error || errorLectura,
-    fijarError,
     actualizar: leer,
     crearCatalogo: operaciones.crearCatalogo,
     editor,

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { type OpcionesInforme, SEC_GENERAL } from "../../../common/informe-residente";
 import { Bloque } from "../../kit/Bloque";
 import { CampoAutoguardado } from "../../kit/CampoAutoguardado";
@@ -18,17 +19,23 @@ const guardarOpcion = (per: number, opciones: Partial<Record<keyof OpcionesInfor
 
 export function CamposInforme({ datos, editable, campos }: PropsParte & { campos: readonly Campo[] }) {
   const { per, opciones } = datos;
+  // Vacío no es vacío: se imprime lo que dice la obra, y el campo vuelve a mostrarlo.
+  const [vaciados, contar] = useState(0);
   return (
     <div className="campos dos-columnas ir-campos">
       {campos.map(campo => {
-        const guardar = (valor: string | null) => guardarOpcion(per, { [campo]: valor });
+        const guardar = async (valor: string | null) => {
+          const guardado = await guardarOpcion(per, { [campo]: valor });
+          if (guardado && !valor) contar(n => n + 1);
+          return guardado;
+        };
         const esFecha = campo === "fecha";
         return (
           <div key={campo} className={campo === "lugar" ? "campo ancho" : "campo"}>
             <label htmlFor={`ir-${campo}`}>{CAMPOS[campo].rotulo}</label>
             <CampoAutoguardado
               id={`ir-${campo}`}
-              contexto={`${per}:${campo}`}
+              contexto={`${per}:${campo}:${vaciados}`}
               valor={esFecha ? fechaCorta(opciones.fecha) : opciones[campo]}
               guardar={esFecha ? conFecha(guardar) : guardar}
               placeholder={esFecha ? "dd/mm/aaaa" : undefined}

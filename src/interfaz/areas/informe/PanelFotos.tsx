@@ -1,4 +1,5 @@
-import { type DragEvent, useRef, useState } from "react";
+import { useRef, useState } from "react";
+import { traeArchivos } from "../../kit/arrastre";
 import { Boton } from "../../kit/Boton";
 import { navegarA } from "../../nucleo/estado";
 import { invocarConAviso } from "../../nucleo/peticiones";
@@ -43,8 +44,6 @@ export function PanelFotos({ datos, editable }: PropsParte) {
   );
 }
 
-const conArchivos = ({ dataTransfer }: DragEvent): boolean => dataTransfer.types.includes("Files");
-
 function Carga({ per }: { per: number }) {
   const [encima, ponerEncima] = useState(false);
   const [subiendo, subir] = useState(false);
@@ -61,14 +60,14 @@ function Carga({ per }: { per: number }) {
       className="ir-carga"
       data-encima={encima || undefined}
       onDragOver={evento => {
-        if (!conArchivos(evento)) return;
+        if (!traeArchivos(evento)) return;
         evento.preventDefault();
         ponerEncima(true);
       }}
       onDragLeave={() => ponerEncima(false)}
       onDrop={evento => {
         ponerEncima(false);
-        if (!conArchivos(evento)) return;
+        if (!traeArchivos(evento)) return;
         evento.preventDefault();
         void agregar(evento.dataTransfer.files);
       }}

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { type ClaveGuardada, SEC_GENERAL } from "../../../common/informe-residente";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
+import { pedirConfirmacion } from "../../kit/dialogos";
 import { BotonMostrarAyuda, NotaAyuda } from "../../kit/NotaAyuda";
 import { leerEstado, useEstado } from "../../nucleo/estado";
 import { fechaCorta, numeroONulo, textoConteo } from "../../nucleo/formato";
@@ -46,6 +47,23 @@ function useImpedimento({ periodo }: DatosInforme): { tipo: "ok" | "rev"; texto:
   return null;
 }
 
+/** Lo firma el residente: antes de imprimir sabe qué queda sin escribir. */
+const consentirVacias = (secciones: readonly { clave: string; num: number; titulo: string }[]) =>
+  pedirConfirmacion(
+    "Secciones por completar",
+    <>
+      <p>Estas secciones están vacías y saldrán como «Por completar»:</p>
+      <ul>
+        {secciones.map(({ clave, num, titulo }) => (
+          <li key={clave}>
+            {num}. {titulo}
+          </li>
+        ))}
+      </ul>
+    </>,
+    "Exportar así",
+  );
+
 function Informe(props: { datos: DatosInforme; alCambiarPeriodo: (per: number) => void }) {
   const { datos, alCambiarPeriodo } = props;
   const { per } = datos;
@@ -66,8 +84,13 @@ function Informe(props: { datos: DatosInforme; alCambiarPeriodo: (per: number) =
     preparar("previa", async () => mostrarPrevia(await invocarConAviso("ir:vistaPrevia", { per })));
   const exportar = (formato: Formato) =>
     preparar(formato, async () => {
-      const hecho = await invocarConAviso("ir:exportar", { per, formato });
-      if (!hecho) return;
+      let hecho = await invocarConAviso("ir:exportar", { per, formato, revisar: true });
+      if (hecho?.porCompletar) {
+        const [primera] = hecho.porCompletar;
+        if (!(await consentirVacias(hecho.porCompletar))) return elegir(primera!.clave);
+        hecho = await invocarConAviso("ir:exportar", { per, formato });
+      }
+      if (!hecho?.ruta) return;
       const paginas = hecho.paginas ? ` (${textoConteo(hecho.paginas, "página", "páginas")})` : "";
       avisarArchivo(`${formato === "pdf" ? "PDF" : "Word"} guardado${paginas}`, hecho.ruta);
     });

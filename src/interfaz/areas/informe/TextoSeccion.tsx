@@ -22,7 +22,7 @@ export function TextoSeccion({ datos, seccion, editable, rotulo }: PropsSeccion 
   const { clave, texto, tipo } = seccion;
   const id = useId();
   const guardar = (escrito: string) => guardarSeccion(per, clave, { texto: escrito });
-  const { local, cambiar, vaciar, estado } = useBorrador(texto, guardar, undefined, `${per}:${clave}`);
+  const { local, cambiar, vaciar, estado, ref } = useBorrador(texto, guardar, undefined, `${per}:${clave}`);
   return (
     <div className="campo ir-texto">
       <div className="ir-rotulo">
@@ -30,6 +30,7 @@ export function TextoSeccion({ datos, seccion, editable, rotulo }: PropsSeccion 
         {editable && <EstadoGuardadoInforme estado={estado} />}
       </div>
       <textarea
+        ref={ref}
         id={id}
         lang="es-PE"
         spellCheck

@@ -36,12 +36,15 @@ export async function agregarFotosInforme(archivos: readonly File[], per: number
   const obra = leerEstado().obra.obraId;
   const destino = { documento: "informe", per, registro: "" };
   const fallas: string[] = [];
+  const repetidas: string[] = [];
   let vinculadas = 0;
   for (const archivo of aceptadas(archivos)) {
     try {
       const bytes = new Uint8Array(await archivo.arrayBuffer());
       const { id } = await invocar("galeria:agregar", { nombre: archivo.name, bytes, obra });
-      vinculadas += await invocar("galeria:vincular", { ids: [id], destino });
+      const nuevas = await invocar("galeria:vincular", { ids: [id], destino });
+      vinculadas += nuevas;
+      if (nuevas === 0) repetidas.push(archivo.name);
     } catch (error) {
       fallas.push(`${archivo.name}: ${mensajeDe(error)}`);
     }
@@ -49,6 +52,10 @@ export async function agregarFotosInforme(archivos: readonly File[], per: number
   if (vinculadas > 0) {
     const cuantas = textoConteo(vinculadas, "foto vinculada", "fotos vinculadas");
     mostrarAviso("ok", `${cuantas} al informe. Las imágenes quedan disponibles en Galería.`);
+  }
+  if (repetidas.length > 0) {
+    const cuantas = textoConteo(repetidas.length, "foto ya estaba", "fotos ya estaban");
+    mostrarAviso("info", `${cuantas} en el informe.`, repetidas.join(", "));
   }
   if (fallas.length > 0) {
     const cuantas = textoConteo(fallas.length, "foto no se pudo agregar", "fotos no se pudieron agregar");

@@ -201,7 +201,7 @@ export function PantallaInicio() {
             <Accion
               icono="libro"
               titulo="Consultar normativa"
-              texto="Reglamentos y manuales ilustrados"
+              texto="Leyes, directivas y reglamentos"
               onClick={() => navegarA("normativa")}
             />
           )}

@@ -15,30 +15,30 @@ import { SeccionSincronizar } from "./SeccionSincronizar";
 import "./preferencias.css";
 
 interface Respaldo {
-  nombreObra: string;
+  obraId: string;
   fecha: string;
 }
 
 /** El último respaldo de esta obra, con su fecha ISO. */
-function useUltimoRespaldo(nombre: string | undefined): string | null {
+function useUltimoRespaldo(obraId: string | undefined): string | null {
   const [fecha, fijar] = useState<string | null>(null);
   useEffect(() => {
-    if (!nombre) return fijar(null);
+    if (!obraId) return fijar(null);
     let vigente = true;
     invocar<readonly Respaldo[]>("obra:respaldos").then(
-      todos => vigente && fijar(todos.find(({ nombreObra }) => nombreObra === nombre)?.fecha ?? null),
+      todos => vigente && fijar(todos.find(respaldo => respaldo.obraId === obraId)?.fecha ?? null),
       () => {},
     );
     return () => {
       vigente = false;
     };
-  }, [nombre]);
+  }, [obraId]);
   return fecha;
 }
 
 function EstaObra() {
   const obra = useEstado(e => e.obra);
-  const respaldo = useUltimoRespaldo(obra.abierta ? obra.nombre : undefined);
+  const respaldo = useUltimoRespaldo(obra.abierta ? obra.obraId : undefined);
   const [carpeta, fijarCarpeta] = useState("");
   useEffect(() => {
     invocar<{ carpetaObras: string }>("app:info").then(

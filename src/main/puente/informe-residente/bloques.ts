@@ -1,6 +1,7 @@
 // De qué está hecho un informe: textos ya escritos, que la página, el PDF y Word solo distribuyen.
 import { cifra, MESES } from "../../../common/formato-num";
 import type { FotosPorPagina } from "../../../common/galeria";
+import type { ClaveSeccion } from "../../../common/informe-residente";
 import { valorOMotivo } from "../../../common/valor-motivo";
 import type { FotoPanel } from "../../servicios/galeria/reportes";
 
@@ -45,7 +46,7 @@ export type BloqueInforme =
   | { tipo: "firmas"; lugarFecha: string; firmas: readonly Firma[] };
 
 export interface SeccionModelo {
-  clave: string;
+  clave: ClaveSeccion;
   num: number;
   titulo: string;
   bloques: readonly BloqueInforme[];

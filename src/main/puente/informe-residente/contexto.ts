@@ -6,10 +6,11 @@ import { simboloMoneda } from "../../../common/moneda";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
-import { leerProyecto, type ProyectoLeido, texto } from "../../servicios/filas";
+import { type Lectura, leerProyecto, type ProyectoLeido, texto } from "../../servicios/filas";
 import type { FotoDocumento } from "../../servicios/galeria/vinculos";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import type { PuenteMotor } from "../puente";
+import { obraAlCerrar } from "./al-cerrar";
 import {
   type EstadoSeccion,
   estadoSeccion,
@@ -23,6 +24,8 @@ type Asiento = Readonly<Fila<"bitacora">> & { readonly incluida: boolean };
 
 export interface Contexto extends ProyectoLeido {
   sesion: ObraSesion;
+  /** El contrato, su plazo y sus modificaciones en la fecha del informe. */
+  contractual: Lectura;
   per: number;
   /** Con este período como corte. */
   r: ResultadoMotor;
@@ -37,16 +40,38 @@ export interface Contexto extends ProyectoLeido {
   fotos: readonly FotoDocumento[];
 }
 
-/** El último calculado con otro corte, mientras el resultado vigente de la obra sea el mismo. */
-const otros = new WeakMap<ResultadoMotor, { per: number; r: ResultadoMotor }>();
+interface Calculado {
+  r: ResultadoMotor;
+  /** Las filas del contrato de que salió. */
+  contractual: Lectura;
+}
 
-function resultadoDe(motor: PuenteMotor, per: number): ResultadoMotor {
+/** El último calculado aparte, mientras el resultado vigente de la obra sea el mismo. */
+const otros = new WeakMap<ResultadoMotor, Calculado & { pedido: string }>();
+
+function calculadoDe(
+  sesion: ObraSesion,
+  motor: PuenteMotor,
+  per: number,
+  cierre: Readonly<Fila<"cierres">> | undefined,
+  fecha: string,
+): Calculado {
   const vigente = motor.resultado();
+  const pedido = `${per} ${fecha}`;
   const hecho = otros.get(vigente);
-  if (hecho?.per === per) return hecho.r;
-  const r = motor.resultadoCon(per);
-  otros.set(vigente, { per, r });
-  return r;
+  if (hecho?.pedido === pedido) return hecho;
+  const antes = cierre && obraAlCerrar(sesion, motor.input(), cierre, fecha);
+  const calculado = antes
+    ? { r: motor.resultadoDe(antes.entrada, per), contractual: antes.sesion }
+    : { r: motor.resultadoCon(per), contractual: sesion };
+  otros.set(vigente, { ...calculado, pedido });
+  return calculado;
+}
+
+/** Se firma en el distrito; la ubicación puede decir también la altitud o el camino. */
+function lugarDeFirma(sesion: Lectura): string {
+  const { txt } = leerProyecto(sesion);
+  return txt("dist") || txt("ubic");
 }
 
 function asientos({ db }: ObraSesion, periodo: FilaCalendario | undefined, excluir: unknown): Asiento[] {
@@ -60,16 +85,25 @@ function asientos({ db }: ObraSesion, periodo: FilaCalendario | undefined, exclu
 }
 
 export function contexto(sesion: ObraSesion, motor: PuenteMotor, per: number, hoy: string): Contexto {
-  const r = resultadoDe(motor, per);
-  const periodo = r.calendario[per - 1];
-  const proyecto = leerProyecto(sesion);
   const filas = filasPeriodo(sesion, per);
   const cierre = cierresCerrados(sesion).get(per);
   const fechaCierre = texto(cierre?.fecha).slice(0, 10) || null;
-  const fecha = fechaCierre ?? (periodo?.fin && hoy > periodo.fin ? periodo.fin : hoy);
+  const fin = motor.resultado().calendario[per - 1]?.fin;
+  const fecha = fechaCierre ?? (fin && hoy > fin ? fin : hoy);
+  const opciones = opcionesInforme(filas, per, { fecha, lugar: lugarDeFirma(sesion) });
+  const { r, contractual } = calculadoDe(
+    sesion,
+    motor,
+    per,
+    cierre,
+    [fecha, opciones.fecha].toSorted().at(-1)!,
+  );
+  const periodo = r.calendario[per - 1];
+  const proyecto = leerProyecto(contractual);
   return {
     ...proyecto,
     sesion,
+    contractual,
     per,
     r,
     periodo,
@@ -77,7 +111,7 @@ export function contexto(sesion: ObraSesion, motor: PuenteMotor, per: number, ho
     filas,
     cerrado: cierre !== undefined,
     fechaCierre,
-    opciones: opcionesInforme(filas, per, { fecha, lugar: proyecto.txt("ubic") }),
+    opciones,
     bitacora: asientos(sesion, periodo, estadoSeccion(filas, "ocurrencias").opciones.excluir),
     fotos: fotosPeriodo(sesion, per),
   };

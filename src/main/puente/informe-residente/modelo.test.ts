@@ -47,6 +47,19 @@ it("informa el período pedido, no el de corte de la obra", () => {
   expect(motor.resultado().config.corte).toBe(1);
 });
 
+it("el informe de un mes cerrado no sabe de lo que se aprobó después", () => {
+  abrir();
+  expect(motor.cerrarPeriodo({ usuario: "Ana", fecha: "2024-04-03" })).toMatchObject({ ok: true });
+  const contrato = () =>
+    JSON.stringify([seccion(1, "datos_generales"), seccion(1, "modificaciones"), seccion(1, "avance")]);
+  const antes = contrato();
+  const par = sesion.db.listado("contrato")[0]!.cod;
+  const mayor = { num: "MM-01", doc: "MM-01", tipo: "Mayor metrado", par, cant: 3, estado: "Aprobado" };
+  sesion.guardarFilas("modificaciones", [{ ...mayor, fecha: "2024-04-20" }]);
+  expect(contrato()).toBe(antes);
+  expect(tabla(2, "modificaciones", "Adicionales, mayores metrados y deductivos").filas).toHaveLength(1);
+});
+
 it("lo que se excluye no va en el documento, pero sigue en la pantalla", () => {
   const asiento = (id: string, fecha: string) => ({ id, fecha, ref: id, hechos: "Lluvia" });
   abrir({ bitacora: [asiento("a", "2024-04-01"), asiento("b", "2024-04-30"), asiento("c", "2024-05-01")] });

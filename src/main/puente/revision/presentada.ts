@@ -1,6 +1,7 @@
 // La Revisión y la liquidación del motor, completadas con lo que él no ve.
 import type { FilaRevision, HojaLiquidacion, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
+import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../common/centimos";
 import { cifra } from "../../../common/formato-num";
 import { cita, regimenDe } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
@@ -113,8 +114,39 @@ function sumaAlzada(proyecto: Obra, modificaciones: readonly Leible<"modificacio
   ];
 }
 
+type FilasLiquidacion = HojaLiquidacion["filas"];
+
+/** Lo que también entra en el total de las valorizaciones, tras la fila que ya lo acompaña. */
+const DE_LAS_VALORIZACIONES: Readonly<Record<string, readonly string[]>> = {
+  deducciones: ["deduccionesAvance", "reajusteRetenido"],
+  amortMateriales: ["amortAvance"],
+};
+
+/** Cada cuadro con todo lo que lleva a su total, también lo que deja el redondeo de cada partida. */
+function queSuman(filas: FilasLiquidacion): FilasLiquidacion {
+  const por = new Map(filas.map(fila => [fila.clave, fila]));
+  const monto = (clave: string) => numero(por.get(clave)?.valor) ?? 0;
+  const redondeo = r2(
+    monto("contratoVigente") - monto("contratoOriginal") - monto("adicionales") - monto("deductivos"),
+  );
+  const movidas = new Set(Object.values(DE_LAS_VALORIZACIONES).flat());
+  return filas.flatMap(fila => {
+    const { clave, seccion } = fila;
+    if (movidas.has(clave)) return [];
+    const suyas = (DE_LAS_VALORIZACIONES[clave] ?? []).flatMap(otra => por.get(otra) ?? []);
+    const propias = [fila, ...suyas.map(suya => ({ ...suya, seccion }))];
+    return clave === "contratoVigente" && esRedondeo(redondeo)
+      ? [{ clave: "redondeo", rotulo: DIFERENCIA_REDONDEO, seccion, valor: redondeo }, ...propias]
+      : propias;
+  });
+}
+
 /** En la versión de cálculo 1 el motor da por conciliada una obra con regularizaciones sin registrar. */
-export function liquidacionPresentada({ liquidacion, calendario }: ResultadoMotor): HojaLiquidacion {
+export function liquidacionPresentada({
+  liquidacion: { filas, ...hoja },
+  calendario,
+}: ResultadoMotor): HojaLiquidacion {
+  const liquidacion = { ...hoja, filas: queSuman(filas) };
   const calculado: unknown = liquidacion.estado;
   if (esErrorMotor(calculado))
     return {

@@ -5,6 +5,7 @@ import { kpiGastosGenerales, panelSubpresupuesto } from "../../servicios/cierre/
 import { kpisContractuales } from "../../servicios/contrato/panel-contractual";
 import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { impactoCapitulos } from "../../servicios/ejecucion/impacto-capitulos";
+import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { textosVista } from "../textos";
 import { type Contexto, estadoCierre, primerosPasos, revisionDe } from "./comunes";
 
@@ -58,6 +59,7 @@ export const panel = (c: Contexto) => {
     revisionBloqueos: revisionDe(c).bloqueos,
     cierre: { estado, listo, borradores: avisosDelCierre(sesion, r).borradores },
     pasos: primerosPasos(sesion, r),
+    planes: dosPlanes(sesion, r),
   };
   return { ...textosVista(datos), proyecto };
 };

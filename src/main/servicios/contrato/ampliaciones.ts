@@ -49,7 +49,7 @@ function plazoSinAplicar({ sesion, hoy, obra }: Marco): ItemControl[] {
     );
   // Una reducción aplicada ya explica la diferencia.
   const subido = original !== null && proyecto !== null && proyecto !== original && proyecto !== calculado;
-  if (p.registradas === 0 && subido)
+  if (p.registradas === 0 && subido && !p.difiere)
     filas.push(
       revisar(
         `El plazo vigente (${proyecto} días) es distinto del original (${original}) y no hay ampliaciones registradas: registre cada ampliación con su resolución (o use «Registrar la diferencia como ampliación sin detalle»)`,

@@ -3,7 +3,14 @@ import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { ErrorReglaContrato } from "../../db/errores";
 import { texto } from "../filas";
 
-const ADICIONAL = { cod: "el código", pu: "el PU", doc: "el documento", fecha: "la fecha" };
+const ADICIONAL = {
+  cod: "el código",
+  desc: "la descripción",
+  und: "la unidad",
+  pu: "el PU",
+  doc: "el documento",
+  fecha: "la fecha",
+};
 const MODIFICACION = {
   num: "el N°",
   tipo: "el tipo",

@@ -102,6 +102,12 @@ it("no se reduce lo que ya se ejecutó, ni después de la recepción", () => {
   );
 });
 
+it("dos documentos no llevan el mismo número", () => {
+  const sesion = obra();
+  registrar(sesion, "AD-01");
+  expect(() => registrar(sesion, "ad-01")).toThrow("El documento ad-01 ya está registrado");
+});
+
 it("un deductivo vinculado va después de su adicional", () => {
   const sesion = obra();
   modificar(sesion, "AD-01", 100, { fecha: "2026-04-10" });

@@ -227,6 +227,11 @@ function verificarNoEjecutado(db: ObraDb, par: string, regimen: string, vinculad
 // ——— Documentos de modificación ———
 
 function verificarDocumentosModificacion(db: ObraDb, cambios: Cambios): void {
+  for (const cambio of cambios) {
+    const cod = texto(cambio.despues?.cod);
+    if (cod && cambia(cambio, "cod") && deCodigo(db.listado("modif_docs"), "cod", cod).length > 1)
+      rechazar(`El documento ${cod} ya está registrado: corrija su fila o escriba otro número.`);
+  }
   const publica = esPublico(obraDe(db));
   const rige = (cod: string, cuenta = filaCuenta): boolean => {
     const filas = filasDe(db, cod);

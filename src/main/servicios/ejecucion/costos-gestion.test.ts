@@ -100,3 +100,14 @@ it("pregunta antes, y lo de un período cerrado va como ajuste posterior", () =>
   expect(() => verificarCostosCerrados(sesion, [{ id: traido!.id, importe: 1 }])).not.toThrow();
   expect(() => verificarCostosCerrados(sesion, [], [traido!.id])).toThrow("no se borra");
 });
+
+it("la pregunta nombra las facturas de material que ese mes ya tiene", () => {
+  const { sesion } = obra();
+  const factura = { fecha: "2026-05-20", tipo: "Material", doc: "F001-23 Cemento", importe: 900 };
+  sesion.guardarFilas("costos", [factura, { ...factura, fecha: "2026-04-20", doc: "De abril" }]);
+  const { confirmar } = traerCostos(sesion, gestion([["1", "Salida", 100]]), HOY, {}) as {
+    confirmar: string;
+  };
+  expect(confirmar).toContain("en mayo ya hay materiales escritos por 900.00: «F001-23 Cemento» 900.00.");
+  expect(confirmar).not.toContain("abril");
+});

@@ -6,13 +6,14 @@ import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/s
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
 import { r2 } from "@marevia/shared/round";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { f2 } from "../../../common/formato-num";
+import { f2, MESES } from "../../../common/formato-num";
 import type { Fila } from "../../../common/schema/index";
 import type { FilaParcial } from "../../db/filas-db";
 import { lectorDe } from "../../db/permisos";
 import { verificarCostos } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, texto } from "../filas";
+import { listaCorta } from "../item-control";
 import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "../operaciones";
 
 type Costo = Readonly<Fila<"costos">>;
@@ -115,6 +116,26 @@ function costosDesdeGestion(sesion: ObraSesion, g: DocumentoGestion, hoy: string
   ];
 }
 
+const A_LA_VISTA = 4;
+
+/** Los materiales que esos meses ya tienen en Costos, de sus facturas: serían los mismos que salieron del almacén. */
+function materialesYaEscritos({ db }: ObraSesion, nuevos: readonly CostoNuevo[]): string {
+  const mesDe = ({ fecha }: Pick<Costo, "fecha">) => texto(fecha).slice(0, 7);
+  const meses = new Set(nuevos.filter(({ tipo }) => tipo === "Material").map(mesDe));
+  const previos = db
+    .listado("costos")
+    .filter(c => c.tipo === "Material" && meses.has(mesDe(c)) && !texto(c.ref).startsWith("ALM-"));
+  if (previos.length === 0) return "";
+  const total = f2(r2(previos.reduce((suma, { importe }) => suma + (importe ?? 0), 0)));
+  const cuales = listaCorta(
+    previos,
+    ({ doc, ref, importe }) => `«${texto(doc) || texto(ref) || "sin documento"}» ${f2(importe)}`,
+    A_LA_VISTA,
+  );
+  const nombres = [...meses].sort().map(mes => MESES[Number(mes.slice(5)) - 1]);
+  return ` Atención: en ${nombres.join(" y ")} ya hay materiales escritos por ${total}: ${cuales}. Si son los mismos que salieron del almacén, se contarían dos veces: bórrelos de Costos o no agregue estos.`;
+}
+
 export function traerCostos(
   sesion: ObraSesion,
   g: DocumentoGestion,
@@ -136,7 +157,7 @@ export function traerCostos(
     const nota =
       ajustes > 0 ? `; ${ajustes} caen en períodos cerrados y van como ajuste posterior al cierre` : "";
     return porConfirmar(
-      `Se agregan ${nuevos.length} costos de Operación y campo por ${total} sin IGV (salidas valorizadas de almacén y pagos a subcontratistas)${nota}. No se duplican los ya traídos.`,
+      `Se agregan ${nuevos.length} costos de Operación y campo por ${total} sin IGV (salidas valorizadas de almacén y pagos a subcontratistas)${nota}. No se duplican los ya traídos.${materialesYaEscritos(sesion, nuevos)}`,
     );
   }
   sesion.guardarFilas("costos", nuevos, "Costos: traídos de Operación y campo");

@@ -41,3 +41,27 @@ it("dice por dónde empezar a revisar", () =>
       estado: "Informativo",
     },
   ]));
+
+it("lo escrito a mano y lo enviado desde el campo en el mismo mes se revisa antes de aprobarlo", () => {
+  const sesion = obraVacia();
+  escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01" });
+  const avance = { par: "P-1", fecha: "2026-05-05", estado: "Borrador" };
+  escribir(
+    sesion,
+    "avances",
+    { ...avance, cant: 1400 },
+    { ...avance, cant: 400, ref: "GEST-p1" },
+    { ...avance, cant: 50, fecha: "2026-04-05" },
+  );
+  const gestion = {
+    ...gestionVacia(),
+    actividades: [{ id: "a", partida: "P-1" }],
+    partes: [{ id: "p1", actividad: "a", estado: "Confirmado", avanceExportado: true, fecha: "2026-05-04" }],
+  } as unknown as DocumentoGestion;
+  const doble = () => controlesLean(sesion, gestion).filter(({ estado }) => estado === "Revisar");
+  expect(doble()).toMatchObject([
+    { texto: expect.stringContaining("período 3: 1,400 escritos a mano en Avances y 400 enviados") },
+  ]);
+  sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 3, estado: "Cerrado" }] }, {});
+  expect(doble()).toEqual([]);
+});

@@ -1,12 +1,14 @@
 // Lo que los partes de campo confirman frente a lo aprobado como avance.
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
+import { referenciaDe } from "@marevia/shared/gestion/vinculos";
 import { cifra } from "../../../common/formato-num";
 import type { ItemControl } from "../../../common/tipos-vistas";
+import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, numero, proyectoDe, texto } from "../filas";
-import { informar } from "../item-control";
+import { informar, revisar } from "../item-control";
 
 /** Una partida y un período en que lo aprobado y lo registrado en campo no coinciden. */
 export interface ContrasteParte {
@@ -70,18 +72,49 @@ export function partesVsAvances(
     .sort((a, b) => a.per - b.per || a.par.localeCompare(b.par, "es"));
 }
 
+/** Una partida con avances escritos a mano y otros enviados desde el campo en el mismo período abierto. */
+function posiblesDobles({ db }: ObraSesion, { actividades, partes }: DocumentoGestion): ItemControl[] {
+  const enviados = partes.filter(({ estado, avanceExportado }) => estado === "Confirmado" && avanceExportado);
+  if (enviados.length === 0) return [];
+  const deUnParte = new Set(enviados.map(parte => parte.avanceId || referenciaDe(parte)));
+  const conPartes = new Set(enviados.map(({ actividad }) => porId(actividades).get(actividad)?.partida));
+  const inicio = db.listado("proyecto")[0]?.inicio;
+  const cerrados = periodosCerrados(db);
+  const pares = new Map<string, { par: string; per: number; aMano: number; deCampo: number }>();
+  for (const { id, ref, estado, par, fecha, cant } of db.listado("avances")) {
+    const per = periodoDeFecha(inicio, fecha);
+    const cuenta = estado !== "Rechazado" && (cant ?? 0) > 0 && conPartes.has(texto(par));
+    if (!cuenta || per === null || cerrados.has(per)) continue;
+    const clave = `${per}|${par}`;
+    const suyo = pares.get(clave) ?? { par: texto(par), per, aMano: 0, deCampo: 0 };
+    suyo[deUnParte.has(id) || deUnParte.has(texto(ref)) ? "deCampo" : "aMano"] += cant ?? 0;
+    pares.set(clave, suyo);
+  }
+  return [...pares.values()]
+    .filter(({ aMano, deCampo }) => aMano > 0 && deCampo > 0)
+    .map(({ par, per, aMano, deCampo }) =>
+      revisar(
+        `Partida ${par}, período ${per}: ${cifra(aMano, 0, 3)} escritos a mano en Avances y ${cifra(deCampo, 0, 3)} enviados desde partes de campo; revise que no sea el mismo trabajo dos veces`,
+        r4(aMano + deCampo),
+        r4(Math.max(aMano, deCampo)),
+        "Avances",
+      ),
+    );
+}
+
 export const controlesLean = (sesion: ObraSesion, gestion?: DocumentoGestion | null): ItemControl[] =>
-  !gestion
-    ? []
-    : partesVsAvances(sesion, gestion).map(({ par, per, avances, partes, pct }) => {
-        const consejo =
-          avances > partes
-            ? "revise si un avance escrito a mano duplica lo enviado desde un parte"
-            : "hay producción de campo sin avance";
-        return informar(
-          `Partida ${par}, período ${per}: avances aprobados ${cifra(avances, 0, 3)} frente a partes confirmados ${cifra(partes, 0, 3)} (diferencia de ${(pct * 100).toFixed(1)} %, más del 5 %); ${consejo}`,
-          avances,
-          partes,
-          "Avances",
-        );
-      });
+  !gestion ? [] : [...posiblesDobles(sesion, gestion), ...controlesContraste(sesion, gestion)];
+
+const controlesContraste = (sesion: ObraSesion, gestion: DocumentoGestion): ItemControl[] =>
+  partesVsAvances(sesion, gestion).map(({ par, per, avances, partes, pct }) => {
+    const consejo =
+      avances > partes
+        ? "revise si un avance escrito a mano duplica lo enviado desde un parte"
+        : "hay producción de campo sin avance";
+    return informar(
+      `Partida ${par}, período ${per}: avances aprobados ${cifra(avances, 0, 3)} frente a partes confirmados ${cifra(partes, 0, 3)} (diferencia de ${(pct * 100).toFixed(1)} %, más del 5 %); ${consejo}`,
+      avances,
+      partes,
+      "Avances",
+    );
+  });

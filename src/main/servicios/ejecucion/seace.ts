@@ -144,17 +144,18 @@ export function valorizacionDelTipo(
 
 // ——— El paquete ———
 
-const SUSTENTOS: ParteSeace[] = [
-  parte("sustento_avances", "Planilla de metrados ejecutados"),
-  parte("calidad", "Controles de calidad del período"),
-  parte("panel_fotos", "Vistas fotográficas de las partidas ejecutadas"),
+/** Cada valorización lleva el sustento de sus partidas. */
+const sustentos = (bloque: string): ParteSeace[] => [
+  parte("sustento_avances", "Planilla de metrados ejecutados", { bloque }),
+  parte("calidad", "Controles de calidad del período", { bloque }),
+  parte("panel_fotos", "Vistas fotográficas de las partidas ejecutadas", { bloque }),
 ];
 const REAJUSTE = parte("reajuste", "Cálculo de reajustes");
 const OBRA_PRINCIPAL: ParteSeace[] = [
-  parte("valorizacion", "Resumen y planilla de la valorización"),
+  parte("valorizacion", "Resumen y planilla de la valorización", { bloque: "OP" }),
   REAJUSTE,
   parte("adelantos", "Cálculo de amortizaciones y deducciones"),
-  parte("calendario", "Cronograma valorizado y curva S"),
+  parte("calendario", "Cronograma valorizado y curva S", { paraLaEntidad: true }),
   parte("penalidades", "Cálculo de penalidades"),
 ];
 
@@ -176,7 +177,7 @@ function delMes(
   const informe = parte("informe_supervisor", "Informe del supervisor o inspector sobre la valorización");
   return [
     valorizacion,
-    pdf(2, `Valorización ${per} · sustentos`, SUSTENTOS),
+    pdf(2, `Valorización ${per} · sustentos`, sustentos(bloque?.clave ?? "OP")),
     ...(conInforme ? [pdf(3, `Valorización ${per} · informe del supervisor`, [informe])] : []),
   ];
 }

@@ -16,6 +16,8 @@ export interface PartidaPorTipo {
   ut: number | null;
   /** Lo que una cantidad acumulada tiene de mayor metrado. */
   mayores(cantidad: number): number;
+  /** Lo que la cantidad vigente debe a mayores metrados y a adicionales que aumentan la partida. */
+  deOtras(vigente: number): number;
 }
 
 export const cantidad = (x: number): number => roundHalfAwayFromZero(x, 6);
@@ -27,10 +29,15 @@ const armar = memorizar(
     contrato: Filas<"contrato">,
     modificaciones: Filas<"modificaciones">,
   ): ReadonlyMap<string, PartidaPorTipo> => {
-    const sumas = { mayor: new Map<string, number>(), deductivo: new Map<string, number>() };
+    const sumas = {
+      mayor: new Map<string, number>(),
+      adicional: new Map<string, number>(),
+      deductivo: new Map<string, number>(),
+    };
     for (const { tipo, estado, par, cant } of modificaciones) {
-      if (estado !== "Aprobado" || tipo === "Adicional" || !texto(tipo)) continue;
-      const suma = tipo === "Mayor metrado" ? sumas.mayor : sumas.deductivo;
+      if (estado !== "Aprobado" || !texto(tipo)) continue;
+      const suma =
+        tipo === "Mayor metrado" ? sumas.mayor : tipo === "Adicional" ? sumas.adicional : sumas.deductivo;
       suma.set(clave(par), (suma.get(clave(par)) ?? 0) + (numero(cant) ?? 0));
     }
     return new Map(
@@ -39,6 +46,7 @@ const armar = memorizar(
         if (!cod) return [];
         const adicional = fila.origen === "Adicional";
         const mayor = adicional ? 0 : (sumas.mayor.get(cod) ?? 0);
+        const otras = mayor + (adicional ? 0 : (sumas.adicional.get(cod) ?? 0));
         const base = (fila.cbase ?? 0) - (sumas.deductivo.get(cod) ?? 0);
         const partida: PartidaPorTipo = {
           bloque: adicional ? `AD:${clave(fila.doc)}` : "OP",
@@ -48,6 +56,7 @@ const armar = memorizar(
           gg: fila.gg_ad,
           ut: fila.ut_ad,
           mayores: q => (mayor > 0 ? Math.min(Math.max(q - base, 0), mayor) : 0),
+          deOtras: vigente => (otras > 0 ? Math.min(Math.max(vigente - base, 0), otras) : 0),
         };
         return [[cod, partida] as const];
       }),

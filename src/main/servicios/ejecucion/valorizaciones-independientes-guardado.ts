@@ -78,6 +78,11 @@ const monto = (v: unknown): number => numero(v) ?? 0;
 /** Los bloques que se valorizaron en un período, por su clave. */
 export const marcasGuardadas = (copia: CopiaDelCierre): string[] => lista(copia.u).map(texto);
 
+export const bloquesGuardados = (cierre: Registro): BloqueValorizacion[] =>
+  lista(guardadoEnCierre(cierre)?.b)
+    .filter(esRegistro)
+    .map(bloque => leerBloque(bloque, new Map()));
+
 /** `descripciones` va por la clave de la partida: el cierre no las repite. */
 export function desdeCierre(
   copia: CopiaDelCierre,

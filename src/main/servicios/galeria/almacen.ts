@@ -211,17 +211,20 @@ export function editarFotos(sesion: ObraSesion, ids: unknown, cambios: Cambios):
   sesion.editarVarias("Editar datos de fotos", [{ tabla: "galeria_foto", filas }]);
 }
 
-export function borrarFotos(sesion: ObraSesion, ids: unknown): void {
+/** Las vinculadas a un documento se quedan; dice cuántas fueron. */
+export function borrarFotos(sesion: ObraSesion, ids: unknown): { borradas: number; vinculadas: number } {
   comprobarEdicion(sesion);
   const fotos = elegidas(sesion, ids, "Una foto seleccionada ya no existe.").map(({ id }) => id);
-  const vinculadas = new Set(sesion.db.listado("galeria_uso").map(({ foto }) => foto));
-  if (fotos.some(id => vinculadas.has(id)))
+  const enUso = new Set(sesion.db.listado("galeria_uso").map(({ foto }) => foto));
+  const sueltas = fotos.filter(id => !enUso.has(id));
+  if (sueltas.length === 0)
     throw new ErrorGaleria(
       "Hay fotos vinculadas a documentos. Quita primero sus vínculos en los documentos abiertos; un documento cerrado conserva sus fotos.",
     );
-  const adjuntos = fotos.flatMap(id => adjuntosDe(sesion, id)).map(({ id }) => id);
+  const adjuntos = sueltas.flatMap(id => adjuntosDe(sesion, id)).map(({ id }) => id);
   sesion.editarVarias("Eliminar fotos de la galería", [
     { tabla: "adjuntos", borrar: adjuntos },
-    { tabla: "galeria_foto", borrar: fotos },
+    { tabla: "galeria_foto", borrar: sueltas },
   ]);
+  return { borradas: sueltas.length, vinculadas: fotos.length - sueltas.length };
 }

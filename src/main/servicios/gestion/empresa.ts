@@ -3,6 +3,7 @@ import { statSync } from "node:fs";
 import { basename } from "node:path";
 import { type ResumenGestion, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
 import { hoyGestion } from "../../../common/hora-local";
+import { COPIA_DEL, conFechaDeCopia } from "../../db/apertura";
 import { EXT } from "../../db/carpetas-respaldo";
 import { exigirSoloDatos } from "../../db/solo-datos";
 import type { MotorSql } from "../../db/sqlite";
@@ -25,7 +26,10 @@ function leerObra(motor: MotorSql, ruta: string, hoy: string): FilaEmpresa | nul
     if (documento === undefined) return null;
     const proyecto = sql.fila("SELECT * FROM proyecto WHERE id = 'proyecto' AND deleted = 0");
     return {
-      nombre: texto(proyecto?.nombre) || basename(ruta, EXT),
+      nombre: conFechaDeCopia(
+        texto(proyecto?.nombre) || basename(ruta, EXT),
+        sql.valor("SELECT valor FROM local WHERE clave = ?", COPIA_DEL),
+      ),
       ruta,
       moneda: texto(proyecto?.moneda) || "PEN",
       ...resumenGestion(leerDocumento(documento), contextoDemo(sql)?.fecha ?? hoy),

@@ -2,12 +2,14 @@
 import { randomUUID } from "node:crypto";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { addDays } from "@marevia/shared/dates";
-import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { normalizarCodigo } from "@marevia/shared/gestion/modelo-codigos";
 import { type Entrada, esFecha, redondear } from "@marevia/shared/gestion/modelo-lectores";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { lunesDeFecha } from "../../../common/gestion/lps-calculos";
+import { hoyGestion } from "../../../common/hora-local";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, leerProyecto, texto } from "../filas";
 import { leerEquiposHm } from "../presupuesto/equipos-hm-guardado";
@@ -220,6 +222,32 @@ async function sembrarSemana(s: Siembra, inicio: string): Promise<void> {
       aceptacion: "Propuesta inicial Last Planner (editable antes de comprometer)",
     });
   }
+}
+
+/** Aplica las operaciones a una copia del documento: la obra no cambia. */
+export function ensayar({ db }: ObraSesion, g: DocumentoGestion, autor: string): Ejecutar {
+  const comun = {
+    autor,
+    ahora: new Date().toISOString(),
+    hoy: hoyGestion(),
+    contratos: db.listado("contrato"),
+  };
+  let ensayo = g;
+  return operacion => (ensayo = aplicarGestion(ensayo, operacion, { ...comun, huella: operacion.id }));
+}
+
+/** Cómo se llama cada registro que el segundo documento tiene de más. */
+export function nombresNuevos(
+  antes: DocumentoGestion,
+  despues: DocumentoGestion,
+): Partial<Record<keyof Sembrados, readonly string[]>> {
+  const tablas = ["frentes", "actividades", "semanas", "personas", "equipos"] as const;
+  return Object.fromEntries(
+    tablas.map(tabla => {
+      const previos = porId<{ readonly id: string }>(antes[tabla]);
+      return [tabla, despues[tabla].filter(({ id }) => !previos.has(id)).map(({ nombre }) => nombre)];
+    }),
+  );
 }
 
 /** Cada registro es una operación: si una se niega, lo ya agregado queda y repetir sigue donde iba. */

@@ -9,7 +9,7 @@ import {
   planDe,
 } from "@marevia/shared/gestion/modelo";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
-import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
+import { esOperacionPlan, siembraIntacta } from "@marevia/shared/gestion/operaciones-plan";
 import type { ObraSesion } from "../../db/sesion";
 
 const LIMITE_HISTORIAL = { pasos: 20, bytes: 20 * 1024 * 1024 } as const;
@@ -19,6 +19,8 @@ interface PasoPlan {
   etiqueta: string;
   antes: PlanGestion;
   despues: PlanGestion;
+  /** Las operaciones que crearon de una vez los registros traídos del presupuesto. */
+  siembra?: readonly string[];
 }
 type Historial = Record<SentidoHistorial, PasoPlan[]>;
 
@@ -27,6 +29,8 @@ export interface EstadoHistorial {
   rehacer: number;
   siguienteDeshacer: string | null;
   siguienteRehacer: string | null;
+  /** Lo último que cambió en la gestión es lo que se desharía. */
+  alFinal: boolean;
 }
 
 const ETIQUETAS: Readonly<Record<string, string>> = {
@@ -65,12 +69,32 @@ export function registrarPasoPlan(
   if (!esOperacionPlan(operacion) || accion === "revertir_planificacion" || revision !== antes.revision)
     return;
   if (huellaPlan(antes) === huellaPlan(despues)) return;
-  const historial = historialDe(sesion);
-  historial.deshacer.push({
+  anotar(sesion, {
     etiqueta: (etiqueta || (ETIQUETAS[accion] ?? "Cambio del cronograma")).slice(0, 120),
     antes: planDe(antes),
     despues: planDe(despues),
   });
+}
+
+/** Todo lo que se trajo del presupuesto de una vez se deshace de una vez. */
+export function registrarSiembra(
+  sesion: ObraSesion,
+  antes: DocumentoGestion,
+  despues: DocumentoGestion,
+): void {
+  const siembra = despues.auditoria.slice(antes.auditoria.length).map(({ id }) => id);
+  if (siembra.length === 0) return;
+  anotar(sesion, {
+    etiqueta: "Registros traídos del presupuesto",
+    antes: planDe(antes),
+    despues: planDe(despues),
+    siembra,
+  });
+}
+
+function anotar(sesion: ObraSesion, paso: PasoPlan): void {
+  const historial = historialDe(sesion);
+  historial.deshacer.push(paso);
   historial.rehacer = [];
   recortar(historial);
 }
@@ -96,24 +120,41 @@ export function comandoHistorial(
       "El cronograma cambió después de ese paso (otra ventana o persona). El historial de Deshacer se reinició; revise el cronograma vigente.",
     );
   }
+  const { siembra } = paso;
+  if (siembra && !siembraIntacta(g, siembra)) {
+    vaciarHistorial(sesion);
+    throw new ErrorUsuario(
+      "Los registros traídos del presupuesto ya no se retiran de una vez: la gestión de la obra cambió después. Corríjalos con «Editar».",
+    );
+  }
   const { revision } = g;
-  return { id: randomUUID(), revision, accion: "revertir_planificacion", datos: { plan: hasta } };
+  const datos = { plan: hasta, ...(siembra && { siembra }) };
+  return { id: randomUUID(), revision, accion: "revertir_planificacion", datos };
 }
 
 /** Después de que la operación de `comandoHistorial` se aplicó. */
 export function confirmarHistorial(sesion: ObraSesion, que: SentidoHistorial): void {
   const historial = historialDe(sesion);
   const paso = historial[que].pop();
-  if (paso) historial[que === "deshacer" ? "rehacer" : "deshacer"].push(paso);
+  // Lo retirado no se rehace, ni lo que se le hizo después: se vuelve a traer del presupuesto.
+  if (paso?.siembra) historial.rehacer = [];
+  else if (paso) historial[que === "deshacer" ? "rehacer" : "deshacer"].push(paso);
   recortar(historial);
 }
 
-export function estadoHistorial(sesion: ObraSesion): EstadoHistorial {
+export function estadoHistorial(
+  sesion: ObraSesion,
+  { auditoria }: Pick<DocumentoGestion, "auditoria">,
+): EstadoHistorial {
   const { deshacer, rehacer } = historialDe(sesion);
+  const ultima = auditoria.at(-1);
   return {
     deshacer: deshacer.length,
     rehacer: rehacer.length,
     siguienteDeshacer: deshacer.at(-1)?.etiqueta ?? null,
     siguienteRehacer: rehacer.at(-1)?.etiqueta ?? null,
+    alFinal:
+      deshacer.length > 0 &&
+      (ultima?.planDespues !== undefined || deshacer.at(-1)!.siembra?.at(-1) === ultima?.id),
   };
 }

@@ -213,11 +213,12 @@ test("el cronograma se deshace paso a paso mientras nadie más lo cambie", () =>
   };
   for (let d = 6; d <= 26; d++) durar(d);
   durar(26);
-  expect(estadoHistorial(sesion)).toEqual({
+  expect(estadoHistorial(sesion, leerGestion(sesion))).toEqual({
     deshacer: 20,
     rehacer: 0,
     siguienteDeshacer: "Editar actividad",
     siguienteRehacer: null,
+    alFinal: true,
   });
   expect([mover("deshacer"), mover("deshacer"), mover("rehacer")]).toEqual([25, 24, 25]);
   operar("configurar", { inicio: INICIO, laborables: [1, 2, 3, 4, 5], feriados: [] });

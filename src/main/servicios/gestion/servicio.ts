@@ -1,7 +1,7 @@
 // La gestión de la obra abierta: su documento vive en memoria y se escribe cuando sale la imagen de la obra.
 import { createHash, randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
+import { CON_AVANCES, contextoDeObra, prepararAvance } from "@marevia/shared/gestion/avances";
 import {
   type DocumentoGestion,
   fijar,
@@ -81,7 +81,7 @@ export function leerGestion({ db }: ConDb): DocumentoGestion {
 
 // ——— Escribir ———
 
-function escribir({ sql }: ObraDb, documento: DocumentoGestion): void {
+function volcar({ sql }: ObraDb, documento: DocumentoGestion): void {
   sql.ejecutar(
     `INSERT INTO gestion_estado (id, documento, revision) VALUES (1, ?, ?)
      ON CONFLICT (id) DO UPDATE SET documento = excluded.documento, revision = excluded.revision`,
@@ -97,7 +97,7 @@ export function ponerGestion(db: ObraDb, documento: DocumentoGestion): void {
   db.antesDeExportar = () => {
     // Una transacción deshecha pudo llevarse lo escrito.
     const guardada = db.sql.valor("SELECT revision FROM gestion_estado WHERE id = 1");
-    if (!escrito || guardada !== documento.revision) escribir(db, documento);
+    if (!escrito || guardada !== documento.revision) volcar(db, documento);
     escrito = true;
   };
 }
@@ -110,7 +110,7 @@ const CASI_LLENA = 850_000_000;
  */
 function reservarLugar(db: ObraDb, documento: DocumentoGestion): void {
   const [paginas, bytes] = ["page_count", "page_size"].map(dato => Number(db.sql.valor(`PRAGMA ${dato}`)));
-  if (paginas! * bytes! > CASI_LLENA) escribir(db, documento);
+  if (paginas! * bytes! > CASI_LLENA) volcar(db, documento);
 }
 
 export const anotarEventos = (db: ObraDb, eventos: DocumentoGestion["auditoria"]): void => {
@@ -145,6 +145,8 @@ export interface OpcionesGestion {
   /** Fecha y hora en UTC; la de este momento si falta. */
   ahora?: string;
   hoy?: string;
+  /** La fila de Avances que ya tiene lo del parte: se vincula en vez de escribir otra. */
+  avance?: ContextoGestion["avance"];
   /** Lo último de la transacción: si falla, no queda nada de la operación. */
   alFinal?: () => void;
 }
@@ -154,7 +156,7 @@ export function ejecutarGestion(
   sesion: ObraSesion,
   pedida: OperacionGestion,
   autor: string,
-  { ahora = new Date().toISOString(), hoy = hoyGestion(), alFinal }: OpcionesGestion = {},
+  { ahora = new Date().toISOString(), hoy = hoyGestion(), avance: previa, alFinal }: OpcionesGestion = {},
 ): DocumentoGestion {
   const { db } = sesion;
   if (sesion.soloLectura || sesion.cerrojoPerdido) throw new ErrorUsuario("La obra está en solo lectura.");
@@ -162,10 +164,14 @@ export function ejecutarGestion(
   exigirLargo(operacion);
   const previo = leerGestion(sesion);
   const lector = lectorDe(db);
-  const documento = sesion.operacion(() =>
+  const escribir = () =>
     sesion.edicionesJuntas(() => {
       const repetida = previo.auditoria.some(({ id }) => id === operacion.id);
-      const avance = repetida ? {} : prepararAvance(lector, previo, operacion, autor, randomUUID());
+      const avance = previa
+        ? { contexto: { avance: previa } }
+        : repetida
+          ? {}
+          : prepararAvance(lector, previo, operacion, autor, randomUUID());
       const contexto: ContextoGestion = {
         autor,
         ahora,
@@ -184,8 +190,9 @@ export function ejecutarGestion(
       reservarLugar(db, nuevo);
       db.version++;
       return nuevo;
-    }),
-  );
+    });
+  // Un registro de obra no toca ninguna grilla: lo que se deshace en ellas sigue ahí. Con Avances podría chocar.
+  const documento = CON_AVANCES.includes(operacion.accion) ? sesion.operacion(escribir) : escribir();
   if (documento !== previo) ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [] });
   return documento;

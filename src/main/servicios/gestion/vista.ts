@@ -109,7 +109,7 @@ export function fechaCorteSemanalDe(sesion: ObraSesion, r: ResultadoMotor | null
   const demo = contextoDemo(sesion.db.sql);
   if (demo) return demo.fecha;
   const hoy = hoyGestion();
-  const corte = numero(proyectoDe(sesion)?.corte) ?? 0;
+  const corte = numero(r?.config.corte) ?? 0;
   const fin = corte > 0 ? r?.calendario[corte - 1]?.fin?.slice(0, 10) : undefined;
   return esFecha(fin) && fin > hoy ? fin : hoy;
 }
@@ -119,15 +119,16 @@ export function inicioObra(sesion: ObraSesion, { config }: DocumentoGestion): st
   return esFecha(inicio) ? inicio : config.inicio;
 }
 
-/** Quien firma lo que se opera desde este equipo. */
-export function autorGestion(sesion: ObraSesion, usuario: string): string {
-  const delEquipo = usuario.trim();
-  return (
-    texto(proyectoDe(sesion)?.resp) ||
-    (delEquipo.toLowerCase() === "root" ? "" : delEquipo) ||
-    "Responsable de obra"
-  );
-}
+const conocido = (usuario: string): string => (/^\s*root\s*$/i.test(usuario) ? "" : usuario.trim());
+const residenteDe = (sesion: ObraSesion): string => texto(proyectoDe(sesion)?.resp);
+
+/** Quien firma lo que se opera desde este equipo: la persona que lo usa. */
+export const autorGestion = (sesion: ObraSesion, usuario: string): string =>
+  conocido(usuario) || residenteDe(sesion) || "Responsable de obra";
+
+/** Quien responde por la obra, la use o no este equipo. */
+export const responsableObra = (sesion: ObraSesion, usuario: string): string =>
+  residenteDe(sesion) || conocido(usuario) || "Responsable de obra";
 
 export function vistaGestion(
   sesion: ObraSesion,
@@ -143,19 +144,19 @@ export function vistaGestion(
     hoy,
     fechaCorteSemanal: fechaCorteSemanalDe(sesion, r),
     inicioObra: inicioObra(sesion, g),
-    responsableObra: autorGestion(sesion, usuario),
+    responsableObra: responsableObra(sesion, usuario),
     montosPartida: montosPartida(sesion),
     avancesContrato: avancesContrato(sesion, g),
     leanMeta: extraerMetasLean(sesion, r),
     contraste: partesVsAvances(sesion, g),
     demo,
-    nombre: sesion.nombre,
+    nombre: sesion.titulo,
     cronograma: cronograma(g),
     inventario: inventario(g),
     resumen: resumenGestion(g, demo?.fecha ?? hoy),
     aviso,
     compartida: !!sesion.db.meta().cloud_obra_id,
-    historial: estadoHistorial(sesion),
+    historial: estadoHistorial(sesion, g),
     vinculos: vinculosAvances(sesion, g),
   };
 }

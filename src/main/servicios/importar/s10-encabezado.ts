@@ -15,7 +15,7 @@ const TITULOS: Readonly<Record<keyof ColumnasS10, readonly RegExp[]>> = {
   desc: [/^descrip/],
   und: [/^(unid|und\.?$|u\.?\s*m\.?$)/],
   metrado: [/^metrad/, /^cant/],
-  pu: [/^(?!.*(parcial|total))(precio|p\.?\s*u\b|.*\bunit)/],
+  pu: [/^(?!.*(parcial|total))(precio|[pc]\.?\s*u\b|.*\bunit)/],
   parcial: [/parcial|^subtotal$/, /total|^importe|^monto/],
 };
 

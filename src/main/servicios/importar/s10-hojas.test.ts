@@ -133,6 +133,17 @@ describe("los títulos de la tabla", () => {
     expect([totalesS10.cd, totalesCalculados]).toEqual([1378.5, { cd: 1378.5, diferenciaCd: 0 }]);
   });
 
+  it("una carátula o un resumen ceden su lugar a la hoja que tiene precios", () => {
+    const completa: Fila[] = [["Ítem", "Descripción", "Und", "Metrado", "P.U.", "Parcial"], fila];
+    const resumen: Fila[] = [
+      ["Ítem", "Descripción", "Total"],
+      ["01", "ESTRUCTURAS", 1378.5],
+    ];
+    const cd = (libro: LibroDePrueba) => leer(libro).previa.totalesCalculados.cd;
+    expect(cd({ Carátula: [["OBRA"]], Estructuras: completa })).toBe(1378.5);
+    expect(cd({ "Resumen de presupuesto": resumen, Presupuesto: completa })).toBe(1378.5);
+  });
+
   it("pueden ocupar dos filas", () => {
     const debajo = [null, null, null, null, "Unitario", "Parcial"];
     const { muestraPartidas } = leerTabla("Ítem | Descripción | Und | Metrado | COSTO (S/)", debajo, fila);

@@ -11,7 +11,7 @@ import { segun } from "../item-control";
 import { type HojaLibro, leerLibro } from "../leer-libro";
 import { type HojasS10, type PresupuestoRearmado, rearmarPresupuesto } from "./s10-analisis";
 import { leerHojaApu, leerHojaInsumos } from "./s10-bloques";
-import { crearLector, R2 } from "./s10-celdas";
+import { crearLector, type LectorS10, R2 } from "./s10-celdas";
 import {
   detectarEsquemaCodigosS10,
   type EsquemaCodigosS10,
@@ -118,6 +118,16 @@ function hojaDe(libro: readonly HojaLibro[], nombre: RegExp): HojaLibro | undefi
   return suyas.find(({ estado }) => estado === "visible") ?? suyas[0];
 }
 
+/** La que se llama así o, si ninguna, la primera; un resumen o una carátula ceden su lugar a la que tiene precios. */
+function hojaPresupuesto(libro: readonly HojaLibro[], lector: LectorS10): HojaLibro | undefined {
+  const llamada = hojaDe(libro, HOJAS.presupuesto);
+  const esSuya = (hoja: HojaLibro) => !llamada || HOJAS.presupuesto.test(hoja.nombre);
+  const conPrecios = (hoja: HojaLibro) => leerEncabezado(hoja, new RevisorS10(lector))?.faltan.length === 0;
+  const primera = llamada ?? hojaDe(libro, /^/);
+  const otras = libro.filter(hoja => hoja.estado === "visible" && esSuya(hoja));
+  return [primera, ...otras].find(hoja => hoja && conPrecios(hoja)) ?? primera;
+}
+
 interface LibroLeido {
   hoja: HojaLibro;
   encabezado: EncabezadoS10;
@@ -128,9 +138,10 @@ interface LibroLeido {
 }
 
 function* leerHojas(libro: readonly HojaLibro[]): Generator<unknown, LibroLeido> {
-  const hoja = hojaDe(libro, HOJAS.presupuesto) ?? hojaDe(libro, /^/);
+  const lector = crearLector(libro);
+  const hoja = hojaPresupuesto(libro, lector);
   if (!hoja) throw new ErrorUsuario("El archivo Excel no contiene hojas.");
-  const revisor = new RevisorS10(crearLector(libro));
+  const revisor = new RevisorS10(lector);
   const encabezado = leerEncabezado(hoja, revisor);
   if (!encabezado) {
     throw new ErrorUsuario(

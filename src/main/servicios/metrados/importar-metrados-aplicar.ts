@@ -139,24 +139,26 @@ const COPIADOS = [
 export function armarObra(sesion: ObraSesion, fuente: FuenteObra, datos: Pedido): ImportacionArmada {
   const edicion = new EdicionImportada(sesion, fuente.nombre, datos);
   const elegidas = Array.isArray(datos.partidas) ? new Set(datos.partidas.map(clave)) : null;
-  const sugeridos = new Map(revisarObra(sesion, fuente, datos.subp).map(p => [p.clave, p.destino]));
-  const titulosDe = buscadorDeTitulos(fuente, edicion.partidas);
+  const sugeridas = new Map(revisarObra(sesion, fuente, datos.subp).map(p => [p.clave, p]));
+  const titulosDe = buscadorDeTitulos(fuente, sesion.db.listado<string>("partidas"));
   const destinos = new Map<string, Destino>();
   for (const partida of partidasConCodigo(fuente)) {
     const cod = texto(partida.cod);
     const filas: readonly FilaMetrado[] = deCodigo(fuente.metrados, "par", cod);
     if (filas.length === 0 || (elegidas && !elegidas.has(clave(cod)))) continue;
+    const { subp, destino: sugerido } = sugeridas.get(cod)!;
     const destino = edicion.destino(
       {
         clave: cod,
+        subp,
         desc: texto(partida.desc),
         und: texto(partida.und),
         plantilla: partida.plantilla,
         forma: formaPartida(partida, filas),
         conMedidas: filas.some(fila => fila.tipo === "Fila" && dimsLlenas(fila).length > 0),
-        titulos: titulosDe(partida),
+        titulos: titulosDe(partida, subp),
       },
-      sugeridos.get(cod)!,
+      sugerido,
     );
     if (destino) destinos.set(clave(cod), destino);
   }
@@ -207,19 +209,20 @@ function conAcero(
 function buscadorDeTitulos({ partidas }: FuenteObra, enObra: readonly FilaPartida[]) {
   const esTitulo = ({ tipo, item }: FilaPartida) => tipo === "Título" && !vacio(item);
   const titulos = partidas.filter(esTitulo).toSorted((a, b) => compararItem(a.item, b.item));
+  const nombre = (subp: unknown, desc: unknown) => `${clave(subp)}|${normalizarDesc(desc)}`;
   const porDesc = new Map(
     enObra
       .filter(esTitulo)
       .toReversed()
-      .map(({ id, desc }) => [normalizarDesc(desc), id]),
+      .map(({ id, subp, desc }) => [nombre(subp, desc), id]),
   );
-  return ({ item, subp }: FilaPartida) =>
+  return ({ item, subp }: FilaPartida, destino: string) =>
     titulos
       .filter(t => clave(t.subp) === clave(subp) && texto(item).startsWith(`${texto(t.item)}.`))
       .map(({ id, desc }) => ({
         clave: `o${id}`,
         desc: texto(desc),
-        enObra: porDesc.get(normalizarDesc(desc)) ?? null,
+        enObra: porDesc.get(nombre(destino, desc)) ?? null,
       }));
 }
 

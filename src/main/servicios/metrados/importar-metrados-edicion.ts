@@ -71,8 +71,6 @@ export class EdicionImportada {
   readonly sp: string;
   /** Las de la obra con lo que la importación ya les cambió. */
   readonly #partidas: Editable<FilaPartida>[];
-  /** Las del subpresupuesto que recibe lo importado. */
-  readonly partidas: FilaPartida[];
   readonly #porCodigo: Map<string, Editable<FilaPartida>>;
   readonly #porId: Map<string, FilaPartida>;
   readonly #ambitos = new Map<string, FilaPartida[]>();
@@ -100,7 +98,6 @@ export class EdicionImportada {
   ) {
     this.sp = subpDeImportacion(sesion, subp);
     this.#partidas = sesion.db.listado<string>("partidas").map(fila => ({ ...fila }));
-    this.partidas = this.#ambito(this.sp);
     this.#porId = new Map(this.#partidas.map(fila => [fila.id, fila]));
     this.#porCodigo = new Map(
       this.#partidas

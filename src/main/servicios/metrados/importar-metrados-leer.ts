@@ -29,6 +29,7 @@ export interface FuenteObra {
   readonly nombre: string;
   readonly partidas: readonly FilaObra[];
   readonly metrados: readonly FilaObra[];
+  readonly subpresupuestos: readonly FilaObra[];
   readonly proyecto: FilaObra | null;
 }
 export type FuenteImportacion = FuentePlanilla | FuenteObra;
@@ -135,6 +136,9 @@ function valorCelda(valor: ValorCelda): Celda {
 const esTabla =
   "SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name IN ('partidas', 'metrados')";
 
+const CON_SUBPRESUPUESTOS =
+  "SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name = 'subpresupuestos'";
+
 function leerObra(bytes: Uint8Array, nombre: string, SQL: MotorSql): FuenteObra {
   const base = SQL.abrir(bytes);
   try {
@@ -146,6 +150,7 @@ function leerObra(bytes: Uint8Array, nombre: string, SQL: MotorSql): FuenteObra 
       nombre,
       partidas: filasVivas(base, "partidas"),
       metrados: filasVivas(base, "metrados"),
+      subpresupuestos: base.valor(CON_SUBPRESUPUESTOS) === 1 ? filasVivas(base, "subpresupuestos") : [],
       proyecto,
     };
   } finally {
@@ -153,5 +158,7 @@ function leerObra(bytes: Uint8Array, nombre: string, SQL: MotorSql): FuenteObra 
   }
 }
 
-const filasVivas = (base: BaseSql, tabla: "partidas" | "metrados" | "proyecto"): FilaObra[] =>
-  base.filas<FilaObra>(`SELECT * FROM ${tabla} WHERE deleted = 0 ORDER BY ord`);
+const filasVivas = (
+  base: BaseSql,
+  tabla: "partidas" | "metrados" | "subpresupuestos" | "proyecto",
+): FilaObra[] => base.filas<FilaObra>(`SELECT * FROM ${tabla} WHERE deleted = 0 ORDER BY ord`);

@@ -1,4 +1,6 @@
 // Qué se importaría de una fuente, antes de escribir nada.
+
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, texto, vacio } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
@@ -24,7 +26,7 @@ import {
   formaPartida,
 } from "../../../common/metrados-planilla";
 import type { ObraSesion } from "../../db/sesion";
-import { deCodigo } from "../filas";
+import { deCodigo, type Registro } from "../filas";
 import type { Pedido } from "../operaciones";
 import { esSubpPropio } from "../presupuesto/subpresupuestos-filas";
 import { type FuenteObra, type FuentePlanilla, type HojaImportada, MAX_COLS } from "./importar-metrados-leer";
@@ -50,6 +52,22 @@ export function subpDeImportacion({ db }: ObraSesion, pedido: unknown): string {
 
 export const delSubp = <F extends FilaPartida>(partidas: readonly F[], sp: string): readonly F[] =>
   sp === "" ? partidas : partidas.filter(({ subp }) => clave(subp) === sp);
+
+const rotuloDe = ({ cod, desc }: Registro): string => rotuloSubpresupuesto(texto(cod), texto(desc));
+
+/** El subpresupuesto de la obra que se llama como el de la fuente, con su mismo código o siendo el único. */
+function buscadorDeSubp({ db }: ObraSesion): (rotulo: string | null) => string | undefined {
+  const nombrados = db
+    .listado("subpresupuestos")
+    .map(fila => ({ cod: clave(fila.cod), rotulo: rotuloDe(fila), desc: normalizarDesc(fila.desc) }));
+  return buscado => {
+    if (!buscado) return undefined;
+    const [, desc = ""] = buscado.split(" · ");
+    const mismos = nombrados.filter(fila => desc !== "" && fila.desc === normalizarDesc(desc));
+    const exacto = nombrados.find(({ rotulo }) => rotulo === buscado);
+    return (exacto ?? (mismos.length === 1 ? mismos[0] : undefined))?.cod;
+  };
+}
 
 // ——— Una planilla ———
 
@@ -82,7 +100,7 @@ const hechas = new WeakMap<HojaImportada, { columnas: string; clasificada: Clasi
 
 export function clasificarElegida(
   { hoja, encabezado, mapeo }: PlanillaElegida,
-  { db }: ObraSesion,
+  sesion: ObraSesion,
   subp: string,
 ): ClasificacionPlanilla {
   const columnas = JSON.stringify([encabezado, mapeo]);
@@ -91,17 +109,13 @@ export function clasificarElegida(
     hecha = { columnas, clasificada: clasificar(hoja.filas, encabezado, mapeo) };
     hechas.set(hoja, hecha);
   }
-  const nombrados = new Map(
-    db
-      .listado("subpresupuestos")
-      .map(({ cod, desc }) => [normalizarDesc(rotuloSubpresupuesto(texto(cod), texto(desc))), clave(cod)]),
-  );
+  const subpDe = buscadorDeSubp(sesion);
   /** Lo que la planilla pone bajo un subpresupuesto de la obra va a él; lo demás, al elegido. */
   const enObra = <F extends { readonly subp: string | null }>(filas: readonly F[]): F[] =>
-    filas.map(fila => ({ ...fila, subp: nombrados.get(normalizarDesc(fila.subp)) ?? subp }));
+    filas.map(fila => ({ ...fila, subp: subpDe(fila.subp) ?? subp }));
   const { omitidas, ...leidas } = hecha.clasificada;
   const [titulos, partidas] = [enObra(leidas.titulos), enObra(leidas.partidas)];
-  const todas = db.listado<string>("partidas");
+  const todas = sesion.db.listado<string>("partidas");
   for (const suyo of new Set([...titulos, ...partidas].map(({ subp }) => subp))) {
     const del = <F extends { readonly subp: string | null }>(filas: readonly F[]) =>
       filas.filter(fila => fila.subp === suyo);
@@ -163,6 +177,8 @@ export interface PartidaDeObraImportada {
   readonly und: string;
   readonly nfilas: number;
   readonly met: number | null;
+  /** El subpresupuesto de esta obra al que va. */
+  readonly subp: string;
   readonly destino: DestinoImportado;
 }
 
@@ -182,8 +198,10 @@ export function metradoEnFuente(adaptacion: AdaptacionMetrados, { cod, metd }: F
 /** Las partidas con planilla, en el orden de su presupuesto. */
 export function revisarObra(sesion: ObraSesion, fuente: FuenteObra, subp: unknown): PartidaDeObraImportada[] {
   const adaptacion = adaptarFuente(fuente);
-  const suyas = delSubp(sesion.db.listado<string>("partidas"), subpDeImportacion(sesion, subp));
   const titulos = titulosDe(fuente.partidas);
+  const elegido = subpDeImportacion(sesion, subp);
+  const subpDe = buscadorDeSubp(sesion);
+  const enObra = new Map(fuente.subpresupuestos.map(fila => [clave(fila.cod), subpDe(rotuloDe(fila))]));
   const conPlanilla = partidasConCodigo(fuente)
     .toSorted((a, b) => compararItem(a.item, b.item))
     .flatMap(fila => {
@@ -191,9 +209,19 @@ export function revisarObra(sesion: ObraSesion, fuente: FuenteObra, subp: unknow
       if (nfilas === 0) return [];
       const [cod, item, desc, und] = [fila.cod, fila.item, fila.desc, fila.und].map(texto) as Textos;
       const met = metradoEnFuente(adaptacion, fila);
-      return [{ clave: cod, item, desc, und, nfilas, met, titulos: titulos(fila) }];
+      const suyo = enObra.get(clave(fila.subp)) ?? elegido;
+      return [{ clave: cod, item, desc, und, nfilas, met, subp: suyo, titulos: titulos(fila) }];
     });
-  const destinos = ubicarPartidas(conPlanilla, suyas);
-  return conPlanilla.map(({ titulos: _, ...partida }, i) => ({ ...partida, destino: destinos[i]! }));
+  const todas = sesion.db.listado<string>("partidas");
+  const destinos = new Map(
+    [...agruparPor(conPlanilla, fila => fila.subp)].flatMap(([suyo, filas]) => {
+      const ubicadas = ubicarPartidas(filas, delSubp(todas, suyo));
+      return filas.map((fila, i) => [fila, ubicadas[i]!] as const);
+    }),
+  );
+  return conPlanilla.map(fila => {
+    const { titulos: _, ...partida } = fila;
+    return { ...partida, destino: destinos.get(fila)! };
+  });
 }
 type Textos = [cod: string, item: string, desc: string, und: string];

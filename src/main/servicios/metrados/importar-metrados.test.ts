@@ -202,4 +202,35 @@ describe("archivos", () => {
     expect([metrado("P0001"), metrado("MIO")]).toEqual([9.5 + 5.04, 5.04]);
     expect(mensaje).toContain('El acero Ø 3/8" se mide con la tabla de esta obra');
   });
+
+  it("de otra obra, cada una va a la de su título y su subpresupuesto", async () => {
+    const TITULOS = ["Zapatas", "Columnas"];
+    const armar = (subps: readonly string[]) => {
+      const sesion = obraVacia();
+      sesion.guardarFilas(
+        "subpresupuestos",
+        subps.map((desc, i) => ({ cod: `00${i + 1}`, desc })),
+      );
+      const filas = subps.flatMap((_, s) =>
+        TITULOS.flatMap((desc, t) => [
+          { subp: `00${s + 1}`, item: `0${t + 1}`, tipo: "Título", desc },
+          ...[{ subp: `00${s + 1}`, item: `0${t + 1}.01`, tipo: "Partida", cod: `${subps[s]} ${desc}` }].map(
+            fila => ({ ...fila, desc: "Encofrado y desencofrado", und: "m2" }),
+          ),
+        ]),
+      );
+      sesion.guardarFilas("partidas", filas);
+      return sesion;
+    };
+    const otra = armar(["A", "B"]);
+    const codigos = ["A Zapatas", "A Columnas", "B Zapatas", "B Columnas"];
+    otra.guardarFilas(
+      "metrados",
+      codigos.map((par, i) => ({ par, tipo: "Fila", cdir: 10 * 2 ** i })),
+    );
+    obra = armar(["B", "A"]);
+    const { token } = await escribir("Modelo.vantrel", otra.db.exportar());
+    await aplicar(obra, { token });
+    expect(codigos.map(metrado)).toEqual([10, 20, 40, 80]);
+  });
 });

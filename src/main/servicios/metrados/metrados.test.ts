@@ -170,7 +170,7 @@ describe("filas", () => {
       ["Barra", "otro", 2.5],
     ]);
     expect(metrado("ACE")).toBe(31.84);
-    expect(() => operar("convertirAcero", { cod: "ACE" })).toThrow("no tiene filas de acero anteriores");
+    expect(() => operar("convertirAcero", { cod: "ACE" })).toThrow("no tiene filas de acero");
   });
 
   it("los lotes de una misma barra, que un modelo pesa uno por uno, se resumen juntos", () => {

@@ -1,54 +1,34 @@
 // Lleva a las planillas de metrados lo que el usuario asignó de un plano, en un solo paso que se deshace.
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { clave as claveCodigo, numero, texto } from "@marevia/shared/leer";
-import { r2 } from "@marevia/shared/round";
-import type { ValorFila } from "@marevia/shared/tipos";
+import { texto } from "@marevia/shared/leer";
 import { cifra } from "../../../common/formato-num";
-import { esPartida, type FilaMetrado } from "../../../common/metrados-planilla";
-import {
-  type AsignacionGrupo,
-  claveDecisiones,
-  type DecisionesPlano,
-  type OpcionesImportarPlano,
-} from "../../../common/planos";
+import type { FilaMetrado } from "../../../common/metrados-planilla";
+import type { AsignacionGrupo, DecisionesPlano, OpcionesImportarPlano } from "../../../common/planos";
 import { AVISO_PLANOS_SIN_VALIDAR } from "../../../common/planos-ia";
 import { TABLES } from "../../../common/schema/index";
 import type { PasoEdicion } from "../../db/ediciones";
 import { ErrorValidacion } from "../../db/errores";
-import type { FilaParcial } from "../../db/filas-db";
 import type { ObraSesion } from "../../db/sesion";
-import { proyectoDe } from "../filas";
-import { metradoDe } from "../metrados/metrados-filas";
-import { adaptarMetrados } from "../metrados/metrados-motor";
-import { referenciasNuevas } from "../metrados/metrados-refs";
+import { cambiosDe, conMetrados, type PartidaPrevia } from "./cambios-planilla";
 import {
-  CAMPOS,
   type CamposAntes,
   type ComparacionPlano,
-  comparar,
-  type FilaExistente,
   huellaMedidas,
   type ImportacionAnterior,
   importacionesAnteriores,
-  leerExistente,
-  mapaGrupos,
-  ordenesNuevas,
 } from "./comparar";
+import { existentesDe, type Manual, prepararYComparar } from "./comparar-planilla";
 import type { FilaPlano } from "./filas";
 import type { GrupoPlano } from "./grupos";
-import { type IdentidadPlano, identidad } from "./identidad";
 import type { LecturaPlano } from "./leer-plano";
-import { medidasDadas, recordarMedidas } from "./medidas-dadas";
+import { recordarMedidas } from "./medidas-dadas";
 import type { PlanoLeido } from "./plano-leido";
-import { type ImportacionPreparada, plural, preparar, type ResumenPartidaPlano } from "./preparar";
-import { MARCA_ACERO, MARCA_BRUTA, nombreId } from "./sustento";
+import { plural } from "./preparar";
+import { nombreId } from "./sustento";
 
 const MAX_PREVIA = 2000;
 const MAX_ERRORES = 20;
 const MUESTRA = 3;
-
-const existentesDe = (sesion: ObraSesion): FilaExistente[] =>
-  sesion.db.listado("metrados").map(leerExistente);
 
 // ——— El plano en pantalla ———
 
@@ -82,101 +62,6 @@ export function vista({ plano, ruta, dxf, unidad, explotar }: LecturaPlano, sesi
   };
 }
 
-// ——— Preparar y comparar ———
-
-/** Lo que una partida tiene escrito a mano. */
-interface Manual {
-  readonly par: string;
-  readonly filas: number;
-  /** Su metrado directo, que no puede convivir con una planilla. */
-  readonly metd: number | null;
-  /** Ya convive con filas de un plano: el usuario lo decidió entonces. */
-  readonly convive: boolean;
-  readonly ids: readonly string[];
-  readonly idPartida: string;
-}
-interface Preparado extends ImportacionPreparada {
-  readonly comparacion: ComparacionPlano;
-  readonly existentes: readonly FilaExistente[];
-  readonly identidad: IdentidadPlano;
-  readonly manuales: readonly Manual[];
-}
-
-function prepararYComparar(
-  lectura: LecturaPlano,
-  sesion: ObraSesion,
-  asignaciones: readonly AsignacionGrupo[],
-  opciones: OpcionesImportarPlano,
-): Preparado {
-  const existentes = existentesDe(sesion);
-  const suya = identidad(lectura.plano, existentes, opciones);
-  const plano = { ...lectura.plano, archivo: suya.archivo };
-  const preparada = preparar(plano, sesion, asignaciones);
-  const asignados = gruposAsignados(asignaciones);
-  const grupoDe = mapaGrupos(plano);
-  const contexto = {
-    ...{ ...suya, huella: plano.huella, grupoDe, asignados },
-    dadas: medidasDadas(sesion.db),
-  };
-  const comparacion = comparar(contexto, preparada.filas, existentes);
-
-  const partidas = new Map(preparada.porPartida.map(({ par }) => [claveCodigo(par), par]));
-  const vanosPrevios = new Map<string, number>();
-  const manuales = new Map<string, string[]>();
-  const conPlano = new Set<string>();
-  for (const { fila, origen } of existentes) {
-    const par = partidas.get(claveCodigo(fila.par));
-    if (par === undefined) continue;
-    if (!origen) {
-      const ids = manuales.get(par) ?? [];
-      ids.push(fila.id);
-      manuales.set(par, ids);
-      continue;
-    }
-    conPlano.add(par);
-    const grupo = grupoDe.get(origen.id);
-    const deEste = origen.archivo === nombreId(suya.archivo) && origen.huella === plano.huella;
-    const olvidada = deEste && grupo !== undefined && !asignados.get(grupo)?.has(claveCodigo(par));
-    if (olvidada && texto(fila.oper).toLowerCase() === "resta") {
-      vanosPrevios.set(par, (vanosPrevios.get(par) ?? 0) + 1);
-    }
-  }
-  const conManual = sesion.db.listado<string>("partidas").flatMap((fila): Manual[] => {
-    const par = esPartida(fila) ? partidas.get(claveCodigo(fila.cod)) : undefined;
-    const ids = manuales.get(par ?? "") ?? [];
-    const metd = numero(fila.metd);
-    if (par === undefined || (ids.length === 0 && metd === null)) return [];
-    const convive = metd === null && conPlano.has(par);
-    return [{ par, filas: ids.length, metd, convive, ids, idPartida: fila.id }];
-  });
-  const avisos = [
-    ...preparada.avisos,
-    ...[...vanosPrevios].map(
-      ([par, n]) =>
-        `La partida ${par} tiene ${n} fila${plural(n)} de vanos (operación «Resta») de una importación anterior de este plano que esta importación no cambia: si ya no se descuentan, elija de nuevo el grupo de vanos o bórrela${plural(n)} en Metrados.`,
-    ),
-  ];
-  return {
-    ...preparada,
-    avisos,
-    comparacion,
-    existentes,
-    identidad: suya,
-    manuales: conManual,
-  };
-}
-
-/** Las partidas de cada grupo, sume o descuente. */
-function gruposAsignados(asignaciones: readonly AsignacionGrupo[]): Map<string, Set<string>> {
-  const asignados = new Map<string, Set<string>>();
-  for (const { clave, vanos, par } of asignaciones) {
-    for (const grupo of [clave, vanos]) {
-      if (grupo) asignados.set(grupo, (asignados.get(grupo) ?? new Set()).add(claveCodigo(par)));
-    }
-  }
-  return asignados;
-}
-
 function avisosComparacion(
   { plano }: Pick<LecturaPlano, "plano">,
   { otrasPartidas }: ComparacionPlano,
@@ -201,11 +86,6 @@ interface FilaPrevia extends FilaPlano {
   readonly estado: Estado;
   /** Lo que dice hoy la planilla, en las que cambian. */
   readonly antes?: CamposAntes;
-}
-interface PartidaPrevia extends ResumenPartidaPlano {
-  readonly hoy: number | null;
-  /** Su metrado después de importar, según lo que se decida. */
-  readonly tendra: Readonly<Record<string, number | null>>;
 }
 export interface PreviaPlano {
   /** Primero las que cambian. */
@@ -282,51 +162,6 @@ export function vistaPrevia(
   };
 }
 
-/** Cuánto tiene y tendrá cada partida: la planilla que quedaría, medida como las demás. */
-function conMetrados(sesion: ObraSesion, preparado: Preparado): PartidaPrevia[] {
-  const { porPartida, comparacion, manuales } = preparado;
-  const { db } = sesion;
-  const proyecto = proyectoDe(sesion);
-  const partidas = db.listado<string>("partidas");
-  const metrados = db.listado<string>("metrados");
-  const medir = (filas: typeof metrados, suyas: typeof partidas) => {
-    const adaptacion = adaptarMetrados(filas, suyas, proyecto);
-    const porCodigo = new Map(suyas.filter(esPartida).map(fila => [claveCodigo(fila.cod), fila]));
-    return (par: string): number | null => {
-      const salidas = adaptacion.planilla(par)?.filas.flatMap(({ salida }) => salida ?? []) ?? [];
-      const total = metradoDe(salidas, porCodigo.get(claveCodigo(par))?.metd);
-      return total === null ? null : r2(total);
-    };
-  };
-  const posibles = (hay: boolean) => (hay ? [false, true] : [false]);
-  const decisiones = posibles(comparacion.ausentes.length > 0).flatMap(quitarAusentes =>
-    posibles(manuales.length > 0).flatMap(reemplazarManuales =>
-      posibles([...comparacion.cambian, ...comparacion.corregidas].some(({ aMano }) => aMano)).map(
-        tomarPlano => ({
-          ...{ quitarAusentes, reemplazarManuales, tomarPlano },
-        }),
-      ),
-    ),
-  );
-  const hoy = medir(metrados, partidas);
-  const despues = decisiones.map(decision => {
-    const { borrar, filas, sinDirecto } = cambiosDe(preparado, decision);
-    const escritas = new Map(filas.flatMap(fila => (fila.id ? [[fila.id, fila]] : [])));
-    const quedan = metrados.flatMap(fila =>
-      borrar.has(fila.id) ? [] : { ...fila, ...escritas.get(fila.id) },
-    );
-    const nuevas = filas.flatMap((fila, i) => (fila.id ? [] : { ...fila, id: `nueva ${i}` }));
-    const vaciadas = new Set(sinDirecto);
-    const suyas = partidas.map(fila => (vaciadas.has(fila.id) ? { ...fila, metd: null } : fila));
-    return [claveDecisiones(decision), medir([...quedan, ...nuevas] as typeof metrados, suyas)] as const;
-  });
-  return porPartida.map(partida => ({
-    ...partida,
-    hoy: hoy(partida.par),
-    tendra: Object.fromEntries(despues.map(([clave, metrado]) => [clave, metrado(partida.par)])),
-  }));
-}
-
 // ——— Importar ———
 
 export interface ResultadoImportarPlano {
@@ -337,73 +172,6 @@ export interface ResultadoImportarPlano {
   readonly identidad: string;
   readonly renombrado: boolean;
   readonly mensaje: string;
-}
-
-/** Lo propio de las barras y los vínculos: la fila pasa a ser una medida del plano. */
-const VACIOS = { tipo: null, diam: null, np: null, ng: null, nemp: null, dist: null, vinc: null };
-
-function filaGuardada(fila: FilaPlano): Record<string, ValorFila> {
-  const marca = fila.metodo === "Acero" ? MARCA_ACERO : fila.bruta ? MARCA_BRUTA : "";
-  return {
-    ...Object.fromEntries(CAMPOS.map(campo => [campo, fila[campo]])),
-    ...VACIOS,
-    oper: fila.oper ?? "Suma",
-    sust: fila.sust + marca,
-  };
-}
-
-/** Todas las manuales, menos los grupos que aún multiplican a filas que se quedan. */
-function manualesPorBorrar(
-  existentes: readonly FilaExistente[],
-  manuales: readonly Manual[],
-  borradas: ReadonlySet<string>,
-): string[] {
-  const ids = new Set(manuales.flatMap(({ ids }) => ids));
-  const enUso = new Set(
-    existentes.flatMap(({ fila }) =>
-      ids.has(fila.id) || borradas.has(fila.id) || !fila.grupo ? [] : fila.grupo,
-    ),
-  );
-  return [...ids].filter(id => !enUso.has(id));
-}
-
-interface CambiosPlanilla {
-  readonly borrar: ReadonlySet<string>;
-  readonly filas: readonly FilaParcial[];
-  /** Las partidas cuyo metrado directo pasa a la planilla o se reemplaza. */
-  readonly sinDirecto: readonly string[];
-}
-
-function cambiosDe(
-  { comparacion, existentes, manuales }: Preparado,
-  { quitarAusentes, reemplazarManuales, tomarPlano }: DecisionesPlano,
-): CambiosPlanilla {
-  const { nuevas, cambian, corregidas, reemplazadas, ausentes, renombradas } = comparacion;
-  const borrar = new Set([...reemplazadas, ...(quitarAusentes ? ausentes : [])].map(({ id }) => id));
-  if (reemplazarManuales) for (const id of manualesPorBorrar(existentes, manuales, borrar)) borrar.add(id);
-
-  const directos = manuales.filter(({ metd }) => metd !== null);
-  const agregadas = [
-    ...(reemplazarManuales ? [] : directos).map(({ par, metd }) => ({
-      ...{ par, tipo: "Fila", elem: "Metrado directo", cdir: metd, sust: "Antes en Partidas y APU" },
-    })),
-    ...nuevas.map(fila => ({ ...filaGuardada(fila), par: fila.par })),
-  ];
-  const filasObra = existentes.map(({ fila }) => fila);
-  const ordenes = ordenesNuevas(agregadas, filasObra);
-  const referencias = referenciasNuevas(filasObra, agregadas.length);
-  return {
-    borrar,
-    filas: [
-      ...[...cambian, ...corregidas].flatMap(({ fila, id, aMano, sust }): FilaParcial[] => {
-        if (!aMano || tomarPlano) return [{ id, ...filaGuardada(fila) }];
-        return sust === null ? [] : [{ id, sust }];
-      }),
-      ...renombradas.filter(({ id }) => !borrar.has(id)),
-      ...agregadas.map((fila, i) => ({ ...fila, ref: referencias[i]!, ord: ordenes[i]! })),
-    ],
-    sinDirecto: directos.map(({ idPartida }) => idPartida),
-  };
 }
 
 export function importarEnSesion(

@@ -40,6 +40,7 @@ import {
   repartir,
   titulosDe,
 } from "../presupuesto";
+import { ajustePieSubp } from "../reglas-v2/pies";
 import type { Filas } from "./filas";
 
 export interface FormulaPropuesta {
@@ -48,6 +49,8 @@ export interface FormulaPropuesta {
   indices: IndiceMonomio[];
   /** Códigos de sus partidas. */
   partidas: string[];
+  /** Las de su presupuesto, que lleva el índice de los gastos generales y la utilidad. */
+  tasas: Pick<Tasas, "gg" | "ut">;
 }
 
 export interface Presupuesto {
@@ -130,6 +133,18 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
   const cInsumos = memoria.etapa("insumos", [filas.recursos, filas.apu, hojaApu], () =>
     insumos(filas.recursos, filas.apu, hojaApu.filas),
   );
+  /** Un subpresupuesto con tasas propias las lleva también a la fórmula de sus partidas. */
+  const tasasDePartidas = (esSuya: (f: FilaPartida) => boolean): FormulaPropuesta["tasas"] => {
+    const { gg, ut } = tasasEstimado;
+    if (!ctx.pieSubp) return { gg, ut };
+    const suyas = filas.partidas.flatMap((f, i) =>
+      esSuya(f) ? [{ subp: f.subp, monto: cPartidas[i]!.parcp }] : [],
+    );
+    const cd = SUM(suyas.map(f => (isnum(f.monto) ? f.monto : 0)));
+    const media = (cual: "gg" | "ut", general: Celda) =>
+      isnum(general) && cd > 0 ? general + ajustePieSubp(ctx, suyas, cual, general) / cd : general;
+    return { gg: media("gg", gg), ut: media("ut", ut) };
+  };
   const formulas = memoria.etapa(
     "polinomica",
     [
@@ -143,8 +158,9 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
       tasasEstimado.ut,
       ctx.v2,
       ctx.entradaIu1,
+      ctx.pieSubp && cPartidas,
     ],
-    () => proponerFormulas(ctx, filas, hojaApu.filas, cInsumos, tasasEstimado),
+    () => proponerFormulas(ctx, filas, hojaApu.filas, cInsumos, tasasDePartidas),
   );
   return {
     recursos: cRecursos,
@@ -184,7 +200,7 @@ function proponerFormulas(
   filas: Filas,
   calcApu: readonly CalcApu[],
   todos: readonly CalcInsumo[],
-  tasas: Tasas,
+  tasasDe: (esSuya: (f: FilaPartida) => boolean) => FormulaPropuesta["tasas"],
 ): Presupuesto["formulas"] {
   const { input } = ctx;
   const { multi, lista, deCod } = formulasDelPresupuesto(ctx, filas.partidas);
@@ -192,9 +208,11 @@ function proponerFormulas(
     formula: string,
     monoDe: (cod: Dato) => Dato,
     suyos: readonly CalcInsumo[],
+    esSuya: (f: FilaPartida) => boolean = () => true,
   ): FormulaPropuesta => {
+    const tasas = tasasDe(esSuya);
     const propuesta = polinomica(filas.iu, monoDe, suyos, tasas);
-    return { formula, propuesta, indices: indicesMonomios(ctx, propuesta, formula), partidas: [] };
+    return { formula, propuesta, indices: indicesMonomios(ctx, propuesta, formula), partidas: [], tasas };
   };
   if (!multi) return { principal: proponer(FORMULA_BASE, monoPrincipal(input), todos), varias: null };
 
@@ -206,10 +224,10 @@ function proponerFormulas(
       indices.map(i => filas.apu[i]!),
       indices.map(i => calcApu[i]!),
     );
-    const partidasSuyas = filas.partidas.filter(p => eq(p.tipo, "Partida") && formulaDe(p.cod) === formula);
+    const esSuya = (p: FilaPartida) => eq(p.tipo, "Partida") && formulaDe(p.cod) === formula;
     return {
-      ...proponer(formula, monoDeFormula(input, formula), suyos),
-      partidas: partidasSuyas.map(p => str(p.cod)),
+      ...proponer(formula, monoDeFormula(input, formula), suyos, esSuya),
+      partidas: filas.partidas.filter(esSuya).map(p => str(p.cod)),
     };
   });
   return { principal: varias.find(f => f.formula === FORMULA_BASE) ?? varias[0]!, varias };

@@ -35,7 +35,9 @@ export function analizar(
   const calc = lineas.map((l, i): CalcApu => {
     const r = recursos[i];
     const est = observar(l, partida, recursos, i);
-    const aporte = est === "" ? "" : est === "OK" ? aporteDe(l, partida!, r!, redondear) : NAE;
+    // Sin precio, la cantidad del recurso ya se conoce.
+    const conAporte = est === "OK" || est.startsWith(FALTA_PRECIO);
+    const aporte = est === "" ? "" : conAporte ? aporteDe(l, partida!, r!, redondear) : NAE;
     const prec0 = precioBase(l, r);
     const vacio = blank(l.rec) ? "" : NAE;
     return {
@@ -94,6 +96,10 @@ function rendimiento(partida: RefPartida, r: RefRecurso): Celda {
   return eq(r.fila.und, "hm") && !blank(rend_eq) ? rend_eq : rend;
 }
 
+/** Lo que falta a una línea bien escrita es de su recurso. */
+const deSuRecurso = ({ est, fila }: RefRecurso): string =>
+  est === SIN_PRECIO ? `${FALTA_PRECIO}: ${fila.desc || fila.cod}` : "OK";
+
 function observar(
   l: FilaApu,
   partida: RefPartida | undefined,
@@ -105,15 +111,14 @@ function observar(
   if (!partida) return "Revisar: partida";
   if (!eq(partida.fila.tipo, "Partida")) return "Revisar: el código no es una partida";
   if (!r) return "Revisar: recurso";
-  if (r.est === SIN_PRECIO) return `${FALTA_PRECIO}: ${r.fila.desc || r.fila.cod}`;
-  if (r.est !== "OK") return "Revisar: recurso con observaciones";
+  if (r.est !== "OK" && r.est !== SIN_PRECIO) return "Revisar: recurso con observaciones";
   if (recursos.indexOf(r) !== recursos.lastIndexOf(r)) return "Revisar: recurso repetido en la partida";
   const { und } = r.fila;
   const { cant, cuad, pct, desp } = l;
   if (eq(l.met, "Cantidad")) {
     const despOk = empty(desp) || (isNonNeg(desp) && desp < 1);
     const ok = isNonNeg(cant) && empty(cuad) && empty(pct) && !eq(und, UND_MO) && despOk;
-    return ok ? "OK" : "Revisar: cantidad o desperdicio";
+    return ok ? deSuRecurso(r) : "Revisar: cantidad o desperdicio";
   }
   if (eq(l.met, "Cuadrilla")) {
     const ok =
@@ -124,7 +129,7 @@ function observar(
       (eq(und, "hh") || eq(und, "hm")) &&
       esPositivo(rendimiento(partida, r)) &&
       esJornada(partida.jore);
-    return ok ? "OK" : "Revisar: cuadrilla, unidad hh/hm o rendimiento de la partida";
+    return ok ? deSuRecurso(r) : "Revisar: cuadrilla, unidad hh/hm o rendimiento de la partida";
   }
   if (eq(l.met, "% MO")) {
     const ok = esPositivo(pct) && pct <= 1 && empty(cant) && empty(cuad) && empty(desp) && eq(und, UND_MO);

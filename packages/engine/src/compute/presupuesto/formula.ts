@@ -47,7 +47,7 @@ export function polinomica(
   indices: readonly FilaIu[],
   monoDe: (cod: FilaIu["cod"]) => Celda,
   insumos: readonly CalcInsumo[],
-  tasas: Tasas,
+  tasas: Pick<Tasas, "gg" | "ut">,
 ): PropuestaPolinomica {
   const porIu = new Grp(insumos, x => x.iu, CAP.REC);
   const total = cell(() => SUM(insumos.map(x => x.costo)));

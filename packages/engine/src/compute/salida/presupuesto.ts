@@ -125,7 +125,7 @@ export function sinCapitulo({ filas }: Capitulos, cd: Celdas<Monto>): { [M in Mo
 
 export function hojaPolinomica(
   indices: readonly FilaIu[],
-  { propuesta, indices: ius }: FormulaPropuesta,
+  { propuesta, indices: ius, tasas }: FormulaPropuesta,
 ): HojaPolinomica {
   const { filas, sinIu, mono, suma, sinMonomio, estado } = propuesta;
   return {
@@ -160,5 +160,6 @@ export function hojaPolinomica(
     suma: oNum(suma),
     sinMonomio: oNum(sinMonomio),
     estado: oTxt(estado),
+    tasas: { gg: oNum(tasas.gg), ut: oNum(tasas.ut) },
   };
 }

@@ -9,7 +9,7 @@ type Hoja = DatosReajuste["reajuste"];
 type FormulaCalculada = NonNullable<Hoja["formulasAd"]>[number];
 
 const NUMEROS = [1, 2, 3, 4, 5, 6, 7, 8] as const;
-const PERIODOS_MAX = 60;
+const PERIODOS_SIN_PLAZO = 12;
 
 const texto = (valor: string | null): string => (valor ?? "").trim();
 
@@ -40,12 +40,9 @@ export class FormulaElegida {
   }
 }
 
-/** Cuántos períodos se muestran. */
-export function periodosDe({ _cab, calendario }: DatosReajuste) {
-  const { horizonte, np, nv } = _cab;
-  const n = Math.max(Math.min(Math.max(horizonte, 1), PERIODOS_MAX), np ?? 1, nv ?? 0);
-  return calendario.slice(0, n);
-}
+/** Los del plazo y los de su atraso; sin plazo todavía, un año. */
+export const periodosDe = ({ _cab: { np, nv }, calendario }: DatosReajuste) =>
+  calendario.slice(0, Math.max(np ?? 0, nv ?? 0) || PERIODOS_SIN_PLAZO);
 
 export const filasMonomio = ({ monomios, calculada }: FormulaElegida): FilaGrilla[] =>
   NUMEROS.map(num => ({
@@ -63,7 +60,7 @@ export function filasIndice({ datos, formula, monomios }: FormulaElegida): FilaG
   return NUMEROS.flatMap(num => {
     const { elem = null, iu2 = null, iu3 = null } = monomios.get(num) ?? {};
     const suyos = guardados.filter(indice => indice.num === num);
-    const rotulos = [elem ?? "", iu2 && `  IU 2: ${iu2}`, iu3 && `  IU 3: ${iu3}`];
+    const rotulos = [elem || `Monomio ${num}`, iu2 && `  IU 2: ${iu2}`, iu3 && `  IU 3: ${iu3}`];
     return rotulos.flatMap((rotulo, i): FilaGrilla[] => {
       if (rotulo === null || (i > 0 && !rotulo)) return [];
       const campo = CAMPOS_INDICE[i]!;

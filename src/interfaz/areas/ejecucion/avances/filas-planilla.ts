@@ -84,7 +84,7 @@ const COLUMNAS: readonly ColumnaGrilla[] = [
     editableEn: fila => registrosDe(fila).length > 0,
   }),
   num("acum", "Acumulado"),
-  num("saldo", "Saldo"),
+  { ...num("saldo", "Saldo"), aLaVista: true },
   columnaSimple("pct", "% avance", "pct", 8, { dec: 1 }),
   columnaSimple("_regs", "Registros", "texto", 11, { formato: textoRegistros }),
   columnaSimple("est", "Observación", "estado", 20),

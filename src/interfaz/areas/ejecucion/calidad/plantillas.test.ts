@@ -16,7 +16,6 @@ const nuevo = (refs: string[], hoy = "2026-06-01", cab = CAB) =>
 it("anota el ensayo sin inventar su partida, su resultado ni su conformidad", () => {
   expect(nuevo(["QC-001", "QC-002", "E-3"])).toEqual({
     ref: "QC-004",
-    certificado: "PROT-004",
     fecha: "2026-04-30",
     tipo: "Rotura de probetas de concreto f'c",
     norma: "NTP 339.034 / ASTM C39",

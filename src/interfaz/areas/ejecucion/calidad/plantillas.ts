@@ -45,7 +45,7 @@ function numeroSiguiente(filas: readonly { readonly ref: string | null }[]): str
   return String(Math.max(filas.length, ...usados) + 1).padStart(3, "0");
 }
 
-/** Queda en espera: la partida, el lugar, el resultado y la conformidad los pone quien hizo el ensayo. */
+/** Queda en espera: la partida, el lugar, el certificado, el resultado y la conformidad los pone quien hizo el ensayo. */
 export function ensayoDePlantilla(
   { tipo, norma }: PlantillaEnsayo,
   filas: readonly { readonly ref: string | null }[],
@@ -56,7 +56,6 @@ export function ensayoDePlantilla(
   const fin = periodos.find(({ per }) => per === corte)?.fin;
   return {
     ref: `QC-${numero}`,
-    certificado: `PROT-${numero}`,
     fecha: fin && fin < hoy ? fin : hoy,
     tipo,
     norma,

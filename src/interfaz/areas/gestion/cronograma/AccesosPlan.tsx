@@ -3,7 +3,7 @@ import { navegarA, useEstado } from "../../../nucleo/estado";
 import "./accesos.css";
 
 const VISTAS = [
-  { pantalla: "gestion_plan", titulo: "Cronograma operativo", parametros: {} },
+  { pantalla: "gestion_plan", titulo: "Cronograma operativo", parametros: { pestana: "cronograma" } },
   { pantalla: "programa", titulo: "Programación valorizada", parametros: {} },
   { pantalla: "calendario", titulo: "Curva S y calendario", parametros: { vista: "curva" } },
 ] as const;

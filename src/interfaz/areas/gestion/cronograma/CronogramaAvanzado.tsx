@@ -6,9 +6,9 @@ import { useMemo, useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
 import { EstadoVacio } from "../../../kit/Insignia";
-import { TarjetaKpi } from "../../../kit/TarjetaKpi";
-import { fechaCorta, fechaDmaOGuion, formatoNumero, textoConteo } from "../../../nucleo/formato";
+import { fechaDmaOGuion, formatoNumero, textoConteo } from "../../../nucleo/formato";
 import type { Gestion, PropsGestion } from "../gestion";
+import { AccesosPlan } from "./AccesosPlan";
 import { AvisosPlan } from "./AvisosPlan";
 import { CorregirSeguimiento } from "./CorregirSeguimiento";
 import { guardarActividad, quitarVinculo } from "./cambios";
@@ -16,7 +16,7 @@ import { Diagrama } from "./Diagrama";
 import { FormularioActividad } from "./FormularioActividad";
 import { cronogramaO, filasGantt, filasVisibles, finDelPlan, tramoReal, vinculosDe } from "./filas";
 import { GuiaCronograma } from "./GuiaCronograma";
-import { AVISO_PASOS, BarraPlan, BarraVista, Leyenda } from "./Herramientas";
+import { AVISO_PASOS, BarraPlan, Leyenda } from "./Herramientas";
 import { ImprimirCronograma } from "./ImprimirCronograma";
 import { IntercambioMsProject } from "./IntercambioMsProject";
 import { PropuestasPlan } from "./PropuestasPlan";
@@ -45,27 +45,20 @@ function usePlan({ gestion: { g, vista } }: PropsGestion, { mirada }: EditorPlan
 
 type Plan = ReturnType<typeof usePlan>;
 
-function Cifras({ filas, fin, corte, base }: Plan) {
+function Cifras({ filas, fin }: Plan) {
   const tareas = filas.filter(({ actividad }) => !actividad.resumen);
   const criticas = tareas.filter(({ plan }) => plan.critica).length;
   return (
-    <div className="crono-cifras-obra">
-      <TarjetaKpi
-        etq="FIN PROGRAMADO"
-        valor={fechaDmaOGuion(fin)}
-        sub={`${formatoNumero(tareas.length, 0)} tareas e hitos`}
-      />
-      <TarjetaKpi
-        etq="RUTA CRÍTICA"
-        valor={textoConteo(criticas, "actividad", "actividades")}
-        sub="Holgura total en días laborables"
-      />
-      <TarjetaKpi etq="FECHA DE ESTADO" valor={fechaCorta(corte)} sub="Físico: partes confirmados al corte" />
-      <TarjetaKpi
-        etq="BASE DE COMPARACIÓN"
-        valor={base?.nombre ?? "Sin línea base"}
-        sub="Presupuesto y cierres conservan sus datos"
-      />
+    <div className="crono-linea">
+      <dl className="ges-cifras">
+        <dt>FIN PROGRAMADO</dt>
+        <dd>{fechaDmaOGuion(fin)}</dd>
+        <dt>RUTA CRÍTICA</dt>
+        <dd title="Holgura total en días laborables">{textoConteo(criticas, "actividad", "actividades")}</dd>
+        <dt>TAREAS E HITOS</dt>
+        <dd>{formatoNumero(tareas.length, 0)}</dd>
+      </dl>
+      <AccesosPlan />
     </div>
   );
 }
@@ -181,14 +174,14 @@ function Ventanas({ gestion, editor, base }: PropsGestion & { editor: EditorPlan
             const etiqueta = `Corrección de seguimiento de ${ventana.fila.codigo}`;
             if (!(await operar("corregir_seguimiento", correccion, undefined, etiqueta))) return;
             cerrar();
-            informar("Corrección registrada con motivo, autor y valores anteriores. Guarde con Ctrl+S.");
+            informar("Corrección registrada con motivo, autor y valores anteriores.");
           }}
         />
       );
     case "propuestas":
       return <PropuestasPlan {...comunes} />;
     case "msproject":
-      return <IntercambioMsProject {...comunes} proponer={cambio => probar(() => cambio)} />;
+      return <IntercambioMsProject {...comunes} operar={operar} proponer={cambio => probar(() => cambio)} />;
     case "imprimir":
       return <ImprimirCronograma {...comunes} base={base} />;
     case "guia":
@@ -223,20 +216,11 @@ export function CronogramaAvanzado(props: PropsGestion) {
       }}
     >
       {!editor.ampliado && <Cifras {...plan} />}
-      <BarraPlan gestion={gestion} editor={editor} />
+      <BarraPlan gestion={gestion} editor={editor} base={base} corte={corte} />
       <Errores gestion={gestion} editor={editor} />
       <AvisosPlan gestion={gestion} editor={editor} />
-      <BarraVista gestion={gestion} editor={editor} base={base} corte={corte} />
       {filas.length > 0 ? (
         <>
-          {/* En el mismo lugar: el diagrama no se mueve bajo el puntero. */}
-          {editor.informe ? (
-            <p className="crono-informe" role="status">
-              {editor.informe}
-            </p>
-          ) : (
-            <Leyenda />
-          )}
           <Diagrama
             filas={visibles}
             vinculos={vinculos}
@@ -253,6 +237,14 @@ export function CronogramaAvanzado(props: PropsGestion) {
               if (libre) proponer(() => quitarVinculo(g, visibles[sucesora]!.actividad, lugar));
             }}
           />
+          {/* En el mismo lugar: el diagrama no se mueve bajo el puntero. */}
+          {editor.informe ? (
+            <p className="crono-informe" role="status">
+              {editor.informe}
+            </p>
+          ) : (
+            <Leyenda />
+          )}
         </>
       ) : (
         <EstadoVacio titulo="Construya la secuencia de la obra">

@@ -1,13 +1,23 @@
 // El cronograma dibujado: solo las filas, marcas y flechas que se ven, sea cual sea su largo.
-import { type KeyboardEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { fechaCorta } from "../../../nucleo/formato";
+import { useRecordado } from "../../../nucleo/recordado";
 import type { Extremo } from "./cambios";
 import { FilaDiagrama, type Manos } from "./FilaDiagrama";
 import type { FilaGantt, Vinculo } from "./filas";
 import {
   ALTO_CABECERA_GANTT,
   ALTO_FILA_GANTT,
-  ANCHO_FIJO,
+  ANCHO_NOMBRES,
   type Caja,
   crearEje,
   type Eje,
@@ -17,6 +27,9 @@ import {
   ventana,
 } from "./geometria";
 
+const VENTANA_ANGOSTA = 1200;
+const anchoInicial = (): number =>
+  window.innerWidth < VENTANA_ANGOSTA ? ANCHO_NOMBRES.angosto : ANCHO_NOMBRES.inicial;
 const AREA_MINIMA = 400;
 const MARGEN_BARRA = 60;
 const HOLGURA = { filas: 6, marcas: 4 } as const;
@@ -48,14 +61,14 @@ interface Vista {
 const TRAMO = { alto: 3 * ALTO_FILA_GANTT, ancho: 120 } as const;
 const porTramos = (px: number, tramo: number) => Math.floor(px / tramo) * tramo;
 
-function useVista() {
+function useVista(fijo: number) {
   const marco = useRef<HTMLDivElement>(null);
   const [vista, fijar] = useState<Vista>({ alto: 600, area: 700, arriba: 0, izquierda: 0 });
   const medir = () => {
     const { clientHeight, clientWidth, scrollTop, scrollLeft } = marco.current!;
     const nueva = {
       alto: clientHeight,
-      area: Math.max(AREA_MINIMA, clientWidth - ANCHO_FIJO),
+      area: Math.max(AREA_MINIMA, clientWidth - fijo),
       arriba: porTramos(scrollTop, TRAMO.alto),
       izquierda: porTramos(scrollLeft, TRAMO.ancho),
     };
@@ -63,22 +76,66 @@ function useVista() {
       (Object.keys(nueva) as (keyof Vista)[]).every(c => antes[c] === nueva[c]) ? antes : nueva,
     );
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: se observa una vez.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: se observa una vez por ancho.
   useLayoutEffect(() => {
     medir();
     const observador = new ResizeObserver(medir);
     observador.observe(marco.current!);
     return () => observador.disconnect();
-  }, []);
+  }, [fijo]);
   return { marco, vista, medir };
 }
 
-function Cabecera({ eje, desde, hasta }: { eje: Eje; desde: number; hasta: number }) {
+/** El borde de los nombres se arrastra, o se mueve con las flechas. */
+function Borde({ ancho, alCambiar }: { ancho: number; alCambiar: (ancho: number) => void }) {
+  const { minimo, maximo } = ANCHO_NOMBRES;
+  const poner = (nuevo: number) => alCambiar(Math.round(Math.min(maximo, Math.max(minimo, nuevo))));
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: una raya no se arrastra.
+    <div
+      className="crono-borde"
+      role="separator"
+      tabIndex={0}
+      aria-orientation="vertical"
+      aria-label="Ancho de los nombres"
+      aria-valuenow={ancho}
+      aria-valuemin={minimo}
+      aria-valuemax={maximo}
+      title="Arrastre para ver más del nombre"
+      onKeyDown={evento => {
+        const pasos = { ArrowLeft: -20, ArrowRight: 20 }[evento.key];
+        if (!pasos) return;
+        evento.preventDefault();
+        evento.stopPropagation();
+        poner(ancho + pasos);
+      }}
+      onPointerDown={({ currentTarget, pointerId }) => currentTarget.setPointerCapture(pointerId)}
+      onPointerMove={({ currentTarget, pointerId, clientX }) => {
+        if (currentTarget.hasPointerCapture(pointerId))
+          poner(clientX - currentTarget.closest(".crono-marco")!.getBoundingClientRect().left);
+      }}
+    />
+  );
+}
+
+interface PropsCabecera {
+  eje: Eje;
+  desde: number;
+  hasta: number;
+  children: ReactNode;
+}
+
+function Cabecera({ eje, desde, hasta, children }: PropsCabecera) {
   return (
     <div className="crono-cabecera">
       <div className="crono-fija">
         <span>EDT · Actividad / responsable</span>
-        <span>Duración / físico / duración %</span>
+        <span className="crono-cifras">
+          <span>Duración</span>
+          <span title="Avance físico: partes confirmados">Físico</span>
+          <span title="Avance de la duración">Dur. %</span>
+        </span>
+        {children}
       </div>
       <div className="crono-tiempo">
         {Array.from({ length: Math.max(0, hasta - desde) }, (_, i) => {
@@ -168,7 +225,8 @@ function Flechas({ vinculos, filas, eje, editable, quitarVinculo }: PropsFlechas
 export function Diagrama(props: PropsDiagrama) {
   const { filas, vinculos, tramos, inicioCalendario, escala, corte, elegida, plegadas, pendiente } = props;
   const { editable, manos, quitarVinculo } = props;
-  const { marco, vista, medir } = useVista();
+  const [fijo, ensanchar] = useRecordado<number>("crono:nombres", anchoInicial);
+  const { marco, vista, medir } = useVista(fijo);
   const { area } = vista;
   const eje = useMemo(
     () => crearEje(tramos, inicioCalendario, escala, area),
@@ -190,10 +248,29 @@ export function Diagrama(props: PropsDiagrama) {
     const fila = filas.find(({ id }) => id === elegida) ?? primera;
     if (!fila) return;
     const { izq, ancho } = eje.caja(fila.plan);
-    const aLaVista = izq + ancho > caja.scrollLeft && izq < caja.scrollLeft + caja.clientWidth - ANCHO_FIJO;
+    const aLaVista = izq + ancho > caja.scrollLeft && izq < caja.scrollLeft + caja.clientWidth - fijo;
     if (!aLaVista || escalaVista.current !== escala) caja.scrollLeft = izq - MARGEN_BARRA;
+    const arriba = filas.indexOf(fila) * ALTO_FILA_GANTT;
+    const cabe = caja.clientHeight - ALTO_CABECERA_GANTT - 2 * ALTO_FILA_GANTT;
+    if (fila.id === elegida && (arriba < caja.scrollTop || arriba > caja.scrollTop + cabe))
+      caja.scrollTop = arriba - cabe / 2;
     escalaVista.current = escala;
   }, [escala, elegida]);
+
+  // Quien llega con el teclado ya está en el plan.
+  useEffect(() => {
+    if (document.activeElement?.matches("body, .pantalla")) marco.current!.focus({ preventScroll: true });
+  }, [marco]);
+  const alTeclear = (evento: KeyboardEvent) => {
+    if (evento.target !== marco.current) return;
+    const pasos = { ArrowDown: 1, ArrowUp: -1 }[evento.key];
+    const lugar = filas.findIndex(({ id }) => id === elegida);
+    if (evento.key === "Enter" && lugar >= 0) manos.abrir(elegida!);
+    else if (pasos && filas.length > 0)
+      manos.elegir(filas[Math.max(0, Math.min(filas.length - 1, lugar + pasos))]!.id);
+    else return;
+    evento.preventDefault();
+  };
 
   const { desde, hasta } = ventana(vista.arriba, vista.alto, ALTO_FILA_GANTT, filas.length, HOLGURA.filas);
   const marcas = ventana(vista.izquierda, area, eje.paso * eje.px, eje.marcas, HOLGURA.marcas);
@@ -203,19 +280,23 @@ export function Diagrama(props: PropsDiagrama) {
       ref={marco}
       className="crono-marco"
       aria-label="Cronograma avanzado de obra"
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: se desplaza con las flechas.
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: las flechas eligen la actividad.
       tabIndex={0}
+      onKeyDown={alTeclear}
+      style={{ "--crono-fija": `${fijo}px` } as CSSProperties}
       onScroll={medir}
       data-enlazando={pendiente !== null || undefined}
     >
       <div
         className="crono-lienzo"
         style={{
-          width: ANCHO_FIJO + eje.ancho,
+          width: fijo + eje.ancho,
           height: ALTO_CABECERA_GANTT + filas.length * ALTO_FILA_GANTT,
         }}
       >
-        <Cabecera eje={eje} {...marcas} />
+        <Cabecera eje={eje} {...marcas}>
+          <Borde ancho={fijo} alCambiar={ensanchar} />
+        </Cabecera>
         <div className="crono-cuerpo">
           <div className="crono-rejilla">
             {Array.from({ length: Math.max(0, marcas.hasta - marcas.desde) }, (_, i) => {

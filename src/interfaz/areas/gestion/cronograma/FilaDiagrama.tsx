@@ -1,4 +1,5 @@
 // Una fila del cronograma: sus datos a la izquierda, siempre a la vista, y sus barras en el tiempo.
+import { addDays } from "@marevia/shared/dates";
 import { type MouseEvent, memo, type PointerEvent } from "react";
 import { fechaCorta } from "../../../nucleo/formato";
 import { numeroGestion } from "../rotulos";
@@ -62,14 +63,12 @@ function Datos({ fila, elegida, plegada, manos }: Omit<PropsFila, "eje" | "lugar
         onClick={() => manos.elegir(id)}
         onDoubleClick={() => manos.abrir(id)}
       >
-        <span>{titulo}</span>
-        <small>{detalle}</small>
+        {titulo} <small>{responsable}</small>
       </button>
-      <div className="crono-cifras" title="Avance físico (partes confirmados) · avance de duración">
+      <div className="crono-cifras">
         <span>{numeroGestion(plan.duracion)} d</span>
-        <small>
-          {porCiento(fisico)} fís. · {porCiento(duracion)} dur.
-        </small>
+        <span>{porCiento(fisico)}</span>
+        <span>{porCiento(duracion)}</span>
       </div>
     </div>
   );
@@ -92,8 +91,11 @@ function arrastrar(evento: PointerEvent<HTMLButtonElement>, fila: FilaGantt, px:
     nombre: "pointermove" | "pointerup" | "pointercancel",
     hacer: (e: MouseEvent["nativeEvent"]) => void,
   ) => barra.addEventListener(nombre, hacer, { signal: fin.signal });
+  const globo = document.createElement("div");
+  globo.className = "crono-globo";
   const terminar = () => {
     fin.abort();
+    globo.remove();
     style.translate = "";
     style.width = width;
   };
@@ -102,6 +104,17 @@ function arrastrar(evento: PointerEvent<HTMLButtonElement>, fila: FilaGantt, px:
     const dx = posicion(e) - origen;
     if (modo !== "fin") style.translate = `${dx}px`;
     if (modo !== "mover") style.width = `${Math.max(1, offsetWidth + (modo === "fin" ? dx : -dx))}px`;
+    const dias = Math.round(dx / px);
+    const { inicio, fin: final } = fila.plan;
+    const fechas = [
+      modo === "fin" ? inicio : addDays(inicio, dias),
+      modo === "inicio" ? final : addDays(final, dias),
+    ];
+    globo.textContent = fechas.map(fechaCorta).join(" → ");
+    const { left, top } = barra.getBoundingClientRect();
+    globo.style.left = `${left}px`;
+    globo.style.top = `${top}px`;
+    if (!globo.isConnected) document.body.append(globo);
   });
   oir("pointercancel", terminar);
   oir("pointerup", e => {
@@ -129,6 +142,7 @@ function Barra({ fila, eje, editable, manos }: Pick<PropsFila, "fila" | "eje" | 
     <button
       type="button"
       className="crono-barra"
+      data-id={id}
       data-tipo={tipo}
       data-critica={plan.critica || undefined}
       data-movible={(editable && !resumen && !finReal) || undefined}
@@ -151,6 +165,45 @@ function Barra({ fila, eje, editable, manos }: Pick<PropsFila, "fila" | "eje" | 
   );
 }
 
+/** Otro extremo, o la barra misma: se enlaza con su inicio. */
+function extremoEn({ clientX, clientY }: { clientX: number; clientY: number }): Extremo | null {
+  const bajo = document.elementFromPoint(clientX, clientY);
+  const punto = bajo?.closest<HTMLElement>(".crono-punto");
+  const { id, punta = "C" } = (punto ?? bajo?.closest<HTMLElement>(".crono-barra"))?.dataset ?? {};
+  return id ? { id, punta: punta as Punta } : null;
+}
+
+/** Del extremo de una barra se tira hasta otra; con dos clics también se enlaza. */
+function tirarVinculo(evento: PointerEvent<HTMLButtonElement>, desde: Extremo, manos: Manos): void {
+  const punto = evento.currentTarget;
+  delete punto.dataset.arrastrada;
+  if (evento.button !== 0 || !manos.libre()) return;
+  const { clientX, clientY } = evento;
+  const fin = new AbortController();
+  const { signal } = fin;
+  window.addEventListener(
+    "pointermove",
+    e => {
+      if (punto.dataset.arrastrada !== undefined) return;
+      if (Math.hypot(e.clientX - clientX, e.clientY - clientY) < ARRASTRE_MINIMO) return;
+      punto.dataset.arrastrada = "";
+      manos.enlazar(desde);
+    },
+    { signal },
+  );
+  window.addEventListener(
+    "pointerup",
+    e => {
+      fin.abort();
+      // Soltar fuera de toda barra, o en la misma, deja el enlace sin hacer.
+      if (punto.dataset.arrastrada !== undefined) manos.enlazar(extremoEn(e) ?? desde);
+    },
+    { signal },
+  );
+}
+
+/** Junto a la barra, no sobre ella: sus bordes se arrastran para cambiarla. */
+const FUERA = 8;
 const PUNTAS: readonly (readonly [Punta, string])[] = [
   ["C", "inicio"],
   ["F", "fin"],
@@ -167,8 +220,13 @@ function Puntos({ fila, eje, editable, pendiente, manos }: Omit<PropsFila, "luga
       aria-pressed={pendiente === punta}
       disabled={!editable}
       title={`Enlazar ${extremo} de ${actividad.codigo}`}
-      style={{ left: izquierdaPunto(punta === "C" ? izq : izq + ancho, eje) }}
-      onClick={() => manos.enlazar({ id, punta })}
+      style={{ left: izquierdaPunto(punta === "C" ? izq - FUERA : izq + ancho + FUERA, eje) }}
+      data-id={id}
+      data-punta={punta}
+      onPointerDown={evento => tirarVinculo(evento, { id, punta }, manos)}
+      onClick={({ currentTarget }) => {
+        if (currentTarget.dataset.arrastrada === undefined) manos.enlazar({ id, punta });
+      }}
     />
   ));
 }

@@ -16,7 +16,7 @@ const PASOS: readonly (readonly [titulo: string, texto: string])[] = [
   ],
   [
     "Conecte las actividades.",
-    "Los vínculos son FC (fin a comienzo), CC, FF y CF. Escríbalos como A01:FC+2d o A01:CC-4h, o pulse el punto de una barra y después el de la otra. Un clic en una flecha la quita.",
+    "Los vínculos son FC (fin a comienzo), CC, FF y CF. Escríbalos como A01:FC+2d o A01:CC-4h, o arrastre del punto de una barra hasta la otra; también vale pulsar uno y después el otro. Un clic en una flecha la quita.",
   ],
   [
     "Reprograme.",

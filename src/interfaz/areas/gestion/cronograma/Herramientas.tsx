@@ -1,5 +1,7 @@
 // Las dos barras del cronograma y su leyenda.
+import { ordenEDT } from "@marevia/shared/gestion/cronograma";
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
+import { normaliza } from "@marevia/shared/leer";
 import { useState } from "react";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
@@ -24,59 +26,6 @@ const PASOS = [
   ["deshacer", "Deshacer", "siguienteDeshacer"],
   ["rehacer", "Rehacer", "siguienteRehacer"],
 ] as const;
-
-export function BarraPlan({ gestion: { libre, vista, rol }, editor }: PropsHerramientas) {
-  const { historial } = vista;
-  // Quien planifica no siempre puede volver atrás lo planificado.
-  const vedado = permisoGestion(rol, "revertir_planificacion");
-  const { ampliado, elegida, abrirVentana } = editor;
-  return (
-    <div className="banda">
-      <Acciones>
-        <Boton presionado={ampliado} onClick={() => editor.ampliar(!ampliado)}>
-          {ampliado ? "Volver a vista completa" : "Ampliar cronograma"}
-        </Boton>
-        <Boton icono="nuevo" disabled={!libre} onClick={editor.agregar}>
-          Actividad / hito
-        </Boton>
-        <Boton
-          disabled={!libre || !elegida}
-          title={elegida ? undefined : "Elija una actividad."}
-          onClick={() => elegida && abrirVentana({ que: "actividad", fila: elegida })}
-        >
-          Editar selección
-        </Boton>
-        {PASOS.map(([que, verbo, siguiente]) => (
-          <Boton
-            key={que}
-            icono={que}
-            disabled={!libre || vedado !== null || historial[que] === 0}
-            title={vedado ?? ayudaPaso(verbo, historial[siguiente], historial[que])}
-            onClick={() => editor.mover(que)}
-          >
-            {verbo} cambio
-          </Boton>
-        ))}
-        <Boton
-          title="Propuestas: programación valorizada, adquisición de materiales y curva S"
-          onClick={() => abrirVentana({ que: "propuestas" })}
-        >
-          Propuestas
-        </Boton>
-        <Boton
-          title="Intercambio con MS Project en XML (experimental)"
-          onClick={() => abrirVentana({ que: "msproject" })}
-        >
-          MS Project (XML)
-        </Boton>
-        <Boton icono="pdf" onClick={() => abrirVentana({ que: "imprimir" })}>
-          Imprimir / PDF
-        </Boton>
-        <Boton icono="ayuda" title="Cómo usar el cronograma" onClick={() => abrirVentana({ que: "guia" })} />
-      </Acciones>
-    </div>
-  );
-}
 
 /** Se propone al salir del campo o con Enter: cada tecla pasa por fechas que nadie quiso. */
 function FechaEstado({ valor, max, disabled, alCambiar }: PropsFechaEstado) {
@@ -109,18 +58,57 @@ interface PropsFechaEstado {
   alCambiar: (fecha: string) => void;
 }
 
-export function BarraVista({
-  gestion: { g, vista, libre },
-  editor,
-  base,
-  corte,
-}: PropsHerramientas & { base: string; corte: string }) {
-  const { mirada, mirar, elegida, proponer } = editor;
+/** Ctrl+F llega aquí: lo escrito elige la actividad, y Enter la siguiente que lo diga. */
+function BuscarActividad({ gestion: { g }, editor: { manos, elegida } }: PropsHerramientas) {
+  const [texto, escribir] = useState("");
+  const ir = (buscado: string, siguiente: boolean) => {
+    const palabras = normaliza(buscado).split(/\s+/).filter(Boolean);
+    const orden = ordenEDT(g.actividades);
+    const desde = orden.findIndex(({ id }) => id === elegida?.id) + (siguiente ? 1 : 0);
+    const rotada = [...orden.slice(Math.max(0, desde)), ...orden.slice(0, Math.max(0, desde))];
+    const hallada = rotada.find(({ codigo, nombre, partida }) => {
+      const suyo = normaliza(`${codigo} ${nombre} ${partida}`);
+      return palabras.every(palabra => suyo.includes(palabra));
+    });
+    if (palabras.length > 0 && hallada) manos.elegir(hallada.id);
+  };
+  return (
+    <input
+      type="search"
+      className="crono-buscar"
+      aria-label="Buscar actividad"
+      placeholder="Buscar actividad…"
+      value={texto}
+      onChange={({ target }) => {
+        escribir(target.value);
+        ir(target.value, false);
+      }}
+      onKeyDown={({ key, currentTarget }) => {
+        if (key === "Enter") ir(texto, true);
+        if (key === "ArrowDown")
+          currentTarget.closest(".crono")?.querySelector<HTMLElement>(".crono-marco")?.focus();
+      }}
+    />
+  );
+}
+
+interface PropsBarra extends PropsHerramientas {
+  base: string;
+  corte: string;
+}
+
+export function BarraPlan({ gestion, editor, base, corte }: PropsBarra) {
+  const { g, libre, vista, rol } = gestion;
+  const { historial } = vista;
+  // Quien planifica no siempre puede volver atrás lo planificado.
+  const vedado = permisoGestion(rol, "revertir_planificacion");
+  const { ampliado, elegida, abrirVentana, mirada, mirar, proponer } = editor;
   const sinElegir = elegida ? undefined : "Elija una actividad.";
   const conElegida = libre && elegida;
   const mover = (pasos: 1 | -1) => conElegida && proponer(() => reordenar(g, elegida, pasos));
   return (
     <div className="banda crono-barra-vista">
+      <BuscarActividad gestion={gestion} editor={editor} />
       <SelectorCabecera
         rotulo="Escala"
         valor={mirada.escala}
@@ -147,6 +135,45 @@ export function BarraVista({
         alCambiar={fecha => proponer(() => cambiarFechaEstado(g, fecha))}
       />
       <Acciones>
+        <Boton icono="nuevo" disabled={!libre} onClick={editor.agregar}>
+          Actividad / hito
+        </Boton>
+        <Boton
+          disabled={!conElegida}
+          title={sinElegir}
+          onClick={() => elegida && abrirVentana({ que: "actividad", fila: elegida })}
+        >
+          Editar selección
+        </Boton>
+        {PASOS.map(([que, verbo, siguiente]) => (
+          <Boton
+            key={que}
+            icono={que}
+            disabled={!libre || vedado !== null || historial[que] === 0}
+            title={vedado ?? ayudaPaso(verbo, historial[siguiente], historial[que])}
+            onClick={() => editor.mover(que)}
+          >
+            {verbo} cambio
+          </Boton>
+        ))}
+        <Boton presionado={ampliado} onClick={() => editor.ampliar(!ampliado)}>
+          {ampliado ? "Volver a vista completa" : "Ampliar cronograma"}
+        </Boton>
+        <Boton
+          title="Propuestas: programación valorizada, adquisición de materiales y curva S"
+          onClick={() => abrirVentana({ que: "propuestas" })}
+        >
+          Propuestas
+        </Boton>
+        <Boton
+          title="Intercambio con MS Project en XML (experimental)"
+          onClick={() => abrirVentana({ que: "msproject" })}
+        >
+          MS Project (XML)
+        </Boton>
+        <Boton icono="pdf" onClick={() => abrirVentana({ que: "imprimir" })}>
+          Imprimir / PDF
+        </Boton>
         <Boton
           disabled={!conElegida}
           title={sinElegir}
@@ -161,22 +188,13 @@ export function BarraVista({
         >
           Subir nivel
         </Boton>
-        <Boton
-          disabled={!conElegida}
-          title="Subir actividad"
-          ariaLabel="Subir actividad"
-          onClick={() => mover(-1)}
-        >
-          ↑
+        <Boton disabled={!conElegida} title={sinElegir} onClick={() => mover(-1)}>
+          Subir actividad
         </Boton>
-        <Boton
-          disabled={!conElegida}
-          title="Bajar actividad"
-          ariaLabel="Bajar actividad"
-          onClick={() => mover(1)}
-        >
-          ↓
+        <Boton disabled={!conElegida} title={sinElegir} onClick={() => mover(1)}>
+          Bajar actividad
         </Boton>
+        <Boton onClick={() => abrirVentana({ que: "guia" })}>Cómo usar el cronograma</Boton>
       </Acciones>
     </div>
   );

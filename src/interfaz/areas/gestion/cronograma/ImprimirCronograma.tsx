@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { invocar } from "../../../nucleo/puente";
+import { avisarArchivo } from "../archivo";
 import { usePedido } from "../pedido";
 import { Alerta, CamposPlan, type DatosCampo } from "./CampoPlan";
 import { finDelPlan } from "./filas";
@@ -41,7 +42,7 @@ interface PropsImprimir extends Omit<PropsVentanaPlan, "libre"> {
   base: string;
 }
 
-export function ImprimirCronograma({ g, base, cerrar, informar }: PropsImprimir) {
+export function ImprimirCronograma({ g, base, cerrar }: PropsImprimir) {
   const [opciones, fijarOpciones] = useState(() => {
     const { inicio } = g.config;
     const hasta = finDelPlan(g) || inicio;
@@ -55,7 +56,7 @@ export function ImprimirCronograma({ g, base, cerrar, informar }: PropsImprimir)
     pedir(async () => {
       const hecho = await invocar("plan:pdf", pedido);
       if (!hecho) return;
-      informar(`Cronograma PDF: ${hecho.ruta}`);
+      avisarArchivo(`Cronograma PDF: ${hecho.ruta}`, hecho.ruta);
       cerrar();
     });
   return (

@@ -5,6 +5,8 @@ import { Boton } from "../../../kit/Boton";
 import { Modal } from "../../../kit/Modal";
 import { textoConteo, unirPuntos } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
+import { avisarArchivo } from "../archivo";
+import type { Gestion } from "../gestion";
 import { usePedido } from "../pedido";
 import { Alerta, CamposPlan, Pronosticos } from "./CampoPlan";
 import type { CambioPlan } from "./cambios";
@@ -17,23 +19,38 @@ export interface PropsVentanaPlan {
   informar: (texto: string) => void;
 }
 
+/** Sin ninguna que elegir, el campo se escribe. */
+const opcionesO = (opciones: readonly (readonly [string, string])[]) =>
+  opciones.length > 0 ? opciones : undefined;
+
 type Analisis = NonNullable<Respuestas["plan:importarXML"]>;
 
+/** En una obra recién abierta se escriben aquí: la importación los crea. */
+const SIN_REGISTRAR = { frente: "Frente principal", responsable: "" };
+
 interface PropsIntercambio extends PropsVentanaPlan {
+  operar: Gestion["operar"];
   /** Da por qué no se puede, o vacío si el plan ya se está revisando. */
   proponer: (cambio: CambioPlan) => string;
 }
 
-export function IntercambioMsProject({ g, libre, cerrar, informar, proponer }: PropsIntercambio) {
-  const [asignar, fijarAsignar] = useState({
-    frente: g.frentes[0]?.id ?? "",
-    responsable: g.personas[0]?.id ?? "",
-  });
+export function IntercambioMsProject(props: PropsIntercambio) {
+  const { g, libre, cerrar, operar, proponer } = props;
+  const [elegidos, elegir] = useState<Partial<typeof SIN_REGISTRAR>>({});
+  const [nuevos, nombrar] = useState(SIN_REGISTRAR);
+  const asignar = { frente: g.frentes[0]?.id ?? "", responsable: g.personas[0]?.id ?? "", ...elegidos };
+  const falta =
+    (asignar.frente || nuevos.frente.trim()) === "" ||
+    (asignar.responsable || nuevos.responsable.trim()) === "";
   const [analisis, fijarAnalisis] = useState<Analisis | null>(null);
   const { ocupado, error, fijarError, pedir } = usePedido();
 
   const analizar = () =>
     pedir(async () => {
+      const frente = { codigo: "F-01", nombre: nuevos.frente.trim() };
+      if (!asignar.frente && !(await operar("guardar", frente, "frentes"))) return;
+      const persona = { nombre: nuevos.responsable.trim(), funcion: "Residente" };
+      if (!asignar.responsable && !(await operar("guardar", persona, "personas"))) return;
       const leido = await invocar("plan:importarXML", asignar);
       if (leido) fijarAnalisis(leido);
     });
@@ -41,7 +58,7 @@ export function IntercambioMsProject({ g, libre, cerrar, informar, proponer }: P
     pedir(async () => {
       const hecho = await invocar("plan:exportarXML");
       if (!hecho) return;
-      informar(`XML exportado: ${hecho.ruta}`);
+      avisarArchivo(`XML exportado: ${hecho.ruta}`, hecho.ruta);
       cerrar();
     });
   const revisar = ({ plan, avisos }: Analisis) =>
@@ -60,12 +77,8 @@ export function IntercambioMsProject({ g, libre, cerrar, informar, proponer }: P
           </Boton>
           <Boton
             variante={analisis ? undefined : "primario"}
-            disabled={!libre || ocupado || !asignar.frente || !asignar.responsable}
-            title={
-              asignar.frente && asignar.responsable
-                ? undefined
-                : "Registre primero un frente y un responsable."
-            }
+            disabled={!libre || ocupado || falta}
+            title={falta ? "Escriba el frente y el responsable de las tareas." : undefined}
             onClick={analizar}
           >
             Elegir XML y analizar
@@ -92,16 +105,23 @@ export function IntercambioMsProject({ g, libre, cerrar, informar, proponer }: P
           {
             clave: "frente",
             rotulo: "Frente para tareas nuevas",
-            opciones: g.frentes.map(f => [f.id, unirPuntos(f.codigo, f.nombre)]),
+            opciones: opcionesO(g.frentes.map(f => [f.id, unirPuntos(f.codigo, f.nombre)])),
           },
           {
             clave: "responsable",
             rotulo: "Responsable para tareas nuevas",
-            opciones: g.personas.map(p => [p.id, p.nombre]),
+            opciones: opcionesO(g.personas.map(p => [p.id, p.nombre])),
           },
         ]}
-        valores={asignar}
-        alCambiar={(clave, valor) => fijarAsignar(antes => ({ ...antes, [clave]: valor }))}
+        valores={{
+          frente: asignar.frente || nuevos.frente,
+          responsable: asignar.responsable || nuevos.responsable,
+        }}
+        alCambiar={(clave, valor) =>
+          asignar[clave] === ""
+            ? nombrar(antes => ({ ...antes, [clave]: valor }))
+            : elegir(antes => ({ ...antes, [clave]: valor }))
+        }
       />
       {analisis && (
         <>

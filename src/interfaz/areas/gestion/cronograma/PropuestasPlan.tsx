@@ -17,6 +17,7 @@ import {
   unirPuntos,
 } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
+import { avisarArchivo } from "../archivo";
 import { usePedido } from "../pedido";
 import { Alerta } from "./CampoPlan";
 import { formatoCantidadMaterial } from "./materiales";
@@ -180,14 +181,14 @@ export function PropuestasPlan({ libre, hoy, cerrar }: PropsPropuestas) {
   const exportar = ({ token }: Propuesta) =>
     pedir(async () => {
       const hecho = await invocar("plan:exportarPropuesta", { token });
-      if (hecho) informar(`Propuesta exportada: ${hecho.ruta}`);
+      if (hecho) avisarArchivo(`Propuesta exportada: ${hecho.ruta}`, hecho.ruta);
     });
   const aplicar = ({ token }: Propuesta) =>
     pedir(async () => {
       await invocar("plan:aplicarPropuesta", { token });
       confirmar(false);
       fijarPropuesta(null);
-      informar("Programación valorizada aplicada. Guarde la obra con Ctrl+S.");
+      informar("Programación valorizada aplicada.");
     });
 
   const alAbrir = useRef(generar);

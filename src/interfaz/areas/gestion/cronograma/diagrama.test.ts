@@ -120,8 +120,8 @@ it("el eje abarca las barras con tres días más, y las marcas dicen su fecha", 
 it("una flecha sale del extremo de una barra y entra en el de la otra", () => {
   const previa = { izq: 0, ancho: 50, fila: 0 };
   const sucesora = { izq: 100, ancho: 20, fila: 2 };
-  expect(recorridoFlecha("FC", previa, sucesora)).toBe("M50 19H62V88H90V99H100");
-  expect(recorridoFlecha("CF", previa, sucesora)).toBe("M0 19H-12V88H110V99H120");
+  expect(recorridoFlecha("FC", previa, sucesora)).toBe("M50 14H62V59H90V70H100");
+  expect(recorridoFlecha("CF", previa, sucesora)).toBe("M0 14H-12V59H110V70H120");
 });
 
 it("solo se dibuja lo visible y seis más a cada lado", () => {

@@ -2,11 +2,12 @@
 import { DAY, parseIso, toIso } from "@marevia/shared/dates";
 import type { TipoEnlace } from "@marevia/shared/gestion/cronograma-enlaces";
 
-export const ANCHO_FIJO = 470;
-export const ALTO_FILA_GANTT = 40;
+/** La columna de los nombres, que quien mira ensancha. */
+export const ANCHO_NOMBRES = { inicial: 480, angosto: 340, minimo: 220, maximo: 900 } as const;
+export const ALTO_FILA_GANTT = 28;
 export const ALTO_CABECERA_GANTT = 36;
 /** A qué altura de su fila llega y sale una flecha. */
-const LINEA = 19;
+const LINEA = 14;
 const ANCHO_MINIMO_BARRA = 8;
 const ANCHO_HITO = 12;
 

@@ -2,8 +2,7 @@
 import { mensajeDe } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import type { ActividadGestion } from "@marevia/shared/gestion/modelo-tablas";
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { hayDialogo } from "../../../kit/foco";
+import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { recuerdoDeObra } from "../../../nucleo/recuerdo";
 import type { Gestion } from "../gestion";
@@ -42,7 +41,6 @@ function useMirada() {
 }
 
 const ELIJA_SUCESORA = "Elija el inicio o fin de la actividad sucesora. Esc cancela el enlace.";
-const CAMPO_DE_TEXTO = 'input, textarea, [contenteditable="true"]';
 
 function alternar(plegadas: ReadonlySet<string>, id: string): ReadonlySet<string> {
   const nuevas = new Set(plegadas);
@@ -87,7 +85,7 @@ export function useEditorPlan(gestion: Gestion) {
     } else if (await operar("planificar", previa.datos, undefined, previa.motivo)) {
       cerrarPrevia();
       abrirVentana(null);
-      informar(`${previa.motivo} confirmado. Guarde la obra con Ctrl+S.`);
+      informar("");
     }
   };
 
@@ -115,7 +113,6 @@ export function useEditorPlan(gestion: Gestion) {
     },
     soltar: ((fila, modo, dias) => proponer(() => reprogramar(g, fila.plan, modo, dias))) as Manos["soltar"],
     libre: () => libre,
-    mover,
   };
   const alDia = useRef(actuales);
   useLayoutEffect(() => {
@@ -132,21 +129,6 @@ export function useEditorPlan(gestion: Gestion) {
     }),
     [],
   );
-
-  // Aquí deshacer es del cronograma: la última edición de otra pantalla no se toca.
-  useEffect(() => {
-    const alPulsar = (evento: KeyboardEvent) => {
-      const { key, shiftKey, ctrlKey, metaKey, altKey, target } = evento;
-      const tecla = key.toLowerCase();
-      if (!(ctrlKey || metaKey) || altKey || (tecla !== "z" && tecla !== "y")) return;
-      if ((target instanceof Element && target.matches(CAMPO_DE_TEXTO)) || hayDialogo()) return;
-      evento.preventDefault();
-      evento.stopImmediatePropagation();
-      void alDia.current.mover(tecla === "y" || shiftKey ? "rehacer" : "deshacer");
-    };
-    window.addEventListener("keydown", alPulsar, true);
-    return () => window.removeEventListener("keydown", alPulsar, true);
-  }, []);
 
   return {
     ...{ mirada, mirar, error, fijarError, informar, ventana, abrirVentana, previa, cerrarPrevia, confirmar },

@@ -7,6 +7,7 @@ import {
   type ResultadoCurvaSemanal,
   type SemanaCurva,
 } from "../../../../common/gestion/curva-semanal";
+import { notaDelPlan } from "../../../../common/gestion/dos-planes";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
@@ -14,10 +15,10 @@ import { Grafico } from "../../../kit/Grafico";
 import type { SerieGrafico } from "../../../kit/grafico-config";
 import { TablaResumen } from "../../../kit/TablaResumen";
 import { TarjetaKpi } from "../../../kit/TarjetaKpi";
-import { mostrarAviso } from "../../../nucleo/avisos";
 import { conSigno, fechaCorta, formatoNumero } from "../../../nucleo/formato";
 import { mostrarError } from "../../../nucleo/peticiones";
 import { invocar } from "../../../nucleo/puente";
+import { avisarArchivo } from "../archivo";
 import { useVistaGestion } from "../vista-gestion";
 import "./curva.css";
 
@@ -72,7 +73,7 @@ function Origen({
 async function exportarInforme(): Promise<void> {
   try {
     const hecho = await invocar("gestion:informeSemanalPdf", {});
-    if (hecho?.ruta) mostrarAviso("ok", "Informe ejecutivo de reunión semanal exportado en PDF.", hecho.ruta);
+    if (hecho?.ruta) avisarArchivo("Informe ejecutivo de reunión semanal exportado en PDF.", hecho.ruta);
   } catch (error) {
     mostrarError(error);
   }
@@ -247,9 +248,11 @@ export interface PropsCurvaSemanal {
   montosPartida?: Readonly<Record<string, number>>;
   avancesContrato?: readonly AvanceFechado[];
   hoy?: string;
+  segunContrato?: number | null;
 }
 
-export function CurvaSemanal({ g, corte, montosPartida, avancesContrato, hoy }: PropsCurvaSemanal) {
+export function CurvaSemanal(props: PropsCurvaSemanal) {
+  const { g, corte, montosPartida, avancesContrato, hoy, segunContrato = null } = props;
   const [barras, mostrarBarras] = useState(true);
   const [tabla, mostrarTabla] = useState(true);
   const curva = useMemo(
@@ -292,6 +295,9 @@ export function CurvaSemanal({ g, corte, montosPartida, avancesContrato, hoy }: 
               series: seriesDe(curva, barras),
             }}
           />
+          <p className="bloque-nota">
+            {notaDelPlan("cronograma", { contrato: segunContrato, cronograma: null })}
+          </p>
           {tabla && <TablaSemanal curva={curva} />}
           {frentes.length > 0 && (
             <Bloque titulo="Impacto ponderado por frente / sector al corte">
@@ -319,7 +325,7 @@ export function CurvaSemanalObra() {
       </p>
     );
   }
-  const { gestion, fechaCorteSemanal, montosPartida, avancesContrato, hoy } = vista;
+  const { gestion, fechaCorteSemanal, montosPartida, avancesContrato, hoy, segunContrato } = vista;
   return (
     <CurvaSemanal
       g={gestion}
@@ -327,6 +333,7 @@ export function CurvaSemanalObra() {
       montosPartida={montosPartida}
       avancesContrato={avancesContrato}
       hoy={hoy}
+      segunContrato={segunContrato}
     />
   );
 }

@@ -1,28 +1,69 @@
 import { addDays } from "@marevia/shared/dates";
-import { porId } from "@marevia/shared/gestion/modelo";
-import { useMemo, useState } from "react";
+import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { useMemo } from "react";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
-import { fechaCorta } from "../../../nucleo/formato";
+import type { ColumnaTramos } from "../../../kit/TablaTramos";
+import { fechaCorta, unirPuntos } from "../../../nucleo/formato";
+import { useRecordado } from "../../../nucleo/recordado";
 import { actividadesEntre } from "../calculo/lookahead";
 import { impedimentosDe } from "../calculo/preparacion";
 import type { PropsGestion } from "../gestion";
 import { numeroGestion } from "../rotulos";
+import { TablaVentana } from "../TablaVentana";
 import { fechaBase } from "./fecha-base";
-import { CampoFecha, Ficha } from "./piezas";
-import { useTramos } from "./useTramos";
+import { CampoFecha } from "./piezas";
 
 const HORIZONTES = [2, 3, 4, 6, 8].map(n => [String(n), `${n} semanas`] as const);
+
+type Fila = ReturnType<typeof actividadesEntre>[number];
+
+const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
+  {
+    titulo: "Actividad",
+    ancho: 260,
+    crecer: true,
+    celda: ({ codigo, nombre }) => unirPuntos(codigo, nombre),
+  },
+  { titulo: "Inicio", ancho: 100, celda: ({ inicio }) => fechaCorta(inicio) },
+  { titulo: "Fin", ancho: 100, celda: ({ fin }) => fechaCorta(fin) },
+  {
+    titulo: "Cantidad",
+    ancho: 110,
+    num: true,
+    celda: ({ cantidad, unidad }) => `${numeroGestion(cantidad)} ${unidad}`,
+  },
+  {
+    titulo: "Responsable",
+    ancho: 150,
+    celda: ({ responsable }) => porId(g.personas).get(responsable)?.nombre ?? "—",
+  },
+  {
+    titulo: "Preparación",
+    ancho: 210,
+    celda: ({ id }) =>
+      impedimentosDe(g, id).length > 0 ? (
+        <Insignia texto="Pendiente de preparación" clase="est-rev" />
+      ) : (
+        <Insignia texto="Sin impedimentos registrados" clase="est-ok" />
+      ),
+  },
+  {
+    titulo: "Qué la detiene",
+    ancho: 240,
+    crecer: true,
+    celda: ({ id }) => unirPuntos(...impedimentosDe(g, id)),
+  },
+];
 
 /** Las actividades de las próximas semanas con lo que todavía las detiene. */
 export function RevisionAnticipada({ gestion }: PropsGestion) {
   const { g } = gestion;
-  const [desde, empezar] = useState(() => fechaBase(gestion));
-  const [semanas, abarcar] = useState("6");
+  const [desde, empezar] = useRecordado("proximas:desde", () => fechaBase(gestion));
+  const [semanas, abarcar] = useRecordado("proximas:semanas", "6");
   const hasta = addDays(desde, Number(semanas) * 7 - 1);
   const actividades = useMemo(() => actividadesEntre(g, desde, hasta), [g, desde, hasta]);
-  const { visibles, final } = useTramos(actividades);
-  const personas = porId(g.personas);
+  const columnas = useMemo(() => columnasDe(g), [g]);
   return (
     <>
       <div className="banda">
@@ -33,38 +74,11 @@ export function RevisionAnticipada({ gestion }: PropsGestion) {
           actividad; se descuenta lo ya entregado al frente.
         </span>
       </div>
-      {actividades.length === 0 && (
+      {actividades.length === 0 ? (
         <EstadoVacio titulo="No hay actividades en este horizonte. Ajuste la fecha de consulta." />
+      ) : (
+        <TablaVentana rotulo="Próximas semanas" columnas={columnas} filas={actividades} />
       )}
-      <ul className="ges-fichas">
-        {visibles.map(({ id, codigo, nombre, inicio, fin, cantidad, unidad, responsable }) => {
-          const impedimentos = impedimentosDe(g, id);
-          return (
-            <Ficha
-              key={id}
-              rotulo={`${codigo} · ${fechaCorta(inicio)} → ${fechaCorta(fin)}`}
-              titulo={nombre}
-              extra={
-                impedimentos.length > 0 ? (
-                  <Insignia texto="Pendiente de preparación" clase="est-rev" />
-                ) : (
-                  <Insignia texto="Sin impedimentos registrados" clase="est-ok" />
-                )
-              }
-            >
-              <p>
-                {numeroGestion(cantidad)} {unidad} · Responsable: {personas.get(responsable)?.nombre ?? "—"}
-              </p>
-              {impedimentos.map(texto => (
-                <p key={texto} data-est="est-err">
-                  {texto}
-                </p>
-              ))}
-            </Ficha>
-          );
-        })}
-        <li ref={final} className="ges-final" />
-      </ul>
     </>
   );
 }

@@ -1,3 +1,4 @@
+import type { ConfigGestion } from "@marevia/shared/gestion/modelo";
 import { type FormEvent, useState } from "react";
 import { CampoCifra } from "../../../kit/CampoCifra";
 import { mostrarAviso } from "../../../nucleo/avisos";
@@ -6,29 +7,30 @@ import type { PropsGestion } from "../gestion";
 
 const DIAS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
 
+const valoresDe = ({ inicio, laborables, feriados, horasDia, alertaReaperturaDias = 30 }: ConfigGestion) => ({
+  inicio,
+  laborables,
+  horasDia: (horasDia || 8) as number | string,
+  alertaReaperturaDias: alertaReaperturaDias as number | string,
+  feriados: feriados.map(fechaCorta).join("\n"),
+});
+
 /** Los días y las horas con que se programa el trabajo. */
 export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }: PropsGestion) {
   const configurar = permite("configurar");
-  const [valores, fijar] = useState(() => {
-    const { inicio, laborables, feriados, horasDia, alertaReaperturaDias = 30 } = g.config;
-    const cifras: Record<"horasDia" | "alertaReaperturaDias", number | string> = {
-      horasDia: horasDia || 8,
-      alertaReaperturaDias,
-    };
-    return {
-      inicio,
-      laborables,
-      ...cifras,
-      feriados: feriados.map(fechaCorta).join("\n"),
-    };
-  });
+  // Solo lo escrito: lo demás sigue al calendario vigente, que otra persona pudo cambiar.
+  const [escrito, escribir] = useState<Partial<ReturnType<typeof valoresDe>>>({});
+  const valores = { ...valoresDe(g.config), ...escrito };
   const { inicio, laborables, horasDia, alertaReaperturaDias, feriados } = valores;
-  const cambiar = (cambio: Partial<typeof valores>) => fijar({ ...valores, ...cambio });
+  const cambiar = (cambio: typeof escrito) => escribir({ ...escrito, ...cambio });
 
-  const aplicar = (evento: FormEvent) => {
+  const aplicar = async (evento: FormEvent) => {
     evento.preventDefault();
     const { fechas, errores } = leerListaFechas(feriados);
-    if (errores.length === 0) return void operar("configurar", { ...valores, feriados: fechas });
+    if (errores.length === 0) {
+      if (await operar("configurar", { ...valores, feriados: fechas })) escribir({});
+      return;
+    }
     const cuantas = errores.length === 1 ? "una fecha no válida" : `${errores.length} fechas no válidas`;
     mostrarAviso("error", `Feriados: ${cuantas}. Escriba dd/mm/aaaa, una por línea.`, listaAcotada(errores));
   };

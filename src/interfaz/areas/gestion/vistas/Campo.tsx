@@ -143,7 +143,7 @@ const COLUMNAS: readonly ColumnaTramos<Fila>[] = [
   { titulo: "Partida APU", ancho: 84, celda: ({ partidaCod }) => partidaCod || "—" },
   {
     titulo: "Producción Real",
-    ancho: 178,
+    ancho: 206,
     num: true,
     celda: ({ produccionReal, metradoMeta, unidad, avancePct }) => (
       <>
@@ -169,7 +169,7 @@ const COLUMNAS: readonly ColumnaTramos<Fila>[] = [
         "—"
       ),
   },
-  { titulo: "Índice ISP", ancho: 128, celda: EtiquetaIsp },
+  { titulo: "Índice ISP", ancho: 148, celda: EtiquetaIsp },
   cifra("HM Equipos (APU / Real)", 104, ({ hmGanadas, hmReales }) =>
     hmGanadas > 0 || hmReales > 0 ? `${formatoNumero(hmGanadas, 1)} / ${formatoNumero(hmReales, 1)} hm` : "—",
   ),
@@ -179,10 +179,15 @@ const MAX_GRAFICO = 12;
 
 export function VistaProductividad({ gestion }: PropsGestion) {
   const { filas, ispGlobal, hhGanadasTotal, hhRealesTotal, desviacionHhTotal } = consolidadoDe(gestion);
-  const conHoras = filas.filter(f => f.hhGanadas > 0 || f.hhReales > 0).slice(0, MAX_GRAFICO);
-  const conDatos = filas
-    .filter(f => f.produccionReal > 0 || f.hhReales > 0 || f.hhUnitMeta > 0)
-    .map(f => ({ ...f, id: f.actividadId }));
+  // Lo que se midió, y lo que peor va primero.
+  const medidas = filas
+    .filter(({ hhReales }) => hhReales > 0)
+    .map(f => ({ ...f, id: f.actividadId }))
+    .sort((a, b) => (a.isp ?? Infinity) - (b.isp ?? Infinity));
+  const conHoras = medidas.slice(0, MAX_GRAFICO);
+  const sinMedir = filas.filter(
+    ({ produccionReal, hhReales }) => produccionReal > 0 && hhReales === 0,
+  ).length;
   return (
     <>
       <Tarjetas
@@ -193,7 +198,7 @@ export function VistaProductividad({ gestion }: PropsGestion) {
               ispGlobal === null ? (
                 "Sin partes"
               ) : (
-                <span data-est={ispGlobal >= 1 ? "est-ok" : "est-err"}>{formatoNumero(ispGlobal)}</span>
+                <span data-est={TONO_ISP[estadoIsp(ispGlobal)]}>{formatoNumero(ispGlobal)}</span>
               ),
             sub: "ISP = HH Ganadas APU ÷ HH Reales (≥ 1.00 = eficiente)",
           },
@@ -243,10 +248,16 @@ export function VistaProductividad({ gestion }: PropsGestion) {
           />
         </Parte>
       )}
+      {sinMedir > 0 && (
+        <p className="bloque-nota">
+          {textoConteo(sinMedir, "actividad tiene", "actividades tienen")} producción sin horas-persona en sus
+          partes: no se puede medir.
+        </p>
+      )}
       <TablaTramos
         rotulo="Productividad por actividad"
         columnas={COLUMNAS}
-        filas={conDatos}
+        filas={medidas}
         fijas={1}
         vacio={
           <p className="ges-sin-filas">

@@ -1,12 +1,13 @@
 // La matriz de las próximas semanas: qué toca cada día y qué se puede ejecutar ya.
 import { addDays } from "@marevia/shared/dates";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { fechaCorta, formatoNumero, unirPuntos } from "../../../nucleo/formato";
+import { useRecordado } from "../../../nucleo/recordado";
 import { type DatosLookahead, datosLookahead, type FilaLookahead } from "../calculo/lookahead";
 import { CAMPOS_COLECCION } from "../campos";
 import type { Gestion, PropsGestion } from "../gestion";
@@ -201,10 +202,10 @@ type Filtro = "todas" | "listas" | "bloqueadas";
 
 export function LookaheadLps({ gestion }: PropsGestion) {
   const { g } = gestion;
-  const [inicio, empezar] = useState(() => fechaBase(gestion));
-  const [semanas, abarcar] = useState<string>("4");
-  const [frente, elegirFrente] = useState("");
-  const [filtro, filtrar] = useState<Filtro>("todas");
+  const [inicio, empezar] = useRecordado("lookahead:inicio", () => fechaBase(gestion));
+  const [semanas, abarcar] = useRecordado("lookahead:semanas", "4");
+  const [frente, elegirFrente] = useRecordado("lookahead:frente", "");
+  const [filtro, filtrar] = useRecordado<Filtro>("lookahead:filtro", "todas");
   const datos = useMemo(() => datosLookahead(g, inicio, Number(semanas)), [g, inicio, semanas]);
   const { dias, fin, totalHorizonte, listasIte, bloqueadas } = datos;
   const columnas = useMemo(() => columnasDe(gestion, dias), [gestion, dias]);

@@ -1,6 +1,7 @@
 // Del pedido al almacén, y qué oferta conviene.
 import { porId } from "@marevia/shared/gestion/modelo";
 import { useMemo, useState } from "react";
+import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
 import { Progreso } from "../../../kit/Progreso";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
@@ -73,7 +74,7 @@ export function EmbudoProcura({ gestion }: PropsGestion) {
   );
 }
 
-export function ComparaCotizaciones({ gestion: { g } }: PropsGestion) {
+export function ComparaCotizaciones({ gestion: { g, permite, abrirFormulario } }: PropsGestion) {
   const [elegido, elegir] = useState("");
   const requerimiento = porId(g.requerimientos).get(elegido) ?? g.requerimientos[0];
   if (!requerimiento) {
@@ -133,6 +134,13 @@ export function ComparaCotizaciones({ gestion: { g } }: PropsGestion) {
               )}
             </p>
             <p>Sustento: {oferta.documento}</p>
+            <Boton
+              chico
+              {...permite("guardar", "compras")}
+              onClick={() => abrirFormulario("compras", { cotizacion: oferta.id })}
+            >
+              Hacer la orden
+            </Boton>
           </Ficha>
         ))}
       </ul>

@@ -1,78 +1,111 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { porId } from "@marevia/shared/gestion/modelo";
+import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import type { ActividadGestion, ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { useMemo } from "react";
 import { EstadoVacio } from "../../../kit/Insignia";
 import { Progreso } from "../../../kit/Progreso";
+import type { ColumnaTramos } from "../../../kit/TablaTramos";
+import { unirPuntos } from "../../../nucleo/formato";
 import { consumoPorActividad } from "../calculo/consumo";
 import type { PropsGestion } from "../gestion";
 import { numeroGestion } from "../rotulos";
-import { Ficha } from "./piezas";
-import { useTramos } from "./useTramos";
+import { TablaVentana } from "../TablaVentana";
 
 const sumar = (partes: readonly ParteGestion[], valor: (parte: ParteGestion) => number): number =>
   redondear(partes.reduce((total, parte) => total + (valor(parte) || 0), 0));
 
-interface PropsActividad extends PropsGestion {
+interface Fila {
+  id: string;
   actividad: ActividadGestion;
-  partes: readonly ParteGestion[];
+  produccion: number;
+  horas: number;
+  horasEquipo: number;
 }
 
-function FichaActividad({ gestion: { g }, actividad, partes }: PropsActividad) {
-  const { id, codigo, nombre, cantidad, unidad } = actividad;
-  const produccion = sumar(partes, cantidadParte);
-  const horas = sumar(partes, parte => parte.horas);
-  const pct = cantidad > 0 ? (100 * produccion) / cantidad : null;
-  return (
-    <Ficha rotulo={codigo} titulo={nombre}>
-      <Progreso rotulo={`Avance de ${codigo}`} valor={Math.round((pct ?? 0) * 100) / 100} tono="ejecutado" />
-      <p>
-        <b>
-          {numeroGestion(produccion)} / {numeroGestion(cantidad)} {unidad}
-        </b>{" "}
-        · {pct === null ? "Sin meta cuantificada" : `${numeroGestion(pct)} %`}
-      </p>
-      <p>
-        {numeroGestion(horas)} horas-persona · {numeroGestion(sumar(partes, parte => parte.horasEquipo))}{" "}
-        horas-equipo
-      </p>
-      <p>
-        {produccion > 0
-          ? `${numeroGestion(horas / produccion)} hh/${unidad}`
-          : "Sin producción para calcular rendimiento"}
-      </p>
-      {consumoPorActividad(g, id).map(({ material, almacen, requerido, consumo }) => {
-        const suyo = porId(g.materiales).get(material);
-        return (
-          <p key={`${material}/${almacen}`} className="ges-rotulo">
-            {suyo?.nombre}: {numeroGestion(consumo)} {suyo?.unidad} consumidos ·{" "}
-            {porId(g.almacenes).get(almacen)?.nombre} ·{" "}
-            {requerido === null ? "Sin necesidad registrada" : `${numeroGestion(requerido)} requeridos`}
-          </p>
-        );
-      })}
-    </Ficha>
-  );
+function textoConsumo(g: DocumentoGestion, actividad: string): string {
+  const lineas = consumoPorActividad(g, actividad).map(({ material, requerido, consumo }) => {
+    const { nombre = "", unidad = "" } = porId(g.materiales).get(material) ?? {};
+    const de = requerido === null ? "sin necesidad registrada" : `de ${numeroGestion(requerido)}`;
+    return `${nombre}: ${numeroGestion(consumo)} ${unidad} ${de}`;
+  });
+  return unirPuntos(...lineas);
 }
 
-const SIN_PARTES: readonly ParteGestion[] = [];
+const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
+  {
+    titulo: "Actividad",
+    ancho: 260,
+    crecer: true,
+    celda: ({ actividad: { codigo, nombre } }) => unirPuntos(codigo, nombre),
+  },
+  {
+    titulo: "Producción",
+    ancho: 170,
+    num: true,
+    celda: ({ actividad: { cantidad, unidad }, produccion }) =>
+      `${numeroGestion(produccion)} / ${numeroGestion(cantidad)} ${unidad}`,
+  },
+  {
+    titulo: "Avance",
+    ancho: 150,
+    celda({ actividad: { codigo, cantidad }, produccion }) {
+      if (cantidad <= 0) return "Sin meta cuantificada";
+      const pct = Math.round((10_000 * produccion) / cantidad) / 100;
+      return (
+        <span className="ges-avance">
+          <Progreso rotulo={`Avance de ${codigo}`} valor={pct} tono="ejecutado" />
+          {numeroGestion(pct, 0)} %
+        </span>
+      );
+    },
+  },
+  {
+    titulo: "Horas-persona",
+    ancho: 98,
+    num: true,
+    celda: ({ horas }) => (horas ? numeroGestion(horas) : "—"),
+  },
+  {
+    titulo: "Horas-equipo",
+    ancho: 92,
+    num: true,
+    celda: ({ horasEquipo }) => (horasEquipo ? numeroGestion(horasEquipo) : "—"),
+  },
+  {
+    titulo: "Rendimiento",
+    ayuda: "Horas-persona por unidad producida",
+    ancho: 104,
+    num: true,
+    celda: ({ actividad: { unidad }, produccion, horas }) =>
+      produccion > 0 && horas > 0 ? `${numeroGestion(horas / produccion)} hh/${unidad}` : "—",
+  },
+  { titulo: "Consumos", ancho: 240, crecer: true, celda: ({ id }) => textoConsumo(g, id) || "—" },
+];
 
 /** Lo producido y lo gastado en cada actividad. */
-export function VistaRendimientos({ gestion }: PropsGestion) {
-  const { g } = gestion;
-  const tareas = useMemo(() => g.actividades.filter(({ resumen }) => !resumen), [g.actividades]);
-  const confirmados = useMemo(
-    () =>
-      agruparPor(
-        g.partes.filter(({ estado }) => estado === "Confirmado"),
-        ({ actividad }) => actividad,
-      ),
-    [g.partes],
-  );
-  const { visibles, final } = useTramos(tareas);
-  if (tareas.length === 0) {
+export function VistaRendimientos({ gestion: { g } }: PropsGestion) {
+  const columnas = useMemo(() => columnasDe(g), [g]);
+  const filas = useMemo(() => {
+    const confirmados = agruparPor(
+      g.partes.filter(({ estado }) => estado === "Confirmado"),
+      ({ actividad }) => actividad,
+    );
+    return g.actividades
+      .filter(({ resumen }) => !resumen)
+      .map((actividad): Fila => {
+        const partes = confirmados.get(actividad.id) ?? [];
+        return {
+          id: actividad.id,
+          actividad,
+          produccion: sumar(partes, cantidadParte),
+          horas: sumar(partes, parte => parte.horas),
+          horasEquipo: sumar(partes, parte => parte.horasEquipo),
+        };
+      });
+  }, [g.partes, g.actividades]);
+  if (filas.length === 0) {
     return <EstadoVacio titulo="Aún no hay actividades operativas registradas para evaluar rendimientos." />;
   }
   return (
@@ -82,17 +115,7 @@ export function VistaRendimientos({ gestion }: PropsGestion) {
         unidades diferentes. Los consumos se obtienen de salidas menos devoluciones y reversiones; las
         recepciones no son costos de ejecución.
       </p>
-      <ul className="ges-fichas">
-        {visibles.map(actividad => (
-          <FichaActividad
-            key={actividad.id}
-            gestion={gestion}
-            actividad={actividad}
-            partes={confirmados.get(actividad.id) ?? SIN_PARTES}
-          />
-        ))}
-        <li ref={final} className="ges-final" />
-      </ul>
+      <TablaVentana rotulo="Producción y consumos" columnas={columnas} filas={filas} />
     </>
   );
 }

@@ -44,7 +44,9 @@ function Bienvenida({ gestion }: PropsGestion) {
         <Boton {...permite("guardar", "semanas")} onClick={() => abrirFormulario("semanas")}>
           + Plan semanal manual
         </Boton>
-        <Boton onClick={() => navegarA("gestion_plan")}>Ir a Cronograma operativo →</Boton>
+        <Boton onClick={() => navegarA("gestion_plan", { pestana: "cronograma" })}>
+          Ir a Cronograma operativo →
+        </Boton>
       </div>
       <ol className="ges-pasos">
         {pasos.map(([titulo, texto], i) => (

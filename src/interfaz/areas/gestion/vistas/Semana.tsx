@@ -1,18 +1,19 @@
 import { addDays } from "@marevia/shared/dates";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
-import { ppc } from "@marevia/shared/gestion/modelo-lean";
+import { cumplido, ppc } from "@marevia/shared/gestion/modelo-lean";
 import { producidoCompromiso } from "@marevia/shared/gestion/modelo-partes";
 import type { RegistroG } from "@marevia/shared/gestion/modelo-tablas";
-import { useState } from "react";
 import { Boton } from "../../../kit/Boton";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
 import { fechaCorta, formatoNumero, textoConteo } from "../../../nucleo/formato";
+import { useRecordado } from "../../../nucleo/recordado";
 import { impedimentosDe } from "../calculo/preparacion";
 import { CAMPOS_COLECCION } from "../campos";
 import { tonoEstado } from "../columnas-registro";
 import type { Gestion, PropsGestion } from "../gestion";
 import { numeroGestion, rotuloRegistro } from "../rotulos";
+import { hoyDe } from "./fecha-base";
 
 type Compromiso = RegistroG<"compromisos">;
 
@@ -36,13 +37,20 @@ function abrirParte({ abrirEditor }: Gestion, { id, actividad, responsable }: Co
 interface PropsCompromiso extends PropsGestion {
   compromiso: Compromiso;
   enCurso: boolean;
+  cerrada: boolean;
 }
 
-function FichaCompromiso({ gestion, compromiso, enCurso }: PropsCompromiso) {
+function FichaCompromiso({ gestion, compromiso, enCurso, cerrada }: PropsCompromiso) {
   const { g, permite } = gestion;
   const { disabled, title } = permite("guardar", "partes");
   const { id, actividad, cantidad, responsable, criterio } = compromiso;
   const impedimentos = impedimentosDe(g, actividad);
+  // Ya juzgado, lo que importa es si se cumplió.
+  const resultado = cumplido(g, compromiso)
+    ? { texto: "Cumplido", clase: "est-ok" }
+    : cerrada || compromiso.hasta < hoyDe(gestion)
+      ? { texto: "No cumplido", clase: "est-err" }
+      : null;
   return (
     <li className="ges-compromiso" data-bloqueado={impedimentos.length > 0 || undefined}>
       <strong>{rotuloRegistro(g, "actividades", actividad)}</strong>
@@ -52,7 +60,9 @@ function FichaCompromiso({ gestion, compromiso, enCurso }: PropsCompromiso) {
       </span>
       <span className="ges-rotulo">{rotuloRegistro(g, "personas", responsable)}</span>
       <span title={impedimentos.join(" · ") || undefined}>
-        {impedimentos.length > 0 ? (
+        {resultado ? (
+          <Insignia {...resultado} />
+        ) : impedimentos.length > 0 ? (
           <Insignia
             texto={textoConteo(impedimentos.length, "restricción", "restricciones")}
             clase="est-rev"
@@ -78,7 +88,7 @@ function FichaCompromiso({ gestion, compromiso, enCurso }: PropsCompromiso) {
 export function VistaSemana({ gestion }: PropsGestion) {
   const { g, permite, abrirFormulario } = gestion;
   const { disabled, title } = permite("guardar", "compromisos");
-  const [elegida, elegir] = useState("");
+  const [elegida, elegir] = useRecordado("semana", "");
   const plan = porId(g.semanas).get(elegida) ?? planInicial(g);
   if (!plan) {
     return g.actividades.length === 0 ? null : (
@@ -139,6 +149,7 @@ export function VistaSemana({ gestion }: PropsGestion) {
                     gestion={gestion}
                     compromiso={compromiso}
                     enCurso={estado === "Comprometida"}
+                    cerrada={estado === "Cerrada"}
                   />
                 ))}
               </ul>

@@ -1,5 +1,5 @@
 // Lo que se repite en las vistas de gestión.
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { Bloque } from "../../../kit/Bloque";
 import { TarjetaKpi } from "../../../kit/TarjetaKpi";
 
@@ -80,16 +80,25 @@ interface PropsFecha {
   alCambiar: (fecha: string) => void;
 }
 
-/** Vaciarla conserva la anterior. */
-export const CampoFecha = ({ rotulo, valor, alCambiar }: PropsFecha) => (
-  <label className="cab-selector">
-    {rotulo}
-    <input
-      type="date"
-      value={valor}
-      onChange={({ target }) => {
-        if (target.value) alCambiar(target.value);
-      }}
-    />
-  </label>
-);
+/** Mientras se teclea, el año pasa por 0002 o 20266. */
+const esReal = (fecha: string): boolean => /^20\d\d-/.test(fecha);
+
+/** Conserva la fecha anterior hasta que lo escrito sea otra de verdad. */
+export function CampoFecha({ rotulo, valor, alCambiar }: PropsFecha) {
+  const [escrita, escribir] = useState<string | null>(null);
+  return (
+    <label className="cab-selector">
+      {rotulo}
+      <input
+        type="date"
+        max="2099-12-31"
+        value={escrita ?? valor}
+        onChange={({ target }) => {
+          escribir(target.value);
+          if (esReal(target.value)) alCambiar(target.value);
+        }}
+        onBlur={() => escribir(null)}
+      />
+    </label>
+  );
+}

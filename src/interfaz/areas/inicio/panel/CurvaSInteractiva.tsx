@@ -1,6 +1,7 @@
 // La curva S con sus controles, el resumen del corte y la tira de desviaciones por período.
 
 import { type ReactNode, useMemo, useState } from "react";
+import { type DosPlanes, notaDelPlan } from "../../../../common/gestion/dos-planes";
 import { Boton } from "../../../kit/Boton";
 import { Grafico } from "../../../kit/Grafico";
 import { conSigno, formatoNumero } from "../../../nucleo/formato";
@@ -17,6 +18,7 @@ export interface PropsCurvaS {
   tablaInicial?: boolean;
   barrasInicial?: boolean;
   compacto?: boolean;
+  planes?: DosPlanes;
 }
 
 type Numero = number | null;
@@ -179,7 +181,7 @@ const Pulsador = ({ pulsado, alPulsar, title, children }: PropsPulsador) => (
 );
 
 export function CurvaSInteractiva(props: PropsCurvaS) {
-  const { id, filas, corte, cdVigente, simboloMoneda: simbolo } = props;
+  const { id, filas, corte, cdVigente, simboloMoneda: simbolo, planes } = props;
   const { tablaInicial = true, barrasInicial = true, compacto = false } = props;
   const [escala, fijarEscala] = useState<Escala>("pct");
   const [barras, fijarBarras] = useState(barrasInicial);
@@ -237,6 +239,7 @@ export function CurvaSInteractiva(props: PropsCurvaS) {
         acciones={controles}
         altura={compacto ? 220 : 280}
       />
+      {planes && <p className="bloque-nota">{notaDelPlan("contrato", planes)}</p>}
       {tabla && resumen.length > 0 && (
         <Tira
           resumen={resumen}

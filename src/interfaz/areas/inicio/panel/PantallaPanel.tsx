@@ -158,6 +158,7 @@ function Indicadores({ datos }: { datos: DatosPanel }) {
             cdVigente={cdVigente}
             tablaInicial={false}
             barrasInicial={false}
+            planes={datos.planes}
             compacto
           />
         ) : (

@@ -75,7 +75,7 @@ export function CampoProyecto(props: PropsCampoProyecto) {
     );
   };
 
-  const { local, cambiar, descartar, vaciar, estado } = useBorrador(
+  const { local, cambiar, descartar, vaciar, estado, ref } = useBorrador(
     mostrado,
     guardar,
     null,
@@ -90,6 +90,7 @@ export function CampoProyecto(props: PropsCampoProyecto) {
   };
 
   const comunes = {
+    ref,
     id,
     // Una tasa calculada se lee como en las demás pantallas; la que se escribe, con todas sus cifras.
     value: !editable && kind === "pct" && esNumeroFinito(valor) ? formatoNumero(porCien(valor)) : local,

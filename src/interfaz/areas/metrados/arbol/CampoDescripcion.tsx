@@ -9,9 +9,10 @@ export function CampoDescripcion({ nodo, editable }: { nodo: NodoMetrados; edita
   const que = esPartida(nodo) ? "partida" : "título";
   const guardar = (escrita: string) =>
     escrita.trim() !== "" && guardarEnTabla("partidas", [{ id, desc: escrita.trim() }], `Editar ${que}`);
-  const { local, cambiar, vaciar, estado } = useBorrador(desc, guardar, null, id);
+  const { local, cambiar, vaciar, estado, ref } = useBorrador(desc, guardar, null, id);
   return (
     <input
+      ref={ref}
       className="met-desc"
       aria-label={esPartida(nodo) ? "Descripción de la partida" : "Descripción del título"}
       title={local}

@@ -1,4 +1,4 @@
-import { formatoNumero } from "../../../nucleo/formato";
+import { numeroOGuion } from "../../../nucleo/formato";
 import { ListaLarga } from "../ListaLarga";
 import {
   type Decisiones,
@@ -28,7 +28,7 @@ function LoQueTendra({ hoy, llega }: Llegada) {
   const suma = hoy === null || llega === null ? null : hoy + llega;
   return (
     <small className="imp-llegada">
-      Tiene {formatoNumero(hoy)}. Agregar: {formatoNumero(suma)}. Reemplazar: {formatoNumero(llega)}.
+      Tiene {numeroOGuion(hoy)}. Agregar: {numeroOGuion(suma)}. Reemplazar: {numeroOGuion(llega)}.
     </small>
   );
 }

@@ -2,9 +2,11 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { memorizar } from "@marevia/shared/memorizar";
 import { r2 } from "@marevia/shared/round";
+import { notaDelPlan } from "../../../../common/gestion/dos-planes";
 import type { Fila } from "../../../../common/schema/index";
 import { avanceMensual } from "../../../servicios/ejecucion/infobras";
 import { clave, numero } from "../../../servicios/filas";
+import { dosPlanes } from "../../../servicios/gestion/dos-planes";
 import { horizonte } from "../../../servicios/horizonte";
 import { type BloqueInforme, dinero, num, pct, type TablaInforme } from "../bloques";
 import type { Contexto } from "../contexto";
@@ -96,7 +98,7 @@ function indicadores({ r, periodo, simbolo, num: delProyecto }: Contexto): Bloqu
   };
 }
 
-function curva({ r, per }: Contexto): BloqueInforme[] {
+function curva({ sesion, r, per, cerrado }: Contexto): BloqueInforme[] {
   const { cd } = r.presupuesto.vigente;
   if (!numero(cd)) return [];
   const n = Math.max(per, Math.min(horizonte(r), numero(r.config.np) || per));
@@ -108,7 +110,10 @@ function curva({ r, per }: Contexto): BloqueInforme[] {
     ejecutado: periodos.map(({ per: p, cdea }) => (p > per ? null : parteDe(cdea, cd))),
   });
   const titulo = "Curva S: avance acumulado (% del costo directo vigente)";
-  return [{ tipo: "grafico", titulo, svg, ancho: 680, alto: 270 }];
+  const grafico = { tipo: "grafico", titulo, svg, ancho: 680, alto: 270 } as const;
+  // El otro plan se conoce al día de hoy: no dice nada de un mes que ya cerró.
+  const planes = cerrado ? { contrato: null, cronograma: null } : dosPlanes(sesion, r);
+  return [grafico, { tipo: "nota", texto: notaDelPlan("contrato", planes) }];
 }
 
 /** Con miles de partidas cuesta escribirla: solo se rehace cuando cambian las cifras. */
@@ -131,7 +136,7 @@ const porPartida = memorizar(
       const montos = [mvig, r2(delPeriodo), m_act, r2(acumulado), m_acum];
       if (!numero(mvig) && !montos[3] && !numero(m_acum)) return [];
       for (const [i, monto] of montos.entries()) sumas[i]! += numero(monto) ?? 0;
-      const avance = pct(parteDe(m_acum, mvig), 1);
+      const avance = pct(parteDe(m_acum, mvig));
       return [[item, desc, und, ...montos.map(monto => num(monto)), avance]];
     });
     return {
@@ -150,7 +155,7 @@ const porPartida = memorizar(
         "",
         "",
         ...sumas.map(suma => num(r2(suma))),
-        pct(parteDe(sumas[4], r.presupuesto.vigente.cd), 1),
+        pct(parteDe(sumas[4], r.presupuesto.vigente.cd)),
       ],
       vacio: "Sin partidas en el contrato vigente.",
     };

@@ -33,9 +33,9 @@ function plazoVigente({ num }: Contexto): string {
 }
 
 /** El término y las suspensiones que lo corren. */
-export const filasTermino = ({ sesion, r }: Contexto): Par[] => [
+export const filasTermino = ({ contractual, r }: Contexto): Par[] => [
   ["Fecha de término vigente", fechaPe(r.config.fin) || "—"],
-  ...filaSuspension(sesion),
+  ...filaSuspension(contractual),
 ];
 
 export function datosGenerales(c: Contexto): BloqueInforme[] {

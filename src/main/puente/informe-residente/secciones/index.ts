@@ -42,7 +42,16 @@ function trabajos(c: Contexto): BloqueInforme[] {
   const items = filasEscritas(c, "trabajos").flatMap(([titulo = "", detalle = ""]) =>
     titulo.trim() || detalle.trim() ? [{ titulo: titulo.trim(), texto: detalle.trim() }] : [],
   );
-  return [...parrafos(c, "trabajos"), ...(items.length > 0 ? [{ tipo: "detalle", items } as const] : [])];
+  // Una partida sin descripción es una línea de una lista, no un título de nada.
+  const conTexto = items.filter(({ texto: detalle }) => detalle);
+  const filas = items.flatMap(({ titulo, texto: detalle }) => (detalle ? [] : [[titulo]]));
+  return [
+    ...parrafos(c, "trabajos"),
+    ...(conTexto.length > 0 ? [{ tipo: "detalle", items: conTexto } as const] : []),
+    ...(filas.length > 0
+      ? [{ tipo: "tabla", columnas: [{ t: "Partidas ejecutadas" }], filas } as const]
+      : []),
+  ];
 }
 
 // ——— Lo que se registró en la obra ———
@@ -117,41 +126,43 @@ function firmas({ txt, opciones }: Contexto): BloqueInforme[] {
 
 // ——— Cada sección ———
 
+/** Callar no es declarar que no pasó nada: lo que nadie escribió se dice como lo que es. */
+const POR_COMPLETAR = "Por completar";
+/** De un mes cerrado, que ya no se completa. */
 const SIN_INFORMACION = "Sin información registrada para el período.";
 
 interface Armado {
   armar: (c: Contexto, conBytes: boolean) => BloqueInforme[];
   /** Lo que se lee si no hay nada. */
-  vacia?: string;
+  vacia?: (c: Contexto) => string;
 }
 
 /** Las cifras van antes del comentario del residente. */
 const calculada = (clave: ClaveSeccion, armar: (c: Contexto) => BloqueInforme[]): Armado => ({
   armar: c => [...armar(c), ...parrafos(c, clave)],
 });
-const escrita = (
-  clave: ClaveSeccion,
-  despues: (c: Contexto) => BloqueInforme[] = () => [],
-  vacia = SIN_INFORMACION,
-): Armado => ({ armar: c => [...parrafos(c, clave), ...despues(c)], vacia });
+const sinEscribir = ({ cerrado }: Contexto) => (cerrado ? SIN_INFORMACION : POR_COMPLETAR);
+/** Las fotos no viajan con una obra compartida: pueden estar en el equipo que las agregó. */
+const sinFotos = ({ sesion, cerrado }: Contexto) =>
+  sesion.db.meta().cloud_obra_id && !cerrado ? POR_COMPLETAR : "No se agregaron fotos para este período.";
+const escrita = (clave: ClaveSeccion, despues: (c: Contexto) => BloqueInforme[] = () => []): Armado => ({
+  armar: c => [...parrafos(c, clave), ...despues(c)],
+  vacia: sinEscribir,
+});
 
 const ARMADO: Readonly<Record<ClaveSeccion, Armado>> = {
   datos_generales: calculada("datos_generales", datosGenerales),
   valorizacion: calculada("valorizacion", valorizacion),
   avance: calculada("avance", avance),
   metrados: calculada("metrados", metrados),
-  trabajos: { armar: trabajos, vacia: "Sin descripción registrada para el período." },
+  trabajos: { armar: trabajos, vacia: sinEscribir },
   ocurrencias: calculada("ocurrencias", c => [ocurrencias(c)]),
   calidad: escrita("calidad", c => [...ensayos(c), ...tablaLibre(c, "calidad", "Ensayos y protocolos")]),
   sst: escrita("sst"),
   personal: escrita("personal", c => tablaLibre(c, "personal")),
-  problemas: escrita(
-    "problemas",
-    c => tablaLibre(c, "problemas"),
-    "Sin problemas registrados en el período.",
-  ),
+  problemas: escrita("problemas", c => tablaLibre(c, "problemas")),
   modificaciones: calculada("modificaciones", modificaciones),
-  fotos: { armar: fotos, vacia: "No se agregaron fotos para este período." },
+  fotos: { armar: fotos, vacia: sinFotos },
   conclusiones: escrita("conclusiones"),
   firmas: { armar: firmas },
 };
@@ -159,5 +170,8 @@ const ARMADO: Readonly<Record<ClaveSeccion, Armado>> = {
 export function bloquesDe(c: Contexto, clave: ClaveSeccion, conBytes: boolean): BloqueInforme[] {
   const { armar, vacia } = ARMADO[clave];
   const bloques = armar(c, conBytes);
-  return bloques.length === 0 && vacia ? [{ tipo: "nota", texto: vacia }] : bloques;
+  return bloques.length === 0 && vacia ? [{ tipo: "nota", texto: vacia(c) }] : bloques;
 }
+
+export const estaPorCompletar = ({ bloques }: { readonly bloques: readonly BloqueInforme[] }): boolean =>
+  bloques.some(bloque => bloque.tipo === "nota" && bloque.texto === POR_COMPLETAR);

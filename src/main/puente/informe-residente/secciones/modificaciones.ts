@@ -13,7 +13,7 @@ import { enDias, filasTermino } from "./datos-generales";
 const tipoLegible = (tipo: string): string =>
   tipo === "Deductivo vinculante" ? "Deductivo vinculado" : tipo;
 
-function registradas({ sesion, r, simbolo }: Contexto): TablaInforme {
+function registradas({ contractual, r, simbolo }: Contexto): TablaInforme {
   const calculadas = porId(r.modificaciones.filas);
   return {
     tipo: "tabla",
@@ -29,7 +29,7 @@ function registradas({ sesion, r, simbolo }: Contexto): TablaInforme {
       { t: "Estado", ancho: 52 },
       { t: "Motivo" },
     ],
-    filas: sesion.db.listado("modificaciones").map(fila => {
+    filas: contractual.db.listado("modificaciones").map(fila => {
       const [tipo, estado] = [texto(fila.tipo), texto(fila.estado)];
       const calculada = calculadas.get(fila.id) as (typeof r.modificaciones.filas)[number] | undefined;
       return [
@@ -51,8 +51,8 @@ function registradas({ sesion, r, simbolo }: Contexto): TablaInforme {
 const porciento = (pct: number | null): string => (pct === null ? "—" : `${fmtPctIncidencia(pct)} %`);
 const EN_TRAMITE = new Set(["Borrador", "Parcial"]);
 
-function incidencia({ sesion, r, proyecto }: Contexto): Par[] {
-  const { pctExacto, tramo, aprobador, reducciones, docs } = incidenciaModificaciones(sesion, r);
+function incidencia({ contractual, r, proyecto }: Contexto): Par[] {
+  const { pctExacto, tramo, aprobador, reducciones, docs } = incidenciaModificaciones(contractual, r);
   const publica = esPublico(proyecto);
   const nivel = (n: { tramo: string; aprobador: string }) => `${n.tramo}: ${n.aprobador}`;
   const tope = publica
@@ -90,7 +90,7 @@ function incidencia({ sesion, r, proyecto }: Contexto): Par[] {
 
 function plazo(c: Contexto): Par[] {
   const [original, vigente] = [c.num("plazo_orig"), c.num("plazo")];
-  const { ampliaciones, reducciones } = plazoCalculado(c.sesion, c.opciones.fecha);
+  const { ampliaciones, reducciones } = plazoCalculado(c.contractual, c.opciones.fecha);
   const diferencia = original === null || vigente === null ? null : vigente - original;
   const difiere =
     diferencia === null || diferencia === ampliaciones - reducciones

@@ -16,14 +16,15 @@ import { tablaAncha, tablaPeriodos } from "../../tabla-ancha";
 import { penAntesIgv } from "../ejecucion/resumen-periodo";
 import { anexoCalendario } from "./caov";
 
-export function cuerpoCalendario({ sesion, resultado, np }: CtxReporte): string {
+export function cuerpoCalendario({ sesion, resultado, np, opciones }: CtxReporte): string {
   const r = resultado();
-  return porPeriodos(sesion, r, np) + anexoCalendario(sesion, r, np);
+  return porPeriodos(sesion, r, np, opciones.paraLaEntidad === true) + anexoCalendario(sesion, r, np);
 }
 
-function porPeriodos(sesion: ObraSesion, r: ResultadoMotor, np: number): string {
+function porPeriodos(sesion: ObraSesion, r: ResultadoMotor, np: number, paraLaEntidad: boolean): string {
   const formulas = calendarioPorFormula(sesion, r, np);
-  if (formulas.length === 0) return calendario(r, np);
+  const periodos = calendario(r, np, paraLaEntidad);
+  if (formulas.length === 0) return periodos;
   const porFormula = tablaPeriodos(
     np,
     [{ th: "<th>Fórmula</th>", textos: formulas.map(({ formula }) => formula) }],
@@ -35,7 +36,7 @@ function porPeriodos(sesion: ObraSesion, r: ResultadoMotor, np: number): string 
     [{ th: '<th class="n">Total</th>' }],
   );
   const titulo = "Calendario de avance valorizado por fórmula polinómica (costo directo programado)";
-  return calendario(r, np) + seccion(titulo, porFormula, "salto");
+  return periodos + seccion(titulo, porFormula, "salto");
 }
 
 type Clave = keyof FilaCalendario | "bimp";
@@ -44,7 +45,12 @@ type Columna = readonly [clave: Clave, rotulo: string];
 const INDICES: ReadonlySet<Clave> = new Set<Clave>(["k", "spi", "cpi"]);
 const DE_LA_PENALIDAD: ReadonlySet<Clave> = new Set<Clave>(["pen", "bimp"]);
 
-function columnasDe(r: ResultadoMotor, periodos: readonly FilaCalendario[]): Columna[] {
+/** El CPI dice lo que gastó el contratista: es su información de gestión. */
+function columnasDe(
+  r: ResultadoMotor,
+  periodos: readonly FilaCalendario[],
+  paraLaEntidad: boolean,
+): Columna[] {
   const siHay = (...columnas: readonly (readonly [keyof FilaCalendario, string])[]) =>
     columnas.filter(([clave]) => periodos.some(fila => Number(fila[clave] ?? 0) !== 0));
   const penalidad = periodos.some(fila => "pen" in fila)
@@ -73,13 +79,13 @@ function columnasDe(r: ResultadoMotor, periodos: readonly FilaCalendario[]): Col
     ["neto", "Neto"],
     ...(conAbono ? ([["detr", "Detracción"] as const, ["abono", "Abono"] as const] satisfies Columna[]) : []),
     ["spi", "SPI"],
-    ["cpi", "CPI"],
+    ...(paraLaEntidad ? [] : ([["cpi", "CPI"]] satisfies Columna[])),
   ];
 }
 
-export function calendario(r: ResultadoMotor, np: number): string {
+export function calendario(r: ResultadoMotor, np: number, paraLaEntidad = false): string {
   const periodos = r.calendario.slice(0, np);
-  const columnas = columnasDe(r, periodos);
+  const columnas = columnasDe(r, periodos, paraLaEntidad);
   const sumables = columnas.filter(([clave]) => !INDICES.has(clave));
   const sumas = new Map<Clave, number>();
 

@@ -1,6 +1,7 @@
 // El expediente de un documento de modificación: un índice, sus nueve secciones y lo que comprueba la Contraloría.
 import { cita, rotuloNoPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
+import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../../common/centimos";
 import { f2 } from "../../../../common/formato-num";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import {
@@ -147,14 +148,19 @@ function cuadroMontos(c: CtxReporte, { doc, inc, enTramite, tot }: DatosExpedien
   const r = c.resultado();
   const { original, vigente } = r.presupuesto;
   const reajustes = r2(r.calendario.reduce((suma, { reaj }) => suma + (numero(reaj) ?? 0), 0));
+  const { sumPA, sumMM, sumPDV, reducciones } = inc;
+  const redondeo = r2(
+    (numero(vigente.tot) ?? 0) - (numero(original.tot) ?? 0) - sumPA - sumMM + sumPDV + reducciones.total,
+  );
   const menos = (monto: number) => (monto === 0 ? f2(0) : `−${f2(monto)}`);
   return cifras([
     ["Contrato original (con IGV)", f2(original.tot)],
-    ["Adicionales aprobados", f2(inc.sumPA)],
+    ["Adicionales aprobados", f2(sumPA)],
     ...(enTramite ? [[`${doc} en trámite (si se aprobara)`, f2(tot)] as const] : []),
-    ["Mayores metrados aprobados", f2(inc.sumMM)],
-    ["Deductivos vinculados aprobados", menos(inc.sumPDV)],
-    ["Reducciones", menos(inc.reducciones.total)],
+    ["Mayores metrados aprobados", f2(sumMM)],
+    ["Deductivos vinculados aprobados", menos(sumPDV)],
+    ["Reducciones", menos(reducciones.total)],
+    ...(esRedondeo(redondeo) ? [[DIFERENCIA_REDONDEO, f2(redondeo)] as const] : []),
     ...mayores(c),
     ["Contrato vigente (con IGV, según el programa)", f2(vigente.tot), "tot"],
     ["Reajustes valorizados (dato aparte, fuera de la incidencia)", f2(reajustes)],

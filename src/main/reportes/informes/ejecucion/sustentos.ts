@@ -3,7 +3,9 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { tipoModifVisible } from "@marevia/shared/catalogo";
 import { vacio } from "@marevia/shared/leer";
+import { r2 } from "@marevia/shared/round";
 import { conTitulos } from "../../../../common/agrupar";
+import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../../common/centimos";
 import { etiquetaDiam } from "../../../../common/metrados-acero";
 import { refAvanceVisible } from "../../../../common/ref-avance";
 import type { Fila } from "../../../../common/schema/index";
@@ -11,7 +13,12 @@ import type { ObraSesion } from "../../../db/sesion";
 import { titulos } from "../../../puente/vistas/comunes";
 import { type LineaAvancesPeriodo, periodoAvances } from "../../../servicios/ejecucion/avances-periodo";
 import { type HojaSustento, vistaSustento } from "../../../servicios/ejecucion/sustentos";
-import { deCodigo, numero, porId, proyectoDe, texto } from "../../../servicios/filas";
+import {
+  type AmbitoValorizacion,
+  ambitoValorizacion,
+} from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
+import { nombreBloque } from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
+import { clave, deCodigo, numero, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { esResta, type FilaVistaPlanilla } from "../../../servicios/metrados/metrados-vista";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { firmas } from "../../firmas";
@@ -94,12 +101,14 @@ const planilla = (hoja: HojaSustento | null, sinPlanilla: string, cant: number |
 const NOTA_AVANCES =
   "Solo los avances aprobados se valorizan. Las cantidades salen de cada planilla de metrado ejecutado o, si no la tiene, de lo registrado en el avance.";
 
-export function pdfSustentoAvances({ sesion, resultado }: CtxReporte): string | Cuerpo {
+export function pdfSustentoAvances({ sesion, resultado, opciones }: CtxReporte): string | Cuerpo {
   const periodo = periodoAvances(sesion, resultado());
+  const ambito = ambitoValorizacion(sesion, resultado(), opciones.bloque);
   if (!periodo) return "<p>Elija el período de corte en la barra de períodos.</p>";
   const { per, mes, estado, ini, fin, cerrado, lineas } = periodo;
   const conAvance = lineas.filter(
-    ({ registros, act }) => registros.length > 0 || (cerrado && (act ?? 0) !== 0),
+    ({ cod, registros, act }) =>
+      (registros.length > 0 || (cerrado && (act ?? 0) !== 0)) && ambito?.deLaPartida(cod) !== null,
   );
   const subtitulo = [
     `Valorización N° ${per}`,
@@ -121,7 +130,7 @@ export function pdfSustentoAvances({ sesion, resultado }: CtxReporte): string | 
   const filas = conTitulos<LineaAvancesPeriodo>(conAvance, titulos(sesion)).map(fila =>
     "_tipo" in fila
       ? filaTitulo({ nivel: fila._nivel, item: texto(fila.item), desc: texto(fila.desc) }, 10)
-      : filasDeLinea(sesion, fila),
+      : filasDeLinea(sesion, fila, ambito),
   );
   return {
     cuerpo: `${CSS_PLANILLA}${cabeza}${tabla(filas, nota(NOTA_AVANCES) + pie)}`,
@@ -132,6 +141,7 @@ export function pdfSustentoAvances({ sesion, resultado }: CtxReporte): string | 
 function filasDeLinea(
   sesion: ObraSesion,
   { item, cod, desc, und, act, registros }: LineaAvancesPeriodo,
+  ambito: AmbitoValorizacion | null,
 ): string {
   const partida = `<tr class="par">${textos(item)}<td>${esc(desc)} ${entreParentesis(cod)}</td><td class="c">${esc(und)}</td>${"<td></td>".repeat(5)}${metrado(act)}<td></td></tr>`;
   const avances = registros.map(({ id, ref, fecha, estado, doc, cant }) => {
@@ -150,12 +160,41 @@ function filasDeLinea(
       )
     );
   });
-  return partida + avances.join("");
+  return partida + filaNota(compartida(act, cod, ambito)) + avances.join("");
+}
+
+/** Una partida con mayor metrado se mide entera, y cada valorización paga su parte. */
+function compartida(act: number | null, cod: string, ambito: AmbitoValorizacion | null): string | null {
+  const suya = ambito?.deLaPartida(cod);
+  if (!ambito || !suya || act === null || Math.abs(suya - act) < 1e-6) return null;
+  return `De lo ejecutado, la valorización ${nombreBloque(ambito.bloque)} paga ${n4(suya)}; el resto va en otra valorización.`;
 }
 
 // ——— Lo que modifica el contrato ———
 
 type Modificacion = Readonly<Fila<"modificaciones">>;
+
+/** Un mayor metrado se paga por lo que aumenta el monto de su partida, que ya venía redondeado. */
+function redondeoDeMayores({ db }: ObraSesion): ReadonlyMap<string, number> {
+  const contrato = db.listado("contrato");
+  const hasta = new Map<string, number>();
+  const aprobadas = db
+    .listado("modificaciones")
+    .filter(({ estado, tipo }) => estado === "Aprobado" && tipo !== "Adicional")
+    .toSorted((a, b) => (texto(a.fecha) < texto(b.fecha) ? -1 : Number(texto(a.fecha) > texto(b.fecha))));
+  return new Map(
+    aprobadas.flatMap(({ id, tipo, par, cant }): [string, number][] => {
+      const [partida] = deCodigo(contrato, "cod", par);
+      if (!partida) return [];
+      const pu = partida.pu ?? 0;
+      const antes = hasta.get(clave(par)) ?? partida.cbase ?? 0;
+      const cambio = tipo === "Mayor metrado" ? (cant ?? 0) : -(cant ?? 0);
+      hasta.set(clave(par), antes + cambio);
+      const aumento = r2(r2((antes + cambio) * pu) - r2(antes * pu));
+      return tipo === "Mayor metrado" ? [[id, r2(aumento - r2(cambio * pu))]] : [];
+    }),
+  );
+}
 
 const distintos = (filas: readonly Modificacion[], leer: (fila: Modificacion) => string): string =>
   [...new Set(filas.map(leer))].filter(Boolean).join(", ");
@@ -167,16 +206,24 @@ export function pdfSustentoModif({ sesion, resultado, opciones }: CtxReporte): s
   if (filas.length === 0) return "<p>No hay modificaciones que imprimir.</p>";
 
   const calculadas = porId(resultado().modificaciones.filas);
+  const redondeos = redondeoDeMayores(sesion);
   const primeraFecha = ([, [primera]]: [string, Modificacion[]]) => texto(primera?.fecha);
   const documentos = [...agruparPor(filas, fila => texto(fila.doc))].sort((a, b) =>
     primeraFecha(a) < primeraFecha(b) ? -1 : Number(primeraFecha(a) > primeraFecha(b)),
   );
   const secciones = documentos.map(([documento, suyas], i) => {
     const monto = suyas.reduce((suma, { id }) => suma + (numero(calculadas.get(id)?.monto) ?? 0), 0);
+    const redondeo = r2(suyas.reduce((suma, { id }) => suma + (redondeos.get(id) ?? 0), 0));
     const cabeza = banda([
       ["Fecha:", distintos(suyas, ({ fecha }) => fecha2(fecha))],
       ["Estado:", esc(distintos(suyas, ({ estado }) => texto(estado)))],
       ["Monto (CD):", n4(monto)],
+      ...(esRedondeo(redondeo)
+        ? ([
+            [`${DIFERENCIA_REDONDEO}:`, n4(redondeo)],
+            ["Se valoriza:", n4(r2(monto + redondeo))],
+          ] as const)
+        : []),
     ]);
     const planillas = suyas.map(fila => filasDeModificacion(sesion, fila));
     return seccion(

@@ -1,5 +1,6 @@
 // La valorización propia de un adicional o de los mayores metrados, para su expediente.
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
 import { esTipoValorizacion } from "../../../servicios/ejecucion/expediente-documentos";
@@ -32,7 +33,7 @@ export function htmlValorizacionBloque({ sesion, resultado, hoy, opciones }: Ctx
   return `<div class="sub">${esc(`Valorización ${nombreBloque(bloque)} · ${bloque.titulo} · período ${per} (${mesDeLaObra(sesion, per)})`)}</div>
 ${partidas(bloque)}${seccion(
   "Resumen",
-  `${resumen(bloque)}${nota(
+  `${resumenBloque(bloque)}${nota(
     `Valorización independiente del período (${cita}): ${queLleva} Las amortizaciones, las deducciones de reajuste, la retención por atraso y la regularización van en la valorización de obra principal. El total del período (lo que se paga) es la suma de las valorizaciones del período: ${f2(consolidado.tot)}.`,
   )}${firmasObra(proyectoDe(sesion))}`,
   "bloque",
@@ -45,7 +46,8 @@ function partidas({ lineas, cd }: BloqueValorizacion): string {
   return `<table>${cabecera(titulos, 2)}<tbody>${filas.join("")}<tr class="tot"><td colspan="3">Costo directo</td>${num(cd)}</tr></tbody></table>`;
 }
 
-function resumen(bloque: BloqueValorizacion): string {
+export function resumenBloque(bloque: BloqueValorizacion): string {
+  const pen = bloque.pen ?? 0;
   const filas: [rotulo: string, monto: number, clase?: "tot" | "neto" | "si"][] = [
     ["Costo directo", bloque.cd],
     ["Gastos generales", bloque.gg],
@@ -54,7 +56,8 @@ function resumen(bloque: BloqueValorizacion): string {
     ["Reajuste", bloque.reaj, "si"],
     ["Deducciones de reajuste", 0 - bloque.deducciones, "si"],
     ["Amortizaciones", 0 - bloque.amortizaciones, "si"],
-    ["Otros (regularización)", bloque.otros, "si"],
+    ["Otros (regularización)", r2(bloque.otros + pen), "si"],
+    ["Penalidad del período (antes del IGV)", 0 - pen, "si"],
     ["Subtotal", bloque.sub, "tot"],
     ["IGV", bloque.igv],
     ["Total", bloque.tot, "neto"],

@@ -17,6 +17,7 @@ const entreParentesis = (nombre: unknown, dato: unknown): string =>
 export function caratulaValorizacion(
   sesion: Lectura,
   { cierre, calendario, presupuesto, config }: ResultadoMotor,
+  queReune: string,
 ): string {
   const p: Proyecto = proyectoDe(sesion) ?? {};
   const n = numero(cierre.periodo);
@@ -54,7 +55,7 @@ export function caratulaValorizacion(
         `${dias(p.plazo_orig)} / ${dias(p.plazo)} días calendario`,
       ],
       ...filaSuspension(sesion),
-      ["Valorización", `N° ${n ?? "—"} · Obra principal`],
+      ["Valorización", `N° ${n ?? "—"} · ${queReune}`],
       ["Período", fechas ? `del ${fechas} (${periodo!.mes})` : o(periodo?.mes)],
     ],
     p,

@@ -1,6 +1,7 @@
 // La valorización del período: lo ejecutado de cada partida del contrato y su resumen.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/round";
 import { conTitulos, sumar, type Titulo } from "../../../../common/agrupar";
 import { importeVisible } from "../../../../common/centimos";
 import { cifra } from "../../../../common/formato-num";
@@ -10,7 +11,13 @@ import { monedaDoc } from "../../../../common/moneda";
 import { textoApp } from "../../../puente/textos";
 import { titulos } from "../../../puente/vistas/comunes";
 import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
-import { numero, type Proyecto } from "../../../servicios/filas";
+import { valorizacionPrincipal } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
+import {
+  type BloqueValorizacion,
+  nombreBloque,
+  type ValorizacionPorTipo,
+} from "../../../servicios/ejecucion/valorizaciones-independientes-tipos";
+import { numero, type Proyecto, texto } from "../../../servicios/filas";
 import { anioDe, detallaIgv, repartoIgv } from "../../../servicios/presupuesto/hoja-resumen";
 import { conSubpPorCod } from "../../../servicios/presupuesto/subpresupuestos";
 import type { CtxReporte, Cuerpo } from "../../contexto";
@@ -20,24 +27,63 @@ import { celda, nota, seccion } from "../../piezas";
 import { type CeldaMedida, planValorizacion } from "../contrato/plan-valorizacion";
 import { htmlIndependientes } from "./independientes";
 import { type FilaResumen, filasResumen } from "./resumen-periodo";
+import { resumenBloque } from "./val-bloque";
 import { resumenTresColumnas } from "./valorizacion-acumulados";
 import { caratulaValorizacion } from "./valorizacion-caratula";
 
-export function cuerpoValorizacion({ sesion, resultado, proyecto }: CtxReporte): Cuerpo {
+export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
+  const { sesion, resultado, proyecto, opciones } = c;
   const r = resultado();
-  const lineas = conSubpPorCod(sesion, r.valorizacion.lineas);
+  const principal = opciones.bloque === "OP" ? valorizacionPrincipal(sesion, r) : null;
+  const lineas = conSubpPorCod(sesion, principal?.lineas ?? r.valorizacion.lineas);
   const titulo = textoApp(r.valorizacion.titulo);
-  const conLineas = { ...r, valorizacion: { ...r.valorizacion, titulo, lineas } };
+  const totales = principal ? totalesDe(lineas) : r.valorizacion.totales;
+  const conLineas = { ...r, valorizacion: { ...r.valorizacion, titulo, lineas, totales } };
   const igv = rotuloIgv(proyecto, r);
+  const independientes = valorizacionesIndependientes(sesion, r);
+  const moneda = monedaDoc(proyecto);
+  const hoja = planilla(conLineas, titulos(sesion), moneda);
   return {
-    cuerpo: [
-      caratulaValorizacion(sesion, r),
-      `<div class="salto">${valorizacion(conLineas, titulos(sesion), igv, monedaDoc(proyecto))}</div>`,
-      resumenTresColumnas(sesion, r, igv),
-      htmlIndependientes(valorizacionesIndependientes(sesion, r)),
-    ].join(""),
+    cuerpo: principal
+      ? `${caratulaValorizacion(sesion, r, "Obra principal")}<div class="salto">${hoja}${resumenPrincipal(principal.bloque, independientes, proyecto)}</div>`
+      : [
+          caratulaValorizacion(sesion, r, queReune(independientes)),
+          `<div class="salto">${hoja}${cierreValorizacion(conLineas, moneda, igv)}</div>`,
+          resumenTresColumnas(sesion, r, igv),
+          htmlIndependientes(independientes),
+        ].join(""),
     subtitulo: r.valorizacion.fechas,
   };
+}
+
+/** Con las modificaciones por separado, la valorización del período las suma a la obra principal. */
+const queReune = ({ activo, bloques }: ValorizacionPorTipo): string =>
+  activo && bloques.length > 1
+    ? `Consolidado del período (${bloques.map(nombreBloque).join(", ")})`
+    : "Obra principal";
+
+const totalesDe = (lineas: readonly LineaValorizacion[]): Record<keyof Montos, number> => ({
+  mvig: r2(sumaDe(lineas, "mvig")),
+  m_ant: r2(sumaDe(lineas, "m_ant")),
+  m_act: r2(sumaDe(lineas, "m_act")),
+  m_acum: r2(sumaDe(lineas, "m_acum")),
+});
+const sumaDe = (lineas: readonly LineaValorizacion[], monto: keyof Montos): number =>
+  lineas.reduce((suma, linea) => suma + (numero(linea[monto]) ?? 0), 0);
+
+function resumenPrincipal(
+  bloque: BloqueValorizacion,
+  { consolidado }: ValorizacionPorTipo,
+  { resp, sup }: Proyecto,
+): string {
+  const aparte = nota(
+    `Los mayores metrados y los adicionales van en sus propias valorizaciones: con ellas, el total del período es ${n4(consolidado.tot)}.`,
+  );
+  return seccion(
+    "Resumen de la valorización",
+    `<div class="cierre-val"><div>${resumenBloque(bloque)}${aparte}</div>${firmas(texto(resp), texto(sup))}</div>`,
+    "bloque",
+  );
 }
 
 type TextosMoneda = Pick<ReturnType<typeof monedaDoc>, "simbolo" | "detraccion">;
@@ -132,13 +178,15 @@ const cabeza = (simbolo: string): string => `<thead>
 <tr><th rowspan="2" class="izq">Ítem</th><th rowspan="2" class="izq">Código</th><th rowspan="2" class="izq">Descripción</th><th rowspan="2">Und.</th><th colspan="3">Contrato vigente</th><th colspan="2">Anterior</th><th colspan="2">Del período</th><th colspan="3">Acumulado</th><th rowspan="2">Saldo (cant. / ${esc(simbolo)})</th></tr>
 <tr>${["Cant.", "PU", "Monto", "Cant.", "Monto", "Cant.", "Monto", "Cant.", "Monto", "% av."].map(t => `<th>${t}</th>`).join("")}</tr></thead>`;
 
-/** `titulos` y los subpresupuestos de las líneas deciden bajo qué capítulo va cada partida. */
-export function valorizacion(
+export const valorizacion = (
   r: ResultadoMotor,
   titulos: readonly Titulo[],
   rotuloIgv: string | undefined,
   moneda: TextosMoneda,
-): string {
+): string => planilla(r, titulos, moneda) + cierreValorizacion(r, moneda, rotuloIgv);
+
+/** `titulos` y los subpresupuestos de las líneas deciden bajo qué capítulo va cada partida. */
+function planilla(r: ResultadoMotor, titulos: readonly Titulo[], moneda: TextosMoneda): string {
   const { titulo, fechas, lineas, totales } = r.valorizacion;
   const filas = filasDe(lineas, titulos);
   const textosTotales = soloMontos(totales);
@@ -148,7 +196,7 @@ export function valorizacion(
   const filaTotales = `<tr class="tot"><td colspan="6">Totales</td>${textosTotales.slice(2).map(celda).join("")}</tr>`;
   return `<div class="sub">${[titulo, fechas].filter(Boolean).map(esc).join(" · ")}</div>
 <table class="val"${letra}><colgroup>${anchos.map(ancho => `<col style="width:${ancho}%">`).join("")}</colgroup>${cabeza(moneda.simbolo)}
-<tbody>${filas.map(htmlFila).join("")}${filaTotales}</tbody></table>${cierreValorizacion(r, moneda, rotuloIgv)}`;
+<tbody>${filas.map(htmlFila).join("")}${filaTotales}</tbody></table>`;
 }
 
 // ——— Resumen ———

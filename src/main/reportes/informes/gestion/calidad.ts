@@ -4,6 +4,7 @@ import { fechaPe } from "../../../../common/plazos-habiles";
 import { cita } from "../../../../common/regimen";
 import type { ObraSesion } from "../../../db/sesion";
 import { ensayosDelPeriodo } from "../../../servicios/ejecucion/calidad";
+import { ambitoValorizacion } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
 import { numero, proyectoDe } from "../../../servicios/filas";
 import { plural } from "../../../servicios/item-control";
 import { columnas, lista } from "../../lista";
@@ -23,10 +24,11 @@ const COLUMNAS = columnas<Ensayo>(
   ["Certificado", ({ certificado }) => certificado],
 );
 
-export function pdfCalidad(sesion: ObraSesion, r: ResultadoMotor): string {
+export function pdfCalidad(sesion: ObraSesion, r: ResultadoMotor, bloque?: unknown): string {
   const per = numero(r.config.corte) ?? 1;
   const mes = r.calendario[per - 1]?.mes ?? "";
-  const ensayos = ensayosDelPeriodo(sesion, per);
+  const ambito = ambitoValorizacion(sesion, r, bloque);
+  const ensayos = ensayosDelPeriodo(sesion, per).filter(({ par }) => ambito?.deLaPartida(par) !== null);
   const cabeza = `<div class="sub">${esc(`Valorización N° ${per} · ${mes}`)}</div>`;
   if (ensayos.length === 0) return `${cabeza}<p>No hay ensayos ni protocolos registrados en el período.</p>`;
   const [n, noConformes] = [

@@ -11,6 +11,7 @@ import {
   type ResultadoCurvaSemanal,
   type SemanaCurva,
 } from "../../../../common/gestion/curva-semanal";
+import { type DosPlanes, notaDelPlan } from "../../../../common/gestion/dos-planes";
 import { calcularConsolidadoPpc } from "../../../../common/gestion/lps-calculos";
 import { hoyGestion } from "../../../../common/hora-local";
 import { identidadDeApp } from "../../../../common/membrete";
@@ -34,6 +35,7 @@ export interface DatosInformeSemanal {
   readonly responsable: string;
   readonly montosPartida: Readonly<Record<string, number>>;
   readonly avancesContrato: readonly AvanceFechado[];
+  readonly planes: DosPlanes;
 }
 
 const SEMANAS_A_LA_VISTA = 14;
@@ -116,13 +118,13 @@ export function semanasALaVista({ semanas, indiceCorte }: ResultadoCurvaSemanal)
   return semanas.slice(desde, desde + SEMANAS_A_LA_VISTA);
 }
 
-function seccionCurva(curva: ResultadoCurvaSemanal): string {
+function seccionCurva(curva: ResultadoCurvaSemanal, planes: DosPlanes): string {
   const semanas = semanasALaVista(curva);
-  const titulo = `<h2>1. Curva S semanal de producción y desviación</h2>${svgCurvaSemanal(curva)}`;
+  const titulo = `<h2>1. Curva S semanal de producción y desviación</h2>${svgCurvaSemanal(curva)}${parrafo(notaDelPlan("cronograma", planes))}`;
   if (semanas.length === 0) return titulo;
   const columnas = semanas.map(
     ({ etiqueta, esCorte, inicio }) =>
-      `<th class="n">${esc(etiqueta)}${esCorte ? " ★" : ""}<br><span style="font-weight:400">${inicio.slice(5)}</span></th>`,
+      `<th class="n">${esc(etiqueta)}${esCorte ? " ★" : ""}<br><span style="font-weight:400">${fecha(inicio).slice(0, 5)}</span></th>`,
   );
   const linea = (rotulo: string, valor: (semana: SemanaCurva) => string, fuerte = true) =>
     fila(`<td>${fuerte ? negrita(rotulo) : rotulo}</td>${semanas.map(semana => valor(semana)).join("")}`);
@@ -308,7 +310,7 @@ export function cuerpoInformeSemanalHtml(d: DatosInformeSemanal): string {
   const curva = calcularCurvaSemanal(d.g, d.corte, d.montosPartida, d.avancesContrato, alDia);
   return [
     tarjetas(d, curva, alDia),
-    seccionCurva(curva),
+    seccionCurva(curva, d.planes),
     seccionFrentes(curva),
     seccionPpc(d, curva, alDia),
     seccionPorVenir(d, alDia),
@@ -322,10 +324,11 @@ export function informeSemanal(
   g: DocumentoGestion,
   corte: string,
   responsable: string,
+  planes: DosPlanes,
 ): Promise<Uint8Array> {
   const proyecto = proyectoDe(sesion) ?? {};
   const cuerpo = cuerpoInformeSemanalHtml({
-    ...{ g, corte, responsable },
+    ...{ g, corte, responsable, planes },
     hoy: hoyGestion(),
     simboloMoneda: simboloMoneda(proyecto),
     montosPartida: montosPartida(sesion),
@@ -333,7 +336,7 @@ export function informeSemanal(
   });
   const documento = {
     titulo: "Informe ejecutivo de reunión semanal de obra",
-    subtitulo: `Corte semanal al ${corte}`,
+    subtitulo: `Corte semanal al ${fecha(corte)}`,
     identificacion: texto(proyectoDe(sesion)?.codigo) || "Seguimiento semanal Lean + Curva S",
     cuerpo,
     horizontal: true,

@@ -7,7 +7,14 @@ import { cuerpoInformeSemanalHtml, semanasALaVista } from "./informe-semanal-pdf
 
 const informe = (g: DocumentoGestion, corte: string, hoy = corte) =>
   cuerpoInformeSemanalHtml({
-    ...{ g, corte, hoy, simboloMoneda: "S/", responsable: "Ana <Rojas>" },
+    ...{
+      g,
+      corte,
+      hoy,
+      simboloMoneda: "S/",
+      responsable: "Ana <Rojas>",
+      planes: { contrato: 0.36, cronograma: -2.68 },
+    },
     ...{ montosPartida: {}, avancesContrato: [] },
   });
 

@@ -45,8 +45,12 @@ const COLOR = {
 
 const CABEZA = 35;
 const LINEA = 12;
-/** Centro de la barra, bajo el borde de su fila. */
-const EJE = 18;
+/** Lo que una fila agrega a su nombre: la línea de sus fechas. */
+const FECHAS = 16;
+/** Bajo el borde de su fila: el centro de la barra, la línea base y lo real. */
+const EJE = 10;
+const BASE = 18;
+const REAL = 23;
 const ANCHO_LETRA = 5.5;
 const ANCHO_LETRA_PIE = 4.5;
 const MAX_PREDECESORAS = 55;
@@ -94,6 +98,22 @@ function agrupar(filas: readonly Fila[], maximo: number): Fila[][] {
     alto += fila.alto;
   }
   return grupos;
+}
+
+/** Entre qué fechas se dibuja algo de una actividad. */
+function lapsos(
+  { id, a, inicio, fin, resumen }: Fila,
+  { config }: DocumentoGestion,
+  base: ReadonlyMap<string, FilaCronograma>,
+): readonly { readonly inicio: string; readonly fin: string }[] {
+  const prevista = base.get(id);
+  const hasta = a.finReal || config.fechaEstado;
+  return [
+    // El resumen abarca todo su grupo: por sí solo no justifica una hoja.
+    ...(resumen ? [] : [{ inicio, fin }]),
+    ...(prevista && !resumen ? [prevista] : []),
+    ...(!resumen && a.inicioReal && hasta ? [{ inicio: a.inicioReal, fin: hasta }] : []),
+  ];
 }
 
 // ——— El gráfico ———
@@ -149,33 +169,33 @@ class Grafico {
     const x = 6 + 8 * Math.min(5, nivel);
     const textos = lineas.map(
       (linea, i) =>
-        `<text x="${x}" y="${px(y + 14 + i * LINEA)}"${resumen && i === 0 ? ' font-weight="700"' : ""}>${esc(linea)}</text>`,
+        `<text x="${x}" y="${px(y + 11 + i * LINEA)}"${resumen && i === 0 ? ' font-weight="700"' : ""}>${esc(linea)}</text>`,
     );
     const datos = `${fechaPe(inicio)} → ${fechaPe(fin)} · ${cifra(duracion, 0, 2)} d`;
     const caben = Math.floor((this.l.texto - x - 6) / ANCHO_LETRA_PIE) - datos.length - 3;
     const enlaces = a.predecesoras ?? "";
     const largo = Math.max(1, Math.min(MAX_PREDECESORAS, caben));
     const cortos = enlaces.length > largo ? `${enlaces.slice(0, largo - 1)}…` : enlaces;
-    return `${textos.join("")}<text class="pie" x="${x}" y="${px(y + alto - 5)}">${esc([datos, cortos].filter(Boolean).join(" · "))}</text>`;
+    return `${textos.join("")}<text class="pie" x="${x}" y="${px(y + alto - 6)}">${esc([datos, cortos].filter(Boolean).join(" · "))}</text>`;
   }
 
   actividad(fila: Fila, y: number): string {
     const { a, inicio, fin, duracion, resumen, critica } = fila;
     const { base, g } = this.l;
     const prevista = base.get(fila.id);
-    const partes = [prevista ? this.barra(prevista.inicio, prevista.fin, y + 32, 4, COLOR.base) : ""];
+    const partes = [prevista ? this.barra(prevista.inicio, prevista.fin, y + BASE, 3, COLOR.base) : ""];
     const hasta = a.finReal || g.config.fechaEstado;
     if (!resumen && a.inicioReal && hasta && a.inicioReal <= hasta) {
       const ayuda = `Real: ${fechaPe(a.inicioReal)} → ${fechaPe(hasta)}`;
-      partes.push(this.barra(a.inicioReal, hasta, y + 40, 4, COLOR.real, ayuda));
+      partes.push(this.barra(a.inicioReal, hasta, y + REAL, 3, COLOR.real, ayuda));
     }
     if (!this.seVe(inicio, fin)) return partes.join("");
     if (resumen) partes.push(this.barra(inicio, fin, y + EJE - 3, 6, COLOR.resumen));
     else if (duracion > 0) {
-      partes.push(this.barra(inicio, fin, y + EJE - 7.5, 15, critica ? COLOR.critica : COLOR.normal));
+      partes.push(this.barra(inicio, fin, y + EJE - 5.5, 11, critica ? COLOR.critica : COLOR.normal));
     } else {
       const x = Math.min(this.l.ancho - 8, this.x(this.extremo(fila, false)));
-      partes.push(`<path fill="${COLOR.hito}" d="M${px(x)} ${y + EJE - 7}l7 7l-7 7l-7-7z"/>`);
+      partes.push(`<path fill="${COLOR.hito}" d="M${px(x)} ${y + EJE - 6}l6 6l-6 6l-6-6z"/>`);
     }
     return partes.join("");
   }
@@ -186,7 +206,7 @@ class Grafico {
     const fuera = [sale, llega].some(fecha => fecha < desde || fecha > addDays(hasta, 1));
     if (fuera) return "";
     const eje = y + EJE;
-    return `<path class="enlace" d="M${px(this.x(sale))} ${yPrevia + EJE}h6V${eje - 10}H${px(this.x(llega) - 6)}V${eje}h5" marker-end="url(#punta)"/>`;
+    return `<path class="enlace" d="M${px(this.x(sale))} ${yPrevia + EJE}h6V${eje - EJE + 2}H${px(this.x(llega) - 6)}V${eje}h5" marker-end="url(#punta)"/>`;
   }
 
   dibujar(filas: readonly Fila[]): string {
@@ -269,17 +289,27 @@ export function htmlCronograma(
   const filas = ordenEDT(g.actividades).map((a): Fila => {
     const fila = calculadas.get(a.id)!;
     const lineas = enLineas(`${fila.edt} · ${a.codigo} · ${a.nombre}`, largo);
-    return { ...fila, a, lineas, alto: Math.max(50, LINEA * lineas.length + 20) };
+    return { ...fila, a, lineas, alto: LINEA * lineas.length + FECHAS };
   });
   const grupos = agrupar(filas, alto);
+  const linea = g.lineasBase.find(({ id }) => id === opciones.base);
+  const base = porId(linea?.cronograma ?? []);
   const bandas = Math.ceil((diffDays(hasta, desde) + 1) / dias);
-  const paginas = bandas * grupos.length;
+  const todas = Array.from({ length: bandas }, (_, b) => {
+    const inicio = addDays(desde, b * dias);
+    const fin = [addDays(inicio, dias - 1), hasta].sort()[0]!;
+    return grupos.map(grupo => ({ b, inicio, fin, grupo }));
+  }).flat();
+  // Una hoja sin ninguna barra solo repite nombres.
+  const conBarras = todas.filter(({ grupo, inicio, fin }) =>
+    grupo.some(fila => lapsos(fila, g, base).some(lapso => lapso.inicio <= fin && lapso.fin >= inicio)),
+  );
+  const laminas = conBarras.length > 0 ? conBarras : todas.slice(0, grupos.length);
+  const paginas = laminas.length;
   if (paginas > MAX_PAGINAS) {
     throw new ErrorUsuario(`El reporte excede ${MAX_PAGINAS} páginas. Acote las fechas o cambie la escala.`);
   }
 
-  const linea = g.lineasBase.find(({ id }) => id === opciones.base);
-  const base = porId(linea?.cronograma ?? []);
   const empresa =
     opciones.membrete.trim() || (opciones.ocultarMarcaSoftware ? "EXPEDIENTE TÉCNICO" : "Marevia");
   const emisor = [empresa, opciones.empresaSub.trim(), "PROGRAMACIÓN DE OBRA"].filter(Boolean).join(" · ");
@@ -291,30 +321,20 @@ export function htmlCronograma(
   ];
   const firmas = ["Elaborado", "Revisado", "Aprobado"].map(f => `<span>${f}: __________________</span>`);
 
-  const hojas: string[] = [];
-  for (let b = 0; b < bandas; b++) {
-    const inicio = addDays(desde, b * dias);
-    const ultimo = addDays(inicio, dias - 1);
-    const fin = [ultimo, hasta].sort()[0]!;
-    const lamina = {
-      g,
-      ancho,
-      texto,
-      desde: inicio,
-      hasta: fin,
-      dias,
-      paso,
-      base,
-    };
-    const grafico = new Grafico({ ...lamina, minutosDia: horas * 60 });
-    let primera = 1;
-    for (const grupo of grupos) {
-      const ultima = primera + grupo.length - 1;
-      hojas.push(
-        `<section class="pagina"><header>${logo}<div><div class="emisor">${esc(emisor)}</div><h1>${esc(obra)}</h1><div class="banda">Banda ${b + 1}/${bandas} · ${fechaPe(inicio)} — ${fechaPe(fin)} · actividades ${primera}–${ultima} de ${filas.length} · revisión ${g.revision}</div></div></header>${hojas.length === 0 ? encabezado : ""}${grafico.dibujar(grupo)}<div class="leyenda">${leyenda.join("<br>")}</div><div class="firmas">${firmas.join("")}</div><small>${esc(empresa)} · Página ${hojas.length + 1} de ${paginas} · Planificación operativa · Revisar antes de uso contractual</small></section>`,
-      );
-      primera = ultima + 1;
-    }
+  const primeras = new Map<Fila[], number>();
+  let siguiente = 1;
+  for (const grupo of grupos) {
+    primeras.set(grupo, siguiente);
+    siguiente += grupo.length;
   }
+  const hojas = laminas.map(({ b, inicio, fin, grupo }, i) => {
+    const grafico = new Grafico({
+      ...{ g, ancho, texto, dias, paso, base },
+      ...{ desde: inicio, hasta: fin, minutosDia: horas * 60 },
+    });
+    const primera = primeras.get(grupo)!;
+    const ultima = primera + grupo.length - 1;
+    return `<section class="pagina"><header>${logo}<div><div class="emisor">${esc(emisor)}</div><h1>${esc(obra)}</h1><div class="banda">Banda ${b + 1}/${bandas} · ${fechaPe(inicio)} — ${fechaPe(fin)} · actividades ${primera}–${ultima} de ${filas.length} · revisión ${g.revision}</div></div></header>${i === 0 ? encabezado : ""}${grafico.dibujar(grupo)}<div class="leyenda">${leyenda.join("<br>")}</div><div class="firmas">${firmas.join("")}</div><small>${esc(empresa)} · Página ${i + 1} de ${paginas} · Planificación operativa · Revisar antes de uso contractual</small></section>`;
+  });
   return `<!DOCTYPE html><html lang="es"><head><meta charset="UTF-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:; base-uri 'none'"><title>Cronograma de obra</title><style>${estilos(opciones)}</style></head><body>${hojas.join("")}</body></html>`;
 }

@@ -51,7 +51,7 @@ function planilla(partida: PartidaConPlanilla): string {
     if (f.tipo === "Grupo") {
       const grupo = f._mult === null || f._mult === 1 ? "" : ` × ${veces(f._mult)}`;
       const longitudes = porDiametro(diam => n4(f._longDiam?.[diam]));
-      return `<tr class="grp"><td colspan="5">${esc(f.elem)}${grupo}</td>${longitudes}${textos(f.sust)}</tr>`;
+      return `<tr class="grp"><td colspan="5">${esc(f.elem)}${grupo}</td>${longitudes}<td></td>${textos(f.sust)}</tr>`;
     }
     if (!esDeAcero(f)) {
       const peso = f._parcial === null && f._error !== null ? "Revisar" : `${n4(f._parcial)} ${und}`;
@@ -59,7 +59,7 @@ function planilla(partida: PartidaConPlanilla): string {
         f._parcial === null && f._error === null
           ? ""
           : aclarar(`${f._directa ? "peso directo" : "otra fila"}: ${peso}`);
-      return `<tr><td${sangria} colspan="${5 + diametros.length}">${esc(f.elem)}${nota}</td>${textos(f.sust)}</tr>`;
+      return `<tr><td${sangria} colspan="${6 + diametros.length}">${esc(f.elem)}${nota}</td>${textos(f.sust)}</tr>`;
     }
     const barra = f.tipo === "Barra";
     const pieza = barra ? f._longPieza : f.largo;
@@ -67,7 +67,7 @@ function planilla(partida: PartidaConPlanilla): string {
       etiquetaDiam(f._diam ?? (barra ? f.diam : DIAM_OTRO), f._kgm ?? f.peso),
     )}${celda(veces(numero(f.veces) ?? 1))}${celda(barra ? veces(numero(f.np) ?? 1) : "")}${
       f._error === null ? num(pieza) : celda('<span class="rev">Revisar</span>')
-    }${porDiametro(diam => ((f._diam ?? DIAM_OTRO) === diam ? n4(f._longitud) : ""))}${textos(f.sust)}</tr>`;
+    }${porDiametro(diam => ((f._diam ?? DIAM_OTRO) === diam ? n4(f._longitud) : ""))}<td></td>${textos(f.sust)}</tr>`;
   };
 
   const directo = pesoDirecto(partida);
@@ -75,7 +75,7 @@ function planilla(partida: PartidaConPlanilla): string {
   const deBarras = pesos.includes(null) ? null : r2(pesos.reduce<number>((suma, peso) => suma + peso!, 0));
   const total = deBarras === null || directo.peso === null ? null : r2(deBarras + directo.peso);
   const pie = (clase: string, rotulo: string, celdas: string, suma: string) =>
-    `<tr class="${clase}"><td colspan="5">${esc(rotulo)}</td>${celdas}${celda(suma)}</tr>`;
+    `<tr class="${clase}"><td colspan="5">${esc(rotulo)}</td>${celdas}${celda(suma)}<td></td></tr>`;
   const vacias = porDiametro(() => "");
   const pesoDe = (diam: string) => {
     const suyos = resumenDe(diam).map(({ peso }) => peso);
@@ -106,10 +106,11 @@ function planilla(partida: PartidaConPlanilla): string {
     '<th style="width:62pt">Ø</th>',
     ...["N° elem.", "N° piezas", "Long. pieza (m)"].map(t => `<th class="n" style="width:40pt">${t}</th>`),
     ...diametros.map(diam => `<th class="n" style="width:46pt">Ø ${esc(etiquetaDiam(diam))} (m)</th>`),
+    `<th class="n" style="width:50pt">Total (${esc(und)})</th>`,
     '<th style="width:52pt">Plano</th>',
   ].join("");
   const metd = usaMetd(vista, nodo)
-    ? `<tr><td colspan="${6 + diametros.length}">${METRADO_DIRECTO}${aclarar(`${n4(nodo.metd)} ${und}`)}</td></tr>`
+    ? `<tr><td colspan="${7 + diametros.length}">${METRADO_DIRECTO}${aclarar(`${n4(nodo.metd)} ${und}`)}</td></tr>`
     : "";
   const nota = vista.diametros.some(({ legado }) => legado)
     ? `<div class="nota">Incluye filas de una versión anterior: su peso se calcula fila por fila.</div>`

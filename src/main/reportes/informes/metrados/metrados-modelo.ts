@@ -1,5 +1,5 @@
 // Lo que imprimen y exportan las planillas de metrados.
-import { clave } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/leer";
 import { leerFirmas } from "../../../../common/metrados-planilla";
 import type { ObraSesion } from "../../../db/sesion";
 import { proyectoDe } from "../../../servicios/filas";
@@ -11,12 +11,15 @@ import {
   type PlanillaPartida,
   vistaPlanilla,
 } from "../../../servicios/metrados/metrados-vista";
+import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { fechaHoyPe } from "../../pagina";
 
 export interface ModeloMetrados {
   readonly nodos: readonly NodoMetrados[];
   /** En el orden en que aparecen. */
   readonly esps: readonly string[];
+  /** El nombre de cada subpresupuesto, por su código. */
+  readonly subps: ReadonlyMap<string, string>;
   readonly vistas: ReadonlyMap<NodoMetrados, PlanillaPartida>;
   /** El firmante de cada especialidad; "General" y "Revisado" valen para todas. */
   readonly firmas: Readonly<Record<string, string>>;
@@ -30,6 +33,7 @@ export function modeloMetrados(sesion: ObraSesion, motor: MotorMetrados): Modelo
   return {
     nodos,
     esps: [...new Set(nodos.map(({ esp }) => esp))],
+    subps: new Map(todosSubpresupuestos(sesion).map(({ cod, desc }) => [texto(cod), texto(desc)])),
     vistas: new Map(
       nodos.flatMap(nodo =>
         nodo.tipo === "Partida" && clave(nodo.cod) !== ""

@@ -26,6 +26,7 @@ table.pl tr.esp > td { background: #1e293b; color: #fff; font-weight: 700; }
 table.pl tr.grp > td { color: #334155; font-weight: 600; font-style: italic; }
 table.pl tr.des > td { color: #b42318; }
 table.pl tr.nota > td { color: #526075; font-size: 7.2pt; font-style: italic; }
+table.pl td.plano { font-size: 7pt; }
 table.pl td.s1 { padding-left: 12pt; }
 table.pl td.s2 { padding-left: 22pt; }
 table.pl small { color: #526075; font-size: inherit; }
@@ -77,7 +78,7 @@ const filaPlanilla = (
   plano: unknown,
   nivel = "s1",
 ): string =>
-  `<tr${clase && ` class="${clase}"`}><td></td><td class="${nivel}">${desc}</td><td></td>${medidas.map(celda).join("")}${celda(parcial)}<td></td>${textos(sinHuella(plano))}</tr>`;
+  `<tr${clase && ` class="${clase}"`}><td></td><td class="${nivel}">${desc}</td><td></td>${medidas.map(celda).join("")}${celda(parcial)}<td></td><td class="plano">${esc(sinHuella(plano))}</td></tr>`;
 const SIN_MEDIDAS = ["", "", "", ""];
 
 function filaDeGrupo({ elem, sector, _mult, _subtotal, sust }: FilaVistaPlanilla): string {

@@ -30,6 +30,22 @@ function secciones({ nodos, esps }: ModeloMetrados, esp: string | null): Seccion
 const conTitulo = (todas: readonly Seccion[]): boolean =>
   todas.length > 1 || todas[0]?.esp !== SIN_ESPECIALIDAD;
 
+/** Los ítems vuelven a empezar en cada subpresupuesto y en cada adicional: se dice de cuál son. */
+function conSubpresupuestos(
+  { subps }: ModeloMetrados,
+  nodos: readonly NodoMetrados[],
+  columnas: number,
+  fila: (nodo: NodoMetrados) => string,
+): string[] {
+  const varios = new Set(nodos.map(({ subp }) => subp)).size > 1;
+  return nodos.flatMap((nodo, i) => {
+    const { subp } = nodo;
+    if (!varios || !subp || subp === nodos[i - 1]?.subp) return [fila(nodo)];
+    const desc = [`Subpresupuesto ${subp}`, subps.get(subp)].filter(Boolean).join(" · ");
+    return [filaTitulo({ nivel: 1, item: subp, desc }, columnas), fila(nodo)];
+  });
+}
+
 /** Caben también en la hoja vertical del expediente de costos. */
 export const CABEZA_PLANILLA = cabezaFija([
   ["Ítem", 48],
@@ -41,7 +57,7 @@ export const CABEZA_PLANILLA = cabezaFija([
   ["Alto", 37, "n"],
   ["Parcial", 48, "n"],
   ["Total", 50, "n"],
-  ["Plano", "14%"],
+  ["Plano", "15%"],
 ]);
 
 export const pdfPlanilla: CuerpoPlanilla = (modelo, esp) => {
@@ -54,7 +70,7 @@ export const pdfPlanilla: CuerpoPlanilla = (modelo, esp) => {
   };
   const cuerpos = todas.map(({ esp, nodos }, i) => {
     const titulo = conTitulo(todas) ? `<h2 class="esp${i > 0 ? " salto" : ""}">${esc(esp)}</h2>` : "";
-    const tabla = `<table class="s10-ppto pl">${CABEZA_PLANILLA}<tbody>${nodos.map(filas).join("")}</tbody></table>`;
+    const tabla = `<table class="s10-ppto pl">${CABEZA_PLANILLA}<tbody>${conSubpresupuestos(modelo, nodos, 10, filas).join("")}</tbody></table>`;
     return titulo + tabla + firmasMetrados(modelo, esp);
   });
   return encabezar(modelo, esp) + cuerpos.join("");
@@ -71,7 +87,7 @@ export const pdfResumen: CuerpoPlanilla = (modelo, esp) => {
   const todas = secciones(modelo, esp);
   const filas = todas.flatMap(({ esp, nodos }) => [
     conTitulo(todas) ? `<tr class="esp"><td colspan="4">${esc(esp.toUpperCase())}</td></tr>` : "",
-    ...nodos.map(nodo =>
+    ...conSubpresupuestos(modelo, nodos, 4, nodo =>
       nodo.tipo === "Título"
         ? filaTitulo(nodo, 4)
         : `<tr>${textos(nodo.item, nodo.desc)}<td class="c">${esc(nodo.und)}</td>${metrado(nodo.met)}</tr>`,

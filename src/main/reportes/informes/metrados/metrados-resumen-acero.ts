@@ -1,8 +1,9 @@
 // El acero de todas las partidas, por diámetro.
+import { numero } from "@marevia/shared/leer";
 import { r2 } from "@marevia/shared/round";
 import { factorUnidadAcero } from "../../../../common/metrados-planilla";
-import { esc, n4 } from "../../pagina";
-import { cabecera, celda, num, textos } from "../../piezas";
+import { n4 } from "../../pagina";
+import { cabecera, celda, nota, num, textos } from "../../piezas";
 import { type ModeloMetrados, planillasDeAcero } from "./metrados-modelo";
 
 interface Suma {
@@ -12,6 +13,18 @@ interface Suma {
   readonly peso: number | null;
 }
 const sumar = (a: number | null, b: number | null) => (a === null || b === null ? null : r2(a + b));
+
+/** Un acero medido solo por su peso no dice de qué diámetro es. */
+function sinDiametro(modelo: ModeloMetrados, esp: string | null): string {
+  const partidas = planillasDeAcero(modelo, esp).flatMap(({ nodo, vista: { diametros } }) => {
+    const deBarras = diametros.map(({ peso }) => peso).reduce(sumar, 0);
+    const resto = deBarras === null ? 0 : r2((numero(nodo.met) ?? 0) - deBarras);
+    return resto >= 1 ? [`${nodo.item} ${nodo.desc} (${n4(resto)} ${nodo.und ?? "kg"})`] : [];
+  });
+  return partidas.length > 0
+    ? nota(`No incluye lo medido por su peso, sin barras: ${partidas.join("; ")}.`)
+    : "";
+}
 
 export function resumenDeAcero(modelo: ModeloMetrados, esp: string | null): string {
   const porUnidad = { kg: new Map<string, Suma>(), t: new Map<string, Suma>() };
@@ -40,8 +53,10 @@ export function resumenDeAcero(modelo: ModeloMetrados, esp: string | null): stri
     return [...suyas, `<tr class="tot"><td colspan="3">Total</td>${num(total)}${textos(und)}</tr>`];
   });
   if (filas.length === 0) return "";
-  const nota = conDiferencia
-    ? `<div class="nota">${esc("* Suma de los pesos de cada partida: cada partida redondea su peso por diámetro (y las filas de acero de una versión anterior, fila por fila), por eso difiere en céntimos de longitud × kg/m.")}</div>`
+  const diferencia = conDiferencia
+    ? nota(
+        "* Suma de los pesos de cada partida: cada partida redondea su peso por diámetro (y las filas de acero de una versión anterior, fila por fila), por eso difiere en céntimos de longitud × kg/m.",
+      )
     : "";
-  return `<h2>Acero de refuerzo por diámetro</h2><table style="width:66%">${cabecera(["Diámetro", "Longitud (m)", "kg/m", "Peso", "Und."], 1)}<tbody>${filas.join("")}</tbody></table>${nota}`;
+  return `<h2>Acero de refuerzo por diámetro</h2><table style="width:66%">${cabecera(["Diámetro", "Longitud (m)", "kg/m", "Peso", "Und."], 1)}<tbody>${filas.join("")}</tbody></table>${diferencia}${sinDiametro(modelo, esp)}`;
 }

@@ -36,8 +36,8 @@ it("el acero se pesa por diámetro en su unidad", () => {
   const acero = lineas(imprimir("acero"));
   expect(acero).toEqual(
     expect.arrayContaining([
-      "Peso por diámetro (kg)|7.75|15.12|281.74|304.61",
-      "Peso por diámetro (t)|2.68|2.68",
+      "Peso por diámetro (kg)|7.75|15.12|281.74|304.61|",
+      "Peso por diámetro (t)|2.68|2.68|",
     ]),
   );
   const resumen = lineas(imprimir("resumen"));

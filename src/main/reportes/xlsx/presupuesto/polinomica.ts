@@ -4,10 +4,12 @@ import { COSTO_SIN_IU } from "@marevia/engine/compute/presupuesto/formula";
 import type { HojaPolinomicaFormula, MonomioFormula, ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import type { FilaObra } from "@marevia/shared/tipos";
 import { porcentaje } from "../../../../common/formato-num";
+import type { Fila } from "../../../../common/schema/index";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
+import { INDICES_MONOMIO } from "../../../servicios/indices/indices-codigos";
+import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import { type FormulaPropuesta, formulasPropuestas } from "../../informes/presupuesto/polinomica";
 import {
   cabecera,
@@ -47,8 +49,10 @@ export function libroPolinomica(
   const insumosDe = r.polinomicas
     ? insumosPorFormula(lectura, r, r.polinomicas)
     : insumosDeLaObra(lectura, r);
-  const tasas = tasasDe(proyectoDe(lectura) ?? {}, r);
+  const proyecto = proyectoDe(lectura) ?? {};
+  const { pieMotor } = resumenSubpresupuestos(lectura, r);
   for (const propuesta of propuestas) {
+    const tasas = tasasDe(proyecto, r, propuesta, pieMotor);
     const incidencias = hojaAgrupamiento(libro, ident, propuesta, insumosDe(propuesta.formula), tasas);
     hojaFormula(libro, ident, propuesta, incidencias);
   }
@@ -104,19 +108,29 @@ function insumosPorFormula(
 interface Tasas {
   gg: number;
   ut: number;
+  origenGg: string;
+  origenUt: string;
   /** De qué cociente sale la de gastos generales. */
   desagregado: { total: number; cd: number } | null;
-  conDesagregado: boolean;
 }
 
-function tasasDe(proyecto: Proyecto, r: ResultadoMotor): Tasas {
-  const ut = proyecto.ut ?? 0;
-  const conDesagregado = proyecto.gg_modo === "Desagregado";
-  if (!conDesagregado) return { gg: proyecto.gg ?? 0, ut, desagregado: null, conDesagregado };
-  const cd = numero(r.presupuesto.estimado.cd) ?? 0;
-  const total = r.gastosGenerales?.total;
-  if (total === undefined || cd <= 0) return { gg: 0, ut, desagregado: null, conDesagregado };
-  return { gg: total / cd, ut, desagregado: { total, cd }, conDesagregado };
+function tasasDe(
+  { gg_modo }: Proyecto,
+  { presupuesto, gastosGenerales }: ResultadoMotor,
+  propuesta: FormulaPropuesta,
+  porSubp: boolean,
+): Tasas {
+  const gg = numero(propuesta.tasas.gg) ?? 0;
+  const ut = numero(propuesta.tasas.ut) ?? 0;
+  if (porSubp) {
+    const origen = "(promedio de sus subpresupuestos, por su costo directo)";
+    return { gg, ut, origenGg: origen, origenUt: origen, desagregado: null };
+  }
+  const origenUt = "(% de Proyecto)";
+  if (gg_modo !== "Desagregado") return { gg, ut, origenGg: origenUt, origenUt, desagregado: null };
+  const cd = numero(presupuesto.estimado.cd) ?? 0;
+  const desagregado = gastosGenerales && cd > 0 ? { total: gastosGenerales.total, cd } : null;
+  return { gg, ut, origenGg: "del expediente (GG desagregado ÷ CD)", origenUt, desagregado };
 }
 
 // ——— Agrupamiento ———
@@ -185,15 +199,14 @@ function hojaAgrupamiento(
   });
 }
 
-function escribirTasas(h: Hoja, fila: number, { gg, ut, desagregado, conDesagregado }: Tasas): void {
-  const origen = conDesagregado ? "del expediente (GG desagregado ÷ CD)" : "(% de Proyecto)";
-  escribirFila(h, fila, [`Gastos generales ${origen}`]);
+function escribirTasas(h: Hoja, fila: number, { gg, ut, origenGg, origenUt, desagregado }: Tasas): void {
+  escribirFila(h, fila, [`Gastos generales ${origenGg}`]);
   montoEn(h, `D${fila}`, desagregado && `E${fila}/F${fila}`, gg, TASA);
   if (desagregado) {
     montoEn(h, `E${fila}`, null, desagregado.total);
     montoEn(h, `F${fila}`, null, desagregado.cd);
   }
-  escribirFila(h, fila + 1, ["Utilidad (% de Proyecto)"]);
+  escribirFila(h, fila + 1, [`Utilidad ${origenUt}`]);
   montoEn(h, `D${fila + 1}`, null, ut, TASA);
 }
 
@@ -271,15 +284,34 @@ const COLUMNAS_CONTRATO: readonly ColumnaHoja[] = [
   { clave: "iu", titulo: "IU", ancho: 8 },
   { clave: "coef", titulo: "Coeficiente", ancho: 12, tipo: "num3" },
   { clave: "io", titulo: "Io", ancho: 12, tipo: "num" },
+  { clave: "peso", titulo: "Peso", ancho: 9, tipo: "num4" },
+  { clave: "dic25", titulo: "IU dic. 2025", ancho: 12, tipo: "num" },
 ];
+
+/** Una fila por índice: los de un promedio ponderado van bajo su monomio. */
+const filasContrato = (monomios: readonly Readonly<Fila<"reajuste_monomio">>[]) =>
+  monomios.flatMap(m =>
+    INDICES_MONOMIO.filter(({ iu }, i) => i === 0 || texto(m[iu]) !== "").map((campos, i) => ({
+      ...(i === 0 ? { num: m.num, elem: m.elem, coef: m.coef } : { num: null, elem: null, coef: null }),
+      iu: m[campos.iu],
+      io: m[campos.io],
+      peso: texto(m.iu2) === "" ? null : m[campos.peso],
+      dic25: m[campos.dic25],
+    })),
+  );
+type FilaMonomio = ReturnType<typeof filasContrato>[number];
 
 const coeficiente = (coef: unknown) =>
   numero(coef) === null ? null : fx(`ROUND(${enFormula(Number(coef))},3)`, milesimo(Number(coef)));
 
-function hojaContrato(libro: Libro, ident: string, filas: readonly FilaObra[]): void {
+function hojaContrato(
+  libro: Libro,
+  ident: string,
+  filas: readonly Readonly<Fila<"reajuste_monomio">>[],
+): void {
   const ordenadas = [...filas].sort((a, b) => Number(a.num) - Number(b.num));
   const porFormula = agruparPor(ordenadas, ({ formula }) => texto(formula));
-  const principal = porFormula.get("") ?? [];
+  const principal = filasContrato(porFormula.get("") ?? []);
   porFormula.delete("");
 
   const titulo = "Fórmula polinómica del contrato (Reajuste)";
@@ -300,18 +332,21 @@ function hojaContrato(libro: Libro, ident: string, filas: readonly FilaObra[]): 
       ? `Fórmula ${cual} (subpresupuestos con ${cual})`
       : `Fórmula propia del adicional ${cual}`;
     subtitulo(h, fila++, rotulo);
-    for (const { num, elem, iu, coef, io } of monomios) {
+    const suyos = filasContrato(monomios);
+    for (const { num, elem, iu, coef, io, peso, dic25 } of suyos) {
       escribirFila(h, fila, [num, elem, iu]);
       h.getCell(`D${fila}`).value = coeficiente(coef);
       estilar(h.getCell(`D${fila}`), { font: LETRA.dato, numFmt: FMT.num3 });
-      montoEn(h, `E${fila++}`, null, io);
+      montoEn(h, `E${fila}`, null, io);
+      montoEn(h, `F${fila}`, null, peso, FMT.num4);
+      montoEn(h, `G${fila++}`, null, dic25);
     }
-    sumaCoeficientes(h, fila, monomios);
+    sumaCoeficientes(h, fila, suyos);
   }
 }
 
 /** Debajo de los monomios de una fórmula. */
-function sumaCoeficientes(h: Hoja, fila: number, monomios: readonly FilaObra[]): void {
+function sumaCoeficientes(h: Hoja, fila: number, monomios: readonly FilaMonomio[]): void {
   const n = monomios.length;
   const suma = milesimo(sumar(monomios.map(({ coef }) => milesimo(numero(coef) ?? 0))));
   escribirFila(h, fila, [null, null, "Suma"]);

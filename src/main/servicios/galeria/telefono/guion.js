@@ -9,8 +9,10 @@
   );
   const selectores = [hallar("varias"), hallar("una")];
 
-  const token = location.hash.slice(1);
+  // El enlace no queda en la barra ni en el historial; la pestaña lo recuerda por si se recarga.
+  const token = location.hash.slice(1) || sessionStorage.getItem("codigo") || "";
   const valido = /^[0-9a-f]{64}$/.test(token);
+  if (valido) sessionStorage.setItem("codigo", token);
   history.replaceState(null, "", location.pathname);
 
   const fotos = [];

@@ -1,0 +1,52 @@
+// Un día de campo: lo producido se anota, se confirma y llega una sola vez a Avances.
+import { expect, it } from "vitest";
+import { hasta, type Usuario, usuarioDe } from "./apoyo-programa";
+import { programaDePrueba } from "./programa-de-prueba";
+
+const { abrir } = programaDePrueba();
+const PARTIDA = "02.03.11";
+
+async function anotarParte(u: Usuario, actividad: string, cantidad: string): Promise<void> {
+  await u.clic("+ Nuevo registro");
+  await u.escribir(actividad);
+  await u.teclas("ArrowDown", "Enter");
+  await u.clic("css:.ges-formulario [name=cantidad]");
+  await u.teclas("Control+a");
+  await u.escribir(cantidad);
+  await u.clic("css:.ges-formulario [name=evidencia]");
+  await u.escribir("Cuaderno de campo");
+  await u.clic("Guardar registro");
+  await u.ve("Parte guardado en borrador");
+}
+
+it("un parte se escribe con coma, y antes de sumar lo que ya está a mano se pregunta", async () => {
+  const u = await usuarioDe(await abrir(), "Nueva obra");
+  await u.clic("Abrir la Demo");
+  await u.ve("Panel de obra");
+  const sesion = u.ventana.sesion!;
+  const enviados = () => sesion.db.listado("avances").filter(({ ref }) => ref?.startsWith("GEST-"));
+
+  await u.teclas("Control+k");
+  await u.escribir("parte de campo");
+  await u.teclas("Enter");
+  await u.ve("58 registros");
+  await anotarParte(u, "E17", "12,5");
+  await u.clic("Confirmar parte");
+  await u.ve("Parte confirmado");
+  await u.clic("Enviar a Avances", { n: -1 });
+  await u.ve("El avance quedó en Avances, en borrador.");
+  expect(enviados()).toMatchObject([{ par: PARTIDA, cant: 12.5, estado: "Borrador" }]);
+
+  const aMano = { fecha: "2026-05-29", par: PARTIDA, cant: 300, estado: "Borrador" };
+  sesion.guardarFilas("avances", [aMano], "Escribir un avance");
+  await anotarParte(u, "E17", "40");
+  await u.clic("Confirmar parte");
+  await u.ve("Parte confirmado");
+  await u.clic("Enviar a Avances", { n: -1 });
+  await u.ve(`${PARTIDA} ya tiene 300 kg en mayo 2026, escritos a mano. ¿Sumar 40 kg más?`);
+  await u.clic("Cancelar");
+  expect(enviados()).toHaveLength(1);
+
+  // Lo escrito en la grilla se puede deshacer, aunque después se anotara un parte.
+  await hasta("No se pudo deshacer.", () => sesion.historial.siguienteDeshacer === "Escribir un avance");
+});

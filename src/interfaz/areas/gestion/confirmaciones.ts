@@ -1,0 +1,136 @@
+// Lo que se dice después de cada operación: qué pasó y, si lo hay, el paso que sigue.
+import { inventario, recibido } from "@marevia/shared/gestion/modelo-almacen";
+import { ppc } from "@marevia/shared/gestion/modelo-lean";
+import { NOMBRES_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import type { AccionGestion, OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { navegarA } from "../../nucleo/estado";
+import { formatoNumero } from "../../nucleo/formato";
+import type { Gestion } from "./gestion";
+import { enviarAvance } from "./partes";
+import { numeroGestion, rotuloRegistro } from "./rotulos";
+
+export interface Confirmacion {
+  texto: string;
+  sigue?: { rotulo: string; hacer: (gestion: Gestion) => unknown };
+}
+
+type Pedida = Pick<OperacionGestion, "accion" | "tabla" | "datos">;
+type Decir = (g: Gestion["g"], id: string, pedida: Pedida) => Confirmacion;
+
+const operacion = (rotulo: string, accion: AccionGestion, id: string): Confirmacion["sigue"] => ({
+  rotulo,
+  hacer: ({ operar }) => operar(accion, { id }),
+});
+const formulario = (rotulo: string, tabla: TablaG, datos: object): Confirmacion["sigue"] => ({
+  rotulo,
+  hacer: ({ abrirFormulario }) => abrirFormulario(tabla, datos),
+});
+const pestana = (rotulo: string, cual: string): Confirmacion["sigue"] => ({
+  rotulo,
+  hacer: ({ irATab }) => irATab(cual),
+});
+
+/** Los que nacen en borrador no cuentan hasta el paso que sigue. */
+const GUARDADOS: { readonly [T in TablaG]?: (g: Gestion["g"], id: string) => Confirmacion } = {
+  partes: (_g, id) => ({
+    texto: "Parte guardado en borrador: su producción cuenta cuando lo confirme.",
+    sigue: operacion("Confirmar parte", "confirmar_parte", id),
+  }),
+  requerimientos: (_g, id) => ({
+    texto: "Requerimiento guardado en borrador.",
+    sigue: operacion("Aprobar", "aprobar_requerimiento", id),
+  }),
+  compras: (_g, id) => ({
+    texto: "Orden guardada en borrador: se recibe material cuando esté aprobada.",
+    sigue: operacion("Aprobar compra", "aprobar_compra", id),
+  }),
+  cotizaciones: (_g, id) => ({
+    texto: "Cotización guardada.",
+    sigue: formulario("Hacer la orden", "compras", { cotizacion: id }),
+  }),
+  semanas: (_g, id) => ({
+    texto: "Plan semanal guardado en borrador.",
+    sigue: formulario("Agregar compromiso", "compromisos", { semana: id }),
+  }),
+};
+
+const DICHOS: { readonly [A in AccionGestion]?: Decir } = {
+  guardar(g, id, { tabla, datos }) {
+    const propio = tabla && GUARDADOS[tabla]?.(g, id);
+    if (propio) return propio;
+    const que = tabla ? NOMBRES_G[tabla].pantalla : "Registro";
+    return { texto: `${que}: ${datos.id ? "se guardó" : "se agregó"} «${rotuloRegistro(g, tabla!, id)}».` };
+  },
+  movimiento(g, id) {
+    const m = g.movimientos.find(movimiento => movimiento.id === id);
+    if (!m) return { texto: "Movimiento registrado." };
+    const { nombre = "", unidad = "" } = g.materiales.find(material => material.id === m.material) ?? {};
+    const saldo = inventario(g).find(s => s.material === m.material && s.almacen === m.almacen);
+    return {
+      texto: `${m.tipo}: ${numeroGestion(Math.abs(m.cantidad))} ${unidad} de ${nombre}. Quedan ${numeroGestion(saldo?.cantidad ?? 0)} ${unidad}.`,
+    };
+  },
+  reservar: () => ({ texto: "Material reservado." }),
+  liberar_reserva: () => ({ texto: "Reserva liberada: el material vuelve a estar disponible." }),
+  liberar: () => ({ texto: "Cerrado con su evidencia." }),
+  causa: () => ({ texto: "Causa y acción de mejora registradas." }),
+  comprometer: () => ({
+    texto: "Plan semanal comprometido.",
+    sigue: pestana("Registrar partes", "partes"),
+  }),
+  cerrar_semana(g, id) {
+    const { cumplidos, total } = ppc(g, id);
+    const pct = total > 0 ? ` PPC ${formatoNumero((100 * cumplidos) / total, 0)} %` : "";
+    return {
+      texto: `Semana cerrada.${pct && `${pct}: ${cumplidos} de ${total} compromisos cumplidos.`}`,
+      sigue: pestana("Ver causas", "ppc_cnc"),
+    };
+  },
+  reabrir_semana: () => ({ texto: "Semana reabierta. Su PPC se recalcula al volver a cerrarla." }),
+  aprobar_requerimiento: (_g, id) => ({
+    texto: "Requerimiento aprobado.",
+    sigue: formulario("Registrar cotización", "cotizaciones", { requerimiento: id }),
+  }),
+  aprobar_compra: (g, id) => ({
+    texto: "Orden de compra aprobada.",
+    sigue:
+      recibido(g, id) === 0
+        ? {
+            rotulo: "Recibir material",
+            hacer: ({ abrirMovimiento }) => abrirMovimiento("Recepción", { compra: id }),
+          }
+        : undefined,
+  }),
+  confirmar_parte(g, id) {
+    const actividad = g.partes.find(parte => parte.id === id)?.actividad;
+    const enContrato = g.actividades.find(a => a.id === actividad)?.partida;
+    return {
+      texto: "Parte confirmado: su producción ya cuenta.",
+      sigue: enContrato
+        ? { rotulo: "Enviar a Avances", hacer: gestion => enviarAvance({ id }, gestion) }
+        : undefined,
+    };
+  },
+  anular_parte: () => ({ texto: "Parte anulado. Se conserva con su motivo." }),
+  corregir_parte: () => ({ texto: "Producción corregida." }),
+  marcar_avance: () => ({
+    texto: "El avance quedó en Avances, en borrador.",
+    sigue: { rotulo: "Ver en Avances", hacer: () => navegarA("avances") },
+  }),
+  reconciliar_avance: () => ({ texto: "El parte quedó vinculado a su avance." }),
+  desvincular_avance: () => ({ texto: "Parte desvinculado: se puede enviar otra vez a Avances." }),
+  linea_base: () => ({ texto: "Línea base guardada.", sigue: pestana("Ver líneas base", "bases") }),
+  configurar: () => ({ texto: "Calendario aplicado: las fechas del cronograma se recalcularon." }),
+};
+
+/** `g` es el documento después de la operación, e `id`, el de lo que creó o cambió. */
+export const confirmacionDe = (
+  g: Gestion["g"],
+  id: string,
+  pedida: Pedida,
+  etiqueta?: string,
+): Confirmacion =>
+  DICHOS[pedida.accion]?.(g, id, pedida) ?? {
+    texto: `Cronograma actualizado${etiqueta ? ` (${etiqueta.toLowerCase()})` : ""}.`,
+    sigue: { rotulo: "Deshacer", hacer: ({ historialPlan }) => historialPlan("deshacer") },
+  };

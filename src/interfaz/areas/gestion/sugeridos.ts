@@ -1,0 +1,86 @@
+// Lo que un formulario ya puede saber: nadie lo escribe dos veces.
+import { addDays } from "@marevia/shared/dates";
+import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { recibido, saldo } from "@marevia/shared/gestion/modelo-almacen";
+import { redondear } from "@marevia/shared/gestion/modelo-lectores";
+import { lunesDeFecha } from "../../../common/gestion/lps-calculos";
+import type { CampoRegistro, ValoresRegistro } from "./campos";
+import type { PedidoEditor } from "./gestion";
+import { numeroGestion, opcionesDe } from "./rotulos";
+
+const id = (valores: ValoresRegistro, campo: string): string => String(valores[campo] ?? "");
+
+const porRecibir = (g: DocumentoGestion, compra: string): number =>
+  Math.max(0, redondear((porId(g.compras).get(compra)?.cantidad ?? 0) - recibido(g, compra)));
+
+/** Lo que se sabe de otros campos al elegir un registro en uno. */
+export function derivados(g: DocumentoGestion, campo: string, elegido: unknown): ValoresRegistro {
+  const suyo = String(elegido ?? "");
+  if (campo === "compra" && suyo) return { cantidad: porRecibir(g, suyo) };
+  if (campo === "cotizacion") {
+    const requerimiento = porId(g.cotizaciones).get(suyo)?.requerimiento ?? "";
+    const pedido = porId(g.requerimientos).get(requerimiento);
+    const ordenado = g.compras
+      .filter(compra => compra.requerimiento === requerimiento)
+      .reduce((suma, { cantidad }) => suma + cantidad, 0);
+    return pedido ? { cantidad: Math.max(0, redondear(pedido.cantidad - ordenado)) } : {};
+  }
+  if (campo === "compromiso") {
+    const compromiso = porId(g.compromisos).get(suyo);
+    return compromiso ? { actividad: compromiso.actividad, responsable: compromiso.responsable } : {};
+  }
+  const responsable = campo === "actividad" && porId(g.actividades).get(suyo)?.responsable;
+  return responsable ? { responsable } : {};
+}
+
+/** El plan que sigue al último: su lunes y su número. */
+function semanaSiguiente({ semanas }: DocumentoGestion, hoy: string): ValoresRegistro {
+  const siguientes = semanas.map(({ inicio }) => addDays(lunesDeFecha(inicio), 7));
+  return {
+    nombre: `Semana ${String(semanas.length + 1).padStart(2, "0")}`,
+    inicio: [...siguientes, lunesDeFecha(hoy)].sort().at(-1),
+  };
+}
+
+/** Los valores con que se abre un registro nuevo; los pedidos mandan. */
+export function sugeridos(
+  g: DocumentoGestion,
+  { campos, datos, tabla }: PedidoEditor,
+  hoy: string,
+): ValoresRegistro {
+  if (datos.id) return datos;
+  const unicos = campos.flatMap(({ k, ref, opcional }) => {
+    const opciones = ref && !opcional ? opcionesDe(g, ref) : [];
+    return opciones.length === 1 ? [[k, opciones[0]!.v] as const] : [];
+  });
+  const pedidos = { ...Object.fromEntries(unicos), ...datos };
+  const propios = campos.filter(({ k }) => pedidos[k]).map(({ k }) => derivados(g, k, pedidos[k]));
+  const deTabla = tabla === "semanas" ? semanaSiguiente(g, hoy) : {};
+  const deCampos = Object.assign({}, deTabla, ...propios) as ValoresRegistro;
+  const pide = new Set(campos.map(({ k }) => k));
+  const conLugar = Object.entries(deCampos).filter(([k]) => pide.has(k));
+  return { ...Object.fromEntries(conLugar), ...pedidos };
+}
+
+function materialDe(g: DocumentoGestion, valores: ValoresRegistro): string {
+  const requerimiento =
+    porId(g.compras).get(id(valores, "compra"))?.requerimiento ??
+    porId(g.cotizaciones).get(id(valores, "cotizacion"))?.requerimiento;
+  return id(valores, "material") || (porId(g.requerimientos).get(requerimiento ?? "")?.material ?? "");
+}
+
+/** Bajo una cantidad: en qué se mide y cuánto hay o falta. */
+export function ayudaDeCampo(g: DocumentoGestion, { k }: CampoRegistro, valores: ValoresRegistro): string {
+  if (k !== "cantidad" && k !== "cantidadCorregida") return "";
+  const material = porId(g.materiales).get(materialDe(g, valores));
+  if (material) {
+    const { unidad } = material;
+    const [compra, almacen] = [id(valores, "compra"), id(valores, "almacen")];
+    if (compra) return `${unidad} · por recibir ${numeroGestion(porRecibir(g, compra))}`;
+    return almacen
+      ? `${unidad} · disponible en el almacén ${numeroGestion(saldo(g, material.id, almacen).disponible)}`
+      : unidad;
+  }
+  const actividad = porId(g.actividades).get(id(valores, "actividad"));
+  return actividad ? `${actividad.unidad} · metrado ${numeroGestion(actividad.cantidad)}` : "";
+}

@@ -1,0 +1,112 @@
+// Las secciones de la gestión de obra y los títulos de sus pestañas: también con ellos se buscan.
+import { esTablaG, NOMBRES_G } from "@marevia/shared/gestion/modelo-tablas";
+
+export type Seccion = "planificacion" | "produccion" | "logistica" | "operacion" | "direccion" | "guia";
+
+interface TitulosSeccion {
+  pantalla: string;
+  titulo: string;
+  pestanas: readonly string[];
+}
+
+export const SECCIONES: Readonly<Record<Seccion, TitulosSeccion>> = {
+  planificacion: {
+    pantalla: "gestion_plan",
+    titulo: "Cronograma operativo",
+    pestanas: ["cronograma", "preparacion", "actividades", "frentes", "restricciones", "bases", "calendario"],
+  },
+  produccion: {
+    pantalla: "gestion_produccion",
+    titulo: "Producción y seguimiento Lean",
+    pestanas: [
+      ...["semana", "lookahead", "restricciones_lean", "trenes"],
+      ...["semanas", "compromisos", "partes", "ppc_cnc"],
+    ],
+  },
+  logistica: {
+    pantalla: "gestion_logistica",
+    titulo: "Abastecimiento y almacén",
+    pestanas: [
+      ...["existencias", "movimientos", "reservas", "necesidades", "requerimientos"],
+      ...["cotizaciones", "comparativo", "compras", "materiales", "almacenes"],
+    ],
+  },
+  operacion: {
+    pantalla: "gestion_operacion",
+    titulo: "Operación y registros de campo",
+    pestanas: ["personas", "equipos", "productividad_ip", "incidencias", "documentos", "subcontratos"],
+  },
+  direccion: {
+    pantalla: "gestion_direccion",
+    titulo: "Dirección de obra",
+    pestanas: ["panel", "rendimientos", "empresa", "auditoria"],
+  },
+  guia: { pantalla: "gestion_guia", titulo: "Guía de gestión", pestanas: ["guia"] },
+};
+
+/** Los de las pestañas que no son una lista del documento. */
+const PROPIOS: Readonly<Record<string, string>> = {
+  cronograma: "Cronograma operativo",
+  preparacion: "Próximas semanas",
+  restricciones: "Restricciones",
+  bases: "Líneas base",
+  calendario: "Calendario laboral",
+  semana: "Tablero semanal",
+  lookahead: "Lookahead 4S / ITE",
+  restricciones_lean: "Matriz de restricciones",
+  trenes: "Sectorización y Takt",
+  ppc_cnc: "PPC y Causas (CNC)",
+  existencias: "Existencias",
+  movimientos: "Movimientos",
+  reservas: "Reservas",
+  comparativo: "Comparar ofertas",
+  productividad_ip: "Productividad IP / ISP",
+  subcontratos: "Subcontratos",
+  panel: "Panel de obra",
+  rendimientos: "Producción y consumos",
+  empresa: "Mis obras",
+  auditoria: "Historial",
+  guia: "Guía práctica",
+};
+
+export const tituloPestana = (id: string): string =>
+  PROPIOS[id] ?? (esTablaG(id) ? NOMBRES_G[id].pantalla : id);
+
+/** Otras palabras con que se pide cada una. */
+const PALABRAS: Readonly<Record<string, string>> = {
+  cronograma: "gantt ms project ruta crítica",
+  calendario: "feriados días laborables turnos",
+  semana: "plan semanal last planner",
+  semanas: "plan semanal",
+  partes: "parte diario producción",
+  ppc_cnc: "cumplimiento causas",
+  existencias: "kárdex stock inventario saldos almacén",
+  movimientos: "kárdex vale salida ingreso recepción merma traslado",
+  requerimientos: "pedido de materiales",
+  comparativo: "cuadro comparativo cotizaciones",
+  personas: "personal responsables",
+  incidencias: "consultas observaciones",
+  auditoria: "quién cambió",
+};
+
+export interface PestanaBuscable {
+  pantalla: string;
+  pestana: string;
+  titulo: string;
+  /** La sección en que está. */
+  seccion: string;
+  palabras: string;
+}
+
+export const PESTANAS_BUSCABLES: readonly PestanaBuscable[] = Object.values(SECCIONES).flatMap(
+  ({ pantalla, titulo: seccion, pestanas }) =>
+    pestanas.length < 2
+      ? []
+      : pestanas.map(pestana => ({
+          pantalla,
+          pestana,
+          titulo: tituloPestana(pestana),
+          seccion,
+          palabras: PALABRAS[pestana] ?? "",
+        })),
+);

@@ -1,0 +1,5 @@
+import type { DragEvent } from "react";
+
+/** Archivos de fuera. De una imagen de la propia página, el navegador ofrece también una copia: trae su HTML. */
+export const traeArchivos = ({ dataTransfer: { types } }: Pick<DragEvent, "dataTransfer">): boolean =>
+  types.includes("Files") && !types.includes("text/html");

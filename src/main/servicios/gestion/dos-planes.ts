@@ -1,0 +1,46 @@
+// Cuánto va la obra por encima de cada uno de sus planes.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/round";
+import { calcularCurvaSemanal } from "../../../common/gestion/curva-semanal";
+import type { DosPlanes } from "../../../common/gestion/dos-planes";
+import type { ObraSesion } from "../../db/sesion";
+import { numero } from "../filas";
+import { memoriaDe } from "./memoria";
+import { leerGestion } from "./servicio";
+import { avancesContrato, fechaCorteSemanalDe, montosPartida } from "./vista";
+
+function segunCronograma(sesion: ObraSesion, r: ResultadoMotor): number | null {
+  let g: ReturnType<typeof leerGestion>;
+  try {
+    g = leerGestion(sesion);
+  } catch {
+    // Una gestión que no se puede leer se avisa en su pantalla.
+    return null;
+  }
+  if (g.actividades.length === 0) return null;
+  const corte = fechaCorteSemanalDe(sesion, r);
+  const [montos, avances] = [montosPartida(sesion), avancesContrato(sesion, g)];
+  return memoriaDe(sesion.db).etapa(
+    "segunCronograma",
+    [g, corte, montos, avances],
+    () => {
+      const { semanas, indiceCorte } = calcularCurvaSemanal(g, corte, montos, avances);
+      return semanas[indiceCorte]?.desvPtsPct ?? null;
+    },
+    1,
+  );
+}
+
+export function segunContrato({ calendario, config, presupuesto }: ResultadoMotor): number | null {
+  const cd = numero(presupuesto.vigente.cd);
+  const fila = calendario[(numero(config.corte) ?? 1) - 1];
+  const [ejecutado, programado] = [numero(fila?.cdea), numero(fila?.cdpa)];
+  if (!cd || ejecutado === null || programado === null) return null;
+  // Cada porcentaje se redondea como se muestra.
+  return r2(r2((100 * ejecutado) / cd) - r2((100 * programado) / cd));
+}
+
+export const dosPlanes = (sesion: ObraSesion, r: ResultadoMotor): DosPlanes => ({
+  contrato: segunContrato(r),
+  cronograma: segunCronograma(sesion, r),
+});
