@@ -186,6 +186,8 @@ const ADELANTOS_V1: readonly FilaLiquidacion[] = [
   suelta("saldoDespuesAdelantos", SALDOS, "Saldo neto después de adelantos"),
 ];
 
+const COBRADO_CON_RETENCION =
+  "Cobrado por valorizaciones (incluye detracciones y el IGV que retuvo el cliente)";
 const SIN_IGV_V2 =
   "Amortización pendiente de los adelantos, sin IGV (adelantos entregados sin IGV): se deduce en la liquidación (RLGCP 178.4 y 180.4; incluida en el saldo neto por cobrar)";
 const SIN_IGV_V1 = "Amortización pendiente de adelantos (sin IGV: adelantos entregados sin IGV)";
@@ -256,6 +258,8 @@ export interface OpcionesLiquidacion {
   reajDif: boolean;
   /** Los índices definitivos cambiaron la retención por atraso después del último cierre. */
   retenidoPorIndices?: boolean;
+  /** El cliente retuvo parte del IGV al pagar. */
+  igvRetenido?: boolean;
   /** La obra viene de un libro de la edición anterior y conserva su hoja. */
   libro050: boolean;
   /** Los adelantos se entregaron sin IGV. */
@@ -278,11 +282,12 @@ export function filasLiquidacion(o: OpcionesLiquidacion): readonly FilaLiquidaci
     const fila = sinIgv ? { ...f, rotulo: o.v2 ? SIN_IGV_V2 : SIN_IGV_V1 } : f;
     return rotuloRegimen(fila, texto(o.regimen), o.penPactada);
   };
-  const base = LIQ_FILAS.filter(f => f.seccion !== RESULTADO).flatMap(f =>
-    f.clave === "saldoPorCobrar" && !o.v2
+  const base = LIQ_FILAS.filter(f => f.seccion !== RESULTADO).flatMap(f => {
+    if (f.clave === "cobrado" && o.igvRetenido) return [{ ...f, rotulo: COBRADO_CON_RETENCION }];
+    return f.clave === "saldoPorCobrar" && !o.v2
       ? [{ ...f, rotulo: "Saldo antes de adelantos" }, ...ADELANTOS_V1.map(adaptar)]
-      : [f],
-  );
+      : [f];
+  });
   const deV2 = [
     ...LIQ_FILAS_V2,
     ...(o.retenidoPorIndices ? [RETENIDO_POR_INDICES] : []),

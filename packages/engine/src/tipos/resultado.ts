@@ -32,6 +32,7 @@ import type {
   EjecutadoAbierto,
   FilaReajusteDiferido,
   ModoPeriodo,
+  PagoDelPeriodo,
   ParteValorizada,
 } from "./control";
 
@@ -292,6 +293,8 @@ export interface HojaLiquidacion {
   estado: string;
   firmas: Firmas;
   abiertos: readonly EjecutadoAbierto[];
+  /** El que retuvo el cliente al pagar. */
+  igvRetenido: readonly PagoDelPeriodo[];
   penalidades?: DetallePenalidades;
   reajusteDiferido?: FilaReajusteDiferido[];
 }

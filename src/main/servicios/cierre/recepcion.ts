@@ -7,7 +7,7 @@ import { diasEntre, fechaPe, Habiles, masMeses, venceCalendario } from "../../..
 import { claveRegimen, esPublico, regimenDe } from "../../../common/regimen";
 import { rlceAnterior162 } from "../../../common/rlce";
 import type { Fila } from "../../../common/schema/index";
-import { fielTrasRecepcion, penalidadesPorDeducir } from "../contrato/garantias";
+import { fielTrasRecepcion, penalidadesPorDeducir } from "../contrato/garantias-fiel";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
 import { type Lectura, leer, leerProyecto, numero, type Proyecto, proyectoDe } from "../filas";
