@@ -21,7 +21,7 @@ interface Entrega {
   fecha: string;
   monto: number;
   /** Las que nombra el registro. */
-  nombradas: readonly string[];
+  nombradas: string;
 }
 
 interface DeudaAdelanto extends Pick<TipoAdelanto, "tipo" | "garantia"> {
@@ -41,16 +41,13 @@ const conIgv = (monto: number, igv: number): number => centimos(monto * (1 + igv
 export const igvDelAdelanto = ({ igv, ad_con_igv }: Proyecto): number =>
   ad_con_igv === "No" ? 0 : Math.max(0, igv ?? 0);
 
-/** Una barra separa dos garantías, salvo que sea parte del número de una. */
-const numerosDe = (garantia: unknown, registradas: ReadonlySet<string>): string[] =>
-  texto(garantia)
-    .split(/[,;]/)
-    .flatMap(numero => (registradas.has(clave(numero)) ? numero : numero.split("/")))
-    .map(clave)
-    .filter(Boolean);
+/** Sus palabras: una coma o una barra separa dos garantías, y una barra también es parte de muchos números. */
+const palabras = (numeros: unknown): string =>
+  ` ${clave(numeros)
+    .split(/[\s,;/]+/)
+    .join(" ")} `;
 
 function entregasDe({ db }: Lectura, proyecto: Proyecto, { tipo, campo, fecha }: TipoAdelanto): Entrega[] {
-  const garantias = new Set(db.listado("garantias").map(garantia => clave(garantia.numero)));
   const registradas = db
     .listado("adelantos")
     .filter(fila => fila.tipo === tipo && (fila.monto ?? 0) > 0)
@@ -58,12 +55,12 @@ function entregasDe({ db }: Lectura, proyecto: Proyecto, { tipo, campo, fecha }:
       numero: texto(fila.numero),
       fecha: texto(fila.fecha),
       monto: fila.monto!,
-      nombradas: numerosDe(fila.garantia, garantias),
+      nombradas: palabras(fila.garantia),
     }))
     .sort((a, b) => (a.fecha < b.fecha ? -1 : Number(a.fecha > b.fecha)));
   const enProyecto = numero(proyecto[campo]) ?? 0;
   if (registradas.length > 0 || enProyecto <= 0) return registradas;
-  return [{ numero: "", fecha: texto(proyecto[fecha]), monto: enProyecto, nombradas: [] }];
+  return [{ numero: "", fecha: texto(proyecto[fecha]), monto: enProyecto, nombradas: "" }];
 }
 
 export const deudaAdelantos = porResultado(
@@ -152,7 +149,9 @@ function repartir(
     amortizado -= suya;
     const parte = i === pagos.length - 1 ? centimos(Math.max(0, resto)) : conIgv(pago.monto - suya, igv);
     resto -= parte;
-    const propias = garantias.filter(garantia => nombradas.includes(clave(garantia.numero)));
+    const propias = garantias.filter(
+      ({ numero }) => texto(numero) !== "" && nombradas.includes(palabras(numero)),
+    );
     return {
       ...pago,
       exigido: parte,

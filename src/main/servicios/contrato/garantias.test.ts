@@ -84,6 +84,19 @@ describe("la garantía de un adelanto", () => {
     );
   });
 
+  it.each([
+    ["CF-12/2024", ["CF-12/2024"]],
+    ["cf-12/2024 / G-1", ["CF-12/2024", "G-1"]],
+    ["CF-12/2024/G-1", ["CF-12/2024", "G-1"]],
+    ["CF-1/2024; G-1", ["G-1"]],
+  ])("«%s» en su registro nombra %j", (escrito, garantias) => {
+    const { entregas } = directa({}, 0, {
+      adelantos: [pago("1", "2026-01-15", 100, escrito)],
+      garantias: [carta("CF-12/2024", 60, "2026-12-31"), carta("G-1", 40, "2026-12-31")],
+    });
+    expect(entregas[0]!.garantias).toEqual(garantias);
+  });
+
   it("la renovación da el monto y el vencimiento; los tres meses se cuentan con la primera emisión", () => {
     const tablas = {
       garantias: [carta("G-1", 50, "2026-03-01")],
