@@ -31,7 +31,8 @@ export function reabrirUltimo(motor: MotorObra, args: ArgsReapertura): Resultado
   const deVersion1 = texto(cierre?.ver_calc) === "1";
   const previa = cierre ? previaReapertura(motor, per, cierre, deVersion1) : null;
   if (cierre && !args.confirmado) {
-    const advertencias = [previa, avisoRegularizaciones(motor, per)].filter(aviso => aviso !== null);
+    const cambios = previa && `${previa} ¿Reabrir de todos modos?`;
+    const advertencias = [cambios, avisoRegularizaciones(motor, per)].filter(aviso => aviso !== null);
     const mensaje = advertencias.join("\n\n");
     if (mensaje) return { ok: false, mensaje, detalle: "", confirmar: mensaje };
   }
@@ -102,6 +103,6 @@ function previaReapertura(
   if (!deVersion1)
     return cambios.length === 0
       ? null
-      : `Al reabrir el período ${per} entra en él lo que se registró o cambió después de cerrarlo: ${cambios.join(", ")}. ¿Reabrir de todos modos?`;
-  return `El período ${per} se cerró con la versión de cálculo 1; al reabrirlo se recalcula con la versión 2: ${cambios.join(", ")}. Si esa valorización ya se presentó a la entidad, no cambia: la diferencia se regulariza en una valorización posterior o en la liquidación (${cita(texto(input.proyecto.regimen), "RLGCP 209.2", "RLCE 195")}). ¿Reabrir de todos modos?`;
+      : `Al reabrir el período ${per} entra en él lo que se registró o cambió después de cerrarlo: ${cambios.join(", ")}.`;
+  return `El período ${per} se cerró con la versión de cálculo 1; al reabrirlo se recalcula con la versión 2: ${cambios.join(", ")}. Si esa valorización ya se presentó a la entidad, no cambia: la diferencia se regulariza en una valorización posterior o en la liquidación (${cita(texto(input.proyecto.regimen), "RLGCP 209.2", "RLCE 195")}).`;
 }
