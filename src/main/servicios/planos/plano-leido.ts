@@ -76,7 +76,11 @@ const NOMBRES_DXF: Readonly<Record<string, string>> = {
   ARC: "arcos",
   ELLIPSE: "elipses",
 };
-const MOTIVOS: Readonly<Record<string, string>> = { ilegible: "ilegibles", malla: "mallas" };
+const MOTIVOS: Readonly<Record<string, string>> = {
+  ilegible: "ilegibles",
+  malla: "mallas",
+  "demasiado complejo": "demasiado complejos",
+};
 
 /** Cómo se llama, para el usuario, lo que no se midió. */
 function nombreOmitida(clave: string): string {
@@ -112,13 +116,16 @@ export function* planoDesdeDxf(
   f: number,
   identidad: string | null,
 ): Generator<undefined, PlanoLeido> {
-  const { enPapel, omitidas, superpuestas, noUniformes, xrefs, entidades, version, insunits } = lectura;
+  const { enPapel, omitidas, superpuestas, noUniformes, aproximadas, xrefs, entidades, version, insunits } =
+    lectura;
   const avisos = [
     enPapel > 0 &&
       `${contar(enPapel, "entidad", "es")} del espacio papel (presentaciones y rótulos) no se miden.`,
     avisoOmitidas(omitidas),
     noUniformes > 0 &&
       `${contar(noUniformes, "entidad", "es")} dentro de bloques con distinta escala en X e Y: se mide su área, no su longitud ni su perímetro.`,
+    aproximadas > 0 &&
+      `${contar(aproximadas, "spline")} demasiado compleja${aproximadas > 1 ? "s" : ""}: se mide por sus puntos de control. Revise su longitud en el dibujo.`,
     xrefs.length > 0 &&
       `El plano inserta referencias externas (${xrefs.slice(0, CITADOS).join(", ")}): su geometría no está en este archivo. Únalas con el comando BIND (Unir) antes de exportar.`,
     avisoDuplicadas(superpuestas),
