@@ -4,6 +4,7 @@ import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-
 import type { AvisoVentana } from "../../common/ipc";
 import { rutaLock } from "../db/lock";
 import type { ObraSesion } from "../db/sesion";
+import { sincronizarAntesDeCerrar } from "../nube/antes-de-cerrar";
 
 let prueba: CanalesDePrueba;
 let sesion: ObraSesion;
@@ -94,6 +95,20 @@ describe("cerrar un período", () => {
     expect(motor.cerrarPeriodo).not.toHaveBeenCalled();
     enlazar(async () => sesion.db.escribir("bitacora", { ref: "B1" }));
     expect(await cerrar()).toMatchObject({ ok: true, data: { mensaje: "Hecho." } });
+  });
+
+  it("un servidor que no termina de responder no retiene el cierre, salvo que ya llegaran cambios", async () => {
+    const sinFin = () => new Promise(() => {});
+    sesion.db.setMeta({ cloud_obra_id: "n1" });
+    expect(await sincronizarAntesDeCerrar(sesion, sinFin, 20)).toEqual({
+      estado: "sin_sincronizar",
+      motivo: "el servidor no terminó de responder",
+    });
+    const aMedias = () => {
+      sesion.db.escribir("avances", { ref: "A1" });
+      return sinFin();
+    };
+    expect(await sincronizarAntesDeCerrar(sesion, aMedias, 20)).toMatchObject({ estado: "cambios" });
   });
 
   it("sin conexión cierra con los datos de este equipo, y avisa", async () => {
