@@ -36,6 +36,7 @@ const SIN_PERMISO = new Set(["EACCES", "EPERM", "EROFS"]);
 const ESPERA_MAX_MS = 1000;
 
 export const codigoDe = (error: unknown): string => (error as NodeJS.ErrnoException)?.code ?? "";
+export const sinEspacio = (error: unknown): boolean => SIN_ESPACIO.has(codigoDe(error));
 
 /** SHA-256 en hexadecimal y minúsculas. */
 export const sha256 = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
@@ -258,7 +259,7 @@ const descartar = (temporal: string): void => intentar(() => borrarArchivo(tempo
 
 function causa(error: unknown): string {
   const codigo = codigoDe(error);
-  if (SIN_ESPACIO.has(codigo)) return "el disco está lleno";
+  if (sinEspacio(error)) return "el disco está lleno";
   if (SIN_PERMISO.has(codigo)) return "no hay permiso para escribir en esa carpeta";
   return codigo || mensajeDe(error);
 }
