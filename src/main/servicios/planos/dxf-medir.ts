@@ -6,6 +6,7 @@ import {
   areaPoligonoConSigno,
   areaPolilineaConSigno,
   barrido,
+  DemasiadoComplejo,
   dist3,
   esDesmedida,
   largoElipse,
@@ -194,11 +195,16 @@ const MEDIR: Readonly<Record<string, (entidad: Entidad) => Medicion>> = {
   MINSERT: insercion,
 };
 
+/** Ningún contorno dibujado tiene cientos de miles de vértices. */
+const MAX_PARES = 1_000_000;
+
 /** Null para lo que no se mide: textos, cotas. */
 export function medir(entidad: Entidad): Medicion | null {
-  const medido = Object.hasOwn(MEDIR, entidad.tipo) ? MEDIR[entidad.tipo]!(entidad) : null;
+  if (!Object.hasOwn(MEDIR, entidad.tipo)) return null;
+  if (entidad.registro.largo > MAX_PARES) throw new DemasiadoComplejo();
+  const medido = MEDIR[entidad.tipo]!(entidad);
   // Una cifra imposible dejaría sin total a toda la capa.
-  if (medido && !("omitida" in medido) && !Number.isFinite(medido.longitud + medido.area)) {
+  if (!("omitida" in medido) && !Number.isFinite(medido.longitud + medido.area)) {
     return { omitida: `${entidad.tipo} (ilegible)` };
   }
   return medido;

@@ -109,7 +109,7 @@ const MSG_ENTIDADES =
   "El plano pasa de 3,000,000 de entidades. Exporte solo las capas que necesita metrar (o divida el plano) y vuelva a intentarlo.";
 const MAX_COMPLEJAS = 20;
 const MSG_COMPLEJO =
-  "El plano tiene demasiados sombreados imposibles de medir. Pida a quien lo hizo que lo exporte de nuevo, sin ellos.";
+  "El plano tiene demasiadas entidades imposibles de medir. Pida a quien lo hizo que lo exporte de nuevo, sin ellas.";
 
 class Recorrido {
   version: string | null = null;
@@ -248,7 +248,7 @@ class Recorrido {
       if (!(error instanceof DemasiadoComplejo)) return { omitida: `${tipo} (ilegible)` };
     }
     if (++this.#complejas > MAX_COMPLEJAS) throw new ErrorPlano(MSG_COMPLEJO);
-    return { omitida: `${tipo} (demasiado complejo)` };
+    return { omitida: `${tipo} (demasiado grande)` };
   }
 
   #comparar(capa: string, dibujo: number): void {

@@ -79,7 +79,7 @@ const NOMBRES_DXF: Readonly<Record<string, string>> = {
 const MOTIVOS: Readonly<Record<string, string>> = {
   ilegible: "ilegibles",
   malla: "mallas",
-  "demasiado complejo": "demasiado complejos",
+  "demasiado grande": "demasiado grandes",
 };
 
 /** Cómo se llama, para el usuario, lo que no se midió. */
@@ -125,7 +125,7 @@ export function* planoDesdeDxf(
     noUniformes > 0 &&
       `${contar(noUniformes, "entidad", "es")} dentro de bloques con distinta escala en X e Y: se mide su área, no su longitud ni su perímetro.`,
     aproximadas > 0 &&
-      `${contar(aproximadas, "spline")} demasiado compleja${aproximadas > 1 ? "s" : ""}: se mide por sus puntos de control. Revise su longitud en el dibujo.`,
+      `${contar(aproximadas, "spline")} con un grado imposible: su longitud es la de sus puntos de control. Revísela en el dibujo.`,
     xrefs.length > 0 &&
       `El plano inserta referencias externas (${xrefs.slice(0, CITADOS).join(", ")}): su geometría no está en este archivo. Únalas con el comando BIND (Unir) antes de exportar.`,
     avisoDuplicadas(superpuestas),
