@@ -4,7 +4,9 @@ import {
   accessSync,
   closeSync,
   constants,
+  existsSync,
   fsyncSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -117,6 +119,24 @@ export function escribirAtomico(destino: string, bytes: Uint8Array, opciones: Op
     throw sinEscribir(destino, temporal, error);
   }
   for (const ms of reemplazar(temporal, destino, opciones)) dormir(ms);
+}
+
+/** El nombre aparece con el archivo completo, y solo si estaba libre: si no, falla. */
+export function escribirNuevo(destino: string, bytes: Uint8Array): void {
+  const temporal = temporalDe(destino);
+  try {
+    escribirAlDisco(temporal, bytes, 0o666);
+    try {
+      linkSync(temporal, destino);
+    } catch (error) {
+      // Una memoria USB no admite enlaces.
+      if (existsSync(destino)) throw error;
+      renameSync(temporal, destino);
+    }
+  } finally {
+    descartar(temporal);
+  }
+  if (process.platform !== "win32") asentarCarpeta(dirname(destino));
 }
 
 /** Lo mismo sin detener el programa: escribe el sistema, y los bytes no se copian. */
