@@ -1,6 +1,6 @@
 // Abrir, crear, copiar y restaurar las obras de una ventana.
 import { existsSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
-import { dirname, join, resolve, sep } from "node:path";
+import { basename, dirname, join, resolve, sep } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { soloTexto } from "@marevia/shared/leer";
 import type { EstadoObra } from "../../common/ipc";
@@ -8,7 +8,7 @@ import { explicacionRestaurar } from "../../common/restaurar";
 import { sinVedados } from "../db/archivos";
 import { EXT } from "../db/carpetas-respaldo";
 import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/errores";
-import { claveRuta } from "../db/lock";
+import { claveRuta, huellaArchivo } from "../db/lock";
 import { fijarAutor } from "../db/permisos";
 import { ObraSesion } from "../db/sesion";
 import type { CambiosApartados } from "../db/sin-guardar";
@@ -18,6 +18,7 @@ import {
   dentroDeGestion,
   ErrorCopiaDanada,
   nombreCorto,
+  quedaEnGestion,
   resolverCopiaDanada,
   rutaCopiaGestion,
 } from "./copias";
@@ -153,7 +154,9 @@ const esExterna = ({ ent }: NucleoApp, ruta: string): boolean =>
 
 /** La ventana que muestra esa obra o, si es externa, su copia de trabajo. */
 export const ventanaDeObra = (app: NucleoApp, ruta: string): VentanaObra | undefined =>
-  app.ventanaConRuta(esExterna(app, ruta) ? rutaCopiaGestion(ruta, app.ent.carpetaObras) : ruta);
+  app.ventanaConRuta(
+    esExterna(app, ruta) ? rutaCopiaGestion(app.ctxSesion(), ruta, app.ent.carpetaObras) : ruta,
+  );
 
 export async function abrirObra(
   app: NucleoApp,
@@ -311,8 +314,11 @@ const elegirDestino = (
     filtros: FILTROS,
   });
 
+/** De lo de fuera solo se reemplaza la copia que dejó este programa, si nadie la cambió. */
 function protegerExternas({ ent }: NucleoApp, destino: string): void {
   if (ent.test || !existsSync(destino) || dentroDeGestion(destino, ent.carpetaObras)) return;
+  const dejada = ent.cfg.copiasAfuera?.[claveRuta(destino)];
+  if (dejada && huellaArchivo(destino) === dejada) return;
   throw new ErrorUsuario(
     "No se pueden reemplazar obras externas existentes desde esta instalación. Elija un nombre nuevo en su carpeta de trabajo.",
   );
@@ -332,6 +338,45 @@ async function confirmar(
   return (await escritorio.dialogos.preguntar(win, pregunta)) === 0;
 }
 
+/**
+ * Lo de fuera de la carpeta de trabajo no se edita en su lugar. Una obra que no se puede guardar en el suyo sí
+ * pasa al otro archivo: si no, sus cambios se quedarían sin ninguno.
+ */
+const dejaCopia = ({ ent }: NucleoApp, sesion: ObraSesion, destino: string): boolean =>
+  !ent.test &&
+  sesion.ruta !== undefined &&
+  sesion.conCerrojo &&
+  sesion.errorGuardado === null &&
+  dentroDeGestion(sesion.ruta, ent.carpetaObras) &&
+  !quedaEnGestion(destino, ent.carpetaObras);
+
+const MAX_COPIAS_AFUERA = 50;
+
+/** Si no se puede anotar, la copia está igual: solo habrá que darle otro nombre la próxima vez. */
+function anotarCopia(app: NucleoApp, destino: string, huella: string): void {
+  const clave = claveRuta(destino);
+  const otras = Object.entries(app.ent.cfg.copiasAfuera ?? {}).filter(([ruta]) => ruta !== clave);
+  const copiasAfuera = Object.fromEntries([...otras, [clave, huella]].slice(-MAX_COPIAS_AFUERA));
+  try {
+    app.ent.setConfig({ copiasAfuera });
+  } catch (error) {
+    app.log("warn", "No se anotó la copia guardada", error);
+  }
+}
+
+async function escribirOExplicar(escribir: () => Promise<void>): Promise<void> {
+  try {
+    await escribir();
+  } catch (error) {
+    const { codigo } = error as { codigo?: string };
+    if (codigo) throw new ErrorUsuario(mensajeDe(error), codigo);
+    // Lo que dice el sistema no tranquiliza a nadie.
+    const motivo = mensajeUsuario(mensajeDe(error));
+    throw new ErrorUsuario(`${motivo} Sus cambios siguen abiertos en Marevia.`, "guardado");
+  }
+}
+
+/** Nulo si la ventana sigue en su archivo. */
 export async function guardarComo(
   app: NucleoApp,
   ventana: VentanaObra,
@@ -347,6 +392,16 @@ export async function guardarComo(
   if (otra && otra !== ventana) {
     throw new ErrorUsuario(`${MSG_ABIERTA}: ciérrela antes de reemplazarla.`, "abierta");
   }
+  if (!otra && dejaCopia(app, sesion, destino)) {
+    await escribirOExplicar(async () => anotarCopia(app, destino, await sesion.dejarCopia(destino)));
+    app.aviso(
+      ventana,
+      "ok",
+      `Se guardó una copia en «${destino}».`,
+      `Aquí sigue trabajando en «${basename(sesion.ruta!)}». Lo que cambie desde ahora no llega solo a la copia: para llevarlo, use otra vez «Guardar como» y elija el mismo archivo.`,
+    );
+    return null;
+  }
   if (!ruta && !otra && !app.aceptaRutasDelRenderer && sesion.db.meta().cloud_obra_id) {
     const mensaje = "Guardar como crea una copia independiente";
     const detalle =
@@ -354,15 +409,7 @@ export async function guardarComo(
     if (!(await confirmar(app, ventana, mensaje, detalle, "Crear copia independiente"))) return null;
   }
   if (ventana.sesion !== sesion) throw new ErrorUsuario(MSG_OTRA_OBRA);
-  try {
-    await sesion.guardarComo(destino);
-  } catch (error) {
-    const { codigo } = error as { codigo?: string };
-    if (codigo) throw new ErrorUsuario(mensajeDe(error), codigo);
-    // Lo que dice el sistema no tranquiliza a nadie.
-    const motivo = mensajeUsuario(mensajeDe(error));
-    throw new ErrorUsuario(`${motivo} Sus cambios siguen abiertos en Marevia.`, "guardado");
-  }
+  await escribirOExplicar(() => sesion.guardarComo(destino));
   // En su mismo archivo sigue siendo la obra compartida.
   tomarRol(ventana, sesion);
   // La copia ya es suya: elige su período como en cualquier obra.
