@@ -177,12 +177,14 @@ export function quitarRestos(archivo: string): void {
 }
 
 const DIA_MS = 24 * 3_600_000;
+/** Un editor de textos deja los suyos, con otra forma, junto al documento abierto. */
+const PROPIO = /\.(vantrel|[0-9a-f]{8})\.tmp$/;
 
 /** Los de una carpeta donde varios escriben: el que lleva un día ya no es de nadie. */
-export const quitarRestosViejos = (carpeta: string): void =>
+export const quitarRestosViejos = (carpeta: string, edadMs = DIA_MS): void =>
   borrarTemporales(
     carpeta,
-    resto => resto.endsWith(".tmp") && Date.now() - statSync(join(carpeta, resto)).mtimeMs >= DIA_MS,
+    resto => PROPIO.test(resto) && Date.now() - statSync(join(carpeta, resto)).mtimeMs >= edadMs,
   );
 
 const borrarTemporales = (carpeta: string, sobra: (nombre: string) => boolean): void =>

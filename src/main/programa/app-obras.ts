@@ -450,7 +450,7 @@ export async function restaurarCopia(
 export function rutaDeLaApp({ ent, escritorio }: NucleoApp, ruta: string): boolean {
   const carpetas = [
     ent.carpetaObras,
-    join(dirname(ent.carpetaObras), "Reportes"),
+    ent.carpetaReportes,
     ent.carpetaRespaldos,
     join(escritorio.rutas.temporal, "vantrel-adjuntos"),
     ...ent.cfg.recientes.map(reciente => dirname(reciente)),

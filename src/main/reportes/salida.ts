@@ -1,6 +1,6 @@
 // Dónde se escribe lo que se exporta.
 import { existsSync, mkdirSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { escribirAparte, recortar, sinVedados } from "../db/archivos";
 import type { AppVantrel } from "../programa/app";
 import type { VentanaObra } from "../programa/ventana";
@@ -53,9 +53,8 @@ export async function escribirSalida(ruta: string, bytes: Uint8Array): Promise<v
 // ——— Destinos ———
 
 function carpetaReportes({ ent }: AppVantrel): string {
-  const carpeta = join(dirname(ent.carpetaObras), "Reportes");
-  mkdirSync(carpeta, { recursive: true });
-  return carpeta;
+  mkdirSync(ent.carpetaReportes, { recursive: true });
+  return ent.carpetaReportes;
 }
 
 const sinPreguntar = ({ ent }: AppVantrel): boolean => ent.test || ent.cfg.reportesSinPreguntar === true;
