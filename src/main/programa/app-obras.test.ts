@@ -200,6 +200,25 @@ describe("guardar como", () => {
     await expect(llevar("miércoles")).rejects.toThrow("No se pueden reemplazar obras externas");
   });
 
+  it("la copia de trabajo que vuelve a su memoria se retoma desde ella", async () => {
+    const memoria = join(afuera, "Puente.vantrel");
+    responder(memoria);
+    await prueba.app.guardarComo(ventana);
+    const dias: (string | null | undefined)[] = [];
+    for (const dia of ["lunes", "martes"]) {
+      await prueba.app.abrirObra(ventana, memoria);
+      dias.push(ventana.sesion!.ruta, ventana.sesion!.db.obtener("proyecto", "proyecto")!.cliente);
+      ventana.sesion!.guardarFilas("proyecto", [{ id: "proyecto", cliente: dia }]);
+      responder(memoria);
+      await prueba.app.guardarComo(ventana);
+      await ventana.sesion!.guardar();
+      await ventana.sesion!.cerrar();
+      ventana.soltar();
+    }
+    expect(dias[2]).toBe(dias[0]);
+    expect(dias[3]).toBe("lunes");
+  });
+
   it("si la obra no se puede guardar en su archivo, pasa al de fuera", async () => {
     const { sesion } = ventana;
     rmSync(sesion!.ruta!);

@@ -14,6 +14,7 @@ import { ObraSesion } from "../db/sesion";
 import type { CambiosApartados } from "../db/sin-guardar";
 import { fechaHoraLocal } from "../db/titular";
 import {
+  anotarDevuelta,
   copiaGestion,
   dentroDeGestion,
   ErrorCopiaDanada,
@@ -393,7 +394,11 @@ export async function guardarComo(
     throw new ErrorUsuario(`${MSG_ABIERTA}: ciérrela antes de reemplazarla.`, "abierta");
   }
   if (!otra && dejaCopia(app, sesion, destino)) {
-    await escribirOExplicar(async () => anotarCopia(app, destino, await sesion.dejarCopia(destino)));
+    await escribirOExplicar(async () => {
+      const huella = await sesion.dejarCopia(destino);
+      anotarCopia(app, destino, huella);
+      anotarDevuelta(app.ctxSesion(), destino, sesion.ruta!, huella);
+    });
     app.aviso(
       ventana,
       "ok",

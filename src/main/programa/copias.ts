@@ -110,6 +110,21 @@ function escribirOrigen(copia: string, origen: Origen): void {
   }
 }
 
+/** La copia de trabajo se guardó sobre el archivo del que salió: la próxima vez se retoma desde él. */
+export function anotarDevuelta(ctx: ContextoSesion, externo: string, copia: string, huella: string): void {
+  const origen = leerOrigen(copia);
+  if (!origen || rutaCopia(externo, dirname(copia)) !== copia) return;
+  const { size, mtimeMs } = statSync(externo);
+  const original = obraIdDe(ctx, externo) ?? undefined;
+  escribirOrigen(copia, {
+    ...origen,
+    tamano: size,
+    mtimeMs: Math.round(mtimeMs),
+    sha256: huella,
+    original,
+  });
+}
+
 /** Si el archivo externo ya no es el que se importó. */
 function origenCambio(externo: string, copia: string): boolean {
   const origen = leerOrigen(copia);
