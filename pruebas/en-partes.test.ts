@@ -69,17 +69,19 @@ async function imprimir(obra: Awaited<ReturnType<typeof obraLarga>>, reporte: st
   const rutas = { usuario: raiz, documentos: raiz, temporal: raiz };
   const programa = { escritorio: { impresora, rutas }, ent: { config: {} } };
   const { pdf } = await generarPdf(programa, join(CONSTRUIDO, "interfaz"), obra, { reporte });
-  return { enPartes, hojas: await textosDe(pdf) };
+  return { enPartes, ...(await leerPdf(pdf)) };
 }
 
-async function textosDe(pdf: Uint8Array): Promise<string[]> {
+async function leerPdf(pdf: Uint8Array) {
   const documento = await getDocumentProxy(new Uint8Array(pdf));
-  return Promise.all(
+  const { Title, Producer } = (await documento.getMetadata()).info as Record<string, unknown>;
+  const hojas = await Promise.all(
     Array.from({ length: documento.numPages }, async (_, i) => {
       const { items } = await (await documento.getPage(i + 1)).getTextContent();
       return items.map(item => ("str" in item ? item.str : "")).join("");
     }),
   );
+  return { hojas, datos: [Title, Producer] };
 }
 
 it.each([
@@ -95,6 +97,7 @@ it.each([
     const entero = await imprimir(obra, reporte, false);
     expect([partes.enPartes, entero.enPartes]).toEqual([true, false]);
     expect(partes.hojas).toEqual(entero.hojas);
+    expect(partes.datos).toEqual(entero.datos);
   },
   180_000,
 );

@@ -91,6 +91,9 @@ export const esSintetica = (fila: unknown): boolean => {
   return _tipo === "doc" || (_bloq === true && (_tipo === "titulo" || _tipo === "grupo"));
 };
 
+/** Si el id es el de un título que encabeza un subpresupuesto y no un capítulo. */
+export const esDeSubpresupuesto = (id: string): boolean => /^t:s:[^.]*$/.test(id);
+
 interface Opciones {
   campoDesc?: string;
   sumas?: readonly string[];

@@ -9,7 +9,7 @@ const AJUSTES_V2 = [
 ] as const;
 
 export const ROTULO_RAD =
-  "· de ello, reajuste de adicionales con fórmula propia (D.S. 011-79-VC, art. 7 A a)";
+  "· de ello, con las fórmulas de subpresupuestos y adicionales (D.S. 011-79-VC, arts. 4 y 7 A a)";
 
 const rotuloDrAj = (importe: number): string =>
   `· de ello, ${importe > 0 ? "retención" : "devolución"} que correspondía a períodos ya cerrados`;

@@ -27,7 +27,7 @@ test("logo: solo mapas de bits que quepan", () => {
 });
 
 test("pie de hoja de cálculo e identidad de la aplicación", () => {
-  expect(pieExcel("A & B")).toBe("&LA && B&CPágina &P de &N");
+  expect(pieExcel("A & B")).toBe("&LA && B&RPágina &P de &N");
   expect([pieExcel(""), pieExcel("", true)].map(p => p.slice(2, 9))).toEqual(["Marevia", "EXPEDIE"]);
   expect(identidadDeApp({ ent: { config: { empresaSub: " Lima " } } }, null)).toMatchObject({
     empresaSub: "Lima",

@@ -89,5 +89,5 @@ export const identidadDeApp = (
 /** Código del pie de página de una hoja de cálculo; allí un "&" suelto empieza una orden. */
 export function pieExcel(membrete: string, ocultarMarcaSoftware = false): string {
   const izquierda = texto(membrete) || sinNombre(ocultarMarcaSoftware);
-  return `&L${izquierda.replaceAll("&", "&&")}&CPágina &P de &N`;
+  return `&L${izquierda.replaceAll("&", "&&")}&RPágina &P de &N`;
 }

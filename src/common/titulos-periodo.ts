@@ -51,7 +51,7 @@ export const TITULOS_CIERRES = {
   aav: "Amort. adel. por avance",
   dav: "Ded. reaj. adel. por avance",
   dr: "Retención reaj. por atraso",
-  rad: "Reajuste de adicionales (incluido)",
+  rad: "Reajuste con otras fórmulas (incluido)",
   sub: "Subtotal",
   igv: "IGV",
   tot: "Total",
@@ -83,3 +83,7 @@ export const TITULOS_DETALLE_CIERRE = {
   mvig: "Monto vigente",
   idc: "ID de cierre",
 } as const;
+
+/** Por qué lo acumulado no es la suma de los meses. */
+export const ACUMULADO_REPROGRAMADO =
+  "Los meses cerrados antes de reprogramar la obra cuentan en lo programado acumulado como se ejecutaron.";

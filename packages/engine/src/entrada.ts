@@ -37,6 +37,7 @@ export const TABLA_DE_CLAVE = {
   regularizaciones: "regularizaciones",
   suspensiones: "suspensiones",
   modifDocs: "modif_docs",
+  versionesPrograma: "programa_version",
 } as const;
 
 export type ClaveLista = Exclude<keyof typeof TABLA_DE_CLAVE, "proyecto">;

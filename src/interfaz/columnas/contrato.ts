@@ -104,7 +104,10 @@ export const COLUMNAS_CONTRATO = {
     c("f_opinion", 10),
     c("f_aprobacion", 10),
     c("aprobacion", 8),
-    c("estado", 10),
+    c("estado", 10, {
+      def: { opciones: ["Borrador", "Presentada"] },
+      ayuda: "Para aprobar una versión, elíjala y use «Aprobar».",
+    }),
     c("desde", 7),
     columnaSimple("tramos", "Tramos", "int", 7),
     columnaSimple("total", "CD programado", "num", 12),

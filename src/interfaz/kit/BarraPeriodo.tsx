@@ -151,6 +151,7 @@ export function BarraPeriodo({ periodo: propio }: { periodo?: PeriodoPropio }) {
   const estado = estadoConocido(periodo?.estado ?? null);
   const bloqueos = datos?.revisionBloqueos;
   const listo = datos?.cierre?.listo === true;
+  const borradores = datos?.cierre?.borradores ?? 0;
 
   return (
     <div className="barra-periodo">
@@ -166,6 +167,16 @@ export function BarraPeriodo({ periodo: propio }: { periodo?: PeriodoPropio }) {
             onClick={() => navegarA("cierre")}
           >
             {listo ? "Listo para cerrar" : "Aún no se puede cerrar"}
+          </button>
+        )}
+        {esCorte && borradores > 0 && (
+          <button
+            type="button"
+            className="insignia est-rev"
+            title="No entrarán en la valorización de este período. Ir a Avances"
+            onClick={() => navegarA("avances")}
+          >
+            {formatoNumero(borradores, 0)} {borradores === 1 ? "avance" : "avances"} en borrador
           </button>
         )}
         {typeof bloqueos === "number" && (

@@ -4,7 +4,7 @@ import { esErrorMotor } from "../../common/valor-motivo";
 
 const CLASES_ESTADO: readonly (readonly [RegExp, string])[] = [
   [/^(?:OK|Íntegro|Coincide con Partidas|LISTO PARA CERRAR)$|^Conciliado/, "est-ok"],
-  [/^(?:REVISAR|Sin aprobación)$|^(?:Revisar|Pendiente|NO DISPONIBLE)/, "est-rev"],
+  [/^(?:REVISAR|Sin aprobación)$|^(?:Revisar|Pendiente|Vencido|NO DISPONIBLE)/, "est-rev"],
   [/^(?:Alterado|#N\/A)$|^Error/, "est-err"],
   [/^Cerrado$/, "est-cerrado"],
   [/^Informativo$/, "est-info"],

@@ -4,7 +4,9 @@ import {
   accessSync,
   closeSync,
   constants,
+  existsSync,
   fsyncSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -120,6 +122,24 @@ export function escribirAtomico(destino: string, bytes: Uint8Array, opciones: Op
   for (const ms of reemplazar(temporal, destino, opciones)) dormir(ms);
 }
 
+/** El nombre aparece con el archivo completo, y solo si estaba libre: si no, falla. */
+export function escribirNuevo(destino: string, bytes: Uint8Array): void {
+  const temporal = temporalDe(destino);
+  try {
+    escribirAlDisco(temporal, bytes, 0o666);
+    try {
+      linkSync(temporal, destino);
+    } catch (error) {
+      // Una memoria USB no admite enlaces.
+      if (existsSync(destino)) throw error;
+      renameSync(temporal, destino);
+    }
+  } finally {
+    descartar(temporal);
+  }
+  if (process.platform !== "win32") asentarCarpeta(dirname(destino));
+}
+
 /** Lo mismo sin detener el programa: escribe el sistema, y los bytes no se copian. */
 export async function escribirAparte(
   destino: string,
@@ -158,12 +178,14 @@ export function quitarRestos(archivo: string): void {
 }
 
 const DIA_MS = 24 * 3_600_000;
+/** Un editor de textos deja los suyos, con otra forma, junto al documento abierto. */
+const PROPIO = /\.(vantrel|[0-9a-f]{8})\.tmp$/;
 
 /** Los de una carpeta donde varios escriben: el que lleva un día ya no es de nadie. */
-export const quitarRestosViejos = (carpeta: string): void =>
+export const quitarRestosViejos = (carpeta: string, edadMs = DIA_MS): void =>
   borrarTemporales(
     carpeta,
-    resto => resto.endsWith(".tmp") && Date.now() - statSync(join(carpeta, resto)).mtimeMs >= DIA_MS,
+    resto => PROPIO.test(resto) && Date.now() - statSync(join(carpeta, resto)).mtimeMs >= edadMs,
   );
 
 const borrarTemporales = (carpeta: string, sobra: (nombre: string) => boolean): void =>

@@ -1,6 +1,7 @@
 // Qué no se edita por la vía general, y lo que una edición arrastra.
+import { seAprobo } from "@marevia/shared/cierres/versiones-programa";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { clave } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/leer";
 import {
   type DefTabla,
   isTableName,
@@ -26,7 +27,7 @@ export function conocida(tabla: string): { nombre: NombreTabla; def: DefTabla } 
   return { nombre: tabla, def: TABLES[tabla] };
 }
 
-/** El contenido de una versión del programa queda como se guardó; las demás columnas sí cambian. */
+/** El contenido de una versión del programa queda como se guardó y su aprobación tiene su propia vía. */
 export function sinContenidoCongelado(
   db: ObraDb,
   tabla: string,
@@ -34,9 +35,14 @@ export function sinContenidoCongelado(
 ): readonly FilaParcial[] {
   if (tabla !== "programa_version" || !Array.isArray(filas)) return filas;
   return filas.map(fila => {
-    if (!fila || !Object.hasOwn(fila, "snapshot")) return fila;
-    const { snapshot, ...resto } = fila;
+    if (!fila) return fila;
     const guardada = typeof fila.id === "string" ? db.obtener("programa_version", fila.id) : null;
+    if (guardada && !seAprobo(guardada) && seAprobo(fila))
+      throw new ErrorReglaContrato(
+        `La versión ${texto(guardada.cod)} del programa no se aprueba en la celda: elíjala y use «Aprobar» en Versiones del programa, que fija lo programado y reemplaza a la vigente.`,
+      );
+    if (!Object.hasOwn(fila, "snapshot")) return fila;
+    const { snapshot, ...resto } = fila;
     if (!guardada || guardada.snapshot !== (snapshot ?? null)) {
       throw new ErrorReglaContrato(
         "El contenido de una versión del programa solo lo escribe «Guardar como versión».",

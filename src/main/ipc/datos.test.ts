@@ -59,7 +59,7 @@ describe("guardar filas", () => {
     expect(await pedir("datos:borrar", { tabla: "recursos", ids: ["r1"] })).toBe(1);
   });
 
-  it("un cobro nuevo de una valorización nace con su plazo de pago", async () => {
+  it("el cobro de una valorización toma su plazo de pago cuando se sabe cuál es", async () => {
     const cobro = { concepto: "Valorización", per: 2 };
     await prueba.pedir("datos:guardar", { tabla: "cobros", filas: [{ id: "viejo", per: 1 }] });
     await prueba.pedir("datos:guardar", {
@@ -72,7 +72,12 @@ describe("guardar filas", () => {
       ],
     });
     const cobros = sesion.db.listar("cobros").map(({ id, vence }) => [id, vence]);
-    expect(Object.fromEntries(cobros)).toEqual({ a: "2026-02-28", b: "2026-05-05", c: null, viejo: null });
+    expect(Object.fromEntries(cobros)).toEqual({
+      a: "2026-02-28",
+      b: "2026-05-05",
+      c: null,
+      viejo: "2026-02-28",
+    });
   });
 });
 

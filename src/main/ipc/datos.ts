@@ -74,12 +74,20 @@ export function completar(tabla: string, obra: ObraDeVentana, filas: readonly Da
   return tabla === "partidas" ? enSuLugar(obra.s, filas) : filas;
 }
 
-/** Un cobro nuevo de una valorización nace con su plazo de pago. */
+/**
+ * El cobro de una valorización lleva su plazo de pago desde que se sabe cuál es: la grilla guarda celda por celda.
+ * El que puso el programa cambia con el período; el que escribió el usuario se respeta, aunque lo deje vacío.
+ */
 function conVencimiento({ s, motor }: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
+  const sugerido = (per: unknown) =>
+    typeof per === "number" ? venceSugerido(s, motor.resultado(), motor.hoyIso(), per) : null;
   return filas.map(fila => {
-    const nueva = typeof fila.id !== "string" || !s.db.obtener("cobros", fila.id);
-    if (!nueva || fila.concepto !== "Valorización" || typeof fila.per !== "number" || fila.vence) return fila;
-    return { ...fila, vence: venceSugerido(s, motor.resultado(), motor.hoyIso(), fila.per) };
+    const previa = typeof fila.id === "string" ? s.db.obtener("cobros", fila.id) : null;
+    const { concepto, per } = { ...previa, ...fila };
+    if (concepto !== "Valorización" || typeof per !== "number" || (previa ? "vence" in fila : fila.vence))
+      return fila;
+    const propio = previa?.vence && previa.vence !== sugerido(previa.per);
+    return propio ? fila : { ...fila, vence: sugerido(per) };
   });
 }
 

@@ -149,6 +149,16 @@ it.each([
   expect(motor.reabrirUltimo).toHaveBeenCalledTimes(fallo ? 0 : 1);
 });
 
+it("cada reapertura que no se puede guardar lo dice, aunque la anterior ya lo dijera", async () => {
+  sesion.db.escribir("cierres", { per: 3, estado: "Reabierto" });
+  renameSync(sesion.ruta!, `${sesion.ruta}.fuera`);
+  rmSync(rutaLock(sesion.ruta!));
+  for (let vez = 0; vez < 2; vez++) {
+    const respuesta = await prueba.pedir("ops:reabrirUltimo", { confirmacion: "REABRIR", motivo: "Metrado" });
+    expect(respuesta).toMatchObject({ mensaje: expect.stringContaining("el archivo no se pudo guardar") });
+  }
+});
+
 it.each([
   ["RD 1", "", "Hecho."],
   ["RD 1", "2026-02-28", "Hecho."],

@@ -17,6 +17,7 @@ import { controlesIncidencia } from "../servicios/contrato/incidencia-controles"
 import { controlesEstadoObra } from "../servicios/contrato/panel-contractual";
 import { controlesPenalidades } from "../servicios/contrato/penalidades-controles";
 import { controlesPrograma } from "../servicios/contrato/programa-controles";
+import { controlesBorradores } from "../servicios/ejecucion/avances-borrador";
 import { controlesCalidad } from "../servicios/ejecucion/calidad";
 import { controlesCostosCobros } from "../servicios/ejecucion/costos";
 import { controlesCuaderno } from "../servicios/ejecucion/cuaderno";
@@ -73,6 +74,7 @@ const ORDEN_CONTROLES: readonly Controlar[] = [
   controlesAmpliaciones,
   controlesPrograma,
   controlesCronograma,
+  controlesBorradores,
   controlesValorizacion,
   controlesAdelantos,
   controlesPenalidades,

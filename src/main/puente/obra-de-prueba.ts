@@ -95,10 +95,14 @@ const OBRA: Tablas = {
   reajuste_tipo: INDICES.map((_, i) => ({ per: i + 1, tipo: "Definitivo" })),
 };
 
-/** `proyecto` cambia los parámetros de la obra; las demás tablas reemplazan a las suyas. */
-export function abrirObra(ctx: ContextoSesion, { proyecto, ...tablas }: Tablas = {}): ObraSesion {
+export function abrirObra(ctx: ContextoSesion, tablas: Tablas = {}): ObraSesion {
   const sesion = ObraSesion.nueva(ctx);
+  llenarObra(sesion, tablas);
+  return sesion;
+}
+
+/** `proyecto` cambia los parámetros de la obra; las demás tablas reemplazan a las suyas. */
+export function llenarObra(sesion: ObraSesion, { proyecto, ...tablas }: Tablas = {}): void {
   const obra = { ...OBRA, proyecto: [{ ...OBRA.proyecto![0], ...proyecto?.[0] }], ...tablas };
   sesion.aplicarOperacion("Preparar", obra as Readonly<Record<string, readonly FilaParcial[]>>, {});
-  return sesion;
 }

@@ -70,13 +70,18 @@ tr.neto > td { border-top: .9pt solid ${PIZARRA}; border-bottom: 1.1pt solid ${P
 tr.tit { break-after: avoid; }
 tr:is(.tot, .neto) { break-before: avoid; }
 
+.borrador { margin: 5pt 0; padding: 4pt 7pt; border: 1pt solid #b42318; color: #b42318; font-weight: 700;
+  text-align: center; }
 .cajetin-s10 { margin-bottom: 7pt; border: .95pt solid ${PIZARRA}; background: #fff; }
 .cajetin-top { display: grid; grid-template-columns: minmax(115pt, 1.05fr) minmax(150pt, 1.5fr) auto; gap: 8pt;
   align-items: center; padding: 4pt 7pt; background: #f8fafc; }
 .cajetin-emp { display: flex; gap: 6pt; align-items: center; min-width: 0; }
 .logo-emp { flex: none; max-width: 86pt; max-height: 26pt; object-fit: contain; }
-.emp-nom { font-size: 8pt; font-weight: 700; line-height: 1.2; overflow-wrap: anywhere; }
-.emp-nom span { display: inline-block; }
+.emp-nom { overflow: hidden; font-size: 8pt; font-weight: 700; line-height: 1.2; overflow-wrap: anywhere; }
+/* El punto de la primera parte de cada línea queda fuera de la caja. */
+.emp-partes { margin-left: -.9em; }
+.emp-partes span { display: inline-block; position: relative; padding-left: .9em; }
+.emp-partes span::before { content: "·"; position: absolute; left: .3em; }
 .emp-sub { font-size: 6.9pt; color: ${GRIS}; }
 .cajetin-tit { text-align: center; }
 .cajetin-fec { font-size: 7.4pt; text-align: right; white-space: nowrap; font-variant-numeric: tabular-nums; }

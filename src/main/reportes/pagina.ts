@@ -87,8 +87,9 @@ const formatearIdentS10 = (texto?: string): string =>
 const nombreMembrete = (membrete: string, ocultarMarcaSoftware = false): string =>
   membrete.trim() || (ocultarMarcaSoftware ? "EXPEDIENTE TÉCNICO" : "Marevia");
 
-/** Para que el nombre y su RUC se partan entre sí antes que por dentro. */
-const enPartes = (nombre: string): string => `<span>${nombre.split(" · ").join(" ·</span> <span>")}</span>`;
+/** Para que el nombre y su RUC se partan entre sí antes que por dentro; el punto va solo entre dos de una línea. */
+const enPartes = (nombre: string): string =>
+  `<div class="emp-partes"><span>${nombre.split(" · ").join("</span><span>")}</span></div>`;
 
 function cajetin(doc: DocumentoReporte): string {
   const { titulo, subtitulo, logoDataUri } = doc;

@@ -6,6 +6,7 @@ import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraSesion } from "../db/sesion";
 import { penalidadesParaMotor } from "./contrato/penalidades-montos";
+import { cobrosConVencimiento } from "./ejecucion/plazos-valorizacion";
 import { type AdaptacionMetrados, AdaptadorMetrados } from "./metrados/metrados-motor";
 import { sinPresupuestosPropios } from "./presupuesto/subpresupuestos-filas";
 
@@ -40,6 +41,7 @@ export class CacheInput {
       ...listas,
       proyecto: filaDe(db.listado("proyecto")) ?? SIN_PROYECTO,
       metrados: this.adaptacion({ db }).filas,
+      cobros: cobrosConVencimiento({ db }),
       penalidades: this.#penalidades(listas.penalidades as Lista),
     });
   }

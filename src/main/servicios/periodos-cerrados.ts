@@ -2,7 +2,9 @@
 import { cierresCanonicos, esCerradoLaxo, perDe } from "@marevia/engine/compute/cerrados";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { memorizar } from "@marevia/shared/memorizar";
+import { f2 } from "../../common/formato-num";
 import type { Fila } from "../../common/schema/index";
+import { estadoDeValorizacion } from "./estado-tramite";
 import { type Lectura, texto } from "./filas";
 
 type Cierre = Readonly<Fila<"cierres">>;
@@ -34,10 +36,21 @@ export const tiposDeIndice = ({ db }: Lectura): ReadonlyMap<number, string> =>
 export const porSuDocumento = (cierres: { readonly length: number }): string =>
   cierres.length > 0 ? ". Con períodos cerrados se registra con «Cambios contractuales…»" : "";
 
+/** Los cobros que pagan la valorización de su período. */
+const PAGAN: readonly unknown[] = ["Valorización", "Detracción"];
+
 /** Por qué la valorización de un período cerrado ya no se cambia; null si puede reabrirse. */
 export function motivoNoReabre({ db }: Lectura, per: number): string | null {
-  const estado = texto(db.listado("val_estado").find(tramite => tramite.per === per)?.estado);
-  return estado === "" || estado === "Borrador"
-    ? null
-    : `La valorización del período ${per} está ${estado.toLowerCase()} ante la entidad: no se reabre. La corrección va en la valorización siguiente (cantidad negativa aprobada o regularización), o cambie primero su estado en Valorización si la presentación no llegó a hacerse.`;
+  const corrija =
+    "La corrección va en la valorización siguiente (cantidad negativa aprobada o regularización)";
+  const estado = estadoDeValorizacion(db.listado("val_estado").findLast(tramite => tramite.per === per));
+  if (estado !== "" && estado !== "Borrador")
+    return `La valorización del período ${per} está ${estado.toLowerCase()} ante la entidad: no se reabre. ${corrija}, o corrija primero sus fechas y su estado en Valorización si la presentación no llegó a hacerse.`;
+  const cobrado = db
+    .listado("cobros")
+    .filter(cobro => cobro.per === per && cobro.estado === "Confirmado" && PAGAN.includes(cobro.concepto))
+    .reduce((suma, { importe }) => suma + (importe ?? 0), 0);
+  return cobrado > 0.005
+    ? `La valorización del período ${per} ya se cobró (${f2(cobrado)}): no se reabre. ${corrija}, o corrija en Cobros el período si el pago es de otra.`
+    : null;
 }

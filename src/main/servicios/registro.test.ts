@@ -24,6 +24,7 @@ it.each([
   ],
   [{ accion: "Programa: cambio con cierres", tabla: "programa", campo: "ini" }, "Cambios contractuales"],
   [{ accion: "Migración a la versión de cálculo 2" }, "Cambios contractuales"],
+  [{ accion: "Presupuesto aprobado como contrato" }, "Cambios contractuales"],
   [{ accion: "Propuesta IA aceptada" }, "Propuestas de la IA"],
   [{ accion: "Nota" }, "Otras anotaciones"],
 ])("%o es de «%s»", (fila, tipo) => {

@@ -62,7 +62,7 @@ export function tipoRegistro(fila: Registro): TipoRegistro {
     return "Fórmula e índices";
   if (tabla === "penalidades" || accion.startsWith("penalidad")) return "Penalidades";
   if (campo === "estado") return "Aprobaciones y estados";
-  if (CONTRACTUALES.has(tabla) || /parametro|contractual|migracion/.test(accion))
+  if (CONTRACTUALES.has(tabla) || /parametro|contractual|migracion|como contrato/.test(accion))
     return "Cambios contractuales";
   return accion.startsWith("propuesta ia") ? "Propuestas de la IA" : "Otras anotaciones";
 }

@@ -6,6 +6,7 @@ import {
   PIE_POR_SUBPRESUPUESTO,
   RET_MODO_GARANTIA,
 } from "@marevia/shared/catalogo/rotulos";
+import { reprogramaciones, reprogramadoDesde } from "@marevia/shared/cierres/versiones-programa";
 import { soloTexto } from "@marevia/shared/leer";
 import { NP_BASE, NP_MAX } from "@marevia/shared/periodos";
 import { eligio, type FilaEntrada, normDate, normText } from "../entrada";
@@ -107,6 +108,8 @@ export class Ctx {
   readonly pCulm: Celda;
   /** Horizonte del cálculo: de 36 a 60 períodos. */
   readonly np: number;
+  /** Último período que el programa puede ocupar: el del plazo o, en una obra atrasada, el mes en que va. */
+  readonly progHasta: number | "";
   /** Del 1 a `np`. */
   readonly periodos: readonly number[];
   readonly Corte: number | typeof NAE;
@@ -119,6 +122,7 @@ export class Ctx {
   /** Fecha del último avance aprobado de una obra atrasada ya ejecutada por completo. */
   ultimoAvanceCompleta: number | null = null;
   readonly memo = new Map<string, unknown>();
+  readonly #reprogramaciones: readonly number[];
 
   constructor(
     readonly input: ObraInput,
@@ -183,7 +187,10 @@ export class Ctx {
     this.atraso = marcada || this.atrasoPorCierre > 0;
     this.pCulm = normDate(p.fecha_culminacion);
     const tardia = this.#periodoCulminacionTardia();
-    this.np = this.#horizonte(cerrados, tardia);
+    const alcanzado = this.#alcanzado(cerrados, tardia);
+    this.np = Math.min(NP_MAX, Math.max(NP_BASE, alcanzado));
+    this.progHasta = v2 && this.atraso && isnum(pNP) ? Math.min(NP_MAX, alcanzado) : pNP;
+    this.#reprogramaciones = v2 ? reprogramaciones(input.versionesPrograma) : [];
     this.periodos = Array.from({ length: this.np }, (_, i) => i + 1);
     this.Corte =
       isnum(this.R3) && Number.isInteger(this.R3) && this.R3 >= 1 && this.R3 <= this.np ? this.R3 : NAE;
@@ -208,10 +215,11 @@ export class Ctx {
     return this.pCulm > this.pFin ? periodoDesde(pInicio, this.pCulm) : null;
   }
 
-  #horizonte(cerrados: readonly number[], tardia: number | null): number {
+  /** Último período del plazo o, si la obra llegó más lejos, aquel en que va. */
+  #alcanzado(cerrados: readonly number[], tardia: number | null): number {
     const { pInicio } = this.P;
     const { pFin } = this;
-    const hasta = [NP_BASE, siNumero(this.pNP), ...cerrados];
+    const hasta = [siNumero(this.pNP), ...cerrados];
     if (this.atraso && isnum(pFin) && isnum(pInicio)) {
       if (tardia !== null) hasta.push(tardia);
       else if (!isnum(this.pCulm)) {
@@ -228,7 +236,7 @@ export class Ctx {
         if (ultima > pFin) hasta.push(periodoDesde(pInicio, ultima));
       }
     }
-    return Math.min(NP_MAX, Math.max(...hasta));
+    return Math.max(...hasta);
   }
 
   #ultimoValorizable(tardia: number | null): number | "" {
@@ -280,6 +288,11 @@ export class Ctx {
   /** El período está después del plazo de una obra atrasada y aún se valoriza. */
   atrasoPer(n: number): boolean {
     return this.atraso && isnum(this.pNP) && isnum(this.pNH) && n > this.pNP && n <= this.pNH;
+  }
+
+  /** Desde qué período rige el programa con que se mide el período `n`; 0 si nadie reprogramó la obra. */
+  reprogramadoDesde(n: number): number {
+    return reprogramadoDesde(this.#reprogramaciones, n);
   }
 
   enHorizonte(n: number): boolean {

@@ -44,6 +44,19 @@ describe("diagnóstico de un período", () => {
     );
   });
 
+  it("nombra la partida que deja al período sin programa", () => {
+    const otros = {
+      contrato: tabla([partida("A", 50, 100), partida("B", 10, 10)]),
+      programa: tabla([
+        { par: "A", ini: 1, dur: 1, pct: 2 },
+        { par: "B", ini: 1, dur: 1 },
+      ]),
+    };
+    const causa = "el costo directo programado del período tiene error (A: porcentaje) → Programa";
+    expect(diagnosticar([{ cdp: NAE, neto: NAE }], 1, {}, otros)?.causas).toEqual([causa]);
+    expect(diagnosticar([{ cdp: 0, rprog: NAE }], 1, REAJUSTE, otros)?.causas).toContain(causa);
+  });
+
   it("dice qué índice falta y de qué mes: el del pago en la versión 2", () => {
     const otros = { reajusteMonomios: MONOMIOS, reajusteIndices: tabla([{ num: 1, per: 2, valor: 101 }]) };
     const filas = [{}, { k: NAE, reaj: NAE }];

@@ -78,7 +78,27 @@ export function avancesObservados(
   return `${sujeto} del período con observaciones: ${lista} → Avances`;
 }
 
-type Datos = Pick<ObraValorizada, "calendario" | "reajuste" | "formulasAd" | "avances" | "calcAvances">;
+/** Las partidas del programa que dejan sin monto al período, con lo que se observa de cada una; null si no hay. */
+function programaObservado(
+  n: number,
+  { programa, calcPrograma }: Pick<ObraValorizada, "programa" | "calcPrograma">,
+): string | null {
+  const observadas = new Map<string, string>();
+  programa.forEach((f, i) => {
+    const { ini, p, est } = calcPrograma[i]!;
+    if (isErr(p[n - ini]) && startsRevisar(est))
+      observadas.set(oTxt(f.par), est.replace(/^revisar:?\s*/i, ""));
+  });
+  if (observadas.size === 0) return null;
+  const otras = observadas.size - EXPLICADOS;
+  const lista = [...observadas].slice(0, EXPLICADOS).map(([par, est]) => `${par}: ${est}`);
+  return lista.join("; ") + (otras > 0 ? ` y ${otras} más` : "");
+}
+
+type Datos = Pick<
+  ObraValorizada,
+  "calendario" | "reajuste" | "formulasAd" | "avances" | "calcAvances" | "programa" | "calcPrograma"
+>;
 
 /** Los índices o factores que le faltan a la K del período. */
 function causasDeK(ctx: Ctx, { reajuste: rj, formulasAd }: Datos, n: number): string[] {
@@ -158,9 +178,11 @@ function causasDe(ctx: Ctx, datos: Datos, fila: FilaCal): string[] {
         "el costo directo valorizado del período tiene error (avances aprobados con observaciones) → Avances",
     );
   }
-  if (isErr(fila.cdp)) {
+  const observado = programaObservado(n, datos);
+  // Después del plazo lo programado no cuenta, pero sí con qué se reajustaría.
+  if (isErr(fila.cdp) || (observado !== null && isErr(fila.rprog))) {
     causas.push(
-      "el costo directo programado del período tiene error (filas del Programa con observaciones) → Programa",
+      `el costo directo programado del período tiene error (${observado ?? "filas del Programa con observaciones"}) → Programa`,
     );
   }
   if (conReajuste(ctx)) {

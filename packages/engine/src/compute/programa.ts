@@ -27,11 +27,11 @@ const esPeriodo = (v: Celda): v is number => isnum(v) && Number.isInteger(v) && 
 /** Una parte en blanco es la partida entera. */
 const parteDe = (f: FilaPrograma): Celda => (blank(f.pct) ? 1 : f.pct);
 
-function revisarTramo(f: FilaPrograma, unica: boolean, mvig: Celda, partes: number, pNP: Celda): string {
+function revisarTramo(f: FilaPrograma, unica: boolean, mvig: Celda, partes: number, ultimo: Celda): string {
   if (countaRow(f, PRG_IN) === 0) return "";
   if (!unica) return "Revisar: partida";
   if (isErr(mvig)) return CONTRATO_OBSERVADO;
-  if (!esPeriodo(f.ini) || !esPeriodo(f.dur) || !isnum(pNP) || f.ini + f.dur - 1 > pNP) {
+  if (!esPeriodo(f.ini) || !esPeriodo(f.dur) || !isnum(ultimo) || f.ini + f.dur - 1 > ultimo) {
     return "Revisar: inicio o duración (dentro del plazo vigente)";
   }
   const parte = parteDe(f);
@@ -115,7 +115,7 @@ export function programa(
     const conPartida = !blank(f.par);
     const mvig: Celda = conPartida ? (calculadas[posiciones.pos(f.par) - 1]?.mvig ?? NAE) : "";
     const partes = conPartida ? SUM(tramos.get(f.par).map(parteDe)) : 0;
-    const est = revisarTramo(f, unico(f.par), mvig, partes, ctx.pNP);
+    const est = revisarTramo(f, unico(f.par), mvig, partes, ctx.progHasta);
     const mprog: Celda = !conPartida
       ? ""
       : est !== "OK"

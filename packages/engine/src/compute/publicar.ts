@@ -56,6 +56,7 @@ function liquidacionPublica({ ctx, control }: Calculo): ResultadoMotor["liquidac
   const filas = filasLiquidacion({
     v2: ctx.v2,
     reajDif: ctx.reajDif || hayReajusteDiferido(ctx),
+    igvRetenido: control.liquidacion.igvRetenido.length > 0,
     retenidoPorIndices: siNumero(control.liquidacion.valores.retenidoPorIndices ?? null) !== 0,
     libro050: !modeloActual(ctx),
     adSinIgv: soloTexto(proyecto.ad_con_igv) === "No",

@@ -242,10 +242,12 @@ describe("costos y cobros", () => {
 
   it.each<[Campos, string]>([
     [{ concepto: "Otros" }, "OK"],
-    [{ concepto: "Valorización" }, "Revisar: cobro incompleto"],
-    [{ concepto: "Valorización", per: 0 }, "Revisar: cobro incompleto"],
+    [{ concepto: "Valorización" }, "Revisar: cobro incompleto (Valorización N°)"],
+    [{ concepto: "Valorización", per: 0 }, "Revisar: cobro incompleto (Valorización N°)"],
     [{ concepto: "Valorización", per: 36 }, "OK"],
-    [{ concepto: "Otros", estado: "Anulado" }, "Revisar: cobro incompleto"],
+    [{ concepto: "Otros", estado: "Anulado" }, "Revisar: cobro incompleto (Estado)"],
+    [{ concepto: "Otros", importe: -5 }, "Revisar: cobro incompleto (Importe)"],
+    [{ concepto: "Liquidación", importe: -5 }, "OK"],
   ])("un cobro con %j", (campos, val) => {
     const cobro = {
       ref: "C-1",

@@ -134,22 +134,31 @@ export function costos(
 
 const CAMPOS_COBRO = ["ref", "fecha", "per", "concepto", "importe", "doc", "pagador", "estado"] as const;
 const ESTADOS_COBRO = ["Confirmado", "Borrador"];
+/** En negativo es lo que el contratista devolvió. */
+const PAGO_DEL_CONTRATISTA = "Liquidación";
 const COBROS_DE_UN_PERIODO = ["Valorización", "Detracción"];
 
 export function cobros(ctx: Ctx, filas: readonly FilaCobro[]): { val: string }[] {
   const uno = (v: Dato, opciones: readonly string[]) => opciones.some(o => eq(v, o));
-  const completo = (f: FilaCobro): boolean =>
-    nb(f.ref) &&
-    isnum(f.fecha) &&
-    isnum(f.importe) &&
-    f.importe >= 0 &&
-    nb(f.doc) &&
-    nb(f.concepto) &&
-    uno(f.estado, ESTADOS_COBRO) &&
-    (!uno(f.concepto, COBROS_DE_UN_PERIODO) || (isnum(f.per) && f.per >= 1 && f.per <= ctx.np));
+  const faltas = (f: FilaCobro): string[] =>
+    (
+      [
+        ["Ref.", nb(f.ref)],
+        ["Fecha", isnum(f.fecha)],
+        [
+          "Valorización N°",
+          !uno(f.concepto, COBROS_DE_UN_PERIODO) || (isnum(f.per) && f.per >= 1 && f.per <= ctx.np),
+        ],
+        ["Concepto", nb(f.concepto)],
+        ["Importe", isnum(f.importe) && (f.importe >= 0 || eq(f.concepto, PAGO_DEL_CONTRATISTA))],
+        ["Documento", nb(f.doc)],
+        ["Estado", uno(f.estado, ESTADOS_COBRO)],
+      ] as const
+    ).flatMap(([campo, completo]) => (completo ? [] : campo));
   return filas.map(f => {
     if (countaRow(f, CAMPOS_COBRO) === 0) return { val: "" };
-    return { val: completo(f) ? "OK" : "Revisar: cobro incompleto" };
+    const falta = faltas(f);
+    return { val: falta.length === 0 ? "OK" : `Revisar: cobro incompleto (${falta.join(", ")})` };
   });
 }
 

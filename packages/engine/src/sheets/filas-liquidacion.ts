@@ -137,7 +137,7 @@ const LIQ_FILAS_V2: readonly FilaLiquidacion[] = [
   suelta(
     "reajusteAdicionales",
     INFORMATIVO,
-    "Reajuste de adicionales con fórmula propia (RLGCP 209.2; incluido en Reajustes)",
+    "Reajuste de subpresupuestos y adicionales con fórmula propia (RLGCP 209.2; incluido en Reajustes)",
   ),
   suelta("amortAvance", POR_AVANCE, "Amortización del adelanto por avance (RLGCP 178.5 y 180.3)"),
   suelta("deduccionesAvance", POR_AVANCE, "Deducciones de reajuste por el adelanto por avance"),
@@ -186,6 +186,8 @@ const ADELANTOS_V1: readonly FilaLiquidacion[] = [
   suelta("saldoDespuesAdelantos", SALDOS, "Saldo neto después de adelantos"),
 ];
 
+const COBRADO_CON_RETENCION =
+  "Cobrado por valorizaciones (incluye detracciones y el IGV que retuvo el cliente)";
 const SIN_IGV_V2 =
   "Amortización pendiente de los adelantos, sin IGV (adelantos entregados sin IGV): se deduce en la liquidación (RLGCP 178.4 y 180.4; incluida en el saldo neto por cobrar)";
 const SIN_IGV_V1 = "Amortización pendiente de adelantos (sin IGV: adelantos entregados sin IGV)";
@@ -225,9 +227,9 @@ const ROTULOS: { readonly [clave: string]: PorRegimen } = {
     `Intereses legales por pagos tardíos ${INTERESES_REF}; según contrato y Código Civil)`,
   ],
   reajusteAdicionales: () => [
-    "Reajuste de adicionales con fórmula propia (RLGCP 209.2; incluido en Reajustes)",
-    "Reajuste de adicionales con fórmula propia (RLCE 38.3; incluido en Reajustes)",
-    "Reajuste de adicionales con fórmula propia (según contrato; incluido en Reajustes)",
+    "Reajuste de subpresupuestos y adicionales con fórmula propia (RLGCP 209.2; incluido en Reajustes)",
+    "Reajuste de subpresupuestos y adicionales con fórmula propia (RLCE 38.3; incluido en Reajustes)",
+    "Reajuste de subpresupuestos y adicionales con fórmula propia (según contrato; incluido en Reajustes)",
   ],
   amortAvance: () => [
     "Amortización del adelanto por avance (RLGCP 178.5 y 180.3)",
@@ -256,6 +258,8 @@ export interface OpcionesLiquidacion {
   reajDif: boolean;
   /** Los índices definitivos cambiaron la retención por atraso después del último cierre. */
   retenidoPorIndices?: boolean;
+  /** El cliente retuvo parte del IGV al pagar. */
+  igvRetenido?: boolean;
   /** La obra viene de un libro de la edición anterior y conserva su hoja. */
   libro050: boolean;
   /** Los adelantos se entregaron sin IGV. */
@@ -278,11 +282,12 @@ export function filasLiquidacion(o: OpcionesLiquidacion): readonly FilaLiquidaci
     const fila = sinIgv ? { ...f, rotulo: o.v2 ? SIN_IGV_V2 : SIN_IGV_V1 } : f;
     return rotuloRegimen(fila, texto(o.regimen), o.penPactada);
   };
-  const base = LIQ_FILAS.filter(f => f.seccion !== RESULTADO).flatMap(f =>
-    f.clave === "saldoPorCobrar" && !o.v2
+  const base = LIQ_FILAS.filter(f => f.seccion !== RESULTADO).flatMap(f => {
+    if (f.clave === "cobrado" && o.igvRetenido) return [{ ...f, rotulo: COBRADO_CON_RETENCION }];
+    return f.clave === "saldoPorCobrar" && !o.v2
       ? [{ ...f, rotulo: "Saldo antes de adelantos" }, ...ADELANTOS_V1.map(adaptar)]
-      : [f],
-  );
+      : [f];
+  });
   const deV2 = [
     ...LIQ_FILAS_V2,
     ...(o.retenidoPorIndices ? [RETENIDO_POR_INDICES] : []),

@@ -190,11 +190,17 @@ export interface EjecutadoAbierto {
   cd: number;
 }
 
+export interface PagoDelPeriodo {
+  per: number;
+  importe: number;
+}
+
 export interface CalcLiquidacion {
   valores: { [clave: string]: Celda };
   estado: Celda;
   firmas: Celdas<"residente" | "supervisor">;
   abiertos: readonly EjecutadoAbierto[];
+  igvRetenido: readonly PagoDelPeriodo[];
   penalidades?: DetallePenalidades;
   reajusteDiferido?: FilaReajusteDiferido[];
 }

@@ -32,6 +32,7 @@ import type {
   EjecutadoAbierto,
   FilaReajusteDiferido,
   ModoPeriodo,
+  PagoDelPeriodo,
   ParteValorizada,
 } from "./control";
 
@@ -197,12 +198,13 @@ export interface HojaReajuste {
 
 export interface FormulaAdicionalPublica {
   formula: string;
-  periodos: { per: number; base: Salida; reaj: Salida }[];
+  /** En un mes cerrado, con el K y el reajuste de su cierre. */
+  periodos: { per: number; base: Salida; k: Salida; reaj: Salida }[];
   monomios: { num: number; est: string }[];
   sumaCoef: Salida;
   estado: string;
   terminos: { num: number; elem: string; p: Salida[] }[];
-  k: { p: Salida[] };
+  k: { iad: Salida; iaav: Salida; p: Salida[] };
 }
 
 export interface AvanceCalculado {
@@ -291,6 +293,8 @@ export interface HojaLiquidacion {
   estado: string;
   firmas: Firmas;
   abiertos: readonly EjecutadoAbierto[];
+  /** El que retuvo el cliente al pagar. */
+  igvRetenido: readonly PagoDelPeriodo[];
   penalidades?: DetallePenalidades;
   reajusteDiferido?: FilaReajusteDiferido[];
 }

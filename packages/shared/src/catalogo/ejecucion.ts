@@ -143,7 +143,10 @@ export const cobros = tabla("cobros", "Cobros", { ordenable: true }, [
   date("fecha", "Fecha"),
   periodo("per", "Valorización N°"),
   lst("concepto", "Concepto", LISTAS.conceptoCobro, 20),
-  num("importe", "Importe"),
+  num("importe", "Importe", {
+    ...CUALQUIER_SIGNO,
+    mensaje: "Ingrese un importe (negativo solo en «Liquidación»: lo que el contratista devolvió).",
+  }),
   t("doc", "Documento", 16),
   t("pagador", "Pagador", 18),
   lst("estado", "Estado", LISTAS.estadoCobro, 11),

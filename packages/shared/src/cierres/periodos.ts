@@ -73,8 +73,9 @@ const reglaPlazo: Regla = (_, cambios, cerrados) => {
 
 const reglaAvances: Regla = (lector, cambios, cerrados) => {
   const periodo = ubicador(proyectoDe(lector)?.inicio, cerrados);
+  // Un borrador que quedó en un mes cerrado no se valorizó: puede pasar a uno abierto o borrarse.
   for (const { antes, despues } of cambios)
-    for (const fila of [antes, despues]) {
+    for (const fila of [antes?.estado === "Borrador" ? null : antes, despues]) {
       const per = fila && periodo(fila.fecha);
       if (!per || !cerrados.has(per)) continue;
       const ref = texto(fila.ref);

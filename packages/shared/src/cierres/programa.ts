@@ -1,18 +1,16 @@
 // El programa vigente y sus versiones.
-import { texto, vacio } from "../leer";
+import { texto } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { camposCambiados } from "./comparar";
 import { rechazoContrato } from "./politica";
+import { actualizaElPrograma, seAprobo } from "./versiones-programa";
 
-const APROBADAS = ["Aprobada", "Reemplazada"];
 const SOLO_ORDEN = new Set(["ord"]);
 const SOLO_SUSTENTO = new Set(["sust"]);
 
 /** Las actualizaciones en borrador con su documento: mientras haya una, el programa se edita. */
 export const actualizacionesEnCurso = (lector: LectorObra): FilaObra[] =>
-  lector
-    .listar("programa_version")
-    .filter(v => texto(v.estado) === "Borrador" && !vacio(v.doc) && texto(v.tipo) !== "Acelerado (R 207)");
+  lector.listar("programa_version").filter(actualizaElPrograma);
 
 export function reglaPrograma(
   lector: LectorObra,
@@ -28,7 +26,7 @@ export function reglaPrograma(
 
 export function reglaVersionesNuevas(cambios: readonly CambioFila[], permisos: PermisosRegla): void {
   if (permisos.para("programa_version")) return;
-  if (cambios.some(c => !c.antes && APROBADAS.includes(texto(c.despues?.estado))))
+  if (cambios.some(c => !c.antes && c.despues && seAprobo(c.despues)))
     throw rechazoContrato(
       "Hay períodos cerrados: una versión del programa no se registra ya aprobada o reemplazada. Guárdela en Borrador con su documento y apruébela con «Aprobar» en Versiones del programa (queda la fecha, el documento y lo programado que fija).",
     );
@@ -39,7 +37,7 @@ export function reglaVersionesAprobadas(cambios: readonly CambioFila[]): void {
   for (const cambio of cambios) {
     const { antes, despues } = cambio;
     const estado = texto(antes?.estado);
-    if (!antes || !APROBADAS.includes(estado)) continue;
+    if (!antes || !seAprobo(antes)) continue;
     const campos = camposCambiados(cambio, SOLO_SUSTENTO);
     const seReemplaza =
       estado === "Aprobada" && texto(despues?.estado) === "Reemplazada" && campos.join() === "estado";

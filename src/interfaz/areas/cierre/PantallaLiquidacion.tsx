@@ -14,6 +14,7 @@ import { capitalizar, textoPantalla } from "../../nucleo/palabras";
 import { exportarPdf, exportarXlsx } from "../../nucleo/peticiones";
 import { useCabeceraVista, useVista } from "../../nucleo/vistas";
 import { EsperaVista } from "../../tabla/EsperaVista";
+import { Conciliacion } from "./liq-contrato/Resumenes";
 import { CruceReajuste } from "./liquidacion/CruceReajuste";
 import "./liquidacion.css";
 
@@ -41,7 +42,8 @@ export function PantallaLiquidacion() {
   return <Liquidacion datos={datos} />;
 }
 
-function Liquidacion({ datos: { liquidacion, _cab } }: { datos: Datos }) {
+function Liquidacion({ datos }: { datos: Datos }) {
+  const { liquidacion, f01, _cab } = datos;
   const { estado, filas } = liquidacion;
   const conPenalidades = filas.some(({ clave }) => clave === "penalidadesAplicadas");
   const secciones = [...agruparPor(filas, ({ seccion }) => seccion)];
@@ -104,6 +106,7 @@ function Liquidacion({ datos: { liquidacion, _cab } }: { datos: Datos }) {
           {seccion === "VALORIZACIONES CERRADAS" && <CruceReajuste filas={filas} />}
         </Bloque>
       ))}
+      {f01.aplica && <Conciliacion datos={datos} />}
     </>
   );
 }

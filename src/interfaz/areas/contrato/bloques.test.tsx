@@ -64,6 +64,8 @@ const disponible = (html: string, rotulo: string) => !new RegExp(`disabled=""[^>
 it.each([
   ["sin nada que aplicar", {}, false, false],
   ["con ampliaciones", { registradas: 1, proyecto: 130 }, true, false],
+  ["con ampliaciones ya aplicadas", { registradas: 1 }, false, false],
+  ["con una reducción anulada", { proyecto: 110, difiere: true }, true, false],
   ["con una suspensión por aplicar", { difiereSusp: true, suspension: 5 }, true, false],
   ["subido a mano", { proyecto: 130 }, false, true],
 ])("el plazo %s ofrece solo lo que se puede hacer", (_, cambio, aplicar, registrar) => {

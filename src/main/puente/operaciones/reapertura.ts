@@ -28,7 +28,8 @@ export function reabrirUltimo(motor: MotorObra, args: ArgsReapertura): Resultado
   if (presentada) return negar(presentada, "");
 
   const cierre = cerrados.get(per);
-  const previa = cierre && texto(cierre.ver_calc) === "1" ? previaReapertura(motor, per, cierre) : null;
+  const deVersion1 = texto(cierre?.ver_calc) === "1";
+  const previa = cierre ? previaReapertura(motor, per, cierre, deVersion1) : null;
   if (cierre && !args.confirmado) {
     const advertencias = [previa, avisoRegularizaciones(motor, per)].filter(aviso => aviso !== null);
     const mensaje = advertencias.join("\n\n");
@@ -38,7 +39,9 @@ export function reabrirUltimo(motor: MotorObra, args: ArgsReapertura): Resultado
   const { usuario, motivo } = args;
   const r = reopenLastPeriod(motor.input(), { usuario, motivo, fecha: motor.fecha(args.fecha) });
   if (r.ok && previa !== null) {
-    const nota = ` · Cierre de la versión 1 (obra migrada): confirmado el recálculo con la versión 2. ${previa}`;
+    const nota = deVersion1
+      ? ` · Cierre de la versión 1 (obra migrada): confirmado el recálculo con la versión 2. ${previa}`
+      : ` · ${previa}`;
     r.upserts.registro = r.upserts.registro!.map(fila => ({
       ...fila,
       detalle: (texto(fila.detalle) + nota).slice(0, MAX_DETALLE),
@@ -57,10 +60,30 @@ function avisoRegularizaciones({ sesion }: MotorObra, per: number): string | nul
 const cifra = (v: unknown, decimales: number): string =>
   typeof v === "number" && Number.isFinite(v) ? FIXED(v, decimales) : "—";
 
-type CierrePrevio = Readonly<Record<"k" | "reaj" | "neto", unknown>>;
+const IMPORTES = [
+  ["valorización", "v", 2],
+  ["K", "k", 3],
+  ["reajuste", "reaj", 2],
+  ["amortización del adelanto directo", "adir", 2],
+  ["amortización del adelanto para materiales", "amat", 2],
+  ["amortización del adelanto por avance", "aav", 2],
+  ["retención", "ret", 2],
+  ["neto", "neto", 2],
+] as const;
+const DE_VERSION_1: readonly string[] = ["k", "reaj", "neto"];
 
-/** Qué cambia al reabrir un período que se cerró con la versión de cálculo 1. */
-function previaReapertura(motor: MotorObra, per: number, cierre: CierrePrevio): string {
+type CierrePrevio = Readonly<Record<(typeof IMPORTES)[number][1], unknown>>;
+
+/**
+ * Qué cambia al reabrir un período: entra lo que se registró después de cerrarlo y, si se cerró con la versión de
+ * cálculo 1, las reglas de la 2. Null si todo queda igual.
+ */
+function previaReapertura(
+  motor: MotorObra,
+  per: number,
+  cierre: CierrePrevio,
+  deVersion1: boolean,
+): string | null {
   const input = motor.input();
   const sinPeriodo = (filas: readonly FilaEntrada[]) => filas.filter(fila => perDe(fila) !== per);
   const abierta = {
@@ -69,12 +92,16 @@ function previaReapertura(motor: MotorObra, per: number, cierre: CierrePrevio): 
     cierreDetalle: sinPeriodo(input.cierreDetalle),
   };
   const fila = compute(abierta, { hoy: motor.hoyIso(), corte: per }).calendario[per - 1];
-  const cambios = (
-    [
-      ["K", "k", 3],
-      ["reajuste", "reaj", 2],
-      ["neto", "neto", 2],
-    ] as const
-  ).map(([rotulo, campo, dec]) => `${rotulo} ${cifra(cierre[campo], dec)} → ${cifra(fila?.[campo], dec)}`);
+  const cambios = IMPORTES.flatMap(([rotulo, campo, decimales]) => {
+    const [antes, despues] = [cierre[campo], fila?.[campo]].map(v =>
+      cifra(deVersion1 ? v : (v ?? 0), decimales),
+    );
+    const seDice = deVersion1 ? DE_VERSION_1.includes(campo) : antes !== despues;
+    return seDice ? `${rotulo} ${antes} → ${despues}` : [];
+  });
+  if (!deVersion1)
+    return cambios.length === 0
+      ? null
+      : `Al reabrir el período ${per} entra en él lo que se registró o cambió después de cerrarlo: ${cambios.join(", ")}. ¿Reabrir de todos modos?`;
   return `El período ${per} se cerró con la versión de cálculo 1; al reabrirlo se recalcula con la versión 2: ${cambios.join(", ")}. Si esa valorización ya se presentó a la entidad, no cambia: la diferencia se regulariza en una valorización posterior o en la liquidación (${cita(texto(input.proyecto.regimen), "RLGCP 209.2", "RLCE 195")}). ¿Reabrir de todos modos?`;
 }

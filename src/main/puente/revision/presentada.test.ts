@@ -188,6 +188,28 @@ test("una liquidación con importes sin calcular dice dónde ver lo que falta", 
   expect(estado).toMatch(/^Pendiente: .* Revisión/);
 });
 
+test("cada cuadro de la liquidación lleva todo lo que suma su total", () => {
+  const fila = (clave: string, seccion: string, valor = 0) => ({ clave, seccion, valor, rotulo: clave });
+  const filas = [
+    fila("contratoOriginal", "ALCANCE", 497_484.17),
+    fila("adicionales", "ALCANCE", 4827.6),
+    fila("contratoVigente", "ALCANCE", 502_311.76),
+    fila("deducciones", "VALORIZACIONES", 675.98),
+    fila("totalConIgv", "VALORIZACIONES"),
+    fila("reajusteRetenido", "OBRAS ATRASADAS", 3244.4),
+  ];
+  const hoja = liquidacionPresentada(resultadoDePrueba({ liquidacion: { estado: "Conciliado", filas } }));
+  expect(hoja.filas.map(({ clave, seccion, valor }) => [clave, seccion, valor])).toEqual([
+    ["contratoOriginal", "ALCANCE", 497_484.17],
+    ["adicionales", "ALCANCE", 4827.6],
+    ["redondeo", "ALCANCE", -0.01],
+    ["contratoVigente", "ALCANCE", 502_311.76],
+    ["deducciones", "VALORIZACIONES", 675.98],
+    ["reajusteRetenido", "VALORIZACIONES", 3244.4],
+    ["totalConIgv", "VALORIZACIONES", 0],
+  ]);
+});
+
 test("una liquidación de la versión 1 no se da por conciliada con regularizaciones sin registrar", () => {
   const estado = (calendario: Partial<FilaCalendario>[], valores = {}) =>
     liquidacionPresentada(

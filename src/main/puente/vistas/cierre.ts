@@ -7,10 +7,12 @@ import { controlesConstatacion } from "../../servicios/cierre/constatacion-contr
 import { cuentaMancomunada } from "../../servicios/cierre/cuenta-mancomunada";
 import { comparativoLiquidacion } from "../../servicios/cierre/liquidacion-comparativo";
 import { tramiteLiquidacion } from "../../servicios/cierre/liquidacion-contrato";
+import { cuadroF01 } from "../../servicios/cierre/liquidacion-f01";
 import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
 import type { ClaveF01, F01Subpresupuesto } from "../../servicios/cierre/liquidacion-tipos";
 import { metradoFinal } from "../../servicios/cierre/metrado-final";
 import { estadoRecepcion } from "../../servicios/cierre/recepcion";
+import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { alineadas } from "../../servicios/filas";
 import { motivoNoReabre } from "../../servicios/periodos-cerrados";
 import { fechasRegistro, filasRegistro, sinNombresInternos, TIPOS_REGISTRO } from "../../servicios/registro";
@@ -92,6 +94,7 @@ function cierre(c: Contexto) {
     },
     revision: { bloqueos },
     ultimoCerrado: ultimo,
+    avisos: avisosDelCierre(sesion, r).avisos,
     noReabre: ultimo === null ? null : motivoNoReabre(sesion, ultimo),
     ajustes: Object.fromEntries(ajustes),
     pen: penalidadDe(fila),
@@ -207,7 +210,11 @@ export const VISTAS_CIERRE = {
   },
 
   cierredetalle: detalleDeCierres,
-  liquidacion: ({ r, proyecto }) => ({ liquidacion: liquidacionPresentada(r), proyecto }),
+  liquidacion: ({ sesion, r, hoy, proyecto }) => ({
+    liquidacion: liquidacionPresentada(r),
+    f01: cuadroF01(sesion, r, hoy),
+    proyecto,
+  }),
   registro,
 
   recepcion: ({ sesion, r, hoy, proyecto }) => ({

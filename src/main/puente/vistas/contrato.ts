@@ -17,8 +17,10 @@ import { incidenciaModificaciones } from "../../servicios/contrato/incidencia";
 import { vistaMayores } from "../../servicios/contrato/mayores-controles";
 import { vistaPenalidades } from "../../servicios/contrato/penalidades";
 import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion";
+import { reprogramadaDesde } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { dosPlanes } from "../../servicios/gestion/dos-planes";
+import { esFormulaDeSubpresupuestos } from "../../servicios/indices/reajuste-formulas";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
 import { type Contexto, rotuloMesIndice, titulos, type Vista } from "./comunes";
 import { anexador, conDescripcion, conItem, contarAdjuntos, unir } from "./filas";
@@ -42,7 +44,6 @@ function filasModificaciones({ sesion, r }: Contexto) {
   }));
 }
 
-const FORMULA_SUBP = /^F[2-8]$/;
 const ordenados = (nombres: readonly unknown[]): string[] =>
   [...new Set(nombres.filter(n => typeof n === "string" && n !== ""))].sort() as string[];
 
@@ -72,8 +73,9 @@ export const VISTAS_CONTRATO = {
 
   programa: ({ sesion, r }) => ({
     filas: conItem(sesion, conDescripcion(sesion, unir(sesion, "programa", r.programa))),
-    calendario: r.calendario.map(({ per, mes, cdp }) => ({ per, mes, cdp })),
+    calendario: r.calendario.map(({ per, mes, cdp, cdpa }) => ({ per, mes, cdp, cdpa })),
     titulos: titulos(sesion),
+    reprogramada: reprogramadaDesde(sesion) > 0,
     ...vistaVersiones(sesion, r),
   }),
 
@@ -121,11 +123,13 @@ export const VISTAS_CONTRATO = {
         mesIndice: conMesIndice && isIsoDate(ini) ? rotuloMesIndice(ini) : mes,
       })),
       v2,
-      adicionales: ordenados([...documentos, ...formulas]).filter(nombre => !FORMULA_SUBP.test(nombre)),
+      adicionales: ordenados([...documentos, ...formulas]).filter(
+        nombre => !esFormulaDeSubpresupuestos(nombre),
+      ),
       formulasSubp: ordenados([
         ...db.listado("subpresupuestos").map(({ formula }) => formula),
         ...formulas,
-      ]).filter(nombre => FORMULA_SUBP.test(nombre)),
+      ]).filter(nombre => esFormulaDeSubpresupuestos(nombre)),
       inei: r.config.inei === true || proyecto?.reaj_tipo === REAJ_TIPO_INEI,
       factores: db.listado("factores_inei"),
       reajDif: r.config.reajDif === true,

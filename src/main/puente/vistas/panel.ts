@@ -3,6 +3,7 @@ import type { HojaPanel, ResultadoMotor } from "@marevia/engine/tipos";
 import { gruposSubp } from "../../servicios/cierre/cierres-subpresupuesto";
 import { kpiGastosGenerales, panelSubpresupuesto } from "../../servicios/cierre/panel-subpresupuesto";
 import { kpisContractuales } from "../../servicios/contrato/panel-contractual";
+import { avisosDelCierre } from "../../servicios/ejecucion/avances-borrador";
 import { impactoCapitulos } from "../../servicios/ejecucion/impacto-capitulos";
 import { dosPlanes } from "../../servicios/gestion/dos-planes";
 import { textosVista } from "../textos";
@@ -56,7 +57,7 @@ export const panel = (c: Contexto) => {
     kpiGg: kpiGastosGenerales(sesion, r),
     config: r.config,
     revisionBloqueos: revisionDe(c).bloqueos,
-    cierre: { estado, listo },
+    cierre: { estado, listo, borradores: avisosDelCierre(sesion, r).borradores },
     pasos: primerosPasos(sesion, r),
     planes: dosPlanes(sesion, r),
   };

@@ -115,10 +115,17 @@ function obrero(): void {
 }
 
 const A4 = 9;
+/** Los caracteres que caben a lo ancho con letra legible; una hoja con más columnas sale en varias. */
+const MAX_ANCHO = { horizontal: 260, vertical: 180 } as const;
 const EMU_POR_PIXEL = 9525;
 
 function nuevaHoja({ name, anchos, estilos, pagina, pie, filtro, logoEn, workbook }: Hoja): NuevaHoja {
   const { fijas = 0, horizontal } = pagina;
+  const ancho = anchos.reduce((suma, suyo) => suma + suyo, 0);
+  const hojasAlAncho = Math.max(
+    1,
+    Math.ceil(ancho / (horizontal ? MAX_ANCHO.horizontal : MAX_ANCHO.vertical)),
+  );
   return {
     nombre: name,
     opciones: {
@@ -127,6 +134,8 @@ function nuevaHoja({ name, anchos, estilos, pagina, pie, filtro, logoEn, workboo
         paperSize: A4,
         orientation: horizontal ? "landscape" : "portrait",
         fitToPage: true,
+        fitToWidth: hojasAlAncho,
+        ...(hojasAlAncho > 1 && { printTitlesColumn: "A:B" }),
         fitToHeight: 0,
         ...(fijas > 0 && { printTitlesRow: `${fijas}:${fijas}` }),
       },

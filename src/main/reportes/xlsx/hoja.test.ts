@@ -101,7 +101,7 @@ it("el archivo se lee igual, sin nada que una hoja de cálculo dé por dañado",
     views: [{ state: "frozen", ySplit: 5 }],
   });
   expect(leida.headerFooter.oddFooter!.length).toBeLessThanOrEqual(255);
-  expect(leida.headerFooter.oddFooter).toMatch(/^&LConsorcio .*…&CPágina &P de &N$/);
+  expect(leida.headerFooter.oddFooter).toMatch(/^&LConsorcio .*…&RPágina &P de &N$/);
   expect(leida.getCell("A3").value).toBe("Obra   ·   Entidad");
   const [vacia, cortado, cifra, formula, infinita, texto, limpio, fecha, cero] = valores.map((_, i) =>
     leida.getCell(`A${10 + i}`),
@@ -123,7 +123,7 @@ it("lo escrito en mayúsculas se lee entero, y un membrete largo no tapa el núm
   const filas = [{ desc: texto.slice(0, 50) }, { desc: texto.slice(0, 50).toUpperCase() }];
   const h = hoja(libro, "Hoja", "Título", "", COLUMNAS, filas);
   expect([6, 7].map(n => h.getRow(n).height)).toEqual([undefined, 29]);
-  expect(h.pie).toMatch(/^&LCONSORCIO VIAL .{10,35}…&CPágina &P de &N$/);
+  expect(h.pie).toMatch(/^&LCONSORCIO VIAL .{10,35}…&RPágina &P de &N$/);
 });
 
 const JPEG = [0xff, 0xd8, 0xff, 0xe0, 0, 4, 1, 2, 0xff, 0xc2, 0, 11, 8, 0, 100, 0, 100];

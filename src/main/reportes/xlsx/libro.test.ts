@@ -5,7 +5,7 @@ import { leerLibro } from "../../servicios/leer-libro";
 import { calcular, escribir } from "../../servicios/presupuesto-de-prueba";
 import type { TipoLibro } from "../claves";
 import { libroXlsx } from "./libro";
-import { obraConDecimales, obraEnMarcha } from "./obra-de-prueba";
+import { obraConDecimales, obraDeTresFormulas, obraEnMarcha } from "./obra-de-prueba";
 import { abrirLibro, recalcular } from "./recalculo-de-prueba";
 
 const bytesDe = (s: ObraSesion, vista: TipoLibro) =>
@@ -37,6 +37,13 @@ function conPartidasSinSubpresupuesto(): ObraSesion {
   const s = obraConDecimales({}, SUBPS);
   const [, primera, segunda] = s.db.listado("partidas");
   escribir(s, "partidas", { id: primera!.id, subp: null }, { id: segunda!.id, subp: "009" });
+  return s;
+}
+
+function conGastosPorSubpresupuesto(): ObraSesion {
+  const s = obraConDecimales(PROPIO, SUBPS);
+  for (const [i, { id }] of s.db.listado("gg_desagregado").entries())
+    escribir(s, "gg_desagregado", { id, pres: i % 2 ? "001" : "002" });
   return s;
 }
 
@@ -72,8 +79,10 @@ const LIBROS: readonly (readonly [TipoLibro, string, () => ObraSesion, number])[
   ["presupuesto", "que suma los pies", () => obraConDecimales({ ...SUMA, ...DESAGREGADO }, SUBPS), 60],
   ["presupuesto", "frente al contrato", obraEnMarcha, 30],
   ["gastos", "con líneas sobre el subtotal y el total", obraConDecimales, 12],
+  ["gastos", "de cada subpresupuesto", conGastosPorSubpresupuesto, 20],
   ["polinomica", "de una fórmula", obraEnMarcha, 60],
   ["polinomica", "de dos fórmulas", () => obraConDecimales(DESAGREGADO, SUBPS), 100],
+  ["polinomica", "con un promedio ponderado en el contrato", obraDeTresFormulas, 100],
   ["oferta", "antes del contrato, con sus gastos registrados", () => obraConDecimales(OFERTA), 8],
   ["oferta", "del contrato", obraEnMarcha, 8],
   ["oferta", "del contrato con tasas por subpresupuesto", conContratoPorSubpresupuesto, 6],
@@ -89,6 +98,7 @@ const LIBROS: readonly (readonly [TipoLibro, string, () => ObraSesion, number])[
   ["revision", "del segundo mes", obraEnMarcha, 0],
   ["caov", "con un subpresupuesto", obraEnMarcha, 60],
   ["caov", "con dos subpresupuestos y un adicional con su fórmula", conAdicional, 200],
+  ["presupuesto", "sin la tasa del impuesto", () => obraConDecimales({ ...PROPIO, igv: null }, SUBPS), 20],
   ["adquisicion", "de una obra sin adelantos", obraEnMarcha, 1],
   ["garantias", "sin garantías", obraEnMarcha, 0],
   ["penalidades", "con mora", () => obraEnMarcha({ dias_atraso: 5, pen_modo: "En la liquidación" }), 2],
@@ -125,4 +135,34 @@ it.each([
     { cod: "E2", cant: 4378.92, pu: 5.96 },
     { cod: "A1", cant: 518.66, pu: 36.24 },
   ]);
+});
+
+/** Lo escrito en una hoja, celda por celda y sin fórmulas. */
+const cifraDe = (hoja: Awaited<ReturnType<typeof exportar>>["worksheets"][number], rotulo: string) => {
+  const valores: unknown[] = [];
+  hoja.eachRow(fila => {
+    if (fila.getCell("B").value === rotulo) valores.push(fila.getCell("F").result ?? fila.getCell("F").value);
+  });
+  return valores[0];
+};
+
+it("el calendario valorizado de cada subpresupuesto y adicional lleva sus tasas", async () => {
+  const s = obraDeTresFormulas(PROPIO);
+  const adicional = s.db.listado("contrato").find(({ cod }) => cod === "N1")!;
+  escribir(s, "contrato", { id: adicional.id, gg_ad: 0.07 });
+  // La obra pudo empezar por su contrato, sin presupuesto.
+  for (const { id } of s.db.listado("partidas").filter(({ cod }) => cod === "A1"))
+    s.db.borrar("partidas", id);
+  const { worksheets } = await exportar(s, "caov");
+  const tasas = worksheets.map(hoja => [hoja.name, Number(cifraDe(hoja, "GG ÷ CD")).toFixed(4)]);
+  expect(tasas.slice(1)).toEqual([
+    ["CAOV 001", "0.0913"],
+    ["CAOV 002", "0.1200"],
+    ["CAOV AD-01", "0.0700"],
+  ]);
+});
+
+it("la oferta del contrato lleva sus capítulos", async () => {
+  const [hoja] = (await exportar(obraEnMarcha(), "oferta")).worksheets;
+  expect(cifraDe(hoja!, "Título 01")).toBeGreaterThan(0);
 });

@@ -1,5 +1,5 @@
 // Qué pagó cada cobro en el F-01: su concepto y su IGV.
-import type { FilaCalendario } from "@marevia/engine/tipos";
+import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import type { Periodos } from "@marevia/shared/cierres/politica";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
@@ -11,6 +11,7 @@ import type { ClaveF01 } from "./liquidacion-tipos";
 
 type ConceptoCobro = Opcion<"cobros", "concepto">;
 type Cobro = Readonly<Fila<"cobros">>;
+type CobroContado = Pick<Cobro, "per" | "importe" | "concepto">;
 
 /** Los adelantos cobrados no cuentan: los descuenta su amortización. */
 const COBROS_LIQ: readonly ConceptoCobro[] = [
@@ -24,13 +25,17 @@ const COBROS_LIQ: readonly ConceptoCobro[] = [
   "Mayores costos directos",
 ];
 
-const deConceptos = (cobros: readonly Cobro[], conceptos: readonly unknown[]): Cobro[] =>
+const deConceptos = <C extends CobroContado>(cobros: readonly C[], conceptos: readonly unknown[]): C[] =>
   cobros.filter(({ concepto }) => conceptos.includes(concepto));
 
 export const cobrosContados = ({ db }: Lectura): Cobro[] =>
   deConceptos(db.listado("cobros"), COBROS_LIQ).filter(({ estado }) => estado === "Confirmado");
 
-export const cobradoPor = (cobros: readonly Cobro[], ...conceptos: readonly ConceptoCobro[]): number =>
+/** El IGV que retuvo el cliente cuenta como cobrado de su valorización. */
+const retenidoDelIgv = ({ liquidacion }: ResultadoMotor): CobroContado[] =>
+  liquidacion.igvRetenido.map(({ per, importe }) => ({ per, importe, concepto: "Valorización" }));
+
+export const cobradoPor = (cobros: readonly CobroContado[], ...conceptos: readonly ConceptoCobro[]): number =>
   sumar(deConceptos(cobros, conceptos).map(({ importe }) => importe ?? 0));
 
 // ——— Las valorizaciones ———
@@ -41,7 +46,7 @@ type PagadoValorizaciones = Record<Componente, number>;
 interface Reparto {
   calendario: readonly FilaCalendario[];
   cerrados: Periodos;
-  cobros: readonly Cobro[];
+  cobros: readonly CobroContado[];
   /** Los períodos cuyo reajuste se pagó en su valorización. */
   conReajuste: Periodos;
   diferido: boolean;
@@ -49,7 +54,7 @@ interface Reparto {
 }
 
 /** Lo asignado a cada período cerrado; lo que no dice su período llena los netos en orden. */
-function asignar(periodos: readonly FilaCalendario[], cobros: readonly Cobro[]): Map<number, number> {
+function asignar(periodos: readonly FilaCalendario[], cobros: readonly CobroContado[]): Map<number, number> {
   const asignado = new Map(periodos.map(({ per }) => [per, 0]));
   let libre = 0;
   for (const { per, importe } of cobros) {
@@ -109,7 +114,7 @@ export interface CobrosF01 {
 
 export function cobrosF01(c: CtxF01, calculados: readonly ConceptoF01[]): CobrosF01 {
   const { r, cerrados, conReajuste, diferido, tasaIgv, sesion } = c;
-  const cobros = cobrosContados(sesion);
+  const cobros = [...cobrosContados(sesion), ...retenidoDelIgv(r)];
   const conceptos = [...calculados];
   const { retencion, ...valorizaciones } = pagadoValorizaciones({
     ...{ calendario: r.calendario, cerrados, cobros, conReajuste, diferido },

@@ -4,10 +4,11 @@ import { esFecha, Habiles, sumarDias, venceCalendario } from "../../../common/pl
 import { claveRegimen, esPublico } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
 import { obraCompleta } from "../contrato/contrato-culminacion";
-import { fechaRecepcion } from "../contrato/garantias";
+import { fechaRecepcion } from "../contrato/garantias-fiel";
 import { garantiasVigentes } from "../contrato/garantias-vigentes";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
+import { estadoDeLiquidacion } from "../estado-tramite";
 import { type Lectura, leer, numero, type Proyecto, proyectoDe } from "../filas";
 import { tramiteVigente } from "./constatacion";
 import { entregablesFaltantes } from "./entregables";
@@ -81,7 +82,7 @@ export function tramiteLiquidacion(sesion: Lectura, r: ResultadoMotor, hoy: stri
     limResponde: vence(observada ? pronunciada : null, DIAS_RESPUESTA),
     limPago:
       consentida && txtRegimen(proyecto) === "Ley 32069" ? habiles.sumar(consentida, HABILES_PAGO) : null,
-    estado: estadoDe(fila, inicio),
+    estado: estadoDeLiquidacion(fila) || (inicio ? "Por presentar" : "Sin recepción"),
     fictaConsentida: limPronuncia !== null && !pronunciada && !consentida && hoy > limPronuncia,
     faltan: [
       ...bloquean,
@@ -91,7 +92,7 @@ export function tramiteLiquidacion(sesion: Lectura, r: ResultadoMotor, hoy: stri
     ],
     pagoRegistrado:
       esFecha(fila?.f_pago) ||
-      txt("estado") === "Pagada" ||
+      estadoDeLiquidacion(fila) === "Pagada" ||
       sesion.db
         .listado("cobros")
         .some(({ concepto, estado }) => concepto === "Liquidación" && estado === "Confirmado"),
@@ -99,14 +100,6 @@ export function tramiteLiquidacion(sesion: Lectura, r: ResultadoMotor, hoy: stri
 }
 
 const txtRegimen = ({ regimen }: Proyecto): string => regimen ?? "";
-
-function estadoDe(fila: PlazosLiquidacion["fila"], inicio: string | null): string {
-  if (fila?.estado) return fila.estado;
-  if (esFecha(fila?.f_consentida)) return "Consentida";
-  if (esFecha(fila?.f_pronuncia)) return fila.resultado || "Con pronunciamiento";
-  if (esFecha(fila?.f_presenta)) return "Presentada";
-  return inicio ? "Por presentar" : "Sin recepción";
-}
 
 /** La retención, o una garantía que llega al consentimiento. */
 const garantizada = (sesion: Lectura, proyecto: Proyecto, consentimiento: string | null): boolean =>

@@ -218,7 +218,7 @@ function conMesesAbiertos({ sesion, r, t, norma }: Caso): ItemControl[] {
   const { fila, estado } = t;
   const enTramite =
     [fila?.f_presenta, fila?.f_consentida, fila?.f_pago].some(fecha => dia(fecha) !== "") ||
-    (Boolean(fila?.estado) && fila?.estado !== "Borrador");
+    !["", "Borrador"].includes(fila?.estado ?? "");
   const aviso = enTramite ? avisoPeriodosAbiertos(sesion, r) : null;
   if (!aviso) return [];
   const presentada = fechaPe(fila?.f_presenta);
@@ -241,13 +241,22 @@ function saldos({ sesion, r, hoy, t, f01, norma, txt }: Caso): ItemControl[] {
   const tramite = leer<"liquidacion_tramite">(t.fila);
   if (f01) {
     const sinPago =
-      t.fila?.estado === "Pagada" &&
-      !dia(t.fila.f_pago) &&
+      t.estado === "Pagada" &&
+      !dia(t.fila?.f_pago) &&
       cobradoPor(cobrosContados(sesion), "Liquidación") === 0;
     if (sinPago && f01.saldo >= 0.01)
       filas.push(
         revisar(
           `Liquidación en estado «Pagada» sin «Pago del saldo» ni un cobro «Liquidación» confirmado: el F-01 todavía tiene ${f2(f01.saldo)} a favor del contratista. Registre la fecha de pago en el trámite y el cobro en Cobros, o corrija el estado`,
+          f01.saldo,
+          0,
+          "Cobros",
+        ),
+      );
+    if (t.estado === "Pagada" && f01.saldo <= -0.01)
+      filas.push(
+        revisar(
+          `Liquidación pagada, pero el F-01 todavía tiene ${f2(-f01.saldo)} a favor ${f01.aFavor}. Cuando el contratista los devuelva, regístrelos en Cobros: concepto «Liquidación», con importe negativo`,
           f01.saldo,
           0,
           "Cobros",

@@ -3,7 +3,9 @@ import { ultimoDe } from "@marevia/shared/cierres/politica";
 import { importeVisible } from "../../../common/centimos";
 import { cifra, f2 } from "../../../common/formato-num";
 import { citaIntereses } from "../../../common/regimen";
+import { interesesLegales } from "../contrato/penalidades";
 import { clave, type Lectura, leerProyecto, numero, porId } from "../filas";
+import { segun } from "../item-control";
 import { detallePorPeriodo } from "../periodos-cerrados";
 import { tasasContrato } from "../presupuesto/presupuesto-adicional-entrada";
 import { filasContratoSubp } from "./cierres-subpresupuesto";
@@ -44,7 +46,13 @@ function amortizacionSinIgv(c: CtxF01): ConceptoF01[] {
 
 function intereses(c: CtxF01): ConceptoF01[] {
   const calculado = c.valor("interesesLegales");
-  if (calculado === 0 || c.txt("liq_intereses") === "No") return [];
+  if (c.txt("liq_intereses") === "No") return [];
+  const sinTasa = interesesLegales(c.sesion).filter(({ interes }) => interes === null).length;
+  if (calculado === 0 && sinTasa === 0) return [];
+  const falta =
+    sinTasa > 0
+      ? `. Falta la tasa de interés en Proyecto: ${sinTasa} ${segun(sinTasa, "pago tardío está", "pagos tardíos están")} sin su interés`
+      : "";
   const metodo =
     c.txt("int_metodo") === "Factores acumulados"
       ? "factores acumulados del interés legal registrados"
@@ -53,7 +61,7 @@ function intereses(c: CtxF01): ConceptoF01[] {
     trasIgv({
       clave: "intereses",
       concepto: "Intereses legales por pagos tardíos",
-      base: `${citaIntereses(c.proyecto, true)} (referencial: ${metodo}; el mismo cálculo del PDF «Cálculo de penalidades e intereses»); no los genera el reajuste por regularizar`,
+      base: `${citaIntereses(c.proyecto, true)} (referencial: ${metodo}; el mismo cálculo del PDF «Cálculo de penalidades e intereses»); no los genera el reajuste por regularizar${falta}`,
       calculado,
     }),
   ];

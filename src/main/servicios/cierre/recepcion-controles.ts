@@ -114,7 +114,9 @@ function vencidos({ e, hoy, norma }: Caso): ItemControl[] {
   const articuloMora = norma("RLGCP 212.6", "RLCE 208.13");
   if (e.diasMoraSub > 0) {
     const mora = e.moraProvisional
-      ? `mora provisional al ${fechaPe(e.corteMora)}: las observaciones siguen pendientes, ${e.diasMoraSub} días después del plazo`
+      ? e.recepcion
+        ? `sin la fecha de subsanación, la mora se cuenta hasta la recepción: ${e.diasMoraSub} días después del plazo`
+        : `mora provisional al ${fechaPe(e.corteMora)}: las observaciones siguen pendientes, ${e.diasMoraSub} días después del plazo`
       : `las observaciones se subsanaron ${e.diasMoraSub} días después del plazo`;
     filas.push(
       revisar(
@@ -125,7 +127,16 @@ function vencidos({ e, hoy, norma }: Caso): ItemControl[] {
       ),
     );
   }
-  if (vencio(e.limSubsanacion) && sin("f_subsanacion")) {
+  if (e.limSubsanacion && e.recepcion && sin("f_subsanacion")) {
+    filas.push(
+      revisar(
+        `Recepción: falta la fecha en que se subsanaron las observaciones del pliego (la obra se recibió el ${fechaPe(e.recepcion)}): regístrela para contar la mora`,
+        "—",
+        "Fecha",
+        "Recepción",
+      ),
+    );
+  } else if (vencio(e.limSubsanacion) && sin("f_subsanacion")) {
     const tope = TOPE_SUBSANACION[de30225 ? "Ley 30225" : "Ley 32069"];
     filas.push(
       revisar(

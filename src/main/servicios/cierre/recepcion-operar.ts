@@ -15,7 +15,7 @@ import {
   type RespuestaConfirmable,
 } from "../operaciones";
 import { metradoFinal } from "./metrado-final";
-import { estadoRecepcion } from "./recepcion";
+import { estadoRecepcion, hastaMora } from "./recepcion";
 
 export function operarRecepcion(
   sesion: ObraSesion,
@@ -43,10 +43,7 @@ function llevarMora(sesion: ObraSesion, r: ResultadoMotor, confirmado: boolean):
     );
   const dias = e.diasMoraSub;
   if ((proyecto?.dias_mora_rec ?? 0) === dias) return hecho("Penalidades ya tiene esos días de mora.");
-  const corte = fechaPe(e.corteMora);
-  const hasta = e.moraProvisional
-    ? `mora provisional al ${corte}, pendiente de subsanación`
-    : `subsanado el ${fechaPe(e.fila?.f_subsanacion) || "—"}`;
+  const hasta = hastaMora(e);
   if (!confirmado)
     return porConfirmar(
       `Se registran ${dias} días de mora en la subsanación de observaciones (vencía el ${fechaPe(e.limSubsanacion) || "—"}; ${hasta}) en Proyecto. La penalidad por mora los suma a los de atraso, con el mismo tope (${cita(proyecto, "RLGCP 212.6 y 119.2", "RLCE 208.13 y 161")}).`,
@@ -56,9 +53,11 @@ function llevarMora(sesion: ObraSesion, r: ResultadoMotor, confirmado: boolean):
   conPermisoAcotado(sesion.db, { doc, motivo: MORA, campos: ["dias_mora_rec"] }, () =>
     sesion.guardarFilas("proyecto", [{ id: "proyecto", dias_mora_rec: dias }], MORA),
   );
-  const provisional = e.moraProvisional
-    ? ` (provisional al ${corte}; actualice mientras siga pendiente)`
-    : "";
+  const provisional = !e.moraProvisional
+    ? ""
+    : e.recepcion
+      ? " (hasta la recepción; registre la fecha de subsanación y actualice)"
+      : ` (provisional al ${fechaPe(e.corteMora)}; actualice mientras siga pendiente)`;
   return hecho(`${dias} días de mora registrados para la penalidad${provisional}.`);
 }
 

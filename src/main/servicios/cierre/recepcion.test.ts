@@ -117,6 +117,17 @@ describe("la mora en la subsanación", () => {
     expect(mora(fecha).estado).toMatchObject({ limSubsanacion: "2025-06-02", diasMoraSub, moraProvisional }),
   );
 
+  it("recibida la obra, no sigue corriendo aunque falte la fecha de subsanación", () => {
+    const fila = { ...PLIEGO, f_pliego: "2025-05-02", f_subsanacion: null, f_recepcion: "2025-06-12" };
+    const { sesion, r, estado } = abrir({}, { recepcion: [fila] });
+    expect(estado).toMatchObject({ diasMoraSub: 10, corteMora: "2025-06-12" });
+    expect(operarRecepcion(sesion, r, { op: "llevarMora" })).toMatchObject({
+      confirmar: expect.stringContaining(
+        "falta la fecha de subsanación: se cuenta hasta la recepción, el 12/06/2025",
+      ),
+    });
+  });
+
   it("se lleva a Penalidades con permiso documentado, y se puede quitar", () => {
     const { sesion, r } = mora("2025-06-05");
     escribir(sesion, "cierres", { per: 1, estado: "Cerrado" });

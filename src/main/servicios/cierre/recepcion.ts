@@ -7,7 +7,7 @@ import { diasEntre, fechaPe, Habiles, masMeses, venceCalendario } from "../../..
 import { claveRegimen, esPublico, regimenDe } from "../../../common/regimen";
 import { rlceAnterior162 } from "../../../common/rlce";
 import type { Fila } from "../../../common/schema/index";
-import { fielTrasRecepcion, penalidadesPorDeducir } from "../contrato/garantias";
+import { fielTrasRecepcion, penalidadesPorDeducir } from "../contrato/garantias-fiel";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
 import { type Lectura, leer, leerProyecto, numero, type Proyecto, proyectoDe } from "../filas";
@@ -35,7 +35,7 @@ export interface PlazosRecepcion {
   /** Cómo se redondeó el décimo; vacío si no tenía fracción. */
   criterioSub: string;
   diasMoraSub: number;
-  /** Las observaciones siguen pendientes: los días corren. */
+  /** Sin fecha de subsanación: los días corren hasta que se reciba la obra. */
   moraProvisional: boolean;
   corteMora: string;
   recepcion: string | null;
@@ -58,6 +58,14 @@ interface ObservacionesRecepcion {
 
 export const AVISO_PEN_SIN_DEDUCIR = (monto: unknown): string =>
   `no procede todavía: hay ${f2(monto)} de penalidades aplicadas sin deducir de las valorizaciones, y la devolución del 5 % es la reducción del RLGCP 183.2 a («siempre que las penalidades aplicadas a ese hito hayan sido deducidas de las valorizaciones»; 183.3, modificado por el D.S. 001-2026-EF)`;
+
+/** Hasta cuándo se contó la mora en la subsanación. */
+export function hastaMora({ fila, moraProvisional, recepcion, corteMora }: PlazosRecepcion): string {
+  if (!moraProvisional) return `subsanado el ${fechaPe(fila?.f_subsanacion) || "—"}`;
+  return recepcion
+    ? `falta la fecha de subsanación: se cuenta hasta la recepción, el ${fechaPe(corteMora)}`
+    : `mora provisional al ${fechaPe(corteMora)}, pendiente de subsanación`;
+}
 
 // ——— Plazos ———
 
@@ -127,9 +135,8 @@ export function estadoRecepcion(
       ? venceCalendario(observada, subsanar.plazoSub, habiles)
       : null;
   const subsanada = fechaDe("f_subsanacion");
-  const corteMora = subsanada || hoy;
-
   const recepcion = fechaDe("f_recepcion") || null;
+  const corteMora = subsanada || (recepcion && recepcion < hoy ? recepcion : hoy);
   const obs = observaciones(sesion);
   const aceptacion = fechaDe("f_aceptacion");
   return {

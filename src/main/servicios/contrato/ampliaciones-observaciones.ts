@@ -128,6 +128,10 @@ export function estadoDeAmpliacion(
       `Aviso: venció el plazo del supervisor (${fechaPe(limSup)}); la entidad resuelve sin su opinión (${segun("RLGCP 200.1 c", "RLCE 198.3")})`,
     ],
     [
+      enTramite && !a.solicitud && limSol && hoy > limSol,
+      `Vencido el ${fechaPe(limSol)}: no se presentó la solicitud dentro de su plazo`,
+    ],
+    [
       enTramite && !a.solicitud,
       limSol ? `Pendiente: la solicitud vence el ${fechaPe(limSol)}` : "Pendiente: solicitud",
     ],

@@ -192,6 +192,18 @@ describe("lo que se observa de una ampliación", () => {
       {},
       "Revisar: documente la causal, las fechas y la resolución",
     ],
+    [
+      {
+        ...APROBADA,
+        estado: "En trámite",
+        f_solicitud: null,
+        resolucion: null,
+        res_fecha: null,
+        dias_apr: null,
+      },
+      {},
+      "Vencido el 05/08/2026: no se presentó la solicitud dentro de su plazo",
+    ],
     // La marca deja de pedir lo que ya está.
     [{ ...APROBADA, sust: "Ampliación sin detalle" }, {}, "OK"],
   ])("%#", (fila, tablas, texto) => {
@@ -265,6 +277,13 @@ describe("el plazo calculado", () => {
       difiere: true,
       termino: "2026-05-22",
     });
+  });
+
+  it("anulada la reducción que se aplicó, falta devolver sus días", () => {
+    const modif_docs = [{ tipo: "Reducción", plazo_dias: 10, res_fecha: "2026-04-01", estado: "Anulado" }];
+    const obra = (plazo_vigente: number) => plazo({ plazo: plazo_vigente }, { modif_docs } as Tablas);
+    expect(obra(80)).toMatchObject({ calculado: 90, difiere: true });
+    expect(obra(90).difiere).toBe(false);
   });
 
   it("sin plazo original solo hay término mientras nada lo cambie", () => {

@@ -133,6 +133,8 @@ export const plazoCalculado = porEscritura((sesion: Lectura, hoy: string): Plazo
   const suspAplicada = Math.max(0, Math.trunc(monto("dias_susp")));
   // Un plazo subido a mano se documenta antes de reducirlo.
   const porReducir = reducciones > 0 && proyecto === original;
+  // Más corto que el calculado: se anuló lo que lo redujo.
+  const acortado = proyecto !== null && calculado !== null && proyecto < calculado;
   return {
     original,
     ampliaciones,
@@ -141,7 +143,7 @@ export const plazoCalculado = porEscritura((sesion: Lectura, hoy: string): Plazo
     proyecto,
     registradas,
     termino: terminoDe(inicio, vigente, suspensiones) || null,
-    difiere: (registradas > 0 || porReducir) && calculado !== null && calculado !== proyecto,
+    difiere: (registradas > 0 || porReducir || acortado) && calculado !== null && calculado !== proyecto,
     suspension,
     suspAplicada,
     suspEnCurso: estadoSuspensiones(sesion, hoy).filter(({ enCurso }) => enCurso).length,

@@ -275,7 +275,7 @@ describe("lo que se dice del plazo", () => {
       filas: [{ cod: "AP-01", cuenta: 30, lim_sol: null }],
       suspensiones: [{ dias: 10, hasta: "2024-05-29" }],
       mgg: [{ monto: null }],
-      comprobantes: [{ reconocido: null, est: "" }],
+      comprobantes: [{ reconocido: null, est: "Revisar: no hay ningún documento X registrado" }],
       regimen: "Ley 32069",
       termino: "2024-05-31",
       atraso: { activa: false },

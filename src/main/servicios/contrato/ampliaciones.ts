@@ -5,7 +5,7 @@ import { fechaPe } from "../../../common/plazos-habiles";
 import { cita } from "../../../common/regimen";
 import { NP } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import { type Lectura, leerProyecto, numero, porId, texto } from "../filas";
+import { clave, type Lectura, leerProyecto, numero, porId, texto } from "../filas";
 import { informar, plural, revisar } from "../item-control";
 import { estadoAmpliaciones, estadoSuspensiones, plazoCalculado } from "./ampliaciones-plazos";
 import { claveDePlazos } from "./ampliaciones-tramite";
@@ -49,7 +49,7 @@ function plazoSinAplicar({ sesion, hoy, obra }: Marco): ItemControl[] {
     );
   // Una reducción aplicada ya explica la diferencia.
   const subido = original !== null && proyecto !== null && proyecto !== original && proyecto !== calculado;
-  if (p.registradas === 0 && subido)
+  if (p.registradas === 0 && subido && !p.difiere)
     filas.push(
       revisar(
         `El plazo vigente (${proyecto} días) es distinto del original (${original}) y no hay ampliaciones registradas: registre cada ampliación con su resolución (o use «Registrar la diferencia como ampliación sin detalle»)`,
@@ -185,6 +185,7 @@ export function vistaAmpliaciones(sesion: Lectura, r: ResultadoMotor, hoy: strin
   const calculados = calculoMgg(sesion, hoy, r);
   const documentos = porId(calculados);
   const comprobantes = porId(calculados.flatMap(m => m.comprobantes));
+  const codigos = new Set(calculados.map(({ cod }) => clave(cod)));
   const { fin, diasAtraso, culminacion } = r.config;
   return {
     filas: db.listado("ampliaciones").map(fila => {
@@ -197,7 +198,11 @@ export function vistaAmpliaciones(sesion: Lectura, r: ResultadoMotor, hoy: strin
       return { ...fila, factor, ggvd, referencia, acreditado, monto, est };
     }),
     comprobantes: db.listado("mgg_comprobantes").map(fila => {
-      const { reconocido = null, est = "" } = comprobantes.get(fila.id) ?? {};
+      const suelto = texto(fila.mgg) !== "" && !codigos.has(clave(fila.mgg));
+      const {
+        reconocido = null,
+        est = suelto ? `Revisar: no hay ningún documento ${fila.mgg} registrado` : "",
+      } = comprobantes.get(fila.id) ?? {};
       return { ...fila, reconocido, est };
     }),
     suspensiones: db.listado("suspensiones").map(fila => {

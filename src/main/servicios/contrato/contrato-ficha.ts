@@ -225,7 +225,7 @@ function controlesModificaciones(
   hoy: string,
 ): ItemControl[] {
   const simbolo = simboloMoneda(proyecto);
-  const items = aumentosGarantia(sesion, r)
+  const items = aumentosGarantia(sesion, r, hoy)
     .filter(({ cumplido }) => !cumplido)
     .map(a =>
       (hoy > a.limite ? revisar : informar)(

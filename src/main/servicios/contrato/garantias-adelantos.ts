@@ -41,9 +41,16 @@ const conIgv = (monto: number, igv: number): number => centimos(monto * (1 + igv
 export const igvDelAdelanto = ({ igv, ad_con_igv }: Proyecto): number =>
   ad_con_igv === "No" ? 0 : Math.max(0, igv ?? 0);
 
-const numerosDe = (garantia: unknown): string[] => texto(garantia).split(/[,;/]/).map(clave).filter(Boolean);
+/** Una barra separa dos garantías, salvo que sea parte del número de una. */
+const numerosDe = (garantia: unknown, registradas: ReadonlySet<string>): string[] =>
+  texto(garantia)
+    .split(/[,;]/)
+    .flatMap(numero => (registradas.has(clave(numero)) ? numero : numero.split("/")))
+    .map(clave)
+    .filter(Boolean);
 
 function entregasDe({ db }: Lectura, proyecto: Proyecto, { tipo, campo, fecha }: TipoAdelanto): Entrega[] {
+  const garantias = new Set(db.listado("garantias").map(garantia => clave(garantia.numero)));
   const registradas = db
     .listado("adelantos")
     .filter(fila => fila.tipo === tipo && (fila.monto ?? 0) > 0)
@@ -51,7 +58,7 @@ function entregasDe({ db }: Lectura, proyecto: Proyecto, { tipo, campo, fecha }:
       numero: texto(fila.numero),
       fecha: texto(fila.fecha),
       monto: fila.monto!,
-      nombradas: numerosDe(fila.garantia),
+      nombradas: numerosDe(fila.garantia, garantias),
     }))
     .sort((a, b) => (a.fecha < b.fecha ? -1 : Number(a.fecha > b.fecha)));
   const enProyecto = numero(proyecto[campo]) ?? 0;

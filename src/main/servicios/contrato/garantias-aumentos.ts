@@ -5,7 +5,7 @@ import { centimos } from "../../../common/centimos";
 import { Habiles } from "../../../common/plazos-habiles";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { sumaDeGarantias } from "./garantias-adelantos";
-import { esVigente, garantiasVigentes } from "./garantias-vigentes";
+import { fianzasDeFiel, fielExigido } from "./garantias-fiel";
 import { incidenciaModificaciones } from "./incidencia";
 import { dia } from "./observar";
 import { retieneGarantia } from "./retencion-garantia";
@@ -27,7 +27,7 @@ export interface AumentoGarantia {
   cita: string;
 }
 
-export function aumentosGarantia(sesion: Lectura, r: ResultadoMotor): AumentoGarantia[] {
+export function aumentosGarantia(sesion: Lectura, r: ResultadoMotor, hoy: string): AumentoGarantia[] {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const regimen = claveRegimen(proyecto);
   const original = numero(r.presupuesto.original.tot);
@@ -54,12 +54,9 @@ export function aumentosGarantia(sesion: Lectura, r: ResultadoMotor): AumentoGar
     .filter(({ aumento }) => aumento > 0)
     .sort((a, b) => (`${a.fecha}|${a.doc}` < `${b.fecha}|${b.doc}` ? -1 : 1));
 
-  const cubierto = sumaDeGarantias(
-    garantiasVigentes(sesion).filter(
-      garantia =>
-        garantia.tipo === "Fiel cumplimiento" && garantia.forma !== "Retención" && esVigente(garantia),
-    ),
-  );
+  const cubierto = sumaDeGarantias(fianzasDeFiel(sesion, hoy));
+  // Recibida la obra se debe menos de lo que pidió cada aumento.
+  const debido = fielExigido(sesion, r) ?? Number.POSITIVE_INFINITY;
   let acumulado = original;
   return aumentos.map(documento => {
     acumulado = centimos(acumulado + documento.aumento);
@@ -70,7 +67,7 @@ export function aumentosGarantia(sesion: Lectura, r: ResultadoMotor): AumentoGar
       exigido,
       limite: habiles.sumar(documento.fecha, dias),
       dias,
-      cumplido: cubierto + 0.005 >= exigido,
+      cumplido: cubierto + 0.005 >= Math.min(exigido, debido),
       cita: cita(proyecto, "RLGCP 117.1 y 117.4", "RLCE 205.15"),
     };
   });

@@ -7,7 +7,7 @@ import { concederPermiso } from "../../db/permisos";
 import { cerrarObra } from "../../puente/obra-cerrada-de-prueba";
 import { escribir, obraVacia } from "../presupuesto-de-prueba";
 import { resultadoDePrueba } from "../resultado-de-prueba";
-import { estadoGarantias, fielCumplimientoVigente, montosExigidos } from "./garantias";
+import { estadoGarantias, fielCumplimientoVigente, montosExigidos, vistaGarantias } from "./garantias";
 import { coberturaAdelantos } from "./garantias-adelantos";
 import { aumentosGarantia } from "./garantias-aumentos";
 import * as incidencia from "./incidencia";
@@ -133,6 +133,30 @@ describe("el fiel cumplimiento", () => {
     expect(estadoGarantias(obra({}, { garantias: [garantia] }), resultado(), HOY)[0]!.est).toBe(est),
   );
 
+  it("dos garantías que juntas alcanzan cubren lo exigido y el aumento; la renovación nombra la que no existe", () => {
+    const carta = (numero: string, monto: number) => ({
+      ...{ tipo: "Fiel cumplimiento", forma: "Carta fianza", numero, monto, vence: "2026-12-31" },
+    });
+    const estados = (segunda: number) =>
+      estadoGarantias(
+        obra({}, { garantias: [carta("G-1", 90_000), carta("G-2", segunda)] }),
+        resultado(),
+        HOY,
+      ).map(({ est, diferencia }) => [est, diferencia]);
+    expect(estados(10_000)).toEqual([
+      ["OK", 0],
+      ["OK", 0],
+    ]);
+    const juntas = "Revisar: las 2 garantías vigentes suman 95,000.00, menos que lo exigido (100,000.00)";
+    expect(estados(5000)).toEqual([
+      [juntas, -5000],
+      [juntas, -5000],
+    ]);
+    const renovacion = { garantia: "G-11", monto: 5, vence: "2026-12-31" };
+    const s = obra({}, { garantias: [carta("G-1", 5)], garantia_renov: [renovacion] });
+    expect(vistaGarantias(s, resultado(), HOY).renovaciones[0]!.est).toContain("N° G-11");
+  });
+
   it("suma las cartas vigentes y lo retenido sin devolver", () => {
     const s = obra(
       { ret: 0.1, ret_modo: "Garantía prorrateada (Ley 32069)" },
@@ -168,7 +192,7 @@ it("cada adicional aprobado aumenta la garantía, menos su deductivo", () => {
     ],
   } as never);
   const aumentos = (proyecto: Campos) =>
-    aumentosGarantia(obra(proyecto), resultado()).map(a => [a.doc, a.garantia, a.exigido, a.limite]);
+    aumentosGarantia(obra(proyecto), resultado(), HOY).map(a => [a.doc, a.garantia, a.exigido, a.limite]);
   // Con el Jueves y el Viernes Santo.
   expect(aumentos({})).toEqual([
     ["AD-01", 3000, 103_000, "2026-04-17"],

@@ -1,11 +1,11 @@
 // Las garantías del contrato: cuánto exige cada una, en qué estado está y qué cubre el fiel cumplimiento.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cita, claveRegimen, esPublico } from "@marevia/shared/regimen";
+import { cita, esPublico } from "@marevia/shared/regimen";
 import { centimos } from "../../../common/centimos";
 import { cifra, f2 } from "../../../common/formato-num";
 import { diasEntre, esFecha, fechaPe, masMeses, sumarDias } from "../../../common/plazos-habiles";
 import type { Opcion } from "../../../common/schema/index";
-import { type Lectura, numero, type Proyecto, porId, porResultado, proyectoDe, texto } from "../filas";
+import { clave, type Lectura, type Proyecto, porId, porResultado, proyectoDe, texto } from "../filas";
 import {
   type CoberturaAdelanto,
   coberturaAdelantos,
@@ -15,6 +15,7 @@ import {
   sumaDeGarantias,
 } from "./garantias-adelantos";
 import { aumentosGarantia } from "./garantias-aumentos";
+import { fianzasDeFiel, fielExigido, garantiasDeFiel } from "./garantias-fiel";
 import { esVigente, type GarantiaVigente, garantiasVigentes } from "./garantias-vigentes";
 import { dia, enDias, observar, porEscritura } from "./observar";
 import { estadoOferta } from "./oferta";
@@ -25,42 +26,9 @@ type TipoGarantia = Opcion<"garantias", "tipo">;
 /** Desde cuántos días antes se avisa que vence una garantía. */
 const DIAS_POR_VENCER = 15;
 
-// ——— Después de la recepción ———
-
-export function fechaRecepcion({ db }: Lectura): string | null {
-  const filas = db.listado("recepcion");
-  const ultima = filas.findLast(({ parcial }) => parcial !== "Sí") ?? filas.at(-1);
-  return dia(ultima?.f_recepcion) || null;
-}
-
-export function penalidadesPorDeducir({ liquidacion: { penalidades } }: ResultadoMotor): number {
-  const monto = centimos(numero(penalidades?.porDescontar) ?? 0);
-  return monto > 0.005 ? monto : 0;
-}
-
-/** Recibida la obra, la garantía baja a la mitad; null mientras no corresponda. */
-export const fielTrasRecepcion = (
-  obra: Proyecto | null,
-  total: number | null,
-  porDeducir: number,
-): number | null =>
-  claveRegimen(obra) === "Ley 32069" && total !== null && total > 0 && porDeducir <= 0.005
-    ? centimos(total * 0.05)
-    : null;
-
 // ——— Lo exigido ———
 
 type MontosExigidos = Record<TipoGarantia, number | null>;
-
-function fielExigido(sesion: Lectura, r: ResultadoMotor): number | null {
-  const { original, vigente } = r.presupuesto;
-  const total = numero(vigente.tot);
-  const recibida = fechaRecepcion(sesion) !== null;
-  const reducido = recibida ? fielTrasRecepcion(proyectoDe(sesion), total, penalidadesPorDeducir(r)) : null;
-  const modificado = sesion.db.listado("modificaciones").some(({ estado }) => estado === "Aprobado");
-  const base = modificado ? total : numero(original.tot);
-  return reducido ?? (base === null ? null : centimos(base * 0.1));
-}
 
 export const montosExigidos = porResultado(
   (sesion: Lectura, r: ResultadoMotor): MontosExigidos => ({
@@ -106,6 +74,8 @@ export const estadoGarantias = porEscritura(
     const proyecto: Proyecto = proyectoDe(sesion) ?? {};
     const exigidos = montosExigidos(sesion, r);
     const coberturas = coberturaAdelantos(sesion, r, hoy);
+    const fieles = garantiasDeFiel(sesion, hoy);
+    const sumaFiel = sumaDeGarantias(fieles);
     const guardadas = porId(sesion.db.listado("garantias"));
     const cita3Meses = cita(proyecto, "RLGCP 113.3", "RLCE 153.2");
 
@@ -122,6 +92,7 @@ export const estadoGarantias = porEscritura(
         (cobertura?.garantias.length ?? 0) > 1
           ? `las ${cobertura!.garantias.length} garantías vigentes de este adelanto suman ${f2(cobertura!.cubierto)}, menos que lo exigido (${f2(pendiente)})`
           : `monto menor que el exigido (${f2(pendiente)})`;
+      const deFiel = tipo === "Fiel cumplimiento" && vigente;
       const porVencer = (limite: number) => vigente && dias !== null && dias <= limite;
       const aviso = `Aviso: vence en ${enDias(dias ?? 0)}`;
       const est = observar([
@@ -134,8 +105,8 @@ export const estadoGarantias = porEscritura(
         ],
         [sumaInsuficiente, `Revisar: ${suman}: ${razonGarantiaAdelanto(proyecto, cobertura?.igv ?? 0)}`],
         [
-          vigente && !cobertura && monto !== null && exigido !== null && monto + 0.005 < exigido,
-          `Revisar: monto menor que el exigido (${cifra(exigido ?? 0, 2, 3)})`,
+          deFiel && monto !== null && exigido !== null && sumaFiel + 0.005 < exigido,
+          `Revisar: ${fieles.length > 1 ? `las ${fieles.length} garantías vigentes suman ${f2(sumaFiel)}, menos que lo exigido` : "monto menor que el exigido"} (${cifra(exigido ?? 0, 2, 3)})`,
         ],
         [pendiente > 0.005 && porVencer(DIAS_POR_VENCER_ADELANTO), aviso],
         [porVencer(DIAS_POR_VENCER), aviso],
@@ -143,7 +114,7 @@ export const estadoGarantias = porEscritura(
       return {
         ...garantia,
         ...{ exigido, dias, est },
-        diferencia: diferenciaDe(monto, exigido, cobertura),
+        diferencia: diferenciaDe(deFiel ? sumaFiel : monto, exigido, cobertura),
         ...(sumaInsuficiente && { sumaInsuficiente }),
       };
     });
@@ -163,12 +134,8 @@ export interface FielVigente {
 }
 
 export function fielCumplimientoVigente(sesion: Lectura, r: ResultadoMotor, hoy: string): FielVigente {
-  const registradas = garantiasVigentes(sesion).filter(
-    ({ tipo, estado }) => tipo === "Fiel cumplimiento" && (!estado || estado === "Vigente"),
-  );
-  const fianzas = registradas.filter(
-    ({ forma, vence }) => forma !== "Retención" && (!esFecha(vence) || dia(vence) >= hoy),
-  );
+  const registradas = garantiasDeFiel(sesion, hoy);
+  const fianzas = fianzasDeFiel(sesion, hoy);
   const montoFianzas = sumaDeGarantias(fianzas);
   const retencion = estadoRetencion(sesion, r);
   const porRetencion =
@@ -189,19 +156,26 @@ export function fielCumplimientoVigente(sesion: Lectura, r: ResultadoMotor, hoy:
 
 // ——— La vista ———
 
-export const vistaGarantias = (sesion: Lectura, r: ResultadoMotor, hoy: string) => ({
-  filas: estadoGarantias(sesion, r, hoy),
-  exigidos: montosExigidos(sesion, r),
-  oferta: estadoOferta(sesion, r),
-  renovaciones: sesion.db.listado("garantia_renov").map(fila => ({
-    ...fila,
-    est: observar([
-      [!texto(fila.garantia), "Falta: N° de la garantía que renueva"],
-      [fila.monto === null, "Falta: monto; sin él la renovación no cuenta"],
-      [!esFecha(fila.vence), "Falta: vencimiento; sin él la renovación no cuenta"],
-    ]),
-  })),
-  aumentos: aumentosGarantia(sesion, r),
-  retencion: estadoRetencion(sesion, r),
-  fiel: fielCumplimientoVigente(sesion, r, hoy),
-});
+export const vistaGarantias = (sesion: Lectura, r: ResultadoMotor, hoy: string) => {
+  const registradas = new Set(sesion.db.listado("garantias").map(fila => clave(fila.numero)));
+  return {
+    filas: estadoGarantias(sesion, r, hoy),
+    exigidos: montosExigidos(sesion, r),
+    oferta: estadoOferta(sesion, r),
+    renovaciones: sesion.db.listado("garantia_renov").map(fila => ({
+      ...fila,
+      est: observar([
+        [!texto(fila.garantia), "Falta: N° de la garantía que renueva"],
+        [
+          !registradas.has(clave(fila.garantia)),
+          `Revisar: no hay ninguna garantía N° ${texto(fila.garantia)} registrada; así no renueva nada`,
+        ],
+        [fila.monto === null, "Falta: monto; sin él la renovación no cuenta"],
+        [!esFecha(fila.vence), "Falta: vencimiento; sin él la renovación no cuenta"],
+      ]),
+    })),
+    aumentos: aumentosGarantia(sesion, r, hoy),
+    retencion: estadoRetencion(sesion, r),
+    fiel: fielCumplimientoVigente(sesion, r, hoy),
+  };
+};

@@ -14,7 +14,7 @@ import type { ObraDb } from "../../db/obra-db";
 import { armarInput } from "../entrada";
 import { clave, deCodigo, proyectoDe, texto } from "../filas";
 import { verificarAprobacionCompleta } from "./aprobacion-completa";
-import { fechaRecepcion } from "./garantias";
+import { fechaRecepcion } from "./garantias-fiel";
 import { type IncidenciaContrato, incidenciaModificaciones } from "./incidencia";
 import {
   type DocumentoModificacion,

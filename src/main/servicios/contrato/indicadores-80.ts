@@ -2,7 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
-import { leerSnapshot, versionesVigentes } from "./programa-versiones";
+import { leerSnapshot, reprogramadaDesde, versionesVigentes } from "./programa-versiones";
 
 export const BASE80_VALORIZACION = "Valorización sin IGV";
 export const BASE80_CD = "Costo directo";
@@ -57,11 +57,13 @@ export function indicadores80(sesion: Lectura, r: ResultadoMotor, otraBase?: Bas
   const { acelerado } = versionesVigentes(sesion);
   const congelado = acelerado && leerSnapshot(acelerado);
   const rigeDesde = acelerado?.desde ?? 1;
+  const reprogramada = reprogramadaDesde(sesion);
   let valorizado = 0;
   let cdAcelerado = 0;
-  return r.calendario.map(({ per, mes, cdpa, cdea, v }) => {
+  return r.calendario.map(({ per, mes, estado, cde, cdpa, cdea, v }) => {
     valorizado = r2(valorizado + (numero(v) ?? 0));
-    cdAcelerado = r2(cdAcelerado + (numero(congelado?.cd[per - 1]) ?? 0));
+    const comoSeEjecuto = per < reprogramada && estado === "Cerrado";
+    cdAcelerado = r2(cdAcelerado + (numero(comoSeEjecuto ? cde : congelado?.cd[per - 1]) ?? 0));
     const [cdProg, cdEjec] = [numero(cdpa), numero(cdea)];
     const cdProgAcel = congelado && per >= rigeDesde ? cdAcelerado : null;
     const ejec = base === BASE80_CD || cdEjec === null ? cdEjec : valorizado;

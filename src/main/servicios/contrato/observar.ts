@@ -19,7 +19,7 @@ export type Reglas = readonly (readonly [cumple: unknown, texto: string])[];
 
 export const observar = (reglas: Reglas): string => reglas.find(([cumple]) => cumple)?.[1] ?? "OK";
 
-export const conFalta = (estado: string): boolean => /^(Falta|Revisar)/.test(estado);
+export const conFalta = (estado: string): boolean => /^(Falta|Revisar|Vencido)/.test(estado);
 export const conAviso = (estado: string): boolean => estado.startsWith("Aviso");
 
 /** Lo piden varias vistas y controles tras cada cambio: se calcula una vez por escritura y argumentos. */

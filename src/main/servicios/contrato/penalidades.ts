@@ -9,6 +9,7 @@ import { simboloMoneda } from "../../../common/moneda";
 import { esFecha } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
 import { valorOMotivo } from "../../../common/valor-motivo";
+import { cobrosConVencimiento } from "../ejecucion/plazos-valorizacion";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { observar } from "./observar";
 import { esPorUit, montoPenalidad, uitDe } from "./penalidades-montos";
@@ -208,7 +209,7 @@ const periodosPenalizados = ({ calendario, cierre }: ResultadoMotor) =>
 
 /** De los cobros que se pagaron después de su vencimiento. */
 export const interesesLegales = (sesion: Lectura): readonly FilaInteresLegal[] =>
-  interesesLegalesDetalle(proyectoDe(sesion) ?? {}, sesion.db.listado("cobros"));
+  interesesLegalesDetalle(proyectoDe(sesion) ?? {}, cobrosConVencimiento(sesion));
 
 export function vistaPenalidades(sesion: Lectura, r: ResultadoMotor) {
   const proyecto = proyectoDe(sesion);

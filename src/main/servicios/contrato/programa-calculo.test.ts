@@ -80,9 +80,9 @@ it("una partida en dos tramos es una sola fila del programa", () => {
 });
 
 it("las cuotas del pie suman la de lo acumulado y los meses suman la obra", () => {
-  const pie = pieCaov([{ montos: [100.05, 100.05] }], 2, 1000, 100, 0, 0.18);
+  const pie = pieCaov([{ montos: [100.05, 100.05] }], 2, { cd: 1000, gg: 100, ut: 0 }, 0.18);
   expect(pie.ggM).toEqual([10.01, 10]);
   expect(pie.totM.reduce((a, b) => a + b, 0)).toBeCloseTo(pie.totalObra, 9);
   expect(pie.acumM.at(-1)).toBe(pie.totalObra);
-  expect(pieCaov([], 1, 0, 0, 0, 0)).toMatchObject({ totalObra: 0, ggR: 0 });
+  expect(pieCaov([], 1, { cd: 0, gg: 0, ut: 0 }, 0)).toMatchObject({ totalObra: 0, ggR: 0 });
 });

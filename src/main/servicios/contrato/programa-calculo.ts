@@ -3,6 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { memorizar } from "@marevia/shared/memorizar";
 import { cuotasVisibles, importeVisible, sumaVisible } from "../../../common/centimos";
 import type { Fila, NombreTabla } from "../../../common/schema/index";
+import { filasContratoSubp } from "../cierre/cierres-subpresupuesto";
 import { clave, type Lectura, numero, porId, texto } from "../filas";
 
 type Listado<T extends NombreTabla> = readonly Readonly<Fila<T>>[];
@@ -62,7 +63,7 @@ export function filasCaov(sesion: Lectura, r: ResultadoMotor, np: number): FilaC
     const montos = cod === "" ? undefined : programado.get(cod);
     if (!montos) return [];
     const calculada = calculadas.get(fila.id);
-    const subp = subpresupuestos.get(cod);
+    const subp = subpresupuestos.get(cod) || texto(fila.subp);
     return {
       cod: texto(fila.cod),
       item: texto(fila.item),
@@ -94,13 +95,10 @@ export interface PieCaov {
   utR: number;
 }
 
-/** `cd`, `gg` y `ut` son los del contrato vigente: de ellos salen las tasas. */
 export function pieCaov(
   filas: readonly Pick<FilaCaov, "montos">[],
   np: number,
-  cd: number,
-  gg: number,
-  ut: number,
+  { cd, gg, ut }: BasesCaov,
   tasaIgv: number,
 ): PieCaov {
   const [ggR, utR] = cd === 0 ? [0, 0] : [gg / cd, ut / cd];
@@ -117,13 +115,32 @@ export function pieCaov(
   return { cdM, ggM, utM, subM, igvM, totM, acumM, totalObra: sumaVisible(totM), ggR, utR };
 }
 
-/** El pie de toda la obra. */
-export function pieDelContrato(
-  filas: readonly Pick<FilaCaov, "montos">[],
-  np: number,
-  { presupuesto: { vigente } }: ResultadoMotor,
-  tasaIgv: number | null,
-): PieCaov {
-  const monto = (clave: "cd" | "gg" | "ut") => numero(vigente[clave]) ?? 0;
-  return pieCaov(filas, np, monto("cd"), monto("gg"), monto("ut"), tasaIgv ?? 0);
+/** Lo que da las tasas de un pie. */
+export interface BasesCaov {
+  cd: number;
+  gg: number;
+  ut: number;
+}
+
+export const basesDelContrato = ({ presupuesto: { vigente } }: ResultadoMotor): BasesCaov => {
+  const monto = (clave: keyof BasesCaov) => numero(vigente[clave]) ?? 0;
+  return { cd: monto("cd"), gg: monto("gg"), ut: monto("ut") };
+};
+
+/** Las de un subpresupuesto o un adicional: las de sus partidas, cada una con sus tasas. */
+export function basesDeParte(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  filas: readonly Pick<FilaCaov, "cod" | "mvig">[],
+): BasesCaov {
+  const contrato = filasContratoSubp(sesion, r);
+  const bases = { cd: 0, gg: 0, ut: 0 };
+  for (const { cod, mvig } of filas) {
+    const { tg, tu, mm, pu } = contrato.get(clave(cod))!;
+    const cd = mvig ?? 0;
+    bases.cd += cd;
+    bases.gg += (cd - importeVisible(mm * pu)) * tg;
+    bases.ut += cd * tu;
+  }
+  return { cd: importeVisible(bases.cd), gg: importeVisible(bases.gg), ut: importeVisible(bases.ut) };
 }

@@ -1,6 +1,7 @@
 // Lo que la Revisión dice del programa: si está al día, con qué versión se controla y la regla del 80 %.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { esAcelerado, seAprobo, seReprogramaDesde } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
 import { r2 } from "@marevia/shared/round";
 import { cifra, f2 } from "../../../common/formato-num";
@@ -9,7 +10,8 @@ import { cita, claveRegimen, esPublico, ordenAcelerado } from "../../../common/r
 import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
-import { topeHorizonte } from "../horizonte";
+import { periodosDelReporte, topeHorizonte } from "../horizonte";
+import { sumar } from "../indices/regularizaciones";
 import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 import { estadoAmpliaciones, estadoSuspensiones } from "./ampliaciones-plazos";
@@ -28,9 +30,9 @@ import { reglaActualizacion, totalOriginal } from "./programa-actualizacion";
 import {
   claveTramos,
   elegirVigentes,
-  esAcelerado,
   leerSnapshot,
   programaCongelado,
+  programaEntero,
   type VersionPrograma,
   versionesVigentes,
 } from "./programa-versiones";
@@ -84,11 +86,22 @@ function margenDelReparto({ sesion: { db }, r, hayCierres }: Marco): number {
     .reduce((suma, { id }) => suma + (numero(tramos.get(id)?.mvig) ?? 0) * MEDIA_CENTESIMA, 0);
 }
 
+/** Lo programado en toda la obra. */
+function acumuladoAlTermino({ proyecto, r, versiones }: Marco): number | null {
+  const np = topeHorizonte(r, r.config.np, null);
+  const acumulado = np === null ? null : numero(r.calendario[np - 1]?.cdpa);
+  if (np === null || acumulado === null) return null;
+  if (seReprogramaDesde(proyecto, versiones) > 0) return programaEntero(r);
+  // En una obra atrasada, un adicional se programa en el mes en que va.
+  const hasta = periodosDelReporte(r, np);
+  if (hasta <= np) return acumulado;
+  return r2(acumulado + sumar(r.programa.flatMap(({ p }) => p.slice(np, hasta)).map(numero)));
+}
+
 function programadoTotal(m: Marco): ItemControl[] {
   const { r, congelado } = m;
   const cd = numero(r.presupuesto.vigente.cd);
-  const np = topeHorizonte(r, r.config.np, null);
-  const acumulado = np === null ? null : numero(r.calendario[np - 1]?.cdpa);
+  const acumulado = acumuladoAlTermino(m);
   if (m.sesion.db.contar("programa") === 0 || cd === null || acumulado === null) return [];
   const difiere = (de: number, margen = 0) => Math.abs(acumulado - de) > 0.01 + margen + 1e-9;
   if (!difiere(cd) || !difiere(cd + redondeoDeTramos(m), margenDelReparto(m))) return [];
@@ -273,15 +286,15 @@ const tablaDistinta = ({ sesion: { db }, versiones, vigente }: Marco): ItemContr
 
 // ——— El reinicio tras una suspensión ———
 
-/** Las suspensiones que esperan que se apruebe el programa con que se reinicia la obra. */
+/** Las suspensiones sin el programa con que se reinicia la obra, que puede aprobarse antes del reinicio. */
 function suspensionesSinPrograma(sesion: Lectura, hoy: string): readonly EstadoSuspension[] {
   const reinicios = sesion.db
     .listado("programa_version")
-    .filter(({ tipo, estado }) => tipo === "Reinicio tras suspensión" && estado === "Aprobada")
+    .filter(version => version.tipo === "Reinicio tras suspensión" && seAprobo(version))
     .map(({ f_aprobacion, f_supuesto }) => dia(f_aprobacion) || dia(f_supuesto));
   return estadoSuspensiones(sesion, hoy).filter(
     ({ f_ini, f_reinicio, enCurso }) =>
-      f_ini && (enCurso || (f_reinicio && !reinicios.some(fecha => fecha >= f_reinicio))),
+      f_ini && (enCurso || (f_reinicio && !reinicios.some(fecha => fecha >= f_ini))),
   );
 }
 
@@ -301,10 +314,13 @@ const reinicioSinPrograma = ({ publica, proyecto, porReiniciar }: Marco): ItemCo
 
 // ——— El 80 % ———
 
+/** Un programa acelerado que ya se ordenó. */
+const porAprobar = (version: VersionPrograma): boolean => esAcelerado(version) && !seAprobo(version);
+
 const bajo80 = (ia: number): string => f2(porcentaje80(ia));
 
 function avanceBajo80(m: Marco): ItemControl[] {
-  const { publica, proyecto, r, corte, alCorte, versiones, porReiniciar } = m;
+  const { publica, proyecto, r, corte, alCorte, versiones, acelerado, porReiniciar } = m;
   if (!publica || corte === null || !alCorte || !estaBajo80(alCorte.ia)) return [];
   const x = bajo80(alCorte.ia!);
   const medido = `Valorizado acumulado ${x} % del programado al período ${corte} (${rotuloBase80(alCorte.base)})`;
@@ -321,7 +337,7 @@ function avanceBajo80(m: Marco): ItemControl[] {
       ),
     ];
   }
-  if (versiones.some(esAcelerado)) return [];
+  if (acelerado || versiones.some(porAprobar)) return [];
   return [
     revisar(
       `${medido}: el supervisor ordena por el cuaderno ${ordenAcelerado(proyecto)}. Registre la orden como versión «Acelerado» con la fecha del asiento`,
@@ -408,9 +424,7 @@ function aceleradoPorAprobar(version: VersionPrograma, { proyecto, habiles, hoy 
 }
 
 const aceleradosPorAprobar = (m: Marco): ItemControl[] =>
-  m.versiones
-    .filter(v => esAcelerado(v) && v.estado !== "Aprobada" && v.estado !== "Reemplazada")
-    .map(version => aceleradoPorAprobar(version, m));
+  m.versiones.filter(porAprobar).map(version => aceleradoPorAprobar(version, m));
 
 const aceleradoBajo80 = ({ publica, proyecto, acelerado, corte, alCorte }: Marco): ItemControl[] =>
   publica && acelerado && estaBajo80(alCorte?.iaAcel)

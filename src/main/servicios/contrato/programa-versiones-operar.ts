@@ -1,6 +1,7 @@
 // Guardar, aprobar y restaurar versiones del programa sin tocar lo que registraron los cierres.
 import { compute } from "@marevia/engine/compute";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { r2 } from "@marevia/shared/round";
 import { cifra } from "../../../common/formato-num";
@@ -23,7 +24,6 @@ import { dia } from "./observar";
 import {
   capturarPrograma,
   claveTramos,
-  esAcelerado,
   type InstantaneaPrograma,
   leerSnapshot,
   programaCongelado,
@@ -68,7 +68,7 @@ function guardar({ sesion, r, datos, hoy }: Operacion): RespuestaConfirmable {
     throw new ErrorUsuario(
       "Hay períodos cerrados: la versión del programa que se guarda para actualizar el Programa vigente necesita el documento que la origina (adicional, ampliación, asiento u orden). Escriba el documento y vuelva a guardar.",
     );
-  const captura = capturarPrograma(sesion, r, hoy);
+  const captura = capturarPrograma(sesion, r, hoy, tipo);
   if (captura.tramos.length === 0) throw new ErrorUsuario("El programa no tiene tramos.");
   const cod = siguienteCodigo(sesion, tipo);
   const fila = {
@@ -118,14 +118,15 @@ function aprobar(o: Operacion): RespuestaConfirmable {
   const reemplazadas = sesion.db
     .listado("programa_version")
     .filter(v => v.estado === "Aprobada" && v.id !== version.id && esAcelerado(v) === acelerado);
-  const actual = acelerado ? null : capturarPrograma(sesion, r, hoy);
+  const actual = acelerado ? null : capturarPrograma(sesion, r, hoy, version.tipo);
   if (actual?.tramos.length === 0)
     throw new ErrorUsuario(
       `La tabla Programa no tiene tramos: use «Restaurar en Programa» con la versión ${cod} antes de aprobarla.`,
     );
   const fijar = !acelerado && programaCongelado(proyectoDe(sesion));
   const ultimoCerrado = Math.max(0, ...cierresCerrados(sesion).keys());
-  const desde = acelerado ? null : (version.desde ?? ultimoCerrado + 1);
+  // Un período cerrado conserva su programa, aunque se haya escrito que rige desde él.
+  const desde = acelerado ? null : Math.max(version.desde ?? 1, ultimoCerrado + 1);
 
   if (datos.confirmado !== true) {
     const cambio = actual && claveTramos(actual.tramos) !== claveTramos(guardado.tramos);
@@ -150,8 +151,8 @@ function aprobar(o: Operacion): RespuestaConfirmable {
       estado: "Aprobada",
       f_aprobacion: fecha,
       aprobacion: version.aprobacion ?? "Expresa",
-      ...(!acelerado && { snapshot: JSON.stringify(capturarPrograma(sesion, vigente, hoy)) }),
-      ...(version.desde === null && desde !== null && { desde }),
+      ...(!acelerado && { snapshot: JSON.stringify(capturarPrograma(sesion, vigente, hoy, version.tipo)) }),
+      ...(desde !== null && { desde }),
     };
     const salen = reemplazadas.map(({ id }) => ({ id, estado: "Reemplazada" }));
     sesion.editarVarias("Programa: aprobar versión", [

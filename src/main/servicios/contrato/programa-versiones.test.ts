@@ -46,6 +46,17 @@ describe("las versiones del programa", () => {
     expect(versiones(sesion).map(({ cod }) => cod)).toEqual(["v1", "V3", "V2", "AC-1"]);
   });
 
+  it("no se aprueban en la celda, que dejaría dos vigentes", () => {
+    const sesion = abrir();
+    aprobar(sesion, guardar(sesion));
+    const id = guardar(sesion);
+    for (const estado of ["Aprobada", "Reemplazada"])
+      expect(() => sesion.guardarFilas("programa_version", [{ id, estado }])).toThrow("use «Aprobar»");
+    sesion.guardarFilas("programa_version", [{ id, estado: "Presentada" }]);
+    aprobar(sesion, id);
+    expect(versiones(sesion).map(({ estado }) => estado)).toEqual(["Reemplazada", "Aprobada"]);
+  });
+
   it("con un período cerrado piden el documento que las origina", () => {
     const sesion = abrir({}, { cierres: [{ per: 1, estado: "Cerrado" }] });
     expect(() => guardar(sesion)).toThrow("necesita el documento que la origina");
@@ -166,6 +177,40 @@ describe("la regla del 80 %", () => {
   it("durante una suspensión se pide el programa del reinicio", () => {
     const suspensiones = [{ cod: "SU-01", f_ini: "2024-03-20" }];
     expect(delAvance(100, BASE, { suspensiones })).toMatchObject([{ esperado: "Programa del reinicio" }]);
+  });
+
+  const SUSPENSION = { cod: "SU-01", f_ini: "2024-03-01", f_reinicio: "2024-03-20" };
+  const REINICIO = { cod: "V2", tipo: "Reinicio tras suspensión", f_aprobacion: "2024-03-18" };
+  const ACELERADO = { cod: "AC-1", tipo: "Acelerado (R 207)", f_aprobacion: "2024-03-20" };
+  const AMPLIADO = { cod: "V3", tipo: "Actualizado por ampliación", f_aprobacion: "2024-03-25" };
+  const aprobada = { estado: "Aprobada" };
+  const reemplazada = { estado: "Reemplazada" };
+  it.each([
+    ["con el reinicio reemplazado por otra versión", [{ ...REINICIO, ...reemplazada }], true],
+    ["con un acelerado reemplazado", [{ ...ACELERADO, ...reemplazada }], true],
+    [
+      "con un programa posterior al acelerado",
+      [
+        { ...ACELERADO, ...aprobada },
+        { ...AMPLIADO, ...aprobada },
+      ],
+      true,
+    ],
+    [
+      "con el acelerado en vigor",
+      [
+        { ...AMPLIADO, ...reemplazada, f_aprobacion: "2024-03-10" },
+        { ...ACELERADO, ...aprobada },
+      ],
+      false,
+    ],
+    ["con uno ordenado que espera su aprobación", [{ ...ACELERADO, estado: "Presentada" }], false],
+  ])("si un avance del 20 %% manda acelerar, %s", (_, conVersiones, ordena) => {
+    const suspensiones = conVersiones.some(({ tipo }) => tipo === REINICIO.tipo) ? [SUSPENSION] : [];
+    const textos = delAvance(11_000, BASE, { suspensiones, programa_version: conVersiones }).map(
+      c => c.texto,
+    );
+    expect(textos.some(texto => texto.includes("ordena por el cuaderno"))).toBe(ordena);
   });
 
   it("sin base elegida se dan las dos cifras", () => {
@@ -362,4 +407,37 @@ describe("lo que se dice del programa", () => {
     sesion.guardarFilas("programa", [{ id: a!.id, ini: 2, dur: 2 }]);
     expect(distinta()).toBe(1);
   });
+});
+
+it("en una obra atrasada, un adicional se programa en el mes en que se hace", () => {
+  const sesion = abrir({ obra_atrasada: "Sí", corte: 4, reaj_atraso: null });
+  const adicional = { cod: "X", item: "02", desc: "Muro", und: "m3", cbase: 0, pu: 100 };
+  const aprobado = { origen: "Adicional", doc: "AD-01", fecha: "2024-05-28", estado: "Aprobado", gg_ad: 0.2 };
+  const avance = {
+    ref: "AV-9",
+    fecha: "2024-06-10",
+    par: "X",
+    cant: 10,
+    estado: "Aprobado",
+    doc: "Planilla",
+  };
+  const cantidad = { num: "1", tipo: "Adicional", par: "X", cant: 10, doc: "AD-01", fecha: "2024-05-28" };
+  const indices = [1, 2].map(num => ({ num, per: 4, valor: 230 }));
+  sesion.aplicarOperacion(
+    "Adicional",
+    {
+      ...{ contrato: [{ ...adicional, ...aprobado }], avances: [avance], reajuste_indice: indices },
+      modificaciones: [{ ...cantidad, estado: "Aprobado" }],
+      programa: [{ par: "X", ini: 4, dur: 1 }],
+    },
+    {},
+  );
+  const r = compute(armarInput(sesion), { hoy: "2024-07-01" });
+  expect(r.programa.map(({ est }) => est)).toEqual(["OK", "OK", "OK"]);
+  expect(r.calendario[3]).toMatchObject({ estado: "Atraso", cde: 1000, neto: expect.any(Number) });
+  const textos = controlesPrograma(sesion, r, "2024-07-01").map(({ texto }) => texto);
+  expect(textos).not.toContainEqual(expect.stringContaining("El programado acumulado"));
+  // Un mes al que la obra no llegó sigue fuera del plazo.
+  sesion.guardarFilas("programa", [{ id: sesion.db.listado("programa").at(-1)!.id, ini: 5 }]);
+  expect(calcular(sesion).programa.at(-1)!.est).toContain("dentro del plazo vigente");
 });

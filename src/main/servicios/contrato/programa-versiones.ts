@@ -1,17 +1,20 @@
 // Las versiones del programa: qué guardó cada una y cuál rige.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import {
+  esAcelerado,
+  reprograma,
+  reprogramaciones,
+  reprogramadoDesde,
+} from "@marevia/shared/cierres/versiones-programa";
 import { esRegistro } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
+import { NP_MAX } from "@marevia/shared/periodos";
 import { r2 } from "@marevia/shared/round";
 import type { Fila } from "../../../common/schema/index";
-import { clave, type Lectura, numero, porId, texto } from "../filas";
+import { clave, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
 import { horizonte, topeHorizonte } from "../horizonte";
 
 export type VersionPrograma = Readonly<Fila<"programa_version">>;
-
-const ACELERADO = "Acelerado (R 207)";
-/** El acelerado sirve para controlar el avance, pero nunca es el programa vigente. */
-export const esAcelerado = ({ tipo }: { readonly tipo?: unknown }): boolean => texto(tipo) === ACELERADO;
 
 export const programaCongelado = (proyecto: { readonly prog_congelado?: unknown } | null): boolean =>
   texto(proyecto?.prog_congelado) === "Sí";
@@ -63,8 +66,34 @@ export function leerSnapshot(version: { readonly snapshot?: unknown }): Instanta
   return leida;
 }
 
+/**
+ * Desde qué período rige el último programa que reprogramó la obra; 0 si no hay. Una versión de ese tipo que aún no
+ * se aprueba lo hará después de todo lo cerrado.
+ */
+export function reprogramadaDesde(sesion: Lectura, porAprobar?: unknown): number {
+  if (texto(proyectoDe(sesion)?.version_calculo) !== "2") return 0;
+  if (reprograma({ tipo: porAprobar })) return Number.POSITIVE_INFINITY;
+  return reprogramadoDesde(reprogramaciones(sesion.db.listado("programa_version")), NP_MAX);
+}
+
+/** Lo que suma el programa entero, también en los períodos cerrados. */
+export const programaEntero = ({ programa }: ResultadoMotor): number =>
+  programa.reduce((suma, { mprog }) => r2(suma + (numero(mprog) ?? 0)), 0);
+
+/** Lo programado en cada período; lo cerrado antes de reprogramar la obra va como se ejecutó. */
+const costoProgramado = ({ calendario }: ResultadoMotor, desde: number): number[] =>
+  calendario.map(({ per, estado, cde, cdp }) =>
+    r2(numero(per < desde && estado === "Cerrado" ? cde : cdp) ?? 0),
+  );
+
 /** El programa como está hoy, con los montos del resultado dado. */
-export function capturarPrograma({ db }: Lectura, r: ResultadoMotor, hoy: string): InstantaneaPrograma {
+export function capturarPrograma(
+  sesion: Lectura,
+  r: ResultadoMotor,
+  hoy: string,
+  tipo: unknown,
+): InstantaneaPrograma {
+  const { db } = sesion;
   const h = horizonte(r);
   const np = topeHorizonte(r, r.config.np, h);
   const calculados = porId(r.programa);
@@ -75,12 +104,13 @@ export function capturarPrograma({ db }: Lectura, r: ResultadoMotor, hoy: string
     for (const [i, monto] of (calculados.get(id)?.p ?? []).slice(0, h).entries())
       if (typeof monto === "number") montos[i] = r2(montos[i]! + monto);
   }
-  const cd = r.calendario.map(({ cdp }) => r2(numero(cdp) ?? 0));
+  const desde = reprogramadaDesde(sesion, tipo);
+  const cd = costoProgramado(r, desde);
   return {
     tramos: filas.map(({ par, ini, dur, pct }) => ({ par: texto(par), ini, dur, pct })),
     partidas,
     cd,
-    total: r2(cd.slice(0, np).reduce((suma, monto) => suma + monto, 0)),
+    total: desde > 0 ? programaEntero(r) : r2(cd.slice(0, np).reduce((suma, monto) => suma + monto, 0)),
     np,
     capturado: hoy,
     montos: filas.map(({ id }) => numero(calculados.get(id)?.mprog)),
@@ -107,16 +137,20 @@ export interface VersionesVigentes {
   acelerado: VersionPrograma | null;
 }
 
-/** La última aprobada de cada familia; entre las de la misma fecha, la última de la tabla. */
+/**
+ * La última aprobada de cada familia; entre las de la misma fecha, la última de la tabla. El acelerado recupera el
+ * atraso frente a un programa: termina cuando se aprueba otro.
+ */
 export const elegirVigentes = memorizar((versiones: readonly VersionPrograma[]): VersionesVigentes => {
   const aprobadas = versiones
     .filter(({ estado }) => estado === "Aprobada")
     .map(version => ({ version, fecha: texto(version.f_aprobacion) }))
     .sort((a, b) => (a.fecha < b.fecha ? -1 : a.fecha > b.fecha ? 1 : a.version.ord - b.version.ord))
     .map(({ version }) => version);
+  const ultima = aprobadas.at(-1);
   return {
     vigente: aprobadas.findLast(version => !esAcelerado(version)) ?? null,
-    acelerado: aprobadas.findLast(esAcelerado) ?? null,
+    acelerado: ultima && esAcelerado(ultima) ? ultima : null,
   };
 });
 

@@ -9,6 +9,7 @@ import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { indicadores80 } from "../contrato/indicadores-80";
+import { estadoDeValorizacion } from "../estado-tramite";
 import { clave, deCodigo, type Lectura, leerProyecto, numero, type Registro, texto } from "../filas";
 import { informar, revisar, segun } from "../item-control";
 import {
@@ -121,10 +122,11 @@ function lineasDe(sesion: Lectura, { valorizacion }: ResultadoMotor, per: number
     const [pu, monto] = [numero(precio), numero(m_act) ?? 0];
     const estado = revision?.estado || "Por revisar";
     const verif = numero(revision?.cant_verif) ?? (estado === "Conforme" ? cant : null);
-    const montoVerif = verif === null || pu === null ? null : r2(verif * pu);
+    // El monto del mes es una diferencia de totales redondeados: compararlo con cantidad × precio daría un céntimo.
+    const dif = verif === null || pu === null ? null : r2((cant - verif) * pu);
     return {
-      ...{ cod, desc, und, pu, cant, monto, verif, montoVerif },
-      dif: montoVerif === null ? null : r2(monto - montoVerif),
+      ...{ cod, desc, und, pu, cant, monto, verif, dif },
+      montoVerif: dif === null ? null : r2(monto - dif),
       estado: estado as LineaSupervisor["estado"],
       obs: texto(revision?.obs),
       id: revision?.id ?? null,
@@ -219,7 +221,7 @@ function aplicarAlTramite(sesion: ObraSesion, per: number, vista: VistaSuperviso
       `Se registra en el trámite de la valorización ${per}: fecha del informe ${fechaPe(f_informe)} y monto observado ${f2(observado)} (costo directo observado ${f2(cdObservado)} con los gastos generales, la utilidad, el reajuste y el IGV del período, en proporción). El monto no cuestionado se paga en el plazo (${cita(leerProyecto(sesion).proyecto, "RLGCP 210.3 y 210.4", "RLCE 194.7 y 196.1")}).`,
     );
   const tramite = tramiteDelPeriodo(sesion, per);
-  const observada = observado > 0 && ["", "Presentada"].includes(texto(tramite?.estado));
+  const observada = observado > 0 && ["", "Borrador", "Presentada"].includes(estadoDeValorizacion(tramite));
   const fila = {
     ...(tramite ? { id: tramite.id } : { per }),
     ...{ f_informe, observado },

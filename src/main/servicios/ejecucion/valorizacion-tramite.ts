@@ -4,64 +4,21 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { cita } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { cifra } from "../../../common/formato-num";
-import {
-  esFecha,
-  fechaPe,
-  Habiles,
-  primerHabilDelMes,
-  venceCalendario,
-} from "../../../common/plazos-habiles";
+import { esFecha, fechaPe, Habiles } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { controlesMayores } from "../contrato/mayores-controles";
+import { estadoDeValorizacion } from "../estado-tramite";
 import { deCodigo, type Lectura, type Leible, leerProyecto, numero, porResultado, texto } from "../filas";
 import { informar, plural, revisar, sinGravedad } from "../item-control";
 import { hecho, operacionDesconocida, type Pedido, type RespuestaConfirmable } from "../operaciones";
 import { cierresCerrados } from "../periodos-cerrados";
 import { marcarDocumento, tramiteDelPeriodo } from "./expediente-documentos";
-import { finDeMes, mesSiguiente } from "./fin-de-mes";
+import { type Plazos, plazosDe } from "./plazos-valorizacion";
 
 type Tramite = Readonly<Fila<"val_estado">>;
 type Cobro = Readonly<Fila<"cobros">>;
-
-// ——— Plazos ———
-
-/** Fechas ISO; vacías cuando el régimen no fija el plazo o aún no empieza a correr. */
-interface Plazos {
-  limPresentacion: string;
-  limInforme: string;
-  limPago: string;
-  limRevision: string;
-}
-
-const SIN_PLAZOS: Plazos = { limPresentacion: "", limInforme: "", limPago: "", limRevision: "" };
-
-/** Ley 32069: los tres primeros días del mes siguiente. */
-const tresPrimerosDias = (fin: string, habiles: Habiles): string =>
-  venceCalendario(`${mesSiguiente(fin)}-03`, 0, habiles);
-
-/** Hasta cuándo se presenta la valorización de un período que termina ese día; vacío si no hay plazo. */
-export const limitePresentacion = ({ regimen, dias_no_habiles }: Leible<"proyecto">, fin: string): string =>
-  texto(regimen) === "Ley 32069" ? tresPrimerosDias(fin, new Habiles(dias_no_habiles)) : "";
-
-function plazosDe(regimen: string, fin: string, tramite: Tramite | null, habiles: Habiles): Plazos {
-  const siguiente = mesSiguiente(fin);
-  if (regimen === "Ley 30225")
-    return {
-      ...SIN_PLAZOS,
-      limInforme: venceCalendario(primerHabilDelMes(siguiente, habiles), 5, habiles),
-      limPago: venceCalendario(finDeMes(siguiente), 0, habiles),
-    };
-  if (regimen !== "Ley 32069") return SIN_PLAZOS;
-  const { f_presenta: presentada, f_subsana: subsanada } = tramite ?? {};
-  return {
-    limPresentacion: tresPrimerosDias(fin, habiles),
-    limInforme: esFecha(presentada) ? venceCalendario(presentada, 5, habiles) : "",
-    limPago: esFecha(presentada) ? venceCalendario(finDeMes(presentada), 0, habiles) : "",
-    limRevision: esFecha(subsanada) ? habiles.sumar(subsanada, 2) : "",
-  };
-}
 
 // ——— Lo pagado ———
 
@@ -145,7 +102,7 @@ function calcularEstados(sesion: Lectura, r: ResultadoMotor, hoy: string): Trami
       per,
       mes,
       fin,
-      estado: texto(tramite?.estado) || (cerrados.has(per) ? "Borrador" : ""),
+      estado: estadoDeValorizacion(tramite) || (cerrados.has(per) ? "Borrador" : ""),
       neto,
       observado,
       noCuestionado: neto === null ? null : r2(neto - (observado ?? 0)),
@@ -201,6 +158,7 @@ export function filasTramite(sesion: Lectura, r: ResultadoMotor, hoy: string) {
     const t = estados.get(fila.per ?? 0);
     return {
       ...fila,
+      estado: estadoDeValorizacion(fila) || null,
       lim_presentacion: t?.limPresentacion || null,
       lim_informe: t?.limInforme || null,
       lim_pago: t?.limPago || null,

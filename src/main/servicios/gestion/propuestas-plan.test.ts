@@ -72,6 +72,17 @@ it("un período cerrado conserva lo programado, y no recibe trabajo nuevo", () =
   expect(bloqueos.join()).toContain("M: la propuesta agregaría trabajo a un período cerrado.");
 });
 
+it("tras una suspensión cerrada en cero, se aplica con el programa del reinicio", () => {
+  const suspendida = {
+    cierres: tabla({ per: 1, estado: "Cerrado", cdprog: 100.1, cd: 0 }),
+    programa: tabla({ par: "M", ini: 2, dur: 1 }),
+  };
+  const versionesPrograma = tabla({ tipo: "Reinicio tras suspensión", estado: "Aprobada", desde: 2 });
+  const enAbril = [{ desde: "2026-04-06", duracion: 5 }];
+  expect(proponer(enAbril, suspendida).bloqueos.join()).toContain("importe congelado del cierre");
+  expect(proponer(enAbril, { ...suspendida, versionesPrograma }).bloqueos).toEqual([]);
+});
+
 it("los céntimos que sobran van a las fracciones mayores y, entre iguales, al primero", () => {
   const tercios = new Map([1, 2, 3].map(per => [per, 1 / 3]));
   expect([...repartirCentimos(10_000, tercios).values()]).toEqual([3334, 3333, 3333]);

@@ -4,6 +4,7 @@ import { compute } from "@marevia/engine/compute";
 import type { FilaEntrada } from "@marevia/engine/entrada";
 import type { FilaCalendario, ObraInput, ResultadoMotor, Salida } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { seReprogramaDesde } from "@marevia/shared/cierres/versiones-programa";
 import { addDays } from "@marevia/shared/dates";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { cronograma } from "@marevia/shared/gestion/cronograma";
@@ -306,7 +307,10 @@ class Propuesta {
         this.bloqueos.add(`El período cerrado ${per} cambiaría; se bloquea la aplicación.`);
       }
     }
-    for (const { per, cdprog } of this.input.cierres) {
+    const { proyecto, versionesPrograma, cierres } = this.input;
+    const reprogramada = seReprogramaDesde(proyecto, versionesPrograma);
+    for (const { per, cdprog } of cierres) {
+      if (Number(per) < reprogramada) continue;
       const montos = nuevo.programa.map(({ p }) => p[Number(per) - 1] ?? 0);
       const cuadra =
         esNumeroFinito(cdprog) &&
@@ -327,11 +331,11 @@ class Propuesta {
     const plazo = nuevo.calendario.slice(0, this.np);
     const costos = plazo.map(({ cdp }) => cdp);
     const acumulado = plazo.at(-1)?.cdpa;
-    const cuadra =
-      esNumeroFinito(acumulado) &&
+    const completa = () =>
       enCentimos(acumulado) === totalContrato &&
-      costos.every(esNumeroFinito) &&
       Math.round(sumar(costos as number[]) * 100) === totalContrato;
+    const cuadra =
+      esNumeroFinito(acumulado) && costos.every(esNumeroFinito) && (reprogramada > 0 || completa());
     if (!cuadra) {
       this.bloqueos.add(
         "El acumulado final de la curva S no coincide con el costo directo contractual. Revise cierres, tramos y plazo.",

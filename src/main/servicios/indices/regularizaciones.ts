@@ -1,10 +1,11 @@
 // De qué período cerrado viene cada regularización del reajuste y en cuáles se cobra.
 import { MEDIO_CENTIMO } from "@marevia/engine/compute/regularizaciones";
-import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import type { FilaCalendario, ResultadoMotor, Salida } from "@marevia/engine/tipos";
 import { importeVisible as r2 } from "../../../common/centimos";
 import type { Fila } from "../../../common/schema/index";
 import { type Lectura, numero, porResultado, texto } from "../filas";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
+import { partesPropias } from "./reajuste-formulas";
 
 export interface RegularizacionOrigen {
   /** Período de origen. */
@@ -15,6 +16,8 @@ export interface RegularizacionOrigen {
   tipoActual: string;
   kCierre: number | null;
   kVigente: number | null;
+  /** Los de las fórmulas que no son la del contrato. */
+  otrosK?: readonly { nombre: string; kCierre: Salida; kVigente: Salida }[];
   sugerida: number;
   registrada: number;
   /** Períodos en que se cobra: "5, 7". */
@@ -99,6 +102,7 @@ function porOrigen(sesion: Lectura, r: ResultadoMotor): readonly RegularizacionO
     const pendiente = numero(fila.rsugp);
     if (pendiente === null && propias.length === 0 && !notable(sugerida)) return [];
     const cierre = cierres.get(per);
+    const otras = partesPropias(r, per);
     const registrada =
       pendiente === null ? sumar(propias.map(({ monto }) => monto)) : r2(sugerida - pendiente);
     const cobros = propias.length > 0 ? periodosDeCobro(propias) : [...(imputacion?.get(per)?.keys() ?? [])];
@@ -110,6 +114,9 @@ function porOrigen(sesion: Lectura, r: ResultadoMotor): readonly RegularizacionO
         tipoActual: tipos.get(per) ?? "",
         kCierre: cierre?.k ?? (estaCerrado(fila) ? numero(fila.k) : null),
         kVigente: numero(fila.kvig),
+        ...(otras.length > 0 && {
+          otrosK: otras.map(({ nombre, k, kVigente }) => ({ nombre, kCierre: k, kVigente })),
+        }),
         sugerida,
         registrada,
         cobro: cobros.join(", "),

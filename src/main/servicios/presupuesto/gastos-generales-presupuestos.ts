@@ -3,9 +3,14 @@ import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraSesion } from "../../db/sesion";
-import { deCodigo, porId, proyectoDe, texto } from "../filas";
+import { deCodigo, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
-import { esSubpPropio, TIPO_SUBP_DV, todosSubpresupuestos } from "./subpresupuestos-filas";
+import {
+  esSubpPropio,
+  listaSubpresupuestos,
+  TIPO_SUBP_DV,
+  todosSubpresupuestos,
+} from "./subpresupuestos-filas";
 import { resumenSubpresupuestos } from "./subpresupuestos-resumen";
 
 export type LineaGastos = FilaObra & { tcalc: number | null; parcial: number | null; est: string };
@@ -50,7 +55,7 @@ interface Calculo {
 }
 
 function calculoExpediente(
-  sesion: ObraSesion,
+  sesion: Lectura,
   r: ResultadoMotor,
   { id, cod }: FilaObra,
   lineas: readonly FilaObra[],
@@ -67,6 +72,28 @@ function calculoExpediente(
 function calculoAdicional(sesion: ObraSesion, r: ResultadoMotor, cod: string): Calculo {
   const { cd, plazo, gastos, aprobado, enContrato } = presupuestoPropio(sesion, r, cod)!;
   return { cd, plazo, gastos, aprobado: aprobado || enContrato > 0 };
+}
+
+export interface GastosDeSubpresupuesto {
+  cod: string;
+  desc: string;
+  lineas: readonly FilaObra[];
+  gastos: DesagregadoGg;
+  /** Los que lleva el presupuesto, con la tasa del subpresupuesto. */
+  delPresupuesto: number | null;
+}
+
+/** Los subpresupuestos del expediente que tienen su propio desagregado. */
+export function gastosDeSubpresupuestos(sesion: Lectura, r: ResultadoMotor): GastosDeSubpresupuesto[] {
+  const todas = sesion.db.listado("gg_desagregado");
+  const { filas } = resumenSubpresupuestos(sesion, r);
+  return listaSubpresupuestos(sesion).flatMap(subp => {
+    const [cod, desc] = [texto(subp.cod), texto(subp.desc)];
+    const lineas = cod === "" ? [] : deCodigo(todas, "pres", cod);
+    const { gastos } = calculoExpediente(sesion, r, subp, lineas);
+    const delPresupuesto = numero(filas.find(fila => fila.id === subp.id)?.gg);
+    return gastos ? [{ cod, desc, lineas, gastos, delPresupuesto }] : [];
+  });
 }
 
 export function gastosPorPresupuesto(sesion: ObraSesion, r: ResultadoMotor): GastosDePresupuesto[] {

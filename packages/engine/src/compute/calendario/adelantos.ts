@@ -5,7 +5,14 @@ import { blank, eq, esPositivo, exigir, isnum, NAE, nb, num2, ROUND } from "../.
 import { type AdelantoMateriales, AMORT_AV_CONTRATO, AMORT_MANUAL, seDeduceAvance } from "../ctx";
 import { iamEnBasePeriodoMonomio, imrMonomio } from "../enlace-iu";
 import type { Cal, Regla } from "./cal";
-import { amortizarPorMaterial, entregados, monoIdx, saldoDe, usaIndiceDelMonomio } from "./materiales";
+import {
+  amortizarPorMaterial,
+  entregados,
+  iamDelAdelanto,
+  monoIdx,
+  saldoDe,
+  usaIndiceDelMonomio,
+} from "./materiales";
 
 export const modoMateriales = (c: Cal): Celda => {
   const { pAmort, pAmortMat } = c.ctx.P;
@@ -173,10 +180,9 @@ export const porTextoMateriales = (c: Cal): boolean => c.ctx.matUtilizado && c.c
 /** Aumento del índice del material desde que se pagó el adelanto hasta el período. */
 function alzaDelIndice(c: Cal, n: number, r: FilaMonomio, a: AdelantoMateriales | null): number {
   const { ctx } = c;
-  // Con un solo adelanto se deduce con el índice del monomio, aunque el adelanto registre uno propio.
   const iam = a
     ? iamEnBasePeriodoMonomio(ctx, r, n, a.fecha, a.iam, usaIndiceDelMonomio(c, a))
-    : iamEnBasePeriodoMonomio(ctx, r, n, ctx.P.pFAdMat, null, true);
+    : iamEnBasePeriodoMonomio(ctx, r, n, ctx.P.pFAdMat, iamDelAdelanto(ctx, r), true);
   const imr = imrMonomio(ctx, r, n);
   if (!esPositivo(iam) || !esPositivo(imr)) throw NAE;
   return imr / iam - 1;

@@ -11,7 +11,7 @@ import type {
   ManualPeriodo,
   ResultadoReajuste,
 } from "../../tipos";
-import { eq, isnum, num2, ROUND, SUM, siNumero } from "../../util/xl";
+import { eq, iferror, isnum, num2, ROUND, SUM, siNumero } from "../../util/xl";
 import { esCerradoExacto, perDe } from "../cerrados";
 import { type AdelantoMateriales, type Ctx, conReajuste } from "../ctx";
 import type { GgFijoEnPeriodo } from "../gg-fijos";
@@ -131,6 +131,20 @@ export class Cal {
 
   /** Costo directo programado de un período, sumado del programa. */
   programa = (n: number): Celda => this.#programa[n - 1] ?? 0;
+
+  /** Al medir el período `n`, lo cerrado antes de que la obra se reprogramara cuenta como se ejecutó. */
+  cuentaLoEjecutado = (per: number, n: number): boolean =>
+    per < this.ctx.reprogramadoDesde(n) && this.cerrado(per);
+
+  /**
+   * Hasta dónde llega lo programado acumulado al medir el período `n`. En una obra reprogramada, lo que se adelantó
+   * antes sigue en el programa: sin este tope se contaría dos veces.
+   */
+  topeProgramado = (n: number, programa: () => number): number =>
+    this.ctx.reprogramadoDesde(n) > 0 ? programa() : Number.POSITIVE_INFINITY;
+
+  /** Lo que suma el programa entero, también en los períodos cerrados. */
+  programaEntero = (): number => iferror(() => num2(SUM(this.#programa)), Number.POSITIVE_INFINITY);
 
   /** Suma de una columna antes del período `n`, o hasta él. */
   sumPrev(col: ColumnaCal, n: number, hastaEl = false): number {

@@ -152,6 +152,15 @@ describe("adelantos", () => {
       { amat: [12_937.5, 10_062.5, 0], dmatA: [10_350, 12_650, 0], dmat: [103.5, 632.5, 0] },
     ],
     [
+      "uno de materiales con su índice: con él se amortiza y se deduce",
+      {
+        proyecto: material,
+        monomio: { coef: 0.3, io: 80 },
+        tablas: { adelantos: [{ tipo: "Materiales", mono: 1, monto: 23_000, iam: 90 }] },
+      },
+      { amat: [11_643.75, 11_356.25, 0], dmat: [1423.13, 1892.71, 0] },
+    ],
+    [
       "dos de materiales: cada uno se deduce con su índice desde que se entrega",
       {
         tablas: {

@@ -15,6 +15,8 @@ const cargar = (montos: Montos, id: string, monto: number) => montos.set(id, (mo
 
 export interface CostosPorFormula {
   programado(n: number, formula: FormulaAdicional): number;
+  /** Lo que suma el programa entero. */
+  programaEntero(formula: FormulaAdicional): number;
   ejecutado(n: number, formula: FormulaAdicional): number;
 }
 
@@ -100,6 +102,8 @@ export function costosPorFormula(c: Cal): CostosPorFormula {
       if (entonces && entonces.v > 0) return (guardado * (entonces.ad.get(formula) ?? 0)) / entonces.v;
       return total > 0 ? (guardado * propio) / total : propio;
     },
+    programaEntero: ({ key }) =>
+      ctx.periodos.reduce((s, n) => s + (programados.get(en(n, clave(key))) ?? 0), 0),
     ejecutado(n, { key }) {
       const formula = clave(key);
       if (!c.cerrado(n)) return R2(enAvances(n, formula));

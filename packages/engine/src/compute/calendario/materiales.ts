@@ -6,7 +6,7 @@ import { clave } from "@marevia/shared/leer";
 import type { Celda, FilaCal, FilaMonomio, ResultadoReajuste } from "../../tipos";
 import { R2 } from "../../util/round";
 import { eq, exigir, isnum, NAE, num2, siNumero } from "../../util/xl";
-import { type AdelantoMateriales, periodoDesde } from "../ctx";
+import { type AdelantoMateriales, type Ctx, periodoDesde } from "../ctx";
 import { iamCrudoMonomio, ioParaAdelantoMonomio } from "../enlace-iu";
 import type { Asignacion, Cal, Regla, Reparto } from "./cal";
 
@@ -27,6 +27,12 @@ export function monoIdx<T>(rj: ResultadoReajuste, mm: Celda, f: (r: FilaMonomio)
 
 /** El índice de un adelanto: el suyo, o el del monomio si es el adelanto de la fecha del proyecto. */
 export const usaIndiceDelMonomio = (c: Cal, a: AdelantoMateriales): boolean => eq(a.fecha, c.ctx.P.pFAdMat);
+
+/** El índice que registró el único adelanto del monomio; con él se amortiza y se deduce. */
+export function iamDelAdelanto({ v2, adelantosMat }: Ctx, { num }: FilaMonomio): Celda {
+  const suyos = v2 ? adelantosMat.filter(a => a.mono === num) : [];
+  return suyos.length === 1 ? suyos[0]!.iam : null;
+}
 
 export function entregados(c: Cal, n: number): readonly AdelantoMateriales[] {
   const { adelantosMat, P } = c.ctx;
@@ -107,9 +113,7 @@ export function amortizarPorMaterial(c: Cal, f: FilaCal): number {
   if (c.ctx.matMulti) return porMaterialVarios(c, f);
   return monoIdx(c.d.rj, c.ctx.P.pMonoMat, r => {
     const utilizado = materialUtilizado(c, f, r);
-    const suyos = c.ctx.adelantosMat.filter(a => a.mono === r.num);
-    const propio = suyos.length === 1 ? suyos[0]!.iam : null;
-    const iam = positivo(iamCrudoMonomio(c.ctx, r, propio, true));
+    const iam = positivo(iamCrudoMonomio(c.ctx, r, iamDelAdelanto(c.ctx, r), true));
     const io = positivo(ioParaAdelantoMonomio(c.ctx, r, c.ctx.P.pFAdMat));
     return Math.max(0, Math.min(saldoTotal(c, "amat", f.per), R2((utilizado * iam) / io)));
   });

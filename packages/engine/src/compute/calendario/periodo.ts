@@ -16,6 +16,7 @@ import {
   NAE,
   num2,
   ROUND,
+  SUM,
   str,
   text00,
   YEAR,
@@ -68,6 +69,11 @@ export const cdp: Regla = (c, { per }) => {
   const guardado = c.cerrado(per) ? c.guardado(per, "cdprog") : null;
   if (isnum(guardado)) return guardado;
   return c.ctx.atrasoPer(per) ? 0 : c.programa(per);
+};
+
+export const cdpa: Regla = (c, { per: n }) => {
+  const acumulado = SUM(c.filas.slice(0, n).map(f => (c.cuentaLoEjecutado(f.per, n) ? f.cde : f.cdp)));
+  return Math.min(acumulado, c.topeProgramado(n, c.programaEntero));
 };
 
 const avancesPorPeriodo = (c: Cal) => ejecutadoPorPeriodo(c.ctx, c.d.avRows);
@@ -150,11 +156,7 @@ export const cr: Regla = (c, f) =>
 
 export const cra: Regla = (c, f) => (blank(f.cr) ? "" : c.sumPrev("cr", f.per, true));
 
-/** Una columna acumulada hasta el período. */
-export const acumulado =
-  (col: "cdp" | "cde"): Regla =>
-  (c, f) =>
-    c.sumPrev(col, f.per, true);
+export const cdea: Regla = (c, f) => c.sumPrev("cde", f.per, true);
 
 /** Índice de desempeño: lo ejecutado acumulado entre lo programado o lo gastado. */
 export const desempeno =

@@ -93,6 +93,7 @@ interface Serie {
   reajuste(f: FilaCal): { real: number; prog: number };
   /** Último período con programa; 0 si no hay. */
   fin: number;
+  programaEntero(): number;
 }
 
 /** Cada período se acumula muchas veces: sus montos se calculan una. */
@@ -115,6 +116,7 @@ function series(c: Cal): Serie[] {
         programado: f => num2(f.cdp),
         reajuste: f => ({ real: num2(f.reajv), prog: num2(f.rprog) }),
         fin: ultimoProgramado(c, n => costoProgramado(c, n)),
+        programaEntero: c.programaEntero,
       },
     ];
   }
@@ -130,6 +132,7 @@ function series(c: Cal): Serie[] {
         prog: R2(num2(f.rprog) - sumar(x => reajustesDeFormula(c, f, x).prog)),
       })),
       fin: ultimoProgramado(c, principal),
+      programaEntero: () => c.programaEntero() - sumar(costos.programaEntero),
     },
     ...c.formulas.map(
       (formula): Serie => ({
@@ -137,6 +140,7 @@ function series(c: Cal): Serie[] {
         programado: recordar(f => costos.programado(f.per, formula)),
         reajuste: recordar(f => reajustesDeFormula(c, f, formula)),
         fin: ultimoProgramado(c, n => costos.programado(n, formula)),
+        programaEntero: () => costos.programaEntero(formula),
       }),
     ),
   ];
@@ -149,11 +153,13 @@ function estaAtrasada(c: Cal, serie: Serie, m: number): boolean {
   let algunaVez = false;
   let ahora = false;
   let alTerminarPrograma = false;
+  const tope = c.topeProgramado(m, serie.programaEntero);
   for (const f of c.filas.slice(0, m)) {
     const valorizado = nb(f.cde);
-    if (valorizado) ejecutado = add(ejecutado, serie.ejecutado(f));
-    programado = add(programado, serie.programado(f));
-    const porDebajo = ejecutado < programado - MEDIO_CENTIMO;
+    const hecho = valorizado ? serie.ejecutado(f) : 0;
+    ejecutado = add(ejecutado, hecho);
+    programado = add(programado, c.cuentaLoEjecutado(f.per, m) ? hecho : serie.programado(f));
+    const porDebajo = ejecutado < Math.min(programado, tope) - MEDIO_CENTIMO;
     ahora = valorizado && porDebajo;
     algunaVez ||= ahora;
     if (f.per === serie.fin) alTerminarPrograma = porDebajo;
@@ -166,9 +172,12 @@ function estaAtrasada(c: Cal, serie: Serie, m: number): boolean {
 function retenidoDeSerie(c: Cal, serie: Serie, m: number): number {
   const valorizadas = c.filas.slice(0, m).filter(f => nb(f.cde));
   if (valorizadas.length === 0 || !estaAtrasada(c, serie, m)) return 0;
-  const reajustes = valorizadas.map(serie.reajuste);
-  const real = reajustes.reduce((s, r) => s + r.real, 0);
-  const prog = reajustes.reduce((s, r) => s + r.prog, 0);
+  let [real, prog] = [0, 0];
+  for (const f of valorizadas) {
+    const reajuste = serie.reajuste(f);
+    real += reajuste.real;
+    prog += c.cuentaLoEjecutado(f.per, m) ? reajuste.real : reajuste.prog;
+  }
   return Math.min(Math.max(0, ROUND(real, 2)), Math.max(0, ROUND(real - prog, 2)));
 }
 

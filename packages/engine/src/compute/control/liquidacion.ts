@@ -142,6 +142,7 @@ export function liquidacion(ctx: Ctx, d: c.DatosLiquidacion): CalcLiquidacion {
     estado: cell(() => estadoLiquidacion(ctx, d, valores)),
     firmas: { residente: pResp, supervisor: pSup },
     abiertos: c.ejecutadoAbierto(ctx, d),
+    igvRetenido: ctx.v2 ? c.igvRetenido(d) : [],
     ...(ctx.v2 && { penalidades: detallePenalidades(ctx, d) }),
     ...(Array.isArray(diferido) && { reajusteDiferido: diferido }),
   };

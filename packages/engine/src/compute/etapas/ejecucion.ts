@@ -15,6 +15,7 @@ import { conservar, conservarLista, porValor } from "../../util/memoria";
 import { cell, crit, eq, isnum, NAE, nb, num2, ROUND, type Valor } from "../../util/xl";
 import { avances } from "../avances";
 import { calendario } from "../calendario";
+import { iamDelAdelanto } from "../calendario/materiales";
 import { perDe } from "../cerrados";
 import { programa } from "../contrato";
 import { cierresControl } from "../control";
@@ -96,7 +97,7 @@ function razonMateriales(ctx: Ctx, rj: ResultadoReajuste): Valor {
   if (!ctx.matUtilizado || !isnum(pAdMat) || pAdMat <= 0) return undefined;
   const monomio = isnum(pMonoMat) ? rj.rows[Math.trunc(pMonoMat) - 1] : undefined;
   if (!monomio || !isnum(monomio.coef) || monomio.coef <= 0) return NAE;
-  const iam = iamCrudoMonomio(ctx, monomio, null, true);
+  const iam = iamCrudoMonomio(ctx, monomio, iamDelAdelanto(ctx, monomio), true);
   const io = ioParaAdelantoMonomio(ctx, monomio, pFAdMat);
   return isnum(iam) && isnum(io) && iam > 0 && io > 0 ? ROUND(iam / io, 4) : NAE;
 }

@@ -163,6 +163,7 @@ export function hojaLiquidacion(
     estado: oTxt(l.estado),
     firmas: firmas(l.firmas),
     abiertos: l.abiertos,
+    igvRetenido: l.igvRetenido,
     ...(l.penalidades && { penalidades: l.penalidades }),
     ...(l.reajusteDiferido && { reajusteDiferido: l.reajusteDiferido }),
   };

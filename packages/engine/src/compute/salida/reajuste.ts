@@ -1,32 +1,53 @@
 // La hoja de reajuste: los monomios, sus términos y el K de cada período.
+import { clave } from "@marevia/shared/leer";
 import type {
+  Celda,
   FormulaAdicional,
   FormulaAdicionalPublica,
   HojaReajuste,
   ResultadoReajuste,
   Valor,
 } from "../../tipos";
-import { cell, esPositivo, isnum, oNum, oTxt } from "../../util/xl";
+import { R2 } from "../../util/round";
+import { cell, esPositivo, isnum, oNum, oTxt, ROUND, siNumero } from "../../util/xl";
+import { leerPartesCierre } from "../bases-cierre";
+import { cierreGuardado } from "../cerrados";
 import type { Ctx } from "../ctx";
 import { reajusteDeFormula } from "../reglas-v2";
 
 const monomios = (rj: ResultadoReajuste) => rj.rows.map((r, i) => ({ num: r.num, est: oTxt(rj.est[i]) }));
 
-const formulaPublica = (ctx: Ctx, { key, rj, base }: FormulaAdicional): FormulaAdicionalPublica => ({
+/** Un mes cerrado conserva el reajuste de cada fórmula y el K con que se valorizó. */
+function reajusteCerrado(ctx: Ctx, per: number, key: string, base: number, vigente: Celda, unica: boolean) {
+  const cierre = cierreGuardado(ctx, per);
+  if (!cierre || base === 0) return null;
+  const lineas = leerPartesCierre(cierre)?.flatMap(parte => parte.lineas);
+  const guardado = unica
+    ? siNumero(cierre.rad as Celda)
+    : lineas && R2(lineas.reduce((s, l) => (clave(l.formula) === clave(key) ? s + siNumero(l.reaj) : s), 0));
+  if (guardado === undefined) return null;
+  const sinCambio = isnum(vigente) && reajusteDeFormula(base, vigente) === guardado;
+  return { reaj: guardado, k: sinCambio ? vigente : ROUND(1 + guardado / base, 3) };
+}
+
+const formulaPublica = (
+  ctx: Ctx,
+  { key, rj, base }: FormulaAdicional,
+  unica: boolean,
+): FormulaAdicionalPublica => ({
   formula: key,
   periodos: ctx.periodos.map(per => {
     const monto = cell(() => base(per));
-    return {
-      per,
-      base: oNum(monto),
-      reaj: oNum(isnum(monto) ? cell(() => reajusteDeFormula(monto, rj.kP[per - 1])) : monto),
-    };
+    const k = rj.kP[per - 1] ?? null;
+    const cerrado = isnum(monto) ? reajusteCerrado(ctx, per, key, monto, k, unica) : null;
+    const reaj = isnum(monto) ? cell(() => reajusteDeFormula(monto, k)) : monto;
+    return { per, base: oNum(monto), k: oNum(cerrado?.k ?? k), reaj: oNum(cerrado?.reaj ?? reaj) };
   }),
   monomios: monomios(rj),
   sumaCoef: oNum(rj.sumaCoef),
   estado: oTxt(rj.estado),
   terminos: rj.terms.map((t, i) => ({ num: rj.rows[i]!.num, elem: oTxt(t.elem), p: t.p.map(oNum) })),
-  k: { p: rj.kP.map(oNum) },
+  k: { iad: oNum(rj.kIad), iaav: oNum(rj.kIaav), p: rj.kP.map(oNum) },
 });
 
 export function hojaReajuste(
@@ -54,6 +75,8 @@ export function hojaReajuste(
     ...(conAvance && { kaAv: oNum(rj.kIaav) }),
     ...(ctx.v2 && { kMes: rj.kMes }),
     ...(imaImoMat !== undefined && { imaImoMat: oNum(imaImoMat) }),
-    ...(adicionales.length > 0 && { formulasAd: adicionales.map(f => formulaPublica(ctx, f)) }),
+    ...(adicionales.length > 0 && {
+      formulasAd: adicionales.map(f => formulaPublica(ctx, f, adicionales.length === 1)),
+    }),
   };
 }

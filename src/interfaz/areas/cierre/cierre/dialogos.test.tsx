@@ -11,6 +11,7 @@ const explicar = (pen: object | null, resumen: object, penAntesIgv = false) =>
           _cab: { moneda: "PEN", penAntesIgv },
           cierre: { resumen: { sub: 1000, tot: 1180, neto: 1180, ...resumen } },
           pen,
+          avisos: [],
         } as unknown as DatosCierre
       }
     />,

@@ -24,6 +24,9 @@ export function ExplicacionCierre({ datos }: { datos: DatosCierre }) {
       fija de la obra en los respaldos.{" "}
       {penalidad &&
         `Total ${importe(tot)}${retencion}, ${penalidad.rotulo.toLocaleLowerCase("es")} ${importe(penalidad.valor)}. `}
+      {datos.avisos.map(aviso => (
+        <b key={aviso}>{aviso}. </b>
+      ))}
       Neto a pagar: <b>{importe(neto)}</b>. ¿Desea continuar?
     </>
   );

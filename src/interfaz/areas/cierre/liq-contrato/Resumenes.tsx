@@ -57,7 +57,7 @@ const CONCILIACION: readonly ColumnaLectura<DatosLiquidacion["f01"]["conciliacio
 const CENTIMO = 0.01;
 export const hayDiferencia = (diferencia: number): boolean => Math.abs(diferencia) >= CENTIMO;
 
-export function Conciliacion({ datos: { f01, _cab } }: { datos: DatosLiquidacion }) {
+export function Conciliacion({ datos: { f01, _cab } }: { datos: Pick<DatosLiquidacion, "f01" | "_cab"> }) {
   const { conciliacion, diferenciaMotor, saldo } = f01;
   const diferencia = hayDiferencia(diferenciaMotor) ? ` · diferencia ${numeroOGuion(diferenciaMotor)}` : "";
   return (

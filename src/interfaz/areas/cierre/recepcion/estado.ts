@@ -57,7 +57,9 @@ function plazosPublicos(estado: Estado, diasRegistrados: number | null): Dato[] 
     hasta("Subsanar hasta", estado.limSubsanacion),
     {
       rotulo: estado.moraProvisional
-        ? `Días de mora provisional al ${fechaDmaOGuion(estado.corteMora)}`
+        ? estado.recepcion
+          ? "Días de mora hasta la recepción (falta la fecha de subsanación)"
+          : `Días de mora provisional al ${fechaDmaOGuion(estado.corteMora)}`
         : "Días de mora en la subsanación",
       valor: `${estado.diasMoraSub} (en Proyecto: ${diasRegistrados ?? 0})`,
     },

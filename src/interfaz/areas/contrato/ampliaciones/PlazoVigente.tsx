@@ -66,14 +66,14 @@ function textoAtraso({ activa, dias, culminacion }: DatosAmpliaciones["atraso"])
 export function PlazoVigente({ datos }: { datos: DatosAmpliaciones }) {
   const { plazo, termino, atraso, regimen } = datos;
   const { original, proyecto, calculado, registradas, reducciones, difiere, difiereSusp } = plazo;
-  const porReducir = reducciones > 0 && calculado !== proyecto;
-  const porAplicar = registradas > 0 || difiereSusp || porReducir;
   const sinDocumentar =
     registradas === 0 &&
     !difiere &&
     original !== null &&
     proyecto !== null &&
     proyecto + reducciones > original;
+  const cambiaPlazo = (calculado !== null || registradas > 0) && calculado !== proyecto && !sinDocumentar;
+  const porAplicar = cambiaPlazo || difiereSusp;
   return (
     <Bloque
       titulo="Plazo vigente"

@@ -1,5 +1,6 @@
 // Con períodos cerrados, el programa solo cambia dentro de una actualización. Aquí se dice si hay una en curso.
 
+import { actualizaElPrograma } from "@marevia/shared/cierres/versiones-programa";
 import { Boton } from "../../../kit/Boton";
 import { Icono } from "../../../kit/Icono";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
@@ -24,7 +25,7 @@ export const hayCerrados = ({ _cab }: DatosPrograma): boolean =>
 export function AvisoActualizacionPrograma({ datos }: { datos: DatosPrograma }) {
   const editable = usePermisoEdicion("programa_version");
   if (!hayCerrados(datos)) return null;
-  const enCurso = datos.versiones.find(({ estado }) => estado === "Borrador");
+  const enCurso = datos.versiones.find(actualizaElPrograma);
   if (enCurso) {
     return (
       <p className="banda" role="status">

@@ -2,6 +2,7 @@
 
 import { useEffect, useMemo, useState } from "react";
 import { simboloMoneda } from "../../../../common/moneda";
+import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { Bloque } from "../../../kit/Bloque";
 import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
@@ -57,8 +58,8 @@ function Mes({ fila, i, escala, simbolo }: PropsMes) {
 
 /** Las tres filas del pie: lo de cada mes, lo acumulado y qué parte del total es. */
 function pieDe(meses: DatosPrograma["calendario"]): FilaPie[] {
-  let acumulado = 0;
-  const acumulados = meses.map(({ cdp }) => (acumulado += esNumeroFinito(cdp) ? cdp : 0));
+  const acumulados = meses.map(({ cdpa }) => (esNumeroFinito(cdpa) ? cdpa : 0));
+  const acumulado = acumulados.at(-1) ?? 0;
   const avance = acumulados.map(monto => (acumulado > 0 ? monto / acumulado : 0));
   return [
     {
@@ -140,6 +141,7 @@ function Gantt({ datos }: { datos: DatosPrograma }) {
         claseFila={claseFilaTitulo}
         total={pie as Partial<Fila>[]}
       />
+      {datos.reprogramada && <p className="bloque-nota">{ACUMULADO_REPROGRAMADO}</p>}
     </Bloque>
   );
 }

@@ -136,7 +136,7 @@ const porPartida = memorizar(
       const montos = [mvig, r2(delPeriodo), m_act, r2(acumulado), m_acum];
       if (!numero(mvig) && !montos[3] && !numero(m_acum)) return [];
       for (const [i, monto] of montos.entries()) sumas[i]! += numero(monto) ?? 0;
-      const avance = pct(parteDe(m_acum, mvig), 1);
+      const avance = pct(parteDe(m_acum, mvig));
       return [[item, desc, und, ...montos.map(monto => num(monto)), avance]];
     });
     return {
@@ -155,7 +155,7 @@ const porPartida = memorizar(
         "",
         "",
         ...sumas.map(suma => num(r2(suma))),
-        pct(parteDe(sumas[4], r.presupuesto.vigente.cd), 1),
+        pct(parteDe(sumas[4], r.presupuesto.vigente.cd)),
       ],
       vacio: "Sin partidas en el contrato vigente.",
     };

@@ -30,7 +30,7 @@ const valorizados = memorizar((r: ResultadoMotor, proyecto: object): TablaInform
     filas: lineas.map(({ item, cod, desc, und, cant_ant, cant_act, cant_acum, pav, m_act }) => [
       ...[item, cod, desc, und],
       ...[cant_ant, cant_act, cant_acum].map(cantidad => num(cantidad)),
-      pct(pav, 1),
+      pct(pav),
       num(m_act),
     ]),
     total: lineas.length > 0 ? rotuloTotal(num(r.valorizacion.totales.m_act)) : undefined,

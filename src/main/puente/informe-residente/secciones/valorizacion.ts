@@ -1,6 +1,6 @@
 // Cómo se llega a lo que se paga en el período, y lo que queda por valorizar, amortizar y devolver.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
-import type { FilaCalendario } from "@marevia/engine/tipos";
+import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { etiquetasValorizacion } from "../../../../common/ka";
 import { rotuloDetraccion } from "../../../../common/moneda";
@@ -34,9 +34,16 @@ function resumen({ r, per, periodo, proyecto, simbolo }: Contexto): TablaInforme
   };
 }
 
+/** El avance, con los decimales que lleva en las demás secciones. */
+function notaDelCalculo({ valorizacion: { nota, totales } }: ResultadoMotor): string {
+  const [acumulado, vigente] = [numero(totales.m_acum), numero(totales.mvig)];
+  const avance = acumulado === null || !vigente ? "" : pct(acumulado / vigente);
+  return textoApp(nota).replace(/(?<=^Avance acumulado: )[\d.,]+%/, leido => avance || leido);
+}
+
 function notas(c: Contexto): BloqueInforme[] {
   const partes = [
-    textoApp(c.r.valorizacion.nota),
+    notaDelCalculo(c.r),
     c.cerrado && `Período ${textoCerrado(c).toLowerCase()}: cifras conservadas en el cierre.`,
   ].filter(Boolean);
   return partes.length > 0 ? [{ tipo: "nota", texto: partes.join(" ") }] : [];

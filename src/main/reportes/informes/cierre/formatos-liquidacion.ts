@@ -49,7 +49,7 @@ const siNumero = (valor: unknown, escribir: (x: number) => string): string =>
 const ESCRIBIR: Record<NonNullable<ColumnaFormato["tipo"]>, (valor: unknown) => string> = {
   num: f2,
   num3: valor => siNumero(valor, x => x.toFixed(3)),
-  num4: valor => siNumero(valor, x => cifra(x, 0, 4)),
+  num4: valor => siNumero(valor, x => cifra(x, 2, 4)),
   int: valor => String(valor ?? ""),
   fecha: valor => fechaPe(valor) || "—",
 };

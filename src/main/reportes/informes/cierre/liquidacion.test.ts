@@ -18,6 +18,7 @@ it("la liquidación no muestra el resultado del contratista, ni este lo firma el
     estado: "Conciliado",
     firmas: { residente: "Ana", supervisor: "Luis" },
     abiertos: [],
+    igvRetenido: [],
   };
   const contrato = liquidacion({ liquidacion: hoja }, "S/");
   expect(titulosDe(contrato)).toEqual(["Saldos", "Otros", "Saldos"]);

@@ -3,7 +3,8 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "@marevia/shared/regimen";
 import { esFecha } from "../../../../common/plazos-habiles";
 import { tramiteDelPeriodo } from "../../../servicios/ejecucion/expediente-documentos";
-import { estadoValorizaciones, limitePresentacion } from "../../../servicios/ejecucion/valorizacion-tramite";
+import { limitePresentacion } from "../../../servicios/ejecucion/plazos-valorizacion";
+import { estadoValorizaciones } from "../../../servicios/ejecucion/valorizacion-tramite";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 
 /** Cuándo se presenta la valorización y quiénes la firman. */

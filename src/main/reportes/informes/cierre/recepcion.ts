@@ -7,7 +7,7 @@ import { fechaPe } from "../../../../common/plazos-habiles";
 import { claveRegimen, rotuloNoPublico } from "../../../../common/regimen";
 import type { Fila } from "../../../../common/schema/index";
 import { type LineaMetradoFinal, metradoFinal } from "../../../servicios/cierre/metrado-final";
-import { estadoRecepcion, type PlazosRecepcion } from "../../../servicios/cierre/recepcion";
+import { estadoRecepcion, hastaMora, type PlazosRecepcion } from "../../../servicios/cierre/recepcion";
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import type { Cuerpo } from "../../contexto";
 import { firmasObra, firmasRoles } from "../../firmas";
@@ -80,8 +80,11 @@ function tramite(fila: NonNullable<PlazosRecepcion["fila"]>): Par[] {
 const plazoSubsanacion = ({ plazoSub, limSubsanacion, criterioSub }: PlazosRecepcion): string =>
   `${plazoSub ?? "—"} días (hasta el ${fecha(limSubsanacion)}${criterioSub && `; el décimo del plazo ${criterioSub}`})`;
 
-function mora({ limSubsanacion, moraProvisional, corteMora, diasMoraSub }: PlazosRecepcion): Par[] {
+function mora(e: PlazosRecepcion): Par[] {
+  const { limSubsanacion, moraProvisional, corteMora, diasMoraSub, recepcion } = e;
   if (!limSubsanacion) return [];
+  if (moraProvisional && recepcion)
+    return [["Mora en la subsanación", `${diasMoraSub} días · ${hastaMora(e)}`]];
   return moraProvisional
     ? [[`Mora provisional al ${fechaPe(corteMora)}`, `${diasMoraSub} días · pendiente de subsanación`]]
     : [["Mora en la subsanación", `${diasMoraSub} días`]];

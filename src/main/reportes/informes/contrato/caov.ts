@@ -4,8 +4,10 @@ import { filasFicha } from "@marevia/shared/regimen";
 import { conTitulos, titulosDe } from "../../../../common/agrupar";
 import { importeVisible, sumaVisible } from "../../../../common/centimos";
 import { porcentaje } from "../../../../common/formato-num";
+import { conImpuesto, etiquetaImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { cita, ordenAcelerado } from "../../../../common/regimen";
+import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
 import {
   base80De,
   estaBajo80,
@@ -13,12 +15,13 @@ import {
   rotuloBase80,
 } from "../../../servicios/contrato/indicadores-80";
 import {
+  basesDelContrato,
   type FilaCaov,
   filasCaov,
   type PieCaov,
-  pieDelContrato,
+  pieCaov,
 } from "../../../servicios/contrato/programa-calculo";
-import { versionesVigentes } from "../../../servicios/contrato/programa-versiones";
+import { reprogramadaDesde, versionesVigentes } from "../../../servicios/contrato/programa-versiones";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../../../servicios/filas";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
@@ -87,7 +90,7 @@ export function anexoCalendario(sesion: Lectura, r: ResultadoMotor, np: number):
       "Avance programado y valorizado (acumulados)",
       `${cabeceraContractual(sesion, r)}<table>${cabecera(AVANCE, 2)}<tbody>${filas.join("")}</tbody></table>` +
         nota(
-          `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}.`,
+          `IA: valorizado acumulado ÷ programado acumulado (${base}) del programa vigente. Si es menor que 80 %, el supervisor ordena ${ordenAcelerado(proyecto)}.${reprogramadaDesde(sesion) > 0 ? ` ${ACUMULADO_REPROGRAMADO}` : ""}`,
         ),
       "salto",
     ) + curvaS(sesion, r, np)
@@ -97,7 +100,9 @@ export function anexoCalendario(sesion: Lectura, r: ResultadoMotor, np: number):
 // ——— El calendario por partida ———
 
 export const notaCaov = ({ prog_reparto }: Proyecto, filas: readonly FilaCaov[]): string =>
-  `${sinProgramar(filas)}Montos del programa vigente (tabla Programación valorizada). GG y utilidad proporcionales al costo directo del contrato vigente; GG, utilidad e IGV se distribuyen por diferencia de acumulados redondeados al céntimo; el GG del desagregado puede repartirse de otra forma según las bases. Cada tramo se reparte ${prog_reparto === "Por días calendario" ? "según los días calendario de cada mes" : "en cuotas iguales"}.`;
+  conImpuesto(
+    `${sinProgramar(filas)}Montos del programa vigente (tabla Programación valorizada). GG y utilidad proporcionales al costo directo del contrato vigente; GG, utilidad e IGV se distribuyen por diferencia de acumulados redondeados al céntimo; el GG del desagregado puede repartirse de otra forma según las bases. Cada tramo se reparte ${prog_reparto === "Por días calendario" ? "según los días calendario de cada mes" : "en cuotas iguales"}.`,
+  );
 
 const NOMBRADAS = 5;
 
@@ -118,7 +123,7 @@ const UN_CENTIMO = 0.015;
 export const rotulosPie = ({ ggR, utR }: PieCaov, igv: number | null) => ({
   gg: `Gastos generales (${porcentaje(ggR)} del CD)`,
   ut: `Utilidad (${porcentaje(utR)} del CD)`,
-  igv: `IGV (${porcentaje(igv ?? 0, 0)})`,
+  igv: `${etiquetaImpuesto()} (${porcentaje(igv ?? 0, 0)})`,
 });
 
 const sumas = (filas: readonly FilaCaov[], np: number) => ({
@@ -173,7 +178,7 @@ export function pdfCaov(sesion: Lectura, r: ResultadoMotor, np: number): string 
 }
 
 function filasPie(caov: readonly FilaCaov[], np: number, r: ResultadoMotor, proyecto: Proyecto) {
-  const pie = pieDelContrato(caov, np, r, numero(proyecto.igv));
+  const pie = pieCaov(caov, np, basesDelContrato(r), numero(proyecto.igv) ?? 0);
   const { totM, acumM, totalObra } = pie;
   const rotulos = rotulosPie(pie, numero(proyecto.igv));
   const parte = (montos: readonly number[]) =>

@@ -172,6 +172,9 @@ const COLUMNAS_ACTA = columnas<PartidaPropia>(
   ["Acta (N° y fecha)", ({ acta }) => acta || "—"],
 );
 
+const enPorcentaje = (linea: { readonly und: unknown; readonly aporte: unknown } | undefined): unknown =>
+  linea?.und === "%MO" && typeof linea.aporte === "number" ? linea.aporte * 100 : linea?.aporte;
+
 export function seccionAnalisis({ sesion: { db }, proyecto }: CtxReporte, d: Datos): string {
   const { pp, regimen } = d;
   if (!pp)
@@ -183,7 +186,8 @@ export function seccionAnalisis({ sesion: { db }, proyecto }: CtxReporte, d: Dat
     ["Descripción", fila => linea(fila)?.desc],
     ["Und.", fila => linea(fila)?.und],
     ["Cuadrilla", ({ cuad }) => cuad, cantidad],
-    ["Cantidad", fila => linea(fila)?.aporte, cantidad],
+    // La herramienta se lee como porcentaje, igual que en los análisis del presupuesto.
+    ["Cantidad", fila => enPorcentaje(linea(fila)), cantidad],
     ["Precio", fila => linea(fila)?.precio, f2],
     ["Parcial", fila => linea(fila)?.parcial, f2],
   );

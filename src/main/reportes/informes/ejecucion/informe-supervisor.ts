@@ -23,7 +23,10 @@ export function pdfInformeSupervisor({ sesion, resultado, hoy, proyecto }: CtxRe
     "RLCE 194.7; Directiva 018-2025-OECE-CD",
     "según el contrato",
   );
+  const faltan = porRevisar(v);
+  const borrador = faltan && `<div class="borrador">BORRADOR · ${faltan} No se firma ni se presenta.</div>`;
   return [
+    borrador,
     ficha(v, proyecto),
     seccion("1. Verificación de metrados por partida", verificacion(v)),
     seccion("2. Avance frente al programa y ruta crítica", parrafo(avance(v, proyecto))),
@@ -34,11 +37,14 @@ export function pdfInformeSupervisor({ sesion, resultado, hoy, proyecto }: CtxRe
       "6. Conclusión y recomendación",
       `${parrafo([texto(v.informe?.recomendacion) || "Pendiente.", texto(v.informe?.obs)].filter(Boolean).join("\n"))}
 ${nota(`Informe del supervisor o inspector (${norma}). La lista de control técnico es una referencia: en contrata la norma no fija el contenido mínimo del informe.`)}
-${firmasObra(proyecto, { soloSupervisor: true })}`,
+${borrador}${firmasObra(proyecto, { soloSupervisor: true })}`,
       "bloque",
     ),
   ].join("");
 }
+
+const porRevisar = ({ porRevisar: n }: VistaSupervisor): string =>
+  n > 0 ? `${segun(n, "Falta revisar una partida", `Faltan revisar ${n} partidas`)}.` : "";
 
 const parrafo = (contenido: string): string => `<p style="white-space:pre-line">${esc(contenido)}</p>`;
 
@@ -79,14 +85,10 @@ function verificacion(v: VistaSupervisor): string {
   );
   const total = `<tr class="tot"><td colspan="6">Costo directo del período</td>${num(v.cd)}${num(v.cdConforme)}${num(v.cdObservado)}<td></td><td></td></tr>`;
   const cabeza = cabecera(TITULOS, 3).replace("</tr>", "<th>Estado</th><th>Observación</th></tr>");
-  const { neto, observadoNeto, porRevisar } = v;
+  const { neto, observadoNeto } = v;
   const noCuestionado = neto === null || observadoNeto === null ? null : r2(neto - observadoNeto);
-  const faltan =
-    porRevisar > 0
-      ? ` ${segun(porRevisar, "Falta revisar una partida", `Faltan revisar ${porRevisar} partidas`)}.`
-      : "";
   return `<table class="compacta">${cabeza}<tbody>${filas.join("")}${total}</tbody></table>
-${parrafo(`Monto conforme (costo directo): ${f2(v.cdConforme)} · observado: ${f2(v.cdObservado)}. Monto observado de la valorización (con GG, utilidad, reajuste e IGV del período, en proporción): ${f2(observadoNeto)}; monto no cuestionado: ${f2(noCuestionado)}.${faltan}`)}`;
+${parrafo(`Monto conforme (costo directo): ${f2(v.cdConforme)} · observado: ${f2(v.cdObservado)}. Monto observado de la valorización (con GG, utilidad, reajuste e IGV del período, en proporción): ${f2(observadoNeto)}; monto no cuestionado: ${f2(noCuestionado)}. ${porRevisar(v)}`.trim())}`;
 }
 
 function avance({ avance: { prog, ejec, ia, iaAcel }, informe }: VistaSupervisor, obra: Proyecto): string {

@@ -1,12 +1,13 @@
 // El resumen de un período, del costo directo al abono: lo llevan la valorización y su cierre.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { type FilaAjustes, lineasAjustesV2, ROTULO_RAD } from "../../../../common/ajustes-v2";
+import { type FilaAjustes, lineasAjustesV2 } from "../../../../common/ajustes-v2";
 import { conImpuesto } from "../../../../common/internacional";
 import { estadoKa, etiquetasValorizacion } from "../../../../common/ka";
 import { muestraAbono, ROTULO_ABONO, ROTULO_RETENCION_IGV } from "../../../../common/moneda";
 import { type FilaPenalidad, lineasPenalidad } from "../../../../common/penalidad-periodo";
 import { motivoFila } from "../../../../common/valor-motivo";
+import { lineasReajustePropio } from "../../../servicios/indices/reajuste-formulas";
 import { esc, n4 } from "../../pagina";
 import { conSigno } from "../../piezas";
 
@@ -79,9 +80,7 @@ export function filasResumen(r: ResultadoMotor, partes: PartesResumen): string {
       clave === "sub" && reajDif ? NOTA_DIFERIDO : "",
       linea(fila(clave, rotulo), resumen[clave], motivo, decimales),
       penalidad(clave, true),
-      clave === "reaj" && Number(periodo?.rad ?? 0) !== 0
-        ? linea({ rotulo: ROTULO_RAD }, periodo?.rad, motivo)
-        : "",
+      ...(clave === "reaj" ? lineasReajustePropio(r, periodo).map(l => linea(l, l.valor, motivo)) : []),
     ].join(""),
   );
   if (periodo && muestraAbono(periodo)) {

@@ -56,7 +56,7 @@ it("el reajuste que se paga en la liquidación se muestra como información", ()
   const filas = rotulos(imprimir({ modo: { ...modo, reajDif: true } }, { rad: 12, dav: 5 }));
   expect(filas).toContain("Deducción de reajuste por adelanto por avance (en la liquidación)");
   const reajuste = filas.indexOf("Reajuste (en la liquidación)");
-  expect(filas[reajuste + 1]).toContain("reajuste de adicionales con fórmula propia");
+  expect(filas[reajuste + 1]).toContain("con las fórmulas de subpresupuestos y adicionales");
   expect(filas[filas.indexOf("Subtotal") - 1]).toMatch(
     /^El reajuste, sus deducciones.*no entran en el subtotal\.$/,
   );

@@ -70,7 +70,7 @@ export function monomioMateriales(sesion: Lectura): MonomioMateriales {
   const llevarIam = (valor: unknown, base: BaseIu, pivote: unknown) =>
     version2 ? convertir(valor, baseAdelanto, base, pivote) : reexpresar(valor, base, pivote);
 
-  const iamUnico = indiceDelAdelantoUnico(sesion, numeroMono);
+  const iamUnico = version2 ? indiceDelAdelantoUnico(sesion, numeroMono) : null;
 
   function ponderados(m: Monomio, base: BaseIu, periodo: Indice | undefined): IndicesMaterial {
     const partes = INDICES_MONOMIO.slice(0, texto(m.iu3) ? 3 : 2);
@@ -81,8 +81,8 @@ export function monomioMateriales(sesion: Lectura): MonomioMateriales {
     return {
       imo: media(partes.map((_, i) => reexpresar(m[CAMPOS_IO[i]!], base, pivotes[i]))),
       ima:
-        media(partes.map(({ iam }, i) => llevarIam(m[iam], base, pivotes[i]))) ??
-        convertir(iamUnico, baseAdelanto, base, media(pivotes)),
+        convertir(iamUnico, baseAdelanto, base, media(pivotes)) ??
+        media(partes.map(({ iam }, i) => llevarIam(m[iam], base, pivotes[i]))),
       imr: media(partes.map(({ valor }) => periodo?.[valor] ?? null)),
     };
   }

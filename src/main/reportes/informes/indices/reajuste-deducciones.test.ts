@@ -122,7 +122,7 @@ it("un monomio ponderado usa la media de sus índices, y la necesita completa", 
       },
     );
   expect(ponderado({})).toMatchObject({ imo: 175, ima: null, imr: 185 });
-  expect(ponderado({ iam2: 204 }, 150)).toMatchObject({ ima: 178 });
-  expect(ponderado({}, 150)).toMatchObject({ ima: 150 });
+  expect(ponderado({ iam2: 204 })).toMatchObject({ ima: 178 });
+  expect(ponderado({ iam2: 204 }, 150)).toMatchObject({ ima: 150 });
   expect(ponderado({ w2: 0 }, 150)).toMatchObject({ imo: null, ima: null, imr: null });
 });

@@ -7,12 +7,14 @@ import {
   DMAT_TEXTO,
   REAJ_TIPO_INEI,
 } from "@marevia/shared/catalogo/rotulos";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../../common/centimos";
 import { decimalesK, SIN_REAJUSTE } from "../../../../common/ka";
 import { simboloMoneda } from "../../../../common/moneda";
 import type { SesionLectura } from "../../../db/lectura";
 import { leerProyecto, numero, type Proyecto } from "../../../servicios/filas";
+import { type ParteReajustada, partesPropias } from "../../../servicios/indices/reajuste-formulas";
 import { esc, n4 } from "../../pagina";
 import { deIndices, junto, nota, num, textos } from "../../piezas";
 import {
@@ -29,6 +31,8 @@ interface FilaDeduccion extends Partial<IndicesMaterial> {
   estado: string;
   k: unknown;
   adelanto: "Directo" | "Por avance" | "Para materiales";
+  /** La que da K y Ka, cuando el contrato tiene varias. */
+  conFormula?: string;
   /** Qué es el importe `a`. */
   rotuloA: string;
   a: unknown;
@@ -145,7 +149,8 @@ function comprobar({ estado }: FilaCalendario, d: unknown, recalculada: number |
 
 const comunes = ({ per, mes, estado, k }: FilaCalendario) => ({ per, mes, estado, k });
 
-function enDinero(fila: FilaCalendario, { reajuste }: ResultadoMotor, reglas: Reglas): FilaDeduccion[] {
+function enDinero(fila: FilaCalendario, r: ResultadoMotor, reglas: Reglas): FilaDeduccion[] {
+  const { reajuste } = r;
   const { version2, inei, literal, sobreCd } = reglas;
   const factor = factorCd(fila, reglas);
   const porCd = sobreCd ? POR_CD : "";
@@ -165,7 +170,7 @@ function enDinero(fila: FilaCalendario, { reajuste }: ResultadoMotor, reglas: Re
   ] as const;
   return adelantos
     .filter(({ a, d }) => conValor(a) || conValor(d))
-    .map(({ adelanto, nombre, a, ka, d }) => {
+    .flatMap(({ adelanto, nombre, ...monto }) => {
       const [metodo, formula] = inei
         ? [
             "Factores del INEI (R.J. del INEI, art. 5): el adelanto en dinero se reajusta solo por la mano de obra",
@@ -177,14 +182,48 @@ function enDinero(fila: FilaCalendario, { reajuste }: ResultadoMotor, reglas: Re
               `A·(K − 1)${porCd}`,
             ]
           : [`Con el K del adelanto ${nombre} (Ka)`, `A·(K/Ka − 1)${porCd}`];
-      const recalculada = inei ? null : deduccion(a, fila.k, literal ? 1 : ka, factor);
-      return {
+      const recalcular = ({ a, k, ka }: MontoDeducido) =>
+        inei ? null : deduccion(a, k, literal ? 1 : ka, factor);
+      const campoKa = adelanto === "Directo" ? "kaDir" : "kaAv";
+      const partes = inei
+        ? []
+        : partesPropias(r, fila.per).filter(p => literal || numero(p[campoKa]) !== null);
+      return separar({ ...monto, k: fila.k }, partes, fila, reglas, campoKa, recalcular).map(parte => ({
         ...comunes(fila),
-        ...{ adelanto, rotuloA: AMORTIZACION, a, d, metodo, formula },
-        ka: literal ? "No se usa" : ka,
-        comprobacion: comprobar(fila, d, recalculada),
-      };
+        ...{ adelanto, rotuloA: AMORTIZACION, metodo, formula },
+        ...parte,
+        ka: literal ? "No se usa" : parte.ka,
+        comprobacion: comprobar(fila, parte.d, recalcular(parte)),
+      }));
     });
+}
+
+interface MontoDeducido {
+  a: unknown;
+  k: unknown;
+  ka: unknown;
+  d: unknown;
+  conFormula?: string;
+}
+
+/** Cada fórmula deduce su parte de la amortización, en proporción a lo que reajusta; la del contrato, el resto. */
+function separar(
+  total: MontoDeducido,
+  partes: readonly ParteReajustada[],
+  { v, cde }: FilaCalendario,
+  { sobreCd }: Reglas,
+  campoKa: "kaDir" | "kaAv",
+  recalcular: (monto: MontoDeducido) => number | null,
+): MontoDeducido[] {
+  const [a, d, base] = [numero(total.a), numero(total.d), numero(sobreCd ? cde : v)];
+  if (partes.length === 0 || a === null || d === null || !base) return [total];
+  const propias = partes.map((parte): MontoDeducido => {
+    const suya = { a: importeVisible((a * parte.base) / base), k: parte.k, ka: parte[campoKa], d: null };
+    return { ...suya, d: recalcular(suya), conFormula: parte.nombre };
+  });
+  const resto = (monto: number, campo: "a" | "d") =>
+    importeVisible(propias.reduce((queda, propia) => queda - (numero(propia[campo]) ?? 0), monto));
+  return [{ ...total, a: resto(a, "a"), d: resto(d, "d"), conFormula: FORMULA_CONTRATO }, ...propias];
 }
 
 interface Caso {
@@ -297,7 +336,7 @@ export function htmlDeducciones(modelo: ModeloDeducciones, proyecto: Proyecto | 
     [
       textos(f.per),
       junto(f.mes),
-      textos(f.estado, f.adelanto, f.rotuloA),
+      textos(f.estado, f.conFormula ? `${f.adelanto} · ${f.conFormula}` : f.adelanto, f.rotuloA),
       deIndices(f.a),
       deIndices(f.ka, decK),
       deIndices(f.k, decK),

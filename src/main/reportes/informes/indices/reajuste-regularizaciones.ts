@@ -1,11 +1,17 @@
 // Lo que cada período cerrado debe o ya cobró por los índices que se publicaron después.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { cita } from "@marevia/shared/regimen";
 import { decimalesK } from "../../../../common/ka";
+import { MOTIVO_FALTA_INDICE } from "../../../../common/valor-motivo";
 import type { SesionLectura } from "../../../db/lectura";
 import { numero, proyectoDe } from "../../../servicios/filas";
-import { regularizacionesPorOrigen, sumar } from "../../../servicios/indices/regularizaciones";
-import { n4 } from "../../pagina";
+import {
+  type RegularizacionOrigen,
+  regularizacionesPorOrigen,
+  sumar,
+} from "../../../servicios/indices/regularizaciones";
+import { esc, n4 } from "../../pagina";
 import { celda, deIndices, nota, num, textos } from "../../piezas";
 
 export function htmlRegularizaciones(sesion: SesionLectura, r: ResultadoMotor): string {
@@ -19,10 +25,19 @@ export function htmlRegularizaciones(sesion: SesionLectura, r: ResultadoMotor): 
     return `${intro}<p>Sin regularizaciones: ningún período cerrado tiene diferencia entre el K del cierre y el K con los índices vigentes.</p>`;
 
   const decK = decimalesK(r.config.inei === true);
+  /** El de cada fórmula, con su nombre cuando son varias. */
+  const coeficientes = (o: RegularizacionOrigen, cual: "kCierre" | "kVigente") =>
+    !o.otrosK
+      ? deIndices(o[cual], decK)
+      : celda(
+          [{ ...o, nombre: FORMULA_CONTRATO }, ...o.otrosK]
+            .map(k => `${esc(k.nombre)}: ${n4(k[cual], decK, MOTIVO_FALTA_INDICE)}`)
+            .join("<br>"),
+        );
   const filas = origenes.map(o => {
     const cobro = o.cobro === "" ? "—" : o.cobro.replace(/\d+/g, "P$&");
     const pendiente = o.pendiente === null ? celda("No se regulariza") : num(o.pendiente);
-    return `<tr>${textos(`P${o.per}`, o.mes, o.tipoCierre || "—", o.tipoActual || "—")}${deIndices(o.kCierre, decK)}${deIndices(o.kVigente, decK)}${num(o.sugerida)}${num(o.registrada)}${textos(cobro)}${pendiente}</tr>`;
+    return `<tr>${textos(`P${o.per}`, o.mes, o.tipoCierre || "—", o.tipoActual || "—")}${coeficientes(o, "kCierre")}${coeficientes(o, "kVigente")}${num(o.sugerida)}${num(o.registrada)}${textos(cobro)}${pendiente}</tr>`;
   });
   const total = (campo: "sugerida" | "registrada" | "pendiente") => num(sumar(origenes.map(o => o[campo])));
   const enLiquidacion = numero(r.liquidacion.valores.regularizacionPendiente);

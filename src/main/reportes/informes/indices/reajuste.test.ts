@@ -1,8 +1,13 @@
 import type { FormulaAdicionalPublica } from "@marevia/engine/tipos";
 import { expect, it } from "vitest";
+import { proyectoDe } from "../../../servicios/filas";
+import { calcular } from "../../../servicios/presupuesto-de-prueba";
 import { resultadoDePrueba } from "../../../servicios/resultado-de-prueba";
+import type { CtxReporte } from "../../contexto";
 import { filasDe, titulosDe } from "../../html-de-prueba";
-import { type DatosInei, type OpcionesReajuste, reajuste } from "./reajuste";
+import { obraDeTresFormulas } from "../../xlsx/obra-de-prueba";
+import { cuerpoReajuste, type DatosInei, type OpcionesReajuste, reajuste } from "./reajuste";
+import { htmlDeducciones, modeloDeducciones } from "./reajuste-deducciones";
 
 type Monomio = Parameters<typeof reajuste>[2][number];
 type Indice = Parameters<typeof reajuste>[3][number];
@@ -52,7 +57,12 @@ it.each<[string, Partial<Ka>, string[]]>([
 });
 
 it("la fórmula de un adicional empieza en su período", () => {
-  const formula = { formula: "AD-1", estado: "OK", sumaCoef: 0.5, k: { p: ["#N/A", 1.02, 1.03] } };
+  const formula = {
+    formula: "AD-1",
+    estado: "OK",
+    sumaCoef: 0.5,
+    k: { iad: null, iaav: null, p: ["#N/A", 1.02, 1.03] },
+  };
   const html = imprimir({ formula });
   expect(titulosDe(html).at(-1)).toBe("Fórmula del adicional AD-1 (RLCE 38.3) · OK");
   expect(filaDe(html, "K del adicional (al milésimo)")!.slice(1)).toEqual(["—", "1.020", "1.030"]);
@@ -73,4 +83,40 @@ it("con factores del INEI no hay fórmula, y K va al diezmilésimo", () => {
       .map(([mes]) => mes),
   ).toEqual(["2025-01", "2025-02"]);
   expect(filaDe(html, "K")).toEqual(["K", "1.0100", "No aplica", "1.0100", "Falta índice", ""]);
+});
+
+it("con sus cifras impresas se rehacen K, el reajuste de cada fórmula y lo que se deduce", () => {
+  const sesion = obraDeTresFormulas();
+  const r = calcular(sesion);
+  const contexto = { sesion, resultado: () => r, np: 2, proyecto: proyectoDe(sesion) };
+  const { cuerpo } = cuerpoReajuste(contexto as unknown as CtxReporte);
+  const filas = filasDe(cuerpo);
+  const cifra = (texto: string | undefined) => Number(texto?.replaceAll(",", ""));
+
+  // El primer mes sigue en la base de la fórmula; el índice del segundo es de enero de 2026.
+  const [mano, cemento, general] = filas.slice(1, 4);
+  const indices = filas.slice(6, 9).map(fila => fila.slice(2).map(cifra));
+  const milesimo = (x: number) => Math.round(x * 1000) / 1000;
+  const k = [5, 7].map((io, mes) => {
+    const media = (uno: number, dos: number) => uno * cifra(mano![3]) + dos * cifra(cemento![3]);
+    const arriba = media(indices[0]![mes]!, indices[1]![mes]!);
+    const primero = (cifra(mano![4]) * arriba) / media(cifra(mano![io]), cifra(cemento![io]));
+    return milesimo(primero) + milesimo((cifra(general![4]) * indices[2]![mes]!) / cifra(general![io]));
+  });
+  expect(filaDe(cuerpo, "K")!.slice(-2).map(cifra)).toEqual(k.map(milesimo));
+
+  const porFormula = filas.slice(filas.findIndex(fila => fila[2] === "Fórmula") + 1, -1);
+  expect(porFormula.map(fila => fila[2])).toEqual(["F1", "F2", "F1", "F2", "Adicional AD-01"]);
+  for (const [, , , valorizado, coeficiente, reajustado] of porFormula)
+    expect(cifra(valorizado) * (cifra(coeficiente) - 1)).toBeCloseTo(cifra(reajustado), 1);
+  const reajustes = r.calendario.slice(0, 2).reduce((suma, { reaj }) => suma + Number(reaj), 0);
+  expect(cifra(filas.at(-1)!.at(-1))).toBeCloseTo(reajustes, 2);
+
+  const deducciones = filasDe(htmlDeducciones(modeloDeducciones(sesion, r, 2), proyectoDe(sesion)));
+  expect(deducciones.slice(1, 5).map(fila => [fila[3], fila.at(-1)])).toEqual([
+    ["Directo · F1", "Del cierre"],
+    ["Directo · F2", "Del cierre"],
+    ["Directo · F1", "OK"],
+    ["Directo · F2", "OK"],
+  ]);
 });

@@ -1,13 +1,16 @@
 // El reajuste de precios: la fórmula del contrato con sus índices y su K, o los factores del INEI.
 import type { FormulaAdicionalPublica, ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { baseIuDeMes } from "@marevia/shared/iu";
 import { cita } from "@marevia/shared/regimen";
 import { type OpcionesKa, opcionesKa, tituloReajuste, usaKaMateriales } from "../../../../common/ka";
 import type { Fila } from "../../../../common/schema/index";
 import { clave, type Proyecto, texto } from "../../../servicios/filas";
+import { codigoEnBase, INDICES_MONOMIO, mesDelIndice } from "../../../servicios/indices/indices-codigos";
+import { esFormulaDeSubpresupuestos, partesReajustadas } from "../../../servicios/indices/reajuste-formulas";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { esc, fecha2 } from "../../pagina";
-import { celda, deIndices, nota, num, seccion, textos } from "../../piezas";
+import { cabecera, celda, deIndices, nota, num, seccion, textos } from "../../piezas";
 import { emDe, tablaPeriodos } from "../../tabla-ancha";
 import { textoKa } from "../ejecucion/resumen-periodo";
 
@@ -23,13 +26,13 @@ export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxReporte):
       return clave(cod) && per !== null ? [[clave(cod), per]] : [];
     }),
   );
-  const { regimen, inei_tipo: tipo, inei_area: area, fecha_ppto: fechaPpto, inei_desde: desde } = proyecto;
+  const { inei_tipo: tipo, inei_area: area, fecha_ppto: fechaPpto, inei_desde: desde } = proyecto;
   const cuerpo = reajuste(
     r,
     np,
     db.listado("reajuste_monomio"),
     db.listado("reajuste_indice"),
-    { ...opcionesKa(proyecto, db.listado("adelantos")), regimen, desdeFormula },
+    { ...proyecto, ...opcionesKa(proyecto, db.listado("adelantos")), desdeFormula },
     { factores: db.listado("factores_inei"), tipo, area, fechaPpto, desde },
   );
   const aviso = proyecto.reaj === "No" ? nota(SIN_REAJUSTE) : "";
@@ -39,7 +42,10 @@ export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxReporte):
 type Monomio = Readonly<Fila<"reajuste_monomio">>;
 type Indice = Readonly<Fila<"reajuste_indice">>;
 
-export interface OpcionesReajuste extends OpcionesKa, Pick<Proyecto, "regimen"> {
+export interface OpcionesReajuste
+  extends OpcionesKa,
+    Pick<Proyecto, "regimen">,
+    Partial<Pick<Proyecto, "base_io" | "version_calculo" | "reaj" | "reaj_base">> {
   /** Primer período de la fórmula de cada documento, por su clave. */
   desdeFormula: ReadonlyMap<string, number>;
 }
@@ -111,49 +117,169 @@ function factoresInei(
 
 // ——— Fórmula polinómica ———
 
-/** Los monomios y los índices de una fórmula; la del contrato no tiene código. */
+/** Uno de los índices de un monomio: un promedio ponderado tiene dos o tres. */
+interface IndiceDeMonomio {
+  monomio: Monomio;
+  /** El que lleva el nombre y el coeficiente del monomio. */
+  primero: boolean;
+  campos: (typeof INDICES_MONOMIO)[number];
+}
+
+const indicesDe = (monomio: Monomio): IndiceDeMonomio[] => {
+  const n = texto(monomio.iu2) === "" ? 1 : texto(monomio.iu3) === "" ? 2 : 3;
+  return INDICES_MONOMIO.slice(0, n).map((campos, i) => ({ monomio, primero: i === 0, campos }));
+};
+
+/** Los índices de los monomios de una fórmula; la del contrato no tiene código. */
 function deFormula({ monomios, indices }: Formulas, formula: string) {
   const suyo = (fila: { readonly formula: string | null }) => clave(fila.formula) === clave(formula);
-  const valores = new Map(indices.filter(suyo).map(i => [`${i.num} ${i.per}`, i.valor]));
-  const indice = (n: number | null, per: number) => valores.get(`${n} ${per}`) ?? null;
-  return { monomios: monomios.filter(suyo), indice };
+  const valores = new Map(indices.filter(suyo).map(i => [`${i.num} ${i.per}`, i]));
+  const valor = ({ monomio, campos }: IndiceDeMonomio, per: number) =>
+    valores.get(`${monomio.num} ${per}`)?.[campos.valor] ?? null;
+  return { filas: monomios.filter(suyo).flatMap(indicesDe), valor };
+}
+
+/** Períodos cuyo índice ya está en base diciembre de 2025 y la fórmula no. */
+function periodosEnlazados(r: ResultadoMotor, np: number, { base_io, version_calculo }: OpcionesReajuste) {
+  if (base_io === "2025") return [];
+  return r.calendario.slice(0, np).flatMap(({ per, ini }) => {
+    const mes = mesDelIndice(ini, version_calculo === "2");
+    return mes && baseIuDeMes(mes) === "2025" ? [per] : [];
+  });
 }
 
 function formulaPolinomica(r: ResultadoMotor, np: number, datos: Formulas): string {
-  const { monomios, indice } = deFormula(datos, "");
+  const propia = deFormula(datos, "");
   const { opciones } = datos;
-  const indices = tablaPeriodos(
-    np,
-    [{ th: "<th>N°</th>" }],
-    monomios.map(m => ({
-      fijas: `<td>${esc(m.num)}</td>`,
-      cols: Array.from({ length: np }, (_, i) => num(indice(m.num, i + 1))),
-    })),
-  );
+  const enlazados = periodosEnlazados(r, np, opciones);
   const adicionales = r.reajuste.formulasAd ?? [];
   return [
-    seccion("Fórmula", tablaFormula(r, monomios, opciones)),
-    seccion("Índices por período", indices),
+    seccion("Fórmula", tablaFormula(r, propia.filas, opciones, enlazados.length > 0)),
+    seccion("Índices por período", tablaIndices(np, propia) + comoSeCalcula(propia.filas, enlazados)),
     seccion("K por período (al milésimo)", tablaK(r, np, opciones)),
-    ...adicionales.map(formula => formulaAdicional(formula, np, datos)),
+    ...adicionales.map(formula => formulaAdicional(formula, np, datos, enlazados.length > 0)),
+    reajustePorFormula(r, np, opciones),
   ].join("");
 }
 
-const monomioHtml = (m: Monomio): string => `${textos(m.num, m.elem, m.iu)}${num(m.coef, 3)}${num(m.io)}`;
+const filasIndices = (np: number, { filas, valor }: ReturnType<typeof deFormula>) =>
+  filas.map(fila => ({
+    fijas: textos(fila.primero ? fila.monomio.num : "", fila.monomio[fila.campos.iu]),
+    cols: Array.from({ length: np }, (_, i) => num(valor(fila, i + 1))),
+  }));
+
+const tablaIndices = (np: number, formula: ReturnType<typeof deFormula>): string =>
+  tablaPeriodos(np, [{ th: "<th>N°</th>" }, { th: "<th>IU</th>" }], filasIndices(np, formula));
+
+function comoSeCalcula(filas: readonly IndiceDeMonomio[], enlazados: readonly number[]): string {
+  const ponderado = filas.some(({ primero }) => !primero)
+    ? "; con varios índices, la suma de cada uno por su peso, entre la de sus Io por su peso"
+    : "";
+  const enlace =
+    enlazados.length > 0
+      ? ` Desde el período ${enlazados[0]} los índices están en base diciembre 2025 = 100 y dividen entre el «Io en base 2025» (Io × 100 ÷ IU de diciembre de 2025; R.J. 016-2026-INEI, art. 8).`
+      : "";
+  return nota(`Término de un monomio = coeficiente × índice del período ÷ Io${ponderado}.${enlace}`);
+}
+
+/** Columnas que solo lleva la fórmula que las necesita. */
+function columnasIndice(filas: readonly IndiceDeMonomio[], enlazada: boolean) {
+  const ponderada = filas.some(({ primero }) => !primero);
+  const titulos = [
+    ...(ponderada ? ["Peso"] : []),
+    ...["Coef.", "Io"],
+    ...(enlazada ? ["IU dic. 2025", "Io en base 2025"] : []),
+  ];
+  const celdas = ({ monomio: m, primero, campos }: IndiceDeMonomio): string => {
+    const [io, enlace] = [m[campos.io], m[campos.dic25]];
+    const cod = texto(m[campos.iu]);
+    const nuevo = codigoEnBase({ iu: cod, iu25: primero ? m.iu25 : null }, "2025");
+    return [
+      textos(
+        primero ? m.num : "",
+        primero ? m.elem : "",
+        enlazada && nuevo !== cod ? `${cod} (hoy ${nuevo})` : cod,
+      ),
+      ponderada ? num(m[campos.peso], 4) : "",
+      primero ? num(m.coef, 3) : "<td></td>",
+      num(io),
+      enlazada ? num(enlace) + num(io && enlace ? (io * 100) / enlace : null, 4) : "",
+    ].join("");
+  };
+  return { titulos, celdas };
+}
+
+const cabeza = (titulos: readonly string[], final = ""): string =>
+  `<thead><tr><th>N°</th><th>Monomio</th><th>IU</th>${titulos.map(t => `<th class="n">${t}</th>`).join("")}${final}</tr></thead>`;
+
+/** Hasta el coeficiente, que lleva la suma. */
+const sumaCoeficientes = (
+  titulos: readonly string[],
+  rotulo: string,
+  suma: unknown,
+  demas: number,
+): string => {
+  const coef = titulos.indexOf("Coef.");
+  return `<tr class="tot"><td colspan="${3 + coef}">${esc(rotulo)}</td>${num(suma, 3)}<td colspan="${titulos.length - coef - 1 + demas}"></td></tr>`;
+};
+
+const CAMPOS_ADELANTO = {
+  iad: ["iad", "iad2", "iad3"],
+  iam: ["iam", "iam2", "iam3"],
+  iaav: ["iaav", "iaav2", "iaav3"],
+} as const;
 
 function tablaFormula(
   { reajuste: hoja }: ResultadoMotor,
-  monomios: readonly Monomio[],
+  filas: readonly IndiceDeMonomio[],
   { avance }: OpcionesKa,
+  enlazada: boolean,
 ) {
   const estados = new Map(hoja.monomios.map(({ num: n, est }) => [n, est]));
-  const filas = monomios.map(
-    m =>
-      `<tr>${monomioHtml(m)}${num(m.iad)}${num(m.iam)}${avance ? num(m.iaav) : ""}<td>${esc(estados.get(m.num ?? 0))}</td></tr>`,
+  const { titulos, celdas } = columnasIndice(filas, enlazada);
+  const adelantos = [
+    ["I adel. dir.", "iad"],
+    ["I adel. mat.", "iam"],
+    ...(avance ? [["I adel. avance", "iaav"] as const] : []),
+  ] as const;
+  const cuerpo = filas.map(fila => {
+    const { monomio, primero, campos } = fila;
+    const i = INDICES_MONOMIO.indexOf(campos);
+    const suyos = adelantos.map(([, campo]) => num(monomio[CAMPOS_ADELANTO[campo][i]!]));
+    return `<tr>${celdas(fila)}${suyos.join("")}<td>${primero ? esc(estados.get(monomio.num ?? 0)) : ""}</td></tr>`;
+  });
+  const todos = [...titulos, ...adelantos.map(([titulo]) => titulo)];
+  const suma = sumaCoeficientes(todos, `Suma de coeficientes · ${hoja.estado}`, hoja.sumaCoef, 1);
+  return `<table>${cabeza(todos, "<th>Estado</th>")}<tbody>${cuerpo.join("")}${suma}</tbody></table>`;
+}
+
+// ——— Lo que reajusta cada fórmula ———
+
+function reajustePorFormula(r: ResultadoMotor, np: number, { reaj, reaj_base }: OpcionesReajuste): string {
+  const soloCd = reaj_base === "Costo directo";
+  const meses = r.calendario.slice(0, np).filter(({ v }) => typeof v === "number" && v !== 0);
+  if (reaj === "No" || meses.length === 0) return "";
+  const filas = meses.flatMap(fila =>
+    partesReajustadas(r, fila, soloCd).map(parte => ({ ...parte, per: fila.per, mes: fila.mes })),
   );
-  const adelantos = ["I adel. dir.", "I adel. mat.", ...(avance ? ["I adel. avance"] : [])];
-  return `<table><thead><tr><th>N°</th><th>Monomio</th><th>IU</th>${["Coef.", "Io", ...adelantos].map(t => `<th class="n">${t}</th>`).join("")}<th>Estado</th></tr></thead>
-<tbody>${filas.join("")}<tr class="tot"><td colspan="3">Suma de coeficientes · ${esc(hoja.estado)}</td>${num(hoja.sumaCoef, 3)}<td colspan="${avance ? 5 : 4}"></td></tr></tbody></table>`;
+  const total = (campo: "base" | "reaj") => num(filas.reduce((suma, fila) => suma + fila[campo], 0));
+  const cuerpo = filas.map(
+    (f, i) =>
+      `<tr>${textos(...(f.per === filas[i - 1]?.per ? ["", ""] : [`P${f.per}`, f.mes]), f.nombre)}${num(f.base)}${deIndices(f.k, 3)}${num(f.reaj)}</tr>`,
+  );
+  const titulos = [
+    "Período",
+    "Mes",
+    "Fórmula",
+    soloCd ? "Costo directo valorizado" : "Valorizado",
+    "K",
+    "Reajuste",
+  ];
+  return seccion(
+    "Reajuste por fórmula",
+    `<table>${cabecera(titulos, 3)}<tbody>${cuerpo.join("")}<tr class="tot"><td colspan="3">Total</td>${total("base")}<td></td>${total("reaj")}</tr></tbody></table>` +
+      nota("Reajuste = valorizado × (K − 1), antes de las deducciones por adelantos."),
+  );
 }
 
 /** Una columna fija tan ancha como sus textos; los más largos se parten. */
@@ -192,50 +318,53 @@ function tablaK({ reajuste: hoja }: ResultadoMotor, np: number, opciones: Opcion
 
 // ——— Fórmulas de subpresupuestos y de adicionales ———
 
-function rotulosFormula(formula: string, obra: OpcionesReajuste): { titulo: string; base: string } {
-  if (/^F[2-8]$/.test(formula))
+function rotulosFormula(formula: string, obra: OpcionesReajuste) {
+  if (esFormulaDeSubpresupuestos(formula))
     return {
       titulo: `Fórmula ${formula} de los subpresupuestos (D.S. 011-79-VC, art. 4)`,
       base: "Io: índice a la fecha del presupuesto base (D.S. 011-79-VC, art. 2).",
+      rotuloK: `K de ${formula}`,
+      cual: `la fórmula ${formula}`,
     };
   return {
     titulo: `Fórmula del adicional ${formula} (${cita(obra, "RLGCP 209.2", "RLCE 38.3")})`,
     base: "Io: índice a la fecha del presupuesto base del contrato (Opinión OSCE 007-2024/DTN; criterio del programa mientras no se verifique la cita en la fuente oficial).",
+    rotuloK: "K del adicional",
+    cual: `la fórmula del adicional ${formula}`,
   };
 }
 
-const ROTULO_K = "K del adicional";
-
-function formulaAdicional(ad: FormulaAdicionalPublica, np: number, datos: Formulas): string {
+function formulaAdicional(
+  ad: FormulaAdicionalPublica,
+  np: number,
+  datos: Formulas,
+  enlazada: boolean,
+): string {
   const { formula, k, sumaCoef, estado } = ad;
-  const { monomios, indice } = deFormula(datos, formula);
+  const propia = deFormula(datos, formula);
   const periodos = Array.from({ length: np }, (_, i) => i + 1);
-  const conIndice = periodos.find(per => monomios.some(m => indice(m.num, per) !== null));
+  const conIndice = periodos.find(per => propia.filas.some(fila => propia.valor(fila, per) !== null));
   const desde = datos.opciones.desdeFormula.get(clave(formula)) ?? conIndice ?? 1;
   const noAplica = (per: number) => per < desde && typeof k.p[per - 1] !== "number";
 
-  const { titulo, base } = rotulosFormula(formula, datos.opciones);
+  const { titulo, base, rotuloK, cual } = rotulosFormula(formula, datos.opciones);
   const tabla = tablaPeriodos(
     np,
-    [{ th: "<th>N°</th>", textos: [ROTULO_K] }],
+    [{ th: "<th>N°</th>", textos: [rotuloK] }, { th: "<th>IU</th>" }],
     [
-      ...monomios.map(m => ({
-        fijas: `<td>${esc(m.num)}</td>`,
-        cols: periodos.map(per => num(indice(m.num, per))),
-      })),
+      ...filasIndices(np, propia),
       {
         attrs: TOTAL,
-        fijas: `<td>${ROTULO_K} (al milésimo)</td>`,
+        fijas: `<td colspan="2">${rotuloK} (al milésimo)</td>`,
         cols: coeficientes(np, k.p, 3).map((cifra, i) => (noAplica(i + 1) ? celda("—") : cifra)),
       },
     ],
   );
   const sinAplicar = periodos.some(noAplica)
-    ? nota(
-        `«—»: períodos anteriores al período ${desde}, el primero de la fórmula del adicional ${formula} (no aplica).`,
-      )
+    ? nota(`«—»: períodos anteriores al período ${desde}, el primero de ${cual} (no aplica).`)
     : "";
-  const filas = monomios.map(m => `<tr>${monomioHtml(m)}</tr>`);
-  const tablaMonomios = `<table><thead><tr><th>N°</th><th>Monomio</th><th>IU</th><th class="n">Coef.</th><th class="n">Io</th></tr></thead><tbody>${filas.join("")}<tr class="tot"><td colspan="3">Suma de coeficientes</td>${num(sumaCoef, 3)}<td></td></tr></tbody></table>`;
+  const { titulos, celdas } = columnasIndice(propia.filas, enlazada);
+  const filas = propia.filas.map(fila => `<tr>${celdas(fila)}</tr>`);
+  const tablaMonomios = `<table>${cabeza(titulos)}<tbody>${filas.join("")}${sumaCoeficientes(titulos, "Suma de coeficientes", sumaCoef, 0)}</tbody></table>`;
   return `${seccion(`${titulo} · ${estado}`, `<p>${base}</p>${tablaMonomios}`, "bloque")}<div>${tabla}${sinAplicar}</div>`;
 }

@@ -1,6 +1,8 @@
 import { expect, it } from "vitest";
+import { f2 } from "../../../../common/formato-num";
 import { calcular, escribir, obraDeMil } from "../../../servicios/presupuesto-de-prueba";
-import { filasDe } from "../../html-de-prueba";
+import { filasDe, titulosDe } from "../../html-de-prueba";
+import { obraConDecimales } from "../../xlsx/obra-de-prueba";
 import { pdfGastosGenerales } from "./gastos";
 
 it("los gastos generales se listan por tipo; una línea en % muestra su tasa y su base", () => {
@@ -36,4 +38,23 @@ it("los gastos generales se listan por tipo; una línea en % muestra su tasa y s
     ["", "Residente", "mes", "1.00", "3.00", "50 %", "40.00", "60.00"],
     ["Total de gastos generales variables", "60.00"],
   ]);
+});
+
+it("el desagregado de cada subpresupuesto va en su bloque, y el total es el del presupuesto", () => {
+  const sesion = obraConDecimales({ pie_modo: "Pie por subpresupuesto" }, [
+    { cod: "001", desc: "Estructuras", formula: "F1", gg_pct: 0.09 },
+    { cod: "002", desc: "Arquitectura", formula: "F1", gg_pct: 0.12 },
+  ]);
+  for (const { id } of sesion.db.listado("gg_desagregado"))
+    escribir(sesion, "gg_desagregado", { id, pres: "001" });
+  const r = calcular(sesion);
+  const html = pdfGastosGenerales(sesion, r);
+  const titulos = titulosDe(html);
+  expect(titulos.slice(0, 2)).toEqual([
+    "I. Gastos generales fijos · 001 Estructuras",
+    "II. Gastos generales variables · 001 Estructuras",
+  ]);
+  expect(html).not.toContain("vista previa");
+  const total = filasDe(html).find(([rotulo]) => rotulo === "Total")!;
+  expect(total.at(-1)).toBe(f2(r.presupuesto.estimado.gg));
 });

@@ -8,7 +8,7 @@ import {
   penalidadAntesDelPeriodo,
 } from "../../../../common/penalidad-periodo";
 import { ordenAcelerado } from "../../../../common/regimen";
-import { TITULOS_CALENDARIO } from "../../../../common/titulos-periodo";
+import { TITULOS_CALENDARIO, TITULOS_CIERRES } from "../../../../common/titulos-periodo";
 import {
   conMotivos,
   esErrorMotor,
@@ -51,7 +51,7 @@ const ADELANTO_POR_AVANCE: readonly ColumnaHoja[] = [
   columna("aav", 11, "num"),
   columna("dav", 11, "num"),
   { clave: "dr", titulo: "Retención reaj. por atraso", ancho: 11, tipo: "num" },
-  { clave: "rad", titulo: "Reajuste de adicionales (incluido)", ancho: 12, tipo: "num" },
+  { clave: "rad", titulo: TITULOS_CIERRES.rad, ancho: 12, tipo: "num" },
 ];
 const ABONO: readonly ColumnaHoja[] = [
   { clave: "detr", titulo: "Detracción", ancho: 11, tipo: "num" },

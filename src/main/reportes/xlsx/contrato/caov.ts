@@ -4,11 +4,15 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { r2 } from "@marevia/shared/round";
 import { conTitulos, titulosDe } from "../../../../common/agrupar";
+import { etiquetaImpuesto } from "../../../../common/internacional";
 import {
+  type BasesCaov,
+  basesDelContrato,
+  basesDeParte,
   type FilaCaov,
   filasCaov,
   type PieCaov,
-  pieDelContrato,
+  pieCaov,
 } from "../../../servicios/contrato/programa-calculo";
 import { versionesVigentes } from "../../../servicios/contrato/programa-versiones";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
@@ -39,11 +43,13 @@ interface Parte {
   nombre: string;
   titulo: string;
   filas: readonly FilaCaov[];
+  /** Sin ellas, las de todo el contrato. */
+  bases?: BasesCaov;
 }
 
 const DE_SUBPRESUPUESTO = /^F[1-8]$/;
 
-function partesDe(lectura: Lectura, caov: readonly FilaCaov[]): Parte[] {
+function partesDe(lectura: Lectura, r: ResultadoMotor, caov: readonly FilaCaov[]): Parte[] {
   const formulas = new Set(
     lectura.db
       .listado("reajuste_monomio")
@@ -63,12 +69,13 @@ function partesDe(lectura: Lectura, caov: readonly FilaCaov[]): Parte[] {
       const filas = caov.filter(fila => clave(fila.subp) === clave(cod) && !esPropia(fila));
       if (filas.length === 0) return [];
       const titulo = `CAOV · Subpresupuesto ${texto(cod)} ${texto(desc)} (fórmula ${texto(formula) || "F1"})`;
-      return { nombre: `CAOV ${texto(cod)}`, titulo, filas };
+      return { nombre: `CAOV ${texto(cod)}`, titulo, filas, bases: basesDeParte(lectura, r, filas) };
     }),
     ...[...propias].map(([doc, filas]) => ({
       nombre: `CAOV ${doc}`,
       titulo: `CAOV · Adicional ${doc} (fórmula propia)`,
       filas,
+      bases: basesDeParte(lectura, r, filas),
     })),
   ];
 }
@@ -92,7 +99,7 @@ export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): v
   const totales = ["mvig", ...meses.map(mes => mes.clave), "prog"];
   const [primero, ultimo] = [letraDe(FIJAS.length + 1), letraDe(FIJAS.length + n)];
 
-  for (const { nombre, titulo, filas } of partesDe(lectura, filasCaov(lectura, r, n))) {
+  for (const { nombre, titulo, filas, bases } of partesDe(lectura, r, filasCaov(lectura, r, n))) {
     const registros = filas.map(fila => ({
       ...fila,
       ...Object.fromEntries(fila.montos.map((monto, i) => [`m${i}`, monto === 0 ? null : monto])),
@@ -112,7 +119,7 @@ export function libroCaov({ libro, lectura, resultado, ident, np }: CtxLibro): v
                 productoVisible(cvig, pu) === mvig && { mvig: fx(`ROUND(D${fila}*E${fila},2)`, mvig) }),
             },
     });
-    escribirPie(h, agrupadas.length, filas, n, r, proyecto);
+    escribirPie(h, agrupadas.length, filas, n, bases ?? basesDelContrato(r), proyecto, bases !== undefined);
   }
 }
 
@@ -135,11 +142,12 @@ function escribirPie(
   registros: number,
   filas: readonly FilaCaov[],
   np: number,
-  r: ResultadoMotor,
+  importes: BasesCaov,
   proyecto: Proyecto,
+  deParte: boolean,
 ): void {
   const igv = numero(proyecto.igv);
-  const pie = pieDelContrato(filas, np, r, igv);
+  const pie = pieCaov(filas, np, importes, igv ?? 0);
   const rotulos = rotulosPie(pie, igv);
   const cd = PRIMERA + registros;
   const [gg, ut, sub, igvF, tot, acum, delMes, acumulado] = [1, 2, 3, 4, 5, 6, 7, 8].map(n => cd + n) as [
@@ -159,7 +167,7 @@ function escribirPie(
     h.getCell(`A${fila}`).value = null;
     rotular(h, fila, rotulo, negritas.has(fila) ? LETRA.total : LETRA.dato, 2);
   });
-  escribirBases(h, bases, r, pie, igv ?? 0);
+  escribirBases(h, bases, importes, pie, igv ?? 0, deParte);
 
   /** La tasa sobre lo acumulado, menos lo que ya llevaban los meses anteriores. */
   const cuota = (tasa: number, base: number, i: number): string => {
@@ -197,23 +205,41 @@ function escribirPie(
   firmasHoja(h, bases + 11, proyecto.resp, proyecto.sup);
 }
 
-/** De dónde salen las tasas: son las de todo el contrato también en la hoja de una parte. */
-function escribirBases(h: Hoja, fila: number, r: ResultadoMotor, { ggR, utR }: PieCaov, igv: number): void {
-  const { cd, gg, ut } = r.presupuesto.vigente;
+/** De dónde salen las tasas: las del contrato o, en la hoja de una parte, las suyas. */
+function escribirBases(
+  h: Hoja,
+  fila: number,
+  { cd, gg, ut }: BasesCaov,
+  { ggR, utR }: PieCaov,
+  igv: number,
+  deParte: boolean,
+): void {
+  const deQue = deParte ? "vigentes de esta hoja" : "del contrato vigente";
   const tasa = (n: number) => `IF(F${fila + 1}=0,0,F${fila + n}/F${fila + 1})`;
-  rotular(h, fila, "Bases del pie (contrato vigente)", LETRA.rotulo, 2);
+  rotular(
+    h,
+    fila,
+    `Bases del pie (${deParte ? "partidas de esta hoja" : "contrato vigente"})`,
+    LETRA.rotulo,
+    2,
+  );
   const lineas: readonly (readonly [
     rotulo: string,
     formula: string | null,
     valor: number,
     formato: string,
   ])[] = [
-    ["Costo directo del contrato vigente", null, numero(cd) ?? 0, FMT_PIE],
-    ["Gastos generales del contrato vigente", null, numero(gg) ?? 0, FMT_PIE],
-    ["Utilidad del contrato vigente", null, numero(ut) ?? 0, FMT_PIE],
+    [
+      deParte ? "Costo directo vigente de esta hoja" : "Costo directo del contrato vigente",
+      null,
+      cd,
+      FMT_PIE,
+    ],
+    [`Gastos generales ${deQue}`, null, gg, FMT_PIE],
+    [deParte ? "Utilidad vigente de esta hoja" : "Utilidad del contrato vigente", null, ut, FMT_PIE],
     ["GG ÷ CD", tasa(2), ggR, TASA],
     ["Utilidad ÷ CD", tasa(3), utR, TASA],
-    ["IGV", null, igv, PORCENTAJE],
+    [etiquetaImpuesto(), null, igv, PORCENTAJE],
   ];
   lineas.forEach(([rotulo, formula, valor, formato], i) => {
     rotular(h, fila + 1 + i, rotulo, LETRA.dato, 2);

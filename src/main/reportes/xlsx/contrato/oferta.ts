@@ -1,12 +1,14 @@
 // El anexo de la oferta económica: las partidas con su precio, el pie de la oferta y lo que se le compara.
 import type { Columna, ResultadoMotor, Salida } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
+import { conTitulos, esDeSubpresupuesto, titulosDe } from "../../../../common/agrupar";
 import { porcentaje } from "../../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../../common/internacional";
 import type { SesionLectura } from "../../../db/lectura";
 import { type EstadoOferta, esOfertaFija, estadoOferta } from "../../../servicios/contrato/oferta";
 import { numero, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { pieSubpActivo } from "../../../servicios/presupuesto/hoja-resumen";
+import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { enFormula, escribirPie, fx, type LineaPie, nota, productoVisible, rotular } from "../basico";
 import { COLS_DET, type FilaDetalle, filasDetalle, hojaDetalle } from "../detalle";
 import type { Hoja, Libro } from "../documento";
@@ -21,14 +23,22 @@ interface Fuente {
 }
 
 /** El contrato como se firmó; antes de tenerlo, el presupuesto. */
-function fuenteDe({ db }: SesionLectura, r: ResultadoMotor, tipos: ReadonlyMap<string, string>): Fuente {
+function fuenteDe(lectura: SesionLectura, r: ResultadoMotor, tipos: ReadonlyMap<string, string>): Fuente {
+  const { db } = lectura;
   const calculadas = porId(r.contrato);
-  const filas = db.listado("contrato").flatMap((fila): FilaOferta[] => {
+  const firmadas = db.listado("contrato").flatMap((fila): (FilaOferta & { subp: string })[] => {
     const parc = calculadas.get(fila.id)?.mbase ?? null;
     if (texto(fila.cod) === "" || (fila.origen === "Adicional" && !numero(parc))) return [];
     const { cbase: met, pu } = fila;
     const [cod, item, desc, und] = [fila.cod, fila.item, fila.desc, fila.und].map(texto) as Textos;
-    return [{ clase: "partida", cod, item, desc, und, met, pu, parc }];
+    return [{ clase: "partida", cod, item, desc, und, met, pu, parc, subp: texto(fila.subp) }];
+  });
+  const titulos = titulosDe(db.listado("partidas"), todosSubpresupuestos(lectura));
+  const filas = conTitulos(firmadas, titulos, { sumas: ["parc"] }).map((fila): FilaOferta => {
+    if (!("_tipo" in fila)) return fila;
+    const { item, desc, parc, _nivel } = fila as typeof fila & Pick<FilaOferta, "item" | "desc" | "parc">;
+    const clase = esDeSubpresupuesto(fila.id) ? "subp" : "titulo";
+    return { clase, cod: "", item, desc, und: "", met: null, pu: null, parc, _nivel };
   });
   const { detalle, original, estimado } = r.presupuesto;
   if (filas.length > 0) return { deContrato: true, filas, pie: original };

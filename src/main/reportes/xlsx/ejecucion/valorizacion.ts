@@ -1,7 +1,7 @@
 // La valorización del período de corte: sus partidas, su resumen y las firmas.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import { titulosDe } from "../../../../common/agrupar";
-import { lineasAjustesV2, ROTULO_RAD } from "../../../../common/ajustes-v2";
+import { lineasAjustesV2 } from "../../../../common/ajustes-v2";
 import { f2 } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
 import { etiquetasValorizacion } from "../../../../common/ka";
@@ -15,6 +15,7 @@ import {
 import { lineasPenalidad } from "../../../../common/penalidad-periodo";
 import { esNumeroFinito, motivoFila } from "../../../../common/valor-motivo";
 import { proyectoDe } from "../../../servicios/filas";
+import { lineasReajustePropio } from "../../../servicios/indices/reajuste-formulas";
 import { conSubpPorCod } from "../../../servicios/presupuesto/subpresupuestos";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { MONTOS, porTitulos } from "../../informes/ejecucion/valorizacion";
@@ -98,7 +99,8 @@ function escribirResumen({ lectura, resultado }: CtxLibro, h: ReturnType<typeof 
     const n = linea(rotulo, resumen[clave], { numFmt, ...(clave === "neto" && negrita) });
     if (clave === "sub") subtotal = n;
     for (const resto of penalidad.despues) linea(resto.rotulo, resto.valor);
-    if (clave === "reaj" && periodo?.rad && typeof periodo.rad === "number") linea(ROTULO_RAD, periodo.rad);
+    if (clave === "reaj")
+      for (const propio of lineasReajustePropio(r, periodo)) linea(propio.rotulo, propio.valor);
   }
   if (periodo && muestraAbono(periodo)) {
     linea(rotuloDetraccion(proyectoDe(lectura)), periodo.detr);

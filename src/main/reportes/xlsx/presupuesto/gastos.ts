@@ -6,9 +6,25 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { conImpuesto } from "../../../../common/internacional";
 import type { SesionLectura } from "../../../db/lectura";
 import { numero, porId, proyectoDe, texto } from "../../../servicios/filas";
-import { enFormula, fx, montoEn, nota, productoVisible, rotular, sumaDe } from "../basico";
+import {
+  type GastosDeSubpresupuesto,
+  gastosDeSubpresupuestos,
+} from "../../../servicios/presupuesto/gastos-generales-presupuestos";
+import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
+import {
+  cabecera,
+  enFormula,
+  filaCab,
+  fx,
+  montoEn,
+  nota,
+  productoVisible,
+  ref,
+  rotular,
+  sumaDe,
+} from "../basico";
 import type { CeldaFormula, Estilo, Libro } from "../documento";
-import { estilar, FMT, FMT_PIE, LETRA } from "../estilos";
+import { estilar, estilarFila, FMT, FMT_PIE, LETRA } from "../estilos";
 import { type ColumnaHoja, doceCifras, hoja, PRIMERA } from "../hoja";
 
 const COLUMNAS: readonly ColumnaHoja[] = [
@@ -85,6 +101,7 @@ export interface CeldasGastos {
   variables: string;
 }
 
+/** El desagregado del expediente y, detrás, el de cada subpresupuesto que tiene el suyo. */
 export function hojaGastosGenerales(
   libro: Libro,
   lectura: SesionLectura,
@@ -92,13 +109,71 @@ export function hojaGastosGenerales(
   ident: string,
   /** La celda del costo directo en otra hoja del libro. */
   cdRef: string | null = null,
-): CeldasGastos {
+): CeldasGastos | null {
   const proyecto = proyectoDe(lectura);
   const [ut, igv] = [proyecto?.ut ?? 0, proyecto?.igv ?? 0];
   const plazo = proyecto?.plazo_orig ?? proyecto?.plazo ?? null;
-  const registradas = lectura.db.listado("gg_desagregado").filter(({ pres }) => texto(pres) === "");
+  const lineas = lectura.db.listado("gg_desagregado").filter(({ pres }) => texto(pres) === "");
   const estimado = numero(r.presupuesto.estimado.cd) ?? 0;
-  const g = r.gastosGenerales ?? gastosGenerales(registradas, estimado, ut, igv, plazo);
+  const gastos = r.gastosGenerales ?? gastosGenerales(lineas, estimado, ut, igv, plazo);
+  const propios = gastosDeSubpresupuestos(lectura, r);
+  const titulo = "Desagregado de gastos generales";
+  const aviso = proyecto?.gg_modo !== "Desagregado" && !resumenSubpresupuestos(lectura, r).pieMotor;
+  const datos = { titulo, lineas, gastos, ut, aviso, cdRef };
+  const conGeneral = cdRef !== null || lineas.length > 0 || propios.length === 0;
+  const general = conGeneral ? hojaDesagregado(libro, "Gastos generales", ident, datos) : null;
+  const celdas = propios.map(({ cod, desc, lineas, gastos }) =>
+    hojaDesagregado(libro, `GG ${cod}`, ident, {
+      titulo: `${titulo} · ${cod} ${desc}`,
+      ...{ lineas, gastos, ut, aviso, cdRef: null },
+    }),
+  );
+  if (propios.length > 0) hojaTotal(libro, ident, r, propios, celdas);
+  return general;
+}
+
+/** Lo que suman los subpresupuestos y lo que lleva el presupuesto, con sus tasas. */
+function hojaTotal(
+  libro: Libro,
+  ident: string,
+  { presupuesto: { estimado } }: ResultadoMotor,
+  propios: readonly GastosDeSubpresupuesto[],
+  celdas: readonly CeldasGastos[],
+): void {
+  const h = cabecera(libro, "GG del presupuesto", "Gastos generales del presupuesto", ident, [44, 18, 18]);
+  filaCab(h, 5, ["Subpresupuesto", "Su desagregado", "En el presupuesto"], [0]);
+  propios.forEach(({ cod, desc, gastos, delPresupuesto }, i) => {
+    rotular(h, PRIMERA + i, `${cod} ${desc}`, LETRA.dato);
+    montoEn(h, `B${PRIMERA + i}`, ref(celdas[i]!.nombre, celdas[i]!.total), gastos.total);
+    montoEn(h, `C${PRIMERA + i}`, null, delPresupuesto);
+  });
+  const total = PRIMERA + propios.length + 1;
+  const suma = `SUM(C${PRIMERA}:C${total - 2})`;
+  const resto = r2((numero(estimado.gg) ?? 0) - propios.reduce((s, p) => s + (p.delPresupuesto ?? 0), 0));
+  rotular(h, total - 1, "Lo demás del presupuesto y su redondeo", LETRA.dato);
+  montoEn(h, `C${total - 1}`, `ROUND(C${total}-${suma},2)`, resto);
+  rotular(h, total, "Total de gastos generales del presupuesto", LETRA.total);
+  montoEn(h, `C${total}`, null, estimado.gg);
+  estilarFila(h, total, { font: LETRA.total });
+}
+
+interface DatosDesagregado {
+  titulo: string;
+  lineas: readonly FilaObra[];
+  gastos: DesagregadoGg;
+  /** La tasa de utilidad. */
+  ut: number;
+  /** No es el del presupuesto, que usa un porcentaje. */
+  aviso: boolean;
+  cdRef: string | null;
+}
+
+function hojaDesagregado(
+  libro: Libro,
+  nombre: string,
+  ident: string,
+  { titulo, lineas: registradas, gastos: g, ut, aviso, cdRef }: DatosDesagregado,
+): CeldasGastos {
   const lineas = lineasDe(registradas, g);
 
   // El pie empieza dos filas debajo de las líneas.
@@ -116,7 +191,7 @@ export function hojaGastosGenerales(
     },
   };
 
-  const h = hoja(libro, "Gastos generales", "Desagregado de gastos generales", ident, COLUMNAS, lineas, {
+  const h = hoja(libro, nombre, titulo, ident, COLUMNAS, lineas, {
     formulaFila: (_, n) => formulasDe(lineas[n - PRIMERA]!, n, bases, fija(dias)),
   });
   lineas.forEach(({ baseT }, i) => {
@@ -158,6 +233,6 @@ export function hojaGastosGenerales(
     `IF(N(${dias})>0,${variables}/${dias},"")`,
     g.ggvDiario,
   );
-  if (proyecto?.gg_modo !== "Desagregado") nota(h, ultima + 15, VISTA_PREVIA);
+  if (aviso) nota(h, ultima + 15, VISTA_PREVIA);
   return { nombre: h.name, total, fijos, variables };
 }

@@ -4,10 +4,11 @@ import { COSTO_SIN_IU } from "@marevia/engine/compute/presupuesto/formula";
 import type { HojaPolinomicaFormula, MonomioFormula, ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { roundHalfAwayFromZero } from "@marevia/shared/round";
-import type { FilaObra } from "@marevia/shared/tipos";
 import { porcentaje } from "../../../../common/formato-num";
+import type { Fila } from "../../../../common/schema/index";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
+import { INDICES_MONOMIO } from "../../../servicios/indices/indices-codigos";
 import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import { type FormulaPropuesta, formulasPropuestas } from "../../informes/presupuesto/polinomica";
 import {
@@ -283,15 +284,34 @@ const COLUMNAS_CONTRATO: readonly ColumnaHoja[] = [
   { clave: "iu", titulo: "IU", ancho: 8 },
   { clave: "coef", titulo: "Coeficiente", ancho: 12, tipo: "num3" },
   { clave: "io", titulo: "Io", ancho: 12, tipo: "num" },
+  { clave: "peso", titulo: "Peso", ancho: 9, tipo: "num4" },
+  { clave: "dic25", titulo: "IU dic. 2025", ancho: 12, tipo: "num" },
 ];
+
+/** Una fila por índice: los de un promedio ponderado van bajo su monomio. */
+const filasContrato = (monomios: readonly Readonly<Fila<"reajuste_monomio">>[]) =>
+  monomios.flatMap(m =>
+    INDICES_MONOMIO.filter(({ iu }, i) => i === 0 || texto(m[iu]) !== "").map((campos, i) => ({
+      ...(i === 0 ? { num: m.num, elem: m.elem, coef: m.coef } : { num: null, elem: null, coef: null }),
+      iu: m[campos.iu],
+      io: m[campos.io],
+      peso: texto(m.iu2) === "" ? null : m[campos.peso],
+      dic25: m[campos.dic25],
+    })),
+  );
+type FilaMonomio = ReturnType<typeof filasContrato>[number];
 
 const coeficiente = (coef: unknown) =>
   numero(coef) === null ? null : fx(`ROUND(${enFormula(Number(coef))},3)`, milesimo(Number(coef)));
 
-function hojaContrato(libro: Libro, ident: string, filas: readonly FilaObra[]): void {
+function hojaContrato(
+  libro: Libro,
+  ident: string,
+  filas: readonly Readonly<Fila<"reajuste_monomio">>[],
+): void {
   const ordenadas = [...filas].sort((a, b) => Number(a.num) - Number(b.num));
   const porFormula = agruparPor(ordenadas, ({ formula }) => texto(formula));
-  const principal = porFormula.get("") ?? [];
+  const principal = filasContrato(porFormula.get("") ?? []);
   porFormula.delete("");
 
   const titulo = "Fórmula polinómica del contrato (Reajuste)";
@@ -312,18 +332,21 @@ function hojaContrato(libro: Libro, ident: string, filas: readonly FilaObra[]): 
       ? `Fórmula ${cual} (subpresupuestos con ${cual})`
       : `Fórmula propia del adicional ${cual}`;
     subtitulo(h, fila++, rotulo);
-    for (const { num, elem, iu, coef, io } of monomios) {
+    const suyos = filasContrato(monomios);
+    for (const { num, elem, iu, coef, io, peso, dic25 } of suyos) {
       escribirFila(h, fila, [num, elem, iu]);
       h.getCell(`D${fila}`).value = coeficiente(coef);
       estilar(h.getCell(`D${fila}`), { font: LETRA.dato, numFmt: FMT.num3 });
-      montoEn(h, `E${fila++}`, null, io);
+      montoEn(h, `E${fila}`, null, io);
+      montoEn(h, `F${fila}`, null, peso, FMT.num4);
+      montoEn(h, `G${fila++}`, null, dic25);
     }
-    sumaCoeficientes(h, fila, monomios);
+    sumaCoeficientes(h, fila, suyos);
   }
 }
 
 /** Debajo de los monomios de una fórmula. */
-function sumaCoeficientes(h: Hoja, fila: number, monomios: readonly FilaObra[]): void {
+function sumaCoeficientes(h: Hoja, fila: number, monomios: readonly FilaMonomio[]): void {
   const n = monomios.length;
   const suma = milesimo(sumar(monomios.map(({ coef }) => milesimo(numero(coef) ?? 0))));
   escribirFila(h, fila, [null, null, "Suma"]);

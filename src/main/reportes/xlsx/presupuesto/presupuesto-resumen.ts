@@ -96,14 +96,17 @@ function porSubpresupuesto(h: Hoja, inicio: number, datos: DatosResumen): number
 
   const total = fila;
   const deColumna = (c: string) => `SUM(${c}${primera}:${c}${total - 1})`;
+  // Mientras falte una tasa solo hay costo directo.
+  const sumadas = subps.pie ? sumas : sumas.slice(0, 1);
   linea(
     h,
     total,
     "Total",
-    sumas.map((suma, i) => [deColumna(COLUMNAS[i]!), r2(suma)]),
+    sumadas.map((suma, i) => [deColumna(COLUMNAS[i]!), r2(suma)]),
     LETRA.total,
   );
 
+  if (!subps.pie) return total;
   const { estimado } = r.presupuesto;
   const diferencias = CLAVES.map((k, i) => r2((numero(estimado[k]) ?? sumas[i]!) - sumas[i]!));
   if (diferencias.slice(1).every(d => Math.abs(d) < 0.005)) return total;

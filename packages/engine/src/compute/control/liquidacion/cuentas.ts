@@ -1,7 +1,7 @@
 // Los saldos de la liquidación: lo valorizado en períodos cerrados, lo cobrado y lo que falta descontar.
 import type { Opcion } from "@marevia/shared/catalogo";
 import { texto } from "@marevia/shared/leer";
-import type { Celda, EjecutadoAbierto, FilaReajusteDiferido } from "../../../tipos";
+import type { Celda, EjecutadoAbierto, FilaReajusteDiferido, PagoDelPeriodo } from "../../../tipos";
 import { R2 } from "../../../util/round";
 import { eq, isnum, N, num2, SUM, siNumero } from "../../../util/xl";
 import { ejecutadoPorPeriodo } from "../../avances";
@@ -97,22 +97,39 @@ export function saldoSin(ctx: Ctx, d: DatosLiquidacion, cobrado: number): number
 export const cobradoPor = (
   { filasCobros, cobros }: DatosLiquidacion,
   concepto: Opcion<"cobros", "concepto">,
+  per?: number,
 ): number =>
   SUM(
     filasCobros
       .filter((f, i) => cobros[i]!.val === "OK" && eq(f.estado, "Confirmado") && eq(f.concepto, concepto))
+      .filter(f => per === undefined || f.per === per)
       .map(f => f.importe),
   );
 
+/** El IGV que el cliente retuvo al pagar cada valorización: ya es del contratista, y nadie más se lo cobrará. */
+export const igvRetenido = (d: DatosLiquidacion): PagoDelPeriodo[] =>
+  d.calendario.flatMap(f => {
+    const [retenido, abono] = [siNumero(f.rigv), siNumero(f.abono)];
+    if (f.estado !== "Cerrado" || retenido <= 0 || abono <= 0) return [];
+    const pagado = cobradoPor(d, "Valorización", f.per);
+    const importe = R2(retenido * Math.min(1, Math.max(0, pagado) / abono));
+    return importe === 0 ? [] : [{ per: f.per, importe }];
+  });
+
 const COBROS_DE_VALORIZACIONES = ["Valorización", "Detracción", "Regularización de reajuste"] as const;
 
+/** La parte de un pago que salda, sin pasarse, un saldo a favor de quien lo recibe. */
+const haciaCero = (pago: number, saldo: number): number =>
+  pago > 0 ? Math.min(pago, Math.max(0, saldo)) : Math.max(pago, Math.min(0, saldo));
+
 /**
- * Lo cobrado por las valorizaciones. Un cobro «Liquidación» salda lo que ellas dejaron pendiente; el resto
- * pagó otros conceptos de la liquidación del contrato.
+ * Lo cobrado por las valorizaciones. Un cobro «Liquidación» salda lo que ellas dejaron pendiente, y uno negativo
+ * lo que el contratista debía; el resto pagó otros conceptos de la liquidación del contrato.
  */
 export function cobrado(ctx: Ctx, d: DatosLiquidacion): { valorizaciones: number; otros: number } {
-  const antes = COBROS_DE_VALORIZACIONES.reduce((s, concepto) => s + cobradoPor(d, concepto), 0);
+  const retenido = ctx.v2 ? igvRetenido(d).reduce((s, { importe }) => s + importe, 0) : 0;
+  const antes = COBROS_DE_VALORIZACIONES.reduce((s, concepto) => s + cobradoPor(d, concepto), retenido);
   const final = cobradoPor(d, "Liquidación");
-  const aplicado = ctx.v2 && final > 0 ? R2(Math.min(final, Math.max(0, saldoSin(ctx, d, antes)))) : final;
+  const aplicado = ctx.v2 ? R2(haciaCero(final, saldoSin(ctx, d, antes))) : final;
   return { valorizaciones: antes + aplicado, otros: R2(final - aplicado) };
 }

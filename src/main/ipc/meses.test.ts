@@ -1,0 +1,115 @@
+// Lo que se escribe después de cerrar un mes, celda por celda, como lo guarda la grilla.
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import type { ObraSesion } from "../db/sesion";
+import { llenarObra } from "../puente/obra-de-prueba";
+import type { Vistas } from "../puente/vistas/index";
+import { cuadroF01 } from "../servicios/cierre/liquidacion-f01";
+
+let prueba: CanalesDePrueba;
+let sesion: ObraSesion;
+beforeEach(async () => {
+  prueba = await canalesDePrueba();
+  sesion = await prueba.abrirObra();
+  const proyecto = {
+    ...{ regimen: "Ley 32069", bloq_planos: "No", ded_ad: "No" },
+    ...{ tasa_interes: 0.08, ret: 0.05 },
+  } as const;
+  llenarObra(sesion, { proyecto: [proyecto] });
+});
+afterEach(async () => {
+  await prueba.app.cerrarTodo();
+  prueba.escritorio.limpiar();
+});
+
+/** Cada celda se guarda sola; la primera crea la fila. */
+async function escribir(tabla: string, id: string, celdas: object): Promise<void> {
+  for (const [campo, valor] of Object.entries(celdas))
+    await prueba.pedir("datos:guardar", { tabla, filas: [{ id, [campo]: valor }] });
+}
+async function cerrar(per: number): Promise<void> {
+  await escribir("proyecto", "proyecto", { corte: per });
+  await prueba.pedir("ops:cerrarPeriodo", {});
+}
+const reabrir = () =>
+  prueba.invocar<{ confirmar?: string }>("ops:reabrirUltimo", { motivo: "Un dato", confirmacion: "REABRIR" });
+const cobro = (per: number, importe: unknown) => ({
+  ...{ importe, per, concepto: "Valorización", fecha: "2024-06-20", ref: "C1", doc: "F-1" },
+  estado: "Confirmado",
+});
+const r = () => prueba.ventana.motor!.resultado();
+
+it("una valorización presentada no se reabre, aunque su trámite siga en Borrador", async () => {
+  await cerrar(1);
+  await prueba.pedir("valorizacion:operar", { op: "filas" });
+  const { id, estado } = sesion.db.listado("val_estado")[0]!;
+  expect(estado).toBe("Borrador");
+  await escribir("val_estado", id, { f_presenta: "2024-04-02" });
+  expect(await reabrir()).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("está presentada ante la entidad"),
+  });
+});
+
+it("el cobro tardío de una valorización tiene su vencimiento y su interés, y ya no deja reabrirla", async () => {
+  await cerrar(1);
+  await escribir("cobros", "c", cobro(1, 2000));
+  expect(sesion.db.obtener("cobros", "c")).toMatchObject({ vence: null });
+  expect(await reabrir()).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("ya se cobró (2,000.00)"),
+  });
+
+  // La presentación se registra después: el plazo sale de ella.
+  await escribir("val_estado", "t", { per: 1, f_presenta: "2024-04-02" });
+  const interes = r().liquidacion.valores.interesesLegales;
+  expect(interes).toBeCloseTo(2000 * (1.08 ** (51 / 360) - 1), 2);
+  await escribir("cobros", "c", { pagador: "Entidad" });
+  expect(sesion.db.obtener("cobros", "c")).toMatchObject({ vence: "2024-04-30" });
+  expect(r().liquidacion.valores.interesesLegales).toBe(interes);
+});
+
+it("al reabrir se dice cuánto cambia por lo que se registró después", async () => {
+  await cerrar(1);
+  await cerrar(2);
+  expect(await reabrir()).toMatchObject({ ok: true, data: { mensaje: expect.any(String) } });
+  await cerrar(2);
+  sesion.db.escribir("proyecto", { id: "proyecto", ad_dir: 1000, fecha_ad_dir: "2024-03-05" });
+  const respuesta = JSON.stringify(await reabrir());
+  expect(respuesta).toContain("¿Reabrir de todos modos?");
+  expect(respuesta).toMatch(/neto [\d,]+\.\d\d → [\d,]+\.\d\d/);
+});
+
+it("lo que el contratista devuelve salda la liquidación", async () => {
+  for (const per of [1, 2, 3]) await cerrar(per);
+  for (const { per, abono } of r().calendario.slice(0, 3))
+    await escribir("cobros", `c${per}`, { ...cobro(per, abono), ref: `C${per}` });
+  const retenido = r().liquidacion.valores.retencionPendiente;
+  await escribir("cobros", "dev", { ...cobro(1, retenido), concepto: "Devolución de retención" });
+  await escribir("penalidades", "p", { tipo: "Otra penalidad", monto: 3000, momento: "Liquidación" });
+  const saldo = () => cuadroF01(sesion, r(), "2024-09-01").saldo;
+  const antes = saldo();
+  expect(antes).toBeLessThan(0);
+  await escribir("cobros", "fin", { ...cobro(1, antes), per: null, concepto: "Liquidación" });
+  expect([saldo(), r().liquidacion.valores.saldoPorCobrar]).toEqual([0, 0]);
+});
+
+it("los borradores se nombran antes de cerrar, y el que quedó atrás pasa a un mes abierto", async () => {
+  for (const { id, fecha } of sesion.db.listado("avances"))
+    if (fecha!.startsWith("2024-03")) await escribir("avances", id, { estado: "Borrador" });
+  const vista = () => prueba.pedir<{ datos: Vistas["cierre"] }>("calc:vista", { vista: "cierre" });
+  expect((await vista()).datos.avisos).toEqual([
+    "2 avances en borrador no entrarán en esta valorización",
+    "El período 1 no tiene avances aprobados: se cerraría sin nada valorizado",
+  ]);
+  await cerrar(1);
+  const { id } = sesion.db.listado("avances")[0]!;
+  expect(await prueba.invocar("datos:guardar", { tabla: "avances", filas: [{ id, cant: 5 }] })).toMatchObject(
+    {
+      ok: false,
+      codigo: "periodo_cerrado",
+    },
+  );
+  await escribir("avances", id, { fecha: "2024-04-02", estado: "Aprobado" });
+  expect(r().liquidacion.abiertos[0]!.cd).toBeGreaterThan(0);
+});

@@ -1,0 +1,60 @@
+// Los avances sin aprobar: no entran en ninguna valorización, y un cierre los deja atrás sin que se note.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import type { ItemControl } from "../../../common/tipos-vistas";
+import { type Lectura, numero, proyectoDe, texto } from "../filas";
+import { informar, revisar, segun } from "../item-control";
+import { cierresCerrados } from "../periodos-cerrados";
+
+/** Cuántos tiene cada período. */
+function borradoresPorPeriodo(sesion: Lectura): ReadonlyMap<number, number> {
+  const inicio = proyectoDe(sesion)?.inicio;
+  const cuantos = new Map<number, number>();
+  for (const { estado, fecha, par, cant } of sesion.db.listado("avances")) {
+    if (estado === "Aprobado" || !texto(par) || !cant) continue;
+    const per = periodoDeFecha(inicio, fecha);
+    if (per !== null) cuantos.set(per, (cuantos.get(per) ?? 0) + 1);
+  }
+  return cuantos;
+}
+
+export interface AvisosCierre {
+  /** Los avances en borrador del período de corte, si sigue abierto. */
+  borradores: number;
+  avisos: readonly string[];
+}
+
+/** Lo que conviene saber antes de cerrar el período de corte. No lo impide: decide el usuario. */
+export function avisosDelCierre(sesion: Lectura, r: ResultadoMotor): AvisosCierre {
+  const per = numero(r.config.corte);
+  if (per === null || cierresCerrados(sesion).has(per)) return { borradores: 0, avisos: [] };
+  const borradores = borradoresPorPeriodo(sesion).get(per) ?? 0;
+  const avisos = [
+    ...(borradores > 0
+      ? [
+          `${borradores} ${segun(borradores, "avance en borrador no entrará", "avances en borrador no entrarán")} en esta valorización`,
+        ]
+      : []),
+    ...(r.liquidacion.abiertos.some(abierto => abierto.per === per)
+      ? []
+      : [`El período ${per} no tiene avances aprobados: se cerraría sin nada valorizado`]),
+  ];
+  return { borradores, avisos };
+}
+
+export function controlesBorradores(sesion: Lectura, r: ResultadoMotor): ItemControl[] {
+  const { borradores, avisos } = avisosDelCierre(sesion, r);
+  const cerrados = cierresCerrados(sesion);
+  const atras = [...borradoresPorPeriodo(sesion)].filter(([per]) => cerrados.has(per));
+  return [
+    ...(borradores > 0 ? [revisar(avisos[0]!, borradores, 0, "Avances")] : []),
+    ...atras.map(([per, n]) =>
+      informar(
+        `${n} ${segun(n, "avance en borrador quedó", "avances en borrador quedaron")} en el período ${per}, que ya está cerrado: cambie su fecha a un período abierto para valorizarlos, o bórrelos`,
+        n,
+        0,
+        "Avances",
+      ),
+    ),
+  ];
+}

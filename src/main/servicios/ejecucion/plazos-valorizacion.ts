@@ -1,0 +1,82 @@
+// Los plazos de una valorización ante la entidad, y cuándo vencía el cobro que no lo dice.
+import { memorizar } from "@marevia/shared/memorizar";
+import {
+  esFecha,
+  Habiles,
+  masMeses,
+  primerHabilDelMes,
+  venceCalendario,
+} from "../../../common/plazos-habiles";
+import type { Fila } from "../../../common/schema/index";
+import { type Lectura, type Leible, texto } from "../filas";
+import { finDeMes, mesSiguiente } from "./fin-de-mes";
+
+type Filas<T extends "cobros" | "val_estado" | "proyecto"> = readonly Readonly<Fila<T>>[];
+
+/** Fechas ISO; vacías cuando el régimen no fija el plazo o aún no empieza a correr. */
+export interface Plazos {
+  limPresentacion: string;
+  limInforme: string;
+  limPago: string;
+  limRevision: string;
+}
+
+const SIN_PLAZOS: Plazos = { limPresentacion: "", limInforme: "", limPago: "", limRevision: "" };
+
+/** Ley 32069: los tres primeros días del mes siguiente. */
+const tresPrimerosDias = (fin: string, habiles: Habiles): string =>
+  venceCalendario(`${mesSiguiente(fin)}-03`, 0, habiles);
+
+/** Hasta cuándo se presenta la valorización de un período que termina ese día; vacío si no hay plazo. */
+export const limitePresentacion = ({ regimen, dias_no_habiles }: Leible<"proyecto">, fin: string): string =>
+  texto(regimen) === "Ley 32069" ? tresPrimerosDias(fin, new Habiles(dias_no_habiles)) : "";
+
+/** `fin` es un día del mes valorizado. */
+export function plazosDe(
+  regimen: string,
+  fin: string,
+  tramite: Readonly<Fila<"val_estado">> | null,
+  habiles: Habiles,
+): Plazos {
+  const siguiente = mesSiguiente(fin);
+  if (regimen === "Ley 30225")
+    return {
+      ...SIN_PLAZOS,
+      limInforme: venceCalendario(primerHabilDelMes(siguiente, habiles), 5, habiles),
+      limPago: venceCalendario(finDeMes(siguiente), 0, habiles),
+    };
+  if (regimen !== "Ley 32069") return SIN_PLAZOS;
+  const { f_presenta: presentada, f_subsana: subsanada } = tramite ?? {};
+  return {
+    limPresentacion: tresPrimerosDias(fin, habiles),
+    limInforme: esFecha(presentada) ? venceCalendario(presentada, 5, habiles) : "",
+    limPago: esFecha(presentada) ? venceCalendario(finDeMes(presentada), 0, habiles) : "",
+    limRevision: esFecha(subsanada) ? habiles.sumar(subsanada, 2) : "",
+  };
+}
+
+const conVencimiento = memorizar(
+  (
+    cobros: Filas<"cobros">,
+    tramites: Filas<"val_estado">,
+    [proyecto]: Filas<"proyecto">,
+  ): Filas<"cobros"> => {
+    const inicio = proyecto?.inicio;
+    const sinFecha = ({ concepto, per, vence }: Filas<"cobros">[number]) =>
+      concepto === "Valorización" && per !== null && !vence;
+    if (!proyecto || !esFecha(inicio) || !cobros.some(sinFecha)) return cobros;
+    const habiles = new Habiles(proyecto.dias_no_habiles);
+    const limite = (per: number): string | null => {
+      const tramite = tramites.findLast(t => t.per === per) ?? null;
+      const mes = masMeses(`${inicio.slice(0, 7)}-01`, per - 1);
+      return plazosDe(texto(proyecto.regimen), mes, tramite, habiles).limPago || null;
+    };
+    return Object.freeze(
+      cobros.map(cobro => (sinFecha(cobro) ? Object.freeze({ ...cobro, vence: limite(cobro.per!) }) : cobro)),
+    );
+  },
+);
+
+/** Los cobros; al de una valorización que no dice cuándo vencía, le rige el plazo de pago de su trámite. */
+export const cobrosConVencimiento = ({ db }: Lectura): Filas<"cobros"> =>
+  conVencimiento(db.listado("cobros"), db.listado("val_estado"), db.listado("proyecto"));
