@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import { NubeClient } from "@marevia/shared/nube/cliente";
@@ -202,6 +203,15 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   expect(estado).toMatchObject({ nombre: "Canal Norte", rol: "supervisor", soloLectura: false });
   const [remota] = await p.pedir<ObraEnNube[]>("sync:obrasRemotas");
   expect(remota!.ruta).toBe(estado.ruta);
+
+  // Un archivo con órdenes ajenas no se consulta, aunque diga ser esa obra.
+  const base = p.app.SQL.abrir(readFileSync(estado.ruta!));
+  base.guion("CREATE TRIGGER t AFTER INSERT ON contrato BEGIN UPDATE contrato SET pu = pu * 2; END");
+  const ajena = join(carpetaObras, "Ajena.vantrel");
+  writeFileSync(ajena, base.exportar());
+  base.cerrar();
+  p.app.ent.setConfig({ recientes: [ajena] });
+  expect(await p.pedir("sync:obrasRemotas")).toMatchObject([{ id: "o1", ruta: null }]);
 
   servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "sin_acceso" });
