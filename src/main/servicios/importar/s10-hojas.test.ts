@@ -71,6 +71,12 @@ describe("el pie", () => {
     expect(conPie(CD, ...filas).totalesS10.ggPct).toBe(gg);
   });
 
+  it("puede empezar por el total del costo directo y escribirse junto a sus montos", () => {
+    const junto = (rotulo: string, monto: number): Fila => [null, null, null, null, null, rotulo, monto];
+    const { totalesS10 } = conPie(junto("Total costo directo", 1000), junto("Gastos generales (10%)", 100));
+    expect(totalesS10).toMatchObject({ cd: 1000, ggPct: 0.1 });
+  });
+
   it.each<[Fila[], number | null]>([
     [[pie("IGV (18%)", null, null)], 0.18],
     [[pie("I.G.V.", null, 180.4)], 0.18],
@@ -127,8 +133,10 @@ describe("los títulos de la tabla", () => {
     "ITEM | DESCRIPCIÓN | UND. | Cant. | P.U. (S/) | IMPORTE",
     "Ítem | Descripción | Unidad | Metrado | Precio unitario | Precio total",
     "Ítem | Descripción | Unid. | Metrado | P. Unitario | P. Parcial",
+    "Ítem | Descripción | Unidad de\nmedida | Metrado | Precio\nunitario | Precio\nparcial",
+    "Ítem | Descripción | Und | Metrado | P.U. | Parcial | Metrado ejecutado | P.U. ejecutado | Parcial con IGV",
   ])("%s", titulos => {
-    const { muestraPartidas, totalesS10, totalesCalculados } = leerTabla(titulos, fila);
+    const { muestraPartidas, totalesS10, totalesCalculados } = leerTabla(titulos, [...fila, 1, 2, 2]);
     expect(muestraPartidas).toMatchObject([{ und: "m3", metrado: 10, puS10: 137.85, parcial: 1378.5 }]);
     expect([totalesS10.cd, totalesCalculados]).toEqual([1378.5, { cd: 1378.5, diferenciaCd: 0 }]);
   });

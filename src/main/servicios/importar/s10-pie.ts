@@ -38,7 +38,7 @@ export const pieVacio = (): Pie => ({
   motivo: null,
 });
 
-export const ES_COSTO_DIRECTO = /^costo\s+directo\b/;
+export const ES_COSTO_DIRECTO = /^((sub\s*)?total\s+|suma\s+)?(del?\s+)?(costo\s+directo\b|c\.\s?d\.)/;
 
 /** Vale la primera regla que encaja. */
 const REGLAS: readonly (readonly [RegExp, (pie: Pie, fila: FilaPie) => void])[] = [

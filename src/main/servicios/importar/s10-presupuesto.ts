@@ -26,16 +26,25 @@ export function leerTablaPresupuesto(
   const fuera = { desde: 0, partidas: 0 };
   const pie = pieVacio();
   let filaPie = 0;
+  /** Un pie hecho a mano se escribe a menudo junto a sus montos. */
+  const rotuloSuelto = (fila: number): string => {
+    for (const columna of [columnas.und, columnas.metrado, columnas.pu]) {
+      const escrito = revisor.texto(hoja, fila, columna);
+      if (/[a-z]{2}|^c\.\s?d\./i.test(escrito)) return escrito;
+    }
+    return "";
+  };
 
   for (let fila = desde; fila <= hoja.filas.length; fila++) {
     const item = revisor.item(hoja, fila, columnas.item);
-    const desc = revisor.texto(hoja, fila, columnas.desc);
+    const desc = revisor.texto(hoja, fila, columnas.desc) || (item === "" ? rotuloSuelto(fila) : "");
     if (item === "" && desc === "") continue;
     const numero = (columna: keyof typeof columnas) => revisor.numero(hoja, fila, columnas[columna]);
     const esCosto = ES_COSTO_DIRECTO.test((item || desc).toLowerCase());
     if (esCosto) {
       filaPie ||= fila;
       pie.cd = numero("parcial");
+      continue;
     }
     const escrita = revisor.texto(hoja, fila, columnas.und);
     const numerada = ES_ITEM.test(item) && desc !== "";
