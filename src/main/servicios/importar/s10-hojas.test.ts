@@ -152,6 +152,22 @@ describe("los títulos de la tabla", () => {
     expect(cd({ "Resumen de presupuesto": resumen, Presupuesto: completa })).toBe(1378.5);
   });
 
+  it("un capítulo con el costo de sus partidas no se suma a ellas, y lo que no tiene ítem se dice", () => {
+    const titulos = "Ítem | Descripción | Und | Metrado | P.U. | Parcial";
+    const total = ["glb", 1, 2757, 2757];
+    const capitulos: Fila[] = [
+      ["OE.1", "ESTRUCTURAS", ...total],
+      ["OE.1.1", "ZAPATAS", ...total],
+      ["OE.1.1.1", ...fila.slice(1)],
+      ["1.1.2.", ...fila.slice(1)],
+    ];
+    const completa = leerTabla(titulos, ...capitulos);
+    expect([completa.totalesCalculados.cd, completa.conteo.titulos]).toEqual([2757, 2]);
+    const { avisos, totalesCalculados } = leerTabla(titulos, ...capitulos, ["A-3", ...fila.slice(1)]);
+    expect(totalesCalculados).toEqual({ cd: 2757, diferenciaCd: -1378.5 });
+    expect(avisos).toContainEqual(expect.stringMatching(/^No se importó 1 fila .*\(fila 6\)\.$/));
+  });
+
   it("pueden ocupar dos filas", () => {
     const debajo = [null, null, null, null, "Unitario", "Parcial"];
     const { muestraPartidas } = leerTabla("Ítem | Descripción | Und | Metrado | COSTO (S/)", debajo, fila);
