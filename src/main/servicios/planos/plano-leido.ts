@@ -109,6 +109,15 @@ function avisoDuplicadas(repetidas: LecturaDxf["superpuestas"]): string | null {
   return `Se detectaron ${contar(n, "entidad", "es")} duplicada${s} superpuesta${s} en la misma capa: ${capas.join(", ")}${repetidas.size > CITADOS ? "…" : ""}. Revise el dibujo (comando OVERKILL en AutoCAD) para evitar duplicar el metrado.`;
 }
 
+const huellaDe = (formato: PlanoLeido["formato"], identidad: string): string =>
+  resumenCorto(`${formato}:${identidad}`);
+/** El archivo no llevaba dentro ninguna identidad: se le puso la de su nombre. */
+export const esHuellaDeNombre = ({
+  archivo,
+  formato,
+  huella,
+}: Pick<PlanoLeido, "archivo" | "formato" | "huella">): boolean => huella === huellaDe(formato, archivo);
+
 /** `f`: metros por unidad del dibujo; `identidad`: la que el dibujo lleva dentro. */
 export function* planoDesdeDxf(
   archivo: string,
@@ -133,7 +142,7 @@ export function* planoDesdeDxf(
   return {
     archivo,
     formato: "dxf",
-    huella: resumenCorto(`dxf:${identidad ?? archivo}`),
+    huella: huellaDe("dxf", identidad ?? archivo),
     grupos: yield* gruposDxf(lectura, f),
     avisos,
     info: { version, insunits, entidades: entidades.length },
@@ -165,7 +174,7 @@ export function* planoDesdeIfc(
   return {
     archivo,
     formato: "ifc",
-    huella: resumenCorto(`ifc:${idProyecto ?? archivo}`),
+    huella: huellaDe("ifc", idProyecto ?? archivo),
     grupos: yield* gruposIfc(lectura),
     avisos,
     info: { esquema, aplicacion, elementos: elementos.length, niveles: niveles.join(", ") },
