@@ -94,6 +94,19 @@ it("lo que el contratista devuelve salda la liquidación", async () => {
   expect([saldo(), r().liquidacion.valores.saldoPorCobrar]).toEqual([0, 0]);
 });
 
+it("el IGV que retuvo el cliente se cuenta una vez, aunque su comprobante se registre como un cobro", async () => {
+  await escribir("proyecto", "proyecto", { ret_igv: "Sí", detraccion: 0, ret: 0 });
+  await cerrar(1);
+  const { abono, neto } = r().calendario[0]!;
+  const saldos = () => [cuadroF01(sesion, r(), "2024-09-01").saldo, r().liquidacion.valores.saldoPorCobrar];
+  await escribir("cobros", "c1", cobro(1, abono));
+  expect(saldos()).toEqual([0, 0]);
+  const retenido = Math.round((Number(neto) - Number(abono)) * 100) / 100;
+  expect(retenido).toBeGreaterThan(0);
+  await escribir("cobros", "c2", { ...cobro(1, retenido), ref: "C2", doc: "Comprobante de retención" });
+  expect(saldos()).toEqual([0, 0]);
+});
+
 it("los borradores se nombran antes de cerrar, y el que quedó atrás pasa a un mes abierto", async () => {
   for (const { id, fecha } of sesion.db.listado("avances"))
     if (fecha!.startsWith("2024-03")) await escribir("avances", id, { estado: "Borrador" });

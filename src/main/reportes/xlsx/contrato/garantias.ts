@@ -7,6 +7,7 @@ import { type CoberturaAdelanto, coberturaAdelantos } from "../../../servicios/c
 import { type EstadoOferta, esOfertaFija } from "../../../servicios/contrato/oferta";
 import { devolucionesConfirmadas } from "../../../servicios/contrato/retencion-garantia";
 import { numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
+import { cierresCerrados } from "../../../servicios/periodos-cerrados";
 import { TITULOS_XLSX } from "../../claves";
 import { citasRetencion, estadoAumento, renovacionesEnOrden } from "../../informes/contrato/garantias";
 import type { CtxLibro } from "../contexto";
@@ -168,7 +169,7 @@ export function hojasGarantias({ libro, lectura, resultado, ident, hoy: pedido }
     ["aumento", "garantia"],
   );
 
-  const corte = numero(r.cierre.periodo) ?? 0;
+  const cerrados = cierresCerrados(lectura);
   const devuelto = (per: number) =>
     centimos(
       devolucionesConfirmadas(lectura)
@@ -180,7 +181,7 @@ export function hojasGarantias({ libro, lectura, resultado, ident, hoy: pedido }
     "Retención de garantía por período",
     RETENCION,
     r.calendario
-      .filter(({ per }) => per <= corte)
+      .filter(({ per }) => cerrados.has(per))
       .map(({ per, mes, ret }) => ({ per, mes, ret: numero(ret) ?? 0, dev: devuelto(per) })),
     ["ret", "dev"],
   );

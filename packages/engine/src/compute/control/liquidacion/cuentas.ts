@@ -106,13 +106,18 @@ export const cobradoPor = (
       .map(f => f.importe),
   );
 
-/** El IGV que el cliente retuvo al pagar cada valorización: ya es del contratista, y nadie más se lo cobrará. */
+/**
+ * El IGV que el cliente retuvo al pagar cada valorización: ya es del contratista, y nadie más se lo cobrará. Si su
+ * comprobante se registró como un cobro, no se cuenta otra vez.
+ */
 export const igvRetenido = (d: DatosLiquidacion): PagoDelPeriodo[] =>
   d.calendario.flatMap(f => {
     const [retenido, abono] = [siNumero(f.rigv), siNumero(f.abono)];
     if (f.estado !== "Cerrado" || retenido <= 0 || abono <= 0) return [];
-    const pagado = cobradoPor(d, "Valorización", f.per);
-    const importe = R2(retenido * Math.min(1, Math.max(0, pagado) / abono));
+    const pagado = Math.max(0, cobradoPor(d, "Valorización", f.per) + cobradoPor(d, "Detracción", f.per));
+    const importe = R2(
+      Math.min((retenido * pagado) / abono, Math.max(0, abono + retenido - pagado), retenido),
+    );
     return importe === 0 ? [] : [{ per: f.per, importe }];
   });
 
