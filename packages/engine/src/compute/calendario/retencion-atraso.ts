@@ -168,17 +168,22 @@ function estaAtrasada(c: Cal, serie: Serie, m: number): boolean {
   return ahora || (serie.fin > 0 && m > serie.fin && alTerminarPrograma);
 }
 
-/** Reajuste retenido de una serie hasta el período `m`. */
+/**
+ * Reajuste retenido de una serie hasta el período `m`. Reprogramar la obra no perdona el atraso anterior: lo que
+ * retuvieron los cierres sigue retenido, y el programa nuevo solo juzga lo que viene después.
+ */
 function retenidoDeSerie(c: Cal, serie: Serie, m: number): number {
-  const valorizadas = c.filas.slice(0, m).filter(f => nb(f.cde));
-  if (valorizadas.length === 0 || !estaAtrasada(c, serie, m)) return 0;
-  let [real, prog] = [0, 0];
-  for (const f of valorizadas) {
-    const reajuste = serie.reajuste(f);
-    real += reajuste.real;
-    prog += c.cuentaLoEjecutado(f.per, m) ? reajuste.real : reajuste.prog;
+  const atrasada = estaAtrasada(c, serie, m);
+  if (!atrasada && eq(c.ctx.P.pReajAtraso, ATRASO_SOLO_MIENTRAS)) return 0;
+  const yaJuzgados = c.filas.slice(0, m).filter(f => c.cuentaLoEjecutado(f.per, m)).length;
+  let retenido = yaJuzgados > 0 ? retenidoDeSerie(c, serie, yaJuzgados) : 0;
+  let tope = 0;
+  for (const f of c.filas.slice(0, m).filter(({ cde }) => nb(cde))) {
+    const { real, prog } = serie.reajuste(f);
+    tope += real;
+    if (atrasada && f.per > yaJuzgados) retenido += real - prog;
   }
-  return Math.min(Math.max(0, ROUND(real, 2)), Math.max(0, ROUND(real - prog, 2)));
+  return Math.min(Math.max(0, ROUND(tope, 2)), Math.max(0, ROUND(retenido, 2)));
 }
 
 /** Reajuste retenido hasta el período `m`, con los ajustes que se ingresaron a mano. */
