@@ -132,3 +132,23 @@ it.each([
     expect(calcular(sesion, 3).calendario[2]!.dr).toBeCloseTo(vuelve * retenido, 2);
   },
 );
+
+it("una ampliación con tramos que no completan lo ejecutado solo retiene lo que se hizo tarde", () => {
+  const sesion = obraDeTresMeses({ plazo: 122 }, [
+    avance(3, 20),
+    avance(4, 20),
+    avance(5, 20),
+    avance(6, 30),
+  ]);
+  cerrar(sesion, 1);
+  cerrar(sesion, 2);
+  const [tramo] = sesion.db.listado("programa");
+  const ampliacion = { cod: "PV-01", tipo: "Actualizado por ampliación", estado: "Aprobada", desde: 3 };
+  // De los 90 m3 quedan 50 por hacer, pero los tramos solo traen 45.
+  const filas = { programa_version: [ampliacion], programa: [{ ...tramo, dur: 4 }] };
+  sesion.aplicarOperacion("Aprobar el programa", filas, {});
+  const { calendario } = calcular(sesion, 4);
+  expect(calendario[3]!.cdpa).toBe(9000);
+  // Los 2.5 m3 de mayo se hicieron en junio, con K 0.05 mayor.
+  expect(calendario.slice(0, 4).reduce((s, f) => s + Number(f.dr), 0)).toBeCloseTo(2.5 * 115 * 0.05, 1);
+});
