@@ -294,6 +294,8 @@ describe("las modificaciones del contrato", () => {
     expect(avisos()).toHaveLength(1);
     const quitar = teclear(sesion, "modificaciones", "2", [["estado", "Borrador"]]);
     expect(quitar.rechazo).toContain("el contrato tendría menos de lo valorizado");
+    expect(teclear(sesion, "modificaciones", "2", [["cant", 300]]).rechazo).toContain("ya no aumenta");
+    expect(teclear(sesion, "modif_docs", "ad", [["gg_monto", 400]]).rechazo).toContain("con su GG propio");
     const deductivo = {
       num: "4",
       tipo: "Deductivo",
