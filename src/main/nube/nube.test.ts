@@ -345,6 +345,26 @@ it("la gestión que no subió no deja la obra al día, y la copia vacía de otro
   expect(leerGestion(sesion).frentes).toMatchObject([frente]);
 });
 
+it("las evidencias suben con su registro, también las de antes de compartir", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const frente = { codigo: "F1", nombre: "Torre" };
+  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos: frente };
+  const { gestion } = await p.pedir<VistaGestion>("gestion:operar", operacion);
+  const adjuntar = (nombre: string) => {
+    const ruta = `${p.escritorio.raiz}/${nombre}`;
+    writeFileSync(ruta, `%PDF-1.7 ${nombre}`);
+    p.escritorio.dialogos.responder(ruta);
+    const { revision } = leerGestion(sesion);
+    return p.pedir("gestion:adjuntar", { tabla: "frentes", registro: gestion.frentes[0]!.id, revision });
+  };
+  await adjuntar("antes.pdf");
+  await p.pedir("sync:subirObra");
+  await adjuntar("despues.pdf");
+  const [obra] = [...servidor.obras.values()];
+  expect([...obra!.evidencias.values()].map(({ nombre }) => nombre)).toEqual(["antes.pdf", "despues.pdf"]);
+});
+
 it("la gestión, los índices y el diagnóstico van por la misma conexión", async () => {
   await conectar();
   const sesion = await p.abrirObra();
