@@ -186,8 +186,8 @@ const MEDIR: Readonly<Record<string, (entidad: Entidad) => Medicion>> = {
   HATCH(e) {
     const lazos = contornosHatch(e.registro);
     if (lazos.length === 0) return { omitida: "HATCH (sin contorno)" };
-    const perimetro = lazos.reduce((suma, lazo) => suma + largoPolilinea(lazo, true), 0);
     const area = areaLazos(lazos);
+    const perimetro = lazos.reduce((suma, lazo) => suma + largoPolilinea(lazo, true), 0);
     const huellas = area > SIN_EXTENSION ? lazos.flatMap(lazo => huellaPoli(lazo, true) ?? []).sort() : [];
     return medida(e, perimetro, area, huellas.length > 0 ? `HATCH|${huellas.join("&")}` : null);
   },

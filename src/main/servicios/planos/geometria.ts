@@ -225,8 +225,11 @@ function medirLazo(vertices: readonly Vertice[]): Lazo {
 const enCaja = (p: Punto, caja: Lazo["caja"]): boolean =>
   p[0] >= caja[0] && p[0] <= caja[2] && p[1] >= caja[1] && p[1] <= caja[3];
 
+const LAZOS_MAX = 20_000;
+
 /** Contornos menos sus islas: cada lazo suma o resta según cuántos lo contienen. */
 export function areaLazos(lazos: readonly (readonly Vertice[])[]): number {
+  if (lazos.length > LAZOS_MAX) throw new DemasiadoComplejo();
   const medidos = lazos
     .filter(vertices => vertices.length >= 2)
     .map(medirLazo)
