@@ -332,7 +332,7 @@ class Juego {
       await tarea;
     } catch (error) {
       const esperado =
-        /conexi[óo]n|incompleta|restaurar|no respondió|Otra ventana|todavía no tiene gestión/.test(
+        /conexi[óo]n|incompleta|restaurar|no respondió|Otra ventana|todavía no está en la nube/.test(
           String(error),
         );
       if (!esperado) throw error;

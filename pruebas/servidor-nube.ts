@@ -46,6 +46,24 @@ interface ObraNube {
   perdidas: (PerdidaNube & { seq: number })[];
   bloqueos: Map<string, { por: string; hasta: number }>;
   gestion: DocumentoGestion | null;
+  evidencias: Map<string, Evidencia>;
+}
+
+interface Adjunto {
+  comando: OperacionGestion;
+  nombre: string;
+  mime: string;
+  bytes: string;
+}
+interface Evidencia {
+  id: string;
+  sha256: string;
+  tabla: string;
+  registro: string;
+  nombre: string;
+  mime: string;
+  bytes: string;
+  fecha: string;
 }
 
 class Rechazo extends Error {
@@ -152,7 +170,7 @@ export class ServidorNube {
 
   #responder(
     metodo: string,
-    [raiz, id = "", parte = "", cual = ""]: string[],
+    [raiz, id = "", parte = "", cual = "", archivo = ""]: string[],
     consulta: URLSearchParams,
     datos: Record<string, unknown>,
     cuenta: { usuario: string; ia: boolean },
@@ -179,7 +197,8 @@ export class ServidorNube {
       case "bloqueos":
         return this.#bloquear(obra, metodo, cual, usuario);
       case "gestion":
-        if (cual === "evidencias") return { archivos: [] };
+        if (cual === "evidencias" && metodo === "GET") return this.#evidencias(obra, archivo);
+        if (cual === "evidencias") return this.#adjuntar(obra, rol, usuario, datos as unknown as Adjunto);
         if (cual === "iniciar") this.#iniciarGestion(obra, datos as unknown as DocumentoGestion);
         else if (metodo === "POST") this.#operar(obra, rol, usuario, datos as unknown as OperacionGestion);
         else if (obra.gestion && ultimaOperacion(obra.gestion) === (consulta.get("ultima") || null)) {
@@ -233,6 +252,7 @@ export class ServidorNube {
         perdidas: [],
         bloqueos: new Map(),
         gestion: null,
+        evidencias: new Map(),
       });
       return "propietario";
     }
@@ -276,7 +296,12 @@ export class ServidorNube {
     const motivo = permisoGestion(rol === "propietario" ? null : rol, operacion.accion, operacion.tabla);
     if (motivo) throw new Rechazo(403, "rol", motivo);
     const { gestion } = obra;
-    if (!gestion) throw new Rechazo(409, "sin_gestion", "La obra todavía no tiene gestión.");
+    if (!gestion)
+      throw new Rechazo(
+        409,
+        "sin_gestion",
+        "La gestión de esta obra todavía no está en la nube. Sincronice y vuelva a intentar.",
+      );
     const ahora = new Date(this.ahora()).toISOString();
     const { accion, tabla, datos } = operacion;
     const huella = createHash("sha256").update(JSON.stringify({ accion, tabla, datos })).digest("hex");
@@ -294,6 +319,24 @@ export class ServidorNube {
     const cambio = repetida ? undefined : avance.alFinal?.();
     if (cambio) this.#escribirAvance(obra, cambio);
     obra.gestion = nueva;
+  }
+
+  #evidencias({ evidencias }: ObraNube, id: string): unknown {
+    if (!id) return { archivos: [...evidencias.values()].map(({ id, sha256 }) => ({ id, sha256 })) };
+    const evidencia = evidencias.get(id);
+    if (!evidencia) throw new Rechazo(404, "no_existe", "La evidencia no existe.");
+    return evidencia;
+  }
+
+  /** La que un equipo tenía antes de compartir la obra ya está en la auditoría: falta solo su archivo. */
+  #adjuntar(obra: ObraNube, rol: string, autor: string, { comando, nombre, mime, bytes }: Adjunto): unknown {
+    const { id, tabla = "", datos } = comando;
+    if (!obra.gestion?.auditoria.some(hecha => hecha.id === id)) this.#operar(obra, rol, autor, comando);
+    const sha256 = createHash("sha256").update(Buffer.from(bytes, "base64")).digest("hex");
+    const fecha = new Date(this.ahora()).toISOString();
+    const registro = texto(datos.id);
+    obra.evidencias.set(id, { id, sha256, tabla, registro, nombre, mime, bytes, fecha });
+    return { gestion: obra.gestion, id };
   }
 
   #escribirAvance(obra: ObraNube, cambio: CambioAvance): void {
@@ -381,7 +424,8 @@ export class ServidorNube {
           return this.#reloj.tick();
         },
         examinada: sello => obra.examinadas.has(`${clave} ${sello}`),
-        reciente: sello => (obra.examinadas.get(`${clave} ${sello}`) || -1) >= alDia,
+        reciente: sello =>
+          Math.max(obra.examinadas.get(`${clave} ${sello}`) ?? 0, parseHlc(sello)?.ms ?? 0) >= alDia,
       });
     });
     const motivo = this.#rechazo(obra, rol, equipo, visto, cambios, efectos);

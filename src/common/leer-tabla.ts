@@ -1,4 +1,5 @@
 // Las celdas de un texto tabulado o separado por comas, como lo copian y lo guardan las hojas de cálculo.
+import { ErrorUsuario } from "@marevia/shared/errores";
 
 type Separador = "\t" | ";" | ",";
 
@@ -10,7 +11,10 @@ const CELDA: Readonly<Record<Separador, RegExp>> = {
   ",": /"([^"]*(?:""[^"]*)*)"(?=,|\r|\n|$)|[^,\r\n]*/y,
 };
 
-/** Con `maximo`, lo que pase de esas filas no se mira. */
+/** Muchas más, en promedio, que las columnas de una planilla. */
+const CELDAS_POR_FILA = 100;
+
+/** Con `maximo`, lo que pase de esas filas no se mira; un texto de millones de celdas se rechaza. */
 export function leerTabla(
   texto: string,
   separador: Separador = "\t",
@@ -19,7 +23,13 @@ export function leerTabla(
   const celda = CELDA[separador];
   const filas: string[][] = [[]];
   let i = 0;
+  let quedan = maximo * CELDAS_POR_FILA;
   while (i <= texto.length) {
+    if (quedan-- === 0) {
+      throw new ErrorUsuario(
+        "El texto tiene demasiadas columnas para ser una planilla. No se importó nada: guarde aparte solo la hoja que necesita.",
+      );
+    }
     celda.lastIndex = i;
     const [entera = "", citada] = celda.exec(texto) ?? [];
     // Al copiar solo se entrecomillan las celdas con saltos o tabulaciones: las demás comillas son del usuario.

@@ -174,6 +174,10 @@ describe("texto delimitado", () => {
   ])("%j", (texto, celdas) => {
     expect(leerTexto(texto)).toEqual(celdas);
   });
+
+  it("una línea de miles de columnas no es una planilla", () => {
+    expect(() => leerTexto(";".repeat(1000), 5)).toThrow("demasiadas columnas");
+  });
 });
 
 it("cada importada encuentra la misma partida, una parecida o ninguna", () => {

@@ -365,9 +365,13 @@ function sumar(cantidades: readonly (number | null)[]): number | null {
 // ——— Texto delimitado ———
 
 const LINEAS_DE_MUESTRA = 20;
+const LETRAS_DE_MUESTRA = 100_000;
 
 function separadorDe(texto: string): "\t" | ";" | "," {
-  const muestra = texto.split(/\r\n?|\n/, LINEAS_DE_MUESTRA).join("\n");
+  const muestra = texto
+    .slice(0, LETRAS_DE_MUESTRA)
+    .split(/\r\n?|\n/, LINEAS_DE_MUESTRA)
+    .join("\n");
   if (muestra.includes("\t")) return "\t";
   const cuantos = (separador: string) => muestra.split(separador).length - 1;
   return cuantos(";") > 0 && cuantos(";") >= cuantos(",") / 2 ? ";" : ",";

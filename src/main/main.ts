@@ -21,6 +21,7 @@ import { conexionPrincipal } from "./programa/conexion";
 import { APP_VERSION, Entorno } from "./programa/entorno";
 import { atenderInvocacion, mensajeUsuario } from "./programa/registro";
 import { CSP, rutaSegura, type VentanaObra } from "./programa/ventana";
+import { quitarPaginasAbandonadas } from "./reportes/pdf";
 import { Biblioteca } from "./servicios/biblioteca/biblioteca";
 
 export { cargarSql };
@@ -210,6 +211,8 @@ export async function iniciar(
 
   const ventana = obra.nuevaVentana();
   enMarcha = obra;
+  ent.quitarRestos();
+  quitarPaginasAbandonadas(escritorio.rutas.temporal);
   for (const { texto, detalle } of obra.servicios.biblioteca.incidencias) {
     ent.log("warn", texto, detalle);
     obra.aviso(ventana, "aviso", texto, detalle);

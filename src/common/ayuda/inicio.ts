@@ -20,7 +20,7 @@ export const INICIO: Guias = {
       ],
       [
         "Guardar como…",
-        "Guarda una copia con otro nombre y sigue en ella. Sirve para probar una alternativa sin tocar la obra.",
+        "Guarda una copia con otro nombre y sigue en ella. Sirve para probar una alternativa sin tocar la obra. Fuera de su carpeta de trabajo, como en una memoria USB, solo deja la copia: para actualizarla, elija el mismo archivo.",
       ],
       ["Solo lectura", "Se puede ver, imprimir y exportar, pero no cambiar."],
       ["Más", "Menú de cada pantalla con los botones que no caben en la ventana."],

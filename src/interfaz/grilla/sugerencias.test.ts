@@ -20,6 +20,7 @@ it.each([
   ["medio código no toma el que se le parece", RECURSOS, "MT-CO", "MT-CON MT-CO2", undefined],
   ["un índice sin su cero es el suyo", INDICES, "3", "03 30 39", "03"],
   ["una lista corta queda en su orden y basta su comienzo", TIPOS, "man", "Mano de obra", "Mano de obra"],
+  ["y de las que llevan la palabra, se toma si es la única", TIPOS, "obra", "Mano de obra", "Mano de obra"],
   ["sin escribir nada se ve todo y no se toma nada", TIPOS, "", "Material Mano de obra", undefined],
 ])("%s", (_, opciones, texto, visibles, elegida) => {
   const hallado = ordenarOpciones(opciones, texto);

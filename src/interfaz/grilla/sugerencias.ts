@@ -52,7 +52,9 @@ export function ordenarOpciones(
   const halladas = nombres.length > 0 ? puestos.flat() : puestos.flat().sort((a, b) => a - b);
   const visibles = halladas.slice(0, MAX_VISIBLES);
   // Medio código no elige al que se le parece: sería otro recurso con otro precio. Un nombre, sí.
-  const parecida = nombres.length === 0 ? empiezan[0] : empiezan.length === 0 ? resto.flat()[0] : undefined;
+  const unica = halladas.length === 1 ? halladas[0] : undefined;
+  const parecida =
+    nombres.length === 0 ? (empiezan[0] ?? unica) : empiezan.length === 0 ? resto.flat()[0] : undefined;
   const mejor = exactas[0] ?? parecida;
   return { visibles, mejor: buscado && mejor !== undefined ? visibles.indexOf(mejor) : -1 };
 }

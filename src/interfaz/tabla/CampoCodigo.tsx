@@ -10,17 +10,21 @@ interface PropsCampoCodigo extends Omit<InputHTMLAttributes<HTMLInputElement>, "
   codigos: readonly string[];
   /** Qué es cada uno, en el mismo orden. */
   nombres: readonly string[];
+  /** Lo escrito que no es ninguno no se queda: parecería elegido. */
+  cerrada?: boolean;
   /** Recibe un código, o lo escrito si no es ninguno. */
   alCambiar: (codigo: string) => void;
 }
 
-export function CampoCodigo({ id, valor, codigos, nombres, alCambiar, ...resto }: PropsCampoCodigo) {
+export function CampoCodigo(props: PropsCampoCodigo) {
+  const { id, valor, codigos, nombres, cerrada, alCambiar, ...resto } = props;
   const [texto, escribir] = useState(valor);
   const entrada = useRef<HTMLInputElement>(null);
   const lista = useRef<Sugerencias>(null);
   useEffect(() => escribir(valor), [valor]);
 
-  const tomar = (codigo: string) => {
+  const tomar = (elegido: string) => {
+    const codigo = cerrada && !codigos.includes(elegido) ? "" : elegido;
     cerrar();
     escribir(codigo);
     if (codigo !== valor) alCambiar(codigo);

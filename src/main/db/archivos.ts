@@ -4,7 +4,9 @@ import {
   accessSync,
   closeSync,
   constants,
+  existsSync,
   fsyncSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -36,6 +38,7 @@ const SIN_PERMISO = new Set(["EACCES", "EPERM", "EROFS"]);
 const ESPERA_MAX_MS = 1000;
 
 export const codigoDe = (error: unknown): string => (error as NodeJS.ErrnoException)?.code ?? "";
+export const sinEspacio = (error: unknown): boolean => SIN_ESPACIO.has(codigoDe(error));
 
 /** SHA-256 en hexadecimal y minúsculas. */
 export const sha256 = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
@@ -119,6 +122,24 @@ export function escribirAtomico(destino: string, bytes: Uint8Array, opciones: Op
   for (const ms of reemplazar(temporal, destino, opciones)) dormir(ms);
 }
 
+/** El nombre aparece con el archivo completo, y solo si estaba libre: si no, falla. */
+export function escribirNuevo(destino: string, bytes: Uint8Array): void {
+  const temporal = temporalDe(destino);
+  try {
+    escribirAlDisco(temporal, bytes, 0o666);
+    try {
+      linkSync(temporal, destino);
+    } catch (error) {
+      // Una memoria USB no admite enlaces.
+      if (existsSync(destino)) throw error;
+      renameSync(temporal, destino);
+    }
+  } finally {
+    descartar(temporal);
+  }
+  if (process.platform !== "win32") asentarCarpeta(dirname(destino));
+}
+
 /** Lo mismo sin detener el programa: escribe el sistema, y los bytes no se copian. */
 export async function escribirAparte(
   destino: string,
@@ -157,12 +178,14 @@ export function quitarRestos(archivo: string): void {
 }
 
 const DIA_MS = 24 * 3_600_000;
+/** Un editor de textos deja los suyos, con otra forma, junto al documento abierto. */
+const PROPIO = /\.(vantrel|[0-9a-f]{8})\.tmp$/;
 
 /** Los de una carpeta donde varios escriben: el que lleva un día ya no es de nadie. */
-export const quitarRestosViejos = (carpeta: string): void =>
+export const quitarRestosViejos = (carpeta: string, edadMs = DIA_MS): void =>
   borrarTemporales(
     carpeta,
-    resto => resto.endsWith(".tmp") && Date.now() - statSync(join(carpeta, resto)).mtimeMs >= DIA_MS,
+    resto => PROPIO.test(resto) && Date.now() - statSync(join(carpeta, resto)).mtimeMs >= edadMs,
   );
 
 const borrarTemporales = (carpeta: string, sobra: (nombre: string) => boolean): void =>
@@ -258,7 +281,7 @@ const descartar = (temporal: string): void => intentar(() => borrarArchivo(tempo
 
 function causa(error: unknown): string {
   const codigo = codigoDe(error);
-  if (SIN_ESPACIO.has(codigo)) return "el disco está lleno";
+  if (sinEspacio(error)) return "el disco está lleno";
   if (SIN_PERMISO.has(codigo)) return "no hay permiso para escribir en esa carpeta";
   return codigo || mensajeDe(error);
 }

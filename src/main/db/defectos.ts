@@ -111,12 +111,17 @@ export function preseleccionTributos(db: ObraDb, filas: readonly FilaLimpia[]): 
   });
 }
 
-/** Con períodos cerrados ya no hay partidas nuevas del contrato original: la que se empieza a escribir es de un adicional. */
+/**
+ * Con períodos cerrados ya no hay partidas nuevas del contrato original: la que se empieza a escribir es de un adicional.
+ * La cantidad de estas está en Modificaciones; la base, vacía, dejaría el contrato sin cálculo.
+ */
 export function origenDeLaPartida(db: ObraDb, filas: readonly FilaLimpia[]): void {
-  if (periodosCerrados(db).size === 0) return;
+  const conCierres = periodosCerrados(db).size > 0;
   for (const fila of filas) {
-    if ((fila.id && db.obtener("contrato", fila.id)) || texto(fila.origen)) continue;
-    fila.origen = "Adicional";
-    fila.cbase ??= 0;
+    const guardada = fila.id ? db.obtener("contrato", fila.id) : null;
+    if (conCierres && !guardada && !texto(fila.origen)) fila.origen = "Adicional";
+    const escribeBase = !guardada || "cbase" in fila || "origen" in fila;
+    const { origen, cbase } = { ...guardada, ...fila };
+    if (escribeBase && texto(origen) === "Adicional") fila.cbase = cbase ?? 0;
   }
 }

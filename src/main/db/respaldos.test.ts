@@ -5,6 +5,7 @@ import {
   readFileSync,
   rmSync,
   statfsSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -66,6 +67,22 @@ test("rotativos: dos en el mismo segundo se distinguen y quedan los diez último
   expect(quedan).toHaveLength(10);
   expect(quedan).not.toContain("20260301-140509.vantrel");
   expect(quedan).toContain("20260301-140509-1.vantrel");
+});
+
+test.each([
+  [30, 10],
+  [90, 5],
+  [900, 3],
+])("una obra con fotos que pesa %i MB conserva %i copias rotativas", async (mb, quedan) => {
+  const dir = carpetaRespaldo(raiz, ID);
+  for (let i = 0; i < 12; i++) {
+    const copia = join(dir, `20260301-1000${String(i).padStart(2, "0")}.vantrel`);
+    writeFileSync(copia, "");
+    truncateSync(copia, mb * 1024 ** 2);
+  }
+  const nueva = await respaldoRotativo(raiz, ID, OBRA, 10, AHORA);
+  expect(copias(dir)).toHaveLength(quedan);
+  expect(copias(dir)).toContain(basename(nueva));
 });
 
 test("lo que dejó una copia interrumpida se borra al día siguiente", async () => {

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { pad } from "../../common/valores";
-import { borrarArchivo, escribirAparte, quitarRestosViejos } from "./archivos";
+import { borrarArchivo, escribirAparte, intentar, quitarRestosViejos } from "./archivos";
 import {
   carpetaRespaldo,
   carpetasRespaldos,
@@ -35,13 +35,20 @@ const DIARIO = /^diario-(\d{8})\.vantrel$/;
 
 const diaDeLima = new Intl.DateTimeFormat("sv-SE", { timeZone: "America/Lima" });
 
+const MB = 1024 ** 2;
+/** Con muchas fotos cada copia pesa mucho: pasado este peso quedan menos, y nunca menos de tres. */
+const PESO_ROTATIVOS = 400 * MB;
+const PESO_DIARIOS = 1024 * MB;
+const MINIMO = 3;
+
 /** Borra las copias más antiguas; la que esté en uso se borrará con la siguiente. */
-function podar(dir: string, deAntiguoANuevo: string[], max: number): void {
+function podar(dir: string, deAntiguoANuevo: string[], max: number, pesoMax: number): void {
   quitarRestosViejos(dir);
-  for (const nombre of deAntiguoANuevo.slice(0, Math.max(0, deAntiguoANuevo.length - max))) {
-    try {
-      borrarArchivo(join(dir, nombre));
-    } catch {}
+  let peso = 0;
+  for (const [i, nombre] of deAntiguoANuevo.toReversed().entries()) {
+    const archivo = join(dir, nombre);
+    peso += statSync(archivo, { throwIfNoEntry: false })?.size ?? 0;
+    if (i >= max || (i >= MINIMO && peso > pesoMax)) intentar(() => borrarArchivo(archivo));
   }
 }
 
@@ -79,7 +86,7 @@ export async function respaldoRotativo(
   const sello = ts(ahora);
   verificarEspacioRespaldo(dir, bytes.length);
   const archivo = await escribirEnLibre(dir, sello, bytes);
-  podar(dir, nombres(dir, ROTATIVO).sort(porSello(ROTATIVO, sello)), max);
+  podar(dir, nombres(dir, ROTATIVO).sort(porSello(ROTATIVO, sello)), max, PESO_ROTATIVOS);
   return archivo;
 }
 
@@ -96,7 +103,7 @@ export async function respaldoDiario(
   const dia = diaDeLima.format(ahora).replaceAll("-", "");
   const archivo = join(dir, `diario-${dia}${EXT}`);
   if (!existsSync(archivo)) await escribirAparte(archivo, bytes);
-  podar(dir, nombres(dir, DIARIO).sort(porSello(DIARIO, dia)), max);
+  podar(dir, nombres(dir, DIARIO).sort(porSello(DIARIO, dia)), max, PESO_DIARIOS);
   return archivo;
 }
 

@@ -340,6 +340,32 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     return this.#enTurno(() => this.#guardarComo(sinEnlace(destino)));
   }
 
+  /** Escribe en otro archivo una obra independiente y sigue en el suyo. Devuelve la huella de lo escrito. */
+  dejarCopia(destino: string): Promise<string> {
+    return this.#enTurno(async () => {
+      const archivo = sinEnlace(destino);
+      tomarLock(archivo);
+      try {
+        const copia = await this.#copiaIndependiente();
+        const bytes = copia.exportar();
+        copia.cerrar();
+        return await this.#escribir(archivo, bytes, () => exigirLock(archivo));
+      } finally {
+        soltar(archivo);
+      }
+    });
+  }
+
+  /** Con muchas fotos cada paso se nota: entre uno y otro responden las demás ventanas. */
+  async #copiaIndependiente(): Promise<ObraDb> {
+    const imagen = this.db.exportar();
+    await cederPaso();
+    const copia = ObraDb.abrir(this.ctx.SQL, imagen, this.ctx);
+    independizar(copia);
+    await cederPaso();
+    return copia;
+  }
+
   async #guardarComo(destino: string): Promise<void> {
     const mismo = this.ruta !== undefined && claveRuta(this.ruta) === claveRuta(destino);
     const lockPropio = mismo && this.#tieneLock;
@@ -351,14 +377,7 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     else tomarLock(destino);
     try {
       if (mismo && !lockPropio) this.#exigirSinCambios(destino);
-      if (!mismo) {
-        const imagen = this.db.exportar();
-        // Con muchas fotos cada paso se nota: entre uno y otro responden las demás ventanas.
-        await cederPaso();
-        copia = ObraDb.abrir(this.ctx.SQL, imagen, this.ctx);
-        independizar(copia);
-        await cederPaso();
-      }
+      if (!mismo) copia = await this.#copiaIndependiente();
       bytes = (copia ?? this.db).exportar();
       huella = await this.#escribir(destino, bytes, () =>
         lockPropio ? this.#exigirLock(destino) : exigirLock(destino),

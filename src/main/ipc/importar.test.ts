@@ -96,6 +96,8 @@ it("dos pedidos a la vez importan una sola vez", async () => {
   const respuestas = await Promise.all(pedidos);
   expect(respuestas.map(({ ok }) => ok)).toEqual([true, false]);
   expect(sesion.db.contar("partidas")).toBe(2);
+  // La vez siguiente se dice lo que la obra ya tiene.
+  expect(await previa(ruta)).toMatchObject({ presupuestoDeObra: { partidas: 1, metrados: 0, cd: 1000 } });
 });
 
 it("unos códigos de dos lecturas piden elegir una, sobre el mismo archivo", async () => {

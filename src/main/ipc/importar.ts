@@ -2,9 +2,10 @@
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
-import { soloTexto } from "@marevia/shared/leer";
+import { numero, soloTexto } from "@marevia/shared/leer";
 import { hoyIso } from "../../common/hora-local";
 import type { CanalInvoke, EstadoObra } from "../../common/ipc";
+import { esPartida } from "../../common/metrados-planilla";
 import { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
@@ -73,7 +74,20 @@ async function previaS10(app: AppVantrel, remitente: Invocacion, datos: Datos) {
   }
   await exigirTamano(ruta, "El archivo Excel supera el tamaño máximo permitido (60 MB).");
   const { token, datos: leido } = await leyendo(app, ventana, ruta, guardarPrevia(ventana, ruta));
-  return { token, previa: leido.previa, gastosDeObra: gastosDetallados(ventana) };
+  return {
+    token,
+    previa: leido.previa,
+    gastosDeObra: gastosDetallados(ventana),
+    presupuestoDeObra: presupuestoActual(ventana),
+  };
+}
+
+/** Lo que la importación reemplazaría o a lo que se sumaría; null si la obra abierta no tiene partidas. */
+function presupuestoActual({ sesion, motor }: VentanaObra) {
+  const partidas = sesion?.db.listado("partidas").filter(esPartida).length ?? 0;
+  if (!sesion || !motor || partidas === 0) return null;
+  const cd = numero(motor.resultado().presupuesto.estimado.cd);
+  return { partidas, metrados: sesion.db.contar("metrados"), cd };
 }
 
 /** Lo que suman los gastos generales detallados de la obra abierta; null si no los usa. */

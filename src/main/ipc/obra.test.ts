@@ -102,6 +102,17 @@ describe("cerrar", () => {
     });
   });
 
+  it("lo que la página pide tarde no es un fallo del programa", async () => {
+    const anotar = vi.spyOn(prueba.app, "log");
+    await prueba.abrirObra();
+    await pedir("obra:cerrar");
+    expect(await prueba.invocar("calc:vista", { vista: "panel" })).toMatchObject({ codigo: "sin_obra" });
+    prueba.nativa.destruir();
+    await Promise.all(prueba.app.despedidas);
+    expect(await prueba.invocar("calc:cerrarVista", { clave: "panel:{}" })).toMatchObject({ ok: false });
+    expect(anotar).not.toHaveBeenCalled();
+  });
+
   it("cancelar la pregunta la deja abierta", async () => {
     await prueba.abrirObra();
     vi.spyOn(prueba.app, "guardarAntesDeCerrar").mockResolvedValue(false);

@@ -4,6 +4,7 @@ import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-
 import type { AvisoVentana } from "../../common/ipc";
 import { rutaLock } from "../db/lock";
 import type { ObraSesion } from "../db/sesion";
+import { sincronizarAntesDeCerrar } from "../nube/antes-de-cerrar";
 
 let prueba: CanalesDePrueba;
 let sesion: ObraSesion;
@@ -96,6 +97,20 @@ describe("cerrar un período", () => {
     expect(await cerrar()).toMatchObject({ ok: true, data: { mensaje: "Hecho." } });
   });
 
+  it("un servidor que no termina de responder no retiene el cierre, salvo que ya llegaran cambios", async () => {
+    const sinFin = () => new Promise(() => {});
+    sesion.db.setMeta({ cloud_obra_id: "n1" });
+    expect(await sincronizarAntesDeCerrar(sesion, sinFin, 20)).toEqual({
+      estado: "sin_sincronizar",
+      motivo: "el servidor no terminó de responder",
+    });
+    const aMedias = () => {
+      sesion.db.escribir("avances", { ref: "A1" });
+      return sinFin();
+    };
+    expect(await sincronizarAntesDeCerrar(sesion, aMedias, 20)).toMatchObject({ estado: "cambios" });
+  });
+
   it("sin conexión cierra con los datos de este equipo, y avisa", async () => {
     enlazar(() => Promise.reject(new Error("fetch\n failed.")));
     expect(await cerrar()).toMatchObject({
@@ -132,6 +147,16 @@ it.each([
     fallo ? { ok: false } : { ok: true, data: { ok: false, confirmar: "¿Sigo?" } },
   );
   expect(motor.reabrirUltimo).toHaveBeenCalledTimes(fallo ? 0 : 1);
+});
+
+it("cada reapertura que no se puede guardar lo dice, aunque la anterior ya lo dijera", async () => {
+  sesion.db.escribir("cierres", { per: 3, estado: "Reabierto" });
+  renameSync(sesion.ruta!, `${sesion.ruta}.fuera`);
+  rmSync(rutaLock(sesion.ruta!));
+  for (let vez = 0; vez < 2; vez++) {
+    const respuesta = await prueba.pedir("ops:reabrirUltimo", { confirmacion: "REABRIR", motivo: "Metrado" });
+    expect(respuesta).toMatchObject({ mensaje: expect.stringContaining("el archivo no se pudo guardar") });
+  }
 });
 
 it.each([

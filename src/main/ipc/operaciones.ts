@@ -148,7 +148,9 @@ async function reabrirUltimo(
     confirmado: confirmado === true,
   });
   if (!resultado.ok && resultado.confirmar) return { ok: false, confirmar: resultado.confirmar };
-  if (resultado.ok) await guardarTras(app, s, "Guardar tras la reapertura");
+  if (resultado.ok && !(await guardarTras(app, s, "Guardar tras la reapertura"))) {
+    resultado.mensaje = `${resultado.mensaje} Vale en la obra abierta, pero el archivo no se pudo guardar. Use Guardar o «Guardar como» antes de cerrar Marevia.`;
+  }
   return opRes(app, v, resultado);
 }
 

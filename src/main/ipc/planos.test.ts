@@ -146,6 +146,16 @@ describe("importar", () => {
     expect(total()).toBe(17);
   });
 
+  it("con otro nombre, un dibujo sin identidad propia se reconoce por sus elementos", async () => {
+    await importar([zocalo]);
+    const versiones = async (entidades: EntidadEscrita[]) => {
+      const { anteriores } = await pedir("planos:abrir", { ruta: plano(entidades, "Planta rev C.dxf") });
+      return anteriores.map(({ puedeSerVersion }) => puedeSerVersion);
+    };
+    expect(await versiones(MUROS.slice(0, 2))).toEqual([true]);
+    expect(await versiones([["LINE", 5, "F7", 8, "CERCO", 11, 10]])).toEqual([false]);
+  });
+
   it("los vanos se descuentan del muro", async () => {
     const { avisos } = await pedir("planos:vistaPrevia", { asignaciones: [{ ...muro, vanos: VANOS }] });
     expect(avisos).toEqual(["En la partida 01 se descuentan 1 fila de vanos de Capa VANOS (4.00 m²)."]);

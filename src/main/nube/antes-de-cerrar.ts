@@ -1,4 +1,5 @@
 // Un período compartido se cierra con lo último que registraron los demás equipos.
+import { setTimeout } from "node:timers/promises";
 import { alimentaElCierre } from "@marevia/shared/cierres/politica";
 import { mensajeDe } from "@marevia/shared/errores";
 import { TABLES } from "../../common/schema/index";
@@ -9,6 +10,9 @@ type EstadoPrevio =
   | { estado: "sin_sincronizar"; motivo: string }
   /** Llegaron cambios que entran en la valorización. */
   | { estado: "cambios"; tablas: string[] };
+
+/** Un servidor que responde gota a gota no retiene a quien cierra su mes. */
+const PLAZO_MS = 60_000;
 
 const sinPunto = (motivo: string): string => motivo.replace(/\.$/, "");
 
@@ -21,10 +25,25 @@ export const MSG_CIERRE_SIN_SINCRONIZAR = (per: number, motivo: string): string 
 export const MSG_MIGRAR_SIN_SINCRONIZAR = (motivo: string): string =>
   `Esta obra está en Marevia Cloud: para migrarla a la versión de cálculo 2 este equipo debe estar sincronizado (sin cambios por bajar ni por subir), porque la migración corre los índices de todos los equipos. No se migró: ${sinPunto(motivo)}. Sincronice (Nube → Sincronizar ahora) y vuelva a intentarlo.`;
 
+/** Vencido el plazo, la sincronización sigue por su cuenta: lo que baje después no entra en el cierre. */
+async function conPlazo(trabajo: Promise<unknown>, plazo: number): Promise<void> {
+  const reloj = new AbortController();
+  const vencido = setTimeout(plazo, undefined, { signal: reloj.signal }).then(() => {
+    throw new Error("el servidor no terminó de responder");
+  });
+  try {
+    await Promise.race([trabajo, vencido]);
+  } finally {
+    vencido.catch(() => {});
+    reloj.abort();
+  }
+}
+
 /** Sin `sincronizar`, el servicio de la nube no está. */
 export async function sincronizarAntesDeCerrar(
   { db }: ObraSesion,
   sincronizar: (() => Promise<unknown>) | null,
+  plazo = PLAZO_MS,
 ): Promise<EstadoPrevio> {
   if (!db.meta().cloud_obra_id) return { estado: "sin_nube" };
   if (!sincronizar) {
@@ -32,14 +51,16 @@ export async function sincronizarAntesDeCerrar(
   }
   const vigiladas = Object.values(TABLES).filter(({ name }) => alimentaElCierre(name));
   const antes = vigiladas.map(({ name }) => db.versionTabla(name));
+  let fallo: string | undefined;
   try {
-    await sincronizar();
+    await conPlazo(sincronizar(), plazo);
   } catch (error) {
-    const motivo = mensajeDe(error).replace(/\s+/g, " ").trim();
-    return { estado: "sin_sincronizar", motivo: motivo || "sin conexión con Marevia Cloud" };
+    fallo = mensajeDe(error).replace(/\s+/g, " ").trim() || "sin conexión con Marevia Cloud";
   }
+  // También tras un fallo: lo que alcanzó a llegar ya está en la valorización.
   const tablas = vigiladas
     .filter(({ name }, i) => db.versionTabla(name) !== antes[i])
     .map(({ label }) => label);
-  return tablas.length > 0 ? { estado: "cambios", tablas } : { estado: "al_dia" };
+  if (tablas.length > 0) return { estado: "cambios", tablas };
+  return fallo ? { estado: "sin_sincronizar", motivo: fallo } : { estado: "al_dia" };
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import { NubeClient } from "@marevia/shared/nube/cliente";
@@ -203,6 +204,15 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   const [remota] = await p.pedir<ObraEnNube[]>("sync:obrasRemotas");
   expect(remota!.ruta).toBe(estado.ruta);
 
+  // Un archivo con órdenes ajenas no se consulta, aunque diga ser esa obra.
+  const base = p.app.SQL.abrir(readFileSync(estado.ruta!));
+  base.guion("CREATE TRIGGER t AFTER INSERT ON contrato BEGIN UPDATE contrato SET pu = pu * 2; END");
+  const ajena = join(carpetaObras, "Ajena.vantrel");
+  writeFileSync(ajena, base.exportar());
+  base.cerrar();
+  p.app.ent.setConfig({ recientes: [ajena] });
+  expect(await p.pedir("sync:obrasRemotas")).toMatchObject([{ id: "o1", ruta: null }]);
+
   servidor.atender("DELETE", "/api/v1/obras/o1/miembros/ana", "", "clave-de-luis");
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "sin_acceso" });
   expect(p.app.estadoObra(p.ventana)).toMatchObject({ soloLectura: true, rolPendiente: true });
@@ -333,6 +343,26 @@ it("la gestión que no subió no deja la obra al día, y la copia vacía de otro
   expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
   expect(obra!.gestion?.frentes).toMatchObject([frente]);
   expect(leerGestion(sesion).frentes).toMatchObject([frente]);
+});
+
+it("las evidencias suben con su registro, también las de antes de compartir", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const frente = { codigo: "F1", nombre: "Torre" };
+  const operacion = { id: randomUUID(), revision: 0, accion: "guardar", tabla: "frentes", datos: frente };
+  const { gestion } = await p.pedir<VistaGestion>("gestion:operar", operacion);
+  const adjuntar = (nombre: string) => {
+    const ruta = `${p.escritorio.raiz}/${nombre}`;
+    writeFileSync(ruta, `%PDF-1.7 ${nombre}`);
+    p.escritorio.dialogos.responder(ruta);
+    const { revision } = leerGestion(sesion);
+    return p.pedir("gestion:adjuntar", { tabla: "frentes", registro: gestion.frentes[0]!.id, revision });
+  };
+  await adjuntar("antes.pdf");
+  await p.pedir("sync:subirObra");
+  await adjuntar("despues.pdf");
+  const [obra] = [...servidor.obras.values()];
+  expect([...obra!.evidencias.values()].map(({ nombre }) => nombre)).toEqual(["antes.pdf", "despues.pdf"]);
 });
 
 it("la gestión, los índices y el diagnóstico van por la misma conexión", async () => {

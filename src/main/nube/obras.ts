@@ -8,6 +8,7 @@ import { esRolObra } from "@marevia/shared/roles";
 import type { Miembro, ObraEnNube } from "../../common/nube";
 import { escribirAparte } from "../db/archivos";
 import { ObraDb } from "../db/obra-db";
+import { exigirSoloDatos } from "../db/solo-datos";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana } from "../programa/guardas";
 import type { VentanaObra } from "../programa/ventana";
@@ -63,13 +64,14 @@ async function enlazadasEnEsteEquipo({ ent, SQL }: AppVantrel): Promise<Map<stri
       await access(ruta);
       const base = SQL.abrirArchivo(ruta);
       try {
+        exigirSoloDatos(base);
         const id = base.valor("SELECT cloud_obra_id FROM meta LIMIT 1");
         if (id && !enlazadas.has(String(id))) enlazadas.set(String(id), ruta);
       } finally {
         base.cerrar();
       }
     } catch {
-      // Movida, dañada o en una unidad apagada: se puede descargar de nuevo.
+      // Movida, dañada, con órdenes ajenas o en una unidad apagada: se puede descargar de nuevo.
     }
   }
   return enlazadas;

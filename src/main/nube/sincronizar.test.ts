@@ -273,6 +273,18 @@ describe("lo que no cuadra", () => {
     for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ metd: 12, desc: "Otra" });
   });
 
+  it("un servidor que siempre promete más y no da nada no retiene a nadie", async () => {
+    let van = 0;
+    const sinFin: typeof fetch = async (url, opciones) => {
+      const respuesta = await servidor.conexion(url, opciones);
+      if (opciones?.method !== "GET" || String(url).includes("limite=0")) return respuesta;
+      if (++van > 9) throw new Error("Sigue pidiendo.");
+      return Response.json({ ...(await respuesta.json()), filas: [], hasta: 1000 + van, mas: true });
+    };
+    await a.sincronizar(sinFin);
+    expect(van).toBe(1);
+  });
+
   it("un equipo con la fecha equivocada no sincroniza: perdería lo suyo y rechazaría lo ajeno", async () => {
     a.desfase = -3 * 24 * 60 * MINUTO;
     await expect(a.sincronizar()).rejects.toThrow(

@@ -13,6 +13,8 @@ export interface ConfigUsuario extends Partial<ContextoInternacional> {
   temaElegido?: boolean;
   /** Rutas de obras, la última primero. */
   recientes: string[];
+  /** Huella de cada copia que «Guardar como» dejó fuera de la carpeta de trabajo, por su ruta; la última al final. */
+  copiasAfuera?: Record<string, string>;
   servidor: string;
   canal: (typeof CANALES)[number];
   syncAuto: boolean;
@@ -105,6 +107,7 @@ export const REGLAS_PROGRAMA: Reglas = {
   ultimaCarpeta: cualquiera,
   ventana: cualquiera,
   recientes: cualquiera,
+  copiasAfuera: cualquiera,
   empresaLogo: cualquiera,
 };
 

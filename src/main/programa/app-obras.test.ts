@@ -176,6 +176,60 @@ describe("guardar como", () => {
     await expect(prueba.app.guardarComo(ventana)).rejects.toThrow("ciérrela antes de reemplazarla.");
   });
 
+  it("fuera de la carpeta de trabajo deja una copia, y solo reemplaza la que dejó", async () => {
+    const { ruta } = ventana.sesion!;
+    const memoria = join(afuera, "Para la oficina.vantrel");
+    const llevar = async (cliente: string) => {
+      ventana.sesion!.guardarFilas("proyecto", [{ id: "proyecto", cliente }]);
+      responder(memoria);
+      await prueba.app.guardarComo(ventana);
+      const copia = ObraSesion.abrir(prueba.app.ctxSesion(), memoria, { soloLectura: true });
+      const leido = copia.db.obtener("proyecto", "proyecto")!.cliente;
+      await copia.cerrar();
+      return leido;
+    };
+    expect([await llevar("lunes"), await llevar("martes")]).toEqual(["lunes", "martes"]);
+    expect(ventana.sesion!.ruta).toBe(ruta);
+    expect(existsSync(rutaLock(memoria))).toBe(false);
+    expect(avisos(ventana).at(-1)!.texto).toBe(`Se guardó una copia en «${memoria}».`);
+
+    // En la oficina alguien la cambió.
+    const ajena = ObraSesion.abrir(prueba.app.ctxSesion(), memoria);
+    ajena.guardarFilas("proyecto", [{ id: "proyecto", cliente: "oficina" }]);
+    await ajena.cerrar();
+    await expect(llevar("miércoles")).rejects.toThrow("No se pueden reemplazar obras externas");
+  });
+
+  it("la copia de trabajo que vuelve a su memoria se retoma desde ella", async () => {
+    const memoria = join(afuera, "Puente.vantrel");
+    responder(memoria);
+    await prueba.app.guardarComo(ventana);
+    const dias: (string | null | undefined)[] = [];
+    for (const dia of ["lunes", "martes"]) {
+      await prueba.app.abrirObra(ventana, memoria);
+      dias.push(ventana.sesion!.ruta, ventana.sesion!.db.obtener("proyecto", "proyecto")!.cliente);
+      ventana.sesion!.guardarFilas("proyecto", [{ id: "proyecto", cliente: dia }]);
+      responder(memoria);
+      await prueba.app.guardarComo(ventana);
+      await ventana.sesion!.guardar();
+      await ventana.sesion!.cerrar();
+      ventana.soltar();
+    }
+    expect(dias[2]).toBe(dias[0]);
+    expect(dias[3]).toBe("lunes");
+  });
+
+  it("si la obra no se puede guardar en su archivo, pasa al de fuera", async () => {
+    const { sesion } = ventana;
+    rmSync(sesion!.ruta!);
+    rmSync(rutaLock(sesion!.ruta!));
+    sesion!.guardarFilas("proyecto", [{ id: "proyecto", cliente: "MTC" }]);
+    await sesion!.autoguardar();
+    const destino = join(afuera, "Rescatada.vantrel");
+    responder(destino);
+    expect(await prueba.app.guardarComo(ventana)).toMatchObject({ ruta: destino, sucio: false });
+  });
+
   it("una obra de la nube sigue como copia propia, si el usuario lo acepta", async () => {
     const { db } = ventana.sesion!;
     db.setMeta({ cloud_obra_id: "nube-1" });

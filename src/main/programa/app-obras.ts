@@ -1,6 +1,6 @@
 // Abrir, crear, copiar y restaurar las obras de una ventana.
 import { existsSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
-import { dirname, join, resolve, sep } from "node:path";
+import { basename, dirname, join, resolve, sep } from "node:path";
 import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { soloTexto } from "@marevia/shared/leer";
 import type { EstadoObra } from "../../common/ipc";
@@ -8,16 +8,18 @@ import { explicacionRestaurar } from "../../common/restaurar";
 import { sinVedados } from "../db/archivos";
 import { EXT } from "../db/carpetas-respaldo";
 import { ErrorAbierta, ErrorArchivo, ErrorLockPerdido, MSG_ABIERTA } from "../db/errores";
-import { claveRuta } from "../db/lock";
+import { claveRuta, huellaArchivo } from "../db/lock";
 import { fijarAutor } from "../db/permisos";
 import { ObraSesion } from "../db/sesion";
 import type { CambiosApartados } from "../db/sin-guardar";
 import { fechaHoraLocal } from "../db/titular";
 import {
+  anotarDevuelta,
   copiaGestion,
   dentroDeGestion,
   ErrorCopiaDanada,
   nombreCorto,
+  quedaEnGestion,
   resolverCopiaDanada,
   rutaCopiaGestion,
 } from "./copias";
@@ -153,7 +155,9 @@ const esExterna = ({ ent }: NucleoApp, ruta: string): boolean =>
 
 /** La ventana que muestra esa obra o, si es externa, su copia de trabajo. */
 export const ventanaDeObra = (app: NucleoApp, ruta: string): VentanaObra | undefined =>
-  app.ventanaConRuta(esExterna(app, ruta) ? rutaCopiaGestion(ruta, app.ent.carpetaObras) : ruta);
+  app.ventanaConRuta(
+    esExterna(app, ruta) ? rutaCopiaGestion(app.ctxSesion(), ruta, app.ent.carpetaObras) : ruta,
+  );
 
 export async function abrirObra(
   app: NucleoApp,
@@ -311,8 +315,11 @@ const elegirDestino = (
     filtros: FILTROS,
   });
 
+/** De lo de fuera solo se reemplaza la copia que dejó este programa, si nadie la cambió. */
 function protegerExternas({ ent }: NucleoApp, destino: string): void {
   if (ent.test || !existsSync(destino) || dentroDeGestion(destino, ent.carpetaObras)) return;
+  const dejada = ent.cfg.copiasAfuera?.[claveRuta(destino)];
+  if (dejada && huellaArchivo(destino) === dejada) return;
   throw new ErrorUsuario(
     "No se pueden reemplazar obras externas existentes desde esta instalación. Elija un nombre nuevo en su carpeta de trabajo.",
   );
@@ -332,6 +339,45 @@ async function confirmar(
   return (await escritorio.dialogos.preguntar(win, pregunta)) === 0;
 }
 
+/**
+ * Lo de fuera de la carpeta de trabajo no se edita en su lugar. Una obra que no se puede guardar en el suyo sí
+ * pasa al otro archivo: si no, sus cambios se quedarían sin ninguno.
+ */
+const dejaCopia = ({ ent }: NucleoApp, sesion: ObraSesion, destino: string): boolean =>
+  !ent.test &&
+  sesion.ruta !== undefined &&
+  sesion.conCerrojo &&
+  sesion.errorGuardado === null &&
+  dentroDeGestion(sesion.ruta, ent.carpetaObras) &&
+  !quedaEnGestion(destino, ent.carpetaObras);
+
+const MAX_COPIAS_AFUERA = 50;
+
+/** Si no se puede anotar, la copia está igual: solo habrá que darle otro nombre la próxima vez. */
+function anotarCopia(app: NucleoApp, destino: string, huella: string): void {
+  const clave = claveRuta(destino);
+  const otras = Object.entries(app.ent.cfg.copiasAfuera ?? {}).filter(([ruta]) => ruta !== clave);
+  const copiasAfuera = Object.fromEntries([...otras, [clave, huella]].slice(-MAX_COPIAS_AFUERA));
+  try {
+    app.ent.setConfig({ copiasAfuera });
+  } catch (error) {
+    app.log("warn", "No se anotó la copia guardada", error);
+  }
+}
+
+async function escribirOExplicar(escribir: () => Promise<void>): Promise<void> {
+  try {
+    await escribir();
+  } catch (error) {
+    const { codigo } = error as { codigo?: string };
+    if (codigo) throw new ErrorUsuario(mensajeDe(error), codigo);
+    // Lo que dice el sistema no tranquiliza a nadie.
+    const motivo = mensajeUsuario(mensajeDe(error));
+    throw new ErrorUsuario(`${motivo} Sus cambios siguen abiertos en Marevia.`, "guardado");
+  }
+}
+
+/** Nulo si la ventana sigue en su archivo. */
 export async function guardarComo(
   app: NucleoApp,
   ventana: VentanaObra,
@@ -347,6 +393,20 @@ export async function guardarComo(
   if (otra && otra !== ventana) {
     throw new ErrorUsuario(`${MSG_ABIERTA}: ciérrela antes de reemplazarla.`, "abierta");
   }
+  if (!otra && dejaCopia(app, sesion, destino)) {
+    await escribirOExplicar(async () => {
+      const huella = await sesion.dejarCopia(destino);
+      anotarCopia(app, destino, huella);
+      anotarDevuelta(app.ctxSesion(), destino, sesion.ruta!, huella);
+    });
+    app.aviso(
+      ventana,
+      "ok",
+      `Se guardó una copia en «${destino}».`,
+      `Aquí sigue trabajando en «${basename(sesion.ruta!)}». Lo que cambie desde ahora no llega solo a la copia: para llevarlo, use otra vez «Guardar como» y elija el mismo archivo.`,
+    );
+    return null;
+  }
   if (!ruta && !otra && !app.aceptaRutasDelRenderer && sesion.db.meta().cloud_obra_id) {
     const mensaje = "Guardar como crea una copia independiente";
     const detalle =
@@ -354,15 +414,7 @@ export async function guardarComo(
     if (!(await confirmar(app, ventana, mensaje, detalle, "Crear copia independiente"))) return null;
   }
   if (ventana.sesion !== sesion) throw new ErrorUsuario(MSG_OTRA_OBRA);
-  try {
-    await sesion.guardarComo(destino);
-  } catch (error) {
-    const { codigo } = error as { codigo?: string };
-    if (codigo) throw new ErrorUsuario(mensajeDe(error), codigo);
-    // Lo que dice el sistema no tranquiliza a nadie.
-    const motivo = mensajeUsuario(mensajeDe(error));
-    throw new ErrorUsuario(`${motivo} Sus cambios siguen abiertos en Marevia.`, "guardado");
-  }
+  await escribirOExplicar(() => sesion.guardarComo(destino));
   // En su mismo archivo sigue siendo la obra compartida.
   tomarRol(ventana, sesion);
   // La copia ya es suya: elige su período como en cualquier obra.
@@ -403,7 +455,7 @@ export async function restaurarCopia(
 export function rutaDeLaApp({ ent, escritorio }: NucleoApp, ruta: string): boolean {
   const carpetas = [
     ent.carpetaObras,
-    join(dirname(ent.carpetaObras), "Reportes"),
+    ent.carpetaReportes,
     ent.carpetaRespaldos,
     join(escritorio.rutas.temporal, "vantrel-adjuntos"),
     ...ent.cfg.recientes.map(reciente => dirname(reciente)),

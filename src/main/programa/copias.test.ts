@@ -41,8 +41,15 @@ beforeEach(async () => {
   mkdirSync(obras, { recursive: true });
   externo = join(carpeta, "Puente.vantrel");
   await nuevaExterna("Original");
-  copia = rutaCopiaGestion(externo, obras);
+  copia = rutaCopiaGestion(ctx, externo, obras);
 });
+
+/** Otra revisión de la misma obra, en su mismo lugar. */
+async function revisarExterna(nombre: string): Promise<void> {
+  const obra = ObraSesion.abrir(ctx, externo);
+  obra.guardarFilas("proyecto", [{ id: "proyecto", nombre }]);
+  await obra.cerrar();
+}
 
 async function nuevaExterna(nombre: string): Promise<void> {
   rmSync(externo, { force: true });
@@ -82,11 +89,31 @@ describe("copia de trabajo", () => {
     let sesion = retomar();
     expect(sesion.avisoAperturaTipo).toBe("info");
     await sesion.cerrar();
-    await nuevaExterna("Revisión B");
+    await revisarExterna("Revisión B");
     sesion = retomar();
     expect([sesion.nombre, sesion.avisoAperturaTipo]).toEqual(["Editada", "aviso"]);
     expect(sesion.avisoApertura).toMatch(/^El archivo externo cambió desde que se importó/);
     await sesion.cerrar();
+  });
+
+  it("otra obra en el mismo lugar tiene su propia copia, y cada una retoma la suya", async () => {
+    const memorias: Buffer[] = [readFileSync(externo)];
+    await copiaEditada();
+    await nuevaExterna("Colegio");
+    memorias.push(readFileSync(externo));
+    const vistas: unknown[] = [];
+    for (const memoria of [1, 1, 0]) {
+      writeFileSync(externo, memorias[memoria]!);
+      const sesion = retomar();
+      vistas.push([sesion.nombre, sesion.avisoApertura?.split(" ").slice(0, 3).join(" ")]);
+      if (memoria) sesion.guardarFilas("proyecto", [{ id: "proyecto", nombre: "Colegio editado" }]);
+      await sesion.cerrar();
+    }
+    expect(vistas).toEqual([
+      ["Colegio", "«Puente.vantrel» ya no"],
+      ["Colegio editado", "Se retomó su"],
+      ["Editada", "Se retomó su"],
+    ]);
   });
 
   it("un original sin descargar no deja una obra en blanco en su lugar", async () => {

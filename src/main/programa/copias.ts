@@ -17,7 +17,7 @@ import { abrirBytes, type ContextoSesion } from "../db/apertura";
 import { escribirAtomico, leerArchivo, recortar, sha256 } from "../db/archivos";
 import { EXT, nombreLibre, ts } from "../db/carpetas-respaldo";
 import { ErrorAbierta, ErrorArchivo, ErrorVersion } from "../db/errores";
-import { lockVigente } from "../db/lock";
+import { claveRuta, lockVigente } from "../db/lock";
 import { type EntradaRespaldo, listarRespaldos } from "../db/respaldos";
 import { ObraSesion, type OpcionesApertura } from "../db/sesion";
 import { exigirSoloDatos } from "../db/solo-datos";
@@ -32,6 +32,9 @@ interface Origen {
   tamano: number;
   mtimeMs: number;
   sha256: string;
+  /** La obra que había en él. */
+  original?: string;
+  /** La de la copia. */
   obraId?: string;
   reimportada?: { fecha: string; obraIdAnterior: string | null; apartada: string };
 }
@@ -55,12 +58,29 @@ export function dentroDeGestion(archivo: string, carpeta: string): boolean {
   return desde !== "" && desde !== ".." && !desde.startsWith(`..${sep}`) && !isAbsolute(desde);
 }
 
-/** Un mismo archivo externo da siempre la misma copia. */
-export function rutaCopiaGestion(externo: string, carpeta: string): string {
+/** Si lo que se escriba en esa ruta quedará dentro de la carpeta. */
+export function quedaEnGestion(ruta: string, carpeta: string): boolean {
+  if (existsSync(ruta)) return dentroDeGestion(ruta, carpeta);
+  const suya = dirname(ruta);
+  return dentroDeGestion(suya, carpeta) || claveRuta(suya) === claveRuta(carpeta);
+}
+
+/** La copia del archivo externo, o de la otra obra que ahora ocupa su lugar. */
+function rutaCopia(externo: string, carpeta: string, otraObra = ""): string {
   const real = realpathSync(externo);
-  const clave = sha256(Buffer.from(process.platform === "win32" ? real.toLowerCase() : real)).slice(0, 20);
+  const lugar = process.platform === "win32" ? real.toLowerCase() : real;
+  const clave = sha256(Buffer.from(lugar + otraObra)).slice(0, 20);
   const nombre = nombreCorto(basename(real, extname(real)));
   return join(carpeta, `${nombre} - Copia - ${clave}${EXT}`);
+}
+
+/** Un mismo archivo externo da siempre la misma copia, mientras sea la misma obra. */
+export function rutaCopiaGestion(ctx: ContextoSesion, externo: string, carpeta: string): string {
+  const primera = rutaCopia(externo, carpeta);
+  const original = leerOrigen(primera)?.original;
+  if (!original || !origenCambio(externo, primera)) return primera;
+  const obraId = obraIdDe(ctx, externo);
+  return obraId === null || obraId === original ? primera : rutaCopia(externo, carpeta, `|${obraId}`);
 }
 
 function exigirSegura(copia: string, carpeta: string): void {
@@ -90,6 +110,21 @@ function escribirOrigen(copia: string, origen: Origen): void {
   }
 }
 
+/** La copia de trabajo se guardó sobre el archivo del que salió: la próxima vez se retoma desde él. */
+export function anotarDevuelta(ctx: ContextoSesion, externo: string, copia: string, huella: string): void {
+  const origen = leerOrigen(copia);
+  if (!origen || rutaCopia(externo, dirname(copia)) !== copia) return;
+  const { size, mtimeMs } = statSync(externo);
+  const original = obraIdDe(ctx, externo) ?? undefined;
+  escribirOrigen(copia, {
+    ...origen,
+    tamano: size,
+    mtimeMs: Math.round(mtimeMs),
+    sha256: huella,
+    original,
+  });
+}
+
 /** Si el archivo externo ya no es el que se importó. */
 function origenCambio(externo: string, copia: string): boolean {
   const origen = leerOrigen(copia);
@@ -105,11 +140,14 @@ function origenCambio(externo: string, copia: string): boolean {
 
 // ——— Respaldos de la copia ———
 
-function obraIdDeCopia({ SQL }: ContextoSesion, copia: string): string | null {
+function obraIdDeCopia(ctx: ContextoSesion, copia: string): string | null {
   const anotado = leerOrigen(copia)?.obraId;
-  if (typeof anotado === "string") return anotado;
+  return typeof anotado === "string" ? anotado : obraIdDe(ctx, copia);
+}
+
+function obraIdDe({ SQL }: ContextoSesion, archivo: string): string | null {
   try {
-    const sql = SQL.abrir(leerArchivo(copia));
+    const sql = SQL.abrir(leerArchivo(archivo));
     try {
       exigirSoloDatos(sql);
       const id = sql.valor("SELECT obra_id FROM meta LIMIT 1");
@@ -166,9 +204,14 @@ export function copiaGestion(
     throw new ErrorUsuario("Seleccione una obra válida de hasta 1 GB.");
   }
   mkdirSync(carpeta, { recursive: true });
-  const copia = rutaCopiaGestion(externo, carpeta);
+  const copia = rutaCopiaGestion(ctx, externo, carpeta);
   if (existsSync(copia)) return retomar(ctx, externo, copia, carpeta, { soloLectura, forzar });
   const sesion = importar(ctx, copia, leerExterno(ctx, externo));
+  const anterior = rutaCopia(externo, carpeta);
+  if (copia !== anterior && existsSync(anterior)) {
+    sesion.avisoApertura = AVISO_OTRA(basename(externo), basename(anterior));
+    sesion.avisoAperturaTipo = "aviso";
+  }
   if (soloLectura) sesion.pasarASoloLectura();
   return sesion;
 }
@@ -177,6 +220,8 @@ const AVISO_RETOMADA =
   "Se retomó su copia de trabajo existente. El original externo no se volvió a importar ni se sobrescribieron sus cambios. Para importar una revisión distinta, use otro nombre de archivo externo.";
 const AVISO_CAMBIADA =
   "El archivo externo cambió desde que se importó, pero se retomó su copia de trabajo anterior (con sus cambios). La revisión nueva no se importó: para trabajar con ella, cópiela con otro nombre de archivo y ábrala.";
+const AVISO_OTRA = (externo: string, anterior: string): string =>
+  `«${externo}» ya no es el archivo que abrió antes desde ese lugar: trae otra obra, o la misma guardada de nuevo. Se abrió en una copia propia. Lo que trabajó en la anterior sigue en «${anterior}», en su carpeta de trabajo.`;
 
 function retomar(
   ctx: ContextoSesion,
@@ -193,9 +238,12 @@ function retomar(
     const danada = error instanceof ErrorArchivo && !(error.cause instanceof ErrorVersion);
     throw danada ? errorCopiaDanada(ctx, externo, copia) : error;
   }
-  const origen = leerOrigen(copia);
-  if (origen && !origen.obraId) escribirOrigen(copia, { ...origen, obraId: sesion.obraId });
   const cambio = origenCambio(externo, copia);
+  const origen = leerOrigen(copia);
+  if (origen && (!origen.obraId || (!origen.original && !cambio))) {
+    const original = origen.original ?? (cambio ? undefined : (obraIdDe(ctx, externo) ?? undefined));
+    escribirOrigen(copia, { ...origen, original, obraId: sesion.obraId });
+  }
   const aviso = cambio ? AVISO_CAMBIADA : AVISO_RETOMADA;
   sesion.avisoApertura = sesion.avisoApertura ? `${sesion.avisoApertura}\n\n${aviso}` : aviso;
   if (cambio) sesion.avisoAperturaTipo = "aviso";
@@ -211,8 +259,10 @@ interface Externo {
 function leerExterno(ctx: ContextoSesion, externo: string): Externo {
   const { size, mtimeMs } = statSync(externo);
   const bytes = leerArchivo(externo);
-  abrirBytes(ctx, bytes, externo).cerrar();
-  return { bytes, origen: { tamano: size, mtimeMs: Math.round(mtimeMs), sha256: sha256(bytes) } };
+  const db = abrirBytes(ctx, bytes, externo);
+  const original = db.meta().obra_id;
+  db.cerrar();
+  return { bytes, origen: { tamano: size, mtimeMs: Math.round(mtimeMs), sha256: sha256(bytes), original } };
 }
 
 function importar(
@@ -237,7 +287,7 @@ export function resolverCopiaDanada(
   carpeta: string,
   accion: RemedioCopia,
 ): ObraSesion {
-  const copia = rutaCopiaGestion(externo, carpeta);
+  const copia = rutaCopiaGestion(ctx, externo, carpeta);
   if (existsSync(copia)) {
     exigirSegura(copia, carpeta);
     const titular = lockVigente(copia);

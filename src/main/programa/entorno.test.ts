@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -26,6 +34,28 @@ const guardada = (config: unknown) => {
   mkdirSync(userData, { recursive: true });
   writeFileSync(join(userData, "config.json"), typeof config === "string" ? config : JSON.stringify(config));
 };
+
+it("al arrancar se quita lo que quedó a medias, no lo que otro escribe ni lo de otros programas", () => {
+  const ent = abrir();
+  const haceUnRato = new Date(Date.now() - 5 * 60_000);
+  const dejar = (carpeta: string, nombre: string, fecha = haceUnRato) => {
+    mkdirSync(carpeta, { recursive: true });
+    writeFileSync(join(carpeta, nombre), "");
+    utimesSync(join(carpeta, nombre), fecha, fecha);
+  };
+  dejar(userData, "biblioteca.db.0a1b2c3d.tmp", new Date());
+  dejar(ent.carpetaReportes, "Presupuesto.pdf.0a1b2c3d.tmp");
+  dejar(ent.carpetaReportes, "Metrados.pdf.0a1b2c3d.tmp", new Date());
+  dejar(ent.carpetaReportes, "~WRD0001.tmp");
+  dejar(ent.carpetaObras, "Puente.vantrel.0a1b2c3d.tmp");
+  ent.quitarRestos();
+  const quedan = [userData, ent.carpetaReportes, ent.carpetaObras].flatMap(carpeta => readdirSync(carpeta));
+  expect(quedan.filter(nombre => nombre.endsWith(".tmp")).sort()).toEqual([
+    "Metrados.pdf.0a1b2c3d.tmp",
+    "Puente.vantrel.0a1b2c3d.tmp",
+    "~WRD0001.tmp",
+  ]);
+});
 
 describe("configuración guardada", () => {
   it("el primer arranque fija la identidad del equipo", () => {

@@ -1,13 +1,13 @@
 // Las carpetas, la configuración y el registro del programa: uno para todo el proceso.
 import { randomBytes } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { utf8 } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { fijarContextoInternacional } from "../../common/internacional";
 import { SERVIDOR_DEFECTO } from "../construccion";
-import { escribirAtomico } from "../db/archivos";
+import { escribirAtomico, quitarRestosViejos } from "../db/archivos";
 import { claveRuta, usuarioDelSistema } from "../db/lock";
 import { admitidos, type ConfigUsuario, REGLAS_PAGINA, REGLAS_PROGRAMA } from "./ajustes";
 import { esLocal } from "./conexion";
@@ -16,6 +16,7 @@ import { esLocal } from "./conexion";
 export const APP_VERSION = "1.0.23";
 
 const MAX_RECIENTES = 12;
+const MINUTO = 60_000;
 const NODO = /^[0-9A-Za-z]{4,16}$/;
 
 export type NivelLog = "info" | "warn" | "error";
@@ -32,6 +33,7 @@ export class Entorno {
   readonly userData: string;
   /** Donde van las obras nuevas y las copias de trabajo. */
   readonly carpetaObras: string;
+  readonly carpetaReportes: string;
   readonly recursos: string;
   readonly empaquetada: boolean;
   readonly test: boolean;
@@ -49,6 +51,7 @@ export class Entorno {
     this.empaquetada = empaquetada;
     this.test = test ?? this.envPrueba("VANTREL_TEST") === "1";
     this.carpetaObras = this.envPrueba("VANTREL_DOCS") || carpetaObras(documentos);
+    this.carpetaReportes = join(dirname(this.carpetaObras), "Reportes");
     this.rutaConfig = join(this.userData, "config.json");
     this.rutaBiblioteca = join(this.userData, "biblioteca.db");
     this.carpetaRespaldos = join(this.userData, "respaldos");
@@ -65,6 +68,14 @@ export class Entorno {
   /** Una variable de entorno que solo vale fuera de un programa instalado. */
   envPrueba(nombre: string): string | undefined {
     return this.empaquetada ? undefined : process.env[nombre];
+  }
+
+  /** Lo que dejó a medias un programa que terminó de golpe. */
+  quitarRestos(): void {
+    // En esta solo escribe este programa; las otras pueden ser de varios equipos.
+    quitarRestosViejos(this.userData, 0);
+    quitarRestosViejos(this.carpetaReportes, MINUTO);
+    quitarRestosViejos(this.carpetaObras);
   }
 
   // ——— Configuración ———

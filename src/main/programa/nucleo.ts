@@ -93,7 +93,7 @@ export abstract class NucleoApp {
 
   ventanaDe({ pagina }: Remitente): VentanaObra {
     const ventana = this.ventanas.get(pagina);
-    if (!ventana) throw new Error("Ventana desconocida.");
+    if (!ventana) throw new ErrorUsuario("La ventana ya se cerró.", "sin_obra");
     return ventana;
   }
 

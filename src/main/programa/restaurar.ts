@@ -1,10 +1,9 @@
 // Una copia de respaldo vuelve siempre como una obra nueva: nunca reemplaza un archivo.
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { existsSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { COPIA_DEL, type ContextoSesion, tieneCabecera } from "../db/apertura";
-import { borrarArchivo, codigoDe } from "../db/archivos";
+import { codigoDe, escribirNuevo } from "../db/archivos";
 import { ErrorVersion } from "../db/errores";
 import { lockVigente } from "../db/lock";
 import { ObraSesion } from "../db/sesion";
@@ -35,7 +34,7 @@ export async function restaurarCopia(
   try {
     verificar(sesion);
     sesion.db.setLocal(COPIA_DEL, fecha);
-    escribirNuevo(destino, sesion.db.exportar());
+    escribir(destino, sesion.db.exportar());
   } finally {
     await sesion.cerrar({ guardar: false });
   }
@@ -70,22 +69,11 @@ function verificar({ db }: ObraSesion): void {
   }
 }
 
-function escribirNuevo(destino: string, bytes: Uint8Array): void {
-  mkdirSync(dirname(destino), { recursive: true });
-  let archivo: number;
+function escribir(destino: string, bytes: Uint8Array): void {
   try {
-    archivo = openSync(destino, "wx");
+    escribirNuevo(destino, bytes);
   } catch (error) {
-    if (codigoDe(error) !== "EEXIST") throw error;
+    if (!existsSync(destino)) throw error;
     throw new ErrorUsuario("Ya existe un archivo con ese nombre. Elija otro.");
-  }
-  let completo = false;
-  try {
-    writeFileSync(archivo, bytes);
-    fsyncSync(archivo);
-    completo = true;
-  } finally {
-    closeSync(archivo);
-    if (!completo) borrarArchivo(destino);
   }
 }

@@ -1,7 +1,7 @@
 // Una ventana de trabajo: su página, la obra que muestra y las vistas que sus pantallas tienen abiertas.
 import type { EventEmitter } from "node:events";
 import { join, normalize, sep } from "node:path";
-import { mensajeDe } from "@marevia/shared/errores";
+import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import type { CalculoListo, NombreEvento, NombreVista, RespuestaVista } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 import type { EventosSesion } from "../db/sesion-archivo";
@@ -139,7 +139,7 @@ export class VentanaObra {
 
   vista(vista: NombreVista, params: Parametros = {}): RespuestaVista {
     const { sesion, motor } = this;
-    if (!sesion || !motor) throw new Error("No hay una obra abierta.");
+    if (!sesion || !motor) throw new ErrorUsuario("No hay una obra abierta.", "sin_obra");
     const clave = this.clave(vista, params);
     this.vistas.delete(clave);
     try {

@@ -144,7 +144,8 @@ describe("el adelanto para materiales", () => {
       { num: 1, elem: "Mano de obra", iu: "47", coef: 0.9, io: 200 },
       { num: 2, elem: "IPC", iu: "39", coef: 0.1, io: 100, iam: 101 },
     ],
-    adelantos: [adelanto("a1", "2024-03-01", { mono: 2, iam: 101 }), adelanto("a2", "2024-03-20")],
+    // El primero se pagó antes de empezar la obra.
+    adelantos: [adelanto("a1", "2024-02-20", { mono: 2, iam: 101 }), adelanto("a2", "2024-03-20")],
   };
   probar(obra, [
     [
@@ -154,6 +155,14 @@ describe("el adelanto para materiales", () => {
       [["monto", 9]],
       "El período 1 está cerrado: el adelanto",
     ],
+    [
+      "ni el de uno pagado en el mes",
+      "adelantos",
+      "a2",
+      [["monto", 9]],
+      "El período 1 está cerrado: el adelanto",
+    ],
+    ["ni se borra", "adelantos", "a1", ["borrar"], "El período 1 está cerrado: el adelanto"],
     [
       "el índice con que se amortizó",
       "adelantos",
@@ -191,6 +200,17 @@ describe("el adelanto para materiales", () => {
     teclear(sesion, "adelantos", "a2", celdas({ mono: 2, iam: 119.1 }));
     const [monomio] = sesion.db.listado("reajuste_monomio");
     teclear(sesion, "reajuste_monomio", monomio!.id, [["iad", 205]]);
+    expect(controlesCierres(sesion, motor.resultado())).toEqual([]);
+  });
+
+  it("el índice provisional con que se amortizó se corrige, no se borra, y su diferencia se regulariza", () => {
+    const { sesion, motor } = conMarzoCerrado({ ...obra, reajuste_tipo: [{ per: 1, tipo: "Provisional" }] });
+    expect(teclear(sesion, "adelantos", "a1", [["iam", null]]).rechazo).toContain(
+      "El período 1 está cerrado",
+    );
+    expect(teclear(sesion, "adelantos", "a1", [["iam", 99]]).rechazo).toBeNull();
+    // Los 303.27 amortizados, con 102: de 3.00 (sobre 101) a 9.19 (sobre 99).
+    expect(motor.resultado().calendario[0]!.rsugp).toBeCloseTo(-6.19);
     expect(controlesCierres(sesion, motor.resultado())).toEqual([]);
   });
 });
@@ -274,6 +294,8 @@ describe("las modificaciones del contrato", () => {
     expect(avisos()).toHaveLength(1);
     const quitar = teclear(sesion, "modificaciones", "2", [["estado", "Borrador"]]);
     expect(quitar.rechazo).toContain("el contrato tendría menos de lo valorizado");
+    expect(teclear(sesion, "modificaciones", "2", [["cant", 300]]).rechazo).toContain("ya no aumenta");
+    expect(teclear(sesion, "modif_docs", "ad", [["gg_monto", 400]]).rechazo).toContain("con su GG propio");
     const deductivo = {
       num: "4",
       tipo: "Deductivo",

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { EscritorioFalso } from "../escritorio/falso";
 import type { DocumentoReporte } from "./pagina";
-import { buscarFuentes, htmlAPdf } from "./pdf";
+import { buscarFuentes, htmlAPdf, quitarPaginasAbandonadas } from "./pdf";
 
 const doc = (titulo: string): DocumentoReporte => ({
   titulo,
@@ -43,6 +43,14 @@ it("cada impresión usa su propio archivo, que solo lee el usuario, y de una en 
   expect(resultados.map(r => r.status)).toEqual(["rejected", "fulfilled", "fulfilled"]);
   expect(new Set(vistos).size).toBe(3);
   expect(readdirSync(temporal)).toEqual([]);
+});
+
+it("solo se borran las páginas de un programa que ya terminó", () => {
+  const { temporal } = escritorio.rutas;
+  const [muerta, viva] = [999_999_999, process.pid].map(pid => `vantrel-rep-${pid}-x.html`);
+  for (const nombre of [muerta!, viva!]) writeFileSync(join(temporal, nombre), "");
+  quitarPaginasAbandonadas(temporal);
+  expect(readdirSync(temporal)).toEqual([viva]);
 });
 
 it("la página lleva la tipografía del programa y la hoja, su encabezado y su pie", async () => {

@@ -4,6 +4,8 @@ import { existsSync, readdirSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { borrarArchivo, intentar } from "../db/archivos";
+import { procesoVive } from "../db/lock";
 import type { Escritorio, OpcionesPdf } from "../escritorio/contrato";
 import type { FotoPanel } from "../servicios/galeria/reportes";
 import { enPartes } from "./en-partes";
@@ -33,13 +35,25 @@ export function buscarFuentes(dirRenderer: string): Fuentes {
 /** Un documento grande ocupa varios GB mientras se imprime: van de uno en uno. */
 let turno: Promise<unknown> = Promise.resolve();
 
+const PREFIJO = "vantrel-rep-";
+
+/** Las páginas que dejó a medio imprimir un programa que terminó de golpe llevan la obra y sus fotos. */
+export function quitarPaginasAbandonadas(carpeta: string): void {
+  intentar(() => {
+    for (const nombre of readdirSync(carpeta)) {
+      const pid = nombre.startsWith(PREFIJO) && Number.parseInt(nombre.slice(PREFIJO.length), 10);
+      if (pid && !procesoVive(pid)) intentar(() => borrarArchivo(join(carpeta, nombre)));
+    }
+  });
+}
+
 /** Deja cada documento en un archivo propio, que solo dura el trabajo. */
 export async function conArchivos<T>(
   carpeta: string,
   documentos: readonly string[],
   trabajo: (archivos: string[]) => Promise<T>,
 ): Promise<T> {
-  const archivos = documentos.map(() => join(carpeta, `vantrel-rep-${process.pid}-${randomUUID()}.html`));
+  const archivos = documentos.map(() => join(carpeta, `${PREFIJO}${process.pid}-${randomUUID()}.html`));
   try {
     await mkdir(carpeta, { recursive: true });
     await Promise.all(archivos.map((a, i) => writeFile(a, documentos[i]!, { flag: "wx", mode: 0o600 })));

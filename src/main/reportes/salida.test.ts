@@ -19,7 +19,10 @@ it("de una obra de nombre largo se acorta la obra, no el informe", () => {
   expect(nombre).toMatch(/ (servicio|educativo|del|Mejoramiento)… - Presupuesto$/);
   expect(nombre.length).toBeLessThanOrEqual(120);
   // Cortar un emoji por la mitad deja un nombre que el disco no admite.
-  expect(nombreArchivo("🏗".repeat(80), 20).isWellFormed()).toBe(true);
+  expect(nombreArchivo("🏗".repeat(80), 20)).toMatch(/^🏗+…$/u);
+  // El disco mide el nombre en bytes.
+  for (const texto of [`${"€".repeat(120)} - Presupuesto`, `A - ${"€".repeat(95)}`])
+    expect(Buffer.byteLength(`${nombreArchivo(texto)} (2).pdf`)).toBeLessThan(256);
 });
 
 let prueba: AppDePrueba | undefined;

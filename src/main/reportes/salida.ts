@@ -1,19 +1,22 @@
 // Dónde se escribe lo que se exporta.
 import { existsSync, mkdirSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { escribirAparte, sinVedados } from "../db/archivos";
+import { join } from "node:path";
+import { escribirAparte, recortar, sinVedados } from "../db/archivos";
 import type { AppVantrel } from "../programa/app";
 import type { VentanaObra } from "../programa/ventana";
 
 // ——— Nombres ———
 
+/** Un sistema de archivos admite 255 bytes; lo demás es para la extensión y un « (12)». */
+const MAX_BYTES = 230;
+
 /** Corta en un espacio, si no queda demasiado atrás, y termina en "…". */
-function acortar(texto: string, largo: number): string {
-  if (texto.length <= largo) return texto;
-  let corto = texto.slice(0, Math.max(1, largo - 1));
+function acortar(texto: string, largo: number, bytes: number): string {
+  if (texto.length <= largo && Buffer.byteLength(texto) <= bytes) return texto;
+  let corto = recortar(texto.slice(0, Math.max(1, largo - 1)), bytes - Buffer.byteLength("…"));
   const espacio = corto.lastIndexOf(" ");
-  if (espacio >= 0.4 * largo) corto = corto.slice(0, espacio);
-  return `${corto.replace(/[\uD800-\uDBFF]$|[\s.,;:(-]+$/, "")}…`;
+  if (espacio >= 0.4 * corto.length) corto = corto.slice(0, espacio);
+  return `${corto.replace(/[\s.,;:(-]+$/, "")}…`;
 }
 
 /** Un nombre que admite todo sistema. De "obra - informe" se acorta la obra. */
@@ -21,10 +24,11 @@ export function nombreArchivo(texto: string, max = 120): string {
   const limpio = sinVedados(texto).replace(/\s+/g, " ").trim();
   if (limpio === "") return "Marevia";
   const corte = limpio.indexOf(" - ", 1);
-  const final = corte < 0 ? "" : limpio.slice(corte);
-  return limpio.length > max && final && final.length <= max - 16
-    ? acortar(limpio.slice(0, corte), max - final.length) + final
-    : acortar(limpio, max);
+  const informe = corte < 0 ? "" : limpio.slice(corte);
+  const cabe = informe.length <= max - 16 && Buffer.byteLength(informe) <= MAX_BYTES - 48;
+  const final = cabe ? informe : "";
+  const obra = limpio.slice(0, limpio.length - final.length);
+  return acortar(obra, max - final.length, MAX_BYTES - Buffer.byteLength(final)) + final;
 }
 
 /** La ruta, o la primera libre con " (2)", " (3)"… */
@@ -49,9 +53,8 @@ export async function escribirSalida(ruta: string, bytes: Uint8Array): Promise<v
 // ——— Destinos ———
 
 function carpetaReportes({ ent }: AppVantrel): string {
-  const carpeta = join(dirname(ent.carpetaObras), "Reportes");
-  mkdirSync(carpeta, { recursive: true });
-  return carpeta;
+  mkdirSync(ent.carpetaReportes, { recursive: true });
+  return ent.carpetaReportes;
 }
 
 const sinPreguntar = ({ ent }: AppVantrel): boolean => ent.test || ent.cfg.reportesSinPreguntar === true;

@@ -26,13 +26,15 @@ export async function leerAparte<E, T>(
   });
   // Vencido el plazo ya nadie lo escucha, y todavía puede quedarse sin memoria.
   hilo.on("error", () => {});
+  const corte = new AbortController();
+  const hasta = performance.now() + plazo;
   // El límite del hilo no cuenta lo que una biblioteca descomprime; la memoria del programa, sí.
-  const agotada = new AbortController();
   const tope = process.memoryUsage.rss() + memoria * 2 ** 20;
-  const vigia = setInterval(() => process.memoryUsage.rss() > tope && agotada.abort(), 50);
+  const vigia = setInterval(() => {
+    if (performance.now() > hasta || process.memoryUsage.rss() > tope) corte.abort();
+  }, 50);
   try {
-    const signal = AbortSignal.any([AbortSignal.timeout(plazo), agotada.signal]);
-    const [leido] = await once(hilo, "message", { signal });
+    const [leido] = await once(hilo, "message", { signal: corte.signal });
     return leido;
   } finally {
     clearInterval(vigia);

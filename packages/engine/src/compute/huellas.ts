@@ -1,6 +1,6 @@
 // Las huellas que guarda un cierre con reajuste: revelan que su fórmula o sus índices cambiaron después.
 // No son una firma.
-import { type Usado, usadoDelCierre } from "@marevia/shared/cierres/bases";
+import { usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { ENLACES_DE_BASE } from "@marevia/shared/cierres/formulas";
 import { clave, texto } from "@marevia/shared/leer";
@@ -170,21 +170,30 @@ export function huellaIndices(
   return `${version}:${hash(JSON.stringify(ordenar(indices)))}`;
 }
 
-/** Lo que el cierre no usó se completa o se corrige después: en su huella va vacío. */
-export function soloLoUsado(input: ObraInput, usado: Usado | null): ObraInput {
+/**
+ * Lo que el cierre no usó se completa o se corrige después: en su huella va vacío. Los índices de los adelantos de uno
+ * provisional esperan su valor definitivo, como los del mes: su diferencia se regulariza y no es un cambio de la fórmula.
+ */
+export function soloLoUsado(input: ObraInput, cierre: Fila): ObraInput {
+  const usado = usadoDelCierre(cierre);
   if (!usado) return input;
+  const provisional = (texto(cierre.tipoidx) || "Provisional") === "Provisional";
+  const indices = Object.values(CAMPOS_KA).flat();
   const vaciar = (tabla: string, cuales: readonly string[]) => {
     const suyas = usado[tabla] ?? {};
     return <F extends FilaEntrada>(fila: F): F => {
-      const sobran = cuales.filter(campo => !suyas[fila.id]?.includes(campo));
-      return { ...fila, ...Object.fromEntries(sobran.map(campo => [campo, null])) };
+      const sobra = (campo: string) =>
+        (provisional && indices.includes(campo)) || !suyas[fila.id]?.includes(campo);
+      return { ...fila, ...Object.fromEntries(cuales.filter(sobra).map(campo => [campo, null])) };
     };
   };
   const delMonomio = [...ENLACES_DE_BASE, ...Object.values(CAMPOS_KA).flat()];
   return {
     ...input,
     reajusteMonomios: input.reajusteMonomios.map(vaciar("reajuste_monomio", delMonomio)),
-    adelantos: input.adelantos.map(vaciar("adelantos", CAMPOS_DEL_ADELANTO)),
+    adelantos: input.adelantos
+      .filter(({ id }) => usado.adelantos?.[id])
+      .map(vaciar("adelantos", CAMPOS_DEL_ADELANTO)),
   };
 }
 
@@ -200,7 +209,7 @@ export function huellaCambiada(
   const indices = guardada(cierre.huella_indices);
   if (formula === "" && indices === "") return { formula: false, indices: false };
 
-  const input = soloLoUsado(obra, usadoDelCierre(cierre));
+  const input = soloLoUsado(obra, cierre);
   const versionDe = (huella: string): VersionHuella => (huella.startsWith("h1:") ? "h1" : "h2");
   const version = versionDe(formula || indices);
   const versionIndices = versionDe(indices || formula);

@@ -1,6 +1,6 @@
 // Cierre de un período y reapertura del último.
 import { ACCION_CIERRE, ACCION_REAPERTURA } from "@marevia/shared/cierres/anotaciones";
-import { ampliarBases, leerJson, usadoDelCierre } from "@marevia/shared/cierres/bases";
+import { ampliarBases, leerJson } from "@marevia/shared/cierres/bases";
 import { isIsoDate } from "@marevia/shared/dates";
 import { numero, positivo, texto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
@@ -124,7 +124,7 @@ function importesDelCalendario(fila: FilaCalendario, dinero: (v: unknown) => num
 
 function huellas(obra: ObraInput, per: number, detalle: FilaSalida[], cierre: Campos): Campos {
   if (texto(obra.proyecto.reaj) !== "Sí") return {};
-  const input = soloLoUsado(obra, usadoDelCierre(cierre));
+  const input = soloLoUsado(obra, cierre);
   const formulas = formulasDelCierre(input, () => detalle);
   const { adir, amat, aav } = cierre;
   return {

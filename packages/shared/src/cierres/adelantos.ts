@@ -1,4 +1,4 @@
-// El monomio y el índice de un adelanto para materiales: abiertos hasta que un cierre lo amortiza.
+// Los adelantos para materiales que ya usó un cierre. Su monomio y su índice siguen abiertos hasta que los amortiza.
 import { numero, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { periodosQueUsaron } from "./bases";
@@ -28,6 +28,22 @@ export function datoDelAdelantoFijo(
   return periodos.find(per => fijos.has(per));
 }
 
+/** El cierre dice si usó uno pagado antes de empezar la obra: su fecha no cae en ningún período. */
+function periodoQueLoProtege(
+  lector: LectorObra,
+  { antes, despues }: Pick<CambioFila, "antes" | "despues">,
+  campo: string,
+): number | undefined {
+  if (!antes) return undefined;
+  if (campo === "tipo" || campo === "fecha" || campo === "monto")
+    return periodosQueUsaron(lector, "adelantos", antes.id, { campo })?.[0];
+  if ((campo !== "mono" && campo !== "iam") || !despues) return undefined;
+  // Un índice provisional se corrige, pero no se borra.
+  return vacio(despues[campo])
+    ? amortizaron(lector, antes, campo)[0]
+    : datoDelAdelantoFijo(lector, antes, campo);
+}
+
 export function reglaDatosDelAdelanto(
   lector: LectorObra,
   cambios: readonly CambioFila[],
@@ -35,10 +51,9 @@ export function reglaDatosDelAdelanto(
 ): void {
   if (permisos.para("adelantos")) return;
   for (const cambio of cambios) {
-    const { antes, despues } = cambio;
-    if (!antes || !despues || texto(antes.tipo) !== "Materiales") continue;
+    if (texto(cambio.antes?.tipo) !== "Materiales") continue;
     for (const campo of camposCambiados(cambio)) {
-      const per = campo === "mono" || campo === "iam" ? datoDelAdelantoFijo(lector, antes, campo) : undefined;
+      const per = periodoQueLoProtege(lector, cambio, campo);
       if (per !== undefined) throw rechazoPeriodo(mensajePeriodo(per, "el adelanto para materiales"));
     }
   }

@@ -111,9 +111,11 @@ function reglaDocumentos(lector: LectorObra, cambios: readonly CambioFila[]): vo
         `El documento ${doc} está aprobado y sus filas de Contrato y Modificaciones lo citan por su código: no se renombra. Si el código está mal, anúlelo con su motivo y registre el documento con el código correcto.`,
       );
     if (!seValorizo(lector, documento, valorizadas)) continue;
-    if (documento.estado === "Aprobado" && despues && difierenNum(antes?.gg_monto, despues.gg_monto))
+    // Anulado, lo que falta ejecutar de sus filas todavía lleva su GG.
+    const rige = documento.estado === "Aprobado" || documento.estado === "Anulado";
+    if (rige && despues && difierenNum(antes?.gg_monto, despues.gg_monto))
       throw rechazoPeriodo(
-        `El documento ${doc} está aprobado y sus partidas se valorizaron en períodos cerrados con su GG propio: no cambia. Si una adenda, resolución o laudo lo rectifica, use «Cambios contractuales…» en Proyecto. ${CIERRES_CONSERVADOS}`,
+        `El documento ${doc} está ${documento.estado.toLowerCase()} y sus partidas se valorizaron en períodos cerrados con su GG propio: no cambia. Si una adenda, resolución o laudo lo rectifica, use «Cambios contractuales…» en Proyecto. ${CIERRES_CONSERVADOS}`,
       );
     const queda = texto(despues?.estado) || documento.derivado;
     if (documento.estado === "Aprobado" && queda !== "Aprobado" && queda !== "Anulado")
@@ -152,8 +154,32 @@ function reglaFilas(lector: LectorObra, tabla: string, cambios: readonly CambioF
       throw rechazoPeriodo(
         `El documento ${texto(despues.doc)} está aprobado y sus partidas se valorizaron en períodos cerrados: no se le agregan filas aprobadas. Registre las nuevas con otro documento.`,
       );
+    if (tabla === "modificaciones" && documentos.get(clave(antes?.doc))?.estado === "Anulado")
+      reglaCantidadAnulada(lector, cambios, cambio);
   }
   if (tabla === "modificaciones") reglaCantidadValorizada(lector, suyos);
+}
+
+/** Lo que aprobó un documento ya anulado no crece: se reduce, o vuelve a lo que tenía el último cierre. */
+function reglaCantidadAnulada(
+  lector: LectorObra,
+  cambios: readonly CambioFila[],
+  { antes, despues }: CambioFila,
+): void {
+  const partida = clave(despues?.par);
+  const cerrada = deLosCierres(lector).get(partida)?.vigente;
+  if (!aprobada(antes) || !aprobada(despues) || typeof cerrada !== "number") return;
+  const [previa, queda] = (["antes", "despues"] as const).map(lado =>
+    cantidadVigente(
+      lector.listar("contrato"),
+      conCambios(lector.listar("modificaciones"), cambios, lado),
+      partida,
+    ),
+  );
+  if (queda! <= Math.max(previa!, cerrada) + TOLERANCIA_CANTIDAD) return;
+  throw rechazoPeriodo(
+    `El documento ${texto(antes?.doc)} está anulado: lo que aprobó para la partida ${texto(despues?.par)} ya no aumenta. Registre la cantidad nueva con otro documento.`,
+  );
 }
 
 /** También lo que aprobó un documento ya anulado: sin ello, el contrato tendría menos de lo que se valorizó. */

@@ -72,14 +72,17 @@ function cierresQueReajustaron(lector: LectorObra, campo: string): number[] {
  * Lo que un monomio recibe después de la fórmula, y desde cuándo ya no cambia: el enlace de base, cuando un cierre lo
  * usó; el índice de un adelanto, cuando lo usó uno con índices definitivos.
  */
-function sigueAbierto(lector: LectorObra, antes: FilaObra, campo: string): boolean {
+function sigueAbierto(lector: LectorObra, antes: FilaObra, despues: FilaObra, campo: string): boolean {
   const enlace = ENLACES_DE_BASE.includes(campo);
   if (!enlace && !INDICES_DE_ADELANTOS.includes(campo)) return false;
   if (vacio(antes[campo])) return true;
   const usaron = periodosQueUsaron(lector, "reajuste_monomio", antes.id, { campo });
   if (enlace) return usaron?.length === 0;
   const fijos = periodosConIndicesFijos(lector);
-  return !(usaron ?? cierresQueReajustaron(lector, campo)).some(per => fijos.has(per));
+  // Uno provisional se corrige, pero no se borra.
+  return !(usaron ?? cierresQueReajustaron(lector, campo)).some(
+    per => vacio(despues[campo]) || fijos.has(per),
+  );
 }
 
 export function reglaMonomios(
@@ -94,7 +97,9 @@ export function reglaMonomios(
     const { antes, despues } = cambio;
     if (!enUso(antes) && !enUso(despues)) continue;
     if (!antes || !despues) throw rechazoContrato(MSG_FORMULA);
-    const campos = camposCambiados(cambio, LIBRES).filter(campo => !sigueAbierto(lector, antes, campo));
+    const campos = camposCambiados(cambio, LIBRES).filter(
+      campo => !sigueAbierto(lector, antes, despues, campo),
+    );
     if (campos.some(c => !ENLACES_DE_BASE.includes(c))) throw rechazoContrato(MSG_FORMULA);
     if (campos.length && !permisos.indices())
       throw rechazoContrato(

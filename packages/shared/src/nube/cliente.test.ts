@@ -73,3 +73,15 @@ it("una respuesta lenta que avanza no se corta; una detenida, sí", async () => 
   const otra = new NubeClient("https://nube", detenida as unknown as typeof fetch, async () => "a", 50);
   await expect(otra.get("/x")).rejects.toMatchObject({ codigo: "red" });
 });
+
+it("una respuesta que llega gota a gota y no termina también se corta", async () => {
+  const gotas = new ReadableStream({
+    async pull(salida) {
+      await new Promise(seguir => setTimeout(seguir, 5));
+      salida.enqueue(new TextEncoder().encode(" "));
+    },
+  });
+  const conexion = async () => new Response(gotas, { headers: { "content-type": "application/json" } });
+  const nube = new NubeClient("https://nube", conexion, async () => "a", 20);
+  await expect(nube.get("/x")).rejects.toMatchObject({ codigo: "red" });
+});

@@ -11,6 +11,9 @@ const MSG_CLAVE =
 const MB = 2 ** 20;
 /** Bytes por milisegundo de la línea más lenta que se espera. */
 const SUBIDA_MINIMA = 16;
+/** Una respuesta más lenta que esto, pasado varias veces el límite, no va a terminar. */
+const BAJADA_MINIMA = 1;
+const PACIENCIA = 10;
 
 /** Una petición que el servidor rechazó, o que no llegó a él (`red`). */
 export class ApiError extends ErrorUsuario {
@@ -83,7 +86,9 @@ export class NubeClient {
         body,
         signal: espera.signal,
       });
-      datos = await leerDatos(respuesta, (ruta.includes("/gestion") ? 128 : 64) * MB, () => espera.seguir());
+      datos = await leerDatos(respuesta, (ruta.includes("/gestion") ? 128 : 64) * MB, leidos =>
+        espera.recibir(leidos),
+      );
     } catch (error) {
       // El fallo original puede citar la cabecera, y con ella la clave.
       throw error instanceof ErrorUsuario ? error : sinRed();
@@ -108,6 +113,7 @@ export class NubeClient {
 /** Corta cuando pasa el límite sin avanzar: en obra, un adjunto puede tardar varios minutos. */
 class Espera {
   readonly #corte = new AbortController();
+  #desde: number | undefined;
   #reloj: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly limiteMs: number) {}
@@ -121,13 +127,26 @@ class Espera {
     this.#reloj = setTimeout(() => this.#corte.abort(), this.limiteMs + ademasMs);
   }
 
+  /** Con lo recibido hasta ahora. Quien responde gota a gota no retiene para siempre. */
+  recibir(bytes: number): void {
+    this.#desde ??= performance.now();
+    this.seguir();
+    if (performance.now() - this.#desde <= PACIENCIA * this.limiteMs + bytes / BAJADA_MINIMA) return;
+    this.#corte.abort();
+    throw sinRed();
+  }
+
   terminar(): void {
     clearTimeout(this.#reloj);
   }
 }
 
 /** Los de un JSON; un documento viene en `pdf`. */
-async function leerDatos(respuesta: Response, maximo: number, alAvanzar: () => void): Promise<unknown> {
+async function leerDatos(
+  respuesta: Response,
+  maximo: number,
+  alAvanzar: (leidos: number) => void,
+): Promise<unknown> {
   const tipo = /\b(json|pdf)\b/i.exec(respuesta.headers.get("content-type") ?? "")?.[1]?.toLowerCase();
   if (!tipo) return null;
   const lector = respuesta.body?.getReader();
@@ -137,8 +156,8 @@ async function leerDatos(respuesta: Response, maximo: number, alAvanzar: () => v
   for (;;) {
     const { done, value } = await lector.read();
     if (done) break;
-    alAvanzar();
     leidos += value.length;
+    alAvanzar(leidos);
     if (leidos > maximo) {
       await lector.cancel();
       throw new ApiError(respuesta.status, "tamano", "La respuesta del servidor es demasiado grande.");

@@ -29,7 +29,7 @@ export interface MemoriaNube {
   sellar(...vistos: SelloHlc[]): SelloHlc;
   /** Ya examinó algo de la fila con ese sello. */
   examinada(sello: SelloHlc): boolean;
-  /** Y fue una edición que llegó después de la última bajada completa de ese equipo. */
+  /** Se escribió, o llegó, después de la última bajada completa de ese equipo: no la conoce. */
   reciente(sello: SelloHlc): boolean;
 }
 

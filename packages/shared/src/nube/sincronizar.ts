@@ -261,8 +261,8 @@ export class SyncClient {
       const tramo = await this.#pedir(FILAS);
       if (tramo.epoca !== epoca) throw new ApiError(409, "epoca", MSG_RESTAURADO);
       if (this.almacen.cierrePendiente() !== cierre) return false;
-      // Un servidor que dice que hay más sin avanzar no termina nunca.
-      mas = tramo.mas && tramo.hasta > desde;
+      // Un servidor que dice que hay más sin avanzar o sin dar nada no termina nunca.
+      mas = tramo.mas && tramo.hasta > desde && tramo.filas.length > 0;
       this.#recibir(tramo, soloNuevas);
     }
     return true;

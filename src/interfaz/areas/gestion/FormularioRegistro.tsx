@@ -35,8 +35,9 @@ function opcionesCampo(
   return opciones ?? (ref ? opcionesDe(g, ref) : op?.map(texto => ({ v: texto, l: texto })));
 }
 
-/** De más, se busca escribiendo: un material se pide por su nombre, no por su código. */
-const MAX_LISTA = 4;
+/** Un material se pide por su nombre, no por su código: entre varios registros se busca escribiendo. */
+const seBusca = ({ ref, opciones }: CampoRegistro, hay: readonly Opcion[]): boolean =>
+  hay.length > (ref ? 1 : opciones ? 4 : Infinity);
 
 function Buscador({ marcas, opciones, valor, alCambiar }: PropsBuscador) {
   const rotulos = useMemo(() => opciones.map(({ l }) => l), [opciones]);
@@ -46,6 +47,7 @@ function Buscador({ marcas, opciones, valor, alCambiar }: PropsBuscador) {
       valor={opciones.find(({ v }) => v === valor)?.l ?? ""}
       codigos={rotulos}
       nombres={SIN_NOMBRES}
+      cerrada
       placeholder="Escriba parte del nombre"
       alCambiar={escrito => alCambiar(opciones.find(({ l }) => l === escrito)?.v ?? "")}
     />
@@ -97,7 +99,7 @@ function Campo({ g, campo, valor, problema, ayuda, alCambiar }: PropsCampo) {
         {l}
         {opcional && !l.endsWith("(opcional)") && <span className="campo-marca"> · opcional</span>}
       </label>
-      {opciones && (campo.ref || campo.opciones) && opciones.length > MAX_LISTA ? (
+      {opciones && seBusca(campo, opciones) ? (
         <Buscador marcas={marcas} opciones={opciones} valor={texto} alCambiar={alCambiar} />
       ) : opciones ? (
         <select {...comunes} onChange={({ target }) => alCambiar(target.value)}>

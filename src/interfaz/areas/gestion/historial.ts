@@ -28,6 +28,7 @@ export const ROTULOS_ACCION: Readonly<Record<string, string>> = {
   linea_base: "Guardar línea base",
   configurar: "Configurar calendario",
   adjuntar_evidencia: "Adjuntar evidencia",
+  juntar: "Juntar con la de otro equipo",
 };
 
 const HORA_LIMA = new Intl.DateTimeFormat("es-PE", {

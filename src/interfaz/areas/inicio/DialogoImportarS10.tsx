@@ -8,7 +8,13 @@ import { Insignia } from "../../kit/Insignia";
 import { Modal } from "../../kit/Modal";
 import { mostrarAviso } from "../../nucleo/avisos";
 import { navegarA } from "../../nucleo/estado";
-import { fechaDmaOGuion, formatoMoneda, formatoNumero, formatoPorcentaje } from "../../nucleo/formato";
+import {
+  fechaDmaOGuion,
+  formatoMoneda,
+  formatoNumero,
+  formatoPorcentaje,
+  textoConteo,
+} from "../../nucleo/formato";
 import { mostrarError } from "../../nucleo/peticiones";
 import { invocar } from "../../nucleo/puente";
 import "./importar-s10.css";
@@ -134,6 +140,27 @@ function Verificacion({ totalesS10, totalesCalculados }: PreviaS10) {
   );
 }
 
+interface PropsCambio {
+  actual: NonNullable<PreviaAbierta["presupuestoDeObra"]>;
+  llega: number;
+  reemplazar: boolean;
+}
+function Cambio({ actual: { partidas, metrados, cd }, llega, reemplazar }: PropsCambio) {
+  const planilla = metrados > 0 ? ` y ${textoConteo(metrados, "fila de metrados", "filas de metrados")}` : "";
+  const quedara = reemplazar ? llega : cd === null ? null : cd + llega;
+  return (
+    <p className="bloque-nota">
+      Hoy la obra tiene {textoConteo(partidas, "partida", "partidas")}
+      {planilla}, con un costo directo {cd === null ? "por revisar" : `de ${formatoMoneda(cd)}`}.{" "}
+      {quedara !== null && (
+        <>
+          Después de importar será de <b>{formatoMoneda(quedara)}</b>.
+        </>
+      )}
+    </p>
+  );
+}
+
 const Muestra = ({ partidas, total }: { partidas: PreviaS10["muestraPartidas"]; total: number }) => (
   <details open>
     <summary>
@@ -172,7 +199,7 @@ const Muestra = ({ partidas, total }: { partidas: PreviaS10["muestraPartidas"]; 
 );
 
 function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: PreviaAbierta }) {
-  const { token, previa, gastosDeObra } = abierto;
+  const { token, previa, gastosDeObra, presupuestoDeObra } = abierto;
   const { encabezado, esquemaAmbiguo, avisos, conteo } = previa;
   const esNueva = modo === "nueva";
   const [nombre, fijarNombre] = useState(encabezado.nombre ?? "");
@@ -270,6 +297,9 @@ function Ventana({ abierto, modo, onCerrar }: PropsImportarS10 & { abierto: Prev
           <Marca marcada={reemplazar} alCambiar={fijarReemplazar} bloqueada={ocupado}>
             Reemplazar las partidas, metrados y recursos actuales de esta obra (puede deshacer con Ctrl+Z)
           </Marca>
+          {presupuestoDeObra && (
+            <Cambio actual={presupuestoDeObra} llega={previa.totalesCalculados.cd} reemplazar={reemplazar} />
+          )}
           <Marca marcada={conPie} alCambiar={fijarConPie} bloqueada={ocupado}>
             Aplicar porcentajes del pie (GG, Utilidad, IGV), modo «Tipo S10» y datos de cabecera en Proyecto
           </Marca>

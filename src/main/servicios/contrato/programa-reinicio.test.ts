@@ -2,10 +2,11 @@
 import { rmSync } from "node:fs";
 import { compute } from "@marevia/engine/compute";
 import { closePeriod } from "@marevia/engine/ops/cierres";
+import { r2 } from "@marevia/shared/round";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { ObraSesion } from "../../db/sesion";
-import { abrirObra } from "../../puente/obra-de-prueba";
+import { abrirObra, type Tablas } from "../../puente/obra-de-prueba";
 import { armarInput } from "../entrada";
 import { operarAmpliaciones } from "./ampliaciones-operar";
 import { indicadores80 } from "./indicadores-80";
@@ -35,13 +36,13 @@ const avance = (mes: number, cant: number) => ({
   ...{ ref: `AV-${mes}`, fecha: `2024-0${mes}-20`, par: "A", cant, estado: "Aprobado", doc: "Planilla" },
 });
 
-/** Marzo hecho, abril suspendido y cerrado en cero. */
-function obraSuspendida(marzo: number): ObraSesion {
-  const sesion = abrirObra(ctx, {
+/** 90 m3 en tres meses, 30 cada uno. */
+const obraDeTresMeses = (proyecto: object, avances: Tablas["avances"]): ObraSesion =>
+  abrirObra(ctx, {
     proyecto: [
       {
         ...{ regimen: "Ley 32069", plazo_orig: 92, prog_congelado: "No", base80: "Costo directo" },
-        ...{ reaj_base: "Valorización (CD+GG+U)" },
+        ...{ reaj_base: "Valorización (CD+GG+U)", ...proyecto },
       } as never,
     ],
     contrato: [
@@ -51,13 +52,17 @@ function obraSuspendida(marzo: number): ObraSesion {
       },
     ],
     programa: [{ par: "A", ini: 1, dur: 3 }],
-    avances: [avance(3, marzo)],
+    avances,
     reajuste_indice: [1, 2, 3, 4].flatMap(per => [
       { num: 1, per, valor: 205 + 10 * per },
       { num: 2, per, valor: 101 + 5 * per },
     ]),
     reajuste_tipo: [1, 2, 3, 4].map(per => ({ per, tipo: "Definitivo" })),
   });
+
+/** Marzo hecho, abril suspendido y cerrado en cero. */
+function obraSuspendida(marzo: number): ObraSesion {
+  const sesion = obraDeTresMeses({}, [avance(3, marzo)]);
   cerrar(sesion, 1);
   sesion.guardarFilas("suspensiones", [
     {
@@ -108,4 +113,42 @@ it.each([
     expect(r.calendario[1]).toMatchObject({ cdp: 3000, cdpa: 6000 });
     if (corte === 3) cerrar(sesion, 3);
   }
+});
+
+it.each([
+  ["Tope acumulado desde el primer atraso (D.S. 011-79-VC 7.B)", 0],
+  ["Solo mientras la obra está atrasada (Formato 09 MTC)", -1],
+])(
+  "lo retenido por un atraso verdadero antes de la ampliación sigue su criterio: %s",
+  (reaj_atraso, vuelve) => {
+    const sesion = obraDeTresMeses({ reaj_atraso }, [avance(3, 10), avance(4, 45), avance(5, 35)]);
+    cerrar(sesion, 1);
+    cerrar(sesion, 2);
+    const [marzo, abril] = calcular(sesion, 2).calendario;
+    const retenido = r2(Number(marzo!.dr) + Number(abril!.dr));
+    expect(retenido).toBeGreaterThan(0);
+    const ampliacion = { cod: "PV-01", tipo: "Actualizado por ampliación", estado: "Aprobada", desde: 3 };
+    sesion.aplicarOperacion("Aprobar el programa", { programa_version: [ampliacion] }, {});
+    expect(calcular(sesion, 3).calendario[2]!.dr).toBeCloseTo(vuelve * retenido, 2);
+  },
+);
+
+it("una ampliación con tramos que no completan lo ejecutado solo retiene lo que se hizo tarde", () => {
+  const sesion = obraDeTresMeses({ plazo: 122 }, [
+    avance(3, 20),
+    avance(4, 20),
+    avance(5, 20),
+    avance(6, 30),
+  ]);
+  cerrar(sesion, 1);
+  cerrar(sesion, 2);
+  const [tramo] = sesion.db.listado("programa");
+  const ampliacion = { cod: "PV-01", tipo: "Actualizado por ampliación", estado: "Aprobada", desde: 3 };
+  // De los 90 m3 quedan 50 por hacer, pero los tramos solo traen 45.
+  const filas = { programa_version: [ampliacion], programa: [{ ...tramo, dur: 4 }] };
+  sesion.aplicarOperacion("Aprobar el programa", filas, {});
+  const { calendario } = calcular(sesion, 4);
+  expect(calendario[3]!.cdpa).toBe(9000);
+  // Los 2.5 m3 de mayo se hicieron en junio, con K 0.05 mayor.
+  expect(calendario.slice(0, 4).reduce((s, f) => s + Number(f.dr), 0)).toBeCloseTo(2.5 * 115 * 0.05, 1);
 });

@@ -1,11 +1,14 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { request } from "node:http";
 import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { ipPrivada, ReceptorQr } from "./qr";
+
+vi.mock("node:fs/promises", { spy: true });
 
 let temporal: string;
 let receptor: ReceptorQr;
@@ -101,17 +104,28 @@ it("la página y su guion se sirven sin código y no admiten nada de fuera", asy
   expect((await fetch(origen + guion)).headers.get("content-type")).toContain("javascript");
 });
 
-it("veinte códigos malos terminan la recepción, pero lo recibido todavía se puede aceptar", async () => {
+it("veinte códigos malos dejan fuera a quien los prueba, y la recepción sigue", async () => {
   await pedir({ cuerpo: await foto("red") });
   const estados: number[] = [];
   for (let i = 0; i < 21; i++) estados.push((await pedir({ headers: { Authorization: "x" } })).estado);
   expect(estados).toEqual([...Array(20).fill(403), 410]);
-  const { activa, pendientes } = receptor.estado();
-  expect([activa, pendientes.length, existsSync(receptor.pendientes.get(pendientes[0]!.id)!.ruta)]).toEqual([
-    false,
-    1,
-    true,
-  ]);
+  const { activa, mensaje, pendientes } = receptor.estado();
+  expect([activa, mensaje, pendientes.length]).toEqual([true, undefined, 1]);
+});
+
+it("cuarenta conexiones mudas no dejan fuera al teléfono", async () => {
+  const mudas = Array.from({ length: 40 }, () => connect(Number(new URL(origen).port), "127.0.0.1"));
+  await Promise.all(mudas.map(muda => new Promise(listo => muda.on("error", () => {}).on("connect", listo))));
+  expect((await pedir({ cuerpo: await foto("red") })).estado).toBe(200);
+  for (const muda of mudas) muda.destroy();
+});
+
+it("con el disco lleno el teléfono lo dice, y al liberar espacio la foto entra", async () => {
+  const cuerpo = await foto("red");
+  vi.mocked(writeFile).mockRejectedValueOnce(Object.assign(new Error("lleno"), { code: "ENOSPC" }));
+  const { estado, texto } = await pedir({ cuerpo });
+  expect([estado, texto]).toEqual([507, expect.stringContaining("El disco de la computadora está lleno")]);
+  expect((await pedir({ cuerpo })).estado).toBe(200);
 });
 
 it("vencida no recibe; al cerrarse borra lo pendiente", async () => {

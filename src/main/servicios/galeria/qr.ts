@@ -3,12 +3,12 @@ import { randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
 import { readdirSync, rmdirSync } from "node:fs";
 import { mkdtemp, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { MAX_FOTO_ORIGINAL } from "../../../common/galeria";
-import { borrarArchivo, intentar, sha256 } from "../../db/archivos";
+import { borrarArchivo, intentar, sha256, sinEspacio } from "../../db/archivos";
 import { procesoVive } from "../../db/lock";
 import { dimensionesSeguras, ErrorFoto, esFoto } from "./imagen";
 import guion from "./telefono/guion.js?raw";
@@ -19,6 +19,7 @@ const MAX_COLA = 300 * 1024 * 1024;
 const MAX_RECIBIDAS = 100;
 const MAX_INTENTOS = 400;
 const MAX_CODIGOS_MALOS = 20;
+const MAX_SIN_CODIGO = 8;
 const PREFIJO = "mv-fotos-qr-";
 const BUCLE = "127.0.0.1";
 
@@ -112,6 +113,11 @@ class Rechazo extends Error {
   }
 }
 
+const interrumpido = (error: unknown): Rechazo =>
+  sinEspacio(error)
+    ? new Rechazo(507, "El disco de la computadora está lleno. Libere espacio en ella y reintente.")
+    : new Rechazo(400, "El envío se interrumpió. Verifique el Wi-Fi y reintente con un QR vigente.");
+
 const LIMITE = "Se alcanzó el límite de tamaño. Envíe menos fotos por sesión.";
 
 export class ReceptorQr {
@@ -130,7 +136,9 @@ export class ReceptorQr {
   #ocupada = false;
   #recibidas = 0;
   #intentos = 0;
-  #codigosMalos = 0;
+  /** De cada aparato que se conecta. */
+  readonly #codigosMalos = new Map<string, number>();
+  readonly #sinCodigo = new Set<Socket>();
 
   /** `vigente`: su ventana sigue en la misma obra y puede cambiarla. */
   constructor(
@@ -152,7 +160,8 @@ export class ReceptorQr {
     const limites = { connectionsCheckingInterval: 1000, headersTimeout: 15_000, requestTimeout: 125_000 };
     const servidor = createServer(limites, (pedido, respuesta) => void this.atender(pedido, respuesta));
     servidor.maxHeadersCount = 30;
-    servidor.maxConnections = 8;
+    servidor.maxConnections = 64;
+    servidor.on("connection", conexion => this.#hacerSitio(conexion));
     this.#servidor = servidor;
     try {
       borrarAbandonadas(this.#temporal);
@@ -227,9 +236,20 @@ export class ReceptorQr {
 
   // ——— Cada pedido ———
 
+  /** Las que callan o no traen el código ceden su lugar a la que llega: puede ser el teléfono. */
+  #hacerSitio(conexion: Socket): void {
+    this.#sinCodigo.add(conexion);
+    conexion.once("close", () => this.#sinCodigo.delete(conexion));
+    if (this.#sinCodigo.size <= MAX_SIN_CODIGO) return;
+    const [primera] = [...this.#sinCodigo] as [Socket];
+    this.#sinCodigo.delete(primera);
+    primera.destroy();
+  }
+
   async atender(pedido: IncomingMessage, respuesta: ServerResponse): Promise<void> {
     // Sin el código no se retiene una conexión: ocho envíos lentos dejarían fuera al teléfono dos minutos.
-    if (!this.#esCodigo(pedido.headers.authorization ?? "")) respuesta.setHeader("Connection", "close");
+    if (this.#esCodigo(pedido.headers.authorization ?? "")) this.#sinCodigo.delete(pedido.socket);
+    else respuesta.setHeader("Connection", "close");
     try {
       const archivo = this.#archivoPedido(pedido);
       if (archivo) {
@@ -245,10 +265,7 @@ export class ReceptorQr {
         this.#ocupada = false;
       }
     } catch (error) {
-      const rechazo =
-        error instanceof Rechazo
-          ? error
-          : new Rechazo(400, "El envío se interrumpió. Verifique el Wi-Fi y reintente con un QR vigente.");
+      const rechazo = error instanceof Rechazo ? error : interrumpido(error);
       this.#responder(respuesta, rechazo.estado, { error: rechazo.message });
       // El teléfono lee la respuesta cuando termina de enviar: lo que falta se descarta.
       pedido.resume();
@@ -262,8 +279,10 @@ export class ReceptorQr {
       .end(JSON.stringify(datos));
   }
 
-  #archivoPedido({ method, url = "", headers }: IncomingMessage) {
-    if (!this.#usable()) throw new Rechazo(410, "La sesión terminó. Escanee un nuevo QR.");
+  #archivoPedido({ method, url = "", headers, socket }: IncomingMessage) {
+    const malos = this.#codigosMalos.get(socket.remoteAddress ?? "") ?? 0;
+    if (!this.#usable() || malos >= MAX_CODIGOS_MALOS)
+      throw new Rechazo(410, "La sesión terminó. Escanee un nuevo QR.");
     // Una página ajena puede llegar hasta aquí con un nombre propio, pero no con este.
     if (`http://${headers.host}` !== this.#origen || (headers.origin ?? this.#origen) !== this.#origen)
       throw new Rechazo(403, "Origen no autorizado.");
@@ -273,10 +292,10 @@ export class ReceptorQr {
   }
 
   /** El nombre de la foto, si el pedido se puede leer. */
-  #admitir({ headers }: IncomingMessage): string {
+  #admitir({ headers, socket: { remoteAddress = "" } }: IncomingMessage): string {
     if (!this.#esCodigo(headers.authorization ?? "")) {
-      // Quien prueba códigos solo consigue terminar la recepción, no borrar lo recibido.
-      if (++this.#codigosMalos >= MAX_CODIGOS_MALOS) this.#activa = false;
+      // Quien prueba códigos solo se deja fuera a sí mismo.
+      this.#codigosMalos.set(remoteAddress, (this.#codigosMalos.get(remoteAddress) ?? 0) + 1);
       throw new Rechazo(403, "Código no válido. Escanee el QR.");
     }
     if (++this.#intentos > MAX_INTENTOS) throw new Rechazo(429, "Límite de intentos. Inicie otra sesión.");

@@ -137,20 +137,24 @@ test.each([
   ["la nube tiene una vacía", [], "F1 F2"],
   ["la nube volvió a la de ayer", ["F1"], "F1 F2"],
   ["la nube sabe más", ["F1", "F2", "F3"], "F1 F2 F3"],
-  ["cada una sabe algo que la otra no", ["F1", "F3"], "F1 F3"],
-])("%s: nada confirmado se pierde sin decirlo", async (_, enNube, queda) => {
+  ["cada una sabe algo que la otra no", ["F1", "F3"], "F1 F3 F2", "Quedaron todos"],
+  ["lo de una choca con lo de la otra", ["F1", "f2"], "F1 f2", "Quedó la de la nube", "F2"],
+])("%s: nada confirmado se pierde sin decirlo", async (_, enNube, queda, aviso = "", perdido = "") => {
   servidor.g = conFrentes("F1", "F2");
   await gestionNube.refrescar(sesion);
   servidor.g = enNube && conFrentes(...enNube);
   await gestionNube.refrescar(sesion);
   expect([codigosDe(leerGestion(sesion)), codigosDe(servidor.g)]).toEqual([queda, queda]);
-  const perdidos = sesion.db.conflictos().map(({ perdedor }) => JSON.parse(perdedor).codigo);
-  const apartados = queda.includes("F2") ? [] : ["F2"];
-  expect(perdidos).toEqual(apartados);
-  expect(servidor.avisar).toHaveBeenCalledTimes(apartados.length);
+  expect(
+    sesion.db
+      .conflictos()
+      .map(({ perdedor }) => JSON.parse(perdedor).codigo)
+      .join(),
+  ).toBe(perdido);
+  expect(servidor.avisar.mock.calls).toEqual(aviso ? [[expect.stringContaining(aviso)]] : []);
   const copias = join(raiz, "respaldos");
   const archivos = existsSync(copias) ? readdirSync(copias, { recursive: true }).join() : "";
-  expect(archivos.includes("gestion-de-este-equipo")).toBe(apartados.length > 0);
+  expect(archivos.includes("gestion-de-este-equipo")).toBe(aviso !== "");
 });
 
 test("una respuesta sin la gestión es un fallo, y no cambia ninguna de las dos", async () => {

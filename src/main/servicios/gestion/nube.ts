@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { leFaltan, ultimaOperacion } from "@marevia/shared/gestion/copias";
+import { juntar, leFaltan, ultimaOperacion } from "@marevia/shared/gestion/copias";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { esTablaG, NOMBRES_G, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
@@ -36,6 +36,8 @@ const MSG_SIN_GESTION =
   "El servidor no respondió con la gestión de la obra. La de este equipo sigue completa; intente de nuevo.";
 const MSG_APARTADA =
   "La gestión de obra de este equipo tenía registros que la nube no conoce. Quedó la de la nube; los de aquí están en Nube → Conflictos y en un respaldo de la obra.";
+const MSG_JUNTAS =
+  "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron todos; la de antes está en un respaldo de la obra.";
 
 type Conectar = (sesion: ObraSesion) => ConexionGestion;
 
@@ -227,17 +229,26 @@ function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>): P
 const ESCRIBEN_AVANCES: readonly string[] = ["marcar_avance", "anular_parte", "reconciliar_avance"];
 
 export const gestionNube = {
-  /** Pone la copia local al día. Si la nube no tiene nada que falte aquí, y aquí sí, sube la de este equipo. */
+  /** Pone la copia local al día. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
   refrescar: (sesion: ObraSesion): Promise<DocumentoGestion> =>
     enCola(sesion, async enlace => {
       const { base, get, post } = enlace;
       const local = leerGestion(sesion);
       const respuesta = await get(`${base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
       let documento = campo(respuesta, "igual") === true ? local : gestionDe(respuesta);
-      if (!documento || (leFaltan(documento, local) && !leFaltan(local, documento))) {
-        documento = exigirGestion(await post(`${base}/iniciar`, local));
-        if (leFaltan(documento, local) && !leFaltan(local, documento)) {
-          throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+      if (!documento || leFaltan(documento, local)) {
+        const juntas =
+          documento && leFaltan(local, documento)
+            ? juntar(documento, local, { id: randomUUID(), fecha: new Date().toISOString() })
+            : null;
+        if (!documento || juntas || !leFaltan(local, documento)) {
+          documento = exigirGestion(await post(`${base}/iniciar`, juntas ?? local));
+          // También si otro registró algo mientras tanto: la próxima vez sube con eso.
+          if (leFaltan(documento, local)) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+        }
+        if (juntas && !sesion.estaCerrada) {
+          sesion.respaldarOperacion("gestion-de-este-equipo");
+          enlace.avisar(MSG_JUNTAS);
         }
       }
       const copia = copiar(sesion, documento);

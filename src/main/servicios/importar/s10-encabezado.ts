@@ -9,15 +9,16 @@ type Medida = keyof typeof TRAS_DESC;
 /** Desde 1; 0 si la tabla no tiene esa columna. */
 type ColumnasS10 = Record<"item" | "desc" | Medida, number>;
 
-/** El título de cada columna, y el que solo vale si ninguna otra lo tiene. */
+/** El título de cada columna, y los que solo valen si ninguna otra lo tiene. */
 const TITULOS: Readonly<Record<keyof ColumnasS10, readonly RegExp[]>> = {
   item: [/^[íi]tem$/],
   desc: [/^descrip/],
   und: [/^(unid|und\.?$|u\.?\s*m\.?$)/],
   metrado: [/^metrad/, /^cant/],
   pu: [/^(?!.*(parcial|total))(precio|[pc]\.?\s*u\b|.*\bunit)/],
-  parcial: [/parcial|^subtotal$/, /total|^importe|^monto/],
+  parcial: [/parcial/, /^sub\s?total/, /total|^importe|^monto/],
 };
+const VUELTAS = Math.max(...Object.values(TITULOS).map(titulos => titulos.length));
 
 interface Datos {
   nombre: string;
@@ -56,9 +57,12 @@ interface TextoDeFila {
   minusculas: string;
 }
 
+/** Excel parte los títulos en varias líneas. */
+const enUnaLinea = (escrito: string): string => escrito.toLowerCase().replace(/\s+/g, " ");
+
 function textosDe(hoja: HojaLibro, fila: number, revisor: RevisorS10): TextoDeFila[] {
   return Array.from({ length: MAX_COLUMNAS }, (_, i) => revisor.texto(hoja, fila, i + 1)).flatMap(
-    (escrito, i) => (escrito ? [{ columna: i + 1, escrito, minusculas: escrito.toLowerCase() }] : []),
+    (escrito, i) => (escrito ? [{ columna: i + 1, escrito, minusculas: enUnaLinea(escrito) }] : []),
   );
 }
 
@@ -100,27 +104,32 @@ function columnasDe(
   debajo: readonly TextoDeFila[],
   conDatos: (columna: number) => boolean,
 ): ColumnasS10 {
-  const encima = new Map(titulos.map(({ columna, minusculas }) => [columna, minusculas]));
+  const encima = new Map(
+    titulos.map(({ columna, minusculas }) => [columna, { titulo: minusculas, largo: minusculas.length }]),
+  );
   const columnas: ColumnasS10 = { item: 0, desc: 0, und: 0, metrado: 0, pu: 0, parcial: 0 };
   const buscar = (vuelta: number) => {
     for (const clave of Object.keys(columnas) as (keyof ColumnasS10)[]) {
       const titulo = TITULOS[clave][vuelta];
       if (!titulo || columnas[clave] > 0) continue;
       const tomadas = new Set(Object.values(columnas));
-      for (const [columna, escrito] of encima) {
-        if (!tomadas.has(columna) && titulo.test(escrito)) columnas[clave] = columna;
-      }
+      // Entre «Metrado» y «Metrado ejecutado», o «Parcial» y «Parcial con IGV», vale el que no agrega nada.
+      const [suya] = [...encima]
+        .filter(([columna, escrito]) => !tomadas.has(columna) && titulo.test(escrito.titulo))
+        .sort(([, a], [, b]) => a.largo - b.largo);
+      if (suya) columnas[clave] = suya[0];
     }
   };
   buscar(0);
   // Bajo un título combinado, como «COSTO», la fila siguiente nombra cada una de sus columnas.
   if (!debajo.some(({ columna }) => columna === columnas.item || columna === columnas.desc)) {
     for (const { columna, minusculas } of debajo) {
-      encima.set(columna, `${encima.get(columna) ?? ""} ${minusculas}`.trim());
+      const titulo = `${minusculas} ${encima.get(columna)?.titulo ?? ""}`.trim();
+      encima.set(columna, { titulo, largo: minusculas.length });
     }
     buscar(0);
   }
-  buscar(1);
+  for (let vuelta = 1; vuelta < VUELTAS; vuelta++) buscar(vuelta);
   for (const clave of Object.keys(TRAS_DESC) as Medida[]) {
     const columna = columnas.desc + TRAS_DESC[clave];
     if (columnas[clave] === 0 && !encima.has(columna) && conDatos(columna)) columnas[clave] = columna;

@@ -71,6 +71,12 @@ describe("el pie", () => {
     expect(conPie(CD, ...filas).totalesS10.ggPct).toBe(gg);
   });
 
+  it("puede empezar por el total del costo directo y escribirse junto a sus montos", () => {
+    const junto = (rotulo: string, monto: number): Fila => [null, null, null, null, null, rotulo, monto];
+    const { totalesS10 } = conPie(junto("Total costo directo", 1000), junto("Gastos generales (10%)", 100));
+    expect(totalesS10).toMatchObject({ cd: 1000, ggPct: 0.1 });
+  });
+
   it.each<[Fila[], number | null]>([
     [[pie("IGV (18%)", null, null)], 0.18],
     [[pie("I.G.V.", null, 180.4)], 0.18],
@@ -127,8 +133,10 @@ describe("los títulos de la tabla", () => {
     "ITEM | DESCRIPCIÓN | UND. | Cant. | P.U. (S/) | IMPORTE",
     "Ítem | Descripción | Unidad | Metrado | Precio unitario | Precio total",
     "Ítem | Descripción | Unid. | Metrado | P. Unitario | P. Parcial",
+    "Ítem | Descripción | Unidad de\nmedida | Metrado | Precio\nunitario | Precio\nparcial",
+    "Ítem | Descripción | Und | Metrado | P.U. | Parcial | Metrado ejecutado | P.U. ejecutado | Parcial con IGV",
   ])("%s", titulos => {
-    const { muestraPartidas, totalesS10, totalesCalculados } = leerTabla(titulos, fila);
+    const { muestraPartidas, totalesS10, totalesCalculados } = leerTabla(titulos, [...fila, 1, 2, 2]);
     expect(muestraPartidas).toMatchObject([{ und: "m3", metrado: 10, puS10: 137.85, parcial: 1378.5 }]);
     expect([totalesS10.cd, totalesCalculados]).toEqual([1378.5, { cd: 1378.5, diferenciaCd: 0 }]);
   });
@@ -142,6 +150,22 @@ describe("los títulos de la tabla", () => {
     const cd = (libro: LibroDePrueba) => leer(libro).previa.totalesCalculados.cd;
     expect(cd({ Carátula: [["OBRA"]], Estructuras: completa })).toBe(1378.5);
     expect(cd({ "Resumen de presupuesto": resumen, Presupuesto: completa })).toBe(1378.5);
+  });
+
+  it("un capítulo con el costo de sus partidas no se suma a ellas, y lo que no tiene ítem se dice", () => {
+    const titulos = "Ítem | Descripción | Und | Metrado | P.U. | Parcial";
+    const total = ["glb", 1, 2757, 2757];
+    const capitulos: Fila[] = [
+      ["OE.1", "ESTRUCTURAS", ...total],
+      ["OE.1.1", "ZAPATAS", ...total],
+      ["OE.1.1.1", ...fila.slice(1)],
+      ["1.1.2.", ...fila.slice(1)],
+    ];
+    const completa = leerTabla(titulos, ...capitulos);
+    expect([completa.totalesCalculados.cd, completa.conteo.titulos]).toEqual([2757, 2]);
+    const { avisos, totalesCalculados } = leerTabla(titulos, ...capitulos, ["A-3", ...fila.slice(1)]);
+    expect(totalesCalculados).toEqual({ cd: 2757, diferenciaCd: -1378.5 });
+    expect(avisos).toContainEqual(expect.stringMatching(/^No se importó 1 fila .*\(fila 6\)\.$/));
   });
 
   it("pueden ocupar dos filas", () => {

@@ -294,15 +294,23 @@ function presupuestosFuera(libro: readonly HojaLibro[], leido: LibroLeido): stri
   return avisos;
 }
 
+const MAX_CITADAS = 10;
 const PRECIO_DIRECTO =
   "cada partida se importó con su precio unitario directo para que pueda programar y valorizar, o completar sus APU después.";
 
 function advertir(
   { conAnalisis, subpartidasUsadas: sub, ajustadas, mayorAjuste }: PresupuestoRearmado,
-  { conHojaApu, tabla: { pie, conCosto } }: LibroLeido,
+  { hoja, conHojaApu, tabla: { pie, conCosto, sinItem } }: LibroLeido,
   diferenciaCd: number,
 ): string[] {
   const avisos: string[] = [];
+  if (sinItem.length > 0) {
+    const n = sinItem.length;
+    const cuales = `${sinItem.slice(0, MAX_CITADAS).join(", ")}${n > MAX_CITADAS ? "…" : ""}`;
+    avisos.push(
+      `${segun(n, "No se importó 1 fila", `No se importaron ${n} filas`)} de la hoja ${hoja.nombre} con metrado y precio, porque su ítem no es un número como 01.02 (${segun(n, "fila", "filas")} ${cuales}).`,
+    );
+  }
   if (!conHojaApu) {
     avisos.push(`El archivo solo contiene la hoja de Presupuesto (sin APU_Partidas): ${PRECIO_DIRECTO}`);
   } else if (conAnalisis === 0) {

@@ -38,7 +38,9 @@ export const pieVacio = (): Pie => ({
   motivo: null,
 });
 
-export const ES_COSTO_DIRECTO = /^costo\s+directo\b/;
+/** «Total costo directo estructuras» es de un capítulo: la tabla sigue debajo. */
+export const ES_COSTO_DIRECTO =
+  /^costo\s+directo\b|^(total\s+(del?\s+)?costo\s+directo\b|(total\s+)?c\.\s?d\.)(?!\s+[a-zñáéíóú])/;
 
 /** Vale la primera regla que encaja. */
 const REGLAS: readonly (readonly [RegExp, (pie: Pie, fila: FilaPie) => void])[] = [

@@ -7,6 +7,8 @@ import type { RevisorS10 } from "./s10-revisor";
 import type { FilaPresupuestoS10 } from "./s10-tipos";
 
 const ES_ITEM = /^\d+(\.\d+)*$/;
+/** Lo que sobra en un ítem escrito a mano: espacios, el punto final y las siglas de la norma de metrados. */
+const SOBRA_EN_ITEM = /\s+|\.+$|^OE\.(?=\d)/gi;
 
 export interface TablaS10 {
   filas: FilaPresupuestoS10[];
@@ -15,6 +17,8 @@ export interface TablaS10 {
   conCosto: boolean;
   /** Las partidas que siguen debajo del primer pie, que son de otro presupuesto. */
   fuera: { desde: number; partidas: number };
+  /** Las filas con cantidad y precio que no entran por no tener un ítem numerado. */
+  sinItem: readonly number[];
 }
 
 export function leerTablaPresupuesto(
@@ -22,20 +26,34 @@ export function leerTablaPresupuesto(
   { columnas, desde, ubicacion }: EncabezadoS10,
   revisor: RevisorS10,
 ): TablaS10 {
-  const filas: FilaPresupuestoS10[] = [];
+  const leidas: FilaPresupuestoS10[] = [];
   const fuera = { desde: 0, partidas: 0 };
   const pie = pieVacio();
+  /** Con cantidad y precio, pero sin un número que diga dónde van. */
+  const sinItem: number[] = [];
+  let costoSinItem = 0;
   let filaPie = 0;
+  /** Un pie hecho a mano se escribe a menudo junto a sus montos. */
+  const rotuloSuelto = (fila: number): string => {
+    for (const columna of [columnas.und, columnas.metrado, columnas.pu]) {
+      const escrito = revisor.texto(hoja, fila, columna);
+      if (/[a-z]{2}|^c\.\s?d\./i.test(escrito)) return escrito;
+    }
+    return "";
+  };
 
   for (let fila = desde; fila <= hoja.filas.length; fila++) {
-    const item = revisor.item(hoja, fila, columnas.item);
-    const desc = revisor.texto(hoja, fila, columnas.desc);
+    const visto = revisor.item(hoja, fila, columnas.item);
+    const limpio = visto.replace(SOBRA_EN_ITEM, "");
+    const item = ES_ITEM.test(limpio) ? limpio : visto;
+    const desc = revisor.texto(hoja, fila, columnas.desc) || (item === "" ? rotuloSuelto(fila) : "");
     if (item === "" && desc === "") continue;
     const numero = (columna: keyof typeof columnas) => revisor.numero(hoja, fila, columnas[columna]);
     const esCosto = ES_COSTO_DIRECTO.test((item || desc).toLowerCase());
     if (esCosto) {
       filaPie ||= fila;
       pie.cd = numero("parcial");
+      continue;
     }
     const escrita = revisor.texto(hoja, fila, columnas.und);
     const numerada = ES_ITEM.test(item) && desc !== "";
@@ -47,24 +65,33 @@ export function leerTablaPresupuesto(
       leerFilaPie(pie, { rotulo: desc || item, tasa: numero("pu"), monto: numero("parcial") });
       continue;
     }
-    if (!numerada) continue;
+    if (!numerada) {
+      const [metrado, pu] = [numero("metrado"), numero("pu")];
+      if (escrita !== "" && metrado && pu) {
+        sinItem.push(fila);
+        costoSinItem += numero("parcial") ?? R2(metrado * pu);
+      }
+      continue;
+    }
     const base = { filaExcel: fila, item, desc };
     if (escrita === "" && numero("metrado") === null && numero("pu") === null) {
-      filas.push({ ...base, tipo: "Título", und: "", metrado: null, pu: 0, parcial: null });
+      leidas.push({ ...base, tipo: "Título", und: "", metrado: null, pu: 0, parcial: null });
       continue;
     }
     const metrado = revisor.numero(hoja, fila, columnas.metrado, "partidas.metd");
     const pu = revisor.numero(hoja, fila, columnas.pu, "recursos.precio") ?? 0;
     const parcial = numero("parcial");
-    filas.push({ ...base, tipo: "Partida", und: unidadNormalS10(escrita), metrado, pu, parcial });
+    leidas.push({ ...base, tipo: "Partida", und: unidadNormalS10(escrita), metrado, pu, parcial });
   }
-  const suma = filas.reduce((total, fila) => total + (fila.parcial ?? parcialDe(fila)), 0);
+  const filas = sinCapitulosSumados(leidas);
+  const suma = filas.reduce((total, fila) => total + costoDe(fila), costoSinItem);
   const conCosto = pie.cd !== null || filas.every(fila => fila.parcial !== null || parcialDe(fila) === 0);
   const { cd, gg, ut, igv, motivo, total } = completarPie(pie, suma, ubicacion);
   const tasa = (campo: string, valor: number | null) => revisor.admitido(hoja, filaPie, campo, valor, valor);
   return {
     filas: sinNivelesVacios(filas),
     fuera,
+    sinItem,
     conCosto,
     pie: {
       cd,
@@ -78,6 +105,29 @@ export function leerTablaPresupuesto(
 }
 
 const parcialDe = ({ metrado, pu }: FilaPresupuestoS10): number => R2((metrado ?? 0) * pu);
+const costoDe = (fila: FilaPresupuestoS10): number => fila.parcial ?? parcialDe(fila);
+
+/** Un capítulo escrito como «glb 1» cuesta lo que sus partidas: es su título, no una más. */
+function sinCapitulosSumados(filas: readonly FilaPresupuestoS10[]): FilaPresupuestoS10[] {
+  const debajo = new Map<string, number>();
+  return filas
+    .toReversed()
+    .map((fila): FilaPresupuestoS10 => {
+      if (fila.tipo === "Título") return fila;
+      const costo = costoDe(fila);
+      const suyas = debajo.get(fila.item) ?? 0;
+      if (suyas > 0 && Math.abs(suyas - costo) < TOLERANCIA) {
+        return { ...fila, tipo: "Título", und: "", metrado: null, pu: 0, parcial: null };
+      }
+      for (let fin = fila.item.lastIndexOf("."); fin > 0; fin = fila.item.lastIndexOf(".", fin - 1)) {
+        const padre = fila.item.slice(0, fin);
+        debajo.set(padre, (debajo.get(padre) ?? 0) + costo);
+      }
+      return fila;
+    })
+    .reverse();
+}
+const TOLERANCIA = 0.05;
 
 /**
  * Los reportes antiguos completan con ceros el número de un título (01.00.00) y el de sus partidas (01.01.00):

@@ -6,7 +6,7 @@ import type { FilaMetrado } from "../../../common/metrados-planilla";
 import type { FilaPlano } from "./filas";
 import { idGrupo } from "./grupos";
 import { resumenMedidas } from "./medidas-dadas";
-import type { PlanoLeido } from "./plano-leido";
+import { esHuellaDeNombre, type PlanoLeido } from "./plano-leido";
 import { MARCA_ACERO, MARCA_BRUTA, nombreId, type OrigenPlano, origenDe, sustento } from "./sustento";
 
 export const CAMPOS = ["par", "elem", "metodo", "veces", "largo", "ancho", "alto", "cdir", "peso"] as const;
@@ -244,8 +244,8 @@ export interface ImportacionAnterior {
   readonly filas: number;
   readonly mismoDibujo: boolean;
   readonly mismoArchivo: boolean;
-  /** Alguna de sus filas mide un elemento que este plano también tiene. */
-  readonly comparte: boolean;
+  /** Mide elementos que este plano también tiene, y nada dice que sean dibujos distintos. */
+  readonly puedeSerVersion: boolean;
 }
 
 export function importacionesAnteriores(
@@ -254,16 +254,20 @@ export function importacionesAnteriores(
 ): ImportacionAnterior[] {
   const { archivo, formato, huella } = plano;
   const enPlano = mapaGrupos(plano);
-  const cuentas = new Map<string, OrigenPlano & { filas: number; comparte: boolean }>();
+  const cuentas = new Map<string, OrigenPlano & { filas: number; comunes: number }>();
   for (const { origen } of existentes) {
     if (!origen?.archivo.toLowerCase().endsWith(`.${formato}`)) continue;
     const clave = `${origen.archivo}|${origen.huella}`;
-    const cuenta = cuentas.get(clave) ?? { ...origen, filas: 0, comparte: false };
+    const cuenta = cuentas.get(clave) ?? { ...origen, filas: 0, comunes: 0 };
     cuenta.filas++;
-    cuenta.comparte ||= enPlano.has(origen.id);
+    if (enPlano.has(origen.id)) cuenta.comunes++;
     cuentas.set(clave, cuenta);
   }
   const propio = nombreId(archivo);
+  const anonimo = esHuellaDeNombre(plano);
+  /** Dos dibujos sin identidad propia solo se conocen por sus elementos, y los números bajos se repiten en todos. */
+  const parecidos = ({ archivo, huella, filas, comunes }: OrigenPlano & { filas: number; comunes: number }) =>
+    anonimo && esHuellaDeNombre({ archivo, formato, huella }) && comunes * 2 >= filas;
   const { compare } = new Intl.Collator("es");
   return [...cuentas.values()]
     .map(cuenta => {
@@ -275,7 +279,7 @@ export function importacionesAnteriores(
         filas: cuenta.filas,
         mismoDibujo,
         mismoArchivo,
-        comparte: cuenta.comparte,
+        puedeSerVersion: cuenta.comunes > 0 && (mismoDibujo || parecidos(cuenta)),
       };
     })
     .sort(

@@ -6,7 +6,9 @@ import {
   areaPoligonoConSigno,
   areaPolilineaConSigno,
   barrido,
+  DemasiadoComplejo,
   dist3,
+  esDesmedida,
   largoElipse,
   largoPoligonal,
   largoPolilinea,
@@ -23,12 +25,14 @@ export interface MedidaDxf {
   readonly longitud: number;
   readonly area: number;
   readonly cantidad: number;
+  /** Una curva que no se pudo trazar: su longitud es la de sus puntos. */
+  readonly aproximada?: true;
   /** Igual en dos entidades dibujadas una encima de la otra. */
   readonly huellaGeom?: string;
   readonly bloque?: string;
   readonly atributos?: Readonly<Record<string, string>>;
 }
-export interface EntidadDxf extends Omit<MedidaDxf, "huellaGeom"> {
+export interface EntidadDxf extends Omit<MedidaDxf, "huellaGeom" | "aproximada"> {
   readonly id: string;
   readonly capa: string;
   /** El bloque insertado del que sale. */
@@ -45,7 +49,7 @@ const TAL_CUAL = { largo: 1, area: 1 };
 
 /** Nombra cada campo: con cientos de miles de entidades, copiar el objeto entero cuesta más que medirlas. */
 export const situar = (
-  { tipo, medida, longitud, area, cantidad, bloque, atributos }: Omit<MedidaDxf, "huellaGeom">,
+  { tipo, medida, longitud, area, cantidad, bloque, atributos }: MedidaDxf,
   { id, capa, enBloque, soloArea, escala = TAL_CUAL }: Lugar,
 ): EntidadDxf => ({
   id,
@@ -168,7 +172,7 @@ const MEDIR: Readonly<Record<string, (entidad: Entidad) => Medicion>> = {
     return medida(e, largo, entera ? Math.PI * a * a * razon : null, a > SIN_EXTENSION ? huella : null);
   },
   SPLINE(e) {
-    const curva = puntosSpline(e.registro);
+    const { curva, aproximada } = puntosSpline(e.registro);
     if (curva.length < 2) return { omitida: "SPLINE (sin puntos)" };
     const cerrada = (numero(e.registro, 70) & CERRADA) !== 0;
     const largo = largoPoligonal(curva, cerrada);
@@ -176,13 +180,14 @@ const MEDIR: Readonly<Record<string, (entidad: Entidad) => Medicion>> = {
     const recorrido = menor(hitos.join("|"), hitos.toReversed().join("|"));
     const huella = `SPLINE|${Number(cerrada)}|${f4g(largo)}|${recorrido}`;
     const area = cerrada ? Math.abs(areaPoligonoConSigno(curva.map(([x, y]) => [x, y] as const))) : null;
-    return medida(e, largo, area, largo > SIN_EXTENSION ? huella : null);
+    const medido = medida(e, largo, area, largo > SIN_EXTENSION ? huella : null);
+    return aproximada ? { ...medido, aproximada } : medido;
   },
   HATCH(e) {
     const lazos = contornosHatch(e.registro);
     if (lazos.length === 0) return { omitida: "HATCH (sin contorno)" };
-    const perimetro = lazos.reduce((suma, lazo) => suma + largoPolilinea(lazo, true), 0);
     const area = areaLazos(lazos);
+    const perimetro = lazos.reduce((suma, lazo) => suma + largoPolilinea(lazo, true), 0);
     const huellas = area > SIN_EXTENSION ? lazos.flatMap(lazo => huellaPoli(lazo, true) ?? []).sort() : [];
     return medida(e, perimetro, area, huellas.length > 0 ? `HATCH|${huellas.join("&")}` : null);
   },
@@ -190,11 +195,16 @@ const MEDIR: Readonly<Record<string, (entidad: Entidad) => Medicion>> = {
   MINSERT: insercion,
 };
 
+/** Ningún contorno dibujado tiene cientos de miles de vértices. */
+const MAX_PARES = 1_000_000;
+
 /** Null para lo que no se mide: textos, cotas. */
 export function medir(entidad: Entidad): Medicion | null {
-  const medido = Object.hasOwn(MEDIR, entidad.tipo) ? MEDIR[entidad.tipo]!(entidad) : null;
+  if (!Object.hasOwn(MEDIR, entidad.tipo)) return null;
+  if (entidad.registro.largo > MAX_PARES) throw new DemasiadoComplejo();
+  const medido = MEDIR[entidad.tipo]!(entidad);
   // Una cifra imposible dejaría sin total a toda la capa.
-  if (medido && !("omitida" in medido) && !Number.isFinite(medido.longitud + medido.area)) {
+  if (!("omitida" in medido) && !Number.isFinite(medido.longitud + medido.area)) {
     return { omitida: `${entidad.tipo} (ilegible)` };
   }
   return medido;
@@ -233,7 +243,7 @@ function polilinea3d(e: Entidad, trazados: readonly Registro[], cerrada: boolean
 }
 
 /** Cada código que se repite abre un punto; los siguientes completan el último. */
-function puntosSpline(registro: Registro): Punto3[] {
+function puntosSpline(registro: Registro): { curva: Punto3[]; aproximada?: true } {
   const nudos: number[] = [];
   const pesos: number[] = [];
   const listas: Readonly<Record<0 | 1, [number, number, number][]>> = { 0: [], 1: [] };
@@ -249,9 +259,13 @@ function puntosSpline(registro: Registro): Punto3[] {
     }
   }
   const { 0: control, 1: ajuste } = listas;
-  return control.length >= 2
-    ? muestrearSpline(numero(registro, 71, 3), nudos, control, pesos.length > 0 ? pesos : null)
-    : muestrearPorAjuste(ajuste);
+  const grado = numero(registro, 71, 3);
+  if (control.length >= 2) {
+    if (esDesmedida(control.length, grado)) return { curva: control, aproximada: true };
+    return { curva: muestrearSpline(grado, nudos, control, pesos.length > 0 ? pesos : null) };
+  }
+  if (esDesmedida(ajuste.length)) return { curva: ajuste, aproximada: true };
+  return { curva: muestrearPorAjuste(ajuste) };
 }
 
 // ——— Polilíneas planas ———

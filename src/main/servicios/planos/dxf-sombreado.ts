@@ -1,6 +1,6 @@
 // Los contornos de un sombreado: polilíneas ya hechas o tramos sueltos que hay que unir.
 import type { Registro } from "./dxf-valores";
-import { barrido, muestrearSpline, type Punto, type Punto3, type Vertice } from "./geometria";
+import { barrido, contarPasos, muestrearSpline, type Punto, type Punto3, type Vertice } from "./geometria";
 
 /** Un tramo del borde. `adelante` lo traza de `ini` a `fin` y `atras` al revés, sin el punto de llegada. */
 interface TramoContorno {
@@ -88,7 +88,7 @@ const RADIANES = Math.PI / 180;
 const PUNTOS_ELIPSE = 64;
 const MUESTRAS_SPLINE = 96;
 
-const distancia = ([ax, ay]: Punto, [bx, by]: Punto): number => Math.hypot(bx - ax, by - ay);
+const distancia = (a: Punto, b: Punto): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 const recto = ([x, y]: Punto): Vertice => ({ x, y, b: 0 });
 
 /** Los tipos de tramo, por su código. */
@@ -222,6 +222,7 @@ function unirTramos(tramos: readonly Tramo[]): Vertice[][] {
 class TramosLibres {
   quedan: number;
   #primero = 0;
+  readonly #gastar = contarPasos();
   readonly #tramos: (TramoContorno | null)[];
   /** Casi siempre uno empieza justo donde acaba otro: así no hay que medir la distancia a todos. */
   readonly #porExtremo = new Map<string, number[]>();
@@ -250,10 +251,13 @@ class TramosLibres {
   }
 
   masCercano(punta: Punto) {
-    const justo = this.#porExtremo.get(String(punta))?.find(lugar => this.#tramos[lugar]);
+    const enPunta = this.#porExtremo.get(String(punta)) ?? [];
+    this.#gastar(enPunta.length);
+    const justo = enPunta.find(lugar => this.#tramos[lugar]);
     if (justo !== undefined) {
       return { lugar: justo, alReves: distancia(this.#tramos[justo]!.ini, punta) > 0, lejos: 0 };
     }
+    this.#gastar(this.#tramos.length);
     let mejor = { lugar: 0, alReves: false, lejos: Number.POSITIVE_INFINITY };
     for (const [lugar, tramo] of this.#tramos.entries()) {
       if (!tramo) continue;

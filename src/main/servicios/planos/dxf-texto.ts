@@ -30,6 +30,9 @@ export function decodificarDxf(bytes: Buffer): TextoDxf {
   return { bytes, codificacion };
 }
 
+/** Una malla de terreno llega a millones; lo que pasa de aquí llenaría la memoria. */
+const MAX_PARES = 5_000_000;
+
 const CERO = 48;
 const ESPACIO = 32;
 const RETORNO = 13;
@@ -84,7 +87,11 @@ export function* pares(texto: TextoDxf, esFinal = true): Generator<Registro, num
       inicio = i;
     }
     // Lo que venga antes del primer registro son comentarios.
-    else if (registro.largo > 0) registro.agregar(codigo, desde, hasta);
+    else if (registro.largo === MAX_PARES) {
+      throw new ErrorPlano(
+        "El DXF tiene una entidad demasiado grande o está dañado. Expórtelo de nuevo sin ella.",
+      );
+    } else if (registro.largo > 0) registro.agregar(codigo, desde, hasta);
     i = hasta + 1;
     if (registro.largo === 0) inicio = i;
   }

@@ -96,6 +96,14 @@ describe("medir", () => {
 });
 
 describe("leer", () => {
+  it("una spline de un grado que nadie dibuja se mide por sus puntos, y se cuenta", () => {
+    const grado = 1000;
+    const nudos = Array.from({ length: 2 * grado + 2 }, (_, i) => [40, i]).flat();
+    const puntos = Array.from({ length: grado + 1 }, (_, i) => [10, i, 20, 0]).flat();
+    const { entidades, aproximadas } = leer({ entidades: [["SPLINE", 71, grado, ...nudos, ...puntos]] });
+    expect([entidades[0]!.longitud, aproximadas]).toEqual([grado, 1]);
+  });
+
   it("separa lo que no se mide y lo que está en el papel", () => {
     const { entidades, omitidas, enPapel } = leer({
       entidades: [

@@ -1,10 +1,12 @@
 // Lee un dibujo DXF: lo que se puede medir en el espacio modelo y la cuenta de lo que no.
 
-import { deCorrido } from "../../db/en-tramos";
+import { deCorrido, LARGO } from "../../db/en-tramos";
 import { type BloqueDxf, explotar, type InsercionDxf, referenciasExternas } from "./dxf-bloques";
 import { type EntidadDxf, type Medicion, type MedidaDxf, medir, situar } from "./dxf-medir";
 import { pares } from "./dxf-texto";
 import { numero, type Registro, type TextoDxf, textoDxf, valor } from "./dxf-valores";
+import { ErrorPlano } from "./error-plano";
+import { DemasiadoComplejo } from "./geometria";
 import { almacenTextos, Resumenes, resumenNumerico } from "./textos";
 
 export interface LecturaDxf {
@@ -18,6 +20,8 @@ export interface LecturaDxf {
   readonly enPapel: number;
   readonly xrefs: readonly string[];
   readonly noUniformes: number;
+  /** Curvas medidas por sus puntos. */
+  readonly aproximadas: number;
 }
 export interface OpcionesDxf {
   readonly explotarBloques?: boolean;
@@ -29,18 +33,21 @@ export const leerDxf = (texto: TextoDxf, opciones?: OpcionesDxf): LecturaDxf => 
   return deCorrido(lector.terminar(opciones));
 };
 
+/** Pares desde los que medir una entidad puede tardar. */
+const REGISTRO_LARGO = 1000;
+
 /** Un dibujo que llega de a pocos. Se detiene en cada registro, para quien no pueda esperar hasta el final. */
 export class LectorDxf {
   readonly #recorrido = new Recorrido();
 
   /** Devuelve desde dónde debe repetirse el texto que quedó a medias, o null si el dibujo terminó. */
-  *leer(texto: TextoDxf, esFinal = true): Generator<undefined, number | null> {
+  *leer(texto: TextoDxf, esFinal = true): Generator<typeof LARGO | undefined, number | null> {
     const registros = pares(texto, esFinal);
     for (;;) {
       const paso = registros.next();
       if (paso.done) return paso.value;
       this.#recorrido.seguir(paso.value);
-      yield;
+      yield paso.value.largo > REGISTRO_LARGO ? LARGO : undefined;
     }
   }
 
@@ -54,7 +61,8 @@ function* reunir(
   recorrido: Recorrido,
   { explotarBloques = false }: OpcionesDxf,
 ): Generator<undefined, LecturaDxf> {
-  const { version, insunits, entidades, omitidas, superpuestas, enPapel, bloques, inserciones } = recorrido;
+  const { version, insunits, entidades, omitidas, superpuestas, enPapel, bloques, inserciones, aproximadas } =
+    recorrido;
   const nombreVisible = (nombre: string) => recorrido.nombreVisible(nombre);
   const xrefs = referenciasExternas(bloques, inserciones, nombreVisible);
   let noUniformes = 0;
@@ -72,6 +80,7 @@ function* reunir(
     enPapel,
     xrefs,
     noUniformes,
+    aproximadas,
   };
 }
 
@@ -94,10 +103,19 @@ const SIN_MEDIDA = ["VIEWPORT", "SEQEND", ...HIJOS];
 const INSERCIONES = ["INSERT", "MINSERT"];
 const SIN_GUARDAR = /^\*(model|paper)_space/i;
 
+/** Con más, el programa se quedaría sin memoria y cerraría todas las obras. */
+const MAX_ENTIDADES = 3_000_000;
+const MSG_ENTIDADES =
+  "El plano pasa de 3,000,000 de entidades. Exporte solo las capas que necesita metrar (o divida el plano) y vuelva a intentarlo.";
+const MAX_COMPLEJAS = 20;
+const MSG_COMPLEJO =
+  "El plano tiene demasiadas entidades imposibles de medir. Pida a quien lo hizo que lo exporte de nuevo, sin ellas.";
+
 class Recorrido {
   version: string | null = null;
   insunits = 0;
   enPapel = 0;
+  aproximadas = 0;
   readonly entidades: EntidadDxf[] = [];
   readonly omitidas = new Map<string, number>();
   readonly superpuestas = new Map<string, number>();
@@ -108,6 +126,8 @@ class Recorrido {
   readonly #dibujadas = new Map<string, Resumenes>();
   readonly #registrosBloque = new Map<string, string>();
   readonly #anonimos = new Map<string, string>();
+  #leidas = 0;
+  #complejas = 0;
   #seccion = "";
   /** Una polilínea o una inserción cuyos vértices o atributos vienen después. */
   #compuesto: Compuesto | null = null;
@@ -200,6 +220,7 @@ class Recorrido {
     const { registro } = entidad;
     const { tipo } = registro;
     if (SIN_MEDIDA.includes(tipo)) return;
+    if (++this.#leidas > MAX_ENTIDADES) throw new ErrorPlano(MSG_ENTIDADES);
     if (this.#seccion === "BLOCKS") {
       // Un bloque dinámico guarda todos sus estados y oculta los que no se ven.
       if (!this.#bloque || numero(registro, 60) === 1) return;
@@ -220,10 +241,14 @@ class Recorrido {
     const tipo = this.#propio(registro.tipo);
     const nombreBloque = (escrito: string) => this.nombreVisible(this.#propio(escrito));
     try {
-      return medir({ tipo, registro, hijos, nombreBloque }) ?? { omitida: tipo || "?" };
-    } catch {
-      return { omitida: `${tipo} (ilegible)` };
+      const medido = medir({ tipo, registro, hijos, nombreBloque }) ?? { omitida: tipo || "?" };
+      if ("aproximada" in medido) this.aproximadas++;
+      return medido;
+    } catch (error) {
+      if (!(error instanceof DemasiadoComplejo)) return { omitida: `${tipo} (ilegible)` };
     }
+    if (++this.#complejas > MAX_COMPLEJAS) throw new ErrorPlano(MSG_COMPLEJO);
+    return { omitida: `${tipo} (demasiado grande)` };
   }
 
   #comparar(capa: string, dibujo: number): void {

@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import {
   areaLazos,
   areaPolilineaConSigno,
+  DemasiadoComplejo,
   dentro,
   largoElipse,
   largoPolilinea,
@@ -36,6 +37,13 @@ describe("polilíneas", () => {
     ["contornos separados", [cuadrado(10), cuadrado(2, 20, 0)], 104],
     ["ninguno", [], 0],
   ])("área neta: %s", (_, lazos, area) => expect(areaLazos(lazos)).toBeCloseTo(area, 10));
+
+  it("mil islas en fila y un contorno dentro de otro, miles de veces: se mide o se deja, pero termina", () => {
+    const islas = Array.from({ length: 1000 }, (_, i) => cuadrado(1, 2 * i + 1, 1));
+    expect(areaLazos([cuadrado(2002), ...islas])).toBeCloseTo(2002 ** 2 - 1000, 4);
+    const anidados = Array.from({ length: 5_000 }, (_, i) => cuadrado(50_000 - 2 * i, i, i));
+    expect(() => areaLazos(anidados)).toThrow(DemasiadoComplejo);
+  });
 
   it("el punto interior cae dentro de una U, donde su centro no está", () => {
     const u: Punto[] = [

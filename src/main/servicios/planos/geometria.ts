@@ -13,6 +13,23 @@ const RECTO = 1e-12;
 const SUBARCOS = 16;
 const MUESTRAS = 24;
 
+/** Ningún dibujo de verdad cuesta tanto: sin tope, uno hecho para no terminar detendría todas las ventanas. */
+const PASOS_MAX = 20_000_000;
+
+export class DemasiadoComplejo extends Error {
+  override name = "DemasiadoComplejo";
+}
+export type Gastar = (pasos: number) => void;
+
+/** Lo que puede costar medir una entidad, contado en pasos para que dé lo mismo en cualquier equipo. */
+export function contarPasos(): Gastar {
+  let quedan = PASOS_MAX;
+  return pasos => {
+    quedan -= pasos;
+    if (quedan < 0) throw new DemasiadoComplejo();
+  };
+}
+
 const esRecto = (b: number): boolean => !(Math.abs(b) >= RECTO);
 const cuerda = (a: Vertice, z: Vertice): number => Math.hypot(z.x - a.x, z.y - a.y);
 export const dist3 = (a: Punto3, b: Punto3): number => Math.hypot(b[0] - a[0], b[1] - a[1], b[2] - a[2]);
@@ -126,7 +143,7 @@ function sinRepetidos(poligono: readonly Punto[]): Punto[] {
 }
 
 /** Un punto que está dentro del polígono aunque sea cóncavo. */
-export function puntoInterior(poligono: readonly Punto[]): Punto {
+export function puntoInterior(poligono: readonly Punto[], gastar = contarPasos()): Punto {
   const puntos = sinRepetidos(poligono);
   const n = puntos.length;
   if (n === 0) return [0, 0];
@@ -134,7 +151,7 @@ export function puntoInterior(poligono: readonly Punto[]): Punto {
   const area = n < 3 ? 0 : areaPoligonoConSigno(puntos);
   if (Math.abs(area) < 1e-18) return porDefecto;
   const signo = Math.sign(area);
-  return desdeUnLado(puntos, signo) ?? desdeUnaEsquina(puntos, signo) ?? porDefecto;
+  return desdeUnLado(puntos, signo) ?? desdeUnaEsquina(puntos, signo, gastar) ?? porDefecto;
 }
 
 /** Poco más adentro de la mitad de un lado largo. */
@@ -172,7 +189,7 @@ function desdeUnLado(puntos: readonly Punto[], signo: number): Punto | null {
   return null;
 }
 
-function desdeUnaEsquina(puntos: readonly Punto[], signo: number): Punto | null {
+function desdeUnaEsquina(puntos: readonly Punto[], signo: number, gastar: Gastar): Punto | null {
   const n = puntos.length;
   for (let i = 0; i < n; i++) {
     const a = puntos[(i + n - 1) % n]!;
@@ -180,6 +197,7 @@ function desdeUnaEsquina(puntos: readonly Punto[], signo: number): Punto | null 
     const c = puntos[(i + 1) % n]!;
     const giro = (b[0] - a[0]) * (c[1] - b[1]) - (b[1] - a[1]) * (c[0] - b[0]);
     if (signo * giro <= 1e-15) continue;
+    gastar(n);
     const centro: Punto = [(a[0] + b[0] + c[0]) / 3, (a[1] + b[1] + c[1]) / 3];
     if (dentro(centro, puntos)) return centro;
   }
@@ -207,24 +225,50 @@ function medirLazo(vertices: readonly Vertice[]): Lazo {
 const enCaja = (p: Punto, caja: Lazo["caja"]): boolean =>
   p[0] >= caja[0] && p[0] <= caja[2] && p[1] >= caja[1] && p[1] <= caja[3];
 
+const LAZOS_MAX = 20_000;
+
 /** Contornos menos sus islas: cada lazo suma o resta según cuántos lo contienen. */
 export function areaLazos(lazos: readonly (readonly Vertice[])[]): number {
+  if (lazos.length > LAZOS_MAX) throw new DemasiadoComplejo();
   const medidos = lazos
     .filter(vertices => vertices.length >= 2)
     .map(medirLazo)
     .filter(({ muestra }) => muestra.length >= 3);
   // Con un solo lazo no hay islas que buscar.
   if (medidos.length === 1) return Math.abs(areaPolilineaConSigno(medidos[0]!.vertices));
+  const islas = lazosQueRestan(medidos);
   let area = 0;
   for (const lazo of medidos) {
-    const p = puntoInterior(lazo.muestra);
-    let profundidad = 0;
-    for (const otro of medidos) {
-      if (otro !== lazo && enCaja(p, otro.caja) && dentro(p, otro.muestra)) profundidad++;
-    }
-    area += Math.abs(areaPolilineaConSigno(lazo.vertices)) * (profundidad % 2 === 0 ? 1 : -1);
+    area += Math.abs(areaPolilineaConSigno(lazo.vertices)) * (islas.has(lazo) ? -1 : 1);
   }
   return Math.max(0, area);
+}
+
+/** Lo que cuesta mirar la caja de un lazo, en lados de su contorno. */
+const PASOS_CAJA = 4;
+
+/** Los que están dentro de un número impar de otros. De izquierda a derecha, cada uno se compara con pocos. */
+function lazosQueRestan(lazos: readonly Lazo[]): ReadonlySet<Lazo> {
+  const gastar = contarPasos();
+  const porLlegar = lazos.toSorted((a, b) => b.caja[0] - a.caja[0]);
+  const puntos = lazos
+    .map(lazo => ({ lazo, p: puntoInterior(lazo.muestra, gastar) }))
+    .sort((a, b) => a.p[0] - b.p[0]);
+  const restan = new Set<Lazo>();
+  let vecinos: Lazo[] = [];
+  for (const { lazo, p } of puntos) {
+    while (porLlegar.length > 0 && porLlegar.at(-1)!.caja[0] <= p[0]) vecinos.push(porLlegar.pop()!);
+    gastar(PASOS_CAJA * vecinos.length);
+    vecinos = vecinos.filter(({ caja }) => caja[2] >= p[0]);
+    let dentroDe = 0;
+    for (const otro of vecinos) {
+      if (otro === lazo || !enCaja(p, otro.caja)) continue;
+      gastar(otro.muestra.length);
+      if (dentro(p, otro.muestra)) dentroDe++;
+    }
+    if (dentroDe % 2 === 1) restan.add(lazo);
+  }
+  return restan;
 }
 
 // ——— Curvas ———
@@ -253,6 +297,10 @@ export function barrido(t0: number, t1: number, minimo = 0): number {
   return arco > minimo ? arco : arco + VUELTA * (Math.floor((minimo - arco) / VUELTA) + 1);
 }
 
+/** Más de lo que cuesta una curva dibujada: se mide por sus puntos. */
+export const esDesmedida = (puntos: number, grado = 3): boolean =>
+  puntos * MUESTRAS * (grado ** 2 + 20) > 2 * PASOS_MAX;
+
 /** Puntos de una curva B-spline o NURBS; con datos incoherentes, los de control. */
 export function muestrearSpline(
   grado: number,
@@ -263,6 +311,7 @@ export function muestrearSpline(
 ): Punto3[] {
   const n = control.length;
   if (n < 2 || grado < 1 || nudos.length !== n + grado + 1) return [...control];
+  if (esDesmedida(n, grado)) throw new DemasiadoComplejo();
   const conPeso = pesos?.length === n;
   const homogeneos = control.map(([x, y, z], i) => {
     const w = conPeso ? pesos[i]! : 1;

@@ -210,7 +210,8 @@ describe("los elementos", () => {
 it.each([
   ["PK\u0003\u0004", "no es un IFC (STEP) válido"],
   ["", "no tiene datos"],
-])("rechaza %j", (texto, motivo) => expect(leerIfc(enTrozos(texto, 9))).rejects.toThrow(motivo));
+  [modelo(`#1=IFCWALL(${"(".repeat(20_000)})`), "dañado"],
+])("rechaza %.30j", (texto, motivo) => expect(leerIfc(enTrozos(texto, 9))).rejects.toThrow(motivo));
 
 it("un texto sin cerrar se rechaza aunque el archivo no termine", async () => {
   async function* sinCerrar() {

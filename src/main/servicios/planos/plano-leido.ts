@@ -76,7 +76,11 @@ const NOMBRES_DXF: Readonly<Record<string, string>> = {
   ARC: "arcos",
   ELLIPSE: "elipses",
 };
-const MOTIVOS: Readonly<Record<string, string>> = { ilegible: "ilegibles", malla: "mallas" };
+const MOTIVOS: Readonly<Record<string, string>> = {
+  ilegible: "ilegibles",
+  malla: "mallas",
+  "demasiado grande": "demasiado grandes",
+};
 
 /** Cómo se llama, para el usuario, lo que no se midió. */
 function nombreOmitida(clave: string): string {
@@ -105,6 +109,15 @@ function avisoDuplicadas(repetidas: LecturaDxf["superpuestas"]): string | null {
   return `Se detectaron ${contar(n, "entidad", "es")} duplicada${s} superpuesta${s} en la misma capa: ${capas.join(", ")}${repetidas.size > CITADOS ? "…" : ""}. Revise el dibujo (comando OVERKILL en AutoCAD) para evitar duplicar el metrado.`;
 }
 
+const huellaDe = (formato: PlanoLeido["formato"], identidad: string): string =>
+  resumenCorto(`${formato}:${identidad}`);
+/** El archivo no llevaba dentro ninguna identidad: se le puso la de su nombre. */
+export const esHuellaDeNombre = ({
+  archivo,
+  formato,
+  huella,
+}: Pick<PlanoLeido, "archivo" | "formato" | "huella">): boolean => huella === huellaDe(formato, archivo);
+
 /** `f`: metros por unidad del dibujo; `identidad`: la que el dibujo lleva dentro. */
 export function* planoDesdeDxf(
   archivo: string,
@@ -112,13 +125,16 @@ export function* planoDesdeDxf(
   f: number,
   identidad: string | null,
 ): Generator<undefined, PlanoLeido> {
-  const { enPapel, omitidas, superpuestas, noUniformes, xrefs, entidades, version, insunits } = lectura;
+  const { enPapel, omitidas, superpuestas, noUniformes, aproximadas, xrefs, entidades, version, insunits } =
+    lectura;
   const avisos = [
     enPapel > 0 &&
       `${contar(enPapel, "entidad", "es")} del espacio papel (presentaciones y rótulos) no se miden.`,
     avisoOmitidas(omitidas),
     noUniformes > 0 &&
       `${contar(noUniformes, "entidad", "es")} dentro de bloques con distinta escala en X e Y: se mide su área, no su longitud ni su perímetro.`,
+    aproximadas > 0 &&
+      `${contar(aproximadas, "spline")} con un grado imposible: su longitud es la de sus puntos de control. Revísela en el dibujo.`,
     xrefs.length > 0 &&
       `El plano inserta referencias externas (${xrefs.slice(0, CITADOS).join(", ")}): su geometría no está en este archivo. Únalas con el comando BIND (Unir) antes de exportar.`,
     avisoDuplicadas(superpuestas),
@@ -126,7 +142,7 @@ export function* planoDesdeDxf(
   return {
     archivo,
     formato: "dxf",
-    huella: resumenCorto(`dxf:${identidad ?? archivo}`),
+    huella: huellaDe("dxf", identidad ?? archivo),
     grupos: yield* gruposDxf(lectura, f),
     avisos,
     info: { version, insunits, entidades: entidades.length },
@@ -158,7 +174,7 @@ export function* planoDesdeIfc(
   return {
     archivo,
     formato: "ifc",
-    huella: resumenCorto(`ifc:${idProyecto ?? archivo}`),
+    huella: huellaDe("ifc", idProyecto ?? archivo),
     grupos: yield* gruposIfc(lectura),
     avisos,
     info: { esquema, aplicacion, elementos: elementos.length, niveles: niveles.join(", ") },

@@ -7,6 +7,7 @@ const MB = 1024 * 1024;
 /** Textos más largos van a memoria nueva, que cuesta más que leerlos. */
 const TROZO = 64 * 1024;
 const MAX_PENDIENTE = 64 * MB;
+const MSG_REGISTRO = "El archivo IFC tiene un registro demasiado largo o está dañado.";
 
 // ——— El archivo ———
 
@@ -118,7 +119,7 @@ export async function* registrosStep(trozos: AsyncIterable<string>): AsyncGenera
     if (estado !== "comentario") previo += texto.slice(inicio, texto.length - aMedias.length);
     yield registros;
     if (previo.length + comentado > MAX_PENDIENTE) {
-      throw new ErrorPlano("El archivo IFC tiene un registro demasiado largo o está dañado.");
+      throw new ErrorPlano(MSG_REGISTRO);
     }
   }
   const ultimo = (previo + aMedias).trim();
@@ -159,6 +160,9 @@ export const textoStep = (crudo: string): string =>
     return "";
   });
 
+/** Ningún modelo anida tanto. */
+const MAX_ANIDADOS = 100;
+
 const BLANCOS = /[ \t\r\n]*/y;
 const PALABRA = /[A-Za-z][A-Za-z0-9_]*/y;
 const DIGITOS = /\d*/y;
@@ -166,6 +170,7 @@ const NUMERO = /[-+.\deE]*/y;
 
 class LectorStep {
   #i = 0;
+  #hondo = 0;
   constructor(readonly texto: string) {}
 
   lista(): ValorStep[] {
@@ -198,6 +203,13 @@ class LectorStep {
   }
 
   #valor(): ValorStep {
+    if (this.#hondo === MAX_ANIDADOS) throw new ErrorPlano(MSG_REGISTRO);
+    this.#hondo++;
+    const valor = this.#unValor();
+    this.#hondo--;
+    return valor;
+  }
+  #unValor(): ValorStep {
     this.#tomar(BLANCOS);
     const caracter = this.texto[this.#i] ?? "";
     switch (caracter) {

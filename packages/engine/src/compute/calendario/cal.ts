@@ -144,7 +144,11 @@ export class Cal {
     this.ctx.reprogramadoDesde(n) > 0 ? programa() : Number.POSITIVE_INFINITY;
 
   /** Lo que suma el programa entero, también en los períodos cerrados. */
-  programaEntero = (): number => iferror(() => num2(SUM(this.#programa)), Number.POSITIVE_INFINITY);
+  programaEntero = (): number =>
+    iferror(
+      () => num2(SUM(this.#programa.filter((_, i) => !this.ctx.atrasoPer(i + 1)))),
+      Number.POSITIVE_INFINITY,
+    );
 
   /** Suma de una columna antes del período `n`, o hasta él. */
   sumPrev(col: ColumnaCal, n: number, hastaEl = false): number {

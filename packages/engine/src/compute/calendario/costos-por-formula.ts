@@ -27,6 +27,9 @@ export function costoProgramado(c: Cal, n: number): number {
   return c.ctx.atrasoPer(n) ? 0 : iferror(() => num2(c.programa(n)), 0);
 }
 
+export const ultimoProgramado = (c: Cal, costo: (n: number) => number): number =>
+  c.ctx.periodos.findLast(n => costo(n) > MEDIO_CENTIMO) ?? 0;
+
 export function costosPorFormula(c: Cal): CostosPorFormula {
   const { ctx, d } = c;
   const { contrato, subpresupuestos, programa, cierres, cierreDetalle, avances } = ctx.input;
@@ -103,7 +106,9 @@ export function costosPorFormula(c: Cal): CostosPorFormula {
       return total > 0 ? (guardado * propio) / total : propio;
     },
     programaEntero: ({ key }) =>
-      ctx.periodos.reduce((s, n) => s + (programados.get(en(n, clave(key))) ?? 0), 0),
+      ctx.periodos
+        .filter(n => !ctx.atrasoPer(n))
+        .reduce((s, n) => s + (programados.get(en(n, clave(key))) ?? 0), 0),
     ejecutado(n, { key }) {
       const formula = clave(key);
       if (!c.cerrado(n)) return R2(enAvances(n, formula));

@@ -26,6 +26,7 @@ import { finDelCierre } from "../bases-cierre";
 import { reajusteDeFormula } from "../reglas-v2";
 import { MEDIO_CENTIMO } from "../regularizaciones";
 import type { Cal, Regla } from "./cal";
+import { costoProgramado, ultimoProgramado } from "./costos-por-formula";
 
 /** El período está dentro del plazo, o la obra no tiene uno registrado. */
 const enPlazo = (c: Cal, n: number): boolean => le(n, c.ctx.pNP);
@@ -73,7 +74,10 @@ export const cdp: Regla = (c, { per }) => {
 
 export const cdpa: Regla = (c, { per: n }) => {
   const acumulado = SUM(c.filas.slice(0, n).map(f => (c.cuentaLoEjecutado(f.per, n) ? f.cde : f.cdp)));
-  return Math.min(acumulado, c.topeProgramado(n, c.programaEntero));
+  const entero = c.topeProgramado(n, c.programaEntero);
+  const fin = Number.isFinite(entero) ? ultimoProgramado(c, per => costoProgramado(c, per)) : 0;
+  // Lo que no completan los tramos toca al último mes del programa.
+  return fin > 0 && fin <= n && !c.cuentaLoEjecutado(fin, n) ? entero : Math.min(acumulado, entero);
 };
 
 const avancesPorPeriodo = (c: Cal) => ejecutadoPorPeriodo(c.ctx, c.d.avRows);

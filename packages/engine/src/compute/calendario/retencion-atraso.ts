@@ -1,5 +1,6 @@
 // El reajuste que no se cobra mientras la obra está atrasada: lo que excede del que habría dado el programa. Se
 // devuelve cuando la obra se pone al día.
+import { usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { clave, texto } from "@marevia/shared/leer";
 import { esPublico } from "@marevia/shared/regimen";
 import type { Celda, FilaCal, FormulaAdicional } from "../../tipos";
@@ -10,7 +11,7 @@ import { ATRASO_NO_APLICAR, ATRASO_SOLO_MIENTRAS } from "../ctx";
 import { reajusteDeFormula } from "../reglas-v2";
 import { MEDIO_CENTIMO } from "../regularizaciones";
 import type { Cal, Regla } from "./cal";
-import { costoProgramado, costosPorFormula } from "./costos-por-formula";
+import { costoProgramado, costosPorFormula, ultimoProgramado } from "./costos-por-formula";
 import { reajustar } from "./periodo";
 
 const seRetiene = (c: Cal): boolean => {
@@ -105,9 +106,6 @@ function recordar<T>(hacer: (f: FilaCal) => T): (f: FilaCal) => T {
   };
 }
 
-const ultimoProgramado = (c: Cal, costo: (n: number) => number): number =>
-  c.ctx.periodos.findLast(n => costo(n) > MEDIO_CENTIMO) ?? 0;
-
 function series(c: Cal): Serie[] {
   if (c.formulas.length === 0 || c.ctx.inei) {
     return [
@@ -146,20 +144,41 @@ function series(c: Cal): Serie[] {
   ];
 }
 
+interface Programado {
+  /** Lo programado acumulado hasta el período. */
+  acumulado: number;
+  /** Por cuánto se multiplica lo programado en el período. */
+  veces: number;
+}
+
+/**
+ * Lo programado en cada período al medir el período `m`. En una obra reprogramada los tramos no siempre completan lo
+ * ejecutado hasta entonces: lo que sobra no se exige dos veces y lo que falta toca al último mes del programa.
+ */
+function programadoPorPeriodo(c: Cal, serie: Serie, m: number): Programado[] {
+  const entero = c.topeProgramado(m, serie.programaEntero);
+  let acumulado = 0;
+  return c.filas.slice(0, m).map(f => {
+    const juzgado = c.cuentaLoEjecutado(f.per, m);
+    const propio = juzgado ? (nb(f.cde) ? serie.ejecutado(f) : 0) : serie.programado(f);
+    acumulado = Math.min(add(acumulado, propio), entero);
+    const falta = entero - acumulado;
+    if (juzgado || f.per !== serie.fin || !Number.isFinite(falta)) return { acumulado, veces: 1 };
+    acumulado = entero;
+    return { acumulado, veces: 1 + falta / propio };
+  });
+}
+
 /** La serie está atrasada en el período `m` para el modo de retención de la obra. */
-function estaAtrasada(c: Cal, serie: Serie, m: number): boolean {
+function estaAtrasada(c: Cal, serie: Serie, m: number, programado: readonly Programado[]): boolean {
   let ejecutado = 0;
-  let programado = 0;
   let algunaVez = false;
   let ahora = false;
   let alTerminarPrograma = false;
-  const tope = c.topeProgramado(m, serie.programaEntero);
-  for (const f of c.filas.slice(0, m)) {
+  for (const [i, f] of c.filas.slice(0, m).entries()) {
     const valorizado = nb(f.cde);
-    const hecho = valorizado ? serie.ejecutado(f) : 0;
-    ejecutado = add(ejecutado, hecho);
-    programado = add(programado, c.cuentaLoEjecutado(f.per, m) ? hecho : serie.programado(f));
-    const porDebajo = ejecutado < Math.min(programado, tope) - MEDIO_CENTIMO;
+    if (valorizado) ejecutado = add(ejecutado, serie.ejecutado(f));
+    const porDebajo = ejecutado < programado[i]!.acumulado - MEDIO_CENTIMO;
     ahora = valorizado && porDebajo;
     algunaVez ||= ahora;
     if (f.per === serie.fin) alTerminarPrograma = porDebajo;
@@ -168,17 +187,24 @@ function estaAtrasada(c: Cal, serie: Serie, m: number): boolean {
   return ahora || (serie.fin > 0 && m > serie.fin && alTerminarPrograma);
 }
 
-/** Reajuste retenido de una serie hasta el período `m`. */
+/**
+ * Reajuste retenido de una serie hasta el período `m`. Reprogramar la obra no perdona el atraso anterior: lo que
+ * retuvieron los cierres sigue retenido, y el programa nuevo solo juzga lo que viene después.
+ */
 function retenidoDeSerie(c: Cal, serie: Serie, m: number): number {
-  const valorizadas = c.filas.slice(0, m).filter(f => nb(f.cde));
-  if (valorizadas.length === 0 || !estaAtrasada(c, serie, m)) return 0;
-  let [real, prog] = [0, 0];
-  for (const f of valorizadas) {
-    const reajuste = serie.reajuste(f);
-    real += reajuste.real;
-    prog += c.cuentaLoEjecutado(f.per, m) ? reajuste.real : reajuste.prog;
+  const programado = programadoPorPeriodo(c, serie, m);
+  const atrasada = estaAtrasada(c, serie, m, programado);
+  if (!atrasada && eq(c.ctx.P.pReajAtraso, ATRASO_SOLO_MIENTRAS)) return 0;
+  const yaJuzgados = c.filas.slice(0, m).filter(f => c.cuentaLoEjecutado(f.per, m)).length;
+  let retenido = yaJuzgados > 0 ? retenidoDeSerie(c, serie, yaJuzgados) : 0;
+  let tope = 0;
+  for (const [i, f] of c.filas.slice(0, m).entries()) {
+    if (!nb(f.cde)) continue;
+    const { real, prog } = serie.reajuste(f);
+    tope += real;
+    if (atrasada && f.per > yaJuzgados) retenido += real - prog * programado[i]!.veces;
   }
-  return Math.min(Math.max(0, ROUND(real, 2)), Math.max(0, ROUND(real - prog, 2)));
+  return Math.min(Math.max(0, ROUND(tope, 2)), Math.max(0, ROUND(retenido, 2)));
 }
 
 /** Reajuste retenido hasta el período `m`, con los ajustes que se ingresaron a mano. */
@@ -203,12 +229,17 @@ export const drAj: Regla = (c, f) =>
 
 /**
  * Lo que los índices de hoy cambian de lo retenido hasta el último cierre. Lo pone al día la valorización
- * siguiente o, si no hay otra, la liquidación. Un cierre que no guardó su retención o su programa queda como está.
+ * siguiente o, si no hay otra, la liquidación. Un cierre que no guardó su retención o su programa queda como está;
+ * también el de una obra reprogramada que no dice qué usó: la midió con el programa anterior.
  */
 export const drPend: Regla = (c, f) => {
   if (!c.cerrado(f.per) || c.cerrado(f.per + 1)) return 0;
   const cerradas = c.filas.filter(({ per }) => c.cerrado(per));
-  const conocidas = cerradas.every(({ per }) => isnum(c.cierre(per)?.dr) && programaGuardado(c, per));
+  const conocidas = cerradas.every(({ per }) => {
+    const cierre = c.cierre(per);
+    if (!cierre || !isnum(cierre.dr) || !programaGuardado(c, per)) return false;
+    return c.ctx.reprogramadoDesde(per) === 0 || usadoDelCierre(cierre) !== null;
+  });
   return conocidas ? ROUND(retenido(c, f.per) - c.sumPrev("dr", f.per, true), 2) : 0;
 };
 

@@ -33,6 +33,9 @@ const columnasMaterial = <F extends ConMaterial>(g: Gestion["g"]): ColumnaTramos
   columnaRegistro(g, "Material", "materiales", ({ material }) => material, 200),
   columnaRegistro(g, "Almacén", "almacenes", ({ almacen }) => almacen, 120),
 ];
+/** La cantidad en la unidad de su material. */
+const cantidadDe = (g: Gestion["g"], material: string, cantidad: number): string =>
+  `${numeroGestion(cantidad)} ${porId(g.materiales).get(material)?.unidad ?? ""}`.trimEnd();
 const cifra = <F,>(titulo: string, valor: (fila: F) => string, ancho = 100): ColumnaTramos<F> => ({
   titulo,
   ancho,
@@ -57,9 +60,9 @@ export function Existencias({ gestion }: PropsGestion) {
   const columnas = useMemo(
     (): ColumnaTramos<Existencia>[] => [
       ...columnasMaterial<Existencia>(g),
-      cifra("Existencia", ({ cantidad }) => numeroGestion(cantidad)),
-      cifra("Reservado", ({ reservado }) => numeroGestion(reservado)),
-      cifra("Disponible", ({ disponible }) => numeroGestion(disponible)),
+      cifra("Existencia", ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
+      cifra("Reservado", ({ material, reservado }) => cantidadDe(g, material, reservado)),
+      cifra("Disponible", ({ material, disponible }) => cantidadDe(g, material, disponible)),
       cifra("Costo promedio", ({ promedio }) => montoGestion(promedio), 120),
       cifra("Valor", ({ valor }) => montoAlmacen(valor), 120),
       {
@@ -129,7 +132,7 @@ export function Movimientos({ gestion }: PropsGestion) {
       { titulo: "Fecha", ancho: 100, campo: "fecha", formato: "fecha" },
       { titulo: "Tipo", ancho: 92, campo: "tipo" },
       ...columnasMaterial<MovimientoAlmacen & { ref: string }>(g),
-      cifra("Cantidad", ({ cantidad }) => numeroGestion(cantidad), 86),
+      cifra("Cantidad", ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
       cifra("Valor", ({ valor }) => montoAlmacen(valor), 110),
       { titulo: "Documento", ancho: 130, campo: "documento" },
       columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 160),
@@ -167,8 +170,8 @@ export function Reservas({ gestion }: PropsGestion) {
       columnaReferencia(),
       columnaRegistro(g, "Actividad", "actividades", ({ actividad }) => actividad, 170),
       ...columnasMaterial<ReservaMaterial & { ref: string }>(g),
-      cifra("Reservada", ({ cantidad }) => numeroGestion(cantidad)),
-      cifra("Utilizada", ({ usada }) => numeroGestion(usada)),
+      cifra("Reservada", ({ material, cantidad }) => cantidadDe(g, material, cantidad)),
+      cifra("Utilizada", ({ material, usada }) => cantidadDe(g, material, usada)),
       {
         titulo: "Estado",
         ancho: 92,

@@ -140,12 +140,12 @@ describe("un plano que ya se importó", () => {
     filas: 2,
     mismoDibujo: false,
     mismoArchivo: false,
-    comparte: false,
+    puedeSerVersion: false,
     ...resto,
   });
   const MISMO = anterior("Piso.dxf", { mismoDibujo: true, mismoArchivo: true });
   const RENOMBRADO = anterior("Piso (2).dxf", { mismoDibujo: true });
-  const VERSION = anterior("Piso rev B.dxf", { mismoDibujo: true, comparte: true });
+  const VERSION = anterior("Piso rev B.dxf", { mismoDibujo: true, puedeSerVersion: true });
   const VIEJO = anterior("Piso v1.dxf", { filas: 1 });
   const leer = (anteriores: ImportacionAnterior[], ids = {}, rutas = {}) =>
     revisionInicial(

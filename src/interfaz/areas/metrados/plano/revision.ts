@@ -45,9 +45,9 @@ export interface Recuerdos {
   rutaDe(identidad: string): string | null;
 }
 
-/** Las que pueden ser una versión anterior de este archivo: el mismo dibujo y los mismos elementos. */
+/** Las que pueden ser una versión anterior de este archivo. */
 const versiones = (anteriores: readonly ImportacionAnterior[]): readonly ImportacionAnterior[] =>
-  anteriores.filter(({ mismoDibujo, comparte }) => mismoDibujo && comparte);
+  anteriores.filter(({ puedeSerVersion }) => puedeSerVersion);
 
 /** Lo que se supone de un plano recién leído. */
 export function revisionInicial(
@@ -112,9 +112,13 @@ export function opcionesRevision(
   const revisiones = anteriores
     .filter(anterior => anterior !== misma)
     .map((anterior): Opcion => {
-      const { archivo, huella, mismoDibujo, filas: n } = anterior;
+      const { archivo, huella, mismoDibujo, puedeSerVersion, filas: n } = anterior;
       const cual = cuantas(archivo) > 1 ? ` [${huella}]` : "";
-      const dibujo = mismoDibujo ? "mismo dibujo de origen" : "otro dibujo";
+      const dibujo = mismoDibujo
+        ? "mismo dibujo de origen"
+        : puedeSerVersion
+          ? "con los mismos elementos"
+          : "otro dibujo";
       return [
         valorRevision(anterior),
         `Es una revisión de «${archivo}»${cual} (${filas(n)}, ${dibujo}): actualiza esas filas`,
@@ -148,7 +152,7 @@ export function notaRevision(
   if (modo === "")
     return misma && otraRuta
       ? `«${misma.archivo}» ya se importó desde otro archivo (${otraRuta}). Indique si este es el mismo plano (por ejemplo, su versión nueva guardada en otra carpeta) u otro plano que se llama igual.`
-      : `${nombrar(versiones(anteriores))} es el mismo dibujo y ya tiene estos elementos en Metrados. Si este archivo es su versión nueva, elija que es una revisión: como plano distinto, las cantidades se sumarían dos veces.`;
+      : `${nombrar(versiones(anteriores))} ya tiene elementos de este dibujo en Metrados. Si este archivo es su versión nueva, elija que es una revisión: como plano distinto, las cantidades se sumarían dos veces.`;
   if (modo === "mismo") {
     const renombrado =
       misma && misma.archivo !== archivo
