@@ -10,6 +10,7 @@ import { editable, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, manejarGrupo } from "../programa/registro";
 import { fijarGastosAlAprobar } from "../puente/operaciones/contrato";
 import type { PuenteMotor } from "../puente/puente";
+import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { venceSugerido } from "../servicios/ejecucion/valorizacion-tramite";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
 import { previsualizarFila } from "../servicios/presupuesto/previa-formulario";
@@ -46,6 +47,7 @@ export function registrarDatos(app: AppVantrel): void {
         Array.isArray(filas) && filas.every(esRegistro) ? completar(nombre, obra, filas) : filas;
       const guardar = () =>
         obra.s.guardarFilas(nombre, completas as FilaParcial[], etiqueta ? String(etiqueta) : undefined);
+      if (nombre === "val_estado") return editar(obra, () => conPlazosDePago(obra, guardar));
       if (nombre !== "contrato") return editar(obra, guardar);
       return editar(obra, () =>
         obra.s.edicionesJuntas(() => {
@@ -88,6 +90,25 @@ function conVencimiento({ s, motor }: ObraDeVentana, filas: readonly Datos[]): r
       return fila;
     const propio = previa?.vence && previa.vence !== sugerido(previa.per);
     return propio ? fila : { ...fila, vence: sugerido(per) };
+  });
+}
+
+/** Al corregir una presentación, los vencimientos que salieron de ella la siguen; los escritos a mano quedan. */
+function conPlazosDePago<R>({ s }: ObraDeVentana, guardar: () => R): R {
+  return s.edicionesJuntas(() => {
+    const antes = plazosDePago(s);
+    const suyos = s.db
+      .listado("cobros")
+      .filter(
+        ({ concepto, per, vence }) => concepto === "Valorización" && per && vence && vence === antes(per),
+      );
+    const respuesta = guardar();
+    const plazo = plazosDePago(s);
+    const cambian = suyos.flatMap(({ id, per, vence }) =>
+      plazo(per!) === vence ? [] : [{ id, vence: plazo(per!) }],
+    );
+    if (cambian.length > 0) s.guardarFilas("cobros", cambian);
+    return respuesta;
   });
 }
 

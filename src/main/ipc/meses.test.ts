@@ -67,6 +67,13 @@ it("el cobro tardío de una valorización tiene su vencimiento y su interés, y 
   await escribir("cobros", "c", { pagador: "Entidad" });
   expect(sesion.db.obtener("cobros", "c")).toMatchObject({ vence: "2024-04-30" });
   expect(r().liquidacion.valores.interesesLegales).toBe(interes);
+
+  // Corregida la presentación, el vencimiento la sigue.
+  await escribir("val_estado", "t", { f_presenta: "2024-05-02" });
+  expect(sesion.db.obtener("cobros", "c")).toMatchObject({ vence: "2024-05-31" });
+  await escribir("cobros", "c", { vence: "2024-06-10" });
+  await escribir("val_estado", "t", { f_presenta: "2024-04-02" });
+  expect(sesion.db.obtener("cobros", "c")).toMatchObject({ vence: "2024-06-10" });
 });
 
 it("al reabrir se dice cuánto cambia por lo que se registró después", async () => {

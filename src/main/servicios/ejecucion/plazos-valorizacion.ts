@@ -55,22 +55,36 @@ export function plazosDe(
   };
 }
 
+/** Hasta cuándo se paga la valorización de cada período, según su trámite de hoy; null si no hay plazo. */
+export function plazosDePago({ db }: Lectura): (per: number) => string | null {
+  const [proyecto] = db.listado("proyecto");
+  return limitesDePago(db.listado("val_estado"), proyecto);
+}
+
+function limitesDePago(
+  tramites: Filas<"val_estado">,
+  proyecto: Filas<"proyecto">[number] | undefined,
+): (per: number) => string | null {
+  const inicio = proyecto?.inicio;
+  if (!proyecto || !esFecha(inicio)) return () => null;
+  const habiles = new Habiles(proyecto.dias_no_habiles);
+  return per => {
+    const tramite = tramites.findLast(t => t.per === per) ?? null;
+    const mes = masMeses(`${inicio.slice(0, 7)}-01`, per - 1);
+    return plazosDe(texto(proyecto.regimen), mes, tramite, habiles).limPago || null;
+  };
+}
+
 const conVencimiento = memorizar(
   (
     cobros: Filas<"cobros">,
     tramites: Filas<"val_estado">,
     [proyecto]: Filas<"proyecto">,
   ): Filas<"cobros"> => {
-    const inicio = proyecto?.inicio;
     const sinFecha = ({ concepto, per, vence }: Filas<"cobros">[number]) =>
       concepto === "Valorización" && per !== null && !vence;
-    if (!proyecto || !esFecha(inicio) || !cobros.some(sinFecha)) return cobros;
-    const habiles = new Habiles(proyecto.dias_no_habiles);
-    const limite = (per: number): string | null => {
-      const tramite = tramites.findLast(t => t.per === per) ?? null;
-      const mes = masMeses(`${inicio.slice(0, 7)}-01`, per - 1);
-      return plazosDe(texto(proyecto.regimen), mes, tramite, habiles).limPago || null;
-    };
+    if (!cobros.some(sinFecha)) return cobros;
+    const limite = limitesDePago(tramites, proyecto);
     return Object.freeze(
       cobros.map(cobro => (sinFecha(cobro) ? Object.freeze({ ...cobro, vence: limite(cobro.per!) }) : cobro)),
     );
