@@ -9,7 +9,9 @@ import { cerrarMeses, HOY, type ObraCerrada } from "../puente/obra-cerrada-de-pr
 import { abrirObra, type Tablas } from "../puente/obra-de-prueba";
 import { construirVista } from "../puente/vistas/index";
 import { armar } from "./armar-de-prueba";
-import type { ClaveCuerpo } from "./claves";
+import type { ClaveCuerpo, TipoLibro } from "./claves";
+import { libroXlsx } from "./xlsx/libro";
+import { abrirLibro } from "./xlsx/recalculo-de-prueba";
 
 let ctx: ContextoSesion & { raiz: string };
 beforeAll(async () => void (ctx = await contextoDePrueba()));
@@ -23,6 +25,7 @@ const INFORMES: readonly ClaveCuerpo[] = [
   ...(["metrado_final", "acta_recepcion", "acta_constatacion", "garantias", "penalidades"] as const),
   ...(["reajuste_diferido", "reajuste_regularizaciones"] as const),
 ];
+const LIBROS: readonly TipoLibro[] = ["liquidacion_contrato", "metrado_final", "garantias"];
 const CONTROLES = /Liquidación|Recepción|Garantías|Penalidades/;
 
 const partida = (cod: string, cbase: number, propio: object = {}) => ({
@@ -102,4 +105,19 @@ it.each([
   // Lo que se proyecta descontar en el mes abierto es solo de ese mes.
   const otros = "pen_modo" in proyecto ? [1, 2] : [1, 2, 4];
   for (const corte of otros) expect(await desde(corte), `desde el período ${corte}`).toEqual(alCerrar);
+});
+
+it("sus libros son los mismos desde cualquier mes", async () => {
+  const { sesion, r } = cerrarMeses(abrirObra(ctx, { ...OBRA, proyecto: [{ regimen: "Ley 32069" }] }));
+  const desde = async (corte: number) => {
+    sesion.guardarFilas("proyecto", [{ id: "proyecto", corte }]);
+    const dice: Record<string, string> = {};
+    for (const libro of LIBROS) {
+      const datos = { ident: "Obra", np: 3, tipos: new Map(), filasTabla: () => [], sesion, hoy: HOY };
+      const { worksheets } = await abrirLibro(await libroXlsx(libro, r(), datos));
+      for (const hoja of worksheets) dice[`${libro} · ${hoja.name}`] = JSON.stringify(hoja.getSheetValues());
+    }
+    return dice;
+  };
+  expect(await desde(1)).toEqual(await desde(3));
 });
