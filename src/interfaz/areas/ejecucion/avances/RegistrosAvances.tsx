@@ -28,8 +28,9 @@ const COLUMNAS: readonly ColumnaGrilla[] = COLUMNAS_GRILLA.avances.flatMap(colum
   return columna;
 });
 
-const enPeriodoCerrado = ({ per }: FilaGrilla, { periodos }: CabeceraTabla): boolean =>
-  periodos.some(periodo => periodo.per === per && periodo.estado === "Cerrado");
+/** Un borrador que quedó en un mes cerrado no se valorizó: su fecha puede llevarlo a uno abierto. */
+const enPeriodoCerrado = ({ per, estado }: FilaGrilla, { periodos }: CabeceraTabla): boolean =>
+  estado !== "Borrador" && periodos.some(periodo => periodo.per === per && periodo.estado === "Cerrado");
 
 function contexto(fila: FilaGrilla): string {
   const { ref, fecha, par, pdesc, cant, estado, per, _bloq } = fila;
