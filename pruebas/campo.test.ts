@@ -1,12 +1,24 @@
 // Un día de campo: lo producido se anota, se confirma y llega una sola vez a Avances.
-import { expect, it } from "vitest";
+import { beforeAll, expect, it } from "vitest";
+import { leerGestion } from "../src/main/servicios/gestion/servicio";
 import { hasta, type Usuario, usuarioDe } from "./apoyo-programa";
 import { programaDePrueba } from "./programa-de-prueba";
 
 const { abrir } = programaDePrueba();
 const PARTIDA = "02.03.11";
 
-async function anotarParte(u: Usuario, actividad: string, cantidad: string): Promise<void> {
+let u: Usuario;
+beforeAll(async () => {
+  u = await usuarioDe(await abrir(), "Nueva obra");
+  await u.clic("Abrir la Demo");
+  await u.ve("Panel de obra");
+  await u.teclas("Control+k");
+  await u.escribir("parte de campo");
+  await u.teclas("Enter");
+  await u.ve("58 registros");
+});
+
+async function anotarParte(actividad: string, cantidad: string): Promise<void> {
   await u.clic("+ Nuevo registro");
   await u.escribir(actividad);
   await u.teclas("ArrowDown", "Enter");
@@ -20,17 +32,10 @@ async function anotarParte(u: Usuario, actividad: string, cantidad: string): Pro
 }
 
 it("un parte se escribe con coma, y antes de sumar lo que ya está a mano se pregunta", async () => {
-  const u = await usuarioDe(await abrir(), "Nueva obra");
-  await u.clic("Abrir la Demo");
-  await u.ve("Panel de obra");
   const sesion = u.ventana.sesion!;
   const enviados = () => sesion.db.listado("avances").filter(({ ref }) => ref?.startsWith("GEST-"));
 
-  await u.teclas("Control+k");
-  await u.escribir("parte de campo");
-  await u.teclas("Enter");
-  await u.ve("58 registros");
-  await anotarParte(u, "E17", "12,5");
+  await anotarParte("E17", "12,5");
   await u.clic("Confirmar parte");
   await u.ve("Parte confirmado");
   await u.clic("Enviar a Avances", { n: -1 });
@@ -39,7 +44,7 @@ it("un parte se escribe con coma, y antes de sumar lo que ya está a mano se pre
 
   const aMano = { fecha: "2026-05-29", par: PARTIDA, cant: 300, estado: "Borrador" };
   sesion.guardarFilas("avances", [aMano], "Escribir un avance");
-  await anotarParte(u, "E17", "40");
+  await anotarParte("E17", "40");
   await u.clic("Confirmar parte");
   await u.ve("Parte confirmado");
   await u.clic("Enviar a Avances", { n: -1 });
@@ -49,4 +54,27 @@ it("un parte se escribe con coma, y antes de sumar lo que ya está a mano se pre
 
   // Lo escrito en la grilla se puede deshacer, aunque después se anotara un parte.
   await hasta("No se pudo deshacer.", () => sesion.historial.siguienteDeshacer === "Escribir un avance");
+});
+
+it("un parte a medias no se guarda ni se pierde; guardado, se confirma con dos teclas", async () => {
+  const enfocado = (selector: string) =>
+    u.leer<boolean>(`document.activeElement.matches(${JSON.stringify(selector)})`);
+  await u.clic("+ Nuevo registro");
+  await u.escribir("E18");
+  await u.teclas("ArrowDown", "Enter");
+  await u.clic("css:.ges-formulario [name=cantidad]");
+  await u.teclas("Control+a");
+  await u.escribir("2,5");
+  await u.clic("Guardar registro");
+  await expect.poll(() => enfocado("[name=evidencia][aria-invalid=true]")).toBe(true);
+  await u.teclas("Escape");
+  await u.clic("Seguir editando");
+  await u.clic("css:.ges-formulario [name=evidencia]");
+  await u.escribir("Cuaderno de campo");
+  await u.clic("Guardar registro");
+  await expect.poll(() => enfocado("[data-fila]")).toBe(true);
+  await u.teclas("Tab", "Enter");
+  await u.ve("Parte confirmado");
+  const { partes } = leerGestion(u.ventana.sesion!);
+  expect(partes.at(-1)).toMatchObject({ cantidad: 2.5, estado: "Confirmado" });
 });

@@ -184,8 +184,8 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   await u.ve("APU A04");
   await u.celda("apu", "+", "rec");
   for (const [recurso, columnas, cantidad] of [
-    ["MO-OPE", 5, "1"],
-    ["MT-PIN", 4, "0.04"],
+    ["MO-OPE", 3, "1"],
+    ["MT-PIN", 2, "0.04"],
   ] as const) {
     await u.escribir(recurso);
     await u.teclas(...Array(columnas).fill("Tab"));

@@ -10,7 +10,7 @@ import { Modal } from "../kit/Modal";
 import { fijarVistaCompacta, useVistaCompacta } from "../nucleo/densidad";
 import { useEstado } from "../nucleo/estado";
 import { navegarConVaciado } from "../nucleo/navegar";
-import { buscarPantallas, buscarPestanas, leyendaPantalla, parametrosDe } from "./busqueda";
+import { buscarPantallas, buscarPestanas, leyendaPantalla, parametrosDe, porSuNombre } from "./busqueda";
 import { type FichaPantalla, ICONO_GRUPO, tituloPantalla } from "./fichas";
 import { moverFocoConFlechas } from "./foco-lista";
 
@@ -72,7 +72,7 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
   const modoInternacional = useEstado(e => e.modoInternacional);
   const internacionalObraCompleta = useEstado(e => e.internacionalObraCompleta);
   const contexto = { obra, modoInternacional, internacionalObraCompleta };
-  const halladas = [
+  const halladas = porSuNombre(consulta, [
     ...buscarPantallas(consulta, contexto).map(ficha => ({
       clave: ficha.id,
       pantalla: ficha.id,
@@ -89,7 +89,7 @@ function Buscador({ alCerrar }: { alCerrar: () => void }) {
       leyenda: seccion,
       params: { pestana },
     })),
-  ];
+  ]);
 
   const elegir = (destino: (typeof halladas)[number] | undefined) => {
     if (!destino) return;

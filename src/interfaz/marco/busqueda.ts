@@ -23,16 +23,21 @@ export function seOfrece(
 const alcanzable = (ficha: FichaPantalla, contexto: Contexto): boolean =>
   siempre(ficha) || ((contexto.obra.abierta || ficha.sinObra === true) && seOfrece(ficha, contexto));
 
-/** Primero las que empiezan por lo escrito; en cada parte, el orden del registro. */
+/** Primero lo que se llama así; después, lo que solo lo menciona en su ayuda. */
+export function porSuNombre<T extends { titulo: string }>(consulta: string, halladas: readonly T[]): T[] {
+  const buscado = normaliza(consulta);
+  const empieza = ({ titulo }: T) => normaliza(titulo).startsWith(buscado);
+  return [...halladas.filter(empieza), ...halladas.filter(hallada => !empieza(hallada))];
+}
+
+/** En el orden del registro. */
 export function buscarPantallas(consulta: string, contexto: Contexto): FichaPantalla[] {
   const buscado = normaliza(consulta);
-  const halladas = FICHAS_PANTALLA.filter(ficha => {
+  return FICHAS_PANTALLA.filter(ficha => {
     const { id, titulo, ayuda = "", palabras = "" } = ficha;
     const texto = `${tituloPantalla(id, titulo, contexto.modoInternacional)} ${ayuda} ${palabras} ${id}`;
     return alcanzable(ficha, contexto) && normaliza(texto).includes(buscado);
   });
-  const empieza = ({ titulo }: FichaPantalla) => normaliza(titulo).startsWith(buscado);
-  return [...halladas.filter(empieza), ...halladas.filter(ficha => !empieza(ficha))];
 }
 
 /** La raíz de una palabra: «orden» halla «Órdenes». */

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { EstadoObra } from "../../common/ipc";
 import { ICONO_PANTALLA, ICONOS } from "../kit/iconos";
-import { buscarPantallas, buscarPestanas, leyendaPantalla } from "./busqueda";
+import { buscarPantallas, buscarPestanas, leyendaPantalla, porSuNombre } from "./busqueda";
 import { FICHAS_PANTALLA, pestanasVigentes, tituloPantalla } from "./fichas";
 import { gruposListados, pantallaVisible, plegarGrupos } from "./plegado";
 
@@ -69,7 +69,16 @@ it("la búsqueda no distingue tildes y separa las dos liquidaciones", () => {
   expect(buscarPantallas("liquidacion ", contexto(true))).toEqual(halladas);
 });
 
-it("pone delante lo que empieza por lo escrito y no ofrece lo que no se puede abrir", () => {
+it("la pestaña que se llama así va antes que la pantalla que solo la menciona", () => {
+  const halladas = [
+    ...buscarPantallas("historial", contexto(true)),
+    ...buscarPestanas("historial", contexto(true)),
+  ];
+  expect(halladas.length).toBeGreaterThan(1);
+  expect(porSuNombre("historial", halladas)[0]).toMatchObject({ pestana: "auditoria" });
+});
+
+it("halla las pantallas por lo escrito y no ofrece lo que no se puede abrir", () => {
   expect(buscarPantallas("costo", contexto(true)).map(({ id }) => id)).toEqual(["equipos_hm", "costos"]);
   expect(buscarPantallas("", contexto(false)).map(({ id }) => id)).toEqual([
     "inicio",

@@ -38,7 +38,8 @@ export const FECHA_AD = {
 } as const;
 export const CAMPOS_HUELLA_PROYECTO = ["base_io", ...Object.values(FECHA_AD)];
 export const CAMPOS_HUELLA_ADELANTO = campos("tipo mono monto fecha iam");
-export const CAMPOS_HUELLA_INDICE = campos("formula num valor valor2 valor3");
+const VALORES_INDICE = campos("valor valor2 valor3");
+export const CAMPOS_HUELLA_INDICE = ["formula", "num", ...VALORES_INDICE];
 
 const AMORTIZADO = { directo: "adir", materiales: "amat", avance: "aav" } as const;
 const ADELANTOS = ["directo", "materiales", "avance"] as const;
@@ -191,6 +192,7 @@ export function soloLoUsado(input: ObraInput, cierre: Fila): ObraInput {
   return {
     ...input,
     reajusteMonomios: input.reajusteMonomios.map(vaciar("reajuste_monomio", delMonomio)),
+    reajusteIndices: input.reajusteIndices.map(vaciar("reajuste_indice", VALORES_INDICE)),
     adelantos: input.adelantos
       .filter(({ id }) => usado.adelantos?.[id])
       .map(vaciar("adelantos", CAMPOS_DEL_ADELANTO)),

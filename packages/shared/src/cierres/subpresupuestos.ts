@@ -1,9 +1,9 @@
 // Los subpresupuestos que fijan la fórmula y las tasas de lo ya valorizado.
 import { agruparPor } from "../agrupar-por";
-import { clave, texto } from "../leer";
+import { clave, texto, vacio } from "../leer";
 import { memorizar } from "../memorizar";
-import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
-import { camposCambiados, difierenNum } from "./comparar";
+import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
+import { camposCambiados, conCambios, difierenNum } from "./comparar";
 import { esOriginal, formulaDe, partidasConCierre } from "./partidas";
 import { CIERRES_CONSERVADOS, hayCierres, rechazoPeriodo } from "./politica";
 
@@ -11,31 +11,44 @@ const LIBRES = new Set(["desc", "esp", "componente", "doc", "ord", "formula", "g
 
 const porSubpresupuesto = memorizar(contrato => agruparPor(contrato, fila => clave(fila.subp)));
 
+const seRepite = (lector: LectorObra, cambios: readonly CambioFila[], fila: FilaObra): boolean =>
+  conCambios(lector.listar("subpresupuestos"), cambios, "despues").some(
+    otra => otra.id !== fila.id && clave(otra.cod) === clave(fila.cod),
+  );
+
 export function reglasSubpresupuestos(
   lector: LectorObra,
   cambios: readonly CambioFila[],
   permisos: PermisosRegla,
 ): void {
   if (!hayCierres(lector) || permisos.para("subpresupuestos")) return;
+  const conCierre = partidasConCierre(lector);
+  const partidasDe = (fila: FilaObra | null): readonly FilaObra[] =>
+    (!vacio(fila?.cod) && porSubpresupuesto(lector.listar("contrato")).get(clave(fila?.cod))) || [];
   for (const cambio of cambios) {
     const { antes, despues } = cambio;
-    if (!antes) continue;
-    const cod = texto(antes.cod);
-    const delContrato = esOriginal(antes.tipo) || (!!despues && esOriginal(despues.tipo));
-    const partidas = porSubpresupuesto(lector.listar("contrato")).get(clave(cod)) ?? [];
-    const conCierre = partidasConCierre(lector);
-    const valorizado = partidas.some(fila => conCierre.has(clave(fila.cod)));
+    const cod = texto(antes?.cod) || texto(despues?.cod);
+    const partidas = [...partidasDe(antes), ...partidasDe(despues)];
+    const delContrato = [antes, despues].some(fila => fila && esOriginal(fila.tipo));
+    const enUso =
+      partidas.some(fila => conCierre.has(clave(fila.cod))) || (delContrato && partidas.length > 0);
+    const estrena = !!despues && clave(antes?.cod) !== clave(despues.cod);
+    if (enUso && estrena && seRepite(lector, cambios, despues))
+      throw rechazoPeriodo(
+        `Hay períodos cerrados: ya hay un subpresupuesto ${texto(despues.cod)}. Repetir su código cambiaría la fórmula y las tasas de sus partidas; use otro.`,
+      );
     const cambiaTasa =
-      difierenNum(antes.gg_pct, despues?.gg_pct) || difierenNum(antes.ut_pct, despues?.ut_pct);
-    if ((delContrato || valorizado) && cambiaTasa)
+      difierenNum(antes?.gg_pct, despues?.gg_pct) || difierenNum(antes?.ut_pct, despues?.ut_pct);
+    if ((enUso || (antes && delContrato)) && cambiaTasa)
       throw rechazoPeriodo(
         `Hay períodos cerrados: el GG y la utilidad del subpresupuesto ${cod} son parámetros del contrato (pie por subpresupuesto) y solo se cambian con su documento. Use «Cambios contractuales…» en Proyecto. ${CIERRES_CONSERVADOS}`,
       );
-    if (permisos.formula() || !(valorizado || (delContrato && partidas.length))) continue;
-    if (despues && (formulaDe(antes) !== formulaDe(despues) || clave(antes.cod) !== clave(despues.cod)))
+    if (!enUso || permisos.formula()) continue;
+    if (despues && (formulaDe(antes) !== formulaDe(despues) || (estrena && !vacio(antes?.cod))))
       throw rechazoPeriodo(
         `Hay períodos cerrados: la fórmula polinómica del subpresupuesto ${cod}, que tiene partidas en el contrato, no se cambia después de firmado el contrato (D.S. 011-79-VC, art. 2). Si una adenda, resolución o laudo la rectifica, use «Cambios contractuales…» en Proyecto (Rectificar fórmula).`,
       );
+    if (!antes || vacio(antes.cod)) continue;
     if (!despues || camposCambiados(cambio, LIBRES).length)
       throw rechazoPeriodo(
         `Hay períodos cerrados: el subpresupuesto ${cod} tiene partidas en el contrato; su tipo y su sistema de contratación no se cambian, ni se quita (fijan su fórmula polinómica, D.S. 011-79-VC, art. 2, y sus tasas). Si una adenda, resolución o laudo lo rectifica, use «Cambios contractuales…» en Proyecto.`,
