@@ -25,14 +25,13 @@ const PULSABLE = "button:enabled";
 
 /**
  * El foco no se pierde cuando el botón que se pulsó se va o se apaga: lo toma la ventana abierta, otro botón de
- * su fila o la grilla de la pantalla.
+ * su fila, la grilla de la pantalla o la pantalla misma, de donde lo toma la grilla que llegue después.
  */
 export function cuidarFoco(): () => void {
   let fila: Element | null = null;
   let perdido = false;
 
-  /** `deHoja`: era de una grilla que se va; la que llegue en su lugar lo toma de la pantalla. */
-  function recoger(deHoja = false) {
+  function recoger() {
     const { activeElement } = document;
     if (activeElement && activeElement !== document.body && !activeElement.matches(":disabled")) return;
     const ventana = [...document.querySelectorAll<HTMLElement>("[aria-modal=true]")].at(-1);
@@ -42,7 +41,7 @@ export function cuidarFoco(): () => void {
       const { top, bottom } = marco.getBoundingClientRect();
       return top < window.innerHeight && bottom > 0;
     });
-    const pantalla = deHoja ? document.querySelector<HTMLElement>(".pantalla") : null;
+    const pantalla = document.querySelector<HTMLElement>(".pantalla");
     (ventana ?? vecino ?? grilla ?? pantalla)?.focus({ preventScroll: true });
   }
   const alEntrar = ({ target }: FocusEvent) => {
@@ -51,9 +50,8 @@ export function cuidarFoco(): () => void {
   };
   const alSalir = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget || !(target instanceof Element)) return;
-    const deHoja = target.closest(".grilla") !== null;
     queueMicrotask(() => {
-      if (!target.isConnected) recoger(deHoja);
+      if (!target.isConnected) recoger();
     });
   };
   // Al apagarse un botón, el navegador le quita el foco sin decirlo.
