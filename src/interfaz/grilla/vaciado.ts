@@ -15,7 +15,7 @@ export interface PedidoVaciado {
 }
 
 /** Sin los campos dados, a la fila no le queda ningún dato escrito. */
-export const quedaVacia = (
+const quedaVacia = (
   fila: FilaGrilla,
   columnas: readonly ColumnaGrilla[],
   sin: Readonly<Record<string, unknown>>,

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from "react";
 
 type Teclas = readonly [anterior: string, siguiente: string];
-export const VERTICAL: Teclas = ["ArrowUp", "ArrowDown"];
+const VERTICAL: Teclas = ["ArrowUp", "ArrowDown"];
 export const HORIZONTAL: Teclas = ["ArrowLeft", "ArrowRight"];
 
 /** Con las flechas, el foco va al elemento anterior o al siguiente y se detiene en los extremos. */

@@ -10,7 +10,7 @@ const SANGRIA_MAX = 6;
 
 type ConNivel = Pick<FilaGrilla, "_nivel">;
 
-export const sangriaFila = ({ _nivel = 1 }: ConNivel): string =>
+const sangriaFila = ({ _nivel = 1 }: ConNivel): string =>
   CUADRATIN.repeat(Math.min(SANGRIA_MAX, Math.max(0, _nivel - 1)));
 
 export function claseFilaTitulo(fila: ConNivel & { id: string; _tipo?: string }): string | undefined {

@@ -119,7 +119,7 @@ export const pedidoDesvincular = ({ id }: ParteGestion): PedidoEditor => ({
 /**
  * Lo que la partida del parte ya tiene en Avances ese mes sin que lo enviara ningún parte: puede ser el mismo trabajo.
  */
-export function yaEscrito({ g, vista }: Pick<Gestion, "g" | "vista">, { actividad, fecha }: ParteGestion) {
+function yaEscrito({ g, vista }: Pick<Gestion, "g" | "vista">, { actividad, fecha }: ParteGestion) {
   const { partida = "", unidad = "" } = porId(g.actividades).get(actividad) ?? {};
   const mes = fecha.slice(0, 7);
   const cantidad = vista.avancesContrato

@@ -38,7 +38,7 @@ it("un libro de la edición anterior pasa entero a una obra nueva", async () => 
   const ruta = join(ctx.raiz, "Puente.vantrel");
   const { sesion, filas } = await importarLibro050(ctx, await bytes050(LIBRO_050), ruta);
   expect(filas).toMatchObject({ proyecto: 1, iu: 1, partidas: 1, cierres: 0, penalidades: 0 });
-  expect(Object.keys(filas)).toHaveLength(30);
+  expect(Object.keys(filas)).toHaveLength(31);
   expect(sesion.db.listado("iu").map(({ cod }) => cod)).toEqual(["21"]);
   expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({
     ...{ nombre: "Puente", regimen: "Ley 30225", ia_activa: 1 },

@@ -40,7 +40,7 @@ export interface ContextoComparacion {
 }
 
 export type CamposAntes = Readonly<Record<(typeof CAMPOS)[number], ValorFila>>;
-export interface FilaQueCambia {
+interface FilaQueCambia {
   readonly fila: FilaPlano;
   readonly id: string;
   readonly antes: CamposAntes;

@@ -19,7 +19,7 @@ interface Capitulo {
 const normSegmento = (segmento: string): string =>
   /^\d+$/.test(segmento) ? segmento.replace(/^0+(?=\d)/, "") : segmento.toUpperCase();
 const capitulo = (item: unknown): string => normSegmento(texto(item).split(".")[0]!);
-export const normItem = (item: unknown): string => texto(item).split(".").map(normSegmento).join(".");
+const normItem = (item: unknown): string => texto(item).split(".").map(normSegmento).join(".");
 
 export const codigoDeTres = (n: number): string => String(n).padStart(3, "0");
 
