@@ -173,6 +173,10 @@ async function probar({ pantalla, tabla, campos, clave, grupo }: Hoja, semilla: 
   }
 
   await u.ir(pantalla);
+  // El título se ve antes que la hoja.
+  await hasta(`No se abrió la hoja de ${pantalla}.`, () =>
+    u.leer(`!!document.querySelector('[data-grid="${tabla}"]')`),
+  );
   for (let i = 0; i < PASOS; i++) {
     const vista = await comprobar();
     const { activa } = vista;
