@@ -154,6 +154,14 @@ describe("programa", () => {
     expect(repartir({}, [{ par: "C-1", ini, dur }], 100)[0]).toEqual([est, ...montos]);
   });
 
+  it("una partida del contrato a medio escribir no detiene el cálculo de las programadas", () => {
+    const { programa } = calcular({
+      contrato: tabla([{ item: "01.A", cod: "A" }]),
+      programa: tabla([{ par: "A", ini: 1, dur: 1 }]),
+    });
+    expect(programa[0]!.est).toMatch(/^Revisar/);
+  });
+
   it("el monto congelado solo rige con el programa congelado", () => {
     const fijo = [{ par: "C-1", ini: 1, dur: 1, monto_fijo: 80 }];
     expect(repartir({ prog_congelado: "Sí" }, fijo, 100)[0]![1]).toBe(80);

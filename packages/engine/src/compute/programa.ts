@@ -30,7 +30,7 @@ const parteDe = (f: FilaPrograma): Celda => (blank(f.pct) ? 1 : f.pct);
 function revisarTramo(f: FilaPrograma, unica: boolean, mvig: Celda, partes: number, ultimo: Celda): string {
   if (countaRow(f, PRG_IN) === 0) return "";
   if (!unica) return "Revisar: partida";
-  if (isErr(mvig)) return CONTRATO_OBSERVADO;
+  if (!isnum(mvig)) return CONTRATO_OBSERVADO;
   if (!esPeriodo(f.ini) || !esPeriodo(f.dur) || !isnum(ultimo) || f.ini + f.dur - 1 > ultimo) {
     return "Revisar: inicio o duración (dentro del plazo vigente)";
   }
