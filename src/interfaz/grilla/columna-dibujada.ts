@@ -91,15 +91,17 @@ export function columnaDibujada(
   const minimo =
     filas.length > 0 ? Math.min(MINIMO_CRECE, Math.max(dato, MINIMO_CRECE_CON_DATOS)) : MINIMO_CRECE;
   const estrecha = !crecer && sinNadaQueLeer(columna, anteriores, filas);
+  // Lo que falta escribir se reconoce por su título.
+  const vacia = editable && columnaEditable(columna) ? Math.ceil(rotulo) : ESTRECHA;
   const justo = estrecha
-    ? ESTRECHA
+    ? vacia
     : Math.max(rotulo, crecer ? minimo : exacto ? dato : Math.min(entero, TEXTO_CORTO));
   return {
     campo,
     titulo,
     globo: ayuda ? `${titulo}\n${ayuda}` : titulo,
     justo: Math.ceil(justo),
-    entero: estrecha ? ESTRECHA : Math.ceil(Math.max(justo, entero)),
+    entero: estrecha ? vacia : Math.ceil(Math.max(justo, entero)),
     ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, entero, crecer ? 0 : preferido)),
     crece: crecer,
     exacta: exacto,
