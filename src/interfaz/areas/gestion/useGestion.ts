@@ -18,7 +18,7 @@ import { confirmacionSiembra, consentirSiembra, haySembrados } from "./siembra";
 import { sugeridos } from "./sugeridos";
 import { useTeclasHistorial } from "./teclas-historial";
 import { SECCIONES, type Seccion } from "./titulos";
-import { useVistaGestion, type VistaGestion } from "./vista-gestion";
+import { revisionVigente, useVistaGestion, type VistaGestion } from "./vista-gestion";
 import { hoyDe } from "./vistas/fecha-base";
 
 /** Para leer el aviso y alcanzar su botón. */
@@ -144,9 +144,11 @@ export function useGestion(seccion: Seccion) {
       operar(accion, datos, tabla, etiqueta, despues) {
         const pedida = { accion, tabla, datos: datos as Entrada };
         const id = idDelIntento(pedida);
+        // Al guardar va solo lo escrito: vale también antes de que la pantalla muestre lo recién guardado.
+        const revision = accion === "guardar" ? revisionVigente() : g.revision;
         const suyo = "id" in datos && datos.id ? String(datos.id) : id;
         return pedir(
-          () => invocar("gestion:operar", { id, revision: g.revision, ...pedida, etiqueta }),
+          () => invocar("gestion:operar", { id, revision, ...pedida, etiqueta }),
           ({ gestion: nuevo }) => {
             if (accion === "guardar") mostrarRegistro(suyo);
             return despues ? { texto: despues } : confirmacionDe(nuevo, suyo, pedida, etiqueta);

@@ -12,6 +12,9 @@ export type VistaGestion = Respuestas["gestion:leer"];
 /** Volver a una pantalla de gestión la muestra al instante, mientras se lee de nuevo. */
 const ultima = recuerdoDeObra<{ vista: VistaGestion | null }>(() => ({ vista: null }));
 
+/** La del último documento recibido, aunque todavía no se haya dibujado. */
+export const revisionVigente = (): number => ultima().vista?.gestion.revision ?? 0;
+
 interface Lectura {
   vista: VistaGestion | null;
   /** Por qué falló la última lectura. */
