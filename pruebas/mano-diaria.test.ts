@@ -85,6 +85,8 @@ it("sin ratón, una partida está a pocas teclas de su análisis y de su metrado
 });
 
 it("en una ventana angosta el importe de cada partida está a la vista, bajo su título", async () => {
+  await u.ir("Partidas y APU");
+  await u.celda("partidas", "01.01.01", "item");
   const pagina = sesionPagina(u.ventana);
   const medidas = { width: 1024, height: 640, deviceScaleFactor: 1, mobile: false };
   await pagina.send("Emulation.setDeviceMetricsOverride", medidas);
