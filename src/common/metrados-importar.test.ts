@@ -131,12 +131,27 @@ describe("filas de una planilla", () => {
     ]);
   });
 
-  it("una partida numerada con letras no suma su cantidad a la de encima", () => {
-    const { partidas } = leer("OE.3.1\tMuro\tm2", "\tEje\t\t1\t2\t\t3\t6", "OE.3.2\tPiso\tm2\t\t\t\t\t50");
+  it.each([
+    ["OE.3.1", "OE.3.2"],
+    ["A-1", "A-2"],
+    ["EST-01", "ARQ-01"],
+    ["01.01", "PN-01"],
+    ["1.1.a", "1.1.b"],
+  ])("la cantidad en la fila de una partida no se suma a la de encima: %s y %s", (una, otra) => {
+    const { partidas } = leer(`${una}\tMuro\tm2`, "\tEje\t\t1\t2\t\t3\t6", `${otra}\tPiso\tm2\t\t\t\t\t50`);
     expect(partidas.map(({ item, totalCalc }) => [item, totalCalc])).toEqual([
-      ["OE.3.1", 6],
-      ["OE.3.2", null],
+      [una, 6],
+      [otra, null],
     ]);
+  });
+
+  it("las marcas de los elementos no son partidas aunque repitan su unidad", () => {
+    const { partidas } = leer(
+      "01.01\tConcreto\tm3",
+      "C-1\tColumna\tm3\t2\t1\t1\t3\t6",
+      "C-2\tColumna\tm3\t1\t1\t1\t3\t3",
+    );
+    expect(partidas.map(({ item, totalCalc }) => [item, totalCalc])).toEqual([["01.01", 9]]);
   });
 
   it.each([

@@ -147,8 +147,8 @@ export function detectarEncabezado(tabla: Tabla): EncabezadoDetectado | null {
 // ——— Filas ———
 
 const ES_ITEM = /^\d{1,3}(?:\.\d{1,3}){0,6}\.?$/;
-/** "OE.3.2", como numeran las partidas las normas de metrados. */
-const ES_ITEM_CON_LETRAS = /^[a-z]{1,3}\.\d{1,3}(?:\.\d{1,3}){0,6}\.?$/i;
+/** También "OE.3.2", "A-2" o "PN-01"; así se escriben además las marcas de los elementos: "C-1". */
+const ES_CODIGO = /^(?=.*\d)[a-z\d]{1,5}(?:[.-][a-z\d]{1,4}){0,6}\.?$/i;
 /** La fila que separa un subpresupuesto de los demás en la planilla que exporta el programa. */
 export const rotuloSubpresupuesto = (cod: string, desc: string): string =>
   `Subpresupuesto ${cod} · ${desc}`.replace(/ · $/, "");
@@ -205,19 +205,37 @@ type Cifra = number | null;
 /** `encabezado` es la posición de su fila, o -1 si la tabla no tiene. */
 export function clasificar(tabla: Tabla, encabezado: number, mapeo: MapeoColumnas): ClasificacionPlanilla {
   const clasificador = new Clasificador();
-  const filas = leerFilas(tabla, encabezado, mapeo);
+  const filas = reconocerItems(leerFilas(tabla, encabezado, mapeo));
   const grupos = gruposConVeces(filas);
   for (const fila of filas) clasificador.leer(fila, grupos.has(fila));
   return clasificador.terminar();
 }
 
-const conItem = ({ item, und }: FilaLeida): boolean =>
-  ES_ITEM.test(item) || (und !== "" && ES_ITEM_CON_LETRAS.test(item));
-const abrePartida = (fila: FilaLeida): boolean => fila.item !== "" && (conItem(fila) || !fila.conCifras);
+interface FilaConItem extends FilaLeida {
+  /** Su ítem numera una partida o un título. */
+  readonly numerada: boolean;
+}
+const abrePartida = ({ item, numerada, conCifras }: FilaConItem): boolean =>
+  item !== "" && (numerada || !conCifras);
+
+/**
+ * Un código con letras y su unidad son de una partida aunque traiga cifras en su fila. No lo son, sino la marca de
+ * un elemento, si las partidas se numeran con cifras y sus medidas repiten la unidad.
+ */
+function reconocerItems(filas: readonly FilaLeida[]): FilaConItem[] {
+  const conCifras = filas.some(f => !f.conCifras && f.und !== "" && ES_ITEM.test(f.item));
+  const sueltas = filas.filter(f => f.conCifras && f.item === "");
+  const repitenUnidad = sueltas.length === 0 || sueltas.some(({ und }) => und !== "");
+  const conLetras = !(conCifras && repitenUnidad);
+  return filas.map(fila => {
+    const { item, und } = fila;
+    return { ...fila, numerada: ES_ITEM.test(item) || (conLetras && und !== "" && ES_CODIGO.test(item)) };
+  });
+}
 
 /** Las filas con solo un texto y sus veces que tienen medidas debajo: las multiplican. */
-function gruposConVeces(filas: readonly FilaLeida[]): ReadonlySet<FilaLeida> {
-  const grupos = new Set<FilaLeida>();
+function gruposConVeces(filas: readonly FilaConItem[]): ReadonlySet<FilaConItem> {
+  const grupos = new Set<FilaConItem>();
   let midenDebajo = false;
   for (const fila of filas.toReversed()) {
     if (abrePartida(fila)) midenDebajo = false;
@@ -226,6 +244,10 @@ function gruposConVeces(filas: readonly FilaLeida[]): ReadonlySet<FilaLeida> {
   }
   return grupos;
 }
+
+/** "A-2" y "A.2" están dentro de "A". */
+const estaDentro = (item: string, titulo: string): boolean =>
+  item.startsWith(titulo) && /^[.-]/.test(item.slice(titulo.length));
 
 class Clasificador {
   readonly #titulos: TituloImportado[] = [];
@@ -238,12 +260,12 @@ class Clasificador {
   #partida: PartidaImportada | null = null;
   #grupo: GrupoImportado | null = null;
 
-  leer(f: FilaLeida, esGrupo: boolean): void {
+  leer(f: FilaConItem, esGrupo: boolean): void {
     if (f.item === "" && !f.conCifras && ES_SUBPRESUPUESTO.test(f.desc)) {
       this.#subp = f.desc;
       this.#partida = null;
       this.#cadena = [];
-    } else if (!conItem(f) && (ES_TOTAL.test(f.desc) || ES_TOTAL.test(f.item)))
+    } else if (!f.numerada && (ES_TOTAL.test(f.desc) || ES_TOTAL.test(f.item)))
       this.#omitidas.push({ fila: f.fila, desc: f.desc || f.item, motivo: "fila de total" });
     else if (abrePartida(f)) this.#abrir(f);
     else if (!this.#partida)
@@ -258,7 +280,7 @@ class Clasificador {
     this.#partida = null;
     this.#grupo = null;
     if (und === "") {
-      while (this.#cadena.length > 0 && !item.startsWith(`${this.#cadena.at(-1)!.item}.`)) this.#cadena.pop();
+      while (this.#cadena.length > 0 && !estaDentro(item, this.#cadena.at(-1)!.item)) this.#cadena.pop();
       const padre = this.#cadena.at(-1)?.clave ?? null;
       const titulo: TituloImportado = {
         clave: `t${fila}`,
