@@ -81,12 +81,15 @@ describe("agregar a un presupuesto", () => {
     ]);
   });
 
-  it("en una obra con subpresupuestos entra en el primero del expediente", async () => {
-    const sesion = obraVacia();
-    escribir(sesion, "subpresupuestos", { cod: "009", tipo: "Adicional", doc: "AD-01" }, { cod: "001" });
-    await aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
-    expect(sesion.db.listado("partidas").map(({ subp }) => subp)).toEqual(["001", "001"]);
-  });
+  it.each([true, false])(
+    "entra en el primer subpresupuesto del expediente (reemplazar: %s)",
+    async reemplazar => {
+      const sesion = obraVacia();
+      escribir(sesion, "subpresupuestos", { cod: "009", tipo: "Adicional", doc: "AD-01" }, { cod: "001" });
+      await aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar });
+      expect(sesion.db.listado("partidas").map(({ subp }) => subp)).toEqual(["001", "001"]);
+    },
+  );
 
   it("una partida a precio directo no toma el recurso de otra que cuesta lo mismo", async () => {
     const sesion = obraVacia();
