@@ -103,6 +103,21 @@ describe("filas de una planilla", () => {
     ]);
   });
 
+  it("una cantidad escrita sin medidas vale por sus veces y las de su grupo", () => {
+    const tabla = leerTexto(
+      [
+        "ÍTEM\tDESCRIPCIÓN\tUND\tN° VECES\tLARGO\tCANTIDAD\tPARCIAL",
+        "01\tMuro\tm2",
+        "\tPabellón\t\t2",
+        "\tEje A\t\t\t\t15",
+        "\tEje B\t\t3\t\t5\t30",
+        "\tEje C\t\t3\t\t-5",
+      ].join("\n"),
+    );
+    const { partidas } = clasificar(tabla, 0, detectarEncabezado(tabla)!.mapeo);
+    expect(partidas[0]!.filas.map(({ calc }) => calc)).toEqual([30, 30, -30]);
+  });
+
   it("una partida con la cantidad en su propia fila lo avisa", () => {
     const { partidas } = leer("01\tExcavación\tm3\t\t\t\t\t12.5", "02\tRelleno\tm3", "\tZanja\t\t1\t2\t3\t4");
     expect(partidas.map(({ aviso, totalCalc }) => [aviso?.slice(0, 11), totalCalc])).toEqual([

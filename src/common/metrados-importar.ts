@@ -80,6 +80,8 @@ const ENCABEZADOS = [
   ["desc", /descrip|partida|concepto|elemento|detalle|actividad/iu],
   ["und", /^(?:und\.?|unid\.?|unidad|u|u\.?\s*m\.?)$/iu],
   ["n", /veces|^(?:cant\.?|cantidad|nro\.?|n[°º.]?)$|^n[°º.]?\s*(?:de\s*)?(?:elem|piezas|pzas)/iu],
+  // Junto a las veces, es lo medido de una vez.
+  ["cantidad", /^cant(?:\.|idad)?$/iu],
   ["l", /^(?:larg|long)|^l$/iu],
   ["a", /^anch|^a$/iu],
   ["h", /^(?:alt|prof|espes)|^[he]$/iu],
@@ -154,8 +156,8 @@ export const rotuloSubpresupuesto = (cod: string, desc: string): string =>
   `Subpresupuesto ${cod} · ${desc}`.replace(/ · $/, "");
 const ES_SUBPRESUPUESTO = /^subpresupuesto\s/i;
 const ES_TOTAL = /^(?:(?:sub\s*-?\s*)?total(?:es)?\b|resumen\b|metrado\s+total)/i;
-const CIFRAS = ["n", "l", "a", "h", "parcial"] as const;
-const MEDIDAS = ["l", "a", "h", "parcial"] as const;
+const CIFRAS = ["n", "l", "a", "h", "cantidad", "parcial"] as const;
+const MEDIDAS = ["l", "a", "h", "cantidad", "parcial"] as const;
 
 interface FilaLeida extends MedidasLeidas {
   readonly fila: number;
@@ -186,8 +188,9 @@ function leerFilas(tabla: Tabla, elegida: number, mapeo: MapeoColumnas): FilaLei
     const celda = (columna: ColumnaPlanilla) =>
       mapeo[columna] === undefined ? null : (celdas[mapeo[columna]] ?? null);
     const numero = (columna: ColumnaPlanilla) => leerNumero(celda(columna), estilo);
-    const [n, l, a, h, parcialExcel] = CIFRAS.map(numero) as [Cifra, Cifra, Cifra, Cifra, Cifra];
-    const cifras = [n, l, a, h, parcialExcel].filter(cifra => cifra !== null);
+    const leidas = CIFRAS.map(numero);
+    const [n, l, a, h, cantidad, parcialExcel] = leidas as [Cifra, Cifra, Cifra, Cifra, Cifra, Cifra];
+    const cifras = leidas.filter(cifra => cifra !== null);
     const [item, desc, und] = [textoDe(celda("item")), textoDe(celda("desc")), textoDe(celda("und"))];
     const total = numero("total");
     const conCifras = cifras.length > 0;
@@ -196,7 +199,7 @@ function leerFilas(tabla: Tabla, elegida: number, mapeo: MapeoColumnas): FilaLei
     const fila = encabezado + i + 2;
     const soloVeces =
       n !== null && n > 0 && desc !== "" && MEDIDAS.every(columna => textoDe(celda(columna)) === "");
-    const [factor, medidas] = [numero("factor"), { n, l, a, h, parcialExcel }];
+    const [factor, medidas] = [numero("factor"), { n, l, a, h, cantidad, parcialExcel }];
     return [{ fila, item, desc, und, total, conCifras, soloVeces, factor, ...medidas, descuento }];
   });
 }
@@ -322,9 +325,9 @@ class Clasificador {
   }
 
   #medir(f: FilaLeida, partida: PartidaImportada): void {
-    const { fila, n, l, a, h, factor, parcialExcel, descuento } = f;
+    const { fila, n, l, a, h, cantidad, factor, parcialExcel, descuento } = f;
     partida.totalExcel = f.total ?? partida.totalExcel;
-    const medidas = { n, l, a, h, factor, parcialExcel, descuento };
+    const medidas = { n, l, a, h, cantidad, factor, parcialExcel, descuento };
     const grupo = this.#grupo?.clave ?? null;
     partida.filas.push(medida({ fila, desc: f.desc.replace(ROTULOS, ""), grupo, ...medidas }, partida));
   }
