@@ -27,7 +27,7 @@ table.pl tr.esp > td { background: #1e293b; color: #fff; font-weight: 700; }
 table.pl tr.grp > td { color: #334155; font-weight: 600; font-style: italic; }
 table.pl tr.des > td { color: #b42318; }
 table.pl tr.nota > td { color: #526075; font-size: 7.2pt; font-style: italic; }
-table.pl td.plano { font-size: 7pt; font-weight: 400; }
+table.pl tr > td.plano { font-size: 7pt; font-weight: 400; }
 table.pl td.s1 { padding-left: 12pt; }
 table.pl td.s2 { padding-left: 22pt; }
 table.pl small { color: #526075; font-size: inherit; }

@@ -6,7 +6,7 @@ import { leerExistente } from "../../../servicios/planos/comparar";
 import { esc } from "../../pagina";
 
 export interface PlanoImpreso {
-  /** Lo que dicen todas las filas; vacío si no es lo mismo. */
+  /** El de todas las que salen de un plano; vacío si son varios. */
   readonly comun: string;
   celda(fila: FilaVistaPlanilla): string;
 }
@@ -22,16 +22,20 @@ function leer(fila: FilaVistaPlanilla): { plano: string; elemento: string } | nu
 }
 
 export function planoImpreso(filas: readonly FilaVistaPlanilla[]): PlanoImpreso {
-  const medidas = filas.filter(({ tipo }) => tipo !== "Grupo");
-  const planos = new Set(medidas.map(fila => leer(fila)?.plano ?? ""));
+  const leidas = filas.filter(({ tipo }) => tipo !== "Grupo").map(leer);
+  const planos = new Set(leidas.flatMap(leida => leida?.plano ?? []));
   const comun = planos.size === 1 ? [...planos][0]! : "";
+  // Junto a otras que no salen del plano, una celda vacía no diría de dónde sale la fila.
+  const sinNumero = leidas.includes(null) ? "ídem" : "";
   return {
     comun,
     celda(fila) {
-      const leido = leer(fila);
-      const escrito = leido
-        ? `${leido.plano === comun ? "" : leido.plano} ${leido.elemento}`.trim()
-        : texto(fila.sust);
+      const leida = leer(fila);
+      const escrito = !leida
+        ? texto(fila.sust)
+        : leida.plano === comun
+          ? leida.elemento || sinNumero
+          : `${leida.plano} ${leida.elemento}`.trim();
       return `<td class="plano">${esc(escrito)}</td>`;
     },
   };

@@ -39,7 +39,7 @@ describe("la columna Plano no repite lo que dicen todas las filas de su partida"
     ["un modelo", [MODELO, MODELO.replace("#3", "#2")], ["Colegio.ifc", "", ""]],
     ["un grupo entero", ["A.dxf [0E505C] #G-12AB3C"], ["A.dxf", ""]],
     ["dos planos", ["A.dxf [0E505C] #1F", MODELO], ["", "A.dxf #1F", "Colegio.ifc"]],
-    ["una escrita a mano", [MODELO, "Plano E-01"], ["", "Colegio.ifc", "Plano E-01"]],
+    ["una escrita a mano", [MODELO, "Plano E-01"], ["Colegio.ifc", "ídem", "Plano E-01"]],
   ])("%s", (_, sustentos, impresos) => {
     const otra = obraVacia();
     escribir(otra, "partidas", { tipo: "Partida", item: "01", cod: "MUR", desc: "Muro", und: "m2" });
