@@ -11,12 +11,12 @@ type ColumnasS10 = Record<"item" | "desc" | Medida, number>;
 
 /** El título de cada columna, y los que solo valen si ninguna otra lo tiene. */
 const TITULOS: Readonly<Record<keyof ColumnasS10, readonly RegExp[]>> = {
-  item: [/^[íi]tem$/],
-  desc: [/^descrip/],
+  item: [/^(n[°º.]?\s?)?[íi]tems?$/],
+  desc: [/^(descrip|(partida|concepto|actividad)(e?s)?$)/],
   und: [/^(unid|und\.?$|u\.?\s*m\.?$)/],
   metrado: [/^metrad/, /^cant/],
   pu: [/^(?!.*parcial)(precio(?!.*total)|(.*\s)?[pc]\.?\s*u\b|.*\bunit)/],
-  parcial: [/parcial/, /^sub\s?total/, /total|^importe|^monto/],
+  parcial: [/parcial/, /^sub\s?total/, /total|^importe|^monto|^p\.?\s?t\b/],
 };
 /** Junto al costo de sus partes, vale el total. */
 const ES_PARTE = /mano de obra|\bm\.?\s?o\b|\bmat\b|material|equipo|herramienta|subcontrat/;

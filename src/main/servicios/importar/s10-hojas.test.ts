@@ -133,6 +133,7 @@ describe("los títulos de la tabla", () => {
     "ITEM | DESCRIPCIÓN | UND. | Cant. | P.U. (S/) | IMPORTE",
     "Ítem | Descripción | Unidad | Metrado | Precio unitario | Precio total",
     "Ítem | Descripción | Unid. | Metrado | P. Unitario | P. Parcial",
+    "N° Ítem | Partida | Und. | Metrado | P.U. | P.T.",
     "Ítem | Descripción | Unidad de\nmedida | Metrado | Precio\nunitario | Precio\nparcial",
     "Ítem | Descripción | Und | Metrado | P.U. | Parcial | Metrado ejecutado | P.U. ejecutado | Parcial con IGV",
   ])("%s", titulos => {
