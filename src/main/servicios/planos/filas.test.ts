@@ -52,6 +52,17 @@ describe("los grupos", () => {
     ]);
   });
 
+  it.each([
+    ["88", "Piso 1 · Muro · Id 88"],
+    ["", "Piso 1 · Muro"],
+    ["4E567244-877A-453F-BD-15-E8D98D599364", "Piso 1 · Muro:Soga"],
+    ["ID54c74c46-0000-0bbe-3134-323233373331", "Piso 1 · Muro:Soga"],
+  ])("un elemento de marca «%s» se lee «%s»", (marca, etiqueta) => {
+    const muro = { ...barra(0, 0), clase: "IFCWALL", nombre: "Muro:Soga:7", tipo: "Soga", nivel: "Piso 1" };
+    const [grupo] = deCorrido(gruposIfc({ elementos: [{ ...muro, marca }] }));
+    expect(grupo!.elementos[0]!.etiqueta).toBe(etiqueta);
+  });
+
   it("dos elementos con el mismo id se distinguen", () => {
     const { grupos } = planoDe([
       ["LINE", 5, "E2", 11, 1],

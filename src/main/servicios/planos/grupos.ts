@@ -169,10 +169,14 @@ export function* gruposDxf(
 const MAX_ETIQUETA = 120;
 const MAX_NIVELES = 4;
 
+/** Hay modelos que ponen por marca el número interno del elemento: al que revisa le dice más su nombre. */
+const MARCA_INTERNA = /^(?:ID)?[\dA-F]{8}(?:-[\dA-F]{2,12}){4,}$/i;
+
 function etiquetaIfc(nivel: string, nombre: string, tipo: string, marca: string): string {
+  const interna = MARCA_INTERNA.test(marca);
   let propio = sinNumero(nombre);
-  if (tipo && propio.endsWith(tipo)) propio = propio.slice(0, -tipo.length).replace(/:$/, "");
-  return [nivel || "Sin nivel", propio, marca && `Id ${marca}`]
+  if (!interna && tipo && propio.endsWith(tipo)) propio = propio.slice(0, -tipo.length).replace(/:$/, "");
+  return [nivel || "Sin nivel", propio, !interna && marca && `Id ${marca}`]
     .filter(Boolean)
     .join(" · ")
     .slice(0, MAX_ETIQUETA);
