@@ -71,6 +71,11 @@ describe("el pie", () => {
     expect(conPie(CD, ...filas).totalesS10.ggPct).toBe(gg);
   });
 
+  it("una comparación debajo del total no es otro total", () => {
+    const { totalesS10 } = conPie(CD, pie("Total", null, 1180), pie("Total ÷ cuantía", null, 1));
+    expect(totalesS10.total).toBe(1180);
+  });
+
   it("puede empezar por el total del costo directo y escribirse junto a sus montos", () => {
     const junto = (rotulo: string, monto: number): Fila => [null, null, null, null, null, rotulo, monto];
     const { totalesS10 } = conPie(junto("Total costo directo", 1000), junto("Gastos generales (10%)", 100));
