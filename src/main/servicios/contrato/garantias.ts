@@ -82,7 +82,8 @@ export const estadoGarantias = porEscritura(
     return garantiasVigentes(sesion).map(garantia => {
       const { id, tipo, forma, monto, vence } = garantia;
       const vigente = esVigente(garantia);
-      const exigido = exigidos[tipo as TipoGarantia] ?? null;
+      // A la devuelta, ejecutada o renovada ya no se le exige nada.
+      const exigido = vigente ? (exigidos[tipo as TipoGarantia] ?? null) : null;
       const cobertura = coberturas.find(c => c.garantia === tipo);
       const dias = esFecha(vence) ? diasEntre(hoy, vence) : null;
       const guardada = guardadas.get(id) ?? garantia;
