@@ -147,10 +147,12 @@ describe("el fiel cumplimiento", () => {
   );
 
   it("a la devuelta ya no le falta nada", () => {
-    const devuelta = { tipo: "Fiel cumplimiento", forma: "Carta fianza", monto: 90_000, estado: "Devuelta" };
+    const devuelta = {
+      ...{ tipo: "Fiel cumplimiento", forma: "Carta fianza", monto: 90_000, estado: "Devuelta" },
+      vence: "2026-03-01",
+    };
     expect(estadoGarantias(obra({}, { garantias: [devuelta] }), resultado(), HOY)[0]).toMatchObject({
-      exigido: null,
-      diferencia: null,
+      ...{ exigido: null, diferencia: null, dias: null },
     });
   });
 
