@@ -99,7 +99,7 @@ export class VentanaObra {
     this.sesion = sesion;
     const motor = new PuenteMotor(sesion, () => this.enviarVistas());
     this.motor = motor;
-    sesion.porFijar = (tabla, filas) => gastosAntesDe(motor, tabla, filas);
+    sesion.porFijar = (tabla, filas) => gastosAntesDe(sesion, () => motor.resultado(), tabla, filas);
     this.alOcurrir("cambio", () => {
       motor.programar();
       alCambio();

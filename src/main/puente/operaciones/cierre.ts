@@ -34,7 +34,7 @@ export interface ArgsCierre extends ArgsOperacion {
 export function cerrarPeriodo(motor: MotorObra, args: ArgsCierre): ResultadoOperacion {
   const { sesion } = motor;
   const r = motor.resultado();
-  const gg = gastosDelContrato(motor);
+  const gg = gastosDelContrato(sesion, () => r);
   const actual = motor.input();
   // El mes se guarda con la tasa que usó.
   const input = gg === null ? actual : { ...actual, proyecto: { ...actual.proyecto, gg } };

@@ -4,9 +4,11 @@ import { texto } from "@marevia/shared/leer";
 import { puedeCerrar } from "@marevia/shared/roles";
 import type { FilaParcial } from "../../db/filas-db";
 import { autorDe } from "../../db/permisos";
+import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, type Registro } from "../../servicios/filas";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
-import type { MotorObra } from "../motor";
+
+type Calcular = () => ResultadoMotor;
 
 /** La tasa del desagregado que el contrato aún no hizo suya: sin fijarla, seguiría a los precios del presupuesto. */
 export const gastosPorFijar = (
@@ -20,13 +22,12 @@ export const gastosPorFijar = (
 const obliga = ({ estado, origen }: Registro): boolean => estado === "Aprobado" && origen !== "Adicional";
 
 /** La tasa que usa un contrato ya aprobado, o que se aprueba ahora, sin tenerla escrita. */
-export function gastosDelContrato(motor: MotorObra, seAprueba = false): number | null {
-  const { sesion } = motor;
+export function gastosDelContrato(sesion: ObraSesion, calcular: Calcular, seAprueba = false): number | null {
   const proyecto = proyectoDe(sesion);
   // Lo barato primero: se pregunta antes de cada edición del presupuesto.
   if (proyecto?.gg_modo !== "Desagregado" || proyecto.gg !== null) return null;
   return seAprueba || sesion.db.listado("contrato").some(obliga)
-    ? gastosPorFijar(proyecto, motor.resultado())
+    ? gastosPorFijar(proyecto, calcular())
     : null;
 }
 
@@ -39,16 +40,17 @@ const DEL_COSTO = new Set(["recursos", "partidas", "apu", "metrados"]);
  * cuando un mes se valorizó con ellos.
  */
 export function gastosAntesDe(
-  motor: MotorObra,
+  sesion: ObraSesion,
+  calcular: Calcular,
   tabla: string,
   filas: readonly FilaParcial[],
 ): FilaParcial | null {
-  const { db } = motor.sesion;
+  const { db } = sesion;
   const seAprueba =
     tabla === "contrato" && filas.some(fila => obliga({ ...db.obtener(tabla, texto(fila.id)), ...fila }));
-  const yaValorizados = () => [...cierresCerrados(motor.sesion).values()].some(({ gg }) => (gg ?? 0) > 0);
+  const yaValorizados = () => [...cierresCerrados(sesion).values()].some(({ gg }) => (gg ?? 0) > 0);
   if (!seAprueba && !DEL_COSTO.has(tabla) && !(tabla === "gg_desagregado" && yaValorizados())) return null;
   const { rol } = autorDe(db);
-  const gg = rol && !puedeCerrar(rol) ? null : gastosDelContrato(motor, seAprueba);
+  const gg = rol && !puedeCerrar(rol) ? null : gastosDelContrato(sesion, calcular, seAprueba);
   return gg === null ? null : { id: "proyecto", gg };
 }
