@@ -191,6 +191,8 @@ function errorCopiaDanada(ctx: ContextoSesion, externo: string, copia: string): 
 
 // ——— Abrir ———
 
+const juntos = (...avisos: (string | undefined)[]): string => avisos.filter(Boolean).join("\n\n");
+
 /** Retoma la copia de trabajo del archivo externo o, la primera vez, la crea. */
 export function copiaGestion(
   ctx: ContextoSesion,
@@ -206,10 +208,10 @@ export function copiaGestion(
   mkdirSync(carpeta, { recursive: true });
   const copia = rutaCopiaGestion(ctx, externo, carpeta);
   if (existsSync(copia)) return retomar(ctx, externo, copia, carpeta, { soloLectura, forzar });
-  const sesion = importar(ctx, copia, leerExterno(ctx, externo));
+  const sesion = importar(ctx, copia, externo, leerExterno(ctx, externo));
   const anterior = rutaCopia(externo, carpeta);
   if (copia !== anterior && existsSync(anterior)) {
-    sesion.avisoApertura = AVISO_OTRA(basename(externo), basename(anterior));
+    sesion.avisoApertura = juntos(sesion.avisoApertura, AVISO_OTRA(basename(externo), basename(anterior)));
     sesion.avisoAperturaTipo = "aviso";
   }
   if (soloLectura) sesion.pasarASoloLectura();
@@ -245,7 +247,7 @@ function retomar(
     escribirOrigen(copia, { ...origen, original, obraId: sesion.obraId });
   }
   const aviso = cambio ? AVISO_CAMBIADA : AVISO_RETOMADA;
-  sesion.avisoApertura = sesion.avisoApertura ? `${sesion.avisoApertura}\n\n${aviso}` : aviso;
+  sesion.avisoApertura = juntos(sesion.avisoApertura, aviso);
   if (cambio) sesion.avisoAperturaTipo = "aviso";
   return sesion;
 }
@@ -268,10 +270,11 @@ function leerExterno(ctx: ContextoSesion, externo: string): Externo {
 function importar(
   ctx: ContextoSesion,
   copia: string,
+  externo: string,
   { bytes, origen }: Externo,
   reimportada?: Origen["reimportada"],
 ): ObraSesion {
-  const sesion = ObraSesion.nueva(ctx, copia, bytes);
+  const sesion = ObraSesion.nueva(ctx, copia, bytes, externo);
   escribirOrigen(copia, { ...origen, obraId: sesion.obraId, reimportada });
   return sesion;
 }
@@ -303,7 +306,8 @@ export function resolverCopiaDanada(
     accion === "respaldo"
       ? recuperarRespaldo(ctx, copia, idAnterior)
       : reimportar(ctx, externo, copia, idAnterior);
-  sesion.avisoApertura = aviso + (apartada ? ` La copia dañada se conservó como «${apartada}».` : "");
+  const conservada = apartada ? ` La copia dañada se conservó como «${apartada}».` : "";
+  sesion.avisoApertura = juntos(sesion.avisoApertura, aviso + conservada);
   sesion.avisoAperturaTipo = "aviso";
   return sesion;
 }
@@ -340,7 +344,7 @@ function reimportar(
   const leido = leerExterno(ctx, externo);
   const fecha = new Date(ahora(ctx)).toISOString();
   const { sesion, apartada } = conCopiaApartada(ctx, copia, apartada =>
-    importar(ctx, copia, leido, { fecha, obraIdAnterior: idAnterior, apartada }),
+    importar(ctx, copia, externo, leido, { fecha, obraIdAnterior: idAnterior, apartada }),
   );
   const anterior = idAnterior ? ` (obra ${idAnterior.slice(0, 8)})` : "";
   const aviso = `Se reimportó el original como una copia nueva, con identidad nueva (obra ${sesion.obraId.slice(0, 8)}): no continúa los respaldos ni los cambios de la copia anterior${anterior}.`;
