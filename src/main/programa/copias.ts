@@ -67,7 +67,10 @@ export function quedaEnGestion(ruta: string, carpeta: string): boolean {
 
 /** La copia del archivo externo, o de la otra obra que ahora ocupa su lugar. */
 function rutaCopia(externo: string, carpeta: string, otraObra = ""): string {
-  const real = realpathSync(externo);
+  // Puede estar por escribirse.
+  const real = existsSync(externo)
+    ? realpathSync(externo)
+    : join(realpathSync(dirname(externo)), basename(externo));
   const lugar = process.platform === "win32" ? real.toLowerCase() : real;
   const clave = sha256(Buffer.from(lugar + otraObra)).slice(0, 20);
   const nombre = nombreCorto(basename(real, extname(real)));
@@ -110,18 +113,21 @@ function escribirOrigen(copia: string, origen: Origen): void {
   }
 }
 
+/** La obra que había en el archivo externo, si la copia salió de él. */
+export function obraDeOrigen(externo: string, copia: string): string | undefined {
+  const original = leerOrigen(copia)?.original;
+  const suyas = ["", `|${original}`].map(obra => rutaCopia(externo, dirname(copia), obra));
+  return suyas.includes(copia) ? original : undefined;
+}
+
 /** La copia de trabajo se guardó sobre el archivo del que salió: la próxima vez se retoma desde él. */
-export function anotarDevuelta(ctx: ContextoSesion, externo: string, copia: string, huella: string): void {
-  const origen = leerOrigen(copia);
-  if (!origen || rutaCopia(externo, dirname(copia)) !== copia) return;
+export function anotarDevuelta(externo: string, copia: string, huella: string): void {
   const { size, mtimeMs } = statSync(externo);
-  const original = obraIdDe(ctx, externo) ?? undefined;
   escribirOrigen(copia, {
-    ...origen,
+    ...leerOrigen(copia),
     tamano: size,
     mtimeMs: Math.round(mtimeMs),
     sha256: huella,
-    original,
   });
 }
 
