@@ -6,6 +6,7 @@ export default defineConfig({
       {
         test: {
           name: "unidad",
+          execArgv: ["--import", "./pruebas/hilos-ts.mjs"],
           setupFiles: "pruebas/preparar.ts",
           include: ["packages/*/src/**/*.test.ts", "src/**/*.test.{ts,tsx}"],
           // Holgura para una máquina ocupada.
@@ -16,6 +17,7 @@ export default defineConfig({
       {
         test: {
           name: "navegador",
+          execArgv: ["--import", "./pruebas/hilos-ts.mjs"],
           include: ["pruebas/**/*.test.ts"],
           testTimeout: 90_000,
           hookTimeout: 90_000,
