@@ -131,6 +131,10 @@ export class RemotasDb extends SalidaDb {
     return this.sql.filas<FilaConflicto>("SELECT * FROM conflictos ORDER BY fecha DESC, rowid DESC");
   }
 
+  conflictosDe(tabla: string, id: string): FilaConflicto[] {
+    return this.sql.filas<FilaConflicto>("SELECT * FROM conflictos WHERE tbl = ? AND row_id = ?", tabla, id);
+  }
+
   marcarConflictosVistos(): void {
     this.sql.ejecutar("UPDATE conflictos SET visto = 1");
   }
