@@ -26,7 +26,7 @@ export function anotarPerdidos(db: ObraDb, local: DocumentoGestion, deNube: Docu
   }
 }
 
-/** La lista a la que vuelve lo perdido. El cronograma vuelve entero, con su «Deshacer»; el almacén, con otro movimiento. */
+/** La lista a la que vuelve lo perdido. El cronograma vuelve entero, con «Deshacer cambio»; el almacén, con otro movimiento. */
 export const listaPerdida = ({ tbl }: Pick<FilaConflicto, "tbl">): TablaG | undefined =>
   TABLAS_G.find(tabla => tabla !== "actividades" && nombreDe(tabla) === tbl);
 

@@ -36,7 +36,8 @@ const MSG_SIN_GESTION =
   "El servidor no respondió con la gestión de la obra. La de este equipo sigue completa; intente de nuevo.";
 const MSG_APARTADA =
   "La gestión de obra de este equipo tenía registros que la nube no conoce. Quedó la de la nube; los de aquí están en Nube → Conflictos y en un respaldo de la obra.";
-const MSG_CRONOGRAMA = " Para volver al cronograma de este equipo, pulse «Deshacer» en Cronograma.";
+const MSG_CRONOGRAMA =
+  " Para volver al cronograma de este equipo, pulse «Deshacer cambio» en Cronograma operativo antes de cerrar la obra.";
 const MSG_JUNTAS =
   "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron todos; la de antes está en un respaldo de la obra.";
 
