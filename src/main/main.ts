@@ -197,7 +197,12 @@ export async function iniciar(
     semillas,
     dirRenderer,
   });
-  const conexion = conexionPrincipal({ prueba: ent.test, servidor: () => ent.cfg.servidor, enviar: fetch });
+  const conexion = conexionPrincipal({
+    prueba: ent.test,
+    desarrollo: !ent.empaquetada,
+    servidor: () => ent.cfg.servidor,
+    enviar: fetch,
+  });
   obra.servicios.biblioteca = new Biblioteca(
     SQL,
     ent.rutaBiblioteca,
