@@ -12,7 +12,8 @@ import {
   useRef,
   useState,
 } from "react";
-import { formatoNumero } from "../nucleo/formato";
+import { formatoNumero, formatoPorcentaje } from "../nucleo/formato";
+import { medir, medirMayor } from "../nucleo/medir";
 import { type ColumnaLectura, claveColumna, contenidoCelda, esCifra } from "./columnas-lectura";
 
 const FILAS_POR_TRAMO = 50;
@@ -59,23 +60,26 @@ interface ConId {
   id: string;
 }
 
-/** En píxeles: lo que ocupan un dígito y los márgenes de la celda. */
-const LETRA = 7.2;
-const MARGENES = 15;
+// En píxeles.
+const LETRA = 13;
+const LETRA_TITULO = 12;
+const MARGENES = 16;
 
 /** El ancho que piden los datos de una columna, o 0 si no tiene ninguno que mostrar. */
-function medir<F>(columna: ColumnaTramos<F>, filas: readonly F[]): number {
+function medirColumna<F>(columna: ColumnaTramos<F>, filas: readonly F[]): number {
   const { campo, titulo, formato, dec = 2, celda, texto, ancho } = columna;
-  const largoDe = (largo: number) =>
-    Math.ceil(Math.max(largo, ...titulo.split(" ").map(({ length }) => length)) * LETRA) + MARGENES;
+  const anchoDe = (dato: string) =>
+    Math.ceil(Math.max(medir(dato) * LETRA, medirMayor(titulo.split(" ")) * LETRA_TITULO)) + MARGENES;
   if (texto) {
-    const largo = filas.reduce((mayor, fila) => Math.max(mayor, texto(fila).length), 0);
-    return largo && Math.min(ancho, largoDe(largo) + (formato === "estado" ? MARGENES : 0));
+    const largo = filas.reduce(
+      (mayor, fila) => (texto(fila).length > mayor.length ? texto(fila) : mayor),
+      "",
+    );
+    return largo === "" ? 0 : Math.min(ancho, anchoDe(largo) + (formato === "estado" ? MARGENES : 0));
   }
   if (!campo || celda || !esCifra(columna)) return ancho;
   const mayor = filas.reduce((m, fila) => Math.max(m, Math.abs(Number(fila[campo]) || 0)), 0);
-  const pct = formato === "pct";
-  return largoDe(formatoNumero(pct ? mayor * 100 : mayor, dec).length + Number(pct));
+  return anchoDe(formato === "pct" ? formatoPorcentaje(mayor, dec) : formatoNumero(mayor, dec));
 }
 
 type Forma<F> = Pick<PropsTablaTramos<F>, "columnas" | "claseFila" | "abarca" | "elegible"> & {
@@ -194,7 +198,7 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
   // Como texto: mientras no cambie ninguno, un recálculo no rehace las filas.
   const anchos = useMemo(() => {
     const todas = [...filas, ...[total ?? []].flat()] as F[];
-    return props.columnas.map(columna => (abarca ? columna.ancho : medir(columna, todas))).join();
+    return props.columnas.map(columna => (abarca ? columna.ancho : medirColumna(columna, todas))).join();
   }, [props.columnas, filas, total, abarca]);
   const [columnas, fijas] = useMemo(() => {
     const medidas = anchos.split(",").map(Number);

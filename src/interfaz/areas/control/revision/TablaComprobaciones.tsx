@@ -8,6 +8,9 @@ import { type Comprobacion, dondeSeCorrige } from "./datos";
 const TITULOS = ["Comprobación", "Resultado", "Criterio", "Bloquea cierre", "Estado", "Pantalla"];
 const NUMERICAS = new Set(["Resultado", "Criterio"]);
 
+/** Una cifra o un código no se parten; una frase, en sus palabras. */
+const claseDato = (dato: string) => (dato.includes(" ") ? "num rev-frase" : "num");
+
 function Fila({ check }: { check: Comprobacion }) {
   const { comprobacion, bloquea, estado } = check;
   const lugar = dondeSeCorrige(check);
@@ -20,8 +23,8 @@ function Fila({ check }: { check: Comprobacion }) {
         {comprobacion}
         {nota && <p className="rev-nota">{nota}</p>}
       </td>
-      <td className="num">{resultado}</td>
-      <td className="num">{criterio}</td>
+      <td className={claseDato(resultado)}>{resultado}</td>
+      <td className={claseDato(criterio)}>{criterio}</td>
       <td>{bloquea}</td>
       <td>
         <TextoOk texto={estado} />
