@@ -1,9 +1,10 @@
 import { TextoOk } from "../../../kit/Insignia";
+import { leerEstado } from "../../../nucleo/estado";
 import { formatoNumero } from "../../../nucleo/formato";
 import { irA } from "../../../nucleo/lugares";
 import { tituloDeHoja } from "../../../textos/hojas";
 import { resultadoEnsayo } from "../../../textos/regimen";
-import { type Comprobacion, dondeSeCorrige } from "./datos";
+import { type Comprobacion, conSuFila, dondeSeCorrige } from "./datos";
 
 const TITULOS = ["Comprobación", "Resultado", "Criterio", "Bloquea cierre", "Estado", "Pantalla"];
 const NUMERICAS = new Set(["Resultado", "Criterio"]);
@@ -16,7 +17,7 @@ function Fila({ check }: { check: Comprobacion }) {
   const lugar = dondeSeCorrige(check);
   const { resultado, criterio, nota } = resultadoEnsayo(check, formatoNumero);
   const titulo = lugar ? tituloDeHoja(lugar.nombre) : "";
-  const ir = lugar ? () => irA(lugar) : undefined;
+  const ir = lugar ? () => irA(conSuFila(lugar, check, leerEstado().listas?.partidas)) : undefined;
   return (
     <tr className={ir && "rev-fila"} title={ir && `Ir a ${titulo}`} onClick={ir}>
       <td>
