@@ -12,6 +12,19 @@ const NUMERICAS = new Set(["Resultado", "Criterio"]);
 /** Una cifra o un código no se parten; una frase, en sus palabras. */
 const claseDato = (dato: string) => (dato.includes(" ") ? "num rev-frase" : "num");
 
+/** Un código de la frase tampoco se parte en sus guiones. */
+const conCodigos = (frase: string) =>
+  frase.split(/(\S+-\S+)/).map((trozo, i) =>
+    i % 2 === 1 ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: los trozos de una frase no cambian de lugar.
+      <span key={i} className="rev-codigo">
+        {trozo}
+      </span>
+    ) : (
+      trozo
+    ),
+  );
+
 function Fila({ check }: { check: Comprobacion }) {
   const { comprobacion, bloquea, estado } = check;
   const lugar = dondeSeCorrige(check);
@@ -21,10 +34,18 @@ function Fila({ check }: { check: Comprobacion }) {
   return (
     <tr className={ir && "rev-fila"} title={ir && `Ir a ${titulo}`} onClick={ir}>
       <td>
-        {comprobacion}
+        {conCodigos(comprobacion)}
         {nota && <p className="rev-nota">{nota}</p>}
       </td>
-      <td className={claseDato(resultado)}>{resultado}</td>
+      <td
+        className={
+          /\p{L}/u.test(resultado) && comprobacion.includes(resultado)
+            ? "num rev-dicho"
+            : claseDato(resultado)
+        }
+      >
+        {resultado}
+      </td>
       <td className={claseDato(criterio)}>{criterio}</td>
       <td>{bloquea}</td>
       <td>
