@@ -7,11 +7,12 @@ import {
   type ReactNode,
   useEffect,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from "react";
 import { claveColumna, contenidoCelda, esCifra } from "../../kit/columnas-lectura";
-import type { ColumnaTramos } from "../../kit/TablaTramos";
+import { anchoTitulo, type ColumnaTramos } from "../../kit/TablaTramos";
 import { recordado, recordar, useRecordado } from "../../nucleo/recordado";
 
 /** Donde falta ancho, las acciones no reservan el suyo. */
@@ -117,17 +118,17 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
 
   const desde = Math.max(0, Math.min(primera, filas.length - caben) - MARGEN);
   const hasta = Math.min(filas.length, desde + caben + 2 * MARGEN + PASO);
-  const estilo = {
-    "--tramos-columnas": columnas
-      .map(({ ancho, crecer }, i) =>
-        i === columnas.length - 1 ? ULTIMA : crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`,
-      )
-      .join(" "),
-    "--ges-ancho": columnas.at(-1)!.crecer
-      ? `minmax(${columnas.at(-1)!.ancho}px, 1fr)`
-      : `${columnas.at(-1)!.ancho}px`,
-    minWidth: columnas.reduce((suma, { ancho }) => suma + ancho, 0),
-  } as CSSProperties;
+  const estilo = useMemo(() => {
+    const anchos = columnas.map(({ ancho, titulo }) => Math.max(ancho, anchoTitulo(titulo)));
+    const medidas = columnas.map(({ crecer }, i) =>
+      crecer ? `minmax(${anchos[i]}px, 1fr)` : `${anchos[i]}px`,
+    );
+    return {
+      "--tramos-columnas": [...medidas.slice(0, -1), ULTIMA].join(" "),
+      "--ges-ancho": medidas.at(-1),
+      minWidth: anchos.reduce((suma, ancho) => suma + ancho, 0),
+    } as CSSProperties;
+  }, [columnas]);
   return (
     <div
       ref={marco}

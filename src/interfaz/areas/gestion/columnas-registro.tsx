@@ -12,7 +12,7 @@ import { textoEstadoParte } from "./partes";
 import { numeroGestion, rotuloCompleto } from "./rotulos";
 
 const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 } as const;
-const ANCHO_PRINCIPAL = 320;
+const ANCHO_PRINCIPAL = 280;
 const ANCHO_SIN_DATOS = 76;
 const ANCHO_REFERENCIA = 140;
 /** Un título de varias palabras, en dos líneas. */

@@ -37,7 +37,7 @@ export function htmlIndependientes(v: ValorizacionPorTipo): string {
       v.aviso ? nota(v.aviso, true) : "",
       ...bloques.filter(({ tipo }) => tipo !== "OP").map(detalle),
       nota(
-        `Las amortizaciones, las deducciones de reajuste, la retención por atraso y la regularización van en la valorización de obra principal. ${v.notaMm} Cada adicional conserva el importe calculado por el motor con su propia fórmula.`,
+        `Las amortizaciones, las deducciones de reajuste, la retención por atraso y la regularización van en la valorización de obra principal. ${v.notaMm} Cada adicional conserva el importe calculado con su propia fórmula.`,
       ),
     ].join(""),
     "salto",
