@@ -10,6 +10,7 @@ import { lineaMmPendiente, notasMmPendiente } from "../../../../common/mm-pendie
 import { monedaDoc } from "../../../../common/moneda";
 import { notaValorizacion, textoApp } from "../../../puente/textos";
 import { titulos } from "../../../puente/vistas/comunes";
+import { notaRedondeo100 } from "../../../servicios/ejecucion/redondeo-mensual";
 import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
 import { valorizacionPrincipal } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
 import {
@@ -226,9 +227,12 @@ function cierreValorizacion(r: ResultadoMotor, { detraccion }: TextosMoneda, rot
     ? `<tr><td>${esc(pendiente.rotulo)}<br><small>${esc(pendiente.nota)}</small></td>${celda(n4(pendiente.valor))}</tr>`
     : "";
   const porPartida = pendiente ? notasMmPendiente(lineas, x => n4(x)) : [];
-  const notas = [notaValorizacion(r), ...porPartida.map(({ cod, texto }) => `${cod}: ${texto}`)].filter(
-    Boolean,
-  );
+  const redondeo = (typeof corte === "number" && notaRedondeo100(r, corte)) || "";
+  const notas = [
+    notaValorizacion(r),
+    redondeo,
+    ...porPartida.map(({ cod, texto }) => `${cod}: ${texto}`),
+  ].filter(Boolean);
   const tabla = `<table class="resumen"><tbody>${filas}${filaPendiente}</tbody></table>${notas.map(n => nota(n)).join("")}`;
   return seccion(
     "Resumen de la valorización",
