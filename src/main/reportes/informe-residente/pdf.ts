@@ -46,7 +46,7 @@ export async function pdfInforme(
   { escritorio, dirRenderer, identidad }: Taller,
   modelo: ModeloInforme,
 ): Promise<{ bytes: Uint8Array; paginas: number | null }> {
-  const titulo = `${modelo.titulo} · Período ${modelo.per}`;
+  const titulo = `${modelo.titulo} · Período\u00a0${modelo.per}`;
   const estilos = CSS_DOC + marcoDeHoja(modelo.obra, titulo, identidad.membrete, identidad);
   const imprimir = (fotos: readonly FotoPanel[], paginas?: Paginas["destinos"]) => {
     const cuerpo = cuerpoInforme(modelo, { identidad, paginas });

@@ -20,7 +20,9 @@ export function htmlIndependientes(v: ValorizacionPorTipo): string {
   );
   const total = `<tr class="tot"><td colspan="8">Consolidado (lo que se paga)</td>${num(consolidado.sub)}${num(consolidado.igv)}${num(consolidado.tot)}</tr>`;
   const diferencia =
-    redondeo === 0 ? "" : `<tr><td colspan="10">${esc(v.rotuloRedondeo)}</td>${conSigno(redondeo)}</tr>`;
+    redondeo === 0
+      ? ""
+      : `<tr><td colspan="9">${esc(v.rotuloRedondeo)}</td>${v.cuadra ? conSigno(redondeo) : "<td></td>"}${conSigno(redondeo)}</tr>`;
   const titulos = ["Valorización", ...CIFRAS_BLOQUE.map(([, titulo]) => titulo)];
   return seccion(
     `Valorizaciones independientes del período (${v.cita})`,
