@@ -152,21 +152,23 @@ describe("filas de una planilla", () => {
     ["EST-01", "ARQ-01"],
     ["01.01", "PN-01"],
     ["1.1.a", "1.1.b"],
+    ["OE 3.1", "OE 3.2"],
+    ["1)", "2)"],
   ])("la cantidad en la fila de una partida no se suma a la de encima: %s y %s", (una, otra) => {
     const { partidas } = leer(`${una}\tMuro\tm2`, "\tEje\t\t1\t2\t\t3\t6", `${otra}\tPiso\tm2\t\t\t\t\t50`);
-    expect(partidas.map(({ item, totalCalc }) => [item, totalCalc])).toEqual([
-      [una, 6],
-      [otra, null],
+    expect(partidas.map(({ desc, totalCalc }) => [desc, totalCalc])).toEqual([
+      ["Muro", 6],
+      ["Piso", null],
     ]);
   });
 
-  it("las marcas de los elementos no son partidas aunque repitan su unidad", () => {
+  it.each(["01.01", "OE.2.3"])("las marcas de los elementos de %s no son partidas", numero => {
     const { partidas } = leer(
-      "01.01\tConcreto\tm3",
+      `${numero}\tConcreto\tm3`,
       "C-1\tColumna\tm3\t2\t1\t1\t3\t6",
       "C-2\tColumna\tm3\t1\t1\t1\t3\t3",
     );
-    expect(partidas.map(({ item, totalCalc }) => [item, totalCalc])).toEqual([["01.01", 9]]);
+    expect(partidas.map(({ item, totalCalc }) => [item, totalCalc])).toEqual([[numero, 9]]);
   });
 
   it.each([

@@ -148,8 +148,9 @@ export function detectarEncabezado(tabla: Tabla): EncabezadoDetectado | null {
 
 // ——— Filas ———
 
-const ES_ITEM = /^\d{1,3}(?:\.\d{1,3}){0,6}\.?$/;
-/** También "OE.3.2", "A-2" o "PN-01"; así se escriben además las marcas de los elementos: "C-1". */
+/** Con las siglas de la norma de metrados, si las trae, y como se escriba su final: "OE.3.2", "1.-", "2)". */
+const ES_ITEM = /^(?:(?:OE|HU)[.\s]+)?\d{1,3}(?:\.\d{1,3}){0,6}\.?[-)]?$/i;
+/** También "A-2" o "PN-01"; así se escriben además las marcas de los elementos: "C-1". */
 const ES_CODIGO = /^(?=.*\d)[a-z\d]{1,5}(?:[.-][a-z\d]{1,4}){0,6}\.?$/i;
 /** La fila que separa un subpresupuesto de los demás en la planilla que exporta el programa. */
 export const rotuloSubpresupuesto = (cod: string, desc: string): string =>
@@ -278,7 +279,7 @@ class Clasificador {
   }
 
   #abrir(f: FilaLeida): void {
-    const item = f.item.replace(/\.$/, "");
+    const item = f.item.replace(/[.)-]+$/, "");
     const { fila, desc, und } = f;
     this.#partida = null;
     this.#grupo = null;

@@ -19,7 +19,7 @@ const TITULOS: Readonly<Record<keyof ColumnasS10, readonly RegExp[]>> = {
   parcial: [/parcial/, /^sub\s?total/, /total|^importe|^monto|^p\.?\s?t\b/],
 };
 /** Junto al costo de sus partes, vale el total. */
-const ES_PARTE = /mano de obra|\bm\.?\s?o\b|\bmat\b|material|equipo|herramienta|subcontrat/;
+const ES_PARTE = /mano de obra|\bm\.?\s?o\b|\bmat\b|material|\beq\b|equipo|herramienta|subcontrat/;
 const VUELTAS = Math.max(...Object.values(TITULOS).map(titulos => titulos.length));
 
 interface Datos {

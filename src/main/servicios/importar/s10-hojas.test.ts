@@ -164,7 +164,7 @@ describe("los títulos de la tabla", () => {
     const capitulos: Fila[] = [
       ["OE.1", "ESTRUCTURAS", ...total],
       ["OE.1.1", "ZAPATAS", ...total],
-      ["OE.1.1.1", ...fila.slice(1)],
+      ["OE 1.1.1", ...fila.slice(1)],
       ["1.1.2.", ...fila.slice(1)],
     ];
     const completa = leerTabla(titulos, ...capitulos);
@@ -181,7 +181,7 @@ describe("los títulos de la tabla", () => {
   });
 
   it.each([
-    ["Ítem | Descripción | Und | Metrado | C.U. Mano de obra | C.U. Materiales | C.U. Total | Parcial"],
+    ["Ítem | Descripción | Und | Metrado | C.U. M.O. | C.U. Eq. | C.U. Total | Parcial"],
     [
       "Ítem | Descripción | Und | Metrado | COSTO UNITARIO |  |  | COSTO TOTAL",
       [null, null, null, null, "Mano de obra", "Materiales", "Total"],

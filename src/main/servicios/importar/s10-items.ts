@@ -3,8 +3,8 @@
 const ES_ITEM = /^\d+(\.\d+)*$/;
 export const esItem = (item: string): boolean => ES_ITEM.test(item);
 
-/** Lo que sobra en uno escrito a mano: espacios, el punto final y las siglas de la norma de metrados. */
-const SOBRA = /\s+|\.+$|^OE\.(?=\d)/gi;
+/** Lo que sobra en uno escrito a mano: espacios, el punto o el guion final y las siglas de la norma de metrados. */
+const SOBRA = /^(?:OE|HU)[.\s]+(?=\d)|\s+|[.)-]+$/gi;
 export function limpiarItem(escrito: string): string {
   const limpio = escrito.replace(SOBRA, "");
   return esItem(limpio) ? limpio : escrito;
