@@ -59,7 +59,7 @@ describe("los grupos", () => {
     ["ID54c74c46-0000-0bbe-3134-323233373331", "Piso 1 · Muro:Soga"],
   ])("un elemento de marca «%s» se lee «%s»", (marca, etiqueta) => {
     const muro = { ...barra(0, 0), clase: "IFCWALL", nombre: "Muro:Soga:7", tipo: "Soga", nivel: "Piso 1" };
-    const [grupo] = deCorrido(gruposIfc({ elementos: [{ ...muro, marca }] }));
+    const [grupo] = gruposIfc({ elementos: [{ ...muro, marca }] });
     expect(grupo!.elementos[0]!.etiqueta).toBe(etiqueta);
   });
 
