@@ -5,6 +5,7 @@ import { stat } from "node:fs/promises";
 import { extname } from "node:path";
 import { Worker } from "node:worker_threads";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { codigoDe } from "../../db/archivos";
 import { enTramos } from "../../db/en-tramos";
 import { conHilo } from "../../db/leer-aparte";
 import { ErrorPlano } from "./error-plano";
@@ -77,6 +78,9 @@ export async function enUnidad(l: LecturaPlano, unidad: number): Promise<Lectura
   return { ...l, plano: { ...l.plano, grupos }, unidad };
 }
 
+/** Cómo termina el que pasa su plazo o su memoria. */
+const CORTES: readonly string[] = ["ABORT_ERR", "ERR_WORKER_OUT_OF_MEMORY"];
+
 async function leerEnHilo(workerData: PedidoPlano, bytes: number): Promise<PlanoDibujado> {
   const hilo = new Worker(new URL("./hilo-plano.js", import.meta.url), {
     workerData,
@@ -85,14 +89,12 @@ async function leerEnHilo(workerData: PedidoPlano, bytes: number): Promise<Plano
   try {
     return await conHilo(hilo, plazoDe(bytes), MEMORIA_MB, signal => recibir(hilo, signal));
   } catch (error) {
-    if (!SIN_LIMITE.has((error as NodeJS.ErrnoException).code ?? "")) throw error;
+    if (!CORTES.includes(codigoDe(error))) throw error;
     throw rechazo(
       "El plano pide demasiado tiempo o memoria para leerse. Exporte solo las capas que necesita metrar (o divida el plano) y vuelva a intentarlo.",
     );
   }
 }
-
-const SIN_LIMITE: ReadonlySet<string> = new Set(["ABORT_ERR", "ERR_WORKER_OUT_OF_MEMORY"]);
 
 async function recibir(hilo: Worker, signal: AbortSignal): Promise<PlanoDibujado> {
   const siguiente = async () => {
