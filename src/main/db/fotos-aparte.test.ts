@@ -104,6 +104,31 @@ it.each([
   await abierta.cerrar();
 });
 
+it("la que faltó en otro equipo vuelve cuando la obra regresa al suyo, con lo que allá se cambió", async () => {
+  const cierre = await obra.respaldarCierre(3);
+  const otroEquipo = { ...ctx, carpetaRespaldos: join(ctx.raiz, "otros respaldos") };
+  const llevada = join(ctx.raiz, "llevada.vantrel");
+  expect(await restaurarCopia(otroEquipo, readFileSync(cierre), llevada)).toContain("«IMG_1.jpg»");
+  const alla = ObraSesion.abrir(otroEquipo, llevada);
+  const nueva = randomBytes(9 * MB);
+  alla.aplicarOperacion("Otra foto", { adjuntos: [{ id: "f1", bytes: nueva }] }, { adjuntos: ["f2"] });
+  await alla.guardar();
+  const copiaDeAlla = await alla.respaldarCierre(4);
+  await alla.cerrar();
+
+  for (const [archivo, primera] of [
+    [copiaDeAlla, null],
+    [llevada, sha256(nueva)],
+  ] as const) {
+    const devuelta = join(ctx.raiz, basename(archivo));
+    if (archivo !== devuelta) copyFileSync(archivo, devuelta);
+    const aqui = ObraSesion.abrir(ctx, devuelta);
+    expect(fotosDe(aqui)).toEqual([primera, null, todas[2]]);
+    expect(aqui.avisoApertura?.includes("«IMG_1.jpg».") ?? false).toBe(primera === null);
+    await aqui.cerrar();
+  }
+});
+
 it("solo se borra la foto que ninguna copia usa desde hace un día, si todas se pueden leer", async () => {
   const dir = dirname(await obra.respaldarCierre(3));
   const fotos = join(dir, "fotos");
