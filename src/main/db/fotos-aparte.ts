@@ -197,7 +197,7 @@ const CITADAS = 5;
 export function avisoFotosFaltantes(faltan: readonly string[]): string {
   const citadas = faltan.slice(0, CITADAS).map(nombre => `«${nombre}»`);
   const lista = citadas.join(", ") + (faltan.length > CITADAS ? ` y ${faltan.length - CITADAS} más` : "");
-  return `La obra está completa, salvo las fotos o archivos que no se encontraron: ${lista}. Los respaldos los guardan aparte, en la carpeta «fotos» que está junto a ellos. Para llevar una obra con sus fotos a otro equipo, restaure el respaldo en el equipo donde se hizo y copie la obra restaurada.`;
+  return `La obra está completa, salvo las fotos o archivos que no se encontraron: ${lista}. Los respaldos los guardan aparte, en la carpeta «fotos» que está junto a ellos: abra esta obra en el equipo donde se hizo el respaldo y volverán. Si ya no existen, quítelos de la obra y este aviso no saldrá más.`;
 }
 
 /** La copia puede venir de otro. */
