@@ -21,9 +21,18 @@ const ALTO_FILA = 30;
 const MARGEN = 8;
 const PASO = 3;
 
+export interface ColumnaVentana<F> extends ColumnaTramos<F> {
+  /** Lo que mide en una ventana angosta, si cede. */
+  angosto?: number;
+}
+const medida = <F,>({ ancho, angosto = ancho }: ColumnaVentana<F>): string =>
+  angosto === ancho ? `${ancho}px` : `(${angosto}px + var(--ges-holgura) * ${ancho - angosto}px)`;
+const pista = <F,>(columna: ColumnaVentana<F>): string =>
+  columna.crecer ? `minmax(calc(${medida(columna)}), 1fr)` : `calc(${medida(columna)})`;
+
 interface PropsFila<F> {
   fila: F;
-  columnas: readonly ColumnaTramos<F>[];
+  columnas: readonly ColumnaVentana<F>[];
   clase?: string;
   elegida: boolean;
 }
@@ -58,7 +67,7 @@ interface PropsTablaVentana<F> {
   /** Con qué se recuerda el lugar en que se dejó. */
   recuerdo?: string;
   /** Conviene estable: rehace las filas a la vista. */
-  columnas: readonly ColumnaTramos<F>[];
+  columnas: readonly ColumnaVentana<F>[];
   filas: readonly F[];
   claseFila?: (fila: F) => string | undefined;
   vacio?: ReactNode;
@@ -117,16 +126,11 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
 
   const desde = Math.max(0, Math.min(primera, filas.length - caben) - MARGEN);
   const hasta = Math.min(filas.length, desde + caben + 2 * MARGEN + PASO);
+  const ultima = columnas.at(-1)!;
   const estilo = {
-    "--tramos-columnas": columnas
-      .map(({ ancho, crecer }, i) =>
-        i === columnas.length - 1 ? ULTIMA : crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`,
-      )
-      .join(" "),
-    "--ges-ancho": columnas.at(-1)!.crecer
-      ? `minmax(${columnas.at(-1)!.ancho}px, 1fr)`
-      : `${columnas.at(-1)!.ancho}px`,
-    minWidth: columnas.reduce((suma, { ancho }) => suma + ancho, 0),
+    "--tramos-columnas": [...columnas.slice(0, -1).map(pista), ULTIMA].join(" "),
+    "--ges-ancho": pista(ultima),
+    minWidth: `calc(${[...columnas.slice(0, -1).map(medida), ultima.crecer ? medida(ultima) : ULTIMA].join(" + ")})`,
   } as CSSProperties;
   return (
     <div
