@@ -1,7 +1,14 @@
 // Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
 import { fmtHlc, parseHlc, type SelloHlc } from "../hlc";
 import { type DatosSync, mismoValor } from "../sync/filas";
-import type { CambioNube, FilaNube, PerdidaNube, Sellos, VersionNube } from "./formato";
+import {
+  type CambioNube,
+  claveFila,
+  type FilaNube,
+  type PerdidaNube,
+  type Sellos,
+  type VersionNube,
+} from "./formato";
 
 /** El sello de las columnas que no tienen uno propio. */
 export const LAS_DEMAS = "*";
@@ -175,6 +182,13 @@ const perdida = (ganador: FilaNube, perdedor: VersionNube, para: string) => ({
   perdedor: version(perdedor),
   para,
 });
+
+/** Se dice una sola vez, por más equipos que la recuerden. */
+export const clavePerdida = (perdida: PerdidaNube): string => {
+  const { para, ganador, perdedor } = perdida;
+  const columnas = cambiadas(ganador.data, perdedor.data).sort();
+  return JSON.stringify([claveFila(perdida), para, perdedor.hlc, perdedor.deleted, columnas]);
+};
 
 /** Los valores perdidos de una fila, juntos por quien los escribió. */
 class Perdidas {

@@ -7,11 +7,12 @@ import {
   type ReactNode,
   useEffect,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from "react";
 import { claveColumna, contenidoCelda, esCifra } from "../../kit/columnas-lectura";
-import type { ColumnaTramos } from "../../kit/TablaTramos";
+import { anchoTitulo, type ColumnaTramos } from "../../kit/TablaTramos";
 import { recordado, recordar, useRecordado } from "../../nucleo/recordado";
 
 /** Donde falta ancho, las acciones no reservan el suyo. */
@@ -25,8 +26,11 @@ export interface ColumnaVentana<F> extends ColumnaTramos<F> {
   /** Lo que mide en una ventana angosta, si cede. */
   angosto?: number;
 }
-const medida = <F,>({ ancho, angosto = ancho }: ColumnaVentana<F>): string =>
-  angosto === ancho ? `${ancho}px` : `(${angosto}px + var(--ges-holgura) * ${ancho - angosto}px)`;
+function medida<F>({ titulo, ancho, angosto = ancho }: ColumnaVentana<F>): string {
+  const suTitulo = anchoTitulo(titulo);
+  const justo = Math.max(angosto, suTitulo);
+  return `(${justo}px + var(--ges-holgura) * ${Math.max(ancho, suTitulo) - justo}px)`;
+}
 const pista = <F,>(columna: ColumnaVentana<F>): string =>
   columna.crecer ? `minmax(calc(${medida(columna)}), 1fr)` : `calc(${medida(columna)})`;
 
@@ -126,12 +130,15 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
 
   const desde = Math.max(0, Math.min(primera, filas.length - caben) - MARGEN);
   const hasta = Math.min(filas.length, desde + caben + 2 * MARGEN + PASO);
-  const ultima = columnas.at(-1)!;
-  const estilo = {
-    "--tramos-columnas": [...columnas.slice(0, -1).map(pista), ULTIMA].join(" "),
-    "--ges-ancho": pista(ultima),
-    minWidth: `calc(${[...columnas.slice(0, -1).map(medida), ultima.crecer ? medida(ultima) : ULTIMA].join(" + ")})`,
-  } as CSSProperties;
+  const estilo = useMemo(() => {
+    const ultima = columnas.at(-1)!;
+    const otras = columnas.slice(0, -1);
+    return {
+      "--tramos-columnas": [...otras.map(pista), ULTIMA].join(" "),
+      "--ges-ancho": pista(ultima),
+      minWidth: `calc(${[...otras.map(medida), ultima.crecer ? medida(ultima) : ULTIMA].join(" + ")})`,
+    } as CSSProperties;
+  }, [columnas]);
   return (
     <div
       ref={marco}

@@ -12,7 +12,7 @@ import { numeroGestion, rotuloCompleto } from "./rotulos";
 import type { ColumnaVentana } from "./TablaVentana";
 
 const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 } as const;
-const ANCHO_PRINCIPAL = 320;
+const ANCHO_PRINCIPAL = 280;
 const ANCHO_COMPARTIDO = 240;
 const ANCHO_ANGOSTO = 230;
 const ANCHO_SIN_DATOS = 76;

@@ -76,9 +76,6 @@ export async function libroXlsx(vista: TipoLibro, r: ResultadoMotor, datos: Dato
     ...datos,
     membrete: datos.membrete || membreteDocumento(proyectoDe(lectura), { ocultarMarcaSoftware }),
   });
-  await CONSTRUCTORES[vista]({
-    ...{ libro, lectura, sesion, ident, np, tipos, metrados, opciones, hoy },
-    resultado: () => r,
-  });
-  return bytesDelLibro(libro);
+  const contexto = { libro, lectura, sesion, ident, np, tipos, metrados, opciones, hoy, resultado: () => r };
+  return bytesDelLibro(libro, () => CONSTRUCTORES[vista](contexto));
 }

@@ -184,7 +184,7 @@ function compartida(act: number | null, cod: string, ambito: AmbitoValorizacion 
 
 type Modificacion = Readonly<Fila<"modificaciones">>;
 
-/** Un mayor metrado se paga por lo que aumenta el monto de su partida, que ya venía redondeado. */
+/** Un mayor metrado aumenta el contrato en lo que crece el monto de su partida, que ya venía redondeado. */
 function redondeoDeMayores({ db }: ObraSesion): ReadonlyMap<string, number> {
   const contrato = db.listado("contrato");
   const hasta = new Map<string, number>();
@@ -231,7 +231,7 @@ export function pdfSustentoModif({ sesion, resultado, opciones }: CtxReporte): s
       ...(esRedondeo(redondeo)
         ? ([
             [`${DIFERENCIA_REDONDEO}:`, n4(redondeo)],
-            ["Se valoriza:", n4(r2(monto + redondeo))],
+            ["Aumenta el contrato en:", n4(r2(monto + redondeo))],
           ] as const)
         : []),
     ]);
