@@ -105,6 +105,13 @@ interface Hoja {
 const SOLO_APRUEBA = "El Supervisor solo aprueba avances (cambia su estado).";
 const soloAprueba = () => new ErrorUsuario(SOLO_APRUEBA, "rol");
 
+/** El mismo en todos los equipos: si dos personas escriben la partida del mes, queda una cantidad y no su suma. */
+function idDeLaPlanilla({ sesion, periodo }: Hoja, cod: string): string {
+  const id = `planilla-${periodo.per}-${cod}`;
+  // El que hubo pudo pasar a otro mes.
+  return sesion.db.obtener("avances", id) ? randomUUID() : id;
+}
+
 interface Cambio {
   readonly cod: string;
   readonly cant?: unknown;
@@ -124,8 +131,8 @@ interface Escritura {
   borrado?: string;
 }
 
-function cantidad({ supervisor }: Hoja, linea: LineaAvancesPeriodo, cant: unknown): Escritura {
-  if (supervisor) throw soloAprueba();
+function cantidad(h: Hoja, linea: LineaAvancesPeriodo, cant: unknown): Escritura {
+  if (h.supervisor) throw soloAprueba();
   const { cod, registros } = linea;
   const [registro] = registros;
   if (registros.length > 1)
@@ -140,7 +147,7 @@ function cantidad({ supervisor }: Hoja, linea: LineaAvancesPeriodo, cant: unknow
     return { filas: [], ...(registro && { borrado: registro.id }) };
   if (numero(cant) === null) throw new ErrorUsuario("Escriba una cantidad.");
   if (registro) return { filas: [{ id: registro.id, cant }] };
-  const id = randomUUID();
+  const id = idDeLaPlanilla(h, cod);
   return { filas: [{ id, par: cod, cant, estado: "Borrador" }], nuevo: id };
 }
 

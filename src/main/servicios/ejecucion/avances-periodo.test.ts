@@ -74,6 +74,16 @@ it("escribir la cantidad de una partida crea, cambia o borra su único avance", 
   expect(avancesDe("A")).toEqual([["AV-3", 6, "Aprobado"]]);
 });
 
+it("dos equipos que escriben la misma partida del mes tienen la misma fila, y al sincronizar no se suma", () => {
+  const [mia, suya] = [obra(), obra()];
+  const { id } = mia.operar("cantidad", { cod: "A", cant: 5 });
+  expect(suya.operar("cantidad", { cod: "A", cant: 5 }).id).toBe(id);
+  // Pasado a otro mes, el de este es otro.
+  escribir(mia.sesion, "avances", { id: id!, fecha: "2026-05-04" });
+  expect(mia.operar("cantidad", { cod: "A", cant: 2 }).id).not.toBe(id);
+  expect(mia.avancesDe("A")).toHaveLength(2);
+});
+
 it("un lote crea varios avances con referencias seguidas, o ninguno", () => {
   const { operar, avancesDe } = obra();
   const cambios = [
