@@ -11,6 +11,11 @@ import { enEstadoCerrado, rechazoContrato } from "./politica";
 /** Nombre de la fórmula del contrato; sus monomios e índices la llevan vacía. */
 export const FORMULA_CONTRATO = "F1";
 export const claveFormula = clave;
+/** Las demás son de un adicional, que les da su código. */
+export const esFormulaDeSubpresupuestos = (formula: string): boolean => /^F[2-8]$/.test(clave(formula));
+/** Como se nombra dentro de una frase. */
+export const laFormula = (formula: string): string =>
+  `la fórmula ${esFormulaDeSubpresupuestos(formula) ? "" : "del adicional "}${formula}`;
 
 const usadas = memorizar((detalle, cierres, contrato, subpresupuestos) => {
   const cerrados = enEstadoCerrado(cierres);

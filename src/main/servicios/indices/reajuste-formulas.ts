@@ -1,14 +1,11 @@
 // Lo que reajusta cada fórmula en un mes: la del contrato y las de subpresupuestos y adicionales.
 import type { FilaCalendario, ResultadoMotor, Salida } from "@marevia/engine/tipos";
-import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
+import { esFormulaDeSubpresupuestos, FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { ROTULO_RAD } from "../../../common/ajustes-v2";
 import { importeVisible } from "../../../common/centimos";
 import { cifra } from "../../../common/formato-num";
 import type { LineaRotulo } from "../../../common/valor-motivo";
 import { clave, numero } from "../filas";
-
-/** Las demás son de un adicional, que les da su código. */
-export const esFormulaDeSubpresupuestos = (formula: string): boolean => /^F[2-8]$/.test(clave(formula));
 
 export interface ParteReajustada {
   formula: string;

@@ -1,13 +1,14 @@
 // El reajuste de precios: la fórmula del contrato con sus índices y su K, o los factores del INEI.
 import type { FormulaAdicionalPublica, ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { esFormulaDeSubpresupuestos, laFormula } from "@marevia/shared/cierres/formulas";
 import { baseIuDeMes } from "@marevia/shared/iu";
 import { cita } from "@marevia/shared/regimen";
 import { type OpcionesKa, opcionesKa, tituloReajuste, usaKaMateriales } from "../../../../common/ka";
 import type { Fila } from "../../../../common/schema/index";
 import { clave, type Proyecto, texto } from "../../../servicios/filas";
 import { codigoEnBase, INDICES_MONOMIO, mesDelIndice } from "../../../servicios/indices/indices-codigos";
-import { esFormulaDeSubpresupuestos, partesReajustadas } from "../../../servicios/indices/reajuste-formulas";
+import { partesReajustadas } from "../../../servicios/indices/reajuste-formulas";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { esc, fecha2 } from "../../pagina";
 import { cabecera, celda, deIndices, nota, num, seccion, textos } from "../../piezas";
@@ -324,13 +325,13 @@ function rotulosFormula(formula: string, obra: OpcionesReajuste) {
       titulo: `Fórmula ${formula} de los subpresupuestos (D.S. 011-79-VC, art. 4)`,
       base: "Io: índice a la fecha del presupuesto base (D.S. 011-79-VC, art. 2).",
       rotuloK: `K de ${formula}`,
-      cual: `la fórmula ${formula}`,
+      cual: laFormula(formula),
     };
   return {
     titulo: `Fórmula del adicional ${formula} (${cita(obra, "RLGCP 209.2", "RLCE 38.3")})`,
     base: "Io: índice a la fecha del presupuesto base del contrato (Opinión OSCE 007-2024/DTN; criterio del programa mientras no se verifique la cita en la fuente oficial).",
     rotuloK: "K del adicional",
-    cual: `la fórmula del adicional ${formula}`,
+    cual: laFormula(formula),
   };
 }
 
