@@ -59,9 +59,9 @@ interface ConId {
   id: string;
 }
 
-/** En píxeles: lo que ocupan un dígito y los márgenes de la celda. */
+/** En píxeles: lo que ocupan, de media, un carácter de una cifra con su punto, y los márgenes de la celda. */
 const LETRA = 7.2;
-const MARGENES = 15;
+const MARGENES = 17;
 
 /** El ancho que piden los datos de una columna, o 0 si no tiene ninguno que mostrar. */
 function medir<F>(columna: ColumnaTramos<F>, filas: readonly F[]): number {
