@@ -1,6 +1,7 @@
 // Escribir y aprobar los avances de un período, partida por partida.
 import { randomUUID } from "node:crypto";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro, numero, soloTexto, texto } from "@marevia/shared/leer";
 import { idsAprobables } from "../../../common/aprobar-avances";
@@ -91,6 +92,18 @@ export function fechaEnPeriodo(
  */
 const documentoDe = ({ per }: Pick<HojaAvancesPeriodo, "per">): string =>
   `Planilla de metrados ejecutados, período ${per}`;
+
+/** Un avance que pasa a otro mes se sustenta con la planilla de ese mes, si su documento era la del suyo. */
+export function conSuPlanilla({ db }: ObraSesion, filas: readonly Pedido[]): readonly Pedido[] {
+  const inicio = db.obtener("proyecto", "proyecto")?.inicio;
+  const periodo = (fecha: unknown) => periodoDeFecha(inicio, fecha);
+  return filas.map(fila => {
+    const previa = "fecha" in fila && !("doc" in fila) ? db.obtener("avances", texto(fila.id)) : null;
+    const [antes, per] = [periodo(previa?.fecha), periodo(fila.fecha)];
+    if (antes === null || per === null || previa?.doc !== documentoDe({ per: antes })) return fila;
+    return { ...fila, doc: documentoDe({ per }) };
+  });
+}
 
 // ——— Operaciones ———
 
