@@ -31,10 +31,12 @@ export async function sincronizarObra(
   porFijar?: (tabla: string) => FilaParcial | null | undefined,
 ): Promise<ResultadoObra> {
   const observados: string[] = [];
+  const llegaron = new Set<string>();
   let fijar: FilaParcial | null | undefined;
   const sobrantes: NonNullable<ReturnType<typeof sobranteDe>>[] = [];
   const mirar = (fila: FilaNube) => {
-    fijar ??= porFijar?.(fila.tbl);
+    if (!llegaron.has(fila.tbl)) fijar ??= porFijar?.(fila.tbl);
+    llegaron.add(fila.tbl);
     observados.push(...observar(db, fila));
     const sobrante = sobranteDe(db, fila);
     if (sobrante) sobrantes.push(sobrante);
