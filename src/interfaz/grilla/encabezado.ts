@@ -229,7 +229,9 @@ export class Encabezado {
       style.setProperty(`--gr-b${n}-derecha`, `${derecha}px`);
       style.setProperty(`--gr-b${n}-recorrido`, `${recorrido}px`);
     });
-    const tapado = this.quietas.reduce((suma, i) => suma + anchos[i]!, offsetWidth - clientWidth);
+    const barra = offsetWidth - clientWidth;
+    const tapado = this.quietas.reduce((suma, i) => suma + anchos[i]!, barra);
+    style.setProperty("--gr-barra", `${barra}px`);
     style.setProperty("--gr-tapado", `${tapado}px`);
   }
 
