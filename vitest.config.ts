@@ -1,11 +1,14 @@
 import { defineConfig } from "vitest/config";
 
+const execArgv = ["--import", new URL("pruebas/hilos-ts.mjs", import.meta.url).href];
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
           name: "unidad",
+          execArgv,
           setupFiles: "pruebas/preparar.ts",
           include: ["packages/*/src/**/*.test.ts", "src/**/*.test.{ts,tsx}"],
           // Holgura para una máquina ocupada.
@@ -16,6 +19,7 @@ export default defineConfig({
       {
         test: {
           name: "navegador",
+          execArgv,
           include: ["pruebas/**/*.test.ts"],
           testTimeout: 90_000,
           hookTimeout: 90_000,

@@ -3,6 +3,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import type { EnvioNube } from "@marevia/shared/nube/formato";
 import { ObraDb } from "../src/main/db/obra-db";
@@ -28,8 +29,9 @@ interface Accion {
   tabla: Tabla;
   fila: string;
   sello: string;
-  /** El programa terminó de golpe antes de guardarla. */
-  olvidada?: boolean;
+  /** El programa terminó de golpe antes de guardarla; quizá ya había llegado al servidor. */
+  olvidada?: "subida" | "perdida";
+  deshecho?: Accion;
 }
 interface Valor extends Accion {
   columna: string;
@@ -92,7 +94,7 @@ class Equipo {
   /** El programa se cae: vuelve como se guardó. */
   async caer(): Promise<void> {
     this.cayendo = false;
-    for (const accion of this.#sinGuardar) accion.olvidada = true;
+    for (const accion of this.#sinGuardar) accion.olvidada = this.juego.llego(accion) ? "subida" : "perdida";
     this.#sinGuardar = [];
     await this.sesion.cerrar({ guardar: false });
     this.sesion = new ObraSesion(this.#ctx, ObraDb.abrir(this.juego.SQL, this.#guardada, this.#ctx), {});
@@ -122,7 +124,7 @@ class Juego {
   readonly servidor = new ServidorNube(this.ahora);
   readonly valores: Valor[] = [];
   /** De cada equipo y fila, el sello más alto que llegó al servidor. */
-  readonly llegaron = new Map<string, string>();
+  readonly #llegaron = new Map<string, string>();
   readonly diario: string[] = [];
   readonly equipos: readonly [Equipo, Equipo];
   /** Lo que pasa en el próximo pedido que le toque. */
@@ -166,8 +168,12 @@ class Juego {
   #anotarLlegada({ nombre }: Equipo, { cambios }: EnvioNube): void {
     for (const { id, hlc, sellos } of cambios) {
       const clave = `${nombre} ${id}`;
-      if (!sellos && hlc > (this.llegaron.get(clave) ?? "")) this.llegaron.set(clave, hlc);
+      if (!sellos && hlc > (this.#llegaron.get(clave) ?? "")) this.#llegaron.set(clave, hlc);
     }
+  }
+
+  llego({ equipo, fila, sello }: Accion): boolean {
+    return (this.#llegaron.get(`${equipo.nombre} ${fila}`) ?? "") >= sello;
   }
 
   uno<T>(lista: readonly T[]): T | undefined {
@@ -250,8 +256,12 @@ class Juego {
     for (const [fila, vistos] of antes) {
       const siguen = this.#aLaVista(equipo, fila);
       const idos = vistos.filter(visto => !siguen.includes(visto));
-      if (idos.length === 0) continue;
+      const vueltos = siguen.filter(valor => valor.equipo === equipo && !vistos.includes(valor));
+      if (idos.length + vueltos.length === 0) continue;
       const accion = equipo.anotar(this.#accion(equipo, fila));
+      for (const relevo of vueltos.flatMap(({ relevos }) => relevos)) {
+        if (relevo.equipo === equipo && !relevo.olvidada) relevo.deshecho = accion;
+      }
       for (const visto of idos) visto.relevos.push(accion);
     }
   }
@@ -400,8 +410,8 @@ class Juego {
   #seSabe({ equipo, tabla, fila, columna, valor, relevos }: Valor): boolean {
     const actual = equipo.db.obtener(tabla, fila) as Record<string, unknown> | null;
     if (actual?.[columna] === valor) return true;
-    const vale = ({ equipo: quien, fila: id, sello, olvidada }: Accion) =>
-      !olvidada || (this.llegaron.get(`${quien.nombre} ${id}`) ?? "") >= sello;
+    const vale = ({ olvidada, deshecho }: Accion): boolean =>
+      olvidada !== "perdida" && (!deshecho || !!deshecho.olvidada);
     if (relevos.some(vale)) return true;
     return equipo.db
       .conflictos()
@@ -419,7 +429,11 @@ export async function jugar(SQL: MotorSql, semilla: number, pasos: number): Prom
   const juego = new Juego(SQL, azarDe(semilla));
   try {
     juego.compartir();
-    for (let i = 0; i < pasos; i++) await juego.paso();
+    for (let i = 0; i < pasos; i++) {
+      await juego.paso();
+      // La memoria de cada copia guardada se libera entre un turno y otro del programa.
+      await setImmediate();
+    }
     const fallos = await juego.terminar();
     return fallos.length > 0 ? [`Semilla ${semilla}`, ...fallos, ...juego.diario] : [];
   } finally {

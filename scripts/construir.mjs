@@ -102,7 +102,10 @@ export async function construir() {
             arranque: "src/main/arranque.ts",
             main: "src/main/main.ts",
             semillas: "src/main/semillas/index.ts",
+            "hilo-plano": "src/main/servicios/planos/hilo-plano.ts",
           },
+          // Todo en la misma carpeta: el programa halla a su lado lo que corre en otro hilo.
+          output: { chunkFileNames: "[name]-[hash].js" },
         },
         minify: false,
         sourcemap: true,

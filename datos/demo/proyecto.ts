@@ -9,7 +9,7 @@ export const PROYECTO: Registro<"proyecto"> = {
   cliente_tipo: "Entidad pública",
   contratista: "Constructora de la Demo S.A.C.",
   ruc: "20999999991",
-  ubic: "Tinkuypampa, a 3450 m\u00a0s.\u00a0n.\u00a0m.",
+  ubic: "Tinkuypampa, a 3450\u00a0m\u00a0s.\u00a0n.\u00a0m.",
   dpto: "Apurímac",
   prov: "Qoriwayqo",
   dist: "Tinkuypampa",

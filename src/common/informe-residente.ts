@@ -59,7 +59,7 @@ export const SECCIONES: readonly Seccion[] = [
     porDefecto: true,
     rotuloTexto: "Análisis del avance (opcional)",
     ayuda:
-      "Programado frente a ejecutado del período y acumulado, SPI, CPI, curva S y cuadro por partida, calculados por el motor.",
+      "Programado frente a ejecutado del período y acumulado, SPI, CPI, curva S y cuadro por partida, tomados del cálculo.",
     ia: "Analice lo programado frente a lo ejecutado en el período y en el acumulado, el SPI y el CPI, y diga si la obra está adelantada o atrasada.",
   },
   {

@@ -14,7 +14,22 @@ const CELDA: Readonly<Record<Separador, RegExp>> = {
 /** Muchas más, en promedio, que las columnas de una planilla. */
 const CELDAS_POR_FILA = 100;
 
-/** Con `maximo`, lo que pase de esas filas no se mira; un texto de millones de celdas se rechaza. */
+/** Ni la hoja más ancha llega a tanto. */
+const LINEA_MAX = 1_000_000;
+
+const rechazo = (tiene: string): ErrorUsuario =>
+  new ErrorUsuario(
+    `El texto tiene ${tiene} para ser una planilla. No se importó nada: guarde aparte solo la hoja que necesita.`,
+  );
+
+/** Antes de buscar sus celdas, que ya tardaría. */
+function exigirLinea(texto: string, desde: number): void {
+  if (texto.length - desde > LINEA_MAX && !/[\r\n]/.test(texto.slice(desde, desde + LINEA_MAX))) {
+    throw rechazo("una línea demasiado larga");
+  }
+}
+
+/** Con `maximo`, lo que pase de esas filas no se mira, y se rechaza lo que no puede ser una planilla. */
 export function leerTabla(
   texto: string,
   separador: Separador = "\t",
@@ -25,11 +40,8 @@ export function leerTabla(
   let i = 0;
   let quedan = maximo * CELDAS_POR_FILA;
   while (i <= texto.length) {
-    if (quedan-- === 0) {
-      throw new ErrorUsuario(
-        "El texto tiene demasiadas columnas para ser una planilla. No se importó nada: guarde aparte solo la hoja que necesita.",
-      );
-    }
+    if (quedan-- === 0) throw rechazo("demasiadas columnas");
+    if (Number.isFinite(maximo) && filas.at(-1)!.length === 0) exigirLinea(texto, i);
     celda.lastIndex = i;
     const [entera = "", citada] = celda.exec(texto) ?? [];
     // Al copiar solo se entrecomillan las celdas con saltos o tabulaciones: las demás comillas son del usuario.

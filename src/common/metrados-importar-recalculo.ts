@@ -12,6 +12,8 @@ export interface MedidasLeidas {
   readonly l: number | null;
   readonly a: number | null;
   readonly h: number | null;
+  /** La que se escribe sin medidas. */
+  readonly cantidad: number | null;
   readonly factor: number | null;
   readonly parcialExcel: number | null;
   /** Alguna es negativa. */
@@ -87,6 +89,8 @@ export function recalcular(fila: MedidasLeidas, forma: FormaPlanilla, vecesGrupo
   if (llenas.length === 0 || forma === "cant" || forma === "acero") {
     if (llenas.length > 0)
       return parcial === null ? { ...VACIO, error: "sin parcial" } : delParcial(parcial, TOMA_PARCIAL);
+    if (parcial === null && fila.cantidad !== null)
+      return directa(Math.abs(fila.cantidad * veces * (fila.factor ?? 1)));
     return forma === "cant" && parcial === null && fila.n !== null ? directa(veces) : elParcial();
   }
   if (forma === "lin") {

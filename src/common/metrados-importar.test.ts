@@ -103,11 +103,40 @@ describe("filas de una planilla", () => {
     ]);
   });
 
+  it("una cantidad escrita sin medidas vale por sus veces y las de su grupo", () => {
+    const tabla = leerTexto(
+      [
+        "ÍTEM\tDESCRIPCIÓN\tUND\tN° VECES\tLARGO\tCANTIDAD\tPARCIAL",
+        "01\tMuro\tm2",
+        "\tPabellón\t\t2",
+        "\tEje A\t\t\t\t15",
+        "\tEje B\t\t3\t\t5\t30",
+        "\tEje C\t\t3\t\t-5",
+      ].join("\n"),
+    );
+    const { partidas } = clasificar(tabla, 0, detectarEncabezado(tabla)!.mapeo);
+    expect(partidas[0]!.filas.map(({ calc }) => calc)).toEqual([30, 30, -30]);
+  });
+
   it("una partida con la cantidad en su propia fila lo avisa", () => {
     const { partidas } = leer("01\tExcavación\tm3\t\t\t\t\t12.5", "02\tRelleno\tm3", "\tZanja\t\t1\t2\t3\t4");
     expect(partidas.map(({ aviso, totalCalc }) => [aviso?.slice(0, 11), totalCalc])).toEqual([
       ["Su cantidad", null],
       [undefined, 24],
+    ]);
+  });
+
+  it("de la planilla exportada, una cantidad pierde su rótulo y el acero avisa que viene sin sus barras", () => {
+    const { partidas } = leer(
+      "01\tCartel\tund",
+      "\tMetrado directo (registrado en Partidas y APU)\t\t\t\t\t\t1",
+      "02\tAcero\tkg",
+      '\tBarras Ø 3/8": longitud total × kg/m (detalle en la hoja Acero)\t\t\t\t\t\t5.6',
+    );
+    expect(partidas[0]).toMatchObject({ filas: [{ desc: "Metrado directo" }] });
+    expect(partidas.map(({ aviso }) => aviso)).toEqual([
+      undefined,
+      expect.stringContaining("sin sus barras"),
     ]);
   });
 
@@ -131,12 +160,29 @@ describe("filas de una planilla", () => {
     ]);
   });
 
-  it("una partida numerada con letras no suma su cantidad a la de encima", () => {
-    const { partidas } = leer("OE.3.1\tMuro\tm2", "\tEje\t\t1\t2\t\t3\t6", "OE.3.2\tPiso\tm2\t\t\t\t\t50");
-    expect(partidas.map(({ item, totalCalc }) => [item, totalCalc])).toEqual([
-      ["OE.3.1", 6],
-      ["OE.3.2", null],
+  it.each([
+    ["OE.3.1", "OE.3.2"],
+    ["A-1", "A-2"],
+    ["EST-01", "ARQ-01"],
+    ["01.01", "PN-01"],
+    ["1.1.a", "1.1.b"],
+    ["OE 3.1", "OE 3.2"],
+    ["1)", "2)"],
+  ])("la cantidad en la fila de una partida no se suma a la de encima: %s y %s", (una, otra) => {
+    const { partidas } = leer(`${una}\tMuro\tm2`, "\tEje\t\t1\t2\t\t3\t6", `${otra}\tPiso\tm2\t\t\t\t\t50`);
+    expect(partidas.map(({ desc, totalCalc }) => [desc, totalCalc])).toEqual([
+      ["Muro", 6],
+      ["Piso", null],
     ]);
+  });
+
+  it.each(["01.01", "OE.2.3"])("las marcas de los elementos de %s no son partidas", numero => {
+    const { partidas } = leer(
+      `${numero}\tConcreto\tm3`,
+      "C-1\tColumna\tm3\t2\t1\t1\t3\t6",
+      "C-2\tColumna\tm3\t1\t1\t1\t3\t3",
+    );
+    expect(partidas.map(({ item, totalCalc }) => [item, totalCalc])).toEqual([[numero, 9]]);
   });
 
   it.each([
@@ -177,6 +223,7 @@ describe("texto delimitado", () => {
 
   it("una línea de miles de columnas no es una planilla", () => {
     expect(() => leerTexto(";".repeat(1000), 5)).toThrow("demasiadas columnas");
+    expect(() => leerTexto(`a;b\n${'"'.repeat(45_000_000)}`, 5)).toThrow("una línea demasiado larga");
   });
 });
 

@@ -80,6 +80,8 @@ const ENCABEZADOS = [
   ["desc", /descrip|partida|concepto|elemento|detalle|actividad/iu],
   ["und", /^(?:und\.?|unid\.?|unidad|u|u\.?\s*m\.?)$/iu],
   ["n", /veces|^(?:cant\.?|cantidad|nro\.?|n[°º.]?)$|^n[°º.]?\s*(?:de\s*)?(?:elem|piezas|pzas)/iu],
+  // Junto a las veces, es lo medido de una vez.
+  ["cantidad", /^cant(?:\.|idad)?$/iu],
   ["l", /^(?:larg|long)|^l$/iu],
   ["a", /^anch|^a$/iu],
   ["h", /^(?:alt|prof|espes)|^[he]$/iu],
@@ -146,16 +148,17 @@ export function detectarEncabezado(tabla: Tabla): EncabezadoDetectado | null {
 
 // ——— Filas ———
 
-const ES_ITEM = /^\d{1,3}(?:\.\d{1,3}){0,6}\.?$/;
-/** "OE.3.2", como numeran las partidas las normas de metrados. */
-const ES_ITEM_CON_LETRAS = /^[a-z]{1,3}\.\d{1,3}(?:\.\d{1,3}){0,6}\.?$/i;
+/** Con las siglas de la norma de metrados, si las trae, y como se escriba su final: "OE.3.2", "1.-", "2)". */
+const ES_ITEM = /^(?:(?:OE|HU)[.\s]+)?\d{1,3}(?:\.\d{1,3}){0,6}\.?[-)]?$/i;
+/** También "A-2" o "PN-01"; así se escriben además las marcas de los elementos: "C-1". */
+const ES_CODIGO = /^(?=.*\d)[a-z\d]{1,5}(?:[.-][a-z\d]{1,4}){0,6}\.?$/i;
 /** La fila que separa un subpresupuesto de los demás en la planilla que exporta el programa. */
 export const rotuloSubpresupuesto = (cod: string, desc: string): string =>
   `Subpresupuesto ${cod} · ${desc}`.replace(/ · $/, "");
 const ES_SUBPRESUPUESTO = /^subpresupuesto\s/i;
 const ES_TOTAL = /^(?:(?:sub\s*-?\s*)?total(?:es)?\b|resumen\b|metrado\s+total)/i;
-const CIFRAS = ["n", "l", "a", "h", "parcial"] as const;
-const MEDIDAS = ["l", "a", "h", "parcial"] as const;
+const CIFRAS = ["n", "l", "a", "h", "cantidad", "parcial"] as const;
+const MEDIDAS = ["l", "a", "h", "cantidad", "parcial"] as const;
 
 interface FilaLeida extends MedidasLeidas {
   readonly fila: number;
@@ -186,8 +189,9 @@ function leerFilas(tabla: Tabla, elegida: number, mapeo: MapeoColumnas): FilaLei
     const celda = (columna: ColumnaPlanilla) =>
       mapeo[columna] === undefined ? null : (celdas[mapeo[columna]] ?? null);
     const numero = (columna: ColumnaPlanilla) => leerNumero(celda(columna), estilo);
-    const [n, l, a, h, parcialExcel] = CIFRAS.map(numero) as [Cifra, Cifra, Cifra, Cifra, Cifra];
-    const cifras = [n, l, a, h, parcialExcel].filter(cifra => cifra !== null);
+    const leidas = CIFRAS.map(numero);
+    const [n, l, a, h, cantidad, parcialExcel] = leidas as [Cifra, Cifra, Cifra, Cifra, Cifra, Cifra];
+    const cifras = leidas.filter(cifra => cifra !== null);
     const [item, desc, und] = [textoDe(celda("item")), textoDe(celda("desc")), textoDe(celda("und"))];
     const total = numero("total");
     const conCifras = cifras.length > 0;
@@ -196,7 +200,7 @@ function leerFilas(tabla: Tabla, elegida: number, mapeo: MapeoColumnas): FilaLei
     const fila = encabezado + i + 2;
     const soloVeces =
       n !== null && n > 0 && desc !== "" && MEDIDAS.every(columna => textoDe(celda(columna)) === "");
-    const [factor, medidas] = [numero("factor"), { n, l, a, h, parcialExcel }];
+    const [factor, medidas] = [numero("factor"), { n, l, a, h, cantidad, parcialExcel }];
     return [{ fila, item, desc, und, total, conCifras, soloVeces, factor, ...medidas, descuento }];
   });
 }
@@ -205,19 +209,37 @@ type Cifra = number | null;
 /** `encabezado` es la posición de su fila, o -1 si la tabla no tiene. */
 export function clasificar(tabla: Tabla, encabezado: number, mapeo: MapeoColumnas): ClasificacionPlanilla {
   const clasificador = new Clasificador();
-  const filas = leerFilas(tabla, encabezado, mapeo);
+  const filas = reconocerItems(leerFilas(tabla, encabezado, mapeo));
   const grupos = gruposConVeces(filas);
   for (const fila of filas) clasificador.leer(fila, grupos.has(fila));
   return clasificador.terminar();
 }
 
-const conItem = ({ item, und }: FilaLeida): boolean =>
-  ES_ITEM.test(item) || (und !== "" && ES_ITEM_CON_LETRAS.test(item));
-const abrePartida = (fila: FilaLeida): boolean => fila.item !== "" && (conItem(fila) || !fila.conCifras);
+interface FilaConItem extends FilaLeida {
+  /** Su ítem numera una partida o un título. */
+  readonly numerada: boolean;
+}
+const abrePartida = ({ item, numerada, conCifras }: FilaConItem): boolean =>
+  item !== "" && (numerada || !conCifras);
+
+/**
+ * Un código con letras y su unidad son de una partida aunque traiga cifras en su fila. No lo son, sino la marca de
+ * un elemento, si las partidas se numeran con cifras y sus medidas repiten la unidad.
+ */
+function reconocerItems(filas: readonly FilaLeida[]): FilaConItem[] {
+  const conCifras = filas.some(f => !f.conCifras && f.und !== "" && ES_ITEM.test(f.item));
+  const sueltas = filas.filter(f => f.conCifras && f.item === "");
+  const repitenUnidad = sueltas.length === 0 || sueltas.some(({ und }) => und !== "");
+  const conLetras = !(conCifras && repitenUnidad);
+  return filas.map(fila => {
+    const { item, und } = fila;
+    return { ...fila, numerada: ES_ITEM.test(item) || (conLetras && und !== "" && ES_CODIGO.test(item)) };
+  });
+}
 
 /** Las filas con solo un texto y sus veces que tienen medidas debajo: las multiplican. */
-function gruposConVeces(filas: readonly FilaLeida[]): ReadonlySet<FilaLeida> {
-  const grupos = new Set<FilaLeida>();
+function gruposConVeces(filas: readonly FilaConItem[]): ReadonlySet<FilaConItem> {
+  const grupos = new Set<FilaConItem>();
   let midenDebajo = false;
   for (const fila of filas.toReversed()) {
     if (abrePartida(fila)) midenDebajo = false;
@@ -226,6 +248,10 @@ function gruposConVeces(filas: readonly FilaLeida[]): ReadonlySet<FilaLeida> {
   }
   return grupos;
 }
+
+/** "A-2" y "A.2" están dentro de "A". */
+const estaDentro = (item: string, titulo: string): boolean =>
+  item.startsWith(titulo) && /^[.-]/.test(item.slice(titulo.length));
 
 class Clasificador {
   readonly #titulos: TituloImportado[] = [];
@@ -238,12 +264,12 @@ class Clasificador {
   #partida: PartidaImportada | null = null;
   #grupo: GrupoImportado | null = null;
 
-  leer(f: FilaLeida, esGrupo: boolean): void {
+  leer(f: FilaConItem, esGrupo: boolean): void {
     if (f.item === "" && !f.conCifras && ES_SUBPRESUPUESTO.test(f.desc)) {
       this.#subp = f.desc;
       this.#partida = null;
       this.#cadena = [];
-    } else if (!conItem(f) && (ES_TOTAL.test(f.desc) || ES_TOTAL.test(f.item)))
+    } else if (!f.numerada && (ES_TOTAL.test(f.desc) || ES_TOTAL.test(f.item)))
       this.#omitidas.push({ fila: f.fila, desc: f.desc || f.item, motivo: "fila de total" });
     else if (abrePartida(f)) this.#abrir(f);
     else if (!this.#partida)
@@ -253,12 +279,12 @@ class Clasificador {
   }
 
   #abrir(f: FilaLeida): void {
-    const item = f.item.replace(/\.$/, "");
+    const item = f.item.replace(/[.)-]+$/, "");
     const { fila, desc, und } = f;
     this.#partida = null;
     this.#grupo = null;
     if (und === "") {
-      while (this.#cadena.length > 0 && !item.startsWith(`${this.#cadena.at(-1)!.item}.`)) this.#cadena.pop();
+      while (this.#cadena.length > 0 && !estaDentro(item, this.#cadena.at(-1)!.item)) this.#cadena.pop();
       const padre = this.#cadena.at(-1)?.clave ?? null;
       const titulo: TituloImportado = {
         clave: `t${fila}`,
@@ -300,9 +326,9 @@ class Clasificador {
   }
 
   #medir(f: FilaLeida, partida: PartidaImportada): void {
-    const { fila, n, l, a, h, factor, parcialExcel, descuento } = f;
+    const { fila, n, l, a, h, cantidad, factor, parcialExcel, descuento } = f;
     partida.totalExcel = f.total ?? partida.totalExcel;
-    const medidas = { n, l, a, h, factor, parcialExcel, descuento };
+    const medidas = { n, l, a, h, cantidad, factor, parcialExcel, descuento };
     const grupo = this.#grupo?.clave ?? null;
     partida.filas.push(medida({ fila, desc: f.desc.replace(ROTULOS, ""), grupo, ...medidas }, partida));
   }
@@ -320,6 +346,9 @@ class Clasificador {
           parcialExcel === null ? null : Math.abs(parcialExcel) * (descuento ? -1 : 1),
         ),
       );
+      if (filas.some(({ desc }) => SIN_BARRAS.test(desc)))
+        partida.aviso =
+          "Trae el peso de cada diámetro sin sus barras: para conservar las que ya tiene, no la importe.";
       if (filas.length === 0 && this.#conCifra.has(partida))
         partida.aviso =
           "Su cantidad está en la fila de la partida y no se importa: escríbala en una fila debajo.";
@@ -329,7 +358,10 @@ class Clasificador {
 }
 
 /** Lo que la planilla que exporta el programa agrega a la descripción de una fila. */
-const ROTULOS = /^descuento:\s*|\s*\(cantidad directa\)$/gi;
+const ROTULOS = /^descuento:\s*|\s*\((?:cantidad directa|registrado en partidas y apu)\)$/gi;
+
+/** Así resume la planilla que exporta el programa las barras de cada diámetro. */
+const SIN_BARRAS = /\(detalle en la hoja acero\)$/i;
 
 type SinMedir = Omit<FilaImportada, keyof RecalculoFila | "cuadra">;
 

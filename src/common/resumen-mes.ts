@@ -32,6 +32,8 @@ interface PartesResumen {
   /** La penalidad se descuenta antes del impuesto. */
   penAntesIgv: boolean;
   ajustes?: (FilaAjustes & { readonly rad?: unknown }) | null;
+  /** Cuánto del reajuste es de cada fórmula que no es la del contrato; sin ellas, van en una línea. */
+  reajustePropio?: readonly LineaRotulo[];
   pago?: Abono | null;
   /** Cómo se llama la detracción en la moneda de la obra. */
   detraccion?: string;
@@ -39,6 +41,7 @@ interface PartesResumen {
 
 export function lineasResumenMes(partes: PartesResumen): LineaResumen[] {
   const { filas, valores, penalidad, penAntesIgv, ajustes, pago, detraccion = "" } = partes;
+  const reajustePropio = partes.reajustePropio ?? [{ clave: "rad", rotulo: ROTULO_RAD, valor: ajustes?.rad }];
   const lineas = filas.flatMap(([clave, rotulo, decimales]): LineaResumen[] => {
     const { antes, despues } = lineasPenalidad(clave, penalidad, penAntesIgv, valores.sub);
     const rad = clave === "reaj" && Number(ajustes?.rad ?? 0) !== 0;
@@ -47,7 +50,7 @@ export function lineasResumenMes(partes: PartesResumen): LineaResumen[] {
       ...antes,
       { clave, rotulo, valor: valores[clave], decimales, neto: clave === "neto" },
       ...despues,
-      ...(rad ? [{ clave: "rad", rotulo: ROTULO_RAD, valor: ajustes?.rad }] : []),
+      ...(rad ? reajustePropio : []),
     ];
   });
   if (pago && muestraAbono(pago)) {

@@ -23,6 +23,7 @@ import { atenderInvocacion, mensajeUsuario } from "./programa/registro";
 import { CSP, rutaSegura, type VentanaObra } from "./programa/ventana";
 import { quitarPaginasAbandonadas } from "./reportes/pdf";
 import { Biblioteca } from "./servicios/biblioteca/biblioteca";
+import { quitarFotosAbandonadas } from "./servicios/galeria/qr";
 
 export { cargarSql };
 
@@ -197,7 +198,12 @@ export async function iniciar(
     semillas,
     dirRenderer,
   });
-  const conexion = conexionPrincipal({ prueba: ent.test, servidor: () => ent.cfg.servidor, enviar: fetch });
+  const conexion = conexionPrincipal({
+    prueba: ent.test,
+    desarrollo: !ent.empaquetada,
+    servidor: () => ent.cfg.servidor,
+    enviar: fetch,
+  });
   obra.servicios.biblioteca = new Biblioteca(
     SQL,
     ent.rutaBiblioteca,
@@ -213,6 +219,7 @@ export async function iniciar(
   enMarcha = obra;
   ent.quitarRestos();
   quitarPaginasAbandonadas(escritorio.rutas.temporal);
+  quitarFotosAbandonadas(escritorio.rutas.temporal);
   for (const { texto, detalle } of obra.servicios.biblioteca.incidencias) {
     ent.log("warn", texto, detalle);
     obra.aviso(ventana, "aviso", texto, detalle);

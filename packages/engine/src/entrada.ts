@@ -97,7 +97,7 @@ export const FIELDS = {
   modificaciones: ["num", "tipo", "par", "cant", "doc", "fecha", "estado", "motivo"],
   programa: ["par", "ini", "dur", "pct"],
   avances: ["ref", "fecha", "par", "cant", "estado", "resp", "doc"],
-  costos: ["ref", "fecha", "tipo", "importe", "doc", "par", "posterior"],
+  costos: ["ref", "fecha", "tipo", "importe", "doc", "par"],
   cobros: ["ref", "fecha", "per", "concepto", "importe", "doc", "pagador", "estado"],
   bitacora: ["ref", "fecha", "frente", "tipo", "hechos", "sust", "resp", "rol", "accion", "fobj", "estado"],
   cierres: [

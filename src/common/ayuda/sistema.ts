@@ -32,6 +32,7 @@ export const SISTEMA: Guias = {
     ],
     errores: [
       "Activar el modo internacional para una obra peruana: se ocultan los controles de ley y los índices del INEI.",
+      "Llevar a otro equipo el archivo de un respaldo: puede ir sin sus fotos. Restáurelo y copie la obra restaurada.",
     ],
     revisar: [
       "El membrete y el logo, en el primer reporte que exporte.",

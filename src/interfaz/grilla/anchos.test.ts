@@ -21,6 +21,28 @@ it.each([
   expect(repartirAncho(COLUMNAS, NUMERO + disponible, new Map(Object.entries(ajustados)))).toEqual(anchos);
 });
 
+it("si la hoja se desplaza, lo que se ve al abrirla termina en una columna entera", () => {
+  const texto = (campo: string, justo: number, entero = justo) => ({
+    campo,
+    justo,
+    entero,
+    ancho: entero,
+    crece: false,
+  });
+  const columnas = [
+    texto("num", 60),
+    texto("aprueba", 130, 250),
+    texto("doc", 120),
+    texto("fecha", 90),
+    texto("nota", 130, 260),
+    texto("estado", 100),
+  ];
+  const anchos = (alBorde: number[]) => repartirAncho(columnas, NUMERO + 480, new Map(), alBorde);
+  // La fecha no cabe entera: su lugar es de quien aprueba.
+  expect(anchos([5])).toEqual([60, 200, 120, 90, 260, 100]);
+  expect(anchos([])).toEqual([60, 210, 120, 90, 260, 100]);
+});
+
 vi.stubGlobal("document", {
   createElement: () => ({ getContext: () => ({ measureText: (t: string) => ({ width: t.length * 60 }) }) }),
 });

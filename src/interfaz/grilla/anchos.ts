@@ -5,7 +5,6 @@ import type { ColumnaDibujada } from "./columna-dibujada";
 type Medidas = Pick<ColumnaDibujada, "campo" | "justo" | "entero" | "ancho" | "crece">;
 
 export const ANCHO_NUMERO = 34;
-const TEXTO_LEGIBLE = 130;
 // Por debajo no se sabe de qué partida es la fila: antes se desplaza la hoja.
 const DESCRIPCION_MINIMA = 180;
 const DESCRIPCION_LEGIBLE = 340;
@@ -22,12 +21,73 @@ const TOPES: readonly ((columna: Medidas) => number)[] = [
   ({ crece }) => (crece ? 1e6 : 0),
 ];
 
-/** `ajustados`: los anchos que puso el usuario, que no cambian. */
+/** A la que le falta poco se le completa; las demás se reparten lo que sobra. Da lo que queda. */
+function completar(anchos: number[], faltas: readonly number[], sobra: number): number {
+  const orden = faltas.map((falta, i) => ({ i, falta })).filter(({ falta }) => falta > 0);
+  orden.sort((a, b) => a.falta - b.falta);
+  return orden.reduce((queda, { i, falta }, puesto) => {
+    const parte = Math.min(falta, Math.floor(queda / (orden.length - puesto)));
+    anchos[i]! += parte;
+    return queda - parte;
+  }, sobra);
+}
+
+interface Reparto {
+  columnas: readonly Medidas[];
+  disponible: number;
+  /** Los anchos que puso el usuario, que no cambian. */
+  ajustados: ReadonlyMap<string, number>;
+  /** Las columnas que, si la hoja se desplaza, esperan en su borde derecho. */
+  alBorde: readonly number[];
+}
+
+/** Lo que a cada columna le falta para ese ancho; las que ajustó el usuario no piden nada. */
+const faltas = (
+  { columnas, ajustados }: Reparto,
+  anchos: readonly number[],
+  tope: (columna: Medidas) => number,
+) =>
+  columnas.map((columna, i) => (ajustados.has(columna.campo) ? 0 : Math.max(0, tope(columna) - anchos[i]!)));
+
+/** La hoja no cabe: lo que se ve sin desplazarla termina en una columna entera. */
+function repartirAVista(reparto: Reparto, anchos: number[]): number[] {
+  const { columnas, disponible, ajustados, alBorde } = reparto;
+  const descripcion = Math.min(DESCRIPCION_LEGIBLE, Math.floor(disponible * PARTE_DESCRIPCION));
+  faltas(reparto, anchos, ({ entero, crece }) => (crece ? Math.min(entero, descripcion) : 0)).forEach(
+    (falta, i) => {
+      anchos[i]! += falta;
+    },
+  );
+  const fijas = lasQueCaben(anchos, alBorde, disponible);
+  const pasan = columnas.map((_, i) => i).filter(i => !fijas.includes(i));
+  let libre = disponible - sumarAnchos(fijas.map(i => anchos[i]!));
+  const primera = pasan.findIndex(i => (libre -= anchos[i]!) < 0);
+  const mediada = pasan[primera]!;
+  libre += anchos[mediada]!;
+  const { campo, crece } = columnas[mediada]!;
+  if (crece && libre >= DESCRIPCION_MINIMA && !ajustados.has(campo)) {
+    anchos[mediada] = libre;
+    libre = 0;
+  }
+  // Lo que mostraría media columna es de los textos cortados que tiene al lado. Más allá, cortar un texto no
+  // gana nada.
+  const ocultas = new Set(pasan.slice(primera));
+  const porLeer = faltas(reparto, anchos, ({ entero }) => entero);
+  completar(
+    anchos,
+    porLeer.map((falta, i) => (ocultas.has(i) ? 0 : falta)),
+    libre,
+  );
+  return anchos.map((ancho, i) => (ocultas.has(i) && !columnas[i]!.crece ? ancho + porLeer[i]! : ancho));
+}
+
 export function repartirAncho(
   columnas: readonly Medidas[],
   disponible: number,
   ajustados: ReadonlyMap<string, number>,
+  alBorde: readonly number[] = [],
 ): number[] {
+  const reparto = { columnas, disponible, ajustados, alBorde };
   const anchos = columnas.map(({ campo, justo }) => ajustados.get(campo) ?? justo);
   let sobra = disponible - sumarAnchos(anchos);
   // Si por poco no cabe, la descripción cede antes que dejar fuera de la vista la última columna.
@@ -41,26 +101,8 @@ export function repartirAncho(
       return ancho - cede;
     });
   }
-  // Si de todos modos hay que desplazar la hoja, cortar un texto no gana nada.
-  if (sobra < 0) {
-    const descripcion = Math.min(DESCRIPCION_LEGIBLE, Math.floor(disponible * PARTE_DESCRIPCION));
-    return columnas.map(({ campo, entero, crece }, i) => {
-      const legible = Math.min(entero, crece ? descripcion : TEXTO_LEGIBLE);
-      return ajustados.has(campo) ? anchos[i]! : Math.max(anchos[i]!, legible);
-    });
-  }
-  for (const tope of TOPES) {
-    const faltas = columnas
-      .map((columna, i) => ({ i, falta: ajustados.has(columna.campo) ? 0 : tope(columna) - anchos[i]! }))
-      .filter(({ falta }) => falta > 0)
-      .sort((a, b) => a.falta - b.falta);
-    // A la que le falta poco se le completa; las demás se reparten lo que queda.
-    faltas.forEach(({ i, falta }, puesto) => {
-      const parte = Math.min(falta, Math.floor(sobra / (faltas.length - puesto)));
-      anchos[i]! += parte;
-      sobra -= parte;
-    });
-  }
+  if (sobra < 0) return repartirAVista(reparto, anchos);
+  for (const tope of TOPES) sobra = completar(anchos, faltas(reparto, anchos, tope), sobra);
   return anchos;
 }
 
@@ -80,6 +122,10 @@ export function columnasDeBorde(
   );
 }
 
+/** Si taparían casi toda la hoja, se desplazan como las demás. */
+const lasQueCaben = (anchos: readonly number[], alBorde: readonly number[], visible: number) =>
+  alBorde.reduce((suma, i) => suma + anchos[i]!, 0) <= visible * PARTE_BORDE ? alBorde : [];
+
 interface Borde {
   columna: number;
   ancho: number;
@@ -97,7 +143,7 @@ export function medirBordes(
   visible: number,
 ): readonly Borde[] {
   const hasta = (columna: number) => sumarAnchos(anchos.slice(0, columna));
-  const caben = alBorde.reduce((suma, i) => suma + anchos[i]!, 0) <= visible * PARTE_BORDE;
+  const caben = lasQueCaben(anchos, alBorde, visible).length > 0;
   let fin = hasta(1);
   return alBorde.map((columna, n) => {
     const ancho = anchos[columna]!;

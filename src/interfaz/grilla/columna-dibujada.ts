@@ -1,8 +1,9 @@
 // De una columna de la grilla a lo que la hoja necesita para dibujarla.
 
 import { MOTIVO_REVISAR } from "../../common/valor-motivo";
+import { medir, medirMayor } from "../nucleo/medir";
 import { columnaEditable, esTipoNumerico, estaVacio } from "./celda";
-import { medir, medirDatos, medirMayor } from "./medidas";
+import { medirDatos } from "./medidas";
 import { ANCHO_MIN_COLUMNA, type ColumnaGrilla, type FilaGrilla } from "./tipos";
 
 export interface ColumnaDibujada {
@@ -19,6 +20,8 @@ export interface ColumnaDibujada {
   crece: boolean;
   /** Cifras, códigos y fechas: a medias dirían otra cosa. */
   exacta: boolean;
+  /** Cambia sola con lo que se escribe en otras. */
+  estado: boolean;
   /** Nada que leer: está vacía en todas las filas o repite otro código de su izquierda. */
   estrecha: boolean;
   aLaVista: boolean | undefined;
@@ -32,12 +35,15 @@ const MINIMO_CRECE = 200;
 const MINIMO_CRECE_CON_DATOS = 130;
 const MAXIMO_CRECE = 460;
 const ANCHO = 100;
-export const RELLENO = 11;
+// Márgenes y borde; la letra dibujada mide hasta un píxel más que la suma de las suyas.
+export const RELLENO = 12;
 const LETRA_TITULO = 11;
 // Un título en más líneas alargaría el encabezado; las palabras no lo parten en líneas iguales.
 const LINEAS_TITULO = 2.4;
-// Donde no hay lugar para todo, un texto se corta antes que dejar fuera de la vista a un importe.
-const TEXTO_CORTO = 80;
+// Donde no hay lugar para todo, una frase se corta antes que dejar fuera de la vista a un importe; un estado
+// o el número de un documento, no.
+const TEXTO_CORTO = 190;
+const FRASE_CORTADA = 130;
 const TEXTO_LARGO = 260;
 const ESTRECHA = 40;
 
@@ -87,7 +93,7 @@ export function columnaDibujada(
   const exacto = esTipoNumerico(tipo) || tipo === "codigo" || tipo === "fecha" || tipo === "fechahora";
   const entero = exacto ? dato : Math.min(dato, crecer ? MAXIMO_CRECE : TEXTO_LARGO);
   const palabra = medirMayor(titulo.split(/\s+/));
-  const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO + 1;
+  const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO;
   const minimo =
     filas.length > 0 ? Math.min(MINIMO_CRECE, Math.max(dato, MINIMO_CRECE_CON_DATOS)) : MINIMO_CRECE;
   const estrecha = !crecer && sinNadaQueLeer(columna, anteriores, filas);
@@ -95,7 +101,7 @@ export function columnaDibujada(
   const vacia = editable && columnaEditable(columna) ? Math.ceil(rotulo) : ESTRECHA;
   const justo = estrecha
     ? vacia
-    : Math.max(rotulo, crecer ? minimo : exacto ? dato : Math.min(entero, TEXTO_CORTO));
+    : Math.max(rotulo, crecer ? minimo : exacto || entero <= TEXTO_CORTO ? entero : FRASE_CORTADA);
   return {
     campo,
     titulo,
@@ -105,6 +111,7 @@ export function columnaDibujada(
     ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, entero, crecer ? 0 : preferido)),
     crece: crecer,
     exacta: exacto,
+    estado: tipo === "estado",
     estrecha,
     aLaVista: columna.aLaVista,
     total: columna.total ?? false,

@@ -1,18 +1,20 @@
 // Une los datos de una grilla con su hoja: la selección sigue a sus filas, y ningún refresco
 // interrumpe lo que se está escribiendo.
 
+import { medir } from "../nucleo/medir";
 import { registrarPendiente } from "../nucleo/pendientes";
-import { celdaEditable, columnaEditable, escribirCelda, textoCelda } from "./celda";
+import { celdaEditable, columnaEditable, escribirCelda, esTipoNumerico, textoCelda } from "./celda";
 import { columnaDibujada, RELLENO } from "./columna-dibujada";
 import { DatosGrilla } from "./datos";
 import { crear } from "./dom";
 import type { EditorCelda } from "./editor";
 import { textoTotal } from "./filas";
 import { lugarDe, type Posicion } from "./lugar";
-import { altoMemo, medir } from "./medidas";
+import { altoMemo } from "./medidas";
 import { type Celda, Eleccion, limitesDe, type Rango, unaCelda } from "./seleccion";
 import {
   type ApiGrilla,
+  type ColumnaGrilla,
   EVENTO_BUSCAR,
   type FilaGrilla,
   ID_FILA_NUEVA,
@@ -223,9 +225,12 @@ export class ControlGrilla implements Modelo, ApiGrilla {
         datos.columnas.slice(0, i),
       ),
     );
-    // Las columnas de dos grillas que se desplazan juntas miden lo mismo.
+    // Las columnas de dos grillas que se desplazan juntas miden lo mismo, digan lo que digan sus datos.
     if (datos.props.sinCabecera || datos.props.onScrollX) {
-      for (const columna of columnas) if (!columna.crece) columna.justo = columna.ancho;
+      columnas.forEach((columna, i) => {
+        const { ancho = columna.ancho } = datos.columnas[i]!;
+        Object.assign(columna, { justo: ancho, entero: ancho, ancho });
+      });
     }
     const filtros = this.conFiltros;
     const pie = datos.columnas.some(({ total }) => total);
@@ -247,7 +252,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     } else if (otras) {
       widget.encabezado.repartir(columnas);
     } else {
-      widget.encabezado.conservar(columnas);
+      widget.encabezado.conservar(columnas, datos.filaEnCurso !== null);
     }
   }
 
@@ -334,13 +339,21 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     const bloqueada =
       this.datos.editable && columna.editableEn && columnaEditable(columna) && !celdaEditable(columna, fila);
     const escrita = escribirCelda(columna, fila, this.datos.regimen);
-    return { ...escrita, ...(columna.tipo === "estado" && this.enSuAncho(escrita.texto, col)), bloqueada };
+    return {
+      ...escrita,
+      ...(!esTipoNumerico(columna.tipo) && this.enSuAncho(columna, escrita.texto, col)),
+      bloqueada,
+    };
   }
 
   /** Un estado que no cabe dice entera su primera palabra: «Revisar», y no «Revisar: rec…». */
-  private enSuAncho(texto: string, col: number): Pick<CeldaDibujada, "texto" | "globo"> {
+  private enSuAncho(
+    { tipo }: ColumnaGrilla,
+    texto: string,
+    col: number,
+  ): Pick<CeldaDibujada, "texto" | "globo"> {
     const cabe = medir(texto) * this.letra + RELLENO <= this.widget.encabezado.ancho(col);
-    return cabe ? { texto } : { texto: texto.split(":", 1)[0]!, globo: texto };
+    return cabe ? { texto } : { texto: tipo === "estado" ? texto.split(":", 1)[0]! : texto, globo: texto };
   }
 
   // Selección

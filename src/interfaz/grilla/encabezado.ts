@@ -164,17 +164,24 @@ export class Encabezado {
   }
 
   /**
-   * Tras una edición ninguna columna se mueve bajo lo que se escribe. Solo se ensancha la que cortaría una
-   * cifra o un código, a costa de la descripción.
+   * Tras una edición ninguna columna se mueve bajo lo que se escribe. Solo se ensancha, a costa de la
+   * descripción, la que cortaría una cifra o un código. La del estado que ahora dice su causa espera a que
+   * termine la fila nueva, donde cambia con cada celda.
    */
-  conservar(columnas: readonly ColumnaDibujada[]): void {
-    const corta = ({ exacta, justo }: ColumnaDibujada, i: number) =>
-      (exacta || this.columnas[i]!.estrecha) && justo > this.ancho(i);
-    if (!columnas.some(corta)) return;
-    const quietas = columnas.flatMap((columna, i) =>
-      columna.crece || corta(columna, i) ? [] : [[columna.campo, this.ancho(i)] as const],
+  conservar(columnas: readonly ColumnaDibujada[], escribiendo: boolean): void {
+    const cortas = new Map(
+      columnas.flatMap((columna, i) => {
+        const antes = this.columnas[i]!;
+        const dice = columna.estado && !escribiendo && columna.entero > antes.entero;
+        const justo = dice ? columna.entero : columna.exacta || antes.estrecha ? columna.justo : 0;
+        return justo > this.ancho(i) ? [[i, { ...columna, justo }] as const] : [];
+      }),
     );
-    this.columnas = this.columnas.map((antes, i) => (corta(columnas[i]!, i) ? columnas[i]! : antes));
+    if (cortas.size === 0) return;
+    const quietas = columnas.flatMap(({ campo, crece }, i) =>
+      crece || cortas.has(i) ? [] : [[campo, this.ancho(i)] as const],
+    );
+    this.columnas = this.columnas.map((antes, i) => cortas.get(i) ?? antes);
     this.repartir(this.columnas, new Map([...quietas, ...this.ajustados]));
   }
 
@@ -227,7 +234,7 @@ export class Encabezado {
   }
 
   private anchos(fijos = this.ajustados): number[] {
-    return repartirAncho(this.columnas, this.visor.clientWidth, fijos);
+    return repartirAncho(this.columnas, this.visor.clientWidth, fijos, this.alBorde);
   }
 
   /** La hoja también estrecha las columnas vecinas: aquí solo cambia la que se arrastra. */

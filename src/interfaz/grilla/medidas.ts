@@ -1,36 +1,12 @@
 // Cuánto miden los datos de una columna y las filas con textos largos, en altos de letra.
 
 import { formatoNumero, formatoPorcentaje } from "../nucleo/formato";
-import { medirTexto } from "../nucleo/medir";
+import { medir, medirMayor } from "../nucleo/medir";
 import { esTipoNumerico } from "./celda";
 import { sumarColumna } from "./filas";
 import type { ColumnaGrilla, FilaGrilla } from "./tipos";
 
 const MUCHAS = 500;
-
-// En la hoja todas las cifras, y el guion, miden lo mismo: un lienzo no sabe medirlas así.
-const CIFRA = 0.65;
-const letras: number[] = [];
-
-function medirLetra(codigo: number): number {
-  const letra = String.fromCharCode(codigo);
-  const ancho = /[\d-]/.test(letra) ? CIFRA : (medirTexto(letra, { peso: 600, tamano: 100 }) ?? 0) / 100;
-  letras[codigo] = ancho;
-  return ancho;
-}
-
-/** Sumar letras ya medidas tarda mucho menos que medir los textos de miles de filas. */
-export function medir(texto: string): number {
-  let ancho = 0;
-  for (let i = 0; i < texto.length; i++) {
-    const codigo = texto.charCodeAt(i);
-    ancho += letras[codigo] ?? medirLetra(codigo);
-  }
-  return ancho;
-}
-
-export const medirMayor = (textos: readonly string[]): number =>
-  textos.reduce((mayor, texto) => Math.max(mayor, medir(texto)), 0);
 
 const medidas = new WeakMap<ColumnaGrilla, { filas: string; ancho: number }>();
 

@@ -2,7 +2,7 @@
 
 import { esSintetica } from "../../common/agrupar";
 import { mostrarAviso } from "../nucleo/avisos";
-import { irA, lugarPorAbrir } from "../nucleo/lugares";
+import { accionesPara } from "../nucleo/lugares";
 import { columnaEditable } from "./celda";
 import type { ControlGrilla } from "./control";
 import { editorCelda, moverCelda } from "./edicion";
@@ -76,9 +76,8 @@ function avisarCalculada({ datos }: ControlGrilla, { fila, col }: Celda): void {
   const columna = datos.columnas[col]!;
   if (!datos.editable || columnaEditable(columna) || esSintetica(datos.filas[fila]!)) return;
   const texto = `«${columna.titulo}» no se escribe: ${columna.origen ?? "sale de los demás datos"}.`;
-  const lugar = lugarPorAbrir(texto);
-  const accion = lugar && { rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) };
-  mostrarAviso("info", texto, undefined, accion ? { accion, duracion: 8000 } : {});
+  const accion = accionesPara(texto);
+  mostrarAviso("info", texto, undefined, accion.length > 0 ? { accion, duracion: 8000 } : {});
 }
 
 /** Da si la tecla era de la grilla. */

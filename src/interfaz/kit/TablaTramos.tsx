@@ -8,11 +8,13 @@ import {
   memo,
   type ReactNode,
   useEffect,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
 } from "react";
-import { formatoNumero } from "../nucleo/formato";
+import { formatoNumero, formatoPorcentaje } from "../nucleo/formato";
+import { medir, medirMayor } from "../nucleo/medir";
 import { type ColumnaLectura, claveColumna, contenidoCelda, esCifra } from "./columnas-lectura";
 
 const FILAS_POR_TRAMO = 50;
@@ -59,23 +61,29 @@ interface ConId {
   id: string;
 }
 
-/** En píxeles: lo que ocupan un dígito y los márgenes de la celda. */
-const LETRA = 7.2;
+// En píxeles.
+const LETRA = 13;
+const LETRA_TITULO = 12;
 const MARGENES = 15;
 
+/** Con él, ninguna palabra del título se corta. */
+export const anchoTitulo = (titulo: string): number =>
+  Math.ceil(medirMayor(titulo.split(" ")) * LETRA_TITULO) + MARGENES;
+
 /** El ancho que piden los datos de una columna, o 0 si no tiene ninguno que mostrar. */
-function medir<F>(columna: ColumnaTramos<F>, filas: readonly F[]): number {
+function medirColumna<F>(columna: ColumnaTramos<F>, filas: readonly F[]): number {
   const { campo, titulo, formato, dec = 2, celda, texto, ancho } = columna;
-  const largoDe = (largo: number) =>
-    Math.ceil(Math.max(largo, ...titulo.split(" ").map(({ length }) => length)) * LETRA) + MARGENES;
+  const anchoDe = (dato: string) => Math.max(Math.ceil(medir(dato) * LETRA) + MARGENES, anchoTitulo(titulo));
   if (texto) {
-    const largo = filas.reduce((mayor, fila) => Math.max(mayor, texto(fila).length), 0);
-    return largo && Math.min(ancho, largoDe(largo) + (formato === "estado" ? MARGENES : 0));
+    const largo = filas.reduce(
+      (mayor, fila) => (texto(fila).length > mayor.length ? texto(fila) : mayor),
+      "",
+    );
+    return largo === "" ? 0 : Math.min(ancho, anchoDe(largo) + (formato === "estado" ? MARGENES : 0));
   }
   if (!campo || celda || !esCifra(columna)) return ancho;
   const mayor = filas.reduce((m, fila) => Math.max(m, Math.abs(Number(fila[campo]) || 0)), 0);
-  const pct = formato === "pct";
-  return largoDe(formatoNumero(pct ? mayor * 100 : mayor, dec).length + Number(pct));
+  return anchoDe(formato === "pct" ? formatoPorcentaje(mayor, dec) : formatoNumero(mayor, dec));
 }
 
 type Forma<F> = Pick<PropsTablaTramos<F>, "columnas" | "claseFila" | "abarca" | "elegible"> & {
@@ -174,11 +182,12 @@ const Tramo = memo(function Tramo<F extends ConId>({ filas, forma, elegida, conE
 }, mismoTramo) as <F extends ConId>(props: PropsTramo<F>) => ReactNode;
 
 /** Los títulos compartidos, cada uno con las columnas seguidas que abarca. */
-function gruposDe<F>(columnas: readonly ColumnaTramos<F>[]) {
+function gruposDe<F>(columnas: readonly ColumnaTramos<F>[], fijas: number) {
   const grupos: { titulo: string; desde: number; n: number }[] = [];
   for (const [desde, { grupo = "" }] of columnas.entries()) {
     const ultimo = grupos.at(-1);
-    if (ultimo?.titulo === grupo) ultimo.n++;
+    // Las fijas no arrastran consigo el título de las que se desplazan.
+    if (ultimo?.titulo === grupo && desde !== fijas) ultimo.n++;
     else grupos.push({ titulo: grupo, desde, n: 1 });
   }
   return grupos;
@@ -194,7 +203,7 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
   // Como texto: mientras no cambie ninguno, un recálculo no rehace las filas.
   const anchos = useMemo(() => {
     const todas = [...filas, ...[total ?? []].flat()] as F[];
-    return props.columnas.map(columna => (abarca ? columna.ancho : medir(columna, todas))).join();
+    return props.columnas.map(columna => (abarca ? columna.ancho : medirColumna(columna, todas))).join();
   }, [props.columnas, filas, total, abarca]);
   const [columnas, fijas] = useMemo(() => {
     const medidas = anchos.split(",").map(Number);
@@ -219,6 +228,19 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
       ),
     [filas],
   );
+
+  // Si lo del período y su acumulado no caben, se abre por ellos: es lo que se vino a ver.
+  const marco = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const caja = marco.current!;
+    const titulos = [...caja.querySelectorAll<HTMLElement>("thead tr:last-child > th")];
+    const periodo = titulos.findIndex(({ classList }) => classList.contains("tramos-periodo"));
+    const acumulado = titulos[periodo + 3];
+    const fija = titulos.findLast(({ classList }) => classList.contains("fija"));
+    if (periodo < 0 || !acumulado || !fija) return;
+    if (acumulado.offsetLeft + acumulado.offsetWidth > caja.clientWidth)
+      caja.scrollLeft = titulos[periodo]!.offsetLeft - fija.offsetLeft - fija.offsetWidth;
+  }, []);
 
   const elegir = (evento: MouseEvent | KeyboardEvent) => {
     const id = filaDe(evento.target)?.dataset.fila;
@@ -247,16 +269,22 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
   const interactiva = alElegir && { role: "grid", onClick: elegir, onKeyDown: alTeclear };
 
   return (
-    <div className="tramos-marco">
+    <div
+      ref={marco}
+      className="tramos-marco"
+      onScroll={({ currentTarget }) =>
+        currentTarget.toggleAttribute("data-corrida", currentTarget.scrollLeft > 0)
+      }
+    >
       <table className="tabla tramos" aria-label={rotulo} style={estilo} {...interactiva}>
         <thead>
           {columnas.some(({ grupo }) => grupo) && (
             <tr>
-              {gruposDe(columnas).map(({ titulo, desde, n }) => (
+              {gruposDe(columnas, fijas).map(({ titulo, desde, n }) => (
                 <th
                   key={desde}
-                  className={titulo ? "tramos-grupo" : undefined}
-                  style={{ gridColumn: `span ${n}` }}
+                  className={clases(titulo && "tramos-grupo", desde < fijas && "fija")}
+                  style={{ left: forma.izquierdas[desde], gridColumn: `span ${n}` }}
                 >
                   {titulo}
                 </th>

@@ -25,7 +25,7 @@ export const columnasPartida = <F extends Partida>(): ColumnaTramos<F>[] => [
   { titulo: "Código", campo: "cod", celda: codigoDe, texto: codigoDe, ancho: 90 },
   {
     titulo: "Descripción",
-    ancho: 200,
+    ancho: 190,
     crecer: true,
     celda: ({ desc, _nivel = 1 }) => (
       <div className="tramos-desc" style={{ paddingLeft: (_nivel - 1) * SANGRIA_PX }}>

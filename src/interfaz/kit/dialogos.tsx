@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useId, useRef } from "react";
 import type { CanalInvoke } from "../../common/ipc";
 import type { Respuestas } from "../../main/ipc/respuestas";
 import { mostrarAviso } from "../nucleo/avisos";
-import { irA, lugarPorAbrir } from "../nucleo/lugares";
+import { accionesPara } from "../nucleo/lugares";
 import { invocarConAviso } from "../nucleo/peticiones";
 import type { CanalConRespuesta, OtroCanal } from "../nucleo/puente";
 import { crearSenal } from "../nucleo/senal";
@@ -83,9 +83,9 @@ export const pedirConfirmacion = async (
 
 /** Si el texto nombra dónde se sigue, ofrece ir ahí. */
 export async function mostrarInformacion(titulo: string, texto: ReactNode): Promise<void> {
-  const lugar = typeof texto === "string" ? lugarPorAbrir(texto) : null;
-  const ir: BotonDialogo<boolean>[] = lugar ? [{ texto: `Ir a ${lugar.nombre}`, valor: false }] : [];
-  if ((await abrirDialogo(titulo, texto, [...ir, aceptar("Entendido")])) === false) irA(lugar!);
+  const acciones = typeof texto === "string" ? accionesPara(texto) : [];
+  const ir = acciones.map(({ rotulo, hacer }) => ({ texto: rotulo, valor: hacer }));
+  (await abrirDialogo(titulo, texto, [...ir, { ...aceptar("Entendido"), valor: null }]))?.();
 }
 
 /** Pide varios datos y vuelve a preguntar, con lo escrito, hasta que `validar` no encuentre errores. */
@@ -165,10 +165,9 @@ const LECTURA_MIN_MS = 5000;
 /** Un aviso que dura lo que se tarda en leerlo, con el camino a donde se sigue. */
 function avisarTermino(mensaje: string): void {
   const [texto = "", ...resto] = mensaje.split("\n\n");
-  const lugar = lugarPorAbrir(mensaje);
   mostrarAviso("ok", texto, resto.join("\n") || undefined, {
     duracion: Math.max(LECTURA_MIN_MS, mensaje.length * LECTURA_MS_LETRA),
-    ...(lugar && { accion: { rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) } }),
+    accion: accionesPara(mensaje),
   });
 }
 

@@ -143,8 +143,12 @@ function BotonBuscar() {
   useEffect(() => {
     const alPulsar = (evento: globalThis.KeyboardEvent) => {
       const atajo = (evento.ctrlKey || evento.metaKey) && !evento.altKey && evento.key.toLowerCase() === "k";
-      if (!atajo || hayDialogo()) return;
+      const escrito = document.querySelector<HTMLInputElement>(".mv-busqueda input");
+      if (!atajo || (hayDialogo() && !escrito)) return;
       evento.preventDefault();
+      // Ya abierto, se busca otra cosa.
+      escrito?.focus();
+      escrito?.select();
       fijarAbierto(true);
     };
     window.addEventListener("keydown", alPulsar);

@@ -67,7 +67,12 @@ export function mostrarAviso(
   detalle?: string,
   { duracion, accion }: OpcionesAviso = {},
 ): () => void {
-  const nuevo: Aviso = { id: 0, tipo, texto: textoPantalla(texto), ...(accion && { accion }) };
+  const nuevo: Aviso = {
+    id: 0,
+    tipo,
+    texto: textoPantalla(texto),
+    ...([accion ?? []].flat().length > 0 && { accion }),
+  };
   if (detalle) nuevo.detalle = textoPantalla(detalle);
   const anteriores = leerEstado().avisos;
   const dicho = anteriores.find(aviso => dicenLoMismo(aviso.texto, nuevo.texto));

@@ -13,7 +13,7 @@ type Tema = "claro" | "oscuro";
 export type ParametrosPantalla = Readonly<Record<string, unknown>>;
 
 /** Un botón que sigue desde un aviso. */
-interface AccionAviso {
+export interface AccionAviso {
   rotulo: string;
   hacer: () => unknown;
 }

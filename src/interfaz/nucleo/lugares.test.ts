@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { lugarEn } from "./lugares";
+import { lugarEn, lugaresEn } from "./lugares";
 
 it.each([
   [
@@ -15,4 +15,15 @@ it.each([
 ])("%s", (texto, pantalla, params) => {
   const lugar = lugarEn(texto);
   expect([lugar?.pantalla, lugar?.params]).toEqual([pantalla, params]);
+});
+
+it.each([
+  [
+    "Antes de aprobar: registre el documento en Documentos de modificación; registre sus partidas en Partidas y APU con su APU; falta el plazo (Proyecto → Contrato).",
+    ["proyecto", "modificaciones", "partidas"],
+  ],
+  ["Falta en Contrato su código. Regístrelo en Contrato.", ["contrato"]],
+  ["El contrato ya está aprobado: sus tasas no cambian.", []],
+])("todos los lugares de «%s»", (texto, pantallas) => {
+  expect(lugaresEn(texto).map(({ pantalla }) => pantalla)).toEqual(pantallas);
 });

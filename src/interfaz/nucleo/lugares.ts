@@ -2,7 +2,7 @@
 
 import { TABLES } from "@marevia/shared/catalogo";
 import { PANTALLA_DE_HOJA } from "../../common/hojas";
-import { leerEstado, navegarA, type ParametrosPantalla } from "./estado";
+import { type AccionAviso, leerEstado, navegarA, type ParametrosPantalla } from "./estado";
 
 export interface Lugar {
   nombre: string;
@@ -15,14 +15,17 @@ const NOMBRES = Object.keys(PANTALLA_DE_HOJA)
   .sort((a, b) => b.length - a.length)
   .join("|")
   .replace(/[()]/g, "\\$&");
-const buscar = (forma: string) => new RegExp(forma.replace("#", `(${NOMBRES})(?![\\p{L}\\d])`), "u");
+const NOMBRE = `(${NOMBRES})(?![\\p{L}\\d])`;
+const buscar = (forma: string, opciones = "u") => new RegExp(forma.replaceAll("#", NOMBRE), opciones);
 
 /** Con «A → B», se corrige en la pantalla A; si A no es una pantalla, en B. */
 const FORMAS = [
   "(?<![\\p{L}])# →",
   "→ «?#",
   "(?:\\b[Ee]n|[Dd]esde|[Aa]bra|\\(|pantalla) (?:la pantalla )?«?#",
-].map(buscar);
+];
+const POR_ORDEN = FORMAS.map(forma => buscar(forma));
+const TODAS = buscar(FORMAS.join("|").replace("# →", "# →(?: «?#)?"), "gu");
 
 const palabras = (texto: string): string[] =>
   texto
@@ -43,14 +46,23 @@ function enProyecto(texto: string): ParametrosPantalla {
   return { ...(seccion && { seccion }), ...(campo && { campo }) };
 }
 
+function lugarLlamado(nombre: string, texto: string): Lugar {
+  const pantalla = PANTALLA_DE_HOJA[nombre as keyof typeof PANTALLA_DE_HOJA];
+  return { nombre, pantalla, params: pantalla === "proyecto" ? enProyecto(texto) : {} };
+}
+
 export function lugarEn(texto: string): Lugar | null {
-  for (const forma of FORMAS) {
-    const nombre = forma.exec(texto)?.[1];
-    if (!nombre) continue;
-    const pantalla = PANTALLA_DE_HOJA[nombre as keyof typeof PANTALLA_DE_HOJA];
-    return { nombre, pantalla, params: pantalla === "proyecto" ? enProyecto(texto) : {} };
-  }
-  return null;
+  const nombre = POR_ORDEN.map(forma => forma.exec(texto)?.[1]).find(Boolean);
+  return nombre ? lugarLlamado(nombre, texto) : null;
+}
+
+/** Cada pantalla que nombra, una vez; primero la principal. */
+export function lugaresEn(texto: string): Lugar[] {
+  const todos = [...texto.matchAll(TODAS)].map(([, ...nombres]) =>
+    lugarLlamado(nombres.find(Boolean)!, texto),
+  );
+  const lugares = [lugarEn(texto) ?? [], todos].flat();
+  return lugares.filter(({ pantalla }, i) => lugares.findIndex(otro => otro.pantalla === pantalla) === i);
 }
 
 const NOMBRADOS = new RegExp(`(?<=(?<!\\p{L})(?:[Ee]n|[Dd]esde|→) )(${NOMBRES})(?![\\p{L}\\d])`, "u");
@@ -64,8 +76,8 @@ export const trozosConLugar = (texto: string): (string | Lugar)[] =>
 
 export const irA = ({ pantalla, params }: Lugar): void => navegarA(pantalla, params);
 
-/** Adónde lleva un mensaje; a ninguna parte si ya se está ahí. */
-export function lugarPorAbrir(texto: string): Lugar | null {
-  const lugar = lugarEn(texto);
-  return lugar && (lugar.pantalla !== leerEstado().pantalla || "campo" in lugar.params) ? lugar : null;
-}
+/** Adónde lleva un mensaje: un botón por cada lugar que nombra, menos el que ya se ve. */
+export const accionesPara = (texto: string): AccionAviso[] =>
+  lugaresEn(texto)
+    .filter(({ pantalla, params }) => pantalla !== leerEstado().pantalla || "campo" in params)
+    .map(lugar => ({ rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) }));

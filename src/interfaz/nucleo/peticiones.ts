@@ -6,7 +6,7 @@ import type { Respuestas } from "../../main/ipc/respuestas";
 import type { FilaParcial } from "../grilla/tipos";
 import { mostrarAviso } from "./avisos";
 import { ErrorBorrador } from "./borrador";
-import { irA, lugarPorAbrir } from "./lugares";
+import { accionesPara } from "./lugares";
 import { vaciarPendientes } from "./pendientes";
 import { type CanalConRespuesta, ErrorIpc, invocar, type OtroCanal } from "./puente";
 
@@ -28,9 +28,9 @@ function detalleDe(error: unknown): string | undefined {
 /** Aviso de error; el prefijo dice qué se intentaba. */
 export function mostrarError(error: unknown, prefijo?: string): void {
   const texto = mensajeDe(error);
-  const lugar = lugarPorAbrir(texto);
-  const accion = lugar && { rotulo: `Ir a ${lugar.nombre}`, hacer: () => irA(lugar) };
-  mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error), accion ? { accion } : {});
+  mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error), {
+    accion: accionesPara(texto),
+  });
 }
 
 /** Los datos de la respuesta, o null si falló (ya avisado) o si el usuario canceló. */

@@ -19,7 +19,7 @@ import {
 import { CabeceraPantalla } from "../kit/CabeceraPantalla";
 import { NotaAyuda } from "../kit/NotaAyuda";
 import { mostrarAviso } from "../nucleo/avisos";
-import { useEstado } from "../nucleo/estado";
+import { type ParametrosPantalla, useEstado } from "../nucleo/estado";
 import { textoConteo } from "../nucleo/formato";
 import { usePermisoEdicion, useRegimen } from "../nucleo/permisos";
 import { guardarEnTabla } from "../nucleo/peticiones";
@@ -90,6 +90,15 @@ function useFilas<N extends NombreVista>(
   }, [datos, bloquearFila, transformar]);
 }
 
+const CON_SU_CODIGO = ["cod", "num", "numero", "doc"] as const;
+
+/** La que pide un enlace: por su id, o la primera que lleva uno de los códigos que él nombra. */
+function filaPedida({ fila, codigos }: ParametrosPantalla, filas: readonly FilaGrilla[]): string | null {
+  if (typeof fila === "string") return fila;
+  if (!Array.isArray(codigos) || codigos.length === 0) return null;
+  return filas.find(suya => CON_SU_CODIGO.some(campo => codigos.includes(suya[campo])))?.id ?? null;
+}
+
 export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N>) {
   const { titulo, vista, params, tabla, columnas, columnasDe, idGrid = vista } = props;
   const { datos, error, recargar } = useVista(vista, params);
@@ -99,7 +108,7 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
   const permitido = usePermisoEdicion(tabla);
   const regimen = useRegimen();
   const revisaAvances = useEstado(({ obra }) => obra.rol === "supervisor") && tabla === "avances";
-  const filaPedida = useEstado(e => e.params.fila);
+  const pedido = useEstado(e => e.params);
   const filtros = useFiltrosColumna();
   const [formulario, fijarFormulario] = useState<{ registro?: FilaGrilla } | null>(null);
   const [conCatalogo, fijarConCatalogo] = useState(false);
@@ -136,7 +145,7 @@ export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N
 
   const vacia = guardadas.length === 0;
   const registros = filas.filter(fila => !esSintetica(fila)).length;
-  const idFila = typeof filaPedida === "string" ? filaPedida : null;
+  const idFila = useMemo(() => filaPedida(pedido, filas), [pedido, filas]);
 
   return (
     <>

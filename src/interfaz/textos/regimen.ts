@@ -77,8 +77,11 @@ interface ResultadoEnsayo {
   nota: string | null;
 }
 
-const conMiles = (texto: string): string =>
-  texto.replace(/(?<![\d.,])\d{4,}(?![\d,])/g, entero => entero.replace(/\B(?=(?:\d{3})+$)/g, ","));
+/** Con sus miles y sus céntimos, como las cifras de al lado. */
+const comoImporte = (texto: string): string =>
+  texto
+    .replace(/(?<![\d.,])\d{4,}(?![\d,])/g, entero => entero.replace(/\B(?=(?:\d{3})+$)/g, ","))
+    .replace(/\.\d(?!\d)/g, "$&0");
 
 export function resultadoEnsayo(
   fila: { readonly resultado?: unknown; readonly criterio?: unknown },
@@ -92,7 +95,7 @@ export function resultadoEnsayo(
   return {
     resultado:
       typeof resultado === "number" ? formato(resultado, sinDecimales ? 0 : 2) : textoCadena(resultado),
-    criterio: esNota ? "—" : esCifra ? conMiles(criterio) : criterio,
+    criterio: esNota ? "—" : esCifra ? comoImporte(criterio) : criterio,
     criterioNum: esCifra,
     nota: esNota ? criterio : null,
   };

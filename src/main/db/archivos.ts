@@ -106,7 +106,7 @@ interface OpcionesEscritura {
   comprobar?: () => void;
 }
 
-interface OpcionesAparte extends OpcionesEscritura {
+export interface OpcionesAparte extends OpcionesEscritura {
   /** Corre cuando todo está escrito en el archivo temporal. */
   alEscribir?: (temporal: string) => Promise<void>;
 }
@@ -179,7 +179,7 @@ export function quitarRestos(archivo: string): void {
 
 const DIA_MS = 24 * 3_600_000;
 /** Un editor de textos deja los suyos, con otra forma, junto al documento abierto. */
-const PROPIO = /\.(vantrel|[0-9a-f]{8})\.tmp$/;
+const PROPIO = /\.(vantrel|[0-9a-f]{8})\.tmp(-journal)?$/;
 
 /** Los de una carpeta donde varios escriben: el que lleva un día ya no es de nadie. */
 export const quitarRestosViejos = (carpeta: string, edadMs = DIA_MS): void =>

@@ -14,7 +14,7 @@ import { ahoraLocalIso } from "../../common/hora-local";
 import { escribirAparte, escribirAtomico, sinVedados } from "./archivos";
 import { ErrorEspacio } from "./errores";
 
-/** Un respaldo es una obra completa: se abre como cualquier otra. */
+/** Un respaldo es una obra: se abre como cualquier otra, aunque sus fotos estén aparte. */
 export const EXT = ".vantrel";
 export const RESERVA_RESPALDO = 200 * 1024 * 1024;
 

@@ -69,6 +69,8 @@ export class SesionEdiciones extends SesionArchivo {
   #enOperacion = 0;
   /** Lo que queda por avisar de las ediciones juntas en curso. */
   #enEspera: (() => void)[] | null = null;
+  /** Lo que la obra usa sin tenerlo escrito y perdería al cambiar una tabla. Lo sabe quien la calcula. */
+  porFijar: ((tabla: string, filas: readonly FilaParcial[]) => FilaParcial | null) | null = null;
 
   // ——— Qué se admite ———
 
@@ -127,10 +129,11 @@ export class SesionEdiciones extends SesionArchivo {
     const { def } = this.#editable(tabla);
     const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
     const { ids, cambios } = this.enTransaccion(() => {
+      const fijado = this.#fijarAntes(tabla, limpias);
       const escrito = this.#escribir(tabla, limpias);
       verificarPeriodos(this.db, tabla, escrito.cambios);
       if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
-      return escrito;
+      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios] };
     });
     const pasos = tabla === "proyecto" && cambios.every(cambiaSoloCorte) ? [] : cambios;
     this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
@@ -148,11 +151,12 @@ export class SesionEdiciones extends SesionArchivo {
     if (def.singleton) throw new ErrorUsuario(`La tabla ${def.label} no admite ediciones en lote.`);
     const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
     const { ids, borradas, cambios } = this.enTransaccion(() => {
+      const fijado = this.#fijarAntes(tabla, limpias);
       const escrito = this.#escribir(tabla, limpias, borrar);
       const borrados = this.#borrar(tabla, borrar);
       const cambios = [...escrito.cambios, ...borrados];
       verificarPeriodos(this.db, tabla, cambios);
-      cambios.push(...this.#borrarSustentosDe(tabla, borrar));
+      cambios.push(...this.#borrarSustentosDe(tabla, borrar), ...fijado);
       return { ids: escrito.ids, borradas: borrados.length, cambios };
     });
     this.#terminar(etiqueta, cambios, [tabla]);
@@ -208,6 +212,7 @@ export class SesionEdiciones extends SesionArchivo {
     try {
       heredarPermisos(db, this.db);
       const copia = new SesionEdiciones({ ...this.ctx, autoguardadoMs: 0, renovarLockMs: 0 }, db);
+      copia.porFijar = this.porFijar;
       db.sql.guion("BEGIN");
       const marcar = db.marcarSalida();
       hecho = await enTramos(trabajo(copia));
@@ -234,7 +239,7 @@ export class SesionEdiciones extends SesionArchivo {
   ): Generator<undefined, { ids: Record<string, string[]>; avisos: AvisoCampo[]; cambios: CambioFila[] }> {
     const ids: Record<string, string[]> = {};
     const avisos: AvisoCampo[] = [];
-    const cambios: CambioFila[][] = [];
+    const cambios = pasos.map(({ tabla, filas }) => this.#fijarAntes(tabla, filas));
     for (const { tabla, filas = [], borrar = [] } of pasos) {
       const revisadas = this.validarFilas(tabla, filas);
       const propios: CambioFila[] = [];
@@ -261,9 +266,11 @@ export class SesionEdiciones extends SesionArchivo {
     const { def } = this.#editable(tabla);
     exigirBorrable(tabla);
     const { borradas, cambios } = this.enTransaccion(() => {
+      const fijado = this.#fijarAntes(tabla);
       const borrados = this.#borrar(tabla, ids);
       verificarPeriodos(this.db, tabla, borrados);
-      return { borradas: borrados.length, cambios: [...borrados, ...this.#borrarSustentosDe(tabla, ids)] };
+      const cambios = [...fijado, ...borrados, ...this.#borrarSustentosDe(tabla, ids)];
+      return { borradas: borrados.length, cambios };
     });
     const sustento = tablaSustentoDe(tabla);
     this.#terminar(etiqueta ?? `Borrar en ${def.label}`, cambios, sustento ? [tabla, sustento] : [tabla]);
@@ -416,6 +423,14 @@ export class SesionEdiciones extends SesionArchivo {
   }
 
   // ——— Piezas ———
+
+  /** Con períodos cerrados no se deshace: ellos ya lo usaron. */
+  #fijarAntes(tabla: string, filas: readonly FilaParcial[] = []): CambioFila[] {
+    const fila = this.porFijar?.(tabla, filas);
+    if (!fila) return [];
+    const cambio = this.db.escribir("proyecto", fila);
+    return periodosCerrados(this.db).size > 0 ? [] : [cambio];
+  }
 
   #escribir(
     tabla: string,

@@ -1,5 +1,5 @@
-// Un plano o un presupuesto grande tarda segundos. Se trabaja a tramos cortos para que las demás ventanas sigan
-// respondiendo; en otro hilo costaría más traer el resultado.
+// Un presupuesto grande tarda segundos. Se trabaja a tramos cortos para que las demás ventanas sigan respondiendo;
+// en otro hilo costaría más traer el resultado.
 import { setImmediate } from "node:timers/promises";
 
 const TRAMO_MS = 15;

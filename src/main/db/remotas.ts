@@ -131,6 +131,15 @@ export class RemotasDb extends SalidaDb {
     return this.sql.filas<FilaConflicto>("SELECT * FROM conflictos ORDER BY fecha DESC, rowid DESC");
   }
 
+  conflictosDe(tabla: string, id: string): FilaConflicto[] {
+    return this.sql.filas<FilaConflicto>("SELECT * FROM conflictos WHERE tbl = ? AND row_id = ?", tabla, id);
+  }
+
+  olvidarConflicto(id: string): void {
+    this.sql.ejecutar("DELETE FROM conflictos WHERE id = ?", id);
+    this.version++;
+  }
+
   marcarConflictosVistos(): void {
     this.sql.ejecutar("UPDATE conflictos SET visto = 1");
   }

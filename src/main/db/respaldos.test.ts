@@ -5,7 +5,6 @@ import {
   readFileSync,
   rmSync,
   statfsSync,
-  truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -69,32 +68,17 @@ test("rotativos: dos en el mismo segundo se distinguen y quedan los diez último
   expect(quedan).toContain("20260301-140509-1.vantrel");
 });
 
-test.each([
-  [30, 10],
-  [90, 5],
-  [900, 3],
-])("una obra con fotos que pesa %i MB conserva %i copias rotativas", async (mb, quedan) => {
-  const dir = carpetaRespaldo(raiz, ID);
-  for (let i = 0; i < 12; i++) {
-    const copia = join(dir, `20260301-1000${String(i).padStart(2, "0")}.vantrel`);
-    writeFileSync(copia, "");
-    truncateSync(copia, mb * 1024 ** 2);
-  }
-  const nueva = await respaldoRotativo(raiz, ID, OBRA, 10, AHORA);
-  expect(copias(dir)).toHaveLength(quedan);
-  expect(copias(dir)).toContain(basename(nueva));
-});
-
 test("lo que dejó una copia interrumpida se borra al día siguiente", async () => {
   const dir = carpetaRespaldo(raiz, ID);
-  const restos = ["20260228-101010.vantrel.tmp", "20260301-101010.vantrel.0a1b2c3d.tmp"];
-  for (const [i, resto] of restos.entries()) {
+  const deHoy = "20260301-101010.vantrel.0a1b2c3d.tmp";
+  const deAyer = ["20260228-101010.vantrel.tmp", "20260228-101010.vantrel.0a1b2c3d.tmp.4e5f6a7b.tmp-journal"];
+  for (const resto of [deHoy, ...deAyer]) {
     writeFileSync(join(dir, resto), "");
-    const fecha = new Date(Date.now() - (i === 0 ? 25 : 1) * 3_600_000);
+    const fecha = new Date(Date.now() - (resto === deHoy ? 1 : 25) * 3_600_000);
     utimesSync(join(dir, resto), fecha, fecha);
   }
   await respaldoRotativo(raiz, ID, OBRA);
-  expect(readdirSync(dir).filter(nombre => nombre.endsWith(".tmp"))).toEqual([restos[1]]);
+  expect(readdirSync(dir).filter(nombre => nombre.includes(".tmp"))).toEqual([deHoy]);
 });
 
 test("una copia fechada con el reloj adelantado no desplaza a las nuevas", async () => {

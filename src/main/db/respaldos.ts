@@ -1,7 +1,7 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { pad } from "../../common/valores";
-import { borrarArchivo, escribirAparte, intentar, quitarRestosViejos } from "./archivos";
+import { borrarArchivo, escribirAparte, intentar, type OpcionesAparte, quitarRestosViejos } from "./archivos";
 import {
   carpetaRespaldo,
   carpetasRespaldos,
@@ -13,6 +13,7 @@ import {
   ts,
   verificarEspacioRespaldo,
 } from "./carpetas-respaldo";
+import { quitarFotosSueltas, sacarFotos } from "./fotos-aparte";
 
 export const RESPALDOS_ROTATIVOS = 10;
 export const RESPALDOS_DIARIOS = 7;
@@ -35,21 +36,28 @@ const DIARIO = /^diario-(\d{8})\.vantrel$/;
 
 const diaDeLima = new Intl.DateTimeFormat("sv-SE", { timeZone: "America/Lima" });
 
-const MB = 1024 ** 2;
-/** Con muchas fotos cada copia pesa mucho: pasado este peso quedan menos, y nunca menos de tres. */
-const PESO_ROTATIVOS = 400 * MB;
-const PESO_DIARIOS = 1024 * MB;
-const MINIMO = 3;
-
 /** Borra las copias más antiguas; la que esté en uso se borrará con la siguiente. */
-function podar(dir: string, deAntiguoANuevo: string[], max: number, pesoMax: number): void {
+function podar(dir: string, deAntiguoANuevo: string[], max: number): void {
   quitarRestosViejos(dir);
-  let peso = 0;
-  for (const [i, nombre] of deAntiguoANuevo.toReversed().entries()) {
-    const archivo = join(dir, nombre);
-    peso += statSync(archivo, { throwIfNoEntry: false })?.size ?? 0;
-    if (i >= max || (i >= MINIMO && peso > pesoMax)) intentar(() => borrarArchivo(archivo));
+  for (const nombre of deAntiguoANuevo.toReversed().slice(max))
+    intentar(() => borrarArchivo(join(dir, nombre)));
+}
+
+/** Una obra que pesa menos no tiene tantas fotos: su copia las lleva dentro. */
+const CON_MUCHAS_FOTOS = 8 * 1024 ** 2;
+
+/** Si las fotos no se pueden guardar aparte, la copia las lleva dentro. */
+async function escribirSinFotos(
+  dir: string,
+  bytes: Uint8Array,
+  escribir: (opciones?: OpcionesAparte) => Promise<string>,
+): Promise<string> {
+  if (bytes.length > CON_MUCHAS_FOTOS) {
+    try {
+      return await escribir({ alEscribir: copia => sacarFotos(copia, dir) });
+    } catch {}
   }
+  return escribir();
 }
 
 const nombres = (dir: string, forma: RegExp): string[] =>
@@ -85,8 +93,10 @@ export async function respaldoRotativo(
   const dir = carpetaRespaldo(raiz, obraId, nombreObra);
   const sello = ts(ahora);
   verificarEspacioRespaldo(dir, bytes.length);
-  const archivo = await escribirEnLibre(dir, sello, bytes);
-  podar(dir, nombres(dir, ROTATIVO).sort(porSello(ROTATIVO, sello)), max, PESO_ROTATIVOS);
+  const archivo = await escribirSinFotos(dir, bytes, opciones =>
+    escribirEnLibre(dir, sello, bytes, opciones),
+  );
+  podar(dir, nombres(dir, ROTATIVO).sort(porSello(ROTATIVO, sello)), max);
   return archivo;
 }
 
@@ -102,8 +112,13 @@ export async function respaldoDiario(
   const dir = carpetaRespaldo(raiz, obraId, nombre);
   const dia = diaDeLima.format(ahora).replaceAll("-", "");
   const archivo = join(dir, `diario-${dia}${EXT}`);
-  if (!existsSync(archivo)) await escribirAparte(archivo, bytes);
-  podar(dir, nombres(dir, DIARIO).sort(porSello(DIARIO, dia)), max, PESO_DIARIOS);
+  if (existsSync(archivo)) return archivo;
+  await escribirSinFotos(dir, bytes, async opciones => {
+    await escribirAparte(archivo, bytes, opciones);
+    return archivo;
+  });
+  podar(dir, nombres(dir, DIARIO).sort(porSello(DIARIO, dia)), max);
+  await quitarFotosSueltas(dir).catch(() => {});
   return archivo;
 }
 
@@ -117,7 +132,8 @@ export async function respaldoCierre(
 ): Promise<string> {
   const dir = carpetaRespaldo(raiz, obraId, nombreObra);
   verificarEspacioRespaldo(dir, bytes.length);
-  return escribirEnLibre(dir, `cierre-P${pad(per)}-${ts(ahora)}`, bytes);
+  const base = `cierre-P${pad(per)}-${ts(ahora)}`;
+  return escribirSinFotos(dir, bytes, opciones => escribirEnLibre(dir, base, bytes, opciones));
 }
 
 export function respaldoOperacion(

@@ -340,13 +340,16 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
     return this.#enTurno(() => this.#guardarComo(sinEnlace(destino)));
   }
 
-  /** Escribe en otro archivo una obra independiente y sigue en el suyo. Devuelve la huella de lo escrito. */
-  dejarCopia(destino: string): Promise<string> {
+  /**
+   * Escribe en otro archivo una obra independiente, con esa identidad o una nueva, y sigue en el suyo. Devuelve
+   * la huella de lo escrito.
+   */
+  dejarCopia(destino: string, obraId?: string): Promise<string> {
     return this.#enTurno(async () => {
       const archivo = sinEnlace(destino);
       tomarLock(archivo);
       try {
-        const copia = await this.#copiaIndependiente();
+        const copia = await this.#copiaIndependiente(obraId);
         const bytes = copia.exportar();
         copia.cerrar();
         return await this.#escribir(archivo, bytes, () => exigirLock(archivo));
@@ -357,11 +360,11 @@ export class SesionArchivo extends EventEmitter<EventosSesion> {
   }
 
   /** Con muchas fotos cada paso se nota: entre uno y otro responden las demás ventanas. */
-  async #copiaIndependiente(): Promise<ObraDb> {
+  async #copiaIndependiente(obraId?: string): Promise<ObraDb> {
     const imagen = this.db.exportar();
     await cederPaso();
     const copia = ObraDb.abrir(this.ctx.SQL, imagen, this.ctx);
-    independizar(copia);
+    independizar(copia, obraId);
     await cederPaso();
     return copia;
   }

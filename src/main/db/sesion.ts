@@ -19,6 +19,7 @@ import { esIdObra } from "./carpetas-respaldo";
 import { limpiarDuplicadosUnicos } from "./claves-unicas";
 import { SesionEdiciones } from "./ediciones";
 import { ErrorArchivo } from "./errores";
+import { avisoFotosFaltantes, reponerFotos } from "./fotos-aparte";
 import { filasCatalogoIu } from "./lista-iu";
 import { forzarLock, tomarLock } from "./lock";
 import { ObraDb } from "./obra-db";
@@ -41,19 +42,24 @@ export class ObraSesion extends SesionEdiciones {
   static readonly avisoSinRespaldo = avisoSinRespaldo;
   static readonly motivoSinCopia = motivoSinCopia;
 
-  /** Una obra vacía o hecha de una semilla; con ruta, ya guardada en su archivo. */
-  static nueva(ctx: ContextoSesion, ruta?: string | null, semilla?: Uint8Array | null): ObraSesion {
+  /** Una obra vacía o hecha de una semilla; con ruta, ya guardada en su archivo. `origen`: el de la semilla. */
+  static nueva(
+    ctx: ContextoSesion,
+    ruta?: string | null,
+    semilla?: Uint8Array | null,
+    origen?: string,
+  ): ObraSesion {
     if (ruta && existsSync(ruta)) {
       throw new ErrorUsuario(`Ya existe un archivo con ese nombre: ${basename(ruta)}`);
     }
-    const db = semilla ? deSemilla(ctx, semilla) : vacia(ctx);
+    const { db, aviso } = semilla ? deSemilla(ctx, semilla, origen) : { db: vacia(ctx), aviso: undefined };
     try {
       if (ruta) tomarLock(ruta);
     } catch (error) {
       db.cerrar();
       throw error;
     }
-    const sesion = new ObraSesion(ctx, db, { ruta: ruta ?? undefined, tieneLock: !!ruta });
+    const sesion = new ObraSesion(ctx, db, { ruta: ruta ?? undefined, tieneLock: !!ruta, aviso });
     sesion.versionGuardada = -1;
     if (ruta) {
       try {
@@ -82,10 +88,15 @@ export class ObraSesion extends SesionEdiciones {
       if (inicio.tieneLock) respaldarOriginal(ctx, bytes, inicio);
       const db = abrirBytes(ctx, bytes, ruta);
       try {
+        const faltan = reponerFotos(db, ctx.carpetaRespaldos, ruta);
+        if (faltan?.length) inicio.aviso = avisoFotosFaltantes(faltan);
         ponerAlDia(db, inicio.tieneLock!);
         const huella = sha256(bytes);
         const apartados = inicio.tieneLock ? buscarApartados(ctx, db, huella) : undefined;
-        return new ObraSesion(ctx, db, { ...inicio, huella, apartados });
+        const sesion = new ObraSesion(ctx, db, { ...inicio, huella, apartados });
+        // El archivo todavía no lleva las fotos que la obra ya tiene.
+        if (faltan && inicio.tieneLock) sesion.versionGuardada = -1;
+        return sesion;
       } catch (error) {
         db.cerrar();
         throw error;
@@ -113,10 +124,11 @@ function exigirLegible(ruta: string): void {
   }
 }
 
-function deSemilla(ctx: ContextoSesion, semilla: Uint8Array): ObraDb {
+function deSemilla(ctx: ContextoSesion, semilla: Uint8Array, origen?: string) {
   const db = ObraDb.abrir(ctx.SQL, semilla, ctx);
+  const faltan = reponerFotos(db, ctx.carpetaRespaldos, origen);
   independizar(db);
-  return db;
+  return { db, aviso: faltan?.length ? avisoFotosFaltantes(faltan) : undefined };
 }
 
 function vacia(ctx: ContextoSesion): ObraDb {

@@ -8,7 +8,6 @@ import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
 import { editable, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, manejarGrupo } from "../programa/registro";
-import { fijarGastosAlAprobar } from "../puente/operaciones/contrato";
 import type { PuenteMotor } from "../puente/puente";
 import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { venceSugerido } from "../servicios/ejecucion/valorizacion-tramite";
@@ -48,13 +47,7 @@ export function registrarDatos(app: AppVantrel): void {
       const guardar = () =>
         obra.s.guardarFilas(nombre, completas as FilaParcial[], etiqueta ? String(etiqueta) : undefined);
       if (nombre === "val_estado") return editar(obra, () => conPlazosDePago(obra, guardar));
-      if (nombre !== "contrato") return editar(obra, guardar);
-      return editar(obra, () =>
-        obra.s.edicionesJuntas(() => {
-          fijarGastosAlAprobar(obra.motor, completas);
-          return guardar();
-        }),
-      );
+      return editar(obra, guardar);
     },
     "datos:borrar": (remitente, { tabla, ids }) => {
       const obra = editable(app, remitente, String(tabla));

@@ -133,3 +133,50 @@ it("los borradores se nombran antes de cerrar, y el que quedó atrás pasa a un 
   await escribir("avances", id, { fecha: "2024-04-02", estado: "Aprobado" });
   expect(r().liquidacion.abiertos[0]!.cd).toBeGreaterThan(0);
 });
+
+it("los gastos generales desagregados con el contrato ya aprobado no siguen después al presupuesto", async () => {
+  await escribir("proyecto", "proyecto", { gg_modo: "Desagregado", gg: null });
+  const { id: recurso } = sesion.db.listado("recursos")[0]!;
+  const total = () => r().presupuesto.original.sub;
+  const antes = total();
+  for (const linea of ["g1", "g2"])
+    await escribir("gg_desagregado", linea, { tipo: "Fijo", desc: linea, und: "glb", cant: 1, pu: 500 });
+  const firmado = total();
+  expect(firmado).toBeCloseTo(Number(antes) + 1000, 2);
+
+  await escribir("recursos", recurso, { precio: 60 });
+  expect(total()).toBe(firmado);
+  for (const _ of [1, 2]) await prueba.pedir("datos:deshacer");
+  expect(total()).toBeCloseTo(Number(antes) + 500, 2);
+  await prueba.pedir("datos:rehacer");
+
+  await cerrar(1);
+  await escribir("gg_desagregado", "g1", { pu: 900 });
+  await escribir("recursos", recurso, { precio: 70 });
+  expect(total()).toBe(firmado);
+  expect(await reabrir()).toMatchObject({ data: { mensaje: "Período 1 reabierto." } });
+});
+
+it("un mes que se cerró sin tener escrita la tasa de sus gastos generales la conserva", async () => {
+  await escribir("proyecto", "proyecto", { gg_modo: "Desagregado", gg: null });
+  await escribir("gg_desagregado", "g", { tipo: "Fijo", desc: "Oficina", und: "glb", cant: 1, pu: 1000 });
+  await cerrar(1);
+  // Así lo dejaban los archivos anteriores.
+  const { id, bases_fad } = sesion.db.listado("cierres")[0]!;
+  const { gg, ...parametros } = JSON.parse(bases_fad!)["~par"];
+  expect(gg).toBeGreaterThan(0);
+  sesion.db.escribir("cierres", {
+    id,
+    bases_fad: JSON.stringify({ ...JSON.parse(bases_fad!), "~par": parametros }),
+  });
+  sesion.db.escribir("proyecto", { id: "proyecto", gg: null });
+  const leer = () => [
+    r().presupuesto.original.sub,
+    r()
+      .calendario.slice(0, 3)
+      .map(({ v, rsug }) => [v, rsug]),
+  ];
+  const antes = leer();
+  await escribir("recursos", sesion.db.listado("recursos")[0]!.id, { precio: 70 });
+  expect(leer()).toEqual(antes);
+});

@@ -1,7 +1,9 @@
 // Obras compartidas en Marevia Cloud.
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { soloTexto } from "@marevia/shared/leer";
 import type { ConflictoVisible, EstadoBiblioteca, EstadoNube, Miembro, ObraEnNube } from "../../common/nube";
+import { comprobarRolDeEscritura } from "../db/permisos";
 import type { ObraSesion } from "../db/sesion";
 import { registrarBibliotecaNube } from "../nube/biblioteca";
 import { reservarModulo } from "../nube/bloqueos";
@@ -19,7 +21,8 @@ import { ServicioNube } from "../nube/servicio";
 import type { AppVantrel } from "../programa/app";
 import { conObra, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
-import { instalarConexionGestion } from "../servicios/gestion/nube";
+import { gestionNube, instalarConexionGestion } from "../servicios/gestion/nube";
+import { listaPerdida, recuperarRegistro } from "../servicios/gestion/nube-perdidos";
 import type { OpcionesSistema } from "./opciones";
 
 export interface RespuestasNube {
@@ -118,10 +121,20 @@ export async function registrarNube(
       app.notificarObra(v);
       return true;
     },
-    "sync:recuperarConflicto": (remitente, { id }) => {
-      const conflicto = conflictoDe(app.sesionDe(remitente).s, id);
-      const { s } = conObra(app, remitente, conflicto.tbl);
-      recuperarConflicto(s, conflicto);
+    "sync:recuperarConflicto": async (remitente, { id }) => {
+      const { v, s } = app.sesionDe(remitente);
+      const conflicto = conflictoDe(s, id);
+      const lista = listaPerdida(conflicto);
+      if (lista) {
+        if (v.rolPendiente) comprobarRolDeEscritura(v);
+        const motivo = permisoGestion(v.rol, "guardar", lista);
+        if (motivo) throw new ErrorUsuario(motivo, "rol");
+        await gestionNube.operar(s, recuperarRegistro(lista, conflicto, await gestionNube.refrescar(s)));
+        s.db.olvidarConflicto(conflicto.id);
+      } else {
+        conObra(app, remitente, conflicto.tbl);
+        recuperarConflicto(s, conflicto);
+      }
       return listarConflictos(s);
     },
 

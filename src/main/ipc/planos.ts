@@ -4,7 +4,6 @@ import { ErrorUsuario, mensajeDe } from "@marevia/shared/errores";
 import { esRegistro, numero, soloTexto } from "@marevia/shared/leer";
 import type { CanalInvoke } from "../../common/ipc";
 import type { AsignacionGrupo, OpcionesImportarPlano } from "../../common/planos";
-import { enTramos } from "../db/en-tramos";
 import type { ObraSesion } from "../db/sesion";
 import { sugerirAsignaciones } from "../ia/planos";
 import type { AppVantrel } from "../programa/app";
@@ -12,9 +11,8 @@ import { conObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo, mensajeUsuario } from "../programa/registro";
 import type { VentanaObra } from "../programa/ventana";
 import { ErrorPlano } from "../servicios/planos/error-plano";
-import { gruposDxf } from "../servicios/planos/grupos";
 import { importarEnSesion, type VistaPlano, vista, vistaPrevia } from "../servicios/planos/importar-plano";
-import { type LecturaPlano, leerArchivo } from "../servicios/planos/leer-plano";
+import { enUnidad, type LecturaPlano, leerArchivo } from "../servicios/planos/leer-plano";
 import { elegirArchivo } from "./archivos";
 
 interface Pedido extends ObraDeVentana {
@@ -91,8 +89,7 @@ async function recalcular(p: Pedido): Promise<VistaPlano> {
   const unidad = unidadPedida(p.datos) ?? l.unidad;
   const explotar = explotarBloques === undefined ? l.explotar : Boolean(explotarBloques);
   if (explotar !== l.explotar) return leer(p, l.ruta, unidad, explotar);
-  const grupos = await enTramos(gruposDxf(l.dxf.r, unidad));
-  return guardar(p, { ...l, plano: { ...l.plano, grupos }, unidad });
+  return guardar(p, await enUnidad(l, unidad));
 }
 
 // ——— Importar ———

@@ -106,8 +106,8 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
 
     alDia: () => Number(biblioteca.metaSync("al_dia") ?? 0),
     fijarAlDia: hora => marca("al_dia", String(hora)),
-    causadas: () => JSON.parse(biblioteca.metaSync("causadas") ?? "[]"),
-    anotarCausadas: perdidas => marca("causadas", JSON.stringify(perdidas)),
+    ajenas: () => JSON.parse(biblioteca.metaSync("ajenas") ?? "[]"),
+    anotarAjenas: perdidas => marca("ajenas", JSON.stringify(perdidas)),
 
     selloDe({ tbl, id }) {
       if (!esSuya(tbl)) return "pendiente";

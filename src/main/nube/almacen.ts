@@ -1,13 +1,16 @@
 // La sincronización sobre la base de datos de una obra.
+
+import { compareHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import type { Almacen, EntradaSalida, Envio, Perdida } from "@marevia/shared/nube/almacen";
+import { cambiadas, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
-import { filaAJson } from "@marevia/shared/sync/filas";
+import { type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
 
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
 const AL_DIA = "sync_al_dia";
-const CAUSADAS = "sync_causadas";
+const AJENAS = "sync_ajenas";
 const EPOCA = "cloud_epoca";
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
@@ -48,15 +51,44 @@ export function crearAlmacen(
     return sobra < 0 ? tamanos.length : Math.max(1, sobra);
   }
 
-  function registrar(perdidas: readonly Perdida[]): void {
-    for (const { tbl, id, ganador, perdedor, motivo } of perdidas) {
+  /** Sin lo que este equipo volvió a escribir, o borró, después: aquel valor lo reemplazó él mismo. */
+  function sinRelevar({ tbl, id, perdedor }: Perdida, queda: DatosSync): DatosSync {
+    const esPosterior = (hlc: SelloHlc | null) =>
+      hlc !== null && hlc > perdedor.hlc && parseHlc(hlc)?.nodo === db.nodeId;
+    const actual = db.leerParaSync(tbl, id);
+    const sellada = { hlc: actual?.hlc ?? "", sellos: actual?.deleted ? undefined : db.sellosDe(tbl, id) };
+    const perdidasDespues = db
+      .conflictosDe(tbl, id)
+      .filter(({ hlc_perdedor }) => esPosterior(hlc_perdedor))
+      .flatMap(({ ganador, perdedor }) => cambiadas(JSON.parse(ganador), JSON.parse(perdedor)));
+    const otraVez = actual?.deleted ? null : filaAJson(actual?.fila ?? {});
+    const relevadas = cambiadas(queda, perdedor.data).filter(
+      columna =>
+        perdidasDespues.includes(columna) ||
+        (esPosterior(selloDeColumna(sellada, columna)) &&
+          !(otraVez && mismoValor(otraVez[columna], perdedor.data?.[columna]))),
+    );
+    return {
+      ...perdedor.data,
+      ...Object.fromEntries(relevadas.map(columna => [columna, queda[columna] ?? null])),
+    };
+  }
+
+  function registrar(recibidas: readonly Perdida[]): void {
+    // De una fila, primero lo último que se escribió: lo anterior dice solo lo demás.
+    const perdidas = recibidas.toSorted((a, b) => compareHlc(b.perdedor.hlc, a.perdedor.hlc));
+    for (const perdida of perdidas) {
+      const { tbl, id, ganador, perdedor, motivo } = perdida;
       const queda = ganador ?? db.leerParaSync(tbl, id);
-      const gana = queda && ("fila" in queda ? queda.fila && filaAJson(queda.fila) : queda.data);
+      const gana = (queda && ("fila" in queda ? queda.fila && filaAJson(queda.fila) : queda.data)) ?? {};
+      const vivas = queda && !queda.deleted && !perdedor.deleted;
+      const pierde = vivas ? sinRelevar(perdida, gana) : (perdedor.data ?? {});
+      if (vivas && soloCambia(gana, pierde, ["ord"])) continue;
       db.registrarConflicto(
         tbl,
         id,
-        queda && !queda.deleted ? (gana ?? {}) : { ...gana, borrada: 1 },
-        perdedor.deleted ? { ...perdedor.data, borrada: 1 } : (perdedor.data ?? {}),
+        queda && !queda.deleted ? gana : { ...gana, borrada: 1 },
+        perdedor.deleted ? { ...pierde, borrada: 1 } : pierde,
         queda?.hlc ?? null,
         perdedor.hlc,
         motivo,
@@ -120,8 +152,8 @@ export function crearAlmacen(
 
     alDia: () => Number(db.getLocal(AL_DIA) ?? 0),
     fijarAlDia: hora => db.setLocal(AL_DIA, String(hora)),
-    causadas: () => JSON.parse(db.getLocal(CAUSADAS) ?? "[]"),
-    anotarCausadas: perdidas => db.setLocal(CAUSADAS, JSON.stringify(perdidas)),
+    ajenas: () => JSON.parse(db.getLocal(AJENAS) ?? "[]"),
+    anotarAjenas: perdidas => db.setLocal(AJENAS, JSON.stringify(perdidas)),
 
     selloDe: ({ tbl, id }) => (db.pendienteDe(tbl, id) ? "pendiente" : db.hlcDe(tbl, id)),
     recibir: (filas, perdidas, hasta) =>

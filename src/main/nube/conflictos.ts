@@ -9,6 +9,7 @@ import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schem
 import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
+import { listaPerdida } from "../servicios/gestion/nube-perdidos";
 import { MOTIVO_REPETIDA } from "./repetidas";
 
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
@@ -84,7 +85,7 @@ export const listarConflictos = ({ db }: ObraSesion): ConflictoVisible[] =>
       fila: nombreDe({ ...versiones.pierde, ...versiones.gana }),
       campos: camposDe(tbl, versiones),
       motivo: motivoDe(tbl, origen),
-      recuperable: isTableName(tbl) && !DE_CIERRE.includes(tbl),
+      recuperable: isTableName(tbl) ? !DE_CIERRE.includes(tbl) : listaPerdida(conflicto) !== undefined,
     };
   });
 
@@ -117,8 +118,7 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
       sesion.editarVarias(etiqueta, [{ tabla, filas: [nueva ? campos : { ...campos, id: fila }] }]);
     }
   }
-  db.sql.ejecutar("DELETE FROM conflictos WHERE id = ?", id);
-  db.version++;
+  db.olvidarConflicto(id);
 }
 
 function camposPorReponer(tabla: string, { gana, pierde, difieren }: Versiones, existe: boolean): DatosSync {

@@ -320,6 +320,49 @@ it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita"
   expect(avances()).toEqual([]);
 });
 
+it("lo que la gestión de este equipo perdió ante la de la nube se recupera con pocos clics", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const { obra, frente, responsable, actividad } = GestionDePrueba.conBase();
+  const comun = { frente, responsable, cantidad: 1, unidad: "m3", duracion: 1, desde: LUNES };
+  actividad("A1");
+  const enNube = () => [...servidor.obras.values()][0]!;
+  enNube().gestion = obra.g;
+  const guardar = async (tabla: string, datos: object) => {
+    const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
+    await p.pedir("gestion:operar", { id: randomUUID(), revision, accion: "guardar", tabla, datos });
+  };
+  const codigos = (tabla: "frentes" | "actividades") =>
+    [leerGestion(sesion), enNube().gestion!].map(g => g[tabla].map(({ codigo }) => codigo).join(" "));
+
+  await guardar("frentes", { codigo: "F2", nombre: "Torre B" });
+  await guardar("actividades", { ...comun, codigo: "A2", nombre: "Muros" });
+  // El servidor volvió a un respaldo, y otro ya registró lo suyo en él.
+  const deOtro = obra.guardar("frentes", { codigo: "f2", nombre: "Cerco" });
+  actividad("A3");
+  enNube().gestion = obra.g;
+  await p.pedir("gestion:leer");
+  expect([codigos("frentes")[0], codigos("actividades")[0]]).toEqual(["F1 f2", "A1 A3"]);
+
+  for (const [que, quedan] of [
+    ["deshacer", "A1 A2"],
+    ["rehacer", "A1 A3"],
+    ["deshacer", "A1 A2"],
+  ]) {
+    await p.pedir("gestion:historial", { que });
+    expect(codigos("actividades")).toEqual([quedan, quedan]);
+  }
+
+  const [perdido] = (await p.pedir<ConflictoVisible[]>("sync:conflictos")).filter(c => c.recuperable);
+  expect(perdido).toMatchObject({ tabla: "Gestión de obra: Frentes y sectores", fila: "F2 Torre B" });
+  const recuperar = () => p.invocar("sync:recuperarConflicto", { id: perdido!.id });
+  expect(await recuperar()).toMatchObject({ error: expect.stringContaining("Código repetido") });
+  await guardar("frentes", { id: deOtro, codigo: "F3" });
+  expect(await recuperar()).toMatchObject({ ok: true });
+  expect(codigos("frentes")).toEqual(["F1 F3 F2", "F1 F3 F2"]);
+});
+
 it("la gestión que no subió no deja la obra al día, y la copia vacía de otro no la borra", async () => {
   await conectar();
   const sesion = await p.abrirObra();

@@ -125,6 +125,19 @@ describe("dos equipos editan sin conexión", () => {
     expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([25, 25]);
   });
 
+  it.each([false, true])(
+    "nadie «pierde» lo que él mismo corrigió después (subido entretanto: %s)",
+    async subido => {
+      a.editar("p", { desc: "Losa aligerada", metd: 11 });
+      if (subido) await a.sincronizar();
+      b.editar("p", { metd: 20 });
+      a.editar("p", { metd: 12 });
+      for (const equipo of [b, a, b]) await equipo.sincronizar();
+      expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([12, 12]);
+      expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
+    },
+  );
+
   it("dos filas de igual posición salen en el mismo orden en los dos, también al reescribir una", async () => {
     for (const id of ["y", "x"]) a.editar(id, { ord: 7 });
     b.editar("w", { ord: 7 });
@@ -320,6 +333,34 @@ describe("lo que no cuadra", () => {
       expect([equipo.fila("p")?.metd, equipo.fila("q")?.desc]).toEqual([12, "Nueva"]);
       expect(equipo.conflictos()).toEqual([]);
     }
+  });
+
+  it("se sabe qué reemplazó un equipo que se apagó sin guardarlo, aunque el servidor vuelva a un respaldo", async () => {
+    b.editar("p", { metd: 20 });
+    await b.sincronizar();
+    const copia = servidor.copiar();
+    const guardada = a.db.exportar();
+    a.editar("p", { metd: 30 });
+    await a.sincronizar();
+    a.reabrir(guardada);
+    await a.sincronizar();
+    servidor.restaurar(copia);
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([30, 30]);
+    expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
+  });
+
+  it("una fila borrada y traída de vuelta sigue en los dos, aunque el servidor vuelva a un respaldo", async () => {
+    const copia = servidor.copiar();
+    const fila = a.fila("p")!;
+    ahora += MINUTO;
+    a.db.borrar("partidas", "p");
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    a.editar("p", fila);
+    await a.sincronizar();
+    servidor.restaurar(copia);
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
   });
 
   it("sin novedades, la obra no queda con cambios por guardar", async () => {

@@ -200,8 +200,18 @@ describe("guardar como", () => {
     await expect(llevar("miércoles")).rejects.toThrow("No se pueden reemplazar obras externas");
   });
 
-  it("la copia de trabajo que vuelve a su memoria se retoma desde ella", async () => {
+  it.each([
+    ["", false],
+    [", aunque antes llevara otra obra", true],
+  ])("la copia de trabajo que vuelve a su memoria se retoma desde ella%s", async (_, tuvoOtra) => {
     const memoria = join(afuera, "Puente.vantrel");
+    if (tuvoOtra) {
+      const otra = ventanaNueva();
+      await prueba.app.abrirObra(otra, await archivo(memoria));
+      await otra.sesion!.cerrar();
+      otra.soltar();
+      rmSync(memoria);
+    }
     responder(memoria);
     await prueba.app.guardarComo(ventana);
     const dias: (string | null | undefined)[] = [];

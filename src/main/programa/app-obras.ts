@@ -19,6 +19,7 @@ import {
   dentroDeGestion,
   ErrorCopiaDanada,
   nombreCorto,
+  obraDeOrigen,
   quedaEnGestion,
   resolverCopiaDanada,
   rutaCopiaGestion,
@@ -395,9 +396,10 @@ export async function guardarComo(
   }
   if (!otra && dejaCopia(app, sesion, destino)) {
     await escribirOExplicar(async () => {
-      const huella = await sesion.dejarCopia(destino);
+      const original = obraDeOrigen(destino, sesion.ruta!);
+      const huella = await sesion.dejarCopia(destino, original);
       anotarCopia(app, destino, huella);
-      anotarDevuelta(app.ctxSesion(), destino, sesion.ruta!, huella);
+      if (original) anotarDevuelta(destino, sesion.ruta!, huella);
     });
     app.aviso(
       ventana,
@@ -443,9 +445,10 @@ export async function restaurarCopia(
     throw new ErrorUsuario(MSG_YA_EXISTE);
   }
   if (!(await app.guardarAntesDeCerrar(ventana))) return null;
-  await restaurarArchivo(app.ctxSesion(), bytes, destino, fecha);
+  const incompleta = await restaurarArchivo(app.ctxSesion(), bytes, destino, fecha);
   const estado = await app.abrirObra(ventana, destino);
   app.aviso(ventana, "ok", "Copia restaurada.", explicacionRestaurar(tipo).despues);
+  if (incompleta) app.aviso(ventana, "aviso", incompleta);
   return estado;
 }
 

@@ -67,7 +67,10 @@ export function quedaEnGestion(ruta: string, carpeta: string): boolean {
 
 /** La copia del archivo externo, o de la otra obra que ahora ocupa su lugar. */
 function rutaCopia(externo: string, carpeta: string, otraObra = ""): string {
-  const real = realpathSync(externo);
+  // Puede estar por escribirse.
+  const real = existsSync(externo)
+    ? realpathSync(externo)
+    : join(realpathSync(dirname(externo)), basename(externo));
   const lugar = process.platform === "win32" ? real.toLowerCase() : real;
   const clave = sha256(Buffer.from(lugar + otraObra)).slice(0, 20);
   const nombre = nombreCorto(basename(real, extname(real)));
@@ -110,18 +113,21 @@ function escribirOrigen(copia: string, origen: Origen): void {
   }
 }
 
+/** La obra que había en el archivo externo, si la copia salió de él. */
+export function obraDeOrigen(externo: string, copia: string): string | undefined {
+  const original = leerOrigen(copia)?.original;
+  const suyas = ["", `|${original}`].map(obra => rutaCopia(externo, dirname(copia), obra));
+  return suyas.includes(copia) ? original : undefined;
+}
+
 /** La copia de trabajo se guardó sobre el archivo del que salió: la próxima vez se retoma desde él. */
-export function anotarDevuelta(ctx: ContextoSesion, externo: string, copia: string, huella: string): void {
-  const origen = leerOrigen(copia);
-  if (!origen || rutaCopia(externo, dirname(copia)) !== copia) return;
+export function anotarDevuelta(externo: string, copia: string, huella: string): void {
   const { size, mtimeMs } = statSync(externo);
-  const original = obraIdDe(ctx, externo) ?? undefined;
   escribirOrigen(copia, {
-    ...origen,
+    ...leerOrigen(copia),
     tamano: size,
     mtimeMs: Math.round(mtimeMs),
     sha256: huella,
-    original,
   });
 }
 
@@ -191,6 +197,8 @@ function errorCopiaDanada(ctx: ContextoSesion, externo: string, copia: string): 
 
 // ——— Abrir ———
 
+const juntos = (...avisos: (string | undefined)[]): string => avisos.filter(Boolean).join("\n\n");
+
 /** Retoma la copia de trabajo del archivo externo o, la primera vez, la crea. */
 export function copiaGestion(
   ctx: ContextoSesion,
@@ -206,10 +214,10 @@ export function copiaGestion(
   mkdirSync(carpeta, { recursive: true });
   const copia = rutaCopiaGestion(ctx, externo, carpeta);
   if (existsSync(copia)) return retomar(ctx, externo, copia, carpeta, { soloLectura, forzar });
-  const sesion = importar(ctx, copia, leerExterno(ctx, externo));
+  const sesion = importar(ctx, copia, externo, leerExterno(ctx, externo));
   const anterior = rutaCopia(externo, carpeta);
   if (copia !== anterior && existsSync(anterior)) {
-    sesion.avisoApertura = AVISO_OTRA(basename(externo), basename(anterior));
+    sesion.avisoApertura = juntos(sesion.avisoApertura, AVISO_OTRA(basename(externo), basename(anterior)));
     sesion.avisoAperturaTipo = "aviso";
   }
   if (soloLectura) sesion.pasarASoloLectura();
@@ -245,7 +253,7 @@ function retomar(
     escribirOrigen(copia, { ...origen, original, obraId: sesion.obraId });
   }
   const aviso = cambio ? AVISO_CAMBIADA : AVISO_RETOMADA;
-  sesion.avisoApertura = sesion.avisoApertura ? `${sesion.avisoApertura}\n\n${aviso}` : aviso;
+  sesion.avisoApertura = juntos(sesion.avisoApertura, aviso);
   if (cambio) sesion.avisoAperturaTipo = "aviso";
   return sesion;
 }
@@ -268,10 +276,11 @@ function leerExterno(ctx: ContextoSesion, externo: string): Externo {
 function importar(
   ctx: ContextoSesion,
   copia: string,
+  externo: string,
   { bytes, origen }: Externo,
   reimportada?: Origen["reimportada"],
 ): ObraSesion {
-  const sesion = ObraSesion.nueva(ctx, copia, bytes);
+  const sesion = ObraSesion.nueva(ctx, copia, bytes, externo);
   escribirOrigen(copia, { ...origen, obraId: sesion.obraId, reimportada });
   return sesion;
 }
@@ -303,7 +312,8 @@ export function resolverCopiaDanada(
     accion === "respaldo"
       ? recuperarRespaldo(ctx, copia, idAnterior)
       : reimportar(ctx, externo, copia, idAnterior);
-  sesion.avisoApertura = aviso + (apartada ? ` La copia dañada se conservó como «${apartada}».` : "");
+  const conservada = apartada ? ` La copia dañada se conservó como «${apartada}».` : "";
+  sesion.avisoApertura = juntos(sesion.avisoApertura, aviso + conservada);
   sesion.avisoAperturaTipo = "aviso";
   return sesion;
 }
@@ -340,7 +350,7 @@ function reimportar(
   const leido = leerExterno(ctx, externo);
   const fecha = new Date(ahora(ctx)).toISOString();
   const { sesion, apartada } = conCopiaApartada(ctx, copia, apartada =>
-    importar(ctx, copia, leido, { fecha, obraIdAnterior: idAnterior, apartada }),
+    importar(ctx, copia, externo, leido, { fecha, obraIdAnterior: idAnterior, apartada }),
   );
   const anterior = idAnterior ? ` (obra ${idAnterior.slice(0, 8)})` : "";
   const aviso = `Se reimportó el original como una copia nueva, con identidad nueva (obra ${sesion.obraId.slice(0, 8)}): no continúa los respaldos ni los cambios de la copia anterior${anterior}.`;

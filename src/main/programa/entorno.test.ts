@@ -155,9 +155,10 @@ it("el registro escribe una línea por entrada, en el archivo de su día", () =>
 });
 
 describe("conexión con la nube", () => {
-  const pedir = async (destino: string, servidor: string, prueba = false) => {
+  const pedir = async (destino: string, servidor: string, prueba = false, desarrollo = prueba) => {
     const enviar = vi.fn(async () => new Response());
-    await conexionPrincipal({ prueba, servidor: () => servidor, enviar })(destino, { method: "POST" });
+    const conexion = conexionPrincipal({ prueba, desarrollo, servidor: () => servidor, enviar });
+    await conexion(destino, { method: "POST" });
     return enviar.mock.calls;
   };
 
@@ -167,6 +168,27 @@ describe("conexión con la nube", () => {
     ]);
     expect(await pedir("http://127.0.0.1:80/api", "http://127.0.0.1", true)).toHaveLength(1);
   });
+
+  it.each([
+    ["https://nube.pe", false, true],
+    ["http://localhost:8080", true, true],
+    ["http://localhost:8080", false, false],
+    ["http://nube.pe", true, false],
+    ["https://ana:clave@nube.pe", true, false],
+  ])(
+    "%s vale igual en Preferencias que al conectarse (en desarrollo: %s)",
+    async (servidor, desarrollo, vale) => {
+      const elegir = async () => abrir(!desarrollo).configDesdeRenderer({ servidor });
+      for (const intento of [elegir(), pedir(`${servidor}/api`, servidor, false, desarrollo)]) {
+        expect(
+          await intento.then(
+            () => true,
+            () => false,
+          ),
+        ).toBe(vale);
+      }
+    },
+  );
 
   it.each([
     ["http://nube.pe/", "http://nube.pe", false],

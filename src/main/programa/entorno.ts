@@ -10,7 +10,7 @@ import { SERVIDOR_DEFECTO } from "../construccion";
 import { escribirAtomico, quitarRestosViejos } from "../db/archivos";
 import { claveRuta, usuarioDelSistema } from "../db/lock";
 import { admitidos, type ConfigUsuario, REGLAS_PAGINA, REGLAS_PROGRAMA } from "./ajustes";
-import { esLocal } from "./conexion";
+import { esSegura, llevaClave } from "./conexion";
 
 /** La que queda escrita en cada obra. */
 export const APP_VERSION = "1.0.23";
@@ -136,8 +136,12 @@ export class Entorno {
   #servidorValido(recibido: string): string {
     const servidor = recibido.trim().replace(/\/+$/, "");
     const direccion = URL.canParse(servidor) ? new URL(servidor) : null;
-    const local = !this.empaquetada && direccion?.protocol === "http:" && esLocal(direccion);
-    if (direccion?.protocol === "https:" || local) return servidor;
+    if (direccion && llevaClave(direccion)) {
+      throw new ErrorUsuario(
+        "La dirección del servidor va sin usuario ni contraseña. Escriba la clave de acceso en su lugar.",
+      );
+    }
+    if (direccion && esSegura(direccion, !this.empaquetada)) return servidor;
     throw new ErrorUsuario(
       `La dirección de Marevia Cloud debe empezar con https:// (por ejemplo ${SERVIDOR_DEFECTO}).`,
     );

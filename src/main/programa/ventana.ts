@@ -6,6 +6,7 @@ import type { CalculoListo, NombreEvento, NombreVista, RespuestaVista } from "..
 import type { ObraSesion } from "../db/sesion";
 import type { EventosSesion } from "../db/sesion-archivo";
 import type { Escritorio, Marco, Pagina, VentanaNativa } from "../escritorio/contrato";
+import { gastosAntesDe } from "../puente/operaciones/gastos-contrato";
 import { PuenteMotor } from "../puente/puente";
 import { construirVista } from "../puente/vistas";
 import type { Parametros } from "../puente/vistas/comunes";
@@ -98,6 +99,7 @@ export class VentanaObra {
     this.sesion = sesion;
     const motor = new PuenteMotor(sesion, () => this.enviarVistas());
     this.motor = motor;
+    sesion.porFijar = (tabla, filas) => gastosAntesDe(sesion, () => motor.resultado(), tabla, filas);
     this.alOcurrir("cambio", () => {
       motor.programar();
       alCambio();

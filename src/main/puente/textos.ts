@@ -1,4 +1,7 @@
 // El motor habla de hojas y celdas; la pantalla, de pantallas, campos y la barra de períodos.
+import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { numero } from "@marevia/shared/leer";
+import { cifra } from "../../common/formato-num";
 
 export const NOMBRE_PANTALLA = {
   Proyecto: "Proyecto",
@@ -65,6 +68,14 @@ const PUEDE_CAMBIAR = /hoja|celda|Panel|Detalle cierres|registre la ampliación 
 export function textoApp<T extends string | null | undefined>(texto: T): T {
   if (!texto || !PUEDE_CAMBIAR.test(texto)) return texto;
   return CAMBIOS.reduce<string>((t, [patron, nuevo]) => t.replaceAll(patron, nuevo as string), texto) as T;
+}
+
+/** La nota al pie de la valorización, con el avance como lo dicen sus tablas. */
+export function notaValorizacion({ valorizacion }: Pick<ResultadoMotor, "valorizacion">): string {
+  const { nota, totales } = valorizacion;
+  const [acumulado, vigente] = [numero(totales.m_acum), numero(totales.mvig)];
+  const avance = acumulado === null || !vigente ? "" : `${cifra((100 * acumulado) / vigente)}%`;
+  return textoApp(nota).replace(/(?<=^Avance acumulado: )[\d.,]+%/, leido => avance || leido);
 }
 
 /**

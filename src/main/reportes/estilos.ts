@@ -68,7 +68,7 @@ tr.neto > td { border-top: .9pt solid ${PIZARRA}; border-bottom: 1.1pt solid ${P
   font-weight: 700; }
 /* Ni un título al pie de la página ni un total solo en la siguiente. */
 tr.tit { break-after: avoid; }
-tr:is(.tot, .neto) { break-before: avoid; }
+tr:is(.tot, .neto, :last-child) { break-before: avoid; }
 
 .borrador { margin: 5pt 0; padding: 4pt 7pt; border: 1pt solid #b42318; color: #b42318; font-weight: 700;
   text-align: center; }

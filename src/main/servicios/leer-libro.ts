@@ -2,7 +2,7 @@
 import { deserialize } from "node:v8";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { enTramos, LARGO } from "../db/en-tramos";
-import { leerAparte } from "./leer-aparte";
+import { leerAparte } from "../db/leer-aparte";
 import { tamanoDescomprimido } from "./zip-tamano";
 
 export type ValorCelda = string | number | boolean | Date | null;

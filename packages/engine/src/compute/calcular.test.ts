@@ -55,6 +55,25 @@ it("al índice de un adelanto para materiales sin enlace le falta ese dato, no t
   expect([razon(500), razon(null)]).toEqual([1.1, "#N/A"]);
 });
 
+it("varios adelantos para materiales se revisan cada uno con su índice", () => {
+  const material = {
+    ...{ amort_mat: "Material utilizado (D.S. 022-80-VC)", ad_mat: 1000, mono_mat: 1 },
+    fecha_ad_mat: "2025-01-10",
+  };
+  const razon = (iam: number | null) => {
+    const pago = (fecha: string, suyo: number | null) => ({
+      tipo: "Materiales",
+      fecha,
+      monto: 500,
+      mono: 1,
+      iam: suyo,
+    });
+    const adelantos = tabla([pago("2025-01-10", 105), pago("2025-02-10", iam)]);
+    return compute({ ...obra(material), adelantos }, HOY).reajuste.imaImoMat;
+  };
+  expect([razon(130), razon(null)]).toEqual([1.3, "#N/A"]);
+});
+
 describe("un período cerrado", () => {
   it("se compara con los índices de hoy y las reglas de su cierre", () => {
     const definitivo = { ...cerrada(), reajusteIndices: tabla([{ num: 1, per: 1, valor: 120 }]) };

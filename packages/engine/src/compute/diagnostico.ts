@@ -1,4 +1,5 @@
 // Por qué un período del calendario tiene datos con error, en una frase que dice dónde se corrigen.
+import { nombreFormula } from "@marevia/shared/cierres/formulas";
 import { texto } from "@marevia/shared/leer";
 import type { Celda, ColumnaCal, FilaCal, ResultadoReajuste } from "../tipos";
 import { blank, eq, esPositivo, isErr, isnum, MESES, oTxt } from "../util/xl";
@@ -122,7 +123,7 @@ function causasDeK(ctx: Ctx, { reajuste: rj, formulasAd }: Datos, n: number): st
   } else if (estado !== "OK") {
     causas.push(`la fórmula de reajuste tiene observaciones (${estado}) → Reajuste`);
   } else faltan(rj, "");
-  for (const f of formulasAd) faltan(f.rj, ` de la fórmula del adicional ${f.key}`);
+  for (const f of formulasAd) faltan(f.rj, ` de ${nombreFormula(f.key)}`);
   return causas;
 }
 

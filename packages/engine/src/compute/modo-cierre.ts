@@ -57,6 +57,8 @@ export function proyectoDelCierre(proyecto: FilaEntrada, cierre: Fila): FilaEntr
   for (const campo of PARAMETROS_DEL_CIERRE) {
     // Los primeros cierres no guardaban la fecha del presupuesto: vale la de la obra.
     if (campo === "fecha_ppto" && guardados["~v"] !== VERSION && !(campo in guardados)) continue;
+    // Un contrato con sus gastos desagregados pudo cerrar meses antes de tener escrita su tasa.
+    if (campo === "gg" && guardados.gg_modo === "Desagregado" && !(campo in guardados)) continue;
     copia[campo] = guardados[campo] ?? null;
   }
   return Object.freeze({ ...proyecto, ...copia });

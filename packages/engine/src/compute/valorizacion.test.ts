@@ -219,9 +219,8 @@ describe("costos y cobros", () => {
   it.each<[Campos, string]>([
     [{}, ""],
     [{ fecha: "ayer" }, "Revisar: fecha"],
-    [{ importe: -1 }, "Revisar: importe, tipo o documento"],
-    [{ importe: -1, posterior: "Sí" }, "OK"],
-    [{ importe: -1, ref: "ALM-7" }, "OK"],
+    [{ importe: null }, "Revisar: importe, tipo o documento"],
+    [{ importe: -1 }, "OK"],
     [{ par: "Z" }, "Revisar: partida"],
     [{ par: "a" }, "OK"],
   ])("un costo con %j", (campos, est) => {

@@ -1,5 +1,4 @@
 // La valorización del período de corte, y la revisión de los costos, los cobros y la bitácora.
-import { puedeRestar } from "@marevia/shared/cierres/costos";
 import type {
   CalcValorizacion,
   Celda,
@@ -119,8 +118,8 @@ export function costos(
   const revisar = (f: FilaCosto, per: Celda): string => {
     if (countaRow(f, CAMPOS_COSTO) === 0) return "";
     if (!isnum(per)) return "Revisar: fecha";
-    const conImporte = isnum(f.importe) && (f.importe >= 0 || puedeRestar(f));
-    if (!conImporte || blank(f.doc) || blank(f.tipo)) {
+    // Uno negativo resta: lo que volvió al almacén, una nota de crédito o la corrección de un mes cerrado.
+    if (!isnum(f.importe) || blank(f.doc) || blank(f.tipo)) {
       return "Revisar: importe, tipo o documento";
     }
     return nb(f.par) && !posiciones.has(f.par) ? "Revisar: partida" : "OK";

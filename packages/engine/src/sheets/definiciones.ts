@@ -44,11 +44,16 @@ export const REV_DEF: readonly (DefRevision & { id: IdRevision })[] = REVISIONES
   ([id, lbl, bloq, tipo, hoja]) => ({ id, lbl, crit: CRITERIOS[tipo], bloq, tipo, hoja }),
 );
 
+export const SIN_BLOQUEOS = "Sin bloqueos en Revisión";
+
+/** Por qué no se puede cerrar; la aplicación la repite con los bloqueos que el motor no ve. */
+export const hayBloqueos = (n: number): string => `hay ${n} ${n === 1 ? "bloqueo" : "bloqueos"} en Revisión`;
+
 const CONDICIONES = [
   ["siguiente", "El período de corte es el siguiente por cerrar"],
   ["plazo", "Dentro del plazo vigente"],
   ["config", "Configuración del proyecto completa"],
-  ["revision", "Sin bloqueos en Revisión"],
+  ["revision", SIN_BLOQUEOS],
   ["sinError", "Valorización del período calculada sin errores"],
   ["detalle", "Detalle coincide con el calendario"],
   ["partidas", "Hay partidas aprobadas en el contrato"],

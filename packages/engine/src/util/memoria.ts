@@ -40,7 +40,7 @@ export function rehacerTramo<F, T>(
   hacer: (fila: F, i: number) => T,
 ): T[] {
   const iguales = previos.length === filas.length;
-  const lista = iguales ? [...previos] : new Array<T>(filas.length);
+  const lista = iguales ? previos.slice() : new Array<T>(filas.length);
   for (let i = inicio; i < fin; i++) lista[i] = hacer(filas[i]!, i);
   if (iguales) return lista;
   for (let i = 0; i < inicio; i++) lista[i] = previos[i]!;

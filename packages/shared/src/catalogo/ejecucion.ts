@@ -131,7 +131,7 @@ export const costos = tabla("costos", "Costos", { ordenable: true }, [
   code("ref", "Ref.", 8),
   date("fecha", "Fecha"),
   lst("tipo", "Tipo", LISTAS.tipoCosto, 13),
-  // Negativo: la reducción de un subcontrato o el ajuste de un período cerrado.
+  // Negativo: lo que volvió al almacén, una nota de crédito o el ajuste de un período cerrado.
   num("importe", "Importe (sin IGV)", CUALQUIER_SIGNO),
   t("doc", "Documento", 18),
   code("par", "Partida (opcional)", 10, "contrato", true),

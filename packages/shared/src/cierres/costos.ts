@@ -1,5 +1,4 @@
-// En qué período cuenta un costo y cuándo puede restar.
-import { texto } from "../leer";
+// En qué período cuenta un costo y de dónde viene.
 import { periodoDeFecha } from "./calendario";
 
 /** Con qué empieza la referencia de lo que viene de Operación y campo. */
@@ -11,7 +10,3 @@ export function periodoDelCosto(inicio: unknown, fecha: unknown): number | null 
   const per = periodoDeFecha(inicio, fecha);
   return per === null ? null : Math.max(1, per);
 }
-
-/** Un importe negativo corrige a otro costo: después de su cierre, al volver al almacén o al pagarse menos. */
-export const puedeRestar = ({ ref, posterior }: { readonly ref?: unknown; readonly posterior?: unknown }) =>
-  texto(posterior) === "Sí" || [REF_ALMACEN, REF_SUBCONTRATO].some(inicio => texto(ref).startsWith(inicio));

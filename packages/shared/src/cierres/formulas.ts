@@ -12,6 +12,14 @@ import { enEstadoCerrado, rechazoContrato } from "./politica";
 export const FORMULA_CONTRATO = "F1";
 export const claveFormula = clave;
 
+/** Las demás son de un adicional, que les da su código. */
+export const esFormulaDeSubpresupuestos = (formula: string): boolean => /^F[2-8]$/.test(clave(formula));
+
+export const nombreFormula = (formula: string): string =>
+  esFormulaDeSubpresupuestos(formula)
+    ? `la fórmula ${clave(formula)}`
+    : `la fórmula del adicional ${formula}`;
+
 const usadas = memorizar((detalle, cierres, contrato, subpresupuestos) => {
   const cerrados = enEstadoCerrado(cierres);
   const subps = subpresupuestosPorClave(subpresupuestos);

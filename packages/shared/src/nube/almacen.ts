@@ -59,9 +59,9 @@ export interface Almacen {
   /** La hora del servidor en la última bajada completa; 0 si no hubo. */
   alDia(): number;
   fijarAlDia(hora: number): void;
-  /** Lo que este equipo hizo perder a otros: el servidor puede volver a un respaldo antes de decírselo. */
-  causadas(): readonly PerdidaNube[];
-  anotarCausadas(perdidas: readonly PerdidaNube[]): void;
+  /** Lo que perdieron otros: el servidor puede volver a un respaldo antes de decírselo. */
+  ajenas(): readonly PerdidaNube[];
+  anotarAjenas(perdidas: readonly PerdidaNube[]): void;
 
   /** El sello guardado; null si no está, y "pendiente" si espera subir. */
   selloDe(fila: Pick<FilaNube, "tbl" | "id">): SelloHlc | "pendiente" | null;

@@ -1,7 +1,14 @@
 // Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
 import { fmtHlc, parseHlc, type SelloHlc } from "../hlc";
 import { type DatosSync, mismoValor } from "../sync/filas";
-import type { CambioNube, FilaNube, PerdidaNube, Sellos, VersionNube } from "./formato";
+import {
+  type CambioNube,
+  claveFila,
+  type FilaNube,
+  type PerdidaNube,
+  type Sellos,
+  type VersionNube,
+} from "./formato";
 
 /** El sello de las columnas que no tienen uno propio. */
 export const LAS_DEMAS = "*";
@@ -84,9 +91,10 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube)
       perdidas.anotar(mio, columna, valor, memoria.equipo);
     }
   }
-  const escritas = Object.keys(tomadas);
+  // La que se sube otra vez pudo traerse de vuelta después de borrarla: aunque diga lo mismo, es la última.
+  const revivida = cambio.sellos !== undefined && hlc > actual.hlc;
   let fila: FilaNube | null = null;
-  if (escritas.length > 0) {
+  if (Object.keys(tomadas).length > 0 || revivida) {
     const comoSeEnvio = !nuevo && hlc > actual.hlc && cambiadas(final, data).length === 0;
     const sellos = { ...sellosTras(actual, [], hlc), ...tomadas };
     fila = {
@@ -175,6 +183,13 @@ const perdida = (ganador: FilaNube, perdedor: VersionNube, para: string) => ({
   perdedor: version(perdedor),
   para,
 });
+
+/** Se dice una sola vez, por más equipos que la recuerden. */
+export const clavePerdida = (perdida: PerdidaNube): string => {
+  const { para, ganador, perdedor } = perdida;
+  const columnas = cambiadas(ganador.data, perdedor.data).sort();
+  return JSON.stringify([claveFila(perdida), para, perdedor.hlc, perdedor.deleted, columnas]);
+};
 
 /** Los valores perdidos de una fila, juntos por quien los escribió. */
 class Perdidas {

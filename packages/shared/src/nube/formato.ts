@@ -54,7 +54,7 @@ export interface EnvioNube {
   cambios: CambioNube[];
   /** Solo mientras se sube todo otra vez: la hora del servidor en la última bajada completa de este equipo. */
   alDia?: number;
-  /** Las que causó este equipo, para un servidor que volvió a un respaldo y quizá no las entregó. */
+  /** Las de otros equipos, para un servidor que volvió a un respaldo y quizá no las entregó. */
   perdidas?: readonly PerdidaNube[];
 }
 

@@ -3,11 +3,11 @@ import { agruparPor } from "../agrupar-por";
 import { ErrorUsuario } from "../errores";
 import { fmtHlc, parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
-import { type DatosSync, mismoValor, soloCambia, validarDatosFila } from "../sync/filas";
+import { mismoValor, soloCambia, validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, Perdida } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
-import { cambiadas } from "./combinar";
+import { cambiadas, clavePerdida, selloDeColumna } from "./combinar";
 import {
   type AjusteNube,
   type CambioNube,
@@ -24,7 +24,7 @@ const HORA = 3_600_000;
 const MARGEN_RELOJ = 23 * HORA;
 const ADELANTO_MAX = 24 * HORA;
 /** Nadie vuelve a un respaldo más viejo. */
-const CAUSADAS_MS = 30 * 24 * HORA;
+const AJENAS_MS = 30 * 24 * HORA;
 /** De una fila que el servidor no tiene: si después llega de otro equipo, es más nueva. */
 const SIN_FILA = fmtHlc(0, 0, "nube");
 const MSG_CUARENTENA = "La fila recibida de la nube necesita revisión y se conservó en Conflictos: ";
@@ -48,7 +48,7 @@ interface Tramo {
   filas: readonly unknown[];
   hasta: number;
   mas: boolean;
-  /** Las de este equipo; ausente en un servidor anterior, que decide por filas enteras. */
+  /** Ausente en un servidor anterior, que decide por filas enteras. */
   perdidas: readonly unknown[] | undefined;
 }
 
@@ -151,18 +151,17 @@ export class SyncClient {
         visto: envio.visto,
         esquema,
         cambios,
-        ...(envio.visto === 0 && { alDia: almacen.alDia(), perdidas: almacen.causadas() }),
+        ...(envio.visto === 0 && { alDia: almacen.alDia(), perdidas: almacen.ajenas() }),
       };
       const datos = await this.nube.post(this.#ruta, cuerpo);
       almacen.exigirAbierto();
       exigirCampos(datos, ["epoca"], ["ajustes"]);
       if (datos.epoca !== epoca) throw new ApiError(409, "epoca", MSG_RESTAURADO);
-      const perdidas = Array.isArray(datos.perdidas) ? datos.perdidas.filter(esPerdida) : [];
       this.#asentar(
         envio.seqs,
         cambios,
         (datos.ajustes as unknown[]).filter(esFila) as AjusteNube[],
-        perdidas,
+        this.#propias(Array.isArray(datos.perdidas) ? datos.perdidas : []),
       );
       subidas += cambios.length;
     }
@@ -172,18 +171,11 @@ export class SyncClient {
     seqs: readonly number[],
     cambios: readonly CambioNube[],
     ajustes: readonly AjusteNube[],
-    causadas: readonly PerdidaNube[],
+    perdidas: Perdida[],
   ): void {
     const { almacen } = this;
     const enviados = agruparPor(cambios, claveFila);
     const finales = new Map<string, AjusteNube>();
-    const perdidas = causadas.filter(({ para }) => para === almacen.equipo).map(comoPerdida);
-    const ajenas = causadas.filter(({ para }) => para !== almacen.equipo);
-    if (ajenas.length > 0) {
-      const desde = almacen.ahora() - CAUSADAS_MS;
-      const recientes = almacen.causadas().filter(({ ganador }) => (parseHlc(ganador.hlc)?.ms ?? 0) > desde);
-      almacen.anotarCausadas([...recientes, ...ajenas]);
-    }
     for (const ajuste of ajustes) {
       const suyos = enviados.get(claveFila(ajuste));
       if (!suyos) continue;
@@ -191,10 +183,10 @@ export class SyncClient {
       const exacto = suyos.find(cambio => cambio.hlc === sello);
       const enviado = exacto ?? suyos.at(-1)!;
       const { tbl, id, motivo, detalle, hlc, deleted, data } = ajuste;
-      // Lo que se sube otra vez lo escribieron todos: a cada uno le toca lo suyo.
-      const ajeno = enviado.sellos && parseHlc(enviado.hlc)?.nodo !== almacen.equipo;
-      const perdedor = ajuste.perdedor ?? (motivo === "rechazada" && !ajeno ? enviado : null);
-      if (motivo === "rechazada" && detalle && !ajeno) this.#rechazos.add(detalle);
+      const suyas = escritas({ ...enviado, base: (exacto ?? suyos[0]!).base }, ajuste, almacen.equipo);
+      const rechazado = motivo === "rechazada" && (!enviado.sellos || suyas.length > 0);
+      const perdedor = ajuste.perdedor ?? (rechazado ? enviado : null);
+      if (rechazado && detalle) this.#rechazos.add(detalle);
       const fallo = this.#fallo(ajuste);
       if (fallo) {
         perdidas.push({ tbl, id, ganador: null, perdedor: ajuste, motivo: MSG_CUARENTENA + fallo });
@@ -202,13 +194,11 @@ export class SyncClient {
       }
       // De una operación rechazada, la anotación en el registro no dice nada que no digan sus filas.
       if (perdedor && !(tbl === "registro" && enviado.operacion)) {
-        const ganador = { hlc, deleted, data };
-        const perdida = soloLoPerdido(ganador, perdedor, (exacto ?? suyos[0]!).base);
         perdidas.push({
           tbl,
           id,
-          ganador,
-          perdedor: perdida,
+          ganador: { hlc, deleted, data },
+          perdedor: soloLoPerdido(ajuste, perdedor, suyas),
           motivo: detalle ? `${motivo}: ${detalle}` : motivo,
         });
       }
@@ -223,16 +213,27 @@ export class SyncClient {
     this.#anotar(almacen.asentar(seqs, filas, perdidas.filter(vale)));
   }
 
+  /** Las de este equipo. Las demás se guardan con el valor que ganó: quien lo suba otra vez sabe a quién reemplazó. */
+  #propias(recibidas: readonly unknown[]): Perdida[] {
+    const { almacen } = this;
+    const perdidas = recibidas.filter(esPerdida);
+    const ajenas = perdidas.filter(({ para }) => para !== almacen.equipo);
+    if (ajenas.length > 0) {
+      const desde = almacen.ahora() - AJENAS_MS;
+      const recientes = [...almacen.ajenas(), ...ajenas].filter(
+        ({ ganador }) => (parseHlc(ganador.hlc)?.ms ?? 0) > desde,
+      );
+      almacen.anotarAjenas([...new Map(recientes.map(perdida => [clavePerdida(perdida), perdida])).values()]);
+    }
+    return perdidas.filter(({ para }) => para === almacen.equipo).map(comoPerdida);
+  }
+
   // ——— Bajar ———
 
   async #pedir(limite: number): Promise<Tramo> {
     const { almacen } = this;
     const desde = almacen.cursor();
-    const consulta = new URLSearchParams({
-      desde: String(desde),
-      limite: String(limite),
-      equipo: almacen.equipo,
-    });
+    const consulta = new URLSearchParams({ desde: String(desde), limite: String(limite) });
     const { datos, hora } = await this.nube.pedir("GET", `${this.#ruta}?${consulta}`);
     almacen.exigirAbierto();
     if (hora !== null) exigirFecha(almacen.ahora(), hora);
@@ -268,7 +269,7 @@ export class SyncClient {
     return true;
   }
 
-  #recibir({ filas: recibidas, perdidas: propias = [], hasta }: Tramo, soloNuevas: boolean): void {
+  #recibir({ filas: recibidas, perdidas: perdidasNube = [], hasta }: Tramo, soloNuevas: boolean): void {
     const { almacen } = this;
     const filas: FilaNube[] = [];
     const perdidas: Perdida[] = [];
@@ -285,7 +286,7 @@ export class SyncClient {
       if (sello === "pendiente" || sello === hlc || (soloNuevas && sello !== null && hlc < sello)) continue;
       filas.push(recibida);
     }
-    perdidas.push(...propias.filter(esPerdida).map(comoPerdida));
+    perdidas.push(...this.#propias(perdidasNube));
     this.#anotar(almacen.recibir(filas, perdidas.filter(vale), hasta));
   }
 
@@ -334,16 +335,24 @@ const esPerdida = (valor: unknown): valor is PerdidaNube =>
   typeof valor.id === "string" &&
   validarDatosFila(soloTexto(valor.tbl), valor.perdedor.data).ok;
 
+/** Las columnas que ese equipo escribió en un cambio. Lo que se sube otra vez lo escribieron todos: a cada uno le toca lo suyo. */
+function escritas(cambio: CambioNube, queda: FilaNube, equipo: string): string[] {
+  const { hlc, deleted, data, base, sellos } = cambio;
+  const columnas = Object.keys(data ?? {});
+  if (!sellos) return columnas.filter(columna => !base || !mismoValor(data![columna], base[columna]));
+  return columnas.filter(columna => {
+    const sello = deleted ? hlc : selloDeColumna(cambio, columna);
+    const previo = queda.deleted ? queda.hlc : selloDeColumna(queda, columna);
+    return parseHlc(sello)?.nodo === equipo && (!queda.data || sello > previo);
+  });
+}
+
 /** La fila que quedó, con los valores perdidos en su sitio: recuperarlos no deshace las demás columnas. */
-function soloLoPerdido(
-  ganador: VersionNube,
-  perdedor: VersionNube,
-  base: DatosSync | null | undefined,
-): VersionNube {
-  const { data } = perdedor;
-  if (!base || !data || !ganador.data || ganador.deleted || perdedor.deleted) return perdedor;
-  const cambiadas = Object.entries(data).filter(([columna, valor]) => !mismoValor(valor, base[columna]));
-  return { ...perdedor, data: { ...ganador.data, ...Object.fromEntries(cambiadas) } };
+function soloLoPerdido(queda: FilaNube, perdedor: VersionNube, columnas: readonly string[]): VersionNube {
+  const { hlc, deleted, data } = perdedor;
+  if (!data || !queda.data || queda.deleted || deleted) return { hlc, deleted, data };
+  const suyas = Object.fromEntries(columnas.map(columna => [columna, data[columna] ?? null]));
+  return { hlc, deleted, data: { ...queda.data, ...suyas } };
 }
 
 /** De un cierre rechazado basta su fila: el detalle son miles y sale de nuevo al cerrar. */
@@ -355,30 +364,43 @@ const orden = new Map(ORDEN_SUBIDA.map((tabla, i) => [tabla, i]));
 
 const REENVIO = "reenvio";
 
-/** Una fila tiene un solo sello por cambio: dos se juntan si el segundo vuelve a escribir todo lo del primero. */
-function seJuntan(previo: CambioNube, cambio: CambioNube): boolean {
-  if (cambio.operacion) return true;
-  if (previo.sellos) return false;
-  if (!previo.base || cambio.deleted || !cambio.base) return true;
-  const otra = new Set(cambiadas(previo.data, cambio.data));
-  return cambiadas(previo.base, previo.data).every(columna => otra.has(columna));
+/**
+ * Los cambios de una fila que suben, con el último. Cada columna va una vez, como se escribió al final: nadie se
+ * entera de que «perdió» lo que él mismo volvió a escribir.
+ */
+function relevar(previos: readonly CambioNube[], cambio: CambioNube): CambioNube[] {
+  const [primero] = previos;
+  if (!primero || cambio.sellos) return [...previos, cambio];
+  const inicial = primero.base;
+  // La fila entera de la primera subida quizá ya llegó: con ella, lo de otros parecería anterior a este cambio.
+  if (inicial === undefined && cambio.base && !cambio.operacion) {
+    return [primero, ...relevar(previos.slice(1), cambio)];
+  }
+  if (cambio.operacion || !inicial || cambio.deleted || !cambio.base) return [{ ...cambio, base: inicial }];
+  const antes = Object.fromEntries(
+    cambiadas(cambio.base, cambio.data).map(columna => [columna, inicial[columna] ?? null]),
+  );
+  const quedan = previos
+    .map(previo => ({ ...previo, base: { ...previo.base, ...antes }, data: { ...previo.data, ...antes } }))
+    .filter(({ base, data }) => cambiadas(base, data).length > 0);
+  return [...quedan, { ...cambio, base: { ...cambio.base, ...antes } }];
 }
 
-/** Los cambios sueltos seguidos de una fila suben como uno si se puede; los de una operación, juntos. */
+/** Los cambios seguidos de una misma clase —sueltos, de una operación o de lo que sube otra vez—, por fila. */
 export function agruparCambios(entradas: readonly EntradaSalida[]): CambioNube[] {
-  const tramos: { clase: string; cambios: CambioNube[]; lugares: Map<string, number> }[] = [];
+  const tramos: { clase: string; filas: Map<string, CambioNube[]> }[] = [];
   for (const { seq: _, ...cambio } of entradas) {
     const clase = cambio.operacion ?? (cambio.sellos ? REENVIO : "");
     let tramo = tramos.at(-1);
-    if (tramo?.clase !== clase) tramos.push((tramo = { clase, cambios: [], lugares: new Map() }));
-    const { cambios, lugares } = tramo;
-    const lugar = lugares.get(claveFila(cambio));
-    const previo = lugar === undefined ? undefined : cambios[lugar];
-    if (previo && seJuntan(previo, cambio)) cambios[lugar!] = { ...cambio, base: previo.base };
-    else lugares.set(claveFila(cambio), cambios.push(cambio) - 1);
+    if (tramo?.clase !== clase) tramos.push((tramo = { clase, filas: new Map() }));
+    const clave = claveFila(cambio);
+    tramo.filas.set(clave, relevar(tramo.filas.get(clave) ?? [], cambio));
   }
-  return tramos.flatMap(({ clase, cambios }) =>
+  return tramos.flatMap(({ clase, filas }) => {
+    const cambios = [...filas.values()].flat();
     // Lo que se sube otra vez ya viene en su orden.
-    clase === REENVIO ? cambios : cambios.sort((a, b) => (orden.get(a.tbl) ?? 0) - (orden.get(b.tbl) ?? 0)),
-  );
+    return clase === REENVIO
+      ? cambios
+      : cambios.sort((a, b) => (orden.get(a.tbl) ?? 0) - (orden.get(b.tbl) ?? 0));
+  });
 }

@@ -32,3 +32,13 @@ test("el supervisor confirma partes y los demás botones le dicen por qué no", 
   const motivos = accionesDe("partes", parte, supervisor).map(a => motivoDe(a, "partes", parte, supervisor));
   expect(motivos).toEqual(["", "Su rol no permite esta operación de gestión.", ""]);
 });
+
+test.each([
+  ["Comprometida", ""],
+  ["Cerrada", "La semana está cerrada. Para corregir la causa, reábrala en Planes semanales."],
+])("la causa de un compromiso de una semana %s: «%s»", (estado, motivo) => {
+  const compromiso = { id: "r", semana: "s" } as RegistroG;
+  const gestion = { ...gestionDe(null), g: { semanas: [{ id: "s", estado }] } } as unknown as Gestion;
+  const [causa] = accionesDe("compromisos", compromiso, gestion);
+  expect(motivoDe(causa!, "compromisos", compromiso, gestion)).toBe(motivo);
+});

@@ -120,6 +120,10 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
     {
       rotulo: "Causa / mejora",
       permiso: "causa",
+      impide: ({ semana }, { g }) =>
+        porId(g.semanas).get(semana)?.estado === "Cerrada"
+          ? "La semana está cerrada. Para corregir la causa, reábrala en Planes semanales."
+          : "",
       hacer: ({ id, causa, accion }, gestion) => registrarCausa(gestion, id, causa, accion),
     },
   ],

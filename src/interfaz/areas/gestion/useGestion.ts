@@ -209,7 +209,8 @@ export function useGestion(seccion: Seccion) {
   const suelto = editor ? "" : error || errorLectura;
   useEffect(() => {
     if (!suelto || !vista) return;
-    mostrarAviso("error", suelto);
+    retirar.current();
+    retirar.current = mostrarAviso("error", suelto);
     fijarError("");
   }, [suelto, vista]);
 

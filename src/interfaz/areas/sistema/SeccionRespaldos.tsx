@@ -67,7 +67,7 @@ export function SeccionRespaldos() {
       id="pref-respaldos"
       ancha
       titulo="Respaldos"
-      nota="Copias que Marevia guarda sola. Restaurar una crea siempre una obra nueva."
+      nota="Copias que Marevia guarda sola. Restaurar una crea siempre una obra nueva. Para llevarla a otro equipo, restáurela antes: sus fotos se guardan aparte."
     >
       {respaldos?.length === 0 && (
         <p className="tenue">Todavía no hay respaldos. El primero se guarda con la primera obra.</p>

@@ -19,6 +19,7 @@ import { horizonte } from "../../servicios/horizonte";
 import { bloqueoCierre } from "../bloqueos-cierre";
 import type { MotorObra } from "../motor";
 import { controlCoeficientes } from "../revision/coeficientes";
+import { gastosDelContrato } from "./gastos-contrato";
 
 export interface ArgsOperacion {
   usuario: string;
@@ -33,7 +34,10 @@ export interface ArgsCierre extends ArgsOperacion {
 export function cerrarPeriodo(motor: MotorObra, args: ArgsCierre): ResultadoOperacion {
   const { sesion } = motor;
   const r = motor.resultado();
-  const input = motor.input();
+  const gg = gastosDelContrato(sesion, () => r);
+  const actual = motor.input();
+  // El mes se guarda con la tasa que usó.
+  const input = gg === null ? actual : { ...actual, proyecto: { ...actual.proyecto, gg } };
   const per = r.cierre.periodo;
   if (typeof per !== "number")
     return negar(`Elija el período de corte (1 a ${horizonte(r)}) en la barra de períodos.`, "");
@@ -46,6 +50,7 @@ export function cerrarPeriodo(motor: MotorObra, args: ArgsCierre): ResultadoOper
   const resp = args.resp || texto(input.proyecto.resp);
   const fecha = motor.fecha(args.fecha);
   const cierre = closePeriod(input, per, { usuario, fecha, resp, obs });
+  if (cierre.ok && gg !== null) cierre.upserts.proyecto = [{ id: "proyecto", ord: actual.proyecto.ord, gg }];
   return registrarCierre(motor, cierre, per, input, r, { usuario, fecha });
 }
 

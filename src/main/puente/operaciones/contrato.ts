@@ -4,7 +4,7 @@ import { approveBudgetAsContract } from "@marevia/engine/ops/contrato";
 import { copyPolinomicaToReajuste } from "@marevia/engine/ops/polinomica";
 import type { ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
 import { MSG_FORMULA } from "@marevia/shared/cierres/formulas";
-import { esRegistro, texto } from "@marevia/shared/leer";
+import { texto } from "@marevia/shared/leer";
 import { permisoVigente } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import type { Registro } from "../../servicios/filas";
@@ -14,6 +14,7 @@ import { antiguedadPresupuesto } from "../../servicios/presupuesto/controles-ind
 import { resumenSubpresupuestos } from "../../servicios/presupuesto/subpresupuestos-resumen";
 import type { MotorObra } from "../motor";
 import type { ArgsOperacion } from "./cierre";
+import { gastosPorFijar } from "./gastos-contrato";
 import { type IndicePublicado, sugerirIo } from "./indices-base";
 
 export interface ArgsAprobacion extends ArgsOperacion {
@@ -52,25 +53,6 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
     sesion.respaldarOperacion("antes-de-aprobar-contrato");
   }
   return motor.aplicar("Aprobar presupuesto como contrato", r);
-}
-
-/** La tasa del desagregado que el contrato aún no hizo suya: sin fijarla, seguiría a los precios del presupuesto. */
-const gastosPorFijar = (proyecto: Registro, { gastosGenerales: gastos }: ResultadoMotor): number | null =>
-  proyecto.gg_modo === "Desagregado" && typeof proyecto.gg !== "number" && gastos?.estado === "OK"
-    ? gastos.pct
-    : null;
-
-/** Un contrato escrito a mano fija sus gastos generales al aprobar su primera partida. */
-export function fijarGastosAlAprobar(motor: MotorObra, filas: unknown): void {
-  const { sesion } = motor;
-  // Lo que no sean filas lo rechaza después la sesión.
-  const seAprueba = (Array.isArray(filas) ? filas.filter(esRegistro) : []).some(fila => {
-    const { estado, origen } = { ...sesion.db.obtener("contrato", texto(fila.id)), ...fila };
-    return estado === "Aprobado" && origen !== "Adicional";
-  });
-  if (!seAprueba || cierresCerrados(sesion).size > 0) return;
-  const gg = gastosPorFijar(sesion.db.listado("proyecto")[0] ?? {}, motor.resultado());
-  if (gg !== null) sesion.guardarFilas("proyecto", [{ id: "proyecto", gg }], "Gastos generales del contrato");
 }
 
 function faltaEnProyecto(proyecto: Registro): string | null {

@@ -1,5 +1,6 @@
 // Un coeficiente lejos de 1 casi siempre mezcla índices de dos bases o de otro mes: no se cierra con él.
 import type { HojaCierre, ResultadoMotor, Salida } from "@marevia/engine/tipos";
+import { nombreFormula } from "@marevia/shared/cierres/formulas";
 import { cifra } from "../../../common/formato-num";
 import { type Leible, leer, numero } from "../../servicios/filas";
 
@@ -59,7 +60,7 @@ export function controlCoeficientes(
     examinar(
       delPeriodo(k),
       valor =>
-        `K de la fórmula del adicional ${formula} en el período ${n} = ${valor}, fuera del rango esperado. Su Io es el índice a la fecha del presupuesto base del contrato, en la misma base que los índices del período.`,
+        `K de ${nombreFormula(formula)} en el período ${n} = ${valor}, fuera del rango esperado. Su Io es el índice a la fecha del presupuesto base del contrato, en la misma base que los índices del período.`,
     );
   return avisos;
 }

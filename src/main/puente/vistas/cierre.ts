@@ -68,12 +68,10 @@ function filasPorRevisar({ sesion, r }: Contexto) {
 
 const AJUSTES = ["aav", "dav", "dr", "rad", "drAj"] as const;
 
-const SIN_BLOQUEOS = "Sin bloqueos en Revisión";
-
 function cierre(c: Contexto) {
-  const { sesion, r, hoy, proyecto } = c;
-  const { bloqueos } = revisionDe(c);
-  const { detalle, ...estado } = estadoCierre(sesion, r, proyecto, cierrePresentado(sesion, r));
+  const { sesion, r, hoy } = c;
+  const revision = revisionDe(c);
+  const { detalle, ...estado } = estadoCierre(c, revision, cierrePresentado(sesion, r));
   const { periodo } = estado;
   const ultimo = ultimoCerrado(sesion);
   const fila = typeof periodo === "number" ? r.calendario[periodo - 1] : undefined;
@@ -84,15 +82,8 @@ function cierre(c: Contexto) {
   return {
     _cab: cabeceraCorte(c),
     fechaSugerida: fechaPe(fila?.fin) || fechaPe(hoy),
-    cierre: {
-      ...textosVista(estado),
-      detalle,
-      // El motor solo ve los suyos.
-      condiciones: estado.condiciones.map(fila =>
-        fila.condicion === SIN_BLOQUEOS && bloqueos !== 0 ? { ...fila, estado: "Revisar" } : fila,
-      ),
-    },
-    revision: { bloqueos },
+    cierre: { ...textosVista(estado), detalle },
+    revision: { bloqueos: revision.bloqueos },
     ultimoCerrado: ultimo,
     avisos: avisosDelCierre(sesion, r).avisos,
     noReabre: ultimo === null ? null : motivoNoReabre(sesion, ultimo),
@@ -185,10 +176,11 @@ function resumenF01({ subp, desc, doc, motivo, saldo, cobrado, netoCalculado, fi
 
 export const VISTAS_CIERRE = {
   revision: c => {
-    const { estado, listo } = estadoCierre(c.sesion, c.r, c.proyecto);
+    const revision = revisionDe(c);
+    const { estado, listo } = estadoCierre(c, revision);
     return {
       filas: filasPorRevisar(c),
-      revision: textosVista(revisionDe(c)),
+      revision: textosVista(revision),
       cierre: { estado: textoApp(estado), listo },
     };
   },

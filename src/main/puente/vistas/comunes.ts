@@ -1,8 +1,8 @@
 // Lo que comparten las vistas: la cabecera, el estado del cierre y los primeros pasos.
 
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
-import { SIN_PROGRAMA } from "@marevia/engine/sheets/definiciones";
-import type { FilaCalendario, HojaCierre, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
+import { hayBloqueos, SIN_BLOQUEOS, SIN_PROGRAMA } from "@marevia/engine/sheets/definiciones";
+import type { FilaCalendario, HojaCierre, HojaRevision, ResultadoMotor, Salida } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
 import { periodosEnCerrado, ultimoDe } from "@marevia/shared/cierres/politica";
 import { positivo } from "@marevia/shared/leer";
@@ -110,14 +110,27 @@ export const titulos = (sesion: ObraSesion): readonly Titulo[] =>
   armarTitulos(sesion.db.listado("partidas"), todosSubpresupuestos(sesion));
 const armarTitulos = memorizar(titulosDe);
 
+type DeLaObra = Pick<Contexto, "sesion" | "r" | "proyecto" | "hoy">;
+
+/** Los bloqueos del cierre son los que se leen en Revisión. */
+function conBloqueos(cierre: HojaCierre, delMotor: Salida, todos: Salida): HojaCierre {
+  if (delMotor === todos) return cierre;
+  return {
+    ...cierre,
+    estado: cierre.estado.replace(hayBloqueos(Number(delMotor)), hayBloqueos(Number(todos))),
+    condiciones: cierre.condiciones.map(fila =>
+      fila.condicion === SIN_BLOQUEOS ? { ...fila, estado: "Revisar" } : fila,
+    ),
+  };
+}
+
 /** El cierre como se ofrece en pantalla: con todo lo que el motor no ve y puede impedirlo. */
 export function estadoCierre(
-  sesion: ObraSesion,
-  r: ResultadoMotor,
-  proyecto: Fila<"proyecto"> | null,
+  { sesion, r, proyecto }: Omit<DeLaObra, "hoy">,
+  { bloqueos }: HojaRevision,
   base: HojaCierre = r.cierre,
 ): HojaCierre {
-  const cierre = cierreConControles(base, proyecto, r);
+  const cierre = cierreConControles(conBloqueos(base, r.revision.bloqueos, bloqueos), proyecto, r);
   const { listo, periodo } = cierre;
   const bloqueo = listo && typeof periodo === "number" ? bloqueoCierre(sesion, r, periodo) : null;
   const conBloqueo = bloqueo ? { ...cierre, listo: false, estado: `NO DISPONIBLE: ${bloqueo}` } : cierre;
@@ -125,12 +138,7 @@ export function estadoCierre(
 }
 
 /** La revisión del motor con las comprobaciones de todas las áreas. */
-export function revisionDe({
-  sesion,
-  r,
-  proyecto,
-  hoy,
-}: Pick<Contexto, "sesion" | "r" | "proyecto" | "hoy">): HojaRevision {
+export function revisionDe({ sesion, r, proyecto, hoy }: DeLaObra): HojaRevision {
   const { db } = sesion;
   return revisionPresentada(
     r,

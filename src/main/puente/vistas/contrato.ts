@@ -3,6 +3,7 @@
 import { tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import { estadoModifVisible, tipoModifVisible } from "@marevia/shared/catalogo";
 import { REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
+import { esFormulaDeSubpresupuestos } from "@marevia/shared/cierres/formulas";
 import { isIsoDate } from "@marevia/shared/dates";
 import { esPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
@@ -20,7 +21,6 @@ import { vistaVersiones } from "../../servicios/contrato/programa-actualizacion"
 import { reprogramadaDesde } from "../../servicios/contrato/programa-versiones";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
 import { dosPlanes } from "../../servicios/gestion/dos-planes";
-import { esFormulaDeSubpresupuestos } from "../../servicios/indices/reajuste-formulas";
 import { regularizacionesPorOrigen } from "../../servicios/indices/regularizaciones";
 import { type Contexto, rotuloMesIndice, titulos, type Vista } from "./comunes";
 import { anexador, conDescripcion, conItem, contarAdjuntos, unir } from "./filas";

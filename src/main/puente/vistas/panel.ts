@@ -33,7 +33,8 @@ export const panel = (c: Contexto) => {
   const subp = typeof params.subp === "string" && params.subp !== "*" ? params.subp : undefined;
   const subpPanel = subp === undefined ? null : panelSubpresupuesto(sesion, r, subp);
   const cdVigente = subpPanel ? subpPanel.cdVigente : r.presupuesto.vigente.cd;
-  const { estado, listo } = estadoCierre(sesion, r, proyecto);
+  const revision = revisionDe(c);
+  const { estado, listo } = estadoCierre(c, revision);
   const datos = {
     panel: conCapitulos(r.panel, r),
     impactoCapitulos: impactoCapitulos(sesion, r),
@@ -56,7 +57,7 @@ export const panel = (c: Contexto) => {
     subpPanel,
     kpiGg: kpiGastosGenerales(sesion, r),
     config: r.config,
-    revisionBloqueos: revisionDe(c).bloqueos,
+    revisionBloqueos: revision.bloqueos,
     cierre: { estado, listo, borradores: avisosDelCierre(sesion, r).borradores },
     pasos: primerosPasos(sesion, r),
     planes: dosPlanes(sesion, r),

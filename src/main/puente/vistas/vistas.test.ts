@@ -184,6 +184,17 @@ describe("el mes cerrado", () => {
     });
   });
 
+  it("cuenta los bloqueos de Revisión, también los que el motor no ve", () => {
+    const { ver } = abrir({
+      proyecto: [{ oferta_ggf: 1, oferta_monto: 1 }],
+      avances: [{ fecha: "2024-03-28", par: "NO-ESTÁ", cant: 1, estado: "Aprobado" }],
+    });
+    expect(ver("revision")).toMatchObject({ revision: { bloqueos: 3 } });
+    expect(ver("cierre")).toMatchObject({
+      cierre: { estado: expect.stringMatching(/hay 3 bloqueos en Revisión/) },
+    });
+  });
+
   it("queda en el registro, de lo último a lo primero", () => {
     const { ver, puente } = conMesCerrado();
     puente.reabrirUltimo({ usuario: "Ana", motivo: "Metrado" });

@@ -1,9 +1,9 @@
 // El informe y el panel fotográfico en PDF, con el número de página de cada sección en el índice.
 import type { IdentidadReporte } from "../../../common/membrete";
+import { leerAparte } from "../../db/leer-aparte";
 import type { Escritorio } from "../../escritorio/contrato";
 import type { BloqueInforme, ModeloInforme } from "../../puente/informe-residente/bloques";
 import type { FotoPanel } from "../../servicios/galeria/reportes";
-import { leerAparte } from "../../servicios/leer-aparte";
 import { marcoDeHoja, paginaHtml } from "../pagina";
 import { buscarFuentes, conArchivos, imprimirHtml } from "../pdf";
 import { CSS_DOC, cuerpoInforme } from "./documento";
@@ -46,7 +46,7 @@ export async function pdfInforme(
   { escritorio, dirRenderer, identidad }: Taller,
   modelo: ModeloInforme,
 ): Promise<{ bytes: Uint8Array; paginas: number | null }> {
-  const titulo = `${modelo.titulo} · Período ${modelo.per}`;
+  const titulo = `${modelo.titulo} · Período\u00a0${modelo.per}`;
   const estilos = CSS_DOC + marcoDeHoja(modelo.obra, titulo, identidad.membrete, identidad);
   const imprimir = (fotos: readonly FotoPanel[], paginas?: Paginas["destinos"]) => {
     const cuerpo = cuerpoInforme(modelo, { identidad, paginas });

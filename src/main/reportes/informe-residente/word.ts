@@ -29,6 +29,7 @@ import {
   WidthType,
 } from "docx";
 import type { FotosPorPagina } from "../../../common/galeria";
+import { leerAparte } from "../../db/leer-aparte";
 import type { Escritorio } from "../../escritorio/contrato";
 import type {
   BloqueInforme,
@@ -39,7 +40,6 @@ import type {
   TablaInforme,
 } from "../../puente/informe-residente/bloques";
 import type { FotoPanel } from "../../servicios/galeria/reportes";
-import { leerAparte } from "../../servicios/leer-aparte";
 import { limpio, MARCADA } from "../marcas";
 import { celdasTotal, esDeFotos, textoMarca } from "./documento";
 import { fotosDe, svgAPng, type Taller } from "./pdf";

@@ -168,15 +168,15 @@ async function obrero(): Promise<void> {
 const A4 = 9;
 /** Los caracteres que caben a lo ancho con letra legible; una hoja con más columnas sale en varias. */
 const MAX_ANCHO = { horizontal: 260, vertical: 180 } as const;
+/** Ya repartida, cada una lleva menos columnas y su letra no se achica. */
+const REPARTIDA = 0.6;
 const EMU_POR_PIXEL = 9525;
 
 function nuevaHoja({ name, anchos, estilos, pagina, pie, filtro, logoEn, workbook }: Hoja): NuevaHoja {
   const { fijas = 0, horizontal } = pagina;
   const ancho = anchos.reduce((suma, suyo) => suma + suyo, 0);
-  const hojasAlAncho = Math.max(
-    1,
-    Math.ceil(ancho / (horizontal ? MAX_ANCHO.horizontal : MAX_ANCHO.vertical)),
-  );
+  const cabe = horizontal ? MAX_ANCHO.horizontal : MAX_ANCHO.vertical;
+  const hojasAlAncho = ancho <= cabe ? 1 : Math.ceil(ancho / (cabe * REPARTIDA));
   return {
     nombre: name,
     opciones: {

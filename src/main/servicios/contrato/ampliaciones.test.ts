@@ -230,7 +230,7 @@ describe("lo que se dice del plazo", () => {
     ],
     [
       "avances tras culminar",
-      { fecha_culminacion: "2024-05-21" },
+      { fecha_culminacion: "2024-05-21", obra_atrasada: "Sí" },
       {},
       "Hay 1 avance aprobado después de la culminación registrada (21/05/2024)",
       "Proyecto",

@@ -107,10 +107,9 @@ function avancesPosteriores({ sesion, obra, fin }: Marco): ItemControl[] {
   ];
 }
 
-/** En una obra atrasada ya lo observa cada avance. */
-function avancesTrasCulminar({ sesion, obra, r }: Marco): ItemControl[] {
+function avancesTrasCulminar({ sesion, obra }: Marco): ItemControl[] {
   const culminacion = dia(obra.proyecto.fecha_culminacion);
-  if (!culminacion || r.config.atraso) return [];
+  if (!culminacion) return [];
   const n = sesion.db
     .listado("avances")
     .filter(({ estado, fecha }) => estado === "Aprobado" && dia(fecha) > culminacion).length;

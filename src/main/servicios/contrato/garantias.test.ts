@@ -146,6 +146,16 @@ describe("el fiel cumplimiento", () => {
     expect(estadoGarantias(obra({}, { garantias: [garantia] }), resultado(), HOY)[0]!.est).toBe(est),
   );
 
+  it("a la devuelta ya no le falta nada", () => {
+    const devuelta = {
+      ...{ tipo: "Fiel cumplimiento", forma: "Carta fianza", monto: 90_000, estado: "Devuelta" },
+      vence: "2026-03-01",
+    };
+    expect(estadoGarantias(obra({}, { garantias: [devuelta] }), resultado(), HOY)[0]).toMatchObject({
+      ...{ exigido: null, diferencia: null, dias: null },
+    });
+  });
+
   it("dos garantías que juntas alcanzan cubren lo exigido y el aumento; la renovación nombra la que no existe", () => {
     const carta = (numero: string, monto: number) => ({
       ...{ tipo: "Fiel cumplimiento", forma: "Carta fianza", numero, monto, vence: "2026-12-31" },

@@ -82,9 +82,10 @@ export const estadoGarantias = porEscritura(
     return garantiasVigentes(sesion).map(garantia => {
       const { id, tipo, forma, monto, vence } = garantia;
       const vigente = esVigente(garantia);
-      const exigido = exigidos[tipo as TipoGarantia] ?? null;
+      // A la devuelta, ejecutada o renovada ya no se le exige nada ni le corre el plazo.
+      const exigido = vigente ? (exigidos[tipo as TipoGarantia] ?? null) : null;
       const cobertura = coberturas.find(c => c.garantia === tipo);
-      const dias = esFecha(vence) ? diasEntre(hoy, vence) : null;
+      const dias = vigente && esFecha(vence) ? diasEntre(hoy, vence) : null;
       const guardada = guardadas.get(id) ?? garantia;
       const pendiente = cobertura?.exigido ?? 0;
       const sumaInsuficiente = vigente && cobertura !== undefined && cobertura.cubierto + 0.005 < pendiente;

@@ -2,6 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { memorizar } from "@marevia/shared/memorizar";
 import { cuotasVisibles, importeVisible, sumaVisible } from "../../../common/centimos";
+import { repartirConSigno } from "../../../common/repartir";
 import type { Fila, NombreTabla } from "../../../common/schema/index";
 import { filasContratoSubp } from "../cierre/cierres-subpresupuesto";
 import { clave, type Lectura, numero, porId, texto } from "../filas";
@@ -127,20 +128,34 @@ export const basesDelContrato = ({ presupuesto: { vigente } }: ResultadoMotor): 
   return { cd: monto("cd"), gg: monto("gg"), ut: monto("ut") };
 };
 
-/** Las de un subpresupuesto o un adicional: las de sus partidas, cada una con sus tasas. */
-export function basesDeParte(
+/** Las de cada subpresupuesto y adicional: las de sus partidas, cada una con sus tasas. */
+export function basesDePartes(
   sesion: Lectura,
   r: ResultadoMotor,
-  filas: readonly Pick<FilaCaov, "cod" | "mvig">[],
-): BasesCaov {
+  partes: readonly (readonly Pick<FilaCaov, "cod" | "mvig">[])[],
+): BasesCaov[] {
   const contrato = filasContratoSubp(sesion, r);
-  const bases = { cd: 0, gg: 0, ut: 0 };
-  for (const { cod, mvig } of filas) {
-    const { tg, tu, mm, pu } = contrato.get(clave(cod))!;
-    const cd = mvig ?? 0;
-    bases.cd += cd;
-    bases.gg += (cd - importeVisible(mm * pu)) * tg;
-    bases.ut += cd * tu;
-  }
-  return { cd: importeVisible(bases.cd), gg: importeVisible(bases.gg), ut: importeVisible(bases.ut) };
+  const exactas = partes.map(filas => {
+    const bases = { cd: 0, gg: 0, ut: 0 };
+    for (const { cod, mvig } of filas) {
+      const { tg, tu, mm, pu, cvig } = contrato.get(clave(cod))!;
+      const cd = mvig ?? 0;
+      bases.cd += cd;
+      bases.gg += (mm === 0 ? cd : importeVisible(((cvig ?? 0) - mm) * pu)) * tg;
+      bases.ut += cd * tu;
+    }
+    return bases;
+  });
+  const obra = basesDelContrato(r);
+  const [gg, ut] = (["gg", "ut"] as const).map(campo => {
+    const montos = exactas.map(bases => bases[campo]);
+    const difiere = Math.abs(montos.reduce((suma, monto) => suma + monto, 0) - obra[campo]);
+    // Si están todas, suman lo de la obra al céntimo, como en el presupuesto.
+    return difiere < UN_CENTIMO * partes.length
+      ? repartirConSigno(obra[campo], montos)
+      : montos.map(importeVisible);
+  });
+  return exactas.map(({ cd }, i) => ({ cd: importeVisible(cd), gg: gg![i]!, ut: ut![i]! }));
 }
+
+const UN_CENTIMO = 0.01;

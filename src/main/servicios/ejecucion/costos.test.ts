@@ -25,16 +25,18 @@ function obra({
 }
 
 it("compara el costo directo hasta el corte con lo valorizado", () => {
-  const costo = (fecha: string, tipo: string, importe: number) => ({ fecha, tipo, importe });
-  const sesion = obra({
-    costos: [
-      costo("2026-02-20", "Equipo", 20),
-      costo("2026-03-05", "Material", 80),
-      costo("2026-03-05", "Gasto general", 10),
-      costo("2026-04-05", "Material", 999),
-    ],
-  });
+  const costo = (tipo: string, importe: number) => ({ id: `${tipo}${importe}`, tipo, importe });
+  const costos = [
+    { ...costo("Equipo", 20), per: 1, est: "OK" },
+    { ...costo("Material", 130), per: 1, est: "OK" },
+    { ...costo("Material", -50), per: 1, est: "OK" },
+    { ...costo("Material", 7), per: 1, est: "Revisar: importe, tipo o documento" },
+    { ...costo("Gasto general", 10), per: 1, est: "OK" },
+    { ...costo("Material", 999), per: 2, est: "OK" },
+  ];
+  const sesion = obra({ costos: costos.map(({ per, est, ...fila }) => fila) });
   const r = resultadoDePrueba({
+    costos,
     config: { corte: 1, horizonte: 36 },
     calendario: [
       { per: 1, cde: 95, v: 130, reaj: 5, ddir: 2 },

@@ -1,13 +1,12 @@
 // Lo que la obra cuesta frente a lo que valoriza, y lo cobrado frente a lo que se debía pagar.
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
-import { periodoDelCosto } from "@marevia/shared/cierres/costos";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
 import { diasEntre, fechaPe } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
-import { deCodigo, leerProyecto, numero, proyectoDe, texto } from "../filas";
+import { deCodigo, leerProyecto, numero, texto } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
 import { informar, revisar } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
@@ -38,12 +37,12 @@ const valorizado = (c: FilaCalendario): number =>
 
 export function indicadoresCosto(sesion: ObraSesion, r: ResultadoMotor): IndicadoresCosto {
   const corte = periodoDeLaObra(r, r.config.corte);
-  const inicio = proyectoDe(sesion)?.inicio;
   const hasta = (per: number) => corte === null || per <= corte;
-  const costos = sesion.db.listado("costos").filter(({ fecha }) => {
-    const per = periodoDelCosto(inicio, fecha);
-    return per !== null && hasta(per);
-  });
+  // Los mismos que suma el Informe: a los demás les falta un dato y su fila lo dice.
+  const completos = new Set(
+    r.costos.filter(({ per, est }) => est === "OK" && hasta(Number(per))).map(({ id }) => id),
+  );
+  const costos = sesion.db.listado("costos").filter(({ id }) => completos.has(id));
   const calendario = r.calendario.filter(({ per }) => hasta(per));
   const importe = (costo: { importe: number | null }) => costo.importe ?? 0;
   const costoDirecto = sumar(

@@ -95,6 +95,8 @@ describe("lo pagado", () => {
     const pago = (importe: number) => pagoDelPeriodo({ neto: 10000, abono: 9200 }, [cobro(importe)]);
     expect(pago(9200)).toMatchObject({ esperado: 9200, diferencia: 0, pagado: 10000 });
     expect(pago(4600)).toMatchObject({ diferencia: 4600, pagado: 5000 });
+    // Las penalidades dejaron solo la detracción.
+    expect(pagoDelPeriodo({ neto: 82, abono: 0 }, [])).toMatchObject({ diferencia: 0, pagado: 82 });
   });
 
   it("sin él, la detracción es parte del pago", () => {

@@ -50,8 +50,10 @@ export function pagoDelPeriodo(
   const diferencia = esperado === null ? null : r2(esperado - cobrado - (conAbono ? 0 : detraccion)) + 0;
   const pagado = () => {
     if (!conAbono) return r2(cobrado + detraccion);
-    if (delNeto === null || depositado === null || depositado <= 0.005) return cobrado;
-    return Math.abs(cobrado - depositado) <= 0.005 ? delNeto : r2((cobrado * delNeto) / depositado);
+    if (delNeto === null || depositado === null || depositado < -0.005) return cobrado;
+    // También cuando las penalidades se llevaron todo lo que había por depositar.
+    if (Math.abs(cobrado - depositado) <= 0.005) return delNeto;
+    return depositado <= 0.005 ? cobrado : r2((cobrado * delNeto) / depositado);
   };
   return { esperado, cobrado, detraccion, diferencia, pagado: pagado() };
 }

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { ipPrivada, ReceptorQr } from "./qr";
+import { ipPrivada, quitarFotosAbandonadas, ReceptorQr } from "./qr";
 
 vi.mock("node:fs/promises", { spy: true });
 
@@ -169,7 +169,7 @@ it("quien no trae el código no deja fuera al teléfono con envíos que no termi
   expect((await pedir({ cuerpo: await foto("red") })).estado).toBe(200);
 });
 
-it("una recepción nueva borra las fotos que dejó un programa que ya terminó", async () => {
+it("se borran las fotos que dejó un programa que ya terminó", () => {
   const [muerta, viva] = [`mv-fotos-qr-999999999-x`, `mv-fotos-qr-${process.pid}-x`].map(n =>
     join(temporal, n),
   );
@@ -177,9 +177,7 @@ it("una recepción nueva borra las fotos que dejó un programa que ya terminó",
     mkdirSync(ruta);
     writeFileSync(join(ruta, "foto"), "x");
   }
-  const otra = new ReceptorQr(() => true, { temporal });
-  await otra.iniciar("127.0.0.1", true);
-  otra.cerrar();
+  quitarFotosAbandonadas(temporal);
   expect([existsSync(muerta!), existsSync(viva!)]).toEqual([false, true]);
 });
 

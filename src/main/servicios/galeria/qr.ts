@@ -69,7 +69,7 @@ function borrarCarpeta(carpeta: string): void {
 }
 
 /** Las fotos sin aceptar de un programa que terminó sin cerrar llevan el lugar donde se tomaron. */
-function borrarAbandonadas(temporal: string): void {
+export function quitarFotosAbandonadas(temporal: string): void {
   intentar(() => {
     for (const carpeta of readdirSync(temporal, { withFileTypes: true })) {
       const [, pid] = new RegExp(`^${PREFIJO}(\\d+)-`).exec(carpeta.name) ?? [];
@@ -164,7 +164,6 @@ export class ReceptorQr {
     servidor.on("connection", conexion => this.#hacerSitio(conexion));
     this.#servidor = servidor;
     try {
-      borrarAbandonadas(this.#temporal);
       this.#carpeta = await mkdtemp(join(this.#temporal, `${PREFIJO}${process.pid}-`));
       await new Promise<void>((listo, fallo) => {
         servidor.on("error", fallo).listen(0, ip, listo);

@@ -3,14 +3,12 @@ import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { juntar, leFaltan, ultimaOperacion } from "@marevia/shared/gestion/copias";
-import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
-import { esTablaG, NOMBRES_G, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { type DocumentoGestion, huellaPlan } from "@marevia/shared/gestion/modelo";
+import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
-import type { ValorFila } from "@marevia/shared/tipos";
 import { sinVedados } from "../../db/archivos";
-import type { ObraDb } from "../../db/obra-db";
 import type { ObraSesion } from "../../db/sesion";
 import {
   guardarEvidencia,
@@ -20,7 +18,9 @@ import {
   TIPOS_EVIDENCIA,
   type TipoEvidencia,
 } from "./evidencias";
+import { anotarPerdidos } from "./nube-perdidos";
 import { anotarEventos, documentoDeTexto, leerGestion, ponerGestion } from "./servicio";
+import { registrarPlanDeNube } from "./servicio-historial";
 
 /** Lo que hace falta del servicio en la nube. */
 interface ConexionGestion {
@@ -36,6 +36,8 @@ const MSG_SIN_GESTION =
   "El servidor no respondió con la gestión de la obra. La de este equipo sigue completa; intente de nuevo.";
 const MSG_APARTADA =
   "La gestión de obra de este equipo tenía registros que la nube no conoce. Quedó la de la nube; los de aquí están en Nube → Conflictos y en un respaldo de la obra.";
+const MSG_CRONOGRAMA =
+  " Para volver al cronograma de este equipo, pulse «Deshacer cambio» en Cronograma operativo antes de cerrar la obra.";
 const MSG_JUNTAS =
   "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron todos; la de antes está en un respaldo de la obra.";
 
@@ -69,32 +71,12 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion): DocumentoGesti
   });
   ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [], remoto: true });
-  if (aparta) conectar(sesion).avisar(MSG_APARTADA);
-  return documento;
-}
-
-/** Cada registro que la nube no tiene, o tiene distinto, queda en los conflictos de este equipo. */
-function anotarPerdidos(db: ObraDb, local: DocumentoGestion, deNube: DocumentoGestion): void {
-  for (const tabla of [...TABLAS_G, "movimientos", "reservas"] as const) {
-    const enNube = porId<{ readonly id: string }>(deNube[tabla]);
-    for (const registro of local[tabla]) {
-      const queda = enNube.get(registro.id);
-      if (queda && JSON.stringify(queda) === JSON.stringify(registro)) continue;
-      const nombre = tabla in NOMBRES_G ? NOMBRES_G[tabla as TablaG].pantalla : "Almacén";
-      const [gana, pierde] = [queda ?? { borrada: 1 }, registro] as readonly Readonly<
-        Record<string, ValorFila>
-      >[];
-      db.registrarConflicto(
-        `Gestión de obra: ${nombre}`,
-        registro.id,
-        gana!,
-        pierde!,
-        null,
-        null,
-        MSG_APARTADA,
-      );
-    }
+  if (aparta) {
+    const otroPlan = huellaPlan(local) !== huellaPlan(documento);
+    if (otroPlan) registrarPlanDeNube(sesion, local, documento);
+    conectar(sesion).avisar(MSG_APARTADA + (otroPlan ? MSG_CRONOGRAMA : ""));
   }
+  return documento;
 }
 
 // ——— Lo que viaja ———

@@ -65,7 +65,7 @@ export interface PropuestaPlan {
 }
 
 const FUENTE =
-  "Alcances de actividades, días laborables y contrato vigente. Materiales: aporte del APU por cantidad de actividad. Reparto mensual en céntimos; cálculo por el motor existente.";
+  "Alcances de actividades, días laborables y contrato vigente. Materiales: aporte del APU por cantidad de actividad. Reparto mensual en céntimos, con el mismo cálculo de la obra.";
 const TOLERANCIA = 1e-6;
 
 const enCentimos = (monto: Salida | undefined): number =>

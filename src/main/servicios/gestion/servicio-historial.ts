@@ -11,6 +11,7 @@ import {
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { esOperacionPlan, siembraIntacta } from "@marevia/shared/gestion/operaciones-plan";
 import type { ObraSesion } from "../../db/sesion";
+import { leerGestion } from "./servicio";
 
 const LIMITE_HISTORIAL = { pasos: 20, bytes: 20 * 1024 * 1024 } as const;
 export type SentidoHistorial = "deshacer" | "rehacer";
@@ -21,6 +22,8 @@ interface PasoPlan {
   despues: PlanGestion;
   /** Las operaciones que crearon de una vez los registros traídos del presupuesto. */
   siembra?: readonly string[];
+  /** El cambio no consta en la gestión: para ella, el de antes es un plan nuevo. */
+  deNube?: true | undefined;
 }
 type Historial = Record<SentidoHistorial, PasoPlan[]>;
 
@@ -76,6 +79,16 @@ export function registrarPasoPlan(
   });
 }
 
+/** El cronograma de este equipo dio lugar al de la nube: deshacerlo lo trae de vuelta, para todos. */
+export function registrarPlanDeNube(
+  sesion: ObraSesion,
+  antes: DocumentoGestion,
+  despues: DocumentoGestion,
+): void {
+  const etiqueta = "Cronograma de la nube";
+  anotar(sesion, { etiqueta, antes: planDe(antes), despues: planDe(despues), deNube: true });
+}
+
 /** Todo lo que se trajo del presupuesto de una vez se deshace de una vez. */
 export function registrarSiembra(
   sesion: ObraSesion,
@@ -128,6 +141,9 @@ export function comandoHistorial(
     );
   }
   const { revision } = g;
+  if (paso.deNube) {
+    return { id: randomUUID(), revision, accion: "planificar", datos: { ...hasta } };
+  }
   const datos = { plan: hasta, ...(siembra && { siembra }) };
   return { id: randomUUID(), revision, accion: "revertir_planificacion", datos };
 }
@@ -135,7 +151,9 @@ export function comandoHistorial(
 /** Después de que la operación de `comandoHistorial` se aplicó. */
 export function confirmarHistorial(sesion: ObraSesion, que: SentidoHistorial): void {
   const historial = historialDe(sesion);
-  const paso = historial[que].pop();
+  let paso = historial[que].pop();
+  // Desde aquí el cambio consta, con el plan como quedó.
+  if (paso?.deNube) paso = { ...paso, antes: planDe(leerGestion(sesion)), deNube: undefined };
   // Lo retirado no se rehace, ni lo que se le hizo después: se vuelve a traer del presupuesto.
   if (paso?.siembra) historial.rehacer = [];
   else if (paso) historial[que === "deshacer" ? "rehacer" : "deshacer"].push(paso);

@@ -81,12 +81,15 @@ describe("agregar a un presupuesto", () => {
     ]);
   });
 
-  it("en una obra con subpresupuestos entra en el primero del expediente", async () => {
-    const sesion = obraVacia();
-    escribir(sesion, "subpresupuestos", { cod: "009", tipo: "Adicional", doc: "AD-01" }, { cod: "001" });
-    await aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar: false });
-    expect(sesion.db.listado("partidas").map(({ subp }) => subp)).toEqual(["001", "001"]);
-  });
+  it.each([true, false])(
+    "entra en el primer subpresupuesto del expediente (reemplazar: %s)",
+    async reemplazar => {
+      const sesion = obraVacia();
+      escribir(sesion, "subpresupuestos", { cod: "009", tipo: "Adicional", doc: "AD-01" }, { cod: "001" });
+      await aplicarS10EnSesion(sesion, sinAnalisis(7), { reemplazar });
+      expect(sesion.db.listado("partidas").map(({ subp }) => subp)).toEqual(["001", "001"]);
+    },
+  );
 
   it("una partida a precio directo no toma el recurso de otra que cuesta lo mismo", async () => {
     const sesion = obraVacia();
@@ -112,6 +115,9 @@ it("no toca los datos que la obra ya tiene, ni una obra con contrato", async () 
   expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({
     ...{ nombre: "Puente", cliente: "Región", codigo: "0102003", base_io: "2025" },
   });
+  // Un libro sin el nombre de la obra no le pone el del archivo.
+  await aplicarS10EnSesion(sesion, sinAnalisis(7));
+  expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ nombre: "Puente" });
   escribir(sesion, "contrato", { cod: "P-01.01" });
   await expect(aplicarS10EnSesion(sesion, lectura(5, 1))).rejects.toThrow("ya tiene un contrato aprobado");
 });

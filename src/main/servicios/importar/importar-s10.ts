@@ -7,6 +7,7 @@ import type { Adelantar, PasoEdicion } from "../../db/ediciones";
 import { completarCatalogoIu } from "../../db/lista-iu";
 import type { ObraSesion } from "../../db/sesion";
 import { conContrato, proyectoDe, type Registro, texto } from "../filas";
+import { subpDeImportacion } from "../metrados/importar-metrados-revisar";
 import { agregarAlPresupuesto } from "./s10-agregar";
 import type { LecturaS10 } from "./s10-hojas";
 import { IGV } from "./s10-pie";
@@ -65,7 +66,8 @@ function pasosDe(
     : { apu_redondeo: "Tipo S10" };
   const catalogo = completarCatalogoIu(db.listado("iu"), base).map((fila): Registro => ({ ...fila }));
   const indices = new Set([...db.listado("iu"), ...catalogo].map(fila => texto(fila.cod)));
-  const { recursos, partidas, apu } = reemplazar ? lectura : agregarAlPresupuesto(sesion, lectura);
+  const subp = subpDeImportacion(sesion, null);
+  const { recursos, partidas, apu } = reemplazar ? lectura : agregarAlPresupuesto(sesion, lectura, subp);
 
   const pasos: PasoEdicion[] = [
     { tabla: "proyecto", filas: [{ id: "proyecto", ...parametros }] },
@@ -78,7 +80,10 @@ function pasosDe(
       tabla: "recursos",
       filas: recursos.map((recurso: Registro) => ({ ...recurso, iu: indiceDe(recurso, base, indices) })),
     },
-    { tabla: "partidas", filas: partidas },
+    {
+      tabla: "partidas",
+      filas: partidas.map((partida: Registro) => ({ ...partida, ...(subp && { subp }) })),
+    },
     { tabla: "apu", filas: apu },
   ];
   return pasos.filter(({ filas = [], borrar = [] }) => filas.length + borrar.length > 0);
@@ -112,7 +117,7 @@ function parametrosDe(
   reemplazar: boolean,
   gastosDelLibro: boolean,
 ): Registro {
-  const { proyectoPatch } = lectura;
+  const { proyectoPatch, nombreSupuesto } = lectura;
   const { apu_redondeo, igv_motivo, nombre } = proyectoPatch;
   const vacio = (campo: string) => texto(proyecto?.[campo]) === "";
   const sinNombre = vacio("nombre") || texto(proyecto?.nombre) === "Nueva obra";
@@ -121,7 +126,7 @@ function parametrosDe(
     apu_redondeo,
     ...tasasDe(lectura, proyecto, gastosDelLibro),
     ...(igv_motivo && vacio("igv_motivo") && { igv_motivo }),
-    ...(nombre && (reemplazar || sinNombre) && { nombre }),
+    ...(nombre && ((reemplazar && !nombreSupuesto) || sinNombre) && { nombre }),
     ...Object.fromEntries(datos.map(campo => [campo, proyectoPatch[campo]])),
   };
 }

@@ -2,7 +2,7 @@
 // sus capítulos siguen a los de la obra.
 import type { ObraSesion } from "../../db/sesion";
 import { type Registro, texto } from "../filas";
-import { delSubp, subpDeImportacion } from "../metrados/importar-metrados-revisar";
+import { delSubp } from "../metrados/importar-metrados-revisar";
 import { mismos, repartirCodigos } from "./codigos-libres";
 import { codigoDirecto } from "./s10-analisis";
 import type { LecturaS10 } from "./s10-hojas";
@@ -32,9 +32,9 @@ const mismoRecurso = (una: Registro, otra: Registro): boolean =>
 export function agregarAlPresupuesto(
   sesion: ObraSesion,
   { partidas, apu, recursos }: LecturaS10,
+  subp: string,
 ): Record<"partidas" | "apu" | "recursos", Registro[]> {
   const { db } = sesion;
-  const subp = subpDeImportacion(sesion, null);
   const hay = db.listado("partidas");
   const suben = desplazamiento(delSubp(hay, subp), partidas);
 
@@ -42,11 +42,10 @@ export function agregarAlPresupuesto(
   const renumerados = new Map<unknown, string>();
   const renumeradas = partidas.map(({ ord: _, ...fila }): Registro => {
     const item = subir(fila.item, suben);
-    const suya = { ...fila, item, ...(subp && { subp }) };
-    if (!("cod" in fila)) return suya;
+    if (!("cod" in fila)) return { ...fila, item };
     const cod = fila.cod.replace(fila.item, item);
     renumerados.set(fila.cod, cod).set(codigoDirecto(fila.cod), codigoDirecto(cod));
-    return { ...suya, cod };
+    return { ...fila, item, cod };
   });
   const renumerado = (cod: string) => renumerados.get(cod) ?? cod;
 

@@ -8,9 +8,9 @@ import {
   especialidadDeTitulo,
   tipoDesdeSeccionOCodigo,
 } from "./s10-codigos";
+import { claveDeItem, conCeroFinal, limpiarItem } from "./s10-items";
 import { type Rendimiento, rendimientoDe } from "./s10-lineas";
 import { AnalisisEnCurso, type LineaEnCurso } from "./s10-partida";
-import { sinCeros } from "./s10-presupuesto";
 import { SubpartidasS10 } from "./s10-subpartidas";
 import type { BloqueApuS10, FilaPresupuestoS10, InsumoS10 } from "./s10-tipos";
 
@@ -68,15 +68,16 @@ const MAX_MUESTRA = 25;
 function buscadorDeBloques(bloques: readonly BloqueApuS10[]) {
   const porFila = new Map<number, BloqueApuS10>();
   const porItem = new Map<string, BloqueApuS10[]>();
-  for (const bloque of bloques) {
+  const { items } = conCeroFinal(bloques.map(({ identificador }) => limpiarItem(identificador)));
+  for (const [i, bloque] of bloques.entries()) {
     if (bloque.filaPresupuestoRef !== null) porFila.set(bloque.filaPresupuestoRef, bloque);
-    const item = sinCeros(bloque.identificador);
+    const item = claveDeItem(items[i]!);
     const cola = porItem.get(item);
     if (cola) cola.push(bloque);
     else porItem.set(item, [bloque]);
   }
   return ({ filaExcel, item }: FilaPresupuestoS10): BloqueApuS10 | undefined =>
-    porFila.get(filaExcel) ?? porItem.get(sinCeros(item))?.shift();
+    porFila.get(filaExcel) ?? porItem.get(claveDeItem(item))?.shift();
 }
 
 function codigosUnicos(): (item: string) => string {

@@ -11,13 +11,15 @@ type ColumnasS10 = Record<"item" | "desc" | Medida, number>;
 
 /** El título de cada columna, y los que solo valen si ninguna otra lo tiene. */
 const TITULOS: Readonly<Record<keyof ColumnasS10, readonly RegExp[]>> = {
-  item: [/^[íi]tem$/],
-  desc: [/^descrip/],
+  item: [/^(n[°º.]?\s?)?[íi]tems?$/],
+  desc: [/^(descrip|(partida|concepto|actividad)(e?s)?$)/],
   und: [/^(unid|und\.?$|u\.?\s*m\.?$)/],
   metrado: [/^metrad/, /^cant/],
-  pu: [/^(?!.*(parcial|total))(precio|[pc]\.?\s*u\b|.*\bunit)/],
-  parcial: [/parcial/, /^sub\s?total/, /total|^importe|^monto/],
+  pu: [/^(?!.*parcial)(precio(?!.*total)|(.*\s)?[pc]\.?\s*u\b|.*\bunit)/],
+  parcial: [/parcial/, /^sub\s?total/, /total|^importe|^monto|^p\.?\s?t\b/],
 };
+/** Junto al costo de sus partes, vale el total. */
+const ES_PARTE = /mano de obra|\bm\.?\s?o\b|\bmat\b|material|\beq\b|equipo|herramienta|subcontrat/;
 const VUELTAS = Math.max(...Object.values(TITULOS).map(titulos => titulos.length));
 
 interface Datos {
@@ -99,34 +101,64 @@ const tiene = (textos: readonly TextoDeFila[], titulo: RegExp): boolean =>
 const esTabla = (textos: readonly TextoDeFila[]): boolean =>
   [...TITULOS.item, ...TITULOS.desc].every(titulo => tiene(textos, titulo));
 
+interface Titulada {
+  /** El título de la columna y, si lo completa el de encima, los dos juntos. */
+  escritos: readonly string[];
+  largo: number;
+  esParte: boolean;
+}
+const titulada = (propio: string, grupo = ""): Titulada => ({
+  escritos: grupo === "" ? [propio] : [propio, `${propio} ${grupo}`],
+  largo: propio.length,
+  esParte: ES_PARTE.test(propio),
+});
+
+/**
+ * Bajo un título combinado, como «COSTO», la fila siguiente nombra cada una de sus columnas; bajo el de una sola,
+ * lo completa.
+ */
+function subtitulos(encima: ReadonlyMap<number, Titulada>, debajo: readonly TextoDeFila[]) {
+  const conSubtitulo = new Set(debajo.map(({ columna }) => columna));
+  const combinados = new Map<number, Titulada>();
+  const sueltos = new Map<number, Titulada>();
+  let grupo = "";
+  for (const { columna, minusculas } of debajo) {
+    const [propio] = encima.get(columna)?.escritos ?? [];
+    const cubreOtra = !encima.has(columna + 1) && conSubtitulo.has(columna + 1);
+    if (propio !== undefined) grupo = cubreOtra ? propio : "";
+    else if (!conSubtitulo.has(columna - 1)) grupo = "";
+    if (grupo !== "") combinados.set(columna, titulada(minusculas, grupo));
+    else sueltos.set(columna, titulada(minusculas, propio));
+  }
+  return { combinados, sueltos };
+}
+
 function columnasDe(
   titulos: readonly TextoDeFila[],
   debajo: readonly TextoDeFila[],
   conDatos: (columna: number) => boolean,
 ): ColumnasS10 {
-  const encima = new Map(
-    titulos.map(({ columna, minusculas }) => [columna, { titulo: minusculas, largo: minusculas.length }]),
-  );
+  const encima = new Map(titulos.map(({ columna, minusculas }) => [columna, titulada(minusculas)]));
   const columnas: ColumnasS10 = { item: 0, desc: 0, und: 0, metrado: 0, pu: 0, parcial: 0 };
-  const buscar = (vuelta: number) => {
-    for (const clave of Object.keys(columnas) as (keyof ColumnasS10)[]) {
+  const buscar = (vuelta: number, claves = Object.keys(columnas) as (keyof ColumnasS10)[]) => {
+    for (const clave of claves) {
       const titulo = TITULOS[clave][vuelta];
       if (!titulo || columnas[clave] > 0) continue;
       const tomadas = new Set(Object.values(columnas));
       // Entre «Metrado» y «Metrado ejecutado», o «Parcial» y «Parcial con IGV», vale el que no agrega nada.
       const [suya] = [...encima]
-        .filter(([columna, escrito]) => !tomadas.has(columna) && titulo.test(escrito.titulo))
-        .sort(([, a], [, b]) => a.largo - b.largo);
+        .filter(([columna, { escritos }]) => !tomadas.has(columna) && escritos.some(e => titulo.test(e)))
+        .sort(([, a], [, b]) => Number(a.esParte) - Number(b.esParte) || a.largo - b.largo);
       if (suya) columnas[clave] = suya[0];
     }
   };
-  buscar(0);
-  // Bajo un título combinado, como «COSTO», la fila siguiente nombra cada una de sus columnas.
-  if (!debajo.some(({ columna }) => columna === columnas.item || columna === columnas.desc)) {
-    for (const { columna, minusculas } of debajo) {
-      const titulo = `${minusculas} ${encima.get(columna)?.titulo ?? ""}`.trim();
-      encima.set(columna, { titulo, largo: minusculas.length });
-    }
+  buscar(0, ["item", "desc"]);
+  if (debajo.some(({ columna }) => columna === columnas.item || columna === columnas.desc)) buscar(0);
+  else {
+    const { combinados, sueltos } = subtitulos(encima, debajo);
+    for (const [columna, titulo] of combinados) encima.set(columna, titulo);
+    buscar(0);
+    for (const [columna, titulo] of sueltos) encima.set(columna, titulo);
     buscar(0);
   }
   for (let vuelta = 1; vuelta < VUELTAS; vuelta++) buscar(vuelta);

@@ -71,6 +71,11 @@ describe("el pie", () => {
     expect(conPie(CD, ...filas).totalesS10.ggPct).toBe(gg);
   });
 
+  it("una comparación debajo del total no es otro total", () => {
+    const { totalesS10 } = conPie(CD, pie("Total", null, 1180), pie("Total ÷ cuantía", null, 1));
+    expect(totalesS10.total).toBe(1180);
+  });
+
   it("puede empezar por el total del costo directo y escribirse junto a sus montos", () => {
     const junto = (rotulo: string, monto: number): Fila => [null, null, null, null, null, rotulo, monto];
     const { totalesS10 } = conPie(junto("Total costo directo", 1000), junto("Gastos generales (10%)", 100));
@@ -133,6 +138,7 @@ describe("los títulos de la tabla", () => {
     "ITEM | DESCRIPCIÓN | UND. | Cant. | P.U. (S/) | IMPORTE",
     "Ítem | Descripción | Unidad | Metrado | Precio unitario | Precio total",
     "Ítem | Descripción | Unid. | Metrado | P. Unitario | P. Parcial",
+    "N° Ítem | Partida | Und. | Metrado | P.U. | P.T.",
     "Ítem | Descripción | Unidad de\nmedida | Metrado | Precio\nunitario | Precio\nparcial",
     "Ítem | Descripción | Und | Metrado | P.U. | Parcial | Metrado ejecutado | P.U. ejecutado | Parcial con IGV",
   ])("%s", titulos => {
@@ -158,7 +164,7 @@ describe("los títulos de la tabla", () => {
     const capitulos: Fila[] = [
       ["OE.1", "ESTRUCTURAS", ...total],
       ["OE.1.1", "ZAPATAS", ...total],
-      ["OE.1.1.1", ...fila.slice(1)],
+      ["OE 1.1.1", ...fila.slice(1)],
       ["1.1.2.", ...fila.slice(1)],
     ];
     const completa = leerTabla(titulos, ...capitulos);
@@ -172,6 +178,24 @@ describe("los títulos de la tabla", () => {
     const debajo = [null, null, null, null, "Unitario", "Parcial"];
     const { muestraPartidas } = leerTabla("Ítem | Descripción | Und | Metrado | COSTO (S/)", debajo, fila);
     expect(muestraPartidas).toMatchObject([{ puS10: 137.85, parcial: 1378.5 }]);
+  });
+
+  it.each([
+    ["Ítem | Descripción | Und | Metrado | C.U. M.O. | C.U. Eq. | C.U. Total | Parcial"],
+    [
+      "Ítem | Descripción | Und | Metrado | COSTO UNITARIO |  |  | COSTO TOTAL",
+      [null, null, null, null, "Mano de obra", "Materiales", "Total"],
+    ],
+    [
+      "Ítem | Descripción | Und | Metrado | COSTO UNITARIO |  |  | COSTO PARCIAL |  | ",
+      [null, null, null, null, "M.O.", "Mat.", "Total", "M.O.", "Mat.", "Total"],
+    ],
+  ])("el precio es el total de sus partes: %s", (titulos, ...debajo: Fila[]) => {
+    const parciales = debajo[0]?.[7] ? [378.5, 1000, 1378.5] : [1378.5];
+    const conPartes = ["01.01", "CONCRETO", "m3", 10, 37.85, 100, 137.85, ...parciales];
+    const { muestraPartidas, totalesS10 } = leerTabla(titulos, ...debajo, conPartes);
+    expect(muestraPartidas).toMatchObject([{ metrado: 10, puS10: 137.85 }]);
+    expect(totalesS10.cd).toBe(1378.5);
   });
 
   it("sin el del precio o el del metrado no se importa, y sin ningún costo no hay con qué comparar", () => {
@@ -255,6 +279,43 @@ it("cada partida toma el análisis que apunta a su fila; las demás, el siguient
     ["P-01.03", 7],
   ]);
   expect(previa.modoDetectado).toBe("completo");
+});
+
+it.each([
+  ["OE.1.1", "OE.1.1"],
+  ["1.1.", "1.1."],
+  ["01.01", 1.1],
+])("el análisis se encuentra aunque el ítem se escriba %s y %s", (item, enAnalisis) => {
+  const { previa } = leer({
+    Presupuesto: [TABLA, [null, item, "CONCRETO", "m3", 10, 5, 50]],
+    APU: bloque(enAnalisis, 5),
+  });
+  expect(previa.modoDetectado).toBe("completo");
+});
+
+describe("el ítem 1.10 guardado como el número 1.1", () => {
+  const conItems = (items: readonly CeldaDePrueba[]) =>
+    leer({
+      Presupuesto: [TABLA, ...items.map((item, i): Fila => [null, item, "X", "m3", 1, i + 1, i + 1])],
+      APU: items.flatMap((item, i) => bloque(item, i + 1)),
+    });
+  it.each([
+    [[1.8, 1.9, 1.1, 1.11], "1.8 1.9 1.10 1.11"],
+    [[1.8, 1.9, 1.1], "1.8 1.9 1.10"],
+    [[1.18, 1.19, 1.2, 1.21], "1.18 1.19 1.20 1.21"],
+    [[1.1, 1.2, 2.1, 2.2], "1.1 1.2 2.1 2.2"],
+  ])("%j es %s", (items, esperados) => {
+    const { partidas, previa } = conItems(items);
+    expect(partidas.map(({ item }) => item).join(" ")).toBe(esperados);
+    expect(previa.totalesCalculados.diferenciaCd).toBe(0);
+    expect(previa.avisos.filter(aviso => aviso.includes("repite"))).toEqual([]);
+  });
+
+  it("si el orden no lo dice, se nombra su fila", () => {
+    expect(conItems([1.1, 1.2, 1.1, 1.3]).previa.avisos).toContainEqual(
+      expect.stringMatching(/^La hoja Presupuesto repite ítems \(fila 4\)/),
+    );
+  });
 });
 
 it("lee los análisis como los imprime S10", () => {

@@ -52,6 +52,8 @@ interface PreviaS10 {
 
 export interface LecturaS10 extends Pick<PresupuestoRearmado, "recursos" | "partidas" | "apu"> {
   previa: PreviaS10;
+  /** El libro no dice cómo se llama la obra: su nombre salió del subpresupuesto o del archivo. */
+  nombreSupuesto: boolean;
   proyectoPatch: {
     id: "proyecto";
     apu_redondeo: "Tipo S10";
@@ -225,7 +227,8 @@ export function* interpretarLibroS10(
       ...advertir(rearmado, leido, diferenciaCd),
     ],
   };
-  return { previa, proyectoPatch: parametros(obra, tabla.pie), recursos, partidas, apu };
+  const nombreSupuesto = encabezado.nombre === "";
+  return { previa, nombreSupuesto, proyectoPatch: parametros(obra, tabla.pie), recursos, partidas, apu };
 }
 
 // ——— Datos de la obra ———
@@ -300,15 +303,21 @@ const PRECIO_DIRECTO =
 
 function advertir(
   { conAnalisis, subpartidasUsadas: sub, ajustadas, mayorAjuste }: PresupuestoRearmado,
-  { hoja, conHojaApu, tabla: { pie, conCosto, sinItem } }: LibroLeido,
+  { hoja, conHojaApu, tabla: { pie, conCosto, sinItem, repetidas } }: LibroLeido,
   diferenciaCd: number,
 ): string[] {
   const avisos: string[] = [];
+  const citar = (filas: readonly number[]) =>
+    `${segun(filas.length, "fila", "filas")} ${filas.slice(0, MAX_CITADAS).join(", ")}${filas.length > MAX_CITADAS ? "…" : ""}`;
   if (sinItem.length > 0) {
     const n = sinItem.length;
-    const cuales = `${sinItem.slice(0, MAX_CITADAS).join(", ")}${n > MAX_CITADAS ? "…" : ""}`;
     avisos.push(
-      `${segun(n, "No se importó 1 fila", `No se importaron ${n} filas`)} de la hoja ${hoja.nombre} con metrado y precio, porque su ítem no es un número como 01.02 (${segun(n, "fila", "filas")} ${cuales}).`,
+      `${segun(n, "No se importó 1 fila", `No se importaron ${n} filas`)} de la hoja ${hoja.nombre} con metrado y precio, porque su ítem no es un número como 01.02 (${citar(sinItem)}).`,
+    );
+  }
+  if (repetidas.length > 0) {
+    avisos.push(
+      `La hoja ${hoja.nombre} repite ítems (${citar(repetidas)}). Excel quita el cero final de 1.10 si su celda es un número: corríjalos en Partidas después de importar.`,
     );
   }
   if (!conHojaApu) {

@@ -46,7 +46,7 @@ export const ES_COSTO_DIRECTO =
 const REGLAS: readonly (readonly [RegExp, (pie: Pie, fila: FilaPie) => void])[] = [
   [/^sub[-\s]*total/, (pie, { monto }) => void (pie.subtotal = monto ?? pie.subtotal)],
   [
-    /^total(\b|_)|^(presupuesto|costo|monto)\s+total\b/,
+    /^total(\b|_)(?!.*÷)|^(presupuesto|costo|monto)\s+total\b/,
     (pie, { monto }) => void (pie.total = monto ?? pie.total),
   ],
   [/gastos generales|^g\.?\s*g\b|^gastos (fijos|variables)\b/, leerGastos],

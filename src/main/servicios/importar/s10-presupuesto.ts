@@ -2,13 +2,10 @@
 import type { HojaLibro } from "../leer-libro";
 import { R2, unidadNormalS10 } from "./s10-celdas";
 import type { EncabezadoS10 } from "./s10-encabezado";
+import { conCeroFinal, esItem, limpiarItem, sinCeros, terminaEnCeros } from "./s10-items";
 import { completarPie, ES_COSTO_DIRECTO, leerFilaPie, pieVacio } from "./s10-pie";
 import type { RevisorS10 } from "./s10-revisor";
 import type { FilaPresupuestoS10 } from "./s10-tipos";
-
-const ES_ITEM = /^\d+(\.\d+)*$/;
-/** Lo que sobra en un ítem escrito a mano: espacios, el punto final y las siglas de la norma de metrados. */
-const SOBRA_EN_ITEM = /\s+|\.+$|^OE\.(?=\d)/gi;
 
 export interface TablaS10 {
   filas: FilaPresupuestoS10[];
@@ -19,6 +16,8 @@ export interface TablaS10 {
   fuera: { desde: number; partidas: number };
   /** Las filas con cantidad y precio que no entran por no tener un ítem numerado. */
   sinItem: readonly number[];
+  /** Las que repiten el ítem de otra, quizá por un cero final que su celda perdió. */
+  repetidas: readonly number[];
 }
 
 export function leerTablaPresupuesto(
@@ -43,9 +42,7 @@ export function leerTablaPresupuesto(
   };
 
   for (let fila = desde; fila <= hoja.filas.length; fila++) {
-    const visto = revisor.item(hoja, fila, columnas.item);
-    const limpio = visto.replace(SOBRA_EN_ITEM, "");
-    const item = ES_ITEM.test(limpio) ? limpio : visto;
+    const item = limpiarItem(revisor.item(hoja, fila, columnas.item));
     const desc = revisor.texto(hoja, fila, columnas.desc) || (item === "" ? rotuloSuelto(fila) : "");
     if (item === "" && desc === "") continue;
     const numero = (columna: keyof typeof columnas) => revisor.numero(hoja, fila, columnas[columna]);
@@ -56,7 +53,7 @@ export function leerTablaPresupuesto(
       continue;
     }
     const escrita = revisor.texto(hoja, fila, columnas.und);
-    const numerada = ES_ITEM.test(item) && desc !== "";
+    const numerada = esItem(item) && desc !== "";
     if (filaPie) {
       if (numerada && escrita !== "" && numero("metrado") !== null) {
         fuera.desde ||= fila;
@@ -83,7 +80,8 @@ export function leerTablaPresupuesto(
     const parcial = numero("parcial");
     leidas.push({ ...base, tipo: "Partida", und: unidadNormalS10(escrita), metrado, pu, parcial });
   }
-  const filas = sinCapitulosSumados(leidas);
+  const { items, dudosos } = conCeroFinal(leidas.map(({ item }) => item));
+  const filas = sinCapitulosSumados(leidas.map((fila, i) => ({ ...fila, item: items[i]! })));
   const suma = filas.reduce((total, fila) => total + costoDe(fila), costoSinItem);
   const conCosto = pie.cd !== null || filas.every(fila => fila.parcial !== null || parcialDe(fila) === 0);
   const { cd, gg, ut, igv, motivo, total } = completarPie(pie, suma, ubicacion);
@@ -92,6 +90,7 @@ export function leerTablaPresupuesto(
     filas: sinNivelesVacios(filas),
     fuera,
     sinItem,
+    repetidas: dudosos.map(i => leidas[i]!.filaExcel),
     conCosto,
     pie: {
       cd,
@@ -129,17 +128,12 @@ function sinCapitulosSumados(filas: readonly FilaPresupuestoS10[]): FilaPresupue
 }
 const TOLERANCIA = 0.05;
 
-/**
- * Los reportes antiguos completan con ceros el número de un título (01.00.00) y el de sus partidas (01.01.00):
- * sin ellos, el título es su padre.
- */
+/** Sin los ceros con que se completan los números de un reporte antiguo, el título es el padre de sus partidas. */
 function sinNivelesVacios(filas: FilaPresupuestoS10[]): FilaPresupuestoS10[] {
-  if (!filas.some(({ tipo, item }) => tipo === "Título" && CEROS.test(item))) return filas;
+  if (!filas.some(({ tipo, item }) => tipo === "Título" && terminaEnCeros(item))) return filas;
   const usados = new Set(filas.map(({ item }) => item));
   return filas.map(fila => {
     const corto = sinCeros(fila.item);
     return usados.has(corto) ? fila : { ...fila, item: corto };
   });
 }
-const CEROS = /(\.0+)+$/;
-export const sinCeros = (item: string): string => item.replace(CEROS, "");

@@ -1,14 +1,15 @@
 // Lo que reajusta cada fórmula en un mes: la del contrato y las de subpresupuestos y adicionales.
 import type { FilaCalendario, ResultadoMotor, Salida } from "@marevia/engine/tipos";
-import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
+import {
+  esFormulaDeSubpresupuestos,
+  FORMULA_CONTRATO,
+  nombreFormula,
+} from "@marevia/shared/cierres/formulas";
 import { ROTULO_RAD } from "../../../common/ajustes-v2";
 import { importeVisible } from "../../../common/centimos";
 import { cifra } from "../../../common/formato-num";
 import type { LineaRotulo } from "../../../common/valor-motivo";
 import { clave, numero } from "../filas";
-
-/** Las demás son de un adicional, que les da su código. */
-export const esFormulaDeSubpresupuestos = (formula: string): boolean => /^F[2-8]$/.test(clave(formula));
 
 export interface ParteReajustada {
   formula: string;
@@ -77,13 +78,11 @@ export function lineasReajustePropio(r: ResultadoMotor, fila: FilaCalendario | u
   const partes = partesPropias(r, fila.per);
   if (partes.length === 0) return [{ clave: "rad", rotulo: ROTULO_RAD, valor: fila.rad }];
   return partes.map(({ formula, k, reaj }) => {
-    const [cual, norma] = esFormulaDeSubpresupuestos(formula)
-      ? [clave(formula), "art. 4"]
-      : [`del adicional ${formula}`, "art. 7 A a"];
+    const norma = esFormulaDeSubpresupuestos(formula) ? "art. 4" : "art. 7 A a";
     const conK = typeof k === "number" ? `, K ${cifra(k, 3)}` : "";
     return {
       clave: "rad",
-      rotulo: `· de ello, con la fórmula ${cual}${conK} (D.S. 011-79-VC, ${norma})`,
+      rotulo: `· de ello, con ${nombreFormula(formula)}${conK} (D.S. 011-79-VC, ${norma})`,
       valor: reaj,
     };
   });

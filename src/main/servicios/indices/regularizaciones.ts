@@ -3,9 +3,9 @@ import { MEDIO_CENTIMO } from "@marevia/engine/compute/regularizaciones";
 import type { FilaCalendario, ResultadoMotor, Salida } from "@marevia/engine/tipos";
 import { importeVisible as r2 } from "../../../common/centimos";
 import type { Fila } from "../../../common/schema/index";
-import { type Lectura, numero, porResultado, texto } from "../filas";
+import { type Lectura, leerProyecto, numero, porResultado, texto } from "../filas";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
-import { partesPropias } from "./reajuste-formulas";
+import { partesReajustadas } from "./reajuste-formulas";
 
 export interface RegularizacionOrigen {
   /** Período de origen. */
@@ -16,8 +16,8 @@ export interface RegularizacionOrigen {
   tipoActual: string;
   kCierre: number | null;
   kVigente: number | null;
-  /** Los de las fórmulas que no son la del contrato. */
-  otrosK?: readonly { nombre: string; kCierre: Salida; kVigente: Salida }[];
+  /** Cuando son varias: lo que sugiere cada una, antes de las deducciones por adelantos. */
+  formulas?: readonly { nombre: string; kCierre: Salida; kVigente: Salida; sugerida: number }[];
   sugerida: number;
   registrada: number;
   /** Períodos en que se cobra: "5, 7". */
@@ -89,7 +89,18 @@ export const periodosDeCobro = (filas: readonly Registro[]): number[] =>
 
 export const regularizacionesPorOrigen = porResultado(porOrigen);
 
+function porFormula(r: ResultadoMotor, fila: FilaCalendario, soloCd: boolean) {
+  const partes = partesReajustadas(r, fila, soloCd);
+  if (partes.every(({ formula }) => formula === "")) return {};
+  const formulas = partes.map(({ nombre, base, k, kVigente, reaj }) => ({
+    ...{ nombre, kCierre: k, kVigente },
+    sugerida: typeof kVigente === "number" ? r2(r2(base * (kVigente - 1)) - reaj) : 0,
+  }));
+  return { formulas };
+}
+
 function porOrigen(sesion: Lectura, r: ResultadoMotor): readonly RegularizacionOrigen[] {
+  const soloCd = leerProyecto(sesion).txt("reaj_base") === "Costo directo";
   const tabla = sesion.db.listado("regularizaciones");
   const cierres = cierresCerrados(sesion);
   const tipos = tiposDeIndice(sesion);
@@ -102,7 +113,6 @@ function porOrigen(sesion: Lectura, r: ResultadoMotor): readonly RegularizacionO
     const pendiente = numero(fila.rsugp);
     if (pendiente === null && propias.length === 0 && !notable(sugerida)) return [];
     const cierre = cierres.get(per);
-    const otras = partesPropias(r, per);
     const registrada =
       pendiente === null ? sumar(propias.map(({ monto }) => monto)) : r2(sugerida - pendiente);
     const cobros = propias.length > 0 ? periodosDeCobro(propias) : [...(imputacion?.get(per)?.keys() ?? [])];
@@ -114,9 +124,7 @@ function porOrigen(sesion: Lectura, r: ResultadoMotor): readonly RegularizacionO
         tipoActual: tipos.get(per) ?? "",
         kCierre: cierre?.k ?? (estaCerrado(fila) ? numero(fila.k) : null),
         kVigente: numero(fila.kvig),
-        ...(otras.length > 0 && {
-          otrosK: otras.map(({ nombre, k, kVigente }) => ({ nombre, kCierre: k, kVigente })),
-        }),
+        ...porFormula(r, fila, soloCd),
         sugerida,
         registrada,
         cobro: cobros.join(", "),

@@ -107,9 +107,8 @@ export class AdaptadorMetrados {
     if (!this.#acero || this.#acero.de !== de) this.#acero = { de, tabla: tablaAcero(de) };
     const acero = this.#acero.tabla;
     this.#agrupar(filas);
-    const deCodigo = this.#porCodigo(partidas);
     for (const grupo of this.#grupos.values()) {
-      grupo.partida = deCodigo.get(grupo.cod) ?? null;
+      grupo.partida = this.#porCodigo(partidas).get(grupo.cod) ?? null;
       const vale = sigueIgual(grupo, acero) && !grupo.hecha!.vinculada;
       grupo.estado = vale ? "vista" : "por ver";
     }

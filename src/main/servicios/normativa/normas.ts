@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { escribirAtomico } from "../../db/archivos";
-import { leerAparte } from "../leer-aparte";
+import { leerAparte } from "../../db/leer-aparte";
 import { type Hallazgo, IndiceNormas } from "./busqueda";
 import { NORMAS_BASE, type NormaBase } from "./catalogo";
 

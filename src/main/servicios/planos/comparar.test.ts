@@ -69,6 +69,12 @@ describe("comparar", () => {
     ],
     ["un grupo que ahora no se importa", [fila("1")], [guardada("9")], { nuevas: ["1"] }],
     [
+      "un elemento que salió del plano con todo su grupo",
+      [fila("1")],
+      [guardada("fuera", 1, { par: "B" })],
+      { nuevas: ["1"], otrasPartidas: [1] },
+    ],
+    [
       "una fila que se volvió de barras",
       [fila("1")],
       [guardada("1", 1, { tipo: "Fila" })],

@@ -58,7 +58,8 @@ export interface ComparacionPlano {
   readonly renombradas: { readonly id: string; readonly sust: string }[];
   readonly reemplazadas: FilaMetrado[];
   readonly ausentes: FilaMetrado[];
-  readonly otrasPartidas: { readonly grupo: string; readonly par: string; readonly n: number }[];
+  /** Filas de este plano en partidas que no se importan; sin grupo, su elemento ya no está en el plano. */
+  readonly otrasPartidas: { readonly grupo: string | null; readonly par: string; readonly n: number }[];
 }
 
 /** Ids de elementos y de grupos del plano, con la clave de su grupo. */
@@ -157,7 +158,7 @@ export function comparar(
     resultado.renombradas.push({ id, sust: sustento(ctx.archivo, ctx.huella, origen.id) + marcas });
   };
   const destino = destinos(ctx, filas);
-  const ajenas = new Map<string, { grupo: string; par: string; n: number }>();
+  const ajenas = new Map<string, { grupo: string | null; par: string; n: number }>();
   for (const { elegida, otras } of elegidas.values()) {
     const que = usadas.has(elegida) ? "reemplazada" : destino(elegida);
     if (!usadas.has(elegida)) {
@@ -165,7 +166,7 @@ export function comparar(
       else renombrar(elegida);
       if (que === "ausente") resultado.ausentes.push(elegida.fila);
       if (que === "ajena") {
-        const [grupo, par] = [ctx.grupoDe.get(elegida.origen.id)!, texto(elegida.fila.par)];
+        const [grupo, par] = [ctx.grupoDe.get(elegida.origen.id) ?? null, texto(elegida.fila.par)];
         const ajena = ajenas.get(`${grupo}|${par}`) ?? { grupo, par, n: 0 };
         ajena.n++;
         ajenas.set(`${grupo}|${par}`, ajena);
@@ -227,7 +228,7 @@ function destinos(ctx: ContextoComparacion, filas: readonly FilaPlano[]): (exist
   return ({ fila, origen }) => {
     const par = claveCodigo(fila.par);
     const grupo = ctx.grupoDe.get(origen.id);
-    if (grupo === undefined) return partidas.has(par) ? "ausente" : "queda";
+    if (grupo === undefined) return partidas.has(par) ? "ausente" : "ajena";
     const asignadas = ctx.asignados.get(grupo);
     if (!asignadas) return "queda";
     if (!asignadas.has(par)) return "ajena";

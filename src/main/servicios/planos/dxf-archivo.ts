@@ -1,6 +1,5 @@
 // Lee el archivo de un dibujo de a pocos y siempre en la misma memoria: pedir 300 MB tarda segundos.
 import { type FileHandle, open } from "node:fs/promises";
-import { enTramos } from "../../db/en-tramos";
 import { LectorDxf, type LecturaDxf, type OpcionesDxf } from "./dxf";
 import { decodificarDxf, huellaDxf } from "./dxf-texto";
 
@@ -23,7 +22,7 @@ export async function leerArchivoDxf(ruta: string, opciones: OpcionesDxf, trozo 
     for (;;) {
       const esFinal = hay < memoria.length;
       const texto = { bytes: memoria.subarray(0, hay), codificacion };
-      const desde = await enTramos(lector.leer(texto, esFinal));
+      const desde = lector.leer(texto, esFinal);
       if (desde === null) break;
       // Un registro más largo que la memoria.
       if (desde === 0) memoria = Buffer.concat([memoria], 2 * memoria.length);
@@ -33,7 +32,7 @@ export async function leerArchivoDxf(ruta: string, opciones: OpcionesDxf, trozo 
       lugar += leidos;
       hay = quedan + leidos;
     }
-    return { r: await enTramos(lector.terminar(opciones)), huella };
+    return { r: lector.terminar(opciones), huella };
   } finally {
     await archivo.close();
   }

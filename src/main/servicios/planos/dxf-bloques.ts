@@ -65,7 +65,7 @@ interface Copia {
 }
 
 /** Devuelve cuántas entidades están bajo una escala distinta en X y en Y. */
-export function* explotar(explosion: Explosion): Generator<undefined, number> {
+export function explotar(explosion: Explosion): number {
   const { bloques, inserciones, nombreVisible, entidades, omitir } = explosion;
   const { deBloque, deInserciones } = contadorPiezas(bloques);
   if (deInserciones(inserciones, 0) > MAX_ENTIDADES) {
@@ -75,11 +75,7 @@ export function* explotar(explosion: Explosion): Generator<undefined, number> {
   }
   let noUniformes = 0;
 
-  function* insertar(
-    lista: readonly InsercionDxf[],
-    profundidad: number,
-    padre?: Copia,
-  ): Generator<undefined, void> {
+  function insertar(lista: readonly InsercionDxf[], profundidad: number, padre?: Copia): void {
     for (const [i, { id, capa, bloque, sx, sy, n }] of lista.entries()) {
       if (n > MAX_REPETICIONES) {
         omitir("INSERT (demasiadas repeticiones)");
@@ -96,13 +92,12 @@ export function* explotar(explosion: Explosion): Generator<undefined, number> {
         uniforme: (padre?.uniforme ?? true) && esUniforme(sx, sy),
       };
       for (let q = 1; q <= n; q++) {
-        yield;
-        yield* expandir(contenido, profundidad, { ...copia, id: n > 1 ? `${base}.${q}` : base });
+        expandir(contenido, profundidad, { ...copia, id: n > 1 ? `${base}.${q}` : base });
       }
     }
   }
 
-  function* expandir(bloque: BloqueDxf, profundidad: number, copia: Copia): Generator<undefined, void> {
+  function expandir(bloque: BloqueDxf, profundidad: number, copia: Copia): void {
     const { enBloque, uniforme } = copia;
     for (const [k, entidad] of bloque.entidades.entries()) {
       const id = `${copia.id}/${entidad.id || `e${k + 1}`}`;
@@ -114,10 +109,10 @@ export function* explotar(explosion: Explosion): Generator<undefined, number> {
       const soloArea = uniforme ? undefined : true;
       entidades.push(situar(entidad, { id, capa, enBloque, soloArea, escala: copia }));
     }
-    yield* insertar(bloque.inserciones, profundidad + 1, copia);
+    insertar(bloque.inserciones, profundidad + 1, copia);
   }
 
-  yield* insertar(inserciones, 0);
+  insertar(inserciones, 0);
   return noUniformes;
 }
 

@@ -1,6 +1,5 @@
 // Lee un dibujo DXF: lo que se puede medir en el espacio modelo y la cuenta de lo que no.
 
-import { deCorrido, LARGO } from "../../db/en-tramos";
 import { type BloqueDxf, explotar, type InsercionDxf, referenciasExternas } from "./dxf-bloques";
 import { type EntidadDxf, type Medicion, type MedidaDxf, medir, situar } from "./dxf-medir";
 import { pares } from "./dxf-texto";
@@ -29,38 +28,31 @@ export interface OpcionesDxf {
 
 export const leerDxf = (texto: TextoDxf, opciones?: OpcionesDxf): LecturaDxf => {
   const lector = new LectorDxf();
-  deCorrido(lector.leer(texto));
-  return deCorrido(lector.terminar(opciones));
+  lector.leer(texto);
+  return lector.terminar(opciones);
 };
 
-/** Pares desde los que medir una entidad puede tardar. */
-const REGISTRO_LARGO = 1000;
-
-/** Un dibujo que llega de a pocos. Se detiene en cada registro, para quien no pueda esperar hasta el final. */
+/** Un dibujo que llega de a pocos. */
 export class LectorDxf {
   readonly #recorrido = new Recorrido();
 
   /** Devuelve desde dónde debe repetirse el texto que quedó a medias, o null si el dibujo terminó. */
-  *leer(texto: TextoDxf, esFinal = true): Generator<typeof LARGO | undefined, number | null> {
+  leer(texto: TextoDxf, esFinal = true): number | null {
     const registros = pares(texto, esFinal);
     for (;;) {
       const paso = registros.next();
       if (paso.done) return paso.value;
       this.#recorrido.seguir(paso.value);
-      yield paso.value.largo > REGISTRO_LARGO ? LARGO : undefined;
     }
   }
 
-  *terminar(opciones: OpcionesDxf = {}): Generator<undefined, LecturaDxf> {
+  terminar(opciones: OpcionesDxf = {}): LecturaDxf {
     this.#recorrido.terminar();
-    return yield* reunir(this.#recorrido, opciones);
+    return reunir(this.#recorrido, opciones);
   }
 }
 
-function* reunir(
-  recorrido: Recorrido,
-  { explotarBloques = false }: OpcionesDxf,
-): Generator<undefined, LecturaDxf> {
+function reunir(recorrido: Recorrido, { explotarBloques = false }: OpcionesDxf): LecturaDxf {
   const { version, insunits, entidades, omitidas, superpuestas, enPapel, bloques, inserciones, aproximadas } =
     recorrido;
   const nombreVisible = (nombre: string) => recorrido.nombreVisible(nombre);
@@ -68,7 +60,7 @@ function* reunir(
   let noUniformes = 0;
   if (explotarBloques) {
     const omitir = (clave: string) => recorrido.omitir(clave);
-    noUniformes = yield* explotar({ bloques, inserciones, nombreVisible, entidades, omitir });
+    noUniformes = explotar({ bloques, inserciones, nombreVisible, entidades, omitir });
   }
   return {
     formato: "dxf",

@@ -3,13 +3,15 @@ import type { MedidaPlano } from "../../../common/unidades";
 import { deCorrido } from "../../db/en-tramos";
 import { kgPorMetro, nombreDiametro } from "./acero-plano";
 import { type Asignacion, filasDeAsignacion, filasDeVanos } from "./filas";
-import { type GrupoPlano, gruposIfc } from "./grupos";
+import { type GrupoPlano, gruposEnMetros, gruposIfc } from "./grupos";
 import type { ElementoIfc } from "./ifc";
 import { type PlanoLeido, planoDesdeDxf } from "./plano-leido";
 import { cuadrado, dibujo, type EntidadEscrita, leerTextoDxf } from "./planos-de-prueba";
 
-const planoDe = (entidades: EntidadEscrita[], f = 1): PlanoLeido =>
-  deCorrido(planoDesdeDxf("Planta.dxf", leerTextoDxf(dibujo({ entidades })), f, null));
+const planoDe = (entidades: EntidadEscrita[], f = 1): PlanoLeido => {
+  const plano = planoDesdeDxf("Planta.dxf", leerTextoDxf(dibujo({ entidades })), null);
+  return { ...plano, grupos: deCorrido(gruposEnMetros(plano.grupos, f)) };
+};
 const barra = (diametro: number, longitud: number, kgm?: number): ElementoIfc => ({
   ...{ id: `b${diametro}-${longitud}`, clase: "IFCREINFORCINGBAR", nombre: "B:7", tipo: "B", nivel: "" },
   ...{ marca: "", fuente: "atributos", cantidades: { diametro, longitud }, kgm },
@@ -43,13 +45,22 @@ describe("los grupos", () => {
   });
 
   it("de barras van por diámetro; el peso que declara el modelo manda", () => {
-    const grupos = deCorrido(
-      gruposIfc({ elementos: [barra(0.0127, 2), barra(0.0126, 1), barra(0.012, 10, 0.617)] }),
-    );
+    const grupos = gruposIfc({ elementos: [barra(0.0127, 2), barra(0.0126, 1), barra(0.012, 10, 0.617)] });
     expect(grupos.map(({ titulo, totales }) => [titulo, totales.acero])).toEqual([
       ['Acero de refuerzo · B · Ø 1/2"', 3 * 0.994],
       ["Acero de refuerzo · B · Ø 12 mm", 6.17],
     ]);
+  });
+
+  it.each([
+    ["88", "Piso 1 · Muro · Id 88"],
+    ["", "Piso 1 · Muro"],
+    ["4E567244-877A-453F-BD-15-E8D98D599364", "Piso 1 · Muro:Soga"],
+    ["ID54c74c46-0000-0bbe-3134-323233373331", "Piso 1 · Muro:Soga"],
+  ])("un elemento de marca «%s» se lee «%s»", (marca, etiqueta) => {
+    const muro = { ...barra(0, 0), clase: "IFCWALL", nombre: "Muro:Soga:7", tipo: "Soga", nivel: "Piso 1" };
+    const [grupo] = gruposIfc({ elementos: [{ ...muro, marca }] });
+    expect(grupo!.elementos[0]!.etiqueta).toBe(etiqueta);
   });
 
   it("dos elementos con el mismo id se distinguen", () => {
@@ -115,7 +126,7 @@ describe("las filas", () => {
   });
 
   it("barras de distinto peso en una sola fila pesan lo que suman", () => {
-    const grupos = deCorrido(gruposIfc({ elementos: [barra(0.012, 10, 0.6), barra(0.012, 30, 0.8)] }));
+    const grupos = gruposIfc({ elementos: [barra(0.012, 10, 0.6), barra(0.012, 30, 0.8)] });
     const [fila] = filasDeAsignacion({ ...plano, grupos }, grupos[0]!, {
       ...{ par: "01.01", medida: "acero", agrupar: true },
     });

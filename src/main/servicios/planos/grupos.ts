@@ -112,18 +112,14 @@ const DETALLE_SUPERFICIE = {
 const etiquetaBloque = ({ bloque, atributos = {}, capa }: EntidadDxf): string =>
   `${[bloque, ...Object.values(atributos)].filter(Boolean).join(" ")} · capa ${capa}`;
 
-/** `f`: metros por unidad del dibujo. */
-export function* gruposDxf(
-  { entidades }: Pick<LecturaDxf, "entidades">,
-  f: number,
-): Generator<undefined, GrupoPlano[]> {
+/** En las unidades del dibujo. */
+export function gruposDxf({ entidades }: Pick<LecturaDxf, "entidades">): GrupoPlano[] {
   const grupos = new Grupos();
   const idUnico = idsUnicos();
   const propio = almacenTextos();
   const titulo = ({ capa, enBloque }: EntidadDxf) =>
     `Capa ${capa}${enBloque ? ` · dentro del bloque ${enBloque}` : ""}`;
   for (const e of entidades) {
-    yield;
     const id = idUnico(e.id);
     if (e.medida === "bloque") {
       const cabecera = (): Cabecera => ({
@@ -145,7 +141,7 @@ export function* gruposDxf(
         medidas: ["longitud", "cantidad"],
         sugerida: "longitud",
       });
-      const m = { longitud: e.longitud * f, cantidad: 1 };
+      const m = { longitud: e.longitud, cantidad: 1 };
       grupos.sumar(`dxf|L|${lugar}`, cabecera, { id, etiqueta, m });
       continue;
     }
@@ -156,12 +152,38 @@ export function* gruposDxf(
       medidas: ["area", "perimetro", "cantidad"],
       sugerida: "area",
     });
-    const area = e.area * f ** 2;
-    const m = e.soloArea ? { area, cantidad: 1 } : { area, perimetro: e.longitud * f, cantidad: 1 };
+    const { area, longitud: perimetro } = e;
+    const m = e.soloArea ? { area, cantidad: 1 } : { area, perimetro, cantidad: 1 };
     const grupo = grupos.sumar(`dxf|S|${relleno}|${lugar}`, cabecera, { id, etiqueta, m });
     if (e.soloArea) grupo.medidas = grupo.medidas.filter(medida => medida !== "perimetro");
   }
   return grupos.ordenados();
+}
+
+/** `f`: metros por unidad del dibujo. */
+export function* gruposEnMetros(
+  grupos: readonly GrupoPlano[],
+  f: number,
+): Generator<undefined, readonly GrupoPlano[]> {
+  if (f === 1) return grupos;
+  const factores: Medidas = { longitud: f, perimetro: f, area: f ** 2 };
+  const enMetros: GrupoPlano[] = [];
+  for (const grupo of grupos) {
+    const totales: Medidas = {};
+    const elementos: ElementoPlano[] = [];
+    for (const elemento of grupo.elementos) {
+      yield;
+      const m: Medidas = {};
+      for (const medida in elemento.m) {
+        const cual = medida as MedidaPlano;
+        m[cual] = elemento.m[cual]! * (factores[cual] ?? 1);
+        totales[cual] = (totales[cual] ?? 0) + m[cual]!;
+      }
+      elementos.push({ ...elemento, m });
+    }
+    enMetros.push({ ...grupo, totales, elementos });
+  }
+  return enMetros;
 }
 
 // ——— Modelos ———
@@ -169,10 +191,14 @@ export function* gruposDxf(
 const MAX_ETIQUETA = 120;
 const MAX_NIVELES = 4;
 
+/** Hay modelos que ponen por marca el número interno del elemento: al que revisa le dice más su nombre. */
+const MARCA_INTERNA = /^(?:ID)?[\dA-F]{8}(?:-[\dA-F]{2,12}){4,}$/i;
+
 function etiquetaIfc(nivel: string, nombre: string, tipo: string, marca: string): string {
+  const interna = MARCA_INTERNA.test(marca);
   let propio = sinNumero(nombre);
-  if (tipo && propio.endsWith(tipo)) propio = propio.slice(0, -tipo.length).replace(/:$/, "");
-  return [nivel || "Sin nivel", propio, marca && `Id ${marca}`]
+  if (!interna && tipo && propio.endsWith(tipo)) propio = propio.slice(0, -tipo.length).replace(/:$/, "");
+  return [nivel || "Sin nivel", propio, !interna && marca && `Id ${marca}`]
     .filter(Boolean)
     .join(" · ")
     .slice(0, MAX_ETIQUETA);
@@ -193,11 +219,10 @@ function elementoIfc(e: ElementoIfc, id: string): ElementoPlano {
   return { id, etiqueta, kgm, m: { ...m, acero: longitud * kgm } };
 }
 
-export function* gruposIfc({ elementos }: Pick<LecturaIfc, "elementos">): Generator<undefined, GrupoPlano[]> {
+export function gruposIfc({ elementos }: Pick<LecturaIfc, "elementos">): GrupoPlano[] {
   const grupos = new Grupos();
   const idUnico = idsUnicos();
   for (const e of elementos) {
-    yield;
     const elemento = elementoIfc(e, idUnico(e.id));
     const categoria = CLASES_IFC.get(e.clase)?.categoria ?? e.clase;
     const barra = elemento.kgm === undefined ? null : nombreDiametro(e.cantidades.diametro!);
@@ -209,10 +234,7 @@ export function* gruposIfc({ elementos }: Pick<LecturaIfc, "elementos">): Genera
     });
     grupos.sumar(`ifc|${categoria}|${e.tipo}${barra === null ? "" : `|${barra}`}`, cabecera, elemento);
   }
-  for (const grupo of grupos.todos()) {
-    yield;
-    completar(grupo);
-  }
+  for (const grupo of grupos.todos()) completar(grupo);
   return grupos.ordenados();
 }
 

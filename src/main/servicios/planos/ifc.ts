@@ -1,6 +1,5 @@
 // Lee un modelo IFC como una lista de elementos de obra con lo que el modelo dice que miden.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { enTramos } from "../../db/en-tramos";
 import { type MedidoIfc, medirElemento } from "./ifc-cantidades";
 import { AMBIENTE, CLASES_IFC, NIVEL } from "./ifc-clases";
 import { type Ficha, leerRegistros, type ModeloIfc } from "./ifc-registros";
@@ -30,10 +29,10 @@ export interface LecturaIfc {
 
 export async function leerIfc(trozos: AsyncIterable<string>): Promise<LecturaIfc> {
   const modelo = await leerRegistros(trozos);
-  return enTramos(elementosDe(modelo));
+  return elementosDe(modelo);
 }
 
-function* elementosDe(modelo: ModeloIfc): Generator<undefined, LecturaIfc> {
+function elementosDe(modelo: ModeloIfc): LecturaIfc {
   const unidades = new UnidadesIfc(modelo);
   const { relaciones } = modelo;
   const niveles = new Map<number, { nombre: string; cota: number }>();
@@ -46,7 +45,6 @@ function* elementosDe(modelo: ModeloIfc): Generator<undefined, LecturaIfc> {
   const elementos: ElementoIfc[] = [];
   let sinCantidades = 0;
   for (const ficha of modelo.fichas(tipo => CLASES_IFC.has(tipo))) {
-    yield;
     const tipo = modelo.ficha(relaciones.tipo.get(ficha.id) ?? null);
     const medido = medirElemento(modelo, unidades, ficha, tipo, relaciones.definiciones.get(ficha.id) ?? []);
     if (Object.keys(medido.cantidades).length === 0) sinCantidades++;

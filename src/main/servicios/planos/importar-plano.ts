@@ -9,6 +9,7 @@ import { TABLES } from "../../../common/schema/index";
 import type { PasoEdicion } from "../../db/ediciones";
 import { ErrorValidacion } from "../../db/errores";
 import type { ObraSesion } from "../../db/sesion";
+import { listaCorta } from "../item-control";
 import { cambiosDe, conMetrados, type PartidaPrevia } from "./cambios-planilla";
 import {
   type CamposAntes,
@@ -67,10 +68,20 @@ function avisosComparacion(
   { otrasPartidas }: ComparacionPlano,
 ): string[] {
   const titulos = new Map(plano.grupos.map(({ clave, titulo }) => [clave, titulo]));
-  return otrasPartidas.map(
-    ({ grupo, par, n }) =>
-      `${titulos.get(grupo) ?? "Un grupo"} tiene además ${n} fila${plural(n)} en la partida ${par} de una importación anterior; esta importación no las cambia (si cambió de partida, bórrelas en Metrados).`,
-  );
+  const sinElemento = otrasPartidas.filter(({ grupo }) => grupo === null);
+  const n = sinElemento.reduce((suma, { n }) => suma + n, 0);
+  return [
+    ...(n > 0
+      ? [
+          `${n} fila${plural(n)} de una importación anterior, en ${listaCorta(sinElemento, ({ par }) => par)}, ${n === 1 ? "mide un elemento que ya no está" : "miden elementos que ya no están"} en el plano; esta importación no ${n === 1 ? "la" : "las"} cambia: si ya no ${n === 1 ? "va, bórrela" : "van, bórrelas"} en Metrados.`,
+        ]
+      : []),
+    ...otrasPartidas.flatMap(({ grupo, par, n }) =>
+      grupo === null
+        ? []
+        : `${titulos.get(grupo) ?? "Un grupo"} tiene además ${n} fila${plural(n)} en la partida ${par} de una importación anterior; esta importación no las cambia (si cambió de partida, bórrelas en Metrados).`,
+    ),
+  ];
 }
 
 // ——— Vista previa ———

@@ -1,28 +1,33 @@
-// Lee el archivo de un plano entero, con la unidad en que está dibujado.
-import { open, stat } from "node:fs/promises";
-import { basename, extname } from "node:path";
+// Lee el archivo de un plano entero, con la unidad en que está dibujado. Puede estar hecho para no terminar de
+// leerse: lo lee otro hilo, con plazo y memoria contados.
+import { once } from "node:events";
+import { stat } from "node:fs/promises";
+import { extname } from "node:path";
+import { Worker } from "node:worker_threads";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { codigoDe } from "../../db/archivos";
 import { enTramos } from "../../db/en-tramos";
-import type { LecturaDxf } from "./dxf";
-import { leerArchivoDxf } from "./dxf-archivo";
-import { metrosPorUnidadDxf } from "./dxf-texto";
-import { leerIfc } from "./ifc";
-import { type PlanoLeido, planoDesdeDxf, planoDesdeIfc } from "./plano-leido";
-import { trozosArchivo } from "./step";
+import { conHilo } from "../../db/leer-aparte";
+import { ErrorPlano } from "./error-plano";
+import { type ElementoPlano, type GrupoPlano, gruposEnMetros } from "./grupos";
+import type { EntregaPlano, PedidoPlano, PlanoDibujado } from "./hilo-plano";
+import type { PlanoLeido } from "./plano-leido";
+import { almacenTextos } from "./textos";
 
 const MB = 1024 * 1024;
 const MAX_DXF = 300 * MB;
 const MAX_IFC = 2048 * MB;
-const CON_PROYECTO = 4 * MB;
-const CON_FIN = 4096;
+const MEMORIA_MB = 3072;
+/** Al más lento de los equipos le sobra. */
+const plazoDe = (bytes: number): number => 60_000 + (bytes / MB) * 500;
 
 export interface LecturaPlano {
   readonly ruta: string;
   readonly plano: PlanoLeido;
   /** Lo que permite cambiar de unidad sin leer otra vez el dibujo. */
   readonly dxf?: {
-    readonly r: LecturaDxf;
-    readonly huella: string | null;
+    /** En las unidades del dibujo. */
+    readonly grupos: readonly GrupoPlano[];
     /** Metros por unidad que declara el dibujo. */
     readonly detectada: number | null;
   };
@@ -40,7 +45,7 @@ const OTROS: Readonly<Record<string, string>> = {
 
 export async function leerArchivo(
   ruta: string,
-  unidad: number | null,
+  pedida: number | null,
   explotar: boolean,
 ): Promise<LecturaPlano> {
   const extension = extname(ruta).toLowerCase();
@@ -51,72 +56,67 @@ export async function leerArchivo(
         "El DXF supera 300 MB. Exporte solo las capas que necesita metrar (o divida el plano) y vuelva a intentarlo.",
       );
     }
-    return leerDibujo(ruta, unidad, explotar);
+    const { plano, detectada } = await leerEnHilo({ ruta, formato: "dxf", explotar }, size);
+    const unidad = pedida ?? detectada ?? 1;
+    return enUnidad({ ruta, plano, dxf: { grupos: plano.grupos, detectada }, unidad, explotar }, unidad);
   }
   if (extension === ".ifc") {
     if (size > MAX_IFC) {
       throw rechazo("El IFC supera 2 GB. Exporte solo las categorías que necesita metrar.");
     }
-    return leerModelo(ruta);
+    const { plano } = await leerEnHilo({ ruta, formato: "ifc", explotar: false }, size);
+    return { ruta, plano, unidad: 1, explotar: false };
   }
   throw rechazo(
     OTROS[extension] ?? "Elija un plano DXF (AutoCAD) o un modelo IFC (Revit u otro programa BIM).",
   );
 }
 
-const conAvisos = (plano: PlanoLeido, primeros: readonly (string | false)[]): PlanoLeido => ({
-  ...plano,
-  avisos: [...primeros.filter(aviso => aviso !== false), ...plano.avisos],
-});
-
-async function leerDibujo(ruta: string, pedida: number | null, explotar: boolean): Promise<LecturaPlano> {
-  const { r, huella } = await leerArchivoDxf(ruta, { explotarBloques: explotar });
-  const detectada = metrosPorUnidadDxf(r.insunits);
-  const unidad = pedida ?? detectada ?? 1;
-  const leido = await enTramos(planoDesdeDxf(basename(ruta), r, unidad, huella));
-  const plano = conAvisos(leido, [
-    await avisoCortado(ruta, /\bEOF\b/),
-    r.entidades.length === 0 && "No se encontraron entidades medibles en el espacio modelo.",
-    detectada === null &&
-      "El DXF no indica sus unidades: elija en qué unidades está dibujado (metros, centímetros o milímetros) antes de asignar.",
-  ]);
-  return { ruta, plano, dxf: { r, huella, detectada }, unidad, explotar };
+export async function enUnidad(l: LecturaPlano, unidad: number): Promise<LecturaPlano> {
+  if (!l.dxf) return l;
+  const grupos = await enTramos(gruposEnMetros(l.dxf.grupos, unidad));
+  return { ...l, plano: { ...l.plano, grupos }, unidad };
 }
 
-async function leerModelo(ruta: string): Promise<LecturaPlano> {
-  const lectura = await leerIfc(trozosArchivo(ruta));
-  const leido = await enTramos(planoDesdeIfc(basename(ruta), lectura, await idProyectoIfc(ruta)));
-  const plano = conAvisos(leido, [
-    await avisoCortado(ruta, /END-ISO-10303-21/i),
-    lectura.elementos.length === 0 && "El IFC no tiene elementos de construcción para metrar.",
-  ]);
-  return { ruta, plano, unidad: 1, explotar: false };
-}
+/** Cómo termina el que pasa su plazo o su memoria. */
+const CORTES: readonly string[] = ["ABORT_ERR", "ERR_WORKER_OUT_OF_MEMORY"];
 
-/** Un archivo a medio copiar se lee hasta donde llega, y lo primero que se dice es que falta el resto. */
-async function avisoCortado(ruta: string, fin: RegExp): Promise<string | false> {
-  const archivo = await open(ruta);
+async function leerEnHilo(workerData: PedidoPlano, bytes: number): Promise<PlanoDibujado> {
+  const hilo = new Worker(new URL("./hilo-plano.js", import.meta.url), {
+    workerData,
+    resourceLimits: { maxOldGenerationSizeMb: MEMORIA_MB },
+  });
   try {
-    const { size } = await archivo.stat();
-    const final = Buffer.alloc(Math.min(size, CON_FIN));
-    await archivo.read(final, 0, final.length, size - final.length);
-    return (
-      !fin.test(final.toString("latin1")) &&
-      "El archivo está incompleto: termina antes de tiempo y falta parte del plano. Cópielo o expórtelo de nuevo antes de usar sus cantidades."
+    return await conHilo(hilo, plazoDe(bytes), MEMORIA_MB, signal => recibir(hilo, signal));
+  } catch (error) {
+    if (!CORTES.includes(codigoDe(error))) throw error;
+    throw rechazo(
+      "El plano pide demasiado tiempo o memoria para leerse. Exporte solo las capas que necesita metrar (o divida el plano) y vuelva a intentarlo.",
     );
-  } finally {
-    await archivo.close();
   }
 }
 
-/** Solo se busca al principio: de ello dependen las huellas ya guardadas. */
-async function idProyectoIfc(ruta: string): Promise<string | null> {
-  const archivo = await open(ruta);
-  try {
-    const { buffer, bytesRead } = await archivo.read(Buffer.alloc(CON_PROYECTO), 0, CON_PROYECTO, 0);
-    const inicio = buffer.toString("latin1", 0, bytesRead);
-    return /IFCPROJECT\s*\(\s*'([^']{22})'/i.exec(inicio)?.[1] ?? null;
-  } finally {
-    await archivo.close();
+async function recibir(hilo: Worker, signal: AbortSignal): Promise<PlanoDibujado> {
+  const siguiente = async () => {
+    const [entrega] = await once(hilo, "message", { signal });
+    // Prepara la que sigue mientras aquí se guarda esta.
+    hilo.postMessage("sigue");
+    return entrega as EntregaPlano;
+  };
+  const leido = await siguiente();
+  if ("fallo" in leido) throw new ErrorPlano(leido.fallo);
+  const { plano, detectada } = leido as PlanoDibujado;
+  const propio = almacenTextos();
+  for (const grupo of plano.grupos) {
+    const elementos = grupo.elementos as ElementoPlano[];
+    while (elementos.length < grupo.n) {
+      for (const elemento of (await siguiente()) as {
+        -readonly [C in keyof ElementoPlano]: ElementoPlano[C];
+      }[]) {
+        elemento.etiqueta = propio(elemento.etiqueta);
+        elementos.push(elemento);
+      }
+    }
   }
+  return { plano, detectada };
 }

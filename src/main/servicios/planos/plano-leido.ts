@@ -118,13 +118,8 @@ export const esHuellaDeNombre = ({
   huella,
 }: Pick<PlanoLeido, "archivo" | "formato" | "huella">): boolean => huella === huellaDe(formato, archivo);
 
-/** `f`: metros por unidad del dibujo; `identidad`: la que el dibujo lleva dentro. */
-export function* planoDesdeDxf(
-  archivo: string,
-  lectura: LecturaDxf,
-  f: number,
-  identidad: string | null,
-): Generator<undefined, PlanoLeido> {
+/** En las unidades del dibujo. `identidad`: la que lleva dentro. */
+export function planoDesdeDxf(archivo: string, lectura: LecturaDxf, identidad: string | null): PlanoLeido {
   const { enPapel, omitidas, superpuestas, noUniformes, aproximadas, xrefs, entidades, version, insunits } =
     lectura;
   const avisos = [
@@ -143,7 +138,7 @@ export function* planoDesdeDxf(
     archivo,
     formato: "dxf",
     huella: huellaDe("dxf", identidad ?? archivo),
-    grupos: yield* gruposDxf(lectura, f),
+    grupos: gruposDxf(lectura),
     avisos,
     info: { version, insunits, entidades: entidades.length },
   };
@@ -151,11 +146,7 @@ export function* planoDesdeDxf(
 
 // ——— Modelos ———
 
-export function* planoDesdeIfc(
-  archivo: string,
-  lectura: LecturaIfc,
-  idProyecto: string | null,
-): Generator<undefined, PlanoLeido> {
+export function planoDesdeIfc(archivo: string, lectura: LecturaIfc, idProyecto: string | null): PlanoLeido {
   const { elementos, sinCantidades, repetidos, esquema, aplicacion, niveles } = lectura;
   const avisos: string[] = [];
   if (elementos.length > 0 && !elementos.some(({ fuente }) => fuente === "base")) {
@@ -175,7 +166,7 @@ export function* planoDesdeIfc(
     archivo,
     formato: "ifc",
     huella: huellaDe("ifc", idProyecto ?? archivo),
-    grupos: yield* gruposIfc(lectura),
+    grupos: gruposIfc(lectura),
     avisos,
     info: { esquema, aplicacion, elementos: elementos.length, niveles: niveles.join(", ") },
   };

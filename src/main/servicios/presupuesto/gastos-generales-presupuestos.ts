@@ -3,7 +3,7 @@ import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraSesion } from "../../db/sesion";
-import { deCodigo, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
+import { deCodigo, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
 import {
   esSubpPropio,
@@ -47,6 +47,10 @@ export function lineasCalculadas(
   });
 }
 
+/** Con el que se hizo el presupuesto: una ampliación no lo encarece. */
+export const plazoDelPresupuesto = (proyecto: Proyecto | null): number | null =>
+  proyecto?.plazo_orig ?? proyecto?.plazo ?? null;
+
 interface Calculo {
   cd: number | null;
   plazo: number | null;
@@ -63,7 +67,7 @@ function calculoExpediente(
   const proyecto = proyectoDe(sesion);
   const [ut, igv] = [proyecto?.ut ?? 0, proyecto?.igv ?? 0];
   const cd = resumenSubpresupuestos(sesion, r).filas.find(fila => fila.id === id)!.cd;
-  const plazo = proyecto?.plazo ?? null;
+  const plazo = plazoDelPresupuesto(proyecto);
   const conGastos = lineas.length > 0 && cd > 0;
   const gastos = conGastos ? gastosGenerales(lineas, cd, ut, igv, plazo, texto(cod)) : null;
   return { cd, plazo, gastos, aprobado: false };

@@ -15,6 +15,7 @@ import {
   gastosPorPresupuesto,
   type LineaGastos,
   lineasCalculadas,
+  plazoDelPresupuesto,
 } from "./gastos-generales-presupuestos";
 
 interface DatosGastos {
@@ -41,7 +42,7 @@ export function datos(sesion: ObraSesion, r: ResultadoMotor): DatosGastos {
   const proyecto = proyectoDe(sesion);
   const lineas = sesion.db.listado("gg_desagregado").filter(({ pres }) => texto(pres) === "");
   const cd = numero(r.presupuesto.estimado.cd);
-  const plazo = proyecto?.plazo_orig ?? proyecto?.plazo ?? null;
+  const plazo = plazoDelPresupuesto(proyecto);
   const gastos = r.gastosGenerales ?? (cd === null ? null : desagregar(proyecto, lineas, cd, plazo));
   return { proyecto, lineas, cd, plazo, gastos };
 }

@@ -255,7 +255,7 @@ function exigirAprobable(sesion: ObraSesion, propio: PresupuestoPropio): void {
   const faltan = estados.filter(estado => estado.startsWith("Revisar")).map(estado => sinGravedad(estado));
   if (reg && texto(reg.res_fecha) === "")
     faltan.unshift(
-      "registre en Documentos de modificación (Modificaciones) su resolución y la fecha, que es la de las partidas en Contrato",
+      "registre en Documentos de modificación (Modificaciones) su resolución y su fecha, que será la de sus partidas contratadas",
     );
   if (soloPartidas(propio.partidas).some(({ pu, met }) => pu === null || pu < 0 || met === null || met <= 0))
     faltan.push("cada partida necesita su PU (APU) y un metrado mayor que cero");

@@ -21,6 +21,7 @@ import {
   type RespuestaConfirmable,
 } from "../operaciones";
 import { tasaDelMonto } from "./gastos-generales-plantilla";
+import { plazoDelPresupuesto } from "./gastos-generales-presupuestos";
 import { aprobarAdicional, nuevoAdicional, proponerFormulaAdicional } from "./presupuesto-adicional-operar";
 import {
   conContenido,
@@ -77,7 +78,7 @@ function registrarTasas(sesion: ObraSesion, r: ResultadoMotor): RespuestaConfirm
   const proyecto = proyectoDe(sesion);
   const lineas = sesion.db.listado("gg_desagregado");
   const [ut, igv] = [proyecto?.ut ?? 0, proyecto?.igv ?? 0];
-  const plazo = proyecto?.plazo_orig ?? proyecto?.plazo ?? null;
+  const plazo = plazoDelPresupuesto(proyecto);
   const tasas: { id: string; gg_pct: number }[] = [];
   const sinDesagregado: string[] = [];
   for (const { id, cod, cd, _bloq } of resumenSubpresupuestos(sesion, r).filas) {

@@ -1,5 +1,5 @@
 // Si el período de corte se puede cerrar y lo que guardaría su cierre.
-import { COND_DEF, type IdCondicion } from "../../sheets/definiciones";
+import { COND_DEF, hayBloqueos, type IdCondicion } from "../../sheets/definiciones";
 import type {
   CalcCierre,
   CalcDetalleCierre,
@@ -89,7 +89,7 @@ const CONDICIONES: { readonly [K in IdCondicion]: Condicion } = {
   },
   revision: {
     cumple: ({ bloqueos }) => bloqueos === 0,
-    falla: ({ bloqueos }) => `hay ${bloqueos} ${bloqueos === 1 ? "bloqueo" : "bloqueos"} en Revisión`,
+    falla: ({ bloqueos }) => hayBloqueos(bloqueos),
   },
   sinError: {
     cumple: ({ ctx, obra }) => isnum(filaDeCorte(ctx, obra.calendario).neto),

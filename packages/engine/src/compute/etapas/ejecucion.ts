@@ -91,15 +91,22 @@ function montosManuales(ctx: Ctx): Map<number, ManualPeriodo> {
   );
 }
 
-/** Índice del adelanto para materiales entre el índice base de su monomio. */
+/** Índice del adelanto para materiales entre el índice base de su monomio; de varios, el más lejano de 1. */
 function razonMateriales(ctx: Ctx, rj: ResultadoReajuste): Valor {
   const { pAdMat, pMonoMat, pFAdMat } = ctx.P;
   if (!ctx.matUtilizado || !isnum(pAdMat) || pAdMat <= 0) return undefined;
-  const monomio = isnum(pMonoMat) ? rj.rows[Math.trunc(pMonoMat) - 1] : undefined;
-  if (!monomio || !isnum(monomio.coef) || monomio.coef <= 0) return NAE;
-  const iam = iamCrudoMonomio(ctx, monomio, iamDelAdelanto(ctx, monomio), true);
-  const io = ioParaAdelantoMonomio(ctx, monomio, pFAdMat);
-  return isnum(iam) && isnum(io) && iam > 0 && io > 0 ? ROUND(iam / io, 4) : NAE;
+  const razon = (mono: Celda, fecha: Celda, suyo?: Celda): Celda => {
+    const monomio = isnum(mono) ? rj.rows[Math.trunc(mono) - 1] : undefined;
+    if (!monomio || !isnum(monomio.coef) || monomio.coef <= 0) return NAE;
+    const propio = suyo === undefined ? iamDelAdelanto(ctx, monomio) : suyo;
+    const iam = iamCrudoMonomio(ctx, monomio, propio, eq(fecha, pFAdMat));
+    const io = ioParaAdelantoMonomio(ctx, monomio, fecha);
+    return isnum(iam) && isnum(io) && iam > 0 && io > 0 ? ROUND(iam / io, 4) : NAE;
+  };
+  if (!ctx.matMulti) return razon(pMonoMat, pFAdMat);
+  const razones = ctx.adelantosMat.map(a => razon(a.mono, a.fecha, a.iam));
+  const lejania = (r: number) => Math.abs(Math.log(r));
+  return razones.every(isnum) ? razones.reduce((x, y) => (lejania(y) > lejania(x) ? y : x)) : NAE;
 }
 
 /** Fecha del último avance de una obra atrasada que ya se ejecutó completa sin registrar su culminación. */

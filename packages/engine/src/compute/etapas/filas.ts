@@ -1,5 +1,5 @@
 // Las filas normalizadas de un cálculo y lo que las etapas recuerdan de la misma obra.
-import { type ClaveNorm, FIELDS, type FilaNorm, instantanea, leerRows, TABLA_DE_CLAVE } from "../../entrada";
+import { type ClaveNorm, FIELDS, type FilaNorm, leerRows, TABLA_DE_CLAVE } from "../../entrada";
 import type { ObraInput } from "../../tipos";
 import { Memoria } from "../../util/memoria";
 
@@ -20,7 +20,7 @@ const revisadas = new WeakSet<object>();
 
 function esInmutable(filas: readonly object[]): boolean {
   if (revisadas.has(filas)) return true;
-  if (!instantanea(filas)) return false;
+  if (!Object.isFrozen(filas) || !filas.every(Object.isFrozen)) return false;
   revisadas.add(filas);
   return true;
 }

@@ -28,13 +28,22 @@ export interface HojaApu {
   /** Posición de sus líneas. */
   lineasDe(cod: Valor): readonly number[];
   datos: DatosApu;
-  /** Las líneas de cada partida, por su clave. */
-  posiciones(): ReadonlyMap<Celda, readonly number[]>;
   /** Clave de la partida de cada línea. */
   claves: readonly Celda[];
-  analisis: ReadonlyMap<Celda, AnalisisPartida>;
+  grupos: Grupos;
+  /** El de cada grupo. */
+  analisis: readonly AnalisisPartida[];
   recursos: Directorio<RefRecurso>;
   partidas: Directorio<RefPartida>;
+}
+
+/** Las líneas de una misma partida. Valen mientras ninguna línea cambie de clave. */
+interface Grupos {
+  lineas: readonly (readonly number[])[];
+  /** El lugar del grupo de una clave. */
+  lugares: ReadonlyMap<Celda, number>;
+  /** Los de un código. */
+  de(cod: Valor): readonly number[];
 }
 
 export interface DatosApu {
@@ -77,7 +86,12 @@ function directorioDeRecursos(
 
 function directorioDePartidas({ partidas, base }: DatosApu, anterior?: HojaApu): Directorio<RefPartida> {
   if (anterior?.datos.partidas === partidas && anterior.datos.base === base) return anterior.partidas;
-  const refs = partidas.map((fila, i): RefPartida => ({ fila, jore: base[i]!.jore, met: base[i]!.met }));
+  const previas = anterior?.partidas.refs ?? [];
+  const refs = partidas.map((fila, i): RefPartida => {
+    const { jore, met } = base[i]!;
+    const previa = previas[i];
+    return previa?.fila === fila && previa.jore === jore && previa.met === met ? previa : { fila, jore, met };
+  });
   return directorio(refs, anterior?.partidas);
 }
 
@@ -127,25 +141,15 @@ function partidasPorRehacer(
   return cambiadas;
 }
 
-function posicionesPorPartida(
-  claves: readonly Celda[],
-  cuales: ReadonlySet<Celda> | null,
-): Map<Celda, number[]> {
-  const posiciones = new Map<Celda, number[]>();
-  for (let i = 0; i < claves.length; i++) {
-    const clave = claves[i]!;
-    if (cuales && !cuales.has(clave)) continue;
-    const suyas = posiciones.get(clave);
-    if (suyas) suyas.push(i);
-    else posiciones.set(clave, [i]);
-  }
-  return posiciones;
-}
-
-/** El índice de todas las líneas, que se arma al pedirlo. */
-function indiceDe(claves: readonly Celda[]): HojaApu["posiciones"] {
-  let indice: Map<Celda, number[]> | undefined;
-  return () => (indice ??= posicionesPorPartida(claves, null));
+function agrupar(claves: readonly Celda[]): Grupos {
+  const lineas: number[][] = [];
+  const lugares = new Map<Celda, number>();
+  claves.forEach((clave, i) => {
+    const lugar = lugares.get(clave);
+    if (lugar === undefined) lugares.set(clave, lineas.push([i]) - 1);
+    else lineas[lugar]!.push(i);
+  });
+  return { lineas, lugares, de: porValor(cod => clavesDe(cod).flatMap(clave => lugares.get(clave) ?? [])) };
 }
 
 export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
@@ -158,41 +162,57 @@ export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
     recursos: directorioDeRecursos(datos, previa),
     partidas: directorioDePartidas(datos, previa),
   };
-  const porRehacer = previa ? partidasPorRehacer(hoja, tramo, previa) : null;
+  // Casi ninguna edición cambia las claves, y los grupos siguen valiendo.
+  const grupos = previa?.claves === hoja.claves ? previa.grupos : agrupar(hoja.claves);
+  const { lineas, lugares } = grupos;
   const calc = rehacerTramo<FilaApu, CalcApu>(previa?.filas ?? [], filas, tramo, () => SIN_CALCULAR);
-  const analisis = new Map(previa?.analisis);
-  for (const clave of porRehacer ?? []) analisis.delete(clave);
+  const analisis =
+    previa?.grupos === grupos
+      ? previa.analisis.slice()
+      : Array.from(
+          lugares.keys(),
+          clave => previa?.analisis[previa.grupos.lugares.get(clave)!] ?? SIN_ANALISIS,
+        );
 
-  for (const [clave, posiciones] of posicionesPorPartida(hoja.claves, porRehacer)) {
-    const lineas = posiciones.map(i => filas[i]!);
-    const recursos = lineas.map(l => hoja.recursos.de(l.rec));
-    const nuevas = analizar(lineas, hoja.partidas.de(lineas[0]!.par), recursos, s10);
+  for (const clave of previa ? partidasPorRehacer(hoja, tramo, previa) : lugares.keys()) {
+    const lugar = lugares.get(clave);
+    if (lugar === undefined) continue;
+    const posiciones = lineas[lugar]!;
+    const suyas = posiciones.map(i => filas[i]!);
+    const recursos = suyas.map(l => hoja.recursos.de(l.rec));
+    const nuevas = analizar(suyas, hoja.partidas.de(suyas[0]!.par), recursos, s10);
     for (let i = 0; i < nuevas.length; i++) calc[posiciones[i]!] = nuevas[i]!;
-    analisis.set(clave, {
+    analisis[lugar] = {
       lineas: nuevas.length,
       parcial: cell(() => SUM(nuevas.map(c => c.parcial))),
       observadas: nuevas.filter(c => c.est !== "OK" && c.est !== ""),
-    });
+    };
   }
   const observadas: CalcApu[] = [];
-  for (const suyo of analisis.values()) observadas.push(...suyo.observadas);
-  // Casi ninguna edición cambia las claves, y el índice sigue valiendo.
-  const posiciones = previa?.claves === hoja.claves ? previa.posiciones : indiceDe(hoja.claves);
+  for (const suyo of analisis) observadas.push(...suyo.observadas);
   const lineasDe = (cod: Valor) => {
-    const suyas = clavesDe(cod).map(clave => posiciones().get(clave) ?? []);
+    const suyas = grupos.de(cod).map(lugar => lineas[lugar]!);
     return suyas.length === 1 ? suyas[0]! : suyas.flat().sort((a, b) => a - b);
   };
-  return { ...hoja, filas: calc, observadas, analisis, analisisDe: buscador(analisis), posiciones, lineasDe };
+  return {
+    ...hoja,
+    filas: calc,
+    observadas,
+    grupos,
+    analisis,
+    analisisDe: buscador(grupos, analisis),
+    lineasDe,
+  };
 }
 
 /** Da siempre el mismo objeto mientras no cambien las líneas de la partida. */
-function buscador(analisis: ReadonlyMap<Celda, AnalisisPartida>): HojaApu["analisisDe"] {
+function buscador(grupos: Grupos, analisis: readonly AnalisisPartida[]): HojaApu["analisisDe"] {
   return cod => {
-    const suyos = clavesDe(cod).flatMap(clave => analisis.get(clave) ?? []);
-    if (suyos.length === 1 && !empty(cod)) return suyos[0]!;
+    const suyos = grupos.de(cod);
+    if (suyos.length === 1 && !empty(cod)) return analisis[suyos[0]!]!;
     // Una partida sin código tiene como líneas las filas en blanco del rango: vale 0 y no anula el total.
-    const lineas = suyos.reduce((n, a) => n + a.lineas, empty(cod) ? 1 : 0);
+    const lineas = suyos.reduce((n, lugar) => n + analisis[lugar]!.lineas, empty(cod) ? 1 : 0);
     if (lineas === 0) return SIN_ANALISIS;
-    return { lineas, parcial: cell(() => SUM(suyos.map(a => a.parcial))), observadas: [] };
+    return { lineas, parcial: cell(() => SUM(suyos.map(lugar => analisis[lugar]!.parcial))), observadas: [] };
   };
 }

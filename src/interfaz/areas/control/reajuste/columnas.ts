@@ -4,7 +4,6 @@ import type { ColumnaGrilla } from "../../../grilla/tipos";
 import { columnasPorPeriodo } from "../../../textos/filas";
 import type { DatosReajuste } from "./datos";
 
-/** Cabe el texto más largo que la grilla deja entero: las dos grillas de índices quedan alineadas. */
 const ANCHO_MONOMIO = 262;
 
 const [NUM, ELEMENTO, ...CAMPOS] = columnasDe("reajuste_monomio", c => [
@@ -65,6 +64,7 @@ const primera = (titulo: string): ColumnaGrilla => ({
   titulo,
   tipo: "texto",
   ancho: ANCHO_MONOMIO,
+  crecer: true,
 });
 
 /** El mes del índice, cuando no es el valorizado. */

@@ -1,27 +1,52 @@
 import { TextoOk } from "../../../kit/Insignia";
+import { leerEstado } from "../../../nucleo/estado";
 import { formatoNumero } from "../../../nucleo/formato";
 import { irA } from "../../../nucleo/lugares";
 import { tituloDeHoja } from "../../../textos/hojas";
 import { resultadoEnsayo } from "../../../textos/regimen";
-import { type Comprobacion, dondeSeCorrige } from "./datos";
+import { type Comprobacion, conSuFila, dondeSeCorrige } from "./datos";
 
 const TITULOS = ["Comprobación", "Resultado", "Criterio", "Bloquea cierre", "Estado", "Pantalla"];
 const NUMERICAS = new Set(["Resultado", "Criterio"]);
+
+/** Una cifra o un código no se parten; una frase, en sus palabras. */
+const claseDato = (dato: string) => (dato.includes(" ") ? "num rev-frase" : "num");
+
+/** Un código de la frase tampoco se parte en sus guiones. */
+const conCodigos = (frase: string) =>
+  frase.split(/(\S+-\S+)/).map((trozo, i) =>
+    i % 2 === 1 ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: los trozos de una frase no cambian de lugar.
+      <span key={i} className="rev-codigo">
+        {trozo}
+      </span>
+    ) : (
+      trozo
+    ),
+  );
 
 function Fila({ check }: { check: Comprobacion }) {
   const { comprobacion, bloquea, estado } = check;
   const lugar = dondeSeCorrige(check);
   const { resultado, criterio, nota } = resultadoEnsayo(check, formatoNumero);
   const titulo = lugar ? tituloDeHoja(lugar.nombre) : "";
-  const ir = lugar ? () => irA(lugar) : undefined;
+  const ir = lugar ? () => irA(conSuFila(lugar, check, leerEstado().listas?.partidas)) : undefined;
   return (
     <tr className={ir && "rev-fila"} title={ir && `Ir a ${titulo}`} onClick={ir}>
       <td>
-        {comprobacion}
+        {conCodigos(comprobacion)}
         {nota && <p className="rev-nota">{nota}</p>}
       </td>
-      <td className="num">{resultado}</td>
-      <td className="num">{criterio}</td>
+      <td
+        className={
+          /\p{L}/u.test(resultado) && comprobacion.includes(resultado)
+            ? "num rev-dicho"
+            : claseDato(resultado)
+        }
+      >
+        {resultado}
+      </td>
+      <td className={claseDato(criterio)}>{criterio}</td>
       <td>{bloquea}</td>
       <td>
         <TextoOk texto={estado} />

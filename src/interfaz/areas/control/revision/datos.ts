@@ -19,6 +19,19 @@ export function dondeSeCorrige({
   return pantalla ? { nombre: hoja, pantalla, params: {} } : null;
 }
 
+const CODIGOS = /(?<![\p{L}\d,.])[\p{L}\d]+(?:[-./][\p{L}\d]+)+/gu;
+
+/** La pantalla abre la fila cuyo código dice la comprobación: «CF-0001», «01.02.02», «AP-01». */
+export function conSuFila(
+  lugar: Lugar,
+  { comprobacion }: Pick<Comprobacion, "comprobacion">,
+  partidas: readonly string[] = [],
+): Lugar {
+  const codigos = comprobacion.match(CODIGOS) ?? [];
+  const par = lugar.pantalla === "partidas" ? codigos.find(codigo => partidas.includes(codigo)) : undefined;
+  return { ...lugar, params: { ...lugar.params, ...(par ? { par } : { codigos }) } };
+}
+
 interface Grupo {
   titulo: string;
   checks: readonly Comprobacion[];

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type Comprobacion, dondeSeCorrige, gruposPendientes, lineaEstado } from "./datos";
+import { type Comprobacion, conSuFila, dondeSeCorrige, gruposPendientes, lineaEstado } from "./datos";
 
 const check = (estado: string, bloquea: "Sí" | "No"): Comprobacion => ({
   comprobacion: `${estado} ${bloquea}`,
@@ -57,4 +57,12 @@ it.each([
   const mensaje = bloqueos > 0 ? "Quedan 2 bloqueos" : "Sin bloqueos: puede cerrar";
   const datos = { revision: { checks: [], bloqueos, mensaje }, cierre: { listo, estado } };
   expect(lineaEstado(datos)).toEqual({ texto, correcto });
+});
+
+it.each([
+  ["garantias", "Garantía CF-0001: monto menor que el exigido (75,325.80)", { codigos: ["CF-0001"] }],
+  ["partidas", "Una partida es global (Glb): 01.02.02 Equipos (RLGCP, num. 61)", { par: "01.02.02" }],
+])("en %s, a la fila que nombra «%s»", (pantalla, comprobacion, params) => {
+  const lugar = { nombre: "", pantalla, params: {} };
+  expect(conSuFila(lugar, { comprobacion }, ["01.02.01", "01.02.02"]).params).toEqual(params);
 });

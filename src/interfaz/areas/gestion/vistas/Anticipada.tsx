@@ -21,12 +21,12 @@ type Fila = ReturnType<typeof actividadesEntre>[number];
 const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
   {
     titulo: "Actividad",
-    ancho: 260,
+    ancho: 300,
     crecer: true,
     celda: ({ codigo, nombre }) => unirPuntos(codigo, nombre),
   },
-  { titulo: "Inicio", ancho: 100, celda: ({ inicio }) => fechaCorta(inicio) },
-  { titulo: "Fin", ancho: 100, celda: ({ fin }) => fechaCorta(fin) },
+  { titulo: "Inicio", ancho: 92, celda: ({ inicio }) => fechaCorta(inicio) },
+  { titulo: "Fin", ancho: 92, celda: ({ fin }) => fechaCorta(fin) },
   {
     titulo: "Cantidad",
     ancho: 110,
@@ -35,12 +35,12 @@ const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
   },
   {
     titulo: "Responsable",
-    ancho: 150,
+    ancho: 140,
     celda: ({ responsable }) => porId(g.personas).get(responsable)?.nombre ?? "—",
   },
   {
     titulo: "Preparación",
-    ancho: 210,
+    ancho: 196,
     celda: ({ id }) =>
       impedimentosDe(g, id).length > 0 ? (
         <Insignia texto="Pendiente de preparación" clase="est-rev" />
@@ -50,7 +50,7 @@ const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
   },
   {
     titulo: "Qué la detiene",
-    ancho: 240,
+    ancho: 180,
     crecer: true,
     celda: ({ id }) => unirPuntos(...impedimentosDe(g, id)),
   },

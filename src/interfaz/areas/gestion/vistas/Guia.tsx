@@ -47,7 +47,7 @@ export function GuiaPractica() {
       <h2>Del presupuesto al trabajo ejecutado.</h2>
       <p>
         Un solo registro une la planificación, los materiales y la producción. Los importes del presupuesto
-        los sigue calculando el motor de cálculo.
+        los sigue calculando el programa.
       </p>
       <ol className="ges-fichas">
         {PASOS.map(([titulo, texto], i) => (

@@ -36,7 +36,7 @@ function textoConsumo(g: DocumentoGestion, actividad: string): string {
 const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
   {
     titulo: "Actividad",
-    ancho: 260,
+    ancho: 320,
     crecer: true,
     celda: ({ actividad: { codigo, nombre } }) => unirPuntos(codigo, nombre),
   },
@@ -81,7 +81,7 @@ const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
     celda: ({ actividad: { unidad }, produccion, horas }) =>
       produccion > 0 && horas > 0 ? `${numeroGestion(horas / produccion)} hh/${unidad}` : "—",
   },
-  { titulo: "Consumos", ancho: 240, crecer: true, celda: ({ id }) => textoConsumo(g, id) || "—" },
+  { titulo: "Consumos", ancho: 180, crecer: true, celda: ({ id }) => textoConsumo(g, id) || "—" },
 ];
 
 /** Lo producido y lo gastado en cada actividad. */

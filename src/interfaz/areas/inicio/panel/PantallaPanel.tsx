@@ -29,27 +29,26 @@ const Enlace = ({ pantalla, children }: { pantalla: string; children: ReactNode 
   </button>
 );
 
-const Alerta = ({ title, children }: { title?: string; children: ReactNode }) => (
-  <p className="panel-alerta" title={title}>
+const Alerta = ({ children }: { children: ReactNode }) => (
+  <p className="panel-alerta">
     <Icono n="alerta" />
     <span>{children}</span>
   </p>
 );
 
 function Alertas({ datos }: { datos: DatosPanel }) {
-  const { _cab, panel, config, revisionBloqueos } = datos;
+  const { _cab, config, revisionBloqueos } = datos;
   const bloqueos = typeof revisionBloqueos === "number" ? revisionBloqueos : 0;
   const diasAtraso = config.atraso && typeof config.diasAtraso === "number" ? config.diasAtraso : 0;
-  const estado = textoPantalla(panel.estado);
   return (
     <>
       {!_cab.configOk ? (
-        <Alerta title={estado}>
+        <Alerta>
           Falta completar la configuración del proyecto. <Enlace pantalla="proyecto">Abrir Proyecto</Enlace>
         </Alerta>
       ) : (
         bloqueos > 0 && (
-          <Alerta title={estado}>
+          <Alerta>
             {formatoNumero(bloqueos, 0)} {bloqueos === 1 ? "comprobación bloquea" : "comprobaciones bloquean"}{" "}
             el cierre del período. <Enlace pantalla="revision">Abrir Revisión</Enlace>
           </Alerta>

@@ -65,6 +65,37 @@ function Arbol({ nodos, elegido, elegir, mostrar, editable, subps }: PropsArbol)
   // Al llegar otra vista, la lista queda donde el usuario la dejó.
   useEffect(() => traer(vigentes.current.findIndex(({ id }) => id === elegido)), [elegido, traer]);
 
+  /** La línea a la que va el foco, que quizá aún no está dibujada. */
+  const destino = useRef<number>(null);
+  const enfocar = () => {
+    const linea =
+      destino.current === null ? null : lista.current!.querySelectorAll("li")[destino.current - desde];
+    if (!linea) return;
+    destino.current = null;
+    linea.querySelector<HTMLElement>(".met-nodo")?.focus({ preventScroll: true });
+  };
+  useEffect(enfocar);
+
+  /** Sin esto la lista se desplazaría y el foco quedaría fuera de la vista. */
+  const saltar = (evento: KeyboardEvent<HTMLElement>) => {
+    const actual = [...evento.currentTarget.querySelectorAll("li")].findIndex(li =>
+      li.contains(document.activeElement),
+    );
+    const pagina = Math.floor(evento.currentTarget.clientHeight / ALTO_LINEA) - 1;
+    const saltos: Readonly<Record<string, number>> = {
+      Home: 0,
+      End: lineas.length - 1,
+      PageUp: Math.max(0, desde + actual - pagina),
+      PageDown: Math.min(lineas.length - 1, desde + actual + pagina),
+    };
+    const salto = saltos[evento.key];
+    if (salto === undefined || actual < 0) return;
+    evento.preventDefault();
+    destino.current = lineas.findIndex((linea, i) => i >= salto && !("rotulo" in linea));
+    traer(destino.current);
+    enfocar();
+  };
+
   const alternar = (id: string) =>
     plegar(antes => {
       const ahora = new Set(antes);
@@ -139,7 +170,14 @@ function Arbol({ nodos, elegido, elegir, mostrar, editable, subps }: PropsArbol)
         )}
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: las flechas mueven el foco entre los botones. */}
-      <div ref={lista} className="met-nodos" onKeyDown={evento => moverFocoConFlechas(evento, ".met-nodo")}>
+      <div
+        ref={lista}
+        className="met-nodos"
+        onKeyDown={evento => {
+          moverFocoConFlechas(evento, ".met-nodo");
+          saltar(evento);
+        }}
+      >
         <ul style={{ height: lineas.length * ALTO_LINEA }}>
           {dibujadas.map((linea, i) => {
             const lugar = { top: (desde + i) * ALTO_LINEA };

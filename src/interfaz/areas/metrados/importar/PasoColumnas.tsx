@@ -16,6 +16,7 @@ const CAMPOS: readonly (readonly [ColumnaPlanilla, string])[] = [
   ["l", "Largo"],
   ["a", "Ancho"],
   ["h", "Alto"],
+  ["cantidad", "Cantidad"],
   ["factor", "Factor"],
   ["parcial", "Parcial (control)"],
   ["total", "Total (control)"],

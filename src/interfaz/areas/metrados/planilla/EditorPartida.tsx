@@ -49,7 +49,7 @@ const AYUDAS = {
 };
 
 const pedidoRevision = (cod: string): string =>
-  `Revise los metrados con valores atípicos. Empiece por ${cod} y consulte su planilla y las partidas. Respete el total del motor, los metrados directos y el peso por diámetro en acero. Distinga datos faltantes de ceros. No compare trabajos distintos solo por usar la misma unidad, ni cantidades con rendimientos diarios. Califique un valor de atípico solo si tiene una referencia equivalente. No deduzca errores de valorización ni sugiera copiar cantidades sin sustento. Indique qué verificó y qué falta verificar.`;
+  `Revise los metrados con valores atípicos. Empiece por ${cod} y consulte su planilla y las partidas. Respete el total calculado, los metrados directos y el peso por diámetro en acero. Distinga datos faltantes de ceros. No compare trabajos distintos solo por usar la misma unidad, ni cantidades con rendimientos diarios. Califique un valor de atípico solo si tiene una referencia equivalente. No deduzca errores de valorización ni sugiera copiar cantidades sin sustento. Indique qué verificó y qué falta verificar.`;
 
 interface PropsPartida {
   planilla: PlanillaPartida;

@@ -120,7 +120,7 @@ const Comparacion2026 = ({ filas }: { filas: readonly ComparacionHh[] }) => (
       </table>
     </div>
     <p className="bloque-nota">
-      El motor redondea cada concepto diario y luego divide por la jornada. Revise las primas de Vida Ley y
+      El cálculo redondea cada concepto diario y luego divide por la jornada. Revise las primas de Vida Ley y
       SCTR, escolaridad y overoles con las pólizas y documentos de su obra.
     </p>
   </details>

@@ -4,6 +4,8 @@ import { memorizar } from "@marevia/shared/memorizar";
 import { r2 } from "@marevia/shared/round";
 import { notaDelPlan } from "../../../../common/gestion/dos-planes";
 import type { Fila } from "../../../../common/schema/index";
+import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
+import { reprogramadaDesde } from "../../../servicios/contrato/programa-versiones";
 import { avanceMensual } from "../../../servicios/ejecucion/infobras";
 import { clave, numero } from "../../../servicios/filas";
 import { dosPlanes } from "../../../servicios/gestion/dos-planes";
@@ -162,8 +164,15 @@ const porPartida = memorizar(
   },
 );
 
+/** Por qué lo programado acumulado no es lo que suman las partidas. */
+function notaReprogramada({ sesion, per }: Contexto): BloqueInforme[] {
+  const desde = reprogramadaDesde(sesion);
+  return desde > 0 && per >= desde ? [{ tipo: "nota", texto: ACUMULADO_REPROGRAMADO }] : [];
+}
+
 export const avance = (c: Contexto): BloqueInforme[] => [
   totales(c),
+  ...notaReprogramada(c),
   ...expediente(c),
   indicadores(c),
   ...curva(c),

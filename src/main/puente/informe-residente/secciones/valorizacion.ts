@@ -1,13 +1,14 @@
 // Cómo se llega a lo que se paga en el período, y lo que queda por valorizar, amortizar y devolver.
 import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
-import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
+import type { FilaCalendario } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { etiquetasValorizacion } from "../../../../common/ka";
 import { rotuloDetraccion } from "../../../../common/moneda";
 import { lineasResumenMes } from "../../../../common/resumen-mes";
 import { motivoFila } from "../../../../common/valor-motivo";
 import { numero } from "../../../servicios/filas";
-import { textoApp } from "../../textos";
+import { lineasReajustePropio } from "../../../servicios/indices/reajuste-formulas";
+import { notaValorizacion, textoApp } from "../../textos";
 import { type BloqueInforme, num, pct, type TablaInforme } from "../bloques";
 import { type Contexto, textoCerrado } from "../contexto";
 
@@ -20,6 +21,7 @@ function resumen({ r, per, periodo, proyecto, simbolo }: Contexto): TablaInforme
     penalidad: periodo,
     penAntesIgv,
     ajustes: periodo,
+    reajustePropio: lineasReajustePropio(r, periodo),
     pago: periodo,
     detraccion: rotuloDetraccion(proyecto),
   });
@@ -34,16 +36,9 @@ function resumen({ r, per, periodo, proyecto, simbolo }: Contexto): TablaInforme
   };
 }
 
-/** El avance, con los decimales que lleva en las demás secciones. */
-function notaDelCalculo({ valorizacion: { nota, totales } }: ResultadoMotor): string {
-  const [acumulado, vigente] = [numero(totales.m_acum), numero(totales.mvig)];
-  const avance = acumulado === null || !vigente ? "" : pct(acumulado / vigente);
-  return textoApp(nota).replace(/(?<=^Avance acumulado: )[\d.,]+%/, leido => avance || leido);
-}
-
 function notas(c: Contexto): BloqueInforme[] {
   const partes = [
-    notaDelCalculo(c.r),
+    notaValorizacion(c.r),
     c.cerrado && `Período ${textoCerrado(c).toLowerCase()}: cifras conservadas en el cierre.`,
   ].filter(Boolean);
   return partes.length > 0 ? [{ tipo: "nota", texto: partes.join(" ") }] : [];

@@ -4,7 +4,7 @@ import { monedaDoc } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { cierrePresentado } from "../../../puente/cierre-presentacion";
 import { textosVista } from "../../../puente/textos";
-import { estadoCierre } from "../../../puente/vistas/comunes";
+import { estadoCierre, revisionDe } from "../../../puente/vistas/comunes";
 import { proyectoDe } from "../../../servicios/filas";
 import type { CtxReporte } from "../../contexto";
 import { firmasCip } from "../../firmas";
@@ -16,7 +16,8 @@ import { type PieCierre, pieCierre } from "./pie-cierre";
 /** El estado es el de la pantalla: un período que el programa no deja cerrar no se imprime como listo. */
 export function cuerpoCierre({ sesion, resultado, proyecto, hoy }: CtxReporte): string {
   const r = resultado();
-  const { detalle, ...estado } = estadoCierre(sesion, r, proyectoDe(sesion), cierrePresentado(sesion, r));
+  const obra = { sesion, r, proyecto: proyectoDe(sesion), hoy };
+  const { detalle, ...estado } = estadoCierre(obra, revisionDe(obra), cierrePresentado(sesion, r));
   const presentado = { ...r, cierre: { ...textosVista(estado), detalle } };
   return cierre(presentado, pieCierre(sesion, r, hoy), monedaDoc(proyecto));
 }

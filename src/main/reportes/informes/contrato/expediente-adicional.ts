@@ -1,4 +1,6 @@
 // El expediente de un documento de modificación: un índice, sus nueve secciones y lo que comprueba la Contraloría.
+import { cronograma } from "@marevia/shared/gestion/cronograma";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { cita, rotuloNoPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../../common/centimos";
@@ -182,14 +184,24 @@ function mayores({ sesion, resultado, hoy }: CtxReporte): (readonly [string, str
 
 // ——— 9. Programa ———
 
+/** Cuándo empieza cada actividad con sus predecesoras; ninguna si el cronograma no se puede programar. */
+function iniciosDe(g: DocumentoGestion): ReadonlyMap<string, string> {
+  try {
+    return new Map(cronograma(g).map(({ id, inicio }) => [id, inicio]));
+  } catch {
+    return new Map();
+  }
+}
+
 function programa({ sesion, resultado }: CtxReporte, datos: DatosExpedienteAdicional): string {
-  const cronograma = cronogramaConAdicional(sesion, resultado(), datos.doc);
-  if (!cronograma || !datos.pp)
+  const conAdicional = cronogramaConAdicional(sesion, resultado(), datos.doc);
+  if (!conAdicional || !datos.pp)
     return nota(
       "El programa vigente con el adicional se exporta desde Gestión (Cronograma → MS Project XML).",
     );
-  const { g, agregadas, propias } = cronograma;
+  const { g, agregadas, propias } = conAdicional;
   const { suyas } = cotejarCronograma(g, partidasNuevas(datos));
+  const inicios = iniciosDe(g);
   const n = agregadas.length;
   const [s, plural] = n === 1 ? ["", ""] : ["s", "n"];
   const nuevas =
@@ -202,7 +214,7 @@ function programa({ sesion, resultado }: CtxReporte, datos: DatosExpedienteAdici
         ["Código", ({ codigo }) => codigo],
         ["Actividad", ({ nombre }) => nombre],
         ["Duración (días laborables)", ({ duracion }) => duracion],
-        ["Desde", ({ desde }) => fechaPe(desde)],
+        ["Desde", ({ id, desde }) => fechaPe(inicios.get(id) ?? desde)],
       ),
       suyas,
     ),

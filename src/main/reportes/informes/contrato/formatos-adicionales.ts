@@ -106,7 +106,7 @@ export function formatoF12(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF
         _tot: true,
       },
     ],
-    nota: "Cada adicional: los importes por documento guardados por el motor en los cierres (su CD, GG propio, utilidad y fórmula), también si comparte una partida con la obra principal, la diferencia con su metrado final (con la utilidad) y el reajuste de sus partidas con la base de su fórmula (la propia o la del contrato). El contrato principal lleva el resto de cada fila del F-01, con la amortización de los adelantos, los mayores gastos generales y demás conceptos: los bloques suman el F-01.",
+    nota: "Cada adicional: los importes por documento que el cálculo guardó en los cierres (su CD, GG propio, utilidad y fórmula), también si comparte una partida con la obra principal, la diferencia con su metrado final (con la utilidad) y el reajuste de sus partidas con la base de su fórmula (la propia o la del contrato). El contrato principal lleva el resto de cada fila del F-01, con la amortización de los adelantos, los mayores gastos generales y demás conceptos: los bloques suman el F-01.",
   };
 }
 

@@ -41,7 +41,7 @@ function indicadores(sesion: ObraSesion, r: ResultadoMotor, hoy: string): string
   const filas: (readonly [rotulo: string, valor: string])[] = [
     [
       `Valorizado / programado vigente (control del 80 %, ${cita(proyecto, "RLGCP 207.1", "RLCE 203.1")})`,
-      kpi.ia80 === null ? "—" : pct3(kpi.ia80, 1) + (estaBajo80(kpi.ia80) ? " · menos del 80 %" : ""),
+      kpi.ia80 === null ? "—" : pct3(kpi.ia80) + (estaBajo80(kpi.ia80) ? " · menos del 80 %" : ""),
     ],
     ["Término vigente · días de atraso al corte", `${fechaPe(kpi.fin) || "—"} · ${atraso}`],
     ...filaSuspension(sesion),

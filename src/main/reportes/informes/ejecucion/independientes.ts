@@ -20,7 +20,9 @@ export function htmlIndependientes(v: ValorizacionPorTipo): string {
   );
   const total = `<tr class="tot"><td colspan="8">Consolidado (lo que se paga)</td>${num(consolidado.sub)}${num(consolidado.igv)}${num(consolidado.tot)}</tr>`;
   const diferencia =
-    redondeo === 0 ? "" : `<tr><td colspan="10">${esc(v.rotuloRedondeo)}</td>${conSigno(redondeo)}</tr>`;
+    redondeo === 0
+      ? ""
+      : `<tr><td colspan="9">${esc(v.rotuloRedondeo)}</td>${v.cuadra ? conSigno(redondeo) : "<td></td>"}${conSigno(redondeo)}</tr>`;
   const titulos = ["Valorización", ...CIFRAS_BLOQUE.map(([, titulo]) => titulo)];
   return seccion(
     `Valorizaciones independientes del período (${v.cita})`,
@@ -37,7 +39,7 @@ export function htmlIndependientes(v: ValorizacionPorTipo): string {
       v.aviso ? nota(v.aviso, true) : "",
       ...bloques.filter(({ tipo }) => tipo !== "OP").map(detalle),
       nota(
-        `Las amortizaciones, las deducciones de reajuste, la retención por atraso y la regularización van en la valorización de obra principal. ${v.notaMm} Cada adicional conserva el importe calculado por el motor con su propia fórmula.`,
+        `Las amortizaciones, las deducciones de reajuste, la retención por atraso y la regularización van en la valorización de obra principal. ${v.notaMm} Cada adicional conserva el importe calculado con su propia fórmula.`,
       ),
     ].join(""),
     "salto",

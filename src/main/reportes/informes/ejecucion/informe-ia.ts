@@ -42,6 +42,6 @@ export function informeIa(
     observaciones.length > 0 ? nota(`Cifras por revisar: ${observaciones.join("; ")}`, true) : "";
   const origen = ocultarMarcaSoftware
     ? "de los resultados verificados del expediente"
-    : "de los resultados del motor de Marevia";
+    : "de los resultados del cálculo de Marevia";
   return `${cuerpo.join("")}${porRevisar}<div class="nota">Redactado con asistencia de IA a partir ${origen}. Revise el texto antes de emitirlo.</div>`;
 }

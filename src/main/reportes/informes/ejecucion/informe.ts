@@ -35,7 +35,7 @@ export function informe(r: ResultadoMotor, indicadores = ""): string {
   const periodo = typeof corte === "number" ? r.calendario[corte - 1] : undefined;
   const avance = AVANCE.map(([clave, rotulo]) => {
     const valor = izquierda[clave];
-    return `<tr><td>${rotulo}</td>${clave === "avance" ? `<td class="n">${pct3(valor, 1)}</td>` : num(valor)}</tr>`;
+    return `<tr><td>${rotulo}</td>${clave === "avance" ? `<td class="n">${pct3(valor)}</td>` : num(valor)}</tr>`;
   });
   const antesDelIgv = penAntesIgv(r);
   const diferido = typeof corte === "number" && reajusteDelPeriodoEnLiquidacion(r, corte);

@@ -32,6 +32,7 @@ import {
   nombrada,
 } from "../metrados/metrados-piezas";
 import { CABEZA_PLANILLA } from "../metrados/metrados-planilla";
+import { type PlanoImpreso, planoImpreso } from "../metrados/metrados-plano";
 
 /** Ni el encabezado de un registro se queda solo al pie de la página, ni las firmas en la siguiente. */
 const CSS_PLANILLA = `${CSS_METRADOS}<style>
@@ -48,9 +49,13 @@ const filaAncha = (
   desc: string,
   parcial: unknown,
   total: unknown,
-  plano: unknown = "",
+  plano = "<td></td>",
 ): string =>
-  `<tr class="${clase}"><td></td><td class="s1" colspan="6">${desc}</td>${num(parcial)}${num(total)}${textos(plano)}</tr>`;
+  `<tr class="${clase}"><td></td><td class="s1" colspan="6">${desc}</td>${num(parcial)}${num(total)}${plano}</tr>`;
+
+/** El plano del que salen todas las filas de una planilla. */
+const celdaComun = (hoja: HojaSustento | null): string =>
+  `<td class="plano">${esc(planoImpreso(hoja?.filas ?? []).comun)}</td>`;
 
 /** Un código que no se parte por su guion. */
 const entreParentesis = (cod: unknown): string => `<span style="white-space:nowrap">(${esc(cod)})</span>`;
@@ -71,21 +76,29 @@ const firmasDe = (sesion: ObraSesion): string => {
 };
 
 /** El acero se pesa por diámetro, pero cada barra dice de dónde sale su longitud. */
-function filaBarra(fila: FilaVistaPlanilla): string {
-  const { elem, veces, np, peso, sust, _nivel, _diam, _longPieza, _longitud, _error } = fila;
+function filaBarra(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
+  const { elem, veces, np, peso, _nivel, _diam, _longPieza, _longitud, _error } = fila;
   const barra = `Ø ${esc(etiquetaDiam(_diam ?? fila.diam, peso))}: ${veces ?? 1} × ${np ?? 1} piezas × ${n4(_longPieza)} m = ${n4(_longitud)} m`;
   const desc = `${nombrada(fila)}${vacio(elem) ? "" : " · "}${barra}${_error === null ? "" : ` <span class="rev">Revisar</span>`}`;
-  return `<tr class="${esResta(fila) ? "des" : ""}"><td></td><td class="s${_nivel === 2 ? 2 : 1}" colspan="8">${desc}</td>${textos(sust)}</tr>`;
+  return `<tr class="${esResta(fila) ? "des" : ""}"><td></td><td class="s${_nivel === 2 ? 2 : 1}" colspan="8">${desc}</td>${plano.celda(fila)}</tr>`;
 }
 
-const filaGrupo = ({ elem, veces, sust }: FilaVistaPlanilla): string =>
-  filaAncha("grp", `${esc(elem)}${vacio(veces) || veces === 1 ? "" : ` × ${esc(veces)}`}`, null, null, sust);
+function filaGrupo(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
+  const { elem, veces } = fila;
+  const grupo = `${esc(elem)}${vacio(veces) || veces === 1 ? "" : ` × ${esc(veces)}`}`;
+  return filaAncha("grp", grupo, null, null, plano.celda(fila));
+}
 
 function filasSustento(hoja: HojaSustento): string {
+  const plano = planoImpreso(hoja.filas);
   const barras =
     hoja.forma === "acero"
       ? hoja.filas.flatMap(fila =>
-          fila.tipo === "Grupo" ? filaGrupo(fila) : fila.tipo === "Barra" ? filaBarra(fila) : [],
+          fila.tipo === "Grupo"
+            ? filaGrupo(fila, plano)
+            : fila.tipo === "Barra"
+              ? filaBarra(fila, plano)
+              : [],
         )
       : [];
   return barras.join("") + filasPartida(hoja, { metd: null });
@@ -151,13 +164,10 @@ function filasDeLinea(
       ...(doc ? [doc] : []),
       ...(estado === "Aprobado" ? [] : ["Borrador (no se valoriza)"]),
     ];
+    const hoja = vistaSustento(sesion, "avance", id);
     return (
-      filaAncha("grp reg", esc(datos.join(" · ")), null, cant) +
-      planilla(
-        vistaSustento(sesion, "avance", id),
-        "Cantidad registrada sin planilla de metrado ejecutado",
-        cant,
-      )
+      filaAncha("grp reg", esc(datos.join(" · ")), null, cant, celdaComun(hoja)) +
+      planilla(hoja, "Cantidad registrada sin planilla de metrado ejecutado", cant)
     );
   });
   return partida + filaNota(compartida(act, cod, ambito)) + avances.join("");
@@ -174,7 +184,7 @@ function compartida(act: number | null, cod: string, ambito: AmbitoValorizacion 
 
 type Modificacion = Readonly<Fila<"modificaciones">>;
 
-/** Un mayor metrado se paga por lo que aumenta el monto de su partida, que ya venía redondeado. */
+/** Un mayor metrado aumenta el contrato en lo que crece el monto de su partida, que ya venía redondeado. */
 function redondeoDeMayores({ db }: ObraSesion): ReadonlyMap<string, number> {
   const contrato = db.listado("contrato");
   const hasta = new Map<string, number>();
@@ -221,7 +231,7 @@ export function pdfSustentoModif({ sesion, resultado, opciones }: CtxReporte): s
       ...(esRedondeo(redondeo)
         ? ([
             [`${DIFERENCIA_REDONDEO}:`, n4(redondeo)],
-            ["Se valoriza:", n4(r2(monto + redondeo))],
+            ["Aumenta el contrato en:", n4(r2(monto + redondeo))],
           ] as const)
         : []),
     ]);
@@ -238,9 +248,8 @@ export function pdfSustentoModif({ sesion, resultado, opciones }: CtxReporte): s
 function filasDeModificacion(sesion: ObraSesion, { id, num, tipo, par, cant, motivo }: Modificacion): string {
   const [contratada] = deCodigo(sesion.db.listado("contrato"), "cod", par);
   const desc = `${texto(num)} · ${tipoModifVisible(tipo)} · ${texto(contratada?.desc) || texto(par)}`;
+  const hoja = vistaSustento(sesion, "modif", id);
   const porque = texto(motivo) ? `<br><small>${esc(motivo)}</small>` : "";
-  const fila = `<tr class="par">${textos(contratada?.item)}<td>${esc(desc)} ${entreParentesis(par)}${porque}</td><td class="c">${esc(contratada?.und)}</td>${"<td></td>".repeat(5)}${celda(n4(cant))}<td></td></tr>`;
-  return (
-    fila + planilla(vistaSustento(sesion, "modif", id), "Cantidad registrada sin planilla de sustento", null)
-  );
+  const fila = `<tr class="par">${textos(contratada?.item)}<td>${esc(desc)} ${entreParentesis(par)}${porque}</td><td class="c">${esc(contratada?.und)}</td>${"<td></td>".repeat(5)}${celda(n4(cant))}${celdaComun(hoja)}</tr>`;
+  return fila + planilla(hoja, "Cantidad registrada sin planilla de sustento", null);
 }

@@ -36,7 +36,7 @@ const imprimir = (hoja: object, periodo: object = {}) =>
 it("cada título suma lo suyo, y el saldo lleva su importe", () => {
   const lineas = [linea({}), linea({ item: "01.02", mvig: 300, m_acum: 30, pav: "n.a." })];
   const [, , titulo, uno, dos] = imprimir({ lineas });
-  expect(titulo!.join("|")).toBe("01||Estructuras||||400.00||40.00||60.00||80.00|20.0%|");
+  expect(titulo!.join("|")).toBe("01||Estructuras||||400.00||40.00||60.00||80.00|20.00%|");
   expect([uno![2], uno!.at(-1), dos![13]]).toEqual(["Muro &lt;ancho&gt;", "5.0050.00", "n.a."]);
 });
 

@@ -3,13 +3,14 @@ import { modoValorizacion } from "@marevia/engine/compute/modo-cierre";
 import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { conTitulos, sumar, type Titulo } from "../../../../common/agrupar";
-import { importeVisible } from "../../../../common/centimos";
+import { DIFERENCIA_REDONDEO, importeVisible } from "../../../../common/centimos";
 import { cifra } from "../../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../../common/internacional";
 import { lineaMmPendiente, notasMmPendiente } from "../../../../common/mm-pendiente";
 import { monedaDoc } from "../../../../common/moneda";
-import { textoApp } from "../../../puente/textos";
+import { notaValorizacion, textoApp } from "../../../puente/textos";
 import { titulos } from "../../../puente/vistas/comunes";
+import { notaRedondeo100 } from "../../../servicios/ejecucion/redondeo-mensual";
 import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
 import { valorizacionPrincipal } from "../../../servicios/ejecucion/valorizaciones-independientes-ambito";
 import {
@@ -37,12 +38,12 @@ export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
   const principal = opciones.bloque === "OP" ? valorizacionPrincipal(sesion, r) : null;
   const lineas = conSubpPorCod(sesion, principal?.lineas ?? r.valorizacion.lineas);
   const titulo = textoApp(r.valorizacion.titulo);
-  const totales = principal ? totalesDe(lineas) : r.valorizacion.totales;
+  const totales = principal ? totalesDe([...lineas, principal.redondeo]) : r.valorizacion.totales;
   const conLineas = { ...r, valorizacion: { ...r.valorizacion, titulo, lineas, totales } };
   const igv = rotuloIgv(proyecto, r);
   const independientes = valorizacionesIndependientes(sesion, r);
   const moneda = monedaDoc(proyecto);
-  const hoja = planilla(conLineas, titulos(sesion), moneda);
+  const hoja = planilla(conLineas, titulos(sesion), moneda, principal?.redondeo);
   return {
     cuerpo: principal
       ? `${caratulaValorizacion(sesion, r, "Obra principal")}<div class="salto">${hoja}${resumenPrincipal(principal.bloque, independientes, proyecto)}</div>`
@@ -62,13 +63,13 @@ const queReune = ({ activo, bloques }: ValorizacionPorTipo): string =>
     ? `Consolidado del período (${bloques.map(nombreBloque).join(", ")})`
     : "Obra principal";
 
-const totalesDe = (lineas: readonly LineaValorizacion[]): Record<keyof Montos, number> => ({
+const totalesDe = (lineas: readonly Partial<Montos>[]): Record<keyof Montos, number> => ({
   mvig: r2(sumaDe(lineas, "mvig")),
   m_ant: r2(sumaDe(lineas, "m_ant")),
   m_act: r2(sumaDe(lineas, "m_act")),
   m_acum: r2(sumaDe(lineas, "m_acum")),
 });
-const sumaDe = (lineas: readonly LineaValorizacion[], monto: keyof Montos): number =>
+const sumaDe = (lineas: readonly Partial<Montos>[], monto: keyof Montos): number =>
   lineas.reduce((suma, linea) => suma + (numero(linea[monto]) ?? 0), 0);
 
 function resumenPrincipal(
@@ -105,9 +106,8 @@ const SALDO = 14;
 export const MONTOS = ["mvig", "m_ant", "m_act", "m_acum"] as const;
 type Montos = { readonly [C in (typeof MONTOS)[number]]: unknown };
 
-const avance = (valor: unknown): string => pct3(valor, 1);
 /** Los cuatro montos en sus columnas, con las cantidades vacías. */
-const soloMontos = ({ mvig, m_ant, m_act, m_acum }: Montos, pav = ""): string[] => [
+const soloMontos = ({ mvig, m_ant, m_act, m_acum }: Partial<Montos>, pav = ""): string[] => [
   ...["", "", n4(mvig), "", n4(m_ant), "", n4(m_act), "", n4(m_acum)],
   pav,
   "",
@@ -120,7 +120,7 @@ function filaPartida(l: LineaValorizacion, nivel: number): Fila {
     textos: [
       ...[l.item, l.cod, l.desc, l.und].map(esc),
       ...cifras.map(cifra => n4(cifra)),
-      avance(l.pav),
+      pct3(l.pav),
       n4(l.saldo),
     ],
     saldoMonto:
@@ -146,7 +146,7 @@ const filasDe = (lineas: readonly LineaValorizacion[], titulos: readonly Titulo[
   porTitulos(lineas, titulos).map(fila => {
     if (!("_tipo" in fila)) return filaPartida(fila, fila._nivel);
     const { item, desc, pav, _nivel: nivel } = fila;
-    const montos = soloMontos(fila as unknown as Montos, avance(pav));
+    const montos = soloMontos(fila as unknown as Montos, pct3(pav));
     return {
       textos: [esc(item), "", esc(desc), "", ...montos],
       nivel,
@@ -186,14 +186,24 @@ export const valorizacion = (
 ): string => planilla(r, titulos, moneda) + cierreValorizacion(r, moneda, rotuloIgv);
 
 /** `titulos` y los subpresupuestos de las líneas deciden bajo qué capítulo va cada partida. */
-function planilla(r: ResultadoMotor, titulos: readonly Titulo[], moneda: TextosMoneda): string {
+function planilla(
+  r: ResultadoMotor,
+  titulos: readonly Titulo[],
+  moneda: TextosMoneda,
+  redondeo: Partial<Montos> = {},
+): string {
   const { titulo, fechas, lineas, totales } = r.valorizacion;
   const filas = filasDe(lineas, titulos);
   const textosTotales = soloMontos(totales);
   const { anchos, fuente } = planValorizacion(medidas(filas, textosTotales));
   const letra = fuente < 8 ? ` style="font-size:${fuente}pt"` : "";
   // Los dos primeros huecos de los totales quedan bajo su rótulo.
-  const filaTotales = `<tr class="tot"><td colspan="6">Totales</td>${textosTotales.slice(2).map(celda).join("")}</tr>`;
+  const alPie = (rotulo: string, suyos: readonly string[], clase = "") =>
+    `<tr${clase}><td colspan="6">${rotulo}</td>${suyos.slice(2).map(celda).join("")}</tr>`;
+  const filaRedondeo = Object.values(redondeo).some(Boolean)
+    ? alPie(DIFERENCIA_REDONDEO, soloMontos(redondeo))
+    : "";
+  const filaTotales = filaRedondeo + alPie("Totales", textosTotales, ' class="tot"');
   return `<div class="sub">${[titulo, fechas].filter(Boolean).map(esc).join(" · ")}</div>
 <table class="val"${letra}><colgroup>${anchos.map(ancho => `<col style="width:${ancho}%">`).join("")}</colgroup>${cabeza(moneda.simbolo)}
 <tbody>${filas.map(htmlFila).join("")}${filaTotales}</tbody></table>`;
@@ -202,7 +212,7 @@ function planilla(r: ResultadoMotor, titulos: readonly Titulo[], moneda: TextosM
 // ——— Resumen ———
 
 function cierreValorizacion(r: ResultadoMotor, { detraccion }: TextosMoneda, rotuloIgv?: string): string {
-  const { resumen, nota: general, firmas: quienes, lineas } = r.valorizacion;
+  const { resumen, firmas: quienes, lineas } = r.valorizacion;
   const { corte } = r.config;
   const fila = (clave: string, rotulo: string): FilaResumen => ({
     rotulo: clave === "igv" && rotuloIgv ? rotuloIgv : rotulo,
@@ -219,7 +229,12 @@ function cierreValorizacion(r: ResultadoMotor, { detraccion }: TextosMoneda, rot
     ? `<tr><td>${esc(pendiente.rotulo)}<br><small>${esc(pendiente.nota)}</small></td>${celda(n4(pendiente.valor))}</tr>`
     : "";
   const porPartida = pendiente ? notasMmPendiente(lineas, x => n4(x)) : [];
-  const notas = [general, ...porPartida.map(({ cod, texto }) => `${cod}: ${texto}`)].filter(Boolean);
+  const redondeo = (typeof corte === "number" && notaRedondeo100(r, corte)) || "";
+  const notas = [
+    notaValorizacion(r),
+    redondeo,
+    ...porPartida.map(({ cod, texto }) => `${cod}: ${texto}`),
+  ].filter(Boolean);
   const tabla = `<table class="resumen"><tbody>${filas}${filaPendiente}</tbody></table>${notas.map(n => nota(n)).join("")}`;
   return seccion(
     "Resumen de la valorización",

@@ -1,12 +1,12 @@
 // Lo que cada período cerrado debe o ya cobró por los índices que se publicaron después.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { cita } from "@marevia/shared/regimen";
 import { decimalesK } from "../../../../common/ka";
 import { MOTIVO_FALTA_INDICE } from "../../../../common/valor-motivo";
 import type { SesionLectura } from "../../../db/lectura";
 import { numero, proyectoDe } from "../../../servicios/filas";
 import {
+  notable,
   type RegularizacionOrigen,
   regularizacionesPorOrigen,
   sumar,
@@ -27,17 +27,24 @@ export function htmlRegularizaciones(sesion: SesionLectura, r: ResultadoMotor): 
   const decK = decimalesK(r.config.inei === true);
   /** El de cada fórmula, con su nombre cuando son varias. */
   const coeficientes = (o: RegularizacionOrigen, cual: "kCierre" | "kVigente") =>
-    !o.otrosK
+    !o.formulas
       ? deIndices(o[cual], decK)
       : celda(
-          [{ ...o, nombre: FORMULA_CONTRATO }, ...o.otrosK]
-            .map(k => `${esc(k.nombre)}: ${n4(k[cual], decK, MOTIVO_FALTA_INDICE)}`)
-            .join("<br>"),
+          o.formulas.map(k => `${esc(k.nombre)}: ${n4(k[cual], decK, MOTIVO_FALTA_INDICE)}`).join("<br>"),
         );
+  /** Lo que sugiere cada fórmula y, aparte, lo que cambian las deducciones por adelantos. */
+  const sugerida = ({ sugerida: total, formulas = [] }: RegularizacionOrigen) => {
+    const deducciones = sumar([total, ...formulas.map(f => -f.sugerida)]);
+    const partes = formulas.map(f => `${esc(f.nombre)}: ${n4(f.sugerida)}`);
+    if (formulas.length > 0 && notable(deducciones)) partes.push(`Deducciones: ${n4(deducciones)}`);
+    return celda(
+      n4(total) + (notable(total) ? partes.map(parte => `<br><small>${parte}</small>`).join("") : ""),
+    );
+  };
   const filas = origenes.map(o => {
     const cobro = o.cobro === "" ? "—" : o.cobro.replace(/\d+/g, "P$&");
     const pendiente = o.pendiente === null ? celda("No se regulariza") : num(o.pendiente);
-    return `<tr>${textos(`P${o.per}`, o.mes, o.tipoCierre || "—", o.tipoActual || "—")}${coeficientes(o, "kCierre")}${coeficientes(o, "kVigente")}${num(o.sugerida)}${num(o.registrada)}${textos(cobro)}${pendiente}</tr>`;
+    return `<tr>${textos(`P${o.per}`, o.mes, o.tipoCierre || "—", o.tipoActual || "—")}${coeficientes(o, "kCierre")}${coeficientes(o, "kVigente")}${sugerida(o)}${num(o.registrada)}${textos(cobro)}${pendiente}</tr>`;
   });
   const total = (campo: "sugerida" | "registrada" | "pendiente") => num(sumar(origenes.map(o => o[campo])));
   const enLiquidacion = numero(r.liquidacion.valores.regularizacionPendiente);

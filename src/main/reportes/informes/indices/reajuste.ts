@@ -1,13 +1,15 @@
 // El reajuste de precios: la fórmula del contrato con sus índices y su K, o los factores del INEI.
 import type { FormulaAdicionalPublica, ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
+import { esFormulaDeSubpresupuestos, nombreFormula } from "@marevia/shared/cierres/formulas";
 import { baseIuDeMes } from "@marevia/shared/iu";
 import { cita } from "@marevia/shared/regimen";
+import { sumaVisible } from "../../../../common/centimos";
 import { type OpcionesKa, opcionesKa, tituloReajuste, usaKaMateriales } from "../../../../common/ka";
 import type { Fila } from "../../../../common/schema/index";
 import { clave, type Proyecto, texto } from "../../../servicios/filas";
 import { codigoEnBase, INDICES_MONOMIO, mesDelIndice } from "../../../servicios/indices/indices-codigos";
-import { esFormulaDeSubpresupuestos, partesReajustadas } from "../../../servicios/indices/reajuste-formulas";
+import { partesReajustadas } from "../../../servicios/indices/reajuste-formulas";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { esc, fecha2 } from "../../pagina";
 import { cabecera, celda, deIndices, nota, num, seccion, textos } from "../../piezas";
@@ -262,11 +264,13 @@ function reajustePorFormula(r: ResultadoMotor, np: number, { reaj, reaj_base }: 
   const filas = meses.flatMap(fila =>
     partesReajustadas(r, fila, soloCd).map(parte => ({ ...parte, per: fila.per, mes: fila.mes })),
   );
-  const total = (campo: "base" | "reaj") => num(filas.reduce((suma, fila) => suma + fila[campo], 0));
+  const total = (campo: "base" | "reaj") => num(sumaVisible(filas.map(fila => fila[campo])));
   const cuerpo = filas.map(
-    (f, i) =>
-      `<tr>${textos(...(f.per === filas[i - 1]?.per ? ["", ""] : [`P${f.per}`, f.mes]), f.nombre)}${num(f.base)}${deIndices(f.k, 3)}${num(f.reaj)}</tr>`,
+    f => `<tr>${textos(`P${f.per}`, f.mes, f.nombre)}${num(f.base)}${deIndices(f.k, 3)}${num(f.reaj)}</tr>`,
   );
+  const conOtroK = filas.some(({ k, kVigente }) => typeof kVigente === "number" && kVigente !== k)
+    ? " Un período cerrado lleva el K de su cierre: lo que cambian los índices publicados después se regulariza."
+    : "";
   const titulos = [
     "Período",
     "Mes",
@@ -278,7 +282,7 @@ function reajustePorFormula(r: ResultadoMotor, np: number, { reaj, reaj_base }: 
   return seccion(
     "Reajuste por fórmula",
     `<table>${cabecera(titulos, 3)}<tbody>${cuerpo.join("")}<tr class="tot"><td colspan="3">Total</td>${total("base")}<td></td>${total("reaj")}</tr></tbody></table>` +
-      nota("Reajuste = valorizado × (K − 1), antes de las deducciones por adelantos."),
+      nota(`Reajuste = valorizado × (K − 1), antes de las deducciones por adelantos.${conOtroK}`),
   );
 }
 
@@ -324,13 +328,11 @@ function rotulosFormula(formula: string, obra: OpcionesReajuste) {
       titulo: `Fórmula ${formula} de los subpresupuestos (D.S. 011-79-VC, art. 4)`,
       base: "Io: índice a la fecha del presupuesto base (D.S. 011-79-VC, art. 2).",
       rotuloK: `K de ${formula}`,
-      cual: `la fórmula ${formula}`,
     };
   return {
     titulo: `Fórmula del adicional ${formula} (${cita(obra, "RLGCP 209.2", "RLCE 38.3")})`,
     base: "Io: índice a la fecha del presupuesto base del contrato (Opinión OSCE 007-2024/DTN; criterio del programa mientras no se verifique la cita en la fuente oficial).",
     rotuloK: "K del adicional",
-    cual: `la fórmula del adicional ${formula}`,
   };
 }
 
@@ -347,7 +349,7 @@ function formulaAdicional(
   const desde = datos.opciones.desdeFormula.get(clave(formula)) ?? conIndice ?? 1;
   const noAplica = (per: number) => per < desde && typeof k.p[per - 1] !== "number";
 
-  const { titulo, base, rotuloK, cual } = rotulosFormula(formula, datos.opciones);
+  const { titulo, base, rotuloK } = rotulosFormula(formula, datos.opciones);
   const tabla = tablaPeriodos(
     np,
     [{ th: "<th>N°</th>", textos: [rotuloK] }, { th: "<th>IU</th>" }],
@@ -361,7 +363,9 @@ function formulaAdicional(
     ],
   );
   const sinAplicar = periodos.some(noAplica)
-    ? nota(`«—»: períodos anteriores al período ${desde}, el primero de ${cual} (no aplica).`)
+    ? nota(
+        `«—»: períodos anteriores al período ${desde}, el primero de ${nombreFormula(formula)} (no aplica).`,
+      )
     : "";
   const { titulos, celdas } = columnasIndice(propia.filas, enlazada);
   const filas = propia.filas.map(fila => `<tr>${celdas(fila)}</tr>`);

@@ -15,6 +15,7 @@ import {
   nombrada,
   veces,
 } from "./metrados-piezas";
+import { planoImpreso } from "./metrados-plano";
 
 export const pdfAcero: CuerpoPlanilla = (modelo, esp) => {
   const partidas = planillasDeAcero(modelo, esp);
@@ -46,12 +47,13 @@ function planilla(partida: PartidaConPlanilla): string {
   const porDiametro = (dato: (diam: string) => string) => diametros.map(diam => celda(dato(diam))).join("");
   const resumenDe = (diam: string) => vista.diametros.filter(d => d.diam === diam);
 
+  const plano = planoImpreso(vista.filas);
   const fila = (f: FilaVistaPlanilla): string => {
     const sangria = f._nivel === 2 ? ' class="s1"' : "";
     if (f.tipo === "Grupo") {
       const grupo = f._mult === null || f._mult === 1 ? "" : ` × ${veces(f._mult)}`;
       const longitudes = porDiametro(diam => n4(f._longDiam?.[diam]));
-      return `<tr class="grp"><td colspan="5">${esc(f.elem)}${grupo}</td>${longitudes}<td></td>${textos(f.sust)}</tr>`;
+      return `<tr class="grp"><td colspan="5">${esc(f.elem)}${grupo}</td>${longitudes}<td></td>${plano.celda(f)}</tr>`;
     }
     if (!esDeAcero(f)) {
       const peso = f._parcial === null && f._error !== null ? "Revisar" : `${n4(f._parcial)} ${und}`;
@@ -59,7 +61,7 @@ function planilla(partida: PartidaConPlanilla): string {
         f._parcial === null && f._error === null
           ? ""
           : aclarar(`${f._directa ? "peso directo" : "otra fila"}: ${peso}`);
-      return `<tr><td${sangria} colspan="${6 + diametros.length}">${esc(f.elem)}${nota}</td>${textos(f.sust)}</tr>`;
+      return `<tr><td${sangria} colspan="${6 + diametros.length}">${esc(f.elem)}${nota}</td>${plano.celda(f)}</tr>`;
     }
     const barra = f.tipo === "Barra";
     const pieza = barra ? f._longPieza : f.largo;
@@ -67,7 +69,7 @@ function planilla(partida: PartidaConPlanilla): string {
       etiquetaDiam(f._diam ?? (barra ? f.diam : DIAM_OTRO), f._kgm ?? f.peso),
     )}${celda(veces(numero(f.veces) ?? 1))}${celda(barra ? veces(numero(f.np) ?? 1) : "")}${
       f._error === null ? num(pieza) : celda('<span class="rev">Revisar</span>')
-    }${porDiametro(diam => ((f._diam ?? DIAM_OTRO) === diam ? n4(f._longitud) : ""))}<td></td>${textos(f.sust)}</tr>`;
+    }${porDiametro(diam => ((f._diam ?? DIAM_OTRO) === diam ? n4(f._longitud) : ""))}<td></td>${plano.celda(f)}</tr>`;
   };
 
   const directo = pesoDirecto(partida);
@@ -103,7 +105,7 @@ function planilla(partida: PartidaConPlanilla): string {
   const pies = diametros.length > 0 ? deDiametros : [totalPartida];
   const cabeza = [
     "<th>Elemento</th>",
-    '<th style="width:62pt">Ø</th>',
+    '<th style="width:78pt">Ø</th>',
     ...["N° elem.", "N° piezas", "Long. pieza (m)"].map(t => `<th class="n" style="width:40pt">${t}</th>`),
     ...diametros.map(diam => `<th class="n" style="width:46pt">Ø ${esc(etiquetaDiam(diam))} (m)</th>`),
     `<th class="n" style="width:50pt">Total (${esc(und)})</th>`,
@@ -115,9 +117,10 @@ function planilla(partida: PartidaConPlanilla): string {
   const nota = vista.diametros.some(({ legado }) => legado)
     ? `<div class="nota">Incluye filas de una versión anterior: su peso se calcula fila por fila.</div>`
     : "";
+  const deUnPlano = plano.comun && `<div class="met-meta"><b>Plano:</b> ${esc(plano.comun)}</div>`;
   // Entera en una hoja si es corta: su total solo en la siguiente no dice de qué es.
   const caja = vista.filas.length <= FILAS_JUNTAS ? ' class="bloque"' : "";
-  return `<section${caja}><h3>${esc(`${nodo.item} ${nodo.desc}`)} (${esc(und)})</h3><table class="pl"><thead><tr>${cabeza}</tr></thead><tbody>${metd}${vista.filas.map(fila).join("")}${pies.join("")}</tbody></table>${nota}</section>`;
+  return `<section${caja}><h3>${esc(`${nodo.item} ${nodo.desc}`)} (${esc(und)})</h3>${deUnPlano}<table class="pl"><thead><tr>${cabeza}</tr></thead><tbody>${metd}${vista.filas.map(fila).join("")}${pies.join("")}</tbody></table>${nota}</section>`;
 }
 
 const FILAS_JUNTAS = 10;

@@ -1,5 +1,5 @@
 // Lo que comparten las planillas impresas: su estilo, sus firmas y las filas de una partida.
-import { numero, texto, vacio } from "@marevia/shared/leer";
+import { numero, vacio } from "@marevia/shared/leer";
 import { SIN_ESPECIALIDAD } from "../../../../common/metrados-planilla";
 import {
   esResta,
@@ -10,6 +10,7 @@ import { firmasRoles } from "../../firmas";
 import { esc, n4 } from "../../pagina";
 import { celda, textos } from "../../piezas";
 import { esDeAcero, type ModeloMetrados, usaMetd } from "./metrados-modelo";
+import { type PlanoImpreso, planoImpreso } from "./metrados-plano";
 
 /** Las tablas de planilla siguen a las del presupuesto (`s10-ppto`) y añaden sus filas. */
 export const CSS_PLANILLA = `<style>
@@ -26,7 +27,7 @@ table.pl tr.esp > td { background: #1e293b; color: #fff; font-weight: 700; }
 table.pl tr.grp > td { color: #334155; font-weight: 600; font-style: italic; }
 table.pl tr.des > td { color: #b42318; }
 table.pl tr.nota > td { color: #526075; font-size: 7.2pt; font-style: italic; }
-table.pl td.plano { font-size: 7pt; }
+table.pl tr > td.plano { font-size: 7pt; font-weight: 400; }
 table.pl td.s1 { padding-left: 12pt; }
 table.pl td.s2 { padding-left: 22pt; }
 table.pl small { color: #526075; font-size: inherit; }
@@ -66,28 +67,26 @@ export const METRADO_DIRECTO = "Metrado directo (registrado en Partidas y APU)";
 
 const sangria = ({ _nivel }: FilaVistaPlanilla): string => (_nivel === 2 ? "s2" : "s1");
 
-/** La huella del dibujo solo le sirve al programa: impresa, parte cada fila en varias líneas. */
-const sinHuella = (plano: unknown): string => texto(plano).replace(/ \[[0-9A-F]{6}\](?= #)/, "");
-
 /** Diez celdas: ítem y total quedan vacíos. */
 const filaPlanilla = (
   clase: string,
   desc: string,
   medidas: readonly string[],
   parcial: string,
-  plano: unknown,
+  plano = "<td></td>",
   nivel = "s1",
 ): string =>
-  `<tr${clase && ` class="${clase}"`}><td></td><td class="${nivel}">${desc}</td><td></td>${medidas.map(celda).join("")}${celda(parcial)}<td></td><td class="plano">${esc(sinHuella(plano))}</td></tr>`;
+  `<tr${clase && ` class="${clase}"`}><td></td><td class="${nivel}">${desc}</td><td></td>${medidas.map(celda).join("")}${celda(parcial)}<td></td>${plano}</tr>`;
 const SIN_MEDIDAS = ["", "", "", ""];
 
-function filaDeGrupo({ elem, sector, _mult, _subtotal, sust }: FilaVistaPlanilla): string {
+function filaDeGrupo(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
+  const { elem, sector, _mult, _subtotal } = fila;
   const titulo = esc(elem) + (vacio(sector) ? "" : ` · ${esc(sector)}`);
   const grupo = _mult === null || _mult === 1 ? "" : `× ${veces(_mult)}`;
-  return filaPlanilla("grp", titulo, [grupo, "", "", ""], n4(_subtotal), sust);
+  return filaPlanilla("grp", titulo, [grupo, "", "", ""], n4(_subtotal), plano.celda(fila));
 }
 
-function filaMedida(fila: FilaVistaPlanilla): string {
+function filaMedida(fila: FilaVistaPlanilla, plano: PlanoImpreso): string {
   const { tipo, vinc, factor, _directa, _parcial, _error, largo, ancho, alto } = fila;
   const vinculo = tipo === "Vínculo";
   const conFactor = numero(factor) !== null;
@@ -100,7 +99,8 @@ function filaMedida(fila: FilaVistaPlanilla): string {
   const medidas = vinculo || _directa ? ["", "", ""] : [largo, ancho, alto].map(medida => n4(medida));
   const parcial = _parcial === null && _error !== null ? POR_REVISAR : n4(_parcial);
   const clase = esResta(fila) ? "des" : "";
-  return filaPlanilla(clase, nombrada(fila) + nota, [suyas, ...medidas], parcial, fila.sust, sangria(fila));
+  const desc = nombrada(fila) + nota;
+  return filaPlanilla(clase, desc, [suyas, ...medidas], parcial, plano.celda(fila), sangria(fila));
 }
 
 /**
@@ -109,12 +109,13 @@ function filaMedida(fila: FilaVistaPlanilla): string {
  */
 export function filasPartida(vista: PlanillaPartida, nodo: { readonly metd: number | null }): string {
   const acero = vista.forma === "acero";
+  const plano = planoImpreso(vista.filas);
   const filas = vista.filas.flatMap(fila => {
-    if (fila.tipo === "Grupo") return acero ? [] : filaDeGrupo(fila);
-    return acero && esDeAcero(fila) ? [] : filaMedida(fila);
+    if (fila.tipo === "Grupo") return acero ? [] : filaDeGrupo(fila, plano);
+    return acero && esDeAcero(fila) ? [] : filaMedida(fila, plano);
   });
   if (usaMetd(vista, nodo))
-    filas.unshift(filaPlanilla("directo", METRADO_DIRECTO, SIN_MEDIDAS, n4(nodo.metd), ""));
+    filas.unshift(filaPlanilla("directo", METRADO_DIRECTO, SIN_MEDIDAS, n4(nodo.metd)));
   if (vista.forma === "secc")
     filas.unshift(
       `<tr class="nota"><td></td><td colspan="9">Por secciones: Largo = distancia; Ancho y Alto = áreas inicial y final (m2).</td></tr>`,
@@ -122,7 +123,7 @@ export function filasPartida(vista: PlanillaPartida, nodo: { readonly metd: numb
   const porDiametro = vista.diametros.map(({ lbl, longitud, kgm, peso, legado }) => {
     const origen = `${legado ? "incluye filas anteriores: peso fila por fila; " : ""}ver planilla de acero`;
     const desc = `Acero Ø ${esc(lbl)}: ${n4(longitud)} m × ${n4(kgm, 3)} kg/m${aclarar(origen)}`;
-    return filaPlanilla("", desc, SIN_MEDIDAS, n4(peso), "");
+    return filaPlanilla("", desc, SIN_MEDIDAS, n4(peso));
   });
   return [...filas, ...porDiametro].join("");
 }

@@ -13,6 +13,7 @@ import {
   firmasMetrados,
   metrado,
 } from "./metrados-piezas";
+import { planoImpreso } from "./metrados-plano";
 import { resumenDeAcero } from "./metrados-resumen-acero";
 
 interface Seccion {
@@ -65,7 +66,7 @@ export const pdfPlanilla: CuerpoPlanilla = (modelo, esp) => {
   const filas = (nodo: NodoMetrados): string => {
     if (nodo.tipo === "Título") return filaTitulo(nodo, 10);
     const vista = modelo.vistas.get(nodo);
-    const partida = `<tr class="par">${textos(nodo.item, nodo.desc)}<td class="c">${esc(nodo.und)}</td>${"<td></td>".repeat(5)}${metrado(nodo.met)}<td></td></tr>`;
+    const partida = `<tr class="par">${textos(nodo.item, nodo.desc)}<td class="c">${esc(nodo.und)}</td>${"<td></td>".repeat(5)}${metrado(nodo.met)}<td class="plano">${esc(vista ? planoImpreso(vista.filas).comun : "")}</td></tr>`;
     return partida + (vista ? filasPartida(vista, nodo) : "");
   };
   const cuerpos = todas.map(({ esp, nodos }, i) => {

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { escribir, obraVacia } from "../../../servicios/presupuesto-de-prueba";
 import { filasDe, titulosDe } from "../../html-de-prueba";
 import { modeloDe, obraConPlanillas } from "../../metrados-de-prueba";
@@ -30,6 +30,23 @@ it("la planilla trae cada fila con sus medidas, y cada especialidad con su firma
   );
   expect(html.match(/Ana Ruiz|Luis Paz|Eva Sol/g)).toEqual(["Ana Ruiz", "Eva Sol", "Luis Paz", "Eva Sol"]);
   expect(html).toContain("Elaborado por · Arquitectura");
+});
+
+describe("la columna Plano no repite lo que dicen todas las filas de su partida", () => {
+  const MODELO = "Colegio.ifc [37CA60] #347jFE2yX7IhCEIALmupEH";
+  it.each([
+    ["un dibujo", ["A.dxf [0E505C] #1F", "A.dxf [0E505C] #2A~2"], ["A.dxf", "#1F", "#2A~2"]],
+    ["un modelo", [MODELO, MODELO.replace("#3", "#2")], ["Colegio.ifc", "", ""]],
+    ["un grupo entero", ["A.dxf [0E505C] #G-12AB3C"], ["A.dxf", ""]],
+    ["dos planos", ["A.dxf [0E505C] #1F", MODELO], ["", "A.dxf #1F", "Colegio.ifc"]],
+    ["una escrita a mano", [MODELO, "Plano E-01"], ["Colegio.ifc", "ídem", "Plano E-01"]],
+  ])("%s", (_, sustentos, impresos) => {
+    const otra = obraVacia();
+    escribir(otra, "partidas", { tipo: "Partida", item: "01", cod: "MUR", desc: "Muro", und: "m2" });
+    escribir(otra, "metrados", ...sustentos.map(sust => ({ par: "MUR", tipo: "Fila", cdir: 1, sust })));
+    const columna = filasDe(imprimir("planilla", null, otra)).flatMap(celdas => celdas[9] ?? []);
+    expect(columna.slice(1)).toEqual(impresos);
+  });
 });
 
 it("el acero se pesa por diámetro en su unidad", () => {

@@ -2,7 +2,8 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../../common/formato-num";
-import { numero } from "../../../servicios/filas";
+import { type Lectura, numero } from "../../../servicios/filas";
+import { redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../../contexto";
 import { insumosVisibles } from "../../importes";
@@ -18,17 +19,22 @@ import { pdfPolinomica } from "./polinomica";
 import { leerPresupuesto } from "./presupuesto";
 
 /** Suma los costos como se imprimen: estos totales se comparan con los de la relación de insumos. */
-function costoPorTipo(r: ResultadoMotor): string {
+function costoPorTipo(sesion: Lectura, r: ResultadoMotor): string {
   const costos = new Map<string, number>();
   for (const { tipo, costo } of insumosVisibles(r)) {
     const grupo = tipo || "Otros";
     costos.set(grupo, (costos.get(grupo) ?? 0) + (numero(costo) ?? 0));
   }
-  const total = [...costos.values()].reduce((a, b) => a + b, 0);
-  const fila = (tipo: string, costo: number, pct: number | null, clase = "") =>
-    `<tr${clase}><td>${esc(tipo)}</td>${celda(f2(r2(costo)))}${celda(pct === null ? "— %" : porcentaje(pct))}</tr>`;
-  const filas = [...costos].map(([tipo, costo]) => fila(tipo, costo, total === 0 ? null : costo / total));
-  return `<table class="resumen">${cabecera(["Tipo de insumo", "Costo directo", "%"], 1)}<tbody>${filas.join("")}${fila("Total", total, 1, ' class="tot"')}</tbody></table>`;
+  const redondeo = redondeoInsumos(sesion, r);
+  const insumos = [...costos.values()].reduce((a, b) => a + b, 0);
+  const total = redondeo.reduce((suma, { costo }) => suma + costo, insumos);
+  const fila = (tipo: string, costo: number, pct: string, clase = "") =>
+    `<tr${clase}><td>${esc(tipo)}</td>${celda(f2(r2(costo)))}${celda(pct)}</tr>`;
+  const filas = [...costos].map(([tipo, costo]) =>
+    fila(tipo, costo, insumos === 0 ? "— %" : porcentaje(costo / insumos)),
+  );
+  const ajuste = redondeo.map(({ desc, costo }) => fila(desc, costo, ""));
+  return `<table class="resumen">${cabecera(["Tipo de insumo", "Costo directo", "%"], 1)}<tbody>${[...filas, ...ajuste].join("")}${fila("Total", total, porcentaje(1), ' class="tot"')}</tbody></table>`;
 }
 
 export function cuerpoExpedienteCostos(c: CtxReporte): string {
@@ -44,7 +50,7 @@ export function cuerpoExpedienteCostos(c: CtxReporte): string {
   );
   const secciones: [titulo: string, html: string][] = [
     ["Hoja resumen general", general + resumen],
-    ["Costo directo por tipo de insumo", costoPorTipo(r)],
+    ["Costo directo por tipo de insumo", costoPorTipo(sesion, r)],
     [conSubps ? "Presupuesto por subpresupuesto" : "Presupuesto", detalle(false)],
     ["Desagregado de gastos generales", pdfGastosGenerales(sesion, r)],
     ["Análisis de precios unitarios", fichas || "<p>Sin partidas.</p>"],

@@ -47,6 +47,9 @@ it("el desagregado de cada subpresupuesto va en su bloque, y el total es el del 
   ]);
   for (const { id } of sesion.db.listado("gg_desagregado"))
     escribir(sesion, "gg_desagregado", { id, pres: "001" });
+  const mensual = { tipo: "Variable", und: "mes", vinc: "Sí", pu: 40, pres: "001" };
+  escribir(sesion, "gg_desagregado", mensual);
+  escribir(sesion, "proyecto", { id: "proyecto", plazo_orig: 90, plazo: 90 });
   const r = calcular(sesion);
   const html = pdfGastosGenerales(sesion, r);
   const titulos = titulosDe(html);
@@ -57,4 +60,7 @@ it("el desagregado de cada subpresupuesto va en su bloque, y el total es el del 
   expect(html).not.toContain("vista previa");
   const total = filasDe(html).find(([rotulo]) => rotulo === "Total")!;
   expect(total.at(-1)).toBe(f2(r.presupuesto.estimado.gg));
+  // Una ampliación de plazo no encarece el presupuesto.
+  escribir(sesion, "proyecto", { id: "proyecto", plazo: 120 });
+  expect(pdfGastosGenerales(sesion, calcular(sesion))).toBe(html);
 });

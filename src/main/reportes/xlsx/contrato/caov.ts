@@ -8,7 +8,7 @@ import { etiquetaImpuesto } from "../../../../common/internacional";
 import {
   type BasesCaov,
   basesDelContrato,
-  basesDeParte,
+  basesDePartes,
   type FilaCaov,
   filasCaov,
   type PieCaov,
@@ -63,20 +63,27 @@ function partesDe(lectura: Lectura, r: ResultadoMotor, caov: readonly FilaCaov[]
   const porSubp = subps.length < 2 ? [] : subps;
   const propias = agruparPor(caov.filter(esPropia), ({ doc }) => clave(doc));
   const titulo = TITULOS_XLSX.caov;
-  return [
-    { nombre: "CAOV", titulo, filas: caov },
+  const partes = [
     ...porSubp.flatMap(({ cod, desc, formula }) => {
       const filas = caov.filter(fila => clave(fila.subp) === clave(cod) && !esPropia(fila));
       if (filas.length === 0) return [];
       const titulo = `CAOV · Subpresupuesto ${texto(cod)} ${texto(desc)} (fórmula ${texto(formula) || "F1"})`;
-      return { nombre: `CAOV ${texto(cod)}`, titulo, filas, bases: basesDeParte(lectura, r, filas) };
+      return { nombre: `CAOV ${texto(cod)}`, titulo, filas };
     }),
     ...[...propias].map(([doc, filas]) => ({
       nombre: `CAOV ${doc}`,
       titulo: `CAOV · Adicional ${doc} (fórmula propia)`,
       filas,
-      bases: basesDeParte(lectura, r, filas),
     })),
+  ];
+  const bases = basesDePartes(
+    lectura,
+    r,
+    partes.map(({ filas }) => filas),
+  );
+  return [
+    { nombre: "CAOV", titulo, filas: caov },
+    ...partes.map((parte, i) => ({ ...parte, bases: bases[i]! })),
   ];
 }
 

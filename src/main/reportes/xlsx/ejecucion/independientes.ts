@@ -33,7 +33,8 @@ export function hojaIndependientes({ libro, lectura, resultado, ident }: CtxLibr
   const { sub, igv, tot } = v.consolidado;
   const total = linea("Consolidado (lo que se paga)", { I: sub, J: igv, K: tot });
   estilarFila(h, total, { font: LETRA.total });
-  if (v.redondeo !== 0) linea(v.rotuloRedondeo, { K: v.redondeo });
+  if (v.redondeo !== 0)
+    linea(v.rotuloRedondeo, v.cuadra ? { J: v.redondeo, K: v.redondeo } : { K: v.redondeo });
   if (v.aviso) linea(v.aviso);
   for (const bloque of v.bloques) {
     const { pen, info } = bloque;

@@ -9,6 +9,7 @@ import { numero, porId, proyectoDe, texto } from "../../../servicios/filas";
 import {
   type GastosDeSubpresupuesto,
   gastosDeSubpresupuestos,
+  plazoDelPresupuesto,
 } from "../../../servicios/presupuesto/gastos-generales-presupuestos";
 import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import {
@@ -112,7 +113,7 @@ export function hojaGastosGenerales(
 ): CeldasGastos | null {
   const proyecto = proyectoDe(lectura);
   const [ut, igv] = [proyecto?.ut ?? 0, proyecto?.igv ?? 0];
-  const plazo = proyecto?.plazo_orig ?? proyecto?.plazo ?? null;
+  const plazo = plazoDelPresupuesto(proyecto);
   const lineas = lectura.db.listado("gg_desagregado").filter(({ pres }) => texto(pres) === "");
   const estimado = numero(r.presupuesto.estimado.cd) ?? 0;
   const gastos = r.gastosGenerales ?? gastosGenerales(lineas, estimado, ut, igv, plazo);

@@ -3,13 +3,16 @@ import { SUMA_OBSERVADA } from "@marevia/engine/compute/monomios";
 import { COSTO_SIN_IU } from "@marevia/engine/compute/presupuesto/formula";
 import type { HojaPolinomicaFormula, MonomioFormula, ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { roundHalfAwayFromZero } from "@marevia/shared/round";
+import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
+import { importeVisible } from "../../../../common/centimos";
 import { porcentaje } from "../../../../common/formato-num";
 import type { Fila } from "../../../../common/schema/index";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { INDICES_MONOMIO } from "../../../servicios/indices/indices-codigos";
+import { redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
 import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
+import { insumosVisibles } from "../../importes";
 import { type FormulaPropuesta, formulasPropuestas } from "../../informes/presupuesto/polinomica";
 import {
   cabecera,
@@ -53,7 +56,9 @@ export function libroPolinomica(
   const { pieMotor } = resumenSubpresupuestos(lectura, r);
   for (const propuesta of propuestas) {
     const tasas = tasasDe(proyecto, r, propuesta, pieMotor);
-    const incidencias = hojaAgrupamiento(libro, ident, propuesta, insumosDe(propuesta.formula), tasas);
+    const redondeo = propuesta.partidas ? [] : redondeoInsumos(lectura, r);
+    const insumos = insumosDe(propuesta.formula);
+    const incidencias = hojaAgrupamiento(libro, ident, propuesta, { insumos, redondeo, tasas });
     hojaFormula(libro, ident, propuesta, incidencias);
   }
   hojaContrato(libro, ident, lectura.db.listado("reajuste_monomio"));
@@ -72,12 +77,10 @@ interface Insumo {
 }
 type InsumosDe = (formula: string) => readonly Insumo[];
 
-function insumosDeLaObra({ db }: SesionLectura, { insumos }: ResultadoMotor): InsumosDe {
+function insumosDeLaObra({ db }: SesionLectura, r: ResultadoMotor): InsumosDe {
   const recursos = porId(db.listado("recursos"));
-  const todos = insumos.flatMap(({ id, cod, desc, iu, costo }) =>
-    cod !== "" && typeof costo === "number"
-      ? [{ cod, desc, iu: (recursos.get(id) ?? { iu }).iu, costo }]
-      : [],
+  const todos = insumosVisibles(r).flatMap(({ id, cod, desc, iu, costo }) =>
+    typeof costo === "number" ? [{ cod, desc, iu: (recursos.get(id) ?? { iu }).iu, costo }] : [],
   );
   return () => todos;
 }
@@ -101,7 +104,9 @@ function insumosPorFormula(
   return formula =>
     db.listado("recursos").flatMap(({ cod, desc, iu }) => {
       const costo = costos.get(formula)?.get(clave(cod));
-      return costo === undefined ? [] : [{ cod: texto(cod), desc: texto(desc), iu, costo }];
+      return costo === undefined
+        ? []
+        : [{ cod: texto(cod), desc: texto(desc), iu, costo: importeVisible(costo) }];
     });
 }
 
@@ -135,14 +140,26 @@ function tasasDe(
 
 // ——— Agrupamiento ———
 
-/** Devuelve, para otra hoja, la celda con la incidencia de cada monomio. */
+interface Agrupado {
+  insumos: readonly Insumo[];
+  /** Lo que les falta para el costo directo del presupuesto. */
+  redondeo: ReturnType<typeof redondeoInsumos>;
+  tasas: Tasas;
+}
+
+interface Incidencia {
+  /** Desde otra hoja. */
+  celda: string;
+  inc: number;
+}
+
+/** La incidencia de cada monomio. */
 function hojaAgrupamiento(
   libro: Libro,
   ident: string,
   propuesta: FormulaPropuesta,
-  insumos: readonly Insumo[],
-  tasas: Tasas,
-): string[] {
+  { insumos, redondeo, tasas }: Agrupado,
+): Incidencia[] {
   const nombre = nombreDe("Agrupamiento", propuesta);
   const titulo = "Fórmula polinómica: agrupamiento preliminar";
   const deFormula = propuesta.partidas ? ` (${propuesta.formula})` : "";
@@ -159,43 +176,54 @@ function hojaAgrupamiento(
   const suma = sumar(insumos.map(({ costo }) => costo));
   rotular(h, n + 1, "Costo de los insumos", LETRA.total);
   montoEn(h, total, insumos.length > 0 ? `SUM(${costos})` : "0", suma);
+  for (const { desc, costo } of redondeo) {
+    rotular(h, n + 2, desc, LETRA.dato);
+    montoEn(h, `D${n + 2}`, null, costo);
+  }
   escribirTasas(h, n + 3, tasas);
   rotular(h, n + 5, "Base de la incidencia: costo de los insumos × (1 + GG + U)", LETRA.total);
-  montoEn(h, base, `${total}*(1+${gg}+${ut})`, suma * (1 + tasas.gg + tasas.ut));
+  const conGeneral = suma * (1 + tasas.gg + tasas.ut);
+  montoEn(h, base, `${total}*(1+${gg}+${ut})`, conGeneral);
   for (const fila of [n + 1, n + 5]) estilarFila(h, fila, { font: LETRA.total });
 
   subtitulo(h, n + 7, "Agrupamiento por índice unificado (IU)");
   filaCab(h, n + 8, ["IU", "Descripción", "Monomio", "Costo en el presupuesto", "Incidencia"], [0, 1]);
   const primera = n + 9;
   const ius = `C7:C${n}`;
-  const incidencia = (fila: number, inc: unknown) =>
+  const deMonomios = new Map<unknown, number>();
+  const conIncidencia = (fila: number, formula: string, costo: number, mono?: unknown) => {
+    montoEn(h, `D${fila}`, formula, costo);
+    const inc = conGeneral === 0 ? "" : costo / conGeneral;
     montoEn(h, `E${fila}`, `IF(${base}=0,"",D${fila}/${base})`, inc, INC);
+    deMonomios.set(mono, (deMonomios.get(mono) ?? 0) + (inc || 0));
+  };
+  const costoDe = (iu: string) => sumar(insumos.filter(i => texto(i.iu) === iu).map(({ costo }) => costo));
   const indices = propuesta.filas.filter(({ costo, mono }) => numero(costo) || numero(mono) !== null);
-  indices.forEach(({ iu, desc, costo, inc, mono }, i) => {
+  indices.forEach(({ iu, desc, mono }, i) => {
     const fila = primera + i;
     escribirFila(h, fila, [iu, desc, mono]);
     const partes = [
       ...(insumos.length > 0 ? [`SUMPRODUCT((${ius}=A${fila})*${costos})`] : []),
       ...(iu === IU_GENERAL ? [`${total}*(${gg}+${ut})`] : []),
     ];
-    montoEn(h, `D${fila}`, sumaDe(partes), costo);
-    incidencia(fila, inc);
+    const general = iu === IU_GENERAL ? suma * (tasas.gg + tasas.ut) : 0;
+    conIncidencia(fila, sumaDe(partes), costoDe(texto(iu)) + general, mono);
   });
   const sinIu = primera + indices.length;
   escribirFila(h, sinIu, ["—", COSTO_SIN_IU]);
   const resto = insumos.length > 0 ? `ROUND(${total}-SUMPRODUCT((${ius}<>"")*${costos}),2)` : "0";
-  montoEn(h, `D${sinIu}`, resto, propuesta.sinIu.costo);
-  incidencia(sinIu, propuesta.sinIu.inc);
+  conIncidencia(sinIu, resto, r2(costoDe("")));
   estilarFila(h, sinIu, { font: LETRA.nota });
 
   subtitulo(h, sinIu + 2, "Incidencia de cada monomio");
   filaCab(h, sinIu + 3, ["Monomio", "IU representativo", "", "Incidencia"], [0, 1]);
-  return propuesta.monomios.map(({ num, iu, desc, inc }, i) => {
+  return propuesta.monomios.map(({ num, iu, desc }, i) => {
     const fila = sinIu + 4 + i;
     escribirFila(h, fila, [num, iu && `${iu} · ${desc}`]);
     const suya = `SUMIF(C${primera}:C${sinIu},${num},E${primera}:E${sinIu})`;
+    const inc = deMonomios.get(num) ?? 0;
     montoEn(h, `D${fila}`, suya, inc, INC);
-    return ref(h.name, `D${fila}`);
+    return { celda: ref(h.name, `D${fila}`), inc };
   });
 }
 
@@ -235,7 +263,7 @@ function hojaFormula(
   libro: Libro,
   ident: string,
   propuesta: FormulaPropuesta,
-  incidencias: readonly string[],
+  incidencias: readonly Incidencia[],
 ): void {
   const { formula, partidas, monomios, suma, estado } = propuesta;
   const nombre = nombreDe("Fórmula", propuesta);
@@ -252,7 +280,8 @@ function hojaFormula(
   monomios.forEach((m, i) => {
     const fila = PRIMERA + i;
     escribirFila(h, fila, [m.num, ...indicesDe(m), null, null, null, null, m.estado]);
-    montoEn(h, `D${fila}`, incidencias[i]!, m.inc, INC);
+    const { celda, inc } = incidencias[i]!;
+    montoEn(h, `D${fila}`, celda, inc, INC);
     montoEn(h, `E${fila}`, `ROUND(D${fila},3)`, m.coefRed, FMT.num3);
     const mayorEs = `MATCH(MAX(${columna("E")}),${columna("E")},0)`;
     const formulaAjuste = `IF(AND(MAX(${columna("E")})>0,${i + 1}=${mayorEs}),1-SUM(${columna("E")}),0)`;

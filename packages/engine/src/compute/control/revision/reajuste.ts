@@ -1,4 +1,5 @@
 // Comprobaciones que aparecen según cómo se reajusta la obra.
+import { nombreFormula } from "@marevia/shared/cierres/formulas";
 import { texto } from "@marevia/shared/leer";
 import { cita } from "@marevia/shared/regimen";
 import type { FilaEntrada } from "../../../entrada";
@@ -40,7 +41,7 @@ export const enlaceBaseIu: Situacion = ctx => {
   });
   if (monomios.length === 0) return null;
   const { num, formula } = monomios.reduce((a, b) => (b.num < a.num ? b : a));
-  const deFormula = formula === "" ? "" : ` de la fórmula del adicional ${formula}`;
+  const deFormula = formula === "" ? "" : ` de ${nombreFormula(formula)}`;
   return {
     lbl: "Revisar: enlace de base IU",
     crit: `Desde enero de 2026 los IU se publican en base diciembre 2025 = 100 (RJ N° 016-2026-INEI). Registre en Reajuste el IU de diciembre de 2025 (base 1992) del monomio ${num}${deFormula}.`,

@@ -24,6 +24,19 @@ export async function leerAparte<E, T>(
     workerData: { modulo: import.meta.url, entrada },
     resourceLimits: { maxOldGenerationSizeMb: memoria },
   });
+  return conHilo(hilo, plazo, memoria, async signal => {
+    const [leido] = await once(hilo, "message", { signal });
+    return leido;
+  });
+}
+
+/** Da lo que se recibe del hilo y lo termina. Al pasar el plazo o la memoria, corta la espera. */
+export async function conHilo<T>(
+  hilo: Worker,
+  plazo: number,
+  memoria: number,
+  recibir: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
   // Vencido el plazo ya nadie lo escucha, y todavía puede quedarse sin memoria.
   hilo.on("error", () => {});
   const corte = new AbortController();
@@ -34,8 +47,7 @@ export async function leerAparte<E, T>(
     if (performance.now() > hasta || process.memoryUsage.rss() > tope) corte.abort();
   }, 50);
   try {
-    const [leido] = await once(hilo, "message", { signal: corte.signal });
-    return leido;
+    return await recibir(corte.signal);
   } finally {
     clearInterval(vigia);
     // Sin esperarlo: el hilo solo se detiene cuando la biblioteca suelta lo que esté haciendo.
