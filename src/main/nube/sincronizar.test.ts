@@ -350,6 +350,19 @@ describe("lo que no cuadra", () => {
     expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
   });
 
+  it("una fila borrada y traída de vuelta sigue en los dos, aunque el servidor vuelva a un respaldo", async () => {
+    const copia = servidor.copiar();
+    const fila = a.fila("p")!;
+    ahora += MINUTO;
+    a.db.borrar("partidas", "p");
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    a.editar("p", fila);
+    await a.sincronizar();
+    servidor.restaurar(copia);
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+  });
+
   it("sin novedades, la obra no queda con cambios por guardar", async () => {
     await a.sincronizar();
     const { version } = a.db;

@@ -91,9 +91,10 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube)
       perdidas.anotar(mio, columna, valor, memoria.equipo);
     }
   }
-  const escritas = Object.keys(tomadas);
+  // La que se sube otra vez pudo traerse de vuelta después de borrarla: aunque diga lo mismo, es la última.
+  const revivida = cambio.sellos !== undefined && hlc > actual.hlc;
   let fila: FilaNube | null = null;
-  if (escritas.length > 0) {
+  if (Object.keys(tomadas).length > 0 || revivida) {
     const comoSeEnvio = !nuevo && hlc > actual.hlc && cambiadas(final, data).length === 0;
     const sellos = { ...sellosTras(actual, [], hlc), ...tomadas };
     fila = {
