@@ -92,6 +92,15 @@ export const regularizacionesPendientes = (filas: readonly FilaCal[]): Regulariz
 export const regularizacionSugeridaPendiente = (filas: readonly FilaCal[]): number =>
   Math.round(regularizacionesPendientes(filas).reduce((s, r) => s + r.monto, 0) * 100) / 100;
 
+type ConMontos = { readonly [C in "v" | "adir" | "amat" | "aav"]?: unknown };
+
+/** Un mes cerrado sin nada valorizado ni amortizado no usó índices, y no espera los definitivos. */
+export const usoIndices = ({ v, adir, amat, aav }: ConMontos): boolean =>
+  v !== 0 || [adir, amat, aav].some(Boolean);
+
+export const cerroProvisional = (cierre: (ConMontos & { readonly tipoidx?: unknown }) | undefined): boolean =>
+  cierre !== undefined && eq(cierre.tipoidx as Celda, "Provisional") && usoIndices(cierre);
+
 /** Períodos cerrados con índices provisionales que siguen sin índice definitivo o sin sugerencia. */
 export const provisionalesSinResolver = (
   filas: readonly FilaCal[],
@@ -101,6 +110,6 @@ export const provisionalesSinResolver = (
   filas.filter(
     ({ per, estado, rsug }) =>
       estado === "Cerrado" &&
-      eq(cierres.get(per)?.tipoidx as Celda, "Provisional") &&
+      cerroProvisional(cierres.get(per)) &&
       (!eq(tipos[per - 1], "Definitivo") || !isnum(rsug)),
   ).length;

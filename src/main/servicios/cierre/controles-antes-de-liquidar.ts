@@ -1,5 +1,6 @@
 // Lo que queda por resolver mientras se prepara la liquidación del contrato.
 import { REAJ_EN_LIQUIDACION } from "@marevia/engine/compute/modo-cierre";
+import { cerroProvisional } from "@marevia/engine/compute/regularizaciones";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { f2 } from "../../../common/formato-num";
@@ -47,7 +48,7 @@ function indicesDefinitivos(
 
   const tipos = tiposDeIndice(sesion);
   const provisionales = [...cierresCerrados(sesion)]
-    .filter(([, cierre]) => texto(cierre.tipoidx) === "Provisional")
+    .filter(([, cierre]) => cerroProvisional(cierre))
     .map(([per]) => per);
   if (provisionales.length === 0) return [];
   const siguen = provisionales.filter(per => tipos.get(per) !== "Definitivo").sort((a, b) => a - b);

@@ -5,6 +5,7 @@ import {
   reajusteDelPeriodoEnLiquidacion,
   tieneReajusteEnLiquidacion,
 } from "@marevia/engine/compute/modo-cierre";
+import { usoIndices } from "@marevia/engine/compute/regularizaciones";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { DED_LITERAL, DMAT_TEXTO, REAJ_TIPO_INEI } from "@marevia/shared/catalogo/rotulos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
@@ -28,10 +29,11 @@ export function indicesPendientesLiquidacion(sesion: Lectura, r: ResultadoMotor)
   return r.calendario
     .filter(fila => {
       const cerrado = estaCerrado(fila);
-      const valorizado = cerrado || (numero(fila.cde) ?? 0) > 0;
+      const cierre = cierres.get(fila.per);
+      const valorizado = cerrado ? usoIndices(cierre ?? {}) : (numero(fila.cde) ?? 0) > 0;
       if (!valorizado || !reajusteDelPeriodoEnLiquidacion(r, fila.per)) return false;
       const tipo = tipos.get(fila.per);
-      const cerroProvisional = cerrado && texto(cierres.get(fila.per)?.tipoidx) === "Provisional";
+      const cerroProvisional = cerrado && texto(cierre?.tipoidx) === "Provisional";
       return (
         tipo === "Provisional" ||
         (cerroProvisional && tipo !== "Definitivo") ||

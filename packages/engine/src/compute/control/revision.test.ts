@@ -150,6 +150,18 @@ describe("revisión", () => {
       ver(revisar({ obra: { reg_final, version_calculo }, entrada: { cierres }, filas }), "provisionales")[0];
     expect([pendientes(0), pendientes(50.5), pendientes(50), pendientes(50.5, "1")]).toEqual([2, 1, 2, 1]);
   });
+
+  it("un mes cerrado sin avance no tiene índices que regularizar", () => {
+    const con = (montos: Campos) => {
+      const cierres = tabla([{ per: 1, estado: "Cerrado", tipoidx: "Provisional", ...montos }]);
+      const filas: Partial<FilaCal>[] = [{ ...ENERO, estado: "Cerrado", rsug: "" }];
+      return ver(
+        revisar({ obra: { version_calculo: "2" }, entrada: { cierres }, filas }),
+        "provisionales",
+      )[0];
+    };
+    expect([con({ v: 0 }), con({ v: 100 }), con({ v: 0, adir: 50 })]).toEqual([0, 1, 1]);
+  });
 });
 
 describe("explicación del calendario", () => {

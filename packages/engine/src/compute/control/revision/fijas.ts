@@ -7,7 +7,11 @@ import { type Ctx, conReajuste } from "../../ctx";
 import { detalleCierres } from "../../detalle-cierres";
 import { tramosPorPartida } from "../../partidas-contrato";
 import { modeloActual } from "../../reglas-regimen";
-import { provisionalesSinResolver, regularizacionSugeridaPendiente } from "../../regularizaciones";
+import {
+  cerroProvisional,
+  provisionalesSinResolver,
+  regularizacionSugeridaPendiente,
+} from "../../regularizaciones";
 import { countifsSum, countRevisar, filaDeCorte, startsRevisar } from "../comun";
 import type { DatosRevision } from "./datos";
 
@@ -76,7 +80,7 @@ function provisionales(ctx: Ctx, d: DatosRevision): number {
   const final = N(ctx.P.pRegFinal);
   const saldados = final !== 0 && Math.abs(regularizacionSugeridaPendiente(calendario) - final) < 0.005;
   const sinSugerencia = calendario.filter(
-    f => f.estado === "Cerrado" && eq(cierres.get(f.per)?.tipoidx, "Provisional") && !isnum(f.rsug),
+    f => f.estado === "Cerrado" && cerroProvisional(cierres.get(f.per)) && !isnum(f.rsug),
   );
   return (saldados ? 0 : marcados) + sinSugerencia.length;
 }
