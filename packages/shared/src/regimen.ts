@@ -22,6 +22,12 @@ export function claveRegimen(r: ConRegimen): ClaveRegimen {
   return regimen === "Privado" || regimen === "Otro" ? "Privado" : "Ley 32069";
 }
 
+/** En la obra privada que así lo pactó, los mayores metrados llevan los gastos generales del contrato. */
+export const mayoresConGastos = (
+  obra: (Obra & { readonly gg_mm_priv?: unknown }) | null | undefined,
+): boolean =>
+  claveRegimen(obra) === "Privado" && soloTexto(obra?.gg_mm_priv) === "Según contrato (CD × % GG)";
+
 export const esPublico = (r: ConRegimen): boolean => ["Ley 32069", "Ley 30225"].includes(regimenTexto(r));
 
 /** El texto que corresponde al régimen; sin régimen registrado, el de la ley vigente. */

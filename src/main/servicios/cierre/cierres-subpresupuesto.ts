@@ -2,9 +2,9 @@
 import { ofertaDelContrato } from "@marevia/engine/compute/oferta";
 import { PIE_POR_SUBPRESUPUESTO } from "@marevia/shared/catalogo/rotulos";
 import { memorizar } from "@marevia/shared/memorizar";
-import { claveRegimen } from "@marevia/shared/regimen";
+import { claveRegimen, mayoresConGastos } from "@marevia/shared/regimen";
 import type { FilaObra } from "@marevia/shared/tipos";
-import { clave, type Lectura, leerProyecto, numero, porId, porResultado, texto } from "../filas";
+import { clave, type Lectura, leerProyecto, numero, porId, porResultado, proyectoDe, texto } from "../filas";
 import { todosSubpresupuestos } from "../presupuesto/subpresupuestos-filas";
 import { tasaValida } from "../presupuesto/subpresupuestos-pie";
 
@@ -55,10 +55,8 @@ const formulasEnUso = ({ db }: Lectura): ReadonlyMap<string, string> =>
   );
 
 function mayoresSinGastos(sesion: Lectura): ReadonlyMap<string, number> {
-  const { proyecto, txt } = leerProyecto(sesion);
   const cantidades = new Map<string, number>();
-  if (claveRegimen(proyecto) === "Privado" && txt("gg_mm_priv") === "Según contrato (CD × % GG)")
-    return cantidades;
+  if (mayoresConGastos(proyectoDe(sesion))) return cantidades;
   for (const { tipo, estado, par, cant } of sesion.db.listado("modificaciones"))
     if (tipo === "Mayor metrado" && estado === "Aprobado")
       cantidades.set(clave(par), (cantidades.get(clave(par)) ?? 0) + (cant ?? 0));

@@ -1,9 +1,20 @@
 // Cada documento de modificación con sus filas, su monto y su estado.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { mayoresConGastos } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import type { Fila } from "../../../common/schema/index";
-import { clave, deCodigo, type Lectura, leer, leerProyecto, numero, porId, texto } from "../filas";
+import {
+  clave,
+  deCodigo,
+  type Lectura,
+  leer,
+  leerProyecto,
+  numero,
+  porId,
+  proyectoDe,
+  texto,
+} from "../filas";
 import { tasasContrato } from "../presupuesto/presupuesto-adicional-entrada";
 import type { NivelAprobacion, TipoDocumento } from "./incidencia-tramos";
 
@@ -76,6 +87,7 @@ export function documentosDe(sesion: Lectura, r: ResultadoMotor): ConFilas[] {
   const { db } = sesion;
   const tasas = tasasContrato(sesion, r);
   const sumaAlzada = leerProyecto(sesion).txt("sistema") === "Suma alzada";
+  const sinGastos = !mayoresConGastos(proyectoDe(sesion));
   const calculadas = porId(r.modificaciones.filas);
   const montoDe = ({ id }: FilaModificacion) => Math.abs(numero(calculadas.get(id)?.monto) ?? 0);
   const ggDeFila = (fila: FilaModificacion) =>
@@ -93,7 +105,7 @@ export function documentosDe(sesion: Lectura, r: ResultadoMotor): ConFilas[] {
     const cd = sumar(filas, montoDe);
     const ggPropio = tipo === "Adicional" ? (registro?.gg_monto ?? null) : null;
     const gg =
-      tipo === "Mayor metrado"
+      tipo === "Mayor metrado" && sinGastos
         ? 0
         : tipo === "Adicional"
           ? (ggPropio ?? sumar(filas, ggDeFila))

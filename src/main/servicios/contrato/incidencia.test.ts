@@ -54,6 +54,12 @@ describe("el monto de cada documento", () => {
     expect(docs[0]!.est).toEqual([expect.stringMatching(/^Aviso: GG del adicional estimado/)]);
   });
 
+  it("en la obra privada, el mayor metrado lleva los gastos generales si el contrato los pactó", () => {
+    const total = (gg_mm_priv: string) =>
+      obra({ regimen: "Privado", gg_mm_priv }, { doc: "MM-01", tipo: "Mayor metrado" }).incidencia.sumMM;
+    expect(["Según contrato (CD × % GG)", "Reglas de la Ley 32069"].map(total)).toEqual([696.2, 637.2]);
+  });
+
   it("reúne las filas del mismo documento aunque cambien las mayúsculas", () => {
     expect(evaluar({ doc: "AD-01" }, { doc: "ad-01" }).docs).toMatchObject([{ doc: "AD-01", cd: 1000 }]);
   });
