@@ -105,6 +105,9 @@ it("el IGV que retuvo el cliente se cuenta una vez, aunque su comprobante se reg
   await escribir("proyecto", "proyecto", { ret_igv: "Sí", detraccion: 0, ret: 0 });
   await cerrar(1);
   const { abono, neto } = r().calendario[0]!;
+  // El cierre muestra lo que va del neto al abono.
+  const { datos } = await prueba.pedir<{ datos: Vistas["cierre"] }>("calc:vista", { vista: "cierre" });
+  expect(Number(neto) - Number(datos.pago?.rigv)).toBeCloseTo(Number(abono), 2);
   const saldos = () => [cuadroF01(sesion, r(), "2024-09-01").saldo, r().liquidacion.valores.saldoPorCobrar];
   await escribir("cobros", "c1", cobro(1, abono));
   expect(saldos()).toEqual([0, 0]);

@@ -90,7 +90,7 @@ function cierre(c: Contexto) {
     ajustes: Object.fromEntries(ajustes),
     pen: penalidadDe(fila),
     reajDif: modoValorizacion(r).reajDif,
-    pago: fila && "detr" in fila ? { detr: fila.detr, abono: fila.abono } : null,
+    pago: fila && "detr" in fila ? { detr: fila.detr, rigv: fila.rigv, abono: fila.abono } : null,
     ajustesRotulos: fila
       ? { ingresados: fila.ingresados ?? [], draj: fila.draj ?? 0, drdoc: fila.drdoc ?? null }
       : {},
