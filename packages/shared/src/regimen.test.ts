@@ -42,6 +42,16 @@ it.each([
   ],
   ["Algo (R 999)", "Ley 32069", "Algo (R 999)"],
   ["constructor", "Ley 32069", "constructor"],
+  ["Saldo según la entidad", "Ley 32069", "Saldo según la entidad"],
+  ["Saldo según la entidad", "Privado", "Saldo según el cliente"],
+  ["Supervisor (por encargo de la entidad)", "Privado", "Supervisor (por encargo del cliente)"],
+  [
+    "Utilidad por resolución imputable a la entidad (R 123.5)",
+    "Privado",
+    "Utilidad por resolución imputable al cliente (según contrato)",
+  ],
+  ["Entidad", "Privado", "Cliente"],
+  ["Entidad pública", "Privado", "Entidad pública"],
   ["Limitada (95 % a 110 %)", "Ley 30225", "Rango 90 % a 110 % (RLCE 68.6)"],
   [null, "Ley 32069", ""],
 ])("rótulo de %j en %s", (opcion, r, rotulo) => expect(rotuloLista(opcion, r)).toBe(rotulo));

@@ -101,6 +101,16 @@ export const filasFicha = <F extends readonly [string, ...unknown[]]>(
 ): F[] =>
   filas.filter(([rotulo]) => regimenTexto(r) !== "Privado" || !/\bCUI\b|INFOBRAS|SEACE/i.test(rotulo));
 
+/** En una obra privada quien contrata es el cliente, y así se lee lo que nombra a la entidad. */
+export const conCliente = (texto: string, r: ConRegimen): string =>
+  regimenTexto(r) !== "Privado"
+    ? texto
+    : texto
+        .replace(/\b([Dd]e|[Aa]) la entidad\b/g, "$1l cliente")
+        .replace(/\bla entidad\b/g, "el cliente")
+        .replace(/\bentidad\b/g, "cliente")
+        .replace(/\bEntidad\b(?! pública| \/)/g, "Cliente");
+
 /** Cita neutra de las opciones de lista → RLGCP, RLCE. */
 export const CITAS_LISTA: Readonly<Record<string, readonly [string, string]>> = {
   "R 190.4": ["RLGCP 190.4", "RLCE 193.9"],
@@ -150,7 +160,7 @@ export const ROTULOS_REGIMEN: Readonly<Record<string, Readonly<Record<ClaveRegim
 
 /** Cómo se lee una opción de lista bajo un régimen; lo guardado no cambia. */
 export function rotuloLista(valor: unknown, r: ConRegimen): string {
-  const opcion = String(valor ?? "");
+  const opcion = conCliente(String(valor ?? ""), r);
   if (Object.hasOwn(ROTULOS_REGIMEN, opcion)) return ROTULOS_REGIMEN[opcion]![claveRegimen(r)];
   const [, antes, clave] = /^(.*)\((R [^()]*)\)\s*$/s.exec(opcion) ?? [];
   const neutra = clave?.trim() ?? "";

@@ -2,9 +2,10 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { importeVisible } from "../../../common/centimos";
+import { conCliente } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
-import { type Lectura, texto } from "../filas";
+import { type Lectura, proyectoDe, texto } from "../filas";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
 import { cuadroF01 } from "./liquidacion-f01";
 import type { LiquidacionF01 } from "./liquidacion-tipos";
@@ -86,7 +87,10 @@ export function precargarComparativo(
   if (n === 0) return hecho("El comparativo ya tiene todos los conceptos del F-01.");
   if (!confirmado)
     return porConfirmar(
-      `Se agregan ${n} conceptos del F-01 al comparativo, con lo calculado como «según el contratista». El supervisor y la entidad registran después sus montos.`,
+      conCliente(
+        `Se agregan ${n} conceptos del F-01 al comparativo, con lo calculado como «según el contratista». El supervisor y la entidad registran después sus montos.`,
+        proyectoDe(sesion),
+      ),
     );
   sesion.guardarFilas("liq_comparativo", nuevas, "Liquidación: comparativo precargado");
   return hecho(`${n} conceptos agregados.`);

@@ -99,7 +99,7 @@ function garantia({ sesion, r, f01, proyecto }: Caso): ItemControl[] {
   if (f01.garantia.cubre !== false || !liquidacionEnTramite(sesion, r)) return [];
   return [
     revisar(
-      `Revisar: el saldo a favor de la entidad (${f2(-f01.saldo)}) supera la garantía de fiel cumplimiento vigente (${textoGarantiaF01(f01)}); la diferencia se cobra al contratista (${cita(proyecto, "RLGCP 118 y 123.1", "RLCE 155 y 166.1")})`,
+      `Revisar: el saldo a favor ${f01.aFavor} (${f2(-f01.saldo)}) supera la garantía de fiel cumplimiento vigente (${textoGarantiaF01(f01)}); la diferencia se cobra al contratista (${cita(proyecto, "RLGCP 118 y 123.1", "RLCE 155 y 166.1")})`,
       f01.garantia.monto,
       -f01.saldo,
       "Garantías y oferta",

@@ -219,7 +219,7 @@ function textoEstado(c: Camino): string {
   if (c.observada)
     return c.subsanada
       ? "Observaciones subsanadas: nueva verificación"
-      : `Con pliego de observaciones: subsanar hasta el ${fechaPe(c.limSubsanacion)}`;
+      : `Con pliego de observaciones: ${c.limSubsanacion ? `subsanar hasta el ${fechaPe(c.limSubsanacion)}` : "falta registrar la subsanación"}`;
   return c.certificada ? "Con certificado de conformidad técnica: verificación del comité" : "Solicitada";
 }
 

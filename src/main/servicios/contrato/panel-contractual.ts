@@ -31,6 +31,8 @@ export interface KpisDelContrato {
   ia80Alerta: boolean;
   fin: string | null;
   diasAtraso: number | null;
+  /** El plazo ya no corre ni se amplía. */
+  recibida: boolean;
   penalidad: number | null;
   tope: number | null;
   alertaTope: boolean;
@@ -141,6 +143,7 @@ export function kpisContractuales(sesion: ObraSesion, r: ResultadoMotor, hoy: st
     ia80Alerta: estaBajo80(ia80),
     fin: config.fin?.trim() || null,
     diasAtraso: numero(config.diasAtraso),
+    recibida: Boolean(estadoRecepcion(sesion, r, hoy).recepcion),
     penalidad,
     tope,
     alertaTope: alertaTopePenalidad(liquidacion.penalidades, penalidad, tope),

@@ -1,8 +1,9 @@
 import { useMemo } from "react";
+import { conCliente } from "../../../../common/regimen";
 import { COLUMNAS_GRILLA } from "../../../columnas";
 import { Boton } from "../../../kit/Boton";
 import { operarConConfirmacion } from "../../../kit/dialogos";
-import { usePermisoEdicion } from "../../../nucleo/permisos";
+import { usePermisoEdicion, useRegimen } from "../../../nucleo/permisos";
 import { exportarPdf } from "../../../nucleo/peticiones";
 import { BloqueGrilla } from "../../../tabla/BloqueGrilla";
 import { type DatosLiquidacion, soloCampo, useEsSupervisor } from "./datos";
@@ -15,6 +16,7 @@ const precargar = () =>
 /** Lo que calcula cada parte de cada concepto, junto a lo del F-01. */
 export function Comparativo({ datos: { f01, comparativo, filasComparativo } }: { datos: DatosLiquidacion }) {
   const supervisor = useEsSupervisor();
+  const regimen = useRegimen();
   const registra = usePermisoEdicion("liq_comparativo") && !supervisor;
   const filas = useMemo(() => {
     const calculadas = new Map(comparativo.map(fila => [fila.id, fila]));
@@ -22,7 +24,7 @@ export function Comparativo({ datos: { f01, comparativo, filasComparativo } }: {
   }, [comparativo, filasComparativo]);
   return (
     <BloqueGrilla
-      titulo="Comparativo por concepto (contratista, supervisor y entidad)"
+      titulo={conCliente("Comparativo por concepto (contratista, supervisor y entidad)", regimen)}
       tabla="liq_comparativo"
       columnas={supervisor ? DEL_SUPERVISOR : COLUMNAS_GRILLA.liq_comparativo}
       filas={filas}

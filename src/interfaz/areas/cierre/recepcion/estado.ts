@@ -76,7 +76,9 @@ function plazosPublicos(estado: Estado, diasRegistrados: number | null): Dato[] 
 export function datosDelEstado({ estado, diasMoraRegistrados }: DatosRecepcion): Dato[] {
   const { publico, privado, obs, finResponsabilidad } = estado;
   const conCargo =
-    obs.costoEntidad === 0 ? "" : ` · subsanadas por la entidad con cargo: ${numeroOGuion(obs.costoEntidad)}`;
+    obs.costoEntidad === 0
+      ? ""
+      : ` · subsanadas por ${privado ? "el cliente" : "la entidad"} con cargo: ${numeroOGuion(obs.costoEntidad)}`;
   return [
     ...(publico ? plazosPublicos(estado, diasMoraRegistrados) : []),
     ...(privado

@@ -104,16 +104,16 @@ export function BloqueSupervisor({ supervisor, checklist }: PropsSupervisor) {
       )}
       {informe?.obs && <p className="bloque-nota val-obs">{informe.obs}</p>}
       <p className="bloque-nota">
-        El supervisor o inspector informa la valorización en 5 días{" "}
+        El supervisor o inspector informa la valorización{" "}
         {porRegimen(
-          "desde su presentación (RLGCP 210.2)",
-          "desde el primer día hábil del mes siguiente (RLCE 194.7)",
-          "según el contrato",
+          "en 5 días desde su presentación (RLGCP 210.2)",
+          "en 5 días desde el primer día hábil del mes siguiente (RLCE 194.7)",
+          "en el plazo del contrato",
         )}
         : {plazo.estado}. Verifique cada partida (conforme, observada o ajustada, con el metrado verificado).
         El monto observado, con los gastos generales, la utilidad, el reajuste y el IGV del período en
-        proporción, pasa al trámite: la entidad paga el monto no cuestionado (
-        {porRegimen("RLGCP 210.3", "RLCE 196.1", "según el contrato")}).
+        proporción, pasa al trámite: {porRegimen("la entidad", "la entidad", "el cliente")} paga el monto no
+        cuestionado ({porRegimen("RLGCP 210.3", "RLCE 196.1", "según el contrato")}).
       </p>
       <GrillaTabla
         // Lo que se escribe es del período que se ve.

@@ -37,7 +37,7 @@ const Alerta = ({ children }: { children: ReactNode }) => (
 );
 
 function Alertas({ datos }: { datos: DatosPanel }) {
-  const { _cab, config, revisionBloqueos } = datos;
+  const { _cab, config, contractual, revisionBloqueos } = datos;
   const bloqueos = typeof revisionBloqueos === "number" ? revisionBloqueos : 0;
   const diasAtraso = config.atraso && typeof config.diasAtraso === "number" ? config.diasAtraso : 0;
   return (
@@ -54,7 +54,7 @@ function Alertas({ datos }: { datos: DatosPanel }) {
           </Alerta>
         )
       )}
-      {diasAtraso > 0 && (
+      {diasAtraso > 0 && !contractual?.recibida && (
         <Alerta>
           Obra atrasada: {formatoNumero(diasAtraso, 0)} días después del término vigente
           {config.fin && ` (${fechaCorta(config.fin)})`}. Solo una ampliación aprobada cambia el plazo.{" "}

@@ -4,7 +4,9 @@ import { f2 } from "../../../../common/formato-num";
 import { conImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import {
+  type ConRegimen,
   cita,
+  conCliente,
   esPublico,
   filasFicha,
   notaDevolucionRetencion,
@@ -59,12 +61,12 @@ export function pdfLiquidacionContrato(sesion: Lectura, r: ResultadoMotor, hoy: 
         ]
       : [parrafo(f01.motivo)]),
     seccion("Trámite", pares(tramite(sesion, r, hoy)), "bloque"),
-    siHay(comparativo, tablaComparativo),
+    siHay(comparativo, filas => tablaComparativo(filas, proyecto)),
     resolucion.comoMetradoFinal ? notaInventario(sesion, resolucion) : "",
     firmasRoles([
       { nombre: texto(proyecto.contratista), rol: "Contratista (representante legal)" },
       { nombre: texto(proyecto.resp), cip: texto(proyecto.resp_cip), rol: "Residente de obra" },
-      { nombre: texto(proyecto.cliente), rol: "Conformidad de la entidad" },
+      { nombre: texto(proyecto.cliente), rol: conCliente("Conformidad de la entidad", proyecto) },
     ]),
     nota(
       `Cuadro según el modelo F-01 de la Directiva 003-2005-MTC/14 (referencia). Calculado: lo que corresponde según la liquidación; Valorizado: lo reconocido en las valorizaciones cerradas; Pagado: lo cobrado por concepto (Cobros). ${f01.plantilla === "privado" ? `${rotuloNoPublico(proyecto)}: conceptos y plazos según el contrato. ` : ""}El resultado interno de la obra (costos y margen) no forma parte de este documento.`,
@@ -210,18 +212,19 @@ function tramite(sesion: Lectura, r: ResultadoMotor, hoy: string): (readonly [st
   ];
 }
 
-const COMPARATIVO = columnas<FilaComparativo>(
-  ["Concepto", f => f.concepto],
-  ["Programa (F-01)", f => f.programa, f2],
-  ["Contratista", f => f.contratista, f2],
-  ["Supervisor", f => f.supervisor, f2],
-  ["Entidad", f => f.entidad, f2],
-  ["Dif. supervisor", f => f.difSupervisor, f2],
-  ["Dif. entidad", f => f.difEntidad, f2],
-  ["Observaciones", f => f.obs],
-);
-const tablaComparativo = (filas: readonly FilaComparativo[]): string =>
-  seccion("Comparativo por concepto", lista(COMPARATIVO, filas), "bloque");
+const comparativoDe = (proyecto: ConRegimen) =>
+  columnas<FilaComparativo>(
+    ["Concepto", f => f.concepto],
+    ["Programa (F-01)", f => f.programa, f2],
+    ["Contratista", f => f.contratista, f2],
+    ["Supervisor", f => f.supervisor, f2],
+    [conCliente("Entidad", proyecto), f => f.entidad, f2],
+    ["Dif. supervisor", f => f.difSupervisor, f2],
+    [conCliente("Dif. entidad", proyecto), f => f.difEntidad, f2],
+    ["Observaciones", f => f.obs],
+  );
+const tablaComparativo = (filas: readonly FilaComparativo[], proyecto: ConRegimen): string =>
+  seccion("Comparativo por concepto", lista(comparativoDe(proyecto), filas), "bloque");
 
 function notaInventario(sesion: Lectura, { fecha: cuando, inventario }: EstadoResolucion): string {
   const { partidas } = inventarioValorizado(sesion);
@@ -236,7 +239,7 @@ export function pdfComparativoLiquidacion(sesion: Lectura, r: ResultadoMotor, ho
   const favor = f01.aFavor === "saldado" ? "saldado" : `a favor ${f01.aFavor}`;
   return [
     filas.length > 0
-      ? tablaComparativo(filas)
+      ? tablaComparativo(filas, proyecto)
       : parrafo(
           "Registre los conceptos en «Comparativo por concepto» (Liquidación del contrato) o precárguelos desde el F-01.",
         ),
@@ -244,7 +247,7 @@ export function pdfComparativoLiquidacion(sesion: Lectura, r: ResultadoMotor, ho
     firmasRoles([
       { nombre: texto(proyecto.contratista), rol: "Contratista (representante legal)" },
       { nombre: texto(proyecto.sup), cip: texto(proyecto.sup_cip), rol: "Supervisor o inspector" },
-      { nombre: texto(proyecto.cliente), rol: "Entidad" },
+      { nombre: texto(proyecto.cliente), rol: conCliente("Entidad", proyecto) },
     ]),
     nota(`Montos con signo: a favor del contratista, positivos. ${comoSeCompara(proyecto)}`),
   ].join("");

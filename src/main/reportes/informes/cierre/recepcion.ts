@@ -4,7 +4,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { sumaVisible } from "../../../../common/centimos";
 import { f2 } from "../../../../common/formato-num";
 import { fechaPe } from "../../../../common/plazos-habiles";
-import { claveRegimen, rotuloNoPublico } from "../../../../common/regimen";
+import { claveRegimen, conCliente, rotuloNoPublico } from "../../../../common/regimen";
 import type { Fila } from "../../../../common/schema/index";
 import { type LineaMetradoFinal, metradoFinal } from "../../../servicios/cierre/metrado-final";
 import { estadoRecepcion, hastaMora, type PlazosRecepcion } from "../../../servicios/cierre/recepcion";
@@ -19,13 +19,14 @@ const fecha = (valor: unknown): string => fechaPe(valor) || "—";
 
 // ——— El acta ———
 
-const OBSERVACIONES = columnas<Readonly<Fila<"recepcion_obs">>>(
-  ["N°", f => f.num],
-  ["Partida", f => f.par],
-  ["Descripción", f => f.descripcion],
-  ["Estado", f => f.estado],
-  ["Costo (si la subsana la entidad)", f => f.costo, f2],
-);
+const observaciones = (proyecto: Proyecto) =>
+  columnas<Readonly<Fila<"recepcion_obs">>>(
+    ["N°", f => f.num],
+    ["Partida", f => f.par],
+    ["Descripción", f => f.descripcion],
+    ["Estado", f => f.estado],
+    [conCliente("Costo (si la subsana la entidad)", proyecto), f => f.costo, f2],
+  );
 
 export function pdfActaRecepcion(sesion: Lectura, r: ResultadoMotor): Cuerpo {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
@@ -48,7 +49,9 @@ export function pdfActaRecepcion(sesion: Lectura, r: ResultadoMotor): Cuerpo {
       ...mora(e),
       ...(fila.parcial === "Sí" ? [["Recepción parcial", o(fila.componente)] as const] : []),
     ]),
-    siHay(sesion.db.listado("recepcion_obs"), filas => seccion("Observaciones", lista(OBSERVACIONES, filas))),
+    siHay(sesion.db.listado("recepcion_obs"), filas =>
+      seccion("Observaciones", lista(observaciones(proyecto), filas)),
+    ),
     firmasRoles([
       { nombre: texto(proyecto.contratista), rol: "Contratista (representante legal)" },
       { nombre: texto(proyecto.sup), cip: texto(proyecto.sup_cip), rol: "Supervisor o inspector" },
