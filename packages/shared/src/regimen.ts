@@ -94,13 +94,6 @@ export const notaDevolucionRetencion = (r: ConRegimen): string =>
     "La devolución del saldo retenido procede según el contrato.",
   );
 
-/** Una obra privada no lleva en su ficha los códigos de las obras del Estado. */
-export const filasFicha = <F extends readonly [string, ...unknown[]]>(
-  filas: readonly F[],
-  r: ConRegimen,
-): F[] =>
-  filas.filter(([rotulo]) => regimenTexto(r) !== "Privado" || !/\bCUI\b|INFOBRAS|SEACE/i.test(rotulo));
-
 /** En una obra privada quien contrata es el cliente, y así se lee lo que nombra a la entidad. */
 export const conCliente = (texto: string, r: ConRegimen): string =>
   regimenTexto(r) !== "Privado"
@@ -110,6 +103,17 @@ export const conCliente = (texto: string, r: ConRegimen): string =>
         .replace(/\bla entidad\b/g, "el cliente")
         .replace(/\bentidad\b/g, "cliente")
         .replace(/\bEntidad\b(?! pública| \/)/g, "Cliente");
+
+/** Una obra privada no lleva en su ficha los códigos de las obras del Estado. */
+export const filasFicha = <F extends readonly [string, ...unknown[]]>(
+  filas: readonly F[],
+  r: ConRegimen,
+): F[] =>
+  regimenTexto(r) !== "Privado"
+    ? [...filas]
+    : filas
+        .filter(([rotulo]) => !/\bCUI\b|INFOBRAS|SEACE/i.test(rotulo))
+        .map(([rotulo, ...resto]) => [conCliente(rotulo, r), ...resto] as unknown as F);
 
 /** Cita neutra de las opciones de lista → RLGCP, RLCE. */
 export const CITAS_LISTA: Readonly<Record<string, readonly [string, string]>> = {

@@ -1,5 +1,7 @@
 // Lo mínimo que la obra debe declarar para poder valorizarse, y su texto de identificación.
+import { soloTexto } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
+import { conCliente } from "@marevia/shared/regimen";
 import type { Celda } from "../tipos";
 import { blank, eq, isnum, N, nb, ne, str } from "../util/xl";
 import type { Parametros } from "./parametros";
@@ -71,7 +73,7 @@ export function identificar(P: Parametros): string {
   const dato = (v: Celda) => (nb(v) && str(v).trim() !== "" ? str(v) : "—");
   const obra = ["Obra: " + dato(P.pNombre), "Código: " + dato(P.pCodigo)];
   const partes = [
-    "Entidad: " + dato(P.pCliente),
+    conCliente("Entidad: ", soloTexto(P.pRegimen)) + dato(P.pCliente),
     "Contratista: " + dato(P.pContratista),
     "Ubicación: " + dato(P.pUbic),
   ];

@@ -1,5 +1,6 @@
 // El informe mensual del residente: como documento y como lo muestra su pantalla.
 import { SECCIONES } from "../../../common/informe-residente";
+import { conCliente } from "../../../common/regimen";
 import type { ObraSesion } from "../../db/sesion";
 import { numero, texto } from "../../servicios/filas";
 import { horizonte } from "../../servicios/horizonte";
@@ -43,7 +44,7 @@ export function armarInforme(
     subtitulo: rotuloPeriodo(c),
     obra: sesion.nombre,
     portada: [
-      ...PORTADA.map(([rotulo, campo]): Par => [rotulo, c.txt(campo) || "—"]),
+      ...PORTADA.map(([rotulo, campo]): Par => [conCliente(rotulo, c.proyecto), c.txt(campo) || "—"]),
       ["Fecha del informe", fechaLarga(c.opciones.fecha) || "—"],
     ],
     indice: c.opciones.indice,
