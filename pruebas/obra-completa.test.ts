@@ -124,8 +124,7 @@ it("lleva una obra de su presupuesto a su liquidación", async () => {
   // La barra del período lo dice antes de que llegue la pantalla con su botón.
   await u.ve("Fila resumen del cierre");
   await aceptar("Cerrar período");
-  await u.ve("Período 1 cerrado y conservado.");
-  await u.ir("Recepción");
+  await u.clic("Recibir la obra");
   await u.celda("recepcion", "+", "f_recepcion");
   await u.escribir("15/04/2026");
   await u.teclas("Enter");

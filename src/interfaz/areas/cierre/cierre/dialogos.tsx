@@ -58,14 +58,17 @@ export async function pedirCierrePeriodo(datos: DatosCierre): Promise<void> {
 
 const PARA_SEGUIR_MS = 20_000;
 
-/** Lo que sigue a un cierre: su documento, su trámite y el mes que viene. */
-function avisarCierre(mensaje: string, { cierre: { periodo }, _cab }: DatosCierre): void {
+/** Lo que sigue a un cierre: su documento, su trámite y el mes que viene o, con todo ejecutado, la recepción. */
+function avisarCierre(mensaje: string, { cierre: { periodo, detalle }, _cab }: DatosCierre): void {
+  const terminada =
+    detalle.length > 0 && detalle.every(({ cacum, cvig }) => Number(cacum) >= Number(cvig) - 1e-6);
   const siguiente = Number(periodo) + 1;
   const acciones = [
     { rotulo: "PDF del cierre", hacer: () => exportarPdf("cierre") },
     { rotulo: "Trámite de la valorización", hacer: () => navegarA("valorizacion") },
   ];
-  if (siguiente <= _cab.periodos.length)
+  if (terminada) acciones.push({ rotulo: "Recibir la obra", hacer: () => navegarA("recepcion") });
+  else if (siguiente <= _cab.periodos.length)
     acciones.push({
       rotulo: `Pasar al período ${siguiente}`,
       hacer: async () => {
