@@ -178,7 +178,7 @@ it("liquida un contrato resuelto con las cantidades de su constatación", async 
 
 /** Registros y plazos que solo rigen en las obras públicas. */
 const SOLO_PUBLICO =
-  /\bCUI\b|SEACE|Pladicop|hasta \d+ días|(INFOBRAS|12-B) hasta|a la Contraloría|en el Formato 08-A|Límite de/;
+  /\bCUI\b|SEACE|Pladicop|hasta \d+ días|(INFOBRAS|12-B) hasta|a la Contraloría|en el Formato 08-A|Límite de|(de|según) la entidad/;
 
 it("una obra privada no muestra plazos ni registros de las obras públicas", async () => {
   const sesion = u.ventana.sesion!;

@@ -17,7 +17,11 @@ export function penalidades({ r, regimen }: ObraV2): ItemControl[] {
   const monto = numero(penalidadesAplicadas) ?? 0;
   if (monto <= 0) return [];
   const diaria = f2(numero(penalidadDiaria) ?? 0);
-  const intro = `Penalidades a descontar en la liquidación: ${f2(monto)}`;
+  const descontadas = r.liquidacion.penalidades?.enValorizaciones ?? 0;
+  const intro =
+    descontadas > 0
+      ? `Penalidades aplicadas: ${f2(monto)}, de ellas ${f2(descontadas)} ya descontadas en las valorizaciones`
+      : `Penalidades a descontar en la liquidación: ${f2(monto)}`;
   const revise = "Revise que los días registrados sean de atraso injustificado";
   if (esPublico(regimen)) {
     const norma = cita(regimen, "RLGCP 119–120", "RLCE 161–162");

@@ -353,8 +353,11 @@ examinar([
 
 // ——— Penalidades, adicionales, moneda y garantía ———
 
-const penada = (regla: string) => ({
-  liquidacion: { valores: { penalidadesAplicadas: 1200, penalidadDiaria: 40 }, penalidades: { regla } },
+const penada = (regla: string, enValorizaciones = 0) => ({
+  liquidacion: {
+    valores: { penalidadesAplicadas: 1200, penalidadDiaria: 40 },
+    penalidades: { regla, enValorizaciones },
+  },
 });
 const adicional = (doc: string, mas = {}) => ({ origen: "Adicional", estado: "Aprobado", doc, ...mas });
 const conFormulas = (...formulas: string[]) => ({
@@ -382,12 +385,12 @@ examinar([
     ],
   ],
   [
-    "penalidad pactada",
+    "penalidad pactada que ya se descontó en parte",
     { regimen: "Privado" },
-    penada("Por mil del monto por día"),
+    penada("Por mil del monto por día", 700),
     [
       [
-        contiene("con la penalidad pactada en el contrato («Por mil del monto por día»"),
+        contiene("1,200.00, de ellas 700.00 ya descontadas en las valorizaciones, con la penalidad pactada"),
         1200,
         "Informativo",
         "Liquidación",
