@@ -1,10 +1,12 @@
 // La liquidación del contrato: el F-01 con fórmulas, su conciliación, el comparativo y los formatos.
 import { conImpuesto } from "../../../../common/internacional";
+import { type ConRegimen, conCliente } from "../../../../common/regimen";
 import {
   comparativoLiquidacion,
   type FilaComparativo,
 } from "../../../servicios/cierre/liquidacion-comparativo";
 import type { FilaF01, LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
+import { proyectoDe } from "../../../servicios/filas";
 import { TITULOS_XLSX } from "../../claves";
 import { formatosLiquidacion } from "../../informes/cierre/formatos-liquidacion";
 import type { FormatoLiquidacion } from "../../informes/formatos-tipos";
@@ -20,7 +22,7 @@ export function hojasLiquidacionContrato({ libro, lectura, resultado, ident }: C
   const saldo = hojaF01(libro, ident, f01);
   if (!saldo) return;
   hojaConciliacion(libro, ident, f01, saldo);
-  if (filas.length > 0) hojaComparativo(libro, ident, filas);
+  if (filas.length > 0) hojaComparativo(libro, ident, filas, proyectoDe(lectura));
   for (const formato of formatosLiquidacion(lectura, r, hoy, f01)) hojaFormato(libro, ident, formato);
 }
 
@@ -208,8 +210,14 @@ const COMPARATIVO: readonly ColumnaHoja[] = [
   { clave: "obs", titulo: "Observaciones", ancho: 30 },
 ];
 
-function hojaComparativo(libro: Libro, ident: string, filas: readonly FilaComparativo[]): void {
-  hoja(libro, "Comparativo", "Comparativo de la liquidación por concepto", ident, COMPARATIVO, filas, {
+function hojaComparativo(
+  libro: Libro,
+  ident: string,
+  filas: readonly FilaComparativo[],
+  proyecto: ConRegimen,
+): void {
+  const columnas = COMPARATIVO.map(c => ({ ...c, titulo: conCliente(c.titulo, proyecto) }));
+  hoja(libro, "Comparativo", "Comparativo de la liquidación por concepto", ident, columnas, filas, {
     formulaFila: (fila, n, letra) => {
       const { difSupervisor, difEntidad } = fila as unknown as FilaComparativo;
       const menosContratista = (clave: string) => `${letra(clave)}${n}-${letra("contratista")}${n}`;
