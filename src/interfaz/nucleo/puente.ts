@@ -23,8 +23,12 @@ export class ErrorIpc extends ErrorUsuario {
 const IDENTIFICAN = ["op", "tabla", "vista", "reporte", "per", "filas", "cambios", "id", "cod"];
 const accionDe = (canal: CanalInvoke, datos: unknown) => `${canal} ${JSON.stringify(datos, IDENTIFICAN)}`;
 
-/** Con qué retirar lo que se dijo de cada petición rechazada, cuando se cumple. */
+/** Con qué retirar lo que se dijo de cada acción que falló, cuando se cumple. */
 export const porRetirar = new Map<string, () => void>();
+export function cumplida(accion: string): void {
+  porRetirar.get(accion)?.();
+  porRetirar.delete(accion);
+}
 
 interface DatosEvento extends Record<NombreEvento, unknown> {
   "obra:cambio": EstadoObra;
@@ -50,11 +54,7 @@ export async function invocar(canal: CanalInvoke, datos?: unknown): Promise<unkn
     error.accion = accionDe(canal, datos);
     throw error;
   }
-  if (porRetirar.size > 0) {
-    const accion = accionDe(canal, datos);
-    porRetirar.get(accion)?.();
-    porRetirar.delete(accion);
-  }
+  if (porRetirar.size > 0) cumplida(accionDe(canal, datos));
   return respuesta.data;
 }
 
