@@ -103,7 +103,10 @@ export function columnaDibujada(
   const vacia = editable && columnaEditable(columna) ? Math.ceil(rotulo) : ESTRECHA;
   const justo = estrecha
     ? vacia
-    : Math.max(rotulo, crecer ? minimo : exacto || entero <= TEXTO_CORTO ? entero : FRASE_CORTADA);
+    : Math.max(
+        rotulo,
+        exacto || (!crecer && entero <= TEXTO_CORTO) ? entero : crecer ? minimo : FRASE_CORTADA,
+      );
   return {
     campo,
     titulo,
