@@ -2,9 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
 import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { cambiadas, LAS_DEMAS, sellosTras } from "@marevia/shared/nube/combinar";
+import { cambiadas, LAS_DEMAS, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
-import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
@@ -177,6 +177,30 @@ export class SalidaDb extends FilasDb {
 
   guardarSellos(tabla: string, id: string, sellos: Sellos | null | undefined): void {
     this.setLocal(claveSellos(tabla, id), sellos ? JSON.stringify(sellos) : null);
+  }
+
+  /** Lo que se escribió y se deshizo antes de subir no se escribió: sus columnas vuelven a su sello de antes. */
+  olvidarDeshechas(seqs: readonly number[]): void {
+    const repetidas = this.sql.filas<{ tbl: string; id: string; primera: number; ultima: number }>(
+      `SELECT tbl, row_id AS id, min(seq) AS primera, max(seq) AS ultima FROM outbox
+       WHERE seq IN (SELECT value FROM json_each(?)) GROUP BY tbl, row_id HAVING count(*) > 1`,
+      JSON.stringify(seqs),
+    );
+    for (const { tbl, id, primera, ultima } of repetidas) {
+      const sellos = this.sellosDe(tbl, id);
+      const { base, previa } = this.#getJson<InstantaneaOutbox>(claveInstantanea(primera)) ?? {};
+      const enviada = this.#getJson<InstantaneaOutbox>(claveInstantanea(ultima));
+      if (!sellos || !base || !previa || !enviada) continue;
+      const antes = { hlc: previa.hlc, sellos: previa.sellos ?? undefined };
+      const deshechas = Object.keys(sellos).filter(
+        columna =>
+          columna !== LAS_DEMAS &&
+          sellos[columna]! <= enviada.hlc &&
+          mismoValor(base[columna], enviada.data[columna]),
+      );
+      const repuestos = deshechas.map(columna => [columna, selloDeColumna(antes, columna)]);
+      if (repuestos.length > 0) this.guardarSellos(tbl, id, { ...sellos, ...Object.fromEntries(repuestos) });
+    }
   }
 
   /** Los de filas borradas hasta ese sello, que van a quitarse. */

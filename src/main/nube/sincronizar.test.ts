@@ -164,6 +164,27 @@ describe("dos equipos editan sin conexión", () => {
     expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([12, 12]);
     expect([...a.conflictos(), ...b.conflictos()].map(c => c.pierde.borrada)).toEqual([1]);
   });
+
+  it("quien escribió un valor, borró su fila y la trajo de vuelta sabe si otro lo reemplaza", async () => {
+    const fila = b.fila("p")!;
+    b.editar("p", { metd: 11 });
+    ahora += MINUTO;
+    b.db.borrar("partidas", "p");
+    await b.sincronizar();
+    b.editar("p", { ...fila, metd: 11 });
+    a.editar("p", { metd: 17 });
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([17, 17]);
+    expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [11]]);
+  });
+
+  it("lo que vuelve de la nube igual que aquí no cuenta como un cambio de otro", async () => {
+    a.editar("p", { metd: 99 });
+    a.editar("p", { metd: 10 });
+    const version = a.db.versionTabla("partidas");
+    await a.sincronizar();
+    expect([a.db.versionTabla("partidas"), a.db.contarPendientes()]).toEqual([version, 0]);
+  });
 });
 
 describe("un período cerrado", () => {
@@ -361,6 +382,18 @@ describe("lo que no cuadra", () => {
     servidor.restaurar(copia);
     for (const equipo of [a, b, a]) await equipo.sincronizar();
     expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+  });
+
+  it("lo que se escribió y se deshizo no tapa lo de otro, aunque el servidor vuelva a un respaldo", async () => {
+    const copia = servidor.copiar();
+    b.editar("p", { metd: 20 });
+    a.editar("p", { metd: 99 });
+    a.editar("p", { metd: 10 });
+    a.editar("p", { und: "m2" });
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    servidor.restaurar(copia);
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([20, 20]);
   });
 
   it("sin novedades, la obra no queda con cambios por guardar", async () => {
