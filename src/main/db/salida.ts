@@ -186,7 +186,17 @@ export class SalidaDb extends FilasDb {
        WHERE seq IN (SELECT value FROM json_each(?)) GROUP BY tbl, row_id HAVING count(*) > 1`,
       JSON.stringify(seqs),
     );
+    if (repetidas.length === 0) return;
+    const deOperacion = this.sql
+      .listas(
+        `SELECT seq FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+         WHERE seq IN (SELECT value FROM json_each(?)) AND valor ->> '$.operacion' IS NOT NULL`,
+        JSON.stringify(seqs),
+      )
+      .map(([seq]) => Number(seq));
     for (const { tbl, id, primera, ultima } of repetidas) {
+      // Lo de antes y lo de después de una operación suben por separado.
+      if (deOperacion.some(seq => seq >= primera && seq <= ultima)) continue;
       const sellos = this.sellosDe(tbl, id);
       const { base, previa } = this.#getJson<InstantaneaOutbox>(claveInstantanea(primera)) ?? {};
       const enviada = this.#getJson<InstantaneaOutbox>(claveInstantanea(ultima));

@@ -138,6 +138,19 @@ describe("dos equipos editan sin conexión", () => {
     },
   );
 
+  it("tampoco lo que deshizo con una operación de por medio, que sube aparte", async () => {
+    a.editar("p", { metd: 99 });
+    b.editar("p", { metd: 20 });
+    a.db.transaccion(() => {
+      a.db.escribir("penalidades", { id: "m", monto: 100 });
+      a.db.escribir("registro", { id: "r", accion: "Penalidad" });
+    });
+    a.editar("p", { metd: 10 });
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+    expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
+  });
+
   it("dos filas de igual posición salen en el mismo orden en los dos, también al reescribir una", async () => {
     for (const id of ["y", "x"]) a.editar(id, { ord: 7 });
     b.editar("w", { ord: 7 });
