@@ -23,7 +23,7 @@ export interface InstantaneaOutbox {
   operacion?: string;
   /** En lo que se sube otra vez porque el servidor volvió a un respaldo. */
   sellos?: Sellos;
-  /** En el primer cambio por subir, de cuándo era la versión que la nube ya tenía. */
+  /** De cuándo era la versión anterior: la que la nube ya tiene, si este cambio es el primero por subir. */
   previa?: { hlc: SelloHlc; sellos?: Sellos | null };
 }
 
@@ -141,7 +141,7 @@ export class SalidaDb extends FilasDb {
       return;
     }
     const sellos = this.sellosDe(tabla, id);
-    const anterior = base && primera ? { hlc: previa!.hlc, sellos } : undefined;
+    const anterior = base ? { hlc: previa!.hlc, sellos } : undefined;
     this.#guardarInstantanea(ultimo, { ...instantanea, base, previa: anterior });
     this.guardarSellos(
       tabla,

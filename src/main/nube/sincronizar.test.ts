@@ -423,6 +423,23 @@ describe("lo que no cuadra", () => {
     expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([20, 20]);
   });
 
+  it("lo confirmado de una fila que se siguió editando también vuelve a un servidor restaurado", async () => {
+    const copia = servidor.copiar();
+    a.editar("p", { desc: "Losa maciza" });
+    let enMedio = true;
+    await a
+      .sincronizar(async (url, opciones) => {
+        if (opciones?.method === "POST" && enMedio) a.editar("p", { metd: 27 });
+        if (opciones?.method === "POST" && !enMedio) throw new TypeError("fetch failed");
+        enMedio &&= opciones?.method !== "POST";
+        return servidor.conexion(url, opciones);
+      })
+      .catch(() => {});
+    servidor.restaurar(copia);
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ desc: "Losa maciza", metd: 27 });
+  });
+
   it("sin novedades, la obra no queda con cambios por guardar", async () => {
     await a.sincronizar();
     const { version } = a.db;
