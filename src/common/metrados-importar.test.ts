@@ -224,6 +224,7 @@ describe("texto delimitado", () => {
   it("una línea de miles de columnas no es una planilla", () => {
     expect(() => leerTexto(";".repeat(1000), 5)).toThrow("demasiadas columnas");
     expect(() => leerTexto(`a;b\n${'"'.repeat(45_000_000)}`, 5)).toThrow("una línea demasiado larga");
+    expect(() => leerTexto(`a;"${"b\n".repeat(1_000_000)}"`, 5)).toThrow("una celda demasiado larga");
   });
 });
 

@@ -4,9 +4,9 @@ import { columnaDibujada } from "./columna-dibujada";
 import type { ColumnaGrilla } from "./tipos";
 
 const COLUMNAS = [
-  { campo: "item", justo: 60, entero: 60, ancho: 80, crece: false },
-  { campo: "desc", justo: 200, entero: 300, ancho: 300, crece: true },
-  { campo: "und", justo: 40, entero: 45, ancho: 60, crece: false },
+  { campo: "item", justo: 60, entero: 60, ancho: 80, crece: false, estrecha: false },
+  { campo: "desc", justo: 200, entero: 300, ancho: 300, crece: true, estrecha: false },
+  { campo: "und", justo: 40, entero: 45, ancho: 60, crece: false, estrecha: false },
 ];
 const NUMERO = 34;
 
@@ -22,12 +22,13 @@ it.each([
 });
 
 it("si la hoja se desplaza, lo que se ve al abrirla termina en una columna entera", () => {
-  const texto = (campo: string, justo: number, entero = justo) => ({
+  const texto = (campo: string, justo: number, entero = justo, estrecha = false) => ({
     campo,
     justo,
     entero,
     ancho: entero,
     crece: false,
+    estrecha,
   });
   const columnas = [
     texto("num", 60),
@@ -37,10 +38,16 @@ it("si la hoja se desplaza, lo que se ve al abrirla termina en una columna enter
     texto("nota", 130, 260),
     texto("estado", 100),
   ];
-  const anchos = (alBorde: number[]) => repartirAncho(columnas, NUMERO + 480, new Map(), alBorde);
+  const anchos = (alBorde: number[], visible = 480, de = columnas) =>
+    repartirAncho(de, NUMERO + visible, new Map(), alBorde);
   // La fecha no cabe entera: su lugar es de quien aprueba.
   expect(anchos([5])).toEqual([60, 200, 120, 90, 260, 100]);
   expect(anchos([])).toEqual([60, 210, 120, 90, 260, 100]);
+  // Nada está cortado, y aun así no asoma media fecha.
+  expect(anchos([], 300, columnas.slice(2))).toEqual([165, 135, 260, 100]);
+  // Una columna vacía deja su lugar al texto que se cortaría.
+  const vacia = texto("asiento", 60, 60, true);
+  expect(anchos([], 400, columnas.toSpliced(3, 0, vacia))).toEqual([60, 220, 120, 60, 90, 260, 100]);
 });
 
 vi.stubGlobal("document", {

@@ -2,7 +2,7 @@
 
 import type { ColumnaDibujada } from "./columna-dibujada";
 
-type Medidas = Pick<ColumnaDibujada, "campo" | "justo" | "entero" | "ancho" | "crece">;
+type Medidas = Pick<ColumnaDibujada, "campo" | "justo" | "entero" | "ancho" | "crece" | "estrecha">;
 
 export const ANCHO_NUMERO = 34;
 // Por debajo no se sabe de qué partida es la fila: antes se desplaza la hoja.
@@ -11,14 +11,17 @@ const DESCRIPCION_LEGIBLE = 340;
 // Más ancha, al abrir la hoja no se vería casi nada más.
 const PARTE_DESCRIPCION = 0.36;
 
-export const sumarAnchos = (anchos: readonly number[]): number =>
-  anchos.reduce((suma, ancho) => suma + ancho, ANCHO_NUMERO);
+const sumar = (anchos: readonly number[]): number => anchos.reduce((suma, ancho) => suma + ancho, 0);
+
+export const sumarAnchos = (anchos: readonly number[]): number => ANCHO_NUMERO + sumar(anchos);
+
+const SIN_TOPE = 1e6;
 
 /** Hasta dónde se ensanchan, por turnos: que todo se lea, que nada se apriete, y lo que sobra. */
 const TOPES: readonly ((columna: Medidas) => number)[] = [
   ({ entero }) => entero,
   ({ ancho }) => ancho,
-  ({ crece }) => (crece ? 1e6 : 0),
+  ({ crece }) => (crece ? SIN_TOPE : 0),
 ];
 
 /** A la que le falta poco se le completa; las demás se reparten lo que sobra. Da lo que queda. */
@@ -61,23 +64,33 @@ function repartirAVista(reparto: Reparto, anchos: number[]): number[] {
   const fijas = lasQueCaben(anchos, alBorde, disponible);
   const pasan = columnas.map((_, i) => i).filter(i => !fijas.includes(i));
   let libre = disponible - sumarAnchos(fijas.map(i => anchos[i]!));
-  const primera = pasan.findIndex(i => (libre -= anchos[i]!) < 0);
-  const mediada = pasan[primera]!;
+  let caben = pasan.findIndex(i => (libre -= anchos[i]!) < 0);
+  const mediada = pasan[caben]!;
   libre += anchos[mediada]!;
   const { campo, crece } = columnas[mediada]!;
-  if (crece && libre >= DESCRIPCION_MINIMA && !ajustados.has(campo)) {
-    anchos[mediada] = libre;
+  if (crece) {
+    // Una descripción a medias todavía dice algo.
+    if (libre >= DESCRIPCION_MINIMA && !ajustados.has(campo)) anchos[mediada] = libre;
     libre = 0;
   }
-  // Lo que mostraría media columna es de los textos cortados que tiene al lado. Más allá, cortar un texto no
-  // gana nada.
-  const ocultas = new Set(pasan.slice(primera));
   const porLeer = faltas(reparto, anchos, ({ entero }) => entero);
-  completar(
-    anchos,
-    porLeer.map((falta, i) => (ocultas.has(i) ? 0 : falta)),
-    libre,
-  );
+  const cortado = () => sumar([...fijas, ...pasan.slice(0, caben)].map(i => porLeer[i]!));
+  // Una columna vacía no vale un texto cortado.
+  while (!crece && caben > 1 && columnas[pasan[caben - 1]!]!.estrecha && libre < cortado()) {
+    caben--;
+    libre += anchos[pasan[caben]!]!;
+  }
+  // Lo que mostraría media columna, una cifra a medias, es de las que tiene al lado. Más allá, cortar un texto
+  // no gana nada.
+  const ocultas = new Set(pasan.slice(caben));
+  for (const tope of [...TOPES, () => SIN_TOPE]) {
+    const piden = faltas(reparto, anchos, tope);
+    libre = completar(
+      anchos,
+      piden.map((falta, i) => (ocultas.has(i) ? 0 : falta)),
+      libre,
+    );
+  }
   return anchos.map((ancho, i) => (ocultas.has(i) && !columnas[i]!.crece ? ancho + porLeer[i]! : ancho));
 }
 
@@ -94,7 +107,7 @@ export function repartirAncho(
   const cesiones = columnas.map(({ campo, crece }, i) =>
     crece && !ajustados.has(campo) ? Math.max(0, anchos[i]! - DESCRIPCION_MINIMA) : 0,
   );
-  if (sobra < 0 && sobra + cesiones.reduce((suma, cede) => suma + cede, 0) >= 0) {
+  if (sobra < 0 && sobra + sumar(cesiones) >= 0) {
     return anchos.map((ancho, i) => {
       const cede = Math.min(cesiones[i]!, -sobra);
       sobra += cede;
@@ -124,7 +137,7 @@ export function columnasDeBorde(
 
 /** Si taparían casi toda la hoja, se desplazan como las demás. */
 const lasQueCaben = (anchos: readonly number[], alBorde: readonly number[], visible: number) =>
-  alBorde.reduce((suma, i) => suma + anchos[i]!, 0) <= visible * PARTE_BORDE ? alBorde : [];
+  sumar(alBorde.map(i => anchos[i]!)) <= visible * PARTE_BORDE ? alBorde : [];
 
 interface Borde {
   columna: number;
@@ -149,7 +162,7 @@ export function medirBordes(
     const ancho = anchos[columna]!;
     const salto = hasta(columna) - fin;
     fin = hasta(columna + 1);
-    const derecha = alBorde.slice(n + 1).reduce((suma, i) => suma + anchos[i]!, 0);
+    const derecha = sumar(alBorde.slice(n + 1).map(i => anchos[i]!));
     const recorrido = caben ? Math.max(0, fin + derecha - visible) : 0;
     // Lejos del borde, la columna se desplaza como las demás.
     return { columna, ancho, salto, derecha: caben ? derecha : -1e5, recorrido };

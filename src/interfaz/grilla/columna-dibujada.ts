@@ -42,7 +42,7 @@ const LETRA_TITULO = 11;
 const LINEAS_TITULO = 2.4;
 // Donde no hay lugar para todo, una frase se corta antes que dejar fuera de la vista a un importe; un estado
 // o el número de un documento, no.
-const TEXTO_CORTO = 190;
+const TEXTO_CORTO = 200;
 const FRASE_CORTADA = 130;
 const TEXTO_LARGO = 260;
 const ESTRECHA = 40;
@@ -65,13 +65,15 @@ function claseColumna(columna: ColumnaGrilla, editable: boolean): string {
 }
 
 function sinNadaQueLeer(
-  { campo, tipo }: ColumnaGrilla,
+  { campo, tipo, formato }: ColumnaGrilla,
   anteriores: readonly ColumnaGrilla[],
   filas: readonly FilaGrilla[],
 ): boolean {
   if (filas.length === 0) return false;
+  // Lo que se escribe puede salir de otros campos de la fila.
+  const vacia = (fila: FilaGrilla) => estaVacio(formato ? formato(fila[campo], fila) : fila[campo]);
   const todas = (otra?: string) =>
-    filas.every(fila => estaVacio(fila[campo]) || (otra !== undefined && fila[campo] === fila[otra]));
+    filas.every(fila => vacia(fila) || (otra !== undefined && fila[campo] === fila[otra]));
   return todas() || (tipo === "codigo" && anteriores.some(otra => otra.tipo === tipo && todas(otra.campo)));
 }
 
@@ -108,7 +110,7 @@ export function columnaDibujada(
     globo: ayuda ? `${titulo}\n${ayuda}` : titulo,
     justo: Math.ceil(justo),
     entero: estrecha ? vacia : Math.ceil(Math.max(justo, entero)),
-    ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, entero, crecer ? 0 : preferido)),
+    ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, dato, crecer ? 0 : preferido)),
     crece: crecer,
     exacta: exacto,
     estado: tipo === "estado",

@@ -10,6 +10,7 @@ import { ServidorNube } from "../../../pruebas/servidor-nube";
 import type { EstadoObra } from "../../common/ipc";
 import type { ConflictoVisible, EstadoNube, ObraEnNube } from "../../common/nube";
 import { ObraDb } from "../db/obra-db";
+import { llenarObra } from "../puente/obra-de-prueba";
 import { leerGestion } from "../servicios/gestion/servicio";
 import type { VistaGestion } from "../servicios/gestion/vista";
 import { sincronizarObra } from "./sincronizar";
@@ -179,6 +180,29 @@ it.each([
     expect(conflictos).toEqual(pierde === "este" ? [["Provisional"], []] : [[], ["Definitivo"]]);
   },
 );
+
+it("el precio que cambia un presupuestista no mueve los gastos generales del contrato", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  llenarObra(sesion, { proyecto: [{ gg_modo: "Desagregado", gg: null }] });
+  const linea = { tipo: "Fijo", desc: "Oficina", und: "glb", cant: 1, pu: 1000 };
+  await p.pedir("datos:guardar", { tabla: "gg_desagregado", filas: [linea] });
+  const contrato = () => p.ventana.motor!.resultado().presupuesto.original.sub;
+  const firmado = contrato();
+  await p.pedir("sync:subirObra");
+  await p.pedir("sync:compartir", { usuario: "luis", rol: "presupuestista" });
+  const luis = otroEquipo(sesion.db.meta().cloud_obra_id!, "clave-de-luis");
+  await luis.sincronizar();
+
+  luis.db.escribir("recursos", { id: luis.db.listado("recursos")[0]!.id, precio: 60 });
+  await luis.sincronizar();
+  await p.pedir("sync:ahora");
+  expect(sesion.db.listado("recursos")[0]!.precio).toBe(60);
+  expect(contrato()).toBe(firmado);
+  await p.pedir("sync:ahora");
+  await luis.sincronizar();
+  expect(luis.db.obtener("proyecto", "proyecto")!.gg).toBe(sesion.db.obtener("proyecto", "proyecto")!.gg);
+});
 
 it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre", async () => {
   servidor.atender("PUT", "/api/v1/obras/o1", '{"nombre":"Canal","tipo":"obra"}', "clave-de-luis");

@@ -48,7 +48,7 @@ export function textoCampo({ g }: Pick<Gestion, "g">, registro: RegistroG, campo
 const ESTADOS: { readonly [T in TablaG]?: (registro: RegistroG<T>, gestion: Gestion) => string } = {
   compras: ({ id, estado, cantidad }, { g }) =>
     `${estado} · Recibido ${numeroGestion(recibido(g, id))}/${numeroGestion(cantidad)}`,
-  partes: (parte, { vista }) => textoEstadoParte(parte, vista.vinculos[parte.id]),
+  partes: (parte, { vinculos }) => textoEstadoParte(parte, vinculos?.[parte.id]),
   necesidades: ({ id, actividad }, { g }) =>
     `Faltante ${numeroGestion(faltantes(g, actividad).find(n => n.id === id)?.faltante ?? 0)}`,
 };

@@ -78,6 +78,7 @@ const COLUMNAS: readonly ColumnaGrilla[] = [
     formato: (valor, fila) => (valor === 0 && registrosDe(fila).length === 0 ? "" : formatoNumero(valor)),
     clase: (_, { borr }) => (Number(borr ?? 0) !== 0 ? "est-rev" : undefined),
     editableEn: admiteCantidad,
+    aLaVista: true,
   }),
   columnaDeCampo("avances", "estado", 11, {
     clase: estado => (estado === "Aprobado" ? "est-ok" : estado ? "est-rev" : undefined),
