@@ -8,6 +8,7 @@ import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador
 import { ObraSesion } from "../../src/main/db/sesion";
 import { VistasEnviadas } from "../../src/main/escritorio/vistas-enviadas";
 import { PuenteMotor } from "../../src/main/puente/puente";
+import { construirVista } from "../../src/main/puente/vistas";
 import { ejecutarGestion, leerGestion } from "../../src/main/servicios/gestion/servicio";
 import { vistaGestion } from "../../src/main/servicios/gestion/vista";
 import { ponerGestionGrande } from "../gestion-grande";
@@ -39,6 +40,12 @@ export async function medir(): Promise<{ nombre: string; ms: number }[]> {
     `primera respuesta, de ${(respuesta.length / 1e6).toFixed(1)} M de caracteres`,
     performance.now() - inicio,
   );
+
+  for (const vista of ["gestion_avances", "gestion_historial"] as const) {
+    inicio = performance.now();
+    const largo = new VistasEnviadas().cambio("", construirVista(sesion, motor, vista)).length;
+    medirUna(`y en su pestaña, ${vista}: ${(largo / 1e6).toFixed(1)} M`, performance.now() - inicio);
+  }
 
   const operar = (accion: AccionGestion, datos: Entrada, tabla?: TablaG) => {
     const { revision } = leerGestion(sesion);

@@ -23,16 +23,20 @@ async function mediana(tarea: () => Promise<unknown>): Promise<number> {
 
 export async function medir(): Promise<{ nombre: string; ms: number }[]> {
   const { raiz, ...ctx } = await contextoDePrueba();
-  const s = ObraSesion.nueva(ctx);
-  s.aplicarOperacion("Generar", obraGrande({ partidas: 1000 }), {});
-  const motor = new PuenteMotor(s, () => {});
-  motor.resultado();
+  const obraDe = (partidas: number) => {
+    const s = ObraSesion.nueva(ctx);
+    s.aplicarOperacion("Generar", obraGrande({ partidas }), {});
+    const motor = new PuenteMotor(s, () => {});
+    motor.resultado();
+    return { s, motor };
+  };
+  const [obra, grande] = [obraDe(1000), obraDe(5000)];
 
   const navegador = new ImpresoraNavegador(join(raiz, "perfil"));
-  const imprimirCon = (impresora: Impresora, reporte: string) => {
+  const imprimirCon = (impresora: Impresora, reporte: string, cual = obra) => {
     const rutas = { usuario: raiz, documentos: raiz, temporal: raiz };
     const programa = { escritorio: { impresora, rutas }, ent: { config: {} } };
-    return generarPdf(programa, join(raiz, "pagina"), { s, motor }, { reporte });
+    return generarPdf(programa, join(raiz, "pagina"), cual, { reporte });
   };
   const nada = async () => new Uint8Array();
   const sinImprimir: Impresora = { pdf: nada, capturar: nada, conHojas: () => Promise.reject() };
@@ -45,10 +49,11 @@ export async function medir(): Promise<{ nombre: string; ms: number }[]> {
       },
       { nombre: "ese presupuesto en PDF", ms: await mediana(() => imprimirCon(navegador, "presupuesto")) },
       { nombre: "armar sus 1 000 análisis", ms: await mediana(() => imprimirCon(sinImprimir, "fichas")) },
+      { nombre: "5 000 análisis en PDF", ms: await mediana(() => imprimirCon(navegador, "fichas", grande)) },
     ];
   } finally {
     await navegador.cerrar();
-    await s.cerrar({ guardar: false });
+    for (const { s } of [obra, grande]) await s.cerrar({ guardar: false });
     rmSync(raiz, { recursive: true, force: true });
   }
 }

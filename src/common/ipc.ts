@@ -227,6 +227,9 @@ export const VISTAS = [
   "infobras",
   "recepcion",
   "liq_contrato",
+  "gestion_historial",
+  "gestion_avances",
+  "gestion_metas",
 ] as const;
 
 export type NombreVista = (typeof VISTAS)[number];

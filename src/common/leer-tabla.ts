@@ -44,6 +44,7 @@ export function leerTabla(
     if (Number.isFinite(maximo) && filas.at(-1)!.length === 0) exigirLinea(texto, i);
     celda.lastIndex = i;
     const [entera = "", citada] = celda.exec(texto) ?? [];
+    if (Number.isFinite(maximo) && entera.length > LINEA_MAX) throw rechazo("una celda demasiado larga");
     // Al copiar solo se entrecomillan las celdas con saltos o tabulaciones: las demás comillas son del usuario.
     const conComillas = citada !== undefined && (separador !== "\t" || /[\t\r\n]/.test(citada));
     filas.at(-1)!.push(conComillas ? citada.replaceAll('""', '"').replace(/\r\n?/g, "\n") : entera);

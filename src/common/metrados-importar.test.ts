@@ -126,6 +126,20 @@ describe("filas de una planilla", () => {
     ]);
   });
 
+  it("de la planilla exportada, una cantidad pierde su rótulo y el acero avisa que viene sin sus barras", () => {
+    const { partidas } = leer(
+      "01\tCartel\tund",
+      "\tMetrado directo (registrado en Partidas y APU)\t\t\t\t\t\t1",
+      "02\tAcero\tkg",
+      '\tBarras Ø 3/8": longitud total × kg/m (detalle en la hoja Acero)\t\t\t\t\t\t5.6',
+    );
+    expect(partidas[0]).toMatchObject({ filas: [{ desc: "Metrado directo" }] });
+    expect(partidas.map(({ aviso }) => aviso)).toEqual([
+      undefined,
+      expect.stringContaining("sin sus barras"),
+    ]);
+  });
+
   it("una fila con solo sus veces multiplica a las de debajo; sin medidas debajo, es una cantidad", () => {
     const { partidas } = leer(
       "01\tMuro\tm2",
@@ -210,6 +224,7 @@ describe("texto delimitado", () => {
   it("una línea de miles de columnas no es una planilla", () => {
     expect(() => leerTexto(";".repeat(1000), 5)).toThrow("demasiadas columnas");
     expect(() => leerTexto(`a;b\n${'"'.repeat(45_000_000)}`, 5)).toThrow("una línea demasiado larga");
+    expect(() => leerTexto(`a;"${"b\n".repeat(1_000_000)}"`, 5)).toThrow("una celda demasiado larga");
   });
 });
 

@@ -6,7 +6,7 @@ import { registrarPendiente } from "../nucleo/pendientes";
 import { celdaEditable, columnaEditable, escribirCelda, esTipoNumerico, textoCelda } from "./celda";
 import { columnaDibujada, RELLENO } from "./columna-dibujada";
 import { DatosGrilla } from "./datos";
-import { crear } from "./dom";
+import { crear, escribirTexto } from "./dom";
 import type { EditorCelda } from "./editor";
 import { textoTotal } from "./filas";
 import { lugarDe, type Posicion } from "./lugar";
@@ -46,8 +46,9 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   editor: EditorCelda | null = null;
   private readonly eleccion = new Eleccion();
   private firma = "";
-  /** Alto de letra, en píxeles. */
-  private letra = 13;
+  /** Alto de letra y de fila, en píxeles. */
+  private letra!: number;
+  private alto!: number;
   private porRevelar: string | null = null;
   /** Donde se dejó la grilla, hasta que tenga filas. */
   private porRetomar: Posicion | null = null;
@@ -61,9 +62,13 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   private readonly contexto = crear("div", "gr-contexto");
   private readonly retirarPendiente: () => void;
   /** La vista compacta cambia el alto de las filas. */
-  private readonly densidad = new MutationObserver(() => this.refrescar());
+  private readonly densidad = new MutationObserver(() => {
+    this.medirLetra();
+    this.refrescar();
+  });
 
   constructor(readonly raiz: HTMLElement) {
+    this.medirLetra();
     this.widget = new Widget(raiz, this, {
       filtrar: (columna, texto) => {
         this.datos.filtrarColumna(columna, texto);
@@ -86,6 +91,13 @@ export class ControlGrilla implements Modelo, ApiGrilla {
       hayPendiente: () => this.editor !== null || this.datos.guardando,
       vaciar: () => this.vaciar(),
     });
+  }
+
+  /** Leerlo en cada refresco obligaría al navegador a componer antes la página entera. */
+  private medirLetra(): void {
+    const estilo = getComputedStyle(this.raiz);
+    this.letra = Number.parseFloat(estilo.fontSize);
+    this.alto = Number.parseFloat(estilo.getPropertyValue("--alto-fila")) || 26;
   }
 
   destruir(): void {
@@ -213,8 +225,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   }
 
   private fijarColumnas(): void {
-    const { datos, widget } = this;
-    const letra = (this.letra = Number.parseFloat(getComputedStyle(this.raiz).fontSize));
+    const { datos, widget, letra } = this;
     const columnas = datos.columnas.map((columna, i) =>
       columnaDibujada(
         columna,
@@ -267,12 +278,10 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   }
 
   private altos(): number[] {
+    const { alto, letra } = this;
     const { filas, columnas, regimen } = this.datos;
-    const estilo = getComputedStyle(this.raiz);
-    const alto = Number.parseFloat(estilo.getPropertyValue("--alto-fila")) || 26;
     const memos = columnas.flatMap((columna, i) => (columna.tipo === "memo" ? [{ columna, i }] : []));
     if (memos.length === 0) return filas.map(() => alto);
-    const letra = Number.parseFloat(estilo.fontSize);
     const anchos = memos.map(({ i }) => this.widget.encabezado.ancho(i) / letra);
     return filas.map(fila =>
       altoMemo(
@@ -287,7 +296,9 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     const { filas, props } = this.datos;
     const hayFilas = filas.some(({ id }) => id !== ID_FILA_NUEVA);
     const esconde = props.filas.length > 0 && this.datos.hayFiltro;
-    this.vacio.textContent = hayFilas ? "" : esconde ? SIN_COINCIDENCIAS : (props.vacio ?? SIN_FILAS);
+    const mensaje = hayFilas ? "" : esconde ? SIN_COINCIDENCIAS : (props.vacio ?? SIN_FILAS);
+    escribirTexto(this.vacio, mensaje);
+    this.raiz.classList.toggle("gr-con-mensaje", mensaje !== "");
   }
 
   private escribirContexto(): void {
@@ -295,7 +306,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     this.contexto.hidden = !contexto || filas.length === 0;
     const fila = this.filasSeleccionadas()[0];
     const texto = (fila && contexto?.(fila)) || SIN_ELECCION;
-    this.contexto.textContent = texto;
+    escribirTexto(this.contexto, texto);
     this.contexto.title = texto;
   }
 
@@ -369,8 +380,9 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   seleccionar(rango: Rango, { filasEnteras = false, mostrar = true } = {}): void {
     const { datos } = this;
     this.eleccion.fijar(rango, datos, filasEnteras);
-    this.widget.dibujar();
+    // Antes de escribir nada: medir la hoja con cambios pendientes la compondría una vez más.
     if (mostrar) this.widget.mostrar(rango.foco);
+    this.widget.marcar(rango);
     this.escribirContexto();
     this.anunciar(rango);
     if (this.soltarFilaNueva()) this.refrescar();

@@ -7,3 +7,10 @@ export function crear<E extends keyof HTMLElementTagNameMap>(
   elemento.className = clase;
   return elemento;
 }
+
+/** Cambia el texto en su mismo nodo: con uno nuevo, el navegador rehace también los estilos. */
+export function escribirTexto(elemento: HTMLElement, texto: string): void {
+  if (elemento.textContent === texto) return;
+  if (elemento.firstChild) elemento.firstChild.nodeValue = texto;
+  else elemento.textContent = texto;
+}

@@ -3,7 +3,7 @@
 import type { Column, SlickGrid } from "slickgrid";
 import { ANCHO_NUMERO, columnasDeBorde, medirBordes, repartirAncho, sumarAnchos } from "./anchos";
 import type { ColumnaDibujada } from "./columna-dibujada";
-import { crear } from "./dom";
+import { crear, escribirTexto } from "./dom";
 
 // Una columna fija que tape media hoja no deja leer el resto.
 const PARTE_FIJA = 0.5;
@@ -131,8 +131,8 @@ export class Encabezado {
   fijarTotales(totales: readonly (string | undefined)[]): void {
     totales.forEach((total, i) => {
       const celda = this.hoja.getFooterRowColumn(i + 1);
-      celda.textContent = total ?? "";
-      celda.title = total ?? "";
+      escribirTexto(celda, total ?? "");
+      if (celda.title !== (total ?? "")) celda.title = total ?? "";
     });
   }
 
@@ -201,7 +201,9 @@ export class Encabezado {
     const { style, classList } = this.marco;
     const { clientWidth } = this.visor;
     style.setProperty("--gr-fija", `${anchos[0]}px`);
-    style.setProperty("--gr-recorrido", `${Math.max(0, sumarAnchos(anchos) - clientWidth)}px`);
+    const recorrido = sumarAnchos(anchos) - clientWidth;
+    style.setProperty("--gr-recorrido", `${recorrido}px`);
+    classList.toggle("gr-ancha", recorrido > 0);
     classList.toggle("gr-sin-fija", ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA);
     this.colocarBorde(anchos);
   }

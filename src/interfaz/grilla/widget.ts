@@ -4,7 +4,7 @@
 import { SlickGrid } from "slickgrid";
 import type { TextoCelda } from "../nucleo/formato";
 import type { ColumnaDibujada } from "./columna-dibujada";
-import { crear } from "./dom";
+import { crear, escribirTexto } from "./dom";
 import { Encabezado, type OrdenesFiltro } from "./encabezado";
 import { type Celda, limitesDe, type Rango } from "./seleccion";
 
@@ -34,6 +34,8 @@ const ALTO_FILA = 26;
 const FILAS_DE_MAS = 12;
 // Las celdas se escriben aquí: a la biblioteca le basta con que la fila exista.
 const FILA = {};
+
+const ELEGIDA = "gr-fila-elegida";
 
 const hijos = ({ children }: HTMLElement) => children as HTMLCollectionOf<HTMLElement>;
 
@@ -122,9 +124,13 @@ export class Widget {
   /** Datos nuevos: la hoja se queda donde estaba y solo cambian las celdas distintas. */
   fijarFilas(altos: readonly number[]): void {
     const otrosAltos = altos.some((alto, i) => alto !== (this.altos[i] ?? ALTO_FILA));
+    const { volverA } = this;
+    if (volverA === null && !otrosAltos && altos.length === this.altos.length) {
+      this.dibujar();
+      return;
+    }
     this.altos = altos;
     this.marco.ariaRowCount = String(altos.length);
-    const { volverA } = this;
     this.volverA = null;
     if (otrosAltos) this.hoja.invalidateRowHeights();
     else this.hoja.updateRowCount();
@@ -140,14 +146,25 @@ export class Widget {
     this.marcarActiva();
   }
 
+  /** La selección se movió: solo cambian las filas que deja y las que toma. */
+  marcar(rango: Rango): void {
+    const { arriba, abajo } = limitesDe(rango);
+    for (const linea of hijos(this.cuerpo)) {
+      const fila = Number(linea.dataset.row);
+      if (linea.classList.contains(ELEGIDA) || (fila >= arriba && fila <= abajo))
+        this.escribir(linea, hijos(linea));
+    }
+    this.marcarActiva();
+  }
+
   /** Desplaza lo justo para que la celda se vea entera. */
   mostrar({ fila, col }: Celda): void {
     const { hoja, visor } = this;
+    this.encabezado.mostrar(col);
     const { top, bottom } = hoja.getCellNodeBox(fila, col + 1)!;
     const sobra = bottom + 1 - visor.clientHeight;
     if (top < visor.scrollTop) this.subirA(top);
     else if (sobra > visor.scrollTop) this.subirA(sobra);
-    this.encabezado.mostrar(col);
   }
 
   centrar(fila: number): void {
@@ -240,15 +257,15 @@ export class Widget {
     const elegida = l !== null && fila >= l.arriba && fila <= l.abajo;
     linea.dataset.id = id;
     linea.ariaRowIndex = String(fila + 1);
-    linea.className = `slick-row gr-fila ${clase}${elegida ? " gr-fila-elegida" : ""}`;
+    linea.className = `slick-row gr-fila ${clase}${elegida ? ` ${ELEGIDA}` : ""}`;
     for (const celda of celdas) {
       const col = this.columnaDe(celda);
       if (col < 0) {
-        if (celda.textContent !== numero) celda.textContent = numero;
+        escribirTexto(celda, numero);
         continue;
       }
       const { texto, clase: estado, bloqueada = false, globo = "" } = this.modelo.celda(fila, col);
-      if (celda.textContent !== texto) celda.textContent = texto;
+      escribirTexto(celda, texto);
       if (celda.title !== globo) celda.title = globo;
       if (estado) celda.dataset.est = estado;
       else delete celda.dataset.est;

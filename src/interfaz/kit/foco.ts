@@ -69,12 +69,19 @@ export function cuidarFoco(): () => void {
   };
 }
 
+let ventanas = 0;
+
+/** Con `:has(.velo)`, cada celda que se escribe haría al navegador revisar los estilos de toda la página. */
+const contarVentana = (cambio: 1 | -1) =>
+  document.body.classList.toggle("con-ventana", (ventanas += cambio) > 0);
+
 export function useFocoModal(caja: RefObject<HTMLElement | null>, preferencias: readonly string[]): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: el foco se coloca una vez, al abrir.
   useLayoutEffect(() => {
     const elemento = caja.current;
     if (!elemento) return;
     const anterior = document.activeElement;
+    contarVentana(1);
     enfocarPrimero(elemento, preferencias);
 
     const alTabular = (evento: KeyboardEvent) => {
@@ -96,6 +103,7 @@ export function useFocoModal(caja: RefObject<HTMLElement | null>, preferencias: 
     elemento.addEventListener("keydown", alTabular);
     elemento.addEventListener("focusout", alPerderFoco);
     return () => {
+      contarVentana(-1);
       elemento.removeEventListener("keydown", alTabular);
       elemento.removeEventListener("focusout", alPerderFoco);
       const enfocado = document.activeElement;

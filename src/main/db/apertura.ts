@@ -7,6 +7,7 @@ import { sha256 } from "./archivos";
 import { EXT, esIdObra } from "./carpetas-respaldo";
 import { ErrorArchivo, ErrorEspacio, ErrorVersion, enMB } from "./errores";
 import { columnasDe, SCHEMA_VERSION } from "./esquema";
+import { FOTOS_APARTE } from "./fotos-aparte";
 import { ObraDb } from "./obra-db";
 import { respaldoMigracion } from "./respaldo-migracion";
 import { exigirSoloDatos } from "./solo-datos";
@@ -145,7 +146,7 @@ export function avisoApartadas(apartadas: readonly string[]): string {
   return `La copia previa a la migración que ya existía estaba dañada: se apartó como ${nombres} (con su huella) para diagnóstico, y se creó otra copia verificada del original antes de migrar.`;
 }
 
-/** Las fichas de equipos y las medidas de los planos viajan con la obra; lo demás de `local` es de su vida en la nube. */
+/** Las fichas de equipos, las medidas de los planos y las fotos que faltan viajan con la obra; lo demás de `local` es de su vida en la nube. */
 export const MEDIDAS_PLANOS = "planos_medidas";
 export const EQUIPOS_HM = "equipos_hm_v1";
 /** Lo que no se pudo leer, tal como estaba. */
@@ -162,7 +163,7 @@ export function independizar(db: ObraDb, obraId: string = randomUUID()): void {
   db.transaccion(() => {
     db.setMeta({ obra_id: obraId, cloud_obra_id: null, last_pull_seq: 0 });
     db.sql.guion("DELETE FROM outbox; DELETE FROM conflictos");
-    const propias = [MEDIDAS_PLANOS, EQUIPOS_HM, EQUIPOS_HM_DANADO];
-    db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?, ?)", ...propias);
+    const propias = [MEDIDAS_PLANOS, EQUIPOS_HM, EQUIPOS_HM_DANADO, FOTOS_APARTE];
+    db.sql.ejecutar("DELETE FROM local WHERE clave NOT IN (?, ?, ?, ?)", ...propias);
   });
 }

@@ -65,9 +65,9 @@ it("las copias comparten las fotos, y cada una restaura la obra entera", async (
   expect(readdirSync(join(dir, "fotos")).sort()).toEqual(todas.toSorted());
 
   const restaurada = join(ctx.raiz, "restaurada.vantrel");
-  expect(await restaurarCopia(ctx, readFileSync(cierre), restaurada)).toBeUndefined();
+  await restaurarCopia(ctx, readFileSync(cierre), restaurada);
   const otra = ObraSesion.abrir(ctx, restaurada, { soloLectura: true });
-  expect(fotosDe(otra)).toEqual(todas);
+  expect([otra.avisoApertura, fotosDe(otra)]).toEqual([undefined, todas]);
   await otra.cerrar();
 });
 
@@ -77,8 +77,9 @@ it("una foto perdida o dañada se nombra y no impide las demás; la copia siguie
   rmSync(join(fotos, huella(1)));
   writeFileSync(join(fotos, huella(2)), Buffer.alloc(3 * MB));
   const restaurada = join(ctx.raiz, "restaurada.vantrel");
-  expect(await restaurarCopia(ctx, readFileSync(cierre), restaurada)).toContain("«IMG_1.jpg», «IMG_2.jpg».");
+  await restaurarCopia(ctx, readFileSync(cierre), restaurada);
   const incompleta = ObraSesion.abrir(ctx, restaurada, { soloLectura: true });
+  expect(incompleta.avisoApertura).toContain("«IMG_1.jpg», «IMG_2.jpg».");
   expect(fotosDe(incompleta)).toEqual([null, null, todas[2]]);
   await incompleta.cerrar();
 
@@ -102,6 +103,31 @@ it.each([
   expect(fotosDe(abierta)).toEqual(conCarpeta ? todas : [null, null, null]);
   expect(abierta.avisoApertura?.includes("«IMG_1.jpg», «IMG_2.jpg», «IMG_3.jpg»") ?? false).toBe(!conCarpeta);
   await abierta.cerrar();
+});
+
+it("la que faltó en otro equipo vuelve cuando la obra regresa al suyo, con lo que allá se cambió", async () => {
+  const cierre = await obra.respaldarCierre(3);
+  const otroEquipo = { ...ctx, carpetaRespaldos: join(ctx.raiz, "otros respaldos") };
+  const llevada = join(ctx.raiz, "llevada.vantrel");
+  await restaurarCopia(otroEquipo, readFileSync(cierre), llevada);
+  const alla = ObraSesion.abrir(otroEquipo, llevada);
+  const nueva = randomBytes(9 * MB);
+  alla.aplicarOperacion("Otra foto", { adjuntos: [{ id: "f1", bytes: nueva }] }, { adjuntos: ["f2"] });
+  await alla.guardar();
+  const copiaDeAlla = await alla.respaldarCierre(4);
+  await alla.cerrar();
+
+  for (const [archivo, primera] of [
+    [copiaDeAlla, null],
+    [llevada, sha256(nueva)],
+  ] as const) {
+    const devuelta = join(ctx.raiz, basename(archivo));
+    if (archivo !== devuelta) copyFileSync(archivo, devuelta);
+    const aqui = ObraSesion.abrir(ctx, devuelta);
+    expect(fotosDe(aqui)).toEqual([primera, null, todas[2]]);
+    expect(aqui.avisoApertura?.includes("«IMG_1.jpg».") ?? false).toBe(primera === null);
+    await aqui.cerrar();
+  }
 });
 
 it("solo se borra la foto que ninguna copia usa desde hace un día, si todas se pueden leer", async () => {

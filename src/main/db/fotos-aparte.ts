@@ -8,7 +8,7 @@ import type { ObraDb } from "./obra-db";
 
 const CARPETA = "fotos";
 /** Qué archivo guarda cada foto que falta en la copia. */
-const CLAVE = "fotos_aparte";
+export const FOTOS_APARTE = "fotos_aparte";
 type FotoAparte = [tabla: string, id: string, huella: string];
 
 /** Las tablas que guardan archivos, y cómo queda la celda del que está aparte. */
@@ -26,7 +26,7 @@ const PLAZO_MS = 10 * 60_000;
 export const sacarFotos = (copia: string, dir: string): Promise<void> =>
   leerAparte(
     separar,
-    { copia, ligera: temporalDe(copia), carpeta: join(dir, CARPETA), clave: CLAVE, tablas: TABLAS },
+    { copia, ligera: temporalDe(copia), carpeta: join(dir, CARPETA), clave: FOTOS_APARTE, tablas: TABLAS },
     PLAZO_MS,
   );
 
@@ -55,6 +55,11 @@ async function separar(
       fs.closeSync(fd);
     }
   };
+  /** Lo que quedó a medias ocuparía un disco ya lleno. */
+  const descartar = (temporal: string, error: unknown): never => {
+    if (fs.existsSync(temporal)) fs.unlinkSync(temporal);
+    throw error;
+  };
   const guardada = (archivo: string, bytes: Buffer) => {
     if (fs.statSync(archivo, { throwIfNoEntry: false })?.size !== bytes.length) return false;
     return fs.readFileSync(archivo).equals(bytes);
@@ -69,9 +74,13 @@ async function separar(
       return huella;
     }
     const temporal = `${archivo}.${ligera.slice(-12)}`;
-    fs.writeFileSync(temporal, bytes);
-    asentar(temporal, "r+");
-    fs.renameSync(temporal, archivo);
+    try {
+      fs.writeFileSync(temporal, bytes);
+      asentar(temporal, "r+");
+      fs.renameSync(temporal, archivo);
+    } catch (error) {
+      descartar(temporal, error);
+    }
     return huella;
   };
 
@@ -80,24 +89,29 @@ async function separar(
     // Si algo falla, la copia entera se escribe de nuevo.
     base.pragma("journal_mode = MEMORY");
     base.pragma("synchronous = OFF");
-    const aparte: [string, string, string][] = [];
+    const aparte: Record<string, [string, string, string]> = {};
     for (const tabla of Object.keys(tablas)) {
       const fotos = base.prepare(`SELECT id, bytes FROM ${tabla} WHERE length(bytes) > 0`).raw();
       for (const foto of fotos.iterate()) {
         const [id, bytes] = foto as [string, Buffer];
-        if (aparte.length === 0) fs.mkdirSync(carpeta, { recursive: true });
-        aparte.push([tabla, id, guardar(bytes)]);
+        fs.mkdirSync(carpeta, { recursive: true });
+        aparte[`${tabla} ${id}`] = [tabla, id, guardar(bytes)];
       }
     }
-    if (aparte.length === 0) return;
+    if (Object.keys(aparte).length === 0) return;
     if (process.platform !== "win32") asentar(carpeta, "r");
     for (const [tabla, vacia] of Object.entries(tablas)) {
       base.exec(`UPDATE ${tabla} SET bytes = ${vacia} WHERE length(bytes) > 0`);
     }
+    // Las que ya le faltaban a la obra siguen anotadas.
+    const faltaban = base.prepare("SELECT valor FROM local WHERE clave = ?").pluck().get(clave);
+    for (const foto of JSON.parse(String(faltaban ?? "[]"))) aparte[`${foto[0]} ${foto[1]}`] ??= foto;
     base
       .prepare("INSERT OR REPLACE INTO local (clave, valor) VALUES (?, ?)")
-      .run(clave, JSON.stringify(aparte));
+      .run(clave, JSON.stringify(Object.values(aparte)));
     base.prepare("VACUUM INTO ?").run(ligera);
+  } catch (error) {
+    descartar(ligera, error);
   } finally {
     base.close();
   }
@@ -112,7 +126,7 @@ export async function quitarFotosSueltas(dir: string): Promise<void> {
   const carpeta = join(dir, CARPETA);
   if (!existsSync(carpeta)) return;
   quitarRestosViejos(carpeta);
-  await leerAparte(limpiar, { dir, carpeta, clave: CLAVE }, PLAZO_MS);
+  await leerAparte(limpiar, { dir, carpeta, clave: FOTOS_APARTE }, PLAZO_MS);
 }
 
 async function limpiar(
@@ -145,13 +159,16 @@ async function limpiar(
 
 // ——— Devolverlas a la obra ———
 
-/**
- * Devuelve a la obra las fotos que su copia no lleva: están junto a ella o entre los respaldos de este equipo.
- * Da los nombres de las que no encontró; null si la obra no venía de una copia sin fotos.
- */
-export function reponerFotos(db: ObraDb, respaldos: string, copia?: string): string[] | null {
+interface Reposicion {
+  repuestas: number;
+  /** Los nombres de las que no se encontraron. Siguen anotadas: la obra puede abrirse después donde están. */
+  faltan: string[];
+}
+
+/** Devuelve a la obra las fotos que su copia no lleva: están junto a ella o entre los respaldos de este equipo. */
+export function reponerFotos(db: ObraDb, respaldos: string, copia?: string): Reposicion {
   const aparte = fotosAparte(db);
-  if (!aparte) return null;
+  if (aparte.length === 0) return { repuestas: 0, faltan: [] };
   const { obra_id } = db.meta();
   const obras = carpetasRespaldos(respaldos).sort(
     (a, b) => Number(b.obraId === obra_id) - Number(a.obraId === obra_id),
@@ -159,16 +176,20 @@ export function reponerFotos(db: ObraDb, respaldos: string, copia?: string): str
   const dirs = [...(copia ? [dirname(copia)] : []), ...obras.map(({ dir }) => dir)]
     .map(dir => join(dir, CARPETA))
     .filter(carpeta => existsSync(carpeta));
-  const faltan = new Set<string>();
+  const faltan: FotoAparte[] = [];
+  let repuestas = 0;
   db.sql.transaccion(() => {
-    for (const [tabla, id, huella] of aparte) {
+    for (const foto of aparte) {
+      const [tabla, id, huella] = foto;
       const bytes = hallar(dirs, huella);
-      if (bytes) db.sql.ejecutar(`UPDATE ${tabla} SET bytes = ? WHERE id = ?`, bytes, id);
-      else faltan.add(nombreDe(db, tabla, id));
+      if (bytes) {
+        db.sql.ejecutar(`UPDATE ${tabla} SET bytes = ? WHERE id = ?`, bytes, id);
+        repuestas++;
+      } else faltan.push(foto);
     }
-    db.setLocal(CLAVE, null);
+    db.setLocal(FOTOS_APARTE, faltan.length > 0 ? JSON.stringify(faltan) : null);
   });
-  return [...faltan];
+  return { repuestas, faltan: [...new Set(faltan.map(([tabla, id]) => nombreDe(db, tabla, id)))] };
 }
 
 const CITADAS = 5;
@@ -176,21 +197,26 @@ const CITADAS = 5;
 export function avisoFotosFaltantes(faltan: readonly string[]): string {
   const citadas = faltan.slice(0, CITADAS).map(nombre => `«${nombre}»`);
   const lista = citadas.join(", ") + (faltan.length > CITADAS ? ` y ${faltan.length - CITADAS} más` : "");
-  return `La obra está completa, salvo las fotos o archivos que no se encontraron: ${lista}. Los respaldos los guardan aparte, en la carpeta «fotos» que está junto a ellos. Para llevar una obra con sus fotos a otro equipo, restaure el respaldo en el equipo donde se hizo y copie la obra restaurada.`;
+  return `La obra está completa, salvo las fotos o archivos que no se encontraron: ${lista}. Los respaldos los guardan aparte, en la carpeta «fotos» que está junto a ellos: abra esta obra en el equipo donde se hizo el respaldo y volverán. Si ya no existen, quítelos de la obra y este aviso no saldrá más.`;
 }
 
 /** La copia puede venir de otro. */
-function fotosAparte(db: ObraDb): FotoAparte[] | null {
+function fotosAparte(db: ObraDb): FotoAparte[] {
   try {
-    const lista = JSON.parse(db.getLocal(CLAVE) ?? "null");
-    if (!Array.isArray(lista)) return null;
+    const lista: FotoAparte[] = JSON.parse(db.getLocal(FOTOS_APARTE) ?? "[]");
     return lista.filter(
       ([tabla, id, huella]) =>
-        Object.hasOwn(TABLAS, tabla) && typeof id === "string" && /^[0-9a-f]{64}$/.test(huella),
+        Object.hasOwn(TABLAS, tabla) && /^[0-9a-f]{64}$/.test(huella) && estaVacia(db, tabla, id),
     );
   } catch {
-    return null;
+    return [];
   }
+}
+
+/** Entre tanto se pudo borrar, o poner otra en su lugar. */
+function estaVacia({ sql }: ObraDb, tabla: string, id: string): boolean {
+  const viva = tabla === "adjuntos" ? "AND deleted = 0" : "";
+  return sql.valor(`SELECT coalesce(length(bytes), 0) FROM ${tabla} WHERE id = ? ${viva}`, id) === 0;
 }
 
 function hallar(dirs: readonly string[], huella: string): Uint8Array | null {

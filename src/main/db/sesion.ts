@@ -88,14 +88,16 @@ export class ObraSesion extends SesionEdiciones {
       if (inicio.tieneLock) respaldarOriginal(ctx, bytes, inicio);
       const db = abrirBytes(ctx, bytes, ruta);
       try {
-        const faltan = reponerFotos(db, ctx.carpetaRespaldos, ruta);
-        if (faltan?.length) inicio.aviso = avisoFotosFaltantes(faltan);
+        const { repuestas, faltan } = reponerFotos(db, ctx.carpetaRespaldos, ruta);
+        if (faltan.length > 0) {
+          inicio.aviso = [inicio.aviso, avisoFotosFaltantes(faltan)].filter(Boolean).join("\n\n");
+        }
         ponerAlDia(db, inicio.tieneLock!);
         const huella = sha256(bytes);
         const apartados = inicio.tieneLock ? buscarApartados(ctx, db, huella) : undefined;
         const sesion = new ObraSesion(ctx, db, { ...inicio, huella, apartados });
         // El archivo todavía no lleva las fotos que la obra ya tiene.
-        if (faltan && inicio.tieneLock) sesion.versionGuardada = -1;
+        if (repuestas > 0 && inicio.tieneLock) sesion.versionGuardada = -1;
         return sesion;
       } catch (error) {
         db.cerrar();
@@ -126,9 +128,9 @@ function exigirLegible(ruta: string): void {
 
 function deSemilla(ctx: ContextoSesion, semilla: Uint8Array, origen?: string) {
   const db = ObraDb.abrir(ctx.SQL, semilla, ctx);
-  const faltan = reponerFotos(db, ctx.carpetaRespaldos, origen);
+  const { faltan } = reponerFotos(db, ctx.carpetaRespaldos, origen);
   independizar(db);
-  return { db, aviso: faltan?.length ? avisoFotosFaltantes(faltan) : undefined };
+  return { db, aviso: faltan.length > 0 ? avisoFotosFaltantes(faltan) : undefined };
 }
 
 function vacia(ctx: ContextoSesion): ObraDb {

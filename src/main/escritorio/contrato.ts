@@ -198,6 +198,8 @@ export interface HojaAbierta {
 
 export interface OpcionesPdf {
   horizontal?: boolean;
+  /** La primera hoja que se imprime; las anteriores cuentan para su número. */
+  desde?: number;
 }
 
 export interface Tamano {

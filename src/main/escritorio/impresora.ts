@@ -140,13 +140,14 @@ const hojaDe = (sesion: Sesion): HojaAbierta => ({
 
 async function imprimir(
   sesion: Sesion,
-  { horizontal = false }: OpcionesPdf,
+  { horizontal = false, desde = 1 }: OpcionesPdf,
   etiquetado: boolean,
 ): Promise<Uint8Array> {
   const { stream } = await sesion.send(
     "Page.printToPDF",
     {
       landscape: horizontal,
+      pageRanges: desde > 1 ? `${desde}-` : "",
       paperWidth: A4.ancho,
       paperHeight: A4.alto,
       printBackground: true,

@@ -9,6 +9,7 @@ import type { AppVantrel } from "../programa/app";
 import { editable, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, manejarGrupo } from "../programa/registro";
 import type { PuenteMotor } from "../puente/puente";
+import { conSuPlanilla } from "../servicios/ejecucion/avances-periodo-operar";
 import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { venceSugerido } from "../servicios/ejecucion/valorizacion-tramite";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
@@ -66,6 +67,7 @@ export function registrarDatos(app: AppVantrel): void {
 /** Lo que el programa agrega a las filas de una tabla antes de guardarlas. */
 export function completar(tabla: string, obra: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
   if (tabla === "cobros") return conVencimiento(obra, filas);
+  if (tabla === "avances") return conSuPlanilla(obra.s, filas);
   return tabla === "partidas" ? enSuLugar(obra.s, filas) : filas;
 }
 

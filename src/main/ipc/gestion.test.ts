@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import type { ObraSesion } from "../db/sesion";
 import { MSG_SIN_CONECTAR } from "../nube/servicio";
+import type { Vistas } from "../puente/vistas";
 import type { VistaGestion } from "../servicios/gestion/vista";
 import type { RespuestasGestion } from "./gestion";
 
@@ -58,14 +59,16 @@ it("una obra sin gestión se lee vacía, y cada operación responde con la vista
     gestion: { revision: 0, config: { inicio: "2026-03-02" } },
     responsableObra: "Ana Rojas",
     montosPartida: { "02": 500 },
-    leanMeta: {
+    compartida: false,
+    aviso: "",
+  });
+  expect(await prueba.pedir("calc:vista", { vista: "gestion_metas" })).toMatchObject({
+    datos: {
       metasPartida: {
         "02": { metrado: 10, capNombre: "Estructuras", hhUnit: 4, hhTotal: 40, enContrato: true },
       },
       disponible: { partidasConMetrado: 2, capitulos: 1, recursosMo: 1, recursosEq: 1 },
     },
-    compartida: false,
-    aviso: "",
   });
   const respuesta = await operar({ codigo: "F1", nombre: "Torre" });
   expect(respuesta).toMatchObject({
@@ -191,7 +194,10 @@ it("una evidencia queda con su registro, se mira y se guarda aparte", async () =
   expect(await adjuntar(foto)).toMatchObject({ ok: true, data: { nombre: "foto.png", tamano: PNG.length } });
   expect(await adjuntar(foto)).toMatchObject({ error: "Esta evidencia ya está vinculada al registro." });
   const [evidencia] = await prueba.pedir<{ id: string }[]>("gestion:evidencias", registro);
-  expect((await leer()).gestion.auditoria.at(-1)).toMatchObject({
+  const { datos } = await prueba.pedir<{ datos: Vistas["gestion_historial"] }>("calc:vista", {
+    vista: "gestion_historial",
+  });
+  expect(datos.filas.at(-1)).toMatchObject({
     id: evidencia!.id,
     accion: "adjuntar_evidencia",
   });

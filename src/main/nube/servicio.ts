@@ -258,7 +258,9 @@ export class ServicioNube {
     anotar({ sincronizando: true });
     const cerrados = periodosCerrados(sesion);
     try {
-      const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta);
+      const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta, tabla =>
+        sesion.porFijar?.(tabla, []),
+      );
       sesion.db.setLocal("sync_ultima", new Date().toISOString());
       anotar({});
       this.#contar(sesion, ventana, resultado, cerrados);

@@ -5,6 +5,7 @@ import type { FilaNube } from "@marevia/shared/nube/formato";
 import { type ResultadoSync, SyncClient } from "@marevia/shared/nube/sincronizar";
 import { SIN_ACCESO } from "@marevia/shared/roles";
 import { SCHEMA_VERSION } from "../db/esquema";
+import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { crearAlmacen } from "./almacen";
 import { observar } from "./observar";
@@ -22,14 +23,20 @@ export interface ResultadoObra extends ResultadoSync {
   observados: readonly string[];
 }
 
+/** `porFijar` da lo que la obra usa sin tenerlo escrito y perdería con lo que otro cambió en esa tabla. */
 export async function sincronizarObra(
   nube: NubeClient,
   db: ObraDb,
   exigirAbierta: () => void,
+  porFijar?: (tabla: string) => FilaParcial | null | undefined,
 ): Promise<ResultadoObra> {
   const observados: string[] = [];
+  const llegaron = new Set<string>();
+  let fijar: FilaParcial | null | undefined;
   const sobrantes: NonNullable<ReturnType<typeof sobranteDe>>[] = [];
   const mirar = (fila: FilaNube) => {
+    if (!llegaron.has(fila.tbl)) fijar ??= porFijar?.(fila.tbl);
+    llegaron.add(fila.tbl);
     observados.push(...observar(db, fila));
     const sobrante = sobranteDe(db, fila);
     if (sobrante) sobrantes.push(sobrante);
@@ -39,6 +46,9 @@ export async function sincronizarObra(
     anotarSobrantes(db, sobrantes);
     fijarRol(db, resultado.rol);
     anotar(db, SERVIDOR, nube.servidor);
+    if (fijar && completar(db, fijar)) {
+      resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
+    }
     const repetidas = quitarRepetidas(db, resultado.tablas);
     if (repetidas.length > 0) {
       const { tablas, rechazos } = await clienteDe(nube, db, exigirAbierta).sincronizar();
@@ -65,6 +75,14 @@ export async function sincronizarObra(
     }
     throw error;
   }
+}
+
+/** Escribe en el proyecto los datos que siguen vacíos. */
+function completar(db: ObraDb, datos: FilaParcial): boolean {
+  const proyecto: Readonly<Record<string, unknown>> | null = db.obtener("proyecto", "proyecto");
+  const faltan = Object.entries(datos).filter(([campo]) => proyecto?.[campo] === null);
+  if (faltan.length > 0) db.escribir("proyecto", { id: "proyecto", ...Object.fromEntries(faltan) });
+  return faltan.length > 0;
 }
 
 /** Llena una base recién creada con la obra de la nube. */

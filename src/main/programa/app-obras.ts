@@ -445,10 +445,9 @@ export async function restaurarCopia(
     throw new ErrorUsuario(MSG_YA_EXISTE);
   }
   if (!(await app.guardarAntesDeCerrar(ventana))) return null;
-  const incompleta = await restaurarArchivo(app.ctxSesion(), bytes, destino, fecha);
+  await restaurarArchivo(app.ctxSesion(), bytes, destino, fecha);
   const estado = await app.abrirObra(ventana, destino);
   app.aviso(ventana, "ok", "Copia restaurada.", explicacionRestaurar(tipo).despues);
-  if (incompleta) app.aviso(ventana, "aviso", incompleta);
   return estado;
 }
 

@@ -13,14 +13,13 @@ export const MSG_YA_EXISTE = "Ya existe un archivo con ese nombre. Elija otro pa
 const MSG_DANADA =
   "La copia está dañada (la comprobación interna encontró errores) y no se restaura. Elija otra copia de respaldo.";
 
-/** Da lo que el usuario debe saber de lo que la copia ya no tenía. */
 export async function restaurarCopia(
   ctx: ContextoSesion,
   recibida: Uint8Array,
   destino: string,
   /** De cuándo es la copia. */
   fecha = new Date().toISOString(),
-): Promise<string | undefined> {
+): Promise<void> {
   if (existsSync(destino)) {
     throw new ErrorUsuario(MSG_YA_EXISTE);
   }
@@ -36,7 +35,6 @@ export async function restaurarCopia(
     verificar(sesion);
     sesion.db.setLocal(COPIA_DEL, fecha);
     escribir(destino, sesion.db.exportar());
-    return sesion.avisoApertura;
   } finally {
     await sesion.cerrar({ guardar: false });
   }

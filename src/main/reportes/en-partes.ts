@@ -178,12 +178,11 @@ interface Ajuste {
   quitar: number;
   /** Las que vienen de la siguiente. */
   poner: string;
+  /** Hojas vacías en lugar de las partes anteriores: así cada pie escribe solo su número. */
   hojasAntes: number;
-  hojasDespues: number;
 }
 
-/** Hojas vacías en lugar de las otras partes: así cada pie escribe solo su número y el total. */
-function ajustarEnPagina({ quitar, poner, hojasAntes, hojasDespues }: Ajuste): void {
+function ajustarEnPagina({ quitar, poner, hojasAntes }: Ajuste): void {
   const parte = document.querySelector(".parte")!;
   const tabla = parte.querySelector<HTMLTableElement>(":scope > table");
   const guias = [...parte.querySelectorAll<HTMLTableRowElement>("[data-guia]")];
@@ -198,18 +197,24 @@ function ajustarEnPagina({ quitar, poner, hojasAntes, hojasDespues }: Ajuste): v
     tabla.style.tableLayout = "fixed";
   }
   for (const fila of guias) fila.remove();
-  document.documentElement.style.width = "auto";
+  // Con su alto escrito, las fichas que no se parten valen como ya están: ordenarlas otra vez es lo que más tarda.
+  const fichas = [...parte.querySelectorAll<HTMLElement>(":scope > .bloque")];
+  const altos = fichas.map(ficha => ficha.getBoundingClientRect().height);
+  for (const [i, { style }] of fichas.entries()) {
+    style.contain = "size";
+    style.height = `${altos[i]}px`;
+  }
   const lista = parte.querySelector(":scope > table > tbody") ?? parte;
   for (let i = 0; i < quitar; i++) lista.firstElementChild!.remove();
   lista.insertAdjacentHTML("beforeend", poner);
   document.body.insertAdjacentHTML("afterbegin", '<div class="vacia"></div>'.repeat(hojasAntes));
-  document.body.insertAdjacentHTML("beforeend", '<div style="break-before:page"></div>'.repeat(hojasDespues));
 }
 
-function alargarEnPagina(hojas: number): void {
-  const vacia = document.body.lastElementChild!;
-  for (let i = 0; i < hojas; i++) vacia.before(vacia.cloneNode());
-  for (let i = 0; i > hojas; i--) document.body.lastElementChild!.remove();
+/** Una parte no sabe cuántas hojas tienen las que siguen: el pie lleva el total escrito. */
+function escribirTotalEnPagina(total: number): void {
+  const [pie = ""] = /@bottom-left .*/.exec(document.querySelector("style")!.textContent) ?? [];
+  const suyo = pie.replace("counter(pages)", `"${total}"`);
+  document.head.insertAdjacentHTML("beforeend", `<style>@page { ${suyo} }</style>`);
 }
 
 const enPagina = <A, R>(hoja: HojaAbierta, funcion: (dato: A) => R, dato: A): Promise<Awaited<R>> =>
@@ -265,45 +270,36 @@ async function imprimir(
   // Cada corte se corre hasta la unidad con que empieza la hoja siguiente.
   const cortes = partes.map((_, k) => (k === 0 ? 0 : (inicios.find(i => i >= k * n) ?? unidades.length)));
   cortes.push(unidades.length);
-  const hojaDe = (corte: number) => (corte === 0 ? 0 : previas + inicios.indexOf(corte) + 1);
-  const tramos = cortes.slice(0, -1).map((corte, k): Tramo => {
-    const esUltimo = k === hojas.length - 1;
-    return { desde: hojaDe(corte), hasta: esUltimo ? undefined : hojaDe(cortes[k + 1]!) };
-  });
+  const previasDe = (corte: number) => (corte === 0 ? 0 : previas + inicios.indexOf(corte) + 1);
+  const antes = cortes.slice(0, -1).map(previasDe);
   await Promise.all(
     hojas.map((hoja, k) =>
       enPagina(hoja, ajustarEnPagina, {
         quitar: cortes[k]! - k * n,
         poner: unidades.slice((k + 1) * n, cortes[k + 1]).join(""),
-        hojasAntes: tramos[k]!.desde,
-        hojasDespues: total - (tramos[k]!.hasta ?? total),
+        hojasAntes: antes[k]!,
       }),
     ),
   );
-  const imprimirHoja = (hoja: HojaAbierta) => hoja.pdf(opciones).then(abrirPdf);
-  const impresas = await Promise.all(hojas.map(imprimirHoja));
+  const imprimirHojas = (deTotal: number) =>
+    Promise.all(
+      hojas.map(async (hoja, k) => {
+        await enPagina(hoja, escribirTotalEnPagina, deTotal);
+        return abrirPdf(await hoja.pdf({ ...opciones, desde: antes[k]! + 1 }));
+      }),
+    );
+  let impresas = await imprimirHojas(total);
   // Lo que sigue a la lista puede ocupar otra hoja que la prevista, y la última parte ya lo dice.
-  const hay = impresas.at(-1)!.getPageCount();
-  if (hay !== total) {
-    const otras = hojas.slice(0, -1).map(async (hoja, k) => {
-      await enPagina(hoja, alargarEnPagina, hay - total);
-      impresas[k] = await imprimirHoja(hoja);
-    });
-    await Promise.all(otras);
-  }
-  return impresas.every(pdf => pdf.getPageCount() === hay) ? juntar(impresas, tramos) : null;
-}
-
-/** Las hojas que pone cada parte; la última, hasta el final. */
-interface Tramo {
-  desde: number;
-  hasta: number | undefined;
+  const hay = antes.at(-1)! + impresas.at(-1)!.getPageCount();
+  if (hay !== total) impresas = await imprimirHojas(hay);
+  const comoSePrevio = impresas.every((pdf, k) => pdf.getPageCount() === (antes[k + 1] ?? hay) - antes[k]!);
+  return comoSePrevio ? juntar(impresas) : null;
 }
 
 const abrirPdf = async (pdf: Uint8Array): Promise<PDFDocument> =>
   (await import("@cantoo/pdf-lib")).PDFDocument.load(pdf, { updateMetadata: false });
 
-async function juntar(impresas: readonly PDFDocument[], tramos: readonly Tramo[]): Promise<Uint8Array> {
+async function juntar(impresas: readonly PDFDocument[]): Promise<Uint8Array> {
   const { PDFDict, PDFDocument } = await import("@cantoo/pdf-lib");
   const junto = await PDFDocument.create({ updateMetadata: false });
   // El título y el autor son los que puso el navegador, como en un informe impreso entero.
@@ -311,10 +307,8 @@ async function juntar(impresas: readonly PDFDocument[], tramos: readonly Tramo[]
   const datos = context.lookup(context.trailerInfo.Info, PDFDict);
   junto.context.trailerInfo.Info = junto.context.register(datos.clone(junto.context));
   junto.setLanguage(IDIOMA);
-  for (const [k, { desde, hasta }] of tramos.entries()) {
-    const suyas = impresas[k]!.getPageIndices().slice(desde, hasta);
-    for (const pagina of await junto.copyPages(impresas[k]!, suyas)) junto.addPage(pagina);
-  }
+  for (const pdf of impresas)
+    for (const pagina of await junto.copyPages(pdf, pdf.getPageIndices())) junto.addPage(pagina);
   return junto.save({ useObjectStreams: false, objectsPerTick: Number.POSITIVE_INFINITY });
 }
 

@@ -7,6 +7,7 @@ import { Boton } from "../../kit/Boton";
 import { EstadoVacio } from "../../kit/Insignia";
 import { textoConteo } from "../../nucleo/formato";
 import { useRecordado } from "../../nucleo/recordado";
+import { useVista } from "../../nucleo/vistas";
 import { AccionesRegistro, useMenuAcciones } from "./AccionesRegistro";
 import { anchoAcciones } from "./acciones";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
@@ -50,6 +51,13 @@ const enOrden = (tabla: TablaG, registros: readonly RegistroG[]): readonly Regis
 
 const claseResumen = (registro: RegistroG) =>
   "resumen" in registro && registro.resumen ? "fila-titulo-2" : undefined;
+
+/** Los partes de campo, cada uno con el estado de su avance. */
+export function TablaPartes({ gestion }: PropsGestion) {
+  const { datos, error } = useVista("gestion_avances");
+  const conAvances = useMemo(() => ({ ...gestion, vinculos: datos?.vinculos }), [gestion, datos?.vinculos]);
+  return datos || error ? <TablaRegistros gestion={conAvances} /> : null;
+}
 
 /** La tabla de la lista que da nombre a la pestaña. */
 export function TablaRegistros({ gestion }: PropsGestion) {

@@ -22,9 +22,21 @@ const ALTO_FILA = 30;
 const MARGEN = 8;
 const PASO = 3;
 
+export interface ColumnaVentana<F> extends ColumnaTramos<F> {
+  /** Lo que mide en una ventana angosta, si cede. */
+  angosto?: number;
+}
+function medida<F>({ titulo, ancho, angosto = ancho }: ColumnaVentana<F>): string {
+  const suTitulo = anchoTitulo(titulo);
+  const justo = Math.max(angosto, suTitulo);
+  return `(${justo}px + var(--ges-holgura) * ${Math.max(ancho, suTitulo) - justo}px)`;
+}
+const pista = <F,>(columna: ColumnaVentana<F>): string =>
+  columna.crecer ? `minmax(calc(${medida(columna)}), 1fr)` : `calc(${medida(columna)})`;
+
 interface PropsFila<F> {
   fila: F;
-  columnas: readonly ColumnaTramos<F>[];
+  columnas: readonly ColumnaVentana<F>[];
   clase?: string;
   elegida: boolean;
 }
@@ -59,7 +71,7 @@ interface PropsTablaVentana<F> {
   /** Con qué se recuerda el lugar en que se dejó. */
   recuerdo?: string;
   /** Conviene estable: rehace las filas a la vista. */
-  columnas: readonly ColumnaTramos<F>[];
+  columnas: readonly ColumnaVentana<F>[];
   filas: readonly F[];
   claseFila?: (fila: F) => string | undefined;
   vacio?: ReactNode;
@@ -119,14 +131,12 @@ export function TablaVentana<F extends ConId>(props: PropsTablaVentana<F>) {
   const desde = Math.max(0, Math.min(primera, filas.length - caben) - MARGEN);
   const hasta = Math.min(filas.length, desde + caben + 2 * MARGEN + PASO);
   const estilo = useMemo(() => {
-    const anchos = columnas.map(({ ancho, titulo }) => Math.max(ancho, anchoTitulo(titulo)));
-    const medidas = columnas.map(({ crecer }, i) =>
-      crecer ? `minmax(${anchos[i]}px, 1fr)` : `${anchos[i]}px`,
-    );
+    const ultima = columnas.at(-1)!;
+    const otras = columnas.slice(0, -1);
     return {
-      "--tramos-columnas": [...medidas.slice(0, -1), ULTIMA].join(" "),
-      "--ges-ancho": medidas.at(-1),
-      minWidth: anchos.reduce((suma, ancho) => suma + ancho, 0),
+      "--tramos-columnas": [...otras.map(pista), ULTIMA].join(" "),
+      "--ges-ancho": pista(ultima),
+      minWidth: `calc(${[...otras.map(medida), ultima.crecer ? medida(ultima) : ULTIMA].join(" + ")})`,
     } as CSSProperties;
   }, [columnas]);
   return (

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { accionesDe, motivoDe } from "./acciones";
 import type { Gestion } from "./gestion";
 
-const gestionDe = (rol: string | null, vinculos: object = {}) => ({ rol, vista: { vinculos } }) as Gestion;
+const gestionDe = (rol: string | null, vinculos: object = {}) => ({ rol, vinculos }) as Gestion;
 const rotulos = (tabla: TablaG, registro: object, gestion = gestionDe(null)) =>
   accionesDe(tabla, { id: "r", ...registro } as RegistroG, gestion).map(({ rotulo }) => rotulo);
 

@@ -95,7 +95,7 @@ function reabrirSemana(semana: RegistroG<"semanas">, gestion: Gestion): void {
   });
 }
 
-const vinculoDe = ({ id }: { id: string }, { vista }: Gestion) => vista.vinculos[id];
+const vinculoDe = ({ id }: { id: string }, { vinculos }: Gestion) => vinculos?.[id];
 
 const faltanteDe = (
   g: Gestion["g"],

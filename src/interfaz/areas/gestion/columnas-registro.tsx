@@ -4,20 +4,21 @@ import { recibido } from "@marevia/shared/gestion/modelo-almacen";
 import { faltantes } from "@marevia/shared/gestion/modelo-lean";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { Insignia } from "../../kit/Insignia";
-import type { ColumnaTramos } from "../../kit/TablaTramos";
 import { fechaCorta } from "../../nucleo/formato";
 import { CAMPOS_COLECCION, type CampoRegistro } from "./campos";
 import type { Gestion } from "./gestion";
 import { textoEstadoParte } from "./partes";
 import { numeroGestion, rotuloCompleto } from "./rotulos";
+import type { ColumnaVentana } from "./TablaVentana";
 
 const ANCHOS = { number: 100, date: 98, textarea: 190, text: 150, checkbox: 90 } as const;
 const ANCHO_PRINCIPAL = 280;
 const ANCHO_COMPARTIDO = 240;
+const ANCHO_ANGOSTO = 230;
 const ANCHO_SIN_DATOS = 76;
 const ANCHO_REFERENCIA = 140;
 /** «Semana del 25/05/2026», entera. */
-const ANCHO_SEMANA = 166;
+const ANCHO_SEMANA = 172;
 /** Un título de varias palabras, en dos líneas. */
 const ANCHO_TITULO_LARGO = 124;
 const NOMBRES: ReadonlySet<string> = new Set(["nombre", "proveedor", "detalle"]);
@@ -47,7 +48,7 @@ export function textoCampo({ g }: Pick<Gestion, "g">, registro: RegistroG, campo
 const ESTADOS: { readonly [T in TablaG]?: (registro: RegistroG<T>, gestion: Gestion) => string } = {
   compras: ({ id, estado, cantidad }, { g }) =>
     `${estado} · Recibido ${numeroGestion(recibido(g, id))}/${numeroGestion(cantidad)}`,
-  partes: (parte, { vista }) => textoEstadoParte(parte, vista.vinculos[parte.id]),
+  partes: (parte, { vinculos }) => textoEstadoParte(parte, vinculos?.[parte.id]),
   necesidades: ({ id, actividad }, { g }) =>
     `Faltante ${numeroGestion(faltantes(g, actividad).find(n => n.id === id)?.faltante ?? 0)}`,
 };
@@ -79,7 +80,7 @@ function columnaCampo(
   gestion: Pick<Gestion, "g">,
   campo: CampoRegistro,
   registros: readonly RegistroG[],
-): ColumnaTramos<RegistroG> {
+): ColumnaVentana<RegistroG> {
   const { k, l, t = "text", ref } = campo;
   const titulo = l.replace(/:.*| \(.*| \/ .*/, "");
   const ancho = ref
@@ -107,21 +108,25 @@ function principalesDe(campos: readonly CampoRegistro[]): readonly CampoRegistro
   );
 }
 
-function columnasCampos(tabla: TablaG, gestion: Gestion): readonly ColumnaTramos<RegistroG>[] {
+function columnasCampos(tabla: TablaG, gestion: Gestion): readonly ColumnaVentana<RegistroG>[] {
   const campos = CAMPOS_COLECCION[tabla].filter(({ k }) => k !== "estado");
   const principales = principalesDe(campos);
   const ancho = principales.length > 1 ? ANCHO_COMPARTIDO : ANCHO_PRINCIPAL;
   return campos.map(campo => {
     const columna = columnaCampo(gestion, campo, gestion.g[tabla]);
-    return principales.includes(campo) ? { ...columna, ancho, crecer: true } : columna;
+    return principales.includes(campo)
+      ? { ...columna, ancho, angosto: ANCHO_ANGOSTO, crecer: true }
+      : columna;
   });
 }
 
-export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaTramos<RegistroG>[] => [
+export const columnasDe = (tabla: TablaG, gestion: Gestion): readonly ColumnaVentana<RegistroG>[] => [
   ...columnasCampos(tabla, gestion),
   {
     titulo: "Estado / seguimiento",
     ancho: CON_DETALLE.has(tabla) ? 215 : 130,
+    // Lo que sigue a «Confirmado» cede su lugar a la cantidad; se lee entero al señalarlo.
+    ...(tabla === "partes" && { angosto: 130 }),
     clase: "ges-columna-estado",
     celda: registro => {
       const texto = textoEstado(tabla, registro, gestion);

@@ -2,6 +2,7 @@
 import type { DocumentoGestion, TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import type { Vistas } from "../../../main/puente/vistas";
 import type { CampoRegistro, ValoresRegistro } from "./campos";
 import type { VistaGestion } from "./vista-gestion";
 
@@ -24,6 +25,8 @@ export interface RegistroConEvidencias {
 
 export interface Gestion {
   vista: VistaGestion;
+  /** El avance de cada parte, donde se muestran. */
+  vinculos?: Vistas["gestion_avances"]["vinculos"];
   /** El documento: `vista.gestion`. */
   g: DocumentoGestion;
   /** La obra y el rol admiten cambios. */

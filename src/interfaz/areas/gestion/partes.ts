@@ -3,14 +3,14 @@ import { porId } from "@marevia/shared/gestion/modelo";
 import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
 import type { ParteGestion } from "@marevia/shared/gestion/modelo-tablas";
 import { textoDiferencias } from "@marevia/shared/gestion/vinculos";
+import type { Vistas } from "../../../main/puente/vistas";
 import { pedirConfirmacion } from "../../kit/dialogos";
 import { fechaCorta, mesAnio } from "../../nucleo/formato";
 import { campoRegistro } from "./campos";
 import type { Gestion, PedidoEditor } from "./gestion";
 import { numeroGestion, unirSi } from "./rotulos";
-import type { VistaGestion } from "./vista-gestion";
 
-export type Vinculo = VistaGestion["vinculos"][string];
+export type Vinculo = Vistas["gestion_avances"]["vinculos"][string];
 
 const sinEstado = ({ estadoAvance }: Vinculo) => estadoAvance || "sin estado";
 

@@ -3,7 +3,7 @@ import type { ComponentType } from "react";
 import { FranjaPlan } from "./cronograma/AccesosPlan";
 import { CronogramaAvanzado } from "./cronograma/CronogramaAvanzado";
 import type { PropsGestion } from "./gestion";
-import { TablaRegistros } from "./TablaRegistros";
+import { TablaPartes, TablaRegistros } from "./TablaRegistros";
 import type { Seccion } from "./titulos";
 import { Existencias, Movimientos, Reservas } from "./vistas/Almacen";
 import { RevisionAnticipada } from "./vistas/Anticipada";
@@ -57,6 +57,7 @@ const VISTAS: Readonly<Record<string, ComponentType<PropsGestion>>> = {
   lookahead: LookaheadLps,
   restricciones_lean: MatrizRestricciones,
   trenes: TrenActividades,
+  partes: TablaPartes,
   ppc_cnc: PpcCausas,
   existencias: Existencias,
   movimientos: Movimientos,

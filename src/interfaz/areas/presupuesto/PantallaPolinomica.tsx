@@ -15,6 +15,7 @@ import { copiarAReajuste, elegirIndice } from "./polinomica/acciones";
 import {
   type DatosPolinomica,
   filasPorAsignar,
+  formulasALaVista,
   indicesALaVista,
   PRINCIPAL,
   propuestaDe,
@@ -56,7 +57,10 @@ function Polinomica({ datos }: { datos: DatosPolinomica }) {
   const vista = useMemo(() => propuestaDe(datos, elegida), [datos, elegida]);
   const { propuesta, formula } = vista;
   const filas = useMemo(() => indicesALaVista(propuesta), [propuesta]);
-  const varias = datos.polinomicas;
+  const formulas = formulasALaVista(datos);
+  // La suya se lleva a Reajuste desde Subpresupuestos.
+  const deAdicional = datos.adicionales.some(adicional => adicional.formula === formula);
+  const varias = formulas.length > 1 || datos.polinomicas !== null;
 
   const asignar = async (editadas: readonly FilaParcial[]) => {
     const porGuardar = filasPorAsignar(editadas, vista, creadas.current);
@@ -74,11 +78,11 @@ function Polinomica({ datos }: { datos: DatosPolinomica }) {
             id="sel-formula-poli"
             rotulo="Fórmula"
             valor={formula}
-            opciones={varias.map(({ formula: clave = PRINCIPAL }) => [clave, clave])}
+            opciones={formulas}
             alCambiar={elegir}
           />
         )}
-        {editable && (
+        {editable && !deAdicional && (
           <Boton id="btn-copiar-poli" variante="primario" onClick={() => copiarAReajuste(datos)}>
             Copiar a Reajuste
           </Boton>
@@ -110,7 +114,7 @@ function Polinomica({ datos }: { datos: DatosPolinomica }) {
           />
           <TablaMonomios
             propuesta={propuesta}
-            redondeo={redondeoDe(datos)}
+            redondeo={deAdicional ? 0 : redondeoDe(datos)}
             alElegirIndice={editable ? num => void elegirIndice(datos, vista, num) : undefined}
           />
         </div>

@@ -9,6 +9,7 @@ import { VISTAS_CIERRE } from "./cierre";
 import { cabecera, type Parametros, type Vista } from "./comunes";
 import { VISTAS_CONTRATO } from "./contrato";
 import { VISTAS_EJECUCION } from "./ejecucion";
+import { VISTAS_GESTION } from "./gestion";
 import { VISTAS_PRESUPUESTO } from "./presupuesto";
 
 const VISTAS = {
@@ -16,6 +17,7 @@ const VISTAS = {
   ...VISTAS_CONTRATO,
   ...VISTAS_EJECUCION,
   ...VISTAS_CIERRE,
+  ...VISTAS_GESTION,
 } satisfies Readonly<Record<NombreVista, Vista>>;
 
 /** Lo que trae cada vista, como lo declara quien la arma. */

@@ -14,7 +14,11 @@ import { vistaEquiposHm } from "../../servicios/presupuesto/equipos-hm";
 import { vistaGastos } from "../../servicios/presupuesto/gastos-generales";
 import { hojaResumen, leerFirmasPresupuesto } from "../../servicios/presupuesto/hoja-resumen";
 import { vistaManoObra } from "../../servicios/presupuesto/mano-obra";
-import { calculoPropios, fichaPropia } from "../../servicios/presupuesto/presupuesto-adicional";
+import {
+  calculoPropios,
+  fichaPropia,
+  polinomicasPropias,
+} from "../../servicios/presupuesto/presupuesto-adicional";
 import {
   insumosPorSubp,
   redondeoInsumos,
@@ -164,6 +168,7 @@ export const VISTAS_PRESUPUESTO = {
     return {
       polinomica: r.polinomica,
       polinomicas: r.polinomicas ?? null,
+      adicionales: polinomicasPropias(sesion, r),
       subtotal: r.presupuesto.estimado.sub,
       asignaciones: asignacionesPor.F1 ?? {},
       asignacionesPor,

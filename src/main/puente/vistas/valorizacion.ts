@@ -7,8 +7,9 @@ import { vistaSupervisor } from "../../servicios/ejecucion/supervisor";
 import { CHECKLIST_SUPERVISOR } from "../../servicios/ejecucion/supervisor-informe";
 import { estadoValorizaciones, filasTramite } from "../../servicios/ejecucion/valorizacion-tramite";
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
+import { lineasReajustePropio } from "../../servicios/indices/reajuste-formulas";
 import { conSubpPorCod } from "../../servicios/presupuesto/subpresupuestos";
-import { textoApp, textosVista } from "../textos";
+import { notaValorizacion, textoApp, textosVista } from "../textos";
 import { type Contexto, cabeceraCorte, titulos } from "./comunes";
 import { anexador } from "./filas";
 
@@ -23,11 +24,13 @@ export const valorizacion = (c: Contexto) => {
     _cab: cabeceraCorte(c),
     valorizacion: {
       ...textosVista(hoja),
+      nota: notaValorizacion(r),
       // De cada línea, solo su estado es del motor: lo demás lo escribió el usuario.
       lineas: conEstado(conSubpPorCod(sesion, lineas), ({ est }) => ({ est: textoApp(est) })),
     },
     proyecto,
     calendario: textosVista(r.calendario[n - 1] ?? null),
+    reajustePropio: lineasReajustePropio(r, r.calendario[n - 1]),
     titulos: titulos(sesion),
     tramite: estadoValorizaciones(sesion, r, hoy),
     tramiteFilas: filasTramite(sesion, r, hoy),

@@ -195,7 +195,8 @@ function pago(caso: Caso): ItemControl[] {
         "Recepción",
       ),
     ];
-  if (!vencio(caso, t.limPago) || dia(t.fila?.f_pago)) return [];
+  const saldada = t.pagoRegistrado && caso.f01 && Math.abs(caso.f01.saldo) < 0.01;
+  if (!vencio(caso, t.limPago) || dia(t.fila?.f_pago) || saldada) return [];
   const limite = fechaPe(t.limPago);
   return [
     bloquean.length > 0

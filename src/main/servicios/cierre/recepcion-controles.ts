@@ -8,6 +8,7 @@ import type { ItemControl } from "../../../common/tipos-vistas";
 import { fielCumplimientoVigente } from "../contrato/garantias";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
+import { estadoDeLiquidacion } from "../estado-tramite";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { informar, revisar } from "../item-control";
 import { cerradosDe, metradoFinal } from "./metrado-final";
@@ -79,7 +80,7 @@ function controlRlce({ proyecto }: Caso): ItemControl[] {
 
 // ——— Plazos ———
 
-function vencidos({ e, hoy, norma }: Caso): ItemControl[] {
+function vencidos({ e, hoy, norma, proyecto }: Caso): ItemControl[] {
   const de30225 = e.regimen === "Ley 30225";
   const sin = (paso: "f_certificado" | "f_verificacion" | "f_subsanacion") => !dia(e.fila?.[paso]);
   const vencio = (limite: string | null): limite is string => limite !== null && hoy > limite;
@@ -118,8 +119,10 @@ function vencidos({ e, hoy, norma }: Caso): ItemControl[] {
         ? `sin la fecha de subsanación, la mora se cuenta hasta la recepción: ${e.diasMoraSub} días después del plazo`
         : `mora provisional al ${fechaPe(e.corteMora)}: las observaciones siguen pendientes, ${e.diasMoraSub} días después del plazo`
       : `las observaciones se subsanaron ${e.diasMoraSub} días después del plazo`;
+    // Con los días ya en Penalidades no queda nada por hacer.
+    const llevada = !e.moraProvisional && proyecto.dias_mora_rec === e.diasMoraSub;
     filas.push(
-      revisar(
+      (llevada ? informar : revisar)(
         `Recepción: ${mora} (${fechaPe(e.limSubsanacion)}); esos días tienen penalidad por mora (${articuloMora})`,
         e.diasMoraSub,
         0,
@@ -174,6 +177,10 @@ function controlRedondeo({ sesion, e, norma }: Caso): ItemControl[] {
 
 // ——— Después de la recepción ———
 
+/** Las penalidades que no se descontaron en las valorizaciones ya están en su saldo. */
+const liquidada = ({ db }: Lectura): boolean =>
+  ["Consentida", "Pagada"].includes(estadoDeLiquidacion(db.listado("liquidacion_tramite").at(-1)));
+
 function trasLaRecepcion({ sesion, r, hoy, proyecto, e }: Caso, recepcion: string): ItemControl[] {
   const recibida = `Recepción del ${fechaPe(recepcion)}`;
   const conRetencion = retieneGarantia(proyecto);
@@ -214,7 +221,7 @@ function trasLaRecepcion({ sesion, r, hoy, proyecto, e }: Caso, recepcion: strin
         "Penalidades",
       ),
     );
-  if (e.penPorDeducir > 0 && !conRetencion)
+  if (e.penPorDeducir > 0 && !conRetencion && !liquidada(sesion))
     filas.push(
       revisar(
         `${recibida}: la garantía de fiel cumplimiento no se reduce al 5 % del monto vigente mientras haya penalidades aplicadas sin deducir de las valorizaciones (${f2(e.penPorDeducir)} por descontar): la reducción procede «siempre que las penalidades aplicadas a ese hito hayan sido deducidas de las valorizaciones» (RLGCP 183.2 a). Lo exigido sigue siendo el 10 %`,

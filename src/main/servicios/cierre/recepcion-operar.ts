@@ -14,7 +14,7 @@ import {
   porConfirmar,
   type RespuestaConfirmable,
 } from "../operaciones";
-import { metradoFinal } from "./metrado-final";
+import { cerradosDe, metradoFinal } from "./metrado-final";
 import { estadoRecepcion, hastaMora } from "./recepcion";
 
 export function operarRecepcion(
@@ -46,7 +46,7 @@ function llevarMora(sesion: ObraSesion, r: ResultadoMotor, confirmado: boolean):
   const hasta = hastaMora(e);
   if (!confirmado)
     return porConfirmar(
-      `Se registran ${dias} días de mora en la subsanación de observaciones (vencía el ${fechaPe(e.limSubsanacion) || "—"}; ${hasta}) en Proyecto. La penalidad por mora los suma a los de atraso, con el mismo tope (${cita(proyecto, "RLGCP 212.6 y 119.2", "RLCE 208.13 y 161")}).`,
+      `Se registran ${dias} días de mora en la subsanación de observaciones (vencía el ${fechaPe(e.limSubsanacion) || "—"}; ${hasta}) en Proyecto. La penalidad por mora los suma a los de atraso, con el mismo tope (${cita(proyecto, "RLGCP 212.6 y 119.2", "RLCE 208.13 y 161")}).${cerradosDe(sesion).size > 0 ? " No se deshace con Ctrl+Z: para volver atrás, corrija las fechas de la recepción y llévelos otra vez." : ""}`,
     );
   const pliego = fechaPe(e.fila?.f_pliego);
   const doc = ["Recepción de obra", pliego && `pliego del ${pliego}`, hasta].filter(Boolean).join(" · ");

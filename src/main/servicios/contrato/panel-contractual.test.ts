@@ -40,6 +40,20 @@ describe("indicadores del contrato", () => {
     expect(kpis().proximo).toEqual({ fecha: HOY, que: "Vence la garantía G-3" });
   });
 
+  it.each([
+    [{}, "Presentación de la liquidación"],
+    [{ f_presenta: "2024-04-02" }, "Pronunciamiento sobre la liquidación"],
+    [{ f_presenta: "2024-04-02", f_consentida: "2024-04-04" }, "Pago del saldo de la liquidación"],
+    [{ f_presenta: "2024-04-02", f_consentida: "2024-04-04", f_pago: "2024-04-05" }, undefined],
+  ])("lo que la liquidación ya cumplió no vence: con %o", (tramite, que) => {
+    const tablas: Tablas = {
+      proyecto: [{ regimen: "Ley 32069" }],
+      recepcion: [{ f_recepcion: "2024-04-01" }],
+      liquidacion_tramite: [tramite],
+    };
+    expect(kpis(tablas).proximo?.que).toBe(que);
+  });
+
   it("en la versión de cálculo 1 dice por qué faltan", () => {
     expect(kpis({ proyecto: [{ version_calculo: "1" }] })).toMatchObject({
       penalidad: null,

@@ -9,6 +9,7 @@ import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { type CuentaMancomunada, cuentaMancomunada } from "../cierre/cuenta-mancomunada";
 import { tramiteLiquidacion } from "../cierre/liquidacion-contrato";
+import { cuadroF01 } from "../cierre/liquidacion-f01";
 import { estadoRecepcion } from "../cierre/recepcion";
 import { numero, proyectoDe } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
@@ -48,6 +49,9 @@ export interface KpisDelContrato {
 export function vencimientos(sesion: ObraSesion, r: ResultadoMotor, hoy: string): Vencimiento[] {
   const recepcion = estadoRecepcion(sesion, r, hoy);
   const tramite = tramiteLiquidacion(sesion, r, hoy);
+  const { fila } = tramite;
+  const saldado = () =>
+    tramite.pagoRegistrado && (!!fila?.f_pago || Math.abs(cuadroF01(sesion, r, hoy).saldo) < 0.01);
   const porRecibir = recepcion?.recepcion ? null : recepcion;
   const candidatos: [fecha: unknown, que: string][] = [
     ...garantiasVigentes(sesion)
@@ -56,9 +60,12 @@ export function vencimientos(sesion: ObraSesion, r: ResultadoMotor, hoy: string)
     [porRecibir?.limCertificado, "Certificado de conformidad técnica"],
     [porRecibir?.limVerificacion, "Verificación del comité de recepción"],
     [porRecibir?.limSubsanacion, "Subsanación de observaciones"],
-    [tramite?.limPresenta, "Presentación de la liquidación"],
-    [tramite?.limPronuncia, "Pronunciamiento sobre la liquidación"],
-    [tramite?.limPago, "Pago del saldo de la liquidación"],
+    [!fila?.f_presenta && tramite.limPresenta, "Presentación de la liquidación"],
+    [
+      !fila?.f_pronuncia && !fila?.f_consentida && tramite.limPronuncia,
+      "Pronunciamiento sobre la liquidación",
+    ],
+    [!saldado() && tramite.limPago, "Pago del saldo de la liquidación"],
   ];
   return candidatos.flatMap(([dia, que]) => {
     const fecha = typeof dia === "string" ? dia.slice(0, 10) : "";

@@ -70,10 +70,13 @@ describe("el resumen y los topes", () => {
     expect(lineas.get("Factor F")).toBeUndefined();
   });
 
-  it("lo que descontará el mes abierto no se espera también en la liquidación", () => {
+  it.each([
+    ["con su neto", { pen: 30 }],
+    ["sin los índices del mes", { pen: "#N/A", penm: 25, peno: 5 }],
+  ])("lo que descontará el mes abierto no se espera también en la liquidación, %s", (_, abierto) => {
     const calendario = [
       { per: 1, estado: "Cerrado", pen: 10 },
-      { per: 2, estado: "Abierto", pen: 30 },
+      { per: 2, estado: "Abierto", ...abierto },
     ];
     const liquidacion = { penalidades: { ...DETALLE, porDescontar: 35 } };
     const r = resultadoDePrueba({ calendario, liquidacion, cierre: { periodo: 2 } });

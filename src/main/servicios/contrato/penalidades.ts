@@ -134,7 +134,8 @@ function porDescontar(r: ResultadoMotor): { abiertas: number; liquidacion: numbe
   const total = r.liquidacion.penalidades?.porDescontar ?? null;
   const proyectado = periodosPenalizados(r)
     .filter(({ cerrado }) => !cerrado)
-    .reduce((suma, { pen }) => suma + (pen ?? 0), 0);
+    // Sin los índices del mes todavía no hay neto de que descontarlas.
+    .reduce((suma, { pen, mora, otras }) => suma + (pen ?? (mora ?? 0) + (otras ?? 0)), 0);
   const abiertas = r2(Math.min(proyectado, Math.max(0, total ?? 0)));
   return { abiertas, liquidacion: total === null ? null : r2(total - abiertas) };
 }

@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
-import { informar, revisar, segun } from "../item-control";
+import { revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 
 /** Cuántos tiene cada período. */
@@ -49,7 +49,7 @@ export function controlesBorradores(sesion: Lectura, r: ResultadoMotor): ItemCon
   return [
     ...(borradores > 0 ? [revisar(avisos[0]!, borradores, 0, "Avances")] : []),
     ...atras.map(([per, n]) =>
-      informar(
+      revisar(
         `${n} ${segun(n, "avance en borrador quedó", "avances en borrador quedaron")} en el período ${per}, que ya está cerrado: cambie su fecha a un período abierto para valorizarlos, o bórrelos`,
         n,
         0,

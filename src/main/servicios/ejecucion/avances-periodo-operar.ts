@@ -1,6 +1,7 @@
 // Escribir y aprobar los avances de un período, partida por partida.
 import { randomUUID } from "node:crypto";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro, numero, soloTexto, texto } from "@marevia/shared/leer";
 import { idsAprobables } from "../../../common/aprobar-avances";
@@ -92,6 +93,18 @@ export function fechaEnPeriodo(
 const documentoDe = ({ per }: Pick<HojaAvancesPeriodo, "per">): string =>
   `Planilla de metrados ejecutados, período ${per}`;
 
+/** Un avance que pasa a otro mes se sustenta con la planilla de ese mes, si su documento era la del suyo. */
+export function conSuPlanilla({ db }: ObraSesion, filas: readonly Pedido[]): readonly Pedido[] {
+  const inicio = db.obtener("proyecto", "proyecto")?.inicio;
+  const periodo = (fecha: unknown) => periodoDeFecha(inicio, fecha);
+  return filas.map(fila => {
+    const previa = "fecha" in fila && !("doc" in fila) ? db.obtener("avances", texto(fila.id)) : null;
+    const [antes, per] = [periodo(previa?.fecha), periodo(fila.fecha)];
+    if (antes === null || per === null || previa?.doc !== documentoDe({ per: antes })) return fila;
+    return { ...fila, doc: documentoDe({ per }) };
+  });
+}
+
 // ——— Operaciones ———
 
 interface Hoja {
@@ -104,6 +117,13 @@ interface Hoja {
 
 const SOLO_APRUEBA = "El Supervisor solo aprueba avances (cambia su estado).";
 const soloAprueba = () => new ErrorUsuario(SOLO_APRUEBA, "rol");
+
+/** El mismo en todos los equipos: si dos personas escriben la partida del mes, queda una cantidad y no su suma. */
+function idDeLaPlanilla({ sesion, periodo }: Hoja, cod: string): string {
+  const id = `planilla-${periodo.per}-${cod}`;
+  // El que hubo pudo pasar a otro mes.
+  return sesion.db.obtener("avances", id) ? randomUUID() : id;
+}
 
 interface Cambio {
   readonly cod: string;
@@ -124,8 +144,8 @@ interface Escritura {
   borrado?: string;
 }
 
-function cantidad({ supervisor }: Hoja, linea: LineaAvancesPeriodo, cant: unknown): Escritura {
-  if (supervisor) throw soloAprueba();
+function cantidad(h: Hoja, linea: LineaAvancesPeriodo, cant: unknown): Escritura {
+  if (h.supervisor) throw soloAprueba();
   const { cod, registros } = linea;
   const [registro] = registros;
   if (registros.length > 1)
@@ -140,7 +160,7 @@ function cantidad({ supervisor }: Hoja, linea: LineaAvancesPeriodo, cant: unknow
     return { filas: [], ...(registro && { borrado: registro.id }) };
   if (numero(cant) === null) throw new ErrorUsuario("Escriba una cantidad.");
   if (registro) return { filas: [{ id: registro.id, cant }] };
-  const id = randomUUID();
+  const id = idDeLaPlanilla(h, cod);
   return { filas: [{ id, par: cod, cant, estado: "Borrador" }], nuevo: id };
 }
 

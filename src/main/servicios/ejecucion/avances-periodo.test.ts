@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
 import { periodoAvances } from "./avances-periodo";
-import { fechaEnPeriodo, operarPeriodo, siguienteRefAvance } from "./avances-periodo-operar";
+import { conSuPlanilla, fechaEnPeriodo, operarPeriodo, siguienteRefAvance } from "./avances-periodo-operar";
 import { operarSustento } from "./sustentos-operar";
 
 type Avance = readonly [ref: string, par: string, cant: number | null, estado?: string, fecha?: string];
@@ -72,6 +72,33 @@ it("escribir la cantidad de una partida crea, cambia o borra su único avance", 
   expect(operar("cantidad", { cod: "A", cant: null })).toMatchObject({ cambiados: 1, borrado: id });
   sesion.deshacer();
   expect(avancesDe("A")).toEqual([["AV-3", 6, "Aprobado"]]);
+});
+
+it("dos equipos que escriben la misma partida del mes tienen la misma fila, y al sincronizar no se suma", () => {
+  const [mia, suya] = [obra(), obra()];
+  const { id } = mia.operar("cantidad", { cod: "A", cant: 5 });
+  expect(suya.operar("cantidad", { cod: "A", cant: 5 }).id).toBe(id);
+  // Pasado a otro mes, el de este es otro.
+  escribir(mia.sesion, "avances", { id: id!, fecha: "2026-05-04" });
+  expect(mia.operar("cantidad", { cod: "A", cant: 2 }).id).not.toBe(id);
+  expect(mia.avancesDe("A")).toHaveLength(2);
+});
+
+it("el avance que pasa a otro mes se sustenta con la planilla de ese mes, salvo que tenga otro documento", () => {
+  const { sesion, operar } = obra(["AV-1", "B", 1]);
+  const { id } = operar("cantidad", { cod: "A", cant: 5 });
+  const fecha = "2026-05-04";
+  expect(
+    conSuPlanilla(sesion, [
+      { id, fecha },
+      { id: "AV-1", fecha },
+      { id, fecha, doc: "Acta 2" },
+    ]),
+  ).toEqual([
+    { id, fecha, doc: "Planilla de metrados ejecutados, período 3" },
+    { id: "AV-1", fecha },
+    { id, fecha, doc: "Acta 2" },
+  ]);
 });
 
 it("un lote crea varios avances con referencias seguidas, o ninguno", () => {

@@ -178,6 +178,23 @@ test("las órdenes van una tras otra, y una que falla no detiene a las demás", 
   expect(leerGestion(sesion).revision).toBe(1);
 });
 
+test("una evidencia que faltó al abrir un respaldo vuelve de la nube, y vacía no sube", async () => {
+  ejecutarGestion(sesion, frente("F1"), "Ana");
+  const { id } = leerGestion(sesion).frentes[0]!;
+  adjuntarEvidencia(sesion, "frentes", id, documento("acta.pdf"), leerGestion(sesion).revision, "Ana");
+  await gestionNube.refrescar(sesion);
+  const { sql } = sesion.db;
+  const perder = () => sql.ejecutar("UPDATE gestion_archivos SET bytes = x''");
+  perder();
+  await gestionNube.refrescar(sesion);
+  expect(sql.valor("SELECT length(bytes) FROM gestion_archivos")).toBe(8);
+
+  perder();
+  servidor.archivos.clear();
+  await gestionNube.refrescar(sesion);
+  expect(servidor.archivos.size).toBe(0);
+});
+
 test("una evidencia del servidor se guarda con un nombre y una clase conocidos, o no se guarda", async () => {
   ejecutarGestion(sesion, frente("F1"), "Ana");
   await gestionNube.refrescar(sesion);

@@ -133,7 +133,10 @@ async function bajarEvidencias(enlace: Enlace, enNube: readonly EnNube[]): Promi
   const { sesion, base, get } = enlace;
   for (const { id, sha256 } of enNube) {
     if (sesion.estaCerrada) return;
-    const local = sesion.db.sql.valor("SELECT sha256 FROM gestion_archivos WHERE id = ?", id);
+    const local = sesion.db.sql.valor(
+      "SELECT sha256 FROM gestion_archivos WHERE id = ? AND length(bytes) > 0",
+      id,
+    );
     if (local === sha256) continue;
     const e = await get(`${base}/evidencias/${encodeURIComponent(id)}`);
     const bytes = base64Decode(soloTexto(campo(e, "bytes")));
@@ -175,7 +178,8 @@ async function subirEvidencias(
   const { sql } = sesion.db;
   const enNube = new Set(yaEstan.map(({ id }) => id));
   const adjuntas = new Set(auditoria.filter(a => a.accion === "adjuntar_evidencia").map(({ id }) => id));
-  for (const [clave] of sql.listas("SELECT id FROM gestion_archivos")) {
+  // Uno vacío es el que faltó al abrir un respaldo.
+  for (const [clave] of sql.listas("SELECT id FROM gestion_archivos WHERE length(bytes) > 0")) {
     const id = String(clave);
     if (enNube.has(id) || !adjuntas.has(id)) continue;
     const fila = sql.fila(

@@ -1,7 +1,6 @@
 // Lo que las pantallas de gestión reciben tras leer u operar: el documento y las cifras que lo acompañan.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
-import { cronograma } from "@marevia/shared/gestion/cronograma";
-import type { DocumentoGestion, FilaCronograma } from "@marevia/shared/gestion/modelo";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { inventario, type SaldoInventario } from "@marevia/shared/gestion/modelo-almacen";
 import { type ResumenGestion, resumenGestion } from "@marevia/shared/gestion/modelo-lean";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
@@ -14,10 +13,8 @@ import type { ObraSesion } from "../../db/sesion";
 import type { BaseSql } from "../../db/sqlite";
 import { partesVsAvances } from "../ejecucion/lean-contraste";
 import { clave, numero, proyectoDe, texto } from "../filas";
-import { extraerMetasLean, type MetasLean } from "./lean-obra";
 import { memoriaDe, partesExportados } from "./memoria";
 import { leerGestion } from "./servicio";
-import { type VinculoParteAvance, vinculosAvances } from "./servicio-avances";
 import { type EstadoHistorial, estadoHistorial } from "./servicio-historial";
 
 export interface AvanceContrato {
@@ -31,6 +28,7 @@ export interface ContextoDemo {
 }
 
 export interface VistaGestion {
+  /** Sin su historial, que solo muestra una pestaña y pesa más que lo demás. */
   gestion: DocumentoGestion;
   hoy: string;
   fechaCorteSemanal: string;
@@ -40,17 +38,14 @@ export interface VistaGestion {
   montosPartida: Readonly<Record<string, number>>;
   /** Los que no vienen de un parte de campo: esos ya se cuentan con él. */
   avancesContrato: readonly AvanceContrato[];
-  leanMeta: MetasLean;
   contraste: ReturnType<typeof partesVsAvances>;
   demo: ContextoDemo | null;
   nombre: string;
-  cronograma: readonly FilaCronograma[];
   inventario: readonly SaldoInventario[];
   resumen: ResumenGestion;
   aviso: string;
   compartida: boolean;
   historial: EstadoHistorial;
-  vinculos: Readonly<Record<string, VinculoParteAvance>>;
 }
 
 const montosDe = memorizar((contrato: readonly Readonly<Fila<"contrato">>[]) => {
@@ -140,23 +135,20 @@ export function vistaGestion(
   const hoy = hoyGestion();
   const demo = contextoDemo(sesion.db.sql);
   return {
-    gestion: g,
+    gestion: { ...g, auditoria: [] },
     hoy,
     fechaCorteSemanal: fechaCorteSemanalDe(sesion, r),
     inicioObra: inicioObra(sesion, g),
     responsableObra: responsableObra(sesion, usuario),
     montosPartida: montosPartida(sesion),
     avancesContrato: avancesContrato(sesion, g),
-    leanMeta: extraerMetasLean(sesion, r),
     contraste: partesVsAvances(sesion, g),
     demo,
     nombre: sesion.titulo,
-    cronograma: cronograma(g),
     inventario: inventario(g),
     resumen: resumenGestion(g, demo?.fecha ?? hoy),
     aviso,
     compartida: !!sesion.db.meta().cloud_obra_id,
     historial: estadoHistorial(sesion, g),
-    vinculos: vinculosAvances(sesion, g),
   };
 }

@@ -115,6 +115,9 @@ it("no toca los datos que la obra ya tiene, ni una obra con contrato", async () 
   expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({
     ...{ nombre: "Puente", cliente: "Región", codigo: "0102003", base_io: "2025" },
   });
+  // Un libro sin el nombre de la obra no le pone el del archivo.
+  await aplicarS10EnSesion(sesion, sinAnalisis(7));
+  expect(sesion.db.obtener("proyecto", "proyecto")).toMatchObject({ nombre: "Puente" });
   escribir(sesion, "contrato", { cod: "P-01.01" });
   await expect(aplicarS10EnSesion(sesion, lectura(5, 1))).rejects.toThrow("ya tiene un contrato aprobado");
 });

@@ -117,7 +117,7 @@ function parametrosDe(
   reemplazar: boolean,
   gastosDelLibro: boolean,
 ): Registro {
-  const { proyectoPatch } = lectura;
+  const { proyectoPatch, nombreSupuesto } = lectura;
   const { apu_redondeo, igv_motivo, nombre } = proyectoPatch;
   const vacio = (campo: string) => texto(proyecto?.[campo]) === "";
   const sinNombre = vacio("nombre") || texto(proyecto?.nombre) === "Nueva obra";
@@ -126,7 +126,7 @@ function parametrosDe(
     apu_redondeo,
     ...tasasDe(lectura, proyecto, gastosDelLibro),
     ...(igv_motivo && vacio("igv_motivo") && { igv_motivo }),
-    ...(nombre && (reemplazar || sinNombre) && { nombre }),
+    ...(nombre && ((reemplazar && !nombreSupuesto) || sinNombre) && { nombre }),
     ...Object.fromEntries(datos.map(campo => [campo, proyectoPatch[campo]])),
   };
 }

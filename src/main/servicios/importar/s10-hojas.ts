@@ -52,6 +52,8 @@ interface PreviaS10 {
 
 export interface LecturaS10 extends Pick<PresupuestoRearmado, "recursos" | "partidas" | "apu"> {
   previa: PreviaS10;
+  /** El libro no dice cómo se llama la obra: su nombre salió del subpresupuesto o del archivo. */
+  nombreSupuesto: boolean;
   proyectoPatch: {
     id: "proyecto";
     apu_redondeo: "Tipo S10";
@@ -225,7 +227,8 @@ export function* interpretarLibroS10(
       ...advertir(rearmado, leido, diferenciaCd),
     ],
   };
-  return { previa, proyectoPatch: parametros(obra, tabla.pie), recursos, partidas, apu };
+  const nombreSupuesto = encabezado.nombre === "";
+  return { previa, nombreSupuesto, proyectoPatch: parametros(obra, tabla.pie), recursos, partidas, apu };
 }
 
 // ——— Datos de la obra ———

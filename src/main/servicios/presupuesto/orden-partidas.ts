@@ -54,10 +54,9 @@ const recienCreada = new WeakMap<ObraSesion, string>();
 /** Pone cada partida nueva en su lugar; las que se guardan juntas se ordenan también entre ellas. */
 export function enSuLugar(sesion: ObraSesion, guardadas: readonly FilaParcial[]): readonly FilaParcial[] {
   const filas = sesion.db.listado("partidas");
-  const registradas = porId(filas);
   const [unica] = guardadas;
   if (guardadas.length === 1 && unica?.id) {
-    const escrita = registradas.get(unica.id);
+    const escrita = filas.find(({ id }) => id === unica.id);
     if (!escrita) recienCreada.set(sesion, unica.id);
     else if (unica.id !== recienCreada.get(sesion) || !(unica.item || unica.subp)) return guardadas;
     else {
@@ -67,6 +66,7 @@ export function enSuLugar(sesion: ObraSesion, guardadas: readonly FilaParcial[])
     }
   }
 
+  const registradas = porId(filas);
   const nueva = ({ id, ord }: FilaParcial) => !(id && registradas.has(id)) && !Number.isFinite(ord);
   if (!guardadas.some(nueva)) return guardadas;
   const lugarDe = buscarLugarEn(filas);

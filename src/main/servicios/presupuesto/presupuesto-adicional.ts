@@ -1,9 +1,11 @@
 // Los presupuestos propios de los adicionales, como los piden las vistas, los controles y los informes.
 import { type DatosFichaApu, fichaApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ApuCalculado, MetradoCalculado, PartidaCalculada, ResultadoMotor } from "@marevia/engine/tipos";
+import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, deCodigo, texto } from "../filas";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
+import { soloPartidas } from "./presupuesto-adicional-estados";
 import { PROPIO_VACIO, type PresupuestoPropio } from "./presupuesto-adicional-tipos";
 import { SUBP_SIN_REGISTRAR, subpresupuestosPropios } from "./subpresupuestos-filas";
 
@@ -51,3 +53,13 @@ export function resumenPropio(sesion: ObraSesion, r: ResultadoMotor, cod: unknow
   const { r: _, input, partidas, reg, gastos, lineasGg, formulaRegistrada, ...resumen } = propio;
   return resumen;
 }
+
+/** El agrupamiento de la fórmula de cada adicional que ya tiene partidas. */
+export const polinomicasPropias = (sesion: ObraSesion, r: ResultadoMotor) =>
+  subpresupuestosPropios(sesion).flatMap(({ cod }) => {
+    const { formula, doc, n, partidas, r: suyo } = presupuestoPropio(sesion, r, cod)!;
+    if (!suyo || n === 0 || formula === "" || formula === FORMULA_CONTRATO) return [];
+    return [
+      { ...suyo.polinomica, formula, doc, partidas: soloPartidas(partidas).map(partida => partida.cod) },
+    ];
+  });

@@ -44,6 +44,8 @@ interface Grupos {
   lugares: ReadonlyMap<Celda, number>;
   /** Los de un código. */
   de(cod: Valor): readonly number[];
+  /** Posición de sus líneas. */
+  lineasDe(cod: Valor): readonly number[];
 }
 
 export interface DatosApu {
@@ -62,6 +64,10 @@ interface Directorio<R> {
   de(cod: Valor): R | undefined;
 }
 
+/** Aparte: una función que naciera junto al directorio anterior lo tendría en memoria, y ese a los suyos. */
+const buscarEn = <R>(refs: readonly R[], posiciones: Matcher): Directorio<R>["de"] =>
+  porValor(cod => (blank(cod) ? undefined : refs[posiciones.pos(cod) - 1]));
+
 function directorio<R extends { fila: { cod: Valor } }>(
   nuevas: R[],
   anterior: Directorio<R> | undefined,
@@ -71,7 +77,7 @@ function directorio<R extends { fila: { cod: Valor } }>(
     anterior?.refs.length === refs.length &&
     refs.every((r, i) => r === anterior.refs[i] || r.fila.cod === anterior.refs[i]!.fila.cod);
   const posiciones = mismos ? anterior.posiciones : new Matcher(refs.map(r => r.fila.cod));
-  return { refs, posiciones, de: porValor(cod => (blank(cod) ? undefined : refs[posiciones.pos(cod) - 1])) };
+  return { refs, posiciones, de: buscarEn(refs, posiciones) };
 }
 
 function directorioDeRecursos(
@@ -149,8 +155,22 @@ function agrupar(claves: readonly Celda[]): Grupos {
     if (lugar === undefined) lugares.set(clave, lineas.push([i]) - 1);
     else lineas[lugar]!.push(i);
   });
-  return { lineas, lugares, de: porValor(cod => clavesDe(cod).flatMap(clave => lugares.get(clave) ?? [])) };
+  const de = porValor((cod: Valor) => clavesDe(cod).flatMap(clave => lugares.get(clave) ?? []));
+  const lineasDe = (cod: Valor) => {
+    const suyas = de(cod).map(lugar => lineas[lugar]!);
+    return suyas.length === 1 ? suyas[0]! : suyas.flat().sort((a, b) => a - b);
+  };
+  return { lineas, lugares, de, lineasDe };
 }
+
+/** El análisis anterior de cada grupo, en una lista nueva. */
+const analisisPrevios = (grupos: Grupos, previa?: HojaApu): AnalisisPartida[] =>
+  previa?.grupos === grupos
+    ? previa.analisis.slice()
+    : Array.from(
+        grupos.lugares.keys(),
+        clave => previa?.analisis[previa.grupos.lugares.get(clave)!] ?? SIN_ANALISIS,
+      );
 
 export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
   const previa = anterior?.datos.s10 === datos.s10 ? anterior : undefined;
@@ -166,13 +186,7 @@ export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
   const grupos = previa?.claves === hoja.claves ? previa.grupos : agrupar(hoja.claves);
   const { lineas, lugares } = grupos;
   const calc = rehacerTramo<FilaApu, CalcApu>(previa?.filas ?? [], filas, tramo, () => SIN_CALCULAR);
-  const analisis =
-    previa?.grupos === grupos
-      ? previa.analisis.slice()
-      : Array.from(
-          lugares.keys(),
-          clave => previa?.analisis[previa.grupos.lugares.get(clave)!] ?? SIN_ANALISIS,
-        );
+  const analisis = analisisPrevios(grupos, previa);
 
   for (const clave of previa ? partidasPorRehacer(hoja, tramo, previa) : lugares.keys()) {
     const lugar = lugares.get(clave);
@@ -190,10 +204,7 @@ export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
   }
   const observadas: CalcApu[] = [];
   for (const suyo of analisis) observadas.push(...suyo.observadas);
-  const lineasDe = (cod: Valor) => {
-    const suyas = grupos.de(cod).map(lugar => lineas[lugar]!);
-    return suyas.length === 1 ? suyas[0]! : suyas.flat().sort((a, b) => a - b);
-  };
+  const { lineasDe } = grupos;
   return {
     ...hoja,
     filas: calc,

@@ -92,7 +92,7 @@ interface PropsResumen {
 }
 
 export function ResumenValorizacion({ datos, cabecera }: PropsResumen) {
-  const { valorizacion: hoja, calendario, reajDif, notaRedondeo100 } = datos;
+  const { valorizacion: hoja, calendario, reajustePropio, reajDif, notaRedondeo100 } = datos;
   const { inei, moneda, penAntesIgv } = cabecera;
   const lineas = lineasResumenMes({
     filas: etiquetasValorizacion(inei),
@@ -100,6 +100,7 @@ export function ResumenValorizacion({ datos, cabecera }: PropsResumen) {
     penalidad: calendario,
     penAntesIgv,
     ajustes: calendario,
+    reajustePropio,
     pago: calendario,
     detraccion: rotuloDetraccion(cabecera),
   });

@@ -3,14 +3,13 @@ import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { useMemo } from "react";
 import { EstadoVacio, Insignia } from "../../../kit/Insignia";
 import { SelectorCabecera } from "../../../kit/SelectorCabecera";
-import type { ColumnaTramos } from "../../../kit/TablaTramos";
 import { fechaCorta, unirPuntos } from "../../../nucleo/formato";
 import { useRecordado } from "../../../nucleo/recordado";
 import { actividadesEntre } from "../calculo/lookahead";
 import { impedimentosDe } from "../calculo/preparacion";
 import type { PropsGestion } from "../gestion";
 import { numeroGestion } from "../rotulos";
-import { TablaVentana } from "../TablaVentana";
+import { type ColumnaVentana, TablaVentana } from "../TablaVentana";
 import { fechaBase } from "./fecha-base";
 import { CampoFecha } from "./piezas";
 
@@ -18,10 +17,11 @@ const HORIZONTES = [2, 3, 4, 6, 8].map(n => [String(n), `${n} semanas`] as const
 
 type Fila = ReturnType<typeof actividadesEntre>[number];
 
-const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
+const columnasDe = (g: DocumentoGestion): readonly ColumnaVentana<Fila>[] => [
   {
     titulo: "Actividad",
     ancho: 300,
+    angosto: 230,
     crecer: true,
     celda: ({ codigo, nombre }) => unirPuntos(codigo, nombre),
   },
@@ -32,11 +32,6 @@ const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
     ancho: 110,
     num: true,
     celda: ({ cantidad, unidad }) => `${numeroGestion(cantidad)} ${unidad}`,
-  },
-  {
-    titulo: "Responsable",
-    ancho: 140,
-    celda: ({ responsable }) => porId(g.personas).get(responsable)?.nombre ?? "—",
   },
   {
     titulo: "Preparación",
@@ -53,6 +48,11 @@ const columnasDe = (g: DocumentoGestion): readonly ColumnaTramos<Fila>[] => [
     ancho: 180,
     crecer: true,
     celda: ({ id }) => unirPuntos(...impedimentosDe(g, id)),
+  },
+  {
+    titulo: "Responsable",
+    ancho: 140,
+    celda: ({ responsable }) => porId(g.personas).get(responsable)?.nombre ?? "—",
   },
 ];
 

@@ -15,14 +15,14 @@ import {
   type MetasPartida,
 } from "../calculo/productividad";
 import type { Gestion, PropsGestion } from "../gestion";
+import { useMetas } from "../metas";
 import { Parte, Tarjetas } from "./piezas";
 
 const consolidar = memorizar(
   (actividades: DocumentoGestion["actividades"], partes: DocumentoGestion["partes"], metas: MetasPartida) =>
     consolidadoProductividad({ actividades, partes }, metas),
 );
-const consolidadoDe = ({ g, vista }: Gestion) =>
-  consolidar(g.actividades, g.partes, vista.leanMeta.metasPartida);
+const consolidadoDe = ({ g }: Gestion, metas: MetasPartida) => consolidar(g.actividades, g.partes, metas);
 
 const TONO_ISP: Readonly<Record<EstadoIsp, string>> = {
   eficiente: "est-ok",
@@ -34,9 +34,10 @@ const TONO_ISP: Readonly<Record<EstadoIsp, string>> = {
 const horas = (valor: number): string => `${formatoNumero(valor, 1)} hh`;
 
 export function TiraCampo({ gestion }: PropsGestion) {
-  const { g, vista, permite, ocupado, pestana, irATab, sembrar } = gestion;
-  const { ispGlobal, hhGanadasTotal, hhRealesTotal } = consolidadoDe(gestion);
-  const { recursosEq } = vista.leanMeta.disponible;
+  const { g, permite, ocupado, pestana, irATab, sembrar } = gestion;
+  const { metasPartida, disponible } = useMetas();
+  const { ispGlobal, hhGanadasTotal, hhRealesTotal } = consolidadoDe(gestion, metasPartida);
+  const { recursosEq } = disponible;
   const { personas, equipos, incidencias, documentos } = g;
   const direccion = personas.filter(({ funcion }) => funcion === "Capataz" || funcion === "Residente").length;
   const cerradas = incidencias.filter(({ estado }) => estado === "Cerrada").length;
@@ -178,7 +179,11 @@ const COLUMNAS: readonly ColumnaTramos<Fila>[] = [
 const MAX_GRAFICO = 12;
 
 export function VistaProductividad({ gestion }: PropsGestion) {
-  const { filas, ispGlobal, hhGanadasTotal, hhRealesTotal, desviacionHhTotal } = consolidadoDe(gestion);
+  const { metasPartida } = useMetas();
+  const { filas, ispGlobal, hhGanadasTotal, hhRealesTotal, desviacionHhTotal } = consolidadoDe(
+    gestion,
+    metasPartida,
+  );
   // Lo que se midió, y lo que peor va primero.
   const medidas = filas
     .filter(({ hhReales }) => hhReales > 0)

@@ -12,6 +12,7 @@ import type { ColumnaTramos } from "../../../kit/TablaTramos";
 import { navegarA } from "../../../nucleo/estado";
 import { fechaCorta, formatoMoneda } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
+import { useVista } from "../../../nucleo/vistas";
 import type { PropsGestion } from "../gestion";
 import { fechaHoraLima, lectorDetalles, ROTULOS_ACCION } from "../historial";
 import { numeroGestion, referenciaCorrelativa, rotuloRegistro } from "../rotulos";
@@ -153,9 +154,13 @@ export function MisObras({ gestion: { g } }: PropsGestion) {
 type FilaHistorial = AuditoriaGestion & { ref: string };
 
 export function Historial({ gestion: { g, vista } }: PropsGestion) {
+  const { datos, error } = useVista("gestion_historial");
   const filas = useMemo(
-    () => g.auditoria.map((fila, lugar) => ({ ...fila, ref: referenciaCorrelativa("REG", lugar) })).reverse(),
-    [g.auditoria],
+    () =>
+      (datos?.filas ?? [])
+        .map((fila, lugar) => ({ ...fila, ref: referenciaCorrelativa("REG", lugar) }))
+        .reverse(),
+    [datos?.filas],
   );
   const { responsableObra } = vista;
   const leerDetalle = useMemo(() => lectorDetalles(g), [g]);
@@ -179,7 +184,11 @@ export function Historial({ gestion: { g, vista } }: PropsGestion) {
       rotulo="Historial"
       columnas={columnas}
       filas={filas}
-      vacio={<p className="ges-sin-filas">Aún no hay datos en esta vista.</p>}
+      vacio={
+        <p className="ges-sin-filas">
+          {error ?? (datos ? "Aún no hay datos en esta vista." : "Leyendo el historial…")}
+        </p>
+      }
     />
   );
 }

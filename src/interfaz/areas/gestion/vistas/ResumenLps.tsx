@@ -10,12 +10,13 @@ import { invocarConAviso } from "../../../nucleo/peticiones";
 import { avisarArchivo } from "../archivo";
 import { datosLookahead } from "../calculo/lookahead";
 import type { PropsGestion } from "../gestion";
+import { useMetas } from "../metas";
 import { fechaBase, hoyDe } from "./fecha-base";
 import { Tarjetas } from "./piezas";
 
 function Bienvenida({ gestion }: PropsGestion) {
-  const { vista, permite, ocupado, sembrar, abrirFormulario } = gestion;
-  const { partidasConMetrado, capitulos } = vista.leanMeta.disponible;
+  const { permite, ocupado, sembrar, abrirFormulario } = gestion;
+  const { partidasConMetrado, capitulos } = useMetas().disponible;
   const pasos = [
     ["Plan Maestro y Frentes", `${capitulos || 1} capítulos detectados en presupuesto`],
     ["Sectorización y Takt", "Balance de metrados, HH/sector y tren de actividades"],
@@ -82,7 +83,8 @@ function BotonInforme({ partes }: { partes: number }) {
 }
 
 function Tira({ gestion }: PropsGestion) {
-  const { g, vista, editable, permite, pestana, irATab, sembrar } = gestion;
+  const { g, editable, permite, pestana, irATab, sembrar } = gestion;
+  const { disponible } = useMetas();
   const hoy = hoyDe(gestion);
   const inicio = fechaBase(gestion);
   const consolidado = useMemo(() => calcularConsolidadoPpc(g, hoy), [g, hoy]);
@@ -145,7 +147,7 @@ function Tira({ gestion }: PropsGestion) {
         >
           Tren Takt
         </Boton>
-        {editable && vista.leanMeta.disponible.partidasConMetrado > tareas && (
+        {editable && disponible.partidasConMetrado > tareas && (
           <Boton
             chico
             disabled={permite("guardar", "personas").disabled}

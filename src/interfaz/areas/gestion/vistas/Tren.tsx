@@ -4,6 +4,7 @@ import { type ColumnaTramos, TablaTramos } from "../../../kit/TablaTramos";
 import { formatoNumero, unirPuntos } from "../../../nucleo/formato";
 import { type FilaTren, MAX_VAGONES, simularTren } from "../calculo/tren";
 import type { PropsGestion } from "../gestion";
+import { useMetas } from "../metas";
 import { Tarjetas } from "./piezas";
 
 const PALETA_TREN = [
@@ -92,11 +93,11 @@ function columnasDe(dias: number): readonly ColumnaTramos<FilaTren>[] {
 }
 
 /** Cuánto se acorta la obra si las cuadrillas se siguen por sectores. */
-export function TrenActividades({ gestion: { g, vista } }: PropsGestion) {
+export function TrenActividades({ gestion: { g } }: PropsGestion) {
   const [frente, elegirFrente] = useState("");
   const [sectores, dividir] = useState("4");
   const [takt, marcar] = useState<string>("1");
-  const metas = vista.leanMeta.metasPartida;
+  const { metasPartida: metas } = useMetas();
   const tren = useMemo(
     () => simularTren(g, metas, { frente, sectores: Number(sectores), takt: Number(takt) }),
     [g, metas, frente, sectores, takt],

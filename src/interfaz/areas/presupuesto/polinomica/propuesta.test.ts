@@ -29,6 +29,7 @@ const datos = (...formulas: string[]) =>
   ({
     polinomica: propuesta(),
     polinomicas: formulas.length > 0 ? formulas.map(propuesta) : null,
+    adicionales: [],
     asignaciones: { "21": { id: "fila-21", mono: 1 } },
     asignacionesPor: { F1: { "21": { id: "fila-21", mono: 1 } } },
   }) as unknown as DatosPolinomica;
@@ -67,6 +68,25 @@ it("corregir un monomio antes de que llegue la vista cambia la misma fila, y tam
     { ...primera, mono: 2 },
     { ...primera, mono: null },
   ]);
+});
+
+it("el adicional parte del agrupamiento de F1, que toma como suyo al cambiarlo", () => {
+  const filas = [
+    indice("a", "21", 10, 1),
+    indice("b", "47", 10, 2),
+    indice("c", "17"),
+    indice("d", "03", 0, 3),
+  ];
+  const conAdicional = { ...datos("F1"), adicionales: [{ filas, formula: "F2", doc: "AD-01" }] };
+  const creadas = new Map<string, string>();
+  const asignar = (id: string, mono: number) =>
+    filasPorAsignar([{ id, mono }], propuestaDe(conAdicional as unknown as DatosPolinomica, "F2"), creadas);
+  expect(asignar("c", 1)).toMatchObject([
+    { iu: "17", mono: 1, formula: "F2" },
+    { iu: "21", mono: 1, formula: "F2" },
+    { iu: "47", mono: 2, formula: "F2" },
+  ]);
+  expect(asignar("b", 1)).toMatchObject([{ iu: "47", mono: 1 }]);
 });
 
 it("un promedio ponderado no guarda índice representativo", () => {

@@ -29,11 +29,19 @@ export interface PropuestaVista {
 
 const SIN_ASIGNAR: Asignaciones = {};
 
+/** Las fórmulas que se pueden elegir: las del expediente y las de los adicionales. */
+export const formulasALaVista = ({ polinomicas, adicionales }: DatosPolinomica): [string, string][] => [
+  ...(polinomicas ?? [{ formula: PRINCIPAL }]).map(({ formula }): [string, string] => [formula, formula]),
+  ...adicionales.map(({ formula, doc }): [string, string] => [formula, `${formula} · ${doc}`]),
+];
+
 /** La propuesta de la fórmula elegida; si ya no está en uso, la primera. */
 export function propuestaDe(datos: DatosPolinomica, elegida: string): PropuestaVista {
-  const { polinomicas, polinomica, asignacionesPor, asignaciones } = datos;
+  const { polinomicas, polinomica, adicionales, asignacionesPor, asignaciones } = datos;
   const propuesta: Propuesta =
-    polinomicas?.find(({ formula }) => formula === elegida) ?? polinomicas?.[0] ?? polinomica;
+    [...(polinomicas ?? []), ...adicionales].find(({ formula }) => formula === elegida) ??
+    polinomicas?.[0] ??
+    polinomica;
   const formula = propuesta.formula ?? PRINCIPAL;
   const suyas = asignacionesPor[formula] ?? (formula === PRINCIPAL ? asignaciones : SIN_ASIGNAR);
   return { propuesta, formula, asignaciones: suyas };
@@ -60,18 +68,29 @@ export function filasPorAsignar(
   { propuesta, formula, asignaciones }: PropuestaVista,
   creadas: Map<string, string>,
 ): FilaParcial[] {
-  return editadas.flatMap((editada): FilaParcial[] => {
-    if (!Object.hasOwn(editada, "mono")) return [];
-    const mono = editada.mono ?? null;
-    const iu = propuesta.filas.find(({ id }) => id === editada.id)?.iu;
-    const previa = iu === undefined ? undefined : asignaciones[iu];
-    if (previa) return [{ id: previa.id, mono }];
-    const clave = `${formula}|${iu}`;
-    if (iu === undefined || (mono === null && !creadas.has(clave))) return [];
-    const id = creadas.get(clave) ?? crypto.randomUUID();
-    creadas.set(clave, id);
-    return [{ id, iu, mono, formula: formulaGuardada(formula) }];
-  });
+  // Un adicional muestra el agrupamiento de F1 mientras no tiene uno propio: al cambiarlo, toma lo demás como suyo.
+  const propio =
+    Object.keys(asignaciones).length > 0 ||
+    [...creadas.keys()].some(clave => clave.startsWith(`${formula}|`));
+  const heredadas = propio
+    ? []
+    : propuesta.filas.filter(
+        ({ id, mono, costo }) => mono !== null && costo && !editadas.some(editada => editada.id === id),
+      );
+  return [...editadas, ...heredadas.map(({ id, mono }) => ({ id, mono }))].flatMap(
+    (editada): FilaParcial[] => {
+      if (!Object.hasOwn(editada, "mono")) return [];
+      const mono = editada.mono ?? null;
+      const iu = propuesta.filas.find(({ id }) => id === editada.id)?.iu;
+      const previa = iu === undefined ? undefined : asignaciones[iu];
+      if (previa) return [{ id: previa.id, mono }];
+      const clave = `${formula}|${iu}`;
+      if (iu === undefined || (mono === null && !creadas.has(clave))) return [];
+      const id = creadas.get(clave) ?? crypto.randomUUID();
+      creadas.set(clave, id);
+      return [{ id, iu, mono, formula: formulaGuardada(formula) }];
+    },
+  );
 }
 
 export const codigosIndice = ({ iu, indice }: Monomio): string =>

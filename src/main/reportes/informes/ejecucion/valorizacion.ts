@@ -190,7 +190,7 @@ function planilla(
   r: ResultadoMotor,
   titulos: readonly Titulo[],
   moneda: TextosMoneda,
-  redondeo?: Partial<Montos>,
+  redondeo: Partial<Montos> = {},
 ): string {
   const { titulo, fechas, lineas, totales } = r.valorizacion;
   const filas = filasDe(lineas, titulos);
@@ -200,7 +200,9 @@ function planilla(
   // Los dos primeros huecos de los totales quedan bajo su rótulo.
   const alPie = (rotulo: string, suyos: readonly string[], clase = "") =>
     `<tr${clase}><td colspan="6">${rotulo}</td>${suyos.slice(2).map(celda).join("")}</tr>`;
-  const filaRedondeo = redondeo?.m_acum ? alPie(DIFERENCIA_REDONDEO, soloMontos(redondeo)) : "";
+  const filaRedondeo = Object.values(redondeo).some(Boolean)
+    ? alPie(DIFERENCIA_REDONDEO, soloMontos(redondeo))
+    : "";
   const filaTotales = filaRedondeo + alPie("Totales", textosTotales, ' class="tot"');
   return `<div class="sub">${[titulo, fechas].filter(Boolean).map(esc).join(" · ")}</div>
 <table class="val"${letra}><colgroup>${anchos.map(ancho => `<col style="width:${ancho}%">`).join("")}</colgroup>${cabeza(moneda.simbolo)}
