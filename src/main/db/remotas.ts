@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode } from "@marevia/shared/codec";
 import type { SelloHlc } from "@marevia/shared/hlc";
+import { cambiadas } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { ValorFila } from "@marevia/shared/tipos";
@@ -55,7 +56,15 @@ export class RemotasDb extends SalidaDb {
     if (!isTableName(tabla)) return;
     this.guardarSellos(tabla, id, sellos);
     this.reloj.receive(sello);
-    this.upsertRaw(tabla, { ...this.obtenerDb(tabla, id), ...valoresDe(datos), id }, sello, borrada);
+    const actual = this.obtenerDb(tabla, id);
+    const valores = valoresDe(datos);
+    const igual =
+      actual &&
+      !!actual.deleted === borrada &&
+      cambiadas(filaAJson(actual), filaAJson({ ...actual, ...valores })).length === 0;
+    // Un sello nuevo no es un cambio de otro equipo: el mes se cierra igual.
+    if (igual) this.sql.ejecutar(`UPDATE "${tabla}" SET hlc = ? WHERE id = ?`, sello, id);
+    else this.upsertRaw(tabla, { ...actual, ...valores, id }, sello, borrada);
     this.version++;
   }
 

@@ -24,17 +24,23 @@ export function crearAlmacen(
   const { sql } = db;
 
   function entradas(cuantas: number): EntradaSalida[] {
-    return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => ({
-      seq,
-      tbl,
-      id,
-      hlc: hlc || SIN_SELLO,
-      deleted,
-      data: instantanea ? instantanea.data : fila && filaAJson(fila),
-      base: instantanea ? instantanea.base : sellos ? undefined : db.baseSync(tbl, id),
-      sellos: instantanea ? instantanea.sellos : sellos,
-      operacion: instantanea?.operacion,
-    }));
+    return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => {
+      const data = instantanea ? instantanea.data : fila && filaAJson(fila);
+      const base = instantanea ? instantanea.base : sellos ? undefined : db.baseSync(tbl, id);
+      return {
+        seq,
+        tbl,
+        id,
+        hlc: hlc || SIN_SELLO,
+        deleted,
+        // Mirar otro mes no es un cambio de la obra: no reemplaza nada ni invalida el cierre de otro.
+        data:
+          tbl === "proyecto" && data && base ? { ...data, corte: base.corte ?? data.corte ?? null } : data,
+        base,
+        sellos: instantanea ? instantanea.sellos : sellos,
+        operacion: instantanea?.operacion,
+      };
+    });
   }
 
   /** Cuántas del principio caben, sin traer los adjuntos a la memoria. */
@@ -49,6 +55,13 @@ export function crearAlmacen(
     let suma = 0;
     const sobra = tamanos.findIndex(([tamano]) => (suma += Number(tamano)) > bytes);
     return sobra < 0 ? tamanos.length : Math.max(1, sobra);
+  }
+
+  /** El período que se mira es de cada equipo: el que elige otro no cambia el mes de quien está escribiendo. */
+  function sinSuPeriodo<F extends Pick<FilaNube, "tbl" | "id" | "data">>(fila: F): F {
+    if (fila.tbl !== "proyecto" || !fila.data || !db.obtener("proyecto", fila.id)?.corte) return fila;
+    const { corte: _, ...data } = fila.data;
+    return { ...fila, data };
   }
 
   /** Sin lo que este equipo volvió a escribir, o borró, después: aquel valor lo reemplazó él mismo. */
@@ -83,7 +96,7 @@ export function crearAlmacen(
       const gana = (queda && ("fila" in queda ? queda.fila && filaAJson(queda.fila) : queda.data)) ?? {};
       const vivas = queda && !queda.deleted && !perdedor.deleted;
       const pierde = vivas ? sinRelevar(perdida, gana) : (perdedor.data ?? {});
-      if (vivas && soloCambia(gana, pierde, ["ord"])) continue;
+      if (vivas && soloCambia(gana, pierde, ["ord", "corte"])) continue;
       db.registrarConflicto(
         tbl,
         id,
@@ -147,7 +160,7 @@ export function crearAlmacen(
         registrar(perdidas);
         db.setLocal(ENVIO, null);
         db.version++;
-        return filas.length > 0 ? db.alinearRemotas(filas) : [];
+        return filas.length > 0 ? db.alinearRemotas(filas.map(sinSuPeriodo)) : [];
       }),
 
     alDia: () => Number(db.getLocal(AL_DIA) ?? 0),
@@ -160,7 +173,7 @@ export function crearAlmacen(
       sql.transaccion(() => {
         for (const fila of filas) {
           mirar(fila);
-          const { tbl, id, hlc, deleted, data, sellos } = fila;
+          const { tbl, id, hlc, deleted, data, sellos } = sinSuPeriodo(fila);
           db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
         }
         registrar(perdidas);
