@@ -52,7 +52,7 @@ export interface OpcionesKa {
   avance: boolean;
   /** La deducción sigue el literal 7 E, que no usa Ka. */
   literal: boolean;
-  /** Único monomio al que se aplica el adelanto para materiales; null si no hay uno solo. */
+  /** Único monomio del adelanto para materiales; null si no hay uno solo y 0 si basta el índice del adelanto. */
   monoMat: number | null;
 }
 type Fila = { readonly [campo: string]: unknown };
@@ -60,7 +60,8 @@ type Fila = { readonly [campo: string]: unknown };
 export function opcionesKa(proyecto: Fila, adelantos: readonly Fila[]): OpcionesKa {
   const version2 = String(proyecto.version_calculo) === "2";
   const deMateriales = adelantos.filter(a => a.tipo === "Materiales" && positivo(a.monto));
-  const { mono_mat: mono } = proyecto;
+  const conSuIndice = version2 && deMateriales.length > 0 && deMateriales.every(a => positivo(a.iam));
+  const mono = conSuIndice ? 0 : deMateriales.length < 2 ? proyecto.mono_mat : null;
   return {
     directo: positivo(proyecto.ad_dir),
     materiales: positivo(proyecto.ad_mat),
@@ -70,7 +71,7 @@ export function opcionesKa(proyecto: Fila, adelantos: readonly Fila[]): Opciones
       String(proyecto.ded_metodo ?? "")
         .trim()
         .startsWith(DED_LITERAL),
-    monoMat: deMateriales.length < 2 && typeof mono === "number" ? mono : null,
+    monoMat: typeof mono === "number" ? mono : null,
   };
 }
 

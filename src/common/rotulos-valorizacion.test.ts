@@ -71,6 +71,8 @@ describe("K", () => {
       literal: false,
       monoMat: null,
     });
+    // Con el índice del propio adelanto, a ningún monomio le falta el suyo.
+    expect(opcionesKa(obra, [{ ...mat, iam: 101.37 }]).monoMat).toBe(0);
   });
   test("celda de un Ka", () => {
     const casos = [estadoKa(1, false), estadoKa(1, true, false), estadoKa(1, true), estadoKa(null, 1)];

@@ -21,6 +21,21 @@ it.each([
   expect(repartirAncho(COLUMNAS, NUMERO + disponible, new Map(Object.entries(ajustados)))).toEqual(anchos);
 });
 
+it("si por poco no cabe, el estado se resume antes que la descripción", () => {
+  const estado = {
+    campo: "est",
+    justo: 150,
+    entero: 150,
+    ancho: 150,
+    crece: false,
+    estrecha: false,
+    resumido: 70,
+  };
+  const anchos = (visible: number) => repartirAncho([...COLUMNAS, estado], NUMERO + visible, new Map());
+  expect(anchos(400)).toEqual([60, 200, 40, 100]);
+  expect(anchos(360)).toEqual([60, 190, 40, 70]);
+});
+
 it("si la hoja se desplaza, lo que se ve al abrirla termina en una columna entera", () => {
   const texto = (campo: string, justo: number, entero = justo, estrecha = false) => ({
     campo,

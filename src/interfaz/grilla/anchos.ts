@@ -2,7 +2,10 @@
 
 import type { ColumnaDibujada } from "./columna-dibujada";
 
-type Medidas = Pick<ColumnaDibujada, "campo" | "justo" | "entero" | "ancho" | "crece" | "estrecha">;
+type Medidas = Pick<
+  ColumnaDibujada,
+  "campo" | "justo" | "entero" | "ancho" | "crece" | "estrecha" | "resumido"
+>;
 
 export const ANCHO_NUMERO = 34;
 // Por debajo no se sabe de qué partida es la fila: antes se desplaza la hoja.
@@ -103,16 +106,21 @@ export function repartirAncho(
   const reparto = { columnas, disponible, ajustados, alBorde };
   const anchos = columnas.map(({ campo, justo }) => ajustados.get(campo) ?? justo);
   let sobra = disponible - sumarAnchos(anchos);
-  // Si por poco no cabe, la descripción cede antes que dejar fuera de la vista la última columna.
-  const cesiones = columnas.map(({ campo, crece }, i) =>
-    crece && !ajustados.has(campo) ? Math.max(0, anchos[i]! - DESCRIPCION_MINIMA) : 0,
-  );
+  // Si por poco no cabe, los estados se resumen y la descripción cede antes que dejar fuera de la vista la última
+  // columna.
+  const cesiones = columnas.map(({ campo, crece, resumido }, i) => {
+    const minimo = crece ? DESCRIPCION_MINIMA : (resumido ?? SIN_TOPE);
+    return ajustados.has(campo) ? 0 : Math.max(0, anchos[i]! - minimo);
+  });
   if (sobra < 0 && sobra + sumar(cesiones) >= 0) {
-    return anchos.map((ancho, i) => {
-      const cede = Math.min(cesiones[i]!, -sobra);
-      sobra += cede;
-      return ancho - cede;
-    });
+    for (const cedeDescripcion of [false, true]) {
+      columnas.forEach(({ crece }, i) => {
+        const cede = crece === cedeDescripcion ? Math.min(cesiones[i]!, -sobra) : 0;
+        anchos[i]! -= cede;
+        sobra += cede;
+      });
+    }
+    return anchos;
   }
   if (sobra < 0) return repartirAVista(reparto, anchos);
   for (const tope of TOPES) sobra = completar(anchos, faltas(reparto, anchos, tope), sobra);

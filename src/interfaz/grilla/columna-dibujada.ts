@@ -20,8 +20,8 @@ export interface ColumnaDibujada {
   crece: boolean;
   /** Cifras, códigos y fechas: a medias dirían otra cosa. */
   exacta: boolean;
-  /** Cambia sola con lo que se escribe en otras. */
-  estado: boolean;
+  /** El de un estado sin su causa: cambia sola con lo que se escribe en otras. */
+  resumido?: number;
   /** Nada que leer: está vacía en todas las filas o repite otro código de su izquierda. */
   estrecha: boolean;
   aLaVista: boolean | undefined;
@@ -103,7 +103,10 @@ export function columnaDibujada(
   const vacia = editable && columnaEditable(columna) ? Math.ceil(rotulo) : ESTRECHA;
   const justo = estrecha
     ? vacia
-    : Math.max(rotulo, crecer ? minimo : exacto || entero <= TEXTO_CORTO ? entero : FRASE_CORTADA);
+    : Math.max(
+        rotulo,
+        exacto || (!crecer && entero <= TEXTO_CORTO) ? entero : crecer ? minimo : FRASE_CORTADA,
+      );
   return {
     campo,
     titulo,
@@ -113,7 +116,7 @@ export function columnaDibujada(
     ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, dato, crecer ? 0 : preferido)),
     crece: crecer,
     exacta: exacto,
-    estado: tipo === "estado",
+    ...(tipo === "estado" && { resumido: Math.ceil(Math.max(rotulo, cambiante * letra + RELLENO)) }),
     estrecha,
     aLaVista: columna.aLaVista,
     total: columna.total ?? false,

@@ -172,7 +172,7 @@ export class Encabezado {
     const cortas = new Map(
       columnas.flatMap((columna, i) => {
         const antes = this.columnas[i]!;
-        const dice = columna.estado && !escribiendo && columna.entero > antes.entero;
+        const dice = columna.resumido !== undefined && !escribiendo && columna.entero > antes.entero;
         const justo = dice ? columna.entero : columna.exacta || antes.estrecha ? columna.justo : 0;
         return justo > this.ancho(i) ? [[i, { ...columna, justo }] as const] : [];
       }),

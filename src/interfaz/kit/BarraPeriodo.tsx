@@ -1,6 +1,6 @@
 // La regla en que se elige el período de corte y, a su lado, si ya se puede cerrar.
 
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { Fragment, type KeyboardEvent, useEffect, useRef } from "react";
 import type { PeriodoCabecera } from "../../common/tipos-vistas";
 import { navegarA, useEstado } from "../nucleo/estado";
 import { fechaCorta, formatoNumero, mesAnio } from "../nucleo/formato";
@@ -120,8 +120,8 @@ function ReglaPeriodos({ onCambiar, actual }: PropsRegla) {
   );
 }
 
-const fechasPeriodo = ({ ini, fin }: PeriodoCabecera) =>
-  ini ? ` · ${mesAnio(ini)} · ${fechaCorta(ini)} al ${fechaCorta(fin)}` : "";
+const fechasPeriodo = ({ ini, fin }: PeriodoCabecera): string[] =>
+  ini ? [`· ${mesAnio(ini)}`, `· ${fechaCorta(ini)} al ${fechaCorta(fin)}`] : [];
 
 function TextoPeriodo({ periodo, hayPeriodos }: { periodo?: PeriodoCabecera; hayPeriodos: boolean }) {
   if (!periodo) {
@@ -135,9 +135,14 @@ function TextoPeriodo({ periodo, hayPeriodos }: { periodo?: PeriodoCabecera; hay
   }
   const fechas = fechasPeriodo(periodo);
   return (
-    <span className="periodo-texto" title={`Período ${periodo.per}${fechas}`}>
+    <span className="periodo-texto" title={["Período", periodo.per, ...fechas].join(" ")}>
       Período <b>{periodo.per}</b>
-      {fechas}
+      {fechas.map(dato => (
+        <Fragment key={dato}>
+          {" "}
+          <span>{dato}</span>
+        </Fragment>
+      ))}
     </span>
   );
 }

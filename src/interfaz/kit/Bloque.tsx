@@ -1,4 +1,5 @@
 import { type ReactNode, useId } from "react";
+import { TextoConLugares } from "./TextoConLugares";
 
 export interface PropsBloque {
   titulo: string;
@@ -16,7 +17,7 @@ export function Bloque({ titulo, simbolo, extra, children }: PropsBloque) {
     <section className="bloque" aria-labelledby={idTitulo}>
       <header className="bloque-cab">
         <h2 id={idTitulo}>
-          {titulo}
+          <TextoConLugares texto={titulo} />
           {simbolo && <span className="unidad"> ({simbolo})</span>}
         </h2>
         {extra}

@@ -1,7 +1,7 @@
 // La grilla de una tabla dentro de una pantalla: el nombre de la tabla da lo demás.
 
 import type { NombreTabla } from "@marevia/shared/catalogo";
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { COLUMNAS_GRILLA } from "../columnas";
 import { Grilla } from "../grilla/Grilla";
 import { ALTO_FILAS, type ColumnaGrilla, ID_FILA_NUEVA, type PropsGrilla, SIN_FILAS } from "../grilla/tipos";
@@ -12,6 +12,7 @@ import { useEstado } from "../nucleo/estado";
 import { usePermisoEdicion } from "../nucleo/permisos";
 import { guardarEnTabla } from "../nucleo/peticiones";
 import { type ClaveDe, guardarPorClave } from "./clave-natural";
+import { filaPedida } from "./fila-pedida";
 import "./tabla.css";
 
 export interface PropsGrillaTabla extends Partial<PropsGrilla> {
@@ -24,6 +25,8 @@ export interface PropsGrillaTabla extends Partial<PropsGrilla> {
   /** Cómo se llama el cambio al deshacerlo, si no es «Editar» y la tabla. */
   etiqueta?: string;
 }
+
+const ASENTARSE_MS = 1000;
 
 const distribucion = (tabla: string) =>
   (COLUMNAS_GRILLA as Readonly<Record<string, readonly ColumnaGrilla[]>>)[tabla]!;
@@ -41,6 +44,28 @@ export function GrillaTabla(props: PropsGrillaTabla) {
   const [abierta, abrir] = useState(filas.length > 0);
   if (!abierta && filas.length > 0) abrir(true);
   const porEscribir = useRef(false);
+  const pedido = useEstado(e => e.params);
+  const pedida = useMemo(() => filaPedida(pedido, filas), [pedido, filas]);
+  useEffect(() => {
+    const destino = pedida && document.querySelector(`[data-grid="${id}"]`);
+    if (!destino) return;
+    // Lo que tiene encima puede llegar después y apartarla.
+    const vigia = new IntersectionObserver(
+      ([entrada]) => {
+        if (entrada?.isIntersecting) return;
+        destino.scrollIntoView({ block: "center" });
+        vigia.unobserve(destino);
+        vigia.observe(destino);
+      },
+      { rootMargin: "-25% 0px" },
+    );
+    vigia.observe(destino);
+    const plazo = setTimeout(() => vigia.disconnect(), ASENTARSE_MS);
+    return () => {
+      clearTimeout(plazo);
+      vigia.disconnect();
+    };
+  }, [pedida, id]);
   if (!abierta && filas.length === 0) {
     return (
       <p className="grilla-plegada" data-grid={id}>
@@ -71,6 +96,8 @@ export function GrillaTabla(props: PropsGrillaTabla) {
       opciones={listas}
       altura={ALTO_FILAS}
       filasFijas={claveDe !== undefined}
+      seleccion={pedida}
+      revelarFila={pedida}
       onGuardar={(nuevas, etiqueta) =>
         claveDe
           ? guardarPorClave(tabla, filas, claveDe)(nuevas, propia ?? etiqueta)

@@ -19,7 +19,7 @@ import {
 import { CabeceraPantalla } from "../kit/CabeceraPantalla";
 import { NotaAyuda } from "../kit/NotaAyuda";
 import { mostrarAviso } from "../nucleo/avisos";
-import { type ParametrosPantalla, useEstado } from "../nucleo/estado";
+import { useEstado } from "../nucleo/estado";
 import { textoConteo } from "../nucleo/formato";
 import { usePermisoEdicion, useRegimen } from "../nucleo/permisos";
 import { guardarEnTabla } from "../nucleo/peticiones";
@@ -28,6 +28,7 @@ import { AccionesTabla } from "./AccionesTabla";
 import { AltaFlujo } from "./AltaFlujo";
 import { AreaTabla } from "./AreaTabla";
 import { CatalogoRecursos } from "./CatalogoRecursos";
+import { filaPedida } from "./fila-pedida";
 import { GrillaVacia } from "./GrillaVacia";
 import { TITULO_ALTA, tieneAlta } from "./reglas-alta";
 import { useBloqueoModulo } from "./useBloqueoModulo";
@@ -88,15 +89,6 @@ function useFilas<N extends NombreVista>(
       : filas;
     return transformar ? transformar(marcadas, datos) : marcadas;
   }, [datos, bloquearFila, transformar]);
-}
-
-const CON_SU_CODIGO = ["cod", "num", "numero", "doc"] as const;
-
-/** La que pide un enlace: por su id, o la primera que lleva uno de los códigos que él nombra. */
-function filaPedida({ fila, codigos }: ParametrosPantalla, filas: readonly FilaGrilla[]): string | null {
-  if (typeof fila === "string") return fila;
-  if (!Array.isArray(codigos) || codigos.length === 0) return null;
-  return filas.find(suya => CON_SU_CODIGO.some(campo => codigos.includes(suya[campo])))?.id ?? null;
 }
 
 export function PantallaTabla<N extends NombreVista>(props: PropsPantallaTabla<N>) {

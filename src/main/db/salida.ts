@@ -2,9 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
 import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { cambiadas, LAS_DEMAS, sellosTras } from "@marevia/shared/nube/combinar";
+import { cambiadas, LAS_DEMAS, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
-import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
@@ -23,7 +23,7 @@ export interface InstantaneaOutbox {
   operacion?: string;
   /** En lo que se sube otra vez porque el servidor volvió a un respaldo. */
   sellos?: Sellos;
-  /** En el primer cambio por subir, de cuándo era la versión que la nube ya tenía. */
+  /** De cuándo era la versión anterior: la que la nube ya tiene, si este cambio es el primero por subir. */
   previa?: { hlc: SelloHlc; sellos?: Sellos | null };
 }
 
@@ -141,7 +141,7 @@ export class SalidaDb extends FilasDb {
       return;
     }
     const sellos = this.sellosDe(tabla, id);
-    const anterior = base && primera ? { hlc: previa!.hlc, sellos } : undefined;
+    const anterior = base ? { hlc: previa!.hlc, sellos } : undefined;
     this.#guardarInstantanea(ultimo, { ...instantanea, base, previa: anterior });
     this.guardarSellos(
       tabla,
@@ -177,6 +177,40 @@ export class SalidaDb extends FilasDb {
 
   guardarSellos(tabla: string, id: string, sellos: Sellos | null | undefined): void {
     this.setLocal(claveSellos(tabla, id), sellos ? JSON.stringify(sellos) : null);
+  }
+
+  /** Lo que se escribió y se deshizo antes de subir no se escribió: sus columnas vuelven a su sello de antes. */
+  olvidarDeshechas(seqs: readonly number[]): void {
+    const repetidas = this.sql.filas<{ tbl: string; id: string; primera: number; ultima: number }>(
+      `SELECT tbl, row_id AS id, min(seq) AS primera, max(seq) AS ultima FROM outbox
+       WHERE seq IN (SELECT value FROM json_each(?)) GROUP BY tbl, row_id HAVING count(*) > 1`,
+      JSON.stringify(seqs),
+    );
+    if (repetidas.length === 0) return;
+    const deOperacion = this.sql
+      .listas(
+        `SELECT seq FROM outbox JOIN local ON clave = 'sync_fila:' || seq
+         WHERE seq IN (SELECT value FROM json_each(?)) AND valor ->> '$.operacion' IS NOT NULL`,
+        JSON.stringify(seqs),
+      )
+      .map(([seq]) => Number(seq));
+    for (const { tbl, id, primera, ultima } of repetidas) {
+      // Lo de antes y lo de después de una operación suben por separado.
+      if (deOperacion.some(seq => seq >= primera && seq <= ultima)) continue;
+      const sellos = this.sellosDe(tbl, id);
+      const { base, previa } = this.#getJson<InstantaneaOutbox>(claveInstantanea(primera)) ?? {};
+      const enviada = this.#getJson<InstantaneaOutbox>(claveInstantanea(ultima));
+      if (!sellos || !base || !previa || !enviada) continue;
+      const antes = { hlc: previa.hlc, sellos: previa.sellos ?? undefined };
+      const deshechas = Object.keys(sellos).filter(
+        columna =>
+          columna !== LAS_DEMAS &&
+          sellos[columna]! <= enviada.hlc &&
+          mismoValor(base[columna], enviada.data[columna]),
+      );
+      const repuestos = deshechas.map(columna => [columna, selloDeColumna(antes, columna)]);
+      if (repuestos.length > 0) this.guardarSellos(tbl, id, { ...sellos, ...Object.fromEntries(repuestos) });
+    }
   }
 
   /** Los de filas borradas hasta ese sello, que van a quitarse. */

@@ -129,8 +129,12 @@ export async function registrarNube(
         if (v.rolPendiente) comprobarRolDeEscritura(v);
         const motivo = permisoGestion(v.rol, "guardar", lista);
         if (motivo) throw new ErrorUsuario(motivo, "rol");
-        await gestionNube.operar(s, recuperarRegistro(lista, conflicto, await gestionNube.refrescar(s)));
+        const operacion = recuperarRegistro(lista, conflicto, await gestionNube.refrescar(s));
+        await gestionNube.operar(s, operacion);
         s.db.olvidarConflicto(conflicto.id);
+        const [antes, ahora] = [JSON.parse(conflicto.perdedor), operacion.datos].map(({ codigo }) => codigo);
+        if (antes !== ahora)
+          nube.avisar(s, `Otro registro ya usa el código «${antes}»: el suyo volvió como «${ahora}».`);
       } else {
         conObra(app, remitente, conflicto.tbl);
         recuperarConflicto(s, conflicto);

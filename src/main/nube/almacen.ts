@@ -156,6 +156,7 @@ export function crearAlmacen(
     cierrePendiente: () => Number(sql.valor("SELECT max(seq) FROM outbox WHERE tbl = 'cierres'") ?? 0),
     asentar: (seqs, filas, perdidas) =>
       sql.transaccion(() => {
+        db.olvidarDeshechas(seqs);
         db.borrarDelOutbox(seqs);
         registrar(perdidas);
         db.setLocal(ENVIO, null);

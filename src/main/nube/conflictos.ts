@@ -2,14 +2,19 @@
 import { valorRegistro } from "@marevia/shared/cierres/contrato";
 import { camposClaveUnica, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { ErrorUsuario } from "@marevia/shared/errores";
+import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { texto } from "@marevia/shared/leer";
 import { type DatosSync, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import type { ConflictoVisible } from "../../common/nube";
+import { fechaPe } from "../../common/plazos-habiles";
 import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schema/index";
 import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
+import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
-import { listaPerdida } from "../servicios/gestion/nube-perdidos";
+import { comoVuelve, listaPerdida } from "../servicios/gestion/nube-perdidos";
+import { leerGestion } from "../servicios/gestion/servicio";
 import { MOTIVO_REPETIDA } from "./repetidas";
 
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
@@ -56,7 +61,7 @@ export const nombreDe = (fila: DatosSync): string => {
 };
 
 const visible = (valor: DatosSync[string] | undefined): string =>
-  typeof valor === "object" && valor ? "(archivo)" : valorRegistro(valor);
+  typeof valor === "object" && valor ? "(archivo)" : esFecha(valor) ? fechaPe(valor) : valorRegistro(valor);
 
 function camposDe(tabla: string, { gana, pierde, difieren }: Versiones): ConflictoVisible["campos"] {
   if (gana.borrada) return [{ campo: "La fila", quedo: "Borrada", perdio: "Con sus datos" }];
@@ -68,26 +73,47 @@ function camposDe(tabla: string, { gana, pierde, difieren }: Versiones): Conflic
   }));
 }
 
-function motivoDe(tabla: string, origen: string | null): string {
-  const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
-  const motivo = MOTIVOS[detalle] ?? detalle;
-  return tabla === "cierres" ? `${motivo} ${MSG_CERRAR_DE_NUEVO}` : motivo;
+/** Un registro de gestión se ve entero: quien lo perdió quizá tenga que escribirlo otra vez. */
+function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versiones) {
+  const ver = (campo: string, valor: DatosSync[string] | undefined) =>
+    visible(
+      campo === "valor" && typeof valor === "number"
+        ? valor / 100
+        : (etiquetaGestion(g, campo, valor) as typeof valor),
+    );
+  const campos = difieren
+    .filter(campo => ROTULOS_GESTION[campo] && (gana[campo] || pierde[campo]))
+    .map(campo => ({
+      campo: ROTULOS_GESTION[campo]!,
+      quedo: gana.borrada ? "" : ver(campo, gana[campo]),
+      perdio: ver(campo, pierde[campo]),
+    }));
+  return gana.borrada ? [{ campo: "El registro", quedo: "No está", perdio: "" }, ...campos] : campos;
 }
 
-export const listarConflictos = ({ db }: ObraSesion): ConflictoVisible[] =>
-  db.conflictos().map(conflicto => {
-    const { id, fecha, tbl, origen } = conflicto;
+function motivoDe(conflicto: FilaConflicto): string {
+  const { tbl, origen } = conflicto;
+  const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
+  const despues = tbl === "cierres" ? MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
+  return [MOTIVOS[detalle] ?? detalle, despues].filter(Boolean).join(" ");
+}
+
+export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
+  const gestion = leerGestion(sesion);
+  return sesion.db.conflictos().map(conflicto => {
+    const { id, fecha, tbl } = conflicto;
     const versiones = versionesDe(conflicto);
     return {
       id,
       fecha,
       tabla: isTableName(tbl) ? TABLES[tbl].label : tbl,
       fila: nombreDe({ ...versiones.pierde, ...versiones.gana }),
-      campos: camposDe(tbl, versiones),
-      motivo: motivoDe(tbl, origen),
+      campos: isTableName(tbl) ? camposDe(tbl, versiones) : camposGestion(gestion, versiones),
+      motivo: motivoDe(conflicto),
       recuperable: isTableName(tbl) ? !DE_CIERRE.includes(tbl) : listaPerdida(conflicto) !== undefined,
     };
   });
+}
 
 // ——— Recuperar ———
 

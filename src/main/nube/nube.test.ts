@@ -348,22 +348,24 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
   await conectar();
   const sesion = await p.abrirObra();
   await p.pedir("sync:subirObra");
-  const { obra, frente, responsable, actividad } = GestionDePrueba.conBase();
+  const { obra, frente, responsable, actividad, material, almacen } = GestionDePrueba.conBase();
   const comun = { frente, responsable, cantidad: 1, unidad: "m3", duracion: 1, desde: LUNES };
   actividad("A1");
   const enNube = () => [...servidor.obras.values()][0]!;
   enNube().gestion = obra.g;
-  const guardar = async (tabla: string, datos: object) => {
+  const operar = async (accion: string, datos: object, tabla?: string) => {
     const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
-    await p.pedir("gestion:operar", { id: randomUUID(), revision, accion: "guardar", tabla, datos });
+    await p.pedir("gestion:operar", { id: randomUUID(), revision, accion, tabla, datos });
   };
   const codigos = (tabla: "frentes" | "actividades") =>
     [leerGestion(sesion), enNube().gestion!].map(g => g[tabla].map(({ codigo }) => codigo).join(" "));
 
-  await guardar("frentes", { codigo: "F2", nombre: "Torre B" });
-  await guardar("actividades", { ...comun, codigo: "A2", nombre: "Muros" });
+  await operar("guardar", { codigo: "F2", nombre: "Torre B" }, "frentes");
+  await operar("guardar", { ...comun, codigo: "A2", nombre: "Muros" }, "actividades");
+  const entrada = { tipo: "Inicial", documento: "NI-1", fecha: LUNES, cantidad: 100, precio: 25.5 };
+  await operar("movimiento", { ...entrada, material, almacen });
   // El servidor volvió a un respaldo, y otro ya registró lo suyo en él.
-  const deOtro = obra.guardar("frentes", { codigo: "f2", nombre: "Cerco" });
+  obra.guardar("frentes", { codigo: "f2", nombre: "Cerco" });
   actividad("A3");
   enNube().gestion = obra.g;
   await p.pedir("gestion:leer");
@@ -378,13 +380,15 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
     expect(codigos("actividades")).toEqual([quedan, quedan]);
   }
 
-  const [perdido] = (await p.pedir<ConflictoVisible[]>("sync:conflictos")).filter(c => c.recuperable);
+  const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  // Lo del almacén se escribe otra vez: se lee entero.
+  expect(conflictos.find(c => c.tabla.endsWith("Almacén"))?.campos.map(c => c.perdio)).toEqual(
+    expect.arrayContaining(["Inicial", "CEM Cemento", "ALM Central", "100", "2550", "02/03/2026", "NI-1"]),
+  );
+  const [perdido] = conflictos.filter(c => c.recuperable);
   expect(perdido).toMatchObject({ tabla: "Gestión de obra: Frentes y sectores", fila: "F2 Torre B" });
-  const recuperar = () => p.invocar("sync:recuperarConflicto", { id: perdido!.id });
-  expect(await recuperar()).toMatchObject({ error: expect.stringContaining("Código repetido") });
-  await guardar("frentes", { id: deOtro, codigo: "F3" });
-  expect(await recuperar()).toMatchObject({ ok: true });
-  expect(codigos("frentes")).toEqual(["F1 F3 F2", "F1 F3 F2"]);
+  await p.pedir("sync:recuperarConflicto", { id: perdido!.id });
+  expect(codigos("frentes")).toEqual(["F1 f2 F2-2", "F1 f2 F2-2"]);
 });
 
 it("la gestión que no subió no deja la obra al día, y la copia vacía de otro no la borra", async () => {

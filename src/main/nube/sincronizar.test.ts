@@ -157,6 +157,19 @@ describe("dos equipos editan sin conexión", () => {
     },
   );
 
+  it("tampoco lo que deshizo con una operación de por medio, que sube aparte", async () => {
+    a.editar("p", { metd: 99 });
+    b.editar("p", { metd: 20 });
+    a.db.transaccion(() => {
+      a.db.escribir("penalidades", { id: "m", monto: 100 });
+      a.db.escribir("registro", { id: "r", accion: "Penalidad" });
+    });
+    a.editar("p", { metd: 10 });
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+    expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
+  });
+
   it("dos filas de igual posición salen en el mismo orden en los dos, también al reescribir una", async () => {
     for (const id of ["y", "x"]) a.editar(id, { ord: 7 });
     b.editar("w", { ord: 7 });
@@ -182,6 +195,41 @@ describe("dos equipos editan sin conexión", () => {
     for (const equipo of [a, b, a]) await equipo.sincronizar();
     expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([12, 12]);
     expect([...a.conflictos(), ...b.conflictos()].map(c => c.pierde.borrada)).toEqual([1]);
+  });
+
+  it("un servidor que entrega las pérdidas solo a su equipo también las dice", async () => {
+    const soloLasSuyas: typeof fetch = async (url, opciones) => {
+      const datos = await (await servidor.conexion(url, opciones)).json();
+      const quien = new URL(String(url)).searchParams.get("equipo");
+      if (opciones?.method !== "GET") return Response.json(datos);
+      const perdidas = datos.perdidas.filter(({ para }: { para: string }) => para === quien);
+      return Response.json({ ...datos, perdidas });
+    };
+    a.editar("p", { metd: 11 });
+    b.editar("p", { metd: 12 });
+    for (const equipo of [a, b, a]) await equipo.sincronizar(soloLasSuyas);
+    expect([a.conflictos().map(c => c.pierde.metd), b.conflictos()]).toEqual([[11], []]);
+  });
+
+  it("quien escribió un valor, borró su fila y la trajo de vuelta sabe si otro lo reemplaza", async () => {
+    const fila = b.fila("p")!;
+    b.editar("p", { metd: 11 });
+    ahora += MINUTO;
+    b.db.borrar("partidas", "p");
+    await b.sincronizar();
+    b.editar("p", { ...fila, metd: 11 });
+    a.editar("p", { metd: 17 });
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([17, 17]);
+    expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [11]]);
+  });
+
+  it("lo que vuelve de la nube igual que aquí no cuenta como un cambio de otro", async () => {
+    a.editar("p", { metd: 99 });
+    a.editar("p", { metd: 10 });
+    const version = a.db.versionTabla("partidas");
+    await a.sincronizar();
+    expect([a.db.versionTabla("partidas"), a.db.contarPendientes()]).toEqual([version, 0]);
   });
 });
 
@@ -380,6 +428,35 @@ describe("lo que no cuadra", () => {
     servidor.restaurar(copia);
     for (const equipo of [a, b, a]) await equipo.sincronizar();
     expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+  });
+
+  it("lo que se escribió y se deshizo no tapa lo de otro, aunque el servidor vuelva a un respaldo", async () => {
+    const copia = servidor.copiar();
+    b.editar("p", { metd: 20 });
+    a.editar("p", { metd: 99 });
+    a.editar("p", { metd: 10 });
+    a.editar("p", { und: "m2" });
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    servidor.restaurar(copia);
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([20, 20]);
+  });
+
+  it("lo confirmado de una fila que se siguió editando también vuelve a un servidor restaurado", async () => {
+    const copia = servidor.copiar();
+    a.editar("p", { desc: "Losa maciza" });
+    let enMedio = true;
+    await a
+      .sincronizar(async (url, opciones) => {
+        if (opciones?.method === "POST" && enMedio) a.editar("p", { metd: 27 });
+        if (opciones?.method === "POST" && !enMedio) throw new TypeError("fetch failed");
+        enMedio &&= opciones?.method !== "POST";
+        return servidor.conexion(url, opciones);
+      })
+      .catch(() => {});
+    servidor.restaurar(copia);
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ desc: "Losa maciza", metd: 27 });
   });
 
   it("sin novedades, la obra no queda con cambios por guardar", async () => {

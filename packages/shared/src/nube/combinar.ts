@@ -152,23 +152,27 @@ function conBorrado(
         if (memoria.reciente(sello)) perdidas.anotar(sello, columna, valor);
       }
     }
-    return { fila: heredar(enviada, actual, false), perdidas: perdidas.lista(enviada, actual.data) };
+    return {
+      fila: heredar(enviada, actual, base ? escribio : []),
+      perdidas: perdidas.lista(enviada, actual.data),
+    };
   }
   // Con `base`, quien la cambió no sabía que estaba borrada.
   const loSabia = sellos ? !memoria.reciente(actual.hlc) : !base;
   return {
-    fila: heredar(enviada, actual, true),
+    fila: heredar(enviada, actual, Object.keys(data ?? {})),
     perdidas: loSabia ? [] : [perdida(enviada, actual, autorDe(actual.hlc))],
   };
 }
 
 /** La fila enviada con los sellos que ya tenía lo que no cambia: borrarla y traerla de vuelta no escribe nada. */
-function heredar(enviada: FilaNube, actual: FilaNube, escribe: boolean): FilaNube {
+function heredar(enviada: FilaNube, actual: FilaNube, escritas: readonly string[]): FilaNube {
   if (enviada.sellos) return enviada;
   const distintas = cambiadas(actual.data, enviada.data);
-  const sellos: Record<string, SelloHlc> = { ...sellosTras(actual, escribe ? distintas : [], enviada.hlc) };
-  // Quien la borró tenía en ellas un valor anterior.
-  if (!escribe) for (const columna of distintas) delete sellos[columna];
+  const suyas = distintas.filter(columna => escritas.includes(columna));
+  const sellos: Record<string, SelloHlc> = { ...sellosTras(actual, suyas, enviada.hlc) };
+  // En las demás, quien la borró tenía un valor anterior.
+  for (const columna of distintas) if (!suyas.includes(columna)) delete sellos[columna];
   return { ...enviada, sellos };
 }
 

@@ -233,7 +233,12 @@ export class SyncClient {
   async #pedir(limite: number): Promise<Tramo> {
     const { almacen } = this;
     const desde = almacen.cursor();
-    const consulta = new URLSearchParams({ desde: String(desde), limite: String(limite) });
+    // Un servidor anterior entrega las pérdidas solo al equipo que se nombra.
+    const consulta = new URLSearchParams({
+      desde: String(desde),
+      limite: String(limite),
+      equipo: almacen.equipo,
+    });
     const { datos, hora } = await this.nube.pedir("GET", `${this.#ruta}?${consulta}`);
     almacen.exigirAbierto();
     if (hora !== null) exigirFecha(almacen.ahora(), hora);

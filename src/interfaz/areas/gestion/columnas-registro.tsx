@@ -100,12 +100,13 @@ function columnaCampo(
   };
 }
 
-/** De qué es cada fila: su actividad y su nombre o, si no los tiene, lo primero. Se reparten el ancho que sobra. */
+const esPrincipal = ({ k, ref }: CampoRegistro): boolean =>
+  NOMBRES.has(k) || ref === "actividades" || ref === "materiales";
+
+/** De qué es cada fila: su actividad, su material y su nombre o, si no tiene, lo primero. Se reparten el ancho que sobra. */
 function principalesDe(campos: readonly CampoRegistro[]): readonly CampoRegistro[] {
-  const deActividad = campos.some(({ ref }) => ref === "actividades");
-  return campos.filter(
-    ({ k, ref }, i) => NOMBRES.has(k) || ref === "actividades" || (i === 0 && ref && !deActividad),
-  );
+  const principales = campos.filter(esPrincipal);
+  return principales.length > 0 ? principales : campos.slice(0, 1).filter(({ ref }) => ref);
 }
 
 function columnasCampos(tabla: TablaG, gestion: Gestion): readonly ColumnaVentana<RegistroG>[] {

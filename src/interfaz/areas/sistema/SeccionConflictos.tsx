@@ -12,12 +12,14 @@ type Lado = "quedo" | "perdio";
 
 const Version = ({ campos, lado }: { campos: ConflictoVisible["campos"]; lado: Lado }) => (
   <dl className="nube-version">
-    {campos.map(({ campo, [lado]: valor }) => (
-      <div key={campo}>
-        <dt>{campo}</dt>
-        <dd>{valor}</dd>
-      </div>
-    ))}
+    {campos
+      .filter(({ [lado]: valor }) => valor)
+      .map(({ campo, [lado]: valor }) => (
+        <div key={campo}>
+          <dt>{campo}</dt>
+          <dd>{valor}</dd>
+        </div>
+      ))}
   </dl>
 );
 

@@ -36,7 +36,7 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
     const faltas = [
       faltaEnProyecto(proyecto),
       faltaEnSubpresupuestos(sesion, resultado),
-      faltaEnGastos(proyecto, resultado),
+      faltaEnGastos(sesion, proyecto, resultado),
     ].filter(falta => falta !== null);
     if (faltas.length > 0)
       return negar(`Antes de aprobar el presupuesto como contrato, ${faltas.join("; ")}.`, "");
@@ -76,8 +76,11 @@ function faltaEnSubpresupuestos(sesion: ObraSesion, resultado: ResultadoMotor): 
   return faltas.length > 0 ? `complete los subpresupuestos (${faltas.join("; ")})` : null;
 }
 
-function faltaEnGastos(proyecto: Registro, { gastosGenerales }: ResultadoMotor): string | null {
+function faltaEnGastos(sesion: ObraSesion, proyecto: Registro, resultado: ResultadoMotor): string | null {
+  const { gastosGenerales } = resultado;
   if (proyecto.gg_modo !== "Desagregado" || gastosGenerales?.estado === "OK") return null;
+  // Con las tasas de los subpresupuestos, el desagregado general no entra en el presupuesto.
+  if (resumenSubpresupuestos(sesion, resultado).pieMotor) return null;
   return `complete el desagregado de gastos generales (${gastosGenerales?.estado ?? "sin calcular"})`;
 }
 

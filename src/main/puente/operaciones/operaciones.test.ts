@@ -250,4 +250,15 @@ describe("aprobar el presupuesto como contrato", () => {
       mensaje: expect.stringContaining("complete el desagregado de gastos generales ("),
     });
   });
+
+  it("no exige el desagregado general si cada subpresupuesto lleva su tasa", () => {
+    const { sesion, puente } = abrir({
+      ...{ contrato: [], programa: [], avances: [] },
+      proyecto: [{ gg_modo: "Desagregado", pie_modo: "Pie por subpresupuesto" }],
+      subpresupuestos: [{ cod: "001", desc: "Puente", formula: "F1", gg_pct: 0.1, ut_pct: 0.05 }],
+    });
+    const partidas = sesion.db.listado("partidas").map(({ id }) => ({ id, subp: "001" }));
+    sesion.guardarFilas("partidas", partidas);
+    expect(puente.aprobarContrato({ ...ANA, doc: "Contrato 015" })).toMatchObject({ ok: true });
+  });
 });

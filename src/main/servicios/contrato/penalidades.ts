@@ -1,10 +1,12 @@
 // Penalidades: el estado de cada una, la regla diaria y los topes de su régimen, y el resumen que se presenta.
+
 import { type FilaInteresLegal, interesesLegalesDetalle } from "@marevia/engine/compute/intereses";
 import { PEN_PRIV_DIA, PEN_PRIV_MIL } from "@marevia/engine/compute/penalidades";
 import type { DetallePenalidades, FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { type ConRegimen, cita, regimenDe, rotuloNoPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { cifra, porcentaje } from "../../../common/formato-num";
+import { conImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
 import { esFecha } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
@@ -127,7 +129,12 @@ const linea = (
   concepto: string,
   valor: LineaPenalidades["valor"] | undefined,
   nota = "",
-): LineaPenalidades => ({ clave, concepto, valor: typeof valor === "string" ? valor : numero(valor), nota });
+): LineaPenalidades => ({
+  clave,
+  concepto: conImpuesto(concepto),
+  valor: typeof valor === "string" ? conImpuesto(valor) : numero(valor),
+  nota,
+});
 
 /** Dónde se descuenta lo que ningún cierre descontó: en la valorización que sigue abierta y, el resto, al liquidar. */
 function porDescontar(r: ResultadoMotor): { abiertas: number; liquidacion: number | null } {

@@ -1,6 +1,7 @@
 // Lo que la gestión de este equipo tenía y no quedó en la de la nube: va a Conflictos, y de ahí se recupera.
 import { randomUUID } from "node:crypto";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
+import { colisionesCodigos } from "@marevia/shared/gestion/modelo-codigos";
 import { NOMBRES_G, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import type { ValorFila } from "@marevia/shared/tipos";
@@ -26,18 +27,35 @@ export function anotarPerdidos(db: ObraDb, local: DocumentoGestion, deNube: Docu
   }
 }
 
-/** La lista a la que vuelve lo perdido. El cronograma vuelve entero, con «Deshacer cambio»; el almacén, con otro movimiento. */
+/** Lo que no vuelve solo: el cronograma es entero de uno, y el almacén comprueba cada movimiento en su fecha. */
+const A_MANO: Readonly<Record<string, string>> = {
+  [nombreDe("actividades")]:
+    "El cronograma de este equipo vuelve con «Deshacer cambio», en Cronograma operativo, antes de cerrar la obra.",
+  [nombreDe("movimientos")]: "Regístrelo otra vez en el almacén.",
+};
+export const comoVuelve = ({ tbl }: Pick<FilaConflicto, "tbl">): string => A_MANO[tbl] ?? "";
+
+/** La lista a la que vuelve lo perdido. */
 export const listaPerdida = ({ tbl }: Pick<FilaConflicto, "tbl">): TablaG | undefined =>
   TABLAS_G.find(tabla => tabla !== "actividades" && nombreDe(tabla) === tbl);
 
-export const recuperarRegistro = (
+/** Si otro registro tomó su código mientras tanto, vuelve con uno libre. */
+export function recuperarRegistro(
   tabla: TablaG,
   { perdedor }: FilaConflicto,
-  { revision }: DocumentoGestion,
-): OperacionGestion => ({
-  id: randomUUID(),
-  revision,
-  accion: "guardar",
-  tabla,
-  datos: JSON.parse(perdedor),
-});
+  gestion: DocumentoGestion,
+): OperacionGestion {
+  const perdido = JSON.parse(perdedor);
+  const otros = (gestion[tabla] as readonly { readonly id: string }[]).filter(({ id }) => id !== perdido.id);
+  const choque = colisionesCodigos({ ...gestion, [tabla]: [...otros, perdido] }).find(
+    ({ tabla: suya, sugerencias }) => suya === tabla && perdido.id in sugerencias,
+  );
+  const codigo = choque?.sugerencias[perdido.id];
+  return {
+    id: randomUUID(),
+    revision: gestion.revision,
+    accion: "guardar",
+    tabla,
+    datos: codigo ? { ...perdido, codigo } : perdido,
+  };
+}

@@ -1,6 +1,7 @@
 // Los gastos generales de cada subpresupuesto y de cada adicional, con su desagregado.
 import { gastosGenerales } from "@marevia/engine/compute/gastos-generales";
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
+import { r2 } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraSesion } from "../../db/sesion";
 import { deCodigo, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
@@ -98,6 +99,21 @@ export function gastosDeSubpresupuestos(sesion: Lectura, r: ResultadoMotor): Gas
     const delPresupuesto = numero(filas.find(fila => fila.id === subp.id)?.gg);
     return gastos ? [{ cod, desc, lineas, gastos, delPresupuesto }] : [];
   });
+}
+
+interface PartesGg {
+  fijos: number;
+  variables: number;
+}
+
+/** Los fijos y variables de un presupuesto con las tasas de sus subpresupuestos; null si no todos los desagregan. */
+export function partesPorSubpresupuesto(sesion: Lectura, r: ResultadoMotor): PartesGg | null {
+  const total = numero(r.presupuesto.estimado.gg);
+  const propios = gastosDeSubpresupuestos(sesion, r);
+  const desagregado = propios.reduce((suma, { gastos }) => suma + gastos.total, 0);
+  if (total === null || r2(total - desagregado) !== 0) return null;
+  const fijos = r2(propios.reduce((suma, { gastos }) => suma + gastos.fijos, 0));
+  return { fijos, variables: r2(total - fijos) };
 }
 
 export function gastosPorPresupuesto(sesion: ObraSesion, r: ResultadoMotor): GastosDePresupuesto[] {

@@ -59,6 +59,32 @@ it("las tasas de un adicional no cambian cómo se lee el pie del expediente", ()
   expect(lineas(sesion, "gg")).toEqual([["Gastos generales (por subpresupuesto: 10.00 % del CD)", 100]]);
 });
 
+it("los gastos fijos y variables son los que los subpresupuestos desagregan, no los del general", () => {
+  const sesion = obraDeMil({
+    ...{ version_calculo: "2", pie_modo: "Pie por subpresupuesto", gg_modo: "Desagregado" },
+  });
+  const partidas = sesion.db.listar("partidas").filter(({ tipo }) => tipo === "Partida");
+  for (const { id } of partidas) sesion.db.escribir("partidas", { id, subp: "001" });
+  escribir(sesion, "subpresupuestos", { cod: "001", desc: "Obra", formula: "F1", gg_pct: 0.12 });
+  const linea = { und: "glb", cant: 1 };
+  escribir(
+    sesion,
+    "gg_desagregado",
+    { ...linea, tipo: "Fijo", desc: "Del expediente", pu: 60 },
+    { ...linea, pres: "001", tipo: "Fijo", desc: "Fianza", pu: 50 },
+    { ...linea, pres: "001", tipo: "Variable", desc: "Residente", pu: 70 },
+  );
+  expect(lineas(sesion, "gg")).toEqual([
+    ["Gastos generales (por subpresupuesto: 12.00 % del CD)", 120],
+    ["    Fijos (5.00 %)", 50],
+    ["    Variables (7.00 %)", 70],
+  ]);
+  // Con una tasa que no sale de su desagregado, no se sabe cuánto es de cada uno.
+  const { id } = sesion.db.listar("subpresupuestos").at(-1)!;
+  sesion.db.escribir("subpresupuestos", { id, gg_pct: 0.1 });
+  expect(lineas(sesion, "gg")).toHaveLength(1);
+});
+
 it("los conceptos fuera de la obra suman al proyecto solo si ninguno falta", () => {
   const sesion = obraDeMil({ area_techada: 3 });
   escribir(sesion, "ppto_conceptos", { desc: "Supervisión", base: "% del presupuesto de obra", valor: 0.05 });

@@ -4,6 +4,7 @@ import { r2 } from "@marevia/shared/round";
 import { porcentaje } from "../../../common/formato-num";
 import { esModoInternacional, etiquetaImpuesto, IGV_VIGENTE } from "../../../common/internacional";
 import { type Lectura, numero, type Proyecto, proyectoDe, type Registro, texto } from "../filas";
+import { partesPorSubpresupuesto } from "./gastos-generales-presupuestos";
 import { resumenSubpresupuestos } from "./subpresupuestos-resumen";
 
 export interface LineaHoja {
@@ -62,14 +63,15 @@ export function hojaResumen(sesion: Lectura, r: ResultadoMotor): HojaResumen {
   const montos = [tot, ...fuera.map(({ monto }) => monto)];
   const completo = fuera.length > 0 && montos.every(monto => monto !== null);
   return {
-    lineas: lineasDe(proyecto, r, pieSubpActivo(sesion, r)),
+    lineas: lineasDe(sesion, proyecto, r),
     fuera,
     totalProyecto: completo ? r2(montos.reduce<number>((suma, monto) => suma + monto!, 0)) : null,
     m2: area > 0 ? { area, total: alCentimo(dividir(tot, area)), cd: alCentimo(dividir(cd, area)) } : null,
   };
 }
 
-function lineasDe(proyecto: Proyecto, r: ResultadoMotor, porSubp: boolean): LineaHoja[] {
+function lineasDe(sesion: Lectura, proyecto: Proyecto, r: ResultadoMotor): LineaHoja[] {
+  const porSubp = pieSubpActivo(sesion, r);
   const { estimado } = r.presupuesto;
   const [cd, gg, ut] = [numero(estimado.cd), numero(estimado.gg), numero(estimado.ut)];
   const conTasa = (concepto: string, monto: number | null, general: number | null): string => {
@@ -77,22 +79,18 @@ function lineasDe(proyecto: Proyecto, r: ResultadoMotor, porSubp: boolean): Line
     const tasa = dividir(monto, cd);
     return `${concepto} (por subpresupuesto${tasa === null ? "" : `: ${porcentaje(tasa)} del CD`})`;
   };
-  const gastos = proyecto.gg_modo === "Desagregado" ? r.gastosGenerales : undefined;
-  const parteGg = (clave: "ggf" | "ggv", nombre: string, monto: unknown, tasa: unknown): LineaHoja => ({
+  const general = proyecto.gg_modo === "Desagregado" ? r.gastosGenerales : undefined;
+  const gastos = porSubp ? partesPorSubpresupuesto(sesion, r) : general;
+  const parteGg = (clave: "ggf" | "ggv", nombre: string, monto: unknown): LineaHoja => ({
     clave,
-    concepto: `    ${nombre}${entreParentesis(numero(tasa))}`,
+    concepto: `    ${nombre}${entreParentesis(dividir(numero(monto), cd))}`,
     monto: numero(monto),
     clase: "nota",
   });
   return [
     { clave: "cd", concepto: "Costo directo", monto: cd },
     { clave: "gg", concepto: conTasa("Gastos generales", gg, dividir(gg, cd)), monto: gg },
-    ...(gastos
-      ? [
-          parteGg("ggf", "Fijos", gastos.fijos, gastos.pctFijos),
-          parteGg("ggv", "Variables", gastos.variables, gastos.pctVariables),
-        ]
-      : []),
+    ...(gastos ? [parteGg("ggf", "Fijos", gastos.fijos), parteGg("ggv", "Variables", gastos.variables)] : []),
     { clave: "ut", concepto: conTasa("Utilidad", ut, numero(proyecto.ut)), monto: ut },
     { clave: "sub", concepto: "Subtotal", monto: numero(estimado.sub), clase: "sub" },
     ...lineasImpuesto(proyecto, numero(estimado.sub), numero(estimado.igv)),

@@ -41,11 +41,18 @@ function sin(filas: readonly FilaObra[], ...campos: string[]): FilaObra[] {
   });
 }
 
-/** El agrupamiento de su fórmula; mientras no tenga uno propio, el de F1. */
-function deFormula(filas: readonly FilaObra[], formula: string): FilaObra[] {
-  const propias = formula === FORMULA_CONTRATO ? [] : deCodigo(filas, "formula", formula);
-  const deF1 = () => filas.filter(fila => ["", FORMULA_CONTRATO].includes(texto(fila.formula)));
-  return sin(propias.length > 0 ? propias : deF1(), "formula");
+/** El agrupamiento de su fórmula y el índice de cada monomio; mientras no tenga uno propio, los de F1. */
+function agrupamiento({ db }: Lectura, formula: string): Pick<ObraInput, "polinomica" | "polinomicaMono"> {
+  const propias = (tabla: "polinomica" | "polinomica_mono") =>
+    formula === FORMULA_CONTRATO ? [] : deCodigo<FilaObra>(db.listado(tabla), "formula", formula);
+  const deF1 = (tabla: "polinomica" | "polinomica_mono") =>
+    db.listado(tabla).filter(fila => ["", FORMULA_CONTRATO].includes(texto(fila.formula)));
+  const [indices, monomios] = [propias("polinomica"), propias("polinomica_mono")];
+  const agrupada = indices.length > 0;
+  return {
+    polinomica: sin(agrupada ? indices : deF1("polinomica"), "formula"),
+    polinomicaMono: sin(agrupada || monomios.length > 0 ? monomios : deF1("polinomica_mono"), "formula"),
+  };
 }
 
 type FilasPropias = ObraInput & {
@@ -93,8 +100,7 @@ function filasPropias(
     partidas,
     apu: suyas("apu"),
     metrados: suyas("metrados"),
-    polinomica: deFormula(db.listado("polinomica"), formula),
-    polinomicaMono: deFormula(db.listado("polinomica_mono"), formula),
+    ...agrupamiento({ db }, formula),
     ggDesagregado: sin(deCodigo(db.listado("gg_desagregado"), "pres", subp.cod), "pres", "asig"),
     reajusteMonomios: registrada("reajuste_monomio"),
     reajusteIndices: registrada("reajuste_indice"),

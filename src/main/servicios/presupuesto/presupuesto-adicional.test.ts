@@ -221,6 +221,19 @@ describe("la fórmula del adicional", () => {
     expect([monomios(sesion)[0], sesion.db.contar("reajuste_indice")]).toEqual([["43", 0.714, null], 0]);
   });
 
+  it("con su propio agrupamiento no toma el índice que otros monomios tienen en la F1", () => {
+    const sesion = obraConFormula();
+    escribir(sesion, "polinomica_mono", { formula: "F1", mono: 1, modo: "Promedio ponderado" });
+    escribir(
+      sesion,
+      "polinomica",
+      { iu: "39", mono: 1, formula: "F2" },
+      { iu: "21", mono: 2, formula: "F2" },
+    );
+    operar(sesion, "formulaAdicional");
+    expect(monomios(sesion).map(([iu]) => iu)).toEqual(["39", "21"]);
+  });
+
   it("una propuesta observada dice dónde se corrige", () => {
     const sesion = obraConAdicional();
     expect(() => operar(sesion, "formulaAdicional")).toThrow(

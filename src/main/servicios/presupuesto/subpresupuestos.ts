@@ -92,8 +92,12 @@ export function redondeoInsumos(sesion: Lectura, r: ResultadoMotor, cod: string 
       : resumenSubpresupuestos(sesion, r).filas.find(fila => clave(fila.cod) === clave(cod))?.cd;
   const insumos = cod === null ? r.insumos : insumosPorSubp(sesion, r, cod);
   const costos = insumos.filter(insumo => insumo.cod !== "").map(({ costo }) => numero(costo));
-  if (typeof cd !== "number" || costos.includes(null)) return [];
-  const costo = importeVisible(cd - sumaVisible(costos as number[]));
+  return typeof cd !== "number" || costos.includes(null) ? [] : redondeoHasta(cd, costos as number[]);
+}
+
+/** La línea que completa esos insumos hasta su costo directo. */
+export function redondeoHasta(cd: number, costos: readonly number[]) {
+  const costo = importeVisible(cd - sumaVisible(costos));
   return costo === 0 ? [] : [{ id: "redondeo", cod: "", desc: "Redondeo de los precios unitarios", costo }];
 }
 

@@ -17,6 +17,9 @@ import { reajusteDeFormula } from "../reglas-v2";
 
 const monomios = (rj: ResultadoReajuste) => rj.rows.map((r, i) => ({ num: r.num, est: oTxt(rj.est[i]) }));
 
+/** Lo más que el redondeo de una línea aparta de su suma. */
+const POR_LINEA = 0.005;
+
 /** Un mes cerrado conserva el reajuste de cada fórmula y el K con que se valorizó. */
 function reajusteCerrado(ctx: Ctx, per: number, key: string, base: number, vigente: Celda, unica: boolean) {
   const cierre = cierreGuardado(ctx, per);
@@ -27,7 +30,11 @@ function reajusteCerrado(ctx: Ctx, per: number, key: string, base: number, vigen
     : lineas && R2(lineas.reduce((s, l) => (clave(l.formula) === clave(key) ? s + siNumero(l.reaj) : s), 0));
   if (guardado === undefined) return null;
   const sinCambio = isnum(vigente) && reajusteDeFormula(base, vigente) === guardado;
-  return { reaj: guardado, k: sinCambio ? vigente : ROUND(1 + guardado / base, 3) };
+  const k = sinCambio ? vigente : ROUND(1 + guardado / base, 3);
+  // Las líneas se guardaron cada una al céntimo: su suma puede no ser lo que se pagó.
+  const pagado = reajusteDeFormula(base, k);
+  const esElMismo = !unica && Math.abs(pagado - guardado) < POR_LINEA * (lineas?.length ?? 0) + POR_LINEA;
+  return { reaj: esElMismo ? pagado : guardado, k };
 }
 
 const formulaPublica = (

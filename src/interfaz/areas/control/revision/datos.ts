@@ -19,17 +19,22 @@ export function dondeSeCorrige({
   return pantalla ? { nombre: hoja, pantalla, params: {} } : null;
 }
 
-const CODIGOS = /(?<![\p{L}\d,.])[\p{L}\d]+(?:[-./][\p{L}\d]+)+/gu;
+const CODIGOS = /(?<![\p{L}\d,.])(?:[\p{L}\d]+(?:[-./][\p{L}\d]+)+|V\d+)/gu;
+const MONOMIO = /monomio (\d+)/g;
+const PERIODO = /período (\d+)/i;
 
-/** La pantalla abre la fila cuyo código dice la comprobación: «CF-0001», «01.02.02», «AP-01». */
+/** La pantalla abre la fila que dice la comprobación: «CF-0001», «01.02.02», «V1», «monomio 3» o «período 2». */
 export function conSuFila(
   lugar: Lugar,
   { comprobacion }: Pick<Comprobacion, "comprobacion">,
   partidas: readonly string[] = [],
 ): Lugar {
-  const codigos = comprobacion.match(CODIGOS) ?? [];
-  const par = lugar.pantalla === "partidas" ? codigos.find(codigo => partidas.includes(codigo)) : undefined;
-  return { ...lugar, params: { ...lugar.params, ...(par ? { par } : { codigos }) } };
+  const dichos = comprobacion.match(CODIGOS) ?? [];
+  const par = lugar.pantalla === "partidas" ? dichos.find(codigo => partidas.includes(codigo)) : undefined;
+  const monomios = [...comprobacion.matchAll(MONOMIO)].map(([, num]) => Number(num));
+  const per = PERIODO.exec(comprobacion)?.[1];
+  const fila = par ? { par } : { codigos: [...dichos, ...monomios], ...(per && { per: Number(per) }) };
+  return { ...lugar, params: { ...lugar.params, ...fila } };
 }
 
 interface Grupo {

@@ -62,6 +62,7 @@ it.each([
 it.each([
   ["garantias", "Garantía CF-0001: monto menor que el exigido (75,325.80)", { codigos: ["CF-0001"] }],
   ["partidas", "Una partida es global (Glb): 01.02.02 Equipos (RLGCP, num. 61)", { par: "01.02.02" }],
+  ["infobras", "Avance del período 1 (Abr-26) sin registro en INFOBRAS", { codigos: ["Abr-26"], per: 1 }],
 ])("en %s, a la fila que nombra «%s»", (pantalla, comprobacion, params) => {
   const lugar = { nombre: "", pantalla, params: {} };
   expect(conSuFila(lugar, { comprobacion }, ["01.02.01", "01.02.02"]).params).toEqual(params);

@@ -1,8 +1,10 @@
 // Lo ejecutado frente a lo programado, en el total y por partida.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { memorizar } from "@marevia/shared/memorizar";
 import { r2 } from "@marevia/shared/round";
 import { notaDelPlan } from "../../../../common/gestion/dos-planes";
+import { conImpuesto } from "../../../../common/internacional";
 import type { Fila } from "../../../../common/schema/index";
 import { ACUMULADO_REPROGRAMADO } from "../../../../common/titulos-periodo";
 import { reprogramadaDesde } from "../../../servicios/contrato/programa-versiones";
@@ -69,7 +71,7 @@ function expediente({ sesion, r, per }: Contexto): TablaInforme[] {
       filas: [
         fila("Programado del expediente técnico (costo directo)", mes.progExp, mes.progExpPct),
         fila("Actualizado (programa vigente, costo directo)", mes.progVig, mes.progVigPct),
-        fila("Financiero (cobros confirmados con IGV)", mes.financiero, mes.financieroPct),
+        fila(conImpuesto("Financiero (cobros confirmados con IGV)"), mes.financiero, mes.financieroPct),
       ],
     },
   ];

@@ -1,11 +1,13 @@
 // Los adicionales, los deductivos y el plazo, a la fecha del informe.
+import { r2 } from "@marevia/shared/round";
+import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../../common/centimos";
 import { conImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { cita, esPublico } from "../../../../common/regimen";
 import { plazoCalculado } from "../../../servicios/contrato/ampliaciones-plazos";
 import { incidenciaModificaciones } from "../../../servicios/contrato/incidencia";
 import { fmtPctIncidencia } from "../../../servicios/contrato/incidencia-tramos";
-import { porId, texto } from "../../../servicios/filas";
+import { numero, porId, texto } from "../../../servicios/filas";
 import { type BloqueInforme, dinero, num, type Par, type TablaInforme } from "../bloques";
 import type { Contexto } from "../contexto";
 import { enDias, filasTermino } from "./datos-generales";
@@ -104,12 +106,26 @@ function plazo(c: Contexto): Par[] {
   ];
 }
 
+/** El monto de una partida se redondea entero: al cambiar su metrado puede crecer un céntimo más o menos. */
+function aumentoDelContrato({ r, simbolo }: Contexto): Par[] {
+  const { original, vigente } = r.presupuesto;
+  const aumento = r2((numero(vigente.cd) ?? 0) - (numero(original.cd) ?? 0));
+  const redondeo = r2(aumento - (numero(r.modificaciones.neto) ?? 0));
+  return esRedondeo(redondeo)
+    ? [
+        [DIFERENCIA_REDONDEO, dinero(simbolo, redondeo)],
+        ["Aumento del costo directo del contrato", dinero(simbolo, aumento)],
+      ]
+    : [];
+}
+
 export function modificaciones(c: Contexto): BloqueInforme[] {
   const { adicionales, deductivos, neto } = c.r.modificaciones;
   const montos: Par[] = [
     ["Adicionales y mayores metrados aprobados (CD)", dinero(c.simbolo, adicionales)],
     ["Deductivos aprobados (CD)", dinero(c.simbolo, deductivos)],
     ["Neto de modificaciones (CD)", dinero(c.simbolo, neto)],
+    ...aumentoDelContrato(c),
   ];
   return [registradas(c), { tipo: "pares", filas: [...montos, ...incidencia(c), ...plazo(c)] }];
 }

@@ -132,6 +132,6 @@ export function calendario(r: ResultadoMotor, np: number, paraLaEntidad = false)
       },
     ],
     rotulo: (primera, ultima, bloque, bloques) =>
-      `Parte ${bloque + 1} de ${bloques}: ${esc(columnas[primera]![1])} a ${esc(columnas[ultima]![1])}`,
+      `Parte ${bloque + 1} de ${bloques}: ${[primera, ultima].map(i => esc(conImpuesto(columnas[i]![1]))).join(" a ")}`,
   });
 }

@@ -1,7 +1,9 @@
 // Las secciones del expediente de un adicional que salen de su presupuesto.
+
 import { cita } from "@marevia/shared/regimen";
 import { r2, roundHalfAwayFromZero } from "@marevia/shared/round";
 import { cifra, f2, porcentaje } from "../../../../common/formato-num";
+import { conImpuesto } from "../../../../common/internacional";
 import type { Fila } from "../../../../common/schema/index";
 import {
   type DatosExpedienteAdicional,
@@ -30,7 +32,7 @@ const coeficiente = (valor: unknown): string => {
   return n === null ? "—" : cifra(n, 3);
 };
 const filaTotal = (rotulo: string, monto: unknown, columnas: number, clase = "tot"): string =>
-  `<tr class="${clase}"><td colspan="${columnas - 1}">${esc(rotulo)}</td>${celda(f2(monto))}</tr>`;
+  `<tr class="${clase}"><td colspan="${columnas - 1}">${esc(conImpuesto(rotulo))}</td>${celda(f2(monto))}</tr>`;
 
 // ——— Totales ———
 

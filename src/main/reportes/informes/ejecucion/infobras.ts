@@ -1,6 +1,8 @@
 // Las hojas de trabajo para registrar la obra en INFOBRAS y en los Formatos 12-B y 08-A.
+
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../../common/formato-num";
+import { conImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { suspensionDelTermino } from "../../../servicios/contrato/suspension-nota";
 import {
@@ -18,7 +20,7 @@ import { cabecera, celda, junto, nota, num, seccion } from "../../piezas";
 import { curvaS } from "../gestion/curva-s";
 
 const o = (valor: unknown): string => texto(valor) || "—";
-const parrafo = (contenido: string): string => `<p>${esc(contenido)}</p>`;
+const parrafo = (contenido: string): string => `<p>${esc(conImpuesto(contenido))}</p>`;
 const importe = (valor: unknown): string => f2(valor);
 const proporcion = (valor: unknown): string => porcentaje(numero(valor));
 

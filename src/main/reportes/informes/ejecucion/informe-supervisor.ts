@@ -1,8 +1,10 @@
 // El informe del supervisor sobre la valorización del período de corte.
+
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { cita, filasFicha } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../../common/formato-num";
+import { etiquetaImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { estaBajo80 } from "../../../servicios/contrato/indicadores-80";
 import { SIN_PERIODO, type VistaSupervisor, vistaSupervisor } from "../../../servicios/ejecucion/supervisor";
@@ -88,7 +90,7 @@ function verificacion(v: VistaSupervisor): string {
   const { neto, observadoNeto } = v;
   const noCuestionado = neto === null || observadoNeto === null ? null : r2(neto - observadoNeto);
   return `<table class="compacta">${cabeza}<tbody>${filas.join("")}${total}</tbody></table>
-${parrafo(`Monto conforme (costo directo): ${f2(v.cdConforme)} · observado: ${f2(v.cdObservado)}. Monto observado de la valorización (con GG, utilidad, reajuste e IGV del período, en proporción): ${f2(observadoNeto)}; monto no cuestionado: ${f2(noCuestionado)}. ${porRevisar(v)}`.trim())}`;
+${parrafo(`Monto conforme (costo directo): ${f2(v.cdConforme)} · observado: ${f2(v.cdObservado)}. Monto observado de la valorización (con GG, utilidad, reajuste e ${etiquetaImpuesto()} del período, en proporción): ${f2(observadoNeto)}; monto no cuestionado: ${f2(noCuestionado)}. ${porRevisar(v)}`.trim())}`;
 }
 
 function avance({ avance: { prog, ejec, ia, iaAcel }, informe }: VistaSupervisor, obra: Proyecto): string {

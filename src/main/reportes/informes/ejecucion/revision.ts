@@ -1,6 +1,7 @@
 // La hoja de verificación: las mismas comprobaciones que la pantalla Revisión, para archivarlas.
 import type { HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { cifra } from "../../../../common/formato-num";
+import { conImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import type { ObraSesion } from "../../../db/sesion";
 import { NOMBRE_PANTALLA, textosVista } from "../../../puente/textos";
@@ -40,7 +41,7 @@ function comoTexto(dato: unknown): string {
 export const filasVerificacion = ({ checks }: HojaRevision): FilaVerificacion[] =>
   checks.map((c, i) => ({
     n: i + 1,
-    comprobacion: texto(c.comprobacion),
+    comprobacion: conImpuesto(texto(c.comprobacion)),
     estado: texto(c.estado),
     valor: comoTexto(c.resultado),
     criterio: comoTexto(c.criterio),

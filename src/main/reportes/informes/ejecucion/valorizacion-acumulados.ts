@@ -1,9 +1,11 @@
 // El resumen de la valorización en tres columnas: lo cobrado antes, lo de ahora y el acumulado.
+
 import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import type { Opcion } from "@marevia/shared/catalogo";
 import { cita, rotuloLista } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
+import { conImpuesto } from "../../../../common/internacional";
 import {
   baseImponiblePeriodo,
   ROT_BASE_IGV,
@@ -129,7 +131,7 @@ export function resumenTresColumnas(sesion: Lectura, r: ResultadoMotor, rotuloIg
     const rotulo = l.rotulo === "IGV" ? rotuloIgv : l.rotulo;
     const escrito = l.clase ? `${++numeral}. ${rotulo}` : rotulo.trim();
     const sangria = rotulo.startsWith(" ") ? ' style="padding-left:14pt"' : "";
-    return `<tr${l.clase === "total" ? ' class="tot"' : ""}><td${sangria}>${esc(escrito)}</td>${columnasDe(l, filas)}</tr>`;
+    return `<tr${l.clase === "total" ? ' class="tot"' : ""}><td${sangria}>${esc(conImpuesto(escrito))}</td>${columnasDe(l, filas)}</tr>`;
   });
   const titulos = ["Concepto", "Acumulado anterior", "Esta valorización", "Acumulado"];
   return seccion(

@@ -120,3 +120,22 @@ it("con sus cifras impresas se rehacen K, el reajuste de cada fórmula y lo que 
     ["Directo · F2", "OK"],
   ]);
 });
+
+it("lo que el redondeo de cada fórmula deja del mes tiene su línea, y el total es lo valorizado", () => {
+  const propia = (formula: string, base: number) => ({
+    ...{ formula, estado: "OK", sumaCoef: 1, k: { iad: null, iaav: null, p: [1.028] } },
+    periodos: [{ per: 1, base, k: 1.028, reaj: 0 }],
+  });
+  const r = resultadoDePrueba({
+    calendario: [{ per: 1, mes: "May-26", v: 100, k: 1.025, reaj: 0 }],
+    reajuste: { ...hoja, formulasAd: [propia("F2", 30.004), propia("AD-1", 20.004)] },
+  });
+  const filas = filasDe(reajuste(r, 1, [], [], { ...KA, desdeFormula: new Map() }));
+  expect(filas.slice(-5).map(fila => [fila.at(-4), fila.at(-3)])).toEqual([
+    ["F1", "49.99"],
+    ["F2", "30.00"],
+    ["Adicional AD-1", "20.00"],
+    ["Diferencia por redondeo", "0.01"],
+    ["Total", "100.00"],
+  ]);
+});

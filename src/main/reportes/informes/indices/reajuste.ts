@@ -1,15 +1,19 @@
 // El reajuste de precios: la fórmula del contrato con sus índices y su K, o los factores del INEI.
+import { leerPartesCierre } from "@marevia/engine/compute/bases-cierre";
 import type { FormulaAdicionalPublica, ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { esFormulaDeSubpresupuestos, nombreFormula } from "@marevia/shared/cierres/formulas";
 import { baseIuDeMes } from "@marevia/shared/iu";
 import { cita } from "@marevia/shared/regimen";
-import { sumaVisible } from "../../../../common/centimos";
+import { DIFERENCIA_REDONDEO, esRedondeo, importeVisible, sumaVisible } from "../../../../common/centimos";
 import { type OpcionesKa, opcionesKa, tituloReajuste, usaKaMateriales } from "../../../../common/ka";
 import type { Fila } from "../../../../common/schema/index";
-import { clave, type Proyecto, texto } from "../../../servicios/filas";
+import type { ObraSesion } from "../../../db/sesion";
+import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
+import { clave, numero, type Proyecto, texto } from "../../../servicios/filas";
 import { codigoEnBase, INDICES_MONOMIO, mesDelIndice } from "../../../servicios/indices/indices-codigos";
 import { partesReajustadas } from "../../../servicios/indices/reajuste-formulas";
+import { cierresCerrados } from "../../../servicios/periodos-cerrados";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { esc, fecha2 } from "../../pagina";
 import { cabecera, celda, deIndices, nota, num, seccion, textos } from "../../piezas";
@@ -34,11 +38,33 @@ export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxReporte):
     np,
     db.listado("reajuste_monomio"),
     db.listado("reajuste_indice"),
-    { ...proyecto, ...opcionesKa(proyecto, db.listado("adelantos")), desdeFormula },
+    {
+      ...proyecto,
+      ...opcionesKa(proyecto, db.listado("adelantos")),
+      desdeFormula,
+      valorizado: valorizadoAparte(sesion, r),
+    },
     { factores: db.listado("factores_inei"), tipo, area, fechaPpto, desde },
   );
   const aviso = proyecto.reaj === "No" ? nota(SIN_REAJUSTE) : "";
   return { cuerpo: aviso + cuerpo, titulo: tituloReajuste(r.config.inei === true) };
+}
+
+const claveValorizado = (per: unknown, bloque: string) => `${per} ${bloque}`;
+
+function valorizadoAparte(sesion: ObraSesion, r: ResultadoMotor): ReadonlyMap<string, number> {
+  const abierto = valorizacionesIndependientes(sesion, r);
+  const meses = [
+    [abierto.per, abierto.activo ? abierto.bloques : []] as const,
+    ...[...cierresCerrados(sesion)].map(([per, cierre]) => [per, leerPartesCierre(cierre) ?? []] as const),
+  ];
+  return new Map(
+    meses.flatMap(([per, bloques]) =>
+      bloques.flatMap(({ tipo, clave: bloque, v }): [string, number][] =>
+        tipo === "AD" ? [[claveValorizado(per, bloque), v]] : [],
+      ),
+    ),
+  );
 }
 
 type Monomio = Readonly<Fila<"reajuste_monomio">>;
@@ -50,6 +76,8 @@ export interface OpcionesReajuste
     Partial<Pick<Proyecto, "base_io" | "version_calculo" | "reaj" | "reaj_base">> {
   /** Primer período de la fórmula de cada documento, por su clave. */
   desdeFormula: ReadonlyMap<string, number>;
+  /** Lo que cada adicional valorizó, por período y documento, como dice su propia valorización. */
+  valorizado?: ReadonlyMap<string, number>;
 }
 
 export interface DatosInei {
@@ -257,14 +285,35 @@ function tablaFormula(
 
 // ——— Lo que reajusta cada fórmula ———
 
-function reajustePorFormula(r: ResultadoMotor, np: number, { reaj, reaj_base }: OpcionesReajuste): string {
+function reajustePorFormula(
+  r: ResultadoMotor,
+  np: number,
+  { reaj, reaj_base, valorizado }: OpcionesReajuste,
+): string {
   const soloCd = reaj_base === "Costo directo";
   const meses = r.calendario.slice(0, np).filter(({ v }) => typeof v === "number" && v !== 0);
   if (reaj === "No" || meses.length === 0) return "";
   const filas = meses.flatMap(fila =>
-    partesReajustadas(r, fila, soloCd).map(parte => ({ ...parte, per: fila.per, mes: fila.mes })),
+    partesReajustadas(r, fila, soloCd).map(parte => {
+      const suyo = soloCd
+        ? undefined
+        : valorizado?.get(claveValorizado(fila.per, `AD:${clave(parte.formula)}`));
+      return { ...parte, base: suyo ?? parte.base, per: fila.per, mes: fila.mes };
+    }),
   );
-  const total = (campo: "base" | "reaj") => num(sumaVisible(filas.map(fila => fila[campo])));
+  // Lo que pagaron los meses, como en las demás hojas.
+  const pagado = {
+    base: sumaVisible(meses.map(({ v, cde }) => numero(soloCd ? cde : v) ?? 0)),
+    reaj: sumaVisible(meses.map(({ reaj: suyo }) => numero(suyo) ?? 0)),
+  };
+  const resto = (campo: "base" | "reaj") =>
+    importeVisible(pagado[campo] - sumaVisible(filas.map(fila => fila[campo])));
+  const alPie = (rotulo: string, base: number, reajustado: number, clase = "") =>
+    `<tr${clase}><td colspan="3">${rotulo}</td>${num(base)}<td></td>${num(reajustado)}</tr>`;
+  const redondeo = [resto("base"), resto("reaj")] as const;
+  const pie =
+    (redondeo.some(esRedondeo) ? alPie(DIFERENCIA_REDONDEO, ...redondeo) : "") +
+    alPie("Total", pagado.base, pagado.reaj, ' class="tot"');
   const cuerpo = filas.map(
     f => `<tr>${textos(`P${f.per}`, f.mes, f.nombre)}${num(f.base)}${deIndices(f.k, 3)}${num(f.reaj)}</tr>`,
   );
@@ -281,7 +330,7 @@ function reajustePorFormula(r: ResultadoMotor, np: number, { reaj, reaj_base }: 
   ];
   return seccion(
     "Reajuste por fórmula",
-    `<table>${cabecera(titulos, 3)}<tbody>${cuerpo.join("")}<tr class="tot"><td colspan="3">Total</td>${total("base")}<td></td>${total("reaj")}</tr></tbody></table>` +
+    `<table>${cabecera(titulos, 3)}<tbody>${cuerpo.join("")}${pie}</tbody></table>` +
       nota(`Reajuste = valorizado × (K − 1), antes de las deducciones por adelantos.${conOtroK}`),
   );
 }

@@ -1,7 +1,7 @@
 // El desagregado de gastos generales.
 import type { DesagregadoGg, ResultadoMotor } from "@marevia/engine/tipos";
 import { f2, porcentaje } from "../../../../common/formato-num";
-import { etiquetaImpuesto } from "../../../../common/internacional";
+import { conImpuesto, etiquetaImpuesto } from "../../../../common/internacional";
 import type { ObraSesion } from "../../../db/sesion";
 import { numero, type Registro, texto } from "../../../servicios/filas";
 import { datos } from "../../../servicios/presupuesto/gastos-generales";
@@ -26,7 +26,7 @@ function filaGasto(linea: Registro, calculada: LineaCalculada | undefined): stri
   const tasa = numero(linea.tasa);
   const [cantidad, tiempo, participacion, precio] =
     texto(linea.und) === "%"
-      ? ["", "", "", `${tasa === null ? "" : porcentaje(tasa, 0, 4)} ${esc(linea.base)}`]
+      ? ["", "", "", `${tasa === null ? "" : porcentaje(tasa, 0, 4)} ${esc(conImpuesto(texto(linea.base)))}`]
       : [
           f2(numero(linea.cant) ?? 1),
           monto(calculada?.tiempo),

@@ -1,8 +1,10 @@
 // El expediente de un adicional en un libro que se puede editar: su resumen, su presupuesto y sus sustentos.
+
 import type { ObraInput } from "@marevia/engine/tipos";
 import { enNoPublico, noPublicoMin } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { porcentaje } from "../../../../common/formato-num";
+import { conImpuesto } from "../../../../common/internacional";
 import type { Fila } from "../../../../common/schema/index";
 import { type SesionLectura, sesionDeFilas } from "../../../db/lectura";
 import type { ObraSesion } from "../../../db/sesion";
@@ -72,7 +74,7 @@ function hojaResumen(libro: Libro, ident: string, d: DatosExpedienteAdicional): 
     numFmt: string = FMT.num,
   ) => {
     celdas[clave] = `B${n}`;
-    rotular(h, n, rotulo, LETRA.dato);
+    rotular(h, n, conImpuesto(rotulo), LETRA.dato);
     montoEn(h, `B${n}`, formula, cifra, numFmt);
     n++;
   };

@@ -1,5 +1,7 @@
 // El kárdex del almacén, con saldos y costos que se recalculan.
+
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
+import { etiquetaImpuesto } from "../../../../common/internacional";
 import { nombreMoneda, simboloMoneda } from "../../../../common/moneda";
 import type { Proyecto } from "../../../servicios/filas";
 import { kardex } from "../../informes/gestion/almacen";
@@ -57,7 +59,7 @@ export function hojaKardex(
     PRIMERA - 2,
     1,
     columnas.length,
-    `Costo promedio ponderado por material y almacén. Cantidades en la unidad de cada material; valores en ${nombreMoneda(proyecto)} sin IGV. Saldo, valor y costo promedio con fórmulas.`,
+    `Costo promedio ponderado por material y almacén. Cantidades en la unidad de cada material; valores en ${nombreMoneda(proyecto)} sin ${etiquetaImpuesto()}. Saldo, valor y costo promedio con fórmulas.`,
   );
   h.getRow(PRIMERA - 2).getCell(1).style = { font: LETRA.nota };
   if (lineas.length === 0) {

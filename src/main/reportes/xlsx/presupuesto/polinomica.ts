@@ -10,7 +10,7 @@ import type { Fila } from "../../../../common/schema/index";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, numero, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { INDICES_MONOMIO } from "../../../servicios/indices/indices-codigos";
-import { redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
+import { redondeoHasta, redondeoInsumos } from "../../../servicios/presupuesto/subpresupuestos";
 import { resumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 import { insumosVisibles } from "../../importes";
 import { type FormulaPropuesta, formulasPropuestas } from "../../informes/presupuesto/polinomica";
@@ -56,8 +56,13 @@ export function libroPolinomica(
   const { pieMotor } = resumenSubpresupuestos(lectura, r);
   for (const propuesta of propuestas) {
     const tasas = tasasDe(proyecto, r, propuesta, pieMotor);
-    const redondeo = propuesta.partidas ? [] : redondeoInsumos(lectura, r);
     const insumos = insumosDe(propuesta.formula);
+    const redondeo = propuesta.partidas
+      ? redondeoHasta(
+          costoDirectoDe(lectura, r, propuesta.partidas),
+          insumos.map(({ costo }) => costo),
+        )
+      : redondeoInsumos(lectura, r);
     const incidencias = hojaAgrupamiento(libro, ident, propuesta, { insumos, redondeo, tasas });
     hojaFormula(libro, ident, propuesta, incidencias);
   }
@@ -108,6 +113,17 @@ function insumosPorFormula(
         ? []
         : [{ cod: texto(cod), desc: texto(desc), iu, costo: importeVisible(costo) }];
     });
+}
+
+/** Lo que esas partidas suman en el presupuesto. */
+function costoDirectoDe({ db }: SesionLectura, r: ResultadoMotor, partidas: readonly string[]): number {
+  const codigos = new Set(partidas.map(clave));
+  const filas = porId(db.listado("partidas"));
+  return sumar(
+    r.presupuesto.detalle.flatMap(({ id, met, parc }) =>
+      met !== null && codigos.has(clave(filas.get(id)?.cod)) ? [parc] : [],
+    ),
+  );
 }
 
 interface Tasas {

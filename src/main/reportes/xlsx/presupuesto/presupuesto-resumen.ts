@@ -132,10 +132,11 @@ function conceptos(h: Hoja, inicio: number, datos: DatosResumen): { filaDe: Fila
   const parteIgv = repartoIgv(anioDe(proyecto.fecha_ppto)).igv;
   const formulaDe = ({ clave, monto }: LineaHoja): string | null => {
     switch (clave) {
+      // Los de los subpresupuestos no salen de la hoja del desagregado general.
       case "ggf":
-        return gastos && ref(gastos.nombre, gastos.fijos);
+        return gastos && monto === r.gastosGenerales?.fijos ? ref(gastos.nombre, gastos.fijos) : null;
       case "ggv":
-        return gastos && ref(gastos.nombre, gastos.variables);
+        return gastos && monto === r.gastosGenerales?.variables ? ref(gastos.nombre, gastos.variables) : null;
       case "igv1":
         return subtotal !== null && r2(subtotal * parteIgv) === monto
           ? `ROUND(B${filaDe("sub")}*${enFormula(parteIgv)},2)`
