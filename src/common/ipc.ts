@@ -291,6 +291,8 @@ export interface AvisoVentana {
   tipo: TipoAviso;
   texto: string;
   detalle?: string;
+  /** El siguiente del mismo asunto lo reemplaza. */
+  asunto?: "guardado";
 }
 
 /** Respuesta de `calc:vista`; `clave` es el nombre, ":" y los parámetros en JSON. */

@@ -180,9 +180,10 @@ describe("filas de una planilla", () => {
     const { partidas } = leer(
       `${numero}\tConcreto\tm3`,
       "C-1\tColumna\tm3\t2\t1\t1\t3\t6",
-      "C-2\tColumna\tm3\t1\t1\t1\t3\t3",
+      "C-2\t\tm3\t1\t1\t1\t3\t3",
     );
     expect(partidas.map(({ item, totalCalc }) => [item, totalCalc])).toEqual([[numero, 9]]);
+    expect(partidas[0]!.filas.map(({ desc }) => desc)).toEqual(["Columna", "C-2"]);
   });
 
   it.each([

@@ -330,7 +330,9 @@ class Clasificador {
     partida.totalExcel = f.total ?? partida.totalExcel;
     const medidas = { n, l, a, h, cantidad, factor, parcialExcel, descuento };
     const grupo = this.#grupo?.clave ?? null;
-    partida.filas.push(medida({ fila, desc: f.desc.replace(ROTULOS, ""), grupo, ...medidas }, partida));
+    // Un elemento puede traer solo su marca: "C-1".
+    const desc = f.desc.replace(ROTULOS, "") || f.item;
+    partida.filas.push(medida({ fila, desc, grupo, ...medidas }, partida));
   }
 
   terminar(): ClasificacionPlanilla {

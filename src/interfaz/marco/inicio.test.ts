@@ -85,3 +85,13 @@ it("cerrar la obra lleva al inicio y abrir otra desde ahí, a su Panel; un cambi
   puente.emitir("obra:cambio", { abierta: false });
   expect(leerEstado().pantalla).toBe("preferencias");
 });
+
+it("la obra que por fin se guardó quita el aviso de que no se podía", async () => {
+  const { emitir } = ponerPuente(responder({}));
+  iniciarPagina(() => {});
+  await asentar();
+  emitir("aviso", { tipo: "error", texto: "No se pudo guardar la obra.", asunto: "guardado" });
+  emitir("aviso", { tipo: "aviso", texto: "Sin conexión" });
+  emitir("aviso", { tipo: "ok", texto: "Guardada", asunto: "guardado" });
+  expect(leerEstado().avisos.map(({ texto }) => texto)).toEqual(["Sin conexión", "Guardada"]);
+});

@@ -6,7 +6,7 @@ import { perfilValido } from "../../common/perfiles";
 import { mostrarAviso } from "../nucleo/avisos";
 import { type EstadoApp, fijarEstado, leerEstado, navegarA } from "../nucleo/estado";
 import { mostrarError } from "../nucleo/peticiones";
-import { escuchar, invocar } from "../nucleo/puente";
+import { cumplida, escuchar, invocar, porRetirar } from "../nucleo/puente";
 import { type AjusteTema, elegirTema, vigilarTema } from "../nucleo/tema";
 
 const ANCHO_CON_ASISTENTE = 1600;
@@ -73,7 +73,11 @@ export function iniciarPagina(alModoPrueba: () => void): () => void {
       // La obra que se abre con el programa puede llegar antes o después que la página.
       else if (!anterior.abierta && obra.abierta && pantalla === "inicio") navegarA("panel");
     }),
-    escuchar("aviso", ({ tipo, texto, detalle }) => mostrarAviso(tipo, texto, detalle)),
+    escuchar("aviso", ({ tipo, texto, detalle, asunto }) => {
+      if (asunto) cumplida(asunto);
+      const retirar = mostrarAviso(tipo, texto, detalle);
+      if (asunto) porRetirar.set(asunto, retirar);
+    }),
     escuchar("sync:estado", sync => fijarEstado({ sync })),
     escuchar("update:estado", update => fijarEstado({ update })),
     vigilarTema(),

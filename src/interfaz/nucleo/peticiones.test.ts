@@ -20,6 +20,17 @@ it("un guardado rechazado por validación da un solo aviso con todos los campos"
   ]);
 });
 
+it("un rechazo se va de la pantalla cuando se logra lo mismo, no otra cosa", async () => {
+  ponerPuente((_, datos) =>
+    JSON.stringify(datos).includes("x") ? mal("Escriba un número.") : bien({ ids: ["1"] }),
+  );
+  await guardarEnTabla("recursos", [{ id: "1", precio: "x" }]);
+  await guardarEnTabla("recursos", [{ id: "2", precio: 5 }]);
+  expect(avisos()).toHaveLength(1);
+  await guardarEnTabla("recursos", [{ id: "1", precio: 5 }]);
+  expect(avisos()).toEqual([]);
+});
+
 it("un guardado con advertencias se cumple y las muestra", async () => {
   ponerPuente(() => bien({ ids: ["1"], avisos: [{ campo: "rec", mensaje: "No está en la lista" }] }));
   expect(await guardarEnTabla("apu", [{ rec: "0101" }])).toBe(true);

@@ -8,7 +8,7 @@ import { mostrarAviso } from "./avisos";
 import { ErrorBorrador } from "./borrador";
 import { accionesPara } from "./lugares";
 import { vaciarPendientes } from "./pendientes";
-import { type CanalConRespuesta, ErrorIpc, invocar, type OtroCanal } from "./puente";
+import { type CanalConRespuesta, ErrorIpc, invocar, type OtroCanal, porRetirar } from "./puente";
 
 interface ErrorCampo {
   campo?: string;
@@ -25,12 +25,13 @@ function detalleDe(error: unknown): string | undefined {
   return typeof error.detalle === "string" ? error.detalle : undefined;
 }
 
-/** Aviso de error; el prefijo dice qué se intentaba. */
+/** Aviso de error, hasta que se logre lo mismo; el prefijo dice qué se intentaba. */
 export function mostrarError(error: unknown, prefijo?: string): void {
   const texto = mensajeDe(error);
-  mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error), {
+  const retirar = mostrarAviso("error", prefijo ? `${prefijo}: ${texto}` : texto, detalleDe(error), {
     accion: accionesPara(texto),
   });
+  if (error instanceof ErrorIpc) porRetirar.set(error.accion, retirar);
 }
 
 /** Los datos de la respuesta, o null si falló (ya avisado) o si el usuario canceló. */

@@ -16,6 +16,18 @@ import type { EstadoSync } from "./estado";
 /** Una petición que el proceso principal rechazó; el mensaje es el que lee el usuario. */
 export class ErrorIpc extends ErrorUsuario {
   override name = "ErrorIpc";
+  /** Qué se intentaba: sigue siendo lo mismo con otros valores. */
+  accion = "";
+}
+
+const IDENTIFICAN = ["op", "tabla", "vista", "reporte", "per", "filas", "cambios", "id", "cod"];
+const accionDe = (canal: CanalInvoke, datos: unknown) => `${canal} ${JSON.stringify(datos, IDENTIFICAN)}`;
+
+/** Con qué retirar lo que se dijo de cada acción que falló, cuando se cumple. */
+export const porRetirar = new Map<string, () => void>();
+export function cumplida(accion: string): void {
+  porRetirar.get(accion)?.();
+  porRetirar.delete(accion);
 }
 
 interface DatosEvento extends Record<NombreEvento, unknown> {
@@ -37,7 +49,12 @@ export function invocar<C extends CanalConRespuesta>(canal: C, datos?: unknown):
 export function invocar<T = unknown>(canal: OtroCanal, datos?: unknown): Promise<T>;
 export async function invocar(canal: CanalInvoke, datos?: unknown): Promise<unknown> {
   const respuesta = await puente().invoke(canal, datos);
-  if (!respuesta.ok) throw new ErrorIpc(respuesta.error, respuesta.codigo, respuesta.detalle);
+  if (!respuesta.ok) {
+    const error = new ErrorIpc(respuesta.error, respuesta.codigo, respuesta.detalle);
+    error.accion = accionDe(canal, datos);
+    throw error;
+  }
+  if (porRetirar.size > 0) cumplida(accionDe(canal, datos));
   return respuesta.data;
 }
 

@@ -191,3 +191,20 @@ it("un mes que se cerró sin tener escrita la tasa de sus gastos generales la co
   await escribir("recursos", sesion.db.listado("recursos")[0]!.id, { precio: 70 });
   expect(leer()).toEqual(antes);
 });
+
+it("lo que la liquidación consentida ya resolvió no se sigue pidiendo", async () => {
+  await escribir("proyecto", "proyecto", { ad_dir: 1000, amort: "Manual", control_tipo: "Supervisor" });
+  for (const per of [1, 2, 3]) await cerrar(per);
+  await escribir("recepcion", "r", { f_recepcion: "2024-06-10" });
+  await escribir("liquidacion_tramite", "l", { f_presenta: "2024-07-01" });
+  const pide = async () => {
+    const { datos } = await prueba.pedir<{ datos: Vistas["revision"] }>("calc:vista", { vista: "revision" });
+    return datos.revision.checks
+      .filter(({ estado }) => estado === "Revisar")
+      .map(({ comprobacion }) => /^Saldo de adelantos|propios cálculos/.exec(comprobacion)?.[0])
+      .filter(Boolean);
+  };
+  expect(await pide()).toEqual(["Saldo de adelantos", "propios cálculos", "propios cálculos"]);
+  await escribir("liquidacion_tramite", "l", { f_consentida: "2024-07-20" });
+  expect(await pide()).toEqual([]);
+});

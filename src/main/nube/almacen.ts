@@ -23,24 +23,35 @@ export function crearAlmacen(
 ): Almacen {
   const { sql } = db;
 
+  /** El período que se mira es de cada equipo: el que elige otro no cambia el mes de quien está escribiendo. */
+  function sinSuPeriodo<F extends Pick<FilaNube, "tbl" | "id" | "data">>(fila: F): F {
+    if (fila.tbl !== "proyecto" || !fila.data || !db.obtener("proyecto", fila.id)?.corte) return fila;
+    const { corte: _, ...data } = fila.data;
+    return { ...fila, data };
+  }
+
+  /** Mirar otro mes no es un cambio de la obra: no reemplaza nada ni invalida el cierre de otro. */
+  function sinMiPeriodo(
+    tbl: string,
+    id: string,
+    { data, base = db.baseSync(tbl, id) }: Pick<EntradaSalida, "data" | "base">,
+  ): DatosSync | null {
+    if (tbl !== "proyecto" || !data || !base) return data;
+    return { ...data, corte: base.corte ?? data.corte ?? null };
+  }
+
   function entradas(cuantas: number): EntradaSalida[] {
-    return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => {
-      const data = instantanea ? instantanea.data : fila && filaAJson(fila);
-      const base = instantanea ? instantanea.base : sellos ? undefined : db.baseSync(tbl, id);
-      return {
-        seq,
-        tbl,
-        id,
-        hlc: hlc || SIN_SELLO,
-        deleted,
-        // Mirar otro mes no es un cambio de la obra: no reemplaza nada ni invalida el cierre de otro.
-        data:
-          tbl === "proyecto" && data && base ? { ...data, corte: base.corte ?? data.corte ?? null } : data,
-        base,
-        sellos: instantanea ? instantanea.sellos : sellos,
-        operacion: instantanea?.operacion,
-      };
-    });
+    return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => ({
+      seq,
+      tbl,
+      id,
+      hlc: hlc || SIN_SELLO,
+      deleted,
+      data: sinMiPeriodo(tbl, id, instantanea ?? { data: fila && filaAJson(fila) }),
+      base: instantanea ? instantanea.base : sellos ? undefined : db.baseSync(tbl, id),
+      sellos: instantanea ? instantanea.sellos : sellos,
+      operacion: instantanea?.operacion,
+    }));
   }
 
   /** Cuántas del principio caben, sin traer los adjuntos a la memoria. */
@@ -55,13 +66,6 @@ export function crearAlmacen(
     let suma = 0;
     const sobra = tamanos.findIndex(([tamano]) => (suma += Number(tamano)) > bytes);
     return sobra < 0 ? tamanos.length : Math.max(1, sobra);
-  }
-
-  /** El período que se mira es de cada equipo: el que elige otro no cambia el mes de quien está escribiendo. */
-  function sinSuPeriodo<F extends Pick<FilaNube, "tbl" | "id" | "data">>(fila: F): F {
-    if (fila.tbl !== "proyecto" || !fila.data || !db.obtener("proyecto", fila.id)?.corte) return fila;
-    const { corte: _, ...data } = fila.data;
-    return { ...fila, data };
   }
 
   /** Sin lo que este equipo volvió a escribir, o borró, después: aquel valor lo reemplazó él mismo. */

@@ -85,7 +85,13 @@ export function tomarRol(ventana: VentanaObra, { db }: ObraSesion): void {
 }
 
 export const avisarSinGuardar = (app: NucleoApp, ventana: VentanaObra, motivo: string): void =>
-  app.aviso(ventana, "error", "No se pudo guardar la obra. Sus cambios siguen abiertos en Marevia.", motivo);
+  app.aviso(
+    ventana,
+    "error",
+    "No se pudo guardar la obra. Sus cambios siguen abiertos en Marevia.",
+    motivo,
+    "guardado",
+  );
 
 export function enlazarSesion(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesion): void {
   tomarRol(ventana, sesion);
@@ -132,7 +138,7 @@ function avisarGuardados(app: NucleoApp, ventana: VentanaObra, sesion: ObraSesio
     else app.aviso(ventana, "aviso", "Otra PC tomó esta obra: quedó en solo lectura.", error.message);
   });
   ventana.alOcurrir("guardadoRecuperado", () => {
-    app.aviso(ventana, "ok", "La obra se guardó correctamente.");
+    app.aviso(ventana, "ok", "La obra se guardó correctamente.", undefined, "guardado");
     app.notificarObra(ventana);
   });
 }

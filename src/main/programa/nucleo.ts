@@ -165,8 +165,14 @@ export abstract class NucleoApp {
   }
 
   /** A una ventana, o a todas. */
-  aviso(ventana: VentanaObra | null, tipo: TipoAviso, texto: string, detalle?: string): void {
-    const aviso: AvisoVentana = { tipo, texto, detalle };
+  aviso(
+    ventana: VentanaObra | null,
+    tipo: TipoAviso,
+    texto: string,
+    detalle?: string,
+    asunto?: AvisoVentana["asunto"],
+  ): void {
+    const aviso: AvisoVentana = { tipo, texto, detalle, asunto };
     for (const destino of ventana ? [ventana] : this.ventanas.values()) destino.enviar("aviso", aviso);
   }
 

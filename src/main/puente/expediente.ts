@@ -5,6 +5,7 @@ import type { ObraDb } from "../db/obra-db";
 import type { ObraSesion } from "../db/sesion";
 import { controlesSubpCierres } from "../servicios/cierre/cierres-subpresupuesto-controles";
 import { controlesCierres } from "../servicios/cierre/huellas-cierre";
+import { liquidada } from "../servicios/cierre/liquidacion-contrato";
 import { controlesLiquidacion } from "../servicios/cierre/liquidacion-controles";
 import { controlesRecepcion } from "../servicios/cierre/recepcion-controles";
 import { controlesAdelantos } from "../servicios/contrato/adelantos-controles";
@@ -100,6 +101,7 @@ const reunir = (sesion: ObraSesion, r: ResultadoMotor, hoy: string): DatosExpedi
   partidas: sesion.db.listado("partidas"),
   subp: resumenSubpresupuestos(sesion, r),
   contrato: sesion.db.listado("contrato"),
+  liquidada: liquidada(sesion),
   recursos: ORDEN_CONTROLES.flatMap(controlar => controlar(sesion, r, hoy)),
 });
 

@@ -6,6 +6,7 @@ export { filasLiquidacion, LIQ_FILAS, rotuloRegimen } from "./filas-liquidacion"
 const CRITERIOS = { eq0: "0", abs: "0.00", info: "Informativo" } as const;
 
 export const SIN_PROGRAMA = "Partidas aprobadas sin programa";
+export const SALDO_ADELANTOS = "Saldo de adelantos al final (a liquidar)";
 
 const REVISIONES = [
   ["config", "Configuración del proyecto", "Sí", "eq0", "Proyecto"],
@@ -27,7 +28,7 @@ const REVISIONES = [
   ["calendario", "Calendario: amortizaciones y valores con error", "Sí", "eq0", "Calendario"],
   ["cierresAlterados", "Cierres alterados", "Sí", "eq0", "Cierres"],
   ["detalleSinFila", "Detalle de cierres sin su fila en Cierres", "Sí", "eq0", "CierreDetalle"],
-  ["saldoAdelantos", "Saldo de adelantos al final (a liquidar)", "No", "abs", "Calendario"],
+  ["saldoAdelantos", SALDO_ADELANTOS, "No", "abs", "Calendario"],
   ["netoNegativo", "Neto a pagar del período negativo", "No", "eq0", "Calendario"],
   ["provisionales", "Índices provisionales sin regularizar", "No", "eq0", "Calendario"],
   ["secuencia", "Cierres fuera de secuencia", "Sí", "eq0", "Cierres"],

@@ -1,4 +1,5 @@
 // La Revisión y la liquidación del motor, completadas con lo que él no ve.
+import { SALDO_ADELANTOS } from "@marevia/engine/sheets/definiciones";
 import type { FilaRevision, HojaLiquidacion, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../common/centimos";
@@ -38,7 +39,10 @@ export function revisionPresentada(
   const impiden = nuevas.filter(({ bloquea, estado }) => bloquea === "Sí" && estado !== "OK");
   const total = typeof bloqueos === "number" ? bloqueos + impiden.length : bloqueos;
   return {
-    checks: [...checks, ...nuevas],
+    checks: [
+      ...checks.filter(({ comprobacion }) => !datos.liquidada || comprobacion !== SALDO_ADELANTOS),
+      ...nuevas,
+    ],
     bloqueos: total,
     mensaje: impiden.length > 0 && typeof bloqueos === "number" ? resumen(bloqueos, impiden) : mensaje,
   };

@@ -12,7 +12,7 @@ import { indicesPendientesLiquidacion } from "../indices/reajuste-controles";
 import { notable } from "../indices/regularizaciones";
 import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
-import { type PlazosLiquidacion, tramiteLiquidacion } from "./liquidacion-contrato";
+import { liquidada, type PlazosLiquidacion, tramiteLiquidacion } from "./liquidacion-contrato";
 
 export function controlesBloqueLiquidacion(
   sesion: ObraSesion,
@@ -25,9 +25,13 @@ export function controlesBloqueLiquidacion(
   return [
     ...indicesDefinitivos(sesion, obra, r, tramite),
     ...sugeridasSinRegistrar(obra, r),
-    ...valorizacionesSinAprobar(obra, "mayores gastos generales", sesion.db.listado("mgg")),
-    ...valorizacionesSinAprobar(obra, "mayores costos directos", sesion.db.listado("mcd")),
-    ...saldoDelSupervisor(obra, tramite, hoy),
+    ...(liquidada(sesion)
+      ? []
+      : [
+          ...valorizacionesSinAprobar(obra, "mayores gastos generales", sesion.db.listado("mgg")),
+          ...valorizacionesSinAprobar(obra, "mayores costos directos", sesion.db.listado("mcd")),
+          ...saldoDelSupervisor(obra, tramite, hoy),
+        ]),
   ].map(fila => ({ ...fila, texto: `Liquidación: ${fila.texto}` }));
 }
 

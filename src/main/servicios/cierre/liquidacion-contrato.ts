@@ -111,6 +111,10 @@ const garantizada = (sesion: Lectura, proyecto: Proyecto, consentimiento: string
       (consentimiento === null || dia(vence) >= consentimiento),
   );
 
+/** Su saldo ya es el definitivo: lleva los adelantos y las penalidades que quedaban, y no se le opone otro cálculo. */
+export const liquidada = (sesion: Lectura): boolean =>
+  ["Consentida", "Pagada"].includes(estadoDeLiquidacion(tramiteVigente(sesion)));
+
 /** La obra ya está en la etapa de su liquidación. */
 export function liquidacionEnTramite(sesion: Lectura, r?: ResultadoMotor): boolean {
   if (sesion.db.contar("liquidacion_tramite") > 0 || fechaRecepcion(sesion)) return true;

@@ -12,7 +12,12 @@ import { controlesConstatacion } from "./constatacion-controles";
 import { avisoPeriodosAbiertos, periodosAbiertosConAvance } from "./liquidacion-abiertos";
 import { cobradoPor, cobrosContados } from "./liquidacion-cobros";
 import { comparativoLiquidacion } from "./liquidacion-comparativo";
-import { laElaboroElContratista, type PlazosLiquidacion, tramiteLiquidacion } from "./liquidacion-contrato";
+import {
+  laElaboroElContratista,
+  liquidada,
+  type PlazosLiquidacion,
+  tramiteLiquidacion,
+} from "./liquidacion-contrato";
 import { cuadroF01, saldoPresentable } from "./liquidacion-f01";
 import { controlesF01 } from "./liquidacion-f01-controles";
 import type { LiquidacionF01 } from "./liquidacion-tipos";
@@ -117,6 +122,7 @@ function presentacion(caso: Caso): ItemControl[] {
     );
   if (
     txt("control_tipo") === "Supervisor" &&
+    !liquidada(caso.sesion) &&
     leer<"liquidacion_tramite">(t.fila).num("saldo_supervisor") === null
   )
     filas.push(

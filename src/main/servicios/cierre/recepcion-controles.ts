@@ -8,9 +8,9 @@ import type { ItemControl } from "../../../common/tipos-vistas";
 import { fielCumplimientoVigente } from "../contrato/garantias";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
-import { estadoDeLiquidacion } from "../estado-tramite";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { informar, revisar } from "../item-control";
+import { liquidada } from "./liquidacion-contrato";
 import { cerradosDe, metradoFinal } from "./metrado-final";
 import {
   AVISO_PEN_SIN_DEDUCIR,
@@ -176,10 +176,6 @@ function controlRedondeo({ sesion, e, norma }: Caso): ItemControl[] {
 }
 
 // ——— Después de la recepción ———
-
-/** Las penalidades que no se descontaron en las valorizaciones ya están en su saldo. */
-const liquidada = ({ db }: Lectura): boolean =>
-  ["Consentida", "Pagada"].includes(estadoDeLiquidacion(db.listado("liquidacion_tramite").at(-1)));
 
 function trasLaRecepcion({ sesion, r, hoy, proyecto, e }: Caso, recepcion: string): ItemControl[] {
   const recibida = `Recepción del ${fechaPe(recepcion)}`;

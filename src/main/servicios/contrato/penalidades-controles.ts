@@ -5,6 +5,7 @@ import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
 import type { ItemControl } from "../../../common/tipos-vistas";
+import { liquidada } from "../cierre/liquidacion-contrato";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { informar, revisar, segun, sinGravedad } from "../item-control";
 import {
@@ -60,7 +61,9 @@ export function controlesPenalidades(sesion: Lectura, r: ResultadoMotor): readon
     dinero: importe => `${simboloMoneda(proyecto)} ${f2(importe)}`,
     hay: hay || mora > 0 || otras > 0,
   };
-  return [...incompletas, ...topes(caso), ...pactada(caso), ...antesDelIgv(caso), ...periodos(caso, r)];
+  // Liquidado, ya no hay contrato que resolver.
+  const alTope = liquidada(sesion) ? [] : topes(caso);
+  return [...incompletas, ...alTope, ...pactada(caso), ...antesDelIgv(caso), ...periodos(caso, r)];
 }
 
 const SIN_CALCULO = revisar(

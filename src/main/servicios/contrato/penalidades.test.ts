@@ -117,6 +117,16 @@ describe("lo que se advierte", () => {
     else expect(textos).toEqual([]);
   });
 
+  it("liquidado el contrato, ya no se puede resolver por llegar al tope", () => {
+    const sesion = obraVacia();
+    escribir(sesion, "proyecto", { id: "proyecto", regimen: "Ley 32069" });
+    const valores = { penalidadMora: 10_000, otrasPenalidades: 0 };
+    const r = resultadoDePrueba({ liquidacion: { penalidades: DETALLE, valores }, calendario: [] });
+    expect(controlesPenalidades(sesion, r)).toHaveLength(1);
+    escribir(sesion, "liquidacion_tramite", { f_consentida: "2024-07-20" });
+    expect(controlesPenalidades(sesion, r)).toEqual([]);
+  });
+
   it("lo pactado sin valor ni tope pide los dos", () => {
     const regla = { regla: "S/ por día", valor: null, topePrograma: true };
     expect(controles({ regimen: "Privado" }, regla)).toEqual([

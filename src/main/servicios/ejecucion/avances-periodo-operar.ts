@@ -119,10 +119,20 @@ const SOLO_APRUEBA = "El Supervisor solo aprueba avances (cambia su estado).";
 const soloAprueba = () => new ErrorUsuario(SOLO_APRUEBA, "rol");
 
 /** El mismo en todos los equipos: si dos personas escriben la partida del mes, queda una cantidad y no su suma. */
-function idDeLaPlanilla({ sesion, periodo }: Hoja, cod: string): string {
-  const id = `planilla-${periodo.per}-${cod}`;
+function idDeLaPlanilla({ sesion: { db }, periodo: { per, ini, fin } }: Hoja, cod: string): string {
+  // El que se borró vuelve: otro pudo cambiarlo entre tanto.
+  const borrado = db.sql.valor(
+    "SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? ORDER BY hlc DESC LIMIT 1",
+    cod,
+    ini,
+    fin,
+  );
+  if (borrado) return String(borrado);
+  const id = `planilla-${per}-${cod}`;
   // El que hubo pudo pasar a otro mes.
-  return sesion.db.obtener("avances", id) ? randomUUID() : id;
+  let libre = id;
+  for (let n = 2; db.obtenerDb("avances", libre); n++) libre = `${id}-${n}`;
+  return libre;
 }
 
 interface Cambio {

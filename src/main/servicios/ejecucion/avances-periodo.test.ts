@@ -75,13 +75,18 @@ it("escribir la cantidad de una partida crea, cambia o borra su único avance", 
 });
 
 it("dos equipos que escriben la misma partida del mes tienen la misma fila, y al sincronizar no se suma", () => {
-  const [mia, suya] = [obra(), obra()];
-  const { id } = mia.operar("cantidad", { cod: "A", cant: 5 });
-  expect(suya.operar("cantidad", { cod: "A", cant: 5 }).id).toBe(id);
-  // Pasado a otro mes, el de este es otro.
-  escribir(mia.sesion, "avances", { id: id!, fecha: "2026-05-04" });
-  expect(mia.operar("cantidad", { cod: "A", cant: 2 }).id).not.toBe(id);
-  expect(mia.avancesDe("A")).toHaveLength(2);
+  const equipos = [obra(["AV-1", "B", 1]), obra(["AV-1", "B", 1])];
+  const escriben = (cod: string, cant: number | null = 5) => {
+    const [id, suyo] = equipos.map(({ operar }) => operar("cantidad", { cod, cant }).id);
+    expect(suyo).toBe(id);
+    return id;
+  };
+  const id = escriben("A");
+  for (const { sesion } of equipos) escribir(sesion, "avances", { id: id!, fecha: "2026-05-04" });
+  // El que pasó a otro mes sigue allá; el que se borró es el mismo que vuelve.
+  expect(escriben("A")).not.toBe(id);
+  escriben("B", null);
+  expect(escriben("B")).toBe("AV-1");
 });
 
 it("el avance que pasa a otro mes se sustenta con la planilla de ese mes, salvo que tenga otro documento", () => {

@@ -13,6 +13,8 @@ export interface DatosExpediente {
   readonly subp?: ResumenSubpresupuestos;
   readonly contrato?: readonly Leible<"contrato">[];
   readonly recursos?: readonly ItemControl[];
+  /** Su liquidación está consentida. */
+  readonly liquidada?: boolean;
 }
 
 export interface Expediente extends ProyectoLeido {
