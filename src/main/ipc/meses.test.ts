@@ -97,8 +97,12 @@ it("lo que el contratista devuelve salda la liquidación", async () => {
   const saldo = () => cuadroF01(sesion, r(), "2024-09-01").saldo;
   const antes = saldo();
   expect(antes).toBeLessThan(0);
+  // La entidad liquidó lo mismo, y lo sigue diciendo el trámite después del pago.
+  await escribir("liquidacion_tramite", "t", { f_presenta: "2024-09-02", saldo_entidad: antes });
+  const revision = async () => JSON.stringify(await prueba.pedir("calc:vista", { vista: "revision" }));
   await escribir("cobros", "fin", { ...cobro(1, antes), per: null, concepto: "Liquidación" });
   expect([saldo(), r().liquidacion.valores.saldoPorCobrar]).toEqual([0, 0]);
+  expect(await revision()).not.toContain("difiere del calculado");
 });
 
 it("el IGV que retuvo el cliente se cuenta una vez, aunque su comprobante se registre como un cobro", async () => {
@@ -135,6 +139,13 @@ it("los borradores se nombran antes de cerrar, y el que quedó atrás pasa a un 
   );
   await escribir("avances", id, { fecha: "2024-04-02", estado: "Aprobado" });
   expect(r().liquidacion.abiertos[0]!.cd).toBeGreaterThan(0);
+});
+
+it("un avance aprobado con observaciones no es un mes sin avances", async () => {
+  const { id } = sesion.db.listado("avances")[0]!;
+  await escribir("avances", id, { cant: 5000 });
+  const { datos } = await prueba.pedir<{ datos: Vistas["cierre"] }>("calc:vista", { vista: "cierre" });
+  expect(datos).toMatchObject({ cierre: { listo: false }, avisos: [] });
 });
 
 it("los gastos generales desagregados con el contrato ya aprobado no siguen después al presupuesto", async () => {

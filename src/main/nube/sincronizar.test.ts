@@ -108,6 +108,25 @@ describe("dos equipos editan sin conexión", () => {
     expect(perdidos[0]!.pierde).toMatchObject({ desc: "Vieja", metd: 11 });
   });
 
+  it("cada uno mira su mes: el que elige otro no cambia el de quien está escribiendo", async () => {
+    const corte = ({ db }: Equipo) => db.obtener("proyecto", "proyecto")!.corte;
+    a.editar("proyecto", { corte: 5 }, "proyecto");
+    await a.sincronizar();
+    await b.sincronizar();
+    expect(corte(b)).toBe(5);
+    b.editar("proyecto", { corte: 2 }, "proyecto");
+    a.editar("proyecto", { corte: 6, plazo: 310 }, "proyecto");
+    for (const equipo of [b, a, b, a]) await equipo.sincronizar();
+    expect([corte(a), corte(b), b.fila("proyecto", "proyecto")!.plazo]).toEqual([6, 2, 310]);
+    expect([...a.conflictos(), ...b.conflictos()]).toEqual([]);
+
+    // Mirar otro mes mientras alguien cierra el suyo no le quita el cierre.
+    b.editar("proyecto", { corte: 3 }, "proyecto");
+    a.cerrar(1);
+    for (const equipo of [b, a, b]) await equipo.sincronizar();
+    expect([a, b].map(({ db }) => db.listado("cierres").length)).toEqual([1, 1]);
+  });
+
   it("corregir otra columna no hace más nuevo lo que se escribió antes", async () => {
     a.editar("p", { metd: 11 });
     b.editar("p", { metd: 20 });

@@ -157,11 +157,15 @@ export function primerosPasos(sesion: ObraSesion, r: ResultadoMotor): { id: stri
   const partidas = r.partidas.filter((_, i) => guardada(i)?.tipo === "Partida");
   const sinPrograma = r.revision.checks.find(({ comprobacion }) => comprobacion === SIN_PROGRAMA);
   const { sumaCoef } = r.reajuste;
+  // Una obra que empieza por su contrato no tiene presupuesto que preparar.
+  const sinPresupuesto = partidas.length === 0 && conFilas("contrato");
+  const presupuestadas = (campo: "pu" | "met") =>
+    partidas.length > 0 && partidas.every(partida => positivo(partida[campo]));
   const pasos = {
     proyecto: r.config.ok,
-    recursos: conFilas("recursos") && partidas.length > 0 && partidas.every(p => positivo(p.pu)),
-    partidas: partidas.length > 0,
-    metrados: partidas.length > 0 && partidas.every(p => positivo(p.met)),
+    recursos: sinPresupuesto || (conFilas("recursos") && presupuestadas("pu")),
+    partidas: sinPresupuesto || partidas.length > 0,
+    metrados: sinPresupuesto || presupuestadas("met"),
     contrato: conFilas("contrato"),
     programa: conFilas("programa") && (!sinPrograma || sinPrograma.resultado === 0),
     reajuste:

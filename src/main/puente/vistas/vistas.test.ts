@@ -129,6 +129,17 @@ it("el gráfico de capítulos solo lleva los que hay", () => {
   expect(ver("panel")).toMatchObject({ panel: { graficos: { capitulos } } });
 });
 
+it("una obra que empieza por su contrato sigue con el programa, no con un presupuesto que no tiene", () => {
+  const { sesion, ver } = ventana(ObraSesion.nueva(ctx));
+  const falta = () =>
+    (ver("panel") as unknown as Panel).pasos.find(({ id, hecho }) => id !== "proyecto" && !hecho)?.id;
+  expect(falta()).toBe("recursos");
+  sesion.guardarFilas("contrato", [{ cod: "P1", item: "01", cbase: 2, pu: 50, origen: "Base" }]);
+  expect(falta()).toBe("programa");
+  sesion.guardarFilas("partidas", [{ item: "01", cod: "P1", tipo: "Partida" }]);
+  expect(falta()).toBe("recursos");
+});
+
 it("los recursos no están listos hasta que las partidas tienen precio", () => {
   const hechos = (preparar: (sesion: ObraSesion) => void) => {
     const { sesion, ver } = ventana(ObraSesion.nueva(ctx));

@@ -7,7 +7,7 @@ import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
 import { type Lectura, proyectoDe, texto } from "../filas";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
-import { cuadroF01 } from "./liquidacion-f01";
+import { cuadroF01, saldoPresentable } from "./liquidacion-f01";
 import type { LiquidacionF01 } from "./liquidacion-tipos";
 
 export type FilaComparativo = Pick<
@@ -31,9 +31,11 @@ interface Comparable {
 const claveDe = ({ concepto }: { readonly concepto: unknown }): string => texto(concepto).toLowerCase();
 
 /** Los conceptos del cuadro y su saldo. */
-const comparables = ({ filas, saldo }: LiquidacionF01): Comparable[] => [
-  ...filas.filter(({ tipo }) => !tipo).map(({ concepto, calculado }) => ({ concepto, importe: calculado })),
-  { concepto: "Saldo de la liquidación", importe: saldo },
+const comparables = (f01: LiquidacionF01): Comparable[] => [
+  ...f01.filas
+    .filter(({ tipo }) => !tipo)
+    .map(({ concepto, calculado }) => ({ concepto, importe: calculado })),
+  { concepto: "Saldo de la liquidación", importe: saldoPresentable(f01) },
 ];
 
 /** Dos conceptos con el mismo nombre se corresponden en su orden. */

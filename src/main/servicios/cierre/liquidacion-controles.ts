@@ -18,7 +18,7 @@ import {
   type PlazosLiquidacion,
   tramiteLiquidacion,
 } from "./liquidacion-contrato";
-import { cuadroF01 } from "./liquidacion-f01";
+import { cuadroF01, saldoPresentable } from "./liquidacion-f01";
 import { controlesF01 } from "./liquidacion-f01-controles";
 import type { LiquidacionF01 } from "./liquidacion-tipos";
 
@@ -269,24 +269,25 @@ function saldos({ sesion, r, hoy, t, f01, norma, txt }: Caso): ItemControl[] {
           "Cobros",
         ),
       );
+    const calculado = saldoPresentable(f01);
     const difiere = (saldo: number | null): saldo is number =>
-      saldo !== null && Math.abs(saldo - f01.saldo) >= 0.01;
+      saldo !== null && Math.abs(saldo - calculado) >= 0.01;
     const [supervisor, entidad] = [tramite.num("saldo_supervisor"), tramite.num("saldo_entidad")];
     if (difiere(supervisor))
       filas.push(
         informar(
-          `Liquidación: el saldo del supervisor (${f2(supervisor)}) difiere del calculado (${f2(f01.saldo)}) (${norma("RLGCP 215.7", "RLCE 209.1")})`,
+          `Liquidación: el saldo del supervisor (${f2(supervisor)}) difiere del calculado (${f2(calculado)}) (${norma("RLGCP 215.7", "RLCE 209.1")})`,
           supervisor,
-          f01.saldo,
+          calculado,
           LIQUIDACION,
         ),
       );
     if (difiere(entidad))
       filas.push(
         informar(
-          `Liquidación: el saldo de la entidad (${f2(entidad)}) difiere del calculado (${f2(f01.saldo)})`,
+          `Liquidación: el saldo de la entidad (${f2(entidad)}) difiere del calculado (${f2(calculado)})`,
           entidad,
-          f01.saldo,
+          calculado,
           LIQUIDACION,
         ),
       );

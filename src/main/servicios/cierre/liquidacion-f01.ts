@@ -37,6 +37,10 @@ const VACIO: Omit<LiquidacionF01, "tasaIgv" | "plantilla"> = {
   ...{ conciliacion: [], diferenciaMotor: 0, garantia: { monto: 0, cubre: null } },
 };
 
+/** El que presenta cada parte: sin los pagos que después lo saldan. */
+export const saldoPresentable = ({ saldo, filas }: LiquidacionF01): number =>
+  importeVisible(saldo + sumar(filas.filter(({ clave }) => clave === "pagosLiq").map(f => f.pagado)));
+
 export function favorDe(saldo: number, obra: ConRegimen): AFavor {
   if (!notable(saldo)) return "saldado";
   if (saldo > 0) return "del contratista";

@@ -35,9 +35,10 @@ export function avisosDelCierre(sesion: Lectura, r: ResultadoMotor): AvisosCierr
           `${borradores} ${segun(borradores, "avance en borrador no entrará", "avances en borrador no entrarán")} en esta valorización`,
         ]
       : []),
-    ...(r.liquidacion.abiertos.some(abierto => abierto.per === per)
-      ? []
-      : [`El período ${per} no tiene avances aprobados: se cerraría sin nada valorizado`]),
+    // Con avances observados no se sabe cuánto se valoriza.
+    ...(r.calendario[per - 1]?.cde === 0
+      ? [`El período ${per} no tiene avances aprobados: se cerraría sin nada valorizado`]
+      : []),
   ];
   return { borradores, avisos };
 }

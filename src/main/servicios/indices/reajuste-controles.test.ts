@@ -233,6 +233,13 @@ describe("una regularización impide cerrar solo cuando es del período de corte
       "Sí",
     ],
     [
+      "el INEI corrigió un índice definitivo y todavía no se cobró",
+      {},
+      [PENDIENTE],
+      "La regularización de P3 ya no coincide con su cierre definitivo: sugerida 40.00, registrada 0.00. Todavía no se cobró: en Reajuste, use «Proponer regularizaciones».",
+      "No",
+    ],
+    [
       "el cobro ya se cerró",
       { regularizaciones: [{ origen: 3, cobro: 3, monto: 10 }] },
       [{ ...PENDIENTE, rsugp: 30 }],

@@ -35,7 +35,9 @@ function definitivasQueNoCoinciden(sesion: Lectura, r: ResultadoMotor): ItemCont
       const consejo =
         abiertos.length > 0
           ? `En Reajuste, ${notable(sugerida) ? "corrija" : "elimine"} la regularización de P${per} y use «Aplicar al Calendario» antes de cerrar P${abiertos.join(", P")}`
-          : "El cobro ya está cerrado: revise la diferencia y documente su corrección en un período abierto o en la liquidación; los cierres se conservan";
+          : propias.length > 0 || notable(registrada)
+            ? "El cobro ya está cerrado: revise la diferencia y documente su corrección en un período abierto o en la liquidación; los cierres se conservan"
+            : "Todavía no se cobró: en Reajuste, use «Proponer regularizaciones»";
       const texto = `La regularización de P${per} ya no coincide con su cierre definitivo: sugerida ${f2(sugerida)}, registrada ${f2(registrada)}. ${consejo}.`;
       return conBloqueo(
         revisar(texto, registrada, sugerida, "Reajuste"),

@@ -23,6 +23,7 @@ import {
   type FilaComparativo,
 } from "../../../servicios/cierre/liquidacion-comparativo";
 import { tramiteLiquidacion } from "../../../servicios/cierre/liquidacion-contrato";
+import { favorDe, saldoPresentable } from "../../../servicios/cierre/liquidacion-f01";
 import { textoGarantiaF01 } from "../../../servicios/cierre/liquidacion-f01-controles";
 import { f01Subpresupuestos } from "../../../servicios/cierre/liquidacion-subp";
 import type {
@@ -236,14 +237,16 @@ function notaInventario(sesion: Lectura, { fecha: cuando, inventario }: EstadoRe
 export function pdfComparativoLiquidacion(sesion: Lectura, r: ResultadoMotor, hoy: string): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const { f01, filas } = comparativoLiquidacion(sesion, r, hoy);
-  const favor = f01.aFavor === "saldado" ? "saldado" : `a favor ${f01.aFavor}`;
+  const saldo = saldoPresentable(f01);
+  const aFavor = favorDe(saldo, proyecto);
+  const favor = aFavor === "saldado" ? "saldado" : `a favor ${aFavor}`;
   return [
     filas.length > 0
       ? tablaComparativo(filas, proyecto)
       : parrafo(
           "Registre los conceptos en «Comparativo por concepto» (Liquidación del contrato) o precárguelos desde el F-01.",
         ),
-    f01.aplica ? nota(`Saldo calculado por el programa: ${f2(f01.saldo)} (${favor}).`) : "",
+    f01.aplica ? nota(`Saldo calculado por el programa: ${f2(saldo)} (${favor}).`) : "",
     firmasRoles([
       { nombre: texto(proyecto.contratista), rol: "Contratista (representante legal)" },
       { nombre: texto(proyecto.sup), cip: texto(proyecto.sup_cip), rol: "Supervisor o inspector" },
