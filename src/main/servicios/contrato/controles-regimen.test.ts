@@ -14,7 +14,10 @@ import {
 
 const { incidencia, tramite } = vi.hoisted(() => ({ incidencia: vi.fn(), tramite: vi.fn() }));
 vi.mock("./incidencia", () => ({ incidenciaModificaciones: incidencia }));
-vi.mock("../cierre/liquidacion-contrato", () => ({ tramiteLiquidacion: tramite }));
+vi.mock("../cierre/liquidacion-contrato", async original => ({
+  ...(await original<object>()),
+  tramiteLiquidacion: tramite,
+}));
 
 let ctx: Awaited<ReturnType<typeof contextoDePrueba>>;
 beforeAll(async () => {
