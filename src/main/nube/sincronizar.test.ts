@@ -440,6 +440,37 @@ describe("lo que no cuadra", () => {
     for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ desc: "Losa maciza", metd: 27 });
   });
 
+  it("lo que se deshizo sin saber si había subido queda deshecho, aunque el servidor vuelva a un respaldo", async () => {
+    const alPerderLaRespuesta: typeof fetch = async (url, opciones) => {
+      const respuesta = await servidor.conexion(url, opciones);
+      if (opciones?.method === "POST") throw new TypeError("fetch failed");
+      return respuesta;
+    };
+    a.editar("p", { metd: 99 });
+    await a.sincronizar(alPerderLaRespuesta).catch(() => {});
+    a.editar("p", { metd: 10 });
+    // La segunda vez, con lo que ya subió y sus sellos.
+    for (const _ of [1, 2]) {
+      const copia = servidor.copiar();
+      servidor.restaurar(copia);
+      for (const equipo of [a, b]) await equipo.sincronizar();
+      expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+    }
+  });
+
+  it("el valor al que se volvió es el último, aunque el respaldo del servidor ya lo tuviera de antes", async () => {
+    a.editar("p", { metd: 19 });
+    await a.sincronizar();
+    const copia = servidor.copiar();
+    a.editar("p", { metd: 34 });
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    a.editar("p", { metd: 19 });
+    await a.sincronizar();
+    servidor.restaurar(copia);
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([19, 19]);
+  });
+
   it("sin novedades, la obra no queda con cambios por guardar", async () => {
     await a.sincronizar();
     const { version } = a.db;

@@ -70,7 +70,7 @@ export function combinar(actual: FilaNube | undefined, cambio: CambioNube, memor
 // ——— Dos versiones vivas ———
 
 function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube): Combinada {
-  const { tbl, id, hlc, data, base } = cambio;
+  const { tbl, id, hlc, data, base, sellos } = cambio;
   const final: DatosSync = { ...actual.data };
   const tomadas: Record<string, SelloHlc> = {};
   const perdidas = new Perdidas();
@@ -89,6 +89,13 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube)
       if (!sabia && seDice(cambio, memoria.reciente(suyo))) perdidas.anotar(suyo, columna, previo);
     } else if (!cambio.sellos || esNoticia(memoria, mio, suyo)) {
       perdidas.anotar(mio, columna, valor, memoria.equipo);
+    }
+  }
+  // Lo que se sube otra vez y ya está así quizá se escribió después: no lo tapa lo que otro tenga de en medio.
+  for (const columna of sellos ? Object.keys(data ?? {}) : []) {
+    const mio = selloDeColumna(cambio, columna);
+    if (mismoValor(data![columna], actual.data?.[columna]) && mio > selloDeColumna(actual, columna)) {
+      tomadas[columna] = mio;
     }
   }
   // La que se sube otra vez pudo traerse de vuelta después de borrarla: aunque diga lo mismo, es la última.
