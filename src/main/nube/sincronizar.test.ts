@@ -398,18 +398,24 @@ describe("lo que no cuadra", () => {
     expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
   });
 
-  it("una fila borrada y traída de vuelta sigue en los dos, aunque el servidor vuelva a un respaldo", async () => {
-    const copia = servidor.copiar();
-    const fila = a.fila("p")!;
-    ahora += MINUTO;
-    a.db.borrar("partidas", "p");
-    for (const equipo of [a, b]) await equipo.sincronizar();
-    a.editar("p", fila);
-    await a.sincronizar();
-    servidor.restaurar(copia);
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
-  });
+  it.each([
+    ["antes", true],
+    ["después", false],
+  ])(
+    "una fila borrada y traída de vuelta sigue en los dos si sube %s de que el servidor vuelva a un respaldo",
+    async (_, sube) => {
+      const copia = servidor.copiar();
+      const fila = a.fila("p")!;
+      ahora += MINUTO;
+      a.db.borrar("partidas", "p");
+      for (const equipo of [a, b]) await equipo.sincronizar();
+      a.editar("p", fila);
+      if (sube) await a.sincronizar();
+      servidor.restaurar(copia);
+      for (const equipo of [a, b, a]) await equipo.sincronizar();
+      expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+    },
+  );
 
   it("lo que se escribió y se deshizo no tapa lo de otro, aunque el servidor vuelva a un respaldo", async () => {
     const copia = servidor.copiar();

@@ -98,8 +98,8 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube)
       tomadas[columna] = mio;
     }
   }
-  // La que se sube otra vez pudo traerse de vuelta después de borrarla: aunque diga lo mismo, es la última.
-  const revivida = cambio.sellos !== undefined && hlc > actual.hlc;
+  // Quien la trajo de vuelta después de borrarla, o la sube otra vez, la dejó así: aunque diga lo mismo, es la última.
+  const revivida = (sellos !== undefined || base === null) && hlc > actual.hlc;
   let fila: FilaNube | null = null;
   if (Object.keys(tomadas).length > 0 || revivida) {
     const comoSeEnvio = !nuevo && hlc > actual.hlc && cambiadas(final, data).length === 0;
