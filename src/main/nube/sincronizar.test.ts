@@ -245,6 +245,26 @@ describe("un período cerrado", () => {
     expect(a.fila("v", "avances")).toMatchObject({ cant: 5 });
   });
 
+  it("cerrado en un servidor que volvió a un respaldo, se sabe todo lo que perdió una fila suya", async () => {
+    a.editar("v", { fecha: "2026-01-10", cant: 5, doc: "1" }, "avances");
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    const copia = servidor.copiar();
+    b.editar("v", { doc: "de B" }, "avances");
+    b.editar("v", { cant: 57 }, "avances");
+    await b.sincronizar();
+    a.editar("v", { doc: "de A" }, "avances");
+    a.cerrar(1);
+    servidor.restaurar(copia);
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    expect(b.fila("v", "avances")).toMatchObject({ cant: 5, doc: "de A" });
+    expect(b.conflictos().map(c => [c.pierde.cant, c.pierde.doc])).toEqual(
+      expect.arrayContaining([
+        [57, "de A"],
+        [expect.anything(), "de B"],
+      ]),
+    );
+  });
+
   it("no admite después el cambio de una penalidad: queda en los conflictos de quien lo hizo", async () => {
     a.editar("m", { per: 1, monto: 100 }, "penalidades");
     await a.sincronizar();
