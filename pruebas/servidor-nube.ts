@@ -433,7 +433,12 @@ export class ServidorNube {
       });
     });
     const motivo = this.#rechazo(obra, rol, equipo, visto, cambios, efectos);
-    if (motivo) return motivo;
+    if (motivo) {
+      // De lo que se sube otra vez, lo que otro ya había reemplazado se perdió por eso y no por el rechazo.
+      const suyas = efectos.flatMap(({ perdidas }, i) => (cambios[i]!.sellos ? perdidas : []));
+      for (const perdida of suyas) if (perdida.para === equipo) this.#anotarPerdida(obra, perdida);
+      return motivo;
+    }
     efectos.forEach(({ fila, perdidas }, i) => {
       const { hlc, sellos } = cambios[i]!;
       const clave = claveFila(cambios[i]!);

@@ -21,6 +21,8 @@ export interface InstantaneaOutbox {
   base?: DatosSync | null;
   /** Común a las entradas que la nube aplica juntas o no aplica. */
   operacion?: string;
+  /** El envío sin respuesta en que ya salió: la nube quizá lo tiene. */
+  envio?: string;
   /** En lo que se sube otra vez porque el servidor volvió a un respaldo. */
   sellos?: Sellos;
   /** De cuándo era la versión anterior: la que la nube ya tiene, si este cambio es el primero por subir. */
@@ -187,16 +189,17 @@ export class SalidaDb extends FilasDb {
       JSON.stringify(seqs),
     );
     if (repetidas.length === 0) return;
-    const deOperacion = this.sql
+    const aparte = this.sql
       .listas(
         `SELECT seq FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-         WHERE seq IN (SELECT value FROM json_each(?)) AND valor ->> '$.operacion' IS NOT NULL`,
+         WHERE seq IN (SELECT value FROM json_each(?))
+           AND coalesce(valor ->> '$.operacion', valor ->> '$.envio') IS NOT NULL`,
         JSON.stringify(seqs),
       )
       .map(([seq]) => Number(seq));
     for (const { tbl, id, primera, ultima } of repetidas) {
-      // Lo de antes y lo de después de una operación suben por separado.
-      if (deOperacion.some(seq => seq >= primera && seq <= ultima)) continue;
+      // Lo de antes y lo de después de una operación, o de un envío sin respuesta, suben por separado.
+      if (aparte.some(seq => seq >= primera && seq <= ultima)) continue;
       const sellos = this.sellosDe(tbl, id);
       const { base, previa } = this.#getJson<InstantaneaOutbox>(claveInstantanea(primera)) ?? {};
       const enviada = this.#getJson<InstantaneaOutbox>(claveInstantanea(ultima));
@@ -405,9 +408,9 @@ export class SalidaDb extends FilasDb {
 
   /**
    * El servidor volvió a un respaldo: sube otra vez lo que ya había confirmado, y después lo que esperaba subir,
-   * como esperaba. `encolar` pone toda la obra en la cola.
+   * como esperaba. `encolar` pone toda la obra en la cola; `enviado` es el envío que quedó sin respuesta.
    */
-  reencolar(encolar: () => void): void {
+  reencolar(encolar: () => void, enviado: { envio: string; seqs: readonly number[] } | null): void {
     // No es una edición: sus entradas no forman una operación.
     this.sql.transaccion(() => {
       const esperan = this.sql.filas<EnCola & { valor: string }>(
@@ -417,8 +420,10 @@ export class SalidaDb extends FilasDb {
       encolar();
       this.setLocal(REENVIO, String(this.sql.valor("SELECT max(seq) FROM outbox") ?? 0));
       const vistas = new Set<string>();
-      for (const { tbl, row_id, hlc, valor } of esperan) {
+      const salieron = new Set(enviado?.seqs);
+      for (const { seq, tbl, row_id, hlc, valor } of esperan) {
         const instantanea: InstantaneaOutbox = JSON.parse(valor);
+        if (salieron.has(seq)) instantanea.envio ??= enviado!.envio;
         if (!vistas.has(claveBase(tbl, row_id))) this.#reponerConfirmada(tbl, row_id, instantanea);
         vistas.add(claveBase(tbl, row_id));
         const { ultimo } = this.sql.ejecutar(
@@ -427,7 +432,7 @@ export class SalidaDb extends FilasDb {
           row_id,
           hlc,
         );
-        this.setLocal(claveInstantanea(ultimo), valor);
+        this.#guardarInstantanea(ultimo, instantanea);
       }
     });
   }

@@ -6,6 +6,7 @@ import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { texto } from "@marevia/shared/leer";
 import { type DatosSync, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
+import { fechaHoraPe } from "../../common/hora-local";
 import type { ConflictoVisible } from "../../common/nube";
 import { fechaPe } from "../../common/plazos-habiles";
 import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schema/index";
@@ -13,7 +14,7 @@ import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
 import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
-import { comoVuelve, listaPerdida } from "../servicios/gestion/nube-perdidos";
+import { comoVuelve, conPerdidos, listaPerdida } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
 import { MOTIVO_REPETIDA } from "./repetidas";
 
@@ -63,24 +64,39 @@ export const nombreDe = (fila: DatosSync): string => {
 const visible = (valor: DatosSync[string] | undefined): string =>
   typeof valor === "object" && valor ? "(archivo)" : esFecha(valor) ? fechaPe(valor) : valorRegistro(valor);
 
+const rotuloDe = (tabla: string, columna: string): string => fieldOf(tabla, columna)?.label ?? columna;
+
 function camposDe(tabla: string, { gana, pierde, difieren }: Versiones): ConflictoVisible["campos"] {
-  if (gana.borrada) return [{ campo: "La fila", quedo: "Borrada", perdio: "Con sus datos" }];
+  if (gana.borrada) {
+    // Si ya no se admite donde estaba, hay que escribirla otra vez: se lee entera.
+    const datos = Object.keys(pierde).filter(columna => !DE_SISTEMA.has(columna) && pierde[columna] !== null);
+    return [
+      { campo: "La fila", quedo: "Borrada", perdio: "Con sus datos" },
+      ...datos.map(columna => ({
+        campo: rotuloDe(tabla, columna),
+        quedo: "",
+        perdio: visible(pierde[columna]),
+      })),
+    ];
+  }
   if (pierde.borrada) return [{ campo: "La fila", quedo: "Con sus datos", perdio: "Borrada" }];
   return difieren.map(columna => ({
-    campo: fieldOf(tabla, columna)?.label ?? columna,
+    campo: rotuloDe(tabla, columna),
     quedo: visible(gana[columna]),
     perdio: visible(pierde[columna]),
   }));
 }
 
+const INSTANTE = /^\d{4}-\d\d-\d\dT[\d:.]+Z$/;
+
 /** Un registro de gestión se ve entero: quien lo perdió quizá tenga que escribirlo otra vez. */
 function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versiones) {
-  const ver = (campo: string, valor: DatosSync[string] | undefined) =>
-    visible(
-      campo === "valor" && typeof valor === "number"
-        ? valor / 100
-        : (etiquetaGestion(g, campo, valor) as typeof valor),
-    );
+  const ver = (campo: string, valor: unknown): string => {
+    if (typeof valor === "boolean") return valor ? "Sí" : "No";
+    if (typeof valor === "string" && INSTANTE.test(valor)) return fechaHoraPe(new Date(valor));
+    if (campo === "valor" && typeof valor === "number") return visible(valor / 100);
+    return visible(etiquetaGestion(g, campo, valor) as DatosSync[string]);
+  };
   const campos = difieren
     .filter(campo => ROTULOS_GESTION[campo] && (gana[campo] || pierde[campo]))
     .map(campo => ({
@@ -99,8 +115,9 @@ function motivoDe(conflicto: FilaConflicto): string {
 }
 
 export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
-  const gestion = leerGestion(sesion);
-  return sesion.db.conflictos().map(conflicto => {
+  const conflictos = sesion.db.conflictos();
+  const gestion = conPerdidos(leerGestion(sesion), conflictos);
+  return conflictos.map(conflicto => {
     const { id, fecha, tbl } = conflicto;
     const versiones = versionesDe(conflicto);
     return {

@@ -143,6 +143,23 @@ it("un cierre que la nube no acepta se dice con su período, que queda abierto",
   ]);
 });
 
+it("un avance que llega después del cierre de su mes se lee en Conflictos, para anotarlo en otro", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  llenarObra(sesion);
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  otro.db.transaccion(() => otro.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+  await otro.sincronizar();
+  sesion.guardarFilas("avances", [{ par: "A", fecha: "2024-03-22", cant: 7.5, doc: "Planilla 4" }]);
+  await p.pedir("sync:ahora");
+  const [conflicto] = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  expect(conflicto!.campos.map(({ perdio }) => perdio)).toEqual(
+    expect.arrayContaining(["22/03/2024", "A", "7.50", "Planilla 4"]),
+  );
+});
+
 it("otro servidor, que no conoce la obra, no la deja en solo lectura; el suyo, sí", async () => {
   await conectar();
   const sesion = await p.abrirObra();
@@ -348,20 +365,27 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
   await conectar();
   const sesion = await p.abrirObra();
   await p.pedir("sync:subirObra");
-  const { obra, frente, responsable, actividad, material, almacen } = GestionDePrueba.conBase();
+  const { obra, frente, responsable, actividad, almacen } = GestionDePrueba.conBase();
   const comun = { frente, responsable, cantidad: 1, unidad: "m3", duracion: 1, desde: LUNES };
   actividad("A1");
   const enNube = () => [...servidor.obras.values()][0]!;
   enNube().gestion = obra.g;
   const operar = async (accion: string, datos: object, tabla?: string) => {
     const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
-    await p.pedir("gestion:operar", { id: randomUUID(), revision, accion, tabla, datos });
+    const id = randomUUID();
+    await p.pedir("gestion:operar", { id, revision, accion, tabla, datos });
+    return id;
   };
   const codigos = (tabla: "frentes" | "actividades") =>
     [leerGestion(sesion), enNube().gestion!].map(g => g[tabla].map(({ codigo }) => codigo).join(" "));
 
   await operar("guardar", { codigo: "F2", nombre: "Torre B" }, "frentes");
   await operar("guardar", { ...comun, codigo: "A2", nombre: "Muros" }, "actividades");
+  const material = await operar(
+    "guardar",
+    { codigo: "ACE", nombre: "Acero", unidad: "kg", minimo: 0 },
+    "materiales",
+  );
   const entrada = { tipo: "Inicial", documento: "NI-1", fecha: LUNES, cantidad: 100, precio: 25.5 };
   await operar("movimiento", { ...entrada, material, almacen });
   // El servidor volvió a un respaldo, y otro ya registró lo suyo en él.
@@ -381,9 +405,9 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
   }
 
   const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
-  // Lo del almacén se escribe otra vez: se lee entero.
+  // Lo del almacén se escribe otra vez: se lee entero, también el material que se perdió con él.
   expect(conflictos.find(c => c.tabla.endsWith("Almacén"))?.campos.map(c => c.perdio)).toEqual(
-    expect.arrayContaining(["Inicial", "CEM Cemento", "ALM Central", "100", "2550", "02/03/2026", "NI-1"]),
+    expect.arrayContaining(["Inicial", "ACE Acero", "ALM Central", "100", "2550", "02/03/2026", "NI-1"]),
   );
   const [perdido] = conflictos.filter(c => c.recuperable);
   expect(perdido).toMatchObject({ tabla: "Gestión de obra: Frentes y sectores", fila: "F2 Torre B" });

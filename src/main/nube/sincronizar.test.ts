@@ -264,6 +264,26 @@ describe("un período cerrado", () => {
     expect(a.fila("v", "avances")).toMatchObject({ cant: 5 });
   });
 
+  it("cerrado en un servidor que volvió a un respaldo, se sabe todo lo que perdió una fila suya", async () => {
+    a.editar("v", { fecha: "2026-01-10", cant: 5, doc: "1" }, "avances");
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    const copia = servidor.copiar();
+    b.editar("v", { doc: "de B" }, "avances");
+    b.editar("v", { cant: 57 }, "avances");
+    await b.sincronizar();
+    a.editar("v", { doc: "de A" }, "avances");
+    a.cerrar(1);
+    servidor.restaurar(copia);
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    expect(b.fila("v", "avances")).toMatchObject({ cant: 5, doc: "de A" });
+    expect(b.conflictos().map(c => [c.pierde.cant, c.pierde.doc])).toEqual(
+      expect.arrayContaining([
+        [57, "de A"],
+        [expect.anything(), "de B"],
+      ]),
+    );
+  });
+
   it("no admite después el cambio de una penalidad: queda en los conflictos de quien lo hizo", async () => {
     a.editar("m", { per: 1, monto: 100 }, "penalidades");
     await a.sincronizar();
@@ -417,18 +437,24 @@ describe("lo que no cuadra", () => {
     expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [20]]);
   });
 
-  it("una fila borrada y traída de vuelta sigue en los dos, aunque el servidor vuelva a un respaldo", async () => {
-    const copia = servidor.copiar();
-    const fila = a.fila("p")!;
-    ahora += MINUTO;
-    a.db.borrar("partidas", "p");
-    for (const equipo of [a, b]) await equipo.sincronizar();
-    a.editar("p", fila);
-    await a.sincronizar();
-    servidor.restaurar(copia);
-    for (const equipo of [a, b, a]) await equipo.sincronizar();
-    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
-  });
+  it.each([
+    ["antes", true],
+    ["después", false],
+  ])(
+    "una fila borrada y traída de vuelta sigue en los dos si sube %s de que el servidor vuelva a un respaldo",
+    async (_, sube) => {
+      const copia = servidor.copiar();
+      const fila = a.fila("p")!;
+      ahora += MINUTO;
+      a.db.borrar("partidas", "p");
+      for (const equipo of [a, b]) await equipo.sincronizar();
+      a.editar("p", fila);
+      if (sube) await a.sincronizar();
+      servidor.restaurar(copia);
+      for (const equipo of [a, b, a]) await equipo.sincronizar();
+      expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+    },
+  );
 
   it("lo que se escribió y se deshizo no tapa lo de otro, aunque el servidor vuelva a un respaldo", async () => {
     const copia = servidor.copiar();
@@ -457,6 +483,37 @@ describe("lo que no cuadra", () => {
     servidor.restaurar(copia);
     for (const equipo of [a, b]) await equipo.sincronizar();
     for (const equipo of [a, b]) expect(equipo.fila("p")).toMatchObject({ desc: "Losa maciza", metd: 27 });
+  });
+
+  it("lo que se deshizo sin saber si había subido queda deshecho, aunque el servidor vuelva a un respaldo", async () => {
+    const alPerderLaRespuesta: typeof fetch = async (url, opciones) => {
+      const respuesta = await servidor.conexion(url, opciones);
+      if (opciones?.method === "POST") throw new TypeError("fetch failed");
+      return respuesta;
+    };
+    a.editar("p", { metd: 99 });
+    await a.sincronizar(alPerderLaRespuesta).catch(() => {});
+    a.editar("p", { metd: 10 });
+    // La segunda vez, con lo que ya subió y sus sellos.
+    for (const _ of [1, 2]) {
+      const copia = servidor.copiar();
+      servidor.restaurar(copia);
+      for (const equipo of [a, b]) await equipo.sincronizar();
+      expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([10, 10]);
+    }
+  });
+
+  it("el valor al que se volvió es el último, aunque el respaldo del servidor ya lo tuviera de antes", async () => {
+    a.editar("p", { metd: 19 });
+    await a.sincronizar();
+    const copia = servidor.copiar();
+    a.editar("p", { metd: 34 });
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    a.editar("p", { metd: 19 });
+    await a.sincronizar();
+    servidor.restaurar(copia);
+    for (const equipo of [a, b, a]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([19, 19]);
   });
 
   it("sin novedades, la obra no queda con cambios por guardar", async () => {

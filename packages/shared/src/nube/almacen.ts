@@ -5,6 +5,8 @@ import type { CambioNube, FilaNube, PerdidaNube, VersionNube } from "./formato";
 /** Un cambio que espera subir, con su lugar en la cola. */
 export interface EntradaSalida extends CambioNube {
   seq: number;
+  /** El envío sin respuesta en que ya salió. */
+  envio?: string;
 }
 
 /** El envío en curso: tras un fallo se repite igual. */

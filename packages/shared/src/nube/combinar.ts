@@ -70,7 +70,7 @@ export function combinar(actual: FilaNube | undefined, cambio: CambioNube, memor
 // ——— Dos versiones vivas ———
 
 function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube): Combinada {
-  const { tbl, id, hlc, data, base } = cambio;
+  const { tbl, id, hlc, data, base, sellos } = cambio;
   const final: DatosSync = { ...actual.data };
   const tomadas: Record<string, SelloHlc> = {};
   const perdidas = new Perdidas();
@@ -91,8 +91,15 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube)
       perdidas.anotar(mio, columna, valor, memoria.equipo);
     }
   }
-  // La que se sube otra vez pudo traerse de vuelta después de borrarla: aunque diga lo mismo, es la última.
-  const revivida = cambio.sellos !== undefined && hlc > actual.hlc;
+  // Lo que se sube otra vez y ya está así quizá se escribió después: no lo tapa lo que otro tenga de en medio.
+  for (const columna of sellos ? Object.keys(data ?? {}) : []) {
+    const mio = selloDeColumna(cambio, columna);
+    if (mismoValor(data![columna], actual.data?.[columna]) && mio > selloDeColumna(actual, columna)) {
+      tomadas[columna] = mio;
+    }
+  }
+  // Quien la trajo de vuelta después de borrarla, o la sube otra vez, la dejó así: aunque diga lo mismo, es la última.
+  const revivida = (sellos !== undefined || base === null) && hlc > actual.hlc;
   let fila: FilaNube | null = null;
   if (Object.keys(tomadas).length > 0 || revivida) {
     const comoSeEnvio = !nuevo && hlc > actual.hlc && cambiadas(final, data).length === 0;

@@ -391,11 +391,14 @@ function relevar(previos: readonly CambioNube[], cambio: CambioNube): CambioNube
   return [...quedan, { ...cambio, base: { ...cambio.base, ...antes } }];
 }
 
-/** Los cambios seguidos de una misma clase —sueltos, de una operación o de lo que sube otra vez—, por fila. */
+/**
+ * Los cambios seguidos de una misma clase —sueltos, de una operación o de lo que sube otra vez—, por fila. Lo que ya
+ * salió en un envío sin respuesta no se une con lo que vino después: la nube quizá lo tiene.
+ */
 export function agruparCambios(entradas: readonly EntradaSalida[]): CambioNube[] {
   const tramos: { clase: string; filas: Map<string, CambioNube[]> }[] = [];
-  for (const { seq: _, ...cambio } of entradas) {
-    const clase = cambio.operacion ?? (cambio.sellos ? REENVIO : "");
+  for (const { seq: _, envio = "", ...cambio } of entradas) {
+    const clase = cambio.operacion ?? (cambio.sellos ? REENVIO : envio);
     let tramo = tramos.at(-1);
     if (tramo?.clase !== clase) tramos.push((tramo = { clase, filas: new Map() }));
     const clave = claveFila(cambio);

@@ -1,5 +1,6 @@
 // Lo que la gestión de este equipo tenía y no quedó en la de la nube: va a Conflictos, y de ahí se recupera.
 import { randomUUID } from "node:crypto";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { colisionesCodigos } from "@marevia/shared/gestion/modelo-codigos";
 import { NOMBRES_G, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
@@ -12,9 +13,12 @@ const MOTIVO = "Quedó la gestión de obra de la nube.";
 const nombreDe = (tabla: TablaG | "movimientos" | "reservas"): string =>
   `Gestión de obra: ${tabla in NOMBRES_G ? NOMBRES_G[tabla as TablaG].pantalla : "Almacén"}`;
 
-/** Cada registro que la nube no tiene, o tiene distinto, queda en los conflictos de este equipo. */
+/**
+ * Cada registro que la nube no tiene, o tiene distinto, queda en los conflictos de este equipo. La lista muestra
+ * primero lo último anotado: así se recupera en su orden, cada uno después de los que nombra.
+ */
 export function anotarPerdidos(db: ObraDb, local: DocumentoGestion, deNube: DocumentoGestion): void {
-  for (const tabla of [...TABLAS_G, "movimientos", "reservas"] as const) {
+  for (const tabla of ([...TABLAS_G, "movimientos", "reservas"] as const).toReversed()) {
     const enNube = porId<{ readonly id: string }>(deNube[tabla]);
     for (const registro of local[tabla]) {
       const queda = enNube.get(registro.id);
@@ -38,6 +42,20 @@ export const comoVuelve = ({ tbl }: Pick<FilaConflicto, "tbl">): string => A_MAN
 /** La lista a la que vuelve lo perdido. */
 export const listaPerdida = ({ tbl }: Pick<FilaConflicto, "tbl">): TablaG | undefined =>
   TABLAS_G.find(tabla => tabla !== "actividades" && nombreDe(tabla) === tbl);
+
+/** La gestión con lo que este equipo perdió: un registro perdido nombra a otros que se perdieron con él. */
+export function conPerdidos(
+  gestion: DocumentoGestion,
+  conflictos: readonly FilaConflicto[],
+): DocumentoGestion {
+  const perdidos = agruparPor(conflictos, ({ tbl }) => tbl);
+  const listas = ([...TABLAS_G, "reservas"] as const).map(tabla => {
+    const suyos = (perdidos.get(nombreDe(tabla)) ?? []).map(({ perdedor }) => JSON.parse(perdedor));
+    // El que sigue en la obra vale como está.
+    return [tabla, [...suyos, ...gestion[tabla]]];
+  });
+  return { ...gestion, ...Object.fromEntries(listas) };
+}
 
 /** Si otro registro tomó su código mientras tanto, vuelve con uno libre. */
 export function recuperarRegistro(
