@@ -76,7 +76,9 @@ export interface ValorizacionIndependiente extends Comun {
 export type ValorizacionPorTipo = ValorizacionConjunta | ValorizacionIndependiente;
 
 export const rotuloRedondeo = (cuadra: boolean): string =>
-  cuadra ? `Redondeo del ${etiquetaImpuesto()} por bloque` : "Revisar: los bloques no suman el consolidado (diferencia)";
+  cuadra
+    ? `Redondeo del ${etiquetaImpuesto()} por bloque`
+    : "Revisar: los bloques no suman el consolidado (diferencia)";
 
 /** El documento de un adicional, como va en su clave; vacío en los demás bloques. */
 export const docDeBloque = ({ tipo, clave }: Pick<BloqueValorizacion, "tipo" | "clave">): string =>
