@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { conImpuesto } from "../../common/internacional";
 import { Icono } from "../kit/Icono";
 import { ICONO_PANTALLA } from "../kit/iconos";
 import { TextoConLugares } from "../kit/TextoConLugares";
@@ -16,7 +17,7 @@ export function GrillaVacia({ vista, accion }: { vista: string; accion?: ReactNo
       <Icono n={iconoDe(vista)} t={23} />
       <strong>{vacio.titulo}</strong>
       <p>
-        <TextoConLugares texto={vacio.texto} />
+        <TextoConLugares texto={conImpuesto(vacio.texto)} />
       </p>
       {accion && <div className="grilla-vacia-accion">{accion}</div>}
     </div>

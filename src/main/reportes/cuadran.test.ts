@@ -1,5 +1,6 @@
 // Quien revisa una obra suma las columnas de sus papeles y busca cada monto en los demás.
 import { rmSync } from "node:fs";
+import { leerPartesCierre } from "@marevia/engine/compute/bases-cierre";
 import { r2 } from "@marevia/shared/round";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { contextoDePrueba } from "../../../pruebas/sesion-de-prueba";
@@ -7,6 +8,7 @@ import type { ContextoSesion } from "../db/apertura";
 import { ObraSesion } from "../db/sesion";
 import { PuenteMotor } from "../puente/puente";
 import { armarDemo } from "../semillas/demo";
+import { valorizacionPrincipal } from "../servicios/ejecucion/valorizaciones-independientes-ambito";
 import { numero } from "../servicios/filas";
 import { armar } from "./armar-de-prueba";
 import { type ClaveCuerpo, TITULOS } from "./claves";
@@ -131,4 +133,14 @@ it("cada tabla suma, y cada monto es el mismo en todos los papeles", async () =>
     }
   }
   expect(faltas).toEqual([]);
+});
+
+it("la obra principal imprime cada partida con el monto que guardó su cierre", () => {
+  const { sesion } = motor;
+  const cierre = sesion.db.listado("cierres").find(({ per }) => per === 3)!;
+  const pagado = leerPartesCierre(cierre)!.find(({ tipo }) => tipo === "OP")!.lineas;
+  const { lineas, redondeo } = valorizacionPrincipal(sesion, motor.resultado())!;
+  const impreso = new Map(lineas.map(({ cod, m_act }) => [cod, m_act]));
+  expect(pagado.filter(({ cod, monto }) => monto !== 0 && impreso.get(cod) !== monto)).toEqual([]);
+  expect(redondeo).toBe(0.01);
 });

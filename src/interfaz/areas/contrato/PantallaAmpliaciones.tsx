@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { etiquetaImpuesto } from "../../../common/internacional";
 import { rotuloLista } from "../../../common/regimen";
 import type { Vistas } from "../../../main/puente/vistas";
 import { COLUMNAS_GRILLA } from "../../columnas";
@@ -98,7 +99,7 @@ export function PantallaAmpliaciones() {
           </Boton>
           <Boton
             icono="pdf"
-            title="Valorizaciones numeradas de los mayores gastos generales y costos directos aprobados (la elegida o todas), con su reajuste e IGV"
+            title={`Valorizaciones numeradas de los mayores gastos generales y costos directos aprobados (la elegida o todas), con su reajuste e ${etiquetaImpuesto()}`}
             onClick={() => exportarPdf("val_mayores", mgg || mcd ? { doc: mgg || mcd } : {})}
           >
             Valorización MGG y MCD

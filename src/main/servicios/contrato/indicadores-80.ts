@@ -1,6 +1,8 @@
 // La regla del 80 %: lo valorizado acumulado frente a lo programado, por período.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
+import { etiquetaImpuesto } from "../../../common/internacional";
 import { type Lectura, numero, proyectoDe, texto } from "../filas";
 import { leerSnapshot, reprogramadaDesde, versionesVigentes } from "./programa-versiones";
 
@@ -12,7 +14,9 @@ export const base80De = (proyecto: { readonly base80?: unknown } | null): Base80
   texto(proyecto?.base80) === BASE80_VALORIZACION ? BASE80_VALORIZACION : BASE80_CD;
 
 export const rotuloBase80 = (base: Base80): string =>
-  base === BASE80_CD ? "costo directo" : "valorización sin IGV: CD + GG + utilidad, sin reajuste";
+  base === BASE80_CD
+    ? "costo directo"
+    : `valorización sin ${etiquetaImpuesto()}: CD + GG + utilidad, sin reajuste`;
 
 /** Un 80 % exacto no está por debajo, aunque el binario quede un pelo corto. */
 export const estaBajo80 = (ia: number | null | undefined): boolean =>

@@ -76,8 +76,8 @@ function pagadoAparte(sesion: Lectura, per: number): ReadonlyMap<string, Parte> 
 export interface ValorizacionPrincipal {
   bloque: BloqueValorizacion;
   lineas: LineaValorizacion[];
-  /** Lo que las partidas completas pagaron de más porque su mayor metrado, aparte, se redondea solo. */
-  redondeo: { m_ant: number; m_act: number; m_acum: number };
+  /** Lo que las partidas completas pasan de su monto contratado: su mayor metrado, aparte, se redondea solo. */
+  redondeo: number;
 }
 
 /** La obra principal con sus cantidades y montos; null si el período no tiene ni tuvo otra valorización. */
@@ -89,7 +89,7 @@ export function valorizacionPrincipal(sesion: Lectura, r: ResultadoMotor): Valor
   const actual = sumarPor([bloque]);
   const antes = pagadoAparte(sesion, v.per);
   let hayOtras = v.bloques.length > 1;
-  const redondeo = { m_ant: 0, m_act: 0, m_acum: 0 };
+  let redondeo = 0;
   const lineas = r.valorizacion.lineas.flatMap(linea => {
     const cod = clave(linea.cod);
     const partida = partidas.get(cod);
@@ -108,25 +108,19 @@ export function valorizacionPrincipal(sesion: Lectura, r: ResultadoMotor): Valor
     const previa = antes.get(cod) ?? NADA;
     if (ajena !== 0 || previa.cant !== 0) hayOtras = true;
     const { cant: cant_act, monto: m_act } = actual.get(cod) ?? NADA;
-    const cant_ant = cantidad(cantAnt - previa.cant);
-    const cant_acum = cantidad(cant_ant + cant_act);
+    const [cant_ant, m_ant] = [cantidad(cantAnt - previa.cant), r2(montoAnt - previa.monto)];
+    const [cant_acum, m_acum] = [cantidad(cant_ant + cant_act), r2(m_ant + m_act)];
     const vigente = cantidad(cvig - ajena);
     const mvig = ajena === 0 ? linea.mvig : r2(vigente * pu);
-    const montos = { m_ant: r2(montoAnt - previa.monto), m_act, m_acum: 0 };
-    montos.m_acum = r2(montos.m_ant + m_act);
-    const sobra = cant_acum === vigente && typeof mvig === "number" ? r2(montos.m_acum - mvig) : 0;
-    if (esRedondeo(sobra))
-      for (const campo of [cant_act === 0 ? "m_ant" : "m_act", "m_acum"] as const) {
-        montos[campo] = r2(montos[campo] - sobra);
-        redondeo[campo] = r2(redondeo[campo] + sobra);
-      }
+    const sobra = cant_acum === vigente && typeof mvig === "number" ? r2(m_acum - mvig) : 0;
+    if (esRedondeo(sobra)) redondeo = r2(redondeo + sobra);
     const { cant_pend: _, cpres: __, cval_acum: ___, cval_ant: ____, m_pend: _____, ...propia } = linea;
     return [
       {
         ...propia,
-        ...{ cvig: vigente, mvig, cant_ant, cant_act, cant_acum, ...montos },
+        ...{ cvig: vigente, mvig, cant_ant, m_ant, cant_act, m_act, cant_acum, m_acum },
         saldo: cantidad(vigente - cant_acum),
-        pav: typeof mvig === "number" && mvig !== 0 ? montos.m_acum / mvig : linea.pav,
+        pav: typeof mvig === "number" && mvig !== 0 ? m_acum / mvig : linea.pav,
       },
     ];
   });

@@ -1,4 +1,5 @@
 // Las valorizaciones en que se presenta un período cuando sus modificaciones van por separado.
+import { etiquetaImpuesto } from "../../../common/internacional";
 
 /** El orden en que el cierre las guarda: no cambia nunca. */
 export const CIFRAS = [
@@ -75,7 +76,9 @@ export interface ValorizacionIndependiente extends Comun {
 export type ValorizacionPorTipo = ValorizacionConjunta | ValorizacionIndependiente;
 
 export const rotuloRedondeo = (cuadra: boolean): string =>
-  cuadra ? "Redondeo del IGV por bloque" : "Revisar: los bloques no suman el consolidado (diferencia)";
+  cuadra
+    ? `Redondeo del ${etiquetaImpuesto()} por bloque`
+    : "Revisar: los bloques no suman el consolidado (diferencia)";
 
 /** El documento de un adicional, como va en su clave; vacío en los demás bloques. */
 export const docDeBloque = ({ tipo, clave }: Pick<BloqueValorizacion, "tipo" | "clave">): string =>

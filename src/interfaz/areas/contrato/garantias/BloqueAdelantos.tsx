@@ -1,3 +1,4 @@
+import { conImpuesto } from "../../../../common/internacional";
 import { Boton } from "../../../kit/Boton";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
 import type { ColumnaLectura } from "../../../kit/columnas-lectura";
@@ -113,7 +114,10 @@ export function BloqueAdelantos({ datos }: { datos: DatosGarantias }) {
         valoresNuevaFila={DIRECTO}
         vacio="Sin adelantos. Anote cada pago con su fecha, su monto y su garantía."
       >
-        <TablaResumen columnas={SALDOS} filas={datos.saldosAdelantos} />
+        <TablaResumen
+          columnas={SALDOS.map(c => ({ ...c, titulo: conImpuesto(c.titulo) }))}
+          filas={datos.saldosAdelantos}
+        />
       </BloqueGrilla>
       {adelantos.some(({ tipo }) => tipo === "Materiales") && <AdelantosMateriales datos={datos} />}
     </>

@@ -1,5 +1,6 @@
 // La oferta del contratista frente a la cuantía y al contrato que se calcula con ella.
 
+import { etiquetaImpuesto } from "../../../../common/internacional";
 import type { Vistas } from "../../../../main/puente/vistas";
 import { Acciones } from "../../../kit/Acciones";
 import { Bloque } from "../../../kit/Bloque";
@@ -93,7 +94,7 @@ export function BloqueOferta({ datos: { oferta, exigidos, _cab } }: { datos: Dat
             <Boton
               chico
               icono="xlsx"
-              title="Anexo de la oferta económica en Excel: partidas, precios, GG, utilidad, IGV, total y rango"
+              title={`Anexo de la oferta económica en Excel: partidas, precios, GG, utilidad, ${etiquetaImpuesto()}, total y rango`}
               onClick={() => exportarXlsx("oferta")}
             >
               Oferta (Excel)

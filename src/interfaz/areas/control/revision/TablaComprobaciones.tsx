@@ -1,3 +1,4 @@
+import { conImpuesto } from "../../../../common/internacional";
 import { TextoOk } from "../../../kit/Insignia";
 import { leerEstado } from "../../../nucleo/estado";
 import { formatoNumero } from "../../../nucleo/formato";
@@ -34,7 +35,7 @@ function Fila({ check }: { check: Comprobacion }) {
   return (
     <tr className={ir && "rev-fila"} title={ir && `Ir a ${titulo}`} onClick={ir}>
       <td>
-        {conCodigos(comprobacion)}
+        {conCodigos(conImpuesto(comprobacion))}
         {nota && <p className="rev-nota">{nota}</p>}
       </td>
       <td

@@ -1,6 +1,7 @@
 // Lo que el supervisor o inspector verifica e informa de la valorización del período.
 
 import { useId } from "react";
+import { etiquetaImpuesto } from "../../../../common/internacional";
 import { Bloque } from "../../../kit/Bloque";
 import { Boton } from "../../../kit/Boton";
 import { BotonEdicion } from "../../../kit/BotonEdicion";
@@ -111,9 +112,9 @@ export function BloqueSupervisor({ supervisor, checklist }: PropsSupervisor) {
           "en el plazo del contrato",
         )}
         : {plazo.estado}. Verifique cada partida (conforme, observada o ajustada, con el metrado verificado).
-        El monto observado, con los gastos generales, la utilidad, el reajuste y el IGV del período en
-        proporción, pasa al trámite: {porRegimen("la entidad", "la entidad", "el cliente")} paga el monto no
-        cuestionado ({porRegimen("RLGCP 210.3", "RLCE 196.1", "según el contrato")}).
+        El monto observado, con los gastos generales, la utilidad, el reajuste y el {etiquetaImpuesto()} del
+        período en proporción, pasa al trámite: {porRegimen("la entidad", "la entidad", "el cliente")} paga el
+        monto no cuestionado ({porRegimen("RLGCP 210.3", "RLCE 196.1", "según el contrato")}).
       </p>
       <GrillaTabla
         // Lo que se escribe es del período que se ve.

@@ -1,8 +1,10 @@
 // Existencias, movimientos y reservas de los almacenes.
+
 import type { MovimientoAlmacen, ReservaMaterial, TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { porId } from "@marevia/shared/gestion/modelo";
 import type { TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { useMemo } from "react";
+import { etiquetaImpuesto } from "../../../../common/internacional";
 import { Acciones } from "../../../kit/Acciones";
 import { Boton } from "../../../kit/Boton";
 import { Insignia } from "../../../kit/Insignia";
@@ -82,7 +84,7 @@ export function Existencias({ gestion }: PropsGestion) {
           {
             etq: "Valor en almacén",
             valor: montoGestion(resumen.valorAlmacen),
-            sub: "Sin IGV · moneda de la obra",
+            sub: `Sin ${etiquetaImpuesto()} · moneda de la obra`,
           },
           { etq: "Almacenes", valor: g.almacenes.length },
           { etq: "Materiales", valor: g.materiales.length },

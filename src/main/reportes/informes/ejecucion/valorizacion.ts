@@ -38,7 +38,7 @@ export function cuerpoValorizacion(c: CtxReporte): Cuerpo {
   const principal = opciones.bloque === "OP" ? valorizacionPrincipal(sesion, r) : null;
   const lineas = conSubpPorCod(sesion, principal?.lineas ?? r.valorizacion.lineas);
   const titulo = textoApp(r.valorizacion.titulo);
-  const totales = principal ? totalesDe([...lineas, principal.redondeo]) : r.valorizacion.totales;
+  const totales = principal ? totalesDe(lineas) : r.valorizacion.totales;
   const conLineas = { ...r, valorizacion: { ...r.valorizacion, titulo, lineas, totales } };
   const igv = rotuloIgv(proyecto, r);
   const independientes = valorizacionesIndependientes(sesion, r);
@@ -63,13 +63,13 @@ const queReune = ({ activo, bloques }: ValorizacionPorTipo): string =>
     ? `Consolidado del período (${bloques.map(nombreBloque).join(", ")})`
     : "Obra principal";
 
-const totalesDe = (lineas: readonly Partial<Montos>[]): Record<keyof Montos, number> => ({
+const totalesDe = (lineas: readonly LineaValorizacion[]): Record<keyof Montos, number> => ({
   mvig: r2(sumaDe(lineas, "mvig")),
   m_ant: r2(sumaDe(lineas, "m_ant")),
   m_act: r2(sumaDe(lineas, "m_act")),
   m_acum: r2(sumaDe(lineas, "m_acum")),
 });
-const sumaDe = (lineas: readonly Partial<Montos>[], monto: keyof Montos): number =>
+const sumaDe = (lineas: readonly LineaValorizacion[], monto: keyof Montos): number =>
   lineas.reduce((suma, linea) => suma + (numero(linea[monto]) ?? 0), 0);
 
 function resumenPrincipal(
@@ -186,12 +186,7 @@ export const valorizacion = (
 ): string => planilla(r, titulos, moneda) + cierreValorizacion(r, moneda, rotuloIgv);
 
 /** `titulos` y los subpresupuestos de las líneas deciden bajo qué capítulo va cada partida. */
-function planilla(
-  r: ResultadoMotor,
-  titulos: readonly Titulo[],
-  moneda: TextosMoneda,
-  redondeo: Partial<Montos> = {},
-): string {
+function planilla(r: ResultadoMotor, titulos: readonly Titulo[], moneda: TextosMoneda, redondeo = 0): string {
   const { titulo, fechas, lineas, totales } = r.valorizacion;
   const filas = filasDe(lineas, titulos);
   const textosTotales = soloMontos(totales);
@@ -200,10 +195,11 @@ function planilla(
   // Los dos primeros huecos de los totales quedan bajo su rótulo.
   const alPie = (rotulo: string, suyos: readonly string[], clase = "") =>
     `<tr${clase}><td colspan="6">${rotulo}</td>${suyos.slice(2).map(celda).join("")}</tr>`;
-  const filaRedondeo = Object.values(redondeo).some(Boolean)
-    ? alPie(DIFERENCIA_REDONDEO, soloMontos(redondeo))
-    : "";
-  const filaTotales = filaRedondeo + alPie("Totales", textosTotales, ' class="tot"');
+  const filaTotales =
+    alPie("Totales", textosTotales, ' class="tot"') +
+    (redondeo === 0
+      ? ""
+      : alPie(`${DIFERENCIA_REDONDEO} con lo contratado`, soloMontos({ m_acum: redondeo })));
   return `<div class="sub">${[titulo, fechas].filter(Boolean).map(esc).join(" · ")}</div>
 <table class="val"${letra}><colgroup>${anchos.map(ancho => `<col style="width:${ancho}%">`).join("")}</colgroup>${cabeza(moneda.simbolo)}
 <tbody>${filas.map(htmlFila).join("")}${filaTotales}</tbody></table>`;

@@ -209,7 +209,9 @@ function comoSeCalcula(filas: readonly IndiceDeMonomio[], enlazados: readonly nu
     enlazados.length > 0
       ? ` Desde el período ${enlazados[0]} los índices están en base diciembre 2025 = 100 y dividen entre el «Io en base 2025» (Io × 100 ÷ IU de diciembre de 2025; R.J. 016-2026-INEI, art. 8).`
       : "";
-  return nota(`Término de un monomio = coeficiente × índice del período ÷ Io${ponderado}.${enlace}`);
+  return nota(
+    `Término de un monomio = coeficiente × índice del período ÷ Io${ponderado}. Cada término se redondea al milésimo, y K es su suma.${enlace}`,
+  );
 }
 
 /** Columnas que solo lleva la fórmula que las necesita. */

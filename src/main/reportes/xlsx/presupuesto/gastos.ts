@@ -196,7 +196,9 @@ function hojaDesagregado(
     formulaFila: (_, n) => formulasDe(lineas[n - PRIMERA]!, n, bases, fija(dias)),
   });
   lineas.forEach(({ baseT }, i) => {
-    if (baseT !== null) estilar(h.getCell(`H${PRIMERA + i}`), { numFmt: "0.0000%" });
+    if (baseT === null) return;
+    estilar(h.getCell(`H${PRIMERA + i}`), { numFmt: "0.0000%" });
+    h.getCell(`I${PRIMERA + i}`).value = conImpuesto(baseT);
   });
 
   /** Las celdas de las líneas valoradas que van sobre una base; null, las que no son una tasa. */
