@@ -1,4 +1,5 @@
 import { NubeClient } from "@marevia/shared/nube/cliente";
+import type { EnvioNube } from "@marevia/shared/nube/formato";
 import { SyncClient } from "@marevia/shared/nube/sincronizar";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
@@ -125,6 +126,19 @@ describe("dos equipos editan sin conexión", () => {
     a.cerrar(1);
     for (const equipo of [b, a, b]) await equipo.sincronizar();
     expect([a, b].map(({ db }) => db.listado("cierres").length)).toEqual([1, 1]);
+
+    // Tampoco si su programa es uno anterior, que sube el mes que mira.
+    const conSuMes: typeof fetch = (url, opciones) => {
+      if (opciones?.method !== "POST") return servidor.conexion(url, opciones);
+      const envio: EnvioNube = JSON.parse(String(opciones.body));
+      for (const { tbl, data } of envio.cambios) if (tbl === "proyecto") data!.corte = 4;
+      return servidor.conexion(url, { ...opciones, body: JSON.stringify(envio) });
+    };
+    b.editar("proyecto", { corte: 4 }, "proyecto");
+    a.cerrar(2);
+    await b.sincronizar(conSuMes);
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    expect([a, b].map(({ db }) => db.listado("cierres").length)).toEqual([2, 2]);
   });
 
   it("corregir otra columna no hace más nuevo lo que se escribió antes", async () => {
