@@ -225,7 +225,9 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   servidor.atender("PUT", "/api/v1/obras/o1", '{"nombre":"Canal","tipo":"obra"}', "clave-de-luis");
   servidor.atender("PUT", "/api/v1/obras/o1/miembros/ana", '{"rol":"supervisor"}', "clave-de-luis");
   const luis = otroEquipo("o1", "clave-de-luis");
-  luis.db.escribir("proyecto", { id: "proyecto", nombre: "Canal Norte" });
+  const plazo = { inicio: "2026-01-01", plazo: 90, corte: 1 };
+  luis.db.escribir("proyecto", { id: "proyecto", nombre: "Canal Norte", ...plazo });
+  luis.db.escribir("cierres", { per: 1, estado: "Cerrado" });
   await luis.sincronizar();
   await conectar();
   expect(await p.pedir("sync:obrasRemotas")).toEqual([
@@ -242,6 +244,8 @@ it("descarga la obra de la nube a un archivo propio, con el rol de quien la abre
   servidor.cortar = () => undefined;
   const estado = await p.pedir<EstadoObra>("sync:descargarObra", { id: "o1", nombre: "Canal" });
   expect(estado).toMatchObject({ nombre: "Canal Norte", rol: "supervisor", soloLectura: false });
+  // Empieza en el mes que sigue al cerrado.
+  expect(estado.corte).toBe(2);
   const [remota] = await p.pedir<ObraEnNube[]>("sync:obrasRemotas");
   expect(remota!.ruta).toBe(estado.ruta);
 

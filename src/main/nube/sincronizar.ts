@@ -1,4 +1,6 @@
 // Una obra al día con la nube: sube, baja, y deja en ella el rol y una sola fila por clave.
+import { periodoDelTermino } from "@marevia/shared/cierres/calendario";
+import { periodosEnCerrado, ultimoDe } from "@marevia/shared/cierres/politica";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import type { FilaNube } from "@marevia/shared/nube/formato";
@@ -7,6 +9,7 @@ import { SIN_ACCESO } from "@marevia/shared/roles";
 import { SCHEMA_VERSION } from "../db/esquema";
 import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
+import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
 import { observar } from "./observar";
 import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
@@ -89,7 +92,18 @@ function completar(db: ObraDb, datos: FilaParcial): boolean {
 export async function bajarObra(nube: NubeClient, db: ObraDb): Promise<void> {
   fijarRol(db, (await clienteDe(nube, db).pull()).rol);
   anotar(db, SERVIDOR, nube.servidor);
+  elegirPeriodo(db);
   db.limpiarOutbox(Number.MAX_SAFE_INTEGER);
+}
+
+/** El período que se mira no viaja con la obra: quien la baja empieza en el que sigue al último cerrado. */
+function elegirPeriodo(db: ObraDb): void {
+  const ultimo = ultimoDe(periodosEnCerrado(lectorDe(db)));
+  const proyecto = db.obtener("proyecto", "proyecto");
+  if (!proyecto || !ultimo || Number(proyecto.corte) > ultimo) return;
+  const corte = ultimo < (periodoDelTermino(proyecto) ?? 0) ? ultimo + 1 : ultimo;
+  const [sello, sellos] = [db.hlcDe("proyecto", proyecto.id)!, db.sellosDe("proyecto", proyecto.id)];
+  db.escribirRemota("proyecto", proyecto.id, sello, false, { corte }, sellos);
 }
 
 /** Sin rol, la obra queda en solo lectura. */
