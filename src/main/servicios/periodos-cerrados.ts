@@ -3,9 +3,10 @@ import { cierresCanonicos, esCerradoLaxo, perDe } from "@marevia/engine/compute/
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { memorizar } from "@marevia/shared/memorizar";
 import { f2 } from "../../common/formato-num";
+import { conCliente } from "../../common/regimen";
 import type { Fila } from "../../common/schema/index";
 import { estadoDeValorizacion } from "./estado-tramite";
-import { type Lectura, texto } from "./filas";
+import { type Lectura, proyectoDe, texto } from "./filas";
 
 type Cierre = Readonly<Fila<"cierres">>;
 
@@ -40,12 +41,13 @@ export const porSuDocumento = (cierres: { readonly length: number }): string =>
 const PAGAN: readonly unknown[] = ["Valorización", "Detracción"];
 
 /** Por qué la valorización de un período cerrado ya no se cambia; null si puede reabrirse. */
-export function motivoNoReabre({ db }: Lectura, per: number): string | null {
+export function motivoNoReabre(sesion: Lectura, per: number): string | null {
+  const { db } = sesion;
   const corrija =
     "La corrección va en la valorización siguiente (cantidad negativa aprobada o regularización)";
   const estado = estadoDeValorizacion(db.listado("val_estado").findLast(tramite => tramite.per === per));
   if (estado !== "" && estado !== "Borrador")
-    return `La valorización del período ${per} está ${estado.toLowerCase()} ante la entidad: no se reabre. ${corrija}, o corrija primero sus fechas y su estado en Valorización si la presentación no llegó a hacerse.`;
+    return `La valorización del período ${per} está ${estado.toLowerCase()} ante ${conCliente("la entidad", proyectoDe(sesion))}: no se reabre. ${corrija}, o corrija primero sus fechas y su estado en Valorización si la presentación no llegó a hacerse.`;
   const cobrado = db
     .listado("cobros")
     .filter(cobro => cobro.per === per && cobro.estado === "Confirmado" && PAGAN.includes(cobro.concepto))

@@ -1,4 +1,5 @@
 import { simboloMoneda } from "../../../common/moneda";
+import { conCliente } from "../../../common/regimen";
 import { Bloque } from "../../kit/Bloque";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
@@ -43,7 +44,10 @@ function Constatacion({ datos }: { datos: DatosLiquidacion }) {
   const explicacion = useTextoRegimen()(
     notaPublica("RLGCP 123.4", "RLGCP 123.5"),
     notaPublica("RLCE 207.2", "RLCE 207.5"),
-    nota("con el aviso y ante quienes fije el contrato", "la utilidad que fije el contrato"),
+    conCliente(
+      nota("con el aviso y ante quienes fije el contrato", "la utilidad que fije el contrato"),
+      "Privado",
+    ),
   );
   const sinFecha = !resolucion.fecha;
   return (

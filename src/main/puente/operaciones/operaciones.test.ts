@@ -140,12 +140,12 @@ it("un mayor costo sin importe al cerrar se valoriza cuando se completa", () => 
 });
 
 describe("reabrir", () => {
-  it("no, mientras la valorización esté ante la entidad", () => {
+  it("no, mientras la valorización esté presentada", () => {
     const { puente } = abrir({ val_estado: [{ per: 1, estado: "Presentada" }] });
     puente.cerrarPeriodo(ANA);
     expect(puente.reabrirUltimo({ ...ANA, motivo: "Metrado" })).toMatchObject({
       ok: false,
-      mensaje: expect.stringContaining("del período 1 está presentada ante la entidad: no se reabre."),
+      mensaje: expect.stringContaining("del período 1 está presentada ante el cliente: no se reabre."),
     });
   });
 

@@ -224,7 +224,8 @@ export function adelantoOtorgable({ monto, regimen, cdVigente, corte, cierres }:
   const valorizado = numero(corte?.cdea);
   if (monto("ad_av") > 0 || regimen !== "Ley 32069" || cdVigente <= 0 || valorizado === null) return [];
   const avance = valorizado / cdVigente;
-  if (avance < MINIMO_FISICO || (numero(corte?.cdpa) ?? 0) > valorizado) return [];
+  // Con todo valorizado no queda de dónde amortizarlo.
+  if (avance < MINIMO_FISICO || avance >= 1 || (numero(corte?.cdpa) ?? 0) > valorizado) return [];
   return [
     informar(
       `Avance valorizado acumulado de ${porcentaje(avance, 0, 1)}, igual o mayor al programado: la entidad puede otorgar el adelanto por avance (hasta el 10 % del contrato original; RLGCP 178.3.b y 178.5). La norma exige el avance FÍSICO real: verifíquelo. Si se otorga, regístrelo en Proyecto («Adelanto por avance» y su fecha de entrega) y sus índices en Reajuste${porSuDocumento(cierres)}`,

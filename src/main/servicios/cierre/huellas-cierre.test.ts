@@ -64,6 +64,17 @@ test.each<[string, Tablas, Partial<FilaCalendario>, object, unknown[][]]>([
   expect(filas.map(({ texto, valor, esperado }) => [texto, valor, esperado])).toEqual(esperado);
 });
 
+test("un índice corregido deja de pedir revisión cuando se registra lo que faltaba cobrar", () => {
+  const estados = (regularizaciones: Tablas["regularizaciones"]) =>
+    controlesCierres(
+      abrirObra(ctx, { cierres: CERRADO, regularizaciones }),
+      resultadoDePrueba({ calendario: [cambio(false, true)] }),
+    ).map(({ estado }) => estado);
+  expect(estados([])).toEqual(["Revisar"]);
+  expect(estados([{ origen: 2, cobro: 3, monto: 1000 }])).toEqual(["Revisar"]);
+  expect(estados([{ origen: 2, cobro: 3, monto: 1234.5 }])).toEqual(["Informativo"]);
+});
+
 test("un documento anulado que todavía se cita como aprobado", () => {
   const citar = (...estados: string[]) =>
     controlesCierres(

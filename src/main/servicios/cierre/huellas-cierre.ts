@@ -6,7 +6,8 @@ import { decimalesK } from "../../../common/ka";
 import { cita } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave, type Lectura, leerProyecto, numero, texto } from "../filas";
-import { revisar, segun } from "../item-control";
+import { notable, regularizacionesPorOrigen } from "../indices/regularizaciones";
+import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 
 export interface CambioHuella {
@@ -69,8 +70,13 @@ function cambiosDespuesDelCierre(sesion: Lectura, r: ResultadoMotor): ItemContro
     `${articulo}; RLCE 195`,
     `${articulo}, según contrato`,
   );
+  const regularizados = new Set(
+    regularizacionesPorOrigen(sesion, r)
+      .filter(({ registrada, dif }) => notable(registrada) && !notable(dif))
+      .map(({ per }) => per),
+  );
   return huellasCambiadas(sesion, r).map(cambio =>
-    revisar(
+    (regularizados.has(cambio.per) ? informar : revisar)(
       `Cambió ${cambio.formula ? "la fórmula" : "el índice publicado"} después del cierre ${cambio.per}. ${textoHuella(cambio)}. El cierre conserva sus importes: la diferencia se regulariza en una valorización posterior o en la liquidación (${norma})`,
       coeficiente(cambio.kActual, cambio.decK),
       coeficiente(cambio.kCierre, cambio.decK),

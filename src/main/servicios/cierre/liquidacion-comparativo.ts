@@ -28,7 +28,9 @@ interface Comparable {
   importe: number;
 }
 
-const claveDe = ({ concepto }: { readonly concepto: unknown }): string => texto(concepto).toLowerCase();
+/** Un concepto guardado cuando el cuadro nombraba a la entidad es el mismo que hoy nombra al cliente. */
+const claveDe = ({ concepto }: { readonly concepto: unknown }): string =>
+  conCliente(texto(concepto), "Privado").toLowerCase();
 
 /** Los conceptos del cuadro y su saldo. */
 const comparables = (f01: LiquidacionF01): Comparable[] => [

@@ -130,6 +130,15 @@ describe("el comparativo", () => {
     expect(precargar()).toEqual({ ok: true, mensaje: "1 conceptos agregados." });
     expect(otros().at(-1)).toEqual([70, 70]);
   });
+
+  it("en la obra privada reconoce el concepto que se guardó nombrando a la entidad", () => {
+    const concepto = "Utilidad por resolución imputable a la entidad (R 123.5)";
+    const { sesion, r: resultado } = cerrarObra(ctx, { liq_conceptos: [{ ...otro(100), concepto }] }, 1);
+    sesion.guardarFilas("liq_comparativo", [
+      { concepto: "Utilidad por resolución imputable a la entidad (según contrato)", contratista: 100 },
+    ]);
+    expect(comparativoLiquidacion(sesion, resultado(), HOY).filas).toMatchObject([{ programa: 100 }]);
+  });
 });
 
 it("el mayor costo de la supervisión se pide solo por los días que se cobran", () => {

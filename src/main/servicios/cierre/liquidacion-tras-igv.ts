@@ -2,7 +2,7 @@
 import { ultimoDe } from "@marevia/shared/cierres/politica";
 import { importeVisible } from "../../../common/centimos";
 import { cifra, f2 } from "../../../common/formato-num";
-import { citaIntereses } from "../../../common/regimen";
+import { citaIntereses, conCliente } from "../../../common/regimen";
 import { interesesLegales } from "../contrato/penalidades";
 import { clave, type Lectura, leerProyecto, numero, porId } from "../filas";
 import { segun } from "../item-control";
@@ -148,14 +148,17 @@ function utilidadPrevista(
   return { prevista, tasa: prevista / saldo };
 }
 
-function subsanacion({ sesion, r, hoy, norma }: CtxF01): ConceptoF01[] {
+function subsanacion({ sesion, r, hoy, norma, proyecto }: CtxF01): ConceptoF01[] {
   const { costoEntidad } = estadoRecepcion(sesion, r, hoy).obs;
   if (costoEntidad === 0) return [];
   const base = norma("RLGCP 212.12", "RLCE 208.12");
   return [
     trasIgv({
       clave: "subsanacion",
-      concepto: "Observaciones de la recepción subsanadas por la entidad con cargo al contratista",
+      concepto: conCliente(
+        "Observaciones de la recepción subsanadas por la entidad con cargo al contratista",
+        proyecto,
+      ),
       base: base === "según contrato" ? "Según contrato" : base,
       calculado: importeVisible(-costoEntidad),
     }),

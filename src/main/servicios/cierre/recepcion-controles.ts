@@ -229,7 +229,7 @@ function trasLaRecepcion({ sesion, r, hoy, proyecto, e }: Caso, recepcion: strin
   if (e.regimen === "Ley 30225" && conRetencion)
     filas.push(informar(RETENCION_30225, "—", "Consentimiento de la liquidación", "Liquidación"));
   const vigente = fielCumplimientoVigente(sesion, r, hoy).monto;
-  if (e.fianzaMinima !== null && !conRetencion && vigente + 0.005 < e.fianzaMinima)
+  if (e.fianzaMinima !== null && !conRetencion && !liquidada(sesion) && vigente + 0.005 < e.fianzaMinima)
     filas.push(
       revisar(
         `${recibida}: la garantía de fiel cumplimiento vigente (${f2(vigente)}) es menor que el 5 % del monto vigente de la obra (${f2(e.fianzaMinima)}). Desde la recepción puede reducirse, pero se mantiene un mecanismo de garantía equivalente al 5 % (RLGCP 183.2 a)`,

@@ -10,6 +10,7 @@ import { RET_MODO_GARANTIA, RET_MODO_NEUTRO } from "../../../common/schema/index
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { periodosCerrados } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
+import { liquidada } from "../cierre/liquidacion-contrato";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { informar, revisar, sinGravedad } from "../item-control";
 import { type SaldoAdelanto, saldosAdelantos } from "./adelantos";
@@ -36,7 +37,10 @@ export function controlesAdelantos(
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const v2 = proyecto.version_calculo === "2";
   return [
-    ...saldosAdelantos(sesion, r, hoy).flatMap(saldo => controlSaldo(saldo, esPublico(proyecto))),
+    // Liquidado el contrato, el saldo ya lleva lo que faltaba amortizar.
+    ...(liquidada(sesion) ? [] : saldosAdelantos(sesion, r, hoy)).flatMap(saldo =>
+      controlSaldo(saldo, esPublico(proyecto)),
+    ),
     ...controlesCobro(sesion, proyecto),
     ...(esPublico(proyecto) ? controlesCam(sesion, r) : []),
     ...controlesAmortizacion(sesion, r, proyecto),

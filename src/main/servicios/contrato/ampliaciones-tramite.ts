@@ -1,7 +1,7 @@
 // El trámite de una ampliación de plazo: hasta cuándo actúa cada uno y qué días suma al plazo.
 
 import { diasEntre, type Habiles, venceCalendario } from "../../../common/plazos-habiles";
-import { cita, noPublicoMin, regimenDe } from "../../../common/regimen";
+import { cita, conCliente, noPublicoMin, regimenDe } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
 import { leer, type Proyecto } from "../filas";
 import { dia } from "./observar";
@@ -153,7 +153,7 @@ function cronologia(
   a: AmpliacionLeida,
   { norma, limSol, limSup, limEnt }: Pick<Tramite, "norma" | "limSol" | "limSup" | "limEnt">,
   desdeNotificacion: boolean,
-  { clave, habiles, hoy }: MarcoDePlazos,
+  { clave, habiles, hoy, proyecto }: MarcoDePlazos,
 ): EtapaAmpliacion[] {
   const { txt } = leer<"ampliaciones">(fila);
   const habilesHasta = (limite: string) => `${habiles.entre(hoy, limite)} días hábiles`;
@@ -187,6 +187,7 @@ function cronologia(
     etapas.push(plazo(`Solicitud del contratista${conProrroga}`, a.solicitud, limSol, faltan));
     if (clave !== "Privado") etapas.push(plazo("Opinión del supervisor o inspector", a.opinion, limSup));
   }
-  etapas.push(plazo(`Resolución de la entidad${entreParentesis("", a.resolucion)}`, a.resuelta, limEnt));
+  const resolucion = conCliente("Resolución de la entidad", proyecto) + entreParentesis("", a.resolucion);
+  etapas.push(plazo(resolucion, a.resuelta, limEnt));
   return etapas;
 }

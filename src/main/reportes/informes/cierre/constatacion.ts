@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { cifra, f2 } from "../../../../common/formato-num";
 import { fechaPe } from "../../../../common/plazos-habiles";
-import { cita, claveRegimen } from "../../../../common/regimen";
+import { cita, claveRegimen, conCliente } from "../../../../common/regimen";
 import {
   inventarioValorizado,
   type ResumenInventario,
@@ -52,7 +52,7 @@ export function pdfActaConstatacion(sesion: Lectura, r: ResultadoMotor): string 
       ["Contratista / supervisor", `${o(proyecto.contratista)} / ${o(proyecto.sup)}`],
       ["Fecha de la constatación", fechaPe(fecha)],
       ["Acta N°", o(acta)],
-      ["Causa de la resolución atribuible a", o(imputable)],
+      ["Causa de la resolución atribuible a", conCliente(o(imputable), proyecto)],
       ["Monto vigente con IGV", f2(r.presupuesto.vigente.tot)],
     ]),
     seccion("Participantes", `<p style="white-space:pre-line">${esc(o(participantes))}</p>`),
@@ -80,5 +80,5 @@ function notaActa(proyecto: Proyecto): string {
     "las partes y el supervisor o inspector, en presencia de notario o juez de paz (RLCE 207.2)",
     "según el contrato",
   );
-  return `Constatación física e inventario ${ante}: culminado el acto, la obra queda bajo responsabilidad de la entidad y se procede a su liquidación, que toma este inventario de las partidas como metrado final.`;
+  return `Constatación física e inventario ${ante}: culminado el acto, la obra queda bajo responsabilidad ${conCliente("de la entidad", proyecto)} y se procede a su liquidación, que toma este inventario de las partidas como metrado final.`;
 }

@@ -4,7 +4,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { sumaVisible } from "../../../../common/centimos";
 import { f2 } from "../../../../common/formato-num";
 import { fechaPe } from "../../../../common/plazos-habiles";
-import { claveRegimen, conCliente, rotuloNoPublico } from "../../../../common/regimen";
+import { claveRegimen, conCliente, rotuloLista, rotuloNoPublico } from "../../../../common/regimen";
 import type { Fila } from "../../../../common/schema/index";
 import { type LineaMetradoFinal, metradoFinal } from "../../../servicios/cierre/metrado-final";
 import { estadoRecepcion, hastaMora, type PlazosRecepcion } from "../../../servicios/cierre/recepcion";
@@ -24,7 +24,7 @@ const observaciones = (proyecto: Proyecto) =>
     ["N°", f => f.num],
     ["Partida", f => f.par],
     ["Descripción", f => f.descripcion],
-    ["Estado", f => f.estado],
+    ["Estado", f => rotuloLista(f.estado, proyecto)],
     [conCliente("Costo (si la subsana la entidad)", proyecto), f => f.costo, f2],
   );
 
