@@ -23,7 +23,8 @@ async function obraLarga(partidasPorHacer: number, subp = false) {
   const filas = obraGrande({ partidas: partidasPorHacer });
   const largo = "Suministro e instalación con todo lo que pide la especificación técnica del expediente. ";
   s.aplicarOperacion("Generar", filas, {});
-  const partidas = s.db.listado("partidas").filter((_, i) => i % 37 === 0);
+  // Las últimas también: bajo ellas no caben las firmas.
+  const partidas = s.db.listado("partidas").filter((_, i, { length }) => i % 37 === 0 || i >= length - 3);
   s.guardarFilas(
     "partidas",
     partidas.map(({ id }, i) => ({ id, desc: largo.repeat(1 + (i % 4)).trim() })),
@@ -88,7 +89,7 @@ it.each([
   ["presupuesto", 1600, false],
   ["presupuesto", 2010, true],
   ["valorizacion", 1600, false],
-  ["fichas", 250, false],
+  ["fichas", 249, false],
 ])(
   "%s de %i partidas (con subpresupuestos: %s): impreso en partes, cada hoja dice lo mismo que impreso entero",
   async (reporte, partidas, subp) => {

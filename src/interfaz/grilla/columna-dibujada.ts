@@ -1,5 +1,6 @@
 // De una columna de la grilla a lo que la hoja necesita para dibujarla.
 
+import { conImpuesto } from "../../common/internacional";
 import { MOTIVO_REVISAR } from "../../common/valor-motivo";
 import { medir, medirMayor } from "../nucleo/medir";
 import { columnaEditable, esTipoNumerico, estaVacio } from "./celda";
@@ -110,7 +111,7 @@ export function columnaDibujada(
   return {
     campo,
     titulo,
-    globo: ayuda ? `${titulo}\n${ayuda}` : titulo,
+    globo: ayuda ? `${titulo}\n${conImpuesto(ayuda)}` : titulo,
     justo: Math.ceil(justo),
     entero: estrecha ? vacia : Math.ceil(Math.max(justo, entero)),
     ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, dato, crecer ? 0 : preferido)),

@@ -119,7 +119,9 @@ function partir(
   const ancho = (horizontal ? A4_MM.alto : A4_MM.ancho) - 2 * Number.parseFloat(MARGEN_LATERAL);
   // Al imprimir, el navegador redondea hacia arriba el ancho útil de la hoja.
   const px = Math.ceil(ancho * PX_POR_MM);
-  const estilo = `html:not(.lista) body{display:none}html{width:${px}px}.vacia{height:1px;break-after:page}.sigue>table{margin-top:0}`;
+  // Sin caja propia, lo último de la lista pasa de hoja junto con las firmas.
+  const firmas = ".parte{display:contents}.parte:has(+ .firmas)>:last-child{break-after:avoid}";
+  const estilo = `html:not(.lista) body{display:none}html{width:${px}px}.vacia{height:1px;break-after:page}.sigue>table{margin-top:0}${firmas}`;
   const primera = antes.replace("</style>", `${estilo}</style>`);
   const cabecera = primera.slice(0, primera.indexOf("<body>") + "<body>".length);
   const guia = abre && filasGuia(unidades);

@@ -3,6 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
+import { etiquetaImpuesto } from "../../../common/internacional";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { detalleExceso, excesoTopeMonomioMateriales } from "./adelantos-monomio";
 import { type Adelantos, esDisenoYObra, excede, sumaDeAdelantos } from "./adelantos-topes";
@@ -63,7 +64,7 @@ function estadoDelMonto(
     ],
     [
       tope !== null && excede(monto, tope),
-      `Revisar: supera el ${parte * 100} % del contrato original sin IGV (${f2(tope)})${conDiseno ? "; en diseño y construcción la base es la obra del expediente aprobado" : ""} (${cita(proyecto, "RLGCP 178.3 b", "RLCE 180")})${bloquea}`,
+      `Revisar: supera el ${parte * 100} % del contrato original sin ${etiquetaImpuesto()} (${f2(tope)})${conDiseno ? "; en diseño y construcción la base es la obra del expediente aprobado" : ""} (${cita(proyecto, "RLGCP 178.3 b", "RLCE 180")})${bloquea}`,
     ],
     [
       deMateriales && filas.slice(1).some(({ iam }) => !iam),

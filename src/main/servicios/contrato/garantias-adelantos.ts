@@ -4,6 +4,7 @@ import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
 import { type ConRegimen, cita } from "@marevia/shared/regimen";
 import { centimos } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
+import { conImpuesto } from "../../../common/internacional";
 import { diasEntre, esFecha, fechaPe } from "../../../common/plazos-habiles";
 import { clave, type Lectura, numero, type Proyecto, porResultado, proyectoDe, texto } from "../filas";
 import { esVigente, type GarantiaVigente, garantiasVigentes } from "./garantias-vigentes";
@@ -84,7 +85,7 @@ export const deudaAdelantos = porResultado(
 );
 
 export const razonGarantiaAdelanto = (obra: ConRegimen, igv: number): string =>
-  `el adelanto se garantiza por idéntico monto y la garantía solo se reduce hasta el saldo por amortizar${igv > 0 ? ", con su IGV porque el adelanto se entregó con IGV (Proyecto → Adelantos)" : ""} (${cita(obra, "RLGCP 113.3", "RLCE 153.1 y 153.2", "según el contrato")})`;
+  `el adelanto se garantiza por idéntico monto y la garantía solo se reduce hasta el saldo por amortizar${igv > 0 ? conImpuesto(", con su IGV porque el adelanto se entregó con IGV (Proyecto → Adelantos)") : ""} (${cita(obra, "RLGCP 113.3", "RLCE 153.1 y 153.2", "según el contrato")})`;
 
 // ——— Lo que se cubre ———
 

@@ -2,6 +2,7 @@
 import { modoDelPeriodo, tieneReajusteEnLiquidacion } from "@marevia/engine/compute/modo-cierre";
 import type { FilaCalendario, ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../../common/centimos";
+import { etiquetaImpuesto } from "../../../../common/internacional";
 import { decimalesK } from "../../../../common/ka";
 import type { SesionLectura } from "../../../db/lectura";
 import { numero } from "../../../servicios/filas";
@@ -98,7 +99,7 @@ export function htmlReajusteDiferido(sesion: SesionLectura, r: ResultadoMotor): 
       : Math.abs(motor - total) >= 0.005
         ? `Revisar: la suma de las filas (${n4(total)}) no coincide con el reajuste diferido de la liquidación.`
         : "";
-  return `<p>Reajuste que los períodos dejaron para la liquidación (RLGCP 209.4), sin IGV: reajuste − deducciones por adelantos − retención por atraso. Cada fila conserva la modalidad de su cierre.</p>
+  return `<p>Reajuste que los períodos dejaron para la liquidación (RLGCP 209.4), sin ${etiquetaImpuesto()}: reajuste − deducciones por adelantos − retención por atraso. Cada fila conserva la modalidad de su cierre.</p>
 <p>${r.config.reajDif ? DESDE_VIGENTES : DESDE_CIERRES}</p>
-<table>${cabecera(titulos, 4)}<tbody>${cuerpo.join("")}<tr class="tot"><td colspan="12">Reajuste que se paga en la liquidación (sin IGV)</td>${num(motor ?? total)}</tr></tbody></table>${revisar && nota(revisar, true)}`;
+<table>${cabecera(titulos, 4)}<tbody>${cuerpo.join("")}<tr class="tot"><td colspan="12">Reajuste que se paga en la liquidación (sin ${etiquetaImpuesto()})</td>${num(motor ?? total)}</tr></tbody></table>${revisar && nota(revisar, true)}`;
 }
