@@ -46,6 +46,25 @@ it("alargar una barra se revisa, se confirma y se deshace", async () => {
   await u.ve("No hay cambios del cronograma para deshacer en esta sesión.");
 });
 
+it("los nombres se ensanchan con las flechas y arrastrando su borde", async () => {
+  const u = await usuarioDe(programa, "Cronograma operativo");
+  const borde = `document.querySelector('[aria-label="Ancho de los nombres"]')`;
+  const ancho = () => u.leer<number>(`Number(${borde}.ariaValueNow)`);
+  const antes = await ancho();
+  await u.leer(`${borde}.focus()`);
+  await u.teclas("ArrowRight");
+  await expect.poll(ancho).toBe(antes + 20);
+  const [x, y] = await u.leer<[number, number]>(
+    `(caja => [caja.x + caja.width / 2, caja.y + caja.height / 2])(${borde}.getBoundingClientRect())`,
+  );
+  const { raton } = u.manos;
+  await raton.move(x, y);
+  await raton.down();
+  await raton.move(x + 60, y, { steps: 3 });
+  await raton.up();
+  await expect.poll(ancho).toBe(antes + 80);
+});
+
 it("un parte a medio escribir pregunta antes de irse y dice qué le falta", async () => {
   const u = await usuarioDe(programa, "Cronograma operativo");
   await u.ir("Producción");

@@ -5,15 +5,19 @@ import { Boton } from "../kit/Boton";
 import { abrirPanelIa } from "../kit/BotonIa";
 import { Icono } from "../kit/Icono";
 import { Pestanas } from "../kit/Pestanas";
+import { Tirador } from "../kit/Tirador";
 import { fijarEstado, useEstado } from "../nucleo/estado";
 import { invocar } from "../nucleo/puente";
 import { Conversacion } from "./Conversacion";
 import { entrarEnObra, fijarCuota, preguntar, useConversacion } from "./conversacion";
 import { Informes } from "./Informes";
-import { Tirador } from "./Tirador";
 import "./ia.css";
 
 const ANCHO = 340;
+const ANCHO_MINIMO = 280;
+const ANCHO_MAXIMO = 520;
+const recordarAncho = (iaAncho: number) => void invocar("app:settings:set", { iaAncho }).catch(() => {});
+
 const PESTANAS = ["Conversación", "Informes"] as const;
 type Pestana = (typeof PESTANAS)[number];
 
@@ -66,7 +70,15 @@ export function LateralIa({ modulo = "general" }: { modulo?: string }) {
 
   return (
     <aside className="lateral-ia" style={{ width: ancho }} aria-label="Asistente">
-      <Tirador ancho={ancho} />
+      <Tirador
+        nombre="Ancho del asistente"
+        lado="izquierdo"
+        ancho={ancho}
+        minimo={ANCHO_MINIMO}
+        maximo={ANCHO_MAXIMO}
+        alCambiar={iaAncho => fijarEstado({ iaAncho })}
+        alSoltar={recordarAncho}
+      />
       <header>
         <h2>Asistente</h2>
         <Cuota />

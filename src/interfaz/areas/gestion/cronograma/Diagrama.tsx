@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { Tirador } from "../../../kit/Tirador";
 import { fechaCorta } from "../../../nucleo/formato";
 import { useRecordado } from "../../../nucleo/recordado";
 import type { Extremo } from "./cambios";
@@ -84,38 +85,6 @@ function useVista(fijo: number) {
     return () => observador.disconnect();
   }, [fijo]);
   return { marco, vista, medir };
-}
-
-/** El borde de los nombres se arrastra, o se mueve con las flechas. */
-function Borde({ ancho, alCambiar }: { ancho: number; alCambiar: (ancho: number) => void }) {
-  const { minimo, maximo } = ANCHO_NOMBRES;
-  const poner = (nuevo: number) => alCambiar(Math.round(Math.min(maximo, Math.max(minimo, nuevo))));
-  return (
-    // biome-ignore lint/a11y/useSemanticElements: una raya no se arrastra.
-    <div
-      className="crono-borde"
-      role="separator"
-      tabIndex={0}
-      aria-orientation="vertical"
-      aria-label="Ancho de los nombres"
-      aria-valuenow={ancho}
-      aria-valuemin={minimo}
-      aria-valuemax={maximo}
-      title="Arrastre para ver más del nombre"
-      onKeyDown={evento => {
-        const pasos = { ArrowLeft: -20, ArrowRight: 20 }[evento.key];
-        if (!pasos) return;
-        evento.preventDefault();
-        evento.stopPropagation();
-        poner(ancho + pasos);
-      }}
-      onPointerDown={({ currentTarget, pointerId }) => currentTarget.setPointerCapture(pointerId)}
-      onPointerMove={({ currentTarget, pointerId, clientX }) => {
-        if (currentTarget.hasPointerCapture(pointerId))
-          poner(clientX - currentTarget.closest(".crono-marco")!.getBoundingClientRect().left);
-      }}
-    />
-  );
 }
 
 interface PropsCabecera {
@@ -295,7 +264,14 @@ export function Diagrama(props: PropsDiagrama) {
         }}
       >
         <Cabecera eje={eje} {...marcas}>
-          <Borde ancho={fijo} alCambiar={ensanchar} />
+          <Tirador
+            nombre="Ancho de los nombres"
+            lado="derecho"
+            ancho={fijo}
+            minimo={ANCHO_NOMBRES.minimo}
+            maximo={ANCHO_NOMBRES.maximo}
+            alCambiar={ensanchar}
+          />
         </Cabecera>
         <div className="crono-cuerpo">
           <div className="crono-rejilla">
