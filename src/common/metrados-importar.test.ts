@@ -46,6 +46,7 @@ describe("encabezado", () => {
     [PLANTILLA, { item: 0, desc: 1, und: 2, n: 3, l: 4, a: 5, h: 6, parcial: 7, total: 8 }],
     ["Descripción\tN° de elementos\tLongitud\tÁrea", { desc: 0, n: 1, l: 2, parcial: 3 }],
     ["N° de elementos\tDescripción\tLargo\tAncho", { desc: 0, l: 2, a: 3 }],
+    ["Partida N°\tEspecificaciones\tUnd\tLargo", { item: 0, desc: 1, und: 2, l: 3 }],
     ["Descripción\tUnd", null],
   ])("%s", (linea, mapeo) => {
     const tabla = [["OBRA: Colegio"], ...leerTexto(linea)];

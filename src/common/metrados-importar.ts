@@ -77,7 +77,7 @@ export interface ClasificacionPlanilla {
 
 const ENCABEZADOS = [
   ["item", /^(?:[ií]tem|it\.?|c[oó]digo|cod\.?|n[°º.]?\s*(?:de\s*)?[ií]tem)$/iu],
-  ["desc", /descrip|partida|concepto|elemento|detalle|actividad/iu],
+  ["desc", /descrip|especificac|partida|concepto|elemento|detalle|actividad/iu],
   ["und", /^(?:und\.?|unid\.?|unidad|u|u\.?\s*m\.?)$/iu],
   ["n", /veces|^(?:cant\.?|cantidad|nro\.?|n[°º.]?)$|^n[°º.]?\s*(?:de\s*)?(?:elem|piezas|pzas)/iu],
   // Junto a las veces, es lo medido de una vez.
@@ -99,6 +99,9 @@ export interface EncabezadoDetectado {
   readonly mapeo: MapeoColumnas;
 }
 
+const TITULO_PARTIDA = /^(?:n[°º.]?\s*(?:de\s*)?)?partida(?:\s*n[°º.]?)?$/iu;
+const TITULO_DESCRIPCION = /^(?:descripci[oó]n|especificaci[oó]n(?:es)?)$/iu;
+
 const FILAS_DE_ENCABEZADO = 40;
 const LARGO_DE_ENCABEZADO = 40;
 
@@ -113,6 +116,17 @@ function mapear(fila: readonly Celda[], conocidas: MapeoColumnas = {}): MapeoCol
   for (const [i, celda] of fila.entries()) {
     const titulo = textoDe(celda).replace(/\s+/g, " ");
     if (titulo === "" || titulo.length > LARGO_DE_ENCABEZADO) continue;
+    const { item, desc } = mapeo;
+    // Junto a la descripción, «Partida» titula los códigos.
+    if (
+      item === undefined &&
+      desc !== undefined &&
+      TITULO_PARTIDA.test(textoDe(fila[desc])) &&
+      TITULO_DESCRIPCION.test(titulo)
+    ) {
+      Object.assign(mapeo, { item: desc, desc: i });
+      continue;
+    }
     const regla = ENCABEZADOS.find(
       ([columna, esSuya]) => mapeo[columna] === undefined && esSuya.test(titulo),
     );

@@ -137,6 +137,22 @@ it.each([
   ]);
 });
 
+it("los análisis y los gastos generales exportados vuelven con la oferta", async () => {
+  const leidos = async (...vistas: TipoLibro[]) => {
+    const libros = await Promise.all(
+      vistas.map(async vista => leerLibro(await bytesDe(obraConDecimales(), vista))),
+    );
+    return lineasDeOferta(fuenteDeLibro(libros.flat()));
+  };
+  const precios = [{ pu: 294.29 }, { pu: 5.96 }, { pu: 36.24 }];
+  expect(await leidos("apu")).toMatchObject(precios);
+  expect(await leidos("oferta", "apu", "gastos")).toMatchObject([
+    ...precios,
+    { gg: "Fijo", monto: 2762.2 },
+    { gg: "Variable", monto: 42249.99 },
+  ]);
+});
+
 /** Lo escrito en una hoja, celda por celda y sin fórmulas. */
 const cifraDe = (hoja: Awaited<ReturnType<typeof exportar>>["worksheets"][number], rotulo: string) => {
   const valores: unknown[] = [];

@@ -85,8 +85,11 @@ export function fuenteDeLibro(hojas: readonly HojaLibro[]): Fuente {
     hojas.find(({ nombre }) => comienzos.some(comienzo => normaliza(nombre).startsWith(comienzo)));
   const apu = llamada("apu", "analisis");
   const gastos = llamada("gg", "gastos");
+  const otras = hojas.filter(hoja => hoja !== apu && hoja !== gastos);
   const principal =
-    llamada("oferta", "presupuesto") ?? hojas.find(hoja => hoja !== apu && hoja !== gastos) ?? hojas[0];
+    llamada("oferta", "presupuesto") ??
+    otras.find(({ nombre }) => !apu || !normaliza(nombre).startsWith("fichas apu")) ??
+    hojas[0];
   // Un libro solo con análisis no tiene otra hoja que leer.
   return {
     principal: principal === apu ? [] : filasHoja(principal),
@@ -116,8 +119,10 @@ const APU = {
   precio: ["precio", "pu", "p.u.", "precio unitario"],
 };
 const INSUMO = {
+  // Los análisis del programa dejan vacía la cantidad de lo que se mide por cuadrilla.
+  aporte: ["aporte"],
   insumo: ["insumo", "recurso", "codigo del insumo", "cod. insumo"],
-  desc: ["descripcion", "descripcion del insumo"],
+  desc: ["descripcion", "descripcion del insumo", "descripcion del recurso"],
   und: ["und", "und.", "unidad", "u."],
 };
 const GASTOS = { tipo: ["tipo", "fijo o variable"], monto: ["monto", "parcial", "total", "importe"] };
@@ -230,7 +235,9 @@ function ponerAnalisis(partidas: Partidas, filas: readonly FilaLeida[]): void {
   for (const { n, ...fila } of leidas) {
     const par = texto(fila.par);
     if (par === "") continue;
-    const [cant, precio] = [importeDe(fila.cant), importeDe(fila.precio)];
+    const escrita = vacia(fila.aporte) ? fila.cant : fila.aporte;
+    if (vacia(escrita) && vacia(fila.precio)) continue;
+    const [cant, precio] = [importeDe(escrita), importeDe(fila.precio)];
     if (Number.isNaN(cant + precio))
       rechazar(`Revise la cantidad y el precio de la fila ${n} de la hoja «APU» (partida ${par}).`);
     let partida = partidas.get(clave(par));
@@ -264,7 +271,7 @@ function leerGastos(filas: readonly FilaLeida[]): GastosOferta[] {
   const sumas = { Fijo: 0, Variable: 0 };
   for (const { n, tipo, monto } of leidas) {
     const escrito = normaliza(texto(tipo));
-    if (escrito === "" || escrito.startsWith("total")) continue;
+    if (escrito === "" || escrito.startsWith("total") || vacia(monto)) continue;
     const importe = numeroDeOferta(monto);
     if (!Number.isFinite(importe)) rechazar(`Revise el monto de la fila ${n} de la hoja «Gastos generales».`);
     if (escrito.startsWith("fij")) sumas.Fijo += importe;
