@@ -11,6 +11,7 @@ import type { ObraSesion } from "../../db/sesion";
 import { periodoDeLaObra } from "../horizonte";
 import type { Pedido } from "../operaciones";
 import { type HojaAvancesPeriodo, type LineaAvancesPeriodo, periodoAvances } from "./avances-periodo";
+import { idEnLaPlanilla } from "./avances-periodo-fila";
 import { resultadoDelPeriodo } from "./resultado-periodo";
 
 interface RespuestaAvances {
@@ -113,27 +114,12 @@ interface Hoja {
   readonly hoy: string;
   readonly periodo: HojaAvancesPeriodo;
   readonly supervisor: boolean;
+  /** Los avances que crea esta edición. */
+  readonly nuevos: Set<string>;
 }
 
 const SOLO_APRUEBA = "El Supervisor solo aprueba avances (cambia su estado).";
 const soloAprueba = () => new ErrorUsuario(SOLO_APRUEBA, "rol");
-
-/** El mismo en todos los equipos: si dos personas escriben la partida del mes, queda una cantidad y no su suma. */
-function idDeLaPlanilla({ sesion: { db }, periodo: { per, ini, fin } }: Hoja, cod: string): string {
-  // El que se borró vuelve: otro pudo cambiarlo entre tanto.
-  const borrado = db.sql.valor(
-    "SELECT id FROM avances WHERE deleted = 1 AND par = ? AND fecha BETWEEN ? AND ? ORDER BY hlc DESC LIMIT 1",
-    cod,
-    ini,
-    fin,
-  );
-  if (borrado) return String(borrado);
-  const id = `planilla-${per}-${cod}`;
-  // El que hubo pudo pasar a otro mes.
-  let libre = id;
-  for (let n = 2; db.obtenerDb("avances", libre); n++) libre = `${id}-${n}`;
-  return libre;
-}
 
 interface Cambio {
   readonly cod: string;
@@ -170,7 +156,8 @@ function cantidad(h: Hoja, linea: LineaAvancesPeriodo, cant: unknown): Escritura
     return { filas: [], ...(registro && { borrado: registro.id }) };
   if (numero(cant) === null) throw new ErrorUsuario("Escriba una cantidad.");
   if (registro) return { filas: [{ id: registro.id, cant }] };
-  const id = idDeLaPlanilla(h, cod);
+  const id = idEnLaPlanilla(h.sesion, h.periodo, cod, h.nuevos);
+  h.nuevos.add(id);
   return { filas: [{ id, par: cod, cant, estado: "Borrador" }], nuevo: id };
 }
 
@@ -194,6 +181,7 @@ function cambiarEstado(linea: LineaAvancesPeriodo, pedido: unknown, escrito: Esc
 }
 
 function aplicar(h: Hoja, cambios: readonly Cambio[], etiqueta: string): RespuestaAvances {
+  const { nuevos } = h;
   const escrituras = cambios.map(cambio => {
     const linea = lineaDe(h, cambio.cod);
     // Una cantidad vacía borra el avance; la que no se envía no lo toca.
@@ -201,7 +189,6 @@ function aplicar(h: Hoja, cambios: readonly Cambio[], etiqueta: string): Respues
     if ("estado" in cambio) cambiarEstado(linea, cambio.estado, escrito);
     return escrito;
   });
-  const nuevos = new Set(escrituras.flatMap(({ nuevo }) => nuevo ?? []));
   const borrar = escrituras.flatMap(({ borrado }) => borrado ?? []);
   const primera = nuevos.size > 0 ? referenciaLibre(h.sesion) : null;
   let n = 0;
@@ -300,5 +287,8 @@ export function operarPeriodo(
   if (supervisor && !DEL_SUPERVISOR.has(op)) throw soloAprueba();
   if (typeof op !== "string" || !Object.hasOwn(OPERACIONES, op))
     throw new ErrorUsuario(`Operación desconocida: ${op}`);
-  return OPERACIONES[op]!({ sesion, r: suyo, hoy, periodo, supervisor }, datos);
+  const operar = OPERACIONES[op]!;
+  return sesion.edicionesJuntas(() =>
+    operar({ sesion, r: suyo, hoy, periodo, supervisor, nuevos: new Set() }, datos),
+  );
 }
