@@ -362,9 +362,9 @@ class Clasificador {
           parcialExcel === null ? null : Math.abs(parcialExcel) * (descuento ? -1 : 1),
         ),
       );
-      if (filas.some(({ desc }) => SIN_BARRAS.test(desc)))
+      if (filas.some(({ desc }) => diametroResumido(desc)))
         partida.aviso =
-          "Trae el peso de cada diámetro sin sus barras: para conservar las que ya tiene, no la importe.";
+          "Trae el peso de cada diámetro sin sus barras. Al reemplazar, la partida conserva las suyas si pesan lo mismo.";
       if (filas.length === 0 && this.#conCifra.has(partida))
         partida.aviso =
           "Su cantidad está en la fila de la partida y no se importa: escríbala en una fila debajo.";
@@ -376,8 +376,9 @@ class Clasificador {
 /** Lo que la planilla que exporta el programa agrega a la descripción de una fila. */
 const ROTULOS = /^descuento:\s*|\s*\((?:cantidad directa|registrado en partidas y apu)\)$/gi;
 
-/** Así resume la planilla que exporta el programa las barras de cada diámetro. */
-const SIN_BARRAS = /\(detalle en la hoja acero\)$/i;
+/** El diámetro cuyas barras resume una fila de la planilla que exporta el programa. */
+export const diametroResumido = (desc: string): string | undefined =>
+  /^barras Ø (.+?): .*\(detalle en la hoja acero\)$/i.exec(desc)?.[1];
 
 type SinMedir = Omit<FilaImportada, keyof RecalculoFila | "cuadra">;
 

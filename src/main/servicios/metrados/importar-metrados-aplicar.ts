@@ -77,6 +77,7 @@ export function armarPlanilla(sesion: ObraSesion, fuente: FuentePlanilla, datos:
       return hecho;
     };
     for (const fila of partida.filas) {
+      if (destino.conservaBarras(fila)) continue;
       const nota = fila.nota ? ` [${fila.nota}]` : "";
       edicion.escribir({
         par,

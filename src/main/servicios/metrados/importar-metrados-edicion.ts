@@ -2,7 +2,11 @@
 import { randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, esRegistro, numero, texto, vacio } from "@marevia/shared/leer";
-import type { DestinoImportado } from "../../../common/metrados-importar";
+import {
+  type DestinoImportado,
+  diametroResumido,
+  type FilaImportada,
+} from "../../../common/metrados-importar";
 import {
   esPartida,
   type FilaMetrado,
@@ -19,7 +23,9 @@ import type { ObraSesion } from "../../db/sesion";
 import { deCodigo } from "../filas";
 import type { Pedido } from "../operaciones";
 import { delSubp, NOMBRE_FORMA, subpDeImportacion } from "./importar-metrados-revisar";
+import { metradoDe } from "./metrados-filas";
 import { type Hueco, huecoTrasTitulo, ordEn } from "./metrados-lugar";
+import { type AdaptacionMetrados, adaptarMetrados } from "./metrados-motor";
 import { referenciasNuevas } from "./metrados-refs";
 
 export interface ResultadoImportacion {
@@ -60,6 +66,8 @@ export interface Destino {
   readonly cod: string;
   /** El grupo que separa lo importado de las filas que la partida ya tenía. */
   grupo(): string | null;
+  /** Al reemplazar, deja las barras que la fila resume si pesan lo mismo. */
+  conservaBarras(fila: FilaImportada): boolean;
 }
 
 type Editable<F> = { -readonly [C in keyof F]: F[C] };
@@ -86,6 +94,10 @@ export class EdicionImportada {
   readonly #cambios = new Map<string, FilaParcial>();
   readonly #filas: FilaParcial[] = [];
   readonly #borrar = new Set<string>();
+  /** De la partida que se reemplaza, lo que la fuente trae igual. */
+  readonly #conservadas = new Set<string>();
+  /** Lo medido antes de importar. */
+  #antes: AdaptacionMetrados | null = null;
   readonly #titulos = new Map<string, string>();
   #ord: number;
   #partidasNuevas = 0;
@@ -148,12 +160,14 @@ export class EdicionImportada {
       plantilla: texto(plantilla) || null,
     });
     this.#partidasNuevas++;
-    return { cod, grupo: () => null };
+    return { cod, grupo: () => null, conservaBarras: () => false };
   }
 
   #usar(partida: Editable<FilaPartida>, { desc, forma, conMedidas }: PartidaDeFuente): Destino {
     const cod = texto(partida.cod);
-    const suyas = deCodigo(this.#metrados, "par", cod).filter(({ id }) => !this.#borrar.has(id));
+    const suyas = deCodigo(this.#metrados, "par", cod).filter(
+      ({ id }) => !this.#borrar.has(id) && !this.#conservadas.has(id),
+    );
     const reemplazar = this.#existentes === "reemplazar";
     if (!reemplazar && this.#existentes !== "agregar" && (suyas.length > 0 || !vacio(partida.metd)))
       throw new ErrorUsuario(
@@ -184,7 +198,27 @@ export class EdicionImportada {
     return {
       cod,
       grupo: () => (teniaFilas ? (grupo ??= this.escribir({ par: cod, tipo: "Grupo", elem })) : null),
+      conservaBarras: fila => reemplazar && this.#conservarBarras(cod, fila),
     };
+  }
+
+  #conservarBarras(cod: string, { desc, calc }: FilaImportada): boolean {
+    const diametro = diametroResumido(desc);
+    if (!diametro) return false;
+    this.#antes ??= adaptarMetrados(
+      this.#metrados,
+      this.sesion.db.listado("partidas"),
+      this.sesion.db.obtener("proyecto", "proyecto"),
+    );
+    const planilla = this.#antes.planilla(cod);
+    const suyo = planilla?.acero.find(({ acumulado }) => acumulado.lbl === diametro);
+    const pesada = planilla?.filas.find(({ salida }) => salida?.id === suyo?.id)?.salida;
+    if (!suyo || !pesada || metradoDe([pesada], null) !== calc) return false;
+    const ids = new Set<unknown>(suyo.acumulado.filas);
+    for (const { id, grupo } of deCodigo(this.#metrados, "par", cod)) if (ids.has(id)) ids.add(grupo);
+    const quedan = [...ids].filter(id => this.#borrar.delete(id as string)) as string[];
+    for (const id of quedan) this.#conservadas.add(id);
+    return quedan.length > 0;
   }
 
   #cambiar(partida: Editable<FilaPartida>, campos: Partial<Editable<FilaPartida>>): void {
@@ -246,7 +280,7 @@ export class EdicionImportada {
   }
 
   terminar(): ImportacionArmada {
-    if (this.#filas.length === 0 && this.#partidasNuevas === 0)
+    if (this.#filas.length + this.#conservadas.size === 0 && this.#partidasNuevas === 0)
       throw new ErrorUsuario("No hay filas para importar con las opciones elegidas.");
     const medidas = this.#filas.filter(({ tipo }) => tipo !== "Grupo");
     const quedan = this.#metrados.filter(({ id }) => !this.#borrar.has(id));

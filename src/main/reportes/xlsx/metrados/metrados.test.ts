@@ -69,8 +69,10 @@ async function traer(
   de: ObraSesion,
   a: ObraSesion,
   pedido: object = {},
+  entretanto = () => {},
 ) {
   const bytes = await libroXlsx(vista, calcular(de), datosDe(de));
+  entretanto();
   const carpeta = mkdtempSync(join(tmpdir(), "planilla-"));
   const ruta = join(carpeta, "Metrados.xlsx");
   writeFileSync(ruta, bytes);
@@ -111,6 +113,29 @@ describe("la planilla exportada vuelve con las mismas cantidades", () => {
     const antes = metrados(obra);
     await traer("metrados", obra, obra, { existentes: "reemplazar" });
     expect(metrados(obra)).toEqual(antes);
+  });
+
+  it("el acero que no cambió conserva sus barras", async () => {
+    const obra = obraVacia();
+    escribir(obra, "partidas", { tipo: "Partida", item: "01", cod: "ACE", desc: "Acero", und: "kg" });
+    escribir(
+      obra,
+      "metrados",
+      { id: "g", par: "ACE", tipo: "Grupo", elem: "Zapatas", veces: 2 },
+      { id: "a", par: "ACE", tipo: "Barra", grupo: "g", diam: "1/2", largo: 5.25 },
+      { id: "b", par: "ACE", tipo: "Barra", diam: "3/8", largo: 3 },
+      { par: "ACE", tipo: "Fila", cdir: 7, elem: "Alambre" },
+    );
+    const antes = metrados(obra);
+    await traer("metrados", obra, obra, { existentes: "reemplazar" });
+    const quedan = () => obra.db.listado("metrados").map(({ id, elem }) => elem ?? id);
+    expect([metrados(obra), quedan()]).toEqual([antes, ["Zapatas", "a", "b", "Alambre"]]);
+    // De un diámetro que ya pesa otra cosa vale lo que trae el libro.
+    await traer("metrados", obra, obra, { existentes: "reemplazar" }, () => {
+      escribir(obra, "metrados", { id: "b", largo: 4 });
+    });
+    expect(metrados(obra)).toEqual(antes);
+    expect(quedan()).toEqual(["Zapatas", "a", expect.stringContaining("Barras Ø 3/8"), "Alambre"]);
   });
 
   it("a otra obra", async () => {
