@@ -57,7 +57,11 @@ export const columnasModificaciones = (norma: string): ColumnaGrilla[] => [
   ...["num", "tipo", "par"].map(columna),
   { ...conSangria(columna("pdesc")), crecer: true },
   ...["cant", "monto"].map(columna),
-  columnaSimple("_tot", "Total con IGV", "num", 12, { aLaVista: true }),
+  columnaSimple("_tot", "Total con IGV", "num", 12, {
+    aLaVista: true,
+    ayuda:
+      "Lo que pesa el documento: su costo directo con gastos generales, utilidad e IGV. Va sin signo: un deductivo o una reducción lo restan.",
+  }),
   columnaSimple("_pac", "% acumulado", "pct", 9, {
     dec: 2,
     ayuda: `(ΣPA + ΣMM − ΣPDV) ÷ contrato original con IGV: adicionales (con su GG y utilidad) y mayores metrados (con utilidad) menos deductivos vinculados, aprobados más este documento (${norma}).`,
