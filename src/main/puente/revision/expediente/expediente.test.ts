@@ -212,6 +212,13 @@ examinar([
     },
   ],
   [
+    "los subpresupuestos no suman el presupuesto",
+    {},
+    [[contiene("no es el costo directo"), "Diferencia", "0.00", "Revisar", "Subpresupuestos"]],
+    { subp: { ...SUBP, cd: 1000, cuadra: false } },
+  ],
+  ["sin costo directo por falta de un precio", {}, [], { subp: { ...SUBP, cd: null, cuadra: false } }],
+  [
     "el pie redondeado una vez difiere de la suma de los pies",
     {},
     [

@@ -21,7 +21,8 @@ export function controlesDeSubpresupuestos({ subp, contrato }: Expediente): Item
         "Partidas y APU",
       ),
     );
-  else if (!subp.cuadra)
+  // Sin un precio no hay costo directo con que comparar, y de eso ya se avisa.
+  else if (subp.cd !== null && !subp.cuadra)
     filas.push(
       revisar(
         "La suma de los subpresupuestos no es el costo directo del presupuesto",
