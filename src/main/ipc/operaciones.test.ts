@@ -149,6 +149,16 @@ it.each([
   expect(motor.reabrirUltimo).toHaveBeenCalledTimes(fallo ? 0 : 1);
 });
 
+it("antes de reabrir sabe lo que otro equipo registró", async () => {
+  enlazar(async () => sesion.db.escribir("val_estado", { per: 3, f_presenta: "2026-04-02" }));
+  motor.reabrirUltimo.mockImplementation(() => {
+    expect(sesion.db.listado("val_estado")).toHaveLength(1);
+    return hecho();
+  });
+  await prueba.pedir("ops:reabrirUltimo", { confirmacion: "REABRIR", motivo: "Metrado" });
+  expect(motor.reabrirUltimo).toHaveBeenCalledOnce();
+});
+
 it("cada reapertura que no se puede guardar lo dice, aunque la anterior ya lo dijera", async () => {
   sesion.db.escribir("cierres", { per: 3, estado: "Reabierto" });
   renameSync(sesion.ruta!, `${sesion.ruta}.fuera`);

@@ -135,13 +135,17 @@ async function copiaFija(app: AppVantrel, { v, s }: ObraDeVentana, per: number):
 
 async function reabrirUltimo(
   app: AppVantrel,
-  { v, s, motor }: ObraDeVentana,
+  obra: ObraDeVentana,
   { confirmacion, motivo, confirmado }: Datos,
 ): Promise<Respuesta> {
+  const { v, s, motor } = obra;
   if (soloTexto(confirmacion).toUpperCase() !== "REABRIR") {
     throw new ErrorUsuario("Escriba REABRIR para confirmar la reapertura.", "confirmacion");
   }
   if (!soloTexto(motivo)) throw new ErrorUsuario("Indique el motivo de la reapertura.");
+  // Otro equipo pudo registrar que la valorización ya se presentó o se cobró.
+  await sincronizar(app, obra);
+  exigirMismaObra(obra);
   const resultado: ResultadoOperacion = motor.reabrirUltimo({
     usuario: app.ent.cfg.usuario,
     motivo: soloTexto(motivo),

@@ -143,6 +143,14 @@ describe("las valorizaciones sin pagar", () => {
     ]);
     expect(hallazgos("Ley 30225")).toHaveLength(2);
   });
+
+  it("dicen que un mes abierto consta como presentado", () => {
+    const tramites = [1, 2].map(per => ({ per, f_presenta: "2026-04-02" }));
+    const { sesion, r } = obra({ regimen: "Privado" }, [...tramites, { per: 3 }], [1]);
+    expect(controlesValorizacion(sesion, r, "2026-04-03").map(({ texto }) => texto)).toEqual([
+      expect.stringContaining("Valorización 2 (Mes 2): consta como presentada y su período está abierto"),
+    ]);
+  });
 });
 
 describe("los documentos del expediente", () => {

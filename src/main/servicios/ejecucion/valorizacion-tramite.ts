@@ -217,6 +217,18 @@ export function controlesValorizacion(sesion: ObraSesion, r: ResultadoMotor, hoy
       ? informar(frase, estado, "—", "Valorización")
       : revisar(frase, estado, "OK", "Valorización");
   });
+  // Un equipo puede reabrir el mes mientras otro anota que se presentó.
+  const cerrados = cierresCerrados(sesion);
+  for (const { per, mes, estado } of estadoValorizaciones(sesion, r, hoy))
+    if (estado !== "" && estado !== "Borrador" && !cerrados.has(per))
+      filas.push(
+        revisar(
+          `Valorización ${per} (${mes}): consta como ${estado.toLowerCase()} y su período está abierto. Ciérrelo con lo que se presentó o, si no se presentó, corrija sus fechas y su estado en Valorización`,
+          estado,
+          "Período cerrado",
+          "Valorización",
+        ),
+      );
   const impagas = impagasSeguidas(sesion, r, hoy);
   if (impagas) {
     const { regla, periodos } = impagas;
