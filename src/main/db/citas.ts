@@ -14,13 +14,14 @@ const distintivoDe = (fila: FilaObra, citado: string): string =>
     .map(campo => texto(fila[campo]))
     .find(Boolean) ?? "";
 
-/** Cada tabla que cita el código, con lo que distingue a sus filas. */
-function citasDe(db: ObraDb, fuente: string, codigo: string): string[] {
+/** Cada tabla que cita alguno de los códigos, con lo que distingue a sus filas. */
+function citasDe(db: ObraDb, fuente: string, codigos: readonly string[]): string[] {
+  const buscados = new Set(codigos.map(clave));
   return TABLE_NAMES.flatMap(tabla =>
     TABLES[tabla].fields
       .filter(campo => "fuente" in campo && campo.fuente === fuente)
       .flatMap(({ key }) => {
-        const filas = (db.listado(tabla) as readonly FilaObra[]).filter(f => clave(f[key]) === codigo);
+        const filas = (db.listado(tabla) as readonly FilaObra[]).filter(f => buscados.has(clave(f[key])));
         if (filas.length === 0) return [];
         const cuales = [...new Set(filas.map(fila => distintivoDe(fila, key)).filter(Boolean))];
         const resto = cuales.length > MAXIMO ? ` y ${cuales.length - MAXIMO} más` : "";
@@ -33,9 +34,18 @@ export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly Cambi
   return cambios.flatMap(({ id, antes, despues }) => {
     const [previo, nuevo] = [texto(antes?.cod), texto(despues?.cod)];
     if (!previo || !despues || clave(previo) === clave(nuevo)) return [];
-    const citas = codigosDeFuente(db, tabla).has(previo) ? [] : citasDe(db, tabla, clave(previo));
+    const citas = codigosDeFuente(db, tabla).has(previo) ? [] : citasDe(db, tabla, [previo]);
     if (citas.length === 0) return [];
     const mensaje = `«${previo}» ahora es «${nuevo || "(vacío)"}», pero todavía lo usan: ${citas.join("; ")}. Cámbielo también ahí, o deshaga con Ctrl+Z: mientras tanto quedan sin cálculo.`;
     return [{ id, campo: "Código", mensaje }];
   });
+}
+
+/** Lo que sigue citando los códigos que la tabla tenía y perdió al borrar filas. */
+export function avisoDeBorrados(db: ObraDb, tabla: string, tenia: ReadonlySet<string>): string | null {
+  const quedan = codigosDeFuente(db, tabla);
+  const faltan = [...tenia].filter(codigo => !quedan.has(codigo));
+  const citas = faltan.length > 0 ? citasDe(db, tabla, faltan) : [];
+  if (citas.length === 0) return null;
+  return `Todavía usan lo que borró: ${citas.join("; ")}. Cámbielo también ahí, o deshaga con Ctrl+Z: mientras tanto quedan sin cálculo.`;
 }

@@ -70,6 +70,12 @@ export function defectosDeRegimen(db: ObraDb, filas: readonly FilaLimpia[]): Avi
   });
 }
 
+/** El cálculo no dice que es esto lo que falta. */
+export const sinMoneda = (filas: readonly FilaLimpia[]): AvisoCampo[] =>
+  filas.some(fila => "moneda" in fila && !texto(fila.moneda))
+    ? [{ id: "proyecto", campo: "Moneda", mensaje: "Elija una: sin moneda la obra no se valoriza." }]
+    : [];
+
 /** Sin contrato no hay ampliaciones: quien corrige el plazo corrige también el del expediente. */
 export function plazoDelExpediente(db: ObraDb, filas: readonly FilaLimpia[]): void {
   const antes: Fila = db.obtener("proyecto", "proyecto") ?? {};

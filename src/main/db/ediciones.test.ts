@@ -62,6 +62,12 @@ describe("guardar", () => {
     expect(obra.opcionesFuente("partidas")).toEqual(["01", "02"]);
   });
 
+  it("quitar la moneda dice que sin ella no se valoriza", () => {
+    const avisos = (moneda: string | null) =>
+      obra.guardarFilas("proyecto", [{ id: "proyecto", moneda }]).avisos;
+    expect([avisos("USD"), avisos(null).map(({ campo }) => campo)]).toEqual([[], ["Moneda"]]);
+  });
+
   it("cambiar un código dice qué filas siguen con el anterior", () => {
     obra.guardarFilas("partidas", [{ tipo: "Partida", cod: "01" }]);
     const [id] = obra.guardarFilas("recursos", [{ cod: "MT1", desc: "Cemento" }]).ids;

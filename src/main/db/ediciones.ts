@@ -4,7 +4,13 @@ import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
 import { avisosDeCitas } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
-import { defectosDeRegimen, origenDeLaPartida, plazoDelExpediente, preseleccionTributos } from "./defectos";
+import {
+  defectosDeRegimen,
+  origenDeLaPartida,
+  plazoDelExpediente,
+  preseleccionTributos,
+  sinMoneda,
+} from "./defectos";
 import { deCorrido, enTramos } from "./en-tramos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
@@ -114,7 +120,11 @@ export class SesionEdiciones extends SesionArchivo {
     if (tabla === "contrato") origenDeLaPartida(db, limpias);
     if (tabla === "proyecto") {
       plazoDelExpediente(db, limpias);
-      avisos.push(...defectosDeRegimen(db, limpias), ...preseleccionTributos(db, limpias));
+      avisos.push(
+        ...sinMoneda(limpias),
+        ...defectosDeRegimen(db, limpias),
+        ...preseleccionTributos(db, limpias),
+      );
     }
     return { limpias, avisos };
   }

@@ -59,6 +59,18 @@ describe("guardar filas", () => {
     expect(await pedir("datos:borrar", { tabla: "recursos", ids: ["r1"] })).toBe(1);
   });
 
+  it("borrar lo que otra tabla cita lo dice, y quién lo cita", async () => {
+    const partida = { id: "ad", cod: "AD", desc: "Subdren", origen: "Adicional" };
+    await prueba.pedir("datos:guardar", { tabla: "contrato", filas: [partida, { id: "b", cod: "B" }] });
+    await prueba.pedir("datos:guardar", {
+      tabla: "modificaciones",
+      filas: [{ num: "1", par: "AD", cant: 4 }],
+    });
+    for (const id of ["b", "ad"]) await prueba.pedir("datos:borrar", { tabla: "contrato", ids: [id] });
+    const avisos = prueba.nativa.pagina.recibidos<{ texto: string }>("aviso").map(({ texto }) => texto);
+    expect(avisos).toEqual([expect.stringContaining("Todavía usan lo que borró: Modificaciones (1).")]);
+  });
+
   it("el cobro de una valorización toma su plazo de pago cuando se sabe cuál es", async () => {
     const cobro = { concepto: "Valorización", per: 2 };
     await prueba.pedir("datos:guardar", { tabla: "cobros", filas: [{ id: "viejo", per: 1 }] });

@@ -2,7 +2,9 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { isTableName } from "../../common/schema/index";
+import { avisoDeBorrados } from "../db/citas";
 import type { FilaParcial } from "../db/filas-db";
+import { codigosDeFuente } from "../db/fuentes";
 import { mensajesDeshacer } from "../db/historial";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
@@ -52,7 +54,7 @@ export function registrarDatos(app: AppVantrel): void {
     },
     "datos:borrar": (remitente, { tabla, ids }) => {
       const obra = editable(app, remitente, String(tabla));
-      return editar(obra, () => obra.s.borrarFilas(String(tabla), idsDe(ids)));
+      return editar(obra, () => borrar(app, obra, String(tabla), idsDe(ids)));
     },
     "datos:reordenar": (remitente, { tabla, ids }) => {
       const obra = editable(app, remitente, String(tabla));
@@ -62,6 +64,15 @@ export function registrarDatos(app: AppVantrel): void {
     "datos:deshacer": remitente => deshacerRehacer(app, remitente, "deshacer"),
     "datos:rehacer": remitente => deshacerRehacer(app, remitente, "rehacer"),
   });
+}
+
+function borrar(app: AppVantrel, { v, s }: ObraDeVentana, tabla: string, ids: readonly string[]): number {
+  // De las partidas, la pregunta que las borra ya dice qué queda con observaciones.
+  const tenia = codigosDeFuente(s.db, tabla === "partidas" ? "" : tabla);
+  const borradas = s.borrarFilas(tabla, ids);
+  const aviso = avisoDeBorrados(s.db, tabla, tenia);
+  if (aviso) app.aviso(v, "aviso", aviso);
+  return borradas;
 }
 
 /** Lo que el programa agrega a las filas de una tabla antes de guardarlas. */
