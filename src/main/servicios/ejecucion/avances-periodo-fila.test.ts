@@ -8,6 +8,7 @@ import { ObraSesion } from "../../db/sesion";
 import { cargarSql } from "../../db/sqlite";
 import { encolarObra } from "../../nube/almacen";
 import { sincronizarObra } from "../../nube/sincronizar";
+import { leerGestion, ponerGestion } from "../gestion/servicio";
 import { calcular, escribir } from "../presupuesto-de-prueba";
 import { conSuPlanilla, operarPeriodo } from "./avances-periodo-operar";
 import { operarSustento } from "./sustentos-operar";
@@ -151,6 +152,16 @@ describe("el avance que se movió", () => {
     }
     await jugar("Ana deshace, Ana deshace, Ana deshace, Ana deshace");
     expect([Ana.meses(), Ana.sesion.db.contar("planilla_avance")]).toEqual([" |  | ", 0]);
+  });
+
+  it("sigue siendo el de su parte de campo", async () => {
+    await jugar("Ana escribe 1 5");
+    const { sesion, del } = personas.Ana;
+    const { id } = del(1)[0]!;
+    const partes = [{ id: "parte", avanceId: id }] as unknown as ReturnType<typeof leerGestion>["partes"];
+    ponerGestion(sesion.db, { ...leerGestion(sesion), partes });
+    await jugar("Ana mueve 1 2, Ana escribe 1 6");
+    expect([del(2)[0]!.id, personas.Ana.meses()]).toEqual([id, "6 | 5 | "]);
   });
 
   it("no cambia si su mes está cerrado", async () => {

@@ -3,6 +3,7 @@
 import { periodoDeFecha } from "@marevia/shared/cierres/calendario";
 import { avanceProtegido } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
+import { leerGestion } from "../gestion/servicio";
 import type { HojaAvancesPeriodo } from "./avances-periodo";
 
 /** El primer id de esa partida y ese mes que sirva. */
@@ -30,9 +31,11 @@ export function idEnLaPlanilla(
     fin,
   );
   if (borrado && !usados.has(String(borrado))) return String(borrado);
+  // Un parte de campo recuerda su avance por el id.
+  const deUnParte = (id: string) => leerGestion(sesion).partes.some(({ avanceId }) => avanceId === id);
   const id = primerId(per, cod, id => {
     const otro = avance(id);
-    return !usados.has(id) && !(otro && avanceProtegido(db, otro));
+    return !usados.has(id) && !(otro && (avanceProtegido(db, otro) || deUnParte(id)));
   });
   // Quien no sabe que se movió escribe con este id lo del mes que dejó: junto a otro nuevo, se pagarían los dos.
   const movido = avance(id);
