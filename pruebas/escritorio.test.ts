@@ -251,15 +251,12 @@ it("imprime sin salir a la red", async () => {
   expect(await escritorio.imagen.tamano(imagen)).toEqual({ ancho: 300, alto: 120 });
 });
 
-it("una firma no se parte entre dos hojas", async () => {
+/** Lo que dice la última hoja de un informe firmado por Ana, con la altura de cada texto. */
+async function ultimaHoja(cuerpo: string): Promise<Map<string, number>> {
   const archivo = join(carpeta, "firmas.html");
-  const filas = Array.from({ length: 88 }, (_, i) => `<tr><td>${i}${i % 5 ? "" : "<br>·"}</td></tr>`).join(
-    "",
-  );
-  const cuerpo = `<table><thead><tr><th>N°</th></tr></thead><tbody>${filas}</tbody></table>${firmasObra({ resp: "Ana" })}`;
   const doc = {
     titulo: "",
-    cuerpo,
+    cuerpo: cuerpo + firmasObra({ resp: "Ana" }),
     horizontal: false,
     obra: "",
     membrete: "",
@@ -269,7 +266,21 @@ it("una firma no se parte entre dos hojas", async () => {
   writeFileSync(archivo, documento({ ...doc, ocultarMarcaSoftware: true }, {}));
   const pdf = await getDocumentProxy(new Uint8Array(await escritorio.impresora.pdf(archivo, {})));
   const { items } = await (await pdf.getPage(pdf.numPages)).getTextContent();
-  const ana = items.find(item => "str" in item && item.str === "Ana");
+  return new Map(items.flatMap(item => ("str" in item ? [[item.str, item.transform[5]]] : [])));
+}
+
+it("una firma no se parte entre dos hojas", async () => {
+  const filas = Array.from({ length: 88 }, (_, i) => `<tr><td>${i}${i % 5 ? "" : "<br>·"}</td></tr>`).join(
+    "",
+  );
+  const hoja = await ultimaHoja(`<table><thead><tr><th>N°</th></tr></thead><tbody>${filas}</tbody></table>`);
   // Con su espacio para firmar encima: 25 mm bajo el margen.
-  expect(ana && "transform" in ana && ana.transform[5]).toBeLessThan(842 - 114);
+  expect(hoja.get("Ana")).toBeLessThan(842 - 114);
+});
+
+it("las firmas que no caben pasan de hoja con lo que las precede", async () => {
+  const fecha = "<table><tbody><tr><td>Presentada</td></tr></tbody></table>";
+  const hoja = await ultimaHoja(`<div style="height:222mm">Detalle</div>${fecha}`);
+  expect([...hoja.keys()]).toEqual(expect.arrayContaining(["Presentada", "Ana"]));
+  expect(hoja.has("Detalle")).toBe(false);
 });

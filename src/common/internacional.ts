@@ -136,3 +136,5 @@ export const conImpuesto = (texto: string): string =>
 export const etiquetaIdFiscal = (): string => (esModoInternacional() ? contexto.idFiscalEtiqueta : "RUC");
 export const etiquetaColegiatura = (): string =>
   esModoInternacional() ? contexto.colegiaturaEtiqueta : "CIP N°";
+/** Sin el «N°», para escribirla entre paréntesis. */
+export const siglaColegiatura = (): string => etiquetaColegiatura().replace(/ N°$/, "");

@@ -69,6 +69,8 @@ tr.neto > td { border-top: .9pt solid ${PIZARRA}; border-bottom: 1.1pt solid ${P
 /* Ni un título al pie de la página ni un total solo en la siguiente. */
 tr.tit { break-after: avoid; }
 tr:is(.tot, .neto, :last-child) { break-before: avoid; }
+/* La única fila de una tabla sin títulos ataría la tabla a lo anterior, y las firmas pasarían solas. */
+tbody:first-child > tr:first-child { break-before: auto; }
 
 .borrador { margin: 5pt 0; padding: 4pt 7pt; border: 1pt solid #b42318; color: #b42318; font-weight: 700;
   text-align: center; }

@@ -1,11 +1,12 @@
 import { useState } from "react";
+import { claveRegimen } from "../../../common/regimen";
 import { COLUMNAS_GRILLA } from "../../columnas";
 import type { FilaGrilla } from "../../grilla/tipos";
 import { BotonEdicion } from "../../kit/BotonEdicion";
 import { operarConConfirmacion } from "../../kit/dialogos";
 import { useEstado } from "../../nucleo/estado";
 import { unirPuntos } from "../../nucleo/formato";
-import { useTextoRegimen } from "../../nucleo/permisos";
+import { useRegimen, useTextoRegimen } from "../../nucleo/permisos";
 import { PantallaTabla } from "../../tabla/PantallaTabla";
 import { AsistenteCdi } from "./bitacora/AsistenteCdi";
 import { type TextosAsiento, textosIniciales } from "./bitacora/asiento";
@@ -20,6 +21,10 @@ const DEL_CUADERNO: ReadonlySet<string> = new Set([
   ...["titulo", "tipo_cdi", "asiento", "fecha_asiento", "enlazado", "estado_cdi", "est"],
 ]);
 const SIN_CUADERNO = COLUMNAS_GRILLA.bitacora.filter(({ campo }) => !DEL_CUADERNO.has(campo));
+/** Una obra privada clasifica sus asientos igual, pero la directiva no es la suya. */
+const SIN_DIRECTIVA = COLUMNAS_GRILLA.bitacora.map(columna =>
+  columna.campo === "tipo_cdi" ? { ...columna, titulo: "Tipo de asiento" } : columna,
+);
 
 function contexto({ ref, frente, tipo, tipo_cdi, asiento, titulo, hechos }: FilaGrilla): string {
   const registro = unirPuntos(ref, frente, tipo, tipo_cdi, asiento ? `asiento N° ${asiento}` : "");
@@ -32,6 +37,7 @@ const proponerAsientos = () =>
 export function PantallaBitacora() {
   const internacional = useEstado(e => e.modoInternacional);
   const segunRegimen = useTextoRegimen();
+  const privada = claveRegimen(useRegimen()) === "Privado";
   const [asistiendo, asistir] = useState(false);
   // Lo escrito en el asistente espera aquí mientras se mira la bitácora.
   const [textos, escribir] = useState<TextosAsiento>(textosIniciales);
@@ -41,7 +47,7 @@ export function PantallaBitacora() {
       vista="bitacora"
       tabla="bitacora"
       porElFinal
-      columnas={internacional ? SIN_CUADERNO : COLUMNAS_GRILLA.bitacora}
+      columnas={internacional ? SIN_CUADERNO : privada ? SIN_DIRECTIVA : COLUMNAS_GRILLA.bitacora}
       contexto={contexto}
       nota={internacional ? NOTA_SIN_CUADERNO : segunRegimen(NOTA, NOTA, NOTA_SIN_CUADERNO)}
       acciones={

@@ -15,10 +15,12 @@ import { HojaAsiento, UltimosAsientos } from "./cuaderno/HojaAsiento";
 const TITULO = "Cuaderno";
 const ANTE_LA_ENTIDAD =
   "conforme a la Directiva N° 017-2025-OECE-CD para revisión previa antes de su registro en Pladicop";
+const PLANTILLAS_PUBLICAS = "8 plantillas Directiva 017-2025-OECE-CD";
 const irABitacora = () => navegarA("bitacora");
 
 export function PantallaCuaderno() {
-  const proceso = useTextoRegimen()(ANTE_LA_ENTIDAD, ANTE_LA_ENTIDAD, "para revisión previa");
+  const segunRegimen = useTextoRegimen();
+  const proceso = segunRegimen(ANTE_LA_ENTIDAD, ANTE_LA_ENTIDAD, "para revisión previa");
   const [elegida, elegir] = useState("");
   const { datos: todas, error, recargar } = useVista("cuaderno", { ref: "" });
   const refs = todas?.refs ?? [];
@@ -71,8 +73,9 @@ export function PantallaCuaderno() {
         <EstadoVacio titulo="Cargando asiento…">Seleccione un asiento en la barra superior.</EstadoVacio>
       ) : (
         <EstadoVacio titulo="Aún no hay asientos en Bitácora">
-          Use el Asistente de Asientos Probatorios CDI (8 plantillas Directiva 017-2025-OECE-CD) en Bitácora
-          para redactar ocurrencias, inicio de causal, consultas o recepción.
+          Use el Asistente de Asientos Probatorios CDI (
+          {segunRegimen(PLANTILLAS_PUBLICAS, PLANTILLAS_PUBLICAS, "8 plantillas")}) en Bitácora para redactar
+          ocurrencias, inicio de causal, consultas o recepción.
           <Boton variante="primario" onClick={irABitacora}>
             Abrir Bitácora y Asistente CDI →
           </Boton>

@@ -54,13 +54,15 @@ async function copiar(textos: TextosAsiento, numero: number, paraDonde: string) 
 export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente) {
   const [asiento, fijarAsiento] = useState(() => String(asientoSiguiente(filas)));
   const [guardando, fijarGuardando] = useState(false);
-  const paraDonde = useTextoRegimen()("para Pladicop", "para Pladicop", "");
+  const segunRegimen = useTextoRegimen();
+  const soloPublico = (texto: string) => segunRegimen(texto, texto, "");
+  const paraDonde = soloPublico("para Pladicop");
   const escrito = Math.trunc(Number(asiento));
   const numero = escrito > 0 ? escrito : asientoSiguiente(filas);
 
   const guardar = async () => {
     fijarGuardando(true);
-    const fila = filaAsiento(textos, numero, filas);
+    const fila = filaAsiento(textos, numero, filas, soloPublico("Directiva 017-2025-OECE-CD"));
     const guardado = await guardarEnTabla("bitacora", [fila], "Bitácora: borrador de asiento CDI");
     fijarGuardando(false);
     if (!guardado) return;
@@ -86,11 +88,13 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
 
   return (
     <Modal
-      titulo="Asistente probatorio de asiento CDI (Directiva 017-2025-OECE-CD)"
+      titulo={`Asistente probatorio de asiento CDI${soloPublico(" (Directiva 017-2025-OECE-CD)")}`}
       alCerrar={cerrar}
       pie={
         <>
-          <span className="bita-tipo">Clasificación OECE: {plantillaDe(textos).tipoCdi}</span>
+          <span className="bita-tipo">
+            Clasificación{soloPublico(" OECE")}: {plantillaDe(textos).tipoCdi}
+          </span>
           <Boton onClick={() => copiar(textos, numero, paraDonde)}>
             {["Copiar texto", paraDonde].filter(Boolean).join(" ")}
           </Boton>
@@ -141,7 +145,7 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
             </select>
           )}
         </CampoAsiento>
-        <CampoAsiento rotulo="Título del asiento (Directiva 017-2025, 10.6.5)" ancho>
+        <CampoAsiento rotulo={`Título del asiento${soloPublico(" (Directiva 017-2025, 10.6.5)")}`} ancho>
           {id => <input id={id} type="text" {...enlace("titulo")} />}
         </CampoAsiento>
         {linea("frente", "Frente / sector", "Ej. Torre A · Sótano 2")}
@@ -155,7 +159,7 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
             <input
               id={id}
               type="text"
-              placeholder="Ej. Plano E-04 Rev.02 / Carta N° 018-2026 / RLGCP art. 197.1"
+              placeholder={`Ej. Plano E-04 Rev.02 / Carta N° 018-2026${soloPublico(" / RLGCP art. 197.1")}`}
               {...enlace("sustento")}
             />
           )}

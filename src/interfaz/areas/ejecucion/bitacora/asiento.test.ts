@@ -37,8 +37,14 @@ it("escribe solo las partes que tienen texto", () => {
 
 it("la fila sigue la numeración del cuaderno y no pierde la solicitud larga", () => {
   const numero = asientoSiguiente(LIBRO);
-  const fila = filaAsiento({ ...TEXTOS, titulo: "", enlazado: "-3" }, numero, LIBRO);
-  expect(fila).toMatchObject({ ref: "CDI-008", asiento: 8, resp: "Ing. Ríos", estado_cdi: "Borrador" });
+  const fila = filaAsiento({ ...TEXTOS, titulo: "", enlazado: "-3" }, numero, LIBRO, "");
+  expect(fila).toMatchObject({
+    sust: "",
+    ref: "CDI-008",
+    asiento: 8,
+    resp: "Ing. Ríos",
+    estado_cdi: "Borrador",
+  });
   expect(fila).toMatchObject({ titulo: "Constancia de inicio del plazo de ejecución de obra" });
   expect(fila).not.toHaveProperty("enlazado");
   expect(String(fila.accion)).toHaveLength(120);

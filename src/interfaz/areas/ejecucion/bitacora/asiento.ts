@@ -89,7 +89,13 @@ export const textoParaCopiar = (textos: TextosAsiento, numero: number): string =
 
 const LARGO_ACCION = 120;
 
-export function filaAsiento(textos: TextosAsiento, numero: number, filas: readonly Registro[]): FilaParcial {
+/** `norma` sustenta el asiento que no cita otro documento. */
+export function filaAsiento(
+  textos: TextosAsiento,
+  numero: number,
+  filas: readonly Registro[],
+  norma: string,
+): FilaParcial {
   const { tipoCdi, claseInterna } = plantillaDe(textos);
   const { fecha, rol } = textos;
   const enlazado = Math.trunc(Number(textos.enlazado));
@@ -99,7 +105,7 @@ export function filaAsiento(textos: TextosAsiento, numero: number, filas: readon
     frente: frenteDe(textos),
     tipo: claseInterna,
     hechos: hechosAsiento(textos),
-    sust: textos.sustento.trim() || "Directiva 017-2025-OECE-CD",
+    sust: textos.sustento.trim() || norma,
     // El residente no firma con el nombre del inspector que abrió el cuaderno.
     resp: filas.find(fila => fila.resp && fila.rol === rol)?.resp ?? rol,
     rol,

@@ -4,7 +4,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { cita, filasFicha } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../../common/formato-num";
-import { etiquetaImpuesto } from "../../../../common/internacional";
+import { etiquetaImpuesto, siglaColegiatura } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { estaBajo80 } from "../../../servicios/contrato/indicadores-80";
 import { SIN_PERIODO, type VistaSupervisor, vistaSupervisor } from "../../../servicios/ejecucion/supervisor";
@@ -58,7 +58,7 @@ function ficha({ per, mes, plazo }: VistaSupervisor, obra: Proyecto): string {
     "Plazo del informe (5 días desde el primer día hábil del mes siguiente, RLCE 194.7)",
     "Plazo del informe (según el contrato)",
   );
-  const cip = texto(obra.sup_cip) && ` (CIP ${texto(obra.sup_cip)})`;
+  const cip = texto(obra.sup_cip) && ` (${siglaColegiatura()} ${texto(obra.sup_cip)})`;
   const filas = filasFicha(
     [
       ["Obra", texto(obra.nombre)],

@@ -1,6 +1,7 @@
 // La carátula de la valorización: qué obra, contrato y período se cobra.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { filasFicha } from "@marevia/shared/regimen";
+import { etiquetaIdFiscal, siglaColegiatura } from "../../../../common/internacional";
 import { fichaMoneda } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
@@ -26,15 +27,16 @@ export function caratulaValorizacion(
   const fechas = inicio && `${inicio} al ${fechaPe(periodo!.fin)}`;
   const dias = (plazo: unknown) => String(numero(plazo) || "—");
   const fecha = texto(p.contrato_fecha) && ` del ${fechaPe(p.contrato_fecha)}`;
+  const colegiatura = siglaColegiatura();
   const ficha = filasFicha(
     [
       ["Entidad", o(p.cliente)],
       ["Obra", texto(p.nombre)],
       ["CUI / código INFOBRAS", `${o(p.cui)} / ${o(p.infobras)}`],
       ["Contrato", o(p.contrato_num) + fecha],
-      ["Contratista (RUC)", entreParentesis(p.contratista, p.ruc)],
+      [`Contratista (${etiquetaIdFiscal()})`, entreParentesis(p.contratista, p.ruc)],
       [
-        "Residente (CIP) / supervisor o inspector (CIP)",
+        `Residente (${colegiatura}) / supervisor o inspector (${colegiatura})`,
         `${entreParentesis(p.resp, p.resp_cip)} / ${entreParentesis(p.sup, p.sup_cip)}`,
       ],
       [

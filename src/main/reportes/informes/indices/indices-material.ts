@@ -4,7 +4,7 @@ import { promedioPonderadoIu } from "@marevia/engine/compute/enlace-iu";
 import type { FilaCalendario } from "@marevia/engine/tipos";
 import { type BaseIu, baseIuDeMes } from "@marevia/shared/iu";
 import { positivo } from "@marevia/shared/leer";
-import { importeVisible } from "../../../../common/centimos";
+import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import type { Fila } from "../../../../common/schema/index";
 import { type Lectura, leerProyecto, numero, texto } from "../../../servicios/filas";
 import { INDICES_MONOMIO, mesDelIndice, siPositivo } from "../../../servicios/indices/indices-codigos";
@@ -23,10 +23,13 @@ export interface IndicesMaterial {
 }
 const NINGUNO: IndicesMaterial = { imo: null, ima: null, imr: null };
 
-/** Al céntimo, como se imprimen; las comprobaciones usan los exactos. */
+/** Los promedios y los llevados a otra base no son de dos decimales: con cuatro se rehace la deducción. */
+export const DECIMALES_INDICE = 4;
+
+/** Como se imprimen; las comprobaciones usan los exactos. */
 export const indicesVisibles = ({ imo, ima, imr }: IndicesMaterial): IndicesMaterial => {
-  const alCentimo = (x: number | null) => (x === null ? null : importeVisible(x));
-  return { imo: alCentimo(imo), ima: alCentimo(ima), imr: alCentimo(imr) };
+  const visible = (x: number | null) => (x === null ? null : roundHalfAwayFromZero(x, DECIMALES_INDICE));
+  return { imo: visible(imo), ima: visible(ima), imr: visible(imr) };
 };
 
 export interface MonomioMateriales {

@@ -2,7 +2,8 @@ import type { FilaCalendario } from "@marevia/engine/tipos";
 import { describe, expect, it } from "vitest";
 import { sesionDeFilas } from "../../../db/lectura";
 import { resultadoDePrueba } from "../../../servicios/resultado-de-prueba";
-import { modeloDeducciones } from "./reajuste-deducciones";
+import { filasDe } from "../../html-de-prueba";
+import { htmlDeducciones, modeloDeducciones } from "./reajuste-deducciones";
 
 type Campos = Readonly<Record<string, string | number | null>>;
 type Tablas = Readonly<Record<string, readonly Campos[]>>;
@@ -125,4 +126,21 @@ it("un monomio ponderado usa la media de sus índices, y la necesita completa", 
   expect(ponderado({ iam2: 204 })).toMatchObject({ ima: 178 });
   expect(ponderado({ iam2: 204 }, 150)).toMatchObject({ ima: 150 });
   expect(ponderado({ w2: 0 }, 150)).toMatchObject({ imo: null, ima: null, imr: null });
+});
+
+it("con los índices impresos se rehace la deducción, también si son promedios", () => {
+  const pesos = { w1: 0.4, w2: 0.38, w3: 0.22 };
+  const codigos = { iu: "21", iu2: "03", iu3: "43" };
+  const bases = { io: 100, io2: 99.62, io3: 100.2, iam: 101.2, iam2: 100.82, iam3: 101.4 };
+  const impreso = modelo(
+    {},
+    { adir: 0, ddir: 0, amat: 30_065.91, dmat: 932.2 },
+    {
+      reajuste_monomio: [{ num: 2, ...codigos, ...pesos, ...bases }],
+      reajuste_indice: [{ num: 2, per: 1, valor: 104.34, valor2: 103.94, valor3: 104.55 }],
+    },
+  );
+  const fila = filasDe(htmlDeducciones(impreso, null))[1]!;
+  const [a, ima, imr, d] = [5, 9, 10, 12].map(i => Number(fila[i]!.replaceAll(",", "")));
+  expect(a! * (imr! / ima! - 1)).toBeCloseTo(d!, 2);
 });

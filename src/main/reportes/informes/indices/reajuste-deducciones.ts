@@ -10,15 +10,17 @@ import {
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../../common/centimos";
+import { cifra } from "../../../../common/formato-num";
 import { decimalesK, SIN_REAJUSTE } from "../../../../common/ka";
 import { simboloMoneda } from "../../../../common/moneda";
 import type { SesionLectura } from "../../../db/lectura";
 import { leerProyecto, numero, type Proyecto } from "../../../servicios/filas";
 import { type ParteReajustada, partesPropias } from "../../../servicios/indices/reajuste-formulas";
 import { esc, n4 } from "../../pagina";
-import { deIndices, junto, nota, num, textos } from "../../piezas";
+import { celda, deIndices, junto, nota, num, textos } from "../../piezas";
 import {
   adelantosDeMateriales,
+  DECIMALES_INDICE,
   type IndicesMaterial,
   indicesVisibles,
   type MonomioMateriales,
@@ -340,7 +342,7 @@ export function htmlDeducciones(modelo: ModeloDeducciones, proyecto: Proyecto | 
       deIndices(f.a),
       deIndices(f.ka, decK),
       deIndices(f.k, decK),
-      ...[f.imo, f.ima, f.imr].map(indice => deIndices(indice)),
+      ...[f.imo, f.ima, f.imr].map(indice => celda(indice ? cifra(indice, 2, DECIMALES_INDICE) : "")),
       `<td>${esc(f.metodo)}: <b>${esc(f.formula)}</b></td>`,
       deIndices(f.d),
       textos(f.comprobacion),
