@@ -14,7 +14,7 @@ import {
 import { deCorrido, enTramos } from "./en-tramos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
-import type { ResultadoDeshacer, Sentido } from "./historial";
+import type { ResultadoDeshacer, Sentido, Versiones } from "./historial";
 import { completarCatalogoIu } from "./lista-iu";
 import type { ObraDb } from "./obra-db";
 import { heredarPermisos } from "./permisos";
@@ -204,8 +204,10 @@ export class SesionEdiciones extends SesionArchivo {
     const pasos = pasosDe();
     this.#exigirPasos(pasos);
     const hecho = await this.#aparte(copia => copia.#porPasos(pasos), adelantar);
-    if (hecho) this.#terminar(etiqueta, hecho.cambios, tablasDe(hecho.cambios));
-    else this.editarVarias(etiqueta, pasosDe());
+    if (hecho) {
+      const tablas = tablasDe(hecho.cambios);
+      this.#terminar(etiqueta, hecho.cambios, tablas, this.db.versiones(tablas));
+    } else this.editarVarias(etiqueta, pasosDe());
   }
 
   /**
@@ -418,8 +420,8 @@ export class SesionEdiciones extends SesionArchivo {
 
   // ——— Deshacer ———
 
-  registrarHistorial(etiqueta: string, cambios: readonly CambioFila[]): void {
-    if (this.#enOperacion === 0) this.historial.registrar(etiqueta, cambios);
+  registrarHistorial(etiqueta: string, cambios: readonly CambioFila[], versiones?: Versiones): void {
+    if (this.#enOperacion === 0) this.historial.registrar(etiqueta, cambios, versiones);
   }
 
   deshacerRehacer(sentido: Sentido): ResultadoDeshacer | null {
@@ -434,13 +436,14 @@ export class SesionEdiciones extends SesionArchivo {
     const paso = this.historial.siguiente(sentido);
     if (this.soloLectura || !paso || paso.cambios.length < MUCHOS_CAMBIOS)
       return this.deshacerRehacer(sentido);
-    const terminar = await this.#aparte(({ db }) => this.historial.aplicar(db, sentido), adelantar);
+    const escritas = this.historial.escritasDespues(this.db, sentido);
+    const terminar = await this.#aparte(({ db }) => this.historial.aplicar(db, sentido, escritas), adelantar);
     if (!terminar) {
       // Lo escrito después de pedirlo no es lo que se quería deshacer.
       if (this.historial.tapado(sentido, paso)) throw new ErrorUsuario(MSG_CAMBIO);
       return this.deshacerRehacer(sentido);
     }
-    const resultado = terminar();
+    const resultado = terminar(this.db.versiones(tablasDe(paso.cambios)));
     this.#avisarCambio(resultado.tablas);
     return resultado;
   }
@@ -489,9 +492,14 @@ export class SesionEdiciones extends SesionArchivo {
   }
 
   /** Deja el paso que deshacer y avisa qué cambió: las tablas editadas y las que arrastraron. */
-  #terminar(etiqueta: string, cambios: readonly CambioFila[], tablas: readonly string[]): void {
+  #terminar(
+    etiqueta: string,
+    cambios: readonly CambioFila[],
+    tablas: readonly string[],
+    versiones?: Versiones,
+  ): void {
     this.#alTerminar(() => {
-      this.registrarHistorial(etiqueta, cambios);
+      this.registrarHistorial(etiqueta, cambios, versiones);
       this.#avisarCambio([...tablas, ...tablasDe(cambios)]);
     });
   }

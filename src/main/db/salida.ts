@@ -71,9 +71,10 @@ export class SalidaDb extends FilasDb {
     sql: BaseSql,
     readonly nodeId: string,
     readonly now: () => number,
+    reloj?: RelojHlc,
   ) {
     super(sql);
-    this.reloj = this.crearReloj();
+    this.reloj = reloj ?? this.crearReloj();
   }
 
   /** Un reloj que sigue al sello más alto de la obra, sin contar los que pasan de `tope`. */
