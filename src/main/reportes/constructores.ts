@@ -1,5 +1,6 @@
 // Quién arma cada informe. El título, la hoja, las firmas y la identificación están en `claves`.
 import { liquidacionPresentada } from "../puente/revision/presentada";
+import { liquidacionSaldada } from "../servicios/cierre/liquidacion-f01";
 import { texto } from "../servicios/filas";
 import { leerGestion } from "../servicios/gestion/servicio";
 import { panelValorizacion } from "./anexo-fotos";
@@ -78,7 +79,10 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   reajuste_regularizaciones: c => apaisado(htmlRegularizaciones(c.sesion, c.resultado())),
   reajuste_diferido: c => apaisado(htmlReajusteDiferido(c.sesion, c.resultado())),
   cierre: cuerpoCierre,
-  liquidacion: c => liquidacion({ liquidacion: liquidacionPresentada(c.resultado()) }, c.moneda),
+  liquidacion: c => {
+    const saldada = liquidacionSaldada(c.sesion, c.resultado(), c.hoy);
+    return liquidacion({ liquidacion: liquidacionPresentada(c.resultado(), saldada) }, c.moneda);
+  },
   resultado_interno: c => resultadoInterno({ liquidacion: liquidacionPresentada(c.resultado()) }, c.moneda),
   informe: c => informe(c.resultado(), indicadoresContractuales(c.sesion, c.resultado(), c.hoy)),
   cuaderno: cuerpoCuaderno,

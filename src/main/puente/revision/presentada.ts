@@ -1,4 +1,5 @@
 // La Revisión y la liquidación del motor, completadas con lo que él no ve.
+import { PENDIENTE } from "@marevia/engine/compute/control/liquidacion/estado";
 import { SALDO_ADELANTOS } from "@marevia/engine/sheets/definiciones";
 import type { FilaRevision, HojaLiquidacion, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
@@ -145,12 +146,20 @@ function queSuman(filas: FilasLiquidacion): FilasLiquidacion {
   });
 }
 
-/** En la versión de cálculo 1 el motor da por conciliada una obra con regularizaciones sin registrar. */
-export function liquidacionPresentada({
-  liquidacion: { filas, ...hoja },
-  calendario,
-}: ResultadoMotor): HojaLiquidacion {
+/**
+ * En la versión de cálculo 1 el motor da por conciliada una obra con regularizaciones sin registrar. Y para él un
+ * contrato resuelto, o un saldo que se compensó con otros conceptos de la liquidación, queda siempre por revisar.
+ */
+export function liquidacionPresentada(
+  { liquidacion: { filas, ...hoja }, calendario }: ResultadoMotor,
+  saldada = false,
+): HojaLiquidacion {
   const liquidacion = { ...hoja, filas: queSuman(filas) };
+  if (saldada && hoja.estado === PENDIENTE)
+    return {
+      ...liquidacion,
+      estado: "Conciliado: la liquidación del contrato (F-01) está pagada y saldada.",
+    };
   const calculado: unknown = liquidacion.estado;
   if (esErrorMotor(calculado))
     return {

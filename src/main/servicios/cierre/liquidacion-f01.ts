@@ -6,7 +6,9 @@ import { simboloMoneda } from "../../../common/moneda";
 import { type ConRegimen, claveRegimen } from "../../../common/regimen";
 import { fielCumplimientoVigente } from "../contrato/garantias";
 import { porEscritura } from "../contrato/observar";
+import { estadoDeLiquidacion } from "../estado-tramite";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
+import { tramiteVigente } from "./constatacion";
 import { cuentaMancomunada } from "./cuenta-mancomunada";
 import { avisoMoraSinCulminacion, avisoPeriodosAbiertos } from "./liquidacion-abiertos";
 import { type CobrosF01, cobrosF01 } from "./liquidacion-cobros";
@@ -28,6 +30,12 @@ export const cuadroF01 = porEscritura((sesion: Lectura, r: ResultadoMotor, hoy: 
     return { ...vacio, motivo: "Sin valorizaciones cerradas." };
   return armar(contextoF01(sesion, r, hoy), vacio);
 });
+
+/** El contrato terminó de pagarse. */
+export function liquidacionSaldada(sesion: Lectura, r: ResultadoMotor, hoy: string): boolean {
+  const { aplica, saldo } = cuadroF01(sesion, r, hoy);
+  return aplica && !notable(saldo) && estadoDeLiquidacion(tramiteVigente(sesion)) === "Pagada";
+}
 
 const VACIO: Omit<LiquidacionF01, "tasaIgv" | "plantilla"> = {
   ...{ aplica: false, motivo: "", migrar: false, filas: [] },

@@ -18,6 +18,7 @@ import { garantiasVigentes } from "./garantias-vigentes";
 import { incidenciaModificaciones } from "./incidencia";
 import { estaBajo80, indicadores80 } from "./indicadores-80";
 import { intervencionDe, textoIntervencion } from "./mayores-reglas";
+import { dia } from "./observar";
 import { topesPenalidad } from "./penalidades";
 
 export interface Vencimiento {
@@ -230,11 +231,25 @@ function controlesIntervencion(sesion: ObraSesion, proyecto: Proyecto): readonly
 }
 
 function controlSuspension({ db }: ObraSesion, proyecto: Proyecto): readonly ItemControl[] {
-  const enCurso = db.listado("suspensiones").find(s => s.f_ini && !s.f_reinicio);
+  const suspensiones = db.listado("suspensiones").filter(s => s.f_ini);
+  const enCurso = suspensiones.find(s => !s.f_reinicio);
+  const reinicio = suspensiones
+    .map(s => dia(s.f_reinicio))
+    .sort()
+    .at(-1);
   const estado = proyecto?.estado_obra ?? null;
   const suspendida = estado === "Suspendida";
   if (!suspendida && !enCurso) return [];
   const articulo = cita(proyecto, "RLGCP 107 y 202", "RLCE 178", "según el contrato");
+  if (!enCurso && reinicio)
+    return [
+      revisar(
+        `El plazo se reinició el ${fechaPe(reinicio)} y el estado de la obra en Proyecto sigue en «Suspendida»: registre el de hoy o, si volvió a suspenderse, la nueva suspensión en Ampliaciones de plazo (${articulo})`,
+        estado,
+        "En ejecución",
+        "Proyecto",
+      ),
+    ];
   if (!enCurso)
     return [
       revisar(

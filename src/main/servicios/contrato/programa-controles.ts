@@ -103,6 +103,8 @@ function programadoTotal(m: Marco): ItemControl[] {
   const cd = numero(r.presupuesto.vigente.cd);
   const acumulado = acumuladoAlTermino(m);
   if (m.sesion.db.contar("programa") === 0 || cd === null || acumulado === null) return [];
+  // Con toda la obra en períodos cerrados no queda en cuáles repartir nada.
+  if (numero(r.liquidacion.valores.saldoObra) === 0) return [];
   const difiere = (de: number, margen = 0) => Math.abs(acumulado - de) > 0.01 + margen + 1e-9;
   if (!difiere(cd) || !difiere(cd + redondeoDeTramos(m), margenDelReparto(m))) return [];
   const apruebe = congelado ? " y apruebe la versión actualizada (el programa congelado no cambia solo)" : "";
