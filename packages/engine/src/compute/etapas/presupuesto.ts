@@ -1,5 +1,6 @@
 // Primera parte del cálculo: el presupuesto con sus análisis, sus insumos y la fórmula que se propone.
 import { clave, soloTexto } from "@marevia/shared/leer";
+import { CAP } from "../../entrada";
 import type {
   CalcApu,
   CalcInsumo,
@@ -80,10 +81,17 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
   const numeradas = memoria.etapa<readonly FilaPartida[]>("partidas.comunes", [filas.partidas], anterior =>
     mismosCampos(anterior, filas.partidas, CAMPOS_COMUNES),
   );
-  const partidaDe = memoria.etapa("metrados.partidas", [numeradas], () => buscarMedidas(numeradas));
+  const porCodigo = memoria.etapa(
+    "partidas.codigos",
+    [numeradas],
+    () => new Grp(numeradas, f => f.cod, CAP.PART),
+  );
+  const partidaDe = memoria.etapa("metrados.partidas", [numeradas], () =>
+    buscarMedidas(numeradas, porCodigo),
+  );
   const cMetrados = memoria.porFila("metrados", [partidaDe], filas.metrados, f => metrado(f, partidaDe));
   const numeracion = memoria.etapa("partidas.numeracion", [numeradas, conSubp], () =>
-    numerar(numeradas, conSubp),
+    numerar(numeradas, porCodigo, conSubp),
   );
   const reparto = memoria.etapa("metrados.reparto", [filas.metrados], (anterior: Reparto | undefined) =>
     repartir(filas.metrados, anterior),
