@@ -103,6 +103,8 @@ export class FilasDb {
 
   contar(tabla: string): number {
     planDe(tabla);
+    const leido = this.#listados.get(tabla);
+    if (leido?.version === this.versionTabla(tabla)) return leido.filas.length;
     return Number(this.sql.valor(`SELECT count(*) FROM "${tabla}" WHERE deleted = 0`));
   }
 
