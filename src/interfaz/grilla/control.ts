@@ -3,7 +3,7 @@
 
 import { medir } from "../nucleo/medir";
 import { registrarPendiente } from "../nucleo/pendientes";
-import { celdaEditable, columnaEditable, escribirCelda, esTipoNumerico, textoCelda } from "./celda";
+import { celdaEditable, columnaEditable, escribirCelda, textoCelda } from "./celda";
 import { columnaDibujada, RELLENO } from "./columna-dibujada";
 import { DatosGrilla } from "./datos";
 import { crear, escribirTexto } from "./dom";
@@ -350,11 +350,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     const bloqueada =
       this.datos.editable && columna.editableEn && columnaEditable(columna) && !celdaEditable(columna, fila);
     const escrita = escribirCelda(columna, fila, this.datos.regimen);
-    return {
-      ...escrita,
-      ...(!esTipoNumerico(columna.tipo) && this.enSuAncho(columna, escrita.texto, col)),
-      bloqueada,
-    };
+    return { ...escrita, ...this.enSuAncho(columna, escrita.texto, col), bloqueada };
   }
 
   /** Un estado que no cabe dice entera su primera palabra: «Revisar», y no «Revisar: rec…». */

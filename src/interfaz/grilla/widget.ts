@@ -100,6 +100,7 @@ export class Widget {
     this.cuerpo = this.hoja.getCanvasNode()!;
     this.encabezado = new Encabezado(this.hoja, marco, this.visor, filtros);
     this.hoja.onRendered.subscribe(() => this.escribirNuevas());
+    this.hoja.onColumnsDrag.subscribe(() => this.dibujar());
     this.medidor.observe(marco);
     this.medidor.observe(this.visor);
   }
@@ -220,6 +221,7 @@ export class Widget {
   private alMedir(): void {
     this.hoja.resizeCanvas();
     this.encabezado.repartir();
+    this.dibujar();
     this.resto = this.raiz.offsetHeight - this.visor.clientHeight;
     this.anotarAlto();
   }
@@ -271,6 +273,7 @@ export class Widget {
       else delete celda.dataset.est;
       const enRango = elegida && col >= l.izquierda && col <= l.derecha;
       const activa = enRango && rango!.ancla.fila === fila && rango!.ancla.col === col;
+      celda.classList.toggle("gr-cortada", globo !== "");
       celda.classList.toggle("gr-celda-bloq", bloqueada);
       celda.classList.toggle("gr-rango", enRango);
       celda.classList.toggle("gr-activa", activa);
