@@ -54,9 +54,10 @@ export function sesionEdicion<T>({ validar, retirar, confirmar, terminar }: Paso
   const cerrar = (alFinal: () => void) => {
     abierta = false;
     try {
-      retirar();
+      // Primero se envía: lo demás se hace mientras el programa calcula.
       alFinal();
     } finally {
+      retirar();
       terminar();
     }
     return true;
