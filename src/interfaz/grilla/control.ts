@@ -54,7 +54,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   private porRetomar: Posicion | null = null;
   private filtrosPropios = false;
   /** Las filas con que se dieron sus anchos a las columnas. */
-  private medidas: { filas: readonly FilaGrilla[]; ids: ReadonlySet<string> } = { filas: [], ids: new Set() };
+  private medidas: readonly FilaGrilla[] = [];
   /** Se pidió buscar y los filtros aún no se ven. */
   private porFiltrar = false;
   private viva = true;
@@ -270,9 +270,10 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   /** Se cargaron filas: escribir o pegar unas pocas es editar las que había. */
   private hayOtrasFilas(): boolean {
     const { filas } = this.datos.props;
-    if (filas === this.medidas.filas) return false;
-    const { ids } = this.medidas;
-    this.medidas = { filas, ids: new Set(filas.map(({ id }) => id)) };
+    const antes = this.medidas;
+    this.medidas = filas;
+    if (filas.length === antes.length && filas.every(({ id }, i) => id === antes[i]!.id)) return false;
+    const ids = new Set(antes.map(({ id }) => id));
     const nuevas = filas.filter(({ id }) => !ids.has(id)).length;
     return nuevas > 1 && nuevas > filas.length / 2;
   }

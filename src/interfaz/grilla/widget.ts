@@ -55,6 +55,8 @@ export class Widget {
    */
   private volverA: number | null = 0;
   private activa: HTMLElement | null = null;
+  /** Lo último que se escribió en cada celda: leerlo de ella tarda más que componerlo. */
+  private readonly escritas = new WeakMap<HTMLElement, string>();
   private readonly idActiva = `gr-activa-${++hojas}`;
   private readonly medidor = new ResizeObserver(() => this.alMedir());
 
@@ -267,12 +269,15 @@ export class Widget {
         continue;
       }
       const { texto, clase: estado, bloqueada = false, globo = "" } = this.modelo.celda(fila, col);
+      const enRango = elegida && col >= l.izquierda && col <= l.derecha;
+      const activa = enRango && rango!.ancla.fila === fila && rango!.ancla.col === col;
+      const escrita = `${bloqueada}${enRango}${activa}${estado}\n${globo}\n${texto}`;
+      if (this.escritas.get(celda) === escrita) continue;
+      this.escritas.set(celda, escrita);
       escribirTexto(celda, texto);
       if (celda.title !== globo) celda.title = globo;
       if (estado) celda.dataset.est = estado;
       else delete celda.dataset.est;
-      const enRango = elegida && col >= l.izquierda && col <= l.derecha;
-      const activa = enRango && rango!.ancla.fila === fila && rango!.ancla.col === col;
       celda.classList.toggle("gr-cortada", globo !== "");
       celda.classList.toggle("gr-celda-bloq", bloqueada);
       celda.classList.toggle("gr-rango", enRango);
