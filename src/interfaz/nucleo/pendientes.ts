@@ -57,8 +57,11 @@ export function sesionEdicion<T>({ validar, retirar, confirmar, terminar }: Paso
       // Primero se envía: lo demás se hace mientras el programa calcula.
       alFinal();
     } finally {
-      retirar();
-      terminar();
+      try {
+        retirar();
+      } finally {
+        terminar();
+      }
     }
     return true;
   };
