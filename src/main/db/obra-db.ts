@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc } from "@marevia/shared/hlc";
 import { esRolObra } from "@marevia/shared/roles";
+import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES } from "../../common/schema/index";
 import { migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
@@ -128,10 +129,7 @@ export class ObraDb extends RemotasDb {
     for (const [clave, valor] of Object.entries(parcial)) {
       if (valor !== undefined && (clave !== "ord" || valor !== null)) fila[clave] = valor;
     }
-    const sello = this.reloj.tick();
-    const despues = this.upsertRaw(tabla, { ...fila, id }, sello, false);
-    this.outbox(tabla, id, sello, guardada);
-    this.version++;
+    const despues = this.#guardar(tabla, guardada, { ...fila, id }, false);
     return { tbl: tabla, id, antes, despues };
   }
 
@@ -140,7 +138,7 @@ export class ObraDb extends RemotasDb {
     const guardada = this.obtenerDb(tabla, id);
     const antes = guardada && viva(guardada);
     if (!antes) return null;
-    this.#reponer(tabla, guardada, antes, true);
+    this.#guardar(tabla, guardada, antes, true);
     return { tbl: tabla, id, antes, despues: null };
   }
 
@@ -148,14 +146,24 @@ export class ObraDb extends RemotasDb {
   restaurar(tabla: string, id: string, estado: FilaObra | null): void {
     const guardada = this.obtenerDb(tabla, id);
     const fila = estado ?? guardada;
-    if (fila) this.#reponer(tabla, guardada, { ...fila, id }, !estado);
+    if (fila) this.#guardar(tabla, guardada, { ...fila, id }, !estado);
   }
 
-  #reponer(tabla: string, guardada: FilaDb | null, fila: FilaObra, borrada: boolean): void {
-    const sello = this.reloj.tick();
-    this.upsertRaw(tabla, fila, sello, borrada);
-    this.outbox(tabla, fila.id, sello, guardada);
+  /** Quien solo mira otro período no hace más nueva la fila ni la deja por subir. */
+  #guardar(
+    tabla: string,
+    guardada: FilaDb | null,
+    fila: Readonly<Record<string, unknown>> & { id: string },
+    borrada: boolean,
+  ): FilaObra {
     this.version++;
+    if (!borrada && !guardada?.deleted && soloMira(guardada, fila)) {
+      return this.upsertRaw(tabla, fila, guardada!.hlc, false);
+    }
+    const sello = this.reloj.tick();
+    const despues = this.upsertRaw(tabla, fila, sello, borrada);
+    this.outbox(tabla, fila.id, sello, guardada);
+    return despues;
   }
 
   /** Vuelve a sellar lo que un reloj adelantado dejó en el futuro; devuelve cuántas filas. */

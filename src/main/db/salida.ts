@@ -2,9 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
 import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { cambiadas, LAS_DEMAS, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import { LAS_DEMAS, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
-import { type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";

@@ -2,9 +2,9 @@
 
 import { compareHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import type { Almacen, EntradaSalida, Envio, Perdida } from "@marevia/shared/nube/almacen";
-import { cambiadas, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
-import { type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
 
 const SIN_SELLO = "0000000000000:0000:local";
@@ -23,23 +23,6 @@ export function crearAlmacen(
 ): Almacen {
   const { sql } = db;
 
-  /** El período que se mira es de cada equipo: el que elige otro no cambia el mes de quien está escribiendo. */
-  function sinSuPeriodo<F extends Pick<FilaNube, "tbl" | "id" | "data">>(fila: F): F {
-    if (fila.tbl !== "proyecto" || !fila.data || !db.obtener("proyecto", fila.id)?.corte) return fila;
-    const { corte: _, ...data } = fila.data;
-    return { ...fila, data };
-  }
-
-  /** Mirar otro mes no es un cambio de la obra: no reemplaza nada ni invalida el cierre de otro. */
-  function sinMiPeriodo(
-    tbl: string,
-    id: string,
-    { data, base = db.baseSync(tbl, id) }: Pick<EntradaSalida, "data" | "base">,
-  ): DatosSync | null {
-    if (tbl !== "proyecto" || !data || !base) return data;
-    return { ...data, corte: base.corte ?? data.corte ?? null };
-  }
-
   function entradas(cuantas: number): EntradaSalida[] {
     return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => ({
       seq,
@@ -47,7 +30,7 @@ export function crearAlmacen(
       id,
       hlc: hlc || SIN_SELLO,
       deleted,
-      data: sinMiPeriodo(tbl, id, instantanea ?? { data: fila && filaAJson(fila) }),
+      data: instantanea?.data ?? (fila && filaAJson(fila)),
       base: instantanea ? instantanea.base : sellos ? undefined : db.baseSync(tbl, id),
       sellos: instantanea ? instantanea.sellos : sellos,
       operacion: instantanea?.operacion,
@@ -109,7 +92,7 @@ export function crearAlmacen(
       const gana = (queda && ("fila" in queda ? queda.fila && filaAJson(queda.fila) : queda.data)) ?? {};
       const vivas = queda && !queda.deleted && !perdedor.deleted;
       const pierde = vivas ? sinRelevar(perdida, gana) : (perdedor.data ?? {});
-      if (vivas && soloCambia(gana, pierde, ["ord", "corte"])) continue;
+      if (vivas && soloCambia(gana, pierde, ["ord"])) continue;
       db.registrarConflicto(
         tbl,
         id,
@@ -168,7 +151,7 @@ export function crearAlmacen(
         registrar(perdidas);
         db.setLocal(ENVIO, null);
         db.version++;
-        return filas.length > 0 ? db.alinearRemotas(filas.map(sinSuPeriodo)) : [];
+        return filas.length > 0 ? db.alinearRemotas(filas) : [];
       }),
 
     alDia: () => Number(db.getLocal(AL_DIA) ?? 0),
@@ -181,7 +164,7 @@ export function crearAlmacen(
       sql.transaccion(() => {
         for (const fila of filas) {
           mirar(fila);
-          const { tbl, id, hlc, deleted, data, sellos } = sinSuPeriodo(fila);
+          const { tbl, id, hlc, deleted, data, sellos } = fila;
           db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
         }
         registrar(perdidas);

@@ -1,5 +1,4 @@
 import { NubeClient } from "@marevia/shared/nube/cliente";
-import type { EnvioNube } from "@marevia/shared/nube/formato";
 import { SyncClient } from "@marevia/shared/nube/sincronizar";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
@@ -111,34 +110,26 @@ describe("dos equipos editan sin conexión", () => {
 
   it("cada uno mira su mes: el que elige otro no cambia el de quien está escribiendo", async () => {
     const corte = ({ db }: Equipo) => db.obtener("proyecto", "proyecto")!.corte;
-    a.editar("proyecto", { corte: 5 }, "proyecto");
-    await a.sincronizar();
-    await b.sincronizar();
-    expect(corte(b)).toBe(5);
     b.editar("proyecto", { corte: 2 }, "proyecto");
+    expect(b.db.contarPendientes()).toBe(0);
     a.editar("proyecto", { corte: 6, plazo: 310 }, "proyecto");
     for (const equipo of [b, a, b, a]) await equipo.sincronizar();
     expect([corte(a), corte(b), b.fila("proyecto", "proyecto")!.plazo]).toEqual([6, 2, 310]);
     expect([...a.conflictos(), ...b.conflictos()]).toEqual([]);
 
-    // Mirar otro mes mientras alguien cierra el suyo no le quita el cierre.
-    b.editar("proyecto", { corte: 3 }, "proyecto");
+    // Un programa anterior dejó por subir el mes que miraba: no cambia el de nadie ni le quita su cierre.
+    const { id: _, ...proyecto } = b.fila("proyecto", "proyecto")!;
+    const hlc = b.db.reloj.tick();
+    const { ultimo } = b.db.sql.ejecutar(
+      "INSERT INTO outbox (tbl, row_id, hlc) VALUES ('proyecto', 'proyecto', ?)",
+      hlc,
+    );
+    const instantanea = { hlc, deleted: 0, data: { ...proyecto, corte: 4 }, base: proyecto };
+    b.db.setLocal(`sync_fila:${ultimo}`, JSON.stringify(instantanea));
     a.cerrar(1);
     for (const equipo of [b, a, b]) await equipo.sincronizar();
     expect([a, b].map(({ db }) => db.listado("cierres").length)).toEqual([1, 1]);
-
-    // Tampoco si su programa es uno anterior, que sube el mes que mira.
-    const conSuMes: typeof fetch = (url, opciones) => {
-      if (opciones?.method !== "POST") return servidor.conexion(url, opciones);
-      const envio: EnvioNube = JSON.parse(String(opciones.body));
-      for (const { tbl, data } of envio.cambios) if (tbl === "proyecto") data!.corte = 4;
-      return servidor.conexion(url, { ...opciones, body: JSON.stringify(envio) });
-    };
-    b.editar("proyecto", { corte: 4 }, "proyecto");
-    a.cerrar(2);
-    await b.sincronizar(conSuMes);
-    for (const equipo of [a, b]) await equipo.sincronizar();
-    expect([a, b].map(({ db }) => db.listado("cierres").length)).toEqual([2, 2]);
+    expect([corte(a), corte(b), ...a.conflictos(), ...b.conflictos()]).toEqual([6, 2]);
   });
 
   it("corregir otra columna no hace más nuevo lo que se escribió antes", async () => {

@@ -1,6 +1,6 @@
 // Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
 import { fmtHlc, parseHlc, type SelloHlc } from "../hlc";
-import { type DatosSync, mismoValor } from "../sync/filas";
+import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
 import {
   type CambioNube,
   claveFila,
@@ -24,9 +24,6 @@ export const sellosTras = (previa: Sellada, escritas: Iterable<string>, sello: S
   ...previa.sellos,
   ...Object.fromEntries([...escritas].map(columna => [columna, sello])),
 });
-
-export const cambiadas = (antes: DatosSync | null | undefined, despues: DatosSync | null): string[] =>
-  Object.keys({ ...antes, ...despues }).filter(columna => !mismoValor(antes?.[columna], despues?.[columna]));
 
 /** Lo que el servidor sabe además de la fila. */
 export interface MemoriaNube {

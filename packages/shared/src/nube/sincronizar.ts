@@ -3,11 +3,11 @@ import { agruparPor } from "../agrupar-por";
 import { ErrorUsuario } from "../errores";
 import { fmtHlc, parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
-import { mismoValor, soloCambia, validarDatosFila } from "../sync/filas";
+import { cambiadas, mismoValor, soloCambia, validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, Perdida } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
-import { cambiadas, clavePerdida, selloDeColumna } from "./combinar";
+import { clavePerdida, selloDeColumna } from "./combinar";
 import {
   type AjusteNube,
   type CambioNube,
