@@ -166,9 +166,9 @@ class Juego {
   }
 
   #anotarLlegada({ nombre }: Equipo, { cambios }: EnvioNube): void {
-    for (const { id, hlc, sellos } of cambios) {
+    for (const { id, hlc, base } of cambios) {
       const clave = `${nombre} ${id}`;
-      if (!sellos && hlc > (this.#llegaron.get(clave) ?? "")) this.#llegaron.set(clave, hlc);
+      if (base !== undefined && hlc > (this.#llegaron.get(clave) ?? "")) this.#llegaron.set(clave, hlc);
     }
   }
 

@@ -2,15 +2,14 @@
 
 import { compareHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import type { Almacen, EntradaSalida, Envio, Perdida } from "@marevia/shared/nube/almacen";
-import { selloDeColumna } from "@marevia/shared/nube/combinar";
-import type { FilaNube } from "@marevia/shared/nube/formato";
+import { selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
+import type { InstantaneaOutbox } from "../db/salida";
 
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
-const AL_DIA = "sync_al_dia";
-const AJENAS = "sync_ajenas";
 const EPOCA = "cloud_epoca";
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
@@ -31,8 +30,8 @@ export function crearAlmacen(
       hlc: hlc || SIN_SELLO,
       deleted,
       data: instantanea?.data ?? (fila && filaAJson(fila)),
-      base: instantanea ? instantanea.base : sellos ? undefined : db.baseSync(tbl, id),
-      sellos: instantanea ? instantanea.sellos : sellos,
+      base: instantanea?.base,
+      sellos: instantanea ? (instantanea.sellos ?? sellosDeAntes(instantanea)) : sellos,
       operacion: instantanea?.operacion,
       envio: instantanea?.envio,
     }));
@@ -154,11 +153,6 @@ export function crearAlmacen(
         return filas.length > 0 ? db.alinearRemotas(filas) : [];
       }),
 
-    alDia: () => Number(db.getLocal(AL_DIA) ?? 0),
-    fijarAlDia: hora => db.setLocal(AL_DIA, String(hora)),
-    ajenas: () => JSON.parse(db.getLocal(AJENAS) ?? "[]"),
-    anotarAjenas: perdidas => db.setLocal(AJENAS, JSON.stringify(perdidas)),
-
     selloDe: ({ tbl, id }) => (db.pendienteDe(tbl, id) ? "pendiente" : db.hlcDe(tbl, id)),
     recibir: (filas, perdidas, hasta) =>
       sql.transaccion(() => {
@@ -173,6 +167,12 @@ export function crearAlmacen(
         return [...new Set(filas.map(({ tbl }) => tbl))];
       }),
   };
+}
+
+/** Un programa anterior guardaba solo los de la versión previa. */
+function sellosDeAntes({ hlc, data, base, previa }: InstantaneaOutbox): Sellos | undefined {
+  if (!base || !previa) return undefined;
+  return sellosTras({ hlc: previa.hlc, sellos: previa.sellos ?? undefined }, cambiadas(base, data), hlc);
 }
 
 /** Cuántas entradas del final son de una operación que puede seguir después. */

@@ -397,6 +397,20 @@ describe("lo que no cuadra", () => {
     );
   });
 
+  it("lo escrito con la fecha adelantada no tapa lo que otro escribe cuando ya se corrigió", async () => {
+    a.desfase = 3 * 24 * 60 * MINUTO;
+    a.editar("p", { metd: 11 });
+    a.editar("p", { desc: "Losa maciza" });
+    a.desfase = 0;
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    b.editar("p", { metd: 12 });
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    for (const equipo of [a, b]) {
+      expect(equipo.fila("p")).toMatchObject({ metd: 12, desc: "Losa maciza" });
+      expect(equipo.conflictos()).toEqual([]);
+    }
+  });
+
   it("una fila recibida que no vale queda en Conflictos, y las demás entran", async () => {
     const mala = { tbl: "partidas", id: "x", hlc: `${ahora}:0000:zzzz`, deleted: 0, data: { metd: {} } };
     const otra = { ...mala, tbl: "proyecto", id: "otro", data: { nombre: "Otro" } };
@@ -471,6 +485,27 @@ describe("lo que no cuadra", () => {
     servidor.restaurar(copia);
     for (const equipo of [b, a, b]) await equipo.sincronizar();
     expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([20, 20]);
+  });
+
+  it.each([
+    ["sin verlo", [11]],
+    ["después de verlo", []],
+  ])("un servidor restaurado dos veces: quien reemplazó un valor %s", async (como, perdidos) => {
+    const copias = [servidor.copiar(), servidor.copiar()];
+    a.editar("p", { metd: 11 });
+    await a.sincronizar();
+    if (como !== "sin verlo") await b.sincronizar();
+    b.editar("p", { metd: 20 });
+    await b.sincronizar();
+    for (const copia of copias) {
+      servidor.restaurar(copia);
+      await b.sincronizar();
+      b.editar("p", { metd: Number(b.fila("p")!.metd) + 1 });
+      await b.sincronizar();
+    }
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([22, 22]);
+    expect([a.conflictos().map(c => c.pierde.metd), b.conflictos()]).toEqual([perdidos, []]);
   });
 
   it("lo confirmado de una fila que se siguió editando también vuelve a un servidor restaurado", async () => {
