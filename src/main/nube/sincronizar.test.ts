@@ -229,6 +229,21 @@ describe("dos equipos editan sin conexión", () => {
     expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [11]]);
   });
 
+  it("dos traen de vuelta la fila que borraron: quien pierde lo que había escrito en ella lo sabe", async () => {
+    const deB = b.fila("p")!;
+    b.db.borrar("partidas", "p");
+    a.editar("p", { desc: "Losa maciza" });
+    const deA = a.fila("p")!;
+    await a.sincronizar();
+    a.db.borrar("partidas", "p");
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    a.editar("p", deA);
+    b.editar("p", deB);
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    expect([a.fila("p")?.desc, b.fila("p")?.desc]).toEqual(["Losa", "Losa"]);
+    expect([a.conflictos().map(c => c.pierde.desc), b.conflictos()]).toEqual([["Losa maciza"], []]);
+  });
+
   it("lo que vuelve de la nube igual que aquí no cuenta como un cambio de otro", async () => {
     a.editar("p", { metd: 99 });
     a.editar("p", { metd: 10 });

@@ -34,11 +34,15 @@ function unir(...historias: readonly string[]): string {
 }
 
 /** Los sellos de una fila después de escribir esas columnas. */
-export const sellosTras = (previa: Sellada, escritas: Iterable<string>, sello: SelloHlc): Sellos => ({
-  [LAS_DEMAS]: previa.hlc,
-  ...previa.sellos,
-  ...Object.fromEntries([...escritas].map(columna => [columna, unir(sello, historiaDe(previa, columna))])),
-});
+export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: SelloHlc): Sellos {
+  // Lo que tenía una fila borrada no lo ve quien la trae de vuelta.
+  const vista = (columna: string) => !previa.deleted || columna === BORRADA;
+  const nuevos = [...escritas].map(columna => [
+    columna,
+    vista(columna) ? unir(sello, historiaDe(previa, columna)) : sello,
+  ]);
+  return { [LAS_DEMAS]: previa.hlc, ...previa.sellos, ...Object.fromEntries(nuevos) };
+}
 
 /** Lo que hay en esa columna es ese valor, o lo escribió quien ya lo había visto. */
 const conoce = (fila: Sellada, columna: string, sello: SelloHlc): boolean =>
@@ -170,7 +174,7 @@ class Perdidas {
 
   /** Lo que esperaba subir es de quien lo envía; lo demás, de quien lo escribió. */
   #autor(sello: SelloHlc, viene: boolean): string {
-    return viene && this.cambio.base !== undefined ? this.equipo : autorDe(sello);
+    return viene && this.cambio.base ? this.equipo : autorDe(sello);
   }
 
   /** `viene` en el cambio, o estaba en la nube. */
