@@ -1,5 +1,6 @@
 // Todo cambio de filas de la obra: se valida, se escribe y pasa por las reglas como un solo paso.
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
 import { avisosDeCitas } from "./citas";
@@ -145,7 +146,8 @@ export class SesionEdiciones extends SesionArchivo {
       if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
       return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios] };
     });
-    const pasos = tabla === "proyecto" && cambios.every(cambiaSoloCorte) ? [] : cambios;
+    // Mirar otro período no es una edición que valga deshacer.
+    const pasos = cambios.every(({ antes, despues }) => soloMira(antes, despues)) ? [] : cambios;
     this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
     avisos.push(...avisosDeRepetidas(this.db, tabla, limpias), ...avisosDeCitas(this.db, tabla, cambios));
     return { ids, avisos };
@@ -522,9 +524,3 @@ function avancesCerrados(db: ObraDb): ReadonlySet<string> {
 }
 
 const tablasDe = (cambios: readonly CambioFila[]): string[] => [...new Set(cambios.map(({ tbl }) => tbl))];
-
-/** Mirar otro período no es una edición que valga deshacer. */
-function cambiaSoloCorte({ tbl, antes, despues }: CambioFila): boolean {
-  if (tbl !== "proyecto" || !antes || !despues) return false;
-  return Object.keys(despues).every(campo => campo === "corte" || antes[campo] === despues[campo]);
-}

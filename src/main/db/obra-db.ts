@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc } from "@marevia/shared/hlc";
 import { esRolObra } from "@marevia/shared/roles";
+import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES } from "../../common/schema/index";
 import { migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
@@ -130,10 +131,7 @@ export class ObraDb extends RemotasDb {
     for (const [clave, valor] of Object.entries(parcial)) {
       if (valor !== undefined && (clave !== "ord" || valor !== null)) fila[clave] = valor;
     }
-    const sello = this.reloj.tick();
-    const despues = this.upsertRaw(tabla, { ...fila, id }, sello, false);
-    this.outbox(tabla, id, sello, guardada);
-    this.version++;
+    const despues = this.#guardar(tabla, { ...fila, id }, guardada);
     return { tbl: tabla, id, antes, despues };
   }
 
@@ -148,11 +146,30 @@ export class ObraDb extends RemotasDb {
 
   /** Devuelve la fila al estado dado; sin estado, la borra. `guardada` es la que hay, viva o borrada. */
   restaurar(tabla: string, id: string, estado: FilaObra | null, guardada: FilaDb | null): void {
+    if (estado) {
+      this.#guardar(tabla, { ...estado, id }, guardada);
+      return;
+    }
     const sello = this.reloj.tick();
-    if (estado) this.upsertRaw(tabla, { ...estado, id }, sello, false);
-    else this.marcarBorrada(tabla, id, sello);
+    this.marcarBorrada(tabla, id, sello);
     this.outbox(tabla, id, sello, guardada);
     this.version++;
+  }
+
+  #guardar(
+    tabla: string,
+    fila: Readonly<Record<string, unknown>> & { id: string },
+    guardada: FilaDb | null,
+  ): FilaObra {
+    this.version++;
+    // Quien solo mira otro período no hace más nueva la fila ni la deja por subir.
+    if (!guardada?.deleted && soloMira(guardada, fila)) {
+      return this.upsertRaw(tabla, fila, guardada!.hlc, false);
+    }
+    const sello = this.reloj.tick();
+    const despues = this.upsertRaw(tabla, fila, sello, false);
+    this.outbox(tabla, fila.id, sello, guardada);
+    return despues;
   }
 
   /** Vuelve a sellar lo que un reloj adelantado dejó en el futuro; devuelve cuántas filas. */
