@@ -126,7 +126,7 @@ describe("los formatos", () => {
     expect(f03.filas.at(-1)!.importe).toBe(sumaVisible([1000, -amortizado]));
 
     const pago = (monto: number, fecha: string) => ({ tipo: "Directo", monto, fecha });
-    obra.sesion.guardarFilas("adelantos", [pago(600, "2024-03-05"), pago(400, "2024-03-20")]);
+    obra.sesion.guardarFilas("adelantos", [pago(400, "2024-03-20"), pago(600, "2024-03-05")]);
     expect(formatos(obra).get("F-03")!.filas[0]!.concepto).toBe(
       "Adelanto directo: entregado en 2 pagos (600.00 el 05/03/2024; 400.00 el 20/03/2024)",
     );

@@ -1,6 +1,6 @@
 // La Revisión y la liquidación del motor, completadas con lo que él no ve.
 import { PENDIENTE } from "@marevia/engine/compute/control/liquidacion/estado";
-import { SALDO_ADELANTOS } from "@marevia/engine/sheets/definiciones";
+import { PROGRAMA_DIF, SALDO_ADELANTOS, SIN_PROGRAMA } from "@marevia/engine/sheets/definiciones";
 import type { FilaRevision, HojaLiquidacion, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../common/centimos";
@@ -18,6 +18,9 @@ import type { DatosExpediente } from "./expediente/datos";
 import { controlesV2 } from "./v2";
 
 type Obra = Leible<"proyecto"> | null | undefined;
+
+/** Liquidada la obra, ya no se amortiza ni se programa nada. */
+const SOLO_EN_EJECUCION = new Set([SALDO_ADELANTOS, SIN_PROGRAMA, PROGRAMA_DIF]);
 
 export function revisionPresentada(
   r: ResultadoMotor,
@@ -41,7 +44,7 @@ export function revisionPresentada(
   const total = typeof bloqueos === "number" ? bloqueos + impiden.length : bloqueos;
   return {
     checks: [
-      ...checks.filter(({ comprobacion }) => !datos.liquidada || comprobacion !== SALDO_ADELANTOS),
+      ...checks.filter(({ comprobacion }) => !datos.liquidada || !SOLO_EN_EJECUCION.has(comprobacion)),
       ...nuevas,
     ],
     bloqueos: total,

@@ -9,6 +9,8 @@ import { fechaPe, Habiles, venceCalendario } from "../../../common/plazos-habile
 import { cita, claveRegimen, esPublico, ordenAcelerado } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
+import { resolucionDe } from "../cierre/constatacion";
+import { liquidada } from "../cierre/liquidacion-contrato";
 import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { periodosDelReporte, topeHorizonte } from "../horizonte";
 import { sumar } from "../indices/regularizaciones";
@@ -458,6 +460,8 @@ const CONTROLES: readonly ((m: Marco) => ItemControl[])[] = [
 ];
 
 export function controlesPrograma(sesion: Lectura, r: ResultadoMotor, hoy: string): ItemControl[] {
+  // Un contrato resuelto o liquidado ya no se programa.
+  if (resolucionDe(sesion).resuelta || liquidada(sesion)) return [];
   const { db } = sesion;
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const corte = numero(r.cierre.periodo);

@@ -277,6 +277,7 @@ describe("lo que se dice del programa", () => {
     const texto = expect.stringContaining("El programado acumulado al término");
     expect(textos({}, { contrato, programa })).not.toContainEqual(texto);
     expect(textos({}, { contrato, programa: programa.slice(2) })).toContainEqual(texto);
+    expect(textos({ estado_obra: "Resuelta" }, { contrato, programa: programa.slice(2) })).toEqual([]);
 
     // Valorizada entera, ya no hay períodos en que repartir lo que faltó.
     const hecho = { fecha: "2024-03-20", cant: 1, estado: "Aprobado", doc: "Planilla" };

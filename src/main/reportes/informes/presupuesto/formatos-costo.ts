@@ -68,7 +68,8 @@ function cuandoSePago(sesion: Lectura, { tipo }: TipoAdelanto, entregado: number
   const pagos = sesion.db.listado("adelantos").filter(pago => pago.tipo === tipo);
   if (pagos.length < 2 || notable(sumaDeAdelantos(pagos) - entregado))
     return fechaPe(fecha) && ` el ${fechaPe(fecha)}`;
-  const partes = pagos.map(({ monto, fecha }) => `${f2(monto)} el ${fechaPe(fecha) || "—"}`);
+  const enOrden = pagos.toSorted((a, b) => (texto(a.fecha) < texto(b.fecha) ? -1 : 1));
+  const partes = enOrden.map(({ monto, fecha }) => `${f2(monto)} el ${fechaPe(fecha) || "—"}`);
   return ` en ${pagos.length} pagos (${partes.join("; ")})`;
 }
 
