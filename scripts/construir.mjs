@@ -76,7 +76,11 @@ export async function construir() {
       base: "./",
       plugins: [react()],
       // Los informes buscan las fuentes en `assets` por su nombre: nunca van incrustadas.
-      build: salida("interfaz", { assetsInlineLimit: 0 }),
+      build: salida("interfaz", {
+        assetsInlineLimit: 0,
+        // Lo de la primera ventana, en un solo archivo y con sus estilos en orden; las demás pantallas llegan después.
+        rolldownOptions: { output: { codeSplitting: { groups: [{ name: "inicio", tags: ["$initial"] }] } } },
+      }),
     }),
     build({
       ...comun,

@@ -3,6 +3,7 @@
 import { type ComponentType, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { EstadoObra } from "../../common/ipc";
 import { disponibleInternacional, PANTALLAS_SOLO_PERU } from "../../common/perfiles";
+import { PantallaInicio } from "../areas/inicio/PantallaInicio";
 import { LateralIa } from "../ia/LateralIa";
 import { Boton } from "../kit/Boton";
 import { hayAsistente } from "../kit/BotonIa";
@@ -18,11 +19,11 @@ import { invocar } from "../nucleo/puente";
 import { atenderAtajo } from "./atajos";
 import { BarraContexto } from "./BarraContexto";
 import { BarraEstado } from "./BarraEstado";
-import { GRUPOS_CON_OBRA } from "./fichas";
+import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_CON_OBRA } from "./fichas";
 import { iniciarPagina } from "./inicio";
 import { LimitePantalla } from "./limites";
 import { NavegacionLateral } from "./NavegacionLateral";
-import { type EntradaPantalla, PANTALLAS } from "./pantallas";
+import type { EntradaPantalla } from "./pantallas";
 import { SinProteccion } from "./SinProteccion";
 
 const PANTALLA_ERROR = "__prueba_error";
@@ -90,7 +91,7 @@ function useAspecto() {
 }
 
 /** El modo internacional saca al usuario de las pantallas que no ofrece. */
-function useRutaInternacional({ id, grupo, padre }: EntradaPantalla, abierta: boolean) {
+function useRutaInternacional({ id, grupo, padre }: FichaPantalla, abierta: boolean) {
   const internacional = useEstado(e => e.modoInternacional);
   const completa = useEstado(e => e.internacionalObraCompleta);
   useEffect(() => {
@@ -142,6 +143,27 @@ function useComprobacionObra(falta: boolean) {
   }, [falta]);
 }
 
+type PantallaLista = Pick<EntradaPantalla, "id" | "componente">;
+
+const PRIMERA: readonly PantallaLista[] = [{ id: "inicio", componente: PantallaInicio }];
+/** Casi todo el código de la página: llega mientras ya se ve la primera. */
+const todas = import("./pantallas");
+
+function usePantallas(): readonly PantallaLista[] {
+  const [pantallas, fijarPantallas] = useState(PRIMERA);
+  useEffect(() => {
+    todas.then(
+      ({ PANTALLAS }) => fijarPantallas(PANTALLAS),
+      // Al dibujar, para que la ventana ofrezca recargarse.
+      error =>
+        fijarPantallas(() => {
+          throw error;
+        }),
+    );
+  }, []);
+  return pantallas;
+}
+
 export function Aplicacion() {
   const prueba = useArranque();
   useAspecto();
@@ -150,7 +172,8 @@ export function Aplicacion() {
   const obraId = useEstado(e => e.obra.obraId);
   const iaAbierto = useEstado(e => hayAsistente(e) && e.iaAbierto);
 
-  const entrada = PANTALLAS.find(({ id }) => id === pantalla) ?? PANTALLAS[0]!;
+  const pantallas = usePantallas();
+  const entrada = FICHAS_PANTALLA.find(({ id }) => id === pantalla) ?? FICHAS_PANTALLA[0]!;
   const { id, grupo, sinObra } = entrada;
   const enError = prueba && pantalla === PANTALLA_ERROR;
   const necesitaObra = GRUPOS_CON_OBRA.has(grupo) && !sinObra && id !== "inicio";
@@ -160,11 +183,11 @@ export function Aplicacion() {
   // Ni lo escrito ni un fallo pasan de una pantalla, o de una obra, a otra.
   const clave = `${pantalla}${obraId ?? ""}`;
   const caja = useFocoPantalla(clave, iaAbierto);
-  const Pantalla: ComponentType = enError
+  const Pantalla: ComponentType | undefined = enError
     ? PantallaQueFalla
     : necesitaObra && !abierta
       ? SinObraAbierta
-      : entrada.componente;
+      : pantallas.find(lista => lista.id === id)?.componente;
 
   return (
     <div className="marco" data-grupo-activo={grupo}>
@@ -174,7 +197,7 @@ export function Aplicacion() {
         <SinProteccion />
         <div ref={caja} className="pantalla" tabIndex={-1}>
           <LimitePantalla key={clave} pantalla={pantalla} volver={() => alInicio(abierta)}>
-            <Pantalla />
+            {Pantalla && <Pantalla />}
           </LimitePantalla>
         </div>
         <ListaAvisos />

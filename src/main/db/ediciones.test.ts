@@ -238,6 +238,21 @@ describe("una edición larga se hace aparte", () => {
     expect(codigos()).toHaveLength(3000);
   });
 
+  it("deshacerla y rehacerla respeta la fila que otro cambió después", async () => {
+    await importar();
+    const { id } = obra.db.listado("recursos")[1]!;
+    obra.db.escribir("recursos", { id, precio: 9 });
+    for (const [sentido, quedan] of [
+      ["deshacer", 1],
+      ["rehacer", 3000],
+      ["deshacer", 1],
+    ] as const) {
+      expect(await obra.deshacerRehacerAparte(sentido)).toMatchObject({ ajenos: 1, total: 3000 });
+      expect(cuantos()).toEqual([quedan, quedan]);
+      expect(obra.db.obtener("recursos", id)).toMatchObject({ cod: "R1", precio: 9 });
+    }
+  });
+
   it("deshacer dos veces seguidas deshace dos pasos", async () => {
     obra.guardarFilas("recursos", [{ cod: "A" }]);
     await importar();

@@ -103,6 +103,8 @@ export class FilasDb {
 
   contar(tabla: string): number {
     planDe(tabla);
+    const leido = this.#listados.get(tabla);
+    if (leido?.version === this.versionTabla(tabla)) return leido.filas.length;
     return Number(this.sql.valor(`SELECT count(*) FROM "${tabla}" WHERE deleted = 0`));
   }
 
@@ -139,6 +141,10 @@ export class FilasDb {
     return this.#escrituras.get(tabla)?.version ?? 0;
   }
 
+  versiones(tablas: readonly string[]): ReadonlyMap<string, number> {
+    return new Map(tablas.map(tabla => [tabla, this.versionTabla(tabla)]));
+  }
+
   /** Qué filas se escribieron después de esa versión; null cuando hay que leer la tabla entera. */
   escritasDesde(tabla: string, version: number): readonly string[] | null {
     return this.#escriturasDe(tabla).posteriores(version);
@@ -168,6 +174,11 @@ export class FilasDb {
     if (Number(ord) > (this.#ordMax.get(tabla) ?? Number.POSITIVE_INFINITY))
       this.#ordMax.set(tabla, Number(ord));
     return armarFila(plan.columnas, valores);
+  }
+
+  protected marcarBorrada(tabla: string, id: string, sello: string): void {
+    this.sql.ejecutar(planDe(tabla).borrar, sello, id);
+    this.#escriturasDe(tabla).anotar(id);
   }
 
   /** Todo o nada; admite una dentro de otra. Nunca queda abierta durante una espera. */

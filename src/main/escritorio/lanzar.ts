@@ -83,7 +83,8 @@ export function lanzarNavegador(
   if (process.getuid?.() === 0) comunes.push("--no-sandbox", "--test-type");
   const primera = fondo && !invisible ? randomUUID() : null;
   const inicio = primera
-    ? `--app=data:text/html,<title>Marevia</title><body bgcolor=${fondo!.slice(1)}>?v=${primera}`
+    ? // La marca va en un comentario: la ventana se ve lisa.
+      `--app=data:text/html,<title>Marevia</title><body bgcolor=${fondo!.slice(1)}><!--?v=${primera}`
     : "--no-startup-window";
   const propios = [...comunes, ...ARGUMENTOS, inicio, ...(invisible ? ["--headless=new"] : [])];
   const proceso = spawn(ejecutable, propios, {

@@ -52,7 +52,8 @@ export class Navegador extends Sucesos<SucesosNavegador> {
     const conexion = new Conexion(escribir as Writable, leer as Readable);
     const version = await Promise.race([conexion.send("Browser.getVersion"), fallo]).catch(cause => {
       proceso.kill("SIGKILL");
-      throw new Error(`el navegador no arrancó: ${ejecutable}`, { cause });
+      const consejo = "Actualícelo, o indique otro en VANTREL_NAVEGADOR.";
+      throw new Error(`el navegador no arrancó: ${ejecutable}. ${consejo}`, { cause });
     });
     return new Navegador(lanzado, opciones.invisible === true, conexion, version);
   }

@@ -5,7 +5,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { texto } from "@marevia/shared/leer";
-import { type DatosSync, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import { fechaHoraPe } from "../../common/hora-local";
 import type { ConflictoVisible } from "../../common/nube";
 import { fechaPe } from "../../common/plazos-habiles";
@@ -43,9 +43,7 @@ function versionesDe({ ganador, perdedor }: FilaConflicto): Versiones {
     DatosSync,
     DatosSync,
   ];
-  const difieren = Object.keys({ ...gana, ...pierde }).filter(
-    columna => !DE_SISTEMA.has(columna) && !mismoValor(gana[columna], pierde[columna]),
-  );
+  const difieren = cambiadas(gana, pierde).filter(columna => !DE_SISTEMA.has(columna));
   return { gana, pierde, difieren };
 }
 

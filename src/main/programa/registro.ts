@@ -87,6 +87,7 @@ const TEXTOS: readonly (readonly [RegExp, string])[] = [
   ],
   [/ENAMETOOLONG/, "El nombre del archivo es demasiado largo. Elija uno más corto."],
   [/ENOENT/, "No se encontró el archivo o la carpeta."],
+  [/EEXIST.*mkdir|ENOTDIR/, "Donde debe ir una carpeta hay un archivo con su nombre."],
   [/EBUSY/, "El archivo está en uso por otro programa. Vuelva a intentar en unos segundos."],
   [/^Protocol error|protocolTimeout/, "El navegador no pudo preparar el documento. Vuelva a intentar."],
 ];

@@ -22,11 +22,15 @@ export function tramoCambiado(previas: readonly unknown[], filas: readonly unkno
   return { inicio, fin, finPrevio };
 }
 
-/** La misma función, que calcula una sola vez cada valor: en una columna larga se repiten. */
+/** La misma función, que calcula una sola vez cada valor: en una columna larga se repiten, y muchos van seguidos. */
 export function porValor<A, B>(calcular: (valor: A) => B): (valor: A) => B {
   const hechos = new Map<A, B>();
+  let ultimo: A;
+  let hecho: B | undefined;
   return valor => {
-    let hecho = hechos.get(valor);
+    if (hecho !== undefined && valor === ultimo) return hecho;
+    ultimo = valor;
+    hecho = hechos.get(valor);
     if (hecho === undefined) hechos.set(valor, (hecho = calcular(valor)));
     return hecho;
   };

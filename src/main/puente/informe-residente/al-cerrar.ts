@@ -36,6 +36,7 @@ export function obraAlCerrar(
   const detalle = detallePorPeriodo({ db }).get(cierre.per) ?? [];
   const valorizadas = new Set(detalle.flatMap(({ cod, cacum }) => (cacum ? [clave(cod)] : [])));
   const posterior = (fecha: unknown) => texto(fecha).slice(0, 10) > hasta;
+  const hastaEsteCierre = ({ per }: FilaEntrada) => Number(per) <= cierre.per!;
   const esTardia = (fila: FilaEntrada) =>
     fila.origen === "Adicional" && posterior(fila.fecha) && !valorizadas.has(clave(fila.cod));
   const tardias = new Set(
@@ -72,6 +73,13 @@ export function obraAlCerrar(
   );
   return {
     sesion: sesionDeFilas(tabla => (tablas.get(tabla) ?? db.listado(tabla as NombreTabla)) as FilasSueltas),
-    entrada: { ...entrada, ...Object.fromEntries(partes), proyecto },
+    entrada: {
+      ...entrada,
+      ...Object.fromEntries(partes),
+      // Lo que se valorizó después puede no caber en el contrato de entonces.
+      cierres: entrada.cierres.filter(hastaEsteCierre),
+      cierreDetalle: entrada.cierreDetalle.filter(hastaEsteCierre),
+      proyecto,
+    },
   };
 }

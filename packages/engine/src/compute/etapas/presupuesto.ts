@@ -1,7 +1,7 @@
 // Primera parte del cálculo: el presupuesto con sus análisis, sus insumos y la fórmula que se propone.
 import { clave, soloTexto } from "@marevia/shared/leer";
+import { CAP } from "../../entrada";
 import type {
-  CalcApu,
   CalcInsumo,
   CalcMetrado,
   CalcPartida,
@@ -80,10 +80,17 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
   const numeradas = memoria.etapa<readonly FilaPartida[]>("partidas.comunes", [filas.partidas], anterior =>
     mismosCampos(anterior, filas.partidas, CAMPOS_COMUNES),
   );
-  const partidaDe = memoria.etapa("metrados.partidas", [numeradas], () => buscarMedidas(numeradas));
+  const porCodigo = memoria.etapa(
+    "partidas.codigos",
+    [numeradas],
+    () => new Grp(numeradas, f => f.cod, CAP.PART),
+  );
+  const partidaDe = memoria.etapa("metrados.partidas", [numeradas], () =>
+    buscarMedidas(numeradas, porCodigo),
+  );
   const cMetrados = memoria.porFila("metrados", [partidaDe], filas.metrados, f => metrado(f, partidaDe));
   const numeracion = memoria.etapa("partidas.numeracion", [numeradas, conSubp], () =>
-    numerar(numeradas, conSubp),
+    numerar(numeradas, porCodigo, conSubp),
   );
   const reparto = memoria.etapa("metrados.reparto", [filas.metrados], (anterior: Reparto | undefined) =>
     repartir(filas.metrados, anterior),
@@ -131,7 +138,7 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
   const gg = desagregar(ctx, costoDirecto);
   const tasasEstimado: Tasas = { ...ctx.tasas, gg: gg ? gg.tasa : ctx.P.pGG };
   const cInsumos = memoria.etapa("insumos", [filas.recursos, filas.apu, hojaApu], () =>
-    insumos(filas.recursos, filas.apu, hojaApu.filas),
+    insumos(filas.recursos, hojaApu.recursos.posiciones, filas.apu, hojaApu.filas),
   );
   /** Un subpresupuesto con tasas propias las lleva también a la fórmula de sus partidas. */
   const tasasDePartidas = (esSuya: (f: FilaPartida) => boolean): FormulaPropuesta["tasas"] => {
@@ -160,7 +167,7 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
       ctx.entradaIu1,
       ctx.pieSubp && cPartidas,
     ],
-    () => proponerFormulas(ctx, filas, hojaApu.filas, cInsumos, tasasDePartidas),
+    () => proponerFormulas(ctx, filas, hojaApu, cInsumos, tasasDePartidas),
   );
   return {
     recursos: cRecursos,
@@ -198,7 +205,7 @@ function monoPrincipal(input: ObraInput): (cod: Dato) => Dato {
 function proponerFormulas(
   ctx: Ctx,
   filas: Filas,
-  calcApu: readonly CalcApu[],
+  hojaApu: HojaApu,
   todos: readonly CalcInsumo[],
   tasasDe: (esSuya: (f: FilaPartida) => boolean) => FormulaPropuesta["tasas"],
 ): Presupuesto["formulas"] {
@@ -221,8 +228,9 @@ function proponerFormulas(
     const indices = filas.apu.flatMap((l, i) => (formulaDe(l.par) === formula ? [i] : []));
     const suyos = insumos(
       filas.recursos,
+      hojaApu.recursos.posiciones,
       indices.map(i => filas.apu[i]!),
-      indices.map(i => calcApu[i]!),
+      indices.map(i => hojaApu.filas[i]!),
     );
     const esSuya = (p: FilaPartida) => eq(p.tipo, "Partida") && formulaDe(p.cod) === formula;
     return {

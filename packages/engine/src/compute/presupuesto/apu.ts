@@ -150,10 +150,15 @@ function partidasPorRehacer(
 function agrupar(claves: readonly Celda[]): Grupos {
   const lineas: number[][] = [];
   const lugares = new Map<Celda, number>();
+  let suyas: number[] = [];
   claves.forEach((clave, i) => {
-    const lugar = lugares.get(clave);
-    if (lugar === undefined) lugares.set(clave, lineas.push([i]) - 1);
-    else lineas[lugar]!.push(i);
+    // Las de una partida van casi siempre seguidas.
+    if (i === 0 || clave !== claves[i - 1]) {
+      const lugar = lugares.get(clave) ?? lineas.push([]) - 1;
+      lugares.set(clave, lugar);
+      suyas = lineas[lugar]!;
+    }
+    suyas.push(i);
   });
   const de = porValor((cod: Valor) => clavesDe(cod).flatMap(clave => lugares.get(clave) ?? []));
   const lineasDe = (cod: Valor) => {
