@@ -1,7 +1,10 @@
-// Las filas que siguen citando un código después de cambiarlo: se dicen al guardar, porque dejan sin cálculo lo suyo.
+// Las filas que citan un código que se cambió: lo suyo del presupuesto lo sigue; lo demás se dice al guardar, porque
+// queda sin cálculo.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES, TABLES } from "../../common/schema/index";
+import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
 import type { ObraDb } from "./obra-db";
 import type { AvisoCampo } from "./validar-filas";
@@ -28,6 +31,59 @@ function citasDe(db: ObraDb, fuente: string, codigos: readonly string[]): string
         return [`${TABLES[tabla].label} (${cuales.slice(0, MAXIMO).join(", ") + resto || filas.length})`];
       }),
   );
+}
+
+/** Lo que no se ve en ninguna otra parte: con otro código, nadie podría corregirlo. */
+const SIGUEN = {
+  partidas: [
+    ["apu", "par"],
+    ["metrados", "par"],
+    ["metrados", "vinc"],
+  ],
+  recursos: [
+    ["apu", "rec"],
+    ["cotizaciones", "rec"],
+  ],
+} as const;
+/** Con otro nombre u otra unidad ya es otra cosa, y lo del código anterior no es suyo. */
+const IDENTIDAD = ["tipo", "desc", "und"];
+
+interface CitasPorSeguir {
+  tabla: string;
+  filas: FilaParcial[];
+}
+
+/** Las filas que pasan al código nuevo. Ninguna si el anterior sigue en uso o el nuevo ya lo citaba alguna. */
+export function citasPorSeguir(
+  db: ObraDb,
+  tabla: string,
+  cambios: readonly CambioFila[],
+): readonly CitasPorSeguir[] {
+  if (tabla !== "partidas" && tabla !== "recursos") return [];
+  const cambiados = cambios.flatMap(({ antes, despues }) => {
+    const [previo, nuevo] = [texto(antes?.cod), texto(despues?.cod)];
+    const es = previo && nuevo && clave(previo) !== clave(nuevo);
+    return es && IDENTIDAD.every(campo => texto(antes![campo]) === texto(despues![campo]))
+      ? { previo: clave(previo), nuevo }
+      : [];
+  });
+  if (cambiados.length === 0) return [];
+  const porCodigo = (de: string, campo: string) =>
+    agruparPor(db.listado(de) as readonly FilaObra[], fila => clave(fila[campo]));
+  const codigos = porCodigo(tabla, "cod");
+  const citas = SIGUEN[tabla].map(([cita, campo]) => ({ cita, campo, filas: porCodigo(cita, campo) }));
+  const siguen = cambiados.filter(
+    ({ previo, nuevo }) =>
+      !codigos.has(previo) &&
+      codigos.get(clave(nuevo))?.length === 1 &&
+      !citas.some(({ filas }) => filas.has(clave(nuevo))),
+  );
+  return citas.map(({ cita, campo, filas }) => ({
+    tabla: cita,
+    filas: siguen.flatMap(({ previo, nuevo }) =>
+      (filas.get(previo) ?? []).map(({ id }) => ({ id, [campo]: nuevo })),
+    ),
+  }));
 }
 
 export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly CambioFila[]): AvisoCampo[] {

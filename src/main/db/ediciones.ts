@@ -2,7 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { avisosDeCitas } from "./citas";
+import { avisosDeCitas, citasPorSeguir } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import {
   defectosDeRegimen,
@@ -143,7 +143,8 @@ export class SesionEdiciones extends SesionArchivo {
       const escrito = this.#escribir(tabla, limpias);
       verificarPeriodos(this.db, tabla, escrito.cambios);
       if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
-      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios] };
+      const siguen = this.#seguirCodigos(tabla, escrito.cambios);
+      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios, ...siguen] };
     });
     const pasos = tabla === "proyecto" && cambios.every(cambiaSoloCorte) ? [] : cambios;
     this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
@@ -470,6 +471,14 @@ export class SesionEdiciones extends SesionArchivo {
     const escribir = escritorConClaveUnica(this.db, tabla, salen);
     const porFila = filas.map(escribir);
     return { ids: porFila.map(([primero]) => primero!.id), cambios: porFila.flat() };
+  }
+
+  #seguirCodigos(tabla: string, cambios: readonly CambioFila[]): CambioFila[] {
+    return citasPorSeguir(this.db, tabla, cambios).flatMap(({ tabla: cita, filas }) => {
+      const suyos = filas.map(fila => this.db.escribir(cita, fila));
+      verificarPeriodos(this.db, cita, suyos);
+      return suyos;
+    });
   }
 
   #borrar(tabla: string, ids: readonly string[]): CambioFila[] {
