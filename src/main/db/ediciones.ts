@@ -6,6 +6,7 @@ import { avisosDeCitas, citasPorSeguir } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import {
   defectosDeRegimen,
+  indicesDeOtraFecha,
   origenDeLaPartida,
   plazoDelExpediente,
   preseleccionTributos,
@@ -124,6 +125,7 @@ export class SesionEdiciones extends SesionArchivo {
         ...sinMoneda(limpias),
         ...defectosDeRegimen(db, limpias),
         ...preseleccionTributos(db, limpias),
+        ...indicesDeOtraFecha(db, limpias),
       );
     }
     return { limpias, avisos };
