@@ -28,7 +28,7 @@ import {
   type OperacionGestion,
   pedido,
 } from "./operaciones-borrador";
-import { perdioPartida, registro, tieneAlcanceFijo } from "./operaciones-registro";
+import { registro, sinPartidaVigente, tieneAlcanceFijo } from "./operaciones-registro";
 
 /** Las operaciones que cambian el plan: el historial guarda su huella antes y después. */
 export const esOperacionPlan = ({ accion, tabla }: Pick<OperacionGestion, "accion" | "tabla">): boolean =>
@@ -85,7 +85,7 @@ function exigirConservadas(
       }
       continue;
     }
-    const fijos = perdioPartida(antes, contexto) ? ALCANCE.filter(campo => campo !== "partida") : ALCANCE;
+    const fijos = sinPartidaVigente(antes, contexto) ? ALCANCE.filter(campo => campo !== "partida") : ALCANCE;
     if (cambia(antes, nueva, fijos) && tieneAlcanceFijo(g, antes.id)) {
       throw new ErrorUsuario(
         `Conserve el alcance de ${antes.codigo}: tiene producción o compromisos confirmados.`,

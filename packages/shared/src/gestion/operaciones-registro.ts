@@ -37,11 +37,11 @@ const comprometidas = memorizar(
 export const tieneAlcanceFijo = (g: DocumentoGestion, actividad: string): boolean =>
   comprometidas(g.compromisos, g.semanas).has(actividad) || conProduccion(g, actividad);
 
-/** El contrato cambió el código de su partida: el vínculo se corrige aunque ya tenga producción. */
-export const perdioPartida = (
+/** Nació antes que el contrato, o este cambió el código de su partida: se vincula aunque ya tenga producción. */
+export const sinPartidaVigente = (
   { partida }: Pick<RegistroG<"actividades">, "partida">,
   { contratos }: Pick<ContextoGestion, "contratos">,
-): boolean => partida !== "" && contratos !== undefined && !contratos.some(({ cod }) => cod === partida);
+): boolean => partida === "" || (contratos !== undefined && !contratos.some(({ cod }) => cod === partida));
 
 // ——— Lo que cada lista no admite ———
 
@@ -93,7 +93,8 @@ const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
     conservar: (g, antes, ahora, contexto) =>
       rechazar(
         (["unidad", "frente", "partida"] as const).some(
-          campo => antes[campo] !== ahora[campo] && !(campo === "partida" && perdioPartida(antes, contexto)),
+          campo =>
+            antes[campo] !== ahora[campo] && !(campo === "partida" && sinPartidaVigente(antes, contexto)),
         ) && tieneAlcanceFijo(g, antes.id),
         "La unidad, frente y partida de una actividad comprometida se conservan.",
       ),

@@ -310,14 +310,14 @@ test("una actividad se vincula a una partida del contrato con su misma unidad", 
   guardar("01.01", "m3");
 });
 
-test("una actividad con producción sigue en su partida, salvo que el contrato le haya cambiado el código", () => {
+test("una actividad con producción sigue en su partida, si la tiene y el contrato no le cambió el código", () => {
   const { obra, actividad: id, parte } = conSemana();
   const vincular = (partida: string, ...codigos: string[]) =>
     obra.operar("guardar", { id, partida }, "actividades", {
       contratos: codigos.map(cod => ({ cod, und: "m3" })),
     });
-  vincular("01", "01", "02");
   parte(5);
+  vincular("01", "01", "02");
   expect(() => vincular("02", "01", "02")).toThrow("partida de una actividad comprometida se conservan");
   vincular("01-A", "01-A", "02");
   const actividades = obra.g.actividades.map(a => ({ ...a, partida: "01-B" }));
