@@ -17,12 +17,17 @@ const distintivoDe = (fila: FilaObra, citado: string): string =>
     .map(campo => texto(fila[campo]))
     .find(Boolean) ?? "";
 
+/** Una partida del contrato toma su análisis de la del presupuesto que tiene su mismo código. */
+const GEMELAS: Readonly<Record<string, string>> = { partidas: "contrato", contrato: "partidas" };
+
 /** Cada tabla que cita alguno de los códigos, con lo que distingue a sus filas. */
-function citasDe(db: ObraDb, fuente: string, codigos: readonly string[]): string[] {
+function citasDe(db: ObraDb, fuente: string, codigos: readonly string[], gemela = ""): string[] {
   const buscados = new Set(codigos.map(clave));
   return TABLE_NAMES.flatMap(tabla =>
     TABLES[tabla].fields
-      .filter(campo => "fuente" in campo && campo.fuente === fuente)
+      .filter(
+        campo => ("fuente" in campo && campo.fuente === fuente) || (tabla === gemela && campo.key === "cod"),
+      )
       .flatMap(({ key }) => {
         const filas = (db.listado(tabla) as readonly FilaObra[]).filter(f => buscados.has(clave(f[key])));
         if (filas.length === 0) return [];
@@ -33,7 +38,7 @@ function citasDe(db: ObraDb, fuente: string, codigos: readonly string[]): string
   );
 }
 
-/** Lo que no se ve en ninguna otra parte: con otro código, nadie podría corregirlo. */
+/** Lo que es suyo: con el código anterior quedaría donde nadie lo ve, o sin cálculo. */
 const SIGUEN = {
   partidas: [
     ["apu", "par"],
@@ -43,6 +48,12 @@ const SIGUEN = {
   recursos: [
     ["apu", "rec"],
     ["cotizaciones", "rec"],
+  ],
+  subpresupuestos: [
+    ["partidas", "subp"],
+    ["contrato", "subp"],
+    ["gg_desagregado", "pres"],
+    ["gg_desagregado", "asig"],
   ],
 } as const;
 /** Con otro nombre u otra unidad ya es otra cosa, y lo del código anterior no es suyo. */
@@ -59,7 +70,7 @@ export function citasPorSeguir(
   tabla: string,
   cambios: readonly CambioFila[],
 ): readonly CitasPorSeguir[] {
-  if (tabla !== "partidas" && tabla !== "recursos") return [];
+  if (!Object.hasOwn(SIGUEN, tabla)) return [];
   const cambiados = cambios.flatMap(({ antes, despues }) => {
     const [previo, nuevo] = [texto(antes?.cod), texto(despues?.cod)];
     const es = previo && nuevo && clave(previo) !== clave(nuevo);
@@ -71,7 +82,11 @@ export function citasPorSeguir(
   const porCodigo = (de: string, campo: string) =>
     agruparPor(db.listado(de) as readonly FilaObra[], fila => clave(fila[campo]));
   const codigos = porCodigo(tabla, "cod");
-  const citas = SIGUEN[tabla].map(([cita, campo]) => ({ cita, campo, filas: porCodigo(cita, campo) }));
+  const citas = SIGUEN[tabla as keyof typeof SIGUEN].map(([cita, campo]) => ({
+    cita,
+    campo,
+    filas: porCodigo(cita, campo),
+  }));
   const siguen = cambiados.filter(
     ({ previo, nuevo }) =>
       !codigos.has(previo) &&
@@ -90,7 +105,7 @@ export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly Cambi
   return cambios.flatMap(({ id, antes, despues }) => {
     const [previo, nuevo] = [texto(antes?.cod), texto(despues?.cod)];
     if (!previo || !despues || clave(previo) === clave(nuevo)) return [];
-    const citas = codigosDeFuente(db, tabla).has(previo) ? [] : citasDe(db, tabla, [previo]);
+    const citas = codigosDeFuente(db, tabla).has(previo) ? [] : citasDe(db, tabla, [previo], GEMELAS[tabla]);
     if (citas.length === 0) return [];
     const mensaje = `«${previo}» ahora es «${nuevo || "(vacío)"}», pero todavía lo usan: ${citas.join("; ")}. Cámbielo también ahí, o deshaga con Ctrl+Z: mientras tanto quedan sin cálculo.`;
     return [{ id, campo: "Código", mensaje }];

@@ -93,6 +93,13 @@ describe("guardar", () => {
       expect([suyas(), obra.db.listado("apu")[0]!.rec]).toEqual([["01", "01"], "MT1"]);
     });
 
+    it("de una partida contratada dice que el contrato sigue con el anterior", () => {
+      obra.db.escribir("contrato", { item: "01.01", cod: "01" });
+      expect(cambiar("a", { cod: "07" })).toEqual([
+        expect.stringContaining("todavía lo usan: Contrato (01.01)"),
+      ]);
+    });
+
     it("de una partida que ya es otra, o a un código que ya tiene lo suyo, dice qué sigue con el anterior", () => {
       const aviso = expect.stringContaining("todavía lo usan: APU");
       expect([cambiar("a", { cod: "07", desc: "Piso" }), suyas()]).toEqual([[aviso], ["01", "01"]]);
