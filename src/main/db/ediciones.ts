@@ -3,10 +3,11 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { avisosDeCitas } from "./citas";
+import { avisosDeCitas, citasPorSeguir } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import {
   defectosDeRegimen,
+  indicesDeOtraFecha,
   origenDeLaPartida,
   plazoDelExpediente,
   preseleccionTributos,
@@ -125,6 +126,7 @@ export class SesionEdiciones extends SesionArchivo {
         ...sinMoneda(limpias),
         ...defectosDeRegimen(db, limpias),
         ...preseleccionTributos(db, limpias),
+        ...indicesDeOtraFecha(db, limpias),
       );
     }
     return { limpias, avisos };
@@ -144,7 +146,8 @@ export class SesionEdiciones extends SesionArchivo {
       const escrito = this.#escribir(tabla, limpias);
       verificarPeriodos(this.db, tabla, escrito.cambios);
       if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
-      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios] };
+      const siguen = this.#seguirCodigos(tabla, escrito.cambios);
+      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios, ...siguen] };
     });
     // Mirar otro período no es una edición que valga deshacer.
     const pasos = cambios.every(({ antes, despues }) => soloMira(antes, despues)) ? [] : cambios;
@@ -475,6 +478,14 @@ export class SesionEdiciones extends SesionArchivo {
     const escribir = escritorConClaveUnica(this.db, tabla, salen);
     const porFila = filas.map(escribir);
     return { ids: porFila.map(([primero]) => primero!.id), cambios: porFila.flat() };
+  }
+
+  #seguirCodigos(tabla: string, cambios: readonly CambioFila[]): CambioFila[] {
+    return citasPorSeguir(this.db, tabla, cambios).flatMap(({ tabla: cita, filas }) => {
+      const suyos = filas.map(fila => this.db.escribir(cita, fila));
+      verificarPeriodos(this.db, cita, suyos);
+      return suyos;
+    });
   }
 
   #borrar(tabla: string, ids: readonly string[]): CambioFila[] {

@@ -82,6 +82,21 @@ it("su libro se recalcula igual y tiene cada hoja", async () => {
   expect((await libroDe("AD-9")).worksheets.map(({ name }) => name)).toEqual(["Expediente del adicional"]);
 });
 
+it("si su presupuesto cambió después de aprobarse, el papel y el libro lo dicen", async () => {
+  const dicho = "cambió después de aprobarlo";
+  const dicen = async () => [
+    (await armar("expediente_adicional", { doc: "AD-01" })).cuerpo.includes(dicho),
+    JSON.stringify((await libroDe("AD-01")).getWorksheet("Resumen del adicional")!.getSheetValues()).includes(
+      dicho,
+    ),
+  ];
+  expect(await dicen()).toEqual([false, false]);
+  const partida = sesion.db.listado("partidas").find(({ cod }) => cod === "AD1-01")!;
+  sesion.guardarFilas("partidas", [{ id: partida.id, rend: partida.rend! / 2 }]);
+  expect(await dicen()).toEqual([true, true]);
+  sesion.deshacer();
+});
+
 it("el programa con el adicional se abre en MS Project", async () => {
   const { ruta } = await programa.pedir<{ ruta: string }>("obra:exportarProgramaAdicional", { doc: "AD-01" });
   expect(ruta).toMatch(/Programa con el adicional AD-01\.xml$/);

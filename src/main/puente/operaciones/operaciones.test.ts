@@ -197,6 +197,17 @@ describe("la fórmula del presupuesto pasa al reajuste", () => {
     expect(new Set(monomios.map(({ io }) => io))).toEqual(new Set([100]));
   });
 
+  it("y si el presupuesto cambió después, al aprobarlo se dice que ya no es la suya", () => {
+    const alAprobar = (precio: number) => {
+      const { sesion, puente } = abrir({ ...presupuesto, contrato: [], programa: [], avances: [] });
+      puente.copiarPolinomica(ANA);
+      const peon = sesion.db.listado("recursos").find(({ cod }) => cod === "MO1")!;
+      sesion.guardarFilas("recursos", [{ id: peon.id, precio }]);
+      return puente.aprobarContrato({ ...ANA, doc: "Contrato 015" }).mensaje.includes("versión anterior");
+    };
+    expect([alAprobar(10), alAprobar(30)]).toEqual([false, true]);
+  });
+
   it("pero no sin fecha del presupuesto ni con períodos cerrados", () => {
     expect(conProyecto({ fecha_ppto: null }).puente.copiarPolinomica(ANA)).toMatchObject({
       ok: false,

@@ -20,7 +20,9 @@ import { verificacionCgr } from "../../../servicios/contrato/expediente-adiciona
 import { type EtapaPlazo, plazosAdicional } from "../../../servicios/contrato/incidencia-plazos";
 import { fmtPctIncidencia } from "../../../servicios/contrato/incidencia-tramos";
 import { resumenMayores, type TotalesMayores } from "../../../servicios/contrato/mayores-valorizaciones";
+import { conMayuscula } from "../../../servicios/contrato/observar";
 import { numero, texto } from "../../../servicios/filas";
+import { cambioTrasAprobar } from "../../../servicios/presupuesto/presupuesto-adicional-estados";
 import { cifras } from "../../cifras";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { firmasObra } from "../../firmas";
@@ -88,6 +90,7 @@ function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
     texto(reg?.cgr_res),
     texto(reg?.cgr_doc) && `${texto(reg?.cgr_doc)} ${fechaPe(reg?.cgr_fecha)}`,
   ].filter(Boolean);
+  const cambio = pp && cambioTrasAprobar(pp);
   const ficha = pares([
     ["Documento", `${doc} · ${tipo}${pp ? ` · subpresupuesto ${pp.cod}` : ""}`],
     ["Causal", texto(reg?.causal)],
@@ -98,6 +101,7 @@ function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
       "Presupuesto",
       pp ? "Propio (con APU y desagregado de GG)" : "Heredado (migración): PU escrito en Contrato",
     ],
+    ...(cambio ? [["Revisar", conMayuscula(cambio)] as const] : []),
     ...(contraloria.length > 0 ? [["Contraloría", contraloria.join(" · ")] as const] : []),
   ]);
   const pct = d.acumuladaExacta ?? d.acumulada;
