@@ -33,23 +33,25 @@ function presupuestoPublico({ ctx, filas, ppto, con, control }: Calculo): Result
   const { estimado, original, vigente } = con;
   const dif = s.diferencia(ctx, vigente, estimado);
   const cd = { est: estimado.cd, ori: original.cd, vig: vigente.cd, dif: dif.cd };
-  return {
-    estimado: s.convertir(estimado, oNum),
-    original: s.convertir(original, oNum),
-    vigente: s.convertir(vigente, oNum),
-    diferencia: s.convertir(dif, oNum),
-    capitulos: s.capitulosPublicos(control.capitulos),
-    sinCapitulo: s.sinCapitulo(control.capitulos, cd),
-    detalle: s.publicarFilas(ctx.memoria, "detalle", filas.partidas, ppto.partidas, s.detalle),
-  };
+  return alLeer({
+    estimado: () => s.convertir(estimado, oNum),
+    original: () => s.convertir(original, oNum),
+    vigente: () => s.convertir(vigente, oNum),
+    diferencia: () => s.convertir(dif, oNum),
+    capitulos: () => s.capitulosPublicos(control.capitulos),
+    sinCapitulo: () => s.sinCapitulo(control.capitulos, cd),
+    detalle: () => s.publicarFilas(ctx.memoria, "detalle", filas.partidas, ppto.partidas, s.detalle),
+  });
 }
 
 const calendarioPublico = ({ ctx, ejec, control }: Calculo): ResultadoMotor["calendario"] =>
-  ejec.calendario.map(f => {
-    const modo = control.modos?.cierres.get(f.per);
-    const fila = cierreGuardado(ctx, f.per);
-    return s.filaCalendario(ctx, f, ejec.manual.get(f.per), modo && fila ? { fila, modo } : undefined);
-  });
+  ctx.memoria.etapa("salida.calendario", [ejec], () =>
+    ejec.calendario.map(f => {
+      const modo = control.modos?.cierres.get(f.per);
+      const fila = cierreGuardado(ctx, f.per);
+      return s.filaCalendario(ctx, f, ejec.manual.get(f.per), modo && fila ? { fila, modo } : undefined);
+    }),
+  );
 
 function liquidacionPublica({ ctx, control }: Calculo): ResultadoMotor["liquidacion"] {
   const { proyecto } = ctx.input;

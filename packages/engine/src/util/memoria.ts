@@ -11,7 +11,7 @@ export interface Tramo {
 /** El tramo que cambió entre dos listas: una edición deja iguales el principio y el final. */
 export function tramoCambiado(previas: readonly unknown[], filas: readonly unknown[]): Tramo {
   const comun = Math.min(previas.length, filas.length);
-  let inicio = 0;
+  let inicio = previas === filas ? comun : 0;
   while (inicio < comun && previas[inicio] === filas[inicio]) inicio++;
   let fin = filas.length;
   let finPrevio = previas.length;
@@ -58,15 +58,15 @@ export function mismosCampos<F extends object>(
   filas: readonly F[],
   campos: readonly (keyof F)[],
 ): readonly F[] {
-  if (anterior?.length !== filas.length) return filas;
+  if (anterior === filas || anterior?.length !== filas.length) return filas;
   const iguales = filas.every((f, i) => f === anterior[i] || campos.every(c => f[c] === anterior[i]![c]));
   return iguales ? anterior : filas;
 }
 
 /** La lista anterior cuando la nueva tiene lo mismo: quien calculó con ella no repite nada. */
 export function conservarLista<T>(anterior: readonly T[] | undefined, nueva: readonly T[]): readonly T[] {
-  const igual = anterior?.length === nueva.length && nueva.every((dato, i) => dato === anterior[i]);
-  return igual ? anterior : nueva;
+  if (anterior === nueva || anterior?.length !== nueva.length) return nueva;
+  return nueva.every((dato, i) => dato === anterior[i]) ? anterior : nueva;
 }
 
 export const dicenLoMismo = <T extends object>(a: T, b: T, campos = Object.keys(b) as (keyof T)[]): boolean =>
