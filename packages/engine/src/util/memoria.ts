@@ -58,19 +58,23 @@ export function mismosCampos<F extends object>(
   filas: readonly F[],
   campos: readonly (keyof F)[],
 ): readonly F[] {
-  if (anterior === filas || anterior?.length !== filas.length) return filas;
-  const iguales = filas.every((f, i) => f === anterior[i] || campos.every(c => f[c] === anterior[i]![c]));
-  return iguales ? anterior : filas;
+  if (anterior?.length !== filas.length) return filas;
+  const { inicio, fin } = tramoCambiado(anterior, filas);
+  for (let i = inicio; i < fin; i++) if (!dicenLoMismo(anterior[i]!, filas[i]!, campos)) return filas;
+  return anterior;
 }
 
 /** La lista anterior cuando la nueva tiene lo mismo: quien calculó con ella no repite nada. */
 export function conservarLista<T>(anterior: readonly T[] | undefined, nueva: readonly T[]): readonly T[] {
-  if (anterior === nueva || anterior?.length !== nueva.length) return nueva;
-  return nueva.every((dato, i) => dato === anterior[i]) ? anterior : nueva;
+  const igual = anterior?.length === nueva.length && tramoCambiado(anterior, nueva).inicio === nueva.length;
+  return igual ? anterior : nueva;
 }
 
-export const dicenLoMismo = <T extends object>(a: T, b: T, campos = Object.keys(b) as (keyof T)[]): boolean =>
-  a === b || campos.every(campo => a[campo] === b[campo]);
+export const dicenLoMismo = <T extends object>(
+  a: T,
+  b: T,
+  campos: readonly (keyof T)[] = Object.keys(b) as (keyof T)[],
+): boolean => a === b || campos.every(campo => a[campo] === b[campo]);
 
 /**
  * Las filas nuevas, con el objeto anterior de cada una cuando dice lo mismo: quien lo usó no se repite. Se busca

@@ -93,13 +93,13 @@ const repartidas = new WeakMap<ObraDb, Map<string, Repartidas>>();
 function posicionesDe(db: ObraDb, tabla: string, par: string): readonly number[] {
   let tablas = repartidas.get(db);
   if (!tablas) repartidas.set(db, (tablas = new Map()));
+  const filas = db.listado<string>(tabla);
   const previas = tablas.get(tabla);
-  const filas = mismosCampos(previas?.filas, db.listado<string>(tabla), ["par"]);
-  let posiciones = previas?.filas === filas ? previas.posiciones : null;
-  if (!posiciones) {
-    posiciones = agruparPor([...filas.keys()], i => filas[i]!.par);
-    tablas.set(tabla, { filas, posiciones });
-  }
+  const posiciones =
+    previas && mismosCampos(previas.filas, filas, ["par"]) === previas.filas
+      ? previas.posiciones
+      : agruparPor([...filas.keys()], i => filas[i]!.par);
+  tablas.set(tabla, { filas, posiciones });
   return posiciones.get(par) ?? [];
 }
 
