@@ -124,6 +124,8 @@ describe("los formatos", () => {
     expect(importe(f02, "Costo final de la obra")).toBe(sumaVisible([neto, 1000]));
     const amortizado = f03.filas[1]!.acum as number;
     expect(f03.filas.at(-1)!.importe).toBe(sumaVisible([1000, -amortizado]));
+    obra.sesion.db.escribir("proyecto", { id: "proyecto", igv: 0.1 });
+    expect(importe(formatos(obra).get("F-02")!, "  IGV (tasas de cada período) del F-01")).toBeGreaterThan(0);
 
     const pago = (monto: number, fecha: string) => ({ tipo: "Directo", monto, fecha });
     obra.sesion.guardarFilas("adelantos", [pago(400, "2024-03-20"), pago(600, "2024-03-05")]);

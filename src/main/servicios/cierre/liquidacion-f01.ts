@@ -1,4 +1,5 @@
 // El cuadro F-01: junta los conceptos, los cobros y sus totales, y concilia su saldo con el del motor.
+import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
@@ -111,7 +112,10 @@ function armar(c: CtxF01, vacio: LiquidacionF01): LiquidacionF01 {
   const aviso = [avisoPeriodosAbiertos(c.sesion, c.r), avisoMoraSinCulminacion(c.sesion, c.r)]
     .filter(Boolean)
     .join(". ");
-  const otrasTasas = c.r.liquidacion.reajusteDiferido?.some(entrada => entrada.tasaIgv !== tasaIgv);
+  const otrasTasas = [
+    ...[...c.cerrados].map(per => modoDelPeriodo(c.r, per).igv ?? tasaIgv),
+    ...(c.r.liquidacion.reajusteDiferido ?? []).map(entrada => entrada.tasaIgv),
+  ].some(tasa => tasa !== tasaIgv);
   const filas: FilaF01[] = [
     ...conIgv,
     { clave: "subtotal", concepto: "Subtotal sin IGV", base: "", tipo: "sub", ...importesF01(subtotal) },

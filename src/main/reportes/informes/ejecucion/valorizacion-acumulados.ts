@@ -126,9 +126,11 @@ export function resumenTresColumnas(sesion: Lectura, r: ResultadoMotor, rotuloIg
     ...(diferidos > 0 ? [DIFERIDO] : []),
   ].filter(({ si }) => !si || si(filas));
 
+  // Si la tasa cambió, un acumulado no es de ninguna.
+  const unaTasa = new Set(periodos.map(({ per }) => modoDelPeriodo(r, per).igv)).size === 1;
   let numeral = 0;
   const cuerpo = lineas.map(l => {
-    const rotulo = l.rotulo === "IGV" ? rotuloIgv : l.rotulo;
+    const rotulo = l.rotulo === "IGV" && unaTasa ? rotuloIgv : l.rotulo;
     const escrito = l.clase ? `${++numeral}. ${rotulo}` : rotulo.trim();
     const sangria = rotulo.startsWith(" ") ? ' style="padding-left:14pt"' : "";
     return `<tr${l.clase === "total" ? ' class="tot"' : ""}><td${sangria}>${esc(conImpuesto(escrito))}</td>${columnasDe(l, filas)}</tr>`;

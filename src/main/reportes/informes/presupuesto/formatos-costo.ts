@@ -29,10 +29,10 @@ export function formatoF02(sesion: Lectura, _r: ResultadoMotor, f01: Liquidacion
 
   const fila = ({ concepto, calculado }: FilaF01) => ({ concepto, importe: calculado });
   const conceptos = f01.filas.filter(sumanElNeto);
-  const igv = f01.filas.find(({ clave }) => clave === "igv")?.calculado ?? 0;
+  const igv = f01.filas.filter(({ clave }) => clave === "igv");
   const sumandos = [
     ...conceptos.filter(({ seccion }) => seccion !== "post").map(fila),
-    { concepto: `IGV (${pct}) del F-01`, importe: igv },
+    ...igv.map(({ concepto, calculado }) => ({ concepto: `${concepto} del F-01`, importe: calculado })),
     ...conceptos.filter(({ seccion }) => seccion === "post").map(fila),
   ];
   const redondeo = importeVisible(f01.netoCalculado - sumar(sumandos.map(({ importe }) => importe)));
