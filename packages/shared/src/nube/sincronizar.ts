@@ -329,7 +329,7 @@ const esPerdida = (valor: unknown): valor is PerdidaNube =>
 /** Las columnas que ese equipo escribió en un cambio. Lo que se sube otra vez lo escribieron todos: a cada uno le toca lo suyo. */
 function escritas(cambio: CambioNube, queda: FilaNube, equipo: string): string[] {
   const { hlc, deleted, data, base } = cambio;
-  if (base) return cambiadas(base, data);
+  if (base !== undefined) return cambiadas(base, data);
   return Object.keys(data ?? {}).filter(columna => {
     const sello = deleted ? hlc : selloDeColumna(cambio, columna);
     if (parseHlc(sello)?.nodo !== equipo) return false;
