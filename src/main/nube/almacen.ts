@@ -2,8 +2,8 @@
 
 import { compareHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import type { Almacen, EntradaSalida, Envio, Perdida } from "@marevia/shared/nube/almacen";
-import { selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
-import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
+import { BORRADA, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import type { FilaNube, Sellos, VersionNube } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
 import type { InstantaneaOutbox } from "../db/salida";
@@ -59,10 +59,20 @@ export function crearAlmacen(
     }
   }
 
+  const esSuyoTras = (perdedor: VersionNube, hlc: SelloHlc | null): boolean =>
+    hlc !== null && hlc > perdedor.hlc && parseHlc(hlc)?.nodo === db.nodeId;
+
+  /** Lo borró este equipo, que después lo trajo de vuelta. */
+  function volvio({ tbl, id, perdedor }: Perdida): boolean {
+    const actual = perdedor.deleted ? db.leerParaSync(tbl, id) : null;
+    if (!actual || actual.deleted) return false;
+    const sellada = { hlc: actual.hlc, sellos: db.sellosDe(tbl, id) };
+    return esSuyoTras(perdedor, selloDeColumna(sellada, BORRADA));
+  }
+
   /** Sin lo que este equipo volvió a escribir, o borró, después: aquel valor lo reemplazó él mismo. */
   function sinRelevar({ tbl, id, perdedor }: Perdida, queda: DatosSync): DatosSync {
-    const esPosterior = (hlc: SelloHlc | null) =>
-      hlc !== null && hlc > perdedor.hlc && parseHlc(hlc)?.nodo === db.nodeId;
+    const esPosterior = (hlc: SelloHlc | null) => esSuyoTras(perdedor, hlc);
     const actual = db.leerParaSync(tbl, id);
     const sellada = { hlc: actual?.hlc ?? "", sellos: actual?.deleted ? undefined : db.sellosDe(tbl, id) };
     const perdidasDespues = db
@@ -86,6 +96,7 @@ export function crearAlmacen(
     // De una fila, primero lo último que se escribió: lo anterior dice solo lo demás.
     const perdidas = recibidas.toSorted((a, b) => compareHlc(b.perdedor.hlc, a.perdedor.hlc));
     for (const perdida of perdidas) {
+      if (volvio(perdida)) continue;
       const { tbl, id, ganador, perdedor, motivo } = perdida;
       const queda = ganador ?? db.leerParaSync(tbl, id);
       const gana = (queda && ("fila" in queda ? queda.fila && filaAJson(queda.fila) : queda.data)) ?? {};

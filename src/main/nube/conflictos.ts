@@ -51,12 +51,12 @@ function versionesDe({ ganador, perdedor }: FilaConflicto): Versiones {
 
 export const nombreDe = (fila: DatosSync): string => {
   const primero = (...campos: string[]) => campos.map(campo => texto(fila[campo])).find(Boolean);
-  return [
+  // De un avance, su número no dice a qué partida corresponde.
+  const partes = [
     primero("cod", "codigo", "ref", "num", "par", "per"),
-    primero("desc", "nombre", "detalle", "asunto"),
-  ]
-    .filter(Boolean)
-    .join(" ");
+    primero("desc", "nombre", "detalle", "asunto", "par"),
+  ];
+  return [...new Set(partes)].filter(Boolean).join(" ");
 };
 
 const visible = (valor: DatosSync[string] | undefined): string =>

@@ -304,6 +304,35 @@ describe("un período cerrado", () => {
     );
   });
 
+  it("cerrado allí sin el avance que uno borró y un tercero tocó después, lo sabe quien lo había corregido", async () => {
+    const c = new Equipo("cccc");
+    a.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    const copia = servidor.copiar();
+    a.editar("v", { cant: 57 }, "avances");
+    ahora += MINUTO;
+    b.db.borrar("avances", "v");
+    for (const equipo of [a, c]) await equipo.sincronizar();
+    c.editar("v", { doc: "de C" }, "avances");
+    for (const equipo of [c, a]) await equipo.sincronizar();
+    servidor.restaurar(copia);
+    await b.sincronizar();
+    b.cerrar(1);
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    expect([a, b].map(equipo => equipo.fila("v", "avances"))).toEqual([null, null]);
+    expect(a.conflictos().map(({ pierde }) => pierde.cant)).toEqual([57]);
+  });
+
+  it("no admite un avance nuevo: quien lo escribió lo lee entero, aunque otro escribiera también esa fila", async () => {
+    a.editar("v", { fecha: "2026-03-10", cant: 11 }, "avances");
+    b.editar("v", { fecha: "2026-03-10", cant: 12 }, "avances");
+    a.editar("v", { fecha: "2026-01-10" }, "avances");
+    b.cerrar(1);
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    expect(a.fila("v", "avances")).toMatchObject({ fecha: "2026-03-10", cant: 12 });
+    expect(a.conflictos().map(c => c.pierde)).toMatchObject([{ fecha: "2026-01-10", cant: 11 }]);
+  });
+
   it("no admite después el cambio de una penalidad: queda en los conflictos de quien lo hizo", async () => {
     a.editar("m", { per: 1, monto: 100 }, "penalidades");
     await a.sincronizar();

@@ -45,7 +45,7 @@ export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: S
 }
 
 /** Lo que hay en esa columna es ese valor, o lo escribió quien ya lo había visto. */
-const conoce = (fila: Sellada, columna: string, sello: SelloHlc): boolean =>
+export const conoce = (fila: Sellada, columna: string, sello: SelloHlc): boolean =>
   historiaDe(fila, columna)
     .split(" ")
     .some(visto => visto >= sello && autorDe(visto) === autorDe(sello));

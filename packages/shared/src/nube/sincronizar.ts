@@ -7,7 +7,7 @@ import { cambiadas, soloCambia, validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, Perdida } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
-import { selloDeColumna } from "./combinar";
+import { conoce, selloDeColumna } from "./combinar";
 import {
   type AjusteNube,
   type CambioNube,
@@ -329,11 +329,13 @@ const esPerdida = (valor: unknown): valor is PerdidaNube =>
 /** Las columnas que ese equipo escribió en un cambio. Lo que se sube otra vez lo escribieron todos: a cada uno le toca lo suyo. */
 function escritas(cambio: CambioNube, queda: FilaNube, equipo: string): string[] {
   const { hlc, deleted, data, base } = cambio;
-  if (base) return cambiadas(base, data);
+  if (base !== undefined) return cambiadas(base, data);
   return Object.keys(data ?? {}).filter(columna => {
     const sello = deleted ? hlc : selloDeColumna(cambio, columna);
-    const previo = queda.deleted ? queda.hlc : selloDeColumna(queda, columna);
-    return parseHlc(sello)?.nodo === equipo && (!queda.data || sello > previo);
+    if (parseHlc(sello)?.nodo !== equipo) return false;
+    if (!queda.data) return true;
+    // Quien la borró pudo no conocer un valor anterior.
+    return queda.deleted ? !conoce(queda, columna, sello) : sello > selloDeColumna(queda, columna);
   });
 }
 

@@ -149,6 +149,14 @@ describe("reabrir", () => {
     });
   });
 
+  it("no otro período, si el que se quiso reabrir ya lo reabrió otro equipo", () => {
+    const { sesion, puente } = abrir();
+    puente.cerrarPeriodo(ANA);
+    const pedida = puente.reabrirUltimo({ ...ANA, motivo: "Metrado", per: 2 });
+    expect(pedida).toMatchObject({ ok: false, mensaje: expect.stringContaining("No se reabrió ninguno") });
+    expect(importes(sesion)).toHaveLength(1);
+  });
+
   it("un cierre de la versión 1, solo tras ver qué cambia", () => {
     const { sesion, puente } = conProyecto({ version_calculo: "1" });
     puente.cerrarPeriodo(ANA);

@@ -128,6 +128,8 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
     `Ana escribe 1 5, Ana mueve 1 2, Ana escribe 1 6, ${AL_DIA}, Beto escribe 1 7, ${AL_DIA}, Ana deshace`,
     "7 | 5 | ",
   ],
+  // Quien rehace lo que había deshecho, y perdió, lee su cantidad y no que la borró.
+  ["Ana escribe 1 5, Ana deshace, Ana sube, Beto escribe 1 7, Ana rehace, Beto sube", "7 |  | ", [5]],
 ])("%s: %s", async (guion, queda, pierdeAna = [], pierdeBeto = []) => {
   await jugar(`${guion}, ${AL_DIA}`);
   const { Ana, Beto } = personas;
