@@ -16,7 +16,6 @@ import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { venceSugerido } from "../servicios/ejecucion/valorizacion-tramite";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
 import { previsualizarFila } from "../servicios/presupuesto/previa-formulario";
-import { conSusHijas } from "../servicios/presupuesto/titulo-con-hijas";
 import { contextoAvance } from "./contexto-avance";
 
 const idsDe = (valor: unknown): string[] =>
@@ -80,7 +79,7 @@ function borrar(app: AppVantrel, { v, s }: ObraDeVentana, tabla: string, ids: re
 export function completar(tabla: string, obra: ObraDeVentana, filas: readonly Datos[]): readonly Datos[] {
   if (tabla === "cobros") return conVencimiento(obra, filas);
   if (tabla === "avances") return conSuPlanilla(obra.s, filas);
-  return tabla === "partidas" ? enSuLugar(obra.s, conSusHijas(obra.s, filas)) : filas;
+  return tabla === "partidas" ? enSuLugar(obra.s, filas) : filas;
 }
 
 /**

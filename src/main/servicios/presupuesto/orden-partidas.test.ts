@@ -5,7 +5,6 @@ import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
 import type { FilaParcial } from "../../db/filas-db";
 import { ObraSesion } from "../../db/sesion";
 import { enSuLugar } from "./orden-partidas";
-import { conSusHijas } from "./titulo-con-hijas";
 
 let sesion: ObraSesion;
 let raiz: string;
@@ -64,19 +63,4 @@ it("miles pegadas en medio conservan su orden", () => {
   const items = Array.from({ length: 2500 }, (_, i) => `01.02.${i + 1}`);
   guardar(items.map(item => ({ item, subp: "001" })));
   expect(lista()).toEqual(["01", "01.01", "01.02", ...items, "02", "02.01"]);
-});
-
-it.each([
-  ["lleva las suyas", "01", "03", "03 03.01 03.02 02 02.01"],
-  ["pasa a ser un subtítulo con ellas", "02", "01.03", "01 01.01 01.02 01.03 01.03.01"],
-  ["va solo si el número ya es de otro", "01", "02", "02 01.01 01.02 02 02.01"],
-])("un título que cambia de ítem %s", (_, id, item, esperada) => {
-  sesion.guardarFilas(
-    "partidas",
-    ["01", "02"].map(titulo => ({ id: titulo, tipo: "Título" })),
-  );
-  sesion.guardarFilas("partidas", conSusHijas(sesion, [{ id, item }]));
-  expect(lista().join(" ")).toBe(esperada);
-  sesion.deshacer();
-  expect(lista().join(" ")).toBe("01 01.01 01.02 02 02.01");
 });
