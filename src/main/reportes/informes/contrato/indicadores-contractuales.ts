@@ -2,6 +2,7 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "@marevia/shared/regimen";
 import { conImpuesto } from "../../../../common/internacional";
+import { muestraAbono } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { type EstadoGarantia, estadoGarantias } from "../../../servicios/contrato/garantias";
 import { incidenciaModificaciones } from "../../../servicios/contrato/incidencia";
@@ -57,7 +58,7 @@ function indicadores(sesion: Lectura, r: ResultadoMotor, hoy: string): string {
       pct === null ? "—" : `${n4(pct)} %${nivel === 0 ? "" : ` · tramo ${tramo}: ${aprobador}`}`,
     ],
     ["Adelantos por amortizar", kpi.adelantosPendientes === null ? "—" : n4(kpi.adelantosPendientes)],
-    ...(kpi.abono === null
+    ...(kpi.abono === null || !muestraAbono(r.calendario[Number(r.config.corte) - 1])
       ? []
       : [["Neto a abonar del período (neto − detracción − retención del IGV)", n4(kpi.abono)] as const]),
   ];
