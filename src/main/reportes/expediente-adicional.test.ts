@@ -143,3 +143,12 @@ it("el análisis de una partida del adicional se imprime con sus insumos y su pr
   const { cuerpo } = await armar("fichas", { cod: "AD1-01" });
   expect(cuerpo).toContain("Peón");
 });
+
+it("un mayor metrado no es un adicional heredado", async () => {
+  const par = sesion.db.listado("contrato").find(({ origen, cod }) => origen === "Base" && cod)!.cod;
+  const mayor = { num: "MM-5", doc: "MM-5", tipo: "Mayor metrado", par, cant: 2, estado: "Aprobado" };
+  sesion.guardarFilas("modificaciones", [{ ...mayor, fecha: "2026-05-20" }]);
+  const { cuerpo } = await armar("expediente_adicional", { doc: "MM-5" });
+  expect(cuerpo).not.toMatch(/heredado/i);
+  expect(cuerpo).toContain("Partidas del contrato, a sus precios unitarios.");
+});

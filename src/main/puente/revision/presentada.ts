@@ -5,6 +5,7 @@ import type { FilaRevision, HojaLiquidacion, HojaRevision, ResultadoMotor } from
 import { r2 } from "@marevia/shared/round";
 import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../common/centimos";
 import { cifra } from "../../../common/formato-num";
+import { esModoInternacional } from "../../../common/internacional";
 import { cita, regimenDe } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { esErrorMotor } from "../../../common/valor-motivo";
@@ -140,7 +141,7 @@ function queSuman(filas: FilasLiquidacion): FilasLiquidacion {
   const movidas = new Set(Object.values(DE_LAS_VALORIZACIONES).flat());
   return filas.flatMap(fila => {
     const { clave, seccion } = fila;
-    if (movidas.has(clave)) return [];
+    if (movidas.has(clave) || (clave === "detracciones" && !fila.valor && esModoInternacional())) return [];
     const suyas = (DE_LAS_VALORIZACIONES[clave] ?? []).flatMap(otra => por.get(otra) ?? []);
     const propias = [fila, ...suyas.map(suya => ({ ...suya, seccion }))];
     return clave === "contratoVigente" && esRedondeo(redondeo)

@@ -11,7 +11,7 @@ import { type CuentaMancomunada, cuentaMancomunada } from "../cierre/cuenta-manc
 import { tramiteLiquidacion } from "../cierre/liquidacion-contrato";
 import { cuadroF01 } from "../cierre/liquidacion-f01";
 import { estadoRecepcion } from "../cierre/recepcion";
-import { numero, proyectoDe } from "../filas";
+import { type Lectura, numero, proyectoDe } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
 import { informar, revisar } from "../item-control";
 import { garantiasVigentes } from "./garantias-vigentes";
@@ -49,7 +49,7 @@ export interface KpisDelContrato {
 // ——— Indicadores ———
 
 /** Lo que vence desde hoy, sin las valorizaciones. */
-export function vencimientos(sesion: ObraSesion, r: ResultadoMotor, hoy: string): Vencimiento[] {
+export function vencimientos(sesion: Lectura, r: ResultadoMotor, hoy: string): Vencimiento[] {
   const recepcion = estadoRecepcion(sesion, r, hoy);
   const tramite = tramiteLiquidacion(sesion, r, hoy);
   const { fila } = tramite;
@@ -131,7 +131,7 @@ function motivosNulos(k: Omit<KpisDelContrato, "nulos">, v2: boolean, corte: num
   };
 }
 
-export function kpisContractuales(sesion: ObraSesion, r: ResultadoMotor, hoy: string): KpisDelContrato {
+export function kpisContractuales(sesion: Lectura, r: ResultadoMotor, hoy: string): KpisDelContrato {
   const { config, liquidacion, presupuesto, calendario } = r;
   const corte = periodoDeLaObra(r, config.corte);
   const ia80 = indicadores80(sesion, r).find(({ per }) => per === corte)?.ia ?? null;

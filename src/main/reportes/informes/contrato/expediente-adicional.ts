@@ -82,7 +82,7 @@ const COLUMNAS_CGR = columnas<ItemCgr>(
 // ——— 1. Hoja resumen ———
 
 function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
-  const { doc, tipo, regimen, reg, pp, inc, p } = d;
+  const { doc, tipo, regimen, reg, pp, inc, p, heredado } = d;
   const plazo = numero(reg?.plazo_dias);
   const contraloria = [
     texto(reg?.cgr_sol) && `solicitud del ${fechaPe(reg?.cgr_sol)}`,
@@ -99,7 +99,8 @@ function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
     ["Plazo del adicional", plazo === null ? "—" : `${plazo} días`],
     [
       "Presupuesto",
-      pp ? "Propio (con APU y desagregado de GG)" : "Heredado (migración): PU escrito en Contrato",
+      (pp && "Propio (con APU y desagregado de GG)") ||
+        (heredado ? "Heredado (migración): PU escrito en Contrato" : "A precios del contrato"),
     ],
     ...(cambio ? [["Revisar", conMayuscula(cambio)] as const] : []),
     ...(contraloria.length > 0 ? [["Contraloría", contraloria.join(" · ")] as const] : []),
