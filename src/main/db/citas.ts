@@ -3,7 +3,7 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import { TABLE_NAMES, TABLES } from "../../common/schema/index";
+import { type NombreTabla, TABLE_NAMES, TABLES } from "../../common/schema/index";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
 import type { ObraDb } from "./obra-db";
@@ -20,23 +20,34 @@ const distintivoDe = (fila: FilaObra, citado: string): string =>
 /** Una partida del contrato toma su análisis de la del presupuesto que tiene su mismo código. */
 const GEMELAS: Readonly<Record<string, string>> = { partidas: "contrato", contrato: "partidas" };
 
-/** Cada tabla que cita alguno de los códigos, con lo que distingue a sus filas. */
-function citasDe(db: ObraDb, fuente: string, codigos: readonly string[], gemela = ""): string[] {
-  const buscados = new Set(codigos.map(clave));
-  return TABLE_NAMES.flatMap(tabla =>
+interface Citante {
+  tabla: NombreTabla;
+  campo: string;
+  porCodigo: ReadonlyMap<string, readonly FilaObra[]>;
+}
+
+/** Los campos que citan a la tabla, con sus filas por código. */
+const citantesDe = (db: ObraDb, fuente: string, gemela = ""): Citante[] =>
+  TABLE_NAMES.flatMap(tabla =>
     TABLES[tabla].fields
       .filter(
         campo => ("fuente" in campo && campo.fuente === fuente) || (tabla === gemela && campo.key === "cod"),
       )
-      .flatMap(({ key }) => {
-        const filas = (db.listado(tabla) as readonly FilaObra[]).filter(f => buscados.has(clave(f[key])));
-        if (filas.length === 0) return [];
-        const cuales = [...new Set(filas.map(fila => distintivoDe(fila, key)).filter(Boolean))];
-        const resto = cuales.length > MAXIMO ? ` y ${cuales.length - MAXIMO} más` : "";
-        return [`${TABLES[tabla].label} (${cuales.slice(0, MAXIMO).join(", ") + resto || filas.length})`];
-      }),
+      .map(({ key }) => ({ tabla, campo: key, porCodigo: agrupadas(db, tabla, key) })),
   );
-}
+
+const agrupadas = (db: ObraDb, tabla: string, campo: string) =>
+  agruparPor(db.listado(tabla) as readonly FilaObra[], fila => clave(fila[campo]));
+
+/** Cada tabla que cita alguno de los códigos, con lo que distingue a sus filas. */
+const citasDe = (citantes: readonly Citante[], codigos: readonly string[]): string[] =>
+  citantes.flatMap(({ tabla, campo, porCodigo }) => {
+    const filas = codigos.flatMap(codigo => porCodigo.get(clave(codigo)) ?? []);
+    if (filas.length === 0) return [];
+    const cuales = [...new Set(filas.map(fila => distintivoDe(fila, campo)).filter(Boolean))];
+    const resto = cuales.length > MAXIMO ? ` y ${cuales.length - MAXIMO} más` : "";
+    return `${TABLES[tabla].label} (${cuales.slice(0, MAXIMO).join(", ") + resto || filas.length})`;
+  });
 
 /** Lo que es suyo: con el código anterior quedaría donde nadie lo ve, o sin cálculo. */
 const SIGUEN = {
@@ -64,7 +75,7 @@ interface CitasPorSeguir {
   filas: FilaParcial[];
 }
 
-/** Las filas que pasan al código nuevo. Ninguna si el anterior sigue en uso o el nuevo ya lo citaba alguna. */
+/** Las filas que pasan al código nuevo. Ninguna si el anterior sigue en uso o el nuevo ya lo citaba otra. */
 export function citasPorSeguir(
   db: ObraDb,
   tabla: string,
@@ -79,20 +90,26 @@ export function citasPorSeguir(
       : [];
   });
   if (cambiados.length === 0) return [];
-  const porCodigo = (de: string, campo: string) =>
-    agruparPor(db.listado(de) as readonly FilaObra[], fila => clave(fila[campo]));
-  const codigos = porCodigo(tabla, "cod");
+  const codigos = agrupadas(db, tabla, "cod");
   const citas = SIGUEN[tabla as keyof typeof SIGUEN].map(([cita, campo]) => ({
     cita,
     campo,
-    filas: porCodigo(cita, campo),
+    filas: agrupadas(db, cita, campo),
   }));
-  const siguen = cambiados.filter(
-    ({ previo, nuevo }) =>
-      !codigos.has(previo) &&
-      codigos.get(clave(nuevo))?.length === 1 &&
-      !citas.some(({ filas }) => filas.has(clave(nuevo))),
-  );
+  // Los códigos que se corren o se intercambian de una vez dejan libre el que otro toma; si uno se queda, también el
+  // que iba a su lugar.
+  let siguen = cambiados;
+  for (let eran = -1; eran !== siguen.length; ) {
+    eran = siguen.length;
+    const dejados = new Set(siguen.map(({ previo }) => previo));
+    const tomados = new Set(siguen.map(({ nuevo }) => clave(nuevo)));
+    siguen = siguen.filter(
+      ({ previo, nuevo }) =>
+        (!codigos.has(previo) || tomados.has(previo)) &&
+        codigos.get(clave(nuevo))?.length === 1 &&
+        (dejados.has(clave(nuevo)) || !citas.some(({ filas }) => filas.has(clave(nuevo)))),
+    );
+  }
   return citas.map(({ cita, campo, filas }) => ({
     tabla: cita,
     filas: siguen.flatMap(({ previo, nuevo }) =>
@@ -102,12 +119,18 @@ export function citasPorSeguir(
 }
 
 export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly CambioFila[]): AvisoCampo[] {
+  const tomados = new Set(cambios.map(({ despues }) => clave(despues?.cod)));
+  let citantes: readonly Citante[] | undefined;
   return cambios.flatMap(({ id, antes, despues }) => {
     const [previo, nuevo] = [texto(antes?.cod), texto(despues?.cod)];
     if (!previo || !despues || clave(previo) === clave(nuevo)) return [];
-    const citas = codigosDeFuente(db, tabla).has(previo) ? [] : citasDe(db, tabla, [previo], GEMELAS[tabla]);
+    // Lo suyo se fue con él, pero su gemela ahora corresponde a la fila que tomó su código.
+    const relevado = tomados.has(clave(previo));
+    if (!relevado && codigosDeFuente(db, tabla).has(previo)) return [];
+    citantes ??= citantesDe(db, tabla, GEMELAS[tabla]);
+    const citas = citasDe(relevado ? citantes.filter(c => c.tabla === GEMELAS[tabla]) : citantes, [previo]);
     if (citas.length === 0) return [];
-    const mensaje = `«${previo}» ahora es «${nuevo || "(vacío)"}», pero todavía lo usan: ${citas.join("; ")}. Cámbielo también ahí, o deshaga con Ctrl+Z: mientras tanto quedan sin cálculo.`;
+    const mensaje = `«${previo}» ahora es «${nuevo || "(vacío)"}», pero todavía lo usan: ${citas.join("; ")}. Cámbielo también ahí, o deshaga con Ctrl+Z: mientras tanto ${relevado ? "toman lo de otra fila" : "quedan sin cálculo"}.`;
     return [{ id, campo: "Código", mensaje }];
   });
 }
@@ -116,7 +139,7 @@ export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly Cambi
 export function avisoDeBorrados(db: ObraDb, tabla: string, tenia: ReadonlySet<string>): string | null {
   const quedan = codigosDeFuente(db, tabla);
   const faltan = [...tenia].filter(codigo => !quedan.has(codigo));
-  const citas = faltan.length > 0 ? citasDe(db, tabla, faltan) : [];
+  const citas = faltan.length > 0 ? citasDe(citantesDe(db, tabla), faltan) : [];
   if (citas.length === 0) return null;
   return `Todavía usan lo que borró: ${citas.join("; ")}. Cámbielo también ahí, o deshaga con Ctrl+Z: mientras tanto quedan sin cálculo.`;
 }

@@ -93,6 +93,19 @@ describe("guardar", () => {
       expect([suyas(), obra.db.listado("apu")[0]!.rec]).toEqual([["01", "01"], "MT1"]);
     });
 
+    it("los que se intercambian de una vez llevan cada uno lo suyo, y el contrato lo dice", () => {
+      obra.guardarFilas("apu", [{ par: "02", rec: "MT1", cant: 2 }]);
+      obra.db.escribir("contrato", { item: "01.01", cod: "01" });
+      const { avisos } = obra.guardarFilas("partidas", [
+        { id: "a", cod: "02" },
+        { id: "b", cod: "01" },
+      ]);
+      expect([avisos.map(({ mensaje }) => mensaje), suyas()]).toEqual([
+        [expect.stringContaining("Contrato (01.01)")],
+        ["02", "01", "02"],
+      ]);
+    });
+
     it("de una partida contratada dice que el contrato sigue con el anterior", () => {
       obra.db.escribir("contrato", { item: "01.01", cod: "01" });
       expect(cambiar("a", { cod: "07" })).toEqual([
