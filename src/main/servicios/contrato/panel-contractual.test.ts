@@ -91,7 +91,11 @@ describe("indicadores del contrato", () => {
 
 describe("obra suspendida o intervenida", () => {
   const controles = (tablas: Tablas) =>
-    controlesEstadoObra(abrirObra(ctx, tablas)).map(({ texto, estado, ir }) => [texto, estado, ir]);
+    controlesEstadoObra(abrirObra(ctx, tablas), {} as never, "2024-05-02").map(({ texto, estado, ir }) => [
+      texto,
+      estado,
+      ir,
+    ]);
   const enCurso: Tablas = { suspensiones: [{ cod: "SU-01", f_ini: "2024-03-10" }] };
 
   it.each<[string, Tablas, string, string]>([
@@ -101,6 +105,12 @@ describe("obra suspendida o intervenida", () => {
       { suspensiones: [{ cod: "SU-01", f_ini: "2024-03-10", f_reinicio: "2024-04-02" }] },
       "El plazo se reinició el 02/04/2024 y el estado de la obra en Proyecto sigue en «Suspendida»",
       "Revisar",
+    ],
+    [
+      "Suspendida",
+      { suspensiones: [{ cod: "SU-01", f_ini: "2024-03-10", f_reinicio: "2024-06-03" }] },
+      "Obra suspendida desde el 10/03/2024 (SU-01)",
+      "Informativo",
     ],
     ["Suspendida", enCurso, "Obra suspendida desde el 10/03/2024 (SU-01): al reiniciar,", "Informativo"],
     [

@@ -230,9 +230,10 @@ function controlesIntervencion(sesion: ObraSesion, proyecto: Proyecto): readonly
   ];
 }
 
-function controlSuspension({ db }: ObraSesion, proyecto: Proyecto): readonly ItemControl[] {
+function controlSuspension({ db }: ObraSesion, proyecto: Proyecto, hoy: string): readonly ItemControl[] {
   const suspensiones = db.listado("suspensiones").filter(s => s.f_ini);
-  const enCurso = suspensiones.find(s => !s.f_reinicio);
+  // El acta puede fijar el reinicio para más adelante.
+  const enCurso = suspensiones.find(s => !s.f_reinicio || dia(s.f_reinicio) > hoy);
   const reinicio = suspensiones
     .map(s => dia(s.f_reinicio))
     .sort()
@@ -278,7 +279,11 @@ function controlSuspension({ db }: ObraSesion, proyecto: Proyecto): readonly Ite
   ];
 }
 
-export function controlesEstadoObra(sesion: ObraSesion): readonly ItemControl[] {
+export function controlesEstadoObra(
+  sesion: ObraSesion,
+  _r: ResultadoMotor,
+  hoy: string,
+): readonly ItemControl[] {
   const proyecto = proyectoDe(sesion);
-  return [...controlesIntervencion(sesion, proyecto), ...controlSuspension(sesion, proyecto)];
+  return [...controlesIntervencion(sesion, proyecto), ...controlSuspension(sesion, proyecto, hoy)];
 }
