@@ -141,9 +141,10 @@ describe("a la obra", () => {
     expect(() => biblioteca.insertarPartida(obra, { cod: "MUR" })).toThrow("no está en la lista de recursos");
     expect([obra.db.contar("partidas"), obra.historial.puedeDeshacer]).toEqual([0, false]);
     obra.guardarFilas("partidas", [{ tipo: "Título", cod: "MUR" }]);
-    expect(() => biblioteca.insertarPartida(obra, { cod: "MUR" })).toThrow(
-      "La obra ya tiene una partida con código MUR. Indique otro código.",
-    );
+    for (const codNuevo of ["MUR", "mur"])
+      expect(() => biblioteca.insertarPartida(obra, { cod: "MUR", codNuevo })).toThrow(
+        `La obra ya tiene una partida con código ${codNuevo}. Indique otro código.`,
+      );
   });
 
   it("todas las partidas de ejemplo entran y, con precios, el motor no les observa nada", () => {

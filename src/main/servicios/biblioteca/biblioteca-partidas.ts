@@ -42,7 +42,7 @@ export function insertarPartida(
   const [partida] = vivas(biblioteca, "bib_partidas", "cod", buscada);
   if (!partida) throw new ErrorUsuario(`La partida ${buscada} no está en la biblioteca.`);
   const cod = texto(datos.codNuevo) || buscada;
-  if (db.listado("partidas").some(fila => texto(fila.cod) === cod)) {
+  if (db.listado("partidas").some(fila => clave(fila.cod) === clave(cod))) {
     throw new ErrorUsuario(`La obra ya tiene una partida con código ${cod}. Indique otro código.`);
   }
 
