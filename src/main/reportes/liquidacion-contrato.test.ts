@@ -117,6 +117,18 @@ describe("los formatos", () => {
     );
   });
 
+  it("lo amortizado de un adelanto conserva en el costo final el IGV de su período", () => {
+    const obra = cerrarMeses(abrirObraPorTipos(ctx), 1);
+    obra.sesion.db.escribir("proyecto", { id: "proyecto", igv: 0.1 });
+    const [f02, f03] = [formatos(obra).get("F-02")!, formatos(obra).get("F-03")!];
+    const amortizado = f03.filas[1]!.acum as number;
+    expect(amortizado).toBeGreaterThan(0);
+    expect(importe(f02, "  IGV (tasas de cada período) de los adelantos entregados")).toBeCloseTo(
+      amortizado * 0.18 + (1000 - amortizado) * 0.1,
+      2,
+    );
+  });
+
   it("el costo final suma los adelantos al neto, y el F-03 lo que falta amortizar", () => {
     const obra = cerrarMeses(abrirObraPorTipos(ctx, { ad_con_igv: "No" }), 1);
     const [f02, f03] = [formatos(obra).get("F-02")!, formatos(obra).get("F-03")!];

@@ -1,4 +1,5 @@
 // F-02 y F-03: el costo final de la obra y los pagos por adelantos.
+import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../../common/centimos";
 import { f2 } from "../../../../common/formato-num";
@@ -19,13 +20,23 @@ const sangrar = (concepto: string): string => `  ${concepto}`;
 const sumanElNeto = ({ tipo, clave, seccion }: FilaF01): boolean =>
   !tipo && clave !== "retencion" && seccion !== "pago";
 
-export function formatoF02(sesion: Lectura, _r: ResultadoMotor, f01: LiquidacionF01): FormatoLiquidacion {
+/** Lo amortizado llevó el de su período: solo con la misma tasa se compensa con lo entregado. */
+function igvDeAdelantos(sesion: Lectura, r: ResultadoMotor, entregado: number): number {
+  const tasa = leerProyecto(sesion).monto("igv");
+  const cerrados = cerradosDe(sesion);
+  const deOtrasTasas = r.calendario.map(fila => {
+    if (!cerrados.has(fila.per)) return 0;
+    const amortizado = sumar(TIPOS_ADELANTO.map(({ amort }) => numero(fila[amort]) ?? 0));
+    return amortizado * ((modoDelPeriodo(r, fila.per).igv ?? tasa) - tasa);
+  });
+  return importeVisible(deOtrasTasas.reduce((suma, diferencia) => suma + diferencia, entregado * tasa));
+}
+
+export function formatoF02(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF01): FormatoLiquidacion {
   const { monto, txt } = leerProyecto(sesion);
-  const tasa = monto("igv");
-  const pct = `${(tasa * 100).toFixed(0)} %`;
   const conIgv = txt("ad_con_igv") !== "No";
   const entregado = sumar(TIPOS_ADELANTO.map(({ campo }) => monto(campo)));
-  const igvEntregado = conIgv ? importeVisible(entregado * tasa) : 0;
+  const igvEntregado = conIgv ? igvDeAdelantos(sesion, r, entregado) : 0;
 
   const fila = ({ concepto, calculado }: FilaF01) => ({ concepto, importe: calculado });
   const conceptos = f01.filas.filter(sumanElNeto);
@@ -49,7 +60,12 @@ export function formatoF02(sesion: Lectura, _r: ResultadoMotor, f01: Liquidacion
       { concepto: "Neto de la liquidación (F-01)", importe: f01.netoCalculado, _tot: true },
       { concepto: sangrar("Adelantos entregados (sin IGV)"), importe: entregado },
       ...(conIgv
-        ? [{ concepto: sangrar(`IGV (${pct}) de los adelantos entregados`), importe: igvEntregado }]
+        ? [
+            {
+              concepto: sangrar(`${igv[0]?.concepto ?? "IGV"} de los adelantos entregados`),
+              importe: igvEntregado,
+            },
+          ]
         : []),
       {
         concepto: "Costo final de la obra",
