@@ -108,19 +108,19 @@ async function leerPdf(pdf: Uint8Array) {
 }
 
 it.each([
-  ["presupuesto", 1600, false],
-  ["presupuesto", 2010, true],
-  ["valorizacion", 1500, false],
-  ["fichas", 249, false],
+  ["presupuesto", 1600, false, true],
+  ["presupuesto", 2010, true, true],
+  ["valorizacion", 1000, false, true],
+  ["fichas", 249, false, false],
 ])(
   "%s de %i partidas (con subpresupuestos: %s): en partes, cada hoja dice lo mismo que impresa entera, también a quien la oye",
-  async (reporte, partidas, subp) => {
+  async (reporte, partidas, subp, etiquetado) => {
     const obra = await obraLarga(partidas, subp);
     const partes = await imprimir(obra, reporte, true);
     const entero = await imprimir(obra, reporte, false);
     expect([partes.enPartes, entero.enPartes]).toEqual([true, false]);
     expect(partes.hojas).toEqual(entero.hojas);
-    expect(partes.hojas[0]!.oido).toContainEqual(expect.stringMatching(/^H1: /));
+    expect(partes.hojas[0]!.oido?.some(texto => texto.startsWith("H1: ")) ?? false).toBe(etiquetado);
     expect(partes.datos).toEqual(entero.datos);
   },
   180_000,

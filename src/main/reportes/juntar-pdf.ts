@@ -4,7 +4,6 @@ import {
   PDFArray,
   PDFDict,
   PDFDocument,
-  PDFHeader,
   PDFName,
   PDFNumber,
   PDFObjectCopier,
@@ -43,13 +42,10 @@ export function juntarPartes(partes: readonly PDFDocument[]): Promise<Uint8Array
     if (etiquetas && suyas) agregarEtiquetas(etiquetas, copia.copy(suyas), hojasAntes);
   }
   junto.setLanguage(IDIOMA);
-  if (etiquetas) {
-    // Cada hoja halla sus etiquetas por su número.
+  // Cada hoja halla sus etiquetas por su número.
+  if (etiquetas)
     for (const [i, { node }] of junto.getPages().entries()) node.set(n("StructParents"), PDFNumber.of(i));
-    junto.context.header = PDFHeader.forVersion(1, 7);
-  }
-  // Hay una etiqueta por celda: sin comprimir, el archivo sería cuatro veces mayor.
-  return junto.save({ useObjectStreams: etiquetas !== undefined, objectsPerTick: OBJETOS_POR_TURNO });
+  return junto.save({ useObjectStreams: false, objectsPerTick: OBJETOS_POR_TURNO });
 }
 
 function agregarEtiquetas(etiquetas: PDFDict, suyas: PDFDict, hojasAntes: number): void {

@@ -64,7 +64,7 @@ export async function conArchivos<T>(
 }
 
 /** Las etiquetas de accesibilidad multiplican por dos el tiempo y por catorce el tamaño: los grandes van sin ellas. */
-const MAXIMO_ETIQUETADO = 700_000;
+const MAXIMO_ETIQUETADO = 500_000;
 
 /** Imprime una página ya armada. */
 export function imprimirHtml(
