@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { NubeClient } from "@marevia/shared/nube/cliente";
-import type { EnvioNube } from "@marevia/shared/nube/formato";
+import type { AjusteNube, EnvioNube } from "@marevia/shared/nube/formato";
 import { ObraDb } from "../src/main/db/obra-db";
 import { ObraSesion } from "../src/main/db/sesion";
 import type { MotorSql } from "../src/main/db/sqlite";
@@ -94,7 +94,8 @@ class Equipo {
   /** El programa se cae: vuelve como se guardó. */
   async caer(): Promise<void> {
     this.cayendo = false;
-    for (const accion of this.#sinGuardar) accion.olvidada = this.juego.llego(accion) ? "subida" : "perdida";
+    for (const accion of this.#sinGuardar)
+      accion.olvidada = this.juego.llego(accion) === undefined ? "perdida" : "subida";
     this.#sinGuardar = [];
     await this.sesion.cerrar({ guardar: false });
     this.sesion = new ObraSesion(this.#ctx, ObraDb.abrir(this.juego.SQL, this.#guardada, this.#ctx), {});
@@ -123,8 +124,8 @@ class Juego {
   readonly carpeta = mkdtempSync(join(tmpdir(), "dos-equipos-"));
   readonly servidor = new ServidorNube(this.ahora);
   readonly valores: Valor[] = [];
-  /** De cada equipo y fila, el sello más alto que llegó al servidor. */
-  readonly #llegaron = new Map<string, string>();
+  /** De cada equipo y fila, los sellos que llegaron al servidor, y si los aceptó. */
+  readonly #llegaron = new Map<string, Map<string, boolean>>();
   readonly diario: string[] = [];
   readonly equipos: readonly [Equipo, Equipo];
   /** Lo que pasa en el próximo pedido que le toque. */
@@ -156,7 +157,7 @@ class Juego {
       if (pasa === "antes") throw new TypeError("fetch failed");
       const respuesta = await this.servidor.conexion(destino, opciones);
       if (opciones?.method === "POST" && String(destino).endsWith("/cambios") && respuesta.ok) {
-        this.#anotarLlegada(equipo, JSON.parse(String(opciones.body)));
+        this.#anotarLlegada(equipo, JSON.parse(String(opciones.body)), await respuesta.clone().json());
       }
       if (pasa === "despues") throw new TypeError("fetch failed");
       if (pasa !== "vacia") return respuesta;
@@ -165,15 +166,20 @@ class Juego {
     return new NubeClient("http://nube", conexion, async () => "clave");
   }
 
-  #anotarLlegada({ nombre }: Equipo, { cambios }: EnvioNube): void {
-    for (const { id, hlc, sellos } of cambios) {
+  #anotarLlegada({ nombre }: Equipo, { cambios }: EnvioNube, respuesta: { ajustes: AjusteNube[] }): void {
+    const rechazados = new Set(respuesta.ajustes.map(({ id, enviado }) => `${id} ${enviado}`));
+    for (const { id, hlc, base } of cambios) {
+      if (base === undefined) continue;
       const clave = `${nombre} ${id}`;
-      if (!sellos && hlc > (this.#llegaron.get(clave) ?? "")) this.#llegaron.set(clave, hlc);
+      const suyos = this.#llegaron.get(clave) ?? new Map<string, boolean>();
+      this.#llegaron.set(clave, suyos.set(hlc, !rechazados.has(`${id} ${hlc}`)));
     }
   }
 
-  llego({ equipo, fila, sello }: Accion): boolean {
-    return (this.#llegaron.get(`${equipo.nombre} ${fila}`) ?? "") >= sello;
+  /** Si el servidor aceptó el cambio en que iba; nada si no le llegó. */
+  llego({ equipo, fila, sello }: Accion): boolean | undefined {
+    const suyos = [...(this.#llegaron.get(`${equipo.nombre} ${fila}`) ?? [])];
+    return suyos.sort().find(([hlc]) => hlc >= sello)?.[1];
   }
 
   uno<T>(lista: readonly T[]): T | undefined {
@@ -411,7 +417,7 @@ class Juego {
     const actual = equipo.db.obtener(tabla, fila) as Record<string, unknown> | null;
     if (actual?.[columna] === valor) return true;
     const vale = ({ olvidada, deshecho }: Accion): boolean =>
-      olvidada !== "perdida" && (!deshecho || !!deshecho.olvidada);
+      olvidada !== "perdida" && (!deshecho || !!deshecho.olvidada || this.llego(deshecho) === false);
     if (relevos.some(vale)) return true;
     return equipo.db
       .conflictos()

@@ -30,12 +30,8 @@ beforeAll(async () => {
   await u.ir("Metrados");
 });
 
-const filas = () =>
-  programa.app.ventanas
-    .values()
-    .next()
-    .value!.sesion!.db.listado("metrados")
-    .map(({ tipo, elem, oper }) => [tipo, elem, oper].filter(Boolean).join(" "));
+const metrados = () => u.ventana.sesion!.db.listado("metrados");
+const filas = () => metrados().map(({ tipo, elem, oper }) => [tipo, elem, oper].filter(Boolean).join(" "));
 
 it("un rango pegado se agrupa y descuenta, y se deshace de una vez", async () => {
   await u.celda("metrados-area", "+", "elem");
@@ -61,4 +57,17 @@ it("tras agregar una barra, lo que se escribe va a ella", async () => {
   // 20 × 1.50 m × 0.56 kg/m
   await u.ve("16.80 kg");
   expect(filas()).toEqual(["Barra Estribos"]);
+});
+
+it("lo que mide una partida eliminada se quita desde la Revisión", async () => {
+  await u.ir("Partidas y APU");
+  await u.celda("partidas", "A02", "cod");
+  await u.clic("Eliminar las filas seleccionadas (Supr o clic · Ctrl+Z deshace)");
+  await u.clic("css:#dlg-aceptar");
+  await u.ir("Revisión");
+  await u.clic(`${metrados()[0]!.ref} · Metrados`);
+  await u.ve("Ninguna partida tiene el código A02");
+  await u.clic("Eliminar lo que queda de A02");
+  await u.ve("No queda nada con ese código.");
+  expect(filas()).toEqual([]);
 });

@@ -118,6 +118,39 @@ const claveItem = (item: string): string[] =>
     .split(".")
     .map(s => s.trim().replace(/^0+(?=\d+$)/, ""));
 
+interface Arbol {
+  items: readonly string[];
+  /** Los títulos que tiene encima cada ítem, del más alto al más cercano. */
+  cadenas: readonly (readonly Titulo[])[];
+  /** Las posiciones de los ítems, en el orden del presupuesto. */
+  orden: readonly number[];
+}
+const arboles = new WeakMap<readonly Titulo[], Arbol>();
+
+/** Dónde va cada ítem. Corregir una cantidad no lo cambia, y hallarlo entre miles se nota al escribir. */
+function arbolDe(items: readonly string[], titulos: readonly Titulo[]): Arbol {
+  const previo = arboles.get(titulos);
+  if (previo?.items.length === items.length && items.every((item, i) => item === previo.items[i]))
+    return previo;
+  const porClave = new Map<string, Titulo>();
+  for (const titulo of titulos) {
+    const clave = claveItem(titulo.item).join(".");
+    if (!porClave.has(clave)) porClave.set(clave, titulo);
+  }
+  const cadenas = items.map(item => {
+    const partes = claveItem(item);
+    return partes.slice(1).flatMap((_, n) => porClave.get(partes.slice(0, n + 1).join(".")) ?? []);
+  });
+  const partidos = items.map(item => (item.trim() ? segmentos(item) : null));
+  const orden = [...items.keys()].sort((i, j) => {
+    const [a, b] = [partidos[i]!, partidos[j]!];
+    return a && b ? compararSegmentos(a, b) : Number(!a) - Number(!b);
+  });
+  const arbol = { items, cadenas, orden };
+  arboles.set(titulos, arbol);
+  return arbol;
+}
+
 export function conTitulos<F extends Fila>(
   filas: readonly F[],
   titulos: readonly Titulo[],
@@ -125,32 +158,21 @@ export function conTitulos<F extends Fila>(
 ): FilaAgrupada<F>[] {
   const { campoItem = "item", campoDesc = "desc", sumas, extra } = opciones;
   const itemDe = opciones.item ?? (f => itemAgrupar(campoDe(f, "item"), campoDe(f, "subp")));
-  const porClave = new Map<string, Titulo>();
-  for (const titulo of titulos) {
-    const clave = claveItem(titulo.item).join(".");
-    if (!porClave.has(clave)) porClave.set(clave, titulo);
-  }
-
+  const { cadenas, orden } = arbolDe(filas.map(itemDe), titulos);
   const debajo = new Map<Titulo, F[]>();
-  const ordenadas = filas
-    .map(fila => {
-      const item = itemDe(fila);
-      const partes = claveItem(item);
-      const cadena = partes.slice(1).flatMap((_, n) => porClave.get(partes.slice(0, n + 1).join(".")) ?? []);
-      for (const titulo of cadena) {
-        const suyas = debajo.get(titulo);
-        if (suyas) suyas.push(fila);
-        else debajo.set(titulo, [fila]);
-      }
-      return { fila, cadena, orden: item.trim() ? segmentos(item) : null };
-    })
-    .sort((a, b) =>
-      a.orden && b.orden ? compararSegmentos(a.orden, b.orden) : Number(!a.orden) - Number(!b.orden),
-    );
+  filas.forEach((fila, i) => {
+    for (const titulo of cadenas[i]!) {
+      const suyas = debajo.get(titulo);
+      if (suyas) suyas.push(fila);
+      else debajo.set(titulo, [fila]);
+    }
+  });
 
   const salida: FilaAgrupada<F>[] = [];
   const puestos = new Set<Titulo>();
-  for (const { fila, cadena } of ordenadas) {
+  for (const i of orden) {
+    const fila = filas[i]!;
+    const cadena = cadenas[i]!;
     cadena.forEach((titulo, nivel) => {
       if (puestos.has(titulo)) return;
       puestos.add(titulo);

@@ -129,10 +129,21 @@ export const esModoInternacional = (): boolean => contexto.modoInternacional;
 export const IGV_VIGENTE = 0.18;
 
 export const etiquetaImpuesto = (): string => (esModoInternacional() ? contexto.impuestoEtiqueta : "IGV");
-/** Un texto del programa escrito para el IGV, con el impuesto del país. */
+const DS_REAJUSTE = "D\\.?S\\.? 011-79-VC[^;)]*";
+/** Lo que se cita entre paréntesis y solo rige en el Perú. */
+const SOLO_DEL_PERU = [
+  ` \\(${DS_REAJUSTE}\\)`,
+  `(?<=\\()${DS_REAJUSTE}; `,
+  `; ${DS_REAJUSTE}(?=\\))`,
+  " \\(incluye detracciones\\)",
+  "(?<=valorizaciones), detracciones(?=,)",
+];
+const CITAS_DEL_PERU = new RegExp(SOLO_DEL_PERU.join("|"), "g");
+
+/** Un texto del programa escrito para el Perú, con el impuesto del país y sin la norma peruana del reajuste. */
 export const conImpuesto = (texto: string): string =>
   // Con función: una etiqueta con "$" no es un patrón de reemplazo.
-  esModoInternacional() ? texto.replace(/\bIGV\b/g, etiquetaImpuesto) : texto;
+  esModoInternacional() ? texto.replace(CITAS_DEL_PERU, "").replace(/\bIGV\b/g, etiquetaImpuesto) : texto;
 export const etiquetaIdFiscal = (): string => (esModoInternacional() ? contexto.idFiscalEtiqueta : "RUC");
 export const etiquetaColegiatura = (): string =>
   esModoInternacional() ? contexto.colegiaturaEtiqueta : "CIP N°";

@@ -5,8 +5,8 @@
 export type Cambio =
   | 0
   | { entero: unknown }
-  /** Mismo registro: solo los campos que cambian. */
-  | { campos: Record<string, Cambio> }
+  /** Mismo registro: solo los campos que cambian; null en los que ya no tiene. */
+  | { campos: Record<string, Cambio | null> }
   /** Lista armada con tramos de la anterior y filas nuevas. */
   | { tramos: Tramo[] };
 
@@ -18,7 +18,8 @@ export function aplicarCambio(anterior: unknown, cambio: Cambio): unknown {
   if ("campos" in cambio) {
     const registro = { ...(anterior as Record<string, unknown>) };
     for (const [campo, suyo] of Object.entries(cambio.campos)) {
-      registro[campo] = aplicarCambio(registro[campo], suyo);
+      if (suyo === null) delete registro[campo];
+      else registro[campo] = aplicarCambio(registro[campo], suyo);
     }
     return registro;
   }

@@ -26,7 +26,8 @@ export type MensajeDePagina =
 
 export type MensajeAPagina =
   | { clase: "respuesta"; id: number; respuesta: RespuestaIpc }
-  | { clase: "vista"; id: number; clave: string; cambio: Cambio }
+  /** `de`: la vista que ya está en la página y a la que se aplica el cambio. */
+  | { clase: "vista"; id: number; clave: string; de: string; cambio: Cambio }
   /** La vista de gestión, respecto de la última que se envió. */
   | { clase: "gestion"; id: number; cambio: Cambio }
   | { clase: "evento"; evento: NombreEvento; datos: unknown }

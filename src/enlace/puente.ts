@@ -77,8 +77,8 @@ export function crearPuente({ enviar, mostrarCuadro }: Enlace) {
     esperas.delete(id);
   };
 
-  const verVista = (clave: string, cambio: Cambio) => {
-    const datos = aplicarCambio(vistas.get(clave) ?? comun, cambio);
+  const verVista = (clave: string, cambio: Cambio, de = clave) => {
+    const datos = aplicarCambio(vistas.get(de) ?? comun, cambio);
     vistas.set(clave, datos);
     const cabecera = (datos as typeof comun | null)?._cab;
     if (cabecera) comun = { _cab: cabecera };
@@ -90,8 +90,8 @@ export function crearPuente({ enviar, mostrarCuadro }: Enlace) {
       case "respuesta":
         return responder(mensaje.id, mensaje.respuesta);
       case "vista": {
-        const { id, clave, cambio } = mensaje;
-        return responder(id, { ok: true, data: { clave, datos: verVista(clave, cambio) } });
+        const { id, clave, de, cambio } = mensaje;
+        return responder(id, { ok: true, data: { clave, datos: verVista(clave, cambio, de) } });
       }
       case "gestion":
         gestion = aplicarCambio(gestion, mensaje.cambio);

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { type FilaEntrada, garantiaTodosLosPagos, leerRows, normRows } from "./entrada";
+import { type FilaEntrada, garantiaTodosLosPagos, leerRows } from "./entrada";
 
 const fila = (campos: Record<string, string | number | null>): FilaEntrada => ({
   id: "a",
@@ -11,11 +11,11 @@ const congelar = (filas: FilaEntrada[]) => Object.freeze(filas.map(f => Object.f
 describe("normalización", () => {
   it("convierte las fechas que lo son y deja lo demás como está", () => {
     const filas = [
-      fila({ fecha: "2024-02-30", par: "  ", ref: "" }),
+      fila({ fecha: "2024-02-30", doc: "  ", ref: "" }),
       fila({ fecha: "30/01/2024" }),
       fila({ fecha: 1e20 }),
     ];
-    expect(normRows(filas, "avances").map(f => [f.fecha, f.par, f.ref])).toEqual([
+    expect(leerRows(filas, "costos").map(f => [f.fecha, f.doc, f.ref])).toEqual([
       [45352, "  ", null],
       ["30/01/2024", null, null],
       ["100000000000000000000", null, null],
@@ -23,23 +23,11 @@ describe("normalización", () => {
   });
 
   it("recuerda solo lo que no puede cambiar, y da lo mismo que sin recordarlo", () => {
-    const sueltas = [fila({ cod: "A", desc: "a", sobra: 1 })];
-    const normales = normRows(congelar(sueltas.map(f => ({ ...f }))), "iu");
-    expect(normales).toEqual([{ id: "a", cod: "A", desc: "a" }]);
-    expect(normRows(sueltas, "iu")).toEqual(normales);
-    const calculada = Object.freeze([
-      Object.freeze(Object.defineProperty(fila({}), "cod", { enumerable: true, get: () => "A" })),
-    ]);
-    const casos: [readonly FilaEntrada[], boolean][] = [
-      [congelar([fila({ cod: "A" })]), true],
-      [sueltas, false],
-      [Object.freeze([fila({ cod: "A" })]), false],
-      [calculada, false],
-    ];
-    for (const [filas, recordada] of casos) {
-      const primera = normRows(filas, "iu");
-      expect(primera === normRows(filas, "iu")).toBe(recordada);
-    }
+    const sueltas = [fila({ cod: "A", desc: "" })];
+    const fijas = congelar(sueltas.map(f => ({ ...f })));
+    expect(leerRows(fijas, "contrato")).toEqual(leerRows(sueltas, "contrato"));
+    expect(leerRows(fijas, "contrato")).toBe(leerRows(fijas, "contrato"));
+    expect(leerRows(sueltas, "contrato")).not.toBe(leerRows(sueltas, "contrato"));
   });
 
   it("el cálculo vuelve a leer solo las filas que cambiaron", () => {

@@ -178,16 +178,6 @@ export function normDate(v: unknown): Dato {
   return typeof dato === "string" ? (isoToSerial(dato) ?? dato) : dato;
 }
 
-const esAccesor = (fila: object, campo: string): boolean =>
-  Object.getOwnPropertyDescriptor(fila, campo)?.get !== undefined;
-
-/** Verdadero cuando nada puede cambiar en las filas: solo entonces se recuerda lo que se calcula de ellas. */
-export const instantanea = (filas: readonly object[], campos: readonly string[] = []): boolean =>
-  Object.isFrozen(filas) &&
-  filas.every(
-    fila => Object.isFrozen(fila) && !esAccesor(fila, "id") && !campos.some(campo => esAccesor(fila, campo)),
-  );
-
 function normalizar<K extends ClaveNorm>(
   fila: FilaEntrada,
   campos: readonly string[],
@@ -199,26 +189,10 @@ function normalizar<K extends ClaveNorm>(
   return n as FilaNorm<K>;
 }
 
-const normalizadas = new WeakMap<readonly FilaEntrada[], Map<ClaveNorm, readonly unknown[]>>();
-
-/** Una lista que no puede cambiar se normaliza una sola vez. */
-export function normRows<K extends ClaveNorm>(
-  filas: readonly FilaEntrada[],
-  clave: K,
-): readonly FilaNorm<K>[] {
-  const hecha = normalizadas.get(filas)?.get(clave);
-  if (hecha) return hecha as readonly FilaNorm<K>[];
-  const normales = filas.map(fila => normalizar<K>(fila, FIELDS[clave], DATES[clave] ?? []));
-  if (!instantanea(filas, FIELDS[clave])) return normales;
-  const porClave = normalizadas.get(filas) ?? new Map<ClaveNorm, readonly unknown[]>();
-  normalizadas.set(filas, porClave.set(clave, Object.freeze(normales.map(fila => Object.freeze(fila)))));
-  return porClave.get(clave) as readonly FilaNorm<K>[];
-}
-
 const esNormal = (v: unknown): boolean =>
   v === null || typeof v === "number" || (typeof v === "string" && v !== "");
 
-/** Las mismas filas para el cálculo, que las lee tras cada edición: solo rehace las que cambiaron. */
+/** Las filas normalizadas de una tabla, que el cálculo lee tras cada edición: solo rehace las que cambiaron. */
 class Lector<K extends ClaveNorm> {
   readonly #hechas = new WeakMap<readonly FilaEntrada[], readonly FilaNorm<K>[]>();
   /** La última lista: una edición cambia pocas filas y las demás se reutilizan. */
@@ -246,15 +220,10 @@ class Lector<K extends ClaveNorm> {
     const tramo = tramoCambiado(previas, filas);
     // Una tabla que ya está normal se usa sin copiarla: las hay de decenas de miles de filas.
     let sinCopiar = (listas as readonly unknown[]) === previas;
-    for (let i = tramo.inicio; i < tramo.fin; i++) {
-      if (!Object.isFrozen(filas[i])) return filas.map(this.fila);
-      sinCopiar &&= this.#estaNormal(filas[i]!);
-    }
+    for (let i = tramo.inicio; sinCopiar && i < tramo.fin; i++) sinCopiar = this.#estaNormal(filas[i]!);
     const normales = sinCopiar
       ? (filas as readonly unknown[] as readonly FilaNorm<K>[])
-      : Object.freeze(
-          rehacerTramo(listas, filas, tramo, fila => Object.freeze(this.fila(fila)) as FilaNorm<K>),
-        );
+      : rehacerTramo(listas, filas, tramo, this.fila);
     this.#hechas.set(filas, normales);
     this.#ultima = new WeakRef(filas);
     return normales;

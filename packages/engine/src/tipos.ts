@@ -9,7 +9,10 @@ export type * from "./tipos/resultado";
 export type { Salida } from "./util/salida";
 export type { Celda, Celdas, Dato, Valor } from "./util/valores";
 
-/** Una obra completa: cada clave trae las filas vivas de su tabla, en el orden de pantalla. Nadie la modifica. */
+/**
+ * Una obra completa: cada clave trae las filas vivas de su tabla, en el orden de pantalla. Una lista congelada
+ * promete que tampoco cambian sus filas: solo entonces se recuerda lo que se calcula de ella.
+ */
 export type ObraInput = { readonly proyecto: FilaEntrada } & {
   readonly [K in ClaveLista]: readonly FilaEntrada[];
 };

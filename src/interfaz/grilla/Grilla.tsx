@@ -1,6 +1,6 @@
 // La grilla editable de todas las pantallas de tabla.
 
-import { useImperativeHandle, useLayoutEffect, useRef } from "react";
+import { memo, useImperativeHandle, useLayoutEffect, useRef } from "react";
 import { useRegimen } from "../nucleo/permisos";
 import { ControlGrilla } from "./control";
 import "./grilla.css";
@@ -9,7 +9,8 @@ import { atenderRaton } from "./raton";
 import { atenderTeclado } from "./teclado";
 import type { PropsGrilla } from "./tipos";
 
-export function Grilla(props: PropsGrilla) {
+/** Elegir una fila redibuja la pantalla, y no por eso la hoja. */
+export const Grilla = memo((props: PropsGrilla) => {
   const { id, apiRef, altura, sinCabecera } = props;
   const regimen = useRegimen();
   const raiz = useRef<HTMLDivElement>(null);
@@ -39,4 +40,4 @@ export function Grilla(props: PropsGrilla) {
       style={{ height: altura ?? "100%" }}
     />
   );
-}
+});

@@ -3,7 +3,7 @@
 
 import { medir } from "../nucleo/medir";
 import { registrarPendiente } from "../nucleo/pendientes";
-import { celdaEditable, columnaEditable, escribirCelda, esTipoNumerico, textoCelda } from "./celda";
+import { celdaEditable, columnaEditable, escribirCelda, textoCelda } from "./celda";
 import { columnaDibujada, RELLENO } from "./columna-dibujada";
 import { DatosGrilla } from "./datos";
 import { crear, escribirTexto } from "./dom";
@@ -54,7 +54,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   private porRetomar: Posicion | null = null;
   private filtrosPropios = false;
   /** Las filas con que se dieron sus anchos a las columnas. */
-  private medidas: { filas: readonly FilaGrilla[]; ids: ReadonlySet<string> } = { filas: [], ids: new Set() };
+  private medidas: readonly FilaGrilla[] = [];
   /** Se pidió buscar y los filtros aún no se ven. */
   private porFiltrar = false;
   private viva = true;
@@ -270,9 +270,10 @@ export class ControlGrilla implements Modelo, ApiGrilla {
   /** Se cargaron filas: escribir o pegar unas pocas es editar las que había. */
   private hayOtrasFilas(): boolean {
     const { filas } = this.datos.props;
-    if (filas === this.medidas.filas) return false;
-    const { ids } = this.medidas;
-    this.medidas = { filas, ids: new Set(filas.map(({ id }) => id)) };
+    const antes = this.medidas;
+    this.medidas = filas;
+    if (filas.length === antes.length && filas.every(({ id }, i) => id === antes[i]!.id)) return false;
+    const ids = new Set(antes.map(({ id }) => id));
     const nuevas = filas.filter(({ id }) => !ids.has(id)).length;
     return nuevas > 1 && nuevas > filas.length / 2;
   }
@@ -350,11 +351,7 @@ export class ControlGrilla implements Modelo, ApiGrilla {
     const bloqueada =
       this.datos.editable && columna.editableEn && columnaEditable(columna) && !celdaEditable(columna, fila);
     const escrita = escribirCelda(columna, fila, this.datos.regimen);
-    return {
-      ...escrita,
-      ...(!esTipoNumerico(columna.tipo) && this.enSuAncho(columna, escrita.texto, col)),
-      bloqueada,
-    };
+    return { ...escrita, ...this.enSuAncho(columna, escrita.texto, col), bloqueada };
   }
 
   /** Un estado que no cabe dice entera su primera palabra: «Revisar», y no «Revisar: rec…». */

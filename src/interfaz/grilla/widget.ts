@@ -55,6 +55,8 @@ export class Widget {
    */
   private volverA: number | null = 0;
   private activa: HTMLElement | null = null;
+  /** Lo último que se escribió en cada celda: leerlo de ella tarda más que componerlo. */
+  private readonly escritas = new WeakMap<HTMLElement, string>();
   private readonly idActiva = `gr-activa-${++hojas}`;
   private readonly medidor = new ResizeObserver(() => this.alMedir());
 
@@ -100,6 +102,7 @@ export class Widget {
     this.cuerpo = this.hoja.getCanvasNode()!;
     this.encabezado = new Encabezado(this.hoja, marco, this.visor, filtros);
     this.hoja.onRendered.subscribe(() => this.escribirNuevas());
+    this.hoja.onColumnsDrag.subscribe(() => this.dibujar());
     this.medidor.observe(marco);
     this.medidor.observe(this.visor);
   }
@@ -220,6 +223,7 @@ export class Widget {
   private alMedir(): void {
     this.hoja.resizeCanvas();
     this.encabezado.repartir();
+    this.dibujar();
     this.resto = this.raiz.offsetHeight - this.visor.clientHeight;
     this.anotarAlto();
   }
@@ -265,12 +269,16 @@ export class Widget {
         continue;
       }
       const { texto, clase: estado, bloqueada = false, globo = "" } = this.modelo.celda(fila, col);
+      const enRango = elegida && col >= l.izquierda && col <= l.derecha;
+      const activa = enRango && rango!.ancla.fila === fila && rango!.ancla.col === col;
+      const escrita = `${bloqueada}${enRango}${activa}${estado}\n${globo}\n${texto}`;
+      if (this.escritas.get(celda) === escrita) continue;
+      this.escritas.set(celda, escrita);
       escribirTexto(celda, texto);
       if (celda.title !== globo) celda.title = globo;
       if (estado) celda.dataset.est = estado;
       else delete celda.dataset.est;
-      const enRango = elegida && col >= l.izquierda && col <= l.derecha;
-      const activa = enRango && rango!.ancla.fila === fila && rango!.ancla.col === col;
+      celda.classList.toggle("gr-cortada", globo !== "");
       celda.classList.toggle("gr-celda-bloq", bloqueada);
       celda.classList.toggle("gr-rango", enRango);
       celda.classList.toggle("gr-activa", activa);

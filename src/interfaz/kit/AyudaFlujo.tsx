@@ -2,7 +2,7 @@
 
 import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import { AYUDAS_FLUJO, type GuiaFlujo } from "../../common/ayuda";
+import { type GuiaFlujo, guiaDe } from "../../common/ayuda";
 import { useEstado } from "../nucleo/estado";
 import { avisarArchivo, invocarConAviso } from "../nucleo/peticiones";
 import { Boton } from "./Boton";
@@ -163,7 +163,7 @@ function GuiaPantalla({ pantalla, guia, rotulo }: { pantalla: string; guia: Guia
 /** El rótulo solo hace falta donde no hay nada que llenar ni que interpretar. */
 export function AyudaFlujo({ rotulo }: { rotulo?: string }) {
   const pantalla = useEstado(e => e.pantalla);
-  const guia = AYUDAS_FLUJO[pantalla];
+  const guia = guiaDe(pantalla);
   if (!guia) return null;
   const habitual = guia.consulta ? "Cómo interpretar" : "Cómo llenar";
   return <GuiaPantalla key={pantalla} pantalla={pantalla} guia={guia} rotulo={rotulo ?? habitual} />;

@@ -54,10 +54,14 @@ export function sesionEdicion<T>({ validar, retirar, confirmar, terminar }: Paso
   const cerrar = (alFinal: () => void) => {
     abierta = false;
     try {
-      retirar();
+      // Primero se envía: lo demás se hace mientras el programa calcula.
       alFinal();
     } finally {
-      terminar();
+      try {
+        retirar();
+      } finally {
+        terminar();
+      }
     }
     return true;
   };

@@ -1,7 +1,7 @@
 // Vistas calculadas: se piden una vez y llegan solas tras cada recálculo.
 
 import { mensajeDe } from "@marevia/shared/errores";
-import { useCallback, useEffect, useState } from "react";
+import { startTransition, useCallback, useEffect, useState } from "react";
 import type { NombreVista, RespuestaVista } from "../../common/ipc";
 import type { Vistas } from "../../main/puente/vistas";
 import { type CabeceraPeriodos, fijarCabecera, useEstado } from "./estado";
@@ -67,7 +67,8 @@ export function abrirVista(vista: NombreVista, textoParams: string, receptor: Re
       clave = respuesta.clave;
       const oyentes = OYENTES_VISTA.get(clave) ?? new Set();
       OYENTES_VISTA.set(clave, oyentes.add(oyente));
-      receptor.datos(respuesta.datos);
+      // Lo que se acaba de editar se pinta antes que un panel que recién se abre.
+      startTransition(() => receptor.datos(respuesta.datos));
     },
     error => {
       if (viva) receptor.error(mensajeDe(error));

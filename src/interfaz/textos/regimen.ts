@@ -89,8 +89,9 @@ export function resultadoEnsayo(
 ): ResultadoEnsayo {
   const criterio = textoCadena(fila.criterio).trim();
   const esNota = criterio.length > LARGO_NOTA && criterio.includes(" ");
-  const esCifra = !esNota && /^[\d\s.,%≥≤<>=±–-]+$/.test(criterio);
   const { resultado } = fila;
+  // Frente a un texto, lo que parece una cifra es el año o el número de una opción.
+  const esCifra = !esNota && typeof resultado === "number" && /^[\d\s.,%≥≤<>=±–-]+$/.test(criterio);
   const sinDecimales = (criterio === "0" || esNota) && Number.isInteger(resultado);
   return {
     resultado:

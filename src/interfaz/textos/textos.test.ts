@@ -96,6 +96,7 @@ it.each([
   [{ resultado: 3, criterio: "0" }, ["3", "0", true]],
   [{ resultado: 21.66, criterio: "0" }, ["21.66", "0", true]],
   [{ resultado: 501997.75, criterio: "502037.8" }, ["501,997.75", "502,037.80", true]],
+  [{ resultado: "2025", criterio: "1992" }, ["2025", "1992", false]],
   [{ resultado: 97.456, criterio: "≥ 95 %" }, ["97.46", "≥ 95 %", true]],
   [{ resultado: 4, criterio: `Ningún ${"documento ".repeat(7)}` }, ["4", "—", false]],
 ])("presenta el control %j", (fila, esperado) => {

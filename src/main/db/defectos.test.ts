@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { Fila } from "../../common/schema/index";
-import { defectosDeRegimen, plazoDelExpediente, preseleccionTributos } from "./defectos";
+import { defectosDeRegimen, indicesDeOtraFecha, plazoDelExpediente, preseleccionTributos } from "./defectos";
 import { ObraDb } from "./obra-db";
 import { cargarSql, type MotorSql } from "./sqlite";
 import type { FilaLimpia } from "./validar-filas";
@@ -98,6 +98,18 @@ it.each([
     );
   },
 );
+
+it("un presupuesto de otro mes avisa que los índices base siguen siendo los del anterior", () => {
+  const avisos = (fecha_ppto: string) =>
+    indicesDeOtraFecha(db, [{ fecha_ppto }]).map(({ mensaje }) => mensaje);
+  guardado({ fecha_ppto: "2026-01-31" });
+  expect(avisos("2026-04-30")).toEqual([]);
+  db.escribir("reajuste_monomio", { num: 1, io: 100 });
+  expect([avisos("2026-01-15"), avisos("2026-04-30")]).toEqual([
+    [],
+    [expect.stringContaining("los de 01/2026. Ponga ahí los de 04/2026")],
+  ]);
+});
 
 it("el plazo del expediente sigue al vigente mientras son uno y no hay contrato", () => {
   const alCorregir = () => {

@@ -76,6 +76,17 @@ export const sinMoneda = (filas: readonly FilaLimpia[]): AvisoCampo[] =>
     ? [{ id: "proyecto", campo: "Moneda", mensaje: "Elija una: sin moneda la obra no se valoriza." }]
     : [];
 
+/** Los índices base de la fórmula son los de «Costo al»; de la fecha anterior, el reajuste sería otro. */
+export function indicesDeOtraFecha(db: ObraDb, filas: readonly FilaLimpia[]): AvisoCampo[] {
+  const previo = texto(db.obtener("proyecto", "proyecto")?.fecha_ppto).slice(0, 7);
+  const nuevo = texto(filas.find(fila => "fecha_ppto" in fila)?.fecha_ppto).slice(0, 7);
+  if (!previo || !nuevo || previo === nuevo) return [];
+  if (!db.listado("reajuste_monomio").some(({ io }) => typeof io === "number")) return [];
+  const [de, a] = [previo, nuevo].map(mes => mes.split("-").reverse().join("/"));
+  const mensaje = `Los índices base (Io) de Reajuste siguen siendo los de ${de}. Ponga ahí los de ${a}.`;
+  return [{ id: "proyecto", campo: "Fecha del presupuesto («Costo al»)", mensaje }];
+}
+
 /** Sin contrato no hay ampliaciones: quien corrige el plazo corrige también el del expediente. */
 export function plazoDelExpediente(db: ObraDb, filas: readonly FilaLimpia[]): void {
   const antes: Fila = db.obtener("proyecto", "proyecto") ?? {};

@@ -68,14 +68,46 @@ describe("guardar", () => {
     expect([avisos("USD"), avisos(null).map(({ campo }) => campo)]).toEqual([[], ["Moneda"]]);
   });
 
-  it("cambiar un código dice qué filas siguen con el anterior", () => {
-    obra.guardarFilas("partidas", [{ tipo: "Partida", cod: "01" }]);
-    const [id] = obra.guardarFilas("recursos", [{ cod: "MT1", desc: "Cemento" }]).ids;
-    obra.guardarFilas("apu", [{ par: "01", rec: "MT1" }]);
-    const alCambiar = (cod: string) =>
-      obra.guardarFilas("recursos", [{ id, cod }]).avisos.map(({ mensaje }) => mensaje);
-    expect(alCambiar("MT01")).toEqual([expect.stringContaining("todavía lo usan: APU (01)")]);
-    expect(alCambiar("MT1")).toEqual([]);
+  describe("cambiar un código", () => {
+    beforeEach(() => {
+      obra.guardarFilas("recursos", [{ id: "mt", cod: "MT1", desc: "Cemento" }]);
+      obra.guardarFilas("partidas", [
+        { id: "a", tipo: "Partida", cod: "01", desc: "Muro" },
+        { id: "b", tipo: "Partida", cod: "02", desc: "Losa" },
+      ]);
+      obra.guardarFilas("apu", [{ par: "01", rec: "MT1" }]);
+      obra.guardarFilas("metrados", [{ par: "01", cdir: 5 }]);
+    });
+    const suyas = () => [...obra.db.listado("apu"), ...obra.db.listado("metrados")].map(({ par }) => par);
+    const cambiar = (id: string, fila: object, tabla = "partidas") =>
+      obra.guardarFilas(tabla, [{ id, ...fila }]).avisos.map(({ mensaje }) => mensaje);
+
+    it("lleva su análisis y sus metrados, y deshacerlo los devuelve", () => {
+      expect([cambiar("a", { cod: "07" }), suyas()]).toEqual([[], ["07", "07"]]);
+      expect([cambiar("mt", { cod: "MT9" }, "recursos"), obra.db.listado("apu")[0]!.rec]).toEqual([
+        [],
+        "MT9",
+      ]);
+      obra.deshacer();
+      obra.deshacer();
+      expect([suyas(), obra.db.listado("apu")[0]!.rec]).toEqual([["01", "01"], "MT1"]);
+    });
+
+    it("de una partida contratada dice que el contrato sigue con el anterior", () => {
+      obra.db.escribir("contrato", { item: "01.01", cod: "01" });
+      expect(cambiar("a", { cod: "07" })).toEqual([
+        expect.stringContaining("todavía lo usan: Contrato (01.01)"),
+      ]);
+    });
+
+    it("de una partida que ya es otra, o a un código que ya tiene lo suyo, dice qué sigue con el anterior", () => {
+      const aviso = expect.stringContaining("todavía lo usan: APU");
+      expect([cambiar("a", { cod: "07", desc: "Piso" }), suyas()]).toEqual([[aviso], ["01", "01"]]);
+      obra.deshacer();
+      obra.guardarFilas("apu", [{ par: "02", rec: "MT1" }]);
+      obra.borrarFilas("partidas", ["b"]);
+      expect([cambiar("a", { cod: "02" }), suyas()]).toEqual([[aviso], ["01", "02", "01"]]);
+    });
   });
 
   it("cambiar solo el período de corte no deja paso que deshacer; elegir la base de índices sí, y trae sus códigos", () => {
@@ -236,6 +268,21 @@ describe("una edición larga se hace aparte", () => {
     expect(codigos()).toEqual(["A", "B"]);
     await obra.deshacerRehacerAparte("rehacer");
     expect(codigos()).toHaveLength(3000);
+  });
+
+  it("deshacerla y rehacerla respeta la fila que otro cambió después", async () => {
+    await importar();
+    const { id } = obra.db.listado("recursos")[1]!;
+    obra.db.escribir("recursos", { id, precio: 9 });
+    for (const [sentido, quedan] of [
+      ["deshacer", 1],
+      ["rehacer", 3000],
+      ["deshacer", 1],
+    ] as const) {
+      expect(await obra.deshacerRehacerAparte(sentido)).toMatchObject({ ajenos: 1, total: 3000 });
+      expect(cuantos()).toEqual([quedan, quedan]);
+      expect(obra.db.obtener("recursos", id)).toMatchObject({ cod: "R1", precio: 9 });
+    }
   });
 
   it("deshacer dos veces seguidas deshace dos pasos", async () => {

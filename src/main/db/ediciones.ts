@@ -1,11 +1,13 @@
 // Todo cambio de filas de la obra: se valida, se escribe y pasa por las reglas como un solo paso.
 import { ErrorUsuario } from "@marevia/shared/errores";
+import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { avisosDeCitas } from "./citas";
+import { avisosDeCitas, citasPorSeguir } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import {
   defectosDeRegimen,
+  indicesDeOtraFecha,
   origenDeLaPartida,
   plazoDelExpediente,
   preseleccionTributos,
@@ -14,7 +16,7 @@ import {
 import { deCorrido, enTramos } from "./en-tramos";
 import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
-import type { ResultadoDeshacer, Sentido } from "./historial";
+import type { ResultadoDeshacer, Sentido, Versiones } from "./historial";
 import { completarCatalogoIu } from "./lista-iu";
 import type { ObraDb } from "./obra-db";
 import { heredarPermisos } from "./permisos";
@@ -124,6 +126,7 @@ export class SesionEdiciones extends SesionArchivo {
         ...sinMoneda(limpias),
         ...defectosDeRegimen(db, limpias),
         ...preseleccionTributos(db, limpias),
+        ...indicesDeOtraFecha(db, limpias),
       );
     }
     return { limpias, avisos };
@@ -143,9 +146,11 @@ export class SesionEdiciones extends SesionArchivo {
       const escrito = this.#escribir(tabla, limpias);
       verificarPeriodos(this.db, tabla, escrito.cambios);
       if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
-      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios] };
+      const siguen = this.#seguirCodigos(tabla, escrito.cambios);
+      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios, ...siguen] };
     });
-    const pasos = tabla === "proyecto" && cambios.every(cambiaSoloCorte) ? [] : cambios;
+    // Mirar otro período no es una edición que valga deshacer.
+    const pasos = cambios.every(({ antes, despues }) => soloMira(antes, despues)) ? [] : cambios;
     this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
     avisos.push(...avisosDeRepetidas(this.db, tabla, limpias), ...avisosDeCitas(this.db, tabla, cambios));
     return { ids, avisos };
@@ -204,8 +209,10 @@ export class SesionEdiciones extends SesionArchivo {
     const pasos = pasosDe();
     this.#exigirPasos(pasos);
     const hecho = await this.#aparte(copia => copia.#porPasos(pasos), adelantar);
-    if (hecho) this.#terminar(etiqueta, hecho.cambios, tablasDe(hecho.cambios));
-    else this.editarVarias(etiqueta, pasosDe());
+    if (hecho) {
+      const tablas = tablasDe(hecho.cambios);
+      this.#terminar(etiqueta, hecho.cambios, tablas, this.db.versiones(tablas));
+    } else this.editarVarias(etiqueta, pasosDe());
   }
 
   /**
@@ -418,8 +425,8 @@ export class SesionEdiciones extends SesionArchivo {
 
   // ——— Deshacer ———
 
-  registrarHistorial(etiqueta: string, cambios: readonly CambioFila[]): void {
-    if (this.#enOperacion === 0) this.historial.registrar(etiqueta, cambios);
+  registrarHistorial(etiqueta: string, cambios: readonly CambioFila[], versiones?: Versiones): void {
+    if (this.#enOperacion === 0) this.historial.registrar(etiqueta, cambios, versiones);
   }
 
   deshacerRehacer(sentido: Sentido): ResultadoDeshacer | null {
@@ -434,13 +441,14 @@ export class SesionEdiciones extends SesionArchivo {
     const paso = this.historial.siguiente(sentido);
     if (this.soloLectura || !paso || paso.cambios.length < MUCHOS_CAMBIOS)
       return this.deshacerRehacer(sentido);
-    const terminar = await this.#aparte(({ db }) => this.historial.aplicar(db, sentido), adelantar);
+    const escritas = this.historial.escritasDespues(this.db, sentido);
+    const terminar = await this.#aparte(({ db }) => this.historial.aplicar(db, sentido, escritas), adelantar);
     if (!terminar) {
       // Lo escrito después de pedirlo no es lo que se quería deshacer.
       if (this.historial.tapado(sentido, paso)) throw new ErrorUsuario(MSG_CAMBIO);
       return this.deshacerRehacer(sentido);
     }
-    const resultado = terminar();
+    const resultado = terminar(this.db.versiones(tablasDe(paso.cambios)));
     this.#avisarCambio(resultado.tablas);
     return resultado;
   }
@@ -472,6 +480,14 @@ export class SesionEdiciones extends SesionArchivo {
     return { ids: porFila.map(([primero]) => primero!.id), cambios: porFila.flat() };
   }
 
+  #seguirCodigos(tabla: string, cambios: readonly CambioFila[]): CambioFila[] {
+    return citasPorSeguir(this.db, tabla, cambios).flatMap(({ tabla: cita, filas }) => {
+      const suyos = filas.map(fila => this.db.escribir(cita, fila));
+      verificarPeriodos(this.db, cita, suyos);
+      return suyos;
+    });
+  }
+
   #borrar(tabla: string, ids: readonly string[]): CambioFila[] {
     return ids.map(id => this.db.borrar(tabla, String(id))).filter(cambio => cambio !== null);
   }
@@ -489,9 +505,14 @@ export class SesionEdiciones extends SesionArchivo {
   }
 
   /** Deja el paso que deshacer y avisa qué cambió: las tablas editadas y las que arrastraron. */
-  #terminar(etiqueta: string, cambios: readonly CambioFila[], tablas: readonly string[]): void {
+  #terminar(
+    etiqueta: string,
+    cambios: readonly CambioFila[],
+    tablas: readonly string[],
+    versiones?: Versiones,
+  ): void {
     this.#alTerminar(() => {
-      this.registrarHistorial(etiqueta, cambios);
+      this.registrarHistorial(etiqueta, cambios, versiones);
       this.#avisarCambio([...tablas, ...tablasDe(cambios)]);
     });
   }
@@ -514,9 +535,3 @@ function avancesCerrados(db: ObraDb): ReadonlySet<string> {
 }
 
 const tablasDe = (cambios: readonly CambioFila[]): string[] => [...new Set(cambios.map(({ tbl }) => tbl))];
-
-/** Mirar otro período no es una edición que valga deshacer. */
-function cambiaSoloCorte({ tbl, antes, despues }: CambioFila): boolean {
-  if (tbl !== "proyecto" || !antes || !despues) return false;
-  return Object.keys(despues).every(campo => campo === "corte" || antes[campo] === despues[campo]);
-}

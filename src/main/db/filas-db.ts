@@ -103,6 +103,8 @@ export class FilasDb {
 
   contar(tabla: string): number {
     planDe(tabla);
+    const leido = this.#listados.get(tabla);
+    if (leido?.version === this.versionTabla(tabla)) return leido.filas.length;
     return Number(this.sql.valor(`SELECT count(*) FROM "${tabla}" WHERE deleted = 0`));
   }
 
@@ -139,6 +141,10 @@ export class FilasDb {
     return this.#escrituras.get(tabla)?.version ?? 0;
   }
 
+  versiones(tablas: readonly string[]): ReadonlyMap<string, number> {
+    return new Map(tablas.map(tabla => [tabla, this.versionTabla(tabla)]));
+  }
+
   /** Qué filas se escribieron después de esa versión; null cuando hay que leer la tabla entera. */
   escritasDesde(tabla: string, version: number): readonly string[] | null {
     return this.#escriturasDe(tabla).posteriores(version);
@@ -168,6 +174,11 @@ export class FilasDb {
     if (Number(ord) > (this.#ordMax.get(tabla) ?? Number.POSITIVE_INFINITY))
       this.#ordMax.set(tabla, Number(ord));
     return armarFila(plan.columnas, valores);
+  }
+
+  protected marcarBorrada(tabla: string, id: string, sello: string): void {
+    this.sql.ejecutar(planDe(tabla).borrar, sello, id);
+    this.#escriturasDe(tabla).anotar(id);
   }
 
   /** Todo o nada; admite una dentro de otra. Nunca queda abierta durante una espera. */
@@ -247,6 +258,10 @@ export class FilasDb {
     if (!ids || ids.length * 4 > previo.filas.length) return null;
     const { obtener } = planDe(tabla).sinBytes;
     const escritas = ids.flatMap(id => this.#leer(tabla, obtener, id)).map(Object.freeze) as FilaObra[];
+    if (escritas.length === ids.length) {
+      const filas = enSuSitio(previo.filas, escritas);
+      if (filas) return filas;
+    }
     const antes = ANTES[this.desempate];
     escritas.sort((a, b) => (antes(a, b) ? -1 : antes(b, a) ? 1 : 0));
     return intercalar(previo.filas, new Set(ids), escritas, antes);
@@ -259,6 +274,25 @@ const ANTES: Readonly<Record<Desempate, Antes>> = {
   rowid: (a, b) => a.ord < b.ord,
   id: (a, b) => a.ord < b.ord || (a.ord === b.ord && a.id < b.id),
 };
+
+/** Lo corriente: cada fila escrita sigue en su sitio. Null cuando alguna es nueva o pudo moverse. */
+function enSuSitio(previas: readonly FilaObra[], escritas: readonly FilaObra[]): FilaObra[] | null {
+  const sitios = escritas.map(({ id, ord }) => {
+    let desde = 0;
+    let hasta = previas.length;
+    while (desde < hasta) {
+      const medio = (desde + hasta) >> 1;
+      if (previas[medio]!.ord < ord) desde = medio + 1;
+      else hasta = medio;
+    }
+    return previas[desde]?.id === id && previas[desde + 1]?.ord !== ord ? desde : -1;
+  });
+  if (sitios.includes(-1)) return null;
+  // De una lista congelada, `slice` tarda cien veces más.
+  const filas = [...previas];
+  for (const [n, sitio] of sitios.entries()) filas[sitio] = escritas[n]!;
+  return filas;
+}
 
 function intercalar(
   previas: readonly FilaObra[],

@@ -4,7 +4,8 @@ import { SIN_PERMISOS as SIN_PERMISOS_SESION } from "@marevia/shared/cierres/pol
 import type { CambioFila, FilaObra, ValorFila } from "@marevia/shared/tipos";
 import { type DefTabla, type NombreTabla, TABLES } from "../../common/schema/index";
 import { deCorrido } from "./en-tramos";
-import type { ObraDb } from "./obra-db";
+import type { FilaDb } from "./filas-db";
+import { type ObraDb, viva } from "./obra-db";
 import { anotarCambiosProtegidos } from "./registro";
 import { verificarPeriodos } from "./reglas";
 
@@ -22,16 +23,19 @@ export interface ResultadoDeshacer {
   tablas: string[];
 }
 
+export type Versiones = ReadonlyMap<string, number>;
 interface Paso {
   etiqueta: string;
   cambios: readonly CambioFila[];
+  /** Las de sus tablas cuando quedó escrito: las filas que nadie escribió después siguen como él las dejó. */
+  versiones?: Versiones;
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
   const { soloOperaciones, soloAgregar }: DefTabla = TABLES[tbl as NombreTabla];
   if (soloOperaciones || soloAgregar) return false;
   // Guardar lo que ya estaba dejaría un paso que no deshace nada, y borraría los que se podían rehacer.
-  return !antes || !despues || camposDe(antes, despues).some(campo => !igual(antes[campo], despues[campo]));
+  return !antes || !despues || !mismaFila(antes, despues);
 };
 
 export class Historial {
@@ -40,10 +44,10 @@ export class Historial {
 
   constructor(readonly limite = 100) {}
 
-  registrar(etiqueta: string, cambios: readonly (CambioFila | null)[]): void {
+  registrar(etiqueta: string, cambios: readonly (CambioFila | null)[], versiones?: Versiones): void {
     const propios = cambios.filter(c => c !== null).filter(seDeshace);
     if (propios.length === 0) return;
-    this.#hechos.push({ etiqueta, cambios: propios });
+    this.#hechos.push({ etiqueta, cambios: propios, versiones });
     if (this.#hechos.length > this.limite) this.#hechos.shift();
     this.#deshechos = [];
   }
@@ -79,28 +83,50 @@ export class Historial {
 
   mover(db: ObraDb, sentido: Sentido): ResultadoDeshacer | null {
     if (!this.siguiente(sentido)) return null;
-    return db.transaccion(() => deCorrido(this.aplicar(db, sentido)))();
+    return db.transaccion(() => deCorrido(this.aplicar(db, sentido, null)))();
   }
 
-  /** Aplica el último paso de una pila; lo que devuelve lo pasa a la otra, salvo que las reglas lo impidan entero. */
-  *aplicar(db: ObraDb, sentido: Sentido): Generator<undefined, () => ResultadoDeshacer> {
+  /** Las filas que se escribieron después del último paso; null si hay que leerlas todas para saberlo. */
+  escritasDespues(db: ObraDb, sentido: Sentido): Set<string> | null {
+    const { versiones } = this.siguiente(sentido)!;
+    // Para subir el cambio a la nube hace falta también el sello de la fila.
+    if (!versiones || db.registraOutbox) return null;
+    const porTabla = [...versiones].map(([tabla, version]) => db.escritasDesde(tabla, version));
+    return porTabla.includes(null) ? null : new Set(porTabla.flatMap(ids => ids!));
+  }
+
+  /**
+   * Aplica el último paso de una pila sin leer las filas que nadie escribió después. Lo que devuelve lo pasa a la
+   * otra, salvo que las reglas lo impidan entero.
+   */
+  *aplicar(
+    db: ObraDb,
+    sentido: Sentido,
+    escritas: Set<string> | null,
+  ): Generator<undefined, (versiones?: Versiones) => ResultadoDeshacer> {
     const [de, a] = this.#pilas(sentido);
     const paso = de.at(-1)!;
     const resultados: Resultado[] = [];
     for (const cambio of sentido === "deshacer" ? paso.cambios.toReversed() : paso.cambios) {
       const { antes, despues } = cambio;
       const [desde, hasta] = sentido === "deshacer" ? [despues, antes] : [antes, despues];
-      resultados.push(aplicar(db, cambio, desde, hasta, sentido));
+      const intacta = escritas !== null && !escritas.has(cambio.id);
+      escritas?.add(cambio.id);
+      const guardada = intacta ? null : db.obtenerDb(cambio.tbl, cambio.id);
+      const actual = intacta ? desde : guardada && viva(guardada);
+      resultados.push(aplicar(db, cambio, { actual, guardada, desde, hasta }, sentido));
       yield;
     }
-    return () => {
+    return versiones => {
       const bloqueos = resultados.flatMap(r => (typeof r === "object" ? [r.bloqueo] : []));
       const ajenos = resultados.filter(r => r === "ajeno").length;
       de.pop();
-      if (bloqueos.length < resultados.length) a.push(paso);
+      const omitidos = ajenos + bloqueos.length;
+      if (bloqueos.length < resultados.length)
+        a.push({ ...paso, versiones: omitidos === 0 ? versiones : undefined });
       return {
         etiqueta: paso.etiqueta,
-        omitidos: ajenos + bloqueos.length,
+        omitidos,
         ajenos,
         bloqueados: [...new Set(bloqueos)],
         total: resultados.length,
@@ -129,21 +155,23 @@ export class Historial {
 
 type Resultado = "hecho" | "ajeno" | { bloqueo: string };
 
+interface Estados extends Record<"actual" | "desde" | "hasta", FilaObra | null> {
+  guardada: FilaDb | null;
+}
+
 function aplicar(
   db: ObraDb,
   { tbl, id }: CambioFila,
-  desde: FilaObra | null,
-  hasta: FilaObra | null,
+  { actual, guardada, desde, hasta }: Estados,
   como: Sentido,
 ): Resultado {
-  const actual: FilaObra | null = db.obtener(tbl, id);
   if (!actual && !hasta) return "hecho";
   const bloqueo = rechazo(db, { tbl, id, antes: actual, despues: hasta });
   if (bloqueo !== null) return { bloqueo };
 
   const fila = combinar(actual, desde, hasta);
   if (fila.cambia) {
-    db.restaurar(tbl, id, fila.estado);
+    db.restaurar(tbl, id, fila.estado, guardada);
     anotarCambiosProtegidos(db, tbl, [{ tbl, id, antes: actual, despues: fila.estado }], { como });
   }
   return fila.ajeno ? "ajeno" : "hecho";
@@ -159,16 +187,14 @@ interface Combinada {
 function combinar(actual: FilaObra | null, desde: FilaObra | null, hasta: FilaObra | null): Combinada {
   const ajena: Combinada = { estado: actual, cambia: false, ajeno: true };
   if (!hasta) {
-    const igualQueEntonces = camposDe(desde, actual).every(
-      c => c === "ord" || igual(desde?.[c], actual?.[c]),
-    );
+    const igualQueEntonces = actual && desde && mismaFila(actual, desde, "ord");
     return igualQueEntonces ? { estado: null, cambia: true, ajeno: false } : ajena;
   }
   if (!desde) return actual ? ajena : { estado: hasta, cambia: true, ajeno: false };
   if (!actual) return ajena;
   const estado = { ...actual };
   const combinada: Combinada = { estado, cambia: false, ajeno: false };
-  for (const campo of camposDe(desde, hasta)) {
+  for (const campo of Object.keys(hasta)) {
     if (igual(desde[campo], hasta[campo]) || igual(actual[campo], hasta[campo])) continue;
     if (igual(actual[campo], desde[campo])) {
       estado[campo] = hasta[campo] ?? null;
@@ -178,11 +204,9 @@ function combinar(actual: FilaObra | null, desde: FilaObra | null, hasta: FilaOb
   return combinada;
 }
 
-const camposDe = (...filas: (FilaObra | null)[]): string[] => {
-  const campos = new Set(filas.flatMap(fila => Object.keys(fila ?? {})));
-  campos.delete("id");
-  return [...campos];
-};
+/** Las dos tienen todos los campos de su tabla. */
+const mismaFila = (una: FilaObra, otra: FilaObra, salvo?: string): boolean =>
+  una === otra || Object.keys(una).every(campo => campo === salvo || igual(una[campo], otra[campo]));
 
 function igual(a: ValorFila | undefined, b: ValorFila | undefined): boolean {
   if (a instanceof Uint8Array && b instanceof Uint8Array) return Buffer.compare(a, b) === 0;

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { DAY } from "@marevia/shared/dates";
 import { fmtHlc } from "@marevia/shared/hlc";
 import { esRolObra } from "@marevia/shared/roles";
+import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLE_NAMES } from "../../common/schema/index";
 import { migrar, SCHEMA_VERSION, tablaExiste } from "./esquema";
@@ -75,8 +76,7 @@ export class ObraDb extends RemotasDb {
 
   /** La obra entera en otra base de datos, para trabajar aparte: `tomar` trae lo que quede en ella. */
   copiar(motor: MotorSql): ObraDb {
-    const copia = new ObraDb(motor.abrir(this.sql.exportar()), this.nodeId, this.now);
-    copia.reloj = this.reloj;
+    const copia = new ObraDb(motor.abrir(this.sql.exportar()), this.nodeId, this.now, this.reloj);
     copia.conOutbox = this.conOutbox;
     return copia;
   }
@@ -109,11 +109,14 @@ export class ObraDb extends RemotasDb {
 
   /** El último rol conocido en una obra compartida; el propietario no tiene. */
   rolGuardado(): { rol: string | null; pendiente: boolean } {
-    const guardado = this.getLocal("rol_nube");
+    // Se pregunta en cada fila que se deshace: una sola consulta.
+    const { guardado, nube } = this.sql.fila<Record<"guardado" | "nube", string | null>>(
+      "SELECT cloud_obra_id AS nube, (SELECT valor FROM local WHERE clave = 'rol_nube') AS guardado FROM meta",
+    )!;
     const propietario = guardado === "propietario";
     return {
       rol: propietario ? null : guardado,
-      pendiente: !!this.meta().cloud_obra_id && !propietario && !esRolObra(guardado),
+      pendiente: !!nube && !propietario && !esRolObra(guardado),
     };
   }
 
@@ -122,16 +125,13 @@ export class ObraDb extends RemotasDb {
   /** Agrega la fila o cambia en ella solo los campos dados. Una fila borrada vuelve vacía. */
   escribir(tabla: string, parcial: FilaParcial): CambioFila {
     const id = parcial.id || randomUUID();
-    const guardada = this.obtenerDb(tabla, id);
+    const guardada = parcial.id ? this.obtenerDb(tabla, id) : null;
     const antes = guardada && viva(guardada);
     const fila: Record<string, unknown> = antes ? { ...antes } : { ord: this.maxOrd(tabla) + 1 };
     for (const [clave, valor] of Object.entries(parcial)) {
       if (valor !== undefined && (clave !== "ord" || valor !== null)) fila[clave] = valor;
     }
-    const sello = this.reloj.tick();
-    const despues = this.upsertRaw(tabla, { ...fila, id }, sello, false);
-    this.outbox(tabla, id, sello, guardada);
-    this.version++;
+    const despues = this.#guardar(tabla, { ...fila, id }, guardada);
     return { tbl: tabla, id, antes, despues };
   }
 
@@ -140,22 +140,36 @@ export class ObraDb extends RemotasDb {
     const guardada = this.obtenerDb(tabla, id);
     const antes = guardada && viva(guardada);
     if (!antes) return null;
-    this.#reponer(tabla, guardada, antes, true);
+    this.restaurar(tabla, id, null, guardada);
     return { tbl: tabla, id, antes, despues: null };
   }
 
-  /** Devuelve la fila al estado dado; sin estado, la borra. */
-  restaurar(tabla: string, id: string, estado: FilaObra | null): void {
-    const guardada = this.obtenerDb(tabla, id);
-    const fila = estado ?? guardada;
-    if (fila) this.#reponer(tabla, guardada, { ...fila, id }, !estado);
+  /** Devuelve la fila al estado dado; sin estado, la borra. `guardada` es la que hay, viva o borrada. */
+  restaurar(tabla: string, id: string, estado: FilaObra | null, guardada: FilaDb | null): void {
+    if (estado) {
+      this.#guardar(tabla, { ...estado, id }, guardada);
+      return;
+    }
+    const sello = this.reloj.tick();
+    this.marcarBorrada(tabla, id, sello);
+    this.outbox(tabla, id, sello, guardada);
+    this.version++;
   }
 
-  #reponer(tabla: string, guardada: FilaDb | null, fila: FilaObra, borrada: boolean): void {
-    const sello = this.reloj.tick();
-    this.upsertRaw(tabla, fila, sello, borrada);
-    this.outbox(tabla, fila.id, sello, guardada);
+  #guardar(
+    tabla: string,
+    fila: Readonly<Record<string, unknown>> & { id: string },
+    guardada: FilaDb | null,
+  ): FilaObra {
     this.version++;
+    // Quien solo mira otro período no hace más nueva la fila ni la deja por subir.
+    if (!guardada?.deleted && soloMira(guardada, fila)) {
+      return this.upsertRaw(tabla, fila, guardada!.hlc, false);
+    }
+    const sello = this.reloj.tick();
+    const despues = this.upsertRaw(tabla, fila, sello, false);
+    this.outbox(tabla, fila.id, sello, guardada);
+    return despues;
   }
 
   /** Vuelve a sellar lo que un reloj adelantado dejó en el futuro; devuelve cuántas filas. */
@@ -216,6 +230,6 @@ function esObra(sql: BaseSql): boolean {
   }
 }
 
-function viva({ hlc: _, deleted, ...fila }: FilaDb): FilaObra | null {
+export function viva({ hlc: _, deleted, ...fila }: FilaDb): FilaObra | null {
   return deleted ? null : (fila as FilaObra);
 }

@@ -19,6 +19,8 @@ interface PlanTabla {
   guardadas: string;
   columnasDb: readonly string[];
   escribir: string;
+  /** Deja la fila como está, borrada y con su sello. */
+  borrar: string;
   /** El valor como queda guardado en el campo `i`. */
   valor(i: number, valor: unknown): ValorFila;
 }
@@ -60,6 +62,7 @@ function planear(tabla: string): PlanTabla {
     guardadas: `${deTodo} ORDER BY rowid`,
     columnasDb: ["id", "ord", ...campos, "hlc", "deleted"],
     escribir: `INSERT OR REPLACE INTO ${citar(tabla)} (id, ord, hlc, deleted, ${campos.map(citar).join(", ")}) VALUES (?, ?, ?, ?${", ?".repeat(campos.length)})`,
+    borrar: `UPDATE ${citar(tabla)} SET deleted = 1, hlc = ? WHERE id = ?`,
     conBytes: fields.some(c => c.kind === "blob"),
     valor: (i, valor) => valorGuardado(tipos[i]!, valor),
   };

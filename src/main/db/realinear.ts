@@ -4,6 +4,8 @@ import { TABLE_NAMES } from "../../common/schema/index";
 import type { RemotasDb } from "./remotas";
 import type { InstantaneaOutbox } from "./salida";
 
+const SELLO = /\d{13}:\d{4}:[^" ]+/g;
+
 /** Filas que se volvieron a sellar y la fecha más lejana que tenían. */
 export interface RelojAdelantado {
   hasta: string;
@@ -82,23 +84,32 @@ export function realinear(db: ConReloj, margen: number): number {
 function resellarColumnas(db: ConReloj, { tbl, id }: Sellada, limite: SelloHlc, sello: SelloHlc): void {
   const sellos = db.sellosDe(tbl, id);
   if (!sellos) return;
-  const alDia = Object.entries(sellos).map(([columna, suyo]) => [columna, suyo > limite ? sello : suyo]);
+  const alDia = Object.entries(sellos).map(([columna, historia]) => {
+    const [suyo, ...vistos] = historia.split(" ");
+    return [columna, [suyo! > limite ? sello : suyo, ...vistos].join(" ")];
+  });
   db.guardarSellos(tbl, id, Object.fromEntries(alDia));
 }
 
 /** Los cambios en cola con un sello del futuro toman uno nuevo, en su orden. */
 function resellarCola(db: ConReloj, limite: SelloHlc, enCurso: Envio): Map<string, SelloHlc> {
   const nuevos = new Map<string, SelloHlc>();
+  const vigentes = new Map<SelloHlc, SelloHlc>();
   const cola = db.sql.filas<{ seq: number; tbl: string; id: string; valor: string }>(
     `SELECT seq, tbl, row_id AS id, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq
      WHERE json_valid(valor) ORDER BY seq`,
   );
   for (const { seq, tbl, id, valor } of cola) {
     if (enCurso.seqs.has(seq)) continue;
-    const instantanea: InstantaneaOutbox = JSON.parse(valor);
-    if (instantanea.hlc <= limite) continue;
+    const anterior = (JSON.parse(valor) as InstantaneaOutbox).hlc;
+    if (anterior <= limite) continue;
     const hlc = db.reloj.tick();
-    db.setLocal(`sync_fila:${seq}`, JSON.stringify({ ...instantanea, hlc }));
+    vigentes.set(anterior, hlc);
+    // También los de sus columnas, que pueden ser de un cambio anterior.
+    db.setLocal(
+      `sync_fila:${seq}`,
+      valor.replace(SELLO, sello => vigentes.get(sello) ?? sello),
+    );
     db.sql.ejecutar("UPDATE outbox SET hlc = ? WHERE seq = ?", hlc, seq);
     nuevos.set(nombre({ tbl, id }), hlc);
   }

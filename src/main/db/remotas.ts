@@ -2,9 +2,8 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode } from "@marevia/shared/codec";
 import type { SelloHlc } from "@marevia/shared/hlc";
-import { cambiadas } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
-import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName } from "../../common/schema/index";
 import { SalidaDb } from "./salida";

@@ -31,7 +31,7 @@ describe("cola de subida", () => {
       ["02", "01"],
       ["03", "02"],
     ]);
-    expect([db.baseSync("partidas", "a")?.cod, db.contarPendientes()]).toEqual(["01", 1]);
+    expect(db.contarPendientes()).toBe(1);
     db.borrarDelOutbox(cola().map(e => e.seq));
     // De lo que ya subió solo queda cuándo se escribió cada columna.
     expect(db.sql.valor("SELECT count(*) FROM local WHERE clave NOT LIKE 'sync_sellos%'")).toBe(0);

@@ -2,9 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
 import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { cambiadas, LAS_DEMAS, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import { BORRADA, historiaDe, LAS_DEMAS, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
-import { type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
@@ -23,10 +23,9 @@ export interface InstantaneaOutbox {
   operacion?: string;
   /** El envío sin respuesta en que ya salió: la nube quizá lo tiene. */
   envio?: string;
-  /** En lo que se sube otra vez porque el servidor volvió a un respaldo. */
   sellos?: Sellos;
   /** De cuándo era la versión anterior: la que la nube ya tiene, si este cambio es el primero por subir. */
-  previa?: { hlc: SelloHlc; sellos?: Sellos | null };
+  previa?: { hlc: SelloHlc; deleted?: number; sellos?: Sellos | null };
 }
 
 interface EntradaOutbox {
@@ -58,9 +57,6 @@ const ADJUNTOS_QUE_VIAJAN = `ref_tbl IS NULL OR ref_tbl IN (${TABLAS_OBRA.map(ta
 const SEPARADOR = "\u001f";
 const claveInstantanea = (seq: number): string => `sync_fila:${seq}`;
 const claveSellos = (tabla: string, id: string): string => ["sync_sellos", tabla, id].join(SEPARADOR);
-/** Hasta qué entrada de la cola se sube otra vez lo que la nube ya había confirmado. */
-const REENVIO = "sync_reenvio";
-const claveBase = (tabla: string, id: string): string => ["sync_base", tabla, id].join(SEPARADOR);
 const POR_SENTENCIA = 500;
 
 export class SalidaDb extends FilasDb {
@@ -71,9 +67,10 @@ export class SalidaDb extends FilasDb {
     sql: BaseSql,
     readonly nodeId: string,
     readonly now: () => number,
+    reloj?: RelojHlc,
   ) {
     super(sql);
-    this.reloj = this.crearReloj();
+    this.reloj = reloj ?? this.crearReloj();
   }
 
   /** Un reloj que sigue al sello más alto de la obra, sin contar los que pasan de `tope`. */
@@ -124,12 +121,7 @@ export class SalidaDb extends FilasDb {
   /** Encola la fila recién escrita; `previa` es la guardada antes. */
   outbox(tabla: string, id: string, sello: SelloHlc, previa: FilaDb | null): void {
     if (!this.conOutbox || !this.seSincroniza(tabla, id)) return;
-    const antes = previa && filaAJson(previa);
-    const base = previa?.deleted ? null : antes;
-    const combinable = !SIN_BASE.has(tabla);
-    const primera = !this.pendienteDe(tabla, id);
-    if (base && combinable && primera) this.setLocal(claveBase(tabla, id), JSON.stringify(base));
-    if (previa && !primera) this.#fijarEnCola(tabla, id, previa);
+    if (previa) this.#fijarEnCola(tabla, id, previa);
     const { ultimo } = this.sql.ejecutar(
       "INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)",
       tabla,
@@ -138,18 +130,22 @@ export class SalidaDb extends FilasDb {
     );
     const fila = this.obtenerDb(tabla, id)!;
     const instantanea = { hlc: fila.hlc, deleted: fila.deleted ? 1 : 0, data: filaAJson(fila) } as const;
-    if (!combinable) {
+    if (SIN_BASE.has(tabla)) {
       this.#guardarInstantanea(ultimo, instantanea);
       return;
     }
-    const sellos = this.sellosDe(tabla, id);
-    const anterior = base ? { hlc: previa!.hlc, sellos } : undefined;
-    this.#guardarInstantanea(ultimo, { ...instantanea, base, previa: anterior });
-    this.guardarSellos(
-      tabla,
-      id,
-      antes && sellosTras({ hlc: previa!.hlc, sellos }, cambiadas(antes, instantanea.data), sello),
-    );
+    if (!previa) {
+      this.#guardarInstantanea(ultimo, { ...instantanea, base: null });
+      return;
+    }
+    const antes = filaAJson(previa);
+    const anterior = { hlc: previa.hlc, deleted: previa.deleted, sellos: this.sellosDe(tabla, id) };
+    const escritas = cambiadas(antes, instantanea.data);
+    if (!previa.deleted !== !fila.deleted) escritas.push(BORRADA);
+    const sellos = sellosTras(anterior, escritas, sello);
+    const base = previa.deleted ? null : antes;
+    this.#guardarInstantanea(ultimo, { ...instantanea, base, sellos, previa: anterior });
+    this.guardarSellos(tabla, id, sellos);
   }
 
   /** Lo que esperaba subir se fija como estaba, antes de esta escritura. */
@@ -161,9 +157,8 @@ export class SalidaDb extends FilasDb {
       id,
     );
     for (const { seq } of sin) {
-      const sellos = this.#sellosDeReenvio(seq, tabla, id, hlc);
-      const base = sellos ? undefined : this.baseSync(tabla, id);
-      this.#guardarInstantanea(seq, { hlc, deleted: deleted ? 1 : 0, data: filaAJson(fila), base, sellos });
+      const sellos = this.sellosDe(tabla, id);
+      this.#guardarInstantanea(seq, { hlc, deleted: deleted ? 1 : 0, data: filaAJson(fila), sellos });
     }
   }
 
@@ -208,10 +203,10 @@ export class SalidaDb extends FilasDb {
       const deshechas = Object.keys(sellos).filter(
         columna =>
           columna !== LAS_DEMAS &&
-          sellos[columna]! <= enviada.hlc &&
-          mismoValor(base[columna], enviada.data[columna]),
+          selloDeColumna({ hlc: "", sellos }, columna) <= enviada.hlc &&
+          (columna === BORRADA ? !enviada.deleted : mismoValor(base[columna], enviada.data[columna])),
       );
-      const repuestos = deshechas.map(columna => [columna, selloDeColumna(antes, columna)]);
+      const repuestos = deshechas.map(columna => [columna, historiaDe(antes, columna)]);
       if (repuestos.length > 0) this.guardarSellos(tbl, id, { ...sellos, ...Object.fromEntries(repuestos) });
     }
   }
@@ -224,11 +219,6 @@ export class SalidaDb extends FilasDb {
       tabla,
       limite,
     );
-  }
-
-  #sellosDeReenvio(seq: number, tabla: string, id: string, hlc: SelloHlc): Sellos | undefined {
-    if (seq > Number(this.getLocal(REENVIO) ?? Number.NEGATIVE_INFINITY)) return undefined;
-    return this.sellosDe(tabla, id) ?? { [LAS_DEMAS]: hlc };
   }
 
   /**
@@ -281,8 +271,7 @@ export class SalidaDb extends FilasDb {
           return { seq, tbl, id, hlc, deleted, fila: jsonAFila(data), instantanea };
         }
         const actual = this.leerParaSync(tbl, id) ?? { hlc: "", deleted: 1 as const, fila: null };
-        const sellos = this.#sellosDeReenvio(seq, tbl, id, actual.hlc);
-        return { seq, tbl, id, ...actual, instantanea, ...(sellos && { sellos }) };
+        return { seq, tbl, id, ...actual, instantanea, sellos: this.sellosDe(tbl, id) };
       });
   }
 
@@ -339,11 +328,6 @@ export class SalidaDb extends FilasDb {
     return this.leerParaSync(tabla, id)?.hlc ?? null;
   }
 
-  /** Cómo estaba la fila la última vez que coincidió con la nube. */
-  baseSync(tabla: string, id: string): DatosSync | undefined {
-    return this.#getJson<DatosSync>(claveBase(tabla, id)) ?? undefined;
-  }
-
   // ——— Vaciar ———
 
   borrarDelOutbox(seqs: readonly number[]): void {
@@ -353,7 +337,7 @@ export class SalidaDb extends FilasDb {
         JSON.stringify(seqs.slice(i, i + POR_SENTENCIA)),
       );
     }
-    this.limpiarBases();
+    this.limpiarInstantaneas();
   }
 
   /** Quita las entradas hasta `seq`: las de esas filas, o todas. */
@@ -362,7 +346,7 @@ export class SalidaDb extends FilasDb {
     for (const { tbl, id } of filas ?? []) {
       this.sql.ejecutar("DELETE FROM outbox WHERE seq <= ? AND tbl = ? AND row_id = ?", seq, tbl, id);
     }
-    this.limpiarBases();
+    this.limpiarInstantaneas();
   }
 
   /** Olvida los cambios de una fila, salvo los que son parte de una operación. */
@@ -374,12 +358,10 @@ export class SalidaDb extends FilasDb {
   }
 
   /** Quita lo guardado para entradas que ya no están en la cola. */
-  limpiarBases(): void {
+  limpiarInstantaneas(): void {
     this.sql.guion(`
       DELETE FROM local WHERE clave >= 'sync_fila:' AND clave < 'sync_fila;'
-        AND clave NOT IN (SELECT 'sync_fila:' || seq FROM outbox);
-      DELETE FROM local WHERE clave >= 'sync_base' || char(31) AND clave < 'sync_base' || char(32)
-        AND clave NOT IN (SELECT 'sync_base' || char(31) || tbl || char(31) || row_id FROM outbox);
+        AND clave NOT IN (SELECT 'sync_fila:' || seq FROM outbox)
     `);
   }
 
@@ -387,9 +369,8 @@ export class SalidaDb extends FilasDb {
   encolarTodo(): number {
     return this.transaccion(() => {
       this.conOutbox = true;
-      this.setLocal(REENVIO, null);
       this.sql.guion("DELETE FROM outbox");
-      this.limpiarBases();
+      this.limpiarInstantaneas();
       let encoladas = 0;
       for (const tabla of TABLE_NAMES) {
         if (!SINCRONIZADAS.has(tabla)) continue;
@@ -418,14 +399,14 @@ export class SalidaDb extends FilasDb {
          WHERE json_valid(valor) ORDER BY seq`,
       );
       encolar();
-      this.setLocal(REENVIO, String(this.sql.valor("SELECT max(seq) FROM outbox") ?? 0));
       const vistas = new Set<string>();
       const salieron = new Set(enviado?.seqs);
       for (const { seq, tbl, row_id, hlc, valor } of esperan) {
         const instantanea: InstantaneaOutbox = JSON.parse(valor);
         if (salieron.has(seq)) instantanea.envio ??= enviado!.envio;
-        if (!vistas.has(claveBase(tbl, row_id))) this.#reponerConfirmada(tbl, row_id, instantanea);
-        vistas.add(claveBase(tbl, row_id));
+        const clave = claveSellos(tbl, row_id);
+        if (!vistas.has(clave)) this.#reponerConfirmada(tbl, row_id, instantanea);
+        vistas.add(clave);
         const { ultimo } = this.sql.ejecutar(
           "INSERT INTO outbox (tbl, row_id, hlc) VALUES (?, ?, ?)",
           tbl,
@@ -446,7 +427,7 @@ export class SalidaDb extends FilasDb {
       this.sql.ejecutar("DELETE FROM outbox WHERE seq = ?", seq);
       return;
     }
-    const sellos = previa.sellos ?? { [LAS_DEMAS]: previa.hlc };
-    this.#guardarInstantanea(seq, { hlc: previa.hlc, deleted: 0, data: base, sellos });
+    const { hlc, sellos } = previa;
+    this.#guardarInstantanea(seq, { hlc, deleted: 0, data: base, ...(sellos && { sellos }) });
   }
 }

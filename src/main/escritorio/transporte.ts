@@ -30,8 +30,10 @@ export class Transporte {
   respuesta(id: number, canal: string, respuesta: RespuestaIpc): void {
     if (canal === "calc:vista" && respuesta.ok && respuesta.data) {
       const { clave, datos } = respuesta.data as RespuestaVista;
-      const cambio = this.#vistas.cambio(clave, datos);
-      this.#enviar(`{"clase":"vista","id":${id},"clave":${JSON.stringify(clave)},"cambio":${cambio}}`);
+      const de = this.#vistas.origen(clave);
+      const cambio = this.#vistas.cambio(clave, datos, de);
+      const claves = `"clave":${JSON.stringify(clave)},"de":${JSON.stringify(de)}`;
+      this.#enviar(`{"clase":"vista","id":${id},${claves},"cambio":${cambio}}`);
     } else if (CON_GESTION.has(canal) && respuesta.ok) {
       this.#enviar(`{"clase":"gestion","id":${id},"cambio":${this.#gestion.cambio("", respuesta.data)}}`);
     } else this.#enviar(`{"clase":"respuesta","id":${id},"respuesta":${JSON.stringify(respuesta)}}`);

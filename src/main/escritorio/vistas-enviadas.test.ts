@@ -30,22 +30,28 @@ test("una fila insertada no reenvía las demás", () => {
   expect(enviadas.cambio("v", [fila(-1), ...lista(5000)]).length).toBeLessThan(100);
 });
 
-test("una vista nueva no vuelve a llevar la cabecera que la página ya tiene", async () => {
-  const enviadas = new VistasEnviadas();
+test("una vista nueva no vuelve a llevar las listas que la página ya tiene", async () => {
+  let largo = 0;
   const { puente, recibir } = crearPuente({ enviar: () => {}, mostrarCuadro: () => {} });
-  const listas = { partidas: Object.freeze(lista(5000).map(({ id }) => `P-${id}`)) };
+  const transporte = new Transporte(mensaje => {
+    largo = String(mensaje).length;
+    recibir(JSON.parse(String(mensaje)));
+  });
+  let pedidas = 0;
   const pedir = async (clave: string, datos: object) => {
     const respuesta = puente.invoke("calc:vista");
-    const cambio = enviadas.cambio(clave, datos);
-    recibir({ clase: "vista", id: ++pedidas, clave, cambio: JSON.parse(cambio) });
+    transporte.respuesta(++pedidas, "calc:vista", { ok: true, data: { clave, datos } });
     expect(await respuesta).toEqual({ ok: true, data: { clave, datos } });
-    return cambio.length;
+    return largo;
   };
-  let pedidas = 0;
-  await pedir("apu:A", { _cab: { corte: 1, listas }, filas: lista(2) });
-  expect(await pedir("ficha:A", { _cab: { corte: 2, listas }, ficha: null })).toBeLessThan(100);
+  const codigos = Object.freeze(lista(900).map(({ id }) => `P-${id}`));
+  const _cab = { corte: 1, listas: { partidas: codigos } };
+  await pedir("apu:A", { _cab, filas: lista(2) });
+  expect(await pedir("ficha:A", { _cab: { ..._cab, corte: 2 }, ficha: null })).toBeLessThan(200);
+  await pedir("ficha:B", { _cab, ficha: null, aviso: "Falta", partidas: [...codigos] });
+  expect(await pedir("ficha:C", { _cab, ficha: { cod: "C" }, partidas: [...codigos] })).toBeLessThan(200);
   await pedir("apu:A", { _error: "Sin obra" });
-  await pedir("apu:A", { _cab: { corte: 3, listas }, filas: [] });
+  await pedir("apu:B", { _cab: { ..._cab, corte: 3 }, filas: [] });
 });
 
 test("de la gestión de la obra solo viaja lo que cambió desde la última respuesta", async () => {

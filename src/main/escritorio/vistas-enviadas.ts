@@ -56,10 +56,6 @@ function textoDe(huella: Huella): string {
   return `{${[...huella.campos].map(([campo, suyo]) => `${JSON.stringify(campo)}:${textoDe(suyo)}`).join(",")}}`;
 }
 
-/** Un cambio añade campos a un registro, pero no los quita. */
-const conserva = (antes: Map<string, Huella>, ahora: Map<string, Huella>) =>
-  [...antes.keys()].every(campo => ahora.has(campo));
-
 /** Los tramos de la lista anterior y las filas nuevas que dan la de ahora. */
 function tramosEntre(antes: string[], ahora: string[]): string {
   // Con igual largo lo corriente es que cambien filas en su sitio; si no, se busca dónde estaba cada una de las
@@ -105,8 +101,9 @@ function cambioEntre(antes: Huella | undefined, ahora: Huella): string {
       ahora.filas.length === antes.filas.length && ahora.filas.every((f, i) => f === antes.filas[i]);
     return iguales ? "0" : tramosEntre(antes.filas, ahora.filas);
   }
-  if ("campos" in ahora && "campos" in antes && conserva(antes.campos, ahora.campos)) {
-    const campos: string[] = [];
+  if ("campos" in ahora && "campos" in antes) {
+    const quitados = [...antes.campos.keys()].filter(campo => !ahora.campos.has(campo));
+    const campos = quitados.map(campo => `${JSON.stringify(campo)}:null`);
     for (const [campo, suyo] of ahora.campos) {
       const cambio = cambioEntre(antes.campos.get(campo), suyo);
       if (cambio !== "0") campos.push(`${JSON.stringify(campo)}:${cambio}`);
@@ -121,10 +118,17 @@ export class VistasEnviadas {
   /** Lo que la página ya tiene para armar una vista nueva: la última cabecera que recibió. */
   #comun: Huella | undefined;
 
-  /** Texto del cambio de una vista respecto de lo que la página tiene de ella. */
-  cambio(clave: string, datos: unknown): string {
+  /** De qué vista parte una: la que la página no tiene, de otra igual, que suele llevar las mismas listas. */
+  origen(clave: string): string {
+    if (this.#huellas.has(clave)) return clave;
+    const nombre = clave.slice(0, clave.indexOf(":") + 1);
+    return [...this.#huellas.keys()].findLast(otra => otra.startsWith(nombre)) ?? clave;
+  }
+
+  /** Texto del cambio de una vista respecto de lo que la página tiene de ella, o de otra. */
+  cambio(clave: string, datos: unknown, de = clave): string {
     const huella = huellaDe(datos) ?? "null";
-    const cambio = cambioEntre(this.#huellas.get(clave) ?? this.#comun, huella);
+    const cambio = cambioEntre(this.#huellas.get(de) ?? this.#comun, huella);
     this.#huellas.set(clave, huella);
     const cabecera = typeof huella === "object" && "campos" in huella && huella.campos.get("_cab");
     if (cabecera) this.#comun = { campos: new Map([["_cab", cabecera]]) };

@@ -15,6 +15,7 @@ import { libro050 } from "@marevia/xlsx050/libro-de-prueba";
 import ExcelJS from "exceljs";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
+import type { AvisoVentana } from "../../common/ipc";
 import type { ObraSesion } from "../db/sesion";
 import { obraEnMarcha } from "../reportes/xlsx/obra-de-prueba";
 import type { LibroDePrueba } from "../servicios/importar/s10-de-prueba";
@@ -98,6 +99,21 @@ it("dos pedidos a la vez importan una sola vez", async () => {
   expect(sesion.db.contar("partidas")).toBe(2);
   // La vez siguiente se dice lo que la obra ya tiene.
   expect(await previa(ruta)).toMatchObject({ presupuestoDeObra: { partidas: 1, metrados: 0, cd: 1000 } });
+});
+
+it("una versión nueva con precios de otra fecha lo dice: la de la obra no se pisa", async () => {
+  const sesion = await prueba.abrirObra();
+  const importar = async (dia: string) => {
+    const cabecera = ["Cliente", "REGIÓN", null, "Costo al", new Date(dia)];
+    const ruta = await escribirLibro("s10.xlsx", { Presupuesto: [cabecera, ...PRESUPUESTO] });
+    await prueba.pedir("s10:importarEnObra", { token: (await previa(ruta)).token });
+    return prueba.nativa.pagina.recibidos<AvisoVentana>("aviso").map(({ texto }) => texto);
+  };
+  expect(await importar("2026-01-31")).toEqual([]);
+  expect(await importar("2026-04-30")).toEqual([
+    expect.stringContaining("son al 30/04/2026 y la obra dice «Costo al» 31/01/2026"),
+  ]);
+  expect(sesion.db.obtener("proyecto", "proyecto")!.fecha_ppto).toBe("2026-01-31");
 });
 
 it("unos códigos de dos lecturas piden elegir una, sobre el mismo archivo", async () => {

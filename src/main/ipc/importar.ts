@@ -6,6 +6,7 @@ import { numero, soloTexto } from "@marevia/shared/leer";
 import { hoyIso } from "../../common/hora-local";
 import type { CanalInvoke, EstadoObra } from "../../common/ipc";
 import { esPartida } from "../../common/metrados-planilla";
+import { fechaPe } from "../../common/plazos-habiles";
 import { ObraSesion } from "../db/sesion";
 import type { Invocacion } from "../escritorio/contrato";
 import type { AppVantrel } from "../programa/app";
@@ -166,7 +167,16 @@ async function importarS10EnObra(app: AppVantrel, remitente: Invocacion, datos: 
   );
   const { nota, avisos } = await guardarEnBiblioteca(app, lectura, datos);
   app.notificarObra(obra.v);
+  const otraFecha = opciones.reemplazar && avisoDeFecha(obra.s, lectura);
+  if (otraFecha) app.aviso(obra.v, "aviso", otraFecha);
   return { mensaje: mensaje + nota, avisos };
+}
+
+/** La fecha de la obra no se pisa, pero los precios ya son de la del libro. */
+function avisoDeFecha({ db }: ObraSesion, { proyectoPatch }: LecturaS10): string | null {
+  const [suya, llega] = [db.obtener("proyecto", "proyecto")?.fecha_ppto, soloTexto(proyectoPatch.fecha_ppto)];
+  if (!suya || !llega || suya === llega) return null;
+  return `Los precios importados son al ${fechaPe(llega)} y la obra dice «Costo al» ${fechaPe(suya)}. Corríjalo en Proyecto: lo imprimen los reportes, y los índices base de la fórmula son los de esa fecha.`;
 }
 
 // ——— Edición anterior ———

@@ -105,6 +105,21 @@ it("lo que el contratista devuelve salda la liquidación", async () => {
   expect(await revision()).not.toContain("difiere del calculado");
 });
 
+it("un contrato resuelto queda conciliado cuando se paga su liquidación", async () => {
+  await cerrar(1);
+  await escribir("cobros", "c1", cobro(1, r().calendario[0]!.neto));
+  const { retencionPendiente } = r().liquidacion.valores;
+  await escribir("cobros", "c2", { ...cobro(1, retencionPendiente), concepto: "Devolución de retención" });
+  const estado = async () =>
+    (await prueba.pedir<{ datos: Vistas["liquidacion"] }>("calc:vista", { vista: "liquidacion" })).datos
+      .liquidacion.estado;
+  // Mientras la obra sigue, que no se deba nada no la termina.
+  expect(await estado()).toMatch(/^Pendiente/);
+  await escribir("proyecto", "proyecto", { estado_obra: "Resuelta" });
+  await escribir("liquidacion_tramite", "t", { estado: "Pagada" });
+  expect(await estado()).toMatch(/^Conciliado/);
+});
+
 it("el IGV que retuvo el cliente se cuenta una vez, aunque su comprobante se registre como un cobro", async () => {
   await escribir("proyecto", "proyecto", { ret_igv: "Sí", detraccion: 0, ret: 0 });
   await cerrar(1);

@@ -136,7 +136,7 @@ async function copiaFija(app: AppVantrel, { v, s }: ObraDeVentana, per: number):
 async function reabrirUltimo(
   app: AppVantrel,
   obra: ObraDeVentana,
-  { confirmacion, motivo, confirmado }: Datos,
+  { per, confirmacion, motivo, confirmado }: Datos,
 ): Promise<Respuesta> {
   const { v, s, motor } = obra;
   if (soloTexto(confirmacion).toUpperCase() !== "REABRIR") {
@@ -149,6 +149,7 @@ async function reabrirUltimo(
   const resultado: ResultadoOperacion = motor.reabrirUltimo({
     usuario: app.ent.cfg.usuario,
     motivo: soloTexto(motivo),
+    per: typeof per === "number" ? per : undefined,
     confirmado: confirmado === true,
   });
   if (!resultado.ok && resultado.confirmar) return { ok: false, confirmar: resultado.confirmar };

@@ -6,6 +6,7 @@ import { identidadDeApp } from "../../common/membrete";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
+import { obraDelCorte } from "../puente/al-cerrar";
 import {
   deQueTrata,
   esTipoLibro,
@@ -34,7 +35,8 @@ async function generarXlsx(
   opciones: Opciones = {},
 ): Promise<{ bytes: Uint8Array; titulo: string }> {
   if (!esTipoLibro(vista)) throw new ErrorUsuario(`No hay exportación a Excel para "${vista}".`);
-  const r = motor.resultado();
+  // Como su informe impreso: el avance de un mes cerrado es sobre el contrato de entonces.
+  const r = vista === "calendario" ? obraDelCorte(s, motor, motor.hoyIso()).r : motor.resultado();
   const bytes = await libroXlsx(vista, r, {
     ...identidadDeApp(app, proyectoDe(s)),
     ident: XLSX_DEL_PRESUPUESTO.has(vista) ? identPresupuesto(s) : r.config.identificacion,

@@ -7,6 +7,7 @@ import { identidadDeApp } from "../../common/membrete";
 import type { AppVantrel } from "../programa/app";
 import { editable, exigirMismaObra, exigirRol, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
+import { obraDelCorte } from "../puente/al-cerrar";
 import { deQueTrata } from "../reportes/claves";
 import { escribirSalida, rutaSalida } from "../reportes/salida";
 import { xlsxInfobras } from "../reportes/xlsx/ejecucion/infobras";
@@ -225,7 +226,7 @@ export const SERVICIOS = {
       if (!ruta) return null;
       exigirMismaObra(c);
       const identidad = identidadDeApp(c.app, c.s.db.obtener("proyecto", "proyecto"));
-      await escribirSalida(ruta, await xlsxInfobras(c.s, c.resultado(), identidad));
+      await escribirSalida(ruta, await xlsxInfobras(c.s, obraDelCorte(c.s, c.motor, c.hoy).r, identidad));
       return { ruta };
     },
   },

@@ -104,11 +104,6 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
         return [...new Set(vigentes.map(({ tbl }) => tbl))];
       }),
 
-    alDia: () => Number(biblioteca.metaSync("al_dia") ?? 0),
-    fijarAlDia: hora => marca("al_dia", String(hora)),
-    ajenas: () => JSON.parse(biblioteca.metaSync("ajenas") ?? "[]"),
-    anotarAjenas: perdidas => marca("ajenas", JSON.stringify(perdidas)),
-
     selloDe({ tbl, id }) {
       if (!esSuya(tbl)) return "pendiente";
       if (base.valor("SELECT 1 FROM outbox WHERE tbl = ? AND row_id = ? LIMIT 1", tbl, id))

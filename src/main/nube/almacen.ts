@@ -2,15 +2,14 @@
 
 import { compareHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import type { Almacen, EntradaSalida, Envio, Perdida } from "@marevia/shared/nube/almacen";
-import { cambiadas, selloDeColumna } from "@marevia/shared/nube/combinar";
-import type { FilaNube } from "@marevia/shared/nube/formato";
-import { type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
+import { BORRADA, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import type { FilaNube, Sellos, VersionNube } from "@marevia/shared/nube/formato";
+import { cambiadas, type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
+import type { InstantaneaOutbox } from "../db/salida";
 
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
-const AL_DIA = "sync_al_dia";
-const AJENAS = "sync_ajenas";
 const EPOCA = "cloud_epoca";
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
@@ -23,23 +22,6 @@ export function crearAlmacen(
 ): Almacen {
   const { sql } = db;
 
-  /** El período que se mira es de cada equipo: el que elige otro no cambia el mes de quien está escribiendo. */
-  function sinSuPeriodo<F extends Pick<FilaNube, "tbl" | "id" | "data">>(fila: F): F {
-    if (fila.tbl !== "proyecto" || !fila.data || !db.obtener("proyecto", fila.id)?.corte) return fila;
-    const { corte: _, ...data } = fila.data;
-    return { ...fila, data };
-  }
-
-  /** Mirar otro mes no es un cambio de la obra: no reemplaza nada ni invalida el cierre de otro. */
-  function sinMiPeriodo(
-    tbl: string,
-    id: string,
-    { data, base = db.baseSync(tbl, id) }: Pick<EntradaSalida, "data" | "base">,
-  ): DatosSync | null {
-    if (tbl !== "proyecto" || !data || !base) return data;
-    return { ...data, corte: base.corte ?? data.corte ?? null };
-  }
-
   function entradas(cuantas: number): EntradaSalida[] {
     return db.leerOutbox(cuantas).map(({ seq, tbl, id, hlc, deleted, fila, instantanea, sellos }) => ({
       seq,
@@ -47,9 +29,9 @@ export function crearAlmacen(
       id,
       hlc: hlc || SIN_SELLO,
       deleted,
-      data: sinMiPeriodo(tbl, id, instantanea ?? { data: fila && filaAJson(fila) }),
-      base: instantanea ? instantanea.base : sellos ? undefined : db.baseSync(tbl, id),
-      sellos: instantanea ? instantanea.sellos : sellos,
+      data: instantanea?.data ?? (fila && filaAJson(fila)),
+      base: instantanea?.base,
+      sellos: instantanea ? (instantanea.sellos ?? sellosDeAntes(instantanea)) : sellos,
       operacion: instantanea?.operacion,
       envio: instantanea?.envio,
     }));
@@ -77,10 +59,20 @@ export function crearAlmacen(
     }
   }
 
+  const esSuyoTras = (perdedor: VersionNube, hlc: SelloHlc | null): boolean =>
+    hlc !== null && hlc > perdedor.hlc && parseHlc(hlc)?.nodo === db.nodeId;
+
+  /** Lo borró este equipo, que después lo trajo de vuelta. */
+  function volvio({ tbl, id, perdedor }: Perdida): boolean {
+    const actual = perdedor.deleted ? db.leerParaSync(tbl, id) : null;
+    if (!actual || actual.deleted) return false;
+    const sellada = { hlc: actual.hlc, sellos: db.sellosDe(tbl, id) };
+    return esSuyoTras(perdedor, selloDeColumna(sellada, BORRADA));
+  }
+
   /** Sin lo que este equipo volvió a escribir, o borró, después: aquel valor lo reemplazó él mismo. */
   function sinRelevar({ tbl, id, perdedor }: Perdida, queda: DatosSync): DatosSync {
-    const esPosterior = (hlc: SelloHlc | null) =>
-      hlc !== null && hlc > perdedor.hlc && parseHlc(hlc)?.nodo === db.nodeId;
+    const esPosterior = (hlc: SelloHlc | null) => esSuyoTras(perdedor, hlc);
     const actual = db.leerParaSync(tbl, id);
     const sellada = { hlc: actual?.hlc ?? "", sellos: actual?.deleted ? undefined : db.sellosDe(tbl, id) };
     const perdidasDespues = db
@@ -104,12 +96,13 @@ export function crearAlmacen(
     // De una fila, primero lo último que se escribió: lo anterior dice solo lo demás.
     const perdidas = recibidas.toSorted((a, b) => compareHlc(b.perdedor.hlc, a.perdedor.hlc));
     for (const perdida of perdidas) {
+      if (volvio(perdida)) continue;
       const { tbl, id, ganador, perdedor, motivo } = perdida;
       const queda = ganador ?? db.leerParaSync(tbl, id);
       const gana = (queda && ("fila" in queda ? queda.fila && filaAJson(queda.fila) : queda.data)) ?? {};
       const vivas = queda && !queda.deleted && !perdedor.deleted;
       const pierde = vivas ? sinRelevar(perdida, gana) : (perdedor.data ?? {});
-      if (vivas && soloCambia(gana, pierde, ["ord", "corte"])) continue;
+      if (vivas && soloCambia(gana, pierde, ["ord"])) continue;
       db.registrarConflicto(
         tbl,
         id,
@@ -168,20 +161,15 @@ export function crearAlmacen(
         registrar(perdidas);
         db.setLocal(ENVIO, null);
         db.version++;
-        return filas.length > 0 ? db.alinearRemotas(filas.map(sinSuPeriodo)) : [];
+        return filas.length > 0 ? db.alinearRemotas(filas) : [];
       }),
-
-    alDia: () => Number(db.getLocal(AL_DIA) ?? 0),
-    fijarAlDia: hora => db.setLocal(AL_DIA, String(hora)),
-    ajenas: () => JSON.parse(db.getLocal(AJENAS) ?? "[]"),
-    anotarAjenas: perdidas => db.setLocal(AJENAS, JSON.stringify(perdidas)),
 
     selloDe: ({ tbl, id }) => (db.pendienteDe(tbl, id) ? "pendiente" : db.hlcDe(tbl, id)),
     recibir: (filas, perdidas, hasta) =>
       sql.transaccion(() => {
         for (const fila of filas) {
           mirar(fila);
-          const { tbl, id, hlc, deleted, data, sellos } = sinSuPeriodo(fila);
+          const { tbl, id, hlc, deleted, data, sellos } = fila;
           db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
         }
         registrar(perdidas);
@@ -190,6 +178,12 @@ export function crearAlmacen(
         return [...new Set(filas.map(({ tbl }) => tbl))];
       }),
   };
+}
+
+/** Un programa anterior guardaba solo los de la versión previa. */
+function sellosDeAntes({ hlc, data, base, previa }: InstantaneaOutbox): Sellos | undefined {
+  if (!base || !previa) return undefined;
+  return sellosTras({ hlc: previa.hlc, sellos: previa.sellos ?? undefined }, cambiadas(base, data), hlc);
 }
 
 /** Cuántas entradas del final son de una operación que puede seguir después. */

@@ -5,7 +5,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { texto } from "@marevia/shared/leer";
-import { type DatosSync, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
+import { cambiadas, type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
 import { fechaHoraPe } from "../../common/hora-local";
 import type { ConflictoVisible } from "../../common/nube";
 import { fechaPe } from "../../common/plazos-habiles";
@@ -43,9 +43,7 @@ function versionesDe({ ganador, perdedor }: FilaConflicto): Versiones {
     DatosSync,
     DatosSync,
   ];
-  const difieren = Object.keys({ ...gana, ...pierde }).filter(
-    columna => !DE_SISTEMA.has(columna) && !mismoValor(gana[columna], pierde[columna]),
-  );
+  const difieren = cambiadas(gana, pierde).filter(columna => !DE_SISTEMA.has(columna));
   return { gana, pierde, difieren };
 }
 
@@ -53,12 +51,12 @@ function versionesDe({ ganador, perdedor }: FilaConflicto): Versiones {
 
 export const nombreDe = (fila: DatosSync): string => {
   const primero = (...campos: string[]) => campos.map(campo => texto(fila[campo])).find(Boolean);
-  return [
+  // De un avance, su número no dice a qué partida corresponde.
+  const partes = [
     primero("cod", "codigo", "ref", "num", "par", "per"),
-    primero("desc", "nombre", "detalle", "asunto"),
-  ]
-    .filter(Boolean)
-    .join(" ");
+    primero("desc", "nombre", "detalle", "asunto", "par"),
+  ];
+  return [...new Set(partes)].filter(Boolean).join(" ");
 };
 
 const visible = (valor: DatosSync[string] | undefined): string =>

@@ -1,5 +1,4 @@
 import { NubeClient } from "@marevia/shared/nube/cliente";
-import type { EnvioNube } from "@marevia/shared/nube/formato";
 import { SyncClient } from "@marevia/shared/nube/sincronizar";
 import { beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
@@ -111,34 +110,26 @@ describe("dos equipos editan sin conexión", () => {
 
   it("cada uno mira su mes: el que elige otro no cambia el de quien está escribiendo", async () => {
     const corte = ({ db }: Equipo) => db.obtener("proyecto", "proyecto")!.corte;
-    a.editar("proyecto", { corte: 5 }, "proyecto");
-    await a.sincronizar();
-    await b.sincronizar();
-    expect(corte(b)).toBe(5);
     b.editar("proyecto", { corte: 2 }, "proyecto");
+    expect(b.db.contarPendientes()).toBe(0);
     a.editar("proyecto", { corte: 6, plazo: 310 }, "proyecto");
     for (const equipo of [b, a, b, a]) await equipo.sincronizar();
     expect([corte(a), corte(b), b.fila("proyecto", "proyecto")!.plazo]).toEqual([6, 2, 310]);
     expect([...a.conflictos(), ...b.conflictos()]).toEqual([]);
 
-    // Mirar otro mes mientras alguien cierra el suyo no le quita el cierre.
-    b.editar("proyecto", { corte: 3 }, "proyecto");
+    // Un programa anterior dejó por subir el mes que miraba: no cambia el de nadie ni le quita su cierre.
+    const { id: _, ...proyecto } = b.fila("proyecto", "proyecto")!;
+    const hlc = b.db.reloj.tick();
+    const { ultimo } = b.db.sql.ejecutar(
+      "INSERT INTO outbox (tbl, row_id, hlc) VALUES ('proyecto', 'proyecto', ?)",
+      hlc,
+    );
+    const instantanea = { hlc, deleted: 0, data: { ...proyecto, corte: 4 }, base: proyecto };
+    b.db.setLocal(`sync_fila:${ultimo}`, JSON.stringify(instantanea));
     a.cerrar(1);
     for (const equipo of [b, a, b]) await equipo.sincronizar();
     expect([a, b].map(({ db }) => db.listado("cierres").length)).toEqual([1, 1]);
-
-    // Tampoco si su programa es uno anterior, que sube el mes que mira.
-    const conSuMes: typeof fetch = (url, opciones) => {
-      if (opciones?.method !== "POST") return servidor.conexion(url, opciones);
-      const envio: EnvioNube = JSON.parse(String(opciones.body));
-      for (const { tbl, data } of envio.cambios) if (tbl === "proyecto") data!.corte = 4;
-      return servidor.conexion(url, { ...opciones, body: JSON.stringify(envio) });
-    };
-    b.editar("proyecto", { corte: 4 }, "proyecto");
-    a.cerrar(2);
-    await b.sincronizar(conSuMes);
-    for (const equipo of [a, b]) await equipo.sincronizar();
-    expect([a, b].map(({ db }) => db.listado("cierres").length)).toEqual([2, 2]);
+    expect([corte(a), corte(b), ...a.conflictos(), ...b.conflictos()]).toEqual([6, 2]);
   });
 
   it("corregir otra columna no hace más nuevo lo que se escribió antes", async () => {
@@ -238,6 +229,21 @@ describe("dos equipos editan sin conexión", () => {
     expect([a.conflictos(), b.conflictos().map(c => c.pierde.metd)]).toEqual([[], [11]]);
   });
 
+  it("dos traen de vuelta la fila que borraron: quien pierde lo que había escrito en ella lo sabe", async () => {
+    const deB = b.fila("p")!;
+    b.db.borrar("partidas", "p");
+    a.editar("p", { desc: "Losa maciza" });
+    const deA = a.fila("p")!;
+    await a.sincronizar();
+    a.db.borrar("partidas", "p");
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    a.editar("p", deA);
+    b.editar("p", deB);
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    expect([a.fila("p")?.desc, b.fila("p")?.desc]).toEqual(["Losa", "Losa"]);
+    expect([a.conflictos().map(c => c.pierde.desc), b.conflictos()]).toEqual([["Losa maciza"], []]);
+  });
+
   it("lo que vuelve de la nube igual que aquí no cuenta como un cambio de otro", async () => {
     a.editar("p", { metd: 99 });
     a.editar("p", { metd: 10 });
@@ -296,6 +302,35 @@ describe("un período cerrado", () => {
         [expect.anything(), "de B"],
       ]),
     );
+  });
+
+  it("cerrado allí sin el avance que uno borró y un tercero tocó después, lo sabe quien lo había corregido", async () => {
+    const c = new Equipo("cccc");
+    a.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    const copia = servidor.copiar();
+    a.editar("v", { cant: 57 }, "avances");
+    ahora += MINUTO;
+    b.db.borrar("avances", "v");
+    for (const equipo of [a, c]) await equipo.sincronizar();
+    c.editar("v", { doc: "de C" }, "avances");
+    for (const equipo of [c, a]) await equipo.sincronizar();
+    servidor.restaurar(copia);
+    await b.sincronizar();
+    b.cerrar(1);
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    expect([a, b].map(equipo => equipo.fila("v", "avances"))).toEqual([null, null]);
+    expect(a.conflictos().map(({ pierde }) => pierde.cant)).toEqual([57]);
+  });
+
+  it("no admite un avance nuevo: quien lo escribió lo lee entero, aunque otro escribiera también esa fila", async () => {
+    a.editar("v", { fecha: "2026-03-10", cant: 11 }, "avances");
+    b.editar("v", { fecha: "2026-03-10", cant: 12 }, "avances");
+    a.editar("v", { fecha: "2026-01-10" }, "avances");
+    b.cerrar(1);
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    expect(a.fila("v", "avances")).toMatchObject({ fecha: "2026-03-10", cant: 12 });
+    expect(a.conflictos().map(c => c.pierde)).toMatchObject([{ fecha: "2026-01-10", cant: 11 }]);
   });
 
   it("no admite después el cambio de una penalidad: queda en los conflictos de quien lo hizo", async () => {
@@ -406,6 +441,20 @@ describe("lo que no cuadra", () => {
     );
   });
 
+  it("lo escrito con la fecha adelantada no tapa lo que otro escribe cuando ya se corrigió", async () => {
+    a.desfase = 3 * 24 * 60 * MINUTO;
+    a.editar("p", { metd: 11 });
+    a.editar("p", { desc: "Losa maciza" });
+    a.desfase = 0;
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    b.editar("p", { metd: 12 });
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    for (const equipo of [a, b]) {
+      expect(equipo.fila("p")).toMatchObject({ metd: 12, desc: "Losa maciza" });
+      expect(equipo.conflictos()).toEqual([]);
+    }
+  });
+
   it("una fila recibida que no vale queda en Conflictos, y las demás entran", async () => {
     const mala = { tbl: "partidas", id: "x", hlc: `${ahora}:0000:zzzz`, deleted: 0, data: { metd: {} } };
     const otra = { ...mala, tbl: "proyecto", id: "otro", data: { nombre: "Otro" } };
@@ -480,6 +529,27 @@ describe("lo que no cuadra", () => {
     servidor.restaurar(copia);
     for (const equipo of [b, a, b]) await equipo.sincronizar();
     expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([20, 20]);
+  });
+
+  it.each([
+    ["sin verlo", [11]],
+    ["después de verlo", []],
+  ])("un servidor restaurado dos veces: quien reemplazó un valor %s", async (como, perdidos) => {
+    const copias = [servidor.copiar(), servidor.copiar()];
+    a.editar("p", { metd: 11 });
+    await a.sincronizar();
+    if (como !== "sin verlo") await b.sincronizar();
+    b.editar("p", { metd: 20 });
+    await b.sincronizar();
+    for (const copia of copias) {
+      servidor.restaurar(copia);
+      await b.sincronizar();
+      b.editar("p", { metd: Number(b.fila("p")!.metd) + 1 });
+      await b.sincronizar();
+    }
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([22, 22]);
+    expect([a.conflictos().map(c => c.pierde.metd), b.conflictos()]).toEqual([perdidos, []]);
   });
 
   it("lo confirmado de una fila que se siguió editando también vuelve a un servidor restaurado", async () => {

@@ -49,6 +49,8 @@ export async function sincronizarObra(
     anotarSobrantes(db, sobrantes);
     fijarRol(db, resultado.rol);
     anotar(db, SERVIDOR, nube.servidor);
+    // Quien la bajó cuando otro la estaba subiendo todavía no tenía el proyecto.
+    if (resultado.tablas.has("proyecto")) elegirPeriodo(db);
     if (fijar && completar(db, fijar)) {
       resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
     }
@@ -98,12 +100,11 @@ export async function bajarObra(nube: NubeClient, db: ObraDb): Promise<void> {
 
 /** El período que se mira no viaja con la obra: quien la baja empieza en el que sigue al último cerrado. */
 function elegirPeriodo(db: ObraDb): void {
-  const ultimo = ultimoDe(periodosEnCerrado(lectorDe(db)));
   const proyecto = db.obtener("proyecto", "proyecto");
-  if (!proyecto || !ultimo || Number(proyecto.corte) > ultimo) return;
+  if (!proyecto || proyecto.corte !== null) return;
+  const ultimo = ultimoDe(periodosEnCerrado(lectorDe(db)));
   const corte = ultimo < (periodoDelTermino(proyecto) ?? 0) ? ultimo + 1 : ultimo;
-  const [sello, sellos] = [db.hlcDe("proyecto", proyecto.id)!, db.sellosDe("proyecto", proyecto.id)];
-  db.escribirRemota("proyecto", proyecto.id, sello, false, { corte }, sellos);
+  db.escribir("proyecto", { id: proyecto.id, corte: Math.max(1, corte) });
 }
 
 /** Sin rol, la obra queda en solo lectura. */

@@ -1,10 +1,13 @@
 // Quién arma cada informe. El título, la hoja, las firmas y la identificación están en `claves`.
+import { obraDelCorte } from "../puente/al-cerrar";
 import { liquidacionPresentada } from "../puente/revision/presentada";
-import { texto } from "../servicios/filas";
+import { liquidacionSaldada } from "../servicios/cierre/liquidacion-f01";
+import { proyectoDe, texto } from "../servicios/filas";
 import { leerGestion } from "../servicios/gestion/servicio";
+import { periodosDelReporte } from "../servicios/horizonte";
 import { panelValorizacion } from "./anexo-fotos";
 import type { ClaveCuerpo } from "./claves";
-import type { Constructor, CtxReporte, Cuerpo } from "./contexto";
+import type { Constructor, CtxDelMes, CtxReporte, Cuerpo } from "./contexto";
 import { cuerpoCierre } from "./informes/cierre/cierre";
 import { pdfActaConstatacion } from "./informes/cierre/constatacion";
 import { formatosLiquidacion, htmlFormatos } from "./informes/cierre/formatos-liquidacion";
@@ -58,6 +61,15 @@ function delDocumento({ opciones }: CtxReporte, armar: (doc: string) => string):
   return { cuerpo: armar(doc), subtitulo: doc };
 }
 
+/** Un mes cerrado se imprime con el contrato, el plazo y el avance de entonces, no con los de hoy. */
+const comoAlCerrar =
+  (armar: (c: CtxDelMes) => string | Cuerpo): Constructor =>
+  c => {
+    const { r, contractual } = obraDelCorte(c.sesion, c.motor, c.hoy);
+    const proyecto = proyectoDe(contractual) ?? {};
+    return armar({ ...c, sesion: contractual, resultado: () => r, np: periodosDelReporte(r, 1), proyecto });
+  };
+
 export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   presupuesto: cuerpoPresupuesto,
   fichas: cuerpoFichas,
@@ -70,7 +82,7 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   equipos_hm: c => pdfEquiposHm(c.sesion),
   expediente_costos: cuerpoExpedienteCostos,
 
-  calendario: cuerpoCalendario,
+  calendario: comoAlCerrar(cuerpoCalendario),
   valorizacion: cuerpoValorizacion,
   reajuste: cuerpoReajuste,
   reajuste_deducciones: c =>
@@ -78,9 +90,14 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   reajuste_regularizaciones: c => apaisado(htmlRegularizaciones(c.sesion, c.resultado())),
   reajuste_diferido: c => apaisado(htmlReajusteDiferido(c.sesion, c.resultado())),
   cierre: cuerpoCierre,
-  liquidacion: c => liquidacion({ liquidacion: liquidacionPresentada(c.resultado()) }, c.moneda),
+  liquidacion: c => {
+    const saldada = liquidacionSaldada(c.sesion, c.resultado(), c.hoy);
+    return liquidacion({ liquidacion: liquidacionPresentada(c.resultado(), saldada) }, c.moneda);
+  },
   resultado_interno: c => resultadoInterno({ liquidacion: liquidacionPresentada(c.resultado()) }, c.moneda),
-  informe: c => informe(c.resultado(), indicadoresContractuales(c.sesion, c.resultado(), c.hoy)),
+  informe: comoAlCerrar(c =>
+    informe(c.resultado(), indicadoresContractuales(c.sesion, c.resultado(), c.hoy)),
+  ),
   cuaderno: cuerpoCuaderno,
   revision: c => pdfRevision(c.sesion, c.resultado(), c.hoy),
   registro: c => pdfRegistro(c.sesion, c.opciones),
@@ -99,10 +116,10 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   val_bloque: htmlValorizacionBloque,
   panel_fotos: panelValorizacion,
   seace: cuerpoSeace,
-  informe_supervisor: pdfInformeSupervisor,
+  informe_supervisor: comoAlCerrar(pdfInformeSupervisor),
   calidad: c => pdfCalidad(c.sesion, c.resultado(), c.opciones.bloque),
-  infobras: pdfInfobras,
-  f12b: pdf12b,
+  infobras: comoAlCerrar(pdfInfobras),
+  f12b: comoAlCerrar(pdf12b),
   f08a: pdf08a,
   sustento_avances: pdfSustentoAvances,
   sustento_modif: pdfSustentoModif,

@@ -1,5 +1,6 @@
 // Lo que recibe quien arma el cuerpo de un informe, y lo que devuelve.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import type { SesionLectura } from "../db/lectura";
 import type { ObraSesion } from "../db/sesion";
 import type { PuenteMotor } from "../puente/puente";
 import type { Proyecto } from "../servicios/filas";
@@ -25,6 +26,9 @@ export interface CtxReporte {
   /** Otro informe de la misma obra, con sus firmas. */
   construir(clave: ClaveCuerpo, opciones?: Opciones): Promise<Cuerpo>;
 }
+
+/** De la obra como era al cerrar un mes solo se leen sus filas. */
+export type CtxDelMes = Omit<CtxReporte, "sesion"> & { readonly sesion: SesionLectura };
 
 /** Lo que falta se toma de las tablas de `claves`. */
 export interface Cuerpo {

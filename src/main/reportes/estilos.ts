@@ -153,6 +153,7 @@ table.s10-apu-det td.ctrl { font-size: 7pt; font-weight: 400; color: ${GRIS}; }
 .firmas { display: inline-grid; grid-template-columns: 1fr 1fr; gap: 40pt; width: 100%; margin-top: 8pt;
   vertical-align: top; }
 :has(+ .firmas) { break-after: avoid; }
+.fila-firmas > td { padding: 0; border: 0; }
 .firma { font-size: 8pt; text-align: center; break-inside: avoid; }
 .firma .espacio { height: 25mm; }
 .firma .linea { padding-top: 3pt; border-top: .8pt solid ${PIZARRA}; }

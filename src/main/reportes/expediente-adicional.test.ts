@@ -82,6 +82,21 @@ it("su libro se recalcula igual y tiene cada hoja", async () => {
   expect((await libroDe("AD-9")).worksheets.map(({ name }) => name)).toEqual(["Expediente del adicional"]);
 });
 
+it("si su presupuesto cambió después de aprobarse, el papel y el libro lo dicen", async () => {
+  const dicho = "cambió después de aprobarlo";
+  const dicen = async () => [
+    (await armar("expediente_adicional", { doc: "AD-01" })).cuerpo.includes(dicho),
+    JSON.stringify((await libroDe("AD-01")).getWorksheet("Resumen del adicional")!.getSheetValues()).includes(
+      dicho,
+    ),
+  ];
+  expect(await dicen()).toEqual([false, false]);
+  const partida = sesion.db.listado("partidas").find(({ cod }) => cod === "AD1-01")!;
+  sesion.guardarFilas("partidas", [{ id: partida.id, rend: partida.rend! / 2 }]);
+  expect(await dicen()).toEqual([true, true]);
+  sesion.deshacer();
+});
+
 it("el programa con el adicional se abre en MS Project", async () => {
   const { ruta } = await programa.pedir<{ ruta: string }>("obra:exportarProgramaAdicional", { doc: "AD-01" });
   expect(ruta).toMatch(/Programa con el adicional AD-01\.xml$/);
@@ -127,4 +142,13 @@ it("los controles de calidad son los del período", async () => {
 it("el análisis de una partida del adicional se imprime con sus insumos y su precio", async () => {
   const { cuerpo } = await armar("fichas", { cod: "AD1-01" });
   expect(cuerpo).toContain("Peón");
+});
+
+it("un mayor metrado no es un adicional heredado", async () => {
+  const par = sesion.db.listado("contrato").find(({ origen, cod }) => origen === "Base" && cod)!.cod;
+  const mayor = { num: "MM-5", doc: "MM-5", tipo: "Mayor metrado", par, cant: 2, estado: "Aprobado" };
+  sesion.guardarFilas("modificaciones", [{ ...mayor, fecha: "2026-05-20" }]);
+  const { cuerpo } = await armar("expediente_adicional", { doc: "MM-5" });
+  expect(cuerpo).not.toMatch(/heredado/i);
+  expect(cuerpo).toContain("Partidas del contrato, a sus precios unitarios.");
 });

@@ -71,3 +71,20 @@ export const htmlFirmasPresupuesto = (sesion: SesionLectura): string =>
       rol: cargo,
     })),
   );
+
+const FIN_DE_TABLA = "</tbody></table>";
+
+/**
+ * Las firmas al final de un informe. Si termina en una tabla, van en su última fila: el navegador no pasa de hoja
+ * las de una tabla larga para acompañar a lo que la sigue, y quedarían solas.
+ */
+export function firmar(cuerpo: string, firmas: string): string {
+  if (!cuerpo.endsWith(FIN_DE_TABLA)) return cuerpo + firmas;
+  const ultima = cuerpo.slice(cuerpo.lastIndexOf("<tr"));
+  const columnas = [...ultima.matchAll(/<td(?:[^>]*colspan="(\d+)")?/g)].reduce(
+    (suma, [, ocupa = 1]) => suma + Number(ocupa),
+    0,
+  );
+  const fila = `<tr class="fila-firmas"><td colspan="${columnas}">${firmas}</td></tr>`;
+  return cuerpo.slice(0, -FIN_DE_TABLA.length) + fila + FIN_DE_TABLA;
+}

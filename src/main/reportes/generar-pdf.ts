@@ -12,7 +12,7 @@ import { anexoFotos } from "./anexo-fotos";
 import { DEL_PRESUPUESTO, DOCUMENTOS_FORMALES, esTipoReporte, HORIZONTAL, TITULOS } from "./claves";
 import { CONSTRUCTORES } from "./constructores";
 import type { CtxReporte, Cuerpo, Opciones } from "./contexto";
-import { firmasObra, MARCA_FIRMAS } from "./firmas";
+import { firmar, firmasObra, MARCA_FIRMAS } from "./firmas";
 import { identMetrados, identPresupuesto } from "./identificacion";
 import { htmlAPdf } from "./pdf";
 
@@ -23,7 +23,9 @@ function costoAl({ fecha_ppto }: Proyecto): string {
 }
 
 const conFirmas = (clave: string, cuerpo: string, proyecto: Proyecto): string =>
-  DOCUMENTOS_FORMALES.has(clave) && !cuerpo.includes(MARCA_FIRMAS) ? cuerpo + firmasObra(proyecto) : cuerpo;
+  DOCUMENTOS_FORMALES.has(clave) && !cuerpo.includes(MARCA_FIRMAS)
+    ? firmar(cuerpo, firmasObra(proyecto))
+    : cuerpo;
 
 function contexto(sesion: ObraSesion, motor: PuenteMotor): Omit<CtxReporte, "opciones"> {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};

@@ -1,6 +1,6 @@
 // La guía de una pantalla en papel, con los mismos títulos que en el programa.
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { AYUDAS_FLUJO, type GuiaFlujo } from "../../common/ayuda";
+import { type GuiaFlujo, guiaDe } from "../../common/ayuda";
 import type { AppVantrel } from "../programa/app";
 import type { VentanaObra } from "../programa/ventana";
 import { esc } from "./pagina";
@@ -28,7 +28,7 @@ export async function imprimirGuia(
   pantalla: unknown,
   dirRenderer: string,
 ): Promise<{ ruta: string } | null> {
-  const guia = Object.hasOwn(AYUDAS_FLUJO, String(pantalla)) && AYUDAS_FLUJO[String(pantalla)];
+  const guia = guiaDe(String(pantalla));
   if (!guia) throw new ErrorUsuario("Esta página no tiene guía.");
   const ruta = await rutaSalida(app, ventana, `Guía - ${guia.titulo}`, "pdf");
   if (ruta === null) return null;

@@ -124,6 +124,14 @@ describe("los formatos", () => {
     expect(importe(f02, "Costo final de la obra")).toBe(sumaVisible([neto, 1000]));
     const amortizado = f03.filas[1]!.acum as number;
     expect(f03.filas.at(-1)!.importe).toBe(sumaVisible([1000, -amortizado]));
+    obra.sesion.db.escribir("proyecto", { id: "proyecto", igv: 0.1 });
+    expect(importe(formatos(obra).get("F-02")!, "  IGV (tasas de cada período) del F-01")).toBeGreaterThan(0);
+
+    const pago = (monto: number, fecha: string) => ({ tipo: "Directo", monto, fecha });
+    obra.sesion.guardarFilas("adelantos", [pago(400, "2024-03-20"), pago(600, "2024-03-05")]);
+    expect(formatos(obra).get("F-03")!.filas[0]!.concepto).toBe(
+      "Adelanto directo: entregado en 2 pagos (600.00 el 05/03/2024; 400.00 el 20/03/2024)",
+    );
   });
 
   it("el F-04 lleva lo que guardó cada cierre", () => {

@@ -36,7 +36,7 @@ export const cabecera = (titulos: readonly string[], textos: number): string =>
  * junto con las firmas, y las deja solas.
  */
 export const seccion = (titulo: string, html: string, clase = ""): string =>
-  `<section${clase && ` class="${clase}"`}><h2>${esc(titulo)}</h2>${html}</section>`;
+  `<section${clase && ` class="${clase}"`}><h2>${esc(conImpuesto(titulo))}</h2>${html}</section>`;
 
 export const nota = (texto: string, porRevisar = false): string =>
   `<div class="nota${porRevisar ? " rev" : ""}">${esc(conImpuesto(texto))}</div>`;

@@ -58,9 +58,10 @@ export async function leerLibro(
 ): Promise<HojaLibro[]> {
   const causa = causaEvidente(bytes);
   if (causa) throw new ErrorLibro(causa);
+  const declarado = Math.max(1, tamanoDescomprimido(bytes)!);
   let leidas: HojaEnTrozos[];
   try {
-    leidas = await leerAparte(leerHojas, { bytes, filas, columnas, numeracion }, PLAZO_MS);
+    leidas = await leerAparte(leerHojas, { bytes, declarado, filas, columnas, numeracion }, PLAZO_MS);
   } catch (error) {
     const { name, code, message } = error as NodeJS.ErrnoException;
     const sinSitio =
@@ -97,23 +98,63 @@ function causaEvidente(bytes: Uint8Array): keyof typeof CAUSAS | null {
   return tamano > MAX_DESCOMPRIMIDO ? "grande" : null;
 }
 
-type Entrada = { bytes: Uint8Array } & Required<LimitesLibro>;
+/** `declarado`: lo que dice ocupar descomprimido. */
+type Entrada = { bytes: Uint8Array; declarado: number } & Required<LimitesLibro>;
 /** Recibir de una vez las celdas de un libro grande detendría las ventanas. */
 type HojaEnTrozos = Omit<HojaLibro, "filas"> & { trozos: Uint8Array[] };
 
 async function leerHojas(
-  { bytes, filas, columnas, numeracion: conNumeracion }: Entrada,
+  { bytes, declarado, filas, columnas, numeracion: conNumeracion }: Entrada,
   cargar: NodeJS.Require,
 ): Promise<HojaEnTrozos[]> {
   const { readXlsx, colToLetter }: typeof import("hucre/xlsx") = cargar("hucre/xlsx");
   const { serialize }: typeof import("node:v8") = cargar("node:v8");
+  const { inflateRawSync }: typeof import("node:zlib") = cargar("node:zlib");
   const POR_TROZO = 1000;
   const CEROS = /^(0+)(?:\.(0+))?(?=_|;|$)/;
-  const { sheets } = await readXlsx(bytes, {
-    range: `A1:${colToLetter(columnas - 1)}1048576`,
-    readStyles: conNumeracion,
-  });
-  return sheets.map(({ name, hidden, veryHidden, rows, cells = new Map(), merges = [] }) => {
+
+  // La de Node entrega el libro de 16 en 16 kB, cada uno desde otro hilo: tarda tanto como leer las celdas.
+  class Descompresion extends TransformStream<Uint8Array, Uint8Array> {
+    constructor() {
+      super({
+        transform: (datos, salida) => salida.enqueue(inflateRawSync(datos, { maxOutputLength: declarado })),
+      });
+    }
+  }
+  Object.assign(globalThis, { DecompressionStream: Descompresion });
+
+  type Opciones = Parameters<typeof readXlsx>[1];
+  const leer = async (ultima: number, opciones?: Opciones) => {
+    const range = `A1:${colToLetter(ultima)}1048576`;
+    return (await readXlsx(bytes, { range, ...opciones })).sheets;
+  };
+
+  /** La columna del número que abre la fila; -1 si la abre otra cosa o no hay nada más. */
+  const numeroInicial = (fila: readonly unknown[]): number => {
+    const columna = fila.findIndex(celda => celda !== null);
+    return typeof fila[columna] === "number" && columna < fila.length - 1 ? columna : -1;
+  };
+
+  /** El formato de todas las celdas triplica lo que tarda un libro: se pide solo el de las columnas que numeran. */
+  async function numerar(hoja: number, rows: readonly (readonly unknown[])[]): Promise<Map<number, string>> {
+    const numeracion = new Map<number, string>();
+    const ultima = rows.reduce((mayor, fila) => Math.max(mayor, numeroInicial(fila)), -1);
+    if (ultima < 0) return numeracion;
+    const [conFormato] = await leer(ultima, { sheets: [hoja], readStyles: true });
+    for (const [f, fila] of rows.entries()) {
+      const columna = numeroInicial(fila);
+      const formato = conFormato?.cells?.get(`${f},${columna}`)?.style?.numFmt ?? "";
+      const [, enteros, decimales = ""] = CEROS.exec(formato) ?? [];
+      if (!enteros) continue;
+      const largo = enteros.length + decimales.length + Math.sign(decimales.length);
+      numeracion.set(f + 1, Number(fila[columna]).toFixed(decimales.length).padStart(largo, "0"));
+    }
+    return numeracion;
+  }
+
+  const hojas: HojaEnTrozos[] = [];
+  for (const [i, hoja] of (await leer(columnas - 1)).entries()) {
+    const { name, hidden, veryHidden, rows, cells = new Map(), merges = [] } = hoja;
     for (const { startRow, startCol, endRow, endCol } of merges) {
       for (let f = startRow; f <= Math.min(endRow, rows.length - 1); f++) {
         rows[f]!.fill(null, f === startRow ? startCol + 1 : startCol, endCol + 1);
@@ -121,20 +162,12 @@ async function leerHojas(
     }
     const formulas = new Map<string, string>();
     const errores = new Set<string>();
-    const numeracion = new Map<number, string>();
-    for (const [lugar, { formula, type, style }] of cells) {
-      const [, enteros, decimales = ""] = CEROS.exec(style?.numFmt ?? "") ?? [];
-      if (formula === undefined && type !== "error" && !enteros) continue;
+    for (const [lugar, { formula, type }] of cells) {
+      if (formula === undefined && type !== "error") continue;
       const coma = lugar.indexOf(",");
       const f = Number(lugar.slice(0, coma));
       const c = Number(lugar.slice(coma + 1));
       if (f >= filas) continue;
-      const valor = rows[f]?.[c];
-      if (enteros && typeof valor === "number" && rows[f]!.findIndex(celda => celda !== null) === c) {
-        const largo = enteros.length + decimales.length + Math.sign(decimales.length);
-        numeracion.set(f + 1, valor.toFixed(decimales.length).padStart(largo, "0"));
-      }
-      if (formula === undefined && type !== "error") continue;
       const clave = `${f + 1},${c + 1}`;
       if (formula !== undefined) formulas.set(clave, formula);
       if (type === "error") {
@@ -147,8 +180,10 @@ async function leerHojas(
     const cortada = rows.length > filas;
     if (cortada) rows.length = filas;
     const estado = veryHidden ? "muy oculta" : hidden ? "oculta" : "visible";
+    const numeracion = conNumeracion ? await numerar(i, rows) : undefined;
     const trozos: Uint8Array[] = [];
     for (let f = 0; f < rows.length; f += POR_TROZO) trozos.push(serialize(rows.slice(f, f + POR_TROZO)));
-    return { nombre: name, estado, trozos, formulas, errores, cortada, numeracion };
-  });
+    hojas.push({ nombre: name, estado, trozos, formulas, errores, cortada, numeracion });
+  }
+  return hojas;
 }

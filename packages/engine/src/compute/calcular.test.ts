@@ -71,7 +71,8 @@ it("varios adelantos para materiales se revisan cada uno con su índice", () => 
     const adelantos = tabla([pago("2025-01-10", 105), pago("2025-02-10", iam)]);
     return compute({ ...obra(material), adelantos }, HOY).reajuste.imaImoMat;
   };
-  expect([razon(130), razon(null)]).toEqual([1.3, "#N/A"]);
+  // El que falta se pide en Garantías y oferta: al monomio no le falta nada.
+  expect([razon(130), razon(null)]).toEqual([1.3, 1.05]);
 });
 
 describe("un período cerrado", () => {

@@ -71,7 +71,7 @@ export function calcular(
 ): ResultadoMotor | readonly FilaCal[] {
   const input = completa(entrada);
   const filas = leerFilas(input);
-  const ctx = new Ctx(input, opciones, memoriaDe(input, filas));
+  const ctx = new Ctx(input, opciones, memoriaDe(input));
   const ppto = calcularPresupuesto(ctx, filas);
   const con = calcularContrato(ctx, filas, ppto);
   const lee = leeLaEjecucion(ctx);

@@ -68,6 +68,21 @@ describe("diagnóstico de un período", () => {
     ]);
   });
 
+  it("nombra el adelanto para materiales que no tiene su índice, aunque se registre antes que el primero", () => {
+    const pago = (fecha: string, iam: number | null) => ({
+      tipo: "Materiales",
+      monto: 100,
+      mono: 1,
+      fecha,
+      iam,
+    });
+    const otros = { adelantos: tabla([pago("2024-02-15", null), pago("2024-01-10", null)]) };
+    const campos = { ad_mat: 200, fecha_ad_mat: "2024-01-10", mono_mat: 1 };
+    expect(diagnosticar([{ amat: NAE, sub: NAE }], 1, campos, otros)?.causas).toEqual([
+      "falta el índice a la fecha de pago (Ima) del adelanto para materiales de Feb-24 → Garantías y oferta",
+    ]);
+  });
+
   it("la retención por atraso señala los períodos anteriores con error", () => {
     const filas = [{}, { rprog: NAE }, { cde: NAE }, { dr: NAE }];
     expect(diagnosticar(filas, 4)?.causas).toEqual([

@@ -5,7 +5,7 @@ import type { Celda, ColumnaCal, FilaCal, ResultadoReajuste } from "../tipos";
 import { blank, eq, esPositivo, isErr, isnum, MESES, oTxt } from "../util/xl";
 import { type ObraValorizada, startsRevisar } from "./control/comun";
 import { type Ctx, conReajuste, seDeduceAvance } from "./ctx";
-import { mesIndiceDelPeriodo, mesPeriodoIu } from "./enlace-iu";
+import { mesDeFecha, mesIndiceDelPeriodo, mesPeriodoIu } from "./enlace-iu";
 
 const siempre = (): boolean => true;
 
@@ -155,6 +155,17 @@ function causasDeDeduccion(ctx: Ctx, fila: FilaCal, rj: ResultadoReajuste): stri
   return causas;
 }
 
+/** Los adelantos para materiales pagados después del primero llevan su propio índice. */
+function adelantosSinIma({ adelantosMat, matMulti, inei, P }: Ctx, fila: FilaCal): string[] {
+  if (!matMulti || inei || ![fila.amat, fila.dmat].some(isErr)) return [];
+  return adelantosMat
+    .filter(a => a.iam === null && !eq(a.fecha, P.pFAdMat))
+    .map(
+      ({ fecha }) =>
+        `falta el índice a la fecha de pago (Ima) del adelanto para materiales de ${mesCorto(mesDeFecha(fecha))} → Garantías y oferta`,
+    );
+}
+
 /** La retención por atraso arrastra los errores de los períodos anteriores. */
 function causaAnterior(anteriores: readonly FilaCal[]): string[] {
   const periodos = anteriores.filter(f => [f.reajv, f.rprog, f.cde].some(isErr)).map(f => f.per);
@@ -189,6 +200,7 @@ function causasDe(ctx: Ctx, datos: Datos, fila: FilaCal): string[] {
   if (conReajuste(ctx)) {
     causas.push(...causasDeK(ctx, datos, n), ...causasDeDeduccion(ctx, fila, datos.reajuste));
   }
+  causas.push(...adelantosSinIma(ctx, fila));
   if (isErr(fila.dr) && causas.length === 0) causas.push(...causaAnterior(datos.calendario.slice(0, n - 1)));
   if (causas.length > 0) return causas;
 

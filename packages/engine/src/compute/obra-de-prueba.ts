@@ -1,5 +1,5 @@
 // Obras mínimas para las pruebas del motor.
-import { type ClaveNorm, type FilaEntrada, type FilaNorm, normRows, TABLA_DE_CLAVE } from "../entrada";
+import { type ClaveNorm, type FilaEntrada, type FilaNorm, leerRows, TABLA_DE_CLAVE } from "../entrada";
 import type { EntradaParcial, ResultadoOperacion } from "../tipos";
 import type { Memoria } from "../util/memoria";
 import { completa } from "./completa";
@@ -17,7 +17,7 @@ export const proyecto = (campos: Campos): FilaEntrada =>
 export function preparar(entrada: EntradaParcial, corte?: number, memoria?: Memoria) {
   const input = completa(entrada);
   const ctx = new Ctx(input, { hoy: "2026-01-15", ...(corte === undefined ? {} : { corte }) }, memoria);
-  const filas = <K extends ClaveNorm>(clave: K): readonly FilaNorm<K>[] => normRows(input[clave], clave);
+  const filas = <K extends ClaveNorm>(clave: K): readonly FilaNorm<K>[] => leerRows(input[clave], clave);
   return { ctx, filas };
 }
 

@@ -13,7 +13,7 @@ import {
   segmentosDelContrato,
   segmentosDelPrograma,
 } from "./particion/segmentos";
-import { agruparPorTasas, type GruposDeTasas, type ParteSumada, sumarPorTasas } from "./particion/sumas";
+import { gruposDeTasas, type ParteSumada, sumarPorTasas, type Tasas } from "./particion/sumas";
 import type { Valorizado } from "./particion/valorizado";
 import { reglasGgPublicas } from "./reglas-regimen";
 
@@ -61,7 +61,7 @@ function comoLineas(repartir: (recibir: Recibir) => void): LineaPeriodo[] {
 interface Tramos extends Pick<Particion, "segmentos" | "compartida"> {
   /** Con gastos generales también en los mayores metrados. */
   delPrograma: readonly Segmentos[];
-  gruposDe(segmentos: readonly Segmentos[]): GruposDeTasas;
+  gruposDe(segmentos: readonly Segmentos[]): readonly Tasas[];
 }
 
 /** Casi ninguna edición cambia a qué documento se debe una partida. */
@@ -105,14 +105,16 @@ export function particionContrato(ctx: Ctx, contratado: Contratado): Particion {
         segmentos,
         compartida: segmentos.some(s => s.length > 1),
         delPrograma,
-        gruposDe: porValor(agruparPorTasas),
+        gruposDe: porValor(gruposDeTasas),
       };
     },
   );
 
-  const enPeriodo = (n: number, valorizado: Valorizado) => (recibir: Recibir) => {
+  const enPeriodo = (n: number, valorizado: Valorizado, conCantidades: boolean) => (recibir: Recibir) => {
     if (historiaPartesRevisable(ctx, n)) throw NAE;
-    repartirValorizado(segmentos, valorizado, cantidadesAnteriores(ctx, n), recibir);
+    // El costo directo de una partida con un solo documento es todo suyo, se le atribuyera lo que fuera antes.
+    const anteriores = conCantidades || compartida ? cantidadesAnteriores(ctx, n) : null;
+    repartirValorizado(segmentos, valorizado, anteriores, recibir);
   };
   const enPrograma = (n: number, programado: Programado) => (recibir: Recibir) => {
     const { programa, calcPrograma } = programado;
@@ -127,9 +129,9 @@ export function particionContrato(ctx: Ctx, contratado: Contratado): Particion {
     compartida,
     vigente: () =>
       segmentos.flat().map(s => ({ ...s, cant: s.limite, acum: s.limite, cd: R2(s.limite * s.pu) })),
-    periodo: (n, valorizado) => comoLineas(enPeriodo(n, valorizado)),
+    periodo: (n, valorizado) => comoLineas(enPeriodo(n, valorizado, true)),
     programado: (n, programado) => comoLineas(enPrograma(n, programado)),
-    sumaDelPeriodo: (n, valorizado) => sumarPorTasas(gruposDe(segmentos), enPeriodo(n, valorizado)),
+    sumaDelPeriodo: (n, valorizado) => sumarPorTasas(gruposDe(segmentos), enPeriodo(n, valorizado, false)),
     sumaProgramada: (n, programado) => sumarPorTasas(gruposDe(delPrograma), enPrograma(n, programado)),
   };
 }

@@ -2,25 +2,27 @@
 import { CAP } from "../entrada";
 import type { Dato, FilaContrato, FilaPrograma } from "../tipos";
 import { Grp } from "../util/agg";
+import { porValor } from "../util/memoria";
 import { blank, Matcher } from "../util/xl";
 import type { Ctx } from "./ctx";
 
 interface Partidas {
-  grupo: Grp<FilaContrato>;
+  unica(cod: Dato): boolean;
   posiciones: Matcher;
 }
 
 const partidas = (ctx: Ctx, contrato: readonly FilaContrato[]): Partidas =>
-  ctx.memoria.etapa("con.cod", [contrato], () => ({
-    grupo: new Grp(contrato, f => f.cod, CAP.CON),
-    posiciones: new Matcher(contrato.map(f => f.cod)),
-  }));
+  ctx.memoria.etapa("con.cod", [contrato], () => {
+    const porCodigo = new Grp(contrato, f => f.cod, CAP.CON);
+    return {
+      unica: porValor(cod => !blank(cod) && porCodigo.count(cod) === 1),
+      posiciones: new Matcher(contrato.map(f => f.cod)),
+    };
+  });
 
 /** Un código que nombra a una sola partida; un blanco no nombra a ninguna. */
-export function codigoUnico(ctx: Ctx, contrato: readonly FilaContrato[]): (cod: Dato) => boolean {
-  const { grupo } = partidas(ctx, contrato);
-  return cod => !blank(cod) && grupo.count(cod) === 1;
-}
+export const codigoUnico = (ctx: Ctx, contrato: readonly FilaContrato[]): ((cod: Dato) => boolean) =>
+  partidas(ctx, contrato).unica;
 
 /** Los tramos del programa de cada partida. */
 export const tramosPorPartida = (ctx: Ctx, programa: readonly FilaPrograma[]): Grp<FilaPrograma> =>

@@ -2,6 +2,7 @@
 import { soloTexto } from "@marevia/shared/leer";
 import { COND_DEF, filasLiquidacion } from "../sheets/definiciones";
 import type { OpcionesCalculo, ResultadoMotor } from "../tipos";
+import { alLeer } from "../util/al-leer";
 import { oNum, oTxt, siNumero } from "../util/xl";
 import { cierreGuardado } from "./cerrados";
 import { hayReajusteDiferido } from "./control";
@@ -32,23 +33,25 @@ function presupuestoPublico({ ctx, filas, ppto, con, control }: Calculo): Result
   const { estimado, original, vigente } = con;
   const dif = s.diferencia(ctx, vigente, estimado);
   const cd = { est: estimado.cd, ori: original.cd, vig: vigente.cd, dif: dif.cd };
-  return {
-    estimado: s.convertir(estimado, oNum),
-    original: s.convertir(original, oNum),
-    vigente: s.convertir(vigente, oNum),
-    diferencia: s.convertir(dif, oNum),
-    capitulos: s.capitulosPublicos(control.capitulos),
-    sinCapitulo: s.sinCapitulo(control.capitulos, cd),
-    detalle: s.publicarFilas(ctx.memoria, "detalle", filas.partidas, ppto.partidas, s.detalle),
-  };
+  return alLeer({
+    estimado: () => s.convertir(estimado, oNum),
+    original: () => s.convertir(original, oNum),
+    vigente: () => s.convertir(vigente, oNum),
+    diferencia: () => s.convertir(dif, oNum),
+    capitulos: () => s.capitulosPublicos(control.capitulos),
+    sinCapitulo: () => s.sinCapitulo(control.capitulos, cd),
+    detalle: () => s.publicarFilas(ctx.memoria, "detalle", filas.partidas, ppto.partidas, s.detalle),
+  });
 }
 
 const calendarioPublico = ({ ctx, ejec, control }: Calculo): ResultadoMotor["calendario"] =>
-  ejec.calendario.map(f => {
-    const modo = control.modos?.cierres.get(f.per);
-    const fila = cierreGuardado(ctx, f.per);
-    return s.filaCalendario(ctx, f, ejec.manual.get(f.per), modo && fila ? { fila, modo } : undefined);
-  });
+  ctx.memoria.etapa("salida.calendario", [ejec], () =>
+    ejec.calendario.map(f => {
+      const modo = control.modos?.cierres.get(f.per);
+      const fila = cierreGuardado(ctx, f.per);
+      return s.filaCalendario(ctx, f, ejec.manual.get(f.per), modo && fila ? { fila, modo } : undefined);
+    }),
+  );
 
 function liquidacionPublica({ ctx, control }: Calculo): ResultadoMotor["liquidacion"] {
   const { proyecto } = ctx.input;
@@ -66,33 +69,12 @@ function liquidacionPublica({ ctx, control }: Calculo): ResultadoMotor["liquidac
   return s.hojaLiquidacion(control.liquidacion, filas);
 }
 
-/**
- * El resultado con cada hoja armada al leerla por primera vez: son decenas de miles de filas y una pantalla lee
- * una o dos hojas.
- */
-function publicarAlLeer(hojas: { readonly [H in keyof ResultadoMotor]: () => ResultadoMotor[H] }) {
-  const resultado = {} as ResultadoMotor;
-  for (const [hoja, armar] of Object.entries<() => unknown>(hojas)) {
-    Object.defineProperty(resultado, hoja, {
-      enumerable: true,
-      configurable: true,
-      get() {
-        const value = armar();
-        Object.defineProperty(resultado, hoja, { value });
-        return value;
-      },
-    });
-  }
-  return resultado;
-}
-
 export function publicar(c: Calculo): ResultadoMotor {
   const { ctx, filas, ppto, con, ejec, control } = c;
   const { memoria } = ctx;
-  const { formulas, gastosGenerales } = ppto;
-  const { varias } = formulas;
+  const { gastosGenerales } = ppto;
   const { modificaciones } = con;
-  return publicarAlLeer({
+  return alLeer<ResultadoMotor>({
     reglas: () => REGLAS,
     config: () => s.config(ctx, c.opciones, control.modos?.hoy),
     recursos: () => s.publicarFilas(memoria, "recursos", filas.recursos, ppto.recursos, s.recurso),
@@ -100,20 +82,18 @@ export function publicar(c: Calculo): ResultadoMotor {
     apu: () => {
       const { recursos, partidas } = ppto.apu;
       const posiciones = [recursos.posiciones, partidas.posiciones];
-      return s.publicarFilas(memoria, "apu", filas.apu, ppto.apu.filas, s.apu(ppto.apu), posiciones);
+      return s.publicarFilas(memoria, "apu", filas.apu, ppto.apu.filas(), s.apu(ppto.apu), posiciones);
     },
     metrados: () => s.publicarFilas(memoria, "metrados", filas.metrados, ppto.metrados, s.metrado),
     presupuesto: () => presupuestoPublico(c),
-    insumos: () => s.publicarFilas(memoria, "insumos", filas.recursos, ppto.insumos, s.insumo),
-    polinomica: () => s.hojaPolinomica(filas.iu, formulas.principal),
-    ...(varias && {
-      polinomicas: () =>
-        varias.map(f => ({
-          ...s.hojaPolinomica(filas.iu, f),
-          formula: f.formula,
-          partidas: f.partidas,
-        })),
-    }),
+    insumos: () => s.publicarFilas(memoria, "insumos", filas.recursos, ppto.insumos(), s.insumo),
+    polinomica: () => s.hojaPolinomica(filas.iu, ppto.formulas().principal),
+    polinomicas: () =>
+      ppto.formulas().varias?.map(f => ({
+        ...s.hojaPolinomica(filas.iu, f),
+        formula: f.formula,
+        partidas: f.partidas,
+      })),
     contrato: () => s.publicarFilas(memoria, "contrato", filas.contrato, con.filas, s.contrato),
     modificaciones: () => ({
       filas: s.publicarFilas(

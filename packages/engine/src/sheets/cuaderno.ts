@@ -1,5 +1,5 @@
 // La hoja imprimible de un asiento del cuaderno de obra.
-import { normRows } from "../entrada";
+import { leerRows } from "../entrada";
 import type { EntradaParcial } from "../tipos";
 import { blank, cat, dma, iferror, Matcher, nb } from "../util/xl";
 
@@ -19,7 +19,7 @@ const SIN_FECHA = "Seleccione un registro válido";
 export function cuaderno(input: EntradaParcial, ref: string): DatosCuaderno {
   const hoja = { ref, fecha: "", frente: "", tipoResp: "", hechos: "", sust: "", accion: "" };
   if (ref === "") return { ...hoja, hechos: "Seleccione un registro de Bitácora." };
-  const filas = normRows(input.bitacora ?? [], "bitacora");
+  const filas = leerRows(input.bitacora ?? [], "bitacora");
   const f = filas[new Matcher(filas.map(x => x.ref)).pos(ref) - 1];
   if (!f) return { ...hoja, fecha: SIN_FECHA };
   return {

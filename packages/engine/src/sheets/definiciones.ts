@@ -6,6 +6,7 @@ export { filasLiquidacion, LIQ_FILAS, rotuloRegimen } from "./filas-liquidacion"
 const CRITERIOS = { eq0: "0", abs: "0.00", info: "Informativo" } as const;
 
 export const SIN_PROGRAMA = "Partidas aprobadas sin programa";
+export const PROGRAMA_DIF = "Programa vs contrato vigente (diferencia)";
 export const SALDO_ADELANTOS = "Saldo de adelantos al final (a liquidar)";
 
 const REVISIONES = [
@@ -20,7 +21,7 @@ const REVISIONES = [
   ["avancesBorr", "Avances en borrador con observaciones", "No", "eq0", "Avances"],
   ["programa", "Programa con observaciones", "No", "eq0", "Programa"],
   ["sinPrograma", SIN_PROGRAMA, "No", "eq0", "Programa"],
-  ["programaDif", "Programa vs contrato vigente (diferencia)", "No", "abs", "Programa"],
+  ["programaDif", PROGRAMA_DIF, "No", "abs", "Programa"],
   ["valVsCal", "Valorización del período vs calendario", "Sí", "abs", "Valorizacion"],
   ["valExceso", "Partidas con exceso en la valorización", "Sí", "eq0", "Valorizacion"],
   ["formula", "Fórmula de reajuste", "Sí", "eq0", "Reajuste"],

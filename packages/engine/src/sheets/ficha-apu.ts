@@ -1,7 +1,8 @@
 // La ficha imprimible del análisis de precios unitarios de una partida.
 import { compute, internalsOf } from "../compute";
+import type { LineaApu } from "../compute/presupuesto/apu";
 import { apu } from "../compute/salida/filas";
-import type { ApuCalculado, CalcApu, Celda, EntradaParcial, FilaApu, ResultadoMotor, Salida } from "../tipos";
+import type { ApuCalculado, Celda, EntradaParcial, ResultadoMotor, Salida } from "../tipos";
 import { cell, eq, isnum, NA, oNum, oTxt, ROUND, SUM } from "../util/xl";
 
 export const BLOQUES = [
@@ -44,12 +45,7 @@ export interface DatosFichaApu {
   control: string;
 }
 
-interface Linea {
-  fila: FilaApu;
-  calc: CalcApu;
-}
-
-const publicarLinea = ({ fila, calc }: Linea): LineaFicha => ({
+const publicarLinea = ({ fila, calc }: LineaApu): LineaFicha => ({
   rec: oTxt(fila.rec),
   desc: oTxt(calc.desc),
   und: oTxt(calc.und),
@@ -70,9 +66,9 @@ function controlar(pu: Celda, subtotales: readonly Celda[]): string {
 export function lineasApu(resultado: ResultadoMotor, par: string): readonly ApuCalculado[] {
   const interno = internalsOf(resultado);
   if (!interno) return resultado.apu;
-  const { filas, ppto } = interno;
-  const publicar = apu(ppto.apu);
-  return ppto.apu.lineasDe(par).map(k => publicar(filas.apu[k]!, ppto.apu.filas[k]!));
+  const hoja = interno.ppto.apu;
+  const publicar = apu(hoja);
+  return hoja.lineasDe(par).map(({ fila, calc }) => publicar(fila, calc));
 }
 
 export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: string): DatosFichaApu {
@@ -87,9 +83,7 @@ export function fichaApu(input: EntradaParcial, resultado: ResultadoMotor, cod: 
     return { cod, ...sinDatos, bloques, total: null, control: "" };
   }
 
-  const lineas = ppto.apu
-    .lineasDe(cod)
-    .map((k): Linea => ({ fila: filas.apu[k]!, calc: ppto.apu.filas[k]! }));
+  const lineas = ppto.apu.lineasDe(cod);
   const subtotales: Celda[] = [];
   const bloques = BLOQUES.map((b): BloqueFicha => {
     const suyas = lineas.filter(l => typeof l.calc.tipo === "string" && eq(l.calc.tipo, b.tipo));

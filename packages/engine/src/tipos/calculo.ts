@@ -16,7 +16,7 @@ export type CalcMetrado = Celdas<"est" | "metrado" | "und">;
 export interface CalcPartidaBase {
   niv: Celda;
   cap: Celda;
-  padre: Celda;
+  padre: string;
   jore: Celda;
   met: Celda;
   ordcap: Celda;

@@ -17,6 +17,8 @@ export function clavesDe(x: Valor): Celda[] {
 export class Grp<F> {
   /** Por clave; las filas con error en la columna no están en ningún grupo. */
   readonly #grupos: Map<Celda, F[]>;
+  /** Alguna clave es un número, que un texto numérico también halla. */
+  readonly #conNumeros: boolean;
   #orden: Map<F, number> | undefined;
 
   constructor(
@@ -26,6 +28,7 @@ export class Grp<F> {
   ) {
     this.#grupos = agruparPor(filas, f => claveDe(clave(f)));
     this.#grupos.delete(NAE);
+    this.#conNumeros = Array.from(this.#grupos.keys()).some(k => typeof k === "number");
   }
 
   #unir(a: readonly F[], b: readonly F[]): readonly F[] {
@@ -38,7 +41,7 @@ export class Grp<F> {
   iguales(x: Valor): readonly F[] {
     const clave = claveDe(x);
     const suyas = this.#grupos.get(clave);
-    const n = typeof clave === "string" ? numText(clave) : null;
+    const n = this.#conNumeros && typeof clave === "string" ? numText(clave) : null;
     const comoNumero = n === null ? undefined : this.#grupos.get(n);
     return suyas && comoNumero ? this.#unir(suyas, comoNumero) : (suyas ?? comoNumero ?? []);
   }
@@ -54,8 +57,10 @@ export class Grp<F> {
   /** Las filas en blanco del rango, cuando un blanco cumple el criterio. */
   virtual(x: Valor): number {
     if (x === NAE) throw NAE;
+    const enBlanco = this.cap - this.filas.length;
+    if (enBlanco <= 0) return 0;
     const vacio = typeof x === "string" && esEspecial(x) ? crit(x)(null) : empty(x);
-    return vacio ? Math.max(0, this.cap - this.filas.length) : 0;
+    return vacio ? enBlanco : 0;
   }
 
   count(x: Valor): number {

@@ -5,9 +5,10 @@ export type Predicado = (v: Valor) => boolean;
 
 const COMODIN = /[*?~]/;
 const OPERADOR = /^(?:<=|>=|<>|<|>|=)/;
+const ESPECIAL = /^[<=>]|[*?~]/;
 
 /** Un criterio que ningún índice por clave puede responder. */
-export const esEspecial = (x: string): boolean => COMODIN.test(x) || OPERADOR.test(x);
+export const esEspecial = (x: string): boolean => ESPECIAL.test(x);
 
 const CUALQUIERA = 0;
 const UNO = 1;

@@ -11,7 +11,7 @@ export interface Tramo {
 /** El tramo que cambió entre dos listas: una edición deja iguales el principio y el final. */
 export function tramoCambiado(previas: readonly unknown[], filas: readonly unknown[]): Tramo {
   const comun = Math.min(previas.length, filas.length);
-  let inicio = 0;
+  let inicio = previas === filas ? comun : 0;
   while (inicio < comun && previas[inicio] === filas[inicio]) inicio++;
   let fin = filas.length;
   let finPrevio = previas.length;
@@ -22,11 +22,15 @@ export function tramoCambiado(previas: readonly unknown[], filas: readonly unkno
   return { inicio, fin, finPrevio };
 }
 
-/** La misma función, que calcula una sola vez cada valor: en una columna larga se repiten. */
+/** La misma función, que calcula una sola vez cada valor: en una columna larga se repiten, y muchos van seguidos. */
 export function porValor<A, B>(calcular: (valor: A) => B): (valor: A) => B {
   const hechos = new Map<A, B>();
+  let ultimo: A;
+  let hecho: B | undefined;
   return valor => {
-    let hecho = hechos.get(valor);
+    if (hecho !== undefined && valor === ultimo) return hecho;
+    ultimo = valor;
+    hecho = hechos.get(valor);
     if (hecho === undefined) hechos.set(valor, (hecho = calcular(valor)));
     return hecho;
   };
@@ -55,18 +59,22 @@ export function mismosCampos<F extends object>(
   campos: readonly (keyof F)[],
 ): readonly F[] {
   if (anterior?.length !== filas.length) return filas;
-  const iguales = filas.every((f, i) => f === anterior[i] || campos.every(c => f[c] === anterior[i]![c]));
-  return iguales ? anterior : filas;
+  const { inicio, fin } = tramoCambiado(anterior, filas);
+  for (let i = inicio; i < fin; i++) if (!dicenLoMismo(anterior[i]!, filas[i]!, campos)) return filas;
+  return anterior;
 }
 
 /** La lista anterior cuando la nueva tiene lo mismo: quien calculó con ella no repite nada. */
 export function conservarLista<T>(anterior: readonly T[] | undefined, nueva: readonly T[]): readonly T[] {
-  const igual = anterior?.length === nueva.length && nueva.every((dato, i) => dato === anterior[i]);
+  const igual = anterior?.length === nueva.length && tramoCambiado(anterior, nueva).inicio === nueva.length;
   return igual ? anterior : nueva;
 }
 
-export const dicenLoMismo = <T extends object>(a: T, b: T, campos = Object.keys(b) as (keyof T)[]): boolean =>
-  a === b || campos.every(campo => a[campo] === b[campo]);
+export const dicenLoMismo = <T extends object>(
+  a: T,
+  b: T,
+  campos: readonly (keyof T)[] = Object.keys(b) as (keyof T)[],
+): boolean => a === b || campos.every(campo => a[campo] === b[campo]);
 
 /**
  * Las filas nuevas, con el objeto anterior de cada una cuando dice lo mismo: quien lo usó no se repite. Se busca

@@ -28,7 +28,7 @@ import {
   type OperacionGestion,
   pedido,
 } from "./operaciones-borrador";
-import { registro, tieneAlcanceFijo } from "./operaciones-registro";
+import { registro, sinPartidaVigente, tieneAlcanceFijo } from "./operaciones-registro";
 
 /** Las operaciones que cambian el plan: el historial guarda su huella antes y después. */
 export const esOperacionPlan = ({ accion, tabla }: Pick<OperacionGestion, "accion" | "tabla">): boolean =>
@@ -69,6 +69,7 @@ function exigirConservadas(
   g: DocumentoGestion,
   nuevas: readonly ActividadGestion[],
   restaurando: boolean,
+  contexto: ContextoGestion,
 ): void {
   const ahora = porId(nuevas);
   let usadas: ReadonlySet<string> | undefined;
@@ -84,7 +85,8 @@ function exigirConservadas(
       }
       continue;
     }
-    if (cambia(antes, nueva, ALCANCE) && tieneAlcanceFijo(g, antes.id)) {
+    const fijos = sinPartidaVigente(antes, contexto) ? ALCANCE.filter(campo => campo !== "partida") : ALCANCE;
+    if (cambia(antes, nueva, fijos) && tieneAlcanceFijo(g, antes.id)) {
       throw new ErrorUsuario(
         `Conserve el alcance de ${antes.codigo}: tiene producción o compromisos confirmados.`,
       );
@@ -131,7 +133,7 @@ export function planificar(
     const id = texto(a, "id");
     return conservar(previas.get(id), registro(g, "actividades", a, id));
   });
-  exigirConservadas(g, nuevas, restaurando);
+  exigirConservadas(g, nuevas, restaurando, contexto);
   if (config !== undefined && config !== null) {
     g.config = fijar(calendarioDe(config, g.config, contexto.hoy));
   }

@@ -6,7 +6,7 @@ import { buscar, type DocumentoGestion, deId, fijar } from "./modelo";
 import { type Entrada, rechazar, texto } from "./modelo-lectores";
 import { conProduccion } from "./modelo-partes";
 import { type Buscar, CAMPOS_G, type CampoG, esTablaG, type RegistroG, type TablaG } from "./modelo-tablas";
-import { type AplicarAccion, type Borrador, poner } from "./operaciones-borrador";
+import { type AplicarAccion, type Borrador, type ContextoGestion, poner } from "./operaciones-borrador";
 
 /** El registro que sale de esos datos, o el mensaje del primer campo que no sirve. */
 export function registro<T extends TablaG>(
@@ -37,13 +37,24 @@ const comprometidas = memorizar(
 export const tieneAlcanceFijo = (g: DocumentoGestion, actividad: string): boolean =>
   comprometidas(g.compromisos, g.semanas).has(actividad) || conProduccion(g, actividad);
 
+/** Nació antes que el contrato, o este cambió el código de su partida: se vincula aunque ya tenga producción. */
+export const sinPartidaVigente = (
+  { partida }: Pick<RegistroG<"actividades">, "partida">,
+  { contratos }: Pick<ContextoGestion, "contratos">,
+): boolean => partida === "" || (contratos !== undefined && !contratos.some(({ cod }) => cod === partida));
+
 // ——— Lo que cada lista no admite ———
 
 interface Regla<T extends TablaG> {
   /** Sobre lo pedido y el registro que ya estaba, si se edita. */
   admitir?(g: DocumentoGestion, datos: Entrada, previo: RegistroG<T> | undefined): void;
   /** Sobre lo que cambia de un registro que otros ya usan. */
-  conservar?(g: DocumentoGestion, antes: RegistroG<T>, ahora: RegistroG<T>): void;
+  conservar?(
+    g: DocumentoGestion,
+    antes: RegistroG<T>,
+    ahora: RegistroG<T>,
+    contexto: Pick<ContextoGestion, "contratos">,
+  ): void;
 }
 
 const soloMientras = <E extends string>(inicial: E) => ({
@@ -79,10 +90,12 @@ const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
       ),
   },
   actividades: {
-    conservar: (g, antes, ahora) =>
+    conservar: (g, antes, ahora, contexto) =>
       rechazar(
-        (["unidad", "frente", "partida"] as const).some(campo => antes[campo] !== ahora[campo]) &&
-          tieneAlcanceFijo(g, antes.id),
+        (["unidad", "frente", "partida"] as const).some(
+          campo =>
+            antes[campo] !== ahora[campo] && !(campo === "partida" && sinPartidaVigente(antes, contexto)),
+        ) && tieneAlcanceFijo(g, antes.id),
         "La unidad, frente y partida de una actividad comprometida se conservan.",
       ),
   },
@@ -106,19 +119,25 @@ export function admiteEdicion(g: DocumentoGestion, tabla: TablaG, previo: Regist
   }
 }
 
-function guardarEn<T extends TablaG>(g: Borrador, tabla: T, datos: Entrada, idNuevo: string): void {
+function guardarEn<T extends TablaG>(
+  g: Borrador,
+  tabla: T,
+  datos: Entrada,
+  idNuevo: string,
+  contexto: ContextoGestion,
+): void {
   const regla = REGLAS[tabla] as Regla<T> | undefined;
   const id = texto(datos, "id", { opcional: true }) || idNuevo;
   const previo = deId<{ readonly id: string }>(g[tabla], id) as RegistroG<T> | undefined;
   regla?.admitir?.(g, datos, previo);
   const nuevo = registro(g, tabla, { ...previo, ...datos }, id);
-  if (previo) regla?.conservar?.(g, previo, nuevo);
+  if (previo) regla?.conservar?.(g, previo, nuevo, contexto);
   poner(g, tabla, nuevo);
 }
 
-export const guardar: AplicarAccion = (g, { id, tabla, datos }, { hoy }) => {
+export const guardar: AplicarAccion = (g, { id, tabla, datos }, contexto) => {
   if (!esTablaG(tabla)) throw new ErrorUsuario("Seleccione un registro válido.");
   const { actividades } = g;
-  guardarEn(g, tabla, datos, id);
-  if (g.actividades !== actividades) validarSeguimiento(g, hoy);
+  guardarEn(g, tabla, datos, id, contexto);
+  if (g.actividades !== actividades) validarSeguimiento(g, contexto.hoy);
 };

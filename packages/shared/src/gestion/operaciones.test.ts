@@ -310,6 +310,26 @@ test("una actividad se vincula a una partida del contrato con su misma unidad", 
   guardar("01.01", "m3");
 });
 
+test("una actividad con producción sigue en su partida, si la tiene y el contrato no le cambió el código", () => {
+  const { obra, actividad: id, parte } = conSemana();
+  const vincular = (partida: string, ...codigos: string[]) =>
+    obra.operar("guardar", { id, partida }, "actividades", {
+      contratos: codigos.map(cod => ({ cod, und: "m3" })),
+    });
+  parte(5);
+  vincular("01", "01", "02");
+  expect(() => vincular("02", "01", "02")).toThrow("partida de una actividad comprometida se conservan");
+  vincular("01-A", "01-A", "02");
+  const actividades = obra.g.actividades.map(a => ({ ...a, partida: "01-B" }));
+  const planificar = (cod: string) =>
+    obra.operar("planificar", { actividades }, undefined, {
+      contratos: ["01-B", cod].map(cod => ({ cod, und: "m3" })),
+    });
+  expect(() => planificar("01-A")).toThrow("Conserve el alcance de A1");
+  planificar("02");
+  expect(buscar(obra.g, "actividades", id).partida).toBe("01-B");
+});
+
 test("un parte confirmado se corrige con sustento y se anula sin su avance", () => {
   const { obra, parte, actividad } = conSemana();
   const id = parte(5);

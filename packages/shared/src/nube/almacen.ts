@@ -1,6 +1,6 @@
 // Lo que la sincronización necesita de una base de datos: la de una obra o la biblioteca.
 import type { SelloHlc } from "../hlc";
-import type { CambioNube, FilaNube, PerdidaNube, VersionNube } from "./formato";
+import type { CambioNube, FilaNube, VersionNube } from "./formato";
 
 /** Un cambio que espera subir, con su lugar en la cola. */
 export interface EntradaSalida extends CambioNube {
@@ -57,13 +57,6 @@ export interface Almacen {
     filas: readonly (FilaNube & { enviado: SelloHlc })[],
     perdidas: readonly Perdida[],
   ): string[];
-
-  /** La hora del servidor en la última bajada completa; 0 si no hubo. */
-  alDia(): number;
-  fijarAlDia(hora: number): void;
-  /** Lo que perdieron otros: el servidor puede volver a un respaldo antes de decírselo. */
-  ajenas(): readonly PerdidaNube[];
-  anotarAjenas(perdidas: readonly PerdidaNube[]): void;
 
   /** El sello guardado; null si no está, y "pendiente" si espera subir. */
   selloDe(fila: Pick<FilaNube, "tbl" | "id">): SelloHlc | "pendiente" | null;

@@ -1,6 +1,6 @@
 // Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
-import { fmtHlc, parseHlc, type SelloHlc } from "../hlc";
-import { type DatosSync, mismoValor } from "../sync/filas";
+import { parseHlc, type SelloHlc } from "../hlc";
+import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
 import {
   type CambioNube,
   claveFila,
@@ -12,33 +12,43 @@ import {
 
 /** El sello de las columnas que no tienen uno propio. */
 export const LAS_DEMAS = "*";
+/** Borrar la fila, o traerla de vuelta, es escribir una columna más. */
+export const BORRADA = "deleted";
 
-type Sellada = Pick<FilaNube, "hlc" | "sellos">;
+type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
 
-export const selloDeColumna = ({ hlc, sellos }: Sellada, columna: string): SelloHlc =>
-  sellos?.[columna] ?? sellos?.[LAS_DEMAS] ?? hlc;
+const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
+
+/** El sello de la columna y, detrás, lo último que quien la escribió había visto en ella de cada uno de los demás. */
+export const historiaDe = ({ hlc, sellos, deleted }: Sellada, columna: string): string =>
+  sellos?.[columna] ?? (columna === BORRADA && deleted ? hlc : (sellos?.[LAS_DEMAS] ?? hlc));
+
+export const selloDeColumna = (fila: Sellada, columna: string): SelloHlc =>
+  historiaDe(fila, columna).split(" ", 1)[0]!;
+
+/** De cada autor, lo último; delante, lo último de todos. */
+function unir(...historias: readonly string[]): string {
+  const sellos = historias.join(" ").split(" ").sort();
+  const ultimos = new Map(sellos.map(sello => [autorDe(sello), sello]));
+  return [...ultimos.values()].sort().reverse().join(" ");
+}
 
 /** Los sellos de una fila después de escribir esas columnas. */
-export const sellosTras = (previa: Sellada, escritas: Iterable<string>, sello: SelloHlc): Sellos => ({
-  [LAS_DEMAS]: previa.hlc,
-  ...previa.sellos,
-  ...Object.fromEntries([...escritas].map(columna => [columna, sello])),
-});
-
-export const cambiadas = (antes: DatosSync | null | undefined, despues: DatosSync | null): string[] =>
-  Object.keys({ ...antes, ...despues }).filter(columna => !mismoValor(antes?.[columna], despues?.[columna]));
-
-/** Lo que el servidor sabe además de la fila. */
-export interface MemoriaNube {
-  /** El equipo que envía el cambio. */
-  equipo: string;
-  /** Un sello mayor que esos. */
-  sellar(...vistos: SelloHlc[]): SelloHlc;
-  /** Ya examinó algo de la fila con ese sello. */
-  examinada(sello: SelloHlc): boolean;
-  /** Se escribió, o llegó, después de la última bajada completa de ese equipo: no la conoce. */
-  reciente(sello: SelloHlc): boolean;
+export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: SelloHlc): Sellos {
+  // Lo que tenía una fila borrada no lo ve quien la trae de vuelta.
+  const vista = (columna: string) => !previa.deleted || columna === BORRADA;
+  const nuevos = [...escritas].map(columna => [
+    columna,
+    vista(columna) ? unir(sello, historiaDe(previa, columna)) : sello,
+  ]);
+  return { [LAS_DEMAS]: previa.hlc, ...previa.sellos, ...Object.fromEntries(nuevos) };
 }
+
+/** Lo que hay en esa columna es ese valor, o lo escribió quien ya lo había visto. */
+export const conoce = (fila: Sellada, columna: string, sello: SelloHlc): boolean =>
+  historiaDe(fila, columna)
+    .split(" ")
+    .some(visto => visto >= sello && autorDe(visto) === autorDe(sello));
 
 interface Combinada {
   /** Nula si la fila sigue como estaba. */
@@ -47,153 +57,102 @@ interface Combinada {
   perdidas: readonly PerdidaNube[];
 }
 
-const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
-const deAutor = (sello: SelloHlc, autor: string): SelloHlc => {
-  const { ms, c } = parseHlc(sello)!;
-  return fmtHlc(ms, c, autor);
-};
-const SIN_CAMBIO: Combinada = { fila: null, perdidas: [] };
-
-export function combinar(actual: FilaNube | undefined, cambio: CambioNube, memoria: MemoriaNube): Combinada {
+/** `equipo` es el que envía el cambio; `sellar` da un sello mayor que esos. */
+export function combinar(
+  actual: FilaNube | undefined,
+  cambio: CambioNube,
+  equipo: string,
+  sellar: (...vistos: SelloHlc[]) => SelloHlc,
+): Combinada {
   const { tbl, id, hlc, deleted, data, sellos } = cambio;
   const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
-  if (!sellos && memoria.examinada(hlc)) return SIN_CAMBIO;
-  if (!actual) return { fila: enviada, perdidas: [] };
-  if (actual.hlc === hlc && !sellos) return SIN_CAMBIO;
-  return deleted === actual.deleted
-    ? deleted
-      ? SIN_CAMBIO
-      : porColumnas(actual, cambio, memoria)
-    : conBorrado(actual, enviada, cambio, memoria);
+  if (!actual || (deleted && actual.deleted)) return { fila: actual ? null : enviada, perdidas: [] };
+  const perdidas = new Perdidas(cambio, equipo);
+  const queda =
+    deleted === actual.deleted
+      ? porColumnas(actual, cambio, perdidas)
+      : quedaLaEnviada(actual, cambio, perdidas) && enviada;
+  if (!queda) return { fila: null, perdidas: perdidas.lista(actual) };
+  const comoSeEnvio = hlc > actual.hlc && cambiadas(queda.data, data).length === 0;
+  const fila = comoSeEnvio
+    ? queda
+    : { ...queda, hlc: sellar(hlc, actual.hlc), sellos: todosLosSellos(queda) };
+  return { fila, perdidas: perdidas.lista(fila) };
 }
 
-// ——— Dos versiones vivas ———
+/** Los de una fila que va a tomar otro `hlc`. */
+const todosLosSellos = (fila: FilaNube): Sellos => ({
+  [LAS_DEMAS]: fila.hlc,
+  ...fila.sellos,
+  ...(fila.deleted && { [BORRADA]: historiaDe(fila, BORRADA) }),
+});
 
-function porColumnas(actual: FilaNube, cambio: CambioNube, memoria: MemoriaNube): Combinada {
+const escritasEn = ({ base, data }: CambioNube): string[] =>
+  base ? cambiadas(base, data) : Object.keys(data ?? {});
+
+/** Quien envía el cambio había visto lo que hay en esa columna. */
+function vio(cambio: CambioNube, { data }: FilaNube, columna: string, sello: SelloHlc): boolean {
+  const { hlc, base, sellos } = cambio;
+  if (conoce(cambio, columna, sello)) return true;
+  if (base) return mismoValor(data?.[columna], base[columna]);
+  // Una fila entera y sin sellos no lo dice: se supone que todo lo anterior.
+  return !sellos && base === undefined && sello < hlc;
+}
+
+function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): FilaNube | null {
   const { tbl, id, hlc, data, base, sellos } = cambio;
   const final: DatosSync = { ...actual.data };
-  const tomadas: Record<string, SelloHlc> = {};
-  const perdidas = new Perdidas();
-  let nuevo: SelloHlc | undefined;
-  const sellar = () => (nuevo ??= memoria.sellar(hlc, actual.hlc));
-  for (const columna of cambiadas(actual.data, data)) {
-    if (base && mismoValor(data?.[columna], base[columna])) continue;
-    const valor = data?.[columna] ?? null;
-    const previo = actual.data?.[columna] ?? null;
+  const tomadas: Record<string, string> = {};
+  const escritas = escritasEn(cambio);
+  // Quien la trajo de vuelta, o sube la fila entera, dice también desde cuándo está.
+  for (const columna of sellos || !base ? [...escritas, BORRADA] : escritas) {
+    const [suya, mia] = [historiaDe(actual, columna), historiaDe(cambio, columna)];
     const [suyo, mio] = [selloDeColumna(actual, columna), selloDeColumna(cambio, columna)];
-    const sabia = base ? mismoValor(previo, base[columna]) : false;
-    if (sabia || mio > suyo) {
-      final[columna] = valor;
-      // Otro pudo escribir después lo mismo que ya había: lo que entra tiene que quedar como lo último.
-      tomadas[columna] = mio > suyo ? mio : deAutor(sellar(), autorDe(mio));
-      if (!sabia && seDice(cambio, memoria.reciente(suyo))) perdidas.anotar(suyo, columna, previo);
-    } else if (!cambio.sellos || esNoticia(memoria, mio, suyo)) {
-      perdidas.anotar(mio, columna, valor, memoria.equipo);
+    if (suya === mia || conoce(actual, columna, mio)) continue;
+    const [previo, valor] = [actual.data?.[columna] ?? null, data?.[columna] ?? null];
+    const igual = mismoValor(previo, valor);
+    if (mio < suyo) {
+      if (!igual) perdidas.anotar(mio, columna, valor, true);
+      continue;
     }
+    if (columna !== BORRADA) final[columna] = valor;
+    // Quien vea lo que los dos escribieron igual habrá visto lo de los dos.
+    tomadas[columna] = igual && sellos ? unir(mia, suya) : mia;
+    if (!igual && !vio(cambio, actual, columna, suyo)) perdidas.anotar(suyo, columna, previo);
   }
-  // Lo que se sube otra vez y ya está así quizá se escribió después: no lo tapa lo que otro tenga de en medio.
-  for (const columna of sellos ? Object.keys(data ?? {}) : []) {
-    const mio = selloDeColumna(cambio, columna);
-    if (mismoValor(data![columna], actual.data?.[columna]) && mio > selloDeColumna(actual, columna)) {
-      tomadas[columna] = mio;
-    }
-  }
-  // Quien la trajo de vuelta después de borrarla, o la sube otra vez, la dejó así: aunque diga lo mismo, es la última.
-  const revivida = (sellos !== undefined || base === null) && hlc > actual.hlc;
-  let fila: FilaNube | null = null;
-  if (Object.keys(tomadas).length > 0 || revivida) {
-    const comoSeEnvio = !nuevo && hlc > actual.hlc && cambiadas(final, data).length === 0;
-    const sellos = { ...sellosTras(actual, [], hlc), ...tomadas };
-    fila = {
-      tbl,
-      id,
-      hlc: comoSeEnvio ? hlc : sellar(),
-      deleted: 0,
-      data: final,
-      sellos,
-    };
-  }
-  return { fila, perdidas: perdidas.lista(fila ?? actual) };
+  if (Object.keys(tomadas).length === 0) return null;
+  const deLaEnviada =
+    !base &&
+    escritas.every(
+      columna => historiaDe(cambio, columna) === (tomadas[columna] ?? historiaDe(actual, columna)),
+    );
+  const queda = deLaEnviada ? sellos : { ...sellosTras(actual, [], hlc), ...tomadas };
+  return { tbl, id, hlc, deleted: 0, data: final, ...(queda && { sellos: queda }) };
 }
 
-/** De lo que se sube otra vez, el autor se entera si no quedó por algo que llegó sin conocerlo. */
-const esNoticia = (memoria: MemoriaNube, perdido: SelloHlc, ganador: SelloHlc): boolean =>
-  autorDe(perdido) === memoria.equipo && !memoria.examinada(perdido) && memoria.reciente(ganador);
-
-/** Lo mismo al revés: reemplazar lo que tenía el respaldo es ponerlo al día. Las filas sin `base` van enteras. */
-const seDice = ({ base, sellos }: CambioNube, reciente: boolean): boolean =>
-  sellos ? reciente : base !== undefined;
-
-// ——— Una borrada y la otra no ———
-
-function conBorrado(
-  actual: FilaNube,
-  enviada: FilaNube,
-  cambio: CambioNube,
-  memoria: MemoriaNube,
-): Combinada {
-  const { hlc, deleted, data, base, sellos } = cambio;
-  const perdidas = new Perdidas();
-  const escribio = base ? cambiadas(base, data) : Object.keys(data ?? {});
-  // Deshacer un borrado propio no trae de vuelta una fila que otro borró.
-  if (!deleted && escribio.length === 0) return SIN_CAMBIO;
-  if (hlc < actual.hlc) {
-    if (!sellos || (deleted && esNoticia(memoria, hlc, actual.hlc))) {
-      return { fila: null, perdidas: [perdida(actual, enviada, memoria.equipo)] };
+/** De una fila borrada por uno y viva para otro queda una de las dos, entera. */
+function quedaLaEnviada(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): boolean {
+  const [viva, muerta] = cambio.deleted ? [actual, cambio] : [cambio, actual];
+  const fin = selloDeColumna(muerta, BORRADA);
+  // Alguien la trajo de vuelta.
+  if (conoce(viva, BORRADA, fin)) return viva === cambio;
+  const sinVer = (cambio.deleted ? Object.keys(actual.data ?? {}) : escritasEn(cambio))
+    .map(columna => [columna, selloDeColumna(viva, columna)] as const)
+    .filter(([columna, sello]) =>
+      cambio.deleted ? !vio(cambio, actual, columna, sello) : !conoce(actual, columna, sello),
+    );
+  const gana = sinVer.some(([, sello]) => sello > fin) ? viva : muerta;
+  if (gana === viva) perdidas.borrado(muerta, fin, muerta === cambio);
+  else {
+    perdidas.resto = viva.data;
+    for (const [columna, sello] of sinVer) {
+      perdidas.anotar(sello, columna, viva.data?.[columna] ?? null, viva === cambio);
     }
-    for (const [columna, valor] of Object.entries(deleted ? {} : (data ?? {}))) {
-      const sello = selloDeColumna(enviada, columna);
-      if (valor !== null && esNoticia(memoria, sello, actual.hlc)) perdidas.anotar(sello, columna, valor);
-    }
-    return { fila: null, perdidas: perdidas.lista(actual, data) };
   }
-  if (deleted) {
-    // Lo que tenía a la vista quien la borró. En una fila sin `base` no se sabe.
-    const vista = base === undefined ? actual.data : (base ?? data);
-    for (const columna of cambiadas(actual.data, vista)) {
-      perdidas.anotar(selloDeColumna(actual, columna), columna, actual.data?.[columna] ?? null);
-    }
-    if (sellos) {
-      for (const [columna, valor] of Object.entries(actual.data ?? {})) {
-        const sello = selloDeColumna(actual, columna);
-        if (memoria.reciente(sello)) perdidas.anotar(sello, columna, valor);
-      }
-    }
-    return {
-      fila: heredar(enviada, actual, base ? escribio : []),
-      perdidas: perdidas.lista(enviada, actual.data),
-    };
-  }
-  // Con `base`, quien la cambió no sabía que estaba borrada.
-  const loSabia = sellos ? !memoria.reciente(actual.hlc) : !base;
-  return {
-    fila: heredar(enviada, actual, Object.keys(data ?? {})),
-    perdidas: loSabia ? [] : [perdida(enviada, actual, autorDe(actual.hlc))],
-  };
-}
-
-/** La fila enviada con los sellos que ya tenía lo que no cambia: borrarla y traerla de vuelta no escribe nada. */
-function heredar(enviada: FilaNube, actual: FilaNube, escritas: readonly string[]): FilaNube {
-  if (enviada.sellos) return enviada;
-  const distintas = cambiadas(actual.data, enviada.data);
-  const suyas = distintas.filter(columna => escritas.includes(columna));
-  const sellos: Record<string, SelloHlc> = { ...sellosTras(actual, suyas, enviada.hlc) };
-  // En las demás, quien la borró tenía un valor anterior.
-  for (const columna of distintas) if (!suyas.includes(columna)) delete sellos[columna];
-  return { ...enviada, sellos };
+  return gana === cambio;
 }
 
 // ——— Lo perdido ———
-
-const version = ({ hlc, deleted, data }: VersionNube): VersionNube => ({ hlc, deleted, data });
-
-const perdida = (ganador: FilaNube, perdedor: VersionNube, para: string) => ({
-  tbl: ganador.tbl,
-  id: ganador.id,
-  ganador: version(ganador),
-  perdedor: version(perdedor),
-  para,
-});
 
 /** Se dice una sola vez, por más equipos que la recuerden. */
 export const clavePerdida = (perdida: PerdidaNube): string => {
@@ -202,22 +161,49 @@ export const clavePerdida = (perdida: PerdidaNube): string => {
   return JSON.stringify([claveFila(perdida), para, perdedor.hlc, perdedor.deleted, columnas]);
 };
 
-/** Los valores perdidos de una fila, juntos por quien los escribió. */
+/** Lo perdido de una fila, junto por quien lo escribió. */
 class Perdidas {
-  readonly #de = new Map<string, { hlc: SelloHlc; data: DatosSync }>();
+  readonly #de = new Map<string, VersionNube>();
+  /** Lo demás de la fila perdida, si no es como la que quedó. */
+  resto: DatosSync | null | undefined;
 
-  anotar(sello: SelloHlc, columna: string, valor: DatosSync[string], para = autorDe(sello)): void {
-    // El lugar en la lista lo cambia cualquier fila nueva.
-    if (columna === "ord") return;
-    const previas = this.#de.get(para);
-    const hlc = previas && previas.hlc > sello ? previas.hlc : sello;
-    this.#de.set(para, { hlc, data: { ...previas?.data, [columna]: valor } });
+  constructor(
+    private readonly cambio: CambioNube,
+    private readonly equipo: string,
+  ) {}
+
+  /** Lo que esperaba subir es de quien lo envía; lo demás, de quien lo escribió. */
+  #autor(sello: SelloHlc, viene: boolean): string {
+    return viene && this.cambio.base ? this.equipo : autorDe(sello);
   }
 
-  /** Cada una es la fila que quedó con los valores perdidos en su sitio: recuperarlos no deshace lo demás. */
-  lista(queda: FilaNube, resto = queda.data): Combinada["perdidas"] {
-    return [...this.#de].map(([para, { hlc, data }]) =>
-      perdida(queda, { hlc, deleted: 0, data: { ...resto, ...data } }, para),
-    );
+  /** `viene` en el cambio, o estaba en la nube. */
+  anotar(sello: SelloHlc, columna: string, valor: DatosSync[string], viene = false): void {
+    // El lugar en la lista lo cambia cualquier fila nueva.
+    if (columna === "ord") return;
+    const para = this.#autor(sello, viene);
+    const previas = this.#de.get(para);
+    const hlc = previas && previas.hlc > sello ? previas.hlc : sello;
+    this.#de.set(para, { hlc, deleted: 0, data: { ...previas?.data, [columna]: valor } });
+  }
+
+  borrado({ data }: VersionNube, hlc: SelloHlc, viene: boolean): void {
+    this.#de.set(this.#autor(hlc, viene), { hlc, deleted: 1, data });
+  }
+
+  /** Las dos versiones difieren solo en lo perdido: recuperarlo no deshace lo demás. */
+  lista(queda: FilaNube): readonly PerdidaNube[] {
+    const { tbl, id } = queda;
+    const resto = this.resto ?? queda.data;
+    return [...this.#de].map(([para, { hlc, deleted, data }]) => {
+      const quedo = Object.keys(data ?? {}).map(columna => [columna, queda.data?.[columna] ?? null]);
+      return {
+        tbl,
+        id,
+        ganador: { hlc: queda.hlc, deleted: queda.deleted, data: { ...resto, ...Object.fromEntries(quedo) } },
+        perdedor: { hlc, deleted, data: { ...resto, ...data } },
+        para,
+      };
+    });
   }
 }

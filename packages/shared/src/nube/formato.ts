@@ -8,8 +8,11 @@ export interface VersionNube {
   data: DatosSync | null;
 }
 
-/** Cuándo se escribió cada columna; `*` es el de las que no aparecen. Sin ellos, todas son del `hlc` de la fila. */
-export type Sellos = Readonly<Record<string, SelloHlc>>;
+/**
+ * Cuándo se escribió cada columna y, tras un espacio, lo último que su autor había visto en ella de cada uno de los
+ * demás. `*` es el de las que no aparecen. Sin ellos, todas son del `hlc` de la fila.
+ */
+export type Sellos = Readonly<Record<string, string>>;
 
 export interface FilaNube extends VersionNube {
   tbl: string;
@@ -18,7 +21,7 @@ export interface FilaNube extends VersionNube {
 }
 
 export interface CambioNube extends FilaNube {
-  /** La fila antes de su primer cambio por subir; null en una nueva, ausente si no se combina. */
+  /** La fila antes de su primer cambio por subir; null en una nueva, ausente en la que va entera. */
   base?: DatosSync | null;
   /** Los cambios con la misma se aplican todos o ninguno. */
   operacion?: string;
@@ -52,10 +55,6 @@ export interface EnvioNube {
   visto: number;
   esquema: number;
   cambios: CambioNube[];
-  /** Solo mientras se sube todo otra vez: la hora del servidor en la última bajada completa de este equipo. */
-  alDia?: number;
-  /** Las de otros equipos, para un servidor que volvió a un respaldo y quizá no las entregó. */
-  perdidas?: readonly PerdidaNube[];
 }
 
 export const claveFila = ({ tbl, id }: Pick<FilaNube, "tbl" | "id">): string => `${tbl}\u001f${id}`;

@@ -8,7 +8,9 @@ export type DatosSync = Record<string, ValorSync>;
 type ValorBase = string | number | bigint | Uint8Array | null | undefined;
 
 const RE_B64 = /^[A-Za-z0-9+/]*={0,2}$/;
-const COLUMNAS_DE_SISTEMA = ["id", "hlc", "deleted"];
+/** El período que se mira lo elige cada equipo: no sale de él, y lo que llega no lo toca. */
+const DE_CADA_EQUIPO = "corte";
+const NO_VIAJAN = ["id", "hlc", "deleted", DE_CADA_EQUIPO];
 
 type ResultadoDatos = { ok: true } | { ok: false; motivo: string };
 const rechazo = (motivo: string): ResultadoDatos => ({ ok: false, motivo });
@@ -65,7 +67,7 @@ export function validarDatosFila(tabla: string, datos: unknown): ResultadoDatos 
 
 export function filaAJson(
   fila: Readonly<Record<string, ValorBase>>,
-  excluir: readonly string[] = COLUMNAS_DE_SISTEMA,
+  excluir: readonly string[] = NO_VIAJAN,
 ): DatosSync {
   const datos: DatosSync = {};
   for (const columna of Object.keys(fila)) {
@@ -84,23 +86,29 @@ export function filaAJson(
 export function jsonAFila(datos: Readonly<DatosSync>): Record<string, string | number | Uint8Array | null> {
   const fila: Record<string, string | number | Uint8Array | null> = {};
   for (const columna of Object.keys(datos)) {
+    // La traen los programas y los archivos anteriores.
+    if (columna === DE_CADA_EQUIPO) continue;
     const valor = datos[columna] ?? null;
     fila[columna] = typeof valor === "object" && valor && "$b64" in valor ? base64Decode(valor.$b64) : valor;
   }
   return fila;
 }
 
-export const mismoValor = (a: ValorSync | undefined, b: ValorSync | undefined) =>
+export const mismoValor = (a: unknown, b: unknown) =>
   a === b || JSON.stringify(a ?? null) === JSON.stringify(b ?? null);
 
-/** Las dos filas existen y solo difieren en esas columnas. */
-export function soloCambia(
-  antes: Readonly<DatosSync> | null | undefined,
-  despues: Readonly<DatosSync> | null | undefined,
-  columnas: readonly string[],
-): boolean {
-  if (!antes || !despues) return false;
-  return Object.keys({ ...antes, ...despues }).every(
-    c => columnas.includes(c) || mismoValor(antes[c], despues[c]),
+type Datos = Readonly<Record<string, unknown>> | null | undefined;
+
+/** Las columnas que viajan y difieren. */
+export const cambiadas = (antes: Datos, despues: Datos): string[] =>
+  Object.keys({ ...antes, ...despues }).filter(
+    columna => !NO_VIAJAN.includes(columna) && !mismoValor(antes?.[columna], despues?.[columna]),
   );
-}
+
+/** Las dos filas existen y solo difieren en esas columnas. */
+export const soloCambia = (antes: Datos, despues: Datos, columnas: readonly string[]): boolean =>
+  !!antes && !!despues && cambiadas(antes, despues).every(columna => columnas.includes(columna));
+
+/** Quien solo elige otro período no cambia la obra. */
+export const soloMira = (antes: Datos, despues: Datos): boolean =>
+  !!antes && DE_CADA_EQUIPO in antes && soloCambia(antes, despues, []);

@@ -22,6 +22,7 @@ import { FormulariosPartidas } from "./partidas/FormulariosPartidas";
 import { flujoAlta, SIN_ALTA } from "./partidas/flujo-alta";
 import { GrillaPartidas } from "./partidas/GrillaPartidas";
 import { PanelApu } from "./partidas/PanelApu";
+import { SinPartida } from "./partidas/SinPartida";
 import { usePartidaElegida } from "./partidas/usePartidaElegida";
 import { useTeclado } from "./partidas/useTeclado";
 import "./partidas/partidas.css";
@@ -57,6 +58,14 @@ function filaPedida({ tabla, fila, par }: ParametrosPantalla, filas: readonly Fi
   return { partidas: tabla === "partidas" ? pedida : dePar, apu: tabla === "apu" ? pedida : null };
 }
 
+/** El código que un enlace pide y ya no es de ninguna partida. */
+const sinPartida = ({ par }: ParametrosPantalla, filas: readonly FilaPartida[]): string | null =>
+  typeof par === "string" &&
+  par &&
+  !filas.some(fila => esPartida(fila) && mayusculas(fila.cod) === mayusculas(par))
+    ? par
+    : null;
+
 function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: CabeceraPartidas }) {
   const { filas, presupuesto, subpresupuestos } = datos;
   const editable = usePermisoEdicion("partidas");
@@ -86,14 +95,22 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
   const [sinCodigo, esperarCodigo] = useState<string | null>(null);
   const porCodificar = useMemo(() => visibles.find(({ id }) => id === sinCodigo), [visibles, sinCodigo]);
 
+  // Hasta que se elija una partida de la lista.
+  const [atendido, atender] = useState<ParametrosPantalla | null>(null);
+  const suelto = useMemo(
+    () => (atendido === params ? null : sinPartida(params, filas)),
+    [atendido, params, filas],
+  );
+
   const alSeleccionarPartida = useCallback(
     (elegida: FilaGrilla) => {
       ultima.current = "partidas";
       enMano.current = elegida.id;
+      atender(params);
       if (esPartida(elegida)) elegir(String(elegida.cod));
       esperarCodigo(sinCodificar(elegida as FilaPartida) ? elegida.id : null);
     },
-    [elegir],
+    [elegir, params],
   );
   useEffect(() => {
     if (!porCodificar?.cod) return;
@@ -187,17 +204,21 @@ function Partidas({ datos, cabecera }: { datos: DatosPartidas; cabecera: Cabecer
           </>
         }
         abajo={
-          <PanelApu
-            cod={porCodificar ? null : cod}
-            sinCodigo={porCodificar !== undefined || (cod === null && visibles.some(sinCodificar))}
-            fila={fila}
-            cabecera={cabecera}
-            editable={editable}
-            pedida={pedida.apu}
-            grilla={apu}
-            alSeleccionar={alSeleccionarLinea}
-            despachar={despachar}
-          />
+          suelto ? (
+            <SinPartida cod={suelto} editable={editable} />
+          ) : (
+            <PanelApu
+              cod={porCodificar ? null : cod}
+              sinCodigo={porCodificar !== undefined || (cod === null && visibles.some(sinCodificar))}
+              fila={fila}
+              cabecera={cabecera}
+              editable={editable}
+              pedida={pedida.apu}
+              grilla={apu}
+              alSeleccionar={alSeleccionarLinea}
+              despachar={despachar}
+            />
+          )
         }
       />
       {editable && (

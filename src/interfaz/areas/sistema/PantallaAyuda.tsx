@@ -2,7 +2,7 @@
 
 import { normaliza } from "@marevia/shared/leer";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { AYUDAS_FLUJO, type GuiaFlujo } from "../../../common/ayuda";
+import { type GuiaFlujo, guiaDe } from "../../../common/ayuda";
 import { CuerpoGuia, guardarGuia } from "../../kit/AyudaFlujo";
 import { Boton } from "../../kit/Boton";
 import { CabeceraPantalla } from "../../kit/CabeceraPantalla";
@@ -19,17 +19,18 @@ interface GuiaDePantalla {
   guia: GuiaFlujo;
 }
 
-const GUIAS: readonly GuiaDePantalla[] = FICHAS_PANTALLA.flatMap(ficha => {
-  const guia = AYUDAS_FLUJO[ficha.id];
-  return guia ? { ficha, guia } : [];
-});
+const todas = (): readonly GuiaDePantalla[] =>
+  FICHAS_PANTALLA.flatMap(ficha => {
+    const guia = guiaDe(ficha.id);
+    return guia ? { ficha, guia } : [];
+  });
 
 const textoDe = ({ titulo, fin, pasos, campos, errores, ejemplo }: GuiaFlujo) =>
   normaliza([titulo, fin, ...pasos, ...campos.flat(), ...errores, ejemplo].join(" "));
 
 const buscar = (texto: string): readonly GuiaDePantalla[] => {
   const palabras = normaliza(texto).split(/\s+/).filter(Boolean);
-  return GUIAS.filter(({ guia }) => {
+  return todas().filter(({ guia }) => {
     const suyo = textoDe(guia);
     return palabras.every(palabra => suyo.includes(palabra));
   });

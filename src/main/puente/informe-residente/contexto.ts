@@ -9,8 +9,8 @@ import type { ObraSesion } from "../../db/sesion";
 import { type Lectura, leerProyecto, type ProyectoLeido, texto } from "../../servicios/filas";
 import type { FotoDocumento } from "../../servicios/galeria/vinculos";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
+import { fechaDelMes, obraDelMes } from "../al-cerrar";
 import type { PuenteMotor } from "../puente";
-import { obraAlCerrar } from "./al-cerrar";
 import {
   type EstadoSeccion,
   estadoSeccion,
@@ -40,34 +40,6 @@ export interface Contexto extends ProyectoLeido {
   fotos: readonly FotoDocumento[];
 }
 
-interface Calculado {
-  r: ResultadoMotor;
-  /** Las filas del contrato de que salió. */
-  contractual: Lectura;
-}
-
-/** El último calculado aparte, mientras el resultado vigente de la obra sea el mismo. */
-const otros = new WeakMap<ResultadoMotor, Calculado & { pedido: string }>();
-
-function calculadoDe(
-  sesion: ObraSesion,
-  motor: PuenteMotor,
-  per: number,
-  cierre: Readonly<Fila<"cierres">> | undefined,
-  fecha: string,
-): Calculado {
-  const vigente = motor.resultado();
-  const pedido = `${per} ${fecha}`;
-  const hecho = otros.get(vigente);
-  if (hecho?.pedido === pedido) return hecho;
-  const antes = cierre && obraAlCerrar(sesion, motor.input(), cierre, fecha);
-  const calculado = antes
-    ? { r: motor.resultadoDe(antes.entrada, per), contractual: antes.sesion }
-    : { r: motor.resultadoCon(per), contractual: sesion };
-  otros.set(vigente, { ...calculado, pedido });
-  return calculado;
-}
-
 /** Se firma en el distrito; la ubicación puede decir también la altitud o el camino. */
 function lugarDeFirma(sesion: Lectura): string {
   const { txt } = leerProyecto(sesion);
@@ -88,16 +60,9 @@ export function contexto(sesion: ObraSesion, motor: PuenteMotor, per: number, ho
   const filas = filasPeriodo(sesion, per);
   const cierre = cierresCerrados(sesion).get(per);
   const fechaCierre = texto(cierre?.fecha).slice(0, 10) || null;
-  const fin = motor.resultado().calendario[per - 1]?.fin;
-  const fecha = fechaCierre ?? (fin && hoy > fin ? fin : hoy);
+  const fecha = fechaDelMes(motor, cierre, per, hoy);
   const opciones = opcionesInforme(filas, per, { fecha, lugar: lugarDeFirma(sesion) });
-  const { r, contractual } = calculadoDe(
-    sesion,
-    motor,
-    per,
-    cierre,
-    [fecha, opciones.fecha].toSorted().at(-1)!,
-  );
+  const { r, contractual } = obraDelMes(sesion, motor, per, hoy);
   const periodo = r.calendario[per - 1];
   const proyecto = leerProyecto(contractual);
   return {

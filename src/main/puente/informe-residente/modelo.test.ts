@@ -58,6 +58,14 @@ it("el informe de un mes cerrado no sabe de lo que se aprobó después", () => {
   sesion.guardarFilas("modificaciones", [{ ...mayor, fecha: "2024-04-20" }]);
   expect(contrato()).toBe(antes);
   expect(tabla(2, "modificaciones", "Adicionales, mayores metrados y deductivos").filas).toHaveLength(1);
+
+  // Ni cuando el mes siguiente ya lo pagó.
+  sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 2 }]);
+  const cant = Number(motor.resultado().valorizacion.lineas.find(({ cod }) => cod === par)!.saldo);
+  const avance = { ref: "AV-9", fecha: "2024-04-25", par, cant, estado: "Aprobado", doc: "Planilla" };
+  sesion.guardarFilas("avances", [avance]);
+  expect(motor.cerrarPeriodo({ usuario: "Ana", fecha: "2024-05-02" })).toMatchObject({ ok: true });
+  expect(contrato()).toBe(antes);
 });
 
 it("lo que se excluye no va en el documento, pero sigue en la pantalla", () => {

@@ -7,7 +7,7 @@ import { MSG_FORMULA } from "@marevia/shared/cierres/formulas";
 import { texto } from "@marevia/shared/leer";
 import { permisoVigente } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
-import type { Registro } from "../../servicios/filas";
+import { porId, type Registro } from "../../servicios/filas";
 import { segun, sinGravedad } from "../../servicios/item-control";
 import { cierresCerrados } from "../../servicios/periodos-cerrados";
 import { antiguedadPresupuesto } from "../../servicios/presupuesto/controles-indices-metrados";
@@ -31,6 +31,7 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
   const { proyecto } = motor.input();
   const fecha = motor.fecha(args.fecha);
   const r = approveBudgetAsContract(motor.input(), { ...args, fecha });
+  let nota = "";
   if (r.ok) {
     const resultado = motor.resultado();
     const faltas = [
@@ -50,10 +51,27 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
     };
     if (Object.keys(enProyecto).length > 0)
       r.upserts.proyecto = [{ id: "proyecto", ord: proyecto.ord, ...enProyecto }];
+    if (formulaAnterior(motor, args)) nota = MSG_FORMULA_ANTERIOR;
     sesion.respaldarOperacion("antes-de-aprobar-contrato");
   }
-  return motor.aplicar("Aprobar presupuesto como contrato", r);
+  const aplicada = motor.aplicar("Aprobar presupuesto como contrato", r);
+  return aplicada.ok && nota ? { ...aplicada, mensaje: `${aplicada.mensaje}\n\n${nota}` } : aplicada;
 }
+
+const MSG_FORMULA_ANTERIOR =
+  "La fórmula de Reajuste no es la que Polinómica propone para este presupuesto: si es de una versión anterior, cópiela otra vez antes de valorizar.";
+
+function formulaAnterior(motor: MotorObra, { usuario }: ArgsAprobacion): boolean {
+  const input = motor.input();
+  const previos = porId(input.reajusteMonomios);
+  if (!input.reajusteMonomios.some(({ coef }) => typeof coef === "number")) return false;
+  const copia = copyPolinomicaToReajuste(input, { usuario, reemplazar: true, fecha: motor.fecha() });
+  if (!copia.ok) return false;
+  return copia.upserts.reajuste_monomio!.some(copiado =>
+    DE_LA_FORMULA.some(campo => texto(copiado[campo]) !== texto(previos.get(copiado.id)?.[campo])),
+  );
+}
+const DE_LA_FORMULA = ["iu", "iu2", "iu3", "coef", "w1", "w2", "w3"];
 
 function faltaEnProyecto(proyecto: Registro): string | null {
   if (texto(proyecto.version_calculo) !== "2") return null;

@@ -149,6 +149,14 @@ describe("reabrir", () => {
     });
   });
 
+  it("no otro período, si el que se quiso reabrir ya lo reabrió otro equipo", () => {
+    const { sesion, puente } = abrir();
+    puente.cerrarPeriodo(ANA);
+    const pedida = puente.reabrirUltimo({ ...ANA, motivo: "Metrado", per: 2 });
+    expect(pedida).toMatchObject({ ok: false, mensaje: expect.stringContaining("No se reabrió ninguno") });
+    expect(importes(sesion)).toHaveLength(1);
+  });
+
   it("un cierre de la versión 1, solo tras ver qué cambia", () => {
     const { sesion, puente } = conProyecto({ version_calculo: "1" });
     puente.cerrarPeriodo(ANA);
@@ -195,6 +203,17 @@ describe("la fórmula del presupuesto pasa al reajuste", () => {
     const monomios = sesion.db.listado("reajuste_monomio").filter(({ iu }) => iu);
     expect(monomios.length).toBeGreaterThan(1);
     expect(new Set(monomios.map(({ io }) => io))).toEqual(new Set([100]));
+  });
+
+  it("y si el presupuesto cambió después, al aprobarlo se dice que ya no es la suya", () => {
+    const alAprobar = (precio: number) => {
+      const { sesion, puente } = abrir({ ...presupuesto, contrato: [], programa: [], avances: [] });
+      puente.copiarPolinomica(ANA);
+      const peon = sesion.db.listado("recursos").find(({ cod }) => cod === "MO1")!;
+      sesion.guardarFilas("recursos", [{ id: peon.id, precio }]);
+      return puente.aprobarContrato({ ...ANA, doc: "Contrato 015" }).mensaje.includes("versión anterior");
+    };
+    expect([alAprobar(10), alAprobar(30)]).toEqual([false, true]);
   });
 
   it("pero no sin fecha del presupuesto ni con períodos cerrados", () => {

@@ -14,6 +14,8 @@ import type { ArgsOperacion } from "./cierre";
 
 export interface ArgsReapertura extends ArgsOperacion {
   motivo: string;
+  /** El que el usuario quiso reabrir: otro equipo pudo reabrirlo, o cerrar el siguiente. */
+  per?: number | undefined;
   /** El usuario ya aceptó las advertencias. */
   confirmado?: boolean;
 }
@@ -24,6 +26,12 @@ const MAX_DETALLE = 500;
 export function reabrirUltimo(motor: MotorObra, args: ArgsReapertura): ResultadoOperacion {
   const cerrados = cierresCerrados(motor.sesion);
   const per = Math.max(0, ...cerrados.keys());
+  if (args.per && args.per !== per) {
+    return negar(
+      `El período ${args.per} ya no es el último cerrado: lo cambió otro equipo. No se reabrió ninguno; revise Cierre antes de seguir.`,
+      "",
+    );
+  }
   const presentada = motivoNoReabre(motor.sesion, per);
   if (presentada) return negar(presentada, "");
 

@@ -1,9 +1,11 @@
 // La Revisión y la liquidación del motor, completadas con lo que él no ve.
-import { SALDO_ADELANTOS } from "@marevia/engine/sheets/definiciones";
+import { PENDIENTE } from "@marevia/engine/compute/control/liquidacion/estado";
+import { PROGRAMA_DIF, SALDO_ADELANTOS, SIN_PROGRAMA } from "@marevia/engine/sheets/definiciones";
 import type { FilaRevision, HojaLiquidacion, HojaRevision, ResultadoMotor } from "@marevia/engine/tipos";
 import { r2 } from "@marevia/shared/round";
 import { DIFERENCIA_REDONDEO, esRedondeo } from "../../../common/centimos";
 import { cifra } from "../../../common/formato-num";
+import { esModoInternacional } from "../../../common/internacional";
 import { cita, regimenDe } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { esErrorMotor } from "../../../common/valor-motivo";
@@ -17,6 +19,9 @@ import type { DatosExpediente } from "./expediente/datos";
 import { controlesV2 } from "./v2";
 
 type Obra = Leible<"proyecto"> | null | undefined;
+
+/** Liquidada la obra, ya no se amortiza ni se programa nada. */
+const SOLO_EN_EJECUCION = new Set([SALDO_ADELANTOS, SIN_PROGRAMA, PROGRAMA_DIF]);
 
 export function revisionPresentada(
   r: ResultadoMotor,
@@ -40,7 +45,7 @@ export function revisionPresentada(
   const total = typeof bloqueos === "number" ? bloqueos + impiden.length : bloqueos;
   return {
     checks: [
-      ...checks.filter(({ comprobacion }) => !datos.liquidada || comprobacion !== SALDO_ADELANTOS),
+      ...checks.filter(({ comprobacion }) => !datos.liquidada || !SOLO_EN_EJECUCION.has(comprobacion)),
       ...nuevas,
     ],
     bloqueos: total,
@@ -136,7 +141,7 @@ function queSuman(filas: FilasLiquidacion): FilasLiquidacion {
   const movidas = new Set(Object.values(DE_LAS_VALORIZACIONES).flat());
   return filas.flatMap(fila => {
     const { clave, seccion } = fila;
-    if (movidas.has(clave)) return [];
+    if (movidas.has(clave) || (clave === "detracciones" && !fila.valor && esModoInternacional())) return [];
     const suyas = (DE_LAS_VALORIZACIONES[clave] ?? []).flatMap(otra => por.get(otra) ?? []);
     const propias = [fila, ...suyas.map(suya => ({ ...suya, seccion }))];
     return clave === "contratoVigente" && esRedondeo(redondeo)
@@ -145,12 +150,20 @@ function queSuman(filas: FilasLiquidacion): FilasLiquidacion {
   });
 }
 
-/** En la versión de cálculo 1 el motor da por conciliada una obra con regularizaciones sin registrar. */
-export function liquidacionPresentada({
-  liquidacion: { filas, ...hoja },
-  calendario,
-}: ResultadoMotor): HojaLiquidacion {
+/**
+ * En la versión de cálculo 1 el motor da por conciliada una obra con regularizaciones sin registrar. Y para él un
+ * contrato resuelto, o un saldo que se compensó con otros conceptos de la liquidación, queda siempre por revisar.
+ */
+export function liquidacionPresentada(
+  { liquidacion: { filas, ...hoja }, calendario }: ResultadoMotor,
+  saldada = false,
+): HojaLiquidacion {
   const liquidacion = { ...hoja, filas: queSuman(filas) };
+  if (saldada && hoja.estado === PENDIENTE)
+    return {
+      ...liquidacion,
+      estado: "Conciliado: la liquidación del contrato (F-01) está pagada y saldada.",
+    };
   const calculado: unknown = liquidacion.estado;
   if (esErrorMotor(calculado))
     return {

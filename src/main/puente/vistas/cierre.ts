@@ -7,7 +7,7 @@ import { controlesConstatacion } from "../../servicios/cierre/constatacion-contr
 import { cuentaMancomunada } from "../../servicios/cierre/cuenta-mancomunada";
 import { comparativoLiquidacion } from "../../servicios/cierre/liquidacion-comparativo";
 import { tramiteLiquidacion } from "../../servicios/cierre/liquidacion-contrato";
-import { cuadroF01 } from "../../servicios/cierre/liquidacion-f01";
+import { cuadroF01, liquidacionSaldada } from "../../servicios/cierre/liquidacion-f01";
 import { f01Subpresupuestos } from "../../servicios/cierre/liquidacion-subp";
 import type { ClaveF01, F01Subpresupuesto } from "../../servicios/cierre/liquidacion-tipos";
 import { metradoFinal } from "../../servicios/cierre/metrado-final";
@@ -203,7 +203,7 @@ export const VISTAS_CIERRE = {
 
   cierredetalle: detalleDeCierres,
   liquidacion: ({ sesion, r, hoy, proyecto }) => ({
-    liquidacion: liquidacionPresentada(r),
+    liquidacion: liquidacionPresentada(r, liquidacionSaldada(sesion, r, hoy)),
     f01: cuadroF01(sesion, r, hoy),
     proyecto,
   }),

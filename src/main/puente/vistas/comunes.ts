@@ -46,17 +46,23 @@ const FUENTES = ["partidas", "recursos", "contrato", "bitacora", "iu", "subpresu
 type Ofrecidas = Pick<CabeceraVista, "listas" | "nombres">;
 const ofrecidas = new WeakMap<ObraDb, Ofrecidas & { versiones: readonly number[] }>();
 
+/** Cada conjunto de códigos da siempre la misma lista. */
+const enLista = memorizar((codigos: Iterable<string> & object) => Object.freeze([...codigos]));
+
 /** Una edición que no cambia los códigos deja las mismas listas, que así no viajan otra vez. */
 function listasOfrecidas({ db }: ObraSesion): Ofrecidas {
   const previas = ofrecidas.get(db);
   const versiones = FUENTES.map(fuente => db.versionTabla(fuente));
   const cambiaron = FUENTES.filter((_, i) => versiones[i] !== previas?.versiones[i]);
   if (previas && cambiaron.length === 0) return previas;
-  const renovar = (campo: keyof Ofrecidas, reunir: (fuente: string) => Iterable<string>): ListasOpciones => {
+  const renovar = (
+    campo: keyof Ofrecidas,
+    reunir: (fuente: string) => Iterable<string> & object,
+  ): ListasOpciones => {
     const antes = previas?.[campo];
     const nuevas = { ...antes } as Record<(typeof FUENTES)[number], readonly string[]>;
     for (const fuente of cambiaron) {
-      nuevas[fuente] = conservarLista(nuevas[fuente], Object.freeze([...reunir(fuente)]));
+      nuevas[fuente] = conservarLista(nuevas[fuente], enLista(reunir(fuente)));
     }
     return antes && cambiaron.every(fuente => nuevas[fuente] === antes[fuente]) ? antes : nuevas;
   };
@@ -70,7 +76,7 @@ function listasOfrecidas({ db }: ObraSesion): Ofrecidas {
 }
 
 export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
-  const { config, calendario, liquidacion } = r;
+  const { config, calendario } = r;
   const proyecto = proyectoDe(sesion);
   const corte = periodoDeLaObra(r, config.corte);
   const np = topeHorizonte(r, config.np, null);
@@ -86,7 +92,7 @@ export function cabecera(sesion: ObraSesion, r: ResultadoMotor): CabeceraVista {
     identificacion: textoApp(config.identificacion ?? ""),
     configOk: config.ok,
     inei: config.inei === true,
-    penAntesIgv: liquidacion.penalidades?.antesIgv === true,
+    penAntesIgv: config.modo?.penAntesIgv === true,
     periodos: calendario
       .slice(0, Math.max(np ?? 0, corte ?? 0, nv ?? 0, 1))
       .map(({ per, mes, estado, ini, fin }) => ({ per, mes, estado, ini, fin })),

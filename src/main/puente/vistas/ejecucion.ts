@@ -8,6 +8,7 @@ import { estadoFilasBitacora } from "../../servicios/ejecucion/cuaderno";
 import { calcularFlujoCajaObra } from "../../servicios/ejecucion/flujo-caja";
 import { avanceMensual, eventosRegistro } from "../../servicios/ejecucion/infobras";
 import { filasPorRegistro, vistaSustento } from "../../servicios/ejecucion/sustentos";
+import { obraDelCorte } from "../al-cerrar";
 import { vistaInforme } from "../informe-residente/modelo";
 import { nombreCuaderno } from "../revision/presentada";
 import { textoApp, textosVista } from "../textos";
@@ -68,7 +69,7 @@ export const VISTAS_EJECUCION = {
 
   informe: c => ({
     _cab: cabeceraCorte(c),
-    informe: textosVista(c.r.informe),
+    informe: textosVista(obraDelCorte(c.sesion, c.motor, c.hoy).r.informe),
     proyecto: c.proyecto,
     pen: penalidadDe(c.r.calendario[(c.cab.corte ?? 0) - 1]),
     reajDif: c.cab.corte !== null && reajusteDelPeriodoEnLiquidacion(c.r, c.cab.corte),
@@ -88,8 +89,8 @@ export const VISTAS_EJECUCION = {
     };
   },
 
-  infobras: ({ sesion, r, proyecto }) => ({
-    avance: avanceMensual(sesion, r),
+  infobras: ({ sesion, motor, proyecto, hoy }) => ({
+    avance: avanceMensual(sesion, obraDelCorte(sesion, motor, hoy).r),
     eventos: eventosRegistro(sesion),
     componentes: sesion.db.listado("inv_componentes"),
     problematica: sesion.db.listado("problematica"),

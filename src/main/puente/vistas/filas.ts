@@ -1,6 +1,7 @@
 // Las filas de las vistas: lo guardado junto a lo calculado. La que no cambió conserva su objeto, y así no se
 // vuelve a armar ni viaja otra vez a la página. Ninguna se modifica.
-import { tramoCambiado } from "@marevia/engine/util/memoria";
+import { mismosCampos, tramoCambiado } from "@marevia/engine/util/memoria";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { itemAgrupar } from "../../../common/agrupar";
@@ -82,6 +83,26 @@ export function unir<N extends NombreTabla, C extends ConId>(
   return filas as readonly FilaVista<N, C>[];
 }
 
+interface Repartidas {
+  filas: readonly FilaObra[];
+  posiciones: ReadonlyMap<unknown, readonly number[]>;
+}
+const repartidas = new WeakMap<ObraDb, Map<string, Repartidas>>();
+
+/** Las posiciones de las filas de una partida; casi ninguna edición cambia una fila de partida. */
+function posicionesDe(db: ObraDb, tabla: string, par: string): readonly number[] {
+  let tablas = repartidas.get(db);
+  if (!tablas) repartidas.set(db, (tablas = new Map()));
+  const filas = db.listado<string>(tabla);
+  const previas = tablas.get(tabla);
+  const posiciones =
+    previas && mismosCampos(previas.filas, filas, ["par"]) === previas.filas
+      ? previas.posiciones
+      : agruparPor([...filas.keys()], i => filas[i]!.par);
+  tablas.set(tabla, { filas, posiciones });
+  return posiciones.get(par) ?? [];
+}
+
 /** Como `unir`, solo las filas de una partida: entre decenas de miles, unirlas todas se nota al escribir. */
 export function unirDePartida<N extends NombreTabla, C extends ConId>(
   { db }: ObraSesion,
@@ -91,11 +112,7 @@ export function unirDePartida<N extends NombreTabla, C extends ConId>(
 ): readonly FilaVista<N, C>[] {
   const guardadas = db.listado<string>(tabla);
   const calculada = alineadas(calculadas, guardadas);
-  const suyas: FilaVista<N, C>[] = [];
-  guardadas.forEach((fila, i) => {
-    if (fila.par === par) suyas.push({ ...calculada(i), ...fila } as FilaVista<N, C>);
-  });
-  return suyas;
+  return posicionesDe(db, tabla, par).map(i => ({ ...calculada(i), ...guardadas[i] }) as FilaVista<N, C>);
 }
 
 /** Añade campos a cada fila; la que no cambia y recibe lo mismo conserva su objeto. */

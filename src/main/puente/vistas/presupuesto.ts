@@ -118,9 +118,11 @@ export const VISTAS_PRESUPUESTO = {
 
   ficha: ({ sesion, motor, r, params }) => {
     const cod = textoLleno(params.cod);
+    const { partidas } = r.listas;
+    const propias = calculoPropios(sesion, r).codigos;
     return {
       ficha: cod ? (fichaPropia(sesion, r, cod) ?? motor.ficha(cod)) : null,
-      partidas: [...r.listas.partidas, ...calculoPropios(sesion, r).codigos],
+      partidas: propias.length > 0 ? [...partidas, ...propias] : partidas,
     };
   },
 

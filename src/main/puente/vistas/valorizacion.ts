@@ -9,6 +9,7 @@ import { estadoValorizaciones, filasTramite } from "../../servicios/ejecucion/va
 import { valorizacionesIndependientes } from "../../servicios/ejecucion/valorizaciones-independientes";
 import { lineasReajustePropio } from "../../servicios/indices/reajuste-formulas";
 import { conSubpPorCod } from "../../servicios/presupuesto/subpresupuestos";
+import { obraDelCorte } from "../al-cerrar";
 import { notaValorizacion, textoApp, textosVista } from "../textos";
 import { type Contexto, cabeceraCorte, titulos } from "./comunes";
 import { anexador } from "./filas";
@@ -16,7 +17,7 @@ import { anexador } from "./filas";
 const conEstado = anexador<{ est: string }>();
 
 export const valorizacion = (c: Contexto) => {
-  const { sesion, r, hoy, cab, proyecto } = c;
+  const { sesion, motor, r, hoy, cab, proyecto } = c;
   const n = cab.corte ?? 1;
   // El reparto por documento son miles de líneas que la pantalla no muestra: le basta con «independientes».
   const { lineas, partes: _, ...hoja } = r.valorizacion;
@@ -38,7 +39,7 @@ export const valorizacion = (c: Contexto) => {
     expediente: checklistPeriodo(sesion, n),
     independientes: valorizacionesIndependientes(sesion, r),
     expedientes: expedientesDelPeriodo(sesion, r, hoy, n),
-    supervisor: vistaSupervisor(sesion, r, hoy),
+    supervisor: vistaSupervisor(sesion, obraDelCorte(sesion, motor, hoy).r, hoy),
     checklistSup: CHECKLIST_SUPERVISOR,
     reajDif: modoValorizacion(r).reajDif,
     notaRedondeo100: notaRedondeo100(r, n),

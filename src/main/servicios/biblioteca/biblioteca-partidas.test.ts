@@ -116,6 +116,14 @@ describe("a la obra", () => {
     expect(contar()).toEqual([iu, 1, 0, 0]);
   });
 
+  it("eliminada y vuelta a insertar, no suma su análisis al que quedó de la anterior", () => {
+    conMuro();
+    biblioteca.insertarPartida(obra, { cod: "MUR" });
+    obra.borrarFilas("partidas", [obra.db.listar("partidas")[0]!.id]);
+    biblioteca.insertarPartida(obra, { cod: "MUR" });
+    expect([obra.db.contar("partidas"), obra.db.contar("apu")]).toEqual([1, 4]);
+  });
+
   it("agrega a la obra el índice que le falta", () => {
     conMuro();
     const casco = obra.db.listar("iu").find(({ cod }) => cod === "83")!;

@@ -5,7 +5,7 @@ import { NOMBRES_IU } from "@marevia/shared/iu";
 import type { TablaBiblioteca } from "@marevia/shared/sync/tablas";
 import type { ObraSesion } from "../../db/sesion";
 import type { FilaSql } from "../../db/sqlite";
-import { proyectoDe, type Registro, texto } from "../filas";
+import { clave, proyectoDe, type Registro, texto } from "../filas";
 import { enSuLugar } from "../presupuesto/orden-partidas";
 import { CAMPOS_OBRA } from "./biblioteca-esquema";
 import type { FilasBiblioteca } from "./biblioteca-filas";
@@ -70,11 +70,14 @@ export function insertarPartida(
     ...(Number.isFinite(datos.ord) ? { ord: datos.ord as number } : {}),
   };
   const analisis = lineas.map(linea => ({ ...tomar(linea, CAMPOS_OBRA.apu), par: cod }));
+  // Lo que quedó de otra que se eliminó se sumaría al suyo.
+  const anteriores = db.listado("apu").flatMap(({ id, par }) => (clave(par) === clave(cod) ? id : []));
   sesion.edicionesJuntas(() => {
     if (indices.length > 0) sesion.guardarFilas("iu", indices, "Biblioteca: catálogo IU");
     if (recursos.length > 0) sesion.guardarFilas("recursos", recursos, "Biblioteca: recursos");
     sesion.guardarFilas("partidas", enSuLugar(sesion, [nueva]), "Biblioteca: partida");
-    if (analisis.length > 0) sesion.guardarFilas("apu", analisis, "Biblioteca: APU");
+    if (analisis.length + anteriores.length > 0)
+      sesion.editarLote("apu", analisis, anteriores, "Biblioteca: APU");
   });
   return { cod, lineas: lineas.length, recursos: recursos.length };
 }

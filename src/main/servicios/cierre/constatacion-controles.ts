@@ -51,6 +51,16 @@ export function controlesConstatacion(sesion: Lectura, r: ResultadoMotor): reado
       ),
     );
 
+  if (proyecto?.sistema === "Suma alzada" && inventario.length > 0)
+    filas.push(
+      informar(
+        "Contrato a suma alzada: la liquidación paga lo valorizado y no toma el inventario como metrado final. Si lo constatado difiere, registre la diferencia en «Otros conceptos» de la liquidación",
+        "Suma alzada",
+        "—",
+        "Liquidación",
+      ),
+    );
+
   const escritos = inventario.filter(montoDistinto);
   if (escritos.length > 0) {
     const cuales = escritos.slice(0, MAX).map(({ cod, desc }) => texto(cod) || texto(desc));

@@ -37,6 +37,19 @@ it("manda la constatación más reciente; sin ninguna fechada, la del trámite",
   expect(con({ acta: "3" })).toMatchObject({ fecha: "2025-01-05", acta: "T-1" });
 });
 
+it("a suma alzada se paga lo valorizado: el inventario no es el metrado final, y se avisa", () => {
+  const resuelto = (sistema: string) =>
+    abrir(
+      { estado_obra: "Resuelta", sistema },
+      { constatacion: [{ fecha: "2025-03-10" }], inventario_obra: [{ cod: "A", cant: 1, pu: 10 }] },
+    );
+  const [unitarios, alzada] = ["Precios unitarios", "Suma alzada"].map(resuelto);
+  expect([unitarios!, alzada!].map(s => resolucionDe(s).comoMetradoFinal)).toEqual([true, false]);
+  expect(controlesConstatacion(alzada!, r)).toContainEqual(
+    expect.objectContaining({ texto: expect.stringContaining("la liquidación paga lo valorizado") }),
+  );
+});
+
 describe("el inventario", () => {
   it("se precarga con lo ejecutado hasta la constatación y reemplaza lo que había", () => {
     const avance = (par: string, fecha: string | null, cant: number) => ({

@@ -28,7 +28,7 @@ export interface EstadoResolucion {
   /** "Contratista" o "Entidad"; vacío si no se registró. */
   imputable: string;
   inventario: readonly Renglon[];
-  /** La liquidación toma el inventario como metrado final. */
+  /** La liquidación toma el inventario como metrado final; a suma alzada paga lo valorizado. */
   comoMetradoFinal: boolean;
 }
 
@@ -39,9 +39,8 @@ export const tramiteVigente = ({ db }: Lectura): Readonly<Fila<"liquidacion_tram
 export function resolucionDe(sesion: Lectura): EstadoResolucion {
   const { db } = sesion;
   const tramite = leer<"liquidacion_tramite">(tramiteVigente(sesion));
-  const resuelta =
-    leerProyecto(sesion).txt("estado_obra") === "Resuelta" ||
-    tramite.txt("inicio_tipo") === INICIO_RESOLUCION;
+  const { txt } = leerProyecto(sesion);
+  const resuelta = txt("estado_obra") === "Resuelta" || tramite.txt("inicio_tipo") === INICIO_RESOLUCION;
   const fechadas = db.listado("constatacion").filter(({ fecha }) => dia(fecha) !== "");
   const ultima = fechadas.reduce<(typeof fechadas)[number] | null>(
     (u, fila) => (u && dia(u.fecha) > dia(fila.fecha) ? u : fila),
@@ -57,7 +56,10 @@ export function resolucionDe(sesion: Lectura): EstadoResolucion {
     imputable: tramite.txt("resol_imputable"),
     inventario,
     comoMetradoFinal:
-      resuelta && fecha !== null && inventario.some(({ cod, cant }) => texto(cod) !== "" && cant !== null),
+      resuelta &&
+      txt("sistema") !== "Suma alzada" &&
+      fecha !== null &&
+      inventario.some(({ cod, cant }) => texto(cod) !== "" && cant !== null),
   };
 }
 

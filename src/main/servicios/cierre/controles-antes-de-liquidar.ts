@@ -10,7 +10,7 @@ import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
 import { type Lectura, leer, leerProyecto, numero, type ProyectoLeido, type Registro, texto } from "../filas";
 import { indicesPendientesLiquidacion } from "../indices/reajuste-controles";
-import { notable } from "../indices/regularizaciones";
+import { notable, porRegularizar } from "../indices/regularizaciones";
 import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
 import { liquidada, type PlazosLiquidacion, tramiteLiquidacion } from "./liquidacion-contrato";
@@ -91,13 +91,11 @@ function reajusteDiferido(faltan: readonly number[], { fila }: PlazosLiquidacion
     : `con el reajuste en la liquidación faltan los índices definitivos ${periodos}: la liquidación del contratista se presenta en su plazo (RLGCP 215.1) con los índices publicados y su reajuste se regulariza cuando se publiquen los del mes en que debió pagarse cada valorización (RLGCP 209.2 y 209.4). Regístrelos en Reajuste`;
 }
 
-function sugeridasSinRegistrar(
-  { proyecto, txt }: ProyectoLeido,
-  { calendario }: ResultadoMotor,
-): ItemControl[] {
+function sugeridasSinRegistrar({ proyecto, txt }: ProyectoLeido, r: ResultadoMotor): ItemControl[] {
   const version2 = txt("version_calculo") === "2";
-  const filas = calendario.flatMap(({ per, rsug, rsugp, rsugf }) => {
-    const monto = numero(rsugp) ?? (rsugf === 1 ? numero(rsug) : null) ?? 0;
+  const filas = r.calendario.flatMap(fila => {
+    const { per, rsug, rsugf } = fila;
+    const monto = porRegularizar(r, fila) ?? (rsugf === 1 ? numero(rsug) : null) ?? 0;
     return notable(monto) && (!version2 || rsugf === 1) ? [{ per, monto }] : [];
   });
   if (filas.length === 0) return [];

@@ -64,6 +64,16 @@ test.each<[string, Tablas, Partial<FilaCalendario>, object, unknown[][]]>([
   expect(filas.map(({ texto, valor, esperado }) => [texto, valor, esperado])).toEqual(esperado);
 });
 
+test("si cambió la fórmula de un subpresupuesto, dice su K y no el del contrato", () => {
+  const periodos = [{ per: 2, base: 1000, k: 1.066, reaj: 66 }];
+  const r = resultadoDePrueba({
+    calendario: [{ ...cambio(true, false), v: 3000, reaj: 143, k: 1.0385, kvig: 1.0385, rsugp: 1234.5 }],
+    reajuste: { formulasAd: [{ formula: "F2", periodos, k: { p: [1, 1.072] } }] },
+  });
+  const [aviso] = controlesCierres(abrirObra(ctx, { cierres: CERRADO }), r);
+  expect(aviso!.texto).toContain("período 2 (F2), K del cierre 1.066, K con la fórmula actual 1.072");
+});
+
 test("un índice corregido deja de pedir revisión cuando se registra lo que faltaba cobrar", () => {
   const estados = (regularizaciones: Tablas["regularizaciones"]) =>
     controlesCierres(

@@ -6,7 +6,7 @@ import { decimalesK } from "../../../common/ka";
 import { cita } from "../../../common/regimen";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { clave, type Lectura, leerProyecto, numero, texto } from "../filas";
-import { notable, regularizacionesPorOrigen } from "../indices/regularizaciones";
+import { notable, type RegularizacionOrigen, regularizacionesPorOrigen } from "../indices/regularizaciones";
 import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados } from "../periodos-cerrados";
 
@@ -16,6 +16,8 @@ export interface CambioHuella {
   indices: boolean;
   kCierre: number | null;
   kActual: number | null;
+  /** De cuál son los K, cuando no cambió el de la fórmula del contrato. */
+  cual?: string;
   /** Regularización sugerida. */
   rsug: number | null;
   /** Documento del cambio. */
@@ -26,6 +28,7 @@ export interface CambioHuella {
 
 export function huellasCambiadas(sesion: Lectura, r: ResultadoMotor): CambioHuella[] {
   const cierres = cierresCerrados(sesion);
+  const origenes = new Map(regularizacionesPorOrigen(sesion, r).map(origen => [origen.per, origen]));
   return r.calendario.flatMap(({ per, huella, kvig, rsug }) => {
     const cierre = cierres.get(per);
     if (!cierre || !(huella?.formula || huella?.indices)) return [];
@@ -35,12 +38,19 @@ export function huellasCambiadas(sesion: Lectura, r: ResultadoMotor): CambioHuel
         ...huella,
         kCierre: cierre.k,
         kActual: numero(kvig),
+        ...(cierre.k === numero(kvig) && otroK(origenes.get(per))),
         rsug: numero(rsug),
         doc: ultimoDocumento(sesion, huella.formula ? "reajuste_monomio" : "reajuste_indice"),
         decK: decimalesK(r.config.inei === true),
       },
     ];
   });
+}
+
+/** El K que cambió entre los de los subpresupuestos y adicionales. */
+function otroK(origen: RegularizacionOrigen | undefined) {
+  const otra = origen?.formulas?.find(({ kCierre, kVigente }) => kCierre !== kVigente);
+  return otra && { kCierre: numero(otra.kCierre), kActual: numero(otra.kVigente), cual: otra.nombre };
 }
 
 const ultimoDocumento = ({ db }: Lectura, tabla: string): string =>
@@ -51,10 +61,10 @@ const coeficiente = (k: number | null, decimales = 3): string => (k === null ? "
 export const origenDeLaHuella = (deFormula: boolean): string =>
   deFormula ? "Rectificación de fórmula" : "Corrección del índice publicado";
 
-export function textoHuella({ per, formula, kCierre, kActual, rsug, doc, decK }: CambioHuella): string {
+export function textoHuella({ per, formula, kCierre, kActual, cual, rsug, doc, decK }: CambioHuella): string {
   const cambio = origenDeLaHuella(formula);
   const vigente = formula ? "la fórmula actual" : "los índices actuales";
-  return `${cambio}${doc && ` (${doc})`}: período ${per}, K del cierre ${coeficiente(kCierre, decK)}, K con ${vigente} ${coeficiente(kActual, decK)}; regularización sugerida ${f2(rsug)}`;
+  return `${cambio}${doc && ` (${doc})`}: período ${per}${cual ? ` (${cual})` : ""}, K del cierre ${coeficiente(kCierre, decK)}, K con ${vigente} ${coeficiente(kActual, decK)}; regularización sugerida ${f2(rsug)}`;
 }
 
 export const controlesCierres = (sesion: Lectura, r: ResultadoMotor): ItemControl[] => [

@@ -1,4 +1,5 @@
 // El cuadro F-01: junta los conceptos, los cobros y sus totales, y concilia su saldo con el del motor.
+import { modoDelPeriodo } from "@marevia/engine/compute/modo-cierre";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
@@ -6,7 +7,9 @@ import { simboloMoneda } from "../../../common/moneda";
 import { type ConRegimen, claveRegimen } from "../../../common/regimen";
 import { fielCumplimientoVigente } from "../contrato/garantias";
 import { porEscritura } from "../contrato/observar";
+import { estadoDeLiquidacion } from "../estado-tramite";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
+import { tramiteVigente } from "./constatacion";
 import { cuentaMancomunada } from "./cuenta-mancomunada";
 import { avisoMoraSinCulminacion, avisoPeriodosAbiertos } from "./liquidacion-abiertos";
 import { type CobrosF01, cobrosF01 } from "./liquidacion-cobros";
@@ -28,6 +31,12 @@ export const cuadroF01 = porEscritura((sesion: Lectura, r: ResultadoMotor, hoy: 
     return { ...vacio, motivo: "Sin valorizaciones cerradas." };
   return armar(contextoF01(sesion, r, hoy), vacio);
 });
+
+/** El contrato terminó de pagarse. */
+export function liquidacionSaldada(sesion: Lectura, r: ResultadoMotor, hoy: string): boolean {
+  const { aplica, saldo } = cuadroF01(sesion, r, hoy);
+  return aplica && !notable(saldo) && estadoDeLiquidacion(tramiteVigente(sesion)) === "Pagada";
+}
 
 const VACIO: Omit<LiquidacionF01, "tasaIgv" | "plantilla"> = {
   ...{ aplica: false, motivo: "", migrar: false, filas: [] },
@@ -103,7 +112,10 @@ function armar(c: CtxF01, vacio: LiquidacionF01): LiquidacionF01 {
   const aviso = [avisoPeriodosAbiertos(c.sesion, c.r), avisoMoraSinCulminacion(c.sesion, c.r)]
     .filter(Boolean)
     .join(". ");
-  const otrasTasas = c.r.liquidacion.reajusteDiferido?.some(entrada => entrada.tasaIgv !== tasaIgv);
+  const otrasTasas = [
+    ...[...c.cerrados].map(per => modoDelPeriodo(c.r, per).igv ?? tasaIgv),
+    ...(c.r.liquidacion.reajusteDiferido ?? []).map(entrada => entrada.tasaIgv),
+  ].some(tasa => tasa !== tasaIgv);
   const filas: FilaF01[] = [
     ...conIgv,
     { clave: "subtotal", concepto: "Subtotal sin IGV", base: "", tipo: "sub", ...importesF01(subtotal) },

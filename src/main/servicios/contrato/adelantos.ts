@@ -4,7 +4,7 @@ import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { etiquetaImpuesto } from "../../../common/internacional";
-import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
+import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { detalleExceso, excesoTopeMonomioMateriales } from "./adelantos-monomio";
 import { type Adelantos, esDisenoYObra, excede, sumaDeAdelantos } from "./adelantos-topes";
 import { coberturaAdelantos } from "./garantias-adelantos";
@@ -56,6 +56,8 @@ function estadoDelMonto(
 ): string {
   const conDiseno = esDisenoYObra(proyecto);
   const deMateriales = tipo === "Materiales";
+  // El índice del primer pago es el del monomio.
+  const primero = proyecto.fecha_ad_mat ?? filas.map(({ fecha }) => texto(fecha)).sort()[0];
   const bloquea = deMateriales && !conDiseno ? "; no se aplica a Proyecto y no deja cerrar el período" : "";
   return observar([
     [
@@ -67,7 +69,7 @@ function estadoDelMonto(
       `Revisar: supera el ${parte * 100} % del contrato original sin ${etiquetaImpuesto()} (${f2(tope)})${conDiseno ? "; en diseño y construcción la base es la obra del expediente aprobado" : ""} (${cita(proyecto, "RLGCP 178.3 b", "RLCE 180")})${bloquea}`,
     ],
     [
-      deMateriales && filas.slice(1).some(({ iam }) => !iam),
+      deMateriales && filas.length > 1 && filas.some(({ iam, fecha }) => !iam && fecha !== primero),
       "Revisar: registre el índice del elemento a la fecha de pago (Ima) de cada adelanto para materiales (D.S. 011-79-VC 7 D c); «Completar índices» lo llena desde la biblioteca",
     ],
     [

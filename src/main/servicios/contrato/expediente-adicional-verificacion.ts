@@ -137,7 +137,8 @@ const informeSupervisor = ({ reg }: Datos): string =>
     .map(([pieza, fecha]) => (fecha ? `Registrado: ${pieza} del ${fecha}` : "Falta registrarlo"))
     .join("; ");
 
-function presupuesto({ pp }: Datos): string {
+function presupuesto({ pp, heredado }: Datos): string {
+  if (!pp && !heredado) return `${GENERA} (sección 2), a precios del contrato`;
   if (!pp) return "Falta: el adicional no tiene presupuesto propio (heredado de la migración)";
   const porRevisar = pp.estados.find(estado => estado.startsWith("Revisar"));
   return porRevisar ? `Revisar: ${sinGravedad(porRevisar)}` : `${GENERA} (sección 2 y hoja «Presupuesto»)`;

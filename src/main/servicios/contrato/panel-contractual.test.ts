@@ -96,6 +96,12 @@ describe("obra suspendida o intervenida", () => {
 
   it.each<[string, Tablas, string, string]>([
     ["Suspendida", {}, "Obra suspendida: registre la suspensión en Ampliaciones de plazo", "Revisar"],
+    [
+      "Suspendida",
+      { suspensiones: [{ cod: "SU-01", f_ini: "2024-03-10", f_reinicio: "2024-04-02" }] },
+      "El plazo se reinició el 02/04/2024 y el estado de la obra en Proyecto sigue en «Suspendida»",
+      "Revisar",
+    ],
     ["Suspendida", enCurso, "Obra suspendida desde el 10/03/2024 (SU-01): al reiniciar,", "Informativo"],
     [
       "En ejecución",

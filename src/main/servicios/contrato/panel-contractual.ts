@@ -11,13 +11,14 @@ import { type CuentaMancomunada, cuentaMancomunada } from "../cierre/cuenta-manc
 import { tramiteLiquidacion } from "../cierre/liquidacion-contrato";
 import { cuadroF01 } from "../cierre/liquidacion-f01";
 import { estadoRecepcion } from "../cierre/recepcion";
-import { numero, proyectoDe } from "../filas";
+import { type Lectura, numero, proyectoDe } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
 import { informar, revisar } from "../item-control";
 import { garantiasVigentes } from "./garantias-vigentes";
 import { incidenciaModificaciones } from "./incidencia";
 import { estaBajo80, indicadores80 } from "./indicadores-80";
 import { intervencionDe, textoIntervencion } from "./mayores-reglas";
+import { dia } from "./observar";
 import { topesPenalidad } from "./penalidades";
 
 export interface Vencimiento {
@@ -48,7 +49,7 @@ export interface KpisDelContrato {
 // ——— Indicadores ———
 
 /** Lo que vence desde hoy, sin las valorizaciones. */
-export function vencimientos(sesion: ObraSesion, r: ResultadoMotor, hoy: string): Vencimiento[] {
+export function vencimientos(sesion: Lectura, r: ResultadoMotor, hoy: string): Vencimiento[] {
   const recepcion = estadoRecepcion(sesion, r, hoy);
   const tramite = tramiteLiquidacion(sesion, r, hoy);
   const { fila } = tramite;
@@ -130,7 +131,7 @@ function motivosNulos(k: Omit<KpisDelContrato, "nulos">, v2: boolean, corte: num
   };
 }
 
-export function kpisContractuales(sesion: ObraSesion, r: ResultadoMotor, hoy: string): KpisDelContrato {
+export function kpisContractuales(sesion: Lectura, r: ResultadoMotor, hoy: string): KpisDelContrato {
   const { config, liquidacion, presupuesto, calendario } = r;
   const corte = periodoDeLaObra(r, config.corte);
   const ia80 = indicadores80(sesion, r).find(({ per }) => per === corte)?.ia ?? null;
@@ -230,11 +231,25 @@ function controlesIntervencion(sesion: ObraSesion, proyecto: Proyecto): readonly
 }
 
 function controlSuspension({ db }: ObraSesion, proyecto: Proyecto): readonly ItemControl[] {
-  const enCurso = db.listado("suspensiones").find(s => s.f_ini && !s.f_reinicio);
+  const suspensiones = db.listado("suspensiones").filter(s => s.f_ini);
+  const enCurso = suspensiones.find(s => !s.f_reinicio);
+  const reinicio = suspensiones
+    .map(s => dia(s.f_reinicio))
+    .sort()
+    .at(-1);
   const estado = proyecto?.estado_obra ?? null;
   const suspendida = estado === "Suspendida";
   if (!suspendida && !enCurso) return [];
   const articulo = cita(proyecto, "RLGCP 107 y 202", "RLCE 178", "según el contrato");
+  if (!enCurso && reinicio)
+    return [
+      revisar(
+        `El plazo se reinició el ${fechaPe(reinicio)} y el estado de la obra en Proyecto sigue en «Suspendida»: registre el de hoy o, si volvió a suspenderse, la nueva suspensión en Ampliaciones de plazo (${articulo})`,
+        estado,
+        "En ejecución",
+        "Proyecto",
+      ),
+    ];
   if (!enCurso)
     return [
       revisar(

@@ -3,6 +3,7 @@ import type { DetallePenalidades, FilaCalendario, ResultadoMotor } from "@marevi
 import { enUnaNoPublica, regimenDe, rotuloNoPublico } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { f2, porcentaje } from "../../../common/formato-num";
+import { conImpuesto } from "../../../common/internacional";
 import { simboloMoneda } from "../../../common/moneda";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import { liquidada } from "../cierre/liquidacion-contrato";
@@ -173,7 +174,7 @@ const antesDelIgv = ({ detalle, hay }: Caso): ItemControl[] =>
     ? [
         informar(
           "La penalidad se descuenta antes del IGV: reduce el subtotal y el IGV de la valorización (y, en la liquidación, el saldo con su IGV). La norma no lo regula: es un criterio; confírmelo con su contador",
-          "Antes del IGV",
+          conImpuesto("Antes del IGV"),
           "—",
           PROYECTO,
         ),

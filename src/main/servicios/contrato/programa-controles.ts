@@ -9,6 +9,8 @@ import { fechaPe, Habiles, venceCalendario } from "../../../common/plazos-habile
 import { cita, claveRegimen, esPublico, ordenAcelerado } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
+import { resolucionDe } from "../cierre/constatacion";
+import { liquidada } from "../cierre/liquidacion-contrato";
 import { clave, type Lectura, numero, type Proyecto, porId, proyectoDe, texto } from "../filas";
 import { periodosDelReporte, topeHorizonte } from "../horizonte";
 import { sumar } from "../indices/regularizaciones";
@@ -103,6 +105,8 @@ function programadoTotal(m: Marco): ItemControl[] {
   const cd = numero(r.presupuesto.vigente.cd);
   const acumulado = acumuladoAlTermino(m);
   if (m.sesion.db.contar("programa") === 0 || cd === null || acumulado === null) return [];
+  // Con toda la obra en períodos cerrados no queda en cuáles repartir nada.
+  if (numero(r.liquidacion.valores.saldoObra) === 0) return [];
   const difiere = (de: number, margen = 0) => Math.abs(acumulado - de) > 0.01 + margen + 1e-9;
   if (!difiere(cd) || !difiere(cd + redondeoDeTramos(m), margenDelReparto(m))) return [];
   const apruebe = congelado ? " y apruebe la versión actualizada (el programa congelado no cambia solo)" : "";
@@ -456,6 +460,8 @@ const CONTROLES: readonly ((m: Marco) => ItemControl[])[] = [
 ];
 
 export function controlesPrograma(sesion: Lectura, r: ResultadoMotor, hoy: string): ItemControl[] {
+  // Un contrato resuelto o liquidado ya no se programa.
+  if (resolucionDe(sesion).resuelta || liquidada(sesion)) return [];
   const { db } = sesion;
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const corte = numero(r.cierre.periodo);

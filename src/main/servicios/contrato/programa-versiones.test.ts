@@ -31,6 +31,11 @@ const guardar = (sesion: ObraSesion, datos: Pedido = {}) => {
   return versiones(sesion).at(-1)!.id;
 };
 const aprobar = (sesion: ObraSesion, id: string) => operar(sesion, { op: "aprobar", id, confirmado: true });
+const cerrarPrimero = (sesion: ObraSesion) => {
+  const cierre = closePeriod(armarInput(sesion), 1, { fecha: "2024-04-02T10:00:00-05:00", usuario: "Ana" });
+  if (!cierre.ok) throw new Error(cierre.mensaje);
+  sesion.aplicarOperacion("Cerrar", cierre.upserts, cierre.deletes);
+};
 const programado = (sesion: ObraSesion) =>
   calcular(sesion)
     .calendario.slice(0, 3)
@@ -272,15 +277,24 @@ describe("lo que se dice del programa", () => {
     const texto = expect.stringContaining("El programado acumulado al término");
     expect(textos({}, { contrato, programa })).not.toContainEqual(texto);
     expect(textos({}, { contrato, programa: programa.slice(2) })).toContainEqual(texto);
+    expect(textos({ estado_obra: "Resuelta" }, { contrato, programa: programa.slice(2) })).toEqual([]);
+
+    // Valorizada entera, ya no hay períodos en que repartir lo que faltó.
+    const hecho = { fecha: "2024-03-20", cant: 1, estado: "Aprobado", doc: "Planilla" };
+    const avances = contrato.map(({ cod }) => ({ ...hecho, par: cod, ref: cod }));
+    const terminada = abrir(CRITERIOS, { contrato, programa: programa.slice(2), avances });
+    cerrarPrimero(terminada);
+    expect(calcular(terminada).liquidacion.valores.valorizadoCerrado).toBe(40.04);
+    expect(controlesPrograma(terminada, calcular(terminada), HOY)).not.toContainEqual(
+      expect.objectContaining({ texto }),
+    );
   });
 
   it("con un mes cerrado basta repartir el saldo con los decimales del porcentaje", () => {
     const sesion = abrir();
-    const cierre = closePeriod(armarInput(sesion), 1, { fecha: "2024-04-02T10:00:00-05:00", usuario: "Ana" });
-    if (!cierre.ok) throw new Error(cierre.mensaje);
+    cerrarPrimero(sesion);
     const mas = { num: "1", tipo: "Mayor metrado", par: "A", cant: 50, doc: "MM-01", fecha: "2024-04-03" };
-    const modificaciones = [{ ...mas, estado: "Aprobado" }];
-    sesion.aplicarOperacion("Cerrar", { ...cierre.upserts, modificaciones }, cierre.deletes);
+    sesion.aplicarOperacion("Mayor metrado", { modificaciones: [{ ...mas, estado: "Aprobado" }] }, {});
     const [a] = sesion.db.listado("programa");
     // De A ya se programaron 1666.67 de 7500.
     const alRepartir = (pct: number) => {

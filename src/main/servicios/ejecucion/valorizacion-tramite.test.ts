@@ -87,6 +87,21 @@ it.each([
   expect(estado(hoy)[0]!.est).toBe(est);
 });
 
+it("no pide presentar la valorización de un mes en que no se hizo nada", () => {
+  const { sesion } = obra({}, [], [1, 2]);
+  const r = resultadoDePrueba({
+    calendario: [
+      { per: 1, mes: "Mes 1", fin: "2026-03-31", v: 0, neto: 0 },
+      // Todo se fue en la amortización: se presenta igual.
+      { per: 2, mes: "Mes 2", fin: "2026-04-30", v: 500, neto: 0 },
+    ],
+  });
+  expect(estadoValorizaciones(sesion, r, "2026-06-30").map(({ est }) => est)).toEqual([
+    "OK",
+    expect.stringContaining("no se registró la presentación"),
+  ]);
+});
+
 describe("lo pagado", () => {
   const cobro = (importe: number, concepto = "Valorización", estado = "Confirmado") =>
     ({ importe, concepto, estado }) as never;

@@ -111,7 +111,9 @@ function calcularEstados(sesion: Lectura, r: ResultadoMotor, hoy: string): Trami
       ...plazosDe(txt("regimen"), fin, tramite, habiles),
       pagado: pagoDelPeriodo(fila, deCodigo(cobros, "per", per)).pagado,
     };
-    return { ...estado, est: atencion(proyecto, estado, tramite, hoy) };
+    // De un mes suspendido sin nada valorizado no hay qué presentar.
+    const vacia = neto === 0 && numero(fila.v) === 0;
+    return { ...estado, est: vacia ? "OK" : atencion(proyecto, estado, tramite, hoy) };
   });
 }
 

@@ -69,6 +69,18 @@ describe("agregar a un presupuesto", () => {
     });
   });
 
+  it("lo que quedó de partidas eliminadas no se suma a las que toman su código", async () => {
+    const sesion = obraVacia();
+    const leida = lectura(20, 3);
+    await aplicarS10EnSesion(sesion, leida);
+    sesion.borrarFilas(
+      "partidas",
+      sesion.db.listado("partidas").map(({ id }) => id),
+    );
+    await aplicarS10EnSesion(sesion, leida, { reemplazar: false });
+    expect(presupuesto(sesion)).toEqual({ cd: expect.closeTo(cdDe(leida), 2), observadas: 0 });
+  });
+
   it("sus capítulos siguen a los de la obra y sus filas van al final", async () => {
     const sesion = obraVacia();
     await aplicarS10EnSesion(sesion, sinAnalisis(100));

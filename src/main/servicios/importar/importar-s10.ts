@@ -6,7 +6,7 @@ import { simboloMoneda } from "../../../common/moneda";
 import type { Adelantar, PasoEdicion } from "../../db/ediciones";
 import { completarCatalogoIu } from "../../db/lista-iu";
 import type { ObraSesion } from "../../db/sesion";
-import { conContrato, proyectoDe, type Registro, texto } from "../filas";
+import { clave, conContrato, proyectoDe, type Registro, texto } from "../filas";
 import { subpDeImportacion } from "../metrados/importar-metrados-revisar";
 import { agregarAlPresupuesto } from "./s10-agregar";
 import type { LecturaS10 } from "./s10-hojas";
@@ -68,13 +68,18 @@ function pasosDe(
   const indices = new Set([...db.listado("iu"), ...catalogo].map(fila => texto(fila.cod)));
   const subp = subpDeImportacion(sesion, null);
   const { recursos, partidas, apu } = reemplazar ? lectura : agregarAlPresupuesto(sesion, lectura, subp);
+  const codigos = new Set(partidas.map((partida: Registro) => clave(partida.cod)));
+  codigos.delete("");
 
   const pasos: PasoEdicion[] = [
     { tabla: "proyecto", filas: [{ id: "proyecto", ...parametros }] },
-    ...(reemplazar ? TABLAS_PRESUPUESTO : []).map(tabla => ({
-      tabla,
-      borrar: db.listado(tabla).map(({ id }) => id),
-    })),
+    ...(reemplazar
+      ? TABLAS_PRESUPUESTO.map(tabla => ({ tabla, borrar: db.listado(tabla).map(({ id }) => id) }))
+      : // Lo que quedó de partidas eliminadas se sumaría a las nuevas que tomen su código.
+        (["apu", "metrados"] as const).map(tabla => ({
+          tabla,
+          borrar: db.listado(tabla).flatMap(({ id, par }) => (codigos.has(clave(par)) ? id : [])),
+        }))),
     { tabla: "iu", filas: catalogo },
     {
       tabla: "recursos",

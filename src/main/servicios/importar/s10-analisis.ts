@@ -124,7 +124,7 @@ export function* rearmarPresupuesto(
   let conAnalisis = 0;
 
   const anotarLineas = (par: string, lineas: ReadonlyMap<RecursoS10, LineaEnCurso>) => {
-    for (const [{ cod: rec }, linea] of lineas) apu.push({ par, rec, ...linea, ord: apu.length + 1 });
+    for (const [{ cod: rec }, linea] of lineas) apu.push({ ...linea, par, rec, ord: apu.length + 1 });
   };
   /** Devuelve el precio unitario que resulta. */
   const analizar = (cod: string, fila: FilaPresupuestoS10, bloque: BloqueApuS10): number => {

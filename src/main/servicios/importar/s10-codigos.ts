@@ -12,6 +12,8 @@ export interface MuestraCodigoS10 {
   cod: string;
   und: string;
   seccion: string;
+  /** En cuántas líneas está; una, si no se dice. */
+  veces?: number;
 }
 
 const IUS_INEI: ReadonlySet<string> = new Set([...CATALOGO_IU_2025, ...CATALOGO_IU_1992].map(([cod]) => cod));
@@ -72,7 +74,8 @@ const validos = (ius: ReadonlySet<string> | null | undefined): ReadonlySet<strin
 
 const utiles = (muestras: readonly MuestraCodigoS10[]): MuestraCodigoS10[] =>
   muestras
-    .map(({ cod, und, seccion }) => ({
+    .map(({ cod, und, seccion, veces }) => ({
+      veces,
       cod: cod.trim(),
       und: und.trim().toLowerCase(),
       seccion: seccion.toLowerCase(),
@@ -123,7 +126,7 @@ export function detectarEsquemaCodigosS10(
   const votos = { clasico: 0, prefijado: 0 };
   for (const muestra of utiles(muestras)) {
     const voto = votoDe(muestra, validos(ius));
-    if (voto) votos[voto.esquema] += voto.peso;
+    if (voto) votos[voto.esquema] += voto.peso * (muestra.veces ?? 1);
   }
   return votos.clasico > votos.prefijado ? "clasico" : "prefijado";
 }

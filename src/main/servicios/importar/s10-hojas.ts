@@ -176,9 +176,19 @@ function* leerHojas(libro: readonly HojaLibro[]): Generator<unknown, LibroLeido>
   return { hoja, encabezado, tabla, hojas, conHojaApu: !!hojaApu, revisor };
 }
 
+/** Cada insumo una vez, aunque esté en miles de análisis. */
 function muestrasDe({ insumos, analisis, subpartidas }: HojasS10): MuestraCodigoS10[] {
-  const lineas = [...analisis, ...subpartidas.values()].flatMap(bloque => bloque.lineas);
-  return [...insumos, ...lineas.filter(({ cod }) => !subpartidas.has(cod))];
+  const distintas = new Map<string, Required<MuestraCodigoS10>>();
+  const anotar = ({ cod, und, seccion }: MuestraCodigoS10) => {
+    const clave = [cod, und, seccion].join("|");
+    const vista = distintas.get(clave);
+    if (vista) vista.veces++;
+    else distintas.set(clave, { cod, und, seccion, veces: 1 });
+  };
+  insumos.forEach(anotar);
+  for (const { lineas } of [...analisis, ...subpartidas.values()])
+    for (const linea of lineas) if (!subpartidas.has(linea.cod)) anotar(linea);
+  return [...distintas.values()];
 }
 
 /** A tramos: un libro grande detendría las ventanas. */

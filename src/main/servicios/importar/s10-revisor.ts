@@ -36,7 +36,7 @@ export class RevisorS10 {
     const n = numDe(valor);
     if (campo === undefined) return n;
     const ilegible =
-      hoja.errores.has(`${fila},${columna}`) ||
+      (hoja.errores.size > 0 && hoja.errores.has(`${fila},${columna}`)) ||
       (typeof valor === "string" && Number.isNaN(parseNumero(valor)));
     if (ilegible) this.#rechazar(hoja, fila, campo, valor ?? "error", "No es un número.");
     return this.admitido(hoja, fila, campo, n, n);

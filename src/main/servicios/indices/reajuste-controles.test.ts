@@ -89,6 +89,12 @@ test.each<Caso>([
     ],
   ],
   [
+    "lo que se anotó para la liquidación y ya no falta",
+    {},
+    { liquidacion: { valores: { regularizacionFinal: 66.72, regularizacionPendiente: -66.72 } } },
+    [[contiene("de Proyecto (66.72) no es la que falta registrar (0.00)"), 66.72, 0, "Proyecto"]],
+  ],
+  [
     "una regularización que se cobra antes de existir",
     { regularizaciones: [{ origen: 3, cobro: 3, monto: 0 }], cierres: [{ per: 3, estado: "Cerrado" }] },
     {},

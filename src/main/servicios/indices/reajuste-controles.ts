@@ -18,7 +18,13 @@ import { clave, type Lectura, leerProyecto, numero, type ProyectoLeido, texto } 
 import { informar, revisar, segun } from "../item-control";
 import { cierresCerrados, tiposDeIndice } from "../periodos-cerrados";
 import { controlesFactoresInei } from "./reajuste-factores-inei";
-import { conIndiceDefinitivo, estaCerrado, notable, regularizacionesPorOrigen } from "./regularizaciones";
+import {
+  conIndiceDefinitivo,
+  estaCerrado,
+  notable,
+  regularizacionesPorOrigen,
+  sumar,
+} from "./regularizaciones";
 import { controlesRegularizaciones } from "./regularizaciones-controles";
 
 /** Períodos cuyo reajuste va a la liquidación y todavía no tienen índices definitivos. */
@@ -257,7 +263,23 @@ function deRegularizacionesRegistradas(sesion: Lectura, r: ResultadoMotor): Item
           ),
         ],
   );
-  return [...pendientes, ...adelantadas];
+  return [...pendientes, ...adelantadas, ...finalQueNoCoincide(r)];
+}
+
+/** Queda de más al reabrir y volver a cerrar el período del que salió. */
+function finalQueNoCoincide({ liquidacion: { valores } }: ResultadoMotor): ItemControl[] {
+  const final = numero(valores.regularizacionFinal) ?? 0;
+  const diferencia = numero(valores.regularizacionPendiente) ?? 0;
+  if (!notable(final) || !notable(diferencia)) return [];
+  const falta = sumar([final, diferencia]);
+  return [
+    revisar(
+      `La «Regularización de reajuste en la liquidación» de Proyecto (${f2(final)}) no es la que falta registrar (${f2(falta)}): corríjala, porque el saldo por cobrar la suma`,
+      final,
+      falta,
+      "Proyecto",
+    ),
+  ];
 }
 
 function deIndicesACuenta({ db }: Lectura, { proyecto }: ProyectoLeido): ItemControl[] {

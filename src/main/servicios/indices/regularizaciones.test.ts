@@ -38,6 +38,20 @@ test("lo que cambian los índices definitivos se propone, se aplica y el motor l
       "Se agrega una regularización en Regularizaciones, que se cobra en la valorización N° 2: P1 = 180.16 (con los índices definitivos, según contrato). Después use «Aplicar al Calendario».",
   });
   expect(sesion.db.contar("regularizaciones")).toBe(0);
+
+  // Si la paga la liquidación, no queda nada que proponer.
+  const enLaLiquidacion = (reg_final: number | null) =>
+    sesion.db.escribir("proyecto", { id: "proyecto", reg_final });
+  enLaLiquidacion(180.16);
+  expect(proponerRegularizaciones(sesion, calcular(), HOY)).toEqual({
+    ok: true,
+    mensaje: "No hay regularizaciones pendientes.",
+  });
+  expect(regularizacionesPorOrigen(sesion, calcular())).toMatchObject([
+    { registrada: 180.16, cobro: "liquidación", dif: 0 },
+  ]);
+  enLaLiquidacion(null);
+
   expect(proponerRegularizaciones(sesion, calcular(), HOY, SI)).toEqual({
     ok: true,
     mensaje:

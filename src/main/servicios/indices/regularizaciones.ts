@@ -20,7 +20,7 @@ export interface RegularizacionOrigen {
   formulas?: readonly { nombre: string; kCierre: Salida; kVigente: Salida; sugerida: number }[];
   sugerida: number;
   registrada: number;
-  /** Períodos en que se cobra: "5, 7". */
+  /** Períodos en que se cobra: "5, 7"; o la liquidación. */
   cobro: string;
   /** Null cuando el motor no le imputa regularizaciones. */
   pendiente: number | null;
@@ -89,6 +89,16 @@ export const periodosDeCobro = (filas: readonly Registro[]): number[] =>
 
 export const regularizacionesPorOrigen = porResultado(porOrigen);
 
+/** La obra terminó con regularizaciones sin cobrar, y la liquidación las paga todas. */
+const enLaLiquidacion = ({ liquidacion }: ResultadoMotor, { rsugf }: FilaCalendario): boolean => {
+  const { regularizacionFinal, regularizacionPendiente } = liquidacion.valores;
+  return rsugf === 1 && notable(numero(regularizacionFinal) ?? 0) && numero(regularizacionPendiente) === 0;
+};
+
+/** Lo que nadie regularizó de un período; null cuando el motor no le imputa regularizaciones. */
+export const porRegularizar = (r: ResultadoMotor, fila: FilaCalendario): number | null =>
+  enLaLiquidacion(r, fila) ? 0 : numero(fila.rsugp);
+
 function porFormula(r: ResultadoMotor, fila: FilaCalendario, soloCd: boolean) {
   const partes = partesReajustadas(r, fila, soloCd);
   if (partes.every(({ formula }) => formula === "")) return {};
@@ -110,7 +120,7 @@ function porOrigen(sesion: Lectura, r: ResultadoMotor): readonly RegularizacionO
     const { per } = fila;
     const propias = tabla.filter(({ origen }) => origen === per);
     const sugerida = numero(fila.rsug) ?? 0;
-    const pendiente = numero(fila.rsugp);
+    const pendiente = porRegularizar(r, fila);
     if (pendiente === null && propias.length === 0 && !notable(sugerida)) return [];
     const cierre = cierres.get(per);
     const registrada =
@@ -127,7 +137,7 @@ function porOrigen(sesion: Lectura, r: ResultadoMotor): readonly RegularizacionO
         ...porFormula(r, fila, soloCd),
         sugerida,
         registrada,
-        cobro: cobros.join(", "),
+        cobro: [...cobros, ...(enLaLiquidacion(r, fila) ? ["liquidación"] : [])].join(", "),
         pendiente,
         dif: pendiente ?? r2(sugerida - registrada),
       },

@@ -118,6 +118,12 @@ function deCodigos({ sesion, propio: { partidas, cod, doc }, contratada }: Revis
   });
 }
 
+const CAMBIO_APROBADO = "el presupuesto del adicional cambió después de aprobarlo";
+
+/** Lo que su expediente debe decir cuando ya no son los montos que se aprobaron; vacío si lo son. */
+export const cambioTrasAprobar = ({ estados }: Pick<PresupuestoPropio, "estados">): string =>
+  sinGravedad(estados.find(estado => estado.includes(CAMBIO_APROBADO)) ?? "");
+
 function deAprobacion({ sesion, propio, contratada }: Revisado): string[] {
   const { n, enContrato, aprobado, doc, gg, reg } = propio;
   if (!aprobado)
@@ -139,7 +145,7 @@ function deAprobacion({ sesion, propio, contratada }: Revisado): string[] {
   const estados: string[] = [];
   if (cambiadas.length > 0)
     estados.push(
-      `Revisar: el presupuesto del adicional cambió después de aprobarlo (${cambiadas.map(({ cod }) => cod).join(", ")}): el contrato conserva el PU y el metrado aprobados`,
+      `Revisar: ${CAMBIO_APROBADO} (${cambiadas.map(({ cod }) => cod).join(", ")}): el contrato conserva el PU y el metrado aprobados`,
     );
   const ggAprobado = numero(reg?.gg_monto);
   if (ggAprobado !== null && Math.abs(ggAprobado - (gg ?? 0)) > 0.005)

@@ -252,11 +252,23 @@ describe("comprobaciones que dependen de la situación de la obra", () => {
             formula("F2", NAE, 5),
             formula("F4", 1.1, 5),
             formula("F5", NAE, 0),
+            formula("AD-01", NAE, 5),
           ],
         },
       },
       [2, "Revisar", "No"],
       "de la fórmula F2, F3 sin su Ka",
+    ],
+    // Nadie puede registrarlo: el adelanto no financia un adicional.
+    [
+      "dedSinKa",
+      {
+        obra: REAJUSTE,
+        filas: [{ ...ENERO, adir: 10 }],
+        datos: { formulasAd: [formula("AD-01", NAE, 5)] },
+      },
+      [1, "Informativo", "No"],
+      "la parte de AD-01 usa el K/Ka de la fórmula del contrato",
     ],
     [
       "reajPendienteSinAmortizar",

@@ -11,6 +11,7 @@ import type {
   ModoPeriodo,
   ParteValorizada,
 } from "../../tipos";
+import { alLeer } from "../../util/al-leer";
 import { ROUND } from "../../util/valores";
 import { cell, countifs, eq, isErr, SUM } from "../../util/xl";
 import { cierreGuardado } from "../cerrados";
@@ -33,6 +34,7 @@ import type { Ejecucion } from "./ejecucion";
 import type { Filas } from "./filas";
 import type { Presupuesto } from "./presupuesto";
 
+/** Cada hoja se calcula al leerla por primera vez. */
 export interface Control {
   /** Solo en la versión 2: el modo de hoy y el de cada período cerrado. */
   modos: { hoy: ModoPeriodo; cierres: ReadonlyMap<number, ModoPeriodo>; corte: ModoPeriodo } | null;
@@ -139,61 +141,65 @@ export function calcularControl(
   const modos = modosDe(ctx, ejec.cierres.keys());
   const corte = isErr(ctx.Corte) ? 0 : ctx.Corte;
   const modoCorte = modos?.cierres.get(corte);
-  const hoja = ctx.memoria.etapa("valorizacion", [ejec], () =>
-    valorizacion(
-      ctx,
-      obra,
-      modoCorte ? { modo: modoCorte, tipoidx: soloTexto(ejec.cierres.get(corte)?.tipoidx) } : null,
-    ),
-  );
-
-  const calcRevision = revision(ctx, {
-    ...obra,
-    recursos: ppto.recursos,
-    partidas: ppto.partidas,
-    apu: ppto.apu.observadas,
-    metrados: ppto.metrados,
-    hoja,
-    control: ejec.control,
-    // Como se lee en Insumos, para que la diferencia con el presupuesto sea la que se ve.
-    costoInsumos: cell(() =>
-      SUM(ppto.insumos.map(i => (typeof i.costo === "number" ? ROUND(i.costo, 2) : i.costo))),
-    ),
-    cdEstimado: con.estimado.cd,
-    costoSinIu: ppto.formulas.principal.propuesta.sinIu.costo,
-  });
-  const historiaPerdida =
-    ctx.v2 && corte > 0 && modoCorte === undefined && historiaPartesRevisable(ctx, corte);
-  const calcCierre = cierre(ctx, obra, hoja, calcRevision.C5);
-  const caps = capitulos(ctx, filas.partidas, ppto.partidas, filas.contrato, con.filas);
-  return {
-    modos,
+  const hoja = () =>
+    ctx.memoria.etapa("valorizacion", [ejec], () =>
+      valorizacion(
+        ctx,
+        obra,
+        modoCorte ? { modo: modoCorte, tipoidx: soloTexto(ejec.cierres.get(corte)?.tipoidx) } : null,
+      ),
+    );
+  const revisar = () => {
+    const calc = revision(ctx, {
+      ...obra,
+      recursos: ppto.recursos,
+      partidas: ppto.partidas,
+      apu: ppto.apu.observadas,
+      metrados: ppto.metrados,
+      hoja: hoja(),
+      control: ejec.control,
+      // Como se lee en Insumos, para que la diferencia con el presupuesto sea la que se ve.
+      costoInsumos: cell(() =>
+        SUM(ppto.insumos().map(i => (typeof i.costo === "number" ? ROUND(i.costo, 2) : i.costo))),
+      ),
+      cdEstimado: con.estimado.cd,
+      costoSinIu: ppto.formulas().principal.propuesta.sinIu.costo,
+    });
+    const historiaPerdida =
+      ctx.v2 && corte > 0 && modoCorte === undefined && historiaPartesRevisable(ctx, corte);
+    return historiaPerdida ? conHistoriaPerdida(calc) : calc;
+  };
+  const control: Control = alLeer({
+    modos: () => modos,
     valorizacion: hoja,
-    partes: () =>
+    partes: () => () =>
       ctx.memoria.etapa("valorizacion.partes", [ejec], () =>
         partesDelCorte(ctx, obra, modoCorte !== undefined),
       ),
-    cobros: calcCobros,
-    bitacora: bitacora(filas.bitacora),
-    revision: historiaPerdida ? conHistoriaPerdida(calcRevision) : calcRevision,
-    cierre: calcCierre,
-    liquidacion: liquidacion(ctx, {
-      ...obra,
-      cdOriginal: con.original.cd,
-      adicionales: con.modificaciones.adic,
-      deductivos: con.modificaciones.ded,
-      totalVigente: con.vigente.tot,
-      ggVigente: con.vigente.gg,
-      incentivo: incentivoCulminacion(ctx, ejec.ggVariable),
-    }),
-    informe: informe(ctx, obra, countifs(filas.bitacora, [f => f.estado, "Abierto"])),
-    capitulos: caps,
-    panel: panel(ctx, {
-      ...obra,
-      bloqueos: calcRevision.C5,
-      listoParaCerrar: calcCierre.C8 === "LISTO PARA CERRAR",
-      totalVigente: con.vigente.tot,
-      capitulos: caps.filas,
-    }),
-  };
+    cobros: () => calcCobros,
+    bitacora: () => bitacora(filas.bitacora),
+    revision: revisar,
+    cierre: () => cierre(ctx, obra, hoja(), control.revision.C5),
+    liquidacion: () =>
+      liquidacion(ctx, {
+        ...obra,
+        cdOriginal: con.original.cd,
+        adicionales: con.modificaciones.adic,
+        deductivos: con.modificaciones.ded,
+        totalVigente: con.vigente.tot,
+        ggVigente: con.vigente.gg,
+        incentivo: incentivoCulminacion(ctx, ejec.ggVariable),
+      }),
+    informe: () => informe(ctx, obra, countifs(filas.bitacora, [f => f.estado, "Abierto"])),
+    capitulos: () => capitulos(ctx, filas.partidas, ppto.partidas, filas.contrato, con.filas),
+    panel: () =>
+      panel(ctx, {
+        ...obra,
+        bloqueos: control.revision.C5,
+        listoParaCerrar: control.cierre.C8 === "LISTO PARA CERRAR",
+        totalVigente: con.vigente.tot,
+        capitulos: control.capitulos.filas,
+      }),
+  });
+  return control;
 }

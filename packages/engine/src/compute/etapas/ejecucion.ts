@@ -104,9 +104,10 @@ function razonMateriales(ctx: Ctx, rj: ResultadoReajuste): Valor {
     return isnum(iam) && isnum(io) && iam > 0 && io > 0 ? ROUND(iam / io, 4) : NAE;
   };
   if (!ctx.matMulti) return razon(pMonoMat, pFAdMat);
-  const razones = ctx.adelantosMat.map(a => razon(a.mono, a.fecha, a.iam));
+  // De un adelanto sin su índice avisa el diagnóstico del período.
+  const razones = ctx.adelantosMat.map(a => razon(a.mono, a.fecha, a.iam)).filter(isnum);
   const lejania = (r: number) => Math.abs(Math.log(r));
-  return razones.every(isnum) ? razones.reduce((x, y) => (lejania(y) > lejania(x) ? y : x)) : NAE;
+  return razones.length > 0 ? razones.reduce((x, y) => (lejania(y) > lejania(x) ? y : x)) : NAE;
 }
 
 /** Fecha del último avance de una obra atrasada que ya se ejecutó completa sin registrar su culminación. */

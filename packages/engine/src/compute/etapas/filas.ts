@@ -1,5 +1,12 @@
 // Las filas normalizadas de un cálculo y lo que las etapas recuerdan de la misma obra.
-import { type ClaveNorm, FIELDS, type FilaNorm, leerRows, TABLA_DE_CLAVE } from "../../entrada";
+import {
+  type ClaveLista,
+  type ClaveNorm,
+  FIELDS,
+  type FilaNorm,
+  leerRows,
+  TABLA_DE_CLAVE,
+} from "../../entrada";
 import type { ObraInput } from "../../tipos";
 import { Memoria } from "../../util/memoria";
 
@@ -16,25 +23,10 @@ export function leerFilas(input: ObraInput): Filas {
 const TABLAS_PROPIAS = ["partidas", "apu", "contrato", "avances", "metrados"] as const;
 
 const memorias = new WeakMap<object, Memoria>();
-const revisadas = new WeakSet<object>();
-
-function esInmutable(filas: readonly object[]): boolean {
-  if (revisadas.has(filas)) return true;
-  if (!Object.isFrozen(filas) || !filas.every(Object.isFrozen)) return false;
-  revisadas.add(filas);
-  return true;
-}
-
-/** La normalización solo congela lo que no puede cambiar: sus tablas ya están revisadas. */
-const todoInmutable = (input: ObraInput, filas: Filas): boolean =>
-  (Object.keys(TABLA_DE_CLAVE) as (keyof ObraInput)[]).every(clave => {
-    if (clave === "proyecto") return true;
-    return clave in filas ? Object.isFrozen(filas[clave as ClaveLeida]) : esInmutable(input[clave]);
-  });
-
 /** La memoria vive lo que vivan las listas de la obra. Con una lista que puede cambiar no se recuerda nada. */
-export function memoriaDe(input: ObraInput, filas: Filas): Memoria {
-  if (!todoInmutable(input, filas)) return new Memoria();
+export function memoriaDe(input: ObraInput): Memoria {
+  const listas = Object.keys(TABLA_DE_CLAVE).filter(clave => clave !== "proyecto") as ClaveLista[];
+  if (!listas.every(clave => Object.isFrozen(input[clave]))) return new Memoria();
   const propias = TABLAS_PROPIAS.map(clave => input[clave]).filter(lista => lista.length > 0);
   const memoria = propias.map(lista => memorias.get(lista)).find(m => m !== undefined) ?? new Memoria();
   for (const lista of propias) memorias.set(lista, memoria);

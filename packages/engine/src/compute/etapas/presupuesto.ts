@@ -1,7 +1,7 @@
 // Primera parte del cálculo: el presupuesto con sus análisis, sus insumos y la fórmula que se propone.
 import { clave, soloTexto } from "@marevia/shared/leer";
+import { CAP } from "../../entrada";
 import type {
-  CalcApu,
   CalcInsumo,
   CalcMetrado,
   CalcPartida,
@@ -53,6 +53,11 @@ export interface FormulaPropuesta {
   tasas: Pick<Tasas, "gg" | "ut">;
 }
 
+interface Formulas {
+  principal: FormulaPropuesta;
+  varias: FormulaPropuesta[] | null;
+}
+
 export interface Presupuesto {
   recursos: readonly CalcRecurso[];
   metrados: readonly CalcMetrado[];
@@ -64,8 +69,9 @@ export interface Presupuesto {
   /** Las tasas con que se estima el presupuesto y las del contrato mientras no haya oferta. */
   tasasEstimado: Tasas;
   tasasContrato: Tasas;
-  insumos: readonly CalcInsumo[];
-  formulas: { principal: FormulaPropuesta; varias: FormulaPropuesta[] | null };
+  /** Los insumos y la fórmula recorren todos los análisis y pocas pantallas los leen: se calculan al pedirlos. */
+  insumos(): readonly CalcInsumo[];
+  formulas(): Formulas;
 }
 
 export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
@@ -80,10 +86,17 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
   const numeradas = memoria.etapa<readonly FilaPartida[]>("partidas.comunes", [filas.partidas], anterior =>
     mismosCampos(anterior, filas.partidas, CAMPOS_COMUNES),
   );
-  const partidaDe = memoria.etapa("metrados.partidas", [numeradas], () => buscarMedidas(numeradas));
+  const porCodigo = memoria.etapa(
+    "partidas.codigos",
+    [numeradas],
+    () => new Grp(numeradas, f => f.cod, CAP.PART),
+  );
+  const partidaDe = memoria.etapa("metrados.partidas", [numeradas], () =>
+    buscarMedidas(numeradas, porCodigo),
+  );
   const cMetrados = memoria.porFila("metrados", [partidaDe], filas.metrados, f => metrado(f, partidaDe));
   const numeracion = memoria.etapa("partidas.numeracion", [numeradas, conSubp], () =>
-    numerar(numeradas, conSubp),
+    numerar(numeradas, porCodigo, conSubp),
   );
   const reparto = memoria.etapa("metrados.reparto", [filas.metrados], (anterior: Reparto | undefined) =>
     repartir(filas.metrados, anterior),
@@ -130,9 +143,10 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
   const costoDirecto = cell(() => SUM(cPartidas.map(p => p.parcp)));
   const gg = desagregar(ctx, costoDirecto);
   const tasasEstimado: Tasas = { ...ctx.tasas, gg: gg ? gg.tasa : ctx.P.pGG };
-  const cInsumos = memoria.etapa("insumos", [filas.recursos, filas.apu, hojaApu], () =>
-    insumos(filas.recursos, filas.apu, hojaApu.filas),
-  );
+  const cInsumos = () =>
+    memoria.etapa("insumos", [filas.recursos, filas.apu, hojaApu], () =>
+      insumos(filas.recursos, hojaApu.recursos.posiciones, filas.apu, hojaApu.filas()),
+    );
   /** Un subpresupuesto con tasas propias las lleva también a la fórmula de sus partidas. */
   const tasasDePartidas = (esSuya: (f: FilaPartida) => boolean): FormulaPropuesta["tasas"] => {
     const { gg, ut } = tasasEstimado;
@@ -145,23 +159,24 @@ export function calcularPresupuesto(ctx: Ctx, filas: Filas): Presupuesto {
       isnum(general) && cd > 0 ? general + ajustePieSubp(ctx, suyas, cual, general) / cd : general;
     return { gg: media("gg", gg), ut: media("ut", ut) };
   };
-  const formulas = memoria.etapa(
-    "polinomica",
-    [
-      filas.iu,
-      filas.partidas,
-      cInsumos,
-      ctx.input.polinomica,
-      ctx.input.polinomicaMono,
-      ctx.input.subpresupuestos,
-      tasasEstimado.gg,
-      tasasEstimado.ut,
-      ctx.v2,
-      ctx.entradaIu1,
-      ctx.pieSubp && cPartidas,
-    ],
-    () => proponerFormulas(ctx, filas, hojaApu.filas, cInsumos, tasasDePartidas),
-  );
+  const formulas = () =>
+    memoria.etapa(
+      "polinomica",
+      [
+        filas.iu,
+        filas.partidas,
+        cInsumos(),
+        ctx.input.polinomica,
+        ctx.input.polinomicaMono,
+        ctx.input.subpresupuestos,
+        tasasEstimado.gg,
+        tasasEstimado.ut,
+        ctx.v2,
+        ctx.entradaIu1,
+        ctx.pieSubp && cPartidas,
+      ],
+      () => proponerFormulas(ctx, filas, hojaApu, cInsumos(), tasasDePartidas),
+    );
   return {
     recursos: cRecursos,
     metrados: cMetrados,
@@ -198,10 +213,10 @@ function monoPrincipal(input: ObraInput): (cod: Dato) => Dato {
 function proponerFormulas(
   ctx: Ctx,
   filas: Filas,
-  calcApu: readonly CalcApu[],
+  hojaApu: HojaApu,
   todos: readonly CalcInsumo[],
   tasasDe: (esSuya: (f: FilaPartida) => boolean) => FormulaPropuesta["tasas"],
-): Presupuesto["formulas"] {
+): Formulas {
   const { input } = ctx;
   const { multi, lista, deCod } = formulasDelPresupuesto(ctx, filas.partidas);
   const proponer = (
@@ -221,8 +236,9 @@ function proponerFormulas(
     const indices = filas.apu.flatMap((l, i) => (formulaDe(l.par) === formula ? [i] : []));
     const suyos = insumos(
       filas.recursos,
+      hojaApu.recursos.posiciones,
       indices.map(i => filas.apu[i]!),
-      indices.map(i => calcApu[i]!),
+      indices.map(i => hojaApu.filas()[i]!),
     );
     const esSuya = (p: FilaPartida) => eq(p.tipo, "Partida") && formulaDe(p.cod) === formula;
     return {

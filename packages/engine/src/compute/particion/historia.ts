@@ -61,21 +61,21 @@ export function cantidadesAnteriores(ctx: Ctx, n: number): Anteriores | null | u
 }
 
 /** Un adicional aumenta una partida de la obra principal: sin historia no se sabe qué se pagó de cada uno. */
-function hayPartidaCompartida(ctx: Ctx): boolean {
-  const principales = new Set(
-    ctx.input.contrato.filter(f => !eq(f.origen as string, "Adicional")).map(f => clave(f.cod)),
+function hayPartidaCompartida({ input }: Ctx): boolean {
+  const adicionales = input.modificaciones.filter(
+    m => eq(m.estado as string, "Aprobado") && eq(m.tipo as string, "Adicional"),
   );
-  return ctx.input.modificaciones.some(
-    m =>
-      eq(m.estado as string, "Aprobado") &&
-      eq(m.tipo as string, "Adicional") &&
-      principales.has(clave(m.par)),
+  const aumentadas = new Set(adicionales.map(m => clave(m.par)));
+  return (
+    aumentadas.size > 0 &&
+    input.contrato.some(f => !eq(f.origen as string, "Adicional") && aumentadas.has(clave(f.cod)))
   );
 }
 
 /** Falta la historia por documento del primer mes abierto, y con ella la de los siguientes. */
 export function historiaPartesRevisable(ctx: Ctx, n: number): boolean {
+  if (!hayPartidaCompartida(ctx)) return false;
   const cerrados = ctx.input.cierres.filter(esCerradoExacto).map(c => perDe(c) ?? 0);
   const primerAbierto = Math.max(0, ...cerrados.filter(per => per < n)) + 1;
-  return cantidadesAnteriores(ctx, primerAbierto) === null && hayPartidaCompartida(ctx);
+  return cantidadesAnteriores(ctx, primerAbierto) === null;
 }

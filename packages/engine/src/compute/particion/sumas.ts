@@ -2,40 +2,30 @@
 import type { Recibir } from "./reparto";
 import type { SegmentoParte } from "./segmentos";
 
-type Tasas = Pick<SegmentoParte, "tipo" | "tg" | "tu" | "propiaGg" | "formula">;
+export type Tasas = Pick<SegmentoParte, "tipo" | "tg" | "tu" | "propiaGg" | "formula">;
 
 /** El costo directo de los tramos que comparten documento, tasas y fórmula. */
 export type ParteSumada = Tasas & { cd: number };
 
-export interface GruposDeTasas {
-  grupos: readonly Tasas[];
-  /** El grupo de cada tramo. */
-  de: ReadonlyMap<SegmentoParte, number>;
-}
+const mismasTasas = (a: Tasas, b: Tasas): boolean =>
+  a.tipo === b.tipo && a.tg === b.tg && a.tu === b.tu && a.propiaGg === b.propiaGg && a.formula === b.formula;
 
-export function agruparPorTasas(segmentos: readonly (readonly SegmentoParte[])[]): GruposDeTasas {
+export function gruposDeTasas(segmentos: readonly (readonly SegmentoParte[])[]): readonly Tasas[] {
   const grupos: Tasas[] = [];
-  const de = new Map<SegmentoParte, number>();
   for (const suyos of segmentos) {
     for (const s of suyos) {
+      if (grupos.some(g => mismasTasas(g, s))) continue;
       const { tipo, tg, tu, propiaGg, formula } = s;
-      const i = grupos.findIndex(
-        g =>
-          g.tipo === tipo && g.tg === tg && g.tu === tu && g.propiaGg === propiaGg && g.formula === formula,
-      );
-      de.set(s, i >= 0 ? i : grupos.push({ tipo, tg, tu, propiaGg, formula }) - 1);
+      grupos.push({ tipo, tg, tu, propiaGg, formula });
     }
   }
-  return { grupos, de };
+  return grupos;
 }
 
-export function sumarPorTasas(
-  { grupos, de }: GruposDeTasas,
-  repartir: (recibir: Recibir) => void,
-): ParteSumada[] {
+export function sumarPorTasas(grupos: readonly Tasas[], repartir: (recibir: Recibir) => void): ParteSumada[] {
   const montos = grupos.map(() => 0);
   repartir((s, { cd }) => {
-    if (cd !== 0) montos[de.get(s)!]! += cd;
+    if (cd !== 0) montos[grupos.findIndex(g => mismasTasas(g, s))]! += cd;
   });
   return grupos.map((g, i) => ({ ...g, cd: montos[i]! })).filter(p => p.cd !== 0);
 }

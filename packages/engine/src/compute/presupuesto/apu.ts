@@ -15,24 +15,31 @@ import { conservar, porValor, rehacerTramo, type Tramo, tramoCambiado } from "..
 import { blank, cell, empty, Matcher, SUM, type Valor } from "../../util/xl";
 import { analizar, type RefPartida, type RefRecurso } from "./analisis";
 
-/** Ocupa el lugar de una línea hasta que se calcula su partida. */
-const SIN_CALCULAR = {} as CalcApu;
-const SIN_ANALISIS: AnalisisPartida = { lineas: 0, parcial: 0, observadas: [] };
+export interface LineaApu {
+  fila: FilaApu;
+  calc: CalcApu;
+}
+
+/** El de un grupo, con sus líneas. */
+interface Analisis extends AnalisisPartida {
+  filas: readonly CalcApu[];
+}
+const SIN_ANALISIS: Analisis = { lineas: 0, parcial: 0, observadas: [], filas: [] };
 
 /** Las líneas de una partida solo dependen unas de otras: al editar una se rehacen las suyas. */
 export interface HojaApu {
-  filas: CalcApu[];
+  /** Todas, en el orden de la tabla: son decenas de miles y casi ninguna edición las pide. */
+  filas(): readonly CalcApu[];
   observadas: CalcApu[];
   /** El análisis de una partida por su código. */
   analisisDe(cod: Valor): AnalisisPartida;
-  /** Posición de sus líneas. */
-  lineasDe(cod: Valor): readonly number[];
+  lineasDe(cod: Valor): readonly LineaApu[];
   datos: DatosApu;
   /** Clave de la partida de cada línea. */
   claves: readonly Celda[];
   grupos: Grupos;
   /** El de cada grupo. */
-  analisis: readonly AnalisisPartida[];
+  analisis: readonly Analisis[];
   recursos: Directorio<RefRecurso>;
   partidas: Directorio<RefPartida>;
 }
@@ -44,8 +51,6 @@ interface Grupos {
   lugares: ReadonlyMap<Celda, number>;
   /** Los de un código. */
   de(cod: Valor): readonly number[];
-  /** Posición de sus líneas. */
-  lineasDe(cod: Valor): readonly number[];
 }
 
 export interface DatosApu {
@@ -150,21 +155,22 @@ function partidasPorRehacer(
 function agrupar(claves: readonly Celda[]): Grupos {
   const lineas: number[][] = [];
   const lugares = new Map<Celda, number>();
+  let suyas: number[] = [];
   claves.forEach((clave, i) => {
-    const lugar = lugares.get(clave);
-    if (lugar === undefined) lugares.set(clave, lineas.push([i]) - 1);
-    else lineas[lugar]!.push(i);
+    // Las de una partida van casi siempre seguidas.
+    if (i === 0 || clave !== claves[i - 1]) {
+      const lugar = lugares.get(clave) ?? lineas.push([]) - 1;
+      lugares.set(clave, lugar);
+      suyas = lineas[lugar]!;
+    }
+    suyas.push(i);
   });
   const de = porValor((cod: Valor) => clavesDe(cod).flatMap(clave => lugares.get(clave) ?? []));
-  const lineasDe = (cod: Valor) => {
-    const suyas = de(cod).map(lugar => lineas[lugar]!);
-    return suyas.length === 1 ? suyas[0]! : suyas.flat().sort((a, b) => a - b);
-  };
-  return { lineas, lugares, de, lineasDe };
+  return { lineas, lugares, de };
 }
 
 /** El análisis anterior de cada grupo, en una lista nueva. */
-const analisisPrevios = (grupos: Grupos, previa?: HojaApu): AnalisisPartida[] =>
+const analisisPrevios = (grupos: Grupos, previa?: HojaApu): Analisis[] =>
   previa?.grupos === grupos
     ? previa.analisis.slice()
     : Array.from(
@@ -185,18 +191,16 @@ export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
   // Casi ninguna edición cambia las claves, y los grupos siguen valiendo.
   const grupos = previa?.claves === hoja.claves ? previa.grupos : agrupar(hoja.claves);
   const { lineas, lugares } = grupos;
-  const calc = rehacerTramo<FilaApu, CalcApu>(previa?.filas ?? [], filas, tramo, () => SIN_CALCULAR);
   const analisis = analisisPrevios(grupos, previa);
 
   for (const clave of previa ? partidasPorRehacer(hoja, tramo, previa) : lugares.keys()) {
     const lugar = lugares.get(clave);
     if (lugar === undefined) continue;
-    const posiciones = lineas[lugar]!;
-    const suyas = posiciones.map(i => filas[i]!);
+    const suyas = lineas[lugar]!.map(i => filas[i]!);
     const recursos = suyas.map(l => hoja.recursos.de(l.rec));
     const nuevas = analizar(suyas, hoja.partidas.de(suyas[0]!.par), recursos, s10);
-    for (let i = 0; i < nuevas.length; i++) calc[posiciones[i]!] = nuevas[i]!;
     analisis[lugar] = {
+      filas: nuevas,
       lineas: nuevas.length,
       parcial: cell(() => SUM(nuevas.map(c => c.parcial))),
       observadas: nuevas.filter(c => c.est !== "OK" && c.est !== ""),
@@ -204,17 +208,38 @@ export function apu(datos: DatosApu, anterior?: HojaApu): HojaApu {
   }
   const observadas: CalcApu[] = [];
   for (const suyo of analisis) observadas.push(...suyo.observadas);
-  const { lineasDe } = grupos;
   return {
     ...hoja,
-    filas: calc,
+    filas: enSuLugar(grupos, analisis),
     observadas,
     grupos,
     analisis,
     analisisDe: buscador(grupos, analisis),
-    lineasDe,
+    lineasDe: buscadorDeLineas(filas, grupos, analisis),
   };
 }
+
+function enSuLugar({ lineas }: Grupos, analisis: readonly Analisis[]): HojaApu["filas"] {
+  let todas: CalcApu[] | undefined;
+  const reunir = () => {
+    const filas = new Array<CalcApu>(lineas.reduce((n, suyas) => n + suyas.length, 0));
+    lineas.forEach((suyas, lugar) => {
+      const calculadas = analisis[lugar]!.filas;
+      for (let i = 0; i < suyas.length; i++) filas[suyas[i]!] = calculadas[i]!;
+    });
+    return filas;
+  };
+  return () => (todas ??= reunir());
+}
+
+const buscadorDeLineas =
+  (filas: readonly FilaApu[], { de, lineas }: Grupos, analisis: readonly Analisis[]): HojaApu["lineasDe"] =>
+  cod =>
+    de(cod)
+      .flatMap(lugar =>
+        lineas[lugar]!.map((i, n) => ({ i, fila: filas[i]!, calc: analisis[lugar]!.filas[n]! })),
+      )
+      .sort((a, b) => a.i - b.i);
 
 /** Da siempre el mismo objeto mientras no cambien las líneas de la partida. */
 function buscador(grupos: Grupos, analisis: readonly AnalisisPartida[]): HojaApu["analisisDe"] {

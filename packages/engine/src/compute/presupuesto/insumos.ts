@@ -1,16 +1,17 @@
 // Los insumos del presupuesto: cada recurso con su cantidad y su costo en toda la obra.
 import type { CalcApu, CalcInsumo, Dato, FilaApu, FilaRecurso } from "../../tipos";
 import { porValor } from "../../util/memoria";
-import { blank, cell, eq, Matcher, NAE, numText, SUM, str } from "../../util/xl";
+import { blank, cell, eq, type Matcher, NAE, numText, SUM, str } from "../../util/xl";
 import { Suma } from "./comun";
 import { UND_MO } from "./recursos";
 
 export function insumos(
   recursos: readonly FilaRecurso[],
+  /** La de cada recurso por su código. */
+  posicion: Matcher,
   lineas: readonly FilaApu[],
   calc: readonly CalcApu[],
 ): CalcInsumo[] {
-  const posicion = new Matcher(recursos.map(r => r.cod));
   const posicionDe = porValor((rec: Dato) => (blank(rec) ? 0 : posicion.pos(rec)));
   const cantidades = recursos.map(() => new Suma());
   const costos = recursos.map(() => new Suma());

@@ -47,8 +47,10 @@ interface PartidaMedida {
 }
 
 /** Lo que cada fila lee de su partida. Muchas miden la misma: se busca una vez. */
-export function buscarMedidas(partidas: readonly FilaPartida[]): (par: Dato) => PartidaMedida {
-  const porCodigo = new Grp(partidas, p => p.cod, CAP.PART);
+export function buscarMedidas(
+  partidas: readonly FilaPartida[],
+  porCodigo: Grp<FilaPartida>,
+): (par: Dato) => PartidaMedida {
   const posicion = new Matcher(partidas.map(p => p.cod));
   return porValor(par => {
     const fila = partidas[posicion.pos(par) - 1];

@@ -32,7 +32,11 @@ export interface Numeracion {
   idx: readonly Celda[];
 }
 
-export function numerar(filas: readonly FilaPartida[], conSubp: boolean): Numeracion {
+export function numerar(
+  filas: readonly FilaPartida[],
+  porCodigo: Grp<FilaPartida>,
+  conSubp: boolean,
+): Numeracion {
   let capitulos = 0;
   let codigos = 0;
   const esCapitulo = (f: FilaPartida) => esTitulo(f) && !blank(f.item) && !itemText(f.item).includes(".");
@@ -42,7 +46,7 @@ export function numerar(filas: readonly FilaPartida[], conSubp: boolean): Numera
     return nb(f.cod) ? codigos : "";
   };
   return {
-    observar: observador(filas, conSubp),
+    observar: observador(filas, porCodigo, conSubp),
     ordcap: filas.map(f => (esCapitulo(f) ? ++capitulos : "")),
     idx: filas.map(contar),
   };
@@ -50,10 +54,10 @@ export function numerar(filas: readonly FilaPartida[], conSubp: boolean): Numera
 
 function observador(
   filas: readonly FilaPartida[],
+  porCodigo: Grp<FilaPartida>,
   conSubp: boolean,
 ): (f: FilaPartida, padre: string) => string {
   const porItem = new Grp(filas, f => f.item, CAP.PART);
-  const porCodigo = new Grp(filas, f => f.cod, CAP.PART);
   const titulos = new Grp(filas.filter(esTitulo), f => f.item, 0);
 
   const numeracion = (f: FilaPartida, padre: string): string => {

@@ -1,6 +1,6 @@
 // La configuración con que se calculó y las listas de códigos que se pueden elegir.
 import type { ConfigCalculo, ModoPeriodo, OpcionesCalculo } from "../../tipos";
-import type { Memoria } from "../../util/memoria";
+import { conservarLista, type Memoria } from "../../util/memoria";
 import { type Celda, isnum, oFecha, oNum, oTxt } from "../../util/xl";
 import { type Ctx, diasDeAtrasoEn, periodosValorizables } from "../ctx";
 
@@ -40,6 +40,9 @@ export const codigos = <F, C extends { readonly idx: Celda }>(
   calc: readonly C[],
   codigo: (fila: F) => Celda,
 ): readonly string[] =>
-  memoria.etapa(`listas.${nombre}`, [filas, calc], () =>
-    Object.freeze(filas.filter((_, i) => isnum(calc[i]!.idx)).map(f => oTxt(codigo(f)))),
+  memoria.etapa<readonly string[]>(`listas.${nombre}`, [filas, calc], anterior =>
+    conservarLista(
+      anterior,
+      Object.freeze(filas.filter((_, i) => isnum(calc[i]!.idx)).map(f => oTxt(codigo(f)))),
+    ),
   );

@@ -99,7 +99,7 @@ export async function pedirReaperturaUltimo(per: number): Promise<void> {
   if (!valores) return;
   const respuesta = await operarConPermiso(
     "ops:reabrirUltimo",
-    valores,
+    { ...valores, per },
     "Confirmar la reapertura",
     "Reabrir",
   );

@@ -7,8 +7,12 @@ const pantallaDe = (tabla: string) => (tabla === "apu" ? "partidas" : tabla);
 const nombreDe = (tabla: string) =>
   tabla === "apu" ? "APU" : (FICHAS_PANTALLA.find(({ id }) => id === tabla)?.titulo ?? tabla);
 
+/** Un metrado cuya partida ya no está, o está dos veces, se corrige donde están las partidas. */
 const irAFila = ({ tabla, id, par, mensaje }: FilaPorRevisar) =>
-  navegarA(pantallaDe(tabla), { fila: id, tabla, par, observacion: mensaje });
+  navegarA(mensaje === "Revisar: partida" && tabla === "metrados" ? "partidas" : pantallaDe(tabla), {
+    ...{ fila: id, tabla, par },
+    observacion: mensaje,
+  });
 
 const COLUMNAS: readonly ColumnaTramos<FilaPorRevisar>[] = [
   {

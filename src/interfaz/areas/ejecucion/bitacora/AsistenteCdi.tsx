@@ -51,6 +51,9 @@ async function copiar(textos: TextosAsiento, numero: number, paraDonde: string) 
   }
 }
 
+/** «… mayores metrados (R 197.1)» sin su artículo del reglamento. */
+const sinArticulo = (nombre: string): string => nombre.replace(/ \(R [\d.]+\)$/, "");
+
 export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente) {
   const [asiento, fijarAsiento] = useState(() => String(asientoSiguiente(filas)));
   const [guardando, fijarGuardando] = useState(false);
@@ -119,7 +122,7 @@ export function AsistenteCdi({ filas, textos, escribir, cerrar }: PropsAsistente
             >
               {PLANTILLAS_CDI.map(({ clave, nombre }) => (
                 <option key={clave} value={clave}>
-                  {nombre}
+                  {segunRegimen(nombre, nombre, sinArticulo(nombre))}
                 </option>
               ))}
             </select>

@@ -31,7 +31,7 @@ const total = (rotulo: string, importe: number): string =>
   `<tr class="tot"><td colspan="5">${rotulo}</td>${celda(f2(importe))}<td></td></tr>`;
 
 export function pdfActaConstatacion(sesion: Lectura, r: ResultadoMotor): string {
-  const { fecha, acta, imputable, participantes } = resolucionDe(sesion);
+  const { fecha, acta, imputable, participantes, comoMetradoFinal } = resolucionDe(sesion);
   if (!fecha)
     throw new ErrorUsuario(
       "Registre la constatación física (fecha, acta y participantes) en «Constatación física e inventario».",
@@ -58,7 +58,7 @@ export function pdfActaConstatacion(sesion: Lectura, r: ResultadoMotor): string 
     seccion("Participantes", `<p style="white-space:pre-line">${esc(o(participantes))}</p>`),
     seccion("Inventario valorizado", lista(INVENTARIO, filas, pie)),
     firmasRoles(firmantes(proyecto)),
-    nota(notaActa(proyecto)),
+    nota(notaActa(proyecto, comoMetradoFinal)),
   ].join("");
 }
 
@@ -73,12 +73,12 @@ const firmantes = (proyecto: Proyecto): FirmaRol[] => [
       ]),
 ];
 
-function notaActa(proyecto: Proyecto): string {
+function notaActa(proyecto: Proyecto, comoMetradoFinal: boolean): string {
   const ante = cita(
     proyecto,
     "en presencia del supervisor y de un notario o juez de paz (RLGCP 123.4)",
     "las partes y el supervisor o inspector, en presencia de notario o juez de paz (RLCE 207.2)",
     "según el contrato",
   );
-  return `Constatación física e inventario ${ante}: culminado el acto, la obra queda bajo responsabilidad ${conCliente("de la entidad", proyecto)} y se procede a su liquidación, que toma este inventario de las partidas como metrado final.`;
+  return `Constatación física e inventario ${ante}: culminado el acto, la obra queda bajo responsabilidad ${conCliente("de la entidad", proyecto)} y se procede a su liquidación${comoMetradoFinal ? ", que toma este inventario de las partidas como metrado final" : ""}.`;
 }

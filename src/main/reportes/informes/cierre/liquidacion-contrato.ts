@@ -158,7 +158,7 @@ function resumen(f01: LiquidacionF01, proyecto: Proyecto): string {
   return [
     f01.avisoAbiertos ? `<div class="nota rev"><b>Aviso:</b> ${esc(f01.avisoAbiertos)}.</div>` : "",
     `<table class="compacta">${CABEZA_F01}<tbody>${f01.filas.map(filaF01).join("")}`,
-    `<tr style="break-before:avoid"><td colspan="2">Cobrado (valorizaciones, detracciones, regularizaciones, MGG, MCD, intereses, devoluciones y pagos de la liquidación)</td>${celda(f2(f01.cobrado))}${vacias}</tr>`,
+    `<tr style="break-before:avoid"><td colspan="2">${conImpuesto("Cobrado (valorizaciones, detracciones, regularizaciones, MGG, MCD, intereses, devoluciones y pagos de la liquidación)")}</td>${celda(f2(f01.cobrado))}${vacias}</tr>`,
     `<tr class="neto"><td colspan="2">SALDO DE LA LIQUIDACIÓN ${favor}</td>${celda(f2(Math.abs(saldo)))}${vacias}</tr></tbody></table>`,
     nota(
       `Incluye la retención de garantía por devolver (${f2(f01.retencionPorDevolver)}): ${notaDevolucionRetencion(proyecto)}${cubierto}`,

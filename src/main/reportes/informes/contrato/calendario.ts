@@ -7,21 +7,21 @@ import { decimalesK } from "../../../../common/ka";
 import { muestraAbono } from "../../../../common/moneda";
 import { baseImponiblePeriodo, columnasPenalidadPeriodos } from "../../../../common/penalidad-periodo";
 import { conMotivos, esErrorMotor, esNumeroFinito, TOTALES_SIN } from "../../../../common/valor-motivo";
-import type { ObraSesion } from "../../../db/sesion";
+import type { Lectura } from "../../../servicios/filas";
 import { calendarioPorFormula } from "../../../servicios/presupuesto/subpresupuestos";
-import type { CtxReporte } from "../../contexto";
+import type { CtxDelMes } from "../../contexto";
 import { esc, n4 } from "../../pagina";
 import { celda, conSigno, num, seccion, textos } from "../../piezas";
 import { tablaAncha, tablaPeriodos } from "../../tabla-ancha";
 import { penAntesIgv } from "../ejecucion/resumen-periodo";
 import { anexoCalendario } from "./caov";
 
-export function cuerpoCalendario({ sesion, resultado, np, opciones }: CtxReporte): string {
+export function cuerpoCalendario({ sesion, resultado, np, opciones }: CtxDelMes): string {
   const r = resultado();
   return porPeriodos(sesion, r, np, opciones.paraLaEntidad === true) + anexoCalendario(sesion, r, np);
 }
 
-function porPeriodos(sesion: ObraSesion, r: ResultadoMotor, np: number, paraLaEntidad: boolean): string {
+function porPeriodos(sesion: Lectura, r: ResultadoMotor, np: number, paraLaEntidad: boolean): string {
   const formulas = calendarioPorFormula(sesion, r, np);
   const periodos = calendario(r, np, paraLaEntidad);
   if (formulas.length === 0) return periodos;

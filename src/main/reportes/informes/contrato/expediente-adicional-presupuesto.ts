@@ -106,12 +106,14 @@ function filasModificacion({ sesion, resultado }: CtxReporte, doc: string): stri
 }
 
 export function seccionPresupuesto(c: CtxReporte, d: Datos): string {
-  const { pp, regimen, doc } = d;
+  const { pp, regimen, doc, heredado } = d;
   if (!pp)
     return (
       filasModificacion(c, doc) +
       nota(
-        "Adicional heredado (migración): sus partidas tienen el PU escrito en Contrato, sin APU ni desagregado de gastos generales propio; conserva sus valores.",
+        heredado
+          ? "Adicional heredado (migración): sus partidas tienen el PU escrito en Contrato, sin APU ni desagregado de gastos generales propio; conserva sus valores."
+          : "Partidas del contrato, a sus precios unitarios.",
       )
     );
   const titulos = ["Ítem", "Código", "Partida", "Und.", "Metrado", "PU", "Tipo de precio", "Parcial"];
@@ -178,9 +180,13 @@ const enPorcentaje = (linea: { readonly und: unknown; readonly aporte: unknown }
   linea?.und === "%MO" && typeof linea.aporte === "number" ? linea.aporte * 100 : linea?.aporte;
 
 export function seccionAnalisis({ sesion: { db }, proyecto }: CtxReporte, d: Datos): string {
-  const { pp, regimen } = d;
+  const { pp, regimen, heredado } = d;
   if (!pp)
-    return nota("Adicional heredado (migración): las partidas tienen el PU escrito en Contrato, sin APU.");
+    return nota(
+      heredado
+        ? "Adicional heredado (migración): las partidas tienen el PU escrito en Contrato, sin APU."
+        : "Sin partidas nuevas: las del documento ya tienen su análisis y su precio en el contrato.",
+    );
   const calculadas = porId(pp.r?.apu ?? []);
   const linea = ({ id }: { id: string }) => calculadas.get(id);
   const columnasApu: ColumnaLista<Readonly<Fila<"apu">>>[] = columnas(
@@ -206,7 +212,8 @@ export function seccionAnalisis({ sesion: { db }, proyecto }: CtxReporte, d: Dat
 
 // ——— 5. Gastos generales ———
 
-export function seccionGastos({ pp, gg, d, regimen }: Datos): string {
+export function seccionGastos({ pp, gg, d, regimen, heredado }: Datos): string {
+  if (!pp && !heredado) return `<p>Gastos generales del documento: ${f2(gg)}.</p>`;
   if (!pp)
     return `<p>GG del adicional: ${f2(gg)}${d?.ggEstimado ? " (estimado con el % del contrato)" : " (monto registrado en Documentos de modificación)"}.</p>`;
   const { gastos, lineasGg } = pp;
@@ -244,7 +251,7 @@ export function seccionGastos({ pp, gg, d, regimen }: Datos): string {
 
 // ——— 6. Fórmula polinómica ———
 
-export function seccionFormula({ sesion: { db } }: CtxReporte, { pp, doc, regimen }: Datos): string {
+export function seccionFormula({ sesion: { db } }: CtxReporte, { pp, doc, regimen, tipo }: Datos): string {
   const monomios: readonly Registro[] = (
     pp ? pp.formulaRegistrada : deCodigo(db.listado("reajuste_monomio"), "formula", doc)
   ).filter(({ iu, coef }) => texto(iu) !== "" || numero(coef) !== null);
@@ -274,7 +281,7 @@ export function seccionFormula({ sesion: { db } }: CtxReporte, { pp, doc, regime
   const propuesta = pp?.r?.polinomica;
   const propuestos = propuesta?.monomios.filter(({ coef }) => (numero(coef) ?? 0) > 0) ?? [];
   if (!propuesta || propuestos.length === 0)
-    return `<p>${esc(`Sin fórmula propia: el adicional se reajusta con la fórmula del contrato (${cita(regimen, "RLGCP 209.2", "RLCE 38.4")}).`)}</p>`;
+    return `<p>${esc(`Sin fórmula propia: el ${tipo === "Adicional" ? "adicional" : "documento"} se reajusta con la fórmula del contrato (${cita(regimen, "RLGCP 209.2", "RLCE 38.4")}).`)}</p>`;
   return (
     nota(
       `Propuesta sobre los insumos del adicional (aún no registrada en Reajuste; estado: ${propuesta.estado}):`,
@@ -304,10 +311,10 @@ const COLUMNAS_DURACION = columnas<PartidaPropia>(
 );
 
 export function seccionMetrados({ sesion }: CtxReporte, d: Datos): string {
-  const { pp } = d;
+  const { pp, heredado } = d;
   if (!pp)
     return nota(
-      "Adicional heredado (migración): la planilla de sustento sale en Modificaciones → «PDF de sustento».",
+      `${heredado ? "Adicional heredado (migración): la" : "La"} planilla de sustento sale en Modificaciones → «PDF de sustento».`,
     );
   const nuevas = partidasNuevas(d);
   const titulos = ["Partida", "Elemento / eje", "Método"];

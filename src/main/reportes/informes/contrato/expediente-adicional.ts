@@ -20,7 +20,9 @@ import { verificacionCgr } from "../../../servicios/contrato/expediente-adiciona
 import { type EtapaPlazo, plazosAdicional } from "../../../servicios/contrato/incidencia-plazos";
 import { fmtPctIncidencia } from "../../../servicios/contrato/incidencia-tramos";
 import { resumenMayores, type TotalesMayores } from "../../../servicios/contrato/mayores-valorizaciones";
+import { conMayuscula } from "../../../servicios/contrato/observar";
 import { numero, texto } from "../../../servicios/filas";
+import { cambioTrasAprobar } from "../../../servicios/presupuesto/presupuesto-adicional-estados";
 import { cifras } from "../../cifras";
 import type { CtxReporte, Cuerpo } from "../../contexto";
 import { firmasObra } from "../../firmas";
@@ -80,7 +82,7 @@ const COLUMNAS_CGR = columnas<ItemCgr>(
 // ——— 1. Hoja resumen ———
 
 function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
-  const { doc, tipo, regimen, reg, pp, inc, p } = d;
+  const { doc, tipo, regimen, reg, pp, inc, p, heredado } = d;
   const plazo = numero(reg?.plazo_dias);
   const contraloria = [
     texto(reg?.cgr_sol) && `solicitud del ${fechaPe(reg?.cgr_sol)}`,
@@ -88,6 +90,7 @@ function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
     texto(reg?.cgr_res),
     texto(reg?.cgr_doc) && `${texto(reg?.cgr_doc)} ${fechaPe(reg?.cgr_fecha)}`,
   ].filter(Boolean);
+  const cambio = pp && cambioTrasAprobar(pp);
   const ficha = pares([
     ["Documento", `${doc} · ${tipo}${pp ? ` · subpresupuesto ${pp.cod}` : ""}`],
     ["Causal", texto(reg?.causal)],
@@ -96,8 +99,10 @@ function hojaResumen(c: CtxReporte, d: DatosExpedienteAdicional): string {
     ["Plazo del adicional", plazo === null ? "—" : `${plazo} días`],
     [
       "Presupuesto",
-      pp ? "Propio (con APU y desagregado de GG)" : "Heredado (migración): PU escrito en Contrato",
+      (pp && "Propio (con APU y desagregado de GG)") ||
+        (heredado ? "Heredado (migración): PU escrito en Contrato" : "A precios del contrato"),
     ],
+    ...(cambio ? [["Revisar", conMayuscula(cambio)] as const] : []),
     ...(contraloria.length > 0 ? [["Contraloría", contraloria.join(" · ")] as const] : []),
   ]);
   const pct = d.acumuladaExacta ?? d.acumulada;

@@ -65,7 +65,7 @@ export function formatoF12(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF
   const calculado = (cual: ClaveF01) => f01.filas.find(fila => fila.clave === cual)?.calculado ?? 0;
   const resto = (cual: ClaveF01, campo: Exclude<keyof Bloque, "doc">) =>
     importeVisible(calculado(cual) - de(campo));
-  const tasa = leerProyecto(sesion).monto("igv");
+  const rotuloIgv = f01.filas.find(fila => fila.clave === "igv")?.concepto ?? "IGV";
 
   const principal = (concepto: string, importe: number, _tot?: true): FilaFormato => ({
     ...{ bloque: "Contrato principal", concepto, importe },
@@ -90,7 +90,7 @@ export function formatoF12(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF
       principal("Reajuste neto de deducciones por adelantos", resto("reajuste", "reajuste")),
       ...conceptos("igv"),
       principal("Subtotal sin IGV", subtotal, true),
-      principal(`IGV (${(tasa * 100).toFixed(0)} %)`, igv),
+      principal(rotuloIgv, igv),
       principal("Total con IGV", importeVisible(subtotal + igv), true),
       ...conceptos("post"),
       principal(

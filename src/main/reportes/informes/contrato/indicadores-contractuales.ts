@@ -2,8 +2,8 @@
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { cita } from "@marevia/shared/regimen";
 import { conImpuesto } from "../../../../common/internacional";
+import { muestraAbono } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
-import type { ObraSesion } from "../../../db/sesion";
 import { type EstadoGarantia, estadoGarantias } from "../../../servicios/contrato/garantias";
 import { incidenciaModificaciones } from "../../../servicios/contrato/incidencia";
 import { estaBajo80 } from "../../../servicios/contrato/indicadores-80";
@@ -23,7 +23,7 @@ import { seccion } from "../../piezas";
 
 const parrafo = (contenido: string): string => `<p>${esc(contenido)}</p>`;
 
-export const indicadoresContractuales = (sesion: ObraSesion, r: ResultadoMotor, hoy: string): string =>
+export const indicadoresContractuales = (sesion: Lectura, r: ResultadoMotor, hoy: string): string =>
   [
     seccion("Indicadores contractuales", indicadores(sesion, r, hoy), "bloque"),
     seccion("Garantías", garantias(sesion, r, hoy), "bloque"),
@@ -32,7 +32,7 @@ export const indicadoresContractuales = (sesion: ObraSesion, r: ResultadoMotor, 
 
 // ——— Indicadores ———
 
-function indicadores(sesion: ObraSesion, r: ResultadoMotor, hoy: string): string {
+function indicadores(sesion: Lectura, r: ResultadoMotor, hoy: string): string {
   const proyecto = proyectoDe(sesion);
   const kpi = kpisContractuales(sesion, r, hoy);
   const detalle = r.liquidacion.penalidades;
@@ -58,7 +58,7 @@ function indicadores(sesion: ObraSesion, r: ResultadoMotor, hoy: string): string
       pct === null ? "—" : `${n4(pct)} %${nivel === 0 ? "" : ` · tramo ${tramo}: ${aprobador}`}`,
     ],
     ["Adelantos por amortizar", kpi.adelantosPendientes === null ? "—" : n4(kpi.adelantosPendientes)],
-    ...(kpi.abono === null
+    ...(kpi.abono === null || !muestraAbono(r.calendario[Number(r.config.corte) - 1])
       ? []
       : [["Neto a abonar del período (neto − detracción − retención del IGV)", n4(kpi.abono)] as const]),
   ];
@@ -113,7 +113,7 @@ function deLaValorizacion(sesion: Lectura, r: ResultadoMotor, hoy: string): Venc
   );
 }
 
-function proximos(sesion: ObraSesion, r: ResultadoMotor, hoy: string): string {
+function proximos(sesion: Lectura, r: ResultadoMotor, hoy: string): string {
   const filas = [...deLaValorizacion(sesion, r, hoy), ...vencimientos(sesion, r, hoy)]
     .sort((a, b) => a.fecha.localeCompare(b.fecha) || a.que.localeCompare(b.que))
     .slice(0, MAX_VENCIMIENTOS);

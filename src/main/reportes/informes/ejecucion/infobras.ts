@@ -13,7 +13,7 @@ import {
   type FilaAvanceMensual,
 } from "../../../servicios/ejecucion/infobras";
 import { deCodigo, type Lectura, numero, texto } from "../../../servicios/filas";
-import type { CtxReporte } from "../../contexto";
+import type { CtxDelMes } from "../../contexto";
 import { columnas, lista, pares } from "../../lista";
 import { esc } from "../../pagina";
 import { cabecera, celda, junto, nota, num, seccion } from "../../piezas";
@@ -26,7 +26,7 @@ const proporcion = (valor: unknown): string => porcentaje(numero(valor));
 
 // ——— Lo que encabeza las tres hojas ———
 
-function encabezado({ sesion, proyecto: p }: CtxReporte): string {
+function encabezado({ sesion, proyecto: p }: CtxDelMes): string {
   const aviso = avisoRegistro(p);
   const lugar = [p.dpto, p.prov, p.dist].map(texto).filter(Boolean).join(" / ") || "—";
   const [latitud, longitud] = [numero(p.latitud), numero(p.longitud)];
@@ -81,7 +81,7 @@ function problematica({ db }: Lectura, per: number): string {
   );
 }
 
-const periodoDe = ({ resultado }: CtxReporte): number => numero(resultado().config.corte) ?? 1;
+const periodoDe = ({ resultado }: CtxDelMes): number => numero(resultado().config.corte) ?? 1;
 
 // ——— Las hojas ———
 
@@ -92,7 +92,7 @@ const DEL_EVENTO = [
   ["Resolución", (e: EventoRegistro) => e.resolucion],
 ] as const;
 
-export function pdfInfobras(c: CtxReporte): string {
+export function pdfInfobras(c: CtxDelMes): string {
   const cabeza = encabezado(c);
   const per = periodoDe(c);
   const mensual = avanceMensual(c.sesion, c.resultado()).find(fila => fila.per === per);
@@ -148,7 +148,7 @@ const TITULOS_12B = [
   ...["Financiero", "%", "Registro hasta", "Registrado"],
 ];
 
-export function pdf12b(c: CtxReporte): string {
+export function pdf12b(c: CtxDelMes): string {
   const cabeza = encabezado(c);
   const r = c.resultado();
   const per = periodoDe(c);
@@ -181,7 +181,7 @@ export function pdf12b(c: CtxReporte): string {
   ].join("");
 }
 
-export function pdf08a(c: CtxReporte): string {
+export function pdf08a(c: CtxDelMes): string {
   const { config, presupuesto } = c.resultado();
   const suspension = suspensionDelTermino(c.sesion).nota;
   return [

@@ -11,12 +11,12 @@ import { SIN_PERIODO, type VistaSupervisor, vistaSupervisor } from "../../../ser
 import { CHECKLIST_SUPERVISOR } from "../../../servicios/ejecucion/supervisor-informe";
 import { type Proyecto, texto } from "../../../servicios/filas";
 import { segun } from "../../../servicios/item-control";
-import type { CtxReporte } from "../../contexto";
+import type { CtxDelMes } from "../../contexto";
 import { firmasObra } from "../../firmas";
 import { esc } from "../../pagina";
 import { cabecera, conSigno, nota, num, seccion, textos } from "../../piezas";
 
-export function pdfInformeSupervisor({ sesion, resultado, hoy, proyecto }: CtxReporte): string {
+export function pdfInformeSupervisor({ sesion, resultado, hoy, proyecto }: CtxDelMes): string {
   const v = vistaSupervisor(sesion, resultado(), hoy);
   if (v.per === null) throw new ErrorUsuario(SIN_PERIODO);
   const norma = cita(

@@ -44,6 +44,11 @@ it("separa lo ya cobrado de lo que se cobra, y numera solo lo que muestra", () =
   expect(html).toContain("Mayor costo de supervisión por atraso (RLGCP 210.5) 50.00.");
 });
 
+it("si la tasa del impuesto cambió, el acumulado no lleva ninguna", () => {
+  const { filas } = imprimir(modo({ igv: 0.18 }), modo({ igv: 0.16 }));
+  expect([...filas.keys()]).toContain("9. IGV");
+});
+
 it("el reajuste que se paga en la liquidación solo se informa", () => {
   const diferido = modo({ reajDif: true });
   const informativo = (filas: ReturnType<typeof imprimir>["filas"]) =>

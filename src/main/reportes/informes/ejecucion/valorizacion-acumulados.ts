@@ -6,6 +6,7 @@ import type { Opcion } from "@marevia/shared/catalogo";
 import { cita, rotuloLista } from "@marevia/shared/regimen";
 import { r2 } from "@marevia/shared/round";
 import { conImpuesto } from "../../../../common/internacional";
+import { muestraAbono } from "../../../../common/moneda";
 import {
   baseImponiblePeriodo,
   ROT_BASE_IGV,
@@ -41,6 +42,7 @@ interface Linea {
 const tiene = (campo: Campo) => (filas: readonly FilaResumen[]) => filas.some(fila => campo in fila);
 const algun = (campo: Campo) => (filas: readonly FilaResumen[]) =>
   filas.some(fila => typeof fila.pen === "number" && campo in fila);
+const seAbona = (filas: readonly FilaResumen[]) => filas.some(muestraAbono);
 const linea = (rotulo: string, campo: Campo, clase?: Linea["clase"], si?: Linea["si"]): Linea => ({
   rotulo,
   suma: [campo],
@@ -86,9 +88,9 @@ const PAGO: readonly Linea[] = [
   linea(`   ${ROT_PEN_PEND}`, "penPend", undefined, filas =>
     filas.some(({ penPend }) => (numero(penPend) ?? 0) > 0.004),
   ),
-  linea("Detracción (SPOT)", "detr", "numerada", tiene("detr")),
-  linea("   Retención del IGV (3 %)", "rigv", undefined, tiene("rigv")),
-  linea("Abono en la cuenta del contratista", "abono", "total", tiene("abono")),
+  linea("Detracción (SPOT)", "detr", "numerada", seAbona),
+  linea("   Retención del IGV (3 %)", "rigv", undefined, filas => tiene("rigv")(filas) && seAbona(filas)),
+  linea("Abono en la cuenta del contratista", "abono", "total", seAbona),
 ];
 const DIFERIDO = linea(
   "Informativo: reajuste neto del período (reajuste − retención por atraso − deducciones), que se paga en la liquidación",
@@ -126,9 +128,11 @@ export function resumenTresColumnas(sesion: Lectura, r: ResultadoMotor, rotuloIg
     ...(diferidos > 0 ? [DIFERIDO] : []),
   ].filter(({ si }) => !si || si(filas));
 
+  // Si la tasa cambió, un acumulado no es de ninguna.
+  const unaTasa = new Set(periodos.map(({ per }) => modoDelPeriodo(r, per).igv)).size === 1;
   let numeral = 0;
   const cuerpo = lineas.map(l => {
-    const rotulo = l.rotulo === "IGV" ? rotuloIgv : l.rotulo;
+    const rotulo = l.rotulo === "IGV" && unaTasa ? rotuloIgv : l.rotulo;
     const escrito = l.clase ? `${++numeral}. ${rotulo}` : rotulo.trim();
     const sangria = rotulo.startsWith(" ") ? ' style="padding-left:14pt"' : "";
     return `<tr${l.clase === "total" ? ' class="tot"' : ""}><td${sangria}>${esc(conImpuesto(escrito))}</td>${columnasDe(l, filas)}</tr>`;

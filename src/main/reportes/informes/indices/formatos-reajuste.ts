@@ -8,6 +8,7 @@ import { cerradosDe } from "../../../servicios/cierre/metrado-final";
 import { desgloseMetradoFinal } from "../../../servicios/cierre/metrado-final-desglose";
 import { interesesLegales } from "../../../servicios/contrato/penalidades";
 import { type Lectura, leerProyecto, numero } from "../../../servicios/filas";
+import { porRegularizar } from "../../../servicios/indices/regularizaciones";
 import type { FormatoLiquidacion } from "../formatos-tipos";
 
 export function formatoF05(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF01): FormatoLiquidacion {
@@ -24,7 +25,7 @@ export function formatoF05(sesion: Lectura, r: ResultadoMotor, f01: LiquidacionF
       return {
         ...{ per: f.per, mes: f.mes, v: monto(f.v), k: numero(f.k), reajNeto, kvig: numero(f.kvig), rsug },
         recalc: rsug === null ? null : importeVisible(reajNeto + rsug),
-        pend: numero(f.rsugp),
+        pend: porRegularizar(r, f),
       };
     });
   const ajuste = f01.filas.find(({ clave }) => clave === "valorizacion")?.saldo ?? 0;

@@ -23,8 +23,8 @@ export interface IndicesMaterial {
 }
 const NINGUNO: IndicesMaterial = { imo: null, ima: null, imr: null };
 
-/** Los promedios y los llevados a otra base no son de dos decimales: con cuatro se rehace la deducción. */
-export const DECIMALES_INDICE = 4;
+/** Los promedios y los llevados a otra base no son de dos decimales: con estos se rehace la deducción al céntimo. */
+export const DECIMALES_INDICE = 7;
 
 /** Como se imprimen; las comprobaciones usan los exactos. */
 export const indicesVisibles = ({ imo, ima, imr }: IndicesMaterial): IndicesMaterial => {

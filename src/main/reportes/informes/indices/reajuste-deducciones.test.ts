@@ -129,12 +129,12 @@ it("un monomio ponderado usa la media de sus índices, y la necesita completa", 
 });
 
 it("con los índices impresos se rehace la deducción, también si son promedios", () => {
-  const pesos = { w1: 0.4, w2: 0.38, w3: 0.22 };
+  const pesos = { w1: 0.345, w2: 0.42, w3: 0.235 };
   const codigos = { iu: "21", iu2: "03", iu3: "43" };
   const bases = { io: 100, io2: 99.62, io3: 100.2, iam: 101.2, iam2: 100.82, iam3: 101.4 };
   const impreso = modelo(
     {},
-    { adir: 0, ddir: 0, amat: 30_065.91, dmat: 932.2 },
+    { adir: 0, ddir: 0, amat: 3_006_591.45, dmat: 93_211.49 },
     {
       reajuste_monomio: [{ num: 2, ...codigos, ...pesos, ...bases }],
       reajuste_indice: [{ num: 2, per: 1, valor: 104.34, valor2: 103.94, valor3: 104.55 }],

@@ -11,6 +11,7 @@ import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../../common/centimos";
 import { cifra } from "../../../../common/formato-num";
+import { conImpuesto } from "../../../../common/internacional";
 import { decimalesK, SIN_REAJUSTE } from "../../../../common/ka";
 import { simboloMoneda } from "../../../../common/moneda";
 import type { SesionLectura } from "../../../db/lectura";
@@ -351,7 +352,8 @@ export function htmlDeducciones(modelo: ModeloDeducciones, proyecto: Proyecto | 
     `<tr class="tot"><td colspan="12">${rotulo}</td>${num(monto)}<td></td></tr>`;
   const conAvance = totales.dav !== 0 || filas.some(({ adelanto }) => adelanto === "Por avance");
   const numericos = [`A (${esc(moneda)})`, "Ka", "K", "Imo", "Ima", "Imr"];
-  return `<p>Deducción del reajuste que corresponde a los adelantos (D.S. 011-79-VC, art. 7 D y E; ${cita(proyecto, "RLGCP 209.2", "RLCE 195")}).</p>
+  const norma = `(D.S. 011-79-VC, art. 7 D y E; ${cita(proyecto, "RLGCP 209.2", "RLCE 195")})`;
+  return `<p>${conImpuesto(`Deducción del reajuste que corresponde a los adelantos ${norma}.`)}</p>
 <table style="font-size:7.6pt"><thead><tr>${["Per.", "Mes", "Estado", "Adelanto", "A"].map(t => `<th>${t}</th>`).join("")}${numericos.map(t => `<th class="n">${t}</th>`).join("")}<th style="min-width:120pt">Método y fórmula</th><th class="n">D</th><th>Comprobación</th></tr></thead>
 <tbody>${filas.map(f => `<tr>${celdas(f)}</tr>`).join("")}${total("Total deducción por el adelanto directo (Σ del Calendario)", totales.ddir)}${total("Total deducción por el adelanto para materiales", totales.dmat)}${conAvance ? total("Total deducción por el adelanto por avance", totales.dav) : ""}</tbody></table>
 ${notas.map(texto => nota(texto)).join("")}`;

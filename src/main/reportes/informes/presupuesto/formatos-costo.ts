@@ -1,18 +1,15 @@
 // F-02 y F-03: el costo final de la obra y los pagos por adelantos.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { importeVisible } from "../../../../common/centimos";
+import { f2 } from "../../../../common/formato-num";
 import { fechaPe } from "../../../../common/plazos-habiles";
-import { sumar } from "../../../servicios/cierre/liquidacion-contexto";
+import { notable, sumar } from "../../../servicios/cierre/liquidacion-contexto";
 import type { FilaF01, LiquidacionF01 } from "../../../servicios/cierre/liquidacion-tipos";
 import { cerradosDe } from "../../../servicios/cierre/metrado-final";
+import { sumaDeAdelantos } from "../../../servicios/contrato/adelantos-topes";
+import { TIPOS_ADELANTO, type TipoAdelanto } from "../../../servicios/contrato/tipos-adelanto";
 import { type Lectura, leerProyecto, numero, texto } from "../../../servicios/filas";
 import type { FilaFormato, FormatoLiquidacion } from "../formatos-tipos";
-
-const ADELANTOS = [
-  ["Adelanto directo", "adir", "ad_dir", "fecha_ad_dir"],
-  ["Adelanto para materiales", "amat", "ad_mat", "fecha_ad_mat"],
-  ["Adelanto por avance", "aav", "ad_av", "fecha_ad_av"],
-] as const;
 
 const sangrar = (concepto: string): string => `  ${concepto}`;
 
@@ -27,15 +24,15 @@ export function formatoF02(sesion: Lectura, _r: ResultadoMotor, f01: Liquidacion
   const tasa = monto("igv");
   const pct = `${(tasa * 100).toFixed(0)} %`;
   const conIgv = txt("ad_con_igv") !== "No";
-  const entregado = sumar(ADELANTOS.map(([, , campo]) => monto(campo)));
+  const entregado = sumar(TIPOS_ADELANTO.map(({ campo }) => monto(campo)));
   const igvEntregado = conIgv ? importeVisible(entregado * tasa) : 0;
 
   const fila = ({ concepto, calculado }: FilaF01) => ({ concepto, importe: calculado });
   const conceptos = f01.filas.filter(sumanElNeto);
-  const igv = f01.filas.find(({ clave }) => clave === "igv")?.calculado ?? 0;
+  const igv = f01.filas.filter(({ clave }) => clave === "igv");
   const sumandos = [
     ...conceptos.filter(({ seccion }) => seccion !== "post").map(fila),
-    { concepto: `IGV (${pct}) del F-01`, importe: igv },
+    ...igv.map(({ concepto, calculado }) => ({ concepto: `${concepto} del F-01`, importe: calculado })),
     ...conceptos.filter(({ seccion }) => seccion === "post").map(fila),
   ];
   const redondeo = importeVisible(f01.netoCalculado - sumar(sumandos.map(({ importe }) => importe)));
@@ -66,21 +63,32 @@ export function formatoF02(sesion: Lectura, _r: ResultadoMotor, f01: Liquidacion
 
 // ——— F-03 ———
 
+/** Cuándo se pagó un adelanto; si fue en partes, cuánto cada vez. */
+function cuandoSePago(sesion: Lectura, { tipo }: TipoAdelanto, entregado: number, fecha: unknown): string {
+  const pagos = sesion.db.listado("adelantos").filter(pago => pago.tipo === tipo);
+  if (pagos.length < 2 || notable(sumaDeAdelantos(pagos) - entregado))
+    return fechaPe(fecha) && ` el ${fechaPe(fecha)}`;
+  const enOrden = pagos.toSorted((a, b) => (texto(a.fecha) < texto(b.fecha) ? -1 : 1));
+  const partes = enOrden.map(({ monto, fecha }) => `${f2(monto)} el ${fechaPe(fecha) || "—"}`);
+  return ` en ${pagos.length} pagos (${partes.join("; ")})`;
+}
+
 export function formatoF03(sesion: Lectura, r: ResultadoMotor): FormatoLiquidacion {
   const { monto, proyecto } = leerProyecto(sesion);
   const cerrados = cerradosDe(sesion);
   const periodos = r.calendario.filter(({ per }) => cerrados.has(per));
-  const adelantos = ADELANTOS.flatMap(([nombre, columna, campo, campoFecha]): FilaFormato[] => {
-    const entregado = monto(campo);
+  const adelantos = TIPOS_ADELANTO.flatMap((tipo): FilaFormato[] => {
+    const { cobro: nombre, amort } = tipo;
+    const entregado = monto(tipo.campo);
     const amortizados = periodos.flatMap(({ per, mes, ...fila }) => {
-      const importe = numero(fila[columna]) ?? 0;
+      const importe = numero(fila[amort]) ?? 0;
       return importe === 0 ? [] : [{ per, mes, importe }];
     });
     if (entregado <= 0 && !amortizados.some(({ importe }) => importe > 0)) return [];
-    const cuando = fechaPe(proyecto[campoFecha]);
+    const cuando = cuandoSePago(sesion, tipo, entregado, proyecto[tipo.fecha]);
     let acum = 0;
     return [
-      { concepto: `${nombre}: entregado${cuando && ` el ${cuando}`}`, importe: entregado, _tot: true },
+      { concepto: `${nombre}: entregado${cuando}`, importe: entregado, _tot: true },
       ...amortizados.map(({ per, mes, importe }) => {
         acum = importeVisible(acum + importe);
         const concepto = sangrar(`Amortizado en la valorización ${per} (${mes})`);

@@ -3,7 +3,7 @@ import type { HojaPolinomica, MonomioFormula, ResultadoMotor } from "@marevia/en
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { formulaDe } from "@marevia/shared/cierres/partidas";
 import { porcentaje } from "../../../../common/formato-num";
-import { esModoInternacional } from "../../../../common/internacional";
+import { conImpuesto, esModoInternacional } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
@@ -98,7 +98,7 @@ function tablaFormula({ monomios, suma, estado }: FormulaPropuesta): string {
   const terminos = vigentes.map(({ coef, indices }) => termino(coef, indices));
   const k =
     terminos.length > 0
-      ? `<p style="margin-top:8pt"><b>K =</b> ${terminos.map(t => `<span style="display:inline-block">${t}</span>`).join(" + ")}</p><p class="nota">${NOTA_K}</p>`
+      ? `<p style="margin-top:8pt"><b>K =</b> ${terminos.map(t => `<span style="display:inline-block">${t}</span>`).join(" + ")}</p><p class="nota">${conImpuesto(NOTA_K)}</p>`
       : "";
   return `<h2>Fórmula polinómica</h2><table><thead><tr><th class="c">Monomio</th><th class="n">Factor</th><th class="c">Índice</th><th class="n">% dentro del monomio</th><th class="c">Símbolo</th><th>Descripción</th></tr></thead>
 <tbody>${filas.join("")}<tr class="tot"><td>Suma</td>${celda(numero(suma) === null ? "—" : n4(suma, 3))}<td colspan="4">Estado: ${esc(estado)}</td></tr></tbody></table>${k}`;

@@ -148,7 +148,9 @@ function escribirSaldo(h: Hoja, f01: LiquidacionF01, lugares: Lugares): string {
   rotular(
     h,
     cobrado,
-    "Cobros confirmados: valorizaciones, detracciones, regularizaciones, MGG, MCD, intereses, devoluciones y pagos de la liquidación",
+    conImpuesto(
+      "Cobros confirmados: valorizaciones, detracciones, regularizaciones, MGG, MCD, intereses, devoluciones y pagos de la liquidación",
+    ),
     LETRA.dato,
     2,
   );

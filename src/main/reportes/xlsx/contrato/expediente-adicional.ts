@@ -18,6 +18,7 @@ import {
 import { verificacionCgr } from "../../../servicios/contrato/expediente-adicional-verificacion";
 import { conMayuscula } from "../../../servicios/contrato/observar";
 import { deCodigo, numero, porId, texto } from "../../../servicios/filas";
+import { cambioTrasAprobar } from "../../../servicios/presupuesto/presupuesto-adicional-estados";
 import type { PresupuestoPropio } from "../../../servicios/presupuesto/presupuesto-adicional-tipos";
 import { cabecera, enFormula, filaCab, firmasHoja, fx, montoEn, rotular } from "../basico";
 import type { CtxLibro } from "../contexto";
@@ -107,6 +108,8 @@ function hojaResumen(libro: Libro, ident: string, d: DatosExpedienteAdicional): 
     PCT,
   );
   rotular(h, n, `Tramo: ${d.tramo || "—"} · ${d.aprobador || "—"}`, LETRA.dato);
+  const cambio = d.pp && cambioTrasAprobar(d.pp);
+  if (cambio) rotular(h, ++n, `Revisar: ${cambio}`, LETRA.dato);
   firmasHoja(h, n + 3, d.p.resp, d.p.sup, ["A", "B"]);
 }
 

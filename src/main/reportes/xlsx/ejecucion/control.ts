@@ -4,6 +4,7 @@ import { conImpuesto } from "../../../../common/internacional";
 import { ROT_PEN } from "../../../../common/penalidad-periodo";
 import { TITULOS_CIERRES, TITULOS_DETALLE_CIERRE } from "../../../../common/titulos-periodo";
 import { liquidacionPresentada } from "../../../puente/revision/presentada";
+import { liquidacionSaldada } from "../../../servicios/cierre/liquidacion-f01";
 import { TITULOS } from "../../claves";
 import { seccionInterna, tituloSeccion } from "../../informes/cierre/liquidacion";
 import { lineaFirma, rotular } from "../basico";
@@ -96,8 +97,11 @@ const LIQUIDACION: readonly ColumnaHoja[] = [
   { clave: "valor", titulo: "Importe", ancho: 16, tipo: "num" },
 ];
 
-export function hojasLiquidacion({ libro, resultado, ident }: CtxLibro): void {
-  const { filas, estado, firmas } = liquidacionPresentada(resultado());
+export function hojasLiquidacion({ libro, resultado, ident, lectura, hoy }: CtxLibro): void {
+  const { filas, estado, firmas } = liquidacionPresentada(
+    resultado(),
+    liquidacionSaldada(lectura, resultado(), hoy),
+  );
   const hojaCon = (
     nombre: string,
     titulo: string,

@@ -10,7 +10,7 @@ import type { DatosLiquidacion } from "./cuentas";
 
 const CONCILIADO =
   "Conciliado: alcance valorizado, adelantos amortizados, cobros y retenciones saldados. Revise actas y obligaciones antes de formalizar.";
-const PENDIENTE =
+export const PENDIENTE =
   "Pendiente: revise saldo de obra, cierres, amortizaciones, cobros y devolución de retenciones.";
 const NO_COINCIDE =
   "Pendiente: la regularización de reajuste sugerida no coincide con la registrada en la liquidación.";

@@ -1,5 +1,5 @@
 // Comprobaciones que aparecen según cómo se reajusta la obra.
-import { nombreFormula } from "@marevia/shared/cierres/formulas";
+import { esFormulaDeSubpresupuestos, nombreFormula } from "@marevia/shared/cierres/formulas";
 import { texto } from "@marevia/shared/leer";
 import { cita } from "@marevia/shared/regimen";
 import type { FilaEntrada } from "../../../entrada";
@@ -115,12 +115,21 @@ export const dedSinKa: Situacion = (ctx, { calendario, formulasAd }) => {
     .map(f => f.key)
     .sort();
   if (claves.length === 0) return null;
-  const formulas = claves.join(", ");
+  const conAdelanto = claves.filter(esFormulaDeSubpresupuestos);
+  if (conAdelanto.length === 0)
+    return {
+      lbl: `Deducción del adelanto en efectivo: la parte de ${claves.join(", ")} usa el K/Ka de la fórmula del contrato`,
+      crit: "El adelanto no financia los adicionales, y su fórmula no tiene Ka",
+      tipo: "info",
+      hoja: "Reajuste",
+      valor: claves.length,
+    };
+  const formulas = conAdelanto.join(", ");
   return {
     lbl: `Revisar: deducción del adelanto en efectivo de la fórmula ${formulas} sin su Ka (índices de la fecha del adelanto)`,
     crit: `Con varias fórmulas, cada parte de la amortización se deduce con el K de su fórmula (D.S. 011-79-VC 7 E y art. 4). La fórmula ${formulas} no tiene los índices de la fecha del adelanto (o es la de un adicional, que el adelanto no financia): su parte se dedujo con el K/Ka de la fórmula del contrato. Registre en Reajuste los índices de la fecha del adelanto de sus monomios (fórmulas F2 a F8), o use «Literal 7 E: A·(K − 1)», que no necesita Ka`,
     hoja: "Reajuste",
-    valor: claves.length,
+    valor: conAdelanto.length,
   };
 };
 
