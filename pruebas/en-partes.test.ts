@@ -73,31 +73,54 @@ async function imprimir(obra: Awaited<ReturnType<typeof obraLarga>>, reporte: st
   return { enPartes, ...(await leerPdf(pdf)) };
 }
 
+interface Etiqueta {
+  role?: string;
+  id?: string;
+  children?: Etiqueta[];
+}
+
+/** Lo que oye quien recorre una hoja por sus etiquetas: cada texto, tras lo que es (título, celda…). */
+function oir({ role, id, children = [] }: Etiqueta, textos: ReadonlyMap<string, string>, es = ""): string[] {
+  // Los fondos y las rayas también llevan marca, pero no texto.
+  if (id) return textos.has(id) ? [`${es}: ${textos.get(id)}`] : [];
+  const propio = role && !["Root", "Document", "NonStruct"].includes(role) ? role : es;
+  return children.flatMap(hija => oir(hija, textos, propio));
+}
+
 async function leerPdf(pdf: Uint8Array) {
   const documento = await getDocumentProxy(new Uint8Array(pdf));
   const { Title, Producer } = (await documento.getMetadata()).info as Record<string, unknown>;
   const hojas = await Promise.all(
     Array.from({ length: documento.numPages }, async (_, i) => {
-      const { items } = await (await documento.getPage(i + 1)).getTextContent();
-      return items.map(item => ("str" in item ? item.str : "")).join("");
+      const hoja = await documento.getPage(i + 1);
+      const { items } = await hoja.getTextContent({ includeMarkedContent: true });
+      const textos = new Map<string, string>();
+      let marca = "";
+      for (const item of items) {
+        if ("str" in item) textos.set(marca, (textos.get(marca) ?? "") + item.str);
+        else marca = item.id ?? "";
+      }
+      const etiquetas: Etiqueta | null = await hoja.getStructTree();
+      return { texto: [...textos.values()].join(""), oido: etiquetas && oir(etiquetas, textos) };
     }),
   );
   return { hojas, datos: [Title, Producer] };
 }
 
 it.each([
-  ["presupuesto", 1600, false],
-  ["presupuesto", 2010, true],
-  ["valorizacion", 1600, false],
-  ["fichas", 249, false],
+  ["presupuesto", 1600, false, true],
+  ["presupuesto", 2010, true, true],
+  ["valorizacion", 1000, false, true],
+  ["fichas", 249, false, false],
 ])(
-  "%s de %i partidas (con subpresupuestos: %s): impreso en partes, cada hoja dice lo mismo que impreso entero",
-  async (reporte, partidas, subp) => {
+  "%s de %i partidas (con subpresupuestos: %s): en partes, cada hoja dice lo mismo que impresa entera, también a quien la oye",
+  async (reporte, partidas, subp, etiquetado) => {
     const obra = await obraLarga(partidas, subp);
     const partes = await imprimir(obra, reporte, true);
     const entero = await imprimir(obra, reporte, false);
     expect([partes.enPartes, entero.enPartes]).toEqual([true, false]);
     expect(partes.hojas).toEqual(entero.hojas);
+    expect(partes.hojas[0]!.oido?.some(texto => texto.startsWith("H1: ")) ?? false).toBe(etiquetado);
     expect(partes.datos).toEqual(entero.datos);
   },
   180_000,

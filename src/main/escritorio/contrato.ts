@@ -192,7 +192,6 @@ export interface Impresora {
 export interface HojaAbierta {
   /** Corre una expresión en el documento, que sigue sin guiones propios. */
   evaluar<T>(expresion: string): Promise<T>;
-  /** Sin etiquetas de accesibilidad. */
   pdf(opciones: OpcionesPdf): Promise<Uint8Array>;
 }
 
@@ -200,6 +199,8 @@ export interface OpcionesPdf {
   horizontal?: boolean;
   /** La primera hoja que se imprime; las anteriores cuentan para su número. */
   desde?: number;
+  /** Con las etiquetas de accesibilidad, que recorre un lector de pantalla. */
+  etiquetado?: boolean;
 }
 
 export interface Tamano {

@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import { pathToFileURL } from "node:url";
 import type { Sesion } from "./conexion";
 import type { HojaAbierta, Impresora, OpcionesPdf, Tamano } from "./contrato";
@@ -9,8 +8,6 @@ const A4 = { ancho: 210 / 25.4, alto: 297 / 25.4 };
 const REPOSO_MS = 5 * 60_000;
 /** Los documentos van de uno en uno: uno que no termina dejaría sin imprimir a los demás. */
 const PLAZO_MS = 10 * 60_000;
-/** Las etiquetas de accesibilidad multiplican por dos el tiempo y por catorce el tamaño: los grandes van sin ellas. */
-const MAXIMO_ETIQUETADO = 1_000_000;
 
 /** Imprime en un navegador propio, sin ventanas, que arranca con el primer documento. */
 export class ImpresoraNavegador implements Impresora {
@@ -21,10 +18,7 @@ export class ImpresoraNavegador implements Impresora {
   constructor(private readonly perfil: string) {}
 
   pdf(archivoHtml: string, opciones: OpcionesPdf): Promise<Uint8Array> {
-    return this.#conDocumentos([archivoHtml], async ([sesion]) => {
-      const { size } = await stat(archivoHtml);
-      return imprimir(sesion!, opciones, size < MAXIMO_ETIQUETADO);
-    });
+    return this.#conDocumentos([archivoHtml], ([sesion]) => imprimir(sesion!, opciones));
   }
 
   conHojas<T>(archivosHtml: readonly string[], trabajo: (hojas: HojaAbierta[]) => Promise<T>): Promise<T> {
@@ -135,13 +129,12 @@ const hojaDe = (sesion: Sesion): HojaAbierta => ({
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value as T;
   },
-  pdf: opciones => imprimir(sesion, opciones, false),
+  pdf: opciones => imprimir(sesion, opciones),
 });
 
 async function imprimir(
   sesion: Sesion,
-  { horizontal = false, desde = 1 }: OpcionesPdf,
-  etiquetado: boolean,
+  { horizontal = false, desde = 1, etiquetado = true }: OpcionesPdf,
 ): Promise<Uint8Array> {
   const { stream } = await sesion.send(
     "Page.printToPDF",

@@ -17,6 +17,7 @@ type FilasSueltas = ReturnType<Parameters<typeof sesionDeFilas>[0]>;
 const TABLAS = [
   "contrato",
   "programa",
+  "programa_version",
   "modificaciones",
   "modif_docs",
   "ampliaciones",
@@ -53,6 +54,7 @@ function obraAlCerrar(
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
+    programa_version: ({ f_aprobacion }) => !posterior(f_aprobacion),
     modificaciones: ({ fecha, tipo, par }) =>
       !posterior(fecha) || (tipo === "Adicional" && valorizadas.has(clave(par))),
     modif_docs: ({ res_fecha }) => !posterior(res_fecha),

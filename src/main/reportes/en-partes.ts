@@ -1,9 +1,7 @@
 // Un informe de muchas filas se imprime en varias partes a la vez, y después se juntan sus hojas. Donde las
 // hojas no salgan como se previeron, no hay resultado: quien llama imprime el informe entero.
-import type { PDFDocument } from "@cantoo/pdf-lib";
 import type { HojaAbierta, OpcionesPdf } from "../escritorio/contrato";
 import { MARGEN_LATERAL } from "./estilos";
-import { IDIOMA } from "./pagina";
 
 const FILAS_MINIMAS = 800;
 const PARTES = 4;
@@ -283,11 +281,12 @@ async function imprimir(
       }),
     ),
   );
+  const { abrirParte, juntarPartes } = await import("./juntar-pdf");
   const imprimirHojas = (deTotal: number) =>
     Promise.all(
       hojas.map(async (hoja, k) => {
         await enPagina(hoja, escribirTotalEnPagina, deTotal);
-        return abrirPdf(await hoja.pdf({ ...opciones, desde: antes[k]! + 1 }));
+        return abrirParte(await hoja.pdf({ ...opciones, desde: antes[k]! + 1 }), k);
       }),
     );
   let impresas = await imprimirHojas(total);
@@ -295,23 +294,7 @@ async function imprimir(
   const hay = antes.at(-1)! + impresas.at(-1)!.getPageCount();
   if (hay !== total) impresas = await imprimirHojas(hay);
   const comoSePrevio = impresas.every((pdf, k) => pdf.getPageCount() === (antes[k + 1] ?? hay) - antes[k]!);
-  return comoSePrevio ? juntar(impresas) : null;
-}
-
-const abrirPdf = async (pdf: Uint8Array): Promise<PDFDocument> =>
-  (await import("@cantoo/pdf-lib")).PDFDocument.load(pdf, { updateMetadata: false });
-
-async function juntar(impresas: readonly PDFDocument[]): Promise<Uint8Array> {
-  const { PDFDict, PDFDocument } = await import("@cantoo/pdf-lib");
-  const junto = await PDFDocument.create({ updateMetadata: false });
-  // El título y el autor son los que puso el navegador, como en un informe impreso entero.
-  const { context } = impresas[0]!;
-  const datos = context.lookup(context.trailerInfo.Info, PDFDict);
-  junto.context.trailerInfo.Info = junto.context.register(datos.clone(junto.context));
-  junto.setLanguage(IDIOMA);
-  for (const pdf of impresas)
-    for (const pagina of await junto.copyPages(pdf, pdf.getPageIndices())) junto.addPage(pagina);
-  return junto.save({ useObjectStreams: false, objectsPerTick: Number.POSITIVE_INFINITY });
+  return comoSePrevio ? juntarPartes(impresas) : null;
 }
 
 interface EnPartes {

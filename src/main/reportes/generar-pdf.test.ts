@@ -30,7 +30,7 @@ it("escribe el informe con su título, su identificación y su pie", async () =>
   expect(basename(ruta)).toBe("Puente - Costo horario de equipos (HM).pdf");
   expect(readFileSync(ruta)).toHaveLength(bytes);
   const { html, opciones } = impreso();
-  expect(opciones).toEqual({ horizontal: true });
+  expect(opciones).toEqual({ horizontal: true, etiquetado: true });
   expect(html).toContain('content: "Costo al 07/03/2025');
   expect(html).toContain('Presupuesto</span> : <span class="id-v">Puente');
   expect(html).toContain("Andina");

@@ -67,5 +67,5 @@ it("la página lleva la tipografía del programa y la hoja, su encabezado y su p
   expect(html).toContain("inter-latin-600-normal-Ab1.woff2");
   expect(html).toContain('@top-right { content: "Kárdex"');
   expect(html).toContain('@bottom-right { content: "Costo al: —');
-  expect(opciones).toEqual({ horizontal: true });
+  expect(opciones).toEqual({ horizontal: true, etiquetado: true });
 });

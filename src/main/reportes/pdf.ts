@@ -63,13 +63,17 @@ export async function conArchivos<T>(
   }
 }
 
+/** Las etiquetas de accesibilidad multiplican por dos el tiempo y por catorce el tamaño: los grandes van sin ellas. */
+const MAXIMO_ETIQUETADO = 500_000;
+
 /** Imprime una página ya armada. */
 export function imprimirHtml(
   { impresora, rutas }: Pick<Escritorio, "impresora" | "rutas">,
   html: string,
-  opciones: OpcionesPdf,
+  { horizontal }: Pick<OpcionesPdf, "horizontal">,
   fotos: readonly FotoPanel[] = [],
 ): Promise<Uint8Array> {
+  const opciones: OpcionesPdf = { horizontal, etiquetado: html.length < MAXIMO_ETIQUETADO };
   const conImagen = fotos.filter(({ bytes }) => bytes);
   const entero = (pagina: string) =>
     conArchivos(rutas.temporal, [pagina], ([archivo]) => impresora.pdf(archivo!, opciones));

@@ -54,6 +54,10 @@ class Persona {
       return sincronizarObra(nube, this.sesion.db, () => {});
     },
     escribe: (per, cant) => this.#operar({ op: "cantidad", per, cant }),
+    mide: (per, cdir) => {
+      const { id } = this.#operar({ op: "crear", per });
+      operarSustento(this.sesion, { amb: "avance", reg: id, op: "guardar", filas: [{ cdir }] });
+    },
     borra: per => this.#operar({ op: "cantidad", per, cant: null }),
     aprueba: per => this.#operar({ op: "estado", per, estado: "Aprobado" }),
     mueve: (per, a) => {
@@ -111,6 +115,9 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
   // O si los dos sabían que se movió.
   [`${SUBIDO}, Ana mueve 1 2, ${AL_DIA}, Ana escribe 1 6, Beto escribe 1 7`, "7 | 5 | ", [6]],
   [`${SUBIDO}, Ana mueve 1 2, Ana borra 2, Ana escribe 1 6, Beto escribe 1 7`, "7 |  | ", [6]],
+  // También si uno escribe la cantidad y el otro la mide en su planilla.
+  ["Ana mide 1 8, Beto escribe 1 7", "7 |  | ", [8]],
+  ["Beto escribe 1 7, Ana mide 1 8, Ana mide 1 3", "8,3 |  | ", [], [7]],
   // Un avance que solo se movió es uno, haga el otro lo que haga con él.
   [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7`, " | 7 | "],
   [`${SUBIDO}, Ana mueve 1 2, Beto aprueba 1`, " | 5✓ | "],

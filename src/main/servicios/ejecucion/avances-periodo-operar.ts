@@ -228,8 +228,9 @@ function aprobarTodo({ sesion, periodo }: Hoja, { soloValidos }: Pedido): Respue
 
 /** Un avance vacío, para llenar con su planilla. */
 function crear(h: Hoja, { cod: pedido, doc }: Pedido): RespuestaAvances {
-  const { cod } = lineaDe(h, texto(pedido));
-  const id = randomUUID();
+  const { cod, registros } = lineaDe(h, texto(pedido));
+  // El primero del mes es el mismo para quien mide y para quien escribe la cantidad; otro más se agrega a propósito.
+  const id = registros.length > 0 ? randomUUID() : idEnLaPlanilla(h.sesion, h.periodo, cod, h.nuevos);
   const ref = siguienteRefAvance(h.sesion);
   const fila = {
     id,
