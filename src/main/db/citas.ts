@@ -84,7 +84,7 @@ export function citasPorSeguir(
   if (!Object.hasOwn(SIGUEN, tabla)) return [];
   const cambiados = cambios.flatMap(({ antes, despues }) => {
     const [previo, nuevo] = [texto(antes?.cod), texto(despues?.cod)];
-    const es = previo && nuevo && clave(previo) !== clave(nuevo);
+    const es = previo && nuevo && previo !== nuevo;
     return es && IDENTIDAD.every(campo => texto(antes![campo]) === texto(despues![campo]))
       ? { previo: clave(previo), nuevo }
       : [];
@@ -98,17 +98,23 @@ export function citasPorSeguir(
   }));
   // Los códigos que se corren o se intercambian de una vez dejan libre el que otro toma; si uno se queda, también el
   // que iba a su lugar.
+  const dejados = new Set(cambiados.map(({ previo }) => previo));
+  const tomados = new Set(cambiados.map(({ nuevo }) => clave(nuevo)));
   let siguen = cambiados;
   for (let eran = -1; eran !== siguen.length; ) {
     eran = siguen.length;
-    const dejados = new Set(siguen.map(({ previo }) => previo));
-    const tomados = new Set(siguen.map(({ nuevo }) => clave(nuevo)));
-    siguen = siguen.filter(
-      ({ previo, nuevo }) =>
+    // Al derecho y al revés: una fila de miles que se corre se resuelve en dos vueltas.
+    siguen = siguen.toReversed().filter(({ previo, nuevo }) => {
+      const sigue =
         (!codigos.has(previo) || tomados.has(previo)) &&
         codigos.get(clave(nuevo))?.length === 1 &&
-        (dejados.has(clave(nuevo)) || !citas.some(({ filas }) => filas.has(clave(nuevo)))),
-    );
+        (dejados.has(clave(nuevo)) || !citas.some(({ filas }) => filas.has(clave(nuevo))));
+      if (!sigue) {
+        dejados.delete(previo);
+        tomados.delete(clave(nuevo));
+      }
+      return sigue;
+    });
   }
   return citas.map(({ cita, campo, filas }) => ({
     tabla: cita,

@@ -93,6 +93,17 @@ describe("guardar", () => {
       expect([suyas(), obra.db.listado("apu")[0]!.rec]).toEqual([["01", "01"], "MT1"]);
     });
 
+    it("escrito con otras mayúsculas, lo suyo también lo sigue", () => {
+      expect([cambiar("b", { cod: "p2" }), cambiar("b", { cod: "P2" })]).toEqual([[], []]);
+      obra.guardarFilas("apu", [{ par: "P2", rec: "MT1" }]);
+      cambiar("b", { cod: "p2" });
+      cambiar("mt", { cod: "mt1" }, "recursos");
+      expect(obra.db.listado("apu").map(({ par, rec }) => [par, rec])).toEqual([
+        ["01", "mt1"],
+        ["p2", "mt1"],
+      ]);
+    });
+
     it("los que se intercambian de una vez llevan cada uno lo suyo, y el contrato lo dice", () => {
       obra.guardarFilas("apu", [{ par: "02", rec: "MT1", cant: 2 }]);
       obra.db.escribir("contrato", { item: "01.01", cod: "01" });
