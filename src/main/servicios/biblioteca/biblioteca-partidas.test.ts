@@ -124,6 +124,18 @@ describe("a la obra", () => {
     expect([obra.db.contar("partidas"), obra.db.contar("apu")]).toEqual([1, 4]);
   });
 
+  it("usa los recursos que la obra ya tiene, escritos con otras mayúsculas, y los guarda con su análisis", () => {
+    conMuro();
+    obra.guardarFilas("recursos", [{ cod: "cem", desc: "Cemento", precio: 99 }]);
+    const { lineas } = biblioteca.insertarPartida(obra, { cod: "MUR" });
+    const codigos = obra.db.listado("recursos").map(({ cod }) => cod!.toUpperCase());
+    expect(codigos).toEqual([...new Set(codigos)]);
+    expect(obra.db.listado("apu").map(({ rec }) => rec)).toContain("cem");
+    // Así quedaron en obras anteriores.
+    for (const { id } of obra.db.listado("apu")) obra.db.escribir("apu", { id, par: "mur" });
+    expect(biblioteca.guardarPartida(obra, { cod: "MUR" })).toEqual({ cod: "MUR", lineas });
+  });
+
   it("agrega a la obra el índice que le falta", () => {
     conMuro();
     const casco = obra.db.listar("iu").find(({ cod }) => cod === "83")!;

@@ -24,6 +24,10 @@ const vivas = ({ base }: FilasBiblioteca, tabla: TablaBiblioteca, campo: string,
     valor,
   );
 
+/** Cómo escribe la obra cada uno de sus recursos, por su clave. */
+const recursosDe = ({ db }: ObraSesion): ReadonlyMap<string, string> =>
+  new Map(db.listado("recursos").map(({ cod }) => [clave(cod), texto(cod)]));
+
 // ——— De la biblioteca a la obra ———
 
 export interface PartidaInsertada {
@@ -47,10 +51,10 @@ export function insertarPartida(
   }
 
   const lineas = vivas(biblioteca, "bib_apu", "par", buscada);
-  const enObra = new Set(db.listado("recursos").map(recurso => recurso.cod));
+  const enObra = recursosDe(sesion);
   const baseIu = proyectoDe(sesion)?.base_io === "1992" ? "1992" : "2025";
   const recursos = [...new Set(lineas.map(({ rec }) => String(rec)))]
-    .filter(rec => !enObra.has(rec))
+    .filter(rec => !enObra.has(clave(rec)))
     .flatMap(rec => vivas(biblioteca, "bib_recursos", "cod", rec).slice(0, 1))
     .map(recurso => ({
       ...tomar(recurso, CAMPOS_OBRA.recursos),
@@ -69,7 +73,11 @@ export function insertarPartida(
     subp: texto(datos.subp) || null,
     ...(Number.isFinite(datos.ord) ? { ord: datos.ord as number } : {}),
   };
-  const analisis = lineas.map(linea => ({ ...tomar(linea, CAMPOS_OBRA.apu), par: cod }));
+  const analisis = lineas.map(linea => ({
+    ...tomar(linea, CAMPOS_OBRA.apu),
+    par: cod,
+    rec: enObra.get(clave(linea.rec)) ?? linea.rec,
+  }));
   // Lo que quedó de otra que se eliminó se sumaría al suyo.
   const anteriores = db.listado("apu").flatMap(({ id, par }) => (clave(par) === clave(cod) ? id : []));
   sesion.edicionesJuntas(() => {
@@ -86,13 +94,18 @@ export function insertarPartida(
 
 export function guardarPartida(
   biblioteca: FilasBiblioteca,
-  { db }: ObraSesion,
+  sesion: ObraSesion,
   datos: Registro,
 ): { cod: string; lineas: number } {
+  const { db } = sesion;
   const cod = texto(datos.cod);
   const partida = db.listado("partidas").find(fila => fila.tipo === "Partida" && fila.cod === cod);
   if (!partida) throw new ErrorUsuario(`No existe la partida ${cod} en la obra.`);
-  const lineas = db.listado("apu").filter(linea => linea.par === cod);
+  const enObra = recursosDe(sesion);
+  const lineas = db
+    .listado("apu")
+    .filter(({ par }) => clave(par) === clave(cod))
+    .map(linea => ({ ...linea, par: cod, rec: enObra.get(clave(linea.rec)) ?? linea.rec }));
   const usados = new Set(lineas.map(({ rec }) => rec));
   const marca = { origen: "Usuario", actualizado: hoy() };
 
