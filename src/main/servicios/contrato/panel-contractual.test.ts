@@ -124,6 +124,11 @@ describe("obra suspendida o intervenida", () => {
     expect(hallados).toEqual([[expect.stringContaining(texto), estado, expect.any(String)]]);
   });
 
+  it("una suspensión acordada para más adelante todavía no cambia el estado de la obra", () => {
+    const suspensiones = [{ cod: "SU-02", f_ini: "2024-05-03", f_reinicio: "2024-06-03" }];
+    expect(controles({ suspensiones, proyecto: [{ estado_obra: "En ejecución" }] })).toEqual([]);
+  });
+
   it("concilia la cuenta mancomunada con lo cobrado", () => {
     vi.spyOn(cuenta, "cuentaMancomunada").mockReturnValue({
       filas: [{}],

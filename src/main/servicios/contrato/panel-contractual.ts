@@ -20,6 +20,7 @@ import { estaBajo80, indicadores80 } from "./indicadores-80";
 import { intervencionDe, textoIntervencion } from "./mayores-reglas";
 import { dia } from "./observar";
 import { topesPenalidad } from "./penalidades";
+import { sinReiniciar } from "./suspensiones";
 
 export interface Vencimiento {
   fecha: string;
@@ -232,15 +233,14 @@ function controlesIntervencion(sesion: ObraSesion, proyecto: Proyecto): readonly
 
 function controlSuspension({ db }: ObraSesion, proyecto: Proyecto, hoy: string): readonly ItemControl[] {
   const suspensiones = db.listado("suspensiones").filter(s => s.f_ini);
-  // El acta puede fijar el reinicio para más adelante.
-  const enCurso = suspensiones.find(s => !s.f_reinicio || dia(s.f_reinicio) > hoy);
+  const enCurso = suspensiones.find(s => sinReiniciar(s.f_reinicio, hoy));
   const reinicio = suspensiones
     .map(s => dia(s.f_reinicio))
     .sort()
     .at(-1);
   const estado = proyecto?.estado_obra ?? null;
   const suspendida = estado === "Suspendida";
-  if (!suspendida && !enCurso) return [];
+  if (!suspendida && (!enCurso || dia(enCurso.f_ini) > hoy)) return [];
   const articulo = cita(proyecto, "RLGCP 107 y 202", "RLCE 178", "según el contrato");
   if (!enCurso && reinicio)
     return [

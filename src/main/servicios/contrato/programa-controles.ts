@@ -38,7 +38,7 @@ import {
   type VersionPrograma,
   versionesVigentes,
 } from "./programa-versiones";
-import type { EstadoSuspension } from "./suspensiones";
+import { type EstadoSuspension, sinReiniciar } from "./suspensiones";
 
 const PANTALLA = "Programación valorizada";
 
@@ -296,10 +296,12 @@ function suspensionesSinPrograma(sesion: Lectura, hoy: string): readonly EstadoS
     .listado("programa_version")
     .filter(version => version.tipo === "Reinicio tras suspensión" && seAprobo(version))
     .map(({ f_aprobacion, f_supuesto }) => dia(f_aprobacion) || dia(f_supuesto));
-  return estadoSuspensiones(sesion, hoy).filter(
-    ({ f_ini, f_reinicio, enCurso }) =>
-      f_ini && (enCurso || (f_reinicio && !reinicios.some(fecha => fecha >= f_ini))),
-  );
+  return estadoSuspensiones(sesion, hoy)
+    .filter(
+      ({ f_ini, f_reinicio, enCurso }) =>
+        f_ini && (enCurso || (f_reinicio && !reinicios.some(fecha => fecha >= f_ini))),
+    )
+    .map(suspension => ({ ...suspension, enCurso: sinReiniciar(suspension.f_reinicio, hoy) }));
 }
 
 const reinicioSinPrograma = ({ publica, proyecto, porReiniciar }: Marco): ItemControl[] =>

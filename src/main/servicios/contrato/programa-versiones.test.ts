@@ -408,6 +408,13 @@ describe("lo que se dice del programa", () => {
     expect(textos(proyecto, tablas, hoy)).toContainEqual(expect.stringContaining(texto));
   });
 
+  it("hasta el día del reinicio no se dice que el plazo se reinició", () => {
+    const suspensiones = [{ cod: "SU-01", f_ini: "2024-03-10", f_reinicio: "2024-03-20" }];
+    const reiniciado = (hoy: string) =>
+      textos({}, { suspensiones }, hoy).some(texto => texto.startsWith("Reiniciado el plazo"));
+    expect([reiniciado("2024-03-19"), reiniciado("2024-03-20")]).toEqual([false, true]);
+  });
+
   it("una tabla distinta de la versión vigente se nota; reordenada, no", () => {
     const sesion = abrir(CRITERIOS);
     aprobar(sesion, guardar(sesion));

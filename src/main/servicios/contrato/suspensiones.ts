@@ -30,6 +30,10 @@ interface Lapso {
 }
 const SIN_FIN = "9999-12-31";
 
+/** El acta puede fijar el reinicio para más adelante. */
+export const sinReiniciar = (reinicio: unknown, hoy: string): boolean =>
+  !dia(reinicio) || dia(reinicio) > hoy;
+
 export const seSuperponen = (a: Lapso, b: Lapso): boolean => a.desde <= b.hasta && b.desde <= a.hasta;
 
 const CITA_GENERAL = ["RLGCP 107.1 y 107.2", "RLCE 142.7, 178.7 y 178.8"] as const;
