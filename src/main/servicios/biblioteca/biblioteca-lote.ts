@@ -7,6 +7,7 @@ import { deCorrido, enTramos } from "../../db/en-tramos";
 import type { ObraSesion } from "../../db/sesion";
 import { proyectoDe, type Registro, texto } from "../filas";
 import type { FilasBiblioteca } from "./biblioteca-filas";
+import { analisisDe } from "./biblioteca-partidas";
 
 export interface LotePartidas {
   /** Con sus títulos, que dan la categoría de las que vienen debajo. */
@@ -172,7 +173,7 @@ export function guardarObra(biblioteca: FilasBiblioteca, sesion: ObraSesion, dat
   const nombre = texto(proyectoDe(sesion)?.nombre);
   return guardarLotePartidas(biblioteca, {
     partidas,
-    apu: db.listado("apu"),
+    apu: analisisDe(sesion),
     recursos: db.listado("recursos"),
     categoria: texto(datos.categoria),
     etiquetas: texto(datos.etiquetas),

@@ -134,6 +134,7 @@ describe("a la obra", () => {
     // Así quedaron en obras anteriores.
     for (const { id } of obra.db.listado("apu")) obra.db.escribir("apu", { id, par: "mur" });
     expect(biblioteca.guardarPartida(obra, { cod: "MUR" })).toEqual({ cod: "MUR", lineas });
+    expect(biblioteca.guardarObra(obra, {})).toMatchObject({ partidas: 1, lineas });
   });
 
   it("agrega a la obra el índice que le falta", () => {

@@ -24,9 +24,19 @@ const vivas = ({ base }: FilasBiblioteca, tabla: TablaBiblioteca, campo: string,
     valor,
   );
 
-/** Cómo escribe la obra cada uno de sus recursos, por su clave. */
-const recursosDe = ({ db }: ObraSesion): ReadonlyMap<string, string> =>
-  new Map(db.listado("recursos").map(({ cod }) => [clave(cod), texto(cod)]));
+/** Cómo escribe la obra cada código, por su clave. */
+const codigosDe = (sesion: ObraSesion, fuente: "partidas" | "recursos"): ReadonlyMap<string, string> =>
+  new Map(sesion.opcionesFuente(fuente).map(cod => [clave(cod), cod]));
+
+/** Las líneas de la obra, que pueden citar un código con otras mayúsculas: la biblioteca las distingue. */
+export function analisisDe(sesion: ObraSesion) {
+  const [partidas, recursos] = [codigosDe(sesion, "partidas"), codigosDe(sesion, "recursos")];
+  return sesion.db.listado("apu").map(linea => ({
+    ...linea,
+    par: partidas.get(clave(linea.par)) ?? linea.par,
+    rec: recursos.get(clave(linea.rec)) ?? linea.rec,
+  }));
+}
 
 // ——— De la biblioteca a la obra ———
 
@@ -51,7 +61,7 @@ export function insertarPartida(
   }
 
   const lineas = vivas(biblioteca, "bib_apu", "par", buscada);
-  const enObra = recursosDe(sesion);
+  const enObra = codigosDe(sesion, "recursos");
   const baseIu = proyectoDe(sesion)?.base_io === "1992" ? "1992" : "2025";
   const recursos = [...new Set(lineas.map(({ rec }) => String(rec)))]
     .filter(rec => !enObra.has(clave(rec)))
@@ -101,11 +111,7 @@ export function guardarPartida(
   const cod = texto(datos.cod);
   const partida = db.listado("partidas").find(fila => fila.tipo === "Partida" && fila.cod === cod);
   if (!partida) throw new ErrorUsuario(`No existe la partida ${cod} en la obra.`);
-  const enObra = recursosDe(sesion);
-  const lineas = db
-    .listado("apu")
-    .filter(({ par }) => clave(par) === clave(cod))
-    .map(linea => ({ ...linea, par: cod, rec: enObra.get(clave(linea.rec)) ?? linea.rec }));
+  const lineas = analisisDe(sesion).filter(({ par }) => par === cod);
   const usados = new Set(lineas.map(({ rec }) => rec));
   const marca = { origen: "Usuario", actualizado: hoy() };
 
