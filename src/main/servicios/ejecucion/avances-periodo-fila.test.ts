@@ -115,8 +115,9 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
   // O si los dos sabían que se movió.
   [`${SUBIDO}, Ana mueve 1 2, ${AL_DIA}, Ana escribe 1 6, Beto escribe 1 7`, "7 | 5 | ", [6]],
   [`${SUBIDO}, Ana mueve 1 2, Ana borra 2, Ana escribe 1 6, Beto escribe 1 7`, "7 |  | ", [6]],
-  // También si uno escribe la cantidad y el otro la mide en su planilla.
+  // También si uno escribe la cantidad y el otro la mide en su planilla, o la miden los dos.
   ["Ana mide 1 8, Beto escribe 1 7", "7 |  | ", [8]],
+  ["Ana mide 1 8, Beto mide 1 7", "7 |  | ", [8]],
   ["Beto escribe 1 7, Ana mide 1 8, Ana mide 1 3", "8,3 |  | ", [], [7]],
   // Un avance que solo se movió es uno, haga el otro lo que haga con él.
   [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7`, " | 7 | "],

@@ -79,7 +79,8 @@ function aplicar(
   const quedan = new Map(filas.filter(({ id }) => !borrar.includes(id)).map(fila => [fila.id, fila]));
   for (const fila of limpias) quedan.set(fila.id!, { ...quedan.get(fila.id!), ...fila } as FilaSustento);
   const nuevas = [...quedan.values()].sort((a, b) => a.ord - b.ord);
-  const { total, errores } = calcularSustento(nuevas, partidaDe(sesion.db, dueno.par), proyecto);
+  const partida = partidaDe(sesion.db, dueno.par);
+  const { total, errores } = calcularSustento(nuevas, partida, proyecto);
 
   const avisos: string[] = [];
   const cambia = total !== null && !mismaCantidad(total, dueno.cant);
@@ -91,6 +92,12 @@ function aplicar(
   if (total === null && errores > 0)
     avisos.push("La planilla tiene filas por revisar: la cantidad no cambió hasta que se corrijan.");
   const lleva = cambia && !sinSigno;
+  // Si dos equipos la midieron a la vez, quedó la cantidad de uno con las filas de los dos.
+  const antes = lleva ? calcularSustento(filas, partida, proyecto).total : null;
+  if (antes !== null && !mismaCantidad(antes, dueno.cant))
+    avisos.push(
+      `La cantidad pasó de ${cifra(dueno.cant ?? 0)} a ${cifra(total ?? 0)}, el total de toda la planilla: antes no coincidían. Revise que no repita, ni le falte, lo que midió otra persona.`,
+    );
   // Primero la planilla: la regla que protege la cantidad la compara con el total nuevo.
   sesion.editarVarias(etiqueta, [
     { tabla, filas: limpias, borrar },

@@ -69,6 +69,22 @@ describe("la cantidad sigue a su planilla", () => {
     expect(cant("a2")).toBe(89.46);
   });
 
+  it("si toma también lo que midió otro equipo, se avisa", () => {
+    guardar("a1", { cdir: 15 });
+    escribir(sesion, "planilla_avance", {
+      reg: "a1",
+      par: "P-1",
+      tipo: "Fila",
+      ord: 9,
+      forma: "vol",
+      cdir: 13,
+      id: "de-otro",
+    });
+    expect([cant("a1"), ver("a1").coincide]).toEqual([15, false]);
+    expect(guardar("a1", { cdir: 1 }).avisos).toEqual([expect.stringContaining("de 15.00 a 29.00")]);
+    expect(operar("a1", "eliminar", { ids: ["de-otro"] })).toMatchObject({ cant: 16, avisos: [] });
+  });
+
   it("una modificación no toma un total negativo", () => {
     const { avisos, cant } = guardar("m1", { cdir: 3, oper: "Resta" });
     expect([avisos, cant]).toEqual([[expect.stringContaining("(-3.00) no es mayor que 0")], 5]);
