@@ -5,6 +5,9 @@ import type { FotoPanel } from "../servicios/galeria/reportes";
 /** Lo que basta de un JPEG para que el navegador sepa su tamaño y sus colores. */
 const CABECERA = 2048;
 
+/** De un PDF que se lee o se escribe: entre un turno y otro responden las ventanas. */
+export const OBJETOS_POR_TURNO = 1000;
+
 export const uriJpeg = (bytes: Uint8Array): string =>
   `data:image/jpeg;base64,${Buffer.from(bytes).toString("base64")}`;
 
@@ -27,7 +30,7 @@ const letras = (bytes: Uint8Array): string => Buffer.from(bytes).toString("latin
 /** Null si el navegador no dejó alguna como se le dio: queda imprimirlas con el resto. */
 export async function ponerFotos(pdf: Uint8Array, fotos: readonly FotoPanel[]): Promise<Uint8Array | null> {
   const { PDFDocument, PDFRawStream } = await import("@cantoo/pdf-lib");
-  const documento = await PDFDocument.load(pdf, { updateMetadata: false });
+  const documento = await PDFDocument.load(pdf, { updateMetadata: false, parseSpeed: OBJETOS_POR_TURNO });
   const enteras = new Map(fotos.map(foto => [letras(cabeceraDe(foto)), foto.bytes!]));
   const puestas = new Set<string>();
   for (const [ref, objeto] of documento.context.enumerateIndirectObjects()) {
@@ -39,8 +42,7 @@ export async function ponerFotos(pdf: Uint8Array, fotos: readonly FotoPanel[]): 
     puestas.add(cabecera);
   }
   if (puestas.size < enteras.size) return null;
-  // De a pocos objetos, para no detener las ventanas mientras se copian.
-  return documento.save({ useObjectStreams: false });
+  return documento.save({ useObjectStreams: false, objectsPerTick: OBJETOS_POR_TURNO });
 }
 
 /** La misma página con las fotos dentro. */

@@ -10,10 +10,8 @@ import {
   PDFPage,
   type PDFPageLeaf,
 } from "@cantoo/pdf-lib";
+import { OBJETOS_POR_TURNO } from "./fotos-pdf";
 import { IDIOMA } from "./pagina";
-
-/** Entre un turno y otro responden las ventanas. */
-const OBJETOS_POR_TURNO = 1000;
 
 const n = PDFName.of;
 const etiquetasDe = ({ catalog }: PDFDocument) => catalog.lookupMaybe(n("StructTreeRoot"), PDFDict);

@@ -21,12 +21,16 @@ it("un mes cerrado se imprime con el contrato, el plazo y el avance de entonces"
     sesion.guardarFilas("proyecto", [{ id: "proyecto", corte: 1 }]);
     const dice: Record<string, unknown> = {};
     for (const clave of INFORMES) dice[clave] = (await armar(puente, clave)).cuerpo;
+    const [, reajustado] = (await armar(puente, "reajuste")).cuerpo.split("<h2>Reajuste por fórmula</h2>");
     const { informe } = construirVista(sesion, puente, "informe") as { informe?: unknown };
-    return { ...dice, pantalla: informe };
+    return { ...dice, reajustado, pantalla: informe };
   };
   const antes = await marzo();
   // 2,610.99 de 11,666.00.
-  expect(antes).toMatchObject({ informe: expect.stringContaining("22.38%") });
+  expect(antes).toMatchObject({
+    informe: expect.stringContaining("22.38%"),
+    reajustado: expect.stringContaining("P1"),
+  });
 
   const mayor = { num: "MM-01", doc: "MM-01", tipo: "Mayor metrado", par: "A", estado: "Aprobado" } as const;
   const despues = "2024-10-02";

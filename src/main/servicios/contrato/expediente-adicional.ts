@@ -55,6 +55,10 @@ export interface DatosExpedienteAdicional extends Montos, Incidencia {
   heredado: boolean;
 }
 
+/** «del adicional», «de la reducción». */
+export const delDocumento = (tipo: TipoDocumento): string =>
+  `${tipo === "Reducción" ? "de la" : "del"} ${tipo.toLowerCase()}`;
+
 const SIN_INCIDENCIA: Incidencia = {
   ...{ parcial: null, acumulada: null, acumuladaExacta: null },
   ...{ tramo: "", aprobador: "", nivel: 0 },

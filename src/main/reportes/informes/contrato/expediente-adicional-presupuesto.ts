@@ -7,6 +7,7 @@ import { conImpuesto } from "../../../../common/internacional";
 import type { Fila } from "../../../../common/schema/index";
 import {
   type DatosExpedienteAdicional,
+  delDocumento,
   type FilaMedida,
   partidasNuevas,
   planillaNueva,
@@ -59,7 +60,7 @@ export const filasTotales = (d: Datos): readonly FilaCifra[] => [
   [`Utilidad${d.pp ? ` (${porcentaje(d.pp.utPct)})` : ""}`, d.ut],
   ["Subtotal", d.sub],
   ["IGV", d.igv],
-  [`Total del ${d.tipo.toLowerCase()}`, d.tot, "tot"],
+  [`Total ${delDocumento(d.tipo)}`, d.tot, "tot"],
 ];
 
 // ——— 2 y 3. Lo que se modifica ———

@@ -9,6 +9,7 @@ import { fechaPe } from "../../../../common/plazos-habiles";
 import {
   type DatosExpedienteAdicional,
   datosExpedienteAdicional,
+  delDocumento,
   partidasNuevas,
 } from "../../../servicios/contrato/expediente-adicional";
 import {
@@ -47,10 +48,9 @@ export function pdfExpedienteAdicional(c: CtxReporte): Cuerpo {
       cuerpo: `<p>${esc(`El documento ${doc} no está en Modificaciones ni tiene su presupuesto propio en Subpresupuestos.`)}</p>`,
       subtitulo: doc,
     };
-  const tipo = datos.tipo.toLowerCase();
   const secciones: readonly (readonly [titulo: string, cuerpo: string])[] = [
     ["Hoja resumen", hojaResumen(c, datos)],
-    [`Presupuesto del ${tipo} ${datos.doc}`, seccionPresupuesto(c, datos)],
+    [`Presupuesto ${delDocumento(datos.tipo)} ${datos.doc}`, seccionPresupuesto(c, datos)],
     ["Presupuesto del deductivo vinculado", seccionDeductivo(c, datos)],
     ["APU de las partidas nuevas y acta de precios pactados", seccionAnalisis(c, datos)],
     ["Desagregado de gastos generales", seccionGastos(datos)],

@@ -293,7 +293,11 @@ function reajustePorFormula(
   { reaj, reaj_base, valorizado }: OpcionesReajuste,
 ): string {
   const soloCd = reaj_base === "Costo directo";
-  const meses = r.calendario.slice(0, np).filter(({ v }) => typeof v === "number" && v !== 0);
+  // El papel de un mes no cuenta los que se cerraron después.
+  const corte = numero(r.config.corte) ?? np;
+  const meses = r.calendario
+    .slice(0, Math.min(np, corte))
+    .filter(({ v }) => typeof v === "number" && v !== 0);
   if (reaj === "No" || meses.length === 0) return "";
   const filas = meses.flatMap(fila =>
     partesReajustadas(r, fila, soloCd).map(parte => {

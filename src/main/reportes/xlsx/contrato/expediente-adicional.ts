@@ -11,6 +11,7 @@ import type { ObraSesion } from "../../../db/sesion";
 import {
   type DatosExpedienteAdicional,
   datosExpedienteAdicional,
+  delDocumento,
   partidasNuevas,
   planillaNueva,
   primerAdicional,
@@ -57,8 +58,8 @@ export function libroExpedienteAdicional(c: CtxLibro): void {
 const PCT = "0.00%";
 
 function hojaResumen(libro: Libro, ident: string, d: DatosExpedienteAdicional): void {
-  const tipo = d.tipo.toLowerCase();
-  const titulo = `Expediente del ${tipo} ${d.doc}: hoja resumen`;
+  const delTipo = delDocumento(d.tipo);
+  const titulo = `Expediente ${delTipo} ${d.doc}: hoja resumen`;
   const h = cabecera(libro, "Resumen del adicional", titulo, ident, [56, 18]);
   filaCab(h, PRIMERA - 1, ["Concepto", "Monto"]);
   const { mc } = d.inc;
@@ -88,7 +89,7 @@ function hojaResumen(libro: Libro, ident: string, d: DatosExpedienteAdicional): 
   linea("ut", "Utilidad", d.ut);
   linea("sub", "Subtotal", d.sub, `ROUND(${celdas.cd}+${celdas.gg}+${celdas.ut},2)`);
   linea("igv", `IGV (${porcentaje(igv)})`, d.igv, `ROUND(${celdas.sub}*${enFormula(igv)},2)`);
-  linea("tot", `Total del ${tipo}`, d.tot, `ROUND(${celdas.sub}+${celdas.igv},2)`);
+  linea("tot", `Total ${delTipo}`, d.tot, `ROUND(${celdas.sub}+${celdas.igv},2)`);
   estilarFila(h, n - 1, { font: LETRA.total });
   linea("mc", "Monto del contrato original con IGV (MC)", mc);
   // La incidencia es la de Modificaciones: si el presupuesto propio suma otra cosa, no sale de él.
