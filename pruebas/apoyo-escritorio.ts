@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -18,8 +18,12 @@ export async function construirPuente(): Promise<string> {
   return resultado!.output[0]!.code;
 }
 
+export interface Pantalla {
+  kill(): void;
+}
+
 /** Las ventanas de verdad necesitan una pantalla; sin ella se abre una virtual. */
-export async function asegurarPantalla(): Promise<ChildProcess | null> {
+export async function asegurarPantalla(): Promise<Pantalla | null> {
   if (process.env.DISPLAY || process.platform !== "linux") return null;
   const xvfb = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", "1600x1000x24"], {
     stdio: ["ignore", "pipe", "ignore"],
@@ -29,7 +33,13 @@ export async function asegurarPantalla(): Promise<ChildProcess | null> {
     xvfb.stdout.once("data", (datos: Buffer) => resolver(String(datos).trim()));
   });
   process.env.DISPLAY = `:${numero}`;
-  return xvfb;
+  return {
+    kill() {
+      // La siguiente que se pida en este proceso abre la suya.
+      delete process.env.DISPLAY;
+      xvfb.kill();
+    },
+  };
 }
 
 export const carpetaTemporal = (): string => mkdtempSync(join(tmpdir(), "marevia-prueba-"));

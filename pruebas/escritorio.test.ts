@@ -1,4 +1,3 @@
-import type { ChildProcess } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { existsSync, rmSync, writeFileSync } from "node:fs";
@@ -18,7 +17,7 @@ import { iniciarEscritorio } from "../src/main/escritorio/escritorio";
 import type { PaginaNavegador } from "../src/main/escritorio/pagina";
 import { firmasObra } from "../src/main/reportes/firmas";
 import { documento } from "../src/main/reportes/pagina";
-import { asegurarPantalla, carpetaTemporal, construirPuente } from "./apoyo-escritorio";
+import { asegurarPantalla, carpetaTemporal, construirPuente, type Pantalla } from "./apoyo-escritorio";
 
 const PAGINA = `<!doctype html><title>Prueba</title><body>
   <iframe srcdoc="interior"></iframe><a id="fuera" target="_blank" href="https://ejemplo.pe/ayuda">Ayuda</a>
@@ -32,7 +31,7 @@ const PAGINA = `<!doctype html><title>Prueba</title><body>
 const ESPERA = { timeout: 15_000 };
 
 const carpeta = carpetaTemporal();
-let pantalla: ChildProcess | null;
+let pantalla: Pantalla | null;
 let puente: string;
 let escritorio: Escritorio;
 let ventana: VentanaNativa;

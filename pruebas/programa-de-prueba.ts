@@ -1,14 +1,13 @@
 // Lo que comparten las pruebas que usan el programa abierto.
-import type { ChildProcess } from "node:child_process";
 import { rmSync } from "node:fs";
 import { afterAll, beforeAll } from "vitest";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
+import { asegurarPantalla, carpetaTemporal, type Pantalla } from "./apoyo-escritorio";
 import { abrirPrograma, cerrarPrograma, type EnMarcha } from "./apoyo-programa";
 
 /** Una carpeta para las obras del archivo; el último programa que abra se cierra al terminar. */
 export function programaDePrueba() {
   const carpeta = carpetaTemporal();
-  let pantalla: ChildProcess | null;
+  let pantalla: Pantalla | null;
   let programa: EnMarcha | undefined;
   beforeAll(async () => void (pantalla = await asegurarPantalla()));
   afterAll(async () => {

@@ -6,13 +6,13 @@ import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { buscarNavegador } from "../scripts/buscar-navegador.mjs";
 import { rutaLock } from "../src/main/db/lock";
 import type { VentanaObra } from "../src/main/programa/ventana";
-import { asegurarPantalla, carpetaTemporal } from "./apoyo-escritorio";
+import { asegurarPantalla, carpetaTemporal, type Pantalla } from "./apoyo-escritorio";
 import { abrirPrograma, CONSTRUIDO, type EnMarcha, enPagina, sesionPagina } from "./apoyo-programa";
 import { leerObra, obraEnDisco } from "./sesion-de-prueba";
 
 const ESPERA = { timeout: 20_000 };
 
-let pantalla: ChildProcess | null;
+let pantalla: Pantalla | null;
 let carpeta: string;
 let obras: string;
 
