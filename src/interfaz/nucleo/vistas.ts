@@ -2,6 +2,7 @@
 
 import { mensajeDe } from "@marevia/shared/errores";
 import { startTransition, useCallback, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import type { NombreVista, RespuestaVista } from "../../common/ipc";
 import type { Vistas } from "../../main/puente/vistas";
 import { type CabeceraPeriodos, fijarCabecera, useEstado } from "./estado";
@@ -30,9 +31,12 @@ export function suscribirCalculo(): void {
   escuchando = true;
   escuchar("calc:listo", ({ vistas }) => {
     recalculo = Date.now();
-    for (const [clave, datos] of Object.entries(vistas)) {
-      for (const oyente of OYENTES_VISTA.get(clave) ?? []) oyente(datos);
-    }
+    // Enseguida: a la espera de su turno, lo que depende de la celda perdería un cuadro.
+    flushSync(() => {
+      for (const [clave, datos] of Object.entries(vistas)) {
+        for (const oyente of OYENTES_VISTA.get(clave) ?? []) oyente(datos);
+      }
+    });
   });
 }
 
