@@ -151,6 +151,8 @@ it("un mayor metrado no es un adicional heredado", async () => {
   const { cuerpo } = await armar("expediente_adicional", { doc: "MM-5" });
   expect(cuerpo).not.toMatch(/heredado/i);
   expect(cuerpo).toContain("Partidas del contrato, a sus precios unitarios.");
-  sesion.guardarFilas("modificaciones", [{ ...mayor, num: "RD-1", doc: "RD-1", tipo: "Deductivo", fecha: "2026-05-20" }]);
+  sesion.guardarFilas("modificaciones", [
+    { ...mayor, num: "RD-1", doc: "RD-1", tipo: "Deductivo", fecha: "2026-05-20" },
+  ]);
   expect((await armar("expediente_adicional", { doc: "RD-1" })).cuerpo).toContain("Total de la reducción");
 });
