@@ -2,6 +2,7 @@
 import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
+import { conservarLista } from "@marevia/engine/util/memoria";
 import type { Fila, NombreTabla } from "../../common/schema/index";
 import { type SesionLectura, sesionDeFilas } from "../db/lectura";
 import type { ObraSesion } from "../db/sesion";
@@ -29,6 +30,21 @@ const PLAZO = ["plazo", "plazo_orig", "dias_susp"] as const;
 interface ObraAlCerrar {
   sesion: SesionLectura;
   entrada: ObraInput;
+}
+
+const anteriores = new WeakMap<SesionLectura["db"], Map<string, Filas>>();
+
+/** La misma lista mientras tenga lo mismo: el cálculo de entonces sigue del suyo y rehace solo lo que cambió. */
+function queQuedan(
+  db: SesionLectura["db"],
+  parte: string,
+  filas: Filas,
+  queda: (fila: FilaEntrada) => boolean,
+): Filas {
+  const listas = anteriores.get(db) ?? new Map<string, Filas>();
+  const lista = Object.freeze(conservarLista(listas.get(parte), filas.filter(queda)));
+  anteriores.set(db, listas.set(parte, lista));
+  return lista;
 }
 
 /** Null si desde esa fecha no cambió nada del contrato ni se cerró otro mes. */
@@ -74,7 +90,7 @@ function obraAlCerrar(
   tablas.set("proyecto", [proyecto]);
   const partes = Object.entries(TABLA_DE_CLAVE).flatMap(([parte, tabla]) =>
     parte !== "proyecto" && tablas.has(tabla)
-      ? [[parte, entrada[parte as ClaveLista].filter(quedan[tabla as TablaDelContrato])]]
+      ? [[parte, queQuedan(db, parte, entrada[parte as ClaveLista], quedan[tabla as TablaDelContrato])]]
       : [],
   );
   return {
@@ -86,8 +102,8 @@ function obraAlCerrar(
       ...entrada,
       ...Object.fromEntries(partes),
       // Lo que se valorizó después puede no caber en el contrato de entonces.
-      cierres: entrada.cierres.filter(hastaEsteCierre),
-      cierreDetalle: entrada.cierreDetalle.filter(hastaEsteCierre),
+      cierres: queQuedan(db, "cierres", entrada.cierres, hastaEsteCierre),
+      cierreDetalle: queQuedan(db, "cierreDetalle", entrada.cierreDetalle, hastaEsteCierre),
       proyecto,
     },
   };
