@@ -117,6 +117,37 @@ describe("guardar", () => {
       ]);
     });
 
+    it.each([
+      ["se intercambian", ["a 02", "b 01"], { a: 1, b: 2, c: 3 }],
+      ["se corren desde el primero", ["a 02", "b 03", "c 04"], { a: 1, b: 2, c: 3 }],
+      ["se corren para una nueva", ["n 01", "a 02", "b 03", "c 04"], { a: 1, b: 2, c: 3, n: null }],
+      ["se corrige el que ya estaba en uso", ["a 02", "a 07"], { a: 1, b: 2, c: 3 }],
+      ["se vacía antes de escribirlo", ["a", "a 07"], { a: 1, b: 2, c: 3 }],
+      ["se borra la otra fila", ["a 02", "-b", "a 07"], { a: 2, c: 3 }],
+    ])("celda por celda, %s: cada una termina con lo suyo, y se deshace", (_, pasos, esperado) => {
+      obra.guardarFilas("partidas", [{ id: "c", tipo: "Partida", cod: "03", desc: "Viga" }]);
+      const lineas = ["01", "02", "03"].map((par, i) => ({ par, rec: "MT1", cant: i + 1 }));
+      obra.editarLote("apu", lineas, [obra.db.listado("apu")[0]!.id], "Análisis");
+      const cantidades = () => {
+        const de = new Map(obra.db.listado("apu").map(({ par, cant }) => [par, cant]));
+        return Object.fromEntries(
+          obra.db.listado("partidas").map(({ id, cod }) => [id, de.get(cod) ?? null]),
+        );
+      };
+      const antes = cantidades();
+      for (const paso of pasos) {
+        const [id, cod = null] = paso.split(" ");
+        if (id === "-b") obra.borrarFilas("partidas", ["b"]);
+        else obra.guardarFilas("partidas", [id === "n" ? { id, tipo: "Partida", cod } : { id, cod }]);
+      }
+      expect(cantidades()).toEqual(esperado);
+      obra.deshacer();
+      obra.rehacer();
+      expect(cantidades()).toEqual(esperado);
+      for (const _ of pasos) obra.deshacer();
+      expect(cantidades()).toEqual(antes);
+    });
+
     it("de una partida contratada dice que el contrato sigue con el anterior", () => {
       obra.db.escribir("contrato", { item: "01.01", cod: "01" });
       expect(cambiar("a", { cod: "07" })).toEqual([
