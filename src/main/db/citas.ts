@@ -67,6 +67,22 @@ export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly Cambi
   });
 }
 
+/** Lo cotizado es por la unidad que tenía el recurso. */
+export function avisosDeUnidad(db: ObraDb, tabla: string, cambios: readonly CambioFila[]): AvisoCampo[] {
+  const conOtra = cambios.filter(
+    ({ antes, despues }) =>
+      texto(antes?.und) && texto(despues?.und) && clave(antes?.und) !== clave(despues?.und),
+  );
+  if (tabla !== "recursos" || conOtra.length === 0) return [];
+  const cotizaciones = agrupadas(db, "cotizaciones", "rec");
+  return conOtra.flatMap(({ id, antes, despues }) => {
+    const suyas = cotizaciones.get(clave(despues!.cod))?.filter(({ precio }) => precio !== null) ?? [];
+    if (suyas.length === 0 || texto(despues!.cod) === "") return [];
+    const mensaje = `Lo cotizado de ${texto(despues!.cod)} sigue siendo por ${texto(antes!.und)}: ponga en Cotizaciones su precio por ${texto(despues!.und)}.`;
+    return [{ id, campo: "Unidad", mensaje }];
+  });
+}
+
 /** Lo que sigue citando los códigos que la tabla tenía y perdió al borrar filas. */
 export function avisoDeBorrados(db: ObraDb, tabla: string, tenia: ReadonlySet<string>): string | null {
   const quedan = codigosDeFuente(db, tabla);

@@ -68,6 +68,14 @@ describe("guardar", () => {
     expect([avisos("USD"), avisos(null).map(({ campo }) => campo)]).toEqual([[], ["Moneda"]]);
   });
 
+  it("cambiar la unidad de un recurso dice que lo cotizado es por la anterior", () => {
+    obra.guardarFilas("recursos", [{ id: "mt", cod: "MT1", und: "bls" }]);
+    const avisos = (und: string) => obra.guardarFilas("recursos", [{ id: "mt", und }]).avisos;
+    expect(avisos("bol")).toEqual([]);
+    obra.guardarFilas("cotizaciones", [{ rec: "MT1", precio: 25 }]);
+    expect(avisos("kg")).toMatchObject([{ campo: "Unidad", mensaje: expect.stringContaining("por bol") }]);
+  });
+
   describe("cambiar un código", () => {
     beforeEach(() => {
       obra.guardarFilas("recursos", [{ id: "mt", cod: "MT1", desc: "Cemento" }]);

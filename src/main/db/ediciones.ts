@@ -3,7 +3,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { avisosDeCitas } from "./citas";
+import { avisosDeCitas, avisosDeUnidad } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import {
   defectosDeRegimen,
@@ -158,6 +158,7 @@ export class SesionEdiciones extends SesionArchivo {
     avisos.push(
       ...avisosDeRepetidas(this.db, tabla, limpias),
       ...avisosDeCitas(this.db, tabla, codigos.cambios),
+      ...avisosDeUnidad(this.db, tabla, cambios),
     );
     return { ids, avisos };
   }
