@@ -105,6 +105,26 @@ it("lo que el contratista devuelve salda la liquidación", async () => {
   expect(await revision()).not.toContain("difiere del calculado");
 });
 
+it("la retención que se devolvió dentro del pago final no sigue pendiente", async () => {
+  for (const per of [1, 2, 3]) await cerrar(per);
+  for (const { per, neto } of r().calendario.slice(0, 3))
+    await escribir("cobros", `c${per}`, { ...cobro(per, neto), ref: `C${per}` });
+  const { saldo } = cuadroF01(sesion, r(), "2024-09-01");
+  await escribir("liquidacion_tramite", "t", { f_presenta: "2024-09-02", estado: "Pagada" });
+  const hoja = async () => {
+    const vista = await prueba.pedir<{ datos: Vistas["liquidacion"] }>("calc:vista", {
+      vista: "liquidacion",
+    });
+    const { estado, filas } = vista.datos.liquidacion;
+    const valor = (buscada: string) => filas.find(({ clave }) => clave === buscada)!.valor;
+    return [estado.split(":")[0], valor("retencionesDevueltas"), valor("retencionPendiente")];
+  };
+  const { retenciones } = r().liquidacion.valores;
+  expect(await hoja()).toEqual(["Pendiente", 0, retenciones]);
+  await escribir("cobros", "fin", { ...cobro(1, saldo), per: null, concepto: "Liquidación" });
+  expect(await hoja()).toEqual(["Conciliado", retenciones, 0]);
+});
+
 it("un contrato resuelto queda conciliado cuando se paga su liquidación", async () => {
   await cerrar(1);
   await escribir("cobros", "c1", cobro(1, r().calendario[0]!.neto));
