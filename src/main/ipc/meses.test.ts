@@ -5,6 +5,7 @@ import type { ObraSesion } from "../db/sesion";
 import { llenarObra } from "../puente/obra-de-prueba";
 import type { Vistas } from "../puente/vistas/index";
 import { cuadroF01 } from "../servicios/cierre/liquidacion-f01";
+import { montoContratado } from "../servicios/contrato/oferta";
 
 let prueba: CanalesDePrueba;
 let sesion: ObraSesion;
@@ -123,6 +124,18 @@ it("la retención que se devolvió dentro del pago final no sigue pendiente", as
   expect(await hoja()).toEqual(["Pendiente", 0, retenciones]);
   await escribir("cobros", "fin", { ...cobro(1, saldo), per: null, concepto: "Liquidación" });
   expect(await hoja()).toEqual(["Conciliado", retenciones, 0]);
+});
+
+it("una adenda que cambia las tasas no cambia por cuánto se firmó el contrato", async () => {
+  const firmado = Number(r().presupuesto.original.tot);
+  await escribir("proyecto", "proyecto", { oferta_monto: firmado });
+  await cerrar(1);
+  const adenda = { ambito: "parametros", doc: "Adenda 1", motivo: "Gastos generales" };
+  await prueba.pedir("contrato:cambios", { ...adenda, confirmado: true });
+  await escribir("proyecto", "proyecto", { gg: 0.2 });
+  await prueba.pedir("contrato:cambios", { ...adenda, terminar: true });
+  expect(r().presupuesto.vigente.tot).toBeGreaterThan(firmado);
+  expect(montoContratado(sesion, r())).toBe(firmado);
 });
 
 it("un contrato resuelto queda conciliado cuando se paga su liquidación", async () => {
