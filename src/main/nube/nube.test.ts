@@ -314,7 +314,7 @@ it("una clave que el servidor rechazó no vuelve a salir hasta que el usuario lo
   expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
 });
 
-it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () => {
+it("el módulo que edita otro se avisa, no el que otro solo mira; sin red se sigue trabajando", async () => {
   await conectar();
   const sesion = await p.abrirObra();
   await p.pedir("sync:subirObra");
@@ -327,7 +327,12 @@ it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () =
   const alPasar = tomar("recursos");
   await p.pedir("sync:bloqueo", { modulo: "recursos", accion: "liberar" });
   await alPasar;
-  expect([...[...servidor.obras.values()][0]!.bloqueos.keys()]).toEqual(["partidas"]);
+  const tomados = () => [...[...servidor.obras.values()][0]!.bloqueos.keys()];
+  expect(tomados()).toEqual(["partidas"]);
+  p.ventana.rol = "lector";
+  await tomar("avances");
+  expect(tomados()).toEqual(["partidas"]);
+  p.ventana.rol = null;
   servidor.cortar = () => "antes";
   expect(await tomar("apu")).toEqual({ bloqueado: false, sinRed: true });
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "red" });

@@ -3,9 +3,10 @@ import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { juntar, leFaltan, quienCambio, ultimaOperacion } from "@marevia/shared/gestion/copias";
-import { type DocumentoGestion, huellaPlan } from "@marevia/shared/gestion/modelo";
-import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { type DocumentoGestion, deId, huellaPlan } from "@marevia/shared/gestion/modelo";
+import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import { sinVedados } from "../../db/archivos";
@@ -188,7 +189,13 @@ async function bajarEvidencias(enlace: Enlace, enNube: readonly EnNube[]): Promi
   }
 }
 
-const comandoEvidencia = (id: string, revision: number, tabla: string, registro: string, nombre: string) => ({
+const comandoEvidencia = (
+  id: string,
+  revision: number,
+  tabla: TablaG,
+  registro: string,
+  nombre: string,
+): OperacionGestion => ({
   id,
   revision,
   accion: "adjuntar_evidencia",
@@ -212,9 +219,9 @@ async function subirEvidencias(
       "SELECT tabla, registro, nombre, mime, bytes FROM gestion_archivos WHERE id = ?",
       id,
     )!;
-    const [tabla, registro, nombre] = [fila.tabla, fila.registro, fila.nombre].map(String);
+    const [registro, nombre] = [String(fila.registro), String(fila.nombre)];
     await post(`${base}/evidencias`, {
-      comando: comandoEvidencia(id, revision, tabla!, registro!, nombre!),
+      comando: comandoEvidencia(id, revision, fila.tabla as TablaG, registro, nombre),
       nombre,
       mime: fila.mime,
       bytes: base64Encode(fila.bytes as Uint8Array),
@@ -238,17 +245,57 @@ function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>): P
   return propia;
 }
 
+async function traer(enlace: Enlace): Promise<DocumentoGestion> {
+  const local = leerGestion(enlace.sesion);
+  const respuesta = await enlace.get(`${enlace.base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
+  const igual = campo(respuesta, "igual") === true;
+  return conciliar(enlace, local, igual ? local : gestionDe(respuesta));
+}
+
+/** Lo que otro registró después de que se pidió no impide la operación si lo que ella toca sigue igual. */
+function siguePudiendo(
+  { accion, tabla, datos, revision }: OperacionGestion,
+  antes: DocumentoGestion,
+  ahora: DocumentoGestion,
+): boolean {
+  if (revision !== antes.revision || revision === ahora.revision) return false;
+  if (accion === "linea_base" || esOperacionPlan({ accion, tabla }))
+    return huellaPlan(antes) === huellaPlan(ahora);
+  if (accion === "adjuntar_evidencia") return true;
+  // Al guardar va solo lo escrito.
+  const campos = accion === "guardar" ? Object.keys(datos) : null;
+  const id = soloTexto(datos.id);
+  const pedido = (g: DocumentoGestion) =>
+    JSON.stringify(
+      [...TABLAS_G, "reservas" as const].map(lista => deId<{ id: string }>(g[lista], id)),
+      campos,
+    );
+  return pedido(antes) === pedido(ahora);
+}
+
+async function hacer(
+  enlace: Enlace,
+  operacion: OperacionGestion,
+  enviar: (pedida: OperacionGestion) => Promise<unknown>,
+): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
+  let local = leerGestion(enlace.sesion);
+  const respuesta = await enviar(operacion).catch(async error => {
+    if (error instanceof ErrorUsuario && error.codigo === "red") throw error;
+    const alDia = await traer(enlace).catch(() => local);
+    if (!siguePudiendo(operacion, local, alDia)) throw error;
+    local = alDia;
+    return enviar({ ...operacion, revision: alDia.revision });
+  });
+  return { respuesta, documento: await conciliar(enlace, local, exigirGestion(respuesta)) };
+}
+
 const ESCRIBEN_AVANCES: readonly string[] = ["marcar_avance", "anular_parte", "reconciliar_avance"];
 
 export const gestionNube = {
   /** Pone la copia local al día. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
   refrescar: (sesion: ObraSesion): Promise<DocumentoGestion> =>
     enCola(sesion, async enlace => {
-      const { base, get } = enlace;
-      const local = leerGestion(sesion);
-      const respuesta = await get(`${base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
-      const igual = campo(respuesta, "igual") === true;
-      const copia = await conciliar(enlace, local, igual ? local : gestionDe(respuesta));
+      const copia = await traer(enlace);
       const enNube = await evidenciasEnNube(enlace);
       await subirEvidencias(enlace, copia, enNube);
       await bajarEvidencias(enlace, enNube);
@@ -258,8 +305,7 @@ export const gestionNube = {
   operar: (sesion: ObraSesion, operacion: OperacionGestion): Promise<DocumentoGestion> =>
     enCola(sesion, async enlace => {
       const { base, post, pull } = enlace;
-      const local = leerGestion(sesion);
-      const documento = await conciliar(enlace, local, exigirGestion(await post(base, operacion)));
+      const { documento } = await hacer(enlace, operacion, pedida => post(base, pedida));
       if (ESCRIBEN_AVANCES.includes(operacion.accion)) {
         // La operación ya está hecha: si la fila no baja ahora, baja con la próxima sincronización.
         await pull().catch(() => {});
@@ -281,10 +327,10 @@ export const gestionNube = {
       // Siempre el mismo id para el mismo archivo: si se perdió la respuesta, adjuntarlo otra vez no lo repite.
       const id = sha256DeBytes(Buffer.from([tabla, registro, nombre, sha256DeBytes(bytes)].join("\n")));
       const comando = comandoEvidencia(id, revision, tabla, registro, nombre);
-      const cuerpo = { comando, nombre, mime, bytes: base64Encode(bytes) };
-      const local = leerGestion(sesion);
-      const respuesta = await post(`${base}/evidencias`, cuerpo);
-      await conciliar(enlace, local, exigirGestion(respuesta));
+      const datos = { nombre, mime, bytes: base64Encode(bytes) };
+      const { respuesta } = await hacer(enlace, comando, pedida =>
+        post(`${base}/evidencias`, { comando: pedida, ...datos }),
+      );
       await bajarEvidencias(enlace, await evidenciasEnNube(enlace));
       return { id: soloTexto(campo(respuesta, "id")) };
     }),
