@@ -3,9 +3,13 @@ import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
+import { ubicador } from "@marevia/shared/cierres/partidas";
+import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { Fila, NombreTabla } from "../../common/schema/index";
 import { type SesionLectura, sesionDeFilas } from "../db/lectura";
 import type { ObraSesion } from "../db/sesion";
+import { claveTramos, leerSnapshot, type VersionPrograma } from "../servicios/contrato/programa-versiones";
 import { clave, texto } from "../servicios/filas";
 import { periodoDeLaObra } from "../servicios/horizonte";
 import { cierresCerrados, detallePorPeriodo } from "../servicios/periodos-cerrados";
@@ -24,6 +28,7 @@ const TABLAS = [
   "ampliaciones",
   "suspensiones",
   "adelantos",
+  "avances",
   "penalidades",
   "reajuste_indice",
   "calendario_manual",
@@ -53,6 +58,33 @@ function queQuedan(
   return lista;
 }
 
+/** El programa con que se cerró el mes, si después se editó o se aprobó otro. */
+const programaDeEntonces = memorizar(
+  (
+    version: VersionPrograma,
+    versiones: readonly VersionPrograma[],
+    programa: readonly Readonly<Fila<"programa">>[],
+  ) => {
+    const { tramos, montos } = leerSnapshot(version) ?? {};
+    const rige = version.estado === "Aprobada";
+    if (!tramos || (rige && claveTramos(tramos) === claveTramos(programa))) return null;
+    const congelado = programa.some(tramo => tramo.monto_fijo !== null);
+    const estado = (v: VersionPrograma) =>
+      v === version ? "Aprobada" : v.estado === "Aprobada" && !esAcelerado(v) ? "Reemplazada" : v.estado;
+    return {
+      programa_version: versiones.map(v => Object.freeze({ ...v, estado: estado(v) })),
+      programa: tramos.map((tramo, i) =>
+        Object.freeze({
+          ...tramo,
+          id: `${version.id}-${i}`,
+          ord: i + 1,
+          monto_fijo: congelado ? (montos?.[i] ?? null) : null,
+        }),
+      ),
+    };
+  },
+);
+
 /** Null si desde esa fecha no cambió nada del contrato ni se cerró otro mes. */
 function obraAlCerrar(
   { db, nombre }: SesionLectura,
@@ -73,6 +105,7 @@ function obraAlCerrar(
       .map(({ cod }) => clave(cod)),
   );
 
+  const periodo = ubicador(entrada.proyecto.inicio, new Set());
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
@@ -83,6 +116,7 @@ function obraAlCerrar(
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
     suspensiones: ({ f_ini }) => !posterior(f_ini),
     adelantos: ({ fecha }) => !posterior(fecha),
+    avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha),
     reajuste_indice: hastaEsteCierre,
     calendario_manual: hastaEsteCierre,
@@ -90,10 +124,14 @@ function obraAlCerrar(
     cierres: hastaEsteCierre,
     cierre_detalle: hastaEsteCierre,
   };
+  const versiones = db.listado("programa_version");
+  const version = versiones.find(({ id }) => id === cierre.prog_version);
+  const otras: Partial<Record<string, Filas>> =
+    (version && programaDeEntonces(version, versiones, db.listado("programa"))) ?? {};
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
-    const filas: Filas = db.listado(tabla);
-    if (!filas.every(quedan[tabla])) tablas.set(tabla, filas.filter(quedan[tabla]));
+    const filas: Filas = otras[tabla] ?? db.listado(tabla);
+    if (otras[tabla] || !filas.every(quedan[tabla])) tablas.set(tabla, filas.filter(quedan[tabla]));
   }
   const actual = entrada.proyecto;
   const proyecto = proyectoDelCierre(actual, cierre) ?? actual;
@@ -103,7 +141,17 @@ function obraAlCerrar(
   tablas.set("proyecto", [proyecto]);
   const partes = Object.entries(TABLA_DE_CLAVE).flatMap(([parte, tabla]) =>
     parte !== "proyecto" && tablas.has(tabla)
-      ? [[parte, queQuedan(db, parte, entrada[parte as ClaveLista], quedan[tabla as TablaDelContrato])]]
+      ? [
+          [
+            parte,
+            queQuedan(
+              db,
+              parte,
+              otras[tabla] ?? entrada[parte as ClaveLista],
+              quedan[tabla as TablaDelContrato],
+            ),
+          ],
+        ]
       : [],
   );
   return {
