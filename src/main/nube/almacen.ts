@@ -2,7 +2,13 @@
 
 import { compareHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import type { Almacen, EntradaSalida, Envio, Perdida } from "@marevia/shared/nube/almacen";
-import { BORRADA, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import {
+  BORRADA,
+  COLUMNAS_DE_LUGAR,
+  selloDeColumna,
+  sellosTras,
+  seMovio,
+} from "@marevia/shared/nube/combinar";
 import type { FilaNube, Sellos, VersionNube } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
@@ -80,11 +86,15 @@ export function crearAlmacen(
       .filter(({ hlc_perdedor }) => esPosterior(hlc_perdedor))
       .flatMap(({ ganador, perdedor }) => cambiadas(JSON.parse(ganador), JSON.parse(perdedor)));
     const otraVez = actual?.deleted ? null : filaAJson(actual?.fila ?? {});
-    const relevadas = cambiadas(queda, perdedor.data).filter(
-      columna =>
-        perdidasDespues.includes(columna) ||
-        (esPosterior(selloDeColumna(sellada, columna)) &&
-          !(otraVez && mismoValor(otraVez[columna], perdedor.data?.[columna]))),
+    const seRelevo = (columna: string) =>
+      perdidasDespues.includes(columna) ||
+      (esPosterior(selloDeColumna(sellada, columna)) &&
+        !(otraVez && mismoValor(otraVez[columna], perdedor.data?.[columna])));
+    const distintas = cambiadas(queda, perdedor.data);
+    // Una cantidad se lee, y se recupera, en su mes.
+    const conSuMes = seMovio(tbl, queda, perdedor.data) && distintas.includes("cant") && !seRelevo("cant");
+    const relevadas = distintas.filter(
+      columna => seRelevo(columna) && !(conSuMes && COLUMNAS_DE_LUGAR.includes(columna)),
     );
     return {
       ...perdedor.data,

@@ -19,7 +19,7 @@ export const BORRADA = "deleted";
 /** Pasar un avance a otro mes, o a otra partida, también. */
 const LUGAR = "lugar";
 
-const COLUMNAS_DE_LUGAR = ["par", "fecha"] as const;
+export const COLUMNAS_DE_LUGAR: readonly string[] = ["par", "fecha"];
 const lugarDe = (tbl: string, data: DatosSync | null): string =>
   tbl === "avances" ? `${data?.par ?? ""} ${texto(data?.fecha).slice(0, "2026-01".length)}` : "";
 
