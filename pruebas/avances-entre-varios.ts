@@ -232,15 +232,26 @@ export class Partida {
     ];
   }
 
-  /** Lo lee en sus conflictos, con el mes en que estaba. */
+  /** Lo lee en sus conflictos; si es una cantidad, en un mes en que estuvo. */
   #sabe(persona: Persona, que: string): boolean {
-    return persona.perdidos().some(fila => this.#puestas.has(enSuMes(fila)) && leer(fila).includes(que));
+    return persona
+      .perdidos()
+      .some(
+        fila => leer(fila).includes(que) && (que !== String(fila.cant) || this.#puestas.has(enSuMes(fila))),
+      );
   }
 
   /** Dos escribieron el mismo mes, cada uno sin saber del otro. El avance que llega de otro mes es uno más. */
   #seRepiten(uno: Avance, otro: Avance): boolean {
     const [a, b] = [uno, otro].map(({ cant }) => this.#origenes.get(cant)!) as [Origen, Origen];
-    return a.mes !== null && a.mes === b.mes && !a.sabiendo.has(otro.id) && !b.sabiendo.has(uno.id);
+    return (
+      !!uno.cant &&
+      !!otro.cant &&
+      a.mes !== null &&
+      a.mes === b.mes &&
+      !a.sabiendo.has(otro.id) &&
+      !b.sabiendo.has(uno.id)
+    );
   }
 }
 

@@ -17,6 +17,7 @@ import type { InstantaneaOutbox } from "../db/salida";
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
 const EPOCA = "cloud_epoca";
+const POR_DECIR = "sync_por_decir";
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 
@@ -102,9 +103,19 @@ export function crearAlmacen(
     };
   }
 
+  /** Lo perdido de una fila que espera subir se sabe después: lo que se escribió encima todavía se puede deshacer. */
+  function porDecir(recibidas: readonly Perdida[]): Perdida[] {
+    const previas = db.getLocal(POR_DECIR);
+    const todas: Perdida[] = [...JSON.parse(previas ?? "[]"), ...recibidas];
+    const esperan = todas.filter(({ tbl, id }) => db.pendienteDe(tbl, id));
+    if (previas || esperan.length > 0)
+      db.setLocal(POR_DECIR, esperan.length > 0 ? JSON.stringify(esperan) : null);
+    return todas.filter(perdida => !esperan.includes(perdida));
+  }
+
   function registrar(recibidas: readonly Perdida[]): void {
     // De una fila, primero lo último que se escribió: lo anterior dice solo lo demás.
-    const perdidas = recibidas.toSorted((a, b) => compareHlc(b.perdedor.hlc, a.perdedor.hlc));
+    const perdidas = porDecir(recibidas).sort((a, b) => compareHlc(b.perdedor.hlc, a.perdedor.hlc));
     for (const perdida of perdidas) {
       if (volvio(perdida)) continue;
       const { tbl, id, ganador, perdedor, motivo } = perdida;
