@@ -48,18 +48,27 @@ export const contextoDeObra = (
     .map(({ numero }) => texto(numero)),
 });
 
+/** Lo producido en un mes que ya cerró se valoriza en otro: no es una corrección. */
+const llegaTarde = (periodo: number | null): string =>
+  `${periodo && periodo > 0 ? `El período ${periodo}` : "Ese período"} está cerrado y ya no recibe avances. El parte se conserva: registre su cantidad en Avances, con una fecha del período abierto.`;
+
+function exigirAbierto(lector: LectorObra, fecha: unknown, mensaje = MENSAJES_VINCULO.cerrado): void {
+  const inicio = lector.listar("proyecto")[0]?.inicio;
+  const periodo = periodoDeFecha(inicio, fecha);
+  const cerrados = periodosConCierre(lector);
+  if (cerrados.size > 0 && (!diaDe(inicio) || cerrados.has(periodo ?? 0))) {
+    throw new ErrorUsuario(mensaje(periodo));
+  }
+}
+
 const filaNueva = ({ g, parte, idNuevo, autor }: Pedido) => ({
   id: idNuevo,
   datos: exportacionAvance(g, parte.id, autor)!,
 });
 
-function exigirAbierto(lector: LectorObra, fecha: unknown): void {
-  const inicio = lector.listar("proyecto")[0]?.inicio;
-  const periodo = periodoDeFecha(inicio, fecha);
-  const cerrados = periodosConCierre(lector);
-  if (cerrados.size > 0 && (!diaDe(inicio) || cerrados.has(periodo ?? 0))) {
-    throw new ErrorUsuario(MENSAJES_VINCULO.cerrado(periodo));
-  }
+function escribir(lector: LectorObra, { id, datos }: ReturnType<typeof filaNueva>): CambioAvance {
+  exigirAbierto(lector, datos.fecha, llegaTarde);
+  return { escribir: { id, ...datos } };
 }
 
 function anular({ lector, datos, parte, vinculo }: Pedido): PasoAvance {
@@ -94,7 +103,7 @@ function reconciliar(pedido: Pedido): PasoAvance {
     const avance = filaNueva(pedido);
     return {
       contexto: { ...paso.contexto, avance },
-      alFinal: () => ({ escribir: { id: avance.id, ...avance.datos } }),
+      alFinal: () => escribir(lector, avance),
     };
   }
   const avances = lector.listar("avances");
@@ -132,7 +141,7 @@ function marcar(pedido: Pedido): PasoAvance {
       if (lector.listar("avances").some(({ ref }) => ref === avance.datos.ref)) {
         throw new ErrorUsuario("Este parte ya tiene un avance registrado.");
       }
-      return { escribir: { id: avance.id, ...avance.datos } };
+      return escribir(lector, avance);
     },
   };
 }

@@ -2,6 +2,7 @@
 import { parseHlc, type SelloHlc } from "../hlc";
 import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
+import { TABLAS_ENTERAS } from "../sync/tablas";
 import {
   type CambioNube,
   claveFila,
@@ -123,11 +124,11 @@ const escritasEn = ({ base, data }: CambioNube): string[] =>
 
 /** Quien envía el cambio había visto lo que hay en esa columna. */
 function vio(cambio: CambioNube, { data }: FilaNube, columna: string, sello: SelloHlc): boolean {
-  const { hlc, base, sellos } = cambio;
+  const { tbl, hlc, base, sellos } = cambio;
   if (conoce(cambio, columna, sello)) return true;
   if (base) return mismoValor(data?.[columna], base[columna]);
-  // Una fila entera y sin sellos no lo dice: se supone que todo lo anterior.
-  return !sellos && base === undefined && sello < hlc;
+  // Las que viajan enteras no lo dicen: se supone que todo lo anterior.
+  return TABLAS_ENTERAS.has(tbl) && !sellos && sello < hlc;
 }
 
 function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): FilaNube | null {

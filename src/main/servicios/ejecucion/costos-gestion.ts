@@ -118,13 +118,48 @@ function costosDesdeGestion(sesion: ObraSesion, g: DocumentoGestion, hoy: string
 
 const A_LA_VISTA = 4;
 
-/** Los materiales que esos meses ya tienen en Costos, de sus facturas: serían los mismos que salieron del almacén. */
-function materialesYaEscritos({ db }: ObraSesion, nuevos: readonly CostoNuevo[]): string {
-  const mesDe = ({ fecha }: Pick<Costo, "fecha">) => texto(fecha).slice(0, 7);
+const mesDe = ({ fecha }: { readonly fecha: string | null }): string => texto(fecha).slice(0, 7);
+const nombrar = (fechados: readonly { readonly fecha: string | null }[]): string =>
+  [...new Set(fechados.map(mesDe))]
+    .sort()
+    .map(mes => MESES[Number(mes.slice(5)) - 1])
+    .join(" y ");
+
+const vieneDelAlmacen = ({ ref }: Costo): boolean => texto(ref).startsWith(REF_ALMACEN);
+/** Los de sus facturas. */
+const materialesEscritos = ({ db }: ObraSesion): readonly Costo[] =>
+  db.listado("costos").filter(costo => costo.tipo === "Material" && !vieneDelAlmacen(costo));
+
+/**
+ * Las salidas de los meses que cerraron con sus materiales escritos, antes de traer nada del almacén: contarían dos
+ * veces, y de un mes cerrado ya no se borran.
+ */
+function yaContadas(
+  sesion: ObraSesion,
+  { movimientos }: DocumentoGestion,
+  cerrado: (fecha: string) => boolean,
+): readonly MovimientoAlmacen[] {
+  const traidos = sesion.db.listado("costos").filter(vieneDelAlmacen);
+  const refs = new Set(traidos.map(({ ref }) => ref));
+  // Quien los traía mes a mes solo olvidó estos.
+  const [desde = "9999"] = traidos.flatMap(costo => (costo.posterior ? [] : mesDe(costo))).sort();
+  const meses = new Set(materialesEscritos(sesion).map(mesDe));
+  const contada = (m: MovimientoAlmacen) => meses.has(mesDe(m)) && mesDe(m) < desde;
+  return movimientos.filter(m => esSalida(m) && cerrado(m.fecha) && contada(m) && !refs.has(refAlmacen(m)));
+}
+
+function sinEllas(g: DocumentoGestion, fuera: readonly MovimientoAlmacen[]): DocumentoGestion {
+  const ids = new Set(fuera.map(({ id }) => id));
+  return {
+    ...g,
+    movimientos: g.movimientos.filter(({ id, referencia }) => !ids.has(id) && !ids.has(referencia)),
+  };
+}
+
+/** Los materiales que esos meses ya tienen en Costos: serían los mismos que salieron del almacén. */
+function materialesYaEscritos(sesion: ObraSesion, nuevos: readonly CostoNuevo[]): string {
   const meses = new Set(nuevos.filter(({ tipo }) => tipo === "Material").map(mesDe));
-  const previos = db
-    .listado("costos")
-    .filter(c => c.tipo === "Material" && meses.has(mesDe(c)) && !texto(c.ref).startsWith("ALM-"));
+  const previos = materialesEscritos(sesion).filter(costo => meses.has(mesDe(costo)));
   if (previos.length === 0) return "";
   const total = f2(r2(previos.reduce((suma, { importe }) => suma + (importe ?? 0), 0)));
   const cuales = listaCorta(
@@ -132,8 +167,7 @@ function materialesYaEscritos({ db }: ObraSesion, nuevos: readonly CostoNuevo[])
     ({ doc, ref, importe }) => `«${texto(doc) || texto(ref) || "sin documento"}» ${f2(importe)}`,
     A_LA_VISTA,
   );
-  const nombres = [...meses].sort().map(mes => MESES[Number(mes.slice(5)) - 1]);
-  return ` Atención: en ${nombres.join(" y ")} ya hay materiales escritos por ${total}: ${cuales}. Si son los mismos que salieron del almacén, se contarían dos veces: bórrelos de Costos o no agregue estos.`;
+  return ` Atención: en ${nombrar(previos)} ya hay materiales escritos por ${total}: ${cuales}. Si son los mismos que salieron del almacén, se contarían dos veces: bórrelos de Costos o no agregue estos.`;
 }
 
 export function traerCostos(
@@ -144,12 +178,20 @@ export function traerCostos(
 ): RespuestaConfirmable {
   const inicio = proyectoDe(sesion)?.inicio;
   const cerrados = periodosEnCerrado(lectorDe(sesion.db));
-  const nuevos = costosDesdeGestion(sesion, g, hoy).map(costo =>
-    cerrados.has(periodoDelCosto(inicio, costo.fecha) ?? 0) ? { ...costo, posterior: "Sí" as const } : costo,
+  const cerrado = (fecha: string | null) => cerrados.has(periodoDelCosto(inicio, fecha) ?? 0);
+  const fuera = yaContadas(sesion, g, cerrado);
+  const deFuera =
+    fuera.length > 0
+      ? ` No se agregan las salidas de almacén de ${nombrar(fuera)}: sus materiales ya se escribieron en Costos antes de cerrar.`
+      : "";
+  const nuevos = costosDesdeGestion(sesion, sinEllas(g, fuera), hoy).map(costo =>
+    cerrado(costo.fecha) ? { ...costo, posterior: "Sí" as const } : costo,
   );
   if (nuevos.length === 0)
     return hecho(
-      "Costos ya tiene todas las salidas de almacén y los pagos a subcontratistas de Operación y campo.",
+      deFuera
+        ? `No hay costos nuevos en Operación y campo.${deFuera}`
+        : "Costos ya tiene todas las salidas de almacén y los pagos a subcontratistas de Operación y campo.",
     );
   if (confirmado !== true) {
     const total = f2(r2(nuevos.reduce((suma, { importe }) => suma + importe, 0)));
@@ -157,7 +199,7 @@ export function traerCostos(
     const nota =
       ajustes > 0 ? `; ${ajustes} caen en períodos cerrados y van como ajuste posterior al cierre` : "";
     return porConfirmar(
-      `Se agregan ${nuevos.length} costos de Operación y campo por ${total} sin IGV (salidas valorizadas de almacén y pagos a subcontratistas)${nota}. No se duplican los ya traídos.${materialesYaEscritos(sesion, nuevos)}`,
+      `Se agregan ${nuevos.length} costos de Operación y campo por ${total} sin IGV (salidas valorizadas de almacén y pagos a subcontratistas)${nota}. No se duplican los ya traídos.${deFuera}${materialesYaEscritos(sesion, nuevos)}`,
     );
   }
   sesion.guardarFilas("costos", nuevos, "Costos: traídos de Operación y campo");
