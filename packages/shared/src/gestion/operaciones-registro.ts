@@ -1,6 +1,7 @@
 // Crear y editar un registro. Solo se escriben en su estado inicial: lo demás tiene su propia operación.
 import { ErrorUsuario } from "../errores";
 import { memorizar } from "../memorizar";
+import { seguirCodigos } from "./cronograma-enlaces";
 import { validarSeguimiento } from "./cronograma-seguimiento";
 import { buscar, type DocumentoGestion, deId, fijar } from "./modelo";
 import { type Entrada, rechazar, texto } from "./modelo-lectores";
@@ -139,5 +140,7 @@ export const guardar: AplicarAccion = (g, { id, tabla, datos }, contexto) => {
   if (!esTablaG(tabla)) throw new ErrorUsuario("Seleccione un registro válido.");
   const { actividades } = g;
   guardarEn(g, tabla, datos, id, contexto);
-  if (g.actividades !== actividades) validarSeguimiento(g, contexto.hoy);
+  if (g.actividades === actividades) return;
+  g.actividades = seguirCodigos(actividades, g.actividades);
+  validarSeguimiento(g, contexto.hoy);
 };
