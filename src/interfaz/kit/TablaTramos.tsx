@@ -238,8 +238,13 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
     const acumulado = titulos[periodo + 3];
     const fija = titulos.findLast(({ classList }) => classList.contains("fija"));
     if (periodo < 0 || !acumulado || !fija) return;
-    if (acumulado.offsetLeft + acumulado.offsetWidth > caja.clientWidth)
-      caja.scrollLeft = titulos[periodo]!.offsetLeft - fija.offsetLeft - fija.offsetWidth;
+    if (acumulado.offsetLeft + acumulado.offsetWidth <= caja.clientWidth) return;
+    // Empieza y termina en una columna entera: media cifra parecería otra. La última toma lo que falte para ello.
+    const tope = caja.scrollWidth - caja.clientWidth;
+    const bordes = titulos.slice(0, periodo + 1).map(t => t.offsetLeft - fija.offsetLeft - fija.offsetWidth);
+    const borde = bordes.find(x => x >= tope) ?? bordes.at(-1)!;
+    caja.style.setProperty("--tramos-sobra", `${Math.max(0, borde - tope)}px`);
+    caja.scrollLeft = borde;
   }, []);
 
   const elegir = (evento: MouseEvent | KeyboardEvent) => {
@@ -260,11 +265,15 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
     evento.preventDefault();
   };
 
+  const ultima = columnas.length - 1;
   const estilo = {
     "--tramos-columnas": columnas
-      .map(({ ancho, crecer }) => (crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`))
+      .map(({ ancho, crecer }, i) => {
+        if (crecer) return `minmax(${ancho}px, 1fr)`;
+        return i === ultima ? `calc(${ancho}px + var(--tramos-sobra, 0px))` : `${ancho}px`;
+      })
       .join(" "),
-    minWidth: columnas.reduce((suma, { ancho }) => suma + ancho, 0),
+    minWidth: `calc(${columnas.reduce((suma, { ancho }) => suma + ancho, 0)}px + var(--tramos-sobra, 0px))`,
   } as CSSProperties;
   const interactiva = alElegir && { role: "grid", onClick: elegir, onKeyDown: alTeclear };
 

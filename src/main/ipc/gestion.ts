@@ -164,13 +164,17 @@ async function sembrar(p: Pedido) {
     const { g: despues, creados } = await sembrarCon(ensayar(p.s, g, p.autor));
     return { ...vista(p), creados, nuevos: nombresNuevos(g, despues) };
   }
+  const propias = new Set<string>();
   try {
-    const { creados } = await sembrarCon(operacion => ejecutarEnSerie(p, operacion));
+    const { creados } = await sembrarCon(operacion => {
+      propias.add(operacion.id);
+      return ejecutarEnSerie(p, operacion);
+    });
     exigirMismaObra(p);
     return { ...vista(p), creados, nuevos: {} };
   } finally {
     // También lo que alcanzó a crearse antes de un rechazo.
-    if (!p.s.estaCerrada) registrarSiembra(p.s, g, leerGestion(p.s));
+    if (!p.s.estaCerrada) registrarSiembra(p.s, g, leerGestion(p.s), propias);
   }
 }
 

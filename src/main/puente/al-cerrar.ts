@@ -3,9 +3,13 @@ import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
+import { ubicador } from "@marevia/shared/cierres/partidas";
+import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { Fila, NombreTabla } from "../../common/schema/index";
 import { type SesionLectura, sesionDeFilas } from "../db/lectura";
 import type { ObraSesion } from "../db/sesion";
+import { claveTramos, leerSnapshot, type VersionPrograma } from "../servicios/contrato/programa-versiones";
 import { clave, texto } from "../servicios/filas";
 import { periodoDeLaObra } from "../servicios/horizonte";
 import { cierresCerrados, detallePorPeriodo } from "../servicios/periodos-cerrados";
@@ -23,6 +27,13 @@ const TABLAS = [
   "modif_docs",
   "ampliaciones",
   "suspensiones",
+  "adelantos",
+  "avances",
+  "penalidades",
+  "reajuste_indice",
+  "calendario_manual",
+  "cierres",
+  "cierre_detalle",
 ] as const;
 type TablaDelContrato = (typeof TABLAS)[number];
 const PLAZO = ["plazo", "plazo_orig", "dias_susp"] as const;
@@ -47,6 +58,33 @@ function queQuedan(
   return lista;
 }
 
+/** El programa con que se cerró el mes, si después se editó o se aprobó otro. */
+const programaDeEntonces = memorizar(
+  (
+    version: VersionPrograma,
+    versiones: readonly VersionPrograma[],
+    programa: readonly Readonly<Fila<"programa">>[],
+  ) => {
+    const { tramos, montos } = leerSnapshot(version) ?? {};
+    const rige = version.estado === "Aprobada";
+    if (!tramos || (rige && claveTramos(tramos) === claveTramos(programa))) return null;
+    const congelado = programa.some(tramo => tramo.monto_fijo !== null);
+    const estado = (v: VersionPrograma) =>
+      v === version ? "Aprobada" : v.estado === "Aprobada" && !esAcelerado(v) ? "Reemplazada" : v.estado;
+    return {
+      programa_version: versiones.map(v => Object.freeze({ ...v, estado: estado(v) })),
+      programa: tramos.map((tramo, i) =>
+        Object.freeze({
+          ...tramo,
+          id: `${version.id}-${i}`,
+          ord: i + 1,
+          monto_fijo: congelado ? (montos?.[i] ?? null) : null,
+        }),
+      ),
+    };
+  },
+);
+
 /** Null si desde esa fecha no cambió nada del contrato ni se cerró otro mes. */
 function obraAlCerrar(
   { db, nombre }: SesionLectura,
@@ -67,6 +105,7 @@ function obraAlCerrar(
       .map(({ cod }) => clave(cod)),
   );
 
+  const periodo = ubicador(entrada.proyecto.inicio, new Set());
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
@@ -76,21 +115,43 @@ function obraAlCerrar(
     modif_docs: ({ res_fecha }) => !posterior(res_fecha),
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
     suspensiones: ({ f_ini }) => !posterior(f_ini),
+    adelantos: ({ fecha }) => !posterior(fecha),
+    avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
+    penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha),
+    reajuste_indice: hastaEsteCierre,
+    calendario_manual: hastaEsteCierre,
+    // Lo que se valorizó después puede no caber en el contrato de entonces.
+    cierres: hastaEsteCierre,
+    cierre_detalle: hastaEsteCierre,
   };
+  const versiones = db.listado("programa_version");
+  const version = versiones.find(({ id }) => id === cierre.prog_version);
+  const otras: Partial<Record<string, Filas>> =
+    (version && programaDeEntonces(version, versiones, db.listado("programa"))) ?? {};
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
-    const filas: Filas = db.listado(tabla);
-    if (!filas.every(quedan[tabla])) tablas.set(tabla, filas.filter(quedan[tabla]));
+    const filas: Filas = otras[tabla] ?? db.listado(tabla);
+    if (otras[tabla] || !filas.every(quedan[tabla])) tablas.set(tabla, filas.filter(quedan[tabla]));
   }
   const actual = entrada.proyecto;
   const proyecto = proyectoDelCierre(actual, cierre) ?? actual;
   const mismoPlazo = PLAZO.every(campo => (proyecto[campo] ?? null) === (actual[campo] ?? null));
-  if (mismoPlazo && tablas.size === 0 && entrada.cierres.every(hastaEsteCierre)) return null;
+  if (mismoPlazo && tablas.size === 0) return null;
 
   tablas.set("proyecto", [proyecto]);
   const partes = Object.entries(TABLA_DE_CLAVE).flatMap(([parte, tabla]) =>
     parte !== "proyecto" && tablas.has(tabla)
-      ? [[parte, queQuedan(db, parte, entrada[parte as ClaveLista], quedan[tabla as TablaDelContrato])]]
+      ? [
+          [
+            parte,
+            queQuedan(
+              db,
+              parte,
+              otras[tabla] ?? entrada[parte as ClaveLista],
+              quedan[tabla as TablaDelContrato],
+            ),
+          ],
+        ]
       : [],
   );
   return {
@@ -101,9 +162,6 @@ function obraAlCerrar(
     entrada: {
       ...entrada,
       ...Object.fromEntries(partes),
-      // Lo que se valorizó después puede no caber en el contrato de entonces.
-      cierres: queQuedan(db, "cierres", entrada.cierres, hastaEsteCierre),
-      cierreDetalle: queQuedan(db, "cierreDetalle", entrada.cierreDetalle, hastaEsteCierre),
       proyecto,
     },
   };

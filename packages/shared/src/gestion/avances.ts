@@ -1,7 +1,8 @@
 // Qué lee de las filas de la obra una operación de gestión, y qué escribe o borra en Avances. Vale igual en el
 // servidor de una obra compartida.
 import { diaDe } from "../cierres/calendario";
-import { periodoDeFecha, periodosConCierre } from "../cierres/politica";
+import { reglasPeriodos } from "../cierres/periodos";
+import { ErrorReglaCierre, periodoDeFecha, periodosConCierre } from "../cierres/politica";
 import { ErrorUsuario } from "../errores";
 import { soloTexto, texto } from "../leer";
 import type { FilaObra, LectorObra } from "../tipos";
@@ -154,6 +155,20 @@ const PASOS: Readonly<Record<string, (pedido: Pedido) => PasoAvance>> = {
 /** Las operaciones que tocan filas de Avances. */
 export const CON_AVANCES: readonly string[] = Object.keys(PASOS);
 
+/** En un mes ya valorizado, el avance no se pagaría nunca. */
+function admitido(lector: LectorObra, cambio: CambioAvance): CambioAvance {
+  if ("borrar" in cambio) return cambio;
+  const { id } = cambio.escribir;
+  try {
+    reglasPeriodos(lector, "avances", [
+      { tbl: "avances", id, antes: null, despues: cambio.escribir as FilaObra },
+    ]);
+  } catch (error) {
+    throw error instanceof ErrorReglaCierre ? new ErrorUsuario(error.message, error.motivo) : error;
+  }
+  return cambio;
+}
+
 /** `idNuevo` es el de la fila que la operación agregue. */
 export function prepararAvance(
   lector: LectorObra,
@@ -166,5 +181,7 @@ export function prepararAvance(
   // Sin parte, la propia operación se niega.
   if (!parte) return {};
   const vinculo = vinculoAvance(parte, lector.listar("avances"), g);
-  return PASOS[accion]!({ lector, g, datos, parte, vinculo, idNuevo, autor });
+  const paso = PASOS[accion]!({ lector, g, datos, parte, vinculo, idNuevo, autor });
+  const { alFinal } = paso;
+  return alFinal ? { ...paso, alFinal: () => admitido(lector, alFinal()) } : paso;
 }

@@ -258,6 +258,19 @@ describe("aprobar el presupuesto como contrato", () => {
     ]);
   });
 
+  it.each([
+    ["Contrato N° 016", "016 2024-03-02"],
+    ["Resolución 123", "015 2024-02-01"],
+  ])("corregido el presupuesto y aprobado otra vez con %s, Proyecto dice %s", (doc, esperado) => {
+    const { sesion, puente } = abrir({ contrato: [], programa: [], avances: [] });
+    puente.aprobarContrato({ ...ANA, doc: "Contrato N° 015", fechaDoc: "2024-02-01" });
+    const filas = sesion.db.listado("contrato").map(({ id }) => id);
+    sesion.borrarFilas("contrato", filas);
+    puente.aprobarContrato({ ...ANA, doc, fechaDoc: "2024-03-02" });
+    const { contrato_num, contrato_fecha } = sesion.db.obtener("proyecto", "proyecto")!;
+    expect(`${contrato_num} ${contrato_fecha}`).toBe(esperado);
+  });
+
   it("exige antes lo que el contrato necesita", () => {
     expect(aprobar({ regimen: null, fecha_ppto: null }).r).toMatchObject({
       ok: false,
