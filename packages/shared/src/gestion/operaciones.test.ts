@@ -263,6 +263,13 @@ test("el plan en bloque conserva lo comprometido, y solo se deshace el último c
   expect(buscar(obra.g, "actividades", actividad).codigo).toBe("A1");
 });
 
+test("un plan semanal en borrador se mueve con sus compromisos", () => {
+  const { obra, semana, compromiso } = conSemana();
+  compromiso();
+  obra.guardar("semanas", { id: semana, inicio: "2026-03-30" });
+  expect(obra.g.compromisos).toMatchObject([{ hasta: "2026-04-04" }]);
+});
+
 test("las predecesoras siguen al código que se cambia", () => {
   const { obra, actividad } = GestionDePrueba.conBase();
   const id = actividad("A1", { duracion: 2 });
