@@ -128,7 +128,7 @@ interface Origen {
   /** El mes en que se escribió la primera; nulo si se agregó a propósito a lo que el mes ya tenía. */
   mes: number | null;
   /** Los avances que veían quienes la escribieron. */
-  sabiendo: Set<string>;
+  sabiendo: ReadonlySet<string>;
 }
 
 export class Partida {
@@ -192,16 +192,19 @@ export class Partida {
     }
     const vivos = antes.filter(({ deleted }) => !deleted);
     const estaban = vivos.map(enSuMes);
-    for (const fila of despues) if (!estaban.includes(enSuMes(fila))) this.#puestas.add(enSuMes(fila));
-    const veia = vivos.map(({ id }) => id);
-    for (const fila of despues) {
+    for (const fila of despues.filter(fila => !estaban.includes(enSuMes(fila)))) {
       const { id, cant, fecha } = fila;
+      this.#puestas.add(enSuMes(fila));
       const corregida = this.#origenes.get(antes.find(fila => fila.id === id)?.cant);
       const otros = vivos.some(fila => mesDe(fila.fecha) === mesDe(fecha));
-      const mes = corregida ? corregida.mes : otros ? null : mesDe(fecha);
-      const origen = this.#origenes.get(cant) ?? { mes, sabiendo: new Set(corregida?.sabiendo) };
-      this.#origenes.set(cant, origen);
-      if (!estaban.includes(enSuMes(fila))) for (const id of veia) origen.sabiendo.add(id);
+      this.#origenes.set(cant, {
+        mes: corregida ? corregida.mes : otros ? null : mesDe(fecha),
+        sabiendo: new Set([
+          ...vivos.map(({ id }) => id),
+          ...(corregida?.sabiendo ?? []),
+          ...(this.#origenes.get(cant)?.sabiendo ?? []),
+        ]),
+      });
     }
   }
 

@@ -92,7 +92,9 @@ export function combinar(
   equipo: string,
   sellar: (...vistos: SelloHlc[]) => SelloHlc,
 ): Combinada {
-  const { tbl, id, hlc, deleted, data, sellos } = cambio;
+  const { tbl, id, hlc, deleted, data, base, sellos } = cambio;
+  // Lo que se creó y se borró antes de subir no pasó: la fila puede ser la que otro creó a la vez.
+  if (deleted && base === null) return { fila: null, perdidas: [] };
   const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
   if (!actual || (deleted && actual.deleted)) return { fila: actual ? null : enviada, perdidas: [] };
   const perdidas = new Perdidas(cambio, equipo);
