@@ -11,6 +11,8 @@ import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { soloTexto } from "@marevia/shared/leer";
 import type { CanalInvoke } from "../../common/ipc";
 import { comprobarRolDeEscritura } from "../db/permisos";
+import type { ObraSesion } from "../db/sesion";
+import { conPlazo } from "../nube/antes-de-cerrar";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
@@ -100,14 +102,28 @@ const exigirTabla = (tabla: unknown): TablaG => {
 
 // ——— Leer y operar ———
 
+/** La primera vez la página no tiene nada que mostrar: se espera poco a la nube. */
+const ESPERA_MS = 4000;
+const mostradas = new WeakSet<ObraSesion>();
+
 async function leer(p: Pedido) {
+  const { app, s, v } = p;
   let aviso = "";
-  if (p.compartida && !p.s.soloLectura) {
+  if (p.compartida && !s.soloLectura && app.nube) {
+    // Las evidencias siguen por su cuenta, y el estado de la obra dice si algo falla.
+    app.nube.ponerGestionAlDia(s, v).catch(() => {});
+    const registros = gestionNube.traer(s);
     try {
-      await p.app.nube?.ponerGestionAlDia(p.s, p.v);
+      await (mostradas.has(s) ? registros : conPlazo(registros, ESPERA_MS, "La nube tarda en responder."));
     } catch (error) {
       aviso = `Mostrando la última copia local. ${mensajeDe(error)}`;
+      // Si al final responde, la página lee otra vez.
+      registros.then(
+        () => v.sesion === s && app.notificarObra(v),
+        () => {},
+      );
     }
+    mostradas.add(s);
     exigirMismaObra(p);
   }
   return vista(p, aviso);
@@ -117,7 +133,7 @@ async function operar(p: Pedido) {
   const { etiqueta, ...datos } = p.datos;
   const operacion = datos as unknown as OperacionGestion;
   exigirEdicion(p, operacion);
-  if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.sincronizar(p.v);
+  if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.ponerAlDia(p.s, p.v);
   const antes = leerGestion(p.s);
   const despues = await ejecutar(p, operacion);
   exigirMismaObra(p);
