@@ -102,28 +102,38 @@ const exigirTabla = (tabla: unknown): TablaG => {
 
 // ——— Leer y operar ———
 
-/** La primera vez la página no tiene nada que mostrar: se espera poco a la nube. */
+/** Después se muestra lo que ya hay en este equipo. */
 const ESPERA_MS = 4000;
-const mostradas = new WeakSet<ObraSesion>();
+/** Lo que la nube respondió tarde ya está aquí: la página solo tiene que leerlo. */
+const llegaron = new WeakSet<ObraSesion>();
+const poniendoseAlDia = new WeakSet<ObraSesion>();
+
+/** Las evidencias pasan sin que nadie las espere; el estado de la obra dice si algo falla. */
+function ponerAlDiaAparte({ app, s, v }: Pedido): void {
+  if (poniendoseAlDia.has(s)) return;
+  poniendoseAlDia.add(s);
+  const terminar = () => void poniendoseAlDia.delete(s);
+  app.nube?.ponerGestionAlDia(s, v).then(terminar, terminar);
+}
 
 async function leer(p: Pedido) {
   const { app, s, v } = p;
   let aviso = "";
-  if (p.compartida && !s.soloLectura && app.nube) {
-    // Las evidencias siguen por su cuenta, y el estado de la obra dice si algo falla.
-    app.nube.ponerGestionAlDia(s, v).catch(() => {});
+  if (p.compartida && !s.soloLectura && app.nube && !llegaron.delete(s)) {
     const registros = gestionNube.traer(s);
+    const seguir = () => ponerAlDiaAparte(p);
+    registros.then(seguir, seguir);
     try {
-      await (mostradas.has(s) ? registros : conPlazo(registros, ESPERA_MS, "La nube tarda en responder."));
+      await conPlazo(registros, ESPERA_MS, "La nube tarda en responder.");
     } catch (error) {
       aviso = `Mostrando la última copia local. ${mensajeDe(error)}`;
-      // Si al final responde, la página lee otra vez.
-      registros.then(
-        () => v.sesion === s && app.notificarObra(v),
-        () => {},
-      );
+      const alLlegar = () => {
+        if (v.sesion !== s) return;
+        llegaron.add(s);
+        app.notificarObra(v);
+      };
+      registros.then(alLlegar, () => {});
     }
-    mostradas.add(s);
     exigirMismaObra(p);
   }
   return vista(p, aviso);
