@@ -65,7 +65,7 @@ it("un mes cerrado se imprime con el contrato, el plazo y el avance de entonces"
     {
       proyecto: [{ id: "proyecto", plazo: 102, ad_dir: 1100, corte: 2 }],
       modif_docs: [{ cod: "MM-01", tipo: "Mayor metrado", as_aut: "12" }],
-      modificaciones: [{ ...mayor, cant: 20, fecha: despues }],
+      modificaciones: [{ ...mayor, cant: 20, fecha: "2024-03-30" }],
       adelantos: [{ tipo: "Directo", numero: "2", fecha: despues, monto: 100 }],
       avances: [
         {
