@@ -80,16 +80,17 @@ function exigirEdicion({ v }: Pedido, { accion, tabla }: Pick<OperacionGestion, 
 async function ejecutar(
   { s, compartida, autor }: Pedido,
   operacion: OperacionGestion,
+  enSerie = false,
 ): Promise<DocumentoGestion> {
   const completa = conVersionPrograma(s, operacion);
-  return compartida ? gestionNube.operar(s, completa) : ejecutarGestion(s, completa, autor);
+  return compartida ? gestionNube.operar(s, completa, enSerie) : ejecutarGestion(s, completa, autor);
 }
 
 /** Una de muchas seguidas: entre una y otra, las ventanas siguen respondiendo. */
 async function ejecutarEnSerie(p: Pedido, operacion: OperacionGestion): Promise<DocumentoGestion> {
   await cederTurno();
   exigirMismaObra(p);
-  return ejecutar(p, operacion);
+  return ejecutar(p, operacion, true);
 }
 
 const exigirTabla = (tabla: unknown): TablaG => {
@@ -164,17 +165,13 @@ async function sembrar(p: Pedido) {
     const { g: despues, creados } = await sembrarCon(ensayar(p.s, g, p.autor));
     return { ...vista(p), creados, nuevos: nombresNuevos(g, despues) };
   }
-  const propias = new Set<string>();
   try {
-    const { creados } = await sembrarCon(operacion => {
-      propias.add(operacion.id);
-      return ejecutarEnSerie(p, operacion);
-    });
+    const { creados } = await sembrarCon(operacion => ejecutarEnSerie(p, operacion));
     exigirMismaObra(p);
     return { ...vista(p), creados, nuevos: {} };
   } finally {
     // También lo que alcanzó a crearse antes de un rechazo.
-    if (!p.s.estaCerrada) registrarSiembra(p.s, g, leerGestion(p.s), propias);
+    if (!p.s.estaCerrada) registrarSiembra(p.s, g, leerGestion(p.s));
   }
 }
 

@@ -314,6 +314,17 @@ it("una clave que el servidor rechazó no vuelve a salir hasta que el usuario lo
   expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
 });
 
+it("quien compartió la obra sigue siendo su propietario aunque se agregue a sí mismo", async () => {
+  await conectar();
+  await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  expect(await p.invocar("sync:compartir", { usuario: "Ana", rol: "residente" })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("ya participa"),
+  });
+  expect(await p.pedir("sync:miembros")).toEqual([{ usuario: "ana", rol: "propietario" }]);
+});
+
 it("el módulo que edita otro se avisa, no el que otro solo mira; sin red se sigue trabajando", async () => {
   await conectar();
   const sesion = await p.abrirObra();

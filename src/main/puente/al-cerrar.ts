@@ -1,4 +1,5 @@
 // El contrato como era al cerrar un mes: lo que se aprobó después no es de los papeles de ese mes.
+import { basesDeFormulas } from "@marevia/engine/compute/bases-cierre";
 import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
@@ -29,7 +30,9 @@ const TABLAS = [
   "suspensiones",
   "adelantos",
   "avances",
+  "cobros",
   "penalidades",
+  "reajuste_monomio",
   "reajuste_indice",
   "calendario_manual",
   "cierres",
@@ -105,6 +108,10 @@ function obraAlCerrar(
       .map(({ cod }) => clave(cod)),
   );
 
+  const formulas = basesDeFormulas(cierre);
+  const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
+  // Lo que se pagó después del último mes solo se ve en él.
+  const esElUltimo = db.listado("cierres").every(hastaEsteCierre);
   const periodo = ubicador(entrada.proyecto.inicio, new Set());
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
     contrato: fila => !esTardia(fila),
@@ -117,8 +124,10 @@ function obraAlCerrar(
     suspensiones: ({ f_ini }) => !posterior(f_ini),
     adelantos: ({ fecha }) => !posterior(fecha),
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
+    cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha),
-    reajuste_indice: hastaEsteCierre,
+    reajuste_monomio: yaEstaba,
+    reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
     calendario_manual: hastaEsteCierre,
     // Lo que se valorizó después puede no caber en el contrato de entonces.
     cierres: hastaEsteCierre,

@@ -73,6 +73,14 @@ it("un mes cerrado se imprime con el contrato, el plazo y el avance de entonces"
           ...{ estado: "Aprobado", doc: "Planilla" },
         },
       ],
+      cobros: [
+        {
+          ...{ ref: "C-1", fecha: despues, concepto: "Devolución de retención", importe: 90 },
+          ...{ estado: "Confirmado", doc: "F-1" },
+        },
+      ],
+      reajuste_monomio: [{ formula: "MM-01", num: 1, elem: "Mano de obra", iu: "47", coef: 1, io: 200 }],
+      reajuste_indice: [{ formula: "MM-01", num: 1, per: 2, valor: 215 }],
       calendario_manual: [{ per: 2, adirm: 8 }],
     },
     {},

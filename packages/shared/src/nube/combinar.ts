@@ -19,14 +19,14 @@ export const BORRADA = "deleted";
 /** Pasar un avance a otro mes, o a otra partida, también. */
 const LUGAR = "lugar";
 
-const COLUMNAS_DE_LUGAR = ["par", "fecha"] as const;
+export const COLUMNAS_DE_LUGAR: readonly string[] = ["par", "fecha"];
 /** La partida y el mes de un avance, si tiene los dos. */
 export function lugarDe(tbl: string, data: DatosSync | null): string {
   const [par, mes] = [texto(data?.par), texto(data?.fecha).slice(0, "2026-01".length)];
   return tbl === "avances" && par && mes ? `${par} ${mes}` : "";
 }
 
-function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean {
+export function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean {
   const [de, a] = [lugarDe(tbl, antes), lugarDe(tbl, despues)];
   return de !== "" && a !== "" && de !== a;
 }

@@ -277,10 +277,11 @@ async function hacer(
   enlace: Enlace,
   operacion: OperacionGestion,
   enviar: (pedida: OperacionGestion) => Promise<unknown>,
+  enSerie = false,
 ): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
   let local = leerGestion(enlace.sesion);
   const respuesta = await enviar(operacion).catch(async error => {
-    if (error instanceof ErrorUsuario && error.codigo === "red") throw error;
+    if (enSerie || (error instanceof ErrorUsuario && error.codigo === "red")) throw error;
     const alDia = await traer(enlace).catch(() => local);
     if (!siguePudiendo(operacion, local, alDia)) throw error;
     local = alDia;
@@ -302,10 +303,11 @@ export const gestionNube = {
       return copia;
     }),
 
-  operar: (sesion: ObraSesion, operacion: OperacionGestion): Promise<DocumentoGestion> =>
+  /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
+  operar: (sesion: ObraSesion, operacion: OperacionGestion, enSerie = false): Promise<DocumentoGestion> =>
     enCola(sesion, async enlace => {
       const { base, post, pull } = enlace;
-      const { documento } = await hacer(enlace, operacion, pedida => post(base, pedida));
+      const { documento } = await hacer(enlace, operacion, pedida => post(base, pedida), enSerie);
       if (ESCRIBEN_AVANCES.includes(operacion.accion)) {
         // La operación ya está hecha: si la fila no baja ahora, baja con la próxima sincronización.
         await pull().catch(() => {});

@@ -89,14 +89,13 @@ export function registrarPlanDeNube(
   anotar(sesion, { etiqueta, antes: planDe(antes), despues: planDe(despues), deNube: true });
 }
 
-/** Todo lo que se trajo del presupuesto de una vez se deshace de una vez; no lo que otro registró entretanto. */
+/** Todo lo que se trajo del presupuesto de una vez se deshace de una vez. */
 export function registrarSiembra(
   sesion: ObraSesion,
   antes: DocumentoGestion,
   despues: DocumentoGestion,
-  propias: ReadonlySet<string>,
 ): void {
-  const siembra = despues.auditoria.flatMap(({ id }) => (propias.has(id) ? id : []));
+  const siembra = despues.auditoria.slice(antes.auditoria.length).map(({ id }) => id);
   if (siembra.length === 0) return;
   anotar(sesion, {
     etiqueta: "Registros traídos del presupuesto",
