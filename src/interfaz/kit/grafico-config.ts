@@ -218,7 +218,7 @@ export function configurarGrafico({
         if (horizontal) return ajustar(texto, ANCHO_ROTULO);
         if (tipo !== "columna") return texto;
         // Sin pisar el rótulo de al lado.
-        return [enDosLineas(texto)].flat().map(linea => ajustar(linea, this.width / categorias.length - 4));
+        return [enDosLineas(texto)].flat().map(linea => ajustar(linea, this.width / categorias.length - 1));
       },
     },
     ...(horizontal && {
