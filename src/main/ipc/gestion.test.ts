@@ -106,6 +106,9 @@ it("del presupuesto sale una gestión completa, y repetir no agrega nada", async
     { codigo: "02", partida: "02", duracion: 3, predecesoras: "01.01-AB" },
   ]);
   expect(gestion.semanas).toMatchObject([{ inicio: "2026-03-02" }]);
+  // Un equipo al que se le cambia el código sigue siendo el mismo.
+  const equipo = sesion.db.listado("recursos").find(({ tipo }) => tipo === "Equipo")!;
+  sesion.guardarFilas("recursos", [{ id: equipo.id, cod: "EQ-NUEVO" }]);
   const otra = await prueba.pedir<Sembrada>("gestion:sembrarDesdeObra", { modo: "todo" });
   expect(Object.values(otra.creados).every(cuantos => cuantos === 0)).toBe(true);
   expect(otra.gestion.revision).toBe(gestion.revision);
