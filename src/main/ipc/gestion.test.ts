@@ -122,6 +122,20 @@ it("del presupuesto sale una gestión completa, y repetir no agrega nada", async
   expect((await materiales()).creados).toBe(0);
 });
 
+it("cambiar el código de una partida dice qué actividades la citan", async () => {
+  await prueba.pedir("gestion:sembrarDesdeObra", {});
+  const partida = sesion.db.listado("contrato").find(({ cod }) => cod === "02")!;
+  const renombrar = (cod: string) =>
+    prueba.pedir<{ avisos: unknown[] }>("datos:guardar", {
+      tabla: "contrato",
+      filas: [{ id: partida.id, cod }],
+    });
+  expect((await renombrar("02-B")).avisos).toContainEqual(
+    expect.objectContaining({ mensaje: expect.stringContaining("siguen vinculadas a «02»: 02. Vincúlelas") }),
+  );
+  expect((await renombrar("02")).avisos).toEqual([]);
+});
+
 it("un cambio del cronograma se deshace con su rótulo", async () => {
   const { gestion } = await prueba.pedir<VistaGestion>("gestion:sembrarDesdeObra", {});
   const [primera] = gestion.actividades;
