@@ -39,7 +39,7 @@ it(
   "varios escriben y mueven el avance de una partida: no se paga dos veces, y quien perdió lo suyo lo sabe",
   () =>
     probar(
-      semilla => inventarGuion(azarDe(semilla), 14),
+      semilla => inventarGuion(azarDe(semilla), 60),
       guion => jugarAvances(SQL, guion),
     ),
   7_200_000,

@@ -210,6 +210,22 @@ test("lo que otro registró mientras tanto no impide lo de aquí, salvo que camb
   expect(leerGestion(sesion).config.feriados).toEqual(["2026-07-28"]);
 });
 
+test("las fotos de otro que tardan en bajar no hacen esperar a quien registra algo", async () => {
+  await gestionNube.refrescar(sesion);
+  const leer = servidor.get.bind(servidor);
+  let llegar = () => {};
+  const fotos = new Promise<void>(resolver => (llegar = resolver));
+  servidor.get = async ruta => {
+    if (ruta.endsWith("/evidencias")) await fotos;
+    return leer(ruta);
+  };
+  const alDia = gestionNube.refrescar(sesion);
+  await gestionNube.operar(sesion, frente("F1"));
+  expect(codigosDe(await gestionNube.traer(sesion))).toBe("F1");
+  llegar();
+  await alDia;
+});
+
 test("una evidencia que faltó al abrir un respaldo vuelve de la nube, y vacía no sube", async () => {
   ejecutarGestion(sesion, frente("F1"), "Ana");
   const { id } = leerGestion(sesion).frentes[0]!;

@@ -232,14 +232,17 @@ async function subirEvidencias(
 
 // ——— Las órdenes, una tras otra por sesión ———
 
-const colas = new WeakMap<ObraSesion, Promise<unknown>>();
+type Colas = WeakMap<ObraSesion, Promise<unknown>>;
+const colas: Colas = new WeakMap();
+/** Las fotos de otro pueden tardar minutos: nadie las espera para registrar algo. */
+const colasEvidencias: Colas = new WeakMap();
 
-function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>): Promise<R> {
+function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>, suyas = colas): Promise<R> {
   const hacer = async () => orden(await enlazar(sesion));
-  const propia = (colas.get(sesion) ?? Promise.resolve()).then(hacer, hacer);
-  colas.set(sesion, propia);
+  const propia = (suyas.get(sesion) ?? Promise.resolve()).then(hacer, hacer);
+  suyas.set(sesion, propia);
   const terminar = () => {
-    if (colas.get(sesion) === propia) colas.delete(sesion);
+    if (suyas.get(sesion) === propia) suyas.delete(sesion);
   };
   propia.then(terminar, terminar);
   return propia;
@@ -293,15 +296,20 @@ async function hacer(
 const ESCRIBEN_AVANCES: readonly string[] = ["marcar_avance", "anular_parte", "reconciliar_avance"];
 
 export const gestionNube = {
-  /** Pone la copia local al día. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
-  refrescar: (sesion: ObraSesion): Promise<DocumentoGestion> =>
-    enCola(sesion, async enlace => {
-      const copia = await traer(enlace);
+  /** Trae los registros, sin sus evidencias. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
+  traer: (sesion: ObraSesion): Promise<DocumentoGestion> => enCola(sesion, traer),
+
+  /** Pone la copia local al día, con sus evidencias. */
+  async refrescar(sesion: ObraSesion): Promise<DocumentoGestion> {
+    const copia = await enCola(sesion, traer);
+    const pasarEvidencias = async (enlace: Enlace) => {
       const enNube = await evidenciasEnNube(enlace);
       await subirEvidencias(enlace, copia, enNube);
       await bajarEvidencias(enlace, enNube);
-      return copia;
-    }),
+    };
+    await enCola(sesion, pasarEvidencias, colasEvidencias);
+    return copia;
+  },
 
   /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
   operar: (sesion: ObraSesion, operacion: OperacionGestion, enSerie = false): Promise<DocumentoGestion> =>
@@ -333,8 +341,12 @@ export const gestionNube = {
       const { respuesta } = await hacer(enlace, comando, pedida =>
         post(`${base}/evidencias`, { comando: pedida, ...datos }),
       );
-      await bajarEvidencias(enlace, await evidenciasEnNube(enlace));
-      return { id: soloTexto(campo(respuesta, "id")) };
+      const suyo = soloTexto(campo(respuesta, "id"));
+      await bajarEvidencias(
+        enlace,
+        (await evidenciasEnNube(enlace)).filter(enNube => enNube.id === suyo),
+      );
+      return { id: suyo };
     }),
 };
 export type GestionNube = typeof gestionNube;
