@@ -284,9 +284,11 @@ async function hacer(
 ): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
   let local = leerGestion(enlace.sesion);
   const respuesta = await enviar(operacion).catch(async error => {
-    if (enSerie || (error instanceof ErrorUsuario && error.codigo === "red")) throw error;
+    const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
+    if (enSerie || codigo === "red") throw error;
     const alDia = await traer(enlace).catch(() => local);
-    if (!siguePudiendo(operacion, local, alDia)) throw error;
+    // Si la nube no la tenía, ya subió.
+    if (codigo !== "sin_gestion" && !siguePudiendo(operacion, local, alDia)) throw error;
     local = alDia;
     return enviar({ ...operacion, revision: alDia.revision });
   });
