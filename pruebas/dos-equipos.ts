@@ -228,10 +228,12 @@ class Juego {
     const columna = this.uno<string>(COLUMNAS[tabla])!;
     const n = ++this.#cuenta;
     const valor = DE_NUMEROS.includes(columna) ? n : `v${n}`;
-    const fila = existente ?? { tabla, id: `${tabla[0]}${n}` };
-    const vistos = existente ? this.#aLaVista(equipo, fila, [columna]) : [];
-    const nueva = !existente &&
-      tabla === "avances" && { fecha: this.azar() < 0.7 ? "2026-03-10" : "2026-04-10" };
+    // Otro pudo crear a la vez la misma.
+    const lugar = Math.floor(this.azar() * 9);
+    const fila = existente ?? { tabla, id: `${tabla[0]}${lugar}` };
+    const vistos = this.#aLaVista(equipo, fila, [columna]);
+    const nueva = !equipo.db.obtener(tabla, fila.id) &&
+      tabla === "avances" && { fecha: lugar < 6 ? "2026-03-10" : "2026-04-10" };
     const guardar = () => equipo.sesion.guardarFilas(tabla, [{ id: fila.id, ...nueva, [columna]: valor }]);
     if (!this.#intentar(equipo, `${fila.id}.${columna} = ${valor}`, guardar)) return;
     const escrito = equipo.anotar<Valor>({ ...this.#accion(equipo, fila), columna, valor, relevos: [] });

@@ -1,8 +1,10 @@
 // El contrato como era al cerrar un mes: lo que se aprobó después no es de los papeles de ese mes.
+import { basesDeFormulas } from "@marevia/engine/compute/bases-cierre";
 import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
+import { usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { ubicador } from "@marevia/shared/cierres/partidas";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -29,7 +31,10 @@ const TABLAS = [
   "suspensiones",
   "adelantos",
   "avances",
+  "cobros",
+  "recepcion",
   "penalidades",
+  "reajuste_monomio",
   "reajuste_indice",
   "calendario_manual",
   "cierres",
@@ -61,14 +66,22 @@ function queQuedan(
 /** El programa con que se cerró el mes, si después se editó o se aprobó otro. */
 const programaDeEntonces = memorizar(
   (
+    cierre: Readonly<Fila<"cierres">>,
     version: VersionPrograma,
     versiones: readonly VersionPrograma[],
     programa: readonly Readonly<Fila<"programa">>[],
   ) => {
-    const { tramos, montos } = leerSnapshot(version) ?? {};
-    const rige = version.estado === "Aprobada";
-    if (!tramos || (rige && claveTramos(tramos) === claveTramos(programa))) return null;
+    const { tramos, montos, cd } = leerSnapshot(version) ?? {};
+    if (!tramos) return null;
+    if (version.estado === "Aprobada") {
+      // Con un mes cerrado, el programa solo se edita después de guardar otra versión.
+      const fecha = texto(cierre.fecha).slice(0, 10);
+      const otra = versiones.some(v => v !== version && (leerSnapshot(v)?.capturado ?? "") >= fecha);
+      if (!otra || claveTramos(tramos) === claveTramos(programa)) return null;
+    }
     const congelado = programa.some(tramo => tramo.monto_fijo !== null);
+    // Se corrigió sin aprobarlo otra vez, y con eso se cerró: la versión no dice lo que se programó ese mes.
+    if (congelado && cd?.[cierre.per! - 1] !== cierre.cdprog) return null;
     const estado = (v: VersionPrograma) =>
       v === version ? "Aprobada" : v.estado === "Aprobada" && !esAcelerado(v) ? "Reemplazada" : v.estado;
     return {
@@ -96,8 +109,13 @@ function obraAlCerrar(
   const valorizadas = new Set(detalle.flatMap(({ cod, cacum }) => (cacum ? [clave(cod)] : [])));
   const posterior = (fecha: unknown) => texto(fecha).slice(0, 10) > hasta;
   const hastaEsteCierre = ({ per }: FilaEntrada) => Number(per) <= cierre.per!;
-  const esTardia = (fila: FilaEntrada) =>
-    fila.origen === "Adicional" && posterior(fila.fecha) && !valorizadas.has(clave(fila.cod));
+  const usado = usadoDelCierre(cierre);
+  /** Lo aprobado lo dice el cierre: una resolución puede llegar después con fecha de ese mes. */
+  const regia = (tabla: "contrato" | "modificaciones", fila: FilaEntrada, partida: unknown): boolean =>
+    usado && fila.estado === "Aprobado"
+      ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
+      : !posterior(fila.fecha) || valorizadas.has(clave(partida));
+  const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
   const tardias = new Set(
     db
       .listado("contrato")
@@ -105,20 +123,26 @@ function obraAlCerrar(
       .map(({ cod }) => clave(cod)),
   );
 
+  const formulas = basesDeFormulas(cierre);
+  const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
+  // Lo que se pagó o se recibió después del último mes solo se ve en él.
+  const esElUltimo = db.listado("cierres").every(hastaEsteCierre);
   const periodo = ubicador(entrada.proyecto.inicio, new Set());
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
     programa_version: ({ f_aprobacion }) => !posterior(f_aprobacion),
-    modificaciones: ({ fecha, tipo, par }) =>
-      !posterior(fecha) || (tipo === "Adicional" && valorizadas.has(clave(par))),
+    modificaciones: fila => regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par),
     modif_docs: ({ res_fecha }) => !posterior(res_fecha),
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
     suspensiones: ({ f_ini }) => !posterior(f_ini),
     adelantos: ({ fecha }) => !posterior(fecha),
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
+    cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
+    recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
     penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha),
-    reajuste_indice: hastaEsteCierre,
+    reajuste_monomio: yaEstaba,
+    reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
     calendario_manual: hastaEsteCierre,
     // Lo que se valorizó después puede no caber en el contrato de entonces.
     cierres: hastaEsteCierre,
@@ -127,7 +151,7 @@ function obraAlCerrar(
   const versiones = db.listado("programa_version");
   const version = versiones.find(({ id }) => id === cierre.prog_version);
   const otras: Partial<Record<string, Filas>> =
-    (version && programaDeEntonces(version, versiones, db.listado("programa"))) ?? {};
+    (version && programaDeEntonces(cierre, version, versiones, db.listado("programa"))) ?? {};
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
     const filas: Filas = otras[tabla] ?? db.listado(tabla);

@@ -19,14 +19,14 @@ export const BORRADA = "deleted";
 /** Pasar un avance a otro mes, o a otra partida, también. */
 const LUGAR = "lugar";
 
-const COLUMNAS_DE_LUGAR = ["par", "fecha"] as const;
+export const COLUMNAS_DE_LUGAR: readonly string[] = ["par", "fecha"];
 /** La partida y el mes de un avance, si tiene los dos. */
 export function lugarDe(tbl: string, data: DatosSync | null): string {
   const [par, mes] = [texto(data?.par), texto(data?.fecha).slice(0, "2026-01".length)];
   return tbl === "avances" && par && mes ? `${par} ${mes}` : "";
 }
 
-function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean {
+export function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean {
   const [de, a] = [lugarDe(tbl, antes), lugarDe(tbl, despues)];
   return de !== "" && a !== "" && de !== a;
 }
@@ -97,7 +97,9 @@ export function combinar(
   equipo: string,
   sellar: (...vistos: SelloHlc[]) => SelloHlc,
 ): Combinada {
-  const { tbl, id, hlc, deleted, data, sellos } = cambio;
+  const { tbl, id, hlc, deleted, data, base, sellos } = cambio;
+  // Lo que se creó y se borró antes de subir no pasó: la fila puede ser la que otro creó a la vez.
+  if (deleted && base === null) return { fila: null, perdidas: [] };
   const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
   if (!actual || (deleted && actual.deleted)) return { fila: actual ? null : enviada, perdidas: [] };
   const perdidas = new Perdidas(cambio, equipo);
@@ -136,8 +138,8 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
   const final: DatosSync = { ...actual.data };
   const tomadas: Record<string, string> = {};
   const escritas = escritasEn(cambio);
-  // Quien la trajo de vuelta, o sube la fila entera, dice también desde cuándo está.
-  for (const columna of sellos || !base ? [...escritas, BORRADA] : escritas) {
+  // Quien la trajo de vuelta, la movió al mismo mes o la sube entera dice también desde cuándo está allí.
+  for (const columna of sellos || !base ? [...escritas, BORRADA, LUGAR] : escritas) {
     const [suya, mia] = [historiaDe(actual, columna), historiaDe(cambio, columna)];
     const [suyo, mio] = [selloDeColumna(actual, columna), selloDeColumna(cambio, columna)];
     if (suya === mia || conoce(actual, columna, mio)) continue;
@@ -147,7 +149,7 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
       if (!igual) perdidas.anotar(mio, columna, valor, true);
       continue;
     }
-    if (columna !== BORRADA) final[columna] = valor;
+    if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
     // Quien vea lo que los dos escribieron igual habrá visto lo de los dos.
     tomadas[columna] = igual && sellos ? unir(mia, suya) : mia;
     if (!igual && !vio(cambio, actual, columna, suyo)) perdidas.anotar(suyo, columna, previo);

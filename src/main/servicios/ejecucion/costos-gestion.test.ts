@@ -81,6 +81,16 @@ it("cada subcontrato trae solo lo que le falta, aunque su código empiece como o
   ]);
 });
 
+it("un subcontrato que cambia de código no vuelve a traer lo pagado", () => {
+  const { traer } = obra();
+  const pagado = (codigo: string, monto: number) =>
+    gestion([], [{ codigo, pagado: monto, documento: "Contrato 7" }]);
+  traer(pagado("SC-01", 6000));
+  expect(traer(pagado("VID-01", 6000))).toEqual([]);
+  expect(traer(pagado("VID-01", 10000))).toEqual([["SUBC-VID-01-1", 4000]]);
+  expect(traer(pagado("VID-01", 10000))).toEqual([]);
+});
+
 it("pregunta antes, y lo de un período cerrado va como ajuste posterior", () => {
   const { sesion } = obra();
   sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 3, estado: "Cerrado" }] }, {});

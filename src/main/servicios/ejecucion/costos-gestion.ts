@@ -1,5 +1,6 @@
 // Los costos que ya están en Operación y campo: el material que sale del almacén y lo pagado a subcontratistas.
 import { createHash } from "node:crypto";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { periodoDelCosto, REF_ALMACEN, REF_SUBCONTRATO } from "@marevia/shared/cierres/costos";
 import { periodosEnCerrado } from "@marevia/shared/cierres/politica";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
@@ -80,20 +81,34 @@ function basesSubcontratos(subcontratos: readonly RegistroG<"subcontratos">[]): 
   return bases;
 }
 
+const docSubcontrato = ({ proveedor, documento }: RegistroG<"subcontratos">): string =>
+  `Pago a ${texto(proveedor) || "subcontratista"} ${texto(documento)}`.trim();
+
 function costosSubcontratos(g: DocumentoGestion, hoy: string, costos: readonly Costo[]): CostoNuevo[] {
   const refs = new Set(costos.map(({ ref }) => texto(ref)));
   const bases = basesSubcontratos(g.subcontratos);
-  return g.subcontratos.flatMap(({ id, proveedor, documento, pagado, actividad }) => {
+  // Solo con un número detrás: "SUBC-EST-2-1" es de EST-2, no de EST.
+  const es = (base: string, ref: string) =>
+    ref.startsWith(`${base}-`) && /^\d+$/.test(ref.slice(base.length + 1));
+  // A un subcontrato que cambió de código se le reconoce lo traído con el anterior.
+  const sueltos = costos.filter(
+    ({ ref }) =>
+      texto(ref).startsWith(REF_SUBCONTRATO) && ![...bases.values()].some(base => es(base, texto(ref))),
+  );
+  const docs = agruparPor(g.subcontratos, docSubcontrato);
+  return g.subcontratos.flatMap(subcontrato => {
+    const { id, pagado, actividad } = subcontrato;
     const base = bases.get(id)!;
-    // Solo con un número detrás: "SUBC-EST-2-1" es de EST-2, no de EST.
-    const suyo = ({ ref }: Costo) =>
-      texto(ref).startsWith(`${base}-`) && /^\d+$/.test(texto(ref).slice(base.length + 1));
-    const traido = costos.filter(suyo).reduce((suma, { importe }) => suma + (importe ?? 0), 0);
+    const doc = docSubcontrato(subcontrato);
+    const suyos = [
+      ...costos.filter(({ ref }) => es(base, texto(ref))),
+      ...(docs.get(doc)!.length === 1 ? sueltos.filter(costo => texto(costo.doc) === doc) : []),
+    ];
+    const traido = suyos.reduce((suma, { importe }) => suma + (importe ?? 0), 0);
     const importe = r2((pagado ?? 0) - traido);
     if (Math.abs(importe) < 0.005) return [];
     let n = 1;
     while (refs.has(`${base}-${n}`)) n++;
-    const doc = `Pago a ${texto(proveedor) || "subcontratista"} ${texto(documento)}`.trim();
     return {
       ref: `${base}-${n}`,
       fecha: hoy,
