@@ -29,6 +29,8 @@ interface Paso {
   cambios: readonly CambioFila[];
   /** Las de sus tablas cuando quedó escrito: las filas que nadie escribió después siguen como él las dejó. */
   versiones?: Versiones;
+  /** Los códigos que, al terminarlo, dejaron lo suyo con el anterior. */
+  codigosEnEspera?: readonly CambioFila[];
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
@@ -47,9 +49,17 @@ export class Historial {
   registrar(etiqueta: string, cambios: readonly (CambioFila | null)[], versiones?: Versiones): void {
     const propios = cambios.filter(c => c !== null).filter(seDeshace);
     if (propios.length === 0) return;
-    this.#hechos.push({ etiqueta, cambios: propios, versiones });
+    this.#hechos.push({ etiqueta, cambios: propios, versiones, codigosEnEspera: this.codigosEnEspera });
     if (this.#hechos.length > this.limite) this.#hechos.shift();
     this.#deshechos = [];
+  }
+
+  get codigosEnEspera(): readonly CambioFila[] {
+    return this.#hechos.at(-1)?.codigosEnEspera ?? [];
+  }
+  set codigosEnEspera(cambios: readonly CambioFila[]) {
+    const paso = this.#hechos.at(-1);
+    if (paso) paso.codigosEnEspera = cambios;
   }
 
   get puedeDeshacer(): boolean {
@@ -133,18 +143,6 @@ export class Historial {
         tablas: [...new Set(paso.cambios.map(({ tbl }) => tbl))],
       };
     };
-  }
-
-  /** Una fila sigue con otro id: lo hecho en ella, y en las de esas tablas que la citan, se deshace allí. */
-  cambiarId(tablas: readonly string[], de: string, a: string): void {
-    const seguir = (fila: FilaObra | null) =>
-      fila && (Object.fromEntries(Object.entries(fila).map(([c, v]) => [c, v === de ? a : v])) as FilaObra);
-    for (const paso of [...this.#hechos, ...this.#deshechos])
-      paso.cambios = paso.cambios.map(cambio => {
-        const { tbl, id, antes, despues } = cambio;
-        if (!tablas.includes(tbl)) return cambio;
-        return { tbl, id: id === de ? a : id, antes: seguir(antes), despues: seguir(despues) };
-      });
   }
 
   limpiar(): void {

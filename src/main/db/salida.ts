@@ -2,10 +2,16 @@
 import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
 import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { BORRADA, historiaDe, LAS_DEMAS, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import {
+  escritasEntre,
+  historiaDe,
+  LAS_DEMAS,
+  selloDeColumna,
+  sellosTras,
+} from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
-import { cambiadas, type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
-import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
+import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { TABLAS_ENTERAS, TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
@@ -51,8 +57,6 @@ interface FilaSubida {
 type EnCola = { seq: number; tbl: string; row_id: string; hlc: string };
 
 const SINCRONIZADAS: ReadonlySet<string> = new Set(TABLAS_OBRA);
-/** Se agregan enteras: la nube no las combina columna por columna. */
-const SIN_BASE: ReadonlySet<string> = new Set(["adjuntos", "cierres", "cierre_detalle", "registro"]);
 const ADJUNTOS_QUE_VIAJAN = `ref_tbl IS NULL OR ref_tbl IN (${TABLAS_OBRA.map(tabla => `'${tabla}'`)})`;
 const SEPARADOR = "\u001f";
 const claveInstantanea = (seq: number): string => `sync_fila:${seq}`;
@@ -130,7 +134,7 @@ export class SalidaDb extends FilasDb {
     );
     const fila = this.obtenerDb(tabla, id)!;
     const instantanea = { hlc: fila.hlc, deleted: fila.deleted ? 1 : 0, data: filaAJson(fila) } as const;
-    if (SIN_BASE.has(tabla)) {
+    if (TABLAS_ENTERAS.has(tabla)) {
       this.#guardarInstantanea(ultimo, instantanea);
       return;
     }
@@ -140,8 +144,7 @@ export class SalidaDb extends FilasDb {
     }
     const antes = filaAJson(previa);
     const anterior = { hlc: previa.hlc, deleted: previa.deleted, sellos: this.sellosDe(tabla, id) };
-    const escritas = cambiadas(antes, instantanea.data);
-    if (!previa.deleted !== !fila.deleted) escritas.push(BORRADA);
+    const escritas = escritasEntre(tabla, { deleted: previa.deleted, data: antes }, instantanea);
     const sellos = sellosTras(anterior, escritas, sello);
     const base = previa.deleted ? null : antes;
     this.#guardarInstantanea(ultimo, { ...instantanea, base, sellos, previa: anterior });
@@ -200,11 +203,12 @@ export class SalidaDb extends FilasDb {
       const enviada = this.#getJson<InstantaneaOutbox>(claveInstantanea(ultima));
       if (!sellos || !base || !previa || !enviada) continue;
       const antes = { hlc: previa.hlc, sellos: previa.sellos ?? undefined };
+      const escritas = escritasEntre(tbl, { data: base }, enviada);
       const deshechas = Object.keys(sellos).filter(
         columna =>
           columna !== LAS_DEMAS &&
           selloDeColumna({ hlc: "", sellos }, columna) <= enviada.hlc &&
-          (columna === BORRADA ? !enviada.deleted : mismoValor(base[columna], enviada.data[columna])),
+          !escritas.includes(columna),
       );
       const repuestos = deshechas.map(columna => [columna, historiaDe(antes, columna)]);
       if (repuestos.length > 0) this.guardarSellos(tbl, id, { ...sellos, ...Object.fromEntries(repuestos) });

@@ -65,14 +65,22 @@ function queQuedan(
 /** El programa con que se cerró el mes, si después se editó o se aprobó otro. */
 const programaDeEntonces = memorizar(
   (
+    cierre: Readonly<Fila<"cierres">>,
     version: VersionPrograma,
     versiones: readonly VersionPrograma[],
     programa: readonly Readonly<Fila<"programa">>[],
   ) => {
-    const { tramos, montos } = leerSnapshot(version) ?? {};
-    const rige = version.estado === "Aprobada";
-    if (!tramos || (rige && claveTramos(tramos) === claveTramos(programa))) return null;
+    const { tramos, montos, cd } = leerSnapshot(version) ?? {};
+    if (!tramos) return null;
+    if (version.estado === "Aprobada") {
+      // Con un mes cerrado, el programa solo se edita después de guardar otra versión.
+      const fecha = texto(cierre.fecha).slice(0, 10);
+      const otra = versiones.some(v => v !== version && (leerSnapshot(v)?.capturado ?? "") >= fecha);
+      if (!otra || claveTramos(tramos) === claveTramos(programa)) return null;
+    }
     const congelado = programa.some(tramo => tramo.monto_fijo !== null);
+    // Se corrigió sin aprobarlo otra vez, y con eso se cerró: la versión no dice lo que se programó ese mes.
+    if (congelado && cd?.[cierre.per! - 1] !== cierre.cdprog) return null;
     const estado = (v: VersionPrograma) =>
       v === version ? "Aprobada" : v.estado === "Aprobada" && !esAcelerado(v) ? "Reemplazada" : v.estado;
     return {
@@ -142,7 +150,7 @@ function obraAlCerrar(
   const versiones = db.listado("programa_version");
   const version = versiones.find(({ id }) => id === cierre.prog_version);
   const otras: Partial<Record<string, Filas>> =
-    (version && programaDeEntonces(version, versiones, db.listado("programa"))) ?? {};
+    (version && programaDeEntonces(cierre, version, versiones, db.listado("programa"))) ?? {};
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
     const filas: Filas = otras[tabla] ?? db.listado(tabla);
