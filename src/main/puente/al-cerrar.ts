@@ -41,7 +41,6 @@ const TABLAS = [
   "cierre_detalle",
 ] as const;
 type TablaDelContrato = (typeof TABLAS)[number];
-const PLAZO = ["plazo", "plazo_orig", "dias_susp"] as const;
 
 interface ObraAlCerrar {
   sesion: SesionLectura;
@@ -159,8 +158,8 @@ function obraAlCerrar(
   }
   const actual = entrada.proyecto;
   const proyecto = proyectoDelCierre(actual, cierre) ?? actual;
-  const mismoPlazo = PLAZO.every(campo => (proyecto[campo] ?? null) === (actual[campo] ?? null));
-  if (mismoPlazo && tablas.size === 0) return null;
+  const igual = Object.keys(proyecto).every(campo => (proyecto[campo] ?? null) === (actual[campo] ?? null));
+  if (igual && tablas.size === 0) return null;
 
   tablas.set("proyecto", [proyecto]);
   const partes = Object.entries(TABLA_DE_CLAVE).flatMap(([parte, tabla]) =>
