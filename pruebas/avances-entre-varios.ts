@@ -2,6 +2,7 @@
 // final todas ven lo mismo, nada se paga dos veces, y quien escribió algo que no quedó lo lee en sus conflictos.
 
 import { setImmediate } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import { ObraDb } from "../src/main/db/obra-db";
@@ -182,7 +183,10 @@ export class Partida {
 
   #anotar(de: Persona, antes: readonly Avance[], despues: readonly Avance[]): void {
     const [habia, hay] = [antes, despues].map(filas => filas.flatMap(leer)) as [string[], string[]];
-    for (const que of habia.filter(que => !hay.includes(que))) {
+    // Quien vuelve a escribir un avance borrado sabe lo que tuvo.
+    const cambiados = antes.filter(fila => !despues.some(otra => isDeepStrictEqual(otra, fila)));
+    const tenian = cambiados.flatMap(fila => leer({ ...fila, deleted: 0 }));
+    for (const que of tenian.filter(que => !hay.includes(que))) {
       for (const escrito of this.#escritos) if (escrito.que === que) escrito.relevos.add(de);
     }
     for (const que of hay.filter(que => !habia.includes(que))) {
