@@ -1,9 +1,12 @@
 // La oferta del contratista frente a la cuantía y al contrato, y cómo se aplican sus precios.
 import { limitesOferta } from "@marevia/engine/compute/oferta";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { permisoDeRegistro } from "@marevia/shared/cierres/anotaciones";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
 import { reglaOferta } from "@marevia/shared/regimen";
+import type { FilaObra } from "@marevia/shared/tipos";
 import { centimos } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { LISTAS } from "../../../common/schema/index";
@@ -94,6 +97,34 @@ export const estadoOferta = porResultado((sesion: Lectura, r: ResultadoMotor): E
     cita: regla.aplica ? regla.cita : "",
   };
 });
+
+const TASAS = new Set([
+  "gg",
+  "ut",
+  "igv",
+  "oferta_ggf",
+  "oferta_ggv",
+  "oferta_ut",
+  "pie_modo",
+  "pie_redondeo",
+]);
+
+/** Una adenda cambió las tasas con que se calcula el contrato. */
+const conOtrasTasas = memorizar((registro: readonly FilaObra[]) =>
+  registro.some(fila => {
+    const cambio = permisoDeRegistro(fila);
+    if (cambio?.clase !== "cambio") return false;
+    return cambio.tabla === "subpresupuestos" || (cambio.tabla === "proyecto" && TASAS.has(cambio.campo));
+  }),
+);
+
+/** Por cuánto se firmó. Con otras tasas el contrato original ya no suma eso: lo dice la oferta, salvo sus céntimos. */
+export function montoContratado(sesion: Lectura, r: ResultadoMotor): unknown {
+  const { tot } = r.presupuesto.original;
+  const ofertado = numero(proyectoDe(sesion)?.oferta_monto);
+  if (ofertado === null || !conOtrasTasas(sesion.db.listado("registro"))) return tot;
+  return Math.abs(ofertado - (numero(tot) ?? 0)) < 1 ? tot : ofertado;
+}
 
 /** La cuantía es el único monto que la oferta puede tener. */
 export const esOfertaFija = ({ aplica, metodo }: EstadoOferta): boolean =>

@@ -56,7 +56,7 @@ export function vencimientos(sesion: Lectura, r: ResultadoMotor, hoy: string): V
   const { fila } = tramite;
   const saldado = () =>
     tramite.pagoRegistrado && (!!fila?.f_pago || Math.abs(cuadroF01(sesion, r, hoy).saldo) < 0.01);
-  const porRecibir = recepcion?.recepcion ? null : recepcion;
+  const porRecibir = recepcion.fila?.f_recepcion ? null : recepcion;
   const candidatos: [fecha: unknown, que: string][] = [
     ...garantiasVigentes(sesion)
       .filter(({ estado }) => !estado || estado === "Vigente")
@@ -232,7 +232,10 @@ function controlesIntervencion(sesion: ObraSesion, proyecto: Proyecto): readonly
 }
 
 function controlSuspension({ db }: ObraSesion, proyecto: Proyecto, hoy: string): readonly ItemControl[] {
-  const suspensiones = db.listado("suspensiones").filter(s => s.f_ini);
+  const acordadas = db.listado("suspensiones").filter(s => s.f_ini);
+  const empezadas = acordadas.filter(s => dia(s.f_ini) <= hoy);
+  // La de más adelante no explica el estado de hoy si hubo otra.
+  const suspensiones = empezadas.length > 0 ? empezadas : acordadas;
   const enCurso = suspensiones.find(s => sinReiniciar(s.f_reinicio, hoy));
   const reinicio = suspensiones
     .map(s => dia(s.f_reinicio))

@@ -2,10 +2,11 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { juntar, leFaltan, ultimaOperacion } from "@marevia/shared/gestion/copias";
-import { type DocumentoGestion, huellaPlan } from "@marevia/shared/gestion/modelo";
-import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { juntar, leFaltan, quienCambio, ultimaOperacion } from "@marevia/shared/gestion/copias";
+import { type DocumentoGestion, deId, huellaPlan } from "@marevia/shared/gestion/modelo";
+import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import { sinVedados } from "../../db/archivos";
@@ -40,6 +41,8 @@ const MSG_CRONOGRAMA =
   " Para volver al cronograma de este equipo, pulse «Deshacer cambio» en Cronograma operativo antes de cerrar la obra.";
 const MSG_JUNTAS =
   "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron todos; la de antes está en un respaldo de la obra.";
+const MSG_CHOQUES =
+  "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron los de ambos; de lo que ambos cambiaron quedó lo de la nube, y lo de aquí está en Nube → Conflictos y en un respaldo de la obra.";
 
 type Conectar = (sesion: ObraSesion) => ConexionGestion;
 
@@ -50,19 +53,23 @@ export const instalarConexionGestion = (propia: Conectar): void => void (conecta
 
 // ——— La copia local ———
 
-/** Deja en la obra el documento del servidor. Lo que solo estaba aquí se aparta y se dice. */
-function copiar(sesion: ObraSesion, documento: DocumentoGestion): DocumentoGestion {
+/**
+ * Deja en la obra el documento del servidor. Lo que solo estaba aquí se aparta y se dice. `deNube` es el que había en
+ * el servidor si ese se juntó con el de aquí.
+ */
+function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = documento): DocumentoGestion {
   if (sesion.estaCerrada) return documento;
   const local = leerGestion(sesion);
   // No con el texto recibido: al leerlo se ordena y se completa.
   if (local.revision === documento.revision && JSON.stringify(local) === JSON.stringify(documento))
     return local;
   const { db } = sesion;
-  const aparta = leFaltan(documento, local);
+  const aparta = leFaltan(deNube, local);
   if (aparta) sesion.respaldarOperacion("gestion-de-este-equipo");
   const conocidos = new Set(local.auditoria.map(({ id }) => id));
+  let perdidos = 0;
   sesion.enTransaccion(() => {
-    if (aparta) anotarPerdidos(db, local, documento);
+    if (aparta) perdidos = anotarPerdidos(db, local, deNube, documento);
     anotarEventos(
       db,
       documento.auditoria.filter(({ id }) => !conocidos.has(id)),
@@ -72,9 +79,11 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion): DocumentoGesti
   ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [], remoto: true });
   if (aparta) {
-    const otroPlan = huellaPlan(local) !== huellaPlan(documento);
+    const otroPlan =
+      huellaPlan(local) !== huellaPlan(documento) && quienCambio(deNube, local)("actividades", "") !== "nube";
     if (otroPlan) registrarPlanDeNube(sesion, local, documento);
-    conectar(sesion).avisar(MSG_APARTADA + (otroPlan ? MSG_CRONOGRAMA : ""));
+    const texto = deNube === documento ? MSG_APARTADA : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;
+    conectar(sesion).avisar(texto + (otroPlan ? MSG_CRONOGRAMA : ""));
   }
   return documento;
 }
@@ -116,6 +125,24 @@ async function enlazar(sesion: ObraSesion): Promise<Enlace> {
     pull: () => conexion.pull(),
     avisar: texto => conexion.avisar(texto),
   };
+}
+
+/** Lo que este equipo sabe y la nube no, sube; si también ella sabe algo más, se juntan. */
+async function conciliar(
+  { sesion, base, post }: Enlace,
+  local: DocumentoGestion,
+  deNube: DocumentoGestion | null,
+): Promise<DocumentoGestion> {
+  const subir = async (gestion: DocumentoGestion) => {
+    const documento = exigirGestion(await post(`${base}/iniciar`, gestion));
+    // También si otro registró algo mientras tanto: la próxima vez sube con eso.
+    if (leFaltan(documento, local)) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+    return documento;
+  };
+  if (deNube && !leFaltan(deNube, local)) return copiar(sesion, deNube);
+  if (!deNube || !leFaltan(local, deNube)) return copiar(sesion, await subir(local));
+  const juntas = juntar(deNube, local, { id: randomUUID(), fecha: new Date().toISOString() });
+  return juntas ? copiar(sesion, await subir(juntas), deNube) : copiar(sesion, deNube);
 }
 
 interface EnNube {
@@ -162,7 +189,13 @@ async function bajarEvidencias(enlace: Enlace, enNube: readonly EnNube[]): Promi
   }
 }
 
-const comandoEvidencia = (id: string, revision: number, tabla: string, registro: string, nombre: string) => ({
+const comandoEvidencia = (
+  id: string,
+  revision: number,
+  tabla: TablaG,
+  registro: string,
+  nombre: string,
+): OperacionGestion => ({
   id,
   revision,
   accion: "adjuntar_evidencia",
@@ -186,9 +219,9 @@ async function subirEvidencias(
       "SELECT tabla, registro, nombre, mime, bytes FROM gestion_archivos WHERE id = ?",
       id,
     )!;
-    const [tabla, registro, nombre] = [fila.tabla, fila.registro, fila.nombre].map(String);
+    const [registro, nombre] = [String(fila.registro), String(fila.nombre)];
     await post(`${base}/evidencias`, {
-      comando: comandoEvidencia(id, revision, tabla!, registro!, nombre!),
+      comando: comandoEvidencia(id, revision, fila.tabla as TablaG, registro, nombre),
       nombre,
       mime: fila.mime,
       bytes: base64Encode(fila.bytes as Uint8Array),
@@ -199,54 +232,90 @@ async function subirEvidencias(
 
 // ——— Las órdenes, una tras otra por sesión ———
 
-const colas = new WeakMap<ObraSesion, Promise<unknown>>();
+type Colas = WeakMap<ObraSesion, Promise<unknown>>;
+const colas: Colas = new WeakMap();
+/** Las fotos de otro pueden tardar minutos: nadie las espera para registrar algo. */
+const colasEvidencias: Colas = new WeakMap();
 
-function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>): Promise<R> {
+function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>, suyas = colas): Promise<R> {
   const hacer = async () => orden(await enlazar(sesion));
-  const propia = (colas.get(sesion) ?? Promise.resolve()).then(hacer, hacer);
-  colas.set(sesion, propia);
+  const propia = (suyas.get(sesion) ?? Promise.resolve()).then(hacer, hacer);
+  suyas.set(sesion, propia);
   const terminar = () => {
-    if (colas.get(sesion) === propia) colas.delete(sesion);
+    if (suyas.get(sesion) === propia) suyas.delete(sesion);
   };
   propia.then(terminar, terminar);
   return propia;
 }
 
+async function traer(enlace: Enlace): Promise<DocumentoGestion> {
+  const local = leerGestion(enlace.sesion);
+  const respuesta = await enlace.get(`${enlace.base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
+  const igual = campo(respuesta, "igual") === true;
+  return conciliar(enlace, local, igual ? local : gestionDe(respuesta));
+}
+
+/** Lo que otro registró después de que se pidió no impide la operación si lo que ella toca sigue igual. */
+function siguePudiendo(
+  { accion, tabla, datos, revision }: OperacionGestion,
+  antes: DocumentoGestion,
+  ahora: DocumentoGestion,
+): boolean {
+  if (revision !== antes.revision || revision === ahora.revision) return false;
+  if (accion === "linea_base" || esOperacionPlan({ accion, tabla }))
+    return huellaPlan(antes) === huellaPlan(ahora);
+  if (accion === "adjuntar_evidencia") return true;
+  // Al guardar va solo lo escrito.
+  const campos = accion === "guardar" ? Object.keys(datos) : null;
+  const id = soloTexto(datos.id);
+  const pedido = (g: DocumentoGestion) =>
+    JSON.stringify(
+      [...TABLAS_G, "reservas" as const].map(lista => deId<{ id: string }>(g[lista], id)),
+      campos,
+    );
+  return pedido(antes) === pedido(ahora);
+}
+
+async function hacer(
+  enlace: Enlace,
+  operacion: OperacionGestion,
+  enviar: (pedida: OperacionGestion) => Promise<unknown>,
+  enSerie = false,
+): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
+  let local = leerGestion(enlace.sesion);
+  const respuesta = await enviar(operacion).catch(async error => {
+    if (enSerie || (error instanceof ErrorUsuario && error.codigo === "red")) throw error;
+    const alDia = await traer(enlace).catch(() => local);
+    if (!siguePudiendo(operacion, local, alDia)) throw error;
+    local = alDia;
+    return enviar({ ...operacion, revision: alDia.revision });
+  });
+  return { respuesta, documento: await conciliar(enlace, local, exigirGestion(respuesta)) };
+}
+
 const ESCRIBEN_AVANCES: readonly string[] = ["marcar_avance", "anular_parte", "reconciliar_avance"];
 
 export const gestionNube = {
-  /** Pone la copia local al día. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
-  refrescar: (sesion: ObraSesion): Promise<DocumentoGestion> =>
-    enCola(sesion, async enlace => {
-      const { base, get, post } = enlace;
-      const local = leerGestion(sesion);
-      const respuesta = await get(`${base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
-      let documento = campo(respuesta, "igual") === true ? local : gestionDe(respuesta);
-      if (!documento || leFaltan(documento, local)) {
-        const juntas =
-          documento && leFaltan(local, documento)
-            ? juntar(documento, local, { id: randomUUID(), fecha: new Date().toISOString() })
-            : null;
-        if (!documento || juntas || !leFaltan(local, documento)) {
-          documento = exigirGestion(await post(`${base}/iniciar`, juntas ?? local));
-          // También si otro registró algo mientras tanto: la próxima vez sube con eso.
-          if (leFaltan(documento, local)) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
-        }
-        if (juntas && !sesion.estaCerrada) {
-          sesion.respaldarOperacion("gestion-de-este-equipo");
-          enlace.avisar(MSG_JUNTAS);
-        }
-      }
-      const copia = copiar(sesion, documento);
+  /** Trae los registros, sin sus evidencias. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
+  traer: (sesion: ObraSesion): Promise<DocumentoGestion> => enCola(sesion, traer),
+
+  /** Pone la copia local al día, con sus evidencias. */
+  async refrescar(sesion: ObraSesion): Promise<DocumentoGestion> {
+    const copia = await enCola(sesion, traer);
+    const pasarEvidencias = async (enlace: Enlace) => {
       const enNube = await evidenciasEnNube(enlace);
       await subirEvidencias(enlace, copia, enNube);
       await bajarEvidencias(enlace, enNube);
-      return copia;
-    }),
+    };
+    await enCola(sesion, pasarEvidencias, colasEvidencias);
+    return copia;
+  },
 
-  operar: (sesion: ObraSesion, operacion: OperacionGestion): Promise<DocumentoGestion> =>
-    enCola(sesion, async ({ base, post, pull }) => {
-      const documento = copiar(sesion, exigirGestion(await post(base, operacion)));
+  /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
+  operar: (sesion: ObraSesion, operacion: OperacionGestion, enSerie = false): Promise<DocumentoGestion> =>
+    enCola(sesion, async enlace => {
+      const { base, post, pull } = enlace;
+      const { documento } = await hacer(enlace, operacion, pedida => post(base, pedida), enSerie);
       if (ESCRIBEN_AVANCES.includes(operacion.accion)) {
         // La operación ya está hecha: si la fila no baja ahora, baja con la próxima sincronización.
         await pull().catch(() => {});
@@ -265,12 +334,19 @@ export const gestionNube = {
     enCola(sesion, async enlace => {
       const { base, post } = enlace;
       const { nombre, mime, bytes } = leerArchivoElegido(ruta, "Elija una foto o PDF de hasta 10 MB.");
-      const comando = comandoEvidencia(randomUUID(), revision, tabla, registro, nombre);
-      const cuerpo = { comando, nombre, mime, bytes: base64Encode(bytes) };
-      const respuesta = await post(`${base}/evidencias`, cuerpo);
-      copiar(sesion, exigirGestion(respuesta));
-      await bajarEvidencias(enlace, await evidenciasEnNube(enlace));
-      return { id: soloTexto(campo(respuesta, "id")) };
+      // Siempre el mismo id para el mismo archivo: si se perdió la respuesta, adjuntarlo otra vez no lo repite.
+      const id = sha256DeBytes(Buffer.from([tabla, registro, nombre, sha256DeBytes(bytes)].join("\n")));
+      const comando = comandoEvidencia(id, revision, tabla, registro, nombre);
+      const datos = { nombre, mime, bytes: base64Encode(bytes) };
+      const { respuesta } = await hacer(enlace, comando, pedida =>
+        post(`${base}/evidencias`, { comando: pedida, ...datos }),
+      );
+      const suyo = soloTexto(campo(respuesta, "id"));
+      await bajarEvidencias(
+        enlace,
+        (await evidenciasEnNube(enlace)).filter(enNube => enNube.id === suyo),
+      );
+      return { id: suyo };
     }),
 };
 export type GestionNube = typeof gestionNube;

@@ -1,0 +1,142 @@
+// Lo suyo del presupuesto sigue al código que se cambia.
+import { agruparPor } from "@marevia/shared/agrupar-por";
+import { clave, texto } from "@marevia/shared/leer";
+import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import type { FilaParcial } from "./filas-db";
+import type { ObraDb } from "./obra-db";
+
+/** Lo que es suyo: con el código anterior quedaría donde nadie lo ve, o sin cálculo. */
+const SIGUEN = {
+  partidas: [
+    ["apu", "par"],
+    ["metrados", "par"],
+    ["metrados", "vinc"],
+  ],
+  recursos: [
+    ["apu", "rec"],
+    ["cotizaciones", "rec"],
+  ],
+  subpresupuestos: [
+    ["partidas", "subp"],
+    ["contrato", "subp"],
+    ["gg_desagregado", "pres"],
+    ["gg_desagregado", "asig"],
+  ],
+} as const;
+/** Con otro nombre u otra unidad ya es otra cosa, y lo del código anterior no es suyo. */
+const IDENTIDAD = ["tipo", "desc", "und"];
+
+export const llevaLoSuyo = (tabla: string): tabla is keyof typeof SIGUEN => Object.hasOwn(SIGUEN, tabla);
+
+type PorCodigo = ReadonlyMap<string, readonly FilaObra[]>;
+
+export const agrupadas = (db: ObraDb, tabla: string, campo: string): PorCodigo =>
+  agruparPor(db.listado(tabla) as readonly FilaObra[], fila => clave(fila[campo]));
+
+interface CodigosCambiados {
+  /** Las filas que pasan al código nuevo, por tabla. */
+  siguen: readonly { tabla: string; filas: readonly FilaParcial[] }[];
+  /** Los de esta edición y los que esperaban por ella. */
+  cambios: readonly CambioFila[];
+  /** Los que todavía no tienen lo suyo en su código. */
+  enEspera: readonly CambioFila[];
+}
+
+/**
+ * Lo que sigue a los códigos cambiados: nada si el anterior sigue en uso o el nuevo ya lo citaba otra. El que se escribe
+ * sobre uno en uso espera a que este se mueva, y termina como si los dos se hubieran cambiado de una vez.
+ */
+export function seguirCodigos(
+  db: ObraDb,
+  tabla: string,
+  editados: readonly CambioFila[],
+  esperaban: readonly CambioFila[],
+): CodigosCambiados {
+  if (!llevaLoSuyo(tabla) || !editados.some(cambiaCodigo))
+    return { siguen: [], cambios: editados, enEspera: esperaban };
+  const codigos = agrupadas(db, tabla, "cod");
+  const propios = esperaban.filter(({ tbl }) => tbl === tabla);
+  const esperan = queEsperan(db, tabla, propios, editados);
+  const cambiados = [...sinLosDe(esperan, editados), ...esperan].filter(
+    cambio => cambiaCodigo(cambio) && esLaMisma(cambio),
+  );
+  const citas = SIGUEN[tabla].map(([cita, campo]) => ({ cita, campo, filas: agrupadas(db, cita, campo) }));
+  const siguen = conLugar(cambiados, codigos, codigo => citas.some(({ filas }) => filas.has(codigo)));
+  const conLoSuyo = siguen.filter(({ antes }) => codigoDe(antes) !== "");
+  return {
+    siguen: citas.map(({ cita, campo, filas }) => ({
+      tabla: cita,
+      filas: conLoSuyo.flatMap(({ antes, despues }) =>
+        (filas.get(codigoDe(antes)) ?? []).map(({ id }) => ({ id, [campo]: texto(despues!.cod) })),
+      ),
+    })),
+    cambios: [...sinLosDe(siguen, editados), ...siguen],
+    enEspera: [...esperaban.filter(({ tbl }) => tbl !== tabla), ...sinLosDe(siguen, cambiados)],
+  };
+}
+
+const codigoDe = (fila: FilaObra | null): string => clave(fila?.cod);
+
+const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
+  despues !== null && texto(antes?.cod) !== texto(despues.cod);
+
+/** La que no tenía código tampoco tenía nada suyo. */
+const esLaMisma = ({ antes, despues }: CambioFila): boolean =>
+  codigoDe(antes) === "" || IDENTIDAD.every(campo => texto(antes![campo]) === texto(despues![campo]));
+
+function sinLosDe(otros: readonly CambioFila[], cambios: readonly CambioFila[]): CambioFila[] {
+  const ids = new Set(otros.map(({ id }) => id));
+  return cambios.filter(({ id }) => !ids.has(id));
+}
+
+/** Los que esperaban, como si recién ahora pasaran del código en que quedó lo suyo al que tienen. */
+function queEsperan(
+  db: ObraDb,
+  tabla: string,
+  esperaban: readonly CambioFila[],
+  editados: readonly CambioFila[],
+): CambioFila[] {
+  if (esperaban.length === 0) return [];
+  const ediciones = new Map(editados.map(({ id, antes }) => [id, antes]));
+  const previa = (fila: FilaObra) => (ediciones.has(fila.id) ? ediciones.get(fila.id)! : fila);
+  const filas = new Map((db.listado(tabla) as readonly FilaObra[]).map(fila => [fila.id, fila]));
+  const enSuCodigo = agruparPor([...filas.values()], fila => codigoDe(previa(fila)));
+  const dejados = new Set(esperaban.map(({ antes }) => codigoDe(antes)));
+  return esperaban.flatMap(({ tbl, id, antes, despues }) => {
+    const codigo = codigoDe(despues);
+    const fila = filas.get(id);
+    if (!fila || codigoDe(previa(fila)) !== codigo) return [];
+    // Si la otra se borró, la fila se quedó con lo que había en su código.
+    const espera = codigo === "" || dejados.has(codigo) || enSuCodigo.get(codigo)!.length > 1;
+    return espera ? { tbl, id, antes, despues: fila } : [];
+  });
+}
+
+/**
+ * Los que pueden llevarse lo suyo: en su código anterior no queda nadie de quien también fuera, y el nuevo está libre o
+ * lo deja otro que también se lleva lo suyo.
+ */
+function conLugar(
+  cambiados: readonly CambioFila[],
+  codigos: PorCodigo,
+  citado: (codigo: string) => boolean,
+): CambioFila[] {
+  const ids = new Set(cambiados.map(({ id }) => id));
+  const conDueno = (codigo: string) => codigos.get(codigo)?.some(({ id }) => !ids.has(id)) ?? false;
+  let siguen = cambiados.filter(({ antes, despues }) => {
+    const [previo, nuevo] = [codigoDe(antes), codigoDe(despues)];
+    return nuevo !== "" && codigos.get(nuevo)?.length === 1 && (previo === "" || !conDueno(previo));
+  });
+  const dejados = new Set(siguen.map(({ antes }) => codigoDe(antes)));
+  for (let eran = -1; eran !== siguen.length; ) {
+    eran = siguen.length;
+    // Al derecho y al revés: una fila de miles que se corre se resuelve en dos vueltas.
+    siguen = siguen.toReversed().filter(({ antes, despues }) => {
+      const nuevo = codigoDe(despues);
+      const sigue = dejados.has(nuevo) || !citado(nuevo);
+      if (!sigue) dejados.delete(codigoDe(antes));
+      return sigue;
+    });
+  }
+  return siguen;
+}
