@@ -177,9 +177,10 @@ function escritasSinVer(actual: FilaNube, cambio: CambioNube, de: FilaNube) {
     );
 }
 
-const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean =>
-  seMovio(cambio.tbl, actual.data, cambio.data) &&
-  selloDeColumna(actual, LUGAR) !== selloDeColumna(cambio, LUGAR);
+const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean => {
+  const [suyo, mio] = [selloDeColumna(actual, LUGAR), selloDeColumna(cambio, LUGAR)];
+  return seMovio(cambio.tbl, actual.data, cambio.data) && (suyo !== mio || mio === "");
+};
 
 /** Una cantidad es de su mes: la de quien no sabía que el avance pasó a otro no va con él. */
 function quedaLaMovida(
@@ -188,7 +189,10 @@ function quedaLaMovida(
   perdidas: Perdidas,
   enviada: FilaNube,
 ): FilaNube {
-  const gana = selloDeColumna(cambio, LUGAR) > selloDeColumna(actual, LUGAR) ? cambio : actual;
+  // Uno que se borró después de moverse, y vuelve, pudo nacer en otro mes que el de su id.
+  const nacieronAlli = !selloDeColumna(actual, LUGAR) && !selloDeColumna(cambio, LUGAR);
+  const columna = nacieronAlli ? "fecha" : LUGAR;
+  const gana = selloDeColumna(cambio, columna) > selloDeColumna(actual, columna) ? cambio : actual;
   const pierde = gana === cambio ? actual : cambio;
   perdidas.lugar = Object.fromEntries(COLUMNAS_DE_LUGAR.map(c => [c, pierde.data?.[c] ?? null]));
   for (const [columna, sello] of escritasSinVer(actual, cambio, pierde)) {
