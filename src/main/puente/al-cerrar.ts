@@ -5,6 +5,7 @@ import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engi
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
 import { esAnotacionDeCierre } from "@marevia/shared/cierres/anotaciones";
+import { usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { ubicador } from "@marevia/shared/cierres/partidas";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -32,6 +33,7 @@ const TABLAS = [
   "adelantos",
   "avances",
   "cobros",
+  "recepcion",
   "penalidades",
   "reajuste_monomio",
   "reajuste_indice",
@@ -40,7 +42,6 @@ const TABLAS = [
   "cierre_detalle",
 ] as const;
 type TablaDelContrato = (typeof TABLAS)[number];
-const PLAZO = ["plazo", "plazo_orig", "dias_susp"] as const;
 
 interface ObraAlCerrar {
   sesion: SesionLectura;
@@ -113,8 +114,13 @@ function obraAlCerrar(
   const valorizadas = new Set(detalle.flatMap(({ cod, cacum }) => (cacum ? [clave(cod)] : [])));
   const posterior = (fecha: unknown) => texto(fecha).slice(0, 10) > hasta;
   const hastaEsteCierre = ({ per }: FilaEntrada) => Number(per) <= cierre.per!;
-  const esTardia = (fila: FilaEntrada) =>
-    fila.origen === "Adicional" && posterior(fila.fecha) && !valorizadas.has(clave(fila.cod));
+  const usado = usadoDelCierre(cierre);
+  /** Lo aprobado lo dice el cierre: una resolución puede llegar después con fecha de ese mes. */
+  const regia = (tabla: "contrato" | "modificaciones", fila: FilaEntrada, partida: unknown): boolean =>
+    usado && fila.estado === "Aprobado"
+      ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
+      : !posterior(fila.fecha) || valorizadas.has(clave(partida));
+  const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
   const tardias = new Set(
     db
       .listado("contrato")
@@ -124,21 +130,21 @@ function obraAlCerrar(
 
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
-  // Lo que se pagó después del último mes solo se ve en él.
+  // Lo que se pagó o se recibió después del último mes solo se ve en él.
   const esElUltimo = db.listado("cierres").every(hastaEsteCierre);
   const periodo = ubicador(entrada.proyecto.inicio, new Set());
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
     programa_version: ({ f_aprobacion }) => !posterior(f_aprobacion),
-    modificaciones: ({ fecha, tipo, par }) =>
-      !posterior(fecha) || (tipo === "Adicional" && valorizadas.has(clave(par))),
+    modificaciones: fila => regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par),
     modif_docs: ({ res_fecha }) => !posterior(res_fecha),
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
     suspensiones: ({ f_ini }) => !posterior(f_ini),
     adelantos: ({ fecha }) => !posterior(fecha),
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
+    recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
     penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha),
     reajuste_monomio: yaEstaba,
     reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
@@ -161,8 +167,8 @@ function obraAlCerrar(
   }
   const actual = entrada.proyecto;
   const proyecto = proyectoDelCierre(actual, cierre) ?? actual;
-  const mismoPlazo = PLAZO.every(campo => (proyecto[campo] ?? null) === (actual[campo] ?? null));
-  if (mismoPlazo && tablas.size === 0) return null;
+  const igual = Object.keys(proyecto).every(campo => (proyecto[campo] ?? null) === (actual[campo] ?? null));
+  if (igual && tablas.size === 0) return null;
 
   tablas.set("proyecto", [proyecto]);
   const partes = Object.entries(TABLA_DE_CLAVE).flatMap(([parte, tabla]) =>

@@ -155,37 +155,48 @@ async function evidenciasEnNube({ get, base }: Enlace): Promise<readonly EnNube[
   return archivos;
 }
 
-/** Los datos vienen del servidor: se guardan con la misma forma que los de un archivo elegido. */
+/**
+ * La trae si falta, y dice si llegó. Los datos vienen del servidor: se guardan con la misma forma que los de un archivo
+ * elegido.
+ */
+async function bajarEvidencia({ sesion, base, get }: Enlace, { id, sha256 }: EnNube): Promise<boolean> {
+  if (sesion.estaCerrada) return false;
+  const local = sesion.db.sql.valor(
+    "SELECT sha256 FROM gestion_archivos WHERE id = ? AND length(bytes) > 0",
+    id,
+  );
+  if (local === sha256) return false;
+  const e = await get(`${base}/evidencias/${encodeURIComponent(id)}`);
+  const bytes = base64Decode(soloTexto(campo(e, "bytes")));
+  const huella = soloTexto(campo(e, "sha256"));
+  const [tabla, mime] = [campo(e, "tabla"), soloTexto(campo(e, "mime"))];
+  const integra =
+    bytes.length <= MAX_ARCHIVO &&
+    sha256DeBytes(bytes) === huella &&
+    esTablaG(tabla) &&
+    Object.hasOwn(TIPOS_EVIDENCIA, mime);
+  if (!integra) throw new ErrorUsuario("La evidencia no coincide con su firma de integridad.");
+  if (sesion.estaCerrada) return false;
+  guardarEvidencia(sesion, {
+    id,
+    tabla,
+    registro: soloTexto(campo(e, "registro")),
+    nombre: sinVedados(soloTexto(campo(e, "nombre")), "_"),
+    mime: mime as TipoEvidencia,
+    sha256: huella,
+    bytes,
+    fecha: soloTexto(campo(e, "fecha")),
+  });
+  return true;
+}
+
 async function bajarEvidencias(enlace: Enlace, enNube: readonly EnNube[]): Promise<void> {
-  const { sesion, base, get } = enlace;
-  for (const { id, sha256 } of enNube) {
-    if (sesion.estaCerrada) return;
-    const local = sesion.db.sql.valor(
-      "SELECT sha256 FROM gestion_archivos WHERE id = ? AND length(bytes) > 0",
-      id,
-    );
-    if (local === sha256) continue;
-    const e = await get(`${base}/evidencias/${encodeURIComponent(id)}`);
-    const bytes = base64Decode(soloTexto(campo(e, "bytes")));
-    const huella = soloTexto(campo(e, "sha256"));
-    const [tabla, mime] = [campo(e, "tabla"), soloTexto(campo(e, "mime"))];
-    const integra =
-      bytes.length <= MAX_ARCHIVO &&
-      sha256DeBytes(bytes) === huella &&
-      esTablaG(tabla) &&
-      Object.hasOwn(TIPOS_EVIDENCIA, mime);
-    if (!integra) throw new ErrorUsuario("La evidencia no coincide con su firma de integridad.");
-    if (sesion.estaCerrada) return;
-    guardarEvidencia(sesion, {
-      id,
-      tabla,
-      registro: soloTexto(campo(e, "registro")),
-      nombre: sinVedados(soloTexto(campo(e, "nombre")), "_"),
-      mime: mime as TipoEvidencia,
-      sha256: huella,
-      bytes,
-      fecha: soloTexto(campo(e, "fecha")),
-    });
+  const { sesion } = enlace;
+  let llegaron = false;
+  try {
+    for (const una of enNube) if (await bajarEvidencia(enlace, una)) llegaron = true;
+  } finally {
+    if (llegaron && !sesion.estaCerrada) sesion.emit("cambio", { tablas: [], remoto: true });
   }
 }
 
@@ -232,14 +243,17 @@ async function subirEvidencias(
 
 // ——— Las órdenes, una tras otra por sesión ———
 
-const colas = new WeakMap<ObraSesion, Promise<unknown>>();
+type Colas = WeakMap<ObraSesion, Promise<unknown>>;
+const colas: Colas = new WeakMap();
+/** Las fotos de otro pueden tardar minutos: nadie las espera para registrar algo. */
+const colasEvidencias: Colas = new WeakMap();
 
-function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>): Promise<R> {
+function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>, suyas = colas): Promise<R> {
   const hacer = async () => orden(await enlazar(sesion));
-  const propia = (colas.get(sesion) ?? Promise.resolve()).then(hacer, hacer);
-  colas.set(sesion, propia);
+  const propia = (suyas.get(sesion) ?? Promise.resolve()).then(hacer, hacer);
+  suyas.set(sesion, propia);
   const terminar = () => {
-    if (colas.get(sesion) === propia) colas.delete(sesion);
+    if (suyas.get(sesion) === propia) suyas.delete(sesion);
   };
   propia.then(terminar, terminar);
   return propia;
@@ -281,9 +295,11 @@ async function hacer(
 ): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
   let local = leerGestion(enlace.sesion);
   const respuesta = await enviar(operacion).catch(async error => {
-    if (enSerie || (error instanceof ErrorUsuario && error.codigo === "red")) throw error;
+    const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
+    if (enSerie || codigo === "red") throw error;
     const alDia = await traer(enlace).catch(() => local);
-    if (!siguePudiendo(operacion, local, alDia)) throw error;
+    // Si la nube no la tenía, ya subió.
+    if (codigo !== "sin_gestion" && !siguePudiendo(operacion, local, alDia)) throw error;
     local = alDia;
     return enviar({ ...operacion, revision: alDia.revision });
   });
@@ -293,15 +309,20 @@ async function hacer(
 const ESCRIBEN_AVANCES: readonly string[] = ["marcar_avance", "anular_parte", "reconciliar_avance"];
 
 export const gestionNube = {
-  /** Pone la copia local al día. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
-  refrescar: (sesion: ObraSesion): Promise<DocumentoGestion> =>
-    enCola(sesion, async enlace => {
-      const copia = await traer(enlace);
+  /** Trae los registros, sin sus evidencias. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
+  traer: (sesion: ObraSesion): Promise<DocumentoGestion> => enCola(sesion, traer),
+
+  /** Pone la copia local al día, con sus evidencias. */
+  async refrescar(sesion: ObraSesion): Promise<DocumentoGestion> {
+    const copia = await enCola(sesion, traer);
+    const pasarEvidencias = async (enlace: Enlace) => {
       const enNube = await evidenciasEnNube(enlace);
       await subirEvidencias(enlace, copia, enNube);
       await bajarEvidencias(enlace, enNube);
-      return copia;
-    }),
+    };
+    await enCola(sesion, pasarEvidencias, colasEvidencias);
+    return copia;
+  },
 
   /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
   operar: (sesion: ObraSesion, operacion: OperacionGestion, enSerie = false): Promise<DocumentoGestion> =>
@@ -333,8 +354,12 @@ export const gestionNube = {
       const { respuesta } = await hacer(enlace, comando, pedida =>
         post(`${base}/evidencias`, { comando: pedida, ...datos }),
       );
-      await bajarEvidencias(enlace, await evidenciasEnNube(enlace));
-      return { id: soloTexto(campo(respuesta, "id")) };
+      const suyo = soloTexto(campo(respuesta, "id"));
+      await bajarEvidencias(
+        enlace,
+        (await evidenciasEnNube(enlace)).filter(enNube => enNube.id === suyo),
+      );
+      return { id: suyo };
     }),
 };
 export type GestionNube = typeof gestionNube;
