@@ -46,8 +46,16 @@ it(
 );
 
 it.each([
+  // Dos crean la misma fila, y el servidor vuelve a un respaldo.
   "Beto escribe 2 1, Servidor respalda, Carla escribe 2 4, Carla sube, Servidor vuelve",
+  // La fecha que se cambió después no cambia el mes de lo perdido.
   "Ana escribe 2 4, Carla escribe 2 9, Carla mueve 2 2, Carla corta, Ana mueve 2 1, Carla deshace",
-])("%s: quien perdió lo suyo lo lee en su mes", async guion => {
+  // Dos lo pasan al mismo mes, y uno que vio solo al primero lo devuelve.
+  "Ana escribe 2 3, Ana sube, Beto sube, Ana mueve 2 1, Ana sube, Carla sube, Carla mueve 1 2, Beto mueve 2 1",
+  // Lo que Ana borró y trajo de vuelta no se borra otra vez por otro que lo movió.
+  "Carla escribe 2 7, Carla sube, Ana sube, Beto sube, Beto mueve 2 1, Servidor respalda, Ana borra 2, Ana sube, Carla sube, Ana deshace, Servidor vuelve",
+  // Uno que vuelve en otro mes que el de su id no se mezcla con el que otro creó.
+  "Beto escribe 2 4, Beto mueve 2 1, Beto borra 1, Beto sube, Ana escribe 2 27, Ana sube, Beto deshace, Beto sube, Ana escribe 2 53, Beto mueve 1 2",
+])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

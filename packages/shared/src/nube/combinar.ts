@@ -103,10 +103,13 @@ export function combinar(
   const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
   if (!actual || (deleted && actual.deleted)) return { fila: actual ? null : enviada, perdidas: [] };
   const perdidas = new Perdidas(cambio, equipo);
-  const entera =
-    deleted !== actual.deleted ? quedaLaEnviada : seSepararon(actual, cambio) ? quedaLaMovida : null;
-  const queda = entera ? entera(actual, cambio, perdidas) && enviada : porColumnas(actual, cambio, perdidas);
-  if (!queda) return { fila: null, perdidas: perdidas.lista(actual) };
+  const queda =
+    deleted !== actual.deleted
+      ? quedaLaEnviada(actual, cambio, perdidas) && enviada
+      : seSepararon(actual, cambio)
+        ? quedaLaMovida(actual, cambio, perdidas, enviada)
+        : porColumnas(actual, cambio, perdidas);
+  if (!queda || queda === actual) return { fila: null, perdidas: perdidas.lista(actual) };
   const comoSeEnvio = hlc > actual.hlc && cambiadas(queda.data, data).length === 0;
   const fila = comoSeEnvio
     ? queda
@@ -174,20 +177,36 @@ function escritasSinVer(actual: FilaNube, cambio: CambioNube, de: FilaNube) {
     );
 }
 
-const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean =>
-  seMovio(cambio.tbl, actual.data, cambio.data) &&
-  selloDeColumna(actual, LUGAR) !== selloDeColumna(cambio, LUGAR);
+const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean => {
+  const [suyo, mio] = [selloDeColumna(actual, LUGAR), selloDeColumna(cambio, LUGAR)];
+  return seMovio(cambio.tbl, actual.data, cambio.data) && (suyo !== mio || mio === "");
+};
 
 /** Una cantidad es de su mes: la de quien no sabía que el avance pasó a otro no va con él. */
-function quedaLaMovida(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): boolean {
-  const gana = selloDeColumna(cambio, LUGAR) > selloDeColumna(actual, LUGAR) ? cambio : actual;
+function quedaLaMovida(
+  actual: FilaNube,
+  cambio: CambioNube,
+  perdidas: Perdidas,
+  enviada: FilaNube,
+): FilaNube {
+  // Uno que se borró después de moverse, y vuelve, pudo nacer en otro mes que el de su id.
+  const nacieronAlli = !selloDeColumna(actual, LUGAR) && !selloDeColumna(cambio, LUGAR);
+  const columna = nacieronAlli ? "fecha" : LUGAR;
+  const gana = selloDeColumna(cambio, columna) > selloDeColumna(actual, columna) ? cambio : actual;
   const pierde = gana === cambio ? actual : cambio;
   perdidas.lugar = Object.fromEntries(COLUMNAS_DE_LUGAR.map(c => [c, pierde.data?.[c] ?? null]));
   for (const [columna, sello] of escritasSinVer(actual, cambio, pierde)) {
     const valor = pierde.data?.[columna] ?? null;
     if (!mismoValor(valor, gana.data?.[columna])) perdidas.anotar(sello, columna, valor, pierde === cambio);
   }
-  return gana === cambio;
+  return gana === cambio ? conSuVuelta(enviada, actual) : conSuVuelta(actual, enviada);
+}
+
+/** Que alguien la trajo de vuelta vale también para la versión que queda. */
+function conSuVuelta(gana: FilaNube, pierde: FilaNube): FilaNube {
+  const vuelta = pierde.sellos?.[BORRADA];
+  if (!vuelta || conoce(gana, BORRADA, selloDeColumna(pierde, BORRADA))) return gana;
+  return { ...gana, sellos: { ...todosLosSellos(gana), [BORRADA]: unir(vuelta, historiaDe(gana, BORRADA)) } };
 }
 
 /** De una fila borrada por uno y viva para otro queda una de las dos, entera. */
