@@ -198,7 +198,7 @@ export function Aplicacion() {
         <SinProteccion />
         <div ref={caja} className="pantalla" tabIndex={-1}>
           <LimitePantalla key={clave} pantalla={pantalla} volver={() => alInicio(abierta)}>
-            <LugarPantalla caja={caja} pantalla={pantalla} />
+            <LugarPantalla pantalla={pantalla} />
             {Pantalla && <Pantalla />}
           </LimitePantalla>
         </div>

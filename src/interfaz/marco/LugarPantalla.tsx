@@ -1,6 +1,6 @@
 // Al volver a una pantalla se sigue donde se dejó.
 
-import { type RefObject, useLayoutEffect } from "react";
+import { useLayoutEffect } from "react";
 import { leerEstado } from "../nucleo/estado";
 import { recuerdoDeObra } from "../nucleo/recuerdo";
 
@@ -8,9 +8,10 @@ const lugares = recuerdoDeObra(() => new Map<string, number>());
 const OTRA_COSA = ["wheel", "pointerdown", "keydown"];
 
 /** Va delante del contenido: React lo retira antes, con la pantalla todavía entera. */
-export function LugarPantalla({ caja, pantalla }: { caja: RefObject<HTMLElement | null>; pantalla: string }) {
+export function LugarPantalla({ pantalla }: { pantalla: string }) {
   useLayoutEffect(() => {
-    const marco = caja.current!;
+    // La primera vez, la referencia de quien la contiene aún no está puesta.
+    const marco = document.querySelector(".pantalla")!;
     // Quien llega por un enlace viene a ver otra cosa.
     const porEnlace = Object.keys(leerEstado().params).length > 0;
     let falta = porEnlace ? 0 : (lugares().get(pantalla) ?? 0);
@@ -37,6 +38,6 @@ export function LugarPantalla({ caja, pantalla }: { caja: RefObject<HTMLElement 
       for (const tipo of OTRA_COSA) marco.removeEventListener(tipo, soltar, true);
       lugares().set(pantalla, falta || marco.scrollTop);
     };
-  }, [caja, pantalla]);
+  }, [pantalla]);
   return null;
 }

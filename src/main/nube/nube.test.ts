@@ -502,6 +502,11 @@ it("la gestión que no subió no deja la obra al día, y la copia vacía de otro
   expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
   expect(obra!.gestion?.frentes).toMatchObject([frente]);
   expect(leerGestion(sesion).frentes).toMatchObject([frente]);
+  // Un servidor que la perdió la recibe con lo próximo que se registre.
+  obra!.gestion = null;
+  const otro = { codigo: "F2", nombre: "Cerco" };
+  await p.pedir("gestion:operar", { ...operacion, id: randomUUID(), revision: 1, datos: otro });
+  expect(obra!.gestion).toMatchObject({ frentes: [frente, otro] });
 });
 
 it("las evidencias suben con su registro, también las de antes de compartir", async () => {

@@ -1,16 +1,18 @@
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
+import { gestionVacia } from "@marevia/shared/gestion/modelo";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import { expect, test } from "vitest";
 import { accionesDe, motivoDe, porPedir } from "./acciones";
 import type { Gestion } from "./gestion";
 
-const gestionDe = (rol: string | null, vinculos: object = {}) => ({ rol, vinculos }) as Gestion;
+const gestionDe = (rol: string | null, vinculos: object = {}) =>
+  ({ rol, vinculos, g: gestionVacia() }) as Gestion;
 const rotulos = (tabla: TablaG, registro: object, gestion = gestionDe(null)) =>
   accionesDe(tabla, { id: "r", ...registro } as RegistroG, gestion).map(({ rotulo }) => rotulo);
 
 test.each<[TablaG, object, string[]]>([
   ["compras", { estado: "Borrador" }, ["Aprobar compra", "Editar", "Evidencias"]],
-  ["compras", { estado: "Aprobada" }, ["Recibir material", "Evidencias"]],
+  ["compras", { estado: "Aprobada", cantidad: 7 }, ["Recibir material", "Evidencias"]],
   ["semanas", { estado: "Cerrada" }, ["Reabrir con motivo"]],
   ["incidencias", { estado: "Cerrada" }, ["Evidencias"]],
   ["partes", { estado: "Anulado" }, ["Evidencias"]],
@@ -60,4 +62,9 @@ test("de una necesidad se pide solo lo que nadie pidió todavía", () => {
   obra.operar("aprobar_compra", { id: compra });
   obra.operar("movimiento", { tipo: "Recepción", compra, cantidad: 5, fecha: LUNES, documento: "G-1" });
   expect(falta()).toBe(3);
+
+  const gestion = { ...gestionDe(null), g: obra.g } as Gestion;
+  expect(rotulos("compras", obra.g.compras[0]!, gestion)).toContain("Recibir material");
+  obra.operar("movimiento", { tipo: "Recepción", compra, cantidad: 2, fecha: LUNES, documento: "G-2" });
+  expect(rotulos("compras", obra.g.compras[0]!, { ...gestion, g: obra.g })).not.toContain("Recibir material");
 });

@@ -191,7 +191,7 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
     directa("Aprobar compra", "aprobar_compra", "Borrador"),
     {
       rotulo: "Recibir material",
-      cuando: ({ estado }) => estado === "Aprobada",
+      cuando: ({ id, estado, cantidad }, { g }) => estado === "Aprobada" && recibido(g, id) < cantidad,
       permiso: "movimiento",
       hacer: ({ id }, { abrirMovimiento }) => abrirMovimiento("Recepción", { compra: id }),
     },

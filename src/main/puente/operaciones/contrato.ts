@@ -45,10 +45,12 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
     if (args.revisar) return r;
     const gg = gastosPorFijar(proyecto, resultado);
     // Un contrato da su número aunque hubiera otro; una resolución, solo si no lo había.
-    const esContrato = numeroContrato(args.doc) !== args.doc.trim();
+    const numero = numeroContrato(args.doc);
+    const esContrato = numero !== args.doc.trim();
+    const previo = numeroContrato(texto(proyecto.contrato_num));
     const enProyecto = {
       ...(gg !== null && { gg }),
-      ...((esContrato || !texto(proyecto.contrato_num)) && { contrato_num: numeroContrato(args.doc) }),
+      ...((esContrato ? previo !== numero : !previo) && { contrato_num: numero }),
       ...((esContrato || !texto(proyecto.contrato_fecha)) &&
         args.fechaDoc && { contrato_fecha: args.fechaDoc }),
     };

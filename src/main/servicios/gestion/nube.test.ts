@@ -6,9 +6,11 @@ import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import type { FilaConflicto } from "../../db/remotas";
 import { ObraSesion } from "../../db/sesion";
 import { adjuntarEvidencia, listarEvidencias } from "./evidencias";
 import { gestionNube, instalarConexionGestion } from "./nube";
+import { comoVuelve, recuperarRegistro } from "./nube-perdidos";
 import { ejecutarGestion, leerGestion } from "./servicio";
 
 const BASE = "/api/v1/obras/obra%201/gestion";
@@ -259,4 +261,12 @@ test("una evidencia del servidor se guarda con un nombre y una clase conocidos, 
   await ajena({ nombre: "../../plano:1.pdf" });
   const nombres = listarEvidencias(sesion, "frentes", registro).map(e => e.nombre);
   expect(nombres.sort()).toEqual([".._.._plano_1.pdf", "plano.pdf"]);
+});
+
+test("un parte perdido vuelve con la cantidad que tenía corregida, y se dice que vuelve en borrador", () => {
+  const perdido = { id: "p1", cantidad: 80, cantidadCorregida: 8, estado: "Confirmado" };
+  const conflicto = { tbl: "Gestión de obra: Partes de campo", perdedor: JSON.stringify(perdido) };
+  const { datos } = recuperarRegistro("partes", conflicto as FilaConflicto, gestionVacia());
+  expect(datos.cantidad).toBe(8);
+  expect(comoVuelve(conflicto)).toBe("Al recuperarlo queda «Borrador»: vuelva a dejarlo «Confirmado».");
 });

@@ -155,37 +155,48 @@ async function evidenciasEnNube({ get, base }: Enlace): Promise<readonly EnNube[
   return archivos;
 }
 
-/** Los datos vienen del servidor: se guardan con la misma forma que los de un archivo elegido. */
+/**
+ * La trae si falta, y dice si llegó. Los datos vienen del servidor: se guardan con la misma forma que los de un archivo
+ * elegido.
+ */
+async function bajarEvidencia({ sesion, base, get }: Enlace, { id, sha256 }: EnNube): Promise<boolean> {
+  if (sesion.estaCerrada) return false;
+  const local = sesion.db.sql.valor(
+    "SELECT sha256 FROM gestion_archivos WHERE id = ? AND length(bytes) > 0",
+    id,
+  );
+  if (local === sha256) return false;
+  const e = await get(`${base}/evidencias/${encodeURIComponent(id)}`);
+  const bytes = base64Decode(soloTexto(campo(e, "bytes")));
+  const huella = soloTexto(campo(e, "sha256"));
+  const [tabla, mime] = [campo(e, "tabla"), soloTexto(campo(e, "mime"))];
+  const integra =
+    bytes.length <= MAX_ARCHIVO &&
+    sha256DeBytes(bytes) === huella &&
+    esTablaG(tabla) &&
+    Object.hasOwn(TIPOS_EVIDENCIA, mime);
+  if (!integra) throw new ErrorUsuario("La evidencia no coincide con su firma de integridad.");
+  if (sesion.estaCerrada) return false;
+  guardarEvidencia(sesion, {
+    id,
+    tabla,
+    registro: soloTexto(campo(e, "registro")),
+    nombre: sinVedados(soloTexto(campo(e, "nombre")), "_"),
+    mime: mime as TipoEvidencia,
+    sha256: huella,
+    bytes,
+    fecha: soloTexto(campo(e, "fecha")),
+  });
+  return true;
+}
+
 async function bajarEvidencias(enlace: Enlace, enNube: readonly EnNube[]): Promise<void> {
-  const { sesion, base, get } = enlace;
-  for (const { id, sha256 } of enNube) {
-    if (sesion.estaCerrada) return;
-    const local = sesion.db.sql.valor(
-      "SELECT sha256 FROM gestion_archivos WHERE id = ? AND length(bytes) > 0",
-      id,
-    );
-    if (local === sha256) continue;
-    const e = await get(`${base}/evidencias/${encodeURIComponent(id)}`);
-    const bytes = base64Decode(soloTexto(campo(e, "bytes")));
-    const huella = soloTexto(campo(e, "sha256"));
-    const [tabla, mime] = [campo(e, "tabla"), soloTexto(campo(e, "mime"))];
-    const integra =
-      bytes.length <= MAX_ARCHIVO &&
-      sha256DeBytes(bytes) === huella &&
-      esTablaG(tabla) &&
-      Object.hasOwn(TIPOS_EVIDENCIA, mime);
-    if (!integra) throw new ErrorUsuario("La evidencia no coincide con su firma de integridad.");
-    if (sesion.estaCerrada) return;
-    guardarEvidencia(sesion, {
-      id,
-      tabla,
-      registro: soloTexto(campo(e, "registro")),
-      nombre: sinVedados(soloTexto(campo(e, "nombre")), "_"),
-      mime: mime as TipoEvidencia,
-      sha256: huella,
-      bytes,
-      fecha: soloTexto(campo(e, "fecha")),
-    });
+  const { sesion } = enlace;
+  let llegaron = false;
+  try {
+    for (const una of enNube) if (await bajarEvidencia(enlace, una)) llegaron = true;
+  } finally {
+    if (llegaron && !sesion.estaCerrada) sesion.emit("cambio", { tablas: [], remoto: true });
   }
 }
 
@@ -284,9 +295,11 @@ async function hacer(
 ): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
   let local = leerGestion(enlace.sesion);
   const respuesta = await enviar(operacion).catch(async error => {
-    if (enSerie || (error instanceof ErrorUsuario && error.codigo === "red")) throw error;
+    const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
+    if (enSerie || codigo === "red") throw error;
     const alDia = await traer(enlace).catch(() => local);
-    if (!siguePudiendo(operacion, local, alDia)) throw error;
+    // Si la nube no la tenía, ya subió.
+    if (codigo !== "sin_gestion" && !siguePudiendo(operacion, local, alDia)) throw error;
     local = alDia;
     return enviar({ ...operacion, revision: alDia.revision });
   });

@@ -50,7 +50,8 @@ async function editarDocumento({ doc, fecha, estado, ids }: Documento) {
     "Documento del contrato",
   );
   // Los papeles toman el número y la fecha de Proyecto.
-  if (!guardado || !comunes.doc || proyecto?.contrato_num !== numeroContrato(doc)) return;
+  if (!guardado || !proyecto || !comunes.doc) return;
+  if (numeroContrato(proyecto.contrato_num ?? "") !== numeroContrato(doc)) return;
   const suyos = {
     ...(comunes.doc !== doc && { contrato_num: numeroContrato(comunes.doc) }),
     ...(comunes.fecha !== fecha && proyecto.contrato_fecha === fecha && { contrato_fecha: comunes.fecha }),
