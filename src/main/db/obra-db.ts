@@ -144,6 +144,15 @@ export class ObraDb extends RemotasDb {
     return { tbl: tabla, id, antes, despues: null };
   }
 
+  /** Como quien borra sin conocer lo que otros escribieron en la fila: la nube se lo dice a cada uno. */
+  borrarSinVer(tabla: string, id: string): void {
+    const sello = this.reloj.tick();
+    this.marcarBorrada(tabla, id, sello);
+    this.guardarSellos(tabla, id, null);
+    this.outbox(tabla, id, sello, null);
+    this.version++;
+  }
+
   /** Devuelve la fila al estado dado; sin estado, la borra. `guardada` es la que hay, viva o borrada. */
   restaurar(tabla: string, id: string, estado: FilaObra | null, guardada: FilaDb | null): void {
     if (estado) {

@@ -10,7 +10,8 @@ import type { ObraDb } from "../db/obra-db";
 
 export const MOTIVO_REPETIDA = "repetida";
 
-const editables = (db: ObraDb): ((tabla: string) => boolean) => {
+/** Si el rol de este equipo puede escribir en la tabla. */
+export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
   const { rol } = db.rolGuardado();
   if (!esRolObra(rol)) return () => true;
   const suyas: readonly string[] = tablasEditables(rol);
@@ -19,7 +20,8 @@ const editables = (db: ObraDb): ((tabla: string) => boolean) => {
 
 type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc];
 
-const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => parseHlc(hlc ?? "")?.nodo === db.nodeId;
+export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean =>
+  parseHlc(hlc ?? "")?.nodo === db.nodeId;
 
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
   if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;

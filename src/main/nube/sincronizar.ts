@@ -12,6 +12,7 @@ import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
 import { observar } from "./observar";
+import { cuadrarPlanillas } from "./planillas";
 import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
@@ -54,12 +55,12 @@ export async function sincronizarObra(
     if (fijar && completar(db, fijar)) {
       resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
     }
-    const repetidas = quitarRepetidas(db, resultado.tablas);
-    if (repetidas.length > 0) {
+    const arregladas = [...quitarRepetidas(db, resultado.tablas), ...cuadrarPlanillas(db, resultado.tablas)];
+    if (arregladas.length > 0) {
       const { tablas, rechazos } = await clienteDe(nube, db, exigirAbierta).sincronizar();
       resultado = {
         ...resultado,
-        tablas: new Set([...resultado.tablas, ...repetidas, ...tablas]),
+        tablas: new Set([...resultado.tablas, ...arregladas, ...tablas]),
         rechazos: [...resultado.rechazos, ...rechazos],
       };
     }

@@ -1,0 +1,90 @@
+// Dos equipos pueden medir a la vez el mismo avance: queda la cantidad de uno con las filas de los dos. Se paga una
+// cantidad, y su planilla es la que la suma.
+import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
+import type { ObraDb } from "../db/obra-db";
+import { filasDe, periodoCerradoDe } from "../servicios/ejecucion/sustentos";
+import { type AmbitoSustento, DUENO_SUSTENTO, TABLA_SUSTENTO } from "../servicios/ejecucion/sustentos-ambito";
+import {
+  calcularSustento,
+  type FilaSustento,
+  mismaCantidad,
+  partidaDe,
+} from "../servicios/ejecucion/sustentos-calculo";
+import { proyectoDe } from "../servicios/filas";
+import { editables, esDeAqui } from "./repetidas";
+
+const MOTIVO = "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
+
+const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
+const selladaEn = (db: ObraDb, tabla: string, id: string) => ({
+  hlc: db.hlcDe(tabla, id) ?? "",
+  sellos: db.sellosDe(tabla, id),
+});
+
+/** Devuelve las tablas que cambió. */
+export function cuadrarPlanillas(db: ObraDb, llegaron: ReadonlySet<string>): string[] {
+  const puede = editables(db);
+  const ambitos = (["avance", "modif"] as const).filter(ambito => {
+    const tablas = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
+    return tablas.some(tabla => llegaron.has(tabla)) && tablas.every(puede);
+  });
+  return db.transaccion(() => [
+    ...new Set(ambitos.flatMap(ambito => deVarios(db, ambito).flatMap(reg => cuadrar(db, ambito, reg)))),
+  ]);
+}
+
+/** Los registros con filas que no escribió quien escribió su cantidad. */
+function deVarios(db: ObraDb, ambito: AmbitoSustento): string[] {
+  const dueno = DUENO_SUSTENTO[ambito];
+  const autores = db.sql.filas<{ reg: string; hlc: SelloHlc }>(
+    `SELECT reg, hlc FROM ${TABLA_SUSTENTO[ambito]} WHERE deleted = 0 AND reg IS NOT NULL GROUP BY reg, substr(hlc, 20)`,
+  );
+  const ajenas = autores.filter(
+    ({ reg, hlc }) => autorDe(hlc) !== autorDe(selloDeColumna(selladaEn(db, dueno, reg), "cant")),
+  );
+  return [...new Set(ajenas.map(({ reg }) => reg))];
+}
+
+function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
+  const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
+  const dueno = db.obtener(tablaDueno, reg);
+  if (!dueno || periodoCerradoDe({ db }, ambito, dueno) !== null) return [];
+  const filas = filasDe({ db }, ambito, reg);
+  const partida = partidaDe(db, dueno.par);
+  const total = (suyas: readonly FilaSustento[]) =>
+    calcularSustento(suyas, partida, proyectoDe({ db })).total;
+  const suma = total(filas);
+  if (suma === null || mismaCantidad(suma, dueno.cant)) return [];
+
+  const cantidad = selladaEn(db, tablaDueno, reg);
+  const autor = autorDe(selloDeColumna(cantidad, "cant"));
+  const ajenas = filas
+    .map(fila => ({ fila, sello: selloDeColumna(selladaEn(db, tabla, fila.id), "reg") }))
+    .filter(({ sello }) => autorDe(sello) !== autor)
+    .sort((a, b) => (a.sello < b.sello ? 1 : -1));
+  const sinVer = ajenas.every(({ sello }) => !conoce(cantidad, "cant", sello));
+  // Las que no conocía son las últimas de los demás: sin ellas, su planilla suma su cantidad.
+  for (let n = 1; n <= ajenas.length; n++) {
+    const sobran = new Set(ajenas.slice(0, n).map(({ fila }) => fila));
+    const quedan = filas.filter(fila => !sobran.has(fila));
+    if (quedan.length > 0 ? !mismaCantidad(total(quedan), dueno.cant) : !sinVer) continue;
+    for (const fila of sobran) quitar(db, tabla, fila);
+    return [tabla];
+  }
+  // Cada uno corrigió una fila distinta de la misma planilla: valen las dos correcciones.
+  const corregida = filas
+    .map(({ id }) => db.hlcDe(tabla, id)!)
+    .some(hlc => autorDe(hlc) !== autor && !conoce(cantidad, "cant", hlc));
+  if (!corregida || (ambito === "modif" && suma <= 0)) return [];
+  db.escribir(tablaDueno, { id: reg, cant: suma });
+  return [tablaDueno];
+}
+
+function quitar(db: ObraDb, tabla: string, fila: FilaSustento): void {
+  const hlc = db.hlcDe(tabla, fila.id);
+  if (esDeAqui(db, hlc)) {
+    db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, hlc, MOTIVO);
+    db.borrar(tabla, fila.id);
+  } else db.borrarSinVer(tabla, fila.id);
+}
