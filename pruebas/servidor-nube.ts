@@ -12,7 +12,7 @@ import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borra
 import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { createHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { texto } from "@marevia/shared/leer";
-import { BORRADA, clavePerdida, combinar, sellosTras } from "@marevia/shared/nube/combinar";
+import { clavePerdida, combinar, escritasEntre, sellosTras } from "@marevia/shared/nube/combinar";
 import type { AjusteNube, CambioNube, EnvioNube, FilaNube, PerdidaNube } from "@marevia/shared/nube/formato";
 import { claveFila } from "@marevia/shared/nube/formato";
 import type { PedidoTurno, RespuestaTurno } from "@marevia/shared/nube/ia";
@@ -349,7 +349,7 @@ export class ServidorNube {
     if (previa) this.#reloj.receive(previa.hlc);
     const hlc = this.#reloj.tick();
     const fila: FilaNube = { tbl: "avances", id, hlc, deleted: "borrar" in cambio ? 1 : 0, data };
-    if (previa) fila.sellos = sellosTras(previa, fila.deleted ? [BORRADA] : Object.keys(data ?? {}), hlc);
+    if (previa) fila.sellos = sellosTras(previa, escritasEntre("avances", previa, fila), hlc);
     this.#guardar(obra, fila, "servidor");
   }
 

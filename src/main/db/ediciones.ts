@@ -357,26 +357,6 @@ export class SesionEdiciones extends SesionArchivo {
     return resultado;
   }
 
-  /** La fila sigue con otro id, con su planilla y sus adjuntos, también al deshacer; el suyo queda libre. */
-  cambiarId(tabla: string, de: string, a: string): void {
-    this.verificarEditable(tabla);
-    const { db } = this;
-    const sustento = tablaSustentoDe(tabla);
-    this.enTransaccion(() => {
-      db.escribir(tabla, { ...db.obtener(tabla, de), id: a });
-      const planilla = sustento ? db.listarDonde(sustento, "reg", de) : [];
-      for (const { id } of planilla) db.escribir(sustento!, { id, reg: a });
-      for (const { id, ref_tbl } of db.listarDonde("adjuntos", "ref_id", de, { sinBlob: true }))
-        if (ref_tbl === tabla) db.escribir("adjuntos", { id, ref_id: a });
-      db.borrar(tabla, de);
-    });
-    const tablas = [tabla, ...(sustento ? [sustento] : []), "adjuntos"];
-    this.#alTerminar(() => {
-      this.historial.cambiarId(tablas, de, a);
-      this.#avisarCambio(tablas);
-    });
-  }
-
   // ——— Operaciones: todo o nada y sin vuelta atrás ———
 
   /** El resultado de una operación del motor, que ya viene comprobado. */
@@ -511,14 +491,10 @@ export class SesionEdiciones extends SesionArchivo {
     tablas: readonly string[],
     versiones?: Versiones,
   ): void {
-    this.#alTerminar(() => {
+    const avisar = () => {
       this.registrarHistorial(etiqueta, cambios, versiones);
       this.#avisarCambio([...tablas, ...tablasDe(cambios)]);
-    });
-  }
-
-  /** Enseguida o, entre ediciones juntas, cuando estén todas hechas. */
-  #alTerminar(avisar: () => void): void {
+    };
     if (this.#enEspera) this.#enEspera.push(avisar);
     else avisar();
   }

@@ -135,18 +135,6 @@ export class Historial {
     };
   }
 
-  /** Una fila sigue con otro id: lo hecho en ella, y en las de esas tablas que la citan, se deshace allí. */
-  cambiarId(tablas: readonly string[], de: string, a: string): void {
-    const seguir = (fila: FilaObra | null) =>
-      fila && (Object.fromEntries(Object.entries(fila).map(([c, v]) => [c, v === de ? a : v])) as FilaObra);
-    for (const paso of [...this.#hechos, ...this.#deshechos])
-      paso.cambios = paso.cambios.map(cambio => {
-        const { tbl, id, antes, despues } = cambio;
-        if (!tablas.includes(tbl)) return cambio;
-        return { tbl, id: id === de ? a : id, antes: seguir(antes), despues: seguir(despues) };
-      });
-  }
-
   limpiar(): void {
     this.#hechos = [];
     this.#deshechos = [];

@@ -2,9 +2,15 @@
 import { randomUUID } from "node:crypto";
 import { base64Encode } from "@marevia/shared/codec";
 import { createHlc, type RelojHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { BORRADA, historiaDe, LAS_DEMAS, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import {
+  escritasEntre,
+  historiaDe,
+  LAS_DEMAS,
+  selloDeColumna,
+  sellosTras,
+} from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
-import { cambiadas, type DatosSync, filaAJson, jsonAFila, mismoValor } from "@marevia/shared/sync/filas";
+import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
@@ -140,8 +146,7 @@ export class SalidaDb extends FilasDb {
     }
     const antes = filaAJson(previa);
     const anterior = { hlc: previa.hlc, deleted: previa.deleted, sellos: this.sellosDe(tabla, id) };
-    const escritas = cambiadas(antes, instantanea.data);
-    if (!previa.deleted !== !fila.deleted) escritas.push(BORRADA);
+    const escritas = escritasEntre(tabla, { deleted: previa.deleted, data: antes }, instantanea);
     const sellos = sellosTras(anterior, escritas, sello);
     const base = previa.deleted ? null : antes;
     this.#guardarInstantanea(ultimo, { ...instantanea, base, sellos, previa: anterior });
@@ -200,11 +205,12 @@ export class SalidaDb extends FilasDb {
       const enviada = this.#getJson<InstantaneaOutbox>(claveInstantanea(ultima));
       if (!sellos || !base || !previa || !enviada) continue;
       const antes = { hlc: previa.hlc, sellos: previa.sellos ?? undefined };
+      const escritas = escritasEntre(tbl, { data: base }, enviada);
       const deshechas = Object.keys(sellos).filter(
         columna =>
           columna !== LAS_DEMAS &&
           selloDeColumna({ hlc: "", sellos }, columna) <= enviada.hlc &&
-          (columna === BORRADA ? !enviada.deleted : mismoValor(base[columna], enviada.data[columna])),
+          !escritas.includes(columna),
       );
       const repuestos = deshechas.map(columna => [columna, historiaDe(antes, columna)]);
       if (repuestos.length > 0) this.guardarSellos(tbl, id, { ...sellos, ...Object.fromEntries(repuestos) });

@@ -5,11 +5,14 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { texto } from "@marevia/shared/leer";
-import { cambiadas, type DatosSync, jsonAFila } from "@marevia/shared/sync/filas";
+import { seMovio } from "@marevia/shared/nube/combinar";
+import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import type { FilaObra } from "@marevia/shared/tipos";
 import { fechaHoraPe } from "../../common/hora-local";
 import type { ConflictoVisible } from "../../common/nube";
 import { fechaPe } from "../../common/plazos-habiles";
 import { fieldOf, isTableName, TABLA_SUSTENTO, TABLES } from "../../common/schema/index";
+import type { ObraDb } from "../db/obra-db";
 import type { FilaConflicto } from "../db/remotas";
 import type { ObraSesion } from "../db/sesion";
 import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gestion-celdas";
@@ -150,16 +153,26 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
     if (DE_SUSTENTO.includes(tabla)) recuperarFilaSustento(sesion, tabla, fila, null);
     else if (actual) sesion.editarVarias(etiqueta, [{ tabla, borrar: [fila] }]);
   } else {
-    const campos = jsonAFila(camposPorReponer(tabla, versiones, !!actual));
+    const delMes = tabla === "avances" && actual ? avanceDelMes(db, actual, versiones) : undefined;
+    const campos = delMes
+      ? { cant: versiones.pierde.cant as number }
+      : jsonAFila(camposPorReponer(tabla, versiones, !!actual));
     if (DE_SUSTENTO.includes(tabla)) {
       recuperarFilaSustento(sesion, tabla, fila, { ...actual, ...campos, id: fila });
     } else {
       // Sin id, una fila con clave propia se une a la que hoy la tiene.
       const nueva = !actual && tieneClaveUnica(tabla);
-      sesion.editarVarias(etiqueta, [{ tabla, filas: [nueva ? campos : { ...campos, id: fila }] }]);
+      sesion.editarVarias(etiqueta, [{ tabla, filas: [nueva ? campos : { ...campos, id: delMes ?? fila }] }]);
     }
   }
   db.olvidarConflicto(id);
+}
+
+/** Una cantidad vuelve a su mes: si su avance pasó a otro, al que se escribió después allí. */
+function avanceDelMes(db: ObraDb, actual: FilaObra, { pierde, difieren }: Versiones): string | undefined {
+  const esDeOtroMes = (fila: FilaObra) => seMovio("avances", filaAJson(fila), pierde);
+  if (!difieren.includes("cant") || !esDeOtroMes(actual)) return undefined;
+  return db.listado("avances").find(fila => !esDeOtroMes(fila))?.id;
 }
 
 function camposPorReponer(tabla: string, { gana, pierde, difieren }: Versiones, existe: boolean): DatosSync {

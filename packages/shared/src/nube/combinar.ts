@@ -1,5 +1,6 @@
 // Cómo queda una fila que dos equipos cambiaron. Lo decide el servidor, columna por columna: gana lo último escrito.
 import { parseHlc, type SelloHlc } from "../hlc";
+import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
 import {
   type CambioNube,
@@ -14,24 +15,50 @@ import {
 export const LAS_DEMAS = "*";
 /** Borrar la fila, o traerla de vuelta, es escribir una columna más. */
 export const BORRADA = "deleted";
+/** Pasar un avance a otro mes, o a otra partida, también. */
+const LUGAR = "lugar";
+
+const COLUMNAS_DE_LUGAR = ["par", "fecha"] as const;
+const lugarDe = (tbl: string, data: DatosSync | null): string =>
+  tbl === "avances" ? `${data?.par ?? ""} ${texto(data?.fecha).slice(0, "2026-01".length)}` : "";
+
+export const seMovio = (tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean =>
+  lugarDe(tbl, antes) !== lugarDe(tbl, despues);
 
 type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
 
 const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
 
 /** El sello de la columna y, detrás, lo último que quien la escribió había visto en ella de cada uno de los demás. */
-export const historiaDe = ({ hlc, sellos, deleted }: Sellada, columna: string): string =>
-  sellos?.[columna] ?? (columna === BORRADA && deleted ? hlc : (sellos?.[LAS_DEMAS] ?? hlc));
+export function historiaDe({ hlc, sellos, deleted }: Sellada, columna: string): string {
+  const propia = sellos?.[columna];
+  if (propia !== undefined) return propia;
+  // Crear un avance no es moverlo.
+  if (columna === LUGAR) return "";
+  return columna === BORRADA && deleted ? hlc : (sellos?.[LAS_DEMAS] ?? hlc);
+}
 
 export const selloDeColumna = (fila: Sellada, columna: string): SelloHlc =>
   historiaDe(fila, columna).split(" ", 1)[0]!;
 
 /** De cada autor, lo último; delante, lo último de todos. */
 function unir(...historias: readonly string[]): string {
-  const sellos = historias.join(" ").split(" ").sort();
+  const sellos = historias.filter(Boolean).join(" ").split(" ").sort();
   const ultimos = new Map(sellos.map(sello => [autorDe(sello), sello]));
   return [...ultimos.values()].sort().reverse().join(" ");
 }
+
+interface Estado {
+  deleted?: number;
+  data: DatosSync | null;
+}
+
+/** Lo que cambia de una versión a otra, con lo que cuenta como una columna más. */
+export const escritasEntre = (tbl: string, antes: Estado, despues: Estado): string[] => [
+  ...cambiadas(antes.data, despues.data),
+  ...(!antes.deleted === !despues.deleted ? [] : [BORRADA]),
+  ...(seMovio(tbl, antes.data, despues.data) ? [LUGAR] : []),
+];
 
 /** Los sellos de una fila después de escribir esas columnas. */
 export function sellosTras(previa: Sellada, escritas: Iterable<string>, sello: SelloHlc): Sellos {
@@ -68,10 +95,9 @@ export function combinar(
   const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
   if (!actual || (deleted && actual.deleted)) return { fila: actual ? null : enviada, perdidas: [] };
   const perdidas = new Perdidas(cambio, equipo);
-  const queda =
-    deleted === actual.deleted
-      ? porColumnas(actual, cambio, perdidas)
-      : quedaLaEnviada(actual, cambio, perdidas) && enviada;
+  const entera =
+    deleted !== actual.deleted ? quedaLaEnviada : seSepararon(actual, cambio) ? quedaLaMovida : null;
+  const queda = entera ? entera(actual, cambio, perdidas) && enviada : porColumnas(actual, cambio, perdidas);
   if (!queda) return { fila: null, perdidas: perdidas.lista(actual) };
   const comoSeEnvio = hlc > actual.hlc && cambiadas(queda.data, data).length === 0;
   const fila = comoSeEnvio
@@ -130,17 +156,39 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
   return { tbl, id, hlc, deleted: 0, data: final, ...(queda && { sellos: queda }) };
 }
 
+/** Lo escrito en una de las dos versiones sin que la otra lo conozca. */
+function escritasSinVer(actual: FilaNube, cambio: CambioNube, de: FilaNube) {
+  const viene = de === cambio;
+  return (viene ? escritasEn(cambio) : Object.keys(actual.data ?? {}))
+    .map(columna => [columna, selloDeColumna(de, columna)] as const)
+    .filter(([columna, sello]) =>
+      viene ? !conoce(actual, columna, sello) : !vio(cambio, actual, columna, sello),
+    );
+}
+
+const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean =>
+  seMovio(cambio.tbl, actual.data, cambio.data) &&
+  selloDeColumna(actual, LUGAR) !== selloDeColumna(cambio, LUGAR);
+
+/** Una cantidad es de su mes: la de quien no sabía que el avance pasó a otro no va con él. */
+function quedaLaMovida(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): boolean {
+  const gana = selloDeColumna(cambio, LUGAR) > selloDeColumna(actual, LUGAR) ? cambio : actual;
+  const pierde = gana === cambio ? actual : cambio;
+  perdidas.lugar = Object.fromEntries(COLUMNAS_DE_LUGAR.map(c => [c, pierde.data?.[c] ?? null]));
+  for (const [columna, sello] of escritasSinVer(actual, cambio, pierde)) {
+    const valor = pierde.data?.[columna] ?? null;
+    if (!mismoValor(valor, gana.data?.[columna])) perdidas.anotar(sello, columna, valor, pierde === cambio);
+  }
+  return gana === cambio;
+}
+
 /** De una fila borrada por uno y viva para otro queda una de las dos, entera. */
 function quedaLaEnviada(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): boolean {
   const [viva, muerta] = cambio.deleted ? [actual, cambio] : [cambio, actual];
   const fin = selloDeColumna(muerta, BORRADA);
   // Alguien la trajo de vuelta.
   if (conoce(viva, BORRADA, fin)) return viva === cambio;
-  const sinVer = (cambio.deleted ? Object.keys(actual.data ?? {}) : escritasEn(cambio))
-    .map(columna => [columna, selloDeColumna(viva, columna)] as const)
-    .filter(([columna, sello]) =>
-      cambio.deleted ? !vio(cambio, actual, columna, sello) : !conoce(actual, columna, sello),
-    );
+  const sinVer = escritasSinVer(actual, cambio, viva);
   const gana = sinVer.some(([, sello]) => sello > fin) ? viva : muerta;
   if (gana === viva) perdidas.borrado(muerta, fin, muerta === cambio);
   else {
@@ -166,6 +214,8 @@ class Perdidas {
   readonly #de = new Map<string, VersionNube>();
   /** Lo demás de la fila perdida, si no es como la que quedó. */
   resto: DatosSync | null | undefined;
+  /** De qué mes y partida era una cantidad perdida, si la fila pasó a otro. */
+  lugar: DatosSync | undefined;
 
   constructor(
     private readonly cambio: CambioNube,
@@ -201,7 +251,7 @@ class Perdidas {
         tbl,
         id,
         ganador: { hlc: queda.hlc, deleted: queda.deleted, data: { ...resto, ...Object.fromEntries(quedo) } },
-        perdedor: { hlc, deleted, data: { ...resto, ...data } },
+        perdedor: { hlc, deleted, data: { ...resto, ...(data && "cant" in data && this.lugar), ...data } },
         para,
       };
     });

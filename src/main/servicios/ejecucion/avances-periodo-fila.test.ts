@@ -7,6 +7,7 @@ import { ObraDb } from "../../db/obra-db";
 import { ObraSesion } from "../../db/sesion";
 import { cargarSql } from "../../db/sqlite";
 import { encolarObra } from "../../nube/almacen";
+import { recuperarConflicto } from "../../nube/conflictos";
 import { sincronizarObra } from "../../nube/sincronizar";
 import { leerGestion, ponerGestion } from "../gestion/servicio";
 import { calcular, escribir } from "../presupuesto-de-prueba";
@@ -64,6 +65,7 @@ class Persona {
       const fila = { id: this.del(per)[0]!.id, fecha: `${MESES[a - 1]}-15` };
       this.sesion.guardarFilas("avances", conSuPlanilla(this.sesion, [fila]));
     },
+    recupera: () => recuperarConflicto(this.sesion, this.sesion.db.conflictos()[0]!),
     deshace: () => this.sesion.deshacer(),
     rehace: () => this.sesion.rehacer(),
   };
@@ -103,26 +105,44 @@ beforeEach(async () => {
 
 const SUBIDO = "Ana escribe 1 5, Ana sube, Beto sube";
 
+const MOVIDO = `${SUBIDO}, Ana mueve 1 2, ${AL_DIA}`;
+
 it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unknown[]]>([
-  // Los dos escriben el mes que dejó: queda una cantidad, lo movido sigue en el suyo y quien pierde lo sabe.
-  ["Ana escribe 1 5, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7", "7 | 5 | ", [6]],
+  // Quien no sabe que se movió escribe otra vez el mes que dejó: queda una cantidad y lo movido sigue en el suyo.
+  ["Ana escribe 1 5, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7", "6 | 5 | ", [], [7]],
   ["Beto escribe 1 7, Ana escribe 1 5, Ana mueve 1 2, Ana escribe 1 6", "6 | 5 | ", [], [7]],
-  [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7`, "7 | 5 | ", [6]],
+  [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7`, "6 | 5 | ", [], [7]],
   [`${SUBIDO}, Beto escribe 1 7, Ana mueve 1 2, Ana escribe 1 6`, "6 | 5 | ", [], [7]],
   // También si quien estaba sin conexión era el otro, conociera el avance o no.
-  [`${SUBIDO}, Ana mueve 1 2, Ana sube, Ana escribe 1 6, Ana sube, Beto escribe 1 7`, "7 | 5 | ", [6]],
-  ["Ana escribe 1 5, Ana mueve 1 2, Ana sube, Ana escribe 1 6, Ana sube, Beto escribe 1 7", "7 | 5 | ", [6]],
-  // O si los dos sabían que se movió.
-  [`${SUBIDO}, Ana mueve 1 2, ${AL_DIA}, Ana escribe 1 6, Beto escribe 1 7`, "7 | 5 | ", [6]],
+  [`${SUBIDO}, Ana mueve 1 2, Ana sube, Ana escribe 1 6, Ana sube, Beto escribe 1 7`, "6 | 5 | ", [], [7]],
+  [
+    "Ana escribe 1 5, Ana mueve 1 2, Ana sube, Ana escribe 1 6, Ana sube, Beto escribe 1 7",
+    "6 | 5 | ",
+    [],
+    [7],
+  ],
+  // Si los dos lo sabían, gana lo último.
+  [`${MOVIDO}, Ana escribe 1 6, Beto escribe 1 7`, "7 | 5 | ", [6]],
   [`${SUBIDO}, Ana mueve 1 2, Ana borra 2, Ana escribe 1 6, Beto escribe 1 7`, "7 |  | ", [6]],
+  // Y lo que el otro hace con el movido no toca el mes que dejó.
+  [`${MOVIDO}, Ana escribe 1 6, Beto escribe 2 7`, "6 | 7 | "],
+  [`${MOVIDO}, Beto escribe 2 7, Ana escribe 1 6`, "6 | 7 | "],
+  [`${MOVIDO}, Ana escribe 1 6, Beto aprueba 2`, "6 | 5✓ | "],
+  [`${MOVIDO}, Ana escribe 1 6, Beto borra 2`, "6 |  | "],
+  [`${MOVIDO}, Ana escribe 1 6, Beto mueve 2 3`, "6 |  | 5"],
   // También si uno escribe la cantidad y el otro la mide en su planilla, o la miden los dos.
   ["Ana mide 1 8, Beto escribe 1 7", "7 |  | ", [8]],
   ["Ana mide 1 8, Beto mide 1 7", "7 |  | ", [8]],
   ["Beto escribe 1 7, Ana mide 1 8, Ana mide 1 3", "8,3 |  | ", [], [7]],
-  // Un avance que solo se movió es uno, haga el otro lo que haga con él.
-  [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7`, " | 7 | "],
-  [`${SUBIDO}, Ana mueve 1 2, Beto aprueba 1`, " | 5✓ | "],
+  // Lo de un mes no pasa a otro con el avance: quien lo escribió lo sabe.
+  [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7`, " | 5 | ", [], [7]],
+  [`${SUBIDO}, Beto escribe 1 7, Beto sube, Ana mueve 1 2`, " | 5 | ", [], [7]],
+  [`${SUBIDO}, Ana mueve 1 2, Beto aprueba 1`, " | 5 | ", [], [5]],
   [`${SUBIDO}, Ana mueve 1 2, Beto mueve 1 3`, " |  | 5", [5]],
+  // La cantidad perdida vuelve a su mes.
+  [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 | 5 | "],
+  [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 |  | "],
+  [`${SUBIDO}, Ana mueve 1 2, Beto aprueba 1, ${AL_DIA}, Beto recupera`, " | 5✓ | "],
   // El que vuelve a su primer mes se suma a lo que se escribió allí, como en un solo equipo.
   [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Ana mueve 2 1, Ana escribe 2 4`, "5,6 | 4 | "],
   // Deshacer quita lo último y deja lo movido, también después de que el otro lo corrigió.

@@ -114,8 +114,6 @@ interface Hoja {
   readonly hoy: string;
   readonly periodo: HojaAvancesPeriodo;
   readonly supervisor: boolean;
-  /** Los avances que crea esta edición. */
-  readonly nuevos: Set<string>;
 }
 
 const SOLO_APRUEBA = "El Supervisor solo aprueba avances (cambia su estado).";
@@ -156,8 +154,7 @@ function cantidad(h: Hoja, linea: LineaAvancesPeriodo, cant: unknown): Escritura
     return { filas: [], ...(registro && { borrado: registro.id }) };
   if (numero(cant) === null) throw new ErrorUsuario("Escriba una cantidad.");
   if (registro) return { filas: [{ id: registro.id, cant }] };
-  const id = idEnLaPlanilla(h.sesion, h.periodo, cod, h.nuevos);
-  h.nuevos.add(id);
+  const id = idEnLaPlanilla(h.sesion, h.periodo, cod);
   return { filas: [{ id, par: cod, cant, estado: "Borrador" }], nuevo: id };
 }
 
@@ -181,7 +178,6 @@ function cambiarEstado(linea: LineaAvancesPeriodo, pedido: unknown, escrito: Esc
 }
 
 function aplicar(h: Hoja, cambios: readonly Cambio[], etiqueta: string): RespuestaAvances {
-  const { nuevos } = h;
   const escrituras = cambios.map(cambio => {
     const linea = lineaDe(h, cambio.cod);
     // Una cantidad vacía borra el avance; la que no se envía no lo toca.
@@ -189,6 +185,7 @@ function aplicar(h: Hoja, cambios: readonly Cambio[], etiqueta: string): Respues
     if ("estado" in cambio) cambiarEstado(linea, cambio.estado, escrito);
     return escrito;
   });
+  const nuevos = new Set(escrituras.flatMap(({ nuevo }) => nuevo ?? []));
   const borrar = escrituras.flatMap(({ borrado }) => borrado ?? []);
   const primera = nuevos.size > 0 ? referenciaLibre(h.sesion) : null;
   let n = 0;
@@ -230,7 +227,7 @@ function aprobarTodo({ sesion, periodo }: Hoja, { soloValidos }: Pedido): Respue
 function crear(h: Hoja, { cod: pedido, doc }: Pedido): RespuestaAvances {
   const { cod, registros } = lineaDe(h, texto(pedido));
   // El primero del mes es el mismo para quien mide y para quien escribe la cantidad; otro más se agrega a propósito.
-  const id = registros.length > 0 ? randomUUID() : idEnLaPlanilla(h.sesion, h.periodo, cod, h.nuevos);
+  const id = registros.length > 0 ? randomUUID() : idEnLaPlanilla(h.sesion, h.periodo, cod);
   const ref = siguienteRefAvance(h.sesion);
   const fila = {
     id,
@@ -288,8 +285,5 @@ export function operarPeriodo(
   if (supervisor && !DEL_SUPERVISOR.has(op)) throw soloAprueba();
   if (typeof op !== "string" || !Object.hasOwn(OPERACIONES, op))
     throw new ErrorUsuario(`Operación desconocida: ${op}`);
-  const operar = OPERACIONES[op]!;
-  return sesion.edicionesJuntas(() =>
-    operar({ sesion, r: suyo, hoy, periodo, supervisor, nuevos: new Set() }, datos),
-  );
+  return OPERACIONES[op]!({ sesion, r: suyo, hoy, periodo, supervisor }, datos);
 }

@@ -83,8 +83,8 @@ it("dos equipos que escriben la misma partida del mes tienen la misma fila, y al
   };
   const id = escriben("A");
   for (const { sesion } of equipos) escribir(sesion, "avances", { id: id!, fecha: "2026-05-04" });
-  // También después de pasarla a otro mes; y la que se borró es la misma que vuelve.
-  expect(escriben("A")).toBe(id);
+  // La que pasó a otro mes sigue siendo aquella; y la que se borró es la misma que vuelve.
+  expect(escriben("A")).not.toBe(id);
   escriben("B", null);
   expect(escriben("B")).toBe("AV-1");
 });
