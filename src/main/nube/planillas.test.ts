@@ -113,6 +113,16 @@ it("uno escribe la cantidad y el otro la mide: lo que queda escrito no lleva la 
   expect(perdio(obra.ana)).toEqual(["muro 8", "8"]);
 });
 
+it("lo que se mide sin saber que el avance pasó a otro mes no se va con él", async () => {
+  medir(obra.beto, "avance", ["muro", 8]);
+  await obra.alDia();
+  obra.luego(() => obra.ana.sesion.guardarFilas("avances", [{ id: "v", fecha: "2026-04-10" }]));
+  medir(obra.beto, "avance", ["losa", 3]);
+  await obra.alDia();
+  expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["8 = muro", "8 = muro"]);
+  expect(perdio(obra.beto)).toEqual(["losa 3", "11"]);
+});
+
 it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue", async () => {
   medir(obra.ana, "avance", ["muro", 8]);
   medir(obra.beto, "avance", ["losa", 7]);

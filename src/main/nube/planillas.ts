@@ -34,16 +34,17 @@ export function cuadrarPlanillas(db: ObraDb, llegaron: ReadonlySet<string>): str
   ]);
 }
 
-/** Los registros con filas que no escribió quien escribió su cantidad. */
+/** Los registros con filas de otros, o posteriores a su cantidad. */
 function deVarios(db: ObraDb, ambito: AmbitoSustento): string[] {
   const dueno = DUENO_SUSTENTO[ambito];
   const autores = db.sql.filas<{ reg: string; hlc: SelloHlc }>(
-    `SELECT reg, hlc FROM ${TABLA_SUSTENTO[ambito]} WHERE deleted = 0 AND reg IS NOT NULL GROUP BY reg, substr(hlc, 20)`,
+    `SELECT reg, max(hlc) AS hlc FROM ${TABLA_SUSTENTO[ambito]} WHERE deleted = 0 AND reg IS NOT NULL GROUP BY reg, substr(hlc, 20)`,
   );
-  const ajenas = autores.filter(
-    ({ reg, hlc }) => autorDe(hlc) !== autorDe(selloDeColumna(selladaEn(db, dueno, reg), "cant")),
-  );
-  return [...new Set(ajenas.map(({ reg }) => reg))];
+  const porVer = autores.filter(({ reg, hlc }) => {
+    const cantidad = selloDeColumna(selladaEn(db, dueno, reg), "cant");
+    return autorDe(hlc) !== autorDe(cantidad) || hlc > cantidad;
+  });
+  return [...new Set(porVer.map(({ reg }) => reg))];
 }
 
 function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
@@ -59,23 +60,23 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
 
   const cantidad = selladaEn(db, tablaDueno, reg);
   const autor = autorDe(selloDeColumna(cantidad, "cant"));
-  const ajenas = filas
+  const esSuya = (sello: SelloHlc) => autorDe(sello) === autor;
+  const conocida = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
+  const dudosas = filas
     .map(fila => ({ fila, sello: selloDeColumna(selladaEn(db, tabla, fila.id), "reg") }))
-    .filter(({ sello }) => autorDe(sello) !== autor)
-    .sort((a, b) => (a.sello < b.sello ? 1 : -1));
-  const sinVer = ajenas.every(({ sello }) => !conoce(cantidad, "cant", sello));
-  // Las que no conocía son las últimas de los demás: sin ellas, su planilla suma su cantidad.
-  for (let n = 1; n <= ajenas.length; n++) {
-    const sobran = new Set(ajenas.slice(0, n).map(({ fila }) => fila));
+    .filter(({ sello }) => !esSuya(sello) || !conocida(sello))
+    .sort((a, b) => Number(esSuya(a.sello)) - Number(esSuya(b.sello)) || (a.sello < b.sello ? 1 : -1));
+  const sinVer = dudosas.every(({ sello }) => !conocida(sello));
+  // Las que no conocía quien escribió la cantidad son las últimas: sin ellas, su planilla la suma.
+  for (let n = 1; n <= dudosas.length; n++) {
+    const sobran = new Set(dudosas.slice(0, n).map(({ fila }) => fila));
     const quedan = filas.filter(fila => !sobran.has(fila));
     if (quedan.length > 0 ? !mismaCantidad(total(quedan), dueno.cant) : !sinVer) continue;
     for (const fila of sobran) quitar(db, tabla, fila);
     return [tabla];
   }
   // Cada uno corrigió una fila distinta de la misma planilla: valen las dos correcciones.
-  const corregida = filas
-    .map(({ id }) => db.hlcDe(tabla, id)!)
-    .some(hlc => autorDe(hlc) !== autor && !conoce(cantidad, "cant", hlc));
+  const corregida = filas.map(({ id }) => db.hlcDe(tabla, id)!).some(hlc => !esSuya(hlc) && !conocida(hlc));
   if (!corregida || (ambito === "modif" && suma <= 0)) return [];
   db.escribir(tablaDueno, { id: reg, cant: suma });
   return [tablaDueno];
