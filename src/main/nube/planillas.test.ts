@@ -2,6 +2,7 @@ import { beforeEach, expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
 import { vistaSustento } from "../servicios/ejecucion/sustentos";
 import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
+import { escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos, recuperarConflicto } from "./conflictos";
 
 let obra: DosPersonas;
@@ -9,11 +10,11 @@ const AVANCE = { id: "v", par: "P", fecha: "2026-03-10", cant: 0, estado: "Borra
 const PARTIDA = { item: "01", cod: "P", desc: "Losa", und: "und" };
 
 beforeEach(async () => {
-  obra = await dosPersonas({
-    proyecto: [{ id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 }],
-    contrato: [{ ...PARTIDA, cbase: 100, pu: 10, estado: "Aprobado", origen: "Base" }],
-    avances: [AVANCE],
-    modificaciones: [{ ...AVANCE, num: "M-1", tipo: "Mayor metrado" }],
+  obra = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+    escribir(sesion, "contrato", { ...PARTIDA, cbase: 100, pu: 10, estado: "Aprobado", origen: "Base" });
+    escribir(sesion, "avances", AVANCE);
+    escribir(sesion, "modificaciones", { ...AVANCE, num: "M-1", tipo: "Mayor metrado" });
   });
 });
 
