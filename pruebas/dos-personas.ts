@@ -1,5 +1,9 @@
 // Ana y Beto, cada uno con su copia de una obra compartida, que trabajan sin conexión y suben después.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { NubeClient } from "@marevia/shared/nube/cliente";
+import { afterAll } from "vitest";
 import { componer } from "../src/main/composicion";
 import { ObraDb } from "../src/main/db/obra-db";
 import { ObraSesion } from "../src/main/db/sesion";
@@ -11,6 +15,8 @@ import { ServidorNube } from "./servidor-nube";
 componer();
 const SQL = await cargarSql();
 const MINUTO = 60_000;
+const carpetaRespaldos = mkdtempSync(join(tmpdir(), "dos-personas-"));
+afterAll(() => rmSync(carpetaRespaldos, { recursive: true }));
 
 export class Persona {
   constructor(
@@ -44,7 +50,7 @@ export async function dosPersonas(preparar: (sesion: ObraSesion) => unknown): Pr
   const servidor = new ServidorNube(() => ahora);
   servidor.cuentas.set("clave", { usuario: "ana", ia: false });
   servidor.atender("PUT", "/api/v1/obras/puente", '{"nombre":"Puente","tipo":"obra"}', "clave");
-  const ctx = { SQL, appVersion: "1", carpetaRespaldos: "", renovarLockMs: 0, now: servidor.ahora };
+  const ctx = { SQL, appVersion: "1", carpetaRespaldos, renovarLockMs: 0, now: servidor.ahora };
   const [deAna, deBeto] = [
     { ...ctx, nodeId: "aaaa" },
     { ...ctx, nodeId: "bbbb" },
