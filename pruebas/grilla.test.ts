@@ -2,7 +2,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, expect, it } from "vitest";
-import { type EnMarcha, type Usuario, usuarioDe } from "./apoyo-programa";
+import { type EnMarcha, sesionPagina, type Usuario, usuarioDe } from "./apoyo-programa";
 import { programaDePrueba } from "./programa-de-prueba";
 import { leerObra, obraEnDisco } from "./sesion-de-prueba";
 
@@ -116,6 +116,22 @@ it("al desplazar una hoja ancha, cada título sigue sobre su columna", async () 
   })`);
   expect(lugares[0]).toBe(lugares[1]);
   await u.ir("Recursos");
+});
+
+it("al ensanchar la ventana, cada título sigue sobre su columna", async () => {
+  const desvios = async (width: number) => {
+    const tamano = { width, height: 768, deviceScaleFactor: 1, mobile: false };
+    await sesionPagina(u.ventana).send("Emulation.setDeviceMetricsOverride", tamano);
+    return u.leer<number[]>(`new Promise(listo => setTimeout(() => {
+      const hoja = document.querySelector('[data-grid="recursos"]');
+      const derecha = cual => hoja.querySelector(cual + "[data-campo=precio]").getBoundingClientRect().right;
+      listo([hoja.clientWidth, Math.round(derecha(".slick-header-column") - derecha(".gr-fila > "))]);
+    }, 200))`);
+  };
+  const [antes] = await desvios(1500);
+  // Justo lo que miden los bordes de un título.
+  expect(await desvios(1511)).toEqual([antes! + 11, 0]);
+  await sesionPagina(u.ventana).send("Emulation.clearDeviceMetricsOverride");
 });
 
 it("lo copiado en una ventana se pega en la de otra obra", async () => {

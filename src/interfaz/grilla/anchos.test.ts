@@ -108,18 +108,8 @@ it("la descripción toma lo que sus datos piden, y una lista cabe entera desde l
   );
 });
 
-it("una columna sin nada que leer cede su ancho: vacía, o con el código de otra", () => {
-  const item: ColumnaGrilla = { campo: "item", titulo: "Ítem", tipo: "codigo" };
-  const estrecha = (...filas: [item: string, cod: string | null][]) =>
-    columnaDibujada(
-      { campo: "cod", titulo: "Código", tipo: "codigo" },
-      true,
-      "Código",
-      filas.map(([valor, cod], i) => ({ id: String(i), item: valor, cod })),
-      13,
-      [item],
-    ).estrecha;
-  expect(estrecha()).toBe(false);
-  expect(estrecha(["01", null], ["01.01", "01.01"])).toBe(true);
-  expect(estrecha(["01", null], ["01.01", "C-5"])).toBe(false);
+it("una columna vacía mide lo que su título", () => {
+  const vacia = (titulo: string) =>
+    columnaDibujada({ campo: "est", titulo, tipo: "texto" }, false, titulo, [{ id: "1", est: "" }], 13).justo;
+  expect(vacia("Observación")).toBeGreaterThan(vacia("Nota"));
 });

@@ -23,7 +23,7 @@ export interface ColumnaDibujada {
   exacta: boolean;
   /** El de un estado sin su causa: cambia sola con lo que se escribe en otras. */
   resumido?: number;
-  /** Nada que leer: está vacía en todas las filas o repite otro código de su izquierda. */
+  /** Vacía en todas las filas: le basta el ancho de su título. */
   estrecha: boolean;
   aLaVista: boolean | undefined;
   total: boolean;
@@ -46,7 +46,6 @@ const LINEAS_TITULO = 2.4;
 const TEXTO_CORTO = 200;
 const FRASE_CORTADA = 130;
 const TEXTO_LARGO = 260;
-const ESTRECHA = 40;
 
 const CLASE_TIPO: Partial<Record<ColumnaGrilla["tipo"], string>> = {
   estado: " gr-estado",
@@ -65,18 +64,9 @@ function claseColumna(columna: ColumnaGrilla, editable: boolean): string {
   return uso + (esTipoNumerico(columna.tipo) ? " gr-num" : (CLASE_TIPO[columna.tipo] ?? ""));
 }
 
-function sinNadaQueLeer(
-  { campo, tipo, formato }: ColumnaGrilla,
-  anteriores: readonly ColumnaGrilla[],
-  filas: readonly FilaGrilla[],
-): boolean {
-  if (filas.length === 0) return false;
+const sinDatos = ({ campo, formato }: ColumnaGrilla, filas: readonly FilaGrilla[]): boolean =>
   // Lo que se escribe puede salir de otros campos de la fila.
-  const vacia = (fila: FilaGrilla) => estaVacio(formato ? formato(fila[campo], fila) : fila[campo]);
-  const todas = (otra?: string) =>
-    filas.every(fila => vacia(fila) || (otra !== undefined && fila[campo] === fila[otra]));
-  return todas() || (tipo === "codigo" && anteriores.some(otra => otra.tipo === tipo && todas(otra.campo)));
-}
+  filas.length > 0 && filas.every(fila => estaVacio(formato ? formato(fila[campo], fila) : fila[campo]));
 
 export function columnaDibujada(
   columna: ColumnaGrilla,
@@ -84,7 +74,6 @@ export function columnaDibujada(
   titulo: string,
   filas: readonly FilaGrilla[],
   letra: number,
-  anteriores: readonly ColumnaGrilla[] = [],
 ): ColumnaDibujada {
   const { campo, tipo, ayuda, crecer = false } = columna;
   const preferido = Math.max(columna.ancho ?? ANCHO, ANCHO_MIN_COLUMNA[tipo] ?? 0);
@@ -99,11 +88,9 @@ export function columnaDibujada(
   const rotulo = Math.max(palabra, medir(titulo) / LINEAS_TITULO) * LETRA_TITULO + RELLENO;
   const minimo =
     filas.length > 0 ? Math.min(MINIMO_CRECE, Math.max(dato, MINIMO_CRECE_CON_DATOS)) : MINIMO_CRECE;
-  const estrecha = !crecer && sinNadaQueLeer(columna, anteriores, filas);
-  // Lo que falta escribir se reconoce por su título.
-  const vacia = editable && columnaEditable(columna) ? Math.ceil(rotulo) : ESTRECHA;
+  const estrecha = !crecer && sinDatos(columna, filas);
   const justo = estrecha
-    ? vacia
+    ? rotulo
     : Math.max(
         rotulo,
         exacto || (!crecer && entero <= TEXTO_CORTO) ? entero : crecer ? minimo : FRASE_CORTADA,
@@ -113,7 +100,7 @@ export function columnaDibujada(
     titulo,
     globo: ayuda ? `${titulo}\n${conImpuesto(ayuda)}` : titulo,
     justo: Math.ceil(justo),
-    entero: estrecha ? vacia : Math.ceil(Math.max(justo, entero)),
+    entero: Math.ceil(estrecha ? rotulo : Math.max(justo, entero)),
     ancho: Math.ceil(estrecha ? Math.max(rotulo, dato) : Math.max(justo, dato, crecer ? 0 : preferido)),
     crece: crecer,
     exacta: exacto,

@@ -226,15 +226,8 @@ export class ControlGrilla implements Modelo, ApiGrilla {
 
   private fijarColumnas(): void {
     const { datos, widget, letra } = this;
-    const columnas = datos.columnas.map((columna, i) =>
-      columnaDibujada(
-        columna,
-        datos.editable,
-        datos.rotulo(columna.titulo),
-        datos.props.filas,
-        letra,
-        datos.columnas.slice(0, i),
-      ),
+    const columnas = datos.columnas.map(columna =>
+      columnaDibujada(columna, datos.editable, datos.rotulo(columna.titulo), datos.props.filas, letra),
     );
     // Las columnas de dos grillas que se desplazan juntas miden lo mismo, digan lo que digan sus datos.
     if (datos.props.sinCabecera || datos.props.onScrollX) {

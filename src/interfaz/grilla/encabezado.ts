@@ -190,9 +190,8 @@ export class Encabezado {
     this.columnas = columnas.map((columna, i) => sinEstrechar(columna, this.columnas[i]));
     if (columnas.length === 0) return;
     const anchos = this.anchos(fijos);
-    const otrosTitulos = this.cortarTitulos(anchos);
     const [, ...deHoja] = this.hoja.getColumns();
-    if (otrosTitulos || deHoja.some(({ width }, i) => width !== anchos[i])) {
+    if (deHoja.some(({ width }, i) => width !== anchos[i])) {
       deHoja.forEach((columna, i) => {
         columna.width = anchos[i];
       });
@@ -206,18 +205,6 @@ export class Encabezado {
     classList.toggle("gr-ancha", recorrido > 0);
     classList.toggle("gr-sin-fija", ANCHO_NUMERO + anchos[0]! > clientWidth * PARTE_FIJA);
     this.colocarBorde(anchos);
-  }
-
-  /** Los que no caben ocupan una sola línea; da si la hoja debe medir otra vez su encabezado. */
-  private cortarTitulos(anchos: readonly number[]): boolean {
-    const cambios = this.columnas.filter(({ campo, estrecha, ancho }, i) => {
-      const { classList } = this.hoja.getHeaderColumn(campo);
-      const cortado = estrecha && anchos[i]! < ancho;
-      return (
-        classList.contains("gr-estrecha") !== cortado && classList.toggle("gr-estrecha", cortado) === cortado
-      );
-    });
-    return cambios.length > 0;
   }
 
   private colocarBorde(anchos: readonly number[]): void {

@@ -238,8 +238,11 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
     const acumulado = titulos[periodo + 3];
     const fija = titulos.findLast(({ classList }) => classList.contains("fija"));
     if (periodo < 0 || !acumulado || !fija) return;
-    if (acumulado.offsetLeft + acumulado.offsetWidth > caja.clientWidth)
-      caja.scrollLeft = titulos[periodo]!.offsetLeft - fija.offsetLeft - fija.offsetWidth;
+    if (acumulado.offsetLeft + acumulado.offsetWidth <= caja.clientWidth) return;
+    // En el borde de una columna: media cifra parecería otra.
+    const tope = caja.scrollWidth - caja.clientWidth;
+    const bordes = titulos.slice(0, periodo + 1).map(t => t.offsetLeft - fija.offsetLeft - fija.offsetWidth);
+    caja.scrollLeft = Math.max(...bordes.filter(borde => borde <= tope));
   }, []);
 
   const elegir = (evento: MouseEvent | KeyboardEvent) => {

@@ -1,12 +1,10 @@
-// Las filas que citan un código que se cambió: lo suyo del presupuesto lo sigue; lo demás se dice al guardar, porque
-// queda sin cálculo.
-import { agruparPor } from "@marevia/shared/agrupar-por";
+// Las filas que siguen citando un código que se cambió o se borró: se dice al guardar, porque quedan sin cálculo.
 import { clave, texto } from "@marevia/shared/leer";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { type NombreTabla, TABLE_NAMES, TABLES } from "../../common/schema/index";
-import type { FilaParcial } from "./filas-db";
 import { codigosDeFuente } from "./fuentes";
 import type { ObraDb } from "./obra-db";
+import { agrupadas, llevaLoSuyo } from "./seguir-codigos";
 import type { AvisoCampo } from "./validar-filas";
 
 const MAXIMO = 4;
@@ -36,9 +34,6 @@ const citantesDe = (db: ObraDb, fuente: string, gemela = ""): Citante[] =>
       .map(({ key }) => ({ tabla, campo: key, porCodigo: agrupadas(db, tabla, key) })),
   );
 
-const agrupadas = (db: ObraDb, tabla: string, campo: string) =>
-  agruparPor(db.listado(tabla) as readonly FilaObra[], fila => clave(fila[campo]));
-
 /** Cada tabla que cita alguno de los códigos, con lo que distingue a sus filas. */
 const citasDe = (citantes: readonly Citante[], codigos: readonly string[]): string[] =>
   citantes.flatMap(({ tabla, campo, porCodigo }) => {
@@ -49,84 +44,10 @@ const citasDe = (citantes: readonly Citante[], codigos: readonly string[]): stri
     return `${TABLES[tabla].label} (${cuales.slice(0, MAXIMO).join(", ") + resto || filas.length})`;
   });
 
-/** Lo que es suyo: con el código anterior quedaría donde nadie lo ve, o sin cálculo. */
-const SIGUEN = {
-  partidas: [
-    ["apu", "par"],
-    ["metrados", "par"],
-    ["metrados", "vinc"],
-  ],
-  recursos: [
-    ["apu", "rec"],
-    ["cotizaciones", "rec"],
-  ],
-  subpresupuestos: [
-    ["partidas", "subp"],
-    ["contrato", "subp"],
-    ["gg_desagregado", "pres"],
-    ["gg_desagregado", "asig"],
-  ],
-} as const;
-/** Con otro nombre u otra unidad ya es otra cosa, y lo del código anterior no es suyo. */
-const IDENTIDAD = ["tipo", "desc", "und"];
-
-interface CitasPorSeguir {
-  tabla: string;
-  filas: FilaParcial[];
-}
-
-/** Las filas que pasan al código nuevo. Ninguna si el anterior sigue en uso o el nuevo ya lo citaba otra. */
-export function citasPorSeguir(
-  db: ObraDb,
-  tabla: string,
-  cambios: readonly CambioFila[],
-): readonly CitasPorSeguir[] {
-  if (!Object.hasOwn(SIGUEN, tabla)) return [];
-  const cambiados = cambios.flatMap(({ antes, despues }) => {
-    const [previo, nuevo] = [texto(antes?.cod), texto(despues?.cod)];
-    const es = previo && nuevo && previo !== nuevo;
-    return es && IDENTIDAD.every(campo => texto(antes![campo]) === texto(despues![campo]))
-      ? { previo: clave(previo), nuevo }
-      : [];
-  });
-  if (cambiados.length === 0) return [];
-  const codigos = agrupadas(db, tabla, "cod");
-  const citas = SIGUEN[tabla as keyof typeof SIGUEN].map(([cita, campo]) => ({
-    cita,
-    campo,
-    filas: agrupadas(db, cita, campo),
-  }));
-  // Los códigos que se corren o se intercambian de una vez dejan libre el que otro toma; si uno se queda, también el
-  // que iba a su lugar.
-  const dejados = new Set(cambiados.map(({ previo }) => previo));
-  const tomados = new Set(cambiados.map(({ nuevo }) => clave(nuevo)));
-  let siguen = cambiados;
-  for (let eran = -1; eran !== siguen.length; ) {
-    eran = siguen.length;
-    // Al derecho y al revés: una fila de miles que se corre se resuelve en dos vueltas.
-    siguen = siguen.toReversed().filter(({ previo, nuevo }) => {
-      const sigue =
-        (!codigos.has(previo) || tomados.has(previo)) &&
-        codigos.get(clave(nuevo))?.length === 1 &&
-        (dejados.has(clave(nuevo)) || !citas.some(({ filas }) => filas.has(clave(nuevo))));
-      if (!sigue) {
-        dejados.delete(previo);
-        tomados.delete(clave(nuevo));
-      }
-      return sigue;
-    });
-  }
-  return citas.map(({ cita, campo, filas }) => ({
-    tabla: cita,
-    filas: siguen.flatMap(({ previo, nuevo }) =>
-      (filas.get(previo) ?? []).map(({ id }) => ({ id, [campo]: nuevo })),
-    ),
-  }));
-}
-
 export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly CambioFila[]): AvisoCampo[] {
   const tomados = new Set(cambios.map(({ despues }) => clave(despues?.cod)));
   let citantes: readonly Citante[] | undefined;
+  let codigos: ReturnType<typeof agrupadas> | undefined;
   return cambios.flatMap(({ id, antes, despues }) => {
     const [previo, nuevo] = [texto(antes?.cod), texto(despues?.cod)];
     if (!previo || !despues || clave(previo) === clave(nuevo)) return [];
@@ -136,8 +57,29 @@ export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly Cambi
     citantes ??= citantesDe(db, tabla, GEMELAS[tabla]);
     const citas = citasDe(relevado ? citantes.filter(c => c.tabla === GEMELAS[tabla]) : citantes, [previo]);
     if (citas.length === 0) return [];
-    const mensaje = `«${previo}» ahora es «${nuevo || "(vacío)"}», pero todavía lo usan: ${citas.join("; ")}. Cámbielo también ahí, o deshaga con Ctrl+Z: mientras tanto ${relevado ? "toman lo de otra fila" : "quedan sin cálculo"}.`;
+    codigos ??= agrupadas(db, tabla, "cod");
+    const remedio =
+      llevaLoSuyo(tabla) && nuevo && codigos.get(clave(nuevo))!.length > 1
+        ? `Otra fila ya es «${nuevo}»: cambie también su código y cada una seguirá con lo suyo`
+        : "Cámbielo también ahí";
+    const mensaje = `«${previo}» ahora es «${nuevo || "(vacío)"}», pero todavía lo usan: ${citas.join("; ")}. ${remedio}, o deshaga con Ctrl+Z: mientras tanto ${relevado ? "toman lo de otra fila" : "quedan sin cálculo"}.`;
     return [{ id, campo: "Código", mensaje }];
+  });
+}
+
+/** Lo cotizado es por la unidad que tenía el recurso. */
+export function avisosDeUnidad(db: ObraDb, tabla: string, cambios: readonly CambioFila[]): AvisoCampo[] {
+  const conOtra = cambios.filter(
+    ({ antes, despues }) =>
+      texto(antes?.und) && texto(despues?.und) && clave(antes?.und) !== clave(despues?.und),
+  );
+  if (tabla !== "recursos" || conOtra.length === 0) return [];
+  const cotizaciones = agrupadas(db, "cotizaciones", "rec");
+  return conOtra.flatMap(({ id, antes, despues }) => {
+    const suyas = cotizaciones.get(clave(despues!.cod))?.filter(({ precio }) => precio !== null) ?? [];
+    if (suyas.length === 0 || texto(despues!.cod) === "") return [];
+    const mensaje = `Lo cotizado de ${texto(despues!.cod)} sigue siendo por ${texto(antes!.und)}: ponga en Cotizaciones su precio por ${texto(despues!.und)}.`;
+    return [{ id, campo: "Unidad", mensaje }];
   });
 }
 

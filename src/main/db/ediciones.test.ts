@@ -68,6 +68,14 @@ describe("guardar", () => {
     expect([avisos("USD"), avisos(null).map(({ campo }) => campo)]).toEqual([[], ["Moneda"]]);
   });
 
+  it("cambiar la unidad de un recurso dice que lo cotizado es por la anterior", () => {
+    obra.guardarFilas("recursos", [{ id: "mt", cod: "MT1", und: "bls" }]);
+    const avisos = (und: string) => obra.guardarFilas("recursos", [{ id: "mt", und }]).avisos;
+    expect(avisos("bol")).toEqual([]);
+    obra.guardarFilas("cotizaciones", [{ rec: "MT1", precio: 25 }]);
+    expect(avisos("kg")).toMatchObject([{ campo: "Unidad", mensaje: expect.stringContaining("por bol") }]);
+  });
+
   describe("cambiar un código", () => {
     beforeEach(() => {
       obra.guardarFilas("recursos", [{ id: "mt", cod: "MT1", desc: "Cemento" }]);
@@ -115,6 +123,37 @@ describe("guardar", () => {
         [expect.stringContaining("Contrato (01.01)")],
         ["02", "01", "02"],
       ]);
+    });
+
+    it.each([
+      ["se intercambian", ["a 02", "b 01"], { a: 1, b: 2, c: 3 }],
+      ["se corren desde el primero", ["a 02", "b 03", "c 04"], { a: 1, b: 2, c: 3 }],
+      ["se corren para una nueva", ["n 01", "a 02", "b 03", "c 04"], { a: 1, b: 2, c: 3, n: null }],
+      ["se corrige el que ya estaba en uso", ["a 02", "a 07"], { a: 1, b: 2, c: 3 }],
+      ["se vacía antes de escribirlo", ["a", "a 07"], { a: 1, b: 2, c: 3 }],
+      ["se borra la otra fila", ["a 02", "-b", "a 07"], { a: 2, c: 3 }],
+    ])("celda por celda, %s: cada una termina con lo suyo, y se deshace", (_, pasos, esperado) => {
+      obra.guardarFilas("partidas", [{ id: "c", tipo: "Partida", cod: "03", desc: "Viga" }]);
+      const lineas = ["01", "02", "03"].map((par, i) => ({ par, rec: "MT1", cant: i + 1 }));
+      obra.editarLote("apu", lineas, [obra.db.listado("apu")[0]!.id], "Análisis");
+      const cantidades = () => {
+        const de = new Map(obra.db.listado("apu").map(({ par, cant }) => [par, cant]));
+        return Object.fromEntries(
+          obra.db.listado("partidas").map(({ id, cod }) => [id, de.get(cod) ?? null]),
+        );
+      };
+      const antes = cantidades();
+      for (const paso of pasos) {
+        const [id, cod = null] = paso.split(" ");
+        if (id === "-b") obra.borrarFilas("partidas", ["b"]);
+        else obra.guardarFilas("partidas", [id === "n" ? { id, tipo: "Partida", cod } : { id, cod }]);
+      }
+      expect(cantidades()).toEqual(esperado);
+      obra.deshacer();
+      obra.rehacer();
+      expect(cantidades()).toEqual(esperado);
+      for (const _ of pasos) obra.deshacer();
+      expect(cantidades()).toEqual(antes);
     });
 
     it("de una partida contratada dice que el contrato sigue con el anterior", () => {

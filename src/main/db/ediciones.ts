@@ -3,7 +3,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import { soloMira } from "@marevia/shared/sync/filas";
 import type { CambioFila } from "@marevia/shared/tipos";
 import type { DefTabla, NombreTabla } from "../../common/schema/index";
-import { avisosDeCitas, citasPorSeguir } from "./citas";
+import { avisosDeCitas, avisosDeUnidad } from "./citas";
 import { avisosDeRepetidas, escritorConClaveUnica } from "./claves-unicas";
 import {
   defectosDeRegimen,
@@ -22,6 +22,7 @@ import type { ObraDb } from "./obra-db";
 import { heredarPermisos } from "./permisos";
 import { sellarAprobaciones } from "./registro";
 import { avanceProtegido, periodosCerrados, verificarPeriodos } from "./reglas";
+import { seguirCodigos } from "./seguir-codigos";
 import { MSG_SOLO_LECTURA, SesionArchivo } from "./sesion-archivo";
 import { type AvisoCampo, type FilaLimpia, revisarFilas } from "./validar-filas";
 import {
@@ -141,18 +142,24 @@ export class SesionEdiciones extends SesionArchivo {
   guardarFilas(tabla: string, filas: readonly FilaParcial[], etiqueta?: string): ResultadoEdicion {
     const { def } = this.#editable(tabla);
     const { limpias, avisos } = this.validarFilas(tabla, sinContenidoCongelado(this.db, tabla, filas));
-    const { ids, cambios } = this.enTransaccion(() => {
+    const { ids, cambios, codigos } = this.enTransaccion(() => {
       const fijado = this.#fijarAntes(tabla, limpias);
       const escrito = this.#escribir(tabla, limpias);
       verificarPeriodos(this.db, tabla, escrito.cambios);
       if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
-      const siguen = this.#seguirCodigos(tabla, escrito.cambios);
-      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios, ...siguen] };
+      const codigos = seguirCodigos(this.db, tabla, escrito.cambios, this.historial.enEspera);
+      const siguen = codigos.siguen.flatMap(cita => this.#escribirCitas(cita));
+      return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios, ...siguen], codigos };
     });
     // Mirar otro período no es una edición que valga deshacer.
     const pasos = cambios.every(({ antes, despues }) => soloMira(antes, despues)) ? [] : cambios;
     this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
-    avisos.push(...avisosDeRepetidas(this.db, tabla, limpias), ...avisosDeCitas(this.db, tabla, cambios));
+    this.#alTerminar(() => (this.historial.enEspera = codigos.enEspera));
+    avisos.push(
+      ...avisosDeRepetidas(this.db, tabla, limpias),
+      ...avisosDeCitas(this.db, tabla, codigos.cambios),
+      ...avisosDeUnidad(this.db, tabla, cambios),
+    );
     return { ids, avisos };
   }
 
@@ -460,12 +467,10 @@ export class SesionEdiciones extends SesionArchivo {
     return { ids: porFila.map(([primero]) => primero!.id), cambios: porFila.flat() };
   }
 
-  #seguirCodigos(tabla: string, cambios: readonly CambioFila[]): CambioFila[] {
-    return citasPorSeguir(this.db, tabla, cambios).flatMap(({ tabla: cita, filas }) => {
-      const suyos = filas.map(fila => this.db.escribir(cita, fila));
-      verificarPeriodos(this.db, cita, suyos);
-      return suyos;
-    });
+  #escribirCitas({ tabla, filas }: { tabla: string; filas: readonly FilaParcial[] }): CambioFila[] {
+    const suyos = filas.map(fila => this.db.escribir(tabla, fila));
+    verificarPeriodos(this.db, tabla, suyos);
+    return suyos;
   }
 
   #borrar(tabla: string, ids: readonly string[]): CambioFila[] {

@@ -1,6 +1,7 @@
 // Lo que el formulario de un avance muestra de su partida, a la fecha que se está escribiendo.
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { periodoDeFecha } from "@marevia/shared/cierres/politica";
+import { clave } from "@marevia/shared/leer";
 import { NP_MAX } from "@marevia/shared/periodos";
 import type { ObraDeVentana } from "../programa/guardas";
 import type { Datos } from "../programa/registro";
@@ -27,7 +28,8 @@ export function contextoAvance({ s, motor }: ObraDeVentana, { fecha, par }: Dato
   const per = periodoDeFecha(s.db.obtener("proyecto", "proyecto")?.inicio, fecha);
   if (per === null || per < 1 || per > NP_MAX) return null;
   const resultado = resultadoAl(motor, s.db.version, per);
-  const linea = resultado.valorizacion.lineas.find(({ cod }) => cod === par);
+  const buscada = clave(par);
+  const linea = resultado.valorizacion.lineas.find(({ cod }) => clave(cod) === buscada);
   if (!linea || per > horizonte(resultado)) return null;
   const { desc: descripcion, und: unidad, cvig: vigente, cant_acum: aprobado, saldo } = linea;
   return { per, descripcion, unidad, vigente, aprobado, saldo };

@@ -14,6 +14,7 @@ import type { PuenteMotor } from "../puente/puente";
 import { conSuPlanilla } from "../servicios/ejecucion/avances-periodo-operar";
 import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { venceSugerido } from "../servicios/ejecucion/valorizacion-tramite";
+import { vincularAntiguas } from "../servicios/presupuesto/equipos-hm-guardado";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
 import { previsualizarFila } from "../servicios/presupuesto/previa-formulario";
 import { contextoAvance } from "./contexto-avance";
@@ -44,6 +45,7 @@ export function registrarDatos(app: AppVantrel): void {
       const obra = editable(app, remitente, nombre);
       // Quien ya puede elegir el período de la obra deja de mirar el suyo.
       if (nombre === "proyecto") obra.motor.mirarPeriodo(null);
+      if (nombre === "recursos") vincularAntiguas(obra.s);
       // Lo que no sean filas lo rechaza la sesión, que dice por qué.
       const completas =
         Array.isArray(filas) && filas.every(esRegistro) ? completar(nombre, obra, filas) : filas;

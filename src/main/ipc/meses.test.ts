@@ -5,6 +5,7 @@ import type { ObraSesion } from "../db/sesion";
 import { llenarObra } from "../puente/obra-de-prueba";
 import type { Vistas } from "../puente/vistas/index";
 import { cuadroF01 } from "../servicios/cierre/liquidacion-f01";
+import { montoContratado } from "../servicios/contrato/oferta";
 
 let prueba: CanalesDePrueba;
 let sesion: ObraSesion;
@@ -103,6 +104,38 @@ it("lo que el contratista devuelve salda la liquidación", async () => {
   await escribir("cobros", "fin", { ...cobro(1, antes), per: null, concepto: "Liquidación" });
   expect([saldo(), r().liquidacion.valores.saldoPorCobrar]).toEqual([0, 0]);
   expect(await revision()).not.toContain("difiere del calculado");
+});
+
+it("la retención que se devolvió dentro del pago final no sigue pendiente", async () => {
+  for (const per of [1, 2, 3]) await cerrar(per);
+  for (const { per, neto } of r().calendario.slice(0, 3))
+    await escribir("cobros", `c${per}`, { ...cobro(per, neto), ref: `C${per}` });
+  const { saldo } = cuadroF01(sesion, r(), "2024-09-01");
+  await escribir("liquidacion_tramite", "t", { f_presenta: "2024-09-02", estado: "Pagada" });
+  const hoja = async () => {
+    const vista = await prueba.pedir<{ datos: Vistas["liquidacion"] }>("calc:vista", {
+      vista: "liquidacion",
+    });
+    const { estado, filas } = vista.datos.liquidacion;
+    const valor = (buscada: string) => filas.find(({ clave }) => clave === buscada)!.valor;
+    return [estado.split(":")[0], valor("retencionesDevueltas"), valor("retencionPendiente")];
+  };
+  const { retenciones } = r().liquidacion.valores;
+  expect(await hoja()).toEqual(["Pendiente", 0, retenciones]);
+  await escribir("cobros", "fin", { ...cobro(1, saldo), per: null, concepto: "Liquidación" });
+  expect(await hoja()).toEqual(["Conciliado", retenciones, 0]);
+});
+
+it("una adenda que cambia las tasas no cambia por cuánto se firmó el contrato", async () => {
+  const firmado = Number(r().presupuesto.original.tot);
+  await escribir("proyecto", "proyecto", { oferta_monto: firmado });
+  await cerrar(1);
+  const adenda = { ambito: "parametros", doc: "Adenda 1", motivo: "Gastos generales" };
+  await prueba.pedir("contrato:cambios", { ...adenda, confirmado: true });
+  await escribir("proyecto", "proyecto", { gg: 0.2 });
+  await prueba.pedir("contrato:cambios", { ...adenda, terminar: true });
+  expect(r().presupuesto.vigente.tot).toBeGreaterThan(firmado);
+  expect(montoContratado(sesion, r())).toBe(firmado);
 });
 
 it("un contrato resuelto queda conciliado cuando se paga su liquidación", async () => {

@@ -5,7 +5,7 @@ import { ErrorUsuario } from "@marevia/shared/errores";
 import type { DocumentoGestion } from "@marevia/shared/gestion/modelo";
 import { esFecha } from "@marevia/shared/gestion/modelo-lectores";
 import { texto } from "@marevia/shared/leer";
-import { seMovio } from "@marevia/shared/nube/combinar";
+import { lugarDe } from "@marevia/shared/nube/combinar";
 import { cambiadas, type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { fechaHoraPe } from "../../common/hora-local";
@@ -170,9 +170,10 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
 
 /** Una cantidad vuelve a su mes: si su avance pasó a otro, al que se escribió después allí. */
 function avanceDelMes(db: ObraDb, actual: FilaObra, { pierde, difieren }: Versiones): string | undefined {
-  const esDeOtroMes = (fila: FilaObra) => seMovio("avances", filaAJson(fila), pierde);
-  if (!difieren.includes("cant") || !esDeOtroMes(actual)) return undefined;
-  return db.listado("avances").find(fila => !esDeOtroMes(fila))?.id;
+  const lugar = lugarDe("avances", pierde);
+  const esDeAhi = (fila: FilaObra) => lugarDe("avances", filaAJson(fila)) === lugar;
+  if (!difieren.includes("cant") || !lugar || esDeAhi(actual)) return undefined;
+  return db.listado("avances").find(esDeAhi)?.id;
 }
 
 function camposPorReponer(tabla: string, { gana, pierde, difieren }: Versiones, existe: boolean): DatosSync {

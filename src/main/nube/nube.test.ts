@@ -337,20 +337,17 @@ it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () =
 it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita", async () => {
   await conectar();
   const sesion = await p.abrirObra();
+  sesion.guardarFilas("proyecto", [{ id: "proyecto", inicio: LUNES }]);
   sesion.db.escribir("contrato", { cod: "01", und: "m2", estado: "Aprobado" });
   await p.pedir("sync:subirObra");
   const { obra, responsable, actividad: crear } = GestionDePrueba.conBase();
   const actividad = crear("A1", { partida: "01", unidad: "m2" });
-  const parte = obra.guardar("partes", {
-    actividad,
-    responsable,
-    fecha: LUNES,
-    cantidad: 8,
-    horas: 8,
-    horasEquipo: 0,
-    evidencia: "Foto",
+  const [parte, tarde] = [8, 5].map(cantidad => {
+    const datos = { actividad, responsable, fecha: LUNES, cantidad, horas: 8, horasEquipo: 0 };
+    const id = obra.guardar("partes", { ...datos, evidencia: "Foto" });
+    obra.operar("confirmar_parte", { id });
+    return id;
   });
-  obra.operar("confirmar_parte", { id: parte });
   [...servidor.obras.values()][0]!.gestion = obra.g;
   const operar = async (accion: string, datos: object) => {
     const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
@@ -362,6 +359,12 @@ it("un parte de campo enviado a Avances llega como fila, y al anularlo se quita"
     { par: "01", fecha: LUNES, cant: 8, estado: "Borrador", resp: "ana", ref: `GEST-${parte}` },
   ]);
   await operar("anular_parte", { id: parte, motivo: "Otra partida" });
+  expect(avances()).toEqual([]);
+
+  // En un mes ya cerrado no se pagaría nunca.
+  sesion.db.transaccion(() => sesion.db.escribir("cierres", { per: 1, estado: "Cerrado" }));
+  await p.pedir("sync:ahora");
+  await expect(operar("marcar_avance", { id: tarde })).rejects.toThrow("El período 1 está cerrado");
   expect(avances()).toEqual([]);
 });
 
@@ -419,6 +422,47 @@ it("lo que la gestión de este equipo perdió ante la de la nube se recupera con
   expect(codigos("frentes")).toEqual(["F1 f2 F2-2", "F1 f2 F2-2"]);
 });
 
+it("si el servidor vuelve a un respaldo queda lo que cada uno registró, y solo se pierde lo que ambos cambiaron", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  const { obra, responsable, actividad: crear } = GestionDePrueba.conBase();
+  const actividad = crear("A1");
+  const restriccion = { actividad, responsable, tipo: "Material", hasta: LUNES };
+  const comun = obra.guardar("restricciones", { ...restriccion, detalle: "Acero" });
+  const parte = obra.guardar("partes", {
+    ...{ actividad, responsable, fecha: LUNES, cantidad: 80, horas: 8, horasEquipo: 0, evidencia: "Foto" },
+  });
+  const enNube = () => [...servidor.obras.values()][0]!;
+  enNube().gestion = obra.g;
+  const operar = async (accion: string, datos: object, tabla?: string) => {
+    const { revision } = (await p.pedir<VistaGestion>("gestion:leer")).gestion;
+    await p.pedir("gestion:operar", { id: randomUUID(), revision, accion, tabla, datos });
+  };
+  await operar("confirmar_parte", { id: parte });
+  await operar("corregir_parte", {
+    id: parte,
+    cantidadCorregida: 8,
+    motivo: "Un cero de más",
+    evidencia: "Acta",
+  });
+  await operar("guardar", { id: comun, detalle: "Acero de 1/2" }, "restricciones");
+  await operar("guardar", { ...restriccion, detalle: "Madera" }, "restricciones");
+
+  obra.guardar("restricciones", { id: comun, detalle: "Acero de 3/8" });
+  obra.guardar("restricciones", { ...restriccion, detalle: "Clavos" });
+  enNube().gestion = obra.g;
+  await p.pedir("gestion:leer");
+  for (const { partes, restricciones } of [leerGestion(sesion), enNube().gestion!]) {
+    expect(partes).toMatchObject([{ estado: "Confirmado", cantidadCorregida: 8 }]);
+    expect(restricciones.map(r => r.detalle)).toEqual(["Acero de 3/8", "Clavos", "Madera"]);
+  }
+  const conflictos = await p.pedir<ConflictoVisible[]>("sync:conflictos");
+  expect(conflictos.map(c => c.campos)).toEqual([
+    [{ campo: "Detalle", quedo: "Acero de 3/8", perdio: "Acero de 1/2" }],
+  ]);
+});
+
 it("la gestión que no subió no deja la obra al día, y la copia vacía de otro no la borra", async () => {
   await conectar();
   const sesion = await p.abrirObra();
@@ -460,8 +504,17 @@ it("las evidencias suben con su registro, también las de antes de compartir", a
   await adjuntar("antes.pdf");
   await p.pedir("sync:subirObra");
   await adjuntar("despues.pdf");
+  // Llegó, pero no se supo: se adjunta otra vez.
+  servidor.cortar = (_, ruta) => (ruta.endsWith("/evidencias") ? "despues" : undefined);
+  await expect(adjuntar("perdida.pdf")).rejects.toThrow("Sin conexión");
+  servidor.cortar = () => undefined;
+  await adjuntar("perdida.pdf");
   const [obra] = [...servidor.obras.values()];
-  expect([...obra!.evidencias.values()].map(({ nombre }) => nombre)).toEqual(["antes.pdf", "despues.pdf"]);
+  expect([...obra!.evidencias.values()].map(({ nombre }) => nombre)).toEqual([
+    "antes.pdf",
+    "despues.pdf",
+    "perdida.pdf",
+  ]);
 });
 
 it("la gestión, los índices y el diagnóstico van por la misma conexión", async () => {

@@ -23,6 +23,12 @@ const TABLAS = [
   "modif_docs",
   "ampliaciones",
   "suspensiones",
+  "adelantos",
+  "penalidades",
+  "reajuste_indice",
+  "calendario_manual",
+  "cierres",
+  "cierre_detalle",
 ] as const;
 type TablaDelContrato = (typeof TABLAS)[number];
 const PLAZO = ["plazo", "plazo_orig", "dias_susp"] as const;
@@ -76,6 +82,13 @@ function obraAlCerrar(
     modif_docs: ({ res_fecha }) => !posterior(res_fecha),
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
     suspensiones: ({ f_ini }) => !posterior(f_ini),
+    adelantos: ({ fecha }) => !posterior(fecha),
+    penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha),
+    reajuste_indice: hastaEsteCierre,
+    calendario_manual: hastaEsteCierre,
+    // Lo que se valorizó después puede no caber en el contrato de entonces.
+    cierres: hastaEsteCierre,
+    cierre_detalle: hastaEsteCierre,
   };
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
@@ -85,7 +98,7 @@ function obraAlCerrar(
   const actual = entrada.proyecto;
   const proyecto = proyectoDelCierre(actual, cierre) ?? actual;
   const mismoPlazo = PLAZO.every(campo => (proyecto[campo] ?? null) === (actual[campo] ?? null));
-  if (mismoPlazo && tablas.size === 0 && entrada.cierres.every(hastaEsteCierre)) return null;
+  if (mismoPlazo && tablas.size === 0) return null;
 
   tablas.set("proyecto", [proyecto]);
   const partes = Object.entries(TABLA_DE_CLAVE).flatMap(([parte, tabla]) =>
@@ -101,9 +114,6 @@ function obraAlCerrar(
     entrada: {
       ...entrada,
       ...Object.fromEntries(partes),
-      // Lo que se valorizó después puede no caber en el contrato de entonces.
-      cierres: queQuedan(db, "cierres", entrada.cierres, hastaEsteCierre),
-      cierreDetalle: queQuedan(db, "cierreDetalle", entrada.cierreDetalle, hastaEsteCierre),
       proyecto,
     },
   };

@@ -31,6 +31,7 @@ import { controlesReajuste } from "../servicios/indices/reajuste-controles";
 import type { Controlar } from "../servicios/item-control";
 import { controlesIndicesMetrados } from "../servicios/presupuesto/controles-indices-metrados";
 import { controlesRecursos } from "../servicios/presupuesto/controles-recursos";
+import { gastosDeSubpresupuestos } from "../servicios/presupuesto/gastos-generales-presupuestos";
 import { controlesPresupuestosPropios } from "../servicios/presupuesto/presupuesto-adicional-controles";
 import { listaSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-filas";
 import { resumenSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-resumen";
@@ -95,15 +96,19 @@ const ORDEN_CONTROLES: readonly Controlar[] = [
   controlesSubpCierres,
 ];
 
-const reunir = (sesion: ObraSesion, r: ResultadoMotor, hoy: string): DatosExpediente => ({
-  subpresupuestos: listaSubpresupuestos(sesion),
-  reajusteMonomios: sesion.db.listado("reajuste_monomio"),
-  partidas: sesion.db.listado("partidas"),
-  subp: resumenSubpresupuestos(sesion, r),
-  contrato: sesion.db.listado("contrato"),
-  liquidada: liquidada(sesion),
-  recursos: ORDEN_CONTROLES.flatMap(controlar => controlar(sesion, r, hoy)),
-});
+function reunir(sesion: ObraSesion, r: ResultadoMotor, hoy: string): DatosExpediente {
+  const subp = resumenSubpresupuestos(sesion, r);
+  return {
+    subpresupuestos: listaSubpresupuestos(sesion),
+    reajusteMonomios: sesion.db.listado("reajuste_monomio"),
+    partidas: sesion.db.listado("partidas"),
+    subp,
+    gastosSubp: subp.pieMotor ? gastosDeSubpresupuestos(sesion, r) : [],
+    contrato: sesion.db.listado("contrato"),
+    liquidada: liquidada(sesion),
+    recursos: ORDEN_CONTROLES.flatMap(controlar => controlar(sesion, r, hoy)),
+  };
+}
 
 /** Se reúne una vez por escritura, resultado y día: lo piden el panel, la revisión y el cierre. */
 export const datosExpediente = (sesion: ObraSesion, r: ResultadoMotor, hoy: string): DatosExpediente =>

@@ -70,6 +70,8 @@ const comoAlCerrar =
     return armar({ ...c, sesion: contractual, resultado: () => r, np: periodosDelReporte(r, 1), proyecto });
   };
 
+const penalidades = (c: CtxDelMes): string => pdfPenalidades(c.sesion, c.resultado());
+
 export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   presupuesto: cuerpoPresupuesto,
   fichas: cuerpoFichas,
@@ -84,9 +86,10 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
 
   calendario: comoAlCerrar(cuerpoCalendario),
   valorizacion: cuerpoValorizacion,
-  reajuste: cuerpoReajuste,
-  reajuste_deducciones: c =>
+  reajuste: comoAlCerrar(cuerpoReajuste),
+  reajuste_deducciones: comoAlCerrar(c =>
     apaisado(htmlDeducciones(modeloDeducciones(c.sesion, c.resultado(), c.np), c.proyecto)),
+  ),
   reajuste_regularizaciones: c => apaisado(htmlRegularizaciones(c.sesion, c.resultado())),
   reajuste_diferido: c => apaisado(htmlReajusteDiferido(c.sesion, c.resultado())),
   cierre: cuerpoCierre,
@@ -107,8 +110,9 @@ export const CONSTRUCTORES: Readonly<Record<ClaveCuerpo, Constructor>> = {
   balance_materiales: c => pdfBalanceMateriales(c.sesion, c.resultado(), leerGestion(c.sesion)),
   kardex: c => pdfKardex(leerGestion(c.sesion), c.moneda),
   garantias: c => pdfGarantias(c.sesion, c.resultado(), c.hoy),
-  adelantos: c => pdfAdelantos(c.sesion, c.resultado(), c.hoy),
-  penalidades: c => pdfPenalidades(c.sesion, c.resultado()),
+  adelantos: comoAlCerrar(c => pdfAdelantos(c.sesion, c.resultado(), c.hoy)),
+  // Son de toda la obra, salvo en el expediente de un mes.
+  penalidades: c => (c.opciones.delMes ? comoAlCerrar(penalidades) : penalidades)(c),
   ampliacion: cuerpoAmpliacion,
   mgg: c => delDocumento(c, doc => pdfMgg(c.sesion, c.resultado(), c.hoy, doc)),
   val_mayores: c => delDocumento(c, doc => pdfValorizacionMayores(c.sesion, c.resultado(), c.hoy, doc)),

@@ -4,9 +4,9 @@ import type { ObraInput } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
 import { memorizar } from "@marevia/shared/memorizar";
 import type { FilaObra } from "@marevia/shared/tipos";
-import type { ObraSesion } from "../db/sesion";
 import { penalidadesParaMotor } from "./contrato/penalidades-montos";
 import { cobrosConVencimiento } from "./ejecucion/plazos-valorizacion";
+import type { Lectura } from "./filas";
 import { type AdaptacionMetrados, AdaptadorMetrados } from "./metrados/metrados-motor";
 import { sinPresupuestosPropios } from "./presupuesto/subpresupuestos-filas";
 
@@ -34,7 +34,7 @@ export class CacheInput {
   readonly #penalidades = memorizar((filas: Lista) => fijar(penalidadesParaMotor(filas)));
   #propios: { de: readonly Lista[]; resto: Partial<Listas> | null } | undefined;
 
-  armar({ db }: Pick<ObraSesion, "db">): ObraInput {
+  armar({ db }: Lectura): ObraInput {
     const listas = {} as Listas;
     for (const clave of CLAVES) listas[clave] = db.listado<string>(TABLA_DE_CLAVE[clave]);
     return this.#sinPropios({
@@ -47,7 +47,7 @@ export class CacheInput {
   }
 
   /** Las planillas de metrado en las filas que lee el motor. */
-  adaptacion({ db }: Pick<ObraSesion, "db">): AdaptacionMetrados {
+  adaptacion({ db }: Lectura): AdaptacionMetrados {
     return this.#adaptar(db.listado("metrados"), db.listado("partidas"), db.listado("proyecto"));
   }
 
@@ -65,4 +65,4 @@ export class CacheInput {
 }
 
 /** Para un cálculo aparte del que muestra la ventana. */
-export const armarInput = (sesion: Pick<ObraSesion, "db">): ObraInput => new CacheInput().armar(sesion);
+export const armarInput = (sesion: Lectura): ObraInput => new CacheInput().armar(sesion);

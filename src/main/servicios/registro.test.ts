@@ -46,6 +46,11 @@ describe("el detalle de un cambio", () => {
     );
   });
 
+  it("los tramos del programa, que no son un campo, tampoco llevan su nombre interno", () => {
+    const tramos = { tabla: "programa", campo: "tramos", detalle: "V1 · programa.tramos: (vacío) → 3 filas" };
+    expect(detalleRegistro(tramos)).toBe("V1 · Programa · tramos: (vacío) → 3 filas");
+  });
+
   it("sin campo, solo falta su documento", () => {
     expect(detalleRegistro({ detalle: "Permiso", doc: "RJ 5" })).toBe("Permiso · Documento: RJ 5");
     expect(detalleRegistro({ detalle: "Permiso por RJ 5", doc: "RJ 5" })).toBe("Permiso por RJ 5");

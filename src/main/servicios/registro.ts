@@ -108,10 +108,14 @@ export const rotuloTabla = (tabla: string): string =>
 export const rotuloCampo = (tabla: string, campo: string): string =>
   fieldOf(tabla, campo)?.label ?? conEspacios(campo);
 
-/** "contrato.pu" se lee "Contrato · PU contractual". */
+/** "contrato.pu" se lee "Contrato · PU contractual"; ante un cambio, también lo que no es un campo. */
 export const sinNombresInternos = (frase: string): string =>
-  frase.replace(/\b([a-z][a-z0-9_]*)\.([a-z][a-z0-9_]*)\b/g, (nombre, tabla: string, campo: string) =>
-    fieldOf(tabla, campo) ? `${rotuloTabla(tabla)} · ${rotuloCampo(tabla, campo)}` : nombre,
+  frase.replace(
+    /\b([a-z][a-z0-9_]*)\.([a-z][a-z0-9_]*)\b(:?)/g,
+    (nombre, tabla: string, campo: string, cambio: string) =>
+      fieldOf(tabla, campo) || (cambio && isTableName(tabla))
+        ? `${rotuloTabla(tabla)} · ${rotuloCampo(tabla, campo)}${cambio}`
+        : nombre,
   );
 
 export function quien({ usuario, rol }: Registro): string {

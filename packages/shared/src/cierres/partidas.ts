@@ -25,10 +25,12 @@ export function ubicador(inicio: unknown, cerrados: Periodos): (fecha: unknown) 
 const conAvance = memorizar((avances, cierres, proyecto) => {
   const cerrados = conFilaDeCierre(cierres);
   const periodo = ubicador(proyecto[0]?.inicio, cerrados);
-  return new Set(avances.filter(a => cerrados.has(periodo(a.fecha) ?? 0)).map(a => clave(a.par)));
+  // Un borrador que quedó en un mes cerrado no se valorizó.
+  const valorizados = avances.filter(a => a.estado !== "Borrador" && cerrados.has(periodo(a.fecha) ?? 0));
+  return new Set(valorizados.map(a => clave(a.par)));
 });
 
-/** Claves de las partidas con avance en algún período con cierre. */
+/** Claves de las partidas valorizadas en algún período con cierre. */
 export const partidasConCierre = (lector: LectorObra): ReadonlySet<string> =>
   conAvance(lector.listar("avances"), lector.listar("cierres"), lector.listar("proyecto"));
 

@@ -17,10 +17,12 @@ const obra: Obra = {
     { cod: "A", desc: "Zanja", und: "m3", cbase: 10, pu: 5, origen: "Base", subp: "01" },
     { cod: "B", desc: "Muro", und: "m2", cbase: 10, pu: 5, origen: "Base", subp: "03" },
     { cod: "C", desc: "Losa", und: "m2", cbase: 1, pu: 1, origen: "Adicional", doc: "AD-01", subp: "04" },
+    { cod: "M", cbase: 0, pu: 2, origen: "Adicional", doc: "AD-02", estado: "Borrador" },
   ],
   avances: [
     { ref: "AV-1", fecha: "2024-02-15", par: "A", cant: 3 },
     { ref: "AV-2", fecha: "2024-03-01", par: "C", cant: 3 },
+    { ref: "AV-3", fecha: "2024-02-20", par: "M", cant: 3, estado: "Borrador" },
   ],
   planilla_avance: [{ reg: "1" }, { reg: "2" }],
   calendario_manual: [{ per: 2, adirm: 5 }],
@@ -100,6 +102,7 @@ describe("el contrato con períodos cerrados", () => {
     ["borrar una partida con avance", "contrato", "1", null, `${CON_AVANCE} no se borra`],
     ["cambiar su precio", "contrato", "1", { pu: 6 }, `${CON_AVANCE} su código, cantidad base, PU`],
     ["corregir su descripción", "contrato", "1", { desc: "Zanja 2" }, null],
+    ["aprobar la que se midió antes, en borrador", "contrato", "4", { estado: "Aprobado" }, null],
     [
       "vaciarla",
       "contrato",

@@ -1,7 +1,8 @@
 // Qué lee de las filas de la obra una operación de gestión, y qué escribe o borra en Avances. Vale igual en el
 // servidor de una obra compartida.
 import { diaDe } from "../cierres/calendario";
-import { periodoDeFecha, periodosConCierre } from "../cierres/politica";
+import { reglasPeriodos } from "../cierres/periodos";
+import { ErrorReglaCierre, periodoDeFecha, periodosConCierre } from "../cierres/politica";
 import { ErrorUsuario } from "../errores";
 import { soloTexto, texto } from "../leer";
 import type { FilaObra, LectorObra } from "../tipos";
@@ -47,18 +48,27 @@ export const contextoDeObra = (
     .map(({ numero }) => texto(numero)),
 });
 
+/** Lo producido en un mes que ya cerró se valoriza en otro: no es una corrección. */
+const llegaTarde = (periodo: number | null): string =>
+  `${periodo && periodo > 0 ? `El período ${periodo}` : "Ese período"} está cerrado y ya no recibe avances. El parte se conserva: registre su cantidad en Avances, con una fecha del período abierto.`;
+
+function exigirAbierto(lector: LectorObra, fecha: unknown, mensaje = MENSAJES_VINCULO.cerrado): void {
+  const inicio = lector.listar("proyecto")[0]?.inicio;
+  const periodo = periodoDeFecha(inicio, fecha);
+  const cerrados = periodosConCierre(lector);
+  if (cerrados.size > 0 && (!diaDe(inicio) || cerrados.has(periodo ?? 0))) {
+    throw new ErrorUsuario(mensaje(periodo));
+  }
+}
+
 const filaNueva = ({ g, parte, idNuevo, autor }: Pedido) => ({
   id: idNuevo,
   datos: exportacionAvance(g, parte.id, autor)!,
 });
 
-function exigirAbierto(lector: LectorObra, fecha: unknown): void {
-  const inicio = lector.listar("proyecto")[0]?.inicio;
-  const periodo = periodoDeFecha(inicio, fecha);
-  const cerrados = periodosConCierre(lector);
-  if (cerrados.size > 0 && (!diaDe(inicio) || cerrados.has(periodo ?? 0))) {
-    throw new ErrorUsuario(MENSAJES_VINCULO.cerrado(periodo));
-  }
+function escribir(lector: LectorObra, { id, datos }: ReturnType<typeof filaNueva>): CambioAvance {
+  exigirAbierto(lector, datos.fecha, llegaTarde);
+  return { escribir: { id, ...datos } };
 }
 
 function anular({ lector, datos, parte, vinculo }: Pedido): PasoAvance {
@@ -93,7 +103,7 @@ function reconciliar(pedido: Pedido): PasoAvance {
     const avance = filaNueva(pedido);
     return {
       contexto: { ...paso.contexto, avance },
-      alFinal: () => ({ escribir: { id: avance.id, ...avance.datos } }),
+      alFinal: () => escribir(lector, avance),
     };
   }
   const avances = lector.listar("avances");
@@ -131,7 +141,7 @@ function marcar(pedido: Pedido): PasoAvance {
       if (lector.listar("avances").some(({ ref }) => ref === avance.datos.ref)) {
         throw new ErrorUsuario("Este parte ya tiene un avance registrado.");
       }
-      return { escribir: { id: avance.id, ...avance.datos } };
+      return escribir(lector, avance);
     },
   };
 }
@@ -145,6 +155,20 @@ const PASOS: Readonly<Record<string, (pedido: Pedido) => PasoAvance>> = {
 /** Las operaciones que tocan filas de Avances. */
 export const CON_AVANCES: readonly string[] = Object.keys(PASOS);
 
+/** En un mes ya valorizado, el avance no se pagaría nunca. */
+function admitido(lector: LectorObra, cambio: CambioAvance): CambioAvance {
+  if ("borrar" in cambio) return cambio;
+  const { id } = cambio.escribir;
+  try {
+    reglasPeriodos(lector, "avances", [
+      { tbl: "avances", id, antes: null, despues: cambio.escribir as FilaObra },
+    ]);
+  } catch (error) {
+    throw error instanceof ErrorReglaCierre ? new ErrorUsuario(error.message, error.motivo) : error;
+  }
+  return cambio;
+}
+
 /** `idNuevo` es el de la fila que la operación agregue. */
 export function prepararAvance(
   lector: LectorObra,
@@ -157,5 +181,7 @@ export function prepararAvance(
   // Sin parte, la propia operación se niega.
   if (!parte) return {};
   const vinculo = vinculoAvance(parte, lector.listar("avances"), g);
-  return PASOS[accion]!({ lector, g, datos, parte, vinculo, idNuevo, autor });
+  const paso = PASOS[accion]!({ lector, g, datos, parte, vinculo, idNuevo, autor });
+  const { alFinal } = paso;
+  return alFinal ? { ...paso, alFinal: () => admitido(lector, alFinal()) } : paso;
 }

@@ -26,29 +26,62 @@ const SUELTAS = [
   "lineasBase",
 ] as const;
 
-const chocan = (suyos: readonly ConId[], mios: readonly ConId[]): boolean => {
-  const deId = porId(suyos);
-  return mios.some(mio => deId.has(mio.id) && JSON.stringify(deId.get(mio.id)) !== JSON.stringify(mio));
-};
-
 const cambiaronPlan = (operaciones: readonly AuditoriaGestion[]): boolean =>
   operaciones.some(({ planDespues }) => planDespues);
 
-/** Las dos en una, con lo que cada una tiene de más. Nula si algo choca: entonces hay que elegir. */
+type ListaG = (typeof SUELTAS)[number] | "actividades";
+
+/** De un registro que difiere, qué copia lo cambió: la otra solo lo tiene más antiguo. */
+export function quienCambio(deNube: DocumentoGestion, local: DocumentoGestion) {
+  const [ajenas, propias] = [
+    losQueFaltan(local.auditoria, deNube.auditoria),
+    losQueFaltan(deNube.auditoria, local.auditoria),
+  ];
+  return (lista: ListaG, id: string): "nube" | "local" | "ambas" => {
+    const creados = [deNube, local].map(g => porId<ConId>(g[lista]));
+    // De un registro que se editó, la auditoría dice solo su lista.
+    const pudo = ({ id: suya, accion, detalle, correccion }: AuditoriaGestion): boolean =>
+      accion !== "adjuntar_evidencia" &&
+      (correccion?.registro === id ||
+        detalle === id ||
+        (detalle === lista && (suya === id || !creados.some(ids => ids.has(suya)))) ||
+        (lista === "reservas" && accion === "movimiento"));
+    const [enNube, aqui] = [ajenas, propias].map(operaciones =>
+      lista === "actividades" ? cambiaronPlan(operaciones) : operaciones.some(pudo),
+    );
+    return enNube === aqui ? "ambas" : enNube ? "nube" : "local";
+  };
+}
+
+/**
+ * Las dos en una, con lo que cada una tiene de más; de lo que ambas cambiaron, lo de la nube. Nula si juntas no valen:
+ * entonces hay que elegir.
+ */
 export function juntar(
   deNube: DocumentoGestion,
   local: DocumentoGestion,
   anotacion: Pick<AuditoriaGestion, "id" | "fecha">,
 ): DocumentoGestion | null {
+  const cambio = quienCambio(deNube, local);
   const propias = losQueFaltan(deNube.auditoria, local.auditoria);
-  const planDeNube = cambiaronPlan(losQueFaltan(local.auditoria, deNube.auditoria));
-  if (planDeNube && cambiaronPlan(propias)) return null;
-  if (SUELTAS.some(lista => chocan(deNube[lista], local[lista]))) return null;
-  const sueltas = SUELTAS.map(lista => [
-    lista,
-    [...deNube[lista], ...losQueFaltan<ConId>(deNube[lista], local[lista])],
-  ]);
-  const { actividades, config } = planDeNube ? deNube : local;
+  const sueltas = SUELTAS.map(lista => {
+    const mios = porId<ConId>(local[lista]);
+    const suyos = (deNube[lista] as readonly ConId[]).map(suyo => {
+      const mio = mios.get(suyo.id);
+      const igual = !mio || JSON.stringify(mio) === JSON.stringify(suyo);
+      return igual || cambio(lista, suyo.id) !== "local" ? suyo : mio;
+    });
+    return [lista, [...suyos, ...losQueFaltan<ConId>(deNube[lista], local[lista])]] as const;
+  });
+  const { actividades, config } = cambio("actividades", "") === "local" ? local : deNube;
+  // Un registro de una actividad que solo estaba en el otro plan.
+  const conocidas = porId(actividades);
+  const suelto = sueltas.some(([, registros]) =>
+    registros.some(
+      registro => "actividad" in registro && registro.actividad && !conocidas.has(String(registro.actividad)),
+    ),
+  );
+  if (suelto) return null;
   // Termina en una operación que ninguna de las dos tenía: nadie la toma por la suya.
   const nota = {
     ...anotacion,

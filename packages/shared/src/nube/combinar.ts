@@ -19,11 +19,16 @@ export const BORRADA = "deleted";
 const LUGAR = "lugar";
 
 const COLUMNAS_DE_LUGAR = ["par", "fecha"] as const;
-const lugarDe = (tbl: string, data: DatosSync | null): string =>
-  tbl === "avances" ? `${data?.par ?? ""} ${texto(data?.fecha).slice(0, "2026-01".length)}` : "";
+/** La partida y el mes de un avance, si tiene los dos. */
+export function lugarDe(tbl: string, data: DatosSync | null): string {
+  const [par, mes] = [texto(data?.par), texto(data?.fecha).slice(0, "2026-01".length)];
+  return tbl === "avances" && par && mes ? `${par} ${mes}` : "";
+}
 
-export const seMovio = (tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean =>
-  lugarDe(tbl, antes) !== lugarDe(tbl, despues);
+function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean {
+  const [de, a] = [lugarDe(tbl, antes), lugarDe(tbl, despues)];
+  return de !== "" && a !== "" && de !== a;
+}
 
 type Sellada = Pick<FilaNube, "hlc" | "sellos"> & { readonly deleted?: number };
 

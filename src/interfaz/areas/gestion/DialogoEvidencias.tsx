@@ -32,7 +32,15 @@ export function DialogoEvidencias(props: PropsEvidencias) {
   const adjuntar = async () => {
     ocupar(true);
     await pedir(async () => {
-      if (!(await invocar("gestion:adjuntar", { tabla, registro, revision }))) return;
+      try {
+        if (!(await invocar("gestion:adjuntar", { tabla, registro, revision }))) return;
+      } catch (fallo) {
+        // Otro pudo adelantarse, o el archivo llegó y se perdió la respuesta.
+        void actualizar()
+          .then(listar)
+          .catch(() => {});
+        throw fallo;
+      }
       await listar();
       await actualizar();
     });

@@ -150,6 +150,22 @@ function queSuman(filas: FilasLiquidacion): FilasLiquidacion {
   });
 }
 
+/** El pago final que saldó la liquidación devolvió también la retención que seguía pendiente. */
+function conRetencionPagada(filas: FilasLiquidacion): FilasLiquidacion {
+  const monto = (clave: string) => numero(filas.find(fila => fila.clave === clave)?.valor) ?? 0;
+  const pagada = Math.max(0, Math.min(monto("retencionPendiente"), monto("cobradoOtrosLiquidacion")));
+  const cambio: Readonly<Record<string, number>> = {
+    retencionesDevueltas: pagada,
+    retencionPendiente: -pagada,
+    cobradoOtrosLiquidacion: -pagada,
+  };
+  return filas.map(fila =>
+    pagada > 0 && fila.clave in cambio
+      ? { ...fila, valor: r2(monto(fila.clave) + cambio[fila.clave]!) }
+      : fila,
+  );
+}
+
 /**
  * En la versión de cálculo 1 el motor da por conciliada una obra con regularizaciones sin registrar. Y para él un
  * contrato resuelto, o un saldo que se compensó con otros conceptos de la liquidación, queda siempre por revisar.
@@ -162,6 +178,7 @@ export function liquidacionPresentada(
   if (saldada && hoja.estado === PENDIENTE)
     return {
       ...liquidacion,
+      filas: conRetencionPagada(liquidacion.filas),
       estado: "Conciliado: la liquidación del contrato (F-01) está pagada y saldada.",
     };
   const calculado: unknown = liquidacion.estado;

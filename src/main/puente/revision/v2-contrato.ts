@@ -97,15 +97,21 @@ export function adicionales(obra: ObraV2): ItemControl[] {
       ),
     );
   }
-  if (observadas.length > 0)
-    filas.push(
-      revisar(
-        `Fórmula del adicional con observaciones: ${observadas.map(f => `${f.formula} (${f.estado})`).join("; ")}. Mientras no esté en orden, el reajuste de ese adicional queda en error`,
-        observadas.length,
-        "0",
-        "Reajuste",
-      ),
-    );
+  for (const [cual, deSubps, que] of [
+    ["del adicional", false, "ese adicional"],
+    ["de subpresupuestos", true, "sus partidas"],
+  ] as const) {
+    const suyas = observadas.filter(({ formula }) => DE_SUBPRESUPUESTO.test(clave(formula)) === deSubps);
+    if (suyas.length > 0)
+      filas.push(
+        revisar(
+          `Fórmula ${cual} con observaciones: ${suyas.map(f => `${f.formula} (${f.estado})`).join("; ")}. Mientras no esté en orden, el reajuste de ${que} queda en error`,
+          suyas.length,
+          "0",
+          "Reajuste",
+        ),
+      );
+  }
   if (repetidas.length > 0) {
     const grupos = repetidas.map(grupo => grupo.map(({ formula }) => `«${formula}»`).join(" y ")).join("; ");
     filas.push(

@@ -437,6 +437,20 @@ examinar([
     ],
   ],
   [
+    "cada fórmula observada dice de quién es",
+    { reaj: "Sí" },
+    {
+      reajuste: {
+        formulasAd: ["AD-01", "F2"].map(formula => ({ formula, estado: "Revisar", k: { p: [] } })),
+      },
+    },
+    [
+      [contiene("Fórmula del adicional con observaciones: AD-01 (Revisar)"), 1, "Revisar", "Reajuste"],
+      [contiene("Fórmula de subpresupuestos con observaciones: F2 (Revisar)"), 1, "Revisar", "Reajuste"],
+    ],
+    [adicional("AD-01")],
+  ],
+  [
     "detracción en dólares sin tipo de cambio",
     { moneda: "USD", detraccion: 0.04 },
     {},

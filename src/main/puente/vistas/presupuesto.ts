@@ -14,6 +14,7 @@ import { vistaEquiposHm } from "../../servicios/presupuesto/equipos-hm";
 import { vistaGastos } from "../../servicios/presupuesto/gastos-generales";
 import { hojaResumen, leerFirmasPresupuesto } from "../../servicios/presupuesto/hoja-resumen";
 import { vistaManoObra } from "../../servicios/presupuesto/mano-obra";
+import { enOrdenDePartidas } from "../../servicios/presupuesto/orden-impreso";
 import {
   calculoPropios,
   fichaPropia,
@@ -139,7 +140,7 @@ export const VISTAS_PRESUPUESTO = {
 
   presupuesto: ({ sesion, r, proyecto }) => {
     const partidas = new Map(sesion.db.listado("partidas").map(partida => [partida.id, partida]));
-    const detalle = conPartida(r.presupuesto.detalle, ({ id }) => {
+    const detalle = conPartida(enOrdenDePartidas(sesion, r.presupuesto.detalle), ({ id }) => {
       const { tipo = null, subp = null } = partidas.get(id) ?? {};
       return { tipo, subp };
     });

@@ -11,8 +11,6 @@ import { conFilaDeCierre } from "@marevia/shared/cierres/politica";
 import { memorizar } from "@marevia/shared/memorizar";
 import { importeVisible } from "../../../common/centimos";
 import { AMORT_MAT_UTILIZADO, type Fila, type NombreTabla, type Opcion } from "../../../common/schema/index";
-import type { ObraDb } from "../../db/obra-db";
-import type { ObraSesion } from "../../db/sesion";
 import { armarInput } from "../entrada";
 import { clave, type Lectura, numero, type Proyecto, proyectoDe, texto } from "../filas";
 import { amortizadoHasta } from "./adelantos";
@@ -243,7 +241,7 @@ function soloPosteriores(antes: Listado<"avances">, ahora: Listado<"avances">, f
   );
 }
 
-const calculos = new WeakMap<ObraDb, Calculo>();
+const calculos = new WeakMap<Lectura["db"], Calculo>();
 
 const esCambioDeBase = ({ tabla, campo }: Readonly<Fila<"registro">>): boolean =>
   tabla === "proyecto" && campo === "amort_base";
@@ -269,7 +267,7 @@ function sinCorrecciones({ db }: Lectura, proyecto: Proyecto, escritos: readonly
 }
 
 /** Lo que los períodos cerrados amortizarían hoy de cada adelanto. */
-function amortizadoConBaseNueva(sesion: ObraSesion, proyecto: Proyecto, hasta: number, hoy: string) {
+function amortizadoConBaseNueva(sesion: Lectura, proyecto: Proyecto, hasta: number, hoy: string) {
   const { db } = sesion;
   const lee = LEIDAS.map(tabla => db.listado<string>(tabla));
   const avances = db.listado("avances");
@@ -304,7 +302,7 @@ function amortizadoConBaseNueva(sesion: ObraSesion, proyecto: Proyecto, hasta: n
 const baseAnotada = (valor: unknown): string => (texto(valor) === valorRegistro(null) ? "" : texto(valor));
 
 /** Null si la base no cambió después de cerrar un período. */
-export function ajusteCambioBase(sesion: ObraSesion, hoy: string): AjusteCambioBase | null {
+export function ajusteCambioBase(sesion: Lectura, hoy: string): AjusteCambioBase | null {
   const { db } = sesion;
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const cierres = db.listado("cierres");

@@ -5,8 +5,7 @@ import { cita } from "@marevia/shared/regimen";
 import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import type { ItemControl } from "../../../common/tipos-vistas";
-import type { ObraSesion } from "../../db/sesion";
-import { clave, deCodigo, numero, proyectoDe, texto } from "../filas";
+import { clave, deCodigo, type Lectura, numero, proyectoDe, texto } from "../filas";
 import { calendarioAdquisicion, type LineaAdquisicion } from "./adquisicion";
 import { porEscritura } from "./observar";
 
@@ -48,7 +47,7 @@ function mesesDe({ config, calendario }: ResultadoMotor): number {
   return Math.max(1, Math.min(np, calendario.length || np));
 }
 
-export const camAdelantos = porEscritura((sesion: ObraSesion, r: ResultadoMotor): readonly AdelantoCam[] => {
+export const camAdelantos = porEscritura((sesion: Lectura, r: ResultadoMotor): readonly AdelantoCam[] => {
   const { db } = sesion;
   const pagos = db.listado("adelantos").filter(({ tipo }) => tipo === "Materiales");
   if (pagos.length === 0) return [];

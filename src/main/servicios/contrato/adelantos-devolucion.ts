@@ -6,7 +6,7 @@ import { f2 } from "../../../common/formato-num";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { ObraSesion } from "../../db/sesion";
 import { AVISO_PEN_SIN_DEDUCIR, estadoRecepcion } from "../cierre/recepcion";
-import { proyectoDe, texto } from "../filas";
+import { type Lectura, proyectoDe, texto } from "../filas";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
 import { retenidoEnCierres } from "./retencion-garantia";
 
@@ -20,7 +20,7 @@ interface DevolucionPendiente {
   registrado: { importe: number | null; estado: string | null } | null;
 }
 
-export function devolucionPendiente(sesion: ObraSesion, r: ResultadoMotor): DevolucionPendiente | null {
+export function devolucionPendiente(sesion: Lectura, r: ResultadoMotor): DevolucionPendiente | null {
   const recibida = estadoRecepcion(sesion, r);
   const recepcion = recibida.recepcion;
   const cincoPorCiento = recibida.devolucionRetencion;

@@ -3,8 +3,7 @@ import type { ApuCalculado, ResultadoMotor } from "@marevia/engine/tipos";
 import { memorizar } from "@marevia/shared/memorizar";
 import { importeVisible } from "../../../common/centimos";
 import type { Fila, NombreTabla } from "../../../common/schema/index";
-import type { ObraSesion } from "../../db/sesion";
-import { clave, numero, porId, texto } from "../filas";
+import { clave, type Lectura, numero, porId, texto } from "../filas";
 import { calculoPropios } from "../presupuesto/presupuesto-adicional";
 import { type ProgramadoPorPartida, programadoPorPartida } from "./programa-calculo";
 
@@ -66,7 +65,7 @@ const calendario = memorizar(
 const SIN_PROPIOS: Aportes = [];
 
 export function calendarioAdquisicion(
-  sesion: ObraSesion,
+  sesion: Lectura,
   r: ResultadoMotor,
   np: number,
   { porSubp = false } = {},

@@ -1,6 +1,7 @@
 // La oferta del contratista frente a la cuantía y al contrato, y cómo se aplican sus precios.
 import { limitesOferta } from "@marevia/engine/compute/oferta";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
+import { permisoDeRegistro } from "@marevia/shared/cierres/anotaciones";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { reglaOferta } from "@marevia/shared/regimen";
@@ -94,6 +95,29 @@ export const estadoOferta = porResultado((sesion: Lectura, r: ResultadoMotor): E
     cita: regla.aplica ? regla.cita : "",
   };
 });
+
+const TASAS = new Set([
+  "gg",
+  "ut",
+  "igv",
+  "oferta_ggf",
+  "oferta_ggv",
+  "oferta_ut",
+  "pie_modo",
+  "pie_redondeo",
+]);
+
+/** Por cuánto se firmó: si una adenda cambió después sus tasas, el contrato original ya no suma eso, y la oferta sí. */
+export function montoContratado(sesion: Lectura, r: ResultadoMotor): unknown {
+  const conOtrasTasas = () =>
+    sesion.db.listado("registro").some(fila => {
+      const cambio = permisoDeRegistro(fila);
+      if (cambio?.clase !== "cambio") return false;
+      return cambio.tabla === "subpresupuestos" || (cambio.tabla === "proyecto" && TASAS.has(cambio.campo));
+    });
+  const ofertado = numero(proyectoDe(sesion)?.oferta_monto);
+  return ofertado !== null && conOtrasTasas() ? ofertado : r.presupuesto.original.tot;
+}
 
 /** La cuantía es el único monto que la oferta puede tener. */
 export const esOfertaFija = ({ aplica, metodo }: EstadoOferta): boolean =>

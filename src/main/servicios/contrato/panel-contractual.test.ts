@@ -108,6 +108,17 @@ describe("obra suspendida o intervenida", () => {
     ],
     [
       "Suspendida",
+      {
+        suspensiones: [
+          { cod: "SU-01", f_ini: "2024-03-10", f_reinicio: "2024-04-02" },
+          { cod: "SU-02", f_ini: "2024-05-03", f_reinicio: "2024-06-03" },
+        ],
+      },
+      "El plazo se reinició el 02/04/2024",
+      "Revisar",
+    ],
+    [
+      "Suspendida",
       { suspensiones: [{ cod: "SU-01", f_ini: "2024-03-10", f_reinicio: "2024-06-03" }] },
       "Obra suspendida desde el 10/03/2024 (SU-01)",
       "Informativo",

@@ -232,7 +232,10 @@ function controlesIntervencion(sesion: ObraSesion, proyecto: Proyecto): readonly
 }
 
 function controlSuspension({ db }: ObraSesion, proyecto: Proyecto, hoy: string): readonly ItemControl[] {
-  const suspensiones = db.listado("suspensiones").filter(s => s.f_ini);
+  const acordadas = db.listado("suspensiones").filter(s => s.f_ini);
+  const empezadas = acordadas.filter(s => dia(s.f_ini) <= hoy);
+  // La de más adelante no explica el estado de hoy si hubo otra.
+  const suspensiones = empezadas.length > 0 ? empezadas : acordadas;
   const enCurso = suspensiones.find(s => sinReiniciar(s.f_reinicio, hoy));
   const reinicio = suspensiones
     .map(s => dia(s.f_reinicio))

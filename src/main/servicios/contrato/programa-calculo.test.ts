@@ -80,9 +80,14 @@ it("una partida en dos tramos es una sola fila del programa", () => {
 });
 
 it("las cuotas del pie suman la de lo acumulado y los meses suman la obra", () => {
-  const pie = pieCaov([{ montos: [100.05, 100.05] }], 2, { cd: 1000, gg: 100, ut: 0 }, 0.18);
+  const pie = pieCaov([{ montos: [100.05, 100.05] }], 2, { cd: 1000, gg: 100, ut: 0, igv: 198 }, 0.18);
   expect(pie.ggM).toEqual([10.01, 10]);
   expect(pie.totM.reduce((a, b) => a + b, 0)).toBeCloseTo(pie.totalObra, 9);
   expect(pie.acumM.at(-1)).toBe(pie.totalObra);
-  expect(pieCaov([], 1, { cd: 0, gg: 0, ut: 0 }, 0)).toMatchObject({ totalObra: 0, ggR: 0 });
+  expect(pieCaov([], 1, { cd: 0, gg: 0, ut: 0, igv: 0 }, 0)).toMatchObject({ totalObra: 0, ggR: 0 });
+});
+
+it("el impuesto que suman los subpresupuestos, un céntimo menos que la tasa, es también el del calendario", () => {
+  const bases = { cd: 111_267.43, gg: 24_862.2, ut: 8763.53, igv: 26_080.76 };
+  expect(pieCaov([{ montos: [60_000, 51_267.43] }], 2, bases, 0.18).totalObra).toBe(170_973.92);
 });

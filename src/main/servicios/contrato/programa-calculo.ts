@@ -5,7 +5,8 @@ import { cuotasVisibles, importeVisible, sumaVisible } from "../../../common/cen
 import { repartirConSigno } from "../../../common/repartir";
 import type { Fila, NombreTabla } from "../../../common/schema/index";
 import { filasContratoSubp } from "../cierre/cierres-subpresupuesto";
-import { clave, type Lectura, numero, porId, texto } from "../filas";
+import { clave, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
+import { resumenSubpresupuestos } from "../presupuesto/subpresupuestos-resumen";
 
 type Listado<T extends NombreTabla> = readonly Readonly<Fila<T>>[];
 
@@ -91,29 +92,33 @@ export interface PieCaov {
   totM: number[];
   acumM: number[];
   totalObra: number;
-  /** Gastos generales y utilidad, como fracción del costo directo. */
+  /** Gastos generales y utilidad, como fracción del costo directo; el impuesto, del subtotal. */
   ggR: number;
   utR: number;
+  igvR: number;
 }
 
 export function pieCaov(
   filas: readonly Pick<FilaCaov, "montos">[],
   np: number,
-  { cd, gg, ut }: BasesCaov,
+  { cd, gg, ut, igv }: BasesCaov,
   tasaIgv: number,
 ): PieCaov {
   const [ggR, utR] = cd === 0 ? [0, 0] : [gg / cd, ut / cd];
+  // La suma de los pies de cada subpresupuesto puede separarse un céntimo de la tasa.
+  const sub = importeVisible(cd + gg + ut);
+  const igvR = sub === 0 || importeVisible(sub * tasaIgv) === igv ? tasaIgv : igv / sub;
   const sumar = (...partes: readonly (readonly number[])[]): number[] =>
     partes[0]!.map((_, i) => sumaVisible(partes.map(parte => parte[i]!)));
   const cdM = Array.from({ length: np }, (_, i) => sumaVisible(filas.map(({ montos }) => montos[i] ?? 0)));
   const ggM = cuotasVisibles(cdM, ggR);
   const utM = cuotasVisibles(cdM, utR);
   const subM = sumar(cdM, ggM, utM);
-  const igvM = cuotasVisibles(subM, tasaIgv);
+  const igvM = cuotasVisibles(subM, igvR);
   const totM = sumar(subM, igvM);
   let acumulado = 0;
   const acumM = totM.map(total => (acumulado = importeVisible(acumulado + total)));
-  return { cdM, ggM, utM, subM, igvM, totM, acumM, totalObra: sumaVisible(totM), ggR, utR };
+  return { cdM, ggM, utM, subM, igvM, totM, acumM, totalObra: sumaVisible(totM), ggR, utR, igvR };
 }
 
 /** Lo que da las tasas de un pie. */
@@ -121,11 +126,12 @@ export interface BasesCaov {
   cd: number;
   gg: number;
   ut: number;
+  igv: number;
 }
 
 export const basesDelContrato = ({ presupuesto: { vigente } }: ResultadoMotor): BasesCaov => {
   const monto = (clave: keyof BasesCaov) => numero(vigente[clave]) ?? 0;
-  return { cd: monto("cd"), gg: monto("gg"), ut: monto("ut") };
+  return { cd: monto("cd"), gg: monto("gg"), ut: monto("ut"), igv: monto("igv") };
 };
 
 /** Las de cada subpresupuesto y adicional: las de sus partidas, cada una con sus tasas. */
@@ -147,15 +153,30 @@ export function basesDePartes(
     return bases;
   });
   const obra = basesDelContrato(r);
-  const [gg, ut] = (["gg", "ut"] as const).map(campo => {
-    const montos = exactas.map(bases => bases[campo]);
+  const { pieMotor, sumaPies } = resumenSubpresupuestos(sesion, r);
+  const repartir = (campo: "gg" | "ut" | "igv", montos: readonly number[]): number[] => {
     const difiere = Math.abs(montos.reduce((suma, monto) => suma + monto, 0) - obra[campo]);
     // Si están todas, suman lo de la obra al céntimo, como en el presupuesto.
-    return difiere < UN_CENTIMO * partes.length
+    return !sumaPies && difiere < UN_CENTIMO * partes.length
       ? repartirConSigno(obra[campo], montos)
       : montos.map(importeVisible);
-  });
-  return exactas.map(({ cd }, i) => ({ cd: importeVisible(cd), gg: gg![i]!, ut: ut![i]! }));
+  };
+  const [gg, ut] = (["gg", "ut"] as const).map(campo =>
+    repartir(
+      campo,
+      exactas.map(bases => bases[campo]),
+    ),
+  );
+  const bases = exactas.map(({ cd }, i) => ({ cd: importeVisible(cd), gg: gg![i]!, ut: ut![i]! }));
+  const tasaIgv = numero(proyectoDe(sesion)?.igv) ?? 0;
+  const igv = repartir(
+    "igv",
+    (pieMotor ? bases : exactas).map(({ cd, gg, ut }) => {
+      const sub = cd + gg + ut;
+      return (pieMotor ? importeVisible(sub) : sub) * tasaIgv;
+    }),
+  );
+  return bases.map((base, i) => ({ ...base, igv: igv[i]! }));
 }
 
 const UN_CENTIMO = 0.01;

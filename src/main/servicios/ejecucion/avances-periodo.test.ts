@@ -32,7 +32,7 @@ it("cada partida suma lo registrado, aprobado o no, y dice lo que se excede", ()
   const { hoja } = obra(
     ["AV-1", "A", 60, "Aprobado", "2026-03-10"],
     ["AV-2", "A", 30, "Aprobado"],
-    ["AV-3", "A", 10.5],
+    ["AV-3", "a", 10.5],
     ["AV-4", "X", 1],
   );
   const { per, lineas, sinPartida, borradores } = hoja();

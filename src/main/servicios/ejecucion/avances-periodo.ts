@@ -3,7 +3,7 @@ import type { LineaValorizacion, ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { Fila } from "../../../common/schema/index";
 import type { ObraSesion } from "../../db/sesion";
-import { numero, porResultado, texto } from "../filas";
+import { clave, numero, porResultado, texto } from "../filas";
 import { periodoDeLaObra } from "../horizonte";
 import { subpPorCod } from "../presupuesto/subpresupuestos";
 import { filasPorRegistro } from "./sustentos";
@@ -74,7 +74,7 @@ export const periodoAvances = porResultado(
     const planillas = filasPorRegistro(sesion, "avance");
     const delPeriodo = r.avances.flatMap(avance => {
       const guardado = avance.per === per ? sesion.db.obtener("avances", avance.id) : null;
-      return guardado ? [{ par: texto(guardado.par), ...registro(guardado, planillas) }] : [];
+      return guardado ? [{ par: clave(guardado.par), ...registro(guardado, planillas) }] : [];
     });
     const porPartida = agruparPor(delPeriodo, ({ par }) => par);
     const subps = subpPorCod(sesion);
@@ -83,10 +83,10 @@ export const periodoAvances = porResultado(
       .map(valorizada => {
         const cod = texto(valorizada.cod);
         const subp = subps.get(cod);
-        const linea = lineaDe(valorizada, cod, porPartida.get(cod) ?? SIN_REGISTROS, cerrado);
+        const linea = lineaDe(valorizada, cod, porPartida.get(clave(cod)) ?? SIN_REGISTROS, cerrado);
         return subp ? { ...linea, subp } : linea;
       });
-    const contratadas = new Set(lineas.map(({ cod }) => cod));
+    const contratadas = new Set(lineas.map(({ cod }) => clave(cod)));
     return {
       ...{ per, mes, estado, ini, fin, cerrado, lineas },
       sinPartida: delPeriodo.filter(({ par }) => !contratadas.has(par)).length,

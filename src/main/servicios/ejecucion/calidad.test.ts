@@ -27,7 +27,7 @@ it.each([
   [{ conforme: "No conforme" }, "Revisar: no conforme"],
   [{ resultado: null }, "Revisar: falta resultado"],
   [{ conforme: null }, "Pendiente"],
-  [{ par: "P-1" }, "OK"],
+  [{ par: "p-1" }, "OK"],
 ])("%j: %s", (propio, est) => {
   const { codigos, delContrato } = partidasValidasEnsayo(obra());
   expect(estEnsayo({ ...ENSAYO, ...propio }, INICIO, codigos, delContrato)).toBe(est);

@@ -7,7 +7,7 @@ import { esFecha, fechaPe } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
 import type { ItemControl } from "../../../common/tipos-vistas";
 import type { ObraSesion } from "../../db/sesion";
-import { type Lectura, type Leible, proyectoDe, texto } from "../filas";
+import { clave, type Lectura, type Leible, proyectoDe, texto } from "../filas";
 import { informar, revisar, segun } from "../item-control";
 
 type Ensayo = Readonly<Fila<"ensayos">>;
@@ -20,7 +20,7 @@ export interface PartidasEnsayo {
 }
 
 const codigosDe = (filas: readonly { readonly cod: string | null }[]): ReadonlySet<string> =>
-  new Set(filas.map(({ cod }) => texto(cod)).filter(Boolean));
+  new Set(filas.map(({ cod }) => clave(cod)).filter(Boolean));
 const validas = memorizar(
   (contrato: readonly Fila<"contrato">[], partidas: readonly Fila<"partidas">[]): PartidasEnsayo =>
     contrato.length > 0
@@ -35,7 +35,7 @@ export const partidasValidasEnsayo = ({ db }: Lectura): PartidasEnsayo =>
 const esPrevio = (fecha: unknown, inicio: unknown): boolean =>
   esFecha(fecha) && esFecha(inicio) && fecha.slice(0, 10) < inicio.slice(0, 10);
 const esAjena = (par: unknown, codigos: ReadonlySet<string>): boolean =>
-  texto(par) !== "" && codigos.size > 0 && !codigos.has(texto(par));
+  texto(par) !== "" && codigos.size > 0 && !codigos.has(clave(par));
 
 export function estEnsayo(
   { fecha, par, tipo, conforme, resultado }: Leible<"ensayos">,

@@ -156,7 +156,7 @@ const OBRA_PRINCIPAL: ParteSeace[] = [
   REAJUSTE,
   parte("adelantos", "Cálculo de amortizaciones y deducciones"),
   parte("calendario", "Cronograma valorizado y curva S", { paraLaEntidad: true }),
-  parte("penalidades", "Cálculo de penalidades"),
+  parte("penalidades", "Cálculo de penalidades", { delMes: true }),
 ];
 
 function delMes(

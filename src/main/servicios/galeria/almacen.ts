@@ -1,7 +1,7 @@
 // Las fotos de la obra, guardadas dentro de su archivo.
 import { randomUUID } from "node:crypto";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { texto } from "@marevia/shared/leer";
+import { clave, texto } from "@marevia/shared/leer";
 import {
   LARGOS,
   MAX_BYTES_GALERIA,
@@ -55,13 +55,13 @@ export function leerGaleria(sesion: ObraSesion) {
   const { db } = sesion;
   const usos = db.listado("galeria_uso");
   const partidas = partidasDe(sesion);
-  const codigos = new Set(partidas.map(({ cod }) => cod));
+  const codigos = new Set(partidas.map(({ cod }) => clave(cod)));
   const cuenta = new Map<string, number>();
   for (const { foto } of usos) cuenta.set(texto(foto), (cuenta.get(texto(foto)) ?? 0) + 1);
   const fotos = db.listado("galeria_foto").map(foto => ({
     ...foto,
     usos: cuenta.get(foto.id) ?? 0,
-    partidaFaltante: !!foto.par && !codigos.has(foto.par),
+    partidaFaltante: !!foto.par && !codigos.has(clave(foto.par)),
   }));
   return {
     fotos,
@@ -191,7 +191,7 @@ export function limpiarCambios(sesion: ObraSesion, cambios: Cambios): Record<str
       throw new ErrorGaleria(`Revise ${campo}: máximo ${largo} caracteres.`);
     limpios[campo] = valor.trim();
   }
-  if (limpios.par && !partidasDe(sesion).some(({ cod }) => cod === limpios.par))
+  if (limpios.par && !partidasDe(sesion).some(({ cod }) => clave(cod) === clave(limpios.par)))
     throw new ErrorGaleria("La partida no existe en esta obra.");
   if (cambios.fecha !== undefined) {
     const fecha = parseFecha(texto(cambios.fecha));

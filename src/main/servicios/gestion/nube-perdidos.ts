@@ -1,9 +1,17 @@
 // Lo que la gestión de este equipo tenía y no quedó en la de la nube: va a Conflictos, y de ahí se recupera.
 import { randomUUID } from "node:crypto";
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { quienCambio } from "@marevia/shared/gestion/copias";
 import { type DocumentoGestion, porId } from "@marevia/shared/gestion/modelo";
 import { colisionesCodigos } from "@marevia/shared/gestion/modelo-codigos";
-import { NOMBRES_G, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { cantidadParte } from "@marevia/shared/gestion/modelo-partes";
+import {
+  CAMPOS_G,
+  type CampoG,
+  NOMBRES_G,
+  TABLAS_G,
+  type TablaG,
+} from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import type { ValorFila } from "@marevia/shared/tipos";
 import type { ObraDb } from "../../db/obra-db";
@@ -14,21 +22,31 @@ const nombreDe = (tabla: TablaG | "movimientos" | "reservas"): string =>
   `Gestión de obra: ${tabla in NOMBRES_G ? NOMBRES_G[tabla as TablaG].pantalla : "Almacén"}`;
 
 /**
- * Cada registro que la nube no tiene, o tiene distinto, queda en los conflictos de este equipo. La lista muestra
- * primero lo último anotado: así se recupera en su orden, cada uno después de los que nombra.
+ * Cada registro de este equipo que no quedó, o quedó como otro lo cambió, va a sus conflictos; devuelve cuántos. La
+ * lista muestra primero lo último anotado: así se recupera en su orden, cada uno después de los que nombra.
  */
-export function anotarPerdidos(db: ObraDb, local: DocumentoGestion, deNube: DocumentoGestion): void {
+export function anotarPerdidos(
+  db: ObraDb,
+  local: DocumentoGestion,
+  deNube: DocumentoGestion,
+  queda: DocumentoGestion,
+): number {
+  const cambio = quienCambio(deNube, local);
+  let perdidos = 0;
   for (const tabla of ([...TABLAS_G, "movimientos", "reservas"] as const).toReversed()) {
-    const enNube = porId<{ readonly id: string }>(deNube[tabla]);
+    const quedan = porId<{ readonly id: string }>(queda[tabla]);
     for (const registro of local[tabla]) {
-      const queda = enNube.get(registro.id);
-      if (queda && JSON.stringify(queda) === JSON.stringify(registro)) continue;
-      const [gana, pierde] = [queda ?? { borrada: 1 }, registro] as readonly Readonly<
+      const suyo = quedan.get(registro.id);
+      if (suyo && JSON.stringify(suyo) === JSON.stringify(registro)) continue;
+      if (cambio(tabla, registro.id) === "nube") continue;
+      const [gana, pierde] = [suyo ?? { borrada: 1 }, registro] as readonly Readonly<
         Record<string, ValorFila>
       >[];
       db.registrarConflicto(nombreDe(tabla), registro.id, gana!, pierde!, null, null, MOTIVO);
+      perdidos++;
     }
   }
+  return perdidos;
 }
 
 /** Lo que no vuelve solo: el cronograma es entero de uno, y el almacén comprueba cada movimiento en su fecha. */
@@ -37,11 +55,20 @@ const A_MANO: Readonly<Record<string, string>> = {
     "El cronograma de este equipo vuelve con «Deshacer cambio», en Cronograma operativo, antes de cerrar la obra.",
   [nombreDe("movimientos")]: "Regístrelo otra vez en el almacén.",
 };
-export const comoVuelve = ({ tbl }: Pick<FilaConflicto, "tbl">): string => A_MANO[tbl] ?? "";
 
 /** La lista a la que vuelve lo perdido. */
 export const listaPerdida = ({ tbl }: Pick<FilaConflicto, "tbl">): TablaG | undefined =>
   TABLAS_G.find(tabla => tabla !== "actividades" && nombreDe(tabla) === tbl);
+
+/** Qué falta hacer para tenerlo como estaba: un registro vuelve en su estado inicial. */
+export function comoVuelve({ tbl, perdedor }: Pick<FilaConflicto, "tbl" | "perdedor">): string {
+  const lista = listaPerdida({ tbl });
+  const campos: Readonly<Record<string, CampoG>> = lista ? CAMPOS_G[lista] : {};
+  const inicial = campos.estado?.fijo && campos.estado.leer({}, "estado", () => ({}));
+  const { estado } = JSON.parse(perdedor);
+  if (!inicial || estado === inicial) return A_MANO[tbl] ?? "";
+  return `Al recuperarlo queda «${inicial}»: vuelva a dejarlo «${estado}».`;
+}
 
 /** La gestión con lo que este equipo perdió: un registro perdido nombra a otros que se perdieron con él. */
 export function conPerdidos(
@@ -69,11 +96,13 @@ export function recuperarRegistro(
     ({ tabla: suya, sugerencias }) => suya === tabla && perdido.id in sugerencias,
   );
   const codigo = choque?.sugerencias[perdido.id];
+  // Vuelve sin sus correcciones: con la cantidad que ya tenía corregida.
+  const corregida = tabla === "partes" && { cantidad: cantidadParte(perdido) };
   return {
     id: randomUUID(),
     revision: gestion.revision,
     accion: "guardar",
     tabla,
-    datos: codigo ? { ...perdido, codigo } : perdido,
+    datos: { ...perdido, ...(codigo && { codigo }), ...corregida },
   };
 }

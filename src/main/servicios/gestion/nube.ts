@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
-import { juntar, leFaltan, ultimaOperacion } from "@marevia/shared/gestion/copias";
+import { juntar, leFaltan, quienCambio, ultimaOperacion } from "@marevia/shared/gestion/copias";
 import { type DocumentoGestion, huellaPlan } from "@marevia/shared/gestion/modelo";
 import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
@@ -40,6 +40,8 @@ const MSG_CRONOGRAMA =
   " Para volver al cronograma de este equipo, pulse «Deshacer cambio» en Cronograma operativo antes de cerrar la obra.";
 const MSG_JUNTAS =
   "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron todos; la de antes está en un respaldo de la obra.";
+const MSG_CHOQUES =
+  "Este equipo y la nube tenían registros de gestión de obra que el otro no conocía. Quedaron los de ambos; de lo que ambos cambiaron quedó lo de la nube, y lo de aquí está en Nube → Conflictos y en un respaldo de la obra.";
 
 type Conectar = (sesion: ObraSesion) => ConexionGestion;
 
@@ -50,19 +52,23 @@ export const instalarConexionGestion = (propia: Conectar): void => void (conecta
 
 // ——— La copia local ———
 
-/** Deja en la obra el documento del servidor. Lo que solo estaba aquí se aparta y se dice. */
-function copiar(sesion: ObraSesion, documento: DocumentoGestion): DocumentoGestion {
+/**
+ * Deja en la obra el documento del servidor. Lo que solo estaba aquí se aparta y se dice. `deNube` es el que había en
+ * el servidor si ese se juntó con el de aquí.
+ */
+function copiar(sesion: ObraSesion, documento: DocumentoGestion, deNube = documento): DocumentoGestion {
   if (sesion.estaCerrada) return documento;
   const local = leerGestion(sesion);
   // No con el texto recibido: al leerlo se ordena y se completa.
   if (local.revision === documento.revision && JSON.stringify(local) === JSON.stringify(documento))
     return local;
   const { db } = sesion;
-  const aparta = leFaltan(documento, local);
+  const aparta = leFaltan(deNube, local);
   if (aparta) sesion.respaldarOperacion("gestion-de-este-equipo");
   const conocidos = new Set(local.auditoria.map(({ id }) => id));
+  let perdidos = 0;
   sesion.enTransaccion(() => {
-    if (aparta) anotarPerdidos(db, local, documento);
+    if (aparta) perdidos = anotarPerdidos(db, local, deNube, documento);
     anotarEventos(
       db,
       documento.auditoria.filter(({ id }) => !conocidos.has(id)),
@@ -72,9 +78,11 @@ function copiar(sesion: ObraSesion, documento: DocumentoGestion): DocumentoGesti
   ponerGestion(db, documento);
   sesion.emit("cambio", { tablas: [], remoto: true });
   if (aparta) {
-    const otroPlan = huellaPlan(local) !== huellaPlan(documento);
+    const otroPlan =
+      huellaPlan(local) !== huellaPlan(documento) && quienCambio(deNube, local)("actividades", "") !== "nube";
     if (otroPlan) registrarPlanDeNube(sesion, local, documento);
-    conectar(sesion).avisar(MSG_APARTADA + (otroPlan ? MSG_CRONOGRAMA : ""));
+    const texto = deNube === documento ? MSG_APARTADA : perdidos > 0 ? MSG_CHOQUES : MSG_JUNTAS;
+    conectar(sesion).avisar(texto + (otroPlan ? MSG_CRONOGRAMA : ""));
   }
   return documento;
 }
@@ -116,6 +124,24 @@ async function enlazar(sesion: ObraSesion): Promise<Enlace> {
     pull: () => conexion.pull(),
     avisar: texto => conexion.avisar(texto),
   };
+}
+
+/** Lo que este equipo sabe y la nube no, sube; si también ella sabe algo más, se juntan. */
+async function conciliar(
+  { sesion, base, post }: Enlace,
+  local: DocumentoGestion,
+  deNube: DocumentoGestion | null,
+): Promise<DocumentoGestion> {
+  const subir = async (gestion: DocumentoGestion) => {
+    const documento = exigirGestion(await post(`${base}/iniciar`, gestion));
+    // También si otro registró algo mientras tanto: la próxima vez sube con eso.
+    if (leFaltan(documento, local)) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
+    return documento;
+  };
+  if (deNube && !leFaltan(deNube, local)) return copiar(sesion, deNube);
+  if (!deNube || !leFaltan(local, deNube)) return copiar(sesion, await subir(local));
+  const juntas = juntar(deNube, local, { id: randomUUID(), fecha: new Date().toISOString() });
+  return juntas ? copiar(sesion, await subir(juntas), deNube) : copiar(sesion, deNube);
 }
 
 interface EnNube {
@@ -218,26 +244,11 @@ export const gestionNube = {
   /** Pone la copia local al día. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
   refrescar: (sesion: ObraSesion): Promise<DocumentoGestion> =>
     enCola(sesion, async enlace => {
-      const { base, get, post } = enlace;
+      const { base, get } = enlace;
       const local = leerGestion(sesion);
       const respuesta = await get(`${base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
-      let documento = campo(respuesta, "igual") === true ? local : gestionDe(respuesta);
-      if (!documento || leFaltan(documento, local)) {
-        const juntas =
-          documento && leFaltan(local, documento)
-            ? juntar(documento, local, { id: randomUUID(), fecha: new Date().toISOString() })
-            : null;
-        if (!documento || juntas || !leFaltan(local, documento)) {
-          documento = exigirGestion(await post(`${base}/iniciar`, juntas ?? local));
-          // También si otro registró algo mientras tanto: la próxima vez sube con eso.
-          if (leFaltan(documento, local)) throw new ErrorUsuario(MSG_SIN_GESTION, "servidor");
-        }
-        if (juntas && !sesion.estaCerrada) {
-          sesion.respaldarOperacion("gestion-de-este-equipo");
-          enlace.avisar(MSG_JUNTAS);
-        }
-      }
-      const copia = copiar(sesion, documento);
+      const igual = campo(respuesta, "igual") === true;
+      const copia = await conciliar(enlace, local, igual ? local : gestionDe(respuesta));
       const enNube = await evidenciasEnNube(enlace);
       await subirEvidencias(enlace, copia, enNube);
       await bajarEvidencias(enlace, enNube);
@@ -245,8 +256,10 @@ export const gestionNube = {
     }),
 
   operar: (sesion: ObraSesion, operacion: OperacionGestion): Promise<DocumentoGestion> =>
-    enCola(sesion, async ({ base, post, pull }) => {
-      const documento = copiar(sesion, exigirGestion(await post(base, operacion)));
+    enCola(sesion, async enlace => {
+      const { base, post, pull } = enlace;
+      const local = leerGestion(sesion);
+      const documento = await conciliar(enlace, local, exigirGestion(await post(base, operacion)));
       if (ESCRIBEN_AVANCES.includes(operacion.accion)) {
         // La operación ya está hecha: si la fila no baja ahora, baja con la próxima sincronización.
         await pull().catch(() => {});
@@ -265,10 +278,13 @@ export const gestionNube = {
     enCola(sesion, async enlace => {
       const { base, post } = enlace;
       const { nombre, mime, bytes } = leerArchivoElegido(ruta, "Elija una foto o PDF de hasta 10 MB.");
-      const comando = comandoEvidencia(randomUUID(), revision, tabla, registro, nombre);
+      // Siempre el mismo id para el mismo archivo: si se perdió la respuesta, adjuntarlo otra vez no lo repite.
+      const id = sha256DeBytes(Buffer.from([tabla, registro, nombre, sha256DeBytes(bytes)].join("\n")));
+      const comando = comandoEvidencia(id, revision, tabla, registro, nombre);
       const cuerpo = { comando, nombre, mime, bytes: base64Encode(bytes) };
+      const local = leerGestion(sesion);
       const respuesta = await post(`${base}/evidencias`, cuerpo);
-      copiar(sesion, exigirGestion(respuesta));
+      await conciliar(enlace, local, exigirGestion(respuesta));
       await bajarEvidencias(enlace, await evidenciasEnNube(enlace));
       return { id: soloTexto(campo(respuesta, "id")) };
     }),

@@ -155,6 +155,13 @@ test("un parte enviado a Avances se anula con él solo mientras sea un borrador 
   expect(leerGestion(sesion).partes[0]).toMatchObject({ estado: "Anulado", avanceRetirado: avance!.id });
 });
 
+test("un parte que llega con su mes cerrado dice dónde se registra su cantidad", () => {
+  const { parte } = conParte();
+  sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado" }] }, {});
+  expect(() => operar("marcar_avance", { id: parte })).toThrow("con una fecha del período abierto");
+  expect(sesion.db.listado("avances")).toEqual([]);
+});
+
 test("si el avance no se puede escribir, la operación tampoco queda", () => {
   const { parte } = conParte();
   sesion.aplicarOperacion(

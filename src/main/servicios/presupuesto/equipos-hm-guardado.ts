@@ -3,8 +3,9 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { EQUIPOS_HM, EQUIPOS_HM_DANADO } from "../../db/apertura";
 import type { ObraSesion } from "../../db/sesion";
-import { clave, type Registro } from "../filas";
+import { clave, type Registro, texto } from "../filas";
 import { type FichaHm, normalizarFicha } from "./equipos-hm-ficha";
+import { recursoDeFicha, recursosEquipo } from "./equipos-hm-recursos";
 
 interface Leidas {
   fichas: FichaHm[];
@@ -16,7 +17,12 @@ export function leerDocumento({ db }: Pick<ObraSesion, "db">): Leidas {
   const guardado = db.getLocal(EQUIPOS_HM);
   if (guardado === null) return { fichas: [], danado: false };
   const guardadas = fichasDe(guardado);
-  const fichas = guardadas?.flatMap(ficha => legible(ficha) ?? []) ?? [];
+  const codigos = new Map(db.listado("recursos").map(({ id, cod }) => [id, texto(cod)]));
+  const fichas =
+    guardadas?.flatMap(ficha => {
+      const recursoCod = codigos.get(texto(ficha.recursoId)) || ficha.recursoCod;
+      return legible({ ...ficha, recursoCod }) ?? [];
+    }) ?? [];
   return { fichas, danado: fichas.length !== guardadas?.length };
 }
 
@@ -39,6 +45,21 @@ function legible(ficha: Registro): FichaHm | null {
   }
 }
 
+/** Con el recurso de cada una, cuyo código puede cambiar. */
+function guardar(sesion: ObraSesion, fichas: readonly FichaHm[]): void {
+  const recursos = recursosEquipo(sesion);
+  const vinculadas = fichas.map(ficha => ({ ...ficha, recursoId: recursoDeFicha(ficha, recursos)?.id }));
+  sesion.db.setLocal(EQUIPOS_HM, JSON.stringify({ version: 1, fichas: vinculadas }));
+}
+
+/** Las de antes solo tienen el código: antes de cambiar uno se anota de quién era. */
+export function vincularAntiguas(sesion: ObraSesion): void {
+  const guardado = sesion.db.getLocal(EQUIPOS_HM);
+  if (guardado === null || guardado.includes('"recursoId"')) return;
+  const { fichas, danado } = leerDocumento(sesion);
+  if (!danado && fichas.some(({ recursoCod }) => recursoCod !== "")) guardar(sesion, fichas);
+}
+
 /** Reemplaza la lista entera. No se deshace. */
 export function escribirEquiposHm(sesion: ObraSesion, fichas: readonly FichaHm[]): void {
   const vistos = new Set<string>();
@@ -55,7 +76,7 @@ export function escribirEquiposHm(sesion: ObraSesion, fichas: readonly FichaHm[]
       );
       db.setLocal(EQUIPOS_HM_DANADO, apartado.join("\n"));
     }
-    db.setLocal(EQUIPOS_HM, JSON.stringify({ version: 1, fichas }));
+    guardar(sesion, fichas);
     // Fuera de las tablas, nadie más avisa de que la obra cambió.
     db.version++;
   });

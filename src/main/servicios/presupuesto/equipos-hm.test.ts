@@ -5,7 +5,7 @@ import { calcular, escribir, obraVacia } from "../presupuesto-de-prueba";
 import { vistaEquiposHm } from "./equipos-hm";
 import { catalogoReferenciaHm2026 } from "./equipos-hm-catalogo";
 import { calcularEquipoHm, normalizarFicha, precioSegunUnidad } from "./equipos-hm-ficha";
-import { leerEquiposHm } from "./equipos-hm-guardado";
+import { leerEquiposHm, vincularAntiguas } from "./equipos-hm-guardado";
 import { operarEquiposHm } from "./equipos-hm-operar";
 import { operarManoObra } from "./mano-obra-operar";
 
@@ -176,6 +176,22 @@ describe("los recursos", () => {
     expect(operar(sesion, "vincular")).toMatchObject({
       mensaje: expect.stringMatching(/^No se hallaron coincidencias automáticas nuevas/),
     });
+  });
+
+  it("siguen siendo de su ficha cuando cambian de código, también en las fichas de antes", () => {
+    const sesion = obraVacia();
+    const id = equipo(sesion, "EQ-1");
+    const ficha = { ...normalizarFicha(BASE), recursoCod: "eq-1" };
+    sesion.db.setLocal(EQUIPOS_HM, JSON.stringify({ version: 1, fichas: [ficha] }));
+    vincularAntiguas(sesion);
+    const suyo = () => ver(sesion).filas.map(({ recursoCod, recursoDesc }) => [recursoCod, recursoDesc]);
+    sesion.guardarFilas("recursos", [{ id, cod: "EQ-9" }]);
+    expect(suyo()).toEqual([["EQ-9", "Equipo"]]);
+    sesion.deshacer();
+    expect(suyo()).toEqual([["EQ-1", "Equipo"]]);
+    equipo(sesion, "EQ-2", "Grúa");
+    operar(sesion, "guardarFicha", { ficha: { ...leerEquiposHm(sesion)[0]!, recursoCod: "EQ-2" } });
+    expect(suyo()).toEqual([["EQ-2", "Grúa"]]);
   });
 
   it("se crean con un código libre, su índice y su tarifa", () => {

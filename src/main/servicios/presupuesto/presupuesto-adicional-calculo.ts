@@ -3,9 +3,8 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { claveRegimen } from "@marevia/shared/regimen";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { centimos } from "../../../common/centimos";
-import type { ObraSesion } from "../../db/sesion";
 import { incidenciaModificaciones } from "../contrato/incidencia";
-import { clave, deCodigo, numero, porId, proyectoDe, texto } from "../filas";
+import { clave, deCodigo, type Lectura, numero, porId, proyectoDe, texto } from "../filas";
 import { correrPropio, tasasContrato } from "./presupuesto-adicional-entrada";
 import {
   esDelAdicional,
@@ -19,16 +18,20 @@ import { type PartidaPropia, PROPIO_VACIO, type PresupuestoPropio } from "./pres
 import { subpresupuestosPropios, TIPO_SUBP_DV } from "./subpresupuestos-filas";
 
 /** Lo piden varias vistas tras cada cambio. */
-const calculados = new WeakMap<ObraSesion, { version: number; porCodigo: Map<string, PresupuestoPropio> }>();
+const calculados = new WeakMap<
+  Lectura,
+  { version: number | undefined; porCodigo: Map<string, PresupuestoPropio> }
+>();
 
 export function presupuestoPropio(
-  sesion: ObraSesion,
+  sesion: Lectura,
   r: ResultadoMotor,
   cod: unknown,
 ): PresupuestoPropio | null {
   const { version } = sesion.db;
   let hechos = calculados.get(sesion);
-  if (hechos?.version !== version) calculados.set(sesion, (hechos = { version, porCodigo: new Map() }));
+  if (!hechos || hechos.version !== version)
+    calculados.set(sesion, (hechos = { version, porCodigo: new Map() }));
   const buscado = clave(cod);
   const hecho = hechos.porCodigo.get(buscado);
   if (hecho) return hecho;
@@ -39,7 +42,7 @@ export function presupuestoPropio(
   return propio;
 }
 
-function calcularPropio(sesion: ObraSesion, r: ResultadoMotor, subp: FilaObra): PresupuestoPropio {
+function calcularPropio(sesion: Lectura, r: ResultadoMotor, subp: FilaObra): PresupuestoPropio {
   const { db } = sesion;
   const { cod, doc } = subp;
   const tasas = tasasContrato(sesion, r);
@@ -143,7 +146,7 @@ function partidasPropias(
 }
 
 /** Un deductivo no tiene partidas nuevas: sus cifras son las que sus modificaciones quitan del contrato. */
-function conDeductivo(sesion: ObraSesion, r: ResultadoMotor, empezado: PresupuestoPropio): PresupuestoPropio {
+function conDeductivo(sesion: Lectura, r: ResultadoMotor, empezado: PresupuestoPropio): PresupuestoPropio {
   const { cod, doc } = empezado;
   const asignadas = deCodigo(sesion.db.listado("partidas"), "subp", cod);
   const propio = { ...empezado, n: asignadas.filter(({ tipo }) => tipo === "Partida").length };

@@ -3,7 +3,7 @@ import { type DatosFichaApu, fichaApu } from "@marevia/engine/sheets/ficha-apu";
 import type { ApuCalculado, MetradoCalculado, PartidaCalculada, ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import type { ObraSesion } from "../../db/sesion";
-import { clave, deCodigo, texto } from "../filas";
+import { clave, deCodigo, type Lectura, texto } from "../filas";
 import { presupuestoPropio } from "./presupuesto-adicional-calculo";
 import { soloPartidas } from "./presupuesto-adicional-estados";
 import { PROPIO_VACIO, type PresupuestoPropio } from "./presupuesto-adicional-tipos";
@@ -18,7 +18,7 @@ interface CalculoPropios {
 }
 
 /** Lo que el motor calculó de todos los adicionales, para unirlo a lo del expediente. */
-export function calculoPropios(sesion: ObraSesion, r: ResultadoMotor): CalculoPropios {
+export function calculoPropios(sesion: Lectura, r: ResultadoMotor): CalculoPropios {
   const calculos = subpresupuestosPropios(sesion).flatMap(
     ({ cod }) => presupuestoPropio(sesion, r, cod)?.r ?? [],
   );

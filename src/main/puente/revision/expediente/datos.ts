@@ -3,6 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ItemControl } from "../../../../common/tipos-vistas";
 import { type Lector, type Leible, leer, type ProyectoLeido } from "../../../servicios/filas";
+import type { GastosDeSubpresupuesto } from "../../../servicios/presupuesto/gastos-generales-presupuestos";
 import type { ResumenSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-resumen";
 
 /** Lo reunido de la obra; lo ausente cuenta como una lista vacía. */
@@ -11,6 +12,8 @@ export interface DatosExpediente {
   readonly reajusteMonomios?: readonly Leible<"reajuste_monomio">[];
   readonly partidas?: readonly FilaObra[];
   readonly subp?: ResumenSubpresupuestos;
+  /** Los desagregados con que cada subpresupuesto sustenta su tasa. */
+  readonly gastosSubp?: readonly GastosDeSubpresupuesto[];
   readonly contrato?: readonly Leible<"contrato">[];
   readonly recursos?: readonly ItemControl[];
   /** Su liquidación está consentida. */
@@ -24,12 +27,13 @@ export interface Expediente extends ProyectoLeido {
   monomios: Lector<"reajuste_monomio">[];
   contrato: readonly Leible<"contrato">[];
   subp: ResumenSubpresupuestos | undefined;
+  gastosSubp: readonly GastosDeSubpresupuesto[];
 }
 
 export const leerExpediente = (
   r: ResultadoMotor,
   proyecto: Leible<"proyecto">,
-  { subpresupuestos = [], reajusteMonomios = [], contrato = [], subp }: DatosExpediente,
+  { subpresupuestos = [], reajusteMonomios = [], contrato = [], subp, gastosSubp = [] }: DatosExpediente,
 ): Expediente => ({
   ...leer(proyecto),
   r,
@@ -38,4 +42,5 @@ export const leerExpediente = (
   monomios: reajusteMonomios.map(fila => leer(fila)),
   contrato,
   subp,
+  gastosSubp,
 });

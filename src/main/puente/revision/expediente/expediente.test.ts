@@ -219,6 +219,25 @@ examinar([
   ],
   ["sin costo directo por falta de un precio", {}, [], { subp: { ...SUBP, cd: null, cuadra: false } }],
   [
+    "las tasas de los subpresupuestos son de antes de cambiar el presupuesto",
+    { regimen: "Ley 32069", version_calculo: "2" },
+    [
+      [
+        contiene(
+          "Los gastos generales de 001 suman 13,413.15 en el presupuesto y 13,901.10 en su desagregado",
+        ),
+        "13,413.15",
+        "13,901.10",
+        "Revisar",
+        "Subpresupuestos",
+      ],
+    ],
+    {
+      subp: { ...SUBP, filas: [{ cod: "001", cd: 49_122.6, est: "OK" }] },
+      gastosSubp: [{ cod: "001", gastos: { total: 13_901.1 }, delPresupuesto: 13_413.15 }],
+    },
+  ],
+  [
     "el pie redondeado una vez difiere de la suma de los pies",
     {},
     [

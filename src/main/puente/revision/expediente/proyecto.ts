@@ -175,7 +175,7 @@ function reajusteSobreCosto({ txt, monomios }: Expediente): ItemControl[] {
   ];
 }
 
-function gastosGenerales({ proyecto, txt, num, r }: Expediente): ItemControl[] {
+function gastosGenerales({ proyecto, txt, num, r, subp, gastosSubp }: Expediente): ItemControl[] {
   const norma = cita(
     proyecto,
     "RLGCP, Anexo I, nums. 31, 34 y 35",
@@ -183,6 +183,9 @@ function gastosGenerales({ proyecto, txt, num, r }: Expediente): ItemControl[] {
   );
   if (txt("gg_modo") !== "Desagregado") {
     if (!esPublico(txt("regimen")) || txt("version_calculo") !== "2") return [];
+    const desagregados = new Set(gastosSubp.map(({ cod }) => cod));
+    if (subp && desagregados.size > 0 && subp.filas.every(({ cod, cd }) => cd <= 0 || desagregados.has(cod)))
+      return [];
     return [
       revisar(
         `Gastos generales como un % único: el expediente técnico de una obra pública incluye el análisis de gastos generales fijos y variables (${norma}). Desagréguelos en Gastos generales`,

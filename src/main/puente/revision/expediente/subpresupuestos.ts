@@ -1,10 +1,12 @@
 // Los subpresupuestos del expediente: sus códigos, sus partidas y el pie de cada uno.
+
+import { r2 } from "@marevia/shared/round";
 import { cifra } from "../../../../common/formato-num";
 import type { ItemControl } from "../../../../common/tipos-vistas";
 import { revisar, segun, sinGravedad } from "../../../servicios/item-control";
 import type { Expediente } from "./datos";
 
-export function controlesDeSubpresupuestos({ subp, contrato }: Expediente): ItemControl[] {
+export function controlesDeSubpresupuestos({ subp, gastosSubp, contrato }: Expediente): ItemControl[] {
   if (!subp?.activo) return [];
   const filas = subp.filas
     .filter(({ est }) => est.startsWith("Revisar"))
@@ -40,6 +42,25 @@ export function controlesDeSubpresupuestos({ subp, contrato }: Expediente): Item
         "Proyecto",
       ),
     );
+
+  // Con el contrato aprobado, sus tasas ya no siguen al desagregado.
+  const distintos = gastosSubp.filter(
+    ({ gastos, delPresupuesto }) => delPresupuesto !== null && r2(gastos.total - delPresupuesto) !== 0,
+  );
+  if (contrato.length === 0 && distintos.length > 0) {
+    const suma = (montos: readonly (number | null)[]) =>
+      cifra(montos.reduce<number>((s, m) => s + (m ?? 0), 0));
+    const enPresupuesto = suma(distintos.map(({ delPresupuesto }) => delPresupuesto));
+    const desagregados = suma(distintos.map(({ gastos }) => gastos.total));
+    filas.push(
+      revisar(
+        `Los gastos generales de ${distintos.map(({ cod }) => cod).join(", ")} suman ${enPresupuesto} en el presupuesto y ${desagregados} en su desagregado: su tasa es de antes de cambiar el presupuesto o el desagregado. Pulse «Tasas desde el desagregado» en Subpresupuestos`,
+        enPresupuesto,
+        desagregados,
+        "Subpresupuestos",
+      ),
+    );
+  }
 
   const total = subp.pie?.tot ?? null;
   const alternativa = subp.sumaAlternativa?.tot ?? null;

@@ -34,6 +34,7 @@ import type {
 } from "../../../servicios/cierre/liquidacion-tipos";
 import { estadoRecepcion } from "../../../servicios/cierre/recepcion";
 import { APROBADAS } from "../../../servicios/contrato/ampliaciones-tramite";
+import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { firmasRoles } from "../../firmas";
@@ -90,7 +91,7 @@ function ficha(sesion: Lectura, r: ResultadoMotor, hoy: string, resolucion: Esta
     .listado("ampliaciones")
     .filter(({ estado }) => APROBADAS.includes(estado ?? ""))
     .map(({ cod, dias_apr, resolucion: res }) => `${texto(cod)}: ${dias_apr ?? "—"} d (${texto(res)})`);
-  const { original, vigente } = r.presupuesto;
+  const { vigente } = r.presupuesto;
   const recepcion = fecha(estadoRecepcion(sesion, r, hoy).recepcion);
   const acta = resolucion.acta && ` (acta ${resolucion.acta})`;
   return filasFicha<readonly [string, string]>(
@@ -104,7 +105,7 @@ function ficha(sesion: Lectura, r: ResultadoMotor, hoy: string, resolucion: Esta
         "Régimen · sistema · modalidad",
         [regimenDe(proyecto), proyecto.sistema, proyecto.modalidad].map(o).join(" · "),
       ],
-      ["Monto contratado / vigente con IGV", `${f2(original.tot)} / ${f2(vigente.tot)}`],
+      ["Monto contratado / vigente con IGV", `${f2(montoContratado(sesion, r))} / ${f2(vigente.tot)}`],
       ["Modificaciones con resolución", modificaciones.join("; ") || "—"],
       ["Ampliaciones de plazo", ampliaciones.join("; ") || "—"],
       ["Entrega del terreno / inicio", `${fecha(proyecto.entrega_terreno)} / ${fecha(proyecto.inicio)}`],

@@ -5,7 +5,7 @@ import { importeVisible } from "../../../../common/centimos";
 import { f2 } from "../../../../common/formato-num";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { cita, notaDevolucionRetencion } from "../../../../common/regimen";
-import type { ObraSesion } from "../../../db/sesion";
+import type { SesionLectura } from "../../../db/lectura";
 import { type SaldoAdelanto, saldosAdelantos } from "../../../servicios/contrato/adelantos";
 import { type AjusteCambioBase, ajusteCambioBase } from "../../../servicios/contrato/adelantos-amortizacion";
 import {
@@ -22,7 +22,7 @@ import { columnas, lista, oRaya, siHay } from "../../lista";
 import { esc } from "../../pagina";
 import { cabecera, celda, nota, seccion, textos } from "../../piezas";
 
-export function pdfAdelantos(sesion: ObraSesion, r: ResultadoMotor, hoy: string): string {
+export function pdfAdelantos(sesion: SesionLectura, r: ResultadoMotor, hoy: string): string {
   const proyecto: Proyecto = proyectoDe(sesion) ?? {};
   const ajuste = proyecto.version_calculo === "2" ? ajusteCambioBase(sesion, hoy) : null;
   return [
@@ -133,7 +133,7 @@ const TITULOS_RETENCION = [
   "Saldo",
 ];
 
-function tablaRetencion(sesion: ObraSesion, r: ResultadoMotor, proyecto: Proyecto): string {
+function tablaRetencion(sesion: SesionLectura, r: ResultadoMotor, proyecto: Proyecto): string {
   const corte = numero(r.cierre.periodo) ?? 0;
   const devuelto = devueltoPorPeriodo(sesion, proyecto);
   let retenido = 0;

@@ -4,6 +4,7 @@ import { filasFicha } from "@marevia/shared/regimen";
 import { etiquetaIdFiscal, siglaColegiatura } from "../../../../common/internacional";
 import { fichaMoneda } from "../../../../common/moneda";
 import { fechaPe } from "../../../../common/plazos-habiles";
+import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { type Lectura, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { firmas } from "../../firmas";
@@ -15,11 +16,8 @@ const o = (valor: unknown): string => texto(valor) || "—";
 const entreParentesis = (nombre: unknown, dato: unknown): string =>
   o(nombre) + (texto(dato) && ` (${texto(dato)})`);
 
-export function caratulaValorizacion(
-  sesion: Lectura,
-  { cierre, calendario, presupuesto, config }: ResultadoMotor,
-  queReune: string,
-): string {
+export function caratulaValorizacion(sesion: Lectura, r: ResultadoMotor, queReune: string): string {
+  const { cierre, calendario, presupuesto, config } = r;
   const p: Proyecto = proyectoDe(sesion) ?? {};
   const n = numero(cierre.periodo);
   const periodo = n === null ? undefined : calendario[n - 1];
@@ -46,7 +44,7 @@ export function caratulaValorizacion(
       ["Moneda", fichaMoneda(p)],
       [
         "Monto contratado / vigente a la fecha de impresión (con IGV)",
-        `${n4(presupuesto.original.tot)} / ${n4(presupuesto.vigente.tot)}`,
+        `${n4(montoContratado(sesion, r))} / ${n4(presupuesto.vigente.tot)}`,
       ],
       [
         "Entrega del terreno · inicio · término vigente a la fecha de impresión",

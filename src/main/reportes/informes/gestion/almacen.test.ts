@@ -1,6 +1,7 @@
 import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { type DocumentoGestion, fijar, type TipoMovimiento } from "@marevia/shared/gestion/modelo";
 import { expect, it } from "vitest";
+import { materialesPorCrear } from "../../../servicios/gestion/materiales";
 import { calcular, escribir, obraVacia } from "../../../servicios/presupuesto-de-prueba";
 import { filasDe } from "../../html-de-prueba";
 import { Libro } from "../../xlsx/documento";
@@ -76,6 +77,17 @@ it("el balance no cuenta lo revertido ni lo que pasó a otro almacén", () => {
   );
   escribir(s, "recursos", { cod: "cem", desc: "Cemento", tipo: "Material", und: "bol" });
   expect(linea()?.recurso).toBe(true);
+});
+
+it("un insumo que cambia de código sigue siendo el mismo material", () => {
+  const s = obraVacia();
+  const g = almacenConMovimientos();
+  escribir(s, "recursos", { cod: "CEM-01", desc: "Cemento", tipo: "Material", und: "bol" });
+  expect(balanceMateriales(s, calcular(s), g)[0]?.recurso).toBe(true);
+  expect(materialesPorCrear(s, g)).toEqual([]);
+  // Con otra unidad es otro.
+  escribir(s, "recursos", { cod: "CEM-02", desc: "Cemento", tipo: "Material", und: "kg" });
+  expect(materialesPorCrear(s, g)).toMatchObject([{ codigo: "CEM-02" }]);
 });
 
 it("un almacén vacío lo dice", () => {

@@ -11,6 +11,7 @@ import { nombreMoneda, SOLES, simboloMoneda } from "../../../../common/moneda";
 import type { ObraSesion } from "../../../db/sesion";
 import { calendarioAdquisicion } from "../../../servicios/contrato/adquisicion";
 import { proyectoDe, texto } from "../../../servicios/filas";
+import { recursosDeMateriales } from "../../../servicios/gestion/materiales";
 import { topeHorizonte } from "../../../servicios/horizonte";
 import { fecha2 } from "../../pagina";
 import { cabecera, celda, junto, nota, textos } from "../../piezas";
@@ -170,11 +171,7 @@ export function balanceMateriales(
   const corte = typeof r.config.corte === "number" ? Math.min(r.config.corte, np) : np;
   const deMaterial = calendarioAdquisicion(sesion, r, np).filter(({ tipo }) => tipo === "Material");
   const programados = new Map(deMaterial.map(linea => [normalizarCodigo(linea.cod), linea]));
-  const recursos = new Set(
-    sesion.db
-      .listado("recursos")
-      .flatMap(({ tipo, cod }) => (tipo === "Material" ? normalizarCodigo(cod) : [])),
-  );
+  const recursos = recursosDeMateriales(sesion, g);
   const requerimientos = porId(g.requerimientos);
   const compras = g.compras
     .filter(({ estado }) => String(estado) !== "Anulada")
@@ -189,7 +186,8 @@ export function balanceMateriales(
   const saldos = totalizar(existencias, ({ cantidad }) => cantidad);
   const valores = totalizar(existencias, ({ valor }) => valor);
   return g.materiales.map(({ id, codigo, nombre, unidad }) => {
-    const linea = programados.get(normalizarCodigo(codigo));
+    const recurso = recursos.get(id);
+    const linea = programados.get(recurso ?? normalizarCodigo(codigo));
     const programado = linea
       ? importeVisible((linea.exactos ?? linea.meses).slice(0, corte).reduce((suma, x) => suma + x, 0))
       : null;
@@ -198,7 +196,7 @@ export function balanceMateriales(
       codigo: texto(codigo),
       nombre: texto(nombre),
       unidad: texto(unidad),
-      recurso: recursos.has(normalizarCodigo(codigo)),
+      recurso: recurso !== undefined,
       contrato: linea?.contrato ?? null,
       programado,
       requerido: requerido.get(id) ?? 0,

@@ -8,13 +8,13 @@ import { cita } from "@marevia/shared/regimen";
 import { DIFERENCIA_REDONDEO, esRedondeo, importeVisible, sumaVisible } from "../../../../common/centimos";
 import { type OpcionesKa, opcionesKa, tituloReajuste, usaKaMateriales } from "../../../../common/ka";
 import type { Fila } from "../../../../common/schema/index";
-import type { ObraSesion } from "../../../db/sesion";
+import type { SesionLectura } from "../../../db/lectura";
 import { valorizacionesIndependientes } from "../../../servicios/ejecucion/valorizaciones-independientes";
 import { clave, numero, type Proyecto, texto } from "../../../servicios/filas";
 import { codigoEnBase, INDICES_MONOMIO, mesDelIndice } from "../../../servicios/indices/indices-codigos";
 import { partesReajustadas } from "../../../servicios/indices/reajuste-formulas";
 import { cierresCerrados } from "../../../servicios/periodos-cerrados";
-import type { CtxReporte, Cuerpo } from "../../contexto";
+import type { CtxDelMes, Cuerpo } from "../../contexto";
 import { esc, fecha2 } from "../../pagina";
 import { cabecera, celda, deIndices, nota, num, seccion, textos } from "../../piezas";
 import { emDe, tablaPeriodos } from "../../tabla-ancha";
@@ -23,7 +23,7 @@ import { textoKa } from "../ejecucion/resumen-periodo";
 const SIN_REAJUSTE =
   "El contrato no tiene reajuste de precios (Proyecto): lo que sigue no cambia ninguna valorización.";
 
-export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxReporte): Cuerpo {
+export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxDelMes): Cuerpo {
   const { db } = sesion;
   const r = resultado();
   const desdeFormula = new Map(
@@ -52,7 +52,7 @@ export function cuerpoReajuste({ sesion, resultado, np, proyecto }: CtxReporte):
 
 const claveValorizado = (per: unknown, bloque: string) => `${per} ${bloque}`;
 
-function valorizadoAparte(sesion: ObraSesion, r: ResultadoMotor): ReadonlyMap<string, number> {
+function valorizadoAparte(sesion: SesionLectura, r: ResultadoMotor): ReadonlyMap<string, number> {
   const abierto = valorizacionesIndependientes(sesion, r);
   const meses = [
     [abierto.per, abierto.activo ? abierto.bloques : []] as const,

@@ -38,16 +38,13 @@ function costoPorTipo(sesion: Lectura, r: ResultadoMotor): string {
 }
 
 export function cuerpoExpedienteCostos(c: CtxReporte): string {
-  const { sesion, motor, moneda, proyecto } = c;
+  const { sesion, moneda, proyecto } = c;
   const { r, hoja, resumen, resumenGeneral, detalle } = leerPresupuesto(c);
   const conSubps = listaSubpresupuestos(sesion).length > 0;
   const general = resumenGeneral
     ? `<h3>Por subpresupuesto</h3>${resumenGeneral}<h3>Presupuesto general</h3>`
     : "";
-  const fichas = htmlFichas(
-    c,
-    r.listas.partidas.map(cod => motor.ficha(cod)),
-  );
+  const fichas = htmlFichas(c, r.listas.partidas);
   const secciones: [titulo: string, html: string][] = [
     ["Hoja resumen general", general + resumen],
     ["Costo directo por tipo de insumo", costoPorTipo(sesion, r)],

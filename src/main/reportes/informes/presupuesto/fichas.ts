@@ -2,6 +2,7 @@
 import type { BloqueFicha, DatosFichaApu, LineaFicha } from "@marevia/engine/sheets/ficha-apu";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { clave, numero, texto } from "../../../servicios/filas";
+import { partidasEnOrden } from "../../../servicios/presupuesto/orden-impreso";
 import { fichaPropia } from "../../../servicios/presupuesto/presupuesto-adicional";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import type { CtxReporte } from "../../contexto";
@@ -10,34 +11,34 @@ import { esc, n4 } from "../../pagina";
 import { num } from "../../piezas";
 
 const partidasConCodigo = ({ sesion }: CtxReporte) =>
-  sesion.db.listado("partidas").filter(({ tipo, cod }) => tipo === "Partida" && texto(cod) !== "");
+  partidasEnOrden(sesion).filter(({ tipo, cod }) => tipo === "Partida" && texto(cod) !== "");
 
-export function htmlFichas(c: CtxReporte, lista: readonly DatosFichaApu[]): string {
-  const rendEq = new Map(partidasConCodigo(c).map(({ cod, rend_eq }) => [String(cod), numero(rend_eq)]));
+/** Con varios subpresupuestos, el ítem dice de cuál es: cada uno se numera desde 01. */
+export function htmlFichas(c: CtxReporte, codigos: readonly string[]): string {
+  const { sesion, motor } = c;
+  const partidas = partidasConCodigo(c);
+  const lugares = new Map(partidas.map(({ cod }, i) => [clave(cod), i]));
+  const lugar = (cod: string) => lugares.get(clave(cod)) ?? partidas.length;
+  const subpDe = new Map(partidas.map(({ cod, subp }) => [clave(cod), texto(subp)]));
+  const conSubp = listaSubpresupuestos(sesion).length > 0;
+  const lista = codigos
+    .toSorted((a, b) => lugar(a) - lugar(b))
+    .map(cod => {
+      const ficha = fichaPropia(sesion, c.resultado(), cod) ?? motor.ficha(cod);
+      const subp = conSubp && subpDe.get(clave(cod));
+      return subp ? { ...ficha, item: `${subp} · ${ficha.item}` } : ficha;
+    });
+  const rendEq = new Map(partidas.map(({ cod, rend_eq }) => [String(cod), numero(rend_eq)]));
   const tipoS10 = texto(c.proyecto.apu_redondeo) === "Tipo S10";
   const redondeo = tipoS10 ? "Tipo S10 (cantidad a 4 decimales, parciales a 2)" : "Exacto";
   return fichas(lista, c.moneda, { rendEq, redondeo });
 }
 
 export function cuerpoFichas(c: CtxReporte): string {
-  const { sesion, motor, opciones } = c;
-  const pedida = texto(opciones.cod);
+  const pedida = texto(c.opciones.cod);
   const codigos = pedida ? [pedida] : c.resultado().listas.partidas;
   if (codigos.length === 0) throw new ErrorUsuario("No hay partidas con código para imprimir fichas.");
-  const subps = listaSubpresupuestos(sesion).map(({ cod }) => clave(cod));
-  const subpDe = new Map(partidasConCodigo(c).map(({ cod, subp }) => [clave(cod), texto(subp)]));
-  /** Lo que no tiene subpresupuesto va al final. */
-  const lugar = (cod: string) => {
-    const i = subps.indexOf(clave(subpDe.get(clave(cod))));
-    return i < 0 ? subps.length : i;
-  };
-  const ordenados = codigos.toSorted((a, b) => lugar(a) - lugar(b));
-  const lista = ordenados.map(cod => {
-    const ficha = fichaPropia(sesion, c.resultado(), cod) ?? motor.ficha(cod);
-    const subp = subps.length > 0 && subpDe.get(clave(cod));
-    return subp ? { ...ficha, item: `${subp} · ${ficha.item}` } : ficha;
-  });
-  return htmlFichas(c, lista);
+  return htmlFichas(c, codigos);
 }
 
 interface ExtrasFichas {

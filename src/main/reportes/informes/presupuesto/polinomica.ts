@@ -1,4 +1,5 @@
 // La fórmula polinómica propuesta: qué índices reúne cada monomio y con qué coeficiente.
+
 import type { HojaPolinomica, MonomioFormula, ResultadoMotor } from "@marevia/engine/tipos";
 import { FORMULA_CONTRATO } from "@marevia/shared/cierres/formulas";
 import { formulaDe } from "@marevia/shared/cierres/partidas";
@@ -7,6 +8,7 @@ import { conImpuesto, esModoInternacional } from "../../../../common/internacion
 import { fechaPe } from "../../../../common/plazos-habiles";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
+import { partidasEnOrden } from "../../../servicios/presupuesto/orden-impreso";
 import { listaSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { esc, n4 } from "../../pagina";
 import { cabecera, celda, textos } from "../../piezas";
@@ -110,8 +112,7 @@ function comprendidas(sesion: SesionLectura, { formula, partidas = [] }: Formula
     .filter(s => formulaDe(s) === formula)
     .map(s => esc(`${texto(s.cod)} ${texto(s.desc)}`.trim()));
   const codigos = new Set(partidas.map(clave));
-  const filas = sesion.db
-    .listado("partidas")
+  const filas = partidasEnOrden(sesion)
     .filter(p => p.tipo === "Partida" && codigos.has(clave(p.cod)))
     .map(p => `<tr>${textos(p.subp, p.item, p.cod, p.desc)}</tr>`);
   return `<h2>Subpresupuestos y partidas comprendidas en ${esc(formula)}</h2><p style="break-after:avoid">${subps.join("; ") || "—"}</p>

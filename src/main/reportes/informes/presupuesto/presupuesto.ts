@@ -3,6 +3,7 @@ import type { Columna, ResultadoMotor } from "@marevia/engine/tipos";
 import { ROTULO_SIN_CAPITULO } from "../../../../common/agrupar";
 import { etiquetaImpuesto } from "../../../../common/internacional";
 import { hojaResumen } from "../../../servicios/presupuesto/hoja-resumen";
+import { enOrdenDePartidas } from "../../../servicios/presupuesto/orden-impreso";
 import type { CtxReporte } from "../../contexto";
 import { htmlFirmasPresupuesto } from "../../firmas";
 import { esc } from "../../pagina";
@@ -19,7 +20,7 @@ export function leerPresupuesto({ sesion, resultado, moneda }: CtxReporte) {
   /** El detalle con sus resúmenes o, si ya se imprimieron antes, sin ellos. */
   const detalle = (conResumen: boolean): string =>
     presupuesto(
-      r,
+      { presupuesto: { ...r.presupuesto, detalle: enOrdenDePartidas(sesion, r.presupuesto.detalle) } },
       tipos,
       conResumen ? resumen : "",
       htmlPie(hoja, moneda),
@@ -55,7 +56,7 @@ const filaTotal = (rotulo: string, valor: unknown): string =>
 
 /** El resumen, el pie y las firmas llegan en HTML; un resumen vacío no se imprime. */
 export function presupuesto(
-  { presupuesto: hoja }: ResultadoMotor,
+  { presupuesto: hoja }: Pick<ResultadoMotor, "presupuesto">,
   tipos: Tipos,
   resumen: string,
   pie: string,

@@ -174,7 +174,7 @@ function escribirPie(
     h.getCell(`A${fila}`).value = null;
     rotular(h, fila, rotulo, negritas.has(fila) ? LETRA.total : LETRA.dato, 2);
   });
-  escribirBases(h, bases, importes, pie, igv ?? 0, deParte);
+  escribirBases(h, bases, importes, pie, deParte);
 
   /** La tasa sobre lo acumulado, menos lo que ya llevaban los meses anteriores. */
   const cuota = (tasa: number, base: number, i: number): string => {
@@ -217,8 +217,7 @@ function escribirBases(
   h: Hoja,
   fila: number,
   { cd, gg, ut }: BasesCaov,
-  { ggR, utR }: PieCaov,
-  igv: number,
+  { ggR, utR, igvR }: PieCaov,
   deParte: boolean,
 ): void {
   const deQue = deParte ? "vigentes de esta hoja" : "del contrato vigente";
@@ -246,7 +245,7 @@ function escribirBases(
     [deParte ? "Utilidad vigente de esta hoja" : "Utilidad del contrato vigente", null, ut, FMT_PIE],
     ["GG ÷ CD", tasa(2), ggR, TASA],
     ["Utilidad ÷ CD", tasa(3), utR, TASA],
-    [etiquetaImpuesto(), null, igv, PORCENTAJE],
+    [etiquetaImpuesto(), null, igvR, PORCENTAJE],
   ];
   lineas.forEach(([rotulo, formula, valor, formato], i) => {
     rotular(h, fila + 1 + i, rotulo, LETRA.dato, 2);

@@ -1,4 +1,5 @@
 // Los análisis de precios unitarios: todos en una tabla, y cada uno en su ficha.
+
 import type { ApuCalculado } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import type { FilaObra } from "@marevia/shared/tipos";
@@ -7,6 +8,7 @@ import { importeVisible } from "../../../../common/centimos";
 import { f2 } from "../../../../common/formato-num";
 import { esNumeroFinito } from "../../../../common/valor-motivo";
 import { clave, porId, type Registro, texto } from "../../../servicios/filas";
+import { partidasEnOrden } from "../../../servicios/presupuesto/orden-impreso";
 import { ajusteVisible, ROTULO_REDONDEO } from "../../importes";
 import { cabecera, fx } from "../basico";
 import type { CtxLibro } from "../contexto";
@@ -58,12 +60,12 @@ function agrupar(lineas: readonly ReturnType<typeof lineaDe>[]): Grupo[] {
 }
 
 /**
- * Las partidas con análisis, en orden de pantalla, sin las de los presupuestos propios de los adicionales. Lee
+ * Las partidas con análisis, sin las de los presupuestos propios de los adicionales. Lee
  * la obra antes de la primera espera.
  */
-async function* analisisDe({ lectura: { db }, resultado }: CtxLibro): AsyncGenerator<Analisis> {
+async function* analisisDe({ lectura, resultado }: CtxLibro): AsyncGenerator<Analisis> {
   const r = resultado();
-  const [apu, todas] = [db.listado("apu"), db.listado("partidas")];
+  const [apu, todas] = [lectura.db.listado("apu"), partidasEnOrden(lectura)];
   const deLinea = porId(r.apu);
   await cederTurno();
   const lineas = apu.filter(({ id }) => deLinea.has(id));

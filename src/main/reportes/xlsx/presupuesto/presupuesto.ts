@@ -1,10 +1,12 @@
 // El libro del presupuesto: su resumen, el detalle, los gastos generales y una hoja por subpresupuesto.
+
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { montoEnLetras } from "../../../../common/letras";
 import type { SesionLectura } from "../../../db/lectura";
 import { clave, numero, type Proyecto, proyectoDe, texto } from "../../../servicios/filas";
 import { hojaResumen } from "../../../servicios/presupuesto/hoja-resumen";
+import { enOrdenDePartidas } from "../../../servicios/presupuesto/orden-impreso";
 import { tasaValida } from "../../../servicios/presupuesto/subpresupuestos-pie";
 import {
   type FilaResumenSubp,
@@ -119,13 +121,14 @@ export function libroPresupuesto(
 
 /** Las partidas de cada subpresupuesto y las que no son de ninguno. */
 function repartir(
-  { db }: SesionLectura,
+  lectura: SesionLectura,
   { presupuesto }: ResultadoMotor,
   subps: readonly FilaResumenSubp[],
   tipos: ReadonlyMap<string, string>,
 ): { grupos: GrupoLibro[]; sueltas: FilaDetalle[] } {
-  const subpDe = new Map(db.listado("partidas").map(({ id, subp }) => [id, clave(subp)]));
-  const porSubp = agruparPor(filasDetalle(presupuesto.detalle, tipos), ({ id }) => subpDe.get(id) ?? "");
+  const subpDe = new Map(lectura.db.listado("partidas").map(({ id, subp }) => [id, clave(subp)]));
+  const detalle = enOrdenDePartidas(lectura, presupuesto.detalle);
+  const porSubp = agruparPor(filasDetalle(detalle, tipos), ({ id }) => subpDe.get(id) ?? "");
   const sueltas = porSubp.get("") ?? [];
   porSubp.delete("");
   const grupos = subps.map(fila => {
