@@ -496,10 +496,14 @@ export class SesionEdiciones extends SesionArchivo {
     tablas: readonly string[],
     versiones?: Versiones,
   ): void {
-    const avisar = () => {
+    this.#alTerminar(() => {
       this.registrarHistorial(etiqueta, cambios, versiones);
       this.#avisarCambio([...tablas, ...tablasDe(cambios)]);
-    };
+    });
+  }
+
+  /** Enseguida o, entre ediciones juntas, cuando estén todas hechas. */
+  #alTerminar(avisar: () => void): void {
     if (this.#enEspera) this.#enEspera.push(avisar);
     else avisar();
   }
