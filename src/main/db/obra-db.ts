@@ -144,10 +144,14 @@ export class ObraDb extends RemotasDb {
     return { tbl: tabla, id, antes, despues: null };
   }
 
-  /** Como quien borra sin conocer lo que otros escribieron en la fila: la nube se lo dice a cada uno. */
-  borrarSinVer(tabla: string, id: string): void {
+  /**
+   * Deja la fila en ese estado, o la borra, como quien no conocía lo que otros hicieron en ella: la nube se lo dice a
+   * cada uno.
+   */
+  ponerSinVer(tabla: string, id: string, estado: FilaObra | null): void {
     const sello = this.reloj.tick();
-    this.marcarBorrada(tabla, id, sello);
+    if (estado) this.upsertRaw(tabla, estado, sello, false);
+    else this.marcarBorrada(tabla, id, sello);
     this.guardarSellos(tabla, id, null);
     this.outbox(tabla, id, sello, null);
     this.version++;

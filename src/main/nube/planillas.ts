@@ -87,5 +87,5 @@ function quitar(db: ObraDb, tabla: string, fila: FilaSustento): void {
   if (esDeAqui(db, hlc)) {
     db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, hlc, MOTIVO);
     db.borrar(tabla, fila.id);
-  } else db.borrarSinVer(tabla, fila.id);
+  } else db.ponerSinVer(tabla, fila.id, null);
 }

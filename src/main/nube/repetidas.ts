@@ -2,11 +2,24 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { clave } from "@marevia/shared/leer";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+
+/** Sin clave única: dos que una persona escribió quedan, con su observación; dos de dos equipos son una sola cosa. */
+export const UNA_SOLA: readonly string[] = [
+  "recursos",
+  "subpresupuestos",
+  "iu",
+  "modif_docs",
+  "ampliaciones",
+  "suspensiones",
+];
+const claveDe = (tabla: string, fila: FilaObra): string | null =>
+  UNA_SOLA.includes(tabla) ? clave(fila.cod) || null : claveUnicaFila(tabla, fila);
 
 export const MOTIVO_REPETIDA = "repetida";
 
@@ -25,12 +38,15 @@ export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean =>
 
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
   if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;
-  db.registrarConflicto(tabla, sobra.id, queda, sobra, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
+  // Sin clave única, lo perdido vuelve a la fila que quedó.
+  const { id } = tieneClaveUnica(tabla) ? sobra : queda;
+  db.registrarConflicto(tabla, id, queda, { ...sobra, id }, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
 }
 
 /** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
 export function sobranteDe(db: ObraDb, { tbl, id, deleted }: FilaNube): Sobrante | null {
-  const hlc = deleted && tieneClaveUnica(tbl) ? db.hlcDe(tbl, id) : null;
+  const conClave = tieneClaveUnica(tbl) || UNA_SOLA.includes(tbl);
+  const hlc = deleted && conClave ? db.hlcDe(tbl, id) : null;
   const fila = hlc && esDeAqui(db, hlc) ? db.obtener(tbl, id) : null;
   return fila && [tbl, fila, hlc!];
 }
@@ -39,10 +55,18 @@ export function sobranteDe(db: ObraDb, { tbl, id, deleted }: FilaNube): Sobrante
 export function anotarSobrantes(db: ObraDb, sobrantes: readonly Sobrante[]): void {
   for (const sobrante of sobrantes) {
     const [tabla, sobra] = sobrante;
-    const clave = claveUnicaFila(tabla, sobra);
-    const queda = clave !== null && db.listado(tabla).find(fila => claveUnicaFila(tabla, fila) === clave);
+    const suya = claveDe(tabla, sobra);
+    const queda = suya !== null && db.listado(tabla).find(fila => claveDe(tabla, fila) === suya);
     if (queda) anotar(db, queda, sobrante);
   }
+}
+
+export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {
+  const hlc = db.hlcDe(tabla, sobra.id);
+  if (hlc && esDeAqui(db, hlc)) anotar(db, queda, [tabla, sobra, hlc]);
+  for (const { id, ref_tbl } of db.listarDonde("adjuntos", "ref_id", sobra.id, { sinBlob: true }))
+    if (ref_tbl === tabla) db.escribir("adjuntos", { id, ref_id: queda.id });
+  db.borrar(tabla, sobra.id);
 }
 
 /** Conserva la de menor id; lo que las otras de este equipo tenían distinto pasa a Conflictos. Devuelve las tablas que cambió. */
@@ -59,11 +83,7 @@ export function quitarRepetidas(db: ObraDb, tablas: Iterable<string>): string[] 
   db.transaccion(() => {
     for (const { tabla, filas } of repetidas) {
       const [queda, ...sobran] = [...filas].sort((a, b) => (a.id < b.id ? -1 : 1));
-      for (const sobra of sobran) {
-        const hlc = db.hlcDe(tabla, sobra.id);
-        if (hlc && esDeAqui(db, hlc)) anotar(db, queda!, [tabla, sobra, hlc]);
-        db.borrar(tabla, sobra.id);
-      }
+      for (const sobra of sobran) quitarSobrante(db, tabla, queda!, sobra);
     }
   });
   return [...new Set(repetidas.map(({ tabla }) => tabla))];

@@ -11,6 +11,7 @@ import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
+import { CodigosCruzados } from "./codigos";
 import { observar } from "./observar";
 import { cuadrarPlanillas } from "./planillas";
 import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
@@ -38,10 +39,12 @@ export async function sincronizarObra(
   const llegaron = new Set<string>();
   let fijar: FilaParcial | null | undefined;
   const sobrantes: NonNullable<ReturnType<typeof sobranteDe>>[] = [];
+  const codigos = new CodigosCruzados(db);
   const mirar = (fila: FilaNube) => {
     if (!llegaron.has(fila.tbl)) fijar ??= porFijar?.(fila.tbl);
     llegaron.add(fila.tbl);
     observados.push(...observar(db, fila));
+    codigos.mirar(fila);
     const sobrante = sobranteDe(db, fila);
     if (sobrante) sobrantes.push(sobrante);
   };
@@ -55,7 +58,11 @@ export async function sincronizarObra(
     if (fijar && completar(db, fijar)) {
       resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
     }
-    const arregladas = [...quitarRepetidas(db, resultado.tablas), ...cuadrarPlanillas(db, resultado.tablas)];
+    const arregladas = [
+      ...quitarRepetidas(db, resultado.tablas),
+      ...codigos.arreglar(),
+      ...cuadrarPlanillas(db, resultado.tablas),
+    ];
     if (arregladas.length > 0) {
       const { tablas, rechazos } = await clienteDe(nube, db, exigirAbierta).sincronizar();
       resultado = {

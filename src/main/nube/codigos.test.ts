@@ -1,0 +1,116 @@
+// Ana y Beto trabajan el mismo presupuesto sin conexión: uno crea, cambia o borra lo que el otro cita por su código.
+import { expect, it } from "vitest";
+import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import type { FilaParcial } from "../db/filas-db";
+import { agregarPartida, calcular } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos } from "./conflictos";
+
+type Quien = "ana" | "beto";
+type Paso = readonly [quien: Quien, tabla: string, cod: string, fila: FilaParcial | null];
+
+/** Cambia o borra la fila con ese código, o agrega una si no la hay. */
+function hacer({ sesion }: Persona, [, tabla, cod, fila]: Paso): void {
+  const id = sesion.db.listado(tabla).find(f => f.cod === cod)?.id;
+  if (fila) sesion.guardarFilas(tabla, [{ ...(id && { id }), ...fila }]);
+  else sesion.borrarFilas(tabla, [id!]);
+}
+const partida = (cod: string, desc: string): FilaParcial => ({
+  cod,
+  desc,
+  item: "01.03",
+  tipo: "Partida",
+  und: "und",
+  metd: 1,
+});
+const linea = (par: string, rec: string, cant: number): FilaParcial => ({ par, rec, met: "Cantidad", cant });
+
+/** «C-1 100»: cada partida con su precio. */
+const precios = ({ sesion }: Persona): string =>
+  calcular(sesion)
+    .partidas.flatMap(({ id, pu }) => {
+      const fila = sesion.db.obtener("partidas", id)!;
+      return fila.tipo === "Partida" ? `${fila.cod} ${pu}` : [];
+    })
+    .sort()
+    .join(", ");
+const perdio = ({ sesion }: Persona): string[] =>
+  listarConflictos(sesion)
+    .map(({ tabla, campos }) => `${tabla}: ${campos.map(c => `${c.campo} ${c.perdio}`).join(", ")}`)
+    .sort();
+
+const PEON = { cod: "MO", desc: "Peón", tipo: "Mano de obra", und: "hh", iu: "47" };
+const BORRADA = "Partidas: La fila Borrada";
+
+it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: string[]]>([
+  [
+    "los dos crean una partida con el mismo código: cada una queda con su análisis",
+    [
+      ["ana", "partidas", "", { id: "a", ...partida("P0001", "Muro") }],
+      ["ana", "apu", "", linea("P0001", "R-C-1", 2)],
+      ["beto", "partidas", "", { id: "b", ...partida("P0001", "Zanja") }],
+      ["beto", "apu", "", linea("P0001", "R-A-1", 3)],
+    ],
+    "A-1 50, C-1 100, P0001 200, P0002 150",
+    [],
+    ["Partidas: Código P0001"],
+  ],
+  [
+    "los dos crean el mismo recurso: queda uno, y quien perdió su precio lo lee",
+    [
+      ["ana", "recursos", "", { id: "b", ...PEON, precio: 25 }],
+      ["ana", "apu", "", linea("C-1", "MO", 1)],
+      ["beto", "recursos", "", { id: "a", ...PEON, precio: 20 }],
+      ["beto", "apu", "", linea("A-1", "MO", 1)],
+    ],
+    "A-1 70, C-1 120",
+    ["Recursos: Precio (sin IGV) 25"],
+  ],
+  [
+    "una cambia el código mientras el otro sigue el análisis: va con ella",
+    [
+      ["ana", "partidas", "C-1", { cod: "Z-1" }],
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+    ],
+    "A-1 50, Z-1 150",
+  ],
+  [
+    "los dos cambian el código: lo que cada uno agregó va con el que queda",
+    [
+      ["ana", "partidas", "C-1", { cod: "Y-1" }],
+      ["ana", "apu", "", linea("Y-1", "R-A-1", 1)],
+      ["beto", "partidas", "C-1", { cod: "Z-1" }],
+    ],
+    "A-1 50, Z-1 150",
+    ["APU: Partida Y-1", "Partidas: Código Y-1"],
+  ],
+  [
+    "una borra la partida mientras el otro sigue su análisis: no se borra, y quien la borró lo sabe",
+    [
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+      ["ana", "partidas", "C-1", null],
+    ],
+    "A-1 50, C-1 150",
+    [BORRADA],
+  ],
+  [
+    "una borra la partida que nadie tocaba",
+    [
+      ["ana", "partidas", "C-1", null],
+      ["beto", "apu", "", linea("A-1", "R-C-1", 1)],
+    ],
+    "A-1 150",
+  ],
+])("%s", async (_, pasos, queda, ana = [], beto = []) => {
+  for (const orden of ["ana", "beto"] as const) {
+    const obra: DosPersonas = await dosPersonas(sesion => {
+      agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+      agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+    });
+    for (const paso of pasos) obra.luego(() => hacer(obra[paso[0]], paso));
+    await obra[orden].subir();
+    await obra.alDia();
+    const personas = [obra.ana, obra.beto];
+    expect(personas.map(precios)).toEqual([queda, queda]);
+    expect(personas.map(perdio)).toEqual([ana, beto]);
+  }
+});
