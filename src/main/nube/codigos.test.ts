@@ -93,6 +93,26 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     [BORRADA],
   ],
   [
+    "una reemplaza la partida mientras el otro sigue la anterior: la nueva queda como se escribió",
+    [
+      ["ana", "partidas", "C-1", null],
+      ["ana", "partidas", "", partida("C-1", "Otra losa")],
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+    ],
+    "A-1 50, C-1 100",
+    [],
+    ["APU: La fila Con sus datos, Partida C-1, Recurso R-A-1, Método Cantidad, Cantidad 1"],
+  ],
+  [
+    "una corre los códigos mientras el otro sigue un análisis: va con su partida",
+    [
+      ["ana", "partidas", "C-1", { cod: "D-1" }],
+      ["ana", "partidas", "A-1", { cod: "C-1" }],
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+    ],
+    "C-1 50, D-1 150",
+  ],
+  [
     "una borra la partida que nadie tocaba",
     [
       ["ana", "partidas", "C-1", null],

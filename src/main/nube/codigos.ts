@@ -1,10 +1,11 @@
 // Lo que se cita por su código, cuando un equipo lo crea, lo cambia o lo borra sin saber qué hacía otro con él.
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
 import { agrupadas, esLaMisma, llevaLoSuyo, SIGUEN } from "../db/seguir-codigos";
-import { editables, quitarSobrante, UNA_SOLA } from "./repetidas";
+import { editables, quitarSinVer, quitarSobrante, UNA_SOLA } from "./repetidas";
 
 /** Dos con el mismo código son dos, y una toma otro código con lo suyo. */
 const DISTINTAS: readonly string[] = ["partidas", "programa_version"];
@@ -12,6 +13,7 @@ const CON_CODIGO = [...UNA_SOLA, ...DISTINTAS];
 const QUE_CITAN = new Set(Object.values(SIGUEN).flatMap(citas => citas.map(([tabla]): string => tabla)));
 
 const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
+const MOTIVO_REEMPLAZADA = "Otra persona reemplazó la partida al mismo tiempo: esto era de la anterior.";
 const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
 
 interface Cita {
@@ -28,13 +30,14 @@ class SinConocer {
   /** De lo que tiene código: cómo era y cómo quedó. */
   readonly cambios = new Map<string, CambioFila>();
   readonly citas = new Set<string>();
+  readonly citasBorradas = new Set<string>();
 
   anotar(tbl: string, id: string, antes: FilaObra | null, despues: FilaObra | null): void {
     if (CON_CODIGO.includes(tbl)) {
       const previo = this.cambios.get(nombre(tbl, id));
       this.cambios.set(nombre(tbl, id), { tbl, id, antes: previo ? previo.antes : antes, despues });
     }
-    if (QUE_CITAN.has(tbl) && despues) this.citas.add(nombre(tbl, id));
+    if (QUE_CITAN.has(tbl)) (despues ? this.citas : this.citasBorradas).add(nombre(tbl, id));
   }
 }
 
@@ -73,7 +76,11 @@ export class CodigosCruzados {
       hacer();
       tablas.add(tabla);
     };
+    // Lo que aquí se borró y sigue está porque otro lo cambió.
+    for (const cita of aqui.citasBorradas) alla.citas.add(cita);
     this.db.transaccion(() => {
+      this.#reemplazar(aqui, alla, tocar);
+      this.#reemplazar(alla, aqui, tocar);
       this.#volver(aqui, alla, tocar);
       this.#volver(alla, aqui, tocar);
       this.#seguir(tocar);
@@ -101,6 +108,39 @@ export class CodigosCruzados {
         .map(({ id }) => ({ cita, campo, id })),
     );
   }
+
+  /** Uno puso otra fila en un código: lo que el otro escribía con él era de la anterior. */
+  #reemplazar(quien: SinConocer, otro: SinConocer, tocar: Tocar): void {
+    const { db } = this;
+    for (const { tbl, id, antes, despues } of quien.cambios.values()) {
+      const codigo = clave(despues?.cod);
+      const nueva = codigo && clave(antes?.cod) !== codigo ? (db.obtener(tbl, id) as FilaObra | null) : null;
+      const anterior = nueva && this.#tenia(tbl, codigo, id);
+      if (!anterior || clave(nueva.cod) !== codigo) continue;
+      const actual = db.obtener(tbl, anterior.id) as FilaObra | null;
+      const citas = this.#citas(tbl, codigo, otro);
+      if (actual && clave(actual.cod) !== codigo) {
+        if (clave(actual.cod) && esLaMisma({ ...anterior, despues: actual }))
+          this.#citar(citas, texto(actual.cod), tocar);
+      } else if (UNA_SOLA.includes(tbl)) {
+        if (actual) tocar(tbl, () => quitarSobrante(db, tbl, nueva, actual));
+      } else {
+        const suyas = citas.filter(({ campo }) => campo === "par");
+        for (const { cita, id } of [...(actual ? [{ cita: tbl, id: actual.id }] : []), ...suyas])
+          tocar(cita, () => quitarSinVer(db, cita, db.obtener(cita, id) as FilaObra, MOTIVO_REEMPLAZADA));
+      }
+    }
+  }
+
+  /** La fila que los dos conocían con ese código. */
+  #tenia(tabla: string, codigo: string, salvo: string): CambioFila | undefined {
+    this.#anteriores ??= agruparPor(
+      [...this.#aqui.cambios.values(), ...this.#alla.cambios.values()],
+      ({ tbl, antes }) => nombre(tbl, clave(antes?.cod)),
+    );
+    return this.#anteriores.get(nombre(tabla, codigo))?.find(({ id }) => id !== salvo);
+  }
+  #anteriores: ReadonlyMap<string, readonly CambioFila[]> | undefined;
 
   /** Lo que uno borró mientras otro trabajaba en lo suyo vuelve, y quien lo borró lo sabe. */
   #volver(quien: SinConocer, otro: SinConocer, tocar: Tocar): void {

@@ -12,7 +12,7 @@ import {
   partidaDe,
 } from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
-import { editables, esDeAqui } from "./repetidas";
+import { editables, quitarSinVer } from "./repetidas";
 
 const MOTIVO = "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
 
@@ -72,7 +72,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
     const sobran = new Set(dudosas.slice(0, n).map(({ fila }) => fila));
     const quedan = filas.filter(fila => !sobran.has(fila));
     if (quedan.length > 0 ? !mismaCantidad(total(quedan), dueno.cant) : !sinVer) continue;
-    for (const fila of sobran) quitar(db, tabla, fila);
+    for (const fila of sobran) quitarSinVer(db, tabla, fila, MOTIVO);
     return [tabla];
   }
   // Cada uno corrigió una fila distinta de la misma planilla: valen las dos correcciones.
@@ -80,12 +80,4 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
   if (!corregida || (ambito === "modif" && suma <= 0)) return [];
   db.escribir(tablaDueno, { id: reg, cant: suma });
   return [tablaDueno];
-}
-
-function quitar(db: ObraDb, tabla: string, fila: FilaSustento): void {
-  const hlc = db.hlcDe(tabla, fila.id);
-  if (esDeAqui(db, hlc)) {
-    db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, hlc, MOTIVO);
-    db.borrar(tabla, fila.id);
-  } else db.ponerSinVer(tabla, fila.id, null);
 }

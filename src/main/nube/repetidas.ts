@@ -33,8 +33,7 @@ export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
 
 type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc];
 
-export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean =>
-  parseHlc(hlc ?? "")?.nodo === db.nodeId;
+const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => parseHlc(hlc ?? "")?.nodo === db.nodeId;
 
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
   if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;
@@ -59,6 +58,15 @@ export function anotarSobrantes(db: ObraDb, sobrantes: readonly Sobrante[]): voi
     const queda = suya !== null && db.listado(tabla).find(fila => claveDe(tabla, fila) === suya);
     if (queda) anotar(db, queda, sobrante);
   }
+}
+
+/** Borra lo que otro no conocía: su autor lo lee. */
+export function quitarSinVer(db: ObraDb, tabla: string, fila: FilaObra, motivo: string): void {
+  const hlc = db.hlcDe(tabla, fila.id);
+  if (esDeAqui(db, hlc)) {
+    db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, hlc, motivo);
+    db.borrar(tabla, fila.id);
+  } else db.ponerSinVer(tabla, fila.id, null);
 }
 
 export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {
