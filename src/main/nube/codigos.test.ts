@@ -1,7 +1,12 @@
 // Ana y Beto trabajan el mismo presupuesto sin conexión: uno crea, cambia o borra lo que el otro cita por su código.
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import { deCorrido } from "../db/en-tramos";
 import type { FilaParcial } from "../db/filas-db";
+import { aplicarS10EnSesion } from "../servicios/importar/importar-s10";
+import { libroS10 } from "../servicios/importar/s10-de-prueba";
+import { interpretarLibroS10 } from "../servicios/importar/s10-hojas";
+import { hojaDePrueba } from "../servicios/libro-de-prueba";
 import { agregarPartida, calcular } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
 
@@ -133,4 +138,45 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     expect(personas.map(precios)).toEqual([queda, queda]);
     expect(personas.map(perdio)).toEqual([ana, beto]);
   }
+});
+
+const libro = (partidas: number, semilla: number) =>
+  deCorrido(
+    interpretarLibroS10(
+      Object.entries(libroS10({ partidas, semilla })).map(([nombre, filas]) => hojaDePrueba(nombre, filas)),
+      `/x/Libro ${semilla}.xlsx`,
+    ),
+  );
+
+describe("un presupuesto que se importa mientras otro corrige el anterior", () => {
+  it.each([
+    ["con los mismos códigos", 5, "antes"],
+    ["con los mismos códigos", 5, "después"],
+    ["sin la partida corregida", 3, "antes"],
+    ["sin la partida corregida", 3, "después"],
+  ])("%s (%i partidas, corregido %s): queda como se importó", async (_, partidas, cuando) => {
+    for (const orden of ["ana", "beto"] as const) {
+      const { ana, beto, luego, alDia } = await dosPersonas(() => {});
+      await aplicarS10EnSesion(ana.sesion, libro(5, 1));
+      await alDia();
+      const corregir = () =>
+        luego(() => {
+          const { sesion } = beto;
+          const ultima = sesion.db.listado("partidas").at(-1)!;
+          const [suya] = sesion.db.listado("apu").filter(({ par }) => par === ultima.cod);
+          sesion.guardarFilas("partidas", [{ id: ultima.id, metd: 777 }]);
+          sesion.guardarFilas("apu", [{ id: suya!.id, cant: 3 }, linea(ultima.cod!, suya!.rec!, 5)]);
+        });
+      if (cuando === "antes") corregir();
+      await luego(() => aplicarS10EnSesion(ana.sesion, libro(partidas, 2)));
+      const importado = [precios(ana), ana.sesion.db.contar("apu")];
+      if (cuando === "después") corregir();
+      await { ana, beto }[orden].subir();
+      await alDia();
+      for (const persona of [ana, beto]) {
+        expect([precios(persona), persona.sesion.db.contar("apu")]).toEqual(importado);
+      }
+      expect(perdio(beto)).toHaveLength(3);
+    }
+  });
 });

@@ -3,9 +3,9 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
-import type { ObraDb } from "../db/obra-db";
+import { type ObraDb, viva } from "../db/obra-db";
 import { agrupadas, esLaMisma, llevaLoSuyo, SIGUEN } from "../db/seguir-codigos";
-import { editables, quitarSinVer, quitarSobrante, UNA_SOLA } from "./repetidas";
+import { editables, esDeAqui, quitarSinVer, quitarSobrante, UNA_SOLA } from "./repetidas";
 
 /** Dos con el mismo código son dos, y una toma otro código con lo suyo. */
 const DISTINTAS: readonly string[] = ["partidas", "programa_version"];
@@ -13,7 +13,7 @@ const CON_CODIGO = [...UNA_SOLA, ...DISTINTAS];
 const QUE_CITAN = new Set(Object.values(SIGUEN).flatMap(citas => citas.map(([tabla]): string => tabla)));
 
 const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
-const MOTIVO_REEMPLAZADA = "Otra persona reemplazó la partida al mismo tiempo: esto era de la anterior.";
+const MOTIVO_REEMPLAZADA = "Otra persona borró o reemplazó la partida al mismo tiempo, con lo suyo.";
 const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
 
 interface Cita {
@@ -45,24 +45,43 @@ export class CodigosCruzados {
   readonly #aqui = new SinConocer();
   readonly #alla = new SinConocer();
 
+  /** Las partidas que aquí se borraron y otro trajo de vuelta al corregirlas. */
+  readonly #vueltas = new Set<string>();
+
   /** Antes de subir: lo que la nube todavía no tiene. */
   constructor(private readonly db: ObraDb) {
-    const enCola = db.sql.filas<{ tbl: string; id: string; valor: string }>(
-      `SELECT tbl, row_id AS id, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq
-       WHERE tbl IN (SELECT value FROM json_each(?)) AND json_type(valor, '$.base') IS NOT NULL ORDER BY seq`,
-      JSON.stringify([...CON_CODIGO, ...QUE_CITAN]),
-    );
-    for (const { tbl, id, valor } of enCola) {
-      const { base, data, deleted } = JSON.parse(valor);
-      this.#aqui.anotar(tbl, id, base && { ...base, id }, deleted ? null : { ...data, id });
+    // La que se comparte por primera vez, o con un servidor que volvió a un respaldo, sube entera: nada es nuevo.
+    const primera = db.leerOutbox(1)[0];
+    if (!primera?.instantanea) return;
+    for (const tabla of CON_CODIGO) {
+      const enCola = db.sql.listas(
+        "SELECT row_id, valor FROM outbox JOIN local ON clave = 'sync_fila:' || seq WHERE tbl = ? ORDER BY seq",
+        tabla,
+      );
+      for (const [id, valor] of enCola) {
+        const { base, data, deleted } = JSON.parse(String(valor));
+        if (base !== undefined)
+          this.#aqui.anotar(tabla, String(id), base && { ...base, id }, deleted ? null : { ...data, id });
+      }
+    }
+    for (const tabla of QUE_CITAN) {
+      const escritas = db.sql.listas("SELECT DISTINCT row_id FROM outbox WHERE tbl = ?", tabla);
+      if (escritas.length === 0) continue;
+      const vivas = new Set(db.listado(tabla).map(({ id }) => id));
+      for (const [id] of escritas)
+        (vivas.has(String(id)) ? this.#aqui.citas : this.#aqui.citasBorradas).add(nombre(tabla, String(id)));
     }
   }
 
   /** Cada fila que llega, antes de escribirla. */
   mirar({ tbl, id, deleted, data }: FilaNube): void {
-    if (!CON_CODIGO.includes(tbl) && !QUE_CITAN.has(tbl)) return;
-    const despues = deleted || !data ? null : ({ ...data, id } as unknown as FilaObra);
-    this.#alla.anotar(tbl, id, this.db.obtener(tbl, id) as FilaObra | null, despues);
+    const conCodigo = CON_CODIGO.includes(tbl);
+    if (!conCodigo && !QUE_CITAN.has(tbl)) return;
+    const guardada = conCodigo ? this.db.obtenerDb(tbl, id) : null;
+    const antes = guardada && viva(guardada);
+    if (tbl === "partidas" && !deleted && guardada?.deleted && esDeAqui(this.db, guardada.hlc))
+      this.#vueltas.add(id);
+    this.#alla.anotar(tbl, id, antes, deleted || !data ? null : ({ ...data, id } as unknown as FilaObra));
   }
 
   /** Devuelve las tablas que cambió. */
@@ -76,11 +95,16 @@ export class CodigosCruzados {
       hacer();
       tablas.add(tabla);
     };
-    // Lo que aquí se borró y sigue está porque otro lo cambió.
+    // Lo que aquí se borró y sigue está porque otro lo cambió; lo que se escribió y no está, otro lo borró.
     for (const cita of aqui.citasBorradas) alla.citas.add(cita);
+    for (const { tbl, id, despues } of aqui.cambios.values())
+      if (!despues) {
+        if (tbl === "partidas") this.#vueltas.add(id);
+      } else if (!this.db.obtener(tbl, id)) alla.anotar(tbl, id, despues, null);
     this.db.transaccion(() => {
       this.#reemplazar(aqui, alla, tocar);
       this.#reemplazar(alla, aqui, tocar);
+      this.#irse(tocar);
       this.#volver(aqui, alla, tocar);
       this.#volver(alla, aqui, tocar);
       this.#seguir(tocar);
@@ -99,13 +123,29 @@ export class CodigosCruzados {
   }
   readonly #agrupadas = new Map<string, { version: number; porCodigo: ReturnType<typeof agrupadas> }>();
 
-  /** Las que citan ese código; con `de`, solo las que él escribió. */
+  /** Las que citan ese código, de las que escribió él o, sin decir quién, de las de este equipo. */
   #citas(tabla: string, codigo: string, de?: SinConocer): Cita[] {
     if (!llevaLoSuyo(tabla) || !codigo) return [];
+    const suya = (cita: string, id: string) =>
+      de ? de.citas.has(nombre(cita, id)) : esDeAqui(this.db, this.db.hlcDe(cita, id));
     return SIGUEN[tabla].flatMap(([cita, campo]) =>
       this.#con(cita, campo, codigo)
-        .filter(({ id }) => !de || de.citas.has(nombre(cita, id)))
+        .filter(({ id }) => suya(cita, id))
         .map(({ id }) => ({ cita, campo, id })),
+    );
+  }
+
+  /** Borró también algo de lo que lo citaba: no quiso dejar nada. */
+  #vacio(tabla: string, codigo: string, de?: SinConocer): boolean {
+    if (!llevaLoSuyo(tabla)) return false;
+    return SIGUEN[tabla].some(([cita, campo]) =>
+      this.db.sql
+        .listas(`SELECT id, hlc, "${campo}" FROM "${cita}" WHERE deleted = 1 AND "${campo}" IS NOT NULL`)
+        .some(
+          ([id, hlc, valor]) =>
+            clave(valor) === codigo &&
+            (de ? de.citasBorradas.has(nombre(cita, String(id))) : esDeAqui(this.db, String(hlc))),
+        ),
     );
   }
 
@@ -125,11 +165,18 @@ export class CodigosCruzados {
       } else if (UNA_SOLA.includes(tbl)) {
         if (actual) tocar(tbl, () => quitarSobrante(db, tbl, nueva, actual));
       } else {
-        const suyas = citas.filter(({ campo }) => campo === "par");
-        for (const { cita, id } of [...(actual ? [{ cita: tbl, id: actual.id }] : []), ...suyas])
-          tocar(cita, () => quitarSinVer(db, cita, db.obtener(cita, id) as FilaObra, MOTIVO_REEMPLAZADA));
+        if (actual) tocar(tbl, () => quitarSinVer(db, tbl, actual, MOTIVO_REEMPLAZADA));
+        this.#quitar(citas, tocar);
       }
     }
+  }
+
+  /** Lo que se mide o se analiza de una partida se va con ella; lo que solo la nombra, no. */
+  #quitar(citas: readonly Cita[], tocar: Tocar): void {
+    const { db } = this;
+    for (const { cita, campo, id } of citas)
+      if (campo === "par")
+        tocar(cita, () => quitarSinVer(db, cita, db.obtener(cita, id) as FilaObra, MOTIVO_REEMPLAZADA));
   }
 
   /** La fila que los dos conocían con ese código. */
@@ -142,18 +189,34 @@ export class CodigosCruzados {
   }
   #anteriores: ReadonlyMap<string, readonly CambioFila[]> | undefined;
 
+  /** Una partida que se borró con su análisis no vuelve con lo poco que otro le corregía. */
+  #irse(tocar: Tocar): void {
+    for (const id of this.#vueltas) {
+      const partida = this.db.obtener("partidas", id) as FilaObra | null;
+      const codigo = clave(partida?.cod);
+      if (!partida || !codigo || !this.#vacio("partidas", codigo)) continue;
+      const quedan = this.#con("apu", "par", codigo);
+      if (quedan.some(linea => !this.#alla.citas.has(nombre("apu", linea.id)))) continue;
+      tocar("partidas", () => quitarSinVer(this.db, "partidas", partida, MOTIVO_REEMPLAZADA));
+      this.#quitar(this.#citas("partidas", codigo, this.#alla), tocar);
+    }
+  }
+
   /** Lo que uno borró mientras otro trabajaba en lo suyo vuelve, y quien lo borró lo sabe. */
   #volver(quien: SinConocer, otro: SinConocer, tocar: Tocar): void {
     const { db } = this;
     for (const { tbl, id, antes, despues } of quien.cambios.values()) {
       const codigo = clave(antes?.cod);
       if (despues || !antes || db.obtener(tbl, id) || this.#con(tbl, "cod", codigo).length > 0) continue;
-      if (this.#citas(tbl, codigo, otro).length === 0) continue;
-      tocar(tbl, () => {
-        db.ponerSinVer(tbl, id, antes);
-        if (quien === this.#aqui)
-          db.registrarConflicto(tbl, id, antes, { ...antes, borrada: 1 }, null, null, MOTIVO_EN_USO);
-      });
+      const citas = this.#citas(tbl, codigo, otro);
+      if (citas.length === 0) continue;
+      if (this.#vacio(tbl, codigo, quien)) this.#quitar(citas, tocar);
+      else
+        tocar(tbl, () => {
+          db.ponerSinVer(tbl, id, antes);
+          if (quien === this.#aqui)
+            db.registrarConflicto(tbl, id, antes, { ...antes, borrada: 1 }, null, null, MOTIVO_EN_USO);
+        });
     }
   }
 

@@ -33,7 +33,8 @@ export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
 
 type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc];
 
-const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => parseHlc(hlc ?? "")?.nodo === db.nodeId;
+export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean =>
+  parseHlc(hlc ?? "")?.nodo === db.nodeId;
 
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
   if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;
