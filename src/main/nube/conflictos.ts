@@ -111,7 +111,8 @@ function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versione
 function motivoDe(conflicto: FilaConflicto): string {
   const { tbl, origen } = conflicto;
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
-  const despues = tbl === "cierres" ? MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
+  const reabria = JSON.parse(conflicto.perdedor).borrada;
+  const despues = tbl === "cierres" ? !reabria && MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
   return [MOTIVOS[detalle] ?? detalle, despues].filter(Boolean).join(" ");
 }
 

@@ -256,7 +256,10 @@ export class ServicioNube {
       if (ventana) this.anunciar(ventana);
     };
     anotar({ sincronizando: true });
-    const cerrados = periodosCerrados(sesion);
+    // Otro pudo reabrir los que la nube ya tenía.
+    const cerrados = cierresDe(sesion)
+      .filter(({ id }) => sesion.db.pendienteDe("cierres", id))
+      .map(({ per }) => per);
     try {
       const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta, tabla =>
         sesion.porFijar?.(tabla, []),
@@ -276,7 +279,7 @@ export class ServicioNube {
     sesion: ObraSesion,
     ventana: VentanaObra | undefined,
     { tablas, reselladas, rechazos, observados }: ResultadoObra,
-    cerrados: readonly number[],
+    cerrados: readonly (number | null)[],
   ): void {
     if (tablas.size > 0) sesion.emit("cambio", { tablas: [...tablas], remoto: true });
     if (!ventana) return;
@@ -291,7 +294,7 @@ export class ServicioNube {
       );
     }
     if (rechazos.length > 0) {
-      const siguen = periodosCerrados(sesion);
+      const siguen = cierresDe(sesion).map(({ per }) => per);
       const abierto = cerrados.find(per => !siguen.includes(per));
       const texto =
         abierto === undefined
@@ -359,8 +362,7 @@ export class ServicioNube {
   }
 }
 
-const periodosCerrados = ({ db }: ObraSesion): number[] =>
-  db.listado("cierres").flatMap(({ per, estado }) => (estado === "Cerrado" ? Number(per) : []));
+const cierresDe = ({ db }: ObraSesion) => db.listado("cierres").filter(({ estado }) => estado === "Cerrado");
 
 function situacion(
   { sincronizando, fallo: deDatos, deGestion }: Marcha,
