@@ -180,3 +180,16 @@ describe("un presupuesto que se importa mientras otro corrige el anterior", () =
     }
   });
 });
+
+it("si los dos miden la misma partida, quedan las filas de ambos y el segundo en subir lo sabe", async () => {
+  const { ana, beto, luego } = await dosPersonas(sesion =>
+    sesion.guardarFilas("partidas", [{ cod: "C-1", desc: "Losa", tipo: "Partida", und: "und" }]),
+  );
+  for (const { sesion } of [ana, beto]) {
+    luego(() => sesion.guardarFilas("metrados", [{ par: "C-1", elem: "Eje 1", cdir: 5 }]));
+  }
+  expect((await ana.subir()).deLosDos).toEqual([]);
+  expect((await beto.subir()).deLosDos).toEqual(["Metrados: C-1"]);
+  expect(beto.sesion.db.contar("metrados")).toBe(2);
+  expect((await beto.subir()).deLosDos).toEqual([]);
+});

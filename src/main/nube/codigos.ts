@@ -3,6 +3,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { clave, texto } from "@marevia/shared/leer";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
+import { TABLES } from "../../common/schema/index";
 import { type ObraDb, viva } from "../db/obra-db";
 import { agrupadas, esLaMisma, llevaLoSuyo, SIGUEN } from "../db/seguir-codigos";
 import { editables, esDeAqui, quitarSinVer, quitarSobrante, UNA_SOLA } from "./repetidas";
@@ -11,6 +12,8 @@ import { editables, esDeAqui, quitarSinVer, quitarSobrante, UNA_SOLA } from "./r
 const DISTINTAS: readonly string[] = ["partidas", "programa_version"];
 const CON_CODIGO = [...UNA_SOLA, ...DISTINTAS];
 const QUE_CITAN = new Set(Object.values(SIGUEN).flatMap(citas => citas.map(([tabla]): string => tabla)));
+
+const MEDIDAS = ["metrados", "apu"] as const;
 
 const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
 const MOTIVO_REEMPLAZADA = "Otra persona borró o reemplazó la partida al mismo tiempo, con lo suyo.";
@@ -48,6 +51,9 @@ export class CodigosCruzados {
   /** Las partidas que aquí se borraron y otro trajo de vuelta al corregirlas. */
   readonly #vueltas = new Set<string>();
 
+  /** Las filas que llegaron y aquí no estaban. */
+  readonly #nuevas = new Set<string>();
+
   /** Antes de subir: lo que la nube todavía no tiene. */
   constructor(private readonly db: ObraDb) {
     // La que se comparte por primera vez, o con un servidor que volvió a un respaldo, sube entera: nada es nuevo.
@@ -77,6 +83,8 @@ export class CodigosCruzados {
   mirar({ tbl, id, deleted, data }: FilaNube): void {
     const conCodigo = CON_CODIGO.includes(tbl);
     if (!conCodigo && !QUE_CITAN.has(tbl)) return;
+    if (this.#aqui.citas.size > 0 && !deleted && this.db.hlcDe(tbl, id) === null)
+      this.#nuevas.add(nombre(tbl, id));
     const guardada = conCodigo ? this.db.obtenerDb(tbl, id) : null;
     const antes = guardada && viva(guardada);
     if (tbl === "partidas" && !deleted && guardada?.deleted && esDeAqui(this.db, guardada.hlc))
@@ -111,6 +119,18 @@ export class CodigosCruzados {
       this.#separar(tocar);
     });
     return [...tablas];
+  }
+
+  /** Las partidas en que los dos escribían su metrado, o su análisis, y quedaron las filas de ambos. */
+  deLosDos(): string[] {
+    if (this.#aqui.citas.size === 0) return [];
+    return MEDIDAS.flatMap(tabla => {
+      const partidas = (suyas: ReadonlySet<string>) =>
+        this.db.listado(tabla).flatMap(({ id, par }) => (suyas.has(nombre(tabla, id)) ? texto(par) : []));
+      const deAqui = new Set(partidas(this.#aqui.citas));
+      const comunes = new Set(partidas(this.#nuevas).filter(par => deAqui.has(par)));
+      return comunes.size > 0 ? [`${TABLES[tabla].label}: ${[...comunes].join(", ")}`] : [];
+    });
   }
 
   /** Las filas con ese código en ese campo. */

@@ -38,7 +38,7 @@ export function cuadrarPlanillas(db: ObraDb, llegaron: ReadonlySet<string>): str
 function deVarios(db: ObraDb, ambito: AmbitoSustento): string[] {
   const dueno = DUENO_SUSTENTO[ambito];
   const autores = db.sql.filas<{ reg: string; hlc: SelloHlc }>(
-    `SELECT reg, max(hlc) AS hlc FROM ${TABLA_SUSTENTO[ambito]} WHERE deleted = 0 AND reg IS NOT NULL GROUP BY reg, substr(hlc, 20)`,
+    `SELECT reg, max(hlc) AS hlc FROM ${TABLA_SUSTENTO[ambito]} WHERE reg IS NOT NULL GROUP BY reg, substr(hlc, 20)`,
   );
   const porVer = autores.filter(({ reg, hlc }) => {
     const cantidad = selloDeColumna(selladaEn(db, dueno, reg), "cant");
@@ -75,8 +75,10 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
     for (const fila of sobran) quitarSinVer(db, tabla, fila, MOTIVO);
     return [tabla];
   }
-  // Cada uno corrigió una fila distinta de la misma planilla: valen las dos correcciones.
-  const corregida = filas.map(({ id }) => db.hlcDe(tabla, id)!).some(hlc => !esSuya(hlc) && !conocida(hlc));
+  // Cada uno corrigió, borró o deshizo una fila distinta de la misma planilla: vale lo que hicieron los dos.
+  const corregida = db.sql
+    .listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg)
+    .some(([hlc]) => !conocida(String(hlc)));
   if (!corregida || (ambito === "modif" && suma <= 0)) return [];
   db.escribir(tablaDueno, { id: reg, cant: suma });
   return [tablaDueno];

@@ -278,7 +278,7 @@ export class ServicioNube {
   #contar(
     sesion: ObraSesion,
     ventana: VentanaObra | undefined,
-    { tablas, reselladas, rechazos, observados }: ResultadoObra,
+    { tablas, reselladas, rechazos, observados, deLosDos }: ResultadoObra,
     cerrados: readonly (number | null)[],
   ): void {
     if (tablas.size > 0) sesion.emit("cambio", { tablas: [...tablas], remoto: true });
@@ -291,6 +291,14 @@ export class ServicioNube {
         "aviso",
         "Otro equipo envió valores que las hojas no admiten. Revíselos.",
         observados.slice(0, OBSERVADOS_MAX).join("\n"),
+      );
+    }
+    if (deLosDos.length > 0) {
+      this.app.aviso(
+        ventana,
+        "aviso",
+        "Otra persona trabajó al mismo tiempo en las mismas partidas y quedaron las filas de las dos. Revise que no se repitan.",
+        deLosDos.join("\n"),
       );
     }
     if (rechazos.length > 0) {

@@ -26,6 +26,8 @@ const clienteDe = (nube: NubeClient, db: ObraDb, ...resto: [(() => void)?, ((fil
 export interface ResultadoObra extends ResultadoSync {
   /** Valores que llegaron y una hoja no admitiría. */
   observados: readonly string[];
+  /** Lo que dos personas escribieron a la vez y quedó junto. */
+  deLosDos: readonly string[];
 }
 
 /** `porFijar` da lo que la obra usa sin tenerlo escrito y perdería con lo que otro cambió en esa tabla. */
@@ -63,6 +65,7 @@ export async function sincronizarObra(
       ...codigos.arreglar(),
       ...cuadrarPlanillas(db, resultado.tablas),
     ];
+    const deLosDos = codigos.deLosDos();
     if (arregladas.length > 0) {
       const { tablas, rechazos } = await clienteDe(nube, db, exigirAbierta).sincronizar();
       resultado = {
@@ -72,7 +75,7 @@ export async function sincronizarObra(
       };
     }
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    return { ...resultado, observados };
+    return { ...resultado, observados, deLosDos };
   } catch (error) {
     if (error instanceof ApiError && error.codigo === "sin_acceso") {
       exigirAbierta();
