@@ -7,7 +7,7 @@ import { aplicarS10EnSesion } from "../servicios/importar/importar-s10";
 import { libroS10 } from "../servicios/importar/s10-de-prueba";
 import { interpretarLibroS10 } from "../servicios/importar/s10-hojas";
 import { hojaDePrueba } from "../servicios/libro-de-prueba";
-import { agregarPartida, calcular } from "../servicios/presupuesto-de-prueba";
+import { agregarPartida, calcular, escribir } from "../servicios/presupuesto-de-prueba";
 import { listarConflictos } from "./conflictos";
 
 type Quien = "ana" | "beto";
@@ -193,3 +193,21 @@ it("si los dos miden la misma partida, quedan las filas de ambos y el segundo en
   expect(beto.sesion.db.contar("metrados")).toBe(2);
   expect((await beto.subir()).deLosDos).toEqual([]);
 });
+
+it.each([
+  ["modificaciones", { num: "M-1", doc: "R-7", par: "C-1", cant: 5 }, { cant: 7 }],
+  ["ampliaciones", { cod: "AP-01", dias_apr: 5 }, { dias_apr: 7 }],
+  ["adelantos", { tipo: "Directo", numero: "1", monto: 5 }, { monto: 7 }],
+])(
+  "los dos registran el mismo papel en %s: cuenta una vez, y quien perdió lo lee",
+  async (tabla, papel, otro) => {
+    const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+      escribir(sesion, "contrato", { item: "01", cod: "C-1", desc: "Losa", und: "m3" }),
+    );
+    luego(() => ana.sesion.guardarFilas(tabla, [{ id: "a", ...papel }]));
+    luego(() => beto.sesion.guardarFilas(tabla, [{ id: "b", ...papel, ...otro }]));
+    await alDia();
+    for (const { sesion } of [ana, beto]) expect(sesion.db.listado(tabla)).toMatchObject([papel]);
+    expect([perdio(ana), perdio(beto)]).toEqual([[], [expect.stringContaining(" 7")]]);
+  },
+);

@@ -6,13 +6,23 @@ import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
 import { type ObraDb, viva } from "../db/obra-db";
 import { agrupadas, esLaMisma, llevaLoSuyo, SIGUEN } from "../db/seguir-codigos";
-import { editables, esDeAqui, quitarSinVer, quitarSobrante, UNA_SOLA } from "./repetidas";
+import {
+  editables,
+  esDeAqui,
+  esNombrada,
+  nombreUnico,
+  quitarSinVer,
+  quitarSobrante,
+  TABLAS_NOMBRADAS,
+} from "./repetidas";
 
 /** Dos con el mismo código son dos, y una toma otro código con lo suyo. */
 const DISTINTAS: readonly string[] = ["partidas", "programa_version"];
-const CON_CODIGO = [...UNA_SOLA, ...DISTINTAS];
+const CON_CODIGO = [...TABLAS_NOMBRADAS, ...DISTINTAS];
 const QUE_CITAN = new Set(Object.values(SIGUEN).flatMap(citas => citas.map(([tabla]): string => tabla)));
 
+/** En lugar de un campo: el que nombra a la fila, o los que la nombran juntos. */
+const NOMBRE = "";
 const MEDIDAS = ["metrados", "apu"] as const;
 
 const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
@@ -137,9 +147,13 @@ export class CodigosCruzados {
   #con(tabla: string, campo: string, codigo: string): readonly FilaObra[] {
     const version = this.db.versionTabla(tabla);
     const previas = this.#agrupadas.get(nombre(tabla, campo));
-    const porCodigo = previas?.version === version ? previas.porCodigo : agrupadas(this.db, tabla, campo);
+    const porCodigo = previas?.version === version ? previas.porCodigo : this.#agrupar(tabla, campo);
     this.#agrupadas.set(nombre(tabla, campo), { version, porCodigo });
     return porCodigo.get(codigo) ?? [];
+  }
+  #agrupar(tabla: string, campo: string) {
+    if (campo !== NOMBRE) return agrupadas(this.db, tabla, campo);
+    return agruparPor(this.db.listado(tabla) as readonly FilaObra[], fila => nombreUnico(tabla, fila) ?? "");
   }
   readonly #agrupadas = new Map<string, { version: number; porCodigo: ReturnType<typeof agrupadas> }>();
 
@@ -182,7 +196,7 @@ export class CodigosCruzados {
       if (actual && clave(actual.cod) !== codigo) {
         if (clave(actual.cod) && esLaMisma({ ...anterior, despues: actual }))
           this.#citar(citas, texto(actual.cod), tocar);
-      } else if (UNA_SOLA.includes(tbl)) {
+      } else if (esNombrada(tbl)) {
         if (actual) tocar(tbl, () => quitarSobrante(db, tbl, nueva, actual));
       } else {
         if (actual) tocar(tbl, () => quitarSinVer(db, tbl, actual, MOTIVO_REEMPLAZADA));
@@ -266,18 +280,21 @@ export class CodigosCruzados {
   /** Los dos usaron el mismo código: cede la de id mayor, en cualquiera de los equipos. */
   #separar(tocar: Tocar): void {
     for (const { tbl, id, antes, despues } of this.#aqui.cambios.values()) {
-      const codigo = clave(despues?.cod);
-      if (!codigo || clave(antes?.cod) === codigo) continue;
-      const [queda, cede, ...mas] = this.#con(tbl, "cod", codigo).toSorted((a, b) => (a.id < b.id ? -1 : 1));
+      const suNombre = nombreUnico(tbl, despues);
+      if (!suNombre || nombreUnico(tbl, antes) === suNombre) continue;
+      const [queda, cede, ...mas] = this.#con(tbl, NOMBRE, suNombre).toSorted((a, b) =>
+        a.id < b.id ? -1 : 1,
+      );
       const otra = queda?.id === id ? cede : queda;
       const deAlla = otra && this.#alla.cambios.get(nombre(tbl, otra.id));
-      if (!queda || !cede || mas.length > 0 || !deAlla || clave(deAlla.antes?.cod) === codigo) continue;
+      if (!queda || !cede || mas.length > 0 || !deAlla || nombreUnico(tbl, deAlla.antes) === suNombre)
+        continue;
       const suyo = cede.id === id ? this.#aqui : this.#alla;
       tocar(tbl, () => {
-        if (UNA_SOLA.includes(tbl)) quitarSobrante(this.db, tbl, queda, cede);
+        if (esNombrada(tbl)) quitarSobrante(this.db, tbl, queda, cede);
         else {
           const nueva = { ...cede, cod: this.#libre(tbl, texto(cede.cod)) };
-          this.#citar(this.#citas(tbl, codigo, suyo), nueva.cod, tocar);
+          this.#citar(this.#citas(tbl, clave(cede.cod), suyo), nueva.cod, tocar);
           this.db.ponerSinVer(tbl, cede.id, nueva);
           if (suyo === this.#aqui)
             this.db.registrarConflicto(tbl, cede.id, nueva, cede, null, null, MOTIVO_OTRO_CODIGO);

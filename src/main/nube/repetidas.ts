@@ -8,18 +8,33 @@ import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+import { tablaSustentoDe } from "../db/vias-edicion";
 
-/** Sin clave única: dos que una persona escribió quedan, con su observación; dos de dos equipos son una sola cosa. */
-export const UNA_SOLA: readonly string[] = [
-  "recursos",
-  "subpresupuestos",
-  "iu",
-  "modif_docs",
-  "ampliaciones",
-  "suspensiones",
-];
+/**
+ * El código o el N° con que se nombra cada una. Dos iguales que escribió una persona quedan, con su observación; dos
+ * que se escribieron en dos equipos sin saber son el mismo papel.
+ */
+const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
+  recursos: ["cod"],
+  subpresupuestos: ["cod"],
+  iu: ["cod"],
+  contrato: ["cod"],
+  modif_docs: ["cod"],
+  modificaciones: ["num", "doc", "par"],
+  ampliaciones: ["cod"],
+  suspensiones: ["cod"],
+  adelantos: ["tipo", "numero"],
+  garantias: ["tipo", "numero"],
+};
+export const TABLAS_NOMBRADAS = Object.keys(NOMBRADAS);
+export const esNombrada = (tabla: string): boolean => Object.hasOwn(NOMBRADAS, tabla);
+
+export function nombreUnico(tabla: string, fila: FilaObra | null | undefined): string | null {
+  const partes = fila ? (NOMBRADAS[tabla] ?? ["cod"]).map(campo => clave(fila[campo])) : [""];
+  return partes.includes("") ? null : partes.join("\0");
+}
 const claveDe = (tabla: string, fila: FilaObra): string | null =>
-  UNA_SOLA.includes(tabla) ? clave(fila.cod) || null : claveUnicaFila(tabla, fila);
+  esNombrada(tabla) ? nombreUnico(tabla, fila) : claveUnicaFila(tabla, fila);
 
 export const MOTIVO_REPETIDA = "repetida";
 
@@ -45,7 +60,7 @@ function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): voi
 
 /** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
 export function sobranteDe(db: ObraDb, { tbl, id, deleted }: FilaNube): Sobrante | null {
-  const conClave = tieneClaveUnica(tbl) || UNA_SOLA.includes(tbl);
+  const conClave = tieneClaveUnica(tbl) || esNombrada(tbl);
   const hlc = deleted && conClave ? db.hlcDe(tbl, id) : null;
   const fila = hlc && esDeAqui(db, hlc) ? db.obtener(tbl, id) : null;
   return fila && [tbl, fila, hlc!];
@@ -75,6 +90,9 @@ export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra
   if (hlc && esDeAqui(db, hlc)) anotar(db, queda, [tabla, sobra, hlc]);
   for (const { id, ref_tbl } of db.listarDonde("adjuntos", "ref_id", sobra.id, { sinBlob: true }))
     if (ref_tbl === tabla) db.escribir("adjuntos", { id, ref_id: queda.id });
+  const planilla = tablaSustentoDe(tabla);
+  for (const { id } of planilla ? db.listarDonde(planilla, "reg", sobra.id) : [])
+    db.escribir(planilla!, { id, reg: queda.id });
   db.borrar(tabla, sobra.id);
 }
 
