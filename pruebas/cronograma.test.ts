@@ -80,3 +80,23 @@ it("un parte a medio escribir pregunta antes de irse y dice qué le falta", asyn
   expect(await u.leer("document.activeElement.name")).toBe("actividad");
   expect(await u.leer("document.querySelector('[name=cantidad]').value")).toBe("12,5");
 });
+
+it("los feriados sin aplicar siguen escritos al volver de otra pantalla", async () => {
+  const u = await usuarioDe(programa, "Partes de campo");
+  const escritos = () => u.leer<string>(`document.querySelector("#ges-feriados")?.value`);
+  const irAlCalendario = async () => {
+    await u.ir("Cronograma operativo");
+    await u.clic("Calendario laboral");
+    await u.ve("Calendario de trabajo");
+  };
+  // Queda abierto el parte de antes.
+  await u.teclas("Escape");
+  await u.clic("Descartar y cerrar");
+  await irAlCalendario();
+  await u.clic("css:#ges-feriados");
+  await u.teclas("Control+Home");
+  await u.escribir("08/12/2026");
+  await u.ir("Costos");
+  await irAlCalendario();
+  expect(await escritos()).toMatch(/^08\/12\/2026/);
+});

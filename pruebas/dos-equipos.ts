@@ -1,9 +1,10 @@
-// Dos equipos trabajan la misma obra al azar contra un servidor lento, equivocado, cortado o vuelto al respaldo de
+// Dos o tres equipos trabajan la misma obra al azar contra un servidor lento, equivocado, cortado o vuelto al respaldo de
 // ayer. Al final tienen lo mismo, y todo valor que se confirmó y no quedó está en los conflictos de quien lo escribió.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import { NubeClient } from "@marevia/shared/nube/cliente";
 import type { AjusteNube, EnvioNube } from "@marevia/shared/nube/formato";
 import { ObraDb } from "../src/main/db/obra-db";
@@ -13,6 +14,7 @@ import { encolarObra } from "../src/main/nube/almacen";
 import { sincronizarObra } from "../src/main/nube/sincronizar";
 import { gestionNube, instalarConexionGestion } from "../src/main/servicios/gestion/nube";
 import { leerGestion } from "../src/main/servicios/gestion/servicio";
+import { azarDe } from "./azar";
 import { ServidorNube } from "./servidor-nube";
 
 const MINUTO = 60_000;
@@ -39,17 +41,6 @@ interface Valor extends Accion {
   confirmado?: boolean;
   /** Quien lo vio y puso otra cosa en su lugar. */
   relevos: Accion[];
-}
-
-/** Siempre el mismo azar para la misma semilla. */
-function azarDe(semilla: number): () => number {
-  let estado = semilla;
-  return () => {
-    estado = (estado + 0x6d2b79f5) | 0;
-    let t = Math.imul(estado ^ (estado >>> 15), 1 | estado);
-    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
-    return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32;
-  };
 }
 
 interface Fila {
@@ -127,7 +118,8 @@ class Juego {
   /** De cada equipo y fila, los sellos que llegaron al servidor, y si los aceptó. */
   readonly #llegaron = new Map<string, Map<string, boolean>>();
   readonly diario: string[] = [];
-  readonly equipos: readonly [Equipo, Equipo];
+  azar = azarDe(0);
+  readonly equipos: readonly Equipo[];
   /** Lo que pasa en el próximo pedido que le toque. */
   estorbo: (() => Promise<"antes" | "despues" | "vacia" | undefined>) | null = null;
   #respaldo: ReturnType<ServidorNube["copiar"]> | null = null;
@@ -135,11 +127,11 @@ class Juego {
 
   constructor(
     readonly SQL: MotorSql,
-    readonly azar: () => number,
+    nombres: readonly string[],
   ) {
     this.servidor.cuentas.set("clave", { usuario: "ana", ia: false });
     this.servidor.atender("PUT", `/api/v1/obras/${OBRA}`, '{"nombre":"Puente","tipo":"obra"}', "clave");
-    this.equipos = [new Equipo("aaaa", this), new Equipo("bbbb", this)];
+    this.equipos = nombres.map(nombre => new Equipo(nombre, this));
     instalarConexionGestion(sesion => {
       const cliente = this.cliente(this.equipos.find(equipo => equipo.sesion === sesion)!);
       return {
@@ -190,9 +182,9 @@ class Juego {
     this.diario.push(`${equipo?.nombre ?? "servidor"}: ${que}`);
   }
 
-  /** El primero comparte una obra que ya tenía filas, y el otro empieza antes de que termine de subir. */
+  /** El primero comparte una obra que ya tenía filas, y los demás empiezan antes de que termine de subir. */
   compartir(): void {
-    const [{ db }] = this.equipos;
+    const { db } = this.equipos[0]!;
     db.setMeta({ cloud_obra_id: null });
     db.escribir("proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 300 });
     for (const id of ["x1", "x2", "x3"]) db.escribir("partidas", { id, cod: id, desc: "Losa" });
@@ -236,10 +228,12 @@ class Juego {
     const columna = this.uno<string>(COLUMNAS[tabla])!;
     const n = ++this.#cuenta;
     const valor = DE_NUMEROS.includes(columna) ? n : `v${n}`;
-    const fila = existente ?? { tabla, id: `${tabla[0]}${n}` };
-    const vistos = existente ? this.#aLaVista(equipo, fila, [columna]) : [];
-    const nueva = !existente &&
-      tabla === "avances" && { fecha: this.azar() < 0.7 ? "2026-03-10" : "2026-04-10" };
+    // Otro pudo crear a la vez la misma.
+    const lugar = Math.floor(this.azar() * 9);
+    const fila = existente ?? { tabla, id: `${tabla[0]}${lugar}` };
+    const vistos = this.#aLaVista(equipo, fila, [columna]);
+    const nueva = !equipo.db.obtener(tabla, fila.id) &&
+      tabla === "avances" && { fecha: lugar < 6 ? "2026-03-10" : "2026-04-10" };
     const guardar = () => equipo.sesion.guardarFilas(tabla, [{ id: fila.id, ...nueva, [columna]: valor }]);
     if (!this.#intentar(equipo, `${fila.id}.${columna} = ${valor}`, guardar)) return;
     const escrito = equipo.anotar<Valor>({ ...this.#accion(equipo, fila), columna, valor, relevos: [] });
@@ -330,8 +324,10 @@ class Juego {
     this.decir(equipo, `sincroniza (${dificultad} en ${falta})`);
     this.estorbo = async () => {
       if (falta-- !== 0 || !dificultad) return undefined;
-      if (dificultad === "otro") await this.#sinFallar(this.equipos.find(e => e !== equipo)!.sincronizar());
-      else if (dificultad === "edita") this.escribir(equipo, this.#algunaFila(equipo));
+      if (dificultad === "otro") {
+        const otros = this.equipos.filter(otro => otro !== equipo);
+        await this.#sinFallar(this.uno(otros)!.sincronizar());
+      } else if (dificultad === "edita") this.escribir(equipo, this.#algunaFila(equipo));
       else if (dificultad === "cae") {
         equipo.cayendo = true;
         return this.azar() < 0.5 ? "antes" : "despues";
@@ -387,15 +383,15 @@ class Juego {
   // ——— Cómo quedó ———
 
   async terminar(): Promise<string[]> {
-    const [a, b] = this.equipos;
-    for (const equipo of [a, b, a, b, a]) await equipo.sincronizar();
+    const { equipos } = this;
+    for (const equipo of [...equipos, ...equipos, ...equipos]) await equipo.sincronizar();
     const fallos: string[] = [];
     for (const tabla of [...TABLAS, "cierres", "cierre_detalle", "registro"]) {
-      const [enA, enB] = [a, b].map(({ db }) => JSON.stringify(db.listado(tabla)));
-      if (enA !== enB) fallos.push(`${tabla} difiere:\n${enA}\n${enB}`);
+      const distintas = new Set(equipos.map(({ db }) => JSON.stringify(db.listado(tabla))));
+      if (distintas.size > 1) fallos.push([`${tabla} difiere:`, ...distintas].join("\n"));
     }
-    const [gestionA, gestionB] = [a, b].map(({ sesion }) => JSON.stringify(leerGestion(sesion)));
-    if (gestionA !== gestionB) fallos.push("La gestión difiere");
+    const [gestion, ...otras] = equipos.map(({ sesion }) => leerGestion(sesion));
+    if (otras.some(otra => !isDeepStrictEqual(otra, gestion))) fallos.push("La gestión difiere");
     for (const { db, nombre } of this.equipos) {
       if (db.contarPendientes() > 0) fallos.push(`${nombre} tiene cambios por subir`);
     }
@@ -403,7 +399,7 @@ class Juego {
     for (const { equipo, fila, columna, valor } of sinDecir) {
       fallos.push(`${equipo.nombre} no sabe que perdió ${fila}.${columna} = ${valor}`);
     }
-    const codigos = new Set(leerGestion(a.sesion).frentes.map(({ codigo }) => codigo));
+    const codigos = new Set(gestion!.frentes.map(({ codigo }) => codigo));
     for (const { codigo } of this.frentes) {
       const dicho = this.equipos.some(({ db }) =>
         db.conflictos().some(({ perdedor }) => JSON.parse(perdedor).codigo === codigo),
@@ -430,12 +426,16 @@ class Juego {
   }
 }
 
-/** Lo que no se cumplió, con lo que pasó antes; vacío si todo fue bien. */
-export async function jugar(SQL: MotorSql, semilla: number, pasos: number): Promise<string[]> {
-  const juego = new Juego(SQL, azarDe(semilla));
+/**
+ * Lo que no se cumplió, con lo que pasó antes; vacío si todo fue bien. Cada paso tiene su azar: sin uno, los demás
+ * siguen casi iguales.
+ */
+export async function jugar(SQL: MotorSql, semilla: number, pasos: readonly number[]): Promise<string[]> {
+  const juego = new Juego(SQL, ["aaaa", "bbbb", "cccc"].slice(0, 2 + (semilla % 2)));
   try {
     juego.compartir();
-    for (let i = 0; i < pasos; i++) {
+    for (const paso of pasos) {
+      juego.azar = azarDe(semilla * 1000 + paso);
       await juego.paso();
       // La memoria de cada copia guardada se libera entre un turno y otro del programa.
       await setImmediate();

@@ -140,7 +140,7 @@ it("presupuesta una obra nueva y da las mismas cifras en todas partes, también 
   await u.teclas("Tab");
   await u.escribir("120");
   await u.teclas("Enter");
-  await u.ve("Primeros pasos");
+  await u.ve("Panel de obra");
 
   await u.ir("Recursos");
   await u.celda("recursos", "+", "cod");

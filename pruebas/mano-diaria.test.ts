@@ -125,6 +125,27 @@ it("al volver, la grilla está donde se dejó", async () => {
   await expect.poll(partida).toContain(cod);
 });
 
+it("una página larga sigue donde se dejó al buscar otra pantalla y al volver, con la partida que se leía", async () => {
+  await u.ir("Presupuesto");
+  await u.ve("Sección 01.01");
+  const lugares = () =>
+    u.leer<string>(
+      `[".pantalla", ".tramos-marco"].map(caja => document.querySelector(caja).scrollTop).join()`,
+    );
+  await u.leer(`document.querySelector(".tramos-marco").scrollTop = 6000;
+    document.querySelector(".pantalla").scrollTop = 150`);
+  const leida = () =>
+    u.leer<string>(`(({ x, y }) => document.elementFromPoint(x + 20, y + 60).closest("tr")?.innerText)
+      (document.querySelector(".tramos-marco").getBoundingClientRect())`);
+  await expect.poll(leida).toMatch(/^01\.0\d\.\d\d/);
+  const [dejado, partida] = [await lugares(), await leida()];
+  await u.teclas("Control+k", "Escape");
+  expect(await lugares()).toBe(dejado);
+  await u.ir("Recursos");
+  await u.ir("Presupuesto");
+  await expect.poll(leida).toBe(partida);
+});
+
 it("un PDF pregunta primero dónde, dice que se prepara y termina en su carpeta", async () => {
   await u.ir("Presupuesto");
   await u.clic("PDF");

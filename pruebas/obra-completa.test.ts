@@ -64,7 +64,7 @@ it("lleva una obra de su presupuesto a su liquidación", async () => {
     await u.teclas("Tab");
   }
   await u.clic("css:#dlg-aceptar");
-  await u.ve("Primeros pasos");
+  await u.ve("Panel de obra");
 
   await u.ir("Recursos");
   await anotar("recursos", "cod", RECURSOS, "MT-ACE");

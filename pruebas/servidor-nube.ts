@@ -268,6 +268,9 @@ export class ServidorNube {
     if (metodo !== "GET" && rol !== "propietario" && rol !== "admin") {
       throw new Rechazo(403, "rol", "Solo el propietario o el Administrador cambian los participantes.");
     }
+    if (metodo !== "GET" && obra.miembros.get(quien) === "propietario") {
+      throw new Rechazo(403, "rol", "El rol del propietario no cambia.");
+    }
     if (metodo === "PUT") obra.miembros.set(quien, String(nuevo));
     if (metodo === "DELETE") obra.miembros.delete(quien);
     return { miembros: [...obra.miembros].map(([usuario, rol]) => ({ usuario, rol })) };

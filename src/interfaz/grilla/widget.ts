@@ -54,6 +54,7 @@ export class Widget {
    * cada medida de la biblioteca tardaría mucho más.
    */
   private volverA: number | null = 0;
+  private porCentrar: number | null = null;
   private activa: HTMLElement | null = null;
   /** Lo último que se escribió en cada celda: leerlo de ella tarda más que componerlo. */
   private readonly escritas = new WeakMap<HTMLElement, string>();
@@ -171,6 +172,8 @@ export class Widget {
   }
 
   centrar(fila: number): void {
+    // Recién abierta todavía no tiene su alto.
+    this.porCentrar = this.resto === 0 ? fila : null;
     const { top, bottom } = this.hoja.getCellNodeBox(fila, 0)!;
     this.subirA((top + bottom - this.visor.clientHeight) / 2);
   }
@@ -226,6 +229,7 @@ export class Widget {
     this.dibujar();
     this.resto = this.raiz.offsetHeight - this.visor.clientHeight;
     this.anotarAlto();
+    if (this.porCentrar !== null) this.centrar(this.porCentrar);
   }
 
   /** El alto con que se verían todas las filas: la hoja de estilos decide si lo toma. */

@@ -15,6 +15,7 @@ import {
 } from "react";
 import { formatoNumero, formatoPorcentaje } from "../nucleo/formato";
 import { medir, medirMayor } from "../nucleo/medir";
+import { recuerdoDeObra } from "../nucleo/recuerdo";
 import { type ColumnaLectura, claveColumna, contenidoCelda, esCifra } from "./columnas-lectura";
 
 const FILAS_POR_TRAMO = 50;
@@ -60,6 +61,9 @@ interface PropsTablaTramos<F> {
 interface ConId {
   id: string;
 }
+
+/** Dónde quedó cada tabla al dejar su pantalla: el alto de los tramos sin armar no es el suyo. */
+const lugares = recuerdoDeObra(() => new Map<string, { tramo: number; dentro: number }>());
 
 // En píxeles.
 const LETRA = 13;
@@ -138,6 +142,8 @@ const Fila = memo(function Fila<F extends ConId>({ fila, forma, elegida, conElec
 
 interface PropsTramo<F> {
   filas: readonly F[];
+  /** Se arma sin esperar a que se vea. */
+  ya: boolean;
   forma: Forma<F>;
   /** Solo si está en este tramo. */
   elegida: string | null;
@@ -151,9 +157,10 @@ const mismoTramo = (a: PropsTramo<ConId>, b: PropsTramo<ConId>) =>
   a.filas.length === b.filas.length &&
   a.filas.every((fila, i) => fila === b.filas[i]);
 
-const Tramo = memo(function Tramo<F extends ConId>({ filas, forma, elegida, conEleccion }: PropsTramo<F>) {
+const Tramo = memo(function Tramo<F extends ConId>(props: PropsTramo<F>) {
+  const { filas, forma, elegida, conEleccion } = props;
   const cuerpo = useRef<HTMLTableSectionElement>(null);
-  const [armado, armar] = useState(false);
+  const [armado, armar] = useState(props.ya);
   useEffect(() => {
     if (armado || !cuerpo.current) return;
     const observador = new IntersectionObserver(
@@ -231,6 +238,7 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
 
   // Si lo del período y su acumulado no caben, se abre por ellos: es lo que se vino a ver.
   const marco = useRef<HTMLDivElement>(null);
+  const [lugar] = useState(() => lugares().get(rotulo));
   useLayoutEffect(() => {
     const caja = marco.current!;
     const titulos = [...caja.querySelectorAll<HTMLElement>("thead tr:last-child > th")];
@@ -239,11 +247,24 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
     const fija = titulos.findLast(({ classList }) => classList.contains("fija"));
     if (periodo < 0 || !acumulado || !fija) return;
     if (acumulado.offsetLeft + acumulado.offsetWidth <= caja.clientWidth) return;
-    // En el borde de una columna: media cifra parecería otra.
+    // Empieza y termina en una columna entera: media cifra parecería otra. La última toma lo que falte para ello.
     const tope = caja.scrollWidth - caja.clientWidth;
     const bordes = titulos.slice(0, periodo + 1).map(t => t.offsetLeft - fija.offsetLeft - fija.offsetWidth);
-    caja.scrollLeft = Math.max(...bordes.filter(borde => borde <= tope));
+    const borde = bordes.find(x => x >= tope) ?? bordes.at(-1)!;
+    caja.style.setProperty("--tramos-sobra", `${Math.max(0, borde - tope)}px`);
+    caja.scrollLeft = borde;
   }, []);
+  useLayoutEffect(() => {
+    const caja = marco.current!;
+    const cuerpos = () => [...caja.querySelectorAll("tbody")];
+    const antes = lugar && cuerpos()[lugar.tramo];
+    if (antes) caja.scrollTop = antes.offsetTop + lugar.dentro;
+    return () => {
+      const { scrollTop } = caja;
+      const tramo = cuerpos().findLastIndex(({ offsetTop }) => offsetTop <= scrollTop);
+      if (tramo >= 0) lugares().set(rotulo, { tramo, dentro: scrollTop - cuerpos()[tramo]!.offsetTop });
+    };
+  }, [lugar, rotulo]);
 
   const elegir = (evento: MouseEvent | KeyboardEvent) => {
     const id = filaDe(evento.target)?.dataset.fila;
@@ -263,11 +284,15 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
     evento.preventDefault();
   };
 
+  const ultima = columnas.length - 1;
   const estilo = {
     "--tramos-columnas": columnas
-      .map(({ ancho, crecer }) => (crecer ? `minmax(${ancho}px, 1fr)` : `${ancho}px`))
+      .map(({ ancho, crecer }, i) => {
+        if (crecer) return `minmax(${ancho}px, 1fr)`;
+        return i === ultima ? `calc(${ancho}px + var(--tramos-sobra, 0px))` : `${ancho}px`;
+      })
       .join(" "),
-    minWidth: columnas.reduce((suma, { ancho }) => suma + ancho, 0),
+    minWidth: `calc(${columnas.reduce((suma, { ancho }) => suma + ancho, 0)}px + var(--tramos-sobra, 0px))`,
   } as CSSProperties;
   const interactiva = alElegir && { role: "grid", onClick: elegir, onKeyDown: alTeclear };
 
@@ -312,6 +337,7 @@ export function TablaTramos<F extends ConId>(props: PropsTablaTramos<F>) {
             // biome-ignore lint/suspicious/noArrayIndexKey: un tramo es un lugar de la tabla, no una fila.
             key={i}
             filas={tramo}
+            ya={i === lugar?.tramo}
             forma={forma}
             elegida={tramo.some(({ id }) => id === elegida) ? elegida : null}
             conEleccion={alElegir !== undefined}

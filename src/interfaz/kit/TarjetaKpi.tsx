@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { formatoNumero } from "../nucleo/formato";
 import { Icono } from "./Icono";
 
 const ICONO_KPI: Readonly<Record<string, string>> = {
@@ -10,6 +11,7 @@ const ICONO_KPI: Readonly<Record<string, string>> = {
 
 interface PropsKpi {
   etq: string;
+  /** Un número es una cuenta. */
   valor: ReactNode;
   sub?: string;
   alerta?: boolean;
@@ -22,7 +24,7 @@ export const TarjetaKpi = ({ etq, valor, sub, alerta, id }: PropsKpi) => (
       {id && ICONO_KPI[id] && <Icono n={ICONO_KPI[id]} t={14} />}
       <span>{etq}</span>
     </div>
-    <div className="kpi-valor">{valor}</div>
+    <div className="kpi-valor">{typeof valor === "number" ? formatoNumero(valor, 0) : valor}</div>
     {sub && (
       <div className="kpi-sub" title={sub}>
         {sub}

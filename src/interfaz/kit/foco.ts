@@ -108,7 +108,8 @@ export function useFocoModal(caja: RefObject<HTMLElement | null>, preferencias: 
       elemento.removeEventListener("focusout", alPerderFoco);
       const enfocado = document.activeElement;
       const libre = !enfocado || enfocado === document.body || elemento.contains(enfocado);
-      if (libre && anterior instanceof HTMLElement && anterior.isConnected) anterior.focus();
+      if (libre && anterior instanceof HTMLElement && anterior.isConnected)
+        anterior.focus({ preventScroll: true });
     };
   }, []);
 }

@@ -212,10 +212,13 @@ export function configurarGrafico({
       maxRotation: 0,
       autoSkip: tipo === "linea" || tipo === "columnas",
       autoSkipPadding: 10,
-      callback: (_: string | number, i: number) => {
+      callback(this: { width: number }, _: string | number, i: number) {
         const texto = categorias[i] ?? "";
-        if (horizontal) return ajustarTexto(texto, ANCHO_ROTULO, { tamano: FUENTE.size });
-        return tipo === "columna" ? enDosLineas(texto) : texto;
+        const ajustar = (linea: string, ancho: number) => ajustarTexto(linea, ancho, { tamano: FUENTE.size });
+        if (horizontal) return ajustar(texto, ANCHO_ROTULO);
+        if (tipo !== "columna") return texto;
+        // Sin pisar el rótulo de al lado.
+        return [enDosLineas(texto)].flat().map(linea => ajustar(linea, this.width / categorias.length - 1));
       },
     },
     ...(horizontal && {

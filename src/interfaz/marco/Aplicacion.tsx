@@ -21,6 +21,7 @@ import { BarraContexto } from "./BarraContexto";
 import { BarraEstado } from "./BarraEstado";
 import { FICHAS_PANTALLA, type FichaPantalla, GRUPOS_CON_OBRA } from "./fichas";
 import { iniciarPagina } from "./inicio";
+import { LugarPantalla } from "./LugarPantalla";
 import { LimitePantalla } from "./limites";
 import { NavegacionLateral } from "./NavegacionLateral";
 import type { EntradaPantalla } from "./pantallas";
@@ -197,6 +198,7 @@ export function Aplicacion() {
         <SinProteccion />
         <div ref={caja} className="pantalla" tabIndex={-1}>
           <LimitePantalla key={clave} pantalla={pantalla} volver={() => alInicio(abierta)}>
+            <LugarPantalla pantalla={pantalla} />
             {Pantalla && <Pantalla />}
           </LimitePantalla>
         </div>

@@ -78,6 +78,10 @@ export const VACIOS_GRILLA: Readonly<Record<string, VacioGrilla>> = {
     titulo: "Sin avances registrados",
     texto: "Registre lo ejecutado en cada partida, con su fecha y su planilla. Se valoriza lo aprobado.",
   },
+  avances_periodo: {
+    titulo: "Aún no hay partidas que valorizar",
+    texto: "La planilla muestra las partidas del contrato. Apruebe antes el presupuesto en Contrato.",
+  },
   costos: {
     titulo: "Sin costos registrados",
     texto:

@@ -129,6 +129,7 @@ describe("guardar", () => {
       ["se intercambian", ["a 02", "b 01"], { a: 1, b: 2, c: 3 }],
       ["se corren desde el primero", ["a 02", "b 03", "c 04"], { a: 1, b: 2, c: 3 }],
       ["se corren para una nueva", ["n 01", "a 02", "b 03", "c 04"], { a: 1, b: 2, c: 3, n: null }],
+      ["tres pasan por el mismo", ["a 02", "c 02", "b 07", "c 03"], { a: 1, b: 2, c: 3 }],
       ["se corrige el que ya estaba en uso", ["a 02", "a 07"], { a: 1, b: 2, c: 3 }],
       ["se vacía antes de escribirlo", ["a", "a 07"], { a: 1, b: 2, c: 3 }],
       ["se borra la otra fila", ["a 02", "-b", "a 07"], { a: 2, c: 3 }],

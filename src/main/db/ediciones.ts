@@ -147,14 +147,14 @@ export class SesionEdiciones extends SesionArchivo {
       const escrito = this.#escribir(tabla, limpias);
       verificarPeriodos(this.db, tabla, escrito.cambios);
       if (tabla === "proyecto") escrito.cambios.push(...this.#completarIu(limpias));
-      const codigos = seguirCodigos(this.db, tabla, escrito.cambios, this.historial.enEspera);
+      const codigos = seguirCodigos(this.db, tabla, escrito.cambios, this.historial.codigosEnEspera);
       const siguen = codigos.siguen.flatMap(cita => this.#escribirCitas(cita));
       return { ids: escrito.ids, cambios: [...fijado, ...escrito.cambios, ...siguen], codigos };
     });
     // Mirar otro período no es una edición que valga deshacer.
     const pasos = cambios.every(({ antes, despues }) => soloMira(antes, despues)) ? [] : cambios;
     this.#terminar(etiqueta ?? `Editar ${def.label}`, pasos, [tabla]);
-    this.#alTerminar(() => (this.historial.enEspera = codigos.enEspera));
+    this.#alTerminar(() => (this.historial.codigosEnEspera = codigos.enEspera));
     avisos.push(
       ...avisosDeRepetidas(this.db, tabla, limpias),
       ...avisosDeCitas(this.db, tabla, codigos.cambios),

@@ -30,7 +30,7 @@ interface Paso {
   /** Las de sus tablas cuando quedó escrito: las filas que nadie escribió después siguen como él las dejó. */
   versiones?: Versiones;
   /** Los códigos que, al terminarlo, dejaron lo suyo con el anterior. */
-  enEspera?: readonly CambioFila[];
+  codigosEnEspera?: readonly CambioFila[];
 }
 
 const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
@@ -49,17 +49,17 @@ export class Historial {
   registrar(etiqueta: string, cambios: readonly (CambioFila | null)[], versiones?: Versiones): void {
     const propios = cambios.filter(c => c !== null).filter(seDeshace);
     if (propios.length === 0) return;
-    this.#hechos.push({ etiqueta, cambios: propios, versiones, enEspera: this.enEspera });
+    this.#hechos.push({ etiqueta, cambios: propios, versiones, codigosEnEspera: this.codigosEnEspera });
     if (this.#hechos.length > this.limite) this.#hechos.shift();
     this.#deshechos = [];
   }
 
-  get enEspera(): readonly CambioFila[] {
-    return this.#hechos.at(-1)?.enEspera ?? [];
+  get codigosEnEspera(): readonly CambioFila[] {
+    return this.#hechos.at(-1)?.codigosEnEspera ?? [];
   }
-  set enEspera(cambios: readonly CambioFila[]) {
+  set codigosEnEspera(cambios: readonly CambioFila[]) {
     const paso = this.#hechos.at(-1);
-    if (paso) paso.enEspera = cambios;
+    if (paso) paso.codigosEnEspera = cambios;
   }
 
   get puedeDeshacer(): boolean {

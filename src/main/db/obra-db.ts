@@ -153,7 +153,7 @@ export class ObraDb extends RemotasDb {
     if (estado) this.upsertRaw(tabla, estado, sello, false);
     else this.marcarBorrada(tabla, id, sello);
     this.guardarSellos(tabla, id, null);
-    this.outbox(tabla, id, sello, null);
+    this.outbox(tabla, id, sello, undefined);
     this.version++;
   }
 

@@ -11,7 +11,7 @@ import {
 } from "@marevia/shared/nube/combinar";
 import type { Sellos } from "@marevia/shared/nube/formato";
 import { type DatosSync, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
-import { TABLAS_OBRA } from "@marevia/shared/sync/tablas";
+import { TABLAS_ENTERAS, TABLAS_OBRA } from "@marevia/shared/sync/tablas";
 import type { ValorFila } from "@marevia/shared/tipos";
 import { isTableName, TABLE_NAMES } from "../../common/schema/index";
 import { type FilaDb, FilasDb } from "./filas-db";
@@ -57,8 +57,6 @@ interface FilaSubida {
 type EnCola = { seq: number; tbl: string; row_id: string; hlc: string };
 
 const SINCRONIZADAS: ReadonlySet<string> = new Set(TABLAS_OBRA);
-/** Se agregan enteras: la nube no las combina columna por columna. */
-const SIN_BASE: ReadonlySet<string> = new Set(["adjuntos", "cierres", "cierre_detalle", "registro"]);
 const ADJUNTOS_QUE_VIAJAN = `ref_tbl IS NULL OR ref_tbl IN (${TABLAS_OBRA.map(tabla => `'${tabla}'`)})`;
 const SEPARADOR = "\u001f";
 const claveInstantanea = (seq: number): string => `sync_fila:${seq}`;
@@ -124,8 +122,8 @@ export class SalidaDb extends FilasDb {
     return referida === null || SINCRONIZADAS.has(String(referida));
   }
 
-  /** Encola la fila recién escrita; `previa` es la guardada antes. */
-  outbox(tabla: string, id: string, sello: SelloHlc, previa: FilaDb | null): void {
+  /** Encola la fila recién escrita; `previa` es la guardada antes. Sin ella va entera, como quien no la conocía. */
+  outbox(tabla: string, id: string, sello: SelloHlc, previa: FilaDb | null | undefined): void {
     if (!this.conOutbox || !this.seSincroniza(tabla, id)) return;
     if (previa) this.#fijarEnCola(tabla, id, previa);
     const { ultimo } = this.sql.ejecutar(
@@ -136,12 +134,12 @@ export class SalidaDb extends FilasDb {
     );
     const fila = this.obtenerDb(tabla, id)!;
     const instantanea = { hlc: fila.hlc, deleted: fila.deleted ? 1 : 0, data: filaAJson(fila) } as const;
-    if (SIN_BASE.has(tabla)) {
+    if (TABLAS_ENTERAS.has(tabla)) {
       this.#guardarInstantanea(ultimo, instantanea);
       return;
     }
     if (!previa) {
-      this.#guardarInstantanea(ultimo, { ...instantanea, base: null });
+      this.#guardarInstantanea(ultimo, { ...instantanea, base: previa });
       return;
     }
     const antes = filaAJson(previa);

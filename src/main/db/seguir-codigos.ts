@@ -55,12 +55,8 @@ export function seguirCodigos(
   if (!llevaLoSuyo(tabla) || !editados.some(cambiaCodigo))
     return { siguen: [], cambios: editados, enEspera: esperaban };
   const codigos = agrupadas(db, tabla, "cod");
-  const esperan = queEsperan(
-    db,
-    esperaban.filter(({ tbl }) => tbl === tabla),
-    editados,
-    codigos,
-  );
+  const propios = esperaban.filter(({ tbl }) => tbl === tabla);
+  const esperan = queEsperan(db, tabla, propios, editados);
   const cambiados = [...sinLosDe(esperan, editados), ...esperan].filter(
     cambio => cambiaCodigo(cambio) && esLaMisma(cambio),
   );
@@ -96,49 +92,49 @@ function sinLosDe(otros: readonly CambioFila[], cambios: readonly CambioFila[]):
 /** Los que esperaban, como si recién ahora pasaran del código en que quedó lo suyo al que tienen. */
 function queEsperan(
   db: ObraDb,
+  tabla: string,
   esperaban: readonly CambioFila[],
   editados: readonly CambioFila[],
-  codigos: PorCodigo,
 ): CambioFila[] {
   if (esperaban.length === 0) return [];
-  const ediciones = new Map(editados.map(cambio => [cambio.id, cambio]));
-  const dejados = new Set(
-    [...sinLosDe(esperaban, editados), ...esperaban].map(({ antes }) => codigoDe(antes)),
-  );
+  const ediciones = new Map(editados.map(({ id, antes }) => [id, antes]));
+  const previa = (fila: FilaObra) => (ediciones.has(fila.id) ? ediciones.get(fila.id)! : fila);
+  const filas = new Map((db.listado(tabla) as readonly FilaObra[]).map(fila => [fila.id, fila]));
+  const enSuCodigo = agruparPor([...filas.values()], fila => codigoDe(previa(fila)));
+  const dejados = new Set(esperaban.map(({ antes }) => codigoDe(antes)));
   return esperaban.flatMap(({ tbl, id, antes, despues }) => {
-    const puesto = codigoDe(despues);
-    const actual = db.obtener(tbl, id) as FilaObra | null;
-    if (codigoDe(ediciones.get(id)?.antes ?? actual) !== puesto) return [];
-    const otras = (codigos.get(puesto)?.length ?? 0) - (codigoDe(actual) === puesto ? 1 : 0);
+    const codigo = codigoDe(despues);
+    const fila = filas.get(id);
+    if (!fila || codigoDe(previa(fila)) !== codigo) return [];
     // Si la otra se borró, la fila se quedó con lo que había en su código.
-    const espera = puesto === "" || dejados.has(puesto) || otras > 0;
-    return espera ? { tbl, id, antes, despues: actual } : [];
+    const espera = codigo === "" || dejados.has(codigo) || enSuCodigo.get(codigo)!.length > 1;
+    return espera ? { tbl, id, antes, despues: fila } : [];
   });
 }
 
-/** Los que dejan libre el código que otro toma; si uno se queda, también el que iba a su lugar. */
+/**
+ * Los que pueden llevarse lo suyo: en su código anterior no queda nadie de quien también fuera, y el nuevo está libre o
+ * lo deja otro que también se lleva lo suyo.
+ */
 function conLugar(
   cambiados: readonly CambioFila[],
   codigos: PorCodigo,
   citado: (codigo: string) => boolean,
 ): CambioFila[] {
-  const dejados = new Set(cambiados.map(({ antes }) => codigoDe(antes)));
-  const tomados = new Set(cambiados.map(({ despues }) => codigoDe(despues)));
-  let siguen = [...cambiados];
+  const ids = new Set(cambiados.map(({ id }) => id));
+  const conDueno = (codigo: string) => codigos.get(codigo)?.some(({ id }) => !ids.has(id)) ?? false;
+  let siguen = cambiados.filter(({ antes, despues }) => {
+    const [previo, nuevo] = [codigoDe(antes), codigoDe(despues)];
+    return nuevo !== "" && codigos.get(nuevo)?.length === 1 && (previo === "" || !conDueno(previo));
+  });
+  const dejados = new Set(siguen.map(({ antes }) => codigoDe(antes)));
   for (let eran = -1; eran !== siguen.length; ) {
     eran = siguen.length;
     // Al derecho y al revés: una fila de miles que se corre se resuelve en dos vueltas.
     siguen = siguen.toReversed().filter(({ antes, despues }) => {
-      const [previo, nuevo] = [codigoDe(antes), codigoDe(despues)];
-      const sigue =
-        nuevo !== "" &&
-        (previo === "" || !codigos.has(previo) || tomados.has(previo)) &&
-        codigos.get(nuevo)?.length === 1 &&
-        (dejados.has(nuevo) || !citado(nuevo));
-      if (!sigue) {
-        dejados.delete(previo);
-        tomados.delete(nuevo);
-      }
+      const nuevo = codigoDe(despues);
+      const sigue = dejados.has(nuevo) || !citado(nuevo);
+      if (!sigue) dejados.delete(codigoDe(antes));
       return sigue;
     });
   }

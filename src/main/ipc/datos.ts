@@ -14,6 +14,7 @@ import type { PuenteMotor } from "../puente/puente";
 import { conSuPlanilla } from "../servicios/ejecucion/avances-periodo-operar";
 import { plazosDePago } from "../servicios/ejecucion/plazos-valorizacion";
 import { venceSugerido } from "../servicios/ejecucion/valorizacion-tramite";
+import { conAvisosDelCronograma } from "../servicios/gestion/partidas-citadas";
 import { vincularAntiguas } from "../servicios/presupuesto/equipos-hm-guardado";
 import { enSuLugar } from "../servicios/presupuesto/orden-partidas";
 import { previsualizarFila } from "../servicios/presupuesto/previa-formulario";
@@ -52,6 +53,7 @@ export function registrarDatos(app: AppVantrel): void {
       const guardar = () =>
         obra.s.guardarFilas(nombre, completas as FilaParcial[], etiqueta ? String(etiqueta) : undefined);
       if (nombre === "val_estado") return editar(obra, () => conPlazosDePago(obra, guardar));
+      if (nombre === "contrato") return editar(obra, () => conAvisosDelCronograma(obra.s, guardar));
       return editar(obra, guardar);
     },
     "datos:borrar": (remitente, { tabla, ids }) => {

@@ -106,6 +106,9 @@ it("del presupuesto sale una gestión completa, y repetir no agrega nada", async
     { codigo: "02", partida: "02", duracion: 3, predecesoras: "01.01-AB" },
   ]);
   expect(gestion.semanas).toMatchObject([{ inicio: "2026-03-02" }]);
+  // Un equipo al que se le cambia el código sigue siendo el mismo.
+  const equipo = sesion.db.listado("recursos").find(({ tipo }) => tipo === "Equipo")!;
+  sesion.guardarFilas("recursos", [{ id: equipo.id, cod: "EQ-NUEVO" }]);
   const otra = await prueba.pedir<Sembrada>("gestion:sembrarDesdeObra", { modo: "todo" });
   expect(Object.values(otra.creados).every(cuantos => cuantos === 0)).toBe(true);
   expect(otra.gestion.revision).toBe(gestion.revision);
@@ -117,6 +120,20 @@ it("del presupuesto sale una gestión completa, y repetir no agrega nada", async
     gestion: { materiales: [{ codigo: "CEM", unidad: "bol" }] },
   });
   expect((await materiales()).creados).toBe(0);
+});
+
+it("cambiar el código de una partida dice qué actividades la citan", async () => {
+  await prueba.pedir("gestion:sembrarDesdeObra", {});
+  const partida = sesion.db.listado("contrato").find(({ cod }) => cod === "02")!;
+  const renombrar = (cod: string) =>
+    prueba.pedir<{ avisos: unknown[] }>("datos:guardar", {
+      tabla: "contrato",
+      filas: [{ id: partida.id, cod }],
+    });
+  expect((await renombrar("02-B")).avisos).toContainEqual(
+    expect.objectContaining({ mensaje: expect.stringContaining("siguen vinculadas a «02»: 02. Vincúlelas") }),
+  );
+  expect((await renombrar("02")).avisos).toEqual([]);
 });
 
 it("un cambio del cronograma se deshace con su rótulo", async () => {

@@ -11,6 +11,8 @@ import { permisoGestion } from "@marevia/shared/gestion/permisos";
 import { soloTexto } from "@marevia/shared/leer";
 import type { CanalInvoke } from "../../common/ipc";
 import { comprobarRolDeEscritura } from "../db/permisos";
+import type { ObraSesion } from "../db/sesion";
+import { conPlazo } from "../nube/antes-de-cerrar";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { type Datos, type Manejador, manejarGrupo } from "../programa/registro";
@@ -80,16 +82,17 @@ function exigirEdicion({ v }: Pedido, { accion, tabla }: Pick<OperacionGestion, 
 async function ejecutar(
   { s, compartida, autor }: Pedido,
   operacion: OperacionGestion,
+  enSerie = false,
 ): Promise<DocumentoGestion> {
   const completa = conVersionPrograma(s, operacion);
-  return compartida ? gestionNube.operar(s, completa) : ejecutarGestion(s, completa, autor);
+  return compartida ? gestionNube.operar(s, completa, enSerie) : ejecutarGestion(s, completa, autor);
 }
 
 /** Una de muchas seguidas: entre una y otra, las ventanas siguen respondiendo. */
 async function ejecutarEnSerie(p: Pedido, operacion: OperacionGestion): Promise<DocumentoGestion> {
   await cederTurno();
   exigirMismaObra(p);
-  return ejecutar(p, operacion);
+  return ejecutar(p, operacion, true);
 }
 
 const exigirTabla = (tabla: unknown): TablaG => {
@@ -99,13 +102,37 @@ const exigirTabla = (tabla: unknown): TablaG => {
 
 // ——— Leer y operar ———
 
+/** Después se muestra lo que ya hay en este equipo. */
+const ESPERA_MS = 4000;
+/** Lo que la nube respondió tarde ya está aquí: la página solo tiene que leerlo. */
+const llegaron = new WeakSet<ObraSesion>();
+const poniendoseAlDia = new WeakSet<ObraSesion>();
+
+/** Las evidencias pasan sin que nadie las espere; el estado de la obra dice si algo falla. */
+function ponerAlDiaAparte({ app, s, v }: Pedido): void {
+  if (poniendoseAlDia.has(s)) return;
+  poniendoseAlDia.add(s);
+  const terminar = () => void poniendoseAlDia.delete(s);
+  app.nube?.ponerGestionAlDia(s, v).then(terminar, terminar);
+}
+
 async function leer(p: Pedido) {
+  const { app, s, v } = p;
   let aviso = "";
-  if (p.compartida && !p.s.soloLectura) {
+  if (p.compartida && !s.soloLectura && app.nube && !llegaron.delete(s)) {
+    const registros = gestionNube.traer(s);
+    const seguir = () => ponerAlDiaAparte(p);
+    registros.then(seguir, seguir);
     try {
-      await p.app.nube?.ponerGestionAlDia(p.s, p.v);
+      await conPlazo(registros, ESPERA_MS, "La nube tarda en responder.");
     } catch (error) {
       aviso = `Mostrando la última copia local. ${mensajeDe(error)}`;
+      const alLlegar = () => {
+        if (v.sesion !== s) return;
+        llegaron.add(s);
+        app.notificarObra(v);
+      };
+      registros.then(alLlegar, () => {});
     }
     exigirMismaObra(p);
   }
@@ -116,7 +143,7 @@ async function operar(p: Pedido) {
   const { etiqueta, ...datos } = p.datos;
   const operacion = datos as unknown as OperacionGestion;
   exigirEdicion(p, operacion);
-  if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.sincronizar(p.v);
+  if (p.compartida && CON_AVANCES.includes(operacion.accion)) await p.app.nube?.ponerAlDia(p.s, p.v);
   const antes = leerGestion(p.s);
   const despues = await ejecutar(p, operacion);
   exigirMismaObra(p);

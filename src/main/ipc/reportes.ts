@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { identidadDeApp } from "../../common/membrete";
+import type { NombreTabla } from "../../common/schema/index";
 import type { AppVantrel } from "../programa/app";
 import { exigirMismaObra, type ObraDeVentana, obraDe } from "../programa/guardas";
 import { manejarGrupo } from "../programa/registro";
@@ -36,14 +37,15 @@ async function generarXlsx(
 ): Promise<{ bytes: Uint8Array; titulo: string }> {
   if (!esTipoLibro(vista)) throw new ErrorUsuario(`No hay exportación a Excel para "${vista}".`);
   // Como su informe impreso: el avance de un mes cerrado es sobre el contrato de entonces.
-  const r = vista === "calendario" ? obraDelCorte(s, motor, motor.hoyIso()).r : motor.resultado();
+  const delMes = vista === "calendario" ? obraDelCorte(s, motor, motor.hoyIso()) : null;
+  const r = delMes?.r ?? motor.resultado();
   const bytes = await libroXlsx(vista, r, {
     ...identidadDeApp(app, proyectoDe(s)),
     ident: XLSX_DEL_PRESUPUESTO.has(vista) ? identPresupuesto(s) : r.config.identificacion,
     np: periodosDelReporte(r, 1),
-    filasTabla: tabla => s.db.listado(tabla),
+    filasTabla: tabla => (delMes?.contractual ?? s).db.listado(tabla as NombreTabla),
     tipos: new Map(s.db.listado("partidas").map(({ id, tipo }) => [id, tipo ?? ""])),
-    sesion: s,
+    ...(!delMes && { sesion: s }),
     metrados: () => modeloMetrados(s, motor),
     opciones,
     hoy: motor.hoyIso(),

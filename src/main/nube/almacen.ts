@@ -2,7 +2,13 @@
 
 import { compareHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import type { Almacen, EntradaSalida, Envio, Perdida } from "@marevia/shared/nube/almacen";
-import { BORRADA, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import {
+  BORRADA,
+  COLUMNAS_DE_LUGAR,
+  selloDeColumna,
+  sellosTras,
+  seMovio,
+} from "@marevia/shared/nube/combinar";
 import type { FilaNube, Sellos, VersionNube } from "@marevia/shared/nube/formato";
 import { cambiadas, type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
 import type { ObraDb } from "../db/obra-db";
@@ -11,6 +17,7 @@ import type { InstantaneaOutbox } from "../db/salida";
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
 const EPOCA = "cloud_epoca";
+const POR_DECIR = "sync_por_decir";
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 
@@ -80,11 +87,15 @@ export function crearAlmacen(
       .filter(({ hlc_perdedor }) => esPosterior(hlc_perdedor))
       .flatMap(({ ganador, perdedor }) => cambiadas(JSON.parse(ganador), JSON.parse(perdedor)));
     const otraVez = actual?.deleted ? null : filaAJson(actual?.fila ?? {});
-    const relevadas = cambiadas(queda, perdedor.data).filter(
-      columna =>
-        perdidasDespues.includes(columna) ||
-        (esPosterior(selloDeColumna(sellada, columna)) &&
-          !(otraVez && mismoValor(otraVez[columna], perdedor.data?.[columna]))),
+    const seRelevo = (columna: string) =>
+      perdidasDespues.includes(columna) ||
+      (esPosterior(selloDeColumna(sellada, columna)) &&
+        !(otraVez && mismoValor(otraVez[columna], perdedor.data?.[columna])));
+    const distintas = cambiadas(queda, perdedor.data);
+    // Una cantidad se lee, y se recupera, en su mes.
+    const conSuMes = seMovio(tbl, queda, perdedor.data) && distintas.includes("cant") && !seRelevo("cant");
+    const relevadas = distintas.filter(
+      columna => seRelevo(columna) && !(conSuMes && COLUMNAS_DE_LUGAR.includes(columna)),
     );
     return {
       ...perdedor.data,
@@ -92,9 +103,19 @@ export function crearAlmacen(
     };
   }
 
+  /** Lo perdido de una fila que espera subir se sabe después: lo que se escribió encima todavía se puede deshacer. */
+  function porDecir(recibidas: readonly Perdida[]): Perdida[] {
+    const previas = db.getLocal(POR_DECIR);
+    const todas: Perdida[] = [...JSON.parse(previas ?? "[]"), ...recibidas];
+    const esperan = todas.filter(({ tbl, id }) => db.pendienteDe(tbl, id));
+    if (previas || esperan.length > 0)
+      db.setLocal(POR_DECIR, esperan.length > 0 ? JSON.stringify(esperan) : null);
+    return todas.filter(perdida => !esperan.includes(perdida));
+  }
+
   function registrar(recibidas: readonly Perdida[]): void {
     // De una fila, primero lo último que se escribió: lo anterior dice solo lo demás.
-    const perdidas = recibidas.toSorted((a, b) => compareHlc(b.perdedor.hlc, a.perdedor.hlc));
+    const perdidas = porDecir(recibidas).sort((a, b) => compareHlc(b.perdedor.hlc, a.perdedor.hlc));
     for (const perdida of perdidas) {
       if (volvio(perdida)) continue;
       const { tbl, id, ganador, perdedor, motivo } = perdida;

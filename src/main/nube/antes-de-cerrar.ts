@@ -26,10 +26,10 @@ export const MSG_MIGRAR_SIN_SINCRONIZAR = (motivo: string): string =>
   `Esta obra está en Marevia Cloud: para migrarla a la versión de cálculo 2 este equipo debe estar sincronizado (sin cambios por bajar ni por subir), porque la migración corre los índices de todos los equipos. No se migró: ${sinPunto(motivo)}. Sincronice (Nube → Sincronizar ahora) y vuelva a intentarlo.`;
 
 /** Vencido el plazo, la sincronización sigue por su cuenta: lo que baje después no entra en el cierre. */
-async function conPlazo(trabajo: Promise<unknown>, plazo: number): Promise<void> {
+export async function conPlazo(trabajo: Promise<unknown>, plazo: number, vencida: string): Promise<void> {
   const reloj = new AbortController();
   const vencido = setTimeout(plazo, undefined, { signal: reloj.signal }).then(() => {
-    throw new Error("el servidor no terminó de responder");
+    throw new Error(vencida);
   });
   try {
     await Promise.race([trabajo, vencido]);
@@ -53,7 +53,7 @@ export async function sincronizarAntesDeCerrar(
   const antes = vigiladas.map(({ name }) => db.versionTabla(name));
   let fallo: string | undefined;
   try {
-    await conPlazo(sincronizar(), plazo);
+    await conPlazo(sincronizar(), plazo, "el servidor no terminó de responder");
   } catch (error) {
     fallo = mensajeDe(error).replace(/\s+/g, " ").trim() || "sin conexión con Marevia Cloud";
   }

@@ -1,6 +1,7 @@
 // Un módulo de una obra compartida lo edita una persona a la vez. Sin red, nadie deja de trabajar.
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { ApiError } from "@marevia/shared/nube/cliente";
+import { comprobarRolDeEscritura } from "../db/permisos";
 import type { VentanaObra } from "../programa/ventana";
 import type { ServicioNube } from "./servicio";
 
@@ -14,6 +15,16 @@ interface RespuestaBloqueo {
 
 /** El módulo que cada ventana tiene a la vista. */
 const aLaVista = new WeakMap<VentanaObra, string>();
+
+/** Quien no puede escribir en el módulo no lo cierra a los demás por mirarlo. */
+function soloMira(ventana: VentanaObra, modulo: string): boolean {
+  try {
+    comprobarRolDeEscritura(ventana, modulo);
+    return !!ventana.sesion?.soloLectura;
+  } catch {
+    return true;
+  }
+}
 
 export async function reservarModulo(
   nube: ServicioNube,
@@ -41,6 +52,7 @@ export async function reservarModulo(
     if (ventana.bloqueo === modulo) await soltarElSuyo();
     return { bloqueado: false };
   }
+  if (soloMira(ventana, modulo)) return { bloqueado: false };
   aLaVista.set(ventana, modulo);
   if (ventana.bloqueo !== modulo) await soltarElSuyo();
   try {

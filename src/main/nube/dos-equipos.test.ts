@@ -1,15 +1,61 @@
 import { expect, it } from "vitest";
+import { inventarGuion, jugarAvances } from "../../../pruebas/avances-entre-varios";
+import { acortar, azarDe } from "../../../pruebas/azar";
 import { jugar } from "../../../pruebas/dos-equipos";
+import { componer } from "../composicion";
 import { cargarSql } from "../db/sqlite";
+
+componer();
+const SQL = await cargarSql();
 
 /** Para una partida larga: SEMILLAS=1-2000. */
 const [desde = 1, hasta = 8] = (process.env.SEMILLAS ?? "1-8").split("-").map(Number);
+const SEMILLAS = Array.from({ length: hasta - desde + 1 }, (_, i) => desde + i);
 
-it("dos equipos y un servidor con problemas terminan con lo mismo, y nada confirmado se pierde sin decirlo", async () => {
-  const SQL = await cargarSql();
-  const fallos: string[] = [];
-  for (let semilla = desde; semilla <= hasta && fallos.length === 0; semilla++) {
-    fallos.push(...(await jugar(SQL, semilla, 120)));
+/** Juega hasta que algo falla, y entonces dice cómo verlo con menos pasos. */
+async function probar<P>(
+  inventar: (semilla: number) => readonly P[],
+  jugar: (pasos: readonly P[], semilla: number) => Promise<string[]>,
+): Promise<void> {
+  for (const semilla of SEMILLAS) {
+    const pasos = inventar(semilla);
+    if ((await jugar(pasos, semilla)).length === 0) continue;
+    const pocos = await acortar(pasos, async menos => (await jugar(menos, semilla)).length > 0);
+    expect.fail([`Semilla ${semilla}: ${pocos.join(", ")}`, ...(await jugar(pocos, semilla))].join("\n"));
   }
-  expect(fallos.join("\n")).toBe("");
-}, 1_800_000);
+}
+
+it(
+  "dos o tres equipos y un servidor con problemas terminan con lo mismo, y nada confirmado se pierde sin decirlo",
+  () =>
+    probar(
+      () => [...Array(120).keys()],
+      (pasos, semilla) => jugar(SQL, semilla, pasos),
+    ),
+  7_200_000,
+);
+
+it(
+  "varios escriben y mueven el avance de una partida: no se paga dos veces, y quien perdió lo suyo lo sabe",
+  () =>
+    probar(
+      semilla => inventarGuion(azarDe(semilla), 60),
+      guion => jugarAvances(SQL, guion),
+    ),
+  7_200_000,
+);
+
+it.each([
+  // Dos crean la misma fila, y el servidor vuelve a un respaldo.
+  "Beto escribe 2 1, Servidor respalda, Carla escribe 2 4, Carla sube, Servidor vuelve",
+  // La fecha que se cambió después no cambia el mes de lo perdido.
+  "Ana escribe 2 4, Carla escribe 2 9, Carla mueve 2 2, Carla corta, Ana mueve 2 1, Carla deshace",
+  // Dos lo pasan al mismo mes, y uno que vio solo al primero lo devuelve.
+  "Ana escribe 2 3, Ana sube, Beto sube, Ana mueve 2 1, Ana sube, Carla sube, Carla mueve 1 2, Beto mueve 2 1",
+  // Lo que Ana borró y trajo de vuelta no se borra otra vez por otro que lo movió.
+  "Carla escribe 2 7, Carla sube, Ana sube, Beto sube, Beto mueve 2 1, Servidor respalda, Ana borra 2, Ana sube, Carla sube, Ana deshace, Servidor vuelve",
+  // Uno que vuelve en otro mes que el de su id no se mezcla con el que otro creó.
+  "Beto escribe 2 4, Beto mueve 2 1, Beto borra 1, Beto sube, Ana escribe 2 27, Ana sube, Beto deshace, Beto sube, Ana escribe 2 53, Beto mueve 1 2",
+])("%s", async guion => {
+  expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
+});

@@ -314,7 +314,18 @@ it("una clave que el servidor rechazó no vuelve a salir hasta que el usuario lo
   expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
 });
 
-it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () => {
+it("quien compartió la obra sigue siendo su propietario aunque se agregue a sí mismo", async () => {
+  await conectar();
+  await p.abrirObra();
+  await p.pedir("sync:subirObra");
+  expect(await p.invocar("sync:compartir", { usuario: "Ana", rol: "residente" })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("ya participa"),
+  });
+  expect(await p.pedir("sync:miembros")).toEqual([{ usuario: "ana", rol: "propietario" }]);
+});
+
+it("el módulo que edita otro se avisa, no el que otro solo mira; sin red se sigue trabajando", async () => {
   await conectar();
   const sesion = await p.abrirObra();
   await p.pedir("sync:subirObra");
@@ -327,7 +338,12 @@ it("el módulo que edita otro se avisa; sin red se sigue trabajando", async () =
   const alPasar = tomar("recursos");
   await p.pedir("sync:bloqueo", { modulo: "recursos", accion: "liberar" });
   await alPasar;
-  expect([...[...servidor.obras.values()][0]!.bloqueos.keys()]).toEqual(["partidas"]);
+  const tomados = () => [...[...servidor.obras.values()][0]!.bloqueos.keys()];
+  expect(tomados()).toEqual(["partidas"]);
+  p.ventana.rol = "lector";
+  await tomar("avances");
+  expect(tomados()).toEqual(["partidas"]);
+  p.ventana.rol = null;
   servidor.cortar = () => "antes";
   expect(await tomar("apu")).toEqual({ bloqueado: false, sinRed: true });
   expect(await p.invocar("sync:ahora")).toMatchObject({ ok: false, codigo: "red" });
@@ -486,6 +502,11 @@ it("la gestión que no subió no deja la obra al día, y la copia vacía de otro
   expect(await p.pedir("sync:ahora")).toMatchObject({ estado: "listo" });
   expect(obra!.gestion?.frentes).toMatchObject([frente]);
   expect(leerGestion(sesion).frentes).toMatchObject([frente]);
+  // Un servidor que la perdió la recibe con lo próximo que se registre.
+  obra!.gestion = null;
+  const otro = { codigo: "F2", nombre: "Cerco" };
+  await p.pedir("gestion:operar", { ...operacion, id: randomUUID(), revision: 1, datos: otro });
+  expect(obra!.gestion).toMatchObject({ frentes: [frente, otro] });
 });
 
 it("las evidencias suben con su registro, también las de antes de compartir", async () => {

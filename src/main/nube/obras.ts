@@ -134,6 +134,12 @@ export async function agregarMiembro(
 ): Promise<Miembro[]> {
   if (!usuario) throw new ErrorUsuario("Escriba el usuario de la persona que se agrega.");
   if (!esRolObra(rol)) throw new ErrorUsuario("Elija un rol.");
+  const creador = (await leerMiembros(nube, ventana)).find(miembro => miembro.rol === "propietario");
+  if (creador?.usuario.toLowerCase() === usuario.toLowerCase()) {
+    throw new ErrorUsuario(
+      `${creador.usuario} compartió esta obra y ya participa en ella: su rol no cambia.`,
+    );
+  }
   return miembros(await nube.cliente().put(rutaMiembros(ventana, usuario), { rol }));
 }
 

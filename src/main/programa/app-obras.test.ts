@@ -11,6 +11,7 @@ import {
 import { basename, dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type AppDePrueba, appDePrueba } from "../../../pruebas/app-de-prueba";
+import { leerObra } from "../../../pruebas/sesion-de-prueba";
 import type { AvisoVentana } from "../../common/ipc";
 import { rutaLock } from "../db/lock";
 import { ObraSesion } from "../db/sesion";
@@ -241,9 +242,10 @@ describe("guardar como", () => {
   });
 
   it("una obra de la nube sigue como copia propia, si el usuario lo acepta", async () => {
-    const { db } = ventana.sesion!;
+    const { db, ruta } = ventana.sesion!;
     db.setMeta({ cloud_obra_id: "nube-1" });
     ventana.rol = "residente";
+    db.escribir("proyecto", { id: "proyecto", cliente: "MTC" });
     const destino = join(obras, "Copia.vantrel");
     responder(destino, "Cancelar");
     expect(await prueba.app.guardarComo(ventana)).toBeNull();
@@ -253,6 +255,8 @@ describe("guardar como", () => {
       rol: null,
       nube: { obraId: null },
     });
+    // Lo último que se escribió está también en la compartida.
+    expect(await leerObra(ruta!, ({ db }) => db.obtener("proyecto", "proyecto")!.cliente)).toBe("MTC");
   });
 
   it("una obra de la nube guardada en su mismo archivo conserva el rol del usuario", async () => {

@@ -422,6 +422,8 @@ export async function guardarComo(
     if (!(await confirmar(app, ventana, mensaje, detalle, "Crear copia independiente"))) return null;
   }
   if (ventana.sesion !== sesion) throw new ErrorUsuario(MSG_OTRA_OBRA);
+  // Lo escrito hasta aquí es también de la obra compartida, que sigue en su archivo.
+  if (sesion.db.meta().cloud_obra_id) await sesion.autoguardar();
   await escribirOExplicar(() => sesion.guardarComo(destino));
   // En su mismo archivo sigue siendo la obra compartida.
   tomarRol(ventana, sesion);

@@ -1,11 +1,17 @@
 // El contrato como era al cerrar un mes: lo que se aprobó después no es de los papeles de ese mes.
+import { basesDeFormulas } from "@marevia/engine/compute/bases-cierre";
 import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
+import { usadoDelCierre } from "@marevia/shared/cierres/bases";
+import { ubicador } from "@marevia/shared/cierres/partidas";
+import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
+import { memorizar } from "@marevia/shared/memorizar";
 import type { Fila, NombreTabla } from "../../common/schema/index";
 import { type SesionLectura, sesionDeFilas } from "../db/lectura";
 import type { ObraSesion } from "../db/sesion";
+import { claveTramos, leerSnapshot, type VersionPrograma } from "../servicios/contrato/programa-versiones";
 import { clave, texto } from "../servicios/filas";
 import { periodoDeLaObra } from "../servicios/horizonte";
 import { cierresCerrados, detallePorPeriodo } from "../servicios/periodos-cerrados";
@@ -24,14 +30,17 @@ const TABLAS = [
   "ampliaciones",
   "suspensiones",
   "adelantos",
+  "avances",
+  "cobros",
+  "recepcion",
   "penalidades",
+  "reajuste_monomio",
   "reajuste_indice",
   "calendario_manual",
   "cierres",
   "cierre_detalle",
 ] as const;
 type TablaDelContrato = (typeof TABLAS)[number];
-const PLAZO = ["plazo", "plazo_orig", "dias_susp"] as const;
 
 interface ObraAlCerrar {
   sesion: SesionLectura;
@@ -53,6 +62,41 @@ function queQuedan(
   return lista;
 }
 
+/** El programa con que se cerró el mes, si después se editó o se aprobó otro. */
+const programaDeEntonces = memorizar(
+  (
+    cierre: Readonly<Fila<"cierres">>,
+    version: VersionPrograma,
+    versiones: readonly VersionPrograma[],
+    programa: readonly Readonly<Fila<"programa">>[],
+  ) => {
+    const { tramos, montos, cd } = leerSnapshot(version) ?? {};
+    if (!tramos) return null;
+    if (version.estado === "Aprobada") {
+      // Con un mes cerrado, el programa solo se edita después de guardar otra versión.
+      const fecha = texto(cierre.fecha).slice(0, 10);
+      const otra = versiones.some(v => v !== version && (leerSnapshot(v)?.capturado ?? "") >= fecha);
+      if (!otra || claveTramos(tramos) === claveTramos(programa)) return null;
+    }
+    const congelado = programa.some(tramo => tramo.monto_fijo !== null);
+    // Se corrigió sin aprobarlo otra vez, y con eso se cerró: la versión no dice lo que se programó ese mes.
+    if (congelado && cd?.[cierre.per! - 1] !== cierre.cdprog) return null;
+    const estado = (v: VersionPrograma) =>
+      v === version ? "Aprobada" : v.estado === "Aprobada" && !esAcelerado(v) ? "Reemplazada" : v.estado;
+    return {
+      programa_version: versiones.map(v => Object.freeze({ ...v, estado: estado(v) })),
+      programa: tramos.map((tramo, i) =>
+        Object.freeze({
+          ...tramo,
+          id: `${version.id}-${i}`,
+          ord: i + 1,
+          monto_fijo: congelado ? (montos?.[i] ?? null) : null,
+        }),
+      ),
+    };
+  },
+);
+
 /** Null si desde esa fecha no cambió nada del contrato ni se cerró otro mes. */
 function obraAlCerrar(
   { db, nombre }: SesionLectura,
@@ -64,8 +108,13 @@ function obraAlCerrar(
   const valorizadas = new Set(detalle.flatMap(({ cod, cacum }) => (cacum ? [clave(cod)] : [])));
   const posterior = (fecha: unknown) => texto(fecha).slice(0, 10) > hasta;
   const hastaEsteCierre = ({ per }: FilaEntrada) => Number(per) <= cierre.per!;
-  const esTardia = (fila: FilaEntrada) =>
-    fila.origen === "Adicional" && posterior(fila.fecha) && !valorizadas.has(clave(fila.cod));
+  const usado = usadoDelCierre(cierre);
+  /** Lo aprobado lo dice el cierre: una resolución puede llegar después con fecha de ese mes. */
+  const regia = (tabla: "contrato" | "modificaciones", fila: FilaEntrada, partida: unknown): boolean =>
+    usado && fila.estado === "Aprobado"
+      ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
+      : !posterior(fila.fecha) || valorizadas.has(clave(partida));
+  const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
   const tardias = new Set(
     db
       .listado("contrato")
@@ -73,37 +122,59 @@ function obraAlCerrar(
       .map(({ cod }) => clave(cod)),
   );
 
+  const formulas = basesDeFormulas(cierre);
+  const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
+  // Lo que se pagó o se recibió después del último mes solo se ve en él.
+  const esElUltimo = db.listado("cierres").every(hastaEsteCierre);
+  const periodo = ubicador(entrada.proyecto.inicio, new Set());
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
     programa_version: ({ f_aprobacion }) => !posterior(f_aprobacion),
-    modificaciones: ({ fecha, tipo, par }) =>
-      !posterior(fecha) || (tipo === "Adicional" && valorizadas.has(clave(par))),
+    modificaciones: fila => regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par),
     modif_docs: ({ res_fecha }) => !posterior(res_fecha),
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
     suspensiones: ({ f_ini }) => !posterior(f_ini),
     adelantos: ({ fecha }) => !posterior(fecha),
+    avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
+    cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
+    recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
     penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha),
-    reajuste_indice: hastaEsteCierre,
+    reajuste_monomio: yaEstaba,
+    reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
     calendario_manual: hastaEsteCierre,
     // Lo que se valorizó después puede no caber en el contrato de entonces.
     cierres: hastaEsteCierre,
     cierre_detalle: hastaEsteCierre,
   };
+  const versiones = db.listado("programa_version");
+  const version = versiones.find(({ id }) => id === cierre.prog_version);
+  const otras: Partial<Record<string, Filas>> =
+    (version && programaDeEntonces(cierre, version, versiones, db.listado("programa"))) ?? {};
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
-    const filas: Filas = db.listado(tabla);
-    if (!filas.every(quedan[tabla])) tablas.set(tabla, filas.filter(quedan[tabla]));
+    const filas: Filas = otras[tabla] ?? db.listado(tabla);
+    if (otras[tabla] || !filas.every(quedan[tabla])) tablas.set(tabla, filas.filter(quedan[tabla]));
   }
   const actual = entrada.proyecto;
   const proyecto = proyectoDelCierre(actual, cierre) ?? actual;
-  const mismoPlazo = PLAZO.every(campo => (proyecto[campo] ?? null) === (actual[campo] ?? null));
-  if (mismoPlazo && tablas.size === 0) return null;
+  const igual = Object.keys(proyecto).every(campo => (proyecto[campo] ?? null) === (actual[campo] ?? null));
+  if (igual && tablas.size === 0) return null;
 
   tablas.set("proyecto", [proyecto]);
   const partes = Object.entries(TABLA_DE_CLAVE).flatMap(([parte, tabla]) =>
     parte !== "proyecto" && tablas.has(tabla)
-      ? [[parte, queQuedan(db, parte, entrada[parte as ClaveLista], quedan[tabla as TablaDelContrato])]]
+      ? [
+          [
+            parte,
+            queQuedan(
+              db,
+              parte,
+              otras[tabla] ?? entrada[parte as ClaveLista],
+              quedan[tabla as TablaDelContrato],
+            ),
+          ],
+        ]
       : [],
   );
   return {

@@ -122,6 +122,28 @@ export function enlacesActividad(
   });
 }
 
+/** Las que citan un código que se acaba de cambiar lo siguen: con el anterior ya no dirían de cuál dependen. */
+export function seguirCodigos(antes: Actividades, ahora: Actividades): Actividades {
+  const codigos = new Map(antes.map(({ id, codigo }) => [id, codigo]));
+  const cambiadas = new Map(
+    ahora.flatMap(({ id, codigo }) => (codigos.has(id) && codigos.get(id) !== codigo ? [[id, codigo]] : [])),
+  );
+  if (cambiadas.size === 0) return ahora;
+  const [previa, vigente] = [resolverCodigo(antes), resolverCodigo(ahora)];
+  const seguir = (entrada: string): string => {
+    const citado = [entrada.trim(), leerEnlace(entrada)?.codigo].find(
+      codigo => codigo && previa(codigo).fila,
+    );
+    if (!citado || vigente(citado).fila) return entrada;
+    return entrada.replace(citado, cambiadas.get(previa(citado).fila!.id) ?? citado);
+  };
+  const seguidas = ahora.map(a => {
+    const predecesoras = a.predecesoras?.split(",").map(seguir).join(",");
+    return predecesoras === a.predecesoras ? a : Object.freeze({ ...a, predecesoras });
+  });
+  return Object.freeze(seguidas);
+}
+
 export function predecesorasAmbiguas({
   actividades,
 }: Pick<DocumentoGestion, "actividades">): PredecesoraAmbigua[] {

@@ -2,6 +2,7 @@
 import { ErrorUsuario } from "../errores";
 import { esRegistro } from "../leer";
 import { cronograma } from "./cronograma";
+import { seguirCodigos } from "./cronograma-enlaces";
 import { validarSeguimiento } from "./cronograma-seguimiento";
 import {
   type ConfigGestion,
@@ -138,7 +139,7 @@ export function planificar(
     g.config = fijar(calendarioDe(config, g.config, contexto.hoy));
   }
   const iguales = nuevas.length === g.actividades.length && nuevas.every((a, i) => a === g.actividades[i]);
-  if (!iguales) g.actividades = Object.freeze(nuevas);
+  if (!iguales) g.actividades = Object.freeze(seguirCodigos(g.actividades, nuevas));
   validarSeguimiento(g, contexto.hoy);
   if (lineasBaseAgregar !== undefined && lineasBaseAgregar !== null) {
     agregarLineasBase(g, lineasBaseAgregar, contexto);

@@ -1,12 +1,20 @@
 // Crear y editar un registro. Solo se escriben en su estado inicial: lo demás tiene su propia operación.
+import { addDays, diffDays } from "../dates";
 import { ErrorUsuario } from "../errores";
 import { memorizar } from "../memorizar";
+import { seguirCodigos } from "./cronograma-enlaces";
 import { validarSeguimiento } from "./cronograma-seguimiento";
 import { buscar, type DocumentoGestion, deId, fijar } from "./modelo";
 import { type Entrada, rechazar, texto } from "./modelo-lectores";
 import { conProduccion } from "./modelo-partes";
 import { type Buscar, CAMPOS_G, type CampoG, esTablaG, type RegistroG, type TablaG } from "./modelo-tablas";
-import { type AplicarAccion, type Borrador, type ContextoGestion, poner } from "./operaciones-borrador";
+import {
+  type AplicarAccion,
+  type Borrador,
+  type ContextoGestion,
+  cambiar,
+  poner,
+} from "./operaciones-borrador";
 
 /** El registro que sale de esos datos, o el mensaje del primer campo que no sirve. */
 export function registro<T extends TablaG>(
@@ -55,6 +63,8 @@ interface Regla<T extends TablaG> {
     ahora: RegistroG<T>,
     contexto: Pick<ContextoGestion, "contratos">,
   ): void;
+  /** Lo que otros registros cambian con él. */
+  arrastrar?(g: Borrador, antes: RegistroG<T>, ahora: RegistroG<T>): void;
 }
 
 const soloMientras = <E extends string>(inicial: E) => ({
@@ -66,7 +76,17 @@ const soloMientras = <E extends string>(inicial: E) => ({
 });
 
 const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
-  semanas: soloMientras("Borrador"),
+  semanas: {
+    ...soloMientras("Borrador"),
+    // Sus compromisos no pueden salir de la semana: el plan se movería solo si no tuviera ninguno.
+    arrastrar(g, antes, ahora) {
+      const dias = diffDays(ahora.inicio, antes.inicio);
+      if (dias === 0) return;
+      for (const compromiso of g.compromisos.filter(({ semana }) => semana === ahora.id)) {
+        cambiar(g, "compromisos", compromiso, { hasta: addDays(compromiso.hasta, dias) });
+      }
+    },
+  },
   partes: soloMientras("Borrador"),
   compras: soloMientras("Borrador"),
   requerimientos: soloMientras("Borrador"),
@@ -133,11 +153,14 @@ function guardarEn<T extends TablaG>(
   const nuevo = registro(g, tabla, { ...previo, ...datos }, id);
   if (previo) regla?.conservar?.(g, previo, nuevo, contexto);
   poner(g, tabla, nuevo);
+  if (previo) regla?.arrastrar?.(g, previo, nuevo);
 }
 
 export const guardar: AplicarAccion = (g, { id, tabla, datos }, contexto) => {
   if (!esTablaG(tabla)) throw new ErrorUsuario("Seleccione un registro válido.");
   const { actividades } = g;
   guardarEn(g, tabla, datos, id, contexto);
-  if (g.actividades !== actividades) validarSeguimiento(g, contexto.hoy);
+  if (g.actividades === actividades) return;
+  g.actividades = seguirCodigos(actividades, g.actividades);
+  validarSeguimiento(g, contexto.hoy);
 };

@@ -263,6 +263,27 @@ test("el plan en bloque conserva lo comprometido, y solo se deshace el último c
   expect(buscar(obra.g, "actividades", actividad).codigo).toBe("A1");
 });
 
+test("un plan semanal en borrador se mueve con sus compromisos", () => {
+  const { obra, semana, compromiso } = conSemana();
+  compromiso();
+  obra.guardar("semanas", { id: semana, inicio: "2026-03-30" });
+  expect(obra.g.compromisos).toMatchObject([{ hasta: "2026-04-04" }]);
+});
+
+test("las predecesoras siguen al código que se cambia", () => {
+  const { obra, actividad } = GestionDePrueba.conBase();
+  const id = actividad("A1", { duracion: 2 });
+  actividad("A1-2");
+  actividad("B", { predecesoras: "a1:CC+1, A1-2" });
+  actividad("C", { predecesoras: "A1" });
+  const citas = () => obra.g.actividades.slice(2).map(({ predecesoras }) => predecesoras);
+  obra.guardar("actividades", { id, codigo: "EX-01" });
+  expect(citas()).toEqual(["EX-01:CC+1, A1-2", "EX-01"]);
+  const actividades = obra.g.actividades.map(a => (a.id === id ? { ...a, codigo: "M1" } : a));
+  obra.operar("planificar", { actividades });
+  expect(citas()).toEqual(["M1:CC+1, A1-2", "M1"]);
+});
+
 test("lo que terminó no se mueve; solo se corrige con un motivo", () => {
   const { obra, actividad } = GestionDePrueba.conBase();
   const previa = actividad("A0", { duracion: 2 });

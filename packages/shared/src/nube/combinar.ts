@@ -2,6 +2,7 @@
 import { parseHlc, type SelloHlc } from "../hlc";
 import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
+import { TABLAS_ENTERAS } from "../sync/tablas";
 import {
   type CambioNube,
   claveFila,
@@ -18,14 +19,14 @@ export const BORRADA = "deleted";
 /** Pasar un avance a otro mes, o a otra partida, también. */
 const LUGAR = "lugar";
 
-const COLUMNAS_DE_LUGAR = ["par", "fecha"] as const;
+export const COLUMNAS_DE_LUGAR: readonly string[] = ["par", "fecha"];
 /** La partida y el mes de un avance, si tiene los dos. */
 export function lugarDe(tbl: string, data: DatosSync | null): string {
   const [par, mes] = [texto(data?.par), texto(data?.fecha).slice(0, "2026-01".length)];
   return tbl === "avances" && par && mes ? `${par} ${mes}` : "";
 }
 
-function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean {
+export function seMovio(tbl: string, antes: DatosSync | null, despues: DatosSync | null): boolean {
   const [de, a] = [lugarDe(tbl, antes), lugarDe(tbl, despues)];
   return de !== "" && a !== "" && de !== a;
 }
@@ -96,14 +97,19 @@ export function combinar(
   equipo: string,
   sellar: (...vistos: SelloHlc[]) => SelloHlc,
 ): Combinada {
-  const { tbl, id, hlc, deleted, data, sellos } = cambio;
+  const { tbl, id, hlc, deleted, data, base, sellos } = cambio;
+  // Lo que se creó y se borró antes de subir no pasó: la fila puede ser la que otro creó a la vez.
+  if (deleted && base === null) return { fila: null, perdidas: [] };
   const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
   if (!actual || (deleted && actual.deleted)) return { fila: actual ? null : enviada, perdidas: [] };
   const perdidas = new Perdidas(cambio, equipo);
-  const entera =
-    deleted !== actual.deleted ? quedaLaEnviada : seSepararon(actual, cambio) ? quedaLaMovida : null;
-  const queda = entera ? entera(actual, cambio, perdidas) && enviada : porColumnas(actual, cambio, perdidas);
-  if (!queda) return { fila: null, perdidas: perdidas.lista(actual) };
+  const queda =
+    deleted !== actual.deleted
+      ? quedaLaEnviada(actual, cambio, perdidas) && enviada
+      : seSepararon(actual, cambio)
+        ? quedaLaMovida(actual, cambio, perdidas, enviada)
+        : porColumnas(actual, cambio, perdidas);
+  if (!queda || queda === actual) return { fila: null, perdidas: perdidas.lista(actual) };
   const comoSeEnvio = hlc > actual.hlc && cambiadas(queda.data, data).length === 0;
   const fila = comoSeEnvio
     ? queda
@@ -123,11 +129,11 @@ const escritasEn = ({ base, data }: CambioNube): string[] =>
 
 /** Quien envía el cambio había visto lo que hay en esa columna. */
 function vio(cambio: CambioNube, { data }: FilaNube, columna: string, sello: SelloHlc): boolean {
-  const { hlc, base, sellos } = cambio;
+  const { tbl, hlc, base, sellos } = cambio;
   if (conoce(cambio, columna, sello)) return true;
   if (base) return mismoValor(data?.[columna], base[columna]);
-  // Una fila entera y sin sellos no lo dice: se supone que todo lo anterior.
-  return !sellos && base === undefined && sello < hlc;
+  // Las que viajan enteras no lo dicen: se supone que todo lo anterior.
+  return TABLAS_ENTERAS.has(tbl) && !sellos && sello < hlc;
 }
 
 function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): FilaNube | null {
@@ -135,8 +141,8 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
   const final: DatosSync = { ...actual.data };
   const tomadas: Record<string, string> = {};
   const escritas = escritasEn(cambio);
-  // Quien la trajo de vuelta, o sube la fila entera, dice también desde cuándo está.
-  for (const columna of sellos || !base ? [...escritas, BORRADA] : escritas) {
+  // Quien la trajo de vuelta, la movió al mismo mes o la sube entera dice también desde cuándo está allí.
+  for (const columna of sellos || !base ? [...escritas, BORRADA, LUGAR] : escritas) {
     const [suya, mia] = [historiaDe(actual, columna), historiaDe(cambio, columna)];
     const [suyo, mio] = [selloDeColumna(actual, columna), selloDeColumna(cambio, columna)];
     if (suya === mia || conoce(actual, columna, mio)) continue;
@@ -146,7 +152,7 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
       if (!igual) perdidas.anotar(mio, columna, valor, true);
       continue;
     }
-    if (columna !== BORRADA) final[columna] = valor;
+    if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
     // Quien vea lo que los dos escribieron igual habrá visto lo de los dos.
     tomadas[columna] = igual && sellos ? unir(mia, suya) : mia;
     if (!igual && !vio(cambio, actual, columna, suyo)) perdidas.anotar(suyo, columna, previo);
@@ -171,20 +177,36 @@ function escritasSinVer(actual: FilaNube, cambio: CambioNube, de: FilaNube) {
     );
 }
 
-const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean =>
-  seMovio(cambio.tbl, actual.data, cambio.data) &&
-  selloDeColumna(actual, LUGAR) !== selloDeColumna(cambio, LUGAR);
+const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean => {
+  const [suyo, mio] = [selloDeColumna(actual, LUGAR), selloDeColumna(cambio, LUGAR)];
+  return seMovio(cambio.tbl, actual.data, cambio.data) && (suyo !== mio || mio === "");
+};
 
 /** Una cantidad es de su mes: la de quien no sabía que el avance pasó a otro no va con él. */
-function quedaLaMovida(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): boolean {
-  const gana = selloDeColumna(cambio, LUGAR) > selloDeColumna(actual, LUGAR) ? cambio : actual;
+function quedaLaMovida(
+  actual: FilaNube,
+  cambio: CambioNube,
+  perdidas: Perdidas,
+  enviada: FilaNube,
+): FilaNube {
+  // Uno que se borró después de moverse, y vuelve, pudo nacer en otro mes que el de su id.
+  const nacieronAlli = !selloDeColumna(actual, LUGAR) && !selloDeColumna(cambio, LUGAR);
+  const columna = nacieronAlli ? "fecha" : LUGAR;
+  const gana = selloDeColumna(cambio, columna) > selloDeColumna(actual, columna) ? cambio : actual;
   const pierde = gana === cambio ? actual : cambio;
   perdidas.lugar = Object.fromEntries(COLUMNAS_DE_LUGAR.map(c => [c, pierde.data?.[c] ?? null]));
   for (const [columna, sello] of escritasSinVer(actual, cambio, pierde)) {
     const valor = pierde.data?.[columna] ?? null;
     if (!mismoValor(valor, gana.data?.[columna])) perdidas.anotar(sello, columna, valor, pierde === cambio);
   }
-  return gana === cambio;
+  return gana === cambio ? conSuVuelta(enviada, actual) : conSuVuelta(actual, enviada);
+}
+
+/** Que alguien la trajo de vuelta vale también para la versión que queda. */
+function conSuVuelta(gana: FilaNube, pierde: FilaNube): FilaNube {
+  const vuelta = pierde.sellos?.[BORRADA];
+  if (!vuelta || conoce(gana, BORRADA, selloDeColumna(pierde, BORRADA))) return gana;
+  return { ...gana, sellos: { ...todosLosSellos(gana), [BORRADA]: unir(vuelta, historiaDe(gana, BORRADA)) } };
 }
 
 /** De una fila borrada por uno y viva para otro queda una de las dos, entera. */

@@ -3,7 +3,7 @@ import type { Respuestas } from "../../../main/ipc/respuestas";
 import { Boton } from "../../kit/Boton";
 import { Modal } from "../../kit/Modal";
 import { fechaCorta, formatoNumero } from "../../nucleo/formato";
-import { invocar } from "../../nucleo/puente";
+import { escuchar, invocar } from "../../nucleo/puente";
 import type { RegistroConEvidencias } from "./gestion";
 import { usePedido } from "./pedido";
 
@@ -28,6 +28,8 @@ export function DialogoEvidencias(props: PropsEvidencias) {
     [tabla, registro],
   );
   useEffect(() => void pedir(listar), [pedir, listar]);
+  // Las que otro adjuntó pueden llegar con la ventana abierta.
+  useEffect(() => escuchar("obra:cambio", () => void listar().catch(() => {})), [listar]);
 
   const adjuntar = async () => {
     ocupar(true);

@@ -25,6 +25,8 @@ interface PropsCampo {
   /** Por qué no se puede enviar. */
   problema?: string;
   ayuda: string;
+  /** Recibe el foco al abrirse. */
+  primero: boolean;
   alCambiar: (valor: unknown) => void;
 }
 
@@ -61,7 +63,7 @@ interface PropsBuscador {
   alCambiar: (valor: string) => void;
 }
 
-function Campo({ g, campo, valor, problema, ayuda, alCambiar }: PropsCampo) {
+function Campo({ g, campo, valor, problema, ayuda, primero, alCambiar }: PropsCampo) {
   const { k, l, t = "text", opcional, valor: marcado } = campo;
   const id = useId();
   const opciones = useMemo(() => opcionesCampo(g, campo), [g, campo]);
@@ -72,6 +74,7 @@ function Campo({ g, campo, valor, problema, ayuda, alCambiar }: PropsCampo) {
     "aria-required": !opcional,
     "aria-invalid": problema ? true : undefined,
     "aria-describedby": problema && `${id}-error`,
+    "data-autofoco": primero || undefined,
   };
   const error = problema && (
     <p id={`${id}-error`} className="campo-error">
@@ -151,6 +154,8 @@ export function FormularioRegistro(props: PropsFormulario) {
   const [limpio] = useState(() => valoresIniciales(pedido, { hoy, inicioObra }));
   const [valores, fijarValores] = useState(limpio);
   const [problema, fijarProblema] = useState<{ k: string; mensaje: string } | null>(null);
+  // En lo que ya viene puesto, lo primero que se teclea lo borraría.
+  const porLlenar = pedido.datos.id ? undefined : campos.find(({ k, opcional }) => !opcional && !limpio[k]);
   const enviando = useRef(false);
   const formulario = useRef<HTMLFormElement>(null);
   const idFormulario = useId();
@@ -212,6 +217,7 @@ export function FormularioRegistro(props: PropsFormulario) {
             valor={valores[campo.k]}
             problema={problema?.k === campo.k ? problema.mensaje : undefined}
             ayuda={ayudaDeCampo(g, campo, valores)}
+            primero={campo === porLlenar}
             alCambiar={valor => {
               fijarValores(antes => ({ ...antes, ...alElegir(campo, valor), [campo.k]: valor }));
               fijarProblema(null);

@@ -1,6 +1,8 @@
 // Lo que se puede hacer con cada registro, según su lista y su estado.
 import { porId } from "@marevia/shared/gestion/modelo";
+import { recibido } from "@marevia/shared/gestion/modelo-almacen";
 import { alertaReapertura, faltantes } from "@marevia/shared/gestion/modelo-lean";
+import { redondear } from "@marevia/shared/gestion/modelo-lectores";
 import type { RegistroG, TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { AccionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { admiteEdicion } from "@marevia/shared/gestion/operaciones-registro";
@@ -97,10 +99,21 @@ function reabrirSemana(semana: RegistroG<"semanas">, gestion: Gestion): void {
 
 const vinculoDe = ({ id }: { id: string }, { vinculos }: Gestion) => vinculos?.[id];
 
-const faltanteDe = (
+/** Lo que le falta a una necesidad y nadie pidió todavía. */
+export function porPedir(
   g: Gestion["g"],
-  { id, actividad }: Pick<RegistroG<"necesidades">, "id" | "actividad">,
-): number => faltantes(g, actividad).find(necesidad => necesidad.id === id)?.faltante ?? 0;
+  { id, actividad, material, almacen }: RegistroG<"necesidades">,
+): number {
+  const { faltante = 0 } = faltantes(g, actividad).find(necesidad => necesidad.id === id) ?? {};
+  const enCamino = g.requerimientos
+    .filter(r => r.actividad === actividad && r.material === material && r.almacen === almacen)
+    .map(({ id: suyo, cantidad }) =>
+      g.compras
+        .filter(({ requerimiento }) => requerimiento === suyo)
+        .reduce((resta, compra) => resta - recibido(g, compra.id), cantidad),
+    );
+  return Math.max(0, redondear(enCamino.reduce((resta, cantidad) => resta - cantidad, faltante)));
+}
 
 /** Primero lo que hace avanzar el registro. */
 const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
@@ -165,9 +178,10 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
   necesidades: [
     {
       rotulo: "Pedir lo que falta",
-      cuando: (necesidad, { g }) => faltanteDe(g, necesidad) > 0,
-      hacer: ({ actividad, material, almacen, hasta, ...necesidad }, { g, abrirFormulario }) => {
-        const cantidad = faltanteDe(g, { actividad, ...necesidad });
+      cuando: (necesidad, { g }) => porPedir(g, necesidad) > 0,
+      hacer: (necesidad, { g, abrirFormulario }) => {
+        const { actividad, material, almacen, hasta } = necesidad;
+        const cantidad = porPedir(g, necesidad);
         abrirFormulario("requerimientos", { actividad, material, almacen, hasta, cantidad });
       },
     },
@@ -177,7 +191,7 @@ const PROPIAS: { readonly [T in TablaG]?: Acciones<T> } = {
     directa("Aprobar compra", "aprobar_compra", "Borrador"),
     {
       rotulo: "Recibir material",
-      cuando: ({ estado }) => estado === "Aprobada",
+      cuando: ({ id, estado, cantidad }, { g }) => estado === "Aprobada" && recibido(g, id) < cantidad,
       permiso: "movimiento",
       hacer: ({ id }, { abrirMovimiento }) => abrirMovimiento("Recepción", { compra: id }),
     },

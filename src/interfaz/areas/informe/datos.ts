@@ -54,12 +54,15 @@ export const ESTADOS = {
 } as const;
 
 export function estadoSeccion(
-  { clave, tipo, conContenido }: SeccionInforme,
+  { clave, tipo, conContenido, bloques }: SeccionInforme,
   { fotos, bitacora }: Pick<DatosInforme, "fotos" | "bitacora">,
 ): keyof typeof ESTADOS {
   if (conContenido || (clave === "fotos" && fotos.length > 0)) return "escrito";
   const calculada = tipo === "datos" || tipo === "firmas";
-  return calculada || (clave === "ocurrencias" && bitacora.length > 0) ? "auto" : "vacio";
+  const registrada =
+    (clave === "ocurrencias" && bitacora.length > 0) ||
+    (clave === "calidad" && bloques.some(bloque => bloque.tipo === "tabla"));
+  return calculada || registrada ? "auto" : "vacio";
 }
 
 /** El orden después de soltar una foto en el lugar de otra. */

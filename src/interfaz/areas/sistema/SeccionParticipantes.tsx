@@ -1,4 +1,4 @@
-import { NOMBRE_ROL, ROLES_OBRA } from "@marevia/shared/roles";
+import { NOMBRE_ROL, ROLES_OBRA, SIN_ACCESO } from "@marevia/shared/roles";
 import { useEffect, useState } from "react";
 import type { Miembro } from "../../../common/nube";
 import { Boton } from "../../kit/Boton";
@@ -89,7 +89,11 @@ export function SeccionParticipantes() {
             : []),
         ]}
         filas={miembros ?? []}
-        vacio="Se verán cuando haya conexión con el servidor."
+        vacio={
+          rol === SIN_ACCESO
+            ? "Ya no participa en esta obra. Para seguir en ella, pida acceso a quien la administra."
+            : "Se verán cuando haya conexión con el servidor."
+        }
       />
       {manda && (
         <div className="pref-acciones">

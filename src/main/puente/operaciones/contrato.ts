@@ -5,6 +5,7 @@ import { copyPolinomicaToReajuste } from "@marevia/engine/ops/polinomica";
 import type { ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
 import { MSG_FORMULA } from "@marevia/shared/cierres/formulas";
 import { texto } from "@marevia/shared/leer";
+import { numeroContrato } from "../../../common/numero-contrato";
 import { conIdComun } from "../../db/id-comun";
 import { permisoVigente } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
@@ -44,11 +45,15 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
       return negar(`Antes de aprobar el presupuesto como contrato, ${faltas.join("; ")}.`, "");
     if (args.revisar) return r;
     const gg = gastosPorFijar(proyecto, resultado);
+    // Un contrato da su número aunque hubiera otro; una resolución, solo si no lo había.
+    const numero = numeroContrato(args.doc);
+    const esContrato = numero !== args.doc.trim();
+    const previo = numeroContrato(texto(proyecto.contrato_num));
     const enProyecto = {
       ...(gg !== null && { gg }),
-      // El número y la fecha se escriben una sola vez.
-      ...(!texto(proyecto.contrato_num) && { contrato_num: args.doc.replace(/^Contrato\s+(N°\s*)?/i, "") }),
-      ...(!texto(proyecto.contrato_fecha) && args.fechaDoc && { contrato_fecha: args.fechaDoc }),
+      ...((esContrato ? previo !== numero : !previo) && { contrato_num: numero }),
+      ...((esContrato || !texto(proyecto.contrato_fecha)) &&
+        args.fechaDoc && { contrato_fecha: args.fechaDoc }),
     };
     if (Object.keys(enProyecto).length > 0)
       r.upserts.proyecto = [{ id: "proyecto", ord: proyecto.ord, ...enProyecto }];

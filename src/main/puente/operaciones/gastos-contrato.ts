@@ -10,14 +10,14 @@ import { cierresCerrados } from "../../servicios/periodos-cerrados";
 
 type Calcular = () => ResultadoMotor;
 
-/** La tasa del desagregado que el contrato aún no hizo suya: sin fijarla, seguiría a los precios del presupuesto. */
+/**
+ * La tasa del desagregado, que el contrato hace suya al aprobarse: sin fijarla, seguiría a los precios del presupuesto.
+ * La que Proyecto tenga de antes —un % único, o la de un contrato que se quitó— no es la de este presupuesto.
+ */
 export const gastosPorFijar = (
   proyecto: Registro,
   { gastosGenerales: gastos }: ResultadoMotor,
-): number | null =>
-  proyecto.gg_modo === "Desagregado" && typeof proyecto.gg !== "number" && gastos?.estado === "OK"
-    ? gastos.pct
-    : null;
+): number | null => (proyecto.gg_modo === "Desagregado" && gastos?.estado === "OK" ? gastos.pct : null);
 
 const obliga = ({ estado, origen }: Registro): boolean => estado === "Aprobado" && origen !== "Adicional";
 
@@ -25,10 +25,9 @@ const obliga = ({ estado, origen }: Registro): boolean => estado === "Aprobado" 
 export function gastosDelContrato(sesion: ObraSesion, calcular: Calcular, seAprueba = false): number | null {
   const proyecto = proyectoDe(sesion);
   // Lo barato primero: se pregunta antes de cada edición del presupuesto.
-  if (proyecto?.gg_modo !== "Desagregado" || proyecto.gg !== null) return null;
-  return seAprueba || sesion.db.listado("contrato").some(obliga)
-    ? gastosPorFijar(proyecto, calcular())
-    : null;
+  if (proyecto?.gg_modo !== "Desagregado" || (proyecto.gg !== null && !seAprueba)) return null;
+  const yaObliga = sesion.db.listado("contrato").some(obliga);
+  return (yaObliga ? proyecto.gg === null : seAprueba) ? gastosPorFijar(proyecto, calcular()) : null;
 }
 
 /** De ellas sale el costo directo sobre el que se calcula la tasa. */

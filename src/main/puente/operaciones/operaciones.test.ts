@@ -258,6 +258,37 @@ describe("aprobar el presupuesto como contrato", () => {
     ]);
   });
 
+  it.each([
+    ["Contrato N° 016", "016 2024-03-02"],
+    ["Resolución 123", "015 2024-02-01"],
+  ])("corregido el presupuesto y aprobado otra vez con %s, Proyecto dice %s", (doc, esperado) => {
+    const { sesion, puente } = abrir({ contrato: [], programa: [], avances: [] });
+    puente.aprobarContrato({ ...ANA, doc: "Contrato N° 015", fechaDoc: "2024-02-01" });
+    const filas = sesion.db.listado("contrato").map(({ id }) => id);
+    sesion.borrarFilas("contrato", filas);
+    puente.aprobarContrato({ ...ANA, doc, fechaDoc: "2024-03-02" });
+    const { contrato_num, contrato_fecha } = sesion.db.obtener("proyecto", "proyecto")!;
+    expect(`${contrato_num} ${contrato_fecha}`).toBe(esperado);
+  });
+
+  it("lleva al contrato los gastos generales del presupuesto, también cuando se corrige y se aprueba otra vez", () => {
+    const { sesion, puente } = abrir({
+      ...{ contrato: [], programa: [], avances: [] },
+      // El porcentaje que tenía antes de desagregarlos.
+      proyecto: [{ gg_modo: "Desagregado", gg: 0.1 }],
+      gg_desagregado: [{ tipo: "Fijo", desc: "Oficina", und: "glb", cant: 1, pu: 1234.56 }],
+    });
+    const [partida] = sesion.db.listado("partidas").filter(({ cod }) => cod === "A");
+    const aprobados = [100, 250].map(metd => {
+      sesion.guardarFilas("partidas", [{ id: partida!.id, metd }]);
+      const filas = sesion.db.listado("contrato").map(({ id }) => id);
+      sesion.borrarFilas("contrato", filas);
+      expect(puente.aprobarContrato({ ...ANA, doc: "Contrato 015" }).ok).toBe(true);
+      return puente.resultado().presupuesto.original.gg;
+    });
+    expect(aprobados).toEqual([1234.56, 1234.56]);
+  });
+
   it("exige antes lo que el contrato necesita", () => {
     expect(aprobar({ regimen: null, fecha_ppto: null }).r).toMatchObject({
       ok: false,

@@ -3,7 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { f2 } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
 import { fechaPe } from "../../../common/plazos-habiles";
-import { type Lectura, leerProyecto } from "../filas";
+import { type Lectura, leerProyecto, numero } from "../filas";
 import { segun } from "../item-control";
 import { notable, sumar } from "./liquidacion-contexto";
 import { cerradosDe } from "./metrado-final";
@@ -38,6 +38,21 @@ export function avisoPeriodosAbiertos(sesion: Lectura, r: ResultadoMotor): strin
       ? "este cuadro ya cuenta ese metrado como metrado final, pero no la amortización, la retención ni las penalidades de su valorización"
       : `este cuadro solo cuenta las valorizaciones cerradas y no incluye ${segun(n, "ese período", "esos períodos")} (su valorización, su reajuste ni su amortización de adelantos)`;
   return `${segun(n, "El período", "Los períodos")} ${pers.map(({ per, mes }) => `${per} (${mes})`).join(", ")} ${segun(n, "sigue abierto", "siguen abiertos")} con avances aprobados por ${f2(cd)} de costo directo: ${alcance}. Cierre ${segun(n, "el período", "los períodos")} antes de presentar la liquidación`;
+}
+
+/** Lo que se regulariza en un mes que no tiene obra y nadie cerró: ni ese mes lo pagó ni la liquidación lo cuenta. */
+export function avisoRegularizacionSinCobrar(sesion: Lectura, r: ResultadoMotor): string | null {
+  if (r.config.reajDif) return null;
+  const cerrados = cerradosDe(sesion);
+  const conObra = new Set(periodosAbiertosConAvance(sesion, r).pers.map(({ per }) => per));
+  const tabla = sesion.db.listado("regularizaciones").map(({ cobro, monto }) => ({ per: cobro, monto }));
+  const escritas = r.calendario.map(({ per, rreg }) => ({ per, monto: numero(rreg) }));
+  const suyas = (tabla.length > 0 ? tabla : escritas).filter(
+    ({ per, monto }) => per !== null && !cerrados.has(per) && !conObra.has(per) && notable(monto ?? 0),
+  );
+  if (suyas.length === 0) return null;
+  const periodos = [...new Set(suyas.map(({ per }) => per))].join(", ");
+  return `La regularización de reajuste por ${f2(sumar(suyas.map(({ monto }) => monto ?? 0)))} se cobra en la valorización ${periodos}, que sigue abierta: este cuadro no la incluye. Ciérrela o, si ya no habrá otra valorización, quite esa regularización en Reajuste para que entre en la liquidación`;
 }
 
 /** Sin la culminación, una obra que terminó a tiempo lleva mora hasta su último mes ejecutado. */

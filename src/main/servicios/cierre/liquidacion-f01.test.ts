@@ -5,6 +5,7 @@ import { importeVisible } from "../../../common/centimos";
 import type { ContextoSesion } from "../../db/apertura";
 import { cerrarObra, HOY } from "../../puente/obra-cerrada-de-prueba";
 import type { Tablas } from "../../puente/obra-de-prueba";
+import { proponerRegularizaciones } from "../indices/regularizaciones-operar";
 import { sumar } from "./liquidacion-contexto";
 import { cuadroF01 } from "./liquidacion-f01";
 import { f01Subpresupuestos } from "./liquidacion-subp";
@@ -247,6 +248,26 @@ describe("con un mes abierto que tiene avances", () => {
       "solo cuenta",
     ],
   ])("%s", (_, tablas, texto) => expect(aviso(tablas)).toContain(`este cuadro ${texto}`));
+});
+
+it("terminada la obra, el reajuste definitivo se paga en la liquidación y no espera otra valorización", () => {
+  const tipos = [1, 2, 3].map(per => ({ per, tipo: "Provisional" }) as const);
+  const { sesion, r } = liquidar({ proyecto: [{ plazo: 122 }], reajuste_tipo: tipos });
+  const indice = sesion.db.listado("reajuste_indice").find(({ per, num }) => per === 3 && num === 1)!;
+  sesion.guardarFilas("reajuste_indice", [{ id: indice.id, valor: 230 }]);
+  sesion.guardarFilas(
+    "reajuste_tipo",
+    sesion.db.listado("reajuste_tipo").map(({ id }) => ({ id, tipo: "Definitivo" })),
+  );
+  expect(proponerRegularizaciones(sesion, r(), HOY)).toMatchObject({
+    mensaje: expect.stringContaining("se registra en la liquidación"),
+  });
+  const cuadro = () => cuadroF01(sesion, r(), HOY);
+  const { saldo, avisoAbiertos } = cuadro();
+  expect(avisoAbiertos).toBeUndefined();
+  sesion.guardarFilas("regularizaciones", [{ origen: 3, cobro: 4, monto: 100 }]);
+  expect(cuadro().saldo).toBeCloseTo(saldo - 118, 2);
+  expect(cuadro().avisoAbiertos).toContain("por 100.00 se cobra en la valorización 4, que sigue abierta");
 });
 
 it.each<[string, object, string | undefined]>([

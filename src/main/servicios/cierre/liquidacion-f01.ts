@@ -11,7 +11,11 @@ import { estadoDeLiquidacion } from "../estado-tramite";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
 import { tramiteVigente } from "./constatacion";
 import { cuentaMancomunada } from "./cuenta-mancomunada";
-import { avisoMoraSinCulminacion, avisoPeriodosAbiertos } from "./liquidacion-abiertos";
+import {
+  avisoMoraSinCulminacion,
+  avisoPeriodosAbiertos,
+  avisoRegularizacionSinCobrar,
+} from "./liquidacion-abiertos";
 import { type CobrosF01, cobrosF01 } from "./liquidacion-cobros";
 import { conceptosConIgv } from "./liquidacion-con-igv";
 import { type ConceptoF01, type CtxF01, contextoF01, notable, sumar } from "./liquidacion-contexto";
@@ -109,7 +113,8 @@ function armar(c: CtxF01, vacio: LiquidacionF01): LiquidacionF01 {
   const neto = totalF01([total, ...tras]);
   const saldo = importeVisible(neto.calculado - cobrado);
   const garantia = garantiaF01(c, saldo);
-  const aviso = [avisoPeriodosAbiertos(c.sesion, c.r), avisoMoraSinCulminacion(c.sesion, c.r)]
+  const aviso = [avisoPeriodosAbiertos, avisoRegularizacionSinCobrar, avisoMoraSinCulminacion]
+    .map(avisar => avisar(c.sesion, c.r))
     .filter(Boolean)
     .join(". ");
   const otrasTasas = [

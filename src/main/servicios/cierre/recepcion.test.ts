@@ -101,7 +101,16 @@ describe("los plazos", () => {
 it("rige la última recepción total, aunque después haya una parcial", () => {
   const filas: Campos[] = [{ f_recepcion: "2025-04-10" }, { parcial: "Sí", f_recepcion: "2025-05-10" }];
   expect(abrir({}, { recepcion: filas }).estado.recepcion).toBe("2025-04-10");
-  expect(abrir({}, { recepcion: [filas[1]!] }).estado.recepcion).toBe("2025-05-10");
+  const soloParcial = (fecha_culminacion: string | null) =>
+    abrir({ fecha_culminacion }, { recepcion: [filas[1]!] }).estado;
+  expect(soloParcial("2025-05-02").recepcion).toBe("2025-05-10");
+  // La obra sigue: ni se liquida ni se devuelve su garantía.
+  for (const culminacion of [null, "2025-06-20"])
+    expect(soloParcial(culminacion)).toMatchObject({
+      recepcion: null,
+      fianzaMinima: null,
+      estado: "Recibida en parte el 10/05/2025",
+    });
 });
 
 describe("la mora en la subsanación", () => {

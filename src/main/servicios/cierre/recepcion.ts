@@ -7,7 +7,12 @@ import { diasEntre, fechaPe, Habiles, masMeses, venceCalendario } from "../../..
 import { claveRegimen, esPublico, regimenDe } from "../../../common/regimen";
 import { rlceAnterior162 } from "../../../common/rlce";
 import type { Fila } from "../../../common/schema/index";
-import { fielTrasRecepcion, penalidadesPorDeducir } from "../contrato/garantias-fiel";
+import {
+  fechaRecepcion,
+  fielTrasRecepcion,
+  penalidadesPorDeducir,
+  recepcionVigente,
+} from "../contrato/garantias-fiel";
 import { dia } from "../contrato/observar";
 import { retieneGarantia } from "../contrato/retencion-garantia";
 import { type Lectura, leer, leerProyecto, numero, type Proyecto, proyectoDe } from "../filas";
@@ -109,8 +114,7 @@ export function estadoRecepcion(
   const clave = claveRegimen(regimen);
   const publico = esPublico(regimen);
   const privado = clave === "Privado";
-  const filas = sesion.db.listado("recepcion");
-  const fila = filas.findLast(({ parcial }) => parcial !== "Sí") ?? filas.at(-1) ?? null;
+  const fila = recepcionVigente(sesion);
   const fechaDe = (paso: Paso): string => dia(fila?.[paso]);
   const culminacion = dia(proyecto.fecha_culminacion);
   const habiles = new Habiles(proyecto.dias_no_habiles);
@@ -135,8 +139,9 @@ export function estadoRecepcion(
       ? venceCalendario(observada, subsanar.plazoSub, habiles)
       : null;
   const subsanada = fechaDe("f_subsanacion");
-  const recepcion = fechaDe("f_recepcion") || null;
-  const corteMora = subsanada || (recepcion && recepcion < hoy ? recepcion : hoy);
+  const recepcion = fechaRecepcion(sesion);
+  const recibido = fechaDe("f_recepcion");
+  const corteMora = subsanada || (recibido && recibido < hoy ? recibido : hoy);
   const obs = observaciones(sesion);
   const aceptacion = fechaDe("f_aceptacion");
   return {
@@ -149,7 +154,7 @@ export function estadoRecepcion(
     corteMora,
     recepcion,
     estado: textoEstado({
-      ...{ fila, culminacion, recepcion, obs, limSubsanacion, observada, subsanada },
+      ...{ fila, culminacion, recepcion, recibido, obs, limSubsanacion, observada, subsanada },
       certificada: fechaDe("f_certificado") !== "",
     }),
     ...garantiaTrasRecepcion(sesion, r, recepcion !== null),
@@ -198,6 +203,8 @@ function observaciones({ db }: Lectura): ObservacionesRecepcion {
 
 interface Camino extends Pick<PlazosRecepcion, "fila" | "recepcion" | "obs" | "limSubsanacion"> {
   culminacion: string;
+  /** Cuándo se recibió lo que dice la fila: toda la obra o una parte. */
+  recibido: string;
   /** Desde cuándo corre el plazo para subsanar; vacía si no hubo observaciones. */
   observada: string;
   subsanada: string;
@@ -216,6 +223,7 @@ function textoEstado(c: Camino): string {
     );
     return `Recibida el ${fechaPe(c.recepcion)}${n > 0 ? ` · Revisar: ${n} ${siguen}` : ""}`;
   }
+  if (c.recibido) return `Recibida en parte el ${fechaPe(c.recibido)}`;
   if (c.observada)
     return c.subsanada
       ? "Observaciones subsanadas: nueva verificación"

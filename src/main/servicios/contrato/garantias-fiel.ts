@@ -3,6 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { claveRegimen } from "@marevia/shared/regimen";
 import { centimos } from "../../../common/centimos";
 import { esFecha } from "../../../common/plazos-habiles";
+import type { Fila } from "../../../common/schema/index";
 import { type Lectura, numero, type Proyecto, proyectoDe } from "../filas";
 import { type GarantiaVigente, garantiasVigentes } from "./garantias-vigentes";
 import { dia } from "./observar";
@@ -22,10 +23,23 @@ export const fianzasDeFiel = (sesion: Lectura, hoy: string): readonly GarantiaVi
 
 // ——— Después de la recepción ———
 
-export function fechaRecepcion({ db }: Lectura): string | null {
+/** La última total o, si todas son parciales, la última. */
+export const recepcionVigente = ({ db }: Lectura): Readonly<Fila<"recepcion">> | null => {
   const filas = db.listado("recepcion");
-  const ultima = filas.findLast(({ parcial }) => parcial !== "Sí") ?? filas.at(-1);
-  return dia(ultima?.f_recepcion) || null;
+  return filas.findLast(({ parcial }) => parcial !== "Sí") ?? filas.at(-1) ?? null;
+};
+
+/** Cuándo se recibió la obra. Una recepción parcial es la de toda la obra solo si completa una ya terminada. */
+export function fechaRecepcion(sesion: Lectura): string | null {
+  const fila = recepcionVigente(sesion);
+  const recepcion = dia(fila?.f_recepcion) || null;
+  if (recepcion === null || fila?.parcial !== "Sí") return recepcion;
+  const obra = proyectoDe(sesion);
+  const culminacion = dia(obra?.fecha_culminacion);
+  const terminada = culminacion !== "" && recepcion >= culminacion;
+  return terminada || obra?.estado_obra === "Recibida" || obra?.estado_obra === "Liquidada"
+    ? recepcion
+    : null;
 }
 
 export function penalidadesPorDeducir({ liquidacion: { penalidades } }: ResultadoMotor): number {

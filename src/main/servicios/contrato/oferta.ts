@@ -4,7 +4,9 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { permisoDeRegistro } from "@marevia/shared/cierres/anotaciones";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
+import { memorizar } from "@marevia/shared/memorizar";
 import { reglaOferta } from "@marevia/shared/regimen";
+import type { FilaObra } from "@marevia/shared/tipos";
 import { centimos } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { LISTAS } from "../../../common/schema/index";
@@ -107,16 +109,21 @@ const TASAS = new Set([
   "pie_redondeo",
 ]);
 
-/** Por cuánto se firmó: si una adenda cambió después sus tasas, el contrato original ya no suma eso, y la oferta sí. */
+/** Una adenda cambió las tasas con que se calcula el contrato. */
+const conOtrasTasas = memorizar((registro: readonly FilaObra[]) =>
+  registro.some(fila => {
+    const cambio = permisoDeRegistro(fila);
+    if (cambio?.clase !== "cambio") return false;
+    return cambio.tabla === "subpresupuestos" || (cambio.tabla === "proyecto" && TASAS.has(cambio.campo));
+  }),
+);
+
+/** Por cuánto se firmó. Con otras tasas el contrato original ya no suma eso: lo dice la oferta, salvo sus céntimos. */
 export function montoContratado(sesion: Lectura, r: ResultadoMotor): unknown {
-  const conOtrasTasas = () =>
-    sesion.db.listado("registro").some(fila => {
-      const cambio = permisoDeRegistro(fila);
-      if (cambio?.clase !== "cambio") return false;
-      return cambio.tabla === "subpresupuestos" || (cambio.tabla === "proyecto" && TASAS.has(cambio.campo));
-    });
+  const { tot } = r.presupuesto.original;
   const ofertado = numero(proyectoDe(sesion)?.oferta_monto);
-  return ofertado !== null && conOtrasTasas() ? ofertado : r.presupuesto.original.tot;
+  if (ofertado === null || !conOtrasTasas(sesion.db.listado("registro"))) return tot;
+  return Math.abs(ofertado - (numero(tot) ?? 0)) < 1 ? tot : ofertado;
 }
 
 /** La cuantía es el único monto que la oferta puede tener. */

@@ -56,7 +56,7 @@ export function vencimientos(sesion: Lectura, r: ResultadoMotor, hoy: string): V
   const { fila } = tramite;
   const saldado = () =>
     tramite.pagoRegistrado && (!!fila?.f_pago || Math.abs(cuadroF01(sesion, r, hoy).saldo) < 0.01);
-  const porRecibir = recepcion?.recepcion ? null : recepcion;
+  const porRecibir = recepcion.fila?.f_recepcion ? null : recepcion;
   const candidatos: [fecha: unknown, que: string][] = [
     ...garantiasVigentes(sesion)
       .filter(({ estado }) => !estado || estado === "Vigente")

@@ -156,8 +156,10 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
     `Ana escribe 1 5, Ana mueve 1 2, Ana escribe 1 6, ${AL_DIA}, Beto escribe 1 7, ${AL_DIA}, Ana deshace`,
     "7 | 5 | ",
   ],
-  // Quien rehace lo que había deshecho, y perdió, lee su cantidad y no que la borró.
-  ["Ana escribe 1 5, Ana deshace, Ana sube, Beto escribe 1 7, Ana rehace, Beto sube", "7 |  | ", [5]],
+  // Lo que se escribió y se deshizo antes de subir no pasó, y no toca lo que el otro escribió en ese mes.
+  ["Ana escribe 1 5, Ana sube, Beto escribe 1 7, Beto deshace", "5 |  | "],
+  ["Ana escribe 1 5, Beto escribe 1 7, Beto borra 1, Beto sube", "5 |  | "],
+  ["Ana escribe 1 5, Ana deshace, Ana sube, Beto escribe 1 7, Ana rehace, Beto sube", "5 |  | ", [], [7]],
 ])("%s: %s", async (guion, queda, pierdeAna = [], pierdeBeto = []) => {
   await jugar(`${guion}, ${AL_DIA}`);
   const { Ana, Beto } = personas;

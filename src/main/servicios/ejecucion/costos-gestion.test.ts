@@ -81,6 +81,16 @@ it("cada subcontrato trae solo lo que le falta, aunque su código empiece como o
   ]);
 });
 
+it("un subcontrato que cambia de código no vuelve a traer lo pagado", () => {
+  const { traer } = obra();
+  const pagado = (codigo: string, monto: number) =>
+    gestion([], [{ codigo, pagado: monto, documento: "Contrato 7" }]);
+  traer(pagado("SC-01", 6000));
+  expect(traer(pagado("VID-01", 6000))).toEqual([]);
+  expect(traer(pagado("VID-01", 10000))).toEqual([["SUBC-VID-01-1", 4000]]);
+  expect(traer(pagado("VID-01", 10000))).toEqual([]);
+});
+
 it("pregunta antes, y lo de un período cerrado va como ajuste posterior", () => {
   const { sesion } = obra();
   sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 3, estado: "Cerrado" }] }, {});
@@ -110,4 +120,24 @@ it("la pregunta nombra las facturas de material que ese mes ya tiene", () => {
   };
   expect(confirmar).toContain("en mayo ya hay materiales escritos por 900.00: «F001-23 Cemento» 900.00.");
   expect(confirmar).not.toContain("abril");
+});
+
+it("lo que un mes cerrado ya contó por sus facturas no se trae otra vez", () => {
+  const { sesion, traer } = obra();
+  sesion.guardarFilas("costos", [{ fecha: "2026-05-20", tipo: "Material", doc: "F001-23", importe: 900 }]);
+  sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 3, estado: "Cerrado" }] }, {});
+  const g = gestion([
+    ["1", "Salida", 100],
+    ["2", "Devolución", 40, "1"],
+  ]);
+  expect(traer(g)).toEqual([]);
+  expect(traerCostos(sesion, g, HOY, {})).toMatchObject({
+    mensaje: expect.stringContaining("de mayo: sus materiales ya se escribieron"),
+  });
+  // Quien los traía mes a mes solo olvidó estos.
+  sesion.guardarFilas("costos", [{ ref: "ALM-0", fecha: "2026-04-20", tipo: "Material", importe: 5 }]);
+  expect(traer(g)).toEqual([
+    ["ALM-1", 100],
+    ["ALM-2", -40],
+  ]);
 });

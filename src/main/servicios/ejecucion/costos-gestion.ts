@@ -1,5 +1,6 @@
 // Los costos que ya están en Operación y campo: el material que sale del almacén y lo pagado a subcontratistas.
 import { createHash } from "node:crypto";
+import { agruparPor } from "@marevia/shared/agrupar-por";
 import { periodoDelCosto, REF_ALMACEN, REF_SUBCONTRATO } from "@marevia/shared/cierres/costos";
 import { periodosEnCerrado } from "@marevia/shared/cierres/politica";
 import { type DocumentoGestion, type MovimientoAlmacen, porId } from "@marevia/shared/gestion/modelo";
@@ -81,20 +82,34 @@ function basesSubcontratos(subcontratos: readonly RegistroG<"subcontratos">[]): 
   return bases;
 }
 
+const docSubcontrato = ({ proveedor, documento }: RegistroG<"subcontratos">): string =>
+  `Pago a ${texto(proveedor) || "subcontratista"} ${texto(documento)}`.trim();
+
 function costosSubcontratos(g: DocumentoGestion, hoy: string, costos: readonly Costo[]): CostoNuevo[] {
   const refs = new Set(costos.map(({ ref }) => texto(ref)));
   const bases = basesSubcontratos(g.subcontratos);
-  return g.subcontratos.flatMap(({ id, proveedor, documento, pagado, actividad }) => {
+  // Solo con un número detrás: "SUBC-EST-2-1" es de EST-2, no de EST.
+  const es = (base: string, ref: string) =>
+    ref.startsWith(`${base}-`) && /^\d+$/.test(ref.slice(base.length + 1));
+  // A un subcontrato que cambió de código se le reconoce lo traído con el anterior.
+  const sueltos = costos.filter(
+    ({ ref }) =>
+      texto(ref).startsWith(REF_SUBCONTRATO) && ![...bases.values()].some(base => es(base, texto(ref))),
+  );
+  const docs = agruparPor(g.subcontratos, docSubcontrato);
+  return g.subcontratos.flatMap(subcontrato => {
+    const { id, pagado, actividad } = subcontrato;
     const base = bases.get(id)!;
-    // Solo con un número detrás: "SUBC-EST-2-1" es de EST-2, no de EST.
-    const suyo = ({ ref }: Costo) =>
-      texto(ref).startsWith(`${base}-`) && /^\d+$/.test(texto(ref).slice(base.length + 1));
-    const traido = costos.filter(suyo).reduce((suma, { importe }) => suma + (importe ?? 0), 0);
+    const doc = docSubcontrato(subcontrato);
+    const suyos = [
+      ...costos.filter(({ ref }) => es(base, texto(ref))),
+      ...(docs.get(doc)!.length === 1 ? sueltos.filter(costo => texto(costo.doc) === doc) : []),
+    ];
+    const traido = suyos.reduce((suma, { importe }) => suma + (importe ?? 0), 0);
     const importe = r2((pagado ?? 0) - traido);
     if (Math.abs(importe) < 0.005) return [];
     let n = 1;
     while (refs.has(`${base}-${n}`)) n++;
-    const doc = `Pago a ${texto(proveedor) || "subcontratista"} ${texto(documento)}`.trim();
     return {
       ref: `${base}-${n}`,
       fecha: hoy,
@@ -119,13 +134,48 @@ function costosDesdeGestion(sesion: ObraSesion, g: DocumentoGestion, hoy: string
 
 const A_LA_VISTA = 4;
 
-/** Los materiales que esos meses ya tienen en Costos, de sus facturas: serían los mismos que salieron del almacén. */
-function materialesYaEscritos({ db }: ObraSesion, nuevos: readonly CostoNuevo[]): string {
-  const mesDe = ({ fecha }: Pick<Costo, "fecha">) => texto(fecha).slice(0, 7);
+const mesDe = ({ fecha }: { readonly fecha: string | null }): string => texto(fecha).slice(0, 7);
+const nombrar = (fechados: readonly { readonly fecha: string | null }[]): string =>
+  [...new Set(fechados.map(mesDe))]
+    .sort()
+    .map(mes => MESES[Number(mes.slice(5)) - 1])
+    .join(" y ");
+
+const vieneDelAlmacen = ({ ref }: Costo): boolean => texto(ref).startsWith(REF_ALMACEN);
+/** Los de sus facturas. */
+const materialesEscritos = ({ db }: ObraSesion): readonly Costo[] =>
+  db.listado("costos").filter(costo => costo.tipo === "Material" && !vieneDelAlmacen(costo));
+
+/**
+ * Las salidas de los meses que cerraron con sus materiales escritos, antes de traer nada del almacén: contarían dos
+ * veces, y de un mes cerrado ya no se borran.
+ */
+function yaContadas(
+  sesion: ObraSesion,
+  { movimientos }: DocumentoGestion,
+  cerrado: (fecha: string) => boolean,
+): readonly MovimientoAlmacen[] {
+  const traidos = sesion.db.listado("costos").filter(vieneDelAlmacen);
+  const refs = new Set(traidos.map(({ ref }) => ref));
+  // Quien los traía mes a mes solo olvidó estos.
+  const [desde = "9999"] = traidos.flatMap(costo => (costo.posterior ? [] : mesDe(costo))).sort();
+  const meses = new Set(materialesEscritos(sesion).map(mesDe));
+  const contada = (m: MovimientoAlmacen) => meses.has(mesDe(m)) && mesDe(m) < desde;
+  return movimientos.filter(m => esSalida(m) && cerrado(m.fecha) && contada(m) && !refs.has(refAlmacen(m)));
+}
+
+function sinEllas(g: DocumentoGestion, fuera: readonly MovimientoAlmacen[]): DocumentoGestion {
+  const ids = new Set(fuera.map(({ id }) => id));
+  return {
+    ...g,
+    movimientos: g.movimientos.filter(({ id, referencia }) => !ids.has(id) && !ids.has(referencia)),
+  };
+}
+
+/** Los materiales que esos meses ya tienen en Costos: serían los mismos que salieron del almacén. */
+function materialesYaEscritos(sesion: ObraSesion, nuevos: readonly CostoNuevo[]): string {
   const meses = new Set(nuevos.filter(({ tipo }) => tipo === "Material").map(mesDe));
-  const previos = db
-    .listado("costos")
-    .filter(c => c.tipo === "Material" && meses.has(mesDe(c)) && !texto(c.ref).startsWith("ALM-"));
+  const previos = materialesEscritos(sesion).filter(costo => meses.has(mesDe(costo)));
   if (previos.length === 0) return "";
   const total = f2(r2(previos.reduce((suma, { importe }) => suma + (importe ?? 0), 0)));
   const cuales = listaCorta(
@@ -133,8 +183,7 @@ function materialesYaEscritos({ db }: ObraSesion, nuevos: readonly CostoNuevo[])
     ({ doc, ref, importe }) => `«${texto(doc) || texto(ref) || "sin documento"}» ${f2(importe)}`,
     A_LA_VISTA,
   );
-  const nombres = [...meses].sort().map(mes => MESES[Number(mes.slice(5)) - 1]);
-  return ` Atención: en ${nombres.join(" y ")} ya hay materiales escritos por ${total}: ${cuales}. Si son los mismos que salieron del almacén, se contarían dos veces: bórrelos de Costos o no agregue estos.`;
+  return ` Atención: en ${nombrar(previos)} ya hay materiales escritos por ${total}: ${cuales}. Si son los mismos que salieron del almacén, se contarían dos veces: bórrelos de Costos o no agregue estos.`;
 }
 
 export function traerCostos(
@@ -145,12 +194,20 @@ export function traerCostos(
 ): RespuestaConfirmable {
   const inicio = proyectoDe(sesion)?.inicio;
   const cerrados = periodosEnCerrado(lectorDe(sesion.db));
-  const nuevos = costosDesdeGestion(sesion, g, hoy).map(costo =>
-    cerrados.has(periodoDelCosto(inicio, costo.fecha) ?? 0) ? { ...costo, posterior: "Sí" as const } : costo,
+  const cerrado = (fecha: string | null) => cerrados.has(periodoDelCosto(inicio, fecha) ?? 0);
+  const fuera = yaContadas(sesion, g, cerrado);
+  const deFuera =
+    fuera.length > 0
+      ? ` No se agregan las salidas de almacén de ${nombrar(fuera)}: sus materiales ya se escribieron en Costos antes de cerrar.`
+      : "";
+  const nuevos = costosDesdeGestion(sesion, sinEllas(g, fuera), hoy).map(costo =>
+    cerrado(costo.fecha) ? { ...costo, posterior: "Sí" as const } : costo,
   );
   if (nuevos.length === 0)
     return hecho(
-      "Costos ya tiene todas las salidas de almacén y los pagos a subcontratistas de Operación y campo.",
+      deFuera
+        ? `No hay costos nuevos en Operación y campo.${deFuera}`
+        : "Costos ya tiene todas las salidas de almacén y los pagos a subcontratistas de Operación y campo.",
     );
   if (confirmado !== true) {
     const total = f2(r2(nuevos.reduce((suma, { importe }) => suma + importe, 0)));
@@ -158,7 +215,7 @@ export function traerCostos(
     const nota =
       ajustes > 0 ? `; ${ajustes} caen en períodos cerrados y van como ajuste posterior al cierre` : "";
     return porConfirmar(
-      `Se agregan ${nuevos.length} costos de Operación y campo por ${total} sin IGV (salidas valorizadas de almacén y pagos a subcontratistas)${nota}. No se duplican los ya traídos.${materialesYaEscritos(sesion, nuevos)}`,
+      `Se agregan ${nuevos.length} costos de Operación y campo por ${total} sin IGV (salidas valorizadas de almacén y pagos a subcontratistas)${nota}. No se duplican los ya traídos.${deFuera}${materialesYaEscritos(sesion, nuevos)}`,
     );
   }
   const filas = conIdComun(sesion, "costos", nuevos, ({ ref }) => ref);

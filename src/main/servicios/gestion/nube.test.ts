@@ -6,9 +6,11 @@ import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { contextoDePrueba } from "../../../../pruebas/sesion-de-prueba";
+import type { FilaConflicto } from "../../db/remotas";
 import { ObraSesion } from "../../db/sesion";
 import { adjuntarEvidencia, listarEvidencias } from "./evidencias";
 import { gestionNube, instalarConexionGestion } from "./nube";
+import { comoVuelve, recuperarRegistro } from "./nube-perdidos";
 import { ejecutarGestion, leerGestion } from "./servicio";
 
 const BASE = "/api/v1/obras/obra%201/gestion";
@@ -178,6 +180,54 @@ test("las órdenes van una tras otra, y una que falla no detiene a las demás", 
   expect(leerGestion(sesion).revision).toBe(1);
 });
 
+test("lo que otro registró mientras tanto no impide lo de aquí, salvo que cambiara lo mismo", async () => {
+  await gestionNube.refrescar(sesion);
+  const calendario = (feriado: string): OperacionGestion => ({
+    id: `feriado-${feriado}`,
+    revision: leerGestion(sesion).revision,
+    accion: "configurar",
+    datos: { inicio: "2026-03-02", laborables: [1, 2, 3, 4, 5], feriados: [feriado] },
+  });
+  servidor.aplicar(frente("F1"));
+  await gestionNube.operar(sesion, frente("F2"));
+  servidor.aplicar(frente("F3"));
+  await gestionNube.operar(sesion, calendario("2026-05-01"));
+  expect(codigosDe(leerGestion(sesion))).toBe("F1 F2 F3");
+  const { id } = leerGestion(sesion).frentes[0]!;
+  const editar = (cambio: object, clave: string): OperacionGestion => ({
+    ...frente("F1", `editar-${clave}`),
+    datos: { id, ...cambio },
+  });
+  servidor.aplicar(editar({ nombre: "Torre A" }, "nombre"));
+  await gestionNube.operar(sesion, editar({ sector: "Norte" }, "sector"));
+  servidor.aplicar(editar({ sector: "Sur" }, "otro-sector"));
+  await expect(gestionNube.operar(sesion, editar({ sector: "Este" }, "este"))).rejects.toThrow(
+    "Otra ventana",
+  );
+  expect(leerGestion(sesion).frentes[0]).toMatchObject({ nombre: "Torre A", sector: "Sur" });
+  servidor.aplicar(calendario("2026-07-28"));
+  await expect(gestionNube.operar(sesion, calendario("2026-07-29"))).rejects.toThrow(
+    "Otra ventana actualizó",
+  );
+  expect(leerGestion(sesion).config.feriados).toEqual(["2026-07-28"]);
+});
+
+test("las fotos de otro que tardan en bajar no hacen esperar a quien registra algo", async () => {
+  await gestionNube.refrescar(sesion);
+  const leer = servidor.get.bind(servidor);
+  let llegar = () => {};
+  const fotos = new Promise<void>(resolver => (llegar = resolver));
+  servidor.get = async ruta => {
+    if (ruta.endsWith("/evidencias")) await fotos;
+    return leer(ruta);
+  };
+  const alDia = gestionNube.refrescar(sesion);
+  await gestionNube.operar(sesion, frente("F1"));
+  expect(codigosDe(await gestionNube.traer(sesion))).toBe("F1");
+  llegar();
+  await alDia;
+});
+
 test("una evidencia que faltó al abrir un respaldo vuelve de la nube, y vacía no sube", async () => {
   ejecutarGestion(sesion, frente("F1"), "Ana");
   const { id } = leerGestion(sesion).frentes[0]!;
@@ -211,4 +261,12 @@ test("una evidencia del servidor se guarda con un nombre y una clase conocidos, 
   await ajena({ nombre: "../../plano:1.pdf" });
   const nombres = listarEvidencias(sesion, "frentes", registro).map(e => e.nombre);
   expect(nombres.sort()).toEqual([".._.._plano_1.pdf", "plano.pdf"]);
+});
+
+test("un parte perdido vuelve con la cantidad que tenía corregida, y se dice que vuelve en borrador", () => {
+  const perdido = { id: "p1", cantidad: 80, cantidadCorregida: 8, estado: "Confirmado" };
+  const conflicto = { tbl: "Gestión de obra: Partes de campo", perdedor: JSON.stringify(perdido) };
+  const { datos } = recuperarRegistro("partes", conflicto as FilaConflicto, gestionVacia());
+  expect(datos.cantidad).toBe(8);
+  expect(comoVuelve(conflicto)).toBe("Al recuperarlo queda «Borrador»: vuelva a dejarlo «Confirmado».");
 });

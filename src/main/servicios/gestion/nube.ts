@@ -3,9 +3,10 @@ import { randomUUID } from "node:crypto";
 import { base64Decode, base64Encode } from "@marevia/shared/codec";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { juntar, leFaltan, quienCambio, ultimaOperacion } from "@marevia/shared/gestion/copias";
-import { type DocumentoGestion, huellaPlan } from "@marevia/shared/gestion/modelo";
-import { esTablaG, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
+import { type DocumentoGestion, deId, huellaPlan } from "@marevia/shared/gestion/modelo";
+import { esTablaG, TABLAS_G, type TablaG } from "@marevia/shared/gestion/modelo-tablas";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
+import { esOperacionPlan } from "@marevia/shared/gestion/operaciones-plan";
 import { esRegistro, soloTexto } from "@marevia/shared/leer";
 import { MSG_SIN_RED } from "@marevia/shared/nube/cliente";
 import { sinVedados } from "../../db/archivos";
@@ -154,41 +155,58 @@ async function evidenciasEnNube({ get, base }: Enlace): Promise<readonly EnNube[
   return archivos;
 }
 
-/** Los datos vienen del servidor: se guardan con la misma forma que los de un archivo elegido. */
+/**
+ * La trae si falta, y dice si llegó. Los datos vienen del servidor: se guardan con la misma forma que los de un archivo
+ * elegido.
+ */
+async function bajarEvidencia({ sesion, base, get }: Enlace, { id, sha256 }: EnNube): Promise<boolean> {
+  if (sesion.estaCerrada) return false;
+  const local = sesion.db.sql.valor(
+    "SELECT sha256 FROM gestion_archivos WHERE id = ? AND length(bytes) > 0",
+    id,
+  );
+  if (local === sha256) return false;
+  const e = await get(`${base}/evidencias/${encodeURIComponent(id)}`);
+  const bytes = base64Decode(soloTexto(campo(e, "bytes")));
+  const huella = soloTexto(campo(e, "sha256"));
+  const [tabla, mime] = [campo(e, "tabla"), soloTexto(campo(e, "mime"))];
+  const integra =
+    bytes.length <= MAX_ARCHIVO &&
+    sha256DeBytes(bytes) === huella &&
+    esTablaG(tabla) &&
+    Object.hasOwn(TIPOS_EVIDENCIA, mime);
+  if (!integra) throw new ErrorUsuario("La evidencia no coincide con su firma de integridad.");
+  if (sesion.estaCerrada) return false;
+  guardarEvidencia(sesion, {
+    id,
+    tabla,
+    registro: soloTexto(campo(e, "registro")),
+    nombre: sinVedados(soloTexto(campo(e, "nombre")), "_"),
+    mime: mime as TipoEvidencia,
+    sha256: huella,
+    bytes,
+    fecha: soloTexto(campo(e, "fecha")),
+  });
+  return true;
+}
+
 async function bajarEvidencias(enlace: Enlace, enNube: readonly EnNube[]): Promise<void> {
-  const { sesion, base, get } = enlace;
-  for (const { id, sha256 } of enNube) {
-    if (sesion.estaCerrada) return;
-    const local = sesion.db.sql.valor(
-      "SELECT sha256 FROM gestion_archivos WHERE id = ? AND length(bytes) > 0",
-      id,
-    );
-    if (local === sha256) continue;
-    const e = await get(`${base}/evidencias/${encodeURIComponent(id)}`);
-    const bytes = base64Decode(soloTexto(campo(e, "bytes")));
-    const huella = soloTexto(campo(e, "sha256"));
-    const [tabla, mime] = [campo(e, "tabla"), soloTexto(campo(e, "mime"))];
-    const integra =
-      bytes.length <= MAX_ARCHIVO &&
-      sha256DeBytes(bytes) === huella &&
-      esTablaG(tabla) &&
-      Object.hasOwn(TIPOS_EVIDENCIA, mime);
-    if (!integra) throw new ErrorUsuario("La evidencia no coincide con su firma de integridad.");
-    if (sesion.estaCerrada) return;
-    guardarEvidencia(sesion, {
-      id,
-      tabla,
-      registro: soloTexto(campo(e, "registro")),
-      nombre: sinVedados(soloTexto(campo(e, "nombre")), "_"),
-      mime: mime as TipoEvidencia,
-      sha256: huella,
-      bytes,
-      fecha: soloTexto(campo(e, "fecha")),
-    });
+  const { sesion } = enlace;
+  let llegaron = false;
+  try {
+    for (const una of enNube) if (await bajarEvidencia(enlace, una)) llegaron = true;
+  } finally {
+    if (llegaron && !sesion.estaCerrada) sesion.emit("cambio", { tablas: [], remoto: true });
   }
 }
 
-const comandoEvidencia = (id: string, revision: number, tabla: string, registro: string, nombre: string) => ({
+const comandoEvidencia = (
+  id: string,
+  revision: number,
+  tabla: TablaG,
+  registro: string,
+  nombre: string,
+): OperacionGestion => ({
   id,
   revision,
   accion: "adjuntar_evidencia",
@@ -212,9 +230,9 @@ async function subirEvidencias(
       "SELECT tabla, registro, nombre, mime, bytes FROM gestion_archivos WHERE id = ?",
       id,
     )!;
-    const [tabla, registro, nombre] = [fila.tabla, fila.registro, fila.nombre].map(String);
+    const [registro, nombre] = [String(fila.registro), String(fila.nombre)];
     await post(`${base}/evidencias`, {
-      comando: comandoEvidencia(id, revision, tabla!, registro!, nombre!),
+      comando: comandoEvidencia(id, revision, fila.tabla as TablaG, registro, nombre),
       nombre,
       mime: fila.mime,
       bytes: base64Encode(fila.bytes as Uint8Array),
@@ -225,41 +243,92 @@ async function subirEvidencias(
 
 // ——— Las órdenes, una tras otra por sesión ———
 
-const colas = new WeakMap<ObraSesion, Promise<unknown>>();
+type Colas = WeakMap<ObraSesion, Promise<unknown>>;
+const colas: Colas = new WeakMap();
+/** Las fotos de otro pueden tardar minutos: nadie las espera para registrar algo. */
+const colasEvidencias: Colas = new WeakMap();
 
-function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>): Promise<R> {
+function enCola<R>(sesion: ObraSesion, orden: (enlace: Enlace) => Promise<R>, suyas = colas): Promise<R> {
   const hacer = async () => orden(await enlazar(sesion));
-  const propia = (colas.get(sesion) ?? Promise.resolve()).then(hacer, hacer);
-  colas.set(sesion, propia);
+  const propia = (suyas.get(sesion) ?? Promise.resolve()).then(hacer, hacer);
+  suyas.set(sesion, propia);
   const terminar = () => {
-    if (colas.get(sesion) === propia) colas.delete(sesion);
+    if (suyas.get(sesion) === propia) suyas.delete(sesion);
   };
   propia.then(terminar, terminar);
   return propia;
 }
 
+async function traer(enlace: Enlace): Promise<DocumentoGestion> {
+  const local = leerGestion(enlace.sesion);
+  const respuesta = await enlace.get(`${enlace.base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
+  const igual = campo(respuesta, "igual") === true;
+  return conciliar(enlace, local, igual ? local : gestionDe(respuesta));
+}
+
+/** Lo que otro registró después de que se pidió no impide la operación si lo que ella toca sigue igual. */
+function siguePudiendo(
+  { accion, tabla, datos, revision }: OperacionGestion,
+  antes: DocumentoGestion,
+  ahora: DocumentoGestion,
+): boolean {
+  if (revision !== antes.revision || revision === ahora.revision) return false;
+  if (accion === "linea_base" || esOperacionPlan({ accion, tabla }))
+    return huellaPlan(antes) === huellaPlan(ahora);
+  if (accion === "adjuntar_evidencia") return true;
+  // Al guardar va solo lo escrito.
+  const campos = accion === "guardar" ? Object.keys(datos) : null;
+  const id = soloTexto(datos.id);
+  const pedido = (g: DocumentoGestion) =>
+    JSON.stringify(
+      [...TABLAS_G, "reservas" as const].map(lista => deId<{ id: string }>(g[lista], id)),
+      campos,
+    );
+  return pedido(antes) === pedido(ahora);
+}
+
+async function hacer(
+  enlace: Enlace,
+  operacion: OperacionGestion,
+  enviar: (pedida: OperacionGestion) => Promise<unknown>,
+  enSerie = false,
+): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
+  let local = leerGestion(enlace.sesion);
+  const respuesta = await enviar(operacion).catch(async error => {
+    const codigo = error instanceof ErrorUsuario ? error.codigo : undefined;
+    if (enSerie || codigo === "red") throw error;
+    const alDia = await traer(enlace).catch(() => local);
+    // Si la nube no la tenía, ya subió.
+    if (codigo !== "sin_gestion" && !siguePudiendo(operacion, local, alDia)) throw error;
+    local = alDia;
+    return enviar({ ...operacion, revision: alDia.revision });
+  });
+  return { respuesta, documento: await conciliar(enlace, local, exigirGestion(respuesta)) };
+}
+
 const ESCRIBEN_AVANCES: readonly string[] = ["marcar_avance", "anular_parte", "reconciliar_avance"];
 
 export const gestionNube = {
-  /** Pone la copia local al día. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
-  refrescar: (sesion: ObraSesion): Promise<DocumentoGestion> =>
-    enCola(sesion, async enlace => {
-      const { base, get } = enlace;
-      const local = leerGestion(sesion);
-      const respuesta = await get(`${base}?ultima=${encodeURIComponent(ultimaOperacion(local))}`);
-      const igual = campo(respuesta, "igual") === true;
-      const copia = await conciliar(enlace, local, igual ? local : gestionDe(respuesta));
+  /** Trae los registros, sin sus evidencias. Si a la nube le falta algo de este equipo, sube con lo que ella tenga de más. */
+  traer: (sesion: ObraSesion): Promise<DocumentoGestion> => enCola(sesion, traer),
+
+  /** Pone la copia local al día, con sus evidencias. */
+  async refrescar(sesion: ObraSesion): Promise<DocumentoGestion> {
+    const copia = await enCola(sesion, traer);
+    const pasarEvidencias = async (enlace: Enlace) => {
       const enNube = await evidenciasEnNube(enlace);
       await subirEvidencias(enlace, copia, enNube);
       await bajarEvidencias(enlace, enNube);
-      return copia;
-    }),
+    };
+    await enCola(sesion, pasarEvidencias, colasEvidencias);
+    return copia;
+  },
 
-  operar: (sesion: ObraSesion, operacion: OperacionGestion): Promise<DocumentoGestion> =>
+  /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
+  operar: (sesion: ObraSesion, operacion: OperacionGestion, enSerie = false): Promise<DocumentoGestion> =>
     enCola(sesion, async enlace => {
       const { base, post, pull } = enlace;
-      const local = leerGestion(sesion);
-      const documento = await conciliar(enlace, local, exigirGestion(await post(base, operacion)));
+      const { documento } = await hacer(enlace, operacion, pedida => post(base, pedida), enSerie);
       if (ESCRIBEN_AVANCES.includes(operacion.accion)) {
         // La operación ya está hecha: si la fila no baja ahora, baja con la próxima sincronización.
         await pull().catch(() => {});
@@ -281,12 +350,16 @@ export const gestionNube = {
       // Siempre el mismo id para el mismo archivo: si se perdió la respuesta, adjuntarlo otra vez no lo repite.
       const id = sha256DeBytes(Buffer.from([tabla, registro, nombre, sha256DeBytes(bytes)].join("\n")));
       const comando = comandoEvidencia(id, revision, tabla, registro, nombre);
-      const cuerpo = { comando, nombre, mime, bytes: base64Encode(bytes) };
-      const local = leerGestion(sesion);
-      const respuesta = await post(`${base}/evidencias`, cuerpo);
-      await conciliar(enlace, local, exigirGestion(respuesta));
-      await bajarEvidencias(enlace, await evidenciasEnNube(enlace));
-      return { id: soloTexto(campo(respuesta, "id")) };
+      const datos = { nombre, mime, bytes: base64Encode(bytes) };
+      const { respuesta } = await hacer(enlace, comando, pedida =>
+        post(`${base}/evidencias`, { comando: pedida, ...datos }),
+      );
+      const suyo = soloTexto(campo(respuesta, "id"));
+      await bajarEvidencias(
+        enlace,
+        (await evidenciasEnNube(enlace)).filter(enNube => enNube.id === suyo),
+      );
+      return { id: suyo };
     }),
 };
 export type GestionNube = typeof gestionNube;

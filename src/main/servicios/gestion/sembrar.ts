@@ -105,9 +105,16 @@ async function sembrarEquipos(s: Siembra): Promise<void> {
       nombre,
       observacion: `Costo horario HM${potenciaHp ? ` · ${potenciaHp} HP` : ""}`,
     }));
+  const delPresupuesto = [...recursos, ...fichas].slice(0, MAX.equipos);
   const usados = usadosEn(s.g.equipos);
-  for (const equipo of [...recursos, ...fichas].slice(0, MAX.equipos)) {
-    if (usados.has(normalizarCodigo(equipo.codigo))) continue;
+  const vigentes = usadosEn(delPresupuesto);
+  // Los que cambiaron de código en el presupuesto siguen siendo los mismos.
+  const conOtroCodigo = new Set(
+    s.g.equipos.flatMap(({ codigo, nombre }) => (vigentes.has(normalizarCodigo(codigo)) ? [] : nombre)),
+  );
+  for (const equipo of delPresupuesto) {
+    if (usados.has(normalizarCodigo(equipo.codigo)) || conOtroCodigo.has(equipo.nombre.slice(0, 140)))
+      continue;
     await s.guardar("equipos", {
       ...equipo,
       codigo: codigoUnico(equipo.codigo, usados, "EQ"),

@@ -14,6 +14,7 @@ import { conIdComun } from "../../db/id-comun";
 import type { ObraDb } from "../../db/obra-db";
 import { conErrorLocal, lectorDe, permisosDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
+import { obraCompleta } from "../contrato/contrato-culminacion";
 import { leerProyecto, numero } from "../filas";
 import { segun } from "../item-control";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
@@ -64,7 +65,9 @@ export function proponerRegularizaciones(
   const cobro = periodoQueCobra(sesion, num("corte"), listas);
   const { nv, np } = r.config;
   const valorizables = nv ?? numero(np) ?? r.calendario.length;
-  if (cobro > Math.min(valorizables, r.calendario.length)) {
+  // Ejecutada y cerrada toda la obra, no habrá otra valorización que la cobre.
+  const terminada = obraCompleta(r) && r.liquidacion.abiertos.every(({ cd }) => !notable(cd));
+  if (terminada || cobro > Math.min(valorizables, r.calendario.length)) {
     const origenes = listas.map(({ per }) => `P${per}`).join(", ");
     const total = f2(sumar(listas.map(({ pendiente }) => pendiente)));
     return hecho(

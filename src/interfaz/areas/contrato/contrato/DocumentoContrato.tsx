@@ -1,11 +1,13 @@
 // El documento que aprobó el contrato principal, una vez para todas sus partidas.
 
+import { numeroContrato } from "../../../../common/numero-contrato";
 import { Boton } from "../../../kit/Boton";
 import { pedirDatos } from "../../../kit/dialogos";
 import { Insignia } from "../../../kit/Insignia";
 import { fechaCorta, textoConteo } from "../../../nucleo/formato";
 import { usePermisoEdicion } from "../../../nucleo/permisos";
 import { guardarEnTabla } from "../../../nucleo/peticiones";
+import { leerVista } from "../../../nucleo/vistas";
 import { campoFechaContrato, documentoAprobacion } from "../../../textos/contrato";
 import { erroresFormulario, valorValidado } from "../../../textos/formularios";
 import type { DatosContrato } from "./columnas";
@@ -41,11 +43,21 @@ async function editarDocumento({ doc, fecha, estado, ids }: Documento) {
     fecha: valorValidado(valores, "fecha", campoFechaContrato),
     estado: valores.estado,
   };
-  await guardarEnTabla(
+  const { proyecto } = await leerVista("proyecto");
+  const guardado = await guardarEnTabla(
     "contrato",
     ids.map(id => ({ id, ...comunes })),
     "Documento del contrato",
   );
+  // Los papeles toman el número y la fecha de Proyecto.
+  if (!guardado || !proyecto || !comunes.doc) return;
+  if (numeroContrato(proyecto.contrato_num ?? "") !== numeroContrato(doc)) return;
+  const suyos = {
+    ...(comunes.doc !== doc && { contrato_num: numeroContrato(comunes.doc) }),
+    ...(comunes.fecha !== fecha && proyecto.contrato_fecha === fecha && { contrato_fecha: comunes.fecha }),
+  };
+  if (Object.keys(suyos).length > 0)
+    await guardarEnTabla("proyecto", [{ id: "proyecto", ...suyos }], "Documento del contrato");
 }
 
 export function DocumentoContrato({ filas }: Pick<DatosContrato, "filas">) {

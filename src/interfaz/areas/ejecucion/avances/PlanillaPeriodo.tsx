@@ -131,7 +131,7 @@ export function PlanillaPeriodo(modo: PropsModo) {
               revelarFila={revelada}
               vacio=""
             />
-            {periodo.lineas.length === 0 && <GrillaVacia vista="avances" />}
+            {periodo.lineas.length === 0 && <GrillaVacia vista="avances_periodo" />}
           </AreaTabla>
           <PanelPartida
             linea={periodo.lineas.find(({ id }) => id === elegida)}

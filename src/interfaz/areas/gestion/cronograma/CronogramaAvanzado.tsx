@@ -100,8 +100,9 @@ function Pie({
   const { elegida, abrirVentana } = editor;
   const { deshacer, rehacer } = vista.historial;
   const conservar = permite("linea_base");
+  const impedida = conservar.disabled || !hay || !nombre.trim();
   const guardar = async () => {
-    if (await operar("linea_base", { nombre })) nombrar("");
+    if (!impedida && (await operar("linea_base", { nombre }))) nombrar("");
   };
   return (
     <>
@@ -115,10 +116,11 @@ function Pie({
             placeholder="Plan aprobado · revisión 01"
             value={nombre}
             onChange={({ target }) => nombrar(target.value)}
+            onKeyDown={({ key }) => key === "Enter" && guardar()}
           />
         </label>
         <Boton
-          disabled={conservar.disabled || !hay || !nombre.trim()}
+          disabled={impedida}
           title={conservar.title ?? (nombre.trim() ? undefined : "Escriba el nombre de la línea base.")}
           onClick={guardar}
         >

@@ -1,8 +1,9 @@
 import type { ConfigGestion } from "@marevia/shared/gestion/modelo";
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { CampoCifra } from "../../../kit/CampoCifra";
 import { mostrarAviso } from "../../../nucleo/avisos";
 import { fechaCorta, leerListaFechas, listaAcotada } from "../../../nucleo/formato";
+import { useRecordado } from "../../../nucleo/recordado";
 import type { PropsGestion } from "../gestion";
 
 const DIAS = ["Dom", "Lun", "Mar", "Mié", "Jue", "Vie", "Sáb"];
@@ -19,7 +20,8 @@ const valoresDe = ({ inicio, laborables, feriados, horasDia, alertaReaperturaDia
 export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }: PropsGestion) {
   const configurar = permite("configurar");
   // Solo lo escrito: lo demás sigue al calendario vigente, que otra persona pudo cambiar.
-  const [escrito, escribir] = useState<Partial<ReturnType<typeof valoresDe>>>({});
+  // Sigue ahí si antes de aplicarlo se mira otra pantalla.
+  const [escrito, escribir] = useRecordado<Partial<ReturnType<typeof valoresDe>>>("calendario", {});
   const valores = { ...valoresDe(g.config), ...escrito };
   const { inicio, laborables, horasDia, alertaReaperturaDias, feriados } = valores;
   const cambiar = (cambio: typeof escrito) => escribir({ ...escrito, ...cambio });

@@ -10,7 +10,7 @@ import { Progreso } from "../../../kit/Progreso";
 import { TablaResumen } from "../../../kit/TablaResumen";
 import type { ColumnaTramos } from "../../../kit/TablaTramos";
 import { navegarA } from "../../../nucleo/estado";
-import { fechaCorta, formatoMoneda } from "../../../nucleo/formato";
+import { fechaCorta, formatoMoneda, textoConteo } from "../../../nucleo/formato";
 import { invocar } from "../../../nucleo/puente";
 import { useVista } from "../../../nucleo/vistas";
 import type { PropsGestion } from "../gestion";
@@ -41,7 +41,7 @@ export function PanelObra({ gestion: { g, vista } }: PropsGestion) {
           {
             etq: "Actividades críticas",
             valor: resumen.criticas,
-            sub: `${resumen.actividades} actividades programadas`,
+            sub: textoConteo(resumen.actividades, "actividad programada", "actividades programadas"),
           },
           {
             etq: "Restricciones abiertas",

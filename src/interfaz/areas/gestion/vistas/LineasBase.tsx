@@ -1,6 +1,7 @@
 import { EstadoVacio } from "../../../kit/Insignia";
 import { fechaCorta, unirPuntos } from "../../../nucleo/formato";
 import type { PropsGestion } from "../gestion";
+import { fechaHoraLima } from "../historial";
 import { Ficha } from "./piezas";
 
 export function LineasBase({ gestion: { g } }: PropsGestion) {
@@ -17,7 +18,7 @@ export function LineasBase({ gestion: { g } }: PropsGestion) {
     <ul className="ges-fichas">
       {g.lineasBase.map(({ id, nombre, fecha, autor, programa, cronograma }) => (
         <Ficha key={id} rotulo="LÍNEA BASE CONSERVADA" titulo={nombre}>
-          <p>{unirPuntos(fechaCorta(fecha.slice(0, 10)), autor)}</p>
+          <p>{unirPuntos(fechaHoraLima(fecha), autor)}</p>
           <p>
             {programa
               ? `Programa ${unirPuntos(programa.cod, programa.tipo, programa.doc)}`

@@ -178,5 +178,5 @@ export const avance = (c: Contexto): BloqueInforme[] => [
   ...expediente(c),
   indicadores(c),
   ...curva(c),
-  porPartida(c.r, c.sesion.db.listado("programa")),
+  porPartida(c.r, c.contractual.db.listado("programa")),
 ];

@@ -2,6 +2,7 @@
 import { conImpuesto } from "../../../../common/internacional";
 import { fechaPe } from "../../../../common/plazos-habiles";
 import { filasFicha } from "../../../../common/regimen";
+import { montoContratado } from "../../../servicios/contrato/oferta";
 import { filaSuspension } from "../../../servicios/contrato/suspension-nota";
 import { numero } from "../../../servicios/filas";
 import { type BloqueInforme, dinero, type Par } from "../bloques";
@@ -39,12 +40,14 @@ export const filasTermino = ({ contractual, r }: Contexto): Par[] => [
 ];
 
 export function datosGenerales(c: Contexto): BloqueInforme[] {
-  const { proyecto, txt, num, r, simbolo, periodo, cerrado } = c;
-  const monto = (columna: "original" | "vigente") => dinero(simbolo, numero(r.presupuesto[columna].tot));
+  const { proyecto, txt, num, r, simbolo, periodo, cerrado, contractual } = c;
   const filas: Par[] = [
     ...FICHA.map(([rotulo, campo]): Par => [rotulo, txt(campo) || "—"]),
-    [conImpuesto("Monto del contrato original (con IGV)"), monto("original")],
-    [conImpuesto("Monto del contrato vigente (con IGV)"), monto("vigente")],
+    [
+      conImpuesto("Monto del contrato original (con IGV)"),
+      dinero(simbolo, numero(montoContratado(contractual, r))),
+    ],
+    [conImpuesto("Monto del contrato vigente (con IGV)"), dinero(simbolo, numero(r.presupuesto.vigente.tot))],
     ["Fecha de inicio del plazo", fechaPe(proyecto.inicio) || "—"],
     ["Plazo original", enDias(num("plazo_orig"))],
     ["Plazo vigente", plazoVigente(c)],

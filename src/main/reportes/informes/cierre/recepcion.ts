@@ -33,7 +33,7 @@ export function pdfActaRecepcion(sesion: Lectura, r: ResultadoMotor): Cuerpo {
   const e = estadoRecepcion(sesion, r);
   const { fila } = e;
   if (!fila) throw new ErrorUsuario("Registre la recepción (solicitud, certificado, comité y verificación).");
-  const conPliego = fila.resultado === "Pliego de observaciones" && !e.recepcion;
+  const conPliego = fila.resultado === "Pliego de observaciones" && !fila.f_recepcion;
   const titulo = conPliego ? "Pliego de observaciones" : "Acta de recepción de obra";
   const cuerpo = [
     pares([
@@ -45,7 +45,9 @@ export function pdfActaRecepcion(sesion: Lectura, r: ResultadoMotor): Cuerpo {
       ["Monto vigente con IGV", f2(r.presupuesto.vigente.tot)],
       ["Culminación", fecha(proyecto.fecha_culminacion)],
       ...tramite(fila),
-      conPliego ? ["Plazo de subsanación", plazoSubsanacion(e)] : ["Fecha de recepción", fecha(e.recepcion)],
+      conPliego
+        ? ["Plazo de subsanación", plazoSubsanacion(e)]
+        : ["Fecha de recepción", fecha(fila.f_recepcion)],
       ...mora(e),
       ...(fila.parcial === "Sí" ? [["Recepción parcial", o(fila.componente)] as const] : []),
     ]),

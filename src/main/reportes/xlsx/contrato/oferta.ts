@@ -8,6 +8,7 @@ import type { SesionLectura } from "../../../db/lectura";
 import { type EstadoOferta, esOfertaFija, estadoOferta } from "../../../servicios/contrato/oferta";
 import { numero, type Proyecto, porId, proyectoDe, texto } from "../../../servicios/filas";
 import { pieSubpActivo } from "../../../servicios/presupuesto/hoja-resumen";
+import { enOrdenDePartidas } from "../../../servicios/presupuesto/orden-impreso";
 import { todosSubpresupuestos } from "../../../servicios/presupuesto/subpresupuestos-filas";
 import { enFormula, escribirPie, fx, type LineaPie, nota, productoVisible, rotular } from "../basico";
 import { COLS_DET, type FilaDetalle, filasDetalle, hojaDetalle } from "../detalle";
@@ -43,7 +44,7 @@ function fuenteDe(lectura: SesionLectura, r: ResultadoMotor, tipos: ReadonlyMap<
   const { detalle, original, estimado } = r.presupuesto;
   if (filas.length > 0) return { deContrato: true, filas, pie: original };
   const partidas = porId(db.listado("partidas"));
-  const conCodigo = filasDetalle(detalle, tipos).map(fila => ({
+  const conCodigo = filasDetalle(enOrdenDePartidas(lectura, detalle), tipos).map(fila => ({
     ...fila,
     cod: fila.clase === "partida" ? texto(partidas.get(fila.id)?.cod) : "",
   }));

@@ -1,0 +1,128 @@
+// Lo que cada uno escribió en los avances de una partida: al final está, o él sabe que no.
+import { isDeepStrictEqual } from "node:util";
+
+export interface Avance {
+  id: string;
+  cant: number | null;
+  fecha: string;
+  estado: string;
+  deleted: number;
+}
+
+/** Quien escribe, con lo que lee en sus conflictos. */
+export interface Autor {
+  readonly nombre: string;
+  perdidos(): Partial<Avance>[];
+}
+
+export const MESES = ["2026-03", "2026-04", "2026-05"];
+export const mesDe = (fecha: unknown): number => MESES.indexOf(String(fecha).slice(0, 7)) + 1;
+const enSuMes = ({ cant, fecha }: Partial<Avance>): string => `${cant} en el mes ${mesDe(fecha)}`;
+
+/** Lo que alguien puso en un avance: su cantidad, su mes y su aprobación. */
+const leer = ({ id, cant, fecha, estado, deleted }: Partial<Avance>): string[] =>
+  deleted
+    ? []
+    : [
+        ...(cant ? [String(cant)] : []),
+        `${id} en el mes ${mesDe(fecha)}`,
+        ...(estado === "Aprobado" ? [`${id} aprobado`] : []),
+      ];
+
+interface Escrito {
+  que: string;
+  /** Quien lo escribió, y quienes lo trajeron de vuelta. */
+  de: Set<Autor>;
+  /** Quienes lo vieron y pusieron otra cosa en su lugar. */
+  relevos: Set<Autor>;
+}
+
+/** De dónde viene una cantidad. */
+interface Origen {
+  /** El mes en que se escribió la primera; nulo si se agregó a propósito a lo que el mes ya tenía. */
+  mes: number | null;
+  /** Los avances que veían quienes la escribieron. */
+  sabiendo: ReadonlySet<string>;
+}
+
+export class Memoria {
+  readonly #escritos: Escrito[] = [];
+  readonly #origenes = new Map<unknown, Origen>();
+  /** En qué meses puso alguien cada cantidad, al escribirla o al moverla. */
+  readonly #puestas = new Set<string>();
+
+  /** `antes` y `despues`, los avances que ve quien hizo algo, también los borrados. */
+  anotar(de: Autor, antes: readonly Avance[], despues: readonly Avance[]): void {
+    const [habia, hay] = [antes, despues].map(filas => filas.flatMap(leer)) as [string[], string[]];
+    // Quien vuelve a escribir un avance borrado sabe lo que tuvo.
+    const cambiados = antes.filter(fila => !despues.some(otra => isDeepStrictEqual(otra, fila)));
+    const tenian = cambiados.flatMap(fila => leer({ ...fila, deleted: 0 }));
+    for (const que of tenian.filter(que => !hay.includes(que))) {
+      for (const escrito of this.#escritos) if (escrito.que === que) escrito.relevos.add(de);
+    }
+    for (const que of hay.filter(que => !habia.includes(que))) {
+      const vuelven = this.#escritos.filter(escrito => escrito.que === que && escrito.relevos.delete(de));
+      for (const escrito of vuelven) escrito.de.add(de);
+      if (vuelven.length === 0) this.#escritos.push({ que, de: new Set([de]), relevos: new Set() });
+    }
+    const vivos = antes.filter(({ deleted }) => !deleted);
+    const estaban = vivos.map(enSuMes);
+    for (const fila of despues.filter(fila => !estaban.includes(enSuMes(fila)))) {
+      const { id, cant, fecha } = fila;
+      this.#puestas.add(enSuMes(fila));
+      const corregida = this.#origenes.get(antes.find(fila => fila.id === id)?.cant);
+      const otros = vivos.some(fila => mesDe(fila.fecha) === mesDe(fecha));
+      this.#origenes.set(cant, {
+        mes: corregida ? corregida.mes : otros ? null : mesDe(fecha),
+        sabiendo: new Set([
+          ...vivos.map(({ id }) => id),
+          ...(corregida?.sabiendo ?? []),
+          ...(this.#origenes.get(cant)?.sabiendo ?? []),
+        ]),
+      });
+    }
+  }
+
+  /** Lo que no se cumplió, si esos son los avances que todos ven. */
+  fallos(avances: readonly Avance[]): string[] {
+    const quedan = avances.flatMap(leer);
+    const ajenas = avances.filter(fila => !this.#puestas.has(enSuMes(fila)));
+    const perdidos = this.#escritos.filter(({ que, relevos }) => relevos.size === 0 && !quedan.includes(que));
+    // De lo que dos pusieron igual, lo sabe el último.
+    const dichos = perdidos.filter(({ de, que }) => [...de].some(autor => this.#sabe(autor, que)));
+    const callados = perdidos.filter(({ que }) => !dichos.some(dicho => dicho.que === que));
+    const repetidos = avances.flatMap((uno, i) =>
+      avances
+        .slice(i + 1)
+        .filter(otro => this.#seRepiten(uno, otro))
+        .map(otro => `${enSuMes(uno)} y ${enSuMes(otro)}`),
+    );
+    return [
+      ...ajenas.map(fila => `Nadie puso ${enSuMes(fila)}`),
+      ...callados.map(({ de: [autor], que }) => `${autor!.nombre} no sabe que perdió ${que}`),
+      ...repetidos.map(cuales => `Se paga dos veces: ${cuales}`),
+    ];
+  }
+
+  /** Lo lee en sus conflictos; si es una cantidad, en un mes en que estuvo. */
+  #sabe(autor: Autor, que: string): boolean {
+    return autor
+      .perdidos()
+      .some(
+        fila => leer(fila).includes(que) && (que !== String(fila.cant) || this.#puestas.has(enSuMes(fila))),
+      );
+  }
+
+  /** Dos escribieron el mismo mes, cada uno sin saber del otro. El avance que llega de otro mes es uno más. */
+  #seRepiten(uno: Avance, otro: Avance): boolean {
+    const [a, b] = [uno, otro].map(({ cant }) => this.#origenes.get(cant)!) as [Origen, Origen];
+    return (
+      !!uno.cant &&
+      !!otro.cant &&
+      a.mes !== null &&
+      a.mes === b.mes &&
+      !a.sabiendo.has(otro.id) &&
+      !b.sabiendo.has(uno.id)
+    );
+  }
+}

@@ -1,0 +1,43 @@
+// Al volver a una pantalla se sigue donde se dejó.
+
+import { useLayoutEffect } from "react";
+import { leerEstado } from "../nucleo/estado";
+import { recuerdoDeObra } from "../nucleo/recuerdo";
+
+const lugares = recuerdoDeObra(() => new Map<string, number>());
+const OTRA_COSA = ["wheel", "pointerdown", "keydown"];
+
+/** Va delante del contenido: React lo retira antes, con la pantalla todavía entera. */
+export function LugarPantalla({ pantalla }: { pantalla: string }) {
+  useLayoutEffect(() => {
+    // La primera vez, la referencia de quien la contiene aún no está puesta.
+    const marco = document.querySelector(".pantalla")!;
+    // Quien llega por un enlace viene a ver otra cosa.
+    const porEnlace = Object.keys(leerEstado().params).length > 0;
+    let falta = porEnlace ? 0 : (lugares().get(pantalla) ?? 0);
+    const volver = () => {
+      if (falta === 0) return;
+      marco.scrollTop = falta;
+      if (marco.scrollTop >= falta - 1) falta = 0;
+    };
+    const soltar = () => {
+      falta = 0;
+    };
+    // Sus datos pueden tardar, y cada tabla toma su alto después.
+    const alto = new ResizeObserver(volver);
+    const medir = () => {
+      for (const parte of marco.children) alto.observe(parte);
+    };
+    const partes = new MutationObserver(medir);
+    partes.observe(marco, { childList: true });
+    for (const tipo of OTRA_COSA) marco.addEventListener(tipo, soltar, true);
+    medir();
+    return () => {
+      alto.disconnect();
+      partes.disconnect();
+      for (const tipo of OTRA_COSA) marco.removeEventListener(tipo, soltar, true);
+      lugares().set(pantalla, falta || marco.scrollTop);
+    };
+  }, [pantalla]);
+  return null;
+}
