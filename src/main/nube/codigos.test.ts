@@ -211,3 +211,26 @@ it.each([
     expect([perdio(ana), perdio(beto)]).toEqual([[], [expect.stringContaining(" 7")]]);
   },
 );
+
+it("lo que una persona repite a mano queda como lo escribió, con su observación", async () => {
+  const { ana, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+  });
+  const { db } = ana.sesion;
+  luego(() => ana.sesion.guardarFilas("partidas", [{ cod: "A-1", desc: "Otra", tipo: "Partida" }]));
+  const [c1, a1] = db.listado("partidas");
+  for (const [uno, otro] of [
+    ["A-1", "C-1"],
+    ["C-1", "A-1"],
+  ])
+    luego(() =>
+      ana.sesion.guardarFilas("partidas", [
+        { id: c1!.id, cod: uno },
+        { id: a1!.id, cod: otro },
+      ]),
+    );
+  const escrito = db.listado("partidas");
+  await alDia();
+  expect(db.listado("partidas")).toEqual(escrito);
+});

@@ -58,8 +58,8 @@ export class CodigosCruzados {
   readonly #aqui = new SinConocer();
   readonly #alla = new SinConocer();
 
-  /** Las partidas que aquí se borraron y otro trajo de vuelta al corregirlas. */
-  readonly #vueltas = new Set<string>();
+  /** Lo que aquí se borró y otro trajo de vuelta al corregirlo, con su tabla. */
+  readonly #vueltas = new Map<string, string>();
 
   /** Las filas que llegaron y aquí no estaban. */
   readonly #nuevas = new Set<string>();
@@ -97,8 +97,7 @@ export class CodigosCruzados {
       this.#nuevas.add(nombre(tbl, id));
     const guardada = conCodigo ? this.db.obtenerDb(tbl, id) : null;
     const antes = guardada && viva(guardada);
-    if (tbl === "partidas" && !deleted && guardada?.deleted && esDeAqui(this.db, guardada.hlc))
-      this.#vueltas.add(id);
+    if (!deleted && guardada?.deleted && esDeAqui(this.db, guardada.hlc)) this.#vueltas.set(id, tbl);
     this.#alla.anotar(tbl, id, antes, deleted || !data ? null : ({ ...data, id } as unknown as FilaObra));
   }
 
@@ -116,13 +115,12 @@ export class CodigosCruzados {
     // Lo que aquí se borró y sigue está porque otro lo cambió; lo que se escribió y no está, otro lo borró.
     for (const cita of aqui.citasBorradas) alla.citas.add(cita);
     for (const { tbl, id, despues } of aqui.cambios.values())
-      if (!despues) {
-        if (tbl === "partidas") this.#vueltas.add(id);
-      } else if (!this.db.obtener(tbl, id)) alla.anotar(tbl, id, despues, null);
+      if (!despues) this.#vueltas.set(id, tbl);
+      else if (!this.db.obtener(tbl, id)) alla.anotar(tbl, id, despues, null);
     this.db.transaccion(() => {
+      this.#irse(tocar);
       this.#reemplazar(aqui, alla, tocar);
       this.#reemplazar(alla, aqui, tocar);
-      this.#irse(tocar);
       this.#volver(aqui, alla, tocar);
       this.#volver(alla, aqui, tocar);
       this.#seguir(tocar);
@@ -196,10 +194,7 @@ export class CodigosCruzados {
       if (actual && clave(actual.cod) !== codigo) {
         if (clave(actual.cod) && esLaMisma({ ...anterior, despues: actual }))
           this.#citar(citas, texto(actual.cod), tocar);
-      } else if (esNombrada(tbl)) {
-        if (actual) tocar(tbl, () => quitarSobrante(db, tbl, nueva, actual));
-      } else {
-        if (actual) tocar(tbl, () => quitarSinVer(db, tbl, actual, MOTIVO_REEMPLAZADA));
+      } else if (!actual && !esNombrada(tbl)) {
         this.#quitar(citas, tocar);
       }
     }
@@ -223,17 +218,26 @@ export class CodigosCruzados {
   }
   #anteriores: ReadonlyMap<string, readonly CambioFila[]> | undefined;
 
-  /** Una partida que se borró con su análisis no vuelve con lo poco que otro le corregía. */
+  /** Lo que se borró para poner otra cosa en su código, o con todo lo suyo, no vuelve con lo poco que otro le corregía. */
   #irse(tocar: Tocar): void {
-    for (const id of this.#vueltas) {
-      const partida = this.db.obtener("partidas", id) as FilaObra | null;
-      const codigo = clave(partida?.cod);
-      if (!partida || !codigo || !this.#vacio("partidas", codigo)) continue;
-      const quedan = this.#con("apu", "par", codigo);
-      if (quedan.some(linea => !this.#alla.citas.has(nombre("apu", linea.id)))) continue;
-      tocar("partidas", () => quitarSinVer(this.db, "partidas", partida, MOTIVO_REEMPLAZADA));
-      this.#quitar(this.#citas("partidas", codigo, this.#alla), tocar);
+    for (const [id, tbl] of this.#vueltas) {
+      const fila = this.db.obtener(tbl, id) as FilaObra | null;
+      const nombrada = nombreUnico(tbl, fila);
+      const otra = nombrada && this.#con(tbl, NOMBRE, nombrada).find(f => f.id !== id);
+      if (!fila || !nombrada) continue;
+      if (otra && esNombrada(tbl)) tocar(tbl, () => quitarSobrante(this.db, tbl, otra, fila));
+      if (tbl !== "partidas" || !(otra || this.#soloLoDeOtro(clave(fila.cod)))) continue;
+      tocar(tbl, () => quitarSinVer(this.db, tbl, fila, MOTIVO_REEMPLAZADA));
+      this.#quitar(this.#citas(tbl, clave(fila.cod), this.#alla), tocar);
     }
+  }
+
+  /** De su análisis, que aquí se borró, queda lo que otro escribió. */
+  #soloLoDeOtro(codigo: string): boolean {
+    const quedan = this.#con("apu", "par", codigo);
+    return (
+      this.#vacio("partidas", codigo) && quedan.every(({ id }) => this.#alla.citas.has(nombre("apu", id)))
+    );
   }
 
   /** Lo que uno borró mientras otro trabajaba en lo suyo vuelve, y quien lo borró lo sabe. */
