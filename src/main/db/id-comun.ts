@@ -1,0 +1,30 @@
+// El id de lo que el programa crea con lo que la obra ya tiene: dos personas que lo piden sin conexión crean la misma
+// fila, y no dos.
+import { createHash } from "node:crypto";
+import type { ObraDb } from "./obra-db";
+
+const idDe = (...partes: readonly unknown[]): string =>
+  createHash("sha256")
+    .update(JSON.stringify(partes))
+    .digest("hex")
+    .replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, "$1-$2-$3-$4-$5");
+
+/** `claveDe` dice qué es cada fila; `salen`, las que la misma edición borra. */
+export function conIdComun<F extends object>(
+  { db }: { readonly db: Pick<ObraDb, "obtener"> },
+  tabla: string,
+  filas: readonly F[],
+  claveDe: (fila: F) => unknown,
+  salen: readonly string[] = [],
+): (F & { id: string })[] {
+  const usados = new Set<string>();
+  const libre = (id: string) => !usados.has(id) && (salen.includes(id) || !db.obtener(tabla, id));
+  return filas.map(fila => {
+    const clave = claveDe(fila);
+    let n = 1;
+    while (!libre(idDe(tabla, clave, n))) n++;
+    const id = idDe(tabla, clave, n);
+    usados.add(id);
+    return { ...fila, id };
+  });
+}
