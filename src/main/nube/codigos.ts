@@ -1,6 +1,8 @@
 // Lo que se cita por su código, cuando un equipo lo crea, lo cambia o lo borra sin saber qué hacía otro con él.
 import { agruparPor } from "@marevia/shared/agrupar-por";
+import { parseHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
+import { conoce } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
@@ -13,6 +15,7 @@ import {
   nombreUnico,
   quitarSinVer,
   quitarSobrante,
+  selloGuardado,
   TABLAS_NOMBRADAS,
 } from "./repetidas";
 
@@ -61,6 +64,9 @@ export class CodigosCruzados {
   /** Lo que aquí se borró y otro trajo de vuelta al corregirlo, con su tabla. */
   readonly #vueltas = new Map<string, string>();
 
+  /** Las que tomaron otro código sin que quien lo escribió conociera el que tenían aquí. */
+  readonly #sinVer = new Set<string>();
+
   /** Las filas que llegaron y aquí no estaban. */
   readonly #nuevas = new Set<string>();
 
@@ -90,13 +96,16 @@ export class CodigosCruzados {
   }
 
   /** Cada fila que llega, antes de escribirla. */
-  mirar({ tbl, id, deleted, data }: FilaNube): void {
+  mirar(fila: FilaNube): void {
+    const { tbl, id, deleted, data } = fila;
     const conCodigo = CON_CODIGO.includes(tbl);
     if (!conCodigo && !QUE_CITAN.has(tbl)) return;
     if (this.#aqui.citas.size > 0 && !deleted && this.db.hlcDe(tbl, id) === null)
       this.#nuevas.add(nombre(tbl, id));
     const guardada = conCodigo ? this.db.obtenerDb(tbl, id) : null;
     const antes = guardada && viva(guardada);
+    if (antes && !deleted && !conoce(fila, "cod", selloGuardado(this.db, tbl, id, "cod")))
+      this.#sinVer.add(id);
     if (!deleted && guardada?.deleted && esDeAqui(this.db, guardada.hlc)) this.#vueltas.set(id, tbl);
     this.#alla.anotar(tbl, id, antes, deleted || !data ? null : ({ ...data, id } as unknown as FilaObra));
   }
@@ -184,6 +193,8 @@ export class CodigosCruzados {
   /** Uno puso otra fila en un código: lo que el otro escribía con él era de la anterior. */
   #reemplazar(quien: SinConocer, otro: SinConocer, tocar: Tocar): void {
     const { db } = this;
+    // De dos códigos intercambiados, lo que pasa de uno al otro no vuelve.
+    const pasan: (() => void)[] = [];
     for (const { tbl, id, antes, despues } of quien.cambios.values()) {
       const codigo = clave(despues?.cod);
       const nueva = codigo && clave(antes?.cod) !== codigo ? (db.obtener(tbl, id) as FilaObra | null) : null;
@@ -193,11 +204,12 @@ export class CodigosCruzados {
       const citas = this.#citas(tbl, codigo, otro);
       if (actual && clave(actual.cod) !== codigo) {
         if (clave(actual.cod) && esLaMisma({ ...anterior, despues: actual }))
-          this.#citar(citas, texto(actual.cod), tocar);
+          pasan.push(() => this.#llevar(citas, tbl, actual, tocar));
       } else if (!actual && !esNombrada(tbl)) {
-        this.#quitar(citas, tocar);
+        pasan.push(() => this.#quitar(citas, tocar));
       }
     }
+    for (const pasar of pasan) pasar();
   }
 
   /** Lo que se mide o se analiza de una partida se va con ella; lo que solo la nombra, no. */
@@ -264,17 +276,29 @@ export class CodigosCruzados {
       // Lo que uno dejó en el código anterior, sabiendo que lo cambiaba, se queda.
       this.#seguirA(tbl, id, antes, tocar, this.#alla);
       // Si los dos lo cambiaron, el suyo no quedó.
-      this.#seguirA(tbl, id, despues, tocar);
+      this.#seguirA(tbl, id, despues, tocar, this.#aqui);
     }
-    for (const { tbl, id, antes } of this.#alla.cambios.values()) this.#seguirA(tbl, id, antes, tocar);
+    for (const { tbl, id, antes } of this.#alla.cambios.values())
+      this.#seguirA(tbl, id, antes, tocar, this.#sinVer.has(id) ? undefined : this.#aqui);
   }
 
   #seguirA(tbl: string, id: string, antes: FilaObra | null, tocar: Tocar, de?: SinConocer): void {
     const codigo = clave(antes?.cod);
     if (!codigo || this.#con(tbl, "cod", codigo).length > 0) return;
     const despues = this.db.obtener(tbl, id) as FilaObra | null;
-    if (despues && clave(despues.cod) && esLaMisma({ tbl, id, antes, despues }))
-      this.#citar(this.#citas(tbl, codigo, de), texto(despues.cod), tocar);
+    const suyo = clave(despues?.cod);
+    // Si su código es también de otra, lo suyo se mezclaría.
+    if (despues && suyo && this.#con(tbl, "cod", suyo).length === 1 && esLaMisma({ tbl, id, antes, despues }))
+      this.#llevar(this.#citas(tbl, codigo, de), tbl, despues, tocar);
+  }
+
+  /** Con la fila que cambió de código, salvo lo que dejó donde está quien lo cambió. */
+  #llevar(citas: readonly Cita[], tabla: string, fila: FilaObra, tocar: Tocar): void {
+    const autor = (...columna: [tabla: string, id: string, campo: string]) =>
+      parseHlc(selloGuardado(this.db, ...columna))?.nodo;
+    const quien = autor(tabla, fila.id, "cod");
+    const ajenas = citas.filter(({ cita, id, campo }) => autor(cita, id, campo) !== quien);
+    this.#citar(ajenas, texto(fila.cod), tocar);
   }
 
   #citar(citas: readonly Cita[], cod: string, tocar: Tocar): void {

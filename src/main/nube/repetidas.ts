@@ -3,6 +3,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
 import { clave } from "@marevia/shared/leer";
+import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, soloCambia } from "@marevia/shared/sync/filas";
@@ -51,6 +52,10 @@ type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc];
 export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean =>
   parseHlc(hlc ?? "")?.nodo === db.nodeId;
 
+/** De cuándo es, aquí, el valor de esa columna. */
+export const selloGuardado = (db: ObraDb, tabla: string, id: string, columna: string): SelloHlc =>
+  selloDeColumna({ hlc: db.hlcDe(tabla, id) ?? "", sellos: db.sellosDe(tabla, id) }, columna);
+
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
   if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;
   // Sin clave única, lo perdido vuelve a la fila que quedó.
@@ -72,7 +77,10 @@ export function anotarSobrantes(db: ObraDb, sobrantes: readonly Sobrante[]): voi
     const [tabla, sobra] = sobrante;
     const suya = claveDe(tabla, sobra);
     const queda = suya !== null && db.listado(tabla).find(fila => claveDe(tabla, fila) === suya);
-    if (queda) anotar(db, queda, sobrante);
+    // Las dos que alguien repitió a mano no las creó otro equipo: quien borra una lo hace a sabiendas.
+    const repetidaAqui =
+      queda && esNombrada(tabla) && esDeAqui(db, selloGuardado(db, tabla, queda.id, NOMBRADAS[tabla]![0]!));
+    if (queda && !repetidaAqui) anotar(db, queda, sobrante);
   }
 }
 
