@@ -58,8 +58,8 @@ export class CodigosCruzados {
   readonly #aqui = new SinConocer();
   readonly #alla = new SinConocer();
 
-  /** Lo que aquí se borró y otro trajo de vuelta al corregirlo, con su tabla. */
-  readonly #vueltas = new Map<string, string>();
+  /** Lo que aquí se borró y otro trajo de vuelta al corregirlo, con su tabla y como se llamaba. */
+  readonly #vueltas = new Map<string, readonly [tabla: string, llamada: string | null]>();
 
   /** Las filas que llegaron y aquí no estaban. */
   readonly #nuevas = new Set<string>();
@@ -97,7 +97,8 @@ export class CodigosCruzados {
       this.#nuevas.add(nombre(tbl, id));
     const guardada = conCodigo ? this.db.obtenerDb(tbl, id) : null;
     const antes = guardada && viva(guardada);
-    if (!deleted && guardada?.deleted && esDeAqui(this.db, guardada.hlc)) this.#vueltas.set(id, tbl);
+    if (!deleted && guardada?.deleted && esDeAqui(this.db, guardada.hlc))
+      this.#vueltas.set(id, [tbl, nombreUnico(tbl, guardada)]);
     this.#alla.anotar(tbl, id, antes, deleted || !data ? null : ({ ...data, id } as unknown as FilaObra));
   }
 
@@ -114,8 +115,8 @@ export class CodigosCruzados {
     };
     // Lo que aquí se borró y sigue está porque otro lo cambió; lo que se escribió y no está, otro lo borró.
     for (const cita of aqui.citasBorradas) alla.citas.add(cita);
-    for (const { tbl, id, despues } of aqui.cambios.values())
-      if (!despues) this.#vueltas.set(id, tbl);
+    for (const { tbl, id, antes, despues } of aqui.cambios.values())
+      if (!despues) this.#vueltas.set(id, [tbl, nombreUnico(tbl, antes)]);
       else if (!this.db.obtener(tbl, id)) alla.anotar(tbl, id, despues, null);
     this.db.transaccion(() => {
       this.#irse(tocar);
@@ -220,11 +221,11 @@ export class CodigosCruzados {
 
   /** Lo que se borró para poner otra cosa en su código, o con todo lo suyo, no vuelve con lo poco que otro le corregía. */
   #irse(tocar: Tocar): void {
-    for (const [id, tbl] of this.#vueltas) {
+    for (const [id, [tbl, llamada]] of this.#vueltas) {
       const fila = this.db.obtener(tbl, id) as FilaObra | null;
       const nombrada = nombreUnico(tbl, fila);
       const otra = nombrada && this.#con(tbl, NOMBRE, nombrada).find(f => f.id !== id);
-      if (!fila || !nombrada) continue;
+      if (!fila || !nombrada || nombrada !== llamada) continue;
       if (otra && esNombrada(tbl)) tocar(tbl, () => quitarSobrante(this.db, tbl, otra, fila));
       if (tbl !== "partidas" || !(otra || this.#soloLoDeOtro(clave(fila.cod)))) continue;
       tocar(tbl, () => quitarSinVer(this.db, tbl, fila, MOTIVO_REEMPLAZADA));
@@ -273,8 +274,13 @@ export class CodigosCruzados {
     const codigo = clave(antes?.cod);
     if (!codigo || this.#con(tbl, "cod", codigo).length > 0) return;
     const despues = this.db.obtener(tbl, id) as FilaObra | null;
-    if (despues && clave(despues.cod) && esLaMisma({ tbl, id, antes, despues }))
-      this.#citar(this.#citas(tbl, codigo, de), texto(despues.cod), tocar);
+    if (!despues || !clave(despues.cod) || !esLaMisma({ tbl, id, antes, despues })) return;
+    const citas = this.#citas(tbl, codigo, de);
+    // Si alguien dejó allí lo demás, lo que falta no va solo.
+    const todas = llevaLoSuyo(tbl)
+      ? SIGUEN[tbl].flatMap(([cita, campo]) => this.#con(cita, campo, codigo))
+      : [];
+    if (citas.length === todas.length) this.#citar(citas, texto(despues.cod), tocar);
   }
 
   #citar(citas: readonly Cita[], cod: string, tocar: Tocar): void {
