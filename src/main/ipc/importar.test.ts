@@ -107,7 +107,8 @@ it("una versión nueva con precios de otra fecha lo dice: la de la obra no se pi
     const cabecera = ["Cliente", "REGIÓN", null, "Costo al", new Date(dia)];
     const ruta = await escribirLibro("s10.xlsx", { Presupuesto: [cabecera, ...PRESUPUESTO] });
     await prueba.pedir("s10:importarEnObra", { token: (await previa(ruta)).token });
-    return prueba.nativa.pagina.recibidos<AvisoVentana>("aviso").map(({ texto }) => texto);
+    const avisos = prueba.nativa.pagina.recibidos<AvisoVentana>("aviso");
+    return avisos.flatMap(({ tipo, texto }) => (tipo === "aviso" ? texto : []));
   };
   expect(await importar("2026-01-31")).toEqual([]);
   expect(await importar("2026-04-30")).toEqual([

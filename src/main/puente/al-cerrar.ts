@@ -4,6 +4,7 @@ import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
+import { esAnotacionDeCierre } from "@marevia/shared/cierres/anotaciones";
 import { usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { ubicador } from "@marevia/shared/cierres/partidas";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
@@ -62,25 +63,30 @@ function queQuedan(
   return lista;
 }
 
+/**
+ * Si el mes se cerró con el programa de su versión y después se editó: con meses cerrados lo anota el registro. El que
+ * se cerró a medio editarlo no salió con el de la versión.
+ */
+function cambioElPrograma(registro: readonly Readonly<Fila<"registro">>[], per: number): boolean {
+  const cierre = registro.findLastIndex(f => esAnotacionDeCierre(f.accion) && Number(f.per) === per);
+  const edita = ({ tabla }: Fila<"registro">) => tabla === "programa";
+  const aprueba = ({ tabla, despues }: Fila<"registro">) =>
+    tabla === "programa_version" && despues === "Aprobada";
+  const ultimo = registro.slice(0, cierre).findLast(fila => edita(fila) || aprueba(fila));
+  return registro.slice(cierre).some(edita) && !(ultimo && edita(ultimo));
+}
+
 /** El programa con que se cerró el mes, si después se editó o se aprobó otro. */
 const programaDeEntonces = memorizar(
   (
-    cierre: Readonly<Fila<"cierres">>,
     version: VersionPrograma,
     versiones: readonly VersionPrograma[],
     programa: readonly Readonly<Fila<"programa">>[],
   ) => {
-    const { tramos, montos, cd } = leerSnapshot(version) ?? {};
-    if (!tramos) return null;
-    if (version.estado === "Aprobada") {
-      // Con un mes cerrado, el programa solo se edita después de guardar otra versión.
-      const fecha = texto(cierre.fecha).slice(0, 10);
-      const otra = versiones.some(v => v !== version && (leerSnapshot(v)?.capturado ?? "") >= fecha);
-      if (!otra || claveTramos(tramos) === claveTramos(programa)) return null;
-    }
+    const { tramos, montos } = leerSnapshot(version) ?? {};
+    const rige = version.estado === "Aprobada";
+    if (!tramos || (rige && claveTramos(tramos) === claveTramos(programa))) return null;
     const congelado = programa.some(tramo => tramo.monto_fijo !== null);
-    // Se corrigió sin aprobarlo otra vez, y con eso se cerró: la versión no dice lo que se programó ese mes.
-    if (congelado && cd?.[cierre.per! - 1] !== cierre.cdprog) return null;
     const estado = (v: VersionPrograma) =>
       v === version ? "Aprobada" : v.estado === "Aprobada" && !esAcelerado(v) ? "Reemplazada" : v.estado;
     return {
@@ -114,6 +120,12 @@ function obraAlCerrar(
     usado && fila.estado === "Aprobado"
       ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
       : !posterior(fila.fecha) || valorizadas.has(clave(partida));
+  /** La penalidad de este mes que se notificó con él ya cerrado: la descuenta otro. */
+  const llegoTarde = ({ id, per, momento }: FilaEntrada): boolean =>
+    usado !== null &&
+    per === cierre.per &&
+    momento !== "Liquidación" &&
+    !Object.hasOwn(usado.penalidades ?? {}, id);
   const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
   const tardias = new Set(
     db
@@ -139,7 +151,7 @@ function obraAlCerrar(
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
-    penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha),
+    penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha) && !llegoTarde(fila),
     reajuste_monomio: yaEstaba,
     reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
     calendario_manual: hastaEsteCierre,
@@ -150,7 +162,10 @@ function obraAlCerrar(
   const versiones = db.listado("programa_version");
   const version = versiones.find(({ id }) => id === cierre.prog_version);
   const otras: Partial<Record<string, Filas>> =
-    (version && programaDeEntonces(cierre, version, versiones, db.listado("programa"))) ?? {};
+    (version &&
+      cambioElPrograma(db.listado("registro"), cierre.per!) &&
+      programaDeEntonces(version, versiones, db.listado("programa"))) ||
+    {};
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
     const filas: Filas = otras[tabla] ?? db.listado(tabla);
