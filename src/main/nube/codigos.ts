@@ -1,8 +1,7 @@
 // Lo que se cita por su código, cuando un equipo lo crea, lo cambia o lo borra sin saber qué hacía otro con él.
 import { agruparPor } from "@marevia/shared/agrupar-por";
-import { parseHlc } from "@marevia/shared/hlc";
 import { clave, texto } from "@marevia/shared/leer";
-import { conoce } from "@marevia/shared/nube/combinar";
+import { conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { TABLES } from "../../common/schema/index";
@@ -15,7 +14,7 @@ import {
   nombreUnico,
   quitarSinVer,
   quitarSobrante,
-  selloGuardado,
+  selladaEn,
   TABLAS_NOMBRADAS,
 } from "./repetidas";
 
@@ -61,8 +60,8 @@ export class CodigosCruzados {
   readonly #aqui = new SinConocer();
   readonly #alla = new SinConocer();
 
-  /** Lo que aquí se borró y otro trajo de vuelta al corregirlo, con su tabla. */
-  readonly #vueltas = new Map<string, string>();
+  /** Lo que aquí se borró y otro trajo de vuelta al corregirlo, con su tabla y como se llamaba. */
+  readonly #vueltas = new Map<string, readonly [tabla: string, llamada: string | null]>();
 
   /** Las que tomaron otro código sin que quien lo escribió conociera el que tenían aquí. */
   readonly #sinVer = new Set<string>();
@@ -104,9 +103,10 @@ export class CodigosCruzados {
       this.#nuevas.add(nombre(tbl, id));
     const guardada = conCodigo ? this.db.obtenerDb(tbl, id) : null;
     const antes = guardada && viva(guardada);
-    if (antes && !deleted && !conoce(fila, "cod", selloGuardado(this.db, tbl, id, "cod")))
+    if (antes && !deleted && !conoce(fila, "cod", selloDeColumna(selladaEn(this.db, tbl, id), "cod")))
       this.#sinVer.add(id);
-    if (!deleted && guardada?.deleted && esDeAqui(this.db, guardada.hlc)) this.#vueltas.set(id, tbl);
+    if (!deleted && guardada?.deleted && esDeAqui(this.db, guardada.hlc))
+      this.#vueltas.set(id, [tbl, nombreUnico(tbl, guardada)]);
     this.#alla.anotar(tbl, id, antes, deleted || !data ? null : ({ ...data, id } as unknown as FilaObra));
   }
 
@@ -123,8 +123,8 @@ export class CodigosCruzados {
     };
     // Lo que aquí se borró y sigue está porque otro lo cambió; lo que se escribió y no está, otro lo borró.
     for (const cita of aqui.citasBorradas) alla.citas.add(cita);
-    for (const { tbl, id, despues } of aqui.cambios.values())
-      if (!despues) this.#vueltas.set(id, tbl);
+    for (const { tbl, id, antes, despues } of aqui.cambios.values())
+      if (!despues) this.#vueltas.set(id, [tbl, nombreUnico(tbl, antes)]);
       else if (!this.db.obtener(tbl, id)) alla.anotar(tbl, id, despues, null);
     this.db.transaccion(() => {
       this.#irse(tocar);
@@ -132,8 +132,8 @@ export class CodigosCruzados {
       this.#reemplazar(alla, aqui, tocar);
       this.#volver(aqui, alla, tocar);
       this.#volver(alla, aqui, tocar);
-      this.#seguir(tocar);
       this.#separar(tocar);
+      this.#seguir(tocar);
     });
     return [...tablas];
   }
@@ -164,15 +164,18 @@ export class CodigosCruzados {
   }
   readonly #agrupadas = new Map<string, { version: number; porCodigo: ReturnType<typeof agrupadas> }>();
 
-  /** Las que citan ese código, de las que escribió él o, sin decir quién, de las de este equipo. */
-  #citas(tabla: string, codigo: string, de?: SinConocer): Cita[] {
+  /** Las que citan ese código. */
+  #todas(tabla: string, codigo: string): Cita[] {
     if (!llevaLoSuyo(tabla) || !codigo) return [];
-    const suya = (cita: string, id: string) =>
-      de ? de.citas.has(nombre(cita, id)) : esDeAqui(this.db, this.db.hlcDe(cita, id));
     return SIGUEN[tabla].flatMap(([cita, campo]) =>
-      this.#con(cita, campo, codigo)
-        .filter(({ id }) => suya(cita, id))
-        .map(({ id }) => ({ cita, campo, id })),
+      this.#con(cita, campo, codigo).map(({ id }) => ({ cita, campo, id })),
+    );
+  }
+
+  /** Las que escribió él o, sin decir quién, las de este equipo. */
+  #citas(tabla: string, codigo: string, de?: SinConocer): Cita[] {
+    return this.#todas(tabla, codigo).filter(({ cita, id }) =>
+      de ? de.citas.has(nombre(cita, id)) : esDeAqui(this.db, this.db.hlcDe(cita, id)),
     );
   }
 
@@ -202,9 +205,12 @@ export class CodigosCruzados {
       if (!anterior || clave(nueva.cod) !== codigo) continue;
       const actual = db.obtener(tbl, anterior.id) as FilaObra | null;
       const citas = this.#citas(tbl, codigo, otro);
+      // Lo que ya estaba lo pasó quien cambió el código.
+      const sinPasar = ({ cita, id, campo }: Cita) =>
+        !conoce(selladaEn(db, cita, id), campo, selloDeColumna(selladaEn(db, tbl, anterior.id), "cod"));
       if (actual && clave(actual.cod) !== codigo) {
         if (clave(actual.cod) && esLaMisma({ ...anterior, despues: actual }))
-          pasan.push(() => this.#llevar(citas, tbl, actual, tocar));
+          pasan.push(() => this.#citar(citas.filter(sinPasar), texto(actual.cod), tocar));
       } else if (!actual && !esNombrada(tbl)) {
         pasan.push(() => this.#quitar(citas, tocar));
       }
@@ -232,11 +238,11 @@ export class CodigosCruzados {
 
   /** Lo que se borró para poner otra cosa en su código, o con todo lo suyo, no vuelve con lo poco que otro le corregía. */
   #irse(tocar: Tocar): void {
-    for (const [id, tbl] of this.#vueltas) {
+    for (const [id, [tbl, llamada]] of this.#vueltas) {
       const fila = this.db.obtener(tbl, id) as FilaObra | null;
       const nombrada = nombreUnico(tbl, fila);
       const otra = nombrada && this.#con(tbl, NOMBRE, nombrada).find(f => f.id !== id);
-      if (!fila || !nombrada) continue;
+      if (!fila || !nombrada || nombrada !== llamada) continue;
       if (otra && esNombrada(tbl)) tocar(tbl, () => quitarSobrante(this.db, tbl, otra, fila));
       if (tbl !== "partidas" || !(otra || this.#soloLoDeOtro(clave(fila.cod)))) continue;
       tocar(tbl, () => quitarSinVer(this.db, tbl, fila, MOTIVO_REEMPLAZADA));
@@ -288,17 +294,11 @@ export class CodigosCruzados {
     const despues = this.db.obtener(tbl, id) as FilaObra | null;
     const suyo = clave(despues?.cod);
     // Si su código es también de otra, lo suyo se mezclaría.
-    if (despues && suyo && this.#con(tbl, "cod", suyo).length === 1 && esLaMisma({ tbl, id, antes, despues }))
-      this.#llevar(this.#citas(tbl, codigo, de), tbl, despues, tocar);
-  }
-
-  /** Con la fila que cambió de código, salvo lo que dejó donde está quien lo cambió. */
-  #llevar(citas: readonly Cita[], tabla: string, fila: FilaObra, tocar: Tocar): void {
-    const autor = (...columna: [tabla: string, id: string, campo: string]) =>
-      parseHlc(selloGuardado(this.db, ...columna))?.nodo;
-    const quien = autor(tabla, fila.id, "cod");
-    const ajenas = citas.filter(({ cita, id, campo }) => autor(cita, id, campo) !== quien);
-    this.#citar(ajenas, texto(fila.cod), tocar);
+    const esSolo = suyo !== "" && this.#con(tbl, "cod", suyo).length === 1;
+    if (!despues || !esSolo || !esLaMisma({ tbl, id, antes, despues })) return;
+    const citas = this.#citas(tbl, codigo, de);
+    // Si alguien dejó allí lo demás, lo que falta no va solo.
+    if (citas.length === this.#todas(tbl, codigo).length) this.#citar(citas, texto(despues.cod), tocar);
   }
 
   #citar(citas: readonly Cita[], cod: string, tocar: Tocar): void {

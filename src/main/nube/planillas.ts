@@ -12,15 +12,11 @@ import {
   partidaDe,
 } from "../servicios/ejecucion/sustentos-calculo";
 import { proyectoDe } from "../servicios/filas";
-import { editables, quitarSinVer } from "./repetidas";
+import { editables, quitarSinVer, selladaEn } from "./repetidas";
 
 const MOTIVO = "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
 
 const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
-const selladaEn = (db: ObraDb, tabla: string, id: string) => ({
-  hlc: db.hlcDe(tabla, id) ?? "",
-  sellos: db.sellosDe(tabla, id),
-});
 
 /** Devuelve las tablas que cambió. */
 export function cuadrarPlanillas(db: ObraDb, llegaron: ReadonlySet<string>): string[] {

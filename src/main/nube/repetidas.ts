@@ -52,9 +52,11 @@ type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc];
 export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean =>
   parseHlc(hlc ?? "")?.nodo === db.nodeId;
 
-/** De cuándo es, aquí, el valor de esa columna. */
-export const selloGuardado = (db: ObraDb, tabla: string, id: string, columna: string): SelloHlc =>
-  selloDeColumna({ hlc: db.hlcDe(tabla, id) ?? "", sellos: db.sellosDe(tabla, id) }, columna);
+/** La fila como se guarda aquí: de cuándo es cada columna. */
+export const selladaEn = (db: ObraDb, tabla: string, id: string) => ({
+  hlc: db.hlcDe(tabla, id) ?? "",
+  sellos: db.sellosDe(tabla, id),
+});
 
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
   if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;
@@ -77,9 +79,10 @@ export function anotarSobrantes(db: ObraDb, sobrantes: readonly Sobrante[]): voi
     const [tabla, sobra] = sobrante;
     const suya = claveDe(tabla, sobra);
     const queda = suya !== null && db.listado(tabla).find(fila => claveDe(tabla, fila) === suya);
-    // Las dos que alguien repitió a mano no las creó otro equipo: quien borra una lo hace a sabiendas.
+    // Si las dos las escribió este equipo, quien borró una lo hizo a sabiendas.
+    const campo = NOMBRADAS[tabla]?.[0];
     const repetidaAqui =
-      queda && esNombrada(tabla) && esDeAqui(db, selloGuardado(db, tabla, queda.id, NOMBRADAS[tabla]![0]!));
+      queda && campo && esDeAqui(db, selloDeColumna(selladaEn(db, tabla, queda.id), campo));
     if (queda && !repetidaAqui) anotar(db, queda, sobrante);
   }
 }
