@@ -15,7 +15,7 @@ type Paso = readonly [quien: Quien, tabla: string, cod: string, fila: FilaParcia
 
 /** Cambia o borra la fila con ese código, o agrega una si no la hay. */
 function hacer({ sesion }: Persona, [, tabla, cod, fila]: Paso): void {
-  const id = sesion.db.listado(tabla).find(f => f.cod === cod)?.id;
+  const id = sesion.db.listado(tabla).find(f => (tabla === "apu" ? f.rec : f.cod) === cod)?.id;
   if (fila) sesion.guardarFilas(tabla, [{ ...(id && { id }), ...fila }]);
   else sesion.borrarFilas(tabla, [id!]);
 }
@@ -118,6 +118,27 @@ it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: stri
     "C-1 50, D-1 150",
   ],
   [
+    "una intercambia dos códigos mientras el otro sigue un análisis: va con su partida",
+    [
+      ["ana", "partidas", "C-1", { cod: "X" }],
+      ["ana", "partidas", "A-1", { cod: "C-1" }],
+      ["ana", "partidas", "X", { cod: "A-1" }],
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+    ],
+    "A-1 150, C-1 50",
+  ],
+  [
+    "una toma el código que el otro estrena, y este corrige el análisis de aquella: cada línea con la suya",
+    [
+      ["ana", "partidas", "C-1", { cod: "P0001" }],
+      ["beto", "apu", "R-C-1", { cant: 2 }],
+      ["beto", "partidas", "", { id: "zz", ...partida("P0001", "Zanja") }],
+    ],
+    "A-1 50, P0001 200, P0002 #N/A",
+    [],
+    ["Partidas: Código P0001"],
+  ],
+  [
     "una borra la partida que nadie tocaba",
     [
       ["ana", "partidas", "C-1", null],
@@ -211,6 +232,17 @@ it.each([
     expect([perdio(ana), perdio(beto)]).toEqual([[], [expect.stringContaining(" 7")]]);
   },
 );
+
+it("quien sincroniza sin haber escrito nada no mueve lo suyo cuando otro repite un código", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+  });
+  luego(() => hacer(beto, ["beto", "partidas", "A-1", { cod: "C-1" }]));
+  const escrito = beto.sesion.db.listado("apu");
+  await alDia();
+  expect(ana.sesion.db.listado("apu")).toEqual(escrito);
+});
 
 it("lo que una persona repite a mano queda como lo escribió, con su observación", async () => {
   const { ana, luego, alDia } = await dosPersonas(sesion => {

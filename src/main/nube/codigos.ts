@@ -27,7 +27,7 @@ const QUE_CITAN = new Set(Object.values(SIGUEN).flatMap(citas => citas.map(([tab
 const NOMBRE = "";
 const MEDIDAS = ["metrados", "apu"] as const;
 
-const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
+export const MOTIVO_OTRO_CODIGO = "Otra persona usó el mismo código: esta fila tomó otro, con lo suyo.";
 const MOTIVO_REEMPLAZADA = "Otra persona borró o reemplazó la partida al mismo tiempo, con lo suyo.";
 const MOTIVO_EN_USO = "No se borró: otra persona trabajaba en ella.";
 
@@ -69,8 +69,11 @@ export class CodigosCruzados {
   /** Las filas que llegaron y aquí no estaban. */
   readonly #nuevas = new Set<string>();
 
+  constructor(private readonly db: ObraDb) {}
+
   /** Antes de subir: lo que la nube todavía no tiene. */
-  constructor(private readonly db: ObraDb) {
+  leerSalida(): void {
+    const { db } = this;
     // La que se comparte por primera vez, o con un servidor que volvió a un respaldo, sube entera: nada es nuevo.
     const primera = db.leerOutbox(1)[0];
     if (!primera?.instantanea) return;
@@ -86,11 +89,12 @@ export class CodigosCruzados {
       }
     }
     for (const tabla of QUE_CITAN) {
-      const escritas = db.sql.listas("SELECT DISTINCT row_id FROM outbox WHERE tbl = ?", tabla);
-      if (escritas.length === 0) continue;
-      const vivas = new Set(db.listado(tabla).map(({ id }) => id));
-      for (const [id] of escritas)
-        (vivas.has(String(id)) ? this.#aqui.citas : this.#aqui.citasBorradas).add(nombre(tabla, String(id)));
+      const escritas = db.sql.listas(
+        `SELECT DISTINCT row_id, deleted FROM outbox JOIN "${tabla}" ON id = row_id WHERE tbl = ?`,
+        tabla,
+      );
+      for (const [id, borrada] of escritas)
+        (borrada ? this.#aqui.citasBorradas : this.#aqui.citas).add(nombre(tabla, String(id)));
     }
   }
 
@@ -113,6 +117,8 @@ export class CodigosCruzados {
   /** Devuelve las tablas que cambió. */
   arreglar(): string[] {
     const [aqui, alla] = [this.#aqui, this.#alla];
+    for (const { cambios } of [aqui, alla])
+      for (const [clave, cambio] of cambios) if (this.#sigueIgual(cambio)) cambios.delete(clave);
     if (aqui.cambios.size + alla.cambios.size === 0) return [];
     const puede = editables(this.db);
     const tablas = new Set<string>();
@@ -138,9 +144,16 @@ export class CodigosCruzados {
     return [...tablas];
   }
 
+  #sigueIgual({ tbl, id, antes, despues }: CambioFila): boolean {
+    const suNombre = nombreUnico(tbl, antes);
+    return [despues, this.db.obtener(tbl, id) as FilaObra | null].every(
+      fila => nombreUnico(tbl, fila) === suNombre,
+    );
+  }
+
   /** Las partidas en que los dos escribían su metrado, o su análisis, y quedaron las filas de ambos. */
   deLosDos(): string[] {
-    if (this.#aqui.citas.size === 0) return [];
+    if (this.#nuevas.size === 0) return [];
     return MEDIDAS.flatMap(tabla => {
       const partidas = (suyas: ReadonlySet<string>) =>
         this.db.listado(tabla).flatMap(({ id, par }) => (suyas.has(nombre(tabla, id)) ? texto(par) : []));
@@ -179,6 +192,12 @@ export class CodigosCruzados {
     );
   }
 
+  /** Sin las que pasó a ese código, con la fila, quien se lo puso: otro pudo corregirlas después. */
+  #menosLoDe(tabla: string, fila: string, citas: readonly Cita[]): Cita[] {
+    const codigo = selloDeColumna(selladaEn(this.db, tabla, fila), "cod");
+    return citas.filter(({ cita, id, campo }) => !conoce(selladaEn(this.db, cita, id), campo, codigo));
+  }
+
   /** Borró también algo de lo que lo citaba: no quiso dejar nada. */
   #vacio(tabla: string, codigo: string, de?: SinConocer): boolean {
     if (!llevaLoSuyo(tabla)) return false;
@@ -205,12 +224,10 @@ export class CodigosCruzados {
       if (!anterior || clave(nueva.cod) !== codigo) continue;
       const actual = db.obtener(tbl, anterior.id) as FilaObra | null;
       const citas = this.#citas(tbl, codigo, otro);
-      // Lo que ya estaba lo pasó quien cambió el código.
-      const sinPasar = ({ cita, id, campo }: Cita) =>
-        !conoce(selladaEn(db, cita, id), campo, selloDeColumna(selladaEn(db, tbl, anterior.id), "cod"));
+      const ajenas = this.#menosLoDe(tbl, anterior.id, citas);
       if (actual && clave(actual.cod) !== codigo) {
         if (clave(actual.cod) && esLaMisma({ ...anterior, despues: actual }))
-          pasan.push(() => this.#citar(citas.filter(sinPasar), texto(actual.cod), tocar));
+          pasan.push(() => this.#citar(ajenas, texto(actual.cod), tocar));
       } else if (!actual && !esNombrada(tbl)) {
         pasan.push(() => this.#quitar(citas, tocar));
       }
@@ -322,7 +339,8 @@ export class CodigosCruzados {
         if (esNombrada(tbl)) quitarSobrante(this.db, tbl, queda, cede);
         else {
           const nueva = { ...cede, cod: this.#libre(tbl, texto(cede.cod)) };
-          this.#citar(this.#citas(tbl, clave(cede.cod), suyo), nueva.cod, tocar);
+          const suyas = this.#menosLoDe(tbl, queda.id, this.#citas(tbl, clave(cede.cod), suyo));
+          this.#citar(suyas, nueva.cod, tocar);
           this.db.ponerSinVer(tbl, cede.id, nueva);
           if (suyo === this.#aqui)
             this.db.registrarConflicto(tbl, cede.id, nueva, cede, null, null, MOTIVO_OTRO_CODIGO);

@@ -19,6 +19,7 @@ import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gesti
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import { comoVuelve, conPerdidos, listaPerdida } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
+import { MOTIVO_OTRO_CODIGO } from "./codigos";
 import { MOTIVO_REPETIDA } from "./repetidas";
 
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
@@ -136,7 +137,9 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       fila: nombreDe({ ...versiones.pierde, ...versiones.gana }),
       campos: isTableName(tbl) ? camposDe(tbl, versiones) : camposGestion(gestion, versiones),
       motivo: motivoDe(conflicto),
-      recuperable: isTableName(tbl) ? !DE_CIERRE.includes(tbl) : listaPerdida(conflicto) !== undefined,
+      recuperable: isTableName(tbl)
+        ? !DE_CIERRE.includes(tbl) && conflicto.origen !== MOTIVO_OTRO_CODIGO
+        : listaPerdida(conflicto) !== undefined,
     };
   });
 }

@@ -135,6 +135,15 @@ it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue", async 
   expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["15 = losa + muro", "15 = losa + muro"]);
 });
 
+it("la que nunca cuadró queda como está cuando otro escribe en otra fila", async () => {
+  medir(obra.ana, "avance", ["muro", 8]);
+  obra.luego(() => obra.ana.sesion.db.escribir("avances", { id: "v", cant: 9 }));
+  await obra.alDia();
+  obra.luego(() => obra.beto.sesion.guardarFilas("avances", [{ ...AVANCE, id: "otro", cant: 1 }]));
+  await obra.alDia();
+  expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["9 ≠ muro", "9 ≠ muro"]);
+});
+
 it("la planilla de un mes cerrado se conserva como se valorizó", async () => {
   medir(obra.ana, "avance", ["muro", 8]);
   await obra.alDia();

@@ -18,41 +18,59 @@ const MOTIVO = "Otra persona midió lo mismo: quedó la cantidad de quien la esc
 
 const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
 
+const AMBITOS = ["avance", "modif"] as const;
+
+/**
+ * Los registros que este equipo medía sin haberlo subido, si su planilla cuadra: la que deja de cuadrar al sincronizar
+ * la medía también otro.
+ */
+export function medidosSinSubir(db: ObraDb): Set<string> {
+  const enCola = `outbox JOIN local ON clave = 'sync_fila:' || seq AND json_type(valor, '$.base') IS NOT NULL`;
+  const medidos = AMBITOS.flatMap(ambito => {
+    const [dueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
+    return db.sql
+      .listas(
+        `SELECT row_id FROM ${enCola} WHERE tbl = ? UNION SELECT reg FROM ${enCola} JOIN ${tabla} ON id = row_id WHERE tbl = ?`,
+        dueno,
+        tabla,
+      )
+      .flatMap(([reg]) => (descuadre(db, ambito, String(reg)) ? [] : String(reg)));
+  });
+  return new Set(medidos);
+}
+
 /** Devuelve las tablas que cambió. */
-export function cuadrarPlanillas(db: ObraDb, llegaron: ReadonlySet<string>): string[] {
+export function cuadrarPlanillas(
+  db: ObraDb,
+  llegaron: ReadonlySet<string>,
+  medidos: Iterable<string>,
+): string[] {
   const puede = editables(db);
-  const ambitos = (["avance", "modif"] as const).filter(ambito => {
+  const ambitos = AMBITOS.filter(ambito => {
     const tablas = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
     return tablas.some(tabla => llegaron.has(tabla)) && tablas.every(puede);
   });
   return db.transaccion(() => [
-    ...new Set(ambitos.flatMap(ambito => deVarios(db, ambito).flatMap(reg => cuadrar(db, ambito, reg)))),
+    ...new Set([...medidos].flatMap(reg => ambitos.flatMap(ambito => cuadrar(db, ambito, reg)))),
   ]);
 }
 
-/** Los registros con filas de otros, o posteriores a su cantidad. */
-function deVarios(db: ObraDb, ambito: AmbitoSustento): string[] {
-  const dueno = DUENO_SUSTENTO[ambito];
-  const autores = db.sql.filas<{ reg: string; hlc: SelloHlc }>(
-    `SELECT reg, max(hlc) AS hlc FROM ${TABLA_SUSTENTO[ambito]} WHERE reg IS NOT NULL GROUP BY reg, substr(hlc, 20)`,
-  );
-  const porVer = autores.filter(({ reg, hlc }) => {
-    const cantidad = selloDeColumna(selladaEn(db, dueno, reg), "cant");
-    return autorDe(hlc) !== autorDe(cantidad) || hlc > cantidad;
-  });
-  return [...new Set(porVer.map(({ reg }) => reg))];
-}
-
-function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
-  const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
-  const dueno = db.obtener(tablaDueno, reg);
-  if (!dueno || periodoCerradoDe({ db }, ambito, dueno) !== null) return [];
+function descuadre(db: ObraDb, ambito: AmbitoSustento, reg: string) {
+  const dueno = db.obtener(DUENO_SUSTENTO[ambito], reg);
+  if (!dueno || periodoCerradoDe({ db }, ambito, dueno) !== null) return null;
   const filas = filasDe({ db }, ambito, reg);
   const partida = partidaDe(db, dueno.par);
   const total = (suyas: readonly FilaSustento[]) =>
     calcularSustento(suyas, partida, proyectoDe({ db })).total;
   const suma = total(filas);
-  if (suma === null || mismaCantidad(suma, dueno.cant)) return [];
+  return suma === null || mismaCantidad(suma, dueno.cant) ? null : { dueno, filas, total, suma };
+}
+
+function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
+  const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
+  const hallado = descuadre(db, ambito, reg);
+  if (!hallado) return [];
+  const { dueno, filas, total, suma } = hallado;
 
   const cantidad = selladaEn(db, tablaDueno, reg);
   const autor = autorDe(selloDeColumna(cantidad, "cant"));

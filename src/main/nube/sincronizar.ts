@@ -13,7 +13,7 @@ import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
 import { CodigosCruzados } from "./codigos";
 import { observar } from "./observar";
-import { cuadrarPlanillas } from "./planillas";
+import { cuadrarPlanillas, medidosSinSubir } from "./planillas";
 import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
@@ -42,6 +42,14 @@ export async function sincronizarObra(
   let fijar: FilaParcial | null | undefined;
   const sobrantes: NonNullable<ReturnType<typeof sobranteDe>>[] = [];
   const codigos = new CodigosCruzados(db);
+  let medidos: ReadonlySet<string> | undefined;
+  // Sin conexión no hace falta saber qué espera subir.
+  const alContestar = () => {
+    exigirAbierta();
+    if (medidos) return;
+    medidos = medidosSinSubir(db);
+    codigos.leerSalida();
+  };
   const mirar = (fila: FilaNube) => {
     if (!llegaron.has(fila.tbl)) fijar ??= porFijar?.(fila.tbl);
     llegaron.add(fila.tbl);
@@ -51,7 +59,7 @@ export async function sincronizarObra(
     if (sobrante) sobrantes.push(sobrante);
   };
   try {
-    let resultado = await clienteDe(nube, db, exigirAbierta, mirar).sincronizar();
+    let resultado = await clienteDe(nube, db, alContestar, mirar).sincronizar();
     anotarSobrantes(db, sobrantes);
     fijarRol(db, resultado.rol);
     anotar(db, SERVIDOR, nube.servidor);
@@ -63,7 +71,7 @@ export async function sincronizarObra(
     const arregladas = [
       ...quitarRepetidas(db, resultado.tablas),
       ...codigos.arreglar(),
-      ...cuadrarPlanillas(db, resultado.tablas),
+      ...cuadrarPlanillas(db, resultado.tablas, medidos ?? []),
     ];
     const deLosDos = codigos.deLosDos();
     if (arregladas.length > 0) {
