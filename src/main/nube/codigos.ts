@@ -132,14 +132,22 @@ export class CodigosCruzados {
     for (const { tbl, id, antes, despues } of aqui.cambios.values())
       if (!despues) this.#vueltas.set(id, [tbl, nombreUnico(tbl, antes)]);
       else if (!this.db.obtener(tbl, id)) alla.anotar(tbl, id, despues, null);
+    // Cada paso mira todo antes de escribir: lo que pasa de un código a otro no vuelve, y miles no se agrupan miles de veces.
+    const porHacer: (() => void)[] = [];
+    const alFinal: Tocar = (tabla, hacer) => porHacer.push(() => tocar(tabla, hacer));
     this.db.transaccion(() => {
       this.#irse(tocar);
-      this.#reemplazar(aqui, alla, tocar);
-      this.#reemplazar(alla, aqui, tocar);
-      this.#volver(aqui, alla, tocar);
-      this.#volver(alla, aqui, tocar);
-      this.#separar(tocar);
-      this.#seguir(tocar);
+      for (const paso of [
+        () => this.#reemplazar(aqui, alla, alFinal),
+        () => this.#reemplazar(alla, aqui, alFinal),
+        () => this.#volver(aqui, alla, alFinal),
+        () => this.#volver(alla, aqui, alFinal),
+        () => this.#separar(alFinal),
+        () => this.#seguir(alFinal),
+      ]) {
+        paso();
+        for (const hacer of porHacer.splice(0)) hacer();
+      }
     });
     return [...tablas];
   }
@@ -215,8 +223,6 @@ export class CodigosCruzados {
   /** Uno puso otra fila en un código: lo que el otro escribía con él era de la anterior. */
   #reemplazar(quien: SinConocer, otro: SinConocer, tocar: Tocar): void {
     const { db } = this;
-    // De dos códigos intercambiados, lo que pasa de uno al otro no vuelve.
-    const pasan: (() => void)[] = [];
     for (const { tbl, id, antes, despues } of quien.cambios.values()) {
       const codigo = clave(despues?.cod);
       const nueva = codigo && clave(antes?.cod) !== codigo ? (db.obtener(tbl, id) as FilaObra | null) : null;
@@ -224,15 +230,13 @@ export class CodigosCruzados {
       if (!anterior || clave(nueva.cod) !== codigo) continue;
       const actual = db.obtener(tbl, anterior.id) as FilaObra | null;
       const citas = this.#citas(tbl, codigo, otro);
-      const ajenas = this.#menosLoDe(tbl, anterior.id, citas);
       if (actual && clave(actual.cod) !== codigo) {
         if (clave(actual.cod) && esLaMisma({ ...anterior, despues: actual }))
-          pasan.push(() => this.#citar(ajenas, texto(actual.cod), tocar));
+          this.#citar(this.#menosLoDe(tbl, anterior.id, citas), texto(actual.cod), tocar);
       } else if (!actual && !esNombrada(tbl)) {
-        pasan.push(() => this.#quitar(citas, tocar));
+        this.#quitar(citas, tocar);
       }
     }
-    for (const pasar of pasan) pasar();
   }
 
   /** Lo que se mide o se analiza de una partida se va con ella; lo que solo la nombra, no. */
@@ -240,7 +244,10 @@ export class CodigosCruzados {
     const { db } = this;
     for (const { cita, campo, id } of citas)
       if (campo === "par")
-        tocar(cita, () => quitarSinVer(db, cita, db.obtener(cita, id) as FilaObra, MOTIVO_REEMPLAZADA));
+        tocar(cita, () => {
+          const fila = db.obtener(cita, id) as FilaObra | null;
+          if (fila) quitarSinVer(db, cita, fila, MOTIVO_REEMPLAZADA);
+        });
   }
 
   /** La fila que los dos conocían con ese código. */
@@ -335,26 +342,29 @@ export class CodigosCruzados {
       if (!queda || !cede || mas.length > 0 || !deAlla || nombreUnico(tbl, deAlla.antes) === suNombre)
         continue;
       const suyo = cede.id === id ? this.#aqui : this.#alla;
+      if (esNombrada(tbl)) {
+        tocar(tbl, () => quitarSobrante(this.db, tbl, queda, cede));
+        continue;
+      }
+      const nueva = { ...cede, cod: this.#libre(tbl, texto(cede.cod)) };
+      this.#citar(this.#menosLoDe(tbl, queda.id, this.#citas(tbl, clave(cede.cod), suyo)), nueva.cod, tocar);
       tocar(tbl, () => {
-        if (esNombrada(tbl)) quitarSobrante(this.db, tbl, queda, cede);
-        else {
-          const nueva = { ...cede, cod: this.#libre(tbl, texto(cede.cod)) };
-          const suyas = this.#menosLoDe(tbl, queda.id, this.#citas(tbl, clave(cede.cod), suyo));
-          this.#citar(suyas, nueva.cod, tocar);
-          this.db.ponerSinVer(tbl, cede.id, nueva);
-          if (suyo === this.#aqui)
-            this.db.registrarConflicto(tbl, cede.id, nueva, cede, null, null, MOTIVO_OTRO_CODIGO);
-        }
+        this.db.ponerSinVer(tbl, cede.id, nueva);
+        if (suyo === this.#aqui)
+          this.db.registrarConflicto(tbl, cede.id, nueva, cede, null, null, MOTIVO_OTRO_CODIGO);
       });
     }
   }
+
+  readonly #tomados = new Set<string>();
 
   #libre(tabla: string, cod: string): string {
     const [, serie = `${cod}-`, desde = "1"] = numerado.exec(cod) ?? [];
     let n = Number(desde);
     let libre: string;
     do libre = serie + String(++n).padStart(desde.length, "0");
-    while (this.#con(tabla, "cod", clave(libre)).length > 0);
+    while (this.#tomados.has(clave(libre)) || this.#con(tabla, "cod", clave(libre)).length > 0);
+    this.#tomados.add(clave(libre));
     return libre;
   }
 }
