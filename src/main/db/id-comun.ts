@@ -17,14 +17,15 @@ export function conIdComun<F extends object>(
   claveDe: (fila: F) => unknown,
   salen: readonly string[] = [],
 ): (F & { id: string })[] {
-  const usados = new Set<string>();
-  const libre = (id: string) => !usados.has(id) && (salen.includes(id) || !db.obtener(tabla, id));
+  const seVan = new Set(salen);
+  const usados = new Map<string, number>();
   return filas.map(fila => {
-    const clave = claveDe(fila);
-    let n = 1;
-    while (!libre(idDe(tabla, clave, n))) n++;
-    const id = idDe(tabla, clave, n);
-    usados.add(id);
+    const clave = JSON.stringify(claveDe(fila));
+    let n = usados.get(clave) ?? 0;
+    let id: string;
+    do id = idDe(tabla, clave, ++n);
+    while (!seVan.has(id) && db.obtener(tabla, id));
+    usados.set(clave, n);
     return { ...fila, id };
   });
 }
