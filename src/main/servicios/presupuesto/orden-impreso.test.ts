@@ -15,7 +15,9 @@ it.each([
   ],
   ["con un ítem repetido quedan como están", "1:01 1:01.02 1:01.01 1:01", "1:01 1:01.02 1:01.01 1:01"],
   ["con números romanos quedan como están", "1:V 1:IX 1:X", "1:V 1:IX 1:X"],
-  ["las que no tienen subpresupuesto, al final", ":03 1:01", "1:01 :03"],
+  ["las que no tienen subpresupuesto, al final", "1:01 :03", "1:01 :03"],
+  ["un título sin subpresupuesto sigue sobre lo suyo", ":01 1:01.01 :02 2:02.01", ":01 1:01.01 :02 2:02.01"],
+  ["la que no tiene ítem sigue donde se escribió", "1:02 1: 1:01 1:03", "1:01 1:02 1: 1:03"],
 ])("%s", (_, lista, esperada) => {
   const sesion = obraVacia();
   escribir(sesion, "subpresupuestos", { cod: "1" }, { cod: "2" });
