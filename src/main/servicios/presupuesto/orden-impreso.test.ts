@@ -13,6 +13,7 @@ it.each([
     "1:01 1:01.02 1:01.01 1:01.10 1:01.9",
     "1:01 1:01.01 1:01.02 1:01.9 1:01.10",
   ],
+  ["con las siglas de la norma", "1:OE.1 1:OE.2 1:OE.1.10 1:OE.1.9", "1:OE.1 1:OE.1.9 1:OE.1.10 1:OE.2"],
   ["con un ítem repetido quedan como están", "1:01 1:01.02 1:01.01 1:01", "1:01 1:01.02 1:01.01 1:01"],
   ["con números romanos quedan como están", "1:V 1:IX 1:X", "1:V 1:IX 1:X"],
   ["las que no tienen subpresupuesto, al final", "1:01 :03", "1:01 :03"],

@@ -7,9 +7,10 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../../common/agrupar";
 import type { Lectura } from "../filas";
 
-const NUMERADO = /^\d+(\.\d+)*$/;
+/** Solo números, o con las siglas de la norma de metrados. */
+const NUMERADOS = [/^\d+(\.\d+)*$/, /^OE(\.\d+)+$/];
 
-/** Como están, si algún ítem se repite o no es solo números: no dicen cuál va antes. */
+/** Como están, si algún ítem se repite o no es un número: no dicen cuál va antes. */
 function porItem(filas: readonly FilaObra[]): readonly FilaObra[] {
   // La que no tiene ítem sigue a la que tiene delante.
   const grupos: FilaObra[][] = [];
@@ -18,8 +19,8 @@ function porItem(filas: readonly FilaObra[]): readonly FilaObra[] {
     else grupos.at(-1)!.push(fila);
   }
   const itemDe = ([primera]: readonly FilaObra[]) => texto(primera!.item);
-  if (!grupos.every((grupo, i) => NUMERADO.test(itemDe(grupo)) || (i === 0 && itemDe(grupo) === "")))
-    return filas;
+  const items = grupos.map(itemDe).filter(Boolean);
+  if (!NUMERADOS.some(forma => items.every(item => forma.test(item)))) return filas;
   const ordenados = grupos.toSorted((a, b) => compararItem(itemDe(a), itemDe(b)));
   const seRepite = ordenados.some(
     (grupo, i) => i > 0 && compararItem(itemDe(ordenados[i - 1]!), itemDe(grupo)) === 0,
