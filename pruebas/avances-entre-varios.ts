@@ -3,6 +3,7 @@
 import { setImmediate } from "node:timers/promises";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { NubeClient } from "@marevia/shared/nube/cliente";
+import { ErrorPeriodoCerrado } from "../src/main/db/errores";
 import { ObraDb } from "../src/main/db/obra-db";
 import type { FilaConflicto } from "../src/main/db/remotas";
 import { ObraSesion } from "../src/main/db/sesion";
@@ -84,6 +85,12 @@ class Persona {
       this.#recuperados.push(conflicto);
       recuperarConflicto(this.sesion, conflicto);
     },
+    cierra: () => {
+      const per = this.sesion.db.contar("cierres") + 1;
+      if (per <= MESES.length) {
+        this.sesion.aplicarOperacion("Cerrar", { cierres: [{ per, estado: "Cerrado" }] }, {});
+      }
+    },
     deshace: () => this.sesion.deshacer(),
     rehace: () => this.sesion.rehacer(),
   };
@@ -133,7 +140,7 @@ class Partida {
       await persona.hacer(accion, datos);
     } catch (error) {
       // Una partida con dos avances en el mes, o medida en su planilla, no se escribe en la hoja.
-      if (!(error instanceof ErrorUsuario)) throw error;
+      if (!(error instanceof ErrorUsuario || error instanceof ErrorPeriodoCerrado)) throw error;
     }
     if (accion !== "sube" && accion !== "corta") this.#memoria.anotar(persona, antes, persona.avances());
   }
@@ -167,7 +174,7 @@ export async function jugarAvances(SQL: MotorSql, guion: readonly string[]): Pro
 
 /** Lo que puede pasar: M es un mes y N, una cantidad nueva. Lo más frecuente está más veces. */
 const PASOS = [
-  ...["sube", "sube", "sube", "corta", "deshace", "recupera", "borra M", "aprueba M", "mide M N"],
+  ...["sube", "sube", "sube", "corta", "deshace", "recupera", "cierra", "borra M", "aprueba M", "mide M N"],
   ...["escribe M N", "escribe M N", "escribe M N", "mueve M M", "mueve M M"],
 ];
 

@@ -117,6 +117,12 @@ function obraAlCerrar(
     usado && fila.estado === "Aprobado"
       ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
       : !posterior(fila.fecha) || valorizadas.has(clave(partida));
+  /** La penalidad de este mes que se notificó con él ya cerrado: la descuenta otro. */
+  const llegoTarde = ({ id, per, momento }: FilaEntrada): boolean =>
+    usado !== null &&
+    per === cierre.per &&
+    momento !== "Liquidación" &&
+    !Object.hasOwn(usado.penalidades ?? {}, id);
   const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
   const tardias = new Set(
     db
@@ -142,7 +148,7 @@ function obraAlCerrar(
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
-    penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha),
+    penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha) && !llegoTarde(fila),
     reajuste_monomio: yaEstaba,
     reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
     calendario_manual: hastaEsteCierre,

@@ -101,6 +101,16 @@ it("un mes cerrado se imprime con el contrato, el plazo y el avance de entonces"
       ],
       reajuste_monomio: [{ formula: "MM-01", num: 1, elem: "Mano de obra", iu: "47", coef: 1, io: 200 }],
       reajuste_indice: [{ formula: "MM-01", num: 1, per: 2, valor: 215 }],
+      penalidades: [
+        {
+          tipo: "Otra penalidad",
+          per: 1,
+          fecha: "2024-03-20",
+          monto: 70,
+          momento: "Valorización",
+          doc: "C-1",
+        },
+      ],
       calendario_manual: [{ per: 2, adirm: 8 }],
     },
     {},

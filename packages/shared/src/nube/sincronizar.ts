@@ -7,7 +7,7 @@ import { cambiadas, soloCambia, validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, Perdida } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
-import { conoce, selloDeColumna } from "./combinar";
+import { conoce, selloDeColumna, seMovio } from "./combinar";
 import {
   type AjusteNube,
   type CambioNube,
@@ -334,8 +334,9 @@ function escritas(cambio: CambioNube, queda: FilaNube, equipo: string): string[]
     const sello = deleted ? hlc : selloDeColumna(cambio, columna);
     if (parseHlc(sello)?.nodo !== equipo) return false;
     if (!queda.data) return true;
-    // Quien la borró pudo no conocer un valor anterior.
-    return queda.deleted ? !conoce(queda, columna, sello) : sello > selloDeColumna(queda, columna);
+    // Quien la borró, o la creó en otro mes, pudo no conocer un valor anterior.
+    const entera = queda.deleted || seMovio(cambio.tbl, data, queda.data);
+    return entera ? !conoce(queda, columna, sello) : sello > selloDeColumna(queda, columna);
   });
 }
 
