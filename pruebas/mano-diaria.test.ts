@@ -146,6 +146,17 @@ it("una página larga sigue donde se dejó al buscar otra pantalla y al volver, 
   await expect.poll(leida).toBe(partida);
 });
 
+it("con el teclado no se llega a una celda que la página dejó fuera de la vista", async () => {
+  await u.ir("Programación valorizada");
+  await u.celda("programa", "01.01.01", "ini");
+  const tapada = `document.querySelector(".cabecera").getBoundingClientRect().bottom >
+    document.querySelector(".gr-activa").getBoundingClientRect().top + 1`;
+  await u.leer(`document.querySelector(".pantalla").scrollTop = 400`);
+  expect(await u.leer(tapada)).toBe(true);
+  await u.teclas("ArrowDown");
+  expect(await u.leer(tapada)).toBe(false);
+});
+
 it("un PDF pregunta primero dónde, dice que se prepara y termina en su carpeta", async () => {
   await u.ir("Presupuesto");
   await u.clic("PDF");

@@ -99,6 +99,7 @@ export function editorCelda(control: ControlGrilla, celda: Celda, tecla: string 
   const columna = datos.columnas[celda.col];
   if (!fila || !columna || !control.esEditable(celda)) return;
   widget.mostrar(celda);
+  widget.asomar(celda);
   const { campo, opciones, leer } = lectorDe(control, columna);
   control.editor = abrirEditor({
     raiz: control.raiz,

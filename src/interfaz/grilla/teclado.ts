@@ -46,6 +46,7 @@ function desplazar(control: ControlGrilla, evento: KeyboardEvent, conCtrl: boole
   const rango = control.rango ?? unaCelda(ORIGEN);
   const foco = hasta(control, evento.shiftKey ? rango.foco : rango.ancla, evento.key, conCtrl);
   control.seleccionar({ ancla: evento.shiftKey ? rango.ancla : foco, foco });
+  control.widget.asomar(foco);
 }
 
 function elegirTodo(control: ControlGrilla) {

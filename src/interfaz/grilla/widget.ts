@@ -171,6 +171,18 @@ export class Widget {
     else if (sobra > visor.scrollTop) this.subirA(sobra);
   }
 
+  /** Con el teclado nunca se está en una celda que la página dejó fuera de la vista. */
+  asomar(celda: Celda): void {
+    const pantalla = this.raiz.closest(".pantalla");
+    const nodo = this.nodo(celda);
+    if (!pantalla || !nodo) return;
+    const { top, bottom } = nodo.getBoundingClientRect();
+    const marco = pantalla.getBoundingClientRect();
+    const desde = pantalla.querySelector(".cabecera")?.getBoundingClientRect().bottom ?? marco.top;
+    const falta = Math.min(0, top - desde) + Math.max(0, bottom - marco.bottom);
+    if (falta !== 0) pantalla.scrollTop += falta;
+  }
+
   centrar(fila: number): void {
     // Recién abierta todavía no tiene su alto.
     this.porCentrar = this.resto === 0 ? fila : null;

@@ -4,20 +4,20 @@ import { Boton } from "../../kit/Boton";
 import { Modal } from "../../kit/Modal";
 import { fechaCorta, formatoNumero } from "../../nucleo/formato";
 import { escuchar, invocar } from "../../nucleo/puente";
-import type { RegistroConEvidencias } from "./gestion";
+import type { Gestion, RegistroConEvidencias } from "./gestion";
 import { usePedido } from "./pedido";
 
 type Evidencia = Respuestas["gestion:evidencias"][number];
 
 interface PropsEvidencias extends RegistroConEvidencias {
   revision: number;
-  editable: boolean;
+  permiso: ReturnType<Gestion["permite"]>;
   cerrar: () => void;
   actualizar: () => Promise<void>;
 }
 
 export function DialogoEvidencias(props: PropsEvidencias) {
-  const { tabla, registro, revision, editable, cerrar, actualizar } = props;
+  const { tabla, registro, revision, permiso, cerrar, actualizar } = props;
   const [archivos, fijarArchivos] = useState<readonly Evidencia[] | null>(null);
   const [imagen, mostrar] = useState("");
   const { error, pedir } = usePedido();
@@ -75,7 +75,13 @@ export function DialogoEvidencias(props: PropsEvidencias) {
         <span className="banda-nota">
           Fotos PNG/JPEG o PDF de hasta 10 MB. Se conservan dentro de la obra. Límite total: 100 MB.
         </span>
-        <Boton variante="primario" icono="adjunto" disabled={!editable || adjuntando} onClick={adjuntar}>
+        <Boton
+          variante="primario"
+          icono="adjunto"
+          title={permiso.title}
+          disabled={permiso.disabled || adjuntando}
+          onClick={adjuntar}
+        >
           {adjuntando ? "Adjuntando…" : "Adjuntar foto o PDF"}
         </Boton>
       </div>

@@ -136,7 +136,7 @@ export function PantallaGestion({ seccion }: { seccion: Seccion }) {
         <DialogoEvidencias
           {...evidencias}
           revision={g.revision}
-          editable={editable}
+          permiso={permite("adjuntar_evidencia", evidencias.tabla)}
           cerrar={pantalla.cerrarEvidencias}
           actualizar={pantalla.actualizar}
         />
