@@ -15,6 +15,7 @@ import { proyectoDe } from "../servicios/filas";
 import { editables, quitarSinVer, selladaEn } from "./repetidas";
 
 const MOTIVO = "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
+const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
 const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
 
@@ -94,6 +95,8 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
     .listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg)
     .some(([hlc]) => !conocida(String(hlc)));
   if (!corregida || (ambito === "modif" && suma <= 0)) return [];
+  if (autor === db.nodeId)
+    db.registrarConflicto(tablaDueno, reg, { ...dueno, cant: suma }, dueno, null, cantidad.hlc, MOTIVO_SUMA);
   db.escribir(tablaDueno, { id: reg, cant: suma });
   return [tablaDueno];
 }
