@@ -90,6 +90,7 @@ it("lleva una obra de su presupuesto a su liquidación", async () => {
   await u.ve("Fórmula copiada.");
   await u.ir("Contrato");
   await u.clic("Aprobar presupuesto como contrato", { n: 0 });
+  await u.ve("Documento que aprueba la base contractual");
   await u.escribir("014-2026");
   await u.clic("css:#dlg-aceptar");
   await u.ve("2 partidas copiadas a Contrato");

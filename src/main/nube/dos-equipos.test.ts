@@ -56,8 +56,9 @@ it.each([
   "Carla escribe 2 7, Carla sube, Ana sube, Beto sube, Beto mueve 2 1, Servidor respalda, Ana borra 2, Ana sube, Carla sube, Ana deshace, Servidor vuelve",
   // Uno que vuelve en otro mes que el de su id no se mezcla con el que otro creó.
   "Beto escribe 2 4, Beto mueve 2 1, Beto borra 1, Beto sube, Ana escribe 2 27, Ana sube, Beto deshace, Beto sube, Ana escribe 2 53, Beto mueve 1 2",
-  // El mes al que lo movió se cerró entre tanto.
+  // El mes al que pasó se cerró entre tanto.
   "Beto escribe 2 14, Servidor respalda, Ana cierra, Beto mueve 2 1, Beto sube, Ana escribe 2 32, Servidor vuelve",
+  "Carla escribe 2 20, Carla sube, Ana sube, Carla mueve 2 1, Carla cierra, Carla sube, Ana borra 2, Ana escribe 2 51",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

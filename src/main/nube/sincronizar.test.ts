@@ -600,6 +600,19 @@ describe("lo que no cuadra", () => {
     expect([a.fila("p")?.metd, b.fila("p")?.metd]).toEqual([19, 19]);
   });
 
+  it("una fila borrada que vuelve, porque otro la cambiaba sin saberlo, trae lo que un tercero había escrito", async () => {
+    const c = new Equipo("cccc");
+    for (const equipo of [b, c]) await equipo.sincronizar();
+    b.editar("p", { und: "m3" });
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    ahora += MINUTO;
+    a.db.borrar("partidas", "p");
+    await a.sincronizar();
+    c.editar("p", { metd: 12 });
+    for (const equipo of [c, a, b]) await equipo.sincronizar();
+    for (const equipo of [a, b, c]) expect(equipo.fila("p")).toMatchObject({ und: "m3", metd: 12 });
+  });
+
   it("sin novedades, la obra no queda con cambios por guardar", async () => {
     await a.sincronizar();
     const { version } = a.db;

@@ -68,7 +68,8 @@ function queQuedan(
  * se cerró a medio editarlo no salió con el de la versión.
  */
 function cambioElPrograma(registro: readonly Readonly<Fila<"registro">>[], per: number): boolean {
-  const cierre = registro.findLastIndex(f => esAnotacionDeCierre(f.accion) && Number(f.per) === per);
+  const esElCierre = (f: Fila<"registro">) => esAnotacionDeCierre(f.accion) && Number(f.per) === per;
+  const cierre = Math.max(0, registro.findLastIndex(esElCierre));
   const edita = ({ tabla }: Fila<"registro">) => tabla === "programa";
   const aprueba = ({ tabla, despues }: Fila<"registro">) =>
     tabla === "programa_version" && despues === "Aprobada";
@@ -76,32 +77,28 @@ function cambioElPrograma(registro: readonly Readonly<Fila<"registro">>[], per: 
   return registro.slice(cierre).some(edita) && !(ultimo && edita(ultimo));
 }
 
-/** El programa con que se cerró el mes, si después se editó o se aprobó otro. */
-const programaDeEntonces = memorizar(
-  (
-    version: VersionPrograma,
-    versiones: readonly VersionPrograma[],
-    programa: readonly Readonly<Fila<"programa">>[],
-  ) => {
-    const { tramos, montos } = leerSnapshot(version) ?? {};
-    const rige = version.estado === "Aprobada";
-    if (!tramos || (rige && claveTramos(tramos) === claveTramos(programa))) return null;
-    const congelado = programa.some(tramo => tramo.monto_fijo !== null);
-    const estado = (v: VersionPrograma) =>
-      v === version ? "Aprobada" : v.estado === "Aprobada" && !esAcelerado(v) ? "Reemplazada" : v.estado;
-    return {
-      programa_version: versiones.map(v => Object.freeze({ ...v, estado: estado(v) })),
-      programa: tramos.map((tramo, i) =>
-        Object.freeze({
-          ...tramo,
-          id: `${version.id}-${i}`,
-          ord: i + 1,
-          monto_fijo: congelado ? (montos?.[i] ?? null) : null,
-        }),
-      ),
-    };
-  },
-);
+/** Los tramos de esa versión, si ya no son los del programa. */
+const tramosDe = memorizar((version: VersionPrograma, programa: readonly Readonly<Fila<"programa">>[]) => {
+  const { tramos, montos } = leerSnapshot(version) ?? {};
+  const rige = version.estado === "Aprobada";
+  if (!tramos || (rige && claveTramos(tramos) === claveTramos(programa))) return null;
+  const congelado = programa.some(tramo => tramo.monto_fijo !== null);
+  return tramos.map((tramo, i) =>
+    Object.freeze({
+      ...tramo,
+      id: `${version.id}-${i}`,
+      ord: i + 1,
+      monto_fijo: congelado ? (montos?.[i] ?? null) : null,
+    }),
+  );
+});
+
+/** Las versiones cuando regía esa. */
+const versionesCon = memorizar((version: VersionPrograma, versiones: readonly VersionPrograma[]) => {
+  const estado = (v: VersionPrograma) =>
+    v === version ? "Aprobada" : v.estado === "Aprobada" && !esAcelerado(v) ? "Reemplazada" : v.estado;
+  return versiones.map(v => Object.freeze({ ...v, estado: estado(v) }));
+});
 
 /** Null si desde esa fecha no cambió nada del contrato ni se cerró otro mes. */
 function obraAlCerrar(
@@ -161,11 +158,14 @@ function obraAlCerrar(
   };
   const versiones = db.listado("programa_version");
   const version = versiones.find(({ id }) => id === cierre.prog_version);
-  const otras: Partial<Record<string, Filas>> =
-    (version &&
-      cambioElPrograma(db.listado("registro"), cierre.per!) &&
-      programaDeEntonces(version, versiones, db.listado("programa"))) ||
-    {};
+  const otras: Partial<Record<string, Filas | null>> = version
+    ? {
+        programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
+        programa: cambioElPrograma(db.listado("registro"), cierre.per!)
+          ? tramosDe(version, db.listado("programa"))
+          : null,
+      }
+    : {};
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
     const filas: Filas = otras[tabla] ?? db.listado(tabla);

@@ -105,7 +105,7 @@ export function combinar(
   const perdidas = new Perdidas(cambio, equipo);
   const queda =
     deleted !== actual.deleted
-      ? quedaLaEnviada(actual, cambio, perdidas) && enviada
+      ? quedaLaEnviada(actual, cambio, perdidas) && conLoBorrado(actual, cambio, perdidas, enviada)
       : seSepararon(actual, cambio)
         ? quedaLaMovida(actual, cambio, perdidas, enviada)
         : porColumnas(actual, cambio, perdidas);
@@ -225,6 +225,12 @@ function quedaLaEnviada(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas
     }
   }
   return gana === cambio;
+}
+
+/** La que vuelve trae lo que otros habían escrito en ella antes de borrarse. */
+function conLoBorrado(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas, enviada: FilaNube): FilaNube {
+  if (enviada.deleted || seSepararon(actual, cambio)) return enviada;
+  return porColumnas({ ...actual, deleted: 0 }, cambio, perdidas) ?? enviada;
 }
 
 // ——— Lo perdido ———

@@ -7,7 +7,7 @@ import { cambiadas, soloCambia, validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
 import type { Almacen, EntradaSalida, Perdida } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
-import { conoce, selloDeColumna, seMovio } from "./combinar";
+import { COLUMNAS_DE_LUGAR, conoce, selloDeColumna, seMovio } from "./combinar";
 import {
   type AjusteNube,
   type CambioNube,
@@ -344,7 +344,9 @@ function escritas(cambio: CambioNube, queda: FilaNube, equipo: string): string[]
 function soloLoPerdido(queda: FilaNube, perdedor: VersionNube, columnas: readonly string[]): VersionNube {
   const { hlc, deleted, data } = perdedor;
   if (!data || !queda.data || queda.deleted || deleted) return { hlc, deleted, data };
-  const suyas = Object.fromEntries(columnas.map(columna => [columna, data[columna] ?? null]));
+  // Una cantidad se lee en su mes.
+  const lugar = columnas.includes("cant") && seMovio(queda.tbl, queda.data, data) ? COLUMNAS_DE_LUGAR : [];
+  const suyas = Object.fromEntries([...columnas, ...lugar].map(columna => [columna, data[columna] ?? null]));
   return { hlc, deleted, data: { ...queda.data, ...suyas } };
 }
 
