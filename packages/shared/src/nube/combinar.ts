@@ -227,9 +227,10 @@ function quedaLaEnviada(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas
   return gana === cambio;
 }
 
-/** La que vuelve trae lo que otros habían escrito en ella antes de borrarse. */
+/** La que vuelve sin que se supiera que se borró trae lo que otros habían escrito en ella. */
 function conLoBorrado(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas, enviada: FilaNube): FilaNube {
-  if (enviada.deleted || seSepararon(actual, cambio)) return enviada;
+  const empiezaDeNuevo = cambio.base === null || conoce(cambio, BORRADA, selloDeColumna(actual, BORRADA));
+  if (enviada.deleted || empiezaDeNuevo || seSepararon(actual, cambio)) return enviada;
   return porColumnas({ ...actual, deleted: 0 }, cambio, perdidas) ?? enviada;
 }
 

@@ -156,6 +156,8 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
     `Ana escribe 1 5, Ana mueve 1 2, Ana escribe 1 6, ${AL_DIA}, Beto escribe 1 7, ${AL_DIA}, Ana deshace`,
     "7 | 5 | ",
   ],
+  // Lo que uno borró, sabiéndolo los dos, no se perdió cuando el otro escribe de nuevo.
+  [`${SUBIDO}, Ana borra 1, ${AL_DIA}, Beto escribe 1 7`, "7 |  | "],
   // Lo que se escribió y se deshizo antes de subir no pasó, y no toca lo que el otro escribió en ese mes.
   ["Ana escribe 1 5, Ana sube, Beto escribe 1 7, Beto deshace", "5 |  | "],
   ["Ana escribe 1 5, Beto escribe 1 7, Beto borra 1, Beto sube", "5 |  | "],
