@@ -4,8 +4,8 @@ import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
-import { esAnotacionDeCierre } from "@marevia/shared/cierres/anotaciones";
-import { usadoDelCierre } from "@marevia/shared/cierres/bases";
+import { esAnotacionDeCierre, valorRegistro } from "@marevia/shared/cierres/anotaciones";
+import { fueUsado, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { ubicador } from "@marevia/shared/cierres/partidas";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -63,19 +63,34 @@ function queQuedan(
   return lista;
 }
 
+type Registro = readonly Readonly<Fila<"registro">>[];
+
+function lugarDelCierre(registro: Registro, per: number): number {
+  const esElCierre = (f: Fila<"registro">) => esAnotacionDeCierre(f.accion) && Number(f.per) === per;
+  return Math.max(0, registro.findLastIndex(esElCierre));
+}
+
 /**
  * Si el mes se cerró con el programa de su versión y después se editó: con meses cerrados lo anota el registro. El que
  * se cerró a medio editarlo no salió con el de la versión.
  */
-function cambioElPrograma(registro: readonly Readonly<Fila<"registro">>[], per: number): boolean {
-  const esElCierre = (f: Fila<"registro">) => esAnotacionDeCierre(f.accion) && Number(f.per) === per;
-  const cierre = Math.max(0, registro.findLastIndex(esElCierre));
+function cambioElPrograma(registro: Registro, per: number): boolean {
+  const cierre = lugarDelCierre(registro, per);
   const edita = ({ tabla }: Fila<"registro">) => tabla === "programa";
   const aprueba = ({ tabla, despues }: Fila<"registro">) =>
     tabla === "programa_version" && despues === "Aprobada";
   const ultimo = registro.slice(0, cierre).findLast(fila => edita(fila) || aprueba(fila));
   return registro.slice(cierre).some(edita) && !(ultimo && edita(ultimo));
 }
+
+/** Las que se escribieron después de cerrar el mes: el registro las anota con su período y su monto. */
+const penalidadesTardias = (registro: Registro, per: number): ReadonlySet<string> =>
+  new Set(
+    registro
+      .slice(lugarDelCierre(registro, per))
+      .filter(({ tabla, campo }) => tabla === "penalidades" && campo === "monto")
+      .map(nota => `${nota.per} ${nota.despues}`),
+  );
 
 /** Los tramos de esa versión, si ya no son los del programa. */
 const tramosDe = memorizar((version: VersionPrograma, programa: readonly Readonly<Fila<"programa">>[]) => {
@@ -117,12 +132,12 @@ function obraAlCerrar(
     usado && fila.estado === "Aprobado"
       ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
       : !posterior(fila.fecha) || valorizadas.has(clave(partida));
-  /** La penalidad de este mes que se notificó con él ya cerrado: la descuenta otro. */
-  const llegoTarde = ({ id, per, momento }: FilaEntrada): boolean =>
-    usado !== null &&
-    per === cierre.per &&
-    momento !== "Liquidación" &&
-    !Object.hasOwn(usado.penalidades ?? {}, id);
+  const notificadas = penalidadesTardias(db.listado("registro"), cierre.per!);
+  /** La penalidad que se notificó con este mes ya cerrado: la descuenta otro. */
+  const llegoTarde = (fila: FilaEntrada): boolean =>
+    fila.per === cierre.per && fila.momento !== "Liquidación" && usado
+      ? !Object.hasOwn(usado.penalidades ?? {}, fila.id)
+      : notificadas.has(`${fila.per} ${valorRegistro(fila.monto)}`) && !fueUsado(db, "penalidades", fila.id);
   const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
   const tardias = new Set(
     db
