@@ -132,12 +132,14 @@ function obraAlCerrar(
     usado && fila.estado === "Aprobado"
       ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
       : !posterior(fila.fecha) || valorizadas.has(clave(partida));
-  const notificadas = penalidadesTardias(db.listado("registro"), cierre.per!);
-  /** La penalidad que se notificó con este mes ya cerrado: la descuenta otro. */
-  const llegoTarde = (fila: FilaEntrada): boolean =>
-    fila.per === cierre.per && fila.momento !== "Liquidación" && usado
-      ? !Object.hasOwn(usado.penalidades ?? {}, fila.id)
-      : notificadas.has(`${fila.per} ${valorRegistro(fila.monto)}`) && !fueUsado(db, "penalidades", fila.id);
+  const tardiasAnotadas = penalidadesTardias(db.listado("registro"), cierre.per!);
+  /** La descontó él u otro anterior, o ya estaba; la que se notificó con su mes cerrado la descuenta uno posterior. */
+  const yaPenalizaba = (fila: FilaEntrada): boolean => {
+    if (fueUsado(db, "penalidades", fila.id)) return true;
+    const delMes = usado !== null && fila.per === cierre.per && fila.momento !== "Liquidación";
+    const tardia = delMes || tardiasAnotadas.has(`${fila.per} ${valorRegistro(fila.monto)}`);
+    return !tardia && !posterior(fila.fecha);
+  };
   const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
   const tardias = new Set(
     db
@@ -151,10 +153,14 @@ function obraAlCerrar(
   // Lo que se pagó o se recibió después del último mes solo se ve en él.
   const esElUltimo = db.listado("cierres").every(hastaEsteCierre);
   const periodo = ubicador(entrada.proyecto.inicio, new Set());
+  const versiones = db.listado("programa_version");
+  const version = versiones.find(({ id }) => id === cierre.prog_version);
+  // El cierre lleva la fecha en que terminó el mes, y su programa pudo aprobarse unos días después.
+  const suyas = new Set<string>(version && versiones.slice(0, versiones.indexOf(version) + 1).map(v => v.id));
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
-    programa_version: ({ f_aprobacion }) => !posterior(f_aprobacion),
+    programa_version: ({ id, f_aprobacion }) => suyas.has(id) || !posterior(f_aprobacion),
     modificaciones: fila => regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par),
     modif_docs: ({ res_fecha }) => !posterior(res_fecha),
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
@@ -163,7 +169,7 @@ function obraAlCerrar(
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
-    penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha) && !llegoTarde(fila),
+    penalidades: fila => hastaEsteCierre(fila) && yaPenalizaba(fila),
     reajuste_monomio: yaEstaba,
     reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
     calendario_manual: hastaEsteCierre,
@@ -171,8 +177,6 @@ function obraAlCerrar(
     cierres: hastaEsteCierre,
     cierre_detalle: hastaEsteCierre,
   };
-  const versiones = db.listado("programa_version");
-  const version = versiones.find(({ id }) => id === cierre.prog_version);
   const otras: Partial<Record<string, Filas | null>> = version
     ? {
         programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
