@@ -148,6 +148,16 @@ function obraAlCerrar(
       .map(({ cod }) => clave(cod)),
   );
 
+  const modificaba = (fila: FilaEntrada) =>
+    regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par);
+  // El documento va con sus partidas: de él sale su GG propio.
+  const documentos = new Set(
+    db
+      .listado("modificaciones")
+      .filter(modificaba)
+      .map(({ doc }) => clave(doc)),
+  );
+
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
   // Lo que se pagó o se recibió después del último mes solo se ve en él.
@@ -161,8 +171,8 @@ function obraAlCerrar(
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
     programa_version: ({ id, f_aprobacion }) => suyas.has(id) || !posterior(f_aprobacion),
-    modificaciones: fila => regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par),
-    modif_docs: ({ res_fecha }) => !posterior(res_fecha),
+    modificaciones: modificaba,
+    modif_docs: ({ cod, res_fecha }) => documentos.has(clave(cod)) || !posterior(res_fecha),
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
     suspensiones: ({ f_ini }) => !posterior(f_ini),
     adelantos: ({ fecha }) => !posterior(fecha),
