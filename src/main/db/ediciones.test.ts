@@ -157,6 +157,19 @@ describe("guardar", () => {
       expect(cantidades()).toEqual(antes);
     });
 
+    it.each<[string, () => unknown]>([
+      ["se corrige su nombre", () => cambiar("a", { desc: "Muro de ladrillo" })],
+      [
+        "se hace algo que no se deshace",
+        () => obra.aplicarOperacion("Operación", { cobros: [{ per: 1 }] }, {}),
+      ],
+    ])("entre los dos códigos que se intercambian %s, y cada una termina con lo suyo", (_, entreTanto) => {
+      cambiar("a", { cod: "02" });
+      entreTanto();
+      cambiar("b", { cod: "01" });
+      expect(suyas()).toEqual(["02", "02"]);
+    });
+
     it("de una partida contratada dice que el contrato sigue con el anterior", () => {
       obra.db.escribir("contrato", { item: "01.01", cod: "01" });
       expect(cambiar("a", { cod: "07" })).toEqual([

@@ -43,6 +43,8 @@ const seDeshace = ({ tbl, antes, despues }: CambioFila): boolean => {
 export class Historial {
   #hechos: Paso[] = [];
   #deshechos: Paso[] = [];
+  /** Los que esperaban cuando lo anterior dejó de poder deshacerse. */
+  #codigosDeAntes: readonly CambioFila[] = [];
 
   constructor(readonly limite = 100) {}
 
@@ -55,7 +57,7 @@ export class Historial {
   }
 
   get codigosEnEspera(): readonly CambioFila[] {
-    return this.#hechos.at(-1)?.codigosEnEspera ?? [];
+    return this.#hechos.at(-1)?.codigosEnEspera ?? this.#codigosDeAntes;
   }
   set codigosEnEspera(cambios: readonly CambioFila[]) {
     const paso = this.#hechos.at(-1);
@@ -146,6 +148,7 @@ export class Historial {
   }
 
   limpiar(): void {
+    this.#codigosDeAntes = this.codigosEnEspera;
     this.#hechos = [];
     this.#deshechos = [];
   }

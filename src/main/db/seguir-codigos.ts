@@ -89,7 +89,10 @@ function sinLosDe(otros: readonly CambioFila[], cambios: readonly CambioFila[]):
   return cambios.filter(({ id }) => !ids.has(id));
 }
 
-/** Los que esperaban, como si recién ahora pasaran del código en que quedó lo suyo al que tienen. */
+/**
+ * Los que esperaban, como si recién ahora pasaran del código en que quedó lo suyo al que tienen: lo demás que se les
+ * haya corregido entre tanto no los hace otros.
+ */
 function queEsperan(
   db: ObraDb,
   tabla: string,
@@ -108,7 +111,7 @@ function queEsperan(
     if (!fila || codigoDe(previa(fila)) !== codigo) return [];
     // Si la otra se borró, la fila se quedó con lo que había en su código.
     const espera = codigo === "" || dejados.has(codigo) || enSuCodigo.get(codigo)!.length > 1;
-    return espera ? { tbl, id, antes, despues: fila } : [];
+    return espera ? { tbl, id, antes: antes && { ...previa(fila)!, cod: antes.cod! }, despues: fila } : [];
   });
 }
 

@@ -120,6 +120,9 @@ it("un contrato escrito a mano no sigue a los precios del presupuesto", async ()
   expect(firmado).toBe(6250);
   await guardar("recursos", { id: "r", precio: 60 });
   expect(original()).toBe(firmado);
+  // Tampoco si pasa a borrador para corregirlo.
+  for (const estado of ["Borrador", "Aprobado"]) await guardar("contrato", { id: "c", estado });
+  expect(original()).toBe(firmado);
 });
 
 it.each([

@@ -78,12 +78,13 @@ const soloMientras = <E extends string>(inicial: E) => ({
 const REGLAS: { readonly [T in TablaG]?: Regla<T> } = {
   semanas: {
     ...soloMientras("Borrador"),
-    // Sus compromisos no pueden salir de la semana: el plan se movería solo si no tuviera ninguno.
-    arrastrar(g, antes, ahora) {
-      const dias = diffDays(ahora.inicio, antes.inicio);
-      if (dias === 0) return;
-      for (const compromiso of g.compromisos.filter(({ semana }) => semana === ahora.id)) {
-        cambiar(g, "compromisos", compromiso, { hasta: addDays(compromiso.hasta, dias) });
+    // Los compromisos que quedarían fuera de la semana se corren con ella: si no, el plan no se podría mover.
+    arrastrar(g, antes, { id, inicio }) {
+      const dias = diffDays(inicio, antes.inicio);
+      for (const compromiso of g.compromisos.filter(({ semana }) => semana === id)) {
+        const { hasta } = compromiso;
+        if (hasta < inicio || hasta > addDays(inicio, 6))
+          cambiar(g, "compromisos", compromiso, { hasta: addDays(hasta, dias) });
       }
     },
   },

@@ -268,6 +268,9 @@ test("un plan semanal en borrador se mueve con sus compromisos", () => {
   compromiso();
   obra.guardar("semanas", { id: semana, inicio: "2026-03-30" });
   expect(obra.g.compromisos).toMatchObject([{ hasta: "2026-04-04" }]);
+  // Corregir el día en que empieza no cambia lo que ya cae en ella.
+  obra.guardar("semanas", { id: semana, inicio: "2026-03-29" });
+  expect(obra.g.compromisos).toMatchObject([{ hasta: "2026-04-04" }]);
 });
 
 test("las predecesoras siguen al código que se cambia", () => {

@@ -21,13 +21,17 @@ export const gastosPorFijar = (
 
 const obliga = ({ estado, origen }: Registro): boolean => estado === "Aprobado" && origen !== "Adicional";
 
-/** La tasa que usa un contrato ya aprobado, o que se aprueba ahora, sin tenerla escrita. */
+/**
+ * La tasa que usa un contrato ya aprobado, o que se aprueba ahora, sin tenerla escrita. La escrita se queda: el que pasó
+ * a borrador para corregirlo vuelve a aprobarse con la suya.
+ */
 export function gastosDelContrato(sesion: ObraSesion, calcular: Calcular, seAprueba = false): number | null {
   const proyecto = proyectoDe(sesion);
   // Lo barato primero: se pregunta antes de cada edición del presupuesto.
-  if (proyecto?.gg_modo !== "Desagregado" || (proyecto.gg !== null && !seAprueba)) return null;
-  const yaObliga = sesion.db.listado("contrato").some(obliga);
-  return (yaObliga ? proyecto.gg === null : seAprueba) ? gastosPorFijar(proyecto, calcular()) : null;
+  if (proyecto?.gg_modo !== "Desagregado" || proyecto.gg !== null) return null;
+  return seAprueba || sesion.db.listado("contrato").some(obliga)
+    ? gastosPorFijar(proyecto, calcular())
+    : null;
 }
 
 /** De ellas sale el costo directo sobre el que se calcula la tasa. */

@@ -89,6 +89,8 @@ it("un subcontrato que cambia de código no vuelve a traer lo pagado", () => {
   expect(traer(pagado("VID-01", 6000))).toEqual([]);
   expect(traer(pagado("VID-01", 10000))).toEqual([["SUBC-VID-01-1", 4000]]);
   expect(traer(pagado("VID-01", 10000))).toEqual([]);
+  // Lo de otro que ya no está no se le descuenta.
+  expect(traer(pagado("PUE-01", 900))).toEqual([["SUBC-PUE-01-1", 900]]);
 });
 
 it("pregunta antes, y lo de un período cerrado va como ajuste posterior", () => {

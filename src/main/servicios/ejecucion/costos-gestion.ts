@@ -81,6 +81,9 @@ function basesSubcontratos(subcontratos: readonly RegistroG<"subcontratos">[]): 
   return bases;
 }
 
+const suma = (costos: readonly Costo[]): number =>
+  r2(costos.reduce((total, { importe }) => total + (importe ?? 0), 0));
+
 const docSubcontrato = ({ proveedor, documento }: RegistroG<"subcontratos">): string =>
   `Pago a ${texto(proveedor) || "subcontratista"} ${texto(documento)}`.trim();
 
@@ -100,11 +103,11 @@ function costosSubcontratos(g: DocumentoGestion, hoy: string, costos: readonly C
     const { id, pagado, actividad } = subcontrato;
     const base = bases.get(id)!;
     const doc = docSubcontrato(subcontrato);
-    const suyos = [
-      ...costos.filter(({ ref }) => es(base, texto(ref))),
-      ...(docs.get(doc)!.length === 1 ? sueltos.filter(costo => texto(costo.doc) === doc) : []),
-    ];
-    const traido = suyos.reduce((suma, { importe }) => suma + (importe ?? 0), 0);
+    const propio = suma(costos.filter(({ ref }) => es(base, texto(ref))));
+    const anterior =
+      docs.get(doc)!.length === 1 ? suma(sueltos.filter(costo => texto(costo.doc) === doc)) : 0;
+    // Si es más de lo que se le pagó, era de otro del mismo proveedor que ya no está.
+    const traido = propio + (propio + anterior > (pagado ?? 0) ? 0 : anterior);
     const importe = r2((pagado ?? 0) - traido);
     if (Math.abs(importe) < 0.005) return [];
     let n = 1;

@@ -7,23 +7,36 @@ import type { FilaObra } from "@marevia/shared/tipos";
 import { compararItem } from "../../../common/agrupar";
 import type { Lectura } from "../filas";
 
-const NUMERADO = /^\d+(\.\d+)*$/;
+/** Solo números, o con las siglas de la norma de metrados. */
+const NUMERADOS = [/^\d+(\.\d+)*$/, /^OE(\.\d+)+$/];
 
-/** Como están, si algún ítem se repite o no es solo números: no dicen cuál va antes. */
+/** Como están, si algún ítem se repite o no es un número: no dicen cuál va antes. */
 function porItem(filas: readonly FilaObra[]): readonly FilaObra[] {
-  const [conItem, sinItem] = [true, false].map(con =>
-    filas.filter(({ item }) => (texto(item) !== "") === con),
+  // La que no tiene ítem sigue a la que tiene delante.
+  const grupos: FilaObra[][] = [];
+  for (const fila of filas) {
+    if (texto(fila.item) !== "" || grupos.length === 0) grupos.push([fila]);
+    else grupos.at(-1)!.push(fila);
+  }
+  const itemDe = ([primera]: readonly FilaObra[]) => texto(primera!.item);
+  const items = grupos.map(itemDe).filter(Boolean);
+  if (!NUMERADOS.some(forma => items.every(item => forma.test(item)))) return filas;
+  const ordenados = grupos.toSorted((a, b) => compararItem(itemDe(a), itemDe(b)));
+  const seRepite = ordenados.some(
+    (grupo, i) => i > 0 && compararItem(itemDe(ordenados[i - 1]!), itemDe(grupo)) === 0,
   );
-  if (!conItem!.every(({ item }) => NUMERADO.test(texto(item)))) return filas;
-  const ordenadas = conItem!.toSorted((a, b) => compararItem(a.item, b.item));
-  const seRepite = ordenadas.some(
-    (fila, i) => i > 0 && compararItem(ordenadas[i - 1]!.item, fila.item) === 0,
-  );
-  return seRepite ? filas : [...ordenadas, ...sinItem!];
+  return seRepite ? filas : ordenados.flat();
 }
 
 const ordenar = memorizar((partidas: readonly FilaObra[], subpresupuestos: readonly FilaObra[]) => {
-  const porSubp = agruparPor(partidas, ({ subp }) => clave(subp));
+  // Un título sin subpresupuesto encabeza lo que le sigue.
+  const subpDe = new Map<string, string>();
+  let siguiente = "";
+  for (const { id, tipo, subp } of partidas.toReversed()) {
+    siguiente = clave(subp) || (tipo === "Título" ? siguiente : "");
+    subpDe.set(id, siguiente);
+  }
+  const porSubp = agruparPor(partidas, ({ id }) => subpDe.get(id)!);
   const subps = new Set([...subpresupuestos.map(({ cod }) => clave(cod)), ...porSubp.keys()]);
   return [...subps].flatMap(subp => porItem(porSubp.get(subp) ?? []));
 });

@@ -234,7 +234,11 @@ examinar([
     ],
     {
       subp: { ...SUBP, filas: [{ cod: "001", cd: 49_122.6, est: "OK" }] },
-      gastosSubp: [{ cod: "001", gastos: { total: 13_901.1 }, delPresupuesto: 13_413.15 }],
+      gastosSubp: [
+        { cod: "001", gastos: { total: 13_901.1 }, delPresupuesto: 13_413.15 },
+        // El céntimo que reparte el pie.
+        { cod: "002", gastos: { total: 9788.04 }, delPresupuesto: 9788.05 },
+      ],
     },
   ],
   [

@@ -43,9 +43,10 @@ export function controlesDeSubpresupuestos({ subp, gastosSubp, contrato }: Exped
       ),
     );
 
-  // Con el contrato aprobado, sus tasas ya no siguen al desagregado.
+  // Con el contrato aprobado, sus tasas ya no siguen al desagregado. Un céntimo es del redondeo del pie.
   const distintos = gastosSubp.filter(
-    ({ gastos, delPresupuesto }) => delPresupuesto !== null && r2(gastos.total - delPresupuesto) !== 0,
+    ({ gastos, delPresupuesto }) =>
+      delPresupuesto !== null && Math.abs(r2(gastos.total - delPresupuesto)) > 0.01,
   );
   if (contrato.length === 0 && distintos.length > 0) {
     const suma = (montos: readonly (number | null)[]) =>
