@@ -19,11 +19,14 @@ import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gesti
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import { comoVuelve, conPerdidos, listaPerdida } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
+import { MOTIVO_OTRO_CODIGO } from "./codigos";
 import { MOTIVO_REPETIDA } from "./repetidas";
 
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
 const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
+/** De una fila de planilla, lo que pone el programa. */
+const SIN_LEER = new Set(["reg", "grupo", "forma", "acero"]);
 const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
 
 const MSG_LO_ULTIMO = "Dos equipos cambiaron lo mismo: quedó lo último.";
@@ -75,7 +78,12 @@ function camposDe(
 ): ConflictoVisible["campos"] {
   if (gana.borrada && !hoy) {
     // Si ya no se admite donde estaba, hay que escribirla otra vez: se lee entera.
-    const datos = Object.keys(pierde).filter(columna => !DE_SISTEMA.has(columna) && pierde[columna] !== null);
+    const datos = Object.keys(pierde).filter(
+      columna =>
+        !DE_SISTEMA.has(columna) &&
+        pierde[columna] !== null &&
+        !(DE_SUSTENTO.includes(tabla) && SIN_LEER.has(columna)),
+    );
     return [
       { campo: "La fila", quedo: "Borrada", perdio: "Con sus datos" },
       ...datos.map(columna => ({
@@ -116,7 +124,8 @@ function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versione
 function motivoDe(conflicto: FilaConflicto): string {
   const { tbl, origen } = conflicto;
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
-  const despues = tbl === "cierres" ? MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
+  const reabria = JSON.parse(conflicto.perdedor).borrada;
+  const despues = tbl === "cierres" ? !reabria && MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
   return [MOTIVOS[detalle] ?? detalle, despues].filter(Boolean).join(" ");
 }
 
@@ -135,7 +144,9 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
       fila: nombreDe({ ...versiones.pierde, ...versiones.gana, ...hoy }),
       campos: isTableName(tbl) ? camposDe(tbl, versiones, hoy) : camposGestion(gestion, versiones),
       motivo: motivoDe(conflicto),
-      recuperable: isTableName(tbl) ? !DE_CIERRE.includes(tbl) : listaPerdida(conflicto) !== undefined,
+      recuperable: isTableName(tbl)
+        ? !DE_CIERRE.includes(tbl) && conflicto.origen !== MOTIVO_OTRO_CODIGO
+        : listaPerdida(conflicto) !== undefined,
     };
   });
 }

@@ -41,9 +41,9 @@ class Persona {
       .join(" | ");
 
   perdio = () =>
-    this.sesion.db.conflictos().map(({ perdedor }) => {
+    this.sesion.db.conflictos().flatMap(({ tbl, perdedor }) => {
       const { borrada, cant } = JSON.parse(perdedor);
-      return borrada ? "borrado" : cant;
+      return tbl === "avances" ? [borrada ? "borrado" : cant] : [];
     });
 
   #operar = (datos: Record<string, unknown>) =>
