@@ -134,16 +134,25 @@ it("una página larga sigue donde se dejó al buscar otra pantalla y al volver, 
     );
   await u.leer(`document.querySelector(".tramos-marco").scrollTop = 6000;
     document.querySelector(".pantalla").scrollTop = 150`);
-  const leida = () =>
-    u.leer<string>(`(({ x, y }) => document.elementFromPoint(x + 20, y + 60).closest("tr")?.innerText)
+  const aLaVista = () =>
+    u.leer<string[]>(`(({ x, y, bottom }) => [y + 60, (y + bottom) / 2, bottom - 60]
+      .map(alto => document.elementFromPoint(x + 20, alto).closest("tr")?.querySelector("td").innerText))
       (document.querySelector(".tramos-marco").getBoundingClientRect())`);
-  await expect.poll(leida).toMatch(/^01\.0\d\.\d\d/);
-  const [dejado, partida] = [await lugares(), await leida()];
+  const partidas = expect.arrayContaining([expect.stringMatching(/^01\.0\d\.\d\d/)]);
+  await expect.poll(aLaVista).toEqual(partidas);
+  const [dejado, leidas] = [await lugares(), await aLaVista()];
   await u.teclas("Control+k", "Escape");
   expect(await lugares()).toBe(dejado);
   await u.ir("Recursos");
   await u.ir("Presupuesto");
-  await expect.poll(leida).toBe(partida);
+  // El alto de lo que no se ha dibujado es aproximado: puede correrse alguna fila.
+  const [primera, , ultima] = leidas as [string, string, string];
+  await expect
+    .poll(async () => {
+      const [, enMedio] = await aLaVista();
+      return enMedio !== undefined && primera < enMedio && enMedio < ultima;
+    })
+    .toBe(true);
 });
 
 it("con el teclado no se llega a una celda que la página dejó fuera de la vista", async () => {

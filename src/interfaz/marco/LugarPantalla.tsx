@@ -11,7 +11,7 @@ const OTRA_COSA = ["wheel", "pointerdown", "keydown"];
 export function LugarPantalla({ pantalla }: { pantalla: string }) {
   useLayoutEffect(() => {
     // La primera vez, la referencia de quien la contiene aún no está puesta.
-    const marco = document.querySelector(".pantalla")!;
+    const marco = document.querySelector<HTMLElement>(".pantalla")!;
     // Quien llega por un enlace viene a ver otra cosa.
     const porEnlace = Object.keys(leerEstado().params).length > 0;
     let falta = porEnlace ? 0 : (lugares().get(pantalla) ?? 0);
@@ -22,7 +22,10 @@ export function LugarPantalla({ pantalla }: { pantalla: string }) {
     };
     const soltar = () => {
       falta = 0;
+      marco.style.overflowAnchor = "";
     };
+    // Lo que aparece después encima ya estaba cuando se dejó: no corre el lugar.
+    if (falta > 0) marco.style.overflowAnchor = "none";
     // Sus datos pueden tardar, y cada tabla toma su alto después.
     const alto = new ResizeObserver(volver);
     const medir = () => {
@@ -37,6 +40,7 @@ export function LugarPantalla({ pantalla }: { pantalla: string }) {
       partes.disconnect();
       for (const tipo of OTRA_COSA) marco.removeEventListener(tipo, soltar, true);
       lugares().set(pantalla, falta || marco.scrollTop);
+      marco.style.overflowAnchor = "";
     };
   }, [pantalla]);
   return null;
