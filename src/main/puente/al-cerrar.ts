@@ -9,6 +9,7 @@ import { usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { ubicador } from "@marevia/shared/cierres/partidas";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
+import { r2 } from "@marevia/shared/round";
 import type { Fila, NombreTabla } from "../../common/schema/index";
 import { type SesionLectura, sesionDeFilas } from "../db/lectura";
 import type { ObraSesion } from "../db/sesion";
@@ -75,6 +76,14 @@ function cambioElPrograma(registro: readonly Readonly<Fila<"registro">>[], per: 
     tabla === "programa_version" && despues === "Aprobada";
   const ultimo = registro.slice(0, cierre).findLast(fila => edita(fila) || aprueba(fila));
   return registro.slice(cierre).some(edita) && !(ultimo && edita(ultimo));
+}
+
+/** Antes del primer cierre el registro no lo anota: lo dice lo que se programó en ese mes. */
+function seCorrigioAntes(version: VersionPrograma, cierres: ReturnType<typeof cierresCerrados>): boolean {
+  const per = Math.min(...cierres.keys());
+  const { prog_version, cdprog } = cierres.get(per)!;
+  const cd = leerSnapshot(version)?.cd[per - 1];
+  return prog_version === version.id && r2((cd ?? 0) - (cdprog ?? 0)) !== 0;
 }
 
 /** Los tramos de esa versión, si ya no son los del programa. */
@@ -161,9 +170,11 @@ function obraAlCerrar(
   const otras: Partial<Record<string, Filas | null>> = version
     ? {
         programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
-        programa: cambioElPrograma(db.listado("registro"), cierre.per!)
-          ? tramosDe(version, db.listado("programa"))
-          : null,
+        programa:
+          cambioElPrograma(db.listado("registro"), cierre.per!) &&
+          !seCorrigioAntes(version, cierresCerrados({ db }))
+            ? tramosDe(version, db.listado("programa"))
+            : null,
       }
     : {};
   const tablas = new Map<string, Filas>();
