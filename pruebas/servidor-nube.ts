@@ -479,7 +479,12 @@ export class ServidorNube {
     const lector = lectorDe(obra);
     const cierra = nuevos.some(({ tbl }) => tbl === "cierres");
     if (cierra && rol !== "propietario" && !puedeCerrar(rol)) return "Su rol no puede cerrar períodos.";
-    if (nuevos.some(c => c.tbl === "cierres" && c.operacion && c.data?.estado === "Cerrado")) {
+    const reabre = nuevos.filter(({ tbl, deleted }) => tbl === "cierres" && deleted);
+    const ultimo = Math.max(0, ...lector.listar("cierres").map(({ per }) => Number(per)));
+    if (reabre.some(({ data }) => Number(data?.per) < ultimo)) {
+      return "Otro equipo cerró un período posterior: reabra primero ese.";
+    }
+    if (nuevos.some(c => c.tbl === "cierres" && !c.deleted && c.operacion && c.data?.estado === "Cerrado")) {
       const ajeno = [...obra.filas.values()].some(
         fila => fila.seq > visto && fila.equipo !== equipo && alimentaElCierre(fila.tbl),
       );

@@ -144,6 +144,19 @@ export class ObraDb extends RemotasDb {
     return { tbl: tabla, id, antes, despues: null };
   }
 
+  /**
+   * Deja la fila en ese estado, o la borra, como quien no conocía lo que otros hicieron en ella: la nube se lo dice a
+   * cada uno.
+   */
+  ponerSinVer(tabla: string, id: string, estado: FilaObra | null): void {
+    const sello = this.reloj.tick();
+    if (estado) this.upsertRaw(tabla, estado, sello, false);
+    else this.marcarBorrada(tabla, id, sello);
+    this.guardarSellos(tabla, id, null);
+    this.outbox(tabla, id, sello, undefined);
+    this.version++;
+  }
+
   /** Devuelve la fila al estado dado; sin estado, la borra. `guardada` es la que hay, viva o borrada. */
   restaurar(tabla: string, id: string, estado: FilaObra | null, guardada: FilaDb | null): void {
     if (estado) {

@@ -122,8 +122,8 @@ export class SalidaDb extends FilasDb {
     return referida === null || SINCRONIZADAS.has(String(referida));
   }
 
-  /** Encola la fila recién escrita; `previa` es la guardada antes. */
-  outbox(tabla: string, id: string, sello: SelloHlc, previa: FilaDb | null): void {
+  /** Encola la fila recién escrita; `previa` es la guardada antes. Sin ella va entera, como quien no la conocía. */
+  outbox(tabla: string, id: string, sello: SelloHlc, previa: FilaDb | null | undefined): void {
     if (!this.conOutbox || !this.seSincroniza(tabla, id)) return;
     if (previa) this.#fijarEnCola(tabla, id, previa);
     const { ultimo } = this.sql.ejecutar(
@@ -139,7 +139,7 @@ export class SalidaDb extends FilasDb {
       return;
     }
     if (!previa) {
-      this.#guardarInstantanea(ultimo, { ...instantanea, base: null });
+      this.#guardarInstantanea(ultimo, { ...instantanea, base: previa });
       return;
     }
     const antes = filaAJson(previa);

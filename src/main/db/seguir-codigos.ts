@@ -6,7 +6,7 @@ import type { FilaParcial } from "./filas-db";
 import type { ObraDb } from "./obra-db";
 
 /** Lo que es suyo: con el código anterior quedaría donde nadie lo ve, o sin cálculo. */
-const SIGUEN = {
+export const SIGUEN = {
   partidas: [
     ["apu", "par"],
     ["metrados", "par"],
@@ -81,7 +81,7 @@ const cambiaCodigo = ({ antes, despues }: CambioFila): boolean =>
   despues !== null && texto(antes?.cod) !== texto(despues.cod);
 
 /** La que no tenía código tampoco tenía nada suyo. */
-const esLaMisma = ({ antes, despues }: CambioFila): boolean =>
+export const esLaMisma = ({ antes, despues }: CambioFila): boolean =>
   codigoDe(antes) === "" || IDENTIDAD.every(campo => texto(antes![campo]) === texto(despues![campo]));
 
 function sinLosDe(otros: readonly CambioFila[], cambios: readonly CambioFila[]): CambioFila[] {

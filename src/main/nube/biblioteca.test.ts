@@ -1,11 +1,11 @@
 import { join } from "node:path";
 import { NubeClient } from "@marevia/shared/nube/cliente";
-import { SyncClient } from "@marevia/shared/nube/sincronizar";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type CanalesDePrueba, canalesDePrueba } from "../../../pruebas/canales-de-prueba";
 import { ServidorNube } from "../../../pruebas/servidor-nube";
 import { Biblioteca } from "../servicios/biblioteca/biblioteca";
-import { almacenBiblioteca } from "./almacen-biblioteca";
+import { guardarLotePartidas } from "../servicios/biblioteca/biblioteca-lote";
+import { sincronizarBiblioteca } from "./biblioteca";
 
 const DIRECCION = "https://nube.empresa.example";
 const EJEMPLO = {
@@ -42,8 +42,7 @@ it("un equipo instalado después toma el precio corregido, no el de su ejemplo",
   const nueva = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "otra.db"), "otro", EJEMPLO);
   expect(precio(nueva)).toBe(20);
   const cliente = new NubeClient(DIRECCION, servidor.conexion, async () => "clave");
-  const sincronizar = () =>
-    new SyncClient(cliente, obra!.id, almacenBiblioteca(nueva, "otro"), 13).sincronizar();
+  const sincronizar = () => sincronizarBiblioteca(cliente, obra!.id, nueva, "otro");
   await sincronizar();
   expect(precio(nueva)).toBe(31);
 
@@ -52,4 +51,28 @@ it("un equipo instalado después toma el precio corregido, no el de su ejemplo",
   await p.pedir("bib:sincronizar");
   expect(precio(biblioteca)).toBe(33);
   expect(await p.pedir("bib:sincronizar")).toMatchObject({ conflictos: 0 });
+});
+
+it("una partida guardada en dos equipos queda con el análisis del último, sin líneas del otro", async () => {
+  const { biblioteca } = p.app.servicios;
+  await p.pedir("bib:sincronizar");
+  const [obra] = [...servidor.obras.values()];
+  const cliente = new NubeClient(DIRECCION, servidor.conexion, async () => "clave");
+  const otra = new Biblioteca(p.app.SQL, join(p.escritorio.raiz, "otra.db"), "otro", EJEMPLO);
+  const guardar = (en: Biblioteca, ...recursos: string[]) =>
+    guardarLotePartidas(en, {
+      partidas: [{ tipo: "Partida", cod: "LOSA", desc: "Losa", und: "m3" }],
+      apu: recursos.map(rec => ({ par: "LOSA", rec, met: "Cantidad", cant: 1 })),
+      recursos: [],
+    });
+  guardar(biblioteca, "CEM", "ARENA", "AGUA");
+  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ["Date"] });
+  guardar(otra, "PREMEZCLADO");
+  for (let i = 0; i < 2; i++) {
+    await sincronizarBiblioteca(cliente, obra!.id, otra, "otro");
+    await p.pedir("bib:sincronizar");
+  }
+  const analisis = ({ base }: Biblioteca) =>
+    base.listas("SELECT rec FROM bib_apu WHERE deleted = 0 AND par = 'LOSA'").flat();
+  expect([biblioteca, otra].map(analisis)).toEqual([["PREMEZCLADO"], ["PREMEZCLADO"]]);
 });

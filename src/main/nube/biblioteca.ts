@@ -2,15 +2,44 @@
 import { randomUUID } from "node:crypto";
 import { mensajeDe } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
-import { ApiError } from "@marevia/shared/nube/cliente";
+import { ApiError, type NubeClient } from "@marevia/shared/nube/cliente";
 import { SyncClient } from "@marevia/shared/nube/sincronizar";
 import type { EstadoBiblioteca } from "../../common/nube";
 import { SCHEMA_VERSION } from "../db/esquema";
 import { manejarGrupo } from "../programa/registro";
+import type { Biblioteca } from "../servicios/biblioteca/biblioteca";
 import { almacenBiblioteca } from "./almacen-biblioteca";
 import type { ServicioNube } from "./servicio";
 
 const ESPERA_MS = 500;
+
+export async function sincronizarBiblioteca(
+  cliente: NubeClient,
+  obra: string,
+  biblioteca: Biblioteca,
+  equipo: string,
+): Promise<void> {
+  const sincronizar = () =>
+    new SyncClient(cliente, obra, almacenBiblioteca(biblioteca, equipo), SCHEMA_VERSION).sincronizar();
+  const { tablas } = await sincronizar();
+  if (tablas.has("bib_partidas") && quitarAnalisisAnterior(biblioteca)) await sincronizar();
+}
+
+/** Una partida se guarda entera, con sus líneas detrás: las de otro equipo que son de antes eran de otra versión. */
+function quitarAnalisisAnterior(biblioteca: Biblioteca): boolean {
+  const { base } = biblioteca;
+  const sobran = base.listas(
+    `SELECT linea.id FROM bib_partidas partida JOIN bib_apu linea ON linea.par = partida.cod
+     WHERE partida.deleted = 0 AND linea.deleted = 0
+       AND linea.hlc < partida.hlc AND substr(linea.hlc, 20) <> substr(partida.hlc, 20)
+       AND EXISTS (SELECT 1 FROM bib_apu suya WHERE suya.par = partida.cod AND suya.deleted = 0
+         AND suya.hlc > partida.hlc AND substr(suya.hlc, 20) = substr(partida.hlc, 20))`,
+  );
+  base.transaccion(() => {
+    for (const [id] of sobran) biblioteca.borrar("bib_apu", String(id));
+  });
+  return sobran.length > 0;
+}
 
 class BibliotecaNube {
   #turno: Promise<unknown> | null = null;
@@ -72,8 +101,7 @@ class BibliotecaNube {
     const biblioteca = this.#biblioteca;
     const cliente = nube.cliente();
     const obra = await this.#enlazar();
-    const almacen = almacenBiblioteca(biblioteca, nube.app.ent.cfg.nodeId);
-    await new SyncClient(cliente, obra, almacen, SCHEMA_VERSION).sincronizar();
+    await sincronizarBiblioteca(cliente, obra, biblioteca, nube.app.ent.cfg.nodeId);
     biblioteca.setMetaSync("ultima", new Date().toISOString());
     biblioteca.guardar();
   }

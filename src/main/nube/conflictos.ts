@@ -19,11 +19,14 @@ import { etiquetaGestion, ROTULOS_GESTION } from "../reportes/xlsx/gestion/gesti
 import { recuperarFilaSustento } from "../servicios/ejecucion/sustentos-operar";
 import { comoVuelve, conPerdidos, listaPerdida } from "../servicios/gestion/nube-perdidos";
 import { leerGestion } from "../servicios/gestion/servicio";
+import { MOTIVO_OTRO_CODIGO } from "./codigos";
 import { MOTIVO_REPETIDA } from "./repetidas";
 
 const DE_CIERRE: readonly string[] = ["cierres", "cierre_detalle", "registro"];
 const MSG_CERRAR_DE_NUEVO = "Revise el período y vuelva a cerrarlo.";
 const DE_SUSTENTO: readonly string[] = Object.values(TABLA_SUSTENTO);
+/** De una fila de planilla, lo que pone el programa. */
+const SIN_LEER = new Set(["reg", "grupo", "forma", "acero"]);
 const DE_SISTEMA = new Set(["id", "ord", "hlc", "deleted", "borrada"]);
 
 const MSG_LO_ULTIMO = "Dos equipos cambiaron lo mismo: quedó lo último.";
@@ -67,10 +70,20 @@ const visible = (valor: DatosSync[string] | undefined): string =>
 
 const rotuloDe = (tabla: string, columna: string): string => fieldOf(tabla, columna)?.label ?? columna;
 
-function camposDe(tabla: string, { gana, pierde, difieren }: Versiones): ConflictoVisible["campos"] {
-  if (gana.borrada) {
+/** `hoy` es lo que se reemplaza al recuperar: después del conflicto pudo cambiar otra vez. */
+function camposDe(
+  tabla: string,
+  { gana, pierde, difieren }: Versiones,
+  hoy: DatosSync | null,
+): ConflictoVisible["campos"] {
+  if (gana.borrada && !hoy) {
     // Si ya no se admite donde estaba, hay que escribirla otra vez: se lee entera.
-    const datos = Object.keys(pierde).filter(columna => !DE_SISTEMA.has(columna) && pierde[columna] !== null);
+    const datos = Object.keys(pierde).filter(
+      columna =>
+        !DE_SISTEMA.has(columna) &&
+        pierde[columna] !== null &&
+        !(DE_SUSTENTO.includes(tabla) && SIN_LEER.has(columna)),
+    );
     return [
       { campo: "La fila", quedo: "Borrada", perdio: "Con sus datos" },
       ...datos.map(columna => ({
@@ -83,7 +96,7 @@ function camposDe(tabla: string, { gana, pierde, difieren }: Versiones): Conflic
   if (pierde.borrada) return [{ campo: "La fila", quedo: "Con sus datos", perdio: "Borrada" }];
   return difieren.map(columna => ({
     campo: rotuloDe(tabla, columna),
-    quedo: visible(gana[columna]),
+    quedo: visible((hoy ?? gana)[columna]),
     perdio: visible(pierde[columna]),
   }));
 }
@@ -111,7 +124,8 @@ function camposGestion(g: DocumentoGestion, { gana, pierde, difieren }: Versione
 function motivoDe(conflicto: FilaConflicto): string {
   const { tbl, origen } = conflicto;
   const detalle = (origen ?? "").replace(/^(rechazada|superada|combinada): /, "");
-  const despues = tbl === "cierres" ? MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
+  const reabria = JSON.parse(conflicto.perdedor).borrada;
+  const despues = tbl === "cierres" ? !reabria && MSG_CERRAR_DE_NUEVO : comoVuelve(conflicto);
   return [MOTIVOS[detalle] ?? detalle, despues].filter(Boolean).join(" ");
 }
 
@@ -121,14 +135,18 @@ export function listarConflictos(sesion: ObraSesion): ConflictoVisible[] {
   return conflictos.map(conflicto => {
     const { id, fecha, tbl } = conflicto;
     const versiones = versionesDe(conflicto);
+    const fila = isTableName(tbl) ? filaQueRecibe(sesion.db, conflicto, versiones) : null;
+    const hoy = fila && filaAJson(fila);
     return {
       id,
       fecha,
       tabla: isTableName(tbl) ? TABLES[tbl].label : tbl,
-      fila: nombreDe({ ...versiones.pierde, ...versiones.gana }),
-      campos: isTableName(tbl) ? camposDe(tbl, versiones) : camposGestion(gestion, versiones),
+      fila: nombreDe({ ...versiones.pierde, ...versiones.gana, ...hoy }),
+      campos: isTableName(tbl) ? camposDe(tbl, versiones, hoy) : camposGestion(gestion, versiones),
       motivo: motivoDe(conflicto),
-      recuperable: isTableName(tbl) ? !DE_CIERRE.includes(tbl) : listaPerdida(conflicto) !== undefined,
+      recuperable: isTableName(tbl)
+        ? !DE_CIERRE.includes(tbl) && conflicto.origen !== MOTIVO_OTRO_CODIGO
+        : listaPerdida(conflicto) !== undefined,
     };
   });
 }
@@ -147,33 +165,40 @@ export function recuperarConflicto(sesion: ObraSesion, conflicto: FilaConflicto)
   if (DE_CIERRE.includes(tabla)) throw new ErrorUsuario(MSG_CERRAR_DE_NUEVO);
   const { db } = sesion;
   const versiones = versionesDe(conflicto);
-  const actual = db.obtener(tabla, fila);
+  const actual = filaQueRecibe(db, conflicto, versiones);
   const etiqueta = `Recuperar en ${isTableName(tabla) ? TABLES[tabla].label : tabla}`;
   if (versiones.pierde.borrada) {
     if (DE_SUSTENTO.includes(tabla)) recuperarFilaSustento(sesion, tabla, fila, null);
     else if (actual) sesion.editarVarias(etiqueta, [{ tabla, borrar: [fila] }]);
   } else {
-    const delMes = tabla === "avances" && actual ? avanceDelMes(db, actual, versiones) : undefined;
-    const campos = delMes
-      ? { cant: versiones.pierde.cant as number }
-      : jsonAFila(camposPorReponer(tabla, versiones, !!actual));
+    const campos =
+      actual && actual.id !== fila
+        ? { cant: versiones.pierde.cant as number }
+        : jsonAFila(camposPorReponer(tabla, versiones, !!actual));
     if (DE_SUSTENTO.includes(tabla)) {
       recuperarFilaSustento(sesion, tabla, fila, { ...actual, ...campos, id: fila });
     } else {
       // Sin id, una fila con clave propia se une a la que hoy la tiene.
       const nueva = !actual && tieneClaveUnica(tabla);
-      sesion.editarVarias(etiqueta, [{ tabla, filas: [nueva ? campos : { ...campos, id: delMes ?? fila }] }]);
+      sesion.editarVarias(etiqueta, [
+        { tabla, filas: [nueva ? campos : { ...campos, id: actual?.id ?? fila }] },
+      ]);
     }
   }
   db.olvidarConflicto(id);
 }
 
 /** Una cantidad vuelve a su mes: si su avance pasó a otro, al que se escribió después allí. */
-function avanceDelMes(db: ObraDb, actual: FilaObra, { pierde, difieren }: Versiones): string | undefined {
-  const lugar = lugarDe("avances", pierde);
-  const esDeAhi = (fila: FilaObra) => lugarDe("avances", filaAJson(fila)) === lugar;
-  if (!difieren.includes("cant") || !lugar || esDeAhi(actual)) return undefined;
-  return db.listado("avances").find(esDeAhi)?.id;
+function filaQueRecibe(
+  db: ObraDb,
+  { tbl, row_id }: FilaConflicto,
+  { pierde, difieren }: Versiones,
+): FilaObra | null {
+  const actual = db.obtener(tbl, row_id);
+  const lugar = lugarDe(tbl, pierde);
+  const esDeAhi = (fila: FilaObra) => lugarDe(tbl, filaAJson(fila)) === lugar;
+  if (!actual || !difieren.includes("cant") || !lugar || esDeAhi(actual)) return actual;
+  return db.listado(tbl).find(esDeAhi) ?? actual;
 }
 
 function camposPorReponer(tabla: string, { gana, pierde, difieren }: Versiones, existe: boolean): DatosSync {

@@ -105,10 +105,17 @@ it("comparte la obra, recibe lo de otro equipo y recupera solo lo que se perdió
     campos: [{ quedo: "Losa aligerada", perdio: "Losa maciza" }],
     recuperable: true,
   });
+  // Se lee lo que hay ahora, que es lo que se reemplaza al recuperar.
+  otro.db.escribir("partidas", { id, desc: "Losa nervada" });
+  await otro.sincronizar();
+  await p.pedir("sync:ahora");
+  expect(await p.pedir("sync:conflictos")).toMatchObject([
+    { id: conflicto!.id, campos: [{ quedo: "Losa nervada", perdio: "Losa maciza" }] },
+  ]);
   expect(await p.pedir("sync:recuperarConflicto", { id: conflicto!.id })).toEqual([]);
   expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa maciza", metd: 12 });
   sesion.deshacer();
-  expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa aligerada", metd: 12 });
+  expect(sesion.db.obtener("partidas", id)).toMatchObject({ desc: "Losa nervada", metd: 12 });
 });
 
 it("cerrada de golpe a medio compartir, la obra sigue siendo una sola en el servidor", async () => {

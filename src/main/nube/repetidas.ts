@@ -2,15 +2,45 @@
 import { agruparPor } from "@marevia/shared/agrupar-por";
 import { claveUnicaFila, tieneClaveUnica } from "@marevia/shared/claves-unicas";
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
+import { clave } from "@marevia/shared/leer";
+import { selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { FilaNube } from "@marevia/shared/nube/formato";
 import { esRolObra, tablasEditables } from "@marevia/shared/roles";
 import { filaAJson, soloCambia } from "@marevia/shared/sync/filas";
 import type { FilaObra } from "@marevia/shared/tipos";
 import type { ObraDb } from "../db/obra-db";
+import { tablaSustentoDe } from "../db/vias-edicion";
+
+/**
+ * Con qué se nombra cada una; a un papel, también su fecha: con el mismo número y otra fecha es otro. Dos iguales que
+ * escribió una persona quedan, con su observación; dos que se escribieron en dos equipos sin saber son la misma.
+ */
+const NOMBRADAS: Readonly<Record<string, readonly string[]>> = {
+  recursos: ["cod"],
+  subpresupuestos: ["cod"],
+  iu: ["cod"],
+  contrato: ["cod"],
+  modif_docs: ["cod"],
+  modificaciones: ["num", "doc", "par"],
+  ampliaciones: ["cod", "f_ini"],
+  suspensiones: ["cod", "f_ini"],
+  adelantos: ["tipo", "numero", "fecha"],
+  garantias: ["tipo", "numero"],
+};
+export const TABLAS_NOMBRADAS = Object.keys(NOMBRADAS);
+export const esNombrada = (tabla: string): boolean => Object.hasOwn(NOMBRADAS, tabla);
+
+export function nombreUnico(tabla: string, fila: FilaObra | null | undefined): string | null {
+  const partes = fila ? (NOMBRADAS[tabla] ?? ["cod"]).map(campo => clave(fila[campo])) : [""];
+  return partes.includes("") ? null : partes.join("\0");
+}
+const claveDe = (tabla: string, fila: FilaObra): string | null =>
+  esNombrada(tabla) ? nombreUnico(tabla, fila) : claveUnicaFila(tabla, fila);
 
 export const MOTIVO_REPETIDA = "repetida";
 
-const editables = (db: ObraDb): ((tabla: string) => boolean) => {
+/** Si el rol de este equipo puede escribir en la tabla. */
+export const editables = (db: ObraDb): ((tabla: string) => boolean) => {
   const { rol } = db.rolGuardado();
   if (!esRolObra(rol)) return () => true;
   const suyas: readonly string[] = tablasEditables(rol);
@@ -19,16 +49,26 @@ const editables = (db: ObraDb): ((tabla: string) => boolean) => {
 
 type Sobrante = readonly [tabla: string, fila: FilaObra, hlc: SelloHlc];
 
-const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean => parseHlc(hlc ?? "")?.nodo === db.nodeId;
+export const esDeAqui = (db: ObraDb, hlc: SelloHlc | null): boolean =>
+  parseHlc(hlc ?? "")?.nodo === db.nodeId;
+
+/** La fila como se guarda aquí: de cuándo es cada columna. */
+export const selladaEn = (db: ObraDb, tabla: string, id: string) => ({
+  hlc: db.hlcDe(tabla, id) ?? "",
+  sellos: db.sellosDe(tabla, id),
+});
 
 function anotar(db: ObraDb, queda: FilaObra, [tabla, sobra, hlc]: Sobrante): void {
   if (soloCambia(filaAJson(queda), filaAJson(sobra), ["ord"])) return;
-  db.registrarConflicto(tabla, sobra.id, queda, sobra, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
+  // Sin clave única, lo perdido vuelve a la fila que quedó.
+  const { id } = tieneClaveUnica(tabla) ? sobra : queda;
+  db.registrarConflicto(tabla, id, queda, { ...sobra, id }, db.hlcDe(tabla, queda.id), hlc, MOTIVO_REPETIDA);
 }
 
 /** La fila de este equipo que otro quita con lo recibido, si pudo ser por repetida. */
 export function sobranteDe(db: ObraDb, { tbl, id, deleted }: FilaNube): Sobrante | null {
-  const hlc = deleted && tieneClaveUnica(tbl) ? db.hlcDe(tbl, id) : null;
+  const conClave = tieneClaveUnica(tbl) || esNombrada(tbl);
+  const hlc = deleted && conClave ? db.hlcDe(tbl, id) : null;
   const fila = hlc && esDeAqui(db, hlc) ? db.obtener(tbl, id) : null;
   return fila && [tbl, fila, hlc!];
 }
@@ -37,10 +77,34 @@ export function sobranteDe(db: ObraDb, { tbl, id, deleted }: FilaNube): Sobrante
 export function anotarSobrantes(db: ObraDb, sobrantes: readonly Sobrante[]): void {
   for (const sobrante of sobrantes) {
     const [tabla, sobra] = sobrante;
-    const clave = claveUnicaFila(tabla, sobra);
-    const queda = clave !== null && db.listado(tabla).find(fila => claveUnicaFila(tabla, fila) === clave);
-    if (queda) anotar(db, queda, sobrante);
+    const suya = claveDe(tabla, sobra);
+    const queda = suya !== null && db.listado(tabla).find(fila => claveDe(tabla, fila) === suya);
+    // Si las dos las escribió este equipo, quien borró una lo hizo a sabiendas.
+    const campo = NOMBRADAS[tabla]?.[0];
+    const repetidaAqui =
+      queda && campo && esDeAqui(db, selloDeColumna(selladaEn(db, tabla, queda.id), campo));
+    if (queda && !repetidaAqui) anotar(db, queda, sobrante);
   }
+}
+
+/** Borra lo que otro no conocía: su autor lo lee. */
+export function quitarSinVer(db: ObraDb, tabla: string, fila: FilaObra, motivo: string): void {
+  const hlc = db.hlcDe(tabla, fila.id);
+  if (esDeAqui(db, hlc)) {
+    db.registrarConflicto(tabla, fila.id, { ...fila, borrada: 1 }, fila, null, hlc, motivo);
+    db.borrar(tabla, fila.id);
+  } else db.ponerSinVer(tabla, fila.id, null);
+}
+
+export function quitarSobrante(db: ObraDb, tabla: string, queda: FilaObra, sobra: FilaObra): void {
+  const hlc = db.hlcDe(tabla, sobra.id);
+  if (hlc && esDeAqui(db, hlc)) anotar(db, queda, [tabla, sobra, hlc]);
+  for (const { id, ref_tbl } of db.listarDonde("adjuntos", "ref_id", sobra.id, { sinBlob: true }))
+    if (ref_tbl === tabla) db.escribir("adjuntos", { id, ref_id: queda.id });
+  const planilla = tablaSustentoDe(tabla);
+  for (const { id } of planilla ? db.listarDonde(planilla, "reg", sobra.id) : [])
+    db.escribir(planilla!, { id, reg: queda.id });
+  db.borrar(tabla, sobra.id);
 }
 
 /** Conserva la de menor id; lo que las otras de este equipo tenían distinto pasa a Conflictos. Devuelve las tablas que cambió. */
@@ -57,11 +121,7 @@ export function quitarRepetidas(db: ObraDb, tablas: Iterable<string>): string[] 
   db.transaccion(() => {
     for (const { tabla, filas } of repetidas) {
       const [queda, ...sobran] = [...filas].sort((a, b) => (a.id < b.id ? -1 : 1));
-      for (const sobra of sobran) {
-        const hlc = db.hlcDe(tabla, sobra.id);
-        if (hlc && esDeAqui(db, hlc)) anotar(db, queda!, [tabla, sobra, hlc]);
-        db.borrar(tabla, sobra.id);
-      }
+      for (const sobra of sobran) quitarSobrante(db, tabla, queda!, sobra);
     }
   });
   return [...new Set(repetidas.map(({ tabla }) => tabla))];

@@ -256,7 +256,10 @@ export class ServicioNube {
       if (ventana) this.anunciar(ventana);
     };
     anotar({ sincronizando: true });
-    const cerrados = periodosCerrados(sesion);
+    // Otro pudo reabrir los que la nube ya tenía.
+    const cerrados = cierresDe(sesion)
+      .filter(({ id }) => sesion.db.pendienteDe("cierres", id))
+      .map(({ per }) => per);
     try {
       const resultado = await sincronizarObra(nube, sesion.db, exigirAbierta, tabla =>
         sesion.porFijar?.(tabla, []),
@@ -275,8 +278,8 @@ export class ServicioNube {
   #contar(
     sesion: ObraSesion,
     ventana: VentanaObra | undefined,
-    { tablas, reselladas, rechazos, observados }: ResultadoObra,
-    cerrados: readonly number[],
+    { tablas, reselladas, rechazos, observados, deLosDos }: ResultadoObra,
+    cerrados: readonly (number | null)[],
   ): void {
     if (tablas.size > 0) sesion.emit("cambio", { tablas: [...tablas], remoto: true });
     if (!ventana) return;
@@ -290,8 +293,16 @@ export class ServicioNube {
         observados.slice(0, OBSERVADOS_MAX).join("\n"),
       );
     }
+    if (deLosDos.length > 0) {
+      this.app.aviso(
+        ventana,
+        "aviso",
+        "Otra persona trabajó al mismo tiempo en las mismas partidas y quedaron las filas de las dos. Revise que no se repitan.",
+        deLosDos.join("\n"),
+      );
+    }
     if (rechazos.length > 0) {
-      const siguen = periodosCerrados(sesion);
+      const siguen = cierresDe(sesion).map(({ per }) => per);
       const abierto = cerrados.find(per => !siguen.includes(per));
       const texto =
         abierto === undefined
@@ -359,8 +370,7 @@ export class ServicioNube {
   }
 }
 
-const periodosCerrados = ({ db }: ObraSesion): number[] =>
-  db.listado("cierres").flatMap(({ per, estado }) => (estado === "Cerrado" ? Number(per) : []));
+const cierresDe = ({ db }: ObraSesion) => db.listado("cierres").filter(({ estado }) => estado === "Cerrado");
 
 function situacion(
   { sincronizando, fallo: deDatos, deGestion }: Marcha,

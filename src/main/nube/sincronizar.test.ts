@@ -52,6 +52,15 @@ class Equipo {
     });
   }
 
+  reabrir1(): void {
+    ahora += MINUTO;
+    this.db.transaccion(() => {
+      this.db.borrar("cierre_detalle", "d1");
+      this.db.borrar("cierres", "c1");
+      this.db.escribir("registro", { accion: "Reapertura", per: 1 });
+    });
+  }
+
   fila = (id: string, tabla = "partidas") => this.db.obtener(tabla, id);
   conflictos = () =>
     this.db.conflictos().map(({ tbl, row_id, ganador, perdedor, origen }) => ({
@@ -272,6 +281,27 @@ describe("un período cerrado", () => {
     expect((await a.sincronizar()).rechazos).toEqual([]);
     await b.sincronizar();
     expect(b.fila("c1", "cierres")).toMatchObject({ estado: "Cerrado" });
+  });
+
+  it("se reabre aunque otro siguiera trabajando, salvo que ya cerrara el siguiente", async () => {
+    a.editar("v", { fecha: "2026-01-10", cant: 5 }, "avances");
+    a.cerrar(1);
+    for (const equipo of [a, b]) await equipo.sincronizar();
+    b.editar("w", { fecha: "2026-02-10", cant: 8 }, "avances");
+    await b.sincronizar();
+    a.reabrir1();
+    a.editar("v", { cant: 6 }, "avances");
+    expect((await a.sincronizar()).rechazos).toEqual([]);
+    await b.sincronizar();
+    expect([b.fila("c1", "cierres"), b.fila("v", "avances")?.cant]).toEqual([null, 6]);
+
+    b.cerrar(1);
+    for (const equipo of [b, a]) await equipo.sincronizar();
+    b.cerrar(2);
+    await b.sincronizar();
+    a.reabrir1();
+    expect((await a.sincronizar()).rechazos).toEqual([expect.stringContaining("período posterior")]);
+    expect(a.db.listado("cierres").map(({ per }) => per)).toEqual([1, 2]);
   });
 
   it("cerrado mientras baja el avance de otro, tampoco vale sin él", async () => {

@@ -11,7 +11,9 @@ import type { FilaParcial } from "../db/filas-db";
 import type { ObraDb } from "../db/obra-db";
 import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
+import { CodigosCruzados } from "./codigos";
 import { observar } from "./observar";
+import { cuadrarPlanillas, medidosSinSubir } from "./planillas";
 import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
@@ -24,6 +26,8 @@ const clienteDe = (nube: NubeClient, db: ObraDb, ...resto: [(() => void)?, ((fil
 export interface ResultadoObra extends ResultadoSync {
   /** Valores que llegaron y una hoja no admitiría. */
   observados: readonly string[];
+  /** Lo que dos personas escribieron a la vez y quedó junto. */
+  deLosDos: readonly string[];
 }
 
 /** `porFijar` da lo que la obra usa sin tenerlo escrito y perdería con lo que otro cambió en esa tabla. */
@@ -37,15 +41,25 @@ export async function sincronizarObra(
   const llegaron = new Set<string>();
   let fijar: FilaParcial | null | undefined;
   const sobrantes: NonNullable<ReturnType<typeof sobranteDe>>[] = [];
+  const codigos = new CodigosCruzados(db);
+  let medidos: ReadonlySet<string> | undefined;
+  // Sin conexión no hace falta saber qué espera subir.
+  const alContestar = () => {
+    exigirAbierta();
+    if (medidos) return;
+    medidos = medidosSinSubir(db);
+    codigos.leerSalida();
+  };
   const mirar = (fila: FilaNube) => {
     if (!llegaron.has(fila.tbl)) fijar ??= porFijar?.(fila.tbl);
     llegaron.add(fila.tbl);
     observados.push(...observar(db, fila));
+    codigos.mirar(fila);
     const sobrante = sobranteDe(db, fila);
     if (sobrante) sobrantes.push(sobrante);
   };
   try {
-    let resultado = await clienteDe(nube, db, exigirAbierta, mirar).sincronizar();
+    let resultado = await clienteDe(nube, db, alContestar, mirar).sincronizar();
     anotarSobrantes(db, sobrantes);
     fijarRol(db, resultado.rol);
     anotar(db, SERVIDOR, nube.servidor);
@@ -54,17 +68,22 @@ export async function sincronizarObra(
     if (fijar && completar(db, fijar)) {
       resultado = { ...resultado, tablas: new Set([...resultado.tablas, "proyecto"]) };
     }
-    const repetidas = quitarRepetidas(db, resultado.tablas);
-    if (repetidas.length > 0) {
+    const arregladas = [
+      ...quitarRepetidas(db, resultado.tablas),
+      ...codigos.arreglar(),
+      ...cuadrarPlanillas(db, resultado.tablas, medidos ?? []),
+    ];
+    const deLosDos = codigos.deLosDos();
+    if (arregladas.length > 0) {
       const { tablas, rechazos } = await clienteDe(nube, db, exigirAbierta).sincronizar();
       resultado = {
         ...resultado,
-        tablas: new Set([...resultado.tablas, ...repetidas, ...tablas]),
+        tablas: new Set([...resultado.tablas, ...arregladas, ...tablas]),
         rechazos: [...resultado.rechazos, ...rechazos],
       };
     }
     if (db.contarPendientes() === 0) db.purgarBorradasAntiguas(DIAS_BORRADAS, true);
-    return { ...resultado, observados };
+    return { ...resultado, observados, deLosDos };
   } catch (error) {
     if (error instanceof ApiError && error.codigo === "sin_acceso") {
       exigirAbierta();

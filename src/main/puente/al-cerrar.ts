@@ -4,8 +4,8 @@ import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
 import { conservarLista } from "@marevia/engine/util/memoria";
-import { esAnotacionDeCierre } from "@marevia/shared/cierres/anotaciones";
-import { usadoDelCierre } from "@marevia/shared/cierres/bases";
+import { esAnotacionDeCierre, valorRegistro } from "@marevia/shared/cierres/anotaciones";
+import { fueUsado, usadoDelCierre } from "@marevia/shared/cierres/bases";
 import { ubicador } from "@marevia/shared/cierres/partidas";
 import { esAcelerado } from "@marevia/shared/cierres/versiones-programa";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -64,19 +64,34 @@ function queQuedan(
   return lista;
 }
 
+type Registro = readonly Readonly<Fila<"registro">>[];
+
+function lugarDelCierre(registro: Registro, per: number): number {
+  const esElCierre = (f: Fila<"registro">) => esAnotacionDeCierre(f.accion) && Number(f.per) === per;
+  return Math.max(0, registro.findLastIndex(esElCierre));
+}
+
 /**
  * Si el mes se cerró con el programa de su versión y después se editó: con meses cerrados lo anota el registro. El que
  * se cerró a medio editarlo no salió con el de la versión.
  */
-function cambioElPrograma(registro: readonly Readonly<Fila<"registro">>[], per: number): boolean {
-  const esElCierre = (f: Fila<"registro">) => esAnotacionDeCierre(f.accion) && Number(f.per) === per;
-  const cierre = Math.max(0, registro.findLastIndex(esElCierre));
+function cambioElPrograma(registro: Registro, per: number): boolean {
+  const cierre = lugarDelCierre(registro, per);
   const edita = ({ tabla }: Fila<"registro">) => tabla === "programa";
   const aprueba = ({ tabla, despues }: Fila<"registro">) =>
     tabla === "programa_version" && despues === "Aprobada";
   const ultimo = registro.slice(0, cierre).findLast(fila => edita(fila) || aprueba(fila));
   return registro.slice(cierre).some(edita) && !(ultimo && edita(ultimo));
 }
+
+/** Las que se escribieron después de cerrar el mes: el registro las anota con su período y su monto. */
+const penalidadesTardias = (registro: Registro, per: number): ReadonlySet<string> =>
+  new Set(
+    registro
+      .slice(lugarDelCierre(registro, per))
+      .filter(({ tabla, campo }) => tabla === "penalidades" && campo === "monto")
+      .map(nota => `${nota.per} ${nota.despues}`),
+  );
 
 /** Antes del primer cierre el registro no lo anota: lo dice lo que se programó en ese mes. */
 function seCorrigioAntes(version: VersionPrograma, cierres: ReturnType<typeof cierresCerrados>): boolean {
@@ -126,12 +141,14 @@ function obraAlCerrar(
     usado && fila.estado === "Aprobado"
       ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
       : !posterior(fila.fecha) || valorizadas.has(clave(partida));
-  /** La penalidad de este mes que se notificó con él ya cerrado: la descuenta otro. */
-  const llegoTarde = ({ id, per, momento }: FilaEntrada): boolean =>
-    usado !== null &&
-    per === cierre.per &&
-    momento !== "Liquidación" &&
-    !Object.hasOwn(usado.penalidades ?? {}, id);
+  const tardiasAnotadas = penalidadesTardias(db.listado("registro"), cierre.per!);
+  /** La descontó él u otro anterior, o ya estaba; la que se notificó con su mes cerrado la descuenta uno posterior. */
+  const yaPenalizaba = (fila: FilaEntrada): boolean => {
+    if (fueUsado(db, "penalidades", fila.id)) return true;
+    const delMes = usado !== null && fila.per === cierre.per && fila.momento !== "Liquidación";
+    const tardia = delMes || tardiasAnotadas.has(`${fila.per} ${valorRegistro(fila.monto)}`);
+    return !tardia && !posterior(fila.fecha);
+  };
   const esTardia = (fila: FilaEntrada) => fila.origen === "Adicional" && !regia("contrato", fila, fila.cod);
   const tardias = new Set(
     db
@@ -140,24 +157,38 @@ function obraAlCerrar(
       .map(({ cod }) => clave(cod)),
   );
 
+  const modificaba = (fila: FilaEntrada) =>
+    regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par);
+  // El documento va con sus partidas: de él sale su GG propio.
+  const documentos = new Set(
+    db
+      .listado("modificaciones")
+      .filter(modificaba)
+      .map(({ doc }) => clave(doc)),
+  );
+
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
   // Lo que se pagó o se recibió después del último mes solo se ve en él.
   const esElUltimo = db.listado("cierres").every(hastaEsteCierre);
   const periodo = ubicador(entrada.proyecto.inicio, new Set());
+  const versiones = db.listado("programa_version");
+  const version = versiones.find(({ id }) => id === cierre.prog_version);
+  // El cierre lleva la fecha en que terminó el mes, y su programa pudo aprobarse unos días después.
+  const suyas = new Set<string>(version && versiones.slice(0, versiones.indexOf(version) + 1).map(v => v.id));
   const quedan: Readonly<Record<TablaDelContrato, (fila: FilaEntrada) => boolean>> = {
     contrato: fila => !esTardia(fila),
     programa: ({ par }) => !tardias.has(clave(par)),
-    programa_version: ({ f_aprobacion }) => !posterior(f_aprobacion),
-    modificaciones: fila => regia("modificaciones", fila, fila.tipo === "Adicional" && fila.par),
-    modif_docs: ({ res_fecha }) => !posterior(res_fecha),
+    programa_version: ({ id, f_aprobacion }) => suyas.has(id) || !posterior(f_aprobacion),
+    modificaciones: modificaba,
+    modif_docs: ({ cod, res_fecha }) => documentos.has(clave(cod)) || !posterior(res_fecha),
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
     suspensiones: ({ f_ini }) => !posterior(f_ini),
     adelantos: ({ fecha }) => !posterior(fecha),
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
-    penalidades: fila => hastaEsteCierre(fila) && !posterior(fila.fecha) && !llegoTarde(fila),
+    penalidades: fila => hastaEsteCierre(fila) && yaPenalizaba(fila),
     reajuste_monomio: yaEstaba,
     reajuste_indice: fila => hastaEsteCierre(fila) && yaEstaba(fila),
     calendario_manual: hastaEsteCierre,
@@ -165,8 +196,6 @@ function obraAlCerrar(
     cierres: hastaEsteCierre,
     cierre_detalle: hastaEsteCierre,
   };
-  const versiones = db.listado("programa_version");
-  const version = versiones.find(({ id }) => id === cierre.prog_version);
   const otras: Partial<Record<string, Filas | null>> = version
     ? {
         programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),

@@ -5,7 +5,7 @@ import { type Caso, comprobar, type Obra } from "./obra-de-prueba";
 const cerrada: Obra = {
   proyecto: [{ inicio: "2024-01-10", sistema: "Suma alzada" }],
   cierres: [{ per: 1, estado: "Cerrado" }],
-  avances: [{ fecha: "2024-01-20", par: "C" }],
+  avances: [{ fecha: "2024-01-20", par: "C", estado: "Aprobado" }],
 };
 
 describe("documentos de modificación", () => {

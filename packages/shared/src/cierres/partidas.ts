@@ -22,11 +22,13 @@ export function ubicador(inicio: unknown, cerrados: Periodos): (fecha: unknown) 
   };
 }
 
+/** Sin aprobar, un avance que quedó en un mes cerrado no se valorizó; en la hoja nace sin estado. */
+export const sinAprobar = ({ estado }: FilaObra): boolean => vacio(estado) || estado === "Borrador";
+
 const conAvance = memorizar((avances, cierres, proyecto) => {
   const cerrados = conFilaDeCierre(cierres);
   const periodo = ubicador(proyecto[0]?.inicio, cerrados);
-  // Un borrador que quedó en un mes cerrado no se valorizó.
-  const valorizados = avances.filter(a => a.estado !== "Borrador" && cerrados.has(periodo(a.fecha) ?? 0));
+  const valorizados = avances.filter(a => !sinAprobar(a) && cerrados.has(periodo(a.fecha) ?? 0));
   return new Set(valorizados.map(a => clave(a.par)));
 });
 

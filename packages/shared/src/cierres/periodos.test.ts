@@ -20,9 +20,10 @@ const obra: Obra = {
     { cod: "M", cbase: 0, pu: 2, origen: "Adicional", doc: "AD-02", estado: "Borrador" },
   ],
   avances: [
-    { ref: "AV-1", fecha: "2024-02-15", par: "A", cant: 3 },
-    { ref: "AV-2", fecha: "2024-03-01", par: "C", cant: 3 },
+    { ref: "AV-1", fecha: "2024-02-15", par: "A", cant: 3, estado: "Aprobado" },
+    { ref: "AV-2", fecha: "2024-03-01", par: "C", cant: 3, estado: "Aprobado" },
     { ref: "AV-3", fecha: "2024-02-20", par: "M", cant: 3, estado: "Borrador" },
+    { ref: "AV-4", fecha: "2024-02-20", par: "M", cant: 1 },
   ],
   planilla_avance: [{ reg: "1" }, { reg: "2" }],
   calendario_manual: [{ per: 2, adirm: 5 }],
@@ -41,6 +42,7 @@ describe("lo valorizado", () => {
     ],
     ["traer uno a un período cerrado", "avances", "2", { fecha: "2024-02-01" }, "(avance AV-2)"],
     ["corregir en el período abierto", "avances", null, { fecha: "2024-03-05", par: "A", cant: -1 }, null],
+    ["pasar a un mes abierto el que quedó sin estado", "avances", "4", { fecha: "2024-03-05" }, null],
     [
       "la planilla de un avance cerrado",
       "planilla_avance",
@@ -102,7 +104,7 @@ describe("el contrato con períodos cerrados", () => {
     ["borrar una partida con avance", "contrato", "1", null, `${CON_AVANCE} no se borra`],
     ["cambiar su precio", "contrato", "1", { pu: 6 }, `${CON_AVANCE} su código, cantidad base, PU`],
     ["corregir su descripción", "contrato", "1", { desc: "Zanja 2" }, null],
-    ["aprobar la que se midió antes, en borrador", "contrato", "4", { estado: "Aprobado" }, null],
+    ["aprobar la que se midió antes, sin aprobarlo", "contrato", "4", { estado: "Aprobado" }, null],
     [
       "vaciarla",
       "contrato",

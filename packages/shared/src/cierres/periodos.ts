@@ -4,7 +4,7 @@ import { COMO_CORREGIR_AVANCES } from "../periodos";
 import type { CambioFila, LectorObra, PermisosRegla } from "../tipos";
 import { periodoDelTermino } from "./calendario";
 import { difieren, difierenNum } from "./comparar";
-import { reglaContratoConCierres, reglaPartidaConAvance, ubicador } from "./partidas";
+import { reglaContratoConCierres, reglaPartidaConAvance, sinAprobar, ubicador } from "./partidas";
 import {
   hayCierres,
   type Periodos,
@@ -73,9 +73,9 @@ const reglaPlazo: Regla = (_, cambios, cerrados) => {
 
 const reglaAvances: Regla = (lector, cambios, cerrados) => {
   const periodo = ubicador(proyectoDe(lector)?.inicio, cerrados);
-  // Un borrador que quedó en un mes cerrado no se valorizó: puede pasar a uno abierto o borrarse.
+  // El que no se valorizó puede pasar a un mes abierto o borrarse.
   for (const { antes, despues } of cambios)
-    for (const fila of [antes?.estado === "Borrador" ? null : antes, despues]) {
+    for (const fila of [antes && sinAprobar(antes) ? null : antes, despues]) {
       const per = fila && periodo(fila.fecha);
       if (!per || !cerrados.has(per)) continue;
       const ref = texto(fila.ref);

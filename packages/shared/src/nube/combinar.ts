@@ -157,6 +157,7 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
     tomadas[columna] = igual && sellos ? unir(mia, suya) : mia;
     if (!igual && !vio(cambio, actual, columna, suyo)) perdidas.anotar(suyo, columna, previo);
   }
+  if (tbl === "avances" && base) soloLaRevisada(actual, cambio, { final, tomadas, perdidas });
   if (Object.keys(tomadas).length === 0) return null;
   const deLaEnviada =
     !base &&
@@ -165,6 +166,27 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
     );
   const queda = deLaEnviada ? sellos : { ...sellosTras(actual, [], hlc), ...tomadas };
   return { tbl, id, hlc, deleted: 0, data: final, ...(queda && { sellos: queda }) };
+}
+
+interface Combinacion {
+  final: DatosSync;
+  tomadas: Record<string, string>;
+  perdidas: Perdidas;
+}
+
+/** Se aprueba la cantidad que se vio: la que otro cambió a la vez queda por aprobar. */
+function soloLaRevisada(
+  actual: FilaNube,
+  cambio: CambioNube,
+  { final, tomadas, perdidas }: Combinacion,
+): void {
+  const viene = tomadas.estado !== undefined;
+  const [aprobada, otra] = viene ? [cambio.data, actual.data] : [actual.data, cambio.base];
+  const estado = otra?.estado ?? null;
+  if (final.estado !== "Aprobado" || estado === "Aprobado" || mismoValor(final.cant, aprobada?.cant)) return;
+  final.estado = estado;
+  tomadas.estado = unir(historiaDe(actual, "estado"), historiaDe(cambio, "estado"));
+  perdidas.anotar(selloDeColumna(viene ? cambio : actual, "estado"), "estado", "Aprobado", viene);
 }
 
 /** Lo escrito en una de las dos versiones sin que la otra lo conozca. */
@@ -227,9 +249,10 @@ function quedaLaEnviada(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas
   return gana === cambio;
 }
 
-/** La que vuelve trae lo que otros habían escrito en ella antes de borrarse. */
+/** La que vuelve sin que se supiera que se borró trae lo que otros habían escrito en ella. */
 function conLoBorrado(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas, enviada: FilaNube): FilaNube {
-  if (enviada.deleted || seSepararon(actual, cambio)) return enviada;
+  const empiezaDeNuevo = cambio.base === null || conoce(cambio, BORRADA, selloDeColumna(actual, BORRADA));
+  if (enviada.deleted || empiezaDeNuevo || seSepararon(actual, cambio)) return enviada;
   return porColumnas({ ...actual, deleted: 0 }, cambio, perdidas) ?? enviada;
 }
 

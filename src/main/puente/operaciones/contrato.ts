@@ -6,6 +6,7 @@ import type { ResultadoMotor, ResultadoOperacion } from "@marevia/engine/tipos";
 import { MSG_FORMULA } from "@marevia/shared/cierres/formulas";
 import { texto } from "@marevia/shared/leer";
 import { numeroContrato } from "../../../common/numero-contrato";
+import { conIdComun } from "../../db/id-comun";
 import { permisoVigente } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { porId, type Registro } from "../../servicios/filas";
@@ -57,6 +58,7 @@ export function aprobarContrato(motor: MotorObra, args: ArgsAprobacion): Resulta
     if (Object.keys(enProyecto).length > 0)
       r.upserts.proyecto = [{ id: "proyecto", ord: proyecto.ord, ...enProyecto }];
     if (formulaAnterior(motor, args)) nota = MSG_FORMULA_ANTERIOR;
+    r.upserts.contrato = conIdComun(sesion, "contrato", r.upserts.contrato!, ({ cod }) => cod);
     sesion.respaldarOperacion("antes-de-aprobar-contrato");
   }
   const aplicada = motor.aplicar("Aprobar presupuesto como contrato", r);

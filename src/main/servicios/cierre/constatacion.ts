@@ -6,6 +6,7 @@ import { importeVisible } from "../../../common/centimos";
 import { f2 } from "../../../common/formato-num";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { Fila } from "../../../common/schema/index";
+import { conIdComun } from "../../db/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { dia } from "../contrato/observar";
 import { clave, type Lectura, leer, leerProyecto, texto } from "../filas";
@@ -162,11 +163,10 @@ export function operarConstatacion(
       `Se precarga el inventario valorizado con las ${n} partidas del contrato y el metrado ejecutado (avances aprobados) hasta el ${fechaPe(fecha)}, al PU contractual.${reemplaza} Corrija después cada metrado con lo constatado en el acta.`,
     );
   }
-  sesion.editarLote(
-    "inventario_obra",
-    filas,
-    inventario.map(({ id }) => id),
-    "Constatación: inventario precargado",
-  );
+  const borrar = inventario.map(({ id }) => id);
+  const comunes = conIdComun(sesion, "inventario_obra", filas, ({ cod }) => cod, borrar);
+  sesion.editarVarias("Constatación: inventario precargado", [
+    { tabla: "inventario_obra", filas: comunes, borrar },
+  ]);
   return hecho(`${n} ${segun(n, "partida inventariada", "partidas inventariadas")}.`);
 }

@@ -4,6 +4,7 @@ import { agruparPor } from "@marevia/shared/agrupar-por";
 import { importeVisible } from "../../../common/centimos";
 import { conCliente } from "../../../common/regimen";
 import type { Fila } from "../../../common/schema/index";
+import { conIdComun } from "../../db/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { type Lectura, proyectoDe, texto } from "../filas";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
@@ -96,6 +97,7 @@ export function precargarComparativo(
         proyectoDe(sesion),
       ),
     );
-  sesion.guardarFilas("liq_comparativo", nuevas, "Liquidación: comparativo precargado");
+  const filas = conIdComun(sesion, "liq_comparativo", nuevas, ({ concepto }) => concepto);
+  sesion.guardarFilas("liq_comparativo", filas, "Liquidación: comparativo precargado");
   return hecho(`${n} conceptos agregados.`);
 }

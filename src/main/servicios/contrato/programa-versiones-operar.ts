@@ -7,6 +7,7 @@ import { r2 } from "@marevia/shared/round";
 import { cifra } from "../../../common/formato-num";
 import { fechaPe } from "../../../common/plazos-habiles";
 import { type ConRegimen, cita } from "../../../common/regimen";
+import { conIdComun } from "../../db/id-comun";
 import { conPermisoAcotado } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
 import { armarInput } from "../entrada";
@@ -217,7 +218,9 @@ function restaurar(o: Operacion): RespuestaConfirmable {
     tablas: ["programa"],
   };
   conPermisoAcotado(sesion.db, permiso, () =>
-    sesion.editarVarias(`Programa: restaurar la versión ${cod}`, [{ tabla: "programa", filas, borrar }]),
+    sesion.editarVarias(`Programa: restaurar la versión ${cod}`, [
+      { tabla: "programa", filas: conIdComun(sesion, "programa", filas, ({ par }) => par, borrar), borrar },
+    ]),
   );
   return hecho(`Programa restaurado desde la versión ${cod}.`);
 }

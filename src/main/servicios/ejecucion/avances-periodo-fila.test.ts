@@ -41,9 +41,9 @@ class Persona {
       .join(" | ");
 
   perdio = () =>
-    this.sesion.db.conflictos().map(({ perdedor }) => {
+    this.sesion.db.conflictos().flatMap(({ tbl, perdedor }) => {
       const { borrada, cant } = JSON.parse(perdedor);
-      return borrada ? "borrado" : cant;
+      return tbl === "avances" ? [borrada ? "borrado" : cant] : [];
     });
 
   #operar = (datos: Record<string, unknown>) =>
@@ -143,6 +143,12 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
   [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 | 5 | "],
   [`${SUBIDO}, Ana mueve 1 2, Beto escribe 1 7, ${AL_DIA}, Beto recupera`, "7 |  | "],
   [`${SUBIDO}, Ana mueve 1 2, Beto aprueba 1, ${AL_DIA}, Beto recupera`, " | 5✓ | "],
+  // Se aprueba la cantidad que se vio.
+  [`${SUBIDO}, Ana escribe 1 6, Beto aprueba 1`, "6 |  | ", [], [6]],
+  [`${SUBIDO}, Beto aprueba 1, Beto sube, Ana escribe 1 6`, "6 |  | ", [], [6]],
+  [`${SUBIDO}, Beto aprueba 1, Beto sube, Ana sube, Ana escribe 1 6`, "6✓ |  | "],
+  [`${SUBIDO}, Beto escribe 1 7, Beto aprueba 1, Ana escribe 1 6, Ana sube`, "6 |  | ", [], [7]],
+  [`${SUBIDO}, Ana escribe 1 6, Beto escribe 1 7, Beto aprueba 1`, "7✓ |  | ", [6]],
   // El que vuelve a su primer mes se suma a lo que se escribió allí, como en un solo equipo.
   [`${SUBIDO}, Ana mueve 1 2, Ana escribe 1 6, Ana mueve 2 1, Ana escribe 2 4`, "5,6 | 4 | "],
   // Deshacer quita lo último y deja lo movido, también después de que el otro lo corrigió.
@@ -156,6 +162,8 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
     `Ana escribe 1 5, Ana mueve 1 2, Ana escribe 1 6, ${AL_DIA}, Beto escribe 1 7, ${AL_DIA}, Ana deshace`,
     "7 | 5 | ",
   ],
+  // Lo que uno borró, sabiéndolo los dos, no se perdió cuando el otro escribe de nuevo.
+  [`${SUBIDO}, Ana borra 1, ${AL_DIA}, Beto escribe 1 7`, "7 |  | "],
   // Lo que se escribió y se deshizo antes de subir no pasó, y no toca lo que el otro escribió en ese mes.
   ["Ana escribe 1 5, Ana sube, Beto escribe 1 7, Beto deshace", "5 |  | "],
   ["Ana escribe 1 5, Beto escribe 1 7, Beto borra 1, Beto sube", "5 |  | "],

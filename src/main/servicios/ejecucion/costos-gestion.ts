@@ -10,6 +10,7 @@ import type { CambioFila, FilaObra } from "@marevia/shared/tipos";
 import { f2, MESES } from "../../../common/formato-num";
 import type { Fila } from "../../../common/schema/index";
 import type { FilaParcial } from "../../db/filas-db";
+import { conIdComun } from "../../db/id-comun";
 import { lectorDe } from "../../db/permisos";
 import { verificarCostos } from "../../db/reglas";
 import type { ObraSesion } from "../../db/sesion";
@@ -220,7 +221,8 @@ export function traerCostos(
       `Se agregan ${nuevos.length} costos de Operación y campo por ${total} sin IGV (salidas valorizadas de almacén y pagos a subcontratistas)${nota}. No se duplican los ya traídos.${deFuera}${materialesYaEscritos(sesion, nuevos)}`,
     );
   }
-  sesion.guardarFilas("costos", nuevos, "Costos: traídos de Operación y campo");
+  const filas = conIdComun(sesion, "costos", nuevos, ({ ref }) => ref);
+  sesion.guardarFilas("costos", filas, "Costos: traídos de Operación y campo");
   return hecho(`${nuevos.length} costos agregados.`);
 }
 

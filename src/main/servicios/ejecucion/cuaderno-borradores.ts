@@ -3,6 +3,7 @@ import type { ResultadoMotor } from "@marevia/engine/tipos";
 import type { LISTAS } from "@marevia/shared/catalogo/listas";
 import { cita, esPublico } from "@marevia/shared/regimen";
 import { cifra } from "../../../common/formato-num";
+import { conIdComun } from "../../db/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { estaBajo80, indicadores80 } from "../contrato/indicadores-80";
 import { type Lectura, leerProyecto, numero, texto } from "../filas";
@@ -98,7 +99,10 @@ export function operarCuaderno(
     const ref = `CDI-${String(correlativo++).padStart(3, "0")}`;
     return usadas.has(ref) ? siguiente() : ref;
   };
-  const filas = borradores.map(borrador => ({ ref: siguiente(), ...borrador }));
+  const filas = conIdComun(sesion, "bitacora", borradores, ({ titulo }) => titulo).map(borrador => ({
+    ref: siguiente(),
+    ...borrador,
+  }));
   sesion.guardarFilas("bitacora", filas, "Cuaderno: borradores de asientos");
   return hecho(`${segun(n, "Borrador agregado", `${n} borradores agregados`)} a la Bitácora.`);
 }

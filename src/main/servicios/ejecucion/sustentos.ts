@@ -24,6 +24,7 @@ import {
   partidaFijada,
 } from "./sustentos-calculo";
 
+type ConDb = Pick<ObraSesion, "db">;
 export type DuenoSustento = Readonly<Fila<"avances"> | Fila<"modificaciones">>;
 
 export interface HojaSustento extends CalculoSustento {
@@ -65,7 +66,7 @@ const conteo = memorizar(
 );
 
 /** En su orden. */
-export const filasDe = ({ db }: ObraSesion, ambito: AmbitoSustento, reg: string): readonly FilaSustento[] =>
+export const filasDe = ({ db }: ConDb, ambito: AmbitoSustento, reg: string): readonly FilaSustento[] =>
   porRegistro(db.listado(TABLA_SUSTENTO[ambito])).get(reg) ?? [];
 
 /** Cuántas filas tiene la planilla de cada registro. */
@@ -74,7 +75,7 @@ export const filasPorRegistro = ({ db }: ObraSesion, ambito: AmbitoSustento): Re
 
 /** El período cerrado que protege la planilla de un avance. Una modificación no tiene. */
 export function periodoCerradoDe(
-  sesion: ObraSesion,
+  sesion: ConDb,
   ambito: AmbitoSustento,
   { fecha }: Pick<DuenoSustento, "fecha">,
 ): number | null {

@@ -10,6 +10,7 @@ import { f2 } from "../../../common/formato-num";
 import { SIN_REAJUSTE } from "../../../common/ka";
 import { cita } from "../../../common/regimen";
 import { ErrorPeriodoCerrado } from "../../db/errores";
+import { conIdComun } from "../../db/id-comun";
 import type { ObraDb } from "../../db/obra-db";
 import { conErrorLocal, lectorDe, permisosDe } from "../../db/permisos";
 import type { ObraSesion } from "../../db/sesion";
@@ -106,10 +107,12 @@ export function proponerRegularizaciones(
       ),
     );
   }
+  const comunes = (suyas: readonly FilaPropuesta[]) =>
+    conIdComun(sesion, "regularizaciones", suyas, ({ origen, cobro }) => [origen, cobro]);
   sesion.edicionesJuntas(() => {
     // Son historia del cierre: no se deshacen con la propuesta.
-    for (const fila of valorizadas) sesion.db.escribir("regularizaciones", { ...fila });
-    sesion.guardarFilas("regularizaciones", filas, "Reajuste: proponer regularizaciones");
+    for (const fila of comunes(valorizadas)) sesion.db.escribir("regularizaciones", fila);
+    sesion.guardarFilas("regularizaciones", comunes(filas), "Reajuste: proponer regularizaciones");
   });
   return hecho(
     unir(

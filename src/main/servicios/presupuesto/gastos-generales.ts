@@ -6,6 +6,7 @@ import { roundHalfAwayFromZero } from "@marevia/shared/round";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { cifra, f2, porcentaje } from "../../../common/formato-num";
 import { simboloMoneda } from "../../../common/moneda";
+import { conIdComun } from "../../db/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { conContrato, numero, type Proyecto, proyectoDe, type Registro, texto } from "../filas";
 import { hecho, operacionDesconocida, type Pedido, type RespuestaConfirmable } from "../operaciones";
@@ -132,6 +133,9 @@ const OPERACIONES: ReadonlyMap<unknown, Operacion> = new Map<unknown, Operacion>
 export const operarGastos = (sesion: ObraSesion, r: ResultadoMotor, pedido: Pedido): RespuestaConfirmable =>
   (OPERACIONES.get(pedido.op) ?? operacionDesconocida)(sesion, datos(sesion, r), r, pedido);
 
+const comunes = (sesion: ObraSesion, lineas: readonly LineaGg[]) =>
+  conIdComun(sesion, "gg_desagregado", lineas, ({ rubro, desc }) => [rubro, desc]);
+
 const siguienteOrden = (lineas: readonly FilaObra[]): number =>
   Math.max(0, ...lineas.map(({ ord }) => ord)) + 1;
 
@@ -142,7 +146,10 @@ function cargarPlantilla(
   const nuevas = plantillaGg(proyecto);
   const ord = siguienteOrden(lineas);
   sesion.editarVarias("Gastos generales: plantilla de rubros", [
-    { tabla: "gg_desagregado", filas: nuevas.map((linea, i) => ({ ...linea, ord: ord + i })) },
+    {
+      tabla: "gg_desagregado",
+      filas: comunes(sesion, nuevas).map((linea, i) => ({ ...linea, ord: ord + i })),
+    },
   ]);
   return hecho(
     `Se agregaron ${nuevas.length} rubros. Complete cantidades y precios; borre los que no correspondan.${cambioGg(proyecto, lineas, nuevas, cd, plazo)}`,
@@ -160,7 +167,10 @@ function crearDesdePorcentaje(
     );
   const linea = lineaDelPorcentaje(gg, cd);
   sesion.editarVarias("Gastos generales: crear desde el %", [
-    { tabla: "gg_desagregado", filas: [{ ...linea, ord: siguienteOrden(lineas) }] },
+    {
+      tabla: "gg_desagregado",
+      filas: comunes(sesion, [linea]).map(fila => ({ ...fila, ord: siguienteOrden(lineas) })),
+    },
   ]);
   const monto = cifra(linea.pu ?? 0, 2, 3);
   // Con el desagregado en uso, la línea se suma a las que ya había.
@@ -180,7 +190,7 @@ function cambiarModo(
   if (modo === "Desagregado") {
     const delPorcentaje = lineas.length === 0 && gg !== null ? [lineaDelPorcentaje(gg, cd ?? 0)] : [];
     sesion.editarVarias("Gastos generales: desagregado", [
-      { tabla: "gg_desagregado", filas: delPorcentaje.map(linea => ({ ...linea, ord: 1 })) },
+      { tabla: "gg_desagregado", filas: comunes(sesion, delPorcentaje).map(linea => ({ ...linea, ord: 1 })) },
       {
         tabla: "proyecto",
         filas: [{ id: "proyecto", gg_modo: modo, ...(conContrato(sesion) ? {} : { gg: null }) }],

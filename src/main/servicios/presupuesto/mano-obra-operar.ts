@@ -2,6 +2,7 @@
 import { ErrorUsuario } from "@marevia/shared/errores";
 import type { FilaObra } from "@marevia/shared/tipos";
 import { f2 } from "../../../common/formato-num";
+import { conIdComun } from "../../db/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { notaDelContrato, numero, proyectoDe, texto } from "../filas";
 import { plural, segun } from "../item-control";
@@ -68,6 +69,18 @@ export const operarManoObra: Operacion = (sesion, datos) =>
 const desde = <F extends object>(filas: readonly F[], previas: number): (F & { ord: number })[] =>
   filas.map((fila, i) => ({ ...fila, ord: previas + i + 1 }));
 
+const pasosTabla = (
+  sesion: ObraSesion,
+  categorias: readonly CategoriaMo[],
+  componentes: readonly Omit<ComponenteMo, "valor">[],
+) => [
+  { tabla: "mo_categorias", filas: conIdComun(sesion, "mo_categorias", categorias, ({ cat }) => cat) },
+  {
+    tabla: "mo_componentes",
+    filas: conIdComun(sesion, "mo_componentes", componentes, ({ comp, aplica }) => [comp, aplica]),
+  },
+];
+
 function cargarTabla(
   sesion: ObraSesion,
   etiqueta: string,
@@ -78,10 +91,10 @@ function cargarTabla(
   const { db } = sesion;
   if (db.contar("mo_categorias") > 0) throw new ErrorUsuario("La obra ya tiene categorías de mano de obra.");
   const sinComponentes = db.contar("mo_componentes") === 0;
-  sesion.editarVarias(etiqueta, [
-    { tabla: "mo_categorias", filas: desde(categorias, 0) },
-    { tabla: "mo_componentes", filas: sinComponentes ? desde(componentes, 0) : [] },
-  ]);
+  sesion.editarVarias(
+    etiqueta,
+    pasosTabla(sesion, desde(categorias, 0), sinComponentes ? desde(componentes, 0) : []),
+  );
   return hecho(mensaje);
 }
 
@@ -100,10 +113,14 @@ function cargarBae(sesion: ObraSesion): RespuestaConfirmable {
   }));
   if (categoriasNuevas.length + componentesNuevos.length === 0)
     return hecho("Las categorías con BAE 2026 ya están registradas.");
-  sesion.editarVarias("Mano de obra: categorías BAE 2026", [
-    { tabla: "mo_categorias", filas: desde(categoriasNuevas, categorias.length) },
-    { tabla: "mo_componentes", filas: desde(componentesNuevos, componentes.length) },
-  ]);
+  sesion.editarVarias(
+    "Mano de obra: categorías BAE 2026",
+    pasosTabla(
+      sesion,
+      desde(categoriasNuevas, categorias.length),
+      desde(componentesNuevos, componentes.length),
+    ),
+  );
   return hecho(
     `Se agregaron ${categoriasNuevas.length} ${segun(categoriasNuevas.length, "categoría", "categorías")} con Bonificación por Alta Especialización (BAE, R.M. 197-2025-TR).`,
   );

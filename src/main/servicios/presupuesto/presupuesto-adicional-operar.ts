@@ -12,6 +12,8 @@ import { f2, porcentaje } from "../../../common/formato-num";
 import { ahoraLocalIso } from "../../../common/hora-local";
 import { fechaPe } from "../../../common/plazos-habiles";
 import type { PasoEdicion } from "../../db/ediciones";
+import type { FilaParcial } from "../../db/filas-db";
+import { conIdComun } from "../../db/id-comun";
 import type { ObraSesion } from "../../db/sesion";
 import { clave, conContrato, type Lectura, numero, proyectoDe, type Registro, texto } from "../filas";
 import { INDICES_MONOMIO } from "../indices/indices-codigos";
@@ -200,6 +202,8 @@ export function aprobarAdicional(sesion: ObraSesion, r: ResultadoMotor, datos: P
 
   const utilidad = claveRegimen(regimen) === "Privado" ? propio.utPct : null;
   const comunes = { doc, fecha, estado: "Aprobado" };
+  const comun = (tabla: string, fila: (partida: (typeof partidas)[number], i: number) => FilaParcial) =>
+    conIdComun(sesion, tabla, partidas.map(fila), ({ cod, par }) => [doc, cod ?? par]);
   sesion.editarVarias(`Subpresupuestos: aprobar el adicional ${doc}`, [
     { tabla: "modif_docs", filas: [{ id: reg!.id, gg_monto: gg, estado: "Aprobado" }] },
     {
@@ -208,7 +212,7 @@ export function aprobarAdicional(sesion: ObraSesion, r: ResultadoMotor, datos: P
     },
     {
       tabla: "contrato",
-      filas: partidas.map(({ item, cod, desc, und, pu }) => ({
+      filas: comun("contrato", ({ item, cod, desc, und, pu }) => ({
         ...comunes,
         item,
         cod,
@@ -225,7 +229,7 @@ export function aprobarAdicional(sesion: ObraSesion, r: ResultadoMotor, datos: P
     },
     {
       tabla: "modificaciones",
-      filas: partidas.map(({ cod, met }, i) => ({
+      filas: comun("modificaciones", ({ cod, met }, i) => ({
         ...comunes,
         num: `${doc}-${i + 1}`.slice(0, 12),
         tipo: "Adicional",

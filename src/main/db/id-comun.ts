@@ -1,0 +1,31 @@
+// El id de lo que el programa crea con lo que la obra ya tiene: dos personas que lo piden sin conexión crean la misma
+// fila, y no dos.
+import { createHash } from "node:crypto";
+import type { ObraDb } from "./obra-db";
+
+const idDe = (...partes: readonly unknown[]): string =>
+  createHash("sha256")
+    .update(JSON.stringify(partes))
+    .digest("hex")
+    .replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, "$1-$2-$3-$4-$5");
+
+/** `claveDe` dice qué es cada fila; `salen`, las que la misma edición borra. */
+export function conIdComun<F extends object>(
+  { db }: { readonly db: Pick<ObraDb, "obtener"> },
+  tabla: string,
+  filas: readonly F[],
+  claveDe: (fila: F) => unknown,
+  salen: readonly string[] = [],
+): (F & { id: string })[] {
+  const seVan = new Set(salen);
+  const usados = new Map<string, number>();
+  return filas.map(fila => {
+    const clave = JSON.stringify(claveDe(fila));
+    let n = usados.get(clave) ?? 0;
+    let id: string;
+    do id = idDe(tabla, clave, ++n);
+    while (!seVan.has(id) && db.obtener(tabla, id));
+    usados.set(clave, n);
+    return { ...fila, id };
+  });
+}

@@ -1,0 +1,278 @@
+// Ana y Beto trabajan el mismo presupuesto sin conexión: uno crea, cambia o borra lo que el otro cita por su código.
+import { describe, expect, it } from "vitest";
+import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import { deCorrido } from "../db/en-tramos";
+import type { FilaParcial } from "../db/filas-db";
+import { aplicarS10EnSesion } from "../servicios/importar/importar-s10";
+import { libroS10 } from "../servicios/importar/s10-de-prueba";
+import { interpretarLibroS10 } from "../servicios/importar/s10-hojas";
+import { hojaDePrueba } from "../servicios/libro-de-prueba";
+import { agregarPartida, calcular, escribir } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos } from "./conflictos";
+
+type Quien = "ana" | "beto";
+type Paso = readonly [quien: Quien, tabla: string, cod: string, fila: FilaParcial | null];
+
+/** Cambia o borra la fila con ese código, o agrega una si no la hay. */
+function hacer({ sesion }: Persona, [, tabla, cod, fila]: Paso): void {
+  const id = sesion.db.listado(tabla).find(f => (tabla === "apu" ? f.rec : f.cod) === cod)?.id;
+  if (fila) sesion.guardarFilas(tabla, [{ ...(id && { id }), ...fila }]);
+  else sesion.borrarFilas(tabla, [id!]);
+}
+const partida = (cod: string, desc: string): FilaParcial => ({
+  cod,
+  desc,
+  item: "01.03",
+  tipo: "Partida",
+  und: "und",
+  metd: 1,
+});
+const linea = (par: string, rec: string, cant: number): FilaParcial => ({ par, rec, met: "Cantidad", cant });
+
+/** «C-1 100»: cada partida con su precio. */
+const precios = ({ sesion }: Persona): string =>
+  calcular(sesion)
+    .partidas.flatMap(({ id, pu }) => {
+      const fila = sesion.db.obtener("partidas", id)!;
+      return fila.tipo === "Partida" ? `${fila.cod} ${pu}` : [];
+    })
+    .sort()
+    .join(", ");
+const perdio = ({ sesion }: Persona): string[] =>
+  listarConflictos(sesion)
+    .map(({ tabla, campos }) => `${tabla}: ${campos.map(c => `${c.campo} ${c.perdio}`).join(", ")}`)
+    .sort();
+
+const PEON = { cod: "MO", desc: "Peón", tipo: "Mano de obra", und: "hh", iu: "47" };
+const BORRADA = "Partidas: La fila Borrada";
+
+it.each<[caso: string, pasos: Paso[], queda: string, ana?: string[], beto?: string[]]>([
+  [
+    "los dos crean una partida con el mismo código: cada una queda con su análisis",
+    [
+      ["ana", "partidas", "", { id: "a", ...partida("P0001", "Muro") }],
+      ["ana", "apu", "", linea("P0001", "R-C-1", 2)],
+      ["beto", "partidas", "", { id: "b", ...partida("P0001", "Zanja") }],
+      ["beto", "apu", "", linea("P0001", "R-A-1", 3)],
+    ],
+    "A-1 50, C-1 100, P0001 200, P0002 150",
+    [],
+    ["Partidas: Código P0001"],
+  ],
+  [
+    "los dos crean el mismo recurso: queda uno, y quien perdió su precio lo lee",
+    [
+      ["ana", "recursos", "", { id: "b", ...PEON, precio: 25 }],
+      ["ana", "apu", "", linea("C-1", "MO", 1)],
+      ["beto", "recursos", "", { id: "a", ...PEON, precio: 20 }],
+      ["beto", "apu", "", linea("A-1", "MO", 1)],
+    ],
+    "A-1 70, C-1 120",
+    ["Recursos: Precio (sin IGV) 25"],
+  ],
+  [
+    "una cambia el código mientras el otro sigue el análisis: va con ella",
+    [
+      ["ana", "partidas", "C-1", { cod: "Z-1" }],
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+    ],
+    "A-1 50, Z-1 150",
+  ],
+  [
+    "los dos cambian el código: lo que cada uno agregó va con el que queda",
+    [
+      ["ana", "partidas", "C-1", { cod: "Y-1" }],
+      ["ana", "apu", "", linea("Y-1", "R-A-1", 1)],
+      ["beto", "partidas", "C-1", { cod: "Z-1" }],
+    ],
+    "A-1 50, Z-1 150",
+    ["APU: Partida Y-1", "Partidas: Código Y-1"],
+  ],
+  [
+    "una borra la partida mientras el otro sigue su análisis: no se borra, y quien la borró lo sabe",
+    [
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+      ["ana", "partidas", "C-1", null],
+    ],
+    "A-1 50, C-1 150",
+    [BORRADA],
+  ],
+  [
+    "una reemplaza la partida mientras el otro sigue la anterior: la nueva queda como se escribió",
+    [
+      ["ana", "partidas", "C-1", null],
+      ["ana", "partidas", "", partida("C-1", "Otra losa")],
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+    ],
+    "A-1 50, C-1 100",
+    [],
+    ["APU: La fila Con sus datos, Partida C-1, Recurso R-A-1, Método Cantidad, Cantidad 1"],
+  ],
+  [
+    "una corre los códigos mientras el otro sigue un análisis: va con su partida",
+    [
+      ["ana", "partidas", "C-1", { cod: "D-1" }],
+      ["ana", "partidas", "A-1", { cod: "C-1" }],
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+    ],
+    "C-1 50, D-1 150",
+  ],
+  [
+    "una intercambia dos códigos mientras el otro sigue un análisis: va con su partida",
+    [
+      ["ana", "partidas", "C-1", { cod: "X" }],
+      ["ana", "partidas", "A-1", { cod: "C-1" }],
+      ["ana", "partidas", "X", { cod: "A-1" }],
+      ["beto", "apu", "", linea("C-1", "R-A-1", 1)],
+    ],
+    "A-1 150, C-1 50",
+  ],
+  [
+    "una toma el código que el otro estrena, y este corrige el análisis de aquella: cada línea con la suya",
+    [
+      ["ana", "partidas", "C-1", { cod: "P0001" }],
+      ["beto", "apu", "R-C-1", { cant: 2 }],
+      ["beto", "partidas", "", { id: "zz", ...partida("P0001", "Zanja") }],
+    ],
+    "A-1 50, P0001 200, P0002 #N/A",
+    [],
+    ["Partidas: Código P0001"],
+  ],
+  [
+    "una borra la partida que nadie tocaba",
+    [
+      ["ana", "partidas", "C-1", null],
+      ["beto", "apu", "", linea("A-1", "R-C-1", 1)],
+    ],
+    "A-1 150",
+  ],
+])("%s", async (_, pasos, queda, ana = [], beto = []) => {
+  for (const orden of ["ana", "beto"] as const) {
+    const obra: DosPersonas = await dosPersonas(sesion => {
+      agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+      agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+    });
+    for (const paso of pasos) obra.luego(() => hacer(obra[paso[0]], paso));
+    await obra[orden].subir();
+    await obra.alDia();
+    const personas = [obra.ana, obra.beto];
+    expect(personas.map(precios)).toEqual([queda, queda]);
+    expect(personas.map(perdio)).toEqual([ana, beto]);
+  }
+});
+
+const libro = (partidas: number, semilla: number) =>
+  deCorrido(
+    interpretarLibroS10(
+      Object.entries(libroS10({ partidas, semilla })).map(([nombre, filas]) => hojaDePrueba(nombre, filas)),
+      `/x/Libro ${semilla}.xlsx`,
+    ),
+  );
+
+describe("un presupuesto que se importa mientras otro corrige el anterior", () => {
+  it.each([
+    ["con los mismos códigos", 5, "antes"],
+    ["con los mismos códigos", 5, "después"],
+    ["sin la partida corregida", 3, "antes"],
+    ["sin la partida corregida", 3, "después"],
+  ])("%s (%i partidas, corregido %s): queda como se importó", async (_, partidas, cuando) => {
+    for (const orden of ["ana", "beto"] as const) {
+      const { ana, beto, luego, alDia } = await dosPersonas(() => {});
+      await aplicarS10EnSesion(ana.sesion, libro(5, 1));
+      await alDia();
+      const corregir = () =>
+        luego(() => {
+          const { sesion } = beto;
+          const ultima = sesion.db.listado("partidas").at(-1)!;
+          const [suya] = sesion.db.listado("apu").filter(({ par }) => par === ultima.cod);
+          sesion.guardarFilas("partidas", [{ id: ultima.id, metd: 777 }]);
+          sesion.guardarFilas("apu", [{ id: suya!.id, cant: 3 }, linea(ultima.cod!, suya!.rec!, 5)]);
+        });
+      if (cuando === "antes") corregir();
+      await luego(() => aplicarS10EnSesion(ana.sesion, libro(partidas, 2)));
+      const importado = [precios(ana), ana.sesion.db.contar("apu")];
+      if (cuando === "después") corregir();
+      await { ana, beto }[orden].subir();
+      await alDia();
+      for (const persona of [ana, beto]) {
+        expect([precios(persona), persona.sesion.db.contar("apu")]).toEqual(importado);
+      }
+      expect(perdio(beto)).toHaveLength(3);
+    }
+  });
+});
+
+it("si los dos miden la misma partida, quedan las filas de ambos y el segundo en subir lo sabe", async () => {
+  const { ana, beto, luego } = await dosPersonas(sesion =>
+    sesion.guardarFilas("partidas", [{ cod: "C-1", desc: "Losa", tipo: "Partida", und: "und" }]),
+  );
+  for (const { sesion } of [ana, beto]) {
+    luego(() => sesion.guardarFilas("metrados", [{ par: "C-1", elem: "Eje 1", cdir: 5 }]));
+  }
+  expect((await ana.subir()).deLosDos).toEqual([]);
+  expect((await beto.subir()).deLosDos).toEqual(["Metrados: C-1"]);
+  expect(beto.sesion.db.contar("metrados")).toBe(2);
+  expect((await beto.subir()).deLosDos).toEqual([]);
+});
+
+it.each([
+  ["modificaciones", { num: "M-1", doc: "R-7", par: "C-1", cant: 5 }, { cant: 7 }],
+  ["ampliaciones", { cod: "AP-01", f_ini: "2026-05-04", dias_apr: 5 }, { dias_apr: 7 }],
+  ["adelantos", { tipo: "Directo", numero: "1", fecha: "2026-03-10", monto: 5 }, { monto: 7 }],
+])(
+  "los dos registran el mismo papel en %s: cuenta una vez, y quien perdió lo lee",
+  async (tabla, papel, otro) => {
+    const { ana, beto, luego, alDia } = await dosPersonas(sesion =>
+      escribir(sesion, "contrato", { item: "01", cod: "C-1", desc: "Losa", und: "m3" }),
+    );
+    luego(() => ana.sesion.guardarFilas(tabla, [{ id: "a", ...papel }]));
+    luego(() => beto.sesion.guardarFilas(tabla, [{ id: "b", ...papel, ...otro }]));
+    await alDia();
+    for (const { sesion } of [ana, beto]) expect(sesion.db.listado(tabla)).toMatchObject([papel]);
+    expect([perdio(ana), perdio(beto)]).toEqual([[], [expect.stringContaining(" 7")]]);
+  },
+);
+
+it("dos papeles de otra fecha que tomaron el mismo número quedan los dos", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(() => {});
+  const registrar = ({ sesion }: typeof ana, id: string, f_ini: string) =>
+    luego(() => sesion.guardarFilas("ampliaciones", [{ id, cod: "AP-01", f_ini }]));
+  registrar(ana, "a", "2026-05-04");
+  registrar(beto, "b", "2026-06-08");
+  await alDia();
+  for (const { sesion } of [ana, beto]) expect(sesion.db.contar("ampliaciones")).toBe(2);
+});
+
+it("quien sincroniza sin haber escrito nada no mueve lo suyo cuando otro repite un código", async () => {
+  const { ana, beto, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+  });
+  luego(() => hacer(beto, ["beto", "partidas", "A-1", { cod: "C-1" }]));
+  const escrito = beto.sesion.db.listado("apu");
+  await alDia();
+  expect(ana.sesion.db.listado("apu")).toEqual(escrito);
+});
+
+it("lo que una persona repite a mano queda como lo escribió, con su observación", async () => {
+  const { ana, luego, alDia } = await dosPersonas(sesion => {
+    agregarPartida(sesion, { item: "01.01", cod: "C-1" }, 6, 100);
+    agregarPartida(sesion, { item: "01.02", cod: "A-1" }, 8, 50);
+  });
+  const { db } = ana.sesion;
+  luego(() => ana.sesion.guardarFilas("partidas", [{ cod: "A-1", desc: "Otra", tipo: "Partida" }]));
+  const [c1, a1] = db.listado("partidas");
+  for (const [uno, otro] of [
+    ["A-1", "C-1"],
+    ["C-1", "A-1"],
+  ])
+    luego(() =>
+      ana.sesion.guardarFilas("partidas", [
+        { id: c1!.id, cod: uno },
+        { id: a1!.id, cod: otro },
+      ]),
+    );
+  const escrito = db.listado("partidas");
+  await alDia();
+  expect(db.listado("partidas")).toEqual(escrito);
+});

@@ -1,0 +1,112 @@
+// Dos personas piden lo mismo al programa, cada una sin saber de la otra: queda como si lo hubiera pedido una.
+import { expect, it } from "vitest";
+import { type DosPersonas, dosPersonas } from "../../../pruebas/dos-personas";
+import type { ObraSesion } from "../db/sesion";
+import { llenarObra, type Tablas } from "../puente/obra-de-prueba";
+import { PuenteMotor } from "../puente/puente";
+import { operarVersiones } from "../servicios/contrato/programa-versiones-operar";
+import { proponerRegularizaciones } from "../servicios/indices/regularizaciones-operar";
+import { operarGastos } from "../servicios/presupuesto/gastos-generales";
+import { operarSubpresupuestos } from "../servicios/presupuesto/subpresupuestos-operar";
+import { calcular, escribir } from "../servicios/presupuesto-de-prueba";
+
+const HOY = "2024-04-05";
+const SIN_CONTRATO: Tablas = {
+  contrato: [],
+  avances: [],
+  programa: [],
+  reajuste_monomio: [],
+  reajuste_indice: [],
+};
+const motorDe = (sesion: ObraSesion) =>
+  new PuenteMotor(
+    sesion,
+    () => {},
+    () => HOY,
+  );
+
+function conAdicional(sesion: ObraSesion): void {
+  llenarObra(sesion);
+  operarSubpresupuestos(sesion, { op: "nuevoAdicional" }, calcular(sesion));
+  escribir(sesion, "partidas", {
+    item: "01",
+    cod: "N",
+    desc: "Muro",
+    tipo: "Partida",
+    und: "m3",
+    rend: 4,
+    metd: 10,
+    subp: "002",
+  });
+  escribir(sesion, "apu", { par: "N", rec: "MT1", met: "Cantidad", cant: 1 });
+  escribir(sesion, "gg_desagregado", { pres: "002", tipo: "Fijo", desc: "Póliza", und: "glb", pu: 10 });
+  escribir(sesion, "modif_docs", {
+    id: sesion.db.listado("modif_docs")[0]!.id,
+    res_fecha: "2024-03-10",
+    plazo_dias: 60,
+  });
+}
+
+/** El mes 1 se cerró con un índice provisional, que ya tiene su definitivo. */
+function porRegularizar(sesion: ObraSesion): void {
+  llenarObra(sesion, { reajuste_tipo: [{ per: 1, tipo: "Provisional" }] });
+  motorDe(sesion).cerrarPeriodo({ usuario: "Ana", fecha: HOY });
+  escribir(sesion, "proyecto", { id: "proyecto", corte: 2 });
+  const [indice] = sesion.db.listado("reajuste_indice");
+  sesion.guardarFilas("reajuste_indice", [{ id: indice!.id, valor: 230 }]);
+  sesion.guardarFilas("reajuste_tipo", [
+    { id: sesion.db.listado("reajuste_tipo")[0]!.id, tipo: "Definitivo" },
+  ]);
+}
+
+const operarPrograma = (sesion: ObraSesion, op: string, id?: string) =>
+  operarVersiones(sesion, calcular(sesion), { op, id, confirmado: true }, HOY);
+
+it.each<
+  [que: string, tablas: string[], preparar: (s: ObraSesion) => unknown, pedir: (s: ObraSesion) => unknown]
+>([
+  [
+    "aprobar el presupuesto como contrato",
+    ["contrato"],
+    s => llenarObra(s, SIN_CONTRATO),
+    s => motorDe(s).aprobarContrato({ usuario: "Ana", doc: "Contrato 15", fechaDoc: "2024-02-10" }),
+  ],
+  [
+    "aprobar un adicional",
+    ["contrato", "modificaciones"],
+    conAdicional,
+    s => operarSubpresupuestos(s, { op: "aprobarAdicional", cod: "002", confirmado: true }, calcular(s)),
+  ],
+  [
+    "desagregar los gastos generales",
+    ["gg_desagregado"],
+    s => llenarObra(s, SIN_CONTRATO),
+    s => operarGastos(s, calcular(s), { op: "modo", modo: "Desagregado" }),
+  ],
+  [
+    "cobrar una regularización",
+    ["regularizaciones"],
+    porRegularizar,
+    s => proponerRegularizaciones(s, calcular(s), HOY, { confirmado: true }),
+  ],
+  [
+    "restaurar el programa",
+    ["programa"],
+    s => {
+      llenarObra(s);
+      operarPrograma(s, "guardar");
+    },
+    s => operarPrograma(s, "restaurar", s.db.listado("programa_version")[0]!.id),
+  ],
+])("%s", async (_, tablas, preparar, pedir) => {
+  const obra: DosPersonas = await dosPersonas(preparar);
+  const { ana, beto } = obra;
+  const filas = ({ db }: ObraSesion) => tablas.map(tabla => db.listado(tabla));
+  const antes = filas(ana.sesion);
+  obra.luego(() => pedir(ana.sesion));
+  const queda = filas(ana.sesion);
+  expect(queda).not.toEqual(antes);
+  obra.luego(() => pedir(beto.sesion));
+  await obra.alDia();
+  expect([ana, beto].map(({ sesion }) => filas(sesion))).toEqual([queda, queda]);
+});

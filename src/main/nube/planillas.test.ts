@@ -1,0 +1,158 @@
+import { beforeEach, expect, it } from "vitest";
+import { type DosPersonas, dosPersonas, type Persona } from "../../../pruebas/dos-personas";
+import { vistaSustento } from "../servicios/ejecucion/sustentos";
+import { operarSustento } from "../servicios/ejecucion/sustentos-operar";
+import { escribir } from "../servicios/presupuesto-de-prueba";
+import { listarConflictos, recuperarConflicto } from "./conflictos";
+
+let obra: DosPersonas;
+const AVANCE = { id: "v", par: "P", fecha: "2026-03-10", cant: 0, estado: "Borrador" };
+const PARTIDA = { item: "01", cod: "P", desc: "Losa", und: "und" };
+
+beforeEach(async () => {
+  obra = await dosPersonas(sesion => {
+    escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
+    escribir(sesion, "contrato", { ...PARTIDA, cbase: 100, pu: 10, estado: "Aprobado", origen: "Base" });
+    escribir(sesion, "avances", AVANCE);
+    escribir(sesion, "modificaciones", { ...AVANCE, num: "M-1", tipo: "Mayor metrado" });
+  });
+});
+
+type Fila = [elem: string, cdir: number];
+const medir = ({ sesion }: Persona, amb: string, ...filas: Fila[]) =>
+  obra.luego(() =>
+    operarSustento(sesion, {
+      ...{ amb, reg: "v", op: "guardar" },
+      filas: filas.map(([elem, cdir]) => ({ id: elem, elem, cdir })),
+    }),
+  );
+/** Lo que leyó en sus conflictos desde la última vez. */
+function perdio({ sesion }: Persona): string[] {
+  const leidos = listarConflictos(sesion).map(({ campos }) => {
+    const valores = new Map(campos.map(({ campo, perdio }) => [campo, perdio]));
+    return ["Elemento / eje / frente", "Cantidad directa", "Cantidad"]
+      .flatMap(c => valores.get(c) ?? [])
+      .join(" ");
+  });
+  for (const { id } of sesion.db.conflictos()) sesion.db.olvidarConflicto(id);
+  return leidos;
+}
+/** «15 = eje 1 + eje 2»: lo que se paga y las filas de su planilla. */
+const hoja = ({ sesion }: Persona, amb: "avance" | "modif") => {
+  const { reg, filas, coincide } = vistaSustento(sesion, amb, "v")!;
+  return `${reg.cant} ${coincide ? "=" : "≠"} ${filas.map(({ elem }) => elem).join(" + ")}`;
+};
+
+type Paso = readonly [quien: "ana" | "beto", ...filas: Fila[]];
+const EJES: Fila[] = [
+  ["eje 1", 10],
+  ["eje 2", 20],
+];
+
+it.each<[caso: string, juntos: Fila[], pasos: Paso[], queda: string, ana: string[], beto: string[]]>([
+  [
+    "los dos lo miden entero: queda una planilla, y quien perdió lee la suya",
+    [],
+    [
+      ["ana", ["muro", 5], ["losa", 3]],
+      ["beto", ["todo", 7]],
+    ],
+    "7 = todo",
+    ["muro 5", "losa 3", "8"],
+    [],
+  ],
+  [
+    "y les da lo mismo",
+    [],
+    [
+      ["beto", ["muro", 5], ["losa", 3]],
+      ["ana", ["todo", 8]],
+    ],
+    "8 = todo",
+    [],
+    ["muro 5", "losa 3"],
+  ],
+  [
+    "los dos siguen una planilla que ya estaba",
+    EJES,
+    [
+      ["ana", ["eje 3", 4]],
+      ["beto", ["eje C", 6]],
+    ],
+    "36 = eje 1 + eje 2 + eje C",
+    ["eje 3 4", "34"],
+    [],
+  ],
+  [
+    "cada uno corrige una fila distinta: valen las dos correcciones",
+    EJES,
+    [
+      ["beto", ["eje 1", 11]],
+      ["ana", ["eje 2", 25]],
+    ],
+    "36 = eje 1 + eje 2",
+    [],
+    ["31"],
+  ],
+])("%s", async (_, juntos, pasos, queda, ...pierden) => {
+  for (const amb of ["avance", "modif"] as const) {
+    if (juntos.length > 0) medir(obra.ana, amb, ...juntos);
+    await obra.alDia();
+    for (const [quien, ...filas] of pasos) medir(obra[quien], amb, ...filas);
+    await obra.alDia();
+    const personas = [obra.ana, obra.beto];
+    expect(personas.map(p => hoja(p, amb))).toEqual([queda, queda]);
+    expect(personas.map(perdio)).toEqual(pierden);
+  }
+});
+
+it("uno escribe la cantidad y el otro la mide: lo que queda escrito no lleva la planilla del otro", async () => {
+  medir(obra.ana, "avance", ["muro", 8]);
+  obra.luego(() => obra.beto.sesion.guardarFilas("avances", [{ id: "v", cant: 7 }]));
+  await obra.alDia();
+  expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["7 = ", "7 = "]);
+  expect(perdio(obra.ana)).toEqual(["muro 8", "8"]);
+});
+
+it("lo que se mide sin saber que el avance pasó a otro mes no se va con él", async () => {
+  medir(obra.beto, "avance", ["muro", 8]);
+  await obra.alDia();
+  obra.luego(() => obra.ana.sesion.guardarFilas("avances", [{ id: "v", fecha: "2026-04-10" }]));
+  medir(obra.beto, "avance", ["losa", 3]);
+  await obra.alDia();
+  expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["8 = muro", "8 = muro"]);
+  expect(perdio(obra.beto)).toEqual(["losa 3", "11"]);
+});
+
+it("quien perdió sus filas las trae de vuelta, y la cantidad las sigue", async () => {
+  medir(obra.ana, "avance", ["muro", 8]);
+  medir(obra.beto, "avance", ["losa", 7]);
+  await obra.alDia();
+  const { sesion } = obra.ana;
+  const fila = sesion.db.conflictos().find(({ tbl }) => tbl === "planilla_avance")!;
+  obra.luego(() => recuperarConflicto(sesion, fila));
+  await obra.alDia();
+  expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["15 = losa + muro", "15 = losa + muro"]);
+});
+
+it("la que nunca cuadró queda como está cuando otro escribe en otra fila", async () => {
+  medir(obra.ana, "avance", ["muro", 8]);
+  obra.luego(() => obra.ana.sesion.db.escribir("avances", { id: "v", cant: 9 }));
+  await obra.alDia();
+  obra.luego(() => obra.beto.sesion.guardarFilas("avances", [{ ...AVANCE, id: "otro", cant: 1 }]));
+  await obra.alDia();
+  expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["9 ≠ muro", "9 ≠ muro"]);
+});
+
+it("la planilla de un mes cerrado se conserva como se valorizó", async () => {
+  medir(obra.ana, "avance", ["muro", 8]);
+  await obra.alDia();
+  const { db } = obra.beto.sesion;
+  // Como quedaba antes, con las filas de los dos.
+  obra.luego(() =>
+    db.escribir("planilla_avance", { elem: "losa", reg: "v", par: "P", cdir: 7, forma: "cant" }),
+  );
+  obra.luego(() => db.transaccion(() => db.escribir("cierres", { per: 1, estado: "Cerrado" })));
+  await obra.alDia();
+  expect([obra.ana, obra.beto].map(p => hoja(p, "avance"))).toEqual(["8 ≠ muro + losa", "8 ≠ muro + losa"]);
+});
