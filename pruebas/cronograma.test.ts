@@ -1,6 +1,6 @@
 // La gestión de la obra: reprogramar se revisa, se confirma y se deshace, y un parte no se pierde a medias.
 import { expect, it } from "vitest";
-import { leerGestion } from "../src/main/servicios/gestion/servicio";
+import { ejecutarGestion, leerGestion } from "../src/main/servicios/gestion/servicio";
 import { type EnMarcha, hasta, usuarioDe } from "./apoyo-programa";
 import { programaDePrueba } from "./programa-de-prueba";
 
@@ -81,7 +81,7 @@ it("un parte a medio escribir pregunta antes de irse y dice qué le falta", asyn
   expect(await u.leer("document.querySelector('[name=cantidad]').value")).toBe("12,5");
 });
 
-it("los feriados sin aplicar siguen escritos al volver de otra pantalla", async () => {
+it("los feriados sin aplicar siguen escritos al volver de otra pantalla, con los que otro agregó", async () => {
   const u = await usuarioDe(programa, "Partes de campo");
   const escritos = () => u.leer<string>(`document.querySelector("#ges-feriados")?.value`);
   const irAlCalendario = async () => {
@@ -97,6 +97,10 @@ it("los feriados sin aplicar siguen escritos al volver de otra pantalla", async 
   await u.teclas("Control+Home");
   await u.escribir("08/12/2026");
   await u.ir("Costos");
+  const sesion = u.ventana.sesion!;
+  const { revision, config } = leerGestion(sesion);
+  const datos = { ...config, feriados: [...config.feriados, "2026-12-24"] };
+  ejecutarGestion(sesion, { id: "feriado-de-otro", revision, accion: "configurar", datos }, "Luis");
   await irAlCalendario();
-  expect(await escritos()).toMatch(/^08\/12\/2026/);
+  await expect.poll(escritos).toMatch(/^08\/12\/2026.*\n24\/12\/2026$/s);
 });

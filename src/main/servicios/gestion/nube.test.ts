@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { GestionDePrueba, LUNES } from "@marevia/shared/gestion/gestion-de-prueba";
 import { type DocumentoGestion, gestionVacia } from "@marevia/shared/gestion/modelo";
 import { aplicarGestion } from "@marevia/shared/gestion/operaciones";
 import type { OperacionGestion } from "@marevia/shared/gestion/operaciones-borrador";
@@ -170,10 +171,9 @@ test("una respuesta sin la gestión es un fallo, y no cambia ninguna de las dos"
 
 test("las órdenes van una tras otra, y una que falla no detiene a las demás", async () => {
   await gestionNube.refrescar(sesion);
-  const vieja = { ...frente("F2"), revision: 0 };
   const resultados = await Promise.allSettled([
     gestionNube.operar(sesion, frente("F1")),
-    gestionNube.operar(sesion, vieja),
+    gestionNube.operar(sesion, frente("F1", "el-mismo-codigo")),
     gestionNube.refrescar(sesion),
   ]);
   expect(resultados.map(({ status }) => status)).toEqual(["fulfilled", "rejected", "fulfilled"]);
@@ -210,6 +210,37 @@ test("lo que otro registró mientras tanto no impide lo de aquí, salvo que camb
     "Otra ventana actualizó",
   );
   expect(leerGestion(sesion).config.feriados).toEqual(["2026-07-28"]);
+
+  // Lo de otro llega mientras lo de aquí espera su turno.
+  servidor.aplicar({ ...frente("F4"), revision: servidor.g!.revision });
+  await Promise.all([gestionNube.traer(sesion), gestionNube.operar(sesion, frente("F5"))]);
+  expect(codigosDe(leerGestion(sesion))).toBe("F1 F2 F3 F4 F5");
+  const { revision } = leerGestion(sesion);
+  await gestionNube.operar(sesion, frente("F6"));
+  await gestionNube.adjuntar(sesion, "frentes", id, documento("acta.pdf"), revision);
+  expect(servidor.archivos.size).toBe(1);
+});
+
+test("un plan semanal no se compromete con lo que otro le agregó sin que se viera", async () => {
+  const { obra, responsable, actividad: crear } = GestionDePrueba.conBase();
+  const semana = obra.guardar("semanas", { nombre: "Semana 1", inicio: LUNES });
+  const compromiso = (codigo: string) =>
+    obra.guardar("compromisos", {
+      ...{ semana, responsable, actividad: crear(codigo), cantidad: 1, hasta: LUNES },
+      ...{ criterio: "Metrado", aceptacion: "Capataz" },
+    });
+  compromiso("A1");
+  servidor.g = obra.g;
+  await gestionNube.traer(sesion);
+  const comprometer = (id: string): OperacionGestion => {
+    const { revision } = leerGestion(sesion);
+    return { id, revision, accion: "comprometer", datos: { id: semana } };
+  };
+  compromiso("A2");
+  servidor.g = obra.g;
+  await expect(gestionNube.operar(sesion, comprometer("sin-verlo"))).rejects.toThrow("Otra ventana");
+  await gestionNube.operar(sesion, comprometer("ya-visto"));
+  expect(leerGestion(sesion).semanas).toMatchObject([{ estado: "Comprometida" }]);
 });
 
 test("las fotos de otro que tardan en bajar no hacen esperar a quien registra algo", async () => {

@@ -272,24 +272,32 @@ function siguePudiendo(
   antes: DocumentoGestion,
   ahora: DocumentoGestion,
 ): boolean {
-  if (revision !== antes.revision || revision === ahora.revision) return false;
+  if (revision === ahora.revision) return false;
+  // Elegir la foto toma su tiempo.
+  if (accion === "adjuntar_evidencia") return true;
+  if (revision !== antes.revision) return false;
   if (accion === "linea_base" || esOperacionPlan({ accion, tabla }))
     return huellaPlan(antes) === huellaPlan(ahora);
-  if (accion === "adjuntar_evidencia") return true;
   // Al guardar va solo lo escrito.
   const campos = accion === "guardar" ? Object.keys(datos) : null;
   const id = soloTexto(datos.id);
   const pedido = (g: DocumentoGestion) =>
     JSON.stringify(
-      [...TABLAS_G, "reservas" as const].map(lista => deId<{ id: string }>(g[lista], id)),
+      [
+        ...[...TABLAS_G, "reservas" as const].map(lista => deId<{ id: string }>(g[lista], id)),
+        // Nadie promete lo que no ha visto.
+        ...(accion === "comprometer" ? g.compromisos.filter(({ semana }) => semana === id) : []),
+      ],
       campos,
     );
   return pedido(antes) === pedido(ahora);
 }
 
+/** `alPedirla` es lo que la obra tenía entonces: mientras esperaba su turno pudo llegar lo de otro. */
 async function hacer(
   enlace: Enlace,
   operacion: OperacionGestion,
+  alPedirla: DocumentoGestion,
   enviar: (pedida: OperacionGestion) => Promise<unknown>,
   enSerie = false,
 ): Promise<{ respuesta: unknown; documento: DocumentoGestion }> {
@@ -299,7 +307,7 @@ async function hacer(
     if (enSerie || codigo === "red") throw error;
     const alDia = await traer(enlace).catch(() => local);
     // Si la nube no la tenía, ya subió.
-    if (codigo !== "sin_gestion" && !siguePudiendo(operacion, local, alDia)) throw error;
+    if (codigo !== "sin_gestion" && !siguePudiendo(operacion, alPedirla, alDia)) throw error;
     local = alDia;
     return enviar({ ...operacion, revision: alDia.revision });
   });
@@ -325,33 +333,36 @@ export const gestionNube = {
   },
 
   /** Una de una serie cuenta con lo que la obra tenía al empezarla. */
-  operar: (sesion: ObraSesion, operacion: OperacionGestion, enSerie = false): Promise<DocumentoGestion> =>
-    enCola(sesion, async enlace => {
+  operar(sesion: ObraSesion, operacion: OperacionGestion, enSerie = false): Promise<DocumentoGestion> {
+    const alPedirla = leerGestion(sesion);
+    return enCola(sesion, async enlace => {
       const { base, post, pull } = enlace;
-      const { documento } = await hacer(enlace, operacion, pedida => post(base, pedida), enSerie);
+      const { documento } = await hacer(enlace, operacion, alPedirla, pedida => post(base, pedida), enSerie);
       if (ESCRIBEN_AVANCES.includes(operacion.accion)) {
         // La operación ya está hecha: si la fila no baja ahora, baja con la próxima sincronización.
         await pull().catch(() => {});
         sesion.emit("cambio", { tablas: [], remoto: true });
       }
       return documento;
-    }),
+    });
+  },
 
-  adjuntar: (
+  adjuntar(
     sesion: ObraSesion,
     tabla: TablaG,
     registro: string,
     ruta: string,
     revision: number,
-  ): Promise<{ id: string }> =>
-    enCola(sesion, async enlace => {
+  ): Promise<{ id: string }> {
+    const alPedirla = leerGestion(sesion);
+    return enCola(sesion, async enlace => {
       const { base, post } = enlace;
       const { nombre, mime, bytes } = leerArchivoElegido(ruta, "Elija una foto o PDF de hasta 10 MB.");
       // Siempre el mismo id para el mismo archivo: si se perdió la respuesta, adjuntarlo otra vez no lo repite.
       const id = sha256DeBytes(Buffer.from([tabla, registro, nombre, sha256DeBytes(bytes)].join("\n")));
       const comando = comandoEvidencia(id, revision, tabla, registro, nombre);
       const datos = { nombre, mime, bytes: base64Encode(bytes) };
-      const { respuesta } = await hacer(enlace, comando, pedida =>
+      const { respuesta } = await hacer(enlace, comando, alPedirla, pedida =>
         post(`${base}/evidencias`, { comando: pedida, ...datos }),
       );
       const suyo = soloTexto(campo(respuesta, "id"));
@@ -360,6 +371,7 @@ export const gestionNube = {
         (await evidenciasEnNube(enlace)).filter(enNube => enNube.id === suyo),
       );
       return { id: suyo };
-    }),
+    });
+  },
 };
 export type GestionNube = typeof gestionNube;

@@ -16,15 +16,28 @@ const valoresDe = ({ inicio, laborables, feriados, horasDia, alertaReaperturaDia
   feriados: feriados.map(fechaCorta).join("\n"),
 });
 
+/** Lo escrito, y los feriados que había al escribir los suyos. */
+type Escrito = Partial<ReturnType<typeof valoresDe>> & { readonly sobre?: string };
+
+/** Los que otra persona agregó o quitó entre tanto no se pierden por aplicar los de aquí. */
+function conLosDeOtro(escritos: string, sobre: string, vigentes: string): string {
+  const [lineas, antes, ahora] = [escritos, sobre, vigentes].map(texto => texto.split("\n"));
+  const quedan = lineas!.filter(linea => ahora!.includes(linea) || !antes!.includes(linea));
+  const nuevos = ahora!.filter(linea => !antes!.includes(linea) && !quedan.includes(linea));
+  return [...quedan, ...nuevos].join("\n");
+}
+
 /** Los días y las horas con que se programa el trabajo. */
 export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }: PropsGestion) {
   const configurar = permite("configurar");
   // Solo lo escrito: lo demás sigue al calendario vigente, que otra persona pudo cambiar.
   // Sigue ahí si antes de aplicarlo se mira otra pantalla.
-  const [escrito, escribir] = useRecordado<Partial<ReturnType<typeof valoresDe>>>("calendario", {});
-  const valores = { ...valoresDe(g.config), ...escrito };
-  const { inicio, laborables, horasDia, alertaReaperturaDias, feriados } = valores;
-  const cambiar = (cambio: typeof escrito) => escribir({ ...escrito, ...cambio });
+  const [escrito, escribir] = useRecordado<Escrito>("calendario", {});
+  const vigentes = valoresDe(g.config);
+  const { sobre = vigentes.feriados, ...valores } = { ...vigentes, ...escrito };
+  const { inicio, laborables, horasDia, alertaReaperturaDias } = valores;
+  const feriados = conLosDeOtro(valores.feriados, sobre, vigentes.feriados);
+  const cambiar = (cambio: Escrito) => escribir({ ...escrito, ...cambio });
 
   const aplicar = async (evento: FormEvent) => {
     evento.preventDefault();
@@ -78,7 +91,7 @@ export function CalendarioTrabajo({ gestion: { g, editable, permite, operar } }:
             id="ges-feriados"
             rows={5}
             value={feriados}
-            onChange={({ target }) => cambiar({ feriados: target.value })}
+            onChange={({ target }) => cambiar({ feriados: target.value, sobre: vigentes.feriados })}
           />
         </div>
         <div className="campo ancho">
