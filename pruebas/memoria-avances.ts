@@ -115,10 +115,12 @@ export class Memoria {
 
   /** Dos escribieron el mismo mes, cada uno sin saber del otro. El avance que llega de otro mes es uno más. */
   #seRepiten(uno: Avance, otro: Avance): boolean {
-    const [a, b] = [uno, otro].map(({ cant }) => this.#origenes.get(cant)!) as [Origen, Origen];
+    const [a, b] = [uno, otro].map(({ cant }) => this.#origenes.get(cant));
     return (
       !!uno.cant &&
       !!otro.cant &&
+      !!a &&
+      !!b &&
       a.mes !== null &&
       a.mes === b.mes &&
       !a.sabiendo.has(otro.id) &&

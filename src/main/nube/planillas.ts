@@ -1,7 +1,7 @@
 // Dos equipos pueden medir a la vez el mismo avance: queda la cantidad de uno con las filas de los dos. Se paga una
 // cantidad, y su planilla es la que la suma.
 import { parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import { conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
+import { BORRADA, conoce, selloDeColumna } from "@marevia/shared/nube/combinar";
 import type { ObraDb } from "../db/obra-db";
 import { filasDe, periodoCerradoDe } from "../servicios/ejecucion/sustentos";
 import { type AmbitoSustento, DUENO_SUSTENTO, TABLA_SUSTENTO } from "../servicios/ejecucion/sustentos-ambito";
@@ -67,6 +67,13 @@ function descuadre(db: ObraDb, ambito: AmbitoSustento, reg: string) {
   return suma === null || mismaCantidad(suma, dueno.cant) ? null : { dueno, filas, total, suma };
 }
 
+/** De cuándo está en esa planilla: una fila también pudo volver después de borrarse. */
+const desdeCuando = (fila: ReturnType<typeof selladaEn>): SelloHlc =>
+  ["reg", BORRADA]
+    .map(columna => selloDeColumna(fila, columna))
+    .sort()
+    .at(-1)!;
+
 function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
   const hallado = descuadre(db, ambito, reg);
@@ -78,7 +85,7 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
   const esSuya = (sello: SelloHlc) => autorDe(sello) === autor;
   const conocida = (sello: SelloHlc) => conoce(cantidad, "cant", sello);
   const dudosas = filas
-    .map(fila => ({ fila, sello: selloDeColumna(selladaEn(db, tabla, fila.id), "reg") }))
+    .map(fila => ({ fila, sello: desdeCuando(selladaEn(db, tabla, fila.id)) }))
     .filter(({ sello }) => !esSuya(sello) || !conocida(sello))
     .sort((a, b) => Number(esSuya(a.sello)) - Number(esSuya(b.sello)) || (a.sello < b.sello ? 1 : -1));
   const sinVer = dudosas.every(({ sello }) => !conocida(sello));
