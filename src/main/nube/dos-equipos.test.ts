@@ -59,6 +59,10 @@ it.each([
   // El mes al que pasó se cerró entre tanto.
   "Beto escribe 2 14, Servidor respalda, Ana cierra, Beto mueve 2 1, Beto sube, Ana escribe 2 32, Servidor vuelve",
   "Carla escribe 2 20, Carla sube, Ana sube, Carla mueve 2 1, Carla cierra, Carla sube, Ana borra 2, Ana escribe 2 51",
+  // Lo medido que se recupera no cambia la cantidad que otro escribió entre tanto.
+  "Carla mide 2 6, Ana escribe 2 8, Carla sube, Ana sube, Ana escribe 2 20, Carla sube, Ana mueve 2 3, Carla recupera",
+  // La aprobación de otra cantidad se pierde, aunque el servidor ya no recuerde haberlo dicho.
+  "Ana mide 2 2, Ana sube, Servidor respalda, Carla sube, Beto mide 2 38, Carla aprueba 2, Beto corta, Carla corta, Ana sube, Servidor vuelve",
 ])("%s", async guion => {
   expect(await jugarAvances(SQL, guion.split(", "))).toEqual([]);
 });

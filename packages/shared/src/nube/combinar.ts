@@ -145,10 +145,12 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
   for (const columna of sellos || !base ? [...escritas, BORRADA, LUGAR] : escritas) {
     const [suya, mia] = [historiaDe(actual, columna), historiaDe(cambio, columna)];
     const [suyo, mio] = [selloDeColumna(actual, columna), selloDeColumna(cambio, columna)];
-    if (suya === mia || conoce(actual, columna, mio)) continue;
     const [previo, valor] = [actual.data?.[columna] ?? null, data?.[columna] ?? null];
     const igual = mismoValor(previo, valor);
-    if (mio < suyo) {
+    // Una aprobación que no valió, de un servidor que ya no recuerda haberlo dicho.
+    const noValio = suyo === mio && !igual;
+    if (!noValio && (suya === mia || conoce(actual, columna, mio))) continue;
+    if (noValio || mio < suyo) {
       if (!igual) perdidas.anotar(mio, columna, valor, true);
       continue;
     }
