@@ -101,7 +101,8 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
   const corregida = db.sql
     .listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg)
     .some(([hlc]) => !conocida(String(hlc)));
-  if (!corregida || (ambito === "modif" && suma <= 0)) return [];
+  // Las filas que no conocía quien escribió la cantidad pueden medir lo mismo: sumarlas lo pagaría dos veces.
+  if (dudosas.length > 0 || !corregida || (ambito === "modif" && suma <= 0)) return [];
   if (autor === db.nodeId)
     db.registrarConflicto(tablaDueno, reg, { ...dueno, cant: suma }, dueno, null, cantidad.hlc, MOTIVO_SUMA);
   db.escribir(tablaDueno, { id: reg, cant: suma });
