@@ -97,12 +97,13 @@ function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
     for (const fila of sobran) quitarSinVer(db, tabla, fila, MOTIVO);
     return [tabla];
   }
+  // Las filas que no conocía quien escribió la cantidad pueden medir lo mismo: sumarlas lo pagaría dos veces.
+  if (dudosas.length > 0 || (ambito === "modif" && suma <= 0)) return [];
   // Cada uno corrigió, borró o deshizo una fila distinta de la misma planilla: vale lo que hicieron los dos.
   const corregida = db.sql
     .listas(`SELECT hlc FROM ${tabla} WHERE reg = ?`, reg)
     .some(([hlc]) => !conocida(String(hlc)));
-  // Las filas que no conocía quien escribió la cantidad pueden medir lo mismo: sumarlas lo pagaría dos veces.
-  if (dudosas.length > 0 || !corregida || (ambito === "modif" && suma <= 0)) return [];
+  if (!corregida) return [];
   if (autor === db.nodeId)
     db.registrarConflicto(tablaDueno, reg, { ...dueno, cant: suma }, dueno, null, cantidad.hlc, MOTIVO_SUMA);
   db.escribir(tablaDueno, { id: reg, cant: suma });

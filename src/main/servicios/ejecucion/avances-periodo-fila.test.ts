@@ -1,106 +1,49 @@
 // Ana y Beto, cada uno en su equipo, escriben, mueven y aprueban el avance de una misma partida.
-import { NubeClient } from "@marevia/shared/nube/cliente";
 import { beforeEach, describe, expect, it } from "vitest";
-import { ServidorNube } from "../../../../pruebas/servidor-nube";
+import { Partida, type Persona } from "../../../../pruebas/avances-entre-varios";
+import { MESES, mesDe } from "../../../../pruebas/memoria-avances";
 import { componer } from "../../composicion";
-import { ObraDb } from "../../db/obra-db";
-import { ObraSesion } from "../../db/sesion";
 import { cargarSql } from "../../db/sqlite";
-import { encolarObra } from "../../nube/almacen";
-import { recuperarConflicto } from "../../nube/conflictos";
-import { sincronizarObra } from "../../nube/sincronizar";
 import { leerGestion, ponerGestion } from "../gestion/servicio";
-import { calcular, escribir } from "../presupuesto-de-prueba";
-import { conSuPlanilla, operarPeriodo } from "./avances-periodo-operar";
+import { escribir } from "../presupuesto-de-prueba";
 import { operarSustento } from "./sustentos-operar";
 
 componer();
 const SQL = await cargarSql();
-const MESES = ["2026-03", "2026-04", "2026-05"];
 
-let ahora: number;
-let servidor: ServidorNube;
+const del = ({ sesion }: Persona, per: number) =>
+  sesion.db.listado("avances").filter(({ fecha }) => mesDe(fecha) === per);
 
-class Persona {
-  readonly sesion: ObraSesion;
+/** «7» es un borrador y «7✓» un avance aprobado. */
+const meses = (persona: Persona) =>
+  MESES.map((_, i) =>
+    del(persona, i + 1).map(({ cant, estado }) => `${cant}${estado === "Aprobado" ? "✓" : ""}`),
+  ).join(" | ");
 
-  constructor(nodeId: string) {
-    const ctx = { SQL, nodeId, appVersion: "1", carpetaRespaldos: "", now: () => ahora, renovarLockMs: 0 };
-    this.sesion = new ObraSesion(ctx, ObraDb.crear(SQL, ctx), {});
-    this.sesion.db.setMeta({ cloud_obra_id: "puente" });
-    this.sesion.db.setLocal("rol_nube", "propietario");
-  }
+const perdio = ({ sesion }: Persona) =>
+  sesion.db.conflictos().flatMap(({ tbl, perdedor }) => {
+    const { borrada, cant } = JSON.parse(perdedor);
+    return tbl === "avances" ? [borrada ? "borrado" : cant] : [];
+  });
 
-  del = (per: number) =>
-    this.sesion.db.listado("avances").filter(({ fecha }) => fecha?.startsWith(MESES[per - 1]!));
-
-  /** «7» es un borrador y «7✓» un avance aprobado. */
-  meses = () =>
-    [1, 2, 3]
-      .map(per => this.del(per).map(({ cant, estado }) => `${cant}${estado === "Aprobado" ? "✓" : ""}`))
-      .join(" | ");
-
-  perdio = () =>
-    this.sesion.db.conflictos().flatMap(({ tbl, perdedor }) => {
-      const { borrada, cant } = JSON.parse(perdedor);
-      return tbl === "avances" ? [borrada ? "borrado" : cant] : [];
-    });
-
-  #operar = (datos: Record<string, unknown>) =>
-    operarPeriodo(this.sesion, calcular(this.sesion), { cod: "P", ...datos }, null);
-
-  readonly #acciones: Record<string, (per: number, dato: number) => unknown> = {
-    sube: () => {
-      const nube = new NubeClient("http://nube", servidor.conexion, async () => "clave");
-      return sincronizarObra(nube, this.sesion.db, () => {});
-    },
-    escribe: (per, cant) => this.#operar({ op: "cantidad", per, cant }),
-    mide: (per, cdir) => {
-      const { id } = this.#operar({ op: "crear", per });
-      operarSustento(this.sesion, { amb: "avance", reg: id, op: "guardar", filas: [{ cdir }] });
-    },
-    borra: per => this.#operar({ op: "cantidad", per, cant: null }),
-    aprueba: per => this.#operar({ op: "estado", per, estado: "Aprobado" }),
-    mueve: (per, a) => {
-      const fila = { id: this.del(per)[0]!.id, fecha: `${MESES[a - 1]}-15` };
-      this.sesion.guardarFilas("avances", conSuPlanilla(this.sesion, [fila]));
-    },
-    recupera: () => recuperarConflicto(this.sesion, this.sesion.db.conflictos()[0]!),
-    deshace: () => this.sesion.deshacer(),
-    rehace: () => this.sesion.rehacer(),
-  };
-
-  async hacer(accion: string, ...datos: string[]): Promise<void> {
-    ahora += 60_000;
-    await this.#acciones[accion]!(...(datos.map(Number) as [number, number]));
-  }
-}
-
-let personas: { Ana: Persona; Beto: Persona };
+let partida: Partida;
+let ana: Persona;
+let beto: Persona;
 
 /** «Ana escribe 1 5» es la cantidad 5 en el mes 1; «Ana mueve 1 2», su avance del mes 1 al 2. */
 async function jugar(guion: string): Promise<void> {
   for (const paso of guion.split(", ")) {
-    const [quien, ...accion] = paso.split(" ");
-    await personas[quien as keyof typeof personas].hacer(...(accion as [string]));
+    const [quien, accion, ...datos] = paso.split(" ") as [string, string];
+    partida.reloj += 60_000;
+    await (quien === "Ana" ? ana : beto).hacer(accion, datos);
   }
 }
 const AL_DIA = "Ana sube, Beto sube, Ana sube, Beto sube";
 
 beforeEach(async () => {
-  ahora = Date.UTC(2026, 2, 1, 12);
-  servidor = new ServidorNube(() => ahora);
-  servidor.cuentas.set("clave", { usuario: "ana", ia: false });
-  servidor.atender("PUT", "/api/v1/obras/puente", '{"nombre":"Puente","tipo":"obra"}', "clave");
-  personas = { Ana: new Persona("aaaa"), Beto: new Persona("bbbb") };
-  const { sesion } = personas.Ana;
-  escribir(sesion, "proyecto", { id: "proyecto", inicio: "2026-03-01", plazo: 90, corte: 1 });
-  const partida = { item: "01", cod: "P", desc: "Losa", und: "m3" };
-  escribir(sesion, "partidas", { ...partida, tipo: "Partida" });
-  const aprobada = { estado: "Aprobado", doc: "Contrato 1", fecha: "2026-02-10", origen: "Base" };
-  escribir(sesion, "contrato", { ...partida, ...aprobada, cbase: 100, pu: 10 });
-  encolarObra(sesion.db);
-  await jugar(AL_DIA);
+  partida = new Partida(SQL, ["Ana", "Beto"]);
+  [ana, beto] = partida.personas as [Persona, Persona];
+  await partida.compartir();
 });
 
 const SUBIDO = "Ana escribe 1 5, Ana sube, Beto sube";
@@ -170,47 +113,44 @@ it.each<[guion: string, queda: string, pierdeAna?: unknown[], pierdeBeto?: unkno
   ["Ana escribe 1 5, Ana deshace, Ana sube, Beto escribe 1 7, Ana rehace, Beto sube", "5 |  | ", [], [7]],
 ])("%s: %s", async (guion, queda, pierdeAna = [], pierdeBeto = []) => {
   await jugar(`${guion}, ${AL_DIA}`);
-  const { Ana, Beto } = personas;
-  expect([Ana.meses(), Beto.meses()]).toEqual([queda, queda]);
-  expect([Ana.perdio(), Beto.perdio()]).toEqual([pierdeAna, pierdeBeto]);
+  expect([meses(ana), meses(beto)]).toEqual([queda, queda]);
+  expect([perdio(ana), perdio(beto)]).toEqual([pierdeAna, pierdeBeto]);
 });
 
 describe("el avance que se movió", () => {
   it("conserva su planilla y sus adjuntos cuando se escribe otra vez el mes que dejó", async () => {
     await jugar("Ana escribe 1 5");
-    const { Ana, Beto } = personas;
-    const { id } = Ana.del(1)[0]!;
-    operarSustento(Ana.sesion, { amb: "avance", reg: id, op: "guardar", filas: [{ cdir: 8 }] });
-    escribir(Ana.sesion, "adjuntos", { ref_tbl: "avances", ref_id: id, nombre: "foto.jpg" });
+    const { id } = del(ana, 1)[0]!;
+    operarSustento(ana.sesion, { amb: "avance", reg: id, op: "guardar", filas: [{ cdir: 8 }] });
+    escribir(ana.sesion, "adjuntos", { ref_tbl: "avances", ref_id: id, nombre: "foto.jpg" });
     await jugar(`Ana mueve 1 2, Ana escribe 1 6, ${AL_DIA}`);
-    for (const { sesion, del } of [Ana, Beto]) {
-      const [movido] = del(2);
-      expect([movido!.cant, movido!.ref, del(1)[0]!.cant]).toEqual([8, "AV-001", 6]);
-      const [medida] = sesion.db.listado("planilla_avance");
-      const [foto] = sesion.db.listado("adjuntos");
+    for (const persona of [ana, beto]) {
+      const [movido] = del(persona, 2);
+      expect([movido!.cant, movido!.ref, del(persona, 1)[0]!.cant]).toEqual([8, "AV-001", 6]);
+      const [medida] = persona.sesion.db.listado("planilla_avance");
+      const [foto] = persona.sesion.db.listado("adjuntos");
       expect([medida!.reg, foto!.ref_id]).toEqual([movido!.id, movido!.id]);
     }
     await jugar("Ana deshace, Ana deshace, Ana deshace, Ana deshace");
-    expect([Ana.meses(), Ana.sesion.db.contar("planilla_avance")]).toEqual([" |  | ", 0]);
+    expect([meses(ana), ana.sesion.db.contar("planilla_avance")]).toEqual([" |  | ", 0]);
   });
 
   it("sigue siendo el de su parte de campo", async () => {
     await jugar("Ana escribe 1 5");
-    const { sesion, del } = personas.Ana;
-    const { id } = del(1)[0]!;
+    const { sesion } = ana;
+    const { id } = del(ana, 1)[0]!;
     const partes = [{ id: "parte", avanceId: id }] as unknown as ReturnType<typeof leerGestion>["partes"];
     ponerGestion(sesion.db, { ...leerGestion(sesion), partes });
     await jugar("Ana mueve 1 2, Ana escribe 1 6");
-    expect([del(2)[0]!.id, personas.Ana.meses()]).toEqual([id, "6 | 5 | "]);
+    expect([del(ana, 2)[0]!.id, meses(ana)]).toEqual([id, "6 | 5 | "]);
   });
 
   it("no cambia si su mes está cerrado", async () => {
     await jugar("Ana escribe 2 5, Ana mueve 2 1, Ana aprueba 1");
-    const { sesion, del } = personas.Ana;
-    const [valorizado] = del(1);
-    sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado" }] }, {});
+    const [valorizado] = del(ana, 1);
+    ana.sesion.aplicarOperacion("Cerrar", { cierres: [{ per: 1, estado: "Cerrado" }] }, {});
     await jugar("Ana escribe 2 6");
-    expect(del(1)).toEqual([valorizado]);
-    expect(del(2).map(({ cant }) => cant)).toEqual([6]);
+    expect(del(ana, 1)).toEqual([valorizado]);
+    expect(del(ana, 2).map(({ cant }) => cant)).toEqual([6]);
   });
 });
