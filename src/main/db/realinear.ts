@@ -58,7 +58,7 @@ export function realinear(db: ConReloj, margen: number): number {
   const filas = filasDelFuturo(db, limite, enCurso);
   if (filas.length === 0 && db.reloj.last() <= limite) return 0;
   db.reloj = db.crearReloj(limite);
-  const nuevos = resellarCola(db, limite, enCurso);
+  const { nuevos, vigentes } = resellarCola(db, limite, enCurso);
   for (const fila of filas) {
     const { tbl, id } = fila;
     let sello = nuevos.get(nombre(fila));
@@ -67,7 +67,7 @@ export function realinear(db: ConReloj, margen: number): number {
       db.sql.ejecutar("UPDATE outbox SET hlc = ? WHERE tbl = ? AND row_id = ?", sello, tbl, id);
     }
     db.sql.ejecutar(`UPDATE "${tbl}" SET hlc = ? WHERE id = ?`, sello, id);
-    resellarColumnas(db, fila, limite, sello);
+    resellarColumnas(db, fila, suyo => vigentes.get(suyo) ?? (suyo > limite ? sello : suyo));
   }
   if (filas.length > 0) {
     const mayor = filas
@@ -81,18 +81,20 @@ export function realinear(db: ConReloj, margen: number): number {
   return filas.length;
 }
 
-function resellarColumnas(db: ConReloj, { tbl, id }: Sellada, limite: SelloHlc, sello: SelloHlc): void {
+/** Cada columna toma el sello con que sube: por él se sabe quién la vio. */
+function resellarColumnas(db: ConReloj, { tbl, id }: Sellada, alDiaDe: (sello: SelloHlc) => SelloHlc): void {
   const sellos = db.sellosDe(tbl, id);
   if (!sellos) return;
   const alDia = Object.entries(sellos).map(([columna, historia]) => {
     const [suyo, ...vistos] = historia.split(" ");
-    return [columna, [suyo! > limite ? sello : suyo, ...vistos].join(" ")];
+    return [columna, [alDiaDe(suyo!), ...vistos].join(" ")];
   });
   db.guardarSellos(tbl, id, Object.fromEntries(alDia));
 }
 
 /** Los cambios en cola con un sello del futuro toman uno nuevo, en su orden. */
-function resellarCola(db: ConReloj, limite: SelloHlc, enCurso: Envio): Map<string, SelloHlc> {
+function resellarCola(db: ConReloj, limite: SelloHlc, enCurso: Envio) {
+  /** El último de cada fila, y por cuál se cambió cada sello. */
   const nuevos = new Map<string, SelloHlc>();
   const vigentes = new Map<SelloHlc, SelloHlc>();
   const cola = db.sql.filas<{ seq: number; tbl: string; id: string; valor: string }>(
@@ -113,5 +115,5 @@ function resellarCola(db: ConReloj, limite: SelloHlc, enCurso: Envio): Map<strin
     db.sql.ejecutar("UPDATE outbox SET hlc = ? WHERE seq = ?", hlc, seq);
     nuevos.set(nombre({ tbl, id }), hlc);
   }
-  return nuevos;
+  return { nuevos, vigentes };
 }

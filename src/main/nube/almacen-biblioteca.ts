@@ -1,7 +1,7 @@
 // La sincronización sobre la biblioteca de precios.
-import type { Almacen, EntradaSalida, Perdida } from "@marevia/shared/nube/almacen";
+import type { Almacen, EntradaSalida } from "@marevia/shared/nube/almacen";
 import type { FilaNube } from "@marevia/shared/nube/formato";
-import { filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
+import { cambiadas, filaAJson, jsonAFila } from "@marevia/shared/sync/filas";
 import { TABLAS_BIBLIOTECA, type TablaBiblioteca } from "@marevia/shared/sync/tablas";
 import type { FilaSql } from "../db/sqlite";
 import type { Biblioteca } from "../servicios/biblioteca/biblioteca";
@@ -42,13 +42,12 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
     biblioteca.sucio = true;
   }
 
-  function registrar(perdidas: readonly Perdida[]): void {
-    for (const perdida of perdidas) {
-      const contenido = JSON.stringify(perdida);
-      if (base.valor("SELECT 1 FROM conflictos_sync WHERE contenido = ?", contenido)) continue;
-      base.ejecutar("INSERT INTO conflictos_sync (contenido) VALUES (?)", contenido);
-      biblioteca.sucio = true;
-    }
+  /** Una versión que no quedó, o que no vale. */
+  function registrar({ tbl, id, hlc, deleted, data }: FilaNube, motivo: string): void {
+    const contenido = JSON.stringify({ tbl, id, perdedor: { hlc, deleted, data }, motivo });
+    if (base.valor("SELECT 1 FROM conflictos_sync WHERE contenido = ?", contenido)) return;
+    base.ejecutar("INSERT INTO conflictos_sync (contenido) VALUES (?)", contenido);
+    biblioteca.sucio = true;
   }
 
   return {
@@ -88,19 +87,29 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
     envioPendiente: () => JSON.parse(biblioteca.metaSync("envio") ?? "null"),
     anotarEnvio: envio => marca("envio", envio && JSON.stringify(envio)),
     cierrePendiente: () => 0,
-    asentar: (seqs, filas, perdidas) =>
+    asentar: (seqs, filas, apartadas) =>
       base.transaccion(() => {
         base.ejecutar(
           "DELETE FROM outbox WHERE seq IN (SELECT value FROM json_each(?))",
           JSON.stringify(seqs),
         );
         biblioteca.sucio = true;
-        registrar(perdidas);
+        for (const { fila, motivo } of apartadas) registrar(fila, motivo);
         marca("envio", null);
         const vigentes = filas.filter(
           ({ tbl, id, enviado }) => esSuya(tbl) && leer(tbl, id)?.hlc === enviado,
         );
-        vigentes.forEach(escribir);
+        for (const fila of vigentes) {
+          const { id, hlc, deleted, ...suya } = leer(fila.tbl as TablaBiblioteca, fila.id)!;
+          const data = filaAJson(suya);
+          if (cambiadas(fila.data, data).some(columna => columna !== "ord")) {
+            registrar(
+              { tbl: fila.tbl, id, hlc, deleted: deleted ? 1 : 0, data },
+              fila.rechazo ?? "combinada",
+            );
+          }
+          escribir(fila);
+        }
         return [...new Set(vigentes.map(({ tbl }) => tbl))];
       }),
 
@@ -110,10 +119,10 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
         return "pendiente";
       return leer(tbl, id)?.hlc ?? null;
     },
-    recibir: (filas, perdidas, hasta) =>
+    recibir: (filas, apartadas, hasta) =>
       base.transaccion(() => {
         filas.forEach(escribir);
-        registrar(perdidas);
+        for (const { fila, motivo } of apartadas) registrar(fila, motivo);
         marca("cursor", String(hasta));
         return [...new Set(filas.map(({ tbl }) => tbl))];
       }),

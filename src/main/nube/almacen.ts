@@ -1,23 +1,17 @@
 // La sincronización sobre la base de datos de una obra.
-
-import { compareHlc, parseHlc, type SelloHlc } from "@marevia/shared/hlc";
-import type { Almacen, EntradaSalida, Envio, Perdida } from "@marevia/shared/nube/almacen";
-import {
-  BORRADA,
-  COLUMNAS_DE_LUGAR,
-  selloDeColumna,
-  sellosTras,
-  seMovio,
-} from "@marevia/shared/nube/combinar";
-import type { FilaNube, Sellos, VersionNube } from "@marevia/shared/nube/formato";
-import { cambiadas, type DatosSync, filaAJson, mismoValor, soloCambia } from "@marevia/shared/sync/filas";
+import type { Almacen, EntradaSalida, Envio, FilaApartada } from "@marevia/shared/nube/almacen";
+import { perdidasDe, selloDeColumna, sellosTras } from "@marevia/shared/nube/combinar";
+import type { FilaNube, Sellos } from "@marevia/shared/nube/formato";
+import { cambiadas, filaAJson } from "@marevia/shared/sync/filas";
+import { TABLAS_ENTERAS } from "@marevia/shared/sync/tablas";
 import type { ObraDb } from "../db/obra-db";
 import type { InstantaneaOutbox } from "../db/salida";
 
 const SIN_SELLO = "0000000000000:0000:local";
 const ENVIO = "sync_envio_pendiente";
 const EPOCA = "cloud_epoca";
-const POR_DECIR = "sync_por_decir";
+/** De un cierre que no quedó basta su fila. */
+const CALLADAS: ReadonlySet<string> = new Set(["cierre_detalle", "registro"]);
 /** Suben al final: lo de un período cerrado no entra después que su cierre. */
 const AL_FINAL = ["cierre_detalle", "cierres", "registro"];
 
@@ -66,73 +60,38 @@ export function crearAlmacen(
     }
   }
 
-  const esSuyoTras = (perdedor: VersionNube, hlc: SelloHlc | null): boolean =>
-    hlc !== null && hlc > perdedor.hlc && parseHlc(hlc)?.nodo === db.nodeId;
-
-  /** Lo borró este equipo, que después lo trajo de vuelta. */
-  function volvio({ tbl, id, perdedor }: Perdida): boolean {
-    const actual = perdedor.deleted ? db.leerParaSync(tbl, id) : null;
-    if (!actual || actual.deleted) return false;
-    const sellada = { hlc: actual.hlc, sellos: db.sellosDe(tbl, id) };
-    return esSuyoTras(perdedor, selloDeColumna(sellada, BORRADA));
-  }
-
-  /** Sin lo que este equipo volvió a escribir, o borró, después: aquel valor lo reemplazó él mismo. */
-  function sinRelevar({ tbl, id, perdedor }: Perdida, queda: DatosSync): DatosSync {
-    const esPosterior = (hlc: SelloHlc | null) => esSuyoTras(perdedor, hlc);
-    const actual = db.leerParaSync(tbl, id);
-    const sellada = { hlc: actual?.hlc ?? "", sellos: actual?.deleted ? undefined : db.sellosDe(tbl, id) };
-    const perdidasDespues = db
-      .conflictosDe(tbl, id)
-      .filter(({ hlc_perdedor }) => esPosterior(hlc_perdedor))
-      .flatMap(({ ganador, perdedor }) => cambiadas(JSON.parse(ganador), JSON.parse(perdedor)));
-    const otraVez = actual?.deleted ? null : filaAJson(actual?.fila ?? {});
-    const seRelevo = (columna: string) =>
-      perdidasDespues.includes(columna) ||
-      (esPosterior(selloDeColumna(sellada, columna)) &&
-        !(otraVez && mismoValor(otraVez[columna], perdedor.data?.[columna])));
-    const distintas = cambiadas(queda, perdedor.data);
-    // Una cantidad se lee, y se recupera, en su mes.
-    const conSuMes = seMovio(tbl, queda, perdedor.data) && distintas.includes("cant") && !seRelevo("cant");
-    const relevadas = distintas.filter(
-      columna => seRelevo(columna) && !(conSuMes && COLUMNAS_DE_LUGAR.includes(columna)),
+  /** Antes de que otra versión ocupe el lugar de la de aquí: quien perdió algo suyo lo lee en sus conflictos. */
+  function anotarPerdido(queda: FilaNube, motivo: string): void {
+    const { tbl, id } = queda;
+    const actual = CALLADAS.has(tbl) ? null : db.leerParaSync(tbl, id);
+    if (!actual) return;
+    const { hlc, deleted } = actual;
+    const data = filaAJson(actual.fila);
+    const gana = { ...data, ...queda.data };
+    const suya: FilaNube = { tbl, id, hlc, deleted, data, sellos: db.sellosDe(tbl, id) };
+    const columnas = perdidasDe(suya, { ...queda, data: gana }, db.nodeId);
+    if (columnas.length === 0) return;
+    const perdido = Object.fromEntries(columnas.map(columna => [columna, data[columna] ?? null]));
+    db.registrarConflicto(
+      tbl,
+      id,
+      queda.deleted ? { ...gana, borrada: 1 } : gana,
+      deleted ? { ...gana, borrada: 1 } : queda.deleted ? data : { ...gana, ...perdido },
+      queda.hlc,
+      columnas
+        .map(columna => selloDeColumna(suya, columna))
+        .sort()
+        .at(-1)!,
+      motivo,
     );
-    return {
-      ...perdedor.data,
-      ...Object.fromEntries(relevadas.map(columna => [columna, queda[columna] ?? null])),
-    };
   }
 
-  /** Lo perdido de una fila que espera subir se sabe después: lo que se escribió encima todavía se puede deshacer. */
-  function porDecir(recibidas: readonly Perdida[]): Perdida[] {
-    const previas = db.getLocal(POR_DECIR);
-    const todas: Perdida[] = [...JSON.parse(previas ?? "[]"), ...recibidas];
-    const esperan = todas.filter(({ tbl, id }) => db.pendienteDe(tbl, id));
-    if (previas || esperan.length > 0)
-      db.setLocal(POR_DECIR, esperan.length > 0 ? JSON.stringify(esperan) : null);
-    return todas.filter(perdida => !esperan.includes(perdida));
-  }
-
-  function registrar(recibidas: readonly Perdida[]): void {
-    // De una fila, primero lo último que se escribió: lo anterior dice solo lo demás.
-    const perdidas = porDecir(recibidas).sort((a, b) => compareHlc(b.perdedor.hlc, a.perdedor.hlc));
-    for (const perdida of perdidas) {
-      if (volvio(perdida)) continue;
-      const { tbl, id, ganador, perdedor, motivo } = perdida;
-      const queda = ganador ?? db.leerParaSync(tbl, id);
-      const gana = (queda && ("fila" in queda ? queda.fila && filaAJson(queda.fila) : queda.data)) ?? {};
-      const vivas = queda && !queda.deleted && !perdedor.deleted;
-      const pierde = vivas ? sinRelevar(perdida, gana) : (perdedor.data ?? {});
-      if (vivas && soloCambia(gana, pierde, ["ord"])) continue;
-      db.registrarConflicto(
-        tbl,
-        id,
-        queda && !queda.deleted ? gana : { ...gana, borrada: 1 },
-        perdedor.deleted ? { ...pierde, borrada: 1 } : pierde,
-        queda?.hlc ?? null,
-        perdedor.hlc,
-        motivo,
-      );
+  function apartar(apartadas: readonly FilaApartada[]): void {
+    for (const { fila, motivo } of apartadas) {
+      const { tbl, id, hlc, data } = fila;
+      const actual = db.leerParaSync(tbl, id);
+      const gana = actual ? filaAJson(actual.fila) : {};
+      db.registrarConflicto(tbl, id, gana, data ?? {}, actual?.hlc ?? null, hlc, motivo);
     }
   }
 
@@ -175,25 +134,31 @@ export function crearAlmacen(
       if (envio) db.version++;
     },
     cierrePendiente: () => Number(sql.valor("SELECT max(seq) FROM outbox WHERE tbl = 'cierres'") ?? 0),
-    asentar: (seqs, filas, perdidas) =>
+    asentar: (seqs, filas, apartadas) =>
       sql.transaccion(() => {
         db.olvidarDeshechas(seqs);
         db.borrarDelOutbox(seqs);
-        registrar(perdidas);
+        apartar(apartadas);
         db.setLocal(ENVIO, null);
         db.version++;
+        for (const fila of filas) {
+          const { rechazo } = fila;
+          if (db.hlcDe(fila.tbl, fila.id) === fila.enviado)
+            anotarPerdido(fila, rechazo ? `rechazada: ${rechazo}` : "combinada");
+        }
         return filas.length > 0 ? db.alinearRemotas(filas) : [];
       }),
 
     selloDe: ({ tbl, id }) => (db.pendienteDe(tbl, id) ? "pendiente" : db.hlcDe(tbl, id)),
-    recibir: (filas, perdidas, hasta) =>
+    recibir: (filas, apartadas, hasta) =>
       sql.transaccion(() => {
+        apartar(apartadas);
         for (const fila of filas) {
           mirar(fila);
+          if (!TABLAS_ENTERAS.has(fila.tbl)) anotarPerdido(fila, "superada");
           const { tbl, id, hlc, deleted, data, sellos } = fila;
           db.escribirRemota(tbl, id, hlc, !!deleted, data, sellos);
         }
-        registrar(perdidas);
         // Cada marca cuenta como un cambio por guardar: sin novedades, no se toca.
         if (hasta !== db.meta().last_pull_seq) db.setMeta({ last_pull_seq: hasta });
         return [...new Set(filas.map(({ tbl }) => tbl))];

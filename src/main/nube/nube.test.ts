@@ -133,6 +133,35 @@ it("cerrada de golpe a medio compartir, la obra sigue siendo una sola en el serv
   expect(servidor.obras.size).toBe(1);
 });
 
+it("cerrada de golpe cuando acababa de subir, al volver se sabe lo que otro reemplazó", async () => {
+  await conectar();
+  const sesion = await p.abrirObra();
+  const { ids } = sesion.guardarFilas("partidas", [{ cod: "01", desc: "Losa", tipo: "Partida" }]);
+  const [id] = ids as [string];
+  await p.pedir("sync:subirObra");
+  const otro = otroEquipo(sesion.db.meta().cloud_obra_id!);
+  await otro.sincronizar();
+  sesion.guardarFilas("partidas", [{ id, desc: "Losa maciza" }]);
+  let enDisco = Buffer.alloc(0);
+  servidor.cortar = metodo => {
+    if (metodo === "POST") enDisco = readFileSync(sesion.ruta!);
+    return undefined;
+  };
+  await p.pedir("sync:ahora");
+  servidor.cortar = () => undefined;
+  const { ruta } = sesion;
+  await p.app.cerrarTodo();
+  writeFileSync(ruta!, enDisco);
+
+  otro.db.escribir("partidas", { id, desc: "Losa aligerada" });
+  await otro.sincronizar();
+  await p.app.abrirObra(p.ventana, ruta!);
+  await p.pedir("sync:ahora");
+  expect(await p.pedir("sync:conflictos")).toMatchObject([
+    { campos: [{ quedo: "Losa aligerada", perdio: "Losa maciza" }] },
+  ]);
+});
+
 it("un cierre que la nube no acepta se dice con su período, que queda abierto", async () => {
   await conectar();
   const sesion = await p.abrirObra();

@@ -248,6 +248,8 @@ export class ServicioNube {
         throw new ErrorUsuario("La obra está abierta en solo lectura: no se sincroniza.", "solo_lectura");
       }
     };
+    // Lo que sube está antes en el disco: si el programa se cae, aquí se sabe qué era de este equipo.
+    await sesion.autoguardar();
     exigirAbierta();
     if (!this.cuenta) throw new ErrorUsuario(MOTIVO_SIN_CONECTAR, "sin_clave");
     const nube = this.cliente();

@@ -211,20 +211,6 @@ describe("dos equipos editan sin conexión", () => {
     expect([...a.conflictos(), ...b.conflictos()].map(c => c.pierde.borrada)).toEqual([1]);
   });
 
-  it("un servidor que entrega las pérdidas solo a su equipo también las dice", async () => {
-    const soloLasSuyas: typeof fetch = async (url, opciones) => {
-      const datos = await (await servidor.conexion(url, opciones)).json();
-      const quien = new URL(String(url)).searchParams.get("equipo");
-      if (opciones?.method !== "GET") return Response.json(datos);
-      const perdidas = datos.perdidas.filter(({ para }: { para: string }) => para === quien);
-      return Response.json({ ...datos, perdidas });
-    };
-    a.editar("p", { metd: 11 });
-    b.editar("p", { metd: 12 });
-    for (const equipo of [a, b, a]) await equipo.sincronizar(soloLasSuyas);
-    expect([a.conflictos().map(c => c.pierde.metd), b.conflictos()]).toEqual([[11], []]);
-  });
-
   it("quien escribió un valor, borró su fila y la trajo de vuelta sabe si otro lo reemplaza", async () => {
     const fila = b.fila("p")!;
     b.editar("p", { metd: 11 });
@@ -326,12 +312,7 @@ describe("un período cerrado", () => {
     servidor.restaurar(copia);
     for (const equipo of [a, b]) await equipo.sincronizar();
     expect(b.fila("v", "avances")).toMatchObject({ cant: 5, doc: "de A" });
-    expect(b.conflictos().map(c => [c.pierde.cant, c.pierde.doc])).toEqual(
-      expect.arrayContaining([
-        [57, "de A"],
-        [expect.anything(), "de B"],
-      ]),
-    );
+    expect(b.conflictos().map(c => [c.pierde.cant, c.pierde.doc])).toEqual([[57, "de B"]]);
   });
 
   it("cerrado allí sin el avance que uno borró y un tercero tocó después, lo sabe quien lo había corregido", async () => {

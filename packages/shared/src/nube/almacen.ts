@@ -1,6 +1,6 @@
 // Lo que la sincronización necesita de una base de datos: la de una obra o la biblioteca.
 import type { SelloHlc } from "../hlc";
-import type { CambioNube, FilaNube, VersionNube } from "./formato";
+import type { CambioNube, FilaNube } from "./formato";
 
 /** Un cambio que espera subir, con su lugar en la cola. */
 export interface EntradaSalida extends CambioNube {
@@ -17,12 +17,17 @@ export interface Envio {
   seqs: readonly number[];
 }
 
-export interface Perdida {
-  tbl: string;
-  id: string;
-  /** Null cuando no se sabe qué quedó en su lugar. */
-  ganador: VersionNube | null;
-  perdedor: VersionNube;
+/** Una fila que este equipo escribió y no quedó así. */
+export interface FilaAjustada extends FilaNube {
+  /** El sello con que salió de aquí. */
+  enviado: SelloHlc;
+  /** Por qué la nube no la aceptó. */
+  rechazo?: string;
+}
+
+/** Una fila recibida que aquí no vale: espera a que alguien la revise. */
+export interface FilaApartada {
+  fila: FilaNube;
   motivo: string;
 }
 
@@ -54,11 +59,11 @@ export interface Almacen {
   /** El servidor respondió: salen de la cola y se toma lo que dejó distinto, si aquí no cambió después. */
   asentar(
     seqs: readonly number[],
-    filas: readonly (FilaNube & { enviado: SelloHlc })[],
-    perdidas: readonly Perdida[],
+    filas: readonly FilaAjustada[],
+    apartadas: readonly FilaApartada[],
   ): string[];
 
   /** El sello guardado; null si no está, y "pendiente" si espera subir. */
   selloDe(fila: Pick<FilaNube, "tbl" | "id">): SelloHlc | "pendiente" | null;
-  recibir(filas: readonly FilaNube[], perdidas: readonly Perdida[], hasta: number): string[];
+  recibir(filas: readonly FilaNube[], apartadas: readonly FilaApartada[], hasta: number): string[];
 }

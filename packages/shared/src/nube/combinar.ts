@@ -3,14 +3,7 @@ import { parseHlc, type SelloHlc } from "../hlc";
 import { texto } from "../leer";
 import { cambiadas, type DatosSync, mismoValor } from "../sync/filas";
 import { TABLAS_ENTERAS } from "../sync/tablas";
-import {
-  type CambioNube,
-  claveFila,
-  type FilaNube,
-  type PerdidaNube,
-  type Sellos,
-  type VersionNube,
-} from "./formato";
+import type { CambioNube, FilaNube, Sellos } from "./formato";
 
 /** El sello de las columnas que no tienen uno propio. */
 export const LAS_DEMAS = "*";
@@ -83,38 +76,46 @@ export const conoce = (fila: Sellada, columna: string, sello: SelloHlc): boolean
     .split(" ")
     .some(visto => visto >= sello && autorDe(visto) === autorDe(sello));
 
-interface Combinada {
-  /** Nula si la fila sigue como estaba. */
-  fila: FilaNube | null;
-  /** Lo que alguien escribió y no quedó, con el equipo al que hay que decírselo. */
-  perdidas: readonly PerdidaNube[];
+/** Lo que ese equipo escribió en su versión y no conocía quien escribió la que queda: las columnas que perdió. */
+export function perdidasDe(suya: FilaNube, queda: FilaNube, equipo: string): string[] {
+  const { tbl } = suya;
+  const sePierde = (columna: string): boolean => {
+    const sello = selloDeColumna(suya, columna);
+    return autorDe(sello) === equipo && !conoce(queda, columna, sello);
+  };
+  // La borró y sigue, o la trajo de vuelta y no está.
+  if (!suya.deleted !== !queda.deleted && sePierde(BORRADA)) return [BORRADA];
+  if (suya.deleted) return [];
+  const distintas = queda.deleted ? Object.keys(suya.data ?? {}) : cambiadas(queda.data, suya.data);
+  // El lugar en la lista lo cambia cualquier fila nueva.
+  const perdidas = distintas.filter(columna => columna !== "ord" && sePierde(columna));
+  // Una cantidad se lee, y se recupera, en su mes.
+  const conSuLugar = perdidas.includes("cant") && seMovio(tbl, suya.data, queda.data);
+  return conSuLugar ? [...new Set([...perdidas, ...COLUMNAS_DE_LUGAR])] : perdidas;
 }
 
-/** `equipo` es el que envía el cambio; `sellar` da un sello mayor que esos. */
+/** Cómo queda la fila, o nula si sigue como estaba. `sellar` da un sello mayor que esos. */
 export function combinar(
   actual: FilaNube | undefined,
   cambio: CambioNube,
-  equipo: string,
   sellar: (...vistos: SelloHlc[]) => SelloHlc,
-): Combinada {
+): FilaNube | null {
   const { tbl, id, hlc, deleted, data, base, sellos } = cambio;
   // Lo que se creó y se borró antes de subir no pasó: la fila puede ser la que otro creó a la vez.
-  if (deleted && base === null) return { fila: null, perdidas: [] };
+  if (deleted && base === null) return null;
   const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
-  if (!actual || (deleted && actual.deleted)) return { fila: actual ? null : enviada, perdidas: [] };
-  const perdidas = new Perdidas(cambio, equipo);
+  if (!actual) return enviada;
+  if (deleted && actual.deleted) return null;
+  const nuevo = () => sellar(hlc, actual.hlc);
   const queda =
     deleted !== actual.deleted
-      ? quedaLaEnviada(actual, cambio, perdidas) && conLoBorrado(actual, cambio, perdidas, enviada)
+      ? quedaLaEnviada(actual, cambio) && conLoBorrado(actual, cambio, enviada, nuevo)
       : seSepararon(actual, cambio)
-        ? quedaLaMovida(actual, cambio, perdidas, enviada)
-        : porColumnas(actual, cambio, perdidas);
-  if (!queda || queda === actual) return { fila: null, perdidas: perdidas.lista(actual) };
+        ? quedaLaMovida(actual, cambio, enviada)
+        : porColumnas(actual, cambio, nuevo);
+  if (!queda || queda === actual) return null;
   const comoSeEnvio = hlc > actual.hlc && cambiadas(queda.data, data).length === 0;
-  const fila = comoSeEnvio
-    ? queda
-    : { ...queda, hlc: sellar(hlc, actual.hlc), sellos: todosLosSellos(queda) };
-  return { fila, perdidas: perdidas.lista(fila) };
+  return comoSeEnvio ? queda : { ...queda, hlc: nuevo(), sellos: todosLosSellos(queda) };
 }
 
 /** Los de una fila que va a tomar otro `hlc`. */
@@ -127,16 +128,7 @@ const todosLosSellos = (fila: FilaNube): Sellos => ({
 const escritasEn = ({ base, data }: CambioNube): string[] =>
   base ? cambiadas(base, data) : Object.keys(data ?? {});
 
-/** Quien envía el cambio había visto lo que hay en esa columna. */
-function vio(cambio: CambioNube, { data }: FilaNube, columna: string, sello: SelloHlc): boolean {
-  const { tbl, hlc, base, sellos } = cambio;
-  if (conoce(cambio, columna, sello)) return true;
-  if (base) return mismoValor(data?.[columna], base[columna]);
-  // Las que viajan enteras no lo dicen: se supone que todo lo anterior.
-  return TABLAS_ENTERAS.has(tbl) && !sellos && sello < hlc;
-}
-
-function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): FilaNube | null {
+function porColumnas(actual: FilaNube, cambio: CambioNube, nuevo: () => SelloHlc): FilaNube | null {
   const { tbl, id, hlc, data, base, sellos } = cambio;
   const final: DatosSync = { ...actual.data };
   const tomadas: Record<string, string> = {};
@@ -144,22 +136,14 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
   // Quien la trajo de vuelta, la movió al mismo mes o la sube entera dice también desde cuándo está allí.
   for (const columna of sellos || !base ? [...escritas, BORRADA, LUGAR] : escritas) {
     const [suya, mia] = [historiaDe(actual, columna), historiaDe(cambio, columna)];
-    const [suyo, mio] = [selloDeColumna(actual, columna), selloDeColumna(cambio, columna)];
-    const [previo, valor] = [actual.data?.[columna] ?? null, data?.[columna] ?? null];
-    const igual = mismoValor(previo, valor);
-    // Una aprobación que no valió, de un servidor que ya no recuerda haberlo dicho.
-    const noValio = suyo === mio && !igual;
-    if (!noValio && (suya === mia || conoce(actual, columna, mio))) continue;
-    if (noValio || mio < suyo) {
-      if (!igual) perdidas.anotar(mio, columna, valor, true);
-      continue;
-    }
-    if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
+    const mio = selloDeColumna(cambio, columna);
+    if (suya === mia || conoce(actual, columna, mio) || mio < selloDeColumna(actual, columna)) continue;
+    const valor = data?.[columna] ?? null;
     // Quien vea lo que los dos escribieron igual habrá visto lo de los dos.
-    tomadas[columna] = igual && sellos ? unir(mia, suya) : mia;
-    if (!igual && !vio(cambio, actual, columna, suyo)) perdidas.anotar(suyo, columna, previo);
+    tomadas[columna] = sellos && mismoValor(final[columna], valor) ? unir(mia, suya) : mia;
+    if (columna !== BORRADA && columna !== LUGAR) final[columna] = valor;
   }
-  if (tbl === "avances" && base) soloLaRevisada(actual, cambio, { final, tomadas, perdidas });
+  if (tbl === "avances" && base) soloLaRevisada(actual, cambio, final, tomadas, nuevo);
   if (Object.keys(tomadas).length === 0) return null;
   const deLaEnviada =
     !base &&
@@ -170,36 +154,32 @@ function porColumnas(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): 
   return { tbl, id, hlc, deleted: 0, data: final, ...(queda && { sellos: queda }) };
 }
 
-interface Combinacion {
-  final: DatosSync;
-  tomadas: Record<string, string>;
-  perdidas: Perdidas;
-}
-
 /** Se aprueba la cantidad que se vio: la que otro cambió a la vez queda por aprobar. */
 function soloLaRevisada(
   actual: FilaNube,
   cambio: CambioNube,
-  { final, tomadas, perdidas }: Combinacion,
+  final: DatosSync,
+  tomadas: Record<string, string>,
+  nuevo: () => SelloHlc,
 ): void {
   const viene = tomadas.estado !== undefined;
   const [aprobada, otra] = viene ? [cambio.data, actual.data] : [actual.data, cambio.base];
   const estado = otra?.estado ?? null;
   if (final.estado !== "Aprobado" || estado === "Aprobado" || mismoValor(final.cant, aprobada?.cant)) return;
   final.estado = estado;
-  tomadas.estado = unir(historiaDe(actual, "estado"), historiaDe(cambio, "estado"));
-  perdidas.anotar(selloDeColumna(viene ? cambio : actual, "estado"), "estado", "Aprobado", viene);
+  // Nadie vio esa aprobación: quien la dio sabrá que no valió.
+  tomadas.estado = nuevo();
 }
 
-/** Lo escrito en una de las dos versiones sin que la otra lo conozca. */
-function escritasSinVer(actual: FilaNube, cambio: CambioNube, de: FilaNube) {
-  const viene = de === cambio;
-  return (viene ? escritasEn(cambio) : Object.keys(actual.data ?? {}))
+/** Quien escribió esa fila conocía ese valor de la columna. De las que viajan enteras se supone todo lo anterior. */
+const sabe = (fila: FilaNube, columna: string, sello: SelloHlc): boolean =>
+  conoce(fila, columna, sello) || (TABLAS_ENTERAS.has(fila.tbl) && sello < fila.hlc);
+
+/** Alguien escribió en esa versión algo que no conocía quien escribió la otra, después de ese sello. */
+const seEscribioSinSaber = (de: FilaNube, otra: FilaNube, columnas: readonly string[], desde: SelloHlc) =>
+  columnas
     .map(columna => [columna, selloDeColumna(de, columna)] as const)
-    .filter(([columna, sello]) =>
-      viene ? !conoce(actual, columna, sello) : !vio(cambio, actual, columna, sello),
-    );
-}
+    .some(([columna, sello]) => sello > desde && !sabe(otra, columna, sello));
 
 const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean => {
   const [suyo, mio] = [selloDeColumna(actual, LUGAR), selloDeColumna(cambio, LUGAR)];
@@ -207,23 +187,13 @@ const seSepararon = (actual: FilaNube, cambio: CambioNube): boolean => {
 };
 
 /** Una cantidad es de su mes: la de quien no sabía que el avance pasó a otro no va con él. */
-function quedaLaMovida(
-  actual: FilaNube,
-  cambio: CambioNube,
-  perdidas: Perdidas,
-  enviada: FilaNube,
-): FilaNube {
+function quedaLaMovida(actual: FilaNube, cambio: CambioNube, enviada: FilaNube): FilaNube {
   // Uno que se borró después de moverse, y vuelve, pudo nacer en otro mes que el de su id.
   const nacieronAlli = !selloDeColumna(actual, LUGAR) && !selloDeColumna(cambio, LUGAR);
   const columna = nacieronAlli ? "fecha" : LUGAR;
-  const gana = selloDeColumna(cambio, columna) > selloDeColumna(actual, columna) ? cambio : actual;
-  const pierde = gana === cambio ? actual : cambio;
-  perdidas.lugar = Object.fromEntries(COLUMNAS_DE_LUGAR.map(c => [c, pierde.data?.[c] ?? null]));
-  for (const [columna, sello] of escritasSinVer(actual, cambio, pierde)) {
-    const valor = pierde.data?.[columna] ?? null;
-    if (!mismoValor(valor, gana.data?.[columna])) perdidas.anotar(sello, columna, valor, pierde === cambio);
-  }
-  return gana === cambio ? conSuVuelta(enviada, actual) : conSuVuelta(actual, enviada);
+  return selloDeColumna(cambio, columna) > selloDeColumna(actual, columna)
+    ? conSuVuelta(enviada, actual)
+    : conSuVuelta(actual, enviada);
 }
 
 /** Que alguien la trajo de vuelta vale también para la versión que queda. */
@@ -234,84 +204,24 @@ function conSuVuelta(gana: FilaNube, pierde: FilaNube): FilaNube {
 }
 
 /** De una fila borrada por uno y viva para otro queda una de las dos, entera. */
-function quedaLaEnviada(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas): boolean {
+function quedaLaEnviada(actual: FilaNube, cambio: CambioNube): boolean {
   const [viva, muerta] = cambio.deleted ? [actual, cambio] : [cambio, actual];
   const fin = selloDeColumna(muerta, BORRADA);
-  // Alguien la trajo de vuelta.
-  if (conoce(viva, BORRADA, fin)) return viva === cambio;
-  const sinVer = escritasSinVer(actual, cambio, viva);
-  const gana = sinVer.some(([, sello]) => sello > fin) ? viva : muerta;
-  if (gana === viva) perdidas.borrado(muerta, fin, muerta === cambio);
-  else {
-    perdidas.resto = viva.data;
-    for (const [columna, sello] of sinVer) {
-      perdidas.anotar(sello, columna, viva.data?.[columna] ?? null, viva === cambio);
-    }
-  }
+  const escritas = viva === cambio ? escritasEn(cambio) : Object.keys(actual.data ?? {});
+  // Alguien la trajo de vuelta, o la cambió después sin saber que se borró.
+  const gana = conoce(viva, BORRADA, fin) || seEscribioSinSaber(viva, muerta, escritas, fin) ? viva : muerta;
   return gana === cambio;
 }
 
 /** La que vuelve sin que se supiera que se borró trae lo que otros habían escrito en ella. */
-function conLoBorrado(actual: FilaNube, cambio: CambioNube, perdidas: Perdidas, enviada: FilaNube): FilaNube {
+function conLoBorrado(
+  actual: FilaNube,
+  cambio: CambioNube,
+  enviada: FilaNube,
+  nuevo: () => SelloHlc,
+): FilaNube {
   const empiezaDeNuevo = cambio.base === null || conoce(cambio, BORRADA, selloDeColumna(actual, BORRADA));
   if (enviada.deleted || empiezaDeNuevo || seSepararon(actual, cambio)) return enviada;
-  return porColumnas({ ...actual, deleted: 0 }, cambio, perdidas) ?? enviada;
-}
-
-// ——— Lo perdido ———
-
-/** Se dice una sola vez, por más equipos que la recuerden. */
-export const clavePerdida = (perdida: PerdidaNube): string => {
-  const { para, ganador, perdedor } = perdida;
-  const columnas = cambiadas(ganador.data, perdedor.data).sort();
-  return JSON.stringify([claveFila(perdida), para, perdedor.hlc, perdedor.deleted, columnas]);
-};
-
-/** Lo perdido de una fila, junto por quien lo escribió. */
-class Perdidas {
-  readonly #de = new Map<string, VersionNube>();
-  /** Lo demás de la fila perdida, si no es como la que quedó. */
-  resto: DatosSync | null | undefined;
-  /** De qué mes y partida era una cantidad perdida, si la fila pasó a otro. */
-  lugar: DatosSync | undefined;
-
-  constructor(
-    private readonly cambio: CambioNube,
-    private readonly equipo: string,
-  ) {}
-
-  /** Lo que esperaba subir es de quien lo envía; lo demás, de quien lo escribió. */
-  #autor(sello: SelloHlc, viene: boolean): string {
-    return viene && this.cambio.base ? this.equipo : autorDe(sello);
-  }
-
-  /** `viene` en el cambio, o estaba en la nube. */
-  anotar(sello: SelloHlc, columna: string, valor: DatosSync[string], viene = false): void {
-    // El lugar en la lista lo cambia cualquier fila nueva.
-    if (columna === "ord") return;
-    const para = this.#autor(sello, viene);
-    const previas = this.#de.get(para);
-    const hlc = previas && previas.hlc > sello ? previas.hlc : sello;
-    this.#de.set(para, { hlc, deleted: 0, data: { ...previas?.data, [columna]: valor } });
-  }
-
-  borrado({ data }: VersionNube, hlc: SelloHlc, viene: boolean): void {
-    this.#de.set(this.#autor(hlc, viene), { hlc, deleted: 1, data });
-  }
-
-  /** Las dos versiones difieren solo en lo perdido: recuperarlo no deshace lo demás. */
-  lista(queda: FilaNube): readonly PerdidaNube[] {
-    const { tbl, id } = queda;
-    const resto = this.resto ?? queda.data;
-    return [...this.#de].map(([para, { hlc, deleted, data }]) => {
-      const quedo = Object.keys(data ?? {}).map(columna => [columna, queda.data?.[columna] ?? null]);
-      return {
-        tbl,
-        id,
-        ganador: { hlc: queda.hlc, deleted: queda.deleted, data: { ...resto, ...Object.fromEntries(quedo) } },
-        perdedor: { hlc, deleted, data: { ...resto, ...(data && "cant" in data && this.lugar), ...data } },
-        para,
-      };
-    });
-  }
+  const { [BORRADA]: _, ...sellos } = todosLosSellos(actual);
+  return porColumnas({ ...actual, deleted: 0, sellos }, cambio, nuevo) ?? enviada;
 }

@@ -27,26 +27,12 @@ export interface CambioNube extends FilaNube {
   operacion?: string;
 }
 
-export type MotivoAjuste = "combinada" | "superada" | "rechazada";
-
 /** Una fila que no quedó como se envió. */
 export interface AjusteNube extends FilaNube {
-  motivo: MotivoAjuste;
+  motivo: "combinada" | "rechazada";
+  /** Por qué se rechazó, y el sello del cambio que no se aceptó. */
   detalle?: string;
-  /** En una rechazada, el sello del cambio que no se aceptó. */
   enviado?: SelloHlc;
-  /** Solo de un servidor anterior, que no lo entrega a quien lo perdió. */
-  perdedor?: VersionNube;
-}
-
-/** Lo que un equipo escribió y otro cambio reemplazó sin conocerlo. */
-export interface PerdidaNube {
-  tbl: string;
-  id: string;
-  ganador: VersionNube;
-  perdedor: VersionNube;
-  /** El equipo que lo escribió. */
-  para: string;
 }
 
 export interface EnvioNube {

@@ -1,22 +1,13 @@
 // Sube lo que cambió en este equipo y baja lo de los demás. En ese orden: un cierre vale con lo que se sabía al cerrar.
-import { agruparPor } from "../agrupar-por";
 import { ErrorUsuario } from "../errores";
 import { fmtHlc, parseHlc } from "../hlc";
 import { esRegistro, soloTexto } from "../leer";
-import { cambiadas, soloCambia, validarDatosFila } from "../sync/filas";
+import { validarDatosFila } from "../sync/filas";
 import { ORDEN_SUBIDA, UNICA } from "../sync/tablas";
-import type { Almacen, EntradaSalida, Perdida } from "./almacen";
+import type { Almacen, EntradaSalida, FilaAjustada, FilaApartada } from "./almacen";
 import { ApiError, type NubeClient } from "./cliente";
-import { COLUMNAS_DE_LUGAR, conoce, selloDeColumna, seMovio } from "./combinar";
-import {
-  type AjusteNube,
-  type CambioNube,
-  claveFila,
-  type EnvioNube,
-  type FilaNube,
-  type PerdidaNube,
-  type VersionNube,
-} from "./formato";
+import { perdidasDe } from "./combinar";
+import { type AjusteNube, type CambioNube, claveFila, type EnvioNube, type FilaNube } from "./formato";
 
 const FILAS = 2000;
 const BYTES = 4 * 2 ** 20;
@@ -46,8 +37,6 @@ interface Tramo {
   filas: readonly unknown[];
   hasta: number;
   mas: boolean;
-  /** Ausente en un servidor anterior, que decide por filas enteras. */
-  perdidas: readonly unknown[] | undefined;
 }
 
 /** Una respuesta a medias no dice que el servidor esté vacío ni que aceptó algo. */
@@ -89,15 +78,11 @@ export class SyncClient {
   async sincronizar(): Promise<ResultadoSync> {
     const { almacen } = this;
     const reselladas = almacen.realinear();
-    const { epoca, hasta, perdidas } = await this.#pedir(0);
+    const { epoca, hasta } = await this.#pedir(0);
     const conocida = almacen.epoca();
-    const porColumnas = perdidas !== undefined;
     // Un respaldo puesto sin cambiar la época también se nota: le faltan números que aquí ya se vieron.
-    const volvio = conocida !== epoca || (porColumnas && hasta < almacen.cursor());
-    if (conocida !== null && volvio) {
+    if (conocida !== null && (conocida !== epoca || hasta < almacen.cursor())) {
       almacen.reiniciar();
-      // El que decide por filas enteras taparía lo más nuevo con lo de aquí: antes se toma.
-      if (!porColumnas) await this.#bajar(epoca, true);
       // La época se fija al final: si algo falla antes, se repite todo.
       almacen.encolarTodo();
     }
@@ -152,67 +137,32 @@ export class SyncClient {
       almacen.exigirAbierto();
       exigirCampos(datos, ["epoca"], ["ajustes"]);
       if (datos.epoca !== epoca) throw new ApiError(409, "epoca", MSG_RESTAURADO);
-      this.#asentar(
-        envio.seqs,
-        cambios,
-        (datos.ajustes as unknown[]).filter(esFila) as AjusteNube[],
-        this.#propias(Array.isArray(datos.perdidas) ? datos.perdidas : []),
-      );
+      this.#asentar(envio.seqs, cambios, (datos.ajustes as unknown[]).filter(esFila) as AjusteNube[]);
       subidas += cambios.length;
     }
   }
 
-  #asentar(
-    seqs: readonly number[],
-    cambios: readonly CambioNube[],
-    ajustes: readonly AjusteNube[],
-    perdidas: Perdida[],
-  ): void {
+  #asentar(seqs: readonly number[], cambios: readonly CambioNube[], ajustes: readonly AjusteNube[]): void {
     const { almacen } = this;
-    const enviados = agruparPor(cambios, claveFila);
-    const finales = new Map<string, AjusteNube>();
-    for (const ajuste of ajustes) {
-      const suyos = enviados.get(claveFila(ajuste));
-      if (!suyos) continue;
-      const sello = ajuste.enviado ?? ajuste.perdedor?.hlc;
-      const exacto = suyos.find(cambio => cambio.hlc === sello);
-      const enviado = exacto ?? suyos.at(-1)!;
-      const { tbl, id, motivo, detalle, hlc, deleted, data } = ajuste;
-      const suyas = escritas({ ...enviado, base: (exacto ?? suyos[0]!).base }, ajuste, almacen.equipo);
-      const rechazado = motivo === "rechazada" && (enviado.base !== undefined || suyas.length > 0);
-      const perdedor = ajuste.perdedor ?? (rechazado ? enviado : null);
-      if (rechazado && detalle) this.#rechazos.add(detalle);
+    // De varios cambios de una fila, el último es como quedó aquí; de dos ajustes, vale el último.
+    const enviadas = new Map(cambios.map(cambio => [claveFila(cambio), cambio]));
+    const filas = new Map<string, FilaAjustada>();
+    const apartadas: FilaApartada[] = [];
+    for (const { motivo, detalle, enviado: _, ...ajuste } of ajustes) {
+      const clave = claveFila(ajuste);
+      const enviada = enviadas.get(clave);
+      if (!enviada) continue;
       const fallo = this.#fallo(ajuste);
       if (fallo) {
-        perdidas.push({ tbl, id, ganador: null, perdedor: ajuste, motivo: MSG_CUARENTENA + fallo });
+        apartadas.push({ fila: ajuste, motivo: fallo });
         continue;
       }
-      // De una operación rechazada, la anotación en el registro no dice nada que no digan sus filas.
-      if (perdedor && !(tbl === "registro" && enviado.operacion)) {
-        perdidas.push({
-          tbl,
-          id,
-          ganador: { hlc, deleted, data },
-          perdedor: soloLoPerdido(ajuste, perdedor, suyas),
-          motivo: detalle ? `${motivo}: ${detalle}` : motivo,
-        });
-      }
-      // De dos ajustes de una fila, vale el último.
-      finales.set(claveFila(ajuste), deleted && !data ? { ...ajuste, hlc: SIN_FILA } : ajuste);
+      const fila = ajuste.deleted && !ajuste.data ? { ...ajuste, hlc: SIN_FILA } : ajuste;
+      const rechazo = motivo === "rechazada" ? detalle : filas.get(clave)?.rechazo;
+      if (rechazo && perdidasDe(enviada, fila, almacen.equipo).length > 0) this.#rechazos.add(rechazo);
+      filas.set(clave, { ...fila, enviado: enviada.hlc, ...(rechazo && { rechazo }) });
     }
-    // De varios cambios de una fila, el último es como quedó aquí.
-    const filas = [...finales].map(([clave, fila]) => ({
-      ...fila,
-      enviado: enviados.get(clave)!.at(-1)!.hlc,
-    }));
-    this.#anotar(almacen.asentar(seqs, filas, perdidas.filter(vale)));
-  }
-
-  #propias(recibidas: readonly unknown[]): Perdida[] {
-    return recibidas
-      .filter(esPerdida)
-      .filter(({ para }) => para === this.almacen.equipo)
-      .map(comoPerdida);
+    this.#anotar(almacen.asentar(seqs, [...filas.values()], apartadas));
   }
 
   // ——— Bajar ———
@@ -220,17 +170,12 @@ export class SyncClient {
   async #pedir(limite: number): Promise<Tramo> {
     const { almacen } = this;
     const desde = almacen.cursor();
-    // Un servidor anterior entrega las pérdidas solo al equipo que se nombra.
-    const consulta = new URLSearchParams({
-      desde: String(desde),
-      limite: String(limite),
-      equipo: almacen.equipo,
-    });
+    const consulta = new URLSearchParams({ desde: String(desde), limite: String(limite) });
     const { datos, hora } = await this.nube.pedir("GET", `${this.#ruta}?${consulta}`);
     almacen.exigirAbierto();
     if (hora !== null) exigirFecha(almacen.ahora(), hora);
     exigirCampos(datos, ["epoca", "rol"], ["filas"]);
-    const { hasta, mas, perdidas } = datos;
+    const { hasta, mas } = datos;
     if (typeof hasta !== "number" || typeof mas !== "boolean") {
       throw new ApiError(502, "respuesta", MSG_INCOMPLETA);
     }
@@ -241,12 +186,11 @@ export class SyncClient {
       filas: datos.filas as unknown[],
       hasta,
       mas,
-      perdidas: Array.isArray(perdidas) ? perdidas : undefined,
     };
   }
 
   /** Falso si se cerró un período mientras tanto: lo que falta bajar no entró en ese cierre, que sube antes. */
-  async #bajar(epoca: string, soloNuevas = false): Promise<boolean> {
+  async #bajar(epoca: string): Promise<boolean> {
     const cierre = this.almacen.cierrePendiente();
     for (let mas = true; mas; ) {
       const desde = this.almacen.cursor();
@@ -255,39 +199,33 @@ export class SyncClient {
       if (this.almacen.cierrePendiente() !== cierre) return false;
       // Un servidor que dice que hay más sin avanzar o sin dar nada no termina nunca.
       mas = tramo.mas && tramo.hasta > desde && tramo.filas.length > 0;
-      this.#recibir(tramo, soloNuevas);
+      this.#recibir(tramo);
     }
     return true;
   }
 
-  #recibir({ filas: recibidas, perdidas: perdidasNube = [], hasta }: Tramo, soloNuevas: boolean): void {
+  #recibir({ filas: recibidas, hasta }: Tramo): void {
     const { almacen } = this;
     const filas: FilaNube[] = [];
-    const perdidas: Perdida[] = [];
+    const apartadas: FilaApartada[] = [];
     for (const recibida of recibidas) {
       if (!esFila(recibida)) continue;
-      const { tbl, id, hlc } = recibida;
       const fallo = this.#fallo(recibida);
-      if (fallo) {
-        perdidas.push({ tbl, id, ganador: null, perdedor: recibida, motivo: MSG_CUARENTENA + fallo });
-        continue;
-      }
-      const sello = almacen.selloDe(recibida);
+      const sello = fallo ? null : almacen.selloDe(recibida);
+      if (fallo) apartadas.push({ fila: recibida, motivo: fallo });
       // Lo que espera subir se combina en el servidor con lo que llega; en lo demás manda la nube.
-      if (sello === "pendiente" || sello === hlc || (soloNuevas && sello !== null && hlc < sello)) continue;
-      filas.push(recibida);
+      else if (sello !== "pendiente" && sello !== recibida.hlc) filas.push(recibida);
     }
-    perdidas.push(...this.#propias(perdidasNube));
-    this.#anotar(almacen.recibir(filas, perdidas.filter(vale), hasta));
+    this.#anotar(almacen.recibir(filas, apartadas, hasta));
   }
 
   #fallo({ tbl, id, hlc, data }: FilaNube): string | null {
     const sello = parseHlc(hlc);
-    if (!sello) return "su sello no es válido.";
-    if (sello.ms > this.almacen.ahora() + ADELANTO_MAX) return "está fechada en el futuro.";
-    if ((UNICA[tbl] ?? id) !== id) return "la obra ya tiene la suya.";
+    if (!sello) return MSG_CUARENTENA + "su sello no es válido.";
+    if (sello.ms > this.almacen.ahora() + ADELANTO_MAX) return MSG_CUARENTENA + "está fechada en el futuro.";
+    if ((UNICA[tbl] ?? id) !== id) return MSG_CUARENTENA + "la obra ya tiene la suya.";
     const revisada = validarDatosFila(tbl, data);
-    return revisada.ok ? null : revisada.motivo;
+    return revisada.ok ? null : MSG_CUARENTENA + revisada.motivo;
   }
 
   #anotar(tablas: readonly string[]): void {
@@ -307,53 +245,6 @@ function exigirFecha(aqui: number, alla: number): void {
 const esFila = (valor: unknown): valor is FilaNube =>
   esRegistro(valor) &&
   [valor.tbl, valor.id, valor.hlc].every(texto => typeof texto === "string" && texto !== "");
-
-const esVersion = (valor: unknown): valor is VersionNube =>
-  esRegistro(valor) && soloTexto(valor.hlc) !== "" && (valor.data === null || esRegistro(valor.data));
-
-const comoPerdida = ({ tbl, id, ganador, perdedor }: PerdidaNube): Perdida => ({
-  tbl,
-  id,
-  ganador,
-  perdedor,
-  motivo: "superada",
-});
-
-const esPerdida = (valor: unknown): valor is PerdidaNube =>
-  esRegistro(valor) &&
-  esVersion(valor.ganador) &&
-  esVersion(valor.perdedor) &&
-  typeof valor.id === "string" &&
-  validarDatosFila(soloTexto(valor.tbl), valor.perdedor.data).ok;
-
-/** Las columnas que ese equipo escribió en un cambio. Lo que se sube otra vez lo escribieron todos: a cada uno le toca lo suyo. */
-function escritas(cambio: CambioNube, queda: FilaNube, equipo: string): string[] {
-  const { hlc, deleted, data, base } = cambio;
-  if (base !== undefined) return cambiadas(base, data);
-  return Object.keys(data ?? {}).filter(columna => {
-    const sello = deleted ? hlc : selloDeColumna(cambio, columna);
-    if (parseHlc(sello)?.nodo !== equipo) return false;
-    if (!queda.data) return true;
-    // Quien la borró, o la creó en otro mes, pudo no conocer un valor anterior.
-    const entera = queda.deleted || seMovio(cambio.tbl, data, queda.data);
-    return entera ? !conoce(queda, columna, sello) : sello > selloDeColumna(queda, columna);
-  });
-}
-
-/** La fila que quedó, con los valores perdidos en su sitio: recuperarlos no deshace las demás columnas. */
-function soloLoPerdido(queda: FilaNube, perdedor: VersionNube, columnas: readonly string[]): VersionNube {
-  const { hlc, deleted, data } = perdedor;
-  if (!data || !queda.data || queda.deleted || deleted) return { hlc, deleted, data };
-  // Una cantidad se lee en su mes.
-  const lugar = columnas.includes("cant") && seMovio(queda.tbl, queda.data, data) ? COLUMNAS_DE_LUGAR : [];
-  const suyas = Object.fromEntries([...columnas, ...lugar].map(columna => [columna, data[columna] ?? null]));
-  return { hlc, deleted, data: { ...queda.data, ...suyas } };
-}
-
-/** De un cierre rechazado basta su fila: el detalle son miles y sale de nuevo al cerrar. */
-const vale = ({ tbl, ganador, perdedor }: Perdida): boolean =>
-  tbl !== "cierre_detalle" &&
-  !(ganador?.deleted === perdedor.deleted && soloCambia(ganador.data, perdedor.data, ["ord"]));
 
 const orden = new Map(ORDEN_SUBIDA.map((tabla, i) => [tabla, i]));
 
