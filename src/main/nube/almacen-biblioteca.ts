@@ -100,14 +100,11 @@ export function almacenBiblioteca(biblioteca: Biblioteca, equipo: string): Almac
           ({ tbl, id, enviado }) => esSuya(tbl) && leer(tbl, id)?.hlc === enviado,
         );
         for (const fila of vigentes) {
-          const { id, hlc, deleted, ...suya } = leer(fila.tbl as TablaBiblioteca, fila.id)!;
+          const { tbl, motivo } = fila;
+          const { id, hlc, deleted, ...suya } = leer(tbl as TablaBiblioteca, fila.id)!;
           const data = filaAJson(suya);
-          if (cambiadas(fila.data, data).some(columna => columna !== "ord")) {
-            registrar(
-              { tbl: fila.tbl, id, hlc, deleted: deleted ? 1 : 0, data },
-              fila.rechazo ?? "combinada",
-            );
-          }
+          if (motivo && cambiadas(fila.data, data).some(columna => columna !== "ord"))
+            registrar({ tbl, id, hlc, deleted: deleted ? 1 : 0, data }, motivo);
           escribir(fila);
         }
         return [...new Set(vigentes.map(({ tbl }) => tbl))];

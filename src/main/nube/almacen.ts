@@ -142,9 +142,8 @@ export function crearAlmacen(
         db.setLocal(ENVIO, null);
         db.version++;
         for (const fila of filas) {
-          const { rechazo } = fila;
-          if (db.hlcDe(fila.tbl, fila.id) === fila.enviado)
-            anotarPerdido(fila, rechazo ? `rechazada: ${rechazo}` : "combinada");
+          const { tbl, id, enviado, motivo } = fila;
+          if (motivo && db.hlcDe(tbl, id) === enviado) anotarPerdido(fila, motivo);
         }
         return filas.length > 0 ? db.alinearRemotas(filas) : [];
       }),

@@ -21,8 +21,8 @@ export interface Envio {
 export interface FilaAjustada extends FilaNube {
   /** El sello con que salió de aquí. */
   enviado: SelloHlc;
-  /** Por qué la nube no la aceptó. */
-  rechazo?: string;
+  /** Por qué; nulo si nada se pudo perder. */
+  motivo: string | null;
 }
 
 /** Una fila recibida que aquí no vale: espera a que alguien la revise. */

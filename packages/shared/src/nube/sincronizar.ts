@@ -158,9 +158,14 @@ export class SyncClient {
         continue;
       }
       const fila = ajuste.deleted && !ajuste.data ? { ...ajuste, hlc: SIN_FILA } : ajuste;
-      const rechazo = motivo === "rechazada" ? detalle : filas.get(clave)?.rechazo;
-      if (rechazo && perdidasDe(enviada, fila, almacen.equipo).length > 0) this.#rechazos.add(rechazo);
-      filas.set(clave, { ...fila, enviado: enviada.hlc, ...(rechazo && { rechazo }) });
+      const { hlc: enviado, deleted, base } = enviada;
+      // Lo que se creó y se borró antes de subir no pasó.
+      const seEscribio = !deleted || base !== null;
+      if (motivo === "rechazada" && detalle && perdidasDe(enviada, fila, almacen.equipo).length > 0) {
+        this.#rechazos.add(detalle);
+      }
+      const porQue = detalle ? `${motivo}: ${detalle}` : (filas.get(clave)?.motivo ?? motivo);
+      filas.set(clave, { ...fila, enviado, motivo: seEscribio ? porQue : null });
     }
     this.#anotar(almacen.asentar(seqs, [...filas.values()], apartadas));
   }
