@@ -42,6 +42,17 @@ export class Persona {
   avances = () =>
     this.sesion.db.sql.filas<Avance>("SELECT id, cant, fecha, estado, deleted FROM avances ORDER BY ord, id");
 
+  /** Las cantidades que su planilla no suma. Un mes que otro cerró antes de que se arreglara queda como se cerró. */
+  descuadrados = () =>
+    this.sesion.db.sql
+      .listas(
+        `SELECT cant, sum(cdir) FROM avances JOIN planilla_avance p ON reg = avances.id AND NOT p.deleted
+         WHERE NOT avances.deleted
+           AND substr(fecha, 6, 2) - 2 NOT IN (SELECT per FROM cierres WHERE NOT deleted)
+         GROUP BY avances.id HAVING cant <> sum(cdir)`,
+      )
+      .map(([cant, suma]) => `La planilla de ${cant} suma ${suma}`);
+
   readonly #recuperados: FilaConflicto[] = [];
 
   perdidos = (): Partial<Avance>[] =>
@@ -130,13 +141,14 @@ export class Partida {
   }
 
   async paso(texto: string): Promise<void> {
-    const [quien, accion, ...datos] = texto.split(" ") as [string, string];
+    const [quien, accion, ...datos] = texto.split(" ") as [string, string, ...string[]];
     this.reloj += 60_000;
     if (accion === "respalda") this.#respaldo = this.servidor.copiar();
     if (accion === "vuelve" && this.#respaldo) this.servidor.restaurar(structuredClone(this.#respaldo));
     const persona = this.personas.find(({ nombre }) => nombre === quien);
     if (!persona) return;
     const antes = persona.avances();
+    if (accion === "escribe" || accion === "mide") this.#memoria.tecleadas.add(datos[1]!);
     try {
       await persona.hacer(accion, datos);
     } catch (error) {
@@ -154,7 +166,11 @@ export class Partida {
       ),
     );
     if (distintas.size > 1) return ["No todos ven lo mismo:", ...distintas];
-    return this.#memoria.fallos(this.personas[0]!.avances().filter(({ deleted }) => !deleted));
+    const [primera] = this.personas as [Persona];
+    return [
+      ...this.#memoria.fallos(primera.avances().filter(({ deleted }) => !deleted)),
+      ...primera.descuadrados(),
+    ];
   }
 }
 

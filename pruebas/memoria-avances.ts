@@ -46,6 +46,8 @@ interface Origen {
 }
 
 export class Memoria {
+  /** Las cantidades que escribió una persona: la suma de una planilla no la perdió nadie. */
+  readonly tecleadas = new Set<string>();
   readonly #escritos: Escrito[] = [];
   readonly #origenes = new Map<unknown, Origen>();
   /** En qué meses puso alguien cada cantidad, al escribirla o al moverla. */
@@ -70,7 +72,9 @@ export class Memoria {
     for (const fila of despues.filter(fila => !estaban.includes(enSuMes(fila)))) {
       const { id, cant, fecha } = fila;
       this.#puestas.add(enSuMes(fila));
-      const corregida = this.#origenes.get(antes.find(fila => fila.id === id)?.cant);
+      // La que vuelve al deshacer viene de donde vino.
+      const corregida =
+        this.#origenes.get(antes.find(fila => fila.id === id)?.cant) ?? this.#origenes.get(cant);
       const otros = vivos.some(fila => mesDe(fila.fecha) === mesDe(fecha));
       this.#origenes.set(cant, {
         mes: corregida ? corregida.mes : otros ? null : mesDe(fecha),
@@ -87,7 +91,10 @@ export class Memoria {
   fallos(avances: readonly Avance[]): string[] {
     const quedan = avances.flatMap(leer);
     const ajenas = avances.filter(fila => !this.#puestas.has(enSuMes(fila)));
-    const perdidos = this.#escritos.filter(({ que, relevos }) => relevos.size === 0 && !quedan.includes(que));
+    const perdidos = this.#escritos.filter(
+      ({ que, relevos }) =>
+        relevos.size === 0 && !quedan.includes(que) && (que.includes(" ") || this.tecleadas.has(que)),
+    );
     // De lo que dos pusieron igual, lo sabe el último.
     const dichos = perdidos.filter(({ de, que }) => [...de].some(autor => this.#sabe(autor, que)));
     const callados = perdidos.filter(({ que }) => !dichos.some(dicho => dicho.que === que));

@@ -15,6 +15,7 @@ import { proyectoDe } from "../servicios/filas";
 import { editables, quitarSinVer, selladaEn } from "./repetidas";
 
 const MOTIVO = "Otra persona midió lo mismo: quedó la cantidad de quien la escribió último, con su planilla.";
+const MOTIVO_SIN_REGISTRO = "Otra persona borró al mismo tiempo lo que esta planilla medía.";
 const MOTIVO_SUMA = "Otra persona midió lo mismo: la cantidad es la que suma la planilla de los dos.";
 
 const autorDe = (sello: SelloHlc): string => parseHlc(sello)?.nodo ?? "";
@@ -39,6 +40,19 @@ export function medidosSinSubir(db: ObraDb): Set<string> {
   });
   return new Set(medidos);
 }
+
+export const ultimoConflicto = (db: ObraDb): number =>
+  Number(db.sql.valor("SELECT max(rowid) FROM conflictos") ?? 0);
+
+/** Los registros en que algo de este equipo se perdió desde ese conflicto: su planilla puede tener filas que ya no valen. */
+export const perdidosDesde = (db: ObraDb, conflicto: number): string[] =>
+  db.sql
+    .listas(
+      "SELECT row_id FROM conflictos WHERE rowid > ? AND tbl IN (SELECT value FROM json_each(?))",
+      conflicto,
+      JSON.stringify(AMBITOS.map(ambito => DUENO_SUSTENTO[ambito])),
+    )
+    .map(([reg]) => String(reg));
 
 /** Devuelve las tablas que cambió. */
 export function cuadrarPlanillas(
@@ -76,6 +90,12 @@ const desdeCuando = (fila: ReturnType<typeof selladaEn>): SelloHlc =>
 
 function cuadrar(db: ObraDb, ambito: AmbitoSustento, reg: string): string[] {
   const [tablaDueno, tabla] = [DUENO_SUSTENTO[ambito], TABLA_SUSTENTO[ambito]];
+  if (db.obtenerDb(tablaDueno, reg)?.deleted) {
+    // Quien borró el registro no las conocía: no son del que se escriba después en su lugar.
+    const sueltas = filasDe({ db }, ambito, reg);
+    for (const fila of sueltas) quitarSinVer(db, tabla, fila, MOTIVO_SIN_REGISTRO);
+    return sueltas.length > 0 ? [tabla] : [];
+  }
   const hallado = descuadre(db, ambito, reg);
   if (!hallado) return [];
   const { dueno, filas, total, suma } = hallado;

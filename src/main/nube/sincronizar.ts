@@ -13,7 +13,7 @@ import { lectorDe } from "../db/permisos";
 import { crearAlmacen } from "./almacen";
 import { CodigosCruzados } from "./codigos";
 import { observar } from "./observar";
-import { cuadrarPlanillas, medidosSinSubir } from "./planillas";
+import { cuadrarPlanillas, medidosSinSubir, perdidosDesde, ultimoConflicto } from "./planillas";
 import { anotarSobrantes, quitarRepetidas, sobranteDe } from "./repetidas";
 
 const DIAS_BORRADAS = 30;
@@ -43,6 +43,7 @@ export async function sincronizarObra(
   const sobrantes: NonNullable<ReturnType<typeof sobranteDe>>[] = [];
   const codigos = new CodigosCruzados(db);
   let medidos: ReadonlySet<string> | undefined;
+  const conflicto = ultimoConflicto(db);
   // Sin conexión no hace falta saber qué espera subir.
   const alContestar = () => {
     exigirAbierta();
@@ -71,7 +72,7 @@ export async function sincronizarObra(
     const arregladas = [
       ...quitarRepetidas(db, resultado.tablas),
       ...codigos.arreglar(),
-      ...cuadrarPlanillas(db, resultado.tablas, medidos ?? []),
+      ...cuadrarPlanillas(db, resultado.tablas, [...(medidos ?? []), ...perdidosDesde(db, conflicto)]),
     ];
     const deLosDos = codigos.deLosDos();
     if (arregladas.length > 0) {

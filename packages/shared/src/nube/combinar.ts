@@ -105,17 +105,29 @@ export function combinar(
   if (deleted && base === null) return null;
   const enviada: FilaNube = { tbl, id, hlc, deleted, data, ...(sellos && { sellos }) };
   if (!actual) return enviada;
-  if (deleted && actual.deleted) return null;
   const nuevo = () => sellar(hlc, actual.hlc);
   const queda =
     deleted !== actual.deleted
       ? quedaLaEnviada(actual, cambio) && conLoBorrado(actual, cambio, enviada, nuevo)
-      : seSepararon(actual, cambio)
-        ? quedaLaMovida(actual, cambio, enviada)
-        : porColumnas(actual, cambio, nuevo);
+      : deleted
+        ? borradaDosVeces(actual, enviada)
+        : seSepararon(actual, cambio)
+          ? quedaLaMovida(actual, cambio, enviada)
+          : porColumnas(actual, cambio, nuevo);
   if (!queda || queda === actual) return null;
   const comoSeEnvio = hlc > actual.hlc && cambiadas(queda.data, data).length === 0;
   return comoSeEnvio ? queda : { ...queda, hlc: nuevo(), sellos: todosLosSellos(queda) };
+}
+
+/** Vale el último borrado: lo que alguien escribió entre los dos no la trae de vuelta. */
+function borradaDosVeces(actual: FilaNube, enviada: FilaNube): FilaNube | null {
+  const [suyo, mio] = [historiaDe(actual, BORRADA), historiaDe(enviada, BORRADA)];
+  if (mio <= suyo) return null;
+  return {
+    ...actual,
+    hlc: enviada.hlc,
+    sellos: { ...todosLosSellos(actual), [BORRADA]: unir(mio, suyo) },
+  };
 }
 
 /** Los de una fila que va a tomar otro `hlc`. */

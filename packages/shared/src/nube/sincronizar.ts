@@ -157,10 +157,13 @@ export class SyncClient {
         apartadas.push({ fila: ajuste, motivo: fallo });
         continue;
       }
-      const fila = ajuste.deleted && !ajuste.data ? { ...ajuste, hlc: SIN_FILA } : ajuste;
       const { hlc: enviado, deleted, base } = enviada;
       // Lo que se creó y se borró antes de subir no pasó.
       const seEscribio = !deleted || base !== null;
+      const sinFila = ajuste.deleted && !ajuste.data;
+      // Si otro la trae, quien la borró tiene que saberlo.
+      if (sinFila && deleted && seEscribio) continue;
+      const fila = sinFila ? { ...ajuste, hlc: SIN_FILA } : ajuste;
       if (motivo === "rechazada" && detalle && perdidasDe(enviada, fila, almacen.equipo).length > 0) {
         this.#rechazos.add(detalle);
       }
