@@ -67,7 +67,7 @@ export function avisosDeCitas(db: ObraDb, tabla: string, cambios: readonly Cambi
   });
 }
 
-/** Lo cotizado es por la unidad que tenía el recurso. */
+/** Lo cotizado no guarda por qué unidad es: puede ser la anterior, o la de ahora si se vuelve a ella. */
 export function avisosDeUnidad(db: ObraDb, tabla: string, cambios: readonly CambioFila[]): AvisoCampo[] {
   const conOtra = cambios.filter(
     ({ antes, despues }) =>
@@ -75,10 +75,10 @@ export function avisosDeUnidad(db: ObraDb, tabla: string, cambios: readonly Camb
   );
   if (tabla !== "recursos" || conOtra.length === 0) return [];
   const cotizaciones = agrupadas(db, "cotizaciones", "rec");
-  return conOtra.flatMap(({ id, antes, despues }) => {
+  return conOtra.flatMap(({ id, despues }) => {
     const suyas = cotizaciones.get(clave(despues!.cod))?.filter(({ precio }) => precio !== null) ?? [];
     if (suyas.length === 0 || texto(despues!.cod) === "") return [];
-    const mensaje = `Lo cotizado de ${texto(despues!.cod)} sigue siendo por ${texto(antes!.und)}: ponga en Cotizaciones su precio por ${texto(despues!.und)}.`;
+    const mensaje = `${texto(despues!.cod)} ahora va por ${texto(despues!.und)}: revise que sus precios de Cotizaciones también sean por esa unidad.`;
     return [{ id, campo: "Unidad", mensaje }];
   });
 }

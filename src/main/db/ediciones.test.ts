@@ -68,12 +68,15 @@ describe("guardar", () => {
     expect([avisos("USD"), avisos(null).map(({ campo }) => campo)]).toEqual([[], ["Moneda"]]);
   });
 
-  it("cambiar la unidad de un recurso dice que lo cotizado es por la anterior", () => {
+  it("cambiar la unidad de un recurso pide revisar lo cotizado, también al volver a la de antes", () => {
     obra.guardarFilas("recursos", [{ id: "mt", cod: "MT1", und: "bls" }]);
     const avisos = (und: string) => obra.guardarFilas("recursos", [{ id: "mt", und }]).avisos;
     expect(avisos("bol")).toEqual([]);
     obra.guardarFilas("cotizaciones", [{ rec: "MT1", precio: 25 }]);
-    expect(avisos("kg")).toMatchObject([{ campo: "Unidad", mensaje: expect.stringContaining("por bol") }]);
+    for (const und of ["kg", "bol"])
+      expect(avisos(und)).toMatchObject([
+        { campo: "Unidad", mensaje: expect.stringContaining(`por ${und}:`) },
+      ]);
   });
 
   describe("cambiar un código", () => {

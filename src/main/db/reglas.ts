@@ -1,6 +1,7 @@
 // La puerta por la que pasa toda edición de la obra, dentro de su transacción.
 
 import { diaDe } from "@marevia/shared/cierres/calendario";
+import { camposCambiados } from "@marevia/shared/cierres/comparar";
 import { reglasDocumentosAprobados } from "@marevia/shared/cierres/contrato";
 import { periodoDelCosto } from "@marevia/shared/cierres/costos";
 import { reglasPeriodos, reglasSubpresupuestos } from "@marevia/shared/cierres/periodos";
@@ -76,9 +77,14 @@ interface OpcionesPuerta {
   deshacer?: boolean;
 }
 
+/** Volver a escribir lo que había, como al pegar encima, no es un cambio. */
+const cambia = (cambio: CambioFila): boolean =>
+  !cambio.antes || !cambio.despues || camposCambiados(cambio).length > 0;
+
 function recorrer(pasos: readonly Paso[], edicion: Omit<Edicion, "lector" | "externas">): void {
-  const completa = { ...edicion, lector: lectorDe(edicion.db), externas: ganchosPuerta() };
-  if (!edicion.cambios.length) return;
+  const cambios = edicion.cambios.filter(cambia);
+  if (!cambios.length) return;
+  const completa = { ...edicion, cambios, lector: lectorDe(edicion.db), externas: ganchosPuerta() };
   for (const { tablas, verificar } of pasos)
     if (!tablas || tablas.includes(edicion.tabla)) verificar(completa);
 }

@@ -126,17 +126,20 @@ it("la retención que se devolvió dentro del pago final no sigue pendiente", as
   expect(await hoja()).toEqual(["Conciliado", retenciones, 0]);
 });
 
-it("una adenda que cambia las tasas no cambia por cuánto se firmó el contrato", async () => {
-  const firmado = Number(r().presupuesto.original.tot);
-  await escribir("proyecto", "proyecto", { oferta_monto: firmado });
-  await cerrar(1);
-  const adenda = { ambito: "parametros", doc: "Adenda 1", motivo: "Gastos generales" };
-  await prueba.pedir("contrato:cambios", { ...adenda, confirmado: true });
-  await escribir("proyecto", "proyecto", { gg: 0.2 });
-  await prueba.pedir("contrato:cambios", { ...adenda, terminar: true });
-  expect(r().presupuesto.vigente.tot).toBeGreaterThan(firmado);
-  expect(montoContratado(sesion, r())).toBe(firmado);
-});
+it.each(["con", "sin"])(
+  "una adenda que cambia las tasas no cambia por cuánto se firmó el contrato, %s oferta registrada",
+  async oferta => {
+    const firmado = Number(r().presupuesto.original.tot);
+    if (oferta === "con") await escribir("proyecto", "proyecto", { oferta_monto: firmado });
+    await cerrar(1);
+    const adenda = { ambito: "parametros", doc: "Adenda 1", motivo: "Gastos generales" };
+    await prueba.pedir("contrato:cambios", { ...adenda, confirmado: true });
+    await escribir("proyecto", "proyecto", { gg: 0.2 });
+    await prueba.pedir("contrato:cambios", { ...adenda, terminar: true });
+    expect(r().presupuesto.vigente.tot).toBeGreaterThan(firmado);
+    expect(montoContratado(sesion, r())).toBe(firmado);
+  },
+);
 
 it("un contrato resuelto queda conciliado cuando se paga su liquidación", async () => {
   await cerrar(1);

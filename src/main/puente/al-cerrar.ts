@@ -1,5 +1,5 @@
 // El contrato como era al cerrar un mes: lo que se aprobó después no es de los papeles de ese mes.
-import { basesDeFormulas } from "@marevia/engine/compute/bases-cierre";
+import { adelantosDelCierre, basesDeFormulas } from "@marevia/engine/compute/bases-cierre";
 import { proyectoDelCierre } from "@marevia/engine/compute/modo-cierre";
 import { type ClaveLista, type FilaEntrada, TABLA_DE_CLAVE } from "@marevia/engine/entrada";
 import type { ObraInput, ResultadoMotor } from "@marevia/engine/tipos";
@@ -32,6 +32,8 @@ const TABLAS = [
   "ampliaciones",
   "suspensiones",
   "adelantos",
+  "garantias",
+  "garantia_renov",
   "avances",
   "cobros",
   "recepcion",
@@ -93,6 +95,25 @@ const penalidadesTardias = (registro: Registro, per: number): ReadonlySet<string
       .map(nota => `${nota.per} ${nota.despues}`),
   );
 
+/** El documento que se anuló después de cerrar el mes regía en él. Null si no hay ninguno. */
+const documentosDe = memorizar(
+  (
+    documentos: readonly Readonly<Fila<"modif_docs">>[],
+    registro: Registro,
+    { per }: Readonly<Fila<"cierres">>,
+  ) => {
+    const anulaciones = registro
+      .slice(lugarDelCierre(registro, per!))
+      .filter(({ tabla, despues }) => tabla === "modif_docs" && despues === "Anulado")
+      .map(({ detalle }) => texto(detalle));
+    const regia = ({ cod, estado }: Fila<"modif_docs">) =>
+      estado === "Anulado" && anulaciones.some(nota => nota.startsWith(`${cod} · `));
+    return documentos.some(regia)
+      ? documentos.map(d => (regia(d) ? Object.freeze({ ...d, estado: "Aprobado" as const }) : d))
+      : null;
+  },
+);
+
 /** Antes del primer cierre el registro no lo anota: lo dice lo que se programó en ese mes. */
 function seCorrigioAntes(version: VersionPrograma, cierres: ReturnType<typeof cierresCerrados>): boolean {
   const per = Math.min(...cierres.keys());
@@ -131,6 +152,7 @@ function obraAlCerrar(
   cierre: Readonly<Fila<"cierres">>,
   hasta: string,
 ): ObraAlCerrar | null {
+  const registro = db.listado("registro");
   const detalle = detallePorPeriodo({ db }).get(cierre.per) ?? [];
   const valorizadas = new Set(detalle.flatMap(({ cod, cacum }) => (cacum ? [clave(cod)] : [])));
   const posterior = (fecha: unknown) => texto(fecha).slice(0, 10) > hasta;
@@ -141,7 +163,7 @@ function obraAlCerrar(
     usado && fila.estado === "Aprobado"
       ? Object.hasOwn(usado[tabla] ?? {}, fila.id)
       : !posterior(fila.fecha) || valorizadas.has(clave(partida));
-  const tardiasAnotadas = penalidadesTardias(db.listado("registro"), cierre.per!);
+  const tardiasAnotadas = penalidadesTardias(registro, cierre.per!);
   /** La descontó él u otro anterior, o ya estaba; la que se notificó con su mes cerrado la descuenta uno posterior. */
   const yaPenalizaba = (fila: FilaEntrada): boolean => {
     if (fueUsado(db, "penalidades", fila.id)) return true;
@@ -167,6 +189,8 @@ function obraAlCerrar(
       .map(({ doc }) => clave(doc)),
   );
 
+  // Uno que se registra tarde, con su fecha, no estaba.
+  const entregados = adelantosDelCierre(cierre);
   const formulas = basesDeFormulas(cierre);
   const yaEstaba = ({ formula }: FilaEntrada) => !texto(formula) || (formulas?.has(clave(formula)) ?? true);
   // Lo que se pagó o se recibió después del último mes solo se ve en él.
@@ -184,7 +208,9 @@ function obraAlCerrar(
     modif_docs: ({ cod, res_fecha }) => documentos.has(clave(cod)) || !posterior(res_fecha),
     ampliaciones: ({ res_fecha }) => !posterior(res_fecha),
     suspensiones: ({ f_ini }) => !posterior(f_ini),
-    adelantos: ({ fecha }) => !posterior(fecha),
+    adelantos: ({ id, fecha }) => !posterior(fecha) && (entregados?.includes(id) ?? true),
+    garantias: ({ emision }) => !posterior(emision),
+    garantia_renov: ({ fecha }) => !posterior(fecha),
     avances: ({ fecha }) => (periodo(fecha) ?? 0) <= cierre.per!,
     cobros: ({ fecha }) => esElUltimo || !posterior(fecha),
     recepcion: ({ f_recepcion }) => esElUltimo || !posterior(f_recepcion),
@@ -196,16 +222,16 @@ function obraAlCerrar(
     cierres: hastaEsteCierre,
     cierre_detalle: hastaEsteCierre,
   };
-  const otras: Partial<Record<string, Filas | null>> = version
-    ? {
-        programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
-        programa:
-          cambioElPrograma(db.listado("registro"), cierre.per!) &&
-          !seCorrigioAntes(version, cierresCerrados({ db }))
-            ? tramosDe(version, db.listado("programa"))
-            : null,
-      }
-    : {};
+  const otras: Partial<Record<string, Filas | null>> = {
+    modif_docs: documentosDe(db.listado("modif_docs"), registro, cierre),
+    ...(version && {
+      programa_version: version.estado === "Aprobada" ? null : versionesCon(version, versiones),
+      programa:
+        cambioElPrograma(registro, cierre.per!) && !seCorrigioAntes(version, cierresCerrados({ db }))
+          ? tramosDe(version, db.listado("programa"))
+          : null,
+    }),
+  };
   const tablas = new Map<string, Filas>();
   for (const tabla of TABLAS) {
     const filas: Filas = otras[tabla] ?? db.listado(tabla);

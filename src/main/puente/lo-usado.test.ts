@@ -99,6 +99,7 @@ describe("índices", () => {
       ["no cambian", "reajuste_indice", "i1", [["valor", 9]], FIJO],
       ["ni se borran", "reajuste_indice", "i1", ["borrar"], FIJO],
       ["ni su tipo", "reajuste_tipo", "t1", [["tipo", "Provisional"]], FIJO],
+      ["pegar el que ya tienen no es cambiarlo", "reajuste_tipo", "t1", [["tipo", "Definitivo"]], null],
     ]));
 });
 
@@ -286,28 +287,41 @@ describe("las modificaciones del contrato", () => {
     ).toBeNull();
   });
 
-  it("de un documento anulado se queda lo que se valorizó, y el aviso termina con su deductivo", () => {
-    const { sesion, motor } = conMarzoCerrado(obra);
-    const avisos = () =>
-      controlesCierres(sesion, motor.resultado()).filter(({ texto }) => texto.includes("está anulado"));
-    sesion.guardarFilas("modif_docs", [{ id: "ad", estado: "Anulado", motivo_anula: "Laudo" }]);
-    expect(avisos()).toHaveLength(1);
-    const quitar = teclear(sesion, "modificaciones", "2", [["estado", "Borrador"]]);
-    expect(quitar.rechazo).toContain("el contrato tendría menos de lo valorizado");
-    expect(teclear(sesion, "modificaciones", "2", [["cant", 300]]).rechazo).toContain("ya no aumenta");
-    expect(teclear(sesion, "modif_docs", "ad", [["gg_monto", 400]]).rechazo).toContain("con su GG propio");
-    const deductivo = {
-      num: "4",
-      tipo: "Deductivo",
-      par: "X",
-      cant: 5,
-      doc: "RD-01",
-      fecha: "2024-04-10",
-      estado: "Aprobado",
-    };
-    expect(teclear(sesion, "modificaciones", null, celdas(deductivo)).rechazo).toBeNull();
-    expect(avisos()).toEqual([]);
-  });
+  it.each([
+    // Con menos cantidad, lo ejecutado se llevaría todo el GG del documento.
+    [40, ["con su GG propio", "con su GG propio", "con su GG propio"], 5],
+    [0, ["el contrato tendría menos de lo valorizado", "ya no aumenta", null], 3],
+  ])(
+    "de un documento anulado se queda lo que se valorizó: con GG propio de %d",
+    (gg_monto, rechazos, cant) => {
+      const [mm, ad] = obra.modif_docs!;
+      const { sesion, motor } = conMarzoCerrado({ ...obra, modif_docs: [mm!, { ...ad, gg_monto }] });
+      const avisos = () =>
+        controlesCierres(sesion, motor.resultado()).filter(({ texto }) => texto.includes("está anulado"));
+      sesion.guardarFilas("modif_docs", [{ id: "ad", estado: "Anulado", motivo_anula: "Laudo" }]);
+      expect(avisos()).toHaveLength(1);
+      const pasos: Paso[] = [
+        ["estado", "Borrador"],
+        ["cant", 300],
+        ["cant", 28],
+      ];
+      expect(pasos.map(paso => teclear(sesion, "modificaciones", "2", [paso]).rechazo)).toEqual(
+        rechazos.map(motivo => motivo && expect.stringContaining(motivo)),
+      );
+      expect(teclear(sesion, "modif_docs", "ad", [["gg_monto", 400]]).rechazo).toContain("con su GG propio");
+      const deductivo = {
+        num: "4",
+        tipo: "Deductivo",
+        par: "X",
+        cant,
+        doc: "RD-01",
+        fecha: "2024-04-10",
+        estado: "Aprobado",
+      };
+      expect(teclear(sesion, "modificaciones", null, celdas(deductivo)).rechazo).toBeNull();
+      expect(avisos()).toEqual([]);
+    },
+  );
 });
 
 describe("una fila que se escribe celda por celda", () => {

@@ -98,6 +98,7 @@ function basesDelCierre(input: ObraInput, resultado: ResultadoMotor, fila: FilaC
     ...(esV2(input) && {
       "~fin": isIsoDate(fila.fin) ? fila.fin : undefined,
       "~par": parametrosAlCerrar(input.proyecto),
+      "~contratado": numero(resultado.presupuesto.original.tot) ?? undefined,
       "~adelantos": input.adelantos.map(a => a.id),
       "~usado": usadoAlCerrar(input, fila),
       "~amort": leerJson(fila.amatPor ?? "") ?? undefined,

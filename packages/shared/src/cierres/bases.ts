@@ -6,7 +6,16 @@ import type { FilaObra, LectorObra } from "../tipos";
 import { enteroDe } from "./comparar";
 
 type ClaveBase =
-  "~partes" | "~prog" | "~fin" | "~par" | "~adelantos" | "~usado" | "~amort" | "~indep" | "~mayores";
+  | "~partes"
+  | "~prog"
+  | "~fin"
+  | "~par"
+  | "~contratado"
+  | "~adelantos"
+  | "~usado"
+  | "~amort"
+  | "~indep"
+  | "~mayores";
 type Registro = { readonly [clave: string]: unknown };
 
 export function leerJson(texto: string): Registro | null {

@@ -1,5 +1,5 @@
 // Los documentos de modificación aprobados cuyas partidas ya se valorizaron.
-import { clave, texto, vacio } from "../leer";
+import { clave, numero, texto, vacio } from "../leer";
 import type { CambioFila, FilaObra, LectorObra, PermisosRegla } from "../tipos";
 import { fueUsado } from "./bases";
 import { cantidadVigente, partidasCerradas, TOLERANCIA_CANTIDAD } from "./cantidades";
@@ -16,6 +16,8 @@ interface EstadoDocumento {
   derivado: string;
   /** El de su fila en `modif_docs` o, sin él, el derivado. */
   estado: string;
+  /** Sus gastos generales propios, que se reparten entre todo lo que aprobó. */
+  gastos: number;
 }
 
 const aprobada = (fila: FilaObra | null): boolean => texto(fila?.estado) === "Aprobado";
@@ -54,7 +56,8 @@ function documentosAntes(
     const doc = clave(fila.doc);
     if (!doc) return;
     let d = documentos.get(doc);
-    if (!d) documentos.set(doc, (d = { partidas: new Set(), filas: [], derivado: "", estado: "" }));
+    if (!d)
+      documentos.set(doc, (d = { partidas: new Set(), filas: [], derivado: "", estado: "", gastos: 0 }));
     d.partidas.add(clave(partida));
     d.filas.push({ tabla: de, fila });
   };
@@ -64,7 +67,9 @@ function documentosAntes(
     d.estado = d.derivado = d.filas.every(f => aprobada(f.fila)) ? "Aprobado" : "Borrador";
   for (const f of antes("modif_docs")) {
     const d = documentos.get(clave(f.cod));
-    if (d && !vacio(f.estado)) d.estado = texto(f.estado);
+    if (!d) continue;
+    d.gastos = numero(f.gg_monto) ?? 0;
+    if (!vacio(f.estado)) d.estado = texto(f.estado);
   }
   return documentos;
 }
@@ -136,10 +141,18 @@ function reglaFilas(lector: LectorObra, tabla: string, cambios: readonly CambioF
   const valorizadas = suyos.length ? partidasConCierre(lector) : undefined;
   if (!valorizadas?.size) return;
   const documentos = documentosAntes(lector, tabla, cambios);
+  /** Anulado, lo ejecutado no se queda con el GG de lo que se quita: eso lo reparte un deductivo. */
   const protegido = (fila: FilaObra): boolean => {
     const documento = documentos.get(clave(fila.doc));
-    return documento?.estado === "Aprobado" && seValorizo(lector, documento, valorizadas);
+    const rige =
+      documento?.estado === "Aprobado" || (documento?.estado === "Anulado" && documento.gastos > 0);
+    return rige && seValorizo(lector, documento, valorizadas);
   };
+  const anulado = (fila: FilaObra | null) => documentos.get(clave(fila?.doc))?.estado === "Anulado";
+  const valorizado = (fila: FilaObra): string =>
+    anulado(fila)
+      ? `El documento ${texto(fila.doc)} está anulado y sus partidas se valorizaron en períodos cerrados con su GG propio`
+      : `El documento ${texto(fila.doc)} está aprobado y sus partidas se valorizaron en períodos cerrados`;
   for (const cambio of suyos) {
     const { antes, despues } = cambio;
     if (deDocumento(antes) && protegido(antes) && entroEnUnCierre(lector, tabla, antes)) {
@@ -148,14 +161,17 @@ function reglaFilas(lector: LectorObra, tabla: string, cambios: readonly CambioF
       );
       if (!despues || campos.length)
         throw rechazoPeriodo(
-          `El documento ${texto(antes.doc)} está aprobado y sus partidas se valorizaron en períodos cerrados: sus filas no cambian de partida, tipo, cantidad, precio ni estado, ni se borran. Para corregirlo, registre otro documento (deductivo o modificación) o anúlelo con su motivo en Documentos de modificación.`,
+          `${valorizado(antes)}: sus filas no cambian de partida, tipo, cantidad, precio ni estado, ni se borran. ${
+            anulado(antes)
+              ? "Para quitar lo que no se ejecutó, registre un deductivo en Modificaciones."
+              : "Para corregirlo, registre otro documento (deductivo o modificación) o anúlelo con su motivo en Documentos de modificación."
+          }`,
         );
     } else if (deDocumento(despues) && aprobada(despues) && protegido(despues))
       throw rechazoPeriodo(
-        `El documento ${texto(despues.doc)} está aprobado y sus partidas se valorizaron en períodos cerrados: no se le agregan filas aprobadas. Registre las nuevas con otro documento.`,
+        `${valorizado(despues)}: no se le agregan filas aprobadas. Registre las nuevas con otro documento.`,
       );
-    if (tabla === "modificaciones" && documentos.get(clave(antes?.doc))?.estado === "Anulado")
-      reglaCantidadAnulada(lector, cambios, cambio);
+    if (tabla === "modificaciones" && anulado(antes)) reglaCantidadAnulada(lector, cambios, cambio);
   }
   if (tabla === "modificaciones") reglaCantidadValorizada(lector, suyos);
 }

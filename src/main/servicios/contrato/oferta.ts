@@ -2,6 +2,7 @@
 import { limitesOferta } from "@marevia/engine/compute/oferta";
 import type { ResultadoMotor } from "@marevia/engine/tipos";
 import { permisoDeRegistro } from "@marevia/shared/cierres/anotaciones";
+import { leerBase } from "@marevia/shared/cierres/bases";
 import { ErrorUsuario } from "@marevia/shared/errores";
 import { esRegistro } from "@marevia/shared/leer";
 import { memorizar } from "@marevia/shared/memorizar";
@@ -25,6 +26,7 @@ import {
 } from "../filas";
 import { listaCorta, segun } from "../item-control";
 import { hecho, porConfirmar, type RespuestaConfirmable } from "../operaciones";
+import { cierresCerrados } from "../periodos-cerrados";
 import { hojaResumen } from "../presupuesto/hoja-resumen";
 import { type LineaApuOferta, puApu, redondeaParciales } from "./apu-oferta";
 import type { GastosOferta, LineaOferta, PartidaOferta } from "./oferta-lectura";
@@ -118,12 +120,21 @@ const conOtrasTasas = memorizar((registro: readonly FilaObra[]) =>
   }),
 );
 
-/** Por cuánto se firmó. Con otras tasas el contrato original ya no suma eso: lo dice la oferta, salvo sus céntimos. */
+/** Lo que sumaba el contrato original en el primer cierre. */
+function sumabaAlCerrar(sesion: Lectura): number | null {
+  const [primero] = [...cierresCerrados(sesion).values()].sort((a, b) => a.per! - b.per!);
+  return primero ? numero(leerBase(primero, "~contratado")) : null;
+}
+
+/**
+ * Por cuánto se firmó. Con otras tasas el contrato original ya no suma eso: lo dice la oferta, salvo sus céntimos, o el
+ * primer cierre.
+ */
 export function montoContratado(sesion: Lectura, r: ResultadoMotor): unknown {
   const { tot } = r.presupuesto.original;
-  const ofertado = numero(proyectoDe(sesion)?.oferta_monto);
-  if (ofertado === null || !conOtrasTasas(sesion.db.listado("registro"))) return tot;
-  return Math.abs(ofertado - (numero(tot) ?? 0)) < 1 ? tot : ofertado;
+  if (!conOtrasTasas(sesion.db.listado("registro"))) return tot;
+  const firmado = numero(proyectoDe(sesion)?.oferta_monto) || sumabaAlCerrar(sesion);
+  return !firmado || Math.abs(firmado - (numero(tot) ?? 0)) < 1 ? tot : firmado;
 }
 
 /** La cuantía es el único monto que la oferta puede tener. */

@@ -230,7 +230,6 @@ export function vistaPenalidades(sesion: Lectura, r: ResultadoMotor) {
       .map(fila => ({ ...fila, mcalc: montoPenalidad(fila), est: estPenalidad(fila) })),
     periodos: periodosPenalizados(r),
     modo: proyecto?.pen_modo || SIN_ELEGIR,
-    // La de la liquidación es cero mientras no haya atraso; la regla ya dice cuánto costaría un día.
     diaria: numero(detalle ? detalle.diaria : valores.penalidadDiaria),
     mora: numero(valores.penalidadMora),
     otras: numero(valores.otrasPenalidades),

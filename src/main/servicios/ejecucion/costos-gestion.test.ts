@@ -81,16 +81,21 @@ it("cada subcontrato trae solo lo que le falta, aunque su código empiece como o
   ]);
 });
 
-it("un subcontrato que cambia de código no vuelve a traer lo pagado", () => {
-  const { traer } = obra();
-  const pagado = (codigo: string, monto: number) =>
-    gestion([], [{ codigo, pagado: monto, documento: "Contrato 7" }]);
+it("un subcontrato que cambia de código no vuelve a traer lo pagado, ni se lo descuenta a quien lo toma", () => {
+  const { sesion, traer } = obra();
+  const pagado = (codigo: string, monto: number, otro: object[] = []) =>
+    gestion([], [{ codigo, pagado: monto, documento: "Contrato 7" }, ...otro]);
   traer(pagado("SC-01", 6000));
-  expect(traer(pagado("VID-01", 6000))).toEqual([]);
-  expect(traer(pagado("VID-01", 10000))).toEqual([["SUBC-VID-01-1", 4000]]);
-  expect(traer(pagado("VID-01", 10000))).toEqual([]);
+  const otro = { codigo: "SC-01", pagado: 500, documento: "Contrato 8" };
+  expect(traer(pagado("VID-01", 6000, [otro]))).toEqual([["SUBC-SC-01-2", 500]]);
+  expect(traer(pagado("VID-01", 5000, [otro]))).toEqual([["SUBC-VID-01-1", -1000]]);
+  // Los que se trajeron antes no dicen de quién son: se reconocen por su documento.
+  const antiguo = { ref: "SUBC-EST-1", tipo: "Subcontrato", importe: 70, doc: "Pago a Ana Contrato 9" };
+  sesion.guardarFilas("costos", [antiguo]);
+  const nuevo = { id: "n", codigo: "PUE-01", pagado: 90, documento: "Contrato 9" };
+  expect(traer(gestion([], [nuevo]))).toEqual([["SUBC-PUE-01-1", 20]]);
   // Lo de otro que ya no está no se le descuenta.
-  expect(traer(pagado("PUE-01", 900))).toEqual([["SUBC-PUE-01-1", 900]]);
+  expect(traer(gestion([], [{ ...nuevo, id: "m", pagado: 60 }]))).toEqual([["SUBC-PUE-01-2", 60]]);
 });
 
 it("pregunta antes, y lo de un período cerrado va como ajuste posterior", () => {

@@ -20,6 +20,7 @@ import { hecho, type Pedido, porConfirmar, type RespuestaConfirmable } from "../
 
 type Costo = Readonly<Fila<"costos">>;
 type CostoNuevo = Pick<Fila<"costos">, "ref" | "fecha" | "tipo" | "importe" | "doc" | "par"> & {
+  id?: string;
   importe: number;
   posterior?: "Sí";
 };
@@ -90,31 +91,40 @@ const docSubcontrato = ({ proveedor, documento }: RegistroG<"subcontratos">): st
 
 function costosSubcontratos(g: DocumentoGestion, hoy: string, costos: readonly Costo[]): CostoNuevo[] {
   const refs = new Set(costos.map(({ ref }) => texto(ref)));
+  const ids = new Set(costos.map(({ id }) => id));
   const bases = basesSubcontratos(g.subcontratos);
+  const libre = (base: string, usadas: ReadonlySet<string>): string => {
+    let n = 1;
+    while (usadas.has(`${base}-${n}`)) n++;
+    return `${base}-${n}`;
+  };
   // Solo con un número detrás: "SUBC-EST-2-1" es de EST-2, no de EST.
   const es = (base: string, ref: string) =>
     ref.startsWith(`${base}-`) && /^\d+$/.test(ref.slice(base.length + 1));
-  // A un subcontrato que cambió de código se le reconoce lo traído con el anterior.
-  const sueltos = costos.filter(
-    ({ ref }) =>
-      texto(ref).startsWith(REF_SUBCONTRATO) && ![...bases.values()].some(base => es(base, texto(ref))),
+  // El id del costo dice de qué subcontrato es, aunque cambie de código. Los primeros no lo decían: se les reconoce
+  // por su código y, si cambió, por su documento.
+  const antiguos = costos.filter(
+    ({ id, ref }) => texto(ref).startsWith(REF_SUBCONTRATO) && !id.startsWith(REF_SUBCONTRATO),
   );
+  const sueltos = antiguos.filter(({ ref }) => ![...bases.values()].some(base => es(base, texto(ref))));
   const docs = agruparPor(g.subcontratos, docSubcontrato);
   return g.subcontratos.flatMap(subcontrato => {
     const { id, pagado, actividad } = subcontrato;
     const base = bases.get(id)!;
     const doc = docSubcontrato(subcontrato);
-    const propio = suma(costos.filter(({ ref }) => es(base, texto(ref))));
+    const suyo = REF_SUBCONTRATO + id;
+    const propio =
+      suma(costos.filter(costo => es(suyo, costo.id))) +
+      suma(antiguos.filter(({ ref }) => es(base, texto(ref))));
     const anterior =
       docs.get(doc)!.length === 1 ? suma(sueltos.filter(costo => texto(costo.doc) === doc)) : 0;
     // Si es más de lo que se le pagó, era de otro del mismo proveedor que ya no está.
     const traido = propio + (propio + anterior > (pagado ?? 0) ? 0 : anterior);
     const importe = r2((pagado ?? 0) - traido);
     if (Math.abs(importe) < 0.005) return [];
-    let n = 1;
-    while (refs.has(`${base}-${n}`)) n++;
     return {
-      ref: `${base}-${n}`,
+      id: libre(suyo, ids),
+      ref: libre(base, refs),
       fecha: hoy,
       tipo: "Subcontrato",
       importe,
@@ -221,7 +231,9 @@ export function traerCostos(
       `Se agregan ${nuevos.length} costos de Operación y campo por ${total} sin IGV (salidas valorizadas de almacén y pagos a subcontratistas)${nota}. No se duplican los ya traídos.${deFuera}${materialesYaEscritos(sesion, nuevos)}`,
     );
   }
-  const filas = conIdComun(sesion, "costos", nuevos, ({ ref }) => ref);
+  const filas = nuevos.flatMap(costo =>
+    costo.id ? costo : conIdComun(sesion, "costos", [costo], ({ ref }) => ref),
+  );
   sesion.guardarFilas("costos", filas, "Costos: traídos de Operación y campo");
   return hecho(`${nuevos.length} costos agregados.`);
 }

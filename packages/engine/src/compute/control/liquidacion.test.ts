@@ -112,6 +112,8 @@ describe("saldos de la liquidación", () => {
       porDescontar: 700,
       tope: 1357,
     });
+    // Sin días de atraso, ambas dicen cuánto costaría uno.
+    expect([l.valores.penalidadDiaria, l.penalidades!.diaria]).toEqual([24.72, 24.72]);
     // Antes del IGV: 700 × 1.18 = 826.
     expect(liquidar(caso({ pen_igv: "Antes del IGV" })).valores.saldoPorCobrar).toBe(12_174);
   });

@@ -69,14 +69,14 @@ const valoresV1 = (ctx: Ctx, d: c.DatosLiquidacion): Formulas => {
 function valoresV2(ctx: Ctx, d: c.DatosLiquidacion): Formulas {
   const { P } = ctx;
   const total = (columna: ColumnaCal) => totalCerrado(ctx, d.calendario, columna);
-  const penalidad = (cual: "diaria" | "mora" | "otras" | "aplicadas") => () =>
-    c.penalidadesDeObra(ctx, d)[cual];
+  const penalidad = (cual: "mora" | "otras" | "aplicadas") => () => c.penalidadesDeObra(ctx, d)[cual];
   const final = N(P.pRegFinal);
   return {
     regularizacionFinal: () => final,
     regularizacionPendiente: () =>
       R2((ctx.reajDif ? 0 : regularizacionSugeridaPendiente(d.calendario)) - final),
-    penalidadDiaria: penalidad("diaria"),
+    // Sin atraso también: es lo que costaría un día.
+    penalidadDiaria: () => c.penalidadesDeObra(ctx, d).diaria || (diariaPorMora(ctx, d) ?? 0),
     penalidadMora: penalidad("mora"),
     otrasPenalidades: penalidad("otras"),
     penalidadesAplicadas: penalidad("aplicadas"),
@@ -97,11 +97,19 @@ function valoresV2(ctx: Ctx, d: c.DatosLiquidacion): Formulas {
   };
 }
 
+const montoVigente = ({ totalVigente }: c.DatosLiquidacion): number | null =>
+  isnum(totalVigente) && Number.isFinite(totalVigente) ? totalVigente : null;
+
+function diariaPorMora(ctx: Ctx, d: c.DatosLiquidacion): number | null {
+  const monto = montoVigente(d);
+  return monto === null ? null : iferror(() => reglaPenalidad(ctx).diaria(monto), null);
+}
+
 /** Cómo se llegó a la penalidad, paso a paso; null en lo que no se puede calcular. */
 function detallePenalidades(ctx: Ctx, d: c.DatosLiquidacion): DetallePenalidades {
   const regla = reglaPenalidad(ctx);
   const { pPlazo } = ctx.P;
-  const monto = isnum(d.totalVigente) && Number.isFinite(d.totalVigente) ? d.totalVigente : null;
+  const monto = montoVigente(d);
   const plazo = esPositivo(pPlazo) ? pPlazo : null;
   const tope = monto === null ? null : R2(regla.topePct * monto);
   const calculadas = iferror(() => c.penalidadesDeObra(ctx, d), null);
@@ -111,7 +119,7 @@ function detallePenalidades(ctx: Ctx, d: c.DatosLiquidacion): DetallePenalidades
     plazo,
     f: plazo === null ? null : regla.f(plazo),
     valor: regla.valor,
-    diaria: monto === null ? null : iferror(() => regla.diaria(monto), null),
+    diaria: diariaPorMora(ctx, d),
     dias: calculadas?.dias ?? 0,
     mora: calculadas?.mora ?? null,
     otras: calculadas?.otras ?? null,
